@@ -62,7 +62,8 @@ void CPDEProc::ChannelStopped(std::size_t channel) {
     const bool wasOn = poweredUp_;
     queue_.Clear();
     const bool paired = adjacent.frame && adjacent.frame.channel == channel;
-    if (pass_.flow != nullptr && (useCaseIn[pass_.useCase].channel == channel || paired))
+    if (pass_.flow != nullptr && (useCaseIn[pass_.useCase].channel == channel ||
+                                  (paired && adjacent.useCase == pass_.useCase)))
         PassAbandon();
     for (std::uint32_t useCase = 0; useCase < CPDEPROC_UC_TOT; ++useCase)
         if (useCaseIn[useCase].channel == channel && !(pass_.flow && pass_.useCase == useCase))
@@ -195,6 +196,7 @@ void CPDEProc::Finish(eCPDEUseCase useCase) {
     useCaseOut[useCase] = {};
     if (IsBusy()) return;
     inputUnderProcess_ = {};
+    if (adjacent.frame && adjacent.useCase == useCase) FreeAdjacent();
     FreeFrame(useCase);
 }
 

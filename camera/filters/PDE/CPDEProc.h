@@ -141,7 +141,9 @@ class CPDEProc final : public CMultiFilter {
     HeldBuffer BufferFrom(std::size_t channel, std::uint32_t pool) const {
         return HeldBuffer::From(buffPool_[pools_.index(channel, 0, pool)]);
     }
+    /// The frame's inputs wait for its partner.
     void StoreAdjacentInputBuffers(eCPDEUseCase useCase);
+    /// It doesn't any more; what it has of outputs goes, too.
     void FreeAdjacent();
 
     CPDEDrv driver;
@@ -165,6 +167,7 @@ class CPDEProc final : public CMultiFilter {
         bool busy = false;                    ///< it is there, and may find its partner
         std::optional<std::uint32_t> syncTag; ///< of the last one
         std::size_t channel = 0;
+        eCPDEUseCase useCase = {};
     } adjacent;
     /// The rear pair's second frame gets the outputs of the first.
     bool keepOutputBuffers = false;
@@ -192,6 +195,7 @@ class CPDEProc final : public CMultiFilter {
     void CmdTarsaSetRef(const camera::ChannelHead& head, const sCIspDataFile& file);
     void CmdTarsaSetSpotDB(const camera::ChannelHead& head, const sCIspDataFile& file);
     void RegisterWrite(std::uint32_t value);
+    bool AllocateWorkspace();
 
     eCPDEUseCase GetUseCaseFromPin(std::size_t pin) const;
     Turn TurnOf(const DepthFrame& frame) const;

@@ -393,8 +393,10 @@ void ProjectorFlow::SendToFD(eCPDEUseCase useCase) {
         filter_.PipeOf(in.channel, CPDEPROC_OUTPUT_DEPTH) == nullptr)
         return;
     sFrameExtraInfo info = {};
-    info.width = setupOutput_.width;
-    info.height = setupOutput_.height;
+    const DepthRequest& made =
+        reprocessMode_ == reprocessed ? setupOutput_ : filter_.requests[useCase];
+    info.width = made.width;
+    info.height = made.height;
     if (filter_.Post(in.channel, CPDEPROC_OUTPUT_DEPTH,
                      {in.image(), in.inputRefs[DepthFrame::METADATA].get(),
                       in.inputRefs[DepthFrame::HOST_METADATA].get(), depth},

@@ -67,14 +67,20 @@ int CPDEProc::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
     return 0;
 }
 
+/// While the host waits for his command, and only if he wants depth.
+bool CPDEProc::AllocateWorkspace() {
+    if (!workspace.Allocate()) return false;
+    projector_.references.RoomSet(workspace[Workspace::refFrameCache]);
+    return true;
+}
+
 void CPDEProc::CmdOutputConfig(const camera::ChannelHead& head, const sPDEOutputConfig& config) {
     enum : std::uint32_t { dx, dy, gms, normalised, depth };
     const bool projector = head.channel == IR_CAM_CH;
     if (!projector && head.channel > TELE_CAM_CH)
         return CAMERA_REFUSE("%s: channel %d has no depth of its own", NameGet(),
                              static_cast<int>(head.channel));
-    if (!workspace.Allocate()) return CAMERA_REFUSE("%s: no memory", NameGet());
-    projector_.references.RoomSet(workspace[Workspace::refFrameCache]);
+    if (!AllocateWorkspace()) return CAMERA_REFUSE("%s: no memory", NameGet());
 
     DepthRequest& request = requests[projector ? CPDEPROC_UC_TARSA : CPDEPROC_UC_SDOF];
     request.configured = true;
@@ -135,6 +141,7 @@ void CPDEProc::CmdTarsaSetCalib(const camera::ChannelHead&, const sCIspDataFile&
 
 void CPDEProc::CmdTarsaSetRef(const camera::ChannelHead&, const sCIspDataFile& file) {
     PELLUM_MESSAGE(debugLevel_, "Got a PDE Ref! Type=%d Size=%d", file.type, file.size);
+    if (!AllocateWorkspace()) return CAMERA_REFUSE("%s: no memory", NameGet());
     const ReferenceFrames::Reference* const reference =
         projector_.references.Load(file.type, bytes_of(file));
     if (reference == nullptr) return CAMERA_REFUSE("%s: the reference has no place", NameGet());

@@ -124,7 +124,7 @@ void CPDEProc::Handle(DepthFrame frame, bool takesOutputs) {
                            : flow != nullptr && flow->HandleFrame(useCase);
     if (taken) return;
     PELLUM_MESSAGE(debugLevel_, "Frame handle completed");
-    if (useCase != CPDEPROC_UC_TARSA) FreeAdjacent();
+    if (adjacent.useCase == useCase) FreeAdjacent();
     FreeFrame(useCase);
 }
 
@@ -185,7 +185,6 @@ bool CPDEProc::JoinPair(const DepthFrame& frame) {
                        "Handling current one ST:%d",
                        *adjacent.syncTag, frame.syncTag());
         FreeAdjacent();
-        useCaseOut[CPDEPROC_UC_SDOF] = {};
     }
     return true;
 }
@@ -215,6 +214,7 @@ void CPDEProc::StoreAdjacentInputBuffers(eCPDEUseCase useCase) {
     PELLUM_MESSAGE(debugLevel_, "StoreAdjacentInputBuffers, useCase %u", useCase);
     adjacent.frame = std::exchange(useCaseIn[useCase], {});
     adjacent.channel = adjacent.frame.channel;
+    adjacent.useCase = useCase;
     if (useCase != CPDEPROC_UC_SDOF) return;
     adjacent.busy = true;
     adjacent.syncTag = adjacent.frame.syncTag();
@@ -223,4 +223,7 @@ void CPDEProc::StoreAdjacentInputBuffers(eCPDEUseCase useCase) {
 void CPDEProc::FreeAdjacent() {
     adjacent.frame = {};
     adjacent.busy = keepOutputBuffers = false;
+    if (adjacent.useCase == CPDEPROC_UC_TARSA) return;
+    useCaseOut[adjacent.useCase] = {};
+    if (adjacent.useCase == CPDEPROC_UC_FRONT_STEREO) currFrontStereoState = FRONT_IDLE;
 }

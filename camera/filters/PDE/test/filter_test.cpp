@@ -365,6 +365,31 @@ TEST_F(DepthFilter, FramesOfTheRearPairMeetAlsoWhereTheirTagsBeginAnew) {
     });
 }
 
+TEST_F(DepthFilter, AnInfraredFrameOfTheFrontPairKeepsItsResultsForTheColourFrame) {
+    streaming([&] {
+        ready();
+        Couples couples(*filter);
+        filter->FlowSet(CPDEPROC_UC_FRONT_STEREO, &couples);
+        CPipe frames("Front", nullptr, 4);
+        filter->BindInput(infrared, 0, CPDEPROC_INPUT_STEREO, &frames);
+        filter->ChannelStart(RGB_CAM_CH);
+        const auto results = [&] { return filter->useCaseOut[CPDEPROC_UC_FRONT_STEREO].outBuf; };
+        for (int stream = 0; stream < 2; ++stream) {
+            post(frames, [&](sMetaData& meta) { meta.projector.evaluation = sparse; });
+            EXPECT_TRUE(results()[DepthOutputs::DEPTH]);
+            EXPECT_TRUE(filter->adjacent.frame);
+            sent(*to_sink), sent(*to_faces);
+            filter->ChannelStop(infrared, 1500);
+            EXPECT_FALSE(results()[DepthOutputs::DEPTH]);
+            EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
+            filter->ChannelStart(infrared);
+        }
+        filter->BindInput(infrared, 0, CPDEPROC_INPUT_STEREO, nullptr);
+        filter->ChannelStop(RGB_CAM_CH, 1500);
+        filter->FlowSet(CPDEPROC_UC_FRONT_STEREO, nullptr);
+    });
+}
+
 TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
     std::mt19937 random(1);
     const auto any = [&](std::uint32_t most) {
