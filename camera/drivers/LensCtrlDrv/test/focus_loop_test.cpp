@@ -99,7 +99,7 @@ struct FocusLoop : FloatingLens {
 
 TEST_F(FocusLoop, BringsTheLensThereAndHoldsItAgainstGravity) {
     const std::pair<const Fitting&, Controllers> cases[] = {
-        {fittings[0], {8}}, {fittings[2], {8}}, {fittings[2], {8, 16}}, {fittings[2], {8, 21}}};
+        {fittings[1], {8}}, {fittings[3], {8}}, {fittings[3], {8, 16}}, {fittings[3], {8, 21}}};
     with_bus([&] {
         for (const auto& [fitting, controllers] : cases) {
             SCOPED_TRACE(testing::Message() << fitting.name << ", " << controllers.inner);
@@ -124,7 +124,7 @@ TEST_F(FocusLoop, BringsTheLensThereAndHoldsItAgainstGravity) {
 
 TEST_F(FocusLoop, FindsByHowMuchItsSensorsHaveShifted) {
     with_bus([&] {
-        for (const Fitting* const fitting : {&fittings[0], &fittings[2]})
+        for (const Fitting* const fitting : {&fittings[1], &fittings[3]})
             on_bus(*fitting, {}, {}, [&](Loop& loop) {
                 LensModule lens = model->module();
                 lens.focus_sensor.shift = 15 / 0.38;
@@ -147,7 +147,7 @@ TEST_F(FocusLoop, FindsByHowMuchItsSensorsHaveShifted) {
 }
 
 TEST_F(FocusLoop, GoesOnInOpenLoopWithoutItsSensors) {
-    with_loop(fittings[0], {}, {}, [&](Loop& loop) {
+    with_loop(fittings[1], {}, {}, [&](Loop& loop) {
         LensModule dead = model->module();
         dead.noise = 0;
         dead.focus_sensor.coil_field = dead.focus_sensor.sideways_coil_field = {};
@@ -167,7 +167,7 @@ TEST_F(FocusLoop, GoesOnInOpenLoopWithoutItsSensors) {
 }
 
 TEST_F(FocusLoop, DoesNotLookForItsStopWhileItIsShaken) {
-    with_loop(fittings[0], {}, {}, [&](Loop& loop) {
+    with_loop(fittings[1], {}, {}, [&](Loop& loop) {
         loop.ApsModeSet(automatic);
         sMotionDataMeta shake = {};
         shake.accelerationFlag = 1;
@@ -179,7 +179,7 @@ TEST_F(FocusLoop, DoesNotLookForItsStopWhileItIsShaken) {
 }
 
 TEST_F(FocusLoop, StaysInOpenLoopWithAModuleThatNamesNoController) {
-    with_loop(fittings[0], {}, {23}, [&](Loop& loop) {
+    with_loop(fittings[1], {}, {23}, [&](Loop& loop) {
         for (const auto mode : {automatic, closed_loop, by_distance}) {
             loop.ApsModeSet(mode);
             EXPECT_EQ(loop.mode(), LC_APS_MODE_GCOL);
@@ -191,7 +191,7 @@ TEST_F(FocusLoop, StaysInOpenLoopWithAModuleThatNamesNoController) {
 }
 
 TEST_F(FocusLoop, RefusesWhatAHostCannotMean) {
-    with_loop(fittings[0], {}, {}, [&](Loop& loop) {
+    with_loop(fittings[1], {}, {}, [&](Loop& loop) {
         EXPECT_EQ(loop.ApsModeSet(LC_APS_MODE_TOT), -1);
         EXPECT_EQ(loop.ApsAutoModeUpdate(0xFFFFFFFF), -1);
         loop.ApsModeSet(by_distance);
@@ -213,7 +213,7 @@ TEST_F(FocusLoop, RefusesWhatAHostCannotMean) {
 }
 
 TEST_F(FocusLoop, WritesDownNoMoreThanAFrameHolds) {
-    with_loop(fittings[0], {}, {}, [&](Loop& loop) {
+    with_loop(fittings[1], {}, {}, [&](Loop& loop) {
         const auto log = std::make_unique<sCIspMetaDataSharedAps>();
         loop.pApsMetaLog = log.get();
         loop.apsMetaEnable = true;
@@ -229,7 +229,7 @@ TEST_F(FocusLoop, WritesDownNoMoreThanAFrameHolds) {
 }
 
 TEST_F(FocusLoop, SurvivesWhateverAHostSends) {
-    with_loop(fittings[2], {}, {8, 21}, [&](Loop& loop) {
+    with_loop(fittings[3], {}, {8, 21}, [&](Loop& loop) {
         const auto any = [&] { return static_cast<std::uint32_t>(dice()); };
         const auto few = [&](std::uint32_t n) { return any() % n; };
         const std::function<void()> commands[] = {

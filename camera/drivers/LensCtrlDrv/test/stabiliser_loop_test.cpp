@@ -60,7 +60,7 @@ _sQuaternion turned(double x, double y, double z = 0) {
 
 struct StabiliserLoop : FloatingLens {
     struct Options {
-        unsigned fitting = 2;
+        unsigned fitting = 3; // the chip with loops of its own
         std::uint32_t controller = 9, loopController = 26;
         LensModule lens = {};
         std::uint8_t flags = 0;
@@ -134,8 +134,8 @@ struct StabiliserLoop : FloatingLens {
 };
 
 TEST_F(StabiliserLoop, MovesTheLensToWhereTheHostWantsIt) {
-    const Options cases[] = {{.fitting = 0},
-                             {.fitting = 1, .controller = 0},
+    const Options cases[] = {{.fitting = 1},
+                             {.fitting = 2, .controller = 0},
                              {.controller = 6},
                              {.controller = 22, .loopController = 22}};
     with_bus([&] {
