@@ -12,6 +12,7 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/CIndicatorLED.h"
 #include "camera/drivers/FE/routing.h"
+#include "camera/drivers/LensCtrlDrv/FocusMoves.h"
 #include "camera/filters/IC/commands/table.h"
 #include "camera/filters/IC/machines.h"
 #include "camera/filters/IC/state.h"
@@ -50,7 +51,7 @@ enum eDeviceType : std::uint32_t {
     DEVICE_OIS = 16, ///< it is the focus device, too
 };
 
-class CImageCaptureAbrin : public CICBase {
+class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
   public:
     using u8 = ic::u8;
     using u16 = ic::u16;
@@ -368,16 +369,9 @@ class CImageCaptureAbrin : public CICBase {
     void FocusDriverInitCheck();
     bool FocusIsParked() const;
     u32 StartMoveToPosition(u16 target, bool finalMove);
-    u32 PrepareToMove(bool finalMove);
-    void GetNextMove();
-    bool FocusStepAgain();
-    void FocusSettled();
-    void FocusLog(u16 from, u16 to, u32 kind, u32 microseconds);
-    void FocusTimerStart(u32 nanoseconds);
-    void FSMFocusMovement2Next();
-    void FSMFocusMovementDone();
-    void FSMFocusMovement2ParkDone();
-    void FSMFocusStandby2Inf();
+    bool FocusStep(u16 position, u16 fraction, bool fine) override;
+    void FocusDelay(u32 nanoseconds) override;
+    void FocusArrived() override;
 
     // --- flash.cpp ---
     void FlashDescribe(sMetaData& meta);
@@ -562,9 +556,8 @@ class CImageCaptureAbrin : public CICBase {
     const sSensorModeConfig& SensorConfig() const { return *hSensor->ConfigGet(config.index); }
     u32 ReplayGetDMAInputIndex() const { return std::array{2u, 3u, 1u, 2u}[channel]; }
 
-    static const sCFSMElem icFSMDefinition[], icFSMDefinitionFocus[], icFSMDefinitionOIS[],
-        icFSMDefinitionAPS[], icFSMDefinitionFlash[], icFSMDefinitionCS[],
-        icFSMDefinitionContexts[];
+    static const sCFSMElem icFSMDefinition[], icFSMDefinitionOIS[], icFSMDefinitionAPS[],
+        icFSMDefinitionFlash[], icFSMDefinitionCS[], icFSMDefinitionContexts[];
 
     const std::size_t channel;
     std::size_t sifIndex = channel;
@@ -607,7 +600,7 @@ class CImageCaptureAbrin : public CICBase {
     u32 frameDoneTimeoutFrames = usualTimeoutFrames;
 
     ic::Machine<State, Event> hFSM;
-    ic::Machine<ic::FocusState, ic::FocusEvent> hFSMFocus;
+    FocusMoves hFSMFocus{*this, *this};
     ic::Machine<ic::OisState, ic::OisEvent> hFSMOis;
     ic::Machine<ic::ApsState, ic::ApsEvent> hFSMAps;
     ic::Machine<ic::FlashState, ic::FlashEvent> hFSMFlash;

@@ -1,8 +1,7 @@
 #pragma once
 // The capture filter's state machines: their states and events, and a typed handle for each.
 
-#include "pellum/check.h"
-#include "pellum/objects/CFSM.h"
+#include "camera/common/StateMachine.h"
 
 namespace ic {
 
@@ -45,12 +44,6 @@ enum class Event {
     GO_SDP_DMA, FVSYNC_STOP_IR, SHORT_STOP,
 };
 
-enum class FocusState { FOCUS_IDLE, FOCUS_RUN, FOCUS_RUN_PARKING, FOCUS_RUN_STANDBY2INFINITY };
-enum class FocusEvent {
-    FOCUS_BEGIN, FOCUS_END, FOCUS_DELAY_DONE, FOCUS_MOVE, FOCUS_PARK2STANDBY, FOCUS_INFINITY2STANDBY,
-    FOCUS_STANDBY2INFINITY, FOCUS_STANDBY2INFINITYDONE,
-};
-
 enum class OisState { OIS_IDLE, OIS_WAIT_HALL_POS, OIS_WAIT_NEXT };
 enum class OisEvent { OIS_START, OIS_STOP, OIS_HALL_POS_AVAILABLE, OIS_NEXT };
 enum class ApsState { APS_IDLE, APS_WAIT_APS_POS, APS_WAIT_NEXT };
@@ -90,85 +83,17 @@ enum class ContextEvent {
 };
 // clang-format on
 
-/// One that hasn't been created rests in its first state and ignores events.
-template <typename StateType, typename EventType>
-class Machine {
-  public:
-    Machine() = default;
-    Machine(const Machine&) = delete;
-    ~Machine() { Delete(); }
-
-    /// It is named after its owner, whom its actions get. `check` is what a failure stops with.
-    template <typename Owner>
-    void Create(const sCFSMElem* table, Owner* owner, const char* suffix, const char* check) {
-        char name[CObject::nameSize];
-        Create(table, owner->NameAppend(name, suffix), owner, queueSize, historySize, check);
-    }
-    void Create(const sCFSMElem* table, const char* name, void* context, std::size_t events,
-                std::size_t logged, const char* check) {
-        handle_ = CFSM::Instance()->Create(table, name, context, 0, events, logged, debugLevel);
-        PELLUM_CHECK_TEXT(ASSERT, check, handle_ != nullptr);
-    }
-    void Delete() {
-        if (handle_ != nullptr) CFSM::Instance()->Delete(handle_);
-        handle_ = nullptr;
-    }
-
-    void Post(EventType event, CFSM::Callback callback = nullptr) {
-        if (handle_ != nullptr) CFSM::PostCallback(handle_, static_cast<int>(event), callback);
-    }
-    void PostIfActive(EventType event) {
-        if (Active()) Post(event);
-    }
-    void Reset() {
-        if (handle_ != nullptr) CFSM::Reset(handle_);
-    }
-
-    bool Exists() const { return handle_ != nullptr; }
-    bool Active() const { return Get() != StateType{}; }
-    /// During a transition, the state that is being left.
-    StateType Get() const { return static_cast<StateType>(handle_ ? CFSM::Get(handle_) : 0); }
-    template <typename... States>
-    bool In(States... states) const {
-        return ((Get() == states) || ...);
-    }
-    const char* Label() const { return handle_ != nullptr ? CFSM::GetLabel(handle_) : ""; }
-    void Log(PellumPrinter print) const {
-        if (handle_ != nullptr) CFSM::Log(handle_, print);
-    }
-    void DebugLevelSet(int level) { CFSM::DebugLevelSet(handle_, level); }
-
-  private:
-    static constexpr std::size_t queueSize = 8, historySize = 64;
-    static constexpr int debugLevel = 10;
-
-    void* handle_ = nullptr;
-};
-
-/// Makes an action of a method. One that answers anything but 0 stops its transition.
-template <typename Owner, auto method>
-int action(void* owner) {
-    auto& self = *static_cast<Owner*>(owner);
-    if constexpr (std::is_void_v<decltype((self.*method)())>) {
-        (self.*method)();
-        return 0;
-    } else {
-        return (self.*method)();
-    }
-}
-template <typename Owner, auto method>
-int enter_action(void* owner, int) {
-    return action<Owner, method>(owner);
-}
+template <typename State, typename Event>
+using Machine = camera::StateMachine<State, Event>;
 
 } // namespace ic
 
 // The rows of a capture filter's table; `States` and `Events` are the names of its enumerations.
 #define IC_STATE(States, name, ...)                                                                \
     sCFSMElem::State(static_cast<int>(ic::States::name),                                           \
-                     #name __VA_OPT__(, ic::enter_action<IC_METHOD(__VA_ARGS__)>))
+                     #name __VA_OPT__(, camera::machine_enter_action<IC_METHOD(__VA_ARGS__)>))
 #define IC_TRANSITION(States, Events, event, next, ...)                                            \
     sCFSMElem::Transition(static_cast<int>(ic::Events::event), #event,                             \
                           static_cast<int>(ic::States::next),                                      \
-                          #next __VA_OPT__(, ic::action<IC_METHOD(__VA_ARGS__)>))
+                          #next __VA_OPT__(, camera::machine_action<IC_METHOD(__VA_ARGS__)>))
 #define IC_METHOD(name) CImageCaptureAbrin, &CImageCaptureAbrin::name

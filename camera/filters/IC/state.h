@@ -163,27 +163,8 @@ struct sTimeSensitiveUpdate {
 };
 
 struct MultiStepFocus {
-    /// For one direction.
-    struct Settings {
-        u16 vcmStepSize, vcmSoftLandingLimit;
-        u32 settlingTime, stepDelay; ///< µs
-        u16 slrStepSize, slrLandingLimit;
-        u32 slrStepDelay;
-        bool fineSteps;
-        u8 maxStep;
-    };
-
-    bool softLandingEnable = false;
-    u16 startPosition = 0, targetPosition = 0, startUpPosition = 0;
-    int delta = 0;
-    Settings infinitySettings = {6, 0, 25000, 3000, 1, 80, 2000, false, 3};
-    Settings macroSettings = {6, 200, 5000, 1000, 1, 200, 1000, false, 3};
-    bool hwSlewRate = false;
-    u16 nextPosition = 0, fraction = 0;
-    bool landing = false; ///< it has come to infinity, and the actuator parks it
-    u32 delay = 0;        ///< µs, after the next step
-    u32 steps = 0;        ///< of this move so far
-    bool debugPrint = false, extraFrameMargin = true;
+    bool softLandingEnable = false, extraFrameMargin = true;
+    u16 startUpPosition = 0;
     sCICFocusSoftLandingConfig landingStep = {};
 };
 
@@ -195,7 +176,7 @@ struct Focus {
     std::array<sTimeSensitiveUpdate, maxUpdates> UpdateQueueAF = {};
     std::size_t queued = 0;
     u16 afDelayFrames = 0;
-    bool fastFocus = false, focusMoved = false, ringingControl = false;
+    bool focusMoved = false;
     u32 controlMode = 0, appliedMode = 0;
     u16 target = 0;
     std::array<u32, 2> targetIndex = {};

@@ -242,8 +242,11 @@ void CLensControllerEsko::FrameDone(Channel& channel, std::span<CBuffer* const> 
     const HostBlock host(buffer(CIC_BUFFER_HOST_METADATA)), copy(buffer(host_copy));
     CLensCtrlAfDrv* const focus = channel.afDriver.get();
 
-    if (!host && focus != nullptr && frame != nullptr && focus->FocusStart(frame) != 0)
-        PELLUM_ERROR(debugLevel_, "%s: %s: focus start failed", NameGet(), "BufferProcessor");
+    if (!host && focus != nullptr && frame != nullptr) {
+        if (focus->FocusStart(frame) != 0)
+            PELLUM_ERROR(debugLevel_, "%s: %s: focus start failed", NameGet(), "BufferProcessor");
+        channel.focusFrame = HeldBuffer::Share(buffer(CIC_BUFFER_METADATA));
+    }
     if (CLensCtrlDrv* const driver = channel.driver.get()) {
         driver->ProcessFVSync();
         if (frame != nullptr) driver->UpdateInternalMetaData(frame);
@@ -255,10 +258,11 @@ void CLensControllerEsko::FrameDone(Channel& channel, std::span<CBuffer* const> 
                        static_cast<std::size_t>(&channel - channels_));
     }
     sMetaData *const before = record(previous), *const now = record(current);
-    if (focus != nullptr && before != nullptr && now != nullptr &&
-        focus->UpdateInternalMetaData(before, now) == 0) {
-        if (host) focus->UpdateHostMetaData(host);
-        if (copy) focus->CopyHostMetaData(copy, host);
+    if (focus != nullptr && before != nullptr && now != nullptr) {
+        const bool updated = focus->UpdateInternalMetaData(before, now) == 0;
+        channel.focusFrame = HeldBuffer::Share(buffer(current));
+        if (updated && host) focus->UpdateHostMetaData(host);
+        if (updated && copy) focus->CopyHostMetaData(copy, host);
     }
     if (frame != nullptr && frame->afMetaDoneSema != 0)
         pellum::port::signal(static_cast<SEMA>(frame->afMetaDoneSema));

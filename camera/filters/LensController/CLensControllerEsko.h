@@ -3,6 +3,7 @@
 // capture filter's commands, at the start and end of frames, with the motion of the device, and a
 // thousand times a second while any camera captures.
 
+#include "camera/bases/HeldBuffer.h"
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlAfDrv.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
@@ -51,6 +52,7 @@ class CLensControllerEsko : public CLensController {
     struct Channel {
         std::unique_ptr<CLensCtrlDrv> driver;     ///< null: no lens that moves
         std::unique_ptr<CLensCtrlAfDrv> afDriver; ///< null: the capture filter steers
+        HeldBuffer focusFrame;                    ///< whose record that fills
         bool streaming = false;
         bool apsMotion = false, oisMotion = false; ///< whose loop follows the device's motion
         int interrupt = 0;

@@ -167,6 +167,7 @@ void CLensControllerEsko::CmdCaptureStart(const Head& head, bool start) {
         channel.driver->Stop();
     else if (channel.afDriver->Stop() != 0)
         failed("%s: %s: AF driver stop failed\n");
+    channel.focusFrame.Release();
 }
 
 void CLensControllerEsko::CmdOisBoostModeSet(const Head& head,

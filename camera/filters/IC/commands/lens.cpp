@@ -158,11 +158,11 @@ void CImageCaptureAbrin::SoftLandingSet(const sCICFocusSoftLandingConfig& config
     ic::MultiStepFocus& move = focus.afMultiStepCtrl;
     if (config.selector <= 255) move.landingStep = config;
     if (config.selector == enable) move.softLandingEnable = (config.value & 0xFF) != 0;
-    if (config.selector == debugPrint) move.debugPrint = (config.value & 0xFF) != 0;
+    if (config.selector == debugPrint) hFSMFocus.debugPrint = (config.value & 0xFF) != 0;
     const u32 setting = u32{config.selector} - firstSetting;
     if (setting >= 2 * settings) return;
-    ic::MultiStepFocus::Settings& way =
-        setting < settings ? move.infinitySettings : move.macroSettings;
+    FocusMoves::Settings& way =
+        setting < settings ? hFSMFocus.infinitySettings : hFSMFocus.macroSettings;
     switch (setting % settings) {
     case 0:
         way.vcmStepSize = config.value, way.settlingTime = config.words[1];

@@ -82,7 +82,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         {0x516, nullptr, WRITE(ic.OisFudgeFactorSet(static_cast<float>(value) / 256))},
         {0x526, nullptr, WRITE(CLogger::Print("No Gel Detection threshold changed to %d um", ic.ois.noGelThreshold = value))},
         {0x527, nullptr, WRITE(CLogger::Print("No gel Detection #frame changed to %d ", ic.ois.noGelFrameLimit = value))},
-        WORD(0x5C1, focus.ringingControl),
+        WORD(0x5C1, hFSMFocus.ringingControl),
         DEVICE(0x552, hAutoFocus, VelOLTuningSet(0, static_cast<float>(static_cast<int>(value)) / 256)),
         DEVICE(0x553, hAutoFocus, VelOLTuningSet(1, static_cast<float>(static_cast<int>(value)) / 256)),
         DEVICE(0x559, hAutoFocus, VelOLTuningSet(2, static_cast<float>(static_cast<int>(value)) / 256)),

@@ -28,8 +28,8 @@ void CImageCaptureAbrin::AfControl(const sAFMetaData& result) {
         return;
     }
 
-    focus.fastFocus = std::exchange(focus.focusMoved, false) || result.fastMove;
-    if (af.targetPosition == target || focus.fastFocus || IsStopping()) {
+    hFSMFocus.fast = std::exchange(focus.focusMoved, false) || result.fastMove;
+    if (af.targetPosition == target || hFSMFocus.fast || IsStopping()) {
         af.status &= ~move_requests;
         af.counter = result.counter;
         return;
@@ -150,17 +150,7 @@ void CImageCaptureAbrin::FocusDescribe(sMetaData& meta) {
                                             &af.defaultPositionInfo[2]);
 }
 
-void CImageCaptureAbrin::FocusInit() {
-    const auto settings = [&](bool towardInfinity) -> ic::MultiStepFocus::Settings {
-        CAutoFocusSoftwareSlewRateConfigGet slew = {};
-        hAutoFocus->SoftwareSlewRateControlConfigGet(&slew, towardInfinity);
-        return {slew.vcmStepSize,  slew.vcmSoftLandingLimit, hAutoFocus->SettlingTimeGet(),
-                slew.vcmStepDelay, slew.slrStepSize,         slew.slrLandingLimit,
-                slew.slrStepDelay, slew.stepControl != 0,    static_cast<u8>(slew.maxStep)};
-    };
-    focus.afMultiStepCtrl.infinitySettings = settings(true);
-    focus.afMultiStepCtrl.macroSettings = settings(false);
-}
+void CImageCaptureAbrin::FocusInit() { hFSMFocus.SettingsRead(*hAutoFocus); }
 
 void CImageCaptureAbrin::FocusDeinit() {
     if (focus.afMultiStepTimer != nullptr) focus.afMultiStepTimer->Stop();

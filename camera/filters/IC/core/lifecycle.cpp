@@ -134,7 +134,7 @@ void CImageCaptureAbrin::Initialization() {
     HostMetadataSectionInit();
     focus.afMultiStepCtrl = {};
     hFSMFlash.Create(icFSMDefinitionFlash, this, "FSMFlash", "hFSMFlash != 0");
-    hFSMFocus.Create(icFSMDefinitionFocus, this, "FSMFocus", "hFSMFocus != 0");
+    hFSMFocus.Create(channel);
     hFSMContextSwitch.Create(icFSMDefinitionCS, this, "FSMCS", "hFSMContextSwitch != 0");
     hFSMContexts.Create(icFSMDefinitionContexts, this, "FSMCSs", "hFSMContexts != 0");
     hFSMOis.Create(icFSMDefinitionOIS, this, "FSMOis", "hFSMOis != 0");

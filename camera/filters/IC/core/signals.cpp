@@ -71,7 +71,7 @@ void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
         if (!flash.record.active) Answer(ic::Awaited::flash);
         return;
     case ic::afTimerSema:
-        return hFSMFocus.Post(ic::FocusEvent::FOCUS_DELAY_DONE);
+        return hFSMFocus.DelayDone();
     case ic::i2cSema:
         return hFSMOis.Post(ic::OisEvent::OIS_HALL_POS_AVAILABLE);
     case ic::oisTimerSema:

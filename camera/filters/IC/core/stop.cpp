@@ -28,7 +28,7 @@ bool CImageCaptureAbrin::IsStopping() const {
 /// FOCUS_SETTLED follows.
 void CImageCaptureAbrin::LensPark() {
     if (hAutoFocus == nullptr || FocusIsParked()) return hFSM.Post(Event::FOCUS_SETTLED);
-    focus.fastFocus = false;
+    hFSMFocus.fast = false;
     StartMoveToPosition(0, true);
 }
 

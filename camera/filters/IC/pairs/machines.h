@@ -33,7 +33,7 @@ enum class SyncEvent {
 #define IC_SYNC_ROW(States, Owner, event, next, ...)                                               \
     sCFSMElem::Transition(static_cast<int>(ic::SyncEvent::event), #event,                          \
                           static_cast<int>(ic::States::next),                                      \
-                          #next __VA_OPT__(, ic::action<Owner, __VA_ARGS__>))
+                          #next __VA_OPT__(, camera::machine_action<Owner, __VA_ARGS__>))
 #define IC_MASTER_ON(event, next, ...)                                                             \
     IC_SYNC_ROW(MasterState, CImageCaptureFiskePair, event, next __VA_OPT__(, &Self::__VA_ARGS__))
 #define IC_SLAVE_ON(event, next, ...)                                                              \

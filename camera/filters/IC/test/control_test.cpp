@@ -1,3 +1,4 @@
+#include "camera/drivers/LensCtrlDrv/test/moves.h"
 #include "camera/filters/IC/test/capture_rig.h"
 
 #include <map>
@@ -227,6 +228,24 @@ TEST_F(Capture, TheModulesActuatorIsFoundMovedAndParked) {
         EXPECT_EQ(camera.filter.DevicesGet().focus->ResetStatusGet(), 1);
         cameras[0].listen({});
     });
+}
+
+TEST_F(Capture, ItsLensMovesInTheSameStepsAsOthers) {
+    with_camera(
+        [&](RawCamera& camera) {
+            auto& lens = static_cast<RecordedLens&>(*camera.filter.DevicesGet().focus);
+            constexpr std::uint32_t ringing_control = 0x5C1;
+            camera.filter.PropertyWrite(0, ringing_control, 1);
+            camera.Start();
+            after(camera, 4);
+            expect_moves(lens, [&](std::uint16_t target) {
+                camera.filter.FocusPositionSet(0, 2, target, true);
+                after(camera, 3);
+            });
+            EXPECT_EQ(camera.Stop(), 0);
+            EXPECT_EQ(lens.take(), "rests");
+        },
+        []() -> CAutoFocusDevice* { return new RecordedLens; });
 }
 
 TEST_F(Capture, ALensThatIsStuckHoldsUpNoStop) {

@@ -1,0 +1,233 @@
+#include "camera/drivers/LensCtrlDrv/FocusMoves.h"
+
+#include "camera/common/SysUtil.h"
+#include "camera/common/services/CLensService.h"
+#include "camera/devices/CAutoFocusDevice.h"
+#include "pellum/objects/CLogger.h"
+
+#include <algorithm>
+
+#define STATE(name, ...)                                                                           \
+    sCFSMElem::State(                                                                              \
+        static_cast<int>(State::name),                                                             \
+        #name __VA_OPT__(, camera::machine_enter_action<FocusMoves, &FocusMoves::__VA_ARGS__>))
+#define ON(event, next, ...)                                                                       \
+    sCFSMElem::Transition(                                                                         \
+        static_cast<int>(Event::event), #event, static_cast<int>(State::next),                     \
+        #next __VA_OPT__(, camera::machine_action<FocusMoves, &FocusMoves::__VA_ARGS__>))
+// clang-format off
+constinit const sCFSMElem FocusMoves::definition_[] = {
+    sCFSMElem::Header("ICFocus"),
+    STATE(FOCUS_IDLE),
+        ON(FOCUS_BEGIN,                FOCUS_RUN,         Step),
+        ON(FOCUS_STANDBY2INFINITY,     FOCUS_RUN_STANDBY2INFINITY),
+        ON(FOCUS_INFINITY2STANDBY,     FOCUS_RUN_PARKING, ParkStepDone),
+        ON(FOCUS_PARK2STANDBY,         FOCUS_RUN_PARKING, Step),
+    STATE(FOCUS_RUN),
+        ON(FOCUS_BEGIN,                FOCUS_RUN),
+        ON(FOCUS_DELAY_DONE,           FOCUS_RUN,         StepDone),
+        ON(FOCUS_MOVE,                 FOCUS_RUN,         Step),
+        ON(FOCUS_PARK2STANDBY,         FOCUS_RUN_PARKING),
+        ON(FOCUS_INFINITY2STANDBY,     FOCUS_RUN_PARKING),
+        ON(FOCUS_END,                  FOCUS_IDLE),
+    STATE(FOCUS_RUN_PARKING),
+        ON(FOCUS_MOVE,                 FOCUS_RUN_PARKING, Step),
+        ON(FOCUS_DELAY_DONE,           FOCUS_RUN_PARKING, ParkStepDone),
+        ON(FOCUS_PARK2STANDBY,         FOCUS_RUN_PARKING),
+        ON(FOCUS_END,                  FOCUS_IDLE),
+    STATE(FOCUS_RUN_STANDBY2INFINITY, Wake),
+        ON(FOCUS_DELAY_DONE,           FOCUS_RUN_STANDBY2INFINITY),
+        ON(FOCUS_INFINITY2STANDBY,     FOCUS_RUN_PARKING),
+        ON(FOCUS_PARK2STANDBY,         FOCUS_RUN_PARKING),
+        ON(FOCUS_BEGIN,                FOCUS_RUN_STANDBY2INFINITY),
+        ON(FOCUS_STANDBY2INFINITYDONE, FOCUS_RUN,         Step),
+    sCFSMElem::End(),
+};
+// clang-format on
+#undef STATE
+#undef ON
+
+namespace {
+
+constexpr int small_move = 2;             // positions
+constexpr std::uint32_t most_steps = 200; // of one move; then the actuator is taken to be stuck
+
+std::uint32_t aps_mode(std::size_t channel) {
+    return CLensService::instance != nullptr
+               ? std::uint32_t{CLensService::instance->GetApsRunMode(channel)}
+               : 0;
+}
+
+bool is_parked(CAutoFocusDevice& lens) { return lens.ResetStatusGet() == 1; }
+
+} // namespace
+
+void FocusMoves::Create(std::size_t channel) {
+    char name[CObject::nameSize];
+    machine_.Create(definition_, object_.NameAppend(name, "FSMFocus"), this, 8, 64,
+                    "hFSMFocus != 0");
+    channel_ = channel;
+}
+
+void FocusMoves::SettingsRead(CAutoFocusDevice& lens) {
+    const auto settings = [&](bool towardInfinity) -> Settings {
+        CAutoFocusSoftwareSlewRateConfigGet slew = {};
+        lens.SoftwareSlewRateControlConfigGet(&slew, towardInfinity);
+        return {slew.vcmStepSize,
+                slew.vcmSoftLandingLimit,
+                lens.SettlingTimeGet(),
+                slew.vcmStepDelay,
+                slew.buffer,
+                slew.slrStepSize,
+                slew.slrLandingLimit,
+                slew.slrStepDelay,
+                slew.stepControl != 0,
+                static_cast<u8>(slew.maxStep),
+                static_cast<u8>(slew.rate)};
+    };
+    infinitySettings = settings(true);
+    macroSettings = settings(false);
+}
+
+// --- a move --------------------------------------------------------------------------------------
+
+FocusMoves::u32 FocusMoves::Start(CAutoFocusDevice& lens, u16 target, bool finalMove) {
+    if (machine_.In(State::FOCUS_RUN_PARKING)) return 0;
+    lens_ = &lens;
+    startPosition_ = lens.CurrentPositionGet();
+    targetPosition_ = target;
+    delta_ = startPosition_ - target;
+    fraction_ = 0;
+    steps_ = 0;
+    landing_ = false;
+
+    const u32 settlingTime = Prepare(finalMove);
+    Record(startPosition_, nextPosition_, LENS_MOVE_STARTED, delay_);
+    PELLUM_MESSAGE(object_.DbgLevelGet(),
+                   "%s: (%s) targetPos = %d, settlingTime=%d, finalMove %d\n", object_.NameGet(),
+                   machine_.Label(), target, settlingTime, finalMove);
+    Event event = Event::FOCUS_BEGIN;
+    if (is_parked(lens)) {
+        const u32 mode = aps_mode(channel_);
+        lens.Standby(false);
+        if (mode != LC_APS_MODE_CLOSED_LOOP && mode != LC_APS_MODE_GCOL && mode != 7)
+            event = Event::FOCUS_STANDBY2INFINITY;
+    } else if (target == 0 && finalMove) {
+        event = startPosition_ == 0 ? Event::FOCUS_INFINITY2STANDBY : Event::FOCUS_PARK2STANDBY;
+    }
+    machine_.Post(event);
+    return settlingTime;
+}
+
+FocusMoves::u32 FocusMoves::Jump(CAutoFocusDevice& lens, u16 target) {
+    const u16 from = lens.CurrentPositionGet();
+    owner_.FocusStep(target, 0, false);
+    const u32 settlingTime = lens.SettlingTimeGet();
+    Record(from, target, LENS_MOVE_STARTED, settlingTime);
+    return settlingTime;
+}
+
+FocusMoves::u32 FocusMoves::Prepare(bool finalMove) {
+    hwSlewRate_ = true;
+    PlanStep();
+    if (targetPosition_ == 0 && finalMove)
+        delay_ = lens_->InfinityToStandbyDelayGet() / 1000;
+    else if (is_parked(*lens_))
+        return delay_ = lens_->StandbyToInfinityDelayGet() / 1000;
+    return delta_ == 0 ? 0 : (delta_ > 0 ? infinitySettings : macroSettings).stepDelay;
+}
+
+/// A move of one or two positions may go in quarters, which doesn't make the lens ring.
+void FocusMoves::PlanStep() {
+    const std::int64_t now = std::int64_t{lens_->CurrentPositionGet()} << 16 | fraction_;
+    const std::int64_t goal = std::int64_t{targetPosition_} << 16;
+    const int distance = std::abs(delta_);
+    const bool small = distance <= small_move;
+    delay_ = fast    ? std::max(infinitySettings.stepDelay, macroSettings.stepDelay)
+             : small ? static_cast<u32>(std::uint64_t{infinitySettings.stepDelay} * 95 / 400)
+                     : (now > goal ? infinitySettings : macroSettings).stepDelay;
+    u8 damped = 0;
+    lens_->EnableAFRingingControlGet(&damped);
+    const u32 mode = aps_mode(channel_);
+    const bool fractional = small && distance != 0 && infinitySettings.fineSteps &&
+                            macroSettings.fineSteps && mode % 2 == 0 && mode <= 6 &&
+                            ringingControl && damped;
+    const std::int64_t step = fast ? 255 << 16 : std::int64_t{distance} << 14;
+    const std::int64_t next = fractional ? std::clamp(goal, now - step, now + step) : goal;
+    nextPosition_ = static_cast<u16>(next >> 16);
+    fraction_ = static_cast<u16>(next);
+    if (debugPrint)
+        CLogger::Print("AFSoftLandingVCM:tgt %d  delay %d  nextPos %d\n", targetPosition_, delay_,
+                       nextPosition_);
+}
+
+void FocusMoves::Step() {
+    lens_->SlewRateControlSet(hwSlewRate_);
+    if (!owner_.FocusStep(nextPosition_, fraction_, std::abs(delta_) <= small_move))
+        steps_ = most_steps;
+    PELLUM_MESSAGE(object_.DbgLevelGet(), "%s: nextPos=%d, delay=%d, hwSlewRate %d, @0x%llx\n",
+                   object_.NameGet(), nextPosition_, delay_, hwSlewRate_,
+                   static_cast<unsigned long long>(IspTimeCodeGet()));
+    owner_.FocusDelay(static_cast<u32>(std::min<std::uint64_t>(std::uint64_t{delay_} * 1000, ~0u)));
+}
+
+/// False: the lens has arrived, or never will.
+bool FocusMoves::StepAgain() {
+    const u16 position = lens_->CurrentPositionGet();
+    if (position == targetPosition_ && fraction_ == 0) return false;
+    if (++steps_ > most_steps) {
+        PELLUM_ERROR(object_.DbgLevelGet(), "%s: the lens is at %d, and doesn't get to %d",
+                     object_.NameGet(), position, targetPosition_);
+        return false;
+    }
+    hwSlewRate_ = false;
+    PlanStep();
+    Record(position, nextPosition_, LENS_MOVE_PARK, delay_);
+    machine_.Post(Event::FOCUS_MOVE);
+    return true;
+}
+
+void FocusMoves::StepDone() {
+    if (!StepAgain()) Arrived();
+}
+
+// --- rest and back -------------------------------------------------------------------------------
+
+void FocusMoves::ParkStepDone() {
+    if (!landing_ && StepAgain()) return;
+    landing_ = true;
+    if (lens_->CurrentPositionGet() != 0) lens_->Standby(true); // stuck: no ramp
+    // Some actuators say that it is done while the lens is still under way, and rest at the next
+    // call.
+    bool done = is_parked(*lens_);
+    for (u32 tries = 0; !done && tries < 0x10000; ++tries) {
+        u32 delay = 0;
+        done = lens_->InfinityToStandby(&delay);
+        if (delay != 0) return owner_.FocusDelay(delay);
+    }
+    Arrived();
+}
+
+void FocusMoves::Wake() {
+    if (u32 delay = 0; !lens_->StandbyToInfinity(&delay) && delay != 0)
+        return owner_.FocusDelay(delay);
+    machine_.Post(Event::FOCUS_STANDBY2INFINITYDONE);
+}
+
+void FocusMoves::Arrived() {
+    const u16 position = lens_->CurrentPositionGet();
+    Record(position, position, LENS_MOVE_DONE, 0);
+    machine_.Post(Event::FOCUS_END);
+    owner_.FocusArrived();
+}
+
+void FocusMoves::Record(u16 from, u16 to, eLensMoveType kind, u32 microseconds) const {
+    _sLenPositionZ entry = {};
+    entry.startPos = from;
+    entry.targetPos = to;
+    entry.moveType = kind;
+    entry.ispTimeStamp = IspTimeCodeGet();
+    entry.moveTimeUs = microseconds;
+    owner_.FocusRecordFill(entry);
+    if (CLensService::instance != nullptr) CLensService::instance->AddLenZPos(&entry, channel_);
+}
