@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
-#include <new>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -72,8 +71,8 @@ bool AFTestScript::Load(std::span<const char> text, bool append) {
     const std::size_t kept = append ? old.count_ : 0;
     std::size_t count = kept;
     for_each_command(text, [&](const Command&) { ++count; });
-    commands_.reset(new (std::nothrow) Command[count]);
-    if (commands_ == nullptr) return false;
+    commands_ = HeapArray<Command>(count, std::nothrow);
+    if (!commands_) return false;
     std::copy_n(old.commands_.get(), kept, commands_.get());
     count_ = kept;
     for_each_command(text, [&](const Command& it) {

@@ -6,10 +6,9 @@
 //
 // A line has up to eight numbers: the command, three values with a fraction, and four whole ones.
 
-#include <cstddef>
+#include "camera/common/HeapArray.h"
+
 #include <cstdint>
-#include <initializer_list>
-#include <memory>
 #include <span>
 
 class AFTestScript {
@@ -30,6 +29,6 @@ class AFTestScript {
     void Restart() { next_ = 0; }
 
   private:
-    std::unique_ptr<Command[]> commands_;
+    HeapArray<Command> commands_;
     std::size_t count_ = 0, next_ = 0;
 };

@@ -9,6 +9,7 @@
 #include "camera/common/trace.h"
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
+#include "camera/drivers/LensCtrlDrv/motion_sample.h"
 #include "camera/drivers/Timer/CISPTimer.h"
 #include "camera/records/host_sections_3a.h"
 #include "camera/records/metadata.h"
@@ -448,7 +449,8 @@ void CLensCtrlAfDrv::FocusRecordFill(_sLenPositionZ& entry) const {
 // --- gravity -------------------------------------------------------------------------------------
 
 int CLensCtrlAfDrv::MotionDataProcess(const sMotionDataMeta* motion) {
-    if (motion == nullptr || motion->kind != MOTION_DATA_PROCESSED) return 0;
+    if (motion == nullptr || motion->kind != MOTION_DATA_PROCESSED || !lens::is_sound(*motion))
+        return 0;
     const std::uint32_t mode = CLensService::instance != nullptr
                                    ? std::uint32_t{CLensService::instance->GetApsRunMode(channel_)}
                                    : 0;

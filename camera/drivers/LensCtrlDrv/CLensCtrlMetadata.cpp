@@ -296,8 +296,10 @@ void CLensCtrlDrv::MotionDataProcess(const sMotionDataMeta* motion, bool aps, bo
         CLogger::Print("%s: invalid NULL pMotionData\n", __func__);
         return;
     }
+    if (!lens::is_sound(*motion)) return;
     TracePoint(KTRACE_EVENT_MDPIN);
-    if (aps) ApsMotionDataProcess(motion);
+    // Raw records have other things where the gravity would be.
+    if (aps && motion->kind == MOTION_DATA_PROCESSED) ApsMotionDataProcess(motion);
     if (ois) OisMotionDataProcess(motion);
     if (motion->kind == MOTION_DATA_PROCESSED) {
         if (InnerLoopState() != 0x7FFFFFFF)

@@ -3,6 +3,7 @@
 #include "arch/saturate.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace {
@@ -29,6 +30,30 @@ _sVector3d vector(const std::int32_t (&it)[3]) {
 }
 
 } // namespace
+
+bool lens::is_sound(const sMotionDataMeta& it) {
+    constexpr double longest = 1.5; // g, with the sensor's errors
+    if (it.kind != MOTION_DATA_PROCESSED) return true;
+    const auto& [aw, ax, ay, az] = it.attitude;
+    const auto& [pw, px, py, pz] = it.predictedAttitude;
+    const double others[] = {aw,
+                             ax,
+                             ay,
+                             az,
+                             pw,
+                             px,
+                             py,
+                             pz,
+                             it.bias,
+                             it.acceleration.x,
+                             it.acceleration.y,
+                             it.acceleration.z,
+                             it.rotation.x,
+                             it.rotation.y,
+                             it.rotation.z};
+    return std::hypot(it.gravity.x, it.gravity.y, it.gravity.z) <= longest &&
+           std::ranges::all_of(others, [](double number) { return std::isfinite(number); });
+}
 
 sMotionSample lens::host_sample(const sMotionDataMeta& record) {
     sMotionSample sample = {};

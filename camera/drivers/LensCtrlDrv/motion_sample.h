@@ -6,6 +6,9 @@
 
 namespace lens {
 
+/// Whether a record can be true. One that isn't would stay in the loops' filters.
+bool is_sound(const sMotionDataMeta& record);
+
 sMotionSample host_sample(const sMotionDataMeta& record);
 sMotionDataMeta motion_record(const sMotionSample& sample);
 

@@ -6,11 +6,12 @@
 #define STATE(name, ...)                                                                           \
     sCFSMElem::State(                                                                              \
         static_cast<int>(State::name),                                                             \
-        #name __VA_OPT__(, ic::enter_action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
+        #name __VA_OPT__(,                                                                         \
+                         camera::machine_enter_action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
 #define ON(event, next, ...)                                                                       \
     sCFSMElem::Transition(                                                                         \
         static_cast<int>(Event::event), #event, static_cast<int>(State::next),                     \
-        #next __VA_OPT__(, ic::action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
+        #next __VA_OPT__(, camera::machine_action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
 #define COLLECTING(state)                                                                          \
     ON(CMD, state, EventCmd), ON(STAT_COLLECTED_AE, state, AEStatsProcess),                        \
         ON(STAT_COLLECTED_AWB, state, AWBStatsProcess),                                            \

@@ -243,7 +243,7 @@ TEST_F(Capture, ItsLensMovesInTheSameStepsAsOthers) {
                 after(camera, 3);
             });
             EXPECT_EQ(camera.Stop(), 0);
-            EXPECT_EQ(lens.take(), "rests");
+            EXPECT_EQ(lens.take(), "rests rests");
         },
         []() -> CAutoFocusDevice* { return new RecordedLens; });
 }
