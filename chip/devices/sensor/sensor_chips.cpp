@@ -122,6 +122,20 @@ constexpr FocusPixels::Pattern imx353_patterns[] = {
 };
 constexpr FocusPixels imx353_focus_pixels = {imx353_patterns, 0.55f, 0.22f, true};
 
+constexpr FocusPixels::Pattern imx403_patterns[] = {
+    {v1, 22, 13, 524, 394,  8, 8},
+    {h0, 18, 15, 262, 788, 16, 4},
+    {h1, 26, 15, 262, 788, 16, 4},
+    {v0, 22, 17, 524, 394,  8, 8},
+};
+constexpr FocusPixels imx403_focus_pixels = {imx403_patterns, 0.3f, 0.29f};
+
+constexpr FocusPixels::Pattern imx405_patterns[] = {
+    {h0, 18, 15, 524, 394, 8, 8},
+    {h1, 19, 15, 524, 394, 8, 8},
+};
+constexpr FocusPixels imx405_focus_pixels = {imx405_patterns, 0.428f, 0.29f, true};
+
 } // namespace
 
 //                           name     bus   model   hidden  array       black coldest
@@ -138,9 +152,9 @@ const SensorChip imx353 = {"IMX353", 0x20, 0x0353, 0,      4224, 3024, 16,  -9, 
 const SensorChip imx356 = {"IMX356", 0x20, 0x0356, 0,      4224, 3024, 16, -10, imx343_layout,
                            {{{4128, 724}, {2216, 366}}}};
 const SensorChip imx403 = {"IMX403", 0x10, 0x0403, 0,      4224, 3176, 16, -10, imx403_layout,
-                           {{{2532, 6496}, {2476, 6456}}}};
+                           {{{2532, 6496}, {2476, 6456}}}, &imx403_focus_pixels};
 const SensorChip imx405 = {"IMX405", 0x10, 0x0405, 0,      4224, 3176, 16,  -9, imx405_layout,
-                           {{{4712, 6128}, {2556, 6632}}}};
+                           {{{4712, 6128}, {2556, 6632}}}, &imx405_focus_pixels};
 const SensorChip imx505 = {"IMX505", 0x20, 0x0505, 0,      4160, 2808, 16,  -9, imx405_layout,
                            {{{4712, 6128}, {2556, 6128}}}};
 const SensorChip ov7736 = {"OV7736", 0x3c, 0x7736, 0,       656,  488,  0,   0, ov7739_layout,
