@@ -306,10 +306,12 @@ void CLensCtrlOisDrv::TallySample(const OisSample& it) {
     pOis->OisGetCurrentValue(&current1, &current2);
     oisFrame.current.Add(std::hypot(current1, current2));
     const OisStops stops = OisHardStopPosGet(KeepsToTheMiddle());
-    const float distance =
-        std::min(std::min(std::abs(part(stops.xMax) - x), std::abs(part(stops.xMin) - x)),
-                 std::min(std::abs(part(stops.yMax) - y), std::abs(part(stops.yMin) - y)));
-    oisFrame.stopDistance.Add(distance);
+    const auto nearer = [&](float place, int max, int min) {
+        return std::min(std::abs(part(max) - place), std::abs(part(min) - place));
+    };
+    const float besideX = nearer(x, stops.xMax, stops.xMin),
+                besideY = nearer(y, stops.yMax, stops.yMin);
+    oisFrame.stopDistance.Add(std::min(besideX, besideY));
 
     constexpr float bounds[] = {90, 110, 130, 150};
     constexpr float last = 175; // which still belongs to the fifth
@@ -327,7 +329,8 @@ void CLensCtrlOisDrv::TallySample(const OisSample& it) {
     CLogger::Print("OIS RAW x: %f y: %f hardstopX[%f, %f] hardstopY[%f, %f]\n", um(it.position.x),
                    um(it.position.y), um(stops.xMax), um(stops.xMin), um(stops.yMax),
                    um(stops.yMin));
-    CLogger::Print("OIS RAW minDelta: %f\n", static_cast<double>(distance));
+    CLogger::Print("OIS RAW deltaX: %f deltaY: %f minDelta: %f\n", static_cast<double>(besideX),
+                   static_cast<double>(besideY), static_cast<double>(std::min(besideX, besideY)));
     CLogger::Print("OIS Currents: B1: %d B2: %d B1_ma: %f B2_ma: %f AccuPower: %f\n", oisDrive1,
                    oisDrive2, static_cast<double>(current1), static_cast<double>(current2),
                    oisFrame.current.sum);

@@ -50,7 +50,7 @@ void measure() {
     lens.APSCalibrationDataSet(&focus);
     lens.OisCalibrationDataSet(&stabiliser);
 
-    arch::write32(mark_address, 0);
+    arch::write32(mark_address, begin_row);
     for (int i = 0; i < static_cast<int>(bench_rounds); ++i) {
         int x, y, z, applied;
         lens.OisTriggerPositionRead();
@@ -61,7 +61,8 @@ void measure() {
         lens.OisMoveToPosition(i % 30 * 256, i % 40 * 256, &x, &y);
     }
     bus.Wait(100, 0);
-    arch::write32(mark_address, 1);
+    arch::write32(mark_address, position_row);
+    arch::write32(mark_address, end_of_bench);
 }
 
 } // namespace
