@@ -38,8 +38,8 @@ struct sBlurMLevel {
 static_assert(sizeof(sBlurMLevel) == 1472 && offsetof(sBlurMLevel, maxTilesX) == 256 &&
               offsetof(sBlurMLevel, enable) == 1440);
 
-struct sBlurMOutput {
-    sBlurMTileScores tiles[BLURM_TILES];
+/// Where a frame has been measured, and how it was taken.
+struct sBlurMFrame {
     sBlurMLevel levels[BLURM_LEVELS];
     std::uint8_t useLvl; ///< the level that was measured
     float luxSlope, luxIntercept;
@@ -48,4 +48,10 @@ struct sBlurMOutput {
     std::uint16_t lensPosition, lensMoving, lux;
     std::uint16_t isDEFAULT, isFD, isTTF;
 };
-static_assert(sizeof(sBlurMOutput) == 5472 && offsetof(sBlurMOutput, lensPosition) == 5460);
+static_assert(sizeof(sBlurMFrame) == 4448 && offsetof(sBlurMFrame, lensPosition) == 4436);
+
+struct sBlurMOutput {
+    sBlurMTileScores tiles[BLURM_TILES];
+    sBlurMFrame frame;
+};
+static_assert(sizeof(sBlurMOutput) == 5472);

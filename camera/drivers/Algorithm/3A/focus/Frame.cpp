@@ -93,13 +93,13 @@ void Frame::TakeStats(const StatsView& view) {
 
 void Frame::TakeBlur(const sBlurMOutput& output) {
     blurOutput = &output;
-    blurLensPosition = output.lensPosition;
-    blurHasFace_ = output.isFD != 0;
-    blurHasTap_ = output.isTTF != 0;
+    blurLensPosition = output.frame.lensPosition;
+    blurHasFace_ = output.frame.isFD != 0;
+    blurHasTap_ = output.frame.isTTF != 0;
     blurObjects = {};
-    const std::size_t used = output.useLvl;
+    const std::size_t used = output.frame.useLvl;
     if (used >= BLURM_LEVELS) return;
-    const sBlurMLevel& level = output.levels[used];
+    const sBlurMLevel& level = output.frame.levels[used];
     for (std::size_t object = 0; object < BLURM_OBJECTS; ++object) {
         const u8 tiles = saturate<u8>(level.maxTilesX[object] * level.maxTilesY[object]);
         blurObjects[object] = {level.enable[object] == 1, std::min<u8>(tiles, max_places)};

@@ -169,9 +169,9 @@ void report_blur_scores(BlurDebug& out, const Core& core) {
     put(out.earlyOut, debug.blurEarlyOut);
     put(out.dropCounts, debug.blurDropCountOut);
     put(out.earlyOutTarget, std::array{debug.blurEarlyOutTarget, debug.blurEarlyOutTarget});
-    static_assert(sizeof(out.levels) == sizeof(sBlurMOutput::levels));
-    std::memcpy(out.levels, core.frame.blurOutput->levels, sizeof(out.levels));
-    out.useLvl = core.frame.blurOutput->useLvl;
+    static_assert(sizeof(out.levels) == sizeof(sBlurMFrame::levels));
+    std::memcpy(out.levels, core.frame.blurOutput->frame.levels, sizeof(out.levels));
+    out.useLvl = core.frame.blurOutput->frame.useLvl;
 
     const Scan scan = logged_scan(core, StepLog::scored);
     const auto& probe = core.history.probe.detail;

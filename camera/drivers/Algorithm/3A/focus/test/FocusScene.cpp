@@ -68,11 +68,13 @@ void FocusScene::UseFaceWindow(u16 index) {
 
 void FocusScene::UseBlurObject(eBlurMObject object) {
     constexpr double across[] = {5, 1, 4, 0}, downward[] = {3, 1, 4, 0};
-    sBlurMLevel& level = blur.levels[blur.useLvl = 1];
+    sBlurMLevel& level = blur.frame.levels[blur.frame.useLvl = 1];
     std::ranges::copy(across, level.maxTilesX);
     std::ranges::copy(downward, level.maxTilesY);
     level.enable[object] = 1;
-    (object == BLURM_FD ? blur.isFD : object == BLURM_TTF ? blur.isTTF : blur.isDEFAULT) = 1;
+    (object == BLURM_FD    ? blur.frame.isFD
+     : object == BLURM_TTF ? blur.frame.isTTF
+                           : blur.frame.isDEFAULT) = 1;
 }
 
 double FocusScene::Sharpness(Subject subject, u16 lens) const {
@@ -124,9 +126,9 @@ void FocusScene::FillTiles(u16 lens) {
 }
 
 void FocusScene::FillBlur(u16 lens) {
-    blur.lensPosition = lens;
+    blur.frame.lensPosition = lens;
     for (std::size_t object = 0; object < BLURM_OBJECTS; ++object) {
-        if (blur.levels[1].enable[object] == 0) continue;
+        if (blur.frame.levels[1].enable[object] == 0) continue;
         for (std::size_t i = 0; i < BLURM_TILES; ++i) {
             const auto sharpness = float(Sharpness(blur_tile[object][i], lens));
             sBlurMTileScores& tile = blur.tiles[i];

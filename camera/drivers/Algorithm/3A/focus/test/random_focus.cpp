@@ -72,8 +72,8 @@ class Chaos {
         scene.blur = {};
         for (const eBlurMObject object : {BLURM_DEFAULT, BLURM_FD, BLURM_TTF, BLURM_OTHER})
             if (OneIn(2)) scene.UseBlurObject(object);
-        if (OneIn(8)) scene.blur.levels[1].maxTilesX[random_.below(4)] = Real(9);
-        if (OneIn(16)) scene.blur.useLvl = Byte(4);
+        if (OneIn(8)) scene.blur.frame.levels[1].maxTilesX[random_.below(4)] = Real(9);
+        if (OneIn(16)) scene.blur.frame.useLvl = Byte(4);
         noisy_ = OneIn(3);
 
         sAFMetaData& af = scene.meta.af;
@@ -95,7 +95,7 @@ class Chaos {
             for (float* const measure :
                  {tile.sharpnessL1, tile.sharpnessL2, tile.blurConf, tile.blurExtent})
                 measure[random_.below(4)] = Real(2);
-        scene.blur.lensPosition += OneIn(5);
+        scene.blur.frame.lensPosition += OneIn(5);
         scene.Header().faceAFStartX += OneIn(9);
         scene.down = _sVector3d{Real(1), Real(1), Real(1)};
         SpoilHeader(OneIn(10));

@@ -239,7 +239,7 @@ TEST(BlurSearch, FollowsTheFaceHalfWayAndWaitsForItsOwnResults) {
     rig.around = [&](const auto& work) {
         const u32 frame = rig.scene.meta.frameCount;
         if (frame >= first && frame % 2 == 0) {
-            rig.scene.blur.lensPosition ^= 1;
+            rig.scene.blur.frame.lensPosition ^= 1;
             std::ranges::fill(rig.scene.blur.tiles, sBlurMTileScores{{900}, {900}, {}, {}});
         }
         work();

@@ -74,7 +74,7 @@ TEST(PeakTracking, WithBlurItEndsWithinHalfAStepAndWaitsForItsOwnResults) {
         const u32 state = rig.out.peakTrackingState;
         if ((state == AF_TRACKING_PROBING || state == AF_TRACKING_CLIMBING) &&
             rig.scene.meta.frameCount % 2 == 0) {
-            rig.scene.blur.lensPosition ^= 1;
+            rig.scene.blur.frame.lensPosition ^= 1;
             std::ranges::fill(rig.scene.blur.tiles, sBlurMTileScores{{900}, {900}, {}, {}});
         }
         work();
