@@ -33,11 +33,33 @@ struct sFDMapHeader {
 };
 static_assert(sizeof(sFDMapHeader) <= sFDMapHeader::room);
 
+inline constexpr std::size_t KEYPOINT_TILES = 25, KEYPOINTS_MAX = 4096; ///< 5 rows of 5 tiles
+
+/// At the start of a buffer with a frame's key points, each of which is a word (sKeyPointWord).
+struct sVisionKeypointOutput {
+    static constexpr std::size_t listRoom = 16'448; ///< behind this record
+
+    std::uint32_t unused;
+    std::uint32_t clipCount; ///< responses that were too large
+    std::uint32_t keyCount;
+    std::uint16_t tileCount[KEYPOINT_TILES], thresh[KEYPOINT_TILES];
+    std::uint16_t startX, startY, blkX, blkY; ///< of the tiles
+    std::uint8_t responseShift, keyOutShift;
+    std::uint8_t boxShift;  ///< points are shown in boxes whose side is 16 pixels, so often halved
+    std::uint32_t configId; ///< of the setting that they were found with
+    std::uint32_t keyOutOffset; ///< of the list, from the end of this record
+};
+static_assert(sizeof(sVisionKeypointOutput) == 132 &&
+              offsetof(sVisionKeypointOutput, thresh) == 62 &&
+              offsetof(sVisionKeypointOutput, responseShift) == 120 &&
+              offsetof(sVisionKeypointOutput, configId) == 124);
+
 /// What the key-point filter wants for the frames to come, and what it has worked that out from.
 struct sKeypointSetting {
     std::uint32_t configId;
-    std::uint16_t threshold[25], frameThreshold[25]; ///< by tile
-    std::uint8_t responseShift, keyOutShift, frameResponseShift, frameKeyOutShift;
+    std::uint16_t threshold[KEYPOINT_TILES], frameThreshold[KEYPOINT_TILES];
+    std::uint8_t responseShift = 9, keyOutShift = 5; ///< the detector begins with these
+    std::uint8_t frameResponseShift, frameKeyOutShift;
 };
 static_assert(sizeof(sKeypointSetting) == 108);
 
@@ -57,3 +79,21 @@ struct sCIspMetaDataSharedKeypoints {
 static_assert(offsetof(sCIspMetaDataSharedKeypoints, responseShift) == 104 &&
               offsetof(sCIspMetaDataSharedKeypoints, tileStart) == 158 &&
               offsetof(sCIspMetaDataSharedKeypoints, gridCells) == 178);
+
+struct sCIspKeypoint {
+    std::uint16_t x, y;
+    std::int32_t magnitude; ///< below 0: darker than what is around it
+};
+
+/// The whole section, with what has been found.
+struct sCIspMetaDataSharedFoundKeypoints {
+    static constexpr std::size_t section = CISP_META_DATA_KEYPOINTS;
+
+    std::uint16_t settings[91]; ///< sCIspMetaDataSharedKeypoints
+    std::uint16_t tileCount[KEYPOINT_TILES], unused[2];
+    std::uint32_t clipCount, keyCount;
+    sCIspKeypoint points[KEYPOINTS_MAX];
+};
+static_assert(offsetof(sCIspMetaDataSharedFoundKeypoints, tileCount) == 182 &&
+              offsetof(sCIspMetaDataSharedFoundKeypoints, clipCount) == 236 &&
+              offsetof(sCIspMetaDataSharedFoundKeypoints, points) == 244);

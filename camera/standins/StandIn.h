@@ -2,7 +2,7 @@
 // A filter that only keeps a place in the graph. It has the pins of the real one and a task of its
 // own, takes every command and releases every buffer. It posts nothing and keeps no address.
 //
-//     class CBlurM final : public camera::StandIn<CFilter> { ... };
+//     class CPDAF final : public camera::StandIn<CMultiFilter> { ... };
 //
 // Whatever a command's Answer<> asks for comes back as zeros; memory behind a pointer stays as it
 // is. A stand-in that has to say more overrides Answer().

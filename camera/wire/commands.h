@@ -64,7 +64,6 @@ enum Need : std::uint8_t {
     time_of_flight,
     face_detection,     ///< in pictures of what the eye sees
     infrared_detection, ///< faces and their attention, in infrared ones
-    scene_details,      ///< sharpness, key points, a covered lens
 };
 
 struct CommandRow {

@@ -60,6 +60,7 @@ Node CImageFlow::NodeGet(std::size_t ch, eImageFlowFilter filter) const {
     case FILTER_TIMEMACHINE: return backEnd_.hTimeMachine;
     case FILTER_PDAF:        return backEnd_.hPDAF;
     case FILTER_PDEPROC:     return backEnd_.hPDEProc;
+    case FILTER_FOD:         return backEnd_.hFOD;
     case FILTER_BEFDPROC:    return backEnd_.hAICamProc;
     case FILTER_VIDEOFLOW:   return backEnd_.mpVideoFlow;
     case FILTER_STILLFLOW:   return backEnd_.mpStillFlow;

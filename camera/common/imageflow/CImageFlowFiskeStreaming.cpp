@@ -17,11 +17,11 @@ int CImageFlowFiske::Start() {
     const sImageFlowBackEnd& b = backEnd_;
     for (std::size_t ch = 0; ch < chTot_; ++ch)
         ICGet(ch)->Start();
-    CIOObject* const order[] = {hAEBCAM_,      hAEFCAMRGB_,   hAEFCAMIR_,      hAWBFCAMRGB_,
-                                hAWBBCAM_,     b.hSink,       b.hPDAF,         b.mpAlgoControl,
-                                b.mpVideoFlow, b.mpStillFlow, b.hTimeMachine,  b.hPDEProc,
-                                b.hKeypoint,   b.hFDDcnProc,  b.hADDcnProc,    b.hAICamProc,
-                                b.hVioProc,    b.hUserAgent,  hLensController_};
+    CIOObject* const order[] = {hAEBCAM_,      hAEFCAMRGB_,   hAEFCAMIR_,     hAWBFCAMRGB_,
+                                hAWBBCAM_,     b.hSink,       b.hPDAF,        b.mpAlgoControl,
+                                b.mpVideoFlow, b.mpStillFlow, b.hTimeMachine, b.hPDEProc,
+                                b.hKeypoint,   b.hFDDcnProc,  b.hADDcnProc,   b.hAICamProc,
+                                b.hVioProc,    b.hUserAgent,  b.hFOD,         hLensController_};
     for (CIOObject* const filter : order)
         if (filter != nullptr) filter->Start();
     PELLUM_EXIT(debugLevel_, " ");
@@ -37,7 +37,7 @@ int CImageFlowFiske::Stop() {
                                 hAWBFCAMRGB_,    hAFDualPrime_, b.mpVideoFlow, b.mpStillFlow,
                                 b.mpAlgoControl, b.hPDAF,       b.hSink,       b.hTimeMachine,
                                 b.hPDEProc,      b.hKeypoint,   b.hFDDcnProc,  b.hADDcnProc,
-                                b.hAICamProc,    b.hVioProc,    b.hUserAgent};
+                                b.hAICamProc,    b.hVioProc,    b.hUserAgent,  b.hFOD};
     for (CIOObject* const filter : order)
         if (filter != nullptr) filter->Stop();
     if (descrCommon_ != nullptr) ReleaseRequestedBuffers(~std::uint64_t{0});
@@ -130,7 +130,7 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
         if (fiske.bSecondaryStatPipe) StartAll(Partner(ch), {FILTER_AF});
     }
     TracePoint(KTRACE_EVENT_CH_FESTAT_STARTED);
-    StartAll(ch, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_DPC, FILTER_TONECURVE});
+    StartAll(ch, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_FOD, FILTER_DPC, FILTER_TONECURVE});
     if (!channel.gpActive)
         StartAll(ch, {FILTER_TIMEMACHINE, FILTER_PDEPROC, FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN,
                       FILTER_VIO, FILTER_USERAGENT});
@@ -197,7 +197,7 @@ void CImageFlowFiske::StopFilters(std::size_t ch) {
         if (fiske.bSecondaryStatPipe)
             NodeGet(Partner(ch), FILTER_AF).Stop(Partner(ch), PELLUM_FOR_EVER);
     }
-    StopAll(ch, {FILTER_VISRESIZE, FILTER_BLURM});
+    StopAll(ch, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_FOD});
 
     CTimeMachine* const history = backEnd_.hTimeMachine;
     history->FlushCapturedFrames(ch);

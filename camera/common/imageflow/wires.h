@@ -63,7 +63,7 @@ inline constexpr Wire fiske_control_loop[] = {
     in(FILTER_AWB, 0, "Stat2AWB"),
     in(FILTER_PDAF, 0, "AlgoOutFPCAFE"),
     in(FILTER_LSC, 1, "Stat2LSC"),
-    in(FILTER_ALGOCONTROL, 11, "FOD2Algo"),
+    in(FILTER_FOD, 0, "Stat2FOD"), out("FOD2Algo"), in(FILTER_ALGOCONTROL, 11, "FOD2Algo"),
     in(FILTER_ALGOCONTROL, 1, "AWB2Algo"),
 };
 
@@ -198,6 +198,7 @@ inline constexpr Wire statistics_on_the_fly[] = {
     in(FILTER_AF, 0, "Stat2AF"),
     in(FILTER_AWB, 0, "Stat2AWB"),
     in(FILTER_LSC, 1, "Stat2LSC"),
+    in(FILTER_FOD, 0, "Stat2FOD"),
 };
 
 inline constexpr Wire statistics_from_memory[] = {
@@ -208,6 +209,7 @@ inline constexpr Wire statistics_from_memory[] = {
     in(FILTER_AF, 0, "Algo2AF"),
     in(FILTER_AWB, 0, "Algo2AWB"),
     in(FILTER_LSC, 1, "Algo2LSC"),
+    in(FILTER_FOD, 0, "Algo2FOD"),
 };
 
 inline constexpr Wire every_connection[] = {

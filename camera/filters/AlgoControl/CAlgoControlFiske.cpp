@@ -55,7 +55,8 @@ Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image,
       hHueMapDrv(DriverName(owner, "HueMapDrv", ch).text, &owner,
                  ImageRegisters::At(&image, isp::hue_map::base)),
       hVisionStats(DriverName(owner, "VisionStatsDrv", ch).text, &owner, &image),
-      stats{{owner, ch, image, 0x1C000, requests}, {owner, ch, image, 0x28000, requests}} {}
+      stats{{owner, ch, image, 0x1C000, requests}, {owner, ch, image, 0x28000, requests}},
+      sentKeySettings(requests, "keySettings != 0") {}
 
 CAlgoControlFiske::CAlgoControlFiske(const char* name, CObject* parent, int priority,
                                      std::size_t queueDepth, std::size_t channels)

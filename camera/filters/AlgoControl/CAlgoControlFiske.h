@@ -32,6 +32,7 @@ class CAlgoControlFiske final : public CAlgoControl {
     void HITHStatProcess(const Job& job, CBuffer* buffer);
     void RGBHistProcess(const Job& job);
     void FDProcess(const Job& job, CBuffer* buffer);
+    void KeyPointProcess(const Job& job, CBuffer* buffer);
     void BHistProcess(const Job& job);
     void AFEStatProcess(const Job& job, const sFlowBundle& bundle);
 };

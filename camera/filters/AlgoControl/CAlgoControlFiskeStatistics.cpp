@@ -1,7 +1,9 @@
 // What a job has measured is completed, and goes to the filters that want it and to the host.
 
+#include "arch/round_up.h"
 #include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
+#include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/filters/AlgoControl/CAlgoControlFiske.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
@@ -116,6 +118,7 @@ void CAlgoControlFiske::ChannelStatProcess(Descr& d, const sFlowBundle& bundle, 
     FEStatProcess(job, 0, bundle.slot[FLOW_BUNDLE_STATS0]);
     FEStatProcess(job, 1, bundle.slot[FLOW_BUNDLE_STATS1]);
     FDProcess(job, bundle.slot[FLOW_BUNDLE_FD_MAP]);
+    KeyPointProcess(job, bundle.slot[FLOW_BUNDLE_KEY_POINTS]);
     BHistProcess(job);
 }
 
@@ -168,6 +171,33 @@ void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer*
     post(SIDE_LSC, CALGOCONTROL_OUTPUT_LSC, "LSC (fullstats off)!", {buffer, meta, nullptr});
     if (job.d.channel <= TELE_CAM_CH && job.meta.syncTag.chInSync == 2)
         Post(job.d, CALGOCONTROL_OUTPUT_FOD, {buffer, meta}, job.extra());
+}
+
+/// The list lies in the buffer; how long it is, and what the tiles have of it, in registers.
+void CAlgoControlFiske::KeyPointProcess(const Job& job, CBuffer* buffer) {
+    namespace key = isp::vision::key;
+    constexpr u32 list = arch::round_up(sizeof(sVisionKeypointOutput), 64);
+    if (received(buffer) == nullptr || buffer->Size() < list) return;
+    const ImageRegisters registers = ImageRegisters::At(&job.results, key::stage);
+    const sKeypointSetting& setting = job.d.drivers->sentKeySettings[job.info.reqId];
+    auto& record = *new (buffer->DataPointer()) sVisionKeypointOutput();
+    record.clipCount = isp::get(registers, key::clipped);
+    record.keyCount = isp::get(registers, key::count);
+    isp::get_row(registers, key::tile_counts, record.tileCount, KEYPOINT_TILES);
+    std::ranges::copy(setting.threshold, record.thresh);
+    record.startX = u16(isp::get(registers, key::tiles_start.x));
+    record.startY = u16(isp::get(registers, key::tiles_start.y));
+    record.blkX = u16(isp::get(registers, key::tile_size.x));
+    record.blkY = u16(isp::get(registers, key::tile_size.y));
+    record.responseShift = setting.responseShift;
+    record.keyOutShift = setting.keyOutShift;
+    record.boxShift = u8(isp::get(registers, key::subsample_x));
+    record.configId = setting.configId;
+    record.keyOutOffset = list - sizeof(record);
+    buffer->WriteBack();
+    Post(job.d, CALGOCONTROL_OUTPUT_KEY,
+         {nullptr, job.buffer(CIC_BUFFER_METADATA), job.buffer(CIC_BUFFER_HOST_METADATA), buffer},
+         job.extra());
 }
 
 void CAlgoControlFiske::HITHStatProcess(const Job& job, CBuffer* buffer) {

@@ -49,9 +49,11 @@ bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sMetaData& meta) 
 }
 
 void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, bool still) {
+    constexpr std::size_t focus_by_blur = 6; // of the focus filter's switches
     const BESParams& bes = d.paramBES;
     meta.out.vioEnable = d.vioEnable && is_due(Slot::odometry, meta, false);
     meta.out.pyramidEnable = meta.masterCamPreview && is_due(Slot::pyramid, meta, false);
+    meta.out.blurRequest = meta.af.newStats[focus_by_blur];
     meta.out.blurEnable = meta.out.blurRequest && is_due(Slot::blur, meta, false);
     const bool has_output =
         bes.outEnable[0] || bes.outEnable[1] || d.paramNoiClr.streamYCCTapEnable;

@@ -16,6 +16,7 @@
 #include "camera/common/HeapArray.h"
 #include "camera/filters/FESTAT/pipe/StatsPipe.h"
 #include "camera/records/defect_settings.h"
+#include "camera/records/detection.h"
 #include "camera/records/tone_tables.h"
 
 namespace algo {
@@ -71,6 +72,7 @@ struct Drivers {
     CISPHueMapDrvFiske hHueMapDrv;
     CISPVisionStatsDrvFiske hVisionStats;
     Statistics stats[2];
+    HeapArray<sKeypointSetting> sentKeySettings; ///< as each request was set up
     CISPRawScaleDrvFiske* const hRScl[2] = {hRawDrv.RawScaleGet(0), hRawDrv.RawScaleGet(1)};
     CISPGOCDrv* const hBLC[2] = {hRawDrv.BLCGet(0), hRawDrv.BLCGet(1)};
     CISPGOCDrv& hWBG = *hRawDrv.WBGDrvGet();

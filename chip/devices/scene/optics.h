@@ -41,6 +41,8 @@ struct Optics {
     /// A surface is seen so much aside, over its distance.
     Mount place = {};
     bool is_monochrome = false; ///< all its pixels see alike
+    /// A finger lies on the lens, and lets through a little red light.
+    bool covered = false;
 
     /// What is left of the light, by the square of the distance from the centre; a corner's is 1.
     constexpr Rgb shading(float radius_squared, float kelvin = 4000) const {

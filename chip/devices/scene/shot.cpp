@@ -44,6 +44,8 @@ std::uint64_t ticks_of(double seconds) {
 
 float squared(float value) { return value * value; }
 
+const Surfaces finger = {{.colour = {0.02f, 0.004f, 0.003f}, .metres = 0.01f}};
+
 } // namespace
 
 Shot::Shot(const Scene& scene, const SensorFrame& frame, float footprint)
@@ -62,8 +64,9 @@ Shot::Shot(const Scene& scene, const SensorFrame& frame, float footprint)
 
     const FocusPixels halves = frame.focus_pixels != nullptr ? *frame.focus_pixels : FocusPixels{};
 
-    layers_.reserve(scene.surfaces.size());
-    for (auto it = scene.surfaces.rbegin(); it != scene.surfaces.rend(); ++it) {
+    const Surfaces& surfaces = optics_.covered ? finger : scene.surfaces;
+    layers_.reserve(surfaces.size());
+    for (auto it = surfaces.rbegin(); it != surfaces.rend(); ++it) {
         const float defocus = optics_.lens != nullptr ? optics_.defocus(it->metres, dioptres) : 0;
         const float blur = std::hypot(defocus, point_);
         const Area& area = it->area;

@@ -110,6 +110,9 @@ inline constexpr Section key_points = {
                   .then({reads(182, 0x784A8), writes_linear(183, 0x790F4), writes(184, 0x79110),
                          writes(185, 0x79144), writes(186, 0x79178), writes(187, 0x791AC)}),
     .tables = {{122, 0x64010, 65}},
+    // Each tile's count and that of clipped responses, then that of all points.
+    .results = {{key::stage + key::tile_counts.offset, key::stage + key::clipped.offset},
+                {key::stage + key::count.offset, key::stage + key::count.offset}},
 };
 
 /// The channel that can read patches, its two registers and the table of their places.

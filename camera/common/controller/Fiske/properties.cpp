@@ -298,9 +298,9 @@ struct Route {
 // The first row that has a number counts.
 // clang-format off
 constexpr Route routes[] = {
-    {nothing, {{0x0005}, {0x0B00, 0x0B01}, {0x1280, 0x1281}, {0x1283, 0x1286}, {0x1289}, {0x1290}, {0x1300}, {0x1302, 0x13FF},
+    {nothing, {{0x0005}, {0x0B00, 0x0B01}, {0x1300}, {0x1302, 0x13FF},
                {0x1700, 0x17FF}, {0x5001}, {0x5400, 0x54FF}, {0x6100, 0x6101}},
-              {{0x0005, 0x0006}, {0x000A}, {0x0B00, 0x0B01}, {0x1280, 0x1281}, {0x1283, 0x1286}, {0x1289}, {0x1290}, {0x1300, 0x13FF}}},
+              {{0x0005, 0x0006}, {0x000A}, {0x0B00, 0x0B01}, {0x1300, 0x13FF}}},
     {[](Access& it) { return it.Refuse("that property can't be written"); }, {{0x000B}}},
 
     // The controller.
@@ -391,7 +391,8 @@ constexpr Route routes[] = {
     {attention, {{0x1900, 0x19FF}}, {}, wire::infrared_detection},
     {face_pool_fit, {{0x1B02}}, {}, wire::face_detection},
     {scene, {{0x1B00, 0x1BFF}}, {}, wire::face_detection},
-    {blur, {{0x6700, 0x67FF}}, {{0x6700, 0x67FF}}, wire::scene_details},
+    {of_back_end<&BackEnd::hKeypoint>, {{0x1280, 0x1290}}, {{0x1280, 0x1290}}},
+    {blur, {{0x6700, 0x67FF}}, {{0x6700, 0x67FF}}},
     {of_back_end<&BackEnd::hPDEProc>, {{0x4000, 0x40FF}}},
     {odometry_suspend, {{0x6090}}},
     {[](Access& it) { return pass(it, it.controller.hFlow->BackEnd().hVioProc, 0); }, {{0x6200, 0x62FF}}},

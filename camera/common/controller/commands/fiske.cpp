@@ -53,7 +53,7 @@ int slave_exposure_ratio_set(FiskeCall& call, const wire::Value<wire::u32>& aske
     const int rc =
         call.channel.hAE->PropertyWrite(ch, exposure_property, asked.value, PELLUM_FOR_EVER);
     call.controller.hAlgoControl->AEMasterSlaveRatioSet(ch, ratio);
-    FOD::SetSyncExposureRatio(ratio);
+    call.controller.hFlow->BackEnd().hFOD->SetSyncExposureRatio(ratio);
     call.Echo("  AE M/S ratio [%6.4f]->[%6.4f] %s\n", ratio, ratio, verdict(rc));
     return rc;
 }
@@ -156,6 +156,17 @@ int diagnose(FiskeCall& call, const wire::Value<wire::u32>& mode) {
     return 0;
 }
 
+int covered_lens_enable(FiskeCall& call, const wire::Value<wire::u8>& on) {
+    return call.controller.hFlow->BackEnd().hFOD->Enable(on.value != 0);
+}
+
+int covered_lens_enabled(FiskeCall& call, wire::Answer<wire::u8>& answer) {
+    bool on = false;
+    const int rc = call.controller.hFlow->BackEnd().hFOD->EnableGet(&on);
+    answer.value = on;
+    return rc;
+}
+
 constexpr HostHandler<FiskeCall> fiske_handlers[] = {
     on<CISP_CMD_CH_MULTI_CAM_ENABLE, camera_join>,
     on<CISP_CMD_CH_AE_MS_RATIO_SET, slave_exposure_ratio_set>,
@@ -180,6 +191,8 @@ constexpr HostHandler<FiskeCall> fiske_handlers[] = {
     on<CISP_CMD_CH_KVZ_ENABLE, accept>,
     on<CISP_CMD_CH_ATTN_ENABLE, attention_enable>,
     on<CISP_CMD_CH_ATTN_ONLINE_CUSTOM, attention_customise>,
+    on<CISP_CMD_CH_FOD_ENABLE, covered_lens_enable>,
+    on<CISP_CMD_CH_FOD_ENABLE_GET, covered_lens_enabled>,
 };
 
 } // namespace

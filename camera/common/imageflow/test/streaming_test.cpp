@@ -30,20 +30,20 @@ TEST_F(GraphStreaming, FiltersStartAndStopInTheirOrder) {
         flow.Open(0);
         EXPECT_EQ(that_say("START", flow, [&] { flow.Start(); }),
                   "AE00 AE02 AEIR03 AWB02 AWB00 Sink PDAF AlgoCtrl VFlow SFlow TimeMachine PDE Key "
-                  "FDDcn ADDcn AICam Vio UserAgent FiskeLensController");
+                  "FDDcn ADDcn AICam Vio UserAgent FOD FiskeLensController");
         flow.AFGet(0)->Start();
         flow.ChannelGet(0).hLTM->Start();
         EXPECT_EQ(
             that_say("START", flow, [&] { flow.Stream(0); }),
-            "Sink AFDualPrime FEStat00 VisionRes00 DPC00 ToneCurve00 TimeMachine PDE Key FDDcn "
+            "Sink AFDualPrime FEStat00 VisionRes00 FOD DPC00 ToneCurve00 TimeMachine PDE Key FDDcn "
             "ADDcn Vio UserAgent AICam AlgoCtrl VFlow SFlow LSC200 PDAF FiskeLensController");
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.ChannelStop(0); }),
                   "PDAF LSC200 AE00 AWB00 AFDualPrime ToneCurve00 DPC00 LTM00 FEStat00 VisionRes00 "
-                  "TimeMachine AlgoCtrl VFlow SFlow FDDcn ADDcn AICam PDE Vio UserAgent Sink "
+                  "FOD TimeMachine AlgoCtrl VFlow SFlow FDDcn ADDcn AICam PDE Vio UserAgent Sink "
                   "FiskeLensController");
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.Stop(); }),
                   "AE00 AE02 AEIR03 AWB00 AWB02 AFDualPrime VFlow SFlow AlgoCtrl PDAF Sink "
-                  "TimeMachine PDE Key FDDcn ADDcn AICam Vio UserAgent");
+                  "TimeMachine PDE Key FDDcn ADDcn AICam Vio UserAgent FOD");
     });
 }
 
@@ -54,7 +54,7 @@ TEST_F(GraphStreaming, GeneralProcessingOutlivesAStream) {
         EXPECT_EQ(that_say("START", flow, [&] { flow.GeneralProcessStart(0); }),
                   "Sink AlgoCtrl VFlow SFlow Key FDDcn ADDcn TimeMachine UserAgent");
         EXPECT_EQ(that_say("START", flow, [&] { flow.Stream(0); }),
-                  "AFDualPrime FEStat00 VisionRes00 DPC00 ToneCurve00 AICam VFlow SFlow LSC200 "
+                  "AFDualPrime FEStat00 VisionRes00 FOD DPC00 ToneCurve00 AICam VFlow SFlow LSC200 "
                   "PDAF FiskeLensController");
         const std::string stopped = that_say("STOP", flow, [&] { flow.ChannelStop(0); });
         for (const char* const kept : {"TimeMachine", "PDE", "UserAgent", "Sink"})

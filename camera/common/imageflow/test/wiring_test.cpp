@@ -148,6 +148,7 @@ VIS   in 0=ICVisionRes  out 0=VISRES 1=VISRES1  pool 0=:FlowDownScaleRaw
 TONE  in 0=AlgoOutRGBHist  out 0=gammaOut 1=hdrOut  pool 0=:FlowToneCurve0#0#ToneCurvePool
 LTM   in 1=AlgoOutLTM  out 0=ltmOut  pool 0=:FlowLTM0#0#ltmPool
 DPC   in 0=AlgoOutDPCStat  out 0=dpcSettingsOut  pool 0=:FlowDPC0#0#DpcPool
+FOD   in 0=Stat2FOD  out 0=FOD2Algo
 KEY   in 0=Algo2KEY  out 0=Key2Algo  pool 0=:FlowKey0#keyPool
 SINK  in 0=VFlowFrameOut 1=Algo2FDSink 2=PDE2Sink 3=TimeMachineSink 4=SFlowFrameOut
          5=UserAgent2Sink 6=Vio2Sink
@@ -161,7 +162,7 @@ AE in 3=ADDCN-AE   PDE in 2=KVZDCN   LC in 0=IC2LC
 
 constexpr const char* statistics_from_memory = R"(
 STAT in 0=- pool 0=-   VF pool 13=:FlowFEStat0#0#FEStatsAll
-AE in 0=Algo2AE   AF in 0=Algo2AF   AWB in 0=Algo2AWB   LSC in 1=Algo2LSC
+AE in 0=Algo2AE   AF in 0=Algo2AF   AWB in 0=Algo2AWB   LSC in 1=Algo2LSC   FOD in 0=Algo2FOD
 )";
 
 struct GraphWiring : FlowRig {

@@ -154,6 +154,7 @@ class FrameSetup {
 
     // --- detection.cpp ---
     void FDSetup();
+    void KeyPointSetup(u32 halvings);
     void KeyPointReport(sCIspMetaDataSharedKeypoints& to);
 
     // --- host_metadata.cpp ---

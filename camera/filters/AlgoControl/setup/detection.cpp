@@ -1,9 +1,19 @@
-// The maps in which faces are looked for, and what the host is told of key points.
+// The maps in which faces are looked for, and how key points are.
 
 #include "camera/filters/AlgoControl/face_maps.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 
 namespace algo {
+
+namespace {
+
+constexpr u16 tiles = 5, tile_margin = 4; // of the detector of key points
+
+u16 share(u16 length, u16 margin, u16 parts) {
+    return u16(quotient<u32>(std::max(length - 2 * margin, 0), parts));
+}
+
+} // namespace
 
 bool FaceSourceSet(Drivers& drv, sSize16 source, sBTRect crop, bool halved) {
     constexpr u32 least = 64, most = 8160;
@@ -68,17 +78,51 @@ void FrameSetup::FDSetup() {
     proc.fdPreConfigId = config.id;
 }
 
+/// The detector works on the vision pipe's picture, which it may halve.
+void FrameSetup::KeyPointSetup(u32 halvings) {
+    constexpr eDetKeyDrvKeyMode bright_and_dark{0};
+    constexpr eDetKeyDrvKeyNonMaxSuppressMode strongest_of_neighbours{1};
+    constexpr u16 smallest_tile = 4, largest_tile = 408;
+    constexpr u32 longest_row = 2047;
+    const VisionParams& vision = d.paramVision;
+    if (!vision.keyEnable || frame.still()) return;
+    const sSize16 tile = {share(vision.keySize.width, tile_margin, tiles),
+                          share(vision.keySize.height, tile_margin, tiles)};
+    if (std::min(tile.width, tile.height) < smallest_tile ||
+        std::max(tile.width, tile.height) > largest_tile) {
+        PELLUM_ALGO_ERROR(level, "ch=%ld: no key points in %ux%u pixels", d.channel,
+                          vision.keySize.width, vision.keySize.height);
+        return;
+    }
+    const sKeypointSetting& setting = vision.keySetting;
+    u16 thresholds[tiles][tiles]; // by column
+    for (std::size_t i = 0; i < KEYPOINT_TILES; ++i)
+        thresholds[i % tiles][i / tiles] = setting.threshold[i];
+
+    CISPVisionDetKeyDrv& detector = drv.hVisionStats.DetKeyGet();
+    detector.Enable(true);
+    detector.BypassGlobalLut(true);
+    detector.SrcFrameSet(vision.output.width, vision.output.height);
+    detector.SetSubSample(eDetKeyDrvDecSubSampFactor{halvings});
+    detector.KeyDetectionConfig(bright_and_dark, strongest_of_neighbours,
+                                static_cast<std::int8_t>(setting.responseShift));
+    detector.DetectRegionSet(tile_margin, tile_margin, tile.width, tile.height);
+    detector.DetectThresholdSet(thresholds);
+    detector.KeyOutShiftSet(setting.keyOutShift);
+    detector.KeyOutMaxSet(KEYPOINTS_MAX);
+    detector.KeyLineMaxSet(longest_row);
+    d.dmaEnable[DMA_KEY_POINTS] = true;
+    drv.sentKeySettings[d.currHWConfigId] = setting;
+}
+
 void FrameSetup::KeyPointReport(sCIspMetaDataSharedKeypoints& to) {
-    constexpr u16 tiles = 5, tile_margin = 4, grid_margin = 5;
+    constexpr u16 grid_margin = 5;
     const VisionParams& vision = d.paramVision;
     const auto [width, height] = vision.keySize;
     const u16 across = vision.keyConfig[2], down = vision.keyConfig[3];
-    const auto share = [](u16 length, u16 margin, u16 parts) {
-        return u16(quotient<u32>(std::max(length - 2 * margin, 0), parts));
-    };
     to = {};
     to.version = 1;
-    to.enable = vision.keyEnable && d.dmaEnable[DMA_VIS_PIPE0];
+    to.enable = d.dmaEnable[DMA_KEY_POINTS];
     if (width != 0) to.region = Mapped(DOMAIN_VISION2, DOMAIN_SENSOR_CROP, {0, 0, width, height});
     to.responseShift = vision.keySetting.responseShift;
     to.keyOutShift = vision.keySetting.keyOutShift;

@@ -164,7 +164,7 @@ void FrameSetup::MainProcessingDestSetup() {
                     : !bes.outEnable[0] && !bes.outEnable[1] && !frame.brings_output())
         mask &= ~DEST_BES;
     if (dma[DMA_VIS_PIPE0]) mask |= DEST_VIS_PIPE0;
-    if (dma[DMA_VIS_PIPE0] && d.paramVision.keyEnable) mask |= DEST_KEY_POINTS;
+    if (dma[DMA_KEY_POINTS]) mask |= DEST_KEY_POINTS;
     if (!(mask & DEST_COLOUR)) d.paramFD.mapEnable = {};
     if (d.paramStat[0].bActive) mask |= DEST_STATS0;
     if (d.paramStat[1].bActive) mask |= DEST_STATS1;

@@ -143,6 +143,7 @@ void FrameSetup::PDESetup() {
         const u32 halvings =
             GetKeySubsampleFactor(vision.output, {vision.keyConfig[0], vision.keyConfig[1]});
         vision.keySize = {u16(output.width >> halvings), u16(output.height >> halvings)};
+        KeyPointSetup(halvings);
     }
     DepthWindowsPublish(crop, via_scaler ? nullptr : &scaling->crop, from_colour);
     DepthCropReport(d.channel == WIDE_CAM_CH && d.paramVision.pdeUseMappedCrop ? crop : view);

@@ -30,6 +30,7 @@ AlgoChannel::AlgoChannel(Filters& filters, std::size_t channel)
                   {VFLOWFISKE_BUFFER_POOL_FDMAP, 2, 1, 128 << 10, 0},
                   {VFLOWFISKE_BUFFER_POOL_PDE, 2, 1, 896 * 512, 896},
                   {VFLOWFISKE_BUFFER_POOL_RAW_RES, 2, 1, 448 * 256, 448},
+                  {VFLOWFISKE_BUFFER_POOL_VISSDET_KEY, 2, 1, 16'580, 0},
                   {VFLOWFISKE_BUFFER_POOL_PDC_RAW, 1, 1, 2 * picture, 2 * width},
                   {VFLOWFISKE_BUFFER_POOL_SBS_LOW, 1, 2, picture, 0},
                   {VFLOWFISKE_BUFFER_POOL_SBS_HIGH, 1, 4, picture, 0},
@@ -46,7 +47,7 @@ AlgoChannel::AlgoChannel(Filters& filters, std::size_t channel)
         results_.try_emplace(pin, "Result", nullptr, 2);
     for (const auto pin :
          {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST, CALGOCONTROL_OUTPUT_AE,
-          CALGOCONTROL_OUTPUT_DPC_STAT, CALGOCONTROL_OUTPUT_TME})
+          CALGOCONTROL_OUTPUT_DPC_STAT, CALGOCONTROL_OUTPUT_TME, CALGOCONTROL_OUTPUT_KEY})
         measurements_.try_emplace(pin, "Measured", nullptr, 1);
     for (const auto section :
          {CISP_META_DATA_LTM_LUTS, CISP_META_DATA_SLAVE, CISP_META_DATA_KEYPOINTS})

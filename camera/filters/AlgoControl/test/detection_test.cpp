@@ -2,6 +2,9 @@
 
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/detection.h"
+#include "camera/wire/general_process.h"
+
+#include <numeric>
 
 namespace camera::test {
 namespace {
@@ -112,6 +115,48 @@ TEST_F(AlgoDetection, TheHostHearsHowKeyPointsAreLookedFor) {
         const auto half = report();
         EXPECT_EQ(lengths_of(half.size, half.gridCell),
                   (std::array{width / 2, height / 2, 0, (height / 2 - 10) / 4}));
+    });
+}
+
+/// A white dot in the black column.
+TEST_F(AlgoDetection, TheDetectorGoesByTheNewestSettingAndItsPointsGoToTheirFilter) {
+    with_channel([&](AlgoChannel& channel) {
+        constexpr std::size_t dotX = 72, dotY = 400;
+        for (std::size_t i = 0; i < 6 * 6; ++i)
+            channel.Pixel(dotX + i % 6 - 3, dotY + i / 6 - 3) = 1000;
+        channel.algo.PDEEnable(0, true, false);
+        channel.algo.KeyPointEnableSet(0, true);
+        for (const std::uint32_t configId : {5, 6}) {
+            channel.Give(CALGOCONTROL_INPUT_KEY, [&](void* data) {
+                auto& it = *static_cast<sKeypointSetting*>(data);
+                std::ranges::fill(it.threshold, std::uint16_t(configId == 5 ? 400 : 0xFFFF));
+                it.threshold[2] = 77;
+                it.responseShift = 4;
+                it.keyOutShift = 3;
+                it.configId = configId;
+            });
+            channel.Receive();
+            const Output output = channel.Process();
+            const auto size = output.host().section<sCIspMetaDataSharedKeypoints>()->size;
+            const std::vector<Message> sent = channel.Sent(CALGOCONTROL_OUTPUT_KEY);
+            ASSERT_EQ(sent.size(), 1u);
+            ASSERT_EQ(sent[0].buffers.size(), 4u);
+            const auto& record = *sent[0].buffers[3].as<sVisionKeypointOutput>();
+            EXPECT_EQ(record.configId, configId);
+            EXPECT_EQ(record.thresh[2], 77);
+            EXPECT_EQ(record.responseShift, 4);
+            EXPECT_EQ(record.keyOutShift, 3);
+            EXPECT_EQ(std::accumulate(std::begin(record.tileCount), std::end(record.tileCount), 0u),
+                      record.keyCount);
+            EXPECT_EQ(record.blkX, (size.width - 8) / 5);
+            const auto* const points = reinterpret_cast<const sKeyPointWord*>(
+                reinterpret_cast<const std::byte*>(&record + 1) + record.keyOutOffset);
+            const bool found = std::any_of(points, points + record.keyCount, [&](sKeyPointWord it) {
+                return std::abs(int(it.x) - int(dotX * size.width / channel.width)) <= 1 &&
+                       std::abs(int(it.y) - int(dotY * size.height / channel.height)) <= 1;
+            });
+            EXPECT_EQ(found, configId == 5);
+        }
     });
 }
 

@@ -1,0 +1,270 @@
+// The filter's life, its states and its commands.
+
+#include "camera/filters/Algorithm/BlurM/CBlurM.h"
+
+#include "arch/tag.h"
+#include "camera/IspEngine/common/owned.h"
+#include "camera/bases/machine_rows.h"
+#include "camera/common/TaskSignals.h"
+#include "camera/records/metadata.h"
+#include "pellum/link/CSharedMemory.h"
+
+#include <cstring>
+
+using camera::member_action, camera::on_first_entry;
+
+// clang-format off
+const sCFSMElem CBlurM::fsmDefinition[] = {
+    sCFSMElem::Header("BLURM"),
+    FSM_STATE(OFF),
+        FSM_ON(RESET,    STANDBY,  nullptr),
+    FSM_STATE_ENTERED(STANDBY, on_first_entry<&CBlurM::FSMStandby>),
+        FSM_ON(RESET,    STANDBY,  nullptr),
+        FSM_ON(START,    READY,    nullptr),
+        FSM_ON(CMD,      STANDBY,  member_action<&CBlurM::FSMCmd>),
+        FSM_ON(INPUT,    STANDBY,  member_action<&CBlurM::FSMDrop>),
+        FSM_ON(TEARDOWN, OFF,      nullptr),
+    FSM_STATE_ENTERED(READY, on_first_entry<&CBlurM::FSMReady>),
+        FSM_ON(STOP,     STANDBY,  nullptr),
+        FSM_ON(CMD,      READY,    member_action<&CBlurM::FSMCmd>),
+        FSM_ON(INPUT,    BUSY,     member_action<&CBlurM::FSMProcess>),
+    FSM_STATE(BUSY),
+        FSM_ON(STOP,     STOPPING, nullptr),
+        FSM_ON(CMD,      BUSY,     nullptr),
+        FSM_ON(INPUT,    BUSY,     member_action<&CBlurM::FSMDrop>),
+        FSM_ON(DONE,     READY,    member_action<&CBlurM::FSMDone>),
+    FSM_STATE_ENTERED(STOPPING, on_first_entry<&CBlurM::FSMStopping>),
+        FSM_ON(CMD,      STOPPING, nullptr),
+        FSM_ON(INPUT,    STOPPING, member_action<&CBlurM::FSMDrop>),
+        FSM_ON(DONE,     STANDBY,  member_action<&CBlurM::FSMDiscard>),
+    sCFSMElem::End(),
+};
+// clang-format on
+
+namespace {
+
+constexpr std::size_t stack_size = 4096, line = 64, planes = 1, contexts = 1, outputs = 3;
+constexpr std::size_t context_size = BlurM::Context::size, output_size = sizeof(sBlurMOutput);
+constexpr int messages = 10;
+
+std::size_t context_room() {
+    return CBufferPoolStatic::PoolSizeGet(contexts, planes, &context_size, &line);
+}
+
+struct Property {
+    eBlurMProperty id;
+    const char* name;
+    bool hex;
+
+    void Print(const char* access, std::uint32_t value) const {
+        CLogger::Print(hex ? "BlurM: %s %s = 0x%08X\n" : "BlurM: %s %s = %d\n", access, name,
+                       value);
+    }
+};
+#define PROPERTY(id, hex)                                                                          \
+    { id, #id, hex }
+constexpr Property properties[] = {PROPERTY(ISP_PROPERTY_BLURM_WRITE, false),
+                                   PROPERTY(ISP_PROPERTY_BLURM_LOG, true),
+                                   PROPERTY(ISP_PROPERTY_BLURM_RPC_MODE, false)};
+#undef PROPERTY
+
+} // namespace
+
+CBlurM::CBlurM(const char* name, CObject* parent, int priority, std::size_t channel)
+    : CFilter(name, parent, priority, 1, 1, 0), channel_(channel),
+      msgPool_(messages, sizeof(sEntry), alignof(sEntry)),
+      cmdQueue_(&msgPool_, static_cast<CIOObject*>(this), 8), bufQueue_(&msgPool_, nullptr, 2),
+      contextMem_(CSharedMemory::Malloc(context_room(), arch::tag("BLUR"))),
+      rpcSemaDone_(acquire_task_signal("this->rpcSemaDone != (SEMA)0")) {
+    char fsmName[nameSize];
+    hFSM_ =
+        CFSM::Instance()->Create(fsmDefinition, NameAppend(fsmName, "FSM"), this, OFF, 8, 256, 10);
+    PELLUM_CHECK_TEXT(ASSERT, "this->hFSM != 0", hFSM_ != nullptr);
+    if (contextMem_ != nullptr)
+        contextPool_ = make_owned<CBufferPoolStatic>(
+            "this->contextPool != nullptr", "BlurMContextPool", this, contextMem_, context_room(),
+            contexts, planes, &context_size, &line);
+    else
+        PELLUM_ERROR(debugLevel_, "%s: no memory, so nothing is measured", NameGet());
+    outputPool_ = make_owned<CBufferPoolStatic>("this->outputPool != nullptr", "BlurMOutputPool",
+                                                this, outputs, planes, &output_size, &line);
+    Post(RESET);
+    Spawn(stack_size, 1, &rpcSemaDone_, true);
+}
+
+/// The task is at rest before its memory goes.
+CBlurM::~CBlurM() {
+    Stop();
+    TearDown();
+    CFSM::Instance()->Delete(hFSM_);
+    contextPool_.reset();
+    if (contextMem_ != nullptr) CSharedMemory::Free(contextMem_);
+}
+
+void CBlurM::Post(Event event) {
+    const int rc = CFSM::PostCallback(hFSM_, event, nullptr);
+    PELLUM_CHECK(ASSERT, rc == 0);
+}
+
+void CBlurM::SetupExecute() {
+    Post(RESET);
+    CFilter::SetupExecute();
+}
+void CBlurM::TearDownExecute() {
+    Post(TEARDOWN);
+    CFilter::TearDownExecute();
+}
+void CBlurM::Started() {
+    Post(START);
+    CFilter::Started();
+}
+void CBlurM::Stopped() {
+    Post(STOP);
+    CFilter::Stopped();
+}
+
+int CBlurM::SignalProcessor(SEMA semaphore) {
+    PELLUM_CHECK_TEXT(ASSERT, "false", semaphore == rpcSemaDone_);
+    Post(DONE);
+    return 0;
+}
+
+// --- frames --------------------------------------------------------------------------------------
+
+void CBlurM::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
+                             std::size_t size, void* extra) {
+    PELLUM_CHECK_TEXT(ASSERT, "false", pin == 0);
+    if (contextMem_ != nullptr && bufQueue_.Put(0, count, buffers, size, extra) == 0)
+        Post(INPUT);
+    else
+        CFilter::BufferProcessor(pin, count, buffers, size, extra);
+}
+
+int CBlurM::FSMProcess() {
+    PELLUM_CHECK_TEXT(ASSERT, "h->task.bufPyramidY == nullptr", !task_.bufPyramidY);
+    PELLUM_CHECK_TEXT(ASSERT, "h->task.bufMetadata == nullptr", !task_.bufMetadata);
+    PELLUM_CHECK_TEXT(ASSERT, "h->task.bufContext == nullptr", !task_.bufContext);
+    sEntry* const pEntry = bufQueue_.GetBuffRef();
+    PELLUM_CHECK(ASSERT, pEntry != nullptr);
+    task_.bufContext = HeldBuffer::From(contextPool_.get());
+    PELLUM_CHECK_TEXT(ASSERT, "h->task.bufContext != nullptr", task_.bufContext);
+
+    const auto& buff = pEntry->entry.buffRef;
+    PELLUM_CHECK(ASSERT, buff.buffers == 2);
+    PELLUM_CHECK(ASSERT, buff.ref[0] != nullptr);
+    PELLUM_CHECK(ASSERT, buff.ref[1] != nullptr);
+    PELLUM_CHECK(ASSERT, buff.size == sizeof(sFrameExtraInfo));
+    task_.bufPyramidY = HeldBuffer(buff.ref[0]);
+    task_.bufMetadata = HeldBuffer(buff.ref[1]);
+    task_.frame = camera::load<sFrameExtraInfo>(buff.extra);
+    PELLUM_CHECK_TEXT(ASSERT, "h->task.pMetaData != nullptr",
+                      task_.bufMetadata.as<sMetaData>() != nullptr);
+    task_.bufOutput = HeldBuffer::From(outputPool_.get());
+    msgPool_.Return(pEntry);
+    Process();
+    return 0;
+}
+
+int CBlurM::FSMDrop() {
+    sEntry* const pEntry = bufQueue_.GetBuffRef();
+    PELLUM_CHECK(ASSERT, pEntry != nullptr);
+    auto& buff = pEntry->entry.buffRef;
+    CFilter::BufferProcessor(0, buff.buffers, buff.ref, 0, nullptr);
+    msgPool_.Return(pEntry);
+    return 0;
+}
+
+int CBlurM::FSMDone() {
+    Complete();
+    const bool host_stops = task_.remoteStatus == EXE_STATUS_RUN_ERROR_ISP_TEAR_DOWN;
+    task_ = {};
+    if (host_stops) Post(STOP);
+    return 0;
+}
+
+/// The host still works on the record.
+int CBlurM::FSMStopping() {
+    pellum::port::wait(rpcSemaDone_, PELLUM_FOR_EVER);
+    Post(DONE);
+    return 0;
+}
+
+int CBlurM::FSMDiscard() {
+    task_ = {};
+    return 0;
+}
+
+// --- commands ------------------------------------------------------------------------------------
+
+int CBlurM::PropertyWrite(u32 property, u32 value, int timeout) {
+    sCIOObjectCmd cmd = propertyWrite.build(*this, {true}, property, value);
+    return Cmd(&cmd, timeout);
+}
+
+/// Commands wait for the end of a frame. Whoever reads waits with his, and whoever writes doesn't.
+int CBlurM::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
+                         void* arguments) {
+    static constexpr camera::Handlers<2> handlers{
+        propertyWrite.on<&CBlurM::CmdPropertyWrite>(),
+        {static_cast<std::size_t>(propertyRead.opcode), RunRead}};
+    if (handlers[opcode] == nullptr) {
+        CAMERA_REFUSE("unexpected command with id = %zu", opcode);
+    } else if (cmdQueue_.Put(opcode, size, arguments, handlers[opcode]) != 0) {
+        CAMERA_REFUSE("%s: too many commands wait", NameGet());
+    } else {
+        if (opcode == static_cast<std::size_t>(propertyRead.opcode)) {
+            reply_ = replyCapacity != 0 ? arguments : nullptr;
+            CmdDeferringRequest();
+        }
+        Post(CMD);
+    }
+    return 0;
+}
+
+int CBlurM::FSMCmd() {
+    PELLUM_CHECK_TEXT(ASSERT, "h->cmdQueue->Size() == 1", cmdQueue_.Size() == 1);
+    return RunCommands();
+}
+
+int CBlurM::RunCommands() {
+    cmdQueue_.ProcessCmd();
+    return 0;
+}
+
+void CBlurM::RunRead(void* filter, std::size_t opcode, std::size_t size, void* arguments) {
+    constexpr camera::Handler read = propertyRead.on<&CBlurM::CmdPropertyRead>();
+    auto* const self = static_cast<CBlurM*>(static_cast<CIOObject*>(filter));
+    read.run(filter, opcode, size, arguments);
+    if (self->reply_ == nullptr) return;
+    std::memcpy(std::exchange(self->reply_, nullptr), arguments, size);
+    self->CmdAcknowledge();
+}
+
+void CBlurM::CmdPropertyWrite(const camera::NowHead&, u32 property, u32 value) {
+    const auto* const known = std::ranges::find(properties, property, &Property::id);
+    if (known == std::end(properties))
+        return CAMERA_REFUSE("unexpected property with id = 0x%08X", property);
+    if (property == ISP_PROPERTY_BLURM_RPC_MODE && value >= REMOTE_MODES) {
+        CLogger::Print("BlurM: invalid RPC mode (%d), property ISP_PROPERTY_BLURM_RPC_MODE not "
+                       "set\n",
+                       value);
+        return CmdRefuse();
+    }
+    known->Print("set", value);
+    (property == ISP_PROPERTY_BLURM_WRITE ? writeCount_
+     : property == ISP_PROPERTY_BLURM_LOG ? logFlags_
+                                          : rpcMode_) = value;
+}
+
+void CBlurM::CmdPropertyRead(const camera::NowHead&, u32 property, u32& value) {
+    const auto* const known = std::ranges::find(properties, property, &Property::id);
+    if (known == std::end(properties)) {
+        PELLUM_ERROR(debugLevel_, "unexpected property with id = 0x%08X", property);
+        if (std::exchange(reply_, nullptr) != nullptr) CmdAbandon();
+        return;
+    }
+    value = property == ISP_PROPERTY_BLURM_WRITE ? writeCount_
+            : property == ISP_PROPERTY_BLURM_LOG ? logFlags_
+                                                 : rpcMode_;
+    known->Print("get", value);
+}
