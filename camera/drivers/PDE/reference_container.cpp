@@ -37,10 +37,6 @@ constexpr auto pattern_places = [] {
 
 void copy_match(uint8_t* to, std::size_t offset, std::size_t length) {
     const uint8_t* const end = to + length;
-    if (length <= 16 && length <= offset) {
-        std::memcpy(to, to - offset, 16);
-        return;
-    }
     if (offset >= 32) return copy_units<32>(to, to - offset, end);
     if (offset >= 16) return copy_units<16>(to, to - offset, end);
     Sixteen bytes, places[2];
@@ -68,7 +64,7 @@ std::size_t offset_at(const uint8_t* from) { return from[0] | from[1] << 8; }
 
 /// Copies more than it needs to, and stops in time: both ends have this many bytes behind them. The
 /// cursor ends before a sequence. False if one is broken.
-constexpr std::size_t lz4_margin = 128;
+constexpr std::size_t lz4_margin = 128, shortest = 4; ///< of a match
 bool lz4_decode_fast(Lz4Cursor& cursor, const uint8_t* begin, const uint8_t* sourceEnd,
                      const uint8_t* targetEnd) {
     for (;;) {
@@ -78,6 +74,18 @@ bool lz4_decode_fast(Lz4Cursor& cursor, const uint8_t* begin, const uint8_t* sou
         std::size_t literals = token >> 4, match = token & 15;
         if (literals < 15) {
             std::memcpy(to, from, 16);
+            // Most matches are short ones, too, for which both ends are far enough.
+            const uint8_t* const next = from + literals;
+            uint8_t* const copy = to + literals;
+            const std::size_t offset = offset_at(next);
+            if (match < 15 && offset >= shortest + 14 &&
+                offset <= static_cast<std::size_t>(copy - begin)) {
+                std::array<uint8_t, 32> bytes;
+                std::memcpy(&bytes, copy - offset, sizeof(bytes));
+                std::memcpy(copy, &bytes, sizeof(bytes));
+                cursor = {next + 2, copy + match + shortest};
+                continue;
+            }
         } else {
             if (!extend(literals, from, sourceEnd)) return true;
             if (literals >= static_cast<std::size_t>(sourceEnd - from) ||
@@ -92,7 +100,7 @@ bool lz4_decode_fast(Lz4Cursor& cursor, const uint8_t* begin, const uint8_t* sou
         from += 2;
         if (offset == 0 || offset > static_cast<std::size_t>(to - begin)) return false;
         if (match == 15 && !extend(match, from, sourceEnd)) return true;
-        match += 4;
+        match += shortest;
         if (to >= targetEnd || match >= static_cast<std::size_t>(targetEnd - to)) return true;
         copy_match(to, offset, match);
         cursor = {from, to + match};
@@ -120,7 +128,7 @@ bool lz4_decode_safe(Lz4Cursor& cursor, const uint8_t* begin, const uint8_t* sou
         from += 2;
         if (offset == 0 || offset > static_cast<std::size_t>(to - begin)) return false;
         if (match == 15 && !extend(match, from, sourceEnd)) return false;
-        for (match += 4; match != 0; --match, ++to) {
+        for (match += shortest; match != 0; --match, ++to) {
             if (to == targetEnd) return true;
             *to = *(to - offset);
         }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 namespace chip {
 
@@ -17,9 +18,9 @@ double seconds(std::uint64_t from, std::uint64_t until) {
 } // namespace
 
 void PulsedLaser::strobe(std::uint64_t from, std::uint64_t until) {
-    if (until <= until_) return;
-    if (from > until_) from_ = from;
-    until_ = until;
+    if (until <= latest_.until) return;
+    if (from > latest_.until) former_ = std::exchange(latest_, {from, until});
+    latest_.until = until;
     clock_.set_alarm(*this, until);
 }
 
@@ -30,22 +31,28 @@ void PulsedLaser::drive(const Currents& currents) {
 }
 
 PulsedLaser::Currents PulsedLaser::charge(std::uint64_t from, std::uint64_t until) const {
-    from = std::max(from, from_);
-    until = std::min(until, until_);
     Currents sum = {};
-    for (const State& state : states_) {
-        const double time = seconds(std::max(state.start, from), until);
-        for (std::size_t i = 0; i < channels; ++i)
-            sum[i] += time * state.currents[i];
-        if (state.start <= from) break;
-        until = std::min(until, state.start);
-    }
+    for (const Pulse& pulse : {latest_, former_})
+        add_charge(sum, {std::max(from, pulse.from), std::min(until, pulse.until)});
     return sum;
 }
 
+void PulsedLaser::add_charge(Currents& sum, const Pulse& pulse) const {
+    std::uint64_t until = pulse.until;
+    for (const State& state : states_) {
+        const double time = seconds(std::max(state.start, pulse.from), until);
+        for (std::size_t i = 0; i < channels; ++i)
+            sum[i] += time * state.currents[i];
+        if (state.start <= pulse.from) break;
+        until = std::min(until, state.start);
+    }
+}
+
 void PulsedLaser::ring() {
-    const Currents all = charge(from_, until_);
-    const Light light = {from_, until_, all, std::accumulate(all.begin(), all.end(), 0.0)};
+    Currents all = {};
+    add_charge(all, latest_);
+    const Light light = {latest_.from, latest_.until, all,
+                         std::accumulate(all.begin(), all.end(), 0.0)};
     if (light.charge == 0) return;
     set_warmth(warmth() + degrees_a_charge * light.charge);
     ++pulses;

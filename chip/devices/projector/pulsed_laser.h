@@ -34,7 +34,8 @@ class PulsedLaser : private Alarm {
     void drive(const Currents& currents);
     const Currents& currents() const { return states_.front().currents; }
 
-    /// What has flowed in the latest pulse between these ticks, in mA s by channel.
+    /// What has flowed in the latest two pulses between these ticks, in mA s by channel. A frame's
+    /// pixels are wanted when the next one's pulse is known already.
     Currents charge(std::uint64_t from, std::uint64_t until) const;
 
     /// How much warmer than its surroundings the module is.
@@ -54,11 +55,16 @@ class PulsedLaser : private Alarm {
         Currents currents = {};
     };
 
+    struct Pulse {
+        std::uint64_t from = 0, until = 0;
+    };
+
     void ring() override;
+    void add_charge(Currents& sum, const Pulse& pulse) const;
 
     Clock& clock_;
     std::deque<State> states_ = {State{}}; ///< the newest first
-    std::uint64_t from_ = 0, until_ = 0;
+    Pulse latest_, former_;
     double warmth_ = 0;
     std::uint64_t warmed_ = 0;
 };

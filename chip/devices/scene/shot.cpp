@@ -107,6 +107,7 @@ const Exposure& Shot::row_exposure(std::int64_t row) const {
 }
 
 double Shot::row_end(std::int64_t row) const {
+    if (frame_.has_global_shutter) return static_cast<double>(frame_.start) / ticks_a_second;
     const bool is_second = frame_.second && row >= frame_.height;
     const std::int64_t line = is_second ? row - frame_.height + frame_.second_lag : row;
     return static_cast<double>(frame_.start) / ticks_a_second +

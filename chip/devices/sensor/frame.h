@@ -64,7 +64,8 @@ struct SensorFrame {
     std::uint64_t end = 0;   ///< the last row has been sent
     std::uint64_t next = 0;  ///< the next frame starts, unless a leader decides that
     double period_seconds = 0;
-    double line_seconds = 0; ///< each row is exposed so much later than the one above
+    double line_seconds = 0;         ///< each row is exposed so much later than the one above,
+    bool has_global_shutter = false; ///< unless all are exposed together
 
     // --- geometry ---
     std::uint32_t array_width = 0, array_height = 0;

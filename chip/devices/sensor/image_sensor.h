@@ -16,6 +16,7 @@ struct SensorModule {
     std::uint8_t fab_revision = 0;      ///< register 2
     std::uint16_t model = 0;            ///< not 0: in place of the chip's own
     std::vector<StuckPixel> stuck = {};
+    bool has_global_shutter = false;
 };
 
 class ImageSensor final : public PoweredChip, private Alarm {

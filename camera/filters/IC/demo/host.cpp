@@ -2,6 +2,7 @@
 // firmware's script says, and saves what it points at.
 
 #include "camera/filters/IC/demo/script.h"
+#include "camera/filters/PDE/demo/factory_desk.h"
 #include "chip/devices/camera/cameras.h"
 #include "chip/devices/projector/dot_projector.h"
 #include "chip/devices/projector/light_meter.h"
@@ -69,6 +70,8 @@ int main(int argc, char** argv) {
         board.scene().light.lux = 0;
     };
 
+    FactoryDesk factory(core, board, cameras);
+
     std::string log;
     // The wait below is asked after every register that the firmware writes, on the firmware's
     // time: it must not search the log.
@@ -87,6 +90,7 @@ int main(int argc, char** argv) {
         if (line == raw_projector) fit_projector();
         if (unsigned celsius; std::sscanf(line.c_str(), raw_heat_format, &celsius) == 1)
             projector->lasers.surroundings = celsius;
+        saved &= factory.hear(line);
         if (line == raw_look) tell_of_lens_and_flash(cameras, board.clock().now());
         if (unsigned millimetres, lux;
             std::sscanf(line.c_str(), raw_card_format, &millimetres, &lux) == 2) {

@@ -31,8 +31,8 @@ inline void play(RawCamera& camera, std::initializer_list<ProjectorMode> modes) 
 
 /// Null: there is no projector.
 inline RawCamera* lit_camera(CImageCaptureWrapper& cameras,
-                             std::initializer_list<ProjectorMode> modes) {
-    constexpr std::uint32_t video_mode = 6;
+                             std::initializer_list<ProjectorMode> modes,
+                             std::uint32_t sensor_mode = 6, sRectSize kept = {128, 96}) {
     constexpr unsigned long infrared = 3;
     ask_host("%s", raw_projector);
     auto& filter = *static_cast<CImageCaptureAbrin*>(cameras.CaptureFilterGet(0));
@@ -40,7 +40,7 @@ inline RawCamera* lit_camera(CImageCaptureWrapper& cameras,
         CSystemConfigurator::Instance()->SMBInstanceGet(0), "Dots", &filter, infrared);
     if (driver == nullptr) return nullptr;
     filter.AttachDevice(DEVICE_STROBE, driver);
-    RawCamera& camera = wide_camera(cameras, video_mode, {128, 96});
+    RawCamera& camera = wide_camera(cameras, sensor_mode, kept);
     play(camera, modes);
     camera.filter.LEDTorchSet(0, 1);
     return camera.Start() == 0 ? &camera : nullptr;
