@@ -48,6 +48,11 @@ sOisCalData ad5844_stabiliser() {
     return it;
 }
 
+/// The readers of early modules leave it at 0, which is a controller for the plain loop.
+int further_controller(std::uint32_t version) {
+    return version != 0 ? static_cast<int>(version) : CAutoFocusDevice::noApsController;
+}
+
 } // namespace
 
 CAutoFocusDevice* CAutoFocusAD5844::IsAttached(CSMBusController* ioCtrl, const char* name,
@@ -168,10 +173,10 @@ int CAutoFocusAD5844::ApsControllerGet() {
     return static_cast<int>(model_.Data().ApsControllerVersion);
 }
 int CAutoFocusAD5844::ApsInnerLoopControllerGet() {
-    return static_cast<int>(model_.Data().ApsControllerVersionIL);
+    return further_controller(model_.Data().ApsControllerVersionIL);
 }
 int CAutoFocusAD5844::ApsGcolControllerGet() {
-    return static_cast<int>(model_.Data().ApsControllerVersionParvo);
+    return further_controller(model_.Data().ApsControllerVersionParvo);
 }
 int CAutoFocusAD5844::OisControllerVersionGet() {
     return static_cast<int>(oisData_.controllerVersion);
