@@ -329,7 +329,7 @@ void CAlgoControlFiske::AFEStatProcess(const Job& job, const sFlowBundle& bundle
     }
     if (afe0 != nullptr || fpc0 != nullptr || afe1 != nullptr || fpc1 != nullptr)
         Post(job.d, CALGOCONTROL_OUTPUT_FPCAFE,
-             {job.buffer(CIC_BUFFER_METADATA), afe0, fpc0, afe1, fpc1}, job.extra());
+             {job.buffer(CIC_BUFFER_METADATA), fpc0, afe0, fpc1, afe1}, job.extra());
 }
 
 void CAlgoControlFiske::DPCStatProcess(const Job& job, const sFlowBundle& bundle) {

@@ -299,15 +299,15 @@ void FrameSetup::FocusPixelCorrectionSet(bool correctsDefects) {
     }
 }
 
-/// Where on the sensor the two outputs come from.
+/// Where on the sensor a scaler has collected, and where it could have.
 void FrameSetup::FocusPixelRectsSet(std::size_t scaler, const PDAF::ISP::PDC& settings) {
     constexpr u32 coordinate = 0x1FFF;
     const sBTRect& window = meta.rawPdpRect[scaler];
-    meta.pdcOutRect[scaler][1] = window;
+    meta.pdcOutRect[1][scaler] = window;
     if (settings.afe.dmaByteSize == 0) return;
     const u32 start = settings.afe.AFERegionStart, end = settings.afe.AFERegionEnd;
     const u32 x = start & coordinate, y = start >> 16 & coordinate;
-    meta.pdcOutRect[scaler][0] = {window.x + s32(x), window.y + s32(y), (end & coordinate) - x,
+    meta.pdcOutRect[0][scaler] = {window.x + s32(x), window.y + s32(y), (end & coordinate) - x,
                                   (end >> 16 & coordinate) - y};
     meta.pdcOutFlag = settings.afe.control >> 6 & 1;
 }

@@ -26,7 +26,7 @@ struct FrameInfo {
     std::uint8_t lensMoving;
     FlashState flashState;
     std::uint8_t flashFocusCanStart, shiftMapExpected;
-    std::uint8_t reserved;
+    std::uint8_t noShiftMap; ///< and none is missing
     FocusMethod method;
     float noiseModel[3];
     float sensorGain, totalGain;

@@ -1,76 +1,78 @@
 #pragma once
-// Finds from the focus pixels how far the lens is out of focus.
+// Phase detection for all cameras. From the focus pixels of each frame it finds how far the lens is
+// out of focus, and tells the autofocus filter.
 
-#include "camera/bases/command.h"
-#include "camera/records/focus.h"
-#include "camera/records/geometry.h"
-#include "camera/records/phase_detection.h"
-#include "camera/standins/StandIn.h"
-#include "camera/standins/TakesProperties.h"
+#include "camera/common/PooledMutex.h"
+#include "camera/filters/Algorithm/PDAF/filter/commands.h"
+#include "camera/records/channels.h"
 #include "pellum/filters/CMultiFilter.h"
 
+#include <memory>
+#include <span>
+
+struct sMetaData;
+namespace PDAF {
+class Cameras;
+class Channel;
+struct InFocusRoi;
+struct Output;
+} // namespace PDAF
+
+/// Each message starts with the frame's metadata, but for the last.
+enum eCPDAFInputPin : std::uint32_t {
+    CPDAF_INPUT_PIN_FPCAFE,   ///< two pairs: a raw scaler's focus pixels, and its measures of cells
+    CPDAF_INPUT_PIN_AFE,      ///< measures of cells alone
+    CPDAF_INPUT_PIN_SHIFTMAP, ///< a map of shifts; the metadata is its third buffer
+    CPDAF_INPUT_PIN_TOT,
+};
 enum eCPDAFOutputPin : std::uint32_t {
-    CPDAF_OUTPUT_PIN_TO_CAF,
+    CPDAF_OUTPUT_PIN_TO_CAF, ///< a CPDAFResult
+    CPDAF_OUTPUT_PIN_AFE,    ///< where the front end should collect, an sPDAFWindow
+    CPDAF_OUTPUT_PIN_TOT,
 };
 enum eCPDAFBufferPool : std::uint32_t {
     CPDAF_BUFFERPOOL_PDAFMETADATA,
+    CPDAF_BUFFERPOOL_TOT,
 };
 
-/// Which of several cameras run phase detection.
-enum class PDAFMultiCamBehavior : std::uint32_t {
-    UNSET,
-    MASTER_ONLY,
-    WIDE_ONLY,
-    TELE_ONLY,
-    NONE,
-    ANY,
-    ALL,
-    WIDE_MASTER,
+struct sPDAFWindow {
+    std::int32_t x, y, width, height;
+    std::uint16_t verticalMode;
 };
 
-namespace pdaf_command {
-
-using camera::Answer;
-template <typename... Arguments>
-using Command = camera::Command<camera::ChannelHead, Arguments...>;
-
-inline constexpr camera::NowCommand<> rpcSetupChanged{2};
-inline constexpr Command<PDAF::Sensor> configure{4};
-inline constexpr Command<sCIspRectNormalized> setVisibleRect{6};
-inline constexpr Command<std::uint32_t, bool> setDebug{10};
-
-inline constexpr camera::NowCommand<PDAFMultiCamBehavior> setMultiCamBehavior{3};
-inline constexpr Command<sBTRect, std::uint8_t> setUserDefinedROI{5};
-inline constexpr Command<> focusHint{7};
-inline constexpr Command<sAFFocusNow> focusNow{8};
-inline constexpr Command<std::array<std::uint8_t, 36>> control{9};
-
-} // namespace pdaf_command
-
-class CPDAF final : public camera::StandIn<CMultiFilter>, public camera::TakesProperties<CPDAF> {
+class CPDAF final : public CMultiFilter {
   public:
+    using u8 = std::uint8_t;
+    using u32 = std::uint32_t;
+
     CPDAF(const char* name, CObject* parent, int priority, std::size_t channels);
+    ~CPDAF() override;
 
+    // --- for other tasks ---
+    int Cmd(sCIOObjectCmd* cmd, int timeout) override;
+    int PropertyWrite(std::size_t channel, u32 id, u32 value, int timeout = PELLUM_FOR_EVER) {
+        sCIOObjectCmd cmd = pdaf_command::PropertyWrite.build(*this, {channel, true}, id, value);
+        return Cmd(&cmd, timeout);
+    }
+    /// No property can be read: the value stays as it is.
+    int PropertyRead(std::size_t channel, u32 id, u32* value) {
+        return pdaf_command::PropertyRead.send(*this, {channel, true}, id, value);
+    }
+    /// The host may have begun to help, or ceased to.
     int rpcSetupChanged() { return pdaf_command::rpcSetupChanged.send(*this, {true}); }
-
-    int configure(std::size_t channel, const PDAF::Sensor& sensor) {
-        return pdaf_command::configure.send(*this, {channel, true}, sensor);
-    }
-    int setVisibleRect(std::size_t channel, const sCIspRectNormalized& rect) {
-        return pdaf_command::setVisibleRect.send(*this, {channel, true}, rect);
-    }
-    int setDebug(std::size_t channel, std::uint32_t what, bool enable) {
-        return pdaf_command::setDebug.send(*this, {channel, true}, what, enable);
-    }
-
-    /// A stand-in never is.
-    bool isEnabled(std::size_t /*channel*/) const { return false; }
     int setMultiCamBehavior(PDAFMultiCamBehavior behavior) {
         return pdaf_command::setMultiCamBehavior.send(*this, {true}, behavior);
+    }
+    int configure(std::size_t channel, const PDAF::Sensor& sensor) {
+        return pdaf_command::configure.send(*this, {channel, true}, sensor);
     }
     /// Looks at what the windows with a weight cover together.
     int setUserDefinedROI(std::size_t channel, std::span<const sCIspRectNormalized> windows,
                           std::span<const bool> weighted, bool wait);
+    int setVisibleRect(std::size_t channel, const sCIspRectNormalized& it) {
+        return pdaf_command::setVisibleRect.send(*this, {channel, true},
+                                                 {it.x, it.y, it.width, it.height});
+    }
     int focusHint(std::size_t channel) {
         sCIOObjectCmd cmd = pdaf_command::focusHint.build(*this, {channel, true});
         return Cmd(&cmd, 0);
@@ -78,8 +80,54 @@ class CPDAF final : public camera::StandIn<CMultiFilter>, public camera::TakesPr
     int focusNow(std::size_t channel, const sAFFocusNow& request) {
         return pdaf_command::focusNow.send(*this, {channel, true}, request);
     }
-    int control(std::size_t channel, std::size_t, const std::array<std::uint8_t, 36>& data) {
+    int control(std::size_t channel, std::size_t, const std::array<u8, 36>& data) {
         sCIOObjectCmd cmd = pdaf_command::control.build(*this, {channel, true}, data);
         return Cmd(&cmd, 0);
     }
+    int setDebug(std::size_t channel, u32 what, bool enable) {
+        return pdaf_command::setDebug.send(*this, {channel, true}, what, enable);
+    }
+    /// The camera is configured, and has focus pixels.
+    bool isEnabled(std::size_t channel) const;
+
+  private:
+    using Head = camera::ChannelHead;
+
+    void Started() override;
+    void Stopped() override;
+    void ChannelStarted(std::size_t channel) override;
+    void ChannelStopped(std::size_t channel) override;
+
+    // --- frames.cpp ---
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override;
+    int SignalProcessor(SEMA signal) override;
+    void TakeFrame(std::size_t ch, std::size_t pin, std::span<CBuffer* const> buffers);
+    void prepareChannel(std::size_t ch, const sMetaData& meta);
+    void ReportResult(std::size_t ch);
+    void printTraces(std::size_t ch, u32 mask);
+
+    // --- results.cpp ---
+    void postOutput(std::size_t ch);
+    void postOutputMultiCam();
+    void postOutputToCAF(std::size_t ch, bool mute, const PDAF::Output& output);
+    void OutputAFEProc(std::size_t ch);
+
+    // --- commands.cpp, properties.cpp ---
+    int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
+                     void* arguments) override;
+    void CmdPropertyWrite(const Head& head, u32 id, u32 value);
+    void CmdPropertyRead(const Head&, u32, u32&) {}
+    void CmdRPCSetupChanged(const camera::NowHead&);
+    void CmdSetMultiCamBehavior(const camera::NowHead&, PDAFMultiCamBehavior behavior);
+    void CmdConfigure(const Head& head, PDAF::Sensor sensor);
+    void CmdSetUserDefinedROI(const Head& head, sBTRect windows, u8 type);
+    void CmdSetVisibleRect(const Head& head, sBTRect rect);
+    void CmdFocusHint(const Head& head);
+    void CmdFocusNow(const Head& head, sAFFocusNow request);
+    void CmdControl(const Head&, std::array<u8, 36>) {}
+    void CmdSetDebug(const Head& head, u32 mask, bool enable);
+
+    const std::unique_ptr<PDAF::Cameras> cameras_;
+    PooledMutex mCmdMutex{"mCmdMutex != (PELLUMMUTEX)0"};
 };

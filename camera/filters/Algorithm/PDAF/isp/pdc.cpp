@@ -1,6 +1,7 @@
 // The three stages of the front end for focus pixels, set up together.
 
 #include "arch/saturate.h"
+#include "camera/filters/Algorithm/PDAF/isp/border.h"
 #include "camera/records/focus_pixel_settings.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
 
@@ -66,7 +67,6 @@ void PDC::Gen(const Sensor& sensor, const Input& input) {
              collects && input.fpcDmaEnable, false},
             noiseTable);
     if (!input.afeOn) return afe.GenBypass();
-    constexpr std::uint16_t border = 18;
     constexpr std::uint32_t record = 6, alignment = 4; // bytes
     afe.Gen(sensor,
             {input, input.strengthLevel, input.blackLevel, input.gain, input.afeEnable,
