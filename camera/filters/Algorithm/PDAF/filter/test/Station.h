@@ -132,7 +132,7 @@ struct Camera {
     sMetaData meta = {};
     Rect window = {};
     CPDAFResult result = {};
-    Pool metas{4, sizeof(sMetaData)}, planes{4, 64}, results{4, sizeof(CPDAFResult)};
+    Pool metas{4, sizeof(sMetaData)}, planes{3, 2 << 20}, results{4, sizeof(CPDAFResult)};
     CPipe in{"In", nullptr, 4}, out{"Out", nullptr, 4};
     std::size_t sent = 0;
 };

@@ -277,19 +277,32 @@ TEST_F(Filter, SaysWhichPropertiesItHasTaken) {
 }
 
 TEST_F(Filter, PrintsWhatItDoes) {
+    std::array<std::uint8_t, sizeof(CPDAFResult::debug)> debugRecord;
     run([&] {
         wide->start();
+        filter->setDebug(0, 1, true);
+        EXPECT_TRUE(wide->pass(3));
+        card = 50;
         write(0x783, 16 | 32);
         write(0x789, 1);
-        EXPECT_TRUE(wide->pass(3));
+        EXPECT_TRUE(wide->pass());
+        write(0x789, 0);
+        std::ranges::copy(wide->result.debug, debugRecord.begin());
         wide->meta.pdcOutRect[0][0] = {};
         wide->send({true, true, false, false});
         pellum::port::sleep(20);
     });
     for (const char* const line :
-         {"PDAF:CH0 OUT #0000003 TRACKING 180 > ", "PDAF:CH0 CAF #0000003 TRACKING",
-          ":pdaf:{\"ch\":0,\"index\":3,\"type\":\"channel\",\"data\":\"..\n", "\"}\n"})
+         {"PDAF:CH0 OUT #0000004 TRACKING 180 > ", "PDAF:CH0 CAF #0000004 TRACKING",
+          ":pdaf:{\"ch\":0,\"index\":4,\"type\":\"channel\",\"data\":\"..\n", "\"}\n"})
         EXPECT_THAT(log, HasSubstr(line));
+
+    FILE* const judge = popen("/usr/bin/python3 " TRACE_JUDGE, "w");
+    std::fprintf(judge, "-130\n");
+    for (const std::uint8_t byte : debugRecord)
+        std::fprintf(judge, "%02x", byte);
+    std::fprintf(judge, "\n%s", log.c_str());
+    EXPECT_EQ(pclose(judge), 0);
 }
 
 /// Anything from anybody, and then the next card is found.
