@@ -13,6 +13,7 @@ constexpr std::uint32_t vis_pipe_pdp = vis_pipe_base + isp::vision::phase_pixel_
 constexpr isp::Table vis_pipe_gains = isp::phase_pixels::gain_table(120, vis_pipe_pdp);
 constexpr std::uint32_t luma_pixel_type = 2;
 constexpr std::size_t vis_pipe_input = 0, vis_pipe_output = 2;
+constexpr std::uint32_t packed = 1 << 6; ///< added to a raw format
 
 /// The formats of YCC stand for their luma.
 eDMAPixelFormat vis_pipe_format(std::uint32_t format) {
@@ -165,9 +166,12 @@ void CIspOperationVisPipeFiske::configDMA(CISPLogicalDMAManagerFiske* pDmaManage
     DisableChannels(pDmaManager);
     const auto move = [&](const char* end, int channel, const _sBufferInfo& picture) {
         if (cb.pipeId != 1 || !picture.active) return;
-        const eDMAPixelFormat format = vis_pipe_format(picture.format);
-        Move(*pDmaManager->GetDma(channel, false), picture, format,
-             format == DMA_PIXEL_FORMAT_RAW8 ? 1 : 2);
+        const eDMAPixelFormat format = vis_pipe_format(picture.format & ~packed);
+        CISPLogicalDMA& dma = *pDmaManager->GetDma(channel, false);
+        if ((picture.format & packed) != 0)
+            PELLUM_CHECK(ASSERT, picture.Address() % isp::dma::address_alignment == 0);
+        Move(dma, picture, format, format == DMA_PIXEL_FORMAT_RAW8 ? 1 : 2);
+        if ((picture.format & packed) != 0) dma.packType = FE_PIXEL_PACKED;
         ISP_LOG(50, "VisPipesKey Operation DMA VisPipe 1 %s format %d w %d h %d", end, format,
                 picture.width, picture.height);
     };

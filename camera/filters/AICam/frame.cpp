@@ -169,7 +169,7 @@ bool CAICamProcKesto1::Detect(ControlBlock& cb, std::size_t ch) {
     it.profile.startNode(PROFILE_DET_POST, "Det Post");
     {
         const std::uint64_t size = it.link.mInfo[AC_V1_NET_UID_DET].outputBufSize;
-        const CachedOutput output(buffers.detOutput, size);
+        const CachedView output(buffers.detOutput, size);
         it.pCtn[ch]->PostProcess(
             it.detControl, it.result,
             {output.address, static_cast<std::uint32_t>(size), detection_outputs});

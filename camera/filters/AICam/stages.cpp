@@ -67,7 +67,7 @@ bool CAICamProcKesto1::Track(ControlBlock& cb, std::size_t ch, bool runDet) {
     Trace(AICAM_TRACE_TRK_POST, frame);
     it.profile.startNode(PROFILE_TRK_POST, "TrkPost");
     {
-        const CachedOutput output(batches.netOutputs.address, batches.netOutputs.bytes);
+        const CachedView output(batches.netOutputs.address, batches.netOutputs.bytes);
         const std::uint64_t shared = batches.netOutputs.address;
         batches.netOutputs.address = output.address;
         nodes.TrkPostProcess(it.trkControl, it.result);
@@ -126,7 +126,7 @@ bool CAICamProcKesto1::Describe(ControlBlock& cb, std::size_t ch) {
     it.profile.startNode(PROFILE_ATTR_POST, "AttrPost");
     {
         constexpr std::uint32_t by_output = 5; // the offsets say where each lies
-        const CachedOutput output(it.buffers.attrOutput, batches.netOutputs.bytes);
+        const CachedView output(it.buffers.attrOutput, batches.netOutputs.bytes);
         batches.layout = by_output;
         batches.netOutputs.address = output.address;
         nodes.AttrPostProcess(it.attrControl, it.result);

@@ -2,6 +2,7 @@
 
 #include "camera/common/CDebugUtility.h"
 #include "camera/common/SysUtil.h"
+#include "camera/filters/DCN/NeuralLink.h"
 #include "pellum/filters/CPipe.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
@@ -12,13 +13,14 @@
 namespace {
 // Where finished contexts come in.
 constexpr std::size_t finished_channel = 3, finished_pin = 3;
-constexpr int finished_depth = 2 * CDcnProcFiske::kQueueSize;
+constexpr int finished_depth = 2 * CDcnProcFiske::kMaxQueueSize;
 } // namespace
 
 CDcnProcFiske::CDcnProcFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
-                             std::size_t channels)
+                             std::size_t channels, std::uint32_t queueSize)
     : CDcnProc(name, parent, priority, msgCount, channels),
-      semaProcDone_(CSemaphorePool::Instance()->ObjectAcquire()) {
+      semaProcDone_(CSemaphorePool::Instance()->ObjectAcquire()), queueSize_(queueSize) {
+    PELLUM_CHECK(ASSERT, queueSize <= kMaxQueueSize);
     const bool signalAvail = CSignalPool::Instance()->Acquire();
     PELLUM_CHECK(ASSERT, signalAvail == true);
     PELLUM_CHECK(ASSERT, semaProcDone_ != (SEMA)0);
@@ -28,7 +30,7 @@ CDcnProcFiske::CDcnProcFiske(const char* name, CObject* parent, int priority, st
     PELLUM_CHECK(ASSERT, hPipe_ != 0);
     const int ret = BindInput(finished_channel, 0, finished_pin, hPipe_);
     PELLUM_CHECK(ASSERT, ret == 0);
-    pCtxPool_.emplace(kQueueSize);
+    pCtxPool_.emplace(queueSize);
 }
 
 CDcnProcFiske::~CDcnProcFiske() {
@@ -41,7 +43,6 @@ CDcnProcFiske::~CDcnProcFiske() {
 
 void CDcnProcFiske::ChannelStarted(std::size_t ch) {
     PELLUM_CHECK(ASSERT, ch < CDCNPROC_CHANNEL_TOT);
-    completedCalls_ = 0;
     CDcnProc::ChannelStarted(ch);
 }
 
@@ -88,34 +89,86 @@ void CDcnProcFiske::NetProcDone(void* pData, std::size_t, void* pContext) {
 /// On the client's task. What an answer names comes from another firmware.
 void CDcnProcFiske::NetDone(const sNexoIpcProgCallSubPacket& answer) {
     const std::uint32_t netId = answer.builtinProgramId, ctxIdx = answer.frmCtxId;
-    ++completedCalls_;
-    if (ctxIdx >= kQueueSize || netId >= NEXO_NET_TOT) {
+    if (ctxIdx >= queueSize_ || netId >= NEXO_NET_TOT) {
         PELLUM_ERROR(debugLevel_, "%s: an answer of network %d for context %d", NameGet(), netId,
                      ctxIdx);
         return;
     }
     FrameContext& ctx = ctxs(ctxIdx);
+    if (!isUnderWay_[ctxIdx] || answer.frameNbr != static_cast<std::uint16_t>(ctx.frameId)) {
+        PELLUM_WARNING(debugLevel_, "%s: an answer for frame %d comes too late", NameGet(),
+                       answer.frameNbr);
+        return;
+    }
     ctx.doneTime = IspTimeCodeGet();
     ctx.netDone[netId] = true;
     if (CDebugUtility::InstanceDbgLevel() >= 30)
         CLogger::Debug("MSG: ", nullptr, 0, "AD NetProcDone Msg ctx %zu netId %d fr %d",
                        std::size_t{ctxIdx}, netId, answer.frameNbr);
 
-    for (const std::uint32_t id : std::span(ctx.netIds, ctx.numOfNetworks)) {
+    if (ctx.IsComplete()) PostBack(ctxIdx);
+}
+
+bool CDcnProcFiske::FrameContext::IsComplete() const {
+    return std::ranges::all_of(std::span(netIds, numOfNetworks), [this](std::uint32_t id) {
         PELLUM_CHECK_TEXT(ASSERT, "ctx.netIds[i] < NEXO_NET_TOT", id < NEXO_NET_TOT);
-        if (!ctx.netDone[id]) return;
-    }
-    // It has room for every context, so the client never waits for a filter.
-    if (hPipe_->Post(&ctx.msg, 0) != 0)
+        return netDone[id];
+    });
+}
+
+/// The pipe has room for every context, so nobody ever waits for the filter.
+void CDcnProcFiske::PostBack(std::uint32_t ctxIdx) {
+    if (isUnderWay_[ctxIdx].exchange(false) && hPipe_->Post(&ctxs(ctxIdx).msg, 0) != 0)
         PELLUM_WARNING(debugLevel_, "Dcn post processing pipe full");
+}
+
+void CDcnProcFiske::LinkGone() {
+    for (std::uint32_t ctxIdx = 0; ctxIdx < queueSize_; ++ctxIdx)
+        PostBack(ctxIdx);
+}
+
+bool CDcnProcFiske::Submit(std::uint32_t ctxIdx, const NeuralLink& link,
+                           std::initializer_list<std::uint32_t> networks) {
+    FrameContext& ctx = ctxs(ctxIdx);
+    const FrameContext::Id id = {ctxIdx, ctx.frameId};
+    ctx.msg.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(id));
+    std::memcpy(ctx.msg.data.bytes, &id, sizeof(id));
+    ctx.submitTime = ctx.doneTime = IspTimeCodeGet();
+    isUnderWay_[ctxIdx] = true;
+    for (std::uint32_t netIdx = 0; const std::uint32_t network : networks)
+        if (!link.IsUp() ||
+            NetProcessor(ctx, ctxIdx, link.mInfo[network], link.Memory(), netIdx++) != 0)
+            return !isUnderWay_[ctxIdx].exchange(false); // else it is in the pipe already
+    return true;
+}
+
+bool CDcnProcFiske::TakeBack(int timeout) {
+    pellumMsg message;
+    if (hPipe_->Pend(&message, timeout) != 0) return false;
+    FrameLost(camera::load<FrameContext::Id>(message.data.bytes).ctxIdx);
+    return true;
+}
+
+bool CDcnProcFiske::Drain() {
+    constexpr int patience = 1000;
+    while (PostProcContextOutstanding() > 0)
+        if (!TakeBack(patience)) {
+            LinkGone();
+            while (TakeBack(0)) {
+            }
+            return false;
+        }
+    return true;
 }
 
 void CDcnProcFiske::DataProcessor(std::size_t, std::size_t size, void* data) {
     PELLUM_CHECK(PRE, size == sizeof(FrameContext::Id));
     const auto [ctxIdx, frameId] = camera::load<FrameContext::Id>(data);
-    PELLUM_CHECK_TEXT(ASSERT, "ctxIdx >=0 && ctxIdx < kQueueSize", ctxIdx < kQueueSize);
+    PELLUM_CHECK_TEXT(ASSERT, "ctxIdx >=0 && ctxIdx < kQueueSize", ctxIdx < queueSize_);
     const FrameContext& ctx = ctxs(ctxIdx);
     PELLUM_CHECK(ASSERT, ctx.frameId == frameId);
-    if (PostProcessor(ctxIdx) < 0)
+    if (!ctx.IsComplete())
+        FrameLost(ctxIdx);
+    else if (PostProcessor(ctxIdx) < 0)
         CLogger::Debug("MSG: ", nullptr, 0, "Net post-processing failed");
 }

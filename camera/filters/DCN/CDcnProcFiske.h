@@ -1,14 +1,19 @@
 #pragma once
 // Runs networks of the neural accelerator for a filter. The three static operations are for any
 // filter: prepare a network, call it for a frame, hear of its end. The class adds a filter's frame
-// contexts, and the pipe by which finished ones come back to the filter's own task.
+// contexts, and the pipe by which finished ones come back to the filter's own task. So do those
+// whose networks will never answer: each comes back once.
 
 #include "camera/filters/DCN/CDcnProc.h"
+#include "camera/filters/DCN/DcnFrame.h"
 #include "camera/filters/nexo/CNexoClient.h"
 #include "camera/filters/nexo/CNexoUtils.h"
 #include "pellum/containers/CIndexPool.h"
 
+#include <atomic>
 #include <optional>
+
+class NeuralLink;
 
 inline constexpr std::uint32_t maxNumDcnPerRequest = 4;
 
@@ -19,7 +24,7 @@ struct kNexoModelContracts {
 
 class CDcnProcFiske : public CDcnProc {
   public:
-    static constexpr std::uint32_t kQueueSize = 4;
+    static constexpr std::uint32_t kQueueSize = 4, kMaxQueueSize = 8;
 
     /// One frame on its way through networks. Who submits it fills in all but the message, the
     /// times and the calls.
@@ -39,14 +44,14 @@ class CDcnProcFiske : public CDcnProc {
 
         // The filter's own.
         bool active = false;
-        CBuffer* buffers[4] = {};
-        void* payload = nullptr;
-        std::size_t payloadSize = 0;
-        std::byte payloadCopy[PELLUMMSG_REF_EXTRA_SIZE] = {};
+        DcnFrame frame;
+
+        /// All its networks have answered.
+        bool IsComplete() const;
     };
 
     CDcnProcFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
-                  std::size_t channels);
+                  std::size_t channels, std::uint32_t queueSize = kQueueSize);
     ~CDcnProcFiske() override;
 
     // --- 0, or -1 when the accelerator isn't bound, or has gone meanwhile: the frame goes on
@@ -59,6 +64,8 @@ class CDcnProcFiske : public CDcnProc {
                             const CNexoSharedMemoryHandle& sharedMemory, std::uint32_t netIdx);
     /// The callback of filters that are a CDcnProcFiske.
     static void NetProcDone(void* pData, std::size_t size, void* pContext);
+    /// The link has gone, and with it the networks' memory. On the task that unbinds.
+    void LinkGone();
 
     void Started() override { CMultiFilter::Started(); }
     void Stopped() override { CMultiFilter::Stopped(); }
@@ -72,6 +79,8 @@ class CDcnProcFiske : public CDcnProc {
     virtual FrameContext& ctxs(std::uint32_t index) = 0;
     /// All networks of the context are done. Negative: it has failed.
     virtual int PostProcessor(std::uint32_t ctxIdx) = 0;
+    /// Its networks won't answer.
+    virtual void FrameLost(std::uint32_t ctxIdx) = 0;
     virtual void CmdPropertyWrite(const camera::ChannelHead& head, std::uint32_t id,
                                   std::uint32_t value) = 0;
     virtual void CmdPropertyRead(const camera::ChannelHead& head, std::uint32_t id,
@@ -81,15 +90,26 @@ class CDcnProcFiske : public CDcnProc {
     int PostProcContextAcquire();
     int PostProcContextOutstanding() const;
     int PostProcContextReturn(std::uint32_t ctxIdx) { return pCtxPool_->Return(ctxIdx); }
-    CPipe& PostProcPipe() { return *hPipe_; }
+
+    /// Calls the context's networks, which are these of the link's. The context comes back,
+    /// whatever happens to the link. False: it hasn't left.
+    bool Submit(std::uint32_t ctxIdx, const NeuralLink& link,
+                std::initializer_list<std::uint32_t> networks);
+    /// Gives each context that is under way to FrameLost(), within a second. False: some networks
+    /// were silent, and may still write to their memory.
+    bool Drain();
 
   private:
     void NetDone(const sNexoIpcProgCallSubPacket& answer);
+    bool TakeBack(int timeout);
+    void PostBack(std::uint32_t ctxIdx);
 
     const SEMA semaProcDone_;
     CPipe* hPipe_ = nullptr;
+    const std::uint32_t queueSize_;
     std::optional<CIndexPool> pCtxPool_;
-    std::size_t completedCalls_ = 0; ///< since a channel has started
+    /// Networks have it. Whoever clears it brings the context back.
+    std::atomic<bool> isUnderWay_[kMaxQueueSize] = {};
 };
 
 /// A network's call with these buffers, in the order of its description.

@@ -19,8 +19,9 @@ void cache_operation(arch::CacheOperation operation, std::uint64_t address, std:
 
 } // namespace
 
-NeuralLink::NeuralLink(std::uint32_t userId, std::initializer_list<std::uint32_t> builtinProgramIds)
-    : networks_(builtinProgramIds.size()) {
+NeuralLink::NeuralLink(std::uint32_t userId, std::initializer_list<std::uint32_t> builtinProgramIds,
+                       CDcnProcFiske* filter)
+    : networks_(builtinProgramIds.size()), filter_(filter) {
     PELLUM_CHECK(ASSERT, networks_ <= most_networks);
     for (CNexoModelInfo* model = mInfo; const std::uint32_t id : builtinProgramIds) {
         model->builtinProgramId = id;
@@ -69,13 +70,15 @@ void NeuralLink::IpcDownCb(void* link) {
     const CScopedLock guard(it.mutex_);
     it.isDown_ = true;
     pellum::port::signal(it.done_);
+    if (it.filter_ != nullptr) it.filter_->LinkGone();
 }
 
 /// On the client's task. Answers that nobody waits for any more are dropped.
-void NeuralLink::NetProcDone(void* pData, std::size_t, void* link) {
+void NeuralLink::NetProcDone(void* pData, std::size_t size, void* link) {
     PELLUM_CHECK(ASSERT, NULL != pData);
     PELLUM_CHECK_TEXT(ASSERT, "NULL != pContext", link != nullptr);
     auto& it = *static_cast<NeuralLink*>(link);
+    if (it.filter_ != nullptr) return CDcnProcFiske::NetProcDone(pData, size, it.filter_);
     const auto& answer = static_cast<const sNexoIpcProgramCallParam*>(pData)->progCallPacket;
     if (call_id(answer.builtinProgramId, answer.frameNbr) == it.awaited_)
         pellum::port::signal(it.done_);
@@ -102,10 +105,10 @@ NeuralLink::Answer NeuralLink::Run(std::uint32_t net, std::span<const std::uint6
     return isDown_ ? Answer::gone : Answer::done;
 }
 
-CachedOutput::CachedOutput(std::uint64_t shared, std::size_t size)
+CachedView::CachedView(std::uint64_t shared, std::size_t size)
     : address(pellum::board.cached_alias(shared)), size_(size) {
     cache_operation(arch::CacheOperation::invalidate, address, size_);
 }
-CachedOutput::~CachedOutput() {
+CachedView::~CachedView() {
     cache_operation(arch::CacheOperation::clean_invalidate, address, size_);
 }

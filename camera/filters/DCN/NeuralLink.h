@@ -18,8 +18,10 @@ class NeuralLink {
   public:
     static constexpr std::size_t most_networks = 4;
 
-    /// Networks are numbered in this order.
-    NeuralLink(std::uint32_t userId, std::initializer_list<std::uint32_t> builtinProgramIds);
+    /// Networks are numbered in this order. Of the answers, and of the link's end, hears the
+    /// filter, if there is one: its calls may overlap. Else they are for Run().
+    NeuralLink(std::uint32_t userId, std::initializer_list<std::uint32_t> builtinProgramIds,
+               CDcnProcFiske* filter = nullptr);
     ~NeuralLink();
     NeuralLink(const NeuralLink&) = delete;
     NeuralLink& operator=(const NeuralLink&) = delete;
@@ -66,6 +68,7 @@ class NeuralLink {
     static void IpcDownCb(void* link);
 
     const std::size_t networks_;
+    CDcnProcFiske* const filter_;
     PooledMutex mutex_;
     PooledSignal done_{"detDone != (SEMA)0", "signalAvail == true"};
     std::atomic<bool> isDown_ = true;
@@ -73,14 +76,14 @@ class NeuralLink {
     CNexoSharedMemoryHandle memory_;
 };
 
-/// A network's output as the processor's cache sees it. The accelerator has written it, and will
-/// again.
-class CachedOutput {
+/// What is shared with the accelerator, as the processor's cache sees it. Before and after, it is
+/// the accelerator's.
+class CachedView {
   public:
-    CachedOutput(std::uint64_t address, std::size_t size);
-    ~CachedOutput();
-    CachedOutput(const CachedOutput&) = delete;
-    CachedOutput& operator=(const CachedOutput&) = delete;
+    CachedView(std::uint64_t address, std::size_t size);
+    ~CachedView();
+    CachedView(const CachedView&) = delete;
+    CachedView& operator=(const CachedView&) = delete;
 
     const std::uint64_t address;
 

@@ -1,10 +1,7 @@
 // How a filter comes to its networks, and calls them.
 
 #include "camera/common/CDebugUtility.h"
-#include "camera/common/SysUtil.h"
 #include "camera/filters/DCN/CDcnProcFiske.h"
-
-#include <cstring>
 
 const std::uint32_t kNexoModelContracts::versions[NEXO_NET_TOT] = {
     0x030D0000, 0x00000000, 0x030D0000, 0x010A0000, 0x01070002, 0x01020000, 0x01020000, 0x01010703,
@@ -82,11 +79,6 @@ int CDcnProcFiske::NetProcessor(FrameContext& ctx, std::uint32_t ctxIdx,
     PELLUM_CHECK(PRE, netIdx < maxNumDcnPerRequest);
     CNexoClient* const nexo = client();
     if (nexo == nullptr) return -1;
-
-    const FrameContext::Id id = {ctxIdx, ctx.frameId};
-    ctx.msg.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(id));
-    std::memcpy(ctx.msg.data.bytes, &id, sizeof(id));
-    ctx.submitTime = IspTimeCodeGet();
 
     std::uint64_t buffers[maxNexoIpcBufMsg] = {};
     for (std::size_t j = 0; j < std::min<std::size_t>(mInfo.desc.numIoBuffers, maxNexoIpcBufMsg);

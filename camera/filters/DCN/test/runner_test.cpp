@@ -3,7 +3,7 @@
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/DCN/CDcnProcFiske.h"
 #include "camera/filters/DCN/CKvzDebugUtils.h"
-#include "camera/filters/nexo/test/lonely_link.h"
+#include "camera/filters/DCN/test/accelerator.h"
 #include "pellum/tasks/CTaskPool.h"
 
 #include <gmock/gmock.h>
@@ -14,44 +14,64 @@ using testing::ElementsAre, testing::HasSubstr;
 namespace link = neural::link;
 
 struct Runner final : CDcnProcFiske {
+    static constexpr std::uint32_t user = 0x61747465;
+
     Runner() : CDcnProcFiske("Runner", nullptr, 60, 96, 4) {}
     ~Runner() override { TearDown(); }
 
     FrameContext& ctxs(std::uint32_t index) override { return contexts[index]; }
     int PostProcessor(std::uint32_t ctxIdx) override {
-        finished.push_back(ctxIdx);
-        return 0;
+        finished.push_back(contexts[ctxIdx].frameId);
+        return PostProcContextReturn(ctxIdx);
+    }
+    void FrameLost(std::uint32_t ctxIdx) override {
+        lost.push_back(contexts[ctxIdx].frameId);
+        PostProcContextReturn(ctxIdx);
     }
     void CmdPropertyWrite(const camera::ChannelHead& head, std::uint32_t id,
                           std::uint32_t value) override {
         written = {static_cast<std::uint32_t>(head.channel), id, value};
     }
     void CmdPropertyRead(const camera::ChannelHead&, std::uint32_t, std::uint32_t&) override {}
-    void BufferProcessor(std::size_t, std::size_t, CBuffer**, std::size_t, void*) override {}
-
-    /// Ready for submission, with these networks.
-    std::uint32_t frame(std::initializer_list<std::uint32_t> networks) {
-        const int index = PostProcContextAcquire();
-        FrameContext& ctx = contexts[index] = {};
-        for (const std::uint32_t id : networks)
-            ctx.netIds[ctx.numOfNetworks++] = id;
-        ctx.frameId = 0x12340 + static_cast<std::uint32_t>(index);
-        return static_cast<std::uint32_t>(index);
+    void ChannelStopped(std::size_t ch) override {
+        drained = Drain();
+        CDcnProcFiske::ChannelStopped(ch);
     }
-    int give_back(std::uint32_t index) { return PostProcContextReturn(index); }
-    int outstanding() const { return PostProcContextOutstanding(); }
 
+    void load() {
+        std::uint64_t address = 0;
+        ASSERT_EQ(link.Load(), 0);
+        ASSERT_EQ(link.Allocate({{{&address, 65536}}}), 0);
+        for (FrameContext& ctx : contexts)
+            for (std::size_t n = 0; n < 2; ++n)
+                ctx.inputs[n] = address, ctx.outputs[n] = address + 16384;
+    }
+    /// Goes to some of the link's networks.
+    bool send(std::uint32_t frame, std::initializer_list<std::uint32_t> networks) {
+        const int index = PostProcContextAcquire();
+        if (index < 0) return false;
+        FrameContext& ctx = contexts[index];
+        ctx.numOfNetworks = 0;
+        for (const std::uint32_t n : networks) {
+            ctx.netIds[ctx.numOfNetworks++] = link.mInfo[n].builtinProgramId;
+            ctx.netDone[link.mInfo[n].builtinProgramId] = false;
+        }
+        ctx.frameId = frame;
+        const bool has_left = Submit(static_cast<std::uint32_t>(index), link, networks);
+        if (!has_left) FrameLost(static_cast<std::uint32_t>(index));
+        return has_left;
+    }
+
+    NeuralLink link{user, {NEXO_NET_Z415_AD, NEXO_NET_Z415_LO, NEXO_NET_Z415_OD}, this};
     FrameContext contexts[kQueueSize];
-    std::vector<std::uint32_t> finished, written;
+    std::vector<std::uint32_t> finished, lost, written;
+    bool drained = false;
 };
 
 struct NetworkRunner : camera::test::Rig {
-    static constexpr std::uint32_t user = 0x61747465;
-
     void run_bound(const std::function<void(Runner&)>& body) {
         run([&] {
             client = new CNexoClient("NexoClient", nullptr, 50);
-            ASSERT_EQ(neighbour.bind(), 0);
             {
                 Runner filter;
                 filter.Start();
@@ -63,20 +83,10 @@ struct NetworkRunner : camera::test::Rig {
             delete client;
         });
     }
-    /// What the accelerator would say.
-    void answer(link::Command cmd, std::uint32_t slot, std::uint32_t context = 0) {
-        sCDMediaBusManagerRecvBufMsg message = {};
-        sNexoIpcProgCallSubPacket packet{.hdr = {0, cmd, user, cmd == link::called ? 64u : 48u},
-                                         .builtinProgramId = slot,
-                                         .frmCtxId = static_cast<std::uint16_t>(context)};
-        CNexoClient::SAPServiceCallBackFunc(&message, sizeof(message), &packet, sizeof(packet),
-                                            client);
-        pellum::port::sleep(2);
-    }
     /// Prepares a network on a task of its own, which may wait.
     void prepare(Runner& filter) {
         mInfo.builtinProgramId = NEXO_NET_Z415_AD;
-        mInfo.userId = user;
+        mInfo.userId = Runner::user;
         context = &filter;
         const auto task = [] {
             auto& test = *static_cast<NetworkRunner*>(CTaskPool::InqTaskArg());
@@ -88,7 +98,9 @@ struct NetworkRunner : camera::test::Rig {
         pellum::port::sleep(2);
     }
 
-    camera::test::LonelyLink neighbour{machine};
+    void bind() { accelerator.bind(*client, {Runner::user}); }
+
+    camera::test::Accelerator accelerator{machine};
     CNexoClient* client = nullptr;
     CNexoModelInfo mInfo;
     void* context = nullptr;
@@ -97,57 +109,74 @@ struct NetworkRunner : camera::test::Rig {
 
 TEST_F(NetworkRunner, AFrameIsFinishedWhenAllItsNetworksAre) {
     run_bound([&](Runner& filter) {
-        client->RegIpcSapCallBack(user, 0, CDcnProcFiske::NetProcDone, &filter, nullptr);
-        const std::uint32_t first = filter.frame({2, 3}), second = filter.frame({8});
-        sNexoProgramDescription& it = mInfo.desc;
-        it.numIoBuffers = 3;
-        for (auto& buffer : std::span(it.iobufs, it.numIoBuffers))
-            buffer.size = 64;
-        it.iobufs[0].type = eCQelBufferDescriptorType_IntermediateBuffer;
-        it.iobufs[1].type = eCQelBufferDescriptorType_InputBuffer;
-        it.iobufs[2].type = eCQelBufferDescriptorType_OutputBuffer;
-        mInfo.builtinProgramId = 2;
-        answer(link::described, 2);
-        answer(link::loaded, 2);
-        Runner::FrameContext& ctx = filter.contexts[first];
-        CNexoSharedMemoryHandle memory;
-        memory.data = client->GetIpcSharedBuffer(192, memory.index);
-        const auto address = reinterpret_cast<std::uintptr_t>(memory.data);
-        ctx.intermediate = address, ctx.inputs[1] = address + 64, ctx.outputs[1] = address + 128;
-        EXPECT_EQ(CDcnProcFiske::NetProcessor(ctx, first, mInfo, memory, 1), 0);
-        const sNexoIpcProgramCallParam& call = ctx.ipcCfg[1];
+        bind();
+        filter.load();
+        accelerator.outputs = {{2, {}}, {3, {}}, {8, {}}};
+        EXPECT_TRUE(filter.send(0x12340, {0, 1}));
+        EXPECT_TRUE(filter.send(0x12341, {2}));
+        ASSERT_EQ(accelerator.calls.size(), 3u);
+        const sNexoIpcProgramCallParam call = accelerator.calls[1].record;
         EXPECT_EQ(call.bufNbr, 4u);
-        EXPECT_EQ(call.bufAddr[1], reinterpret_cast<void*>(address));
-        EXPECT_EQ(call.bufAddr[2], reinterpret_cast<void*>(address + 64));
-        EXPECT_EQ(call.bufAddr[3], reinterpret_cast<void*>(address + 128));
-        EXPECT_EQ(call.bufIndex[3], memory.index);
+        EXPECT_EQ(call.bufAddr[2], reinterpret_cast<void*>(filter.contexts[0].inputs[1]));
+        EXPECT_EQ(call.bufAddr[3], reinterpret_cast<void*>(filter.contexts[0].outputs[1]));
+        EXPECT_EQ(call.bufIndex[3], filter.link.Memory().index);
         EXPECT_EQ(call.progCallPacket.frameNbr, 0x2340);
-        it.numIoBuffers = 0;
-        EXPECT_EQ(CDcnProcFiske::NetProcessor(filter.contexts[second], second, mInfo, {}, 0), 0);
 
-        answer(link::called, 3, first);
+        accelerator.answer(filter, 1);
         EXPECT_THAT(filter.finished, ElementsAre());
-        answer(link::called, 8, second);
-        answer(link::called, 2, first);
-        EXPECT_THAT(filter.finished, ElementsAre(second, first));
+        accelerator.answer(filter, 1);
+        accelerator.answer(filter, 0);
+        EXPECT_THAT(filter.finished, ElementsAre(0x12341, 0x12340));
 
-        // What no frame of ours has asked for.
-        answer(link::called, 2, 4);
-        answer(link::called, 99, 0);
-        EXPECT_EQ(filter.finished.size(), 2u);
-
-        EXPECT_EQ(filter.outstanding(), 2);
-        filter.frame({}), filter.frame({});
-        EXPECT_EQ(filter.outstanding(), 4);
-        for (std::uint32_t index = 0; index < 4; ++index)
-            EXPECT_EQ(filter.give_back(index), 0);
+        // What no frame has asked for, or has any more.
+        for (const auto& [network, context, frame] :
+             {std::array{2, 4, 0}, std::array{99, 0, 0}, std::array{2, 0, 0x2340}}) {
+            sNexoIpcProgramCallParam other = call;
+            other.progCallPacket.builtinProgramId = static_cast<std::uint32_t>(network);
+            other.progCallPacket.frmCtxId = static_cast<std::uint16_t>(context);
+            other.progCallPacket.frameNbr = static_cast<std::uint16_t>(frame);
+            CDcnProcFiske::NetProcDone(&other, sizeof(other), &filter);
+        }
+        pellum::port::sleep(2);
+        EXPECT_EQ(filter.finished.size() + filter.lost.size(), 2u);
         EXPECT_EQ(filter.PropertyWrite(3, 0x1901, 5), 0);
         EXPECT_THAT(filter.written, ElementsAre(3, 0x1901, 5));
     });
 }
 
+TEST_F(NetworkRunner, EveryFrameComesBackOnce) {
+    run_bound([&](Runner& filter) {
+        bind();
+        filter.load();
+        accelerator.outputs = {{2, {}}, {3, {}}, {8, {}}};
+        for (std::uint32_t frame = 1; frame <= 4; ++frame)
+            EXPECT_TRUE(filter.send(frame, {0, 1}));
+        EXPECT_FALSE(filter.send(5, {0, 1}));
+        accelerator.answer(filter, 2);
+        accelerator.answer(filter, 2);
+        EXPECT_THAT(filter.finished, ElementsAre(2));
+        camera::unbind_neural_link(0);
+        pellum::port::sleep(2);
+        EXPECT_THAT(filter.lost, ElementsAre(1, 3, 4));
+        EXPECT_FALSE(filter.send(6, {2}));
+
+        // The channel stops: one answer is on its way, the others never come.
+        bind();
+        filter.load();
+        EXPECT_TRUE(filter.send(7, {2}));
+        EXPECT_TRUE(filter.send(8, {2}));
+        filter.ChannelStop(3);
+        EXPECT_FALSE(filter.drained);
+        EXPECT_THAT(filter.lost, ElementsAre(1, 3, 4, 6, 7, 8));
+        filter.ChannelStart(3);
+        accelerator.answer_all(filter);
+        EXPECT_EQ(filter.finished.size(), 1u);
+    });
+}
+
 TEST_F(NetworkRunner, NobodyWaitsForALinkThatIsGone) {
     run_bound([&](Runner& filter) {
+        ASSERT_EQ(accelerator.link.bind(), 0);
         prepare(filter);
         EXPECT_EQ(prepared, 1); // it waits for the description
         camera::unbind_neural_link(0);
@@ -159,10 +188,10 @@ TEST_F(NetworkRunner, NobodyWaitsForALinkThatIsGone) {
         EXPECT_EQ(CDcnProcFiske::NetProcessor(filter.contexts[0], 0, mInfo, {}, 0), -1);
 
         // Bound anew, it has none of the programs that were loaded.
-        EXPECT_EQ(neighbour.bind(), 0);
+        EXPECT_EQ(accelerator.link.bind(), 0);
         mInfo.desc.numIoBuffers = 0;
         EXPECT_EQ(CDcnProcFiske::NetProcessor(filter.contexts[0], 0, mInfo, {}, 0), -1);
-        EXPECT_EQ(client->LoadProgram(user, 0, 2, &mInfo.ctx), -1);
+        EXPECT_EQ(client->LoadProgram(Runner::user, 0, 2, &mInfo.ctx), -1);
     });
     EXPECT_THAT(log, HasSubstr("nexoclient not ready"));
 }
@@ -178,10 +207,10 @@ TEST_F(NetworkRunner, ANetworkIsTestedForAsLongAsItTakes) {
             return rc;
         };
         EXPECT_EQ(verify(), -1);
-        const auto bind = [&] {
-            neighbour.bind_with_networks(*client, {8}, [](std::uint32_t) { return 64u; });
+        const auto bind_again = [&] {
+            accelerator.link.bind_with_networks(*client, {8}, [](std::uint32_t) { return 64u; });
         };
-        bind();
+        bind_again();
         EXPECT_EQ(verify(), 0);
         EXPECT_THAT(log, AllOf(HasSubstr("Network done"), HasSubstr("0 out of 64")));
         expected[3] = std::byte{5};
@@ -203,7 +232,7 @@ TEST_F(NetworkRunner, ANetworkIsTestedForAsLongAsItTakes) {
         EXPECT_THAT(log, HasSubstr("doesn't answer"));
         EXPECT_NE(next_index(), index);
         camera::unbind_neural_link(0);
-        bind();
+        bind_again();
         EXPECT_EQ(next_index(), index);
         EXPECT_EQ(verify(), 0);
         delete client;

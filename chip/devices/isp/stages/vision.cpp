@@ -10,7 +10,7 @@ namespace chip::isp {
 
 namespace {
 
-/// Of the samples in a window whose values lie in a range.
+/// Of the samples in a window whose values lie in a range. The unit sees their upper 12 bits.
 struct Measuring {
     bool on;
     Pair start, size, valid;
@@ -32,10 +32,11 @@ void measure(const Job& job, std::uint32_t channel, std::uint32_t base, const Me
         const std::int32_t right =
             std::min<std::int32_t>(start.x + size.x, plane.width / components);
         const std::int32_t bottom = std::min<std::int32_t>(start.y + size.y, plane.height);
+        const std::uint32_t shift = 16 - std::min(plane.bits, 12u);
         for (std::int32_t y = start.y; y < bottom; ++y)
             for (std::int32_t x = start.x; x < right; ++x) {
                 const std::uint32_t value =
-                    written.get(x * components + alpha + component, y) >> (16 - plane.bits);
+                    written.get(x * components + alpha + component, y) >> shift;
                 if (std::cmp_less(value, valid.x) || std::cmp_greater(value, valid.y)) continue;
                 ++count;
                 least = std::min(least, value);

@@ -230,7 +230,8 @@ void AEChannelIR::ProcessFDInput(const HostBlock& host) {
     if (list == nullptr) return;
     sCIspFDProcDescr descr = {};
     sCIspFDProcFaceDescr chosen = {};
-    const std::size_t count = std::min<std::size_t>(list->numResults, std::size(list->fdInfo));
+    const std::size_t count =
+        std::min<std::size_t>(list->numDetectedFaces, std::size(list->fdInfo));
     for (const Face face : std::span(list->fdInfo, count)) {
         if (!(face.flags & Face::chosenForKVZ)) continue;
         descr.faceCount = 1;

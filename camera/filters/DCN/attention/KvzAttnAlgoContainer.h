@@ -1,0 +1,35 @@
+#pragma once
+// The detectors that judge attention, set up for this device, and how they are tested. About 12 KB:
+// for the filter's resource.
+
+#include "camera/filters/DCN/modules/fd/models.h"
+
+class KvzAttnAlgoContainer {
+  public:
+    static constexpr std::uint32_t attention_bytes = 128, landmark_bytes = 8192,
+                                   obstruction_bytes = 2048;
+
+    /// A detector that can't be set up stops the firmware.
+    void initialize(SysPlatformId id, bool singleFrameMode);
+
+    // Networks' outputs as the detectors get them; null: that network hasn't run.
+    static FwDetectorMetaBuffer attention(void* data) { return {data, attention_bytes, {0}, 1}; }
+    static FwDetectorMetaBuffer landmarks(void* data) { return {data, landmark_bytes, {0}, 1}; }
+    static FwDetectorBuffer obstruction(void* data) { return {data, 32, 32, 64}; }
+
+    std::uint64_t memCount() const;
+    /// Whether both networks have made of the sample what the build's own did.
+    static bool verifyNetOutput(const void* attention, const void* landmarks);
+    /// Nulls are left out.
+    static void saveNetIO(const void* attention, const void* landmarks, const void* input,
+                          std::uint64_t uuid, std::uint32_t frame);
+
+    FwDetectorMtPreProcAdSimple adPre;
+    FwDetectorMtPostProcAdEyes adPost;
+    FwDetectorUxFeedbackProc uxFeedback;
+    FwDetectorOdPreProc odPre;
+    FwDetectorOdPostProc odPost;
+
+  private:
+    FwDetectorMtPostProcState state_ = {};
+};

@@ -1,0 +1,140 @@
+// The host's switches.
+
+#include "camera/common/CDebugUtility.h"
+#include "camera/filters/DCN/CKvzDebugUtils.h"
+#include "camera/filters/DCN/attention/Resource.h"
+#include "camera/filters/DCN/test_values.h"
+
+void CDcnAttnFiske::SetUp(std::uint32_t value) {
+    ControlBlock& cb = *pCb;
+    const auto has = [value](unsigned bit) { return (value >> bit & 1) != 0; };
+    cb.singleFrameMode = has(0);
+    cb.saveIntermediate = has(2);
+    cb.skipAdNet = has(3);
+    cb.isPdpOff = has(5);
+    cb.fakeAttention = has(6);
+    cb.bypass = has(7);
+    cb.forceUsability = has(8);
+    CLogger::Print("AD PCSet: single frame mode %d\n", cb.singleFrameMode);
+    CLogger::Print("AD PCSet: save intermediate outputs %d\n", value & 4);
+    CLogger::Print("AD PCSet: skip AD Nets %d\n", value & 8);
+    CLogger::Print("AD PCSet: disable Pdp %d\n", cb.isPdpOff);
+    CLogger::Print("AD PCSet: fake output %d\n", value & 0x40);
+    CLogger::Print("AD PCSet: bypass NEXO %d\n", cb.bypass);
+    CLogger::Print("AD PCSet: force usability %d\n", cb.forceUsability);
+}
+
+void CDcnAttnFiske::ShowMemory() const {
+    std::uint64_t total = 0;
+    kvzMemCount(total, "AD Filter Obj", sizeof(*this));
+    kvzMemCount(total, "AD Resource Obj", sizeof(Resource));
+    kvzMemCount(total, "AD ControlBlock Obj", sizeof(ControlBlock));
+    kvzMemCount(total, "AD shared memory Obj", pRes->link.Memory().size);
+    kvzMemCount(total, "AD Algo Container Obj", sizeof(KvzAttnAlgoContainer));
+    if (pRes->detectors) pRes->detectors->memCount();
+}
+
+void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint32_t id,
+                                     std::uint32_t value) {
+    if (head.channel != kKVZChlNumber && head.channel != 0)
+        return void(PELLUM_ERROR(
+            debugLevel_, "DCN Propertywrite only for ch. 3 (0 as well for historial reasons"));
+    ControlBlock& cb = *pCb;
+
+    struct Switch {
+        std::uint32_t id;
+        bool ControlBlock::*field;
+        const char* text;
+    };
+    static constexpr Switch switches[] = {
+        {6406, &ControlBlock::perfTest, "Attn: Perf Test %d\n"},
+        {6407, &ControlBlock::fakeAttention, "Attn: fake attn %d\n"},
+        {6417, &ControlBlock::cachesDepth, "Attn: Enable UI feedback %d\n"},
+        {6418, &ControlBlock::forceObstruction, "Attn: force OD %d\n"},
+    };
+    for (const Switch& it : switches) {
+        if (it.id != id) continue;
+        cb.*it.field = value != 0;
+        CLogger::Print(it.text, cb.*it.field);
+        return;
+    }
+
+    switch (id) {
+    case 6320:
+        SetUp(value);
+        break;
+    case 6321:
+        // The last one counts.
+        for (const auto& [bit, level] : {std::pair{0, 30}, std::pair{1, 40}, std::pair{10, 20}})
+            if ((value >> bit & 1) != 0) DbgLevelSet(level);
+        break;
+    case 6322:
+        cb.dummy.reset(new (std::nothrow) sCIspFwDetectorADResults{});
+        if (cb.dummy && getDummyADResult(*cb.dummy)) break;
+        cb.dummy.reset();
+        CLogger::Print("Fail:Check if dummy result file is in device, or its format is correct\n");
+        break;
+    case 6324:
+        if (!Drain()) pRes->link.Abandon();
+        Release();
+        pRes->detectors.reset();
+        break;
+    case 6400:
+        if (value >= 3) return CAMERA_REFUSE("Attn: no input source %d", value);
+        cb.inputSource = value;
+        PELLUM_MESSAGE(debugLevel_, "Attn: Input source %d \n", value);
+        break;
+    case 6402:
+        PELLUM_WARNING(debugLevel_, "Attn: output mode for A0 obsolete");
+        break;
+    case 6403:
+        cb.setNetInput = true;
+        PELLUM_MESSAGE(debugLevel_, "Attn: Set net input");
+        break;
+    case 6408:
+        if (value != 1 || cb.bypass) break;
+        Enable();
+        CLogger::Print("AD: enabled models\n");
+        break;
+    case 6409:
+        cb.skipAdNet = value == 0;
+        CLogger::Print("Attn: Enable %d skipAdNet %d\n", value, cb.skipAdNet);
+        break;
+    case 6410:
+        cb.retryType = value;
+        CLogger::Print("Attn: RetryType %d\n", value);
+        break;
+    case 6411:
+        cb.saveIntermediate = true;
+        PELLUM_MESSAGE(debugLevel_, "Attn: save intermediate");
+        break;
+    case 6412:
+        cb.flowType = value;
+        cb.hasEngaged = false;
+        CLogger::Print("Attn: FlowType %d Reset Engagement\n", value);
+        break;
+    case 6413:
+        CLogger::Print("Attn: KVZ stopped\n");
+        break;
+    case 6416:
+        cb.testAttention = cb.testObstruction = value != 0;
+        CLogger::Print("Attn: bit Perfect Test %d\n", cb.testAttention);
+        break;
+    case 6419:
+        if (value <= 1) cb.isPdpOff = value == 0;
+        PELLUM_MESSAGE(debugLevel_, "Attn: PDP disable %d", cb.isPdpOff);
+        break;
+    case 6420:
+        ShowMemory();
+        break;
+    case 6448:
+        for (int round = 0; round < 3; ++round) {
+            CLogger::Print("Vispipe Operation starts\n");
+            CropPipe::SelfTest(this, 255);
+            CLogger::Print("Vispipe Operation ends\n");
+        }
+        break;
+    default:
+        break;
+    }
+}

@@ -1,0 +1,253 @@
+// What the host and exposure are told of faces before the infrared camera.
+
+#include "camera/filters/DCN/test/detectors_rig.h"
+#include "chip/host/neural/builtin/samples.h"
+
+#include <random>
+
+namespace camera::test {
+namespace {
+
+using testing::FloatNear, testing::HasSubstr;
+
+TEST_F(Detectors, TheHostReadsWhereAFaceIsAndWhetherItLooks) {
+    with_detectors([&] {
+        bind();
+        for (const float brightness : {1.0f, 1.0f / 16, 1.5f}) {
+            const Parts::Frame it = see({.brightness = brightness});
+            const FD& fd = *it.host().section<FD>();
+            EXPECT_EQ(fd.header, 16u | FD::withValidData);
+            EXPECT_EQ(fd.numResults, 1u);
+            EXPECT_EQ(fd.numDetectedFaces, 1u);
+            const FD::Face& face = fd.fdInfo[0];
+            EXPECT_TRUE((face.flags & FD::Face::chosenForKVZ) != 0);
+            EXPECT_NEAR(face.x + face.width / 2, 538, 41) << brightness;
+            EXPECT_NEAR(face.y + face.height / 2, 574, 41);
+            EXPECT_NEAR(face.width, 410, 51);
+            EXPECT_NEAR(face.distance, 580, 40);
+            const Attention& section = *it.host().section<Attention>();
+            EXPECT_EQ(section.engagementStatus, 0u) << brightness;
+            EXPECT_TRUE((section.header & Attention::isUserEngaged) != 0);
+            EXPECT_EQ(section.status, 9u);
+            EXPECT_EQ(fd.status, 5u);
+            EXPECT_EQ(parts->told(), 1u);
+        }
+        _sROIInfoNode node;
+        ASSERT_EQ(CROIService::instance->GetLatest(eROIIndex_KVZ, &node, 3), 0);
+        EXPECT_EQ(node.numWindows, 1u);
+
+        const auto status_of = [&](const Card& card) {
+            return see(card).host().section<Attention>()->engagementStatus + 0;
+        };
+        for (int frame = 0; frame < 10; ++frame)
+            EXPECT_EQ(status_of({.eyes_open = false}), CISP_FW_DETECTOR_NO_ATTENTION);
+        EXPECT_EQ(status_of({}), CISP_FW_DETECTOR_NO_ATTENTION);
+        EXPECT_EQ(status_of({}), 0u);
+        for (int frame = 0; frame < 3; ++frame)
+            status_of({.size = 50});
+        EXPECT_EQ(status_of({.size = 50}), CISP_FW_DETECTOR_TOO_FAR);
+    });
+}
+
+TEST_F(Detectors, OnceSomebodyHasLookedOnlyLandmarksAreLookedFor) {
+    flow = KVZ_FLOW_AUTHENTICATION;
+    with_detectors([&] {
+        bind();
+        const auto status_of = [&] {
+            return std::uint64_t{see({}).host().section<Attention>()->status};
+        };
+        EXPECT_EQ(status_of(), 9u);
+        EXPECT_EQ(status_of(), 11u);
+        parts->attention.PropertyWrite(3, 6412, flow);
+        EXPECT_EQ(status_of(), 9u);
+    });
+}
+
+TEST_F(Detectors, WithoutTheAcceleratorNobodyWaits) {
+    with_detectors([&] {
+        const Parts::Frame alone = see({});
+        EXPECT_EQ(alone.host().section<FD>()->header, 16u);
+        EXPECT_EQ(parts->told(), 0u);
+        bind();
+        EXPECT_EQ(see({}).host().section<FD>()->numResults, 1u);
+
+        // The link goes while each filter has frames in networks: exposure hears of those that have
+        // a face.
+        for (int frame = 0; frame < 3; ++frame)
+            parts->post(parts->infrared, draw({}));
+        answer(0), answer(0);
+        EXPECT_EQ(parts->told(), 1u);
+        accelerator.unbind();
+        EXPECT_EQ(parts->told(), 2u);
+        see({});
+        bind();
+        EXPECT_EQ(see({}).host().section<Attention>()->status, 9u);
+    });
+}
+
+TEST_F(Detectors, EachFrameLeavesOnceHoweverTheNetworksAnswer) {
+    with_detectors([&] {
+        bind();
+        see({});
+        for (const std::uint32_t slot : Accelerator::networks) // all frames show the same
+            accelerator.outputs[slot] = compute(chip::builtin::procedure_of(slot, 0),
+                                                chip::builtin::sample_inputs(slot, 0));
+        std::mt19937 random(1);
+        std::size_t sent = 0, told = parts->told();
+        for (int n = 0; n < 1000; ++n) {
+            if (parts->blocks.BufferInPoolGet() != 0) {
+                parts->post(parts->infrared, draw({}));
+                ++sent;
+            }
+            while (!accelerator.calls.empty() && random() % 3 != 0)
+                answer(random() % accelerator.calls.size());
+            if (n % 97 == 0) {
+                accelerator.unbind();
+                bind();
+            }
+            if (n % 131 == 0) {
+                parts->faces.ChannelStop(3);
+                parts->faces.ChannelStart(3);
+                accelerator.calls.clear();
+            }
+            told += parts->told();
+        }
+        work();
+        pellum::port::sleep(5);
+        told += parts->told();
+        EXPECT_GT(told, sent * 3 / 4);
+        EXPECT_LE(told, sent + 1);
+        EXPECT_EQ(parts->blocks.BufferInPoolGet(), buffers);
+    });
+}
+
+TEST_F(Detectors, DepthsTellHowFarAwayAFaceIs) {
+    flow = KVZ_FLOW_AUTHENTICATION;
+    with_detectors([&] {
+        bind();
+        const auto measured = [&](int share, std::int16_t safe = 1) {
+            Parts::Frame depth = parts->frame();
+            sMetaData& meta = depth.record();
+            meta.projector.evaluation = CISP_PROJECTOR_SUBMODE_SPARSE;
+            meta.projector.bPDEFrame = 1;
+            auto& section = *depth.host().section<sCIspMetaDataSharedDepth>();
+            section.complete = 1;
+            section.safe = safe;
+            auto* const samples = static_cast<std::uint16_t*>(depth.small->DataPointer());
+            for (std::size_t i = 0; i < small_size / 2; ++i)
+                samples[i] = static_cast<int>(i * 37 % 100) < share ? 400 * 8 : 0;
+            parts->post(parts->depths, depth);
+            EXPECT_EQ(depth.host().section<FD>()->header, 16u | FD::withValidData | FD::skipped);
+            const Attention& told = *depth.host().section<Attention>();
+            EXPECT_EQ(told.uxFeedback, safe == 0 ? 256u : 0u);
+            see({}); // it starts anew
+            const Parts::Frame it = see({});
+            EXPECT_EQ(it.host().section<Attention>()->depthFrame, meta.frameCount);
+            return it.host().section<Attention>()->ux.depthDist;
+        };
+        EXPECT_NEAR(measured(100), 400, 1);
+        EXPECT_NEAR(measured(40), 400, 1);
+        EXPECT_LE(measured(30), 0);
+        measured(100, 0);
+    });
+}
+
+TEST_F(Detectors, SomethingThatCoversTheCameraIsTold) {
+    with_detectors([&] {
+        bind();
+        parts->attention.PropertyWrite(3, 6418, 1);
+        const auto is_obstructed = [&](std::size_t share) {
+            pellum::port::sleep(150); // older results don't count
+            Parts::Frame it = draw({});
+            auto* const samples = static_cast<std::uint16_t*>(it.small->DataPointer());
+            for (std::size_t i = 0; i < small_size / 2; ++i)
+                samples[i] = i * 100 < share * small_size / 2 ? 0 : 4000 + i * 7919 % 4000;
+            parts->post(parts->infrared, it);
+            work();
+            const Attention& section = *it.host().section<Attention>();
+            EXPECT_EQ(section.status & Attention::obstructionDone, Attention::obstructionDone);
+            return (section.header & Attention::isCameraObstructed) != 0;
+        };
+        EXPECT_FALSE(is_obstructed(20));
+        EXPECT_TRUE(is_obstructed(30));
+    });
+}
+
+TEST_F(Detectors, AReplayedFrameGivesTheSameFaces) {
+    with_detectors([&] {
+        bind();
+        see({.size = 100});
+        const Parts::Frame first = see({});
+        const FD before = *first.host().section<FD>();
+        see({.size = 100});
+        first.host().section<sCIspMetaDataSharedInput>()->origin = 2;
+        std::memcpy(first.small->DataPointer(), picture_of({}).small.data(), small_size);
+        parts->post(parts->infrared, first);
+        work();
+        const FD& after = *first.host().section<FD>();
+        EXPECT_EQ(after.fdInfo[0].distance, before.fdInfo[0].distance);
+        EXPECT_EQ(after.timestamp, before.timestamp);
+        EXPECT_EQ(after.fdInfo[0].x, before.fdInfo[0].x);
+    });
+}
+
+TEST_F(Detectors, AHostMayLeaveSectionsOut) {
+    layout.enable(Attention::section, false);
+    layout.enable(44, false);
+    with_detectors([&] {
+        bind();
+        EXPECT_EQ(see({}).host().section<FD>()->numResults, 1u);
+        EXPECT_EQ(parts->told(), 1u);
+        Parts::Frame depth = parts->frame();
+        depth.record().projector = {};
+        depth.record().projector.evaluation = 1;
+        depth.record().projector.bPDEFrame = 1;
+        parts->post(parts->depths, depth);
+        parts->post(parts->infrared, depth); // it isn't of that kind
+        Parts::Frame broken = draw({});
+        broken.small.Release();
+        parts->post(parts->infrared, broken);
+        std::memset(broken.block->DataPointer(), 0, 1000);
+        parts->post(parts->infrared, broken);
+        EXPECT_EQ(see({}).host().section<FD>()->numResults, 1u);
+    });
+    EXPECT_THAT(log, HasSubstr("pde meta  section (44) not enabled"));
+}
+
+TEST_F(Detectors, AnythingIsTaken) {
+    with_detectors([&] {
+        bind();
+        std::mt19937 random(2);
+        const auto fill = [&](void* to, std::size_t size) {
+            std::generate_n(static_cast<std::uint8_t*>(to), size,
+                            [&] { return static_cast<std::uint8_t>(random()); });
+        };
+        for (int n = 0; n < 250; ++n) {
+            const std::uint32_t value = random() % 2 ? random() : random() % 4;
+            if (const std::uint32_t id = 0x1800 + random() % 0xC0; id != 0x1814 && id != 0x18A3)
+                parts->faces.PropertyWrite(random() % 4, id, value);
+            if (const std::uint32_t id = 6320 + random() % 101; id != 6420)
+                parts->attention.PropertyWrite(random() % 4, id, value);
+            if (n % 8 == 0) {
+                parts->faces.PropertyWrite(3, 0x18B0, 0);
+                parts->attention.PropertyWrite(3, 6320, 0);
+            }
+            for (const std::uint32_t slot : Accelerator::networks) {
+                accelerator.outputs[slot].resize(slot == 0 ? 65536 : slot == 2 ? 128 : 8192);
+                fill(accelerator.outputs[slot].data(), accelerator.outputs[slot].size());
+            }
+            Parts::Frame it = draw({});
+            it.host().section<sCIspMetaDataSharedInput>()->origin = random() % 3;
+            fill(it.host().section<FD>(), sizeof(FD));
+            it.record().ae.irMarker = static_cast<int>(random() % 6) - 1;
+            parts->post(parts->infrared, it);
+            if (!accelerator.calls.empty()) answer(0);
+            fill(it.host().section<FD>()->fdInfo, 88);
+            work();
+            parts->told();
+        }
+    });
+}
+
+} // namespace
+} // namespace camera::test
