@@ -4,9 +4,7 @@
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <iterator>
 
 namespace {
 
@@ -140,14 +138,6 @@ int compareODResult(const sCIspFwDetectorOdResults& results,
     CLogger::Debug("MSG: ", "compareODResult", 0, "OD score %f expected %f", double{results.score},
                    double{reference.score});
     return -2;
-}
-
-const char* kvzEngagementStatusStrRepFirstMatch(std::uint32_t status) {
-    constexpr const char* texts[] = {"NoFace",  "Close",  "TooFar",  "PoseOfR", "NoAttn",
-                                     "FaceOcc", "CamObs", "FaceFov", "3DObs"};
-    if (status == 0) return "Success";
-    const auto lowest = static_cast<std::size_t>(std::countr_zero(status));
-    return lowest < std::size(texts) ? texts[lowest] : "N/A";
 }
 
 void LogFDFrameProfile(const FDFrameTimes& frame, const FDStatistics& it, int level) {

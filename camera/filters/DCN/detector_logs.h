@@ -3,6 +3,9 @@
 
 #include "camera/records/detector_results.h"
 
+#include <bit>
+#include <iterator>
+
 // They speak from a debug level of 50 on; the first also at 0, into the log, and at 1, on the
 // console.
 void LogFDResult(const sCIspFwDetectorFace& face, int level);
@@ -18,7 +21,13 @@ int compareODResult(const sCIspFwDetectorOdResults& results,
                     const sCIspFwDetectorOdResults& reference);
 
 /// The text of a status's lowest bit.
-const char* kvzEngagementStatusStrRepFirstMatch(std::uint32_t status);
+inline const char* kvzEngagementStatusStrRepFirstMatch(std::uint32_t status) {
+    constexpr const char* texts[] = {"NoFace",  "Close",  "TooFar",  "PoseOfR", "NoAttn",
+                                     "FaceOcc", "CamObs", "FaceFov", "3DObs"};
+    if (status == 0) return "Success";
+    const auto lowest = static_cast<std::size_t>(std::countr_zero(status));
+    return lowest < std::size(texts) ? texts[lowest] : "N/A";
+}
 
 /// The frames since a channel has started, for LogFDFrameProfile().
 struct FDStatistics {

@@ -109,6 +109,10 @@ void expect_also(Wiring& wiring, Flow& flow, std::size_t ch, const std::string& 
 constexpr const char* before_any_channel = "LC in 1=:FlowMotion2LensController#\n"
                                            "UA out 1=:UserAgentBESPipe 2=:UserAgentVISIONPipe";
 
+/// Where networks' answers come in, which is the detectors' own affair.
+constexpr const char* infrared_channel = "FDDCN in 3=:PostProcPipe\n"
+                                         "ADDCN in 3=:PostProcPipe";
+
 constexpr const char* after_bind = R"(
 IC    in 0=AE2IC 1=AF2IC 2=AWB2IC 4=LSCOut 7=:FlowMotionOut# 9=PDE2IC 11=DHPOut
       out 0=ICOut 1=ICStatOut0 2=ICStatOut1 4=ICLSCOut 5=ICLTMOut 6=ICFESOut 7=ICPDAFFPCAFE
@@ -172,6 +176,7 @@ struct GraphWiring : FlowRig {
             flow_ = &flow;
             for (std::size_t ch = 0; ch < 4; ++ch)
                 also(ch, before_any_channel);
+            also(3, infrared_channel);
             check("before any channel");
             for (const std::size_t ch : {0, 1}) {
                 flow.Open(ch);

@@ -36,8 +36,6 @@ CDcnAttnFiske::~CDcnAttnFiske() {
 int CDcnAttnFiske::Enable() {
     Resource& it = *pRes;
     NeuralLink& link = it.link;
-    if (!it.detectors)
-        it.detectors.emplace().initialize(this_device(debugLevel_), pCb->singleFrameMode);
     if (it.isEnabled && link.IsUp()) return 1;
     // What the link's end has left behind comes back first: it has the old memory's addresses.
     if (PostProcContextOutstanding() != 0 || !CNexoClient::inited[neural::link::endpoint])
@@ -80,6 +78,12 @@ int CDcnAttnFiske::Enable() {
     it.isEnabled = true;
     CLogger::Log("AD init. done.\n");
     return 0;
+}
+
+KvzAttnAlgoContainer& CDcnAttnFiske::Detectors() {
+    std::optional<KvzAttnAlgoContainer>& it = pRes->detectors;
+    if (!it) it.emplace().initialize(this_device(debugLevel_), pCb->singleFrameMode);
+    return *it;
 }
 
 void CDcnAttnFiske::Release() {

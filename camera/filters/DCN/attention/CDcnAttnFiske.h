@@ -10,6 +10,7 @@
 
 #include <memory>
 
+class KvzAttnAlgoContainer;
 struct sCIspFwDetectorADResults;
 
 class CDcnAttnFiske final : public CDcnProcFiske {
@@ -33,6 +34,7 @@ class CDcnAttnFiske final : public CDcnProcFiske {
     // --- CDcnAttnFiske.cpp ---
     int Enable();
     void Release();
+    KvzAttnAlgoContainer& Detectors(); ///< set up at their first use
     FrameContext& ctxs(std::uint32_t index) override;
     void FrameLost(std::uint32_t ctxIdx) override;
 

@@ -67,7 +67,7 @@ void save(const char* format, const void* from, std::size_t bytes, const DcnFram
 /// False: there is no face, or it can't be cut out.
 bool CDcnAttnFiske::PreProcessor(Context& ctx) {
     Resource& it = *pRes;
-    FwDetectorMtPreProc& adPre = it.detectors->adPre;
+    FwDetectorMtPreProc& adPre = Detectors().adPre;
     const std::uint64_t start = IspTimeCodeGet();
     it.profile.startNode(PROFILE_AD_PRE, "AD PRE");
     if (!ctx.hasFace) {
@@ -133,7 +133,7 @@ bool CDcnAttnFiske::OdPreProcessor(Context& ctx) {
     FwDetectorCropResizeCfg piece = {};
     const sCIspBuffer source = small_picture(ctx.frame);
     it.profile.startNode(PROFILE_OD_PRE, "OD PRE");
-    if (source.data == nullptr || !it.detectors->odPre.process(piece)) {
+    if (source.data == nullptr || !Detectors().odPre.process(piece)) {
         PELLUM_ERROR(debugLevel_, "FwDetectorOdPreProc::process failed!\n");
         return false;
     }

@@ -93,8 +93,7 @@ void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint3
         break;
     case 6408:
         if (value != 1 || cb.bypass) break;
-        Enable();
-        CLogger::Print("AD: enabled models\n");
+        if (Enable() >= 0) CLogger::Print("AD: enabled models\n");
         break;
     case 6409:
         cb.skipAdNet = value == 0;

@@ -10,7 +10,7 @@
 #include "camera/filters/PDE/patterns.h"
 
 using Attention = sCIspMetaDataSharedAttention;
-using Detectors = KvzAttnAlgoContainer;
+using Container = KvzAttnAlgoContainer;
 
 namespace {
 
@@ -59,20 +59,20 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
     {
         const NeuralLink::Use use(it.link);
         if (!use) return -1;
-        const CachedView eyes(ctx.outputs[0], Detectors::attention_bytes),
-            marks(ctx.outputs[1], Detectors::landmark_bytes);
+        const CachedView eyes(ctx.outputs[0], Container::attention_bytes),
+            marks(ctx.outputs[1], Container::landmark_bytes);
         void* const attention =
             ctx.skipsAttention ? nullptr : reinterpret_cast<void*>(eyes.address);
         void* const landmarks = reinterpret_cast<void*>(marks.address);
         if (cb.saveIntermediate)
-            Detectors::saveNetIO(attention, landmarks, reinterpret_cast<const void*>(ctx.input()),
+            Container::saveNetIO(attention, landmarks, reinterpret_cast<const void*>(ctx.input()),
                                  meta.outputPathUUID(), ctx.frameId);
         if (cb.testAttention)
             say_verdict("AD Net output Verification",
-                        Detectors::verifyNetOutput(attention, landmarks));
-        if (!it.detectors->adPost.process(Detectors::attention(attention),
-                                          Detectors::landmarks(landmarks), flags, ctx.faceIndex,
-                                          ctx.face, ctx.attention)) {
+                        Container::verifyNetOutput(attention, landmarks));
+        if (!Detectors().adPost.process(Container::attention(attention),
+                                        Container::landmarks(landmarks), flags, ctx.faceIndex,
+                                        ctx.face, ctx.attention)) {
             PELLUM_ERROR(debugLevel_, "Attention: post-processing failed!\n");
             ctx.status |= Attention::judgementFailed;
             return -1;
@@ -137,15 +137,15 @@ int CDcnAttnFiske::OdPostProcessor(Context& ctx) {
     const NeuralLink::Use use(it.link);
     if (!use) return -1;
     it.profile.startNode(PROFILE_OD_POST, "OD POST");
-    const CachedView output(ctx.outputs[0], Detectors::obstruction_bytes);
+    const CachedView output(ctx.outputs[0], Container::obstruction_bytes);
     void* const bytes = reinterpret_cast<void*>(output.address);
     if (pCb->testObstruction) {
         sBufferDiffStat stat;
         BufferDiff(bytes, network_samples::obstruction_output().data(), 32, 32, 64, stat, 255);
         say_verdict("OD Net output Verification", stat.numDiff == 0);
     }
-    if (!it.detectors->odPost.process(Detectors::obstruction(bytes), IspTimeCodeGet(),
-                                      ctx.obstruction)) {
+    if (!Detectors().odPost.process(Container::obstruction(bytes), IspTimeCodeGet(),
+                                    ctx.obstruction)) {
         PELLUM_ERROR(debugLevel_, "OD: post-processing failed!\n");
         ctx.status |= Attention::obstructionFailed;
         return -1;
@@ -154,7 +154,7 @@ int CDcnAttnFiske::OdPostProcessor(Context& ctx) {
     LogODResult(ctx.obstruction, debugLevel_ >= 30 ? 50 : 0);
     if (pCb->saveIntermediate)
         CDebugUtility::saveDebugFile(
-            bytes, Detectors::obstruction_bytes, "FD-%llu/od-netout-%03d.raw",
+            bytes, Container::obstruction_bytes, "FD-%llu/od-netout-%03d.raw",
             static_cast<unsigned long long>(CDcnKVZMetaManager(ctx.frame).outputPathUUID()),
             static_cast<int>(ctx.frameId));
     ctx.status |= Attention::obstructionDone;
@@ -187,8 +187,8 @@ void CDcnAttnFiske::JudgeByFace(const DcnFrame& frame, std::uint64_t& status) {
     results.numResults = 1;
     results.isUserEngaged = 1;
     results.results[0].hasAttn = 1;
-    if (it.detectors->adPost.process(Detectors::attention(nullptr), Detectors::landmarks(nullptr),
-                                     0, faceIndex, it.face, results))
+    if (Detectors().adPost.process(Container::attention(nullptr), Container::landmarks(nullptr), 0,
+                                   faceIndex, it.face, results))
         return;
     PELLUM_ERROR(debugLevel_, "AD Error: post-processing failed!");
     status |= Attention::judgementFailed;
@@ -215,8 +215,8 @@ void CDcnAttnFiske::FrameDone(const DcnFrame& frame, const Context* ctx, std::ui
         (status & Attention::obstructionDone) != 0 ? ctx->obstruction : sCIspFwDetectorOdResults{};
 
     Resource::CachedDepth& depth = it.depth;
-    if (!it.detectors->uxFeedback.process(depth.View(), depth.time, IspTimeCodeGet(),
-                                          depth.fpdStatus, it.face, obstruction, it.attention)) {
+    if (!Detectors().uxFeedback.process(depth.View(), depth.time, IspTimeCodeGet(), depth.fpdStatus,
+                                        it.face, obstruction, it.attention)) {
         PELLUM_ERROR(debugLevel_, "AD Error: Ux feedback processing failed!");
         status |= Attention::judgementFailed;
         clear(it.attention);

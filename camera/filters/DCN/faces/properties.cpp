@@ -120,8 +120,7 @@ void CFDDcnProcFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uin
     }
     case 0x1808:
         if (value != 1 || cb.bypass) break;
-        Enable();
-        CLogger::Print("FD: enabled models\n");
+        if (Enable() >= 0) CLogger::Print("FD: enabled models\n");
         break;
     case 0x180A:
         CLogger::Print("%f %.6f %.3f\n", 1 - 0x1p-23, 1 - 0x1p-23, 0.999);

@@ -14,8 +14,8 @@ TEST_F(Detectors, TheHostReadsWhereAFaceIsAndWhetherItLooks) {
     with_detectors([&] {
         bind();
         for (const float brightness : {1.0f, 1.0f / 16, 1.5f}) {
-            const Parts::Frame it = see({.brightness = brightness});
-            const FD& fd = *it.host().section<FD>();
+            const Frame it = see({.brightness = brightness});
+            const FD& fd = it.faces();
             EXPECT_EQ(fd.header, 16u | FD::withValidData);
             EXPECT_EQ(fd.numResults, 1u);
             EXPECT_EQ(fd.numDetectedFaces, 1u);
@@ -25,19 +25,19 @@ TEST_F(Detectors, TheHostReadsWhereAFaceIsAndWhetherItLooks) {
             EXPECT_NEAR(face.y + face.height / 2, 574, 41);
             EXPECT_NEAR(face.width, 410, 51);
             EXPECT_NEAR(face.distance, 580, 40);
-            const Attention& section = *it.host().section<Attention>();
+            const Attention& section = it.attention();
             EXPECT_EQ(section.engagementStatus, 0u) << brightness;
             EXPECT_TRUE((section.header & Attention::isUserEngaged) != 0);
             EXPECT_EQ(section.status, 9u);
             EXPECT_EQ(fd.status, 5u);
-            EXPECT_EQ(parts->told(), 1u);
+            EXPECT_EQ(parts->Told(), 1u);
         }
         _sROIInfoNode node;
         ASSERT_EQ(CROIService::instance->GetLatest(eROIIndex_KVZ, &node, 3), 0);
         EXPECT_EQ(node.numWindows, 1u);
 
         const auto status_of = [&](const Card& card) {
-            return see(card).host().section<Attention>()->engagementStatus + 0;
+            return see(card).attention().engagementStatus + 0;
         };
         for (int frame = 0; frame < 10; ++frame)
             EXPECT_EQ(status_of({.eyes_open = false}), CISP_FW_DETECTOR_NO_ATTENTION);
@@ -53,9 +53,7 @@ TEST_F(Detectors, OnceSomebodyHasLookedOnlyLandmarksAreLookedFor) {
     flow = KVZ_FLOW_AUTHENTICATION;
     with_detectors([&] {
         bind();
-        const auto status_of = [&] {
-            return std::uint64_t{see({}).host().section<Attention>()->status};
-        };
+        const auto status_of = [&] { return std::uint64_t{see({}).attention().status}; };
         EXPECT_EQ(status_of(), 9u);
         EXPECT_EQ(status_of(), 11u);
         parts->attention.PropertyWrite(3, 6412, flow);
@@ -65,23 +63,23 @@ TEST_F(Detectors, OnceSomebodyHasLookedOnlyLandmarksAreLookedFor) {
 
 TEST_F(Detectors, WithoutTheAcceleratorNobodyWaits) {
     with_detectors([&] {
-        const Parts::Frame alone = see({});
-        EXPECT_EQ(alone.host().section<FD>()->header, 16u);
-        EXPECT_EQ(parts->told(), 0u);
+        const Frame alone = see({});
+        EXPECT_EQ(alone.faces().header, 16u);
+        EXPECT_EQ(parts->Told(), 0u);
         bind();
-        EXPECT_EQ(see({}).host().section<FD>()->numResults, 1u);
+        EXPECT_EQ(see({}).faces().numResults, 1u);
 
         // The link goes while each filter has frames in networks: exposure hears of those that have
         // a face.
         for (int frame = 0; frame < 3; ++frame)
-            parts->post(parts->infrared, draw({}));
+            post(parts->infrared, draw({}));
         answer(0), answer(0);
-        EXPECT_EQ(parts->told(), 1u);
+        EXPECT_EQ(parts->Told(), 1u);
         accelerator.unbind();
-        EXPECT_EQ(parts->told(), 2u);
+        EXPECT_EQ(parts->Told(), 2u);
         see({});
         bind();
-        EXPECT_EQ(see({}).host().section<Attention>()->status, 9u);
+        EXPECT_EQ(see({}).attention().status, 9u);
     });
 }
 
@@ -93,10 +91,10 @@ TEST_F(Detectors, EachFrameLeavesOnceHoweverTheNetworksAnswer) {
             accelerator.outputs[slot] = compute(chip::builtin::procedure_of(slot, 0),
                                                 chip::builtin::sample_inputs(slot, 0));
         std::mt19937 random(1);
-        std::size_t sent = 0, told = parts->told();
+        std::size_t sent = 0, told = parts->Told();
         for (int n = 0; n < 1000; ++n) {
-            if (parts->blocks.BufferInPoolGet() != 0) {
-                parts->post(parts->infrared, draw({}));
+            if (parts->blocks.pool.BufferInPoolGet() != 0) {
+                post(parts->infrared, draw({}));
                 ++sent;
             }
             while (!accelerator.calls.empty() && random() % 3 != 0)
@@ -110,14 +108,14 @@ TEST_F(Detectors, EachFrameLeavesOnceHoweverTheNetworksAnswer) {
                 parts->faces.ChannelStart(3);
                 accelerator.calls.clear();
             }
-            told += parts->told();
+            told += parts->Told();
         }
         work();
         pellum::port::sleep(5);
-        told += parts->told();
+        told += parts->Told();
         EXPECT_GT(told, sent * 3 / 4);
         EXPECT_LE(told, sent + 1);
-        EXPECT_EQ(parts->blocks.BufferInPoolGet(), buffers);
+        EXPECT_EQ(parts->blocks.pool.BufferInPoolGet(), DetectorPair::buffers);
     });
 }
 
@@ -126,24 +124,21 @@ TEST_F(Detectors, DepthsTellHowFarAwayAFaceIs) {
     with_detectors([&] {
         bind();
         const auto measured = [&](int share, std::int16_t safe = 1) {
-            Parts::Frame depth = parts->frame();
-            sMetaData& meta = depth.record();
-            meta.projector.evaluation = CISP_PROJECTOR_SUBMODE_SPARSE;
-            meta.projector.bPDEFrame = 1;
+            Frame depth = parts->NextDepths();
             auto& section = *depth.host().section<sCIspMetaDataSharedDepth>();
             section.complete = 1;
             section.safe = safe;
             auto* const samples = static_cast<std::uint16_t*>(depth.small->DataPointer());
             for (std::size_t i = 0; i < small_size / 2; ++i)
                 samples[i] = static_cast<int>(i * 37 % 100) < share ? 400 * 8 : 0;
-            parts->post(parts->depths, depth);
-            EXPECT_EQ(depth.host().section<FD>()->header, 16u | FD::withValidData | FD::skipped);
-            const Attention& told = *depth.host().section<Attention>();
+            post(parts->depths, depth);
+            EXPECT_EQ(depth.faces().header, 16u | FD::withValidData | FD::skipped);
+            const Attention& told = depth.attention();
             EXPECT_EQ(told.uxFeedback, safe == 0 ? 256u : 0u);
             see({}); // it starts anew
-            const Parts::Frame it = see({});
-            EXPECT_EQ(it.host().section<Attention>()->depthFrame, meta.frameCount);
-            return it.host().section<Attention>()->ux.depthDist;
+            const Frame it = see({});
+            EXPECT_EQ(it.attention().depthFrame, depth.record().frameCount);
+            return it.attention().ux.depthDist;
         };
         EXPECT_NEAR(measured(100), 400, 1);
         EXPECT_NEAR(measured(40), 400, 1);
@@ -158,13 +153,13 @@ TEST_F(Detectors, SomethingThatCoversTheCameraIsTold) {
         parts->attention.PropertyWrite(3, 6418, 1);
         const auto is_obstructed = [&](std::size_t share) {
             pellum::port::sleep(150); // older results don't count
-            Parts::Frame it = draw({});
+            Frame it = draw({});
             auto* const samples = static_cast<std::uint16_t*>(it.small->DataPointer());
             for (std::size_t i = 0; i < small_size / 2; ++i)
                 samples[i] = i * 100 < share * small_size / 2 ? 0 : 4000 + i * 7919 % 4000;
-            parts->post(parts->infrared, it);
+            post(parts->infrared, it);
             work();
-            const Attention& section = *it.host().section<Attention>();
+            const Attention& section = it.attention();
             EXPECT_EQ(section.status & Attention::obstructionDone, Attention::obstructionDone);
             return (section.header & Attention::isCameraObstructed) != 0;
         };
@@ -177,14 +172,14 @@ TEST_F(Detectors, AReplayedFrameGivesTheSameFaces) {
     with_detectors([&] {
         bind();
         see({.size = 100});
-        const Parts::Frame first = see({});
-        const FD before = *first.host().section<FD>();
+        const Frame first = see({});
+        const FD before = first.faces();
         see({.size = 100});
         first.host().section<sCIspMetaDataSharedInput>()->origin = 2;
         std::memcpy(first.small->DataPointer(), picture_of({}).small.data(), small_size);
-        parts->post(parts->infrared, first);
+        post(parts->infrared, first);
         work();
-        const FD& after = *first.host().section<FD>();
+        const FD& after = first.faces();
         EXPECT_EQ(after.fdInfo[0].distance, before.fdInfo[0].distance);
         EXPECT_EQ(after.timestamp, before.timestamp);
         EXPECT_EQ(after.fdInfo[0].x, before.fdInfo[0].x);
@@ -196,20 +191,17 @@ TEST_F(Detectors, AHostMayLeaveSectionsOut) {
     layout.enable(44, false);
     with_detectors([&] {
         bind();
-        EXPECT_EQ(see({}).host().section<FD>()->numResults, 1u);
-        EXPECT_EQ(parts->told(), 1u);
-        Parts::Frame depth = parts->frame();
-        depth.record().projector = {};
-        depth.record().projector.evaluation = 1;
-        depth.record().projector.bPDEFrame = 1;
-        parts->post(parts->depths, depth);
-        parts->post(parts->infrared, depth); // it isn't of that kind
-        Parts::Frame broken = draw({});
+        EXPECT_EQ(see({}).faces().numResults, 1u);
+        EXPECT_EQ(parts->Told(), 1u);
+        const Frame depth = parts->NextDepths();
+        post(parts->depths, depth);
+        post(parts->infrared, depth); // it isn't of that kind
+        Frame broken = draw({});
         broken.small.Release();
-        parts->post(parts->infrared, broken);
+        post(parts->infrared, broken);
         std::memset(broken.block->DataPointer(), 0, 1000);
-        parts->post(parts->infrared, broken);
-        EXPECT_EQ(see({}).host().section<FD>()->numResults, 1u);
+        post(parts->infrared, broken);
+        EXPECT_EQ(see({}).faces().numResults, 1u);
     });
     EXPECT_THAT(log, HasSubstr("pde meta  section (44) not enabled"));
 }
@@ -236,15 +228,15 @@ TEST_F(Detectors, AnythingIsTaken) {
                 accelerator.outputs[slot].resize(slot == 0 ? 65536 : slot == 2 ? 128 : 8192);
                 fill(accelerator.outputs[slot].data(), accelerator.outputs[slot].size());
             }
-            Parts::Frame it = draw({});
+            Frame it = draw({});
             it.host().section<sCIspMetaDataSharedInput>()->origin = random() % 3;
-            fill(it.host().section<FD>(), sizeof(FD));
+            fill(&it.faces(), sizeof(FD));
             it.record().ae.irMarker = static_cast<int>(random() % 6) - 1;
-            parts->post(parts->infrared, it);
+            post(parts->infrared, it);
             if (!accelerator.calls.empty()) answer(0);
-            fill(it.host().section<FD>()->fdInfo, 88);
+            fill(it.faces().fdInfo, 88);
             work();
-            parts->told();
+            parts->Told();
         }
     });
 }
