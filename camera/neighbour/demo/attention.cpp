@@ -69,6 +69,18 @@ class Show {
     std::string log;
 
   private:
+    /// From the firmware's list of tasks.
+    static void show_memory(const std::string& line) {
+        unsigned heap, stack;
+        char name[32];
+        if (std::sscanf(line.c_str(), attention_demo::heap_line, &heap) == 1)
+            std::printf("camera:   both detectors have %u KB of the heap\n", heap);
+        if (std::sscanf(line.c_str(), " [%*u] | %*x | %*u | %*x | %*x %*x %x | %31s", &stack,
+                        name) == 2 &&
+            std::string_view(name).ends_with("DDcn"))
+            std::printf("camera:   %s has used %u bytes of its stack\n", name, stack);
+    }
+
     Stage& stage() {
         const auto& blocks = camera_.memory().blocks();
         const auto block =
@@ -79,6 +91,7 @@ class Show {
 
     void hear(std::string_view line) {
         log += line;
+        show_memory(std::string(line));
         const chip::HeldTime held(camera_.coprocessor());
         if (line.ends_with(attention_demo::ended)) hasEnded_ = true;
         if (line.ends_with(attention_demo::host_binds)) {

@@ -7,6 +7,7 @@
 #include "camera/filters/nexo/link.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "pellum/board.h"
+#include "pellum/memory/heap.h"
 #include "platform/lindu/test/task_firmware.h"
 
 namespace {
@@ -30,7 +31,10 @@ void run() {
     system->CreateISPEngine(register_images);
     new (std::nothrow) CNexoClient("NexoClient", nullptr, 50);
     Stage& stage = *static_cast<Stage*>(CSharedMemory::Malloc(sizeof(Stage), Stage::tag));
+    const std::size_t before = heap_space_allocated();
     auto& detectors = *new (std::nothrow) camera::DetectorPair;
+    CLogger::Print(attention_demo::heap_line,
+                   static_cast<unsigned>((heap_space_allocated() - before) >> 10));
 
     wait_for_host(stage, attention_demo::host_binds);
     if (camera::bind_neural_link(stage.rings) != 0) CLogger::Print("there is no accelerator\n");
@@ -51,6 +55,7 @@ void run() {
         if (detectors.Told(patience) == 0) CLogger::Print("exposure hears nothing\n");
         wait_for_host(stage, attention_demo::host_reads);
     }
+    CTaskPool::Instance()->Info(CLogger::Print);
     CLogger::Print("%s", attention_demo::ended);
 }
 

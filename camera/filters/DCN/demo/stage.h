@@ -10,6 +10,7 @@ namespace attention_demo {
 inline constexpr std::uintptr_t power_manager = 0xfb704000;
 inline constexpr char host_binds[] = "the host binds\n", host_paints[] = "the host paints\n",
                       host_reads[] = "the host reads\n", ended[] = "the host has seen enough\n";
+inline constexpr char heap_line[] = "the detectors take %u KB\n";
 
 struct Stage {
     static constexpr std::uint32_t tag = arch::tag("CARD");

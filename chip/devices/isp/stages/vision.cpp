@@ -10,11 +10,12 @@ namespace chip::isp {
 
 namespace {
 
-/// Of the samples in a window whose values lie in a range. The unit sees their upper 12 bits.
+/// Of the samples in a window whose values lie in a range.
 struct Measuring {
     bool on;
     Pair start, size, valid;
     vision::Measured results;
+    std::uint32_t bits = 16; ///< of a sample: the unit sees no more
 };
 
 void measure(const Job& job, std::uint32_t channel, std::uint32_t base, const Measuring& it,
@@ -32,7 +33,7 @@ void measure(const Job& job, std::uint32_t channel, std::uint32_t base, const Me
         const std::int32_t right =
             std::min<std::int32_t>(start.x + size.x, plane.width / components);
         const std::int32_t bottom = std::min<std::int32_t>(start.y + size.y, plane.height);
-        const std::uint32_t shift = 16 - std::min(plane.bits, 12u);
+        const std::uint32_t shift = 16 - std::min(plane.bits, it.bits);
         for (std::int32_t y = start.y; y < bottom; ++y)
             for (std::int32_t x = start.x; x < right; ++x) {
                 const std::uint32_t value =
@@ -102,7 +103,7 @@ void finish_vision_pipe(const Job& job, Detail detail, int unit, const Picture& 
     if (job.moves(output)) paint(job, detail, output, no_channel, picture);
     measure(job, output, base,
             {get(job.bank, extremes::on.in(base)), extremes::start, extremes::size, extremes::valid,
-             extremes::measured},
+             extremes::measured, 12},
             0, 1);
 }
 
