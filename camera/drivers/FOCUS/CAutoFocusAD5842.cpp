@@ -199,14 +199,7 @@ int CAutoFocusAD5842::Info() const {
     const focus::Report report(Outputter());
     const sApsCalData& it = model_.Data();
     CAutoFocusAD584x::Info();
-    report.Title("  Both sensors, West and East\n");
-    for (const sApsSensorModel& sensor : {it.APS_West, it.APS_East}) {
-        report("APS_C", sensor.C);
-        report("APS_A", sensor.A);
-        report("alpha, chi, beta, d2", sensor.alpha, sensor.chi, sensor.beta, sensor.d2);
-        report("lambda, rho, ApsInitialTemp, kappa", sensor.lambda, sensor.rho,
-               sensor.ApsInitialTemp, sensor.spare38);
-    }
+    report.Sensors(it);
     report("b_adc", it.b_adc_W, it.b_adc_E);
     report("W_ois_inter_c", it.W_ois_inter_c);
     report("E_ois_inter_c", it.E_ois_inter_c);

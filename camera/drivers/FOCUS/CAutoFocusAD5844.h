@@ -32,6 +32,12 @@ class CAutoFocusAD5844 final : public CAutoFocusAD584x {
     int OisControllerVersionGet() override;
     int OisControllerVersionILGet() override;
 
+    /// A closed loop has to hear of the focus coil's mode, too.
+    void SetPWM(signed char ois, signed char af) override {
+        hasTarget_ = false;
+        CAutoFocusAD584x::SetPWM(ois, af);
+    }
+
     int GetZGCOLTarget() override;
     int APSMoveToPosition(int step, int* applied, int target) override;
     using CAutoFocusAD584x::APSMoveToPosition;
@@ -85,7 +91,8 @@ class CAutoFocusAD5844 final : public CAutoFocusAD584x {
 
     bool SwapsHall() const { return (oisData_.flags & OIS_CAL_HALL_SWAP) != 0; }
     void InitInnerLoop();
-    void WriteFilters(std::uint8_t gainRegister, std::uint8_t notchRegister, const Filters& it);
+    void WriteNotches(std::uint8_t reg, const Filters& it);
+    void WriteGain(std::uint8_t reg, const Filters& it);
     void WriteFocusGain();
     int Enable(Loop& loop, bool on, std::uint16_t enabledMode, std::uint16_t disabledMode);
     int Close(Loop& loop, bool close);

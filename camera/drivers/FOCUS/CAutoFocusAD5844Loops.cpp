@@ -48,19 +48,21 @@ void CAutoFocusAD5844::Filters::Take(const sInnerLoopParams& params) {
     }
 }
 
-void CAutoFocusAD5844::WriteFilters(std::uint8_t gainRegister, std::uint8_t notchRegister,
-                                    const Filters& it) {
+void CAutoFocusAD5844::WriteNotches(std::uint8_t reg, const Filters& it) {
     for (const Filters::Notch& notch : it.notch) {
         std::uint32_t rest = 0;
         for (const std::uint32_t coefficient : notch.coefficient) {
-            Send(word(notchRegister++, upper(coefficient, 4)).awaited());
+            Send(word(reg++, upper(coefficient, 4)).awaited());
             rest = rest << 4 | (coefficient & 0xF);
         }
-        Send(word(notchRegister++, rest).awaited());
+        Send(word(reg++, rest).awaited());
     }
-    Send(word(gainRegister, upper(it.gain, 3)).awaited());
-    Send(word(gainRegister + 1, upper(it.highPass, 3)).awaited());
-    Send(word(gainRegister + 2, (it.gain & 7) << 13 | (it.highPass & 7) << 5).awaited());
+}
+
+void CAutoFocusAD5844::WriteGain(std::uint8_t reg, const Filters& it) {
+    Send(word(reg, upper(it.gain, 3)).awaited());
+    Send(word(reg + 1, upper(it.highPass, 3)).awaited());
+    Send(word(reg + 2, (it.gain & 7) << 13 | (it.highPass & 7) << 5).awaited());
     Send(word(0x00, 0x0000).awaited());
 }
 
@@ -76,9 +78,12 @@ void CAutoFocusAD5844::InitInnerLoop() {
     Send(word(loops::self_interaction, static_cast<std::uint16_t>(afSelfInterWord_)).queued());
     Send(word(loops::x_interaction, static_cast<std::uint16_t>(oisXInterWord_)).queued());
     Send(word(loops::y_interaction, static_cast<std::uint16_t>(oisYInterWord_)));
-    WriteFilters(loops::x_gain, loops::x_notches, xFilters_);
-    WriteFilters(loops::y_gain, loops::y_notches, yFilters_);
-    WriteFilters(loops::focus_gain, loops::focus_notches, focusFilters_);
+    WriteNotches(loops::x_notches, xFilters_);
+    WriteNotches(loops::y_notches, yFilters_);
+    WriteNotches(loops::focus_notches, focusFilters_);
+    WriteGain(loops::x_gain, xFilters_);
+    WriteGain(loops::y_gain, yFilters_);
+    WriteGain(loops::focus_gain, focusFilters_);
     const auto scale = static_cast<std::uint32_t>(sensorScale_) & 0xFFFFF;
     Send(word(loops::sensor_scale, scale >> 4).queued());
     Send(word(loops::sensor_scale + 1, (scale & 0xF) << 12 | 0x0005).queued());

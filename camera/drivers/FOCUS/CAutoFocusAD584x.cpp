@@ -90,13 +90,13 @@ int CAutoFocusAD584x::DriveCoil(int code, bool) {
 }
 
 void CAutoFocusAD584x::ApsSetRawActuatorValue(short code) {
-    WriteCode(code);
-    velOLTargetCode_ = Limited(code);
+    velOLTargetCode_ = FromOutside(code);
+    WriteCode(velOLTargetCode_);
 }
 
 void CAutoFocusAD584x::APSGetRawActuatorValue(short* Bz) {
     PELLUM_CHECK_TEXT(PRE, "Bz != NULL", Bz != nullptr, return );
-    *Bz = lastCode_;
+    *Bz = LastCode();
 }
 
 void CAutoFocusAD584x::APSGetLastDriveValue(int* last_z) {
@@ -105,7 +105,12 @@ void CAutoFocusAD584x::APSGetLastDriveValue(int* last_z) {
 }
 
 float CAutoFocusAD584x::GetAFCurrent(int) {
-    return static_cast<float>(lastCode_) / row_.position.codesPerMilliampere;
+    return static_cast<float>(lastCode_) / model_.Lens().CodesPerMilliampere();
+}
+
+float CAutoFocusAD584x::ApsBzCorrection(float drive) {
+    const float code = drive - row_.position.zeroCode;
+    return model_.NominalCouplingAt(code) * code;
 }
 
 void CAutoFocusAD584x::OisStandby() {
@@ -126,7 +131,7 @@ void CAutoFocusAD584x::MoveToPositionVelOL(unsigned short position) {
     requestedDac_ = window_.CodeOf(held);
     currentDac_ = HeldCode(requestedDac_);
     currentPosition_ = held;
-    velOLTargetCode_ = Limited(CodeOf(currentDac_));
+    velOLTargetCode_ = FocusCode(CodeOf(currentDac_));
 }
 
 unsigned short CAutoFocusAD584x::GetLogicalOLPosFromCurrentDAC() {
@@ -191,6 +196,6 @@ int CAutoFocusAD584x::EnableAFRingingControlGet(unsigned char* on) {
 void CAutoFocusAD584x::SetPWM(signed char ois, signed char af) {
     oisPwmMode_ = ois & 3;
     afPwmMode_ = af & 3;
-    ApsSetRawActuatorValue(lastCode_);
+    ApsSetRawActuatorValue(LastCode());
     Send(word(regs::ois_x, StabiliserWord(drives_.x)));
 }

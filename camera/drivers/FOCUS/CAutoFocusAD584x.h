@@ -5,17 +5,11 @@
 #include "arch/saturate.h"
 #include "camera/drivers/FOCUS/CAutoFocusStabilised.h"
 #include "camera/drivers/FOCUS/ad584x_registers.h"
+#include "camera/drivers/FOCUS/height.h"
 #include "camera/drivers/FOCUS/position/PositionModel.h"
 #include "camera/drivers/FOCUS/position/end_stop_clamp.h"
 #include "camera/drivers/FOCUS/position/optics.h"
 #include "camera/drivers/FOCUS/position/velocity_filter.h"
-
-namespace focus {
-
-/// A height as the interface has it.
-inline int z(float micrometres) { return arch::saturate<int>(micrometres * um); }
-
-} // namespace focus
 
 class CAutoFocusAD584x : public CAutoFocusStabilised {
   public:
@@ -49,7 +43,7 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     float GetAFCurrent(int) override;
     void ApsSetRawActuatorValue(short code) override;
     /// Only says that the coil has this code.
-    void ApsSetRawActuatorValueManual(short code) override { lastCode_ = Limited(code); }
+    void ApsSetRawActuatorValueManual(short code) override { lastCode_ = FromOutside(code); }
     void APSGetRawActuatorValue(short* code) override;
     void APSGetLastDriveValue(int* z) override;
 
@@ -70,7 +64,7 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     void ApsGetGravitySag() override;
     void APSGainGet(float* gain) override;
     bool ApsGetBzNearEndStop(short* code, short* stopCode, bool wantGravity) override;
-    float ApsBzCorrection(float drive) override { return model_.NominalCouplingAt(drive) * drive; }
+    float ApsBzCorrection(float drive) override;
     void ApsSetZOffsetEst(float micrometres) override;
     void ApsGetZOffsetEst(float* estimate, float* a, float* b) const override;
     void ApsGetZOffsetEstBesc(float* estimate, float* a, float* b) const override;
@@ -139,6 +133,11 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     /// The focus coil warms up slowly: it is measured with every thousandth reading, or at once.
     void WatchCoil(bool now);
 
+    /// The drivers' interface may count codes from another zero.
+    std::int16_t FromOutside(int code) const { return FocusCode(code - row_.position.zeroCode); }
+    std::int16_t LastCode() const {
+        return static_cast<std::int16_t>(lastCode_ + row_.position.zeroCode);
+    }
     focus::PositionModel::Surroundings Around(int oisX, int oisY, float neighbour) const;
     float LastHeight() const {
         return static_cast<float>(static_cast<int>(apsLastPosition_)) / 256;
@@ -150,7 +149,10 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     /// mA for a µm.
     float ClosedLoopSlope(float height) const;
     float OpenLoopSlope(float height) const;
+    float StraightSlope() const;
     float Neutral() const { return model_.Lens().Neutral(); }
+    /// Within the calibrated stops.
+    float HeldHeight(int z) const;
 
     const Row& row_;
     std::uint16_t afeGainReg_, apsCurrentBiasReg_ = 0x0C0C, afeOffsetReg_ = 0, oisBiasReg_ = 0x2121;
@@ -170,7 +172,6 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
   private:
     void Publish();
     std::optional<std::uint16_t> Ringing(int code);
-    float HeldHeight(int z) const;
     float Counts(Drives halves) const;
 
     std::uint16_t arcMode_ = 1, arcBase_ = 0x9F;

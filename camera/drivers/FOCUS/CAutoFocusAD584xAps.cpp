@@ -92,7 +92,7 @@ void CAutoFocusAD584x::APSGldCalibrationDataGet(float* low, float* high) {
 void CAutoFocusAD584x::ApsGetGravitySag() { gravitySag_ = z(model_.HalfSag()); }
 
 void CAutoFocusAD584x::APSGainGet(float* gain) {
-    *gain = model_.Data().vcmSensitivityHighPrecision / row_.position.codesPerMilliampere;
+    *gain = model_.Data().vcmSensitivityHighPrecision / model_.Lens().CodesPerMilliampere();
 }
 
 /// The codes that bring the lens near its bottom stop, and onto it.
@@ -131,7 +131,8 @@ focus::PositionModel::Surroundings CAutoFocusAD584x::Around(int oisX, int oisY,
             .driveX = drives_.x,
             .driveY = drives_.y,
             .neighbour = neighbour,
-            .height = LastHeight()};
+            .height = LastHeight(),
+            .neighboursShare = apsOisInterOffset_};
 }
 
 void CAutoFocusAD584x::APSDeltaGetPosition(int* out, int oisX, int oisY, float neighbour,
@@ -150,14 +151,15 @@ void CAutoFocusAD584x::APSDeltaGetPosition(int* out, int oisX, int oisY, float n
         model_.HeightOf(CountsOf(Halves(), disturbance, stored && !readNow), temperature_, offsets,
                         apsControl.useOffsetEstimate);
 
-    apsOisInterOffset_ = model_.Between(LastHeight());
+    const bool besideIt = row_.position.besideStabiliser; // then the neighbour decides
+    if (!besideIt) apsOisInterOffset_ = model_.Between(LastHeight());
     apsLastPosition_ = z(reading.height);
     apsLastZ_ = z(reading.linear);
     apsLastScaled_ = z(reading.heightWithoutOffset);
     feedback_ = z(reading.feedback);
     apsLastTarget_ = z(openLoop.height);
     apsLastDirection_ = static_cast<std::int16_t>(openLoop.status);
-    apsLastDrive_ = deviceInfo_.rawDrive = lastCode_;
+    apsLastDrive_ = deviceInfo_.rawDrive = LastCode();
     lastCounts_ = reading.countsAtCalibration;
     if (out != nullptr) *out = static_cast<int>(apsLastPosition_);
 
@@ -168,7 +170,8 @@ void CAutoFocusAD584x::APSDeltaGetPosition(int* out, int oisX, int oisY, float n
                 distance, optical, static_cast<int>(apsLastZ_), static_cast<int>(apsLastTarget_),
                 z(currentGravityZ_), z(reading.counts), z(reading.countsInTheWarm),
                 z(reading.countsAtCalibration), z(linearGain * apsControl.offsetEstimate),
-                z(linearGain * offsetEstimateBESC_), z(disturbance.coil), 0}};
+                z(linearGain * offsetEstimateBESC_), z(disturbance.coil),
+                besideIt ? z(disturbance.neighbour) : 0}};
     if (!later) sample_.words[6] = sample_.words[7] = sample_.words[9] = 0;
 }
 
@@ -255,9 +258,13 @@ void CAutoFocusAD584x::SetRecalibratedOffsetValue(int offset, bool relative) {
 void CAutoFocusAD584x::SetRecalibratedApsRawOffsetValue(short west, short east, float temperature,
                                                         short drive, int oisX, int oisY,
                                                         bool apply) {
-    const float shift = model_.ShiftAtStop(
-        Counts({west, east}), temperature,
-        {.code = drive, .x = um(oisX), .y = um(oisY), .driveX = drives_.x, .driveY = drives_.y});
+    const float shift = model_.ShiftAtStop(Counts({west, east}), temperature,
+                                           {.code = drive - row_.position.zeroCode,
+                                            .x = um(oisX),
+                                            .y = um(oisY),
+                                            .driveX = drives_.x,
+                                            .driveY = drives_.y,
+                                            .neighboursShare = apsOisInterOffset_});
     apsControl.endstopOffset = shift;
     if (apply) sysCfgOffset_ = shift;
 }
@@ -272,15 +279,15 @@ float CAutoFocusAD584x::HeldHeight(int height) const {
 void CAutoFocusAD584x::Move(float code, float slope, int requested, float widening, int* applied,
                             bool repeats) {
     const int wanted = arch::saturate<int>(code);
-    int held = Limited(wanted);
+    int held = FocusCode(wanted);
     if (apsControl.apsGravityLimitEnable && !row_.position.movesFreely) {
         const int dac = DacOf(held), within = window_.Hold(dac, widening);
-        if (within != dac) held = Limited(CodeOf(within));
+        if (within != dac) held = FocusCode(CodeOf(within));
     }
     currentDac_ = DacOf(held);
     if (row_.position.movesSetPosition) currentPosition_ = window_.PositionOf(currentDac_);
     if (repeats || held != lastCode_) WriteCode(held);
-    const float perCode = slope * row_.position.codesPerMilliampere;
+    const float perCode = slope * model_.Lens().CodesPerMilliampere();
     lastDrive_ = held == wanted && row_.position.reportsRequest ? requested
                  : perCode != 0                                 ? z(lastCode_ / perCode)
                                                                 : 0;
@@ -295,12 +302,13 @@ int CAutoFocusAD584x::APSMoveToPosition(int step, int* applied) {
                      um(static_cast<int>(linearBottom_)), um(static_cast<int>(linearTop_)));
     const float slope = ClosedLoopSlope(at);
     Move(slope * coil.CodesPerMilliampere() * um(step), slope, step,
-         row_.position.closedLoopWidening, applied);
+         row_.position.closedLoopWidening, applied, row_.position.repeatsCodes);
     return 0;
 }
 
 /// Within what the module allows beside its nominal slope.
 float CAutoFocusAD584x::ClosedLoopSlope(float height) const {
+    if (row_.position.straightMoves) return StraightSlope();
     const focus::CoilModel& coil = model_.Lens();
     const sApsCalData& data = model_.Data();
     const float slope = row_.position.tangentSlope ? coil.Tangent(height) : coil.Secant(height);
@@ -309,13 +317,20 @@ float CAutoFocusAD584x::ClosedLoopSlope(float height) const {
            (bounded ? coil.Bounded(slope, data.gainClampLow, data.gainClampHigh) : slope);
 }
 
+float CAutoFocusAD584x::StraightSlope() const {
+    const float sensitivity = model_.Data().vcmSensitivity;
+    return sensitivity != 0 ? 1 / sensitivity : 0;
+}
+
 float CAutoFocusAD584x::OpenLoopSlope(float height) const {
+    if (row_.position.straightMoves) return StraightSlope();
     const float slope = model_.Lens().Secant(height), band = row_.position.openLoopSlopeBand;
     return band == 0 ? slope : model_.Lens().Bounded(moveGain_ * slope, 1 - band, 1 + band);
 }
 
 void CAutoFocusAD584x::GetOLTargetPosition(short code, int* height, float gravityZ) {
-    const auto predicted = model_.Lens().HeightOf(code, focus::limit(gravityZ, -1.0f, 1.0f));
+    const auto predicted =
+        model_.Lens().HeightOf(code - row_.position.zeroCode, focus::limit(gravityZ, -1.0f, 1.0f));
     apsLastDirection_ = static_cast<std::int16_t>(predicted.status);
     *height = z(predicted.height);
 }
@@ -323,8 +338,8 @@ void CAutoFocusAD584x::GetOLTargetPosition(short code, int* height, float gravit
 void CAutoFocusAD584x::APSPositionToDAC(int height, int from, short* code) {
     // The curve is taken at the height itself, not at its distance from the neutral position.
     const focus::CoilModel& coil = model_.Lens();
-    *code = Limited(arch::saturate<int>(moveGain_ * coil.AroundNeutral().secant(um(height)) *
-                                        coil.CodesPerMilliampere() * (um(height) - um(from))));
+    *code = FocusCode(arch::saturate<int>(moveGain_ * coil.AroundNeutral().secant(um(height)) *
+                                          coil.CodesPerMilliampere() * (um(height) - um(from))));
 }
 
 void CAutoFocusAD584x::APSMoveToPositionOL(int height, int* applied) {
@@ -358,7 +373,7 @@ void CAutoFocusAD584x::APSMaintainDACVelOL() {
         moveGain_ * coil.AroundNeutral().secant(um(static_cast<int>(apsLastTarget_))), 0.8f, 1.2f);
     const int code =
         velocity_.Ready()
-            ? Limited(arch::saturate<int>(slope * coil.CodesPerMilliampere() * damping + smooth))
+            ? FocusCode(arch::saturate<int>(slope * coil.CodesPerMilliampere() * damping + smooth))
             : 0;
     if (code != lastCode_) WriteCode(code);
 }

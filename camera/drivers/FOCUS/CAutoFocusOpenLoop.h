@@ -27,7 +27,7 @@ class CAutoFocusOpenLoop : public CAutoFocusDevice {
     }
 
     std::uint64_t IDGet() const override { return chip_.id; }
-    int Standby(bool enter) final;
+    int Standby(bool enter) override;
     unsigned int SettlingTimeGet() override { return chip_.settlingTime; }
     void SoftwareSlewRateControlConfigGet(CAutoFocusSoftwareSlewRateConfigGet* config,
                                           bool towardInfinity) override;

@@ -61,9 +61,12 @@ bool CAutoFocusStabilised::ReadRevision() {
     const auto revision = Read(regs::revision);
     initFailed_ = !revision;
     chipRevision_ = revision.value_or(0);
-    if (revision && IsSample())
-        CLogger::Print("ERROR: deprecated hardware.  This device is not supported \n");
+    if (revision && IsSample()) SayUnsupported();
     return !IsSample();
+}
+
+void CAutoFocusStabilised::SayUnsupported() const {
+    CLogger::Print("ERROR: deprecated hardware.  This device is not supported \n");
 }
 
 focus::Write CAutoFocusStabilised::HallTrims(std::uint8_t reg) const {
@@ -89,6 +92,10 @@ std::int16_t CAutoFocusStabilised::Limited(int code) {
     return static_cast<std::int16_t>(std::clamp(code, -fullScale, fullScale));
 }
 
+std::int16_t CAutoFocusStabilised::FocusCode(int code) const {
+    return static_cast<std::int16_t>(std::clamp<int>(code, chip_.lowestCode, fullScale));
+}
+
 std::uint16_t CAutoFocusStabilised::FocusWord(int code) const {
     return static_cast<std::uint16_t>((code & 0x7FF) | afPwmMode_ << 11);
 }
@@ -98,9 +105,9 @@ std::uint16_t CAutoFocusStabilised::StabiliserWord(int code) const {
 }
 
 int CAutoFocusStabilised::WriteCode(int code) {
-    const int held = std::clamp<int>(code, chip_.lowestCode, fullScale);
+    const std::int16_t held = FocusCode(code);
     const int err = DriveFocus(held);
-    if (err == 0) lastCode_ = static_cast<std::int16_t>(held);
+    if (err == 0) lastCode_ = held;
     return err;
 }
 
@@ -147,7 +154,7 @@ int CAutoFocusStabilised::MoveToPosition(unsigned short position) {
 int CAutoFocusStabilised::FocusEnable(bool on, unsigned short position) {
     focusEnabled_ = on;
     fixedDac_ = static_cast<std::uint16_t>(
-        std::min<int>(position << (chip_.limitBits - dacBits), HighestDac()));
+        std::min<int>(position << (chip_.limitBits - chip_.fixedBits), HighestDac()));
     PELLUM_MESSAGE(debugLevel_, "%s::FocusEnable()  enable = %d  dacSetting = %d\n", chip_.driver,
                    on, position);
     if (on) return 0;
@@ -168,7 +175,7 @@ int CAutoFocusStabilised::Standby(bool enter) {
 
 /// The lens is still under way when the first call says that it is done; the second parks it.
 bool CAutoFocusStabilised::InfinityToStandby(unsigned int* delay) {
-    *delay = rampTime;
+    *delay = chip_.parkTime;
     const bool rests = currentDac_ == ZeroDac() && lastCode_ == 0;
     if (!focusEnabled_)
         DriveCode(fixedDac_);
@@ -180,11 +187,13 @@ bool CAutoFocusStabilised::InfinityToStandby(unsigned int* delay) {
 }
 
 bool CAutoFocusStabilised::StandbyToInfinity(unsigned int* delay) {
-    *delay = rampTime;
+    *delay = chip_.wakeTime;
     if (!focusEnabled_) DriveCode(fixedDac_);
-    if (!focusEnabled_ || requestedDac_ == window_.min) return true;
+    // It may have been parked from there, without a ramp.
+    const std::uint16_t infinity = window_.Hold(window_.min);
+    if (!focusEnabled_ || (requestedDac_ == window_.min && currentDac_ == infinity)) return true;
     requestedDac_ = window_.min;
-    MoveCode(window_.Hold(requestedDac_));
+    MoveCode(infinity);
     return false;
 }
 

@@ -25,6 +25,9 @@ class CAutoFocusStabilised : public COisDevice {
         std::int16_t lowestCode = -1023;  ///< of the focus coil
         std::uint16_t oldestRevision = 1; ///< before it there were only samples
         std::uint8_t landingControl = 0;
+        std::uint32_t parkTime = 33'333'000, wakeTime = parkTime; ///< ns
+        std::uint8_t fixedBits = dacBits;                         ///< of the host's fixed code
+        bool stabilises = true;
         focus::StabiliserChip stabiliser = {};
     };
 
@@ -47,9 +50,9 @@ class CAutoFocusStabilised : public COisDevice {
     void SoftwareSlewRateControlConfigGet(CAutoFocusSoftwareSlewRateConfigGet* config,
                                           bool towardInfinity) override;
     bool InfinityToStandby(unsigned int* delay) override;
-    unsigned int InfinityToStandbyDelayGet() override { return rampTime; }
+    unsigned int InfinityToStandbyDelayGet() override { return chip_.parkTime; }
     bool StandbyToInfinity(unsigned int* delay) override;
-    unsigned int StandbyToInfinityDelayGet() override { return rampTime; }
+    unsigned int StandbyToInfinityDelayGet() override { return chip_.parkTime; }
     int UpdateZGravity(float z, bool apply) override;
     void FocusDACLimitingEnable(bool on) override;
     int FocusEnable(bool on, unsigned short position) override;
@@ -77,7 +80,6 @@ class CAutoFocusStabilised : public COisDevice {
 
   protected:
     static constexpr int fullScale = 1023;
-    static constexpr unsigned rampTime = 33'333'000; ///< ns
     enum : std::uint16_t { parked = 1, active = 2 };
 
     struct Drives {
@@ -92,6 +94,7 @@ class CAutoFocusStabilised : public COisDevice {
     // What each chip does in its own way. The first two answer as the bus does.
     virtual int DriveFocus(int code) = 0;
     virtual int DriveStabiliser(Drives codes) { return StreamCodes(codes); }
+    virtual void SayUnsupported() const;
     virtual Drives HallOrder(Drives measured) const { return measured; }
     virtual focus::StabiliserModel::Bends Bends() const {
         return focus::StabiliserModel::Bends::never;
@@ -138,8 +141,9 @@ class CAutoFocusStabilised : public COisDevice {
     void TrackDriveCurrents();
     void ReadFrame();
     /// What the frame has besides the Hall sensors: two cells that see the lens's height.
-    Drives Halves() const;
+    virtual Drives Halves() const;
     static std::int16_t Limited(int code);
+    std::int16_t FocusCode(int code) const;
     /// With a sign.
     static constexpr std::int16_t TwelveBits(unsigned value) {
         return static_cast<std::int16_t>(static_cast<std::int16_t>(value << 4) >> 4);

@@ -19,6 +19,7 @@ int CAutoFocusStabilised::Info() const {
     report("Gravity's override, on", gravityZOverrideValue_, gravityZOverride_);
     report("Focus enabled, fixed DAC", focusEnabled_, fixedDac_);
     report("Last code, requested DAC", lastCode_, requestedDac_);
+    if (!chip_.stabilises) return 0;
     report("PWM modes, stabiliser and focus", oisPwmMode_, afPwmMode_);
 
     print("%s::Ois Calibration Data: \n", chip_.driver);

@@ -1,6 +1,7 @@
 #pragma once
 // What an engineer sees of an actuator.
 
+#include "camera/records/focus_calibration.h"
 #include "pellum/objects/CObject.h"
 #include "pellum/port/port.h"
 
@@ -26,6 +27,18 @@ class Report {
             print_(" %f", static_cast<double>(number));
         print_("\n");
         pellum::port::sleep(1);
+    }
+
+    /// Of the oldest modules.
+    void Sensors(const sApsCalData& it) const {
+        Title("  Both sensors, West and East\n");
+        for (const sApsSensorModel& sensor : {it.APS_West, it.APS_East}) {
+            (*this)("APS_C", sensor.C);
+            (*this)("APS_A", sensor.A);
+            (*this)("alpha, chi, beta, d2", sensor.alpha, sensor.chi, sensor.beta, sensor.d2);
+            (*this)("lambda, rho, ApsInitialTemp, kappa", sensor.lambda, sensor.rho,
+                    sensor.ApsInitialTemp, sensor.spare38);
+        }
     }
 
   private:

@@ -6,6 +6,9 @@
 #include "camera/drivers/FOCUS/CAutoFocusAD5842.h"
 #include "camera/drivers/FOCUS/CAutoFocusAD5843.h"
 #include "camera/drivers/FOCUS/CAutoFocusAD5844.h"
+#include "camera/drivers/FOCUS/CAutoFocusROHM64293.h"
+#include "camera/drivers/FOCUS/CAutoFocusROHM64303.h"
+#include "camera/drivers/FOCUS/CAutoFocusROHM64305.h"
 #include "camera/drivers/FOCUS/CAutoFocusSTAMFI.h"
 #include "camera/drivers/FOCUS/CAutoFocusSX8750.h"
 #include "camera/drivers/FOCUS/voice_coils.h"
@@ -48,14 +51,6 @@ constexpr sSensorProbe IMX590 = {CImageSensorIMX590::IsAttached, CSensorTuningPa
 constexpr sSensorProbe OV7736 = {CImageSensorOV7736::IsAttached, CSensorTuningParam::Create};
 constexpr sSensorProbe OV7739 = {CImageSensorOV7739::IsAttached, CSensorTuningParam::Create};
 
-CAutoFocusDevice* no_focus_driver(CSMBusController*, const char*, CObject*,
-                                  const sCImageSensorInfo*, unsigned long) {
-    return nullptr;
-}
-// Chips with position sensors, which have no driver.
-constexpr FocusProbe ROHM64305 = no_focus_driver, ROHM64303 = no_focus_driver,
-                     ROHM64293 = no_focus_driver;
-
 } // namespace
 
 // The order decides between drivers whose chips give the same identity. A name in a comment is a
@@ -80,24 +75,16 @@ const sSensorFakeProbe fakeSensorArray[] = {{CImageSensorIMX303::IsFakeAttached,
                                             {CImageSensorIMX314::IsFakeAttached, IMX314.Create},
                                             {}};
 
-const FocusProbe focusArray[] = {ROHM64305,
-                                 ROHM64303,
-                                 CAutoFocusROHM64241::IsAttached,
-                                 CAutoFocusROHM64742::IsAttached,
-                                 CAutoFocusROHM64290IMX149::IsAttached,
-                                 CAutoFocusROHM64290OV5690::IsAttached,
-                                 ROHM64293,
-                                 CAutoFocusDW9712::IsAttached,
-                                 CAutoFocusAD5823::IsAttached,
-                                 CAutoFocusAD5816::IsAttached,
-                                 CAutoFocusAD5816IMX149::IsAttached,
-                                 CAutoFocusAD5816OV5690::IsAttached,
-                                 CAutoFocusAD5820::IsAttached,
-                                 CAutoFocusDW9717A::IsAttached,
-                                 CAutoFocusDW9718::IsAttached,
-                                 CAutoFocusSTAMFI::IsAttached,
-                                 CAutoFocusSX8750::IsAttached,
-                                 nullptr};
+const FocusProbe focusArray[] = {
+    CAutoFocusROHM64305::IsAttached,       CAutoFocusROHM64303::IsAttached,
+    CAutoFocusROHM64241::IsAttached,       CAutoFocusROHM64742::IsAttached,
+    CAutoFocusROHM64290IMX149::IsAttached, CAutoFocusROHM64290OV5690::IsAttached,
+    CAutoFocusROHM64293::IsAttached,       CAutoFocusDW9712::IsAttached,
+    CAutoFocusAD5823::IsAttached,          CAutoFocusAD5816::IsAttached,
+    CAutoFocusAD5816IMX149::IsAttached,    CAutoFocusAD5816OV5690::IsAttached,
+    CAutoFocusAD5820::IsAttached,          CAutoFocusDW9717A::IsAttached,
+    CAutoFocusDW9718::IsAttached,          CAutoFocusSTAMFI::IsAttached,
+    CAutoFocusSX8750::IsAttached,          nullptr};
 const FocusProbe oisArray[] = {CAutoFocusAD5844::IsAttached, CAutoFocusAD5843::IsAttached,
                                CAutoFocusAD5842::IsAttached, CAutoFocusAD5841::IsAttached,
                                CAutoFocusAD5840::IsAttached, nullptr};

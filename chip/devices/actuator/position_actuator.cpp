@@ -22,6 +22,9 @@ constexpr int trim_middle = 0x80;
 
 /// A coil's code lies in the low eleven bits.
 constexpr int code_of(unsigned word) { return static_cast<int>(word << 21) >> 21; }
+constexpr int code_of(unsigned word, int zero) {
+    return zero == 0 ? code_of(word) : static_cast<int>(word & 0x7FF) - zero;
+}
 
 /// The numbers of a measurement have twelve bits, and follow each other.
 void put(std::span<std::uint8_t> block, unsigned place, int value) {
@@ -80,6 +83,7 @@ void PositionActuator::overheat() {
 }
 
 void PositionActuator::restart() {
+    set_number(2 * chip_.focus_code, 2, static_cast<std::uint32_t>(chip_.zero_code));
     held_place_ = {};
     read_loops();
     drive();
@@ -134,12 +138,14 @@ void PositionActuator::take_sideways(const std::array<int, 2>& codes) {
 
 void PositionActuator::drive() {
     FloatingLens::Drive drive;
-    if (word(control) != 0 && !is_off_by_heat_) {
+    if (has_power() && (word(control) != 0 || chip_.starts_on) && !is_off_by_heat_) {
         const auto current = [&](int address) {
             return code_of(word(static_cast<std::uint8_t>(address))) / chip_.codes_a_milliampere;
         };
         const std::uint8_t sideways = chip_.sideways_codes;
-        drive.currents = {current(chip_.focus_code), {current(sideways), current(sideways + 1)}};
+        drive.currents = {code_of(word(chip_.focus_code), chip_.zero_code) /
+                              chip_.codes_a_milliampere,
+                          {current(sideways), current(sideways + 1)}};
         if (loops_ && loops_->holds_focus()) drive.focus_loop = &loops_->focus_spring();
         if (loops_ && loops_->holds_sideways()) drive.sideways_loop = &loops_->sideways_spring();
     }
@@ -169,6 +175,15 @@ void PositionActuator::measure(std::span<std::uint8_t> block) {
     for (auto* const sensors : {&all.halls, &all.focus})
         for (double& value : *sensors)
             if (value != 0) value += noise_.value(module().noise);
+    if (chip_.sends_halves) {
+        for (unsigned cell = 0; cell < 2; ++cell) {
+            const auto value = static_cast<std::uint16_t>(
+                std::lround(std::clamp(all.focus[cell], -2048.0, 2047.0)));
+            block[2 * cell] = static_cast<std::uint8_t>(value >> 8);
+            block[2 * cell + 1] = static_cast<std::uint8_t>(value);
+        }
+        return;
+    }
     const LensReadings raw = all;
     if (loops_ && loops_->holds_sideways()) all.halls = loops_->halls(raw, currents);
     if (loops_ && loops_->holds_focus()) all.focus[0] = loops_->height(raw, currents);

@@ -27,6 +27,9 @@ struct PositionChip {
     double counts_at_zero = 1569, counts_a_degree = 5.72;
 
     double codes_a_milliampere = 2047.0 / 300;
+    int zero_code = 0;         ///< no current
+    bool starts_on = false;    ///< whatever its control register says
+    bool sends_halves = false; ///< only the focus sensor's two cells, in a word each
     static constexpr int full_scale = 1023;
 };
 
@@ -66,6 +69,27 @@ inline constexpr PositionChip ad5842 = {.addresses = {0x1C, 0x1C},
                                         .hall_bias = 0x00A0,
                                         .focus_bias = 0x0110,
                                         .codes_a_milliampere = 8.9};
+/// A single coil. Nobody uses the registers that would move the lens sideways.
+constexpr PositionChip a_rohm6430x(std::uint8_t identity, double milliamperes) {
+    constexpr std::uint8_t unused = 0x70;
+    return {.addresses = {0x0C, 0x0C},
+            .identity = identity,
+            .revision = 0x00B1,
+            .measurement_bytes = 6,
+            .trims = unused,
+            .hall_bias = 0,
+            .focus_bias = 0,
+            .focus_code = 0x03,
+            .sideways_codes = unused,
+            .codes_a_milliampere = 2047 / milliamperes,
+            .zero_code = 1024,
+            .starts_on = identity == 9,
+            .sends_halves = true};
+}
+inline constexpr PositionChip rohm64303 = a_rohm6430x(3, 280);
+/// In modules of the first builds, and in the later ones.
+inline constexpr PositionChip rohm64305_early = a_rohm6430x(5, 245);
+inline constexpr PositionChip rohm64305 = a_rohm6430x(9, 280);
 inline constexpr PositionChip ad5843 = {.identity = 0x04,
                                         .measurement_bytes = 6,
                                         .trims = 0x07,

@@ -133,8 +133,8 @@ Image measured_image(Position position, const Optics& optics) {
 }
 
 Image measured_image(Position position, const Optics& optics, const LensModule& lens,
-                     double codes_a_milliampere) {
-    Module module = measured_module(position, optics, lens, codes_a_milliampere);
+                     double codes_a_milliampere, int zero_code) {
+    Module module = measured_module(position, optics, lens, codes_a_milliampere, zero_code);
     // The newest revisions that the project's readers know. The wide module's has no room for the
     // gel.
     return position == Position::wide ? rear_image(module, 7, 4) : rear_image(module, 16, 6);

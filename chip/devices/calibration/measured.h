@@ -20,11 +20,11 @@ Module measured_module(Position position, const Optics& optics);
 Image measured_image(Position position, const Optics& optics);
 
 /// The same for a rear module with a floating lens, whose chip gives the coils so many codes a
-/// milliampere. Both blocks, of the focus sensor and of the stabiliser, come from what the lens
-/// did.
+/// milliampere, from `zero_code` on. Both blocks, of the focus sensor and of the stabiliser, come
+/// from what the lens did.
 Module measured_module(Position position, const Optics& optics, const LensModule& lens,
-                       double codes_a_milliampere);
+                       double codes_a_milliampere, int zero_code = 0);
 Image measured_image(Position position, const Optics& optics, const LensModule& lens,
-                     double codes_a_milliampere);
+                     double codes_a_milliampere, int zero_code = 0);
 
 } // namespace chip::calibration

@@ -10,8 +10,8 @@ namespace {
 
 class Station {
   public:
-    Station(const LensModule& lens, double codes_a_milliampere, Module& module)
-        : lens_(lens), codes_(codes_a_milliampere), module_(module) {}
+    Station(const LensModule& lens, double codes_a_milliampere, int zero_code, Module& module)
+        : lens_(lens), codes_(codes_a_milliampere), zero_code_(zero_code), module_(module) {}
 
     void run() {
         measure_focus_coil();
@@ -123,11 +123,11 @@ class Station {
             return static_cast<std::int16_t>(std::lround(focus({0, 0, z})));
         };
         const auto drive = [&](double z) {
-            return static_cast<std::int16_t>(std::lround(code(z)));
+            return static_cast<std::int16_t>(std::lround(code(z)) + zero_code_);
         };
         const auto [bottom, top] = lens_.height_stops;
         // A fixture pushed the lens to the stops, so no coil's field is in these readings.
-        it_.apsCalibrationOption = 1;
+        it_.apsCalibrationOption = 1 << 0 | 1 << 4;
         it_.endstop_MI_Delta = counts(bottom);
         it_.linearBottomRaw = static_cast<std::uint16_t>(counts(lowest_used));
         it_.linearTopRaw = static_cast<std::uint16_t>(counts(highest_used));
@@ -285,6 +285,7 @@ class Station {
 
     const LensModule& lens_;
     const double codes_; ///< a milliampere
+    const int zero_code_;
     Module& module_;
     sApsCalData& it_ = module_.focus_sensor;
     const double neutral_ = rest(lens_, {}, z_axis).z;
@@ -293,11 +294,11 @@ class Station {
 } // namespace
 
 Module measured_module(Position position, const Optics& optics, const LensModule& lens,
-                       double codes_a_milliampere) {
+                       double codes_a_milliampere, int zero_code) {
     Module module = measured_module(position, optics);
     // Of the tele modules only these have both a stabiliser and a focus sensor.
     if (position == Position::tele) module.identity.project = 36;
-    Station(lens, codes_a_milliampere, module).run();
+    Station(lens, codes_a_milliampere, zero_code, module).run();
     return module;
 }
 

@@ -121,7 +121,7 @@ PositionActuator& Cameras::fit(unsigned camera, const PositionChip& chip, LensMo
         lens.focal_millimetres = measured_module(position, optics).distortion.efl;
         if (has(camera))
             (*this)[camera].module.nvm =
-                measured_image(position, optics, lens, chip.codes_a_milliampere);
+                measured_image(position, optics, lens, chip.codes_a_milliampere, chip.zero_code);
     }
     PositionActuator& actuator = floating_lenses_[camera].emplace(board_.clock(), chip, lens);
     actuator.connect(bus_of(camera));

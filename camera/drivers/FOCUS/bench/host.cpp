@@ -18,7 +18,8 @@ struct Row {
 constexpr Row rows[] = {{},
                         {"from its read to the drives along three axes", 20'000},
                         {"of the focus's loop, from its tick to the drive", 20'000},
-                        {"of both loops, from its tick to the drives", 30'000}};
+                        {"of both loops, from its tick to the drives", 30'000},
+                        {"from its read to the drive of a lens that only focuses", 15'000}};
 
 struct Mark final : chip::Device {
     explicit Mark(chip::monitor::CountedCore& counted) : core(counted) {}
@@ -63,11 +64,13 @@ int main(int argc, char** argv) {
     chip::monitor::CountedCore counted(core);
     chip::CameraWrapper wrapper(core);
     chip::CameraBoard board(core, wrapper);
-    chip::SmbusRegisters lens(1);
-    Stream stream;
-    lens[0x01] = 1; // a revision that is supported
+    chip::SmbusRegisters lens(1), single(1);
+    Stream stream, singleStream;
+    lens[0x01] = single[0x01] = 1; // a revision that is supported
     board.bus(1).connect(lens_address, &lens);
     board.bus(1).connect(lens_address + 1, &stream);
+    board.bus(1).connect(single_address, &single);
+    board.bus(1).connect(single_address + 1, &singleStream);
     Mark mark(counted);
     counted.attach(mark_address, 4, mark);
 

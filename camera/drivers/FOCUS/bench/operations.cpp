@@ -1,8 +1,10 @@
-// What the lens control asks of an AD5844 a thousand times a second, once it is calibrated.
+// What the lens control asks of an AD5844 a thousand times a second, once it is calibrated, and of
+// a ROHM64305.
 
 #include "arch/mmio.h"
 #include "camera/common/PooledSemaphore.h"
 #include "camera/drivers/FOCUS/CAutoFocusAD5844.h"
+#include "camera/drivers/FOCUS/CAutoFocusROHM64305.h"
 #include "camera/drivers/FOCUS/bench/marks.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "platform/lindu/test/task_firmware.h"
@@ -39,10 +41,7 @@ sOisCalData stabiliser_calibration() {
     return it;
 }
 
-void measure() {
-    CSMBusController bus("Smb", nullptr, reinterpret_cast<void*>(0x22BAB1000), 1, bus_priority);
-    bus.SetSMBRegisters(1, false);
-    const PooledSemaphore arrived;
+void measure_stabilised(CSMBusController& bus, SEMA arrived) {
     CAutoFocusAD5844 lens("Lens", nullptr, &bus, lens_address);
     const sApsCalData focus = focus_calibration();
     const sOisCalData stabiliser = stabiliser_calibration();
@@ -62,6 +61,34 @@ void measure() {
     }
     bus.Wait(100, 0);
     arch::write32(mark_address, position_row);
+}
+
+void measure_single(CSMBusController& bus, SEMA arrived) {
+    constexpr unsigned late_variant = 9;
+    CAutoFocusROHM64305 lens("Lens", nullptr, &bus, late_variant);
+    const sApsCalData focus = focus_calibration();
+    lens.ControllerHandleSet(arrived);
+    lens.APSCalibrationDataSet(&focus);
+    lens.Reset();
+
+    arch::write32(mark_address, begin_row);
+    for (int i = 0; i < static_cast<int>(bench_rounds); ++i) {
+        int z, applied;
+        lens.APSTriggerPositionRead();
+        PELLUM_CHECK(ASSERT, pellum::port::wait(arrived, 10) == 0);
+        lens.APSDeltaGetPosition(&z, i % 30 * 256, i % 40 * 256, 0, false, false);
+        lens.APSMoveToPosition(i % 50 * 256, &applied);
+    }
+    bus.Wait(100, 0);
+    arch::write32(mark_address, single_row);
+}
+
+void measure() {
+    CSMBusController bus("Smb", nullptr, reinterpret_cast<void*>(0x22BAB1000), 1, bus_priority);
+    bus.SetSMBRegisters(1, false);
+    const PooledSemaphore arrived;
+    measure_stabilised(bus, arrived);
+    measure_single(bus, arrived);
     arch::write32(mark_address, end_of_bench);
 }
 

@@ -9,8 +9,6 @@ namespace {
 constexpr float usual_bottom = 20, usual_top = 220; // µm
 constexpr float facing_down = -0.25f;               // g
 
-Cubic cubic(const float (&c)[4]) { return {{c[0], c[1], c[2], c[3]}}; }
-
 } // namespace
 
 std::optional<Stops> stops_of(const sApsCalData& data) {
@@ -20,12 +18,13 @@ std::optional<Stops> stops_of(const sApsCalData& data) {
 
 void CoilModel::Calibrate(const PositionChip& chip, const sApsCalData& data, float neutral,
                           float sag) {
-    codesPerMilliampere_ = chip.codesPerMilliampere;
+    codesPerMilliampere_ = chip.CodesFor(data.CameraBuild);
     nominalSlope_ = data.vcmSensitivityInverse;
     neutral_ = neutral;
     halfSag_ = sag;
-    current_ = cubic(data.aps_vcm_c_mAum);
-    height_ = cubic(data.aps_vcm_c_ummA);
+    sagLifts_ = chip.sagLifts;
+    current_ = Cubic::of(data.aps_vcm_c_mAum);
+    height_ = Cubic::of(data.aps_vcm_c_ummA);
     if (height_.c[0] == 0 && height_.c[1] == 0) {
         height_.c[0] = neutral;
         height_.c[1] = data.vcmSensitivity;
@@ -41,9 +40,9 @@ void CoilModel::Calibrate(const PositionChip& chip, const sApsCalData& data, flo
     middle_ = (static_cast<float>(data.linear_zLaser_BottomLin) +
                static_cast<float>(data.linear_zLaser_TopLin)) /
               512;
-    bottomCode_ = data.linear_Bottom_Delta_DAC;
-    topCode_ = data.linear_Top_Delta_DAC;
-    if (bottomCode_ == 0 || topCode_ == 0) {
+    bottomCode_ = static_cast<float>(data.linear_Bottom_Delta_DAC - chip.zeroCode);
+    topCode_ = static_cast<float>(data.linear_Top_Delta_DAC - chip.zeroCode);
+    if (data.linear_Bottom_Delta_DAC == 0 || data.linear_Top_Delta_DAC == 0) {
         bottomCode_ = std::trunc(codesPerMilliampere_ * current_.at(usual_bottom));
         topCode_ = std::trunc(codesPerMilliampere_ * current_.at(usual_top));
     }
@@ -51,15 +50,17 @@ void CoilModel::Calibrate(const PositionChip& chip, const sApsCalData& data, flo
 
 CoilModel::OpenLoop CoilModel::HeightOf(int code, float gravity) const {
     const float facingUp = static_cast<float>(code) - Sag(gravity);
-    const float edge = limit(facingUp, bottomCode_, topCode_),
-                current = edge / codesPerMilliampere_;
+    const float on = sagLifts_ ? static_cast<float>(code) : facingUp;
+    const float edge = limit(on, bottomCode_, topCode_), current = edge / codesPerMilliampere_;
     OpenLoop it = {
-        height_.at(current) + (facingUp - edge) / codesPerMilliampere_ * height_.slope(current), 0};
+        height_.at(current) + (on - edge) / codesPerMilliampere_ * height_.slope(current), 0};
+    if (sagLifts_) it.height += (1 - gravity) * halfSag_;
     if (stops_) {
         it.height = stops_->Hold(it.height);
-        it.status = it.height == stops_->bottom;
+        it.status = !sagLifts_ && it.height == stops_->bottom;
     }
-    if (facingUp == edge && it.height <= middle_) it.status = gravity >= facing_down ? 1 : 2;
+    if (facingUp >= bottomCode_ && facingUp <= topCode_ && it.height <= middle_)
+        it.status = gravity >= facing_down ? 1 : 2;
     return it;
 }
 

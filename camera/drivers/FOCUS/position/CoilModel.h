@@ -53,6 +53,7 @@ class CoilModel {
     float bottomCode_ = 0, topCode_ = 0; ///< beyond them the curve goes on straight
     float middle_ = 0;                   ///< of the range that the factory measured by laser
     std::optional<Stops> stops_;
+    bool sagLifts_ = false;
 };
 
 } // namespace focus

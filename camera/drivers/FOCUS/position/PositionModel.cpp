@@ -7,7 +7,6 @@ namespace focus {
 
 namespace {
 
-constexpr float usual_half_sag = 43;
 constexpr float full_reverse = -1022; // codes
 
 float z(float raw) { return raw / 256; }
@@ -107,7 +106,7 @@ void PositionModel::FindRest() {
                        : data_.pAps_B_zPos != 0             ? data_.pAps_B_zPos
                        : chip_.measuresNeutral              ? MeasuredNeutral()
                                                             : measuredAt_[0];
-    halfSag_ = data_.VCMSag_um != 0 ? std::fabs(data_.VCMSag_um) / 2 : usual_half_sag;
+    halfSag_ = data_.VCMSag_um != 0 ? std::fabs(data_.VCMSag_um) / 2 : chip_.usualHalfSag;
     if (!hasCurve) {
         data_.aps_vcm_c_ummA[0] = rest;
         data_.aps_vcm_c_ummA[1] = data_.vcmSensitivity;
@@ -118,19 +117,20 @@ void PositionModel::FindRest() {
 
 void PositionModel::Follow(float gravity, bool tracksStops) {
     effective_ = nominal_;
-    if (!tracksStops) return;
+    if (!tracksStops || !chip_.couplingFollowsStops) return;
     const float sag = coil_.Sag(gravity);
     effective_.low =
         sag + (data_.Bottom_endStop_DAC != 0 ? data_.Bottom_endStop_DAC : nominal_.low);
     effective_.high = sag + (data_.Top_endStop_DAC != 0 ? data_.Top_endStop_DAC : nominal_.high);
 }
 
-PositionModel::Reading PositionModel::AtBottomStop() const {
+PositionModel::Reading PositionModel::AtBottomStop(std::uint8_t undriven) const {
     const int pressed = (static_cast<std::int16_t>(data_.endStopDriveA) +
                          static_cast<std::int16_t>(data_.endStopDriveB)) /
-                        2;
-    const bool undriven = (data_.apsCalibrationOption & chip_.undrivenStop) != 0;
-    const float coil = undriven ? 0 : CouplingAt(pressed) * pressed;
+                            2 -
+                        chip_.zeroCode;
+    const bool isDriven = (data_.apsCalibrationOption & undriven) == 0;
+    const float coil = isDriven ? CouplingAt(pressed) * pressed : 0;
     return Factory(data_.endstop_MI_Delta - coil, data_.endstop_APS_Delta_temp);
 }
 
@@ -145,7 +145,7 @@ void PositionModel::FindStops() {
         stopCounts_ = {std::min(bottom.countsAtCalibration, top.countsAtCalibration),
                        std::max(bottom.countsAtCalibration, top.countsAtCalibration)};
 
-    const Reading pressed = AtBottomStop();
+    const Reading pressed = AtBottomStop(chip_.undrivenStop);
     bottomStop_ = pressed.height;
     const float sag = coil_.FullSag(), reverse = full_reverse - data_.Bottom_endStop_DAC;
     const float perCode = reverse != 0 ? 1 / reverse : 0;
@@ -199,8 +199,7 @@ void PositionModel::Search(const CodeWindow& window) {
 }
 
 PositionModel::Range PositionModel::LinearByScale() const {
-    constexpr float highest_bottom = 45, below = 25, above = 30, clear_of_bottom = 15,
-                    clear_of_top = 5;
+    constexpr float highest_bottom = 45, clear_of_bottom = 15;
     const auto linear = [this](std::uint16_t counts, float temperature) {
         return Factory(static_cast<std::int16_t>(counts), temperature).linear;
     };
@@ -211,12 +210,12 @@ PositionModel::Range PositionModel::LinearByScale() const {
     const float low = scale(bottom, linearBottomStop_, laserBottom, data_.aps_bottomEndStop_zPos);
     const float high = scale(top, linearTopStop_, laserTop, data_.aps_topEndStop_zPos);
     const float capped = std::min(bottom, highest_bottom);
-    Range range = {capped - below * low, top + above * high};
+    Range range = {capped - chip_.beyondInfinity * low, top + chip_.beyondMacro * high};
     if (laserBottom == 0 || laserTop == 0) return range;
     if (linearBottomStop_ <= capped)
         range.bottom = std::max(range.bottom, linearBottomStop_ + clear_of_bottom * low);
     if (data_.CameraBuild < 0x40 || data_.CameraProject == 35 || data_.CameraProject == 36)
-        range.top = std::min(range.top, linearTopStop_ - clear_of_top * high);
+        range.top = std::min(range.top, linearTopStop_ - chip_.belowTopStop * high);
     return range;
 }
 
@@ -247,11 +246,13 @@ float PositionModel::Blend(const CouplingRange& range, float code) const {
 
 PositionModel::Disturbance PositionModel::Disturb(const Surroundings& around) const {
     Disturbance it;
-    if (hasInfluence_) it.stabiliser = InfluenceAt(around.height).at(around.x, around.y);
+    const float share = chip_.besideStabiliser ? around.neighboursShare : Between(around.height);
+    if (hasInfluence_) it.stabiliser = InfluenceBetween(share).at(around.x, around.y);
     if (hasInfluence_ || chip_.laterFields)
         it.drives = data_.ois_inter_b1 * around.driveX + data_.ois_inter_b2 * around.driveY;
     it.coil = CouplingAt(around.code) * around.code;
     if (chip_.neighbourDisturbs) it.neighbour = data_.Cross_AF_emCoupling_C[1] * around.neighbour;
+    if (chip_.besideStabiliser) it.neighbour = data_.AF_emCoupling_Delta * around.neighbour;
     return it;
 }
 
@@ -279,7 +280,7 @@ PositionModel::Reading PositionModel::HeightOf(float counts, float temperature,
 float PositionModel::ShiftAtStop(float counts, float temperature,
                                  const Surroundings& around) const {
     return Factory(counts - Disturb(around).Sum(), temperature).countsAtCalibration -
-           AtBottomStop().countsAtCalibration;
+           AtBottomStop(chip_.undrivenReference).countsAtCalibration;
 }
 
 float PositionModel::StopReference(std::optional<float> gravity) const {

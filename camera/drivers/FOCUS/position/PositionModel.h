@@ -17,6 +17,8 @@ class PositionModel {
         int driveX = 0, driveY = 0; ///< its codes
         float neighbour = 0;        ///< the other lens's coil, mA
         float height = 0;           ///< the lens's last
+        /// Where the other lens is between the two heights at which its stabiliser was measured.
+        float neighboursShare = 0;
     };
     /// How much of a reading isn't the lens.
     struct Disturbance {
@@ -48,9 +50,7 @@ class PositionModel {
     void Follow(float gravity, bool tracksStops);
 
     Disturbance Disturb(const Surroundings& around) const;
-    Influence InfluenceAt(float height) const {
-        return influence_[0].blend(influence_[1], blendsInfluence_ ? Between(height) : 0);
-    }
+    Influence InfluenceAt(float height) const { return InfluenceBetween(Between(height)); }
     float Between(float height) const; ///< the two heights at which the stabiliser was measured
     float CouplingAt(float code) const { return Blend(effective_, code); }
     /// With the range that the factory had.
@@ -86,12 +86,15 @@ class PositionModel {
     float ToCounts(float micrometres) const;
 
   private:
+    Influence InfluenceBetween(float share) const {
+        return influence_[0].blend(influence_[1], blendsInfluence_ ? share : 0);
+    }
     float Blend(const CouplingRange& range, float code) const;
     Reading Factory(float counts, float temperature) const {
         return HeightOf(counts, temperature, {}, false);
     }
     /// At the bottom stop, against which the coil pressed.
-    Reading AtBottomStop() const;
+    Reading AtBottomStop(std::uint8_t undriven) const;
     float OnScale(float counts) const;
     float MeasuredNeutral() const;
     void FindSensor();

@@ -47,7 +47,7 @@ void TwoSensorModel::Calibrate(const sApsCalData& data) {
               set_of(data.E_ois_inter_c, data.E_B1_emCoupling, data.E_B2_emCoupling),
               set_of(data.E_ois_inter_macro_c, data.unnamed156[0], data.unnamed156[1]),
               data.e_Bz_emCoupling_n, data.e_Bz_emCoupling_p);
-    current_ = {{data.aps_vcm_c[0], data.aps_vcm_c[1], data.aps_vcm_c[2], data.aps_vcm_c[3]}};
+    current_ = Cubic::of(data.aps_vcm_c);
     atTwoHeights_ = (data.apsCalibrationOption & chip_.twoHeights) != 0;
 }
 

@@ -40,7 +40,9 @@ struct StabiliserChip {
 
 struct PositionChip {
     float codesPerMilliampere = 6.8233333f;
-    std::uint8_t codesAStep = 1; ///< of the limits
+    float earlyCodesPerMilliampere = 0; ///< of the first builds; 0: the same
+    std::int16_t zeroCode = 0;          ///< no current, as records and the drivers' interface count
+    std::uint8_t codesAStep = 1;        ///< of the limits
     std::span<const Module> modules;
 
     // The sensor, and what its calibration says.
@@ -51,8 +53,15 @@ struct PositionChip {
     /// Bits of the calibration's options: the stabiliser's field was measured at two heights (0: it
     /// always was), and no coil pressed the lens onto its stop.
     std::uint8_t twoHeights = 0, undrivenStop = 1 << 0;
+    std::uint8_t undrivenReference = 1 << 0; ///< the same, where a sensor's shift is looked for
+    bool couplingFollowsStops = true;        ///< and gravity, if the control wants it
+    /// The stabiliser belongs to the lens beside it, which also says how high that one is.
+    bool besideStabiliser = false;
     bool measuresNeutral = false; ///< apart from those heights
     bool straightCoil = false;    ///< nobody has measured the coil's curves
+    bool straightMoves = false;   ///< they are there, but moves do without
+    bool sagLifts = false;        ///< gravity shifts the curve's heights, not its currents
+    float usualHalfSag = 43;      ///< of a module that doesn't say
     /// Modules of this project and version were focused on one chart instead of four.
     std::uint8_t singleChartProject = 0, singleChartVersion = 0;
     /// A few early modules of project 25 subtract their sensor's halves, whatever they say.
@@ -70,12 +79,15 @@ struct PositionChip {
     bool searchAsMeasured = false;
 
     bool cutsBothEnds = false; ///< infinity gives up as many codes as macro can spare
+    /// Positions end below the top stop, or below the last code that the factory has tried.
+    bool endsBelowStop = false;
 
     /// Moves in open loop take a slope of at most so much beside the nominal one; 0: any.
     float openLoopSlopeBand = 0;
     /// Moves in closed loop may leave gravity's window by this share of its limits.
     float closedLoopWidening = 0;
     bool tangentSlope = false;     ///< in closed loop, where others take the secant from neutral
+    bool repeatsCodes = true;      ///< in closed loop, even if they stay the same
     bool reportsRequest = true;    ///< a move that isn't limited reports what it was asked for
     bool movesFreely = false;      ///< whatever gravity's window is
     bool movesSetPosition = false; ///< the logical one, too
@@ -85,6 +97,13 @@ struct PositionChip {
     std::uint16_t patience = 10;        ///< calls at rest that the stops' clamp waits at least
     std::uint16_t longestTravel = 1000; ///< µm that it believes
     bool clampsToCalibration = false;   ///< the stops' clamp begins with the calibrated ones
+
+    /// `build` is the module's.
+    constexpr float CodesFor(std::uint8_t build) const {
+        constexpr std::uint8_t usual = 0x30;
+        return earlyCodesPerMilliampere != 0 && build < usual ? earlyCodesPerMilliampere
+                                                              : codesPerMilliampere;
+    }
 };
 
 } // namespace focus

@@ -33,6 +33,15 @@ constexpr Module ad5844_modules[] = {
     {36, tele, 6.6f,  6.6f,  0.0048f,  7500, 400, false},
     {54, tele, 6.25f, 6.25f, 0.004f,   7500, 400, false},
     {0, other, 4.25f, 4.25f, 0.00504f, 3600, 100, false}};
+
+constexpr Module rohm64293_modules[] = {{0, other, 3.0f, 3.0f, 0.00324f, 2700, 120, false}};
+
+constexpr Module rohm64305_modules[] = {
+    {23, wide, 4.0f, 4.0f, 0.004392f, 7800, 400, false},
+    {24, wide, 6.0f, 6.6f, 0.0048f,   7800, 400, false},
+    {25, wide, 4.0f, 4.0f, 0.004392f, 7800, 400, false},
+    {26, wide, 6.6f, 6.6f, 0.0056f,   7800, 400, false},
+    {0,  wide, 4.0f, 6.6f, 0.004392f, 7800, 400, false}};
 // clang-format on
 
 } // namespace
@@ -46,6 +55,7 @@ constexpr PositionChip ad5842_position = {.codesPerMilliampere = 8.9f,
                                           .wideCoupling = {-680, 1023, true},
                                           .twoHeights = 1 << 2,
                                           .undrivenStop = 1 << 4,
+                                          .undrivenReference = 1 << 4,
                                           .measuresNeutral = true,
                                           .straightCoil = true,
                                           .searchAsMeasured = true,
@@ -79,5 +89,32 @@ constexpr PositionChip ad5844_position = {.modules = ad5844_modules,
                                           .reportsRequest = false,
                                           .nearestObject = 39.0625f,
                                           .clampsToCalibration = true};
+
+constexpr PositionChip rohm64293_position = {.codesPerMilliampere = 8.525f,
+                                             .zeroCode = 512,
+                                             .modules = rohm64293_modules,
+                                             .nearestObject = 39.0625f};
+
+constexpr PositionChip rohm64305_position = {.codesPerMilliampere = 7.3107142f,
+                                             .earlyCodesPerMilliampere = 8.3551016f,
+                                             .zeroCode = 1024,
+                                             .modules = rohm64305_modules,
+                                             .subtractsHalves = true,
+                                             .bendsMore = true,
+                                             .coupling = {660 - 1024, 1900 - 1024},
+                                             .wideCoupling = {660 - 1024, 1900 - 1024},
+                                             .twoHeights = 1 << 2,
+                                             .undrivenStop = 1 << 4,
+                                             .couplingFollowsStops = false,
+                                             .besideStabiliser = true,
+                                             .straightMoves = true,
+                                             .sagLifts = true,
+                                             .usualHalfSag = 35,
+                                             .beyondMacro = 25,
+                                             .belowTopStop = 10,
+                                             .endsBelowStop = true,
+                                             .closedLoopWidening = 0.1f,
+                                             .repeatsCodes = false,
+                                             .distortsByImage = true};
 
 } // namespace focus

@@ -15,6 +15,16 @@ constexpr float least_macro_room = 15, short_travel_cut = 85; // µm
 constexpr float below_linear_range = 25;                      // µm
 constexpr std::int32_t usual_linear_bottom = 20 << 8;
 
+/// Where the factory's record ends the travel, if it does.
+int end_of_travel(const sApsCalData& data, float codesAMicrometre, bool byStop) {
+    constexpr int below_stop = 10, below_last_step = 60; // µm; codes
+    if (byStop && data.topEndStopZDAC != 0)
+        return data.topEndStopZDAC -
+               arch::saturate<std::uint16_t>(codesAMicrometre * below_stop + 0.5f);
+    if (byStop || data.vcmEndStepValid == 0) return 0;
+    return data.vcmEndStepDAC - (data.vcmEndStepFlag != 0 ? 0 : below_last_step);
+}
+
 float middle(float from, float to, float gravity) {
     return (from + to) / 2 + gravity * (to - from) / 2;
 }
@@ -23,18 +33,22 @@ float middle(float from, float to, float gravity) {
 
 void CodeWindow::Limit(std::uint16_t low, std::uint16_t high) {
     min = gravityInfinity = low;
-    max = gravityMacro = high;
+    max = highest_ = gravityMacro = high;
 }
 
 void CodeWindow::Calibrate(const PositionChip& chip, const Module& module,
                            const sApsCalData& data) {
+    const float codes = chip.CodesFor(data.CameraBuild), distance = data.macroLimitDistance;
+    const float step = data.vcmSensitivity / codes; // µm a code
     infinity = min;
-    macro = max;
-    const float distance = data.macroLimitDistance;
+    macro = max = highest_;
     if (!calibrated || distance == 0) return;
+    if (chip.endsBelowStop)
+        if (const int end = end_of_travel(data, step > 0 ? 1 / step : 0, macroLimiting); end > 0)
+            macro = max = static_cast<std::uint16_t>(limit<int>(end, min, highest_));
 
     // Without the coil's sensitivity nobody knows where the macro peak is needed.
-    if (const float step = data.vcmSensitivity / chip.codesPerMilliampere; step > 0) {
+    if (step > 0) {
         const std::int32_t measured = chip.cutsBothEnds ? data.aps_EFL : data.EFL;
         const float focal =
             measured != 0 ? static_cast<float>(measured) / 65536 : module.macroFocalLength;
@@ -50,12 +64,10 @@ void CodeWindow::Calibrate(const PositionChip& chip, const Module& module,
     if (chip.cutsBothEnds) return;
     const std::int32_t bottom =
         data.linear_zLaser_BottomLin != 0 ? data.linear_zLaser_BottomLin : usual_linear_bottom;
-    const Cubic current = {{data.aps_vcm_c_mAum[0], data.aps_vcm_c_mAum[1], data.aps_vcm_c_mAum[2],
-                            data.aps_vcm_c_mAum[3]}};
-    float lowest = chip.codesPerMilliampere *
-                   current.at(static_cast<float>(bottom) / 256 - below_linear_range);
+    const Cubic current = Cubic::of(data.aps_vcm_c_mAum);
+    float lowest = codes * current.at(static_cast<float>(bottom) / 256 - below_linear_range);
     if (data.linear_Bottom_Delta_DAC != 0)
-        lowest = std::min<float>(lowest, data.linear_Bottom_Delta_DAC);
+        lowest = std::min(lowest, static_cast<float>(data.linear_Bottom_Delta_DAC - chip.zeroCode));
     infinity = std::max(min, arch::saturate<std::uint16_t>(lowest + 0.5f + zero_code));
 }
 

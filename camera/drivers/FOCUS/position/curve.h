@@ -17,6 +17,10 @@ constexpr T limit(T value, T low, T high) {
 struct Cubic {
     float c[4] = {};
 
+    static constexpr Cubic of(const float (&terms)[4]) {
+        return {{terms[0], terms[1], terms[2], terms[3]}};
+    }
+
     constexpr float at(float x) const { return c[0] + x * (c[1] + x * (c[2] + x * c[3])); }
     constexpr float slope(float x) const { return c[1] + x * (2 * c[2] + x * 3 * c[3]); }
     /// The same curve, of the distance from a place.

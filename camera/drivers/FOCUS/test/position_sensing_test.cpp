@@ -192,6 +192,14 @@ TEST_P(EachChip, TheLensMovesWithinItsCodesAndRests) {
         lens->Standby(true);
         EXPECT_EQ(bus->focus_code(), 0) << "whoever has driven it";
 
+        lens->Standby(false);
+        lens->MoveToPosition(0);
+        lens->Standby(true); // without a ramp
+        lens->Standby(false);
+        EXPECT_FALSE(lens->StandbyToInfinity(&delay));
+        EXPECT_EQ(bus->focus_code(), lowest);
+        lens->Standby(true);
+
         if (GetParam().identity != 5) { // the AD5844 is switched off instead
             lens->Standby(false);
             lens->MoveToPosition(200);
@@ -436,6 +444,9 @@ TEST_F(PositionSensing, AClosedLoopTakesTargetsAndLeavesTheCoilToTheChip) {
         lens->ApsSetRawActuatorValue(200); // the same number, but a target now
         EXPECT_EQ(bus->focus_code(), 0);
         EXPECT_EQ(bus->registers[focus_target], 200u);
+        lens->SetPWM(2, 1);
+        EXPECT_EQ(bus->registers[regs::focus_drive], 1u << 11)
+            << "its coil's mode counts there, too";
         EXPECT_EQ(lens->ApsInnerLoopClose(false), 0);
         lens->ApsSetRawActuatorValue(200);
         EXPECT_EQ(bus->focus_code(), 200);

@@ -1,0 +1,464 @@
+// The drivers of chips that only focus, but know how high their lens is. They, too, are judged by
+// where it really is.
+
+#include "camera/drivers/FOCUS/test/floating_lens.h"
+#include "chip/devices/actuator/actuator.h"
+#include "chip/devices/actuator/word_actuator.h"
+
+namespace camera::test {
+namespace {
+
+using chip::WordActuator;
+namespace chips = chip::actuators;
+
+struct UnstabilisedLens : FloatingLens {
+    void with_lens(const std::function<void()>& body) {
+        with_bus([&] {
+            body();
+            focus = nullptr;
+        });
+    }
+    chip::SmbusWire& wire() { return board.bus(bus_number); }
+
+    std::uint64_t search(std::uint16_t focus_id = 0) {
+        sCImageSensorInfo info = {};
+        info.moduleInfo.FocusId = focus_id;
+        focus = nullptr;
+        for (auto* probe = focusArray; focus == nullptr && *probe != nullptr; ++probe)
+            focus.reset((*probe)(bus, "Lens", nullptr, &info, 0));
+        return focus != nullptr ? focus->IDGet() : 0;
+    }
+    void fit(const chip::PositionChip& kind, const LensModule& lens) {
+        focus = nullptr;
+        if (model) model->disconnect(wire());
+        model.emplace(board.clock(), kind, lens);
+        model->connect(wire());
+        model->set(true);
+    }
+
+    static LensModule lens_of(bool is_straight) {
+        LensModule it = {.noise = 0};
+        it.focus_sensor.is_difference = true;
+        if (is_straight) it.lift[2] = it.lift[3] = 0;
+        return it;
+    }
+    /// The ROHM64305's, whose neighbour has the stabiliser.
+    void attach(const chip::PositionChip& kind, const LensModule& lens) {
+        fit(kind, lens);
+        ASSERT_EQ(search(), 0x64305u);
+        *aps = measured_module(Position::wide, {.field = 0.696f}, lens, kind.codes_a_milliampere,
+                               kind.zero_code)
+                   .focus_sensor;
+        aps->CameraProject = 25;
+        aps->CameraBuild = kind.starts_on ? 0x40 : 0x20;
+        aps->apsCalibrationOption |= 1 << 2;
+        aps->VCMSag_um = static_cast<float>(2 * lens.sag);
+        focus->APSCalibrationDataSet(aps.get());
+        focus->Reset();
+        focus->Standby(false);
+        turn(1);
+        warm(LensModule::calibrated_at);
+    }
+    void turn(double z) {
+        model->set_gravity({0, 0, z});
+        focus->UpdateZGravity(static_cast<float>(z), false);
+    }
+    void warm(double celsius) {
+        model->set_temperature(celsius);
+        focus->TemperatureSet(static_cast<float>(celsius));
+    }
+    double measure(double x = 0, double y = 0) {
+        int z = 0;
+        short west, east;
+        int resistance;
+        focus->ApsGetRawSensorMeasurement(&west, &east, &resistance, true);
+        focus->APSDeltaGetPosition(&z, fixed(x), fixed(y), 0, false, false);
+        return z / q8;
+    }
+    /// When the lens has come to rest.
+    double height() { return FloatingLens::place().z; }
+
+    std::unique_ptr<CAutoFocusDevice> focus;
+    std::unique_ptr<sApsCalData> aps = std::make_unique<sApsCalData>();
+};
+
+TEST_F(UnstabilisedLens, TheRightDriverComesAndNoErrorIsCounted) {
+    chip::PositionChip stranger = chips::rohm64305;
+    stranger.identity = 7;
+    const struct {
+        const chip::PositionChip* chip;
+        std::uint16_t focus_id;
+        std::uint64_t driver;
+    } cases[] = {{&chips::rohm64305, 0, 0x64305}, {&chips::rohm64305_early, 0x57, 0x64305},
+                 {&chips::rohm64303, 0, 0x64303}, {&stranger, 0, 0},
+                 {&chips::ad5843, 0, 0},          {nullptr, 0, 0}};
+    with_lens([&] {
+        const std::uint32_t errors = bus->CounterGet();
+        for (const auto& it : cases) {
+            if (it.chip != nullptr)
+                fit(*it.chip, {});
+            else
+                model->disconnect(wire());
+            EXPECT_EQ(search(it.focus_id), it.driver) << &it - cases;
+            EXPECT_EQ(bus->CounterGet(), errors) << &it - cases;
+        }
+        const auto alone = [&](auto& lens) {
+            lens.set(true);
+            wire().connect(0x0C, &lens);
+        };
+        chip::Actuator sx8750(board.clock(), chips::sx8750, 3.3);
+        alone(sx8750);
+        EXPECT_EQ(search(), 0x8750u);
+        WordActuator words(board.clock());
+        alone(words);
+        for (const auto& [id, driver] : {std::pair(0x47, 0x64293u), {0x57, 0x64293u}, {0, 0u}})
+            EXPECT_EQ(search(static_cast<std::uint16_t>(id)), driver) << id;
+        EXPECT_EQ(bus->CounterGet(), errors);
+        focus = nullptr;
+        wire().connect(0x0C, nullptr);
+    });
+}
+
+TEST_F(UnstabilisedLens, IsMeasuredBesideAStabiliser) {
+    with_lens([&] {
+        for (const chip::PositionChip* kind : {&chips::rohm64305_early, &chips::rohm64305}) {
+            attach(*kind, lens_of(false));
+            double worst = 0;
+            for (unsigned i = 0; i < 2000; ++i) {
+                // As if the neighbour's magnets moved with this lens.
+                const Vector3 place = {between(-80, 80), between(-80, 80), between(-40, 420)};
+                model->hold(place);
+                focus->ApsOisInterOffsetSet(
+                    static_cast<float>((place.z - model->module().lift[0]) /
+                                       (LensModule::macro - model->module().lift[0])));
+                warm(between(-10, 65));
+                focus->ApsSetRawActuatorValue(static_cast<short>(between(0, 2047)));
+                worst = std::max(worst, std::abs(measure(place.x, place.y) - place.z));
+            }
+            EXPECT_LT(worst, 1);
+        }
+    });
+}
+
+TEST_F(UnstabilisedLens, GoesToAHeightWithAndWithoutALoop) {
+    with_lens([&] {
+        attach(chips::rohm64305, lens_of(true));
+        for (const double gravity : {1.0, 0.0, -1.0}) {
+            turn(gravity);
+            for (const double target : {0, 100, 250, 350}) {
+                int applied = 0;
+                focus->APSMoveToPositionOL(fixed(target), &applied);
+                EXPECT_NEAR(height(), target, 1) << gravity;
+                EXPECT_EQ(applied, fixed(target));
+                int predicted = 0;
+                short code = 0;
+                focus->APSGetRawActuatorValue(&code);
+                focus->GetOLTargetPosition(code, &predicted, static_cast<float>(gravity));
+                EXPECT_NEAR(predicted / q8, target, 1) << gravity;
+            }
+        }
+        int applied = 0;
+        focus->APSMoveToPosition(fixed(9999), &applied);
+        EXPECT_NEAR(applied / q8, 1023 / 7.31 * 2.73, 1) << "the coil can't do more";
+    });
+}
+
+TEST_F(UnstabilisedLens, LearnsAStopAtTheThirtyThirdCall) {
+    with_lens([&] {
+        LensModule lens = lens_of(true);
+        attach(chips::rohm64305, lens);
+        lens.height_stops.low = -30;
+        model->set_module(lens);
+        focus->setEndStopClampFlag(2);
+        int calls = 0;
+        for (const int limit = focus->ApsBottomEndStopGet();
+             limit == focus->ApsBottomEndStopGet() && calls < 90; ++calls) {
+            int target = 0, applied = 0;
+            focus->APSEndStopClampCompute(fixed(-60), fixed(measure()), &target);
+            focus->APSMoveToPositionOL(target, &applied);
+            height();
+        }
+        EXPECT_EQ(calls, 33);
+        EXPECT_NEAR(focus->ApsBottomEndStopGet() / q8, -20, 2);
+    });
+}
+
+/// Parked, the first variant is off. It moves again after the next wake, without a reset.
+TEST_F(UnstabilisedLens, RestsWithoutACurrentAndWakesAgain) {
+    with_lens([&] {
+        for (const chip::PositionChip* kind :
+             {&chips::rohm64305_early, &chips::rohm64305, &chips::rohm64303}) {
+            SCOPED_TRACE(int{kind->identity});
+            fit(*kind, lens_of(true));
+            search();
+            focus->Reset();
+            const double rest = height();
+            unsigned delay = 0;
+            const auto ramp = [&] {
+                focus->MoveToPosition(0);
+                while (focus->ResetStatusGet() != 1)
+                    focus->InfinityToStandby(&delay);
+            };
+            const std::function<void()> ways[] = {[&] { focus->Standby(true); }, ramp,
+                                                  [&] { focus = nullptr; }};
+            for (const auto& park : ways) {
+                focus->Standby(false);
+                while (!focus->StandbyToInfinity(&delay))
+                    EXPECT_LT(height(), rest - 50);
+                focus->MoveToPosition(200);
+                EXPECT_GT(height(), rest + 100);
+                park();
+                EXPECT_NEAR(height(), rest, 0.01);
+            }
+            search();
+            focus->Reset();
+            focus->Standby(false);
+            focus->FocusEnable(false, 60'000); // a code has eleven bits
+            const double top = height();
+            EXPECT_GT(top, rest + 300);
+            focus->MoveToPosition(0);
+            focus->Standby(true);
+            EXPECT_NEAR(height(), top, 0.01) << "the host's code stays";
+        }
+    });
+}
+
+TEST_F(UnstabilisedLens, IsSeenByTwoSensorsThroughTables) {
+    with_lens([&] {
+        const LensModule lens = lens_of(true);
+        fit(chips::rohm64303, lens);
+        ASSERT_EQ(search(), 0x64303u);
+        *aps = older_focus_record(lens, chips::rohm64303.codes_a_milliampere);
+        focus->APSCalibrationDataSet(aps.get());
+        double worst = 0;
+        for (unsigned i = 0; i < 500; ++i) {
+            // The factory's coil held the lens where it was measured.
+            const double wanted = between(-30, 400);
+            const double current = holding_current(lens, wanted);
+            const int code =
+                static_cast<int>(std::lround(current * chips::rohm64303.codes_a_milliampere));
+            focus->FocusEnable(false, static_cast<unsigned short>(1024 + code));
+            focus->Standby(false);
+            unsigned delay = 0;
+            focus->StandbyToInfinity(&delay);
+            warm(between(-10, 65));
+            const double truth = height();
+            int z = 0;
+            focus->APSGetPosition(&z, 0, 0, 0, true);
+            worst = std::max(worst, std::abs(z / q8 - truth));
+        }
+        EXPECT_LT(worst, 2);
+        focus->FocusLimitsSet(0, 0);
+        focus->FocusLimitsSet(0, 1023);
+        unsigned short low = 9, high = 9;
+        focus->FocusLimitsGet(&low, &high);
+        EXPECT_EQ(std::pair(low + 0, high + 0), std::pair(0, 1023));
+    });
+}
+
+/// Its module was measured facing up and facing down.
+struct PredictedLens : UnstabilisedLens {
+    PredictedLens() {
+        using namespace chip::calibration;
+        const double codes = WordActuator::codes_a_milliampere;
+        *aps = measured_module(Position::wide, {.field = 0.696f}, module, codes,
+                               WordActuator::zero_code)
+                   .focus_sensor;
+        const auto currents = best_points<4>(-60, 60);
+        const auto heights = each(currents, [this](double current) {
+            return rest(module, {.focus = current}, {0, 0, -1}).z;
+        });
+        std::ranges::copy(through(currents, heights), aps->aps_vcm_down_c_ummA);
+        std::ranges::copy(through(heights, currents), aps->aps_vcm_down_c_mAum);
+        aps->linear_Bottom_Delta_DAC = 0;
+        aps->linear_Top_Delta_DAC = 1023;
+        aps->ApsDownWord0 = 0;
+        aps->ApsDownWord1 = 1023;
+        aps->aps_down_bottomEndStop_zPos = aps->aps_bottomEndStop_zPos;
+        aps->aps_down_topEndStop_zPos = aps->aps_topEndStop_zPos;
+    }
+    void with_coil(const std::function<void()>& body) {
+        with_lens([&] {
+            words.emplace(board.clock(), module);
+            words->set(true);
+            wire().connect(WordActuator::bus_address, &*words);
+            body();
+            focus = nullptr;
+            wire().connect(WordActuator::bus_address, nullptr);
+        });
+    }
+    double height() {
+        pellum::port::sleep(500);
+        return words->lens().place().z;
+    }
+
+    const LensModule module;
+    std::optional<WordActuator> words;
+};
+
+TEST_F(PredictedLens, IsWhereItsCodeSays) {
+    with_coil([&] {
+        ASSERT_EQ(search(0x57), 0x64293u);
+        focus->APSCalibrationDataSet(aps.get());
+        focus->Standby(false);
+        for (const double gravity : {1.0, 0.0, -1.0}) {
+            words->set_gravity({0, 0, gravity});
+            focus->UpdateZGravity(static_cast<float>(gravity), false);
+            for (int code = 0; code < 1024; code += 93) {
+                focus->ApsSetRawActuatorValue(static_cast<short>(code));
+                int told = 0;
+                focus->APSDeltaGetPosition(&told, 0, 0, 0, false, false);
+                EXPECT_NEAR(told / q8, height(), 1) << code << ' ' << gravity;
+            }
+            for (const double target : {10, 77, 150, 230}) {
+                int told = 0;
+                focus->APSMoveToPositionOL(fixed(target), &told);
+                EXPECT_NEAR(height(), target, 1) << gravity;
+                EXPECT_NEAR(told / q8, target, 1) << gravity;
+            }
+        }
+        // A move by position takes the lens away, and the same height brings it back.
+        int told = 0;
+        focus->MoveToPosition(0);
+        focus->APSMoveToPositionOL(fixed(230), &told);
+        EXPECT_NEAR(height(), 230, 1);
+    });
+}
+
+TEST_F(PredictedLens, RampsToItsReference) {
+    const struct {
+        std::uint16_t focus_id;
+        int park, waits;
+        unsigned ramp_us;
+    } modules[] = {{0x47, 0x60 * 4, (0x60 * 4 - 132) / 2 - 1, 66'000}, {0x57, 0x80 * 4, 0, 33'333}};
+    unsigned delay = 0;
+    const auto ramp = [&](bool (CAutoFocusDevice::*step)(unsigned*)) {
+        int waits = 0;
+        for (; !(focus.get()->*step)(&delay); ++waits)
+            pellum::port::sleep(1);
+        return waits;
+    };
+    const auto code_at = [&](unsigned short position) {
+        focus->MoveToPosition(position);
+        pellum::port::sleep(1);
+        return words->code();
+    };
+    with_coil([&] {
+        for (const auto& it : modules) {
+            SCOPED_TRACE(it.focus_id);
+            ASSERT_EQ(search(it.focus_id), 0x64293u);
+            EXPECT_EQ(focus->InfinityToStandbyDelayGet() / 1000, it.ramp_us);
+            focus->Standby(false);
+            ramp(&CAutoFocusDevice::StandbyToInfinity);
+            EXPECT_EQ(code_at(255), 730);
+            EXPECT_EQ(code_at(0), 132);
+            EXPECT_EQ(ramp(&CAutoFocusDevice::InfinityToStandby), it.waits);
+            pellum::port::sleep(1);
+            EXPECT_EQ(words->code(), it.park);
+            EXPECT_TRUE(focus->InfinityToStandby(&delay));
+            EXPECT_EQ(focus->ResetStatusGet(), 1);
+
+            focus->Standby(false);
+            focus->MoveToPosition(200);
+            focus = nullptr;
+            pellum::port::sleep(1);
+            EXPECT_EQ(words->code(), it.park);
+        }
+    });
+}
+
+/// What a host can ask for and a module's memory can say, all at random.
+TEST_F(UnstabilisedLens, NobodyStopsTheFirmware) {
+    const auto any = [this] { return static_cast<int>(dice()); };
+    const auto word = [this] { return static_cast<short>(dice()); };
+    with_lens([&] {
+        WordActuator words(board.clock());
+        words.set(true);
+        for (const chip::PositionChip* kind :
+             {&chips::rohm64305_early, &chips::rohm64305, &chips::rohm64303,
+              static_cast<const chip::PositionChip*>(nullptr)}) {
+            if (kind != nullptr) {
+                fit(*kind, {});
+            } else {
+                model->disconnect(wire());
+                wire().connect(WordActuator::bus_address, &words);
+            }
+            ASSERT_NE(search(0x57), 0u);
+            focus->Reset();
+            for (int i = 0; i < 1500; ++i) {
+                int z = 0;
+                float a, b, c;
+                const auto [low, high] = std::minmax(
+                    {static_cast<unsigned short>(dice()), static_cast<unsigned short>(dice())});
+                switch (dice() % 14) {
+                case 0: {
+                    auto* const bytes = reinterpret_cast<std::uint8_t*>(aps.get());
+                    for (std::size_t at = 0; at < sizeof(*aps); ++at)
+                        bytes[at] = dice() % 3 == 0 ? 0 : static_cast<std::uint8_t>(dice());
+                    focus->APSCalibrationDataSet(aps.get());
+                    focus->Reset();
+                    break;
+                }
+                case 1:
+                    focus->Standby(dice() % 2 != 0);
+                    break;
+                case 2:
+                    focus->FocusLimitsSet(low, high);
+                    break;
+                case 3:
+                    focus->NativeFocusLimitsSet(low, high);
+                    break;
+                case 4:
+                    focus->MoveToPosition(low, high);
+                    break;
+                case 5:
+                    focus->MoveToPositionVelOL(low);
+                    focus->APSMaintainDACVelOL();
+                    break;
+                case 6:
+                    focus->FocusEnable(dice() % 4 != 0, low);
+                    break;
+                case 7:
+                    focus->UpdateZGravity(std::bit_cast<float>(any()), true);
+                    break;
+                case 8:
+                    focus->APSDeltaGetPosition(&z, any(), any(), word(), true, false);
+                    focus->APSGetPosition(&z, any(), any(), 0, true);
+                    break;
+                case 9:
+                    focus->APSMoveToPositionOL(any(), &z);
+                    focus->APSMoveToPositionVelOL(any(), &z);
+                    break;
+                case 10:
+                    focus->APSMoveToPosition(any(), &z);
+                    focus->ApsSetRawActuatorValue(word());
+                    break;
+                case 11:
+                    focus->SetRecalibratedApsRawOffsetValue(word(), word(), word(), word(), any(),
+                                                            any(), true);
+                    focus->SetRecalibratedOffsetValue(any(), dice() % 2 != 0);
+                    focus->ApsSetZOffsetEst(word());
+                    focus->ApsGetZOffsetEst(&a, &b, &c);
+                    break;
+                case 12:
+                    focus->APSGetObjectDistance(focus->APSGetOpticalFocusPosition(any()));
+                    focus->APSGetPositionFromObjectDistance(any());
+                    focus->UseNominalEFL();
+                    break;
+                case 13:
+                    focus->FocusMacroLimitingMode(dice() % 3);
+                    focus->FocusDACLimitingEnable(dice() % 2 != 0);
+                    focus->EnableAFRingingControlSet(dice() % 2);
+                    focus->FocusISRCEnableSet(dice() % 2 != 0);
+                    focus->apsControl.apsGravityLimitEnable = dice() % 2 != 0;
+                    break;
+                }
+            }
+            focus = nullptr;
+        }
+        wire().connect(WordActuator::bus_address, nullptr);
+    });
+}
+
+} // namespace
+} // namespace camera::test
