@@ -84,6 +84,7 @@ CAutoFocusROHM64305::CAutoFocusROHM64305(const char* name, CObject* parent,
                                          CSMBusController* ioCtrl, unsigned variant)
     : CAutoFocusAD584x(name, parent, ioCtrl, rohm::address, rohm64305), variant_(variant) {
     apsCurrentBiasReg_ = 0;
+    apsLastDrive_ = deviceInfo_.rawDrive = rohm::no_current;
     window_.macroLimiting = false;
     eflTemperatureCoe_ = optics_.perDegree = 2.55f;
     vcmSensitivity_um_per_mA_ = 2.3f;
