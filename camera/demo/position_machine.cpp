@@ -50,10 +50,15 @@ chip::LensModule older_lens() {
 
 int main(int argc, char** argv) {
     return camera::demo::run_unbooted(argc, argv, [](chip::CameraSystem& system) {
-        // Nobody tells the firmware how the device is held, so it takes the lenses to look down.
-        system.cameras.fit(wide, chip::actuators::ad5844).set_gravity({0, 0, -1});
-        system.cameras.fit(tele, chip::actuators::rohm64305_early, older_lens())
-            .set_gravity({0, 0, -1});
+        system.cameras.fit(wide, chip::actuators::ad5844);
+        system.cameras.fit(tele, chip::actuators::rohm64305_early, older_lens());
+        for (const Camera it : {wide, tele}) {
+            chip::PositionActuator& lens = system.cameras.floating_lens(it);
+            lens.set_temperature(system.cameras[it].celsius);
+            // Nobody tells the firmware how the device is held, so it takes the lenses to look
+            // down.
+            lens.set_gravity({0, 0, -1});
+        }
         system.board.front_end().set_detail(chip::Detail::none); // nobody looks at these frames
         if (!system.boot() || !system.camera.start(1 << wide | 1 << tele)) return false;
         std::printf("An AD5844 moves the wide camera's lens.\n");
