@@ -166,9 +166,10 @@ int CAutoFocusStabilised::FocusEnable(bool on, unsigned short position) {
 // --- rest ----------------------------------------------------------------------------------------
 
 int CAutoFocusStabilised::Standby(bool enter) {
-    if (enter && resetStatus_ != parked && focusEnabled_ &&
-        (currentDac_ != ZeroDac() || lastCode_ != 0))
-        DriveCode(ZeroDac());
+    if (enter && resetStatus_ != parked && focusEnabled_) {
+        if (currentDac_ != ZeroDac() || lastCode_ != 0) DriveCode(ZeroDac());
+        requestedDac_ = ZeroDac(); // so that it finds its way back, even without a ramp
+    }
     resetStatus_ = enter ? parked : active;
     return 0;
 }
@@ -189,11 +190,9 @@ bool CAutoFocusStabilised::InfinityToStandby(unsigned int* delay) {
 bool CAutoFocusStabilised::StandbyToInfinity(unsigned int* delay) {
     *delay = chip_.wakeTime;
     if (!focusEnabled_) DriveCode(fixedDac_);
-    // It may have been parked from there, without a ramp.
-    const std::uint16_t infinity = window_.Hold(window_.min);
-    if (!focusEnabled_ || (requestedDac_ == window_.min && currentDac_ == infinity)) return true;
+    if (!focusEnabled_ || requestedDac_ == window_.min) return true;
     requestedDac_ = window_.min;
-    MoveCode(infinity);
+    MoveCode(window_.Hold(requestedDac_));
     return false;
 }
 

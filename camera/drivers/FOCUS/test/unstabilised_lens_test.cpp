@@ -2,6 +2,7 @@
 // where it really is.
 
 #include "camera/drivers/FOCUS/test/floating_lens.h"
+#include "camera/system/test/wire_log.h"
 #include "chip/devices/actuator/actuator.h"
 #include "chip/devices/actuator/word_actuator.h"
 
@@ -119,6 +120,51 @@ TEST_F(UnstabilisedLens, TheRightDriverComesAndNoErrorIsCounted) {
     });
 }
 
+TEST_F(UnstabilisedLens, IsStartedAndParkedAsItsChipWants) {
+    constexpr const char* sensor = "044000 174316 110000 130505 04D234 100056 120078 030400 ";
+    constexpr const char* no_sensor = "";
+    const struct {
+        const chip::PositionChip& chip;
+        std::uint16_t revision;
+        std::string start, settings;
+        const char* parking;
+    } cases[] = {
+        {chips::rohm64305_early, 0xB1, "020301 " + std::string(sensor),
+         "140133 150155 160000 3E0000 3F0005 400003 410428 420001 060275 060284",
+         "030400 020000 3E0000"},
+        {chips::rohm64305, 0xB1, "3D0400 " + std::string(sensor),
+         "140115 150155 160115 3F0005 400001 4100FF 420001 060275 060284", "3E0000"},
+        {chips::rohm64305_early, 0xB0, "020301", no_sensor, "030400 020000 3E0000"},
+        {chips::rohm64303, 0xB1, "020000 020101 020301 170216 350000 340000 06027D 030400 ",
+         "140050 150050", ""},
+    };
+    with_lens([&] {
+        WireLog written;
+        written.watch(wire(), {0x0C});
+        sApsCalData data = {};
+        data.apsCurrentBiasReg = 0x1234;
+        data.afeOffsetReg = 0x56;
+        data.afeOffsetRegC = 0x78;
+        data.apsCalibrationOption = 0xF8;
+        data.AFResFrequency = 83;
+        for (const auto& it : cases) {
+            SCOPED_TRACE(&it - cases);
+            chip::PositionChip kind = it.chip;
+            kind.revision = it.revision;
+            fit(kind, {});
+            search();
+            focus->APSCalibrationDataSet(&data);
+            written.take(0x0C);
+            focus->Reset();
+            EXPECT_EQ(written.take(0x0C), it.start + it.settings);
+            focus->Standby(false);
+            focus->Standby(true);
+            EXPECT_EQ(written.take(0x0C), it.parking);
+        }
+        wire().listen(nullptr);
+    });
+}
+
 TEST_F(UnstabilisedLens, IsMeasuredBesideAStabiliser) {
     with_lens([&] {
         for (const chip::PositionChip* kind : {&chips::rohm64305_early, &chips::rohm64305}) {
@@ -137,6 +183,29 @@ TEST_F(UnstabilisedLens, IsMeasuredBesideAStabiliser) {
             }
             EXPECT_LT(worst, 1);
         }
+    });
+}
+
+TEST_F(UnstabilisedLens, IsMeasuredAgainAfterARecalibrationAtTheStop) {
+    with_lens([&] {
+        LensModule lens = lens_of(false);
+        attach(chips::rohm64305, lens);
+        lens.focus_sensor.shift = 20;
+        model->set_module(lens);
+        const auto error_at = [&](double height) {
+            model->hold({0, 0, height});
+            return measure() - height;
+        };
+        EXPECT_GT(std::abs(error_at(150)), 5);
+        model->hold({0, 0, lens.height_stops.low});
+        focus->ApsSetRawActuatorValue(400);
+        short west, east;
+        int resistance;
+        focus->ApsGetRawSensorMeasurement(&west, &east, &resistance, true);
+        focus->SetRecalibratedApsRawOffsetValue(west, east, LensModule::calibrated_at, 400, 0, 0,
+                                                true);
+        for (const double height : {0, 150, 300})
+            EXPECT_NEAR(error_at(height), 0, 0.5);
     });
 }
 
@@ -328,9 +397,11 @@ TEST_F(PredictedLens, IsWhereItsCodeSays) {
 TEST_F(PredictedLens, RampsToItsReference) {
     const struct {
         std::uint16_t focus_id;
+        const char* words; ///< to wake it and bring it to code 300
         int park, waits;
         unsigned ramp_us;
-    } modules[] = {{0x47, 0x60 * 4, (0x60 * 4 - 132) / 2 - 1, 66'000}, {0x57, 0x80 * 4, 0, 33'333}};
+    } modules[] = {{0x47, "E03A D860 F821 D12C", 0x60 * 4, (0x60 * 4 - 132) / 2 - 1, 66'000},
+                   {0x57, "E042 D880 F821 D52C", 0x80 * 4, 0, 33'333}};
     unsigned delay = 0;
     const auto ramp = [&](bool (CAutoFocusDevice::*step)(unsigned*)) {
         int waits = 0;
@@ -344,11 +415,16 @@ TEST_F(PredictedLens, RampsToItsReference) {
         return words->code();
     };
     with_coil([&] {
+        WireLog written;
+        written.watch(wire(), {WordActuator::bus_address});
         for (const auto& it : modules) {
             SCOPED_TRACE(it.focus_id);
             ASSERT_EQ(search(it.focus_id), 0x64293u);
             EXPECT_EQ(focus->InfinityToStandbyDelayGet() / 1000, it.ramp_us);
+            written.take(WordActuator::bus_address);
             focus->Standby(false);
+            focus->ApsSetRawActuatorValue(300);
+            EXPECT_EQ(written.take(WordActuator::bus_address), it.words);
             ramp(&CAutoFocusDevice::StandbyToInfinity);
             EXPECT_EQ(code_at(255), 730);
             EXPECT_EQ(code_at(0), 132);
@@ -364,6 +440,7 @@ TEST_F(PredictedLens, RampsToItsReference) {
             pellum::port::sleep(1);
             EXPECT_EQ(words->code(), it.park);
         }
+        wire().listen(nullptr);
     });
 }
 
