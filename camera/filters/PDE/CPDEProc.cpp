@@ -32,7 +32,10 @@ CPDEProc::CPDEProc(const char* name, CObject* parent, int priority, std::uint32_
     PELLUM_MESSAGE(debugLevel_, "%s: Created! (%p)", NameGet(), static_cast<void*>(this));
 }
 
-CPDEProc::~CPDEProc() { CISRManager::Instance()->Unregister(isrHandle_); }
+CPDEProc::~CPDEProc() {
+    CISRManager::Instance()->Unregister(isrHandle_);
+    if (!calibration.WaitForHost()) workspace.Abandon();
+}
 
 int CPDEProc::DbgLevelSet(int level) {
     driver.DbgLevelSet(level);
@@ -72,7 +75,7 @@ void CPDEProc::ChannelStopped(std::size_t channel) {
     if (channel == adjacent.channel) adjacent.syncTag.reset();
     if (inputUnderProcess_.channel == channel) inputUnderProcess_ = {};
     if (channel == IR_CAM_CH) {
-        calibration.gmcState = GMC_NEED_TO_RUN;
+        calibration.Drop();
         inFaceFlow = false;
     }
     if (startedChannels_ == 0 && wasOn) {
@@ -181,8 +184,7 @@ void CPDEProc::PassDone() {
 }
 
 void CPDEProc::CalibrationDone() {
-    calibration.ProcessResults();
-    if (!inFaceFlow) return;
+    if (!calibration.TarsaGMCProcessResults() || !inFaceFlow) return;
     if (calibration.gmcState == GMC_SCANMODE && inputUnderProcess_) {
         PELLUM_MESSAGE(debugLevel_, "Poping from inputUnderProcesse. pin %zu, buffers %zu",
                        inputUnderProcess_.pin, inputUnderProcess_.count);
@@ -210,6 +212,10 @@ void CPDEProc::FreeFrame(eCPDEUseCase useCase) {
 bool CPDEProc::Post(std::size_t channel, eCPDEProcOutput output,
                     std::initializer_list<CBuffer*> buffers, const sFrameExtraInfo& info) {
     return camera::post_buffers(PipeOf(channel, output), deliveredMessages_, buffers, info);
+}
+
+void CPDEProc::PostCalibrationDone(std::size_t channel) {
+    camera::post_buffers(PipeOf(channel, CPDEPROC_OUTPUT_AEIR), deliveredMessages_, {nullptr});
 }
 
 bool CPDEProc::PostToCapture(std::span<const std::byte> data) {

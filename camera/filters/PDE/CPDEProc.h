@@ -135,6 +135,8 @@ class CPDEProc final : public CMultiFilter {
               const sFrameExtraInfo& info);
     /// The same for a message without buffers, to the infrared camera's capture filter.
     bool PostToCapture(std::span<const std::byte> data);
+    /// To the infrared camera's exposure, which may wait for it.
+    void PostCalibrationDone(std::size_t channel);
     CPipe* PipeOf(std::size_t channel, eCPDEProcOutput output) const {
         return outputPipe_[out_.index(channel, 0, output)];
     }
@@ -156,7 +158,7 @@ class CPDEProc final : public CMultiFilter {
     /// What the engine's registers are for. PDE_REGS_NONE: the next frame makes them anew.
     std::uint32_t currRegsType = PDE_REGS_NONE;
     std::optional<sCIspCmdChTarsaCalibration> tarsaCalib;
-    CalibrationLoop calibration{semaGMCDone_};
+    CalibrationLoop calibration{*this, semaGMCDone_};
     /// The frame is one of a flow that recognises a face.
     bool inFaceFlow = false;
     bool outOfBoundDepth[2] = {}; ///< by channel

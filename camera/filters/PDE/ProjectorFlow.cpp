@@ -145,11 +145,14 @@ bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
         if (!everything) return false;
     }
 
+    if (filter_.calibration.TarsaGMCColorRun(meta) && (request.options & DepthRequest::AS_COLOR))
+        setupOutput_ = {}; // the depth map has to follow
     if (reference_ == nullptr || !ReconfigurePDE(useCase, request)) return false;
     PDE_MESSAGE("--- PDE Tarsa RFC TempActNTC:%.3f -> Idx:%d %.3f Diff:%.3f", temperature,
                 IndexGet(), reference_->temperature,
                 std::fabs(temperature - reference_->temperature));
     if (filter_.properties.stillDump != 0 && in.info.kind == FRAME_KIND_STILL) Dump(in);
+    filter_.calibration.WaitForFace(meta);
     return Start(useCase);
 }
 
@@ -175,7 +178,7 @@ bool ProjectorFlow::HandleReprocessFrame(eCPDEUseCase useCase) {
                    out.outBuf[DepthOutputs::DEPTH]->Size());
     CLogger::Print("submode %d probe mode %d\n", pattern_of(meta), currProbeMode_);
 
-    filter_.calibration.gmcState = GMC_PASSED;
+    filter_.calibration.End(GMC_PASSED);
     filter_.currRegsType = PDE_REGS_NONE;
     return reference_ != nullptr && ReconfigurePDE(useCase, {true, size.width, size.height}) &&
            Start(useCase);
@@ -287,10 +290,12 @@ bool ProjectorFlow::Start(eCPDEUseCase useCase) {
         else
             buffer.Release(); // it would come back with what was in it
     }
-    if (filter_.calibration.IsDue() && CanCalibrate()) {
+    const CalibrationLoop& calibration = filter_.calibration;
+    calibrates_ = calibration.IsDue() && calibration.TarsaGMCRunPossible();
+    if (calibrates_) {
         BindForCalibration(out);
         writes = true;
-    } else if (IsProbing()) {
+    } else if (IsProbing() && !calibration.IsOut()) {
         writes |= Substitute(out, PDE_WRITE_DX) | Substitute(out, PDE_WRITE_DY);
     }
     if (!writes || !BindFrame(in) || !SetSmartRef(*reference_)) return false;
@@ -300,12 +305,6 @@ bool ProjectorFlow::Start(eCPDEUseCase useCase) {
             static_cast<std::int16_t>(filter_.currRegsType + 1000 * filter_.properties.regsTweak);
     filter_.PassStart(*this, useCase, CPDEDrv::Start::both);
     return true;
-}
-
-/// Whether the engine's registers are such that the matches tell of the calibration.
-bool ProjectorFlow::CanCalibrate() const {
-    const std::uint32_t type = filter_.currRegsType;
-    return type == PDE_REGS_SPARSE || type == PDE_REGS_SPARSE_GMC || type == PDE_REGS_SPARSE_COLOR;
 }
 
 /// Makes the engine write into the workspace, if the output has no buffer.
@@ -372,12 +371,16 @@ DepthFlow::After ProjectorFlow::HandlePassDone(eCPDEUseCase useCase) {
         return After::finished;
     }
 
-    if (filter_.calibration.IsDue()) filter_.calibration.Run();
+    CalibrationLoop& calibration = filter_.calibration;
+    if (calibration.IsDue())
+        calibration.TarsaGMCRun(useCase, calibrates_);
+    else if (calibration.gmcState != GMC_RGB_IR_NEED_TO_RUN)
+        calibration.TarsaGMCCheckReRun(meta);
     const std::uint32_t matches = driver.GetPSBDepthBin0();
     const bool safe = safety_.Run(pattern_of(meta), matches);
     safety_.Notify(meta, safe);
     ReportWhole(useCase, matches, safe);
-    if (!filter_.calibration.HoldsFrame() || !filter_.inFaceFlow) {
+    if (!calibration.HoldsFrame() || !filter_.inFaceFlow) {
         SendToSink(useCase);
         SendToFD(useCase);
     }

@@ -3,9 +3,11 @@
 // shows the dots on a wall.
 
 #include "camera/drivers/PDE/CPDEDrv.h"
+#include "camera/drivers/PDE/ProbingPatternDetection.h"
 #include "camera/filters/PDE/DepthFlow.h"
 #include "camera/filters/PDE/ProjectorSafety.h"
 #include "camera/filters/PDE/ReferenceFrames.h"
+#include "camera/filters/PDE/Workspace.h"
 #include "camera/filters/PDE/patterns.h"
 
 class CPDEProc;
@@ -20,6 +22,10 @@ class ProjectorFlow final : public DepthFlow {
     void Reset() override;
 
     ReferenceFrames references;
+
+    /// Where the dots of code words are, in a file of the host's who keeps it there. False: it is
+    /// wrong, and nobody looks for them.
+    bool SpotsSet(std::span<const std::byte> file);
 
   private:
     using Reference = ReferenceFrames::Reference;
@@ -38,7 +44,6 @@ class ProjectorFlow final : public DepthFlow {
     bool HandleReprocessFrame(eCPDEUseCase useCase);
     bool IsForRecognition(const sMetaData& meta) const;
     bool IsProbing() const;
-    bool CanCalibrate() const;
     void Dump(const DepthFrame& in) const;
 
     void GetRFCIdx(eCIspProjectorSubMode mode, float temperature);
@@ -53,13 +58,18 @@ class ProjectorFlow final : public DepthFlow {
 
     sCIspMetaDataSharedDepth* ReportOf(eCPDEUseCase useCase) const;
     void ReportPartly(eCPDEUseCase useCase) const;
-    void ReportWhole(eCPDEUseCase useCase, std::uint32_t matches, bool safe) const;
+    void ReportWhole(eCPDEUseCase useCase, std::uint32_t matches, bool safe);
     void ReportSource(sCIspMetaDataSharedDepth& report) const;
+    PPDImage MapOf(const DepthOutputs& out, DepthOutputs::Slot slot,
+                   const Workspace::Plane& plane) const;
+    int PPDRun(eCPDEUseCase useCase);
     void SendToFD(eCPDEUseCase useCase);
     void SendToSink(eCPDEUseCase useCase);
 
     CPDEProc& filter_;
     ProjectorSafety safety_;
+    ProbingPatternDetection ppdAlgo_;
+    bool hasSpots_ = false;
 
     const Reference* reference_ = nullptr; ///< for the last frame
     eCIspProjectorSubMode currSubMode_ = CISP_PROJECTOR_SUBMODE_NONE;
@@ -68,4 +78,5 @@ class ProjectorFlow final : public DepthFlow {
     Setup setup_;              ///< of the registers that are in the engine,
     DepthRequest setupOutput_; ///< and what they make
     std::uint32_t reprocessMode_ = live;
+    bool calibrates_ = false; ///< the pass writes what the host needs to mend the calibration
 };

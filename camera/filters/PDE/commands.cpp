@@ -2,6 +2,7 @@
 
 #include "camera/filters/PDE/CPDEProc.h"
 #include "pellum/board.h"
+#include "pellum/check.h"
 
 #include <cstring>
 
@@ -113,6 +114,7 @@ void CPDEProc::CmdCalDataGet(const camera::ChannelHead&, sCIspCmdChPDECalDataGet
 void CPDEProc::CmdCalDataSet(const camera::ChannelHead&, const sCIspCmdChPDECalDataSet* command) {
     if (!tarsaCalib) return CAMERA_REFUSE("%s: there is no calibration to replace", NameGet());
     std::memcpy(&*tarsaCalib, command->calibration, sizeof(*tarsaCalib));
+    calibration.Forget();
     currRegsType = PDE_REGS_NONE;
 }
 
@@ -122,6 +124,7 @@ void CPDEProc::CmdTarsaSetCalib(const camera::ChannelHead&, const sCIspDataFile&
                    sizeof(*tarsaCalib));
     currRegsType = PDE_REGS_NONE;
     tarsaCalib.reset();
+    calibration.Forget();
     const std::span<const std::byte> bytes = bytes_of(file);
     if (bytes.size() != sizeof(*tarsaCalib)) {
         std::uint32_t version = 0;
@@ -150,8 +153,16 @@ void CPDEProc::CmdTarsaSetRef(const camera::ChannelHead&, const sCIspDataFile& f
                    reference->temperature);
 }
 
-void CPDEProc::CmdTarsaSetSpotDB(const camera::ChannelHead&, const sCIspDataFile&) {
-    CAMERA_REFUSE("%s: nobody looks for spots yet", NameGet());
+void CPDEProc::CmdTarsaSetSpotDB(const camera::ChannelHead&, const sCIspDataFile& file) {
+    PELLUM_MESSAGE(debugLevel_, "Got a PDE Spot DB! Type=%d Size=%d", file.type, file.size);
+    const std::span<const std::byte> bytes = bytes_of(file);
+    std::uint32_t version = 0;
+    std::memcpy(&version, bytes.data(), std::min(bytes.size(), sizeof(version)));
+    if (projector_.SpotsSet(bytes))
+        CLogger::Print("[PDE] PPD v%s: Spot DB v%d loaded!\n", ProbingPatternDetection::version,
+                       version);
+    else
+        PELLUM_ERROR(debugLevel_, "Spot DB loading failed! (%x)", version);
 }
 
 // --- properties ----------------------------------------------------------------------------------

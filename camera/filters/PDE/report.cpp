@@ -42,7 +42,7 @@ void ProjectorFlow::ReportPartly(eCPDEUseCase useCase) const {
     ReportSource(*report);
 }
 
-void ProjectorFlow::ReportWhole(eCPDEUseCase useCase, std::uint32_t matches, bool safe) const {
+void ProjectorFlow::ReportWhole(eCPDEUseCase useCase, std::uint32_t matches, bool safe) {
     sCIspMetaDataSharedDepth* const report = ReportOf(useCase);
     if (report == nullptr) return;
     ReportSource(*report);
@@ -51,8 +51,7 @@ void ProjectorFlow::ReportWhole(eCPDEUseCase useCase, std::uint32_t matches, boo
     report->gridHeight = static_cast<std::uint16_t>(grid.height);
     report->processingScale = static_cast<float>(filter_.driver.DepthConfigGet().processingScale);
     report->matches = matches;
-    if (reprocessMode_ != replayed)
-        report->gmcState = static_cast<std::int16_t>(filter_.calibration.gmcState);
+    if (reprocessMode_ != replayed) filter_.calibration.Report(*report);
     report->rgbIrMiState = static_cast<std::int16_t>(filter_.calibration.rgbIrMiState);
     double offset, scale;
     filter_.driver.GetNormalizedDxToCanoncialDisparity(offset, scale);
@@ -62,10 +61,18 @@ void ProjectorFlow::ReportWhole(eCPDEUseCase useCase, std::uint32_t matches, boo
     report->checked = report->found = 0;
     report->answer = 0;
     if (IsProbing()) {
-        constexpr std::int16_t no_spots = -1;
+        const int answer = PPDRun(useCase);
         report->checked = 1;
-        report->answer = no_spots;
+        report->found = ppdAlgo_.is_found(answer);
+        report->answer = static_cast<std::int16_t>(answer);
     }
-    report->hasFace = 0;
+    const sCPDEFace& face = filter_.calibration.lastFace;
+    report->hasFace = face.valid;
+    if (face.valid) {
+        constexpr std::uint32_t unknown = 1'000'000'000;
+        const std::uint32_t place[] = {face.x, face.y, face.width, face.height};
+        std::ranges::copy(place, report->face);
+        report->faceDepth = face.isColor ? unknown : face.depth;
+    }
     report->complete = 1;
 }

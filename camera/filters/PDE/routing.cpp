@@ -2,6 +2,7 @@
 
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/records/host_section_depth.h"
+#include "pellum/check.h"
 
 #include <cstring>
 
@@ -150,8 +151,7 @@ bool CPDEProc::HandleProjectorFrame() {
         const eKVZFlow part = face_flow_of(meta);
         PELLUM_MESSAGE(debugLevel_, "kVZFlowType: %s[%d]", name_of(part), part);
         inFaceFlow = part != KVZ_FLOW_NONE;
-        if (inFaceFlow && calibration.gmcState == GMC_NEED_TO_RUN)
-            calibration.gmcState = GMC_FAILED;
+        if (inFaceFlow && calibration.gmcState == GMC_NEED_TO_RUN) calibration.End(GMC_FAILED);
     } else {
         PELLUM_MESSAGE(debugLevel_, "Overriding Tarsa usecase: %d!", inFaceFlow);
         inFaceFlow = properties.useCase != 0;

@@ -39,4 +39,10 @@ std::vector<std::byte> recorded_reference(const Scene& scene, const Recording& r
 /// The same file with its picture packed.
 std::vector<std::byte> packed_reference(std::span<const std::byte> reference);
 
+/// Where the dots are that spell the code words of a projector that probes itself. Its first
+/// emitter's group is for one kind of probing, the second one's for the other. All modes have
+/// references for these temperatures.
+std::vector<std::byte> spot_database(const Scene& scene, std::span<const double> celsius,
+                                     const DepthModule& module = {});
+
 } // namespace chip::calibration

@@ -270,7 +270,9 @@ void DepthEngine::write_points(const Matches& matches, const CellRange& range) {
              x < std::min(range.right, edge(point_window_x, 16)); x += pitch) {
             const Match& it = matches.at(x - range.left, y - range.top);
             if (it.score == 0 || list.size() == most) continue;
-            const Place middle = window_middle_of(x, y);
+            // Where it was looked for: neighbours share one search.
+            const Place middle = window_middle_of(range.left + (x - range.left) / step_ * step_,
+                                                  range.top + (y - range.top) / step_ * step_);
             list.push_back(static_cast<std::uint64_t>(middle.x / 2) |
                            static_cast<std::uint64_t>(middle.y / 2) << 16 |
                            std::uint64_t{in_32nds(it.dx - first.x) & 0x3FFFu} << 28 |

@@ -8,9 +8,7 @@ namespace chip {
 
 namespace {
 
-/// Each square of the view has one dot, anywhere in it.
-constexpr float pitch = 0.011f;
-static_assert(DotPattern::radius < pitch / 2);
+static_assert(DotPattern::radius < DotPattern::pitch / 2);
 
 std::uint32_t scramble(std::size_t group, std::int32_t column, std::int32_t row) {
     std::uint32_t hash = static_cast<std::uint32_t>(column) * 0x9E3779B1 ^
@@ -33,6 +31,14 @@ DotPattern::DotPattern(const Dots& dots) {
         turned_[i][1] = static_cast<float>(axes[i].y);
         turned_[i][2] = static_cast<float>(axes[i].z);
     }
+}
+
+DotPattern::Direction DotPattern::dot(std::size_t group, int column, int row) const {
+    const std::uint32_t place = scramble(group, column, row);
+    const auto along = [&](int square, std::uint32_t share) {
+        return (static_cast<float>(square) + static_cast<float>(share) / 0x10000) * pitch * spread_;
+    };
+    return {along(column, place & 0xFFFF), along(row, place >> 16)};
 }
 
 float DotPattern::light(std::size_t group, float x, float y) const {

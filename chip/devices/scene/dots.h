@@ -34,6 +34,14 @@ class DotPattern {
     /// What a group sends in a direction, from 0 to 1. Directions are tangents from straight ahead.
     float light(std::size_t group, float x, float y) const;
 
+    /// Each square of the view has one dot of each group, anywhere in it.
+    static constexpr float pitch = 0.011f;
+    struct Direction {
+        float x, y;
+    };
+    /// Where a square's dot is, as long as the projector hasn't turned.
+    Direction dot(std::size_t group, int column, int row) const;
+
     static constexpr float radius = 0.0036f;
     static constexpr float mean_light = 0.11f; ///< of many dots
 

@@ -1,4 +1,7 @@
+#include "camera/common/test/client.h"
 #include "camera/filters/PDE/test/depth_rig.h"
+#include "chip/devices/calibration/depth_module.h"
+#include "chip/host/camera/projector_solver.h"
 
 namespace camera::test {
 namespace {
@@ -299,8 +302,11 @@ TEST_F(DepthFilter, TheHostGetsTheDepthOfAFrameThatItHasSentBack) {
 }
 
 TEST_F(DepthFilter, AFrameThatMendsTheCalibrationIsHeldUntilItsResult) {
+    chip::RpcServer server{host};
     streaming([&] {
+        const Client client;
         ready();
+        server.stall(true);
         frame(sparse, 25, [](sMetaData& meta) {
             meta.ae.irMarker = KVZ_FLOW_ENROLLMENT;
             meta.ae.bracketMode = REQUEST_CALIBRATION;
@@ -309,6 +315,9 @@ TEST_F(DepthFilter, AFrameThatMendsTheCalibrationIsHeldUntilItsResult) {
         EXPECT_EQ(engine.passes[0].outputs.count(3) + engine.passes[0].outputs.count(10), 2u);
         engine.passes.clear();
         EXPECT_THAT(sent(*to_sink), IsEmpty());
+        EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers - 1);
+        server.stall(false);
+        pellum::port::sleep(5);
         EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
         frame(sparse);
         expect_map(true);
@@ -395,8 +404,29 @@ TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
     const auto any = [&](std::uint32_t most) {
         return static_cast<std::uint32_t>(random() % most);
     };
+    chip::RpcServer server{host};
+    server.serve(sGMCParams::procedure, [&](chip::RpcServer::Buffers buffers) {
+        if (any(2) != 0) {
+            const double statuses[] = {0, 0, 0, -3, -3, -7, -101, std::nan("")};
+            std::memcpy(buffers[2].data() + offsetof(sGMCParams, results.status),
+                        &statuses[any(std::size(statuses))], sizeof(double));
+            for (std::uint32_t i = any(3); i > 0; --i)
+                buffers[1][any(std::uint32_t(buffers[1].size()))] = std::byte(any(256));
+        } else {
+            for (const auto buffer : buffers)
+                if (buffer.data() != buffers[1].data() && buffer.data() != buffers[2].data())
+                    std::ranges::generate(buffer, [&] { return std::byte(random()); });
+            chip::mend_projector(buffers);
+        }
+        return any(6) != 0 ? EXE_STATUS_OK : EXE_STATUS_RUN_ERROR_OTHERS;
+    });
     streaming([&] {
+        const Client client;
         ready();
+        constexpr double temperatures[] = {20, 40, 60};
+        auto spots = chip::calibration::spot_database(board.scene(), temperatures);
+        const sCIspDataFile spot_file = file(19, spots);
+        write(0x4010, face_timeout_for_tests);
         std::vector<sCIspDataFile> files;
         for (const std::byte filling : {std::byte{0xC0}, std::byte{0x3F}})
             files.push_back(file(255, std::vector(sizeof(sCIspCmdChTarsaCalibration), filling)));
@@ -410,7 +440,8 @@ TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
                                    std::size_t size) {
                 return range.address - low(data) + range.size <= size;
             };
-            EXPECT_TRUE(inside(pass.frame, image.DataPointer(), image.Size()));
+            EXPECT_TRUE(inside(pass.frame, image.DataPointer(), image.Size()) ||
+                        inside(pass.frame, there[0].first, there[0].second));
             for (const auto& [bit, range] : pass.outputs)
                 EXPECT_TRUE(std::ranges::any_of(
                     there, [&](const auto& it) { return inside(range, it.first, it.second); }))
@@ -418,7 +449,7 @@ TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
         };
         for (int step = 0; step < 6000; ++step) {
             SCOPED_TRACE(step);
-            switch (any(10)) {
+            switch (any(13)) {
             case 0:
                 configure(std::uint16_t(any(700)), std::uint16_t(any(700)), any(8));
                 break;
@@ -445,6 +476,17 @@ TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
             case 6:
                 calibrate(), configure();
                 break;
+            case 7:
+                server.stall(any(3) == 0);
+                break;
+            case 8:
+                static_cast<std::byte*>(pellum::board.pointer_to(
+                    spot_file.address))[any(any(2) != 0 ? 20 : spot_file.size)] = std::byte(any(5));
+                filter->TarsaSetSpotDB(infrared, spot_file);
+                break;
+            case 9:
+                write(0x4011, 0); // looks for patterns
+                break;
             default:
                 frame(any(7), static_cast<float>(any(100)), [&](sMetaData& meta) {
                     meta.ae.irMarker = std::int32_t(any(8)) - 4;
@@ -459,6 +501,8 @@ TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
         EXPECT_GT(engine.passes.size(), 300u);
         filter->ChannelStop(infrared, 1500);
         engine.hangs = false;
+        server.stall(false);
+        pellum::port::sleep(5);
         for (const std::uint32_t property : {0x400C, 0x400D, 0x400E, 0x400F, 0x4017})
             write(property, 0);
         write(0x4012, 0xFFFFFFFF);
@@ -467,6 +511,7 @@ TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
         engine.passes.clear();
         frame(sparse);
         expect_map(true);
+        pellum::port::sleep(5);
     });
 }
 

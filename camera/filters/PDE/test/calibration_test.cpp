@@ -1,0 +1,213 @@
+// The projector has turned, and the host's own solver finds by how much.
+
+#include "camera/common/SysUtil.h"
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/common/services/CROIService.h"
+#include "camera/common/test/client.h"
+#include "camera/filters/PDE/test/depth_scene.h"
+#include "chip/host/camera/projector_solver.h"
+
+namespace camera::test {
+namespace {
+
+using testing::HasSubstr;
+
+struct ProjectorCalibration : DepthOfAScene {
+    ProjectorCalibration() {
+        scene.surfaces = chip::subjects::grey_card(1);
+        server.serve(sGMCParams::procedure, [this](chip::RpcServer::Buffers buffers) {
+            ++calls;
+            buffers_of_last = buffers.size();
+            if (refusals == 0) return chip::mend_projector(buffers);
+            --refusals;
+            return EXE_STATUS_RUN_ERROR_OTHERS;
+        });
+    }
+    void calibrating(const std::function<void()>& body) {
+        streaming([&] {
+            const Client client;
+            load_all();
+            body();
+        });
+    }
+    void turn(double x, double z) {
+        scene.dots.turn =
+            chip::Rotation::about(chip::x_axis, x) * chip::Rotation::about(chip::z_axis, z);
+        still_picture.clear();
+    }
+    /// The share of a wall at 1 m that reads within 1 %.
+    double right() { return near(1000, DotMode::sparse, 10); }
+    void show_face() {
+        constexpr chip::calibration::DepthModule module;
+        sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {{module.width, module.height}};
+        const sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {};
+        CProcWindowService::instance->ProcWindowSet(0, 0, crops, sizes, false, 3, 1, {}, {}, false,
+                                                    false, false, false);
+        _sROIInfoNode node = {};
+        node.timeStamp = IspTimeCodeGet();
+        node.numWindows = 1;
+        node.windows[0].rect = {0.25f, 0.25f, 0.5f, 0.5f};
+        EXPECT_EQ(CROIService::instance->AddROI(eROIIndex_KVZ, &node), 0);
+    }
+    std::vector<std::byte> record() const {
+        const auto bytes = std::as_bytes(std::span(&*filter->tarsaCalib, 1));
+        return {bytes.begin(), bytes.end()};
+    }
+    void restart() {
+        filter->ChannelStop(infrared);
+        filter->ChannelStart(infrared);
+        configure(552, 656);
+    }
+
+    chip::RpcServer server{host};
+    int calls = 0, refusals = 0;
+    std::size_t buffers_of_last = 0;
+};
+
+TEST_F(ProjectorCalibration, OneCallSetsAKnockedProjectorRightAndWarmthAsksForTheNext) {
+    calibrating([&] {
+        turn(0.012, -0.010);
+        EXPECT_LT(right(), 0.3);
+        EXPECT_EQ(calls, 1);
+        EXPECT_EQ(buffers_of_last, 3u);
+        EXPECT_GT(right(), 0.9);
+        EXPECT_EQ(report().gmcStatus, 0);
+        EXPECT_EQ(report().gmcState, GMC_PASSED);
+        EXPECT_GT(double{report().scoreBefore}, 3);
+        EXPECT_LT(double{report().scoreAfter}, 0.3);
+        for (const double warmer : {33.0, 33.1}) {
+            celsius = warmer;
+            right(), right();
+            EXPECT_EQ(calls, warmer == 33.0 ? 1 : 2);
+        }
+    });
+}
+
+TEST_F(ProjectorCalibration, AProjectorThatHasTurnedFarIsLookedForWhenThereIsAFace) {
+    is_still = true;
+    calibrating([&] {
+        turn(0.035, 0);
+        const auto before = record();
+        for (int i = 0; i < 3; ++i)
+            right();
+        EXPECT_EQ(calls, 1) << "it waits for a face";
+        EXPECT_EQ(buffers_of_last, 6u);
+        for (int i = 0; i < 12; ++i) {
+            show_face();
+            right();
+        }
+        EXPECT_EQ(filter->calibration.gmcState, GMC_PASSED);
+        EXPECT_GT(right(), 0.9);
+
+        calibrate(chip::calibration::measured_depth_module(scene));
+        turn(0.06, 0);
+        restart();
+        const int former = calls;
+        for (int i = 0; i < 18; ++i) {
+            show_face();
+            right();
+        }
+        EXPECT_EQ(calls - former, 16);
+        EXPECT_EQ(filter->calibration.gmcState, GMC_FAILED);
+        EXPECT_EQ(record(), before);
+    });
+    EXPECT_THAT(log, HasSubstr("GMC Scan Mode 3/15 (rotX=0.016000 rotZ=0.000000)!"));
+    EXPECT_THAT(log, HasSubstr("GMC Scan Mode Failed!"));
+}
+
+TEST_F(ProjectorCalibration, OutlivesAHostWhoRefusesOrAnswersLate) {
+    is_still = true;
+    calibrating([&] {
+        turn(0.012, -0.010);
+        const auto before = record();
+        refusals = 5;
+        for (int i = 0; i < 7; ++i)
+            right();
+        EXPECT_EQ(calls, 5);
+        EXPECT_EQ(filter->calibration.gmcState, GMC_FAILED);
+        EXPECT_EQ(record(), before);
+
+        restart();
+        server.stall(true);
+        right();
+        EXPECT_TRUE(server.has_waiting());
+        restart();
+        right();
+        EXPECT_EQ(calls, 5) << "the host still has the memory of the call before";
+        server.stall(false);
+        pellum::port::sleep(5);
+        EXPECT_EQ(calls, 6);
+        EXPECT_EQ(record(), before);
+        right();
+        EXPECT_EQ(calls, 7);
+        EXPECT_GT(right(), 0.9);
+    });
+}
+
+TEST_F(ProjectorCalibration, AUselessAnswerIsRefused) {
+    is_still = true;
+    server.serve(sGMCParams::procedure, [this](chip::RpcServer::Buffers buffers) {
+        ++calls;
+        const double results[] = {0, std::nan("")};
+        std::memcpy(buffers[2].data() + offsetof(sGMCParams, results.status), results, 8);
+        std::memcpy(buffers[1].data() + offsetof(sCIspCmdChTarsaCalibration, projectorR),
+                    &results[1], 8);
+        return EXE_STATUS_OK;
+    });
+    calibrating([&] {
+        const auto before = record();
+        for (int i = 0; i < 7; ++i)
+            right();
+        EXPECT_EQ(calls, 5);
+        EXPECT_EQ(record(), before);
+        EXPECT_EQ(report().gmcStatus, sGMCParams::call_failed);
+    });
+}
+
+TEST_F(ProjectorCalibration, ACardOverTheCameraIsNoDanger) {
+    calibrating([&] {
+        right();
+        EXPECT_EQ(report().safe, 1);
+        scene.surfaces = chip::subjects::grey_card(0.05f);
+        right();
+        EXPECT_EQ(report().safe, 0) << report().matches;
+        scene.surfaces = chip::subjects::grey_card(0.5f);
+        right();
+        EXPECT_EQ(report().safe, 1);
+    });
+}
+
+TEST_F(ProjectorCalibration, AProbingProjectorIsKnownByItsCodeWord) {
+    scene.surfaces = chip::subjects::grey_card(0.5f);
+    calibrating([&] {
+        const auto load = [&](std::span<const double> temperatures) {
+            const auto spots = chip::calibration::spot_database(scene, temperatures);
+            filter->TarsaSetSpotDB(infrared, file(19, spots));
+        };
+        filter->PropertyWrite(infrared, 0x4011, 0);
+        constexpr double temperatures[] = {25, 55};
+        load(temperatures);
+        const auto probe = [&](std::uint32_t mode, int emitter) {
+            scene.dots.groups = {};
+            scene.dots.groups[emitter] = &light;
+            frame(dense, static_cast<float>(celsius),
+                  [&](sMetaData& meta) { meta.ae.probeMode = mode; });
+            pellum::port::sleep(20);
+            sent(*to_faces), sent(*to_sink);
+            EXPECT_EQ(report().checked, mode <= 2);
+            return std::pair(int{report().answer}, int{report().found});
+        };
+        EXPECT_EQ(probe(1, 0), std::pair(0, 1));
+        EXPECT_EQ(probe(2, 1), std::pair(0, 1));
+        EXPECT_EQ(probe(1, 1), std::pair(10, 0));
+        EXPECT_EQ(probe(2, 0), std::pair(10, 0));
+        celsius = 55;
+        EXPECT_EQ(probe(1, 0), std::pair(0, 1));
+        load(std::span(temperatures).first(1));
+        EXPECT_EQ(probe(1, 0), std::pair(-1, 0));
+        EXPECT_EQ(probe(3, 0), std::pair(0, 0));
+    });
+}
+
+} // namespace
+} // namespace camera::test

@@ -1,0 +1,218 @@
+#include "chip/host/camera/projector_solver.h"
+
+#include "camera/records/depth/calibration.h"
+#include "camera/wire/projector_calibration.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace chip {
+
+// --- the turn ------------------------------------------------------------------------------------
+
+ProjectorSolver::Miss ProjectorSolver::miss(const Match& match, const Rotation& turn) const {
+    const Vector3 sent = turn(match.sent);
+    const Vector3 plane = between_.cross(sent);
+    const double steep = std::hypot(plane.x, plane.y);
+    const Vector3 seen = match.seen * (1 / match.seen.z);
+    return {plane.dot(seen) / steep, sent.cross(seen.cross(between_)) * (1 / steep)};
+}
+
+/// One step of least squares, in which matches count less the further off they are.
+Vector3 ProjectorSolver::step(const std::vector<Match>& matches, const Rotation& turn,
+                              double scale) const {
+    Vector3 rows[3] = {}, right;
+    for (const Match& match : matches) {
+        const auto [distance, gradient] = miss(match, turn);
+        const double share = distance / scale;
+        const double weight = 1 / ((1 + share * share) * (1 + share * share));
+        if (!(weight > 0)) continue;
+        rows[0] = rows[0] + gradient * (weight * gradient.x);
+        rows[1] = rows[1] + gradient * (weight * gradient.y);
+        rows[2] = rows[2] + gradient * (weight * gradient.z);
+        right = right - gradient * (weight * distance);
+    }
+    const Vector3 a = rows[1].cross(rows[2]), b = rows[2].cross(rows[0]),
+                  c = rows[0].cross(rows[1]);
+    const double determinant = rows[0].dot(a);
+    if (!(std::abs(determinant) > 0)) return {};
+    return (a * right.x + b * right.y + c * right.z) * (1 / determinant);
+}
+
+std::optional<ProjectorSolver::Solution>
+ProjectorSolver::operator()(const std::vector<Match>& matches) const {
+    constexpr std::size_t least = 300;
+    constexpr double pixels[] = {16, 8, 4, 2, 1, 0.5};
+    constexpr int steps = 5;
+    Solution solution = {};
+    for (const double scale : pixels)
+        for (int i = 0; i < steps; ++i) {
+            const Vector3 by = step(matches, solution.turn, scale * pixel_);
+            if (by.length() > 0) solution.turn = Rotation::about(by, by.length()) * solution.turn;
+        }
+
+    for (const Match& match : matches) {
+        const double after = miss(match, solution.turn).distance;
+        if (!(std::abs(after) < pixel_)) continue;
+        const double before = miss(match, {}).distance;
+        solution.before += before * before;
+        solution.after += after * after;
+        ++solution.agreeing;
+    }
+    if (solution.agreeing < std::max(least, matches.size() / 2)) return std::nullopt;
+    const auto count = static_cast<double>(solution.agreeing);
+    solution.before = std::sqrt(solution.before / count);
+    solution.after = std::sqrt(solution.after / count);
+    return solution;
+}
+
+// --- the call ------------------------------------------------------------------------------------
+
+namespace {
+
+struct Place {
+    double x, y;
+};
+
+/// Where an ideal lens would show a point that this one shows there, in millimetres from its
+/// centre.
+Place straightened(const sDepthCameraModel& lens, Place at) {
+    const double radius = std::hypot(at.x, at.y);
+    const auto* const end = std::end(lens.observedRadius);
+    const auto* after = std::upper_bound(lens.observedRadius, end, radius);
+    after = std::clamp(after, lens.observedRadius + 1, end - 1);
+    const std::size_t i = static_cast<std::size_t>(after - lens.observedRadius) - 1;
+    const double width = lens.observedRadius[i + 1] - lens.observedRadius[i];
+    if (!(radius > 0) || !(width > 0)) return at;
+    const double ideal = std::lerp(lens.idealRadius[i], lens.idealRadius[i + 1],
+                                   (radius - lens.observedRadius[i]) / width);
+    return {at.x * ideal / radius, at.y * ideal / radius};
+}
+
+/// Makes rays of the engine's matches.
+class Rays {
+  public:
+    Rays(const sCIspCmdChTarsaCalibration& module, const PCEDepthConfig& config)
+        : module_(module), scale_(config.processingScale), shift_{config.defaultShiftX - 0.5,
+                                                                  config.defaultShiftY - 0.5} {}
+
+    /// From the middle of a window in the frame and its displacement in the reference, which is in
+    /// 32nds of a pixel.
+    void add(Place window, unsigned dx, unsigned dy) {
+        constexpr unsigned most = 510 * 32, sign = 0x1000;
+        if (dx > most) return;
+        const double down = static_cast<double>(dy & (sign - 1)) - (dy & sign);
+        const Place dot = {window.x + dx / 32.0 + shift_.x, window.y + down / 32 + shift_.y};
+
+        const auto ray = [&](const sDepthCameraModel& lens, Place at, double pad) {
+            const double pixel = lens.pixelSize / scale_;
+            const Place it = straightened(
+                lens, {pixel * at.x - lens.ppx - pad * lens.pixelSize, pixel * at.y - lens.ppy});
+            return Vector3{it.x, it.y, lens.efl};
+        };
+        // The reference shows where dots have hit a wall.
+        const Vector3 to_wall = ray(module_.projector, dot, module_.projectorPadLeft);
+        const auto vector = [](const double(&of)[3]) { return Vector3{of[0], of[1], of[2]}; };
+        const Vector3 hit =
+            to_wall * (module_.referenceDistance / vector(module_.referenceNormal).dot(to_wall));
+        const Vector3 sent = hit - vector(module_.referenceCameraT);
+        const double* const R = module_.projectorR;
+        const auto row = [&](int i) { return Vector3{R[i], R[i + 1], R[i + 2]}.dot(sent); };
+        matches.push_back({ray(module_.ir, window, 0), {row(0), row(3), row(6)}});
+    }
+
+    std::vector<ProjectorSolver::Match> matches;
+
+  private:
+    const sCIspCmdChTarsaCalibration& module_;
+    double scale_;
+    Place shift_;
+};
+
+template <typename Number>
+Number number_at(std::span<const std::byte> memory, std::size_t at) {
+    Number number = {};
+    if (at + sizeof(number) <= memory.size())
+        std::memcpy(&number, memory.data() + at, sizeof(number));
+    return number;
+}
+
+void add_points(Rays& rays, std::span<const std::byte> list) {
+    constexpr std::size_t head = 64;
+    const std::size_t count = number_at<std::uint16_t>(list, 0);
+    for (std::size_t i = 0; i < count && head + 8 * (i + 1) <= list.size(); ++i) {
+        const auto point = number_at<std::uint64_t>(list, head + 8 * i);
+        const auto bits = [point](unsigned first, unsigned size) {
+            return static_cast<unsigned>(point >> first & ((1u << size) - 1));
+        };
+        rays.add({2.0 * bits(0, 16), 2.0 * bits(16, 12)}, bits(28, 14), bits(42, 13));
+    }
+}
+
+/// A cell stands for a window of 16 pixels, and the next one for one two pixels further.
+void add_cells(Rays& rays, RpcServer::Buffers buffers, const sCIspCmdChTarsaCalibration& module,
+               double scale) {
+    constexpr std::size_t stride = 1216, score_stride = 448, every = 4;
+    const auto cells = [scale](std::uint16_t pixels) {
+        return (static_cast<std::size_t>(std::ceil(scale * pixels)) + 7) / 8 * 4;
+    };
+    const std::size_t columns = std::min(cells(module.irSensorWidth), score_stride);
+    const std::size_t rows = cells(module.irSensorHeight);
+    for (std::size_t y = 0; y < rows; y += every)
+        for (std::size_t x = 0; x < columns; x += every) {
+            if (number_at<std::uint8_t>(buffers[sGMCParams::SCORES], y * score_stride + x) == 0)
+                continue;
+            const std::size_t at = y * stride + 2 * x;
+            rays.add({2.0 * static_cast<double>(x) + 8, 2.0 * static_cast<double>(y) + 8},
+                     number_at<std::uint16_t>(buffers[sGMCParams::DX], at),
+                     number_at<std::uint16_t>(buffers[sGMCParams::DY], at));
+        }
+}
+
+} // namespace
+
+rpc::Status mend_projector(RpcServer::Buffers buffers) {
+    // Why there is no better calibration.
+    constexpr double too_few_agree = -3, other_kind = -7;
+    sCIspCmdChTarsaCalibration module;
+    sGMCParams params;
+    if (buffers.size() <= sGMCParams::PARAMS ||
+        buffers[sGMCParams::CALIBRATION].size() != sizeof(module) ||
+        buffers[sGMCParams::PARAMS].size() != sizeof(params))
+        return EXE_STATUS_RUN_ERROR_PARAMETER;
+    std::memcpy(&module, buffers[sGMCParams::CALIBRATION].data(), sizeof(module));
+    std::memcpy(&params, buffers[sGMCParams::PARAMS].data(), sizeof(params));
+    const auto answer = [&](double status) {
+        params.results.status = status;
+        std::memcpy(buffers[sGMCParams::PARAMS].data(), &params, sizeof(params));
+        return EXE_STATUS_OK;
+    };
+    params.results = {};
+    if (params.kind != sGMCParams::IR_PROJECTOR) return answer(other_kind);
+
+    Rays rays(module, params.config);
+    if (buffers.size() == sGMCParams::BUFFERS)
+        add_cells(rays, buffers, module, params.config.processingScale);
+    else
+        add_points(rays, buffers[sGMCParams::POINTS]);
+    const Vector3 between = {module.projectorT[0], module.projectorT[1], module.projectorT[2]};
+    const double pixel = module.ir.pixelSize / module.ir.efl;
+    const auto solution = ProjectorSolver(between, pixel)(rays.matches);
+    if (!solution) return answer(too_few_agree);
+
+    double* const R = module.projectorR;
+    for (int column = 0; column < 3; ++column) {
+        const Vector3 axis = solution->turn({R[column], R[3 + column], R[6 + column]});
+        R[column] = axis.x;
+        R[3 + column] = axis.y;
+        R[6 + column] = axis.z;
+    }
+    params.results.code = static_cast<double>(solution->agreeing);
+    params.results.scoreBefore = solution->before * module.ir.efl;
+    params.results.scoreAfter = solution->after * module.ir.efl;
+    std::memcpy(buffers[sGMCParams::CALIBRATION].data(), &module, sizeof(module));
+    return answer(0);
+}
+
+} // namespace chip
