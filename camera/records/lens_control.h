@@ -2,6 +2,7 @@
 // What the lens controller and the host exchange. Only the lens's drivers look inside.
 
 #include "camera/records/actuator.h"
+#include "camera/records/lens_measurements.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -29,11 +30,6 @@ struct sLCWords {
     std::uint32_t words[bytes / 4];
 };
 struct sLCPflDacGet : sLCWords<12> {};
-struct sLCApsFieldCalibration : sLCWords<120> {};
-struct sLCGldIdentCalibration : sLCWords<68> {};
-struct sLCAfIdentCalibration : sLCWords<64> {};
-struct sLCApsGldIntrCalibration : sLCWords<84> {};
-struct sLCGldEndStopCalibration : sLCWords<60> {};
 
 struct sLCOisActuator {
     std::int16_t a, b;

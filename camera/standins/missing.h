@@ -8,7 +8,7 @@
 namespace camera {
 
 /// A bit for each. Tests clear it, to see what reaches the stand-ins.
-inline std::uint32_t missing_subsystems = 1 << wire::lens_loops | 1 << wire::time_of_flight;
+inline std::uint32_t missing_subsystems = 1 << wire::time_of_flight;
 
 inline bool is_missing(wire::Need subsystem) { return (missing_subsystems >> subsystem & 1) != 0; }
 

@@ -58,7 +58,6 @@ enum Route : std::uint16_t {
 enum Need : std::uint8_t {
     nothing,
     neural_client,
-    lens_loops, ///< what measures a lens on the finished device
     phase_detection,
     projector,
     time_of_flight,

@@ -25,11 +25,17 @@ int CMotionService::AddMotionData(const sMotionDataMeta* motion) {
     return 0;
 }
 
-bool CMotionService::GetLatestIndex(std::uint64_t& index) const {
+bool CMotionService::GetReadable(std::uint64_t& oldest, std::uint64_t& latest) const {
     const auto window = motion_.Readable();
     if (window.Empty()) return false;
-    index = window.end - 1;
+    oldest = window.first;
+    latest = window.end - 1;
     return true;
+}
+
+bool CMotionService::GetLatestIndex(std::uint64_t& index) const {
+    std::uint64_t oldest;
+    return GetReadable(oldest, index);
 }
 
 const sMotionDataMeta* CMotionService::GetRawMotionDataByIndex(std::uint64_t index) const {

@@ -27,6 +27,8 @@ class CMotionService final : public CObject, public Singleton<CMotionService> {
     int AddMotionData(const sMotionDataMeta* motion);
 
     bool GetLatestIndex(std::uint64_t& index) const;
+    /// The records that can be read. False, and nothing is answered, while there are none.
+    bool GetReadable(std::uint64_t& oldest, std::uint64_t& latest) const;
     /// In place, and valid while it stays readable. Null for a record that isn't processed.
     const sMotionDataMeta* GetRawMotionDataByIndex(std::uint64_t index) const;
     /// `predict` allows a time after the newest record, and tells whether it was one.

@@ -159,6 +159,7 @@ class CLensCtrlApsDrv : public CObject {
     std::uint64_t apsSampleCount = 0;
     bool apsTargetSet = false, apsForceBackupMode = false, afTestScriptRunning = false;
     bool apsStartupCalDone = false;
+    bool apsArcControlDisable = false; ///< gel damps the lens
     sLCApsStartupCalStats apsStartupCalStats = {};
 
     /// During a frame. Heights and distances are µm, as they are where they have fraction bits.
@@ -172,6 +173,14 @@ class CLensCtrlApsDrv : public CObject {
 
     ReadState apsReadState = ReadState::none;
     std::uint16_t apsReadMissCount = 0;
+
+    /// What the host has said of the sensors' shift.
+    struct RecalibrationRecord {
+        std::uint8_t type = 0;
+        std::int16_t west = 0, east = 0, drive = 0;
+        float temperature = 0, oisX = 0, oisY = 0;
+        std::int32_t focusOffset = 0;
+    } apsRecalRecord;
 
     // Each sample goes here while the host wants them.
     sCIspMetaDataSharedAps* pApsMetaLog = nullptr;
@@ -224,7 +233,7 @@ class CLensCtrlApsDrv : public CObject {
     bool hasGcol_ = false, isStarted_ = false;
     void* m_apsFSMInnerLoop = nullptr;
     bool apsModeSwitchPending = false, apsInnerLoopOpened = false;
-    bool apsOLModelEnable = false, apsArcControlDisable = false, apsFeedForwardEnable = false;
+    bool apsOLModelEnable = false, apsFeedForwardEnable = false;
     bool apsVerbose = false, apsCalVerbose = false, apsMonitorVerbose = false;
     bool printsModeSwitches_ = false;
     std::uint16_t apsInnerLoopSettleCount = 0;
@@ -274,11 +283,4 @@ class CLensCtrlApsDrv : public CObject {
         bool isOvershootOver = false, isSteady = false;
         float estimate = 0, applied = 0, reference = 0, drift = 0;
     } monitor_;
-
-    struct RecalibrationRecord {
-        std::uint8_t type = 0;
-        std::int16_t west = 0, east = 0, drive = 0;
-        float temperature = 0, oisX = 0, oisY = 0;
-        std::int32_t focusOffset = 0;
-    } apsRecalRecord;
 };

@@ -6,6 +6,7 @@
 #include "camera/drivers/LensCtrlDrv/AFTestScript.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlOisDrv.h"
 
+class LensBench;
 struct _sLensCtrlDrvEventHandler;
 struct sMetaData;
 
@@ -66,19 +67,23 @@ class CLensCtrlDrv : public CLensCtrlOisDrv {
     void AdjacentLensPositionSet(sLCOISPosition position) { apsFieldCalOisPos = position; }
     int AFTestScriptSet(const void* text, std::uint64_t size, bool append);
 
-    // Measurements on the finished device are still to come.
-    int ApsFieldCalibration(sLCApsFieldCalibration&) { return missing; }
-    int ApsFieldCalibrationSet(sLCApsFieldCalibration) { return missing; }
-    int APSClampingModeSet(eLCAPSClampingMode) { return missing; }
-    int APSClampingModeGet(eLCAPSClampingMode&) { return missing; }
-    int GldIdentCalibration(sLCGldIdentCalibration&) { return missing; }
-    int GldIdentCalibrationSet(sLCGldIdentCalibration) { return missing; }
-    int AfIdentCalibration(sLCAfIdentCalibration&) { return missing; }
-    int AfIdentCalibrationSet(sLCAfIdentCalibration) { return missing; }
-    int ApsGldIntrCalibration(sLCApsGldIntrCalibration&) { return missing; }
-    int ApsGldIntrCalibrationSet(sLCApsGldIntrCalibration) { return missing; }
-    int GldEndStopCalibration(sLCGldEndStopCalibration&) { return missing; }
-    int GldEndStopCalibrationSet(sLCGldEndStopCalibration) { return missing; }
+    int APSClampingModeSet(eLCAPSClampingMode mode);
+    int APSClampingModeGet(eLCAPSClampingMode& mode);
+
+    // --- measurements on the finished device: each takes a second or two, and leaves the focus in
+    // open loop, at rest ---
+    int ApsFieldCalibration(sLCApsFieldCalibration& result);
+    int GldIdentCalibration(sLCGldIdentCalibration& result);
+    int AfIdentCalibration(sLCAfIdentCalibration& result);
+    int ApsGldIntrCalibration(sLCApsGldIntrCalibration& result);
+    int GldEndStopCalibration(sLCGldEndStopCalibration& result);
+    /// For the module that it was measured on, the stop counts from here on.
+    int ApsFieldCalibrationSet(sLCApsFieldCalibration record);
+    // The host keeps these; no loop uses them.
+    int GldIdentCalibrationSet(sLCGldIdentCalibration);
+    int AfIdentCalibrationSet(sLCAfIdentCalibration);
+    int ApsGldIntrCalibrationSet(sLCApsGldIntrCalibration);
+    int GldEndStopCalibrationSet(sLCGldEndStopCalibration);
 
     // --- what hosts set by property ---
     void ApsOpticalOffsetSetManual(std::uint32_t offset) { apsOpticalOffset = offset; }
@@ -98,6 +103,20 @@ class CLensCtrlDrv : public CLensCtrlOisDrv {
     static bool AsksAgain(ReadState& state, std::uint16_t& misses);
     void ResetFrame();
     void RunAFTestScript() override;
+
+    // Each answers the flag for what has spoilt it, or 0.
+    static constexpr std::uint32_t foundNothing = LC_CAL_SHIFT_B;
+    std::uint32_t FieldEndstopCalibration(LensBench& bench, sLCApsFieldCalibration& it);
+    std::uint32_t AFPlantCal(LensBench& bench, sLCAfIdentCalibration& it);
+    std::uint32_t GaldrinPlantCal(LensBench& bench, sLCGldIdentCalibration& it);
+    std::uint32_t APSGAldrinCal(LensBench& bench, sLCApsGldIntrCalibration& it);
+    std::uint32_t GaldrinEndStopCal(LensBench& bench, sLCGldEndStopCalibration& it);
+    template <typename Record>
+    int Measure(const char* operation, Record& result,
+                std::uint32_t (CLensCtrlDrv::*procedure)(LensBench&, Record&));
+    void FitGravity(float height, sLCApsFieldCalibration& it) const;
+    int KeepRecord(const char* operation) const;
+
     void StatsFill();
     void WordsFill();
 
@@ -105,7 +124,9 @@ class CLensCtrlDrv : public CLensCtrlOisDrv {
     const HwConfig hwConfig;
     bool clToOlMappingEnable = false, afSyncForFactoryEnable = false;
     std::uint32_t apsOpticalOffset = 0;
-    sLCOISPosition apsFieldCalOisPos = {}; ///< of the neighbouring module's lens
+    sLCOISPosition apsFieldCalOisPos = {};         ///< of the neighbouring module's lens
+    sLCApsFieldCalibration apsFieldCalRecord = {}; ///< the last that was set; its fit goes on
+    std::uint64_t calLastMotionIndex = 0;
     AFTestScript script_;
 
     bool frameSyncSeen = false;

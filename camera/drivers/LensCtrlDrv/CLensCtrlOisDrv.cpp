@@ -229,6 +229,12 @@ void CLensCtrlOisDrv::OisInnerLoopPost(InnerLoopEvent event) {
     if (m_oisFSMInnerLoop != nullptr) CFSM::PostCallback(m_oisFSMInnerLoop, event, nullptr);
 }
 
+bool CLensCtrlOisDrv::OisInnerLoopIsClosed() const {
+    const int state = OisInnerLoopState();
+    return state == INNER_LOOP_STOPPED_CLOSED || state == INNER_LOOP_SETTLING ||
+           state == INNER_LOOP_CLOSED;
+}
+
 void CLensCtrlOisDrv::OisInnerLoopSet(bool close) {
     if (close && oisSafeMode) return;
     OisInnerLoopPost(close ? ENABLE : DISABLE);

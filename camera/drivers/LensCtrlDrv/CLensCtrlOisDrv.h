@@ -91,6 +91,9 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     /// Feed-forward and rate, as the motion's records choose them.
     void OisMotionSettingsFollow(const sMotionDataMeta& motion);
 
+    /// The chip's own loop is, or will be as soon as it can.
+    bool OisInnerLoopIsClosed() const;
+
     std::unique_ptr<COisModelDrv> pOisModel; ///< null without a stabiliser
 
     ReadState oisReadState = ReadState::none;

@@ -5,12 +5,12 @@
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
+#include "camera/drivers/LensCtrlDrv/LensBench.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/records/focus_calibration.h"
 #include "camera/records/host_metadata.h"
 #include "camera/records/lens_calibration.h"
 #include "pellum/objects/CLogger.h"
-#include "pellum/port/port.h"
 
 #include <cstdio>
 #include <new>
@@ -179,14 +179,9 @@ void CLensControllerEsko::CmdOisBoostModeSet(const Head& head,
 
 /// The second rear camera's lens feels the magnets of the first one's stabiliser.
 void CLensControllerEsko::CmdApsFieldCalibration(const Head& head, sLCApsFieldCalibration& result) {
-    constexpr std::uint32_t stabilisers = 3, first_chip = 9;
     const Channel& channel = ChannelOf(head);
     if (channel.driver == nullptr) return;
-    CPowerSupply* const supply = ChipIDGet() == first_chip ? CPowerSupply::Instance() : nullptr;
-    if (supply != nullptr) {
-        supply->TurnOnDevicePower(stabilisers);
-        pellum::port::sleep(20);
-    }
+    const RearCameraPower power;
     const bool second = head.channel == 1;
     if (second) {
         CLensCtrlDrv* const neighbour = channels_[0].driver.get();
@@ -199,10 +194,6 @@ void CLensControllerEsko::CmdApsFieldCalibration(const Head& head, sLCApsFieldCa
     }
     Drive<&CLensCtrlDrv::ApsFieldCalibration, sLCApsFieldCalibration&>(head, result);
     if (second) channel.driver->Focus()->ApsOisInterOffsetSet(0);
-    if (supply != nullptr) {
-        supply->TurnOffDevicePower(stabilisers);
-        pellum::port::sleep(10);
-    }
 }
 
 void CLensControllerEsko::CmdDynamicVoltageMarginSet(const Head&, std::int16_t margin) {
