@@ -37,12 +37,14 @@ std::uint32_t CLensCtrlDrv::FieldEndstopCalibration(LensBench& bench, sLCApsFiel
     constexpr int code_limit = 1500, height_limit = 100 << 8, cross_limit = 10'001;
     const std::unique_ptr<Sweep> sweep(new (std::nothrow) Sweep);
     if (sweep == nullptr) return foundNothing;
-    const std::int16_t start = bench.RestCode();
-    const bool isUnsigned = start != 0;
-    const float scale = isUnsigned ? -0.68392771f : -0.73277968f;
-    sLCOISPosition place = isUnsigned ? apsFieldCalOisPos : sLCOISPosition{};
+    // These projects' lenses stand beside a stabilised one.
+    const int project = pSensor != nullptr ? pSensor->GetProjectID() : 0;
+    const bool hasNeighbour = project == 14 || project == 26;
+    const float scale = hasNeighbour ? -0.68392771f : -0.73277968f;
+    sLCOISPosition place = hasNeighbour ? apsFieldCalOisPos : sLCOISPosition{};
 
     bench.Start();
+    const std::int16_t start = bench.RestCode();
     pellum::port::sleep(settling);
     const LensBench::Reading atRest = bench.Read();
     for (std::size_t k = 0; k < sweep_steps; ++k) {

@@ -37,9 +37,6 @@ LensBench::LensBench(CAutoFocusDevice& focus, COisDevice* stabiliser, CImageSens
     sCImageSensorInfo info = {};
     sensor->InfoGet(&info);
     std::ranges::copy(info.moduleInfo.SerialNumberString, serial_);
-    // The actuators of these projects have codes without a sign.
-    const int project = sensor->GetProjectID();
-    if (project == 14 || project == 26) restCode_ = 1024;
 }
 
 LensBench::~LensBench() {
@@ -57,6 +54,8 @@ void LensBench::Start() {
     if (stabiliser_ != nullptr) stabiliser_->SetOISBias(true);
     focus_.Reset();
     focus_.Start();
+    // Some chips' codes have a sign, and others' have no current in the middle.
+    focus_.APSGetRawActuatorValue(&restCode_);
     DriveFocus(restCode_);
 }
 

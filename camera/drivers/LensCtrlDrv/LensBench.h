@@ -38,10 +38,10 @@ class LensBench {
 
     float Temperature() const { return temperature_; }
     const char (&Serial() const)[18] { return serial_; }
-    /// Of the focus, without a current.
-    std::int16_t RestCode() const { return restCode_; }
 
     void Start();
+    /// Of the focus, as a reset leaves it: without a current.
+    std::int16_t RestCode() const { return restCode_; }
     void DriveFocus(std::int16_t code);
     void MoveStabiliser(sLCOISPosition place);
 

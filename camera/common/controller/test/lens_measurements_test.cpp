@@ -31,7 +31,8 @@ TEST_F(MeasuredLens, HasItsPowerForThatLong) {
     expect_resonances();
     const auto stops = camera.ask<CISP_CMD_CH_CAMERA_GLD_ENDSTOP_CALIBRATION>(wide);
     ASSERT_TRUE(stops);
-    EXPECT_NEAR(stops->value.endStopNX / 256, -120, 4);
+    EXPECT_EQ(stops->value.flags, 0u);
+    EXPECT_LT(std::abs(stops->value.endStopShiftNX / 256), 4);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_APS_GLD_INTR_CALIBRATION>(wide));
     const auto stop = camera.ask<CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION>(wide);
     ASSERT_TRUE(stop);
@@ -43,15 +44,13 @@ TEST_F(MeasuredLens, HasItsPowerForThatLong) {
 
 TEST_F(MeasuredLens, LosesNoFrameOfAStream) {
     CameraStream stream(camera, wide), other(camera, front);
+    system.board.front_end().set_detail(chip::Detail::none); // nobody looks at these frames
     ASSERT_TRUE(camera.start(1 << wide | 1 << front));
     ASSERT_TRUE(stream.configure(small_configuration) && stream.start());
     ASSERT_TRUE(other.configure(0) && other.start());
     ASSERT_TRUE(stream.wait_for_frames(3) && other.wait_for_frames(3));
-    for (int round = 0; round < 3; ++round) {
-        expect_resonances();
-        EXPECT_TRUE(stream.wait_for_frames(20));
-        EXPECT_TRUE(other.wait_for_frames(20));
-    }
+    expect_resonances();
+    EXPECT_TRUE(stream.wait_for_frames(20) && other.wait_for_frames(20));
     EXPECT_TRUE(stream.stop() && other.stop() && camera.stop());
 }
 

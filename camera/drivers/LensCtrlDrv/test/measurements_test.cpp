@@ -3,29 +3,22 @@
 #include "camera/common/PooledSemaphore.h"
 #include "camera/common/services/CLensService.h"
 #include "camera/common/services/CMotionService.h"
-#include "camera/devices/test/devices.h"
 #include "camera/drivers/FOCUS/test/floating_lens.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
+#include "camera/drivers/LensCtrlDrv/test/measured_module.h"
 #include "camera/records/sensor.h"
-#include "camera/records/stabiliser_calibration.h"
 
 #include <cstring>
 
 namespace camera::test {
 namespace {
 
-struct Module : Sensor {
-    Module(CSMBusController* bus, const sApsCalData& focus, const sOisCalData& stabiliser)
-        : Sensor(bus), aps(focus), ois(stabiliser) {}
-    int ApsCalDataGet(sApsCalData* data) override { return *data = aps, 0; }
-    int OisCalDataGet(sOisCalData* data) override { return *data = ois, 0; }
-    int GetProjectID() override { return 23; }
+struct Module : MeasuredModule {
+    using MeasuredModule::MeasuredModule;
     float SensorTemperatureReadGet() override { return celsius; }
     void InfoGet(sCImageSensorInfo* info) const override {
         std::strcpy(info->moduleInfo.SerialNumberString, "FWP6143000AB12345");
     }
-    sApsCalData aps;
-    sOisCalData ois;
     float celsius = 25;
 };
 
@@ -182,6 +175,11 @@ TEST_F(Measurements, FindTheStabilisersStops) {
     with_bus([&] {
         for (const unsigned fitting : {1u, 2u, 3u, 4u})
             on_bench(fitting, {.noise = noise}, [&](Bench it) {
+                // The chip has lost its power since the last measurement.
+                sLCGldIdentCalibration sideways;
+                it.driver.GldIdentCalibration(sideways);
+                model->set(false);
+                model->set(true);
                 sLCGldEndStopCalibration stops = {};
                 EXPECT_EQ(it.driver.GldEndStopCalibration(stops), 0);
                 EXPECT_EQ(stops.flags, 0u);

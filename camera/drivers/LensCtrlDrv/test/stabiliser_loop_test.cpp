@@ -3,27 +3,16 @@
 #include "camera/common/PooledSemaphore.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CLensService.h"
-#include "camera/devices/test/devices.h"
 #include "camera/drivers/FOCUS/test/floating_lens.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlOisDrv.h"
+#include "camera/drivers/LensCtrlDrv/test/measured_module.h"
 #include "camera/drivers/VIS/CGVSCore.h"
 #include "camera/records/motion.h"
-#include "camera/records/stabiliser_calibration.h"
 #include "chip/files.h"
 #include "chip/surroundings/recording.h"
 
 namespace camera::test {
 namespace {
-
-struct Module : Sensor {
-    Module(CSMBusController* bus, const sApsCalData& focus, const sOisCalData& stabiliser)
-        : Sensor(bus), aps(focus), ois(stabiliser) {}
-    int ApsCalDataGet(sApsCalData* data) override { return *data = aps, 0; }
-    int OisCalDataGet(sOisCalData* data) override { return *data = ois, 0; }
-    int GetProjectID() override { return 23; }
-    sApsCalData aps;
-    sOisCalData ois;
-};
 
 struct Loop : CLensCtrlOisDrv {
     Loop(COisDevice* chip, CImageSensor* sensor, SEMA switched)
@@ -79,7 +68,7 @@ struct StabiliserLoop : FloatingLens {
         notify = read;
         switched = modeSwitched;
         driver->ControllerHandleSet(read);
-        Module sensor(bus, *aps, ois);
+        MeasuredModule sensor(bus, *aps, ois);
         Loop loop(driver.get(), &sensor, modeSwitched);
         start(loop);
         body(loop);
