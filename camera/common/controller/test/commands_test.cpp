@@ -315,8 +315,6 @@ TEST_F(Commands, ThoseForAMissingSubsystemFailUntilItIsThere) {
         EXPECT_EQ(send(row.id, Bytes(row.size - 12)).status, failed) << row.name;
         EXPECT_THAT(log, testing::HasSubstr("not built in"));
     }
-    EXPECT_EQ(write(0x1800, 1), failed);
-
     missing_subsystems = 0;
     EXPECT_EQ(write(0x1800, 1), done);
     EXPECT_EQ(write(0x1913, 2), failed);

@@ -58,6 +58,7 @@ void CDcnKVZMetaManager::updateFDWithLandmarkRegressor(const sCIspFwDetectorFace
                                                        std::uint32_t faceIndex) const {
     if (pFd == nullptr || faceIndex >= std::size(pFd->fdInfo)) return;
     const sCIspFwDetectorBoundingBox& box = face.boundingBox;
+    if (!(box.width >= 1 && box.height >= 1)) return; // landmarks that coincide are none
     FD::Face& it = pFd->fdInfo[faceIndex];
     it.x = box.x, it.y = box.y, it.width = box.width, it.height = box.height;
     pFd->fdExtraInfo[faceIndex].withLandmarkRegressor = 1;

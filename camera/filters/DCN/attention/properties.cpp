@@ -3,6 +3,7 @@
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/DCN/CKvzDebugUtils.h"
 #include "camera/filters/DCN/attention/Resource.h"
+#include "camera/filters/DCN/switches.h"
 #include "camera/filters/DCN/test_values.h"
 
 void CDcnAttnFiske::SetUp(std::uint32_t value) {
@@ -41,32 +42,20 @@ void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint3
             debugLevel_, "DCN Propertywrite only for ch. 3 (0 as well for historial reasons"));
     ControlBlock& cb = *pCb;
 
-    struct Switch {
-        std::uint32_t id;
-        bool ControlBlock::*field;
-        const char* text;
-    };
-    static constexpr Switch switches[] = {
+    static constexpr PropertySwitch<ControlBlock> switches[] = {
         {6406, &ControlBlock::perfTest, "Attn: Perf Test %d\n"},
         {6407, &ControlBlock::fakeAttention, "Attn: fake attn %d\n"},
         {6417, &ControlBlock::cachesDepth, "Attn: Enable UI feedback %d\n"},
         {6418, &ControlBlock::forceObstruction, "Attn: force OD %d\n"},
     };
-    for (const Switch& it : switches) {
-        if (it.id != id) continue;
-        cb.*it.field = value != 0;
-        CLogger::Print(it.text, cb.*it.field);
-        return;
-    }
+    if (set_switch(cb, switches, id, value)) return;
 
     switch (id) {
     case 6320:
         SetUp(value);
         break;
     case 6321:
-        // The last one counts.
-        for (const auto& [bit, level] : {std::pair{0, 30}, std::pair{1, 40}, std::pair{10, 20}})
-            if ((value >> bit & 1) != 0) DbgLevelSet(level);
+        DbgLevelSet(debug_level_of(value, DbgLevelGet()));
         break;
     case 6322:
         cb.dummy.reset(new (std::nothrow) sCIspFwDetectorADResults{});

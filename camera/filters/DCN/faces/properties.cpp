@@ -2,6 +2,7 @@
 
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/DCN/faces/Resource.h"
+#include "camera/filters/DCN/switches.h"
 #include "camera/filters/DCN/test_values.h"
 
 namespace {
@@ -68,23 +69,13 @@ void CFDDcnProcFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uin
             CLogger::Print("FD Propertywrite only for ch. 3 (0 as well for historial reasons"));
     ControlBlock& cb = *pCb;
 
-    struct Switch {
-        std::uint32_t id;
-        bool ControlBlock::*field;
-        const char* text;
-    };
-    static constexpr Switch switches[] = {
+    static constexpr PropertySwitch<ControlBlock> switches[] = {
         {0x1806, &ControlBlock::perfTest, "FD: PerfTest %d\n"},
         {0x1812, &ControlBlock::testRepeatedly, "FD: test repeated post processing %d\n"},
         {0x1820, &ControlBlock::allValidFrames, "FD: all valid Kvz Frames match %d\n"},
         {0x18A2, &ControlBlock::showLogsAtStop, nullptr},
     };
-    for (const Switch& it : switches) {
-        if (it.id != id) continue;
-        cb.*it.field = value != 0;
-        if (it.text != nullptr) CLogger::Print(it.text, cb.*it.field);
-        return;
-    }
+    if (set_switch(cb, switches, id, value)) return;
 
     switch (id) {
     case 0x1800:
@@ -181,12 +172,10 @@ void CFDDcnProcFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uin
         SetUp(value);
         break;
     case 0x18B1:
-        // The last one counts.
-        for (const auto& [bit, level] : {std::pair{0, 30}, std::pair{1, 40}, std::pair{10, 20}}) {
-            if ((value >> bit & 1) == 0) continue;
-            DbgLevelSet(level);
-            if (CDebugUtility::instance != nullptr) CDebugUtility::instance->DbgLevelSet(level);
-        }
+        DbgLevelSet(debug_level_of(value, DbgLevelGet()));
+        if (CDebugUtility::instance != nullptr)
+            CDebugUtility::instance->DbgLevelSet(
+                debug_level_of(value, CDebugUtility::InstanceDbgLevel()));
         break;
     case 0x18B2: {
         sCIspFwDetectorFace face = {};

@@ -206,6 +206,37 @@ TEST_F(Detectors, AHostMayLeaveSectionsOut) {
     EXPECT_THAT(log, HasSubstr("pde meta  section (44) not enabled"));
 }
 
+TEST_F(Detectors, EngineersCanPutAFaceThereAndTestTheNetworks) {
+    with_detectors([&] {
+        bind();
+        CFDDcnProcFiske& faces = parts->faces;
+        faces.PropertyWrite(3, 0x1807, 0x80808080);
+        faces.PropertyWrite(1, 0x1807, 0); // not for that channel
+        const Frame fake = see({});
+        const FD::Face& face = fake.faces().fdInfo[0];
+        EXPECT_EQ(std::tuple(face.x, face.y, face.width, face.height, face.score),
+                  std::tuple(552, 656, 552, 656, 0.995f));
+        faces.PropertyWrite(0, 0x1807, 0);
+        EXPECT_EQ(faces.PropertyWrite(3, 0x1800, 3), -1);
+        EXPECT_EQ(faces.PropertyWrite(3, 0x1811, 1'000'000'000), -1);
+        EXPECT_EQ(parts->attention.PropertyWrite(3, 6400, 3), -1);
+
+        log.clear();
+        faces.PropertyWrite(3, 0x1810, 1);
+        faces.PropertyWrite(3, 0x1813, 2); // one frame of three
+        parts->attention.PropertyWrite(3, 6416, 1);
+        std::size_t judged = 0;
+        for (int frame = 0; frame < 6; ++frame)
+            judged += see({}).faces().numResults;
+        EXPECT_EQ(judged, 2u);
+        pellum::port::sleep(5);
+    });
+    for (const char* const what : {"FD Net output verification", "FD final result verification",
+                                   "AD Net output Verification"})
+        EXPECT_THAT(log, HasSubstr(std::string("\033[32mPass\033[39m ") + what));
+    EXPECT_THAT(log, testing::Not(HasSubstr("Fail")));
+}
+
 TEST_F(Detectors, AnythingIsTaken) {
     with_detectors([&] {
         bind();

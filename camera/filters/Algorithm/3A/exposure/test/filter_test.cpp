@@ -1,5 +1,6 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/Algorithm/3A/exposure/test/Station.h"
+#include "camera/records/face_sections.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/test/rig.h"
 
@@ -300,6 +301,33 @@ TEST_F(ExposureFilter, AnAuthenticationRunsThroughItsCaptures) {
         it.Frames(15);
         EXPECT_FALSE(it.projectorOn);
     });
+}
+
+/// Also when a better one lies outside the field of view.
+TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        constexpr std::size_t faces_pin = 3;
+        HostLayout layout;
+        layout.enable(sCIspMetaDataSharedFD::section, true);
+        Pool blocks{1, layout.size()};
+        CPipe faces{"Faces", nullptr, 2};
+        it.filter.BindInput(it.ch, 0, faces_pin, &faces);
+        it.filter.DbgLevelSet(50);
+        {
+            const HeldBuffer block = HeldBuffer::From(&blocks);
+            std::memset(block->DataPointer(), 0, block->Size());
+            layout.write_directory(*block.as<sCIspMetaDataShared>());
+            auto& list = *HostBlock(block.get()).section<sCIspMetaDataSharedFD>();
+            list.numResults = 1;
+            list.numDetectedFaces = 2;
+            list.fdInfo[1].flags = list.fdInfo[1].chosenForKVZ;
+            std::size_t sent = 0;
+            camera::post_buffers(&faces, sent, {block.get()});
+            pellum::port::sleep(5);
+        }
+        it.filter.BindInput(it.ch, 0, faces_pin, nullptr);
+    });
+    EXPECT_THAT(log, testing::HasSubstr("Found face for KVZ (yes), engaged (no)"));
 }
 
 TEST_F(ExposureFilter, AProjectorSequenceLastsUntilItIsCancelled) {
