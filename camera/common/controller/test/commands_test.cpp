@@ -182,7 +182,7 @@ TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
 }
 
 TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
-    for (const std::uint32_t property : {0x0008, 0x0009, 0x0700, 0x0710, 0x0C04, 0x1290}) {
+    for (const std::uint32_t property : {0x0008, 0x0009, 0x0700, 0x0710, 0x0C04}) {
         EXPECT_EQ(write(property, 5), done);
         EXPECT_EQ(read(property), 1u) << property;
     }
@@ -190,7 +190,7 @@ TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
         EXPECT_EQ(write(property, 77), done);
         EXPECT_EQ(read(property), 77u) << property;
     }
-    for (const std::uint32_t idle : {0x0005, 0x1302, 0x1777, 0x7777, 0x10500}) {
+    for (const std::uint32_t idle : {0x0005, 0x1290, 0x1302, 0x1777, 0x7777, 0x10500}) {
         EXPECT_EQ(write(idle, 1), done);
         EXPECT_EQ(read(idle), 0xBADu) << idle;
     }

@@ -108,8 +108,8 @@ void CImageCaptureAbrin::MetaRefresh(sMetaData& meta) {
     meta.masterCamPreview = meta.tm.bEnqueueFrame = sync.previewMaster;
     meta.syncTag = sync.tag;
     meta.controlROI = zoom.controlROI;
-    meta.msFovRatio[0] = zoom.inverseFovScale[0];
-    meta.msFovRatio[1] = zoom.fovScale[0];
+    meta.msFovRatio[0] = zoom.fovScale[0];
+    meta.msFovRatio[1] = zoom.inverseFovScale[0];
     meta.afStatConfig = options.afStatConfig;
     meta.vhdrEnable = options.vhdrEnable;
     meta.sbsEnable = options.sbsEnable;

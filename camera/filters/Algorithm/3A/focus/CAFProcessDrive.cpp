@@ -164,7 +164,7 @@ void CAFProcess::SharePhaseRegion() {
     state.phase.region = {u16(x), u16(y), u16(width), u16(height)};
     if (!Leads()) return;
     EachDependent([&](State& other) {
-        CProcWindowService::MapRawNormalizedRect(meta.msFovRatio[state.channel != 0],
+        CProcWindowService::MapRawNormalizedRect(meta.msFovRatio[state.channel == 0],
                                                  &state.phase.region, &other.phase.region);
     });
 }

@@ -1,16 +1,18 @@
-// camera-sharpness IMAGE: the blur filter's scores while the lens sweeps before a chart, and a
-// focus search that goes by them.
+// camera-sharpness IMAGE [once]: the blur filter's scores while the lens sweeps before a chart, a
+// focus search that goes by them, and a finger on the tele camera's lens. Unless once is enough,
+// the chart moves away, and key points are looked for.
 
+#include "camera/demo/TwoCameras.h"
 #include "camera/demo/run.h"
 #include "camera/filters/Algorithm/3A/focus/demo/Viewfinder.h"
 #include "camera/filters/Algorithm/BlurM/wire.h"
-#include "chip/devices/scene/scene.h"
+#include "camera/filters/Algorithm/Keypoint/demo/DotWatch.h"
 
 #include <cmath>
 
 namespace {
 
-using camera::demo::Viewfinder;
+using camera::demo::TwoCameras, camera::demo::Viewfinder;
 
 /// The mean over the middle's tiles.
 struct Scores {
@@ -38,7 +40,7 @@ class Sweep {
                     double{metres}, sharp);
         Scores best, last;
         const int end = sharp > 128 ? 0 : 255;
-        for (const double share : {0.0, 0.1, 0.25, 0.5, 0.75, 1.0}) {
+        for (const double share : {0.0, 0.25, 0.5, 1.0}) {
             const int position = static_cast<int>(std::lround(sharp + share * (end - sharp)));
             if (!measure_at(position, last)) return false;
             if (share == 0) best = last;
@@ -50,7 +52,7 @@ class Sweep {
     /// The blur is smaller than a pixel up to a dioptre to either side.
     bool search(float metres) {
         show_chart(metres);
-        set_detail(chip::Detail::fine);
+        set_detail(fine);
         const bool found = camera_.tell<CISP_CMD_CH_AF_ONE_SHOT>() && camera_.await_search();
         set_detail(chip::Detail::coarse);
         const double from = camera_.position_for(1 / (1 / metres - 1)),
@@ -71,6 +73,9 @@ class Sweep {
         system_.board.scene().surfaces =
             chip::subjects::grey_card(10) + chip::subjects::colour_chart(metres);
     }
+    /// A cell is two pixels wide in the picture that the filter measures.
+    static constexpr chip::Detail fine{528};
+
     void set_detail(chip::Detail detail) {
         system_.board.front_end().set_detail(detail);
         system_.board.isp().set_detail(detail);
@@ -84,7 +89,7 @@ class Sweep {
                 {.position = static_cast<std::uint8_t>(position)}) ||
             !camera_.pass(3))
             return false;
-        set_detail(chip::Detail::fine);
+        set_detail(fine);
         camera_.pass(2); // the frames that are on their way are still coarse
         files.clear();
         bool written = set(frames_to_write, 1);
@@ -113,6 +118,57 @@ class Sweep {
     Viewfinder camera_{system_, Viewfinder::wide};
 };
 
+/// What the host hears of a covered lens, in the master's newest frame.
+class Finger {
+  public:
+    explicit Finger(chip::CameraSystem& system) : system_(system), cameras_(system.camera) {
+        auto& stream = cameras_.cameras[TwoCameras::wide].stream;
+        stream.on_picture = [this, old = stream.on_picture](const auto& picture) {
+            old(picture);
+            const HostBlock block(picture.metadata.data(), picture.metadata.size());
+            const auto* const input = block.section<sCIspMetaDataSharedInput>();
+            if (input == nullptr || input->fodFlag == 0) return;
+            occlusion_ = input->fodValue;
+            ++results_;
+        };
+    }
+    bool show() {
+        constexpr std::uint32_t binned = 8, every_frame = 1;
+        system_.board.scene().surfaces = chip::subjects::room();
+        if (!cameras_.start(binned, every_frame) ||
+            !system_.camera.ask<CISP_CMD_CH_FOD_ENABLE>(0, {.value = 1}) || !cameras_.pass(20))
+            return false;
+        std::printf("\nBoth rear cameras look at a room, and a finger covers the tele camera.\n");
+        if (!watch(3) || occlusion_ >= 60) return false;
+        system_.board.scene().optics[TwoCameras::tele].covered = true;
+        const bool noticed = watch(6) && occlusion_ > 200;
+        return noticed && cameras_.stop();
+    }
+
+  private:
+    bool watch(unsigned frames) {
+        for (unsigned i = 0; i < frames; ++i) {
+            const unsigned before = results_;
+            if (!cameras_.pass(1)) return false;
+            if (results_ != before) std::printf("  covered: %3u of 255\n", occlusion_);
+        }
+        return results_ != 0;
+    }
+
+    chip::CameraSystem& system_;
+    TwoCameras cameras_;
+    unsigned occlusion_ = 0, results_ = 0;
+};
+
+bool find_key_point(chip::CameraSystem& system) {
+    camera::demo::DotWatch dot(system.camera);
+    constexpr unsigned pictures = 12;
+    if (!dot.watch(system.board.scene(), pictures)) return false;
+    std::printf("\n%u pictures show a white dot; in %u of them it is a key point.\n", dot.shown,
+                dot.found);
+    return dot.shown >= pictures / 2 && dot.found + 1 >= dot.shown;
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -122,7 +178,13 @@ int main(int argc, char** argv) {
         system.offer.words.resize(options + 1);
         system.offer.words[options] |= with_blur_filter;
         if (!system.boot()) return false;
-        Sweep sweep(system);
-        return sweep.start() && sweep.watch(0.3f) && sweep.search(0.3f) && sweep.stop();
+        const bool once = argc > 2;
+        {
+            Sweep sweep(system);
+            if (!sweep.start() || !sweep.watch(0.3f) || !sweep.search(0.3f) ||
+                (!once && !sweep.watch(2)) || !sweep.stop())
+                return false;
+        }
+        return (once || find_key_point(system)) && system.camera.stop() && Finger(system).show();
     });
 }
