@@ -3,11 +3,13 @@
 
 #include "camera/filters/IC/demo/script.h"
 #include "camera/filters/PDE/demo/factory_desk.h"
+#include "camera/wire/projector_calibration.h"
 #include "chip/devices/camera/cameras.h"
 #include "chip/devices/projector/dot_projector.h"
 #include "chip/devices/projector/light_meter.h"
 #include "chip/devices/sensor/depth_sensor.h"
 #include "chip/files.h"
+#include "chip/host/camera/projector_solver.h"
 #include "chip/host/pellum/pellum_host.h"
 #include "chip/monitor/core.h"
 
@@ -71,6 +73,8 @@ int main(int argc, char** argv) {
     };
 
     FactoryDesk factory(core, board, cameras);
+    chip::RpcServer server(host);
+    server.serve(sGMCParams::procedure, chip::mend_projector);
 
     std::string log;
     // The wait below is asked after every register that the firmware writes, on the firmware's

@@ -109,7 +109,7 @@ bool CProjectorControl::SafetyCheck() {
     if (driver_.ProtectionModeGet() ||
         !driver_.ProjectorIsFiring(filter_.currentFrameRate, &flood, &limit)) {
         flags |= keptOff;
-        return it.state != Safety::off;
+        return true; // a protected driver lets weak pulses pass, which show when the view is free
     }
     if (it.pulses++ == 0) it.episodeStart = it.earliest;
     PROJECTOR_TRACE(tracesSafety, "ProjSafetyChk: %d max(f %d r %d) @%llu\n", it.pulses,

@@ -22,6 +22,8 @@ inline constexpr unsigned infrared_width = 1104, infrared_height = 1312;
 inline constexpr char depth_cards_line[] = "cards\n";
 /// Pictures are costly as long as their dots can be seen: 1 is on, 0 is off.
 inline constexpr char depth_detail_format[] = "look closely %u\n";
+/// The projector gets a knock, and is turned by so many milliradians to the right and ahead.
+inline constexpr char depth_knock_format[] = "knock %d %d\n";
 /// A depth map for people: its name, address, width, height and stride.
 inline constexpr char depth_map_format[] = "map %s %zx %u %u %u\n";
 
@@ -30,6 +32,6 @@ inline constexpr char depth_map_format[] = "map %s %zx %u %u %u\n";
 inline constexpr char depth_file_format[] = "factory file %x %zx\n";
 inline constexpr std::size_t depth_file_room = 1 << 20, depth_file_head = 64;
 inline constexpr std::uint32_t calibration_file = 0xFF, sparse_references = 0x100,
-                               dense_references = 0x180;
+                               weak_references = 0x140, dense_references = 0x180;
 inline constexpr unsigned references_a_mode = 3;
 constexpr double reference_celsius(unsigned number) { return 20.0 + 20 * number; }

@@ -24,6 +24,9 @@ class FactoryDesk {
         if (line == depth_cards_line) set_up_cards();
         if (std::sscanf(line.c_str(), depth_detail_format, &number) == 1)
             board_.front_end().set_detail(number != 0 ? chip::Detail::exact : chip::Detail::coarse);
+        if (int x, z; std::sscanf(line.c_str(), depth_knock_format, &x, &z) == 2)
+            board_.scene().dots.turn = chip::Rotation::about(chip::x_axis, 0.001 * x) *
+                                       chip::Rotation::about(chip::z_axis, 0.001 * z);
         if (std::sscanf(line.c_str(), depth_file_format, &number, &address) == 2)
             return give(number, core_.memory(address, depth_file_room));
         if (line.size() < sizeof(name) && std::sscanf(line.c_str(), depth_map_format, name,
@@ -57,11 +60,12 @@ class FactoryDesk {
             const auto bytes = std::as_bytes(std::span(record.get(), 1));
             file.assign(bytes.begin(), bytes.end());
         } else {
-            const bool is_dense = type >= dense_references;
-            const unsigned number = type - (is_dense ? dense_references : sparse_references);
+            const DotMode mode = type >= dense_references  ? DotMode::dense
+                                 : type >= weak_references ? DotMode::sparse_low_power
+                                                           : DotMode::sparse;
+            const unsigned number = type % (weak_references - sparse_references);
             file = packed_reference(
-                recorded_reference(board_.scene(), {is_dense ? DotMode::dense : DotMode::sparse,
-                                                    number, reference_celsius(number)}));
+                recorded_reference(board_.scene(), {mode, number, reference_celsius(number)}));
         }
         if (file.size() + depth_file_head > memory.size()) return false;
         const auto size = static_cast<std::uint32_t>(file.size());

@@ -209,5 +209,29 @@ TEST_F(ProjectorCalibration, AProbingProjectorIsKnownByItsCodeWord) {
     });
 }
 
+TEST(ProjectorSolver, FindsThreeAnglesAmongOutliers) {
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> across(-0.75, 0.75), down(-0.89, 0.89), metres(0.3, 3);
+    std::normal_distribution<double> noise(0, 0.1 / 736);
+    const chip::Vector3 between = {-25, 2, 0};
+    const chip::Rotation turn = chip::Rotation::about({0.9, 0.3, -0.5}, 0.02);
+    std::vector<chip::ProjectorSolver::Match> matches;
+    for (int i = 0; i < 4000; ++i) {
+        const chip::Vector3 seen = {across(random), down(random), 1};
+        chip::Vector3 sent = turn.inverse()(seen * (1000 * metres(random)) - between);
+        sent = sent * (1 / sent.z);
+        sent.y += i % 5 == 0 ? 300 * noise(random) : noise(random);
+        matches.push_back({seen, sent});
+    }
+    const chip::ProjectorSolver solver(between, 1.0 / 736);
+    const auto solution = solver(matches);
+    ASSERT_TRUE(solution);
+    EXPECT_LT((solution->turn.inverse() * turn).as_vector().length(), 1e-4);
+    for (auto& match : matches)
+        match.sent.y = down(random);
+    EXPECT_FALSE(solver(matches)) << "by chance";
+    EXPECT_FALSE(solver({}));
+}
+
 } // namespace
 } // namespace camera::test
