@@ -111,7 +111,7 @@ std::uint32_t ALSCT720::cyclesIn(std::uint64_t microseconds) {
 }
 
 bool ALSCT720::integratesFor(std::uint32_t microseconds) const {
-    return cyclesIn(microseconds) == cycles_;
+    return cyclesIn(microseconds) == cyclesIn(interval_); // whatever the dark has made of it
 }
 
 std::uint32_t ALSCT720::boostedTime(std::uint8_t level) const {

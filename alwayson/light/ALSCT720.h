@@ -63,7 +63,7 @@ class ALSCT720 final : public ALSZephDriver {
 
     RunLoopEventSource interrupt_;
     TimerRunLoopEventSource retry_; ///< after a failed change of the gain or the time
-    std::uint32_t sequence_ = 0, interval_ = 0, cycles_ = 220;
+    std::uint32_t sequence_ = 0, cycles_ = 220;
     std::uint8_t highest_gain_ = gain_, lowest_gain_ = 0, boost_ = 0, boost_limit_ = 0;
     std::uint32_t high_threshold_ = 58981, low_threshold_ = 40;
 

@@ -144,10 +144,13 @@ OSPRYResult ALSZephDriver::setGain(OSPRYRequest& request) {
 
 OSPRYResult ALSZephDriver::setTestMode(OSPRYRequest& request) {
     ALS_LOG("%s: Set test mode.", record->name);
-    test_mode_ = flag_in(request);
+    const bool ends = std::exchange(test_mode_, flag_in(request)) && !test_mode_;
     const bool changes = std::exchange(gain_, reference_gain_) != reference_gain_;
+    if (!powered_) return OSPRY_OK;
+    // Its limits of gain and time end with it.
+    if (ends && interval_ != 0) return setALSReportInterval(interval_);
     // Otherwise the chip would go on with a gain that the reports don't know of.
-    return powered_ && changes ? applyGain() : OSPRY_OK;
+    return changes ? applyGain() : OSPRY_OK;
 }
 
 OSPRYResult ALSZephDriver::setCalibration(OSPRYRequest& request) {

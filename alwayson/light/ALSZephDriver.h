@@ -53,7 +53,7 @@ class ALSZephDriver : public LightSensorService, private LightSensorDriver {
     virtual OSPRYResult loadALSCalibrationData(OSPRYBytes block) = 0;
     virtual OSPRYResult setSensorEnabled(bool on) = 0;
     virtual OSPRYResult setALSReportInterval(std::uint32_t microseconds) = 0;
-    /// Whether that interval would give the chip the setting that it has.
+    /// Whether that interval gives the chip the same setting as the one it has.
     virtual bool integratesFor(std::uint32_t microseconds) const = 0;
     virtual OSPRYResult applyGain() = 0;
     virtual void alsWakeUpCallback() = 0;
@@ -64,6 +64,7 @@ class ALSZephDriver : public LightSensorService, private LightSensorDriver {
     bool raw_mode_ = false, test_mode_ = false, dynamic_control_ = false, reports_offsets_ = false;
     bool powered_ = false, wake_hint_mode_ = false;
     std::uint32_t next_interval_ = 0; ///< asked for in that mode
+    std::uint32_t interval_ = 0;
     OperatingMode operating_mode_ = OperatingMode::off;
     std::uint8_t gain_ = zeph::light::gains - 1, reference_gain_ = gain_;
     std::array<Override, zeph::light::channels> overrides_{};

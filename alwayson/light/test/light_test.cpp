@@ -23,6 +23,21 @@ struct Light : StartedHub {
     }
 };
 
+/// What the dark or a test mode has done to the time doesn't outlive the host's next wish.
+TEST_F(Light, TheHostsIntervalHolds) {
+    calibrate();
+    hub.set("als", property::interval, 500'000);
+    EXPECT_EQ(+shine(5, 5'000'000).back().integration_time, 697'780u);
+    hub.set("als", property::interval, 700'000);
+    EXPECT_EQ(+shine(1000, 5'000'000).back().integration_time, 697'780u);
+
+    hub.set("als", property::test_mode, true);
+    hub.set("als", property::interval, 150'000);
+    shine(1000, 1'000'000);
+    hub.set("als", property::test_mode, false);
+    EXPECT_LE(+shine(5, 3'000'000).back().integration_time, 150'000u);
+}
+
 TEST_F(Light, TheGainFollowsTheLight) {
     ASSERT_EQ(calibrate(), OSPRY_OK);
     world.light.set(0, 1000);
