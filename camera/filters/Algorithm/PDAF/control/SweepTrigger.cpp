@@ -4,6 +4,7 @@
 #include "camera/filters/Algorithm/PDAF/control/lines.h"
 #include "pellum/check.h"
 
+#include <cmath>
 #include <span>
 
 namespace PDAF {
@@ -108,7 +109,11 @@ void SweepTrigger::run(std::uint32_t logFlags, Intent intent, const SceneDefocus
         ++watch_.counter;
     }
 
-    if (lastConf_ >= needed_.minConf && lastValid_ >= needed_.minValid) {
+    // If the scene has jumped at once, there is no place left from which the defocus could move
+    // away.
+    constexpr float far_off = 64;
+    const bool jumped = watch_.counter <= historySize && std::abs(profiles.defocus) > far_off;
+    if (!jumped && lastConf_ >= needed_.minConf && lastValid_ >= needed_.minValid) {
         needed_ = usual[intent];
         output.muteFocusHint = true;
         lines("[3] enough confident, muteFocusHint = true, searchPosCount = %d",

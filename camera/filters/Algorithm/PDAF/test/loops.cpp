@@ -2,8 +2,7 @@
 
 #include "camera/test/loop.h"
 
-#include "camera/filters/Algorithm/3A/focus/demo/Viewfinder.h"
-#include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
+#include "camera/filters/Algorithm/PDAF/demo/PhaseFinder.h"
 
 #include <cstdio>
 
@@ -11,62 +10,18 @@ namespace camera::test {
 
 namespace {
 
-using chip::CameraSystem, demo::Viewfinder;
-constexpr std::uint16_t wide = Viewfinder::wide;
+using chip::CameraSystem, demo::PhaseFinder, demo::Viewfinder;
 
-/// Its host lets the focus pixels decide, and measures them if it is to.
-struct PhaseFinder : Viewfinder {
-    PhaseFinder(CameraSystem& system, bool helps)
-        : Viewfinder(system, wide), system(system), helps(helps) {
-        system.board.show_focus_pixels();
-        PDAF::test::serve_engine(system.camera.rpc());
-        on_picture = [this](const Picture&) {
-            const auto activity = eAFActivity{section.activity};
-            searched |= activity == AF_ACTIVITY_ONE_SHOT || activity == AF_ACTIVITY_TRACKING;
-            without_data |= section.pdafState == std::uint32_t(PDAF::Status::NO_DATA);
-        };
-    }
-    bool start() {
-        constexpr std::uint32_t correct_and_collect = 0x7E, calls = 1;
-        return bool{system.camera.ask<CISP_CMD_RPC_ENABLE>(
-                   {.enable = calls | (helps ? PDAF::test::engineOffered : 0)})} &&
-               system.camera.start(1 << wide) && Viewfinder::start() &&
-               tell<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>({.value = correct_and_collect}) &&
-               tell<CISP_CMD_CH_AF_FOCUSNOWHINTFW_SET>({.value = {1}}) &&
-               focus({.focusPixelsEnable = 1, .id = 1});
-    }
-    bool focus(const sAFFocusNow& request) {
-        return tell<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>({.value = request});
-    }
-    bool is_sharp(float metres) const {
-        return std::abs(section.lensPosition - position_for(metres)) <= 4;
-    }
-    /// Until the lens rests at the card's place. False: that takes more frames.
-    bool comes_to(float metres, unsigned most) {
-        constexpr unsigned rest = 6;
-        path.clear();
-        searched = without_data = false;
-        unsigned there = 0;
-        for (unsigned frame = 0; frame < most + rest && there < rest; ++frame) {
-            if (!pass(1)) return false;
-            there = is_sharp(metres) ? there + 1 : 0;
-        }
-        std::printf("to %.0f:", position_for(metres));
-        for (const int position : path)
-            std::printf(" %d", position);
-        std::printf("%s\n", searched ? ", with a search" : "");
-        return there == rest;
-    }
-
-    CameraSystem& system;
-    const bool helps;
-    bool searched = false, without_data = false; ///< since comes_to() began
-};
+/// From the start of the stream until the lens is at the first card.
+bool begins(PhaseFinder& it, CameraSystem& system, float metres, bool with_help = true) {
+    it.show_card(metres);
+    return system.camera.start(1 << Viewfinder::wide) && it.start() &&
+           it.lead_by_phase(with_help) && it.comes_to(metres, 60);
+}
 
 bool goes_straight(CameraSystem& system) {
-    PhaseFinder it(system, true);
-    it.show_card(2);
-    if (!it.start() || !it.comes_to(2, 60)) return false;
+    PhaseFinder it(system);
+    if (!begins(it, system, 2)) return false;
     for (const float metres : {0.3f, 2.0f}) {
         const double from = it.section.lensPosition, way = it.position_for(metres) - from;
         it.show_card(metres);
@@ -79,11 +34,35 @@ bool goes_straight(CameraSystem& system) {
 }
 
 bool goes_without_help(CameraSystem& system) {
-    PhaseFinder it(system, false);
-    it.show_card(2);
-    if (!it.start() || !it.comes_to(2, 60)) return false;
+    PhaseFinder it(system);
+    if (!begins(it, system, 2, false)) return false;
     it.show_card(0.3f);
     return it.comes_to(0.3f, 15) && !it.searched && it.stop();
+}
+
+bool locks(CameraSystem& system) {
+    PhaseFinder it(system);
+    if (!begins(it, system, 2)) return false;
+    for (const std::uint32_t id : {7, 8}) {
+        const float here = id == 7 ? 0.3f : 0.2f, there = id == 7 ? 0.2f : 0.3f;
+        it.show_card(here);
+        if (!it.focus({.focusPixelsEnable = 1, .lock = 1, .time = 500, .id = id}) ||
+            !it.comes_to(here, 20) || !it.pass(20) || it.section.focusNowRequest != id)
+            return false;
+        it.show_card(there);
+        if (!it.pass(20) || !it.is_sharp(here)) return false;
+    }
+    return it.stop();
+}
+
+/// A phase tells nothing when the lens is too far away.
+bool searches_from_afar(CameraSystem& system) {
+    PhaseFinder it(system);
+    if (!begins(it, system, 3)) return false;
+    it.show_card(0.15f);
+    if (!it.comes_to(0.15f, 150) || !it.searched || !it.without_data) return false;
+    it.show_card(0.2f);
+    return it.comes_to(0.2f, 40) && !it.searched && it.stop();
 }
 
 bool taps_pick_their_cards(CameraSystem& system) {
@@ -92,10 +71,12 @@ bool taps_pick_their_cards(CameraSystem& system) {
     system.board.scene().surfaces =
         subjects::wall(10) + subjects::textured_card(Area::around(-0.35f, 0, 0.68f, 1), near) +
         subjects::textured_card(Area::around(0.35f, 0, 0.68f, 1), far);
-    PhaseFinder it(system, true);
+    PhaseFinder it(system);
     sCIspCmdVemraChAFWindowWeightSet weights = {};
     weights.value[0] = 1;
-    if (!it.start() || !it.tell<CISP_CMD_VEMRA_CH_AF_WINDOW_WEIGHT_SET>(weights)) return false;
+    if (!system.camera.start(1 << Viewfinder::wide) || !it.start() || !it.lead_by_phase(true) ||
+        !it.tell<CISP_CMD_VEMRA_CH_AF_WINDOW_WEIGHT_SET>(weights))
+        return false;
     for (const std::uint16_t zoom : {0x400, 0x800}) {
         if (!it.tell<CISP_CMD_CH_ZOOM_FACTOR_SET>({.value = zoom})) return false;
         for (const std::uint16_t x : {0, 880, 300, 600}) {
@@ -111,6 +92,8 @@ bool taps_pick_their_cards(CameraSystem& system) {
 constexpr Loop phase_loops[] = {
     {"TheLensGoesStraightToTheCard", goes_straight},
     {"TheFirmwareMeasuresByItself", goes_without_help},
+    {"ALockedLensStays", locks},
+    {"ASearchHelpsFromAfar", searches_from_afar},
     {"TapsPickTheirCards", taps_pick_their_cards},
 };
 

@@ -282,6 +282,11 @@ TEST(PhaseController, AsksForASearchWhenTheProfilesHaveMovedAway) {
         EXPECT_EQ(output.searchPosCount, 0);
         EXPECT_EQ(judge.controller.sweepTrigger().needed().minConf, 2500);
     }
+    // Where the scene has jumped at once, nothing may keep others from a search.
+    Judge judge;
+    judge.run({RoiType::DEFAULT, 48, 40, 90000});
+    for (int frame = 0; frame < 8; ++frame)
+        EXPECT_FALSE(judge.run(weak, profiles(97)).muteFocusHint);
 }
 
 // For whoever wants to know why a lens doesn't move.

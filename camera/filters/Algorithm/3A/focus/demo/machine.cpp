@@ -1,7 +1,7 @@
-// camera-focus IMAGE [once]: a blurred card becomes sharp and, unless once is enough, stays so when
-// it moves.
+// camera-focus IMAGE [once]: a blurred card becomes sharp by a search and, unless once is enough,
+// stays so when it moves: by searches, and then without any, led by the focus pixels.
 
-#include "camera/filters/Algorithm/3A/focus/demo/Viewfinder.h"
+#include "camera/filters/Algorithm/PDAF/demo/PhaseFinder.h"
 #include "chip/monitor/core.h"
 
 #include <cmath>
@@ -9,7 +9,7 @@
 
 namespace {
 
-using camera::demo::Viewfinder;
+using camera::demo::PhaseFinder, camera::demo::Viewfinder;
 
 /// The root mean square of the steps between neighbours, in the middle of the picture.
 double contrast_of(const Viewfinder::Picture& picture) {
@@ -59,6 +59,23 @@ class Session {
                std::abs(camera_.section.lensPosition - camera_.position_for(far)) < 10;
     }
 
+    bool go_straight() {
+        std::printf("\nNow the focus pixels lead the lens, wherever the card goes:\n");
+        camera_.show_card(2);
+        if (!camera_.lead_by_phase(true) || !camera_.comes_to(2, 60)) return false;
+        for (const float metres : {0.3f, 2.0f, 0.3f}) {
+            camera_.show_card(metres);
+            if (!camera_.comes_to(metres, 10) || camera_.searched) return false;
+        }
+        const double found = photograph("focus-phase.png");
+        const auto ideal = static_cast<std::uint8_t>(std::lround(camera_.position_for(0.3f)));
+        if (!camera_.tell<CISP_CMD_CH_FOCUS_POSITION_SET>({.position = ideal}) || !camera_.pass(4))
+            return false;
+        const double best = photograph("focus-ideal.png");
+        std::printf("The contrast is %.0f%% of its best.\n", 100 * found / best);
+        return found > 0.9 * best;
+    }
+
     bool stop() { return camera_.stop(); }
 
   private:
@@ -96,7 +113,7 @@ class Session {
     }
 
     chip::CameraSystem& system_;
-    Viewfinder camera_{system_, Viewfinder::wide};
+    PhaseFinder camera_{system_};
 };
 
 } // namespace
@@ -107,5 +124,7 @@ int main(int argc, char** argv) {
     chip::CameraSystem system(core, *chip::read_version_record(core, 0));
     if (!system.boot()) return 1;
     Session session(system);
-    return session.focus_once() && (argc > 2 || session.follow()) && session.stop() ? 0 : 1;
+    const bool good =
+        session.focus_once() && (argc > 2 || (session.follow() && session.go_straight()));
+    return good && session.stop() ? 0 : 1;
 }

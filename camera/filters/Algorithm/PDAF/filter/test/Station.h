@@ -1,141 +1,18 @@
 #pragma once
-// The filter with two cameras, whose host measures as a script says. A lens follows what the filter
-// has to say.
+// The filter with two cameras, whose host measures as a script says.
 
-#include "camera/bases/intake.h"
-#include "camera/bases/post.h"
-#include "camera/common/SysUtil.h"
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/common/test/client.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/filters/Algorithm/PDAF/config/sensors.h"
-#include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
+#include "camera/filters/Algorithm/PDAF/filter/test/Camera.h"
 #include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
 #include "camera/filters/Algorithm/PDAF/test/Stage.h"
-#include "camera/records/focus_states.h"
-#include "camera/records/metadata.h"
-#include "camera/records/pdaf_result.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/objects/CRoot.h"
 
 namespace PDAF::test {
-
-struct Pool : CBufferPoolStatic {
-    static constexpr std::size_t alignment = 64;
-    Pool(std::size_t buffers, std::size_t size)
-        : CBufferPoolStatic("Pool", nullptr, buffers, 1, &size, &alignment), total(buffers) {}
-    /// Nobody holds a buffer.
-    bool whole() {
-        std::vector<HeldBuffer> all;
-        while (HeldBuffer buffer = HeldBuffer::From(this))
-            all.push_back(std::move(buffer));
-        return all.size() == total;
-    }
-    const std::size_t total;
-};
-
-/// One camera with its lens.
-struct Camera {
-    Camera(CPDAF& it, std::size_t ch) : filter(it), channel(ch) {
-        filter.BindInput(ch, 0, CPDAF_INPUT_PIN_FPCAFE, &in);
-        out.AttachFilter(&results);
-        filter.BindOutput(ch, 0, CPDAF_OUTPUT_PIN_TO_CAF, &out);
-        filter.BindBufferPool(ch, 0, CPDAF_BUFFERPOOL_PDAFMETADATA, &results);
-        meta.channel = static_cast<std::uint8_t>(ch);
-        meta.masterCam = ch == WIDE_CAM_CH;
-        meta.flash.exposurePhase = 1;
-        meta.zoom.crop = {0, 0, u32(descr.sizeX), u32(descr.sizeY)};
-        meta.ae.gainAnalog = meta.ae.gainSensor = 256;
-        meta.ae.luxLevel = 500;
-        meta.frameRate = 30 << 8;
-        meta.af.lensMode = AF_ACTIVITY_PDAF;
-        meta.af.lensPosition = 100;
-    }
-    ~Camera() {
-        stop();
-        filter.BindInput(channel, 0, CPDAF_INPUT_PIN_FPCAFE, nullptr);
-        out.AttachFilter(nullptr);
-    }
-
-    using u32 = std::uint32_t;
-
-    void start() {
-        filter.configure(channel, sensor);
-        filter.ChannelStart(channel);
-    }
-    void stop() {
-        filter.ChannelStop(channel);
-        out.Drop();
-    }
-
-    /// Collects as the front end would, in the window that the last result asks for.
-    void collect() {
-        const Rect whole = Rect::WithSize({descr.sizeX, descr.sizeY});
-        const Rect wanted = window.isEmpty() ? Rect{{832, 552}, {2560, 1920}} : window;
-        const Rect seen = wanted.intersected({{18, 18}, {whole.size.x - 36, whole.size.y - 36}});
-        auto [x0, y0] = seen.start;
-        auto [x1, y1] = seen.end();
-        Grid::SnapRect(descr.focusGrid, x0, y0, x1, y1);
-        meta.pdcOutRect[0][0] = {x0, y0, u32(x1 - x0), u32(y1 - y0)};
-        meta.pdcOutRect[1][0] = meta.rawPdpRect[0] = {0, 0, u32(whole.size.x), u32(whole.size.y)};
-    }
-    void send() {
-        collect();
-        send({true, true, false, false});
-    }
-    /// With some of the four planes.
-    void send(const std::array<bool, 4>& has) {
-        ++meta.frameCount;
-        meta.timestamp = IspTimeCodeGet();
-        const HeldBuffer record = HeldBuffer::From(&metas), plane = HeldBuffer::From(&planes);
-        ASSERT_TRUE(record && plane);
-        std::memcpy(record->DataPointer(), &meta, sizeof(meta));
-        CBuffer* all[4];
-        std::ranges::transform(has, all, [&](bool it) { return it ? plane.get() : nullptr; });
-        camera::post_buffers(&in, sent, {record.get(), all[0], all[1], all[2], all[3]});
-    }
-    /// The newest result. False: there is none.
-    bool take() {
-        bool taken = false;
-        while (const HeldBuffer buffer = camera::drop_oldest(out)) {
-            std::memcpy(static_cast<void*>(&result), buffer->DataPointer(),
-                        CPDAFResult::payloadSize);
-            taken = true;
-        }
-        if (!taken) return false;
-        const auto* const it = reinterpret_cast<const std::int32_t*>(result.afeWindow);
-        window = {{it[0], it[1]}, {it[2], it[3]}};
-        if (result.status == Status::TRACKING)
-            meta.af.lensPosition = std::uint16_t(std::clamp(result.target + 0.5f, 0.0f, 255.0f));
-        return true;
-    }
-    /// The next frame, and what has become of it.
-    bool pass(unsigned frames = 1) {
-        bool taken = false;
-        for (; frames != 0; --frames) {
-            send();
-            pellum::port::sleep(33);
-            taken = take();
-        }
-        return taken;
-    }
-    int lens() const { return meta.af.lensPosition; }
-
-    CPDAF& filter;
-    const std::size_t channel;
-    const SensorDescr& descr = SENSORDESCR_ModA_IMX353_2X1HHC;
-    const SensorUnit unit = {};
-    Sensor sensor = {&descr, &unit, {Rect::WithSize({descr.sizeX, descr.sizeY}), 1, 1}, PHOTO};
-    sMetaData meta = {};
-    Rect window = {};
-    CPDAFResult result = {};
-    Pool metas{4, sizeof(sMetaData)}, planes{3, 2 << 20}, results{4, sizeof(CPDAFResult)};
-    CPipe in{"In", nullptr, 4}, out{"Out", nullptr, 4};
-    std::size_t sent = 0;
-};
 
 struct Station : camera::test::Served {
     Station() {
