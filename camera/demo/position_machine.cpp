@@ -38,6 +38,25 @@ bool show(chip::CameraSystem& system, Camera it) {
     return stream.stop() && agree;
 }
 
+/// What the factory has once measured, found again on the finished device.
+bool measure(chip::CameraHost& camera, Camera it) {
+    const auto focus = camera.ask<CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION>(it);
+    const auto sideways = camera.ask<CISP_CMD_CH_CAMERA_GLD_IDENT_CALIBRATION>(it);
+    const auto influence = camera.ask<CISP_CMD_CH_CAMERA_APS_GLD_INTR_CALIBRATION>(it);
+    const auto stops = camera.ask<CISP_CMD_CH_CAMERA_GLD_ENDSTOP_CALIBRATION>(it);
+    const auto stop = camera.ask<CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION>(it);
+    if (!focus || !sideways || !influence || !stops || !stop) return false;
+    const auto swings = [](const char* way, float hertz, float quality) {
+        std::printf("%-9s %5.1f Hz, quality %3.1f\n", way, hertz / q8, quality / q8);
+        return std::abs(hertz / q8 - 75) < 3 && std::abs(quality / q8 - 6) < 1;
+    };
+    bool agree = swings("along", focus->value.resFreqQ8, focus->value.resQQ8);
+    agree &= swings("across x", sideways->value.resFreqXQ8, sideways->value.resQXQ8);
+    agree &= swings("across y", sideways->value.resFreqYQ8, sideways->value.resQYQ8);
+    std::printf("Its lower stop is at %.0f um.\n", stop->value.endStopPosUncorrected / q8);
+    return agree && (influence->value.flags | stops->value.flags | stop->value.flags) == 0;
+}
+
 /// The older one subtracts its sensor's halves, and takes its coil for straight.
 chip::LensModule older_lens() {
     chip::LensModule it;
@@ -64,6 +83,8 @@ int main(int argc, char** argv) {
         std::printf("An AD5844 moves the wide camera's lens.\n");
         if (!show(system, wide)) return false;
         std::printf("A ROHM64305 moves the tele camera's lens.\n");
-        return show(system, tele);
+        if (!show(system, tele)) return false;
+        std::printf("Measured again, the wide camera's lens swings\n");
+        return measure(system.camera, wide);
     });
 }

@@ -79,7 +79,7 @@ void CLensCtrlOisDrv::OisInit() {
 }
 
 void CLensCtrlOisDrv::OisInitParameter() {
-    oisBoostMode = {};
+    OisBoostModeSet({});
     oisMode = LC_OIS_MODE_OFF;
     if (pOis == nullptr) {
         CLogger::Print("ch %d OIS not available !!!!\n", channel);

@@ -84,6 +84,14 @@ TEST_F(Measurements, FindTheResonancesAgain) {
                 EXPECT_NEAR(sideways.trackingGainXQ8 / q8, 1, 0.1);
                 EXPECT_NEAR(sideways.trackingGainYQ8 / q8, 1, 0.1);
                 expect_rest();
+
+                // The stabiliser had more current for that, until the next capture.
+                eLCOpticalImageStabilizationBoostMode boost{};
+                it.driver.OisBoostModeGet(boost);
+                EXPECT_EQ(boost, 1u);
+                it.driver.Suspend();
+                it.driver.OisBoostModeGet(boost);
+                EXPECT_EQ(boost, 0u);
             });
     });
 }
@@ -118,7 +126,7 @@ TEST_F(Measurements, SayWhatAWornLensHasBecome) {
     });
 }
 
-TEST_F(Measurements, FindTheFocussStop) {
+TEST_F(Measurements, FindTheStopOfTheFocus) {
     with_bus([&] {
         for (const unsigned fitting : {1u, 3u})
             on_bench(fitting, {.noise = noise}, [&](Bench it) {
