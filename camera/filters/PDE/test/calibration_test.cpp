@@ -115,6 +115,51 @@ TEST_F(ProjectorCalibration, AProjectorThatHasTurnedFarIsLookedForWhenThereIsAFa
     EXPECT_THAT(log, HasSubstr("GMC Scan Mode Failed!"));
 }
 
+TEST_F(ProjectorCalibration, AFrameThatIsHeldForAFaceIsMeasuredInEachStep) {
+    calibrating([&] {
+        turn(0.035, 0);
+        filter->PropertyWrite(infrared, 0x4010, face_timeout_for_tests);
+        frame(sparse, 25, [](sMetaData& meta) {
+            meta.ae.irMarker = KVZ_FLOW_ENROLLMENT;
+            meta.ae.bracketMode = REQUEST_CALIBRATION;
+        });
+        pellum::port::sleep(100);
+        EXPECT_EQ(calls, 4);
+        EXPECT_EQ(filter->calibration.gmcState, GMC_PASSED);
+        EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
+        sent(*to_faces), sent(*to_sink);
+        EXPECT_GT(right(), 0.9);
+    });
+}
+
+TEST_F(ProjectorCalibration, FacesCountWhileTheyAreNewAndLargeEnough) {
+    calibrating([&] {
+        sMetaData meta = {};
+        const auto find = [&](bool color, std::uint32_t timeout = 100'000) {
+            return GetLastFace(meta, color, timeout, 0);
+        };
+        EXPECT_FALSE(find(false).valid);
+        show_face();
+        const sCPDEFace face = find(false);
+        EXPECT_TRUE(face.valid);
+        EXPECT_EQ(face.x, 276u);
+        EXPECT_EQ(face.height, 656u);
+        pellum::port::sleep(5);
+        EXPECT_FALSE(find(false, 4000).valid);
+        EXPECT_TRUE(find(false, 10'000).valid);
+        for (const float width : {399.5f, 400.5f}) {
+            _sROIInfoNode node = {};
+            node.ch = RGB_CAM_CH;
+            node.timeStamp = IspTimeCodeGet();
+            node.numWindows = 1;
+            node.windows[0].rect = {0, 0, width / 1104, 0.5f};
+            EXPECT_EQ(CROIService::instance->AddROI(eROIIndex_Face, &node), 0);
+            EXPECT_EQ(find(true).valid, width > 400);
+            pellum::port::sleep(1);
+        }
+    });
+}
+
 TEST_F(ProjectorCalibration, OutlivesAHostWhoRefusesOrAnswersLate) {
     is_still = true;
     calibrating([&] {
