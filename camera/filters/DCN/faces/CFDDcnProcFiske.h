@@ -40,10 +40,10 @@ class CFDDcnProcFiske final : public CDcnProcFiske {
     void FrameLost(std::uint32_t ctxIdx) override;
     void Finish(std::uint32_t ctxIdx);
 
-    // --- frame.cpp ---
+    // --- frame.cpp. A host may take its section away at any time, so it is looked up once ---
     bool IsSound(const DcnFrame& frame, bool isDepth);
-    void Prepare(const DcnFrame& frame);
-    void PassDepth(const DcnFrame& frame);
+    void Prepare(const DcnFrame& frame, sCIspMetaDataSharedFD& fd);
+    void PassDepth(const DcnFrame& frame, sCIspMetaDataSharedFD& fd);
     void Detect(DcnFrame&& frame, FrameLog::Entry& log);
     bool FillInput(const DcnFrame& frame, std::uint64_t input) const;
     int PostProcessor(std::uint32_t ctxIdx) override;
@@ -51,7 +51,8 @@ class CFDDcnProcFiske final : public CDcnProcFiske {
     void CFDDcnMetaWrite(const HostBlock& host, const sCIspFwDetectorFDResults& results,
                          std::uint64_t status) const;
     void FrameOutput(const DcnFrame& frame, std::size_t pin);
-    void Report(const FrameContext& ctx, const sCIspFwDetectorFDResults& results) const;
+    void Report(const FrameContext& ctx, const sCIspFwDetectorFDResults& results,
+                const sCIspMetaDataSharedFD& fd) const;
 
     // --- properties.cpp ---
     void CmdSetOnlineCustomization(const camera::NowHead&, const FwDetectorOcStorage& storage);

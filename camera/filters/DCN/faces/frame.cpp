@@ -76,7 +76,7 @@ void CFDDcnProcFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffe
     const auto* const ae = host.section<sCIspMetaDataSharedAE>();
     if (fd == nullptr || ae == nullptr || host.section<sCIspMetaDataSharedInput>() == nullptr)
         return void(PELLUM_ERROR(debugLevel_, "FD meta data missing"));
-    Prepare(frame);
+    Prepare(frame, *fd);
 
     FrameLog::Entry& log = pRes->frameLog.Open(number, *meta, in_use);
     if (!frame.IsWhole()) {
@@ -113,15 +113,13 @@ void CFDDcnProcFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffe
     const bool isDepth = isDepthPin || cb.inputType == ControlBlock::TYPE_DEPTH;
     log.flags |= isDepth ? FrameLog::depth : FrameLog::infrared;
     if (isDepth)
-        PassDepth(frame);
+        PassDepth(frame, *fd);
     else
         Detect(std::move(frame), log);
 }
 
 /// A frame that the host sends back keeps what was found in it, until it is judged again.
-void CFDDcnProcFiske::Prepare(const DcnFrame& frame) {
-    const HostBlock host = frame.host();
-    FD& fd = *host.section<FD>();
+void CFDDcnProcFiske::Prepare(const DcnFrame& frame, FD& fd) {
     if (!frame.IsReplayed()) {
         std::memset(static_cast<void*>(&fd), 0, offsetof(FD, judgement));
         fd.numDetectedFaces = 0;
@@ -139,7 +137,7 @@ void CFDDcnProcFiske::Prepare(const DcnFrame& frame) {
     fd.header = (fd.header & ~(FD::withValidData | 0xFFFFu)) | FD::thisVersion;
     frame.refs[DcnFrame::HMETA]->WriteBackSet(true);
 
-    const std::span debug = host.bytes(sDetectorOverride::section);
+    const std::span debug = frame.host().bytes(sDetectorOverride::section);
     if (debug.empty()) return;
     std::ranges::fill(debug, std::byte{0});
     reinterpret_cast<sDetectorOverride*>(debug.data())->version = sDetectorOverride::thisVersion;
@@ -165,12 +163,12 @@ bool CFDDcnProcFiske::IsSound(const DcnFrame& frame, bool isDepth) {
     return true;
 }
 
-void CFDDcnProcFiske::PassDepth(const DcnFrame& frame) {
+void CFDDcnProcFiske::PassDepth(const DcnFrame& frame, FD& fd) {
     const HostBlock host = frame.host();
     const auto* const pPde = host.section<sCIspMetaDataSharedDepth>();
     if (pPde == nullptr)
         return void(PELLUM_ERROR(debugLevel_, "AD: pde meta  section (44) not enabled"));
-    host.section<FD>()->writtenTime = IspTimeCodeGet();
+    fd.writtenTime = IspTimeCodeGet();
     CLogger::Log("fr %d D Valid %d fpdPass %d\n", frame.number(), pPde->complete, pPde->safe);
     pRes->results = {};
     CFDDcnMetaWrite(host, pRes->results, FD::depthFrame);
@@ -267,7 +265,7 @@ int CFDDcnProcFiske::PostProcessor(std::uint32_t ctxIdx) {
     fd->networkTime = ctx.doneTime - ctx.submitTime;
     CFDDcnMetaWrite(host, results, FD::finished);
     trace(5, 6, number);
-    Report(ctx, results);
+    Report(ctx, results, *fd);
     if (!pCb->outputDisconnected) FrameOutput(ctx.frame, CFDDCNPROC_OUTPUT_FRAME);
 
     const std::uint64_t now = IspTimeCodeGet();
@@ -397,10 +395,9 @@ void CFDDcnProcFiske::FrameOutput(const DcnFrame& frame, std::size_t pin) {
         PELLUM_ERROR(debugLevel_, "FD: FD2AD full!");
 }
 
-void CFDDcnProcFiske::Report(const FrameContext& ctx,
-                             const sCIspFwDetectorFDResults& results) const {
+void CFDDcnProcFiske::Report(const FrameContext& ctx, const sCIspFwDetectorFDResults& results,
+                             const FD& fd) const {
     const sMetaData& meta = *ctx.frame.meta();
-    const FD& fd = *ctx.frame.host().section<FD>();
     const eKVZFlow flow = face_flow_of(meta);
     const auto ms = [](std::uint64_t codes) {
         return static_cast<int>(codes / ISP_TIME_CODES_PER_MS);
