@@ -143,3 +143,13 @@ struct PDC {
 static_assert(sizeof(PDC) == 6940);
 
 } // namespace PDAF::ISP
+
+namespace PDAF {
+
+/// Settings made from the calibration alone; `preset` is 0 or 1. False: a block is missing or too
+/// short, and the settings are all zeros.
+bool GetPDPPreset_ModD_VD56G0_1x1HV(const std::uint8_t* gainData, std::uint32_t gainSize,
+                                    const std::uint8_t* xtalkData, std::uint32_t xtalkSize,
+                                    std::uint32_t preset, ISP::PDP* pPDP);
+
+} // namespace PDAF

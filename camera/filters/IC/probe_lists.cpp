@@ -25,6 +25,7 @@
 #include "camera/drivers/SENSOR/IMX590/CImageSensorIMX590.h"
 #include "camera/drivers/SENSOR/OV7736/CImageSensorOV7736.h"
 #include "camera/drivers/SENSOR/OV7739/CImageSensorOV7739.h"
+#include "camera/drivers/SENSOR/VD56/CImageSensorVD56G0.h"
 #include "camera/drivers/STROBE/CStrobeBosk.h"
 #include "camera/drivers/STROBE/CStrobeDunmor.h"
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
@@ -50,6 +51,7 @@ constexpr sSensorProbe IMX505 = {CImageSensorIMX505::IsAttached, CSensorTuningPa
 constexpr sSensorProbe IMX590 = {CImageSensorIMX590::IsAttached, CSensorTuningParamIMX590::Create};
 constexpr sSensorProbe OV7736 = {CImageSensorOV7736::IsAttached, CSensorTuningParam::Create};
 constexpr sSensorProbe OV7739 = {CImageSensorOV7739::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe VD56G0 = {CImageSensorVD56G0::IsAttached, CSensorTuningParamVD56G0::Create};
 
 } // namespace
 
@@ -57,13 +59,13 @@ constexpr sSensorProbe OV7739 = {CImageSensorOV7739::IsAttached, CSensorTuningPa
 // chip without a driver, at the place that it would have.
 // clang-format off
 const sSensorProbe sensorArray[] = {
-    IMX343, IMX356, IMX353T, IMX353, IMX354, IMX403, /* IMX414, IMX514, VD56G0, */
+    IMX343, IMX356, IMX353T, IMX353, IMX354, IMX403, /* IMX414, IMX514, */ VD56G0,
     IMX405, IMX505, IMX229, OV7736, OV7739, IMX257, {}};
 const sSensorProbe sensorArrayQ5x_CH2[] = {
     IMX343, IMX353T, IMX353, IMX354, IMX403, /* IMX414, IMX514, */ OV7736, OV7739, IMX257, IMX314, {}};
 // clang-format on
 const sSensorProbe sensorArrayQ3x_CH2[] = {IMX354, IMX303, IMX313, IMX314, {}};
-const sSensorProbe sensorArrayQ3x_CH3[] = {/* VD56G0, */ IMX303, IMX313, {}};
+const sSensorProbe sensorArrayQ3x_CH3[] = {VD56G0, IMX303, IMX313, {}};
 const sSensorProbe sensorArrayV6x_RCAM[] = {IMX229, {}};
 const sSensorProbe sensorArrayV6x_FCAM[] = {IMX314, {}};
 const sSensorProbe sensorArrayV7xWide[] = {IMX405, {}};

@@ -1,0 +1,116 @@
+// What a boot sends, and the keys that the host and the sensor tell each other.
+
+#include "camera/drivers/SENSOR/VD56/CImageSensorVD56.h"
+#include "camera/drivers/SENSOR/VD56/stand_ins.h"
+
+#include <algorithm>
+#include <cstring>
+
+using imx::HostSequence;
+
+void CImageSensorVD56::ClockListSend(std::span<const std::uint16_t> registers) {
+    sensorKey_.reset();
+    secureStreamReady_ = false;
+    for (const std::uint16_t reg : registers)
+        Send({{reg, vd56::stand_in(reg)}});
+    Send({family_.registers.command(1)});
+}
+
+void CImageSensorVD56::SectionSend(HostSequence::Section section, const vd56::BootLists& own) {
+    if (hostSequence_) return SensorConfigUpdate(hostSequence_.Get(section));
+    const bool isPatch = section == HostSequence::patch;
+    const std::size_t count = isPatch                         ? own.patch
+                              : section == HostSequence::last ? own.final
+                                                              : own.certificate;
+    if (count == 0) return;
+    const HeapArray<unsigned short> pairs(2 * count, std::nothrow);
+    if (!pairs) return;
+    const unsigned window = isPatch ? family_.registers.patch_window : vd56::certificate_window;
+    for (std::size_t i = 0; i + 1 < count; ++i) {
+        pairs[2 * i] = static_cast<unsigned short>(window + i);
+        pairs[2 * i + 1] = vd56::stand_in(pairs[2 * i]);
+    }
+    pairs[2 * count - 2] = family_.registers.command.address;
+    pairs[2 * count - 1] = isPatch                         ? family_.patchWritten
+                           : section == HostSequence::last ? family_.finish
+                                                           : family_.certificateWritten;
+    SensorConfigUpdate({pairs.get(), count});
+}
+
+int CImageSensorVD56::SecureBootSeqSet(void* blob, unsigned int size) {
+    if (hostSequence_) {
+        PELLUM_ERROR(debugLevel_, "boot sequence already uploaded.\n");
+        return 1;
+    }
+    if (blob == nullptr || silicon_ == nullptr) return 1;
+    const CScopedLock lock(mutexBoot_);
+    return hostSequence_.Take({static_cast<const std::uint8_t*>(blob), size},
+                              {0x0100, {4, 8, 0x10}})
+               ? 0
+               : 1;
+}
+
+// --- keys ----------------------------------------------------------------------------------------
+
+int CImageSensorVD56::PublicKeySet(unsigned char* hostKey, unsigned int size,
+                                   unsigned long long nonce, unsigned char* kdfKeys,
+                                   unsigned int sizeKeys) {
+    if (sizeKeys > kdfSize) {
+        PELLUM_ERROR(debugLevel_, "%s: %u bytes of key material are refused\n", NameGet(),
+                     sizeKeys);
+        return 1;
+    }
+    if (hostKey != nullptr && size == keySize)
+        std::copy_n(hostKey, keySize, hostKey_.emplace().begin());
+    if (nonce != 0) streamNonce_ = nonce;
+    if (kdfKeys != nullptr && sizeKeys != 0) {
+        std::copy_n(kdfKeys, sizeKeys, kdfKeys_.begin());
+        sizeKeys_ = sizeKeys;
+    }
+    return 0;
+}
+
+unsigned int CImageSensorVD56::PublicKeyGet(unsigned char* buffer, unsigned int size,
+                                            unsigned char* status, unsigned int sizeStatus) {
+    const bool wantsStatus = status != nullptr && sizeStatus != 0;
+    if (buffer == nullptr || size < keySize || !IsProvisioned() ||
+        (wantsStatus && sizeStatus != 8)) {
+        PELLUM_WARNING(debugLevel_, "PublicKeyGet: Not Available. %d\n", size);
+        return 0;
+    }
+    if (!sensorKey_) {
+        CLogger::Print("%s %s reading ...\n", NameGet(), "PublicKeyGet");
+        Send({imx::pause(5)});
+        if (BootSequence(own_key) == 0 || !sensorKey_) return 0;
+    }
+    if (wantsStatus) {
+        const auto is = [this](std::uint8_t value) {
+            return std::ranges::count(keyCheck_, value) == std::ssize(keyCheck_);
+        };
+        const auto& [revision, first, second, third] = keyCheck_;
+        if (is(0) || is(0xFF)) {
+            PELLUM_ERROR(debugLevel_, "PublicKeyGet: Invalid nvm rev & kcv status. %x %x %x %x\n",
+                         revision, first, second, third);
+            return 0;
+        }
+        std::memset(status, 0, sizeStatus);
+        status[3] = revision;
+        status[5] = third;
+        status[6] = second;
+        status[7] = first;
+        PELLUM_MESSAGE(debugLevel_, "%s KCV Status: %02x %02x %02x %02x\n", family_.name, revision,
+                       third, second, first);
+    }
+    std::ranges::copy(*sensorKey_, buffer);
+    return keySize;
+}
+
+int CImageSensorVD56::EmbeddedDataSet(eImageSensorEmbeddedDataType type, void* buffer,
+                                      unsigned int size) {
+    if (type == 0 && silicon_ != nullptr) {
+        PELLUM_CHECK_TEXT(PRE, "buffer && (size == sizeof(uint64_t))",
+                          buffer != nullptr && size == sizeof(streamNonce_));
+        std::memcpy(&streamNonce_, buffer, sizeof(streamNonce_));
+    }
+    return 1;
+}
