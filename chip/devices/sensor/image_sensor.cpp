@@ -17,6 +17,7 @@ constexpr std::uint64_t pixels_a_cycle = 2;
 constexpr Place input_clock_place = {0x0124, 2};
 constexpr std::uint64_t usual_input_clock = 12 << 8;
 constexpr std::uint64_t link_rate_step = 200'000;
+constexpr std::uint64_t lane_clock_step = 6'000'000;
 
 constexpr Place pattern_mode = {0x0600, 2};
 /// By Bayer.
@@ -61,10 +62,11 @@ std::uint64_t ImageSensor::input_clock() const {
 }
 
 std::optional<ImageSensor::Timing> ImageSensor::timing() const {
-    const bool has_pll = !layout_.pixel_clock;
+    const bool has_pll = !layout_.pixel_clock && layout_.fixed_pixel_clock == 0;
     const std::uint64_t divider = has_pll ? get(pixel_predivider) * get(pixel_divider) : 1;
-    const std::uint64_t rate =
-        has_pll ? pixels_a_cycle * input_clock() * get(pixel_multiplier) : get(layout_.pixel_clock);
+    const std::uint64_t rate = has_pll ? pixels_a_cycle * input_clock() * get(pixel_multiplier)
+                               : layout_.pixel_clock ? get(layout_.pixel_clock)
+                                                     : layout_.fixed_pixel_clock;
     const bool in_pairs = layout_.bins_in_pairs && (get(layout_.bin_y.place) & layout_.bin_y.bits);
     const std::uint32_t line =
         get(layout_.line_length) / (in_pairs || layout_.doubled_line ? 2 : 1);
@@ -89,13 +91,18 @@ Exposure ImageSensor::exposure_of(const ExposurePlaces& places, const Timing& ti
 LaneSignal ImageSensor::signal() const {
     const unsigned lanes = (get(layout_.lanes) & 7) + layout_.lanes_added;
     if (chip_.has_link()) return {lanes, get(layout_.link.rate) * link_rate_step};
+    if (layout_.usual_lane_clock != 0) {
+        const std::uint64_t said = get(layout_.lane_clock);
+        return {lanes, lane_clock_step * (said != 0 ? said : layout_.usual_lane_clock) / 256};
+    }
     const std::uint32_t divider = std::max(get(lane_predivider), 1u);
     return {lanes, input_clock() * get(lane_multiplier) / divider};
 }
 
 std::optional<SensorFrame> ImageSensor::programmed() const {
     const std::optional<Timing> timing = this->timing();
-    if (!timing || get(layout_.width) == 0 || get(layout_.height) == 0) return std::nullopt;
+    if (!timing || (layout_.width && (get(layout_.width) == 0 || get(layout_.height) == 0)))
+        return std::nullopt;
     const auto factor = [this](SensorLayout::Binning it) {
         return get(it.place) & it.bits ? 2u : 1u;
     };
@@ -111,6 +118,13 @@ std::optional<SensorFrame> ImageSensor::programmed() const {
     frame.y = get(layout_.y_start) + frame.bin_y * get(layout_.crop_y);
     frame.width = get(layout_.width);
     frame.height = get(layout_.height);
+    if (!layout_.width) {
+        const SensorLayout::Protection& rows = layout_.protection;
+        const bool is_whole = !is_on(rows.off);
+        frame.y = is_whole ? 0 : rows.rows_above;
+        frame.width = chip_.array_width;
+        frame.height = chip_.array_height - (is_whole ? 0 : rows.rows_above + rows.rows_below);
+    }
 
     frame.pedestal = chip_.pedestal;
     frame.stuck = module.stuck;
@@ -147,7 +161,8 @@ bool ImageSensor::follows() const { return get(layout_.sync_mode) == sync_follow
 /// A follower, too, has to be started before it heeds its leader's pulse.
 bool ImageSensor::is_streaming() const {
     return select_ == Select::streaming && has_power() && is_open() && lanes_are_on() &&
-           !(layout_.halt.address != 0 && is_on(layout_.halt)) && !muted_;
+           (!rom_ || rom_->has_booted()) && !(layout_.halt.address != 0 && is_on(layout_.halt)) &&
+           !muted_;
 }
 
 // --- the cycle of frames ------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 // that frame, and the exposure for the next: that one's first rows are exposed meanwhile.
 
 #include "chip/devices/i2c/powered_chip.h"
+#include "chip/devices/sensor/boot_rom.h"
 #include "chip/devices/sensor/frame.h"
 #include "chip/devices/sensor/sensor_chip.h"
 
@@ -17,6 +18,7 @@ struct SensorModule {
     std::uint16_t model = 0;            ///< not 0: in place of the chip's own
     std::vector<StuckPixel> stuck = {};
     bool has_global_shutter = false;
+    BootFuses boot = {};
 };
 
 class ImageSensor final : public PoweredChip, private Alarm {
@@ -42,6 +44,11 @@ class ImageSensor final : public PoweredChip, private Alarm {
     /// What the registers would make of a frame now; nothing while they hold no mode.
     std::optional<SensorFrame> programmed() const;
     bool is_streaming() const;
+    /// Of a chip that boots.
+    const BootRom& rom() const { return *rom_; }
+    bool acknowledges() override {
+        return !(rom_ && rom_->is_silent()) && PoweredChip::acknowledges();
+    }
 
     SensorModule module;
     double celsius = 35;
@@ -93,6 +100,7 @@ class ImageSensor final : public PoweredChip, private Alarm {
     const SensorChip& chip_;
     const SensorLayout& layout_ = chip_.layout;
     const unsigned camera_;
+    const std::unique_ptr<BootRom> rom_ = layout_.rom ? layout_.rom(module.boot) : nullptr;
     SensorPort* port_ = nullptr;
     ImageSensor* partner_ = nullptr;
     std::function<void(const SensorFrame&)> listener_;

@@ -41,6 +41,7 @@ bool is_at(Place place, std::uint16_t address) { return place && place.address =
 
 void ImageSensor::restart() {
     halt();
+    if (rom_) rom_->restart();
     select_ = Select::untouched;
     access_steps_ = 0;
     page_.reset();
@@ -60,6 +61,7 @@ void ImageSensor::store(std::uint16_t address, std::uint8_t value) {
     }
     SmbusRegisters::store(address, value);
     follow_access_sequence(address, value);
+    if (rom_) rom_->take(address, value);
 
     if (address == layout_.start.address)
         select_ = layout_.start.is_on(value) ? Select::streaming : Select::standby;
@@ -120,6 +122,8 @@ void ImageSensor::run_auxiliary_command(std::uint8_t command) {
 // --- reading ------------------------------------------------------------------------------------
 
 std::uint8_t ImageSensor::fetch(std::uint16_t address) {
+    if (rom_)
+        if (const auto byte = rom_->answer(address, phase_ == Phase::sending)) return *byte;
     if (const auto byte = nvm_byte(address)) return *byte;
     if (const auto byte = identity_byte(address)) return *byte;
     if (const auto byte = measured_byte(address)) return *byte;
@@ -139,6 +143,12 @@ std::optional<std::uint8_t> ImageSensor::identity_byte(std::uint16_t address) co
 }
 
 std::optional<std::uint8_t> ImageSensor::nvm_byte(std::uint16_t address) const {
+    constexpr std::uint16_t mapped_size = 1024;
+    if (layout_.mapped_nvm != 0) {
+        const std::size_t offset = std::size_t{address} - layout_.mapped_nvm;
+        if (offset >= mapped_size) return std::nullopt;
+        return rom_->has_booted() && offset < module.nvm.size() ? module.nvm[offset] : 0;
+    }
     const bool ready = page_ && page_ != bad_page;
     if (address == nvm_status) return ready;
     if (address < nvm_data || address >= nvm_data + nvm_page_size) return std::nullopt;
@@ -148,10 +158,14 @@ std::optional<std::uint8_t> ImageSensor::nvm_byte(std::uint16_t address) const {
 }
 
 std::optional<std::uint8_t> ImageSensor::measured_byte(std::uint16_t address) const {
-    const double span = layout_.thermometer.span;
+    if (const auto byte = byte_of(layout_.frame_count, frames_, address)) return byte;
+    const SensorLayout::Thermometer& thermometer = layout_.thermometer;
+    const double span = thermometer.span;
     const auto counts = static_cast<std::uint32_t>(
-        std::lround(std::clamp((celsius - chip_.coldest) * span / 105, 0.0, span)));
-    if (const auto byte = byte_of(layout_.thermometer.place, counts, address)) return byte;
+        thermometer.steps != 0
+            ? std::lround(celsius * thermometer.steps) & ((1 << thermometer.bits) - 1)
+            : std::lround(std::clamp((celsius - chip_.coldest) * span / 105, 0.0, span)));
+    if (const auto byte = byte_of(thermometer.place, counts, address)) return byte;
     const SensorLayout::Black& black =
         module.revision < 2 ? layout_.first_silicon_black : layout_.black;
     if (black.total == 0) return std::nullopt;

@@ -3,6 +3,8 @@
 
 #include "chip/devices/sensor/frame.h"
 
+#include <memory>
+
 namespace chip {
 
 /// A number in a sensor's registers, high byte first. With no bytes the chip hasn't got it.
@@ -11,6 +13,9 @@ struct Place {
     std::uint8_t bytes = 0;
     constexpr explicit operator bool() const { return bytes != 0; }
 };
+
+class BootRom;
+struct BootFuses;
 
 struct ExposurePlaces {
     Place lines, analog_gain, digital_gain;
@@ -33,6 +38,8 @@ struct SensorLayout {
     Switch halt = {0, 1, 1}; ///< holds the output back although it is started
     /// It heeds the start only after the access sequence.
     bool is_locked = true;
+    /// Without it nothing has to boot. It knows whether the chip may stream.
+    std::unique_ptr<BootRom> (*rom)(BootFuses&) = nullptr;
     /// Memory of a few bytes, which a command of 1 copies to the registers from there on.
     struct Fuses {
         std::uint16_t command = 0, first = 0;
@@ -44,7 +51,8 @@ struct SensorLayout {
     std::uint32_t exposure_parts = 1; ///< of a line, in which exposures are counted
     double (*analog_gain)(std::uint32_t code) = falling_divisor;
     std::uint32_t unit_digital_gain;
-    Place pixel_clock = {}; ///< Hz; most have a PLL instead
+    Place pixel_clock = {};              ///< Hz; most have a PLL instead
+    std::uint32_t fixed_pixel_clock = 0; ///< Hz, where the boot's own lists set the PLL
     Place frame_length, line_length;
     /// The line's register holds twice its pixel clocks.
     bool doubled_line = false;
@@ -55,16 +63,25 @@ struct SensorLayout {
     Place second_lag = {}, second_interval = {};
 
     // --- geometry ---
-    Place x_start, y_start, crop_x = {}, crop_y = {}, width, height;
+    Place x_start = {}, y_start = {}, crop_x = {}, crop_y = {}, width = {}, height = {};
     /// Binning is on when the register has one of the bits.
     struct Binning {
         Place place = {};
         std::uint8_t bits = 0;
     } bin_x = {}, bin_y = {};
+    /// A chip without sizes sends its whole array. Its first rows and its last protect the picture,
+    /// and stay away while the switch is on.
+    struct Protection {
+        Switch off = {};
+        std::uint32_t rows_above = 0, rows_below = 0;
+    } protection = {};
 
     // --- the lanes ---
     Place lanes = {};
     unsigned lanes_added = 0; ///< to the low three bits of `lanes`
+    /// Multiples of the rate below, with 8 fraction bits.
+    Place lane_clock = {};
+    std::uint32_t usual_lane_clock = 0;
     /// All zeros on a chip with CSI-2 lanes.
     struct Link {
         std::array<Place, 2> enables = {};
@@ -85,12 +102,16 @@ struct SensorLayout {
     } flash = {};
     struct Thermometer {
         Place place = {};
-        int span = 0; ///< counts for 105 degrees
+        int span = 0;  ///< counts for 105 degrees
+        int steps = 0; ///< or counts a degree from 0, with a sign, in so many bits
+        unsigned bits = 16;
     } thermometer = {};
     /// The mean of the dark pixels, and those of the four colours.
     struct Black {
         std::uint16_t total = 0, colours = 0, stride = 0;
     } black = {}, first_silicon_black = {};
+    Place frame_count = {};
+    std::uint16_t mapped_nvm = 0; ///< where the whole memory shows, once the chip has booted
     /// A page is fetched by the read command. Else the command only turns reading on.
     bool fetches_pages = true;
 };
@@ -120,6 +141,6 @@ struct SensorChip {
 };
 
 extern const SensorChip imx229, imx257, imx303, imx313, imx314, imx343, imx353, imx354, imx356,
-    imx403, imx405, imx505, ov7736, ov7739;
+    imx403, imx405, imx505, ov7736, ov7739, vd56g0, vd56g2;
 
 } // namespace chip

@@ -1,6 +1,9 @@
 #include "chip/devices/sensor/sensor_chip.h"
 
 #include "camera/drivers/SENSOR/OV7739/clock_registers.h"
+#include "chip/devices/sensor/boot_rom.h"
+
+#include <algorithm>
 
 namespace chip {
 
@@ -106,6 +109,35 @@ constexpr SensorLayout ov7739_layout = {
     .lanes_added = 1,
 };
 
+double falling_half(std::uint32_t code) { return 32.0 / (32 - std::min(code, 31u)); }
+
+/// Its modules bring out two lanes: a row takes up to 1.51 Gbit/s.
+constexpr SensorLayout vd56g0_layout = {
+    .reset = {0, 0, 1}, .start = {0x0102, 0x11, 0}, .is_locked = false, .rom = vd56g0_rom,
+    .exposure = {{0x0146, 2}, {0x014a, 1}, {0x014b, 2}}, .analog_gain = falling_half, .unit_digital_gain = 256,
+    .fixed_pixel_clock = 162'000'000, .frame_length = {0x015e, 2}, .line_length = {0x0120, 2}, .margin = 200,
+    .protection = {{0x0131, 0xff, 10}, 2, 1},
+    .lanes_added = 2, .lane_clock = {0x0304, 2}, .usual_lane_clock = 0x847b,
+    .thermometer = {{0x00b0, 2}, 0, 2, 10}, .frame_count = {0x00c1, 2}, .mapped_nvm = 0x0310,
+};
+
+constexpr SensorLayout vd56g2_layout = [] {
+    SensorLayout it = vd56g0_layout;
+    it.start = {0x0202, 0x11, 0};
+    it.rom = vd56g2_rom;
+    it.exposure = {{0x03c2, 2}, {0x03c6, 1}, {0x03c7, 2}};
+    it.fixed_pixel_clock = 168'000'000;
+    it.frame_length = {0x03c0, 2};
+    it.line_length = {0x0300, 2};
+    it.margin = 1397;
+    it.protection.off.address = 0x0307;
+    it.lane_clock = {};
+    it.thermometer = {{0x005a, 2}, 0, 4, 16};
+    it.frame_count = {0x0180, 2};
+    it.mapped_nvm = 0x0400;
+    return it;
+}();
+
 using enum HalfPixel;
 
 constexpr FocusPixels::Pattern imx343_patterns[] = {
@@ -160,6 +192,8 @@ const SensorChip imx505 = {"IMX505", 0x20, 0x0505, 0,      4160, 2808, 16,  -9, 
 const SensorChip ov7736 = {"OV7736", 0x3c, 0x7736, 0,       656,  488,  0,   0, ov7739_layout,
                            {}, nullptr, {0x501f, 1}};
 const SensorChip ov7739 = {"OV7739", 0x3c, 0x7739, 0,       656,  488,  0,   0, ov7739_layout};
+const SensorChip vd56g0 = {"VD56G0", 0x18, 0x5060, 0,      1104, 1315, 64,   0, vd56g0_layout};
+const SensorChip vd56g2 = {"VD56G2", 0x18, 0x5062, 0,      1104, 1315, 64,   0, vd56g2_layout};
 // clang-format on
 
 } // namespace chip

@@ -1,0 +1,207 @@
+// Sensors that start from a ROM: the lists that it takes, the keys, and what a driver says when a
+// step fails.
+
+#include "camera/drivers/SENSOR/test/rig.h"
+
+namespace camera::test {
+
+using chip::BootFuses;
+using chip::BootStep;
+
+using SensorBoot = SensorRig;
+
+/// As a host uploads it: a header of eight words, then three bytes for a write.
+std::vector<std::uint8_t> host_sequence(std::initializer_list<const chip::WriteList*> sections) {
+    std::vector<std::uint8_t> blob(32);
+    std::size_t word = 4;
+    for (const chip::WriteList* const section : sections) {
+        const std::size_t size = 3 * section->size();
+        for (unsigned i = 0; i < 4; ++i)
+            blob[word++] = static_cast<std::uint8_t>(size >> 8 * i);
+        for (const auto& [address, value] : *section)
+            blob.insert(blob.end(), {static_cast<std::uint8_t>(address >> 8),
+                                     static_cast<std::uint8_t>(address), value});
+    }
+    return blob;
+}
+
+chip::WriteList signed_list(std::uint16_t window, std::size_t count) {
+    chip::WriteList list;
+    for (std::size_t i = 0; i < count; ++i)
+        list.push_back({static_cast<std::uint16_t>(window + i), static_cast<std::uint8_t>(i * 7)});
+    return list;
+}
+
+BootFuses provisioned_vd56() {
+    return {.is_provisioned = true,
+            .certificate = signed_list(0x0900, 300),
+            .patch = signed_list(0x0C00, 500)};
+}
+
+struct VD56Boot : SensorRig {
+    void upload() {
+        std::vector<std::uint8_t> blob =
+            host_sequence({&model->module.boot.certificate, &model->module.boot.patch});
+        EXPECT_EQ(sensor->SecureBootSeqSet(blob.data(), static_cast<unsigned>(blob.size())), 0);
+    }
+    void cycle_power() {
+        model->set(false);
+        model->set(true);
+        sensor->PowerOff();
+        sensor->PowerOn();
+    }
+};
+
+TEST_F(VD56Boot, EachSiliconTakesItsOwnLists) {
+    const struct {
+        const chip::SensorChip& chip;
+        std::uint16_t model, revision;
+        std::uint8_t rom;
+    } cases[] = {{chip::vd56g0, 0, 0x0B00, 1},         {chip::vd56g0, 0, 0x0B20, 0x0A},
+                 {chip::vd56g0, 0, 0x0B20, 0x0B},      {chip::vd56g0, 0x5061, 0x0BA0, 0x0A},
+                 {chip::vd56g0, 0x5061, 0x0BA0, 0x0B}, {chip::vd56g2, 0, 0x0B00, 1},
+                 {chip::vd56g0, 0, 0x0A00, 0},         {chip::vd56g0, 0, 0x0A40, 0}};
+    with_bus([&] {
+        for (const auto& it : cases) {
+            SCOPED_TRACE(testing::Message() << it.chip.name << std::hex << " " << it.revision);
+            attach(it.chip,
+                   {.model = it.model, .boot = {.revision = it.revision, .rom_revision = it.rom}});
+            stream(0);
+            EXPECT_EQ(model->frame().height, 1312u);
+            EXPECT_EQ(model->frame().y, 2u);
+            EXPECT_FALSE(model->rom().is_secure());
+        }
+    });
+}
+
+TEST_F(VD56Boot, AProvisionedSensorStreamsWithItsHostsKey) {
+    std::array<std::uint8_t, 56> key = {}, own = {};
+    std::array<std::uint8_t, 32> material = {};
+    for (std::size_t i = 0; i < key.size(); ++i)
+        key[i] = static_cast<std::uint8_t>(200 - i);
+    material.fill(0x3C);
+    constexpr std::uint64_t nonce = 0x0123456789ABCDEF;
+    with_bus([&] {
+        attach(chip::vd56g0, {.boot = provisioned_vd56()});
+        EXPECT_NE(sensor->ConfigSet(2), 0); // it has no sequence of its own
+        upload();
+        std::array<std::uint8_t, 8> status = {};
+        EXPECT_EQ(sensor->PublicKeyGet(own.data(), own.size(), status.data(), status.size()), 56u);
+        EXPECT_TRUE(std::ranges::equal(own, std::span(model->module.boot.key).first<56>()));
+        EXPECT_EQ(status[5], 0x5A);
+
+        // Keys reach it only while it boots.
+        cycle_power();
+        EXPECT_EQ(sensor->PublicKeySet(key.data(), key.size(), nonce, material.data(), 32), 0);
+        stream(2);
+        EXPECT_TRUE(model->rom().is_secure());
+        EXPECT_EQ(model->frame().height, 1315u);
+        for (std::uint16_t i = 0; i < key.size(); ++i)
+            ASSERT_EQ(reg(0x072A + i), key[i]) << i;
+        for (std::uint16_t i = 0; i < material.size(); ++i)
+            ASSERT_EQ(model->number(0x0762 + i), 0x3Cu) << i;
+        EXPECT_EQ(model->number(0x0722, 4), nonce >> 32);
+        EXPECT_EQ(model->number(0x0726, 4), nonce & 0xFFFFFFFF);
+        sBTRect region;
+        sensor->ImageDataRegionGet(2, &region);
+        EXPECT_EQ(region.y, 2);
+        EXPECT_EQ(region.height, 1312u);
+    });
+}
+
+/// Whatever the ROM does, the boot ends with its line, and the next one after a loss of power
+/// works.
+TEST_F(VD56Boot, AFailedStepHasItsLineAndEndsWithThePower) {
+    constexpr const char *clock = "clock_config time out", *lists = "patch_header time out",
+                         *start = "VT_patch time out", *host_key = "Wait for host public keys";
+    const struct {
+        BootStep step;
+        const char* line;
+    } cases[] = {{BootStep::clock, clock},
+                 {BootStep::certificate, lists},
+                 {BootStep::patch, lists},
+                 {BootStep::host_key, host_key},
+                 {BootStep::epoch, "Wait for EPOCH time out"},
+                 {BootStep::start, start}};
+    with_bus([&] {
+        attach(chip::vd56g0, {.boot = provisioned_vd56()});
+        upload();
+        for (const auto& it : cases) {
+            for (const auto how : {BootFuses::Fault::refuses, BootFuses::Fault::halts,
+                                   BootFuses::Fault::falls_silent}) {
+                SCOPED_TRACE(testing::Message() << it.line << " " << how);
+                cycle_power();
+                model->module.boot.fault = {it.step, how};
+                said();
+                EXPECT_NE(sensor->ConfigSet(2), 0);
+                EXPECT_THAT(said(), HasSubstr(it.line));
+                EXPECT_FALSE(model->module.boot.fault);
+                if (how == BootFuses::Fault::halts) {
+                    EXPECT_NE(sensor->ConfigSet(2), 0);
+                    EXPECT_THAT(said(), HasSubstr("A power cycle is needed"));
+                }
+                cycle_power();
+                EXPECT_EQ(sensor->ConfigSet(2), 0);
+            }
+        }
+        cycle_power();
+        EXPECT_EQ(sensor->ConfigSet(2), 0);
+        model->module.boot.fault = {BootStep::nonce};
+        sensor->StreamingStart(); // it doesn't wait for ever: the picture comes without protection
+        next_frame();
+        EXPECT_FALSE(model->rom().is_secure());
+        EXPECT_THAT(said(), HasSubstr("Wait for nonce update time out"));
+    });
+}
+
+TEST_F(VD56Boot, ExposureGainAndTemperature) {
+    with_bus([&] {
+        attach(chip::vd56g0);
+        stream(0);
+        sensor->ExposureTimeUpdate(8000);
+        EXPECT_EQ(reg(0x0146, 2), 947u);
+        sensor->ExposureTimeUpdate(20'000);
+        EXPECT_EQ(reg(0x0146, 2), 1772u);
+        sensor->AnalogGainUpdate(1024);
+        EXPECT_EQ(reg(0x014A), 24u);
+        next_frame();
+        next_frame();
+        EXPECT_EQ(next_frame().exposure.analog_gain, 4.0);
+        for (const double celsius : {35.5, -7.5}) {
+            model->celsius = celsius;
+            EXPECT_EQ(sensor->SensorTemperatureReadGet(), static_cast<float>(celsius));
+        }
+
+        attach(chip::vd56g2);
+        stream(0);
+        sensor->ExposureTimeUpdate(20'000);
+        EXPECT_EQ(reg(0x03C2, 2), 883u);
+        model->celsius = -1.25;
+        EXPECT_EQ(sensor->SensorTemperatureReadGet(), -1.25f);
+    });
+}
+
+/// What a host sends may be anything.
+TEST_F(VD56Boot, RandomSequencesAndKeysAreRefusedOrTaken) {
+    std::mt19937 random(7);
+    with_bus([&] {
+        for (unsigned round = sensor_test_rounds(60); round > 0; --round) {
+            fit(round % 2 != 0 ? chip::vd56g0 : chip::vd56g2,
+                {.boot = {.is_provisioned = random() % 2 != 0}});
+            sensor.reset(search(sensorArray));
+            ASSERT_TRUE(sensor);
+            std::vector<std::uint8_t> blob(random() % 100);
+            for (auto& byte : blob)
+                byte = static_cast<std::uint8_t>(random() % 8 != 0 ? 0 : random());
+            sensor->SecureBootSeqSet(blob.data(), static_cast<unsigned>(blob.size()));
+            std::vector<std::uint8_t> key(random() % 80), buffer(random() % 80);
+            sensor->PublicKeySet(key.data(), static_cast<unsigned>(key.size()), random(),
+                                 key.data(), static_cast<unsigned>(key.size()));
+            const unsigned got = sensor->PublicKeyGet(
+                buffer.data(), static_cast<unsigned>(buffer.size()), nullptr, 0);
+            EXPECT_LE(got, buffer.size());
+        }
+    });
+}
+
+} // namespace camera::test
