@@ -22,6 +22,7 @@
 #include "camera/drivers/SENSOR/IMX356/CImageSensorIMX356.h"
 #include "camera/drivers/SENSOR/IMX403/CImageSensorIMX403.h"
 #include "camera/drivers/SENSOR/IMX505/CImageSensorIMX505.h"
+#include "camera/drivers/SENSOR/IMX514/CImageSensorIMX514.h"
 #include "camera/drivers/SENSOR/IMX590/CImageSensorIMX590.h"
 #include "camera/drivers/SENSOR/OV7736/CImageSensorOV7736.h"
 #include "camera/drivers/SENSOR/OV7739/CImageSensorOV7739.h"
@@ -47,7 +48,9 @@ constexpr sSensorProbe IMX354 = {CImageSensorIMX354::IsAttached, CSensorTuningPa
 constexpr sSensorProbe IMX356 = {CImageSensorIMX356::IsAttached, CSensorTuningParamIMX356::Create};
 constexpr sSensorProbe IMX403 = {CImageSensorIMX403::IsAttached, CSensorTuningParamIMX403::Create};
 constexpr sSensorProbe IMX405 = {CImageSensorIMX405::IsAttached, CSensorTuningParamIMX405::Create};
+constexpr sSensorProbe IMX414 = {CImageSensorIMX414::IsAttached, CSensorTuningParamIMX414::Create};
 constexpr sSensorProbe IMX505 = {CImageSensorIMX505::IsAttached, CSensorTuningParamIMX505::Create};
+constexpr sSensorProbe IMX514 = {CImageSensorIMX514::IsAttached, CSensorTuningParamIMX514::Create};
 constexpr sSensorProbe IMX590 = {CImageSensorIMX590::IsAttached, CSensorTuningParamIMX590::Create};
 constexpr sSensorProbe OV7736 = {CImageSensorOV7736::IsAttached, CSensorTuningParam::Create};
 constexpr sSensorProbe OV7739 = {CImageSensorOV7739::IsAttached, CSensorTuningParam::Create};
@@ -55,21 +58,20 @@ constexpr sSensorProbe VD56G0 = {CImageSensorVD56G0::IsAttached, CSensorTuningPa
 
 } // namespace
 
-// The order decides between drivers whose chips give the same identity. A name in a comment is a
-// chip without a driver, at the place that it would have.
+// The order decides between drivers whose chips give the same identity.
 // clang-format off
 const sSensorProbe sensorArray[] = {
-    IMX343, IMX356, IMX353T, IMX353, IMX354, IMX403, /* IMX414, IMX514, */ VD56G0,
+    IMX343, IMX356, IMX353T, IMX353, IMX354, IMX403, IMX414, IMX514, VD56G0,
     IMX405, IMX505, IMX229, OV7736, OV7739, IMX257, {}};
 const sSensorProbe sensorArrayQ5x_CH2[] = {
-    IMX343, IMX353T, IMX353, IMX354, IMX403, /* IMX414, IMX514, */ OV7736, OV7739, IMX257, IMX314, {}};
+    IMX343, IMX353T, IMX353, IMX354, IMX403, IMX414, IMX514, OV7736, OV7739, IMX257, IMX314, {}};
 // clang-format on
 const sSensorProbe sensorArrayQ3x_CH2[] = {IMX354, IMX303, IMX313, IMX314, {}};
 const sSensorProbe sensorArrayQ3x_CH3[] = {VD56G0, IMX303, IMX313, {}};
 const sSensorProbe sensorArrayV6x_RCAM[] = {IMX229, {}};
 const sSensorProbe sensorArrayV6x_FCAM[] = {IMX314, {}};
 const sSensorProbe sensorArrayV7xWide[] = {IMX405, {}};
-const sSensorProbe sensorArrayV7xFront[] = {/* IMX414 */ {}};
+const sSensorProbe sensorArrayV7xFront[] = {IMX414, {}};
 const sSensorProbe sensorArrayV7xSWide[] = {IMX505, {}};
 const sSensorProbe sensorArrayQ8xQuiven[] = {IMX590, {}};
 

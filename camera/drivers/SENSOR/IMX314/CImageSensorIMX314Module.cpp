@@ -18,7 +18,7 @@ constexpr imx::DefectSection imx314_defects[] = {
     {1042, 40,  1043,   24},
     {1163, 59,  1164,   24},
     {1341, 16,  1342,   26,  2, pair_4_apart},
-    {1394, 15,  1395,   25,  1, pair_6_apart},
+    {1394, 15,  1395,   25,  1, straight_6_apart},
     { 928, 10,   929,   24},
 };
 // clang-format on

@@ -151,16 +151,6 @@ void CImageSensorIMX405::SifrSkipRatioSet(unsigned int ratio) {
     sifrOn_ = IsSifrOnGet(currentConfig_) && ratio != 0;
 }
 
-void CImageSensorIMX405::ThumbnailGet(unsigned int config, unsigned int* downsampleX,
-                                      unsigned int* downsampleY, unsigned long* width,
-                                      unsigned long* height) {
-    const sSensorModeConfig& mode = *ConfigGet(config);
-    CImageSensorSifr::ThumbnailGet(config, downsampleX, downsampleY, nullptr, nullptr);
-    if (width == nullptr || height == nullptr) return;
-    *width = mode.width / downsampleX_;
-    *height = mode.height / downsampleY_;
-}
-
 // --- exposure and readout ------------------------------------------------------------------------
 
 unsigned int CImageSensorIMX405::FineIntegrationGet(unsigned int config) const {

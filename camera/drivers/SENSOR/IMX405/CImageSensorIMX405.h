@@ -70,7 +70,9 @@ class CImageSensorIMX405 : public CImageSensorSifr {
                         unsigned short yStart, unsigned short yEnd, bool sifr) override;
     unsigned int ComputeQuietTime(unsigned int yReadOutSize, bool sifr) override;
     void ThumbnailGet(unsigned int config, unsigned int* downsampleX, unsigned int* downsampleY,
-                      unsigned long* width, unsigned long* height) override;
+                      unsigned long* width, unsigned long* height) override {
+        ThumbnailInPixelsGet(config, downsampleX, downsampleY, width, height);
+    }
 
     // The link, and what the sensor measures.
     int FullLinkTraining() override;

@@ -13,8 +13,8 @@ constexpr SelfTestEntry access_entries[] = {{0x30EB, 4, 0, 5},   {0x30EB, 4, 0, 
 constexpr SelfTestEntry clock_entries[] = {{0x5E88, 7, 0, 80}, {0x5E88, 1, 7, 1}};
 
 // PLACEHOLDER: between the first and the last entries of both tests the vendor's are missing. These
-// write zeros to registers from 0xE000 on.
-constexpr std::uint16_t first_filler = 0xE000;
+// write zeros to registers from 0xE200 on.
+constexpr std::uint16_t first_filler = 0xE200;
 constexpr SelfTestEntry filler(std::size_t i) {
     return {static_cast<std::uint16_t>(first_filler + i), 8, 0, 0};
 }

@@ -2,19 +2,9 @@
 
 #include "camera/drivers/SENSOR/VD56/CImageSensorVD56.h"
 
-#include "camera/common/SysUtil.h"
-
 #include <algorithm>
 
 using vd56::secure_mode;
-
-namespace {
-
-unsigned long long microseconds() {
-    return static_cast<unsigned long long>(IspTimeCodeGet() * 1000 / ISP_TIME_CODES_PER_MS);
-}
-
-} // namespace
 
 CImageSensorVD56::CImageSensorVD56(const vd56::Family& family, const vd56::Silicon* silicon,
                                    const char* name, CObject* parent, CSMBusController* bus,
@@ -42,7 +32,7 @@ void CImageSensorVD56::GetBasicModuleInfo(bool* a, bool* b, eSensorType* type, b
 }
 
 void CImageSensorVD56::UpdateTimeStamp(const char* label) const {
-    PELLUM_MESSAGE(debugLevel_, "%s @ %llu uS\n", label, microseconds());
+    PELLUM_MESSAGE(debugLevel_, "%s @ %llu uS\n", label, Microseconds());
 }
 
 // --- registers -----------------------------------------------------------------------------------
@@ -54,10 +44,6 @@ void CImageSensorVD56::SensorConfigUpdate(imx::PairList list) {
     Send({imx::pause(static_cast<unsigned>(list.count / entries_in_tick))});
 }
 
-void CImageSensorVD56::SensorConfigUpdate(const imx::RegisterList& list) {
-    SensorConfigUpdate({list.pairs(), list.count()});
-}
-
 bool CImageSensorVD56::WaitForState(imx::Field field, std::uint32_t value, std::uint32_t mask,
                                     unsigned tries) {
     for (; tries > 0; --tries) {
@@ -65,7 +51,7 @@ bool CImageSensorVD56::WaitForState(imx::Field field, std::uint32_t value, std::
         if (!state) return false;
         if ((traceFlags_ & every_poll) != 0)
             Outputter()("%s %04x State: %02x @%llu uS\n", family_.name, field.address, *state,
-                        microseconds());
+                        Microseconds());
         if ((*state & mask) == value) return true;
         Send({imx::pause(1)});
     }
@@ -249,7 +235,7 @@ int CImageSensorVD56::StreamResume() {
 
 int CImageSensorVD56::StreamCommand(std::uint8_t how) {
     CLogger::Print("%s %c streaming on @%llu\n", family_.name, how == vd56::start ? 'N' : 'S',
-                   microseconds());
+                   Microseconds());
     return Send({family_.registers.stream(how)});
 }
 

@@ -108,7 +108,6 @@ class CImageSensorVD56 : public CImageSensorFamily {
     void UpdateTimeStamp(const char* label) const;
     /// A list, and the time that the chip takes over it.
     void SensorConfigUpdate(imx::PairList list);
-    void SensorConfigUpdate(const imx::RegisterList& list);
     void UpdateClockConfig();
     void ClockListSend(std::span<const std::uint16_t> registers);
     /// The host's, or the driver's own; nothing if there is none.

@@ -1,7 +1,7 @@
 // What a boot sends, and the keys that the host and the sensor tell each other.
 
 #include "camera/drivers/SENSOR/VD56/CImageSensorVD56.h"
-#include "camera/drivers/SENSOR/VD56/stand_ins.h"
+#include "camera/drivers/SENSOR/family/stand_ins.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,7 +12,7 @@ void CImageSensorVD56::ClockListSend(std::span<const std::uint16_t> registers) {
     sensorKey_.reset();
     secureStreamReady_ = false;
     for (const std::uint16_t reg : registers)
-        Send({{reg, vd56::stand_in(reg)}});
+        Send({{reg, imx::stand_in(reg)}});
     Send({family_.registers.command(1)});
 }
 
@@ -23,31 +23,30 @@ void CImageSensorVD56::SectionSend(HostSequence::Section section, const vd56::Bo
                               : section == HostSequence::last ? own.final
                                                               : own.certificate;
     if (count == 0) return;
-    const HeapArray<unsigned short> pairs(2 * count, std::nothrow);
-    if (!pairs) return;
     const unsigned window = isPatch ? family_.registers.patch_window : vd56::certificate_window;
-    for (std::size_t i = 0; i + 1 < count; ++i) {
-        pairs[2 * i] = static_cast<unsigned short>(window + i);
-        pairs[2 * i + 1] = vd56::stand_in(pairs[2 * i]);
-    }
-    pairs[2 * count - 2] = family_.registers.command.address;
-    pairs[2 * count - 1] = isPatch                         ? family_.patchWritten
-                           : section == HostSequence::last ? family_.finish
-                                                           : family_.certificateWritten;
-    SensorConfigUpdate({pairs.get(), count});
+    const std::uint8_t end = isPatch                         ? family_.patchWritten
+                             : section == HostSequence::last ? family_.finish
+                                                             : family_.certificateWritten;
+    SensorConfigUpdate(imx::RegisterList(window, count).end_with({family_.registers.command(end)}));
 }
 
 int CImageSensorVD56::SecureBootSeqSet(void* blob, unsigned int size) {
+    constexpr std::uint16_t command = 0x0100;
+    constexpr std::uint8_t ends[] = {4, 8, 0x10};
     if (hostSequence_) {
         PELLUM_ERROR(debugLevel_, "boot sequence already uploaded.\n");
         return 1;
     }
     if (blob == nullptr || silicon_ == nullptr) return 1;
     const CScopedLock lock(mutexBoot_);
-    return hostSequence_.Take({static_cast<const std::uint8_t*>(blob), size},
-                              {0x0100, {4, 8, 0x10}})
-               ? 0
-               : 1;
+    if (!hostSequence_.Take({static_cast<const std::uint8_t*>(blob), size}, 1)) return 1;
+    using enum HostSequence::Section;
+    for (const auto section : {certificate, patch, last}) {
+        const bool isLeftOut = section == last && hostSequence_.Get(last).count == 0;
+        if (!isLeftOut && !hostSequence_.EndsWith(section, command))
+            hostSequence_.Add(section, {{command, ends[section]}});
+    }
+    return 0;
 }
 
 // --- keys ----------------------------------------------------------------------------------------

@@ -83,9 +83,7 @@ int CImageSensorVD56G0::Standby(bool enable) {
     if (!isStreaming_) return 1;
     int result;
     if (enable) {
-        CLogger::Print(
-            "VD56G0 streaming off @%llu\n",
-            static_cast<unsigned long long>(IspTimeCodeGet() * 1000 / ISP_TIME_CODES_PER_MS));
+        CLogger::Print("VD56G0 streaming off @%llu\n", Microseconds());
         result = Send({family_.registers.stream(vd56::stop)});
     } else {
         result = StreamResume();

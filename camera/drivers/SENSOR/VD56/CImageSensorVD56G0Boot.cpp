@@ -1,11 +1,10 @@
 // From the boot ROM to a sensor that can stream: clock, certificate, patch, keys, start. What the
 // sensor has accepted already isn't sent again.
 
-#include "camera/common/SysUtil.h"
 #include "camera/common/trace.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/VD56/CImageSensorVD56G0.h"
-#include "camera/drivers/SENSOR/VD56/stand_ins.h"
+#include "camera/drivers/SENSOR/family/stand_ins.h"
 
 #include <algorithm>
 
@@ -16,22 +15,13 @@ namespace {
 constexpr imx::Field system_up{0x00A7}, boot_status{0x00A8, 2}, key_status{0x00B8};
 constexpr unsigned own_key_at = 0x0037, host_key_at = 0x072A, kdf_keys_at = 0x0762;
 
-/// PLACEHOLDER keys.
-template <std::size_t size>
-constexpr std::array<std::uint8_t, size> stand_in_key(unsigned seed) {
-    std::array<std::uint8_t, size> key = {};
-    for (std::size_t i = 0; i < size; ++i)
-        key[i] = vd56::stand_in(static_cast<unsigned>(seed + i));
-    return key;
-}
-
 } // namespace
 
 constinit CImageSensorVD56::Key CImageSensorVD56G0B0::defaultHostKey =
-    stand_in_key<keySize>(0x5000);
+    imx::stand_in_key<keySize>(0x5000);
 constinit std::array<std::uint8_t, CImageSensorVD56::kdfSize>
-    CImageSensorVD56G0B0::defaultKdfKeys = stand_in_key<kdfSize>(0x6000),
-    CImageSensorVD56G0B0::templateKdfKeys = stand_in_key<kdfSize>(0x7000);
+    CImageSensorVD56G0B0::defaultKdfKeys = imx::stand_in_key<kdfSize>(0x6000),
+    CImageSensorVD56G0B0::templateKdfKeys = imx::stand_in_key<kdfSize>(0x7000);
 
 CImageSensorVD56G0B0::CImageSensorVD56G0B0(const char* name, CObject* parent, CSMBusController* bus,
                                            const sSensorModuleDeviceData* module,
@@ -104,9 +94,8 @@ CImageSensorVD56G0B0::Outcome CImageSensorVD56G0B0::Run(unsigned int mode) {
         Outputter()("VD56G0 chip status: %08x %s\n", chipStatus_,
                     IsProvisioned() ? "provisioned" : "non-provisioned");
     }
-    CLogger::Print(
-        "VD56G0 %s(%d) started %x %llu\n", "BootSequence", ++bootAttempts_, mode,
-        static_cast<unsigned long long>(IspTimeCodeGet() * 1000 / ISP_TIME_CODES_PER_MS));
+    CLogger::Print("VD56G0 %s(%d) started %x %llu\n", "BootSequence", ++bootAttempts_, mode,
+                   Microseconds());
     UpdateTimeStamp("BootSequence Start");
     const std::uint8_t state = StateRead();
     if (state == vd56::halted) {

@@ -1,8 +1,6 @@
 #include "camera/drivers/SENSOR/VD56/CImageSensorVD56G2.h"
 
-#include "camera/common/SysUtil.h"
 #include "camera/common/trace.h"
-#include "camera/drivers/SENSOR/VD56/stand_ins.h"
 
 using imx::HostSequence;
 
@@ -28,9 +26,7 @@ int CImageSensorVD56G2::Reset() {
 
 /// Either way it stops.
 int CImageSensorVD56G2::Standby(bool enable) {
-    PELLUM_MESSAGE(
-        debugLevel_, "VD56G2 stream mode %02x @ %llu\n", vd56::stop,
-        static_cast<unsigned long long>(IspTimeCodeGet() * 1000 / ISP_TIME_CODES_PER_MS));
+    PELLUM_MESSAGE(debugLevel_, "VD56G2 stream mode %02x @ %llu\n", vd56::stop, Microseconds());
     const int result = Send({family_.registers.stream(vd56::stop)});
     PELLUM_MESSAGE(debugLevel_, "%s: Standby =%d\n", NameGet(), enable);
     isStreaming_ = false;

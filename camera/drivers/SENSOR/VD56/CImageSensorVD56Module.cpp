@@ -3,7 +3,6 @@
 #include "camera/drivers/SENSOR/VD56/CImageSensorVD56.h"
 
 #include "arch/saturate.h"
-#include "camera/common/SysUtil.h"
 #include "camera/common/trace.h"
 
 #include <algorithm>
@@ -209,10 +208,8 @@ std::uint64_t CImageSensorVD56::SpecialFn(std::uint64_t code, std::uint64_t a, s
         if (a == 0xF0 || a == 0xF1) {
             const bool on = a == 0xF1;
             Send({{strobe, on ? 0u : 0x0FFF8FFF, 4}});
-            PELLUM_MESSAGE(
-                debugLevel_, "%s: strobe %s. %d @ %llu uS.\n", family_.name,
-                on ? "enabled" : "disabled", static_cast<int>(c),
-                static_cast<unsigned long long>(IspTimeCodeGet() * 1000 / ISP_TIME_CODES_PER_MS));
+            PELLUM_MESSAGE(debugLevel_, "%s: strobe %s. %d @ %llu uS.\n", family_.name,
+                           on ? "enabled" : "disabled", static_cast<int>(c), Microseconds());
         }
     }
     if (code == 1) {

@@ -15,6 +15,9 @@ inline constexpr std::uint8_t stop = 1, start = 2, start_secure = 4, take_nonce 
 inline constexpr imx::Field identity{0x0000, 4}, rom_revision{0x0026}, nonce{0x0722, 4};
 inline constexpr imx::Field link_clock{0x0304, 4}, charge_pump{0x030D, 2};
 inline constexpr unsigned certificate_window = 0x0900;
+/// PLACEHOLDER: the first registers of the clock's list; a command follows them.
+inline constexpr std::uint16_t g0_clock[] = {0x0303, 0x0308, 0x030A, 0x0301, 0x0302};
+inline constexpr std::uint16_t g2_clock[] = {0x0240, 0x0242, 0x0244, 0x0246, 0x0247, 0x0248};
 
 struct Registers {
     imx::Field state, temperature, measure, nvm_ready, frame_count, command, stream;

@@ -157,6 +157,10 @@ double CImageSensorFamily::Seconds() {
     return static_cast<double>(IspTimeCodeGet()) / (1000.0 * ISP_TIME_CODES_PER_MS);
 }
 
+unsigned long long CImageSensorFamily::Microseconds() {
+    return static_cast<unsigned long long>(IspTimeCodeGet() * 1000 / ISP_TIME_CODES_PER_MS);
+}
+
 // --- exposure and frame length -------------------------------------------------------------------
 
 unsigned int CImageSensorFamily::LinesOf(unsigned int exposure, int least, int most) const {

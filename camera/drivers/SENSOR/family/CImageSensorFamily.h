@@ -125,6 +125,7 @@ class CImageSensorFamily : public CImageSensor {
     /// "<title> C<code> Config FW Ver: ..."; a version has a byte each for its three parts.
     void PrintConfigVersion(const char* title, unsigned code, unsigned version, unsigned set) const;
     static double Seconds();
+    static unsigned long long Microseconds();
 
     imx::Nvm Nvm() const { return imx::Nvm({nvmData_, nvmDataSize_}); }
     /// False: the host has supplied the memory's contents.

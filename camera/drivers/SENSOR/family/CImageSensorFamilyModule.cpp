@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <numeric>
 
-using imx::nvm_page, imx::nvm_page_size, imx::nvm_start, imx::nvm_status, imx::nvm_window;
+using imx::nvm_page_size;
 
 bool CImageSensorFamily::NvmIsInSensor(unsigned int offset, unsigned int size) const {
     PELLUM_CHECK_TEXT(PRE, "(offset + size) <= nvmDataSize",
@@ -15,9 +15,11 @@ bool CImageSensorFamily::NvmIsInSensor(unsigned int offset, unsigned int size) c
 }
 
 bool CImageSensorFamily::NvmPageSelect(unsigned int page, Paging paging) {
-    if (Send({nvm_page(page)}) != SMB_OK) return false;
+    const unsigned start = chip_.nvmBase, status = start + 1, number = start + 2;
+    if (Send({{number, page}}) != SMB_OK) return false;
     return paging == Paging::plain ||
-           (Send({nvm_start(1)}) == SMB_OK && (Read(nvm_status) & 1) != 0);
+           (Send({{start, 1}}) == SMB_OK &&
+            (Read(imx::Field{static_cast<std::uint16_t>(status)}) & 1) != 0);
 }
 
 bool CImageSensorFamily::NvmRead(unsigned int offset, unsigned int size, Paging paging) {
@@ -28,7 +30,7 @@ bool CImageSensorFamily::NvmRead(unsigned int offset, unsigned int size, Paging 
         length = std::min({longest, nvm_page_size - within, end - at});
         const bool selected =
             (at != offset && within != 0) || NvmPageSelect(at / nvm_page_size, paging);
-        if (!selected || !Read(nvm_window + within, {nvmData_ + at, length})) {
+        if (!selected || !Read(chip_.nvmBase + 4 + within, {nvmData_ + at, length})) {
             PELLUM_ERROR(debugLevel_, "%s: bad NVM", NameGet());
             return false;
         }

@@ -84,7 +84,7 @@ imx::RegisterList CImageSensorLinked::ModeList(const sSensorRegCfgPtrs& sets, un
                               chip_.registers.frameLength(mode.frameLength)};
     imx::RegisterList list(sets.modeCounts[set]);
     list.add(start.empty() ? own : start)
-        .add({line_length(2 * mode.lineLength),
+        .add({line_length(LineLengthCode(mode.lineLength)),
               x_start(readout.xStart),
               x_end(readout.xEnd),
               y_start(readout.yStart),
@@ -218,6 +218,17 @@ void CImageSensorLinked::ThumbnailGet(unsigned int, unsigned int* downsampleX,
     if (downsampleY != nullptr) *downsampleY = downsampleY_;
     if (width != nullptr) *width = Mode().width / downsampleX_ / 2;
     if (height != nullptr) *height = Mode().height / downsampleY_ / 2;
+}
+
+void CImageSensorLinked::ThumbnailInPixelsGet(unsigned int config, unsigned int* downsampleX,
+                                              unsigned int* downsampleY, unsigned long* width,
+                                              unsigned long* height) {
+    const sSensorModeConfig& mode = *ConfigGet(config);
+    if (downsampleX != nullptr) *downsampleX = downsampleX_;
+    if (downsampleY != nullptr) *downsampleY = downsampleY_;
+    if (width == nullptr || height == nullptr) return;
+    *width = mode.width / downsampleX_;
+    *height = mode.height / downsampleY_;
 }
 
 void CImageSensorLinked::ThumbnailEnable(eImageSensorDataType type, bool on) {

@@ -10,13 +10,14 @@
 
 namespace imx::linked {
 
-inline constexpr Field line_length{0x015A, 2}; ///< in half pixel clocks
+inline constexpr Field line_length{0x015A, 2};
 inline constexpr Field x_start{0x015C, 2}, x_end{0x015E, 2}, y_start{0x0160, 2}, y_end{0x0162, 2};
 /// The rows that are sent, of those that are scanned.
 inline constexpr Field scope_y_start{0x0164, 2}, scope_y_end{0x0166, 2};
 inline constexpr Field crop_x{0x0174, 2}, crop_y{0x0176, 2};
 inline constexpr Field output_width{0x0178, 2}, output_height{0x017A, 2};
 inline constexpr Field second_frame_length{0x018D, 3};
+inline constexpr Field second_exposure{0x0195, 3};
 inline constexpr Field second_analog_gain{0x0191}, second_digital_gain{0x0193};
 inline constexpr Field thumbnail_enable[] = {{0x01D0}, {0x01DC}};
 inline constexpr Field temperature_start{0x0128}, temperature{0x0129};
@@ -102,6 +103,7 @@ class CImageSensorLinked : public CImageSensorFamily {
                        const sSensorModuleDeviceData* module, bool fake);
 
     void QueueAnalogGain(unsigned int code) override;
+    virtual unsigned int LineLengthCode(unsigned int clocks) const { return 2 * clocks; }
     unsigned int BinningTypes(const sSensorModeConfig& mode) const override;
 
     // --- what a driver supplies ---
@@ -129,6 +131,10 @@ class CImageSensorLinked : public CImageSensorFamily {
     /// Takes the second frame length and the scanned rows from the sensor.
     int ModeReadBack();
     void ImageStreamSet();
+    /// For the chips that count it in pixels.
+    void ThumbnailInPixelsGet(unsigned int config, unsigned int* downsampleX,
+                              unsigned int* downsampleY, unsigned long* width,
+                              unsigned long* height);
     /// In whole Bayer cells.
     std::size_t ThumbnailPixels(const sSensorModeConfig& mode) const {
         return (mode.width / downsampleX_ & ~1u) * (mode.height / downsampleY_ & ~1u);
@@ -149,6 +155,8 @@ class CImageSensorLinked : public CImageSensorFamily {
     static void PrintOverride(unsigned long code);
     /// Starts the transmitter, waits for the receiver to lock and says how it went.
     void LinkTrain(std::uint8_t setting);
+    /// Asks the receiver, as often as the link's row says; its last status is left in `lanes`.
+    bool LanesLock(std::span<std::uint8_t, 6> lanes);
     /// Logs what went wrong before the receiver had a say.
     int AuxReport(const imx::AuxResult& result, const char* direction);
 

@@ -79,6 +79,21 @@ int CImageSensorLinked::LPDPAuxRead(unsigned int address, unsigned char length,
     return AuxReport(result, "read");
 }
 
+bool CImageSensorLinked::LanesLock(std::span<std::uint8_t, 6> lanes) {
+    constexpr unsigned lane_status = 0x00202;
+    const auto locked = [&] { return (lanes[0] & link_.lockedMask) == link_.lockedBits; };
+    for (unsigned polls = 0; polls < link_.lockPolls && !locked(); ++polls) {
+        if (LPDPAuxRead(lane_status, static_cast<unsigned char>(lanes.size()), lanes.data()) != 0)
+            CLogger::Print("Failed in reading rx dpcd at addr (0x%05x)\n ", lane_status);
+        else
+            PELLUM_MESSAGE(
+                debugLevel_,
+                "Reading rx dpcd at addr (0x%05x) 0x%02x 0x%02x 0x%02x 0x%02x 0x%02x 0x%02x\n ",
+                lane_status, lanes[0], lanes[1], lanes[2], lanes[3], lanes[4], lanes[5]);
+    }
+    return locked();
+}
+
 void CImageSensorLinked::LinkTrain(std::uint8_t setting) {
     Send({{0x051D, 0},
           {0x052C, setting},
@@ -87,19 +102,8 @@ void CImageSensorLinked::LinkTrain(std::uint8_t setting) {
           lanes_enable(1),
           imx::pause(link_.settling)});
 
-    constexpr unsigned lane_status = 0x00202;
     std::uint8_t lanes[6] = {};
-    const auto locked = [&] { return (lanes[0] & link_.lockedMask) == link_.lockedBits; };
-    for (unsigned polls = 0; polls < link_.lockPolls && !locked(); ++polls) {
-        if (LPDPAuxRead(lane_status, sizeof(lanes), lanes) != 0)
-            CLogger::Print("Failed in reading rx dpcd at addr (0x%05x)\n ", lane_status);
-        else
-            PELLUM_MESSAGE(
-                debugLevel_,
-                "Reading rx dpcd at addr (0x%05x) 0x%02x 0x%02x 0x%02x 0x%02x 0x%02x 0x%02x\n ",
-                lane_status, lanes[0], lanes[1], lanes[2], lanes[3], lanes[4], lanes[5]);
-    }
-    if (!locked()) {
+    if (!LanesLock(lanes)) {
         PELLUM_ERROR(debugLevel_, "LPDP full link training had failed: 0x%02x\n", lanes[0]);
         return;
     }

@@ -65,6 +65,12 @@ class CImageSensorSifr : public CImageSensorLinked {
     unsigned int QueueExposure(unsigned int totalV, unsigned int exposure) override;
     unsigned int FrameLengthCode(unsigned int totalV) const override;
     void QueueAnalogGain(unsigned int code) override;
+    /// Of a frame of that length; what is 0 stays as it is.
+    virtual void QueueSecond(unsigned int totalV, unsigned int secondTotalV, unsigned int second);
+    /// Whole steps, at most what the frame has room for.
+    virtual unsigned int CoarseLines(unsigned int totalV, unsigned int exposure,
+                                     unsigned int step) const;
+    virtual imx::Write SkipRatioWrite() const;
     void ForgetGains() override { analogGainCode_ = secondGainCode_ = noGainCode; }
     bool IsFollower() const override { return syncRole_ == 2 || syncRole_ == 3; }
     virtual int Start() { return CImageSensorFamily::StreamingStart(); }
@@ -87,7 +93,7 @@ class CImageSensorSifr : public CImageSensorLinked {
     /// The mode's own, checked against the readout table.
     Rows TableWindowQueue();
     /// The rows that are sent and the output's height; unless `overwrite`, the scanned rows, too.
-    void QueueWindow(Rows rows, unsigned int height, bool overwrite);
+    virtual void QueueWindow(Rows rows, unsigned int height, bool overwrite);
     void PrintWindow(bool overwrite, unsigned xStart, unsigned xEnd, Rows rows, unsigned scopeStart,
                      unsigned height) const;
 
@@ -102,7 +108,5 @@ class CImageSensorSifr : public CImageSensorLinked {
     Rows sent_ = {0, 0}; ///< the window that was last asked for
 
   private:
-    unsigned int CoarseLines(unsigned int totalV, unsigned int exposure, unsigned int step) const;
-
     unsigned int secondGainCode_ = noGainCode;
 };

@@ -8,7 +8,7 @@ using namespace imx::linked;
 
 namespace {
 
-constexpr imx::Field second_exposure{0x0195, 3}, sifr_skip_ratio{0x0111};
+constexpr imx::Field sifr_skip_ratio{0x0111};
 
 } // namespace
 
@@ -50,12 +50,17 @@ int CImageSensorSifr::ExposureUpdate(unsigned int exposure, unsigned int second)
     return Trigger(I2C_UPDATE_EXPOSURE);
 }
 
+void CImageSensorSifr::QueueSecond(unsigned int totalV, unsigned int secondTotalV,
+                                   unsigned int second) {
+    if (secondTotalV == 0 || second == 0) return;
+    Queue({second_exposure(CoarseLines(totalV, second, 2)),
+           second_frame_length(secondTotalV & 0x3FFFE)});
+}
+
 int CImageSensorSifr::ExposureWithTotalVUpdate(unsigned int totalV, unsigned int secondTotalV,
                                                unsigned int exposure, unsigned int second) {
     QueueExposure(totalV, exposure);
-    if (secondTotalV != 0 && second != 0)
-        Queue({second_exposure(CoarseLines(totalV, second, 2)),
-               second_frame_length(secondTotalV & 0x3FFFE)});
+    QueueSecond(totalV, secondTotalV, second);
     Queue({registers_.frameLength(FrameLengthCode(totalV))});
     if (const int failure = Trigger(I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH)) return failure;
     totalV_ = totalV;
@@ -77,12 +82,16 @@ void CImageSensorSifr::QueueAnalogGain(unsigned int code) {
     if (sifrOn_) secondGainCode_ = noGainCode; // it goes with the first
 }
 
+imx::Write CImageSensorSifr::SkipRatioWrite() const {
+    return sifr_skip_ratio(sifrSkipRatio_ & 0xFF);
+}
+
 int CImageSensorSifr::AnalogGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) {
     const unsigned int code = SensorAnalogGainQuery(gain);
     const unsigned int secondCode = second != 0 ? SensorAnalogGainQuery(second) : secondGainCode_;
     if (code != analogGainCode_) Queue({registers_.analogGain(code)});
     if (secondCode != secondGainCode_) Queue({second_analog_gain(secondCode)});
-    Queue({sifr_skip_ratio(sifrSkipRatio_ & 0xFF)});
+    Queue({SkipRatioWrite()});
     if (const int failure = Trigger(I2C_UPDATE_ANALOG_GAIN)) return failure;
     analogGainCode_ = code;
     secondGainCode_ = secondCode;

@@ -25,7 +25,10 @@ Step GetDerivedDefect(Cluster cluster, unsigned index, unsigned flag) {
     constexpr Step directions[] = {{1, 0}, {1, 1}, {0, 1}, {-1, 1}};
     const int i = static_cast<int>(index);
     if (index == 0 || cluster == Cluster::block_2x4) return {i % 2, i / 2};
-    if (cluster == Cluster::pair_6_apart) return flag != 0 ? Step{6, 0} : Step{0, 6};
+    const bool isStraight =
+        cluster == Cluster::straight_4_apart || cluster == Cluster::straight_6_apart;
+    const int gap = cluster == Cluster::straight_4_apart ? 4 : 6;
+    if (isStraight) return flag != 0 ? Step{gap, 0} : Step{0, gap};
     const int distance = cluster == Cluster::pair_2_apart ? 2 : 4;
     return {directions[flag].right * distance, directions[flag].down * distance};
 }
@@ -93,8 +96,9 @@ void DefectList::Load(Nvm nvm, std::span<const DefectSection> sections, const De
             const int column = bits_of(entry, section.flagBits + row_bits, origin.columnBits);
             for (unsigned i = 0; i < pixels_in(section.cluster); ++i) {
                 const Step step = GetDerivedDefect(section.cluster, i, flag);
-                list_.Add(sense * (column - origin.column) + step.right,
-                          sense * (row - origin.row) + step.down);
+                const int x = sense * (column - origin.column) + step.right;
+                const int y = sense * (row - origin.row) + step.down;
+                if (x >= 0 && y >= 0) list_.Add(x + origin.windowColumn, y + origin.windowRow);
             }
         }
     }

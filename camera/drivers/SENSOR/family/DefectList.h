@@ -9,8 +9,16 @@
 
 namespace imx {
 
-/// Which pixels an entry stands for. The flag of a pair is the direction of its second pixel.
-enum class Cluster : std::uint8_t { single, pair_2_apart, pair_4_apart, pair_6_apart, block_2x4 };
+/// Which pixels an entry stands for. The flag of a pair is the direction of its second pixel; that
+/// of a straight one lies beside or below.
+enum class Cluster : std::uint8_t {
+    single,
+    pair_2_apart,
+    pair_4_apart,
+    straight_4_apart,
+    straight_6_apart,
+    block_2x4
+};
 
 /// A count, and that many entries: unused bits, the column, 12 bits of row, the flag.
 struct DefectSection {
@@ -47,8 +55,9 @@ inline constexpr DefectSection linked_defects[] = {
 /// How the factory counts pixels.
 struct DefectOrigin {
     std::uint8_t columnBits;
-    int column, row;      ///< of the array's first pixel
-    bool rotated = false; ///< backwards from there
+    int column, row;                     ///< of the array's first pixel
+    bool rotated = false;                ///< backwards from there
+    int windowColumn = 0, windowRow = 0; ///< of that pixel, as the readout's windows count
 };
 
 class DefectList {

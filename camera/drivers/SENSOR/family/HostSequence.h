@@ -1,25 +1,9 @@
 #pragma once
-// The lists with which a sensor is booted: the host's signed ones, or those that the driver has.
+// A signed boot sequence that the host has loaded for a sensor.
 
-#include "camera/common/HeapArray.h"
-
-#include <array>
-#include <cstdint>
-#include <span>
+#include "camera/drivers/SENSOR/family/RegisterList.h"
 
 namespace imx {
-
-/// The command that ends each section of a host's sequence, unless it has one.
-struct SequenceEndings {
-    std::uint16_t reg;
-    std::array<std::uint8_t, 3> commands;
-};
-
-/// Pairs of register and value, as CImageSensor::sendSensorConfig takes them.
-struct PairList {
-    const unsigned short* pairs = nullptr;
-    std::size_t count = 0;
-};
 
 /// Certificate, patch and final list. They stay for good: a signed sequence belongs to its sensor.
 class HostSequence {
@@ -27,14 +11,28 @@ class HostSequence {
     enum Section : std::uint8_t { certificate, patch, last, sections };
 
     /// A header of eight words, of which the second to the fourth are the sections' sizes; then
-    /// these, three bytes for a write. False: they don't fit into it, or there is no memory.
-    bool Take(std::span<const std::uint8_t> blob, const SequenceEndings& endings);
+    /// these, three bytes for a write. Each gets room for `spare` more. False: they don't fit into
+    /// the blob, or there is no memory.
+    bool Take(std::span<const std::uint8_t> blob, std::size_t spare);
     explicit operator bool() const { return static_cast<bool>(pairs_); }
-    PairList Get(Section section) const { return lists_[section]; }
+    PairList Get(Section section) const {
+        return {pairs_.get() + 2 * lists_[section].first, lists_[section].count};
+    }
+
+    // --- before the first boot, the driver completes it ---
+    bool EndsWith(Section section, std::uint16_t reg) const;
+    /// Drops the last write if it is to that register.
+    void Drop(Section section, std::uint16_t reg) {
+        lists_[section].count -= EndsWith(section, reg);
+    }
+    void Add(Section section, Script writes);
 
   private:
+    struct List {
+        std::size_t first = 0, count = 0;
+    };
     HeapArray<unsigned short> pairs_;
-    std::array<PairList, sections> lists_;
+    std::array<List, sections> lists_ = {};
 };
 
 } // namespace imx

@@ -1,13 +1,22 @@
 #include "camera/drivers/SENSOR/family/RegisterList.h"
 
+#include "camera/drivers/SENSOR/family/stand_ins.h"
+
 #include <algorithm>
 
 namespace imx {
 
 RegisterList::RegisterList(std::size_t count) : pairs_(2 * count, "pairs != 0"), count_(count) {
-    constexpr unsigned first_filler = 0xE000;
+    constexpr unsigned first_filler = 0xE200;
     for (std::size_t i = 0; i < count; ++i)
         pairs_[2 * i] = static_cast<unsigned short>(first_filler + i);
+}
+
+RegisterList::RegisterList(unsigned first, std::size_t count) : RegisterList(count) {
+    for (unsigned i = 0; i < count; ++i) {
+        pairs_[2 * i] = static_cast<unsigned short>(first + i);
+        pairs_[2 * i + 1] = stand_in(first + i);
+    }
 }
 
 void RegisterList::put(std::size_t& place, Script writes) {

@@ -12,10 +12,17 @@
 namespace imx {
 
 /// Pairs of register and value, as CImageSensor::sendSensorConfig takes them.
+struct PairList {
+    const unsigned short* pairs = nullptr;
+    std::size_t count = 0;
+};
+
 class RegisterList {
   public:
     /// Of `count` pairs: filler, until add() has replaced it from the front.
     explicit RegisterList(std::size_t count);
+    /// PLACEHOLDER for a signed list: stand-ins for that many registers.
+    RegisterList(unsigned first, std::size_t count);
 
     RegisterList& add(Script writes);
     /// Behind the filler.
@@ -25,6 +32,7 @@ class RegisterList {
 
     std::size_t count() const { return count_; }
     const unsigned short* pairs() const { return pairs_.get(); }
+    operator PairList() const { return {pairs(), count_}; }
 
   private:
     void put(std::size_t& place, Script writes);

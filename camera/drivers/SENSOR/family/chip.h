@@ -49,6 +49,7 @@ struct Chip {
     std::uint32_t flashSource = 1'600'000'000; ///< Hz, unless a mode names the other PLL
     std::uint8_t testPatterns;
     std::uint32_t nvmSize;
+    std::uint16_t nvmBase = 0x3200; ///< of the registers through which it is read
     ShadingGrid shading;
     // For the host and the capture filter, as they stand.
     std::uint32_t infoFlags = 1;
@@ -60,7 +61,8 @@ struct Chip {
 struct BlackLevelRegisters {
     struct Place {
         std::uint16_t address;
-        std::uint8_t stride = 2; ///< between two colours; 3: a byte for the sign leads each value
+        std::uint8_t stride =
+            2; ///< between two colours; from 3 on a byte for the sign leads each value
     };
     Place total, colors;
 };
