@@ -23,6 +23,7 @@ struct Fitted {
     const chip::SensorChip& chip;
     std::vector<Mode> modes;
     std::vector<std::uint8_t> nvm = {};
+    std::uint32_t id = chip.model; ///< as the firmware calls it
 };
 using PowerUp = std::vector<Fitted>;
 
@@ -31,12 +32,23 @@ std::vector<PowerUp> power_ups(const chip::Scene& scene) {
     Module tele = measured_module(Position::tele, scene.optics[1]);
     wide.shading = {17, 13, std::vector<std::uint8_t>(4 * 17 * 13, 255)};
     const Image fixed = wide_image(wide);
+    Module rear = measured_module(Position::tele, scene.optics[1]);
+    const Image signed_rear = imx414_image(rear), signed_other = imx514_image(rear);
+    Module infrared;
+    infrared.shading = {9, 9, std::vector<std::uint8_t>(9 * 9, 255)};
+    const Image infrared_nvm = infrared_image(infrared);
+    constexpr std::uint32_t vd56 = 0x0D56;
     const Image sections = image_with_header(tele, {.header = 2, .build = 1, .colour = 2});
     return {
         {{0, chip::imx405, {{0, 60}, {6, 240}}, fixed},
          {1, chip::imx505, {{3, 240}}, sections},
          {2, chip::ov7739, {{1, 29.97}}}},
         {{0, chip::imx403, {{0, 59.99}}, sections}, {2, chip::ov7736, {{0, 29.97}}}},
+        // These boot from their drivers' lists.
+        {{0, chip::imx414, {{0, 29.97}}, signed_rear},
+         {1, chip::imx514, {{3, 119.9}}, signed_other},
+         {3, chip::vd56g0, {{0, 60.0}}, infrared_nvm, vd56}},
+        {{3, chip::vd56g2, {{0, 60.0}}, infrared_nvm, vd56}},
     };
 }
 
@@ -67,7 +79,7 @@ bool identify(chip::CameraHost& host, const Fitted& it) {
     const char* const serial = info->moduleSerialString;
     std::printf("firmware: camera %u has sensor %#x%s%s\n", it.camera, info->sensorId,
                 *serial != 0 ? ", module " : "", serial);
-    return info->sensorId == it.chip.model;
+    return info->sensorId == it.id;
 }
 
 bool stream(chip::CameraSystem& system, const Fitted& it, const Mode& mode) {

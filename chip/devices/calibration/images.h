@@ -4,6 +4,7 @@
 
 #include "chip/devices/calibration/module.h"
 #include "chip/devices/calibration/sheet.h"
+#include "chip/devices/sensor/frame.h"
 
 namespace chip::calibration {
 
@@ -19,5 +20,10 @@ Image front_image(Module& module);
 /// The fixed layout of the IMX405's modules: identity, colours, shading of 17 x 13 points, focus
 /// and its sensor.
 Image wide_image(Module& module, const Sheet::Inventor& inventor = {});
+/// Of the VD56's modules: identity, and shading of 9 x 9 points, or of 9 x 11.
+Image infrared_image(Module& module);
+/// Identity, colours, shading of 15 x 11 points, and the array's defects.
+Image imx414_image(Module& module, std::span<const StuckPixel> defects = {});
+Image imx514_image(Module& module, std::span<const StuckPixel> defects = {});
 
 } // namespace chip::calibration

@@ -31,8 +31,8 @@ enum class BootStep : std::uint8_t {
 
 /// What is burnt into a sensor that boots.
 struct BootFuses {
-    std::uint16_t revision = 0x0B00;
-    std::uint8_t rom_revision = 1;
+    std::uint16_t revision = 0; ///< of its silicon; 0: the usual one
+    std::uint8_t variant = 0;   ///< of the VD56's ROM, or of the IMX414's fuses
     bool is_provisioned = false;
     /// The signed lists, without their commands: the only ones that a provisioned sensor takes.
     WriteList certificate = {}, patch = {};
@@ -92,6 +92,7 @@ class BootRom {
     WriteList patch_;
 };
 
-std::unique_ptr<BootRom> vd56g0_rom(BootFuses&fuses), vd56g2_rom(BootFuses&fuses);
+using RomMaker = std::unique_ptr<BootRom>(BootFuses& fuses);
+RomMaker vd56g0_rom, vd56g2_rom, imx414_rom, imx514_rom;
 
 } // namespace chip

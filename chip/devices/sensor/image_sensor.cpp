@@ -132,8 +132,10 @@ std::optional<SensorFrame> ImageSensor::programmed() const {
     if (frame.bin_x == 1 && frame.bin_y == 1) frame.focus_pixels = chip_.focus_pixels;
     frame.exposure = exposure_of(layout_.exposure, *timing);
     const std::uint32_t interval = get(layout_.second_interval);
-    if (get(layout_.second_lag) != 0 && interval != 0 && interval != 0xff &&
-        frames_ % interval == 0) {
+    const bool has_second = layout_.has_second.address != 0
+                                ? is_on(layout_.has_second)
+                                : interval != 0 && interval != 0xff && frames_ % interval == 0;
+    if (has_second && get(layout_.second_lag) != 0) {
         frame.second = exposure_of(layout_.second, *timing);
         frame.second_lag = get(layout_.second_lag);
     }

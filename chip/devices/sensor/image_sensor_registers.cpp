@@ -14,8 +14,8 @@ constexpr Place revision_place = {0x0008, 1}, silicon_place = {0x1007, 1};
 constexpr Place hidden_model_place = {0xd400, 2};
 constexpr std::uint8_t first_silicon = 0x10, later_silicon = 0x16;
 
-constexpr std::uint16_t nvm_command = 0x3200, nvm_status = 0x3201, nvm_page = 0x3202;
-constexpr std::uint16_t nvm_data = 0x3204, nvm_page_size = 64;
+// The memory's registers, from its first.
+constexpr std::uint16_t nvm_status = 1, nvm_page = 2, nvm_data = 4, nvm_page_size = 64;
 
 constexpr struct {
     std::uint16_t address;
@@ -71,9 +71,10 @@ void ImageSensor::store(std::uint16_t address, std::uint8_t value) {
         for (std::uint8_t i = 0; i < layout_.fuses.bytes; ++i)
             (*this)[static_cast<std::uint16_t>(layout_.fuses.first + i)] =
                 i < module.nvm.size() ? module.nvm[i] : 0;
-    if (address == nvm_command || (address == nvm_page && !layout_.fetches_pages))
+    const std::uint16_t nvm = layout_.nvm;
+    if (address == nvm || (address == nvm + nvm_page && !layout_.fetches_pages))
         page_ =
-            number(nvm_command) != 0 ? std::optional<std::uint8_t>(number(nvm_page)) : std::nullopt;
+            number(nvm) != 0 ? std::optional<std::uint8_t>(number(nvm + nvm_page)) : std::nullopt;
     if (chip_.has_link() && address == layout_.link.auxiliary + auxiliary_command)
         run_auxiliary_command(value);
     if (is_at(layout_.flash.trigger, address)) {
@@ -150,10 +151,11 @@ std::optional<std::uint8_t> ImageSensor::nvm_byte(std::uint16_t address) const {
         return rom_->has_booted() && offset < module.nvm.size() ? module.nvm[offset] : 0;
     }
     const bool ready = page_ && page_ != bad_page;
-    if (address == nvm_status) return ready;
-    if (address < nvm_data || address >= nvm_data + nvm_page_size) return std::nullopt;
+    const int place = address - layout_.nvm;
+    if (place == nvm_status) return ready;
+    if (place < nvm_data || place >= nvm_data + nvm_page_size) return std::nullopt;
     if (!ready) return 0;
-    const std::size_t offset = std::size_t{*page_} * nvm_page_size + address - nvm_data;
+    const std::size_t offset = std::size_t{*page_} * nvm_page_size + place - nvm_data;
     return offset < module.nvm.size() ? module.nvm[offset] : 0;
 }
 

@@ -61,6 +61,7 @@ struct SensorLayout {
     std::uint32_t margin; ///< lines by which a frame is longer than its exposure, at least
     ExposurePlaces second = {};
     Place second_lag = {}, second_interval = {};
+    Switch has_second = {0, 0, 0}; ///< where no interval tells that
 
     // --- geometry ---
     Place x_start = {}, y_start = {}, crop_x = {}, crop_y = {}, width = {}, height = {};
@@ -112,6 +113,8 @@ struct SensorLayout {
     } black = {}, first_silicon_black = {};
     Place frame_count = {};
     std::uint16_t mapped_nvm = 0; ///< where the whole memory shows, once the chip has booted
+    /// Of the memory's command. Status, page and data follow it.
+    std::uint16_t nvm = 0x3200;
     /// A page is fetched by the read command. Else the command only turns reading on.
     bool fetches_pages = true;
 };
@@ -141,6 +144,6 @@ struct SensorChip {
 };
 
 extern const SensorChip imx229, imx257, imx303, imx313, imx314, imx343, imx353, imx354, imx356,
-    imx403, imx405, imx505, ov7736, ov7739, vd56g0, vd56g2;
+    imx403, imx405, imx505, imx414, imx514, ov7736, ov7739, vd56g0, vd56g2;
 
 } // namespace chip

@@ -58,6 +58,34 @@ constexpr SensorLayout imx405_layout = [] {
     return it;
 }();
 
+constexpr SensorLayout imx414_layout = [] {
+    SensorLayout it = imx343_layout;
+    it.model = {0xffc7, 2};
+    it.is_locked = false;
+    it.rom = imx414_rom;
+    it.exposure.digital_gain = {0x014a, 2};
+    it.second.digital_gain = {0x0192, 2};
+    it.unit_digital_gain = 256;
+    it.doubled_line = false;
+    it.margin = 16;
+    it.has_second = {0x018a, 0xff, 4};
+    it.bin_x = {{0x0170, 1}, 1};
+    it.bin_y = {{0x0171, 1}, 1};
+    it.early_start = {};
+    it.thermometer = {{0x012e, 2}, 2047};
+    it.frame_count = {0x0018, 1};
+    it.nvm = 0xe000;
+    it.fetches_pages = false;
+    return it;
+}();
+
+constexpr SensorLayout imx514_layout = [] {
+    SensorLayout it = imx414_layout;
+    it.rom = imx514_rom;
+    it.margin = 32;
+    return it;
+}();
+
 constexpr SensorLayout imx314_layout = {
     .exposure = {{0x015e, 2}, {0x0157, 1}, {0x0158, 2}}, .unit_digital_gain = 256,
     .frame_length = {0x0166, 2}, .line_length = {0x016a, 2}, .margin = 8,
@@ -187,6 +215,10 @@ const SensorChip imx403 = {"IMX403", 0x10, 0x0403, 0,      4224, 3176, 16, -10, 
                            {{{2532, 6496}, {2476, 6456}}}, &imx403_focus_pixels};
 const SensorChip imx405 = {"IMX405", 0x10, 0x0405, 0,      4224, 3176, 16,  -9, imx405_layout,
                            {{{4712, 6128}, {2556, 6632}}}, &imx405_focus_pixels};
+const SensorChip imx414 = {"IMX414", 0x10, 0x0414, 0,      3552, 2440, 64, -10, imx414_layout,
+                           {{{3856, 1384}}}};
+const SensorChip imx514 = {"IMX514", 0x10, 0x0514, 0,      4032, 3024, 16, -10, imx514_layout,
+                           {{{4712, 3052}, {4944, 3176}}}};
 const SensorChip imx505 = {"IMX505", 0x20, 0x0505, 0,      4160, 2808, 16,  -9, imx405_layout,
                            {{{4712, 6128}, {2556, 6128}}}};
 const SensorChip ov7736 = {"OV7736", 0x3c, 0x7736, 0,       656,  488,  0,   0, ov7739_layout,

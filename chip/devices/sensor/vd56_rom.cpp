@@ -25,7 +25,7 @@ constexpr Vd56Layout g2 = {0x0035, 0x0200, 0x0202, 0x003B, 0x0F00, 2, 4, g2_cloc
 
 constexpr std::uint16_t certificate_window = 0x0900;
 /// It has no ROM to boot from, and is ready once it has power.
-constexpr std::uint8_t first_silicon = 0x0A;
+constexpr std::uint8_t silicon_without_rom = 0x0A;
 
 /// The vendor's lists, by silicon and ROM. A command follows each.
 constexpr struct {
@@ -50,7 +50,7 @@ class Vd56Rom final : public BootRom {
 
     void restart() override {
         BootRom::restart();
-        booted_ = fuses_.revision >> 8 == first_silicon;
+        booted_ = revision() >> 8 == silicon_without_rom;
         state_ = booted_ ? standing_by : waiting;
         status_ = 0;
         key_status_ = stream_ = last_command_ = 0;
@@ -70,9 +70,9 @@ class Vd56Rom final : public BootRom {
     }
 
     std::optional<std::uint8_t> answer(std::uint16_t address, bool is_sending) const override {
-        if (address == 0x0002) return fuses_.revision >> 8;
-        if (address == 0x0003) return fuses_.revision & 0xFF;
-        if (address == 0x0026) return fuses_.rom_revision;
+        if (address == 0x0002) return revision() >> 8;
+        if (address == 0x0003) return revision() & 0xFF;
+        if (address == 0x0026) return fuses_.variant;
         if (address == 0x00A7) return 1 | fuses_.is_provisioned << 3;
         if (address == layout_.state)
             return halted_ ? halt : state_ == standing_by && is_sending ? streaming : state_;
@@ -91,6 +91,7 @@ class Vd56Rom final : public BootRom {
     bool is_secure() const override { return secure_; }
 
   private:
+    std::uint16_t revision() const { return fuses_.revision != 0 ? fuses_.revision : 0x0B00; }
     bool is_clock(std::uint16_t address) const {
         return std::ranges::find(layout_.clock, address) != layout_.clock.end();
     }
@@ -106,8 +107,8 @@ class Vd56Rom final : public BootRom {
     std::pair<std::size_t, std::size_t> vendor_sizes() const {
         if (!layout_.has_status) return {g2_certificate, g2_patch};
         for (const auto& it : vendor_lists)
-            if (fuses_.revision >= it.first && fuses_.revision <= it.last &&
-                (!it.rom || it.rom == (fuses_.rom_revision & 0x7F)))
+            if (revision() >= it.first && revision() <= it.last &&
+                (!it.rom || it.rom == (fuses_.variant & 0x7F)))
                 return {it.certificate, it.patch};
         return {};
     }

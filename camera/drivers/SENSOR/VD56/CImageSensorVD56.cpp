@@ -85,10 +85,11 @@ int CImageSensorVD56::InitSettingsSet(unsigned int selector) {
     PELLUM_MESSAGE(debugLevel_, "%s %x\n", "InitSettingsSet", selector);
     UpdateTimeStamp("InitSettingSet start");
     if (silicon_->hasShortList) SensorConfigUpdate(imx::RegisterList(2));
-    SensorConfigUpdate(imx::RegisterList(silicon_->timing)
-                           .add({registers.line_length(totalH_), registers.drive(drive_),
-                                 registers_.exposure(std::max(exposureLines_, 1u)),
-                                 registers_.frameLength(totalV_)}));
+    SensorConfigUpdate(
+        imx::RegisterList(silicon_->timing)
+            .add({registers.line_length(totalH_), registers.drive(drive_),
+                  registers.picture_rows(0), registers_.exposure(std::max(exposureLines_, 1u)),
+                  registers_.frameLength(totalV_)}));
     if (family_.linkClocks.size() > 1) UpdateClockConfig();
     if (selector != secure_mode) Send({registers.picture_rows(10)});
     if (&family_ == &vd56::g0) {

@@ -135,8 +135,8 @@ int CImageSensorVD56G0A0::InitSettingsSet(unsigned int selector) {
     send(imx::RegisterList(7).end_with({registers.command(1)}));
     send_lists(counts, send);
     UpdateClockConfig();
-    SensorConfigUpdate(
-        imx::RegisterList(8).add({registers.line_length(totalH_), registers.drive(3)}));
+    SensorConfigUpdate(imx::RegisterList(8).add(
+        {registers.line_length(totalH_), registers.drive(3), registers.picture_rows(0)}));
     if (selector != vd56::secure_mode) Send({registers.picture_rows(10)});
     SensorConfigUpdate(imx::RegisterList(27).add(
         {registers_.exposure(std::max(exposureLines_, 1u)), registers_.frameLength(totalV_)}));

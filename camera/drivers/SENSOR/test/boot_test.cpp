@@ -65,7 +65,7 @@ TEST_F(VD56Boot, EachSiliconTakesItsOwnLists) {
         for (const auto& it : cases) {
             SCOPED_TRACE(testing::Message() << it.chip.name << std::hex << " " << it.revision);
             attach(it.chip,
-                   {.model = it.model, .boot = {.revision = it.revision, .rom_revision = it.rom}});
+                   {.model = it.model, .boot = {.revision = it.revision, .variant = it.rom}});
             stream(0);
             EXPECT_EQ(model->frame().height, 1312u);
             EXPECT_EQ(model->frame().y, 2u);
@@ -126,6 +126,8 @@ TEST_F(VD56Boot, AFailedStepHasItsLineAndEndsWithThePower) {
     with_bus([&] {
         attach(chip::vd56g0, {.boot = provisioned_vd56()});
         upload();
+        std::array<std::uint8_t, 56> key = {1};
+        sensor->PublicKeySet(key.data(), key.size(), 0, nullptr, 0);
         for (const auto& it : cases) {
             for (const auto how : {BootFuses::Fault::refuses, BootFuses::Fault::halts,
                                    BootFuses::Fault::falls_silent}) {
@@ -134,7 +136,10 @@ TEST_F(VD56Boot, AFailedStepHasItsLineAndEndsWithThePower) {
                 model->module.boot.fault = {it.step, how};
                 said();
                 EXPECT_NE(sensor->ConfigSet(2), 0);
-                EXPECT_THAT(said(), HasSubstr(it.line));
+                // Both steps follow one write, after which a silent chip tells neither.
+                const bool is_silent = how == BootFuses::Fault::falls_silent;
+                EXPECT_THAT(said(), HasSubstr(is_silent && it.step == BootStep::epoch ? host_key
+                                                                                      : it.line));
                 EXPECT_FALSE(model->module.boot.fault);
                 if (how == BootFuses::Fault::halts) {
                     EXPECT_NE(sensor->ConfigSet(2), 0);
@@ -178,6 +183,51 @@ TEST_F(VD56Boot, ExposureGainAndTemperature) {
         EXPECT_EQ(reg(0x03C2, 2), 883u);
         model->celsius = -1.25;
         EXPECT_EQ(sensor->SensorTemperatureReadGet(), -1.25f);
+    });
+}
+
+TEST_F(SensorBoot, AnIMX414GetsItsHostsKeyWithThePatch) {
+    constexpr chip::RegisterWrite go[] = {{0x1103, 1}, {0x1113, 1}};
+    std::array<std::uint8_t, 64> key;
+    for (std::size_t i = 0; i < key.size(); ++i)
+        key[i] = static_cast<std::uint8_t>(3 * i + 1);
+    BootFuses fuses = {.is_provisioned = true,
+                       .certificate = signed_list(0x6000, 700),
+                       .patch = signed_list(0x8000, 998)};
+    const auto with_end = [&](chip::WriteList list) {
+        list.insert(list.end(), std::begin(go), std::end(go));
+        return list;
+    };
+    const chip::WriteList certificate = with_end(fuses.certificate), patch = with_end(fuses.patch);
+    std::vector<std::uint8_t> blob = host_sequence({&certificate, &patch});
+    const auto size = static_cast<unsigned>(blob.size());
+    with_bus([&] {
+        attach(chip::imx414, {.boot = fuses});
+        EXPECT_NE(sensor->ConfigSet(0), 0);
+        EXPECT_THAT(said(), HasSubstr("no boot sequence available!"));
+        EXPECT_EQ(sensor->PublicKeySet(key.data(), key.size(), 0, nullptr, 0), 0);
+        EXPECT_EQ(sensor->SecureBootSeqSet(blob.data(), size), 0);
+        EXPECT_EQ(sensor->SecureBootSeqSet(blob.data(), size), 1);
+
+        for (const BootStep step : {BootStep::clock, BootStep::certificate, BootStep::patch}) {
+            for (const auto how : {BootFuses::Fault::refuses, BootFuses::Fault::falls_silent}) {
+                model->set(false);
+                model->set(true);
+                model->module.boot.fault = {step, how};
+                EXPECT_EQ(sensor->Boot(), 0);
+                EXPECT_THAT(said(), HasSubstr("IMX414 timeout!"));
+                EXPECT_FALSE(model->module.boot.fault);
+            }
+        }
+        model->set(false);
+        model->set(true);
+        stream(0);
+        EXPECT_EQ(model->rom().patch().size(), 1064u);
+        for (std::uint16_t i = 0; i < key.size(); ++i)
+            ASSERT_EQ(model->number(0x1240 + i), key[i]) << i;
+        std::array<std::uint8_t, 128> own = {};
+        EXPECT_EQ(sensor->PublicKeyGet(own.data(), own.size(), nullptr, 0), 128u);
+        EXPECT_EQ(own, fuses.key);
     });
 }
 

@@ -160,7 +160,7 @@ TEST_F(SensorLink, AnIndexBeyondTheTableHasNoRate) {
             attach(*kind);
             EXPECT_EQ(sensor->MipiFreqGet(17), 0u) << kind->name;
             EXPECT_EQ(sensor->LpdpFreqGet(1ul << 40), 0u) << kind->name;
-            EXPECT_EQ(sensor->ChargePumpFreqGet(2), 0u) << kind->name;
+            EXPECT_EQ(sensor->ChargePumpFreqGet(17), 0u) << kind->name;
         }
     });
 }

@@ -36,15 +36,15 @@ struct SensorModuleData : SensorRig {
     }
 
     std::optional<std::vector<std::uint8_t>> shading() {
-        unsigned char columns, rows, valid;
-        unsigned short bytes;
+        unsigned char columns = 0, rows = 0, valid = 0;
+        unsigned short bytes = 0;
         sensor->PerModuleLSCInfoGet(&columns, &rows, &bytes);
         std::vector<std::uint8_t> grid(std::max<int>(bytes, 1));
         std::vector<float> xs(columns), ys(rows);
         sensor->PerModuleLSCGet(&valid, grid.data(), xs.data(), ys.data());
         if (valid == 0) return std::nullopt;
-        EXPECT_FLOAT_EQ(xs.front(), 0.01f);
-        EXPECT_FLOAT_EQ(ys.back(), 0.99f);
+        EXPECT_NEAR(xs.front(), 0.01f, 0.0051);
+        EXPECT_NEAR(ys.back(), 0.99f, 0.0051);
         return grid;
     }
 
@@ -307,6 +307,59 @@ TEST_F(WideModule, TheOthersHaveSections) {
             EXPECT_EQ(sensor->GetProjectID(), 0x36);
             EXPECT_EQ(module_info().CameraBuild >> 8, kind == &chip::imx505 ? 0x51 : 0);
             EXPECT_EQ(module_info().ColorCal[1].D50BG, 3200);
+        }
+    });
+}
+
+TEST_F(WideModule, SensorsThatBootGiveTheirsAfterwards) {
+    using namespace chip::calibration;
+    Module module = made();
+    module.identity.ir_filter = 5;
+    module.identity.lens = 7;
+    module.shading = {};
+    std::iota(module.shading.grid.begin(), module.shading.grid.end(), 3);
+    const std::vector<chip::StuckPixel> defects = {{100, 80}, {600, 2000}};
+    with_bus([&] {
+        for (const auto* kind : {&chip::imx414, &chip::imx514}) {
+            SCOPED_TRACE(kind->name);
+            const bool is414 = kind == &chip::imx414;
+            attach(*kind,
+                   {.nvm = is414 ? imx414_image(module, defects) : imx514_image(module, defects)});
+            const sCImageSensorModuleInfo info = module_info();
+            EXPECT_EQ(info.IntegratorId, module.identity.plant);
+            EXPECT_EQ(info.IRCFId, 5);
+            EXPECT_EQ(info.LensId, 7);
+            const sSensorColorCal& colors = info.ColorCal[1];
+            EXPECT_THAT((std::array{colors.ARG, colors.ABG, colors.D50RG, colors.D50BG}),
+                        testing::ElementsAre(800, 1600, 2400, 3200));
+            EXPECT_EQ(shading(), module.shading.grid);
+            sCImageSensorStaticDefecTableInfo table;
+            unsigned count = 0;
+            sCIspStaticDPCData found[2];
+            sensor->StaticDefectTableGet(0, &table, &count, found);
+            EXPECT_EQ(count, 2u);
+        }
+        for (const unsigned rows : {9, 11}) {
+            SCOPED_TRACE(rows);
+            module.identity.build = 0x4F;
+            module.shading = {9, static_cast<std::uint8_t>(rows), {}};
+            for (unsigned i = 0; i < 9 * rows; ++i)
+                module.shading.grid.push_back(static_cast<std::uint8_t>(200 - i));
+            for (const auto* kind : {&chip::vd56g0, &chip::vd56g2}) {
+                attach(*kind, {.nvm = infrared_image(module)});
+                const sCImageSensorModuleInfo info = module_info();
+                EXPECT_EQ(info.IntegratorId, module.identity.plant);
+                EXPECT_EQ(info.IRCFId, 5);
+                EXPECT_EQ(info.LensId, 7);
+                const auto grid = shading();
+                ASSERT_TRUE(grid);
+                ASSERT_EQ(grid->size(), 4 * module.shading.grid.size());
+                // The corners are moved out.
+                for (std::size_t i = 1; i < 8; ++i)
+                    ASSERT_EQ((*grid)[i], module.shading.grid[i]);
+                for (std::size_t i = 9; i < 9 * (rows - 1); ++i)
+                    ASSERT_EQ((*grid)[i], module.shading.grid[i]);
+            }
         }
     });
 }

@@ -113,7 +113,7 @@ struct SensorRig : PoweredBoard {
 inline const chip::SensorChip* const all_chips[] = {
     &chip::imx229, &chip::imx257, &chip::imx303, &chip::imx313, &chip::imx314, &chip::imx343,
     &chip::imx353, &chip::imx354, &chip::imx356, &chip::imx403, &chip::imx405, &chip::imx505,
-    &chip::ov7736, &chip::ov7739, &chip::vd56g0, &chip::vd56g2};
+    &chip::ov7736, &chip::ov7739, &chip::imx414, &chip::imx514, &chip::vd56g0, &chip::vd56g2};
 
 /// How often a random test goes round: SENSOR_TEST_ROUNDS, or `usually`.
 inline unsigned sensor_test_rounds(unsigned usually) {

@@ -59,7 +59,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Silicon{chip::imx403, 2, 0, 8}, Silicon{chip::imx405, 1, 0, 8},
                     Silicon{chip::imx405, 2, 0, 8}, Silicon{chip::imx405, 2, 0, 8, 164},
                     Silicon{chip::imx505, 2, 0, 8}, Silicon{chip::ov7736, 2, 0, 1},
-                    Silicon{chip::ov7739, 2, 0, 2}, Silicon{chip::vd56g0, 2, 0, 3},
+                    Silicon{chip::ov7739, 2, 0, 2}, Silicon{chip::imx414, 2, 0, 10},
+                    Silicon{chip::imx514, 2, 0, 8}, Silicon{chip::vd56g0, 2, 0, 3},
                     Silicon{chip::vd56g2, 2, 0, 3}),
     testing::PrintToStringParamName());
 
