@@ -266,5 +266,5 @@ float CImageSensorIMX414::SensorTemperatureReadGet() {
 void CImageSensorIMX414::ReadBlackLevel(int* levels, int* second, bool total, bool colors,
                                         bool readSecond) {
     ReadLevels({{0x0400}, {0x0404}}, levels, total, colors);
-    ReadLevels({{0x04B5, 3}, {0x04DD, 4}}, second, readSecond, readSecond);
+    ReadLevels({{0x04B5, 3}, {0x04DD, 4, true}}, second, readSecond, readSecond);
 }

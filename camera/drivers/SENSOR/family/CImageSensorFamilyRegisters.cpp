@@ -112,7 +112,7 @@ void CImageSensorFamily::ReadLevels(const imx::BlackLevelRegisters& where, int* 
     std::uint8_t buffer[16];
     const imx::Nvm bytes(buffer);
     const auto read = [&](imx::BlackLevelRegisters::Place place, unsigned count, auto store) {
-        const bool has_sign = place.stride > 2;
+        const bool has_sign = place.signLeads;
         Read(place.address, std::span(buffer, (count - 1) * place.stride + (has_sign ? 3 : 2)));
         for (unsigned i = 0, at = 0; i < count; ++i, at += place.stride)
             store(i,

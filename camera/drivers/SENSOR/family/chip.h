@@ -61,8 +61,8 @@ struct Chip {
 struct BlackLevelRegisters {
     struct Place {
         std::uint16_t address;
-        std::uint8_t stride =
-            2; ///< between two colours; from 3 on a byte for the sign leads each value
+        std::uint8_t stride = 2;      ///< between two colours
+        bool signLeads = stride == 3; ///< a byte of it is in front of each value
     };
     Place total, colors;
 };
