@@ -128,7 +128,7 @@ std::optional<SensorFrame> ImageSensor::programmed() const {
 
     frame.pedestal = chip_.pedestal;
     frame.stuck = module.stuck;
-    frame.has_global_shutter = module.has_global_shutter;
+    frame.has_global_shutter = layout_.has_global_shutter || module.has_global_shutter;
     if (frame.bin_x == 1 && frame.bin_y == 1) frame.focus_pixels = chip_.focus_pixels;
     frame.exposure = exposure_of(layout_.exposure, *timing);
     const std::uint32_t interval = get(layout_.second_interval);

@@ -58,6 +58,7 @@ struct SensorLayout {
     bool doubled_line = false;
     /// A binned mode reads two rows at a time, and its line and frame lengths count such pairs.
     bool bins_in_pairs = false;
+    bool has_global_shutter = false; ///< in any module
     std::uint32_t margin; ///< lines by which a frame is longer than its exposure, at least
     ExposurePlaces second = {};
     Place second_lag = {}, second_interval = {};

@@ -143,7 +143,7 @@ double falling_half(std::uint32_t code) { return 32.0 / (32 - std::min(code, 31u
 constexpr SensorLayout vd56g0_layout = {
     .reset = {0, 0, 1}, .start = {0x0102, 0x11, 0}, .is_locked = false, .rom = vd56g0_rom,
     .exposure = {{0x0146, 2}, {0x014a, 1}, {0x014b, 2}}, .analog_gain = falling_half, .unit_digital_gain = 256,
-    .fixed_pixel_clock = 162'000'000, .frame_length = {0x015e, 2}, .line_length = {0x0120, 2}, .margin = 200,
+    .fixed_pixel_clock = 162'000'000, .frame_length = {0x015e, 2}, .line_length = {0x0120, 2}, .has_global_shutter = true, .margin = 200,
     .protection = {{0x0131, 0xff, 10}, 2, 1},
     .lanes_added = 2, .lane_clock = {0x0304, 2}, .usual_lane_clock = 0x847b,
     .thermometer = {{0x00b0, 2}, 0, 2, 10}, .frame_count = {0x00c1, 2}, .mapped_nvm = 0x0310,

@@ -2,35 +2,16 @@
 // step fails.
 
 #include "camera/drivers/SENSOR/test/rig.h"
+#include "chip/host/camera/boot_sequence.h"
+#include "pellum/tasks/CTaskPool.h"
 
 namespace camera::test {
 
 using chip::BootFuses;
 using chip::BootStep;
+using chip::signed_list;
 
 using SensorBoot = SensorRig;
-
-/// As a host uploads it: a header of eight words, then three bytes for a write.
-std::vector<std::uint8_t> host_sequence(std::initializer_list<const chip::WriteList*> sections) {
-    std::vector<std::uint8_t> blob(32);
-    std::size_t word = 4;
-    for (const chip::WriteList* const section : sections) {
-        const std::size_t size = 3 * section->size();
-        for (unsigned i = 0; i < 4; ++i)
-            blob[word++] = static_cast<std::uint8_t>(size >> 8 * i);
-        for (const auto& [address, value] : *section)
-            blob.insert(blob.end(), {static_cast<std::uint8_t>(address >> 8),
-                                     static_cast<std::uint8_t>(address), value});
-    }
-    return blob;
-}
-
-chip::WriteList signed_list(std::uint16_t window, std::size_t count) {
-    chip::WriteList list;
-    for (std::size_t i = 0; i < count; ++i)
-        list.push_back({static_cast<std::uint16_t>(window + i), static_cast<std::uint8_t>(i * 7)});
-    return list;
-}
 
 BootFuses provisioned_vd56() {
     return {.is_provisioned = true,
@@ -41,7 +22,7 @@ BootFuses provisioned_vd56() {
 struct VD56Boot : SensorRig {
     void upload() {
         std::vector<std::uint8_t> blob =
-            host_sequence({&model->module.boot.certificate, &model->module.boot.patch});
+            chip::boot_sequence({model->module.boot.certificate, model->module.boot.patch});
         EXPECT_EQ(sensor->SecureBootSeqSet(blob.data(), static_cast<unsigned>(blob.size())), 0);
     }
     void cycle_power() {
@@ -159,6 +140,30 @@ TEST_F(VD56Boot, AFailedStepHasItsLineAndEndsWithThePower) {
     });
 }
 
+TEST_F(VD56Boot, TwoTasksThatBootAtOnceSendEachListOnce) {
+    with_bus([&] {
+        attach(chip::vd56g0);
+        cycle_power();
+        std::array<unsigned, 256> commands = {};
+        board.bus(bus_number).listen([&](const chip::SmbusWire::Transfer& transfer) {
+            const std::vector<std::uint8_t>& bytes = transfer.written;
+            if (bytes.size() == 3 && bytes[0] == 0x01 && bytes[1] == 0x00) ++commands[bytes[2]];
+        });
+        constexpr auto boot = [] {
+            static_cast<CImageSensor*>(CTaskPool::InqTaskArg())->Boot();
+            CTaskPool::Instance()->Terminate(0);
+        };
+        const TASK other =
+            CTaskPool::Instance()->Spawn("OTHER", 60, 0x4000, boot, sensor.get(), true);
+        sensor->ConfigSet(0);
+        CTaskPool::Instance()->WaitTillDie(other);
+        board.bus(bus_number).listen(nullptr);
+        for (const int written : {1, 4, 8, 0x80})
+            EXPECT_EQ(commands[written], 1u) << written;
+        stream(0);
+    });
+}
+
 TEST_F(VD56Boot, ExposureGainAndTemperature) {
     with_bus([&] {
         attach(chip::vd56g0);
@@ -198,8 +203,8 @@ TEST_F(SensorBoot, AnIMX414GetsItsHostsKeyWithThePatch) {
         list.insert(list.end(), std::begin(go), std::end(go));
         return list;
     };
-    const chip::WriteList certificate = with_end(fuses.certificate), patch = with_end(fuses.patch);
-    std::vector<std::uint8_t> blob = host_sequence({&certificate, &patch});
+    std::vector<std::uint8_t> blob =
+        chip::boot_sequence({with_end(fuses.certificate), with_end(fuses.patch)});
     const auto size = static_cast<unsigned>(blob.size());
     with_bus([&] {
         attach(chip::imx414, {.boot = fuses});
