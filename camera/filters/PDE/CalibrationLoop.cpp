@@ -51,7 +51,9 @@ bool CalibrationLoop::TarsaGMCProcessResults() {
         "Got GMC Results: RPCStatus=%d controllerStatus=%f (%d uSec)! T:%d UC:%u\n", gmcRpcStatus_,
         results.status,
         ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - gmcStartTime_)),
-        kind_, filter_.currFrontStereoState);
+        kind_,
+        filter_.currFrontStereoState != CPDEProc::FRONT_IDLE ? CPDEPROC_UC_FRONT_STEREO
+                                                             : CPDEPROC_UC_TARSA);
     if (CRPCClient::instance != nullptr) CRPCClient::instance->TracePost2Host(3, 4, 8, 0, 0, 0);
 
     if (!answered)
@@ -139,7 +141,6 @@ void CalibrationLoop::ProcessResultsIrColor() {
         gmcState = GMC_FAILED;
         rgbIrMiState = 1;
     }
-    gmcLastIrColorState_ = gmcState;
 }
 
 // --- the search ----------------------------------------------------------------------------------
@@ -250,7 +251,7 @@ void CalibrationLoop::Reset() {
     rgbIrMiState = 0;
     gmcTemperature = no_temperature;
     gmcRetry_ = 0;
-    gmcLastIrProjectorState_ = gmcLastIrColorState_ = GMC_NEED_TO_RUN;
+    gmcLastIrProjectorState_ = GMC_NEED_TO_RUN;
     lastFace = {};
 }
 

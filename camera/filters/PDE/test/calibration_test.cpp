@@ -160,6 +160,21 @@ TEST_F(ProjectorCalibration, FacesCountWhileTheyAreNewAndLargeEnough) {
     });
 }
 
+TEST_F(ProjectorCalibration, TheColourCamerasFocalLengthFollowsItsLens) {
+    calibrating([&] {
+        sCIspCmdChTarsaCalibration& module = *filter->tarsaCalib;
+        const double at_rest = module.color.efl;
+        auto& [position, focalLength, slope] = module.colorCameraEFLCoeffs;
+        position = 100, slope = -1;
+        sMetaData meta = {};
+        EXPECT_FALSE(filter->calibration.TarsaGMCColorRun(meta)) << "it is off";
+        meta.projector.colorFocusPosition = 300;
+        EXPECT_TRUE(filter->calibration.TarsaGMCColorRun(meta));
+        EXPECT_DOUBLE_EQ(module.color.efl, at_rest + 200 * 0.000154);
+        EXPECT_FALSE(filter->calibration.TarsaGMCColorRun(meta));
+    });
+}
+
 TEST_F(ProjectorCalibration, OutlivesAHostWhoRefusesOrAnswersLate) {
     is_still = true;
     calibrating([&] {
