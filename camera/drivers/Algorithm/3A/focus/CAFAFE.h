@@ -63,7 +63,7 @@ class CAFAFE : public CObject {
     /// The table stays its caller's.
     void SetPeakTrackingSpeedTable(const sFocusPeakTrackingSpeedTable* pSpeedTable);
     void SetInitialPosition(u16 position) {
-        run_.bestScanPos = aaa::focus::limited_position(position);
+        run_.bestScanPos = run_.lastFramePos = aaa::focus::limited_position(position);
     }
 
     // --- the selectors ---

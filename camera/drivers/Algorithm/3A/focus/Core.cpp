@@ -38,6 +38,15 @@ Selector Core::SelectorOver(Positions visited, bool adaptive) {
             .fallback = settings.fallback};
 }
 
+std::optional<std::size_t> Core::FollowedWindow() const {
+    const s64 window = settings.slaveWindowID != -1 ? settings.slaveWindowID
+                       : frame.roi                  ? frame.roi.index
+                                                    : -1;
+    const auto& used = frame.windowUsed;
+    if (window < 0 || window >= s64(used.size()) || !used[window]) return std::nullopt;
+    return std::count(used.begin(), used.begin() + window, true);
+}
+
 void Core::Vote(s16 step, bool blur, bool surroundings) {
     const std::size_t followed = run.blurObjectId;
     const std::size_t others =
@@ -45,6 +54,7 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
     const std::size_t places =
         blur ? std::min(others + frame.blurObjects[followed].tiles, max_places)
              : frame.numValidWindows;
+    const auto only = !blur && surroundings ? FollowedWindow() : std::nullopt;
     Probe& probe = run.probe;
     probe.votes = {};
     for (std::size_t series = 0; series < probe.votes.size(); ++series) {
@@ -57,6 +67,7 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
             };
             const double slope = Bend::through(score(0), score(1), score(2), step, step).slope;
             probe.slopes[series][place] = slope;
+            if (only && place != *only) continue;
             Probe::Votes& votes = probe.votes[series];
             (slope < 0 ? votes.against : votes.in_favour) +=
                 settings.jitterWinWeight[series][place];

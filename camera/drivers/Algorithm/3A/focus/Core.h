@@ -125,10 +125,13 @@ struct Core {
     bool InMatrixMode() const {
         return run.focusMode == Run::matrix_mode && settings.slaveWindowID == -1 && !frame.roi;
     }
+    /// Among the valid windows, the one that is followed by itself; none while all decide.
+    std::optional<std::size_t> FollowedWindow() const;
     Selector SelectorOver(Positions visited, bool adaptive);
 
     /// Over the probe's rows of the history: by windows, or by the followed object's blur tiles.
-    /// With `surroundings`, a face's tile is outvoted by the middle of the frame.
+    /// With `surroundings`, a face's tile is outvoted by the middle of the frame; a window that is
+    /// followed by itself votes alone.
     void Vote(s16 step, bool blur, bool surroundings);
 
     Services& services;

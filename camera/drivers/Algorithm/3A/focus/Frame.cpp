@@ -187,6 +187,11 @@ void Frame::ScoreLegacy(const Scoring& scoring) {
     });
 }
 
+/// The square of a large and bright window leaves 64 bits.
+static u64 squared_over(u64 sum, u64 area) {
+    return area != 0 ? u64((unsigned __int128){sum} * sum / area) : 0;
+}
+
 void Frame::ScoreBank(const Scoring& scoring) {
     ScoreWindows(scoring, true, [&](std::size_t window, std::size_t rank) {
         const _AF_Stat_Elem_Esko& it = Window(window);
@@ -194,7 +199,7 @@ void Frame::ScoreBank(const Scoring& scoring) {
         Scores scores = {.filter = sums_of(it.filters)};
         for (std::size_t filter = 0; filter < AF_FILTERS; ++filter) {
             const u64 sum = it.sum[filter < luma_filters ? AF_STAT_BAYER_Y : filter - luma_filters];
-            const u64 divisor = light.normalise[window] ? quotient(sum * sum, area) + 1 : area;
+            const u64 divisor = light.normalise[window] ? squared_over(sum, area) + 1 : area;
             u64& score = scores.filter[filter];
             detail.windows[filter][rank] = score = bank_score(filter, score, divisor);
         }

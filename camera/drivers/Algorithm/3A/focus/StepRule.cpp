@@ -71,7 +71,9 @@ StepRule::Shape StepRule::Fit(const std::array<std::array<T, 3>, count>& samples
         trail.bend[series] =
             Bend::through(double(y0), double(y1), double(y2), trail.stepDist0, trail.stepDist1);
         const double now = trail.bend[series].slope;
-        shape.turned |= series == EC ? before < 0 && now > 0 : before > 0 && now < 0;
+        // Over the position the way down is mirrored.
+        const bool passesValley = (series == EC) != (trail.stepDist1 < 0);
+        shape.turned |= passesValley ? before < 0 && now > 0 : before > 0 && now < 0;
     }
     const Bend a = trail.bend[A], b = trail.bend[B];
     shape.bends = !(a.curvature >= 0 && b.curvature >= 0 && b.slope <= a.slope);

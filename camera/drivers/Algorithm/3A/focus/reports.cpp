@@ -15,7 +15,8 @@ constexpr aaa::u16 move_request = 3, unmeasured = 0xffff;
 eAFStatus contrast_status(const Activities& state) {
     if (state.peakTracking >= AF_TRACKING_SETTLING) return AF_STATUS_SETTLING;
     const bool idle = state.peakTracking == AF_TRACKING_IDLE && state.oneShot == AF_ONE_SHOT_IDLE &&
-                      state.manual == AF_MOVE_IDLE && state.follow == AF_MOVE_IDLE;
+                      state.manual == AF_MOVE_IDLE &&
+                      (state.follow == AF_MOVE_IDLE || state.follow == AF_MOVE_FINISHED);
     return idle ? AF_STATUS_IDLE : AF_STATUS_BUSY;
 }
 

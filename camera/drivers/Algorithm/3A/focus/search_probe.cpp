@@ -103,7 +103,9 @@ void Search::InitScanAfterJitter(const Optics& optics, Plan plan, Direction dire
 
     const bool restarts = plan == Plan::restartFromNear || plan == Plan::restartFromFar;
     const u16 far_from = run_.state.roiRestartEnabled ? 79 : 100;
-    if (direction == down && (restarts ? !modes_.referenceScan : optics.lensPosition >= far_from))
+    // The floor is for all of a frame's windows; a single one's own curve might not reach it.
+    if (direction == down && !core_.FollowedWindow() &&
+        (restarts ? !modes_.referenceScan : optics.lensPosition >= far_from))
         tune_for_far_scan(run_.params);
 
     if (plan == Plan::continueFromJitter) {

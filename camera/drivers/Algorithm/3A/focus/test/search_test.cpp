@@ -123,6 +123,51 @@ TEST(AdaptiveSearch, FindsEverySubjectFromEveryStart) {
     }
 }
 
+/// The same in all windows and filters.
+void show_everywhere(FocusScene& scene, double value) {
+    for (std::size_t window = 0; window < 4; ++window) {
+        auto& it = scene.WindowStats(window).filters;
+        sStatSum* const filters[] = {
+            &it.bayerY_3x3[0],   &it.bayerY_3x3[1],  &it.bayerY_15x3_bpf[0], &it.bayerY_15x3_bpf[1],
+            &it.bayerY_hiir,     &it.bayerY_viir,    &it.raw_7x1_hfir[0],    &it.raw_7x1_hfir[1],
+            &it.raw_7x1_hfir[2], &it.raw_7x1_hfir[3]};
+        for (std::size_t i = 0; i < std::size(filters); ++i)
+            *filters[i] = sStatSum::of(u64(1e9 * value * double(i + 1)));
+    }
+}
+
+TEST(AdaptiveSearch, AFollowedFaceDecidesByItself) {
+    for (const u16 start : {100, 150, 200, 245})
+        for (const float face : {60.0f, 200.0f}) {
+            FocusRig rig(adaptive_modes);
+            rig.UseEarlyOut();
+            rig.scene.UseWindows(9);
+            for (auto& window : rig.scene.window)
+                window = {260 - face};
+            rig.scene.window[4] = {face};
+            rig.scene.UseFaceWindow(4);
+            rig.MoveTo(start);
+            EXPECT_NEAR(rig.Search(), face, 4) << "from " << start;
+        }
+}
+
+TEST(AdaptiveSearch, AGentleSlopeEndsNoScanInEitherDirection) {
+    for (const bool mirrored : {false, true}) {
+        FocusRig rig(adaptive_modes);
+        rig.UseEarlyOut();
+        rig.core.FocusModeSet(1);
+        rig.scene.UseWindows(4);
+        rig.around = [&](const auto& work) {
+            const double at = mirrored ? 255 - rig.lens : rig.lens;
+            const double hill = std::exp(-(at - 45) * (at - 45) / 800);
+            show_everywhere(rig.scene, 0.5 * (1 + 0.02 * at / 255) + 0.5 * hill);
+            work();
+        };
+        rig.MoveTo(mirrored ? 10 : 245);
+        EXPECT_NEAR(rig.Search(), mirrored ? 210 : 45, 4);
+    }
+}
+
 TEST(AdaptiveSearch, TheProbeDecidesWhereTheScanStarts) {
     enum Plan { last_probe, near, far, goes_on };
     const struct {

@@ -31,6 +31,15 @@ void expect_tracking(FocusRig& rig, int tolerance, int sparseness = 1) {
     }
 }
 
+TEST(PeakTracking, ThatGivesUpAtTheStartLeavesTheLensWhereItWas) {
+    FocusRig rig;
+    rig.core.SetInitialPosition(140);
+    rig.lens = 140;
+    rig.scene.Place({0, 0});
+    rig.tracking.returnToLast = true;
+    EXPECT_NEAR(rig.Track(), 140, 1);
+}
+
 TEST(PeakTracking, ClimbsPastThePeakAndSettles) {
     FocusRig rig;
     EXPECT_THAT(track(rig, 100, {160}), ElementsAre(113, 138, 158, 174, 165, 161, 160));
