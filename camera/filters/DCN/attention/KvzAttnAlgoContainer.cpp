@@ -3,7 +3,11 @@
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/DCN/BufferDiff.h"
 #include "camera/filters/DCN/CKvzDebugUtils.h"
+#include "camera/filters/DCN/detector_logs.h"
 #include "camera/filters/DCN/network_samples.h"
+
+#include <memory>
+#include <new>
 
 void KvzAttnAlgoContainer::initialize(SysPlatformId id, bool singleFrameMode) {
     FwDetectorAdPreProcParams params;
@@ -45,6 +49,41 @@ bool KvzAttnAlgoContainer::verifyNetOutput(const void* attention, const void* la
     BufferDiff(landmarks, network_samples::landmarks_output().data(), row, rows, stride, second,
                level);
     return first.numDiff + second.numDiff == 0;
+}
+
+namespace {
+
+struct Reference {
+    KvzAttnAlgoContainer detectors;
+    sCIspFwDetectorADResults attention = {};
+    sCIspFwDetectorOdResults obstruction = {};
+};
+/// The detectors only read.
+void* data_of(std::span<const std::byte> sample) { return const_cast<std::byte*>(sample.data()); }
+
+} // namespace
+
+bool KvzAttnAlgoContainer::verifyResults(const sCIspFwDetectorADResults& results,
+                                         sCIspFwDetectorFace face, std::uint32_t faceIndex,
+                                         bool withAttention, SysPlatformId id) {
+    const std::unique_ptr<Reference> it(new (std::nothrow) Reference);
+    if (!it) return false;
+    it->detectors.initialize(id, true);
+    void* const eyes = withAttention ? data_of(network_samples::attention_output()) : nullptr;
+    return it->detectors.adPost.process(attention(eyes),
+                                        landmarks(data_of(network_samples::landmarks_output())), 0,
+                                        faceIndex, face, it->attention) &&
+           compareADResult(results, it->attention) == 0;
+}
+
+bool KvzAttnAlgoContainer::verifyResults(const sCIspFwDetectorOdResults& results,
+                                         SysPlatformId id) {
+    const std::unique_ptr<Reference> it(new (std::nothrow) Reference);
+    if (!it) return false;
+    it->detectors.initialize(id, true);
+    return it->detectors.odPost.process(obstruction(data_of(network_samples::obstruction_output())),
+                                        0, it->obstruction) &&
+           compareODResult(results, it->obstruction) == 0;
 }
 
 void KvzAttnAlgoContainer::saveNetIO(const void* attention, const void* landmarks,

@@ -20,6 +20,10 @@ class KvzAttnAlgoContainer {
     std::uint64_t memCount() const;
     /// Whether both networks have made of the sample what the build's own did.
     static bool verifyNetOutput(const void* attention, const void* landmarks);
+    // Whether the results are those that new detectors find in the samples.
+    static bool verifyResults(const sCIspFwDetectorADResults& results, sCIspFwDetectorFace face,
+                              std::uint32_t faceIndex, bool withAttention, SysPlatformId id);
+    static bool verifyResults(const sCIspFwDetectorOdResults& results, SysPlatformId id);
     /// Nulls are left out.
     static void saveNetIO(const void* attention, const void* landmarks, const void* input,
                           std::uint64_t uuid, std::uint32_t frame);

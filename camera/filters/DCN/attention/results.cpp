@@ -6,6 +6,7 @@
 #include "camera/filters/DCN/BufferDiff.h"
 #include "camera/filters/DCN/attention/Resource.h"
 #include "camera/filters/DCN/detector_logs.h"
+#include "camera/filters/DCN/devices.h"
 #include "camera/filters/DCN/network_samples.h"
 #include "camera/filters/PDE/patterns.h"
 
@@ -67,9 +68,12 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
         if (cb.saveIntermediate)
             Container::saveNetIO(attention, landmarks, reinterpret_cast<const void*>(ctx.input()),
                                  meta.outputPathUUID(), ctx.frameId);
-        if (cb.testAttention)
+        const sCIspFwDetectorFace face = ctx.face;
+        if (cb.testAttention) {
             say_verdict("AD Net output Verification",
                         Container::verifyNetOutput(attention, landmarks));
+            Detectors().adPost.resumeAttentionFromCheckpoint({}); // as if it were the first frame
+        }
         if (!Detectors().adPost.process(Container::attention(attention),
                                         Container::landmarks(landmarks), flags, ctx.faceIndex,
                                         ctx.face, ctx.attention)) {
@@ -77,6 +81,10 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
             ctx.status |= Attention::judgementFailed;
             return -1;
         }
+        if (cb.testAttention)
+            say_verdict("AD final result verification",
+                        Container::verifyResults(ctx.attention, face, ctx.faceIndex,
+                                                 attention != nullptr, this_device(0)));
     }
     const sCIspFwDetectorADResult& result = ctx.attention.results[0];
     CLogger::Log("scores flag %d attn %.3f gaze %.3f eye %.3f bio %d\n", flags,
@@ -143,6 +151,7 @@ int CDcnAttnFiske::OdPostProcessor(Context& ctx) {
         sBufferDiffStat stat;
         BufferDiff(bytes, network_samples::obstruction_output().data(), 32, 32, 64, stat, 255);
         say_verdict("OD Net output Verification", stat.numDiff == 0);
+        Detectors().odPost.start(fwDetectorObstructionModel, true, this_device(0));
     }
     if (!Detectors().odPost.process(Container::obstruction(bytes), IspTimeCodeGet(),
                                     ctx.obstruction)) {
@@ -151,6 +160,9 @@ int CDcnAttnFiske::OdPostProcessor(Context& ctx) {
         return -1;
     }
     it.profile.stopNode(PROFILE_OD_POST);
+    if (pCb->testObstruction)
+        say_verdict("OD final result verification",
+                    Container::verifyResults(ctx.obstruction, this_device(0)));
     LogODResult(ctx.obstruction, debugLevel_ >= 30 ? 50 : 0);
     if (pCb->saveIntermediate)
         CDebugUtility::saveDebugFile(

@@ -229,10 +229,14 @@ TEST_F(Detectors, EngineersCanPutAFaceThereAndTestTheNetworks) {
         for (int frame = 0; frame < 6; ++frame)
             judged += see({}).faces().numResults;
         EXPECT_EQ(judged, 2u);
+        parts->attention.PropertyWrite(3, 6418, 1); // looks for obstruction now
+        for (int frame = 0; frame < 3; ++frame)
+            see({});
         pellum::port::sleep(5);
     });
     for (const char* const what : {"FD Net output verification", "FD final result verification",
-                                   "AD Net output Verification"})
+                                   "AD Net output Verification", "AD final result verification",
+                                   "OD Net output Verification", "OD final result verification"})
         EXPECT_THAT(log, HasSubstr(std::string("\033[32mPass\033[39m ") + what));
     EXPECT_THAT(log, testing::Not(HasSubstr("Fail")));
 }
