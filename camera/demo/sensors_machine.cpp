@@ -66,10 +66,14 @@ double level_of(const chip::RawFrame& raw, unsigned black) {
     return 2 * sum / (side * side) / unit - black;
 }
 
-/// What the scene says that such an exposure gives: see chip::Optics.
-double expected_level(const chip::Scene& scene, unsigned camera, const chip::Exposure& exposure) {
+/// What the scene says that such an exposure gives: see chip::Optics. White is the same number for
+/// all, whatever their black.
+double expected_level(const chip::Scene& scene, const chip::SensorFrame& frame) {
+    constexpr double white = 1023, usual_black = 16;
+    const chip::Exposure& exposure = frame.exposure;
     constexpr double reference_lux = 3021, reference_seconds = 0.010, reference_level = 200;
-    return reference_level * scene.optics[camera].sensitivity * scene.light.lux / reference_lux *
+    return reference_level * (white - frame.pedestal) / (white - usual_black) *
+           scene.optics[frame.camera].sensitivity * scene.light.lux / reference_lux *
            exposure.seconds / reference_seconds * exposure.analog_gain * exposure.digital_gain;
 }
 
@@ -106,7 +110,7 @@ bool stream(chip::CameraSystem& system, const Fitted& it, const Mode& mode) {
     const chip::SensorFrame after = sensor.frame();
     const double rate =
         chip::ticks_a_second * (after.number - before.number) / double(after.start - before.start);
-    const double expected = expected_level(system.board.scene(), it.camera, after.exposure);
+    const double expected = expected_level(system.board.scene(), after);
     std::printf("host:     %ux%u at %.2f frames a second; %.2f ms x %.2f give a level of %.0f, and "
                 "%.0f is expected\n",
                 stream.configuration().width, stream.configuration().height, rate,
