@@ -62,6 +62,7 @@ class CImageSensorVD56G0B0 : public CImageSensorVD56G0 {
     Outcome Run(unsigned int mode);
     std::uint32_t Preboot();
     unsigned int QueryBootStatus();
+    void KeySend(unsigned address, std::span<const std::uint8_t> key);
     void KDF_HMACBoot();
     int PublicKeyExchange(unsigned int mode);
     void OwnKeyRead();

@@ -155,13 +155,21 @@ CImageSensorVD56G0B0::Outcome CImageSensorVD56G0B0::Run(unsigned int mode) {
 
 // --- keys ----------------------------------------------------------------------------------------
 
+void CImageSensorVD56G0B0::KeySend(unsigned address, std::span<const std::uint8_t> key) {
+    unsigned short pairs[2 * keySize];
+    for (std::size_t i = 0; i < key.size(); ++i) {
+        pairs[2 * i] = static_cast<unsigned short>(address + i);
+        pairs[2 * i + 1] = key[i];
+    }
+    SensorConfigUpdate({pairs, key.size()});
+}
+
 void CImageSensorVD56G0B0::KDF_HMACBoot() {
     const bool isGiven =
         std::ranges::any_of(std::span(kdfKeys_).first<8>(), [](auto byte) { return byte != 0; });
     std::array<std::uint8_t, kdfSize> keys = isGiven ? templateKdfKeys : defaultKdfKeys;
     if (isGiven) std::copy_n(kdfKeys_.begin(), sizeKeys_, keys.begin());
-    for (unsigned i = 0; i < kdfSize; ++i)
-        Send({{kdf_keys_at + i, keys[i]}});
+    KeySend(kdf_keys_at, keys);
 }
 
 void CImageSensorVD56G0B0::OwnKeyRead() {
@@ -186,8 +194,7 @@ int CImageSensorVD56G0B0::PublicKeyExchange(unsigned int mode) {
     if (secureStreamReady_ || !IsProvisioned() || (!hostKey_ && !silicon_->hasDefaultKey)) return 0;
 
     const Key& key = hostKey_ ? *hostKey_ : defaultHostKey;
-    for (unsigned i = 0; i < keySize; ++i)
-        Send({{host_key_at + i, key[i]}});
+    KeySend(host_key_at, key);
     Send({family_.registers.command(0x40)});
     if (!Reaches(key_status, 0x10, 0x10, silicon_->hostKeyTries,
                  "Wait for host public keys time out\n") ||

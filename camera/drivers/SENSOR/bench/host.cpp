@@ -1,5 +1,5 @@
-// sensors-bench-host IMAGE: gives the benchmark's firmware an IMX343 and an IMX405, and prints what
-// it has counted. Fails when a figure is above its limit.
+// sensors-bench-host IMAGE: gives the benchmark's firmware an IMX343, an IMX405 and a VD56G0, and
+// prints what it has counted. Fails when a figure is above its limit.
 
 #include "camera/bench/reader.h"
 #include "chip/devices/calibration/measured.h"
@@ -26,6 +26,10 @@ int main(int argc, char** argv) {
     chip::ImageSensor wide(board.clock(), chip::imx405);
     wide.set(true);
     board.bus(1).connect(chip::imx405.bus_address, &wide);
+
+    chip::ImageSensor infrared(board.clock(), chip::vd56g0);
+    infrared.set(true);
+    board.bus(2).connect(chip::vd56g0.bus_address, &infrared);
 
     read_figures(core, wrapper, argc, argv);
 }

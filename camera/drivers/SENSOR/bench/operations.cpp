@@ -4,6 +4,7 @@
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camera/drivers/SENSOR/IMX405/CImageSensorIMX405.h"
+#include "camera/drivers/SENSOR/VD56/CImageSensorVD56G0.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "pellum/port/port.h"
 
@@ -43,6 +44,14 @@ void measure() {
     wide.ModuleInfoGet();
     wide.ConfigSet(fastest_mode_405);
     report("instructions: the same of an IMX405", one_frames_settings(wide, second), 30'000);
+
+    CSMBusController& third = *system.SMBInstanceGet(2);
+    third.SetSMBRegisters(2, false);
+    third.SetOutputClockFrequency(1'000'000);
+    CImageSensor& infrared =
+        *CImageSensorVD56G0::IsAttached(&third, "Infrared", nullptr, nullptr, 0, 3);
+    report("microseconds: an infrared sensor boots",
+           instructions_of([&] { infrared.NVMDataLoadFromSensor(0, 4); }) / 1000, 83'000);
 }
 
 } // namespace
