@@ -6,6 +6,21 @@
 
 #pragma pack(push, 4)
 
+/// What two cameras have measured.
+struct sCIspMetaDataSharedDepthPair {
+    std::uint32_t measured; ///< 1: the front cameras have
+    std::uint32_t matches;
+    // How the colour camera's calibration was last mended.
+    std::uint16_t gmcState;
+    std::int16_t gmcResult;
+    std::byte gmcReport[24];
+    double scoreBefore, scoreAfter; ///< pixels
+    std::int16_t gmcStatus;
+    std::int16_t shiftX, shiftY; ///< of one picture against the other
+    std::uint16_t reserved;
+    std::uint32_t shift[6]; ///< the rest of sShiftParams
+};
+
 struct sCIspMetaDataSharedDepth {
     static constexpr eCIspMetaDataSection section{44};
     static constexpr std::uint32_t current_format = 0x11007;
@@ -47,7 +62,7 @@ struct sCIspMetaDataSharedDepth {
     /// One over the distance in metres is the first, plus the second times a normalised disparity.
     double disparityOffset, disparityScale;
 
-    std::byte pair[84]; ///< of the front cameras, when both have measured
+    sCIspMetaDataSharedDepthPair pair;
     std::uint8_t complete;
     std::uint8_t reserved3[3];
 };
@@ -59,4 +74,5 @@ static_assert(offsetof(sCIspMetaDataSharedDepth, scoreBefore) == 56);
 static_assert(offsetof(sCIspMetaDataSharedDepth, face) == 88);
 static_assert(offsetof(sCIspMetaDataSharedDepth, colorR) == 156);
 static_assert(offsetof(sCIspMetaDataSharedDepth, pair) == 364);
+static_assert(offsetof(sCIspMetaDataSharedDepth, pair.shiftX) == 418);
 static_assert(offsetof(sCIspMetaDataSharedDepth, complete) == 448);

@@ -183,6 +183,14 @@ int CPDEDrv::PrepareCfg(const sCIspCmdChTarsaCalibration& calibration, eCPDERegs
     return 0;
 }
 
+void CPDEDrv::LoadToneRegisters(eCPDERegsType type) {
+    PELLUM_CHECK_TEXT(ASSERT, "0", type == PDE_REGS_REAR_MATCH || type == PDE_REGS_REAR_REFINE);
+    const std::span<const TarsaWord> list =
+        regsUpdate_.CreateToneRegisters(type == PDE_REGS_REAR_REFINE);
+    regsUpdate_.CopyToRegs(static_cast<tarsaRegs_t*>(baseAddr_), false);
+    RegisterSettingsLoad(list.data(), list.size_bytes());
+}
+
 int CPDEDrv::SetDepthScaleCrop(const sCIspCmdChTarsaCalibration& calibration, eCPDERegsType type,
                                Size output, const Crop& crop) {
     const SetRow* const row = row_of(type);
@@ -227,7 +235,6 @@ CPDEDrv::Size CPDEDrv::GetRMASize(ePDERMACh channel) const {
 // --- what it reads -------------------------------------------------------------------------------
 
 void CPDEDrv::SetRMAStride(ePDERMACh channel, std::uint32_t stride) {
-    PELLUM_CHECK_TEXT(ASSERT, "0", channel <= PDE_READ_REFERENCE);
     window_.write(read_block(channel) + READ_STRIDE, stride & stride_mask);
     PELLUM_MESSAGE(debugLevel_, "PDE RMA%d: S: %d", channel, stride);
 }

@@ -23,10 +23,18 @@ enum eCPDERegsType : std::uint32_t {
     PDE_REGS_FRONT_COLOR = 13, ///< the colour picture is scaled for the next pass,
     PDE_REGS_FRONT = 14,       ///< which compares the infrared one with it
     PDE_REGS_FRONT_GMC = 15,
+    PDE_REGS_REAR_MATCH = 17,  ///< tone maps' disparities: matched first,
+    PDE_REGS_REAR_REFINE = 18, ///< then refined
     PDE_REGS_NONE = 28,
 };
 
-enum ePDERMACh : std::uint32_t { PDE_READ_FRAME = 0, PDE_READ_REFERENCE = 1 };
+enum ePDERMACh : std::uint32_t {
+    PDE_READ_FRAME = 0,
+    PDE_READ_REFERENCE = 1,
+    PDE_READ_DX = 2, ///< what a pass before has written
+    PDE_READ_DY = 3,
+    PDE_READ_TILES = 4,
+};
 
 enum ePDEWMACh : std::uint32_t {
     PDE_WRITE_NORMALISED = 0, ///< disparities
@@ -37,6 +45,9 @@ enum ePDEWMACh : std::uint32_t {
     PDE_WRITE_DX = 8,
     PDE_WRITE_DY = 9,
     PDE_WRITE_RGSCR = 10, ///< how well they match
+    PDE_WRITE_REFINED_DX = 12,
+    PDE_WRITE_REFINED_DY = 13,
+    PDE_WRITE_REFINED_TILES = 14,
 };
 
 /// The first bytes of a buffer of matched points are for their number.
@@ -67,6 +78,8 @@ class CPDEDrv final : public CDeviceDriver {
     void SetOutputFormatFP16(bool on) { regsUpdate_.SetFp16(on); }
     int PrepareCfg(const sCIspCmdChTarsaCalibration& calibration, eCPDERegsType type,
                    std::uint32_t tweak, Size output);
+    /// The rear pair's registers for tone maps, which are lists.
+    void LoadToneRegisters(eCPDERegsType type);
     /// Only what another size or crop of the output changes. Sets for probing don't have that.
     int SetDepthScaleCrop(const sCIspCmdChTarsaCalibration& calibration, eCPDERegsType type,
                           Size output, const Crop& crop = {});

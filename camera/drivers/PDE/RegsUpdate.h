@@ -34,6 +34,8 @@ class RegsUpdate {
     /// Only what another size or crop of the output changes, after a whole build.
     int UpdateRegistersForTargetCamera(const sCIspCmdChTarsaCalibration& calibration,
                                        const PCEDepthConfig& config);
+    /// For the rear pair's tone maps. What comes back isn't in the image: it follows after that.
+    std::span<const TarsaWord> CreateToneRegisters(bool refines);
     void CopyToRegs(tarsaRegs_t* window, bool cropOnly) const {
         tarsaRegs_memcpy(window, &regs_, cropOnly);
     }

@@ -65,7 +65,52 @@ constexpr TarsaSetting wide_pair_registers[] = {
     {0x1F240, 0x00B400A0},
 };
 
+// STAND-INS, too: what the lists for tone maps have beside the one above.
+constexpr TarsaWord matching_registers[] = {
+    {0x1F300, 0x00F000A0},
+};
+/// The pictures aren't read again, but three planes that the first pass has written.
+constexpr TarsaWord refining_registers[] = {
+    {0x00080, 0x0000000F},
+    {0x000EC, 0x00F00140}, {0x00100, 0x00F00140}, {0x00114, 0x00F000A0},
+    {0x01010, 0x002FF3FF},
+    {0x1E040, 0}, {0x1E068, 0},
+    {0x1E0B8, 1}, {0x1E0E0, 1}, {0x1E108, 1},
+    {0x1E0D4, 0x00F00140}, {0x1E0FC, 0x00F00140}, {0x1E124, 0x00F000A0},
+    {0x1F300, 0x00F000A0},
+};
+
 // clang-format on
+
+/// STAND-IN, like the list: how the pictures relate when the cameras are aligned. What is far away
+/// has the same place in both. The nearer a surface is, the further right the wide one shows it.
+void relate_pictures(tarsaRegs_t* image) {
+    constexpr double first = -56, farthest = -40, nearest = 55; // columns to the right
+    constexpr double infinity = 58.95;                          // as a normalised disparity
+    constexpr std::uint32_t rows = 8;                           // to each side
+    image->put({{TARSA_SHIFT, {0, 12}, fixed(first)},
+                {TARSA_SHIFT, {16, 11}, 0},
+                {TARSA_PREDICTION + 0x10, {8, 8}, rows}});
+    for (const auto& [map, columns] : {std::pair(0x078u, nearest), {0x09Cu, farthest}})
+        image->put({{map + 0x00, whole_word, fixed(1, 19)},
+                    {map + 0x08, {0, 22}, fixed(columns - first, 8)},
+                    {map + 0x10, whole_word, fixed(1, 19)},
+                    {map + 0x20, {0, 24}, fixed(1, 22)}},
+                   TARSA_PREDICTION);
+    image->put({{0x04, {0, 20}, fixed(first - 0.5, 8)},
+                {0x14, {0, 24}, fixed(1, 20)},
+                {0x20, {0, 21}, fixed(infinity, 10)},
+                {0x30, {0, 24}, fixed(1, 23)},
+                {0x40, {0, 26}, fixed(1, 24)},
+                {0x54, {0, 23}, fixed(1, 22)},
+                {0x58, {0, 26}, fixed(1, 24)},
+                {0x68, {0, 26}, fixed(1, 24)},
+                {0x78, {0, 23}, fixed(1, 22)}},
+               TARSA_DXC);
+    image->at(TARSA_S2D + 8) = fixed(0.02, 29);
+    for (const std::uint32_t again : {0x0B8, 0x114})
+        image->put({again, {0, 24}, fixed(1, 22)}, TARSA_RGS_1);
+}
 
 void RegsUpdate_RearSdofQ5x(tarsaRegs_t* image) {
     // The list leaves nothing of what a build for the projector has computed.
@@ -75,6 +120,7 @@ void RegsUpdate_RearSdofQ5x(tarsaRegs_t* image) {
     for (std::uint32_t table = 0x09300; table < 0x09400; table += 0x40)
         for (std::uint32_t i = 0; i < 16; ++i)
             image->at(table + 4 * i) = (2 * i + 1) * 0x100;
+    relate_pictures(image);
 }
 
 /// Shows the part that is matched as large as it must be to fill the depth map.
@@ -127,4 +173,10 @@ void RegsUpdate::ProduceRearSDoFConfig() {
     RegsUpdate_RearSdofQ5x(&regs_);
     if (config_->depthPreset == 15) apply(regs_, wide_pair_registers);
     RegsUpdate_RearSdofScaleRgs(*config_, &regs_);
+}
+
+std::span<const TarsaWord> RegsUpdate::CreateToneRegisters(bool refines) {
+    RegsUpdate_RearSdofQ5x(&regs_);
+    if (refines) return refining_registers;
+    return matching_registers;
 }

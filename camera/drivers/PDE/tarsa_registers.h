@@ -39,6 +39,11 @@ enum TarsaRegister : std::uint32_t {
     TARSA_WRITE_CHANNELS = 0x1F040, ///< each 0x30 bytes
 };
 
+/// A whole register, as CDeviceDriver loads lists of them.
+struct TarsaWord {
+    std::uint32_t offset, value;
+};
+
 /// Some bits of a register, and what they get. What doesn't fit is cut off.
 struct TarsaField {
     std::uint32_t offset;

@@ -2,7 +2,6 @@
 
 #include "camera/filters/PDE/CPDEProc.h"
 
-#include "camera/bases/post.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/TaskSignals.h"
 #include "camera/common/services/CPowerControlService.h"
@@ -208,11 +207,6 @@ void CPDEProc::FreeFrame(eCPDEUseCase useCase) {
 }
 
 // --- messages ------------------------------------------------------------------------------------
-
-bool CPDEProc::Post(std::size_t channel, eCPDEProcOutput output,
-                    std::initializer_list<CBuffer*> buffers, const sFrameExtraInfo& info) {
-    return camera::post_buffers(PipeOf(channel, output), deliveredMessages_, buffers, info);
-}
 
 void CPDEProc::PostCalibrationDone(std::size_t channel) {
     camera::post_buffers(PipeOf(channel, CPDEPROC_OUTPUT_AEIR), deliveredMessages_, {nullptr});

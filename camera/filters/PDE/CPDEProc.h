@@ -6,12 +6,15 @@
 // buffers are released when it has ended: by its flow, or because its channel stops.
 
 #include "camera/bases/command.h"
+#include "camera/bases/post.h"
 #include "camera/drivers/PDE/CPDEDrv.h"
 #include "camera/filters/PDE/CalibrationLoop.h"
 #include "camera/filters/PDE/DepthFlow.h"
 #include "camera/filters/PDE/DepthProperties.h"
 #include "camera/filters/PDE/FrameQueue.h"
+#include "camera/filters/PDE/FrontPairFlow.h"
 #include "camera/filters/PDE/ProjectorFlow.h"
+#include "camera/filters/PDE/RearPairFlow.h"
 #include "camera/filters/PDE/Workspace.h"
 #include "camera/wire/channel_commands.h"
 #include "camera/wire/depth_commands.h"
@@ -131,8 +134,11 @@ class CPDEProc final : public CMultiFilter {
     /// Starts the engine. The flow hears of the end.
     void PassStart(DepthFlow& flow, eCPDEUseCase useCase, CPDEDrv::Start what);
     /// False: nobody takes it, or the pipe is full.
+    template <typename Extra>
     bool Post(std::size_t channel, eCPDEProcOutput output, std::initializer_list<CBuffer*> buffers,
-              const sFrameExtraInfo& info);
+              const Extra& extra) {
+        return camera::post_buffers(PipeOf(channel, output), deliveredMessages_, buffers, extra);
+    }
     /// The same for a message without buffers, to the infrared camera's capture filter.
     bool PostToCapture(std::span<const std::byte> data);
     /// To the infrared camera's exposure, which may wait for it.
@@ -161,7 +167,8 @@ class CPDEProc final : public CMultiFilter {
     CalibrationLoop calibration{*this, semaGMCDone_};
     /// The frame is one of a flow that recognises a face.
     bool inFaceFlow = false;
-    bool outOfBoundDepth[2] = {}; ///< by channel
+    bool outOfBoundDepth[2] = {};       ///< by channel
+    std::uint32_t sdofFrameCounter = 0; ///< pairs that have been measured
 
     /// The first frame of a pair, which waits for the other camera's.
     struct Adjacent {
@@ -230,5 +237,7 @@ class CPDEProc final : public CMultiFilter {
     DepthFrame inputUnderProcess_; ///< waits for the result of a calibration
 
     ProjectorFlow projector_{*this};
-    std::array<DepthFlow*, CPDEPROC_UC_TOT> flows_ = {&projector_};
+    RearPairFlow rearPair_{*this};
+    FrontPairFlow frontPair_{*this};
+    std::array<DepthFlow*, CPDEPROC_UC_TOT> flows_ = {&projector_, &rearPair_, &frontPair_};
 };

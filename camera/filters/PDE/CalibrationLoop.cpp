@@ -261,9 +261,18 @@ void CalibrationLoop::Forget() {
 }
 
 void CalibrationLoop::Report(sCIspMetaDataSharedDepth& report) const {
-    const sGMCResults& results = gmcIrProjectorResults_;
+    ReportResults(report, gmcLastIrProjectorState_, gmcIrProjectorResults_);
+}
+void CalibrationLoop::Report(sCIspMetaDataSharedDepthPair& report) const {
+    ReportResults(report, gmcLastIrColorState_, gmcIrColorResults_);
+}
+
+/// Scores are in pixels.
+template <typename Record>
+void CalibrationLoop::ReportResults(Record& report, eGMCState state,
+                                    const sGMCResults& results) const {
     const double pixel = filter_.tarsaCalib ? filter_.tarsaCalib->projector.pixelSize : 1;
-    report.gmcState = static_cast<std::int16_t>(gmcLastIrProjectorState_);
+    report.gmcState = static_cast<decltype(report.gmcState)>(state);
     report.gmcResult = arch::saturate<std::int16_t>(results.code);
     std::memcpy(report.gmcReport, results.report, sizeof(report.gmcReport));
     report.scoreBefore = results.scoreBefore / pixel;

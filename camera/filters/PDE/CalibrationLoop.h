@@ -16,6 +16,7 @@
 class CPDEProc;
 struct _sRPCUserRequestCmd;
 struct sCIspMetaDataSharedDepth;
+struct sCIspMetaDataSharedDepthPair;
 
 enum eGMCState : std::uint32_t {
     GMC_NEED_TO_RUN = 0, ///< with the next frame that allows it
@@ -73,6 +74,8 @@ class CalibrationLoop {
     bool TarsaGMCColorRun(const sMetaData& meta);
 
     void Report(sCIspMetaDataSharedDepth& report) const;
+    /// The same of the colour camera's.
+    void Report(sCIspMetaDataSharedDepthPair& report) const;
 
     /// No search goes on: the calibration is as it was before.
     void End(eGMCState state);
@@ -105,6 +108,8 @@ class CalibrationLoop {
     void ScanStep();
     void EndScan();
     void TellExposure() const;
+    template <typename Record>
+    void ReportResults(Record& report, eGMCState state, const sGMCResults& results) const;
 
     CPDEProc& filter_;
     const SEMA semaGMCDone_;

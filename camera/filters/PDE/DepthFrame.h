@@ -50,6 +50,7 @@ struct DepthOutputs {
     std::array<HeldBuffer, SLOTS> outBuf;
     HeldBuffer sinkHostMeta; ///< the host's block that goes to the sink with them
     HeldBuffer outBufKvz, outBuf6, outBuf9;
+    HeldBuffer gmsPointsBuf; ///< the rear pair's matches, which the filter itself looks at
 };
 
 /// What the host wants of a use case.

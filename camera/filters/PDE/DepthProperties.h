@@ -19,4 +19,9 @@ struct DepthProperties {
     std::uint32_t forceDepth = 0; ///< also for frames that are only for recognition
     std::uint32_t forceSplitPD = 0, disableGMS = 0;
     std::uint32_t attentionRetry = 0;
+
+    /// Whether something of this frame goes into a file: one in `ratio` does, or with 0 the first.
+    bool Dumps(std::uint32_t frame, std::uint32_t ratio) const {
+        return frameDump != 0 && (ratio != 0 ? frame % ratio == 0 : frame == 0);
+    }
 };

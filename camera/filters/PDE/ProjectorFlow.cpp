@@ -6,6 +6,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/PDE/reference_container.h"
 #include "camera/filters/PDE/CPDEProc.h"
+#include "camera/filters/PDE/substitutes.h"
 #include "camera/records/host_section_depth.h"
 #include "camera/records/host_sections.h"
 #include "rtxc/arm.h"
@@ -51,18 +52,6 @@ constexpr struct {
     {PDE_WRITE_DX, DepthOutputs::DX},
     {PDE_WRITE_DY, DepthOutputs::DY},
     {PDE_WRITE_GMS, DepthOutputs::GMS, gms_header_size},
-};
-
-/// Where the engine writes in place of an output that the host has lent no buffer for.
-constexpr struct {
-    ePDEWMACh channel;
-    DepthOutputs::Slot slot;
-    const Workspace::Plane& plane;
-    const char* name;
-} substitutes[] = {
-    {PDE_WRITE_GMS, DepthOutputs::GMS, Workspace::gmsBuffer, "GMS"},
-    {PDE_WRITE_DX, DepthOutputs::DX, Workspace::dxBuffer, "DX"},
-    {PDE_WRITE_DY, DepthOutputs::DY, Workspace::dyBuffer, "DY"},
 };
 
 } // namespace
@@ -296,7 +285,8 @@ bool ProjectorFlow::Start(eCPDEUseCase useCase) {
         BindForCalibration(out);
         writes = true;
     } else if (IsProbing() && !calibration.IsOut()) {
-        writes |= Substitute(out, PDE_WRITE_DX) | Substitute(out, PDE_WRITE_DY);
+        for (const ePDEWMACh map : {PDE_WRITE_DX, PDE_WRITE_DY})
+            writes |= substitute_output(filter_, out, map, "PPD");
     }
     if (!writes || !BindFrame(in) || !SetSmartRef(*reference_)) return false;
 
@@ -307,29 +297,12 @@ bool ProjectorFlow::Start(eCPDEUseCase useCase) {
     return true;
 }
 
-/// Makes the engine write into the workspace, if the output has no buffer.
-bool ProjectorFlow::Substitute(const DepthOutputs& out, ePDEWMACh channel) {
-    for (const auto& row : substitutes) {
-        if (row.channel != channel || out.outBuf[row.slot]) continue;
-        PDE_MESSAGE("%s needs to run but no %s Buffer! Using the internal %s Buffer...",
-                    IsProbing() ? "PPD" : "GMC", row.name, row.name);
-        const std::span<std::byte> plane = filter_.workspace[row.plane];
-        return filter_.driver.SetWMAChannelBuffer(channel,
-                                                  {plane.data(), plane.size(), row.plane.stride},
-                                                  channel == PDE_WRITE_GMS ? gms_header_size : 0);
-    }
-    return false;
-}
-
 void ProjectorFlow::BindForCalibration(const DepthOutputs& out) {
-    const auto plane = [this](const Workspace::Plane& it) {
-        return CPDEDrv::Plane{filter_.workspace[it].data(), it.size, it.stride};
-    };
-    for (const auto& row : substitutes)
-        Substitute(out, row.channel);
-    filter_.driver.SetWMAChannelBuffer(PDE_WRITE_RGSCR, plane(Workspace::rgscrBuffer));
+    substitute_for_calibration(filter_, out);
     if (filter_.calibration.gmcState != GMC_SCANMODE)
-        filter_.driver.SetWMAChannelBufferTiled(plane(Workspace::dr0Buffer));
+        filter_.driver.SetWMAChannelBufferTiled({filter_.workspace[Workspace::dr0Buffer].data(),
+                                                 Workspace::dr0Buffer.size,
+                                                 Workspace::dr0Buffer.stride});
     CLogger::Print("GMC Frame Processing Start! SM: %d G: %d\n", currSubMode_,
                    filter_.calibration.gmcState);
 }

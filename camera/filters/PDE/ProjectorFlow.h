@@ -52,7 +52,6 @@ class ProjectorFlow final : public DepthFlow {
 
     bool ReconfigurePDE(eCPDEUseCase useCase, const DepthRequest& request);
     bool Start(eCPDEUseCase useCase);
-    bool Substitute(const DepthOutputs& out, ePDEWMACh channel);
     void BindForCalibration(const DepthOutputs& out);
     bool BindFrame(const DepthFrame& in);
 

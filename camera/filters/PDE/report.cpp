@@ -23,7 +23,7 @@ void ProjectorFlow::ReportSource(sCIspMetaDataSharedDepth& report) const {
     report.format = report.current_format;
     report.reference = static_cast<std::int16_t>(IndexGet() + 1000 * filter_.properties.rfcDebug);
     report.referenceType = reference_ != nullptr ? reference_->dataType : 0;
-    std::memset(report.pair, 0, sizeof(std::uint32_t));
+    report.pair.measured = 0;
     if (!filter_.tarsaCalib) return;
     const sCIspCmdChTarsaCalibration& module = *filter_.tarsaCalib;
     report.ir = lens_of(module.ir);

@@ -212,6 +212,7 @@ bool CPDEProc::HandleFrontFrame() {
 
 void CPDEProc::StoreAdjacentInputBuffers(eCPDEUseCase useCase) {
     PELLUM_MESSAGE(debugLevel_, "StoreAdjacentInputBuffers, useCase %u", useCase);
+    if (adjacent.frame && adjacent.useCase != useCase) FreeAdjacent(); // there is one place
     adjacent.frame = std::exchange(useCaseIn[useCase], {});
     adjacent.channel = adjacent.frame.channel;
     adjacent.useCase = useCase;

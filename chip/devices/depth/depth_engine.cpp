@@ -89,14 +89,18 @@ void DepthEngine::store(std::uint32_t offset, std::uint32_t value) {
         return interrupt_.set(word(offset) != 0);
     }
     word(offset) = value;
-    if (std::ranges::count(starts, offset) != 0 && (value & 1) != 0) start_when_complete();
+    for (const StartGroup& group : {pictures, planes})
+        if (offset - group.starts < 4 * group.count && (value & 1) != 0) start_when_complete(group);
 }
 
 /// A pass begins once all channels that it reads have been started.
-void DepthEngine::start_when_complete() {
-    for (unsigned i = 0; i < std::size(starts); ++i)
-        if ((word(read_channel(i)) & 1) != 0 && (word(starts[i]) & 1) == 0) return;
-    if (is_running_) refuse(name, starts[0], "it is started while it runs");
+void DepthEngine::start_when_complete(const StartGroup& group) {
+    for (unsigned i = 0; i < group.count; ++i)
+        if ((word(read_channel(group.channel + i)) & 1) != 0 &&
+            (word(group.starts + 4 * i) & 1) == 0)
+            return;
+    if (is_running_) refuse(name, group.starts, "it is started while it runs");
+    refines_ = group.channel == planes.channel;
     is_running_ = true;
     const std::uint32_t picture = word(read_sizes[0]);
     coprocessor_.set_alarm(*this, coprocessor_.now() + 1 +
@@ -106,8 +110,9 @@ void DepthEngine::start_when_complete() {
 void DepthEngine::ring() {
     const HeldTime held(coprocessor_);
     run();
-    for (const std::uint32_t start : starts)
-        word(start) = 0;
+    for (const StartGroup& group : {pictures, planes})
+        for (unsigned i = 0; i < group.count; ++i)
+            word(group.starts + 4 * i) = 0;
     is_running_ = false;
     ++passes_;
     word(write_status) = word(write_enables);
@@ -116,15 +121,15 @@ void DepthEngine::ring() {
 
 // --- pictures -----------------------------------------------------------------------------------
 
-Codes DepthEngine::infrared() const {
+Codes DepthEngine::picture(unsigned number) const {
     const RegisterWords registers(words_);
-    const std::uint32_t channel = read_channel(0);
-    const std::uint32_t width = registers.bits(read_sizes[0], 0, 16);
-    const std::uint32_t height = registers.bits(read_sizes[0], 16, 16);
+    const std::uint32_t channel = read_channel(number), scaler = scalers[number];
+    const std::uint32_t width = registers.bits(read_sizes[number], 0, 16);
+    const std::uint32_t height = registers.bits(read_sizes[number], 16, 16);
     const std::uint32_t at = registers.word(channel + read_address) & address_bits;
     const std::uint32_t stride = registers.word(channel + read_stride) & stride_bits;
-    const std::uint32_t format = registers.bits(formats[0], 0, 4);
-    if (width == 0 || height == 0) refuse(name, read_sizes[0], "the picture is empty");
+    const std::uint32_t format = registers.bits(formats[number], 0, 4);
+    if (width == 0 || height == 0) refuse(name, read_sizes[number], "the picture is empty");
     if (format == dot_codes) {
         Codes codes{static_cast<int>(width), static_cast<int>(height)};
         for (std::uint32_t y = 0; y < height; ++y)
@@ -133,7 +138,7 @@ Codes DepthEngine::infrared() const {
         return codes;
     }
     const std::uint32_t bits = format < std::size(bits_of_format) ? bits_of_format[format] : 0;
-    if (bits == 0) refuse(name, formats[0], "no such format");
+    if (bits == 0) refuse(name, formats[number], "no such format");
 
     const isp::PixelReader reader(coprocessor_,
                                   {.channel = channel,
@@ -152,7 +157,7 @@ Codes DepthEngine::infrared() const {
             *pixel++ = reader.get(x, y);
 
     // Its phase is that of the first of four taps.
-    constexpr std::uint32_t out = scaler + 0x10, phase = scaler + 0x14, step = scaler + 0x1C;
+    const std::uint32_t out = scaler + 0x10, phase = scaler + 0x14, step = scaler + 0x1C;
     constexpr std::uint32_t bypass = 2;
     const int new_width = static_cast<int>(registers.bits(out, 0, 12)) + 1;
     const int new_height = static_cast<int>(registers.bits(out, 12, 12)) + 1;
@@ -167,13 +172,14 @@ Codes DepthEngine::infrared() const {
                    .step_y = std::ldexp(registers.bits(step + 4, 0, 18), -17)}));
 }
 
+/// Of the projector, or another camera's picture.
 Codes DepthEngine::reference() const {
     const RegisterWords registers(words_);
+    if (registers.bits(formats[1], 0, 4) != dot_codes) return picture(1);
     const std::uint32_t channel = read_channel(1);
     Codes codes{static_cast<int>(registers.bits(read_sizes[1], 0, 16)),
                 static_cast<int>(registers.bits(read_sizes[1], 16, 16))};
-    if (registers.bits(formats[1], 0, 4) != dot_codes || codes.samples.empty())
-        refuse(name, formats[1], "the second picture is no reference");
+    if (codes.samples.empty()) refuse(name, read_sizes[1], "the picture is empty");
     unpack(reach(coprocessor_, channel, registers.word(channel + read_address) & address_bits,
                  codes.samples.size() / 2),
            codes.samples.data());
@@ -202,10 +208,14 @@ std::optional<DepthEngine::Output> DepthEngine::output(unsigned number) {
 void DepthEngine::run() {
     for (unsigned channel = 0; channel < 15; ++channel)
         word(data_counter(channel)) = 0;
+    if (refines_) {
+        refine(0, refined_dx, no_dx);
+        return refine(1, refined_dy, no_dy);
+    }
     const RegisterWords registers(words_);
-    const Codes picture = infrared(), dots = reference();
+    const Codes first = picture(0), dots = reference();
     const bool swapped = registers.bits(swapped_pictures, 12, 2) == 2;
-    const Codes &primary = swapped ? dots : picture, &secondary = swapped ? picture : dots;
+    const Codes &primary = swapped ? dots : first, &secondary = swapped ? first : dots;
 
     const auto last = [&](std::uint32_t range, int pixels) {
         return std::min(static_cast<int>(registers.bits(range, 16, 10)),
@@ -225,30 +235,57 @@ void DepthEngine::run() {
     write_cells(matches, range);
     write_points(matches, range);
     write_maps(matches, range);
-    write_codes(picture);
+    write_codes(first);
 }
 
 void DepthEngine::write_cells(const Matches& matches, const CellRange& range) {
     const RegisterWords registers(words_);
     const Place first = first_match(registers);
-    const auto dx = output(cells_dx), dy = output(cells_dy), score = output(cells_score);
-    const auto fill = [&](const std::optional<Output>& map, int columns, auto value) {
-        if (!map) return;
-        for (int y = 0; y < map->height; ++y)
+    const auto fill = [&](const Output& map, int columns, auto value) {
+        for (int y = 0; y < map.height; ++y)
             for (int x = 0; x < columns; ++x) {
                 const bool is_inside =
                     x >= range.left && x < range.right && y >= range.top && y < range.bottom;
                 value(x, y, is_inside ? matches.at(x - range.left, y - range.top) : Match{});
             }
     };
-    fill(dx, dx ? dx->width : 0, [&](int x, int y, const Match& it) {
-        dx->put(x, y, it.score != 0 ? in_32nds(it.dx - first.x) : no_dx);
-    });
-    fill(dy, dy ? dy->width : 0, [&](int x, int y, const Match& it) {
-        dy->put(x, y, it.score != 0 ? in_32nds(it.dy - first.y) & 0x1FFF : no_dy);
-    });
-    fill(score, score ? 2 * score->width : 0,
-         [&](int x, int y, const Match& it) { *(score->at(0, y) + x) = std::byte{it.score}; });
+    for (const unsigned channel : {cells_dx, refined_dx})
+        if (const auto to = output(channel))
+            fill(*to, to->width, [&](int x, int y, const Match& it) {
+                to->put(x, y, it.score != 0 ? in_32nds(it.dx - first.x) : no_dx);
+            });
+    for (const unsigned channel : {cells_dy, refined_dy})
+        if (const auto to = output(channel))
+            fill(*to, to->width, [&](int x, int y, const Match& it) {
+                to->put(x, y, it.score != 0 ? in_32nds(it.dy - first.y) & 0x1FFF : no_dy);
+            });
+    for (const unsigned channel : {cells_score, refined_score})
+        if (const auto to = output(channel))
+            fill(*to, 2 * to->width,
+                 [&](int x, int y, const Match& it) { *(to->at(0, y) + x) = std::byte{it.score}; });
+}
+
+/// Holes get what lies left of them.
+void DepthEngine::refine(unsigned plane, unsigned output_channel, std::uint16_t hole) {
+    const auto to = output(output_channel);
+    if (!to) return;
+    const std::uint32_t channel = read_channel(planes.channel + plane), size = word(plane_size);
+    const std::size_t stride = word(channel + read_stride) & stride_bits;
+    const int width = std::min(static_cast<int>(size & 0xFFFF), to->width),
+              height = std::min(static_cast<int>(size >> 16), to->height);
+    for (int y = 0; y < height; ++y) {
+        const std::span<std::byte> row = reach(
+            coprocessor_, channel,
+            static_cast<std::uint32_t>((word(channel + read_address) & address_bits) + y * stride),
+            2 * static_cast<std::size_t>(width));
+        std::uint16_t last = hole;
+        for (int x = 0; x < width; ++x) {
+            std::uint16_t value;
+            std::memcpy(&value, row.data() + 2 * x, sizeof(value));
+            if (value != hole) last = value;
+            to->put(x, y, last);
+        }
+    }
 }
 
 /// A list of matches from all over the picture.

@@ -1,8 +1,9 @@
 #pragma once
-// The depth engine: finds an infrared picture's dots in a reference, and makes distances of it. It
-// knows registers and memory only.
+// The depth engine: finds an infrared picture's dots in a reference, or what one camera shows in
+// another's picture, and makes distances of it. It knows registers and memory only.
 
 #include "chip/devices/depth/matcher.h"
+#include "chip/devices/depth/registers.h"
 #include "chip/devices/power/power_manager.h"
 
 namespace chip {
@@ -39,11 +40,11 @@ class DepthEngine final : private Alarm {
 
     std::uint32_t& word(std::uint32_t offset) { return words_[offset / 4]; }
     void store(std::uint32_t offset, std::uint32_t value);
-    void start_when_complete();
+    void start_when_complete(const depth::StartGroup& group);
     void ring() override;
     void run();
 
-    depth::Codes infrared() const;
+    depth::Codes picture(unsigned channel) const;
     depth::Codes reference() const;
     /// Null while the channel is off.
     std::optional<Output> output(unsigned channel);
@@ -51,6 +52,7 @@ class DepthEngine final : private Alarm {
     void write_points(const depth::Matches& matches, const depth::CellRange& range);
     void write_maps(const depth::Matches& matches, const depth::CellRange& range);
     void write_codes(const depth::Codes& codes);
+    void refine(unsigned plane, unsigned output_channel, std::uint16_t hole);
 
     Coprocessor& coprocessor_;
     IspPowerManager& power_manager_;
@@ -58,7 +60,7 @@ class DepthEngine final : private Alarm {
     std::vector<std::uint32_t> words_;
     Window before_, behind_;
     Power power_{*this};
-    bool is_running_ = false;
+    bool is_running_ = false, refines_ = false;
     int step_ = 4;
     std::size_t passes_ = 0, writes_ = 0;
 };

@@ -6,9 +6,15 @@
 
 namespace chip::depth {
 
-inline constexpr std::uint32_t starts[] = {0x3C, 0x40}; ///< of the read channels
+/// Read channels that work together: where they are started, and the first one's number.
+struct StartGroup {
+    std::uint32_t starts;
+    unsigned channel, count;
+};
+inline constexpr StartGroup pictures = {0x3C, 0, 2}, planes = {0x48, 3, 3};
+inline constexpr std::uint32_t plane_size = 0xEC; ///< of all three
 inline constexpr std::uint32_t formats[] = {0x74, 0x78}, read_sizes[] = {0xB0, 0xC4};
-inline constexpr std::uint32_t scaler = 0x1000;
+inline constexpr std::uint32_t scalers[] = {0x1000, 0x2000};
 inline constexpr std::uint32_t match_count = 0x8050;
 inline constexpr std::uint32_t cell_range_x = 0x90B0, cell_range_y = 0x90B4;
 inline constexpr std::uint32_t point_window_x = 0x15020, point_window_y = 0x15024;
@@ -36,6 +42,9 @@ enum WriteChannel : unsigned {
     cells_dx = 8,
     cells_dy = 9,
     cells_score = 10,
+    refined_dx = 12,
+    refined_dy = 13,
+    refined_score = 14,
 };
 
 } // namespace chip::depth

@@ -4,6 +4,7 @@
 #include "camera/filters/IC/demo/script.h"
 #include "camera/filters/PDE/demo/bench_marks.h"
 #include "camera/filters/PDE/demo/depth_maps.h"
+#include "camera/filters/PDE/demo/rear_pairs.h"
 
 #include "arch/mmio.h"
 
@@ -39,6 +40,15 @@ bool raw_script(CImageCaptureWrapper&) {
         if (!maps.measure(image.get(), record.get(), {})) return false;
     }
     mark(measured_frame, true);
+
+    auto& pairs = *new (std::nothrow) RearPairs(maps.filter);
+    if (!pairs.request()) return false;
+    for (int i = 0; i < first + depth_rounds; ++i) {
+        if (i == first) mark(measured_pair, false);
+        if (!pairs.measure()) return false;
+        pellum::port::sleep(1); // the filter looks at the matches when it has sent the map
+    }
+    mark(measured_pair, true);
 
     const sCIspDataFile file = DepthMaps::from_factory(sparse_references);
     const auto* const packed =

@@ -17,6 +17,7 @@ constexpr struct {
     double limit;
 } operations[depth_operations] = {
     {"a frame with unchanged settings, from its message to the map's", depth_rounds, 166'000},
+    {"a pair of the rear cameras, with the check of their alignment", depth_rounds, 333'000},
     // What the LZ4 library takes for the same file.
     {"unpacking a reference of 976 by 1,056 pixels", 1, 2'925'000},
 };

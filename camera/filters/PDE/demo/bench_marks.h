@@ -5,6 +5,11 @@
 #include <cstdint>
 
 inline constexpr std::uint64_t depth_marks_address = 0x22BAB3F00;
-inline constexpr int depth_rounds = 20; ///< of frames
+inline constexpr int depth_rounds = 20; ///< of frames and of pairs
 
-enum DepthOperation : std::uint32_t { measured_frame, decoded_reference, depth_operations };
+enum DepthOperation : std::uint32_t {
+    measured_frame,
+    measured_pair,
+    decoded_reference,
+    depth_operations
+};

@@ -128,7 +128,7 @@ struct DepthEngineModel : testing::Test {
     void pass() {
         write(depth::write_status, ~0u);
         EXPECT_FALSE(interrupt.raised);
-        for (const std::uint32_t start : depth::starts)
+        for (const std::uint32_t start : {0x3C, 0x40})
             write(start, 1);
         coprocessor.advance(24'000'000 / 60);
         EXPECT_TRUE(interrupt.raised);
@@ -281,7 +281,7 @@ TEST_F(DepthEngineModel, ProbingLooksForTheReferenceInThePicture) {
 
 TEST_F(DepthEngineModel, PowerTakesItsRegistersAndItsPass) {
     load(depthPresets[sparse_preset]);
-    for (const std::uint32_t start : depth::starts)
+    for (const std::uint32_t start : {0x3C, 0x40})
         write(start, 1);
     coprocessor.write(IspPowerManager::address + power_manager::control(power_manager::depth),
                       power_manager::request_off);

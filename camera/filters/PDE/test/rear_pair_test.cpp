@@ -1,0 +1,356 @@
+#include "camera/drivers/PDE/GMS/PairCorrection.h"
+#include "camera/filters/PDE/test/depth_rig.h"
+
+namespace camera::test {
+namespace {
+
+using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
+
+/// The two rear cameras stream into the filter.
+template <typename Rig>
+struct PairOf : Rig {
+    using Edit = DepthStream::Edit;
+    using Pool = DepthStream::Pool;
+    using Rig::filter, Rig::to_sink, Rig::streaming, Rig::sent, Rig::post;
+
+    /// What a frame's image is at, by the engine's address.
+    std::uint32_t image = 0;
+    CPipe* corrections = nullptr;
+
+    void pair_streaming(const std::function<void()>& body) {
+        streaming([&] {
+            Pool maps("RearMaps", 24, 1280 * 480, 1280), points("RearPoints", 1, 64064),
+                copies("Copies", 24, 64064, 64064), blocks("Blocks", 24, 2048);
+            CPipe aligned("Corrections", nullptr, 32);
+            CObject reader("Reader", nullptr);
+            aligned.AttachFilter(&reader);
+            corrections = &aligned;
+            const auto bind = [&](bool on) {
+                for (std::uint32_t slot = 0; slot < DepthOutputs::DEPTH; ++slot)
+                    filter->BindBufferPool(TELE_CAM_CH, 0, slot,
+                                           !on                         ? nullptr
+                                           : slot == DepthOutputs::GMS ? &copies.pool
+                                                                       : &maps.pool);
+                filter->BindBufferPool(TELE_CAM_CH, 0, CPDEPROC_POOL_META,
+                                       on ? &blocks.pool : nullptr);
+                filter->BindBufferPool(WIDE_CAM_CH, 0, CPDEPROC_POOL_GMS_INTERNAL,
+                                       on ? &points.pool : nullptr);
+                filter->BindOutput(TELE_CAM_CH, 0, CPDEPROC_OUTPUT_FRAME, on ? to_sink : nullptr);
+                filter->BindOutput(WIDE_CAM_CH, 0, CPDEPROC_OUTPUT_IC, on ? &aligned : nullptr);
+            };
+            bind(true);
+            for (const std::size_t rear : {WIDE_CAM_CH, TELE_CAM_CH})
+                filter->ChannelStart(rear);
+            request(640, 480);
+            body();
+            for (const std::size_t rear : {WIDE_CAM_CH, TELE_CAM_CH})
+                EXPECT_EQ(filter->ChannelStop(rear, 1500), 0);
+            sent(*to_sink), corrected();
+            bind(false);
+            aligned.AttachFilter(nullptr);
+        });
+    }
+    void request(std::uint16_t columns, std::uint16_t rows, std::uint32_t options = 0) {
+        EXPECT_EQ(filter->OutputConfig(TELE_CAM_CH, {3, columns, rows, options}), 0);
+    }
+    void pass(CPipe* camera, std::uint32_t tag, const Edit& edit = nullptr) {
+        post(
+            *camera,
+            [&](sMetaData& meta) {
+                meta.syncTag.tag = tag & 0xFFFFFF;
+                meta.distortion.crop = {0, 0, 640, 480};
+                if (edit) edit(meta);
+            },
+            [&](std::vector<CBuffer*>& all) {
+                image = static_cast<std::uint32_t>(
+                    reinterpret_cast<std::uintptr_t>(all[0]->DataPointer()));
+            });
+    }
+    std::vector<sPDE_GMSCorrections> corrected() {
+        std::vector<sPDE_GMSCorrections> all;
+        for (pellumMsg message; corrections->Pend(&message, 0) == 0;)
+            all.push_back(load<sPDE_GMSCorrections>(message.references.extra));
+        return all;
+    }
+};
+
+struct RearPair : PairOf<DepthRig> {
+    /// The engine finds matches all over the picture, so many rows further down.
+    void find_matches(double dy) {
+        engine.check = [this, dy](const ScriptedEngine::Pass&) {
+            const HeldBuffer& buffer = filter->useCaseOut[CPDEPROC_UC_SDOF].gmsPointsBuf;
+            if (!buffer) return;
+            auto* const points = reinterpret_cast<std::uint64_t*>(
+                static_cast<std::byte*>(buffer->DataPointer()) + gms_header_size);
+            constexpr std::uint64_t count = 2400;
+            for (std::uint64_t i = 0; i < count; ++i)
+                points[i] = i * 37 % 320 | i / 10 << 16 | 1900ull << 28 |
+                            (static_cast<std::uint64_t>((dy + 0.5) * 32) & 0x1FFF) << 42;
+            engine.registers.at(0x1A0D0 + 8 * PDE_WRITE_GMS) = count;
+        };
+    }
+};
+
+TEST_F(RearPair, FramesWithTheSameTagAreComparedWhicheverComesFirst) {
+    pair_streaming([&] {
+        for (const bool tele_first : {false, true}) {
+            pass(tele_first ? tele : wide, 1 + tele_first);
+            const std::uint32_t first = image;
+            EXPECT_THAT(engine.passes, IsEmpty());
+            pass(tele_first ? wide : tele, 1 + tele_first);
+            ASSERT_THAT(engine.passes, SizeIs(1));
+            const auto& pass = engine.passes[0];
+            EXPECT_EQ(pass.frame.address, tele_first ? first : image);
+            EXPECT_EQ(pass.reference.address, tele_first ? image : first);
+            EXPECT_THAT(pass.outputs, SizeIs(4));
+            const auto maps = sent(*to_sink);
+            ASSERT_THAT(maps, SizeIs(1));
+            ASSERT_THAT(maps[0].buffers, SizeIs(7));
+            EXPECT_EQ(
+                std::uint32_t(reinterpret_cast<std::uintptr_t>(maps[0].buffers[1]->DataPointer())),
+                pass.outputs.at(8).address);
+            EXPECT_EQ(maps[0].frame, tele_first ? 3u : 2u) << "the tele camera's";
+            const HostBlock block(maps[0].buffers[0].get());
+            EXPECT_EQ(block.section<sCIspMetaDataSharedDepth>()->pair.shiftX, -56);
+            engine.passes.clear();
+        }
+    });
+}
+
+TEST_F(RearPair, OnlyWhatCanBeMeasuredStartsTheEngine) {
+    const Edit leads = [](sMetaData& meta) { meta.masterCamPreview = 1; };
+    pair_streaming([&] {
+        std::uint32_t tag = 1;
+        const auto measured = [&](const Edit& edit = nullptr) {
+            engine.passes.clear();
+            pass(wide, tag, edit), pass(tele, tag);
+            ++tag;
+            sent(*to_sink);
+            return engine.passes.size() == 1;
+        };
+        EXPECT_TRUE(measured());
+        EXPECT_FALSE(measured(leads));
+        EXPECT_TRUE(measured()) << "the tele frame that was left over makes room";
+        for (const auto& [columns, rows, can] :
+             {std::tuple(0, 0, false), {2000, 1000, false}, {640, 360, true}, {640, 480, true}}) {
+            request(std::uint16_t(columns), std::uint16_t(rows));
+            EXPECT_EQ(measured(), can) << columns << "x" << rows;
+        }
+        EXPECT_EQ(engine.registers.at(TARSA_RG_SIZE), 0x00EF013Fu) << "registers follow the size";
+    });
+}
+
+TEST_F(RearPair, DriftIsCorrectedOnceForEachCorrectionThatFramesWereTakenWith) {
+    pair_streaming([&] {
+        find_matches(1.5);
+        std::uint32_t tag = 1;
+        const auto ids = [&](std::uint16_t taken_with, std::uint32_t focusing = 0) {
+            const Edit edit = [=](sMetaData& meta) {
+                meta.distortion.correction = taken_with;
+                meta.af.lensMode = focusing;
+            };
+            pass(wide, tag, edit), pass(tele, tag, edit);
+            ++tag;
+            sent(*to_sink);
+            std::vector<int> all;
+            for (const sPDE_GMSCorrections& it : corrected())
+                all.push_back(it.corrId);
+            return all;
+        };
+        EXPECT_THAT(ids(0, 1), IsEmpty()) << "the lens moves";
+        EXPECT_THAT(ids(0), ElementsAre(1));
+        EXPECT_THAT(ids(0), IsEmpty()) << "it hasn't reached the frames";
+        EXPECT_THAT(ids(1), ElementsAre(2));
+        find_matches(0);
+        EXPECT_THAT(ids(2), IsEmpty());
+    });
+}
+
+TEST_F(RearPair, TheHostCanHaveDepthsPartOfItsBlockInABufferOfItsOwn) {
+    pair_streaming([&] {
+        filter->EnableOutOfBoundDepth(TELE_CAM_CH, true);
+        pass(wide, 1);
+        pass(tele, 1, [](sMetaData& meta) { meta.masterCamPreview = 1; });
+        const auto maps = sent(*to_sink);
+        ASSERT_THAT(maps, SizeIs(1));
+        EXPECT_EQ(maps[0].buffers[0].get(), maps[0].buffers[6].get());
+        const HostBlock block(maps[0].buffers[0].get());
+        EXPECT_EQ(block.header()->frameCount, 2u);
+        EXPECT_EQ(block.header()->offsets[0], 268u);
+        EXPECT_EQ(block.header()->offsets[44], 1028u);
+        EXPECT_EQ(block.header()->offsets[2], 0u);
+        EXPECT_EQ(block.section<sCIspMetaDataSharedDepth>()->pair.shiftX, -56);
+    });
+}
+
+TEST_F(RearPair, EveryBufferComesBackWhateverComes) {
+    std::mt19937 random(1);
+    const auto any = [&](std::uint32_t most) { return std::uint32_t(random() % most); };
+    pair_streaming([&] {
+        engine.check = [&](const ScriptedEngine::Pass&) {
+            const HeldBuffer& points = filter->useCaseOut[CPDEPROC_UC_SDOF].gmsPointsBuf;
+            if (points)
+                for (std::uint32_t& word : std::span(
+                         static_cast<std::uint32_t*>(points->DataPointer()), points->Size() / 4))
+                    word = std::uint32_t(random());
+            engine.registers.at(0x1A0D0 + 8 * PDE_WRITE_GMS) = std::uint32_t(random());
+        };
+        std::uint32_t tag = 0xFFFF00;
+        std::size_t measured = 0;
+        std::vector<HeldBuffer> taken;
+        for (int step = 0; step < 2000; ++step) {
+            SCOPED_TRACE(step);
+            if (any(3) == 0) tag += any(8) != 0 ? 1 : any(4);
+            if (any(200) == 0) filter->EnableOutOfBoundDepth(TELE_CAM_CH, any(2) != 0);
+            if (any(200) == 0) request(std::uint16_t(any(800)), std::uint16_t(any(600)), any(8));
+            if (any(50) == 0) request(640, 480);
+            if (any(100) == 0) engine.hangs = !engine.hangs;
+            if (!engine.hangs) engine.finish();
+            if (any(300) == 0) {
+                const std::size_t rear = any(2);
+                EXPECT_EQ(filter->ChannelStop(rear, 1500), 0);
+                EXPECT_EQ(filter->ChannelStart(rear), 0);
+            }
+            if (any(20) == 0) // the host keeps some of its buffers
+                for (taken.clear(); any(4) != 0;)
+                    taken.push_back(filter->BufferFrom(TELE_CAM_CH, any(4)));
+            pass(any(2) != 0 ? wide : tele, tag - any(2), [&](sMetaData& meta) {
+                meta.masterCamPreview = any(4) == 0;
+                meta.distortion.correction = std::uint16_t(any(3));
+            });
+            measured += sent(*to_sink).size();
+            corrected();
+        }
+        EXPECT_GT(measured, 100u);
+        engine.hangs = false;
+        engine.finish();
+        taken.clear();
+    });
+}
+
+/// Two cards before aligned cameras, drawn as both see them; and the engine's model.
+struct RearPairOfCards : PairOf<DepthStream> {
+    static constexpr int left_card = 500, right_card = 2000; ///< millimetres away
+    static constexpr double pixels_at_one_metre = 13.05;
+
+    RearPairOfCards() {
+        width = 672;
+        buffers = 8;
+    }
+    static double grain(int x, int y) {
+        std::uint32_t hash = std::uint32_t(x) * 0x9E3779B1 ^ std::uint32_t(y) * 0x85EBCA77;
+        hash = (hash ^ hash >> 15) * 0x2C1B3C6D;
+        return hash >> 24;
+    }
+    static double surface(double x, double y) {
+        constexpr double size = 2.5; // pixels
+        const double column = std::floor(x / size), row = std::floor(y / size);
+        const double right = x / size - column, down = y / size - row;
+        const auto line = [&](int below) {
+            return std::lerp(grain(int(column), int(row) + below),
+                             grain(int(column) + 1, int(row) + below), right);
+        };
+        return 200 + 2 * std::lerp(line(0), line(1), down);
+    }
+    static double shown(bool by_wide, double x, double y) {
+        constexpr double middle = 320;
+        const double near = by_wide ? 1000 * pixels_at_one_metre / left_card : 0;
+        const double far = by_wide ? 1000 * pixels_at_one_metre / right_card : 0;
+        return x < middle + near ? surface(x - near, y) : surface(x - far + 5000, y);
+    }
+    /// The tele camera's picture is so much lower and larger.
+    double low = 0, large = 0;
+
+    void pair(std::uint32_t tag, std::uint16_t correction = 0) {
+        for (CPipe* const camera : {wide, tele}) {
+            expose = [&](CBuffer& image) {
+                const int columns = camera == wide ? 672 : 640;
+                for (int y = 0; y < 480; ++y) {
+                    auto* const row =
+                        static_cast<std::uint8_t*>(image.DataPointer()) + y * image.Stride();
+                    std::fill_n(row, columns * 10 / 8, std::uint8_t{0});
+                    const double from = camera == wide ? y : y - low - large * (y - 240);
+                    for (int x = 0; x < columns; ++x) {
+                        const auto pixel = std::uint32_t(shown(camera == wide, x, from))
+                                           << x * 10 % 8;
+                        row[x * 10 / 8] |= std::uint8_t(pixel);
+                        row[x * 10 / 8 + 1] |= std::uint8_t(pixel >> 8);
+                    }
+                }
+            };
+            pass(camera, tag, [=](sMetaData& meta) { meta.distortion.correction = correction; });
+        }
+        pellum::port::sleep(20);
+    }
+};
+
+TEST_F(RearPairOfCards, ReadsTheirDistances) {
+    pair_streaming([&] {
+        pair(1);
+        const auto maps = sent(*to_sink);
+        ASSERT_THAT(maps, SizeIs(1));
+        const CBuffer& map = *maps[0].buffers[4].get();
+        const auto share = [&](int from, int to, int distance, double tolerance) {
+            int near = 0;
+            for (int y = 40; y < 440; ++y) {
+                const auto* const row = reinterpret_cast<const std::uint16_t*>(
+                    static_cast<const std::byte*>(map.DataPointer()) + y * map.Stride());
+                for (int x = from; x < to; ++x) {
+                    const double metres =
+                        1 / (0.07664233576642335 * row[x] / 32 - 4.518248175182481);
+                    near += std::abs(1000 * metres - distance) <= tolerance * distance;
+                }
+            }
+            return near / (400.0 * (to - from));
+        };
+        EXPECT_GT(share(40, 280, left_card, 0.02), 0.9);
+        EXPECT_GT(share(360, 600, right_card, 0.05), 0.9);
+    });
+}
+
+TEST_F(RearPairOfCards, BecomeDisparitiesForToneMapsInTwoPasses) {
+    pair_streaming([&] {
+        request(320, 240, DepthRequest::CTM);
+        pair(1);
+        const auto maps = sent(*to_sink);
+        ASSERT_THAT(maps, SizeIs(1));
+        EXPECT_EQ(filter->currRegsType, PDE_REGS_REAR_REFINE);
+        const auto at = [&](int map, int x, int y) {
+            const CBuffer& it = *maps[0].buffers[map].get();
+            return load<std::uint16_t>(static_cast<const std::byte*>(it.DataPointer()) +
+                                       y * it.Stride() + 2 * x) /
+                   32.0;
+        };
+        EXPECT_NEAR(at(1, 80, 120) - 56.5, 2 * pixels_at_one_metre, 0.3);
+        EXPECT_NEAR(at(1, 240, 120) - 56.5, pixels_at_one_metre / 2, 0.3);
+        EXPECT_NEAR(at(2, 240, 120) - 0.5, 0, 0.3);
+
+        // Whatever the next pair is for, its registers are its own.
+        request(640, 480);
+        pair(2);
+        EXPECT_THAT(sent(*to_sink), SizeIs(1));
+        EXPECT_EQ(filter->currRegsType, PDE_REGS_REAR);
+    });
+}
+
+TEST_F(RearPairOfCards, AreInTheSameRowsAfterThreeCorrections) {
+    pair_streaming([&] {
+        constexpr double begin_low = 1.5, begin_large = 0.004;
+        sPDE_GMSCorrections last = {0, 0, 1, 0, {}};
+        for (std::uint32_t tag = 1; tag <= 4; ++tag) {
+            // The capture filter cuts the next frames out accordingly.
+            low = begin_low + last.y;
+            large = begin_large + (last.efl - 1);
+            pair(tag, last.corrId);
+            sent(*to_sink);
+            for (const sPDE_GMSCorrections& it : corrected())
+                last = it;
+        }
+        EXPECT_GE(last.corrId, 2);
+        EXPECT_LT(std::abs(low), 0.3);
+        EXPECT_LT(std::abs(large), 0.0005);
+    });
+}
+
+} // namespace
+} // namespace camera::test
