@@ -97,16 +97,9 @@ void relate_pictures(tarsaRegs_t* image) {
                     {map + 0x10, whole_word, fixed(1, 19)},
                     {map + 0x20, {0, 24}, fixed(1, 22)}},
                    TARSA_PREDICTION);
-    image->put({{0x04, {0, 20}, fixed(first - 0.5, 8)},
-                {0x14, {0, 24}, fixed(1, 20)},
-                {0x20, {0, 21}, fixed(infinity, 10)},
-                {0x30, {0, 24}, fixed(1, 23)},
-                {0x40, {0, 26}, fixed(1, 24)},
-                {0x54, {0, 23}, fixed(1, 22)},
-                {0x58, {0, 26}, fixed(1, 24)},
-                {0x68, {0, 26}, fixed(1, 24)},
-                {0x78, {0, 23}, fixed(1, 22)}},
-               TARSA_DXC);
+    image->put({{TARSA_DXC + 0x04, {0, 20}, fixed(first - 0.5, 8)},
+                {TARSA_DXC + 0x20, {0, 21}, fixed(infinity, 10)},
+                {TARSA_RGS_0, {0}, 0}}); // the map shows what the tele camera sees
     image->at(TARSA_S2D + 8) = fixed(0.02, 29);
     for (const std::uint32_t again : {0x0B8, 0x114})
         image->put({again, {0, 24}, fixed(1, 22)}, TARSA_RGS_1);

@@ -64,6 +64,8 @@ struct FrontPair : DepthRig {
 
 TEST_F(FrontPair, BothCamerasFillTheHolesThatTheProjectorLeaves) {
     pair_streaming([&] {
+        infrared_frame(), color_frame(); // the configurator wants the engine's power on
+        sent(*to_sink);
         for (const bool fused : {false, true}) {
             CSystemConfigurator system("System", nullptr, false);
             system.IrRgbStereoDepthSet(fused ? 2 : 1);
@@ -84,7 +86,7 @@ TEST_F(FrontPair, BothCamerasFillTheHolesThatTheProjectorLeaves) {
             const auto map = values(maps[0].buffers[4]);
             EXPECT_EQ(map[0], fused ? by_both : hole);
             EXPECT_EQ(map[1], by_dots);
-            if (!fused) EXPECT_EQ(values(maps[0].buffers[6])[1], by_both);
+            EXPECT_TRUE(fused || values(maps[0].buffers[6])[1] == by_both);
             const auto& report = *block.section<sCIspMetaDataSharedDepth>();
             EXPECT_EQ(report.pair.measured, 1u);
             EXPECT_EQ(report.pair.matches, engine.matches);

@@ -204,7 +204,7 @@ TEST_F(RearPair, EveryBufferComesBackWhateverComes) {
             if (any(200) == 0) filter->EnableOutOfBoundDepth(TELE_CAM_CH, any(2) != 0);
             if (any(200) == 0) request(std::uint16_t(any(800)), std::uint16_t(any(600)), any(8));
             if (any(50) == 0) request(640, 480);
-            if (any(100) == 0) engine.hangs = !engine.hangs;
+            engine.hangs = any(8) == 0;
             if (!engine.hangs) engine.finish();
             if (any(300) == 0) {
                 const std::size_t rear = any(2);
