@@ -46,7 +46,6 @@ bool raw_script(CImageCaptureWrapper&) {
     for (int i = 0; i < first + depth_rounds; ++i) {
         if (i == first) mark(measured_pair, false);
         if (!pairs.measure()) return false;
-        pellum::port::sleep(1); // the filter looks at the matches when it has sent the map
     }
     mark(measured_pair, true);
 

@@ -1,8 +1,10 @@
 // ./run camera-depth-pairs: a knock has turned the projector, and a wall reads all distances. One
-// call to the host sets it right. Then something covers the camera, and the dots go out.
+// call to the host sets it right. Then something covers the camera, and the dots go out. Last, the
+// two rear cameras measure cards without a projector, and find out that they have drifted.
 
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/filters/PDE/demo/readings.h"
+#include "camera/filters/PDE/demo/rear_pairs.h"
 #include "pellum/link/CEnvironment.h"
 
 namespace {
@@ -69,6 +71,32 @@ bool show_cover(DepthMaps& maps, RawCamera& camera) {
     return good;
 }
 
+bool show_rear_pair(DepthMaps& maps) {
+    SAY("");
+    SAY("The rear cameras, without a projector:");
+    auto& pairs = *new (std::nothrow) RearPairs(maps.filter);
+    bool good = pairs.request() && pairs.measure();
+    if (!good) return false;
+    const unsigned left = pairs.at(160, 240), right = pairs.at(480, 240);
+    SAY("    a card at 500 mm reads %u mm, and one at 2000 mm %u mm", left, right);
+    good = left >= 490 && left <= 510 && right >= 1900 && right <= 2100;
+
+    SAY("The tele camera drifts by 1.5 rows, and its picture becomes 0.4 %% larger. What is left:");
+    PairedCards drifted;
+    drifted.low = 1.5;
+    drifted.large = 0.004;
+    for (unsigned i = 0; i <= 3; ++i) {
+        pairs.show(drifted);
+        const int low = static_cast<int>(100 * pairs.cards().low),
+                  large = static_cast<int>(100'000 * pairs.cards().large);
+        SAY("    after %u corrections %d hundredths of a row, and %d thousandths of a percent", i,
+            low, large);
+        if (i == 3) good = good && std::abs(low) < 30 && std::abs(large) < 50;
+        good = pairs.measure() && good;
+    }
+    return good;
+}
+
 } // namespace
 
 bool raw_script(CImageCaptureWrapper& cameras) {
@@ -84,6 +112,7 @@ bool raw_script(CImageCaptureWrapper& cameras) {
     ask_host("%s", depth_cards_line);
     auto& maps = *new (std::nothrow) DepthMaps;
     const bool good = maps.load({sparse_references, weak_references}) && settle(*camera) &&
-                      show_knock(maps, *camera) && show_cover(maps, *camera);
+                      show_knock(maps, *camera) && show_cover(maps, *camera) &&
+                      show_rear_pair(maps);
     return camera->Stop() == 0 && good;
 }

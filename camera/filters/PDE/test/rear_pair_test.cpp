@@ -1,4 +1,5 @@
 #include "camera/drivers/PDE/GMS/PairCorrection.h"
+#include "camera/filters/PDE/demo/paired_cards.h"
 #include "camera/filters/PDE/test/depth_rig.h"
 
 namespace camera::test {
@@ -230,53 +231,16 @@ TEST_F(RearPair, EveryBufferComesBackWhateverComes) {
 
 /// Two cards before aligned cameras, drawn as both see them; and the engine's model.
 struct RearPairOfCards : PairOf<DepthStream> {
-    static constexpr int left_card = 500, right_card = 2000; ///< millimetres away
-    static constexpr double pixels_at_one_metre = 13.05;
-
     RearPairOfCards() {
-        width = 672;
+        width = PairedCards::wide_columns;
         buffers = 8;
     }
-    static double grain(int x, int y) {
-        std::uint32_t hash = std::uint32_t(x) * 0x9E3779B1 ^ std::uint32_t(y) * 0x85EBCA77;
-        hash = (hash ^ hash >> 15) * 0x2C1B3C6D;
-        return hash >> 24;
-    }
-    static double surface(double x, double y) {
-        constexpr double size = 2.5; // pixels
-        const double column = std::floor(x / size), row = std::floor(y / size);
-        const double right = x / size - column, down = y / size - row;
-        const auto line = [&](int below) {
-            return std::lerp(grain(int(column), int(row) + below),
-                             grain(int(column) + 1, int(row) + below), right);
-        };
-        return 200 + 2 * std::lerp(line(0), line(1), down);
-    }
-    static double shown(bool by_wide, double x, double y) {
-        constexpr double middle = 320;
-        const double near = by_wide ? 1000 * pixels_at_one_metre / left_card : 0;
-        const double far = by_wide ? 1000 * pixels_at_one_metre / right_card : 0;
-        return x < middle + near ? surface(x - near, y) : surface(x - far + 5000, y);
-    }
-    /// The tele camera's picture is so much lower and larger.
-    double low = 0, large = 0;
+    PairedCards cards;
 
     void pair(std::uint32_t tag, std::uint16_t correction = 0) {
         for (CPipe* const camera : {wide, tele}) {
             expose = [&](CBuffer& image) {
-                const int columns = camera == wide ? 672 : 640;
-                for (int y = 0; y < 480; ++y) {
-                    auto* const row =
-                        static_cast<std::uint8_t*>(image.DataPointer()) + y * image.Stride();
-                    std::fill_n(row, columns * 10 / 8, std::uint8_t{0});
-                    const double from = camera == wide ? y : y - low - large * (y - 240);
-                    for (int x = 0; x < columns; ++x) {
-                        const auto pixel = std::uint32_t(shown(camera == wide, x, from))
-                                           << x * 10 % 8;
-                        row[x * 10 / 8] |= std::uint8_t(pixel);
-                        row[x * 10 / 8 + 1] |= std::uint8_t(pixel >> 8);
-                    }
-                }
+                cards.draw(camera == wide, image.DataPointer(), image.Stride());
             };
             pass(camera, tag, [=](sMetaData& meta) { meta.distortion.correction = correction; });
         }
@@ -303,8 +267,8 @@ TEST_F(RearPairOfCards, ReadsTheirDistances) {
             }
             return near / (400.0 * (to - from));
         };
-        EXPECT_GT(share(40, 280, left_card, 0.02), 0.9);
-        EXPECT_GT(share(360, 600, right_card, 0.05), 0.9);
+        EXPECT_GT(share(40, 280, cards.left, 0.02), 0.9);
+        EXPECT_GT(share(360, 600, cards.right, 0.05), 0.9);
     });
 }
 
@@ -321,8 +285,8 @@ TEST_F(RearPairOfCards, BecomeDisparitiesForToneMapsInTwoPasses) {
                                        y * it.Stride() + 2 * x) /
                    32.0;
         };
-        EXPECT_NEAR(at(1, 80, 120) - 56.5, 2 * pixels_at_one_metre, 0.3);
-        EXPECT_NEAR(at(1, 240, 120) - 56.5, pixels_at_one_metre / 2, 0.3);
+        EXPECT_NEAR(at(1, 80, 120) - 56.5, 2 * PairedCards::pixels_at_one_metre, 0.3);
+        EXPECT_NEAR(at(1, 240, 120) - 56.5, PairedCards::pixels_at_one_metre / 2, 0.3);
         EXPECT_NEAR(at(2, 240, 120) - 0.5, 0, 0.3);
 
         // Whatever the next pair is for, its registers are its own.
@@ -339,16 +303,16 @@ TEST_F(RearPairOfCards, AreInTheSameRowsAfterThreeCorrections) {
         sPDE_GMSCorrections last = {0, 0, 1, 0, {}};
         for (std::uint32_t tag = 1; tag <= 4; ++tag) {
             // The capture filter cuts the next frames out accordingly.
-            low = begin_low + last.y;
-            large = begin_large + (last.efl - 1);
+            cards.low = begin_low + last.y;
+            cards.large = begin_large + (last.efl - 1);
             pair(tag, last.corrId);
             sent(*to_sink);
             for (const sPDE_GMSCorrections& it : corrected())
                 last = it;
         }
         EXPECT_GE(last.corrId, 2);
-        EXPECT_LT(std::abs(low), 0.3);
-        EXPECT_LT(std::abs(large), 0.0005);
+        EXPECT_LT(std::abs(cards.low), 0.3);
+        EXPECT_LT(std::abs(cards.large), 0.0005);
     });
 }
 
