@@ -73,6 +73,7 @@ void CPDEProc::ChannelStopped(std::size_t channel) {
     if (paired) FreeAdjacent();
     if (channel == adjacent.channel) adjacent.syncTag.reset();
     if (inputUnderProcess_.channel == channel) inputUnderProcess_ = {};
+    if (channel <= TELE_CAM_CH) rearPair_.Reset(); // its next frames know of no corrections
     if (channel == IR_CAM_CH) {
         calibration.Drop();
         inFaceFlow = false;

@@ -42,8 +42,8 @@ bool FrontPairFlow::HandleFrame(eCPDEUseCase useCase) {
         PDE_MESSAGE("the colour frame has no partner");
         return false;
     }
-    if (!request.configured || !out.outBuf6 || request.width * request.height > most_pixels ||
-        !filter_.tarsaCalib ||
+    if (!request.configured || !out.outBuf6 ||
+        std::uint32_t{request.width} * request.height > most_pixels || !filter_.tarsaCalib ||
         !filter_.driver.SetInputFormat(FE_PIXEL_FORMAT_RAW10, FE_PIXEL_PACKED,
                                        static_cast<std::uint32_t>(color.image()->Stride()))) {
         PDE_MESSAGE("No outdx2 %p, no outen (%d) no calib (%d) or bad size (%d,%d).. Skipping!",

@@ -164,6 +164,12 @@ TEST_F(RearPair, DriftIsCorrectedOnceForEachCorrectionThatFramesWereTakenWith) {
         EXPECT_THAT(ids(1), ElementsAre(2));
         find_matches(0);
         EXPECT_THAT(ids(2), IsEmpty());
+
+        // The capture filter begins anew, too, while the infrared camera streams on.
+        EXPECT_EQ(filter->ChannelStop(WIDE_CAM_CH, 1500), 0);
+        EXPECT_EQ(filter->ChannelStart(WIDE_CAM_CH), 0);
+        find_matches(1.5);
+        EXPECT_THAT(ids(0), ElementsAre(1));
     });
 }
 
