@@ -153,8 +153,9 @@ Carrier::Carrier(const RegisterWords& registers, std::uint32_t bank)
       by_disparity_{registers.number(bank + 0xC4, 25, 30), registers.number(bank + 0xC8, 28, 25),
                     registers.number(bank + 0xCC, 23, 12)},
       parallax_{registers.number(bank + 0xDC, 26, 23), registers.number(bank + 0xE0, 26, 23)} {
-    constexpr Format formats[] = {{26, 24}, {26, 24}, {25, 12}, {26, 24}, {26, 24},
-                                  {25, 12}, {31, 34}, {31, 34}, {24, 22}};
+    // Scales go up to 4, and have no sign.
+    constexpr Format formats[] = {{26, 24, false}, {26, 24}, {25, 12}, {26, 24}, {26, 24, false},
+                                  {25, 12},        {31, 34}, {31, 34}, {24, 22}};
     map_ = projection(registers, bank + 0x98, formats);
     for (unsigned i = 0; i < forward_.size(); ++i)
         forward_[i] = {registers.number(bank + 0xE4 + 8 * i, 30, 34),
