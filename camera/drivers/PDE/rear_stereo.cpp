@@ -98,6 +98,7 @@ void relate_pictures(tarsaRegs_t* image) {
                     {map + 0x20, {0, 24}, fixed(1, 22)}},
                    TARSA_PREDICTION);
     image->put({{TARSA_DXC + 0x04, {0, 20}, fixed(first - 0.5, 8)},
+                {TARSA_DXC + 0x0C, {0, 20}, 0},
                 {TARSA_DXC + 0x20, {0, 21}, fixed(infinity, 10)},
                 {TARSA_RGS_0, {0}, 0}}); // the map shows what the tele camera sees
     image->at(TARSA_S2D + 8) = fixed(0.02, 29);
