@@ -141,6 +141,7 @@ void CalibrationLoop::ProcessResultsIrColor() {
         gmcState = GMC_FAILED;
         rgbIrMiState = 1;
     }
+    gmcLastIrColorState_ = gmcState;
 }
 
 // --- the search ----------------------------------------------------------------------------------
@@ -251,7 +252,7 @@ void CalibrationLoop::Reset() {
     rgbIrMiState = 0;
     gmcTemperature = no_temperature;
     gmcRetry_ = 0;
-    gmcLastIrProjectorState_ = GMC_NEED_TO_RUN;
+    gmcLastIrProjectorState_ = gmcLastIrColorState_ = GMC_NEED_TO_RUN;
     lastFace = {};
 }
 

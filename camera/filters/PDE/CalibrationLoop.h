@@ -126,7 +126,7 @@ class CalibrationLoop {
     // Its answer, out of the host's reach.
     sCIspCmdChTarsaCalibration answer_;
     sGMCResults gmcIrProjectorResults_, gmcIrColorResults_;
-    eGMCState gmcLastIrProjectorState_ = GMC_NEED_TO_RUN;
+    eGMCState gmcLastIrProjectorState_ = GMC_NEED_TO_RUN, gmcLastIrColorState_ = GMC_NEED_TO_RUN;
 
     // The search for a projector that has turned far.
     bool gmcScanActive_ = false;
