@@ -439,11 +439,13 @@ void CLensCtrlAfDrv::FocusRecordFill(_sLenPositionZ& entry) const {
     entry.valid = 1;
     if (pCurrentMeta == nullptr || pCurrentMeta->valid == 0) return;
     const sAFMetaData& af = pCurrentMeta->af;
+    // Phase detection goes by these, as by the frame's own where there is no such record.
     entry.afMode = af.lensMode;
-    entry.focusState = static_cast<std::uint8_t>(af.focusState);
-    entry.focusStatus = af.status;
-    entry.lensMoving = af.lensMoving;
+    entry.focusState = af.flashFocusCanStart;
+    entry.focusStatus = static_cast<std::uint16_t>(af.lensGoal);
+    entry.lensMoving = af.byte2768;
     entry.focusValue = af.focusTargetIndex;
+    entry.status[1] = af.focusMapRequest;
 }
 
 // --- gravity -------------------------------------------------------------------------------------
