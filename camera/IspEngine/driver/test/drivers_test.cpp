@@ -53,9 +53,9 @@ struct BlockDrivers : PoweredBoard {
     std::string stop_with_drivers(const Body& body) {
         return stop_of([&] {
             CPowerControlServiceFiske power{"PowerControl", nullptr};
+            const auto system = std::make_unique<Configurator>();
             power.SetPMUBaseAddress(reinterpret_cast<void*>(chip::IspPowerManager::address));
             power.PowerServiceEnable(true);
-            const auto system = std::make_unique<Configurator>();
             system->CreateISPEngine(20);
             body(*std::make_unique<Drivers>());
         });
