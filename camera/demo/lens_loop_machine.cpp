@@ -141,8 +141,10 @@ bool show(chip::CameraSystem& system) {
 
 int main(int argc, char** argv) {
     return camera::demo::run_unbooted(argc, argv, [](chip::CameraSystem& system) {
+        chip::PositionActuator& lens = system.cameras.fit(wide, chip::actuators::ad5844);
+        lens.set_temperature(system.cameras[wide].celsius);
         // Nobody tells the firmware how the device is held, so it takes the lens to look down.
-        system.cameras.fit(wide, chip::actuators::ad5844).set_gravity({0, 0, -1});
+        lens.set_gravity({0, 0, -1});
         return system.boot() && show(system);
     });
 }
