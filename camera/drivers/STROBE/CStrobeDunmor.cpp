@@ -295,11 +295,10 @@ bool CStrobeDunmor::ProjectorTemperatureReadGet(sProjectorTemperature* t) {
     *t = {};
     if (bypassTemperatureRead_) return true;
     const CScopedLock guard(mutexProjector_);
-    const bool wasHot = thermalOff_;
     const float celsius = FollowHeat();
     if (isLit_ && !IsPermitted()) Standby(true);
     if (isLit_ && thermalOff_) Rest(true);
-    if (wasHot && !thermalOff_ && isWanted_) Rest(false);
+    if (!isLit_ && !thermalOff_ && !tamperFault_ && isWanted_) Rest(false);
 
     const float volts = Measure(DUNMOR_ADC_NTC).value_or(0);
     t->temperatures[ntcActive] = volts != 0 ? dunmor::module_celsius(volts) : unread;

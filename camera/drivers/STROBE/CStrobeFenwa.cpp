@@ -136,7 +136,8 @@ int CStrobeFenwa::Reset() {
     if (tuskin_ != nullptr) tuskin_->PowerOn();
     if (brell_ != nullptr) brell_->PowerOn();
     Arm(false);
-    Update(first);
+    for (const Setting& it : first) // one that is lost takes no other with it
+        Update(it.reg, it.value);
     active_.Restart(thermalOff_);
     thermalOff_ = overheatEvent_ = isProtected_ = false;
     protection_.Restart();
@@ -283,7 +284,10 @@ int CStrobeFenwa::LEDTorchControl(unsigned int level) {
     }
     if (!IsPowerOn() || thermalOff_)
         PELLUM_ERROR(debugLevel_, "%s: PROJECTOR IS OFF.\n", NameGet());
-    if (level == latch) return !Update(reg::latch, reg::latch_next);
+    if (level == latch) {
+        PassAgain();
+        return !Update(reg::latch, reg::latch_next);
+    }
     if (level == testOn || level == testOff)
         return !Write(reg::test, level == testOn ? 0 : reg::test_ends);
 
@@ -299,6 +303,19 @@ int CStrobeFenwa::LEDTorchControl(unsigned int level) {
     }
     if (!armed_) Darken();
     return 0;
+}
+
+void CStrobeFenwa::PassAgain() {
+    const bool isNew = std::exchange(isNew_, false);
+    const bool isStale = isNew ? wasSpared_ != IsSpared() : wasSpared_ || IsSpared();
+    const bool isLost = written_[reg::selection] < 0; // with a transfer: the chip has an older one
+    const bool isPermitted = MayShine();
+    if (isPermitted ? !isStale && !isLost : !armed_) return;
+    const ProjectorMode again = wanted_;
+    ProjectorModeControl(&again);
+    LEDTorchControl(arm);
+    isNew_ = false;
+    if (isNew && IsSpared()) protection_.Restart(); // it counts from the next frame on
 }
 
 void CStrobeFenwa::LockDown() {
@@ -340,7 +357,10 @@ int CStrobeFenwa::ProjectorModeControl(eStrobeType type, unsigned int sel, unsig
 }
 
 int CStrobeFenwa::ProjectorModeControl(const ProjectorMode* mode) {
-    if (isProtected_ || thermalOff_) mode = &protection_.Pass(*mode);
+    wanted_ = *mode;
+    isNew_ = true;
+    wasSpared_ = IsSpared();
+    if (wasSpared_) mode = &protection_.Pass(*mode);
     const auto set = [this](const ProjectorMode& it) {
         const u32 delay = it.low.delay;
         context_ = {fenwa::currents_of(it), delay == ~0u ? 0 : delay,
@@ -354,7 +374,7 @@ int CStrobeFenwa::ProjectorModeControl(const ProjectorMode* mode) {
                  it[fenwa::B0], it[fenwa::B1], it[fenwa::S0], it[fenwa::S1], context_.pulseWidth);
     if (!IsWithinLimits()) {
         set(fenwa::off);
-        Arm(false);
+        if (!wasSpared_) Arm(false); // the gate's own pulse is only left out
     }
     for (std::size_t i = 0; i < fenwa::channels; ++i) {
         const auto pulse =

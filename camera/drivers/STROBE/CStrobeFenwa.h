@@ -101,6 +101,9 @@ class CStrobeFenwa final : public CStrobeLaser {
     // --- the light: nothing else decides on it, or writes the register that arms the chip ---
     bool MayShine();
     bool Arm(bool wanted);
+    /// Before each frame. A pulse that the exposure control has chosen serves many.
+    void PassAgain();
+    bool IsSpared() const { return isProtected_ || thermalOff_; }
 
     bool Update(u8 reg, u8 value);
     bool Update(std::span<const Setting> settings);
@@ -131,6 +134,8 @@ class CStrobeFenwa final : public CStrobeLaser {
 
     Context context_;
     ProjectorMode currentMode_ = {};
+    ProjectorMode wanted_ = {};              ///< the last that was asked for
+    bool isNew_ = false, wasSpared_ = false; ///< it, and when it was asked for
     std::array<std::int16_t, 0xE6> written_; ///< what the registers hold; -1: unknown
     bool armed_ = false;                     ///< or it may be
     bool isReset_ = false, recovers_ = false, skipsTrim_ = true;

@@ -28,10 +28,10 @@ unsigned copy_rest(std::span<const std::uint8_t> data, std::size_t offset, unsig
 void CStrobeFenwa::GetOTPVersion() {
     constexpr std::size_t programmed = 8;
     if (std::ranges::all_of(std::span(otpImage_).first<programmed>(), [](u8 it) { return !it; })) {
-        ChangeOTPPage(1);
+        const bool isOpen = ChangeOTPPage(1) == 0;
         const std::span<u8> image = otpImage_;
         for (const auto part : {image.first(memory_size), image.subspan(memory_size)})
-            if (!Read(reg::otp_window, part)) std::ranges::fill(part, 0);
+            if (!isOpen || !Read(reg::otp_window, part)) std::ranges::fill(part, 0);
         ChangeOTPPage(0);
     }
     std::ranges::copy(fenwa::limits_of(otpImage_), limits_.currents.begin());

@@ -73,6 +73,10 @@ struct Fenwa : Lasers {
         driver->ProjectorModeControl(&mode);
         driver->LEDTorchControl(1);
         measure();
+        return next();
+    }
+    /// The pulse that is there serves another frame.
+    std::pair<long, long> next() {
         driver->LEDTorchControl(3);
         const unsigned before = model.laser.pulses;
         frame(model.laser, std::max(driver->CurrentModeGet()->low.pulseWidth, 500u));
@@ -254,6 +258,36 @@ TEST_F(Fenwa, HeatLeavesOneWeakPulseInElevenUntilItIsCool) {
         driver->LEDTorchControl(0);
         for (int i = 0; i < 10; ++i)
             EXPECT_EQ(dots(), none) << "it starts hot";
+    });
+}
+
+TEST_F(Fenwa, APulseThatServesManyFramesHasToPassForEach) {
+    with_chip([&] {
+        allow();
+        EXPECT_EQ(dots(), Light(1528, 0));
+        EXPECT_EQ(next(), Light(1528, 0));
+        driver->EnterProtectionMode(true, 7680);
+        int weak = 0;
+        for (int i = 0; i < 22; ++i) {
+            const Light light = next();
+            weak += light != none;
+            EXPECT_NE(light, Light(1528, 0)) << i;
+        }
+        EXPECT_EQ(weak, 2);
+        driver->EnterProtectionMode(false, 7680);
+        EXPECT_EQ(next(), Light(1528, 0));
+
+        model.fall_silent(0);
+        driver->Standby(true);
+        next();
+        model.speak_again();
+        EXPECT_EQ(next(), none) << "it was off when the chip didn't hear it";
+
+        EXPECT_EQ(dots(), Light(1528, 0));
+        driver->SetWDTInterval(1), pellum::port::sleep(2);
+        meter.is_allowed = false;
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(next(), none);
     });
 }
 
