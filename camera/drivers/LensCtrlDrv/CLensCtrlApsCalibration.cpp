@@ -200,6 +200,7 @@ void CLensCtrlApsDrv::EndStopFailed() {
     SAY(apsCalVerbose, "%s: ch%d #%d: endstop timeout: Bz %d, ze_SS %f. ze_RMS %f\n", __func__,
         channel, it.sample, it.command, static_cast<double>(it.height.Mean()),
         static_cast<double>(it.height.Variance()));
+    if (!apsArcControlDisable) RingingControl(false);
     APSDoModeSwitch(false);
     ApsStartupCalStatsSet();
 }
@@ -275,6 +276,7 @@ void CLensCtrlApsDrv::ApsUpdateStabilityMonitor(int target, int zG, int z, int v
             static_cast<double>(offset), valid);
         it.estimate = offset;
         APSEstimateOffset(valid);
+        if (!it.enabled) return; // it was too large
     } else {
         SAY(apsMonitorVerbose, "ch %d Estimate skipped: mot: %d,  valid %d, tmp %f\n", channel,
             motion_.hold, valid, static_cast<double>(offset));

@@ -63,7 +63,7 @@ void CLensCtrlApsDrv::ApsInit() {
     if (cal == nullptr) return;
     if (pSensor != nullptr && pSensor->ApsCalDataGet(cal.get()) == 0) {
         pAF->APSCalibrationDataSet(cal.get());
-    } else if (cal->ProjectVersion == 0 && cal->CameraBuild == 0) {
+    } else if (HasAps() && cal->ProjectVersion == 0 && cal->CameraBuild == 0) {
         CLogger::Print("ch %d APS Cal data blank. Disabling APS !!!!\n", channel);
         pAF->ApsEnabledSet(0);
     } else {
@@ -168,6 +168,7 @@ void CLensCtrlApsDrv::ApsStop() {
     isStarted_ = false;
     if (!HasAps()) return;
     InnerLoopPost(POWEROFF);
+    saturation_.running = endStop_.running = false;
     pApsModel->ResetController();
     if (tsdCount == 0) return;
     apsForceBackupMode = false;
@@ -216,6 +217,9 @@ int CLensCtrlApsDrv::ApsAutoModeUpdate(std::uint32_t value) {
         CLogger::Print("%s Force backup mode\n", NameGet());
         mode = LC_APS_MODE_GCOL;
     }
+    if (!HasApsOrGcol()) mode = {};
+    // A measurement leaves them off.
+    if (mode != 0 && HasAps()) pAF->SetAPSBias(true);
     ApplyMode(mode);
     return 0;
 }
@@ -372,7 +376,8 @@ void CLensCtrlApsDrv::ApsInnerLoopCheckSettle(bool force) {
 
 void CLensCtrlApsDrv::ApsILGainSet(std::uint32_t gainQ8) {
     constexpr float noticeable_gain = 0.2f;
-    if (!HasAps() || InnerLoopState() != INNER_LOOP_CLOSED) return;
+    // A controller for an open loop knows none.
+    if (!HasAps() || gainQ8 == 0 || InnerLoopState() != INNER_LOOP_CLOSED) return;
     float gain = static_cast<float>(gainQ8) / 256;
     if (apsILGainOverride) {
         PELLUM_WARNING(debugLevel_, "%s: %s: Override enabled: IL gain new %f override %f\n",

@@ -103,8 +103,12 @@ int CLensCtrlApsDrv::I2CEventApsOnly() {
     sApsPositionSample neighbour = {};
     if (lenses != nullptr) {
         lenses->GetLatestXY(0, &x, &y);
-        if (lenses->GetLatestApsPos(0, &neighbour) == 0)
+        constexpr std::uint64_t fresh = 30 * ISP_TIME_CODES_PER_MS;
+        if (lenses->GetLatestApsPos(0, &neighbour) == 0 &&
+            timeCode - neighbour.ispTimeStamp < fresh)
             pAF->ApsOisInterOffsetSet(neighbour.oisInteraction);
+        else
+            neighbour = {}; // it is off
     }
     pAF->APSSetB1B2(neighbour.oisDrive1, neighbour.oisDrive2);
     RunAps(mode, arch::saturate<int>(x * 256), arch::saturate<int>(y * 256), neighbour.current,
@@ -170,6 +174,11 @@ void CLensCtrlApsDrv::Calibrate(eLCAbsolutePositionSystemMode mode) {
                           InnerLoopState() == INNER_LOOP_CLOSED;
     saturation_.running = isClosed && saturation_.requested;
     if (saturation_.running) ApsSaturationCheck();
+    if (isClosed && endStop_.requested && !endStop_.running) { // from the start, if it was stopped
+        endStop_.sample = endStop_.begun = 0;
+        endStop_.isNear = false;
+        endStop_.bestVariance = 1000;
+    }
     endStop_.running = isClosed && endStop_.requested;
     if (endStop_.running) ApsEndStopCalibration();
 }

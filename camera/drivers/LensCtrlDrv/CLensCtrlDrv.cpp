@@ -71,6 +71,7 @@ void CLensCtrlDrv::Start(bool keepState) {
         apsCounters_ = oisCounters_ = {};
         tsdCount = 0;
     }
+    if (pOisMetaLog != nullptr) pOisMetaLog->motionCount = 0; // nobody took what came meanwhile
     // An answer that never came mustn't hold up this capture.
     oisReadState = apsReadState = ReadState::none;
     oisReadMissCount = apsReadMissCount = 0;
@@ -95,6 +96,7 @@ void CLensCtrlDrv::Suspend() {
     OisInitParameter();
     oisMode = LC_OIS_MODE_OFF;
     lastMotionDataTime = 0;
+    afTestScriptRunning = false;
     script_ = {};
 }
 
@@ -160,8 +162,9 @@ int CLensCtrlDrv::NewFrame(const sMetaData* meta) {
     internalMeta.lensMotionStatus = 1;
     internalMeta.lensOisStatus = 0;
     if (oisModeSwitchArmed && pOis != nullptr) OisModeSwitchExit();
-    if (meta != nullptr && meta->lens.oisModeSwitch != 0 && oisModeSwitchRequested)
-        oisModeSwitchArmed = true;
+    const bool ends =
+        meta != nullptr && (meta->lens.oisModeSwitch != 0 || meta->ae.lastBracket != 0);
+    if (ends && oisModeSwitchRequested) oisModeSwitchArmed = true;
     return 0;
 }
 

@@ -30,6 +30,7 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
     constexpr float hottest = 65;
     Trace(operation);
     if (!HasAps()) return missing;
+    const bool wasClosed = RunMode() % 2 != 0 || RunMode() == LC_APS_MODE_GCOL;
     if (CLensService::instance != nullptr) CLensService::instance->SetApsRunMode(channel, by_code);
     // The chip is reset, and opens its own loops. The stabiliser's goes on afterwards.
     const bool holds = OisInnerLoopIsClosed();
@@ -48,6 +49,11 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
                 it.flags |= LC_CAL_TEMPERATURE;
         }
     }
+    // What the streams go on with.
+    if (pOis != nullptr && oisMode != LC_OIS_MODE_OFF && !oisSafeMode) pOis->SetOISBias(true);
+    pAF->ARCOnOff(true);
+    pAF->FocusISRCEnableSet(true);
+    if (wasClosed) pAF->APSGetRawActuatorValue(&apsRawActuatorValue);
     if (holds) OisInnerLoopSet(true);
     result = it;
     return 0;

@@ -98,7 +98,7 @@ int CLensCtrlOisDrv::OisPositionGet(sLCOisPosition& position) {
 int CLensCtrlOisDrv::OisActuatorSet(std::int16_t x, std::int16_t y) {
     if (pOis == nullptr) return missing;
     Trace("OisActuatorSet");
-    oisMode = LC_OIS_MODE_DIRECT;
+    if (std::exchange(oisMode, LC_OIS_MODE_DIRECT) == LC_OIS_MODE_OFF) pOis->SetOISBias(true);
     oisModeSwitchArmed = oisModeSwitchRequested = false;
     pOisModel->ResetEsDetection();
     pOis->OisSetRawActuatorValue(x, y);
@@ -163,13 +163,14 @@ void CLensCtrlOisDrv::OisInputDisturbanceSet(std::int32_t x, std::int32_t y) {
 sLCOISPosition CLensCtrlOisDrv::GetLensPosition() {
     if (pOis == nullptr) return {};
     sLCOISPosition position = {};
-    pOis->Reset();
+    const bool runs = isOisStarted_; // then its loops go on
+    if (!runs && pOis->Reset() != 0) return {};
     pOis->SetOISBias(true);
-    pOis->Start();
+    if (!runs) pOis->Start();
     pellum::port::sleep(5);
     pOis->OisGetPosition(&position.x, &position.y, true);
     pOis->OisGetLastPositionWoFudge(&position.x, &position.y);
-    pOis->Reset();
-    pOis->SetOISBias(false);
+    if (!runs) pOis->Reset();
+    pOis->SetOISBias(runs && oisMode != LC_OIS_MODE_OFF);
     return position;
 }

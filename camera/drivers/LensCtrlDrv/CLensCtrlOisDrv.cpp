@@ -126,6 +126,7 @@ void CLensCtrlOisDrv::OisInitParameter() {
 void CLensCtrlOisDrv::OisStart() {
     if (pOis == nullptr) return;
     isOisStarted_ = true;
+    oisModeSwitchBusy = false; // its timer ends with the last capture
     if (!oisSafeMode) OisInnerLoopPost(ENABLE);
     oisOutputDisturbance = oisInputDisturbance = oisWindupCorrection = {};
     if (!is_direct(oisMode)) OisInnerLoopPost(POWERON);
@@ -161,7 +162,7 @@ void CLensCtrlOisDrv::EngageMode() {
     if (isOff || is_direct(oisMode)) {
         OisInnerLoopPost(DISABLE);
     } else {
-        OisInnerLoopPost(ENABLE);
+        if (pOisModel->QueryUseWithInnerLoop()) OisInnerLoopPost(ENABLE);
         // The host may choose a mode before the capture starts, or after.
         if (isOisStarted_) OisInnerLoopPost(POWERON);
     }

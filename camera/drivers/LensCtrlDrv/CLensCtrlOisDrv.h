@@ -104,6 +104,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     sLCOISPosition oisTarget = {}, oisPosition = {};
 
     std::uint64_t lastMotionDataTime = 0; ///< 0: none yet
+    bool isMotionLost_ = false;           ///< since then
     std::uint32_t noMotionDataCount = 0;
     std::uint32_t powerRegOffset = 0xFFFFFFFF;
     bool tsdForce = false, tsdReport = false; ///< a thermal shutdown: pretend one; tell the host

@@ -57,8 +57,10 @@ void CLensCtrlOisDrv::OisMotionDataProcess(const sMotionDataMeta* motion) {
     const std::uint64_t now = IspTimeCodeGet();
     const double gap =
         static_cast<double>(now - lastMotionDataTime) / (1000.0 * ISP_TIME_CODES_PER_MS);
-    if (gap > longest_gap) {
+    const bool lost = std::exchange(isMotionLost_, false);
+    if (lost || gap > longest_gap) {
         oisReferenceQuat = oisDegradedReferenceQuat = oisAbwcReferenceQuat = attitude;
+        oisRateReferenceQuat = {1, 0, 0, 0};
         if (lastMotionDataTime != 0)
             PELLUM_MESSAGE(debugLevel_, "MotionDataProcess: data time-out recovery");
     }
@@ -71,6 +73,10 @@ void CLensCtrlOisDrv::OisMotionDataProcess(const sMotionDataMeta* motion) {
         oisMotionCentre = oisGravityOffset;
         oisReferenceQuat = attitude;
     }
+    // What the device turns meanwhile isn't the next sample's rate.
+    if (follows || oisMode == LC_OIS_MODE_OFF)
+        oisRateReferenceQuat =
+            GVSMultiplyByInverseOfQuaternion(&attitude, &oisDegradedReferenceQuat);
     if (!follows) {
         oisAbwcReferenceQuat = attitude;
         if (oisMode != LC_OIS_MODE_OFF) DegradedTarget(attitude, motion->zephTime);

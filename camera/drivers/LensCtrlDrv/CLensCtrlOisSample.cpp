@@ -60,6 +60,7 @@ void CLensCtrlOisDrv::WatchMotion(std::uint64_t now) {
     constexpr std::uint64_t longest = 30 * ISP_TIME_CODES_PER_MS;
     if (lastMotionDataTime == 0 || now - lastMotionDataTime <= longest) return;
     lastMotionDataTime = now;
+    isMotionLost_ = true;
     if (IsSteeredByMotion()) oisTarget = {};
     internalMeta.lensMotionStatus |= 2;
     ++noMotionDataCount;

@@ -44,7 +44,9 @@ void COisControllerLoad::setDefaultControlParams(unsigned slot, const sNVMUpdate
     modal_ = band_ != nullptr ? band_->observer : sGaldrinObserverModalParams{};
     // The next set may do without what this one has designed.
     observer_ = {};
+    const bool fast = feedForward_.IsFast();
     feedForward_ = {};
+    feedForward_.SetMotionRate(fast);
     isFitted_ = false;
     computeControllerMatrices();
     state_ = loaded;

@@ -16,6 +16,7 @@ class TargetFeedForward {
     void TemperatureChanged(float celsius);
     void FollowTemperature(float celsius);
     void SetMotionRate(std::uint32_t rate) { isFast_ = rate != 0; }
+    bool IsFast() const { return isFast_; }
 
     /// Answers the target that the feedback is to reach now.
     float Smooth(float target);
