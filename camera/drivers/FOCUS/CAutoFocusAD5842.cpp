@@ -51,7 +51,8 @@ CAutoFocusAD5842::CAutoFocusAD5842(const char* name, CObject* parent, CSMBusCont
     : CAutoFocusAD584x(name, parent, ioCtrl, address, ad5842), sensors_(ad5842.position) {
     arcRegister_ = 900;
     vcmSensitivity_um_per_mA_ = 2.73f;
-    afDriverSensitivity_mA_per_hwdac_ = 1 / ad5842.position.codesPerMilliampere;
+    afDriverSensitivity_mA_per_hwdac_ =
+        static_cast<float>(Step()) / ad5842.position.codesPerMilliampere;
     sfr_inf_ChartDistance_mm_ = 3600;
     sfr_macro_ChartDistance_mm_ = 100;
     peakMacroUp_ = macroUp_ = HighestDac();

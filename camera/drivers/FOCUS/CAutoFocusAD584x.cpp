@@ -113,6 +113,17 @@ float CAutoFocusAD584x::ApsBzCorrection(float drive) {
     return model_.NominalCouplingAt(code) * code;
 }
 
+/// The stabiliser's rest has switched off what both need.
+int CAutoFocusAD584x::FocusEnable(bool on, unsigned short position) {
+    const bool wakes = on && !focusEnabled_ && chip_.stabilises;
+    const int err = CAutoFocusStabilised::FocusEnable(on, position);
+    if (wakes && Read(regs::control) == 0) {
+        Reset();
+        Start();
+    }
+    return err;
+}
+
 void CAutoFocusAD584x::OisStandby() {
     CAutoFocusStabilised::OisStandby();
     if (!focusEnabled_) Send(word(regs::control, 0));

@@ -99,6 +99,7 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     void UseNominalEFL() override;
 
     void OisStandby() override;
+    int FocusEnable(bool on, unsigned short position) override;
     void OISGetAFInterOffset(float* x, float* y) override;
 
   protected:

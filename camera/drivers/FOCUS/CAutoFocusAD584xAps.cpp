@@ -51,12 +51,13 @@ void CAutoFocusAD584x::APSCalibrationDataSet(const sApsCalData* data) {
 
     const focus::Module& module = model_.ModuleRow();
     vcmSensitivity_um_per_mA_ = data->vcmSensitivity;
-    afDriverSensitivity_mA_per_hwdac_ = 1 / row_.position.codesPerMilliampere;
+    afDriverSensitivity_mA_per_hwdac_ =
+        static_cast<float>(Step()) / row_.position.codesPerMilliampere;
     const auto chart = [](float measured, float usual) { return measured != 0 ? measured : usual; };
     sfr_inf_ChartDistance_mm_ = chart(data->AFCalDistanceInf, module.infinityChart);
     sfr_macro_ChartDistance_mm_ = chart(data->AFCalDistanceMacro, module.macroChart);
-    peakInfDown_ = data->infdPeak;
-    peakMacroUp_ = data->mcupPeak;
+    peakInfDown_ = static_cast<std::uint16_t>(data->infdPeak / Step());
+    peakMacroUp_ = static_cast<std::uint16_t>(data->mcupPeak / Step());
     apsControl.apsSumPolarity = model_.SumsHalves();
     apsControl.bottomEndstop = z(model_.BottomStop());
     apsControl.dualHeightN = z(model_.LowerHeight());
@@ -258,12 +259,13 @@ void CAutoFocusAD584x::SetRecalibratedOffsetValue(int offset, bool relative) {
 void CAutoFocusAD584x::SetRecalibratedApsRawOffsetValue(short west, short east, float temperature,
                                                         short drive, int oisX, int oisY,
                                                         bool apply) {
+    const bool stabilised = oisX != 0 || oisY != 0;
     const float shift = model_.ShiftAtStop(Counts({west, east}), temperature,
                                            {.code = drive - row_.position.zeroCode,
                                             .x = um(oisX),
                                             .y = um(oisY),
-                                            .driveX = drives_.x,
-                                            .driveY = drives_.y,
+                                            .driveX = stabilised ? drives_.x : std::int16_t{0},
+                                            .driveY = stabilised ? drives_.y : std::int16_t{0},
                                             .neighboursShare = apsOisInterOffset_});
     apsControl.endstopOffset = shift;
     if (apply) sysCfgOffset_ = shift;
@@ -285,7 +287,6 @@ void CAutoFocusAD584x::Move(float code, float slope, int requested, float wideni
         if (within != dac) held = FocusCode(CodeOf(within));
     }
     currentDac_ = DacOf(held);
-    if (row_.position.movesSetPosition) currentPosition_ = window_.PositionOf(currentDac_);
     if (repeats || held != lastCode_) WriteCode(held);
     const float perCode = slope * model_.Lens().CodesPerMilliampere();
     lastDrive_ = held == wanted && row_.position.reportsRequest ? requested

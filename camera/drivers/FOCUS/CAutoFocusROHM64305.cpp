@@ -101,7 +101,7 @@ std::uint16_t CAutoFocusROHM64305::Control() const {
 int CAutoFocusROHM64305::Reset() {
     constexpr std::uint16_t bias_on = 0x4000, bias_high = 0x8000;
     const bool isEarly = variant_ == early_variant;
-    if (isEarly) Send(word(rohm::control, Control()));
+    if (isEarly || !isrcOn_) Send(word(rohm::control, Control()));
     isOff_ = false;
     pellum::port::sleep(10);
     if (ReadRevision()) {
@@ -169,7 +169,7 @@ int CAutoFocusROHM64305::DriveCoil(int code, bool) {
 }
 
 int CAutoFocusROHM64305::Standby(bool enter) {
-    const bool parks = enter && resetStatus_ != parked && focusEnabled_;
+    const bool parks = enter && focusEnabled_ && (resetStatus_ != parked || lastCode_ != 0);
     if (!enter && isOff_) {
         Send(word(rohm::control, Control()).then_wait(10));
         isOff_ = false;

@@ -58,7 +58,8 @@ std::optional<std::uint16_t> CAutoFocusStabilised::Read(int reg) const {
 }
 
 bool CAutoFocusStabilised::ReadRevision() {
-    const auto revision = Read(regs::revision);
+    auto revision = Read(regs::revision);
+    if (!revision) revision = Read(regs::revision);
     initFailed_ = !revision;
     chipRevision_ = revision.value_or(0);
     if (revision && IsSample()) SayUnsupported();
@@ -166,7 +167,8 @@ int CAutoFocusStabilised::FocusEnable(bool on, unsigned short position) {
 // --- rest ----------------------------------------------------------------------------------------
 
 int CAutoFocusStabilised::Standby(bool enter) {
-    if (enter && resetStatus_ != parked && focusEnabled_) {
+    // A loop may have driven the coil since.
+    if (enter && focusEnabled_ && (resetStatus_ != parked || lastCode_ != 0)) {
         if (currentDac_ != ZeroDac() || lastCode_ != 0) DriveCode(ZeroDac());
         requestedDac_ = ZeroDac(); // so that it finds its way back, even without a ramp
     }

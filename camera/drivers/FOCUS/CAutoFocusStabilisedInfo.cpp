@@ -4,8 +4,7 @@
 int CAutoFocusStabilised::Info() const {
     const PellumPrinter print = Outputter();
     const focus::Report report(print);
-    const float perCode =
-        vcmSensitivity_um_per_mA_ * afDriverSensitivity_mA_per_hwdac_ * static_cast<float>(Step());
+    const float perCode = vcmSensitivity_um_per_mA_ * afDriverSensitivity_mA_per_hwdac_;
     COisDevice::Info();
 
     report("Revision", chipRevision_);

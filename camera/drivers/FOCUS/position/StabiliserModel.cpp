@@ -99,8 +99,7 @@ void StabiliserModel::Calibrate(const sOisCalData& data, Bends bends, const Stab
     bends_ = bends;
     usualLimit_ = chip.usualLimit;
     fudge_ = data.calFudgeFactor != 0 ? data.calFudgeFactor : 1;
-    const bool old = chip.records == oldest ||
-                     (chip.records == flagged && (data.flags & OIS_CAL_NEW_CALCULATION) == 0);
+    const bool old = chip.records != usual && (data.flags & OIS_CAL_NEW_CALCULATION) == 0;
     const Gains it = old ? old_gains_of(data, chip) : gains_of(data, chip.hallsFeelOtherCoil);
     codesToHall_ = it.codesToHall;
     centre_ = it.centre;

@@ -86,11 +86,10 @@ struct PositionChip {
     float openLoopSlopeBand = 0;
     /// Moves in closed loop may leave gravity's window by this share of its limits.
     float closedLoopWidening = 0;
-    bool tangentSlope = false;     ///< in closed loop, where others take the secant from neutral
-    bool repeatsCodes = true;      ///< in closed loop, even if they stay the same
-    bool reportsRequest = true;    ///< a move that isn't limited reports what it was asked for
-    bool movesFreely = false;      ///< whatever gravity's window is
-    bool movesSetPosition = false; ///< the logical one, too
+    bool tangentSlope = false;  ///< in closed loop, where others take the secant from neutral
+    bool repeatsCodes = true;   ///< in closed loop, even if they stay the same
+    bool reportsRequest = true; ///< a move that isn't limited reports what it was asked for
+    bool movesFreely = false;   ///< whatever gravity's window is
 
     float nearestObject = 0;            ///< mm; nothing is reported as closer
     bool distortsByImage = false;       ///< later modules have no line for it

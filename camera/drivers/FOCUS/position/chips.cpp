@@ -62,7 +62,6 @@ constexpr PositionChip ad5842_position = {.codesPerMilliampere = 8.9f,
                                           .cutsBothEnds = true,
                                           .reportsRequest = false,
                                           .movesFreely = true,
-                                          .movesSetPosition = true,
                                           .distortsByImage = true,
                                           .patience = 60,
                                           .longestTravel = 400};

@@ -268,9 +268,11 @@ void CImageCaptureAbrin::HwInfoFill(sCICHwInfo& info, bool strobeSerialNumber) {
                             ? CLensService::instance->GetApsType(channel)
                             : 0;
         info.focusId = static_cast<u32>(hAutoFocus->IDGet());
-        info.capabilities = CIC_CAP_AUTOFOCUS | (!hAutoFocus->HasAps() ? 0u
-                                                 : aps == 2            ? u32{CIC_CAP_APS_2}
-                                                                       : u32{CIC_CAP_APS});
+        info.capabilities =
+            CIC_CAP_AUTOFOCUS |
+            (!hAutoFocus->HasAps() ? (hAutoFocus->HasGcol() ? u32{CIC_CAP_APS_2} : 0u)
+             : aps == 2            ? u32{CIC_CAP_APS_2}
+                                   : u32{CIC_CAP_APS});
     }
     if (!(info.strobePresent = hStrobe != nullptr)) return;
     info.strobeId = static_cast<u32>(hStrobe->IDGet());
