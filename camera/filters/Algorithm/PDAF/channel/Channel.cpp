@@ -123,6 +123,11 @@ void Channel::focusNow(const sAFFocusNow& request) {
         command.minScanCoverage = 100;
     }
     controller.focusNow(milliseconds(), command);
+    if (output_.status == Status::LOCKED) { // that was the request before
+        output_.status = Status::PENDING;
+        output_.focusStable = false;
+        output_.rateFactor = -1;
+    }
     focusRequested_ = true;
 }
 
@@ -197,7 +202,7 @@ Channel::Result Channel::process(const FrameInfo& frame, std::uint32_t mode,
     const FocusTuning& tuning = sensor_.pDescr->focusTuning;
     Workload::Plan plan;
     if (shiftMap) {
-        update.subsetTileRect = Rect::WithSize(region->tileCount);
+        update.subsetTileRect = region->getNextChunk(tuning.engine, 0); // all of it
     } else {
         const bool local =
             pool.protocol == PixelEngine::Protocol::LOCAL || pool.getRPC(false) == nullptr;

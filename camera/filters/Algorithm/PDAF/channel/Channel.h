@@ -57,7 +57,12 @@ class Channel {
     /// Answers whether it worked before.
     bool suspend(bool clearScene);
     /// Answers whether it was suspended.
-    bool resume() { return std::exchange(suspended_, false); }
+    bool resume() {
+        if (suspended_) output_.rateFactor = -1; // what was found before moves no lens
+        return std::exchange(suspended_, false);
+    }
+    /// From the middle of the frame, until there is a better window.
+    void collectAnywhere() { afeWindow_ = {}; }
     /// False: some work still runs, and will end without a result.
     bool abortTasks();
     /// Waits for all work.

@@ -64,7 +64,7 @@ Collected cells_of(const sMetaData& meta, bool hasPlane) {
 
 Collected shift_map_of(const sMetaData& meta, bool hasMap) {
     const sShiftMapMeta& map = meta.spd.pceMeta;
-    if (!hasMap || map.endX < map.startX || map.endY < map.startY) return {};
+    if (!hasMap || map.endX <= map.startX || map.endY <= map.startY) return {};
     Collected it;
     it.state = Collected::READY;
     it.mode = PixelEngine::SHIFTMAP;

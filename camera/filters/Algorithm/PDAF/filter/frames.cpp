@@ -42,6 +42,11 @@ void CPDAF::TakeFrame(std::size_t ch, std::size_t pin, std::span<CBuffer* const>
                                                     : PDAF::planes_of(*meta, has(1, 2), has(3, 2));
     const bool logs = (cameras_->logging & Cameras::LOG_FRAME_RESULTS) != 0;
     if (collected.state == PDAF::Collected::NOTHING) {
+        // Planes without cells: a zoom has left the window outside the picture.
+        if (pin == CPDAF_INPUT_PIN_FPCAFE && meta != nullptr && has(1, 1)) {
+            channel.collectAnywhere();
+            postOutput(ch);
+        }
         if (logs) PDAF::PrintStatus("OUT", ch, channel.getOutput(), channel.ignoreUpdates);
         return;
     }

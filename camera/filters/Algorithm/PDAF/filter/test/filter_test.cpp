@@ -46,8 +46,8 @@ TEST_F(Filter, MeasuresWhatIsThere) {
         {{false, false, true, true}, false, true, {15}, true},
         {{true, true, true, true}, true, true, {17}, true},
         {{true, true, false, false}, true, true, {}, true},
-        {{true, true, true, true}, false, false, {}, false},
-        {{true, false, false, true}, true, false, {}, false},
+        {{true, true, true, true}, false, false, {}, true}, // it asks for another window
+        {{true, false, false, true}, true, false, {}, true},
     };
     run([&] {
         wide->start();
