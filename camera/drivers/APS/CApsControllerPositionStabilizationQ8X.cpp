@@ -29,6 +29,10 @@ float delayed(float (&line)[N], float newest) {
     return oldest;
 }
 
+void take_creep(GelTerms& creep, const parvoModel_t& model) {
+    creep.Take({{model.creepGain1, model.creepPole1}, {model.creepGain2, model.creepPole2}});
+}
+
 } // namespace
 
 const CApsControllerPositionStabilizationQ8X::Row*
@@ -76,13 +80,13 @@ float CApsControllerPositionStabilizationQ8X::getILGain() const {
 
 void CApsControllerPositionStabilizationQ8X::setPlantModel(const parvoModel_t& model) {
     updatePlantModel(model);
-    if (model_) observerCreep_.Take(*model_);
+    if (model_) take_creep(observerCreep_, *model_);
     DesignObserver();
 }
 
 void CApsControllerPositionStabilizationQ8X::updatePlantModel(const parvoModel_t& model) {
     model_ = model.IsResonance() ? std::optional(model) : std::nullopt;
-    if (model_) creep_.Take(*model_);
+    if (model_) take_creep(creep_, *model_);
     DesignFeedForward();
 }
 
@@ -141,20 +145,6 @@ void CApsControllerPositionStabilizationQ8X::DesignObserver() {
     GetInvCubicFilterCoeffs({plant.gain / observerLowPass_.k, plant.zero1, 0, observerLowPass_.a,
                              plant.pole1, plant.pole2, plant.pole3},
                             &observerInverse_);
-}
-
-void CApsControllerPositionStabilizationQ8X::Creep::Take(const parvoModel_t& model) {
-    static_cast<sLeadCoeff&>(first) = {model.creepGain1, model.creepPole1};
-    static_cast<sLeadCoeff&>(second) = {model.creepGain2, model.creepPole2};
-}
-
-float CApsControllerPositionStabilizationQ8X::Creep::Step(float x) {
-    return CalculateLeadFilter(x, &first) + CalculateLeadFilter(x, &second);
-}
-
-void CApsControllerPositionStabilizationQ8X::Creep::Reset() {
-    ResetLeadFilter(&first);
-    ResetLeadFilter(&second);
 }
 
 // --- a sample ------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 
 #include "camera/drivers/APS/CApsController.h"
 #include "camera/drivers/APS/CApsPARVOModel.h"
+#include "camera/numerics/GelTerms.h"
 #include "camera/numerics/filters.h"
 #include "camera/numerics/state_space.h"
 
@@ -43,12 +44,6 @@ class CApsControllerPositionStabilizationQ8X final : public CApsController {
 
   private:
     static constexpr unsigned delay = 2; ///< samples until the lens answers
-    struct Creep {
-        sLeadFilter first = {}, second = {};
-        void Take(const parvoModel_t& model);
-        float Step(float x);
-        void Reset();
-    };
 
     float Feed(float reference);
     float WithoutDisturbance(float drive, float measurement);
@@ -66,12 +61,12 @@ class CApsControllerPositionStabilizationQ8X final : public CApsController {
     float corner_ = 0, zTarget_ = 0;
     sBiquadFilter smooth_ = {};
     sBicubeFilter inverse_ = {};
-    Creep creep_;
+    GelTerms creep_;
     float smoothed_[delay] = {}; ///< the newest first
 
     sLpf1TustinCoeff observerLowPass_;
     sBicubeFilter observerInverse_ = {};
-    Creep observerCreep_;
+    GelTerms observerCreep_;
     sLpf1Tustin creepLowPass_ = {}, driveLowPass_ = {};
     float driven_[delay] = {};
 };

@@ -2,9 +2,9 @@
 // Finds the force that disturbs a lens: what drive its movement would have needed, less the drive
 // that it was given.
 
-#include "camera/drivers/OIS/GelTerms.h"
 #include "camera/drivers/OIS/axis_records.h"
 #include "camera/drivers/OIS/parameter_sets.h"
+#include "camera/numerics/GelTerms.h"
 
 class DisturbanceObserver {
   public:

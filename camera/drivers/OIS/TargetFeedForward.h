@@ -3,9 +3,9 @@
 // the target, and knows what drive such a movement needs. The lens and its gel change with the
 // temperature.
 
-#include "camera/drivers/OIS/GelTerms.h"
 #include "camera/drivers/OIS/axis_records.h"
 #include "camera/drivers/OIS/parameter_sets.h"
+#include "camera/numerics/GelTerms.h"
 
 class TargetFeedForward {
   public:

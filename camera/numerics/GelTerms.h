@@ -17,6 +17,11 @@ class GelTerms {
             if (!(tau[i] > 0) || !std::isfinite(it.k) || !std::isfinite(it.a)) it = {};
         }
     }
+    void Take(const sLeadCoeff (&terms)[2]) {
+        terms_ = 2;
+        for (unsigned i = 0; i < terms_; ++i)
+            Term(i) = terms[i];
+    }
     unsigned Terms() const { return terms_; }
     sLeadCoeff& Term(unsigned i) { return filters_[i]; }
 
