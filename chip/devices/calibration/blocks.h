@@ -18,6 +18,8 @@ void write_serial(const Sheet& at, std::array<std::uint32_t, 3>& serial);
 // colour_blocks.cpp
 BlockWriter write_colour, write_first_override, write_colour_override, write_colour_match;
 BlockWriter write_shading, write_focus_pixel_correction, write_defects;
+/// Byte 1 gets the CRC-8/DVB-S2 of so many bytes behind it.
+void seal(const Sheet& block, std::size_t covered);
 
 // focus_sensor_blocks.cpp
 BlockWriter write_focus_sensor;

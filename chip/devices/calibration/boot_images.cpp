@@ -17,17 +17,6 @@ std::uint8_t complement(std::span<const std::uint8_t> bytes) {
     return static_cast<std::uint8_t>(-std::accumulate(bytes.begin(), bytes.end(), 0));
 }
 
-std::uint8_t crc8(std::span<const std::uint8_t> bytes) {
-    constexpr unsigned polynomial = 0x1D5;
-    unsigned crc = 0;
-    for (const std::uint8_t byte : bytes) {
-        crc ^= byte;
-        for (int bit = 0; bit < 8; ++bit)
-            crc = (crc << 1) ^ ((crc & 0x80) != 0 ? polynomial : 0);
-    }
-    return static_cast<std::uint8_t>(crc);
-}
-
 /// 24 bits each, with the array's border counted in.
 void write_lone_defects(const Sheet& image, std::size_t count_at, std::size_t lone_at,
                         std::span<const StuckPixel> defects) {
@@ -112,7 +101,7 @@ Image imx514_image(Module& module, std::span<const StuckPixel> defects) {
 
     image.set(shading, u8, 6 << 2 | 3);
     image.put(shading + 4, u8, module.shading.grid);
-    image.set(shading + 1, u8, crc8(image.part(shading + 2, module.shading.grid.size() + 2)));
+    seal(image.from(shading), module.shading.grid.size() + 2);
     write_lone_defects(image, 3845, 3851, defects);
     return bytes;
 }

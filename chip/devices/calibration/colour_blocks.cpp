@@ -18,7 +18,8 @@ Code focus_code(const Module& module, const Revisions& revisions) {
     return centred ? scaled(i16, 1, 1024) : u16;
 }
 
-/// Byte 1 gets the CRC-8/DVB-S2 of so many bytes behind it.
+} // namespace
+
 void seal(const Sheet& block, std::size_t covered) {
     unsigned crc = 0;
     for (const std::uint8_t byte : block.part(2, covered))
@@ -26,8 +27,6 @@ void seal(const Sheet& block, std::size_t covered) {
             crc = (crc << 1 & 0xFF) ^ (((crc & 0x80) != 0) != ((byte & bit) != 0) ? 0xD5 : 0);
     block.set(1, u8, crc);
 }
-
-} // namespace
 
 void write_colour(const Sheet& block, Module& module, const Revisions& revisions) {
     FocusLimits& focus = module.focus;
