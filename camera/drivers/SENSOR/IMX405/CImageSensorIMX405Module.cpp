@@ -276,7 +276,7 @@ void CImageSensorIMX405::ApsCalDataRead(imx::Nvm extrinsic, imx::Nvm distortion)
     constexpr std::uint32_t no_controller = 23;
     sApsCalData& aps = Aps();
     nvm::decode(imx405::focus, Nvm(), aps);
-    aps.EFL_Model_Temp_COE = 800;
+    aps.EFL_Model_Temp_COE = 0.8f; // µm a degree
     aps.infdPeak = moduleInfo_->VCMInfUpPeak;
     aps.mcupPeak = moduleInfo_->VCMMacroDownPeak;
     aps.ApsControllerVersion = aps.ApsControllerVersionIL = aps.ApsControllerVersionParvo =

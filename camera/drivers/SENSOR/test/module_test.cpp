@@ -1,5 +1,6 @@
 // What a module's memory says, and memories and chips that have gone wrong.
 
+#include "camera/drivers/FOCUS/CAutoFocusROHM64293.h"
 #include "camera/drivers/SENSOR/test/rig.h"
 #include "camera/records/focus_calibration.h"
 #include "camera/records/lens_calibration.h"
@@ -227,6 +228,13 @@ TEST_F(WideModule, ComesBackAsWritten) {
         EXPECT_EQ(aps.aps_vcm_down_c_mAum[3], wanted.aps_vcm_down_c_mAum[3]);
         EXPECT_EQ(aps.MacroUpZPos, wanted.MacroUpZPos);
         EXPECT_EQ(aps.infdPeak, 400);
+
+        // Twenty degrees move its picture by some micrometres, not by centimetres.
+        CAutoFocusROHM64293 lens("Lens", nullptr,
+                                 CSystemConfigurator::Instance()->DummyInstanceGet(), info);
+        lens.APSCalibrationDataSet(&aps);
+        lens.TemperatureSet(aps.EFL_Temp_Delta + 20);
+        EXPECT_NEAR((lens.ApsGetEFL() - aps.EFL) / 65.536, 16, 0.1);
         sDistortionCalData distortion;
         EXPECT_EQ(sensor->DistCalDataGet(&distortion), 1);
     });
