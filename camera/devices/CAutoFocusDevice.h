@@ -111,6 +111,7 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
         return false;
     }
     virtual void APSGetRawActuatorValue(short*) {}
+    virtual short APSGetZeroCode() const { return 0; } ///< the raw value of no current
     virtual void APSGetLastDriveValue(int*) {}
     virtual unsigned int ApsLastPositionGet() { return apsLastPosition_; }
     virtual unsigned int ApsLastScaledGet() { return apsLastScaled_; }

@@ -45,6 +45,7 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     /// Only says that the coil has this code.
     void ApsSetRawActuatorValueManual(short code) override { lastCode_ = FromOutside(code); }
     void APSGetRawActuatorValue(short* code) override;
+    short APSGetZeroCode() const override { return row_.position.zeroCode; }
     void APSGetLastDriveValue(int* z) override;
 
     // The lens's height.

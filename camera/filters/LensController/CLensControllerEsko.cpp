@@ -173,6 +173,7 @@ void CLensControllerEsko::DynamicVoltage() {
         currents[ch].oisX = static_cast<std::int16_t>(stabiliser);
         currents[ch].oisY = static_cast<std::int16_t>(stabiliser >> 16);
         driver->Focus()->APSGetRawActuatorValue(&currents[ch].focus);
+        currents[ch].focus -= driver->Focus()->APSGetZeroCode();
         temperatures[ch] = driver->TemperatureGet();
     }
     const int code = lens::supply_code(*supply_, currents,

@@ -23,11 +23,12 @@ struct RecordedActuator : CAutoFocusDevice {
     int Reset() override { return say("reset"); }
     int Start() override { return say("start"); }
     void APSGetRawActuatorValue(short* code) override { *code = drive; }
+    short APSGetZeroCode() const override { return zero; }
 
     int say(const std::string& what) { return told += what + " ", 0; }
     std::string take() { return std::exchange(told, ""); }
     std::string told;
-    short drive = 0;
+    short drive = 0, zero = 0;
 };
 
 struct Lenses : CLensControllerEsko {
@@ -123,7 +124,8 @@ TEST_F(LensController, TicksAThousandTimesASecondWhileACameraCaptures) {
 
 TEST_F(LensController, SetsTheSupplyToWhatTheCoilsDraw) {
     with_lens([&](Lenses& lenses, RecordedActuator& actuator) {
-        actuator.drive = 683;
+        actuator.zero = 1024; // as some chips count
+        actuator.drive = 1024 - 683;
         lenses.CaptureStart(1, true);
         pellum::port::sleep(20);
         const int code = board.power_chip()[0x1901];
@@ -132,7 +134,7 @@ TEST_F(LensController, SetsTheSupplyToWhatTheCoilsDraw) {
         pellum::port::sleep(20);
         EXPECT_NEAR(board.power_chip()[0x1901], code + 160, 1);
         lenses.DynamicVoltageEnable(false);
-        actuator.drive = 0;
+        actuator.drive = 1024;
         pellum::port::sleep(20);
         EXPECT_NEAR(board.power_chip()[0x1901], code + 160, 1);
         lenses.CaptureStart(1, false);
