@@ -89,11 +89,13 @@ int CAutoFocusAD5840::Reset() {
 int CAutoFocusAD5840::DriveFocus(int code) {
     const int step = std::abs(DacOf(code) - currentDac_);
     focusArcImage_ = (step < 100 ? 0x200 : 0x300) | (focusArcImage_ & 0xFF);
-    driveBudget_ = std::min(2046, static_cast<int>((262 - 0.07820137f * std::abs(code)) * 10.24f));
     Send(word(softening, focusArcImage_).queued());
-    if (!IsSample()) return Send(word(focus_code, code & 0x7FF));
-    Send(word(focus_sign, code < 0 ? 0x00FF : 0).queued());
-    return Send(word(focus_code, code & 0x3FF));
+    if (IsSample()) Send(word(focus_sign, code < 0 ? 0x00FF : 0).queued());
+    const int err = Send(word(focus_code, code & (IsSample() ? 0x3FF : 0x7FF)));
+    if (err == 0)
+        driveBudget_ =
+            std::min(2046, static_cast<int>((262 - 0.07820137f * std::abs(code)) * 10.24f));
+    return err;
 }
 
 void CAutoFocusAD5840::OisPositionConstrained(int& x, int& y) {

@@ -289,9 +289,10 @@ void CAutoFocusAD584x::Move(float code, float slope, int requested, float wideni
     currentDac_ = DacOf(held);
     if (repeats || held != lastCode_) WriteCode(held);
     const float perCode = slope * model_.Lens().CodesPerMilliampere();
-    lastDrive_ = held == wanted && row_.position.reportsRequest ? requested
-                 : perCode != 0                                 ? z(lastCode_ / perCode)
-                                                                : 0;
+    // By what the coil has, whether a limit or a full bus has kept it from the rest.
+    lastDrive_ = lastCode_ == wanted && row_.position.reportsRequest ? requested
+                 : perCode != 0                                      ? z(lastCode_ / perCode)
+                                                                     : 0;
     give(applied, lastDrive_);
 }
 

@@ -80,8 +80,10 @@ unsigned short CAutoFocusGravity::applyAFDACLimits(unsigned short code) const {
 }
 
 int CAutoFocusGravity::MoveToDac(unsigned short code) {
-    currentDac_ = Code(code);
-    return Send(focus::word(family_.reg, currentDac_ | family_.bits));
+    const std::uint16_t held = Code(code);
+    const int err = Send(focus::word(family_.reg, held | family_.bits));
+    if (err == 0) currentDac_ = held;
+    return err;
 }
 
 void CAutoFocusGravity::SoftwareSlewRateControl(unsigned short position) {
@@ -93,18 +95,21 @@ void CAutoFocusGravity::SoftwareSlewRateControl(unsigned short position) {
 }
 
 int CAutoFocusGravity::MoveToPosition(unsigned short position) {
+    const unsigned short lastPosition = currentPosition_, lastDac = currentDac_;
     SoftwareSlewRateControl(position);
-    MoveToDac(currentDac_);
+    if (const int err = MoveToDac(currentDac_)) {
+        currentPosition_ = lastPosition;
+        currentDac_ = lastDac;
+        return err;
+    }
     PELLUM_MESSAGE(debugLevel_, family_.moveText, currentPosition_, currentDac_);
     return 0;
 }
 
 bool CAutoFocusGravity::InfinityToStandby(unsigned int* delay) {
     RequireInfinity();
-    while (currentDac_ != 0) {
-        MoveToDac(std::max(currentDac_ - parking_step, 0));
-        ISP_delay(0, 1);
-    }
+    for (int code = currentDac_; code > 0; ISP_delay(0, 1))
+        MoveToDac(code = std::max(code - parking_step, 0));
     Standby(true);
     *delay = family_.downDelay;
     return true;
@@ -124,8 +129,7 @@ CAutoFocusAD5816Family::CAutoFocusAD5816Family(const char* name, CObject* parent
                                                CSMBusController* ioCtrl, const Row& row)
     : CAutoFocusGravity(name, parent, ioCtrl, row, family) {
     const auto revision = Read(0x01);
-    PELLUM_CHECK_TEXT(ASSERT, "err == PELLUM_SUCCESS", revision.has_value());
-    early_ = *revision <= 5;
+    early_ = revision && *revision <= 5;
     parkCode_ = early_ ? 1 : 0;
     if (Reset() != 0) PELLUM_ERROR(debugLevel_, "%s: Init failed\n", NameGet());
 }
@@ -147,9 +151,7 @@ int CAutoFocusAD5816Family::Reset() {
     return result;
 }
 
-void CAutoFocusAD5816Family::Park() {
-    if (currentDac_ != 0) MoveToDac(parkCode_);
-}
+int CAutoFocusAD5816Family::Park() { return currentDac_ != 0 ? MoveToDac(parkCode_) : 0; }
 
 CAutoFocusROHM64290::CAutoFocusROHM64290(const char* name, CObject* parent,
                                          CSMBusController* ioCtrl, const Row& row)
@@ -162,15 +164,17 @@ int CAutoFocusROHM64290::FocusISRCEnableSet(bool enable) {
     return 0;
 }
 
-void CAutoFocusROHM64290::Wake() {
+int CAutoFocusROHM64290::Wake() {
     for (const unsigned setting : {0xCC3A, 0xD401, 0xDC02, 0xF401, 0xE421})
         Send(focus::word(setting).awaited());
+    return 0; // it moves without that, too
 }
 
-void CAutoFocusROHM64290::Park() {
-    if (currentDac_ == 0) return;
-    MoveToDac(0);
-    currentPosition_ = FOCUS_POS_INFINITY;
+int CAutoFocusROHM64290::Park() {
+    if (currentDac_ == 0) return 0;
+    const int err = MoveToDac(0);
+    if (err == 0) currentPosition_ = FOCUS_POS_INFINITY;
+    return err;
 }
 
 void CAutoFocusROHM64290::ChipInfo() const {

@@ -59,7 +59,7 @@ class CAutoFocusAD5816Family final : public CAutoFocusGravity {
     static constexpr Family family = {0x03, 0, 800'000, 30'000'000,
                                       "CAutoFocusAD5816: moved to position %d, code2Write=0x%x"};
 
-    void Park() override;
+    int Park() override;
 
     bool early_; ///< a revision up to 5
 };
@@ -75,8 +75,8 @@ class CAutoFocusROHM64290 final : public CAutoFocusGravity {
     static constexpr Family family = {focus::no_register, 0xC400, 1'000'000, 1'000'000,
                                       "CAutoFocusROHM64290: moved to position %d"};
 
-    void Wake() override;
-    void Park() override;
+    int Wake() override;
+    int Park() override;
     void ChipInfo() const override;
 
     bool enableISRC_ = true; ///< the chip's own damping

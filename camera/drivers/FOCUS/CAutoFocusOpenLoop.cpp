@@ -42,10 +42,7 @@ CAutoFocusOpenLoop::CAutoFocusOpenLoop(const char* name, CObject* parent, CSMBus
 }
 
 int CAutoFocusOpenLoop::Standby(bool enter) {
-    if (!enter)
-        Wake();
-    else if (!IsParked())
-        Park();
+    if (const int err = !enter ? Wake() : IsParked() ? 0 : Park()) return err;
     resetStatus_ = enter ? parked : active;
     return 0;
 }
@@ -89,15 +86,11 @@ void CAutoFocusOpenLoop::GetHyperFocalObjectDistance(int efl, float* nc, int* di
 }
 
 int CAutoFocusOpenLoop::Send(const focus::Write& write) {
-    const int err = focus::send(*smbusCtrl_, chip_.address, write);
-    PELLUM_CHECK_TEXT(ASSERT, "err == PELLUM_SUCCESS",
-                      err == 0 || write.how == focus::Write::How::awaited);
-    return err;
+    return focus::send(*smbusCtrl_, chip_.address, write);
 }
 
-void CAutoFocusOpenLoop::Send(focus::Script script) {
-    for (const focus::Write& write : script)
-        Send(write);
+int CAutoFocusOpenLoop::Send(focus::Script script) {
+    return focus::send(*smbusCtrl_, chip_.address, script);
 }
 
 std::optional<std::uint16_t> CAutoFocusOpenLoop::Read(int reg) {

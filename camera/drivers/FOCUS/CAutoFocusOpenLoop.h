@@ -1,6 +1,9 @@
 #pragma once
 // What the actuators without a position sensor share: the probe, the bus, the two states, and the
 // answers that follow from a chip's row.
+//
+// The bus may refuse a write while it is full. The lens then counts as where it was, and whoever
+// moves it repeats the step.
 
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/drivers/FOCUS/chip.h"
@@ -40,9 +43,9 @@ class CAutoFocusOpenLoop : public CAutoFocusDevice {
     CAutoFocusOpenLoop(const char* name, CObject* parent, CSMBusController* ioCtrl,
                        const focus::Chip& chip);
 
-    /// What the chip is told on the way out of standby, and into it.
-    virtual void Wake() {}
-    virtual void Park() {}
+    /// What the chip is told on the way out of standby, and into it. A failure leaves it there.
+    virtual int Wake() { return 0; }
+    virtual int Park() { return 0; }
     bool IsParked() const { return resetStatus_ == parked; }
     void RequireInfinity() const;
 
@@ -52,9 +55,9 @@ class CAutoFocusOpenLoop : public CAutoFocusDevice {
     std::uint16_t CodeOf(unsigned short position) const;
     void LogMove(unsigned word) const;
 
-    /// A queued write that the bus's driver refuses stops the task.
     int Send(const focus::Write& write);
-    void Send(focus::Script script);
+    /// The first failure, if there is one.
+    int Send(focus::Script script);
     /// One byte.
     std::optional<std::uint16_t> Read(int reg);
 

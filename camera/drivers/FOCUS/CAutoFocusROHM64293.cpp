@@ -81,10 +81,11 @@ CAutoFocusROHM64293::CAutoFocusROHM64293(const char* name, CObject* parent,
     macroUp_ = 1023;
     const bool tells = module.FocusId == telling_module;
     if (tells) {
+        // A blank memory counts as valid, too, but a lens can't rest at full current.
+        const bool hasReference = module.ChartWordValid != 0 && module.ChartWord != 0;
         referencePos_ = static_cast<std::uint8_t>(
-            module.ChartWordValid != 0 ? std::min(module.ChartWord, highest_reference)
-                                       : usual_reference);
-        vcmResFreq_ = module.VCMResonantFreqValid != 0 ? module.VCMResonantFreqInHz : 83;
+            hasReference ? std::min(module.ChartWord, highest_reference) : usual_reference);
+        vcmResFreq_ = told(module.VCMResonantFreqValid != 0 ? module.VCMResonantFreqInHz : 0, 83);
         const focus::Calibration& usual = rohm64293.calibration;
         vcmSensitivity_um_per_mA_ = told(module.VCMSensitivity, usual.sensitivity);
         sfr_inf_ChartDistance_mm_ = told(module.SFRChartDistanceInf, usual.infinityChart);
@@ -124,12 +125,16 @@ int CAutoFocusROHM64293::Info() const {
 
 // --- codes ---------------------------------------------------------------------------------------
 
-unsigned CAutoFocusROHM64293::Drive(std::uint16_t code) {
-    const unsigned sent = command::move | Mode() | code;
-    Send(word(sent));
+unsigned CAutoFocusROHM64293::WordOf(std::uint16_t code) const {
+    return command::move | Mode() | code;
+}
+
+int CAutoFocusROHM64293::Drive(std::uint16_t code) {
+    const int err = Send(word(WordOf(code)));
+    if (err != 0) return err;
     currentDac_ = code;
     isDriven_ = true;
-    return sent;
+    return 0;
 }
 
 void CAutoFocusROHM64293::DriveAnew(int code) {
@@ -138,9 +143,9 @@ void CAutoFocusROHM64293::DriveAnew(int code) {
 }
 
 int CAutoFocusROHM64293::MoveToPosition(unsigned short position) {
-    const unsigned sent = Drive(CodeOf(position));
+    if (const int err = Drive(CodeOf(position))) return err;
     currentPosition_ = Position(position);
-    LogMove(sent);
+    LogMove(WordOf(currentDac_));
     return 0;
 }
 
@@ -176,23 +181,27 @@ void CAutoFocusROHM64293::SoftwareSlewRateControlConfigGet(
 // --- rest ----------------------------------------------------------------------------------------
 
 int CAutoFocusROHM64293::Standby(bool enter) {
-    CAutoFocusOpenLoop::Standby(enter);
-    if (enter) Send(word(command::standby | Mode() | ParkCode()));
-    isDriven_ = false;
-    return 0;
+    if (enter && IsParked()) return Rest();
+    const int err = CAutoFocusOpenLoop::Standby(enter);
+    if (err == 0) isDriven_ = false;
+    return err;
 }
 
-void CAutoFocusROHM64293::Wake() {
+int CAutoFocusROHM64293::Wake() {
     constexpr int most = 31;
     const int period = arch::saturate<int>(vcmResFreq_ * 20 / 100 - 9 + 0.5f);
-    Send(word(static_cast<unsigned>(command::resonance | std::clamp(period, 0, most) << 3)));
-    Send(word(command::reference | referencePos_));
-    Send(word(command::wake_up));
+    const focus::Write words[] = {
+        word(static_cast<unsigned>(command::resonance | std::clamp(period, 0, most) << 3)),
+        word(command::reference | referencePos_), word(command::wake_up)};
+    return Send(words);
 }
 
-void CAutoFocusROHM64293::Park() {
-    if (currentDac_ != ParkCode()) Drive(ParkCode());
+int CAutoFocusROHM64293::Park() {
+    const int err = currentDac_ != ParkCode() ? Drive(ParkCode()) : 0;
+    return err != 0 ? err : Rest();
 }
+
+int CAutoFocusROHM64293::Rest() { return Send(word(command::standby | Mode() | ParkCode())); }
 
 bool CAutoFocusROHM64293::Approach(std::uint16_t code) {
     const int step = enableISRC_ ? whole_travel : standbyConfig_;
@@ -246,9 +255,10 @@ void CAutoFocusROHM64293::APSCalibrationDataSet(const sApsCalData* data) {
 int CAutoFocusROHM64293::UpdateZGravity(float gravity, bool) {
     if (gravityZOverride_) gravity = gravityZOverrideValue_;
     gravityZOverrideActive_ = false;
+    gravity = std::clamp(gravity, -1.0f, 1.0f);
     if (std::isnan(gravity) || gravity == gravity_) return 0;
     gravity_ = gravity;
-    coil_.Turn(std::clamp(gravity, -1.0f, 1.0f));
+    coil_.Turn(gravity);
     return 0;
 }
 

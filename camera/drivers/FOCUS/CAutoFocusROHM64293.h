@@ -36,6 +36,7 @@ class CAutoFocusROHM64293 final : public CAutoFocusOpenLoop {
     void GetOLTargetPosition(short code, int* z, float) override;
     void ApsGetRawSensorMeasurement(short* west, short* east, int* resistance, bool) override;
     void APSGetRawActuatorValue(short* code) override;
+    short APSGetZeroCode() const override { return focus::rohm64293_position.zeroCode; }
     void APSDeltaGetPosition(int* z, int, int, float, bool, bool) override;
     void APSInternalDataGet(CAutoFocusApsMetaDataSample* apsSample) const override;
     void APSMoveToPositionOL(int z, int* applied) override;
@@ -50,11 +51,13 @@ class CAutoFocusROHM64293 final : public CAutoFocusOpenLoop {
     int APSGetPositionFromObjectDistance(int reciprocal) override;
 
   private:
-    void Wake() override;
-    void Park() override;
+    int Wake() override;
+    int Park() override;
+    int Rest();
     std::uint16_t ParkCode() const { return static_cast<std::uint16_t>(referencePos_ << 2); }
     unsigned Mode() const { return enableISRC_ ? 4 << 8 : 0; }
-    unsigned Drive(std::uint16_t code);
+    unsigned WordOf(std::uint16_t code) const;
+    int Drive(std::uint16_t code);
     void DriveAnew(int code);
     /// A step of a ramp. True: it has arrived.
     bool Approach(std::uint16_t code);

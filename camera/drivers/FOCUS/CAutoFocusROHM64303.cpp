@@ -84,7 +84,7 @@ int CAutoFocusROHM64303::Info() const {
 // --- the focus coil ------------------------------------------------------------------------------
 
 int CAutoFocusROHM64303::DriveFocus(int code) {
-    if (initFailed_) return 1;
+    if (initFailed_) return 0; // nobody would hear it
     return Send(word(rohm::drive, static_cast<unsigned>(code + rohm::no_current)));
 }
 

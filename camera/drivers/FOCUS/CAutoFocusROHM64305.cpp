@@ -174,8 +174,7 @@ int CAutoFocusROHM64305::Standby(bool enter) {
         Send(word(rohm::control, Control()).then_wait(10));
         isOff_ = false;
     }
-    CAutoFocusAD584x::Standby(enter);
-    if (!parks) return 0;
+    if (const int err = CAutoFocusAD584x::Standby(enter); err != 0 || !parks) return err;
     if (variant_ == early_variant) {
         Send(word(rohm::drive, rohm::no_current));
         Send(word(rohm::control, rohm::off));

@@ -36,26 +36,23 @@ CAutoFocusSTAMFI::CAutoFocusSTAMFI(const char* name, CObject* parent, CSMBusCont
                                    const Row& row)
     : CAutoFocusOpenLoop(name, parent, ioCtrl, row.chip) {
     currentPosition_ = resetPosition_ = chip_.min;
-    Reset();
+    if (CAutoFocusSTAMFI::Reset() != 0) PELLUM_ERROR(debugLevel_, "%s: Init failed\n", NameGet());
 }
 
 int CAutoFocusSTAMFI::Reset() {
     using focus::byte, pellum::port::sleep;
-    const auto confirm = [&](int reg) {
-        PELLUM_CHECK_TEXT(ASSERT, "err == PELLUM_SUCCESS", Read(reg).has_value());
-    };
     Send(byte(0x07, 0x80).then_wait(20));
     for (const auto [reg, value] : stamfi_settings)
         Send(byte(reg, value).then_wait(2));
     sleep(20);
-    confirm(0x2D);
+    if (!Read(0x2D)) return 1;
     sleep(10);
     for (int round = 0; round < 2; ++round) {
         Send(byte(0x08, 0x01).then_wait(20));
         ReadStatus();
     }
     Send(byte(0x09, 0x04).then_wait(20));
-    confirm(0x09);
+    if (!Read(0x09)) return 1;
     for (int round = 0; round < 10; ++round) {
         Discharge(full_pulses, full_period);
         Charge(full_pulses, full_period);
@@ -77,27 +74,29 @@ int CAutoFocusSTAMFI::Pulse(bool charge, unsigned pulses, unsigned period) {
     Send(byte(0x11, (tens & 0x7F) | charge << 7).queued());
     Send(byte(0x12, hundreds & 0xFF).queued());
     Send(byte(0x13, hundreds > 0xFF).queued().then_wait(charge));
-    Send(byte(0x0A, 0x00));
+    const int err = Send(byte(0x0A, 0x00));
     pellum::port::sleep(static_cast<int>(period / 1000 + 4));
-    return ReadStatus();
+    const int status = ReadStatus();
+    return err != 0 ? err : status;
 }
 
 int CAutoFocusSTAMFI::MoveToPosition(unsigned short position, unsigned short fraction) {
     position = Position(position);
     const float codes = (fraction / 65536.0f + position) * (maxPosition_ - minPosition_ + 1) / 256;
     targetCode_ = Code(minPosition_ + static_cast<unsigned>(codes));
-    Discharge(full_pulses, full_period);
+    if (const int err = Discharge(full_pulses, full_period)) return err;
     const float time = (position * 0.002650979906f + 0.024f) * 1'000'000;
     const unsigned period = std::max(static_cast<unsigned>(time / 240 / 100), 1u) * 100;
-    const int result = Charge(static_cast<unsigned>(time / period), period);
+    if (const int err = Charge(static_cast<unsigned>(time / period), period)) return err;
     currentPosition_ = position;
     currentDac_ = targetCode_;
     LogMove(targetCode_);
-    return result;
+    return 0;
 }
 
-void CAutoFocusSTAMFI::Park() {
+int CAutoFocusSTAMFI::Park() {
     if (focusEnable_) currentDac_ = 0;
+    return 0;
 }
 
 bool CAutoFocusSTAMFI::InfinityToStandby(unsigned int* delay) {

@@ -26,7 +26,7 @@ class CAutoFocusSTAMFI final : public CAutoFocusOpenLoop {
     int Charge(unsigned int pulses, unsigned int period) { return Pulse(true, pulses, period); }
 
   private:
-    void Park() override;
+    int Park() override;
     int Pulse(bool charge, unsigned pulses, unsigned period);
     int ReadStatus();
 

@@ -40,23 +40,30 @@ int CAutoFocusSX8750::Reset() {
                                                word(0x09, 0x2C).queued(), word(0x0A, 0x0D).queued(),
                                                word(0x0B, 0x07).queued(), word(0x0C, 0x00).queued(),
                                                word(0x02, 0x00)};
-    Send(startUp);
-    return 0;
+    return Send(startUp);
 }
 
-void CAutoFocusSX8750::Drive(std::uint16_t code) {
-    Send(focus::word(0x00, std::clamp(code, chip_.min, chip_.max)));
+int CAutoFocusSX8750::Drive(std::uint16_t code) {
+    return Send(focus::word(0x00, std::clamp(code, chip_.min, chip_.max)));
+}
+
+int CAutoFocusSX8750::Go(std::uint16_t code) {
+    const int err = Drive(code);
+    if (err == 0) currentDac_ = code;
+    return err;
 }
 
 int CAutoFocusSX8750::MoveToPosition(unsigned short position) {
-    Drive(targetCode_ = currentDac_ = CodeOf(position));
+    const std::uint16_t code = CodeOf(position);
+    if (const int err = Go(code)) return err;
+    targetCode_ = code;
     currentPosition_ = Position(position);
     LogMove(currentDac_);
     return 0;
 }
 
-void CAutoFocusSX8750::Park() {
-    if (focusEnable_ && currentDac_ != chip_.min) Drive(currentDac_ = chip_.min);
+int CAutoFocusSX8750::Park() {
+    return focusEnable_ && currentDac_ != chip_.min ? Go(chip_.min) : 0;
 }
 
 bool CAutoFocusSX8750::InfinityToStandby(unsigned int* delay) {
@@ -70,8 +77,8 @@ bool CAutoFocusSX8750::InfinityToStandby(unsigned int* delay) {
     if (currentDac_ == chip_.min)
         Standby(true);
     else
-        Drive(chip_.min);
-    currentDac_ = targetCode_ = chip_.min;
+        Go(chip_.min);
+    targetCode_ = chip_.min;
     return true;
 }
 
@@ -79,7 +86,7 @@ bool CAutoFocusSX8750::StandbyToInfinity(unsigned int* delay) {
     *delay = chip_.rampTime;
     if (!focusEnable_) Drive(dacSetting_);
     if (!focusEnable_ || targetCode_ == Code(minPosition_)) return true;
-    Drive(targetCode_ = currentDac_ = Code(minPosition_));
+    if (Go(Code(minPosition_)) == 0) targetCode_ = currentDac_;
     return false;
 }
 

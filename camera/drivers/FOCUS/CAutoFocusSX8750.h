@@ -23,8 +23,10 @@ class CAutoFocusSX8750 final : public CAutoFocusOpenLoop {
     int FocusEnable(bool enable, unsigned short dacSetting) override;
 
   private:
-    void Park() override;
-    void Drive(std::uint16_t code);
+    int Park() override;
+    int Drive(std::uint16_t code);
+    /// The same for a code that the driver keeps.
+    int Go(std::uint16_t code);
 
     std::uint16_t targetCode_;
     bool focusEnable_ = true;

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using focus::word;
 namespace regs = focus::ad584x;
@@ -35,20 +36,11 @@ CAutoFocusStabilised::CAutoFocusStabilised(const char* name, CObject* parent,
 // --- the bus -------------------------------------------------------------------------------------
 
 int CAutoFocusStabilised::Send(const focus::Write& write) {
-    const int err = focus::send(*smbusCtrl_, address_, write);
-    if (err != 0)
-        PELLUM_ERROR(debugLevel_, "%s: register %#04x wasn't written: %d", NameGet(), write.reg,
-                     err);
-    return err;
+    return focus::send(*smbusCtrl_, address_, write);
 }
 
 int CAutoFocusStabilised::Send(focus::Script script) {
-    int first = 0;
-    for (const focus::Write& write : script) {
-        const int err = Send(write);
-        if (first == 0) first = err;
-    }
-    return first;
+    return focus::send(*smbusCtrl_, address_, script);
 }
 
 std::optional<std::uint16_t> CAutoFocusStabilised::Read(int reg) const {
@@ -119,14 +111,17 @@ int CAutoFocusStabilised::StreamCodes(Drives codes) {
     return focus::send(*smbusCtrl_, StreamAddress(), {focus::no_register, value, 3});
 }
 
-void CAutoFocusStabilised::DriveCode(std::uint16_t dac) {
-    WriteCode(CodeOf(dac));
-    currentDac_ = dac;
+int CAutoFocusStabilised::DriveCode(std::uint16_t dac) {
+    const int err = WriteCode(CodeOf(dac));
+    if (err == 0) currentDac_ = dac;
+    return err;
 }
 
-void CAutoFocusStabilised::MoveCode(std::uint16_t dac) {
-    currentDac_ = dac;
-    DriveCode(dac);
+int CAutoFocusStabilised::MoveCode(std::uint16_t dac) {
+    const std::uint16_t held = std::exchange(currentDac_, dac);
+    const int err = DriveCode(dac);
+    if (err != 0) currentDac_ = held;
+    return err;
 }
 
 std::uint16_t CAutoFocusStabilised::HeldCode(std::uint16_t requested) const {
@@ -140,7 +135,7 @@ std::uint16_t CAutoFocusStabilised::HeldCode(std::uint16_t requested) const {
 
 int CAutoFocusStabilised::MoveToCode(std::uint16_t requested, unsigned short position) {
     requestedDac_ = requested;
-    MoveCode(HeldCode(requested));
+    if (const int err = MoveCode(HeldCode(requested))) return err; // the step will come again
     currentPosition_ = position;
     PELLUM_MESSAGE(debugLevel_, "%s: moved to position %d, code2Write=0x%x", chip_.driver, position,
                    currentDac_);
@@ -159,8 +154,9 @@ int CAutoFocusStabilised::FocusEnable(bool on, unsigned short position) {
     PELLUM_MESSAGE(debugLevel_, "%s::FocusEnable()  enable = %d  dacSetting = %d\n", chip_.driver,
                    on, position);
     if (on) return 0;
-    currentDac_ = HeldCode(fixedDac_);
-    if (resetStatus_ != parked) DriveCode(fixedDac_);
+    const std::uint16_t held = HeldCode(fixedDac_);
+    if (resetStatus_ != parked) return MoveCode(held);
+    currentDac_ = held;
     return 0;
 }
 
@@ -169,7 +165,8 @@ int CAutoFocusStabilised::FocusEnable(bool on, unsigned short position) {
 int CAutoFocusStabilised::Standby(bool enter) {
     // A loop may have driven the coil since.
     if (enter && focusEnabled_ && (resetStatus_ != parked || lastCode_ != 0)) {
-        if (currentDac_ != ZeroDac() || lastCode_ != 0) DriveCode(ZeroDac());
+        const bool rests = currentDac_ == ZeroDac() && lastCode_ == 0;
+        if (const int err = rests ? 0 : DriveCode(ZeroDac())) return err;
         requestedDac_ = ZeroDac(); // so that it finds its way back, even without a ramp
     }
     resetStatus_ = enter ? parked : active;

@@ -170,9 +170,9 @@ class CAutoFocusStabilised : public COisDevice {
   private:
     static constexpr unsigned codeBits = 11;
 
-    void DriveCode(std::uint16_t dac);
+    int DriveCode(std::uint16_t dac);
     /// The same for moves and ramps, of which a chip may soften all steps alike.
-    void MoveCode(std::uint16_t dac);
+    int MoveCode(std::uint16_t dac);
 
     const std::uint8_t address_;
     bool galdrinBoost_ = false;

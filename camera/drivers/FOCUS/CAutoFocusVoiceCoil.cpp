@@ -12,25 +12,23 @@ CAutoFocusVoiceCoil::~CAutoFocusVoiceCoil() {
     if (row_.parksForGood) Standby(true);
 }
 
-int CAutoFocusVoiceCoil::Reset() {
-    if (row_.resets) Send(row_.startUp);
-    return 0;
-}
+int CAutoFocusVoiceCoil::Reset() { return row_.resets ? Send(row_.startUp) : 0; }
 
-void CAutoFocusVoiceCoil::Wake() {
+int CAutoFocusVoiceCoil::Wake() {
     if (row_.start == Start::whenWoken) Send(row_.startUp);
+    return 0; // it moves without that, too
 }
 
-void CAutoFocusVoiceCoil::Park() {
-    if (currentDac_ != 0 || row_.parksAlways) Send(row_.park);
-    if (row_.parksForGood) currentDac_ = 0;
+int CAutoFocusVoiceCoil::Park() {
+    const int err = currentDac_ != 0 || row_.parksAlways ? Send(row_.park) : 0;
+    if (err == 0 && row_.parksForGood) currentDac_ = 0;
+    return err;
 }
 
-unsigned CAutoFocusVoiceCoil::Drive(std::uint16_t code, std::uint16_t bits) {
-    const unsigned word = code << row_.shift | bits;
-    Send(focus::word(row_.reg, word));
-    currentDac_ = code;
-    return word;
+int CAutoFocusVoiceCoil::Drive(std::uint16_t code, std::uint16_t bits) {
+    const int err = Send(focus::word(row_.reg, WordOf(code, bits)));
+    if (err == 0) currentDac_ = code;
+    return err;
 }
 
 int CAutoFocusVoiceCoil::MoveToPosition(unsigned short position) {
@@ -39,9 +37,9 @@ int CAutoFocusVoiceCoil::MoveToPosition(unsigned short position) {
     for (const Stride& longer : row_.strides)
         if (slewRateControl_ != 0 && std::abs(code - currentDac_) >= longer.codes) stride = longer;
     if (stride.preface != 0) Send({.value = stride.preface, .bytes = 3});
-    const unsigned word = Drive(code, stride.bits);
+    if (const int err = Drive(code, stride.bits)) return err;
     currentPosition_ = Position(position);
-    LogMove(word);
+    LogMove(WordOf(code, stride.bits));
     return 0;
 }
 
@@ -49,12 +47,10 @@ bool CAutoFocusVoiceCoil::InfinityToStandby(unsigned int* delay) {
     if (row_.down.step == 0) return CAutoFocusDevice::InfinityToStandby(delay);
     RequireInfinity();
     *delay = row_.down.delay;
-    if (currentDac_ >= standbyConfig_) {
+    if (currentDac_ >= standbyConfig_)
         Drive(currentDac_ - row_.down.step, row_.down.bits);
-    } else {
-        Standby(true);
+    else if (Standby(true) == 0)
         currentDac_ = 0;
-    }
     return currentDac_ == 0;
 }
 

@@ -45,10 +45,12 @@ class CAutoFocusVoiceCoil final : public CAutoFocusOpenLoop {
     bool StandbyToInfinity(unsigned int* delay) override;
 
   private:
-    void Wake() override;
-    void Park() override;
-    /// Answers the word.
-    unsigned Drive(std::uint16_t code, std::uint16_t bits);
+    int Wake() override;
+    int Park() override;
+    unsigned WordOf(std::uint16_t code, std::uint16_t bits) const {
+        return static_cast<unsigned>(code << row_.shift | bits);
+    }
+    int Drive(std::uint16_t code, std::uint16_t bits);
 
     const Row& row_;
 };

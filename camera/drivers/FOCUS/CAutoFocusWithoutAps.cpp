@@ -3,6 +3,8 @@
 #include "arch/saturate.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 
+#include <utility>
+
 CAutoFocusWithoutAps::CAutoFocusWithoutAps(const char* name, CObject* parent,
                                            CSMBusController* ioCtrl, const Row& row)
     : CAutoFocusStabilised(name, parent, ioCtrl, address, row.chip), row_(row) {
@@ -32,14 +34,13 @@ void CAutoFocusWithoutAps::LimitsChanged() {
 
 // --- the temperature, which comes with few of the frames -----------------------------------------
 
-bool CAutoFocusWithoutAps::WantsWarmth(bool now) {
+std::size_t CAutoFocusWithoutAps::NextFrame() {
     constexpr std::uint16_t seldom = 1000;
-    const bool wants = now || readings_ >= seldom;
-    readings_ = wants ? 0 : readings_ + 1;
-    return wants;
+    constexpr std::size_t without = 3;
+    isWarmthFresh_ = readings_ >= seldom;
+    readings_ = isWarmthFresh_ ? 0 : readings_ + 1;
+    return isWarmthFresh_ ? chip_.streamBytes : without;
 }
-
-std::size_t CAutoFocusWithoutAps::NextFrame() { return WantsWarmth(false) ? chip_.streamBytes : 3; }
 
 std::int16_t CAutoFocusWithoutAps::Celsius(unsigned counts) const {
     return arch::saturate<std::int16_t>((static_cast<float>(counts & 0xFFF) - row_.countsAtZero) /
@@ -50,8 +51,10 @@ void CAutoFocusWithoutAps::OisGetRawSensorMeasurement(short* x, short* y, bool r
                                                       short*) {
     const std::int16_t last = lastOisTemperature_;
     CAutoFocusStabilised::OisGetRawSensorMeasurement(x, y, readNow, nullptr, nullptr);
+    if (readNow) readings_ = 0;
     const unsigned counts = (frame_[3] & 0x0Fu) << 8 | frame_[4];
-    lastOisTemperature_ = WantsWarmth(readNow) && counts != 0 ? Celsius(counts) : last;
+    const bool isFresh = std::exchange(isWarmthFresh_, false) || readNow;
+    lastOisTemperature_ = isFresh && counts != 0 ? Celsius(counts) : last;
 }
 
 int CAutoFocusWithoutAps::OisTemperatureGet(unsigned short* temperature) {

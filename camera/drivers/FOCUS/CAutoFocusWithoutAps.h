@@ -30,8 +30,8 @@ class CAutoFocusWithoutAps : public CAutoFocusStabilised {
 
   private:
     std::size_t NextFrame() override;
-    bool WantsWarmth(bool now);
     std::int16_t Celsius(unsigned counts) const;
 
     const Row& row_;
+    bool isWarmthFresh_ = false; ///< the last frame brought it, and nobody has looked
 };

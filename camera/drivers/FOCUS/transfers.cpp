@@ -2,6 +2,7 @@
 
 #include "arch/big_endian.h"
 #include "camera/drivers/I2C/CSMBusController.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
 namespace focus {
@@ -21,8 +22,20 @@ int send(CSMBusController& bus, std::uint8_t address, const Write& write) {
                                     write.bytes, CIOController::defaultTimeout);
         if (err == 0 && write.how == triggered) err = bus.Trigger(false, I2C_UPDATE_UNTIMED, 0);
     }
+    if (err != 0)
+        PELLUM_ERROR(bus.DbgLevelGet(), "%s: the actuator at %#04x didn't get %#x: %d",
+                     bus.NameGet(), address, write.value, err);
     if (write.pause != 0) pellum::port::sleep(write.pause);
     return err;
+}
+
+int send(CSMBusController& bus, std::uint8_t address, Script script) {
+    int first = 0;
+    for (const Write& write : script) {
+        const int err = send(bus, address, write);
+        if (first == 0) first = err;
+    }
+    return first;
 }
 
 std::optional<std::uint16_t> read(CSMBusController& bus, std::uint8_t address, int reg,

@@ -6,6 +6,7 @@
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
+#include <utility>
 
 #define STATE(name, ...)                                                                           \
     sCFSMElem::State(                                                                              \
@@ -49,8 +50,10 @@ constinit const sCFSMElem FocusMoves::definition_[] = {
 
 namespace {
 
-constexpr int small_move = 2;             // positions
-constexpr std::uint32_t most_steps = 200; // of one move; then the actuator is taken to be stuck
+constexpr int small_move = 2; // positions
+// Then the actuator is taken to be stuck.
+constexpr std::uint32_t most_steps = 200;             // of one move
+constexpr std::uint64_t longest_ramp = 1'000'000'000; // ns
 
 std::uint32_t aps_mode(std::size_t channel) {
     return CLensService::instance != nullptr
@@ -100,6 +103,7 @@ FocusMoves::u32 FocusMoves::Start(CAutoFocusDevice& lens, u16 target, bool final
     fraction_ = 0;
     steps_ = 0;
     landing_ = false;
+    ramp_ = 0;
 
     const u32 settlingTime = Prepare(finalMove);
     Record(startPosition_, nextPosition_, LENS_MOVE_STARTED, delay_);
@@ -195,22 +199,27 @@ void FocusMoves::StepDone() {
 
 void FocusMoves::ParkStepDone() {
     if (!landing_ && StepAgain()) return;
-    landing_ = true;
-    if (lens_->CurrentPositionGet() != 0) lens_->Standby(true); // stuck: no ramp
+    if (!std::exchange(landing_, true)) ramp_ = 0;
+    const bool stuck = lens_->CurrentPositionGet() != 0 || ramp_ > longest_ramp;
+    if (stuck) lens_->Standby(true); // no ramp
     // Some actuators say that it is done while the lens is still under way, and rest at the next
     // call.
-    bool done = is_parked(*lens_);
+    bool done = stuck || is_parked(*lens_);
     for (u32 tries = 0; !done && tries < 0x10000; ++tries) {
         u32 delay = 0;
         done = lens_->InfinityToStandby(&delay);
+        ramp_ += delay;
         if (delay != 0) return owner_.FocusDelay(delay);
     }
     Arrived();
 }
 
 void FocusMoves::Wake() {
-    if (u32 delay = 0; !lens_->StandbyToInfinity(&delay) && delay != 0)
+    u32 delay = 0;
+    if (ramp_ <= longest_ramp && !lens_->StandbyToInfinity(&delay) && delay != 0) {
+        ramp_ += delay;
         return owner_.FocusDelay(delay);
+    }
     machine_.Post(Event::FOCUS_STANDBY2INFINITYDONE);
 }
 

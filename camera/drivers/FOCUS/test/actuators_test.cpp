@@ -137,6 +137,40 @@ TEST_F(Actuators, EachWakesTravelsAndParks) {
     });
 }
 
+TEST_F(Actuators, WhatAFullBusRefusesIsntDone) {
+    constexpr std::uint8_t elsewhere = 0x51;
+    with_bus([&] {
+        chip::Actuator neighbour(board.clock(), chips::dw9712, 3.3);
+        neighbour.set(true);
+        board.bus(bus_number).connect(elsewhere, &neighbour);
+        const auto jam = [&] {
+            pellum::port::sleep(10);
+            const unsigned char reg[2] = {}, data[117] = {};
+            bus->EnqueueWrite(elsewhere, reg, sizeof(reg), data, sizeof(data), 0);
+            EXPECT_EQ(bus->Trigger(false, I2C_UPDATE_UNTIMED, 0), SMB_OK);
+        };
+        for (const Fitting& it : fittings) {
+            SCOPED_TRACE(it.place);
+            attach(it.chip, it.focus_id);
+            wake();
+            go(128);
+            jam();
+            EXPECT_NE(lens->MoveToPosition(180), 0);
+            EXPECT_EQ(lens->CurrentPositionGet(), 128);
+            jam();
+            EXPECT_NE(lens->Standby(true), 0);
+            EXPECT_EQ(std::pair(code(), lens->ResetStatusGet()),
+                      std::pair(it.codes[1], std::uint16_t{2}));
+            pellum::port::sleep(10);
+            EXPECT_EQ(lens->MoveToPosition(180), 0);
+            EXPECT_GT(code(), it.codes[1]);
+            EXPECT_EQ(lens->Standby(true), 0);
+            EXPECT_EQ(code(), it.rest);
+        }
+        board.bus(bus_number).connect(elsewhere, nullptr);
+    });
+}
+
 TEST_F(Actuators, GatesAndIdentitiesDecideWhoGetsAChip) {
     with_bus([&] {
         const std::uint32_t errors = bus->CounterGet();

@@ -44,10 +44,11 @@ struct ChipBus : CSMBusControllerDummy {
             registers[*reg + i / 2] = data[i] << 8 | data[i + 1];
         return SMB_OK;
     }
-    /// The bus's driver takes what nobody will acknowledge.
+    /// The bus's driver takes what nobody will acknowledge, but drops what doesn't fit.
     int EnqueueQuickWrite(unsigned short dev, unsigned short reg, unsigned long regLen,
                           unsigned int value, unsigned long dataLen, unsigned int) override {
         ++writes;
+        if (jammed) return SMB_OK;
         if (regLen == 0) {
             EXPECT_EQ(dev, present + 1);
             EXPECT_EQ(value >> 24, 0u);
@@ -61,10 +62,12 @@ struct ChipBus : CSMBusControllerDummy {
         }
         return SMB_OK;
     }
-    int ReadAsync(unsigned short, const unsigned char*, unsigned long, unsigned char*,
+    int ReadAsync(unsigned short, const unsigned char*, unsigned long, unsigned char* data,
                   unsigned long dataLen, SEMA, unsigned int) override {
         ++readings[dataLen];
-        return jammed ? SMB_FIFO_FULL : 0;
+        if (jammed) return SMB_FIFO_FULL;
+        std::memcpy(data, frame.data(), dataLen);
+        return SMB_OK;
     }
     int Trigger(bool, eDeviceI2CUpdateType, SEMA) override { return jammed ? SMB_FIFO_FULL : 0; }
     bool IsDummy() override { return false; }
@@ -216,6 +219,34 @@ TEST_P(EachChip, TheLensMovesWithinItsCodesAndRests) {
     });
 }
 
+TEST_P(EachChip, WhatAFullBusRefusesIsntDone) {
+    with_lens([&] {
+        unsigned delay = 0;
+        int applied = 0;
+        lens->NativeFocusLimitsSet(0, 2047);
+        lens->Standby(false);
+        lens->MoveToPosition(200);
+        const int code = bus->focus_code();
+        bus->jammed = true;
+        EXPECT_NE(lens->MoveToPosition(50), 0);
+        EXPECT_EQ(lens->CurrentPositionGet(), 200);
+        lens->APSMoveToPosition(99 << 8, &applied);
+        EXPECT_NE(applied, 99 << 8);
+        for (int i = 0; i < 3; ++i)
+            lens->InfinityToStandby(&delay);
+        EXPECT_NE(lens->Standby(true), 0);
+        EXPECT_EQ(lens->ResetStatusGet(), 2) << "its coil has a current";
+        EXPECT_EQ(bus->focus_code(), code);
+        bus->jammed = false;
+        EXPECT_EQ(lens->MoveToPosition(50), 0);
+        EXPECT_EQ(lens->CurrentPositionGet(), 50);
+        EXPECT_LT(bus->focus_code(), code);
+        EXPECT_EQ(lens->Standby(true), 0);
+        EXPECT_EQ(std::pair(bus->focus_code(), lens->ResetStatusGet()),
+                  std::pair(0, std::uint16_t{1}));
+    });
+}
+
 TEST_P(EachChip, LongerStepsAreSoftenedMore) {
     if (GetParam().identity < 4) GTEST_SKIP() << "it softens all alike";
     with_lens([&] {
@@ -255,10 +286,17 @@ TEST_F(PositionSensing, TheAD5840SharesItsCurrentAndSeldomMeasuresWarmth) {
         lens->MoveToPosition(0);
         EXPECT_NEAR(both(), 1863, 1);
 
+        // The temperature is taken from the frame that has it.
         lens->Reset();
-        for (int i = 0; i < 1001; ++i)
+        for (int i = 0; i < 1001; ++i) {
+            short x, y;
+            bus->frame[4] = static_cast<unsigned char>(i / 8);
+            bus->frame[3] = 0x08;
             lens->OisTriggerPositionRead();
+            lens->OisGetRawSensorMeasurement(&x, &y, false, nullptr, nullptr);
+        }
         EXPECT_EQ(bus->readings, (std::map<unsigned long, int>{{3, 1000}, {5, 1}}));
+        EXPECT_EQ(lens->OisLastTemperatureGet(), 30); // 2048 + 125 counts
     });
 }
 

@@ -24,6 +24,7 @@ struct UnstabilisedLens : FloatingLens {
     std::uint64_t search(std::uint16_t focus_id = 0) {
         sCImageSensorInfo info = {};
         info.moduleInfo.FocusId = focus_id;
+        info.moduleInfo.ChartWordValid = info.moduleInfo.VCMResonantFreqValid = 1; // of nothing
         focus = nullptr;
         for (auto* probe = focusArray; focus == nullptr && *probe != nullptr; ++probe)
             focus.reset((*probe)(bus, "Lens", nullptr, &info, 0));
