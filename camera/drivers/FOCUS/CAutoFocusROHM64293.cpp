@@ -279,6 +279,8 @@ void CAutoFocusROHM64293::APSGetRawActuatorValue(short* Bz) {
     *Bz = static_cast<short>(currentDac_);
 }
 
+short CAutoFocusROHM64293::APSGetZeroCode() const { return focus::rohm64293_position.zeroCode; }
+
 void CAutoFocusROHM64293::APSDeltaGetPosition(int* out, int, int, float, bool, bool) {
     *out = Height(currentDac_ - focus::rohm64293_position.zeroCode);
     apsLastTarget_ = apsLastZ_ = static_cast<std::uint32_t>(*out);

@@ -36,7 +36,7 @@ class CAutoFocusROHM64293 final : public CAutoFocusOpenLoop {
     void GetOLTargetPosition(short code, int* z, float) override;
     void ApsGetRawSensorMeasurement(short* west, short* east, int* resistance, bool) override;
     void APSGetRawActuatorValue(short* code) override;
-    short APSGetZeroCode() const override { return focus::rohm64293_position.zeroCode; }
+    short APSGetZeroCode() const override;
     void APSDeltaGetPosition(int* z, int, int, float, bool, bool) override;
     void APSInternalDataGet(CAutoFocusApsMetaDataSample* apsSample) const override;
     void APSMoveToPositionOL(int z, int* applied) override;
