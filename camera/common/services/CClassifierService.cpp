@@ -16,16 +16,16 @@ CClassifierService::CClassifierService(const char* name, CObject* parent) : CObj
 
 void CClassifierService::CClassifiersSet(std::size_t ch, const sCIspCmdSceneClassifierSet* cmd) {
     PELLUM_CHECK(PRE, ch < ISP_CAMERA_CHANNEL_TOT);
-    const CScopedLock guard(mutex[ch]);
-    classes_[ch] = *cmd;
-    float minimum = 1, maximum = 0;
-    for (const float confidence : classes_[ch].confidences) {
-        minimum = std::min(minimum, confidence);
-        maximum = std::max(maximum, confidence);
+    Channel& it = channels_[ch];
+    const CScopedLock guard(it.mutex);
+    it.classes = *cmd;
+    it.minimum = 1;
+    it.maximum = 0;
+    for (const float confidence : it.classes.confidences) {
+        it.minimum = std::min(it.minimum, confidence);
+        it.maximum = std::max(it.maximum, confidence);
     }
-    minimum_ = minimum;
-    maximum_ = maximum;
-    aeNews_ = awbNews_ = true;
+    it.aeNews = it.awbNews = true;
 }
 
 bool CClassifierService::GetSceneClassConfidenceforAWB(std::size_t ch, float* minimum,
@@ -33,13 +33,14 @@ bool CClassifierService::GetSceneClassConfidenceforAWB(std::size_t ch, float* mi
                                                        bool* news) {
     PELLUM_CHECK(PRE, ch < ISP_CAMERA_CHANNEL_TOT);
     if (!awbEnabled) return false;
-    const CScopedLock guard(mutex[ch]);
-    *news = std::exchange(awbNews_, false);
+    Channel& it = channels_[ch];
+    const CScopedLock guard(it.mutex);
+    *news = std::exchange(it.awbNews, false);
     if (!*news) return true;
-    *minimum = minimum_;
-    *maximum = maximum_;
-    *first = classes_[ch].confidences[first_colour_class];
-    *second = classes_[ch].confidences[second_colour_class];
+    *minimum = it.minimum;
+    *maximum = it.maximum;
+    *first = it.classes.confidences[first_colour_class];
+    *second = it.classes.confidences[second_colour_class];
     return true;
 }
 
@@ -48,10 +49,11 @@ bool CClassifierService::GetSceneClassConfidenceforAE(std::size_t ch, float* min
                                                       bool* news) {
     PELLUM_CHECK(PRE, ch < ISP_CAMERA_CHANNEL_TOT);
     if (!aeEnabled) return false;
-    const CScopedLock guard(mutex[ch]);
-    *news = std::exchange(aeNews_, false);
-    *minimum = minimum_;
-    *maximum = maximum_;
-    *confidence = classes_[ch].confidences[exposure_class];
+    Channel& it = channels_[ch];
+    const CScopedLock guard(it.mutex);
+    *news = std::exchange(it.aeNews, false);
+    *minimum = it.minimum;
+    *maximum = it.maximum;
+    *confidence = it.classes.confidences[exposure_class];
     return true;
 }

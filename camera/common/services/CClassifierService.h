@@ -1,6 +1,5 @@
 #pragma once
-// Keeps the host's scene classes for exposure and white balance. The range of confidences and the
-// news are those of the last set, whichever channel it was for. Any task may call.
+// Keeps the host's scene classes of each channel for exposure and white balance. Any task may call.
 
 #include "camera/common/PooledMutex.h"
 #include "camera/common/services/Singleton.h"
@@ -23,11 +22,10 @@ class CClassifierService final : public CObject, public Singleton<CClassifierSer
     bool aeEnabled = true, awbEnabled = true;
 
   private:
-    struct Mutex : PooledMutex {
-        Mutex() : PooledMutex("mutex[ch] != (PELLUMMUTEX)0") {}
-    };
-    sCIspCmdSceneClassifierSet classes_[ISP_CAMERA_CHANNEL_TOT] = {};
-    Mutex mutex[ISP_CAMERA_CHANNEL_TOT];
-    bool aeNews_ = false, awbNews_ = false;
-    float maximum_ = 0, minimum_ = 0;
+    struct Channel {
+        PooledMutex mutex{"mutex[ch] != (PELLUMMUTEX)0"};
+        sCIspCmdSceneClassifierSet classes = {};
+        float minimum = 0, maximum = 0; ///< of the confidences
+        bool aeNews = false, awbNews = false;
+    } channels_[ISP_CAMERA_CHANNEL_TOT];
 };

@@ -196,7 +196,10 @@ inline constexpr Command<float> AEMasterSlaveRatioSet{215};
 inline constexpr Command<bool> Reset{216};
 inline constexpr Command<bool> VIOEnable{217};
 inline constexpr Command<> DownstreamExit{218};
-inline constexpr std::size_t ALGOCTRL_CMD_TOT = 219;
+/// Not while local tone mapping is stopped: the last tables are of another scene.
+inline constexpr Command<bool> LTMTablesEnable{219};
+inline constexpr Command<bool> StillClrProcOutputEnable{220};
+inline constexpr std::size_t ALGOCTRL_CMD_TOT = 221;
 
 } // namespace algo_command
 
@@ -393,12 +396,18 @@ class CAlgoControlCommands : public CMultiFilter {
     int LTMRGBToneCurveEnable(std::size_t channel, bool enable) {
         return algo_command::LTMRGBToneCurveEnable.send(*this, {channel, true}, enable);
     }
+    int LTMTablesEnable(std::size_t channel, bool enable) {
+        return algo_command::LTMTablesEnable.send(*this, {channel, true}, enable);
+    }
     int LTMCompGainConfig(std::size_t channel, std::uint16_t width, std::uint16_t height) {
         return algo_command::LTMCompGainConfig.send(*this, {channel, true}, width, height);
     }
     /// The colour block's own picture takes the host's code for its format, and each frame's crop.
     int ClrProcOutputFormatSet(std::size_t channel, std::uint32_t format, bool compress) {
         return algo_command::ClrProcOutputFormatSet.send(*this, {channel, true}, format, compress);
+    }
+    int StillClrProcOutputEnable(std::size_t channel, bool enable) {
+        return algo_command::StillClrProcOutputEnable.send(*this, {channel, true}, enable);
     }
     int ClrProcOutputEnable(std::size_t channel, bool enable, std::uint32_t frame) {
         return algo_command::ClrProcOutputEnable.send(*this, {channel, true}, enable, frame);

@@ -370,7 +370,7 @@ void CAlgoControlFiske::CompressedSizeProcess(Descr& d, sEntry& entry) {
         const char* name;
         bool on;
         u32 luma, chroma; ///< the registers that count the bytes
-    } outputs[] = {{"ClrProc", d.paramNoiClr.streamYCCTapEnable && d.paramNoiClr.clrProcOutCmp,
+    } outputs[] = {{"ClrProc", d.paramNoiClr.ycc_tap(job.still()) && d.paramNoiClr.clrProcOutCmp,
                     0x7C914, 0x7C96C},
                    {"BesProc", compresses(job.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0),
                     0x7C7A4, 0x7C7FC},

@@ -113,7 +113,7 @@ void CAlgoControl::ProcInputLTM(Descr& d, CBuffer* buffer) {
             LtmTablesReport(d, Frame(capture_of(d)).host, *pLTMLuts, true);
         return PassDataArrived(d, PASS_DATA_LTM);
     }
-    if (noi.ltmLocked) return;
+    if (noi.ltmLocked || noi.ltm.stopped) return;
     noi.ltm.ltmBuf = HeldBuffer::Share(buffer);
     noi.ltm.bNewLtmBuf = true;
     if (!tables.rgbToneCurveValid) return;

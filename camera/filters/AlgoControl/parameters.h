@@ -170,6 +170,7 @@ struct LtmState {
     HeldBuffer flashOffBuf;  ///< from before a flash, to return to
     HeldBuffer ltmTableCopy; ///< a grid of the host's
     bool bNewLtmBuf = false;
+    bool stopped = false; ///< the host wants none
     bool ltmOn = false, ltmCcmOn = false;
     CBuffer* tableOwner = nullptr;
     sFlowTable table = {}; ///< no address: none
@@ -207,7 +208,9 @@ struct NoiClrStream {
     HeldBuffer hppGridBuf;
     sFlowTable hppTable = {};
 
-    bool streamYCCTapEnable = false; ///< the colour block writes a picture of its own
+    /// The colour block writes a picture of its own.
+    bool streamYCCTapEnable = false, stillYCCTapEnable = false;
+    bool ycc_tap(bool still) const { return still ? stillYCCTapEnable : streamYCCTapEnable; }
     sBTRect clrProcCroppedRectCurr = {};
 };
 

@@ -12,6 +12,7 @@
 #include "pellum/link/CEnvironment.h"
 
 #include <cstring>
+#include <utility>
 
 using camera::must;
 
@@ -39,12 +40,18 @@ void motion_replay(CImageFlow& flow, const sMotionSample* samples, std::size_t c
 void lens_replay(std::size_t ch, const sOisLogEntry* samples, std::size_t count) {
     CLensService* const pLen = CLensService::instance;
     PELLUM_CHECK(ASSERT, NULL != pLen);
+    bool first = true;
     for (const sOisLogEntry& sample : std::span(samples, count)) {
         _sLenPositionXY position = {};
         position.ispTimeStamp = sample.timeCode.value();
         position.x = static_cast<float>(sample.position[0]) / 256;
         position.y = static_cast<float>(sample.position[1]) / 256;
-        pLen->AddLenXYPos(ch, &position);
+        // The history takes later samples only, so a frame that is older than the last begins it anew.
+        const bool late = pLen->AddLenXYPos(ch, &position) != 0;
+        if (std::exchange(first, false) && late) {
+            pLen->ResetLenXY();
+            pLen->AddLenXYPos(ch, &position);
+        }
     }
 }
 

@@ -68,14 +68,14 @@ int ltm_start(CreskCall& call) {
     if (const int rc = call.channel.hLTM->Start(); rc != 0) return rc;
     call.channel.ltmEnabled = true;
     ltm_curve_follow(call, true);
-    return 0;
+    return call.controller.hAlgoControl->LTMTablesEnable(call.channel.id, true);
 }
 
 int ltm_stop(CreskCall& call) {
     ltm_curve_follow(call, false);
     if (const int rc = call.channel.hLTM->Stop(); rc != 0) return rc;
     call.channel.ltmEnabled = false;
-    return 0;
+    return call.controller.hAlgoControl->LTMTablesEnable(call.channel.id, false);
 }
 
 template <bool lock>
@@ -87,7 +87,11 @@ int ltm_lock(CreskCall& call) {
 
 int ltm_mode_set(CreskCall& call, const wire::Value<std::uint16_t>& record) {
     constexpr std::uint16_t last_mode = 4;
-    if (record.value <= last_mode) call.channel.hLTM->ModeSet(eLTMMode{record.value});
+    if (record.value <= last_mode) {
+        call.channel.hLTM->ModeSet(eLTMMode{record.value});
+        // A stream's start sends the mode anew.
+        call.channel.ltmMode = call.channel.ltmAppliedMode = record.value;
+    }
     call.Echo("  LTM Mode Set [%u] %s\n", record.value, "");
     return 0;
 }

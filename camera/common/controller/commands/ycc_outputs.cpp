@@ -44,11 +44,10 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     must(chDescr.dynPool[pool]->Configure(layout->count, layout->size, alignments, layout->stride));
     chDescr.bYccCompression = compress;
     chDescr.yccFormat[still] = it.format;
-    if (!still) {
-        chDescr.yccBufferStride = static_cast<std::uint32_t>(layout->stride[0]);
-        chDescr.fes.bFESZoomYcc = true;
-        controller.DeterminePreviewScaler(chDescr);
-    }
+    if (still) return controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, true);
+    chDescr.yccBufferStride = static_cast<std::uint32_t>(layout->stride[0]);
+    chDescr.fes.bFESZoomYcc = true;
+    controller.DeterminePreviewScaler(chDescr);
     return controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
 }
 

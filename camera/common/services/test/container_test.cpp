@@ -122,7 +122,7 @@ TEST_F(Decimation, EachTableHasItsOwnSlotsAndFillsUp) {
 
 using Classifier = WithServices;
 
-TEST_F(Classifier, EachFilterHearsTheNewsOnceAndTheRangeIsTheLastSets) {
+TEST_F(Classifier, EachFilterHearsTheNewsOfEachChannelOnce) {
     serve([] {
         CClassifierService& service = *CClassifierService::instance;
         sCIspCmdSceneClassifierSet cmd = {
@@ -135,9 +135,11 @@ TEST_F(Classifier, EachFilterHearsTheNewsOnceAndTheRangeIsTheLastSets) {
         bool news;
         EXPECT_TRUE(service.GetSceneClassConfidenceforAWB(1, &v[0], &v[1], &v[2], &v[3], &news) &&
                     news);
-        EXPECT_THAT(v, ElementsAre(0.125f, 0.125f, 0.75f, 0.5f));
+        EXPECT_THAT(v, ElementsAre(0.25f, 1, 0.75f, 0.5f));
+        service.GetSceneClassConfidenceforAWB(1, &v[0], &v[1], &(v[2] = 0), &v[3], &news);
+        EXPECT_EQ(std::pair(news, v[2]), std::pair(false, 0.0f));
         service.GetSceneClassConfidenceforAWB(2, &v[0], &v[1], &v[2], &v[3], &news);
-        EXPECT_EQ(std::pair(news, v[2]), std::pair(false, 0.75f));
+        EXPECT_EQ(std::pair(news, v[2]), std::pair(true, 0.125f));
         for (const bool expected : {true, false}) {
             service.GetSceneClassConfidenceforAE(1, &v[0], &v[1], &(v[2] = 0), &news);
             EXPECT_EQ(std::pair(news, v[2]), std::pair(expected, 0.25f));

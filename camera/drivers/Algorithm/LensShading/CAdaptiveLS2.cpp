@@ -42,12 +42,20 @@ lsc::Axis block_centres(std::uint32_t length, std::uint32_t block, std::uint32_t
 } // namespace
 
 CAdaptiveLS2::CAdaptiveLS2() {
-    std::ranges::fill(history_, -1);
-    for (std::size_t colour = 0; colour < colours; ++colour) {
-        std::ranges::fill(smoothed_[colour], unit_gain);
-        std::ranges::fill(targets_[colour], unit_gain);
-    }
+    for (auto& map : targets_)
+        std::ranges::fill(map, unit_gain);
+    Restart();
     make_built_in(0, set_);
+}
+
+void CAdaptiveLS2::Restart() {
+    for (auto& map : smoothed_)
+        std::ranges::fill(map, unit_gain);
+    LoadTargets(chosen_ = -1);
+    std::ranges::fill(history_, -1);
+    search_ = Search::waiting;
+    phase_ = Phase::fresh;
+    statisticsValid_ = false;
 }
 
 // --- profiles and grids --------------------------------------------------------------------------
@@ -323,9 +331,15 @@ void CAdaptiveLS2::ApplyCurrent(sLensShadingProfile& profile, bool normalised) {
 
 void CAdaptiveLS2::ApplyALS2(std::uint32_t x, std::uint32_t y, sLensShadingProfile& profile,
                              bool normalised) {
-    if (!enabled_ || suspended_) return;
+    if (!enabled_) return;
     const auto coordinate = [](std::uint32_t it) { return std::min(float(it) / 4096, 64.0f); };
-    Glide({coordinate(x), coordinate(y)});
+    // Suspended, the gains stay where they are.
+    if (!suspended_) Adapt({coordinate(x), coordinate(y)});
+    if (statisticsValid_) ApplyCurrent(profile, normalised);
+}
+
+void CAdaptiveLS2::Adapt(Chromaticity light) {
+    Glide(light);
     if (!statisticsValid_) return;
 
     if (phase_ == Phase::first_search) searchLight_ = smoothedLight_;
@@ -333,11 +347,10 @@ void CAdaptiveLS2::ApplyALS2(std::uint32_t x, std::uint32_t y, sLensShadingProfi
     phase_ = Phase::steady;
     if (search_ == Search::waiting) searchLight_ = smoothedLight_;
     if (best) Choose(*best);
-    ApplyCurrent(profile, normalised);
 }
 
 void CAdaptiveLS2::ApplyALS2BaseProfile(sLensShadingProfile& profile) {
-    if (enabled_ && !suspended_) ApplyCurrent(profile, false);
+    if (enabled_) ApplyCurrent(profile, false);
 }
 
 void CAdaptiveLS2::ReplayALS2(std::int16_t index, sLensShadingProfile& profile, bool normalised) {

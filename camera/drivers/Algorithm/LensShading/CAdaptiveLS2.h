@@ -34,7 +34,9 @@ class CAdaptiveLS2 final : public CAdaptiveLS {
     void TakeThumbnail(std::span<const std::uint16_t> samples, std::size_t pixelStride,
                        std::uint32_t level, std::uint16_t gain);
 
-    /// A frame's step: goes on with the search, and changes the profile's red and blue. The light's
+    /// For a new stream: no light has been seen yet, and the calibration holds as it is.
+    void Restart();
+    /// A frame's step: goes on with the search, unless updates are suspended, and changes the profile's red and blue. The light's
     /// chromaticity has 12 fraction bits. Gains of a normalised profile stay below 1, others above.
     void ApplyALS2(std::uint32_t x, std::uint32_t y, sLensShadingProfile& profile, bool normalised);
     /// The same gains, without a step.
@@ -67,6 +69,7 @@ class CAdaptiveLS2 final : public CAdaptiveLS {
     void calcGainMap(std::size_t profile, std::size_t colour, const lsc::Resampler& to,
                      std::uint16_t* out) const;
     void getInvThumbMap(std::size_t colour, float* out) const;
+    void Adapt(Chromaticity light);
     void Glide(Chromaticity light);
     std::optional<std::int16_t> determineALSprofile();
     double Score(std::size_t profile);

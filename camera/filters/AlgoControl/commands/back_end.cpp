@@ -151,6 +151,7 @@ constinit const Handlers back_end_handlers{
     row<ChromaSampleOffsetSet>(algo_command::ChromaSampleOffsetSet),
     row<ClrProcOutputFormatSet>(algo_command::ClrProcOutputFormatSet),
     row<ClrProcOutputEnable>(algo_command::ClrProcOutputEnable),
+    row<stores<ALGO_FIELD(paramNoiClr.stillYCCTapEnable)>>(algo_command::StillClrProcOutputEnable),
     row<ClrProcCropSet>(algo_command::ClrProcCropSet),
     row<stores<ALGO_FIELD(paramBES.interleave)>>(algo_command::InterleaveSet),
     row<stores<ALGO_FIELD(shared->visAlgParams)>>(algo_command::VisAlgParamSet),

@@ -101,6 +101,14 @@ void SubBlockLock(Descr& d, int component, bool lock) {
     d.paramNoiClr.ltmLocked = lock;
 }
 
+void LTMTablesEnable(Descr& d, bool enable) {
+    LtmState& ltm = d.paramNoiClr.ltm;
+    ltm.stopped = !enable;
+    if (enable) return;
+    ltm.ltmBuf.Release();
+    ltm.flashOffBuf.Release();
+}
+
 void LTMGridConfig(Descr&, Drivers& drv, s32 phaseX, s32 phaseY, u16 blockWidth, u16 blockHeight) {
     drv.hClrDrv.LTMGridConfig(phaseX, phaseY, blockWidth, blockHeight);
 }
@@ -178,6 +186,7 @@ constinit const Handlers noise_colour_handlers{
     row<SubBlockLock>(algo_command::SubBlockLock),
     row<stores<ALGO_FIELD(paramNoiClr.bSqrtToneCurve)>>(algo_command::SqrtToneCurveEnable),
     row<stores<ALGO_FIELD(paramNoiClr.bUseLtmRgbGTC)>>(algo_command::LTMRGBToneCurveEnable),
+    row<LTMTablesEnable>(algo_command::LTMTablesEnable),
     row<LTMCompGainConfig>(algo_command::LTMCompGainConfig),
     row<HITHBufferSizeGet>(algo_command::HITHBufferSizeGet),
     row<TFTNRAverageEnable>(algo_command::TFTNRAverageEnable),

@@ -372,7 +372,7 @@ void FrameSetup::OutputReport(sCIspMetaDataSharedOutput& to) {
     const std::pair<bool, sBTRect> outputs[] = {
         {bes.outEnable[0] || d.bStillCap, first},
         {bes.outEnable[1], bes.cropRect[1]},
-        {noi.streamYCCTapEnable, noi.clrProcCroppedRectCurr}};
+        {noi.ycc_tap(d.bStillCap), noi.clrProcCroppedRectCurr}};
     for (std::size_t i = 0; const auto& [on, crop] : outputs)
         to.validRectRaw[i++] =
             on ? no_larger_than(Intersection(mapped, Mapped(DOMAIN_FES, DOMAIN_SENSOR, crop)),

@@ -47,16 +47,17 @@ void FrameSetup::MiscSetup() {
     meta.out.bReprocess = (frame.from_memory() || frame.general()) &&
                           frame.buffer(CIC_BUFFER_RAW_REF) != nullptr &&
                           frame.buffer(CIC_BUFFER_RAW_REF) != frame.buffer(CIC_BUFFER_RAW);
+    const bool yccTap = noi.ycc_tap(d.bStillCap);
     // A step for the pyramid reads the second output, so such a frame can't go without it.
     const bool decimated = meta.out.mode == OUTPUT_MODE_DECIMATED_AUX && bes.auxOutRequested &&
-                           !noi.streamYCCTapEnable && frame.video() &&
+                           !yccTap && frame.video() &&
                            meta.proc.msMode != MULTI_STEP_MODE_PYRAMID;
     CPipelineDecimationService* const decimation = CPipelineDecimationService::instance;
     bes.auxOutSkipped =
         decimated && decimation != nullptr &&
         !decimation->IsSlotReadyToRun(u16(Slot::second_output), meta.frameCount, 1, meta.channel);
     meta.out.mode = decimated                              ? OUTPUT_MODE_DECIMATED_AUX
-                    : !noi.streamYCCTapEnable              ? OUTPUT_MODE_SCALERS
+                    : !yccTap                              ? OUTPUT_MODE_SCALERS
                     : bes.outEnable[0] || bes.outEnable[1] ? OUTPUT_MODE_YCC_AND_SCALERS
                                                            : OUTPUT_MODE_YCC;
     if (std::exchange(d.outputsChanged, false)) d.lastConfigChangeFrame = meta.frameCount;

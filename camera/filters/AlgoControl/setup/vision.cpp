@@ -74,7 +74,7 @@ void FrameSetup::VisionRawResize() {
 }
 
 void FrameSetup::PDESetup() {
-    const bool tap = noi.streamYCCTapEnable && noi.clrProcCroppedRectCurr.width != 0;
+    const bool tap = noi.ycc_tap(d.bStillCap) && noi.clrProcCroppedRectCurr.width != 0;
     const std::size_t shown = bes.outEnable[1] ? 1 : 0;
     const sBTRect view = d.bStillCap                    ? sBTRect{0, 0, noi.outWidth, noi.outHeight}
                          : bes.outEnable[shown] || !tap ? bes.cropRect[shown]

@@ -30,6 +30,7 @@ void CLSC::Initialization() {
 }
 
 void CLSC::Started() {
+    shader_->als.Restart();
     Initialization();
     CIOObject::Started();
 }
@@ -67,7 +68,12 @@ void CLSC::ProcessLSC(const sLsConfigMeta& frame, bool replay) {
         state_.split = split_;
         state_.normSelect = normSelect_;
     }
-    modulation_.Step(frame, replay, modulationMode_, debugFlags_ & print_modulation, state_);
+    const bool modulates =
+        modulation_.Step(frame, replay, modulationMode_, debugFlags_ & print_modulation, state_);
+    // Polynomials need the modulation; profiles go on without it.
+    const auto method = replay ? state_.als2.method : shader_->als.Method();
+    state_.alsOn = (replay ? state_.alsOn != 0 : shader_->als.IsEnabled()) &&
+                   (modulates || method == CISP_ALS_METHOD_PROFILES);
     if (state_.alsOn && !replay) shader_->als.UpdateT(frame.lux, frame.awbStable, state_.cct);
     TracePoint(KTRACE_EVENT_B_ALS);
     Publish(record, frame.crop, replay);
@@ -78,7 +84,6 @@ void CLSC::GenerateLS4CroppedImage() {
     state_.alsOn = shader_->als.IsEnabled();
     state_.split = split_;
     state_.normSelect = normSelect_;
-    shader_->als.SetALSManualCCT(state_.alsOn, state_.cct);
     binningChanged_ = true;
 
     // Without a buffer, the next frame's record is the first with this crop.
@@ -96,6 +101,10 @@ void CLSC::CmdLSCRawReprocessConfigure(const Head&, CBuffer* metaData, CBuffer* 
     const auto* const meta = HeldBuffer::Share(metaData).as<sMetaData>();
     const auto* const recorded = HeldBuffer::Share(record).as<sLensShadingMeta>();
 
+    // The streams to come go on from where the last one was.
+    const sLSCState live = state_;
+    const bool adapts = shader_->als.IsEnabled(), pending = normalisationPending_;
+    const eCIspALSMethod method = shader_->als.Method();
     if (recorded != nullptr) {
         state_ = recorded->state;
     } else if (const std::optional state = lsc::state_of(host)) {
@@ -107,6 +116,9 @@ void CLSC::CmdLSCRawReprocessConfigure(const Head&, CBuffer* metaData, CBuffer* 
     ProcessLSC(
         lsc::frame_of(host).value_or(meta != nullptr ? lsc::frame_of(*meta) : sLsConfigMeta{}),
         true);
+    shader_->als.SetEnable(adapts, method);
+    state_ = live;
+    normalisationPending_ = pending;
 }
 
 HeldBuffer CLSC::RecordGet() {

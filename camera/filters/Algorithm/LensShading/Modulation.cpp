@@ -65,7 +65,7 @@ std::uint32_t Modulation::Follow(const sLsConfigMeta& frame, std::uint32_t befor
     return smoothed;
 }
 
-void Modulation::Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode mode, bool print,
+bool Modulation::Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode mode, bool print,
                       sLSCState& state) {
     if (frame.bracketingCapture)
         bracketHold_ = 3;
@@ -78,10 +78,10 @@ void Modulation::Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode
     const std::uint32_t now = std::min(frame.brightness, bright);
     const std::uint32_t before = frame.first ? now : std::min(state.brightness, bright);
     std::uint32_t smoothed = before;
-    if (manual || !modulates) {
+    const bool by_light = modulates && !manual;
+    if (!by_light) {
         state.strength = manual ? manualStrength : LSC_FULL_STRENGTH;
         state.brightness = now;
-        state.alsOn = false;
     } else if (holds) {
         state.brightness = before;
     } else {
@@ -91,12 +91,13 @@ void Modulation::Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode
     state.modulationSuspend = suspended;
     state.modulationMode = mode;
 
-    if (!print) return;
+    if (!print) return by_light;
     const auto gain = arch::saturate<int>(total_gain(frame) * 256);
     const auto light = arch::saturate<int>(float(frame.brightness) / 16 / total_gain(frame));
     CLogger::Print("brightness: %8d - %8d(%08x) tg %8d(%08x) p = %8d  c = %8d  i = %8d  m = %8d\n",
                    frame.brightness, light, light, gain, gain, before, state.brightness, smoothed,
                    state.strength);
+    return by_light;
 }
 
 } // namespace lsc

@@ -27,8 +27,8 @@ class Modulation {
     /// False, and nothing changes: a table has too few or too many entries. The second may be null.
     bool SetTables(const sLSCModulationTable& table, const sLSCLuxModulationTable* luxTable);
     /// Moves the state's brightness and strengths on by a frame; a replay keeps those that it has.
-    /// Without modulation the shading doesn't adapt to the light's colour either.
-    void Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode mode, bool print,
+    /// False: nothing modulates, or the host has set the strength.
+    bool Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode mode, bool print,
               sLSCState& state);
 
     bool enabled = true, suspended = false;
