@@ -2,17 +2,22 @@
 // Small things that all of the controller uses.
 
 #include "camera/records/channels.h"
-#include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 #include <cstdint>
 #include <source_location>
 
 namespace camera {
 
-/// For calls that only a fault of the firmware itself can fail.
+/// How many settings no filter has taken.
+inline std::uint32_t lost_settings = 0;
+
+/// For settings that their filter takes unless it is full: a sensor that falls silent, for one, lets
+/// them pile up. The rest goes on without the lost one, and the host's command fails.
 inline void must(int rc, std::source_location where = std::source_location::current()) {
-    if (rc != 0) [[unlikely]]
-        pellum::check_failed(pellum::Check::ASSERT, where.file_name(), where.line(), "rc == 0");
+    if (rc == 0) [[likely]] return;
+    ++lost_settings;
+    CLogger::Error("ERR: ", where.file_name(), where.line(), "a setting is lost");
 }
 
 /// 0 for a divisor of 0: sizes and rates are 0 until a configuration is selected.
