@@ -92,6 +92,53 @@ TEST_F(ToneRoad, TheProfileFollowsTheLamp) {
     ASSERT_TRUE(viewer.stream.stop());
 }
 
+TEST_F(ToneRoad, SuspendedProfilesStayAndTheNextStreamBeginsAfresh) {
+    constexpr float kelvins[] = {2200, 4000, 6000};
+    ASSERT_EQ(camera.ask(std::as_writable_bytes(std::span(profiles_of(kelvins).get(), 1))), done);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_ENABLE>(wide, {.value = CISP_ALS_METHOD_PROFILES}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_FASTMODE_ENABLE>(wide, {.value = 1}));
+    scene.light.kelvin = 2200;
+    ASSERT_TRUE(viewer.start() && viewer.look(30));
+    const auto adapted = viewer.corners().uneven;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_SUSPEND>(wide) && viewer.look(5));
+    EXPECT_NEAR(viewer.corners().uneven, adapted, 0.005);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_RESUME>(wide) && viewer.stream.stop());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_FASTMODE_ENABLE>(wide, {.value = 0}));
+    scene.light.kelvin = 4000;
+    ASSERT_TRUE(viewer.start() && viewer.look(3));
+    EXPECT_LT(viewer.corners().uneven, 0.02) << "by the last stream's lamp";
+    ASSERT_TRUE(viewer.stream.stop());
+}
+
+TEST_F(ToneRoad, TheHostsTemperatureHoldsThroughStartsAndReplays) {
+    const auto adaptation = [&] {
+        return std::pair(recorded().alsOn != 0, int(recorded().alsCct));
+    };
+    demo::Darkroom room{camera, wide};
+    ASSERT_TRUE(room.expose(small_configuration, 8)); // without adaptation
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_ENABLE>(wide, {.value = CISP_ALS_METHOD_POLYNOMIALS}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_CCT_MANUAL>(wide, {{}, 1, 5000}));
+    for (const bool replayed : {false, true}) {
+        ASSERT_TRUE(!replayed || (room.open() && room.develop() && room.close()));
+        ASSERT_TRUE(viewer.start(small_configuration) && viewer.look(16));
+        EXPECT_EQ(adaptation(), std::pair(true, 5000)) << replayed;
+        ASSERT_TRUE(viewer.stream.stop());
+    }
+}
+
+TEST_F(ToneRoad, StoppedToneMappingLeavesNothingOfTheLastScene) {
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_START>(wide));
+    scene.surfaces = chip::subjects::room();
+    scene.light = {.lux = 1000};
+    ASSERT_TRUE(viewer.start(small_configuration) && viewer.look(16));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_STOP>(wide));
+    scene.surfaces = {{.colour = chip::grey(0.4f)}};
+    ASSERT_TRUE(viewer.look(24));
+    for (const float x : {0.1f, 0.5f, 0.9f})
+        EXPECT_NEAR(viewer.level(x, 0.3f).g, viewer.level(0.5f, 0.7f).g, 8) << x;
+    ASSERT_TRUE(viewer.stream.stop());
+}
+
 TEST_F(ToneRoad, AFrameThatIsDevelopedAgainGetsTheShadingThatItHad) {
     constexpr std::uint32_t strength = 0x300, adaptive = 257;
     demo::Darkroom room{camera, wide};

@@ -30,9 +30,14 @@ void CLSC::Initialization() {
 }
 
 void CLSC::Started() {
-    shader_->als.Restart();
     Initialization();
     CIOObject::Started();
+}
+
+/// The next stream's first record is made before it starts.
+void CLSC::Stopped() {
+    shader_->als.Restart();
+    CIOObject::Stopped();
 }
 
 int CLSC::Info() const {
