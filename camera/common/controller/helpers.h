@@ -12,10 +12,11 @@ namespace camera {
 /// How many settings no filter has taken.
 inline std::uint32_t lost_settings = 0;
 
-/// For settings that their filter takes unless it is full: a sensor that falls silent, for one, lets
-/// them pile up. The rest goes on without the lost one, and the host's command fails.
+/// For settings that their filter takes unless it is full: a sensor that falls silent, for one,
+/// lets them pile up. The rest goes on without the lost one, and the host's command fails.
 inline void must(int rc, std::source_location where = std::source_location::current()) {
-    if (rc == 0) [[likely]] return;
+    if (rc == 0) [[likely]]
+        return;
     ++lost_settings;
     CLogger::Error("ERR: ", where.file_name(), where.line(), "a setting is lost");
 }

@@ -55,8 +55,7 @@ void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, bool still) {
     meta.out.pyramidEnable = meta.masterCamPreview && is_due(Slot::pyramid, meta, false);
     meta.out.blurRequest = meta.af.newStats[focus_by_blur];
     meta.out.blurEnable = meta.out.blurRequest && is_due(Slot::blur, meta, false);
-    const bool has_output =
-        bes.outEnable[0] || bes.outEnable[1] || d.paramNoiClr.ycc_tap(still);
+    const bool has_output = bes.outEnable[0] || bes.outEnable[1] || d.paramNoiClr.ycc_tap(still);
     meta.proc.genPyramid = !still && meta.masterCamPreview && bes.pyrEnable && has_output &&
                            (meta.out.vioEnable || meta.out.pyramidEnable || meta.out.blurEnable);
     meta.proc.bGenHuemap = meta.hr.on;

@@ -46,7 +46,8 @@ void lens_replay(std::size_t ch, const sOisLogEntry* samples, std::size_t count)
         position.ispTimeStamp = sample.timeCode.value();
         position.x = static_cast<float>(sample.position[0]) / 256;
         position.y = static_cast<float>(sample.position[1]) / 256;
-        // The history takes later samples only, so a frame that is older than the last begins it anew.
+        // The history takes later samples only, so a frame that is older than the last begins it
+        // anew.
         const bool late = pLen->AddLenXYPos(ch, &position) != 0;
         if (std::exchange(first, false) && late) {
             pLen->ResetLenXY();

@@ -36,8 +36,9 @@ class CAdaptiveLS2 final : public CAdaptiveLS {
 
     /// For a new stream: no light has been seen yet, and the calibration holds as it is.
     void Restart();
-    /// A frame's step: goes on with the search, unless updates are suspended, and changes the profile's red and blue. The light's
-    /// chromaticity has 12 fraction bits. Gains of a normalised profile stay below 1, others above.
+    /// A frame's step: goes on with the search, unless updates are suspended, and changes the
+    /// profile's red and blue. The light's chromaticity has 12 fraction bits. Gains of a normalised
+    /// profile stay below 1, others above.
     void ApplyALS2(std::uint32_t x, std::uint32_t y, sLensShadingProfile& profile, bool normalised);
     /// The same gains, without a step.
     void ApplyALS2BaseProfile(sLensShadingProfile& profile);

@@ -50,8 +50,7 @@ void FrameSetup::MiscSetup() {
     const bool yccTap = noi.ycc_tap(d.bStillCap);
     // A step for the pyramid reads the second output, so such a frame can't go without it.
     const bool decimated = meta.out.mode == OUTPUT_MODE_DECIMATED_AUX && bes.auxOutRequested &&
-                           !yccTap && frame.video() &&
-                           meta.proc.msMode != MULTI_STEP_MODE_PYRAMID;
+                           !yccTap && frame.video() && meta.proc.msMode != MULTI_STEP_MODE_PYRAMID;
     CPipelineDecimationService* const decimation = CPipelineDecimationService::instance;
     bes.auxOutSkipped =
         decimated && decimation != nullptr &&
