@@ -96,11 +96,11 @@ inline void ArmCleanInvalidateDataCacheEntryBySetWay(std::uint64_t set_way) {
 
 /// Every line that holds a byte of the range; returns the address.
 template <arch::CacheOperation operation>
-inline void* rtxc_cache_range(void* address, std::size_t size) {
+inline void* rtxc_cache_range(const void* address, std::size_t size) {
     arch::data_cache_range(operation, reinterpret_cast<std::uintptr_t>(address), size);
     arch::barrier();
     arch::instruction_barrier();
-    return address;
+    return const_cast<void*>(address);
 }
 inline constexpr auto WriteBackDataCacheRange = rtxc_cache_range<arch::CacheOperation::clean>;
 inline constexpr auto InvalidateDataCacheRange = rtxc_cache_range<arch::CacheOperation::invalidate>;

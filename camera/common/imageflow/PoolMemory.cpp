@@ -2,8 +2,8 @@
 
 #include "pellum/memory/heap.h"
 
-#include "pellum/board.h"
 #include "pellum/check.h"
+#include "pellum/memory/cached.h"
 
 #include <new>
 
@@ -94,9 +94,7 @@ void PoolMemory::Configure(std::size_t count, const Planes& planes) {
     const auto alignments = alignments_of(planes);
     if (static_ != nullptr) {
         void* memory = count != 0 ? blocks_[0] : nullptr;
-        if (memory != nullptr && source_.cached)
-            memory = reinterpret_cast<void*>(
-                pellum::board.cached_alias(reinterpret_cast<std::uintptr_t>(memory)));
+        if (memory != nullptr && source_.cached) memory = pellum::cached(memory);
         static_->Configure(memory, blockSize_, count, planes.count, planes.size.data(),
                            alignments.data(), planes.stride.data());
     } else {

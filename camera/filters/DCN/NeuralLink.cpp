@@ -1,20 +1,14 @@
 #include "camera/filters/DCN/NeuralLink.h"
 
-#include "arch/cache.h"
-#include "arch/processor.h"
 #include "arch/round_up.h"
 #include "camera/common/SysUtil.h"
 #include "pellum/board.h"
+#include "rtxc/arm.h"
 
 namespace {
 
 constexpr std::uint32_t call_id(std::uint32_t network, std::uint32_t frame) {
     return network << 16 | (frame & 0xFFFF);
-}
-
-void cache_operation(arch::CacheOperation operation, std::uint64_t address, std::size_t size) {
-    arch::data_cache_range(operation, address, size);
-    arch::barrier();
 }
 
 } // namespace
@@ -107,8 +101,8 @@ NeuralLink::Answer NeuralLink::Run(std::uint32_t net, std::span<const std::uint6
 
 CachedView::CachedView(std::uint64_t shared, std::size_t size)
     : address(pellum::board.cached_alias(shared)), size_(size) {
-    cache_operation(arch::CacheOperation::invalidate, address, size_);
+    InvalidateDataCacheRange(reinterpret_cast<const void*>(address), size_);
 }
 CachedView::~CachedView() {
-    cache_operation(arch::CacheOperation::clean_invalidate, address, size_);
+    WriteBackInvalidateDataCacheRange(reinterpret_cast<const void*>(address), size_);
 }

@@ -1,7 +1,5 @@
 // What becomes of the statistics when the hardware has them.
 
-#include "arch/cache.h"
-#include "arch/processor.h"
 #include "camera/bases/post.h"
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/common/trace.h"
@@ -9,17 +7,13 @@
 #include "camera/filters/FESTAT/CFEStatAbrin.h"
 #include "camera/filters/FESTAT/pipe/layout.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "rtxc/arm.h"
 
 namespace {
 
-void maintain(arch::CacheOperation operation, const void* at, std::size_t size) {
-    arch::data_cache_range(operation, reinterpret_cast<std::uintptr_t>(at), size);
-    arch::barrier();
-}
-
 /// What the hardware has written.
 const std::byte* fresh(const _FE_3A_Stats_Fiske& record, std::uint32_t offset, std::size_t size) {
-    maintain(arch::CacheOperation::clean_invalidate, record.At<std::byte>(offset), size);
+    WriteBackInvalidateDataCacheRange(record.At<std::byte>(offset), size);
     return record.At<std::byte>(offset);
 }
 
@@ -66,9 +60,9 @@ void CFEStatAbrin::WindowsCollect(Kind kind) {
             if (record.aeWindowSize[id]) hDrv->AWBAEStatsGet(&exposure[id], id);
     }
     if (kind == AF)
-        maintain(arch::CacheOperation::clean, focus, FE_NUM_AF_WINDOWS * sizeof(*focus));
+        WriteBackDataCacheRange(focus, FE_NUM_AF_WINDOWS * sizeof(*focus));
     else
-        maintain(arch::CacheOperation::clean, exposure, FE_NUM_AWBAE_WINDOWS * sizeof(*exposure));
+        WriteBackDataCacheRange(exposure, FE_NUM_AWBAE_WINDOWS * sizeof(*exposure));
 }
 
 // --- one kind is in ------------------------------------------------------------------------------

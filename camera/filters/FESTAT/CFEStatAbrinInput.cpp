@@ -1,13 +1,12 @@
 // How a frame is taken, and the engine set up for it.
 
-#include "arch/cache.h"
-#include "arch/processor.h"
 #include "arch/round_up.h"
 #include "camera/common/trace.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/filters/FESTAT/CFEStatAbrin.h"
 #include "camera/records/host_sections.h"
 #include "camera/records/shading_grid.h"
+#include "rtxc/arm.h"
 
 namespace {
 
@@ -211,9 +210,7 @@ void CFEStatAbrin::DestinationGet(FrameDesc& frame) {
 /// Each record has its own copy of the header: the pipe's may be a frame ahead.
 void CFEStatAbrin::OutputPrepare(FrameDesc& frame) {
     *frame.record = pipe_->Header();
-    arch::data_cache_range(arch::CacheOperation::clean,
-                           reinterpret_cast<std::uintptr_t>(frame.record), sizeof(*frame.record));
-    arch::barrier();
+    WriteBackDataCacheRange(frame.record, sizeof(*frame.record));
     if (!frame.statsBuffer) return;
     frame.statsBuffer->WriteBackSet(false);
     frame.statsBuffer->InvalidateSet(frame.statsBuffer->Cached());

@@ -6,6 +6,7 @@
 #include "camera/filters/Algorithm/BlurM/CBlurM.h"
 #include "camera/records/metadata.h"
 #include "pellum/board.h"
+#include "pellum/memory/cached.h"
 #include "rtxc/arm.h"
 
 #include <cstdio>
@@ -14,18 +15,12 @@ namespace {
 
 std::uint32_t halved(std::uint32_t size) { return (size + 1) / 2; }
 
-template <typename T>
-T* cached(void* shared) {
-    return reinterpret_cast<T*>(
-        pellum::board.cached_alias(reinterpret_cast<std::uintptr_t>(shared)));
-}
-
 } // namespace
 
 const sMetaData& CBlurM::MetaData() const { return *task_.bufMetadata.as<sMetaData>(); }
 
 BlurM::Context& CBlurM::ContextCached() const {
-    return *cached<BlurM::Context>(task_.bufContext->DataPointer());
+    return *static_cast<BlurM::Context*>(pellum::cached(task_.bufContext->DataPointer()));
 }
 
 CRPCClient* CBlurM::RpcClient() {
@@ -106,9 +101,10 @@ bool CBlurM::HasMeasuredLevel(const BlurM::Context& context) const {
 void CBlurM::ProcessHere(BlurM::Context& context) const {
     const unsigned char* inputs[BLURM_LEVELS];
     for (std::size_t level = 0; level < BLURM_LEVELS; ++level)
-        inputs[level] = cached<const unsigned char>(task_.bufPyramidY->DataPointer(level));
+        inputs[level] = static_cast<const unsigned char*>(
+            pellum::cached(task_.bufPyramidY->DataPointer(level)));
     const BlurM::Input& input = context.inputs[context.frame.useLvl];
-    InvalidateDataCacheRange(const_cast<unsigned char*>(inputs[context.frame.useLvl]),
+    InvalidateDataCacheRange(inputs[context.frame.useLvl],
                              std::size_t{input.stride} * input.height);
     BlurM::Process(&context, inputs);
 }

@@ -1,11 +1,11 @@
-#include "arch/cache.h"
-#include "arch/processor.h"
 #include "camera/filters/Algorithm/PDAF/clock.h"
 #include "camera/filters/Algorithm/PDAF/pixelengine/PDAFPixelEngine.h"
 #include "camera/filters/Algorithm/PDAF/taskmanager/TaskPool.h"
 #include "pellum/board.h"
+#include "pellum/memory/cached.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CSemaphorePool.h"
+#include "rtxc/arm.h"
 
 #include <cstdarg>
 #include <cstdio>
@@ -27,15 +27,8 @@ constexpr Mode modes[] = {{"FPC+AFE", 2, 15},
                           {"AFE-DUAL", 2, 15},
                           {"SHIFTMAP", 1, 14}};
 
-void maintain(arch::CacheOperation operation, const void* address, std::size_t size) {
-    arch::data_cache_range(operation, reinterpret_cast<std::uintptr_t>(address), size);
-    arch::barrier();
-}
-
-/// Where the data cache has a buffer.
 std::uint8_t* cached(const CBuffer& buffer) {
-    const auto address = reinterpret_cast<std::uintptr_t>(buffer.DataPointer());
-    return reinterpret_cast<std::uint8_t*>(pellum::board.cached_alias(address));
+    return static_cast<std::uint8_t*>(pellum::cached(buffer.DataPointer()));
 }
 
 const char* name_of(rpc::Status status) {
@@ -192,7 +185,7 @@ void Task::run_here(std::span<CBuffer* const> planes) {
     const std::uint8_t* in[planesMax];
     for (std::size_t k = 0; k < planes.size(); ++k) {
         in[k] = cached(*planes[k]);
-        maintain(arch::CacheOperation::invalidate, in[k], planes[k]->Size());
+        InvalidateDataCacheRange(in[k], planes[k]->Size());
     }
     if (planes.size() == 1)
         Process_x1(in[0], context);
@@ -208,7 +201,7 @@ void Task::run_on_host(CRPCClient& rpc, std::uint32_t procedure, std::span<CBuff
                        bool waits) {
     const auto address = pellum::board.address_of;
     const Context& context = getUpdate().context;
-    maintain(arch::CacheOperation::clean, &context, sizeof(context));
+    WriteBackDataCacheRange(&context, sizeof(context));
 
     _sRPCUserRequestCmd request = {};
     request.id = procedure;
@@ -229,7 +222,7 @@ void Task::run_on_host(CRPCClient& rpc, std::uint32_t procedure, std::span<CBuff
     const int rc = rpc.SendUserRequest(&request);
     PELLUM_CHECK(ASSERT, rc == 0);
     if (!waits) return;
-    maintain(arch::CacheOperation::invalidate, &context.output, sizeof(context.output));
+    InvalidateDataCacheRange(&context.output, sizeof(context.output));
     releaseBuffers();
     setState(State::DONE);
 }
@@ -253,7 +246,7 @@ Task::Signal Task::handleSignal(SEMA signal) {
         return Signal::ABORTED;
     }
     const Output& output = getUpdate().context.output;
-    maintain(arch::CacheOperation::invalidate, &output, sizeof(output));
+    InvalidateDataCacheRange(&output, sizeof(output));
     return Signal::DONE;
 }
 
