@@ -15,6 +15,7 @@ sUpdateRow::Meta sUpdateRow::Meta::Of(const sAEMetaData& ae) {
             .hdrRatio = ae.hdrRatio,
             .ev0Ratio = ae.ev0Ratio,
             .counter = ae.counter,
+            .irMarker = ae.irMarker,
             .biasTag = ae.exposureBiasId,
             .manualTag = ae.manualExposureParam,
             .currentEIT = ae.currentEIT,

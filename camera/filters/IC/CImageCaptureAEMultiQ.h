@@ -21,7 +21,6 @@ struct sUpdateRow {
     };
     struct Infrared {
         std::uint32_t pattern, subMode, probeMode;
-        std::int32_t index;
     };
     /// What the metadata is to say of the frame that is prepared at this edge.
     struct Meta {
@@ -35,6 +34,7 @@ struct sUpdateRow {
         Infrared infrared;
 
         std::uint16_t hdrRatio, ev0Ratio, counter;
+        std::int32_t irMarker;
         std::uint32_t biasTag, manualTag;
         std::uint64_t currentEIT;
         float gainLimit;

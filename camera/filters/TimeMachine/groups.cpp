@@ -149,7 +149,7 @@ void CTimeMachineDorn::MembersDescribe() {
             *awb = from.section<sCIspMetaDataSharedAWB>();
             own != nullptr && awb != nullptr)
             own->locked = awb->locked;
-        if (&member != &queued && member.meta->frameMode == 1 && to) SlaveEntryAdd(member);
+        if (&member != &queued && member.meta->projector.kind == 1 && to) SlaveEntryAdd(member);
     }
 }
 

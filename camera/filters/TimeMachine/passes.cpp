@@ -6,7 +6,9 @@
 
 namespace {
 
-bool is_infrared(const sMetaData& meta) { return meta.frameMode == 1 || meta.frameMode == 2; }
+bool is_infrared(const sMetaData& meta) {
+    return meta.projector.kind == 1 || meta.projector.kind == 2;
+}
 
 } // namespace
 

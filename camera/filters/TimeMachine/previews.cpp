@@ -181,7 +181,7 @@ void CTimeMachine::ToneMapProcess(Descr& descr, const Input& in, bool local) {
 
 void CTimeMachine::VisionProcess(Descr& descr, const Input& in) {
     const sMetaData& meta = *in.metadata();
-    if (!meta.projector.bPDEFrame && meta.frameMode == 1 &&
+    if (!meta.projector.bPDEFrame && meta.projector.kind == 1 &&
         !Post(descr, CTIMEMACHINE_OUTPUT_VISION_RESIZE, {in[0], in[1], in[2], in[3]}, in.info))
         PELLUM_ERROR(debugLevel_, "%s: TM2FDDcn full, frame ([%d:%d]) dropped!", NameGet(),
                      meta.channel, meta.frameCount);

@@ -210,7 +210,6 @@ void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& 
         ae.ir.pattern = result.ir.irStrobe[frame];
         ae.ir.subMode = result.ir.irStrobeAux[frame];
         ae.ir.probeMode = result.ir.irStrobeAlt[frame];
-        ae.ir.index = result.ir.irIndex[frame];
     } else if (from.request & AE_REQUEST_PROJECTOR) {
         ae.irFrameRecords[0] = result.irFrameRecords[1 + frame];
     }
@@ -228,7 +227,6 @@ void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData&
     saved.focusPosition = currSetting->af.targetPosition;
     saved.ir.pattern = from.strobePattern;
     saved.ir.subMode = saved.ir.probeMode = 0;
-    saved.ir.index = -1;
     saved.exposure = AdjustExposure(saved.exposure, saved.vFrameSize);
 }
 

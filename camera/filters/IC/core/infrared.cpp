@@ -53,7 +53,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& i
     for (std::size_t i = 0; i < std::max<std::size_t>(kinds, 2); ++i) {
         const std::size_t kind = i % kinds;
         const sUpdateRow::Infrared light = {ir.ir.irStrobe[kind], ir.ir.irStrobeAux[kind],
-                                            ir.ir.irStrobeAlt[kind], ir.ir.irIndex[kind]};
+                                            ir.ir.irStrobeAlt[kind]};
         // The exposure is written a frame ahead of its pattern.
         sUpdateRow& rising = exposure.irUpdateQueue.UpdatePut();
         rising.tag = {true, true, ir.ir.irStrobe[(i + 1) % kinds]};

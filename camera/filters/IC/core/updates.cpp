@@ -8,7 +8,7 @@ namespace {
 constexpr int IC_UPDATEUNIT_MAX_AECOUNT = 5; // rows for one result
 
 sUpdateRow::Infrared infrared_of(const sAEMetaDataExt& ae) {
-    return {ae.ir.pattern, ae.ir.subMode, ae.ir.probeMode, ae.ir.index};
+    return {ae.ir.pattern, ae.ir.subMode, ae.ir.probeMode};
 }
 
 sUpdateRow::Bracket bracket_of(const sAEMetaData& ae) {
@@ -309,11 +309,11 @@ void CImageCaptureAbrin::MetaRecord(const sUpdateRow::Meta& unit) {
         ic::pattern_describe(meta, unit.infrared.pattern);
         ae.strobeSubMode = unit.infrared.subMode;
         ae.probeMode = unit.infrared.probeMode;
-        ae.irMarker = unit.infrared.index;
     }
     ae.updateFlags = unit.request;
     ae.status &= ~unit.request;
     ae.counter = unit.counter;
+    ae.irMarker = unit.irMarker;
     ae.ev0Ratio = unit.ev0Ratio;
     ae.exposureBiasId = unit.biasTag;
     ae.manualExposureParam = unit.manualTag;
