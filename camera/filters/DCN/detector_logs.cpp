@@ -1,6 +1,5 @@
 #include "camera/filters/DCN/detector_logs.h"
 
-#include "camera/common/SysUtil.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -138,23 +137,4 @@ int compareODResult(const sCIspFwDetectorOdResults& results,
     CLogger::Debug("MSG: ", "compareODResult", 0, "OD score %f expected %f", double{results.score},
                    double{reference.score});
     return -2;
-}
-
-void LogFDFrameProfile(const FDFrameTimes& frame, const FDStatistics& it, int level) {
-    const auto us = [](std::uint64_t codes) {
-        return static_cast<std::uint32_t>(codes * 1000 / ISP_TIME_CODES_PER_MS);
-    };
-    const auto mean = [&](std::uint64_t sum) {
-        return it.completions == 0 ? 0 : us(sum / it.completions);
-    };
-    PELLUM_MESSAGE(level, "<<<<<<<<<<<<<<< FRAME-%d INFO >>>>>>>>>>>>>>>", frame.frameId);
-    PELLUM_MESSAGE(level, "     total   : %d us", us(frame.end - frame.start));
-    PELLUM_MESSAGE(level, "     network : %d us", us(frame.networkEnd - frame.networkStart));
-    PELLUM_MESSAGE(level, "     pp      : %d us", us(frame.judged - frame.networkStart));
-    PELLUM_MESSAGE(level, "<<<<<<<<<<<<<<< STATS    INFO >>>>>>>>>>>>>>>");
-    PELLUM_MESSAGE(level, "     frame received %d / detected %d / dropped %d", it.frames,
-                   it.completions, it.frames - it.completions);
-    PELLUM_MESSAGE(level, "     average Net time %.3u us", mean(it.networkSum));
-    PELLUM_MESSAGE(level, "     average PP+Meta  time %.3u us", mean(it.latencySum));
-    PELLUM_MESSAGE(level, "     average Post-processing  time %.3u us", mean(it.postProcessingSum));
 }

@@ -20,6 +20,11 @@ int compareADResult(const sCIspFwDetectorADResults& results,
 int compareODResult(const sCIspFwDetectorOdResults& results,
                     const sCIspFwDetectorOdResults& reference);
 
+/// How a self-test's line begins.
+inline const char* detector_verdict(bool isGood) {
+    return isGood ? "\033[32mPass\033[39m" : "\033[31mFail\033[39m";
+}
+
 /// The text of a status's lowest bit.
 inline const char* kvzEngagementStatusStrRepFirstMatch(std::uint32_t status) {
     constexpr const char* texts[] = {"NoFace",  "Close",  "TooFar",  "PoseOfR", "NoAttn",
@@ -28,16 +33,3 @@ inline const char* kvzEngagementStatusStrRepFirstMatch(std::uint32_t status) {
     const auto lowest = static_cast<std::size_t>(std::countr_zero(status));
     return lowest < std::size(texts) ? texts[lowest] : "N/A";
 }
-
-/// The frames since a channel has started, for LogFDFrameProfile().
-struct FDStatistics {
-    std::uint64_t firstFrameTime = 0, lastDoneTime = 0, lastSubmission = 0; ///< time codes
-    std::uint32_t frames = 0, completions = 0;
-    std::uint64_t postProcessingSum = 0, latencySum = 0, networkSum = 0, frameSum = 0;
-};
-/// How long each step of a frame has taken.
-struct FDFrameTimes {
-    std::uint32_t frameId = 0;
-    std::uint64_t start = 0, end = 0, networkStart = 0, networkEnd = 0, judged = 0; ///< time codes
-};
-void LogFDFrameProfile(const FDFrameTimes& frame, const FDStatistics& statistics, int level);

@@ -43,38 +43,39 @@ int CDcnAttnFiske::Enable() {
     Release();
     if (it.cropPipe.Create(this) != 0 || link.Load() != 0) return -1;
 
-    constexpr std::uint64_t scratch_granule = 16384, input_bytes = 16384;
-    std::uint64_t scratch = 0, scratchSize = 0, inputSize = input_bytes;
+    constexpr std::uint64_t scratch_granule = 16384;
+    std::uint64_t scratch = 0, scratchSize = 0;
     for (const std::uint32_t net : {ATTENTION_NET, LANDMARKS_NET, OBSTRUCTION_NET}) {
         const CNexoModelInfo& model = link.mInfo[net];
         scratchSize = std::max(scratchSize, model.intermediateBufSize);
-        inputSize = std::max(inputSize, model.inputBufSize);
         if (debugLevel_ >= 40)
             CLogger::Debug("MSG: ", nullptr, 0, "model[%d] bufsize [%zu %zu %zu]", net,
                            static_cast<std::size_t>(model.inputBufSize),
                            static_cast<std::size_t>(model.intermediateBufSize),
                            static_cast<std::size_t>(model.outputBufSize));
     }
+    const auto input = [&link](eAttentionNet net, std::uint64_t least) {
+        return std::max(link.mInfo[net].inputBufSize, least);
+    };
     const auto output = [&link](eAttentionNet net, std::uint64_t least) {
         return std::max(link.mInfo[net].outputBufSize, least);
     };
-    NeuralLink::Request requests[3 * kQueueSize + 1];
+    using Container = KvzAttnAlgoContainer;
+    NeuralLink::Request requests[4 * kQueueSize + 1];
     std::size_t count = 0;
     for (Context& ctx : it.ctxs) {
-        requests[count++] = {&ctx.inputs[0], inputSize};
+        requests[count++] = {&ctx.inputs[0],
+                             input(ATTENTION_NET, input(OBSTRUCTION_NET, Container::input_bytes))};
+        requests[count++] = {&ctx.inputs[1], input(LANDMARKS_NET, Container::input_bytes)};
         requests[count++] = {
             &ctx.outputs[0],
-            output(ATTENTION_NET,
-                   output(OBSTRUCTION_NET, KvzAttnAlgoContainer::obstruction_bytes))};
-        requests[count++] = {&ctx.outputs[1],
-                             output(LANDMARKS_NET, KvzAttnAlgoContainer::landmark_bytes)};
+            output(ATTENTION_NET, output(OBSTRUCTION_NET, Container::obstruction_bytes))};
+        requests[count++] = {&ctx.outputs[1], output(LANDMARKS_NET, Container::landmark_bytes)};
     }
     requests[count++] = {&scratch, arch::round_up(scratchSize, scratch_granule)};
     if (link.Allocate({requests, count}) != 0) return -1;
-    for (Context& ctx : it.ctxs) {
-        ctx.inputs[1] = ctx.inputs[0]; // both networks see the same face
+    for (Context& ctx : it.ctxs)
         ctx.intermediate = scratch;
-    }
     it.isEnabled = true;
     CLogger::Log("AD init. done.\n");
     return 0;

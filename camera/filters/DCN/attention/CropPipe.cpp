@@ -84,6 +84,12 @@ int CropPipe::SelfTest(CObject* parent, int level) {
         static_cast<std::byte*>(CSharedMemory::Malloc(own + 2 * bytes, arch::tag("TEST")));
     if (memory == nullptr) return -1;
     {
+        Operation::RunTimeResource resource;
+        const int rc = resource.Acquire();
+        PELLUM_CHECK(ASSERT, rc == 0);
+        const Operation operation("test", parent, nullptr, memory, own);
+    }
+    {
         const std::unique_ptr<Operation::Config> config(new (std::nothrow) Operation::Config);
         Operation::RunTimeResource resource;
         const int rc = resource.Acquire();

@@ -31,7 +31,8 @@ class CropPipe {
         return {crop_, size, size, 2 * size, kFwDetectorBufferPixelFormatTypeUInt14};
     }
 
-    /// Runs the pipe as it is, over memory of its own.
+    /// Takes a place in the engine and gives it back, and then runs the pipe as it is. Over memory
+    /// of its own.
     static int SelfTest(CObject* parent, int level);
 
   private:

@@ -1,13 +1,24 @@
 #include "camera/filters/DCN/attention/KvzAttnAlgoContainer.h"
 
 #include "camera/common/CDebugUtility.h"
+#include "camera/filters/AICam/nodes/views.h"
 #include "camera/filters/DCN/BufferDiff.h"
 #include "camera/filters/DCN/CKvzDebugUtils.h"
 #include "camera/filters/DCN/detector_logs.h"
 #include "camera/filters/DCN/network_samples.h"
 
+#include <cstring>
 #include <memory>
 #include <new>
+
+namespace {
+
+FwDetectorBuffer layout_of(const FwDetectorNetBufferDesc& it) {
+    return {nullptr, it.channels * it.height, it.width,
+            RowBytes(BytesOf(it.pixelFormat) * it.width), it.pixelFormat};
+}
+
+} // namespace
 
 void KvzAttnAlgoContainer::initialize(SysPlatformId id, bool singleFrameMode) {
     FwDetectorAdPreProcParams params;
@@ -21,6 +32,12 @@ void KvzAttnAlgoContainer::initialize(SysPlatformId id, bool singleFrameMode) {
                       odPre.start(fwDetectorObstructionInputModel, id));
     PELLUM_CHECK_TEXT(ASSERT, "Error: OD post-processing initialization failed!\n",
                       odPost.start(fwDetectorObstructionModel, singleFrameMode, id));
+    std::transform(params.inputs, params.inputs + params.numBuffers, netInputs_, layout_of);
+}
+
+void KvzAttnAlgoContainer::setNetInputs(void* input, const void* picture) {
+    netInputs_[0].data = input;
+    std::memcpy(input, picture, netInputs_[0].Size());
 }
 
 std::uint64_t KvzAttnAlgoContainer::memCount() const {
@@ -35,6 +52,22 @@ std::uint64_t KvzAttnAlgoContainer::memCount() const {
                 sizeof(fwDetectorObstructionInputModel) + sizeof(fwDetectorObstructionModel));
     kvzMemCount(total, "OD testVector", obstruction_input().size() + obstruction_output().size());
     return total;
+}
+
+void KvzAttnAlgoContainer::SampleCrop(const FwDetectorBuffer& crop) {
+    constexpr int unseen = 2; // bits, by the statistics
+    const auto* from = network_samples::attention_input().data();
+    for (std::uint32_t y = 0; y < crop.height; ++y)
+        for (std::uint32_t x = 0; x < crop.width; ++x)
+            crop.At<std::uint16_t>(x, y) = static_cast<std::uint16_t>(*from++) << unseen;
+}
+
+bool KvzAttnAlgoContainer::verifyNetInput(const void* picture) {
+    constexpr int level = 255;
+    constexpr std::size_t side = 128;
+    sBufferDiffStat stat;
+    BufferDiff(picture, network_samples::attention_input().data(), side, side, side, stat, level);
+    return stat.sumAbsDiff == stat.numDiff;
 }
 
 bool KvzAttnAlgoContainer::verifyNetOutput(const void* attention, const void* landmarks) {
@@ -88,7 +121,6 @@ bool KvzAttnAlgoContainer::verifyResults(const sCIspFwDetectorOdResults& results
 
 void KvzAttnAlgoContainer::saveNetIO(const void* attention, const void* landmarks,
                                      const void* input, std::uint64_t uuid, std::uint32_t frame) {
-    constexpr std::size_t input_bytes = 16384;
     const auto save = [&](const char* format, const void* from, std::size_t size) {
         if (from != nullptr)
             CDebugUtility::saveDebugFile(from, size, format, static_cast<unsigned long long>(uuid),

@@ -4,20 +4,28 @@
 
 #include "camera/filters/DCN/modules/fd/models.h"
 
+#include <iterator>
+
 class KvzAttnAlgoContainer {
   public:
-    static constexpr std::uint32_t attention_bytes = 128, landmark_bytes = 8192,
-                                   obstruction_bytes = 2048;
+    static constexpr std::uint32_t input_bytes = 16384, attention_bytes = 128,
+                                   landmark_bytes = 8192, obstruction_bytes = 2048;
 
     /// A detector that can't be set up stops the firmware.
     void initialize(SysPlatformId id, bool singleFrameMode);
 
+    /// The attention network gets the picture that the landmarks' has, in memory of its own.
+    void setNetInputs(void* input, const void* picture);
     // Networks' outputs as the detectors get them; null: that network hasn't run.
     static FwDetectorMetaBuffer attention(void* data) { return {data, attention_bytes, {0}, 1}; }
     static FwDetectorMetaBuffer landmarks(void* data) { return {data, landmark_bytes, {0}, 1}; }
     static FwDetectorBuffer obstruction(void* data) { return {data, 32, 32, 64}; }
 
     std::uint64_t memCount() const;
+    /// The crop that a face's would be, if it were to become the networks' sample.
+    static void SampleCrop(const FwDetectorBuffer& crop);
+    /// Whether it has. Rounding may move a pixel by one.
+    static bool verifyNetInput(const void* picture);
     /// Whether both networks have made of the sample what the build's own did.
     static bool verifyNetOutput(const void* attention, const void* landmarks);
     // Whether the results are those that new detectors find in the samples.
@@ -35,5 +43,6 @@ class KvzAttnAlgoContainer {
     FwDetectorOdPostProc odPost;
 
   private:
+    FwDetectorBuffer netInputs_[std::size(FwDetectorAdPreProcParams{}.inputs)];
     FwDetectorMtPostProcState state_ = {};
 };

@@ -11,13 +11,11 @@
 
 #include <optional>
 
-/// In the order in which the filter loads them.
+/// In the order in which the filter loads them. Of a context's buffers the first two have one each;
+/// the third has the first one's.
 enum eAttentionNet : std::uint32_t { ATTENTION_NET, LANDMARKS_NET, OBSTRUCTION_NET };
 
 struct CDcnAttnFiske::Context : FrameContext {
-    /// The networks' input: a crop of the face, or the whole picture.
-    std::uint64_t input() const { return inputs[0]; }
-
     sCIspFwDetectorFace face = {};
     std::uint32_t faceIndex = 0;
     bool hasFace = false;

@@ -107,7 +107,8 @@ void CDcnAttnFiske::Judge(DcnFrame&& frame) {
     const bool skipsAttention = SkipsAttention(frame);
     if (auto* const section = frame.host().section<Attention>()) {
         section->depthFrame = it.depth.frame;
-        if (skipsAttention) section->header |= Attention::attentionSkipped;
+        section->header = (section->header & ~Attention::attentionSkipped) |
+                          (skipsAttention ? Attention::attentionSkipped : 0u);
     }
     if (const int rc = Enable(); rc < 0)
         return FrameDone(frame, nullptr, 0);

@@ -3,6 +3,7 @@
 #include "camera/common/CDebugUtility.h"
 #include "camera/common/SysUtil.h"
 #include "camera/filters/DCN/attention/Resource.h"
+#include "camera/filters/DCN/detector_logs.h"
 #include "camera/filters/DCN/network_samples.h"
 #include "camera/records/metadata.h"
 
@@ -38,6 +39,20 @@ sCIspBuffer small_picture(const DcnFrame& frame) {
             DcnFrame::height,
             DcnFrame::stride,
             CISP_INPUT_FORMAT_RAW14};
+}
+
+/// What the ISP would measure in a window, as it sees the values.
+sCIspVisPipeMMSResult measure(const FwDetectorBuffer& crop, const FwDetectorAdPreProcMmsCfg& it) {
+    sCIspVisPipeMMSResult found = {};
+    for (std::uint32_t y = it.y; y < it.y + it.height; ++y)
+        for (std::uint32_t x = it.x; x < it.x + it.width; ++x) {
+            const std::uint32_t value = crop.At<const std::uint16_t>(x, y) >> 2;
+            if (value < it.minValue || value > it.maxValue) continue;
+            ++found.count;
+            found.sum += value;
+            found.sumsq += value * value;
+        }
+    return found;
 }
 
 /// Gain, offsets and clips.
@@ -101,6 +116,15 @@ bool CDcnAttnFiske::PreProcessor(Context& ctx) {
     it.cropPipe.Cut(source, piece, &window, &measured);
     it.profile.stopNode(PROFILE_AD_CROP);
     const FwDetectorBuffer crop = it.cropPipe.Crop();
+    if (pCb->testAttention) {
+        KvzAttnAlgoContainer::SampleCrop(crop);
+        measured = measure(crop, window);
+    }
+    if (debugLevel_ >= 40)
+        CLogger::Debug("MSG: ", nullptr, 0, "MMS %s: count %d sum %llu sumSq %llu",
+                       pCb->testAttention ? "SW" : "Hw", measured.count,
+                       static_cast<unsigned long long>(measured.sum),
+                       static_cast<unsigned long long>(measured.sumsq));
     if (pCb->saveIntermediate)
         save("FD-%llu/ad-resout-%03d.raw", crop.data, crop.Size(), ctx.frame);
 
@@ -115,13 +139,17 @@ bool CDcnAttnFiske::PreProcessor(Context& ctx) {
     {
         const NeuralLink::Use use(it.link);
         if (!use) return false;
-        const CachedView input(ctx.input(), size * size);
-        auto* const to = reinterpret_cast<std::uint8_t*>(input.address);
-        if (pCb->testAttention)
+        const CachedView picture(ctx.inputs[LANDMARKS_NET], KvzAttnAlgoContainer::input_bytes),
+            copy(ctx.inputs[ATTENTION_NET], KvzAttnAlgoContainer::input_bytes);
+        auto* const to = reinterpret_cast<std::uint8_t*>(picture.address);
+        std::transform(&it.upright[0][0], &it.upright[0][0] + size * size, to,
+                       [&goc](std::uint16_t value) { return adjusted(value, goc); });
+        if (pCb->testAttention) {
+            CLogger::Print("%s AD GOC Output (Net Input) Verification\n",
+                           detector_verdict(KvzAttnAlgoContainer::verifyNetInput(to)));
             std::ranges::copy(network_samples::attention_input(), reinterpret_cast<std::byte*>(to));
-        else
-            std::transform(&it.upright[0][0], &it.upright[0][0] + size * size, to,
-                           [&goc](std::uint16_t value) { return adjusted(value, goc); });
+        }
+        Detectors().setNetInputs(reinterpret_cast<void*>(copy.address), to);
     }
     it.profile.stopNode(PROFILE_AD_PRE);
     pCb->preparationTime += IspTimeCodeGet() - start;
@@ -146,7 +174,7 @@ bool CDcnAttnFiske::OdPreProcessor(Context& ctx) {
     it.profile.startNode(PROFILE_OD_SHIFT, "OD SHIFT");
     const NeuralLink::Use use(it.link);
     if (!use) return false;
-    const CachedView input(ctx.input(), size * size);
+    const CachedView input(ctx.inputs[0], size * size);
     auto* const to = reinterpret_cast<std::uint8_t*>(input.address);
     const FwDetectorBuffer crop = it.cropPipe.Crop();
     const auto* const from = static_cast<const std::uint16_t*>(crop.data);

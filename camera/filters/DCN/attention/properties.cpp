@@ -6,6 +6,10 @@
 #include "camera/filters/DCN/switches.h"
 #include "camera/filters/DCN/test_values.h"
 
+namespace {
+constexpr int self_test_level = 255;
+}
+
 void CDcnAttnFiske::SetUp(std::uint32_t value) {
     ControlBlock& cb = *pCb;
     const auto has = [value](unsigned bit) { return (value >> bit & 1) != 0; };
@@ -45,7 +49,7 @@ void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint3
     static constexpr PropertySwitch<ControlBlock> switches[] = {
         {6406, &ControlBlock::perfTest, "Attn: Perf Test %d\n"},
         {6407, &ControlBlock::fakeAttention, "Attn: fake attn %d\n"},
-        {6417, &ControlBlock::cachesDepth, "Attn: Enable UI feedback %d\n"},
+        {6417, &ControlBlock::cachesDepth, nullptr},
         {6418, &ControlBlock::forceObstruction, "Attn: force OD %d\n"},
     };
     if (set_switch(cb, switches, id, value)) return;
@@ -116,9 +120,11 @@ void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint3
         ShowMemory();
         break;
     case 6448:
+        if (CDebugUtility::instance != nullptr)
+            CDebugUtility::instance->DbgLevelSet(self_test_level);
         for (int round = 0; round < 3; ++round) {
             CLogger::Print("Vispipe Operation starts\n");
-            CropPipe::SelfTest(this, 255);
+            CropPipe::SelfTest(this, self_test_level);
             CLogger::Print("Vispipe Operation ends\n");
         }
         break;

@@ -15,10 +15,6 @@ using Container = KvzAttnAlgoContainer;
 
 namespace {
 
-void say_verdict(const char* what, bool isGood) {
-    CLogger::Print("%s %s\n", isGood ? "\033[32mPass\033[39m" : "\033[31mFail\033[39m", what);
-}
-
 /// Nobody can be told to look.
 void clear(sCIspFwDetectorADResults& results) {
     results = {};
@@ -66,12 +62,13 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
             ctx.skipsAttention ? nullptr : reinterpret_cast<void*>(eyes.address);
         void* const landmarks = reinterpret_cast<void*>(marks.address);
         if (cb.saveIntermediate)
-            Container::saveNetIO(attention, landmarks, reinterpret_cast<const void*>(ctx.input()),
+            Container::saveNetIO(attention, landmarks,
+                                 reinterpret_cast<const void*>(ctx.inputs[ATTENTION_NET]),
                                  meta.outputPathUUID(), ctx.frameId);
         const sCIspFwDetectorFace face = ctx.face;
         if (cb.testAttention) {
-            say_verdict("AD Net output Verification",
-                        Container::verifyNetOutput(attention, landmarks));
+            CLogger::Print("%s AD Net output Verification\n",
+                           detector_verdict(Container::verifyNetOutput(attention, landmarks)));
             Detectors().adPost.resumeAttentionFromCheckpoint({}); // as if it were the first frame
         }
         if (!Detectors().adPost.process(Container::attention(attention),
@@ -82,9 +79,10 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
             return -1;
         }
         if (cb.testAttention)
-            say_verdict("AD final result verification",
-                        Container::verifyResults(ctx.attention, face, ctx.faceIndex,
-                                                 attention != nullptr, this_device(0)));
+            CLogger::Print(
+                "%s AD final result verification\n",
+                detector_verdict(Container::verifyResults(ctx.attention, face, ctx.faceIndex,
+                                                          attention != nullptr, this_device(0))));
     }
     const sCIspFwDetectorADResult& result = ctx.attention.results[0];
     CLogger::Log("scores flag %d attn %.3f gaze %.3f eye %.3f bio %d\n", flags,
@@ -150,8 +148,8 @@ int CDcnAttnFiske::OdPostProcessor(Context& ctx) {
     if (pCb->testObstruction) {
         sBufferDiffStat stat;
         BufferDiff(bytes, network_samples::obstruction_output().data(), 32, 32, 64, stat, 255);
-        say_verdict("OD Net output Verification", stat.numDiff == 0);
-        Detectors().odPost.start(fwDetectorObstructionModel, true, this_device(0));
+        CLogger::Print("%s OD Net output Verification\n", detector_verdict(stat.numDiff == 0));
+        Detectors().odPost.start(fwDetectorObstructionModel, pCb->singleFrameMode, this_device(0));
     }
     if (!Detectors().odPost.process(Container::obstruction(bytes), IspTimeCodeGet(),
                                     ctx.obstruction)) {
@@ -161,8 +159,8 @@ int CDcnAttnFiske::OdPostProcessor(Context& ctx) {
     }
     it.profile.stopNode(PROFILE_OD_POST);
     if (pCb->testObstruction)
-        say_verdict("OD final result verification",
-                    Container::verifyResults(ctx.obstruction, this_device(0)));
+        CLogger::Print("%s OD final result verification\n",
+                       detector_verdict(Container::verifyResults(ctx.obstruction, this_device(0))));
     LogODResult(ctx.obstruction, debugLevel_ >= 30 ? 50 : 0);
     if (pCb->saveIntermediate)
         CDebugUtility::saveDebugFile(
@@ -227,6 +225,7 @@ void CDcnAttnFiske::FrameDone(const DcnFrame& frame, const Context* ctx, std::ui
         (status & Attention::obstructionDone) != 0 ? ctx->obstruction : sCIspFwDetectorOdResults{};
 
     Resource::CachedDepth& depth = it.depth;
+    if (pCb->testAttention) depth.Clear(); // nothing but the samples counts
     if (!Detectors().uxFeedback.process(depth.View(), depth.time, IspTimeCodeGet(), depth.fpdStatus,
                                         it.face, obstruction, it.attention)) {
         PELLUM_ERROR(debugLevel_, "AD Error: Ux feedback processing failed!");

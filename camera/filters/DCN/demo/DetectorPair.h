@@ -1,6 +1,6 @@
 #pragma once
-// The infrared camera's two detectors, one behind the other, and buffers for frames: for the
-// demonstration and the tests, until there is an infrared camera.
+// The infrared camera's two detectors, one behind the other, and buffers for frames that somebody
+// paints: for the demonstration and the tests.
 
 #include "camera/bases/HeldBuffer.h"
 #include "camera/filters/DCN/attention/CDcnAttnFiske.h"

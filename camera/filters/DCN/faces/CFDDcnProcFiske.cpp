@@ -54,7 +54,7 @@ int CFDDcnProcFiske::Enable() {
     PELLUM_CHECK_TEXT(ASSERT, "fwPlatformIsQ5xW59(fwPlatform) || (fwPlatformIsV9x(fwPlatform))",
                       device >= 2 && device <= 12);
     const bool rc = it.postProcessor.start(fwDetectorFaceModel, pCb->oc, it.state,
-                                           pCb->singleFrameMode, {}, device);
+                                           pCb->singleFrameMode, pCb->fovInForce, device);
     PELLUM_CHECK_TEXT(ASSERT, "FD post-proc faile to start", rc);
     it.isEnabled = true;
     if (debugLevel_ >= 40)
@@ -101,10 +101,10 @@ void CFDDcnProcFiske::ChannelStarted(std::size_t ch) {
         cb.lastFrame[0] = cb.lastFrame[1] = {};
         cb.outputPathUUID = IspCounterMicrosecondsGet();
         pRes->frameLog.Clear();
+        CLogger::Print("FD ChannelStarted %zu at 0x%llx\n", ch,
+                       static_cast<unsigned long long>(cb.outputPathUUID));
     }
     CDcnProcFiske::ChannelStarted(ch);
-    CLogger::Print("FD ChannelStarted %zu at 0x%llx\n", ch,
-                   static_cast<unsigned long long>(pCb->outputPathUUID));
 }
 
 void CFDDcnProcFiske::ChannelStopped(std::size_t ch) {

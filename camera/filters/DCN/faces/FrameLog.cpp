@@ -21,9 +21,7 @@ FrameLog::Entry& FrameLog::Open(std::uint32_t frame, const sMetaData& meta,
     count_ = std::min(count_ + 1, capacity);
     Entry& it = entries_[count_ - 1] = {};
     it.frame = frame;
-    it.previous = std::exchange(last_, frame);
     it.contexts = contexts;
-    it.strobePattern = meta.ae.strobePattern;
     it.bracket = meta.ae.bracketMode;
     it.projectorMode = static_cast<std::uint8_t>(meta.projector.evaluation);
     it.bracketIndex = meta.ae.bracketIndex;
@@ -35,7 +33,7 @@ FrameLog::Entry& FrameLog::Open(std::uint32_t frame, const sMetaData& meta,
 
 int FrameLog::Show(bool withPacing) const {
     CLogger::Print("FD frameLogs %d\n", static_cast<int>(count_));
-    if (count_ >= capacity) {
+    if (count_ == 0) {
         CLogger::Print("FD invalid frameLog count");
         return -1;
     }
@@ -57,4 +55,23 @@ int FrameLog::Show(bool withPacing) const {
     for (std::size_t frame = 0; frame < count_; ++frame)
         if (!isThere[frame]) CLogger::Print("Missing frame %d\n", static_cast<int>(frame));
     return 0;
+}
+
+void LogFDFrameProfile(const FrameLog::Entry& frame, const FDStatistics& it, int level) {
+    const auto us = [](std::uint64_t codes) {
+        return static_cast<std::uint32_t>(codes * 1000 / ISP_TIME_CODES_PER_MS);
+    };
+    const auto mean = [&](std::uint64_t sum) {
+        return it.completions == 0 ? 0 : us(sum / it.completions);
+    };
+    PELLUM_MESSAGE(level, "<<<<<<<<<<<<<<< FRAME-%d INFO >>>>>>>>>>>>>>>", frame.frame);
+    PELLUM_MESSAGE(level, "     total   : %d us", us(frame.release - frame.arrival));
+    PELLUM_MESSAGE(level, "     network : %d us", us(frame.networkDone - frame.submission));
+    PELLUM_MESSAGE(level, "     pp      : %d us", us(frame.judgementEnd - frame.judgementStart));
+    PELLUM_MESSAGE(level, "<<<<<<<<<<<<<<< STATS    INFO >>>>>>>>>>>>>>>");
+    PELLUM_MESSAGE(level, "     frame received %d / detected %d / dropped %d", it.frames,
+                   it.completions, it.frames - it.completions);
+    PELLUM_MESSAGE(level, "     average Net time %.3u us", mean(it.networkSum));
+    PELLUM_MESSAGE(level, "     average PP+Meta  time %.3u us", mean(it.latencySum));
+    PELLUM_MESSAGE(level, "     average Post-processing  time %.3u us", mean(it.postProcessingSum));
 }

@@ -1,10 +1,18 @@
 #pragma once
-// What has become of each of a channel's frames, for the host to print.
+// What has become of each of a channel's frames, and how long each step has taken, for the host to
+// print.
 
 #include <cstdint>
 #include <memory>
 
 struct sMetaData;
+
+/// Of the frames since a channel has started. Times are time codes.
+struct FDStatistics {
+    std::uint64_t firstFrameTime = 0;
+    std::uint32_t frames = 0, completions = 0;
+    std::uint64_t postProcessingSum = 0, latencySum = 0, networkSum = 0;
+};
 
 class FrameLog {
   public:
@@ -23,24 +31,25 @@ class FrameLog {
         depth = 1 << 14,
     };
     struct Entry {
-        std::uint32_t frame, previous;
+        std::uint32_t frame;
         std::uint32_t flags;
         std::uint32_t contexts; ///< in use when it came
-        std::uint32_t strobePattern;
         std::uint8_t bracket, projectorMode, bracketIndex;
         std::uint64_t timestamp, arrival; ///< time codes, as are all that follow
         std::uint64_t submission, networkDone, judgementStart, judgementEnd, release;
     };
 
     FrameLog();
-    void Clear() { count_ = 0, last_ = 0; }
-    /// A full log has room for the last frame only.
+    void Clear() { count_ = 0; }
+    /// In a full log the newest frame takes the last one's place.
     Entry& Open(std::uint32_t frame, const sMetaData& meta, std::uint32_t contexts);
-    /// `withPacing` gives the host time to read along. -1: too many frames for it to be whole.
+    /// `withPacing` gives the host time to read along. -1: there hasn't been a frame.
     int Show(bool withPacing) const;
 
   private:
     const std::unique_ptr<Entry[]> entries_;
     std::size_t count_ = 0;
-    std::uint32_t last_ = 0;
 };
+
+/// One frame's way, and the means of all.
+void LogFDFrameProfile(const FrameLog::Entry& frame, const FDStatistics& statistics, int level);

@@ -20,6 +20,7 @@ struct CFDDcnProcFiske::ControlBlock {
     bool singleFrameMode = false;
     FwDetectorOcStorage oc = {};
     sCIspFwDetectorFdFov fov = {520, 656, 330};
+    sCIspFwDetectorFdFov fovInForce = {}; ///< that one while a face is enrolled, else everywhere
     bool allowOnlineCustomization = false;
     bool disableFov = false;
     bool showLogsAtStop = false;

@@ -96,17 +96,17 @@ void CFDDcnProcFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffe
                                  meta->ae.strobePattern));
 
     trace(3);
-    const std::uint64_t now = IspTimeCodeGet();
     fd->startMicroseconds = IspCounterMicrosecondsGet();
     fd->outputPathUUID = cb.outputPathUUID;
     fd->fieldOfView = cb.fov;
-    fd->startTime = now;
     if (cb.saveIntermediate)
         if (const std::byte* const picture = frame.small_picture())
             CDebugUtility::saveDebugFile(
                 picture, DcnFrame::stride * DcnFrame::height, "FD-%llu/fd-resout-%03d.raw",
                 static_cast<unsigned long long>(cb.outputPathUUID), static_cast<int>(number));
-    if (cb.statistics.frames++ == 0) cb.statistics.firstFrameTime = now;
+    trace(3);
+    fd->startTime = IspTimeCodeGet();
+    if (cb.statistics.frames++ == 0) cb.statistics.firstFrameTime = fd->startTime;
     if (const auto flow = face_flow_of(*meta); flow != KVZ_FLOW_NONE && flow > 3)
         PELLUM_ERROR(debugLevel_, "Invalid kvzFlowType, kVZFlowType = %d", flow);
 
@@ -207,7 +207,6 @@ void CFDDcnProcFiske::Detect(DcnFrame&& frame, FrameLog::Entry& log) {
     ctx.numOfNetworks = 1;
     ctx.netIds[0] = NEXO_NET_Z415_FD2D;
     ctx.netDone[NEXO_NET_Z415_FD2D] = false;
-    statistics.lastSubmission = IspTimeCodeGet();
     log.flags |= FrameLog::submitted;
     trace(5, 3, number);
     if (!FillInput(ctx.frame, ctx.inputs[0]) || !Submit(ctxIdx, it.link, {0})) FrameLost(ctxIdx);
@@ -268,17 +267,12 @@ int CFDDcnProcFiske::PostProcessor(std::uint32_t ctxIdx) {
     Report(ctx, results, *fd);
     if (!pCb->outputDisconnected) FrameOutput(ctx.frame, CFDDCNPROC_OUTPUT_FRAME);
 
-    const std::uint64_t now = IspTimeCodeGet();
-    ++statistics.completions;
-    statistics.networkSum += ctx.doneTime - ctx.submitTime;
-    statistics.postProcessingSum += log.judgementEnd - log.judgementStart;
-    statistics.latencySum += now - log.judgementStart;
-    statistics.frameSum += now - std::exchange(statistics.lastDoneTime, now);
-    if (debugLevel_ >= 50)
-        LogFDFrameProfile(
-            {number, log.arrival, now, ctx.submitTime, ctx.doneTime, log.judgementEnd}, statistics,
-            200);
     Finish(ctxIdx);
+    ++statistics.completions;
+    statistics.networkSum += log.networkDone - log.submission;
+    statistics.postProcessingSum += log.judgementEnd - log.judgementStart;
+    statistics.latencySum += log.release - log.judgementStart;
+    if (debugLevel_ >= 50) LogFDFrameProfile(log, statistics, 200);
     trace(3, 1);
     return 0;
 }

@@ -121,7 +121,7 @@ void CFDDcnProcFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uin
         CLogger::Print("FD: save intermediate results\n");
         break;
     case 0x180C: {
-        const sCIspFwDetectorFdFov fov =
+        const sCIspFwDetectorFdFov fov = cb.fovInForce =
             value == KVZ_FLOW_ENROLLMENT && !cb.disableFov ? cb.fov : sCIspFwDetectorFdFov{};
         cb.flowType = value;
         pRes->postProcessor.setFov(fov);
@@ -179,6 +179,7 @@ void CFDDcnProcFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uin
         break;
     case 0x18B2: {
         sCIspFwDetectorFace face = {};
+        cb.dummy.reset();
         if (getDummyFDResult(face))
             cb.dummy = face.Box();
         else

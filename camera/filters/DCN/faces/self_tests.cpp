@@ -97,10 +97,6 @@ class SampleJudge {
     FwDetectorFdPostProc processor_;
 };
 
-const char* verdict(bool isGood) {
-    return isGood ? "\033[32mPass\033[39m" : "\033[31mFail\033[39m";
-}
-
 } // namespace
 
 /// 0: each pass finds the same faces.
@@ -114,7 +110,7 @@ int CFDDcnProcFiske::testPostProcessing(std::uint32_t passes) const {
     int rc = 0;
     for (std::uint32_t pass = 0; pass < passes; ++pass) {
         const bool isSame = judge.Run(it->results) && compareFDResult(it->results, it->first) == 0;
-        CLogger::Print("%s FD Pass[%d] v.s Ref", verdict(isSame), pass);
+        CLogger::Print("%s FD Pass[%d] v.s Ref", detector_verdict(isSame), pass);
         if (!isSame) rc = -1;
     }
     return rc;
@@ -126,12 +122,12 @@ void CFDDcnProcFiske::CompareWithReference(const void* output) const {
     sBufferDiffStat stat;
     BufferDiff(output, network_samples::face_output().data(), face_network::size, 1,
                face_network::size, stat, level);
-    CLogger::Print("%s FD Net output verification", verdict(stat.numDiff == 0));
+    CLogger::Print("%s FD Net output verification", detector_verdict(stat.numDiff == 0));
     SampleJudge judge(this_device(debugLevel_));
     const std::unique_ptr<sCIspFwDetectorFDResults> reference(new (std::nothrow)
                                                                   sCIspFwDetectorFDResults);
     const bool isSame = judge.isReady && reference && judge.Run(*reference) &&
                         compareFDResult(pRes->results, *reference) == 0;
-    CLogger::Print("%s FD final result verification", verdict(isSame));
+    CLogger::Print("%s FD final result verification", detector_verdict(isSame));
     CLogger::Print("FD Version: Model %s", pRes->results.version);
 }

@@ -49,6 +49,36 @@ TEST_F(Detectors, TheHostReadsWhereAFaceIsAndWhetherItLooks) {
     });
 }
 
+TEST_F(Detectors, WhileAFaceIsEnrolledItHasToBeInView) {
+    with_detectors([&] {
+        parts->faces.PropertyWrite(3, 0x180C, KVZ_FLOW_ENROLLMENT); // before the network is there
+        bind();
+        const auto faces_in_view = [&](const Card& card) {
+            const Frame it = see(card);
+            EXPECT_EQ(it.faces().numDetectedFaces, 1u);
+            return it.faces().numResults;
+        };
+        EXPECT_EQ(faces_in_view({}), 1u);
+        const Card aside = {.x = 60, .y = 200};
+        EXPECT_EQ(faces_in_view(aside), 0u);
+        parts->faces.PropertyWrite(3, 0x180C, KVZ_FLOW_AUTHENTICATION);
+        EXPECT_EQ(faces_in_view(aside), 1u);
+    });
+}
+
+TEST_F(Detectors, TheLogOfALongStreamEndsWithTheNewestFrame) {
+    with_detectors([&] {
+        FrameLog frames;
+        EXPECT_EQ(frames.Show(false), -1);
+        const auto meta = std::make_unique<sMetaData>();
+        for (std::uint32_t number = 0; number < 700; ++number)
+            frames.Open(number, *meta, 0);
+        EXPECT_EQ(frames.Show(true), 0);
+    });
+    for (const char* const line : {"Fr 0 ", "Fr 498 ", "Fr 699 "})
+        EXPECT_THAT(log, HasSubstr(line));
+}
+
 TEST_F(Detectors, OnceSomebodyHasLookedOnlyLandmarksAreLookedFor) {
     flow = KVZ_FLOW_AUTHENTICATION;
     with_detectors([&] {
@@ -235,6 +265,7 @@ TEST_F(Detectors, EngineersCanPutAFaceThereAndTestTheNetworks) {
         pellum::port::sleep(5);
     });
     for (const char* const what : {"FD Net output verification", "FD final result verification",
+                                   "AD GOC Output (Net Input) Verification",
                                    "AD Net output Verification", "AD final result verification",
                                    "OD Net output Verification", "OD final result verification"})
         EXPECT_THAT(log, HasSubstr(std::string("\033[32mPass\033[39m ") + what));
