@@ -90,6 +90,7 @@ void relate_pictures(tarsaRegs_t* image) {
     constexpr std::uint32_t rows = 8;                           // to each side
     image->put({{TARSA_SHIFT, {0, 12}, fixed(first)},
                 {TARSA_SHIFT, {16, 11}, 0},
+                {0x0911C, {27, 2}, 3},
                 {TARSA_PREDICTION + 0x10, {8, 8}, rows}});
     for (const auto& [map, columns] : {std::pair(0x078u, nearest), {0x09Cu, farthest}})
         image->put({{map + 0x00, whole_word, fixed(1, 19)},

@@ -1,7 +1,5 @@
 #include "chip/devices/depth/depth_engine.h"
 
-#include "chip/devices/depth/registers.h"
-#include "chip/devices/isp/pixels.h"
 #include "chip/devices/neural/half.h"
 
 #include <algorithm>
@@ -13,12 +11,6 @@ namespace {
 
 using namespace depth;
 
-constexpr const char* name = "depth engine";
-/// How a picture's pixels lie in memory, by the low bits of its format.
-constexpr std::uint32_t dot_codes = 0xD;
-constexpr std::uint32_t bits_of_format[] = {10, 10, 0, 0, 12, 12, 13, 13, 14, 14, 15, 15};
-
-constexpr std::uint32_t address_bits = ~63u, stride_bits = 0x3FFF'FFC0;
 constexpr std::uint64_t pixels_a_tick = 533 / 24;
 
 // What a cell without a match gets.
@@ -26,13 +18,6 @@ constexpr std::uint16_t no_dx = 0xFFFF, no_dy = 0x1000;
 
 std::uint16_t in_32nds(double pixels) {
     return static_cast<std::uint16_t>(std::lround(32 * pixels));
-}
-
-std::span<std::byte> reach(Coprocessor& coprocessor, std::uint32_t channel, std::uint32_t at,
-                           std::size_t bytes) {
-    const std::span<std::byte> memory = coprocessor.memory(at, bytes);
-    if (memory.empty()) refuse(name, channel, "the channel leaves the memory that was lent");
-    return memory;
 }
 
 } // namespace
@@ -102,7 +87,7 @@ void DepthEngine::start_when_complete(const StartGroup& group) {
     if (is_running_) refuse(name, group.starts, "it is started while it runs");
     refines_ = group.channel == planes.channel;
     is_running_ = true;
-    const std::uint32_t picture = word(read_sizes[0]);
+    const std::uint32_t picture = word(read_sizes[reads_one() ? 1 : 0]);
     coprocessor_.set_alarm(*this, coprocessor_.now() + 1 +
                                       (picture & 0xFFFF) * (picture >> 16) / pixels_a_tick);
 }
@@ -119,71 +104,13 @@ void DepthEngine::ring() {
     interrupt_.set(word(write_status) != 0);
 }
 
-// --- pictures -----------------------------------------------------------------------------------
+// --- a pass -------------------------------------------------------------------------------------
 
-Codes DepthEngine::picture(unsigned number) const {
-    const RegisterWords registers(words_);
-    const std::uint32_t channel = read_channel(number), scaler = scalers[number];
-    const std::uint32_t width = registers.bits(read_sizes[number], 0, 16);
-    const std::uint32_t height = registers.bits(read_sizes[number], 16, 16);
-    const std::uint32_t at = registers.word(channel + read_address) & address_bits;
-    const std::uint32_t stride = registers.word(channel + read_stride) & stride_bits;
-    const std::uint32_t format = registers.bits(formats[number], 0, 4);
-    if (width == 0 || height == 0) refuse(name, read_sizes[number], "the picture is empty");
-    if (format == dot_codes) {
-        Codes codes{static_cast<int>(width), static_cast<int>(height)};
-        for (std::uint32_t y = 0; y < height; ++y)
-            unpack(reach(coprocessor_, channel, at + y * stride, width / 2),
-                   codes.row(static_cast<int>(y)));
-        return codes;
-    }
-    const std::uint32_t bits = format < std::size(bits_of_format) ? bits_of_format[format] : 0;
-    if (bits == 0) refuse(name, formats[number], "no such format");
-
-    const isp::PixelReader reader(coprocessor_,
-                                  {.channel = channel,
-                                   .bits = bits,
-                                   .packed = registers.bits(channel + read_packing, 16, 1) == 0,
-                                   .address = at,
-                                   .stride = stride,
-                                   .width = width,
-                                   .height = height,
-                                   .right = width,
-                                   .bottom = height});
-    Light picture{static_cast<int>(width), static_cast<int>(height)};
-    std::uint16_t* pixel = picture.samples.data();
-    for (std::uint32_t y = 0; y < height; ++y)
-        for (std::uint32_t x = 0; x < width; ++x)
-            *pixel++ = reader.get(x, y);
-
-    // Its phase is that of the first of four taps.
-    const std::uint32_t out = scaler + 0x10, phase = scaler + 0x14, step = scaler + 0x1C;
-    constexpr std::uint32_t bypass = 2;
-    const int new_width = static_cast<int>(registers.bits(out, 0, 12)) + 1;
-    const int new_height = static_cast<int>(registers.bits(out, 12, 12)) + 1;
-    if (registers.bits(scaler, 29, 3) == bypass && new_width == picture.width &&
-        new_height == picture.height)
-        return against_surroundings(picture);
-    return against_surroundings(
-        resampled(picture, new_width, new_height,
-                  {.first_x = registers.number(phase, 30, 17) + 1,
-                   .first_y = registers.number(phase + 4, 30, 17) + 1,
-                   .step_x = std::ldexp(registers.bits(step, 0, 18), -17),
-                   .step_y = std::ldexp(registers.bits(step + 4, 0, 18), -17)}));
-}
-
-/// Of the projector, or another camera's picture.
-Codes DepthEngine::reference() const {
-    const RegisterWords registers(words_);
-    if (registers.bits(formats[1], 0, 4) != dot_codes) return picture(1);
-    const std::uint32_t channel = read_channel(1);
-    Codes codes{static_cast<int>(registers.bits(read_sizes[1], 0, 16)),
-                static_cast<int>(registers.bits(read_sizes[1], 16, 16))};
-    if (codes.samples.empty()) refuse(name, read_sizes[1], "the picture is empty");
-    unpack(reach(coprocessor_, channel, registers.word(channel + read_address) & address_bits,
-                 codes.samples.size() / 2),
-           codes.samples.data());
-    return codes;
+std::span<std::byte> DepthEngine::reach(std::uint32_t channel, std::uint32_t at,
+                                        std::size_t bytes) const {
+    const std::span<std::byte> memory = coprocessor_.memory(at, bytes);
+    if (memory.empty()) refuse(name, channel, "the channel leaves the memory that was lent");
+    return memory;
 }
 
 std::optional<DepthEngine::Output> DepthEngine::output(unsigned number) {
@@ -197,13 +124,11 @@ std::optional<DepthEngine::Output> DepthEngine::output(unsigned number) {
     if (it.width == 0 || it.height == 0) return std::nullopt;
     const std::size_t row = 2 * static_cast<std::size_t>(it.width);
     if (it.height > 1 && it.stride < row) refuse(name, channel, "a row is longer than the stride");
-    it.memory = reach(coprocessor_, channel, word(channel + write_address) & address_bits,
+    it.memory = reach(channel, word(channel + write_address) & address_bits,
                       (it.height - 1) * it.stride + row);
     word(data_counter(number)) = static_cast<std::uint32_t>(row * it.height / 8);
     return it;
 }
-
-// --- a pass -------------------------------------------------------------------------------------
 
 void DepthEngine::run() {
     for (unsigned channel = 0; channel < 15; ++channel)
@@ -212,9 +137,10 @@ void DepthEngine::run() {
         refine(0, refined_dx, no_dx);
         return refine(1, refined_dy, no_dy);
     }
+    if (reads_one()) return write_tiles(on_its_side());
     const RegisterWords registers(words_);
-    const Codes first = picture(0), dots = reference();
-    const bool swapped = registers.bits(swapped_pictures, 12, 2) == 2;
+    const Codes first = picture(0), dots = picture(1);
+    const bool swapped = registers.bits(second_is_primary, 20, 1) != 0;
     const Codes &primary = swapped ? dots : first, &secondary = swapped ? first : dots;
 
     const auto last = [&](std::uint32_t range, int pixels) {
@@ -275,7 +201,7 @@ void DepthEngine::refine(unsigned plane, unsigned output_channel, std::uint16_t 
               height = std::min(static_cast<int>(size >> 16), to->height);
     for (int y = 0; y < height; ++y) {
         const std::span<std::byte> row = reach(
-            coprocessor_, channel,
+            channel,
             static_cast<std::uint32_t>((word(channel + read_address) & address_bits) + y * stride),
             2 * static_cast<std::size_t>(width));
         std::uint16_t last = hole;
@@ -317,8 +243,8 @@ void DepthEngine::write_points(const Matches& matches, const CellRange& range) {
         }
     word(data_counter(points)) = static_cast<std::uint32_t>(list.size());
     if (list.empty()) return;
-    const auto memory = reach(coprocessor_, channel, word(channel + write_address) & address_bits,
-                              list.size() * sizeof(list[0]));
+    const auto memory =
+        reach(channel, word(channel + write_address) & address_bits, list.size() * sizeof(list[0]));
     std::memcpy(memory.data(), list.data(), memory.size());
 }
 
@@ -369,14 +295,19 @@ void DepthEngine::write_maps(const Matches& matches, const CellRange& range) {
         }
 
     const bool is_half = registers.bits(disparity_format, 0, 2) == 3;
-    const auto write = [&](const std::optional<Output>& to, auto value_of, double unit) {
+    const auto write = [&](const std::optional<Output>& to, std::uint32_t hole, auto value_of,
+                           double unit) {
         if (!to) return;
+        const auto none = static_cast<std::uint16_t>(word(hole));
         for (int y = 0; y < std::min(to->height, map.height); ++y)
             for (int x = 0; x < std::min(to->width, map.width); ++x) {
                 const Point& point = map.row(y)[x];
-                const float value = point.nearness > 0 ? value_of(point) : 0;
+                const bool is_there = point.nearness > 0;
+                const float value = is_there ? value_of(point) : 0;
                 if (is_half)
                     layer::write_half(to->at(x, y), value);
+                else if (!is_there)
+                    to->put(x, y, none);
                 else
                     to->put(x, y,
                             static_cast<std::uint16_t>(
@@ -384,9 +315,9 @@ void DepthEngine::write_maps(const Matches& matches, const CellRange& range) {
             }
     };
     write(
-        distances, [](const Point& it) { return 1 / it.nearness; }, 1);
+        distances, distance_hole, [](const Point& it) { return 1 / it.nearness; }, 1);
     write(
-        disparities, [](const Point& it) { return it.disparity; }, 32);
+        disparities, disparity_hole, [](const Point& it) { return it.disparity; }, 32);
 }
 
 void DepthEngine::write_codes(const Codes& codes) {
@@ -395,6 +326,13 @@ void DepthEngine::write_codes(const Codes& codes) {
     const auto bytes = static_cast<std::size_t>(std::min(2 * to->width, codes.width / 2));
     for (int y = 0; y < std::min(to->height, codes.height); ++y)
         pack(codes.row(y), std::span(to->at(0, y), bytes));
+}
+
+void DepthEngine::write_tiles(const Codes& codes) {
+    const auto to = output(picture_tiles);
+    if (!to) return;
+    const std::vector<std::byte> tiles = tiled(codes);
+    std::copy_n(tiles.begin(), std::min(tiles.size(), to->memory.size()), to->memory.begin());
 }
 
 } // namespace chip

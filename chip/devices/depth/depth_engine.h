@@ -37,6 +37,7 @@ class DepthEngine final : private Alarm {
         DepthEngine& engine;
     };
     struct Output;
+    static constexpr const char* name = "depth engine";
 
     std::uint32_t& word(std::uint32_t offset) { return words_[offset / 4]; }
     void store(std::uint32_t offset, std::uint32_t value);
@@ -44,14 +45,20 @@ class DepthEngine final : private Alarm {
     void ring() override;
     void run();
 
+    /// Nothing is compared: the second picture is brought into the form for the next pass.
+    bool reads_one() const { return (words_[depth::read_channel(0) / 4] & 1) == 0; }
+    std::span<std::byte> reach(std::uint32_t channel, std::uint32_t at, std::size_t bytes) const;
+    depth::Light pixels(unsigned channel) const;
+    depth::Codes codes(unsigned channel, int width, int height) const;
     depth::Codes picture(unsigned channel) const;
-    depth::Codes reference() const;
+    depth::Codes on_its_side() const;
     /// Null while the channel is off.
     std::optional<Output> output(unsigned channel);
     void write_cells(const depth::Matches& matches, const depth::CellRange& range);
     void write_points(const depth::Matches& matches, const depth::CellRange& range);
     void write_maps(const depth::Matches& matches, const depth::CellRange& range);
     void write_codes(const depth::Codes& codes);
+    void write_tiles(const depth::Codes& codes);
     void refine(unsigned plane, unsigned output_channel, std::uint16_t hole);
 
     Coprocessor& coprocessor_;

@@ -115,6 +115,37 @@ void unpack(std::span<const std::byte> row, std::uint8_t* codes) {
     }
 }
 
+namespace {
+
+/// Of each line of each tile, in their order.
+void for_each_line(int width, int height, auto&& action) {
+    for (int top = 0; top + tile_size <= height; top += tile_size)
+        for (int left = 0; left + tile_size <= width; left += tile_size)
+            for (int y = top; y < top + tile_size; ++y)
+                action(left, y);
+}
+
+} // namespace
+
+std::vector<std::byte> tiled(const Codes& codes) {
+    std::vector<std::byte> tiles(tiled_size(codes.width, codes.height));
+    std::span<std::byte> rest = tiles;
+    for_each_line(codes.width, codes.height, [&](int x, int y) {
+        pack(codes.row(y) + x, rest.first(tile_size / 2));
+        rest = rest.subspan(tile_size / 2);
+    });
+    return tiles;
+}
+
+Codes from_tiles(std::span<const std::byte> tiles, int width, int height) {
+    Codes codes{width, height};
+    for_each_line(width, height, [&](int x, int y) {
+        unpack(tiles.first(tile_size / 2), codes.row(y) + x);
+        tiles = tiles.subspan(tile_size / 2);
+    });
+    return codes;
+}
+
 std::vector<std::byte> packed(const Codes& codes) {
     std::vector<std::byte> result(codes.samples.size() / 2);
     pack(codes.samples.data(), result);

@@ -40,4 +40,14 @@ std::vector<std::byte> packed(const Codes& codes);
 void unpack(std::span<const std::byte> row, std::uint8_t* codes);
 void pack(const std::uint8_t* codes, std::span<std::byte> row);
 
+// Or they lie in tiles, one behind the other from left to right and then down, and each packed like
+// a picture. Only whole tiles do.
+constexpr int tile_size = 16;
+constexpr std::size_t tiled_size(int width, int height) {
+    constexpr int bytes = tile_size * tile_size / 2;
+    return static_cast<std::size_t>(width / tile_size) * (height / tile_size) * bytes;
+}
+std::vector<std::byte> tiled(const Codes& codes);
+Codes from_tiles(std::span<const std::byte> tiles, int width, int height);
+
 } // namespace chip::depth

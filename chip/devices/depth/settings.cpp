@@ -43,7 +43,8 @@ Place two(const RegisterWords& registers, std::uint32_t offset, Format format) {
 constexpr Place operator+(Place a, Place b) { return {a.x + b.x, a.y + b.y}; }
 constexpr Place operator-(Place a, Place b) { return {a.x - b.x, a.y - b.y}; }
 
-constexpr std::uint32_t shift = 0x90CC, neighbour_ranges = 0xA000, prediction = 0xA000,
+constexpr std::uint32_t shift = 0x90CC, window_x = 0x90D0, window_y = 0x90D8,
+                        prediction_use = 0x911C, neighbour_ranges = 0xA000, prediction = 0xA000,
                         match_lenses = 0x10000, rectification = 0x16000, distances = 0x1B034;
 
 /// The engine compares windows of so many pixels; a match belongs to their middle.
@@ -102,9 +103,16 @@ Prediction::Prediction(const RegisterWords& registers)
                                   {22, 8},  {32, 35}, {32, 35}, {24, 22}};
     for (unsigned i = 0; i < ends_.size(); ++i)
         ends_[i] = projection(registers, prediction + 0x78 + 0x24 * i, formats);
+    if (registers.bits(prediction_use, 27, 2) != 0) return;
+    const double top = registers.number(window_y, 8), bottom = registers.number(window_y, 8, 0, 16);
+    const Place middle = shift_ + Place{0, (top + bottom) / 2};
+    window_ = {middle + Place{1.0 * registers.bits(window_x, 0, 9), 0},
+               middle + Place{1.0 * registers.bits(window_x, 16, 9), 0}};
+    rows = static_cast<int>(std::ceil((bottom - top) / 2));
 }
 
 Prediction::Line Prediction::operator()(Place primary) const {
+    if (window_) return {primary + window_->from, primary + window_->to};
     const Place ideal = straight_(primary);
     return {bent_(ends_[0](ideal)) + shift_, bent_(ends_[1](ideal)) + shift_};
 }

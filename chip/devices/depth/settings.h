@@ -69,7 +69,7 @@ struct Projection {
 };
 
 /// Where the secondary picture may show what the primary one shows at a place: near a line
-/// between two points.
+/// between two points. Without a prediction for each place, the same way from all of them.
 class Prediction {
   public:
     explicit Prediction(const RegisterWords& registers);
@@ -83,6 +83,7 @@ class Prediction {
     Place shift_;
     RadialTable straight_, bent_;
     std::array<Projection, 2> ends_; ///< for the nearest and the farthest distance
+    std::optional<Line> window_;     ///< from each place, instead
 };
 
 /// Makes normalised disparities of matches, and distances of those.

@@ -90,43 +90,88 @@ Place straightened(const sDepthCameraModel& lens, Place at) {
     return {at.x * ideal / radius, at.y * ideal / radius};
 }
 
+Vector3 vector(const double (&of)[3]) { return {of[0], of[1], of[2]}; }
+Vector3 turned(const double (&R)[9], const Vector3& by) {
+    const auto row = [&](int i) { return Vector3{R[i], R[i + 1], R[i + 2]}.dot(by); };
+    return {row(0), row(3), row(6)};
+}
+
 /// Makes rays of the engine's matches.
 class Rays {
   public:
-    Rays(const sCIspCmdChTarsaCalibration& module, const PCEDepthConfig& config)
-        : module_(module), scale_(config.processingScale), shift_{config.defaultShiftX - 0.5,
-                                                                  config.defaultShiftY - 0.5} {}
+    Rays(const sCIspCmdChTarsaCalibration& module, const sGMCParams& params)
+        : module_(module), config_(params.config), is_pair_(params.kind == sGMCParams::RGB_IR),
+          scale_(is_pair_ ? params.shift.irScale : config_.processingScale),
+          shift_{(is_pair_ ? params.shift.shiftX : config_.defaultShiftX) - 0.5,
+                 (is_pair_ ? params.shift.shiftY : config_.defaultShiftY) - 0.5} {}
 
-    /// From the middle of a window in the frame and its displacement in the reference, which is in
-    /// 32nds of a pixel.
+    /// From the middle of a window in the primary picture and its displacement in the other one,
+    /// which is in 32nds of a pixel.
     void add(Place window, unsigned dx, unsigned dy) {
         constexpr unsigned most = 510 * 32, sign = 0x1000;
         if (dx > most) return;
         const double down = static_cast<double>(dy & (sign - 1)) - (dy & sign);
-        const Place dot = {window.x + dx / 32.0 + shift_.x, window.y + down / 32 + shift_.y};
+        const Place match = {window.x + dx / 32.0 + shift_.x, window.y + down / 32 + shift_.y};
+        if (is_pair_)
+            matches.push_back({infrared(match), turned(module_.colorR, color(window))});
+        else
+            matches.push_back({infrared(window), turned(module_.projectorR, dot(match))});
+    }
 
-        const auto ray = [&](const sDepthCameraModel& lens, Place at, double pad) {
-            const double pixel = lens.pixelSize / scale_;
-            const Place it = straightened(
-                lens, {pixel * at.x - lens.ppx - pad * lens.pixelSize, pixel * at.y - lens.ppy});
-            return Vector3{it.x, it.y, lens.efl};
-        };
-        // The reference shows where dots have hit a wall.
-        const Vector3 to_wall = ray(module_.projector, dot, module_.projectorPadLeft);
-        const auto vector = [](const double(&of)[3]) { return Vector3{of[0], of[1], of[2]}; };
-        const Vector3 hit =
-            to_wall * (module_.referenceDistance / vector(module_.referenceNormal).dot(to_wall));
-        const Vector3 sent = hit - vector(module_.referenceCameraT);
-        const double* const R = module_.projectorR;
-        const auto row = [&](int i) { return Vector3{R[i], R[i + 1], R[i + 2]}.dot(sent); };
-        matches.push_back({ray(module_.ir, window, 0), {row(0), row(3), row(6)}});
+    /// Of the primary picture, in cells.
+    std::size_t columns() const {
+        return is_pair_ ? color_width() / 2 : cells(module_.irSensorWidth);
+    }
+    std::size_t rows() const {
+        return is_pair_ ? static_cast<std::size_t>(config_.depthHeight) / 2
+                        : cells(module_.irSensorHeight);
     }
 
     std::vector<ProjectorSolver::Match> matches;
 
   private:
+    std::size_t cells(std::uint16_t pixels) const {
+        return (static_cast<std::size_t>(std::ceil(scale_ * pixels)) + 7) / 8 * 4;
+    }
+    std::size_t color_width() const {
+        return (static_cast<std::size_t>(std::ceil(config_.depthWidth)) + 15) / 16 * 16;
+    }
+
+    static Vector3 through(const sDepthCameraModel& lens, Place at) {
+        const Place it = straightened(lens, at);
+        return {it.x, it.y, lens.efl};
+    }
+    Vector3 infrared(Place at) const {
+        const sDepthCameraModel& lens = module_.ir;
+        const double pixel = lens.pixelSize / scale_;
+        return through(lens, {pixel * at.x - lens.ppx, pixel * at.y - lens.ppy});
+    }
+    /// The projector's, in its own axes. The reference shows where its dots have hit a wall.
+    Vector3 dot(Place at) const {
+        const sDepthCameraModel& lens = module_.projector;
+        const double pixel = lens.pixelSize / scale_;
+        const Vector3 to_wall =
+            through(lens, {pixel * at.x - lens.ppx - module_.projectorPadLeft * lens.pixelSize,
+                           pixel * at.y - lens.ppy});
+        return to_wall *
+                   (module_.referenceDistance / vector(module_.referenceNormal).dot(to_wall)) -
+               vector(module_.referenceCameraT);
+    }
+    /// The engine gets the middle of the colour picture, and turns it by a quarter.
+    Vector3 color(Place at) const {
+        const sDepthCameraModel& lens = module_.color;
+        const double pixel = lens.pixelSize * config_.colorWidth / config_.depthHeight;
+        const double left = lens.pixelSize * (module_.colorSensorWidth - config_.colorWidth) / 2,
+                     above = lens.pixelSize * (module_.colorSensorHeight - config_.colorHeight) / 2;
+        const auto width = static_cast<double>(color_width());
+        return through(lens,
+                       {left + pixel * at.y - lens.ppx, above + pixel * (width - at.x) - lens.ppy});
+    }
+
     const sCIspCmdChTarsaCalibration& module_;
-    double scale_;
+    const PCEDepthConfig& config_;
+    bool is_pair_;
+    double scale_; ///< of the infrared picture
     Place shift_;
 };
 
@@ -151,15 +196,10 @@ void add_points(Rays& rays, std::span<const std::byte> list) {
 }
 
 /// A cell stands for a window of 16 pixels, and the next one for one two pixels further.
-void add_cells(Rays& rays, RpcServer::Buffers buffers, const sCIspCmdChTarsaCalibration& module,
-               double scale) {
+void add_cells(Rays& rays, RpcServer::Buffers buffers) {
     constexpr std::size_t stride = 1216, score_stride = 448, every = 4;
-    const auto cells = [scale](std::uint16_t pixels) {
-        return (static_cast<std::size_t>(std::ceil(scale * pixels)) + 7) / 8 * 4;
-    };
-    const std::size_t columns = std::min(cells(module.irSensorWidth), score_stride);
-    const std::size_t rows = cells(module.irSensorHeight);
-    for (std::size_t y = 0; y < rows; y += every)
+    const std::size_t columns = std::min(rays.columns(), score_stride);
+    for (std::size_t y = 0; y < rays.rows(); y += every)
         for (std::size_t x = 0; x < columns; x += every) {
             if (number_at<std::uint8_t>(buffers[sGMCParams::SCORES], y * score_stride + x) == 0)
                 continue;
@@ -174,7 +214,7 @@ void add_cells(Rays& rays, RpcServer::Buffers buffers, const sCIspCmdChTarsaCali
 
 rpc::Status mend_projector(RpcServer::Buffers buffers) {
     // Why there is no better calibration.
-    constexpr double too_few_agree = -3, other_kind = -7;
+    constexpr double too_few_agree = -3;
     sCIspCmdChTarsaCalibration module;
     sGMCParams params;
     if (buffers.size() <= sGMCParams::PARAMS ||
@@ -189,19 +229,19 @@ rpc::Status mend_projector(RpcServer::Buffers buffers) {
         return EXE_STATUS_OK;
     };
     params.results = {};
-    if (params.kind != sGMCParams::IR_PROJECTOR) return answer(other_kind);
+    const bool is_pair = params.kind == sGMCParams::RGB_IR;
 
-    Rays rays(module, params.config);
+    Rays rays(module, params);
     if (buffers.size() == sGMCParams::BUFFERS)
-        add_cells(rays, buffers, module, params.config.processingScale);
+        add_cells(rays, buffers);
     else
         add_points(rays, buffers[sGMCParams::POINTS]);
-    const Vector3 between = {module.projectorT[0], module.projectorT[1], module.projectorT[2]};
+    const Vector3 between = vector(is_pair ? module.colorT : module.projectorT);
     const double pixel = module.ir.pixelSize / module.ir.efl;
     const auto solution = ProjectorSolver(between, pixel)(rays.matches);
     if (!solution) return answer(too_few_agree);
 
-    double* const R = module.projectorR;
+    double* const R = is_pair ? module.colorR : module.projectorR;
     for (int column = 0; column < 3; ++column) {
         const Vector3 axis = solution->turn({R[column], R[3 + column], R[6 + column]});
         R[column] = axis.x;

@@ -1,11 +1,11 @@
 #pragma once
-// The host's part when a projector's calibration is to be mended: it finds how the projector has
-// turned. It knows no more than the call brings.
+// The host's part when a depth camera's calibration is to be mended: it finds how the projector has
+// turned, or the colour camera beside the infrared one. It knows no more than the call brings.
 //
 //     server.serve(sGMCParams::procedure, chip::mend_projector);
 //
 // A match is right when the ray of the frame's pixel, the ray of the projector's dot and the line
-// between both devices lie in one plane.
+// between both devices lie in one plane. The same holds for the rays of two cameras.
 
 #include "chip/host/camera/rpc_server.h"
 #include "chip/surroundings/geometry.h"

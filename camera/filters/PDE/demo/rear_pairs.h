@@ -72,8 +72,10 @@ class RearPairs : public CObject {
     /// In millimetres; 0: unknown.
     unsigned at(unsigned x, unsigned y) const {
         constexpr double infinity = 58.95;
-        const double disparity = map_.as<std::uint16_t>()[y * width + x] / 32.0;
-        return disparity > infinity
+        constexpr std::uint16_t hole = 0x1FFF;
+        const std::uint16_t value = map_.as<std::uint16_t>()[y * width + x];
+        const double disparity = value / 32.0;
+        return value != hole && disparity > infinity
                    ? static_cast<unsigned>(
                          1000 * PairedCards::pixels_at_one_metre / (disparity - infinity) + 0.5)
                    : 0;

@@ -8,6 +8,7 @@
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/records/host_section_depth.h"
 #include "camera/records/host_sections.h"
+#include "camera/records/host_sections_3a.h"
 #include "pellum/board.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/filters/CPipe.h"
@@ -95,6 +96,7 @@ struct DepthStream : WithServices {
     static HostLayout layout() {
         HostLayout it;
         it.enable(sCIspMetaDataSharedDepth::section, true);
+        it.enable(sCIspMetaDataSharedAE::section, true);
         return it;
     }
 

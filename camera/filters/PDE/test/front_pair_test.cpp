@@ -1,28 +1,32 @@
-#include "camera/filters/PDE/test/depth_rig.h"
+#include "camera/common/test/client.h"
+#include "camera/filters/PDE/test/depth_scene.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "chip/host/camera/projector_solver.h"
 
 namespace camera::test {
 namespace {
 
 using testing::IsEmpty, testing::SizeIs;
 
-struct FrontPair : DepthRig {
-    static constexpr std::uint16_t hole = 0x1FFF, by_dots = 100, by_both = 200;
+/// The infrared and the colour camera stream into the filter.
+template <typename Rig>
+struct FrontPairOf : Rig {
+    using Pool = DepthStream::Pool;
+    using Rig::filter, Rig::infrared, Rig::to_sink, Rig::to_faces, Rig::streaming, Rig::sent,
+        Rig::post;
 
     CPipe *infrared_frames = nullptr, *color_frames = nullptr;
     bool has_second_map = true;
 
     void pair_streaming(const std::function<void()>& body) {
         streaming([&] {
-            Pool maps("Second", 24, 1152 * map_rows, 1152);
+            Pool maps("Second", Rig::buffers, 1152 * Rig::map_rows, 1152);
             CPipe infrareds("Infrared", nullptr, 32), colors("Colour", nullptr, 32);
             infrared_frames = &infrareds, color_frames = &colors;
             filter->BindInput(infrared, 0, CPDEPROC_INPUT_STEREO, &infrareds);
             filter->BindInput(RGB_CAM_CH, 0, CPDEPROC_INPUT_STEREO, &colors);
             if (has_second_map) filter->BindBufferPool(infrared, 0, CPDEPROC_POOL_6, &maps.pool);
             filter->ChannelStart(RGB_CAM_CH);
-            ready();
-            configure(480, 512); // the colour picture lies on its side
             body();
             for (const std::size_t channel : {infrared, RGB_CAM_CH})
                 EXPECT_EQ(filter->ChannelStop(channel, 1500), 0);
@@ -34,10 +38,29 @@ struct FrontPair : DepthRig {
         });
     }
     void infrared_frame() {
-        post(*infrared_frames, [](sMetaData& meta) { meta.projector.evaluation = sparse; });
+        post(*infrared_frames, [](sMetaData& meta) { meta.projector.evaluation = Rig::sparse; });
     }
     void color_frame() {
-        post(*color_frames, [](sMetaData&) {});
+        post(
+            *color_frames, [](sMetaData&) {},
+            [](std::vector<CBuffer*>& all) {
+                HostBlock(all[2]).section<sCIspMetaDataSharedAE>()->aeStable = 1;
+            });
+    }
+    static std::span<const std::uint16_t> values(const HeldBuffer& map) {
+        return {static_cast<const std::uint16_t*>(map->DataPointer()), map->Size() / 2};
+    }
+};
+
+struct FrontPair : FrontPairOf<DepthRig> {
+    static constexpr std::uint16_t hole = 0x1FFF, by_dots = 100, by_both = 200;
+
+    void pairing(const std::function<void()>& body) {
+        pair_streaming([&] {
+            ready();
+            configure(480, 512); // the colour picture lies on its side
+            body();
+        });
     }
     /// The projector's map is half a hole.
     void measure() {
@@ -57,13 +80,10 @@ struct FrontPair : DepthRig {
                      [](std::size_t i) { return i % 2 == 0 ? hole : by_dots; });
         };
     }
-    static std::span<const std::uint16_t> values(const HeldBuffer& map) {
-        return {static_cast<const std::uint16_t*>(map->DataPointer()), map->Size() / 2};
-    }
 };
 
 TEST_F(FrontPair, BothCamerasFillTheHolesThatTheProjectorLeaves) {
-    pair_streaming([&] {
+    pairing([&] {
         infrared_frame(), color_frame(); // the configurator wants the engine's power on
         sent(*to_sink);
         for (const bool fused : {false, true}) {
@@ -96,7 +116,7 @@ TEST_F(FrontPair, BothCamerasFillTheHolesThatTheProjectorLeaves) {
 }
 
 TEST_F(FrontPair, AColourFrameAloneIsNothing) {
-    pair_streaming([&] {
+    pairing([&] {
         color_frame();
         infrared_frame();
         color_frame();
@@ -113,9 +133,193 @@ TEST_F(FrontPair, AColourFrameAloneIsNothing) {
 
 TEST_F(FrontPair, WithoutASecondMapTheColourFrameIsntLookedAt) {
     has_second_map = false;
-    pair_streaming([&] {
+    pairing([&] {
         infrared_frame(), color_frame();
         EXPECT_THAT(engine.passes, SizeIs(1));
+    });
+}
+
+/// Both cameras before a scene, 8 mm maps; and the engine's model.
+struct FrontPairOfAScene : FrontPairOf<DepthOfAScene> {
+    static constexpr int columns = 360, rows = 640; ///< of the maps, as the colour camera sees it
+
+    struct Faint final : chip::Lamp {
+        Dose dose(std::uint64_t, std::uint64_t) const override { return {2, 2300}; }
+    } faint;
+
+    FrontPairOfAScene() {
+        scene.optics[2].place = {.x = 0.008f};
+        scene.dots.groups[0] = &faint;
+        server.serve(sGMCParams::procedure, [this](chip::RpcServer::Buffers buffers) {
+            calls.push_back(load<sGMCParams>(buffers[sGMCParams::PARAMS].data()));
+            return chip::mend_projector(buffers);
+        });
+    }
+    /// The colour camera lies on its side.
+    sCIspCmdChTarsaCalibration module() const {
+        sCIspCmdChTarsaCalibration module = chip::calibration::measured_depth_module(scene);
+        std::ranges::copy(std::to_array<double>({0, -1, 0, 1, 0, 0, 0, 0, 1}), module.colorR);
+        return module;
+    }
+    void measuring(const std::function<void()>& body) {
+        const auto infrared_picture = expose;
+        pair_streaming([&] {
+            const Client client;
+            load_all();
+            calibrate(module());
+            configure(columns, rows, DepthRequest::AS_COLOR);
+            pair = [&] {
+                still_picture.clear();
+                expose = infrared_picture;
+                infrared_frame();
+                infrared_block = last_block;
+                pellum::port::sleep(20);
+                sent(*to_sink), sent(*to_faces);
+                expose = [this](CBuffer& image) { draw_color(image); };
+                color_frame();
+                pellum::port::sleep(20);
+                return sent(*to_sink);
+            };
+            body();
+        });
+    }
+    /// Ten bits a pixel, without gaps. The middle of what the sensor sees, three of its pixels in
+    /// one.
+    void draw_color(CBuffer& image) const {
+        constexpr chip::calibration::DepthModule module;
+        chip::Scene seen = scene;
+        seen.optics[2].field *= 3.0f * columns / module.color_width;
+        seen.optics[2].is_monochrome = true;
+        chip::SensorFrame sensor;
+        sensor.camera = 2;
+        sensor.start = 24'000'000;
+        sensor.end = sensor.start + 100'000;
+        sensor.width = sensor.array_width = columns;
+        sensor.height = sensor.array_height = rows;
+        sensor.exposure.seconds = 0.002;
+        chip::Shot shot(seen, sensor);
+        auto* const first = static_cast<std::uint8_t*>(image.DataPointer());
+        std::memset(first, 0, image.Size());
+        for (int x = 0; x < rows; ++x)
+            for (int y = 0; y < columns; ++y) {
+                std::uint8_t* const at = first + y * image.Stride() + x * 10 / 8;
+                const unsigned pixel = unsigned{shot.raw(columns - 1 - y, x)} << x * 10 % 8;
+                at[0] |= static_cast<std::uint8_t>(pixel);
+                at[1] |= static_cast<std::uint8_t>(pixel >> 8);
+            }
+    }
+    /// Paper cuttings in the sun, of this size on average.
+    static chip::Surfaces cuttings(const chip::Area& on, float size, float metres) {
+        std::mt19937 random(5);
+        const auto any = [&random](float from, float to) {
+            return std::uniform_real_distribution(from, to)(random);
+        };
+        chip::Surfaces all = {{.area = on, .metres = metres}};
+        const float count = 5 * (on.right - on.left) * (on.bottom - on.top) / (size * size);
+        while (static_cast<float>(all.size()) < count) {
+            const float x = any(on.left, on.right), y = any(on.top, on.bottom);
+            all.push_back({.area = {x, y, std::min(x + any(0.3f, 1.7f) * size, on.right),
+                                    std::min(y + any(0.3f, 1.7f) * size, on.bottom)},
+                           .colour = chip::grey(any(0.05f, 0.4f)),
+                           .metres = metres});
+        }
+        for (chip::Surface& it : all)
+            it.daylight_lux = 30'000;
+        return all;
+    }
+    /// What a map says of a part of the view, in millimetres and from near to far. There is
+    /// something at `distance`.
+    std::vector<double> distances(const HeldBuffer& map, const chip::Area& part,
+                                  double distance) const {
+        const double pitch = 2 * 0.75 / 2016 * 3, aside = 8 / distance;
+        std::vector<double> all;
+        for (int y = 0; y < rows; ++y)
+            for (int x = 0; x < columns; ++x) {
+                const double at_x = (x + 0.5 - columns / 2) * pitch + aside,
+                             at_y = (y + 0.5 - rows / 2) * pitch;
+                if (at_x < part.left || at_x > part.right || at_y < part.top || at_y > part.bottom)
+                    continue;
+                const auto at = y * map->Stride() / 2 + static_cast<std::size_t>(x);
+                const std::uint16_t value = values(map)[at];
+                const double nearness = report().disparityOffset + report().disparityScale * value;
+                all.push_back(value == FrontPair::hole ? 0 : 1000 / nearness);
+            }
+        std::ranges::sort(all);
+        return all;
+    }
+    /// Of the pair: it stands in the infrared frame's block.
+    const sCIspMetaDataSharedDepth& report() const {
+        return *infrared_block.section<sCIspMetaDataSharedDepth>();
+    }
+    static double median(const std::vector<double>& all) { return all[all.size() / 2]; }
+    /// Within 3 %.
+    static double near(const std::vector<double>& all, double distance) {
+        const auto count = std::ranges::count_if(
+            all, [=](double it) { return std::abs(it - distance) <= 0.03 * distance; });
+        return static_cast<double>(count) / static_cast<double>(all.size());
+    }
+
+    std::function<std::vector<Sent>()> pair;
+    HostBlock infrared_block;
+    chip::RpcServer server{host};
+    std::vector<sGMCParams> calls; ///< to the host
+};
+
+TEST_F(FrontPairOfAScene, MeasuresACardOnWhichSunlightDrownsTheDots) {
+    constexpr double card = 600, wall = 1000;
+    constexpr chip::Area on_card = {-0.16f, -0.2f, 0.16f, 0.2f},
+                         on_wall = {-0.3f, -0.6f, 0.3f, -0.3f};
+    scene.surfaces = chip::subjects::grey_card(wall / 1000) +
+                     cuttings({-0.2f, -0.25f, 0.2f, 0.25f}, 0.035f, card / 1000);
+    measuring([&] {
+        auto maps = pair();
+        ASSERT_THAT(maps, SizeIs(1));
+        EXPECT_EQ(median(distances(maps[0].buffers[4], on_card, card)), 0) << "by its dots";
+        EXPECT_NEAR(median(distances(maps[0].buffers[6], on_card, card)), card, 0.01 * card);
+
+        CSystemConfigurator system("System", nullptr, false);
+        system.IrRgbStereoDepthSet(2);
+        maps.clear();
+        maps = pair();
+        ASSERT_THAT(maps, SizeIs(1));
+        const auto card_reads = distances(maps[0].buffers[4], on_card, card);
+        EXPECT_NEAR(median(card_reads), card, 0.01 * card);
+        EXPECT_GT(near(card_reads, card), 0.65);
+        EXPECT_GT(near(distances(maps[0].buffers[4], on_wall, wall), wall), 0.98);
+    });
+}
+
+TEST_F(FrontPairOfAScene, TheHostFindsHowTheColourCameraHasTurned) {
+    constexpr double distance = 600;
+    constexpr chip::Area middle = {-0.3f, -0.5f, 0.3f, 0.5f};
+    scene.surfaces = cuttings({-0.5f, -0.8f, 0.5f, 0.8f}, 0.07f, distance / 1000);
+    measuring([&] {
+        pair();
+        const sCIspCmdChTarsaCalibration before = module();
+        sCIspCmdChTarsaCalibration knocked = before;
+        const chip::Rotation turn = chip::Rotation::about(chip::x_axis, 0.012) *
+                                    chip::Rotation::about(chip::z_axis, -0.010);
+        for (int column = 0; column < 3; ++column) {
+            double* const it = &knocked.colorR[column];
+            const chip::Vector3 axis = turn({it[0], it[3], it[6]});
+            it[0] = axis.x, it[3] = axis.y, it[6] = axis.z;
+        }
+        calibrate(knocked);
+        filter->PropertyWrite(infrared, 0x4016, 0);
+        calls.clear();
+        EXPECT_LT(near(distances(pair()[0].buffers[6], middle, distance), distance), 0.2);
+        ASSERT_THAT(calls, SizeIs(1));
+        EXPECT_EQ(calls[0].kind, sGMCParams::RGB_IR);
+        EXPECT_EQ(calls[0].subMode, sparse);
+        EXPECT_EQ(report().registers, std::int16_t{PDE_REGS_FRONT_GMC});
+
+        const auto mended = distances(pair()[0].buffers[6], middle, distance);
+        EXPECT_NEAR(median(mended), distance, 0.01 * distance);
+        EXPECT_GT(near(mended, distance), 0.65);
+        for (std::size_t i = 0; i < std::size(before.colorR); ++i)
+            EXPECT_NEAR(filter->tarsaCalib->colorR[i], before.colorR[i], 2e-4);
+        EXPECT_EQ(report().pair.gmcStatus, 0);
+        EXPECT_EQ(report().pair.gmcState, GMC_PASSED);
     });
 }
 
