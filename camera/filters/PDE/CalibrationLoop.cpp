@@ -197,8 +197,8 @@ void CalibrationLoop::WaitForFace(const sMetaData& meta) {
     if (lastFace.valid && gmcScanWaitFrames_ <= face_frames - face_frames_at_once) {
         gmcScanWaitFrames_ = 0;
         gmcState = GMC_NEED_TO_RUN;
-    } else {
-        --gmcScanWaitFrames_;
+    } else if (--gmcScanWaitFrames_ == 0) {
+        EndScan(); // the face may have gone in the middle of a search
     }
 }
 

@@ -61,9 +61,9 @@ class CalibrationLoop {
         gmcState = state;
         rgbIrMiState = 0;
     }
-    /// Sends the matches of the use case's frame, whose pass has just ended. `prepared`: the engine
+    /// Sends the matches of an infrared frame, whose pass has just ended. `prepared`: the engine
     /// had somewhere to write them.
-    void TarsaGMCRun(eCPDEUseCase useCase, bool prepared = true);
+    void TarsaGMCRun(const DepthFrame& in, const DepthOutputs& out, bool prepared = true);
     /// False: nobody waits for this answer any more.
     bool TarsaGMCProcessResults();
     /// Another call is due when the projector has become warmer or colder.

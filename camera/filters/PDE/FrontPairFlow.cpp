@@ -149,7 +149,7 @@ DepthFlow::After FrontPairFlow::FrontStereoHandleFrameSecondPassDone() {
         WriteBackDataCacheRange(list->DataPointer(), gms_header_size);
     }
     if (calibrates_ && filter_.tarsaCalib && filter_.calibration.gmcState == GMC_RGB_IR_NEED_TO_RUN)
-        filter_.calibration.TarsaGMCRun(front);
+        filter_.calibration.TarsaGMCRun(infrared, out);
     FrontStereoHandleFrameDoneMetaData(driver.GetPSBDepthBin0());
 
     constexpr std::uint32_t fused = 2;

@@ -20,20 +20,6 @@
 
 namespace {
 
-/// What the projector would show, by a dark or flooded frame's word for it.
-eCIspProjectorSubMode pattern_behind(std::uint32_t code) {
-    switch (code) {
-    case 4:
-        return CISP_PROJECTOR_SUBMODE_DENSE;
-    case 6:
-        return CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER;
-    case 7:
-        return CISP_PROJECTOR_SUBMODE_DENSE_LOWPOWER;
-    default:
-        return CISP_PROJECTOR_SUBMODE_SPARSE;
-    }
-}
-
 bool is_dense(eCIspProjectorSubMode mode) {
     return mode == CISP_PROJECTOR_SUBMODE_DENSE || mode == CISP_PROJECTOR_SUBMODE_DENSE_LOWPOWER;
 }
@@ -98,12 +84,10 @@ bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
                 filter_.calibration.rgbIrMiState, filter_.inFaceFlow, reprocessMode_,
                 meta.ae.bracketMode, meta.ae.irMarker, useCase);
     const eCIspProjectorSubMode shown = pattern_of(meta);
-    const bool dotted =
-        shown != CISP_PROJECTOR_SUBMODE_NONE && shown != CISP_PROJECTOR_SUBMODE_IRFLOOD;
-    GetRFCIdx(dotted ? shown : pattern_behind(meta.ae.strobePattern), temperature);
+    GetRFCIdx(measured_pattern_of(meta), temperature);
     if (reprocessMode_ == reprocessed) return HandleReprocessFrame(useCase);
 
-    if (!dotted) {
+    if (is_without_dots(shown)) {
         ReportPartly(useCase);
         PDE_MESSAGE("Flood/None frame, %s! (%d %f -> %d %d)",
                     everything ? "processing due to EnableAllIRTypes" : "skipping processing",
@@ -346,7 +330,7 @@ DepthFlow::After ProjectorFlow::HandlePassDone(eCPDEUseCase useCase) {
 
     CalibrationLoop& calibration = filter_.calibration;
     if (calibration.IsDue())
-        calibration.TarsaGMCRun(useCase, calibrates_);
+        calibration.TarsaGMCRun(filter_.useCaseIn[useCase], out, calibrates_);
     else if (calibration.gmcState != GMC_RGB_IR_NEED_TO_RUN)
         calibration.TarsaGMCCheckReRun(meta);
     const std::uint32_t matches = driver.GetPSBDepthBin0();

@@ -17,6 +17,8 @@
 namespace {
 
 constexpr eCPDEUseCase rear = CPDEPROC_UC_SDOF;
+/// Empty: the pair's registers are a list.
+constexpr sCIspCmdChTarsaCalibration rearCalib;
 
 /// Bits of the property that says what of a pair goes into files.
 enum Dump : std::uint32_t {
@@ -27,6 +29,7 @@ enum Dump : std::uint32_t {
     DUMP_POINTS = 1 << 4,
     DUMP_DX = 1 << 5,
     DUMP_DY = 1 << 6,
+    DUMP_CALIBRATION = 1 << 11,
     DUMP_SHIFT = 1 << 14,
 };
 
@@ -173,7 +176,6 @@ bool RearPairFlow::SDoFProduceTeleWideDepth(const Pair& pair) {
 
 /// False: the engine has no registers for this.
 bool RearPairFlow::SDoFReconfigurePDE() {
-    static constexpr sCIspCmdChTarsaCalibration none; // its registers are a list
     const DepthRequest& request = filter_.requests[rear];
     const bool current = filter_.currRegsType == PDE_REGS_REAR && size_.width == request.width &&
                          size_.height == request.height;
@@ -186,7 +188,7 @@ bool RearPairFlow::SDoFReconfigurePDE() {
     size_ = {request.width, request.height};
     filter_.driver.SetOutputFormatFP16(false); // the projector's maps may be
     const int status =
-        filter_.driver.PrepareCfg(none, PDE_REGS_REAR, filter_.properties.regsTweak, size_);
+        filter_.driver.PrepareCfg(rearCalib, PDE_REGS_REAR, filter_.properties.regsTweak, size_);
     if (status != 0) {
         PDE_ERROR("no registers for %dx%d of the rear pair: %d", request.width, request.height,
                   status);
@@ -388,6 +390,9 @@ void RearPairFlow::DumpResults(std::uint32_t tag) const {
     save(DUMP_POINTS, out.gmsPointsBuf, gms_header_size + gmsPointCount_ * sizeof(sCIspGMSPoint),
          "GMC");
     const sShiftParams& shift = filter_.driver.GetShiftParams();
+    if ((wanted.frameDump & DUMP_CALIBRATION) != 0)
+        CDebugUtility::saveDebugFile(&rearCalib, sizeof(rearCalib), "PDE-SDOF-%08x-PCECalib.raw",
+                                     tag);
     if ((wanted.frameDump & DUMP_SHIFT) != 0)
         CDebugUtility::saveDebugFile(&shift, sizeof(shift), "PDE-SDOF-%08x-ShiftParams.raw", tag);
 }

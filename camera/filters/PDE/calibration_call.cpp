@@ -61,14 +61,15 @@ bool CalibrationLoop::TarsaGMCRunPossible() const {
     return std::ranges::find(types, filter_.currRegsType) != std::end(types);
 }
 
-void CalibrationLoop::TarsaGMCRun(eCPDEUseCase useCase, bool prepared) {
-    CRPCClient* const client = CRPCClient::instance;
-    if (client == nullptr || client->Enabled() == 0) return End(GMC_FAILED); // nobody would answer
-    client->TracePost2Host(3, 4, 7, 0, 0, 0);
-    const DepthFrame& in = filter_.useCaseIn[useCase];
-    const DepthOutputs& out = filter_.useCaseOut[useCase];
-    const sMetaData& meta = *in.meta();
+void CalibrationLoop::TarsaGMCRun(const DepthFrame& in, const DepthOutputs& out, bool prepared) {
     channel_ = in.channel;
+    CRPCClient* const client = CRPCClient::instance;
+    if (client == nullptr || client->Enabled() == 0) { // nobody would answer
+        End(GMC_FAILED);
+        return TellExposure();
+    }
+    client->TracePost2Host(3, 4, 7, 0, 0, 0);
+    const sMetaData& meta = *in.meta();
     if (!TarsaGMCRunPossible() || !prepared) {
         GMC_MESSAGE("Need to run GMC, but reg type isn't correct (%d)... retrying!",
                     filter_.currRegsType);
@@ -157,6 +158,7 @@ void CalibrationLoop::PrepareMaps(const DepthOutputs& out) const {
     for (const auto& [slot, plane] : maps) {
         const std::span<std::byte> map = filter_.workspace[plane];
         if (CBuffer* const buffer = out.outBuf[slot].get()) {
+            buffer->Invalidate();
             const std::size_t stride = buffer->Stride();
             const std::size_t row = std::min({std::size_t{2} * grid.width, stride, plane.stride});
             const std::size_t rows = std::min({std::size_t{grid.height}, plane.size / plane.stride,
@@ -172,7 +174,7 @@ void CalibrationLoop::PrepareMaps(const DepthOutputs& out) const {
 
 void CalibrationLoop::PrepareRecords(const sMetaData& meta) const {
     sGMCParams params;
-    params.subMode = pattern_of(meta);
+    params.subMode = measured_pattern_of(meta);
     params.config = filter_.driver.DepthConfigGet();
     if (lastFace.valid && !lastFace.isColor) {
         params.hasFace = 1;

@@ -30,6 +30,25 @@ inline bool has_dots(eCIspProjectorSubMode mode) {
     return mode != CISP_PROJECTOR_SUBMODE_NONE && mode < CISP_PROJECTOR_SUBMODE_LIGHTCODING_MAX;
 }
 
+/// A dark or flooded frame.
+inline bool is_without_dots(eCIspProjectorSubMode mode) {
+    return mode == CISP_PROJECTOR_SUBMODE_NONE || mode == CISP_PROJECTOR_SUBMODE_IRFLOOD;
+}
+/// By which a frame is measured. One without dots has a word for what the projector would show.
+inline eCIspProjectorSubMode measured_pattern_of(const sMetaData& meta) {
+    if (const eCIspProjectorSubMode shown = pattern_of(meta); !is_without_dots(shown)) return shown;
+    switch (meta.ae.strobePattern) {
+    case 4:
+        return CISP_PROJECTOR_SUBMODE_DENSE;
+    case 6:
+        return CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER;
+    case 7:
+        return CISP_PROJECTOR_SUBMODE_DENSE_LOWPOWER;
+    default:
+        return CISP_PROJECTOR_SUBMODE_SPARSE;
+    }
+}
+
 inline eKVZFlow face_flow_of(const sMetaData& meta) {
     return eKVZFlow{static_cast<std::uint32_t>(meta.ae.irMarker)};
 }

@@ -115,6 +115,27 @@ TEST_F(ProjectorCalibration, AProjectorThatHasTurnedFarIsLookedForWhenThereIsAFa
     EXPECT_THAT(log, HasSubstr("GMC Scan Mode Failed!"));
 }
 
+TEST_F(ProjectorCalibration, ASearchThatLosesItsFaceLeavesTheCalibrationAsItWas) {
+    is_still = true;
+    calibrating([&] {
+        turn(0.035, 0);
+        const auto before = record();
+        show_face();
+        right(), right();
+        EXPECT_EQ(filter->calibration.gmcState, GMC_SCANMODE);
+        EXPECT_NE(record(), before);
+        filter->calibration.lastFace = {};
+        right();
+        EXPECT_EQ(filter->calibration.gmcState, GMC_FAILED);
+        pellum::port::sleep(400); // the face is too old now
+        sMetaData meta = {};
+        meta.ae.irMarker = KVZ_FLOW_NONE;
+        for (int frame = 0; frame < 30; ++frame)
+            filter->calibration.WaitForFace(meta);
+        EXPECT_EQ(record(), before);
+    });
+}
+
 TEST_F(ProjectorCalibration, AFrameThatIsHeldForAFaceIsMeasuredInEachStep) {
     calibrating([&] {
         turn(0.035, 0);
