@@ -50,15 +50,20 @@ void check(const Geometry& geometry, const Geometry::AFE& afeGeom, const std::ui
 
 Rows::Rows(const Context& context, const std::uint8_t* const (&fpc)[2],
            const std::uint8_t* const (&afe)[2])
-    : geometry_(context.geometry), fpc_{fpc[0], fpc[1]}, afe_{afe[0], afe[1]},
-      type_(context.geometry.type), recordSize_(context.inputMode <= FPC_AFE_DUAL ? 6 : 8),
+    : geometry_(context.geometry), type_(context.geometry.type),
+      recordSize_(context.inputMode <= FPC_AFE_DUAL ? 6 : 8),
       rowsPerCell(type_ == PAIRS_TOUCH ? 1 : 2), recordsPerCell(type_ == PAIRS_TOUCH ? 2 : 1) {
     PELLUM_CHECK_TEXT(ASSERT, "false", context.inputMode <= AFE_DUAL);
     std::uint32_t cellCountX = 0;
     for (int k = 0; k < 2; ++k) {
         const Geometry::AFE& input = geometry_.afe[k];
         if (!input.exists()) continue;
-        check(geometry_, input, fpc_[k], afe_[k], has_fpc());
+        check(geometry_, input, fpc[k], afe[k], has_fpc());
+        const std::uint32_t cellBytes = static_cast<std::uint32_t>(recordsPerCell) * recordSize_;
+        inputs_[k] = {afe[k] + input.cellStartX * cellBytes,
+                      has_fpc() ? fpc[k] + input.fpcOffset : nullptr,
+                      static_cast<int>(input.cellEndX - input.cellStartX) * recordsPerCell,
+                      input.cellCountX * cellBytes};
         cellCountX += input.cellEndX - input.cellStartX;
     }
     PELLUM_CHECK_TEXT(ASSERT,
@@ -67,10 +72,11 @@ Rows::Rows(const Context& context, const std::uint8_t* const (&fpc)[2],
 }
 
 std::uint32_t Rows::afe_row(const Geometry::AFE& input, int row) const {
-    const std::uint32_t y = input.cellStartY + static_cast<std::uint32_t>(row / rowsPerCell);
+    const auto r = static_cast<std::uint32_t>(row);
+    const std::uint32_t y = input.cellStartY + (rowsPerCell == 1 ? r : r / 2);
     switch (type_) {
     case PAIRS_TURN:
-        return 2 * input.cellStartY + static_cast<std::uint32_t>(row);
+        return 2 * input.cellStartY + r;
     case PAIRS_TOUCH:
         return y;
     default:
@@ -81,19 +87,16 @@ std::uint32_t Rows::afe_row(const Geometry::AFE& input, int row) const {
 }
 
 Row Rows::row(int row, int input) const {
+    const auto& [afe, fpc, records, rowBytes] = inputs_[input];
+    if (records == 0) return {};
     const Geometry::AFE& it = geometry_.afe[input];
-    if (!it.exists()) return {};
-    const auto perCell = static_cast<std::uint32_t>(recordsPerCell);
-    const std::uint32_t before = afe_row(it, row) * it.cellCountX + it.cellStartX;
     const auto r = static_cast<std::uint32_t>(row);
-    const std::uint32_t pairs =
-        it.fpcOffset + r / 2 * (it.fpcStrides[0] + it.fpcStrides[1]) + r % 2 * it.fpcStrides[0];
+    const auto& [first, second] = it.fpcStrides;
     const bool vertical = is_vertical(row);
-    const int turned = type_ == PAIRS_TURN ? row % 2 : vertical ? row / 2 % 2 : 0;
-    return {afe_[input] + std::size_t{before} * perCell * recordSize_,
-            has_fpc() ? fpc_[input] + pairs : nullptr,
-            static_cast<int>((it.cellEndX - it.cellStartX) * perCell),
-            (vertical ? it.initV : it.initH) ^ turned, !vertical};
+    const std::uint32_t turned = type_ == PAIRS_TURN ? r % 2 : vertical ? r / 2 % 2 : 0;
+    return {afe + std::size_t{afe_row(it, row)} * rowBytes,
+            fpc != nullptr ? fpc + r / 2 * (first + second) + r % 2 * first : nullptr, records,
+            (vertical ? it.initV : it.initH) ^ static_cast<int>(turned), !vertical};
 }
 
 } // namespace PDAF::PixelEngine

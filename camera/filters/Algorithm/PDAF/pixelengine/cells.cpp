@@ -24,7 +24,7 @@ void read_pair(const Row& row, int record, std::uint16_t& phase, std::uint16_t& 
     }
     read(row.afe + 8 * record, words);
     const int half = static_cast<std::int16_t>(words[0]) >> 3;
-    const bool second = ((row.phase ^ (row.turns && record % 2 != 0)) & 1) != 0;
+    const bool second = (row.phase_of(record) & 1) != 0;
     phase = words[3];
     mean = static_cast<std::uint16_t>(words[3] + (second ? -half : half));
 }
@@ -32,6 +32,7 @@ void read_pair(const Row& row, int record, std::uint16_t& phase, std::uint16_t& 
 void pixels(const Row& row, int first, int count, Pixels& to) {
     for (int i = 0; i < count; ++i)
         read_pair(row, first + i, to.phase[i], to.mean[i]);
+    to.end_at(count);
 }
 
 void cells(const Row& row, int first, int count, int valueShift, Cells& to) {
@@ -53,14 +54,14 @@ void cells(const Row& row, int first, int count, int valueShift, Cells& to) {
         const int pixels_behind = (b2 & 15) + 1;
         const int weight = (pixels_behind >> 1) * (b2 >> 4);
         const int value = std::min((weight * m1 >> 15) << valueShift, 32767);
-        to.kind[i] = (b0 & skipped) != 0 ? Cells::SKIPPED
-                     : (b0 & plain_cell) != 0 || ((b0 & only_steep) != 0 && !steep)
-                         ? Cells::PLAIN
-                         : Cells::MEASURED;
-        to.bin[i] = static_cast<std::int16_t>(exponent - steep + (same_sign ? NBINS / 2 : 0));
-        to.count[i] = static_cast<std::int16_t>(pixels_behind);
-        to.s1[i] = static_cast<std::int16_t>(value * m1 >> 15);
-        to.s0[i] = static_cast<std::int16_t>(value * m0 >> 15);
+        const bool counts = (b0 & skipped) == 0,
+                   measured = counts && (b0 & plain_cell) == 0 && ((b0 & only_steep) == 0 || steep);
+        const auto s1 = static_cast<std::uint64_t>(value * m1 >> 15),
+                   s0 = static_cast<std::uint64_t>(value * m0 >> 15),
+                   n = static_cast<std::uint64_t>(pixels_behind);
+        to.measure[i] = measured ? s1 | s0 << Packed::s0 | n << Packed::n : 0;
+        to.bin[i] = static_cast<std::uint16_t>(exponent - steep + (same_sign ? NBINS / 2 : 0));
+        to.plain[i] = counts && !measured;
     }
 }
 

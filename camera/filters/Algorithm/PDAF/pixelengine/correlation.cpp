@@ -47,14 +47,19 @@ class Reader {
           level_(static_cast<std::uint16_t>(std::min(context.params.saturationLevel, 65535u) >>
                                             (rows.has_fpc() ? 0 : 4))) {}
 
-    /// Lanes from `count` on are zeros.
-    Terms read(const Row& row, int first, int count) const {
-        constexpr Words lanes = {0, 1, 2, 3, 4, 5, 6, 7};
+    /// Hands over eight at a time, from the place `at` on; zeros follow the last.
+    template <typename Take>
+    void read(const Row& row, int from, int end, Take&& take) const {
         Pixels pixels;
-        decoder_.pixels(row, first, std::min(LANES, row.records - first), pixels);
-        const Words wanted = Words(lanes < static_cast<std::uint16_t>(count));
-        const Words phase = load(pixels.phase) & wanted, mean = load(pixels.mean) & wanted;
-        return {phase >> shift_, mean >> shift_, Words((phase > level_) | (mean > level_)) & 1};
+        for (int first = from; first < end; first += RUN) {
+            const int count = std::min(RUN, end - first);
+            decoder_.pixels(row, first, count, pixels);
+            for (int i = 0; i < count; i += LANES) {
+                const Words phase = load(pixels.phase + i), mean = load(pixels.mean + i);
+                take(first + i - from, Terms{phase >> shift_, mean >> shift_,
+                                             Words((phase > level_) | (mean > level_)) & 1});
+            }
+        }
     }
 
   private:
@@ -68,27 +73,26 @@ int sum_rows(const Rows& rows, const Reader& reader, int firstRow, int count, Pr
     int phase = 0;
     for (int y = firstRow; y < firstRow + count; ++y) {
         const int index = y * rows.rowsPerCell + (rows.is_vertical(y * rows.rowsPerCell) ? 1 : 0);
-        int at = 0;
+        int before = 0;
         for (int input = 0; input < 2; ++input) {
             const Row row = rows.row(index, input);
-            if (at == 0) phase = row.phase;
-            for (int first = 0; first < row.records; first += LANES) {
-                const int length = std::min(LANES, row.records - first);
-                const Terms terms = reader.read(row, first, length);
+            if (before == 0) phase = row.phase;
+            reader.read(row, 0, row.records, [&](int at, const Terms& terms) {
                 if (rows.recordsPerCell == 1) {
                     // The buffers go on behind the profile.
-                    add(to.a + at, terms.a);
-                    add(to.b + at, terms.b);
-                    add(to.saturated + at, terms.saturated);
-                    at += length;
+                    add(to.a + before + at, terms.a);
+                    add(to.b + before + at, terms.b);
+                    add(to.saturated + before + at, terms.saturated);
                 } else {
-                    for (int i = 0; i < length; i += 2, ++at) {
-                        to.a[at] += terms.a[i];
-                        to.b[at] += terms.b[i];
-                        to.saturated[at] += terms.saturated[i];
+                    for (int i = 0; i < LANES; i += 2) {
+                        const int place = before + (at + i) / 2;
+                        to.a[place] += terms.a[i];
+                        to.b[place] += terms.b[i];
+                        to.saturated[place] += terms.saturated[i];
                     }
                 }
-            }
+            });
+            before += row.records / rows.recordsPerCell;
         }
     }
     return phase;
@@ -99,18 +103,12 @@ int sum_columns(const Rows& rows, const Reader& reader, int firstColumn, int cou
                 Profile& to) {
     int phase = 0;
     for (int y = 0; y < height; ++y) {
-        const int index = 2 * y + (rows.is_vertical(2 * y) ? 0 : 1);
-        int before = 0;
         Terms sum;
-        for (int input = 0; input < 2; ++input) {
-            const Row row = rows.row(index, input);
-            if (y == 0 && before == 0) phase = row.phase;
-            const int from = std::max(firstColumn - before, 0),
-                      end = std::min(firstColumn + count - before, row.records);
-            for (int first = from; first < end; first += LANES)
-                sum += reader.read(row, first, std::min(LANES, end - first));
-            before += row.records;
-        }
+        rows.visit(2 * y + (rows.is_vertical(2 * y) ? 0 : 1), firstColumn, count,
+                   [&](const Row& row, int from, int end) {
+                       if (y == 0) phase = row.phase;
+                       reader.read(row, from, end, [&](int, const Terms& terms) { sum += terms; });
+                   });
         to.a[y] = total(sum.a);
         to.b[y] = total(sum.b);
         to.saturated[y] = total(sum.saturated);
@@ -182,9 +180,9 @@ struct Match {
 
 /// Where the two pictures are most alike, between the samples.
 Match EvaluateCorrelation(const Params& params, const CorrelationRecord& record) {
-    double rho[17];
+    double rho[slots];
     const double n = record.n;
-    for (int i = 0; i < 17; ++i) {
+    for (int i = 0; i < slots; ++i) {
         const auto& [a, aa, b, ab, bb] = record.sums[i];
         const double va = n * aa - double{a} * a, vb = n * bb - double{b} * b;
         const double root = va < 0 || vb < 0 ? 0 : std::sqrt(va) * std::sqrt(vb);
@@ -231,61 +229,83 @@ std::uint32_t contrast(const Params& params, const CorrelationRecord& record, fl
     return arch::saturate<std::uint32_t>((part(a, aa) + part(b, bb)) * gain);
 }
 
+/// Adds the sums of all places up, and the contrasts.
 void pool(CorrelationRecord& to, const CorrelationRecord& from) {
     using Floats = float __attribute__((vector_size(16)));
-    constexpr std::size_t floats = 17 * 5, lanes = 4;
+    constexpr std::size_t floats = slots * 5, lanes = 4;
     auto* const sum = &to.sums[0].a;
     const auto* const term = &from.sums[0].a;
-    to.n += from.n;
-    for (std::size_t i = 0; i + lanes <= floats; i += lanes) {
+    static_assert(floats % lanes == 0);
+    for (std::size_t i = 0; i < floats; i += lanes) {
         Floats a, b;
         std::memcpy(&a, sum + i, sizeof(a));
         std::memcpy(&b, term + i, sizeof(b));
         a += b;
         std::memcpy(sum + i, &a, sizeof(a));
     }
-    static_assert(floats % lanes == 1);
-    sum[floats - 1] += term[floats - 1];
+    to.n += from.n;
+    to.contrast = static_cast<std::uint32_t>(
+        std::min<std::uint64_t>(std::uint64_t{to.contrast} + from.contrast, 0xFFFFFFFF));
 }
 
-/// The chunks of a tile and of its neighbours, taken together.
-void correlate_tile(const Context& context, int directions, int tx, int ty, Measure& result) {
+/// Every chunk that lies in a tile.
+template <typename Visitor>
+void visit_chunks(Context& context, int directions, int tx, int ty, Visitor&& visitor) {
+    for (int k = 0; k < directions; ++k) {
+        const Geometry::Correlation& corr = context.geometry.corr[k];
+        const auto along = static_cast<std::uint32_t>(k == 0 ? tx : ty),
+                   across = static_cast<std::uint32_t>(k == 0 ? ty : tx);
+        if (along >= corr.chunkCount) continue;
+        const std::uint32_t end = std::min((across + 1) * corr.groupCount, corr.profileCount);
+        for (std::uint32_t q = across * corr.groupCount; q < end; ++q)
+            visitor(context.corrRecords[k][q * corr.chunkCount + along]);
+    }
+}
+
+/// Adds a tile's chunks up in the first of them: its neighbours want them, too.
+void pool_tile(Context& context, int directions, int tx, int ty) {
+    const Params& params = context.params;
+    CorrelationRecord* sum = nullptr;
+    visit_chunks(context, directions, tx, ty, [&](CorrelationRecord& chunk) {
+        const bool counts = params.chunkValidation == 0 || chunk.valid != 0;
+        if (counts)
+            chunk.contrast = contrast(params, chunk, static_cast<float>(params.contrastGain));
+        if (sum == nullptr) {
+            sum = &chunk;
+            if (!counts) chunk = {};
+        } else if (counts) {
+            pool(*sum, chunk);
+        }
+    });
+}
+
+/// What the pooled tiles around it say.
+void correlate_tile(Context& context, int directions, int tx, int ty, Measure& result) {
     const Params& params = context.params;
     const Geometry& geometry = context.geometry;
     const int reach = params.neighbourhood / 2;
     CorrelationRecord all = {};
-    std::uint64_t contrasts = 0;
     for (int y = std::max(ty - reach, 0); y <= std::min(ty + reach, geometry.tile.countY - 1); ++y)
         for (int x = std::max(tx - reach, 0); x <= std::min(tx + reach, geometry.tile.countX - 1);
-             ++x)
-            for (int k = 0; k < directions; ++k) {
-                const Geometry::Correlation& corr = geometry.corr[k];
-                const auto along = static_cast<std::uint32_t>(k == 0 ? x : y),
-                           across = static_cast<std::uint32_t>(k == 0 ? y : x);
-                if (along >= corr.chunkCount) continue;
-                const std::uint32_t end =
-                    std::min((across + 1) * corr.groupCount, corr.profileCount);
-                for (std::uint32_t q = across * corr.groupCount; q < end; ++q) {
-                    const CorrelationRecord& chunk =
-                        context.corrRecords[k][q * corr.chunkCount + along];
-                    if (params.chunkValidation != 0 && chunk.valid == 0) continue;
-                    pool(all, chunk);
-                    contrasts += contrast(params, chunk, static_cast<float>(params.contrastGain));
-                }
-            }
+             ++x) {
+            const CorrelationRecord* sum = nullptr;
+            visit_chunks(context, directions, x, y, [&](const CorrelationRecord& chunk) {
+                if (sum == nullptr) sum = &chunk;
+            });
+            if (sum != nullptr && sum->n != 0) pool(all, *sum);
+        }
     const auto [shift, confidence] = EvaluateCorrelation(params, all);
     const float range = 1 - params.minConfidence;
     const float relief = std::floor((confidence - params.minConfidence) *
                                     (static_cast<float>(params.contrastAtMinConfidence) -
                                      static_cast<float>(params.contrastAtFullConfidence)) /
                                     (range == 0 ? 1 : range));
-    const bool valid =
-        confidence > params.minConfidence &&
-        static_cast<float>(contrasts) > static_cast<float>(params.contrastAtMinConfidence) - relief;
+    const bool valid = confidence > params.minConfidence &&
+                       static_cast<float>(all.contrast) >
+                           static_cast<float>(params.contrastAtMinConfidence) - relief;
     const auto sampling = static_cast<float>(8 / geometry.corr[0].profileUpsampling / 2);
     result.count = static_cast<std::uint32_t>(confidence * 1000);
-    result.confidence =
-        valid ? static_cast<std::uint32_t>(std::min<std::uint64_t>(contrasts, 0xFFFFFFFF)) : 0;
+    result.confidence = valid ? all.contrast : 0;
     result.defocus =
         context.defocusScale * context.shiftGain * (shift * sampling - context.shiftOffset);
     result.flags = FROM_CORRELATION | (valid ? VALID : LOW_CONFIDENCE);
@@ -356,10 +376,12 @@ void correlate(const Rows& rows, const Decoder& decoder, Context& context) {
             (geometry.type == PAIRS_CROSS ? 8 : 4) / geometry.corr[1].profileUpsampling;
         PELLUM_CHECK(ASSERT, SamplingH == SamplingV);
     }
-    for (int ty = 0; ty < geometry.tile.countY; ++ty)
-        for (int tx = 0; tx < geometry.tile.countX; ++tx)
-            correlate_tile(context, directions, tx, ty,
-                           context.output.tiles[ty * geometry.tile.countX + tx].measures[1]);
+    const int columns = geometry.tile.countX, tiles = geometry.tiles();
+    for (int t = 0; t < tiles; ++t)
+        pool_tile(context, directions, t % columns, t / columns);
+    for (int t = 0; t < tiles; ++t)
+        correlate_tile(context, directions, t % columns, t / columns,
+                       context.output.tiles[t].measures[1]);
 }
 
 } // namespace PDAF::PixelEngine

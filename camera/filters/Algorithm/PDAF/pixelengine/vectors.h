@@ -51,11 +51,7 @@ inline Shorts multiply_high(Shorts a, Shorts b) {
 
 inline Shorts magnitude(Shorts value) { return value < 0 ? -value : value; }
 
-template <typename T, typename V>
-void store(T (&to)[8], V value) {
-    static_assert(sizeof(to) == sizeof(value));
-    std::memcpy(to, &value, sizeof(value));
-}
+inline void store(std::uint16_t* to, Words value) { std::memcpy(to, &value, sizeof(value)); }
 
 inline Words load(const std::uint16_t* from) {
     Words value;
@@ -67,6 +63,30 @@ inline void add(std::uint16_t* to, Words value) {
     value += load(to);
     std::memcpy(to, &value, sizeof(value));
 }
+
+/// The sum of many values, and that of their squares.
+class Moments {
+  public:
+    std::uint64_t sum() const { return sum_[0] + sum_[1]; }
+    std::uint64_t squares() const { return squares_[0] + squares_[1]; }
+    void add(Words values) {
+#ifdef __aarch64__
+        sum_ = vpadalq_u32(sum_, vpaddlq_u16(values));
+        squares_ = vpadalq_u32(squares_, vmull_u16(vget_low_u16(values), vget_low_u16(values)));
+        squares_ = vpadalq_u32(squares_, vmull_high_u16(values, values));
+#else
+        for (int i = 0; i < 8; ++i) {
+            const std::uint64_t value = values[i];
+            sum_[i % 2] += value;
+            squares_[i % 2] += value * value;
+        }
+#endif
+    }
+
+  private:
+    using Longs = std::uint64_t __attribute__((vector_size(16)));
+    Longs sum_ = {}, squares_ = {};
+};
 
 /// Lane i of all four, then lane i + 1 of all.
 inline void store_in_turn(std::uint16_t* to, const Words (&values)[4]) {
