@@ -146,9 +146,7 @@ void FPC::Gen(const Sensor& sensor, const Input& input, const std::uint32_t* noi
     }
 
     const float q = share((level - 5) / 5) * low_gain;
-    mixLevel = 0;
-    set_bits(mixLevel, 0, 14,
-             static_cast<std::uint32_t>(rounded_within((q * 0.25f - (1 - q)) * 8191, -8192, 8191)));
+    set_pair(mixLevel, 14, rounded_within((q * 0.25f - (1 - q)) * 8191, -8192, 8191), 0);
     set_bits(mixOffset, 0, 11, 0);
     const float u = std::min(level / 100, 1.0f);
     const bool unlimited = !input.forceLimit && descr.id > ModA_IMX353_2x1HHC_Esko;
