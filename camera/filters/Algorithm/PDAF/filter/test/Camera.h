@@ -13,6 +13,7 @@
 #include "camera/records/pdaf_result.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 
+#include <cmath>
 #include <vector>
 
 namespace PDAF::test {
@@ -33,8 +34,9 @@ struct Pool : CBufferPoolStatic {
 
 /// One camera with its lens.
 struct Camera {
-    Camera(CPDAF& it, std::size_t ch) : filter(it), channel(ch) {
-        filter.BindInput(ch, 0, CPDAF_INPUT_PIN_FPCAFE, &in);
+    Camera(CPDAF& it, std::size_t ch, const SensorDescr& kind = SENSORDESCR_ModA_IMX353_2X1HHC)
+        : filter(it), channel(ch), descr(kind) {
+        bind_inputs({&in, &cells, &shifts});
         out.AttachFilter(&results);
         filter.BindOutput(ch, 0, CPDAF_OUTPUT_PIN_TO_CAF, &out);
         filter.BindBufferPool(ch, 0, CPDAF_BUFFERPOOL_PDAFMETADATA, &results);
@@ -50,12 +52,16 @@ struct Camera {
     }
     ~Camera() {
         stop();
-        filter.BindInput(channel, 0, CPDAF_INPUT_PIN_FPCAFE, nullptr);
+        bind_inputs({});
         out.AttachFilter(nullptr);
     }
 
     using u32 = std::uint32_t;
 
+    void bind_inputs(const std::array<CPipe*, CPDAF_INPUT_PIN_TOT>& pipes) {
+        for (u32 pin = 0; pin < pipes.size(); ++pin)
+            filter.BindInput(channel, 0, pin, pipes[pin]);
+    }
     void start() {
         filter.configure(channel, sensor);
         filter.ChannelStart(channel);
@@ -84,6 +90,30 @@ struct Camera {
     void send(const std::array<bool, 4>& has) {
         const auto [record, plane] = expose();
         send(record, plane, has);
+    }
+    /// Measures of cells, without their pixels.
+    void send_cells() {
+        collect();
+        const auto [record, plane] = expose();
+        camera::post_buffers(&cells, sent, {record.get(), plane.get()});
+    }
+    /// A map that says the same everywhere.
+    void send_shift_map(float defocus) {
+        constexpr std::uint16_t columns = 64, rows = 48, zero = 8192, gain = 1 << 11;
+        constexpr float factor = 3.7f * 2.5f, no_defocus = 0.15f;
+        sShiftMapMeta& map = meta.spd.pceMeta;
+        map.endX = static_cast<std::uint16_t>(descr.sizeX);
+        map.endY = static_cast<std::uint16_t>(descr.sizeY);
+        map.offsets[0] = columns;
+        map.offsets[1] = rows;
+        map.offsets[2] = 2 * columns;
+        map.word5228 = zero | gain << 16;
+        const auto [record, plane] = expose();
+        std::fill_n(static_cast<std::uint16_t*>(plane->DataPointer()), columns * rows,
+                    static_cast<std::uint16_t>(
+                        zero - std::lround((defocus / factor + no_defocus) * 0x8000 / gain)));
+        plane->WriteBack();
+        camera::post_buffers(&shifts, sent, {plane.get(), nullptr, record.get()});
     }
     /// The next frame's metadata, and a plane.
     std::array<HeldBuffer, 2> expose() {
@@ -128,14 +158,15 @@ struct Camera {
 
     CPDAF& filter;
     const std::size_t channel;
-    const SensorDescr& descr = SENSORDESCR_ModA_IMX353_2X1HHC;
+    const SensorDescr& descr;
     const SensorUnit unit = {};
     Sensor sensor = {&descr, &unit, {Rect::WithSize({descr.sizeX, descr.sizeY}), 1, 1}, PHOTO};
     sMetaData meta = {};
     Rect window = {};
     CPDAFResult result = {};
     Pool metas{4, sizeof(sMetaData)}, planes{3, 2 << 20}, results{4, sizeof(CPDAFResult)};
-    CPipe in{"In", nullptr, 4}, out{"Out", nullptr, 4};
+    CPipe in{"In", nullptr, 4}, cells{"Cells", nullptr, 4}, shifts{"Shifts", nullptr, 4},
+        out{"Out", nullptr, 4};
     std::size_t sent = 0;
 };
 

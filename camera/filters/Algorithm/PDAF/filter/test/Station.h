@@ -41,7 +41,7 @@ struct Station : camera::test::Served {
                 filter->rpcSetupChanged();
                 filter->Start();
                 {
-                    Camera first(it, 0), second(it, 1);
+                    Camera first(it, 0, *kind), second(it, 1);
                     wide = &first;
                     tele = &second;
                     body();
@@ -60,6 +60,7 @@ struct Station : camera::test::Served {
         filter->PropertyWrite(channel, property, value);
     }
 
+    const SensorDescr* kind = &SENSORDESCR_ModA_IMX353_2X1HHC; ///< the wide camera's
     CPDAF* filter = nullptr;
     Camera *wide = nullptr, *tele = nullptr;
     float card = 180; ///< the position at which it is sharp

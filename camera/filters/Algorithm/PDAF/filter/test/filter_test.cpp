@@ -1,3 +1,4 @@
+#include "camera/filters/Algorithm/PDAF/channel/FocusMap.h"
 #include "camera/filters/Algorithm/PDAF/filter/test/Station.h"
 
 #include <gmock/gmock.h>
@@ -67,6 +68,74 @@ TEST_F(Filter, MeasuresWhatIsThere) {
             EXPECT_EQ(calls, it.calls) << &it - cases;
             EXPECT_EQ(wide->take(), it.posts) << &it - cases;
         }
+    });
+}
+
+TEST_F(Filter, TakesCellsAloneAndMapsOfShifts) {
+    run([&] {
+        wide->start();
+        for (int frame = 0; frame < 4; ++frame) {
+            calls.clear();
+            wide->send_cells();
+            pellum::port::sleep(33);
+            EXPECT_TRUE(wide->take());
+            EXPECT_THAT(calls, ElementsAre(14));
+        }
+        EXPECT_NEAR(wide->lens(), card, 2);
+
+        write(0x780, 0); // the firmware reads the maps itself
+        wide->meta.spd.on = 1;
+        for (const int position : {120, 200}) {
+            for (int frame = 0; frame < 6; ++frame) {
+                wide->send_shift_map(static_cast<float>(position - wide->lens()));
+                pellum::port::sleep(33);
+                EXPECT_TRUE(wide->take());
+                wide->send(); // the map knows better
+                pellum::port::sleep(5);
+                EXPECT_FALSE(wide->take());
+            }
+            EXPECT_EQ(wide->result.status, Status::TRACKING);
+            EXPECT_NEAR(wide->lens(), position, 2);
+        }
+        write(0x780, 2);
+        pellum::port::sleep(500); // no more maps come
+        EXPECT_TRUE(wide->pass(4));
+        EXPECT_NEAR(wide->lens(), card, 2);
+    });
+}
+
+TEST_F(Filter, MapsTheWholeFrame) {
+    kind = &SENSORDESCR_ModE_IMX403_1X1HVD;
+    run([&] {
+        const auto map = [&]() -> const FocusMap& {
+            return reinterpret_cast<const FocusMap&>(wide->result.focusMap);
+        };
+        wide->start();
+        EXPECT_TRUE(wide->pass());
+        EXPECT_EQ(map().valid, 0);
+        wide->meta.af.focusMapRequest = 1;
+        EXPECT_TRUE(wide->pass(2));
+        EXPECT_EQ(wide->result.afeVerticalMode, 1);
+        EXPECT_EQ(map().valid, 0); // the front end collects as before
+        wide->meta.pdcOutFlag = 1;
+        EXPECT_TRUE(wide->pass(8));
+
+        const auto matches = [&](float off) {
+            const int tiles = map().columns * map().rows;
+            EXPECT_GT(tiles, 300);
+            EXPECT_LE(tiles, 512);
+            for (int t = 0; t < tiles; ++t) {
+                EXPECT_EQ(map().entries[t].valid, 1) << t;
+                EXPECT_NEAR(map().entries[t].defocus * map().defocusScale / 256, off, 1) << t;
+            }
+        };
+        matches(0);
+        wide->meta.af.lensPosition -= 20; // what isn't measured anew moves with the lens
+        EXPECT_TRUE(wide->pass());
+        matches(20);
+        wide->meta.af.focusMapRequest = 0;
+        EXPECT_TRUE(wide->pass(2));
+        EXPECT_EQ(map().valid, 0);
     });
 }
 
