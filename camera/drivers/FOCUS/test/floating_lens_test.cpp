@@ -118,7 +118,7 @@ TEST_F(FloatingLens, GoesSidewaysByTheOldestRecords) {
 }
 
 TEST_F(FloatingLens, IsMeasuredAgainAfterARecalibrationAtTheStop) {
-    with_each([&](const Fitting&) {
+    with_each([&](const Fitting& it) {
         LensModule lens = model->module();
         lens.focus_sensor.shift = 20;
         model->set_module(lens);
@@ -137,6 +137,26 @@ TEST_F(FloatingLens, IsMeasuredAgainAfterARecalibrationAtTheStop) {
         driver->SetRecalibratedApsRawOffsetValue(west, east, 40, -600, 0, 0, true);
         for (const double height : {0, 150, 300})
             EXPECT_NEAR(error_at(height), 0, 0.5);
+        // All of it is known to the host, which has it for the next start.
+        float all = 0, found = 1, since = 1;
+        driver->ApsGetZOffsetEst(&all, &found, &since);
+        EXPECT_EQ(std::pair(found, since), std::pair(0.0f, 0.0f));
+        if (!it.is_older) {
+            EXPECT_GT(std::abs(all), 5);
+        }
+    });
+}
+
+TEST_F(FloatingLens, StaysOffItsStopsIfGravityLimitsItsMoves) {
+    with_each([&](const Fitting& it) {
+        if (it.is_older) return; // it moves freely
+        for (const bool limits : {false, true}) {
+            driver->apsControl.apsGravityLimitEnable = limits;
+            int applied = 0;
+            driver->APSMoveToPositionOL(fixed(model->module().height_stops.low), &applied);
+            const double above = place().z - model->module().height_stops.low;
+            EXPECT_TRUE(limits ? above > 20 : above < 3) << above;
+        }
     });
 }
 
@@ -247,7 +267,7 @@ TEST_F(FloatingLens, LearnsThatAStopHasMoved) {
 }
 
 TEST_F(FloatingLens, IsSharpWhereItsOpticsSay) {
-    with_each([&](const Fitting&) {
+    with_each([&](const Fitting& it) {
         for (const double metres : {0.3, 2.0}) {
             // The height whose image distance belongs to that object.
             const double f = model->module().focal_millimetres;
@@ -260,6 +280,12 @@ TEST_F(FloatingLens, IsSharpWhereItsOpticsSay) {
             const int focus = driver->APSGetOpticalFocusPosition(fixed(height));
             EXPECT_NEAR(focus / 65536.0, image, 0.001);
         }
+        driver->SetEFLTemperatureCoe(0);
+        aps->EFL_Model_Temp_COE = 1.5f; // µm a degree
+        driver->APSCalibrationDataSet(aps.get());
+        const int cold = driver->ApsGetEFL();
+        warm(LensModule::calibrated_at + 20);
+        EXPECT_NEAR((driver->ApsGetEFL() - cold) / 65.536, it.is_older ? 0 : 30, 0.1);
     });
 }
 

@@ -401,8 +401,10 @@ TEST_F(PredictedLens, RampsToItsReference) {
         const char* words; ///< to wake it and bring it to code 300
         int park, waits;
         unsigned ramp_us;
-    } modules[] = {{0x47, "E03A D860 F821 D12C", 0x60 * 4, (0x60 * 4 - 132) / 2 - 1, 66'000},
-                   {0x57, "E042 D880 F821 D52C", 0x80 * 4, 0, 33'333}};
+        const char* rest; ///< the last word, which lets the chip sleep
+    } modules[] = {
+        {0x47, "E03A D860 F821 D12C", 0x60 * 4, (0x60 * 4 - 132) / 2 - 1, 66'000, "5180"},
+        {0x57, "E042 D880 F821 D52C", 0x80 * 4, 0, 33'333, "5600"}};
     unsigned delay = 0;
     const auto ramp = [&](bool (CAutoFocusDevice::*step)(unsigned*)) {
         int waits = 0;
@@ -437,9 +439,11 @@ TEST_F(PredictedLens, RampsToItsReference) {
 
             focus->Standby(false);
             focus->MoveToPosition(200);
+            written.take(WordActuator::bus_address);
             focus = nullptr;
             pellum::port::sleep(1);
             EXPECT_EQ(words->code(), it.park);
+            EXPECT_THAT(written.take(WordActuator::bus_address), testing::EndsWith(it.rest));
         }
         wire().listen(nullptr);
     });
