@@ -91,10 +91,13 @@ TEST_F(FocusDriver, ParksALensThatIsStillWaking) {
 TEST_F(FocusDriver, StopsWhateverLacks) {
     with_lens([](Channel& it) {
         it.lens.never_rests = true;
-        it.focus.Start();
-        it.focus.FocusStart(it.now);
-        it.wait(10);
-        it.focus.Stop();
+        for (const unsigned excuse : {0, 30'000'000}) {
+            it.lens.excuse = excuse;
+            it.focus.Start();
+            it.focus.FocusStart(it.now);
+            it.wait(10);
+            it.focus.Stop();
+        }
 
         it.lens.never_rests = false;
         it.lens.Standby(true);

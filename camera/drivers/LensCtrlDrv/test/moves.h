@@ -34,7 +34,7 @@ struct RecordedLens : CAutoFocusDevice {
     }
     bool StandbyToInfinity(unsigned int* delay) override { return ramp(delay); }
     bool InfinityToStandby(unsigned int* delay) override {
-        if (never_rests) return *delay = 0, false;
+        if (never_rests) return *delay = excuse, false;
         if (!ramp(delay)) return false;
         Standby(true);
         return true;
@@ -51,6 +51,7 @@ struct RecordedLens : CAutoFocusDevice {
 
     std::string told;
     bool never_rests = false;
+    unsigned excuse = 0; ///< ns that it then asks for
 
   private:
     bool ramp(unsigned int* delay) {
