@@ -4,18 +4,13 @@
 #include "chip/devices/calibration/images.h"
 
 #include <algorithm>
-#include <numeric>
+#include <cmath>
 
 namespace chip::calibration {
 
 namespace {
 
 constexpr Code top_bits = scaled(u8, 1.0 / 32);
-
-/// What makes the sum of all bytes 0.
-std::uint8_t complement(std::span<const std::uint8_t> bytes) {
-    return static_cast<std::uint8_t>(-std::accumulate(bytes.begin(), bytes.end(), 0));
-}
 
 /// 24 bits each, with the array's border counted in.
 void write_lone_defects(const Sheet& image, std::size_t count_at, std::size_t lone_at,
@@ -25,6 +20,22 @@ void write_lone_defects(const Sheet& image, std::size_t count_at, std::size_t lo
         image.set(lone_at, u24be, (it.x + 8) << 12 | (it.y + 16));
         lone_at += 3;
     }
+}
+
+/// Nobody can measure a picture's very corners: what stands for them was measured further inside.
+/// With 11 rows that is nearly a whole column.
+double measured_corner(const Shading& shading, bool below, bool right) {
+    constexpr double column = 0.1238, row = 0.099; // from one point to the next
+    const int rows = shading.rows, columns = shading.columns;
+    const auto at = [&](int fromEdge, int fromSide) -> double {
+        const int y = below ? rows - 1 - fromEdge : fromEdge,
+                  x = right ? columns - 1 - fromSide : fromSide;
+        return shading.grid[static_cast<std::size_t>(y * columns + x)];
+    };
+    if (rows == columns) return std::lerp(at(1, 1), at(0, 0), 0.104 / column);
+    constexpr double aside = 0.0248 / column;
+    return std::lerp(std::lerp(at(1, 1), at(1, 0), aside), std::lerp(at(0, 1), at(0, 0), aside),
+                     0.0792 / row);
 }
 
 } // namespace
@@ -48,18 +59,23 @@ Image infrared_image(Module& module) {
     image.put(0x1A6, top_bits, it.lens);
     write_serial(image.from(0x1AF), it.serial);
 
-    // One plane serves all colours. The corners are measured further inside than they are used.
+    // One plane serves all colours.
     const std::size_t points = std::size_t{shading.columns} * shading.rows;
     const std::size_t end = 0x236, first = end - points;
     std::copy_n(shading.grid.begin(), points, bytes.begin() + static_cast<std::ptrdiff_t>(first));
-    image.set(end, u8, complement(image.part(first, points)));
+    for (const bool below : {false, true})
+        for (const bool right : {false, true})
+            image.set(first + (below ? points - shading.columns : 0) +
+                          (right ? shading.columns - 1u : 0u),
+                      u8, measured_corner(shading, below, right));
+    write_complement(image.from(first), points);
     for (std::size_t i = 0; i < 4; ++i)
         image.set(marker + i, u8, 1);
     return bytes;
 }
 
 Image imx414_image(Module& module, std::span<const StuckPixel> defects) {
-    constexpr std::size_t size = 5120, shading = 608, shading_head = 3;
+    constexpr std::size_t size = 5120;
     const Sheet::Inventor none;
     Image bytes(size);
     const Sheet image(bytes, none);
@@ -74,9 +90,7 @@ Image imx414_image(Module& module, std::span<const StuckPixel> defects) {
     image.put(583, scaled(u16be, 8), module.colours.a.red, module.colours.a.blue,
               module.colours.d50.red, module.colours.d50.blue);
 
-    image.set(shading, u8, 6 << 2 | 3);
-    image.put(shading + shading_head, u8, module.shading.grid);
-    image.set(1271, u8, complement(image.part(shading, shading_head + module.shading.grid.size())));
+    write_summed_shading(image.from(608), module.shading, 6);
     write_lone_defects(image, 3589, 3595, defects);
     return bytes;
 }
@@ -101,7 +115,7 @@ Image imx514_image(Module& module, std::span<const StuckPixel> defects) {
 
     image.set(shading, u8, 6 << 2 | 3);
     image.put(shading + 4, u8, module.shading.grid);
-    seal(image.from(shading), module.shading.grid.size() + 2);
+    seal(image.from(shading), 2 + module.shading.grid.size());
     write_lone_defects(image, 3845, 3851, defects);
     return bytes;
 }

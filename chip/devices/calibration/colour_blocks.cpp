@@ -1,5 +1,7 @@
 #include "chip/devices/calibration/blocks.h"
 
+#include <numeric>
+
 namespace chip::calibration {
 
 namespace {
@@ -18,6 +20,8 @@ Code focus_code(const Module& module, const Revisions& revisions) {
     return centred ? scaled(i16, 1, 1024) : u16;
 }
 
+constexpr unsigned has_checksum = 3;
+
 } // namespace
 
 void seal(const Sheet& block, std::size_t covered) {
@@ -26,6 +30,11 @@ void seal(const Sheet& block, std::size_t covered) {
         for (unsigned bit = 0x80; bit != 0; bit >>= 1)
             crc = (crc << 1 & 0xFF) ^ (((crc & 0x80) != 0) != ((byte & bit) != 0) ? 0xD5 : 0);
     block.set(1, u8, crc);
+}
+
+void write_complement(const Sheet& block, std::size_t covered) {
+    const auto bytes = block.part(0, covered);
+    block.set(covered, u8, -std::accumulate(bytes.begin(), bytes.end(), 0) & 0xFF);
 }
 
 void write_colour(const Sheet& block, Module& module, const Revisions& revisions) {
@@ -71,7 +80,6 @@ void write_colour_match(const Sheet& block, Module& module, const Revisions& rev
 }
 
 void write_shading(const Sheet& block, Module& module, const Revisions& revisions) {
-    constexpr unsigned has_checksum = 3;
     Shading& shading = module.shading;
     block.set(0, u8, revisions.shading << 2 | has_checksum);
     block.set(2, u8, shading.columns);
@@ -80,6 +88,13 @@ void write_shading(const Sheet& block, Module& module, const Revisions& revision
     const bool covers_more = revisions.header > 1 && revisions.shading == 3 &&
                              module.identity.project == 0x35 && module.identity.build == 0x50;
     seal(block, 2 + shading.grid.size() + (covers_more ? 640 : 0));
+}
+
+void write_summed_shading(const Sheet& block, Shading& shading, unsigned revision) {
+    constexpr std::size_t head = 3;
+    block.set(0, u8, revision << 2 | has_checksum);
+    block.put(head, u8, shading.grid);
+    write_complement(block, head + shading.grid.size());
 }
 
 void write_focus_pixel_correction(const Sheet& block, Module& module, const Revisions& revisions) {

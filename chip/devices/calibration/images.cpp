@@ -2,8 +2,6 @@
 
 #include "chip/devices/calibration/blocks.h"
 
-#include <numeric>
-
 namespace chip::calibration {
 
 namespace {
@@ -120,7 +118,6 @@ Image y37_image(Module& module, bool wide, const Sheet::Inventor& inventor) {
 }
 
 Image front_image(Module& module) {
-    constexpr std::size_t shading = 96, shading_head = 3;
     const Sheet::Inventor none;
     Image bytes(image_size);
     const Sheet image(bytes, none);
@@ -130,10 +127,7 @@ Image front_image(Module& module) {
     image.put(71, scaled(u16be, 8), colours.a.red, colours.a.blue, colours.d50.red,
               colours.d50.blue);
 
-    image.set(shading, u8, 3);
-    image.put(shading + shading_head, u8, module.shading.grid);
-    const auto summed = image.part(shading, shading_head + module.shading.grid.size());
-    image.set(shading + summed.size(), u8, -std::accumulate(summed.begin(), summed.end(), 0));
+    write_summed_shading(image.from(96), module.shading, 0);
     return bytes;
 }
 

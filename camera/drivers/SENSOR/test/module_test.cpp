@@ -362,11 +362,12 @@ TEST_F(WideModule, SensorsThatBootGiveTheirsAfterwards) {
                 const auto grid = shading();
                 ASSERT_TRUE(grid);
                 ASSERT_EQ(grid->size(), 4 * module.shading.grid.size());
-                // The corners are moved out.
-                for (std::size_t i = 1; i < 8; ++i)
-                    ASSERT_EQ((*grid)[i], module.shading.grid[i]);
-                for (std::size_t i = 9; i < 9 * (rows - 1); ++i)
-                    ASSERT_EQ((*grid)[i], module.shading.grid[i]);
+                // The corners are worked out, from what was measured further inside.
+                const std::size_t last = module.shading.grid.size() - 1;
+                for (std::size_t i = 0; i <= last; ++i) {
+                    const bool isCorner = i == 0 || i == 8 || i == last - 8 || i == last;
+                    ASSERT_NEAR((*grid)[i], module.shading.grid[i], isCorner ? 1 : 0) << i;
+                }
             }
         }
     });
