@@ -71,6 +71,7 @@ CImageSensorIMX405::CImageSensorIMX405(const char* name, CObject* parent, CSMBus
     configTot_ = kind_.modes.modes.size();
     integrationMargin_ = 32;
     maxCoarse_ = 0x7FFFE;
+    secondLengthMask_ = 0x3FFFF;
     downsampleX_ = downsampleY_ = 8;
     pBaseCalData_ = {1, "pBaseCalData"};
     if (chip_.id == chip.id) FocusPixelsDescribe(PDAF::ModC_IMX405_2x1HHC);

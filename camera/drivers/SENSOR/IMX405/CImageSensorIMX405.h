@@ -65,6 +65,7 @@ class CImageSensorIMX405 : public CImageSensorSifr {
     }
     unsigned int OffsetForSifrRDHeightGet() const override { return 113; }
     unsigned short FrameRateSet(unsigned short fps) override;
+    int TotalVSizeSet(unsigned int totalV) override { return FrameLengthSend(totalV, totalV); }
     unsigned int FineIntegrationGet(unsigned int config) const override;
     void ReadOutSizeSet(bool overwrite, unsigned short xStart, unsigned short xEnd,
                         unsigned short yStart, unsigned short yEnd, bool sifr) override;

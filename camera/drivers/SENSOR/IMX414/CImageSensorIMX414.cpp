@@ -54,7 +54,9 @@ CImageSensor* CImageSensorIMX414::IsAttached(CSMBusController* bus, const char* 
                                              std::uint8_t, unsigned long channel) {
     imx::ProbePower power(channel, kind.powerOn, kind.powerOff);
     if (!Answers(bus, module, kind)) return nullptr;
-    if (imx::read_field(bus, kind.chip.address, silicon) != 1)
+    const auto generation = imx::read_field(bus, kind.chip.address, silicon);
+    if (!generation) return nullptr;
+    if (*generation != 1)
         return power.HandOver(imx::create<CImageSensorIMX414>(name, parent, bus, module));
     const auto known = Identify(bus, kind.chip.address, CImageSensorIMX414ES2::revisions);
     if (!known) return nullptr;
@@ -88,6 +90,7 @@ CImageSensorIMX414::CImageSensorIMX414(const char* name, CObject* parent, CSMBus
     chargePumpFreqConfigTot_ = static_cast<std::int16_t>(kind_.pumps.size());
     chargePumpFreqConfig_ = kind_.pump;
     downsampleX_ = downsampleY_ = 8;
+    secondLengthMask_ = 0x3FFFF;
     streamInfo_[DATA_IMAGE].available = true;
 }
 
@@ -231,7 +234,7 @@ void CImageSensorIMX414::QueueSecond(unsigned int totalV, unsigned int secondTot
                                      unsigned int second) {
     if (second == 0) return;
     Queue({second_exposure(CoarseLines(totalV, second, 2))});
-    if (secondTotalV != 0) Queue({second_frame_length(secondTotalV & 0x3FFFF)});
+    if (secondTotalV != 0) Queue({second_frame_length(secondTotalV & secondLengthMask_)});
 }
 
 imx::Write CImageSensorIMX414::SkipRatioWrite() const {

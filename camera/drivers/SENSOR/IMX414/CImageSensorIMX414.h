@@ -23,6 +23,7 @@ class CImageSensorIMX414 : public CImageSensorSifr {
 
     using CImageSensorSifr::AnalogGainUpdate, CImageSensorSifr::ExposureUpdate;
     using CImageSensorSifr::ExposureWithTotalVUpdate, CImageSensorSifr::StreamingStart;
+    using CImageSensorSifr::TotalVSizeSet;
 
     std::uint64_t SpecialFn(std::uint64_t code, std::uint64_t a, std::uint64_t b,
                             std::uint64_t c) override;
@@ -50,6 +51,7 @@ class CImageSensorIMX414 : public CImageSensorSifr {
     }
     unsigned int OffsetForSifrRDHeightGet() const override { return 69; }
     unsigned int FineIntegrationGet(unsigned int config) const override;
+    int TotalVSizeSet(unsigned int totalV) override { return FrameLengthSend(totalV, totalV); }
     int DigitalGainUpdate(uBTColorEntry16 gain) override;
     int DigitalGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) override;
     std::size_t NonImageDataMaxSizeGet(unsigned int config) const override;
@@ -170,12 +172,12 @@ class CImageSensorIMX414 : public CImageSensorSifr {
 
   private:
     bool Run(unsigned int flags);
+    imx::RegisterList OwnCertificate() const;
     /// Of a boot, and the time that the sensor takes over it.
     void SegmentSend(imx::PairList list);
     void PublicKeyExchange(unsigned int flags);
     void SegmentsPrint();
     void KeysPrint();
-    void RowsPrint(unsigned from, unsigned rows, std::span<const std::uint8_t> bytes);
     bool LeadsByRegister() const { return places_ && places_->leads != 0 && Nvm()[places_->leads]; }
 
     PooledMutex mutexBoot_{"bootSequence.mutexBoot != (PELLUMMUTEX)0"};

@@ -111,7 +111,10 @@ void CImageSensorIMX414::SegmentSend(imx::PairList list) {
 }
 
 int CImageSensorIMX414::BootSequence(unsigned int flags) {
-    if (Bus()->IsDummy()) return 1;
+    if (Bus()->IsDummy()) {
+        isLocked_ = false;
+        return 1;
+    }
     const unsigned long long started = Microseconds();
     const CScopedLock lock(mutexBoot_);
     const bool boots = Run(flags);
@@ -126,6 +129,13 @@ int CImageSensorIMX414::BootSequence(unsigned int flags) {
     isLocked_ = !boots;
     if (!boots) StatusRegistersDump();
     return boots;
+}
+
+imx::RegisterList CImageSensorIMX414::OwnCertificate() const {
+    constexpr unsigned window = 0x6000;
+    imx::RegisterList list(window, CertificateSize());
+    if (list.count() != 0) list.end_with(go);
+    return list;
 }
 
 bool CImageSensorIMX414::Run(unsigned int flags) {
@@ -145,18 +155,15 @@ bool CImageSensorIMX414::Run(unsigned int flags) {
     TracePoint(KTRACE_EVENT_PLESSA_BOOTSEQ_START);
     const std::uint64_t wanted = isProvisioned_ ? authenticated : accepted;
     const unsigned long long before = state();
-    PELLUM_MESSAGE(debugLevel_, "%s %d %x %016llx\n", "BootSequence",
-                   static_cast<bool>(hostSequence_), flags, before);
+    PELLUM_MESSAGE(debugLevel_, "%s %p %x %016llx\n", "BootSequence", hostSequence_.memory(), flags,
+                   before);
     if ((before & wanted) == wanted) return true;
 
-    constexpr unsigned certificate_window = 0x6000;
     SegmentSend(imx::RegisterList(std::size(clock_list)).add(clock_list));
     Send({imx::pause(kind_.clockTime)});
     PELLUM_MESSAGE(debugLevel_, "clk syscfg %016llx\n", state());
-    if (hostSequence_)
-        SegmentSend(hostSequence_.Get(HostSequence::certificate));
-    else if (const std::size_t own = CertificateSize())
-        SegmentSend(imx::RegisterList(certificate_window, own).end_with(go));
+    SegmentSend(hostSequence_ ? hostSequence_.Get(HostSequence::certificate)
+                              : imx::PairList(OwnCertificate()));
     PELLUM_MESSAGE(debugLevel_, "cert syscfg %016llx\n", state());
     if (hostSequence_) SegmentSend(hostSequence_.Get(HostSequence::patch));
     PELLUM_MESSAGE(debugLevel_, "patch syscfg %016llx\n", state());
@@ -243,18 +250,6 @@ unsigned int CImageSensorIMX414::PublicKeyGet(unsigned char* buffer, unsigned in
 
 // --- debugging -----------------------------------------------------------------------------------
 
-/// Four lines at a time, for a slow console.
-void CImageSensorIMX414::RowsPrint(unsigned from, unsigned rows,
-                                   std::span<const std::uint8_t> bytes) {
-    constexpr unsigned length = 8;
-    for (unsigned row = 0; row < rows; ++row) {
-        const auto it = bytes.subspan(row * length, length);
-        CLogger::Print("%04x : %02x %02x %02x %02x %02x %02x %02x %02x\n", from + row * length,
-                       it[0], it[1], it[2], it[3], it[4], it[5], it[6], it[7]);
-        if (row % 4 == 3) Send({imx::pause(5)});
-    }
-}
-
 void CImageSensorIMX414::StatusRegistersDump() {
     constexpr unsigned status = 0x1300, status_size = 61;
     const auto level = std::exchange(debugLevel_, 255);
@@ -263,10 +258,10 @@ void CImageSensorIMX414::StatusRegistersDump() {
     std::uint8_t dump[2 * keySize] = {};
     Read(status, std::span(dump).first(status_size));
     CLogger::Print("\nstatus dump:\n");
-    RowsPrint(status, 8, dump);
+    RegistersPrint(status, std::span(dump).first(64));
     Read(sensor_key, std::span(dump).first(keySize));
     Read(sensor_key + keySize, std::span(dump).last(keySize));
-    RowsPrint(sensor_key, 16, dump);
+    RegistersPrint(sensor_key, dump);
 }
 
 void CImageSensorIMX414::SegmentsPrint() {
@@ -281,7 +276,8 @@ void CImageSensorIMX414::SegmentsPrint() {
         return hostSequence_ ? hostSequence_.Get(section) : imx::PairList();
     };
     print("Clk", imx::RegisterList(std::size(clock_list)).add(clock_list));
-    print("Cert", given(HostSequence::certificate));
+    print("Cert",
+          hostSequence_ ? given(HostSequence::certificate) : imx::PairList(OwnCertificate()));
     print("Patch", given(HostSequence::patch));
     print("vtPatch", given(HostSequence::last));
     CLogger::Print("\ndone.\n");

@@ -20,7 +20,7 @@ int CImageSensorIMX414::MipiFreqConfigSet(unsigned long value) {
     };
     if (value < mipiFreqConfigTot_) {
         sleeps_ = kind_.sleepsByDefault;
-        if (value != mipiFreqConfig_) change(link_.rates[value]);
+        if (value != mipiFreqConfig_ || linkRateOverride_ != 0) change(link_.rates[value]);
         mipiFreqConfig_ = static_cast<std::uint16_t>(value);
         linkRateOverride_ = 0;
     } else if ((value & stay_awake) == stay_awake) {

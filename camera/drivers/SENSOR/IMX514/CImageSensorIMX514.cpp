@@ -59,6 +59,7 @@ CImageSensorIMX514::CImageSensorIMX514(const char* name, CObject* parent, CSMBus
                                        const sSensorModuleDeviceData* module,
                                        const imx414::Identity& identity)
     : CImageSensorIMX414(name, parent, bus, module, kind) {
+    secondLengthMask_ = 0x3FFFE;
     IdentitySet(identity, imx514_revisions);
 }
 

@@ -6,6 +6,12 @@
 
 using vd56::secure_mode;
 
+namespace {
+
+constexpr unsigned int longest_frame = 0xFFFF; ///< lines that the registers can hold
+
+} // namespace
+
 CImageSensorVD56::CImageSensorVD56(const vd56::Family& family, const vd56::Silicon* silicon,
                                    const char* name, CObject* parent, CSMBusController* bus,
                                    const sSensorModuleDeviceData* module, std::uint16_t revision)
@@ -58,6 +64,13 @@ bool CImageSensorVD56::WaitForState(imx::Field field, std::uint32_t value, std::
     return false;
 }
 
+bool CImageSensorVD56::Reaches(imx::Field field, std::uint32_t value, std::uint32_t mask,
+                               unsigned tries, const char* failure) {
+    if (WaitForState(field, value, mask, tries)) return true;
+    PELLUM_ERROR(debugLevel_, "%s", failure);
+    return false;
+}
+
 std::uint8_t CImageSensorVD56::StateRead() {
     const auto state = static_cast<std::uint8_t>(Read(family_.registers.state));
     if ((traceFlags_ & states) != 0) Outputter()("%s state %02x\n", family_.name, state);
@@ -92,13 +105,20 @@ int CImageSensorVD56::InitSettingsSet(unsigned int selector) {
                   registers_.frameLength(totalV_)}));
     if (family_.linkClocks.size() > 1) UpdateClockConfig();
     if (selector != secure_mode) Send({registers.picture_rows(10)});
-    if (&family_ == &vd56::g0) {
-        if (silicon_->hasMisc) Send({{0x0140, selector == 1 ? 8 : 10}});
-        Send({{0x0124, control124_ | (syncRole_ == 2)}});
-    }
+    if (silicon_->hasMisc)
+        ApplyMiscSettings(selector);
+    else if (&family_ == &vd56::g0)
+        SyncRoleSend();
     UpdateTimeStamp("InitSettingSet end");
     return 0;
 }
+
+int CImageSensorVD56::ApplyMiscSettings(unsigned int selector) {
+    Send({{0x0140, selector == 1 ? 8 : 10}});
+    return SyncRoleSend();
+}
+
+int CImageSensorVD56::SyncRoleSend() { return Send({{0x0124, control124_ | (syncRole_ == 2)}}); }
 
 bool CImageSensorVD56::KeepsConfiguration() const {
     const auto read = [this](imx::Field field) {
@@ -135,10 +155,9 @@ int CImageSensorVD56::ValidateConfig() {
 // --- exposure and gain ---------------------------------------------------------------------------
 
 unsigned int CImageSensorVD56::LinesFor(unsigned int totalV, unsigned int exposure) const {
-    constexpr unsigned int widest = 0xFFFF;
     const unsigned int room = totalV - std::min(totalV, family_.margin);
     const auto lines = static_cast<unsigned int>((std::uint64_t{exposure} + totalH_ / 2) / totalH_);
-    return std::max(std::min({lines, room, widest}), 1u);
+    return std::max(std::min({lines, room, longest_frame}), 1u);
 }
 
 unsigned int CImageSensorVD56::QueueExposure(unsigned int totalV, unsigned int exposure) {
@@ -163,12 +182,14 @@ int CImageSensorVD56::ExposureUpdate(unsigned int exposure) {
 }
 
 int CImageSensorVD56::ExposureWithTotalVUpdate(unsigned int totalV, unsigned int exposure) {
+    totalV = std::min(totalV, longest_frame);
     const int result = CImageSensorFamily::ExposureWithTotalVUpdate(totalV, exposure);
     if (result != SMB_OK) PELLUM_ERROR(debugLevel_, "Frame VSize update FAILED.\n");
     return result;
 }
 
 int CImageSensorVD56::TotalVSizeSet(unsigned int totalV) {
+    totalV = std::min(totalV, longest_frame);
     if (totalV == totalV_) return 0;
     const int result = CImageSensorFamily::TotalVSizeSet(totalV);
     if (result != SMB_OK) PELLUM_ERROR(debugLevel_, "Frame VSize update FAILED.\n");
@@ -235,8 +256,11 @@ int CImageSensorVD56::StreamResume() {
 }
 
 int CImageSensorVD56::StreamCommand(std::uint8_t how) {
-    CLogger::Print("%s %c streaming on @%llu\n", family_.name, how == vd56::start ? 'N' : 'S',
-                   Microseconds());
+    if (&family_ == &vd56::g0)
+        CLogger::Print("VD56G0 %c streaming on @%llu\n", how == vd56::start ? 'N' : 'S',
+                       Microseconds());
+    else
+        PELLUM_MESSAGE(debugLevel_, "VD56G2 stream mode %02x @ %llu\n", how, Microseconds());
     return Send({family_.registers.stream(how)});
 }
 

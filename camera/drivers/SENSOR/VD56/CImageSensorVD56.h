@@ -105,10 +105,17 @@ class CImageSensorVD56 : public CImageSensorFamily {
     unsigned int LinesFor(unsigned int totalV, unsigned int exposure) const;
     /// Reads until the masked bits are `value`, a tick apart.
     bool WaitForState(imx::Field field, std::uint32_t value, std::uint32_t mask, unsigned tries);
+    /// The same, with a line in the log when the sensor doesn't get there.
+    bool Reaches(imx::Field field, std::uint32_t value, std::uint32_t mask, unsigned tries,
+                 const char* failure);
     void UpdateTimeStamp(const char* label) const;
     /// A list, and the time that the chip takes over it.
     void SensorConfigUpdate(imx::PairList list);
     void UpdateClockConfig();
+    int ApplyMiscSettings(unsigned int selector);
+    int SyncRoleSend();
+    /// The revisions of ROM and boot.
+    std::uint32_t Preboot();
     void ClockListSend(std::span<const std::uint16_t> registers);
     /// The host's, or the driver's own; nothing if there is none.
     void SectionSend(imx::HostSequence::Section section, const vd56::BootLists& own);

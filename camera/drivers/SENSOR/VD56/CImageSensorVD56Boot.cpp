@@ -31,8 +31,9 @@ void CImageSensorVD56::SectionSend(HostSequence::Section section, const vd56::Bo
 }
 
 int CImageSensorVD56::SecureBootSeqSet(void* blob, unsigned int size) {
-    constexpr std::uint16_t command = 0x0100;
-    constexpr std::uint8_t ends[] = {4, 8, 0x10};
+    const imx::Field command = family_.registers.command;
+    const std::uint8_t ends[] = {family_.certificateWritten, family_.patchWritten,
+                                 family_.hostFinish};
     if (hostSequence_) {
         PELLUM_ERROR(debugLevel_, "boot sequence already uploaded.\n");
         return 1;
@@ -43,10 +44,21 @@ int CImageSensorVD56::SecureBootSeqSet(void* blob, unsigned int size) {
     using enum HostSequence::Section;
     for (const auto section : {certificate, patch, last}) {
         const bool isLeftOut = section == last && hostSequence_.Get(last).count == 0;
-        if (!isLeftOut && !hostSequence_.EndsWith(section, command))
-            hostSequence_.Add(section, {{command, ends[section]}});
+        if (!isLeftOut && !hostSequence_.EndsWith(section, command.address))
+            hostSequence_.Add(section, {command(ends[section])});
     }
     return 0;
+}
+
+/// 0: it isn't ready.
+std::uint32_t CImageSensorVD56::Preboot() {
+    PELLUM_MESSAGE(debugLevel_, "%s\n", __func__);
+    UpdateTimeStamp("Preboot start");
+    if (!Reaches(family_.registers.state, 4, 4, 20, "sensor not ready!\n")) return 0;
+    const std::uint32_t low = Read(vd56::system_up), high = Read(vd56::rom_revision);
+    PELLUM_MESSAGE(debugLevel_, "return %02x%02x\n", high, low);
+    UpdateTimeStamp("Preboot end");
+    return high << 8 | low;
 }
 
 // --- keys ----------------------------------------------------------------------------------------

@@ -115,48 +115,39 @@ CImageSensorVD56G0A0::CImageSensorVD56G0A0(const char* name, CObject* parent, CS
     Outputter()("VD56G0 chip status: %04x\n", chipStatus_);
 }
 
-namespace {
-
-/// PLACEHOLDER: lists of which only the lengths are known. The clock's ends with its command.
-void send_lists(std::span<const std::uint16_t> counts, const auto& send) {
+/// PLACEHOLDER: lists of which only the lengths are known. The clock's is the first, and ends with
+/// its command.
+void CImageSensorVD56G0A0::ListsSend(std::initializer_list<std::uint16_t> counts) {
+    SlowListSend(imx::RegisterList(7).end_with({family_.registers.command(1)}));
     for (const std::uint16_t count : counts)
-        send(imx::RegisterList(count));
+        SlowListSend(imx::RegisterList(count));
 }
 
-} // namespace
+void CImageSensorVD56G0A0::SlowListSend(const imx::RegisterList& list) {
+    SensorConfigUpdate(list);
+    Send({imx::pause(20)});
+}
 
 int CImageSensorVD56G0A0::InitSettingsSet(unsigned int selector) {
-    constexpr std::uint16_t counts[] = {4021, 2, 5249, 147};
     const vd56::Registers& registers = family_.registers;
-    const auto send = [this](const imx::RegisterList& list) {
-        SensorConfigUpdate(list);
-        Send({imx::pause(20)});
-    };
-    send(imx::RegisterList(7).end_with({registers.command(1)}));
-    send_lists(counts, send);
+    ListsSend({4021, 2, 5249, 147});
     UpdateClockConfig();
     SensorConfigUpdate(imx::RegisterList(8).add(
         {registers.line_length(totalH_), registers.drive(3), registers.picture_rows(0)}));
     if (selector != vd56::secure_mode) Send({registers.picture_rows(10)});
     SensorConfigUpdate(imx::RegisterList(27).add(
         {registers_.exposure(std::max(exposureLines_, 1u)), registers_.frameLength(totalV_)}));
-    return Send({{0x0140, selector == 1 ? 8 : 10}, {0x0124, control124_ | (syncRole_ == 2)}});
+    return ApplyMiscSettings(selector);
 }
 
 int CImageSensorVD56G0A4::InitSettingsSet(unsigned int selector) {
-    constexpr std::uint16_t counts[] = {107, 5};
     const vd56::Registers& registers = family_.registers;
-    const auto send = [this](const imx::RegisterList& list) {
-        SensorConfigUpdate(list);
-        Send({imx::pause(20)});
-    };
-    send(imx::RegisterList(7).end_with({registers.command(1)}));
-    send_lists(counts, send);
-    send(imx::RegisterList(37).add(
+    ListsSend({107, 5});
+    SlowListSend(imx::RegisterList(37).add(
         {registers.line_length(totalH_), registers_.exposure(std::max(exposureLines_, 1u)),
          registers_.frameLength(totalV_),
          registers.picture_rows(selector != vd56::secure_mode ? 10 : 0)}));
-    return Send({{0x0140, selector == 1 ? 8 : 10}, {0x0124, control124_ | (syncRole_ == 2)}});
+    return ApplyMiscSettings(selector);
 }
 
 int CImageSensorVD56G0A0::TestPatternSet(unsigned int, bool enable) {

@@ -36,6 +36,8 @@ class CImageSensorVD56G0A0 : public CImageSensorVD56G0 {
   protected:
     /// It has, once it has power.
     int BootSequence(unsigned int) override { return booted_ = true; }
+    void ListsSend(std::initializer_list<std::uint16_t> counts);
+    void SlowListSend(const imx::RegisterList& list);
 };
 
 class CImageSensorVD56G0A4 final : public CImageSensorVD56G0A0 {
@@ -60,15 +62,11 @@ class CImageSensorVD56G0B0 : public CImageSensorVD56G0 {
   private:
     enum class Outcome { failed, partially, successfully };
     Outcome Run(unsigned int mode);
-    std::uint32_t Preboot();
     unsigned int QueryBootStatus();
     void KeySend(unsigned address, std::span<const std::uint8_t> key);
     void KDF_HMACBoot();
     int PublicKeyExchange(unsigned int mode);
     void OwnKeyRead();
-    /// Logs the text when the sensor doesn't get there.
-    bool Reaches(imx::Field field, std::uint32_t value, std::uint32_t mask, unsigned tries,
-                 const char* failure);
 
     std::uint32_t bootAttempts_ = 0;
 };

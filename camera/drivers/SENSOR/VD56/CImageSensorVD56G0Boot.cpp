@@ -12,7 +12,7 @@ using imx::HostSequence;
 
 namespace {
 
-constexpr imx::Field system_up{0x00A7}, boot_status{0x00A8, 2}, key_status{0x00B8};
+constexpr imx::Field boot_status{0x00A8, 2}, key_status{0x00B8};
 constexpr unsigned own_key_at = 0x0037, host_key_at = 0x072A, kdf_keys_at = 0x0762;
 
 } // namespace
@@ -27,7 +27,7 @@ CImageSensorVD56G0B0::CImageSensorVD56G0B0(const char* name, CObject* parent, CS
                                            const sSensorModuleDeviceData* module,
                                            std::uint16_t revision, const vd56::Silicon& silicon)
     : CImageSensorVD56G0(&silicon, name, parent, bus, module, revision) {
-    if (!Reaches(system_up, 1, 1, 20, "sensor not up!\n")) return;
+    if (!Reaches(vd56::system_up, 1, 1, 20, "sensor not up!\n")) return;
     ClockListSend(vd56::g0_clock);
     UpdateTimeStamp(silicon.stamp);
 }
@@ -37,24 +37,6 @@ CImageSensorVD56G0BA::CImageSensorVD56G0BA(const char* name, CObject* parent, CS
                                            std::uint16_t revision)
     : CImageSensorVD56G0B0(name, parent, bus, module, revision, vd56::ba) {
     Outputter()("Weskit %04x\n", revision);
-}
-
-bool CImageSensorVD56G0B0::Reaches(imx::Field field, std::uint32_t value, std::uint32_t mask,
-                                   unsigned tries, const char* failure) {
-    if (WaitForState(field, value, mask, tries)) return true;
-    PELLUM_ERROR(debugLevel_, "%s", failure);
-    return false;
-}
-
-/// 0: it isn't ready.
-std::uint32_t CImageSensorVD56G0B0::Preboot() {
-    PELLUM_MESSAGE(debugLevel_, "%s\n", __func__);
-    UpdateTimeStamp("Preboot start");
-    if (!Reaches(family_.registers.state, 4, 4, 20, "sensor not ready!\n")) return 0;
-    const std::uint32_t low = Read(system_up), high = Read(vd56::rom_revision);
-    PELLUM_MESSAGE(debugLevel_, "return %02x%02x\n", high, low);
-    UpdateTimeStamp("Preboot end");
-    return high << 8 | low;
 }
 
 unsigned int CImageSensorVD56G0B0::QueryBootStatus() {
@@ -114,7 +96,7 @@ CImageSensorVD56G0B0::Outcome CImageSensorVD56G0B0::Run(unsigned int mode) {
     const vd56::BootLists& own = early ? silicon_->early : silicon_->later;
 
     UpdateTimeStamp("BootSequence 1");
-    if (!Reaches(system_up, 1, 1, 20, "system not up!\n")) return Outcome::failed;
+    if (!Reaches(vd56::system_up, 1, 1, 20, "system not up!\n")) return Outcome::failed;
     if (state < vd56::clocked) {
         ClockListSend(vd56::g0_clock);
         if (!Reaches(state_register, vd56::clocked, 0xFF, 20,

@@ -51,14 +51,6 @@ int CImageSensorVD56G2::TestPatternSet(unsigned int index, bool enable) {
 
 // --- booting -------------------------------------------------------------------------------------
 
-std::uint32_t CImageSensorVD56G2::Preboot() {
-    if (!WaitForState(family_.registers.state, 4, 4, 20)) {
-        PELLUM_ERROR(debugLevel_, "sensor not ready!\n");
-        return 0;
-    }
-    return Read(vd56::rom_revision) << 8 | Read({0x00A7});
-}
-
 CImageSensorVD56G2MI::CImageSensorVD56G2MI(const char* name, CObject* parent, CSMBusController* bus,
                                            const sSensorModuleDeviceData* module,
                                            std::uint16_t revision)
@@ -69,7 +61,7 @@ CImageSensorVD56G2MI::CImageSensorVD56G2MI(const char* name, CObject* parent, CS
 
 /// The clock's list brings the sensor to where it says whether it is provisioned.
 int CImageSensorVD56G2MI::BootSequence(unsigned int mode) {
-    PELLUM_MESSAGE(debugLevel_, "%s %d\n", __func__, static_cast<bool>(hostSequence_));
+    PELLUM_MESSAGE(debugLevel_, "%s %p\n", __func__, hostSequence_.memory());
     TracePoint(KTRACE_EVENT_IC_Ormicboot);
     if (Bus()->IsDummy()) return 1;
     const CScopedLock lock(mutexBoot_);

@@ -19,8 +19,6 @@ class CImageSensorVD56G2 : public CImageSensorVD56 {
                        CSMBusController* bus, const sSensorModuleDeviceData* module,
                        std::uint16_t revision)
         : CImageSensorVD56(vd56::g2, &silicon, name, parent, bus, module, revision) {}
-
-    std::uint32_t Preboot();
 };
 
 class CImageSensorVD56G2MI final : public CImageSensorVD56G2 {

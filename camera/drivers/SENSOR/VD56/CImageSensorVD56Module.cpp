@@ -25,9 +25,8 @@ void CImageSensorVD56::NVMDataLoadFromSensor(unsigned int offset, unsigned int s
         UpdateTimeStamp("NVMDataLoadFromSensor BootSequence done");
         if (!boots) nvmLoadedWhole_ = false;
         if (!boots || nvmLoadedWhole_) return;
-        if (!WaitForState(family_.registers.nvm_ready, 4, 4, 200))
-            PELLUM_ERROR(debugLevel_, "%s NVM read time out.\n", family_.name);
-        bool read = true;
+        bool read = WaitForState(family_.registers.nvm_ready, 4, 4, 200);
+        if (!read) PELLUM_ERROR(debugLevel_, "%s NVM read time out.\n", family_.name);
         for (unsigned at = offset; at < offset + size; at += longest)
             read &= Read(family_.registers.nvm + at,
                          {nvmData_ + at, std::min(longest, offset + size - at)});
@@ -135,11 +134,9 @@ void CImageSensorVD56::StatusRegistersDump() {
                                            0x0080, 0x0088, 0x0090, 0x0098, 0x00C0, 0x00C8};
     unsigned lines = 0;
     const auto print = [&](unsigned from) {
-        std::uint8_t it[line];
-        Read(from, it);
-        CLogger::Print("%04x : %02x %02x %02x %02x %02x %02x %02x %02x\n", from, it[0], it[1],
-                       it[2], it[3], it[4], it[5], it[6], it[7]);
-        if (++lines % 4 == 0) Send({imx::pause(5)});
+        std::uint8_t bytes[line];
+        Read(from, bytes);
+        lines = RegistersPrint(from, bytes, lines);
     };
     for (const std::uint16_t from : registers)
         print(from);

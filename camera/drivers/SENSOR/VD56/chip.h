@@ -12,7 +12,8 @@ enum State : std::uint8_t { clocked = 4, standing_by = 7, streaming = 8, halted 
 inline constexpr std::uint8_t stop = 1, start = 2, start_secure = 4, take_nonce = 0x10;
 
 /// What both families have in the same place.
-inline constexpr imx::Field identity{0x0000, 4}, rom_revision{0x0026}, nonce{0x0722, 4};
+inline constexpr imx::Field identity{0x0000, 4}, rom_revision{0x0026}, system_up{0x00A7};
+inline constexpr imx::Field nonce{0x0722, 4};
 inline constexpr imx::Field link_clock{0x0304, 4}, charge_pump{0x030D, 2};
 inline constexpr unsigned certificate_window = 0x0900;
 /// PLACEHOLDER: the first registers of the clock's list; a command follows them.
@@ -35,13 +36,13 @@ struct Family {
     std::uint32_t margin; ///< lines by which a frame is longer than any exposure
     std::span<const std::uint16_t> linkClocks;  ///< multiples of 6 MHz, with 8 fraction bits
     std::span<const std::uint32_t> chargePumps; ///< Hz
-    // The commands that follow a boot's lists.
-    std::uint8_t certificateWritten, patchWritten, finish;
+    // The commands that follow a boot's lists; a host's last list has one of its own.
+    std::uint8_t certificateWritten, patchWritten, finish, hostFinish;
 };
 
 /// How many entries a list has; 0: there is none.
 struct BootLists {
-    std::uint16_t clock, certificate, patch, final;
+    std::uint16_t certificate, patch, final;
 };
 struct Silicon {
     const char* stamp; ///< when its driver is there
@@ -125,7 +126,7 @@ inline constexpr Family g0 = {
                   .frame_count = {0x00C1, 2}, .command = {0x0100}, .stream = {0x0102}, .drive = {0x0122},
                   .line_length = {0x0120, 2}, .picture_rows = {0x0131}, .patch_window = 0x0C00, .nvm = 0x0310},
     .margin = 200, .linkClocks = link_clocks, .chargePumps = charge_pumps,
-    .certificateWritten = 4, .patchWritten = 8, .finish = 0x80};
+    .certificateWritten = 4, .patchWritten = 8, .finish = 0x80, .hostFinish = 0x10};
 inline constexpr Family g2 = {
     .name = "VD56G2", .stamp = "VD56G2 Boot",
     .chip = chip_of({{0x03C2, 2}, {0x03C0, 2}, {0x03C6}, {0x03C7, 2}, {}, {}, {}, {}}, 1228, 2280, 7),
@@ -135,14 +136,14 @@ inline constexpr Family g2 = {
                   .line_length = {0x0300, 2}, .picture_rows = {0x0307}, .patch_window = 0x0F00, .nvm = 0x0400},
     .margin = 1397, .linkClocks = std::span(link_clocks).first<1>(),
     .chargePumps = std::span(charge_pumps).first<1>(),
-    .certificateWritten = 2, .patchWritten = 4, .finish = 0x40};
+    .certificateWritten = 2, .patchWritten = 4, .finish = 0x40, .hostFinish = 0x40};
 
 //                      stamp                early                 later              timing short  misc   preset host default waits
 inline constexpr Silicon
-    b0 = {"VD56G0B0 Boot done", {6, 407, 1667, 0},    {6, 407, 1667, 0},    21, true,  true,  false,  10, true,  true},
-    b2 = {"VD56G0B2 Boot done", {6, 406, 1331, 1},    {6, 395,  355, 1},    27, false, false, true,   10, true,  true},
-    ba = {"VD56G0BA Boot done", {6, 413,  115, 1},    {6, 401,  115, 1},    28, false, false, true,  100, false, false},
-    mi = {"VD56G2MI Boot done", {7, 1011, 2691, 1},   {7, 1011, 2691, 1},   40, false, false, false,   0, false, false};
+    b0 = {"VD56G0B0 Boot done", {407, 1667, 0},       {407, 1667, 0},       21, true,  true,  false,  10, true,  true},
+    b2 = {"VD56G0B2 Boot done", {406, 1331, 1},       {395,  355, 1},       27, false, false, true,   10, true,  true},
+    ba = {"VD56G0BA Boot done", {413,  115, 1},       {401,  115, 1},       28, false, false, true,  100, false, false},
+    mi = {"VD56G2MI Boot done", {1011, 2691, 1},      {1011, 2691, 1},      40, false, false, false,   0, false, false};
 // clang-format on
 
 } // namespace vd56

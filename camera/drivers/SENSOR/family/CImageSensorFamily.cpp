@@ -186,7 +186,11 @@ unsigned short CImageSensorFamily::FrameRateSet(unsigned short fps) {
 }
 
 int CImageSensorFamily::TotalVSizeSet(unsigned int totalV) {
-    Queue({registers_.frameLength(FrameLengthCode(totalV))});
+    return FrameLengthSend(FrameLengthCode(totalV), totalV);
+}
+
+int CImageSensorFamily::FrameLengthSend(unsigned int code, unsigned int totalV) {
+    Queue({registers_.frameLength(code)});
     const int result = Trigger(I2C_UPDATE_FRAME_LENGTH);
     if (result == SMB_OK) totalV_ = totalV;
     return result;

@@ -112,6 +112,8 @@ class CImageSensorFamily : public CImageSensor {
                             std::span<const std::uint8_t> from);
 
     // --- help for the drivers ---
+    /// Between two frames, and remembers the length once the sensor has its code.
+    int FrameLengthSend(unsigned int code, unsigned int totalV);
     /// Of the rate within the mode's limits that is nearest, which it returns; into totalV_.
     unsigned short FrameLengthFind(unsigned short fps);
     const sSensorModeConfig& Mode() const { return *ConfigGet(currentConfig_); }
@@ -122,6 +124,9 @@ class CImageSensorFamily : public CImageSensor {
     int SolidPatternSet(unsigned int index);
     /// Five levels: of the four colours, and of all. Those that aren't read are 0.
     void ReadLevels(const imx::BlackLevelRegisters& where, int* levels, bool total, bool colors);
+    /// Lines of eight, with a pause after every fourth for a slow console. A dump of several parts
+    /// counts on from the lines before, which it returns.
+    unsigned RegistersPrint(unsigned from, std::span<const std::uint8_t> bytes, unsigned lines = 0);
     /// "<title> C<code> Config FW Ver: ..."; a version has a byte each for its three parts.
     void PrintConfigVersion(const char* title, unsigned code, unsigned version, unsigned set) const;
     static double Seconds();

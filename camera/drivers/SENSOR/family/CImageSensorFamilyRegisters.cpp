@@ -54,6 +54,17 @@ bool CImageSensorFamily::Poll(imx::Field field) {
     return false;
 }
 
+unsigned CImageSensorFamily::RegistersPrint(unsigned from, std::span<const std::uint8_t> bytes,
+                                            unsigned lines) {
+    constexpr std::size_t length = 8;
+    for (; !bytes.empty(); bytes = bytes.subspan(length), from += length) {
+        CLogger::Print("%04x : %02x %02x %02x %02x %02x %02x %02x %02x\n", from, bytes[0], bytes[1],
+                       bytes[2], bytes[3], bytes[4], bytes[5], bytes[6], bytes[7]);
+        if (++lines % 4 == 0) Send({imx::pause(5)});
+    }
+    return lines;
+}
+
 // --- the auxiliary channel -----------------------------------------------------------------------
 
 imx::AuxResult CImageSensorFamily::AuxStart(const imx::AuxWindow& window, unsigned dpcd,

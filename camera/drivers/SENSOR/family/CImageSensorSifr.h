@@ -105,7 +105,8 @@ class CImageSensorSifr : public CImageSensorLinked {
 
     std::uint32_t coarseStep_ = 2;
     std::uint32_t maxCoarse_ = 0x3FFFE;
-    Rows sent_ = {0, 0}; ///< the window that was last asked for
+    std::uint32_t secondLengthMask_ = 0x3FFFE; ///< beside an exposure
+    Rows sent_ = {0, 0};                       ///< the window that was last asked for
 
   private:
     unsigned int secondGainCode_ = noGainCode;

@@ -54,7 +54,7 @@ void CImageSensorSifr::QueueSecond(unsigned int totalV, unsigned int secondTotal
                                    unsigned int second) {
     if (secondTotalV == 0 || second == 0) return;
     Queue({second_exposure(CoarseLines(totalV, second, 2)),
-           second_frame_length(secondTotalV & 0x3FFFE)});
+           second_frame_length(secondTotalV & secondLengthMask_)});
 }
 
 int CImageSensorSifr::ExposureWithTotalVUpdate(unsigned int totalV, unsigned int secondTotalV,

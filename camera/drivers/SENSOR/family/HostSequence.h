@@ -15,6 +15,7 @@ class HostSequence {
     /// the blob, or there is no memory.
     bool Take(std::span<const std::uint8_t> blob, std::size_t spare);
     explicit operator bool() const { return static_cast<bool>(pairs_); }
+    const void* memory() const { return pairs_.get(); }
     PairList Get(Section section) const {
         return {pairs_.get() + 2 * lists_[section].first, lists_[section].count};
     }

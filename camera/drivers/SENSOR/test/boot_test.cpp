@@ -1,6 +1,7 @@
 // Sensors that start from a ROM: the lists that it takes, the keys, and what a driver says when a
 // step fails.
 
+#include "camera/drivers/SENSOR/IMX414/CImageSensorIMX414.h"
 #include "camera/drivers/SENSOR/test/rig.h"
 #include "chip/host/camera/boot_sequence.h"
 #include "pellum/tasks/CTaskPool.h"
@@ -87,6 +88,19 @@ TEST_F(VD56Boot, AProvisionedSensorStreamsWithItsHostsKey) {
         sensor->ImageDataRegionGet(2, &region);
         EXPECT_EQ(region.y, 2);
         EXPECT_EQ(region.height, 1312u);
+    });
+}
+
+/// Its commands have another register than the VD56G0's, and other numbers.
+TEST_F(VD56Boot, AVD56G2sSequenceIsEndedWithItsOwnCommands) {
+    with_bus([&] {
+        attach(chip::vd56g2, {.boot = {.is_provisioned = true,
+                                       .certificate = signed_list(0x0900, 300),
+                                       .patch = signed_list(0x0F00, 500)}});
+        EXPECT_NE(sensor->ConfigSet(0), 0);
+        upload();
+        stream(0);
+        EXPECT_TRUE(model->rom().has_booted());
     });
 }
 
@@ -215,7 +229,8 @@ TEST_F(SensorBoot, AnIMX414GetsItsHostsKeyWithThePatch) {
         EXPECT_EQ(sensor->SecureBootSeqSet(blob.data(), size), 1);
 
         for (const BootStep step : {BootStep::clock, BootStep::certificate, BootStep::patch}) {
-            for (const auto how : {BootFuses::Fault::refuses, BootFuses::Fault::falls_silent}) {
+            for (const auto how : {BootFuses::Fault::refuses, BootFuses::Fault::halts,
+                                   BootFuses::Fault::falls_silent}) {
                 model->set(false);
                 model->set(true);
                 model->module.boot.fault = {step, how};
@@ -233,6 +248,18 @@ TEST_F(SensorBoot, AnIMX414GetsItsHostsKeyWithThePatch) {
         std::array<std::uint8_t, 128> own = {};
         EXPECT_EQ(sensor->PublicKeyGet(own.data(), own.size(), nullptr, 0), 128u);
         EXPECT_EQ(own, fuses.key);
+    });
+}
+
+/// Without all of its identity it might be taken for the first silicon, which starts otherwise.
+TEST_F(SensorBoot, AnIMX414ThatFallsSilentInTheProbeIsLeftAlone) {
+    with_bus([&] {
+        for (std::size_t transfers = 0; transfers < 14; ++transfers) {
+            fit(chip::imx414);
+            model->fall_silent(transfers);
+            sensor.reset(CImageSensorIMX414::IsAttached(bus, "Sensor", nullptr, nullptr, 0, 0));
+            EXPECT_FALSE(sensor) << transfers;
+        }
     });
 }
 
