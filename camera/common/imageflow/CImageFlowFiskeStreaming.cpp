@@ -119,11 +119,12 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     // Only the place that gathers the statistics knows how large they are.
     const bool from_memory = channel.flowStreamingMode == IMAGEFLOW_STREAMING_M2M;
     if (from_memory || channel.bStatsM2M) StatAlgoControlEnable(ch, true);
-    if (StreamBuffersMalloc(ch) != 0) {
+    const auto abandon = [&] {
         channel.bStreaming = true; // so that the stop takes back what has begun
         ChannelStop(ch);
         return -1;
-    }
+    };
+    if (StreamBuffersMalloc(ch) != 0) return abandon();
     StartAll(ch, {FILTER_AF, FILTER_FESTAT});
     if (fiske.bUseDualStatPipe) {
         StartAll(Partner(ch), {FILTER_FESTAT});
@@ -146,7 +147,7 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     const int result =
         channel.hIC->StreamingModeSet(ch, from_memory ? STREAMING_MODE_SIF_DMA : mode, true);
     StatAlgoControlEnable(ch, from_memory || channel.bStatsM2M);
-    channel.hIC->StreamingStart(ch);
+    if (channel.hIC->StreamingStart(ch) != 0) return abandon();
     channel.hIC->PostStreamingStart(ch);
     channel.bStreaming = true;
 

@@ -164,7 +164,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     static void CapturePrepTask();
     /// On the task "Capture_start", unless it is a restart.
     virtual void CaptureDataStartExecute(u32 settleAdjust, bool restart);
-    void SensorProgram();
+    bool SensorProgram();
     void ReceiverPrepare();
     void ReceiverStart(u32 settleAdjust);
     void StartFrameRateSet();
@@ -430,7 +430,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void AwaitedCmdAge();
     /// Keeps the current command's sender waiting, if he does, until Answer() with the same reason.
     void Hold(ic::Awaited reason);
-    void Answer(ic::Awaited reason);
+    void Answer(ic::Awaited reason, bool success = true);
     u32 PropertyAccess(u32 id, u32 value, bool write);
     void HostSectionToggle(u32 section);
     void SensorBusSelect(u32 bus);
@@ -622,6 +622,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
         bool restart;
     } startArguments = {};
     bool streamingStartPending = false;
+    bool sensorConfigured = false; ///< by the latest start
     bool streaming = false;
     u64 streamingStartTime = 0;
     u32 streams = ic::STREAM_IMAGE;          ///< ic::Stream, and in bits 0-2 the side bands

@@ -186,6 +186,8 @@ void CImageCaptureAbrin::ConfigurationAdopt(u32 index) {
     config.sensorFormat = mode.rawFormat;
     InitProcWindow(mode.width,
                    IsSifrOn() ? static_cast<u16>(config.imageRegion.height) : mode.height);
+    // Rows that protect a picture go to memory with it, and no further.
+    if (!IsSifrOn()) zoom.rawDMASrcCropRect = config.imageRegion;
     ComputeCameraCalData();
 }
 

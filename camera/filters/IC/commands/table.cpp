@@ -106,8 +106,11 @@ void CImageCaptureAbrin::Hold(ic::Awaited reason) {
     CmdDeferringRequest();
 }
 
-void CImageCaptureAbrin::Answer(ic::Awaited reason) {
+void CImageCaptureAbrin::Answer(ic::Awaited reason, bool success) {
     if (awaited != reason) return;
     awaited = ic::Awaited::nothing;
-    CmdAcknowledge();
+    if (success)
+        CmdAcknowledge();
+    else
+        CmdAbandon();
 }

@@ -92,12 +92,21 @@ void CImageCaptureAbrin::ProcessZoomUpdate(const sZoomParam& request) {
 void CImageCaptureAbrin::ZoomApply(const sZoomParam& request) {
     const sProcWindows& from = request.windows;
     sProcWindows& to = zoom.windows;
-    if (request.valid.sensorReadOutCrop) {
+    // Requests count from the picture's first row. With rows that protect it, a frame isn't cut.
+    const sBTRect& picture = config.imageRegion;
+    const bool isProtected = picture.y != 0;
+    if (request.valid.sensorReadOutCrop && !isProtected) {
         zoom.sensorCropChanged |= std::memcmp(&zoom.sensorReadOutCropRect,
                                               &request.sensorReadOutCropRect, sizeof(sBTRect)) != 0;
         zoom.sensorReadOutCropRect = request.sensorReadOutCropRect;
     }
-    if (request.valid.rawDMASrcCrop) zoom.rawDMASrcCropRect = request.rawDMASrcCropRect;
+    if (request.valid.rawDMASrcCrop) {
+        zoom.rawDMASrcCropRect = request.rawDMASrcCropRect;
+        if (isProtected) {
+            zoom.rawDMASrcCropRect.x += picture.x + request.sensorReadOutCropRect.x;
+            zoom.rawDMASrcCropRect.y += picture.y + request.sensorReadOutCropRect.y;
+        }
+    }
     if (request.valid.fes) to.fes = from.fes;
     if (request.valid.aux) to.aux = from.aux;
     if (request.valid.ycc) std::ranges::copy(from.ycc, to.ycc);

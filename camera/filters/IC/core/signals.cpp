@@ -87,8 +87,8 @@ void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
     case ic::streamingStartSema:
         if (captureStartState != ic::Progress::done) return;
         if (hAutoFocus != nullptr && !IsStopping() && !startArguments.restart) FocusStart();
-        if (streamingStartPending && !IsStopping()) StartStreaming();
-        Answer(ic::Awaited::streaming);
+        if (streamingStartPending && !IsStopping() && sensorConfigured) StartStreaming();
+        Answer(ic::Awaited::streaming, sensorConfigured);
         if (sensorBootState != ic::Progress::running) Answer(ic::Awaited::device);
         if (hFSM.In(State::SHORT_START_STOP_WAIT)) hFSM.Post(Event::STOP);
         return;

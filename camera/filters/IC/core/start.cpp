@@ -22,7 +22,10 @@ void CImageCaptureAbrin::StreamingStartProcess() {
     if (IsReprocessing()) return;
     if (captureStartState == Progress::none || !hFSM.In(State::IDLE))
         return CAMERA_REFUSE("%s: streaming can't start before capture has", NameGet());
-    if (captureStartState == Progress::done) return StartStreaming();
+    if (captureStartState == Progress::done) {
+        if (sensorConfigured) return StartStreaming();
+        return CAMERA_REFUSE("%s: the sensor has no configuration", NameGet());
+    }
     streamingStartPending = true;
     Hold(ic::Awaited::streaming);
 }
@@ -90,8 +93,7 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
     if (!restart) {
         config.rawWidth = config.sensorWidth;
         config.rawHeight = config.sensorHeight;
-        config.imageRegion = {0, 0, config.rawWidth, config.rawHeight};
-        if (IsSifrOn()) hSensor->ImageDataRegionGet(config.index, &config.imageRegion);
+        hSensor->ImageDataRegionGet(config.index, &config.imageRegion);
         CaptureDataConfig();
         hI2C->RegisterVBlankMargin(GetVBlankMargin, this);
         if (hProjector != nullptr) hProjector->Start();
@@ -100,7 +102,9 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
     ic::trace_to_host(channel, 0, 7);
     TracePoint(KTRACE_EVENT_INIT_SENSOR);
 
-    SensorProgram();
+    // After a restart the watchdog sees to a sensor that sends nothing.
+    sensorConfigured = SensorProgram() || restart;
+    if (!sensorConfigured) return;
     ReceiverPrepare();
     config.lastIndex = config.startIndex = config.index;
     hSensor->OutputSizeSet(config.sensorWidth, config.sensorHeight);
@@ -125,16 +129,22 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
     TracePoint(KTRACE_EVENT_CaptureDataStartExecuteDone);
 }
 
-void CImageCaptureAbrin::SensorProgram() {
+/// False: the sensor doesn't take the configuration, as when it hasn't booted.
+bool CImageCaptureAbrin::SensorProgram() {
     hSensor->InputClockSet(SensorInputClockGet(sifIndex));
     if (options.nvmLoadSize != 0 && !std::exchange(options.nvmLoaded, true))
         hSensor->NVMDataLoadFromSensor(0, options.nvmLoadSize);
-    if (!config.warmStartup || !hSensor->KeepsConfiguration() || config.index != config.lastIndex)
-        hSensor->ConfigSet(config.index);
+    const bool keeps =
+        config.warmStartup && hSensor->KeepsConfiguration() && config.index == config.lastIndex;
+    const bool configured = keeps || hSensor->ConfigSet(config.index) == 0;
+    if (!configured)
+        PELLUM_ERROR(debugLevel_, "%s: the sensor refuses configuration %u", NameGet(),
+                     config.index);
     currSetting->slin.isHDR = hSensor->IsHDRConfiguration(config.index);
     const bool pattern = config.testPattern != ic::none32;
     hSensor->TestPatternSet(pattern ? config.testPattern : 0, pattern);
     hSensor->CustomSettingsProgram();
+    return configured;
 }
 
 void CImageCaptureAbrin::ReceiverPrepare() {

@@ -1,6 +1,7 @@
 #include "camera/filters/IC/test/capture_rig.h"
 
 #include "camera/records/shading_grid.h"
+#include "chip/host/camera/boot_sequence.h"
 #include "pellum/filters/buffer_message.h"
 
 namespace camera::test {
@@ -96,6 +97,34 @@ TEST_F(Capture, ASilentSensorHoldsUpNoStop) {
         EXPECT_EQ(camera.Stop(), 0);
         EXPECT_TRUE(camera.PoolsAreFull());
     });
+}
+
+TEST_F(Capture, ASensorThatDoesNotBootIsNoStart) {
+    const chip::BootFuses fuses = {.is_provisioned = true,
+                                   .certificate = chip::signed_list(0x6000, 30),
+                                   .patch = chip::signed_list(0x8000, 50)};
+    cameras.fit(0, chip::imx414, {.boot = fuses});
+    const auto body = [&](RawCamera& camera) {
+        EXPECT_NE(camera.Start(), 0);
+        EXPECT_THAT(said(), HasSubstr("the sensor refuses configuration 6"));
+        EXPECT_FALSE(cameras[0].is_streaming());
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_TRUE(camera.PoolsAreFull());
+
+        constexpr chip::RegisterWrite go[] = {{0x1103, 1}, {0x1113, 1}};
+        const auto with_end = [&](chip::WriteList list) {
+            list.insert(list.end(), std::begin(go), std::end(go));
+            return list;
+        };
+        std::vector<std::uint8_t> sequence =
+            chip::boot_sequence({with_end(fuses.certificate), with_end(fuses.patch)});
+        EXPECT_EQ(camera.filter.DevicesGet().sensor->SecureBootSeqSet(
+                      sequence.data(), static_cast<unsigned>(sequence.size())),
+                  0);
+        EXPECT_EQ(camera.Start(), 0);
+        EXPECT_TRUE(camera.Next());
+    };
+    with_camera(body, []() -> CAutoFocusDevice* { return new Lens; });
 }
 
 TEST_F(Capture, The128thInterfaceErrorStartsTheRecovery) {
