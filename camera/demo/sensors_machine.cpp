@@ -4,10 +4,12 @@
 #include "camera/demo/run.h"
 #include "chip/devices/calibration/measured.h"
 #include "chip/devices/scene/scene.h"
+#include "chip/host/camera/boot_sequence.h"
 #include "chip/host/camera/camera_stream.h"
 
 #include <cmath>
 #include <cstdio>
+#include <numeric>
 
 namespace {
 
@@ -17,6 +19,8 @@ using namespace chip::calibration;
 struct Mode {
     std::uint32_t configuration;
     double rate;
+    /// What else has to hold while it streams.
+    std::function<bool(const chip::ImageSensor&)> also = {};
 };
 struct Fitted {
     unsigned camera;
@@ -116,7 +120,7 @@ bool stream(chip::CameraSystem& system, const Fitted& it, const Mode& mode) {
                 stream.configuration().width, stream.configuration().height, rate,
                 after.exposure.seconds * 1000, after.exposure.analog_gain, level, expected);
     return std::abs(rate / mode.rate - 1) < 0.002 && std::abs(level / expected - 1) < 0.05 &&
-           stream.stop();
+           (!mode.also || mode.also(sensor)) && stream.stop();
 }
 
 bool show(chip::CameraSystem& system, const PowerUp& modules) {
@@ -137,6 +141,71 @@ bool show(chip::CameraSystem& system, const PowerUp& modules) {
     return system.camera.stop();
 }
 
+/// A file that the host hands over for a camera; the firmware keeps its address.
+bool load(chip::CameraSystem& system, unsigned camera, std::uint32_t type,
+          std::span<const std::uint8_t> file) {
+    const chip::SharedMemory memory = system.host.coprocessor().lend(file.size());
+    if (!memory) return false;
+    std::memcpy(memory.data, file.data(), file.size());
+    const sCIspDataFile named = {type, static_cast<std::uint32_t>(memory.address),
+                                 static_cast<std::uint32_t>(file.size())};
+    return bool{
+        system.camera.ask<CISP_CMD_CH_DATA_FILE_LOAD>(std::uint16_t(camera), {.value = named})};
+}
+
+/// An infrared sensor with keys boots from its host's sequence only. It gets its host's key while
+/// it boots, and then protects its pictures.
+bool show_secure(chip::CameraSystem& system) {
+    constexpr std::uint16_t camera = 3;
+    constexpr std::uint32_t boot_sequence = 5, secure = 2, key_size = 56;
+    using Key = sCIspCmdChSensorPublicKey;
+    const chip::BootFuses fuses = {.is_provisioned = true,
+                                   .certificate = chip::signed_list(0x0900, 300),
+                                   .patch = chip::signed_list(0x0C00, 500)};
+    system.board.scene().surfaces = chip::subjects::grey_card();
+    for (unsigned other = 0; other < 4; ++other)
+        system.cameras.remove(other);
+    Module infrared;
+    infrared.shading = {9, 9, std::vector<std::uint8_t>(9 * 9, 255)};
+    system.cameras.fit(camera, chip::vd56g0, {.nvm = infrared_image(infrared), .boot = fuses});
+    if (!system.boot() || !system.camera.start(1u << camera)) return false;
+
+    chip::CameraStream early(system.camera, camera);
+    if (!early.configure(secure) || early.start()) return false;
+    std::printf("firmware: without its sequence the sensor doesn't start\n");
+    system.camera.stop_channel(camera);
+
+    if (!load(system, camera, boot_sequence, chip::boot_sequence({fuses.certificate, fuses.patch})))
+        return false;
+    const auto own = system.camera.ask<CISP_CMD_CH_SENSOR_PUBLIC_KEY>(
+        camera, {.operation = Key::get, .keyLength = key_size});
+    if (!own || !std::equal(own->key, own->key + key_size, fuses.key.begin())) return false;
+    std::printf("host:     the sensor's key begins with %02x%02x%02x%02x\n", own->key[0],
+                own->key[1], own->key[2], own->key[3]);
+
+    // Keys reach it only while it boots, and reading its own has made it do so.
+    Key given = {
+        .operation = Key::set_with_blocks, .keyLength = key_size, .value = 0x0123456789ABCDEF};
+    std::iota(given.key, given.key + key_size, 100);
+    std::iota(std::begin(given.blocks), std::end(given.blocks), 7);
+    const auto has_keys = [&](const chip::ImageSensor& sensor) {
+        const auto has = [&](std::uint16_t from, std::span<const std::uint8_t> bytes) {
+            return std::ranges::all_of(
+                bytes, [&](std::uint8_t byte) { return sensor.number(from++) == byte; });
+        };
+        return sensor.rom().is_secure() && has(0x072A, std::span(given.key).first(key_size)) &&
+               has(0x0762, given.blocks);
+    };
+    if (!system.camera.ask<CISP_CMD_CH_SENSOR_POWER_OFF>(camera) ||
+        !system.camera.ask<CISP_CMD_CH_SENSOR_PUBLIC_KEY>(camera, given) ||
+        !stream(system, {camera, chip::vd56g0, {}}, {secure, 60.0, has_keys}))
+        return false;
+    const sCIspRect picture = early.configuration().imageRegion;
+    std::printf("host:     with the host's keys it protects the picture: %u x %u from row %u on\n",
+                picture.width, picture.height, picture.y);
+    return system.camera.stop();
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -149,5 +218,6 @@ int main(int argc, char** argv) {
             return show(system, all[number]);
         });
     }
-    return result;
+    std::printf("\nPower-up 5\n");
+    return result != 0 ? result : camera::demo::run_unbooted(argc, argv, show_secure);
 }
