@@ -115,7 +115,7 @@ Image imx514_image(Module& module, std::span<const StuckPixel> defects) {
 
     image.set(shading, u8, 6 << 2 | 3);
     image.put(shading + 4, u8, module.shading.grid);
-    seal(image.from(shading), 2 + module.shading.grid.size());
+    seal(image.from(shading), module.shading.grid.size() + 2);
     write_lone_defects(image, 3845, 3851, defects);
     return bytes;
 }
