@@ -10,27 +10,11 @@
 
 #include <cmath>
 #include <cstdio>
-#include <random>
 
 namespace chip::demo {
 namespace {
 
 constexpr Previews::Size size{704, 504};
-
-/// Posters of all sizes, which look nowhere alike.
-Surfaces covered_wall() {
-    std::minstd_rand random(1);
-    const auto between = [&](double low, double high) {
-        return static_cast<float>(low + (high - low) * random() / std::minstd_rand::max());
-    };
-    Surfaces wall = subjects::grey_card();
-    for (unsigned i = 0; i < 400; ++i)
-        wall.push_back({.area = Area::around(between(-1.3, 1.3), between(-0.9, 0.9),
-                                             between(0.03, 0.2), between(0.03, 0.2)),
-                        .colour = grey(between(0.05, 0.6)),
-                        .metres = 1});
-    return wall;
-}
 
 class Show {
   public:
@@ -39,7 +23,7 @@ class Show {
     bool run() {
         Scene& scene = chip_.camera.board.scene();
         scene.light.lux = 2000;
-        scene.surfaces = covered_wall();
+        scene.surfaces = subjects::posters();
         chip_.look_ahead();
         if (!chip_.link_motion()) return false;
         shake();

@@ -53,4 +53,9 @@ Vector3 FloatingLens::place(std::uint64_t time) const {
     return {tracks_[0].place(time), tracks_[1].place(time), tracks_[2].place(time)};
 }
 
+Lens::Shift FloatingLens::shift(std::uint64_t time) const {
+    const double focal_length = 1000 * module_.focal_millimetres;
+    return {-tracks_[0].place(time) / focal_length, -tracks_[1].place(time) / focal_length};
+}
+
 } // namespace chip

@@ -41,6 +41,7 @@ class FloatingLens : public ThinLens {
         return tracks_[2].place(time) - module_.infinity;
     }
     double focal_millimetres() const override { return module_.focal_millimetres; }
+    Shift shift(std::uint64_t time) const override;
 
   private:
     /// What draws the lens along an axis; the last one is still in force.

@@ -3,7 +3,8 @@
 // sensors see where it is. This says what holds at rest. All figures are stand-ins.
 //
 // Lengths are micrometres, currents milliamperes, temperatures °C. Heights count from the factory's
-// zero, away from the image sensor. Gravity is in g, and z is 1 when the lens looks up.
+// zero, away from the image sensor; x points to the picture's left, and y up. Gravity is in g, and
+// z is 1 when the lens looks up.
 
 #include "chip/devices/actuator/lens_track.h"
 #include "chip/surroundings/geometry.h"

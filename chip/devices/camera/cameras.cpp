@@ -119,6 +119,8 @@ PositionActuator& Cameras::fit(unsigned camera, const PositionChip& chip, LensMo
     if (camera < 2) {
         const Position position = camera == 0 ? Position::wide : Position::tele;
         lens.focal_millimetres = measured_module(position, optics).distortion.efl;
+        // The wide module's memory leaves unsaid how its Hall sensors are mounted.
+        lens.halls[0].is_reversed = position == Position::wide;
         if (has(camera))
             (*this)[camera].module.nvm =
                 measured_image(position, optics, lens, chip.codes_a_milliampere, chip.zero_code);

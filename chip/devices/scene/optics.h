@@ -11,12 +11,17 @@
 
 namespace chip {
 
-/// The model of a focus actuator tells where its lens is.
+/// The model of an actuator tells where its lens is.
 class Lens {
   public:
     virtual ~Lens() = default;
     /// One over the distance in metres that is sharp, as a mean over these ticks; 0 is infinity.
     virtual double dioptres(std::uint64_t from, std::uint64_t until) const = 0;
+    /// How far it stands off the middle of the array, in focal lengths.
+    struct Shift {
+        double right = 0, down = 0; ///< as the picture has them
+    };
+    virtual Shift shift(std::uint64_t) const { return {}; }
 };
 
 struct Optics {

@@ -71,6 +71,8 @@ Area chart_patch(unsigned number);
 Rgb chart_colour(unsigned number);
 /// A card with both textures, to focus on.
 Surfaces textured_card(Area area, float metres);
+/// Fills the view with grey rectangles of all sizes, which look nowhere alike.
+Surfaces posters(float metres = 1);
 /// A bright square with a mouth and two dark eyes, which are lines when closed.
 Surfaces face_card(float x, float y, float size, float metres = 0.5f, bool eyes_open = true);
 /// A wall, a floor, furniture in shadow, and a window with a grey wedge of eight steps in it.

@@ -114,23 +114,31 @@ double Shot::row_end(std::int64_t row) const {
            static_cast<double>(line) * frame_.line_seconds;
 }
 
-std::optional<Shot::Turn> Shot::turn_at(std::int64_t row) const {
-    if (!scene_.turn) return {};
-    const Rotation turn = scene_.turn(row_end(row) - row_exposure(row).seconds / 2);
+Shot::Aim Shot::aim_at(std::int64_t row) const {
+    const double middle = row_end(row) - row_exposure(row).seconds / 2;
+    Aim aim;
+    if (optics_.lens != nullptr) {
+        const auto [right, down] = optics_.lens->shift(ticks_of(middle));
+        aim.lens = {static_cast<float>(right) / pitch_, static_cast<float>(down) / pitch_};
+    }
+    if (!scene_.turn) return aim;
+    const Rotation turn = scene_.turn(middle);
     // The picture's right, down and ahead in the device's axes.
     const Vector3 axes[] = {y_axis * -1, x_axis * -1, z_axis * -1};
-    Turn result;
+    aim.turn.emplace();
     for (int column = 0; column < 3; ++column)
         for (int line = 0; line < 3; ++line)
-            result.rows[line][column] = static_cast<float>(turn(axes[column]).dot(axes[line]));
-    return result;
+            aim.turn->rows[line][column] = static_cast<float>(turn(axes[column]).dot(axes[line]));
+    return aim;
 }
 
 float Shot::radius_squared(Point at) const {
     return (squared(at.x) + squared(at.y)) * per_corner_squared_;
 }
 
-Shot::Point Shot::straightened(Point at) const {
+/// The picture is upside down on the array, so it follows the lens the other way.
+Shot::Point Shot::straightened(Point at, const Aim& aim) const {
+    at = {at.x + aim.lens.x, at.y + aim.lens.y};
     if (optics_.distortion == 0) return at;
     const float further = optics_.straightened(radius_squared(at));
     return {at.x * further, at.y * further};
@@ -142,14 +150,15 @@ Shot::Point Shot::parallax(float metres) const {
             (place.x * sine_ + place.y * cosine_) / metres};
 }
 
-Shot::Point Shot::in_view(Point at, const std::optional<Turn>& turn) const {
-    at = straightened(at);
-    if (turn) {
+Shot::Point Shot::in_view(Point at, const Aim& aim) const {
+    at = straightened(at, aim);
+    if (aim.turn) {
         const auto along = [&](const float(&row)[3]) {
             return (row[0] * at.x + row[1] * at.y) * pitch_ + row[2];
         };
-        const float ahead = std::max(along(turn->rows[2]), 0.01f) * pitch_;
-        at = {along(turn->rows[0]) / ahead, along(turn->rows[1]) / ahead};
+        const auto& rows = aim.turn->rows;
+        const float ahead = std::max(along(rows[2]), 0.01f) * pitch_;
+        at = {along(rows[0]) / ahead, along(rows[1]) / ahead};
     }
     return {scene_.pan + (at.x * cosine_ - at.y * sine_) * pitch_,
             scene_.tilt + (at.x * sine_ + at.y * cosine_) * pitch_};
@@ -160,11 +169,11 @@ Shot::Point Shot::locate(float view_x, float view_y, float metres) const {
     view_x -= aside.x;
     view_y -= aside.y;
     const Point first = from_centre(0, 0);
-    const auto place = [&](const std::optional<Turn>& turn) {
+    const auto place = [&](const Aim& aim) {
         const float x = (view_x - scene_.pan) / pitch_, y = (view_y - scene_.tilt) / pitch_;
         Point at = {x * cosine_ + y * sine_, y * cosine_ - x * sine_};
-        if (turn) {
-            const auto& m = turn->rows;
+        if (aim.turn) {
+            const auto& m = aim.turn->rows;
             const auto back = [&](int column) {
                 return (m[0][column] * at.x + m[1][column] * at.y) * pitch_ + m[2][column];
             };
@@ -172,21 +181,21 @@ Shot::Point Shot::locate(float view_x, float view_y, float metres) const {
             at = {back(0) / ahead, back(1) / ahead};
         }
         const float nearer = optics_.distorted(radius_squared(at));
-        return Point{(at.x * nearer - first.x) / static_cast<float>(frame_.bin_x),
-                     (at.y * nearer - first.y) / static_cast<float>(frame_.bin_y)};
+        const Point on_array = {at.x * nearer - aim.lens.x, at.y * nearer - aim.lens.y};
+        return Point{(on_array.x - first.x) / static_cast<float>(frame_.bin_x),
+                     (on_array.y - first.y) / static_cast<float>(frame_.bin_y)};
     };
-    if (!scene_.turn) return place({});
     // The row tells the time, and the time the row.
-    Point at = place(turn_at(frame_.height / 2));
+    Point at = place(aim_at(frame_.height / 2));
     for (int i = 0; i < 4; ++i)
-        at = place(turn_at(static_cast<std::int64_t>(at.y)));
+        at = place(aim_at(static_cast<std::int64_t>(at.y)));
     return at;
 }
 
 void Shot::find_layers(Row& row) const {
     const float middle = static_cast<float>(row.number) + 0.5f;
     const auto width = static_cast<float>(frame_.width);
-    const auto height_at = [&](float x) { return in_view(from_centre(x, middle), row.turn).y; };
+    const auto height_at = [&](float x) { return in_view(from_centre(x, middle), row.aim).y; };
     const float heights[] = {height_at(0), height_at(width / 2), height_at(width)};
     const float low = std::ranges::min(heights), high = std::ranges::max(heights);
     // A distorted row bends a little more between these.
@@ -204,7 +213,7 @@ void Shot::find_layers(Row& row) const {
 }
 
 float Shot::metres(float x, float y) const {
-    const Point at = in_view(from_centre(x, y), turn_at(static_cast<std::int64_t>(y)));
+    const Point at = in_view(from_centre(x, y), aim_at(static_cast<std::int64_t>(y)));
     for (const Layer& layer : layers_)
         if (holds(layer.reach, at)) return layer.metres;
     return 0;
@@ -222,7 +231,7 @@ void Shot::expose(Row& row) const {
     };
 
     const Light& light = scene_.light;
-    row.turn = turn_at(row.number);
+    row.aim = aim_at(row.number);
     row.ambient = effect(ambient_white_, light.lux * exposure.seconds *
                                              mean_brightness(light, end, exposure.seconds));
     row.daylight_a_lux = effect(daylight_white_, exposure.seconds);
@@ -245,7 +254,7 @@ void Shot::expose(Row& row) const {
 }
 
 Rgb Shot::dots(const Row& row, Point on_array, float metres) const {
-    const Point ideal = straightened(on_array);
+    const Point ideal = straightened(on_array, row.aim);
     const Mount &camera = optics_.place, &projector = scene_.dots.place;
     const float x = ideal.x * pitch_ + (camera.x - projector.x) / metres;
     const float y = ideal.y * pitch_ + (camera.y - projector.y) / metres;
@@ -296,7 +305,7 @@ Rgb Shot::shading(Point on_array) const {
 
 Rgb Shot::level(float x, float y) {
     const Row& row = row_at(y);
-    const Point on_array = from_centre(x, y), at = in_view(on_array, row.turn);
+    const Point on_array = from_centre(x, y), at = in_view(on_array, row.aim);
     const Rgb light =
         seen(
             row, [&](const Layer&) { return at; },
@@ -311,7 +320,7 @@ Rgb Shot::level(float x, float y) {
 Shot::HalfView Shot::through_half(float x, float y, HalfPixel kind) {
     constexpr float step = 0.125f; // small against any texture, and large against rounding
     const Row& row = row_at(y);
-    const Point on_array = from_centre(x, y), at = in_view(on_array, row.turn);
+    const Point on_array = from_centre(x, y), at = in_view(on_array, row.aim);
     const bool across = kind == HalfPixel::h0 || kind == HalfPixel::h1;
     const Point way = across ? Point{cosine_, sine_} : Point{-sine_, cosine_};
     const float side = kind == HalfPixel::h0 || kind == HalfPixel::v0 ? -1 : 1;

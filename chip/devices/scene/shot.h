@@ -52,13 +52,18 @@ class Shot {
         float coarse, fine, lit, daylight_lux, metres;
         float half_shift; ///< by which half of the lens moves it, in the view
     };
-    /// Takes a ray of the camera into the view.
+    /// How the device has turned: takes a ray of the camera into the view.
     struct Turn {
         float rows[3][3];
     };
+    /// Where the camera looks.
+    struct Aim {
+        Point lens = {}; ///< off the middle, in the array's pixels
+        std::optional<Turn> turn;
+    };
     struct Row {
         std::int64_t number = -1;
-        std::optional<Turn> turn;
+        Aim aim;
         /// What each kind of light adds to the level of a white surface.
         Rgb ambient, flash_at_a_metre, daylight_a_lux;
         std::array<Rgb, 2> dots_at_a_metre; ///< by group
@@ -70,12 +75,12 @@ class Shot {
     /// When the row's exposure ends, in seconds.
     double row_end(std::int64_t row) const;
     const Exposure& row_exposure(std::int64_t row) const;
-    /// Of the device, while the row was exposed.
-    std::optional<Turn> turn_at(std::int64_t row) const;
+    /// While the row was exposed.
+    Aim aim_at(std::int64_t row) const;
     float radius_squared(Point from_centre) const;
-    /// Through an ideal lens.
-    Point straightened(Point from_centre) const;
-    Point in_view(Point from_centre, const std::optional<Turn>& turn) const;
+    /// Where an ideal lens in the middle would show the same.
+    Point straightened(Point from_centre, const Aim& aim) const;
+    Point in_view(Point from_centre, const Aim& aim) const;
     /// By how much a surface is seen aside.
     Point parallax(float metres) const;
     /// That a white surface gets from the projector where the camera sees it.

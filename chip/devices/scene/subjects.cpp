@@ -1,5 +1,7 @@
 #include "chip/devices/scene/scene.h"
 
+#include <random>
+
 namespace chip::subjects {
 
 namespace {
@@ -53,6 +55,20 @@ Surfaces colour_chart(float metres) {
 
 Surfaces textured_card(Area area, float metres) {
     return {{.area = area, .metres = metres, .coarse = 0.4f, .fine = 0.5f}};
+}
+
+Surfaces posters(float metres) {
+    std::minstd_rand random(1);
+    const auto between = [&](double low, double high) {
+        return static_cast<float>(low + (high - low) * random() / std::minstd_rand::max());
+    };
+    Surfaces wall = grey_card(metres);
+    for (unsigned i = 0; i < 400; ++i)
+        wall.push_back({.area = Area::around(between(-1.3, 1.3), between(-0.9, 0.9),
+                                             between(0.03, 0.2), between(0.03, 0.2)),
+                        .colour = grey(between(0.05, 0.6)),
+                        .metres = metres});
+    return wall;
 }
 
 Surfaces face_card(float x, float y, float size, float metres, bool eyes_open) {

@@ -108,6 +108,26 @@ TEST_F(Shots, EachRowOfAMovingDeviceShowsItsOwnTime) {
     EXPECT_EQ(shot.metres(x + 100, y), 1);
 }
 
+TEST_F(Shots, ThePictureMovesAgainstItsLens) {
+    struct : Lens {
+        double dioptres(std::uint64_t, std::uint64_t) const override { return 0; }
+        Shift shift(std::uint64_t time) const override {
+            return {0.01 * static_cast<double>(time) / ticks_a_second, 0.005};
+        }
+    } lens;
+    scene.optics[0].distortion = 3;
+    const auto before = Shot(scene, frame).locate(0.2f, 0.1f);
+    scene.optics[0].lens = &lens;
+    scene.surfaces = subjects::grey_card() + subjects::face_card(0.2f, 0.1f, 0.002f, 0.25f);
+    Shot shot(scene, frame);
+    const auto [x, y] = shot.locate(0.2f, 0.1f);
+    const float focal = 2112 / scene.optics[0].field;
+    const double opened = 1 + y * frame.line_seconds - frame.exposure.seconds / 2;
+    EXPECT_NEAR(x, before.x - 0.01 * opened * focal, 0.5);
+    EXPECT_NEAR(y, before.y - 0.005 * focal, 0.5);
+    EXPECT_EQ(shot.metres(x, y), 0.25f);
+}
+
 TEST_F(Shots, ALensBendsStraightLines) {
     scene.optics[0].distortion = 3;
     const float half = 0.8f * scene.optics[0].field * 3024 / 4224;
