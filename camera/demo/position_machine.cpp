@@ -10,7 +10,6 @@
 namespace {
 
 enum Camera : std::uint16_t { wide, tele };
-constexpr std::uint32_t open_loop = 6;
 constexpr double q8 = 256;                    ///< heights have so many steps in a µm
 constexpr std::uint32_t direct_focus = 0x710; // positions go past the focus filter
 
@@ -19,7 +18,7 @@ bool show(chip::CameraSystem& system, Camera it) {
     chip::CameraStream stream(camera, it);
     if (!stream.configure(6) || !stream.start() || !stream.wait_for_frames(2)) return false;
     camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(it, {.property = direct_focus, .value = 1});
-    if (!camera.ask<CISP_CMD_CH_APS_RUN_MODE_SET>(it, {.value = open_loop})) return false;
+    if (!camera.ask<CISP_CMD_CH_APS_RUN_MODE_SET>(it, {.value = LC_APS_MODE_GCOL})) return false;
 
     std::printf("      asked      told     it is at\n");
     bool agree = true;

@@ -5,8 +5,16 @@
 
 /// How the lens is steered where its position can be measured.
 enum eLCAbsolutePositionSystemMode : std::uint32_t {
+    LC_APS_MODE_OFF = 0,
     LC_APS_MODE_CLOSED_LOOP = 1,
-    LC_APS_MODE_GCOL = 6, ///< open loop, with its gain corrected
+    LC_APS_MODE_CODE = 2,     ///< the host chooses what the coil gets
+    LC_APS_MODE_DISTANCE = 3, ///< closed loop, to where an object is sharp
+    LC_APS_MODE_CODE_TOO = 4,
+    LC_APS_MODE_IDLE = 5,
+    LC_APS_MODE_GCOL = 6,     ///< open loop, with its gain corrected
+    LC_APS_MODE_VELOCITY = 7, ///< open loop, with a limited speed
+    LC_APS_MODE_AUTO = 8,     ///< closed loop while the sensors can be believed
+    LC_APS_MODE_HELD = 9,     ///< with the code that it has
     LC_APS_MODE_TOT = 10
 };
 

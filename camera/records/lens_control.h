@@ -21,7 +21,6 @@ enum eLCOpticalImageStabilizationMode : std::uint32_t {
     LC_OIS_MODE_TOT = 10
 };
 enum eLCOpticalImageStabilizationBoostMode : std::uint32_t { LC_OIS_BOOST_MODE_TOT = 2 };
-inline constexpr eLCAbsolutePositionSystemMode LC_APS_MODE_AUTO{8};
 enum eLCAPSClampingMode : std::uint32_t { LC_APS_CLAMPING_MODE_TOT = 3 };
 enum eLCAPSOffsetCorrScheme : std::uint32_t { LC_APS_OFFSET_CORR_SCHEME_TOT = 5 };
 

@@ -92,10 +92,9 @@ int CLensCtrlApsDrv::ApsGetEFL(std::uint32_t& focalLength) {
 
 int CLensCtrlApsDrv::ApsActuatorSet(std::int16_t code) {
     Trace("ApsActuatorSet");
-    constexpr eLCAbsolutePositionSystemMode by_code{2}, by_code_too{4}, held{9};
     const eLCAbsolutePositionSystemMode mode = RunMode();
-    if (mode == by_code || mode == by_code_too || mode == held)
-        CLensService::instance->SetApsRunMode(channel, by_code);
+    if (mode == LC_APS_MODE_CODE || mode == LC_APS_MODE_CODE_TOO || mode == LC_APS_MODE_HELD)
+        CLensService::instance->SetApsRunMode(channel, LC_APS_MODE_CODE);
     if (!HasApsOrGcol()) return no_aps;
     apsRawActuatorValue = code;
     return 0;

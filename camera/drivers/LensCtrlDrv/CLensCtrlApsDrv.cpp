@@ -21,9 +21,6 @@ namespace {
 
 constexpr std::uint32_t no_controller = CApsModelDrv::none;
 
-/// In these the lens is held by what its sensors say.
-bool is_closed(std::uint32_t mode) { return mode % 2 != 0; }
-
 } // namespace
 
 CLensCtrlApsDrv::CLensCtrlApsDrv(const char* name, CObject* parent, CAutoFocusDevice* af,
@@ -204,7 +201,9 @@ int CLensCtrlApsDrv::ApsAutoModeUpdate(std::uint32_t value) {
     eLCAbsolutePositionSystemMode mode{value};
     // A module whose memory names no controller stays in open loop.
     const bool closes = HasAps() && pApsModel->HasBaseController();
-    if (!closes && (value == LC_APS_MODE_AUTO || value == 1 || value == 3)) mode = LC_APS_MODE_GCOL;
+    if (!closes && (value == LC_APS_MODE_AUTO || value == LC_APS_MODE_CLOSED_LOOP ||
+                    value == LC_APS_MODE_DISTANCE))
+        mode = LC_APS_MODE_GCOL;
     if (mode == LC_APS_MODE_AUTO) {
         if (!apsStartupCalDone) {
             ApsOffsetSelectCorrMode(1);
@@ -246,12 +245,12 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
     }
 
     // A controller damps the lens by itself; otherwise the chip does.
-    const bool controls = is_closed(mode) || (apsOLModelEnable && mode != 0 &&
-                                              (!is_closed(old) || mode == LC_APS_MODE_GCOL));
-    if (controls && !(is_closed(old) && is_closed(mode))) {
+    const bool controls = IsClosed(mode) || (apsOLModelEnable && mode != 0 &&
+                                             (!IsClosed(old) || mode == LC_APS_MODE_GCOL));
+    if (controls && !(IsClosed(old) && IsClosed(mode))) {
         RingingControl(false);
         ApsSelectControllerRunTime();
-    } else if (!controls && (mode != 0 || is_closed(old))) {
+    } else if (!controls && (mode != 0 || IsClosed(old))) {
         RingingControl(true);
     }
 }

@@ -129,6 +129,13 @@ class CLensCtrlApsDrv : public CObject {
     bool HasAps() const;
     bool HasApsOrGcol() const { return HasAps() || hasGcol_; }
     eLCAbsolutePositionSystemMode RunMode() const;
+    /// In these the lens is held by what its sensors say.
+    static bool IsClosed(eLCAbsolutePositionSystemMode mode) { return mode % 2 != 0; }
+    /// In the others the focus needs no sample.
+    static bool IsSampled(eLCAbsolutePositionSystemMode mode) {
+        return mode != LC_APS_MODE_OFF && mode != LC_APS_MODE_IDLE && mode != LC_APS_MODE_AUTO &&
+               mode < LC_APS_MODE_TOT;
+    }
     void Trace(const char* operation) const;
     static int StateOf(void* machine); ///< 0x7FFFFFFF: the chip has no such loop
 

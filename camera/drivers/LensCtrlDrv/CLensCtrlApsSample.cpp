@@ -16,7 +16,6 @@
 namespace {
 
 constexpr float one_hertz = 0.0062831854f; ///< of a low pass, at a thousand samples a second
-constexpr std::uint32_t by_distance = 3, by_velocity = 7, held_code = 9;
 
 float length(const _sVector3d& it) { return std::sqrt(it.x * it.x + it.y * it.y + it.z * it.z); }
 float um(std::int32_t height) { return static_cast<float>(height) / 256; }
@@ -94,9 +93,7 @@ int CLensCtrlApsDrv::I2CEventApsOnly() {
     std::int16_t west = 0, east = 0;
     int status = 0;
     if (HasAps()) pAF->ApsGetRawSensorMeasurement(&west, &east, &status, false);
-    if (mode == 0 || mode == 5 || mode >= LC_APS_MODE_AUTO + 2 || mode == LC_APS_MODE_AUTO ||
-        !HasApsOrGcol())
-        return 0;
+    if (!IsSampled(mode) || !HasApsOrGcol()) return 0;
 
     const CLensService* const lenses = CLensService::instance;
     float x = 0, y = 0;
@@ -136,7 +133,7 @@ void CLensCtrlApsDrv::RunAps(eLCAbsolutePositionSystemMode mode, int oisX, int o
                  .validity = pAF->ApsLastDirectionGet(),
                  .limitedTarget = apsTarget};
     apsPosition = position = sum(position, apsOutputDisturbance);
-    const bool isOpen = mode == LC_APS_MODE_GCOL || mode == by_velocity;
+    const bool isOpen = mode == LC_APS_MODE_GCOL || mode == LC_APS_MODE_VELOCITY;
     apsFocusPosition = pAF->APSGetOpticalFocusPosition(isOpen ? apsOLPosition : position);
     apsObjectDistance = pAF->APSGetObjectDistance(apsFocusPosition);
 
@@ -148,14 +145,14 @@ void CLensCtrlApsDrv::RunAps(eLCAbsolutePositionSystemMode mode, int oisX, int o
         publishTo->AddApsPos(channel, &sample);
     }
     Tally(mode, position, it);
-    if (mode == by_distance)
+    if (mode == LC_APS_MODE_DISTANCE)
         apsTarget = apsTargetOL = pAF->APSGetPositionFromObjectDistance(
             static_cast<int>(16777216.0 / (apsObjectDistanceTarget / 256)));
 
     const bool wasCalibrating = IsCalibrating();
     Calibrate(mode);
     if (!IsCalibrating()) Move(mode, it, wasCalibrating);
-    if (is_closed(mode) ? mode != 5 : mode == LC_APS_MODE_GCOL)
+    if (IsClosed(mode) ? mode != LC_APS_MODE_IDLE : mode == LC_APS_MODE_GCOL)
         apsTrackingErrorFiltered = arch::saturate<std::int32_t>(
             static_cast<float>(apsTrackingErrorFiltered) +
             (static_cast<float>(it.feedback) - static_cast<float>(it.drive) -
@@ -170,7 +167,7 @@ void CLensCtrlApsDrv::RunAps(eLCAbsolutePositionSystemMode mode, int oisX, int o
 }
 
 void CLensCtrlApsDrv::Calibrate(eLCAbsolutePositionSystemMode mode) {
-    const bool isClosed = mode == LC_APS_MODE_CLOSED_LOOP || mode == by_distance ||
+    const bool isClosed = mode == LC_APS_MODE_CLOSED_LOOP || mode == LC_APS_MODE_DISTANCE ||
                           InnerLoopState() == INNER_LOOP_CLOSED;
     saturation_.running = isClosed && saturation_.requested;
     if (saturation_.running) ApsSaturationCheck();
@@ -184,7 +181,7 @@ void CLensCtrlApsDrv::Calibrate(eLCAbsolutePositionSystemMode mode) {
 }
 
 void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool wasCalibrating) {
-    switch (std::uint32_t{mode}) {
+    switch (mode) {
     case LC_APS_MODE_GCOL:
         it.out = apsTargetOL;
         if (apsOLModelEnable) pApsModel->Step(apsTargetOL, it.feedback, &it.out, nullptr);
@@ -193,15 +190,15 @@ void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool 
         apsDriveBase = it.drive;
         ApsUpdateStabilityMonitor(apsTargetOL, apsOLPosition, it.unfiltered, it.validity);
         break;
-    case by_velocity:
+    case LC_APS_MODE_VELOCITY:
         pAF->APSMoveToPositionVelOL(apsTargetOL, &it.drive);
         apsDriveError = difference(apsTargetOL, it.drive);
         break;
-    case held_code:
+    case LC_APS_MODE_HELD:
         pAF->APSMaintainDACVelOL();
         break;
     case LC_APS_MODE_CLOSED_LOOP:
-    case by_distance:
+    case LC_APS_MODE_DISTANCE:
         ClosedLoopStep(it, wasCalibrating);
         break;
     default: // the host has chosen a code
@@ -262,7 +259,7 @@ void CLensCtrlApsDrv::ClosedLoopStep(Sample& it, bool wasCalibrating) {
 // --- what the host is told -----------------------------------------------------------------------
 
 void CLensCtrlApsDrv::Tally(eLCAbsolutePositionSystemMode mode, int position, const Sample& it) {
-    const bool isOpen = mode == LC_APS_MODE_GCOL || mode == by_velocity;
+    const bool isOpen = mode == LC_APS_MODE_GCOL || mode == LC_APS_MODE_VELOCITY;
     const float place = um(isOpen ? apsOLPosition : position);
     frame.position.Add(place);
     frame.error.Add(um(apsTarget) - place);
@@ -284,7 +281,7 @@ void CLensCtrlApsDrv::PrintSample(eLCAbsolutePositionSystemMode mode, const Samp
                                   std::uint64_t timeCode) {
     const double seconds = static_cast<double>(timeCode) / (1000.0 * ISP_TIME_CODES_PER_MS);
     const auto height = [](int value) { return value / 256.0; };
-    if (is_closed(mode) ? mode != 5 : mode == LC_APS_MODE_GCOL)
+    if (IsClosed(mode) ? mode != LC_APS_MODE_IDLE : mode == LC_APS_MODE_GCOL)
         CLogger::Print("CH = %u: APS:%4.4f, aps_w:%4d aps_e:%4d temp:%5.5f Est:%5.5f Targ:%f "
                        "OutC:%f Delta:%5.5f Drive:%5.5f Delta:%d\n",
                        channel, seconds, apsRawWest, apsRawEast,

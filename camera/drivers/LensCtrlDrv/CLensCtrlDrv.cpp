@@ -116,7 +116,7 @@ bool CLensCtrlDrv::AsksAgain(ReadState& state, std::uint16_t& misses) {
 }
 
 void CLensCtrlDrv::TimerEvent() {
-    const bool ois = oisMode != LC_OIS_MODE_OFF, aps = RunMode() != 0;
+    const bool ois = oisMode != LC_OIS_MODE_OFF, aps = RunMode() != LC_APS_MODE_OFF;
     switch (hwConfig) {
     case nothing:
         break;
@@ -140,7 +140,7 @@ void CLensCtrlDrv::TimerEvent() {
 }
 
 int CLensCtrlDrv::I2CEvent() {
-    if (oisMode == LC_OIS_MODE_OFF && RunMode() == 0) return 0;
+    if (oisMode == LC_OIS_MODE_OFF && RunMode() == LC_APS_MODE_OFF) return 0;
     return oisMode == LC_OIS_MODE_OFF && pOis == nullptr ? I2CEventApsOnly() : I2CEventApsOis();
 }
 
@@ -171,15 +171,13 @@ int CLensCtrlDrv::NewFrame(const sMetaData* meta) {
 // --- moves ---------------------------------------------------------------------------------------
 
 int CLensCtrlDrv::MoveToPosition(std::uint16_t position, std::uint16_t fraction, bool fine) {
-    enum : std::uint32_t { by_distance = 3, by_velocity = 7, held = 9 };
-    const std::uint32_t mode = RunMode();
     int top = 0, bottom = 0;
     pAF->APSGetLinearEnds(&top, &bottom);
-    switch (mode) {
+    switch (RunMode()) {
     case LC_APS_MODE_CLOSED_LOOP:
-    case by_distance:
+    case LC_APS_MODE_DISTANCE:
     case LC_APS_MODE_GCOL:
-    case by_velocity: {
+    case LC_APS_MODE_VELOCITY: {
         // The loop moves the lens; the chip only needs to know where that is.
         const std::uint16_t place = clToOlMappingEnable ? pAF->DoZtoOLMapping(position) : position;
         apsTarget = height_of(place, top, bottom);
@@ -192,7 +190,7 @@ int CLensCtrlDrv::MoveToPosition(std::uint16_t position, std::uint16_t fraction,
         pAF->CurrentPositionSet(position);
         return 0;
     }
-    case held:
+    case LC_APS_MODE_HELD:
         apsTarget = height_of(position, top, bottom);
         pAF->MoveToPositionVelOL(position);
         return 0;

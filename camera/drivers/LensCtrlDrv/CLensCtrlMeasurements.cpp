@@ -24,14 +24,14 @@
 template <typename Record>
 int CLensCtrlDrv::Measure(const char* operation, Record& result,
                           std::uint32_t (CLensCtrlDrv::*procedure)(LensBench&, Record&)) {
-    constexpr eLCAbsolutePositionSystemMode by_code{2};
     constexpr float coldest =
         std::is_same_v<Record, sLCGldIdentCalibration> ? -std::numeric_limits<float>::max() : 0;
     constexpr float hottest = 65;
     Trace(operation);
     if (!HasAps()) return missing;
-    const bool wasClosed = RunMode() % 2 != 0 || RunMode() == LC_APS_MODE_GCOL;
-    if (CLensService::instance != nullptr) CLensService::instance->SetApsRunMode(channel, by_code);
+    const bool wasClosed = IsClosed(RunMode()) || RunMode() == LC_APS_MODE_GCOL;
+    if (CLensService::instance != nullptr)
+        CLensService::instance->SetApsRunMode(channel, LC_APS_MODE_CODE);
     // The chip is reset, and opens its own loops. The stabiliser's goes on afterwards.
     const bool holds = OisInnerLoopIsClosed();
     ApsInnerLoopSet(false);

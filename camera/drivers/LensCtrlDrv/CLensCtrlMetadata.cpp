@@ -94,7 +94,8 @@ std::uint32_t orientation_of(const float (&gravity)[3]) {
 
 /// Otherwise a loop does, which knows of gravity.
 bool host_moves(std::uint32_t mode) {
-    return mode % 2 == 0 ? mode != LC_APS_MODE_GCOL : mode >= 5 && mode != 7;
+    return mode % 2 == 0 ? mode != LC_APS_MODE_GCOL
+                         : mode >= LC_APS_MODE_IDLE && mode != LC_APS_MODE_VELOCITY;
 }
 
 float lowest(const FrameTally& it, float none) { return it.count != 0 ? it.min : none; }

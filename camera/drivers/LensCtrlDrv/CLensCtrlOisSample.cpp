@@ -23,10 +23,6 @@ double um(int place) { return place / 256.0; }
 double seconds(std::uint64_t timeCode) {
     return static_cast<double>(timeCode) / (1000.0 * ISP_TIME_CODES_PER_MS);
 }
-/// In the others the focus needs no sample.
-bool samples_focus(std::uint32_t mode) {
-    return mode != 0 && mode != 5 && mode != LC_APS_MODE_AUTO && mode < LC_APS_MODE_TOT;
-}
 
 } // namespace
 
@@ -41,7 +37,7 @@ int CLensCtrlOisDrv::I2CEventApsOis() {
     const eLCAbsolutePositionSystemMode mode = RunMode();
     PELLUM_MESSAGE(debugLevel_, "%s: ois mode %u aps mode %u", NameGet(), oisMode, mode);
     oisPosition = it.position;
-    if (samples_focus(mode)) {
+    if (IsSampled(mode)) {
         if (HasAps())
             RunAps(mode, it.withoutFudge.x, it.withoutFudge.y, 0, it.west, it.east, now,
                    CLensService::instance, oisDrive1, oisDrive2);

@@ -114,7 +114,8 @@ FocusMoves::u32 FocusMoves::Start(CAutoFocusDevice& lens, u16 target, bool final
     if (is_parked(lens)) {
         const u32 mode = aps_mode(channel_);
         lens.Standby(false);
-        if (mode != LC_APS_MODE_CLOSED_LOOP && mode != LC_APS_MODE_GCOL && mode != 7)
+        if (mode != LC_APS_MODE_CLOSED_LOOP && mode != LC_APS_MODE_GCOL &&
+            mode != LC_APS_MODE_VELOCITY)
             event = Event::FOCUS_STANDBY2INFINITY;
     } else if (target == 0 && finalMove) {
         event = startPosition_ == 0 ? Event::FOCUS_INFINITY2STANDBY : Event::FOCUS_PARK2STANDBY;

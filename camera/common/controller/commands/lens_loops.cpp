@@ -105,7 +105,8 @@ int aps_length_set(BaseCall& call, const wire::Value<wire::s32>& length) {
 
 int aps_mode_set(BaseCall& call, const wire::Value<wire::u32>& it) {
     const std::uint32_t mode = it.value;
-    const bool of_second_kind = mode == 0 || mode == 3 || mode == 6 || mode == LC_APS_MODE_AUTO;
+    const bool of_second_kind = mode == LC_APS_MODE_OFF || mode == LC_APS_MODE_DISTANCE ||
+                                mode == LC_APS_MODE_GCOL || mode == LC_APS_MODE_AUTO;
     if (call.channel.apsSupported ? mode >= LC_APS_MODE_TOT : !of_second_kind) {
         PELLUM_ERROR(call.controller.DbgLevelGet(), "Invalid APS mode  0x%08x\n", mode);
         return -1;

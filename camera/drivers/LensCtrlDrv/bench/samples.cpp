@@ -14,7 +14,6 @@
 namespace {
 
 constexpr int bus_priority = 20;
-constexpr eLCAbsolutePositionSystemMode closed_loop{1};
 
 /// With every part of a loop that a module can ask for.
 struct Module final : CImageSensorDummyBase {
@@ -79,7 +78,7 @@ void measure() {
     driver.EnableApsMetaData(true);
     driver.EnableOisMetaData(true);
     driver.Start(false);
-    driver.ApsModeSet(closed_loop);
+    driver.ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
     driver.ApsPositionSet(150 << 8);
     count(driver, arrived, focus_row);
     driver.OisModeSet(LC_OIS_MODE_REST);

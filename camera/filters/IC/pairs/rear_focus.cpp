@@ -14,11 +14,10 @@ class LensReading {
   public:
     LensReading(CAutoFocusDevice& device, std::size_t channel)
         : device_(device), temperature_(device.GetLensTemperture()) {
-        const auto mode =
-            CLensService::instance != nullptr
-                ? static_cast<unsigned>(CLensService::instance->GetApsRunMode(channel))
-                : 0;
-        const bool measured = mode == 6 || mode == 7;
+        const auto mode = CLensService::instance != nullptr
+                              ? CLensService::instance->GetApsRunMode(channel)
+                              : LC_APS_MODE_OFF;
+        const bool measured = mode == LC_APS_MODE_GCOL || mode == LC_APS_MODE_VELOCITY;
         height = static_cast<int>(measured ? device.ApsLastZGet() : device.ApsLastTargetGet());
     }
 

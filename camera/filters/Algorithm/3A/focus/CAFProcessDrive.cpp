@@ -209,7 +209,8 @@ void CAFProcess::PhaseHandOver() {
 bool CAFProcess::HasPositionSensor() const {
     if (!multi.positional || CLensService::instance == nullptr) return false;
     const u32 mode = CLensService::instance->GetApsRunMode(state.channel);
-    return mode == LC_APS_MODE_CLOSED_LOOP || mode == LC_APS_MODE_GCOL || mode == 7;
+    return mode == LC_APS_MODE_CLOSED_LOOP || mode == LC_APS_MODE_GCOL ||
+           mode == LC_APS_MODE_VELOCITY;
 }
 
 void CAFProcess::DriveSlave() {
