@@ -19,6 +19,7 @@
 #include <limits>
 #include <memory>
 #include <new>
+#include <utility>
 
 namespace {
 
@@ -35,6 +36,7 @@ struct Sweep {
 std::uint32_t CLensCtrlDrv::FieldEndstopCalibration(LensBench& bench, sLCApsFieldCalibration& it) {
     constexpr int settling = 50, pause = 5, no_edge = 10;
     constexpr int code_limit = 1500, height_limit = 100 << 8, cross_limit = 10'001;
+    constexpr int least_way = 5 << 8;
     const std::unique_ptr<Sweep> sweep(new (std::nothrow) Sweep);
     if (sweep == nullptr) return foundNothing;
     // These projects' lenses stand beside a stabilised one.
@@ -68,8 +70,12 @@ std::uint32_t CLensCtrlDrv::FieldEndstopCalibration(LensBench& bench, sLCApsFiel
     const auto code = static_cast<std::int16_t>(start - sweep_step * static_cast<int>(edge));
 
     // By what is known of the sensors' shift: nothing, what the host has said, and the new stop.
-    pAF->apsControl.endstopOffset = 0;
+    const float earlier = std::exchange(pAF->apsControl.endstopOffset, 0.0f);
     it.endStopPosUncorrected = it.endStopPosStored = bench.HeightOf(atStop, code, place);
+    if (std::abs(bench.HeightOf(atRest, start, place) - it.endStopPosUncorrected) < least_way) {
+        pAF->apsControl.endstopOffset = earlier; // the lens is stuck, and the edge was noise
+        return foundNothing;
+    }
     it.endStopPosFactory = pAF->apsControl.bottomEndstop;
     if (const RecalibrationRecord& known = apsRecalRecord; known.west != 0 || known.east != 0) {
         pAF->SetRecalibratedApsRawOffsetValue(known.west, known.east, known.temperature,

@@ -32,6 +32,13 @@ constexpr std::size_t grid_size = std::size(grid);
 struct GridPass {
     lens::SurfacePoint points[grid_size]; ///< µm, and what the focus's sensors say of that
     FrameTally heights;                   ///< µm, as far as the stabiliser is compensated
+
+    /// Through the noise about a single place, a surface could pass anyhow.
+    bool HasMoved() const {
+        constexpr double least = 20;
+        return std::abs(points[1].x - points[5].x) > least &&
+               std::abs(points[3].y - points[7].y) > least;
+    }
 };
 
 /// Of the surface without its constant.
@@ -94,6 +101,8 @@ std::uint32_t CLensCtrlDrv::APSGAldrinCal(LensBench& bench, sLCApsGldIntrCalibra
     raise(0.95 * pAF->apsControl.dualHeightM);
     for (std::size_t place = grid_size; place-- > 0;)
         if (visit(passes[1], place)) return LC_CAL_MOTION;
+
+    if (!passes[0].HasMoved() || !passes[1].HasMoved()) return foundNothing;
 
     // Between the two heights, and beyond them, the surface changes along a straight line.
     const double low = pAF->apsControl.dualHeightN / 256.0;

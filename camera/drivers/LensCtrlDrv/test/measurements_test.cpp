@@ -170,12 +170,20 @@ TEST_F(Measurements, KeepWhatIsKnownWhereNoStopIsFound) {
         const float known = driver->apsControl.endstopOffset;
         LensModule deeper = model->module();
         deeper.height_stops.low = -1000;
+        deeper.noise = noise;
         model->set_module(deeper);
-        it.driver.ApsFieldCalibration(stop);
-        EXPECT_EQ(stop.endStopDac, 0);
-        EXPECT_EQ(stop.flags, LC_CAL_SHIFT_B);
-        EXPECT_EQ(driver->apsControl.endstopOffset, known);
-        EXPECT_EQ(it.driver.ApsFieldCalibrationSet(stop), -1);
+        for (const bool isStuck : {false, true}) {
+            if (isStuck) model->hold({0, 0, 85});
+            it.driver.ApsFieldCalibration(stop);
+            EXPECT_EQ(stop.endStopDac, 0) << isStuck;
+            EXPECT_EQ(stop.flags, LC_CAL_SHIFT_B);
+            EXPECT_EQ(driver->apsControl.endstopOffset, known);
+            EXPECT_EQ(it.driver.ApsFieldCalibrationSet(stop), -1);
+        }
+        sLCApsGldIntrCalibration seen = {};
+        it.driver.ApsGldIntrCalibration(seen);
+        EXPECT_EQ(seen.interCoefN[0], 0);
+        EXPECT_EQ(seen.flags, LC_CAL_SHIFT_B);
     });
 }
 
