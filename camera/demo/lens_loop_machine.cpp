@@ -13,8 +13,7 @@
 namespace {
 
 constexpr std::uint16_t wide = 0;
-constexpr double q8 = 256; ///< heights have so many steps in a µm
-constexpr std::uint32_t closed_loop = 1;
+constexpr double q8 = 256;                    ///< heights have so many steps in a µm
 constexpr std::uint32_t direct_focus = 0x710; // positions go past the focus filter
 constexpr std::uint64_t time_codes_a_ms = 6000;
 
@@ -44,7 +43,7 @@ class Watch {
         first_ = 0, samples_ = 0;
     }
     /// One line of the table. Pictures take long, so only some moves are `seen`.
-    bool move(int height, bool seen) {
+    bool move(int height, bool seen, double tolerance = 2) {
         const chip::Detail detail = seen ? chip::Detail::fine : chip::Detail::none;
         system_.board.front_end().set_detail(detail);
         target_ = static_cast<std::int32_t>(height * q8);
@@ -55,7 +54,7 @@ class Watch {
             if (!stream.wait_for_pictures(1)) return false;
         const double told = told_, truth = place();
         std::printf("%8d um %7.1f um %9.1f um", height, told, truth);
-        bool good = std::abs(told - truth) < 2 && std::abs(truth - height) < 3;
+        bool good = std::abs(told - truth) < tolerance && std::abs(truth - height) < tolerance + 1;
         if (seen) {
             const double soon = sharpness_;
             system_.board.front_end().set_detail(chip::Detail::none);
@@ -109,6 +108,27 @@ class Watch {
     chip::PreviewStream stream;
 };
 
+/// In automatic mode the firmware doesn't trust its sensors until it has found the lower stop.
+bool find_stop(chip::CameraSystem& system, Watch& watch) {
+    constexpr double shift = 15, micrometres_a_count = 0.38;
+    chip::PositionActuator& lens = system.cameras.floating_lens(wide);
+    chip::LensModule worn = lens.module();
+    worn.focus_sensor.shift = shift / micrometres_a_count;
+    lens.set_module(worn);
+    if (!system.camera.ask<CISP_CMD_CH_APS_RUN_MODE_SET>(wide, {.value = LC_APS_MODE_AUTO}) ||
+        !watch.stream.wait_for_pictures(8))
+        return false;
+    const auto found = system.camera.ask<CISP_CMD_CH_APS_STARTUP_CAL_STATS_GET>(wide);
+    if (!found || found->value.done == 0 || found->value.status != 0) return false;
+    std::printf(
+        "Its sensors shift by %.0f um. The firmware finds the lens's stop, and knows again.\n",
+        shift);
+    bool agree = true;
+    for (const int height : {60, 150, 280})
+        agree &= watch.move(height, false, 5);
+    return agree;
+}
+
 bool show(chip::CameraSystem& system) {
     using namespace chip::subjects;
     system.board.scene().surfaces =
@@ -121,7 +141,7 @@ bool show(chip::CameraSystem& system) {
         !watch.stream.start() || !watch.stream.wait_for_pictures(10))
         return false;
     camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {.property = direct_focus, .value = 1});
-    if (!camera.ask<CISP_CMD_CH_APS_RUN_MODE_SET>(wide, {.value = closed_loop}) ||
+    if (!camera.ask<CISP_CMD_CH_APS_RUN_MODE_SET>(wide, {.value = LC_APS_MODE_CLOSED_LOOP}) ||
         !watch.stream.wait_for_pictures(4))
         return false;
     watch.begin();
@@ -133,8 +153,8 @@ bool show(chip::CameraSystem& system) {
         agree &= watch.move(height, height == 150 || height == 110 || height == 85);
     std::printf("The host got %u to %u samples of the loop with each frame, %s.\n", watch.fewest,
                 watch.most, watch.has_all_samples() ? "each once and in order" : "with gaps");
-    return watch.stream.stop() && agree && watch.has_all_samples() && watch.fewest >= 32 &&
-           watch.most <= 35;
+    agree &= watch.has_all_samples() && watch.fewest >= 32 && watch.most <= 35;
+    return agree && find_stop(system, watch) && watch.stream.stop();
 }
 
 } // namespace

@@ -43,7 +43,9 @@ void CLensCtrlApsDrv::ApsOffsetSelectCorrMode(std::uint32_t mode) {
     }
     const Scheme& it = schemes[mode];
     const bool monitored = monitor_.enabled;
+    const float applied = monitor_.applied; // and the lens would jump without it
     ResetCalibrations();
+    monitor_.applied = monitor_.reference = applied;
     apsOffsetCorrMode = mode;
     endStop_.requested = it.endStop;
     if (it.saturation) saturation_.requested = true;

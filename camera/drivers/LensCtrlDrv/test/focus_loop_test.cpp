@@ -11,7 +11,7 @@ namespace camera::test {
 namespace {
 
 constexpr auto automatic = LC_APS_MODE_AUTO;
-constexpr eLCAbsolutePositionSystemMode closed_loop{1}, by_distance{3};
+constexpr auto closed_loop = LC_APS_MODE_CLOSED_LOOP, by_distance = LC_APS_MODE_DISTANCE;
 
 struct Module : Sensor {
     Module(CSMBusController* bus, const sApsCalData& data) : Sensor(bus), calibration(data) {}
@@ -143,6 +143,24 @@ TEST_F(FocusLoop, FindsByHowMuchItsSensorsHaveShifted) {
                 }
                 EXPECT_EQ(loop.mode(), closed_loop);
             });
+    });
+}
+
+TEST_F(FocusLoop, KeepsWhatItHasLearntWhenTheSchemeIsChosenAgain) {
+    with_loop(fittings[3], {.noise = 0}, {}, [&](Loop& loop) {
+        constexpr eLCAPSOffsetCorrScheme correct_always{2};
+        LensModule lens = model->module();
+        lens.focus_sensor.shift = 15 / 0.38;
+        model->set_module(lens);
+        loop.ApsModeSet(closed_loop);
+        loop.ApsPositionSet(fixed(150));
+        loop.ApsOffsetCorrModeSet(correct_always);
+        run(loop, 600);
+        const double before = height();
+        EXPECT_NEAR(before, 150, 3);
+        loop.ApsOffsetCorrModeSet(correct_always);
+        run(loop, 140); // first it looks whether the sensors are sound
+        run(loop, 100, [&](int k) { ASSERT_NEAR(height(), before, 2) << k; });
     });
 }
 

@@ -15,7 +15,7 @@
 namespace camera::test {
 namespace {
 
-constexpr eLCAbsolutePositionSystemMode closed_loop{1};
+constexpr auto closed_loop = LC_APS_MODE_CLOSED_LOOP;
 enum : std::uint32_t { script_property = 1840, clean = 0, run_script = 1, stop_script = 2 };
 
 struct Module : Sensor {
@@ -99,16 +99,17 @@ TEST_F(LensDriver, GivesEachFrameItsSamples) {
         it.loops.UpdateHostMetaData(block.host(), IspTimeCodeGet());
         const auto& log = block.get<sCIspMetaDataSharedAps>();
         std::uint64_t last = log.entries[log.count - 1].timeCode.value();
-        std::uint64_t count = it.loops.InnerLoopState() > 0 ? 0 : 1;
+        unsigned samples = 0;
         for (int i = 0; i < 5; ++i) {
             frame(it, block);
-            count += log.count;
+            samples += log.count;
             for (unsigned k = 0; k < log.count; ++k) {
                 EXPECT_GT(log.entries[k].timeCode.value(), last);
                 last = log.entries[k].timeCode.value();
             }
             EXPECT_EQ(block.get<sCIspMetaDataSharedApsReduced>().count, log.count);
         }
+        EXPECT_EQ(samples, 4 * 38 + 33u); // the last frame's end isn't handed over yet
         EXPECT_EQ(log.version, 5);
         const auto& stats = block.get<sCIspMetaDataSharedApsStats>();
         EXPECT_EQ(stats.isClosedLoop, 1);
