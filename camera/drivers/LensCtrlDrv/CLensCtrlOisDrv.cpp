@@ -127,7 +127,7 @@ void CLensCtrlOisDrv::OisStart() {
     if (pOis == nullptr) return;
     isOisStarted_ = true;
     oisModeSwitchBusy = false; // its timer ends with the last capture
-    if (!oisSafeMode) OisInnerLoopPost(ENABLE);
+    if (!oisSafeMode && pOisModel->QueryUseWithInnerLoop()) OisInnerLoopPost(ENABLE);
     oisOutputDisturbance = oisInputDisturbance = oisWindupCorrection = {};
     if (!is_direct(oisMode)) OisInnerLoopPost(POWERON);
 }
@@ -224,6 +224,14 @@ void CLensCtrlOisDrv::OisSelectController(std::uint32_t version) {
         pOisModel->SelectController(version);
         pOisModel->ResetController();
     }
+}
+
+int CLensCtrlOisDrv::OisSafeControllerSelect() {
+    constexpr std::uint32_t safe = 0;
+    if (pOis == nullptr) return missing;
+    OisSelectController(safe);
+    OisInnerLoopSet(false); // of which it knows nothing
+    return 0;
 }
 
 void CLensCtrlOisDrv::OisInnerLoopPost(InnerLoopEvent event) {

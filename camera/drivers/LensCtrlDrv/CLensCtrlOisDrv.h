@@ -71,6 +71,8 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     void OisSetFFWOverride(bool on);
     void OisInnerLoopSet(bool close);
     void OisSelectController(std::uint32_t version);
+    /// One that holds any lens, also without gel.
+    int OisSafeControllerSelect();
     void SetPowerRegOffset(std::uint32_t offset) { powerRegOffset = offset; }
 
     /// Where the stabiliser holds the lens, measured now, with the chip at rest before and after.

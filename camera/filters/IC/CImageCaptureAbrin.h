@@ -539,7 +539,6 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     // --- hooks.cpp ---
     void RawProcessingDone();
     void FSMSifDMAInGO();
-    void OisSafeControllerSelect();
 
     eStreamingMode StreamingMode() const { return static_cast<eStreamingMode>(config.format.path); }
     bool IsReprocessing() const { return ic::is_reprocessing(StreamingMode()); }

@@ -86,6 +86,7 @@ inline constexpr Command<std::uint32_t, std::uint16_t> FocusPositionSet{67};
 inline constexpr Command<> Suspend{68};
 inline constexpr Command<bool, std::int16_t> FocusGravityZOverride{69};
 inline constexpr Command<const void*, std::uint64_t, bool> AFTestScriptSet{72};
+inline constexpr Command<> OisSafeControllerSelect{73};
 
 } // namespace lc_command
 
@@ -115,7 +116,12 @@ class CLensController : public CMultiFilter {
     }
     int Recover(std::size_t channel) { return lc_command::Recover.send(*this, {channel, true}); }
     int Suspend(std::size_t channel) { return lc_command::Suspend.send(*this, {channel, true}); }
-    // Neither waits.
+    // None of these waits.
+    /// For a lens that swings as if it had lost its gel.
+    int OisSafeControllerSelect(std::size_t channel) {
+        sCIOObjectCmd cmd = lc_command::OisSafeControllerSelect.build(*this, {channel, true});
+        return Cmd(&cmd, 0);
+    }
     int MoveToPosition(std::size_t channel, std::uint16_t position) {
         return Move(channel, position, 0, false);
     }

@@ -28,13 +28,13 @@ struct CLensControllerEsko::Commands {
     template <auto operation>
     static constexpr auto driven = handler<operation>(operation);
 
-    static const camera::Handlers<73> table;
+    static const camera::Handlers<74> table;
 };
 
 using Esko = CLensControllerEsko;
 
 // clang-format off
-constinit const camera::Handlers<73> Esko::Commands::table{
+constinit const camera::Handlers<74> Esko::Commands::table{
     lc_command::SetupLensDeviceByChannel.on<&Esko::CmdSetupLensDeviceByChannel>(),
     lc_command::PropertyWrite.on<&Esko::CmdPropertyWrite>(),
     lc_command::PropertyRead.on<&Esko::CmdPropertyRead>(),
@@ -97,6 +97,7 @@ constinit const camera::Handlers<73> Esko::Commands::table{
     lc_command::Suspend.on<&Esko::CmdSuspend>(),
     lc_command::FocusGravityZOverride.on<&Esko::CmdFocusGravityZOverride>(),
     lc_command::AFTestScriptSet.on<driven<&CLensCtrlDrv::AFTestScriptSet>>(),
+    lc_command::OisSafeControllerSelect.on<driven<&CLensCtrlDrv::OisSafeControllerSelect>>(),
 };
 // clang-format on
 

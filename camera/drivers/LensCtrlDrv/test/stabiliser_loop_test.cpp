@@ -178,6 +178,25 @@ TEST_F(StabiliserLoop, KeepsAFarPointWhereItWas) {
     });
 }
 
+TEST_F(StabiliserLoop, HoldsALensThatHasLostItsGel) {
+    with_loop({.controller = 22, .loopController = 22}, [&](Loop& loop) {
+        loop.set(LC_OIS_MODE_REST);
+        loop.OisPositionSet(fixed(40), fixed(-25));
+        run(loop, 100);
+        EXPECT_EQ(loop.OisSafeControllerSelect(), 0);
+        for (const bool isNextCapture : {false, true}) {
+            if (isNextCapture) {
+                loop.OisStop();
+                loop.ApsStop();
+                start(loop);
+            }
+            run(loop, 200);
+            EXPECT_NEAR(x(), 40, 2.5) << isNextCapture;
+            EXPECT_NEAR(y(), -25, 2.5) << isNextCapture;
+        }
+    });
+}
+
 TEST_F(StabiliserLoop, FollowsASlowTurnAndNeverPassesItsStops) {
     with_bus([&] {
         for (const std::uint32_t mode : {LC_OIS_MODE_VIDEO, LC_OIS_MODE_VIDEO_LIMITED})

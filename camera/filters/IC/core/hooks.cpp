@@ -6,6 +6,3 @@
 // --- frames from memory ---
 void CImageCaptureAbrin::RawProcessingDone() {}
 void CImageCaptureAbrin::FSMSifDMAInGO() {}
-
-// --- others ---
-void CImageCaptureAbrin::OisSafeControllerSelect() {}

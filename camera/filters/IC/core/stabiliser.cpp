@@ -4,6 +4,7 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/filters/IC/algorithms/corrections.h"
+#include "camera/filters/LensController/CLensController.h"
 
 // clang-format off
 #define STATE(...) IC_STATE(OisState, __VA_ARGS__)
@@ -95,7 +96,7 @@ void CImageCaptureAbrin::NoGelDetection() {
         !ois.noGel.Swings())
         return;
     PELLUM_WARNING(debugLevel_, "%s: the lens swings as if it had no gel", NameGet());
-    OisSafeControllerSelect();
+    if (hLensController != nullptr) hLensController->OisSafeControllerSelect(channel);
     ois.noGelFrames = 0;
     ois.noGelDetected = true;
 }
