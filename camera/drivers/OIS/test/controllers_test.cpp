@@ -153,6 +153,26 @@ TEST(StabiliserController, ForgetsTheFiltersOfThePreviousSet) {
         EXPECT_EQ(model.step(40, k, k), fresh.step(40, k, k));
 }
 
+TEST(StabiliserController, FindsWhatDisturbsItsLensByEitherInverse) {
+    for (const bool separates : {false, true}) {
+        OisParameterSet set = ois_parameter_set(24);
+        set.observer.separatesLoop = separates;
+        sNVMUpdateParams module = {};
+        module.resFreq = 62;
+        module.resQ = 3;
+        DisturbanceObserver observer;
+        observer.Design(module, set, set.bands[1]);
+        DrivenLens lens({66, 0.9}, drive_delay);
+        constexpr float drive = 20, force = 7;
+        float found = 0;
+        for (int k = 0; k < 300; ++k) {
+            found = drive - observer.Step(static_cast<float>(lens.place()), drive);
+            lens.step(drive + force);
+        }
+        EXPECT_NEAR(found, force, 0.1) << separates;
+    }
+}
+
 // --- feed-forward --------------------------------------------------------------------------------
 
 sNVMUpdateParams gelled_module() {
