@@ -40,6 +40,18 @@ void end_run(std::size_t task) {
     longest_run[task] = std::max(longest_run[task], of_task[task] - before);
 }
 
+/// Of the running task so far. An interrupt charges it meanwhile.
+std::uint64_t instructions() {
+    const volatile std::uint64_t& account = running_task();
+    for (;;) {
+        const std::uint64_t charged = account;
+        const std::uint64_t all =
+            charged + (static_cast<std::uint32_t>(ARCH_READ(pmevcntr0_el0)) - since);
+        if (charged == account) return all;
+    }
+}
+std::uint64_t dearest_faces = 0, heap_for_faces = 0;
+
 void report() {
     constexpr int ticks_a_second = 1000;
     constexpr std::uint64_t retired = 0x08;
@@ -64,6 +76,8 @@ void report() {
         }
         print(of_interrupts, "interrupts");
         print(allocations, cost_of_allocations);
+        print(dearest_faces, cost_of_faces);
+        print(heap_for_faces, heap_of_faces);
         CLogger::Print("%s", cost_report_ends);
     }
 }
@@ -83,6 +97,19 @@ void* counted_malloc(sGeneralHeap*, std::size_t) asm("__wrap__Z14general_mallocP
 void* counted_malloc(sGeneralHeap* heap, std::size_t size) {
     ++allocations;
     return plain_malloc(heap, size);
+}
+
+void plain_faces(void*, std::size_t, std::size_t, void*, std::size_t,
+                 void*) asm("__real__ZN16CAICamProcKesto115BufferProcessorEmmPP7CBuffermPv");
+void counted_faces(void*, std::size_t, std::size_t, void*, std::size_t,
+                   void*) asm("__wrap__ZN16CAICamProcKesto115BufferProcessorEmmPP7CBuffermPv");
+void counted_faces(void* filter, std::size_t pin, std::size_t count, void* buffers,
+                   std::size_t size, void* extra) {
+    const std::size_t heap = heap_space_allocated();
+    const std::uint64_t before = instructions();
+    plain_faces(filter, pin, count, buffers, size, extra);
+    dearest_faces = std::max(dearest_faces, instructions() - before);
+    heap_for_faces += std::max(heap_space_allocated(), heap) - heap;
 }
 
 extern "C" {

@@ -16,10 +16,10 @@ int AcV1AlgorithmContainer::Report(int status, const char* operation) const {
     return status;
 }
 
-AcV1AlgorithmContainer::AcV1AlgorithmContainer(bool daOnly) {
+AcV1AlgorithmContainer::AcV1AlgorithmContainer(bool detectsAlways) : daOnly(detectsAlways) {
     // The nodes have their configuration built in; they only want to be given a place for one.
     const std::uintptr_t configuration = 0;
-    const std::uint8_t createParams = daOnly;
+    const std::uint8_t createParams = detectsAlways;
     PELLUM_CHECK_TEXT(ASSERT, "0",
                       Report(AcDetV1Create(&detHandle_, &configuration, &detState_),
                              "AcDetV1Create") == kAcV1Return_NoError);

@@ -17,8 +17,7 @@ struct sCIspSymbolBuffer {
 
 class AcV1AlgorithmContainer {
   public:
-    /// `daOnly`: the tracker has the detector run on every frame.
-    explicit AcV1AlgorithmContainer(bool daOnly);
+    explicit AcV1AlgorithmContainer(bool detectsAlways);
     ~AcV1AlgorithmContainer();
     AcV1AlgorithmContainer(const AcV1AlgorithmContainer&) = delete;
     AcV1AlgorithmContainer& operator=(const AcV1AlgorithmContainer&) = delete;
@@ -57,6 +56,7 @@ class AcV1AlgorithmContainer {
     const AcTrkV1NetBuffers& TrkNetBuffers() const { return trkNetBuffers_; }
     const AcAttrV1NetBuffers& AttrNetBuffers() const { return attrNetBuffers_; }
 
+    const bool daOnly; ///< the tracker has the detector run on every frame
     int dbgLevel = 20;
 
   private:

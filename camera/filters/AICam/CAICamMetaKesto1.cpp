@@ -196,9 +196,15 @@ void CAICamMetaKesto1::ReportROI(const AcV1Result& found, std::size_t channel) {
         window.gateValue = float(it.confidence);
         window.color = kind;
     }
-    if (dbgLevel >= 45 && node_.primaryWindow == ROI_NO_WINDOW)
+    if (dbgLevel >= 45 && node_.primaryWindow == ROI_NO_WINDOW) {
         CLogger::Debug("MSG: ", nullptr, 0, "ROI: fr %d num %d <no frontal faces>", frameNumber_,
                        node_.numWindows);
+    } else if (dbgLevel >= 45) {
+        const auto& [x, y, width, height] = node_.windows[node_.primaryWindow].rect;
+        CLogger::Debug("MSG: ", nullptr, 0, "ROI: fr %d num %d Face[%d] (%.3f %.3f %.3f %.3f)",
+                       frameNumber_, node_.numWindows, node_.primaryWindow, double{x}, double{y},
+                       double{width}, double{height});
+    }
     if (CROIService::instance != nullptr) CROIService::instance->AddROI(eROIIndex_Face, &node_);
 }
 

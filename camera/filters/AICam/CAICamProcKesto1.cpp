@@ -41,33 +41,59 @@ std::size_t CAICamProcKesto1::MetaDataSize(std::size_t channel) const {
 /// 0: they are ready now; 1: they were. -1: there is no accelerator; the next frame asks again.
 int CAICamProcKesto1::Enable() {
     if (inited && pRes->link.IsUp()) return 1;
-    if (inited) Release();
+    Release(); // of an attempt that has failed halfway, too
     if (!CNexoClient::inited[neural::link::endpoint] || Initialize() != 0) return -1;
+    inited = true;
     PELLUM_MESSAGE(debugLevel_, "AICam init. done.");
     return 0;
+}
+
+void CAICamProcKesto1::StartNodes(std::size_t ch) {
+    StopNodes(ch);
+    AcV1AlgorithmContainer& nodes = pRes->pCtn[ch].emplace(pCBlks[ch].enableDaOnly != 0);
+    nodes.StartDet();
+    nodes.StartTrk();
+    nodes.StartAttr();
+    nodes.SetOffset({0, 0, detection_outputs});
+}
+
+void CAICamProcKesto1::StopNodes(std::size_t ch) {
+    auto& nodes = pRes->pCtn[ch];
+    if (!nodes) return;
+    nodes->StopTrk();
+    nodes->StopDet();
+    nodes->StopAttr();
+    nodes.reset();
+}
+
+void CAICamProcKesto1::ShowBuffers(std::size_t ch) {
+    const Resource::Buffers& buffers = pRes->buffers;
+    AcTrkV1NetBufferPointers& tracker = pRes->pCtn[ch]->TrkBufferPointers();
+    tracker.instanceCrops.address = buffers.instanceCrops;
+    tracker.exemplarCrops.address = buffers.exemplarCrops;
+    tracker.templates.address = buffers.templates[ch];
+    tracker.netOutputs.address = buffers.netOutputs[ch];
+    AcAttrV1NetBufferPointers& attributes = pRes->pCtn[ch]->AttrBufferPointers();
+    attributes.inputCrops.address = buffers.attrInput;
+    attributes.netOutputs = {buffers.attrOutput, buffers.attrOutputSize};
 }
 
 int CAICamProcKesto1::Initialize() {
     Resource& it = *pRes;
     NeuralLink& link = it.link;
     Trace(AICAM_TRACE_INIT);
-    if (it.cutPipe.Create(this) != 0 || link.Load() != 0) return -1;
-    inited = true;
-    PELLUM_CHECK_TEXT(ASSERT,
-                      "mInfo[0].inputBufSize >= kAICamV1DetInputHeight * "
-                      "ADDR_ALIGN_UP(kAICamV1DetInputWidth*4, 64)",
-                      link.mInfo[0].inputBufSize >=
-                          kAICamV1DetInputHeight * CutPipe::Stride(kAICamV1DetInputWidth));
+    it.profile.startNode(PROFILE_NET_INIT, "NetInit");
+    if (it.cutPipe.Create(this) != 0 || link.Load([](std::uint32_t net, bool isLoaded) {
+            Trace(isLoaded ? AICAM_TRACE_NET_INIT_DONE : AICAM_TRACE_NET_INIT, net);
+        }) != 0)
+        return -1;
+    it.profile.stopNode(PROFILE_NET_INIT);
     std::uint64_t intermediate = 0;
     for (const CNexoModelInfo& model : link.mInfo)
         intermediate = std::max(intermediate, model.intermediateBufSize);
 
     for (std::size_t ch = 0; ch < numChls; ++ch) {
-        AcV1AlgorithmContainer& nodes = it.pCtn[ch].emplace(pCBlks[ch].enableDaOnly != 0);
-        nodes.StartDet();
-        nodes.StartTrk();
-        nodes.StartAttr();
-        nodes.SetOffset({0, 0, detection_outputs});
+        StartNodes(ch);
         pCBlks[ch].attrMpEn = 0x3FF;
         pCBlks[ch].trkMpEn = 0x1F;
     }
@@ -75,7 +101,6 @@ int CAICamProcKesto1::Initialize() {
     Resource::Buffers& buffers = it.buffers;
     const AcTrkV1NetBufferPointers& trk = it.pCtn[0]->TrkBufferPointers();
     const AcAttrV1NetBufferPointers& attr = it.pCtn[0]->AttrBufferPointers();
-    const std::uint64_t attrOutput = link.mInfo[AC_V1_NET_UID_ATTR].outputBufSize;
     // A buffer is as large as the nodes and all its networks want it.
     const auto room = [&link](std::uint64_t size,
                               std::initializer_list<std::pair<eAcV1Net, std::size_t>> uses) {
@@ -83,45 +108,38 @@ int CAICamProcKesto1::Initialize() {
             size = std::max<std::uint64_t>(size, link.mInfo[net].desc.iobufs[buffer].size);
         return size;
     };
-    constexpr eAcV1Net exemplar = AC_V1_NET_UID_TRK_EXEMPLAR, xcorr = AC_V1_NET_UID_TRK_XCORR;
+    constexpr eAcV1Net detector = AC_V1_NET_UID_DET, exemplar = AC_V1_NET_UID_TRK_EXEMPLAR,
+                       xcorr = AC_V1_NET_UID_TRK_XCORR, describer = AC_V1_NET_UID_ATTR;
+    constexpr std::uint32_t detInput =
+        kAICamV1DetInputHeight * CutPipe::Stride(kAICamV1DetInputWidth);
+    buffers.attrOutputSize =
+        static_cast<std::uint32_t>(room(attribute_output_bytes, {{describer, 2}}));
     NeuralLink::Request requests[7 + 2 * kAICamV1MaxChl] = {
-        {&buffers.detInput, link.mInfo[0].inputBufSize},
+        {&buffers.detInput, room(detInput, {{detector, 1}})},
         {&buffers.detOutput, link.mInfo[0].outputBufSize},
         {&buffers.intermediate, intermediate},
         {&buffers.instanceCrops, room(trk.instanceCrops.bytes, {{xcorr, 1}})},
         {&buffers.exemplarCrops, room(trk.exemplarCrops.bytes, {{exemplar, 1}})},
-        {&buffers.attrInput, room(attr.inputCrops.bytes, {{AC_V1_NET_UID_ATTR, 1}})},
-        {&buffers.attrOutput, attrOutput}};
+        {&buffers.attrInput, room(attr.inputCrops.bytes, {{describer, 1}})},
+        {&buffers.attrOutput, buffers.attrOutputSize}};
     std::size_t count = 7;
     for (std::size_t ch = 0; ch < numChls; ++ch) {
         requests[count++] = {&buffers.templates[ch],
                              room(trk.templates.bytes, {{exemplar, 2}, {xcorr, 2}})};
         requests[count++] = {&buffers.netOutputs[ch], room(trk.netOutputs.bytes, {{xcorr, 3}})};
     }
+    it.profile.startNode(PROFILE_MALLOC, "IpcMalloc");
     if (link.Allocate({requests, count}) != 0) return -1;
-
-    for (std::size_t ch = 0; ch < numChls; ++ch) {
-        AcTrkV1NetBufferPointers& tracker = it.pCtn[ch]->TrkBufferPointers();
-        tracker.instanceCrops.address = buffers.instanceCrops;
-        tracker.exemplarCrops.address = buffers.exemplarCrops;
-        tracker.templates.address = buffers.templates[ch];
-        tracker.netOutputs.address = buffers.netOutputs[ch];
-        AcAttrV1NetBufferPointers& attributes = it.pCtn[ch]->AttrBufferPointers();
-        attributes.inputCrops.address = buffers.attrInput;
-        attributes.netOutputs = {buffers.attrOutput, static_cast<std::uint32_t>(attrOutput)};
-    }
+    it.profile.stopNode(PROFILE_MALLOC);
+    for (std::size_t ch = 0; ch < numChls; ++ch)
+        ShowBuffers(ch);
     Trace(AICAM_TRACE_INIT_DONE);
     return 0;
 }
 
 void CAICamProcKesto1::Release() {
-    for (auto& nodes : pRes->pCtn) {
-        if (!nodes) continue;
-        nodes->StopTrk();
-        nodes->StopDet();
-        nodes->StopAttr();
-        nodes.reset();
-    }
+    for (std::size_t ch = 0; ch < numChls; ++ch)
+        StopNodes(ch);
     pRes->link.Release();
     inited = false;
 }

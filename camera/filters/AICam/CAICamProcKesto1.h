@@ -39,7 +39,7 @@ class CAICamProcKesto1 final : public CAICamProc {
         std::uint8_t appendCornerFaces = 0;
         std::uint8_t enableTrk = 1;
         std::uint8_t enableDaOnly = 0; ///< 1: tracks are matched, but not followed
-        std::uint8_t restartTrk = 0;
+        bool restartTrk = false;       ///< before the next frame
         std::uint8_t enableAttr = 0;
         bool enableAttrOfflineTest = false; ///< the host's other switch for attributes has no say
         bool metaEnableDebug = false, metaEnableReplay = false;
@@ -59,6 +59,9 @@ class CAICamProcKesto1 final : public CAICamProc {
     static void Trace(std::uint32_t event, std::uint32_t value = 0);
     int Enable();
     int Initialize();
+    void StartNodes(std::size_t channel);
+    void StopNodes(std::size_t channel);
+    void ShowBuffers(std::size_t channel);
     void Release();
 
     // --- properties.cpp ---
@@ -71,7 +74,6 @@ class CAICamProcKesto1 final : public CAICamProc {
     void FindFaces(ControlBlock& cb, std::size_t channel);
     bool Detect(ControlBlock& cb, std::size_t channel);
     void FrameDone(const ControlBlock& cb, std::size_t channel);
-    void PrintResult() const;
 
     // --- stages.cpp ---
     bool Track(ControlBlock& cb, std::size_t channel, bool runDet);
@@ -81,7 +83,8 @@ class CAICamProcKesto1 final : public CAICamProc {
     int ReplayLoad(std::size_t channel);
     int ReplayRestoreTracker(const ControlBlock& cb, std::size_t channel);
     void ReplaySave() const;
-    void DumpInput(ControlBlock& cb) const;
+    void DumpPyramid(std::uint32_t frame) const;
+    void DumpInput(ControlBlock& cb);
     void DumpOutputs(std::size_t channel) const;
     void DumpCrop(const ControlBlock& cb, std::uint32_t width, std::uint32_t height,
                   std::uint64_t address) const;

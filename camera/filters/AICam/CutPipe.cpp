@@ -13,13 +13,14 @@ CutPipe::~CutPipe() {
 
 int CutPipe::Create(CObject* parent) {
     using Operation = CIspOperationCvPipeFiske;
-    if (operation_ != nullptr) return 0;
+    if (resource_ != nullptr) return 0;
     const std::size_t size = Operation::GetPIOMemroySize();
-    memory_ = CSharedMemory::Malloc(size, arch::tag("MISC"));
-    if (memory_ == nullptr) return -1;
+    if (memory_ == nullptr) memory_ = CSharedMemory::Malloc(size, arch::tag("MISC"));
+    if (memory_ != nullptr && operation_ == nullptr)
+        operation_.reset(new (std::nothrow) Operation("CVOp", parent, nullptr, memory_, size));
+    if (operation_ != nullptr) resource_.reset(new (std::nothrow) Operation::RunTimeResource);
+    if (resource_ == nullptr) return -1;
     Operation::resetConfig(config_);
-    operation_.reset(new (std::nothrow) Operation("CVOp", parent, nullptr, memory_, size));
-    resource_.reset(new (std::nothrow) Operation::RunTimeResource);
     const int rc = resource_->Acquire();
     PELLUM_CHECK(ASSERT, rc == 0);
     return 0;

@@ -11,7 +11,7 @@ class CutPipe {
   public:
     ~CutPipe();
 
-    /// The first time it takes its place in the engine. -1: the host has no memory for it.
+    /// The first time it takes its place in the engine. -1: there is no memory for it yet.
     int Create(CObject* parent);
     /// Comes back when `to` has the piece: four bytes to a pixel, rows in whole cache lines.
     void Cut(const AcV1FrameInput& input, const AcV1CropResizeCfg& piece, std::uint64_t to);

@@ -11,6 +11,26 @@
 
 #include <optional>
 
+/// Of the filter's profiler.
+enum eAICamProfile : std::uint32_t {
+    PROFILE_DET_PRE = 0,
+    PROFILE_MALLOC = 2,
+    PROFILE_NET_INIT,
+    PROFILE_CV_PIPE,
+    PROFILE_DET_NET = 6,
+    PROFILE_DET_POST,
+    PROFILE_TRK_PRE,
+    PROFILE_TRK_CROP,
+    PROFILE_TRK_NET,
+    PROFILE_TRK_POST,
+    PROFILE_ATTR_NET,
+    PROFILE_ATTR_PRE,
+    PROFILE_ATTR_CROP,
+    PROFILE_ATTR_POST,
+    PROFILE_FILES,
+    PROFILE_META,
+};
+
 struct CAICamProcKesto1::Resource {
     /// All channels share these; a tracker's own are with its channel.
     struct Buffers {
@@ -18,6 +38,7 @@ struct CAICamProcKesto1::Resource {
         std::uint64_t intermediate; ///< of whichever network runs
         std::uint64_t instanceCrops, exemplarCrops;
         std::uint64_t attrInput, attrOutput;
+        std::uint32_t attrOutputSize;
         std::uint64_t templates[kAICamV1MaxChl], netOutputs[kAICamV1MaxChl];
     };
 
@@ -37,15 +58,23 @@ struct CAICamProcKesto1::Resource {
     AcAttrV1NetInputCropControls attrCrops = {};
 
     std::byte* replayFile = nullptr; ///< a recorded buffer of the host's
-    std::uint32_t cropsDumped = 0;
+    std::uint32_t framesSeen = 0, cropsDumped = 0;
     CProfileUtility profile;
+
+    void Cut(const AcV1CropResizeCfg& piece, std::uint64_t to, const char* name) {
+        profile.startNode(PROFILE_CV_PIPE, name);
+        cutPipe.Cut(input, piece, to);
+        profile.stopNode(PROFILE_CV_PIPE);
+    }
 };
 
 /// Events for the host's traces.
 enum eAICamTrace : std::uint32_t {
     AICAM_TRACE_INIT,
     AICAM_TRACE_INIT_DONE,
-    AICAM_TRACE_FRAME = 4,
+    AICAM_TRACE_NET_INIT,
+    AICAM_TRACE_NET_INIT_DONE,
+    AICAM_TRACE_FRAME,
     AICAM_TRACE_RELEASED,
     AICAM_TRACE_DET_PRE,
     AICAM_TRACE_DET_PRE_DONE,
@@ -65,20 +94,4 @@ enum eAICamTrace : std::uint32_t {
     AICAM_TRACE_ATTR_NET_DONE,
     AICAM_TRACE_ATTR_POST,
     AICAM_TRACE_ATTR_POST_DONE,
-};
-
-/// Of the filter's profiler.
-enum eAICamProfile : std::uint32_t {
-    PROFILE_DET_PRE = 0,
-    PROFILE_DET_NET = 6,
-    PROFILE_DET_POST,
-    PROFILE_TRK_PRE,
-    PROFILE_TRK_CROP,
-    PROFILE_TRK_NET,
-    PROFILE_TRK_POST,
-    PROFILE_ATTR_NET,
-    PROFILE_ATTR_PRE,
-    PROFILE_ATTR_CROP,
-    PROFILE_ATTR_POST,
-    PROFILE_META = 17,
 };

@@ -6,7 +6,7 @@
 #include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CServices.h"
 #include "camera/filters/AICam/Resource.h"
-#include "camera/records/frame_info.h"
+#include "camera/filters/AICam/diagnostics.h"
 #include "camera/records/metadata.h"
 
 #include <cmath>
@@ -55,20 +55,25 @@ void CAICamProcKesto1::BufferProcessor(std::size_t pin, std::size_t count, CBuff
             held.Release();
         Trace(AICAM_TRACE_RELEASED, frame);
     };
+    const auto info =
+        size >= sizeof(sFrameExtraInfo) ? camera::load<sFrameExtraInfo>(extra) : sFrameExtraInfo{};
+    const HeldBuffer &luma = it.refs[AICAM_BUF_PYRY], &chroma = it.refs[AICAM_BUF_PYRUV];
+    if (luma) ++it.framesSeen;
+    if (cb.bypass) PrintBuffers(it.refs, info, debugLevel_);
     if (!IsWanted(cb)) return release(0);
 
     const auto* const meta = it.refs[AICAM_BUF_META].as<sMetaData>();
-    const HeldBuffer &luma = it.refs[AICAM_BUF_PYRY], &chroma = it.refs[AICAM_BUF_PYRUV];
-    if (count != AICAM_BUF_TOT || meta == nullptr || !luma || size < sizeof(sFrameExtraInfo)) {
+    const std::uint32_t frame = meta != nullptr ? meta->frameCount : 0;
+    if (count != AICAM_BUF_TOT || meta == nullptr || !luma) {
         PELLUM_ERROR(debugLevel_, "AICam: wrong input %zu %p", count, static_cast<void*>(buffers));
-        return release(0);
-    }
-    const std::uint32_t frame = meta->frameCount;
-    if (!chroma) {
-        PELLUM_WARNING(debugLevel_, "AICam: got a null AICAM_BUF_PYRUV");
+        PELLUM_ERROR(debugLevel_, "AICam: fr %d invalid inputs", frame);
         return release(frame);
     }
-    const auto info = camera::load<sFrameExtraInfo>(extra);
+    if (!chroma) {
+        PELLUM_WARNING(debugLevel_, "AICam: got a null AICAM_BUF_PYRUV");
+        PELLUM_WARNING(debugLevel_, "AICam frSkip BYPASS fr %d", frame);
+        return release(frame);
+    }
     it.meta.Initialize(*meta, debugLevel_);
     if (it.input.Initialize(*luma.get(), *chroma.get(), info.width, info.height, debugLevel_) !=
             0 ||
@@ -77,6 +82,7 @@ void CAICamProcKesto1::BufferProcessor(std::size_t pin, std::size_t count, CBuff
         PELLUM_ERROR(debugLevel_, "AICam: fr %d invalid inputs", frame);
         return release(frame);
     }
+    if (cb.saveInputCount != 0 && cb.offlineEvalMode == 0) DumpPyramid(it.framesSeen);
     it.meta.AcquireKestoMeta(buffPool_[pools_.index(ch, 0, 0)], cb.metaEnableReplay);
     Trace(AICAM_TRACE_FRAME, frame);
     if (frame != cb.lastFrameNumber + 1)
@@ -85,6 +91,7 @@ void CAICamProcKesto1::BufferProcessor(std::size_t pin, std::size_t count, CBuff
     ++cb.framesAccepted;
 
     SetFrameInfo(cb, ch);
+    AcV1WindowInfo(ch, frame, debugLevel_);
     FindFaces(cb, ch);
     FrameDone(cb, ch);
     release(frame);
@@ -96,7 +103,7 @@ void CAICamProcKesto1::SetFrameInfo(const ControlBlock& cb, std::size_t ch) {
                         height = cb.testBitPerfect ? kAICamV1DetInputHeight : it.input.detHeight,
                         orientation = orientation_of(ch);
     it.detControl = {width, height, orientation};
-    it.trkControl = {width, height, it.input.pyr, orientation, cb.restartTrk, 0, 0};
+    it.trkControl = {width, height, it.input.pyr, orientation, 0, 0, 0};
     it.attrControl = {width, height, it.input.pyr, orientation};
     if (debugLevel_ >= 40)
         CLogger::Debug("MSG: ", nullptr, 0, "orientation %d (%d %d)", orientation, height, width);
@@ -107,12 +114,16 @@ void CAICamProcKesto1::FindFaces(ControlBlock& cb, std::size_t ch) {
     Resource& it = *pRes;
     it.result = {};
     const bool follows = cb.enableTrk != 0 && cb.testBitPerfect == 0;
-    const bool goes_on = std::exchange(cb.isTracking, false);
-    const int ready = Enable();
-    if (ready < 0) return;
+    const bool goesOn = std::exchange(cb.isTracking, false);
+    if (Enable() < 0) return;
 
+    if (it.pCtn[ch]->daOnly != (cb.enableDaOnly != 0)) {
+        StartNodes(ch);
+        ShowBuffers(ch);
+    }
     AcV1AlgorithmContainer& nodes = *it.pCtn[ch];
-    if (follows && !goes_on) nodes.RestartTrk();
+    // Before the schedule is asked, so that the detector runs.
+    if (std::exchange(cb.restartTrk, false) || (follows && !goesOn)) nodes.RestartTrk();
     if (cb.offlineEvalMode != 0 && ReplayRestoreTracker(cb, ch) != 0) return;
     AcTrkV1DetScheduleInfo schedule = {};
     const int ret = nodes.TrkGetDetScheduleInfo(schedule);
@@ -145,11 +156,11 @@ bool CAICamProcKesto1::Detect(ControlBlock& cb, std::size_t ch) {
                                               : float(height) / float{kAICamV1DetInputHeight};
         const auto step = arch::saturate<std::uint16_t>(ratio * 16384);
         const std::uint16_t half = step >> 1;
-        it.cutPipe.Cut(it.input,
-                       {1, static_cast<std::uint8_t>(l), width, height, 0, 0, kAICamV1DetInputWidth,
-                        kAICamV1DetInputHeight, 0, 0, 0, 0, step, half, step, half},
-                       buffers.detInput);
+        it.Cut({1, static_cast<std::uint8_t>(l), width, height, 0, 0, kAICamV1DetInputWidth,
+                kAICamV1DetInputHeight, 0, 0, 0, 0, step, half, step, half},
+               buffers.detInput, "CVPipeOp");
         it.profile.stopNode(PROFILE_DET_PRE);
+        NoteTestVectors(cb.unitTestInput != 0);
         if (cb.loadExternalArgb != 0) LoadExternalInput();
         if (cb.saveInputCount != 0) DumpInput(cb);
         it.meta.SaveResult(it.result, KESTO_AC_RESULT_DET_PRE);
@@ -180,6 +191,7 @@ bool CAICamProcKesto1::Detect(ControlBlock& cb, std::size_t ch) {
                        it.result.numObjects);
     if (cb.saveIntermediateOutput != 0) DumpOutputs(ch);
     if (cb.appendCornerFaces != 0) AppendCornerFaces();
+    NoteTestVectors(cb.testBitPerfect != 0);
     it.meta.SaveResult(it.result, KESTO_AC_RESULT_DET_POST);
     Trace(AICAM_TRACE_DET_POST_DONE, frame);
     return true;
@@ -189,7 +201,7 @@ void CAICamProcKesto1::FrameDone(const ControlBlock& cb, std::size_t ch) {
     constexpr int patience = 20;
     Resource& it = *pRes;
     if (cb.testBitPerfect == 0) it.meta.ReportROI(it.result, ch);
-    PrintResult();
+    AcV1PrintResult(it.result, debugLevel_);
     it.input.Info(debugLevel_);
     it.profile.startNode(PROFILE_META, "MetaWrite");
     sCIspFDProcMsgExtraInfo extra = {};
@@ -214,13 +226,4 @@ void CAICamProcKesto1::FrameDone(const ControlBlock& cb, std::size_t ch) {
     it.profile.stopNode(PROFILE_META);
     if (debugLevel_ >= 30)
         CLogger::Debug("MSG: ", nullptr, 0, "frDone %d faces", it.result.numObjects);
-}
-
-void CAICamProcKesto1::PrintResult() const {
-    if (debugLevel_ < 40) return;
-    for (const AcV1Object& it : pRes->result.Objects())
-        CLogger::Debug("MSG: ", nullptr, 0,
-                       "\tId: %d, type: %d (%.1f %.1f %.1f %.1f) c %d pose (%d %d) s %d", it.id,
-                       it.type, double{it.x}, double{it.y}, double{it.width}, double{it.height},
-                       it.confidence, it.roll, it.yaw, it.smile);
 }

@@ -35,6 +35,14 @@ constexpr AttributeOutputs attribute_outputs(std::uint32_t procedure) {
     return it;
 }
 
+/// Where the last of them ends, when there are as many faces as can be.
+inline constexpr std::uint32_t attribute_output_bytes = [] {
+    std::uint32_t end = 0;
+    for (const auto& [size, offset] : attribute_outputs(kAICamV1AttrNumProcedure - 1))
+        end = std::max(end, offset + size);
+    return end;
+}();
+
 inline constexpr sCIspSymbolBuffer::Symbol detection_outputs[kAICamV1NumSym] = {
     {14080, 0x30000}, {56320, 0x20000}, {3328, 0x88000},  {13312, 0x84000}, {3328, 0xA4000},
     {1792, 0xB8000},  {1280, 0},        {384, 0x10000},   {56320, 0x34000}, {13312, 0x8C000},

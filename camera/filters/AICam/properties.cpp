@@ -43,7 +43,7 @@ void CAICamProcKesto1::DrawingSet(ControlBlock& cb, std::uint32_t value) {
         if (!has(bit)) continue;
         cb.enableTrk = 1;
         cb.enableDaOnly = daOnly;
-        if (restart) cb.restartTrk = 1;
+        if (restart) cb.restartTrk = true;
         CLogger::Print("\t enableTrk %d DaOnly %d Restart %d\n", cb.enableTrk, cb.enableDaOnly,
                        cb.restartTrk);
     }

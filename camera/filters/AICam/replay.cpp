@@ -121,19 +121,27 @@ void CAICamProcKesto1::LoadExternalInput() const {
         PELLUM_ERROR(debugLevel_, "load file failed");
 }
 
-void CAICamProcKesto1::DumpInput(ControlBlock& cb) const {
+void CAICamProcKesto1::DumpInput(ControlBlock& cb) {
     --cb.saveInputCount;
-    const Resource& it = *pRes;
-    const int frame = static_cast<int>(it.meta.FrameNumber());
+    Resource& it = *pRes;
+    const bool isReplayed = cb.offlineEvalMode != 0;
+    const std::uint32_t frame = isReplayed ? it.meta.FrameNumber() : cb.scheduleCounter;
+    it.profile.startNode(PROFILE_FILES, "RPC filewrite");
     CDebugUtility::saveDebugFile(reinterpret_cast<const void*>(it.buffers.detInput),
                                  it.link.mInfo[0].inputBufSize, "kesto/fr%06d-det-input.argb",
-                                 frame);
+                                 static_cast<int>(frame));
+    if (isReplayed) DumpPyramid(frame);
+    it.profile.stopNode(PROFILE_FILES);
+}
+
+void CAICamProcKesto1::DumpPyramid(std::uint32_t frame) const {
+    const Resource& it = *pRes;
     for (int l = 0; l < int{AcV1FrameInput::numLevels}; ++l) {
         const auto [luma, chroma] = it.input.pyr.strides[l];
         const auto save = [&](const char* format, const AcV1FrameInput::Plane& plane,
                               std::size_t stride) {
             CDebugUtility::saveDebugFile(reinterpret_cast<const void*>(plane.address), plane.size,
-                                         format, frame, l, stride);
+                                         format, static_cast<int>(frame), l, stride);
         };
         save("kesto/fr%06d-Y%d-s%zu.raw", it.input.luma[l], luma);
         save("kesto/fr%06d-C%d-s%zu.raw", it.input.chroma[l], chroma);

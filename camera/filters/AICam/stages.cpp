@@ -1,6 +1,7 @@
 // What follows the faces that are known already, and what describes them.
 
 #include "camera/filters/AICam/Resource.h"
+#include "camera/filters/AICam/diagnostics.h"
 
 bool CAICamProcKesto1::Track(ControlBlock& cb, std::size_t ch, bool runDet) {
     Resource& it = *pRes;
@@ -28,7 +29,7 @@ bool CAICamProcKesto1::Track(ControlBlock& cb, std::size_t ch, bool runDet) {
                                  const BmBuffer* to) {
                 for (std::uint32_t k = 0; k < count; ++k) {
                     const auto address = reinterpret_cast<std::uintptr_t>(to[k].data);
-                    it.cutPipe.Cut(it.input, pieces[k], address);
+                    it.Cut(pieces[k], address, "CVPipe Raw");
                     if (pieces[k].isValid)
                         DumpCrop(cb, pieces[k].dstWidth, pieces[k].dstHeight, address);
                 }
@@ -104,13 +105,14 @@ bool CAICamProcKesto1::Describe(ControlBlock& cb, std::size_t ch) {
             const AcV1CropResizeCfg& piece = it.attrCrops.crops[k];
             const auto address =
                 reinterpret_cast<std::uintptr_t>(nodes.AttrNetBuffers().inputCrops[k].data);
-            it.cutPipe.Cut(it.input, piece, address);
+            it.Cut(piece, address, "CVPipe Raw");
             if (piece.isValid) DumpCrop(cb, piece.dstWidth, piece.dstHeight, address);
         }
         it.profile.stopNode(PROFILE_ATTR_CROP);
         Trace(AICAM_TRACE_ATTR_CROPS, frame);
     }
 
+    NoteTestVectors(cb.testBitPerfect != 0);
     Trace(AICAM_TRACE_ATTR_NET, frame);
     it.profile.startNode(PROFILE_ATTR_NET, "AttrNet");
     if (!it.link.Run(AC_V1_NET_UID_ATTR,
@@ -119,6 +121,7 @@ bool CAICamProcKesto1::Describe(ControlBlock& cb, std::size_t ch) {
         return false;
     it.profile.stopNode(PROFILE_ATTR_NET);
     Trace(AICAM_TRACE_ATTR_NET_DONE, frame);
+    NoteTestVectors(cb.testBitPerfect != 0);
 
     const NeuralLink::Use use(it.link);
     if (!use) return false;

@@ -27,13 +27,16 @@ NeuralLink::~NeuralLink() {
     if (CNexoClient::instance != nullptr) CNexoClient::instance->UnRegIpcSapCallBack(this);
 }
 
-int NeuralLink::Load() {
+int NeuralLink::Load(void (*progress)(std::uint32_t net, bool isLoaded)) {
     isDown_ = false;
-    for (std::size_t i = 0; i < networks_; ++i)
+    for (std::uint32_t i = 0; i < networks_; ++i) {
+        if (progress != nullptr) progress(i, false);
         if (CDcnProcFiske::NetInitialize(mInfo[i], NetProcDone, this, IpcDownCb) != 0) {
             isDown_ = true;
             return -1;
         }
+        if (progress != nullptr) progress(i, true);
+    }
     return isDown_ ? -1 : 0;
 }
 

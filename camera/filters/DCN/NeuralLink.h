@@ -41,8 +41,9 @@ class NeuralLink {
         std::uint64_t size;
     };
 
-    /// Loads the networks. -1: there is no accelerator, or it has gone meanwhile.
-    int Load();
+    /// Loads the networks, and tells `progress` of each before and after. -1: there is no
+    /// accelerator, or it has gone meanwhile.
+    int Load(void (*progress)(std::uint32_t net, bool isLoaded) = nullptr);
     /// All buffers in one block. -1 likewise.
     int Allocate(std::span<const Request> requests);
     void Release();

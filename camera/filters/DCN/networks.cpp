@@ -37,16 +37,17 @@ int CDcnProcFiske::NetInitialize(CNexoModelInfo& mInfo, CNexoClient::Callback ca
                        progDesc.version);
     if (level >= 30)
         CLogger::Debug("MSG: ", nullptr, 0, "Prog Desc, numBuf %d", progDesc.numIoBuffers);
-    PELLUM_CHECK(ASSERT, progDesc.numIoBuffers < maxNexoIpcProgCallBufNbr);
 
     if (nexo->LoadProgram(user, sap, id, &mInfo.ctx) != 0) return -1;
     if (level >= 30)
         CLogger::Debug("MSG: ", nullptr, 0, "Load Programe, progId %d procId %d",
                        mInfo.ctx.programId, mInfo.ctx.processId);
-    InfoProgramDesc(progDesc, mInfo, level >= 30 ? 50 : 0);
-    PELLUM_CHECK(ASSERT, mInfo.ctx.programId >= 0);
-    PELLUM_CHECK(ASSERT, mInfo.ctx.processId >= 0);
-    return 0;
+    // The description is another firmware's.
+    if (InfoProgramDesc(progDesc, mInfo, level >= 30 ? 50 : 0) && mInfo.ctx.programId >= 0 &&
+        mInfo.ctx.processId >= 0)
+        return 0;
+    PELLUM_ERROR(level, "Net %d can't be called", id);
+    return -1;
 }
 
 sNexoIpcProgramCallParam network_call(const CNexoModelInfo& mInfo, std::uint32_t memoryIndex,

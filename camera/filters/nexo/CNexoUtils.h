@@ -19,6 +19,7 @@ struct CNexoSharedMemoryHandle {
     std::uint32_t index = 0;
 };
 
-/// Fills in the three sizes. A description has one output and one intermediate buffer.
-void InfoProgramDesc(const sNexoProgramDescription& progDesc, CNexoModelInfo& modelInfo,
+/// Fills in the three sizes. False for a description that no call can serve: it wants one output,
+/// one intermediate buffer, and no more buffers than a message names.
+bool InfoProgramDesc(const sNexoProgramDescription& progDesc, CNexoModelInfo& modelInfo,
                      int dbgLevel);

@@ -41,7 +41,9 @@ int AcDetV1PostProcess(AcDetV1Handle*, const AcDetV1Control*, const void* output
     return 0;
 }
 
-int AcTrkV1Create(AcTrkV1Handle** it, const void*, AcTrkV1NodeState* state) {
+int AcTrkV1Create(AcTrkV1Handle** it, const void* createParams, AcTrkV1NodeState* state) {
+    if (FakeNodes::now != nullptr)
+        FakeNodes::now->detectsAlways = *static_cast<const std::uint8_t*>(createParams) != 0;
     *state = {};
     state->version = 1;
     state->magic = ready;

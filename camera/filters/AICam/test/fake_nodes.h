@@ -9,5 +9,6 @@
 struct FakeNodes {
     std::vector<AcV1Object> faces; ///< in the next pictures
     int detections = 0, tracked = 0;
+    bool detectsAlways = false; ///< the newest tracker was made so
     static inline FakeNodes* now = nullptr;
 };

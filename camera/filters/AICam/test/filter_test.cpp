@@ -4,6 +4,7 @@
 #include "camera/IspEngine/agent/test/agent_rig.h"
 #include "camera/bases/post.h"
 #include "camera/common/services/CROIService.h"
+#include "camera/common/test/client.h"
 #include "camera/filters/AICam/AcV1FrameInput.h"
 #include "camera/filters/AICam/CAICamProcKesto1.h"
 #include "camera/filters/AICam/procedures.h"
@@ -21,6 +22,7 @@ namespace camera::test {
 namespace {
 
 using testing::ElementsAre, testing::HasSubstr;
+using Bytes = std::vector<std::byte>;
 
 TEST(FaceProcedures, TheSmallestThatIsLargeEnoughIsTaken) {
     const struct {
@@ -122,6 +124,8 @@ struct FaceFilter : AgentRig {
             pellumMsg message;
             if (out.Pend(&message, timeout) != 0) return -1;
             const HeldBuffer result(message.buffers()[0]);
+            const auto* const bytes = static_cast<const std::byte*>(result->DataPointer());
+            told.assign(bytes, bytes + result->Payload());
             return static_cast<int>(result.as<sCIspKestoResults>()->numFaces);
         }
         int pass() { return send(), receive(); }
@@ -135,6 +139,7 @@ struct FaceFilter : AgentRig {
         CAICamProcKesto1 filter{"AICam", nullptr, 60, 96, 4};
         std::size_t sent = 0;
         std::uint32_t frame = 0;
+        Bytes told;
     };
 
     void run_with_client(const std::function<void()>& body) {
@@ -207,15 +212,15 @@ TEST_F(FaceFilter, AFrameAtWorkOutlivesTheEndOfTheLink) {
 
 TEST_F(FaceFilter, ABoundAcceleratorThatIsSilentStopsTheFirmware) {
     FakeNodes::now = &nodes;
-    EXPECT_THAT(stop_with_engine([&] {
-                    client = new CNexoClient("NexoClient", nullptr, 50);
-                    Parts it;
-                    bind();
-                    client->PropertyWrite(CNexoClient::bypassProperty, 0);
-                    it.send();
-                    pellum::port::sleep(1200);
-                }),
-                HasSubstr("0"));
+    EXPECT_EQ(stop_with_engine([&] {
+                  client = new CNexoClient("NexoClient", nullptr, 50);
+                  Parts it;
+                  bind();
+                  client->PropertyWrite(CNexoClient::bypassProperty, 0);
+                  it.send();
+                  pellum::port::sleep(1200);
+              }),
+              "0");
     EXPECT_THAT(log, HasSubstr("detNet timeout 1"));
 }
 
@@ -235,6 +240,38 @@ TEST_F(FaceFilter, WithoutTrackingFacesAreLookedForInEveryFrame) {
         it.filter.PropertyWrite(0, 0x1B15, 1);
         EXPECT_EQ(it.pass(), 3) << "the tracker begins anew";
         EXPECT_EQ(nodes.detections, 4);
+    });
+}
+
+TEST_F(FaceFilter, TheHostHasFacesLookedForAnew) {
+    constexpr std::uint32_t restart = 1 << 9, detectAlways = 0x1B16;
+    run_with_client([&] {
+        Parts it;
+        bind();
+        EXPECT_EQ(it.pass(), 2);
+        EXPECT_EQ(it.pass(), 2);
+        for (const int faces : {3, 4}) {
+            nodes.faces.resize(faces);
+            it.filter.PropertyWrite(0, 0x1B02, restart);
+            EXPECT_EQ(it.pass(), faces);
+            EXPECT_EQ(it.pass(), faces) << "it restarts once";
+        }
+        EXPECT_TRUE(nodes.detectsAlways);
+        it.filter.PropertyWrite(0, detectAlways, 0);
+        EXPECT_EQ(it.pass(), 4);
+        EXPECT_FALSE(nodes.detectsAlways);
+    });
+}
+
+TEST_F(FaceFilter, AHostWithoutMemoryGetsFacesLater) {
+    run_with_client([&] {
+        Parts it;
+        bind();
+        host.memory().refuses = 1;
+        EXPECT_EQ(it.pass(), 0);
+        EXPECT_EQ(it.pass(), 0);
+        host.memory().refuses = 0;
+        EXPECT_EQ(it.pass(), 2);
     });
 }
 
@@ -263,6 +300,69 @@ TEST_F(FaceFilter, DebugDataGoesIntoBuffersThatHaveRoomForIt) {
             reinterpret_cast<const std::byte*>(&debug) +
             debug.sections[KESTO_DEBUG_AC_RESULT].offset);
         EXPECT_THAT(stages.isWritten, ElementsAre(1, 1, 1, 1, 0, 0));
+    });
+}
+
+TEST_F(FaceFilter, ARecordedFrameIsLookedAtAgain) {
+    constexpr std::uint32_t withDebugData = 1 << 3, replay = 0x1B10;
+    chip::RpcServer server{host};
+    run_with_client([&] {
+        const Client rpc;
+        bind();
+        for (AcV1Object& face : nodes.faces)
+            face.width = face.height = 50;
+        Parts it(3019264);
+        it.filter.PropertyWrite(0, 0x1B02, withDebugData);
+        EXPECT_EQ(it.pass(), 2);
+        EXPECT_EQ(it.pass(), 2); // followed, but not found
+        const Bytes recorded = it.told;
+        const auto results = [](const Bytes& from) {
+            return *reinterpret_cast<const sCIspKestoResults*>(from.data());
+        };
+        const auto pass = [&](const Bytes& file) {
+            server.files = {{"/Replay/ac-" + std::to_string(it.frame + 1) + ".kstm", file}};
+            it.send();
+            return it.receive(100);
+        };
+        nodes.faces.clear();
+        for (int n = 0; n < 5; ++n)
+            it.pass();
+        EXPECT_EQ(it.pass(), 0);
+
+        it.filter.PropertyWrite(0, replay, 1);
+        const int before = nodes.detections;
+        EXPECT_EQ(pass(recorded), 2);
+        EXPECT_EQ(nodes.detections, before);
+        EXPECT_EQ(std::memcmp(results(it.told).faces, results(recorded).faces,
+                              sizeof(sCIspKestoResults::faces)),
+                  0);
+        EXPECT_EQ(server.files["replay-output-" + std::to_string(it.frame) + ".kstm"], it.told);
+
+        // Others don't make a list.
+        EXPECT_EQ(pass({}), -1);
+        EXPECT_EQ(pass(Bytes(recorded.begin(), recorded.end() - 1)), -1);
+        EXPECT_EQ(pass(Bytes(recorded.size() + 65536)), -1);
+        const auto change = [&](std::size_t at, std::uint32_t value) {
+            Bytes changed = recorded;
+            std::memcpy(&changed.at(at), &value, sizeof(value));
+            return pass(changed);
+        };
+        constexpr std::size_t debug = sizeof(sCIspKestoResults), sections = debug + 8,
+                              level0 = debug + 256 + 0x1E0000;
+        for (const auto& [at, value] : {std::pair{std::size_t{0}, 7u},
+                                        {offsetof(sCIspKestoResults, dbgDataOffset), 0u},
+                                        {debug, 0u},
+                                        {sections + 4, 0xFFFFFF00u},
+                                        {level0, 0u},
+                                        {level0 + 4, 1u << 20},
+                                        {level0 + 8, 1u << 31}})
+            EXPECT_EQ(change(at, value), -1) << at;
+        std::mt19937 random(1);
+        for (int n = 0; n < 40; ++n) {
+            const std::size_t places[] = {debug, level0, debug + 2637824};
+            change(places[random() % 3] + random() % 400 / 4 * 4, random());
+        }
+        EXPECT_EQ(pass(recorded), 2);
     });
 }
 

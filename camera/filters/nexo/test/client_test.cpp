@@ -179,10 +179,20 @@ TEST_F(NexoClient, AModelHasTheLargestSizeOfEachKind) {
                        Buffer::of(5, neural::output_buffer, 0, 40)},
                       0,
                       {}};
-        InfoProgramDesc(model.desc, model, 0);
+        EXPECT_TRUE(InfoProgramDesc(model.desc, model, 0));
         EXPECT_THAT(
             (std::array{model.intermediateBufSize, model.inputBufSize, model.outputBufSize}),
             ElementsAre(10, 30, 40));
+
+        const auto serves = [&](auto change) {
+            sNexoProgramDescription desc = model.desc;
+            change(desc);
+            return InfoProgramDesc(desc, model, 0);
+        };
+        EXPECT_FALSE(serves([](auto& it) { it.numIoBuffers = 3; })) << "there is no output";
+        EXPECT_FALSE(serves([](auto& it) { it.numIoBuffers = 8; }));
+        EXPECT_FALSE(serves([](auto& it) { it.iobufs[1].type = 5; }));
+        EXPECT_FALSE(serves([](auto& it) { it.iobufs[2] = it.iobufs[3]; }));
     });
 }
 

@@ -1,0 +1,169 @@
+#include "camera/neighbour/host/FaceWatch.h"
+
+#include "camera/records/host_metadata.h"
+#include "chip/files.h"
+#include "chip/host/png.h"
+
+#include <cmath>
+
+namespace neighbour {
+
+namespace {
+
+constexpr std::uint32_t binned = 8;
+constexpr float metres = 0.5f;
+
+chip::Surfaces picture_of(const FaceWatch::Card& it) {
+    const auto part = [&](float top, float bottom, float reflectance) {
+        return chip::Surfaces{{{it.x - it.size / 2, it.y + top * it.size, it.x + it.size / 2,
+                                it.y + bottom * it.size},
+                               chip::grey(reflectance),
+                               metres}};
+    };
+    const chip::Surfaces card = chip::subjects::face_card(it.x, it.y, it.size, metres);
+    if (it.is == FaceWatch::Card::no_eyes) return card + part(-0.32f, -0.02f, 0.3f);
+    return it.is == FaceWatch::Card::hidden ? part(-0.5f, 0.5f, 0.3f) : card;
+}
+
+/// The card is the only thing that is rather red.
+FaceWatch::Box find_card(const chip::PreviewStream::Picture& picture) {
+    constexpr int red = 128 + 5;
+    constexpr std::uint32_t least = 12; // of a row or column
+    std::vector<std::uint32_t> rows(picture.height / 2), columns(picture.width / 2);
+    for (std::uint32_t y = 0; y < rows.size(); ++y)
+        for (std::uint32_t x = 0; x < columns.size(); ++x)
+            if (std::to_integer<int>(picture.chroma[std::size_t{y} * picture.stride + 2 * x + 1]) >
+                red) {
+                ++rows[y];
+                ++columns[x];
+            }
+    const auto ends = [](const std::vector<std::uint32_t>& counts) {
+        std::size_t first = 0, last = counts.size();
+        while (first < last && counts[first] < least)
+            ++first;
+        while (last > first && counts[last - 1] < least)
+            --last;
+        return std::pair{2 * static_cast<float>(first), 2 * static_cast<float>(last)};
+    };
+    const auto [left, right] = ends(columns);
+    const auto [top, bottom] = ends(rows);
+    return {left, top, right, bottom};
+}
+
+/// One is much darker than what is under it.
+bool has_eyes(const chip::PreviewStream::Picture& picture, const FaceWatch::Box& card) {
+    const auto luma = [&](float across, float down) {
+        return picture.ycc(
+            static_cast<std::uint32_t>(card.left + across * (card.right - card.left)),
+            static_cast<std::uint32_t>(card.top + down * (card.bottom - card.top)))[0];
+    };
+    return card.right > card.left && luma(0.28f, 0.33f) < 0.6f * luma(0.28f, 0.55f);
+}
+
+} // namespace
+
+bool FaceWatch::Box::is_near(const Box& other, float most) const {
+    return std::abs(left - other.left) <= most && std::abs(top - other.top) <= most &&
+           std::abs(right - other.right) <= most && std::abs(bottom - other.bottom) <= most;
+}
+
+FaceWatch::FaceWatch(chip::monitor::Core& camera_core, chip::monitor::Core& neural_core)
+    : camera(camera_core, shared_window), neural(neural_core), core_(camera_core),
+      wiring_(camera_core, camera.wrapper.core(), neural_core, neural.wrapper().core()) {
+    camera.host.log().listen([this](LogKind, std::string_view line) { log += line; });
+    neural.link().log().listen([this](LogKind, std::string_view line) { log += line; });
+    camera.board.front_end().interface(wide).listen([this](const auto&) {
+        if (on_frame_end) on_frame_end();
+    });
+    stream.on_delivery = [this](const chip::CameraHost::Delivery& it) { hear(it); };
+    stream.on_picture = [this](const chip::PreviewStream::Picture& it) { see(it); };
+}
+
+/// A driver that waits serves only its own firmware.
+void FaceWatch::ring() {
+    camera.host.poll();
+    neural.link().poll();
+    core_.set_alarm(*this, core_.now() + millisecond);
+}
+
+bool FaceWatch::boot() {
+    ring();
+    return neural.start() && camera.boot() && camera.camera.start(1 << wide);
+}
+
+bool FaceWatch::start(std::size_t list_size) {
+    chip::CameraHost& host = camera.camera;
+    last_picture_ = 0;
+    return stream.configure(binned, width, height) &&
+           host.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(wide, {.value = 1}) &&
+           host.ask<CISP_CMD_CH_FACE_DETECTION_START>(wide) &&
+           host.lend(wide, CISP_POOL_FD, 4, {list_size}) && stream.start(6);
+}
+
+bool FaceWatch::bind() {
+    const auto answer = neural.ask(CQEL_CMD_IPC_ENDPOINT_SET, neural_endpoint(wiring_));
+    return answer && answer->header.status == CQEL_STATUS_SUCCESS &&
+           camera.camera.ask<CISP_CMD_IPC_ENDPOINT_SET>({.rings = camera_rings(wiring_)});
+}
+
+bool FaceWatch::unbind() {
+    return camera.camera.ask<CISP_CMD_IPC_ENDPOINT_UNSET>() &&
+           neural.ask<sCQelCmdIpcEndpoint>(CQEL_CMD_IPC_ENDPOINT_UNSET);
+}
+
+void FaceWatch::hold(const Card& it) {
+    card = it;
+    camera.board.scene().surfaces = chip::subjects::wall() + picture_of(it);
+}
+
+bool FaceWatch::pass(unsigned more) {
+    constexpr unsigned patience = 40; // frames beyond four for each list
+    const unsigned goal = lists + more;
+    for (unsigned waited = 0; lists < goal; ++waited)
+        if (waited == 4 * more + patience || !stream.wait_for_pictures(1)) return false;
+    return true;
+}
+
+void FaceWatch::hear(const chip::CameraHost::Delivery& delivery) {
+    const std::span<const std::byte> bytes = delivery.of(CISP_POOL_FD);
+    if (!delivery.pin || bytes.size() < sizeof(sCIspKestoResults)) return;
+    const auto& it = *reinterpret_cast<const sCIspKestoResults*>(bytes.data());
+    const auto& models = *reinterpret_cast<const AcV1ModelInfo*>(it.modelInfo);
+    const auto& [x, y, across, down] = it.faces[0].face;
+    ++lists;
+    last_told = it.frameNumber;
+    Frame& frame = frames[last_told];
+    frame.is_told = true;
+    frame.was_searched = std::string_view(models.names[0]) == "det";
+    frame.faces = it.numFaces;
+    frame.face = {float(x), float(y), float(x + across), float(y + down)};
+    frame.id = it.faces[0].id;
+    list.assign(bytes.begin(), bytes.end());
+}
+
+void FaceWatch::see(const chip::PreviewStream::Picture& picture) {
+    const chip::HeldTime held(core_);
+    const HostBlock block(picture.metadata.data(), picture.metadata.size());
+    const std::uint32_t number = block.header()->frameCount;
+    missing += last_picture_ != 0 ? number - last_picture_ - 1 : 0;
+    last_picture_ = number;
+    Frame& frame = frames[number];
+    frame.card = find_card(picture);
+    frame.has_eyes = has_eyes(picture, frame.card);
+    if (const char* const path = std::exchange(save_next_as, nullptr)) save(picture, path);
+}
+
+/// With the frame that the host was told last.
+void FaceWatch::save(const chip::PreviewStream::Picture& picture, const char* path) {
+    const Box& face = last().face;
+    const auto pixel = [&](std::uint32_t column, std::uint32_t row) {
+        constexpr float border = 2;
+        const float x = float(column), y = float(row);
+        const float outside =
+            std::max({face.left - x, x - face.right, face.top - y, y - face.bottom});
+        return std::abs(outside) < border ? chip::Rgb8{0, 255, 0} : picture.rgb(column, row);
+    };
+    is_saved = chip::write_file(path, chip::png_of(width, height, pixel));
+}
+
+} // namespace neighbour
