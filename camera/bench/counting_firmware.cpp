@@ -109,7 +109,7 @@ void counted_faces(void* filter, std::size_t pin, std::size_t count, void* buffe
     const std::uint64_t before = instructions();
     plain_faces(filter, pin, count, buffers, size, extra);
     dearest_faces = std::max(dearest_faces, instructions() - before);
-    heap_for_faces += std::max(heap_space_allocated(), heap) - heap;
+    heap_for_faces = std::max(heap_for_faces, std::max(heap_space_allocated(), heap) - heap);
 }
 
 extern "C" {

@@ -50,17 +50,13 @@ bool run(FaceWatch& it, float size, float speed, unsigned lists) {
     bool keeps = true, recovers = true;
     for (auto at = it.frames.upper_bound(first); at != it.frames.end(); ++at) {
         const FaceWatch::Frame& frame = at->second;
-        if (!frame.is_told || frame.card.right == 0) continue;
+        if (!frame.is_told || !frame.is_shown) continue;
         const float tenth = (frame.card.right - frame.card.left) / 10;
         const bool isRight = frame.faces == 1 && frame.face.is_near(frame.card, tenth);
         ++told;
         right += isRight;
         keeps = keeps && frame.id == id;
         recovers = recovers && (isRight || !frame.was_searched);
-        std::printf("%u%s: %.0f %.0f %.0f %.0f | %.0f %.0f %.0f %.0f id %u\n", at->first,
-                    frame.was_searched ? "*" : "", frame.card.left, frame.card.top,
-                    frame.card.right, frame.card.bottom, frame.face.left, frame.face.top,
-                    frame.face.right, frame.face.bottom, frame.id);
     }
     std::printf(
         "host:     by %.0f pixels a frame: it is where the host is told in %u of %u lists\n",
@@ -70,39 +66,65 @@ bool run(FaceWatch& it, float size, float speed, unsigned lists) {
     return 10 * right >= 9 * told || fault("too often it is elsewhere");
 }
 
-/// Something is before the card for so many frames. Until the detector has run in just as many of
-/// them as it should.
-bool hide(FaceWatch& it, float size, decltype(Card::is) what, unsigned frames, unsigned runs) {
-    constexpr unsigned tries = 10;
-    for (unsigned wait = 0; wait < tries; ++wait) {
-        if (!it.pass(10)) return false;
-        const std::uint32_t id = it.last().id, first = it.last_told;
-        while (!it.last().was_searched)
-            if (!it.pass(1)) return false;
-        unsigned ended = 0;
-        it.on_frame_end = [&] {
-            if (ended == wait) it.hold({0, 0, size, what});
-            if (ended == wait + frames) it.hold({0, 0, size});
-            ++ended;
-        };
-        const bool passed = it.pass(wait + frames + 10);
-        it.on_frame_end = nullptr;
-        if (!passed) return false;
-
-        unsigned hidden = 0, searched = 0;
-        std::string story;
-        for (auto at = it.frames.upper_bound(first); at != it.frames.end(); ++at) {
-            const FaceWatch::Frame& frame = at->second;
-            hidden += !frame.has_eyes;
-            searched += !frame.has_eyes && frame.was_searched;
-            story += frame.has_eyes ? "" : "-";
-            story += !frame.is_told ? "." : frame.faces == 0 ? "0" : frame.id == id ? "i" : "n";
-            if (frame.was_searched) story += "*";
-        }
-        std::printf("%u hidden, %u searched: %s\n", hidden, searched, story.c_str());
-        if (searched == runs) return true;
+/// Something is before the card for so many frames. Prints its number in each list, in brackets
+/// while it is hidden, with a star where the detector has run.
+std::vector<FaceWatch::Frame> hide(FaceWatch& it, float size, decltype(Card::is) what,
+                                   unsigned frames) {
+    while (it.pass(1) && !it.last().was_searched) {
     }
-    return fault("the detector never ran so");
+    const std::uint32_t first = it.last_told;
+    unsigned ended = 0;
+    it.on_frame_end = [&] {
+        if (ended == 1) it.hold({0, 0, size, what});
+        if (ended == 1 + frames) it.hold({0, 0, size});
+        ++ended;
+    };
+    const bool passed = it.pass(frames + 12);
+    it.on_frame_end = nullptr;
+
+    std::vector<FaceWatch::Frame> told;
+    std::printf("camera:  ");
+    for (auto at = it.frames.upper_bound(first); passed && at != it.frames.end(); ++at) {
+        const FaceWatch::Frame& frame = at->second;
+        if (!frame.is_told || !frame.is_shown) continue;
+        told.push_back(frame);
+        const std::string number =
+            (frame.faces != 0 ? std::to_string(frame.id) : "-") + (frame.was_searched ? "*" : "");
+        std::printf(frame.has_eyes ? " %s" : " (%s)", number.c_str());
+    }
+    std::printf("\n");
+    return told;
+}
+
+bool hide_all(FaceWatch& it, float size) {
+    using Frame = FaceWatch::Frame;
+    const std::uint32_t id = it.last().id;
+    const auto is_same = [id](const Frame& frame) { return frame.faces == 1 && frame.id == id; };
+    const auto is_hidden = [](const Frame& frame) { return !frame.has_eyes; };
+    const auto runs_while_hidden = [](const std::vector<Frame>& told) {
+        return std::ranges::count_if(
+            told, [](const Frame& frame) { return !frame.has_eyes && frame.was_searched; });
+    };
+
+    std::printf("\nA band hides its eyes for three frames.\n");
+    const std::vector<Frame> briefly = hide(it, size, Card::no_eyes, 3);
+    if (runs_while_hidden(briefly) != 1 || !std::ranges::all_of(briefly, is_same))
+        return fault("it has lost its number");
+
+    std::printf("For eight, in which the detector misses it twice.\n");
+    const std::vector<Frame> longer = hide(it, size, Card::no_eyes, 8);
+    const auto lost = std::ranges::find_if_not(longer, is_same);
+    const auto found =
+        std::find_if(lost, longer.end(), [](const Frame& frame) { return frame.faces != 0; });
+    if (runs_while_hidden(longer) != 2 || lost == longer.end() || !lost->was_searched ||
+        runs_while_hidden({longer.begin(), lost + 1}) != 2 || found == longer.end() ||
+        !found->was_searched || found->id == id)
+        return fault("it should be lost then, and come back as another");
+
+    std::printf("It is away for two.\n");
+    const std::vector<Frame> away = hide(it, size, Card::away, 2);
+    const auto gone = std::ranges::find_if(away, is_hidden);
+    return (gone != away.end() && gone->faces == 0) || fault("it should be lost at once");
 }
 
 /// The same faces are told, and the tracker knew the same before.
@@ -122,8 +144,8 @@ bool replay(FaceWatch& it, float size) {
         return bool{it.camera.camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(
             FaceWatch::wide, {.property = property, .value = value})};
     };
-    if (!it.stream.stop() || !set(0x1B02, debug_data) || !set(0x1B14, 1) ||
-        !it.start(kesto::size_with_debug_data))
+    if (!it.stream.stop() || !it.camera.camera.ask<CISP_CMD_RPC_ENABLE>({.enable = 1}) ||
+        !set(0x1B02, debug_data) || !set(0x1B14, 1) || !it.start(kesto::size_with_debug_data))
         return false;
     it.on_frame_end = [&] { it.hold({it.card.x + 0.005f, 0, size}); };
     std::vector<std::vector<std::byte>> recorded;
@@ -133,7 +155,7 @@ bool replay(FaceWatch& it, float size) {
         recorded.push_back(it.list);
     }
     it.on_frame_end = nullptr;
-    it.hold({0, 0, size, Card::hidden});
+    it.hold({0, 0, size, Card::away});
 
     if (!set(0x1B10, 1)) return false;
     unsigned alike = 0;
@@ -147,27 +169,23 @@ bool replay(FaceWatch& it, float size) {
         alike += is_alike(it.list, file);
     }
     std::printf("host:     %u of %u recorded frames have the same faces again\n", alike, frames);
-    return alike == frames && set(0x1B10, 0) && set(0x1B02, 0) && it.stream.stop();
+    // The lists can't shrink while their buffers are lent.
+    return alike == frames && set(0x1B10, 0) && it.stream.stop() && set(0x1B02, 0);
 }
 
 bool show(FaceWatch& it) {
     std::printf("The host binds the camera to the accelerator, and holds up a printed card.\n");
     it.hold({-0.2f, 0});
-    if (!it.boot() || !it.start() || !it.bind() || !follow(it, 30, 1)) return false;
+    if (!it.boot() || !it.start() || !it.bind() || !follow(it, 15, 1)) return false;
     const FaceWatch::Box& box = it.last().card;
-    std::printf("shown: %.0f %.0f %.0f %.0f eyes %d\n", box.left, box.top, box.right, box.bottom,
-                it.last().has_eyes);
     const float size = 0.2f * 80 * FaceWatch::scale / (box.right - box.left);
 
     std::printf("\nIt is 80 of the detector's pixels wide, and moves.\n");
     it.hold({0, 0, size});
-    if (!it.pass(10) || !run(it, size, 9, 40) || !run(it, size, 20, 40)) return false;
+    if (!it.pass(10) || !run(it, size, 9, 25) || !run(it, size, 20, 25)) return false;
 
-    std::printf("\nSomething hides its eyes.\n");
     it.hold({0, 0, size});
-    if (!it.pass(10) || !hide(it, size, Card::no_eyes, 3, 1) ||
-        !hide(it, size, Card::no_eyes, 8, 2) || !hide(it, size, Card::hidden, 8, 1))
-        return false;
+    if (!it.pass(5) || !hide_all(it, size)) return false;
 
     std::printf("\nThe host unbinds the accelerator in mid-stream, and binds it again.\n");
     if (!it.unbind() || !follow(it, 3, 0) || !it.bind() || !follow(it, 10, 1)) return false;

@@ -10,19 +10,17 @@ namespace neighbour {
 
 namespace {
 
-constexpr std::uint32_t binned = 8;
+// The filter gets 30 frames a second. Here none is lost on its way.
+constexpr std::uint32_t binned = 8, frames_a_second = 30;
 constexpr float metres = 0.5f;
 
 chip::Surfaces picture_of(const FaceWatch::Card& it) {
-    const auto part = [&](float top, float bottom, float reflectance) {
-        return chip::Surfaces{{{it.x - it.size / 2, it.y + top * it.size, it.x + it.size / 2,
-                                it.y + bottom * it.size},
-                               chip::grey(reflectance),
-                               metres}};
-    };
+    if (it.is == FaceWatch::Card::away) return {};
     const chip::Surfaces card = chip::subjects::face_card(it.x, it.y, it.size, metres);
-    if (it.is == FaceWatch::Card::no_eyes) return card + part(-0.32f, -0.02f, 0.3f);
-    return it.is == FaceWatch::Card::hidden ? part(-0.5f, 0.5f, 0.3f) : card;
+    if (it.is == FaceWatch::Card::whole) return card;
+    const chip::Area band = {it.x - it.size / 2, it.y - 0.32f * it.size, it.x + it.size / 2,
+                             it.y - 0.02f * it.size};
+    return card + chip::Surfaces{{band, chip::grey(0.3f), metres}};
 }
 
 /// The card is the only thing that is rather red.
@@ -94,7 +92,10 @@ bool FaceWatch::boot() {
 bool FaceWatch::start(std::size_t list_size) {
     chip::CameraHost& host = camera.camera;
     last_picture_ = 0;
+    frames.clear();
     return stream.configure(binned, width, height) &&
+           host.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = frames_a_second << 8}) &&
+           host.ask<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(wide, {.value = frames_a_second << 8}) &&
            host.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(wide, {.value = 1}) &&
            host.ask<CISP_CMD_CH_FACE_DETECTION_START>(wide) &&
            host.lend(wide, CISP_POOL_FD, 4, {list_size}) && stream.start(6);
@@ -148,6 +149,7 @@ void FaceWatch::see(const chip::PreviewStream::Picture& picture) {
     missing += last_picture_ != 0 ? number - last_picture_ - 1 : 0;
     last_picture_ = number;
     Frame& frame = frames[number];
+    frame.is_shown = true;
     frame.card = find_card(picture);
     frame.has_eyes = has_eyes(picture, frame.card);
     if (const char* const path = std::exchange(save_next_as, nullptr)) save(picture, path);

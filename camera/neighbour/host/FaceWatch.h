@@ -33,7 +33,7 @@ class FaceWatch final : chip::Alarm {
     // --- what there is to see ---
     struct Card {
         float x = 0, y = 0, size = 0.2f; ///< of the scene
-        enum { whole, no_eyes, hidden } is = whole;
+        enum { whole, no_eyes, away } is = whole;
     };
     void hold(const Card& card);
     Card card; ///< that he holds
@@ -49,7 +49,7 @@ class FaceWatch final : chip::Alarm {
     };
     struct Frame {
         Box card = {}; ///< where the picture has it
-        bool has_eyes = false;
+        bool is_shown = false, has_eyes = false;
         bool is_told = false;
         bool was_searched = false; ///< the detector has run; else the face was only followed
         std::uint32_t faces = 0;
