@@ -2,7 +2,7 @@
 // the filter's own task, and its memory. The camera's image is that of counting_firmware.cpp.
 
 #include "camera/bench/cost_words.h"
-#include "camera/neighbour/host/FaceWatch.h"
+#include "camera/neighbour/demo/FaceWatch.h"
 
 #include <cstdio>
 #include <cstdlib>

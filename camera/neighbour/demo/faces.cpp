@@ -3,7 +3,7 @@
 // the host has recorded frames looked at again. Leaves camera-faces.png, with the rectangle that
 // the host is told.
 
-#include "camera/neighbour/host/FaceWatch.h"
+#include "camera/neighbour/demo/FaceWatch.h"
 
 #include <cmath>
 #include <cstdio>

@@ -1,4 +1,4 @@
-#include "camera/neighbour/host/FaceWatch.h"
+#include "camera/neighbour/demo/FaceWatch.h"
 
 #include "camera/records/host_metadata.h"
 #include "chip/files.h"
