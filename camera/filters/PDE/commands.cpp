@@ -12,6 +12,13 @@ std::span<const std::byte> bytes_of(const sCIspDataFile& file) {
     return {static_cast<const std::byte*>(pellum::board.pointer_to(file.address)), file.size};
 }
 
+/// For the log. 0: the file is too short for one.
+std::uint32_t version_of(std::span<const std::byte> file) {
+    std::uint32_t version = 0;
+    if (file.size() >= sizeof(version)) std::memcpy(&version, file.data(), sizeof(version));
+    return version;
+}
+
 struct Property {
     std::uint32_t DepthProperties::*value;
     const char* text;
@@ -127,10 +134,8 @@ void CPDEProc::CmdTarsaSetCalib(const camera::ChannelHead&, const sCIspDataFile&
     calibration.Forget();
     const std::span<const std::byte> bytes = bytes_of(file);
     if (bytes.size() != sizeof(*tarsaCalib)) {
-        std::uint32_t version = 0;
-        std::memcpy(&version, bytes.data(), std::min(bytes.size(), sizeof(version)));
-        PELLUM_ERROR(debugLevel_, "PCE Calibration loading failed! (%x, %d != %lu)", version,
-                     file.size, sizeof(*tarsaCalib));
+        PELLUM_ERROR(debugLevel_, "PCE Calibration loading failed! (%x, %d != %lu)",
+                     version_of(bytes), file.size, sizeof(*tarsaCalib));
         return;
     }
     std::memcpy(&tarsaCalib.emplace(), bytes.data(), sizeof(*tarsaCalib));
@@ -156,8 +161,7 @@ void CPDEProc::CmdTarsaSetRef(const camera::ChannelHead&, const sCIspDataFile& f
 void CPDEProc::CmdTarsaSetSpotDB(const camera::ChannelHead&, const sCIspDataFile& file) {
     PELLUM_MESSAGE(debugLevel_, "Got a PDE Spot DB! Type=%d Size=%d", file.type, file.size);
     const std::span<const std::byte> bytes = bytes_of(file);
-    std::uint32_t version = 0;
-    std::memcpy(&version, bytes.data(), std::min(bytes.size(), sizeof(version)));
+    const std::uint32_t version = version_of(bytes);
     if (projector_.SpotsSet(bytes))
         CLogger::Print("[PDE] PPD v%s: Spot DB v%d loaded!\n", ProbingPatternDetection::version,
                        version);

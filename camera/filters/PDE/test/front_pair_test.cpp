@@ -139,7 +139,60 @@ TEST_F(FrontPair, WithoutASecondMapTheColourFrameIsntLookedAt) {
     });
 }
 
-/// Both cameras before a scene, 8 mm maps; and the engine's model.
+TEST_F(FrontPair, EveryBufferComesBackWhateverComes) {
+    std::mt19937 random(1);
+    const auto any = [&](std::uint32_t most) { return std::uint32_t(random() % most); };
+    chip::RpcServer server{host};
+    std::size_t calls = 0;
+    server.serve(sGMCParams::procedure, [&](chip::RpcServer::Buffers buffers) {
+        ++calls;
+        constexpr double mended = 0;
+        std::memcpy(buffers[sGMCParams::PARAMS].data() + offsetof(sGMCParams, results.status),
+                    &mended, sizeof(mended));
+        for (int i = 0; i < 3; ++i) {
+            const std::span<std::byte> it = buffers[1 + any(2)];
+            it[any(std::uint32_t(it.size()))] = std::byte(random());
+        }
+        return any(3) == 0 ? EXE_STATUS_RUN_ERROR_OTHERS : EXE_STATUS_OK;
+    });
+    pairing([&] {
+        const Client client;
+        engine.check = [&](const ScriptedEngine::Pass&) {
+            engine.registers.at(0x1A0D0 + 8 * PDE_WRITE_GMS) = std::uint32_t(random());
+        };
+        std::size_t measured = 0;
+        for (int step = 0; step < 1500; ++step) {
+            SCOPED_TRACE(step);
+            if (any(10) == 0)
+                filter->PropertyWrite(infrared, any(2) != 0 ? 0x4016 : 0x400F, any(4));
+            if (any(40) == 0) configure(std::uint16_t(any(800)), std::uint16_t(any(800)), any(4));
+            if (any(20) == 0) configure(480, 512, any(4));
+            if (any(100) == 0) filter->TarsaSetCalib(infrared, {});
+            if (any(50) == 0) calibrate();
+            engine.hangs = any(8) == 0;
+            if (!engine.hangs) engine.finish();
+            if (any(200) == 0) {
+                const std::size_t front = any(2) != 0 ? infrared : RGB_CAM_CH;
+                EXPECT_EQ(filter->ChannelStop(front, 1500), 0);
+                EXPECT_EQ(filter->ChannelStart(front), 0);
+            }
+            if (any(2) != 0)
+                infrared_frame();
+            else
+                color_frame();
+            measured += sent(*to_sink).size();
+            sent(*to_faces);
+            for (pellumMsg message; to_capture->Pend(&message, 0) == 0;) {
+            }
+        }
+        EXPECT_GT(measured, 100u);
+        EXPECT_GT(calls, 20u);
+        engine.hangs = false;
+        engine.finish();
+    });
+}
+
+/// Both cameras before a scene, 8 mm apart; and the engine's model.
 struct FrontPairOfAScene : FrontPairOf<DepthOfAScene> {
     static constexpr int columns = 360, rows = 640; ///< of the maps, as the colour camera sees it
 
