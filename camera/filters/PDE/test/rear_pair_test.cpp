@@ -176,17 +176,22 @@ TEST_F(RearPair, DriftIsCorrectedOnceForEachCorrectionThatFramesWereTakenWith) {
 TEST_F(RearPair, TheHostCanHaveDepthsPartOfItsBlockInABufferOfItsOwn) {
     pair_streaming([&] {
         filter->EnableOutOfBoundDepth(TELE_CAM_CH, true);
-        pass(wide, 1);
-        pass(tele, 1, [](sMetaData& meta) { meta.masterCamPreview = 1; });
-        const auto maps = sent(*to_sink);
-        ASSERT_THAT(maps, SizeIs(1));
-        EXPECT_EQ(maps[0].buffers[0].get(), maps[0].buffers[6].get());
-        const HostBlock block(maps[0].buffers[0].get());
-        EXPECT_EQ(block.header()->frameCount, 2u);
-        EXPECT_EQ(block.header()->offsets[0], 268u);
-        EXPECT_EQ(block.header()->offsets[44], 1028u);
-        EXPECT_EQ(block.header()->offsets[2], 0u);
-        EXPECT_EQ(block.section<sCIspMetaDataSharedDepth>()->pair.shiftX, -56);
+        const Edit leads = [](sMetaData& meta) { meta.masterCamPreview = 1; };
+        for (const std::uint32_t tele_frame : {2, 3}) {
+            if (tele_frame == 2)
+                pass(wide, 1), pass(tele, 1, leads);
+            else
+                pass(tele, 2, leads), pass(wide, 2);
+            const auto maps = sent(*to_sink);
+            ASSERT_THAT(maps, SizeIs(1));
+            EXPECT_EQ(maps[0].buffers[0].get(), maps[0].buffers[6].get());
+            const HostBlock block(maps[0].buffers[0].get());
+            EXPECT_EQ(block.header()->frameCount, tele_frame);
+            EXPECT_EQ(block.header()->offsets[0], 268u);
+            EXPECT_EQ(block.header()->offsets[44], 1028u);
+            EXPECT_EQ(block.header()->offsets[2], 0u);
+            EXPECT_EQ(block.section<sCIspMetaDataSharedDepth>()->pair.shiftX, -56);
+        }
     });
 }
 
