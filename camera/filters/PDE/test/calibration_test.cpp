@@ -115,15 +115,22 @@ TEST_F(ProjectorCalibration, AProjectorThatHasTurnedFarIsLookedForWhenThereIsAFa
     EXPECT_THAT(log, HasSubstr("GMC Scan Mode Failed!"));
 }
 
-TEST_F(ProjectorCalibration, ASearchThatLosesItsFaceLeavesTheCalibrationAsItWas) {
+TEST_F(ProjectorCalibration, ASearchThatEndsEarlyLeavesTheCalibrationAsItWas) {
     is_still = true;
     calibrating([&] {
         turn(0.035, 0);
         const auto before = record();
-        show_face();
-        right(), right();
-        EXPECT_EQ(filter->calibration.gmcState, GMC_SCANMODE);
-        EXPECT_NE(record(), before);
+        const auto search = [&] {
+            show_face();
+            right(), right();
+            EXPECT_EQ(filter->calibration.gmcState, GMC_SCANMODE);
+            EXPECT_NE(record(), before);
+        };
+        search();
+        restart();
+        EXPECT_EQ(record(), before);
+
+        search();
         filter->calibration.lastFace = {};
         right();
         EXPECT_EQ(filter->calibration.gmcState, GMC_FAILED);

@@ -94,6 +94,7 @@ struct RearPair : PairOf<DepthRig> {
 
 TEST_F(RearPair, FramesWithTheSameTagAreComparedWhicheverComesFirst) {
     pair_streaming([&] {
+        find_matches(0);
         for (const bool tele_first : {false, true}) {
             pass(tele_first ? tele : wide, 1 + tele_first);
             const std::uint32_t first = image;
@@ -111,6 +112,9 @@ TEST_F(RearPair, FramesWithTheSameTagAreComparedWhicheverComesFirst) {
                 std::uint32_t(reinterpret_cast<std::uintptr_t>(maps[0].buffers[1]->DataPointer())),
                 pass.outputs.at(8).address);
             EXPECT_EQ(maps[0].frame, tele_first ? 3u : 2u) << "the tele camera's";
+            const auto* const points = maps[0].buffers[3].as<std::uint16_t>();
+            EXPECT_EQ(points[0], 2400);
+            EXPECT_EQ(points[gms_header_size / 2 + 4], 37) << "the second one's column";
             const HostBlock block(maps[0].buffers[0].get());
             EXPECT_EQ(block.section<sCIspMetaDataSharedDepth>()->pair.shiftX, -56);
             engine.passes.clear();
