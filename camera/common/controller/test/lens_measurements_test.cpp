@@ -1,6 +1,8 @@
 // The host has a lens measured, on a device that is whole.
 
 #include "camera/common/controller/test/whole_camera.h"
+#include "camera/records/host_metadata.h"
+#include "camera/records/host_sections_3a.h"
 
 namespace camera::test {
 
@@ -52,6 +54,49 @@ TEST_F(MeasuredLens, LosesNoFrameOfAStream) {
     expect_resonances();
     EXPECT_TRUE(stream.wait_for_frames(20) && other.wait_for_frames(20));
     EXPECT_TRUE(stream.stop() && other.stop() && camera.stop());
+}
+
+TEST_F(MeasuredLens, IsHeldAgainAfterItsChipHasOverheated) {
+    chip::PositionActuator& lens = system.cameras.floating_lens(wide);
+    const auto aside = [&] { return lens.lens().place(); };
+    const auto focus_mode = [&] {
+        const auto mode = camera.ask<CISP_CMD_CH_APS_RUN_MODE_INUSE_GET>(wide);
+        return mode ? mode->value : LC_APS_MODE_TOT;
+    };
+    CameraStream stream(camera, wide);
+    unsigned told = 0;
+    stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+        const auto words = delivery.of(CISP_POOL_META);
+        const auto* const af =
+            HostBlock(words.data(), words.size()).section<sCIspMetaDataSharedAF>();
+        told += af != nullptr && af->thermalShutdown != 0;
+    };
+    system.board.front_end().set_detail(chip::Detail::none); // nobody looks at these frames
+    ASSERT_TRUE(camera.start(1 << wide) && stream.configure(small_configuration) && stream.start());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_APS_RUN_MODE_SET>(wide, {.value = LC_APS_MODE_CLOSED_LOOP}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_OIS_RUN_MODE_SET>(wide, {.value = LC_OIS_MODE_REST}));
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_OIS_POSITION_SET>(wide, {.first = 40 << 8, .second = -30 << 8}));
+    ASSERT_TRUE(stream.wait_for_frames(6));
+    EXPECT_NEAR(aside().x, 40, 3);
+    EXPECT_NEAR(aside().y, -30, 3);
+    EXPECT_EQ(told, 0u);
+
+    lens.overheat();
+    ASSERT_TRUE(stream.wait_for_frames(2));
+    EXPECT_EQ(told, 1u);
+    EXPECT_EQ(focus_mode(), LC_APS_MODE_GCOL);
+    ASSERT_TRUE(stream.wait_for_frames(20));
+    EXPECT_LT(std::hypot(aside().x, aside().y), 10);
+    EXPECT_EQ(told, 1u);
+
+    // The host takes its buffers back, and lends them again.
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_POOL_RETURN>(wide, {.id = CISP_POOL_META}));
+    ASSERT_TRUE(stream.wait_for_frames(20));
+    EXPECT_EQ(focus_mode(), LC_APS_MODE_CLOSED_LOOP);
+    EXPECT_NEAR(aside().x, 40, 3);
+    EXPECT_NEAR(aside().y, -30, 3);
+    EXPECT_TRUE(stream.stop() && camera.stop());
 }
 
 } // namespace

@@ -230,7 +230,7 @@ TEST_F(LensDriver, RestsInEveryFrameThatCountsAsSettled) {
         focus.FocusStart(frames[0].get());
         sAFMetaData result = {};
         result.largeMoveThreshold = 255;
-        for (int i = 1; i < 60; ++i) {
+        for (int i = 1; i < 120; ++i) {
             sMetaData& now = *frames[i % 2];
             now.af = frames[(i + 1) % 2]->af;
             focus.VBlankProcessingSet(false, IspTimeCodeGet());
@@ -248,6 +248,13 @@ TEST_F(LensDriver, RestsInEveryFrameThatCountsAsSettled) {
             if (i > 10 && i % 6 == 0) { // the next frame sees it
                 result.request = 1;
                 result.lensPosition = static_cast<std::uint16_t>(100 + dice() % 60);
+                if (i > 60) { // a search goes far, and waits for that
+                    constexpr std::uint32_t searching = 4;
+                    result.lensMode = searching;
+                    result.largeMoveThreshold = 60;
+                    result.previousPosition = now.af.targetPosition;
+                    result.lensPosition = i % 12 == 0 ? 130 : 10;
+                }
                 focus.AfControl(0, &result);
             }
         }

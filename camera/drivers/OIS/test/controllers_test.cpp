@@ -320,6 +320,12 @@ TEST(OscillationDetector, PullsInTheStopAtWhichTheLensSwings) {
     const Watched lower = watch({.hertz = 30, .centre = -104, .target = -104}, true, 10000);
     EXPECT_EQ(lower.buffer.xNegative, 7680);
     EXPECT_EQ(lower.buffer.xPositive, 0);
+
+    // Likewise where it only comes near, which isn't reported.
+    const Watched near = watch({.hertz = 30, .amplitude = 26, .centre = 82}, true);
+    EXPECT_GT(near.buffer.xPositive, 0);
+    EXPECT_EQ(near.buffer.xNegative, 0);
+    EXPECT_EQ(near.occurrences, 0u);
 }
 
 TEST(OscillationDetector, EndsTheSwingWithARamp) {
