@@ -216,6 +216,30 @@ TEST(FocusModel, TakesWhatTheModuleNames) {
     EXPECT_EQ(second, 4321);
 }
 
+TEST(FocusModel, LearnsHowItsGelYieldsWhenItHasBecomeWarmer) {
+    CApsModelDrv model("ApsModel0", nullptr);
+    sApsCalData data = creeping_module();
+    data.ApsControllerVersion = 8;
+    data.ApsControllerVersionIL = 23;
+    data.ApsControllerVersionParvo = 18;
+    model.SetCalibrationData(&data);
+    const auto answers = [&](float celsius) {
+        model.SelectController(8); // the other one learns it, too
+        model.SetTemperature(celsius);
+        model.ModifyControllerForTemperture(10);
+        model.SelectController(18);
+        model.ResetController();
+        std::vector<int> drives(40);
+        for (int& drive : drives)
+            model.Step(25600, 0, &drive, nullptr);
+        return drives;
+    };
+    const auto cool = answers(30), warm = answers(60);
+    EXPECT_NE(warm, cool);
+    EXPECT_EQ(answers(63), warm);
+    EXPECT_EQ(answers(30), cool);
+}
+
 TEST(FocusModel, GoesOnWithAModuleThatNamesNothing) {
     for (const std::uint32_t version : {1u, 2u, 23u, 0xFFFFFFFFu}) {
         CApsModelDrv model("ApsModel0", nullptr);
