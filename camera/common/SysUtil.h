@@ -29,6 +29,10 @@ std::uint32_t IspTimestampFrequency(); ///< of the time code, in Hz
 void IspClockOff();
 std::uint32_t ClockToMicroSecondConvert(std::uint32_t ticks);
 float ClockToSecondConvert(std::uint32_t ticks);
+/// Since an earlier time code.
+inline std::uint32_t MicrosecondsSince(std::uint64_t timeCode) {
+    return ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - timeCode));
+}
 
 // --- the chip ------------------------------------------------------------------------------------
 

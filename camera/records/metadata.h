@@ -561,10 +561,7 @@ struct sOutputMeta {
     FIELD(  7507, algorithm_control, u8,  pyramidEnable);
     FIELD(  7508, algorithm_control, u8,  blurEnable);
     FIELD(  7509, algorithm_control, u8,  blurRequest);
-    // A frame with format.path 1 returns to the history if it is forced to, or has both of the others.
-    FIELD(  7510, algorithm_control, u8,  forcedRaw);
-    FIELD(  7511, algorithm_control, u8,  rawEnable);
-    FIELD(  7512, algorithm_control, s32, rawSource);     ///< -1: none
+    FREE(   7510, 7516);
     FIELD(  7516, history,           u32, skipMode);      ///< 1: a compressed still starts further down
     FIELD(  7520, history,           u32, skippedLines);
     FREE(   7524, 7532);

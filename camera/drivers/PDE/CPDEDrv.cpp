@@ -89,10 +89,6 @@ const SetRow* row_of(eCPDERegsType type) {
 /// The engine's registers hold the last column and row in ten bits.
 bool is_output_size(CPDEDrv::Size size) { return size.width - 1 < 1024 && size.height - 1 < 1024; }
 
-std::uint32_t microseconds_since(std::uint64_t start) {
-    return ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - start));
-}
-
 } // namespace
 
 CPDEDrv::CPDEDrv(const char* name, CObject* parent, void* baseAddr)
@@ -175,11 +171,11 @@ int CPDEDrv::PrepareCfg(const sCIspCmdChTarsaCalibration& calibration, eCPDERegs
     const int status = regsUpdate_.CreateRegistersList(calibration, depthConfig_);
     PELLUM_MESSAGE(
         debugLevel_, "CreateRegistersList Done! RT:%d Res:%dx%d C:%d %d,%d %d,%d Stat:%d (%d uSec)",
-        type, output.width, output.height, 0, 0, 0, 0, 0, status, microseconds_since(start));
+        type, output.width, output.height, 0, 0, 0, 0, 0, status, MicrosecondsSince(start));
     if (status != 0) return status;
     start = IspTimeCodeGet();
     regsUpdate_.CopyToRegs(static_cast<tarsaRegs_t*>(baseAddr_), false);
-    PELLUM_MESSAGE(debugLevel_, "CopyToRegs Done! (%d uSec)", microseconds_since(start));
+    PELLUM_MESSAGE(debugLevel_, "CopyToRegs Done! (%d uSec)", MicrosecondsSince(start));
     return 0;
 }
 
@@ -212,11 +208,11 @@ int CPDEDrv::SetDepthScaleCrop(const sCIspCmdChTarsaCalibration& calibration, eC
         debugLevel_,
         "UpdateRegistersForTargetCamera Done! RT:%d Res:%dx%d C:%d %d,%d %d,%d Stat:%d (%d uSec)",
         type, output.width, output.height, crop.enable, crop.startX, crop.startY, crop.endX,
-        crop.endY, status, microseconds_since(start));
+        crop.endY, status, MicrosecondsSince(start));
     if (status != 0) return status;
     start = IspTimeCodeGet();
     regsUpdate_.CopyToRegs(static_cast<tarsaRegs_t*>(baseAddr_), true);
-    PELLUM_MESSAGE(debugLevel_, "CopyToRegsCrop Done! (%d uSec)", microseconds_since(start));
+    PELLUM_MESSAGE(debugLevel_, "CopyToRegsCrop Done! (%d uSec)", MicrosecondsSince(start));
     return 0;
 }
 

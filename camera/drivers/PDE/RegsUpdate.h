@@ -42,9 +42,9 @@ class RegsUpdate {
     const tarsaRegs_t& registers() const { return regs_; }
 
     /// How the next build's input lies in memory. `variant` is the other packing of as many bits.
-    void SetPackMode(std::int32_t bits, bool unpacked, bool variant, std::int32_t stride) {
+    void SetPackMode(std::int32_t bits, bool packed, bool variant, std::int32_t stride) {
         inputBits_ = bits;
-        unpackedInput_ = unpacked;
+        packedInput_ = packed;
         packVariant_ = variant;
         inputStride_ = stride;
     }
@@ -121,5 +121,5 @@ class RegsUpdate {
     std::uint32_t baseInputWidth_ = 0, baseInputHeight_ = 0;
 
     std::int32_t inputBits_ = 0, inputStride_ = 0;
-    bool unpackedInput_ = false, packVariant_ = false, fp16Output_ = false;
+    bool packedInput_ = false, packVariant_ = false, fp16Output_ = false;
 };

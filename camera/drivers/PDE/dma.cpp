@@ -93,7 +93,7 @@ int RegsUpdate::ProduceDmaConfig() {
                {0x1B028, {2}, 0},
                {read_channel(0), {0}, 1},
                {read_channel(1), {0}, 1},
-               {read_channel(0) + 0x0C, {16}, !unpackedInput_},
+               {read_channel(0) + 0x0C, {16}, !packedInput_},
                {read_channel(1) + 0x0C, {8, 9}, 0x104},
                stride_field(read_channel(0) + 0x14, static_cast<std::uint32_t>(inputStride_)),
                stride_field(read_channel(1) + 0x14, packed.stride)});
@@ -231,12 +231,12 @@ void RegsUpdate::ProduceScalingDma() {
                {read_channel(1), {0}, 1}});
     put_size(regs_, read_channel(1) + 0x1C, height, width);
 
-    const bool packed = !(unpackedInput_ && inputBits_ == 10);
-    regs_.put({{0x00078, {0, 4}, packed ? 0xFu : 0x1u},
+    const bool packed = packedInput_ && inputBits_ == 10;
+    regs_.put({{0x00078, {0, 4}, packed ? 0x1u : 0xFu},
                {0x00078, {7}, 0},
-               {read_channel(1) + 0x0C, {8, 9}, packed ? 0x104u : 0x001u},
+               {read_channel(1) + 0x0C, {8, 9}, packed ? 0x001u : 0x104u},
                stride_field(read_channel(1) + 0x14,
-                            packed ? 2 * height : static_cast<std::uint32_t>(inputStride_))});
+                            packed ? static_cast<std::uint32_t>(inputStride_) : 2 * height)});
 
     const std::uint32_t tiles = (width + 15) / 16 * 16;
     regs_.put({{write_channel(4), {0}, 1},

@@ -371,7 +371,7 @@ void CFlowBase::CmdPropertyWrite(const Head& head, std::uint32_t property, std::
     case 0x2002:
         return DumpHWRegisters(channel, offset, count, true);
     case 0x2005:
-        channel.bAllRawsToHistory = value != 0;
+        channel.bAllLightToDepth = value != 0;
         return;
     case 0x2006:
         return DumpHWRegisters(channel, offset, count, false);

@@ -46,7 +46,7 @@ class CVideoFlowFiske : public CFlowBase {
     /// `pictures` is the job's partner, or itself.
     void OutputFrame(Channel& channel, const Job& job, const Job& pictures);
     void OutputSideImages(const Channel& channel, const Job& job, const Job& pictures);
-    void OutputRawToHistory(const Channel& channel, const Job& job, const Job& pictures);
+    void OutputInfrared(const Channel& channel, const Job& job, const Job& pictures);
     void OutputAlgData(const Channel& channel, const Job& job, bool dropped);
     void OutputSynced(const Channel& channel, const Job& job, const Job& pictures);
     void TraceStill(const Channel& channel, std::uint32_t point, const Job& job) const;

@@ -34,10 +34,8 @@ bool keeps_raw(const flow::Job& job) {
            sMultiPassProcessing::of(meta->tm.multiPass).multiPassCapture;
 }
 
-/// Whether the frame is streamed through memory, so that the history gets it from the flow.
-bool is_from_memory(const flow::Job& job) {
-    constexpr std::uint8_t sif_dma = 1;
-    return job.Meta() != nullptr && job.Meta()->format.path == sif_dma;
+bool is_infrared(const flow::Job& job) {
+    return job.Meta() != nullptr && job.Meta()->projector.kind == 1;
 }
 
 /// For debugging: draws the detectors' boxes into the smallest picture that isn't compressed.
@@ -203,7 +201,7 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
     };
     const HeldBuffer kept = std::move(channel.nokraRawBufOut);
     const bool side_raw = meta != nullptr && meta->out.bStillSideRaw != 0;
-    const Job& unscaled = &pictures == &others || is_from_memory(job) ? pictures : job;
+    const Job& unscaled = &pictures == &others || is_infrared(job) ? pictures : job;
     CBuffer* const raw =
         others.frame.bRetain ? nullptr : others.buf[side_raw ? IN_STILL_SIDE : IN_FRAME].get();
     CBuffer* const stream0 = to_sink(pictures.buf[OUT_STREAM0], pictures.Stream(0));
@@ -240,7 +238,7 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
                     job.frame.frameCount, static_cast<void*>(raw), side_raw, others.frame.bRetain,
                     static_cast<void*>(kept.get()), job.frame.kind);
     OutputSideImages(channel, job, pictures);
-    OutputRawToHistory(channel, others, pictures);
+    OutputInfrared(channel, others, pictures);
 }
 
 /// For the detectors, which may all miss frames.
@@ -281,21 +279,22 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
         post("BLURM", *luma, VFLOWFISKE_OUTPUT_BLURM, {luma, meta}, base);
 }
 
-void CVideoFlowFiske::OutputRawToHistory(const Channel& channel, const Job& job,
-                                         const Job& pictures) {
+/// The depth filter measures with the frames that a projector's dots have lit. While somebody is to
+/// be recognised, it also reports on those in a flood of light.
+void CVideoFlowFiske::OutputInfrared(const Channel& channel, const Job& job, const Job& pictures) {
     using namespace flow;
-    const sOutputMeta& wanted = job.Meta()->out;
-    const bool has_source = wanted.rawSource != -1 || channel.bAllRawsToHistory;
-    if (!is_from_memory(job) || sync_.enabled) return;
-    if (!wanted.forcedRaw && !(has_source && wanted.rawEnable)) return;
+    if (!is_infrared(job) || sync_.enabled) return;
+    const sMetaData& meta = *job.Meta();
+    const bool takes_floods = meta.ae.irMarker != -1 || channel.bAllLightToDepth;
+    if (!meta.projector.bPDEFrame && !(takes_floods && meta.projector.evaluation != 0)) return;
     if (!camera::post_buffers(OutputOf(channel.chId, FLOWBASE_OUTPUT_RSCL_PRESCALE),
                               deliveredMessages_,
                               {job.buf[job.buf[OUT_PRE_SCALE1] ? OUT_PRE_SCALE1 : IN_FRAME].get(),
                                job.buf[IN_METADATA].get(), job.buf[IN_HOST_METADATA].get(),
                                job.buf[IN_REPROCESS_OUTPUT].get(), pictures.Picture()},
                               image_info(job, job.frame.width, job.frame.height)))
-        PELLUM_WARNING(debugLevel_, "the history can't keep up, drop raw output ch=%d,frame=%d",
-                       channel.chId, job.frame.frameCount);
+        PELLUM_WARNING(debugLevel_, "the depth filter can't keep up, ch=%d,frame=%d", channel.chId,
+                       job.frame.frameCount);
 }
 
 void CVideoFlowFiske::OutputSynced(const Channel& channel, const Job& job, const Job& pictures) {

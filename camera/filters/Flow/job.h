@@ -186,7 +186,7 @@ struct Channel {
     // By mode.
     std::array<std::uint8_t, MULTI_PASS_MODE_TOT> totalPasses = {1, 1, 1, 1, 1};
     std::array<std::uint8_t, MULTI_STEP_MODE_TOT> totalSteps = {1, 1, 1, 1, 1, 1};
-    bool bAllRawsToHistory = false;
+    bool bAllLightToDepth = false;
 
     JobQueue inputFrameBufQ;   ///< admitted
     JobQueue pplInfoQ;         ///< prepared

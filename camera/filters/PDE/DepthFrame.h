@@ -35,12 +35,6 @@ struct DepthFrame {
     std::uint32_t syncTag() const { return meta() != nullptr ? meta()->syncTag.tag : 0; }
 
     explicit operator bool() const { return count != 0; }
-    /// Whether it is the same message.
-    bool operator==(const DepthFrame& other) const {
-        return count == other.count &&
-               std::equal(inputRefs.begin(), inputRefs.end(), other.inputRefs.begin(),
-                          [](const auto& a, const auto& b) { return a.get() == b.get(); });
-    }
 };
 
 /// The buffers for a frame's results. Any may be missing.

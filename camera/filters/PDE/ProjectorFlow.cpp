@@ -24,10 +24,6 @@ bool is_dense(eCIspProjectorSubMode mode) {
     return mode == CISP_PROJECTOR_SUBMODE_DENSE || mode == CISP_PROJECTOR_SUBMODE_DENSE_LOWPOWER;
 }
 
-std::uint32_t microseconds_since(std::uint64_t start) {
-    return ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - start));
-}
-
 constexpr struct {
     ePDEWMACh channel;
     DepthOutputs::Slot slot;
@@ -190,7 +186,7 @@ bool ProjectorFlow::SetSmartRef(const Reference& reference) {
     if (result > 0) {
         WriteBackDataCacheRange(filter_.workspace[Workspace::refFrameCache].data(), data.size());
         PDE_MESSAGE("LZ4 Status=%d DT=%d Time=%duS ", result, reference.dataType,
-                    microseconds_since(start));
+                    MicrosecondsSince(start));
     } else if (result == 0) {
         PDE_MESSAGE("Using LZ4 Cache DT=%d!", reference.dataType);
     } else if (data.empty()) {
@@ -310,7 +306,7 @@ DepthFlow::After ProjectorFlow::HandlePassDone(eCPDEUseCase useCase) {
     DepthOutputs& out = filter_.useCaseOut[useCase];
     const auto written = [&driver](ePDEWMACh channel) { return driver.GetWMADataCounter(channel); };
     PDE_MESSAGE("<<< PDE Tarsa Done %duS DEP=%x SFT=%x DX=%x DY=%x SC=%x GC=%x DR=%x UC=%u",
-                microseconds_since(frameStartTime_), written(PDE_WRITE_DEPTH),
+                MicrosecondsSince(frameStartTime_), written(PDE_WRITE_DEPTH),
                 written(PDE_WRITE_NORMALISED), written(PDE_WRITE_DX), written(PDE_WRITE_DY),
                 written(PDE_WRITE_RGSCR), written(PDE_WRITE_GMS), written(PDE_WRITE_TILES),
                 useCase);

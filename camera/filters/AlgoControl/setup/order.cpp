@@ -6,6 +6,8 @@
 #include "camera/filters/AlgoControl/passes.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/filters/AlgoControl/slaves.h"
+#include "camera/records/exposure_plans.h"
+#include "camera/records/face_flow.h"
 
 namespace algo {
 namespace {
@@ -152,10 +154,13 @@ void FrameSetup::MainProcessingDestSetup() {
     if (!(mask & DEST_RSCL0)) std::fill(dma.begin(), dma.begin() + DMA_BES_PDE, false);
     dma[DMA_PRESCALE0] = tuning.pdcRawEnableCurr && mask & DEST_RSCL0 && MakesPicture();
 
-    // The second raw scaler writes an infrared frame as it comes.
-    const u32 pattern = meta.projector.evaluation;
+    // The second raw scaler writes an infrared frame as it comes, for the depth filter. That skips
+    // most frames by which somebody is recognised.
+    const eKVZFlow recognition{static_cast<u32>(meta.ae.irMarker)};
+    const bool is_measured = recognition == KVZ_FLOW_NONE || recognition == KVZ_FLOW_ENROLLMENT ||
+                             meta.ae.bracketMode == AE_BRACKET_MODE_IR_SHORT_FRAME;
     if (frame.infrared() && !d.rawOut2Disable && !d.bMultiStepPrep &&
-        (pattern == 1 || pattern == ~0u || d.rawOut2Always)) {
+        (is_measured || d.rawOut2Always)) {
         mask |= DEST_RSCL1;
         dma[DMA_PRESCALE1] = true;
     }

@@ -202,14 +202,15 @@ TEST_F(FlowOutputs, TheInfraredCamerasDepthIsMadeFromItsRawPicture) {
     });
 }
 
-TEST_F(FlowOutputs, AFrameThatWasStreamedThroughMemoryReturnsToTheHistoryWhenItIsWanted) {
+TEST_F(FlowOutputs, TheDepthFilterGetsInfraredFramesWithDotsAndWhileItRecognisesAllThatAreLit) {
+    constexpr std::uint32_t dark = 0, dots = 1, flood = 0x1000;
     constexpr struct {
-        std::uint8_t path, forced, enable;
-        std::int32_t source;
-        bool all, returns;
+        std::uint32_t kind, pattern;
+        std::int32_t recognition;
+        bool all, arrives;
     } rows[] = {
-        {1, 1, 0, -1, false, true}, {1, 0, 1, 2, false, true},   {1, 0, 1, -1, true, true},
-        {1, 0, 0, 2, true, false},  {1, 0, 1, -1, false, false}, {0, 1, 1, 2, true, false},
+        {1, dots, -1, false, true}, {1, flood, -1, false, false}, {1, flood, 0, false, true},
+        {1, flood, -1, true, true}, {1, dark, 0, true, false},    {0, dots, 0, true, false},
     };
     with_channel([&](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
@@ -217,12 +218,12 @@ TEST_F(FlowOutputs, AFrameThatWasStreamedThroughMemoryReturnsToTheHistoryWhenItI
         for (const auto& row : rows) {
             it.flow.PropertyWrite(0, 0x2005, row.all);
             it.Send(it.Frame(1), [&](sMetaData& meta) {
-                meta.format.path = row.path;
-                meta.out.forcedRaw = row.forced;
-                meta.out.rawEnable = row.enable;
-                meta.out.rawSource = row.source;
+                meta.projector.kind = row.kind;
+                meta.projector.evaluation = row.pattern;
+                meta.projector.bPDEFrame = row.pattern == dots;
+                meta.ae.irMarker = row.recognition;
             });
-            EXPECT_EQ(it.Frames(FLOWBASE_OUTPUT_RSCL_PRESCALE).size(), row.returns)
+            EXPECT_EQ(it.Frames(FLOWBASE_OUTPUT_RSCL_PRESCALE).size(), row.arrives)
                 << "row " << &row - rows;
             it.Frames();
         }

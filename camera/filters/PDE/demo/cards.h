@@ -1,7 +1,8 @@
 #pragma once
-// What the firmwares of the demonstration and the benchmark share with their hosts: the cards
-// before the infrared camera, and the lines by which they ask for files and pictures.
+// What the demonstrations and the benchmark share with their hosts: the cards before the infrared
+// camera, how maps show them, and the lines by which firmwares ask for files and pictures.
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -14,6 +15,34 @@ inline constexpr float card_size = 0.4f;
 inline constexpr DepthCard depth_cards[] = {
     {-0.35f, -0.45f, 300}, {0.35f, -0.45f, 500}, {-0.35f, 0.45f, 800}, {0.35f, 0.45f, 1200}};
 inline constexpr unsigned depth_wall = 2000;
+
+/// Of the depth maps. Their stride counts bytes.
+inline constexpr unsigned map_width = 552, map_height = 656, map_stride = 1152;
+
+/// Where a map shows a place of the view.
+struct MapPlace {
+    unsigned x, y;
+    MapPlace(float view_x, float view_y)
+        : x(static_cast<unsigned>(view_x / pitch + map_width / 2.0f)),
+          y(static_cast<unsigned>(view_y / pitch + map_height / 2.0f)) {}
+    static constexpr float pitch = 1.5f / map_width;
+};
+
+/// How many of a card's pixels lie within 2 % of its distance, in per mille. `map.at(x, y)` has
+/// millimetres.
+unsigned right_share(const auto& map, const DepthCard& card) {
+    constexpr float reach = card_size / 2 - 0.05f; // its edges have pixels of the wall, too
+    const MapPlace first(card.x - reach, card.y - reach), last(card.x + reach, card.y + reach);
+    unsigned right = 0, all = 0;
+    for (unsigned y = first.y; y < last.y; ++y)
+        for (unsigned x = first.x; x < last.x; ++x) {
+            const unsigned it = map.at(x, y);
+            right += 50 * std::max(it, card.millimetres) <= 51 * std::min(it, card.millimetres);
+            ++all;
+        }
+    return 1000 * right / all;
+}
+inline constexpr unsigned good_share = 950;
 
 /// Of the infrared picture.
 inline constexpr unsigned infrared_width = 1104, infrared_height = 1312;

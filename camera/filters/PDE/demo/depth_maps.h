@@ -17,7 +17,7 @@
 
 class DepthMaps : public CObject {
   public:
-    static constexpr unsigned width = 552, height = 656, stride = 1152;
+    static constexpr unsigned width = map_width, height = map_height, stride = map_stride;
 
     DepthMaps() : CObject("Maps", nullptr) {
         CPowerControlService::instance->SetPMUBaseAddress(
