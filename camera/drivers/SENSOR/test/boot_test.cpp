@@ -251,6 +251,24 @@ TEST_F(SensorBoot, AnIMX414GetsItsHostsKeyWithThePatch) {
     });
 }
 
+TEST_F(SensorBoot, AnIMX414sExposureFitsItsFrameAndItsLinkReturnsToTheTablesRate) {
+    constexpr unsigned line = 3856;
+    with_bus([&] {
+        attach(chip::imx414);
+        stream(0);
+        sensor->ExposureUpdate(501 * line);
+        EXPECT_EQ(reg(0x014D, 3), 500u);
+        sensor->ExposureUpdate(9000 * line);
+        EXPECT_EQ(reg(0x014D, 3), 7078u);
+        sensor->AnalogGainUpdate(512);
+        EXPECT_EQ(reg(0x0149), 128u);
+        for (const unsigned request : {5000, 0}) {
+            EXPECT_EQ(sensor->MipiFreqConfigSet(request), 0);
+            EXPECT_EQ(reg(0x0528, 2), request != 0 ? request : 27000u);
+        }
+    });
+}
+
 /// Without all of its identity it might be taken for the first silicon, which starts otherwise.
 TEST_F(SensorBoot, AnIMX414ThatFallsSilentInTheProbeIsLeftAlone) {
     with_bus([&] {
