@@ -5,6 +5,7 @@
 
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
+#include "camera/records/face_flow.h"
 #include "pellum/memory/stored_data.h"
 
 #include <map>
@@ -156,6 +157,7 @@ TEST_F(Infrared, AnExposureMeetsItsLightInOneFrame) {
     lit([&](RawCamera& camera, Results& results) {
         static sAEMetaDataExt result;
         static_cast<sAEMetaData&>(result) = camera.Next()->ae;
+        result.irMarker = KVZ_FLOW_ATTENTION;
         std::set<std::pair<std::uint32_t, int>> seen;
         for (int i = 0; i < 16; ++i) {
             // The last is shorter than any pulse.
@@ -169,7 +171,9 @@ TEST_F(Infrared, AnExposureMeetsItsLightInOneFrame) {
             seen.insert(next(camera));
         }
         EXPECT_THAT(seen, testing::IsSupersetOf({std::pair(flood, 2), std::pair(dark, 4)}));
-        EXPECT_NEAR(camera.Next()->ae.integrationTimeUs, 220, 20);
+        const auto last = camera.Next();
+        EXPECT_NEAR(last->ae.integrationTimeUs, 220, 20);
+        EXPECT_EQ(last->ae.irMarker, KVZ_FLOW_ATTENTION);
     });
 }
 
@@ -186,6 +190,7 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
         ir.aeMode = AE_UPDATE_IR_REPEAT;
         ir.updateFlags = AE_REQUEST_INFRARED;
         ir.bracketFrameCount = 2;
+        ir.irMarker = KVZ_FLOW_ENROLLMENT;
         for (std::uint32_t i = 0; i < 2; ++i) {
             ir.pair.masterFrames[i].exposure = (2 + i) * clocks_a_millisecond;
             ir.pair.masterFrames[i].analogGain = 0x100;
@@ -193,6 +198,7 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
         }
         results.post(ir);
         EXPECT_THAT(watch(), testing::ElementsAre(std::pair(flood, 2), std::pair(dots, 3)));
+        EXPECT_EQ(camera.Next()->ae.irMarker, KVZ_FLOW_ENROLLMENT);
 
         ir.aeMode = AE_UPDATE_IR_EXPOSURE;
         for (const auto& [pattern, milliseconds] : {std::pair(dots, 5), std::pair(flood, 4)}) {

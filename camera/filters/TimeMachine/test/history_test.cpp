@@ -32,6 +32,39 @@ TEST_F(TimeMachine, PreviewsPassInAlternateBanksAndAreHeldOnlyByAHistory) {
     });
 }
 
+TEST_F(TimeMachine, TheDetectorsGetInfraredFramesWithoutDots) {
+    streaming([&] {
+        CPipe images("Vision", nullptr, 2), detectors("Detectors", nullptr, 4);
+        CObject reader("Reader", nullptr);
+        detectors.AttachFilter(&reader);
+        tm->BindInput(0, 0, CTIMEMACHINE_INPUT_VISION, &images);
+        tm->BindOutput(0, 0, CTIMEMACHINE_OUTPUT_VISION_RESIZE, &detectors);
+        const struct {
+            std::uint32_t kind;
+            std::uint8_t has_dots;
+            bool goes_on;
+        } cases[] = {{0, 0, false}, {1, 0, true}, {1, 1, false}};
+        for (const auto& it : cases) {
+            const auto raw = HeldBuffer::From(raws.get()), record = HeldBuffer::From(metas.get()),
+                       block = HeldBuffer::From(blocks.get()), small = HeldBuffer::From(raws.get());
+            sMetaData& meta = *record.as<sMetaData>() = {};
+            meta.projector.kind = it.kind;
+            meta.projector.bPDEFrame = it.has_dots;
+            CBuffer* const all[] = {raw.get(), record.get(), block.get(), small.get()};
+            post(images, all);
+            pellumMsg message;
+            ASSERT_EQ(detectors.Pend(&message, 0) == 0, it.goes_on) << it.kind;
+            if (!it.goes_on) continue;
+            EXPECT_THAT(message.buffers(), testing::ElementsAreArray(all));
+            for (CBuffer* const buffer : message.buffers())
+                buffer->Release();
+        }
+        tm->BindInput(0, 0, CTIMEMACHINE_INPUT_VISION, nullptr);
+        tm->BindOutput(0, 0, CTIMEMACHINE_OUTPUT_VISION_RESIZE, nullptr);
+        detectors.AttachFilter(nullptr);
+    });
+}
+
 TEST_F(TimeMachine, SnapshotsKeepOrConsumeTheHistory) {
     streaming([&] {
         EXPECT_EQ(tm->SnapShot(0, at(0, true)), 1);
