@@ -114,7 +114,7 @@ struct sCIspMetaDataSharedAE {
     FIXED( 5192, exposure, s32, ssFaceOffLux);         ///< thousandths; -1,000 without a face
     FIXED( 5196, exposure, s32, ssFacePreLux);
     FIXED( 5200, exposure, u32, flashRequestParam);
-    FIXED( 5204, capture,  u32, requests);
+    FIXED( 5204, capture,  u32, faceLight);           ///< the strobe pattern while faces are wanted, else 0
     FIXED( 5208, exposure, u32, irValueD);
     FIXED( 5212, exposure, u32, mainFlashCenterLux);
     FIXED( 5216, history,  u32, flashOutput);         ///< 1 or 2: which still of a flash frame this is

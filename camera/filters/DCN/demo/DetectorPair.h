@@ -99,7 +99,7 @@ class DetectorPair {
         meta.ae.irMarker = static_cast<std::int32_t>(flow);
         meta.ae.strobePattern = 3;
         meta.projector.evaluation = CISP_PROJECTOR_SUBMODE_IRFLOOD;
-        it.host().section<sCIspMetaDataSharedAE>()->requests = 1;
+        it.host().section<sCIspMetaDataSharedAE>()->faceLight = meta.ae.strobePattern;
         return it;
     }
     /// An empty one of depths.

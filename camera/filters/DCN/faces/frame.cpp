@@ -90,7 +90,7 @@ void CFDDcnProcFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffe
         log.flags |= FrameLog::invalidInput;
         return;
     }
-    const bool isWanted = ae->requests != 0 && (isDepthPin || meta->ae.strobePattern != 0);
+    const bool isWanted = ae->faceLight != 0 && (isDepthPin || meta->ae.strobePattern != 0);
     if (!isWanted && !cb.allValidFrames)
         return void(CLogger::Log("fr %d N bracket %d strobe %d \n", number, meta->ae.bracketMode,
                                  meta->ae.strobePattern));

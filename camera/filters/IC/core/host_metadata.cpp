@@ -294,7 +294,7 @@ void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& met
         host->oneShot = ae.oneShot;
         host->irValueA = ae.irMarker;
         host->strobePattern = ae.strobePattern;
-        host->requests = ae.updateFlags;
+        host->faceLight = ae.irMarker != -1 ? ae.strobePattern : 0;
         host->scaleRatio = arch::saturate<std::int16_t>(meta.scaleRatio * 256);
         host->sifrTime = meta.isSifrOn ? ae.sifrTimeUs : 0;
         host->sifrGainAnalog = meta.isSifrOn ? ae.sifrAG : 0;

@@ -1,0 +1,133 @@
+// camera-gaze CAMERA NEURAL: the two firmwares watch a printed card by the infrared camera, and
+// tell the host whether it looks at the device. The exposure control lights a few frames at a time,
+// and faces are looked for in those.
+
+#include "camera/filters/DCN/detector_logs.h"
+#include "camera/neighbour/host/Products.h"
+#include "camera/neighbour/host/cores.h"
+#include "camera/records/face_flow.h"
+#include "camera/records/face_sections.h"
+#include "chip/devices/calibration/images.h"
+#include "chip/devices/projector/dot_projector.h"
+
+#include <cstdio>
+#include <memory>
+
+namespace {
+
+using namespace neighbour;
+using FD = sCIspMetaDataSharedFD;
+using Attention = sCIspMetaDataSharedAttention;
+
+/// A card's size is in pixels of the detector's picture; 0: nobody is there.
+struct Scene {
+    const char* text;
+    float size;
+    bool eyes_open;
+    std::uint32_t status; ///< what the last lit frame should tell
+};
+constexpr Scene scenes[] = {
+    {"Somebody holds up the card.", 80, true, 0},
+    {"It closes its eyes.", 80, false, CISP_FW_DETECTOR_NO_ATTENTION},
+    {"Nobody is there.", 0, false, CISP_FW_DETECTOR_NO_FACE},
+};
+
+class Gaze {
+  public:
+    Gaze(chip::monitor::Core& camera_core, chip::monitor::Core& neural_core)
+        : products_(camera_core, neural_core) {
+        using namespace chip::calibration;
+        Module module;
+        module.shading = {9, 9, std::vector<std::uint8_t>(9 * 9, 255)};
+        chip::ImageSensor& sensor = system_.cameras.fit(
+            infrared, chip::vd56g0, {.nvm = infrared_image(module), .has_global_shutter = true});
+        sensor.listen([this, &sensor](const auto&) { projector_.follow(sensor); });
+        projector_.light(system_.board.scene());
+        system_.board.scene().light.lux = 500;
+        system_.board.front_end().set_detail(chip::Detail::exact);
+    }
+
+    bool show() {
+        return products_.start(1 << infrared) && products_.bind() && stream() &&
+               std::ranges::all_of(scenes, [this](const Scene& it) { return watch(it); }) &&
+               camera_.stop_channel(infrared) && products_.unbind();
+    }
+    const std::string& log() const { return products_.log; }
+
+  private:
+    static constexpr std::uint16_t infrared = 3;
+
+    bool stream() {
+        constexpr unsigned buffers = 12;
+        constexpr std::uint32_t whole_sensor = 0;
+        constexpr std::uint8_t for_attention = 2;
+        for (const std::size_t section : {FD::section, Attention::section})
+            if (!camera_.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+                    infrared, {.section = static_cast<std::uint16_t>(section), .enable = 1}))
+                return false;
+        const auto info = camera_.ask<CISP_CMD_CH_INFO_GET>(infrared);
+        camera_.listen(infrared, [this](const auto& delivery) { take(delivery); });
+        return info &&
+               camera_.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(infrared,
+                                                             {.configuration = whole_sensor}) &&
+               camera_.ask<CISP_CMD_CH_LOCAL_RAW_BUFFER_ENABLE>(infrared, {.enable = 1}) &&
+               camera_.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(infrared, {.value = for_attention}) &&
+               camera_.ask<CISP_CMD_CH_PROJECTOR_ALLOW_ON>(infrared) &&
+               camera_.lend(infrared, CISP_POOL_META, buffers, {info->metaData.size}) &&
+               camera_.ask<CISP_CMD_CH_START>(infrared) &&
+               camera_.ask<CISP_CMD_CH_KVZ_START>(infrared, {.mode = KVZ_FLOW_ATTENTION});
+    }
+
+    bool watch(const Scene& it) {
+        constexpr unsigned judged = 3; // the first may still show the scene before
+        constexpr float pixel = 1.5f / 216, x = -3 * pixel, y = -16 * pixel;
+        system_.board.scene().surfaces = chip::subjects::grey_card(2);
+        if (it.size > 0)
+            system_.board.scene().surfaces =
+                chip::subjects::grey_card(2) +
+                chip::subjects::face_card(x, y, it.size * pixel, 0.5f, it.eyes_open);
+        std::printf("\n%s\n", it.text);
+        for (const unsigned last = judged_ + judged; judged_ < last;)
+            if (!system_.host.wait([this, before = frames_] { return frames_ != before; }))
+                return false;
+        return status_ == it.status || (std::printf("FAULT:    that isn't what is there\n"), false);
+    }
+
+    void take(const chip::CameraHost::Delivery& delivery) {
+        const std::span<std::byte> memory = delivery.of(CISP_POOL_META);
+        const HostBlock block(memory.data(), memory.size());
+        if (!block) return;
+        ++frames_;
+        const auto* const fd = block.section<FD>();
+        const auto* const it = block.section<Attention>();
+        if (fd == nullptr || it == nullptr || !(it->header & Attention::valid)) return;
+        ++judged_;
+        status_ = it->engagementStatus;
+        std::printf("  frame %3u: ", block.header()->frameCount);
+        if (fd->numResults != 0) {
+            const FD::Face face = fd->fdInfo[0];
+            std::printf("a face of %3.0f pixels around (%3.0f, %3.0f), %3.0f mm away; ",
+                        double{face.width}, double{face.x + face.width / 2},
+                        double{face.y + face.height / 2}, double{face.distance});
+        }
+        std::printf("%s\n", kvzEngagementStatusStrRepFirstMatch(status_));
+    }
+
+    Products products_;
+    chip::CameraSystem& system_ = products_.system;
+    chip::CameraHost& camera_ = system_.camera;
+    chip::DotProjector projector_{system_.board.clock(), system_.board.bus(3),
+                                  system_.board.bus(3)};
+    unsigned frames_ = 0, judged_ = 0;
+    std::uint32_t status_ = 0;
+};
+
+} // namespace
+
+int main(int argc, char** argv) {
+    const auto cores = std::make_unique<Cores<Gaze>>();
+    if (!cores->load(argc, argv)) return 2;
+    const bool good = cores->pair.show();
+    if (!good) std::printf("%sThe firmwares haven't done that.\n", cores->pair.log().c_str());
+    return good ? 0 : 1;
+}
