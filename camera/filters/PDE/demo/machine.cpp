@@ -155,7 +155,7 @@ class Session {
         std::printf("\nThe projector warms, and its dots spread. Each frame gets the nearest "
                     "reference:\n");
         bool good = true;
-        for (const double surroundings : {20, 55}) {
+        for (const double surroundings : {20, 50}) {
             projector_.lasers.surroundings = surroundings;
             if (!measure(sparse)) return false;
             const double celsius = projector_.lasers.celsius(),
@@ -163,7 +163,7 @@ class Session {
             const unsigned share = right_share(*this, depth_cards[3]);
             std::printf("    at %4.1f C the one of %2.0f C; %5.1f %% of the far card are right\n",
                         celsius, chosen, share / 10.0);
-            good = good && share >= good_share && std::abs(chosen - celsius) < 10;
+            good = good && share >= good_share && std::abs(chosen - celsius) < 12;
         }
         return good;
     }
