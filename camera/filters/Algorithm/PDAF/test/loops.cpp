@@ -89,9 +89,23 @@ bool taps_pick_their_cards(CameraSystem& system) {
     return it.stop();
 }
 
+/// It doesn't hunt for the last position.
+bool rests_at_the_card(CameraSystem& system) {
+    PhaseFinder it(system);
+    if (!begins(it, system, 2)) return false;
+    for (const float metres : {0.5f, 0.3f, 0.25f}) {
+        it.show_card(metres);
+        if (!it.comes_to(metres, 12)) return false;
+        it.path.clear();
+        if (!it.pass(10) || it.path.size() > 1) return false;
+    }
+    return it.stop();
+}
+
 constexpr Loop phase_loops[] = {
     {"TheLensGoesStraightToTheCard", goes_straight},
     {"TheFirmwareMeasuresByItself", goes_without_help},
+    {"TheLensRestsAtTheCard", rests_at_the_card},
     {"ALockedLensStays", locks},
     {"ASearchHelpsFromAfar", searches_from_afar},
     {"TapsPickTheirCards", taps_pick_their_cards},
