@@ -34,6 +34,7 @@ int AcDetV1PostProcess(AcDetV1Handle*, const AcDetV1Control*, const void* output
         if (offsets[i] >= bytes || static_cast<const volatile char*>(output)[offsets[i]] == 99)
             return kAcV1Return_InvalidArgument;
     ++FakeNodes::now->detections;
+    if (FakeNodes::now->onDetection) FakeNodes::now->onDetection();
     *result = {};
     result->modelInfo.numModels = 1;
     for (const AcV1Object& face : FakeNodes::now->faces)

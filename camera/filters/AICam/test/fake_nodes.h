@@ -4,11 +4,13 @@
 
 #include "camera/filters/AICam/nodes/nodes.h"
 
+#include <functional>
 #include <vector>
 
 struct FakeNodes {
     std::vector<AcV1Object> faces; ///< in the next pictures
     int detections = 0, tracked = 0;
+    std::function<void()> onDetection;
     bool detectsAlways = false; ///< the newest tracker was made so
     static inline FakeNodes* now = nullptr;
 };

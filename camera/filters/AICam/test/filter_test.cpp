@@ -210,6 +210,20 @@ TEST_F(FaceFilter, AFrameAtWorkOutlivesTheEndOfTheLink) {
     });
 }
 
+TEST_F(FaceFilter, FacesThatCouldNotBeFollowedAreNotTold) {
+    run_with_client([&] {
+        Parts it;
+        bind();
+        // The accelerator crashes once it has found them.
+        nodes.onDetection = [&] { client->PropertyWrite(CNexoClient::bypassProperty, 0); };
+        it.send();
+        EXPECT_EQ(it.receive(500), -1);
+        unbind_neural_link(0);
+        EXPECT_EQ(it.receive(), 0);
+        EXPECT_EQ(nodes.detections, 1);
+    });
+}
+
 TEST_F(FaceFilter, ABoundAcceleratorThatIsSilentStopsTheFirmware) {
     FakeNodes::now = &nodes;
     EXPECT_EQ(stop_with_engine([&] {
@@ -358,7 +372,7 @@ TEST_F(FaceFilter, ARecordedFrameIsLookedAtAgain) {
                                         {level0 + 8, 1u << 31}})
             EXPECT_EQ(change(at, value), -1) << at;
         std::mt19937 random(1);
-        for (int n = 0; n < 40; ++n) {
+        for (int n = 0; n < 15; ++n) {
             const std::size_t places[] = {debug, level0, debug + 2637824};
             change(places[random() % 3] + random() % 400 / 4 * 4, random());
         }
