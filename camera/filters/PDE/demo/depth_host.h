@@ -7,6 +7,7 @@
 #include "chip/files.h"
 #include "chip/host/png.h"
 
+#include <cstring>
 #include <memory>
 
 inline chip::Surfaces depth_scene() {
