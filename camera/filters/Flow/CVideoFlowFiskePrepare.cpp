@@ -198,8 +198,14 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
         return flow::OUT_PRE_SCALE0;
     if (job.Selects(FLOW_OUT_STRM_RSCL_PRESCALE1) &&
         !take(flow::OUT_PRE_SCALE1, VFLOWFISKE_BUFFER_POOL_RAW_AUX) &&
-        !take(flow::OUT_PRE_SCALE1, VFLOWFISKE_BUFFER_POOL_IR_PDE))
-        return flow::OUT_PRE_SCALE1;
+        !take(flow::OUT_PRE_SCALE1, VFLOWFISKE_BUFFER_POOL_IR_PDE)) {
+        // Some boards have no buffers for an infrared frame's copy, and a host needn't lend any.
+        // The depth filter gets the frame itself then.
+        if (PoolsOf(channel)[VFLOWFISKE_BUFFER_POOL_IR_PDE] != nullptr) return flow::OUT_PRE_SCALE1;
+        job.outStrmSelect =
+            static_cast<std::uint8_t>(job.outStrmSelect & ~flow::bit(FLOW_OUT_STRM_RSCL_PRESCALE1));
+        flow::select_paths(job);
+    }
     return {};
 }
 

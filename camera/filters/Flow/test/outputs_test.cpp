@@ -202,6 +202,27 @@ TEST_F(FlowOutputs, TheInfraredCamerasDepthIsMadeFromItsRawPicture) {
     });
 }
 
+TEST_F(FlowOutputs, WhereABoardHasNoBuffersForItsCopyTheDepthFilterGetsTheInfraredFrameItself) {
+    with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
+        FlowChannel it(video, IR_CAM_CH);
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        it.setup.dstEn |= FLOW_DST_RSCL1;
+        it.Start();
+        it.Select(FLOW_OUT_STRM_RSCL_PRESCALE1, DMA_PIXEL_FORMAT_RAW14);
+        const auto send = [&](std::uint32_t number) {
+            it.Send(it.Frame(number),
+                    [](sMetaData& meta) { meta.projector.kind = meta.projector.bPDEFrame = 1; });
+            const std::vector out = it.Receive(FLOWBASE_OUTPUT_RSCL_PRESCALE);
+            return out.empty() ? nullptr : out[0].buffers[0]->Owner();
+        };
+        EXPECT_EQ(send(1), &it.raws.pool);
+        TestPool& copies = it.Lend(VFLOWFISKE_BUFFER_POOL_IR_PDE, 1);
+        EXPECT_EQ(send(2), &copies.pool);
+        const HeldBuffer busy = copies.Take();
+        EXPECT_EQ(send(3), nullptr) << "it waits for the copy";
+    });
+}
+
 TEST_F(FlowOutputs, TheDepthFilterGetsInfraredFramesWithDotsAndWhileItRecognisesAllThatAreLit) {
     constexpr std::uint32_t dark = 0, dots = 1, flood = 0x1000;
     constexpr struct {
