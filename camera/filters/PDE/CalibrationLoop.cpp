@@ -47,13 +47,10 @@ bool CalibrationLoop::TarsaGMCProcessResults() {
         kind_ == sGMCParams::IR_PROJECTOR ? gmcIrProjectorResults_ : gmcIrColorResults_;
     const bool answered = gmcRpcStatus_ == EXE_STATUS_OK && TakeAnswer(results);
     if (!answered) results.status = sGMCParams::call_failed;
-    CLogger::Print(
-        "Got GMC Results: RPCStatus=%d controllerStatus=%f (%d uSec)! T:%d UC:%u\n", gmcRpcStatus_,
-        results.status,
-        ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - gmcStartTime_)),
-        kind_,
-        filter_.currFrontStereoState != CPDEProc::FRONT_IDLE ? CPDEPROC_UC_FRONT_STEREO
-                                                             : CPDEPROC_UC_TARSA);
+    CLogger::Print("Got GMC Results: RPCStatus=%d controllerStatus=%f (%d uSec)! T:%d UC:%u\n",
+                   gmcRpcStatus_, results.status, MicrosecondsSince(gmcStartTime_), kind_,
+                   filter_.currFrontStereoState != CPDEProc::FRONT_IDLE ? CPDEPROC_UC_FRONT_STEREO
+                                                                        : CPDEPROC_UC_TARSA);
     if (CRPCClient::instance != nullptr) CRPCClient::instance->TracePost2Host(3, 4, 8, 0, 0, 0);
 
     if (!answered)

@@ -28,11 +28,6 @@ bool IsSteady(const DepthFrame& color) {
 
 } // namespace
 
-std::uint32_t FrontPairFlow::MicrosecondsSinceStart() const {
-    return ClockToMicroSecondConvert(
-        static_cast<std::uint32_t>(IspTimeCodeGet() - frameStartTime_));
-}
-
 bool FrontPairFlow::HandleFrame(eCPDEUseCase useCase) {
     const DepthFrame &color = filter_.useCaseIn[useCase], &infrared = filter_.adjacent.frame;
     const DepthOutputs& out = filter_.useCaseOut[useCase];
@@ -102,7 +97,7 @@ DepthFlow::After FrontPairFlow::FrontStereoHandleFrameFistPassDone() {
     const CalibrationLoop& calibration = filter_.calibration;
     const bool mends = calibration.gmcState == GMC_RGB_IR_NEED_TO_RUN;
     PDE_MESSAGE("<<< PDE RGB first pass Done (%d uSec)! NormDX=0x%08x, G:%d",
-                MicrosecondsSinceStart(), driver.GetWMADataCounter(PDE_WRITE_NORMALISED),
+                MicrosecondsSince(frameStartTime_), driver.GetWMADataCounter(PDE_WRITE_NORMALISED),
                 filter_.calibration.gmcState);
     frameStartTime_ = IspTimeCodeGet();
     if (!driver.SetInputFormat(eFEPixelFormat{meta.format.pixelFormat},
@@ -141,7 +136,8 @@ DepthFlow::After FrontPairFlow::FrontStereoHandleFrameSecondPassDone() {
     DepthOutputs& out = filter_.useCaseOut[front];
     const std::uint32_t points = driver.GetWMADataCounter(PDE_WRITE_GMS);
     PDE_MESSAGE("<<< PDE RGB second pass Done (%d uSec)! NormDX=0x%08x GC=%x",
-                MicrosecondsSinceStart(), driver.GetWMADataCounter(PDE_WRITE_NORMALISED), points);
+                MicrosecondsSince(frameStartTime_), driver.GetWMADataCounter(PDE_WRITE_NORMALISED),
+                points);
     if (const HeldBuffer& list = out.outBuf[DepthOutputs::GMS]) {
         list->Invalidate();
         *static_cast<std::uint16_t*>(list->DataPointer()) =
@@ -210,7 +206,6 @@ bool FrontPairFlow::FrontStereoFuseDXBuffers() {
                           request.width, request.height))
         return false;
     WriteBackDataCacheRange(projector->DataPointer(), projector->Size());
-    PDE_MESSAGE("*** FuseDxBuffers End (%d uSec) ***",
-                ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - start)));
+    PDE_MESSAGE("*** FuseDxBuffers End (%d uSec) ***", MicrosecondsSince(start));
     return true;
 }

@@ -24,7 +24,6 @@ class FrontPairFlow final : public DepthFlow {
     After FrontStereoHandleFrameSecondPassDone();
     void FrontStereoHandleFrameDoneMetaData(std::uint32_t matches) const;
     bool FrontStereoFuseDXBuffers();
-    std::uint32_t MicrosecondsSinceStart() const;
 
     CPDEProc& filter_;
     bool compares_ = false;   ///< the second pass is under way,

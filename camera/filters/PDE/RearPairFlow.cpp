@@ -273,11 +273,9 @@ DepthFlow::After RearPairFlow::HandlePassDone(eCPDEUseCase useCase) {
     const CPDEDrv& driver = filter_.driver;
     const DepthFrame &second = filter_.useCaseIn[useCase], &first = filter_.adjacent.frame;
     DepthOutputs& out = filter_.useCaseOut[useCase];
-    PDE_MESSAGE(
-        "<<< PDE SDoF Done (%d uSec)! NormDX=0x%08x DX=0x%08x GC=0x%08x",
-        ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - frameStartTime_)),
-        driver.GetWMADataCounter(PDE_WRITE_NORMALISED), driver.GetWMADataCounter(PDE_WRITE_DX),
-        driver.GetWMADataCounter(PDE_WRITE_GMS));
+    PDE_MESSAGE("<<< PDE SDoF Done (%d uSec)! NormDX=0x%08x DX=0x%08x GC=0x%08x",
+                MicrosecondsSince(frameStartTime_), driver.GetWMADataCounter(PDE_WRITE_NORMALISED),
+                driver.GetWMADataCounter(PDE_WRITE_DX), driver.GetWMADataCounter(PDE_WRITE_GMS));
     if (auto* const report = HostBlock(out.sinkHostMeta.get()).section<sCIspMetaDataSharedDepth>())
         report->pair.shiftX = -56;
     DumpResults(second.syncTag());

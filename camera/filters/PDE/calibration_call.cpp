@@ -129,13 +129,11 @@ void CalibrationLoop::TarsaGMCRun(const DepthFrame& in, const DepthOutputs& out,
     }
     client->SendUserRequest(&request);
     if (gmcState != GMC_SCANMODE) gmcState = GMC_RUNNING;
-    CLogger::Print(
-        "GMC RPC v%d Sent! Face=%d(V:%d,C:%d, x:%d, y:%d, w:%d, h:%d) Temp=%f (%d "
-        "uSec), T:%d\n",
-        sGMCParams::current_version, lastFace.valid, lastFace.valid && !lastFace.isColor,
-        lastFace.isColor, lastFace.x, lastFace.y, lastFace.width, lastFace.height, gmcTemperature,
-        ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - gmcStartTime_)),
-        kind_);
+    CLogger::Print("GMC RPC v%d Sent! Face=%d(V:%d,C:%d, x:%d, y:%d, w:%d, h:%d) Temp=%f (%d "
+                   "uSec), T:%d\n",
+                   sGMCParams::current_version, lastFace.valid, lastFace.valid && !lastFace.isColor,
+                   lastFace.isColor, lastFace.x, lastFace.y, lastFace.width, lastFace.height,
+                   gmcTemperature, MicrosecondsSince(gmcStartTime_), kind_);
 }
 
 /// Their size, with their number before them.

@@ -79,8 +79,7 @@ int ProjectorFlow::PPDRun(eCPDEUseCase useCase) {
     PPD_MESSAGE("PPD: IR=%zux%zu, dXY=%zux%zu, SM=%d(Idx:%d), PM=%d Errors=%d(Max:%d) Result=%d "
                 "(%d uSec)",
                 ir.width, ir.height, dx.width, dx.height, currSubMode_, IndexGet(), currProbeMode_,
-                answer, 1, ppdAlgo_.is_found(answer),
-                ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - start)));
+                answer, 1, ppdAlgo_.is_found(answer), MicrosecondsSince(start));
     return answer;
 }
 
