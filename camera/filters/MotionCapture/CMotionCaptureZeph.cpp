@@ -54,7 +54,8 @@ int CMotionCaptureZeph::Info() const {
     CFilter::Info();
     print("  Receiving = %u, frames = %u, skipped = %u, errors = %u\n", startReceiving_,
           receivedFrames_, frameSkipped_, packetErrStat_);
-    print("  Interval = %u to %u us\n", minInterval_, maxInterval_);
+    print("  Interval = %u to %u us, %u in a heap\n", minInterval_, maxInterval_,
+          detectContinousFrame_);
     const auto& [missed, notStarted, withoutFilter, _] = MotionGaps::instance;
     print("  Missed by a lens: %u times, before a start %u, without a filter %u\n", missed,
           notStarted, withoutFilter);
@@ -84,7 +85,7 @@ int CMotionCaptureZeph::CmdProcessor(std::size_t opcode, std::size_t size, std::
 }
 
 void CMotionCaptureZeph::CmdStartCapture(const camera::NowHead&) {
-    packetErrStat_ = frameSkipped_ = maxInterval_ = 0;
+    packetErrStat_ = frameSkipped_ = detectContinousFrame_ = maxInterval_ = 0;
     minInterval_ = noInterval;
     std::fill_n(failedSendReport_.get(), outputPipe_.size(), 0);
     ++startReceiving_;
@@ -116,6 +117,7 @@ void CMotionCaptureZeph::CmdZephRingBufferSet(const camera::NowHead&, sZephRings
                      endPointId);
         return CmdRefuse();
     }
+    endpointsReady_ = true;
     if (endPointId != hub::motion) return;
     hasSequence_ = false;
     WatchdogStart();

@@ -9,6 +9,7 @@
 #include "camera/filters/MotionCapture/packets.h"
 
 #include <array>
+#include <atomic>
 
 class CMotionCaptureZeph final : public CMotionCaptureBase {
   public:
@@ -55,7 +56,8 @@ class CMotionCaptureZeph final : public CMotionCaptureBase {
         std::array<std::byte, 128> data{};
     };
     enum Kind : std::size_t { set_rate, get_rate, i2c_read, i2c_write, projector, KIND_TOT };
-    struct Motion;
+    struct Request;
+    static const Request requests[KIND_TOT];
 
     int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
                      void* arguments) override;
@@ -73,7 +75,8 @@ class CMotionCaptureZeph final : public CMotionCaptureBase {
     void CmdZephRingBufferReset(const camera::NowHead&);
 
     // --- requests, on other tasks ---
-    int Ask(Kind kind, Index link, Message& message, int timeout, std::span<std::byte> answer = {});
+    int Ask(Kind kind, Message& message, std::span<std::byte> answer = {});
+    void LateAnswerPrint(const Request& request) const;
     int SendTarsaCmdToZeph(std::uint16_t command);
     Message I2CMessage(std::uint16_t type, std::uint32_t selector, std::uint8_t secondSelector,
                        std::uint8_t device, std::uint16_t reg, std::uint8_t count) const;
@@ -85,6 +88,7 @@ class CMotionCaptureZeph final : public CMotionCaptureBase {
     void Echo(Index link, Bytes ping);
     void MotionPacket(const Packet& packet, std::uint64_t now);
     void SampleTimeCheck(const Packet& packet, std::uint64_t now);
+    void LossPrint(const Packet& packet) const;
     void SamplePrint(const sMotionDataMeta& record) const;
     void ControlPacket(const Packet& packet);
     void ProjectorPacket(const Packet& packet);
@@ -103,12 +107,15 @@ class CMotionCaptureZeph final : public CMotionCaptureBase {
     std::uint16_t notificationSequence_ = 0;
 
     // --- motion ---
-    std::uint32_t startReceiving_ = 0; ///< captures under way
+    std::atomic<bool> endpointsReady_ = false; ///< there has been a link
+    std::uint32_t startReceiving_ = 0;         ///< captures under way
+    std::uint32_t detectContinousFrame_ = 0;   ///< packets that came in a heap
     std::uint32_t receivedFrames_ = 0, packetErrStat_ = 0, frameSkipped_ = 0;
     std::uint64_t lastTsOfInputMotion_ = 0;
     std::uint32_t maxInterval_ = 0, minInterval_ = noInterval; ///< µs
     std::uint16_t lastSequence_ = 0;
     bool hasSequence_ = false;
+    _sQuaternion attitude_ = {}, previousAttitude_ = {};
     std::uint64_t lastForwarded_ = 0;
     HeapArray<std::uint32_t> failedSendReport_; ///< by output
     static constexpr std::uint32_t noInterval = 1 << 20;

@@ -43,19 +43,22 @@ int LinkEndpoint::Set(const sZephRings& rings) {
                         IspTimeCodeGet);
         writer_->Forgive();
     }
-    reader_.emplace("IOPRingBufferReader", parent_, read.data(), std::size_t{0}, true, interrupt,
-                    newMessage_, acknowledge_register, acknowledge_value, false, IspTimeCodeGet,
-                    read.size());
-    reader_->Forgive();
+    {
+        const CScopedLock guard(mutex_);
+        reader_.emplace("IOPRingBufferReader", parent_, read.data(), std::size_t{0}, true,
+                        interrupt, newMessage_, acknowledge_register, acknowledge_value, false,
+                        IspTimeCodeGet, read.size());
+        reader_->Forgive();
+    }
     if (!reader_->IsSound() || (writes && !writer_->IsSound())) return Reset(), -1;
     reader_->DiscardAllMessage();
     return 0;
 }
 
 void LinkEndpoint::Reset() {
-    reader_.reset();
     {
         const CScopedLock guard(mutex_);
+        reader_.reset();
         writer_.reset();
     }
     readMemory_.reset();
@@ -72,8 +75,8 @@ std::optional<std::span<const std::byte>> LinkEndpoint::Read(std::span<std::byte
 }
 
 void LinkEndpoint::Info() const {
-    if (reader_) reader_->Info();
     const CScopedLock guard(mutex_);
+    if (reader_) reader_->Info();
     if (writer_) writer_->Info();
 }
 

@@ -37,13 +37,13 @@ class LinkEndpoint {
         return writer_->WriteMessage(message, {});
     }
 
-    void Info() const;
+    void Info() const; ///< of both rings; on any task
 
   private:
     CObject* const parent_;
     const SEMA newMessage_;
     const bool init_;
-    mutable PooledMutex mutex_; ///< of the writer
+    mutable PooledMutex mutex_; ///< of the writer, and of the reader's life
     std::optional<pellum::HostMemory> readMemory_, writeMemory_;
     std::optional<CIOPRingBuffer> reader_, writer_;
 };

@@ -33,7 +33,8 @@ std::optional<Packet> unpack(std::span<const std::byte> bytes) {
     const auto header = read<ZephSubPacketHeader>(bytes, sizeof(ZephTlPacketHeader));
     const std::span payload = bytes.subspan(headers_size);
     if (header.payloadSize > payload.size()) return std::nullopt;
-    return Packet{header.type, header.value, false, payload.first(header.payloadSize)};
+    return Packet{header.type, header.value, false, payload.first(header.payloadSize),
+                  header.payloadSize == payload.size()};
 }
 
 std::optional<Packet> unpack_umbel(std::span<const std::byte> bytes) {
@@ -45,7 +46,12 @@ std::optional<Packet> unpack_umbel(std::span<const std::byte> bytes) {
     if (header.size != bytes.size() ||
         read<std::uint16_t>(bytes, covered.size()) != crc16_modbus(covered))
         return std::nullopt;
-    return Packet{header.type, header.sequence, true, covered.subspan(sizeof(Header))};
+    if (header.type != rate_was_set && header.type != rate_is)
+        return Packet{header.type, header.sequence, true, covered.subspan(sizeof(Header))};
+    // Answers lie in it as in a newer hub's packet.
+    if (covered.size() < headers_size) return std::nullopt;
+    const auto answer = read<ZephSubPacketHeader>(covered, sizeof(ZephTlPacketHeader));
+    return Packet{header.type, answer.value, true, covered.subspan(headers_size)};
 }
 
 std::optional<sMotionDataMeta> motion_record(std::span<const std::byte> bytes, bool raw) {

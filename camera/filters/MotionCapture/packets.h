@@ -13,11 +13,13 @@ namespace camera::always_on {
 inline constexpr std::size_t headers_size =
     sizeof(ZephTlPacketHeader) + sizeof(ZephSubPacketHeader);
 inline constexpr std::size_t longest_packet = 256;
+inline constexpr std::uint16_t rate_was_set = 132, rate_is = 138;
 
 struct Packet {
     std::uint16_t type, sequence;
     bool umbel; ///< from an older hub: its sequence has eight bits
     std::span<const std::byte> payload;
+    bool isWhole = true; ///< the message has nothing else
 
     /// A word of the payload; 0 behind its end.
     std::uint32_t word(std::size_t index) const {

@@ -20,12 +20,18 @@ void CMotionCaptureZeph::Read(Index index) {
     using namespace camera::always_on;
     std::byte room[longest_packet];
     const std::uint64_t now = IspTimeCodeGet();
-    bool umbel = false;
+    bool umbel = false, isFirst = true;
     while (const auto bytes = links_[index].Read(room, umbel)) {
         if (index == hub::motion) {
             if (++receivedFrames_ % 16 == 0)
                 PELLUM_MESSAGE(debugLevel_, "%s : Received %u frames\n", NameGet(),
                                receivedFrames_);
+            if (!std::exchange(isFirst, false)) ++detectContinousFrame_;
+            if (detectContinousFrame_ != 0)
+                PELLUM_MESSAGE(
+                    debugLevel_,
+                    "%s : Received more than one frame in one interrupt occured %d times\n",
+                    NameGet(), detectContinousFrame_);
             if (loopBackTest_) links_[index].Write([&] { return *bytes; });
         }
         const bool old = umbel && index == hub::motion;
@@ -66,7 +72,7 @@ void CMotionCaptureZeph::Echo(Index index, Bytes ping) {
 // --- motion --------------------------------------------------------------------------------------
 
 void CMotionCaptureZeph::MotionPacket(const Packet& packet, std::uint64_t now) {
-    constexpr std::uint16_t rate_was_set = 132, rate_is = 138;
+    using namespace camera::always_on;
     if (packet.type == rate_was_set || packet.type == rate_is) {
         if (packet.word(0) == 0) Answered(packet.type == rate_is ? get_rate : set_rate, packet);
         return;
@@ -77,9 +83,10 @@ void CMotionCaptureZeph::MotionPacket(const Packet& packet, std::uint64_t now) {
         return;
     }
     const bool raw = mcOutPackType_ == MOTION_DATA_RAW;
-    auto record = camera::always_on::motion_record(packet.payload, raw);
+    auto record = motion_record(packet.payload, raw);
     if (!record) return Damaged("motion sample");
     record->ispTimeStamp = now;
+    if (!raw) previousAttitude_ = std::exchange(attitude_, record->attitude);
     if (logFlag_ & log_samples && !raw) SamplePrint(*record);
     SampleTimeCheck(packet, now);
     if (!raw || startReceiving_ != 0) Output(*record);
@@ -97,7 +104,7 @@ void CMotionCaptureZeph::SampleTimeCheck(const Packet& packet, std::uint64_t now
     } else if (packet.sequence != expected) {
         ++packetErrStat_;
         ++frameSkipped_;
-        PELLUM_ERROR(debugLevel_, "MC: Drop Frame : (%d  %d)\n", packet.sequence, lastSequence_);
+        LossPrint(packet);
     } else {
         const auto interval = static_cast<std::uint32_t>(std::min<std::uint64_t>(
             (now - lastTsOfInputMotion_) / (ISP_TIME_CODES_PER_MS / 1000), UINT32_MAX));
@@ -111,6 +118,29 @@ void CMotionCaptureZeph::SampleTimeCheck(const Packet& packet, std::uint64_t now
     }
     hasSequence_ = true;
     lastSequence_ = packet.sequence;
+    if (lastSequence_ % 16 != 0) return;
+    if (maxInterval_ > 10'000)
+        PELLUM_MESSAGE(debugLevel_,
+                       "%s : maxInterval (%f microsecond) is bigger than 10 *1000 microsecond\n",
+                       NameGet(), 1.0 * maxInterval_);
+    if (frameSkipped_ != 0)
+        PELLUM_MESSAGE(debugLevel_, "%s : Accumulated frame skipped happened %u times\n", NameGet(),
+                       frameSkipped_);
+    if (startReceiving_ == 0)
+        PELLUM_MESSAGE(debugLevel_, "%s : streaming not started yet\n", NameGet());
+}
+
+/// All that may tell where a sample has got lost.
+void CMotionCaptureZeph::LossPrint(const Packet& packet) const {
+    PELLUM_ERROR(debugLevel_, "MC: Drop Frame : (%d  %d)\n", packet.sequence, lastSequence_);
+    CLogger::Print("Lost one sample here\n");
+    Info();
+    const auto print = [](const char* line, const _sQuaternion& it) {
+        CLogger::Print(line, it.x, it.y, it.z, it.w);
+    };
+    print("Current: Attitude   ( %8.8f %8.8f %8.8f %8.8f )\n", attitude_);
+    print("Previous: Attitude   ( %8.8f %8.8f %8.8f %8.8f )\n", previousAttitude_);
+    CLogger::Print("End of CMotionCaptureZeph debug! \n\n\n");
 }
 
 void CMotionCaptureZeph::SamplePrint(const sMotionDataMeta& record) const {
@@ -143,7 +173,7 @@ void CMotionCaptureZeph::ControlPacket(const Packet& packet) {
                             was_written = hub::i2c_write | OSPRYReportHeader::response_bit;
     if (packet.type != was_read && packet.type != was_written)
         PELLUM_ERROR(debugLevel_, "Got an unknown Control packet here type: %d", packet.type);
-    else if (packet.payload.size() < sizeof(std::uint32_t))
+    else if (packet.payload.size() < sizeof(std::uint32_t) || !packet.isWhole)
         Damaged("answer");
     else
         Answered(packet.type == was_read ? i2c_read : i2c_write, packet);
@@ -158,7 +188,8 @@ void CMotionCaptureZeph::ProjectorPacket(const Packet& packet) {
     projectorSequence_ = packet.sequence;
 
     if (packet.type == kOspryPacketTypeQuentiStateReport)
-        return QuentiStateTake(packet.payload, false);
+        return packet.isWhole ? QuentiStateTake(packet.payload, false)
+                              : Damaged("proximity state");
     if (packet.type < (hub::subscribe_proximity | answer) ||
         packet.type > (hub::unsubscribe_detection | answer)) {
         PELLUM_ERROR(debugLevel_, "Zeph Rec an unknown Tarsa packet here type: %d", packet.type);

@@ -14,33 +14,58 @@ constexpr int soon = 5, later = 1000; ///< milliseconds for an answer
 
 } // namespace
 
+struct CMotionCaptureZeph::Request {
+    Index link;
+    int patience;
+    const char* unlinked; ///< is said when the link can't be written
+};
+
+constinit const CMotionCaptureZeph::Request CMotionCaptureZeph::requests[KIND_TOT] = {
+    {hub::motion, later,
+     "%s : pZephRingBufferWriterLoop[CISP_CMD_ZEPHISP_ENDPOINT_TYPE_MOTIONDATA] is NULL"},
+    {hub::motion, later,
+     "%s : pZephRingBufferWriterLoop[CISP_CMD_ZEPHISP_ENDPOINT_TYPE_MOTIONDATA] is NULL"},
+    {hub::control, soon, "%s : ENDPOINT_TYPE_CONTROL is NULL"},
+    {hub::control, later,
+     "%s : pZephRingBufferWriterLoop[CISP_CMD_ZEPHISP_ENDPOINT_TYPE_CONTROL] is NULL"},
+    {hub::tarsa, soon, "Zeph TARSA pZephRingBufferWriterLoop[ENDPOINT_TARSA] NULL"},
+};
+
 /// On the caller's task. The answer is the status; what follows it there is copied up to the room.
-int CMotionCaptureZeph::Ask(Kind kind, Index index, Message& message, int timeout,
-                            std::span<std::byte> answer) {
+int CMotionCaptureZeph::Ask(Kind kind, Message& message, std::span<std::byte> answer) {
     Exchange& it = exchanges_[kind];
+    const Request& request = requests[kind];
     const CScopedLock turn(it.turn);
-    if (!links_[index].CanWrite()) {
-        PELLUM_MESSAGE(debugLevel_, "Zeph: Endpoint not setup");
+    if (!links_[request.link].CanWrite()) {
+        const char* const why = endpointsReady_ ? request.unlinked : "Zeph: Endpoint not setup";
+        PELLUM_MESSAGE(debugLevel_, why, NameGet());
         return -1;
     }
     pellum::port::clear(it.answered);
-    const int rc = links_[index].Write([&] {
+    const int rc = links_[request.link].Write([&] {
         const CScopedLock guard(answers_);
         it.awaited = true;
-        it.sequence = sequences_[index]++;
+        it.sequence = sequences_[request.link]++;
         return message.finish(it.sequence);
     });
-    const bool answered = rc == 0 && pellum::port::wait(it.answered, timeout) == PELLUM_OK;
+    const bool answered = rc == 0 && pellum::port::wait(it.answered, request.patience) == PELLUM_OK;
+    if (rc == 0 && !answered) LateAnswerPrint(request);
     const CScopedLock guard(answers_);
     it.awaited = false;
-    if (rc != 0) return rc;
-    if (!answered) {
-        PELLUM_WARNING(debugLevel_, "%s : Timeout waiting for Zeph response", NameGet());
-        return -1;
-    }
+    if (!answered) return -1;
     if (it.status == 0)
         std::copy_n(it.data.begin(), std::min(it.length, answer.size()), answer.begin());
     return static_cast<int>(it.status);
+}
+
+void CMotionCaptureZeph::LateAnswerPrint(const Request& request) const {
+    if (request.link == hub::tarsa) {
+        PELLUM_WARNING(debugLevel_, "Zeph Response time out after %d ms", request.patience);
+        return;
+    }
+    PELLUM_WARNING(debugLevel_, "Dump ISP Output Buffer");
+    links_[request.link].Info();
+    PELLUM_WARNING(debugLevel_, "%s : Timeout waiting for Zeph response", NameGet());
 }
 
 void CMotionCaptureZeph::Answered(Kind kind, const Packet& packet) {
@@ -75,8 +100,7 @@ int CMotionCaptureZeph::SendI2CReadMsgToZeph(std::uint32_t selector, std::uint8_
     PELLUM_CHECK_TEXT(ASSERT, "data != NULL", data != nullptr);
     const std::uint64_t start = IspCounterMicrosecondsGet();
     Message message = I2CMessage(hub::i2c_read, selector, secondSelector, device, reg, count);
-    const int status =
-        Ask(i2c_read, hub::control, message, soon, std::as_writable_bytes(std::span(data, count)));
+    const int status = Ask(i2c_read, message, std::as_writable_bytes(std::span(data, count)));
     if (const std::uint64_t used = IspCounterMicrosecondsGet() - start; used > 2000)
         PELLUM_ERROR(debugLevel_, "%s I2CRead used %lld us!\n", NameGet(),
                      static_cast<long long>(used));
@@ -92,7 +116,7 @@ int CMotionCaptureZeph::SendI2CWriteMsgToZeph(std::uint32_t selector, std::uint8
     const std::uint64_t start = IspCounterMicrosecondsGet();
     Message message = I2CMessage(hub::i2c_write, selector, secondSelector, device, reg, count);
     message.append(std::as_bytes(std::span(data, count)), room);
-    const int status = Ask(i2c_write, hub::control, message, later);
+    const int status = Ask(i2c_write, message);
     if (const std::uint64_t used = IspCounterMicrosecondsGet() - start; used > 2000)
         PELLUM_ERROR(debugLevel_, "%s I2CWrite used %lld us!\n", NameGet(),
                      static_cast<long long>(used));
@@ -104,7 +128,7 @@ int CMotionCaptureZeph::SendI2CWriteMsgToZeph(std::uint32_t selector, std::uint8
 int CMotionCaptureZeph::SetMotionDataRate(std::uint32_t* rate) {
     Message message(ZephPacketKind::command, zeph::command::set_property);
     message << std::uint32_t{0} << hub::motion_rate << *rate;
-    return Ask(set_rate, hub::motion, message, later) == 0 ? 0 : -1;
+    return Ask(set_rate, message) == 0 ? 0 : -1;
 }
 
 int CMotionCaptureZeph::GetMotionDataRate(std::uint32_t* rate) {
@@ -112,7 +136,7 @@ int CMotionCaptureZeph::GetMotionDataRate(std::uint32_t* rate) {
     message << std::uint32_t{0} << hub::motion_rate;
     message.pad(sizeof(*rate));
     std::uint32_t answer = 0;
-    if (Ask(get_rate, hub::motion, message, later, std::as_writable_bytes(std::span(&answer, 1))))
+    if (Ask(get_rate, message, std::as_writable_bytes(std::span(&answer, 1))) != 0)
         return -1;
     *rate = answer;
     return 0;
@@ -125,13 +149,14 @@ int CMotionCaptureZeph::SendTarsaCmdToZeph(std::uint16_t command) {
     Message message(ZephPacketKind::command,
                     static_cast<std::uint16_t>(hub::subscribe_proximity + command));
     message << std::uint32_t{0};
-    return Ask(projector, hub::tarsa, message, soon);
+    return Ask(projector, message);
 }
 
 int CMotionCaptureZeph::SendTarsaSignalToQuenti(std::uint32_t id, std::uint32_t signal,
                                                 std::uint32_t value) {
     PELLUM_MESSAGE(debugLevel_, "SendTarsaSignalToQuenti %d %d %d @ %llu\n", id, signal, value,
                    0ull + IspCounterMicrosecondsGet());
+    if (!endpointsReady_) return -1;
     if (!links_[hub::tarsa].CanWrite()) return 0;
     Message message(ZephPacketKind::report, hub::projector_message);
     message << hub::ProjectorMessage{.time = IspCounterMicrosecondsGet(),

@@ -420,11 +420,17 @@ int SystemCommands::AccelerateSet(const sCIspCmdMcAccelerateSet& record) {
 }
 
 int SystemCommands::MotionRateSet(sCIspCmdMcDataRate& record) {
-    return it.hCtrl_->hMotionCapture->SetMotionDataRate(&record.rate);
+    const int rc = it.hCtrl_->hMotionCapture->SetMotionDataRate(&record.rate);
+    CLogger::Print("Send MotionData Rate to Zeph. ReturnCode: %d, Send Value: %u\n", rc,
+                   record.rate);
+    return rc;
 }
 
 int SystemCommands::MotionRateGet(sCIspCmdMcDataRate& record) {
-    return it.hCtrl_->hMotionCapture->GetMotionDataRate(&record.rate);
+    const int rc = it.hCtrl_->hMotionCapture->GetMotionDataRate(&record.rate);
+    CLogger::Print("Get MotionData Rate from Zeph. ReturnCode: %d, Get Value: %u\n", rc,
+                   record.rate);
+    return rc;
 }
 
 // --- several cameras at once ---------------------------------------------------------------------

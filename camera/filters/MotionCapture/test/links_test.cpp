@@ -43,10 +43,13 @@ struct Peer {
           from_camera("FromCamera", nullptr, memory.data + length, length, true, -1, 0, 0, 0, true,
                       nullptr) {}
 
-    void send(std::uint16_t type, std::uint16_t sequence, const Bytes& payload) {
-        const OSPRYReportHeader header{.payloadSize = static_cast<std::uint32_t>(payload.size()),
-                                       .type = type,
-                                       .value = sequence};
+    /// The last `excess` bytes don't count as payload.
+    void send(std::uint16_t type, std::uint16_t sequence, const Bytes& payload,
+              std::size_t excess = 0) {
+        const OSPRYReportHeader header{
+            .payloadSize = static_cast<std::uint32_t>(payload.size() - excess),
+            .type = type,
+            .value = sequence};
         send(pack(ZephTlPacketHeader{}, header), payload);
     }
     void send(const Bytes& head, const Bytes& tail = {}) { to_camera.WriteMessage(head, tail); }
@@ -168,13 +171,14 @@ struct SlowHub {
             std::memcpy(&wanted, &request[44], sizeof(wanted));
             sizes.push_back(request.size());
             peer.send(header.type | 0x80, header.value,
-                      pack(0, std::uint16_t{wanted.address}, std::uint64_t{~0ull}));
+                      pack(0, std::uint16_t{wanted.address}, std::uint64_t{~0ull}), excess);
         }
         CTaskPool::Instance()->Terminate(0);
     }
     Peer& peer;
     const std::vector<int> delays;
     std::vector<std::size_t> sizes;
+    std::size_t excess = 0;
 };
 
 TEST_F(Links, ALateAnswerFailsItsOwnReadOnly) {
@@ -185,9 +189,10 @@ TEST_F(Links, ALateAnswerFailsItsOwnReadOnly) {
             return filter.SendI2CReadMsgToZeph(0, 0, 0x33, reg, 2, bytes);
         };
         EXPECT_EQ(read(1), -1) << "there is no link";
+        EXPECT_EQ(filter.SendTarsaSignalToQuenti(1, 1, 0), -1);
         Peer peer(memory[0]);
         ASSERT_EQ(filter.ZephRingBufferSet(peer.rings, hub::control), 0);
-        SlowHub slow(peer, {0, 6, 1, 0});
+        SlowHub slow(peer, {0, 6, 1, 0, 0});
         EXPECT_EQ(read(0x1234), 0);
         EXPECT_THAT(bytes, testing::ElementsAre(0x34, 0x12, 7)) << "no more than asked for";
         EXPECT_EQ(read(0x5678), -1);
@@ -195,10 +200,26 @@ TEST_F(Links, ALateAnswerFailsItsOwnReadOnly) {
         EXPECT_EQ(read(0x9abc), 0);
         EXPECT_EQ(bytes[0], 0xbc);
         EXPECT_EQ(filter.SendI2CWriteMsgToZeph(0, 0, 0x33, 136, 1, bytes), 0);
-        EXPECT_THAT(slow.sizes, testing::ElementsAre(53, 53, 53, 181));
+        slow.excess = 1;
+        EXPECT_EQ(read(0xdef0), -1) << "the answer is longer than it says";
+        EXPECT_THAT(slow.sizes, testing::ElementsAre(53, 53, 53, 181, 53));
         pellum::port::sleep(2);
         filter.ZephRingBufferReset();
     });
+}
+
+TEST(Packets, AnOlderHubsAnswersLieAsInANewerOnesPackets) {
+    const auto byte = [](int value) { return static_cast<std::byte>(value); };
+    Bytes packet(50);
+    packet[3] = byte(always_on::rate_is), packet[4] = byte(50), packet[7] = byte(3);
+    packet[24] = byte(7), packet[44] = byte(200);
+    packet[48] = byte(0x1c), packet[49] = byte(0x98); // its CRC
+    const auto answer = always_on::unpack_umbel(packet);
+    ASSERT_TRUE(answer.has_value());
+    EXPECT_EQ(answer->sequence, 7);
+    EXPECT_EQ(answer->word(1), 200u);
+    packet[44] = byte(201);
+    EXPECT_FALSE(always_on::unpack_umbel(packet).has_value());
 }
 
 TEST_F(Links, WhatHostAndHubGetWrongIsAnErrorAndNoMore) {
