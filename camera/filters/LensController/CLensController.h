@@ -21,6 +21,7 @@ using camera::Answer;
 template <typename... Arguments>
 using Command = camera::Command<camera::ChannelHead, Arguments...>;
 
+inline constexpr Command<> ChannelReset{0};
 inline constexpr Command<CAutoFocusDevice*, COisDevice*, CImageSensor*, void*>
     SetupLensDeviceByChannel{1};
 inline constexpr Command<std::uint32_t, std::uint32_t> PropertyWrite{2};

@@ -71,6 +71,7 @@ class CLensControllerEsko : public CLensController {
     void Drive(const Head& head, Arguments... arguments);
     void CmdSetupLensDeviceByChannel(const Head& head, CAutoFocusDevice* focus,
                                      COisDevice* stabiliser, CImageSensor* sensor, void* context);
+    void CmdChannelReset(const Head& head);
     void CmdPropertyWrite(const Head& head, std::uint32_t id, std::uint32_t value);
     void CmdPropertyRead(const Head& head, std::uint32_t id, std::uint32_t& value);
     void CmdOisBoostModeSet(const Head& head, eLCOpticalImageStabilizationBoostMode mode);
@@ -82,6 +83,8 @@ class CLensControllerEsko : public CLensController {
     void CmdApsMotionProcessStart(const Head& head, bool on) { ChannelOf(head).apsMotion = on; }
     void CmdOisMotionProcessStart(const Head& head, bool on) { ChannelOf(head).oisMotion = on; }
     void CmdPflDacFitGet(const Head& head, sLCPflDacGet& fit);
+    void CmdEnableAFRingingControlSet(const Head& head, std::uint8_t on);
+    void CmdEnableAFRingingControlGet(const Head& head, std::uint8_t& on);
     void CmdRecover(const Head& head);
     void CmdSuspend(const Head& head);
     void CmdFocusPositionSet(const Head& head, std::uint32_t motion, std::uint16_t position);

@@ -35,6 +35,7 @@ using Esko = CLensControllerEsko;
 
 // clang-format off
 constinit const camera::Handlers<74> Esko::Commands::table{
+    lc_command::ChannelReset.on<&Esko::CmdChannelReset>(),
     lc_command::SetupLensDeviceByChannel.on<&Esko::CmdSetupLensDeviceByChannel>(),
     lc_command::PropertyWrite.on<&Esko::CmdPropertyWrite>(),
     lc_command::PropertyRead.on<&Esko::CmdPropertyRead>(),
@@ -90,8 +91,8 @@ constinit const camera::Handlers<74> Esko::Commands::table{
     lc_command::OisMotionProcessStart.on<&Esko::CmdOisMotionProcessStart>(),
     lc_command::MoveToPosition.on<driven<&CLensCtrlDrv::MoveToPosition>>(),
     lc_command::PflDacFitGet.on<&Esko::CmdPflDacFitGet>(),
-    lc_command::EnableAFRingingControlSet.on<driven<&CLensCtrlDrv::EnableAFRingingControlSet>>(),
-    lc_command::EnableAFRingingControlGet.on<driven<&CLensCtrlDrv::EnableAFRingingControlGet>>(),
+    lc_command::EnableAFRingingControlSet.on<&Esko::CmdEnableAFRingingControlSet>(),
+    lc_command::EnableAFRingingControlGet.on<&Esko::CmdEnableAFRingingControlGet>(),
     lc_command::Recover.on<&Esko::CmdRecover>(),
     lc_command::FocusPositionSet.on<&Esko::CmdFocusPositionSet>(),
     lc_command::Suspend.on<&Esko::CmdSuspend>(),
@@ -103,6 +104,9 @@ constinit const camera::Handlers<74> Esko::Commands::table{
 
 int CLensControllerEsko::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t,
                                       void* arguments) {
+    // These are part of the set, but no generation has anything to do for them.
+    constexpr std::size_t idle[] = {4, 5, 7, 8, 9, 56, 70, 71};
+    if (std::ranges::find(idle, opcode) != std::end(idle)) return 0;
     const auto handler = Commands::table[opcode];
     if (handler == nullptr)
         PELLUM_ERROR(debugLevel_, "%s: %s: Unsupported command %zu\n", NameGet(), "CmdProcessor",
@@ -123,6 +127,14 @@ void CLensControllerEsko::Drive(const Head& head, Arguments... arguments) {
     CLensCtrlDrv* const driver = ChannelOf(head).driver.get();
     if (driver != nullptr && (driver->*operation)(arguments...) != 0)
         CAMERA_REFUSE("%s: ch %zu: the lens's driver can't do that", NameGet(), head.channel);
+}
+
+void CLensControllerEsko::CmdChannelReset(const Head& head) {
+    CLensCtrlDrv* const driver = ChannelOf(head).driver.get();
+    if (driver == nullptr) return;
+    driver->Stop();
+    driver->Start(false);
+    PELLUM_MESSAGE(debugLevel_, "%s: %s: Reset unsupported!\n", NameGet(), "CmdChannelReset");
 }
 
 void CLensControllerEsko::CmdSetupLensDeviceByChannel(const Head& head, CAutoFocusDevice* focus,
@@ -208,6 +220,17 @@ void CLensControllerEsko::CmdPflDacFitGet(const Head& head, sLCPflDacGet& fit) {
     channel.driver->Sensor()->PFLToDacGet(&values[0], &values[1], &values[2]);
     static_assert(sizeof(values) == sizeof(fit));
     std::memcpy(&fit, values, sizeof(fit));
+}
+
+void CLensControllerEsko::CmdEnableAFRingingControlSet(const Head& head, std::uint8_t on) {
+    if (ChannelOf(head).driver == nullptr)
+        CLogger::Print("LC_CMD_AF_RINGING_CONTROL_SET pCtrlDrvArray = null\n");
+    Drive<&CLensCtrlDrv::EnableAFRingingControlSet>(head, on);
+}
+void CLensControllerEsko::CmdEnableAFRingingControlGet(const Head& head, std::uint8_t& on) {
+    if (ChannelOf(head).driver == nullptr)
+        CLogger::Print("LC_CMD_AF_RINGING_CONTROL_GET pCtrlDrvArray = null\n");
+    Drive<&CLensCtrlDrv::EnableAFRingingControlGet, std::uint8_t&>(head, on);
 }
 
 void CLensControllerEsko::CmdRecover(const Head& head) {

@@ -153,6 +153,10 @@ TEST_F(LensController, DoesWhatTheHostAsksAndRefusesWhatItCannot) {
         EXPECT_EQ(lenses.FocusGravityZOverride(1, true, 256), 0);
         EXPECT_EQ(actuator.take(), "");
 
+        EXPECT_EQ(lc_command::ChannelReset.send(lenses, {1, true}), 0);
+        EXPECT_EQ(actuator.take(), "reset start ");
+        EXPECT_EQ((camera::Command<camera::ChannelHead>{71}.send(lenses, {1, true})), 0);
+
         eLCOpticalImageStabilizationMode mode{7};
         EXPECT_EQ(lenses.OisRunModeGet(1, &mode), -1); // has no loops yet
         EXPECT_EQ(mode, 7);
