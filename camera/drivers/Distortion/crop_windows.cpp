@@ -133,9 +133,8 @@ PixelPoint CDistDrv::ApplyHomgraphyBetweenCams(PixelPoint at, float distance,
         distorted[i] = src.pixSizeMM * (r + static_cast<float>(lenses_[SRC].table[i]) / 256);
     }
     float x = src.pixSizeMM * (at.x - src.cxyW[0]), y = src.pixSizeMM * (at.y - src.cxyW[1]);
-    if (const float r = std::hypot(x, y); r > 0) {
-        const float further =
-            radius_moved(std::min(r, std::ranges::max(distorted)), distorted, straight) / r;
+    if (const float r = std::min(std::hypot(x, y), std::ranges::max(distorted)); r > 0) {
+        const float further = radius_moved(r, distorted, straight) / r;
         x *= further, y *= further;
     }
 
@@ -152,11 +151,9 @@ PixelPoint CDistDrv::ApplyHomgraphyBetweenCams(PixelPoint at, float distance,
     }
     const float reach = (distance - move[2]) / turned[2];
     const auto seen = [&](int row) { return reach * turned[row] + move[row]; };
-    // The second lens's distortion isn't applied, but nothing lies further out than 1 mm.
-    const float out = dst.focalLength * dst.pixSizeMM / seen(2);
-    const float r = std::hypot(out * seen(0), out * seen(1)), nearer = r > 1 ? 1 / r : 1;
+    // The second lens's distortion isn't applied.
     const auto pixel = [&](int row) {
-        return nearer * out * seen(row) / dst.pixSizeMM + dst.cxyW[row];
+        return dst.focalLength * seen(row) / seen(2) + dst.cxyW[row];
     };
     return {pixel(0), pixel(1)};
 }

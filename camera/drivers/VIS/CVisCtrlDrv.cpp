@@ -215,12 +215,12 @@ void CVisCtrlDrv::MetaInFill(const sMetaData& meta, const Job& job) {
     const VisCrop crop = crop_of(meta);
     metaIn.inWidth = visOption.inWidth;
     metaIn.inHeight = visOption.inHeight;
-    metaIn.digitalZoomFactor = static_cast<float>(zoom_of(job));
+    metaIn.digitalZoomFactor = static_cast<float>(stretched_zoom_of(job));
     metaIn.lens.lensPositionScalingFactor = gvsCore.camera.lensPositionScalingFactor;
     metaIn.lens.centerX = (visOption.inWidth >> 1) - 1.0;
     metaIn.lens.centerY = (visOption.inHeight >> 1) - 1.0;
     metaIn.frameTime = seconds_of(meta.timestamp);
-    metaIn.acclerationZ = MeanAccelerationZ(metaIn.frameTime);
+    metaIn.acclerationZ = MeanGravityZ(metaIn.frameTime);
     metaIn.readoutTime = meta.readoutTime;
     metaIn.rawHeight = static_cast<std::uint16_t>(meta.sensorHeight);
     metaIn.cropHeight = crop.rows;

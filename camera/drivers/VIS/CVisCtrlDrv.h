@@ -48,7 +48,7 @@ class CVisCtrlDrv : public CObject {
     using Job = _sVisProcessFrameInfo;
     struct Sample {
         sGyroSample motion;
-        float accelerationZ;
+        float gravityZ;
     };
 
     // --- motion ---
@@ -56,7 +56,7 @@ class CVisCtrlDrv : public CObject {
     void MotionRead(const CMotionService& motion, const sMetaData& meta);
     double SampleTime(const sMotionDataMeta& sample, bool log) const;
     std::uint64_t OldestSample() const;
-    float MeanAccelerationZ(double time) const;
+    float MeanGravityZ(double time) const;
 
     // --- the frame ---
     bool GeometrySet(const sMetaData& meta, const Job& job);

@@ -27,7 +27,11 @@ inline VisCrop crop_of(const sMetaData& meta) {
 }
 
 /// What the warp magnifies by. It leaves room at the edges.
+inline constexpr double warp_room = 1.1;
 inline double zoom_of(const CVisCtrlDrv::_sVisProcessFrameInfo& job) {
-    constexpr double room = 1.1;
-    return std::max(1.0 * job.outW / job.cropW, 1.0 * job.outH / job.cropH) * room;
+    return std::max(1.0 * job.outW / job.cropW, 1.0 * job.outH / job.cropH) * warp_room;
+}
+/// The same once the input has the shape of the output.
+inline double stretched_zoom_of(const CVisCtrlDrv::_sVisProcessFrameInfo& job) {
+    return 1.0 * job.outH / job.cropH * warp_room;
 }

@@ -104,7 +104,7 @@ void CVisCtrlDrv::MotionRead(const CMotionService& motion, const sMetaData& meta
             sample != nullptr && is_rotation(sample->attitude))
             samples_[rawSampleNbrWr++ % samples_.size()] = {
                 sGyroSample::of(sample->attitude, SampleTime(*sample, true)),
-                sample->acceleration.z};
+                sample->gravity.z};
     nextMotionIndex = end;
     PELLUM_MESSAGE(debugLevel_, "motionCount %d rawSampleNbrWr %d rawSampleNbrRd %d\n",
                    static_cast<int>(rawSampleNbrWr - before), static_cast<int>(rawSampleNbrWr),
@@ -115,14 +115,14 @@ std::uint64_t CVisCtrlDrv::OldestSample() const {
     return rawSampleNbrWr - std::min<std::uint64_t>(rawSampleNbrWr, samples_.size() - 1);
 }
 
-float CVisCtrlDrv::MeanAccelerationZ(double time) const {
+float CVisCtrlDrv::MeanGravityZ(double time) const {
     constexpr double window = 0.5; ///< seconds
     float sum = 0;
     int count = 0;
     for (std::uint64_t i = OldestSample(); i < rawSampleNbrWr; ++i)
         if (const Sample& it = samples_[i % samples_.size()];
             std::fabs(it.motion.time - time) < window)
-            sum += it.accelerationZ, ++count;
+            sum += it.gravityZ, ++count;
     PELLUM_MESSAGE(debugLevel_, "acclerationZ %f count %d zSum %f\n",
                    count != 0 ? sum / static_cast<float>(count) : 0, count, sum);
     return count != 0 ? sum / static_cast<float>(count) : 0;

@@ -60,14 +60,18 @@ struct Distortion : Rig {
 
 TEST_F(Distortion, TheWideCamerasWindowShowsWhatTheTeleCameraSees) {
     run([] {
-        const auto window_at = [](const PairPose& pose) {
+        const auto window_at = [](const PairPose& pose, eLensPair kind = LENS_PAIR_WIDE_TELE) {
             const sExtBaseCalData placed = standing_at(pose);
-            return Pair(&placed).window();
+            return Pair(&placed, lens_of(6000), lens_of(3000), kind).window();
         };
         EXPECT_THAT(window_at({}), ElementsAre(958, 756, 2117, 1512));
         EXPECT_EQ(window_at({0, 0, 0, 0, 1, 0})[0], 905);
         EXPECT_EQ(window_at({0, 0, 0, 1, 0, 0})[1], 809);
         EXPECT_EQ(window_at({10, 0, 0, 0, 0, 0})[0], 988);
+        const auto projected_at = [&](double turn) {
+            return window_at({0, 0, 0, 0, turn, 0}, LENS_PAIR_PROJECTED)[0];
+        };
+        EXPECT_NEAR(projected_at(20) - projected_at(0), 1092, 1) << "3,000 tan 20 degrees";
 
         const sExtBaseCalData placed = standing_at({});
         Pair pair(&placed);

@@ -10,6 +10,7 @@
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
 #include "camera/records/host_sections_depth.h"
+#include "chip/devices/isp/pixels.h"
 
 #include <random>
 
@@ -87,6 +88,7 @@ struct TurningDevice {
             sample.kind = MOTION_DATA_PROCESSED;
             sample.ispTimeStamp = at_ms(sampled);
             sample.attitude = {std::cos(angle / 2), std::sin(angle / 2), 0, 0};
+            sample.gravity = {0, 0.6f, -0.8f};
             motion.AddMotionData(&sample);
         }
         std::uint32_t words = 0;
@@ -129,11 +131,17 @@ TEST_F(AlgoLenses, TheHostSeesHowAFrameIsSteadied) {
                     ElementsAre(4, 1, 6, 32, 1920, 2880, 7, 34));
         EXPECT_NEAR(it.seen<double>(debug, 0x4C + 96), it.now / 1000.0, 1e-6);
         EXPECT_FLOAT_EQ(it.seen<float>(debug, 0x5FF8 + 12), 1.1f * 1920 / 2880);
+        EXPECT_NEAR(it.seen<float>(debug, 0x4C + 92), -0.8, 1e-5);
         EXPECT_EQ(it.seen<float>(debug, 0x1F6C + 36), it.seen<float>(transform, 8 + 36));
         // The steady camera lags behind: it is turned back about x, which moves the picture across.
         const double lag = it.seen<double>(debug, 0xC018 + 5872 + 8);
         EXPECT_LT(lag, -1e-4);
         EXPECT_EQ(it.seen<double>(debug, 0x8018 + 15488 + 8), lag);
+
+        // A narrower crop is stretched to the output's shape, and counts by its height.
+        it.frame({2880, 2160, 1920, 1080, 2400, 1620});
+        EXPECT_EQ(words(debug, {0x4C}), std::vector{3456u});
+        EXPECT_FLOAT_EQ(it.seen<float>(debug, 0x5FF8 + 12), 1.1f * 1080 / 1620);
 
         it.d.hVisDrv->algOn = false;
         it.frame(full_hd);
@@ -200,6 +208,89 @@ TEST_F(AlgoLenses, TheDepthInputIsWarpedOnceThereIsATableAndTheHostIsToldOfTheLe
         channel.algo.DistortionDriverSet(nullptr);
     });
     EXPECT_THAT(warped, ElementsAre(false, true, false, true));
+}
+
+/// A wide lens whose distortion grows with the square of the radius, to so many per cent at the
+/// frame's corner.
+struct BentLens final : CDistDrv {
+    explicit BentLens(double per_cent) : CDistDrv("Bent", nullptr, LENS_PAIR_WIDE_TELE) {
+        sDistortionCalData lens = {};
+        lens.version = DISTORTION_V5;
+        lens.c3.pixSize_um = 1;
+        lens.c3.efl = 3;
+        lens.c3.radius = corner / 1000;
+        lens.c3.base_approx_inverse_coef[0] = per_cent / std::pow(corner / 1000, 2);
+        sExtBaseCalData pair = {};
+        pair.version = EXTRINSIC_V2;
+        for (const unsigned which : {0, 1}) {
+            SetCalibrationData(which, &lens, &pair);
+            SetSensorSize(which, AlgoChannel::width, AlgoChannel::height);
+        }
+        SetImageSize(1, AlgoChannel::width, AlgoChannel::height);
+    }
+    static inline const double corner = std::hypot(AlgoChannel::width, AlgoChannel::height) / 2;
+};
+
+/// What is brighter below a straight line, at 80 % of the half height, as that lens shows it.
+void draw_edge(AlgoChannel& channel, double per_cent) {
+    constexpr double middle_x = (channel.width - 1) / 2.0, middle_y = (channel.height - 1) / 2.0;
+    for (std::size_t row = 0; row < channel.height; ++row)
+        for (std::size_t column = 0; column < channel.width; ++column) {
+            const double x = double(column) - middle_x, y = double(row) - middle_y;
+            const double lies = std::hypot(x, y) / BentLens::corner;
+            double belongs = lies;
+            for (int i = 0; i < 10; ++i)
+                belongs = lies * (1 + per_cent / 100 * belongs * belongs);
+            const double below = y * belongs / lies - 0.8 * channel.height / 2;
+            channel.Pixel(column, row) =
+                static_cast<std::uint16_t>(264 + 400 * std::clamp(0.5 + below / 4, 0.0, 1.0));
+        }
+}
+
+TEST_F(AlgoLenses, TheDepthEngineSeesStraightLinesStraight) {
+    constexpr std::uint32_t depth_input = 158;
+    board.isp().set_detail(chip::Detail{640}); // its width
+    /// From the edge's highest to its lowest place, in per cent of the picture's width.
+    std::function<double()> bend;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        if (!job.is_enabled(depth_input)) return;
+        bend = [&core = job.coprocessor, plane = chip::isp::plane_of(job.bank, depth_input)] {
+            const chip::isp::PixelReader picture(core, plane);
+            const auto edge_at = [&](std::uint32_t x) {
+                const double dark = picture.get(x, plane.bottom / 2),
+                             bright = picture.get(x, plane.bottom - 1);
+                double place = 0;
+                for (std::uint32_t y = plane.bottom / 2; y < plane.bottom; ++y)
+                    place += (bright - picture.get(x, y)) / (bright - dark);
+                return place;
+            };
+            double low = plane.bottom, high = 0;
+            for (std::uint32_t x = 4; x < plane.right - 4; ++x) {
+                low = std::min(low, edge_at(x));
+                high = std::max(high, edge_at(x));
+            }
+            return (high - low) / plane.right * 100;
+        };
+    };
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.PDEEnable(0, true, true);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        draw_edge(channel, 3);
+        const auto bend_with = [&](CDistDrv* lens) {
+            channel.algo.DistortionDriverSet(lens);
+            channel.Process([](sMetaData& meta) {
+                meta.distortion.crop = {16, 12, 1120, 840};
+                meta.distortion.first[3] = std::bit_cast<std::uint32_t>(576.0f);
+                meta.distortion.first[4] = std::bit_cast<std::uint32_t>(432.0f);
+            });
+            return bend();
+        };
+        BentLens lens(3);
+        EXPECT_NEAR(bend_with(nullptr), 0.56, 0.05);
+        EXPECT_LT(bend_with(&lens), 0.05);
+        channel.algo.DistortionDriverSet(nullptr);
+    });
 }
 
 TEST_F(AlgoLenses, FocusPixelsFollowTheHostsSwitchesAndASensorsOwnSettings) {
