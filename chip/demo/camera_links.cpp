@@ -47,6 +47,15 @@ void CameraLinks::meet(const Coprocessor& core) {
 }
 
 void CameraLinks::write(std::uint64_t, unsigned, std::uint64_t) {
+    if (!is_held_) ring();
+}
+
+void CameraLinks::hold(bool on) {
+    is_held_ = on;
+    if (!on) ring();
+}
+
+void CameraLinks::ring() {
     camera_.wrapper.interrupts().write(camera_line.set() - camera_line.window(), 4,
                                        camera_line.bit());
 }

@@ -27,6 +27,8 @@ class CameraLinks final : Device {
     bool open(hub::HubHost& hub, CameraHost& camera);
     /// For as long as the camera sleeps.
     bool close(hub::HubHost& hub);
+    /// Meanwhile the camera isn't told that messages have come; then it is.
+    void hold(bool on);
 
   private:
     using Index = zeph::link::Index;
@@ -35,6 +37,8 @@ class CameraLinks final : Device {
     zeph::link::Configuration of_hub(Index index) const;
     sCIspRingPair of_camera(Index index) const;
 
+    void ring();
+
     // The page of the hub's where it announces messages.
     std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
     void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
@@ -42,6 +46,7 @@ class CameraLinks final : Device {
     const End hub_, camera_;
     SharedMemory for_hub_, for_camera_;
     bool is_configured_ = false; ///< the hub takes its rings once
+    bool is_held_ = false;
 };
 
 } // namespace chip::demo

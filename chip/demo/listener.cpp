@@ -47,7 +47,7 @@ bool Listener::sleep_until_called(double degrees) {
     std::printf("host:     sleeps at %.2f s\n", now());
 
     const double spoken = now() + rest + raising;
-    hub_.world.turn(now() + rest, raising, x_axis, degrees);
+    hub_.world.turn(now() + rest, raising, y_axis * -1, degrees);
     hub_.world.sound.hiss(now(), 4, 0.005);
     const double end = hub_.world.sound.play(spoken, audio_data::phrase(), 16000);
     std::printf("user:     raises the device by %.0f degrees, and says \"Hey Ellix\" at %.2f s\n",

@@ -26,6 +26,8 @@ class Show {
             !check(identify(), "the companion chip doesn't answer"))
             return false;
         std::printf("camera:   reads its companion chip through the hub\n");
+        if (!check(late_answer_fails_alone(), "a late answer is taken for another")) return false;
+        std::printf("camera:   an answer that comes too late fails its own read only\n");
         return samples_arrive("at first", 10) && check(times_are_right(), "times are wrong") &&
                chip_.camera.camera.stop() && chip_.sleep_camera([] { return true; }) &&
                samples_arrive("after the camera's sleep", 1) && lose(chip_.cores.camera) &&
@@ -116,11 +118,17 @@ class Show {
         return count > 10 && earliest > -1 && latest < 5;
     }
 
-    /// Its identity's two bytes, by a property that reads one.
-    bool identify() {
+    /// Reads a byte of the companion chip's, whose identity are its first two.
+    bool reads(std::uint32_t place, std::string_view answer) {
         constexpr std::uint32_t read_companion = 2309;
-        return words_of([&] { set(read_companion, 0); }).find("return = 0, readData = 14") !=
-               std::string::npos;
+        return words_of([&] { set(read_companion, place); }).find(answer) != std::string::npos;
+    }
+    bool identify() { return reads(0, "return = 0, readData = 14"); }
+    bool late_answer_fails_alone() {
+        chip_.hold_hub(true);
+        const bool has_failed = reads(1, "return = -1");
+        chip_.hold_hub(false);
+        return has_failed && identify() && reads(1, "return = 0, readData = 116");
     }
 
     WholeChip& chip_;

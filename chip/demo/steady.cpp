@@ -28,6 +28,9 @@ class Show {
         if (!chip_.link_motion()) return false;
         shake();
         if (!record("shaken", false, 20, 31) || !record("steadied", true, 60, 31)) return false;
+        harder_ = chip_.seconds();
+        if (!record("shaken-hard", false, 20, 16) || !record("steadied-hard", true, 60, 16))
+            return false;
         calm_ = chip_.seconds();
         return record("turned", true, 30, 85,
                       [this] { chip_.hub.world.turn(chip_.seconds() + 0.2, 2, x_axis, 20); });
@@ -38,9 +41,11 @@ class Show {
     void shake() {
         chip_.hub.world.add([this, start = chip_.seconds()](double time) {
             constexpr double swell = 0.3, tau = 360 * degree;
-            const double part = degree * (ease(time, start, swell) - ease(time, calm_, swell));
-            return Pose{Rotation::about(x_axis, part * 0.5 * std::sin(tau * 4 * time)) *
-                        Rotation::about(y_axis, part * 0.3 * std::sin(tau * 3 * time))};
+            const double part = degree * (ease(time, start, swell) - ease(time, calm_, swell)),
+                         more = ease(time, harder_, swell);
+            return Pose{
+                Rotation::about(x_axis, part * (0.5 + 0.5 * more) * std::sin(tau * 4 * time)) *
+                Rotation::about(y_axis, part * (0.3 + 0.45 * more) * std::sin(tau * 3 * time))};
         });
     }
 
@@ -92,7 +97,8 @@ class Show {
 
     WholeChip& chip_;
     Previews previews_{chip_.camera, size};
-    double calm_ = 1e9; ///< since when the device doesn't shake
+    double harder_ = 1e9; ///< since when it shakes twice as much
+    double calm_ = 1e9;   ///< since when the device doesn't shake
     std::string angles_;
 };
 

@@ -53,6 +53,7 @@ class Story {
         std::printf("\nThe camera records; the GPU, the accelerator and DMA work beside it\n");
         scene_.light = daylight;
         scene_.surfaces = subject_at(far);
+        chip_.look_ahead();
         return chip_.bind() && recorder_.start() && recorder_.camera().focus_continuously() &&
                await_light() && keep("settled");
     }
@@ -91,20 +92,7 @@ class Story {
 
     // --- frame by frame ---
 
-    bool step() {
-        look();
-        return recorder_.next() && chores_.tend();
-    }
-    /// The cameras look where the hub's sensors feel that the device points.
-    void look() {
-        const Rotation attitude = chip_.hub.world.pose(chip_.seconds()).attitude;
-        if (!ahead_) ahead_ = attitude;
-        const Rotation turned = ahead_->inverse() * attitude;
-        const Vector3 forward = turned(z_axis * -1), right = turned(x_axis);
-        scene_.pan = static_cast<float>(-forward.x / forward.z);
-        scene_.tilt = static_cast<float>(forward.y / forward.z);
-        scene_.roll = static_cast<float>(std::atan2(-right.y, right.x));
-    }
+    bool step() { return recorder_.next() && chores_.tend(); }
     bool rest() { return recorder_.stop() && chores_.finish() && chip_.unbind(); }
 
     bool until(const char* fault, auto condition) {
@@ -157,7 +145,6 @@ class Story {
     const Previews::Reading& reading_ = recorder_.camera().reading();
     Chores chores_{chip_};
 
-    std::optional<Rotation> ahead_; ///< how the device lay when the subject was straight ahead
     std::vector<VideoPicture> strip_;
     std::string labels_; ///< a line for each frame of the strip
 };

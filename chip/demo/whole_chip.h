@@ -74,6 +74,8 @@ class WholeChip {
     bool unbind();
     /// Lets the hub tell the camera how the device moves. That lasts over sleep and restarts.
     bool link_motion();
+    /// While it is held back, what the hub says reaches the camera late.
+    void hold_hub(bool on) { links_.hold(on); }
     /// From now on the cameras look where the hub's sensors feel that the device points. The scene
     /// is straight ahead of it as it lies now.
     void look_ahead();
