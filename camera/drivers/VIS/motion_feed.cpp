@@ -103,8 +103,7 @@ void CVisCtrlDrv::MotionRead(const CMotionService& motion, const sMetaData& meta
         if (const sMotionDataMeta* const sample = motion.GetRawMotionDataByIndex(i);
             sample != nullptr && is_rotation(sample->attitude))
             samples_[rawSampleNbrWr++ % samples_.size()] = {
-                sGyroSample::of(sample->attitude, SampleTime(*sample, true)),
-                sample->gravity.z};
+                sGyroSample::of(sample->attitude, SampleTime(*sample, true)), sample->gravity.z};
     nextMotionIndex = end;
     PELLUM_MESSAGE(debugLevel_, "motionCount %d rawSampleNbrWr %d rawSampleNbrRd %d\n",
                    static_cast<int>(rawSampleNbrWr - before), static_cast<int>(rawSampleNbrWr),

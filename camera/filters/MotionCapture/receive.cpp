@@ -188,8 +188,7 @@ void CMotionCaptureZeph::ProjectorPacket(const Packet& packet) {
     projectorSequence_ = packet.sequence;
 
     if (packet.type == kOspryPacketTypeQuentiStateReport)
-        return packet.isWhole ? QuentiStateTake(packet.payload, false)
-                              : Damaged("proximity state");
+        return packet.isWhole ? QuentiStateTake(packet.payload, false) : Damaged("proximity state");
     if (packet.type < (hub::subscribe_proximity | answer) ||
         packet.type > (hub::unsubscribe_detection | answer)) {
         PELLUM_ERROR(debugLevel_, "Zeph Rec an unknown Tarsa packet here type: %d", packet.type);

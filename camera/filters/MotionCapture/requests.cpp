@@ -136,8 +136,7 @@ int CMotionCaptureZeph::GetMotionDataRate(std::uint32_t* rate) {
     message << std::uint32_t{0} << hub::motion_rate;
     message.pad(sizeof(*rate));
     std::uint32_t answer = 0;
-    if (Ask(get_rate, message, std::as_writable_bytes(std::span(&answer, 1))) != 0)
-        return -1;
+    if (Ask(get_rate, message, std::as_writable_bytes(std::span(&answer, 1))) != 0) return -1;
     *rate = answer;
     return 0;
 }

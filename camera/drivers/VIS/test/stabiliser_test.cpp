@@ -68,10 +68,53 @@ TEST(VideoStabiliser, ATurnIsFollowed) {
     EXPECT_LT(late, 1);
 }
 
+TEST(VideoStabiliser, ALargeJumpLeavesNoMoreThanEightDegrees) {
+    ShakenCamera camera([](double t) { return Point{t < 10.12 ? 0 : 0.5, 0}; });
+    for (const double time : {10.1, 10.1 + 1 / 30.0})
+        camera.steadied(time);
+    for (int pose = 0; pose < 6; ++pose)
+        EXPECT_NEAR(2 * std::acos(camera.picIn->captureAttitude[pose].w), std::acos(0.99), 1e-6);
+}
+
+TEST(VideoStabiliser, AnAttitudeIsFoundBetweenItsSamplesOrNearOne) {
+    const auto core = std::make_unique<_sGVSStorageCore>();
+    constexpr struct {
+        double time, angle;
+    } samples[] = {{10, 0}, {10.005, 0.1}, {10.01, 0.3}, {10.05, 0.5}};
+    for (std::size_t i = 0; i < std::size(samples); ++i) {
+        core->motionTime[i] = samples[i].time;
+        core->motionAttitude[i] = {std::cos(samples[i].angle / 2), std::sin(samples[i].angle / 2),
+                                   0, 0};
+    }
+    for (const auto& [time, angle] :
+         {std::pair{10.0025, 0.05}, {10.005, 0.1}, {10.0075, 0.2}, {10.028, 0.3}, {10.06, 0.5}})
+        EXPECT_NEAR(2 * std::asin(GVSComputeQuaternionForTimeStamp(*core, time).x), angle, 1e-6)
+            << time;
+    EXPECT_EQ(core->found, 1);
+    EXPECT_EQ(GVSComputeQuaternionForTimeStamp(*core, 11.5).w, 1);
+    EXPECT_EQ(core->found, 0);
+}
+
+TEST(VideoStabiliser, AZoomUsesTheMiddleRowsWhoseTimeStays) {
+    ShakenCamera camera([](double) { return Point{}; });
+    for (const double time : {10.1, 10.1 + 1 / 60.0}) {
+        camera.describe(time);
+        camera.metaIn->digitalZoomFactor = 2;
+        camera.process();
+        EXPECT_NEAR(camera.picIn->captureCenterTime, time + 0.003 - 0.005 + 0.008, 1e-9);
+        EXPECT_NEAR(camera.picIn->captureStartTime, time + 0.003 - 0.005 + 0.004, 1e-9);
+    }
+    EXPECT_NEAR(camera.core->rateScale, 2, 1e-6);
+    EXPECT_EQ(camera.core->derivedTransformCount, 16u);
+}
+
 TEST(VideoStabiliser, MotionThatComesLateOrStopsLeavesTheZoomAlone) {
     ShakenCamera camera([](double) { return Point{0.02, 0.01}; });
     const auto slices_are_plain = [&] {
-        return camera.slices[3].h[1] == 0 && camera.slices[3].h[6] == 0;
+        const float* const h = camera.slices[3].h;
+        const double centre = (camera.in_width - 1) / 2.0;
+        return h[0] > 1 && h[1] == 0 && h[6] == 0 &&
+               std::fabs(h[0] * centre + h[2] - centre) < 0.01;
     };
     double time = 10.1;
     const auto frame = [&] { camera.steadied(time += 1 / 30.0); };
@@ -107,6 +150,7 @@ TEST(VideoStabiliser, ALensThatMovesAsideIsFollowedFromItsMean) {
                 0.01);
     GVSUpdateHallContext(*camera.core, true, false); // from here on it counts from where it is
     EXPECT_NEAR(shifted(10.2, 7), -5, 1e-3);
+    EXPECT_NEAR(shifted(10.25, 9), -3.2, 0.2);
 }
 
 TEST(VideoStabiliser, ARowKeepsWithinWhatTheScalerHolds) {

@@ -46,10 +46,10 @@ struct Peer {
     /// The last `excess` bytes don't count as payload.
     void send(std::uint16_t type, std::uint16_t sequence, const Bytes& payload,
               std::size_t excess = 0) {
-        const OSPRYReportHeader header{
-            .payloadSize = static_cast<std::uint32_t>(payload.size() - excess),
-            .type = type,
-            .value = sequence};
+        const OSPRYReportHeader header{.payloadSize =
+                                           static_cast<std::uint32_t>(payload.size() - excess),
+                                       .type = type,
+                                       .value = sequence};
         send(pack(ZephTlPacketHeader{}, header), payload);
     }
     void send(const Bytes& head, const Bytes& tail = {}) { to_camera.WriteMessage(head, tail); }
@@ -152,7 +152,7 @@ TEST_F(Links, MotionReachesItsServiceAndWhoeverCaptures) {
     });
 }
 
-/// Answers reads with their register's number, each after so many milliseconds.
+/// Answers requests, each after so many milliseconds; reads with their register's number.
 struct SlowHub {
     explicit SlowHub(Peer& its_peer, std::vector<int> its_delays)
         : peer(its_peer), delays(std::move(its_delays)) {
@@ -167,11 +167,8 @@ struct SlowHub {
             pellum::port::sleep(delay);
             OSPRYReportHeader header;
             std::memcpy(&header, &request[16], sizeof(header));
-            hub::I2CRequest wanted;
-            std::memcpy(&wanted, &request[44], sizeof(wanted));
             sizes.push_back(request.size());
-            peer.send(header.type | 0x80, header.value,
-                      pack(0, std::uint16_t{wanted.address}, std::uint64_t{~0ull}), excess);
+            peer.send(header.type | 0x80, header.value, answer(request), excess);
         }
         CTaskPool::Instance()->Terminate(0);
     }
@@ -179,6 +176,11 @@ struct SlowHub {
     const std::vector<int> delays;
     std::vector<std::size_t> sizes;
     std::size_t excess = 0;
+    std::function<Bytes(const Bytes&)> answer = [](const Bytes& request) {
+        hub::I2CRequest wanted;
+        std::memcpy(&wanted, &request[44], sizeof(wanted));
+        return pack(0, std::uint16_t{wanted.address}, std::uint64_t{~0ull});
+    };
 };
 
 TEST_F(Links, ALateAnswerFailsItsOwnReadOnly) {
@@ -204,6 +206,32 @@ TEST_F(Links, ALateAnswerFailsItsOwnReadOnly) {
         EXPECT_EQ(read(0xdef0), -1) << "the answer is longer than it says";
         EXPECT_THAT(slow.sizes, testing::ElementsAre(53, 53, 53, 181, 53));
         pellum::port::sleep(2);
+        filter.ZephRingBufferReset();
+    });
+}
+
+TEST_F(Links, WhatTheProximityServiceTellsIsKept) {
+    with_filter([&](CMotionCaptureZeph& filter) {
+        Peer peer(memory[0]);
+        ASSERT_EQ(filter.ZephRingBufferSet(peer.rings, hub::tarsa), 0);
+        const auto kept = [](sQuentiState::Type type) {
+            sQuentiState state;
+            CMotionService::instance->GetLatestQuentiState(&state, type);
+            return std::pair{state.timestamp, state.mode};
+        };
+        SlowHub slow(peer, {0, 0});
+        slow.answer = [](const Bytes&) { return pack(0, sQuentiState{.timestamp = 5, .mode = 2}); };
+        EXPECT_EQ(filter.QuentiDetectionModeSubscribe(), 0);
+        EXPECT_EQ(kept(sQuentiState::detection_mode), std::pair(std::uint64_t{5}, std::uint8_t{2}));
+        peer.send(kOspryPacketTypeQuentiStateReport, 9,
+                  pack(sQuentiState{.timestamp = 7, .type = sQuentiState::Type{3}, .mode = 4}));
+        pellum::port::sleep(2);
+        EXPECT_EQ(kept(sQuentiState::proximity_report),
+                  std::pair(std::uint64_t{7}, std::uint8_t{4}));
+
+        static constexpr std::uint32_t already_subscribed = 0xE00002BC;
+        slow.answer = [](const Bytes&) { return pack(already_subscribed); };
+        EXPECT_EQ(filter.QuentiReportSubscribe(), static_cast<int>(already_subscribed));
         filter.ZephRingBufferReset();
     });
 }
