@@ -152,8 +152,10 @@ OSPRYResult VemraZEPHAudioController::_processOSPRYCommand(OSPRYRequest& request
                      inBufferSize >= sizeof(SubPacket), OSPRY_ERR_BAD_ARGUMENT);
     const auto header = request.read<SubPacket>();
     const std::uint32_t index = header.kind - ControllerCommand::ping;
-    if (index >= std::size(handlers))
-        return AUDIO_LOG("bad command code: 0x%x", header.kind), OSPRY_ERR_BAD_ARGUMENT;
+    if (index >= std::size(handlers)) {
+        AUDIO_LOG("bad command code: 0x%x", header.kind);
+        return OSPRY_ERR_BAD_ARGUMENT;
+    }
     AUDIO_REQUIRE(header.length >= sizeof header && header.length <= inBufferSize,
                   OSPRY_ERR_BAD_ARGUMENT);
     request.data = request.data.first(header.length).subspan(sizeof header);

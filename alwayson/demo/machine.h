@@ -25,7 +25,8 @@ struct HubMachine {
         const auto end = core.now() + static_cast<std::uint64_t>(seconds * 24e6);
         while (core.now() < end && !core.stopped()) {
             core.run_until(std::min<std::uint64_t>(24 * 20'000, end - core.now()), [this] {
-                return chip::monitor::world::keep_still(core.now() + 24 * 100), false;
+                chip::monitor::world::keep_still(core.now() + 24 * 100);
+                return false;
             });
             host.poll();
         }

@@ -151,7 +151,10 @@ kor_status dev_smbus::execute(std::span<const std::uint32_t> words,
     kor_status status = await_end();
     if (status == KOR_ST_OK && (read(smbus::levels) >> 8 & 0xff) != answer.size())
         status = KOR_ST_COUNT_MISMATCH;
-    if (status != KOR_ST_OK) return change(smbus::control, 0, smbus::reset_fifos), status;
+    if (status != KOR_ST_OK) {
+        change(smbus::control, 0, smbus::reset_fifos);
+        return status;
+    }
     for (std::uint8_t& byte : answer)
         byte = static_cast<std::uint8_t>(read(smbus::receive_fifo));
     return KOR_ST_OK;

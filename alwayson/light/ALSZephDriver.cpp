@@ -92,14 +92,23 @@ OSPRYResult ALSZephDriver::setProperty(std::uint32_t id, OSPRYRequest& request) 
         {p::interval, 4, OSPRY_method<&Self::setInterval>},
         {p::gain, 4, OSPRY_method<&Self::setGain>},
         {p::raw_mode, 1,
-         [](Self& self, OSPRYRequest& r) { return self.raw_mode_ = flag_in(r), OSPRY_OK; }},
+         [](Self& self, OSPRYRequest& r) {
+             self.raw_mode_ = flag_in(r);
+             return OSPRY_OK;
+         }},
         {p::calibration, 1, OSPRY_method<&Self::setCalibration>},
         {p::test_mode, 1, OSPRY_method<&Self::setTestMode>},
         {p::bus_control, 1,
-         [](Self& self, OSPRYRequest&) { return self.bus_->clearStatistics(), OSPRY_OK; }},
+         [](Self& self, OSPRYRequest&) {
+             self.bus_->clearStatistics();
+             return OSPRY_OK;
+         }},
         {p::operating_mode, 2, OSPRY_method<&Self::setOperatingMode>},
         {p::dynamic_control, 1,
-         [](Self& self, OSPRYRequest& r) { return self.dynamic_control_ = flag_in(r), OSPRY_OK; }},
+         [](Self& self, OSPRYRequest& r) {
+             self.dynamic_control_ = flag_in(r);
+             return OSPRY_OK;
+         }},
         {p::override_all, 1, OSPRY_method<&Self::setOverrides>},
         {p::log_level, 4, OSPRY_method<&Self::setLogLevel>},
         {p::report_offsets, 1, OSPRY_method<&Self::setOffsetReporting>},

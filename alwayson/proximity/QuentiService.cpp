@@ -33,18 +33,25 @@ constinit OSPRYService* const OSPRY_services::proximity = &proximity_service;
 OSPRYResult QuentiService::init(RunLoop* loop) {
     constexpr std::uint32_t priority = 14;
     const OSPRYBoard& board = OSPRYBoard::get();
-    if (!board.proximityRecord)
-        return QUENTI_LOG(error, "Board ID check failed, abort init"), OSPRY_ERR_GENERAL;
+    if (!board.proximityRecord) {
+        QUENTI_LOG(error, "Board ID check failed, abort init");
+        return OSPRY_ERR_GENERAL;
+    }
     QUENTI_LOG(information, "Initializing Quenti!\n");
     loop_ = RunLoop::create("prox", stack_, sizeof stack_, priority);
     if (!loop_) return OSPRY_ERR_NO_MEMORY;
     scan_timer_.init<&QuentiService::runCycle>(this);
     request_timer_.init<&QuentiService::runCycle>(this);
 
-    if (!front_end_.bus.open(board))
-        return QUENTI_LOG(error, "Failed to get I2C handle"), OSPRY_ERR_GENERAL;
+    if (!front_end_.bus.open(board)) {
+        QUENTI_LOG(error, "Failed to get I2C handle");
+        return OSPRY_ERR_GENERAL;
+    }
     QUENTI_LOG(information, "Quenti using %s", front_end_.bus.usesScript() ? "SCM" : "I2C");
-    if (const OSPRYResult result = front_end_.init()) return noteFailure(result), result;
+    if (const OSPRYResult result = front_end_.init()) {
+        noteFailure(result);
+        return result;
+    }
 
     settings_.channel_map = front_end_.nvm().defaultMap;
     errors_.set(zeph::proximity::error_flag::uncalibrated);
@@ -105,7 +112,10 @@ OSPRYResult QuentiService::getReportDescriptor(OSPRYRequest& request) {
 
 OSPRYResult QuentiService::processCommand(std::uint32_t code, OSPRYRequest& request) {
     constexpr std::uint32_t client_message = 32;
-    if (!is_ready_) return QUENTI_LOG(error, "Quenti not ready yet!"), OSPRY_ERR_NOT_READY;
+    if (!is_ready_) {
+        QUENTI_LOG(error, "Quenti not ready yet!");
+        return OSPRY_ERR_NOT_READY;
+    }
     return code == client_message ? clientMessage(request)
                                   : OSPRYService::processCommand(code, request);
 }
@@ -127,10 +137,15 @@ OSPRYResult QuentiService::clientMessage(OSPRYRequest& request) {
         QUENTI_LOG(debug, "Zeph Client state subscribe : %u", subscribes);
     else
         QUENTI_LOG(debug, "Zeph Client mode subscribe : %u", subscribes);
-    if (!subscribes) return clients_.unsubscribe(client, kind), OSPRY_OK;
+    if (!subscribes) {
+        clients_.unsubscribe(client, kind);
+        return OSPRY_OK;
+    }
 
-    if (kind == Clients::mode && request.answer(Clients::ModeEvent{kind, mode_}) != OSPRY_OK)
-        return QUENTI_LOG(error, "Output buffer too small"), OSPRY_ERR_NO_MEMORY;
+    if (kind == Clients::mode && request.answer(Clients::ModeEvent{kind, mode_}) != OSPRY_OK) {
+        QUENTI_LOG(error, "Output buffer too small");
+        return OSPRY_ERR_NO_MEMORY;
+    }
     const OSPRYResult result = clients_.subscribe(client, kind);
     if (result == OSPRY_OK && kind == Clients::state && clients_.stateSubscribers() == 1)
         requestConfiguration();

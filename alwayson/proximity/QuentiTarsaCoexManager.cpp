@@ -112,12 +112,19 @@ std::optional<std::uint64_t> QuentiTarsaCoexManager::plan() const {
     const State state = read();
     const auto& scans = state.scans;
     const std::uint64_t now = OSPRY_get_current_timestamp(), close = state.window.closes_at;
-    if (!state.window.open || close < now)
-        return QUENTI_LOG(debug, "Current time too late"), std::nullopt;
+    if (!state.window.open || close < now) {
+        QUENTI_LOG(debug, "Current time too late");
+        return std::nullopt;
+    }
     const std::uint64_t allowed = scans.period != 0 ? state.session.period / scans.period : 0;
-    if (allowed == 0 || scans.done >= (close - scans.start) / scans.period)
-        return QUENTI_LOG(debug, "No need for another scan"), std::nullopt;
-    if (!state.hasRoom(now)) return QUENTI_LOG(debug, "No time to fit another scan"), std::nullopt;
+    if (allowed == 0 || scans.done >= (close - scans.start) / scans.period) {
+        QUENTI_LOG(debug, "No need for another scan");
+        return std::nullopt;
+    }
+    if (!state.hasRoom(now)) {
+        QUENTI_LOG(debug, "No time to fit another scan");
+        return std::nullopt;
+    }
 
     // The time that the remaining scans leave over is spread evenly around them.
     const std::uint64_t left = close - now - scans.duration;

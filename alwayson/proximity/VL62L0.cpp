@@ -308,19 +308,24 @@ void VL62L0::recalibrateTiming() {
 
 /// In megahertz; 0 after a failure.
 float VL62L0::measureFrequency() {
-    if (const OSPRYResult result = bus.takePin())
-        return QUENTI_LOG(error, "Configuring GPIO on SOC for oscillator trim returned error 0x%X",
-                          result),
-               0;
+    if (const OSPRYResult result = bus.takePin()) {
+        QUENTI_LOG(error, "Configuring GPIO on SOC for oscillator trim returned error 0x%X",
+                   result);
+        return 0;
+    }
     Sequence steps = sequence();
-    if (const OSPRYResult result = steps.oscillator(true).result)
-        return QUENTI_LOG(error, "Enabling Oscillator returned error 0x%X", result), 0;
+    if (const OSPRYResult result = steps.oscillator(true).result) {
+        QUENTI_LOG(error, "Enabling Oscillator returned error 0x%X", result);
+        return 0;
+    }
     steps.write({{tof::pulse_route_a, 1},
                  {tof::pulse_route_b, 1, 110},
                  {tof::operating_mode, tof::pulse_mode},
                  {tof::pulse_enable, tof::count_pulse}});
-    if (const OSPRYResult result = bus.startPulse())
-        return QUENTI_LOG(error, "Generation of Pulse returned error: 0x%X", result), 0;
+    if (const OSPRYResult result = bus.startPulse()) {
+        QUENTI_LOG(error, "Generation of Pulse returned error: 0x%X", result);
+        return 0;
+    }
     OSPRY_delay_us(1100);
 
     const float seconds = bus.pulseLength();

@@ -36,7 +36,10 @@ class VL62L0Bus {
     // The interrupt's pin also brings the chip a pulse of known length.
     OSPRYResult takePin();
     void releasePin();
-    OSPRYResult startPulse() { return pulse_->collect(), pulse_->start(); }
+    OSPRYResult startPulse() {
+        pulse_->collect();
+        return pulse_->start();
+    }
     /// In seconds; 0 while the pulse goes on.
     float pulseLength();
 

@@ -165,16 +165,20 @@ OSPRYResult QuentiService::setCalibration(OSPRYRequest& request) {
     namespace flag = zeph::proximity::error_flag;
     const auto block = request.read<zeph::proximity::CalibrationBlock>();
     if (block.magic != block.mark || block.version < block.levels[0] ||
-        block.version > block.levels[2])
-        return errors_.set(flag::calibration_header), OSPRY_ERR_GENERAL;
+        block.version > block.levels[2]) {
+        errors_.set(flag::calibration_header);
+        return OSPRY_ERR_GENERAL;
+    }
 
     const kor_lock_guard guard(lock_);
     settings_.calibration = block;
     const auto add = [](std::uint8_t sum, std::byte each) {
         return sum + std::to_integer<int>(each);
     };
-    if (std::accumulate(request.data.begin(), request.data.end(), std::uint8_t{0}, add) != 0)
-        return errors_.set(flag::calibration_header | flag::calibration_sum), OSPRY_ERR_GENERAL;
+    if (std::accumulate(request.data.begin(), request.data.end(), std::uint8_t{0}, add) != 0) {
+        errors_.set(flag::calibration_header | flag::calibration_sum);
+        return OSPRY_ERR_GENERAL;
+    }
     calibration_ = quenti::derive_calibration(block, front_end_.weights().of(block.gain_mask));
     errors_.clear(flag::calibration_header | flag::calibration_sum | flag::uncalibrated);
     detector_.reload(calibration_);

@@ -71,7 +71,10 @@ TEST(HubCompass, DropsASpikeAndPublishesAJump) {
 TEST_F(StartedHub, TheCompassTakesTheHostsCorrections) {
     const std::int32_t one = fixed(1);
     const std::array<std::int32_t, 9> shear{one, 0, one, 0, one, 0, 0, 0, one};
-    const auto latest = [this] { return hub.pass(50'000), field_of(take("compass").back()); };
+    const auto latest = [this] {
+        hub.pass(50'000);
+        return field_of(take("compass").back());
+    };
     ASSERT_TRUE(run_compass(*this));
     ASSERT_TRUE(hub.set("compass", Compass::hard_iron, fixed(10), 0, 0));
     ASSERT_TRUE(hub.set("compass", Compass::mounting, 0, 0x100, 0xff, 0x10000));
@@ -90,7 +93,8 @@ TEST_F(StartedHub, TheCompassTakesTheHostsCorrections) {
 TEST(HubCompass, FollowsTheTemperatureAndBothKindsOfSoftIron) {
     HubRig rig({.compass_602 = Magnetometer::Settings{.cross_axis = {}}});
     const auto misses = [&rig](chip::Vector3 expected) {
-        return rig.hub.pass(50'000), (field_of(rig.take("compass").back()) - expected).length();
+        rig.hub.pass(50'000);
+        return (field_of(rig.take("compass").back()) - expected).length();
     };
     ASSERT_TRUE(rig.start() && run_compass(rig));
     ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::temperature_coefficients, 1, 128, 0, 0) &&

@@ -79,7 +79,10 @@ bool HubRig::start() {
 bool HubRig::inside(std::function<void()> code) {
     visitor.code = std::move(code);
     visitor.line->set(true);
-    return machine.run_until(24 * 10'000'000, [this] { return host.poll(), !visitor.code; });
+    return machine.run_until(24 * 10'000'000, [this] {
+        host.poll();
+        return !visitor.code;
+    });
 }
 
 std::string HubRig::last_words() {

@@ -96,8 +96,10 @@ OSPRYResult ZephTouchService::getReportDescriptor(OSPRYRequest& request) {
 template <typename Offer>
 OSPRYResult ZephTouchService::offer(Offer to) {
     for (TouchSource* const source : sources_)
-        if (const OSPRYResult result = to(*source); result != OSPRY_ERR_UNSUPPORTED)
-            return relay_.signal(), result;
+        if (const OSPRYResult result = to(*source); result != OSPRY_ERR_UNSUPPORTED) {
+            relay_.signal();
+            return result;
+        }
     return OSPRY_ERR_UNSUPPORTED;
 }
 
@@ -113,11 +115,13 @@ OSPRYResult ZephTouchService::setProperty(std::uint32_t id, OSPRYRequest& reques
             return source.property(request.read<touch::SelectedValue>());
         });
     case touch::attention:
-        return publishAttention(), OSPRY_OK;
+        publishAttention();
+        return OSPRY_OK;
     case touch::link_enable:
         if (!is_byte) return OSPRY_ERR_BAD_ARGUMENT;
         link_.setEnabled(is_on);
-        return relay_.signal(), OSPRY_OK;
+        relay_.signal();
+        return OSPRY_OK;
     default:
         return OSPRYService::setProperty(id, request);
     }

@@ -71,16 +71,20 @@ OSPRYResult TULOService::setProperty(std::uint32_t id, OSPRYRequest& request) {
     if (id == wireless::inject_input) {
         if (request.data.empty() || request.data.size() > OSPRY_report::longest_copied_payload)
             return OSPRY_ERR_BAD_ARGUMENT;
-        return inputReceived(request.data), OSPRY_OK;
+        inputReceived(request.data);
+        return OSPRY_OK;
     }
     if (id != wireless::transaction_logging) return OSPRYService::setProperty(id, request);
     if (!request.hasWord(0)) return OSPRY_ERR_BAD_ARGUMENT;
-    return device_.enableTransportLogging(request.word() != 0), OSPRY_OK;
+    device_.enableTransportLogging(request.word() != 0);
+    return OSPRY_OK;
 }
 
 OSPRYResult TULOService::getReportDescriptor(OSPRYRequest& request) {
-    if (std::span<std::byte> own = request.reply; device_.getReportDescriptor(own) == OSPRY_OK)
-        return request.replyLength = own.size(), OSPRY_OK;
+    if (std::span<std::byte> own = request.reply; device_.getReportDescriptor(own) == OSPRY_OK) {
+        request.replyLength = own.size();
+        return OSPRY_OK;
+    }
     return request.answer(default_charger_descriptor) == OSPRY_OK ? OSPRY_OK : OSPRY_ERR_GENERAL;
 }
 

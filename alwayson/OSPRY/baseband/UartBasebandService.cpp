@@ -238,7 +238,8 @@ OSPRYResult UartBasebandService::setProperty(std::uint32_t id, OSPRYRequest& req
     case modem::line_rate:
         return setLinkValue(OSPRYSerialTransport::line_rate, request, 272);
     case modem::statistics:
-        return clearStatistics(), OSPRY_OK;
+        clearStatistics();
+        return OSPRY_OK;
     case modem::disabled:
         if (!request.hasWord(0)) return OSPRY_fail("Baseband", 253, OSPRY_ERR_BAD_ARGUMENT);
         if (!presence_pin_) setDisabled(request.word() != 0);

@@ -244,7 +244,10 @@ OSPRYResult AlpsCompass::setProperty(std::uint32_t id, OSPRYRequest& request) {
          }},
         {charger_input, 4, OSPRY_method<&S::setChargerInput>},
         {charger_coefficients, 12,
-         [](S& s, R& r) { return s.charger_coefficients_ = to_floats(r.read<Axes>()), OSPRY_OK; }},
+         [](S& s, R& r) {
+             s.charger_coefficients_ = to_floats(r.read<Axes>());
+             return OSPRY_OK;
+         }},
         {signed_coefficients, 16, OSPRY_method<&S::setSignedCoefficients>},
         {signed_input, 4,
          [](S& s, R& r) {

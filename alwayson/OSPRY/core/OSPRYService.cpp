@@ -293,8 +293,14 @@ OSPRYResult OSPRYService::dispatch(const OSPRYCommand& command) {
         OSPRY_command_complete(command.completion, *result);
         return *result;
     }
-    if (code == zeph::command::request_6) return dispatchRequest6(command), OSPRY_OK;
-    if (code == zeph::command::request_7) return dispatchRequest7(command), OSPRY_OK;
+    if (code == zeph::command::request_6) {
+        dispatchRequest6(command);
+        return OSPRY_OK;
+    }
+    if (code == zeph::command::request_7) {
+        dispatchRequest7(command);
+        return OSPRY_OK;
+    }
     return completeWithReply(command,
                              [&](OSPRYRequest& request) { return runRequest(code, request); });
 }

@@ -17,7 +17,12 @@ struct RunLoopEventSource : kor_event_source {
     /// The same for a member function without a result: `init<&Driver::drain>(this)`.
     template <auto method, typename Owner>
     void init(Owner* context) {
-        init([](void* self) { return (static_cast<Owner*>(self)->*method)(), 0u; }, context);
+        init(
+            [](void* self) {
+                (static_cast<Owner*>(self)->*method)();
+                return 0u;
+            },
+            context);
     }
 
     // Safe everywhere.

@@ -71,7 +71,10 @@ OSPRYResult send_message(OSPRYServiceRecord* record, std::uint32_t code, std::ui
 } // namespace
 
 bool OSPRY_service_find(std::uint32_t usagePage, std::uint32_t usage, OSPRYServiceRecord** found) {
-    if (!found) return bad_argument(421), false;
+    if (!found) {
+        bad_argument(421);
+        return false;
+    }
     return find_service(found, [=](const OSPRYServiceRecord* record) {
         if (record->unit == 0xffffffff) OSPRY_abort("ospry", 427);
         return !(record->flags & record->late) && record->instance->matchUsage(usagePage, usage);

@@ -257,7 +257,10 @@ void ProfileService::detachHostRing() {
 OSPRYResult ProfileService::setHostRing(OSPRYRequest& request) {
     const auto wanted = request.read<zeph::profile::RingRequest>();
     if (request.data.size() != sizeof wanted) return refuse_profile_request(402);
-    if (!wanted.enable) return detachHostRing(), OSPRY_OK;
+    if (!wanted.enable) {
+        detachHostRing();
+        return OSPRY_OK;
+    }
     if (wanted.size < sizeof(RingHeader)) return refuse_profile_request(409);
 
     host_slots_ = 0;
@@ -361,9 +364,22 @@ OSPRYResult ProfileService::processCommand(std::uint32_t code, OSPRYRequest& req
     using S = ProfileService;
     static constexpr OSPRYHandler<S> commands[] = {
         {p::read, 0, OSPRY_method<&S::readProfiler>},
-        {p::reset, 0, [](S& s, OSPRYRequest&) { return s.resetProfilers(), s.sync(), OSPRY_OK; }},
-        {p::sync, 0, [](S& s, OSPRYRequest&) { return s.sync(), OSPRY_OK; }},
-        {p::flush, 0, [](S& s, OSPRYRequest&) { return s.flush(), OSPRY_OK; }},
+        {p::reset, 0,
+         [](S& s, OSPRYRequest&) {
+             s.resetProfilers();
+             s.sync();
+             return OSPRY_OK;
+         }},
+        {p::sync, 0,
+         [](S& s, OSPRYRequest&) {
+             s.sync();
+             return OSPRY_OK;
+         }},
+        {p::flush, 0,
+         [](S& s, OSPRYRequest&) {
+             s.flush();
+             return OSPRY_OK;
+         }},
         {p::configure, 0, OSPRY_method<&S::configure>},
         {p::configure_by_text, 0, OSPRY_method<&S::configureByText>},
         {p::keep_newest, 0, OSPRY_method<&S::keepNewest>},

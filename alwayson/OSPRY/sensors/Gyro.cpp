@@ -35,7 +35,10 @@ OSPRYResult Gyro::setProperty(std::uint32_t id, OSPRYRequest& request) {
     static constexpr OSPRYHandler<Gyro> properties[] = {
         {p::range, 4, [](Gyro& s, R& r) { return s.setRange(r.word()); }},
         {p::power_notify, 4,
-         [](Gyro& s, R& r) { return s.setPowerReason(host_asks, r.word() != 0), OSPRY_OK; }},
+         [](Gyro& s, R& r) {
+             s.setPowerReason(host_asks, r.word() != 0);
+             return OSPRY_OK;
+         }},
         // Hosts send these to both sensors.
         {p::auxiliary_rate, 0, [](Gyro&, R&) { return OSPRY_OK; }},
         {p::timing, 0, [](Gyro&, R&) { return OSPRY_OK; }},

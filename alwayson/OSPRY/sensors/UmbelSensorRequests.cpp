@@ -201,8 +201,16 @@ OSPRYResult UmbelSensor::setProperty(std::uint32_t id, OSPRYRequest& request) {
     using R = OSPRYRequest;
     using C = SensorController;
     static constexpr OSPRYHandler<S> properties[] = {
-        {interval, 4, [](S& s, R& r) { return s.setClientPeriod(r.word(), r.sender), OSPRY_OK; }},
-        {power_off, 0, [](S& s, R&) { return s.powerOff(), OSPRY_OK; }},
+        {interval, 4,
+         [](S& s, R& r) {
+             s.setClientPeriod(r.word(), r.sender);
+             return OSPRY_OK;
+         }},
+        {power_off, 0,
+         [](S& s, R&) {
+             s.powerOff();
+             return OSPRY_OK;
+         }},
         {raw_output, 4, [](S& s, R& r) { return s.raw_output_ = r.word() != 0, OSPRY_OK; }},
         {zeph::property::latency, 4, OSPRY_method<&S::setLatency>},
         {filter_enabled, 4, set_option<C::filter_enabled>},
@@ -214,7 +222,11 @@ OSPRYResult UmbelSensor::setProperty(std::uint32_t id, OSPRYRequest& request) {
              return OSPRY_OK;
          }},
         {locked, 4, OSPRY_method<&S::setLocked>},
-        {delivery, 4, [](S& s, R& r) { return s.delivery_ = r.word(), OSPRY_OK; }},
+        {delivery, 4,
+         [](S& s, R& r) {
+             s.delivery_ = r.word();
+             return OSPRY_OK;
+         }},
         {test_mode, 4, OSPRY_method<&S::setTestMode>},
         {power_mode_request, 4,
          [](S& s, R& r) {

@@ -22,7 +22,10 @@ void OSPRYSerialTransport::start(RunLoop* loop) {
 // --- settings ---------------------------------------------------------------------------------
 
 OSPRYResult OSPRYSerialTransport::setProperty(std::uint32_t id, std::uint32_t value) {
-    if (id == line_rate) return reconfigure(value), OSPRY_OK;
+    if (id == line_rate) {
+        reconfigure(value);
+        return OSPRY_OK;
+    }
     if (id != no_power_vote) return OSPRY_ERR_BAD_ARGUMENT;
     votes_ = value == 0;
     return OSPRY_OK;

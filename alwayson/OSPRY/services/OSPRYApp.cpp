@@ -89,7 +89,12 @@ OSPRYResult OSPRYApp::setUp(RunLoop* loop) {
     load_.init<&OSPRYApp::runLoad>(this);
     dram_request_.init<&OSPRYApp::requestDram>(this);
     panic_.init([](void*) -> std::uint32_t { KOR_abort("scheduled panic"); }, nullptr);
-    dram_release_.init([](void*) { return OSPRY_dram_access_release(), 0u; }, nullptr);
+    dram_release_.init(
+        [](void*) {
+            OSPRY_dram_access_release();
+            return 0u;
+        },
+        nullptr);
     for (RunLoopEventSource* const source : {&wake_, &panic_, &dram_request_, &dram_release_})
         loop->addEventSource(source);
     return OSPRY_OK;

@@ -168,7 +168,8 @@ OSPRYResult OSPRYApp::processCommand(std::uint32_t code, OSPRYRequest& request) 
     static constexpr OSPRYHandler<S> commands[] = {
         {echo, 0,
          [](S&, R& r) {
-             return r.replyLength = OSPRY_iovec_copy(r.reply, {&r.data, 1}), OSPRY_OK;
+             r.replyLength = OSPRY_iovec_copy(r.reply, {&r.data, 1});
+             return OSPRY_OK;
          }},
         {schedule_panic, 4, [](S& s, R& r) { return trigger_after(s.panic_, r.word()); }},
         {schedule_wake, 4, [](S& s, R& r) { return trigger_after(s.wake_, r.word()); }},
@@ -177,7 +178,8 @@ OSPRYResult OSPRYApp::processCommand(std::uint32_t code, OSPRYRequest& request) 
         {read_pin, 1, read_a_pin},
         {sleep_with_dram, 0,
          [](S&, R&) {
-             return OSPRY_dram_access_request_release(holdOneSecond, nullptr), OSPRY_OK;
+             OSPRY_dram_access_request_release(holdOneSecond, nullptr);
+             return OSPRY_OK;
          }},
         {test_flags, 4, OSPRY_method<&S::setTestFlags>},
         {reach_service, 12, OSPRY_method<&S::reachService>},

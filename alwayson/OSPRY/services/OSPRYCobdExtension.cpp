@@ -65,13 +65,17 @@ OSPRYResult OSPRYCobdExtension::processCommand(std::uint32_t code, OSPRYRequest&
 
     const kor_lock_guard guard(lock_);
     if (code == enable) enabled_ = true;
-    if (code == enable || code == flush_all) return flush(true), OSPRY_OK;
+    if (code == enable || code == flush_all) {
+        flush(true);
+        return OSPRY_OK;
+    }
     for (const Action& action : actions) {
         if (code != action.at_once && code != action.by_threshold) continue;
         if (!request.hasWord(action.kind == flag ? 0 : 1)) return OSPRY_ERR_BAD_ARGUMENT;
         if (!note(request.read<std::uint8_t>(), action.kind, request.word(1)) && action.line != 0)
             OSPRY_fail("osprycobdext", action.line, OSPRY_ERR_NO_SPACE);
-        return flush(code == action.at_once), OSPRY_OK;
+        flush(code == action.at_once);
+        return OSPRY_OK;
     }
     return OSPRY_ERR_UNSUPPORTED;
 }

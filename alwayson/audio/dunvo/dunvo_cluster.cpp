@@ -19,7 +19,10 @@ void write_dsp_words(std::uint32_t offset, OSPRYBytes data) {
 kor_status DunvoMapper::keep(std::span<std::byte>& copy, OSPRYBytes pairs, const char* name) {
     if (copy.empty() && !pairs.empty()) {
         auto* const memory = static_cast<std::byte*>(_kor_malloc(pairs.size()));
-        if (!memory) return AUDIO_LOG("DunvoMapper: no %s_data", name), KOR_ST_NO_MEMORY;
+        if (!memory) {
+            AUDIO_LOG("DunvoMapper: no %s_data", name);
+            return KOR_ST_NO_MEMORY;
+        }
         copy = {memory, pairs.size()};
     }
     if (copy.size() != pairs.size()) {

@@ -80,8 +80,10 @@ OSPRYResult VemraZEPHAudioChain::_walkTo(Code target) {
     const Code& current = value(ChainProperties::kState);
     AUDIO_REQUIRE(is_client_state(current) && is_client_state(target), OSPRY_ERR_WRONG_STATE);
     do {
-        if (current != value(ChainProperties::kRequestedState))
-            return AUDIO_LOG("Chain cannot perform power change when busy"), OSPRY_ERR_BUSY;
+        if (current != value(ChainProperties::kRequestedState)) {
+            AUDIO_LOG("Chain cannot perform power change when busy");
+            return OSPRY_ERR_BUSY;
+        }
         if (current == target) return OSPRY_OK;
         const Code next = ladder[ord(current) + (ord(current) < ord(target) ? 1 : -1)];
         if (const OSPRYResult result = _processSingleStepStateChange(next)) return result;

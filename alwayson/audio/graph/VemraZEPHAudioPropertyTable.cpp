@@ -18,23 +18,32 @@ void PropertyDescriptor::setStorage(const void* data, std::size_t dataSize, Acce
 }
 
 PropertyDescriptor::Result PropertyDescriptor::SetPropertyData(OSPRYBytes data) {
-    if (access != kReadWrite) return AUDIO_LOG("this->access != kReadWrite"), kAccessRefused;
+    if (access != kReadWrite) {
+        AUDIO_LOG("this->access != kReadWrite");
+        return kAccessRefused;
+    }
     if (!valuePtr) {
-        if (data.size() != sizeof value)
-            return AUDIO_LOG("kDataType with valuePtr == nullptr"), kSizeRefused;
+        if (data.size() != sizeof value) {
+            AUDIO_LOG("kDataType with valuePtr == nullptr");
+            return kSizeRefused;
+        }
         value = value_of<std::uint32_t>(data);
         return kSuccess;
     }
-    if (data.size() > capacity)
-        return AUDIO_LOG("dataSize(%zu) > size(%hu)", data.size(), capacity), kSizeRefused;
+    if (data.size() > capacity) {
+        AUDIO_LOG("dataSize(%zu) > size(%hu)", data.size(), capacity);
+        return kSizeRefused;
+    }
     size = static_cast<std::uint16_t>(data.size());
     std::ranges::copy(data, static_cast<std::byte*>(valuePtr));
     return kSuccess;
 }
 
 PropertyDescriptor::Result PropertyDescriptor::GetPropertyData(Answer& out) const {
-    if (access == kUninitialized)
-        return AUDIO_LOG("this->access == kUninitialized"), kAccessRefused;
+    if (access == kUninitialized) {
+        AUDIO_LOG("this->access == kUninitialized");
+        return kAccessRefused;
+    }
     const OSPRYBytes data = valuePtr ? OSPRYBytes(static_cast<const std::byte*>(valuePtr), size)
                                      : OSPRY_bytes_of(value);
     if (out.size() < data.size()) {

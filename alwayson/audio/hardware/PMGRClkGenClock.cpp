@@ -50,7 +50,10 @@ OSPRYResult PMGRClkGenClock::setSource(Code sourceID, std::uint64_t frequency) {
     });
     const bool sourceFound = entry != mDividedSources.end();
     AUDIO_REQUIRE(sourceFound, OSPRY_ERR_BAD_ARGUMENT);
-    if (!isEnabled()) return setSrcSelVal(entry->select), OSPRY_OK;
+    if (!isEnabled()) {
+        setSrcSelVal(entry->select);
+        return OSPRY_OK;
+    }
     if (getSrcSelVal() == entry->select) return OSPRY_OK;
     AUDIO_LOG("PMGRClkGenClock<%d>::setSource(%c%c%c%c, %lld): clock already running with "
               "different settings",

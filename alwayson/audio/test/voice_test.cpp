@@ -36,7 +36,10 @@ TEST_F(VoiceBits, ThePhraseWakesTheHostWhichFindsItInTheHistory) {
     world.sound.play(start, audio_data::phrase(), 16000);
     world.sound.hiss(now(), 100, 0.005);
 
-    machine.run_until(24'000'000 * 6, [&] { return host.poll(), !hub.wake_requests().empty(); });
+    machine.run_until(24'000'000 * 6, [&] {
+        host.poll();
+        return !hub.wake_requests().empty();
+    });
     ASSERT_TRUE(hub.pass(100'000));
     ASSERT_EQ(hub.wake_requests().size(), 1u);
     EXPECT_EQ(hub.wake_requests()[0].value, wake_reason);

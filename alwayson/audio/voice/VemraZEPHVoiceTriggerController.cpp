@@ -119,7 +119,10 @@ OSPRYResult Controller::_configure(OSPRYRequest& request) {
     const std::size_t inBufferSize = buf.size();
     AUDIO_REQUIRE(!(inBufferSize > mProperties[kPropertyConfigBufferSize]), OSPRY_ERR_NO_RESOURCES);
     std::uint32_t& current = mProperties[kPropertyState];
-    if (current == state::running) return AUDIO_LOG("VTCntl::_configure() busy"), OSPRY_ERR_BUSY;
+    if (current == state::running) {
+        AUDIO_LOG("VTCntl::_configure() busy");
+        return OSPRY_ERR_BUSY;
+    }
     if (current != state::ready && current != state::configured)
         return _offline("VTCntl::_configure() - offline, current state: %c%c%c%c");
     current = state::ready; // the detector before is gone, whatever comes of this one
@@ -131,8 +134,10 @@ OSPRYResult Controller::_configure(OSPRYRequest& request) {
 
 OSPRYResult Controller::_start() {
     std::uint32_t& current = mProperties[kPropertyState];
-    if (current == state::ready)
-        return AUDIO_LOG("VTCntl::_start() - not configured"), OSPRY_ERR_NOT_READY;
+    if (current == state::ready) {
+        AUDIO_LOG("VTCntl::_start() - not configured");
+        return OSPRY_ERR_NOT_READY;
+    }
     if (current != state::configured && current != state::running)
         return _offline("VTCntl::_start() - offline, current state: %c%c%c%c");
     current = state::running;
@@ -301,8 +306,10 @@ OSPRYResult Controller::TestHarness::processCommand(OSPRYRequest& request) {
     const std::size_t inBufferSize = request.data.size();
     AUDIO_REQUIRE(!(0 == inBufferSize), OSPRY_ERR_BAD_ARGUMENT);
     const auto test = request.read<std::uint8_t>(0), seconds = request.read<std::uint8_t>(1);
-    if (test != trigger_after)
-        return AUDIO_LOG("VoiceTrig: unknown test command: %d", test), OSPRY_ERR_BAD_ARGUMENT;
+    if (test != trigger_after) {
+        AUDIO_LOG("VoiceTrig: unknown test command: %d", test);
+        return OSPRY_ERR_BAD_ARGUMENT;
+    }
     AUDIO_TRY(triggerAfter(seconds));
     request.answerWord(seconds); // where there is room
     return OSPRY_OK;

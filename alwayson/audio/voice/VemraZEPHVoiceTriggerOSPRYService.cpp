@@ -10,7 +10,10 @@ namespace {
 
 class VemraZEPHVoiceTriggerOSPRYService final : public OSPRYService {
   public:
-    OSPRYResult init(RunLoop*) override { return controller_.init(), OSPRY_OK; }
+    OSPRYResult init(RunLoop*) override {
+        controller_.init();
+        return OSPRY_OK;
+    }
     OSPRYResult setUp(RunLoop*) override { return controller_.start(_sSendTrigger, this); }
 
     void start(RunLoop* loop) override {

@@ -36,12 +36,18 @@ std::uint32_t Classifier::classify(const PerClass& likelihoods, std::uint64_t no
     PerClass posteriors;
     std::ranges::transform(fPriors, likelihoods, posteriors.begin(), std::multiplies{});
     const float sum = std::accumulate(posteriors.begin(), posteriors.end(), 0.f);
-    if (!(sum >= 1e-40f)) return reset(), 0;
+    if (!(sum >= 1e-40f)) {
+        reset();
+        return 0;
+    }
     for (float& posterior : posteriors)
         posterior /= sum;
 
     const std::uint32_t code = decide(posteriors);
-    if (code == 0) return reset(), 0;
+    if (code == 0) {
+        reset();
+        return 0;
+    }
     // No class may become impossible for good.
     constexpr float certainty = 0.9999999f;
     fPriors = posteriors;

@@ -120,7 +120,10 @@ void VQEmbeddedBiasEstimation::learn(const VQGyroSample& sample) {
 void VQEmbeddedBiasEstimation::subscribersChanged() {
     const bool is_wanted = fProactive || VQ_channels.gyroBias.countActive() != 0;
     if (is_wanted == fGyro.isActive()) return;
-    if (!is_wanted) return fGyro.deactivate(), fAccel.deactivate();
+    if (!is_wanted) {
+        fGyro.deactivate();
+        return fAccel.deactivate();
+    }
     fGravity.restart();
     fGravitySamples = 0;
     fGyro.resume();

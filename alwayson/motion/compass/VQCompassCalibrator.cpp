@@ -119,7 +119,10 @@ bool Calibrator::isPlanar() const {
 void Calibrator::fit() {
     const auto sphere = VQ_fit_sphere(fSamples);
     if (!sphere) return;
-    if (!(sphere->residual < fDemands.residual)) return fSamples.clear(), fDirections.clear();
+    if (!(sphere->residual < fDemands.residual)) {
+        fSamples.clear();
+        return fDirections.clear();
+    }
     fFit = *sphere;
     fPlanar = isPlanar();
     if (fPlanar) fLastPlanarFit = fNow;

@@ -58,7 +58,10 @@ bool VQPressureFilter::average(std::uint64_t time) {
 
 bool VQPressureFilter::emit(VQTimedValue output) {
     const std::optional<VQTimedValue> before = std::exchange(fOutput, output);
-    if (!before) return followAltitude(VQ_altitude_at(output.value)), true;
+    if (!before) {
+        followAltitude(VQ_altitude_at(output.value));
+        return true;
+    }
     if (output.time <= before->time) return false; // the mean lags more than the low-pass
     const std::uint64_t gap = output.time - before->time;
     fPressureRate = std::fabs(output.value - before->value) / vq::seconds_in(gap);

@@ -37,7 +37,10 @@ void VQGestureService::control(const vq::GestureControl& wanted) {
 }
 
 bool VQGestureService::schedule(const vq::ScheduleGesture& wanted) {
-    if (wanted.code == vq::Gesture::none) return fSchedule.clear(), true;
+    if (wanted.code == vq::Gesture::none) {
+        fSchedule.clear();
+        return true;
+    }
     if (fSchedule.full()) return false;
     const std::uint64_t after =
         fSchedule.empty() ? OSPRY_get_current_timestamp() : fSchedule.newest().time;

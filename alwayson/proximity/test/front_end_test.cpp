@@ -40,7 +40,8 @@ TEST(ProximityFrontEnd, CodesBeyondTheAlphabetAreItsLastLetter) {
 
 TEST_F(Proximity, TheHostsChannelMapHoldsOnlyInItsGainMode) {
     const auto last_in_chip = [this] {
-        return hub.pass(5000), part.number(vl62l0::channel_map + 17);
+        hub.pass(5000);
+        return part.number(vl62l0::channel_map + 17);
     };
     const std::uint32_t usual = last_in_chip();
     ASSERT_EQ(set(feature::channel_map, chip::hub::Bytes(18, std::byte{0x5a})), OSPRY_OK);
