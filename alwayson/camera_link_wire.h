@@ -45,7 +45,7 @@ struct [[gnu::packed]] I2CRequest {
     std::uint8_t count;
 };
 
-/// Of a projector, for the proximity service.
+/// What a projector tells the proximity service.
 struct ProjectorMessage {
     std::uint64_t time = 0; ///< microseconds by the camera's clock
     std::uint16_t kind = 2;

@@ -37,6 +37,21 @@ inline constexpr OSPRYResult OSPRY_ERR_DEVICE = 0xe00002e9;
 inline constexpr OSPRYResult OSPRY_ERR_ABORTED = 0xe00002eb;
 inline constexpr OSPRYResult OSPRY_ERR_NOT_FOUND = 0xe00002f0;
 
+// --- waking the host --------------------------------------------------------------------------
+
+/// Why the hub has woken its host. Hosts know these numbers.
+namespace zeph::wake {
+enum Reason : std::uint32_t {
+    scheduled = 1, ///< at a time that the host has named
+    gesture = 7,
+    phrase = 9,
+    audio_hint = 11, ///< a connected device has begun to play or to speak
+    touch = 24,
+    projector_loose = 25,
+    charger = 27,
+};
+}
+
 // --- packets ----------------------------------------------------------------------------------
 
 /// Starts every ring entry's payload; sub-packets follow.

@@ -88,7 +88,7 @@ inline constexpr std::uint32_t write_address = 0xfc008, write_id = 0xfc00c;
 inline constexpr std::uint32_t read_address = 0xfc010, read_id = 0xfc014;
 } // namespace bus_error
 
-/// Of the power manager: what a crash report shows.
+/// Registers of the power manager that a crash report shows.
 inline constexpr std::array<std::uint32_t, 5> power_registers{0x84068, 0x840b8, 0x840c0, 0x840c8,
                                                               0x840d0};
 

@@ -14,7 +14,7 @@ namespace dmaio {
 
 namespace {
 
-/// Of all shims since the start, for those who read the firmware's memory.
+/// Counted over all shims since the start, for those who read the firmware's memory.
 [[gnu::used]] std::uint64_t bytes_moved;
 
 std::uint32_t read_level(shim& self) {

@@ -176,9 +176,9 @@ constexpr Field hevc{0}, deep{2}, sliceType{4, 2}, searchRange{16, 3};
 constexpr Array references{0x1150114, referenceSlots}; // `reference::active`
 constexpr Array inverseWeights{0x1150124, referenceSlots};
 constexpr Array lambdas{0x1150134, 16}; // four kinds, each for the four slots
-// Of the scaled picture. What fills it up to whole blocks of 16 by 16 counts as black.
+// The scaled picture's histogram. What fills it up to whole blocks of 16 by 16 counts as black.
 constexpr Array histogram{0x115019C, 256};
-// Of the macroblocks' vectors into the first two references, in samples of the scaled picture.
+// Sums of the macroblocks' vectors into the first two references, in samples of the scaled picture.
 constexpr Array sumX{0x115059C, 2}, sumY{0x11505A4, 2}, vectors{0x11505AC, 2};
 constexpr Array candidates[2] = {{0x11505B4, 8}, {0x11505D4, 8}}; // the commonest first
 constexpr Field sumXBits{0, 21}, sumYBits{0, 20}, vectorsBits{0, 14};
@@ -399,7 +399,7 @@ constexpr uint32_t positionCount = 0x27C;
 // end, and clearing it clears the count.
 constexpr Array sizes{0x280, 128};
 constexpr uint32_t sizeCount = 0x480;
-// Of macroblocks, two for each row. Unit 0 counts one more when no sub-processor had a gate.
+// Counts rows of macroblocks, each twice. Unit 0 counts one more when no sub-processor had a gate.
 constexpr uint32_t rowsDone = 0x484;
 constexpr Array state{0x488, 39};     // of unit 1: what a run that goes on with a slice begins with
 constexpr uint32_t sliceWord = 0x524; // that of unit 1 serves both

@@ -55,7 +55,7 @@ void cancel_alarm(Alarm& alarm);
 // --- what a wait has to undo when it ends without result ----------------------------------------
 void leave_semaphores(Task& task);
 void leave_resource(Task& task);
-/// Of a task that ends.
+/// Takes back what a task held that ends.
 void release_resources(Task& task);
 /// As KS_defpriority: what it inherits stays.
 void change_priority(Task& task, std::uint8_t priority);

@@ -18,7 +18,7 @@ std::uint64_t OSPRY_profile_timestamp();
 /// Only level 7 is traced. A time of 0 is now.
 void OSPRY_profile_trace(std::uint32_t level, std::uint32_t event, std::uint64_t time,
                          std::span<const std::uint32_t> values);
-/// Of a serial link, whose trace index is the class.
+/// An event of a serial link, whose trace index is the class.
 void OSPRY_profile_event(Profiler* profiler, std::uint32_t eventClass, std::uint32_t bit,
                          std::uint32_t a, std::uint32_t b = 0, std::uint32_t c = 0,
                          std::uint32_t d = 0, std::uint32_t e = 0);

@@ -218,7 +218,6 @@ struct [[gnu::packed]] AudioReportPrefix {
 static_assert(sizeof(AudioReportPrefix) == 20);
 
 inline constexpr std::uint16_t audio_report = 0xee, wake_hint_report = 0x20;
-inline constexpr std::uint32_t wake_hint_reason = 11;
 
 namespace command {
 inline constexpr std::uint16_t sub_packet = 0x20, signal_tolsa = 0x21, last_unsupported = 0x24;
@@ -334,7 +333,6 @@ enum Property : std::uint32_t {
 namespace report {
 enum : std::uint16_t { trigger = 197, trigger_v2, early_trigger, timeout };
 }
-inline constexpr std::uint32_t wake_reason = 9;
 
 /// Time stamp and sample count are those of the phrase's start.
 struct [[gnu::packed]] VoiceTriggerEventRecord {

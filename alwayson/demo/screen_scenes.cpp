@@ -77,7 +77,7 @@ class ScreenScenes {
         if (!pass(5000) || hub_.wake_requests().size() != 1) return false;
         const std::uint32_t reason = hub_.wake_requests()[0].value;
         std::printf("a doorbell with reason %u\n", reason);
-        return reason == zeph::touch::wake_reason && hub_.wake() && hub_.pass(110'000) &&
+        return reason == zeph::wake::touch && hub_.wake() && hub_.pass(110'000) &&
                heard_.size() == 3 && hub_.set("als", zeph::light::property::interval, 0);
     }
 

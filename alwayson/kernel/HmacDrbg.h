@@ -10,7 +10,7 @@ class HmacDrbg {
     using Bytes = std::span<const std::byte>;
     enum Status : int { ok = 0, repeated_itself = -61, needs_reseed = -62, out_of_range = -63 };
 
-    /// Of every input, and of one request.
+    /// The most bytes that an input has, and one request.
     static constexpr std::size_t longest = 65536;
     static constexpr std::size_t least_entropy = 16;
     static constexpr std::uint64_t reseed_interval = std::uint64_t{1} << 48;

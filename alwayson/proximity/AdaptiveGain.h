@@ -20,7 +20,7 @@ struct ChannelWeights {
 /// Keeps the counts within what the front end can add up, with as many channels as that allows.
 class AdaptiveGain {
   public:
-    /// Of all channels together.
+    /// The sums over all channels.
     struct Rates {
         float signal = 0, ambient = 0;
     };

@@ -56,7 +56,7 @@ class VL62L0 {
     const VL62L0Nvm::OscillatorChannel& oscillator() const { return oscillator_; }
     /// The longest that fits into 10 ms on this channel.
     Timing defaultTiming() const;
-    /// Of a scan with the settings in force, in microseconds.
+    /// What a scan takes with the settings in force, in microseconds.
     std::uint64_t scanDuration() const;
     std::uint8_t delayStep() const { return delay_step_; }
     std::uint8_t initialDelayStep() const;

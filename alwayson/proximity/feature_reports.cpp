@@ -10,7 +10,7 @@ struct QuentiService::Feature {
 
     std::uint8_t id;
     std::uint8_t length = 0; ///< without the id; 0 also when the handlers see to it
-    /// Of the setting that it reads and writes, if it is one.
+    /// Where the setting lies that it reads and writes, if it is one.
     std::optional<std::size_t> offset{};
     bool (*accepts)(const OSPRYRequest& request) = nullptr;
     /// After the setting has been stored, under the lock.

@@ -11,7 +11,7 @@ namespace {
 // Microseconds.
 constexpr std::uint64_t diagnostic_period = 100'000, recalibration_period = 5'000'000,
                         trim_period = 10'000'000;
-/// Of the status word's last byte.
+/// Bits of the status word's last byte.
 constexpr std::uint8_t has_recalibrated = 1 << 0, has_trimmed = 1 << 1;
 
 /// Whether the baseline that one mode has kept is too old or too rough for the next.

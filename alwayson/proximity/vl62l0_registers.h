@@ -56,7 +56,7 @@ inline constexpr std::uint8_t run_validation = 1, open_nvm = 4, run_normally = 9
 inline constexpr std::uint8_t normal_mode = 6, pulse_mode = 7, count_pulse = 64;
 inline constexpr std::uint8_t short_integration = 10, long_integration = 56;
 
-// Of the interrupt status.
+// Bits of the interrupt status.
 inline constexpr std::uint8_t has_results = 1 << 1 | 1 << 3, scan_done = 1 << 1;
 inline constexpr std::uint8_t validation_failed = 1 << 5, keeps_delay = 1 << 6;
 

@@ -81,7 +81,7 @@ struct ModemLink : testing::Test, HubRig {
     wire::Statistics statistics() {
         return unpack<wire::Statistics>(hub.get("baseband", wire::statistics).reply);
     }
-    /// Of what the modem has heard since: 'w' and 's' for the handshakes, else the type.
+    /// What the modem has heard since: 'w' and 's' for the handshakes, else the type.
     std::vector<int> types() {
         std::vector<int> list;
         for (const Modem::Frame& frame : std::exchange(frames, {}))

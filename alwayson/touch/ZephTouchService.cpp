@@ -13,7 +13,7 @@ namespace touch = zeph::touch;
 ZephTouchService touch_service;
 
 constexpr std::uint32_t gesture_flags =
-    touch::wake_reason << OSPRY_report::reason_shift | OSPRY_report::wake;
+    zeph::wake::touch << OSPRY_report::reason_shift | OSPRY_report::wake;
 
 // clang-format off
 #define TOUCH_AXIS(usage) \

@@ -40,7 +40,6 @@ inline constexpr std::uint8_t no_response = 8;
 
 inline constexpr std::uint32_t second_gesture_enable = 208, selected_value = 209, attention = 211,
                                link_enable = 212; ///< properties
-inline constexpr std::uint32_t wake_reason = 24;
 
 struct SelectedValue {
     static constexpr std::uint64_t orientation = 0;

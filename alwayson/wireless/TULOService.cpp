@@ -118,7 +118,7 @@ void TULOService::sendLogLine(const char* line) {
 
 void TULOService::inputReceived(OSPRYBytes report) {
     constexpr std::uint32_t flags =
-        wireless::wake_reason << OSPRY_report::reason_shift | OSPRY_report::wake;
+        zeph::wake::charger << OSPRY_report::reason_shift | OSPRY_report::wake;
     input_reports_.add();
     const auto event = OSPRYRequest{report}.read<wireless::AnalyticsReport>();
     if (event.id == wireless::touch_message) {

@@ -52,7 +52,6 @@ static_assert(sizeof(AnalyticsReport) == 15);
 // --- the host ---------------------------------------------------------------------------------
 
 inline constexpr std::uint32_t inject_input = 208, transaction_logging = 209; ///< properties
-inline constexpr std::uint32_t wake_reason = 27;
 /// A report's type. Its payload is a zero byte, and a text with its end.
 inline constexpr std::uint16_t log_line = 0xd0;
 

@@ -34,7 +34,7 @@ constexpr std::size_t slot_size = 512 * 1024;
 
 std::array<Stack, stack_space.size() / slot_size> stacks;
 
-/// Of whoever powers the firmware on. Its bounds show when it is left for the first time.
+/// The stack of whoever powers the firmware on. Its bounds show when it is left for the first time.
 Stack host;
 Stack* running = &host;
 /// Released by the thread that still runs on it.

@@ -7,7 +7,7 @@
 struct sCIspAFScoreHistory;
 struct sFocusPeakTrackingSpeedTable;
 
-/// Of the windows in which sharpness is measured.
+/// What each window counts in which sharpness is measured.
 struct sAFWindowWeights {
     std::uint8_t weights[CAF_WINDOWS];
 };
@@ -44,7 +44,7 @@ inline constexpr Command<Answer<sAFFocusRangeRestrictionModeParams>> FocusRangeR
 inline constexpr Command<Answer<sAFFocusNowHintPreFlashFWParams>> FocusNowHintPreFlashFWGet{24};
 inline constexpr Command<std::uint32_t> AllocateAFHistoryBuffers{25};
 
-// Of CAFVemra.
+// CAFVemra has these besides.
 inline constexpr Command<std::uint16_t> FocusPosOverride{26};
 inline constexpr Command<bool> PeakTrackingEnable{27};
 inline constexpr Command<std::uint32_t, std::uint32_t> PeakTrackingStart{28};

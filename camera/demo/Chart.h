@@ -11,7 +11,7 @@ class Chart {
     using Picture = chip::PreviewStream::Picture;
     static constexpr unsigned patches = 24, blue = 12, green = 13, red = 14, white = 18, black = 23;
 
-    /// Of the scene as it is now, and a frame of the sensor's with the picture's exposure.
+    /// Compares the scene as it is now, and a frame of the sensor's with the picture's exposure.
     Chart(const chip::Scene& scene, const chip::SensorFrame& frame, const Picture& picture);
 
     struct Pixel {

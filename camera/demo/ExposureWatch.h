@@ -12,7 +12,7 @@ namespace camera::demo {
 
 class ExposureWatch {
   public:
-    /// Of one frame, from its metadata.
+    /// What one frame's metadata say.
     struct Reading {
         unsigned brightness = 0; ///< 200 is the target
         unsigned microseconds = 0;
@@ -37,8 +37,8 @@ class ExposureWatch {
     bool configure(std::uint32_t configuration) {
         return stream.configure(configuration, 528, 378);
     }
-    /// Of the frames to come, until `enough` says so of one, or `most` have passed. Empty when the
-    /// stream has ended.
+    /// Reads the frames to come, until `enough` says so of one, or `most` have passed. Empty when
+    /// the stream has ended.
     std::vector<Reading> watch(unsigned most, bool (*enough)(const Reading&) = nullptr) {
         readings_.clear();
         do

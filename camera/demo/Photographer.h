@@ -75,7 +75,7 @@ class Photographer {
             if (shots.size() > patience || !stream.wait_for_pictures(1)) return false;
         return true;
     }
-    /// Of the darkest colour, which is the last to reach white, in the sensor's own bits.
+    /// The level of the darkest colour, which is the last to reach white, in the sensor's own bits.
     static double level_of(const chip::RawFrame& raw, const sCIspMetaDataSharedInput& input) {
         constexpr std::uint32_t side = 64, colours = 4;
         const unsigned bits = 8 + 2 * input.pixelFormat; // FE_PIXEL_FORMAT_RAW8 to RAW14

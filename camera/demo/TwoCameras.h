@@ -62,7 +62,7 @@ class TwoCameras {
         master = channel;
         return bool{host_.ask<CISP_CMD_CH_MS_SELECT_MASTER>(wide, {.value = channel})};
     }
-    /// Of the master's.
+    /// Lets so many of the master's frames pass.
     bool pass(unsigned frames) { return cameras[master].stream.wait_for_pictures(frames); }
 
     bool snapshot() {

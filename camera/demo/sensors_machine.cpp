@@ -60,7 +60,7 @@ std::vector<PowerUp> power_ups(const chip::Scene& scene) {
 constexpr std::uint32_t microseconds = 2000;
 constexpr std::uint16_t gain = 512;
 
-/// Of green in the middle, above black, in the sensor's own 10 bits of a frame's 14.
+/// The level of green in the middle, above black, in the sensor's own 10 bits of a frame's 14.
 double level_of(const chip::RawFrame& raw, unsigned black) {
     constexpr std::uint32_t side = 32, unit = 16;
     double sum = 0;

@@ -30,7 +30,7 @@ class CGPIODriver : public CDeviceDriverPeripheral {
     virtual int IrqEnable(unsigned int /*pin*/) { return 1; }
     virtual int IrqDisable(unsigned int /*pin*/) { return 1; }
 
-    /// Of the chip that the pins belong to, where its driver has read one.
+    /// The revision of the chip that the pins belong to, where its driver has read one.
     std::uint32_t ChipRevisionGet() const { return chipRevision_; }
     virtual unsigned short PinCountGet() { return pinCount_; }
     virtual bool PinValid(unsigned int pin) { return pin < pinCount_; }

@@ -36,7 +36,7 @@ class Table {
         return {buffer, address_size + length};
     }
 
-    /// Of the first pair for a register; `otherwise` without one.
+    /// The value in the first pair for a register; `otherwise` without one.
     unsigned char find(unsigned wanted, unsigned char otherwise) const {
         for (std::size_t i = 0; i < count_; ++i)
             if (address(i) == wanted) return value(i);

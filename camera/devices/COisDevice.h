@@ -21,7 +21,8 @@ class COisDevice : public CAutoFocusDevice {
     virtual int OisControllerVersionILGet() { return noOisController; }
 
     virtual void OisMoveToPosition(int x, int y, int* appliedX, int* appliedY) = 0;
-    /// Of both the stabiliser's and the focus's sensors; the handle is signalled when it has come.
+    /// Asks both the stabiliser's and the focus's sensors; the handle is signalled when it has
+    /// come.
     virtual void OisTriggerPositionRead() = 0;
     virtual void OisGetPosition(int* x, int* y, bool readNow) = 0;
     virtual void OisGetLastDriveValue(int* x, int* y) = 0;

@@ -15,7 +15,7 @@ struct sFlickerDetectionTuningParams;
 struct sIspNrSharpeningTuning;
 struct sMetaData;
 
-/// Of all tunings that have none of their own.
+/// What all tunings use that have none of their own.
 extern sAFStatsConfig af_stats_config_default;
 
 class CSensorTuningParam : public CObject {

@@ -59,7 +59,7 @@ void CStrobeDriver::StrobeCurrentGet(unsigned short* first, unsigned short* seco
         *second = strobeCurrent_[1];
         return;
     }
-    // Of both LEDs, with 8 fraction bits. The first output is twice the second.
+    // Both LEDs together, with 8 fraction bits. The first output is twice the second.
     const std::uint32_t milliamperes = ((amperes >> 16) + (amperes & 0xFFFF)) * 1000;
     *first = static_cast<unsigned short>(milliamperes >> 7);
     *second = static_cast<unsigned short>(milliamperes >> 8);

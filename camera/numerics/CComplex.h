@@ -26,7 +26,7 @@ class CComplex {
     constexpr CComplex operator*(double x) const { return {re_ * x, im_ * x}; }
     constexpr CComplex operator/(double x) const { return {re_ / x, im_ / x}; }
 
-    /// Of a real number, which may be negative.
+    /// Takes a real number, which may be negative.
     static CComplex DoSqrt(double x);
     static CComplex DoExp(CComplex z);
     /// The principal value.

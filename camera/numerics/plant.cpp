@@ -39,7 +39,7 @@ sBiquadPoles second_order(double omega, double zeta, double period, double zero)
     return {((pole1 - 1) * (pole2 - 1)).GetReal() / (1 - zero), zero, 0, pole1, pole2};
 }
 
-/// Of s^3 + a s^2 + b s + d, by the general formula.
+/// Solves s^3 + a s^2 + b s + d = 0 by the general formula.
 std::array<CComplex, 3> cubic_roots(double a, double b, double d) {
     const double delta0 = a * a - 3 * b;
     const double delta1 = 2 * a * a * a - 9 * a * b + 27 * d;

@@ -77,7 +77,7 @@ struct sAFMatrixModeDebug {
 static_assert(offsetof(sAFMatrixModeDebug, windowScores) == 136 &&
               offsetof(sAFMatrixModeDebug, finalPosition) == 2696);
 
-/// Of two cameras that focus together.
+/// What two cameras do that focus together.
 enum eCAF_FOCUS_MULTICAM_BEHAVIOR : std::uint32_t {
     CAF_FOCUS_MULTICAM_MASTER_ONLY = 0, ///< the slave looks only where its master has found focus
     CAF_FOCUS_MULTICAM_ALL = 1,

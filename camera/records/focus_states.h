@@ -34,7 +34,7 @@ enum eAFPeakTrackingType : std::uint32_t {
     AF_TRACKING_TYPE_WITH_PDAF = 2,
 };
 
-/// Of a manual move, and of a move that follows another camera.
+/// How far a manual move is, or one that follows another camera.
 enum eAFMoveState : std::uint32_t {
     AF_MOVE_IDLE = 0,
     AF_MOVE_REQUESTED = 1,

@@ -163,7 +163,7 @@ class HostBlock {
             reinterpret_cast<std::uintptr_t>(data) % alignof(sCIspMetaDataShared) == 0)
             bytes_ = {static_cast<std::byte*>(data), size};
     }
-    /// Of a CBuffer, which may be null.
+    /// Reads the block in a CBuffer, which may be null.
     template <typename Buffer>
     explicit HostBlock(Buffer* buffer)
         : HostBlock(buffer ? buffer->DataPointer() : nullptr, buffer ? buffer->Size() : 0) {}

@@ -10,7 +10,7 @@ namespace PDAF {
 
 enum class Status : std::uint32_t { NONE, NO_DATA, TRACKING, PENDING, LOCKED };
 
-/// Of a tuning curve, whose points ascend in x.
+/// A point of a tuning curve. They ascend in x.
 struct CurvePoint {
     float x, y;
 };

@@ -35,7 +35,7 @@ static_assert(sizeof(sCIspTofBankConfig) == 1636);
 static_assert(offsetof(sCIspTofBankConfig, spots.refSpx) == 434);
 static_assert(offsetof(sCIspTofBankConfig, vbdPeriod) == 1596);
 
-/// Of the first silicon, which has no such monitor.
+/// The first silicon's bank: it has no such monitor.
 struct sCIspTofBankConfigES1 {
     std::uint8_t frame[2];
     sCIspTofBankSpCfg spots;

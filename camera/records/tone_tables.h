@@ -10,7 +10,7 @@
 
 using ToneCurve = std::array<std::uint16_t, 257>;
 
-/// Of the picture that the tone curve gets: red, green, blue and luma.
+/// Histograms of the picture that the tone curve gets: red, green, blue and luma.
 struct sRGBHistStats {
     std::uint32_t bins[4][256];
 };

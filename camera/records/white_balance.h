@@ -26,7 +26,7 @@ struct sCAWBManual2ndGain {
 };
 static_assert(sizeof(sCAWBManual2ndGain) == 16);
 
-/// Of red and blue towards green.
+/// Red's and blue's gains towards green.
 struct sCAWBManualColorCalGain {
     std::uint32_t rg, bg;
 };

@@ -144,7 +144,7 @@ class CSystemConfigurator : public CObject {
     // --- the board's wiring ---
     static const sConnectivities* ConnectivitiesGet(int vc);
     static void SifInterfaceUpdate(unsigned long channel, int sif);
-    // Of the camera's group, if it has one. A master of -1 is none.
+    // Belong to the camera's group, if it has one. A master of -1 is none.
     static void MasterChannelSet(unsigned long channel, unsigned long master);
     static void Master3AChannelSet(unsigned long channel, unsigned long master);
     static unsigned long MasterChannelGet(unsigned long channel); ///< itself without one

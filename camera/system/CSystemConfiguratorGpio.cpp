@@ -51,7 +51,7 @@ constexpr sGPIOMapEntry q5x_map[] = {
 static_assert(std::size(q5x_map) == 26);
 constexpr std::uint16_t q5x_shared[] = {2, 17, 19, 20};
 
-// Of the debug agent's special function.
+// Numbers of the debug agent's special function.
 constexpr std::uint64_t debug_set = 9910, debug_read = 9911, debug_list = 9918;
 constexpr std::uint64_t list_levels = 0x20180322, list_in_full = 0x20180323;
 

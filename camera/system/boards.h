@@ -36,7 +36,7 @@ struct Board {
 /// What the controller does differently from board to board. The boards fall into other groups
 /// here than by their wiring.
 struct BoardSettings {
-    /// Of 4096: what a zoom's crop keeps around an output with this sensor.
+    /// What a zoom's crop keeps around an output with this sensor, in 4096ths.
     struct ZoomMargin {
         std::uint32_t sensor = 0, part = 0;
     };
@@ -45,7 +45,7 @@ struct BoardSettings {
     std::string_view device = {};       ///< the firmware that is made for it; empty: any
     std::uint32_t default_channels = 0; ///< a bit each
     std::uint32_t register_images = 42; ///< of the ISP engine
-    /// Of the rear and the front cameras against their partners; 10 fraction bits.
+    /// How much more the rear and the front cameras see than their partners; 10 fraction bits.
     std::array<std::uint16_t, 2> field_of_view = {1024, 1024};
     bool dithers = false;            ///< the pipeline's clock, between two levels
     std::uint32_t rear_group = 0b11; ///< the channels that run in step unless the host names others

@@ -16,7 +16,7 @@ enum eCIspCmdStatus : std::uint16_t {
     CISP_STATUS_NOT_NOW = 2, ///< not accepted in the camera's or the channel's state
 };
 
-/// Of commands to the camera as a whole.
+/// Starts commands to the camera as a whole.
 struct sCIspControllerCmdHdr {
     std::uint32_t unused = 0;
     std::uint16_t id = 0;
@@ -35,7 +35,7 @@ struct sCIspCmdDestination {
     }
 };
 
-/// Of commands to a channel.
+/// Starts commands to a channel.
 struct sCIspControllerCmdHdrCh {
     std::uint32_t unused = 0;
     std::uint16_t id = 0;

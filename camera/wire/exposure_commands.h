@@ -90,7 +90,7 @@ struct sCIspCmdVemraChTileWeightsSet {
 };
 static_assert(sizeof(sCIspCmdVemraChTileWeightsSet) == 536);
 
-/// Of red, green and blue, in any unit.
+/// Red's, green's and blue's, in any unit.
 struct sCIspAELumaWeights {
     std::uint16_t red, green, blue;
 };

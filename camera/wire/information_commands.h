@@ -88,7 +88,7 @@ static_assert(AT(isHDR) == 0x5C && AT(minExposure) == 0x68 && AT(renderedRawPool
 static_assert(AT(imageRegion) == 0x80 && AT(dualStream) == 0x94 && AT(pixelMaxValue) == 0x9C);
 #undef AT
 
-/// Of the configuration that is selected. Binning modes, the scaling flag and what follows
+/// About the configuration that is selected. Binning modes, the scaling flag and what follows
 /// `sifrInSensorSkip` stay as they were sent.
 struct sCIspCmdChCameraConfigCurrentGet : sCIspCmdChCameraConfigGet {
     static constexpr std::size_t least = 12;

@@ -68,7 +68,7 @@ static_assert(sizeof(sCIspCmdVemraChAWBWindowParamGet) == 24);
 
 // --- statistics. The order of these fields is our choice. ----------------------------------------
 
-/// Of one frame's record.
+/// What one frame's record holds.
 struct sCIspFEStatConfig {
     std::uint32_t size, alignment;
     std::uint16_t tilesAcross, tilesDown;

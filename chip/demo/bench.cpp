@@ -22,7 +22,7 @@ constexpr double ticks_a_millisecond = 24'000;
 class Bench {
   public:
     Bench(WholeChip& chip, const Place& gpu_heap) : chip_(chip), gpu_heap_(gpu_heap) {
-        // Of all cameras; only one streams.
+        // All cameras count; only one streams.
         for (unsigned number = 0; number < 4; ++number)
             chip.camera.board.front_end().interface(number).listen(
                 [this](const SensorInterface::Passage& passage) { frame_ = passage.frame; });

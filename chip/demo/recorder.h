@@ -21,7 +21,7 @@ class Recorder {
     const Previews& camera() const { return camera_; }
     /// Hears of each coded frame.
     std::function<void()> on_coded = [] {};
-    /// Of the takes that have ended.
+    /// The takes that have ended, one behind the other.
     const std::vector<std::uint8_t>& stream() const { return stream_; }
 
   private:

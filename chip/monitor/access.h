@@ -8,7 +8,7 @@ namespace chip::monitor {
 
 class Access {
   public:
-    /// Of the exception that the calling processor is in.
+    /// The access that has brought the calling processor into its exception.
     Access();
 
     std::uint64_t address() const { return address_; }

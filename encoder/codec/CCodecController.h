@@ -42,16 +42,16 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
     int CmdProcessor(size_t opcode, size_t size, size_t replyCapacity, void* arguments) final;
 
   protected:
-    // Of ProcessInit, which hands it to InitEncodingParameters.
+    // What ProcessInit hands to InitEncodingParameters.
     struct InitRecord : sCMirelInitCmdInternalParams {
         MirelStatus status;
     };
-    // Of the three Start steps; they are only called in a session. A step that refuses the frame
+    // The three Start steps are only called in a session. One that refuses the frame
     // sets the status and leaves the hardware idle. Only a frame's first search and pipe run may.
     struct StageRecord : sCmdInformation {
         MirelStatus status;
     };
-    // Of ProcessTranscodeDone.
+    // What ProcessTranscodeDone takes.
     using CMIRELControllerTranscodeDoneCmd = sCMirelTranscodeDoneInternal;
 
     // `logName` is the class that the lines of entering and leaving name.

@@ -11,7 +11,7 @@
 
 constexpr uint32_t asWord(int32_t value) { return static_cast<uint32_t>(value); }
 
-// Of list 0 or 1.
+// `list` is 0 or 1.
 constexpr uint32_t ReferenceCount(const auto& slice, uint32_t list) {
     if (slice.slice_type == SLICE_TYPE_I || (list == 1 && slice.slice_type != SLICE_TYPE_B))
         return 0;

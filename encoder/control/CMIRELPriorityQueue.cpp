@@ -7,7 +7,7 @@
 
 namespace {
 
-// Of two numbers that count on beyond 2^32.
+// Both numbers count on beyond 2^32.
 bool isAfter(uint32_t a, uint32_t b) { return static_cast<int32_t>(a - b) > 0; }
 
 } // namespace

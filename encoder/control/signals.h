@@ -20,7 +20,8 @@ inline void returnSignal(SEMA semaphore) {
     CSignalPool::Instance()->Return();
 }
 
-// Of a task that waits for `wake` and then asks whether it is alive. Comes back when it has ended.
+// Ends a task that waits for `wake` and then asks whether it is alive. Comes back when it has
+// ended.
 inline void endTask(TASK task, SEMA wake) {
     CTaskPool::Instance()->Terminate(task);
     pellum::port::signal(wake);

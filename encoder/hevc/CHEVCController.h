@@ -97,7 +97,7 @@ class CHEVCController final : public CCodecController {
         uint64_t used = 0; // of the buffer, with what lies between runs
         uint32_t bytes_to_be_removed = 0;
         uint32_t slices = 0;
-        // Of the second unit, for a run that goes on with a slice.
+        // The second unit's state, for a run that goes on with a slice.
         uint32_t state[encoder_reg::hevc_transcode::state.count] = {};
         uint32_t sliceWord = 0;
     };

@@ -31,9 +31,9 @@ constexpr LambdaRow lambdaRow(double factor) {
     return row;
 }
 
-// Of mode decision, for I, P and B slices. The loop filters take the first row.
+// Mode decision's, for I, P and B slices. The loop filters take the first row.
 inline constexpr LambdaRow kDecisionLambdas[] = {lambdaRow(0.57), lambdaRow(0.66), lambdaRow(0.73)};
-// Of reconstruction, for I slices and for the others. Placeholders: nobody has tuned them.
+// Reconstruction's, for I slices and for the others. Placeholders: nobody has tuned them.
 inline constexpr const LambdaRow* kReconstructionLambdas[] = {kDecisionLambdas, kDecisionLambdas};
 
 inline uint32_t searchScale(uint32_t qp) {

@@ -49,7 +49,7 @@ PictureLayout CHEVCController::Layout() const {
             .compressionLevel = video.PipeFlags.compressionLevel};
 }
 
-// Of the plane that has the two low bits of deep chroma; 0 where there is none.
+// The stride of the plane that has the two low bits of deep chroma; 0 where there is none.
 uint32_t CHEVCController::LowBitsStride() const { return IsDeep() ? Layout().chromaStride / 4 : 0; }
 
 void CHEVCController::PlaceReferenceChannels() {

@@ -35,7 +35,7 @@ int32_t onCurve(const uint8_t (&curve)[64], const Frame& frame) {
     return frame.qpBdOffset + curve[frame.qp + 12 - frame.qpBdOffset];
 }
 
-// Of the visible macroblocks, from 0 to 1.
+// Which share of the visible macroblocks they are, from 0 to 1.
 float share(uint32_t macroblocks, const Frame& frame) {
     const uint32_t all = frame.valid.macroblocks;
     return all ? static_cast<float>(std::min(macroblocks, all)) / static_cast<float>(all) : 0;

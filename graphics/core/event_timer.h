@@ -37,7 +37,7 @@ class EventTimer {
 /// Asks the main thread to see whether the GPU gets on. Runs while the GPU is on.
 extern EventTimer kqoProgressTimer;
 
-// Of the power thread.
+// The power thread's timers.
 extern EventTimer kqoPowerPeriodTimer, kqoPowerWakeTimer, kqoDitherTimer, kqoPowerGuardTimer;
 
 } // namespace graphics

@@ -56,7 +56,7 @@ bool is_busy(DataMaster kind, std::uint32_t group) {
     return kqoDataMasterBusy(kind, group) && (kind != DataMaster::vertex || !is_vertex_waiting());
 }
 
-/// Of all slots of the group that run something.
+/// Sums up all slots of the group that run something.
 std::uint64_t sum(DataMaster kind, std::uint32_t group, std::uint32_t offset, std::uint32_t bank) {
     std::uint64_t total = 0;
     for (std::uint32_t slot = 0; slot < slot_count(kind); ++slot)

@@ -30,7 +30,7 @@ union WorkRecord {
 };
 static_assert(sizeof(WorkRecord) == 200);
 
-/// Of work that was stopped and will go on.
+/// What is kept of work that was stopped and will go on.
 union kqoSavedContext {
     WIRE_SIZE(280);
     WIRE_AT(0, valid, u32);

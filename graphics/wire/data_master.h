@@ -43,7 +43,7 @@ union QueueTable {
 };
 static_assert(sizeof(QueueTable) == 1512);
 
-/// Of vertex and compute slots.
+/// What vertex and compute slots report.
 struct SlotStatus {
     enum VertexState : std::uint32_t {
         running,
@@ -119,7 +119,7 @@ union PriorityTable {
 static_assert(sizeof(PriorityTable) == 484);
 
 union VertexRecord {
-    /// Of a group of slots.
+    /// What a group of slots reports.
     struct OutOfMemory {
         enum Answer : std::uint32_t { none, asked, resume, render };
         u32 answer;

@@ -22,10 +22,10 @@ struct TracedWork {
     std::uint64_t owner;
 };
 
-// Of pixel work.
+// Saves pixel work.
 void kqoSaveContextDirect(wire::kqoSavedContext& saved, TracedWork work);
 void kqoRestoreContextDirect(const wire::kqoSavedContext& saved, TracedWork work);
-// Of vertex work, where the slot has to do its part.
+// Saves vertex work, where the slot has to do its part.
 void kqoSaveContextHandshake(wire::kqoSavedContext& saved, TracedWork work);
 void kqoRestoreContextHandshake(const wire::kqoSavedContext& saved, const wire::WorkRecord& record,
                                 TracedWork work);

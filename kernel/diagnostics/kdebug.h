@@ -46,7 +46,7 @@ struct kor_kdebug_ring {
     std::uint32_t time_type = 0;
     kor_device* device = nullptr;
 
-    /// Of an image that wants to know what came before the ring: the latest events, round and
+    /// For an image that wants to know what came before the ring: the latest events, round and
     /// round.
     kor_kdebug_event* early_events = nullptr;
     std::uint32_t early_slots = 0;

@@ -135,7 +135,7 @@ constinit kor_reporter always[] = {
          return std::uint64_t{stack_of(reporter, index).size};
      }},
 };
-/// Of each thread.
+/// Reports a time for each thread.
 constexpr kor_reporter time_report(std::uint64_t key, const char* name,
                                    std::uint64_t (*value)(Reporter, std::uint32_t, void*)) {
     return {key, detailed, name, "Performance", compound, times, 0, value};

@@ -205,7 +205,7 @@ void sleep(Device& instance, std::uint32_t next) {
     instance.host_buffer.unmap();
 }
 
-/// Of the coprocessor, and of its host.
+/// Hears of the coprocessor's power, and of its host's.
 void power_changed(void* device, std::uint32_t previous, std::uint32_t next) {
     if (previous == next || previous == KOR_POWER_IDLE || next == KOR_POWER_IDLE) return;
     Device& instance = *static_cast<Device*>(device);

@@ -51,7 +51,7 @@ bool CNexoServer::InitProgrm(std::uint32_t slot) {
     return true;
 }
 
-/// Of as much as it has.
+/// Releases as much as the slot has.
 void CNexoServer::ProgramRelease(std::uint32_t slot) {
     CNexoProgramManagerFiske& manager = *CNexoProgramManagerFiske::instance;
     const ProgProcInfo it = std::exchange(progProcInfo[slot], {});

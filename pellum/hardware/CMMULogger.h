@@ -38,7 +38,7 @@ class CMMULogger {
     /// `same` is set.
     unsigned LogEnter(eLogOperation operation, std::uint64_t address, std::uint64_t physical,
                       std::size_t length, std::size_t kind, std::size_t line);
-    /// Of the block that begins there; 0 without tracking.
+    /// How long the block is that begins there; 0 without tracking.
     std::size_t BaseRegionLength(std::uint64_t address) const;
     std::size_t Ranges() const { return ranges_; } ///< 0 in strict images
     /// The first pages in [begin, end) that no wired range touches; empty when there are none.

@@ -210,7 +210,7 @@ void Endpoint::Unmap(Item& item) {
     shareMem_.remap.Clear(item);
 }
 
-/// Of borrowed blocks that their lender has taken back and in which nobody holds a buffer.
+/// Lets go of borrowed blocks that their lender has taken back and in which nobody holds a buffer.
 void Endpoint::LetGo() {
     for (Item& item : shareMem_.remap)
         if (item.used && !item.refCount && item.bufferRefCount == 0) Unmap(item);

@@ -55,7 +55,7 @@ class OSPRYBoard {
     std::optional<std::uint32_t> proximityRecord = 1;
 };
 
-/// Of the sensors' bus. It is there before any constructor runs.
+/// The controller of the sensors' bus. It is there before any constructor runs.
 extern SPISCMController OSPRY_spi_bus;
 /// How all chips on it are spoken to.
 inline constexpr kor_spi_configuration OSPRY_sensor_spi{

@@ -32,7 +32,7 @@ struct BusOperation {
                 static_cast<std::uint16_t>(bytes.size()), write, 0};
     }
 
-    /// Of a write; at most eight when they are inline.
+    /// What a write sends; at most eight bytes when they are inline.
     OSPRYBytes bytes() const {
         if (flags & is_inline)
             return OSPRY_bytes_of(data).first(std::min<std::size_t>(length, sizeof data));

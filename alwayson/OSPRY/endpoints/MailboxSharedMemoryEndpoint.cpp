@@ -13,7 +13,7 @@ namespace {
 
 constexpr char mailbox_module[] = "MailboxSharedMemoryEndpoint";
 
-// Of the endpoints that drain in turn.
+// Guards the list of endpoints that drain in turn.
 constinit kor_lock turn_lock;
 constinit bool turn_is_taken = false;
 constinit MailboxSharedMemoryEndpoint* waiting_for_turn = nullptr;

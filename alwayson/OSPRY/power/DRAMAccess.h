@@ -48,7 +48,7 @@ class DRAMRunLoopEventSource : public RunLoopEventSource {
 
     bool autoRelease = false; ///< as soon as the callback returns
 
-    // Of all sources.
+    // Counted over all sources.
     static inline std::uint32_t running = 0, timeouts = 0;
 
   private:

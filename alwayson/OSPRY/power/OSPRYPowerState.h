@@ -25,7 +25,7 @@ class OSPRYPowerState {
     std::size_t clients() const { return next_client_; }
 
     const char* const name;
-    /// Of the latest whole periods, in microseconds.
+    /// How long the latest whole periods took, in microseconds.
     std::uint64_t lastOnDuration = 0, lastOffDuration = 0;
 
   private:

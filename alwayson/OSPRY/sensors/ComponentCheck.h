@@ -31,7 +31,7 @@ class ComponentCheck {
     void sampleArrived(std::uint64_t time);
     void print(std::size_t event, OSPRYTextStream& text) const;
 
-    /// Of the sensor's dump list, read just before a watchdog stops the firmware.
+    /// The registers of the sensor's dump list, read just before a watchdog stops the firmware.
     std::array<std::byte, 16> registers{};
 
   private:

@@ -27,7 +27,8 @@ void BexilService::report(bool unplugged) {
     OSPRY_log(OSPRY_level::information, "Bexil", __LINE__, "warning : %s B2B %s detected",
               record->name, unplugged ? "unplug" : "plug");
     OSPRY_service_publish(record, report_type,
-                          wake_reason << OSPRY_report::reason_shift | OSPRY_report::wake,
+                          zeph::wake::projector_loose << OSPRY_report::reason_shift |
+                              OSPRY_report::wake,
                           event_time_, &unplugged, 1);
 }
 

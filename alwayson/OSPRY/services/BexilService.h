@@ -8,7 +8,6 @@ class BexilService final : public OSPRYService {
   public:
     static constexpr std::uint32_t latch = 208, forced_state = 209, unplug_after = 210;
     static constexpr std::uint16_t report_type = 0xe5;
-    static constexpr std::uint32_t wake_reason = 25;
 
     OSPRYResult setUp(RunLoop* loop) override;
     void publish() override;

@@ -39,7 +39,6 @@ class OSPRYApp final : public OSPRYService {
         user_panic = 121,
     };
     static constexpr std::uint16_t wake_report = 0xd0;
-    static constexpr std::uint32_t wake_reason = 1;
 
     OSPRYResult setUp(RunLoop* loop) override;
     void start(RunLoop* loop) override;

@@ -77,7 +77,7 @@ void OSPRYApp::wakeHost() {
     static constexpr char text[] = "\0scheduled wake";
     const OSPRYReportHeader header = OSPRY_report_header_init(wake_report, sizeof text);
     const OSPRYBytes pieces[] = {OSPRY_bytes_of(header), OSPRY_bytes_of(text)};
-    if (endpoint) OSPRY_endpoint_report_wake(endpoint, record, wake_reason, pieces);
+    if (endpoint) OSPRY_endpoint_report_wake(endpoint, record, zeph::wake::scheduled, pieces);
 }
 
 // --- the host's memory ------------------------------------------------------------------------

@@ -6,7 +6,7 @@
 
 namespace audio {
 
-/// Of the whole 32-bit words.
+/// A remainder of less than 32 bits doesn't count.
 inline std::uint32_t xor_of_words(OSPRYBytes data) {
     const std::byte* next = data.data();
     dsp::IntLanes lanes{};

@@ -19,7 +19,7 @@ class VemraZEPHAudioPDM2BaseDevice : public VemraZEPHAudioNode {
     struct Setup {
         std::span<const Pin> pins;
         bool clockOnly; ///< controller, decimators and shim belong to another node
-        /// Of the low-power configuration, until the host brings one.
+        /// The source in the low-power configuration, until the host brings one.
         Code sleepSource = 0;
         std::uint32_t pdmFrequency = 0;
     };

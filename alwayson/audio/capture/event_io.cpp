@@ -64,7 +64,7 @@ OSPRYResult VemraZEPHAudioIOHandler::startAndTellHost() {
                                    .timeStamp = header.timestamp};
     const OSPRYBytes pieces[] = {OSPRY_bytes_of(header), OSPRY_bytes_of(marker)};
     AudioProvider* const provider = getProvider();
-    return OSPRY_endpoint_report_wake(provider->endpoint, provider->record, wake_hint_reason,
+    return OSPRY_endpoint_report_wake(provider->endpoint, provider->record, zeph::wake::audio_hint,
                                       pieces);
 }
 

@@ -20,7 +20,7 @@ enum dsp_transpose { dsp_no_transpose = 111, dsp_transposed = 112, dsp_conjugate
 void dsp_sgemv(dsp_order order, dsp_transpose trans, int M, int N, const float* A, int lda,
                const float* x, int incX, float alpha, float beta, float* y, int incY);
 
-/// Of n interleaved complex values, in place if wanted. The strides are ignored.
+/// Takes n interleaved complex values, in place if wanted. The strides are ignored.
 void dsp_complex_mag_squared(const float* in, dsp_stride, float* out, dsp_stride, std::size_t n);
 
 void dsp_dot(const float* a, dsp_stride strideA, const float* b, dsp_stride strideB, float* result,

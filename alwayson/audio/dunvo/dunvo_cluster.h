@@ -31,7 +31,7 @@ class DunvoCluster {
     kor_status loadFirmware(OSPRYBytes dunvo_firmware);
 
     DunvoMapper mapper;
-    // Of the last image that has told them.
+    // The names that the last image has told.
     char names[2][257] = {"?", "?"};
     std::uint32_t build = 0;
 

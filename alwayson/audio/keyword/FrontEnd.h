@@ -14,7 +14,7 @@ class FrontEnd {
 
     /// Takes at most shift() samples, and answers whether they have completed a frame.
     bool feed(std::span<const std::int16_t> samples);
-    /// Of the last frame.
+    /// The last frame's.
     std::span<const float> features() const { return features_; }
     std::uint32_t shift() const { return shift_; }
 

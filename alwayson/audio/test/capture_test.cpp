@@ -288,7 +288,7 @@ TEST_F(Audio, AWakeHintStartsCaptureAndWakesTheHost) {
     ASSERT_TRUE(sound.configure_microphones() && hub.sleep());
     ASSERT_TRUE(inside(OSPRY_wakehint_send) && hub.pass(1000));
     ASSERT_EQ(hub.wake_requests().size(), 1u);
-    EXPECT_EQ(hub.wake_requests()[0].value, wake_hint_reason);
+    EXPECT_EQ(hub.wake_requests()[0].value, zeph::wake::audio_hint);
     EXPECT_TRUE(board.pdm.is_running());
     ASSERT_TRUE(hub.wake());
     const auto reports = take(sound.audio_service);

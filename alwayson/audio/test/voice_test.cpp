@@ -42,7 +42,7 @@ TEST_F(VoiceBits, ThePhraseWakesTheHostWhichFindsItInTheHistory) {
     });
     ASSERT_TRUE(hub.pass(100'000));
     ASSERT_EQ(hub.wake_requests().size(), 1u);
-    EXPECT_EQ(hub.wake_requests()[0].value, wake_reason);
+    EXPECT_EQ(hub.wake_requests()[0].value, zeph::wake::phrase);
     heard.clear();
     ASSERT_TRUE(hub.wake());
 

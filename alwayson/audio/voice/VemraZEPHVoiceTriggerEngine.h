@@ -14,7 +14,7 @@ enum TriggerEvent : int {
     kTriggerFinalV2,
 };
 
-/// Of the end of the audio; at an event, of the start of the phrase.
+/// Where the audio ends; at an event, where the phrase starts.
 struct TriggerPlace {
     std::uint64_t timeStamp = 0;  ///< microseconds
     std::uint64_t sampleTime = 0; ///< samples

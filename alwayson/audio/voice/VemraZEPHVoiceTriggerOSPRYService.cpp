@@ -62,7 +62,7 @@ class VemraZEPHVoiceTriggerOSPRYService final : public OSPRYService {
         const OSPRYReportHeader header =
             OSPRY_report_header_init(reportType, event.size(), ZephPacketKind::report, count);
         const OSPRYBytes pieces[] = {OSPRY_bytes_of(header), event};
-        OSPRY_endpoint_report_wake(self->endpoint, self->record, wake_reason, pieces);
+        OSPRY_endpoint_report_wake(self->endpoint, self->record, zeph::wake::phrase, pieces);
         return OSPRY_OK;
     }
 

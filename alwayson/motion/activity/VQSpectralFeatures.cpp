@@ -2,7 +2,7 @@
 
 namespace {
 
-/// Of the bins from `first` up to `end`: their mean and one deviation.
+/// The mean of the bins from `first` up to `end`, and one deviation.
 float high_level_of(const VQSpectrum& spectrum, std::size_t first, std::size_t end) {
     const VQStatistics<float> bins(spectrum, first, end);
     return bins.mean() + std::sqrt(bins.variance());

@@ -31,7 +31,7 @@ void add_product(vq::Matrix& matrix, VQVector a, VQVector b, float weight) {
         matrix[row] = mad(b, a[row] * weight, matrix[row]);
 }
 
-/// Of the matrix's transpose, from the largest of its four terms.
+/// Takes the matrix's transpose, and starts from the largest of its four terms.
 VQQuaternion quaternion_of(const vq::Matrix& a) {
     const float xw = a[1].z - a[2].y, yw = a[2].x - a[0].z, zw = a[0].y - a[1].x;
     const float xy = a[0].y + a[1].x, xz = a[0].z + a[2].x, yz = a[1].z + a[2].y;

@@ -19,7 +19,7 @@ class VQAttitudeFilter {
 
     bool isInitialized() const { return fInitialized; }
     VQQuaternion quaternion() const { return fQuaternion; }
-    /// Of the device's y axis when that is levelled, in degrees east of north.
+    /// Where the device's y axis points when that is levelled, in degrees east of north.
     static float heading(VQQuaternion attitude);
 
   protected:

@@ -3,7 +3,7 @@
 #include <utility>
 
 namespace {
-/// Of a heading from a perfectly calibrated compass, in rad^2.
+/// What a heading from a perfectly calibrated compass still has, in rad^2.
 constexpr float least_heading_variance = 0.0037184698f;
 constexpr float tolerated_magnitude_error = 0.2f;
 } // namespace

@@ -5,7 +5,7 @@
 #include <utility>
 
 namespace {
-/// Of a window in which the device is still, (rad/s)^2.
+/// The most that a window has in which the device is still, (rad/s)^2.
 constexpr float still_rate_variance = 2.5e-6f;
 } // namespace
 

@@ -4,8 +4,8 @@
 
 #include <optional>
 
-/// Of the first order. It starts with the running mean of its first three inputs. Times are
-/// seconds; a time constant of 0 passes everything.
+/// A filter of the first order. It starts with the running mean of its first three inputs. Times
+/// are seconds; a time constant of 0 passes everything.
 template <typename Value>
 class VQLowPass {
   public:

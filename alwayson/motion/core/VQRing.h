@@ -23,7 +23,7 @@ class VQRing {
             fEntries[wrap(fHead + fCount++)] = entry;
         }
     }
-    /// Of a ring that isn't empty.
+    /// The ring mustn't be empty.
     Entry pop() {
         const Entry entry = fEntries[fHead];
         fHead = wrap(fHead + 1);

@@ -12,7 +12,7 @@ template <typename Value>
 class VQStatistics {
   public:
     VQStatistics() = default;
-    /// Of a ring's entries from `first` up to `end`.
+    /// Counts a ring's entries from `first` up to `end`.
     template <typename Ring>
     VQStatistics(const Ring& ring, std::size_t first, std::size_t end) {
         for (std::size_t i = first; i < end; ++i)
@@ -44,7 +44,7 @@ class VQStatistics {
         each([&](std::size_t i) { result[i] = static_cast<float>(fSum[i] * fWeight); });
         return std::bit_cast<Value>(result);
     }
-    /// Of the population; 0 of fewer than three values.
+    /// The population's variance; 0 for fewer than three values.
     Value variance() const {
         Parts result;
         each([&](std::size_t i) {
@@ -53,7 +53,7 @@ class VQStatistics {
         });
         return std::bit_cast<Value>(result);
     }
-    /// Of all components together.
+    /// The sum over all components.
     float totalVariance() const {
         double total = -0.0;
         each([&](std::size_t i) { total += spread(i); });
@@ -101,7 +101,7 @@ class VQStatWindow : private VQRing<Value, N> {
     Value mean() const { return fStatistics.mean(); }
     Value variance() const { return fStatistics.variance(); }
     float totalVariance() const { return fStatistics.totalVariance(); }
-    /// Of so many of the newest values, or of all if there are fewer.
+    /// Counts so many of the newest values, or all if there are fewer.
     VQStatistics<Value> latest(std::size_t count) const {
         return {*this, size() - std::min(count, size()), size()};
     }

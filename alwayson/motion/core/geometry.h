@@ -44,11 +44,11 @@ constexpr float sum_of(Vector a) { return a.x + a.y + a.z; }
 inline float largest_magnitude(Vector a) {
     return std::max({std::fabs(a.x), std::fabs(a.y), std::fabs(a.z)});
 }
-/// Of two unit vectors.
+/// Both are unit vectors.
 inline float angle_between(Vector a, Vector b) {
     return std::acos(std::clamp(dot(a, b), -1.f, 1.f));
 }
-/// Of a gravity vector: 0 face up, pi face down.
+/// The device's tilt by its gravity vector: 0 face up, pi face down.
 inline float tilt_of(Vector g) { return std::atan2(std::sqrt(g.x * g.x + g.y * g.y), -g.z); }
 
 /// Whether the host's numbers are finite, and small enough for their products to stay so.

@@ -81,7 +81,7 @@ class VQGestureDetector {
     float fMagnitudeReference = 1;
     bool fWasStill = false;
 
-    // Of the last five samples.
+    // Found in the last five samples.
     EndPose fEndPose = EndPose::none;
     VQVector fEndGravity{}, fShortVariance{};
     float fEndMagnitude = 0;

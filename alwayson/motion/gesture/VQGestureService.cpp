@@ -59,7 +59,6 @@ void VQGestureService::dataCallback(const OSPRYReport& report) {
 }
 
 void VQGestureService::reportGesture(VQGestureDetector::Notification gesture, std::uint64_t time) {
-    constexpr std::uint32_t wake_reason = 7;
     // A repetition is news only when it has a pose to tell.
     if (std::exchange(fLastGesture, gesture.kind) == gesture.kind &&
         gesture.end == VQGestureDetector::EndPose::none)
@@ -77,7 +76,7 @@ void VQGestureService::reportGesture(VQGestureDetector::Notification gesture, st
                                    .endPose = static_cast<std::uint8_t>(gesture.end),
                                    .hostAwake = fHostAwake,
                                    .direction = static_cast<std::uint8_t>(fDetector.direction())};
-    OSPRY_service_publish_event(record,
-                                wake_reason << OSPRY_report::reason_shift | OSPRY_report::wake,
-                                time, &report, sizeof report);
+    OSPRY_service_publish_event(
+        record, zeph::wake::gesture << OSPRY_report::reason_shift | OSPRY_report::wake, time,
+        &report, sizeof report);
 }

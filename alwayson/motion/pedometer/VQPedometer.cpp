@@ -172,7 +172,7 @@ void Pedometer::runWalkingMachine() {
 
 // --- the vertical acceleration ----------------------------------------------------------------
 
-/// Of the window's middle half, where gravity can be averaged to both sides.
+/// Looks at the window's middle half, where gravity can be averaged to both sides.
 void Pedometer::followVertical(std::uint64_t time) {
     constexpr std::uint64_t pass_time = 2'560'000, tolerance = pass_time / 10;
     if (time - fRecord.time - (pass_time - tolerance) > 2 * tolerance) fRawVertical.clear();

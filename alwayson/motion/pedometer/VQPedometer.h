@@ -6,7 +6,7 @@
 #include "alwayson/motion/pedometer/VQPaceTracker.h"
 #include "alwayson/motion/pedometer/VQStepDetector.h"
 
-/// Of the motion between 0.8 and 8 Hz.
+/// The energy of the motion between 0.8 and 8 Hz.
 struct VQBandEnergyFeature final : VQSpectrumConsumer {
     void consume(const VQWindowSet& source, const VQSpectra& spectra) override;
     float energy = 0;

@@ -21,7 +21,7 @@ class VQStepDetector {
 
     WalkState fWalkState = idle;
     unsigned fCandidates = 0;
-    /// Of the steps of the latest pass: when the one before them was, or their first; and the last.
+    /// When the step before those of the latest pass was, or their first; and their last.
     std::uint64_t fWalkStart = 0, fLastCounted = 0;
     VQStatWindow<float, 16> fStepAmplitudes;
 

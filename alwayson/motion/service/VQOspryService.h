@@ -10,7 +10,7 @@ class VQOspryService final : public OSPRYService, public VQModuleHost {
   public:
     static constexpr std::size_t stack_size = 12288;
     static constexpr std::uint32_t priority = 11;
-    /// Of the message whose pointer and length are both the device's new orientation.
+    /// The message whose pointer and length are both the device's new orientation.
     static constexpr std::uint32_t orientation_notice = 2;
 
     OSPRYResult init(RunLoop* loop) override;

@@ -5,7 +5,7 @@
 
 class VQReporter {
   public:
-    /// Of the notification by which all services hear how much the device shakes. Its data are the
+    /// The notification by which all services hear how much the device shakes. Its data are the
     /// variances of the accelerometer's axes.
     static constexpr std::uint32_t variances_notification = 4;
 

@@ -37,7 +37,7 @@ void add_outer(Square<N>& sum, const Point<N>& v, double weight) {
             sum[i][j] += weight * v[i] * v[j];
 }
 
-/// Of a symmetric matrix: the function applied to its eigenvalues.
+/// Applies a function to a symmetric matrix by way of its eigenvalues.
 template <std::size_t N, typename Function>
 Square<N> spectral(const Square<N>& matrix, Function function) {
     Square<N> result{};

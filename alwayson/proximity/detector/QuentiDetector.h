@@ -48,7 +48,7 @@ class QuentiDetector {
 
     const zeph::proximity::DetectorRecord& record() const { return record_; }
     const quenti::SaturationCurve& curve() const { return curve_; }
-    /// Of the latest scan.
+    /// The latest scan's point.
     const quenti::SaturationCurve::Point& corrected() const { return corrected_; }
 
     bool filterEnabled = false;

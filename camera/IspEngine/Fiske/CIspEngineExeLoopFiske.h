@@ -12,7 +12,7 @@
 class CIspEngineServerFiske;
 class CIspFDRegConfigFiske;
 
-/// Of a request that uses the face detector's section.
+/// The request must use the face detector's section.
 CIspFDRegConfigFiske& FaceDetectionImage(const _sISPEngineUserRequestCmd& request);
 
 class CIspEngineExeLoopFiske final : public CFilter {

@@ -23,7 +23,7 @@ class CIspFDRegConfigFiske final : public CIspFDRegConfig {
     /// The pre-processing registers, whatever the arguments.
     void ReadResultFromHW(unsigned int sectionId, unsigned int bankId);
 
-    /// Of a memory image, by its offset in the image.
+    /// A word of a memory image, by its offset in the image.
     std::uint32_t& Word(std::uint32_t offset) { return baseAddr[offset / 4]; }
     const std::uint32_t& Word(std::uint32_t offset) const { return baseAddr[offset / 4]; }
 

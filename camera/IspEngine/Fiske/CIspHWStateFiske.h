@@ -1,5 +1,5 @@
 #pragma once
-// Of this generation's power domains the engine switches one: the back end's.
+// The engine switches one of this generation's power domains: the back end's.
 
 #include "camera/IspEngine/common/CIspHWState.h"
 

@@ -34,7 +34,7 @@ class CIspOperationResKeyFiske final : public CIspOperationFiske {
                  std::size_t numBufs);
     /// The context is an sCIspBuffer, which gets an sCIspResKeyResult.
     void ReadAllResultFromHW(unsigned int bankId, void* pContext) override;
-    /// Of its last run, until another job has used that bank.
+    /// What its last run has counted, until another job has used that bank.
     std::uint32_t KeyCountGet() const;
 
     static int ISRKeyProcDone(void*, unsigned int status, eQispInterruptSource, unsigned int,

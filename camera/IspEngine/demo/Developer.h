@@ -11,7 +11,8 @@
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/common/services/CTuningParamService.h"
 
-/// Of a sensor with 10 bits, black at 64, and green twice as strong as red and three times as blue.
+/// Develops a frame of 10 bits, black at 64, and green twice as strong as red and three times as
+/// blue.
 struct Recipe {
     eFEFirstPixelType firstPixel = FE_FIRST_PIXEL_R;
     sBTRect crop = {};       ///< empty: all of the picture
@@ -52,7 +53,8 @@ class Developer {
     void Program(const Recipe& recipe);
     /// Fits all filters to a frame's noise. Needs a `PlainSensor`.
     void Calculate(const sMetaData& frame);
-    /// Of the registers and tables that a series of frames leaves, once it has been programmed.
+    /// A digest of the registers and tables that a series of frames leaves, once it has been
+    /// programmed.
     std::uint32_t DigestOfCalculations();
     /// For an input of 4032 x 3024 and the plain recipe. Both processors have to arrive at it.
     static constexpr std::uint32_t knownDigest = 717853494;

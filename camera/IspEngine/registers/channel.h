@@ -68,7 +68,7 @@ inline constexpr CompressionLayout write_compression = {0x0, {0x04, 0, 30}, {0x0
 // From the control word on.
 inline constexpr Flag compress = {0, 0}, header_flag = {0, 1};
 inline constexpr Field<> header_mode = {0, 2, 2};
-// Of channels that write: two words that keep their reset values, and where the payload ends, once
+// Channels that write have two words that keep their reset values, and where the payload ends, once
 // a job has ended.
 inline constexpr std::uint32_t tuned_compression_words[] = {0x18, 0x1C};
 inline constexpr Field<> tile_offset = {0x20, 0, 28};

@@ -20,7 +20,7 @@ namespace curves {
 inline constexpr std::uint32_t points = 257;
 using Curve = std::array<std::uint32_t, points>;
 
-/// Of a function from 0..1 to 0..1, where 1 is white.
+/// Samples a function from 0..1 to 0..1, where 1 is white.
 consteval Curve sampled(auto function) {
     Curve curve = {};
     for (std::uint32_t i = 0; i < points; ++i) {

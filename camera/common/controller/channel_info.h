@@ -35,7 +35,7 @@ inline constexpr std::size_t CISP_CAMERA_CONFIG_MODE_TOTAL = 13;
 namespace camera {
 
 inline constexpr std::uint16_t zoom_1x = 0x400;
-/// Of the two scalers' outputs and the YCC output.
+/// How far the two scalers' outputs and the YCC output are zoomed.
 using ZoomFactors = std::array<std::uint16_t, 3>;
 inline constexpr std::uint16_t unit_ratio = 0x4000;
 /// In the fields with which the host overrides a choice of the controller's.
@@ -244,7 +244,7 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     bool zoomPending = false;              ///< it shrinks by itself to what the outputs show
     std::uint32_t yccBufferStride = 0;     ///< 0: the host hasn't configured that output
     bool bYccCompression = false;
-    /// Of the YCC outputs for video and for stills, once the host has configured them.
+    /// The formats of the YCC outputs for video and for stills, once the host has configured them.
     std::array<std::optional<std::uint32_t>, 2> yccFormat;
 
     struct LastZoom {

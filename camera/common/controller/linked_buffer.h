@@ -26,7 +26,7 @@ inline bool is_host_image(const sCIspHostImage& it) {
     return it.stride != 0 && is_host_memory(it.buffer, it.size);
 }
 
-/// Of one plane or two. Null when the pool has too many of them.
+/// Links a picture of one plane or two. Null when the pool has too many of them.
 CBuffer* link(auto& pool, std::span<const sCIspHostImage> planes) {
     const void* blocks[2];
     std::size_t size[2], stride[2];

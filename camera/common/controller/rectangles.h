@@ -45,7 +45,7 @@ constexpr sBTRect moved_into(const sBTRect& frame, const sBTRect& rect) {
             width, height};
 }
 
-/// Of those that count; nothing when none does.
+/// Covers those that count; nothing when none does.
 constexpr std::optional<sBTRect> union_of(std::span<const std::pair<bool, sBTRect>> rects) {
     std::optional<sBTRect> all;
     for (const auto& [counts, it] : rects) {

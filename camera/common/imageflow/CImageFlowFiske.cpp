@@ -5,6 +5,7 @@
 #include "camera/IspEngine/common/shared_memory.h"
 #include "camera/common/CMemoryDump.h"
 #include "camera/common/imageflow/pools.h"
+#include "camera/common/imageflow/priorities.h"
 #include "camera/common/imageflow/wires.h"
 #include "camera/common/trace.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
@@ -30,20 +31,20 @@ CImageFlowFiske::CImageFlowFiske(const char* name, CObject* parent, int priority
                                  CBufferPoolDynamicManager* dynamicPoolManager, std::size_t chTot)
     : CImageFlow(name, parent, priority, dynamicPoolManager, chTot),
       chDescrFiske_(chTot, "chDescrFiske != 0") {
-    Create(hMotionCapture_, "hMotionCapture != 0", Named("MotionCaptureZeph"), priority,
-           2 * ISP_CAMERA_CHANNEL_TOT, false);
+    Create(hMotionCapture_, "hMotionCapture != 0", Named("MotionCaptureZeph"),
+           priority + priority::motion, 2 * ISP_CAMERA_CHANNEL_TOT, false);
     TracePoint(KTRACE_EVENT_MOTION_CREATED);
     hMotionCapture_->Start();
 
-    Create(hICDualPrime_, "hICDualPrime != 0", "ICWrapperDualPrime", priority - 16, rear_wide,
-           cameras_per_wrapper);
+    Create(hICDualPrime_, "hICDualPrime != 0", "ICWrapperDualPrime", priority + priority::capture,
+           rear_wide, cameras_per_wrapper);
     AdoptCameras(*hICDualPrime_, rear_wide);
-    Create(hICDualFront_, "hICDualFront != 0", "ICWrapperDualFront", priority - 16, front_colour,
-           cameras_per_wrapper);
+    Create(hICDualFront_, "hICDualFront != 0", "ICWrapperDualFront", priority + priority::capture,
+           front_colour, cameras_per_wrapper);
     AdoptCameras(*hICDualFront_, front_colour);
 
-    Create(hLensController_, "hLensController != NULL", Named("FiskeLensController"), priority - 14,
-           message_records, ISP_CAMERA_CHANNEL_TOT);
+    Create(hLensController_, "hLensController != NULL", Named("FiskeLensController"),
+           priority + priority::lens_controller, message_records, ISP_CAMERA_CHANNEL_TOT);
     for (std::size_t ch = 0; ch < chTot; ++ch)
         ICGet(ch)->LensControllerSet(hLensController_);
     TracePoint(KTRACE_EVENT_LensController_CREATED);
@@ -103,33 +104,44 @@ void CImageFlowFiske::CreateProcessBackEnd() {
     constexpr std::size_t channels = ISP_CAMERA_CHANNEL_TOT;
     const int p = priority_;
     sImageFlowBackEnd& b = backEnd_;
-    Create(b.hTimeMachine, "hTimeMachine != 0", Named("TimeMachine"), p + 4, 16, 16);
+    Create(b.hTimeMachine, "hTimeMachine != 0", Named("TimeMachine"), p + priority::history, 16,
+           16);
     TracePoint(KTRACE_EVENT_TM_CREATED);
-    Create(b.hPDAF, "hPDAF != nullptr", Named("PDAF"), 122, channels);
+    Create(b.hPDAF, "hPDAF != nullptr", Named("PDAF"), priority::phase_detection, channels);
     b.hPDAF->rpcSetupChanged();
     TracePoint(KTRACE_EVENT_PDAF_CREATED);
-    Create(b.mpVideoFlow, "mpVideoFlow", Named("VFlow"), p + 4, chTot_, chTot_);
+    Create(b.mpVideoFlow, "mpVideoFlow", Named("VFlow"), p + priority::picture_flow, chTot_,
+           chTot_);
     TracePoint(KTRACE_EVENT_VIDEOFLOW_CREATED);
-    Create(b.mpStillFlow, "mpStillFlow", Named("SFlow"), p + 4, chTot_, chTot_);
+    Create(b.mpStillFlow, "mpStillFlow", Named("SFlow"), p + priority::picture_flow, chTot_,
+           chTot_);
     TracePoint(KTRACE_EVENT_STILLFLOW_CREATED);
-    Create(b.hUserAgent, "hUserAgent", Named("UserAgent"), p + 2, message_records, channels);
+    Create(b.hUserAgent, "hUserAgent", Named("UserAgent"), p + priority::user_agent,
+           message_records, channels);
     TracePoint(KTRACE_EVENT_USERAGENT_CREATED);
-    Create(b.hKeypoint, "hKeypoint != NULL", Named("Key"), p + 5, message_records, channels);
+    Create(b.hKeypoint, "hKeypoint != NULL", Named("Key"), p + priority::key_points,
+           message_records, channels);
     TracePoint(KTRACE_EVENT_KEY_CREATED);
-    Create(b.hFDDcnProc, "hFDDcnProc != NULL", Named("FDDcn"), p + 80, message_records, channels);
+    Create(b.hFDDcnProc, "hFDDcnProc != NULL", Named("FDDcn"), p + priority::infrared_faces,
+           message_records, channels);
     TracePoint(KTRACE_EVENT_FDDCN_CREATED);
-    Create(b.hADDcnProc, "hADDcnProc != NULL", Named("ADDcn"), p + 79, message_records, channels);
+    Create(b.hADDcnProc, "hADDcnProc != NULL", Named("ADDcn"), p + priority::attention,
+           message_records, channels);
     TracePoint(KTRACE_EVENT_ADDCN_CREATED);
-    Create(b.hAICamProc, "hAICamProc != NULL", Named("AICam"), 123, message_records, channels);
+    Create(b.hAICamProc, "hAICamProc != NULL", Named("AICam"), priority::faces, message_records,
+           channels);
     TracePoint(KTRACE_EVENT_AICAM_CREATED);
-    Create(b.hVioProc, "hVioProc != NULL", Named("Vio"), 50, message_records, channels);
+    Create(b.hVioProc, "hVioProc != NULL", Named("Vio"), priority::odometry, message_records,
+           channels);
     TracePoint(KTRACE_EVENT_VIO_CREATED);
-    Create(b.hPDEProc, "hPDEProc != 0", "PDE", p + 12, 0);
+    Create(b.hPDEProc, "hPDEProc != 0", "PDE", p + priority::depth, 0);
     TracePoint(KTRACE_EVENT_PDE_CREATED);
-    Create(b.hFOD, "hFOD != 0", "FOD", p + 76, channels);
+    Create(b.hFOD, "hFOD != 0", "FOD", p + priority::finger_detection, channels);
     TracePoint(KTRACE_EVENT_FOD_CREATED);
-    Create(hAFDualPrime_, "hAFDualPrime != 0", Named("AFDualPrime"), p + 3, 0, channels);
-    Create(b.mpAlgoControl, "mpAlgoControl", "AlgoCtrl", p + 5, 16, chTot_);
+    Create(hAFDualPrime_, "hAFDualPrime != 0", Named("AFDualPrime"), p + priority::focus, 0,
+           channels);
+    Create(b.mpAlgoControl, "mpAlgoControl", "AlgoCtrl", p + priority::algorithm_control, 16,
+           chTot_);
     TracePoint(KTRACE_EVENT_ALGOCTRL_CREATED);
 
     const auto create_proxy = [&](auto*& proxy, const char* suffix) {
@@ -161,7 +173,7 @@ void CImageFlowFiske::DeleteProcessBackEnd() {
 
 int CImageFlowFiske::SetupAE() {
     TracePoint(KTRACE_EVENT_IMAGEFLOW_SETUPAESTART);
-    const int priority = priority_ + 3;
+    const int priority = priority_ + priority::exposure;
     CAEVemraIR* infrared = nullptr;
     Create(infrared, "hAEFCAMIR != 0", Named("AEIR", front_infrared), priority, front_infrared,
            AE_MULTICH_IR);
@@ -177,7 +189,7 @@ int CImageFlowFiske::SetupAE() {
 
 int CImageFlowFiske::SetupAWB() {
     TracePoint(KTRACE_EVENT_IMAGEFLOW_SETUPAWBSTART);
-    const int priority = priority_ + 12;
+    const int priority = priority_ + priority::white_balance;
     Create(hAWBFCAMRGB_, "hAWBFCAMRGB != 0", Named("AWB", front_colour), priority,
            AWB_MULTICH_FRONT);
     Create(hAWBBCAM_, "hAWBBCAM != 0", Named("AWB", rear_wide), priority, AWB_MULTICH_BACK_DUAL);
@@ -200,7 +212,7 @@ int CImageFlowFiske::Setup() {
     TracePoint(KTRACE_EVENT_COMMON_BUF_POOL_CREATED);
     for (std::size_t ch = 0; ch < chTot_; ++ch)
         Create(Fiske(ch).hFEStat, "chDescrFiske[ch].hFEStat != 0", Named("FEStat", ch),
-               priority_ - 15, message_records, ch);
+               priority_ + priority::statistics, message_records, ch);
     TracePoint(KTRACE_EVENT_FESTAT_CREATED);
     return 0;
 }
@@ -315,16 +327,19 @@ int CImageFlowFiske::Init(std::size_t ch) {
         PELLUM_CHECK(ASSERT, rc == 0);
 
         const int p = priority_;
-        Create(channel.hLSC, "chDescr[ch].hLSC != 0", Named("LSC2", ch), p + 79);
-        Create(channel.hGammaCurve, "chDescr[ch].hGammaCurve != 0", Named("ToneCurve", ch), p + 11);
-        Create(channel.hDpc, "chDescr[ch].hDpc != 0", Named("DPC", ch), p + 14, ch);
-        Create(channel.hLTM, "chDescr[ch].hLTM != 0", Named("LTM", ch), 120);
+        Create(channel.hLSC, "chDescr[ch].hLSC != 0", Named("LSC2", ch),
+               p + priority::lens_shading);
+        Create(channel.hGammaCurve, "chDescr[ch].hGammaCurve != 0", Named("ToneCurve", ch),
+               p + priority::tone_curve);
+        Create(channel.hDpc, "chDescr[ch].hDpc != 0", Named("DPC", ch), p + priority::defect_pixels,
+               ch);
+        Create(channel.hLTM, "chDescr[ch].hLTM != 0", Named("LTM", ch), priority::tone_mapping);
         const bool infrared = channel.sensorPresent && channel.sensorValue == 1;
-        Create(fiske.hVisionRes, "chDescrFiske[ch].hVisionRes != 0", Named("VisionRes", ch), p + 1,
-               4, ch, infrared);
+        Create(fiske.hVisionRes, "chDescrFiske[ch].hVisionRes != 0", Named("VisionRes", ch),
+               p + priority::vision_resize, 4, ch, infrared);
         TracePoint(KTRACE_EVENT_VISRES_CREATED);
         Create(fiske.hAlgoCtrlFEStat, "chDescrFiske[ch].hAlgoCtrlFEStat != 0",
-               Named("AlgoCtrlFEStat", ch), 255, 1, ch);
+               Named("AlgoCtrlFEStat", ch), priority::statistics_requests, 1, ch);
         TracePoint(KTRACE_EVENT_ALGOFESTAT_CREATED);
         ShareStatistics(ch);
         {

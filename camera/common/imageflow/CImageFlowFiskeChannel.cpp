@@ -3,6 +3,7 @@
 #include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/imageflow/pipes.h"
 #include "camera/common/imageflow/pools.h"
+#include "camera/common/imageflow/priorities.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/tasks/CScopedLock.h"
 
@@ -43,7 +44,7 @@ void CImageFlowFiske::CreateBlurFilter(std::size_t ch) {
     CEnvironment::instance->BootArg(boot_argument, &options);
     if ((options & wanted) == 0 || !Channel(ch).focusCapable) return;
     CLogger::Print("CH%zu: ENABLING BLURM FILTER!\n", ch);
-    Create(Fiske(ch).hBlurM, "chEntryVemra->hBlurM != 0", Named("BlurM", ch), 123, ch);
+    Create(Fiske(ch).hBlurM, "chEntryVemra->hBlurM != 0", Named("BlurM", ch), priority::blur, ch);
 }
 
 /// The first channel creates them.

@@ -20,7 +20,8 @@ struct Planes {
     std::size_t count = 0;
     std::array<std::size_t, 4> size = {}, stride = {};
     std::size_t alignment = dma_alignment;
-    /// Of a compressed frame: bytes that describe a line, and all of them. They are part of `size`.
+    /// In a compressed frame, the bytes that describe a line, and all of them. They are part of
+    /// `size`.
     std::size_t side_band = 0, side_band_total = 0;
 
     constexpr bool operator==(const Planes&) const = default;

@@ -20,7 +20,7 @@ std::uint32_t time_codes_per_second() {
     return frequency != 0 ? frequency : 1000 * ISP_TIME_CODES_PER_MS;
 }
 
-/// Of the lens's position from `a` to `b`, which count time codes from the event on.
+/// Sums up the lens's position from `a` to `b`, which count time codes from the event on.
 float integral_of_move(const _sLenPositionZ& event, std::uint64_t a, std::uint64_t b) {
     const float length = static_cast<float>(b - a), start = event.startPos,
                 target = event.targetPos;

@@ -83,7 +83,8 @@ class CLensService final : public CObject, public Singleton<CLensService> {
     struct XYRecord {
         float x, y, xWithoutFudge, yWithoutFudge;
         std::uint64_t ispTimeStamp;
-        /// Of position over time, in steps of 2^-18 s. They may wrap: only differences are used.
+        /// Position summed up over time, in steps of 2^-18 s. They may wrap: only differences are
+        /// used.
         std::uint64_t xIntegral, yIntegral;
     };
     struct Temperature {

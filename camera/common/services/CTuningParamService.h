@@ -24,7 +24,7 @@ class CTuningParamService final : public CObject, public Singleton<CTuningParamS
         PELLUM_CHECK(PRE, ch < ISP_CAMERA_CHANNEL_TOT);
         return channels_[ch];
     }
-    /// Of the first channel that has this sensor; or else the default, which may be null.
+    /// Those of the first channel that has this sensor; or else the default, which may be null.
     CSensorTuningParam* TuningParamsByID(std::uint32_t sensorId) const {
         for (CSensorTuningParam* const tuning : channels_)
             if (tuning != nullptr && tuning->IDGet() == sensorId) return tuning;

@@ -3,7 +3,7 @@
 #include "pellum/port/port.h"
 #include "pellum/tasks/CTaskPool.h"
 
-/// Of the calling task, for log lines.
+/// The calling task's label, for log lines.
 inline const char* own_task_label() {
     const char* const label = CTaskPool::Instance()->LabelGet(pellum::port::self());
     return label != nullptr ? label : "";

@@ -23,7 +23,7 @@ class Viewer {
     bool take_still();
     bool property(std::uint32_t id, std::uint32_t value);
 
-    /// Of 255, around a place that is given in fractions of the picture.
+    /// The level, up to 255, around a place that is given in fractions of the picture.
     chip::Rgb level(float x, float y) const;
     /// The luma of a part of the scene, in a picture of the whole sensor.
     float level(const chip::Area& area) const;

@@ -22,7 +22,7 @@ struct Layout {
 };
 const Layout& layout_of(const Otp& otp);
 
-/// Of 11 bytes. A wrong check character gives the warning, which takes the bytes as text.
+/// Makes it of 11 bytes. A wrong check character gives the warning, which takes the bytes as text.
 Serial base34(const std::uint8_t* code, const char* warning, int debugLevel);
 Serial serial_of(const Otp& otp);
 Thermistor thermistor_of(const Otp& otp, int debugLevel);

@@ -8,7 +8,7 @@
 
 namespace {
 
-/// Of a polynomial in the record, whose numbers needn't be aligned.
+/// Reads a polynomial in the record, whose numbers needn't be aligned.
 template <typename Term, std::size_t count>
 std::array<float, 8> terms(const void* from) {
     std::array<Term, count> all;

@@ -19,7 +19,7 @@ struct LensModel {
     bool has_one_centre() const {
         return opticalCentre[0] == distortionCentre[0] && opticalCentre[1] == distortionCentre[1];
     }
-    /// Of an object at one metre, in µm with 8 fraction bits.
+    /// Where the image of an object at one metre lies, in µm with 8 fraction bits.
     std::int32_t image_distance() const;
     /// By what per cent what belongs at this radius lies nearer to the centre.
     float distortion(float millimetres, std::int32_t imageDistance) const;

@@ -53,7 +53,7 @@ constexpr std::uintptr_t vision_input(unsigned unit) { return 0x328 + 4 * unit; 
 inline constexpr std::uintptr_t back_end_interface = 0x78004;
 inline constexpr fe::Field back_end_format = {4, 1}, chroma_alignment = {9, 2};
 
-/// Of the timers and the SMBus controllers, in Hz.
+/// The clock of the timers and the SMBus controllers, in Hz.
 inline constexpr std::uint32_t reference_clock = 24'000'000;
 
 // The front end's own two registers lie apart.

@@ -29,7 +29,7 @@ constexpr CAutoFocusWithoutAps::Row ad5841 = {
 constexpr std::uint8_t step_softening = 0x0C;
 constexpr std::uint16_t only_revision = 1;
 
-/// Of the two makers whose actuators it drives.
+/// What differs between the two makers whose actuators it drives.
 constexpr struct {
     std::uint16_t softening, longestStep;
 } makers[] = {{0, 255}, {0x029F, 230}, {0x0274, 170}};

@@ -38,7 +38,7 @@ void switch_supply(const sPowerRailInfo& rails, bool on) {
     if (on) ISP_delay(0, 1);
 }
 
-/// Of a module that has said nothing yet.
+/// What counts for a module that has said nothing yet.
 sOisCalData ad5844_stabiliser() {
     sOisCalData it = {};
     it.flags = OIS_CAL_HALL_SWAP | 1 << 2;

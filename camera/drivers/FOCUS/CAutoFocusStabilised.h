@@ -100,7 +100,7 @@ class CAutoFocusStabilised : public COisDevice {
         return focus::StabiliserModel::Bends::never;
     }
     virtual focus::Pair HallWithoutDrives(Drives hall) const;
-    /// Of the focus coil, in the Hall sensors' counts.
+    /// What the focus coil's field adds, in the Hall sensors' counts.
     virtual focus::Pair LensField() const { return {0, 0}; }
     virtual std::size_t NextFrame() { return chip_.streamBytes; }
     /// By the host or a calibration, which may narrow the window.

@@ -29,7 +29,7 @@ class Report {
         pellum::port::sleep(1);
     }
 
-    /// Of the oldest modules.
+    /// Prints what the oldest modules have.
     void Sensors(const sApsCalData& it) const {
         Title("  Both sensors, West and East\n");
         for (const sApsSensorModel& sensor : {it.APS_West, it.APS_East}) {

@@ -128,7 +128,7 @@ bool Bridge::FindRoom(ByPriority need) {
     return fits(lp);
 }
 
-/// Of the sent commands from the n-th oldest on.
+/// Counts the sent commands from the n-th oldest on.
 std::uint32_t Bridge::BytesFrom(Priority priority, std::size_t n) {
     std::uint32_t bytes = 0;
     for (auto& sent = lanes_[priority].requestQueue; n < sent.size(); ++n)

@@ -123,7 +123,7 @@ class CLensCtrlApsDrv : public CObject {
     std::uint32_t ApsStatusFlags() const { return apsStatusFlags; }
 
   protected:
-    /// Of a measurement that the chip has been asked for.
+    /// How far a measurement is that the chip has been asked for.
     enum class ReadState : std::uint8_t { none, outstanding, handled };
 
     bool HasAps() const;

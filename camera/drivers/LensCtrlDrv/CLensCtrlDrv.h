@@ -131,8 +131,8 @@ class CLensCtrlDrv : public CLensCtrlOisDrv {
 
     bool frameSyncSeen = false;
     bool statsMetaEnable = false, metaLogCollect = false;
-    /// Of a log: four bytes that count frames with it, switched off, without memory, and without a
-    /// block; then the samples.
+    /// A log's state: four bytes that count frames with it, switched off, without memory, and
+    /// without a block; then the samples.
     struct MetaLogCounters {
         std::uint8_t written, disabled, noMemory, noBlock;
         std::uint32_t samples;

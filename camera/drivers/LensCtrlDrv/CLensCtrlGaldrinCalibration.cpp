@@ -41,7 +41,7 @@ struct GridPass {
     }
 };
 
-/// Of the surface without its constant.
+/// Those of the surface without its constant.
 constexpr std::size_t coefficients = 5;
 
 } // namespace

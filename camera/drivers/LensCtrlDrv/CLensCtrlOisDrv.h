@@ -37,7 +37,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     void OisStop();
 
     // --- samples ---
-    /// Of both loops, from one measurement.
+    /// Runs both loops, from one measurement.
     int I2CEventApsOis();
     void OisInnerLoopCheckSettle(); ///< at each tick
     void OisMotionDataProcess(const sMotionDataMeta* motion);

@@ -18,7 +18,7 @@ namespace {
 
 constexpr double longest_gap = 0.03; ///< seconds
 
-/// Of a module that doesn't tell its own: µm.
+/// For a module that doesn't tell its own, in µm.
 double usual_focal_length(int project) {
     constexpr int short_ones[] = {13, 23, 25, 35, 44};
     return std::ranges::find(short_ones, project) != std::end(short_ones) ? 3960 : 6600;

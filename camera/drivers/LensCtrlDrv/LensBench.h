@@ -24,7 +24,7 @@ class LensBench {
   public:
     struct Reading {
         std::int16_t west = 0, east = 0; ///< codes of the focus's sensors
-        /// Of the stabiliser; the second without the correction of a later calibration.
+        /// Where the stabiliser is; the second without the correction of a later calibration.
         sLCOISPosition place = {}, withoutFudge = {};
     };
 
@@ -40,7 +40,7 @@ class LensBench {
     const char (&Serial() const)[18] { return serial_; }
 
     void Start();
-    /// Of the focus, as a reset leaves it: without a current.
+    /// The focus's code as a reset leaves it: without a current.
     std::int16_t RestCode() const { return restCode_; }
     void DriveFocus(std::int16_t code);
     void MoveStabiliser(sLCOISPosition place);

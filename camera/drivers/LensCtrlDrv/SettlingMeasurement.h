@@ -6,8 +6,8 @@
 
 class SettlingMeasurement {
   public:
-    /// Of one run: samples until the lens stays near the middle, the way it had to go, and what was
-    /// left of it. Of each, the larger of both axes counts.
+    /// What one run gives: samples until the lens stays near the middle, the way it had to go, and
+    /// what was left of it. Of each, the larger of both axes counts.
     enum Quantity : unsigned { time, step, error, quantities };
     struct Statistics {
         std::uint32_t last[quantities], max[quantities];

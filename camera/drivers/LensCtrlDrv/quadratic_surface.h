@@ -9,7 +9,7 @@ namespace lens {
 struct SurfacePoint {
     double x, y, value;
 };
-/// Of 1, x, x², y, xy and y².
+/// The coefficients of 1, x, x², y, xy and y².
 using Surface = std::array<double, 6>;
 
 /// The one that comes nearest to nine points, by least squares. None if they lie badly for that.

@@ -15,7 +15,7 @@ struct Peak {
     float place, height;
 };
 
-/// Of the parabola through a sample and its neighbours.
+/// The peak of the parabola through a sample and its neighbours.
 Peak peak_at(std::span<const float> samples, std::size_t place) {
     const float before = samples[place - 1], at = samples[place], after = samples[place + 1];
     const float slope = (4 * at - after - 3 * before) / 2, bend = (before + after - 2 * at) / 2;
@@ -23,7 +23,7 @@ Peak peak_at(std::span<const float> samples, std::size_t place) {
             before - slope * slope / (4 * bend)};
 }
 
-/// Of a swing whose amplitude changes by a factor in so many half turns.
+/// The damping of a swing whose amplitude changes by a factor in so many half turns.
 float damping_of(float factor, unsigned halfTurns) {
     const float decrement = std::log(factor), turn = halfTurns * std::numbers::pi_v<float>;
     return std::abs(decrement) / std::hypot(decrement, turn);

@@ -30,7 +30,7 @@ const char* CNVStorageSerialNumber::GetSerialNumString() {
     return serial_;
 }
 
-/// Of the serial number, the most significant first.
+/// The serial number's digits, the most significant first.
 std::int32_t CNVStorageSerialNumber::Digits(std::size_t position, std::size_t count) const {
     std::int32_t number = 0;
     for (const char digit : std::span(serial_).subspan(position, count))

@@ -11,7 +11,7 @@ class COisControllerPositionStabilization {
         const StateSpace* matrices;
     };
     static constexpr unsigned versions = 9;
-    /// Of one axis, 0 or 1. A version that isn't a row stands for the first.
+    /// The row of one axis, 0 or 1. A version that isn't a row stands for the first.
     static const Row& Find(unsigned version, unsigned axis);
 
     explicit COisControllerPositionStabilization(const Row& row) : row_(&row) {}

@@ -8,7 +8,7 @@
 
 struct sGaldrinLQIGainParams {
     float Ki, K[4], L[4]; ///< of the integral, the estimate, and its correction
-    // Of the estimate's resonances, of which there may be two.
+    // The estimate's resonances have these; there may be two.
     float modeGain[2], modeInputGain[2];
     float modeOutputCoef[2][2];
 };

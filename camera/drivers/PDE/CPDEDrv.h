@@ -116,7 +116,7 @@ class CPDEDrv final : public CDeviceDriver {
     Size GetRgROI0() const { return {window_.read(TARSA_RG_ROI_X), window_.read(TARSA_RG_ROI_Y)}; }
     /// How many cells have a match.
     std::uint32_t GetPSBDepthBin0() const { return window_.read(TARSA_PSB_DEPTH_BIN_0); }
-    /// Of the picture that a channel reads.
+    /// The size of the picture that a channel reads.
     Size GetRMASize(ePDERMACh channel) const;
 
     void RegisterWrite(std::uint32_t offset, std::uint32_t value) { window_.write(offset, value); }

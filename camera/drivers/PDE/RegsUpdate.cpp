@@ -5,7 +5,7 @@ int RegsUpdate::CreateRegistersList(const sCIspCmdChTarsaCalibration& calibratio
     const std::uint8_t preset = config.depthPreset;
     if (preset == 14 || preset == 15) {
         config_ = &config;
-        // Of the map that the list's registers make.
+        // The map that the list's registers make has these.
         dxToDisparityOffset_ = -0.004518248175182481;
         dxToDisparityScale_ = 0.00007664233576642335;
         ProduceRearSDoFConfig();

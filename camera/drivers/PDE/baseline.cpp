@@ -40,7 +40,7 @@ constexpr TarsaSetting reset_values[] = {
     {0x1F060, 0x01E00280, 15, 0x30}, {0x1F06C, 0x00000003, 15, 0x30},
 };
 
-/// Of each scaler, and the filter behind it.
+/// For each scaler, and the filter behind it.
 constexpr TarsaSetting scaler_reset_values[] = {
     {0x00C, 0x001FFCFF}, {0x010, 0x005996FF}, {0x014, 0x3FFDB6DB, 2}, {0x01C, 0x00016DB7, 2},
     {0x024, 0x001FF800}, {0x02C, 0x01010000, 2}, {0x054, 0x01010004},
@@ -49,7 +49,7 @@ constexpr TarsaSetting scaler_reset_values[] = {
     {0x998, 0x00401004, 45}, {0x9B8, 0x00000004, 5, 0x24},
 };
 
-/// Of each of the ten units, both times.
+/// For each of the ten units, both times.
 constexpr TarsaSetting unit_values[] = {{0x10, 0x05000000, 4}, {0x20, 0x03FF0000, 4}};
 
 // --- this generation's defaults. STAND-IN: the vendor's list has a thousand registers. Here are those

@@ -67,7 +67,7 @@ constexpr Matrix3 cross(const Vector3& a) {
     const auto& [x, y, z] = a.data;
     return {0, -z, y, z, 0, -x, -y, x, 0};
 }
-/// Of a matrix without a determinant, nothing but infinities and not-a-number.
+/// A matrix without a determinant gives nothing but infinities and not-a-number.
 Matrix3 inverse(const Matrix3& a);
 /// The same map between pictures, with a last element of 1.
 inline Matrix3 normalised(const Matrix3& homography) {

@@ -34,7 +34,8 @@ struct SpmiShape {
     bool reads;
 
     static constexpr std::size_t largest = 16;
-    /// Of a command byte; SPMI_NO_COMMAND for one that the controller doesn't have.
+    /// The shape of a command byte's request; SPMI_NO_COMMAND for one that the controller doesn't
+    /// have.
     static SpmiShape Of(std::uint32_t code);
 
     bool ToMaster() const { return command == SPMI_MASTER_READ || command == SPMI_MASTER_WRITE; }

@@ -140,7 +140,7 @@ class StatsEngine {
     void AFBayerYSumModeSet(u32 id, u8 a, u8 b);
     void AFCamYSumModeSet(u32 id, u8 a, u8 b);
     void AFBayerY_FIRBP_HIIR_VIIR_SumModeSet(u32 id, u8 a, u8 b, u8 c, u8 d);
-    // Of all windows.
+    // For all windows.
     void AFSumEnableSet(bool on);
     void AFSum2EnableSet(bool on);
     void AFCountValidPixEnableSet(bool on);

@@ -12,7 +12,8 @@ namespace {
 constexpr unsigned light_pin = 12;
 constexpr float warmest_light = 2500, coolest_light = 7000; // K
 
-/// Of its flash over its pre-flash, with 8 fraction bits; 0 on a board without the light.
+/// How much brighter its flash is than its pre-flash, with 8 fraction bits; 0 on a board without
+/// the light.
 unsigned gain_of_board() {
     const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
     return board == 160 || board == 161 || board == 174 || board == 196 ? 852

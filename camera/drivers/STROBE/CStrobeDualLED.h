@@ -101,7 +101,7 @@ class CStrobeDualLED : public CStrobeDriver {
     double MainFlashFactor() const;
     /// The flash's currents within its limit, in mA as a word of amperes holds them.
     std::array<double, 2> MainFlashCurrents(unsigned cstr) const;
-    /// Of an override.
+    /// The halves of an override's word.
     static std::array<double, 2> Halves(std::uint32_t word) {
         return {(word >> 16) / 256.0, (word & 0xFFFF) / 256.0};
     }

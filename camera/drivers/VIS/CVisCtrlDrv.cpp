@@ -26,7 +26,7 @@ constexpr std::uint32_t lens_at_rest = 4;         ///< mode of the optical stabi
 /// Between frames the lens is where the host or its own loop has put it, not where it drifts.
 bool is_absolute(std::uint32_t mode) { return mode == 2 || mode == 5 || mode == 9; }
 
-/// Of 32, 64 or 128 rows; 0: the scaler's slices don't reach that far.
+/// Chooses 32, 64 or 128 rows; 0: the scaler's slices don't reach that far.
 int slice_step(int least, int rows) {
     int step = least;
     while (step < 128 && step * most_slices < rows)

@@ -33,7 +33,7 @@ class AcV1AlgorithmContainer {
 
     void SetOffset(const sCIspSymbolBuffer& outputs);
     void AttrSetOffset(const sCIspSymbolBuffer& outputs);
-    /// Of its four batches.
+    /// The size of its four batches.
     std::uint32_t AcTrkBufferSize() const;
 
     int PostProcess(const AcDetV1Control& control, AcV1Result& result,

@@ -11,7 +11,7 @@
 
 #include <optional>
 
-/// Of the filter's profiler.
+/// The marks of the filter's profiler.
 enum eAICamProfile : std::uint32_t {
     PROFILE_DET_PRE = 0,
     PROFILE_MALLOC = 2,

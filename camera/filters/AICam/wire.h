@@ -137,7 +137,7 @@ consteval sCIspKestoDebugData lay_out_debug_data() {
 inline constexpr sCIspKestoDebugData debug_layout = lay_out_debug_data();
 static_assert(debug_layout.totSize == 3006592);
 
-/// Of a buffer with the debug data.
+/// The size of a buffer with the debug data.
 inline constexpr std::size_t size_with_debug_data =
     sizeof(sCIspKestoResults) + debug_layout.totSize;
 

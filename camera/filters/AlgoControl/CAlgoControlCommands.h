@@ -59,7 +59,7 @@ inline constexpr Command<sLSParamsCropped> LSParamsCroppedImageSet{29};
 inline constexpr Command<eLSMode> LensShadingModeSet{30};
 inline constexpr Command<bool, eCIspALSMethod> ALSEnableSet{31};
 inline constexpr Command<eALSCOpMode> ALSCOperationModeSet{32};
-/// Of sALSPolynomial.
+/// The values are those of sALSPolynomial.
 inline constexpr Command<std::uint8_t, std::uint8_t, std::uint32_t,
                          std::array<std::int64_t, ALS_DEGREE_POLYNOMIALS>>
     ALSPolynomialTableSet{33};

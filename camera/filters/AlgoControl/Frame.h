@@ -93,7 +93,7 @@ inline bool is_due(Slot slot, const sMetaData& meta, bool otherwise) {
                                      meta.channel);
 }
 
-/// Of an entry that has yet to be prepared.
+/// An entry that has yet to be prepared.
 struct Frame {
     explicit Frame(sEntry& it)
         : entry(it), meta(metadata_of(it)), extra(extra_of<sFrameExtraInfo>(it)),

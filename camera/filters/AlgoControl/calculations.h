@@ -33,7 +33,7 @@ constexpr eDMAPixelFormat dma_format_of(eBESProcOutputFormat format) {
     constexpr u8 formats[] = {16, 18, 17, 19, 20, 21, 5};
     return format < std::size(formats) ? eDMAPixelFormat{formats[format]} : no_dma_format;
 }
-/// Of the sensor interface's code for its pixels.
+/// Translates the sensor interface's code for its pixels.
 constexpr eDMAPixelFormat dma_format_of(const sCaptureFormat& format) {
     constexpr std::int8_t formats[] = {0, 1, 2, 3, 9, -1, -1, 18, -1, -1, -1, 16, -1, -1, 10, 4};
     return format.pixelFormat < std::size(formats)
@@ -84,7 +84,7 @@ struct VisionScaling {
     sRectSize source;
     sBTRect crop;
 };
-/// Of the middle of a raw frame, with the output's shape. None when the pipe can't do that.
+/// Scales the middle of a raw frame, with the output's shape. None when the pipe can't do that.
 std::optional<VisionScaling> RawResizeScaling(sRectSize input, sRectSize output, bool force);
 std::optional<VisionScaling> DepthScaling(sRectSize input, const sBTRect& crop, sRectSize output);
 /// What the depth engine takes from a camera whose pictures have this shape.

@@ -366,7 +366,7 @@ struct Shared {
 void Event(sAlgoControlChDescr& d, eAlgoControlEvent event);
 eAlgoControlState State(const sAlgoControlChDescr& d);
 
-/// Of an idle channel.
+/// The channel must be idle.
 void ParamReset(sAlgoControlChDescr& d);
 /// Once the raw noise filter's gains have changed, or the calibration that tells their radius.
 void RNFRadialGainsLoad(sAlgoControlChDescr& d);

@@ -361,7 +361,7 @@ struct FaceParams {
     u32 mapTotalSize = 0;
     std::optional<sFDPreConfig> preConfig;
 
-    // Of the frame in hand.
+    // As the frame in hand has them.
     std::array<bool, FD_MAP_TOT> mapEnable = {};
     sFlowBaseFDProcBufferInfo buffers = {};
     bool done() const { return mapEnable[0]; }

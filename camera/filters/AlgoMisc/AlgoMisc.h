@@ -28,7 +28,7 @@ class AlgoMisc {
                          float scale, std::uint32_t level, std::int8_t* luma,
                          std::int8_t* chroma) const;
     static constexpr std::size_t invStdCount = 65; ///< deviations at the levels 0 to 65536
-    /// Of luma, behind the white-balance gains (by eColorChannel) and the matrix.
+    /// For luma, behind the white-balance gains (by eColorChannel) and the matrix.
     void CalcMBNRinvStdMemValue(const float* deviations, std::uint32_t* out, std::uint8_t strength,
                                 const std::uint16_t* wbgG, const std::int16_t* csc) const;
     /// From a curve of deviations over the level.

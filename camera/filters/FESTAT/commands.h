@@ -6,7 +6,7 @@
 #include "camera/records/phase_detection.h"
 #include "camera/records/statistics_config.h"
 
-/// Of one buffer of statistics.
+/// What one buffer of statistics holds.
 struct sCFEStatConfig {
     std::uint64_t size, alignment;
 };

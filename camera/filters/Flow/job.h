@@ -38,7 +38,7 @@ static_assert(std::size_t{TABLE_LSC} == FLOW_IN_TOT);
 
 constexpr std::uint32_t bit(std::uint32_t number) { return 1u << number; }
 
-/// Of the temporal filter's group: reference and output of each plane.
+/// The temporal filter's paths: reference and output of each plane.
 inline constexpr std::uint32_t ctf_luma_paths = bit(1) | bit(3), ctf_chroma_paths = bit(2) | bit(4);
 
 /// What a job copies from its channel, references included.

@@ -44,7 +44,7 @@ enum Signal : std::size_t {
 
 /// What the sender of a command is kept waiting for.
 enum class Awaited { nothing, streaming, stop, queuedCommand, flash, device, replay };
-/// Of the two tasks that help the filter.
+/// How far each of the two tasks is that help the filter.
 enum class Progress : u32 { none, running, done };
 
 /// Bits of the word that says what a sensor sends.
@@ -209,7 +209,7 @@ struct Stabiliser {
 };
 
 struct Flash {
-    /// Of the three phases in a frame's record.
+    /// What the three phases in a frame's record can be.
     enum Phase : u32 { dark, done, preflash1, settle1, preflash2, settle2, mainFlash };
 
     bool inProgress = false;
@@ -248,7 +248,7 @@ struct Contexts {
     sAEMetaData resume = {};     ///< for the way back
 };
 
-/// Of frames that the host sends back.
+/// How frames are treated that the host sends back.
 struct Reprocess {
     u32 frameCount = 0;
     sCIspMetaDataSharedInput input = {}; ///< the current one's, as it was checked

@@ -12,7 +12,7 @@ struct sDynamicVoltageCurrent {
 
 namespace lens {
 
-/// Of one module, in ohms at 25 °C.
+/// The way of one module's current, in ohms at 25 °C.
 struct SupplyPath {
     float coils[3]; ///< as in sDynamicVoltageCurrent
     float series;   ///< from where the modules' ways part

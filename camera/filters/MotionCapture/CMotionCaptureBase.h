@@ -78,7 +78,7 @@ class CMotionCaptureBase : public CFilter, public AlwaysOnBus {
     virtual int QuentiDetectionModeUnsubscribe() { return 0; }
     virtual int SetMotionDataRate(std::uint32_t* /*rate*/) { return 0; }
     virtual int GetMotionDataRate(std::uint32_t* /*rate*/) { return 0; }
-    /// Of a projector, for the proximity service. Nobody answers.
+    /// Passes on a projector's signal to the proximity service. Nobody answers.
     virtual int SendTarsaSignalToQuenti(std::uint32_t /*id*/, std::uint32_t /*signal*/,
                                         std::uint32_t /*value*/) {
         return 0;

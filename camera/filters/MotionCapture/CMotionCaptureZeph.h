@@ -102,7 +102,7 @@ class CMotionCaptureZeph final : public CMotionCaptureBase {
     std::array<camera::always_on::LinkEndpoint, zeph::link::count> links_;
     PooledMutex answers_;
     Exchange exchanges_[KIND_TOT];
-    /// Of requests and of messages that nobody answers, on each link; under the link's lock.
+    /// Numbers requests, and messages that nobody answers, on each link; under the link's lock.
     std::uint16_t sequences_[zeph::link::count] = {};
     std::uint16_t notificationSequence_ = 0;
 

@@ -8,7 +8,7 @@
 
 class CTimeMachineDorn final : public CTimeMachine {
   public:
-    /// Of a snapshot's channel word: several cameras, with their mask in the bits from 16 on.
+    /// A bit of a snapshot's channel word: several cameras, with their mask in the bits from 16 on.
     static constexpr u32 multiCameraFlag = 1u << 31;
 
     /// One frame of each channel may wait, whatever `syncDepth` has room for.

@@ -20,7 +20,7 @@ enum eVioOutputPin : std::uint32_t {
 class CVioProcFiske final : public CMultiFilter {
   public:
     using u32 = std::uint32_t;
-    /// Of the blob, the reserve and the dump, each.
+    /// The most bytes that the blob, the reserve and the dump may have, each.
     static constexpr u32 largestSection = 32 << 20;
 
     CVioProcFiske(const char* name, CObject* parent, int priority, u32 word, std::size_t channels);

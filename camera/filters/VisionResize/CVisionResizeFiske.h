@@ -45,7 +45,7 @@ class CVisionResizeFiske final : public CVisionResize {
     bool SetUpOutput(CVisionStatsDrvFiske& pipe, const CBuffer& buffer, std::uint32_t width,
                      std::uint32_t height) const;
     void OutputFrame(const Frame& frame);
-    /// Of the oldest.
+    /// Ends the oldest frame's work.
     void ProcessCompleted();
 
     CVisionStatsDrvFiske pipe_;

@@ -32,7 +32,7 @@ class FiskeTunableManager : public TunableManager {
     const fiske::ModeTables& TablesOf(std::uint32_t mode) const;
     void Load(const fiske::StaticTable& table) const;
     void UnsupportedMode(std::uint32_t mode) const;
-    /// Of one channel's engines, or of all.
+    /// Sums up one channel's engines, or all.
     std::uint32_t Sum(std::optional<unsigned long> ch, std::uint32_t& read,
                       std::uint32_t& write) const;
 

@@ -19,7 +19,7 @@ struct CoilCurrents {
 };
 
 struct LensModule {
-    /// Of the stabiliser: how far and where to it moves the lens.
+    /// How far and where to the stabiliser's coil moves the lens.
     struct Coil {
         double micrometres, degrees;
     };

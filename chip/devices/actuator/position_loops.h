@@ -50,7 +50,7 @@ class PositionLoops {
     const double codes_a_milliampere_;
     const bool is_difference_;
     Loop focus_, sideways_;
-    // Of each Hall sensor: codes a count, and the share of its coil's code in that.
+    // For each Hall sensor, codes a count, and the share of its coil's code in that.
     Pair hall_scale_, hall_field_;
     unsigned first_coil_;                     ///< the one beside the first Hall sensor
     std::array<Pair, 2> to_place_, to_coils_; ///< by sensor, and by direction

@@ -20,7 +20,7 @@ Image front_image(Module& module);
 /// The fixed layout of the IMX405's modules: identity, colours, shading of 17 x 13 points, focus
 /// and its sensor.
 Image wide_image(Module& module, const Sheet::Inventor& inventor = {});
-/// Of the VD56's modules: identity, and shading of 9 x 9 points, or of 9 x 11.
+/// The memory of the VD56's modules: identity, and shading of 9 x 9 points, or of 9 x 11.
 Image infrared_image(Module& module);
 /// Identity, colours, shading of 15 x 11 points, and the array's defects.
 Image imx414_image(Module& module, std::span<const StuckPixel> defects = {});

@@ -87,7 +87,7 @@ struct Stabiliser {
     std::optional<std::array<float, 2>> later_centre;
 };
 
-/// Of the cameras relative to each other, from header revision 2 on.
+/// How the cameras stand to each other, from header revision 2 on.
 struct Poses {
     std::uint8_t model = 3; ///< of the coordinates
     double pose[2][6] = {}; ///< tele to wide, wide to super-wide: translation, then degrees

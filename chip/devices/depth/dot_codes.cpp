@@ -61,7 +61,7 @@ Codes against_surroundings(const Light& picture) {
     constexpr float middle = 2, steps_a_deviation = 5;
     const int width = picture.width, height = picture.height;
     Codes codes{width, height};
-    // Of each column, over the rows around.
+    // The sum of each column over the rows around.
     std::vector<std::uint32_t> sums(width);
     std::vector<std::uint64_t> squares(width);
     const auto change = [&](int y, bool enters) {
@@ -117,7 +117,7 @@ void unpack(std::span<const std::byte> row, std::uint8_t* codes) {
 
 namespace {
 
-/// Of each line of each tile, in their order.
+/// Runs the action for each line of each tile, in their order.
 void for_each_line(int width, int height, auto&& action) {
     for (int top = 0; top + tile_size <= height; top += tile_size)
         for (int left = 0; left + tile_size <= width; left += tile_size)

@@ -26,7 +26,7 @@ using Codes = Picture<std::uint8_t>;  ///< of 4 bits
 struct Sampling {
     double first_x = 0, first_y = 0, step_x = 1, step_y = 1;
 
-    /// Of a whole picture that gets so many times larger.
+    /// Samples a whole picture that gets so many times larger.
     static constexpr Sampling scaled(double by) {
         return {(1 / by - 1) / 2, (1 / by - 1) / 2, 1 / by, 1 / by};
     }

@@ -27,7 +27,7 @@ struct Matches {
 };
 
 constexpr int cell_pitch = 2, window_size = 16;
-/// Of a cell's window in the primary picture.
+/// Where a cell's window lies in the primary picture.
 constexpr Place window_middle_of(double cell_x, double cell_y) {
     constexpr double half = window_size / 2;
     return {cell_pitch * cell_x + half, cell_pitch * cell_y + half};

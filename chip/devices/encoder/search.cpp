@@ -8,7 +8,7 @@ namespace {
 
 constexpr int search_reach = 8; // in scaled samples
 
-// Of a scaled macroblock's line within its row of blocks of 16 by 16.
+// Where a scaled macroblock's line lies within its row of blocks of 16 by 16.
 std::size_t scaled_place(std::uint32_t column, std::uint32_t line) {
     return column / 4 * 256 + line % 16 * 16 + column % 4 * 4;
 }

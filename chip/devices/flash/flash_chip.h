@@ -13,7 +13,7 @@ namespace chip {
 class FlashChip : public PoweredChip {
   public:
     enum class Kind { lm3566, lm3567 };
-    /// Of all its LEDs of a colour, in mA.
+    /// The current of all its LEDs of a colour, in mA.
     struct Currents {
         double cool = 0, warm = 0;
     };

@@ -14,7 +14,7 @@ class FrontEnd final : private FrameSink {
              std::span<CsiReceiver, 2> csi, LinkReceiver& link);
 
     SensorInterface& interface(unsigned number) { return interfaces_.at(number); }
-    /// Of all four.
+    /// For all four sensor interfaces.
     void set_detail(Detail detail);
     void show_focus_pixels(bool on);
 

@@ -10,7 +10,8 @@ namespace {
 
 namespace gpu = graphics::gpu;
 
-// Of the state that the firmware carries without knowing it: the chain of pages, and the progress.
+// Parts of the state that the firmware carries without knowing it: the chain of pages, and the
+// progress.
 constexpr std::uint32_t load_count = 0x14558, count_to_load = 0x14578, first_page = 0x172d8,
                         saved_steps = 0x16100;
 // In the slot's result and in its control register.

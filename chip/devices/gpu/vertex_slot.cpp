@@ -10,7 +10,8 @@ namespace {
 
 namespace gpu = graphics::gpu;
 
-// Of the state that the firmware carries without knowing it: the chain of pages, and the progress.
+// Parts of the state that the firmware carries without knowing it: the chain of pages, and the
+// progress.
 constexpr std::uint32_t load_count = 0x14550, count_to_load = 0x14570, page_count = 0x14580,
                         first_page = 0x172d0, saved_steps = 0x173e0;
 

@@ -9,7 +9,7 @@
 
 namespace chip::hub {
 
-/// Of second order. Full scale is half of the bits' range, which keeps the loop stable.
+/// A modulator of second order. Full scale is half of the bits' range, which keeps the loop stable.
 class Modulator {
   public:
     /// 1 or -1.

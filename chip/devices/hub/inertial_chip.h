@@ -14,7 +14,7 @@ namespace chip::hub {
 
 class InertialChip final : public SpiTarget, private Alarm {
   public:
-    /// Of the gyroscope's own filter.
+    /// What the gyroscope's own filter takes, in seconds.
     static constexpr double gyro_delay = 1600e-6;
 
     struct Settings {

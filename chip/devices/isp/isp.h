@@ -31,7 +31,7 @@ class Isp final : private Alarm {
     isp::Stage* plug(std::uint32_t section, isp::Stage& stage) {
         return std::exchange(stages_.at(section), &stage);
     }
-    /// Of the pictures that jobs write from now on.
+    /// How fine the pictures are that jobs write from now on.
     void set_detail(Detail detail) { pipeline_.detail = detail; }
     /// Whether the sensors' pictures show them.
     void show_focus_pixels(bool on) { pipeline_.shows_focus_pixels = on; }

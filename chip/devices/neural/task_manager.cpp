@@ -228,7 +228,7 @@ void TaskManager::end() {
 
 // --- events --------------------------------------------------------------------------------------
 
-/// Of the TD that runs. A full FIFO loses the event.
+/// Tells of the TD that runs. A full FIFO loses the event.
 void TaskManager::raise(eNexoTMEvent type, std::uint32_t extra) {
     const nexo_TD_HEADER_t& header = task_->header;
     const std::uint32_t nid = queues_[task_->queue].front().nid, tid = td::TaskID.of(header.Hdr0);

@@ -22,7 +22,7 @@ struct Dots {
     /// How far the projector has turned since its factory. The axes are those of the cameras' view:
     /// to the right, down and ahead.
     Rotation turn;
-    /// Of the projector. Warmth spreads the dots. Null: it is as warm as a room.
+    /// How warm the projector is, which spreads the dots. Null: as warm as a room.
     std::function<double()> celsius;
     static constexpr double room_celsius = 25;
 };

@@ -6,7 +6,7 @@ namespace chip {
 
 namespace {
 
-/// Of a white surface at sensitivity 1.
+/// What a white surface gives at sensitivity 1.
 constexpr double level_a_lux_second = 200.0 / 1024 / (3021 * 0.010 * 0.18);
 constexpr double daylight_kelvin = 6500;
 

@@ -31,7 +31,7 @@ class Shot {
         float half, whole, slope;
     };
     HalfView through_half(float x, float y, HalfPixel kind);
-    /// Of the foremost surface there; 0 where there is none.
+    /// How far the foremost surface there is; 0 where there is none.
     float metres(float x, float y) const;
 
     struct Point {

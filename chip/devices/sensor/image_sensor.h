@@ -44,7 +44,7 @@ class ImageSensor final : public PoweredChip, private Alarm {
     /// What the registers would make of a frame now; nothing while they hold no mode.
     std::optional<SensorFrame> programmed() const;
     bool is_streaming() const;
-    /// Of a chip that boots.
+    /// Only for a chip that boots.
     const BootRom& rom() const { return *rom_; }
     bool acknowledges() override {
         return !(rom_ && rom_->is_silent()) && PoweredChip::acknowledges();

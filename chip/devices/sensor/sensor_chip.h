@@ -114,7 +114,7 @@ struct SensorLayout {
     } black = {}, first_silicon_black = {};
     Place frame_count = {};
     std::uint16_t mapped_nvm = 0; ///< where the whole memory shows, once the chip has booted
-    /// Of the memory's command. Status, page and data follow it.
+    /// Where the memory's command register is. Status, page and data follow it.
     std::uint16_t nvm = 0x3200;
     /// A page is fetched by the read command. Else the command only turns reading on.
     bool fetches_pages = true;

@@ -37,7 +37,7 @@ struct Settings {
     std::int32_t whole(isp::Field<> field) const {
         return static_cast<std::int32_t>(get(*this, field));
     }
-    /// Of a field of 16 bits that has a sign.
+    /// For a field of 16 bits that has a sign.
     std::int32_t with_sign(isp::Field<> field) const {
         return static_cast<std::int16_t>(get(*this, field));
     }

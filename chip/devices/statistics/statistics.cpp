@@ -7,7 +7,7 @@ namespace chip {
 
 namespace {
 
-// Of engine 0; those of engine 1 follow them.
+// Engine 0's sections; those of engine 1 follow them.
 constexpr std::uint32_t preparing_section = 18, measuring_section = 39;
 constexpr unsigned first_sensor_input = 9;
 

@@ -19,7 +19,7 @@ class Statistics final : private Alarm, private isp::Stage {
                const Scene& scene);
     ~Statistics() override { coprocessor_.set_alarm(*this, Clock::never); }
 
-    /// Of the lattices. Detail::none gives zeros, and the same interrupts.
+    /// How fine the lattices are. Detail::none gives zeros, and the same interrupts.
     Detail detail = Detail::coarse;
     /// 0: a frame's interrupts come together. Otherwise one by one, in an order that this seeds.
     std::uint32_t shuffle = 0;

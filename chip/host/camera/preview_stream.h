@@ -11,7 +11,7 @@
 
 namespace chip {
 
-/// Of full-range BT.601.
+/// Takes full-range BT.601.
 Rgb8 rgb_of(const std::array<std::uint8_t, 3>& ycc);
 
 class PreviewStream {
@@ -35,7 +35,7 @@ class PreviewStream {
     /// All buffers have come back afterwards, and are freed.
     bool stop();
 
-    /// Of the newest frame. Comes back when it has arrived.
+    /// Takes the newest frame. Comes back when the still has arrived.
     bool take_still();
     /// So many more.
     bool wait_for_pictures(unsigned count, Output output = preview);

@@ -118,7 +118,7 @@ class Rays {
             matches.push_back({infrared(window), turned(module_.projectorR, dot(match))});
     }
 
-    /// Of the primary picture, in cells.
+    /// The primary picture's width, in cells.
     std::size_t columns() const {
         return is_pair_ ? color_width() / 2 : cells(module_.irSensorWidth);
     }

@@ -17,7 +17,7 @@ class EncoderSystem {
 
     /// From now on the model's reconstructions are kept until they are taken.
     void keep_reconstructions();
-    /// Of a frame that has just been answered. Empty when the pipe has left none.
+    /// Belongs to a frame that has just been answered. Empty when the pipe has left none.
     VideoPicture take_reconstruction(const EncoderSession& session,
                                      const EncoderSession::Frame& frame);
 

@@ -53,7 +53,7 @@ inline unsigned SessionSettings::held_pictures() const {
     return is_hevc() && rate_control != MIREL_RC_OFF && needed < 4 ? 4 : needed;
 }
 
-/// Of an INIT, and of an ENCODE, of either codec.
+/// The parameters in an INIT, and in an ENCODE, of either codec.
 inline MIREL_VIDEO_PARAMS& video_of(uCMirelCmd& init) {
     return init.header.id == CMIREL_CMD_HEVC_INIT ? init.hevcInit.video : init.avcInit.video;
 }

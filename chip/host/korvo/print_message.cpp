@@ -81,7 +81,8 @@ void print_management(Sender sender, std::uint64_t message) {
     }
 }
 
-/// Of endpoints that share memory: asked for by the firmware, lent by the host, or in use.
+/// A buffer of an endpoint that shares memory: asked for by the firmware, lent by the host, or in
+/// use.
 void print_buffer(Sender sender, kor_buffer_message message, const char* what) {
     const auto kilobytes = static_cast<unsigned>(message.size() >> 10);
     if (sender == Sender::host)

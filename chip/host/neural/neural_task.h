@@ -18,7 +18,7 @@ class NeuralTask {
 
     std::span<std::byte> input() const { return {input_.data, program_.sizes[0].input}; }
     std::span<std::byte> output() const { return {output_.data, program_.sizes[0].output}; }
-    /// Of the last call that has asked for them.
+    /// Those of the last call that has asked for them.
     const sCNexoStats& statistics() const {
         return *reinterpret_cast<const sCNexoStats*>(statistics_.data);
     }

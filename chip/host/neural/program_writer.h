@@ -33,7 +33,7 @@ struct NeuralProgram {
     std::vector<Sizes> sizes; ///< of each procedure's buffers
     std::uint32_t scratch_size = 0;
 
-    /// Of all sections together.
+    /// All sections together.
     std::size_t size() const;
     /// Copies the sections to the host's memory, and answers the command that loads them.
     sCQelCmdProgramLoad place(const SharedMemory& memory) const;

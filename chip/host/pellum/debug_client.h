@@ -15,7 +15,7 @@ class DebugClient {
 
     explicit DebugClient(PellumHost& host) : sender_(host, "DEBUG") {}
 
-    /// Of the last request; nothing when the firmware has stayed silent.
+    /// What the last request has come to; nothing when the firmware has stayed silent.
     std::optional<Status> status() const { return status_; }
     /// From now on the firmware's log tells of each request.
     void print(bool prints) { prints_ = prints; }

@@ -112,7 +112,7 @@ class PellumHost {
     LogReader log_;
 };
 
-/// Of an image in the coprocessor's memory; nothing when there is no memory.
+/// Looks for it in an image in the coprocessor's memory; nothing when there is no memory.
 std::optional<sVersionRecord> read_version_record(Coprocessor& coprocessor, std::uint64_t image);
 
 } // namespace chip

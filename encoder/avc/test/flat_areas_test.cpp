@@ -4,7 +4,7 @@
 
 namespace {
 
-// Of 100 macroblocks, at 25 frames a second.
+// A picture of 100 macroblocks, at 25 frames a second.
 FlatAreas flatAreasAt(double bitsPerSample) {
     MIREL_FW_RC_PARAMS rc = {};
     rc.bFlatAreaLowQpEn = 1;

@@ -36,7 +36,7 @@ class EncoderFirmware : public testing::Test {
         EXPECT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
         return recording.stream();
     }
-    // Of all commands up to this tag, since the start.
+    // Looks at all commands up to this tag, since the start.
     void expectEachAnsweredOnce(std::uint32_t lastTag) {
         std::vector<unsigned> answers(lastTag + 1);
         for (const auto& answer : host.answers())

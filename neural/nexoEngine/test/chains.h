@@ -4,5 +4,5 @@
 #include <cstdint>
 
 inline constexpr std::uint32_t chain_count = 300; ///< the seeds count from 0
-/// Of all their outputs, as XNNPACK has them.
+/// The digest of all their outputs, as XNNPACK has them.
 inline constexpr std::uint32_t chains_digest = 0x8D05A4E9;

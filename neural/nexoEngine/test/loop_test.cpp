@@ -17,7 +17,7 @@ struct NeuralLoop : NeuralEngine {
         b.emplace(host, 3);
         ASSERT_TRUE(a->start() && b->start());
     }
-    /// Of the queue that calls of priority 4 go to.
+    /// The priority of the queue that calls of priority 4 go to.
     std::uint32_t queue_priority() {
         return tasks().read(neural::reg::tm::queue(3) + neural::reg::tm::queue_priority);
     }

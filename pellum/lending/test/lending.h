@@ -30,7 +30,7 @@ struct Lending {
     }
 
     // --- the host ---
-    /// Of a buffer by its number. A message lies before the first.
+    /// Where a buffer lies, by its number. A message lies before the first.
     static std::uint32_t address(std::size_t number) {
         return Loopback::host_address(512 + number * buffer_size);
     }

@@ -42,7 +42,7 @@ std::array<std::int32_t, 9> gaussian_kernel(std::uint64_t variance) {
             edge,   corner, edge,   corner};
 }
 
-/// Of four values at the gains 1, 4, 8 and 16; outside them, the nearest.
+/// Looks between four values at the gains 1, 4, 8 and 16; outside them, the nearest.
 std::uint32_t at_gain(std::uint32_t gain, std::array<std::uint32_t, 4> values) {
     constexpr std::uint32_t gains[] = {256, 1024, 2048, 4096};
     gain = std::clamp(gain, gains[0], gains[3]);

@@ -40,7 +40,7 @@ inline void set_matrix_offsets(const ImageRegisters& registers, const isp::Matri
     set_offsets(registers, stage, in, out);
 }
 
-/// Of a table with 257 points.
+/// Serves a table with 257 points.
 inline int access_curve(const ImageRegisters& registers, int table, std::uint16_t* addr,
                         std::uint16_t offset, std::uint16_t component, std::uint16_t size,
                         bool write) {

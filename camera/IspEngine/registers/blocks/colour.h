@@ -70,7 +70,7 @@ constexpr std::uint32_t node(std::uint32_t r, std::uint32_t g, std::uint32_t b) 
 }
 } // namespace look_up
 
-/// Of the output's three components.
+/// Counts the output's three components.
 namespace histogram {
 inline constexpr Flag bypass = {0x503D8, 0};
 inline constexpr Signed offsets = {0x503DC, 0, 17};
@@ -119,7 +119,7 @@ inline constexpr Region region{0x54060};
 inline constexpr Field<> border = {0x54068};
 } // namespace high_pass
 
-/// Of luma, YSH.
+/// Luma's sharpening, YSH.
 namespace sharpening {
 inline constexpr Flag bypass = {0x540B0, 0};
 inline constexpr Field<> inverse_deviations = {0x540B4}; ///< 33

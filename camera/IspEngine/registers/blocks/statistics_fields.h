@@ -108,7 +108,7 @@ constexpr Field<> selected(std::uint32_t control, std::uint32_t sum) {
 }
 } // namespace pixel_filter
 
-/// Of exposure and white balance; rows, by window.
+/// Exposure's and white balance's windows; rows, by window.
 namespace window {
 inline constexpr Field<> filters = half_word(0x441C);
 inline constexpr Flag wide = {0x441C, 30}, on = {0x441C, 31};
@@ -131,7 +131,7 @@ inline constexpr Flag rows = {0x448C, 0}, columns = {0x448C, 1};
 inline constexpr Region region{0x4490};
 } // namespace luma_sums
 
-/// Of three components. A value's bin is (value + offset) x scale / 2^16.
+/// Counts three components. A value's bin is (value + offset) x scale / 2^16.
 struct Histogram {
     Flag on;
     Field<> colour, offset, scale;

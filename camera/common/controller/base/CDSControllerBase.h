@@ -66,7 +66,7 @@ class CDSControllerBase : public CObject {
 
     std::span<Channel> Channels() { return {channelInfo.get(), chTot}; }
     std::span<const Channel> Channels() const { return {channelInfo.get(), chTot}; }
-    /// Of the channel's sensor, or the default.
+    /// The tuning of the channel's sensor, or the default.
     CSensorTuningParam& Tuning(std::size_t ch) const;
     /// Null, with a line in the log, when the board hasn't got it.
     CSMBusController* BusGet(std::size_t bus) const;

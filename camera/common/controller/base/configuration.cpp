@@ -253,7 +253,7 @@ int CDSControllerBase::ChannelConfigurationApply(Channel& chDescr) {
 
 namespace {
 
-/// Of the frames that the firmware keeps in memory of its own; empty if it keeps none.
+/// The size of the frames that the firmware keeps in memory of its own; empty if it keeps none.
 sRectSize local_raw_size(const sDSCChannelInfo& chDescr) {
     sRectSize size = chDescr.contextSwitchEnabled ? chDescr.contextSwitchMaxSize : sRectSize{};
     const auto hold = [&size](std::uint32_t width, std::uint32_t height) {

@@ -207,7 +207,7 @@ int exposure_speed_get(BaseCall& call, wire::Answer<u8>& speed) {
     return call.channel.hAE->ConvergenceSpeedGet(call.channel.id, &speed.value, &speed.value);
 }
 
-/// Of a method that answers two values.
+/// Serves a method that answers two values.
 template <auto get>
 constexpr auto exposure_pair_get = [](BaseCall& call, auto& answer) -> int {
     return (call.channel.hAE->*get)(call.channel.id, &answer.value[0], &answer.value[1]);

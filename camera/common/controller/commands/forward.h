@@ -122,7 +122,7 @@ bool lacks(const auto& call, wire::Need subsystem) {
     return is_missing(subsystem) && call.Refuse("its subsystem isn't built in") != 0;
 }
 
-/// Of a value with 8 fraction bits, for an echo.
+/// Takes a value with 8 fraction bits, for an echo.
 constexpr double real(double value) { return value / 256; }
 
 } // namespace camera

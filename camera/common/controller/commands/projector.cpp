@@ -9,7 +9,7 @@ namespace camera {
 
 namespace {
 
-// Of ProjectorMode::attributes: what the entry brings.
+// Bits of ProjectorMode::attributes, which tell what the entry brings.
 constexpr std::uint32_t brings_pulses = 1u << 30, brings_attributes = 1u << 31;
 
 int projector_params_set(CreskCall& call, const sCIspCmdChProjectorParamsSet& it) {

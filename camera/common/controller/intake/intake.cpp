@@ -15,7 +15,8 @@ namespace wire = camera::wire;
 
 namespace {
 
-/// Of an event in a state machine, and of a bus command that passes none.
+/// Turns the result of an event in a state machine into an answer, and that of a bus command that
+/// passes none.
 constexpr eCIspCmdStatus status_of(int result) {
     return result == CFSM_DONE      ? CISP_STATUS_DONE
            : result == CFSM_INVALID ? CISP_STATUS_NOT_NOW

@@ -17,7 +17,7 @@ enum eALSTestPattern : std::uint32_t { ALS_TEST_PATTERN_NONE, ALS_TEST_PATTERN_H
 struct sALSPolynomial {
     std::uint8_t count;
     std::uint32_t cct;
-    /// Of the fourth power down to the first, with 59 fraction bits.
+    /// From the fourth power down to the first, with 59 fraction bits.
     std::int64_t coefficients[ALS_DEGREE_POLYNOMIALS];
 };
 

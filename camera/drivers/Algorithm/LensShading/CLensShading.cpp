@@ -81,7 +81,7 @@ void resample(const std::uint16_t* gains, std::size_t pitch, const sLSCChannel& 
     }
 }
 
-/// Of 256: how much larger than the calibration's picture the sensor's is.
+/// How much larger than the calibration's picture the sensor's is; 256 is as large.
 std::uint32_t magnification(std::uint32_t length, std::uint32_t origin, std::uint32_t calibrated,
                             const char* complaint) {
     if (calibrated >= length) return 256;

@@ -20,7 +20,7 @@ struct Matrix {
     Matrix inverse() const;
 };
 
-/// Of a module that has said nothing yet.
+/// What counts for a module that has said nothing yet.
 sOisCalData unmeasured_stabiliser();
 
 class StabiliserModel {
@@ -45,7 +45,7 @@ class StabiliserModel {
     /// The codes for a place, with or without boost, and within what both coils may take together.
     Pair CodesFor(Pair place, bool boost, int budget) const;
     Pair PlaceOfCodes(Pair codes) const { return toPlace_ * codes; }
-    /// Of a sensor that counts 0.
+    /// Where the lens is when the sensors count 0.
     Pair PlaceOfZero() const { return hallToPlace_ * Pair{-centre_.x, -centre_.y}; }
     /// In the scale that the module's calibration was corrected by afterwards.
     Pair WithoutFudge(Pair place) const { return {place.x / fudge_, place.y / fudge_}; }

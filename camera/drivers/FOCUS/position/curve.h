@@ -25,7 +25,7 @@ struct Cubic {
     constexpr float slope(float x) const { return c[1] + x * (2 * c[2] + x * 3 * c[3]); }
     /// The same curve, of the distance from a place.
     constexpr Cubic around(float x) const { return {{at(x), slope(x), c[2] + 3 * c[3] * x, c[3]}}; }
-    /// Of the line from the curve's place at 0 to that at `x`.
+    /// The slope of the line from the curve's place at 0 to that at `x`.
     constexpr float secant(float x) const { return c[1] + x * (c[2] + x * c[3]); }
 };
 

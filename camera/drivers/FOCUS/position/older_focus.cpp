@@ -15,7 +15,7 @@ int offset_of(double image, float height) {
     return arch::saturate<int>((1000 * image - height) * um);
 }
 
-/// Of a lens that has the image of a chart there.
+/// Takes a lens that has the image of a chart there.
 int focal_length(double image, double chart) {
     return image > 0 && chart > 0 ? arch::saturate<int>(q16 / (1 / image + 1 / chart)) : 0;
 }

@@ -34,7 +34,7 @@ class Optics {
     int ImageDistance(int height) const;
     int HeightOfImage(int imageDistance) const;
     int ObjectDistance(int imageDistance, float temperature) const;
-    /// Of the reciprocal of a distance, with 24 fraction bits.
+    /// Takes the reciprocal of a distance, with 24 fraction bits.
     int HeightForObject(int reciprocal, float temperature) const;
     int Hyperfocal(int focalLength) const;
     float Blur() const { return module_->blur; }

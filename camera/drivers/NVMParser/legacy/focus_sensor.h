@@ -7,7 +7,7 @@
 
 namespace nvm {
 
-/// Of the block of the first, second or third generation.
+/// How long the block of the first, second or third generation is.
 std::size_t legacy_aps_length(unsigned generation);
 
 /// All but the peak limits. False when the distortion block's fields had to be left out.

@@ -17,7 +17,7 @@ extern const Kind kind;
 std::uint32_t GetBuildInfo(const Section& section, BuildItem item);
 } // namespace build_info
 
-/// Of the cameras that were calibrated together.
+/// About the cameras that were calibrated together.
 namespace group_build_info {
 extern const Kind dual_kind, multi_kind;
 void ParseDistCalData(const Section& section, sDistortionCalData& record);

@@ -16,7 +16,7 @@ chip::calibration::Image fullest_image(unsigned header);
 struct Answers {
     /// Through every getter.
     void ask(CNVMParserBase& parser);
-    /// Of the whole numbers among them.
+    /// A digest of the whole numbers among them.
     std::uint32_t digest(std::uint32_t so_far) const;
 
     std::uint32_t numbers[40];

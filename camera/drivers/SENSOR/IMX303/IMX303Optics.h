@@ -28,7 +28,7 @@ struct Module {
     std::uint8_t project = nvm[1], version = nvm[2], plant = nvm[3] >> 3, build = nvm[4];
 };
 
-/// Of a raw reading of the sensor's thermometer.
+/// Takes a raw reading of the sensor's thermometer.
 constexpr double celsius(double reading) { return reading * 0.4111 - 9.7984; }
 
 void DistortionCalDataLoadFromNVM(const Module& module, sDistortionCalData& record);

@@ -52,7 +52,7 @@ const sSensorRegCfgPtrs& CImageSensorIMX313::RegisterSets() const {
     return IsES1() ? imx313::es1_sets : imx313::es2_sets;
 }
 
-/// Of any size, and not remembered.
+/// The rate may have any size, and isn't remembered.
 bool CImageSensorIMX313::RateOverride(unsigned long code) {
     Queue({imx::linked::link_rate(code), imx::linked::link_update(1)});
     return true;

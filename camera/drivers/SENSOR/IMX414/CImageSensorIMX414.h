@@ -173,7 +173,7 @@ class CImageSensorIMX414 : public CImageSensorSifr {
   private:
     bool Run(unsigned int flags);
     imx::RegisterList OwnCertificate() const;
-    /// Of a boot, and the time that the sensor takes over it.
+    /// Sends a part of a boot, and waits while the sensor works on it.
     void SegmentSend(imx::PairList list);
     void PublicKeyExchange(unsigned int flags);
     void SegmentsPrint();

@@ -16,7 +16,7 @@ constexpr unsigned unique_id = 0x1310, host_key = 0x1240, sensor_key = 0x1380;
 constexpr imx::Write go[] = {{0x1103, 1}, {0x1113, 1}};
 constexpr imx::Write clock_list[] = {{0x1210, 0x0C}, {0x1211, 0x00}, go[0], go[1]};
 
-// Of the state: a patch that has started; what has been accepted without keys, and with them.
+// What the state says: a patch has started; it was accepted without keys, or with them.
 constexpr std::uint64_t runs = std::uint64_t{1} << 49, accepted = 0x210, authenticated = 0x213;
 
 } // namespace

@@ -50,7 +50,7 @@ std::optional<imx414::Places> CImageSensorIMX414::PlacesFind() const {
     return std::nullopt;
 }
 
-/// Of a module with an unknown layout nothing is taken but what the board says.
+/// A module with an unknown layout gives nothing but what the board says.
 void CImageSensorIMX414::ModuleInfoGet() {
     NVMDataLoadFromSensor(0, nvmDataSize_);
     hsOutputLevel_ = DefaultHsOutputLevel();

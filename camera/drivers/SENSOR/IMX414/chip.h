@@ -39,7 +39,7 @@ inline constexpr auto IMX414_ConfigsV6 =
     { 7672, 256, 3856, 7094},
     {15344, 256, 3856, 3548},
 });
-/// Of modules whose lens was measured without the array's border.
+/// For modules whose lens was measured without the array's border.
 inline constexpr auto IMX414ConfigsEarly = [] {
     auto modes = IMX414_ConfigsV6;
     for (auto& mode : modes)

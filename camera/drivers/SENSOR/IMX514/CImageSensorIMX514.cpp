@@ -137,7 +137,7 @@ int CImageSensorIMX514::TestPatternSet(unsigned int index, bool enable) {
 
 // --- black level ---------------------------------------------------------------------------------
 
-/// Of a frame that was cut short they are nonsense.
+/// A frame that was cut short leaves nonsense in them.
 void CImageSensorIMX514::LevelsCheck(const char* format, int* levels) const {
     constexpr int largest = 64;
     for (int color = 0; color < 5; ++color) {

@@ -32,7 +32,7 @@ struct MonitorTiming {
 /// Nothing: the period is too short for a measurement.
 std::optional<MonitorTiming> monitor_timing(std::uint32_t period, std::uint8_t frequency);
 
-/// Of the entries in use.
+/// The lowest among the entries in use.
 std::uint8_t lowest_frequency(const sCIspTofPriModulation& modulation);
 
 /// By the thermometer's reading.

@@ -76,7 +76,7 @@ class CImageSensorFamily : public CImageSensor {
                        CSMBusController* bus, const sSensorModuleDeviceData* module, bool fake);
 
     // --- what a driver supplies ---
-    /// Of this silicon, at the chosen pixel clock.
+    /// The modes of this silicon, at the chosen pixel clock.
     virtual const imx::ModeTable& Modes() const = 0;
     /// Queues an exposure that fits into a frame of that length, and returns its lines.
     virtual unsigned int QueueExposure(unsigned int totalV, unsigned int exposure) = 0;
@@ -86,7 +86,7 @@ class CImageSensorFamily : public CImageSensor {
     virtual unsigned int FrameLengthCode(unsigned int totalV) const { return totalV; }
     virtual void QueueAnalogGain(unsigned int code);
     virtual unsigned int BinningTypes(const sSensorModeConfig&) const { return 0; }
-    /// Of this module.
+    /// This module's grid.
     virtual const imx::ShadingGrid& Shading() const { return chip_.shading; }
     /// Copies the grid; false: it isn't valid.
     virtual bool ShadingRead(std::span<std::uint8_t> grid) = 0;
@@ -114,7 +114,7 @@ class CImageSensorFamily : public CImageSensor {
     // --- help for the drivers ---
     /// Between two frames, and remembers the length once the sensor has its code.
     int FrameLengthSend(unsigned int code, unsigned int totalV);
-    /// Of the rate within the mode's limits that is nearest, which it returns; into totalV_.
+    /// Sets totalV_ for the nearest rate within the mode's limits, which it returns.
     unsigned short FrameLengthFind(unsigned short fps);
     const sSensorModeConfig& Mode() const { return *ConfigGet(currentConfig_); }
     /// Whole lines of the exposure, within the limits; the lower limit wins.

@@ -65,7 +65,7 @@ class CImageSensorSifr : public CImageSensorLinked {
     unsigned int QueueExposure(unsigned int totalV, unsigned int exposure) override;
     unsigned int FrameLengthCode(unsigned int totalV) const override;
     void QueueAnalogGain(unsigned int code) override;
-    /// Of a frame of that length; what is 0 stays as it is.
+    /// For a frame of that length; what is 0 stays as it is.
     virtual void QueueSecond(unsigned int totalV, unsigned int secondTotalV, unsigned int second);
     /// Whole steps, at most what the frame has room for.
     virtual unsigned int CoarseLines(unsigned int totalV, unsigned int exposure,

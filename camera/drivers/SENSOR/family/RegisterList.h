@@ -19,7 +19,7 @@ struct PairList {
 
 class RegisterList {
   public:
-    /// Of `count` pairs: filler, until add() has replaced it from the front.
+    /// Makes `count` pairs of filler, which add() replaces from the front.
     explicit RegisterList(std::size_t count);
     /// PLACEHOLDER for a signed list: stand-ins for that many registers.
     RegisterList(unsigned first, std::size_t count);

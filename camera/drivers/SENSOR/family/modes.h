@@ -13,7 +13,7 @@ namespace imx {
 struct Readout {
     std::uint16_t xStart, xEnd, yStart, yEnd;
     std::uint16_t digScopeXStart = 0, digScopeYStart = 0;
-    // Of a window that the driver chooses: its end lies `yEndPhase` rows behind a multiple.
+    // Hold for a window that the driver chooses: its end lies `yEndPhase` rows behind a multiple.
     std::uint16_t yAlignment = 4, yEndPhase = 0;
 };
 

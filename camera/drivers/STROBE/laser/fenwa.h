@@ -90,7 +90,7 @@ inline constexpr float too_hot = 70, cool_again = 60, frost = -10;
 /// Three numbers of ten bits, back to back.
 std::array<unsigned, 3> unpack(std::span<const u8, 4> bytes);
 float chip_celsius(unsigned code);
-/// Of a nominal thermistor.
+/// Goes by a nominal thermistor.
 float module_celsius(unsigned code);
 constexpr bool is_read(float celsius) { return celsius > absolute_zero; }
 /// For a module whose thermistor has been measured.

@@ -90,5 +90,5 @@ struct AcV1CropResizeCfg {
 };
 static_assert(sizeof(AcV1CropResizeCfg) == 40);
 
-/// Of this build: eight digits.
+/// What names this build: eight digits.
 const char* AcV1CommitHash();

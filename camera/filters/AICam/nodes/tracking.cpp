@@ -19,7 +19,7 @@ constexpr std::uint32_t exemplar_size = 64, instance_size = 128, channels = 4;
 constexpr std::uint32_t template_width = 49, template_height = 1, template_channels = 128;
 constexpr float fresh_detection_iou = 0.25f, old_overlap_threshold = 0.5f;
 
-/// Of one object, in each batch.
+/// Where one object's crop lies, in each batch.
 BmBuffer crop_view(std::byte* data, std::uint32_t size) {
     return LaidOut(data, channels * size, size, kBmBufferPixelFormatType_UInt8);
 }

@@ -5,7 +5,7 @@
 #include "camera/filters/AICam/nodes/results.h"
 #include "pellum/check.h"
 
-/// Of an element; nodes lay nothing out in other formats.
+/// The bytes of an element; nodes lay nothing out in other formats.
 inline std::uint32_t BytesOf(std::uint32_t format) {
     PELLUM_CHECK_TEXT(ASSERT, "Unknown pixel format!", format <= 7 && format != 2);
     return format <= kBmBufferPixelFormatType_UInt8   ? 1
@@ -55,5 +55,5 @@ bool acCropResizeGenerateConfig(std::uint32_t imageWidth, std::uint32_t imageHei
 /// Appends a node to those that made the result. False when there is no room.
 bool AppendModel(AcV1ModelInfo& info, const char* name, const char* version);
 
-/// Of a network that has a procedure for each number of objects, from 1 on.
+/// Names the procedures of a network that has one for each number of objects, from 1 on.
 void NameProcedures(char (&names)[CISP_AC_V1_MAX_RESULT_OBJECTS + 1][32], std::uint32_t objects);

@@ -26,7 +26,7 @@ void StatCommand(Descr& d, Drivers& drv, const StatRow& row, std::byte* record) 
     row.FromFilters(record, filtersRecord);
 }
 
-/// Of every StatRow.
+/// Serves every StatRow.
 void RunStatRow(void* filter, std::size_t opcode, std::size_t, void* record) {
     const StatRow& row = *std::ranges::find(algo_command::stat_rows, opcode, &StatRow::opcode);
     auto* const bytes = static_cast<std::byte*>(record);

@@ -44,7 +44,7 @@ class FrameSetup {
   private:
     // --- order.cpp ---
     u32 GroupsChoose() const;
-    /// Of a capture's passes only one does.
+    /// Only one of a capture's passes does.
     bool MakesPicture() const;
     eCIspCamProcessingMode ProcessingMode() const;
     void MainProcessingDestSetup();

@@ -16,7 +16,7 @@ namespace {
 u32 fixed_16_16(float value) { return arch::saturate<u32>(double{value} * 65536); }
 s16 fixed_8_8(float value) { return static_cast<s16>(arch::saturate<s32>(value * 256)); }
 
-/// Of four gains, without the second green.
+/// Takes four gains, and leaves out the second green.
 void copy_rgb(const u16* gains, u16 (&to)[3]) {
     to[0] = gains[0];
     to[1] = gains[1];

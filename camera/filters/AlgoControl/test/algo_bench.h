@@ -117,7 +117,7 @@ class AlgoChannel {
     void HoldAnswers(bool hold);
     /// Only while the filter rests.
     sAlgoControlChDescr& Descriptor();
-    /// Of the frames to come; 10 bits, with the black level.
+    /// A pixel of the frames to come; 10 bits, with the black level.
     std::uint16_t& Pixel(std::size_t x, std::size_t y) {
         return raw_.as<std::uint16_t>()[y * width + x];
     }

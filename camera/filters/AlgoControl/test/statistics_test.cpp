@@ -11,7 +11,7 @@ struct TwoEngines : Statistics {
     using Means = std::vector<std::array<double, 3>>;
     static constexpr sBTRect part = {1504, 1120, 1024, 768}, window = {1700, 1300, 300, 200};
 
-    /// Of all tiles, and then of the two windows.
+    /// The means of all tiles, and then of the two windows.
     static Means means_of(const Meter::Reading& it) {
         Means all;
         const auto add = [&](const Meter::Colour& mean) {

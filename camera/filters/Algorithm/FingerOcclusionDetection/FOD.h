@@ -35,7 +35,7 @@ class FOD final : public CMultiFilter {
 
     int Enable(bool on) { return enable.send(*this, {true}, on); }
     int EnableGet(bool* on) { return enableGet.send(*this, {true}, on); }
-    /// Of the second camera's exposure to the first one's, when both see the same.
+    /// How the second camera's exposure stands to the first one's when both see the same.
     void SetSyncExposureRatio(float ratio) { syncExposureRatio = ratio; }
 
     void ChannelStopped(std::size_t channel) override;

@@ -89,7 +89,7 @@ struct ShadingStation : Station<CLSC2, sLensShadingMeta, 2> {
         send(CLSC_INPUT_FRAME, {metaBuffer.get(), last.get()}, info);
         return answer();
     }
-    /// Of a grey wall under one of the lamps, without their correction.
+    /// Measures a grey wall under one of the lamps, without their correction.
     void gather(int lamp) {
         auto& it = *statistics.as<_FE_3A_Stats_Fiske>();
         it.thumbnailSize.width = shading_test::width;

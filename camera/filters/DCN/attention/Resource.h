@@ -81,13 +81,13 @@ struct CDcnAttnFiske::Resource {
     CachedDepth depth;
     CProfileUtility profile;
 
-    // Of the frame that is being finished.
+    // Belong to the frame that is being finished.
     sCIspFwDetectorFace face;
     sCIspFwDetectorADResults attention;
     _sROIInfoNode region;
 };
 
-/// Of the filter's profiler.
+/// The marks of the filter's profiler.
 enum eAttentionProfile : std::uint32_t {
     PROFILE_AD_PRE = 0,
     PROFILE_AD_CROP = 1,

@@ -114,7 +114,7 @@ class DetectorPair {
         const pellumMsg message = pellumMsgOfBuffers(0, all, sFrameExtraInfo{});
         pipe.Post(&message, PELLUM_FOR_EVER);
     }
-    /// Of how many frames exposure has heard since.
+    /// How many frames exposure has heard of since.
     std::size_t Told(int timeout = 0) {
         std::size_t count = 0;
         for (pellumMsg message; exposure.Pend(&message, count == 0 ? timeout : 0) == 0; ++count)

@@ -7,7 +7,7 @@
 
 struct sMetaData;
 
-/// Of the frames since a channel has started. Times are time codes.
+/// Counts the frames since a channel has started. Times are time codes.
 struct FDStatistics {
     std::uint64_t firstFrameTime = 0;
     std::uint32_t frames = 0, completions = 0;

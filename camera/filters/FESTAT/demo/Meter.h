@@ -20,7 +20,7 @@ class Meter : public CObject {
         const _FE_3A_Stats_Fiske* operator->() const { return record; }
         Colour tile(unsigned x, unsigned y) const;
         Colour window(unsigned id) const;
-        /// Of the first filter over Bayer luma, for a thousand quads.
+        /// What the first filter over Bayer luma finds in a thousand quads.
         double sharpness(unsigned id) const;
         std::span<const std::uint32_t> histogram(unsigned component) const;
         std::span<const std::uint32_t> colour_histogram() const;

@@ -63,7 +63,7 @@ struct Axis {
     constexpr std::int64_t limited(std::int64_t scaled) const {
         return limit != 0 ? std::min<std::int64_t>(scaled, limit >> shift) : scaled;
     }
-    /// Of what reaches the engine.
+    /// How much reaches the engine.
     constexpr std::int64_t extent() const { return scale(cropSize != 0 ? cropSize : input); }
 
     /// A window relative to the crop, and inside it.
@@ -126,7 +126,7 @@ struct Axis {
         return {std::max<std::int64_t>(it.start - (it.end - end), 0), end};
     }
 
-    /// Of a shading grid's origin, in cells with 15 fraction bits.
+    /// Where a shading grid's origin lies, in cells with 15 fraction bits.
     constexpr std::uint32_t grid_offset(std::uint32_t offset, std::int64_t cell) const {
         const std::int64_t fine = divided(scale(std::int64_t{cropStart} + offset) << 17, cell);
         return static_cast<std::uint32_t>((fine / 2 + 1) / 2);

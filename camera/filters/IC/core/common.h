@@ -86,7 +86,7 @@ inline const sConnectivities& connectivity(std::size_t channel) {
     return *mapping;
 }
 
-/// Of a format that the sensor interface can deliver.
+/// Answers for a format that the sensor interface can deliver.
 constexpr std::optional<eDMAPixelFormat> dma_format(u32 format) {
     constexpr int formats[] = {0, 1, 2, 3, 9, -1, -1, 18, -1, -1, -1, 16, -1, -1, 10, 4};
     if (format >= std::size(formats) || formats[format] < 0) return {};

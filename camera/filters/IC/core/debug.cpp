@@ -75,7 +75,7 @@ std::uint64_t CImageCaptureAbrin::SpecialFn(u64 a, u64 b, u64 c, u64 d) {
     return 0;
 }
 
-/// Of a result whose rows have been queued.
+/// Traces a result whose rows have been queued.
 void CImageCaptureAbrin::ResultTrace(const sAEMetaData& ae) const {
     PELLUM_MESSAGE(debugLevel_, "enque hdrR 0x%x, exp %u, v %u, gA 0x%x, gDS 0x%x, gD 0x%x\n",
                    ae.hdrRatio, ae.exposure, ae.vFrameSize, ae.gainAnalog, ae.gainSensor,
@@ -91,7 +91,7 @@ void CImageCaptureAbrin::ResultTrace(const sAEMetaData& ae) const {
             ae.firstBracket, ae.lastBracket, ae.preBracket, ae.bracketEV);
 }
 
-/// Of a row that the sensor and the next frame's record have just got.
+/// Traces a row that the sensor and the next frame's record have just got.
 void CImageCaptureAbrin::RowTrace(const sUpdateRow& row) const {
 #define SAY(...) PELLUM_MESSAGE(debugLevel_, __VA_ARGS__)
     const auto& [hdrRatio, e, v, gain, unit, bracket, focusPosition, light, tag] = row;

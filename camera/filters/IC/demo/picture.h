@@ -24,7 +24,7 @@ inline RawCamera& wide_camera(CImageCaptureWrapper& cameras, std::uint32_t mode,
     return camera;
 }
 
-/// Of the greens in the middle of a frame.
+/// The greens in the middle of a frame.
 struct Middle {
     double level;    ///< above black
     double contrast; ///< the mean step between neighbours, as a part of the level

@@ -17,7 +17,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     using u32 = ic::u32;
     using u64 = ic::u64;
 
-    /// Of ic::Projector::controlWord.
+    /// Bits of ic::Projector::controlWord.
     enum Option : u32 {
         tracesFrames = 1 << 0,
         tracesModes = 1 << 1,
@@ -36,7 +36,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
         testMode = 1 << 19,
         measuresCapacitance = 1 << 28,
     };
-    /// Of the word of errors that goes to the host with a frame.
+    /// Bits of the word of errors that goes to the host with a frame.
     enum FrameFlag : u16 {
         faultReported = 0x20,
         tuskinFault = 0x40,

@@ -12,7 +12,7 @@ bool differ(ic::u32 width, ic::u32 exposure) {
 
 } // namespace
 
-/// Of the frame that has just begun to be read.
+/// Records the pulse of the frame that has just begun to be read.
 void CProjectorControl::PulseRecord() {
     constexpr u32 fastPeriod = 17'650;
     ProjectorMode mode = Configured();

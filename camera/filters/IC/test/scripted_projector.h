@@ -62,7 +62,7 @@ struct Projector final : CStrobeDriver {
     }
     int GetProjectorErrors(ProjectorError* report) override { return *report = fault, 0; }
 
-    /// Of the pulse that a frame would get now.
+    /// The current of the pulse that a frame would get now.
     std::uint32_t current() const {
         return powered && !protects ? mode.low.current + mode.flood.current : 0;
     }

@@ -88,7 +88,7 @@ struct DepthStream : WithServices {
         std::uint32_t frame;
     };
 
-    /// Of the infrared picture.
+    /// The infrared picture's size.
     std::uint16_t width = 640, height = 480;
     std::size_t buffers = 24; ///< in each pool
     std::size_t map_rows = 528;

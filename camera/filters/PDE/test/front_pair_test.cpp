@@ -300,7 +300,7 @@ struct FrontPairOfAScene : FrontPairOf<DepthOfAScene> {
         std::ranges::sort(all);
         return all;
     }
-    /// Of the pair: it stands in the infrared frame's block.
+    /// What the host hears of the pair: it stands in the infrared frame's block.
     const sCIspMetaDataSharedDepth& report() const {
         return *infrared_block.section<sCIspMetaDataSharedDepth>();
     }

@@ -88,7 +88,7 @@ inline std::uint8_t clip_sample(int value) {
 void hadamard(std::array<int, 16>& block);
 /// The sum of transformed differences in a square of luma, whose side is a multiple of 4.
 std::uint32_t satd(const Samples& a, const Samples& b, int x, int y, int side);
-/// Of a luma sample.
+/// The variance a luma sample.
 std::uint32_t variance(const Samples& samples);
 bool any(std::span<const std::int16_t> levels);
 

@@ -41,7 +41,7 @@ class Pipeline final : public Stage {
 
     const ScalerCore& warp_core_;
     std::shared_ptr<const RawStages> raw_; ///< of the job that ends
-    /// Of jobs in two parts, by the buffer in which the parts meet.
+    /// The first parts of jobs that have two, by the buffer in which the parts meet.
     std::map<std::uint32_t, std::shared_ptr<const FrontHalf>> first_parts_;
 };
 

@@ -95,7 +95,7 @@ class Lattice {
     std::vector<Sample> samples_;
 };
 
-/// Of blocks that start `stride` apart in a region, row after row.
+/// Visits the blocks that start `stride` apart in a region, row after row.
 void for_each_block(Rectangle region, Point size, Point stride, auto use) {
     if (std::min({size.x, size.y, stride.x, stride.y}) <= 0) return;
     for (std::int32_t y = region.start.y; y + size.y <= region.end.y; y += stride.y)

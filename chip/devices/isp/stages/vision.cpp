@@ -10,7 +10,7 @@ namespace chip::isp {
 
 namespace {
 
-/// Of the samples in a window whose values lie in a range.
+/// Measures the samples in a window whose values lie in a range.
 struct Measuring {
     bool on;
     Pair start, size, valid;

@@ -6,7 +6,7 @@
 
 namespace chip::builtin {
 
-/// Of one output channel; all 0 at first.
+/// The weights of one output channel; all 0 at first.
 class Filter {
   public:
     Filter(std::uint32_t width, std::uint32_t height, std::uint32_t depth)

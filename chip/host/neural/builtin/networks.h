@@ -9,7 +9,7 @@
 
 namespace chip::builtin {
 
-/// Of a slot that has a network, without the idle TDs.
+/// What a slot's network does, without the idle TDs. The slot must have one.
 Procedure procedure_of(std::uint32_t slot, std::uint32_t number);
 /// With all its procedures, and filled up to the sizes that the image has room for. Nothing when it
 /// has outgrown them.

@@ -35,7 +35,7 @@ class Services {
     virtual ~Services() = default;
 
     virtual u64 time_code() const { return 0; }
-    /// Of an interval between two time codes.
+    /// Takes an interval between two time codes.
     virtual u32 microseconds(u64 time_codes) const { return u32(time_codes / 6); }
     virtual u32 board() const { return 0; }
     /// A bit for each channel that runs in step with others.

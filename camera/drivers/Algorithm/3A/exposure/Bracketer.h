@@ -8,7 +8,7 @@ namespace aaa::exposure {
 
 class Bracketer {
   public:
-    /// Of the infrared camera's frames beside those of another.
+    /// The length of the infrared camera's frames beside those of another.
     static constexpr u32 infrared_partner_ticks = 476'280;
 
     /// `count` is that of the whole bracket.

@@ -69,7 +69,7 @@ class CAEAFEIR final : public CAEAFE {
         u32 strobe;
         u32 faceMetric;
     };
-    /// Of the exposure for face identification. Its time and gain go on following the law.
+    /// The exposure for face identification. Its time and gain go on following the law.
     struct Stored {
         u32 strobe, faceMetric;
     };

@@ -52,7 +52,7 @@ class FaceMeter {
     Result fdAE(const Frame& frame, Services& services);
     /// Blends today's faces into what was metered of a frame before they were found.
     void ReCalculateLODOffAverage(sNonFilterParameters& metered, const TileMap& luma) const;
-    /// Of the last metered frame, in its statistics' pixels.
+    /// The faces of the last metered frame, in its statistics' pixels.
     std::span<const sCIspFDRect> Locate(const StatsView& stats, bool suppressed);
 
     u32 FaceCount() const { return faces.fdDescr.faceCount; }

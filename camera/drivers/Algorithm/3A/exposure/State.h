@@ -40,7 +40,7 @@ struct State : Part {
     EITUpdateParams curParams = {};
     u32 ev0Ratio = unity; ///< by which the sensor gets less than `currentEIT`
     u16 hdrExposureRatio = unity;
-    /// Of the last solution.
+    /// What the last solution came to.
     struct {
         u64 exposure = 300'000, analogGain = unity, digitalGain = unity;
     } last;

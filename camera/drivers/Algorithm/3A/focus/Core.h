@@ -28,8 +28,8 @@ struct Settings {
     std::array<u16, AF_MAX_NUM_SEARCH_POSITIONS> presetPos = {0,   32,  64,  96, 128,
                                                               160, 192, 224, 255};
     u16 numScanPositions = 9;
-    /// Of the running or the last search. An adaptive one starts from the first two that are
-    /// preset, and goes on with its own.
+    /// The positions of the running or the last search. An adaptive one starts from the first two
+    /// that are preset, and goes on with its own.
     decltype(presetPos) scanPos = presetPos;
     Weights windowWeight = all_places<u8>(255);
     std::array<PerPlace<float>, 2> jitterWinWeight = {all_places(1.0f), all_places(1.0f)};

@@ -7,7 +7,7 @@ namespace aaa::focus {
 namespace {
 
 constexpr std::size_t luma_filters = rawGr_7x1_hfir;
-/// Of a window's valid counts: the four colours, then luma as two kinds of filter see it.
+/// Places in a window's valid counts: the four colours, then luma as two kinds of filter see it.
 constexpr std::size_t valid_3x3 = 5, valid_band_pass = 6;
 constexpr std::size_t reported_counts[] = {0, 1, 2, 3, valid_3x3, valid_band_pass};
 

@@ -52,7 +52,7 @@ struct Scoring {
     sCIspMetaDataSharedCBAFDebug* debug;
 };
 
-/// Of the windows that were weighed, for the log.
+/// What the windows came to that were weighed, for the log.
 struct WeightedSum {
     u64 sum = 0;
     u32 weights = 0;

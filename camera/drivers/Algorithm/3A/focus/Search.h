@@ -45,7 +45,7 @@ class Search {
         u16 speedSteps = 20; ///< only reported
     };
     struct Progress {
-        /// Of the position that this frame has measured, and of the next. -1: none yet.
+        /// Which position this frame has measured, and which is next. -1: none yet.
         int index = -1, nextIndex = -1;
         PeakWatch<u64> main;
         PerFilter<PeakWatch<u64>> filters;

@@ -9,7 +9,7 @@
 namespace aaa::focus {
 
 struct MatrixSettings {
-    /// Of the windows' peaks, which counts. Also the share of the weight that ends a scan early.
+    /// Which of the windows' peaks counts. Also the share of the weight that ends a scan early.
     u16 selectPercent = 75;
     /// A window has passed its peak after so many scores below `dropRatio64` / 64 of it.
     u16 minDropsAfterPeak = 2, dropRatio64 = 56;

@@ -96,7 +96,7 @@ StepRule::Shape StepRule::AddBlur(u16 position, const PerMeasure<double>& blur) 
     return Fit(trail.blur);
 }
 
-/// Of the line with this slope through the mean of the three samples.
+/// Follows the line with this slope through the mean of the three samples.
 void StepRule::SetCrossing(double slope) {
     double sum = 0;
     for (std::size_t i = 0; i < trail.positions.size(); ++i)

@@ -25,7 +25,7 @@ struct Optics {
     float scale;
 };
 
-/// Of a curve at its newest sample, relative to that sample.
+/// How a curve bends at its newest sample, relative to that sample.
 struct Bend {
     double slope = 0, curvature = 0;
 

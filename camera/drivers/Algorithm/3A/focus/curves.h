@@ -53,7 +53,7 @@ void blurCurveFlipDBL(std::span<double> curve);
 template <template <typename> class View, typename T>
 T focusCurveQualityCheck(View<T> curve);
 
-/// Of samples in descending order, by Hazen's plotting positions. -1 without samples.
+/// Takes samples in descending order, and goes by Hazen's plotting positions. -1 without samples.
 template <typename T>
 Percentile<T> computePercentile(Curve<T> descending, u16 percent);
 

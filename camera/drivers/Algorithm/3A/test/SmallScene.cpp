@@ -9,7 +9,7 @@ namespace aaa::test {
 
 namespace {
 
-/// Of a grey card, for a lux and a second. Exposure meters 3.5 times a grey level.
+/// The level of a grey card for a lux and a second. Exposure meters 3.5 times a grey level.
 constexpr float level_per_lux_second = 200.25f / 3.5f / (3021 * 0.01f);
 constexpr u32 row_sum_lines = SmallScene::stats_height / 128 * 128;
 

@@ -29,7 +29,7 @@ class Log {
     std::size_t size_ = 0;
 };
 
-/// Of the results of a run, to compare the two processors by.
+/// A digest of a run's results, to compare the two processors by.
 class Digest {
   public:
     template <typename... Values>

@@ -43,7 +43,7 @@ class CAWBAFE : public CObject {
     void SetStats(const aaa::StatsView& stats, const aaa::StatsView& aux = {});
     /// The levels are those from before the flash.
     void SetFlashStateForHistAWB(bool flashOn, u16 lux, u16 luxLow, u16 luxHigh);
-    /// Of the frames that the core gets to see; 8 fraction bits.
+    /// The rate of the frames that the core gets to see; 8 fraction bits.
     void SetFrameRateForHistAWB(u16 rate) { light.frameRate = rate; }
     void SetMasterChannelFlag(u8 flag) { stream.masterChannelFlag = flag; }
     void Process(const sMetaData& meta);
@@ -264,12 +264,12 @@ class CAWBAFE : public CObject {
     bool AcceptsChannel(std::size_t ch) const;
     bool AcceptsCurve(const sTuningCurvePoint& curve) const;
 
-    /// Of the frame that was processed last.
+    /// Names the frame that was processed last.
     struct FrameId {
         u32 number;
         u16 flags;
     };
-    /// Of the statistics that came last.
+    /// How the statistics lay that came last.
     struct Geometry {
         u32 numTilesX, numTilesY, tileW, tileH, windowSize;
     };

@@ -122,7 +122,7 @@ std::optional<std::size_t> add_tiles(Histogram& histogram, const StatsView& stat
 LuxLevels EstimateCurrentSceneLuxLevel(const StatsView& stats, const sMetaData& meta,
                                        u32 sensorClockFreq) {
     const sAEMetaData& ae = meta.ae;
-    // Of 1,024: the channel's weight in luma, times all gains that the statistics lack.
+    // The channel's weight in luma, times all gains that the statistics lack; 1,024 is 1.
     const auto factor = [&](u32 calibration, u32 weight) {
         const u64 gain = capped<u32>(u64{meta.statGain} * calibration >> 13);
         return u64{

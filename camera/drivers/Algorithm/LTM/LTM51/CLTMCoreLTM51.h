@@ -65,7 +65,7 @@ class CLTMCoreLTM51 {
     ltm::PerBlock<ltm::Knots> lastLocal_ = {};
     ltm::Knots lastGlobal_ = {};
 
-    // Of the frame at hand; too large for the stack.
+    // The frame at hand has these; they are too large for the stack.
     ltm::Highlights highlights_ = {};
     ltm::LumaHistograms histograms_ = {};
     ltm::Budget budget_ = {};

@@ -35,7 +35,7 @@ struct Mapper {
         *out = {};
         ASSERT_TRUE(driver->Process(*meta, seen->statistics(), *out));
     }
-    /// Of the grid with its border.
+    /// A cell of the grid with its border.
     const std::uint16_t* cell(int row, int column) const {
         return out->luts + row * out->meta.stride / 2 + column * out->meta.cell_entries();
     }

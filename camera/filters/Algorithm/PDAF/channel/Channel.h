@@ -32,7 +32,7 @@ class Channel {
         NO_TASK,
         NO_REGION,
     };
-    /// Of the logging mask, which scene, controller and task pool share.
+    /// Bits of the logging mask, which scene, controller and task pool share.
     enum Log : std::uint32_t {
         LOG_FRAMES = 1 << 1,
         LOG_SCENE = 1 << 2,

@@ -82,7 +82,7 @@ struct PackedTile {
 };
 static_assert(sizeof(PackedTile) == 8);
 
-/// Of a region's tile or, with fewer counts, of its summary.
+/// Packs the measure of a region's tile or, with fewer counts, of its summary.
 std::uint32_t pack_measure(const PixelEngine::Measure& it, int measure, std::uint32_t mostCounts);
 
 struct PackedRegion {
@@ -104,7 +104,7 @@ struct PackedScene {
     std::uint8_t reserved;
     std::uint16_t total, totalValid;
     std::uint32_t totalConf;
-    // Of the primary, the secondary and the chosen defocus.
+    // For the primary, the secondary and the chosen defocus.
     std::uint16_t percentile[3]; ///< 9 fraction bits
     std::int16_t defocus[3];     ///< 6 fraction bits
 

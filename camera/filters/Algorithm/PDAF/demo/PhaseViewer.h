@@ -28,11 +28,11 @@ class PhaseViewer {
     /// By the thin-lens equation: where it is sharp.
     double position_for(float metres) const;
 
-    /// Of one more frame. False: none has come, or it has no phase data.
+    /// Measures one more frame. False: none has come, or it has no phase data.
     bool measure();
     /// By how many positions the lens is off there, if that can be told.
     std::optional<float> defocus(int column, int row) const;
-    /// Of the tiles that can tell.
+    /// The median of the tiles that can tell.
     std::optional<float> median() const;
 
   private:

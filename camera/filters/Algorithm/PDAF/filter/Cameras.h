@@ -15,7 +15,7 @@ class Cameras {
   public:
     static constexpr std::size_t count = ISP_CAMERA_CHANNEL_TOT;
     static constexpr int categories = 4;
-    /// Of the logging mask, besides the channels' bits.
+    /// Bits of the logging mask, besides the channels'.
     enum Log : std::uint32_t {
         LOG_WINDOWS = 1 << 3,
         LOG_FRAME_RESULTS = 1 << 4,

@@ -23,7 +23,7 @@ struct Collected {
     FrameInfo::ShiftMap shiftMap = {};
 };
 
-/// Of one or both raw scalers: pixel values and measures.
+/// The planes of one or both raw scalers: pixel values and measures.
 Collected planes_of(const sMetaData& meta, bool hasFirst, bool hasSecond);
 /// Measures alone, of the first scaler.
 Collected cells_of(const sMetaData& meta, bool hasPlane);

@@ -99,7 +99,7 @@ inline void store_in_turn(std::uint16_t* to, const Words (&values)[4]) {
 #endif
 }
 
-/// Of all lanes.
+/// Adds up all lanes.
 inline std::uint16_t total(Words value) {
 #ifdef __aarch64__
     return vaddvq_u16(value);

@@ -39,7 +39,7 @@ void extreme_of_3x3(const FwDetectorBuffer& src, const FwDetectorBuffer& dst, Be
     std::memcpy(dst.Row<float>(src.height - 1), dst.Row<float>(src.height - 2), row);
 }
 
-/// Of the unit circle, between its centre and (a, b).
+/// The part of the unit circle between its centre and (a, b).
 float quadrant_area(float a, float b) {
     constexpr float quarter = 1.5707964f;
     if (a * a + b * b < 1) return a * b;

@@ -31,7 +31,7 @@ class Abuser {
     }
 
   private:
-    /// Of any size, and often at an end of the range.
+    /// A word of any size, and often at an end of the range.
     u32 Word() {
         return random.below(8) == 0 ? -random.below(2) : random.next() >> random.below(32);
     }

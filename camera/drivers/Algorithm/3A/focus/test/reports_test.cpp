@@ -26,7 +26,7 @@ void expect_fields(const auto& section, std::initializer_list<Field> fields) {
 u64 bits(float value) { return std::bit_cast<u32>(value); }
 u64 bits(double value) { return std::bit_cast<u64>(value); }
 
-/// Of a window that shows this subject.
+/// The score of a window that shows this subject.
 u64 window_score(const FocusRig& rig, float subject, u16 lens, std::size_t filter = 2) {
     return u64(1e9 * rig.scene.Sharpness({subject}, lens)) * (filter + 1) << (filter < 6 ? 7 : 14);
 }

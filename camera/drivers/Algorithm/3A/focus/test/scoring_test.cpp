@@ -27,7 +27,7 @@ struct FocusScoring : testing::Test {
         return {rig.host.windowScores[1], rig.host.windowScores[3], rig.host.windowScores[4]};
     }
     sCIspMetaDataSharedCBAFDebug& debug() { return *rig.contrast_debug; }
-    /// Of a colour of window 1.
+    /// Lights a colour of window 1.
     void SetLight(eAFStatChannel channel, u64 mean, u64 deviation) {
         scene.WindowStats(1).sum[channel] = sStatSum::of(5000 * mean);
         scene.WindowStats(1).sumOfSquares[channel] =

@@ -29,7 +29,7 @@ struct Gains {
     float red = 1, blue = 1;
 };
 
-/// Of a scene, and of its darker and its brighter quarter.
+/// How bright a scene is, and its darker and its brighter quarter.
 struct LuxLevels {
     u16 mean = 0, low = 0, high = 0;
 };

@@ -22,7 +22,7 @@ MATCHER_P3(IsAt, x, y, tolerance, "") {
     return std::abs(arg.x - x) <= tolerance && std::abs(arg.y - y) <= tolerance;
 }
 
-/// Of a result's red and blue, as a share.
+/// How far a result's red and blue are off, as a share.
 inline float gain_error(const sAWBMetaData& result, const Lamp& lamp) {
     return std::max(std::abs(result.wbGains[0] / lamp.red - 1),
                     std::abs(result.wbGains[3] / lamp.blue - 1));

@@ -21,7 +21,7 @@ float by_lux(u16 lux, float dark, float light) {
     return lux >= bright_lux ? light : light + (light - dark) / 10 * float(lux - 15);
 }
 
-/// Of a time in 240ths of a second.
+/// Takes a time in 240ths of a second.
 u32 frames_in(u32 time, const HintConditions& it) { return it.frameRate * time / (240 * 256); }
 
 struct ContrastRow {

@@ -58,7 +58,7 @@ struct History : Samples<T> {
         band = {mean, deviation, Narrow(usable ? low : double(mean) * limits.floor),
                 Narrow(double(mean) + limits.above * double(deviation))};
     }
-    /// Of the band, widened by a factor.
+    /// Outside the band, widened by a factor.
     bool IsOutside(double factor = 1) const {
         return this->mean < Narrow(double(band.low) / factor) ||
                this->mean > Narrow(double(band.high) * factor);

@@ -126,7 +126,7 @@ class Lamps {
     chip::Scene& scene_;
     chip::PreviewStream stream_{camera_, wide};
 
-    // Of the last picture.
+    // What the last picture's record says.
     sCIspMetaDataSharedAWB awb_ = {};
     chip::Rgb8 colour_ = {};
     std::uint32_t frame_ = 0, newest_cct_ = 0;
