@@ -93,12 +93,14 @@ constexpr Field run{0}, lrmeContext{1}, context{2}, separateLrme{3};
 }
 constexpr uint32_t pipeStop = 0x111012C;
 constexpr uint32_t transcodeStop = 0x1110130;
+constexpr uint32_t interPreset = 0x1110134;
 constexpr uint32_t interruptEnable = 0x1110138; // `done`
 constexpr uint32_t interruptStatus = 0x111013C; // `done`; ones clear
 namespace done {
 constexpr uint32_t lrme = 1 << 1, avcPipe = 1 << 2, avcTranscode = 1 << 3, hevcPipe = 1 << 5,
                    hevcTranscode = 1 << 6;
 }
+constexpr uint32_t pipeEnable = 0x1110150; // before each run's other words
 } // namespace common
 
 // DMA channels, and the words within them.
@@ -114,7 +116,7 @@ constexpr uint32_t size = 0x10, stride = 0x10;
 constexpr uint32_t sourceLuma = 0x1120000, sourceChroma = 0x1120080, lrmeSource = 0x1120100;
 namespace source {
 constexpr uint32_t format = 0x0C, address = 0x10, stride = 0x14, header = 0x18, body = 0x1C,
-                   compression = 0x20, origin = 0x24, progress = 0x28;
+                   compression = 0x20, origin = 0x24, progress = 0x28, order = 0x40;
 constexpr Field pixelFormat{8, 8}, packing{16, 8}; // of `format`
 constexpr uint32_t eightBit420 = 20;
 constexpr Field compressed{31};      // of `compression`
@@ -176,6 +178,7 @@ constexpr Field hevc{0}, deep{2}, sliceType{4, 2}, searchRange{16, 3};
 constexpr Array references{0x1150114, referenceSlots}; // `reference::active`
 constexpr Array inverseWeights{0x1150124, referenceSlots};
 constexpr Array lambdas{0x1150134, 16}; // four kinds, each for the four slots
+constexpr uint32_t enable = 0x1150174;
 // The scaled picture's histogram. What fills it up to whole blocks of 16 by 16 counts as black.
 constexpr Array histogram{0x115019C, 256};
 // Sums of the macroblocks' vectors into the first two references, in samples of the scaled picture.
@@ -244,6 +247,50 @@ constexpr uint32_t sliceCount = word(mbInput, 46);    // below 2 the map isn't r
 constexpr Array sliceMap{word(mbInput, 47), 64};      // a byte for each row of the picture
 } // namespace mcpu
 
+// The pipe's stages, one behind the other. The model knows few of these words: the others only tune
+// the hardware.
+namespace input { // takes the source picture
+constexpr uint32_t start = 0x1170108, control = 0x117010C, mode = 0x1170110, qp = 0x117011C;
+constexpr uint32_t subsampling = 0x1170120, depths = 0x1170124; // from the source's to the stream's
+constexpr uint32_t rangeScale = 0x1170128, rangeOffsets = 0x117012C;
+constexpr uint32_t meanVariance = 0x117013C;
+constexpr uint32_t records = 0x1170270; // of the firmware's for each block
+} // namespace input
+namespace motion { // the second unit is for global motion
+constexpr uint32_t sourceGo = 0x1190100, rows = 0x1190108;
+constexpr uint32_t colocated = 0x119025C, slice = 0x1190268, sliceExtension = 0x119026C;
+constexpr uint32_t searchFlags = 0x11902A0;
+constexpr uint32_t units[2] = {0x11E0000, 0x11F0000};
+// Within a unit. The second half refines what the first has found.
+constexpr uint32_t unitReferences = 0xC, refinement = 0x4000, startVectors = 0x4118;
+} // namespace motion
+namespace decision { // how H.265 codes each block
+constexpr uint32_t references = 0x133003C, satdScaling = 0x1330208;
+constexpr uint32_t squaredLambdas = 0x1330218, lambdas = 0x133026C, chromaLambdas = 0x13302C0;
+constexpr Array costTables[] = {{0x13302D4, 140}, {0x1330524, 9}, {0x1330554, 25}, {0x13305BC, 5}};
+constexpr uint32_t intraModes = 0x1330504;
+constexpr uint32_t intraShapes = 0x1330548, interShapes = 0x133054C, skipShapes = 0x1330550;
+constexpr uint32_t predictions = 0x13305B8, blockSizes = 0x13305D0, blockCosts = 0x13305D4;
+constexpr Array scaling4x4{0x13305E8, 2, 0x40}, scaling8x8{0x1330668, 2, 0x100};
+constexpr Array scalingOfDc{0x133086C, 2}, chromaWeights{0x1330878, 4, 8};
+constexpr uint32_t qp = 0x1330898, blockQps = 0x133089C;
+constexpr uint32_t mergeCandidates = 0x13308B0, presets = 0x13308B8;
+constexpr uint32_t singleReferencePreset = presets + 4 * 4;
+constexpr uint32_t bypassShapes = 0x1330938, options = 0x133093C, pcmOption = 0x1330940;
+} // namespace decision
+namespace reconstruction {
+constexpr uint32_t sourceGo = 0x1350200, gate = 0x1350234;
+}
+namespace residual {
+constexpr uint32_t options = 0x1370208, lambdas = 0x137020C, costs = 0x1370214;
+constexpr uint32_t blockMasks = 0x1370444, blockSizes = 0x1370454;
+} // namespace residual
+namespace loop_filter { // deblocking, then the offsets of samples
+constexpr uint32_t blockMask = 0x139020C, offsetLimits = 0x1390210, lambdas = 0x1390214;
+constexpr uint32_t offsetCosts = 0x139022C, offsetSwitches = 0x139025C, offsetEnable = 0x1390264;
+constexpr uint32_t sourceGo = 0x13B0200, enable = 0x13B020C, typeMasks = 0x13B0210;
+} // namespace loop_filter
+
 namespace avc {
 // The pipe words. The transcode stage has a copy of its own.
 constexpr uint32_t pipe = 0x120A000, transcodeCopy = 0x12EA000, pipeWords = 32;
@@ -269,7 +316,7 @@ constexpr Field pSkip{0}, bDirect{1}; // of `SkipDirectEnable`
 // Intra 4x4, 8x8 and 16x16, on with bit 0. With all off, I slices are I_PCM.
 constexpr Array intraModes{0x126A098, 3};
 constexpr Array candidates{0x126A0A4, 25};
-constexpr uint32_t DeblockControl = 0x12BA094;
+constexpr uint32_t deblockEnable = 0x12BA090, DeblockControl = 0x12BA094;
 constexpr Field deblockIdc{0, 2}, deblockAlpha{16, 4}, deblockBeta{20, 4};
 // Scaling lists of 4x4 blocks, column by column, each entry in the low byte of its word.
 constexpr Array lumaScaling{0x128A0B4, 2, 0x40};   // intra, inter
@@ -403,6 +450,7 @@ constexpr uint32_t sizeCount = 0x480;
 constexpr uint32_t rowsDone = 0x484;
 constexpr Array state{0x488, 39};     // of unit 1: what a run that goes on with a slice begins with
 constexpr uint32_t sliceWord = 0x524; // that of unit 1 serves both
+constexpr uint32_t gate = 0x528;      // 0: no sub-processor holds the unit back
 namespace slice {
 constexpr Field saoLuma{8}, saoChroma{9}, type{10, 2}, mvdL1Zero{12}, qp{13, 6}, singleRows{19},
     mergeCandidates{20, 3}, cabacInit{23}, chromaQpOffset{24};

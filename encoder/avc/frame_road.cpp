@@ -219,7 +219,7 @@ void CAVCController::ProcessPipeReset() {
         hw::write(reg::dma::lrmeResultsIn[channel], 0);
     if (bLargeFrame) {
         switchOffReconstruction(video, sps.chroma_format_idc != 0);
-        hw::write(0x12BA090, 0); // deblocking
+        hw::write(reg::avc::deblockEnable, 0);
     }
     encoderDebug(" - CAVCommonController::ProcessPipeReset\n");
 }

@@ -61,10 +61,10 @@ void CAVCController::ConfigureMCPUs(Run& run) {
         InsertRestartSlice(run);
     else
         ChooseQpModulation(run);
-    hw::write(0x1170110, 15);
-    hw::set(0x117010C, 2);
-    if (video.rc.bQPModOption) hw::write(0x117011C, 4);
-    hw::write(0x1170124, 0);
+    hw::write(reg::input::mode, 15);
+    hw::set(reg::input::control, 2);
+    if (video.rc.bQPModOption) hw::write(reg::input::qp, 4);
+    hw::write(reg::input::depths, 0);
 
     const avc_block::Common common = {.hwVersion = hwVersion,
                                       .qp = run.qp,

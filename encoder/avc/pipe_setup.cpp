@@ -15,8 +15,7 @@ namespace {
 
 // Words that only tune the decisions. Their places are placeholders.
 namespace tuning {
-constexpr uint32_t motionUnit = 0x11E0000, secondMotionUnit = 0x11F0000;
-constexpr uint32_t motionControl = 0x1190000, motionColocated = 0x119025C, motionSlice = 0x1190268;
+constexpr uint32_t motionControl = 0x1190000;
 constexpr uint32_t qp[] = {0x117008C, 0x119008C, 0x124A08C, 0x126A08C, 0x128A08C, 0x12AA08C};
 constexpr reg::Array fullPelLambdas{0x11E0110, 2, 0x10}, subPelLambdas{0x11E4120, 2, 0x10};
 constexpr uint32_t costs = 0x126A058, decisionLambdas = 0x126A080, perQp = 0x126A090;
@@ -44,7 +43,7 @@ bool allowsBiprediction(const MIREL_PRED_WEIGHT_TABLE& wp) {
 void CAVCController::setPipe(Run& run) {
     encoderDebug("+ CAVCController::SetPipe\n");
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
-    hw::write(0x1110150, 1);
+    hw::write(reg::common::pipeEnable, 1);
     if (run.slice->slice_type == SLICE_TYPE_I) {
         isSnrMode = picture.snrMode > 0;
         const bool isFlat = LowersFlatAreas();
@@ -106,8 +105,8 @@ void CAVCController::SetPipeControl(const Run& run) const {
 
     const uint32_t size = reg::size::width(widthInMbs) | reg::size::height(heightInMbs);
     hw::write(reg::common::pictureSize, size);
-    for (const uint32_t unit : {tuning::motionUnit, tuning::secondMotionUnit}) {
-        if (unit == tuning::secondMotionUnit && !video.bGlobalMotionEn) break;
+    for (const uint32_t unit : {reg::motion::units[0], reg::motion::units[1]}) {
+        if (unit == reg::motion::units[1] && !video.bGlobalMotionEn) break;
         hw::write(unit, chroma | range | 0x50 | IsDeep());
         hw::write(unit + 4, size);
     }
@@ -146,7 +145,7 @@ void CAVCController::SetReferences(Run& run) const {
             const uint32_t descriptor =
                 reg::reference::valid | reg::reference::index(i) | reg::reference::list(list);
             hw::write(reg::common::references[slot], descriptor);
-            hw::write(tuning::motionUnit + 0xC + 4 * slot, descriptor);
+            hw::write(reg::motion::units[0] + 0xC + 4 * slot, descriptor);
             programReference(slot, addresses, i, layout, list ? 0x2000103 : 0x2000503);
             for (const uint32_t channel : {2 * slot, 2 * slot + 1})
                 if (picture.lowResolutionResults[channel] != 0)
@@ -344,10 +343,10 @@ void CAVCController::SetPipeWords(Run& run) const {
             slice.direct_mode[slice.direct_spatial_mv_pred_flag ? 4 : 0];
 
     hw::writeWords(avc::pipe, run.words);
-    hw::write(tuning::motionColocated, uint32_t{HasColocatedSource(run)} << 1);
-    hw::write(tuning::motionSlice, run.Word(avc::SliceHeader));
+    hw::write(reg::motion::colocated, uint32_t{HasColocatedSource(run)} << 1);
+    hw::write(reg::motion::slice, run.Word(avc::SliceHeader));
     if (bNoMcpuMode && !video.bEnableFwOverride && !run.picture->bOwnFirmwareData)
-        hw::set(0x1170270, 2);
+        hw::set(reg::input::records, 2);
     if (!encoderDebugPrints) return;
     encoderDebug("AVC COMMON:: search_range: %x\n", video.search_range);
     encoderDebug("AVC COMMON:: disable_skip_mode: %x\n", video.disable_skip_mode);
@@ -422,11 +421,11 @@ void CAVCController::StartPipeHardware(Run& run) {
         ConfigureNoMCPUs(run);
     if (startsSearch)
         hw::write(common::lrmeStart, common::start::run(1) | common::start::context(pipeContext));
-    for (const uint32_t unit : {tuning::motionUnit, tuning::secondMotionUnit}) {
+    for (const uint32_t unit : {reg::motion::units[0], reg::motion::units[1]}) {
         if (run.slice->slice_type == SLICE_TYPE_I) break;
-        if (unit == tuning::secondMotionUnit && !video.bGlobalMotionEn) break;
+        if (unit == reg::motion::units[1] && !video.bGlobalMotionEn) break;
         hw::write(unit + 0x100, reg::go);
-        hw::write(unit + 0x4100, reg::go);
+        hw::write(unit + reg::motion::refinement + 0x100, reg::go);
     }
     // The input stage goes last. Where there is a sub-processor controller, that starts it.
     if (!bUseMcpuController)

@@ -93,8 +93,7 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
     uint32_t PipeStartWord(uint32_t context) const;
     // Where the registers of the one or two begin.
     std::span<const uint32_t> MotionUnits() const {
-        static constexpr uint32_t all[] = {0x11E0000, 0x11F0000};
-        return {all, video.bGlobalMotionEn ? 2u : 1u};
+        return {encoder_reg::motion::units, video.bGlobalMotionEn ? 2u : 1u};
     }
     // Null unless the session's runs start sub-processors.
     CMIRELPipeMcpuController* Mcpus() const { return pMcpuController; }

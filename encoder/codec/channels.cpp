@@ -68,8 +68,8 @@ void resetReferenceSlots(bool hasSecondMotionUnit) {
         hw::write(dma::referenceLuma[slot], kIdleChannel);
         hw::write(dma::referenceChroma[slot], kIdleChannel);
         if (!hasSecondMotionUnit) continue;
-        hw::write(0x11F000C + 4 * slot, 0);
-        hw::write(0x11F4118 + 4 * slot, 0);
+        for (const uint32_t word : {reg::motion::unitReferences, reg::motion::startVectors})
+            hw::write(reg::motion::units[1] + word + 4 * slot, 0);
     }
 }
 

@@ -13,8 +13,6 @@ namespace mcpu = encoder_reg::mcpu;
 
 namespace {
 
-constexpr uint32_t kInputQp = 0x117011C, kInputMode = 0x1170110, kInputControl = 0x117010C;
-
 struct Bit {
     uint32_t place;
     bool isSet;
@@ -30,7 +28,7 @@ constexpr uint32_t bits(std::initializer_list<Bit> all) {
 void generateQpLutVarForHardware(const HevcQpModulation::Choice& choice) {
     constexpr reg::Array low{0x1170140, 16}, high{0x1170180, 8};
     const auto narrow = [](int32_t threshold) { return asWord(threshold) & 0xFFFFF; };
-    hw::write(0x117013C, choice.avgVar & 0xFFFFF);
+    hw::write(reg::input::meanVariance, choice.avgVar & 0xFFFFF);
     for (uint32_t i = 0; i < low.count; ++i)
         hw::write(low[i], i < choice.lowCount ? narrow(choice.thresholds.listA[i]) : 0);
     for (uint32_t i = 0; i < high.count; ++i)
@@ -46,10 +44,10 @@ void setRangeConversion(uint32_t mode, uint32_t sourceDepth) {
         {{3517, 3598, 16, 0}, {3507, 3587, 64, 0}, {3504, 3584, 256, 0}},
         {{4769, 4662, 0, -16}, {4783, 4676, 0, -64}, {4786, 4680, 0, -256}},
     };
-    if (mode != 1 && mode != 2) return hw::write(0x1170128, 0);
+    if (mode != 1 && mode != 2) return hw::write(reg::input::rangeScale, 0);
     const auto& it = conversions[mode - 1][sourceDepth == 12 ? 2 : sourceDepth == 10];
-    hw::write(0x1170128, asWord(it.luma) | asWord(it.chroma) << 16 | 0x80008000);
-    hw::fill(0x117012C, 2, (it.added & 0x7FFu) | (it.taken & 0x7FFu) << 16);
+    hw::write(reg::input::rangeScale, asWord(it.luma) | asWord(it.chroma) << 16 | 0x80008000);
+    hw::fill(reg::input::rangeOffsets, 2, (it.added & 0x7FFu) | (it.taken & 0x7FFu) << 16);
 }
 
 hevc_block::Size sizeOf(const ValidArea& valid) {
@@ -61,12 +59,12 @@ hevc_block::Size sizeOf(const ValidArea& valid) {
 void CHEVCController::ConfigureNoMCPUs(const Run& run) const {
     using enum mcpu::Id;
     encoderDebug("+ CHEVCController::ConfigureNoMCPUs\n");
-    hw::set(kInputControl, 2);
-    hw::set(0x1170108, 2);
-    hw::write(kInputMode, 0);
+    hw::set(reg::input::control, 2);
+    hw::set(reg::input::start, 2);
+    hw::write(reg::input::mode, 0);
     for (const auto unit : {seb5, mbInput, md5, rcr5, bef5, seb5, motionEst})
         hw::write(mcpu::units[unit].registers + mcpu::control, mcpu::bypass);
-    if (bNoMcpuMode) hw::write(0x1190100, reg::go);
+    if (bNoMcpuMode) hw::write(reg::motion::sourceGo, reg::go);
     if (bNoMcpuMode && !run.IsIntra()) {
         hw::write(reg::lrme::sourceGo, reg::go);
         for (const uint32_t unit : MotionUnits())
@@ -84,9 +82,9 @@ void CHEVCController::ConfigureMCPUs(const Run& run) {
     if (!bNoMcpuMode) {
         for (const auto unit : {mbInput, motionEst, md5, rcr5, bef5, seb5})
             hw::write(mcpu::units[unit].gate, 1);
-        hw::write(0x1350234, 1);
-        hw::write(0x13F0528, 0); // the transcode units have no sub-processor
-        hw::write(0x13F0928, 0);
+        hw::write(reg::reconstruction::gate, 1);
+        for (uint32_t i = 0; i < reg::hevc_transcode::units.count; ++i)
+            hw::write(reg::hevc_transcode::units[i] + reg::hevc_transcode::gate, 0);
     }
     encoderDebug("======= slice per frame = %d, slices_map_rows[255] = %d \n", run.sliceCount,
                  run.slice->slices_map_rows[255]);
@@ -150,20 +148,22 @@ void CHEVCController::ChooseQpModulation(const Run& run) {
 
 void CHEVCController::SetInputStage(const Run& run) const {
     if (switches.enable_qp_mod && !video.rc.bEnableQPModRefresh) {
-        hw::write(kInputQp, run.qp << 16 | 0x8000);
+        hw::write(reg::input::qp, run.qp << 16 | 0x8000);
         generateQpLutVarForHardware(qpModulation);
     }
-    if (video.rc.bQPModOption) hw::write(kInputQp, run.qp << 16 | 0x9904);
+    if (video.rc.bQPModOption) hw::write(reg::input::qp, run.qp << 16 | 0x9904);
 
     // From the source's depth, range and chroma format to the stream's.
     const uint32_t depth = video.input_bitdepth & 0xFF;
-    hw::write(0x1170124, depth == 10 && !IsDeep() ? 0x22 : depth == 8 && IsDeep() ? 0x11 : 0);
+    hw::write(reg::input::depths, depth == 10 && !IsDeep() ? 0x22
+                                  : depth == 8 && IsDeep() ? 0x11
+                                                           : 0);
     setRangeConversion(video.FormatWord >> 5 & 3, depth);
     const bool subsamples = sps.chroma_format_idc == 1 && (inputFormat == 2 || inputFormat == 3);
-    hw::write(0x1170120, subsamples ? inputFormat + 2 : 0);
-    hw::write(kInputMode, 2);
-    hw::set(kInputControl, 2);
-    hw::write(0x13B0200, reg::go);
+    hw::write(reg::input::subsampling, subsamples ? inputFormat + 2 : 0);
+    hw::write(reg::input::mode, 2);
+    hw::set(reg::input::control, 2);
+    hw::write(reg::loop_filter::sourceGo, reg::go);
 }
 
 // --- the blocks ---

@@ -69,20 +69,20 @@ void CHEVCController::SetReferences(const Run& run) const {
                  run.slice->num_ref_idx_l0_active_minus1, run.slice->num_ref_idx_l1_active_minus1);
     const PictureLayout layout = Layout();
     const uint32_t lowBitsStride = LowBitsStride();
-    if (!run.IsIntra()) hw::write(0x1110134, 0xDD3FEC);
+    if (!run.IsIntra()) hw::write(reg::common::interPreset, 0xDD3FEC);
     for (uint32_t slot = 0; slot < kSlots; ++slot) {
         uint32_t descriptor = run.refDescriptor[slot];
         hw::write(reg::common::references[slot], descriptor);
         for (const uint32_t unit : MotionUnits()) {
-            hw::write(unit + 0xC + 4 * slot, descriptor);
-            hw::write(unit + 0x4118 + 4 * slot, 0);
+            hw::write(unit + reg::motion::unitReferences + 4 * slot, descriptor);
+            hw::write(unit + reg::motion::startVectors + 4 * slot, 0);
         }
         if (descriptor != 0 && bLrmeEnabled) {
             if (slot < detectors.size())
                 descriptor |=
                     reg::reference::globalMotion((detectors[slot].gmvCoarseY & 0xFu) << 5 |
                                                  (detectors[slot].gmvCoarseX & 0x1Fu));
-            hw::write(0x133003C + 4 * slot, descriptor);
+            hw::write(reg::decision::references + 4 * slot, descriptor);
         }
         hw::write(reg::hevc::references[slot], descriptor);
         if (descriptor == 0) continue;

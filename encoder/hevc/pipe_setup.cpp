@@ -24,7 +24,7 @@ void CHEVCController::ResetPipe(bool isLight) const {
         if (!bLrmeEnabled) hw::pulse(reg::reset::control, reg::reset::lrme);
     } else {
         resetPipe();
-        hw::fill(0x13305D4, 5, 0x100000);
+        hw::fill(reg::decision::blockCosts, 5, 0x100000);
         resetReferenceSlots(video.bGlobalMotionEn);
         for (const uint32_t references : {0x135003C, 0x131003C, 0x133003C, 0x137003C, 0x139003C,
                                           0x13D003C, 0x11E400C, 0x11E800C, 0x117000C})
@@ -32,8 +32,8 @@ void CHEVCController::ResetPipe(bool isLight) const {
         if (!bLrmeEnabled) resetSearch();
         if (bLargeFrame) {
             switchOffReconstruction(video, sps.chroma_format_idc != 0);
-            hw::write(0x13B020C, 0); // the loop filters
-            hw::write(0x1390264, 0);
+            hw::write(reg::loop_filter::enable, 0); // the loop filters
+            hw::write(reg::loop_filter::offsetEnable, 0);
         }
     }
     encoderDebug(" - CMIRELCommonController::ProcessPipeReset\n");
@@ -47,7 +47,7 @@ void CHEVCController::setPipe(Run& run) {
         {0x11304C8, 0x34F0004}, {0x1130508, 0x3530004},
     };
     encoderDebug("+ CHEVCController::SetPipe\n");
-    hw::write(0x1110150, 1);
+    hw::write(reg::common::pipeEnable, 1);
     FollowSnrMode(run);
     placePipeChannels();
     placeSearchResultChannels();
@@ -55,7 +55,7 @@ void CHEVCController::setPipe(Run& run) {
     hw::writeAll(placement);
     hw::write(reg::common::pipeStart, PipeStartWord(pipeContext));
     SetPipeControl(run);
-    if (bNoMcpuMode) hw::fill(0x133054C, 2, 0);
+    if (bNoMcpuMode) hw::fill(reg::decision::interShapes, 2, 0);
     SetMdFwParams(run);
     SetMeFwParams(run);
     SetRcrFwParams(run);
@@ -88,8 +88,8 @@ void CHEVCController::SetFrameWords(Run& run) const {
     SetEntropyBuffers(run);
     SetWeights(run);
 
-    hw::write(0x1190268, run.qp << 20 | (slice.num_ref_idx_l0_active_minus1 & 0xFu) << 4 |
-                             (slice.num_ref_idx_l1_active_minus1 & 0xFu) << 8);
+    hw::write(reg::motion::slice, run.qp << 20 | (slice.num_ref_idx_l0_active_minus1 & 0xFu) << 4 |
+                                      (slice.num_ref_idx_l1_active_minus1 & 0xFu) << 8);
     hw::write(reg::hevc::qp, run.qp);
     uint32_t word = 0;
     hw::write(reg::hevc::pictureOrder[word++], slice.mb_ref_id_map);
@@ -130,7 +130,7 @@ void CHEVCController::SetPipeControl(const Run& run) const {
     hw::write(reg::common::pictureSize, picSizeInMbs);
     for (const uint32_t unit : MotionUnits())
         hw::fill(unit + 4, 2, picSizeInMbs);
-    hw::write(0x119026C, 0);
+    hw::write(reg::motion::sliceExtension, 0);
 }
 
 void CHEVCController::SetRows(const Run& run) const {
@@ -138,10 +138,10 @@ void CHEVCController::SetRows(const Run& run) const {
                  run.rows, run.contextHeight, run.startRow);
     const uint32_t words[] = {run.startRow & 0xFF, narrowRows(run.rows)};
     hw::writeWords(reg::common::startRowByte, words);
-    hw::writeWords(0x1190108, words);
+    hw::writeWords(reg::motion::rows, words);
     for (const uint32_t unit : MotionUnits())
         hw::writeWords(unit + 0x108, words);
-    hw::write(0x11902A0, video.LrmeFlags[1]);
+    hw::write(reg::motion::searchFlags, video.LrmeFlags[1]);
     hw::write(reg::common::startRow, run.startRow);
     hw::write(reg::common::rowsWide, run.rows);
 }
@@ -164,8 +164,9 @@ void CHEVCController::SetSource(const Run& run) const {
                  picture.sourceLumaStride, picture.sourceChromaStride);
     const SourceFormat format = Source();
     programSource(picture, format);
-    hw::write(0x1120040, video.LrmeFlags[2] & 3);
-    if (inputFormat != 0) hw::write(0x11200C0, video.LrmeFlags[2] >> 2);
+    hw::write(dma::sourceLuma + dma::source::order, video.LrmeFlags[2] & 3);
+    if (inputFormat != 0)
+        hw::write(dma::sourceChroma + dma::source::order, video.LrmeFlags[2] >> 2);
     if (format.isCompressed && bLargeFrame && std::min(video.ui32Width, video.ui32Height) > 4096)
         for (const uint32_t channel : {dma::sourceLuma, dma::sourceChroma})
             hw::set(channel + dma::source::compression, largeTiles);
@@ -190,7 +191,7 @@ void CHEVCController::SetBlockRecords(const Run& run) const {
     } else {
         hw::write(dma::firmwareData + dma::recordSize, 1024);
         closeChannel(dma::firmwareData);
-        if (bNoMcpuMode) hw::set(0x1170270, 2);
+        if (bNoMcpuMode) hw::set(reg::input::records, 2);
     }
 
     if (!(video.EnableSelStatsFlags & statisticsFlags)) return closeChannel(dma::statistics);
@@ -214,7 +215,7 @@ void CHEVCController::SetColocated(const Run& run) const {
     encoderDebug("HEVC COMMON:: encoder_addr_src_colo:%08x\n", picture.coLocatedSource);
     if (ReadsColocated(run)) {
         openChannel(dma::colocatedIn, picture.coLocatedSource + offset, size);
-        hw::write(0x119025C, uint32_t{picture.coLocatedSource != 0} << 1);
+        hw::write(reg::motion::colocated, uint32_t{picture.coLocatedSource != 0} << 1);
     } else {
         hw::write(dma::colocatedIn, 0);
     }
@@ -354,13 +355,13 @@ void CHEVCController::StartPipeHardware(const Run& run) {
     }
     if (startsSearch) setLRME(*run.picture, run.contextHeight, false);
     hw::set(reg::common::interruptEnable, reg::common::done::hevcPipe);
-    hw::write(0x1350200, reg::go);
+    hw::write(reg::reconstruction::sourceGo, reg::go);
     hw::write(reg::common::pipeStart, PipeStartWord(pipeContext) | reg::common::pipe_start::run(1));
 
     // Where there is a sub-processor controller, that starts them.
     if (!bUseMcpuController) {
         ConfigureNoMCPUs(run);
-        if (!bNoMcpuMode) hw::write(0x1190100, reg::go);
+        if (!bNoMcpuMode) hw::write(reg::motion::sourceGo, reg::go);
     } else {
         ConfigureMCPUs(run);
         for (const auto unit : {motionEst, mbInput, md5, rcr5, bef5, seb5})

@@ -185,7 +185,7 @@ void CHEVCController::setLRME(const MIREL_PICMGMT_PARAMS& picture, uint32_t cont
         encoderDebug("MIRELCOMMON_LOWRESMECONFIG_SOURCEGO = %x\n", hw::read(reg::lrme::sourceGo));
         resetSearch();
     }
-    hw::write(0x1150174, 1);
+    hw::write(reg::lrme::enable, 1);
     placeSearchChannels();
     hw::write(reg::common::lrmePictureSize, picSizeInMbs);
     hw::write(reg::lrme::pictureSize, picSizeInMbs);
@@ -197,7 +197,7 @@ void CHEVCController::setLRME(const MIREL_PICMGMT_PARAMS& picture, uint32_t cont
     hw::write(reg::lrme::rows, narrowRows(RunRows(search.startRow, contextHeight)));
 
     programSearchSource(picture, Source());
-    hw::write(0x1120140, video.LrmeFlags[2] & 3);
+    hw::write(dma::lrmeSource + dma::source::order, video.LrmeFlags[2] & 3);
     const uint32_t stride = scaledStride(video.ui32Width);
     const uint32_t scaled = search.scaled ? search.scaled + stride * (search.startRow / 4) : 0;
     encoderDebug("HEVC COMMON:: low_res_scaled_luma_addr :%08x\n", scaled);

@@ -133,12 +133,12 @@ void CHEVCController::SetTranscodeCommon(const Run& run) const {
 
 // The second unit comes last, and starts both.
 void CHEVCController::SetTranscode(const Run& run, uint32_t index) const {
-    constexpr uint32_t gate = 0x528, sliceFields = 0x1FFFF00;
+    constexpr uint32_t sliceFields = 0x1FFFF00;
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     const uint32_t unit = xc::units[index], channel = dma::hevcBitstream[index];
     const StitchingJob buffers = Stitching(run);
     encoderDebug("+ CHEVCController::SetTranscode xc_index:%d\n", index);
-    hw::write(unit + gate, 0);
+    hw::write(unit + xc::gate, 0);
     hw::write(unit + xc::pictureSize, picSizeInMbs);
     encoderDebug("HEVC_XCCONFIG0_PICSIZE + %x: %x\n", unit - xc::units[0], picSizeInMbs);
     hw::write(unit + xc::sequence, sequenceWord(sps));
@@ -159,7 +159,7 @@ void CHEVCController::SetTranscode(const Run& run, uint32_t index) const {
                                         (index == 1 ? sliceWord(slice, pps, run.qp) : 0));
     hw::set(unit + xc::control, reg::transcode::positionsReady);
     hw::set(unit + xc::control, reg::transcode::sizesReady);
-    hw::write(unit + gate, 0);
+    hw::write(unit + xc::gate, 0);
     if (index == 1) {
         hw::write(reg::common::hevcTranscodeStart,
                   reg::common::start::run(1) | reg::common::start::context(transcodeContext));

@@ -17,9 +17,7 @@ namespace {
 constexpr uint32_t kNeutralCost = 0x100000;
 
 // Masks of the block shapes that mode decision may choose.
-constexpr uint32_t kIntraShapes = 0x1330548, kInterShapes = 0x133054C, kSkipShapes = 0x1330550;
 constexpr uint32_t kAllShapes = 0x1FFFFF, kLargeShapes = 0x1F0000;
-constexpr uint32_t kIntraModes = 0x1330504, kMergeCandidates = 0x13308B0;
 
 // A picture's codingMode. Any other is the full search.
 enum CodingMode : uint32_t { kFast = 1, kFaster = 2, kFastest = 3 };
@@ -33,33 +31,34 @@ void CHEVCController::SetMdFwParams(const Run& run) const {
     const uint32_t mode = run.picture->codingMode;
     encoderDebug("HEVC COMMON:: +SetMdFwParams\n");
     if (!switches.enable_qp_mod) {
-        hw::write(0x1330898, run.qp);
-        hw::fill(0x133089C, 5, run.qp * 0x01010101);
+        hw::write(reg::decision::qp, run.qp);
+        hw::fill(reg::decision::blockQps, 5, run.qp * 0x01010101);
     }
     if (!video.rc.bEnableLamdaMod) {
         const auto lambda = hevc_cost::kDecisionLambdas[rowOfType[run.slice->slice_type]][run.qp];
-        hw::fill(0x1330218, 21, lambda.squared);
-        hw::fill(0x133026C, 21, lambda.absolute);
-        hw::fill(0x13302C0, 5, lambda.squared);
+        hw::fill(reg::decision::squaredLambdas, 21, lambda.squared);
+        hw::fill(reg::decision::lambdas, 21, lambda.absolute);
+        hw::fill(reg::decision::chromaLambdas, 5, lambda.squared);
     }
     const uint32_t pcm = uint32_t{sps.pcm_enabled_flag != 0} << 24;
-    hw::write(kSkipShapes, mode == kFaster || mode == kFastest ? pcm | kLargeShapes
-                           : pps.transquant_bypass_enabled_flag && !run.IsIntra()
-                               ? 0
-                               : pcm | kAllShapes);
+    hw::write(reg::decision::skipShapes, mode == kFaster || mode == kFastest ? pcm | kLargeShapes
+                                         : pps.transquant_bypass_enabled_flag && !run.IsIntra()
+                                             ? 0
+                                             : pcm | kAllShapes);
     if (!run.holdsSettings || HasSubWindow()) {
         const uint32_t usual = run.IsIntra() ? 0x2AC : 0x154,
                        option = video.MdSearchOption & 0xFFFF;
         const uint32_t intra = option == 1 ? 0x400 : option == 2 ? 0x2AA : usual;
         const uint32_t inter = option == 1 ? 0x400 : option == 2 ? 0x156 : usual;
         for (uint32_t size = 0; size < 4; ++size) // what chroma weighs
-            hw::writeWords(0x1330878 + 8 * size, std::array{intra * 0x10001, inter * 0x10001});
+            hw::writeWords(reg::decision::chromaWeights[size],
+                           std::array{intra * 0x10001, inter * 0x10001});
 
         if (const auto* const weights = hevc_cost::scalingWeights(run.picture->scalingWeightMode))
             for (const uint32_t kind : {0, 1}) {
-                hw::writeWords(0x13305E8 + 0x40 * kind, weights->small[kind]);
-                hw::writeWords(0x1330668 + 0x100 * kind, weights->large[kind]);
-                hw::write(0x133086C + 4 * kind, weights->large[kind][0]);
+                hw::writeWords(reg::decision::scaling4x4[kind], weights->small[kind]);
+                hw::writeWords(reg::decision::scaling8x8[kind], weights->large[kind]);
+                hw::write(reg::decision::scalingOfDc[kind], weights->large[kind][0]);
             }
         SetDecisionModes(run);
         SetDecisionPresets(run);
@@ -73,17 +72,18 @@ void CHEVCController::SetDecisionModes(const Run& run) const {
     const bool isB = run.slice->slice_type == SLICE_TYPE_B;
     const auto set = [&](uint32_t sizes, uint32_t shapes, std::array<uint32_t, 2> candidates,
                          uint32_t predictions, uint32_t options) {
-        hw::write(0x13305D0, sizes);
-        hw::fill(kIntraShapes, 2, pcm | shapes);
-        hw::writeWords(kMergeCandidates, candidates);
-        hw::write(0x13305B8, predictions);
-        hw::write(0x133093C, options);
+        hw::write(reg::decision::blockSizes, sizes);
+        hw::fill(reg::decision::intraShapes, 2, pcm | shapes);
+        hw::writeWords(reg::decision::mergeCandidates, candidates);
+        hw::write(reg::decision::predictions, predictions);
+        hw::write(reg::decision::options, options);
     };
     if (mode == kFaster) {
-        hw::writeWords(kIntraModes, std::array{~0u, ~0u, 0u, 0u, 7u, 7u, 0u, 0u});
+        hw::writeWords(reg::decision::intraModes, std::array{~0u, ~0u, 0u, 0u, 7u, 7u, 0u, 0u});
         set(3, kLargeShapes, {0x22200000, 0x2222222}, 0xFC7E3F, merge > 1 ? 8 : 0);
     } else if (mode == kFastest) {
-        hw::writeWords(kIntraModes, std::array{~0u, ~0u, 0x55555557u, 0u, 7u, 7u, 5u, 0u});
+        hw::writeWords(reg::decision::intraModes,
+                       std::array{~0u, ~0u, 0x55555557u, 0u, 7u, 7u, 5u, 0u});
         set(7, kAllShapes, {0, 0x2222210},
             isB             ? 0x3CFE7F
             : run.IsIntra() ? 0
@@ -91,7 +91,7 @@ void CHEVCController::SetDecisionModes(const Run& run) const {
             run.IsIntra() ? 0x10 : 0x13);
     } else {
         const uint32_t count = (5 - run.slice->five_minus_max_num_merge_cand) & 7;
-        hw::fill(kIntraModes + 0x10, 4, 7);
+        hw::fill(reg::decision::intraModes + 0x10, 4, 7);
         set(0x1F, kAllShapes,
             {count * 0x11101111 | (count == 2 ? 1 : count) << 16, count * 0x1111111},
             mode == kFast            ? 0xFCFE7F
@@ -99,23 +99,22 @@ void CHEVCController::SetDecisionModes(const Run& run) const {
                                      : 0x1FFFFFF,
             (merge & 1) << 2 | (merge > 1 ? 8 : 0));
     }
-    if (run.IsIntra()) hw::fill(kInterShapes, 2, 0);
+    if (run.IsIntra()) hw::fill(reg::decision::interShapes, 2, 0);
 
-    hw::fill(0x13302D4, 4 * 35, kNeutralCost);
-    hw::fill(0x1330524, 9, kNeutralCost);
-    hw::fill(0x1330554, 25, kNeutralCost);
-    hw::fill(0x13305BC, 5, kNeutralCost);
+    for (const reg::Array& costs : reg::decision::costTables)
+        hw::fill(costs.first, costs.count, kNeutralCost);
     if (video.disable_intra_mode && !run.IsIntra()) {
-        hw::fill(kIntraModes, 8, 0);
-        hw::write(kIntraShapes, 0);
+        hw::fill(reg::decision::intraModes, 8, 0);
+        hw::write(reg::decision::intraShapes, 0);
     }
 
     constexpr uint32_t naturalSkip = 1, adaptiveSkip = 2;
-    if (video.skip_mode == naturalSkip) hw::write(kSkipShapes, 0);
+    if (video.skip_mode == naturalSkip) hw::write(reg::decision::skipShapes, 0);
     if (video.skip_mode != adaptiveSkip || run.IsIntra()) return;
-    hw::write(kSkipShapes, mode >= kFast && mode <= kFastest ? kLargeShapes : kAllShapes);
-    hw::fill(kIntraShapes, 2, 0);
-    hw::write(kMergeCandidates, 0x20000);
+    hw::write(reg::decision::skipShapes,
+              mode >= kFast && mode <= kFastest ? kLargeShapes : kAllShapes);
+    hw::fill(reg::decision::intraShapes, 2, 0);
+    hw::write(reg::decision::mergeCandidates, 0x20000);
 }
 
 void CHEVCController::SetDecisionPresets(const Run& run) const {
@@ -129,11 +128,13 @@ void CHEVCController::SetDecisionPresets(const Run& run) const {
          0x040, 0x040, 0x040, 0x040, 0x040, 0x040, 0x040, 0x080, 0x080, 0x040}};
     // clang-format on
     const bool hasOption = video.rc.bQPModOption != 0;
-    if (!bLrmeEnabled) hw::fill(0x1330208, kSlots, 0x100);
-    hw::writeWords(0x13308B8, presets[hasOption]);
-    if (hasOption && run.slice->num_ref_idx_l0_active_minus1 == 1) hw::write(0x13308C8, 0x40);
-    if (pps.transquant_bypass_enabled_flag) hw::write(0x1330938, kAllShapes);
-    hw::write(0x1330940, video.MdOption && !run.IsIntra() && !sps.pcm_enabled_flag ? 4 : 0);
+    if (!bLrmeEnabled) hw::fill(reg::decision::satdScaling, kSlots, 0x100);
+    hw::writeWords(reg::decision::presets, presets[hasOption]);
+    if (hasOption && run.slice->num_ref_idx_l0_active_minus1 == 1)
+        hw::write(reg::decision::singleReferencePreset, 0x40);
+    if (pps.transquant_bypass_enabled_flag) hw::write(reg::decision::bypassShapes, kAllShapes);
+    hw::write(reg::decision::pcmOption,
+              video.MdOption && !run.IsIntra() && !sps.pcm_enabled_flag ? 4 : 0);
 }
 
 // --- motion estimation ---
@@ -180,16 +181,16 @@ void CHEVCController::SetMeFwParams(const Run& run) const {
 void CHEVCController::SetRcrFwParams(const Run& run) const {
     encoderDebug("HEVC COMMON:: +SetRcrFwParams\n");
     if (!video.rc.bEnableLamdaMod)
-        hw::fill(0x137020C, 2,
+        hw::fill(reg::residual::lambdas, 2,
                  (*hevc_cost::kReconstructionLambdas[!run.IsIntra()])[run.qp].squared);
     if (!run.holdsSettings) {
         const bool isFastest444 = run.picture->codingMode == kFastest && sps.chroma_format_idc == 3;
-        hw::write(0x1370208, uint32_t{pps.transform_skip_enabled_flag == 2} |
-                                 uint32_t{sps.pcm_enabled_flag != 0} << 1 |
-                                 uint32_t{isFastest444} << 2);
-        hw::fill(0x1370214, 4 * 35, kNeutralCost);
-        hw::fill(0x1370444, 4, ~0u);
-        hw::fill(0x1370454, 4, 7);
+        hw::write(reg::residual::options, uint32_t{pps.transform_skip_enabled_flag == 2} |
+                                              uint32_t{sps.pcm_enabled_flag != 0} << 1 |
+                                              uint32_t{isFastest444} << 2);
+        hw::fill(reg::residual::costs, 4 * 35, kNeutralCost);
+        hw::fill(reg::residual::blockMasks, 4, ~0u);
+        hw::fill(reg::residual::blockSizes, 4, 7);
         // Luma and chroma have the same weights.
         if (const auto* const weights = hevc_cost::scalingWeights(run.picture->scalingWeightMode))
             for (uint32_t list = 0; list < reg::hevc::scaling4x4.count; ++list) {
@@ -206,11 +207,11 @@ void CHEVCController::SetBefFwParams(const Run& run) const {
     constexpr uint32_t offsetFields = 0x31F031F;
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     encoderDebug("HEVC COMMON:: +SetBefFwParams\n");
-    hw::write(0x13B020C, 1);
+    hw::write(reg::loop_filter::enable, 1);
     if (!video.rc.bEnableLamdaMod) {
         const uint32_t lambda = hevc_cost::kDecisionLambdas[0][run.qp].squared;
         encoderDebug("HEVC COMMON:: QPY %d LAMBDA %d\n", run.qp, lambda);
-        hw::fill(0x1390214, 6, lambda);
+        hw::fill(reg::loop_filter::lambdas, 6, lambda);
     }
     if (!run.holdsSettings) {
         hw::write(reg::hevc::deblocking,
@@ -218,14 +219,15 @@ void CHEVCController::SetBefFwParams(const Run& run) const {
                       uint32_t{slice.slice_loop_filter_across_slices_enabled_flag != 0} << 1 |
                       (slice.slice_tc_offset_div2 & 0xFu) << 16 |
                       (slice.slice_beta_offset_div2 & 0xFu) << 20);
-        hw::write(0x139020C, ~0u);
+        hw::write(reg::loop_filter::blockMask, ~0u);
         const uint32_t offsets = video.sao_eo_bo_offset_config;
-        hw::write(0x1390210, offsets == ~0u && !IsDeep() ? 0x3070307 : offsets & offsetFields);
-        hw::fill(0x139022C, 12, 0);
-        hw::writeWords(0x139025C,
+        hw::write(reg::loop_filter::offsetLimits,
+                  offsets == ~0u && !IsDeep() ? 0x3070307 : offsets & offsetFields);
+        hw::fill(reg::loop_filter::offsetCosts, 12, 0);
+        hw::writeWords(reg::loop_filter::offsetSwitches,
                        std::array{video.sao_rdd_off_offset_luma, video.sao_rdd_off_offset_chroma,
                                   video.sao_enb_config & 0x3FFF});
-        hw::fill(0x13B0210, 4, ~0u);
+        hw::fill(reg::loop_filter::typeMasks, 4, ~0u);
         SetSaoRDDOffsetParams();
     }
     encoderDebug("HEVC COMMON:: -SetBefFwParams\n");
@@ -234,5 +236,7 @@ void CHEVCController::SetBefFwParams(const Run& run) const {
 void CHEVCController::SetSaoRDDOffsetParams() const {
     const uint32_t mask = video.SaoRddOverrides[0];
     for (uint32_t k = 0; k + 1 < std::size(video.SaoRddOverrides); ++k)
-        if (mask >> k & 1) hw::write(0x139022C + 4 * k, video.SaoRddOverrides[k + 1] & 0xFFFFFF);
+        if (mask >> k & 1)
+            hw::write(reg::loop_filter::offsetCosts + 4 * k,
+                      video.SaoRddOverrides[k + 1] & 0xFFFFFF);
 }

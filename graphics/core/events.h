@@ -45,7 +45,8 @@ enum class PowerEvent : std::uint32_t {
     dither,
     guard_time_over,
     reset,
-    host_request_12 = 12,
+    host_request_11,
+    host_request_12,
     host_request_13,
     random_state,
 };

@@ -112,6 +112,7 @@ void handle(PowerEvent event, wire::PowerRecord& power) {
     case PowerEvent::random_state:
         return set_random_state();
     case PowerEvent::reset:
+    case PowerEvent::host_request_11:
     case PowerEvent::host_request_12:
         return;
     }
@@ -133,26 +134,26 @@ void kqoPowerReset(std::uint32_t, std::uint32_t*) {
         timer->cancel();
 }
 
-constexpr kqoEventHandlerEntry entry(std::uint32_t event) {
-    return {1u << event, kqoPowerHandlePowerUp, event};
+constexpr kqoEventHandlerEntry entry(PowerEvent event) {
+    return {bit(event), kqoPowerHandlePowerUp, static_cast<std::uint32_t>(event)};
 }
 /// What comes first counts first: a power-up before the end of the period that it belongs to.
 constexpr kqoEventHandlerEntry kqoPowerEventTable[] = {
     {bit(PowerEvent::reset), kqoPowerReset, 0},
-    entry(0),
-    entry(1),
-    entry(3),
-    entry(2),
-    entry(7),
-    entry(4),
-    entry(9),
-    entry(5),
-    entry(8),
-    entry(11),
-    entry(6),
-    entry(12),
-    entry(13),
-    entry(14),
+    entry(PowerEvent::start),
+    entry(PowerEvent::powered_up),
+    entry(PowerEvent::drained),
+    entry(PowerEvent::idle),
+    entry(PowerEvent::off_phase_over),
+    entry(PowerEvent::off_at_start),
+    entry(PowerEvent::guard_time_over),
+    entry(PowerEvent::power_up_requested),
+    entry(PowerEvent::dither),
+    entry(PowerEvent::host_request_11),
+    entry(PowerEvent::period_over),
+    entry(PowerEvent::host_request_12),
+    entry(PowerEvent::host_request_13),
+    entry(PowerEvent::random_state),
 };
 
 } // namespace

@@ -257,6 +257,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
 
     // --- delivery.cpp ---
     /// False: the pipe is full. An output that isn't bound takes everything.
+    bool Post(eCICOutput pin, std::span<CBuffer* const> buffers, bool withFrameInfo = true);
     bool Post(eCICOutput pin, std::initializer_list<CBuffer*> buffers, bool withFrameInfo = true);
     bool PostData(CPipe* pipe, const void* data, std::size_t size);
     /// Posts, and waits until the receiver has set itself up for the frame. False: not in time.

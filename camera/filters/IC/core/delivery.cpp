@@ -8,6 +8,11 @@
 
 bool CImageCaptureAbrin::Post(eCICOutput pin, std::initializer_list<CBuffer*> buffers,
                               bool withFrameInfo) {
+    return Post(pin, std::span(buffers.begin(), buffers.size()), withFrameInfo);
+}
+
+bool CImageCaptureAbrin::Post(eCICOutput pin, std::span<CBuffer* const> buffers,
+                              bool withFrameInfo) {
     CPipe* const pipe = outputPipe_[pin];
     if (pipe == nullptr) return true;
     pellumMsg message = {};
@@ -103,12 +108,16 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
                        meta.spd.on ? "ON" : "OFF", static_cast<void*>(second),
                        ic::us(IspTimeCodeGet() - clock.risingVSyncTime),
                        ic::us(clock.risingVSyncTime), ic::us(clock.fallingVSyncTime));
-    if (Post(CIC_OUTPUT_0,
-             {pCapturedFrame.get(), metaDataBuf, host, nullptr,
-              (newestShading ? lscBuffer : lscBufferSent).get(), pCapturedFrame.get(),
-              statOutBuffer0.get(), (meta.hr.on ? pSensorNonImageData : statOutBuffer1).get(),
-              second, StreamingMode() == STREAMING_MODE_SIF_DMA ? lscBuffer.get() : nullptr}))
-        return;
+    std::array<CBuffer*, CIC_BUFFER_TOT> buffers = {};
+    buffers[CIC_BUFFER_RAW] = buffers[CIC_BUFFER_RAW_REF] = pCapturedFrame.get();
+    buffers[CIC_BUFFER_METADATA] = metaDataBuf;
+    buffers[CIC_BUFFER_HOST_METADATA] = host;
+    buffers[CIC_BUFFER_LSC] = (newestShading ? lscBuffer : lscBufferSent).get();
+    buffers[CIC_BUFFER_STAT0] = statOutBuffer0.get();
+    buffers[CIC_BUFFER_STAT1] = (meta.hr.on ? pSensorNonImageData : statOutBuffer1).get();
+    buffers[CIC_BUFFER_SIFR] = second;
+    if (StreamingMode() == STREAMING_MODE_SIF_DMA) buffers[CIC_BUFFER_STAT_LSC] = lscBuffer.get();
+    if (Post(CIC_OUTPUT_0, buffers)) return;
     ++droppedFrames;
     PELLUM_WARNING(debugLevel_, "%s: Processing not able to catch up, dropping frame #%d\n",
                    NameGet(), meta.frameCount);
