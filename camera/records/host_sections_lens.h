@@ -132,7 +132,8 @@ struct sCIspMetaDataSharedOisStats {
     FIXED(    28, lens, u32[6], radiusCounts);         ///< below 90, 110, 130, 150, 175 µm, and others
     FIXED(    52, lens, float,  currentMean);
     FIXED(    56, lens, u32[2], oscillations);         ///< that electrostatic charge has caused
-    // How the lens has followed changes of the target: samples, step and final error; the larger of both axes.
+    // How the lens has followed changes of its target: samples, step and final error. The larger of
+    // both axes counts.
     FIXED(    64, lens, u32[3], settling);             ///< the last
     FIXED(    76, lens, float[3], settlingMean);
     FIXED(    88, lens, u32[3], settlingMax);
