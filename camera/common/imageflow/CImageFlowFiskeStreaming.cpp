@@ -147,7 +147,9 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     const int result =
         channel.hIC->StreamingModeSet(ch, from_memory ? STREAMING_MODE_SIF_DMA : mode, true);
     StatAlgoControlEnable(ch, from_memory || channel.bStatsM2M);
-    if (channel.hIC->StreamingStart(ch) != 0) return abandon();
+    const bool streams = channel.hIC->StreamingStart(ch) == 0;
+    // Without a sensor, frames come from memory.
+    if (!streams && channel.hIC->DevicesGet().sensor != nullptr) return abandon();
     channel.hIC->PostStreamingStart(ch);
     channel.bStreaming = true;
 
