@@ -123,9 +123,10 @@ class Session {
         wanted_ = 0;
     }
 
-    bool measure(Dots pattern) {
+    /// Shows what has changed once the frames are through that were on their way, and `more`.
+    bool measure(Dots pattern, unsigned more = 0) {
         constexpr unsigned on_their_way = 3;
-        first_new_ = maps_ + on_their_way;
+        first_new_ = maps_ + on_their_way + more;
         wanted_ = pattern;
         while (wanted_ != 0)
             if (!system_.host.wait([this, before = maps_] { return maps_ != before; }))
@@ -154,16 +155,17 @@ class Session {
     bool show_warmth() {
         std::printf("\nThe projector warms, and its dots spread. Each frame gets the nearest "
                     "reference:\n");
+        constexpr unsigned averaged = 2; // readings of the thermometer, besides the newest
         bool good = true;
-        for (const double surroundings : {20, 50}) {
+        for (const double surroundings : {20, 55}) {
             projector_.lasers.surroundings = surroundings;
-            if (!measure(sparse)) return false;
+            if (!measure(sparse, averaged)) return false;
             const double celsius = projector_.lasers.celsius(),
                          chosen = reference_celsius(reference_);
             const unsigned share = right_share(*this, depth_cards[3]);
             std::printf("    at %4.1f C the one of %2.0f C; %5.1f %% of the far card are right\n",
                         celsius, chosen, share / 10.0);
-            good = good && share >= good_share && std::abs(chosen - celsius) < 12;
+            good = good && share >= good_share && std::abs(chosen - celsius) < 10;
         }
         return good;
     }
