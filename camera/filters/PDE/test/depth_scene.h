@@ -59,15 +59,20 @@ struct DepthOfAScene : DepthStream {
             }
         configure(552, 656);
     }
-    /// The share of a frame's pixels that are within 2 % of a distance, or so many thousandths.
-    double near(int millimetres, DotMode mode = DotMode::sparse, int thousandths = 20) {
+    /// What a frame's dots are made into; nothing if they aren't.
+    HeldBuffer map(DotMode mode = DotMode::sparse) {
         scene.dots.groups[1] = mode == DotMode::dense ? &light : nullptr;
         frame(std::uint32_t(mode), static_cast<float>(celsius));
         pellum::port::sleep(20);
         sent(*to_faces);
         const auto maps = sent(*to_sink);
-        if (maps.size() != 1 || !maps[0].buffers[5]) return -1;
-        const CBuffer& map = *maps[0].buffers[5].get();
+        return maps.size() == 1 ? maps[0].buffers[5] : HeldBuffer();
+    }
+    /// The share of a frame's pixels that are within 2 % of a distance, or so many thousandths.
+    double near(int millimetres, DotMode mode = DotMode::sparse, int thousandths = 20) {
+        const HeldBuffer held = map(mode);
+        if (!held) return -1;
+        const CBuffer& map = *held.get();
         int count = 0;
         for (int y = 0; y < 656; ++y) {
             const auto* const row = reinterpret_cast<const std::uint16_t*>(

@@ -25,5 +25,33 @@ TEST_F(DepthOfAScene, IsReadRightFromOneModeAndTemperatureToTheNext) {
     });
 }
 
+TEST_F(DepthOfAScene, AMapShowsTheWholeViewInWhateverSizeTheHostWantsNext) {
+    streaming([&] {
+        load_all();
+        constexpr float x = -0.35f, y = 0.45f, size = 0.4f, inside = 0.15f, outside = 0.25f;
+        scene.surfaces = chip::subjects::grey_card(1);
+        scene.surfaces.push_back({.area = chip::Area::around(x, y, size, size), .metres = 0.5f});
+        for (const auto& [columns, rows] : {std::pair(552, 656), {276, 328}}) {
+            configure(std::uint16_t(columns), std::uint16_t(rows));
+            const HeldBuffer shown = map();
+            ASSERT_TRUE(shown);
+            const auto at = [&](float right, float down) {
+                const auto column = std::size_t((x + right) * columns / 1.5f + columns / 2.0f),
+                           row = std::size_t((y + down) * columns / 1.5f + rows / 2.0f);
+                std::uint16_t millimetres;
+                std::memcpy(&millimetres,
+                            static_cast<std::byte*>(shown->DataPointer()) + row * shown->Stride() +
+                                2 * column,
+                            sizeof(millimetres));
+                return millimetres;
+            };
+            for (const auto& [right, down] : {std::pair(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
+                EXPECT_NEAR(at(inside * right, inside * down), 500, 10) << columns;
+                EXPECT_NEAR(at(outside * right, outside * down), 1000, 20) << columns;
+            }
+        }
+    });
+}
+
 } // namespace
 } // namespace camera::test
