@@ -31,7 +31,9 @@ TEST_F(DepthOfAScene, AMapShowsTheWholeViewInWhateverSizeTheHostWantsNext) {
         constexpr float x = -0.35f, y = 0.45f, size = 0.4f, inside = 0.15f, outside = 0.25f;
         scene.surfaces = chip::subjects::grey_card(1);
         scene.surfaces.push_back({.area = chip::Area::around(x, y, size, size), .metres = 0.5f});
-        for (const auto& [columns, rows] : {std::pair(552, 656), {276, 328}}) {
+        // The second frame gets all registers anew, since the first served the calibration. The
+        // third gets only those of the size.
+        for (const auto& [columns, rows] : {std::pair(552, 656), {276, 328}, {414, 492}}) {
             configure(std::uint16_t(columns), std::uint16_t(rows));
             const HeldBuffer shown = map();
             ASSERT_TRUE(shown);
