@@ -14,7 +14,7 @@ namespace {
 using chip::CameraSystem, demo::ExposureWatch;
 using Reading = ExposureWatch::Reading;
 constexpr std::uint16_t wide = 0, front = 2;
-constexpr std::uint32_t at_60 = 8, at_240 = 3, from_memory = 6;
+constexpr std::uint32_t at_60 = 8, at_240 = 3, from_memory = 6, large = 0;
 
 #define REQUIRE(condition)                                                                         \
     if (!(condition)) return std::printf("line %d fails\n", __LINE__), false
@@ -74,6 +74,7 @@ bool slows_down_in_the_dark(CameraSystem& system) {
     return it.stream.stop();
 }
 
+template <std::uint32_t configuration>
 bool learns_the_mains(CameraSystem& system) {
     chip::Scene& scene = system.board.scene();
     scene.surfaces = chip::subjects::grey_card();
@@ -82,7 +83,7 @@ bool learns_the_mains(CameraSystem& system) {
         return std::abs(std::remainder(system.cameras[wide].frame().exposure.seconds, period));
     };
     ExposureWatch it(system, wide);
-    REQUIRE(system.camera.start(1 << wide) && it.configure(from_memory) && it.stream.start());
+    REQUIRE(system.camera.start(1 << wide) && it.configure(configuration) && it.stream.start());
     REQUIRE(runs_to_settle(it, 20) != ~0u && off_by(1 / 120.0) < 1e-4);
     scene.light.mains_hertz = 50;
     it.watch(60, [](const Reading& r) { return r.flickerHertz == 50; });
@@ -164,7 +165,8 @@ constexpr Loop exposure_loops[] = {
     // Only every fourth frame is metered, and each run leaves two thirds of its step to the next.
     {"FollowsTheLightAt240", follows_the_light<at_240, 4000, 19>},
     {"SlowsDownInTheDark", slows_down_in_the_dark},
-    {"LearnsTheMains", learns_the_mains},
+    {"LearnsTheMains", learns_the_mains<from_memory>},
+    {"LearnsTheMainsFromLargeFrames", learns_the_mains<large>},
     {"HoldsAndTakesABias", holds_and_takes_a_bias},
     {"FlashesAlikeAtTwoDistances", flashes_alike_at_two_distances},
     {"TheFrontHasItsOwn", the_front_has_its_own},
