@@ -84,7 +84,11 @@ TEST_F(Exposure, TheDarkSlowsTheFramesDownToTheHostsLimit) {
     EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
 }
 
-TEST_F(Exposure, TimesBecomeMultiplesOfTheFlicker) {
+struct ExposureUnderFlicker : Exposure, testing::WithParamInterface<std::uint32_t> {};
+/// The second has more lines than the statistics measure.
+INSTANTIATE_TEST_SUITE_P(, ExposureUnderFlicker, testing::Values(from_memory, 0));
+
+TEST_P(ExposureUnderFlicker, TimesBecomeItsMultiples) {
     system.board.scene().light.mains_hertz = 50;
     lux = 2500;
     ASSERT_TRUE(watch.configure(from_memory) && watch.stream.start()); // slow enough for bands
