@@ -16,8 +16,8 @@ std::optional<FlickerProfile> FlickerProfile::Of(const StatsView& stats) {
         const auto part = sums.subspan(row * run, run);
         profile.rows[row] = u32(std::accumulate(part.begin(), part.end(), u64{0}) / run);
     }
-    // The engine measures a large frame on fewer lines than the sensor reads, and light changes with
-    // the sensor's.
+    // The engine measures a large frame on fewer lines than the sensor reads, and light changes
+    // with the sensor's.
     constexpr u32 linesOfASum = 4;
     const u64 lines = u64{run * profile.rows.size()} * linesOfASum;
     const u32 scale = stats.scale_y();
