@@ -7,6 +7,7 @@
 #include "camera/common/test/client.h"
 #include "camera/filters/AICam/AcV1FrameInput.h"
 #include "camera/filters/AICam/CAICamProcKesto1.h"
+#include "camera/filters/AICam/CutPipe.h"
 #include "camera/filters/AICam/procedures.h"
 #include "camera/filters/AICam/test/fake_nodes.h"
 #include "camera/filters/nexo/test/lonely_link.h"
@@ -79,6 +80,39 @@ TEST(FaceTracker, ARecordedStateIsPutBackOnlyWhenItIsOne) {
     nodes.StopAttr();
 }
 
+using FaceCuts = AgentRig;
+
+TEST_F(FaceCuts, APieceEndsWithItsOwnRows) {
+    with_engine([] {
+        constexpr std::uint32_t stride = 64, rows = 32;
+        constexpr std::uint16_t one = 1 << 14;
+        const LentPicture picture(stride, rows);
+        picture.Wipe(128); // grey
+        for (std::uint32_t y = 0; y < rows; ++y)
+            std::memset(picture.Row(y), static_cast<int>(4 * y), stride);
+        AcV1FrameInput input;
+        input.luma[0].address = reinterpret_cast<std::uintptr_t>(picture.Row(0));
+        input.chroma[0].address = reinterpret_cast<std::uintptr_t>(picture.Row(rows));
+        input.pyr.strides[0][0] = input.pyr.strides[0][1] = stride;
+
+        AcV1CropResizeCfg piece = {};
+        piece.isValid = 1;
+        piece.srcWidth = piece.dstWidth = 32;
+        piece.srcHeight = 16;
+        piece.dstHeight = 24;
+        piece.xStepY = piece.yStepY = one;
+        piece.xStepC = piece.yStepC = one / 2;
+        const Lent out(CutPipe::Stride(piece.dstWidth) * piece.dstHeight);
+        CutPipe pipe;
+        ASSERT_EQ(pipe.Create(nullptr), 0);
+        pipe.Cut(input, piece, reinterpret_cast<std::uintptr_t>(out.bytes.data()));
+        for (std::uint32_t y = 0; y < piece.dstHeight; ++y)
+            EXPECT_EQ(out.bytes[y * CutPipe::Stride(piece.dstWidth) + 1],
+                      4 * std::min(y, piece.srcHeight - 1))
+                << y;
+    });
+}
+
 struct FaceFilter : AgentRig {
     static constexpr std::uint32_t width = 256, height = 192;
     static constexpr std::size_t meta_size = sizeof(sMetaData), alignment = 64;
@@ -113,6 +147,7 @@ struct FaceFilter : AgentRig {
             sMetaData& it = *meta.as<sMetaData>();
             std::memset(static_cast<void*>(&it), 0, sizeof(it));
             it.frameCount = ++frame;
+            std::memset(luma->DataPointer(), static_cast<int>(frame), sizes[0]);
             it.timestamp = frame * 200'000;
             sFrameExtraInfo info = {};
             info.width = width;
@@ -310,10 +345,15 @@ TEST_F(FaceFilter, DebugDataGoesIntoBuffersThatHaveRoomForIt) {
         EXPECT_EQ(results.dbgDataOffset, 12672u);
         EXPECT_EQ(debug.version, 1);
         EXPECT_EQ(debug.sections[KESTO_DEBUG_TRK_EXT_STATE].offset, 2637824u);
-        const auto& stages = *reinterpret_cast<const sCIspKestoDebugAcResult*>(
-            reinterpret_cast<const std::byte*>(&debug) +
-            debug.sections[KESTO_DEBUG_AC_RESULT].offset);
+        const auto section = [&](eKestoDebugSection id) {
+            return reinterpret_cast<const std::uint8_t*>(&debug) + debug.sections[id].offset;
+        };
+        const auto& stages =
+            *reinterpret_cast<const sCIspKestoDebugAcResult*>(section(KESTO_DEBUG_AC_RESULT));
         EXPECT_THAT(stages.isWritten, ElementsAre(1, 1, 1, 1, 0, 0));
+        const std::uint8_t* const picture = section(KESTO_DEBUG_PYR0);
+        EXPECT_EQ(std::count(picture, picture + std::ptrdiff_t{sizes[0]}, it.frame),
+                  std::ptrdiff_t{sizes[0]});
     });
 }
 

@@ -1,4 +1,6 @@
 #include "camera/common/SysUtil.h"
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/common/services/CROIService.h"
 #include "camera/filters/Algorithm/3A/exposure/test/Station.h"
 #include "camera/records/face_sections.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -54,6 +56,29 @@ TEST_F(ExposureFilter, AFlashIsExposedForItsDistanceAndTheRoomComesBack) {
             EXPECT_NEAR(it.scene.meta.ae.exposure, room.exposure, room.exposure / 50);
             EXPECT_NEAR(it.scene.meta.ae.gainAnalog, room.gainAnalog, room.gainAnalog / 50);
         }
+    });
+}
+
+/// The statistics see the middle of a sensor that is twice as large each way.
+TEST_F(ExposureFilter, AFaceIsMeteredWhereTheSensorHasIt) {
+    with<RearStation>(3021, [](RearStation& it) {
+        constexpr std::uint32_t width = SmallScene::width, height = SmallScene::height;
+        const auto regions = std::make_unique<CROIService>("ROI", nullptr, 0, 0);
+        const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 4, 4);
+        const sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {
+            {width / 4, height / 4, 0, 0}, {width / 4, height / 4, width, height}};
+        const sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {{2 * width, 2 * height}};
+        windows->ProcWindowSet(it.ch, 0, crops, sizes, false, 0b11, 0b1, {}, {}, false, false,
+                               false, false);
+        const auto node = std::make_unique<_sROIInfoNode>();
+        node->timeStamp = node->numWindows = 1;
+        node->windows[0].rect = {0.5f, 0.375f, 0.125f, 0.25f};
+        regions->AddROI(eROIIndex_Face, node.get());
+
+        it.scene.Paint(8, 4, 4, 8, chip::grey(0.4f));
+        ASSERT_EQ(it.filter.MeteringModeSet(it.ch, {METERING_MODE_FACES}, true), 0);
+        it.Frames();
+        EXPECT_NEAR(it.result.fdExposureDebug.faceLuma, 80, 1);
     });
 }
 
