@@ -51,7 +51,8 @@ class TwoCameras {
                 !host_.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1}) ||
                 !host_.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = in_step}) ||
                 !host_.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(ch, {.value = period}) ||
-                !host_.ask<CISP_CMD_CH_MIN_FRAME_SKIPPING_RATIO>(ch, {.value = 1}))
+                !host_.ask<CISP_CMD_CH_MIN_FRAME_SKIPPING_RATIO>(ch, {.value = 1}) ||
+                (before_start && !before_start(ch)))
                 return false;
         }
         return lead_with(wide) && cameras[wide].stream.start(6) && cameras[tele].stream.start(6);
@@ -84,6 +85,7 @@ class TwoCameras {
 
     Camera cameras[2];
     std::uint16_t master = wide;
+    std::function<bool(std::uint16_t)> before_start; ///< for each, once it is configured
     std::function<void(std::uint16_t, const chip::PreviewStream::Picture&)> on_still;
 
   private:

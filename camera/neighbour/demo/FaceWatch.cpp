@@ -23,8 +23,25 @@ chip::Surfaces picture_of(const FaceWatch::Card& it) {
     return card + chip::Surfaces{{band, chip::grey(0.3f), metres}};
 }
 
+/// One is much darker than what is under it.
+bool has_eyes(const chip::PreviewStream::Picture& picture, const FaceWatch::Box& card) {
+    const auto luma = [&](float across, float down) {
+        return picture.ycc(
+            static_cast<std::uint32_t>(card.left + across * (card.right - card.left)),
+            static_cast<std::uint32_t>(card.top + down * (card.bottom - card.top)))[0];
+    };
+    return card.right > card.left && luma(0.28f, 0.33f) < 0.6f * luma(0.28f, 0.55f);
+}
+
+} // namespace
+
+bool FaceWatch::Box::is_near(const Box& other, float most) const {
+    return std::abs(left - other.left) <= most && std::abs(top - other.top) <= most &&
+           std::abs(right - other.right) <= most && std::abs(bottom - other.bottom) <= most;
+}
+
 /// The card is the only thing that is rather red.
-FaceWatch::Box find_card(const chip::PreviewStream::Picture& picture) {
+FaceWatch::Box FaceWatch::find_card(const chip::PreviewStream::Picture& picture) {
     constexpr int red = 128 + 5;
     constexpr std::uint32_t least = 12; // of a row or column
     std::vector<std::uint32_t> rows(picture.height / 2), columns(picture.width / 2);
@@ -46,23 +63,6 @@ FaceWatch::Box find_card(const chip::PreviewStream::Picture& picture) {
     const auto [left, right] = ends(columns);
     const auto [top, bottom] = ends(rows);
     return {left, top, right, bottom};
-}
-
-/// One is much darker than what is under it.
-bool has_eyes(const chip::PreviewStream::Picture& picture, const FaceWatch::Box& card) {
-    const auto luma = [&](float across, float down) {
-        return picture.ycc(
-            static_cast<std::uint32_t>(card.left + across * (card.right - card.left)),
-            static_cast<std::uint32_t>(card.top + down * (card.bottom - card.top)))[0];
-    };
-    return card.right > card.left && luma(0.28f, 0.33f) < 0.6f * luma(0.28f, 0.55f);
-}
-
-} // namespace
-
-bool FaceWatch::Box::is_near(const Box& other, float most) const {
-    return std::abs(left - other.left) <= most && std::abs(top - other.top) <= most &&
-           std::abs(right - other.right) <= most && std::abs(bottom - other.bottom) <= most;
 }
 
 FaceWatch::FaceWatch(chip::monitor::Core& camera_core, chip::monitor::Core& neural_core)
@@ -148,6 +148,8 @@ void FaceWatch::see(const chip::PreviewStream::Picture& picture) {
     const std::uint32_t number = block.header()->frameCount;
     missing += last_picture_ != 0 ? number - last_picture_ - 1 : 0;
     last_picture_ = number;
+    if (const auto* const it = block.section<sCIspMetaDataSharedAE>()) exposure = *it;
+    if (const auto* const it = block.section<sCIspMetaDataSharedAF>()) focus = *it;
     Frame& frame = frames[number];
     frame.is_shown = true;
     frame.card = find_card(picture);

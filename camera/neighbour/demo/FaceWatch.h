@@ -5,6 +5,7 @@
 #include "camera/filters/AICam/AcV1FrameInput.h"
 #include "camera/filters/AICam/wire.h"
 #include "camera/neighbour/host/network_pair.h"
+#include "camera/records/host_sections_3a.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/monitor/core.h"
@@ -57,6 +58,8 @@ class FaceWatch final : chip::Alarm {
         std::uint32_t id = 0;
     };
     std::map<std::uint32_t, Frame> frames; ///< by number
+    /// Before the wall.
+    static Box find_card(const chip::PreviewStream::Picture& picture);
     /// Of the last list.
     std::uint32_t last_told = 0;
     const Frame& last() { return frames[last_told]; }
@@ -64,8 +67,10 @@ class FaceWatch final : chip::Alarm {
     /// Until so many more lists have come.
     bool pass(unsigned lists);
 
-    unsigned lists = 0, missing = 0;    ///< and frames of the preview that never came
-    const char* save_next_as = nullptr; ///< with the rectangle that the host was told last
+    sCIspMetaDataSharedAE exposure = {}; ///< of the last picture
+    sCIspMetaDataSharedAF focus = {};    ///< likewise
+    unsigned lists = 0, missing = 0;     ///< and frames of the preview that never came
+    const char* save_next_as = nullptr;  ///< with the rectangle that the host was told last
     bool is_saved = false;
     std::string log;
     chip::CameraSystem camera;

@@ -1,9 +1,10 @@
-// camera-faces CAMERA NEURAL: the two firmwares find a printed card in the camera's pictures and
-// follow it: when it moves, when something hides its eyes, and over a loss of the accelerator. Then
-// the host has recorded frames looked at again. Leaves camera-faces.png, with the rectangle that
-// the host is told.
+// camera-faces CAMERA NEURAL [told|used]: the two firmwares find a printed card in the camera's
+// pictures and follow it: when it moves, when something hides its eyes, and over a loss of the
+// accelerator. Then the host has recorded frames looked at again. Leaves camera-faces.png, with the
+// rectangle that the host is told. Last it shows who uses the faces: exposure, focus and the tele
+// camera. With a word it does only the first or the last.
 
-#include "camera/neighbour/demo/FaceWatch.h"
+#include "camera/neighbour/demo/face_users.h"
 
 #include <cmath>
 #include <cstdio>
@@ -173,10 +174,10 @@ bool replay(FaceWatch& it, float size) {
     return alike == frames && set(0x1B10, 0) && it.stream.stop() && set(0x1B02, 0);
 }
 
-bool show(FaceWatch& it) {
+bool show_what_is_told(FaceWatch& it) {
     std::printf("The host binds the camera to the accelerator, and holds up a printed card.\n");
     it.hold({-0.2f, 0});
-    if (!it.boot() || !it.start() || !it.bind() || !follow(it, 15, 1)) return false;
+    if (!it.start() || !follow(it, 15, 1)) return false;
     const FaceWatch::Box& box = it.last().card;
     const float size = 0.2f * 80 * FaceWatch::scale / (box.right - box.left);
 
@@ -195,7 +196,16 @@ bool show(FaceWatch& it) {
     std::printf("host:     the last frame is in build/camera-faces.png\n");
 
     std::printf("\nThe host records ten frames, and has them looked at again.\n");
-    return replay(it, size) && it.unbind();
+    return replay(it, size);
+}
+
+bool show_who_uses_it(FaceWatch& it) {
+    std::printf("\nSomebody comes from 2 m to 40 cm, beside a bright window.\n");
+    if (!neighbour::come_near(it)) return fault("exposure or focus doesn't keep to the face");
+
+    std::printf("\nThe tele camera runs in step with the wide one, which finds the faces.\n");
+    return (it.stream.stop() && neighbour::tell_of_partner(it)) ||
+           fault("the tele camera doesn't tell where its picture has the card");
 }
 
 } // namespace
@@ -204,8 +214,11 @@ int main(int argc, char** argv) {
     chip::monitor::Core camera({.name = "camera-fw", .lent_memory = neighbour::shared_base}),
         neural({.name = "neural-fw", .lent_memory = neighbour::shared_base});
     if (argc < 3 || !camera.load(argv[1]) || !neural.load(argv[2])) return 2;
+    const std::string_view part = argc > 3 ? argv[3] : "";
     const auto faces = std::make_unique<FaceWatch>(camera, neural);
-    const bool good = show(*faces);
+    const bool good = faces->boot() && faces->bind() &&
+                      (part == "used" || show_what_is_told(*faces)) &&
+                      (part == "told" || show_who_uses_it(*faces)) && faces->unbind();
     if (!good) std::printf("%sThe firmwares haven't done that.\n", faces->log.c_str());
     camera.switch_off();
     neural.switch_off();
