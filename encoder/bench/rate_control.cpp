@@ -155,6 +155,8 @@ class X264 {
         params.rc.b_mb_tree = 0;
         params.rc.i_rc_method = kilobits ? X264_RC_ABR : X264_RC_CRF;
         params.rc.i_bitrate = kilobits;
+        // A second's buffer, as our streams have to keep: without one it misses low rates by far.
+        params.rc.i_vbv_max_bitrate = params.rc.i_vbv_buffer_size = kilobits;
         if (!kilobits) {
             params.i_bframe = 0;
             params.i_scenecut_threshold = 0;
@@ -336,8 +338,9 @@ void Run() {
     const Clip clip;
     const struct {
         int kilobits;
-        int x264, sketch; // to beat, in per cent
-    } targets[] = {{300, 13, 12}, {600, 17, 12}, {1200, 30, 11}};
+        double x264; // to beat, in per cent; with the same buffer
+        int sketch;
+    } targets[] = {{300, 2.5, 12}, {600, 2.7, 12}, {1200, 1.8, 11}};
 
     using Measurement = double (*)(const Clip&, size_t, int);
     constexpr Measurement measurements[] = {MissByUs<X264>, MissByUs<X265>, MissOfX264};
@@ -357,7 +360,7 @@ void Run() {
                 sum += std::abs(misses[scene].get());
             std::printf(" %+6.1f %% (%5.1f %%)", first, sum / static_cast<double>(scenes.size()));
         }
-        std::printf("   %12d %%, %d %%\n", target.x264, target.sketch);
+        std::printf("   %12.1f %%, %d %%\n", target.x264, target.sketch);
     }
 }
 

@@ -118,7 +118,7 @@ bool measure_attitude_filter() {
     std::printf("%-46s %9s %9s\n",
                 file ? "the attitude filter over a real recording"
                      : "the attitude filter over a modelled tumble",
-                "", "open filter");
+                "", file ? "open filter" : "(open filter, over a real recording)");
     std::printf("  %-44s %9.2f %9.2f\n", "inclination error at rest, degrees", rest, 0.12);
     std::printf("  %-44s %9.2f %9.2f\n", "while held", run.inclination_error(held), 0.27);
     std::printf("  %-44s %9.2f %9.2f\n", "largest tilt in the spin", tilt, 4.1);

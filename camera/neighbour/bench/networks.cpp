@@ -15,19 +15,16 @@ using namespace neighbour;
 namespace {
 
 constexpr unsigned limit = 83'000; ///< four calls in 1 % of a frame at 30 fps, one a nanosecond
-/// The driver reads a busy queue's count up to 10,000 times before it pushes another list.
-constexpr unsigned queued_limit = limit + 30'000;
 
 struct Row {
     eNexoNet slot;
     std::uint32_t window;
-    unsigned limit;
 };
 constexpr Row rows[] = {
-    {NEXO_NET_Z415_FD2D, 1, limit},
-    {NEXO_NET_Z415_AD, 1, limit},
-    {NEXO_NET_KESTO_TRK_XCORR, 1, limit},
-    {NEXO_NET_Z415_AD, 8, queued_limit},
+    {NEXO_NET_Z415_FD2D, 1},
+    {NEXO_NET_Z415_AD, 1},
+    {NEXO_NET_KESTO_TRK_XCORR, 1},
+    {NEXO_NET_Z415_AD, 8},
 };
 
 } // namespace
@@ -60,8 +57,8 @@ int main(int argc, char** argv) {
             of_neural = std::min(of_neural, (neural.instructions - neural_before) / calls);
         }
         std::printf("%-15s %u at a time  %8u %8u %8u %8u\n", neural::link::slots[row.slot].name,
-                    row.window, of_camera, of_neural, of_camera + of_neural, row.limit);
-        good = good && of_camera + of_neural < row.limit;
+                    row.window, of_camera, of_neural, of_camera + of_neural, limit);
+        good = good && of_camera + of_neural < limit;
     }
     return good ? 0 : 1;
 }
