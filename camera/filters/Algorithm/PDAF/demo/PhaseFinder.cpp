@@ -8,19 +8,25 @@
 
 namespace camera::demo {
 
-PhaseFinder::PhaseFinder(chip::CameraSystem& system) : Viewfinder(system, wide), system_(system) {
+PhaseFinder::PhaseFinder(chip::CameraSystem& system, std::uint16_t channel)
+    : Viewfinder(system, channel), system_(system) {
     system.board.show_focus_pixels();
     PDAF::test::serve_engine(system.camera.rpc());
 }
 
+bool PhaseFinder::use_focus_pixels() {
+    constexpr std::uint32_t correct_and_collect = 0x7E;
+    return tell<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>({.value = correct_and_collect}) &&
+           tell<CISP_CMD_CH_AF_FOCUSNOWHINTFW_SET>({.value = {1}}) &&
+           focus({.focusPixelsEnable = 1, .id = 1});
+}
+
 bool PhaseFinder::lead_by_phase(bool with_help) {
-    constexpr std::uint32_t correct_and_collect = 0x7E, calls = 1;
+    constexpr std::uint32_t calls = 1;
     constexpr unsigned second = 32; // frames; the firmware looks once a second who helps
     const std::uint32_t offered = with_help ? PDAF::test::engineOffered : 0;
     return bool{system_.camera.ask<CISP_CMD_RPC_ENABLE>({.enable = calls | offered})} &&
-           tell<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>({.value = correct_and_collect}) &&
-           tell<CISP_CMD_CH_AF_FOCUSNOWHINTFW_SET>({.value = {1}}) &&
-           focus({.focusPixelsEnable = 1, .id = 1}) && pass(second);
+           use_focus_pixels() && pass(second);
 }
 
 bool PhaseFinder::is_sharp(float metres) const {

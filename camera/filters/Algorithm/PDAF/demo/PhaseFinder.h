@@ -1,5 +1,5 @@
 #pragma once
-// A host that lets the wide camera's focus pixels lead the lens, in a test's process or under the
+// A host that lets a rear camera's focus pixels lead its lens, in a test's process or under the
 // monitor.
 
 #include "camera/filters/Algorithm/3A/focus/demo/Viewfinder.h"
@@ -8,9 +8,11 @@ namespace camera::demo {
 
 class PhaseFinder : public Viewfinder {
   public:
-    explicit PhaseFinder(chip::CameraSystem& system);
+    explicit PhaseFinder(chip::CameraSystem& system, std::uint16_t channel = wide);
 
-    /// While it streams. With help the host measures the tiles; without it the firmware does.
+    /// While it streams.
+    bool use_focus_pixels();
+    /// Likewise. With help the host measures the tiles; without it the firmware does.
     bool lead_by_phase(bool with_help);
     bool focus(const sAFFocusNow& request) {
         return tell<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>({.value = request});

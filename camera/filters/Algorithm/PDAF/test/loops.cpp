@@ -89,6 +89,48 @@ bool taps_pick_their_cards(CameraSystem& system) {
     return it.stop();
 }
 
+/// Phase detection has a state only for cameras that work. It is in the pictures some frames later.
+bool two_cameras_share_the_work(CameraSystem& system) {
+    constexpr std::uint32_t rule_property = 0x784;
+    constexpr std::uint32_t rate = 30 << 8;     // one ISP can't keep up with 30 and 60 whole frames
+    constexpr unsigned patience = 12, sure = 3; // pictures
+    struct Rule {
+        const char* name;
+        std::uint32_t value;
+        bool wide_works, tele_works;
+    };
+    // Each differs from the one before. Two cameras that aren't in step are both masters.
+    constexpr Rule rules[] = {
+        {"MASTER_ONLY", 0, true, true}, {"WIDE_ONLY", 1, true, false}, {"ANY", 4, true, true},
+        {"TELE_ONLY", 2, false, true},  {"ALL", 5, true, true},        {"NONE", 3, false, false},
+        {"WIDE_MASTER", 6, true, true},
+    };
+    PhaseFinder first(system), second(system, Viewfinder::tele);
+    system.board.show_focus_pixels(false); // who works doesn't depend on what there is to see
+    if (!system.camera.start(1 << Viewfinder::wide | 1 << Viewfinder::tele) || !first.start() ||
+        !second.start() || !second.tell<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>({.value = rate}) ||
+        !second.tell<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>({.value = rate}) ||
+        !first.use_focus_pixels() || !second.use_focus_pixels())
+        return false;
+    for (const Rule& rule : rules) {
+        if (!first.tell<CISP_CMD_CH_PROPERTY_WRITE>(
+                {.property = rule_property, .value = rule.value}))
+            return false;
+        std::printf("  %-12s", rule.name);
+        unsigned agreed = 0;
+        for (unsigned i = 0; i < patience && agreed < sure; ++i) {
+            if (!first.pass(1)) return false;
+            const auto wide = first.section.pdafState, tele = second.section.pdafState;
+            std::printf(" %u%u", wide, tele);
+            agreed =
+                (wide != 0) == rule.wide_works && (tele != 0) == rule.tele_works ? agreed + 1 : 0;
+        }
+        std::printf("\n");
+        if (agreed < sure) return false;
+    }
+    return second.stop() && first.stop();
+}
+
 /// It doesn't hunt for the last position.
 bool rests_at_the_card(CameraSystem& system) {
     PhaseFinder it(system);
@@ -109,6 +151,7 @@ constexpr Loop phase_loops[] = {
     {"ALockedLensStays", locks},
     {"ASearchHelpsFromAfar", searches_from_afar},
     {"TapsPickTheirCards", taps_pick_their_cards},
+    {"TwoCamerasShareTheWork", two_cameras_share_the_work},
 };
 
 } // namespace
