@@ -19,7 +19,7 @@ void write_picture(isp::PixelWriter& writer, const Scene& scene, const SensorFra
 
 /// In a picture that is written already. Coarse cells have no slope, from which phase detection
 /// tells how far a lens is off. So the two next pixels of the same colour get that of the scene,
-/// too.
+/// too. The ISP's model leaves them out of its pictures.
 void write_focus_pixels(isp::PixelWriter& writer, const Scene& scene, const SensorFrame& frame,
                         const Cutout& cutout);
 

@@ -58,9 +58,14 @@ FocusPixelStage::FocusPixelStage(const Job& job, int unit)
         if (!enable.of(config) || it.spacing.x == 0 || it.spacing.y == 0) continue;
         patterns_.push_back(it);
         for (std::int32_t row = 0; row < std::min(it.count.y, period); ++row)
-            for (std::int32_t column = 0; column < std::min(it.count.x, period); ++column)
-                columns_[(it.start.y + row * it.spacing.y) % period] |=
-                    1 << (it.start.x + column * it.spacing.x) % period;
+            for (std::int32_t column = 0; column < std::min(it.count.x, period); ++column) {
+                const std::int32_t x = it.start.x + column * it.spacing.x,
+                                   y = it.start.y + row * it.spacing.y;
+                const std::int32_t dx = it.is_vertical() ? 0 : 2, dy = 2 - dx;
+                columns_[y % period] |= 1 << x % period;
+                beside_[(y + dy) % period] |= 1 << (x + dx) % period;
+                beside_[(y + period - dy) % period] |= 1 << (x + period - dx) % period;
+            }
     }
 
     has_gains_ = !get(bank, stage::bypass.in(gains));
@@ -134,6 +139,23 @@ std::int32_t FocusPixelStage::replaced(const PixelReader& picture, Point at,
     const std::int32_t around =
         (picture.get(at.x - dx, at.y - dy) + picture.get(at.x + dx, at.y + dy)) / 2;
     return std::abs(value - around) > thresholds_[around >> 11] ? around : value;
+}
+
+/// The front end gives the neighbours of a focus pixel the slope that the records need, see its
+/// write_focus_pixels(). A picture goes on there as it does on both sides of that line.
+std::int32_t FocusPixelStage::levelled(const PixelReader& picture, Point at,
+                                       std::int32_t value) const {
+    const std::int32_t width = picture.plane().width, height = picture.plane().height;
+    if (at.x < 2 || at.y < 2 || at.x + 2 >= width || at.y + 2 >= height) return value;
+    const auto is_beside = [&](std::int32_t dx, std::int32_t dy) {
+        const Pattern* const pattern = pattern_at({at.x + dx, at.y + dy});
+        return pattern != nullptr && pattern->is_vertical() == (dx == 0);
+    };
+    if (is_beside(-2, 0) || is_beside(2, 0))
+        return (picture.get(at.x, at.y - 2) + picture.get(at.x, at.y + 2)) / 2;
+    if (is_beside(0, -2) || is_beside(0, 2))
+        return (picture.get(at.x - 2, at.y) + picture.get(at.x + 2, at.y)) / 2;
+    return value;
 }
 
 // --- collecting ---------------------------------------------------------------------------------

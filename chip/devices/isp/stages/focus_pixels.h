@@ -19,14 +19,18 @@ class FocusPixelStage {
     }
     /// A pixel as the later stages get it.
     std::int32_t corrected(const PixelReader& picture, Point at, std::int32_t value) const {
-        return (columns_[at.y % period] >> at.x % period & 1) == 0 ? value
-                                                                   : replaced(picture, at, value);
+        const auto holds = [&](const Places& places) {
+            return (places[at.y % period] >> at.x % period & 1) != 0;
+        };
+        if (holds(columns_)) return replaced(picture, at, value);
+        return holds(beside_) ? levelled(picture, at, value) : value;
     }
     /// Through the two channels, as far as they are on.
     void collect(const Job& job, const PixelReader& picture) const;
 
   private:
     static constexpr std::int32_t period = 16;
+    using Places = std::array<std::uint16_t, period>; ///< a bit for each column, by row
 
     struct Pattern {
         Point start, spacing, count;
@@ -51,6 +55,7 @@ class FocusPixelStage {
 
     const Pattern* pattern_at(Point at) const;
     std::int32_t replaced(const PixelReader& picture, Point at, std::int32_t value) const;
+    std::int32_t levelled(const PixelReader& picture, Point at, std::int32_t value) const;
     std::int32_t evened_out(std::int32_t value, Point at, std::uint32_t kind) const;
     Reading read(const PixelReader& picture, Point at, const Pattern& pattern,
                  bool is_second) const;
@@ -61,7 +66,8 @@ class FocusPixelStage {
 
     const std::uint32_t records_channel_, values_channel_;
     std::vector<Pattern> patterns_;
-    std::array<std::uint16_t, period> columns_ = {}; ///< that may have one, by row
+    Places columns_ = {}; ///< that may have one
+    Places beside_ = {};  ///< that may have one's neighbour, which holds a slope for the records
     std::int32_t black_ = 0;
 
     bool has_gains_ = false, corrects_ = false;

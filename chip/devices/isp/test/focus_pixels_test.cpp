@@ -234,4 +234,29 @@ TEST_F(FocusPixelModel, CorrectedOnesLookLikeTheOthersAndAreNoDefects) {
     EXPECT_EQ(defects(true), 0u);
 }
 
+/// In coarse cells only the focus pixels themselves have the card's fine texture; what their
+/// neighbours hold for the records would double the difference.
+TEST_F(FocusPixelModel, APictureOfASharpCardHardlyShowsThem) {
+    read_out(1600, 1200, 640, 480);
+    scene.surfaces = chip::subjects::textured_card({}, 0.3f);
+    lens.place = 1 / 0.3;
+    const auto picture = [&](bool has_focus_pixels) {
+        show(has_focus_pixels);
+        const MendedReader mended = reader(has_focus_pixels);
+        std::vector<double> all;
+        for (std::int32_t y = 32; y < 448; ++y)
+            for (std::int32_t x = 32; x < 608; ++x)
+                all.push_back(mended.get(x, y) - black);
+        return all;
+    };
+    const auto without = picture(false), with = picture(true);
+    double squares = 0, sum = 0;
+    for (std::size_t i = 0; i < with.size(); ++i) {
+        squares += std::pow(with[i] - without[i], 2);
+        sum += without[i];
+    }
+    const auto count = static_cast<double>(with.size());
+    EXPECT_LT(std::sqrt(squares / count), 0.1 * sum / count);
+}
+
 } // namespace
