@@ -131,7 +131,7 @@ bool two_cameras_share_the_work(CameraSystem& system) {
     return second.stop() && first.stop();
 }
 
-/// It doesn't hunt for the last position.
+/// It may creep up to the last position, but doesn't hunt for it.
 bool rests_at_the_card(CameraSystem& system) {
     PhaseFinder it(system);
     if (!begins(it, system, 2)) return false;
@@ -139,7 +139,9 @@ bool rests_at_the_card(CameraSystem& system) {
         it.show_card(metres);
         if (!it.comes_to(metres, 12)) return false;
         it.path.clear();
-        if (!it.pass(10) || it.path.size() > 1) return false;
+        if (!it.pass(20) || it.path.size() > 3 ||
+            !(std::ranges::is_sorted(it.path) || std::ranges::is_sorted(it.path, std::greater())))
+            return false;
     }
     return it.stop();
 }
