@@ -4,6 +4,7 @@
 
 #include "chip/devices/scene/dots.h"
 #include "chip/devices/scene/optics.h"
+#include "chip/devices/scene/photograph.h"
 #include "chip/surroundings/geometry.h"
 
 #include <array>
@@ -31,6 +32,8 @@ struct Surface {
     float coarse = 0, fine = 0;
     float lit = 1;          ///< its share of the scene's light: less in a shadow
     float daylight_lux = 0; ///< steady light of 6,500 K that it gets besides
+    /// Fills the area, if there is one. `colour` is that of its white then.
+    std::shared_ptr<const Photograph> photograph = nullptr;
 
     /// In the units of the view. On the wide camera that is 48 and 8 pixels.
     static constexpr float coarse_period = 0.0158f, fine_period = 0.00264f;
@@ -75,6 +78,8 @@ Surfaces textured_card(Area area, float metres);
 Surfaces posters(float metres = 1);
 /// A bright square with a mouth and two dark eyes, which are lines when closed.
 Surfaces face_card(float x, float y, float size, float metres = 0.5f, bool eyes_open = true);
+/// On white paper.
+Surfaces photograph(std::shared_ptr<const Photograph> picture, Area area, float metres = 1);
 /// A wall, a floor, furniture in shadow, and a window with a grey wedge of eight steps in it.
 Surfaces room();
 Area wedge_step(unsigned number);

@@ -42,6 +42,10 @@ std::uint64_t ticks_of(double seconds) {
     return static_cast<std::uint64_t>(std::max(seconds * ticks_a_second + 0.5, 0.0));
 }
 
+/// Light that has come off a picture's colour. Some only look at the green.
+Rgb coloured(Rgb light, Rgb colour) { return light * colour; }
+float coloured(float green, Rgb colour) { return green * colour.g; }
+
 float squared(float value) { return value * value; }
 
 const Surfaces finger = {{.colour = {0.02f, 0.004f, 0.003f}, .metres = 0.01f}};
@@ -84,7 +88,12 @@ Shot::Shot(const Scene& scene, const SensorFrame& frame, float footprint)
             .daylight_lux = it->daylight_lux,
             .metres = it->metres,
             .half_shift = (halves.sharp_shift * pitch_ + halves.shift_by_blur * defocus) / 2,
+            .area = area,
+            .picture = {},
         });
+        if (it->photograph != nullptr)
+            layers_.back().picture = {it->photograph,
+                                      &it->photograph->level(blur / (area.right - area.left))};
     }
 }
 
@@ -292,7 +301,8 @@ inline auto Shot::seen(const Row& row, auto place, auto colour) {
         if (layer.coarse > 0)
             texture += layer.coarse * crossed_waves(on_surface, Surface::coarse_period);
         if (layer.fine > 0) texture += layer.fine * crossed_waves(on_surface, Surface::fine_period);
-        sum = sum + colour(layer) * (texture * share * uncovered);
+        const auto light = colour(layer) * (texture * share * uncovered);
+        sum = sum + (layer.picture == nullptr ? light : coloured(light, layer.paint(on_surface)));
         uncovered *= 1 - share;
         if (uncovered <= 0) break;
     }

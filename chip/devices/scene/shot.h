@@ -51,6 +51,13 @@ class Shot {
         Rgb colour; ///< in a row's light
         float coarse, fine, lit, daylight_lux, metres;
         float half_shift; ///< by which half of the lens moves it, in the view
+        Area area;        ///< for the picture that it shows, if any
+        std::shared_ptr<const Photograph::Level> picture;
+
+        Rgb paint(Point at) const {
+            return picture->at((at.x - area.left) / (area.right - area.left),
+                               (at.y - area.top) / (area.bottom - area.top));
+        }
     };
     /// How the device has turned: takes a ray of the camera into the view.
     struct Turn {

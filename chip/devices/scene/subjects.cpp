@@ -84,6 +84,11 @@ Surfaces face_card(float x, float y, float size, float metres, bool eyes_open) {
             mark(0, 0.25f, 0.44f, 0.08f)};
 }
 
+Surfaces photograph(std::shared_ptr<const Photograph> picture, Area area, float metres) {
+    return {
+        {.area = area, .colour = grey(0.8f), .metres = metres, .photograph = std::move(picture)}};
+}
+
 Area wedge_step(unsigned number) {
     const float width = (room_window.right - room_window.left) / wedge_steps;
     const float left = room_window.left + static_cast<float>(number) * width;

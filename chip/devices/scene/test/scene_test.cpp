@@ -78,6 +78,51 @@ TEST_F(Shots, APatchIsFoundUnderCropBinningAndTurn) {
     EXPECT_NEAR(Shot(scene, frame).locate(0, 0).y, (1512 - 324) / 2, 0.01);
 }
 
+TEST_F(Shots, APhotographShowsItsColoursInTheirPlacesAndFromAfarTheirMean) {
+    // Red, grey, grey and blue, each of 64 x 64 pixels.
+    std::string file = "P6 # a chart\n128 128 255\n";
+    for (int pixel = 0; pixel < 128 * 128; ++pixel) {
+        const bool right = pixel % 128 >= 64, low = pixel >= 64 * 128;
+        file += right != low ? "\x80\x80\x80" : low ? "\x20\x20\xC0" : "\xC0\x20\x20";
+    }
+    const auto bytes = std::as_bytes(std::span(file));
+    const auto picture = Photograph::read(bytes);
+    ASSERT_NE(picture, nullptr);
+    const auto level = [&](float view_x, float view_y, float footprint = 1) {
+        Shot shot(scene, frame, footprint);
+        const auto [x, y] = shot.locate(view_x, view_y);
+        return shot.level(x, y);
+    };
+    const auto expect_alike = [](Rgb one, Rgb other) {
+        EXPECT_NEAR(one.r / other.r, 1, 0.001);
+        EXPECT_NEAR(one.g / other.g, 1, 0.001);
+        EXPECT_NEAR(one.b / other.b, 1, 0.001);
+    };
+    const Rgb red = linear_colour(0xC0, 0x20, 0x20), blue = linear_colour(0x20, 0x20, 0xC0),
+              middle = linear_colour(0x80, 0x80, 0x80);
+    const Area area = Area::around(0, 0, 0.4f, 0.2f);
+    const struct {
+        float x, y;
+        Rgb colour;
+    } places[] = {{-0.1f, -0.05f, red}, {0.1f, -0.05f, middle}, {0.1f, 0.05f, blue}};
+    for (const auto& [x, y, colour] : places) {
+        scene.surfaces = subjects::photograph(picture, area);
+        const Rgb seen = level(x, y);
+        scene.surfaces = {{.area = area, .colour = colour * 0.8f, .metres = 1}};
+        expect_alike(seen, level(x, y));
+    }
+    const float quarter = 0.1f / (2 * scene.optics[0].field / 4224);
+    scene.surfaces = subjects::photograph(picture, area);
+    const Rgb mean = level(0, 0, 2 * quarter);
+    scene.surfaces = {{.area = area, .colour = (red + blue + middle * 2) * 0.2f, .metres = 1}};
+    expect_alike(mean, level(0, 0, 2 * quarter));
+
+    for (const std::size_t cut : {0, 1, 14, 1000})
+        EXPECT_EQ(Photograph::read(bytes.first(cut)), nullptr);
+    for (const std::string_view other : {"P5 1 1 255 xyz", "P6 0 1 255 x", "P6 99999 1 255 x"})
+        EXPECT_EQ(Photograph::read(std::as_bytes(std::span(other))), nullptr);
+}
+
 TEST_F(Shots, EachRowOfAMovingDeviceShowsItsOwnTime) {
     // 10 degrees a second about the device's y, from the middle row on: the picture's down is -x,
     // so that leaves the columns alone.
