@@ -103,5 +103,17 @@ struct sLensShadingMeta {
     std::uint32_t chromaticity[2]; ///< of the light, from the capture filter; 12 fraction bits
     std::uint16_t normalisation[LSC_MAX_NODES]; ///< what each node of `profile` was divided by
     eLSCNormalizationType normalisationType;
+
+    /// `config` as the statistics need it. They see the sensor's whole lines, also where the
+    /// pipeline halves them, and its table with them.
+    constexpr uLensShadingConfiguration for_whole_lines() const {
+        uLensShadingConfiguration it = config;
+        if (profile.layout.columns == baseProfile.layout.columns) return it;
+        it.intervalX = static_cast<std::uint16_t>(2 * it.intervalX + 1);
+        it.offsetX *= 2;
+        it.spacingX *= 2;
+        it.inverseArea /= 2;
+        return it;
+    }
 };
 static_assert(sizeof(sLensShadingMeta) == 157120 && offsetof(sLensShadingMeta, config) == 147720);

@@ -170,7 +170,9 @@ void CFEStatAbrin::InputProcessCommon(FrameDesc& frame) {
     const auto* const shading = frame.ref[CIC_BUFFER_LSC].as<sLensShadingMeta>();
     if (shading == nullptr && frameCounter_ == 0)
         PELLUM_WARNING(debugLevel_, "lscBuffer is null, bypass LSC in stats pipe\n");
-    pipe.ShadingProcess(shading != nullptr ? &shading->config : nullptr);
+    const uLensShadingConfiguration grid =
+        shading != nullptr ? shading->for_whole_lines() : uLensShadingConfiguration{};
+    pipe.ShadingProcess(grid);
     TracePoint(KTRACE_EVENT_STATDMA);
     pipe.MetaDataProcess(meta, host, meta.channel != channel_);
     TracePoint(KTRACE_EVENT_STATMETAPROCESS);

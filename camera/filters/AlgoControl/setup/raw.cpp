@@ -255,8 +255,9 @@ void FrameSetup::LSCSetup() {
                                              : frame.still() ? StillShadingMake(*shading)
                                                              : shading->config;
     const sBTRect &delivered = meta.zoom.binningRect, &crop = raw.rawDMASrcCropRect;
-    const ShadingWindow window(
-        config, {delivered.x + crop.x, delivered.y + crop.y, raw.rawOutWidth, raw.rawOutHeight});
+    // Where lines are halved, they are so already, and so is the table.
+    const ShadingWindow window(config, {(delivered.x + crop.x) >> raw.bFHSEnabled,
+                                        delivered.y + crop.y, raw.rawOutWidth, raw.rawOutHeight});
     drv.hLSC.GridIntervalSet(window.x.step, window.y.step);
     drv.hLSC.GridOffsetSet(window.x.offset, window.y.offset);
     drv.hLSC.GridSpacingSet(config.spacingX, config.spacingY);

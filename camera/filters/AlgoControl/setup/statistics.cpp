@@ -72,14 +72,14 @@ void FrameSetup::StatsShadingSetup(std::size_t index, const sBTRect& crop) {
     StatsPipe& pipe = drv.stats[index].pipe;
     CBuffer* const buffer = frame.buffer(CIC_BUFFER_LSC);
     const auto* const shading = record_in<sLensShadingMeta>(buffer);
-    const bool on =
-        shading != nullptr && shading->config.tableAddress != 0 && shading->config.tableSize != 0;
-    pipe.ShadingProcess(on ? &shading->config : nullptr);
+    const uLensShadingConfiguration grid =
+        shading != nullptr ? shading->for_whole_lines() : uLensShadingConfiguration{};
+    const bool on = grid.tableAddress != 0 && grid.tableSize != 0;
+    pipe.ShadingProcess(grid);
     d.dmaEnable[DMA_STATS_LSC + index * DMA_PER_STATS] = on;
     sFlowBaseStatsBufferInfo& buffers = d.paramStat[index].buffers;
     buffers.bufferLsc = on ? buffer : nullptr;
-    buffers.lsc =
-        on ? ShadingWindow(shading->config, crop, pipe.x.shift, pipe.y.shift).table : sFlowTable{};
+    buffers.lsc = on ? ShadingWindow(grid, crop, pipe.x.shift, pipe.y.shift).table : sFlowTable{};
 }
 
 } // namespace algo

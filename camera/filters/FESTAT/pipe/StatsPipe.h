@@ -48,8 +48,8 @@ class StatsPipe {
     void DecimationProcess(const sMetaData& meta, const sBTRect& crop, unsigned bank = 0);
     /// The windows that follow faces, brackets and the host's finger.
     void WindowsProcess(const sMetaData& meta, const HostBlock& host);
-    /// Null bypasses the stage.
-    void ShadingProcess(const uLensShadingConfiguration* grid);
+    /// A grid without a table bypasses the stage.
+    void ShadingProcess(const uLensShadingConfiguration& grid);
     /// Black level, gains, matrices and focus filters. `borrowed`: the frame is another channel's.
     void MetaDataProcess(sMetaData& meta, const HostBlock& host, bool borrowed);
     /// Keeps the windows inside the frame, then describes all settings in the header.

@@ -175,19 +175,19 @@ void StatsPipe::ShadingGridPlace() {
     });
 }
 
-void StatsPipe::ShadingProcess(const uLensShadingConfiguration* grid) {
-    const bool usable = grid != nullptr && grid->tableAddress != 0 && grid->tableSize != 0;
+void StatsPipe::ShadingProcess(const uLensShadingConfiguration& grid) {
+    const bool usable = grid.tableAddress != 0 && grid.tableSize != 0;
     engine_.StageEnable(FESTAT_LSC, usable);
     if (usable)
-        LSCConfig({grid->firstPixel,
-                   grid->intervalX,
-                   grid->intervalY,
-                   grid->offsetX,
-                   grid->offsetY,
-                   grid->spacingX,
-                   grid->spacingY,
-                   reinterpret_cast<void*>(grid->tableAddress),
-                   grid->tableSize,
+        LSCConfig({grid.firstPixel,
+                   grid.intervalX,
+                   grid.intervalY,
+                   grid.offsetX,
+                   grid.offsetY,
+                   grid.spacingX,
+                   grid.spacingY,
+                   reinterpret_cast<void*>(grid.tableAddress),
+                   grid.tableSize,
                    {}});
 }
 

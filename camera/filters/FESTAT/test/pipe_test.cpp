@@ -126,7 +126,7 @@ TEST_F(StatisticsPipe, TheShadingGridBeginsWhereTheCropDoes) {
         grid.tableAddress = reinterpret_cast<std::uintptr_t>(&table);
         grid.tableSize = 128;
         it.DecimationProcess(meta, {1000, 504, 2000, 1500});
-        it.ShadingProcess(&grid);
+        it.ShadingProcess(grid);
         EXPECT_EQ(engine.shading.offsetX, 16u << 15);
         EXPECT_EQ(engine.shading.offsetY, 16u << 15);
     });

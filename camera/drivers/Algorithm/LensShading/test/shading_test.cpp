@@ -96,6 +96,8 @@ TEST_F(Shading, EveryGeometryComesOutFlat) {
                                 gain_at(plane, it.left + x * it.across, it.top + y * it.down),
                             1, 0.015)
                             << it.width << ": " << x << ", " << y;
+            EXPECT_NEAR(applied(record->for_whole_lines(), LS_PLANE_R, 300 << it.crop.halfGrid, 60),
+                        applied(config, LS_PLANE_R, 300, 60), 1e-9);
 
             alignas(8) static std::byte table[LSC_TABLE_SIZE];
             const auto still = shader->MakeStill(state, false, table);
