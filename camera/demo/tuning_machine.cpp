@@ -3,7 +3,6 @@
 
 #include "camera/demo/TwoCameras.h"
 #include "camera/demo/run.h"
-#include "camera/records/white_balance_tables.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
@@ -54,10 +53,7 @@ class Tuner {
     }
 
     bool start() {
-        // White is what may be grey, not the mean of all that is in view.
-        return camera_.ask<CISP_CMD_VEMRA_CH_AWB_SCHEME_SET>(wide,
-                                                             {.value = AWB_SCHEME_2D_HISTOGRAM}) &&
-               chip::start_shading_and_tones(camera_, wide) &&
+        return chip::start_shading_and_tones(camera_, wide) &&
                camera_.ask<CISP_CMD_CH_LTM_RGB_TONE_CURVE_ENABLE>(wide, {.value = 1}) &&
                stream_.configure(whole_sensor, width, height) &&
                stream_.set_output(stream_.second, 1408, 1008) &&

@@ -1,5 +1,7 @@
 #include "chip/host/camera/shading.h"
 
+#include "chip/host/camera/colours.h"
+
 #include <cmath>
 
 namespace chip {
@@ -84,7 +86,8 @@ CameraHost::Status send_shading(CameraHost& camera, std::uint16_t channel,
 
 bool start_shading_and_tones(CameraHost& camera, std::uint16_t channel) {
     const auto grids = read_shading(camera, channel);
-    return grids && send_shading(camera, channel, *grids) == CISP_STATUS_DONE &&
+    return choose_whites(camera, channel) && grids &&
+           send_shading(camera, channel, *grids) == CISP_STATUS_DONE &&
            camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>(channel);
 }
 

@@ -16,7 +16,8 @@ std::unique_ptr<sCIspCmdVemraChLSCConfigure> read_shading(CameraHost& camera,
 CameraHost::Status send_shading(CameraHost& camera, std::uint16_t channel,
                                 sCIspCmdVemraChLSCConfigure& grids);
 
-/// Both; and starts the tone curve.
+/// All that a host normally sends before a stream of colours: both of these, which colours may be
+/// white, and the start of the tone curve.
 bool start_shading_and_tones(CameraHost& camera, std::uint16_t channel);
 
 } // namespace chip

@@ -23,7 +23,9 @@ class Lamps {
 
     const char* run(bool briefly) {
         constexpr std::uint32_t whole_sensor = 0;
-        if (!chip::start_shading_and_tones(camera_, wide) ||
+        const auto grids = chip::read_shading(camera_, wide);
+        if (!grids || chip::send_shading(camera_, wide, *grids) != CISP_STATUS_DONE ||
+            !camera_.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>(wide) ||
             !stream_.configure(whole_sensor, 1056, 756) || !stream_.start())
             return "no stream";
         const char* fault = grey_world();
