@@ -69,7 +69,7 @@ class Bench {
         for (; frames > 0; --frames) {
             if (!recorder_.next() || !chores_.tend()) return false;
             // The frame whose preview has just come is the last that the sensor has sent.
-            sent_at_.resize(recorder_.camera().pictures().size(), frame_.end);
+            sent_at_.resize(recorder_.camera().count(), frame_.end);
         }
         return true;
     }
@@ -117,8 +117,8 @@ class Bench {
         std::printf(
             "\nfrom the end of a sensor's frame to its coded bytes: %.1f ms, at most %.1f\n",
             sum / measured, longest);
-        std::printf("%zu frames at %u a second, none dropped\n",
-                    recorder_.camera().pictures().size(), Previews::frame_rate);
+        std::printf("%zu frames at %u a second, none dropped\n", recorder_.camera().count(),
+                    Previews::frame_rate);
         return true;
     }
 

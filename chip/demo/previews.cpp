@@ -71,7 +71,8 @@ bool Previews::focus_continuously() {
 
 void Previews::take(const PreviewStream::Picture& picture) {
     const HeldTime held(system_.host.coprocessor());
-    pictures_.push_back(planes_of(picture));
+    ++count_;
+    on_picture(planes_of(picture));
     const HostBlock block(picture.metadata.data(), picture.metadata.size());
     const std::uint32_t frame = block.header()->frameCount;
     missing_ += picture.overrun + (frame - last_frame_.value_or(frame - 1) - 1);
@@ -86,7 +87,8 @@ void Previews::take(const PreviewStream::Picture& picture) {
 void Previews::set_detail(Detail detail) {
     system_.board.front_end().set_detail(detail);
     // More cells than the preview has columns would only refine what nobody looks at.
-    system_.board.isp().set_detail(std::min(detail, Detail{size_.width}));
+    system_.board.isp().set_detail(detail == Detail::exact ? detail
+                                                           : std::min(detail, Detail{size_.width}));
 }
 
 } // namespace chip::demo

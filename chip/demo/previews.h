@@ -39,8 +39,10 @@ class Previews {
     /// How finely the models draw the frames that the sensor hasn't sent yet.
     void set_detail(Detail detail);
     const Reading& reading() const { return reading_; }
-    /// All that the camera has delivered.
-    const std::vector<VideoPicture>& pictures() const { return pictures_; }
+    /// Hears of each picture. None is kept here.
+    std::function<void(VideoPicture)> on_picture = [](VideoPicture) {};
+    /// How many the camera has delivered.
+    std::size_t count() const { return count_; }
     /// Frames of the sensor's that didn't come, or were spoilt.
     unsigned missing() const { return missing_; }
 
@@ -54,7 +56,7 @@ class Previews {
     const Size size_;
     bool is_steady_ = false;
     Reading reading_{};
-    std::vector<VideoPicture> pictures_;
+    std::size_t count_ = 0;
     std::optional<std::uint32_t> last_frame_; ///< by the firmware's count
     unsigned missing_ = 0;
 };

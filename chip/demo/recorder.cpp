@@ -3,27 +3,34 @@
 namespace chip::demo {
 
 bool Recorder::start() {
-    first_of_take_ = camera_.pictures().size();
     session_.emplace(chip_.encoder.host, SessionSettings{.codec = MIREL_CODEC_HEVC,
                                                          .width = Previews::width,
                                                          .height = Previews::height,
                                                          .qp = 22,
                                                          .frame_rate = Previews::frame_rate});
-    session_->on_frame = [this](const auto&, const auto&) { on_coded(); };
+    session_->on_frame = [this](const EncoderSession::Frame& frame, const auto&) {
+        coded_ += frame.status == MIREL_STATUS_SUCCESS && frame.bytes != 0;
+        on_coded();
+    };
     return check(session_->open(), "the encoder refuses the session") && camera_.start();
 }
 
 bool Recorder::hand_over() {
-    while (handed_over_ < camera_.pictures().size())
-        if (!check(session_->encode(camera_.pictures()[handed_over_++]),
-                   "the encoder takes no frame"))
-            return false;
+    for (; !waiting_.empty(); waiting_.pop_front()) {
+        on_picture(waiting_.front());
+        if (!check(session_->encode(waiting_.front()), "the encoder takes no frame")) return false;
+    }
+    pass_on_stream();
     return check(camera_.missing() == 0, "the camera has dropped or spoilt a frame");
 }
 
+void Recorder::pass_on_stream() {
+    if (!session_->stream().empty()) on_stream(session_->stream());
+    session_->forget();
+}
+
 bool Recorder::next() {
-    return check(chip_.wait([this] { return handed_over_ < camera_.pictures().size(); }),
-                 "no preview comes") &&
+    return check(chip_.wait([this] { return !waiting_.empty(); }), "no preview comes") &&
            hand_over();
 }
 
@@ -32,13 +39,9 @@ bool Recorder::stop() {
         !check(session_->finish() && session_->stop() == MIREL_STATUS_SUCCESS,
                "the encoder doesn't stop"))
         return false;
-    const auto coded = std::ranges::count_if(session_->frames(), [](const auto& frame) {
-        return frame.status == MIREL_STATUS_SUCCESS && frame.bytes != 0;
-    });
-    stream_.insert(stream_.end(), session_->stream().begin(), session_->stream().end());
+    pass_on_stream();
     session_.reset();
-    return check(first_of_take_ + coded == camera_.pictures().size(),
-                 "the encoder has lost a frame");
+    return check(coded_ == camera_.count(), "the encoder has lost a frame");
 }
 
 std::vector<std::byte> strip_of(std::span<const VideoPicture> pictures) {

@@ -3,11 +3,15 @@
 
 #include "chip/demo/previews.h"
 
+#include <deque>
+
 namespace chip::demo {
 
 class Recorder {
   public:
-    explicit Recorder(WholeChip& chip) : chip_(chip) {}
+    explicit Recorder(WholeChip& chip) : chip_(chip) {
+        camera_.on_picture = [this](VideoPicture it) { waiting_.push_back(std::move(it)); };
+    }
 
     /// Begins a take.
     bool start();
@@ -19,19 +23,24 @@ class Recorder {
     /// Where the pictures come from.
     Previews& camera() { return camera_; }
     const Previews& camera() const { return camera_; }
+    // A long recording doesn't fit into memory, so nothing of it is kept here.
+
+    /// Hears of each picture when the encoder gets it.
+    std::function<void(const VideoPicture&)> on_picture = [](const VideoPicture&) {};
     /// Hears of each coded frame.
     std::function<void()> on_coded = [] {};
-    /// The takes that have ended, one behind the other.
-    const std::vector<std::uint8_t>& stream() const { return stream_; }
+    /// Hears the stream, piece by piece.
+    std::function<void(std::span<const std::uint8_t>)> on_stream = [](auto) {};
 
   private:
     bool hand_over();
+    void pass_on_stream();
 
     WholeChip& chip_;
     Previews camera_{chip_.camera};
     std::optional<EncoderSession> session_;
-    std::size_t first_of_take_ = 0, handed_over_ = 0;
-    std::vector<std::uint8_t> stream_;
+    std::deque<VideoPicture> waiting_; ///< for the encoder
+    std::size_t coded_ = 0;
 };
 
 /// These pictures side by side, as a PNG file.

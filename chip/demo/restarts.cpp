@@ -54,12 +54,11 @@ class PreviewChore final : public Chore {
         return is_on_ && check(previews_.missing() == 0, "the camera drops frames");
     }
     bool finish() override {
-        return previews_.stop() && check(!previews_.pictures().empty(), "the camera is blind");
+        return previews_.stop() && check(previews_.count() != 0, "the camera is blind");
     }
     bool is_busy() const override { return is_on_; }
     void report() const override {
-        std::printf("camera:   %zu previews, %u missing\n", previews_.pictures().size(),
-                    previews_.missing());
+        std::printf("camera:   %zu previews, %u missing\n", previews_.count(), previews_.missing());
     }
 
   private:

@@ -55,7 +55,13 @@ class Show {
         const std::function<void()>& act = [] {}) {
         previews_.set_detail(Detail::coarse);
         previews_.steady(steady);
-        const std::size_t first = previews_.pictures().size() + before;
+        const std::size_t first = previews_.count() + before;
+        luma_.clear();
+        previews_.on_picture = [this, first](const VideoPicture& it) {
+            if (previews_.count() > first)
+                luma_.insert(luma_.end(), it.samples.begin(),
+                             it.samples.begin() + size.width * size.height);
+        };
         angles_.clear();
         if (!previews_.start() || !await(first)) return false;
         angles_.clear();
@@ -63,13 +69,12 @@ class Show {
         // What the stabiliser shows lies anywhere between the sensor's pixels, so these are finer.
         chip_.camera.board.front_end().set_detail(Detail{size.width});
         chip_.camera.board.isp().set_detail(Detail{size.width / 4});
-        return await(first + kept) && previews_.stop() && save(name, first, kept);
+        return await(first + kept) && previews_.stop() && save(name, kept);
     }
     bool await(std::size_t pictures) {
-        while (previews_.pictures().size() < pictures) {
-            const std::size_t before = previews_.pictures().size();
-            if (!check(chip_.wait([&] { return previews_.pictures().size() != before; }),
-                       "no picture comes"))
+        while (previews_.count() < pictures) {
+            const std::size_t before = previews_.count();
+            if (!check(chip_.wait([&] { return previews_.count() != before; }), "no picture comes"))
                 return false;
             angles_ += std::to_string(angle()) + '\n';
         }
@@ -84,21 +89,19 @@ class Show {
         const double taken = chip_.seconds() - static_cast<double>(age) / codes_a_second + middle;
         return chip_.camera.board.scene().turn(taken).as_vector().x / degree;
     }
-    bool save(const std::string& name, std::size_t first, std::size_t kept) {
+    bool save(const std::string& name, std::size_t kept) {
         const HeldTime held(chip_.cores.hub);
-        std::vector<std::uint8_t> luma;
-        for (const VideoPicture& it : std::span(previews_.pictures()).subspan(first, kept))
-            luma.insert(luma.end(), it.samples.begin(),
-                        it.samples.begin() + size.width * size.height);
+        luma_.resize(kept * size.width * size.height); // one more may have come
         std::printf("camera:   records %zu frames, %s\n", kept, name.c_str());
-        return write_file(("steady-" + name + ".y").c_str(), std::as_bytes(std::span(luma))) &&
+        return write_file(("steady-" + name + ".y").c_str(), std::as_bytes(std::span(luma_))) &&
                write_file(("steady-" + name + ".txt").c_str(), std::as_bytes(std::span(angles_)));
     }
 
     WholeChip& chip_;
     Previews previews_{chip_.camera, size};
-    double harder_ = 1e9; ///< since when it shakes twice as much
-    double calm_ = 1e9;   ///< since when the device doesn't shake
+    double harder_ = 1e9;            ///< since when it shakes twice as much
+    double calm_ = 1e9;              ///< since when the device doesn't shake
+    std::vector<std::uint8_t> luma_; ///< of the frames that are kept
     std::string angles_;
 };
 

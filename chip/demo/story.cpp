@@ -1,8 +1,8 @@
-// chip-demo HUB CAMERA NEURAL ENCODER GPU DMA [NAME]: the six images at work together. Leaves the
-// recording as chip.265, and a strip of its frames as chip.png.
+// chip-demo HUB CAMERA NEURAL ENCODER GPU DMA [NAME [FRAMES]]: the six images at work together.
+// Leaves the recording as chip.265, and a strip of its frames as chip.png.
 //
 // With a name the files get it, and a judge finds the camera's own pictures and the numbers of the
-// strip's frames beside them.
+// strip's frames beside them. So many more frames make the recording longer.
 
 #include "camera/records/focus_states.h"
 #include "chip/demo/chores.h"
@@ -32,12 +32,21 @@ Surfaces subject_at(float metres) {
 
 class Story {
   public:
-    explicit Story(WholeChip& chip) : chip_(chip) {}
+    Story(WholeChip& chip, std::string name, bool for_judge, unsigned more)
+        : chip_(chip), name_(std::move(name)), for_judge_(for_judge), more_(more) {
+        recorder_.on_picture = [this](const VideoPicture& it) { see(it); };
+        recorder_.on_stream = [this](std::span<const std::uint8_t> it) {
+            const HeldTime held(chip_.cores.hub);
+            recorded_ += it.size();
+            saved_ &= append_file((name_ + ".265").c_str(), std::as_bytes(it));
+        };
+    }
 
     bool tell() {
-        return wake() && begin() && change_light() && move_subject() && sleep() && end();
+        return write(".265", std::string()) && (!for_judge_ || write(".yuv", std::string())) &&
+               wake() && begin() && change_light() && move_subject() && linger() && sleep() &&
+               end() && save();
     }
-    bool save(const std::string& name, bool for_judge);
 
   private:
     static constexpr Light daylight = {.lux = 2000, .kelvin = 5000},
@@ -72,6 +81,12 @@ class Story {
         return keep("blurred") && await_focus() && keep("sharp");
     }
 
+    bool linger() {
+        for (unsigned frame = 0; frame < more_; ++frame)
+            if (!step()) return false;
+        return true;
+    }
+
     bool sleep() {
         std::printf("\nAll but the hub lose their power, until the phrase is spoken again\n");
         const auto lens = static_cast<std::uint8_t>(reading_.focus.lensPosition);
@@ -83,9 +98,9 @@ class Story {
     bool end() {
         std::printf("\nWhat has been done\n");
         if (!rest()) return false;
-        std::printf("camera:   %zu frames of %ux%u, none dropped\n",
-                    recorder_.camera().pictures().size(), Previews::width, Previews::height);
-        std::printf("encoder:  all of them in %zu bytes of H.265\n", recorder_.stream().size());
+        std::printf("camera:   %zu frames of %ux%u, none dropped\n", recorder_.camera().count(),
+                    Previews::width, Previews::height);
+        std::printf("encoder:  all of them in %zu bytes of H.265\n", recorded_);
         chores_.report();
         return true;
     }
@@ -121,47 +136,58 @@ class Story {
                until("focus doesn't settle", [&] { return !searches(); });
     }
 
-    /// One frame for the strip. Fine frames take the models long, so the others are coarse.
+    /// One frame for the strip. Such frames take the models long, so the others are coarse. Only
+    /// exact ones are filtered before they are scaled: people would see moiré in fine textures.
     bool keep(const char* label) {
-        recorder_.camera().set_detail(Detail::fine);
+        recorder_.camera().set_detail(for_judge_ ? Detail::fine : Detail::exact);
         if (!step()) return false;
         recorder_.camera().set_detail(Detail::coarse);
-        strip_.push_back(recorder_.camera().pictures().back());
-        labels_ += label + (' ' + std::to_string(recorder_.camera().pictures().size() - 1)) + '\n';
+        strip_.push_back(newest_);
+        labels_ += label + (' ' + std::to_string(recorder_.camera().count() - 1)) + '\n';
         say(label);
         return true;
     }
     void say(const char* label) const {
         std::printf("camera:   frame %3zu, %-8s brightness %3u at %5u us, %4u K, lens at %3u\n",
-                    recorder_.camera().pictures().size() - 1, label,
-                    reading_.exposure.sceneBrightness, reading_.exposure.exposureTime,
-                    reading_.balance.cct, reading_.focus.lensPosition);
+                    recorder_.camera().count() - 1, label, reading_.exposure.sceneBrightness,
+                    reading_.exposure.exposureTime, reading_.balance.cct,
+                    reading_.focus.lensPosition);
+    }
+
+    // --- files ---
+
+    void see(const VideoPicture& picture) {
+        newest_ = picture;
+        if (!for_judge_) return;
+        const HeldTime held(chip_.cores.hub);
+        saved_ &= append_file((name_ + ".yuv").c_str(), std::as_bytes(std::span(picture.samples)));
+    }
+    bool write(const char* ending, const auto& content) {
+        const HeldTime held(chip_.cores.hub);
+        return write_file((name_ + ending).c_str(), std::as_bytes(std::span(content)));
+    }
+    bool save() {
+        std::printf("host:     saves build/%s.265 and build/%s.png\n", name_.c_str(),
+                    name_.c_str());
+        return write(".png", strip_of(strip_)) && (!for_judge_ || write(".txt", labels_)) && saved_;
     }
 
     WholeChip& chip_;
+    const std::string name_;
+    const bool for_judge_;
+    const unsigned more_; ///< frames
     Scene& scene_ = chip_.camera.board.scene();
     Listener listener_{chip_.hub};
     Recorder recorder_{chip_};
     const Previews::Reading& reading_ = recorder_.camera().reading();
     Chores chores_{chip_};
 
+    VideoPicture newest_{Previews::width, Previews::height};
+    std::size_t recorded_ = 0; ///< bytes
+    bool saved_ = true;        ///< what has come so far
     std::vector<VideoPicture> strip_;
     std::string labels_; ///< a line for each frame of the strip
 };
-
-bool Story::save(const std::string& name, bool for_judge) {
-    const HeldTime held(chip_.cores.hub);
-    const auto write = [&](const char* ending, const auto& content) {
-        return write_file((name + ending).c_str(), std::as_bytes(std::span(content)));
-    };
-    bool saved = write(".265", recorder_.stream()) && write(".png", strip_of(strip_));
-    std::printf("host:     saves build/%s.265 and build/%s.png\n", name.c_str(), name.c_str());
-    if (!for_judge) return saved;
-    saved &= write(".txt", labels_) && write(".yuv", std::string());
-    for (const VideoPicture& picture : recorder_.camera().pictures())
-        saved &= append_file((name + ".yuv").c_str(), std::as_bytes(std::span(picture.samples)));
-    return saved;
-}
 
 } // namespace
 } // namespace chip::demo
@@ -169,7 +195,10 @@ bool Story::save(const std::string& name, bool for_judge) {
 int main(int argc, char** argv) {
     using namespace chip::demo;
     return run(argc, argv, [](WholeChip& chip, std::span<char* const> words) {
-        const auto story = std::make_unique<Story>(chip);
-        return story->tell() && story->save(words.empty() ? "chip" : words[0], !words.empty());
+        const bool for_judge = !words.empty();
+        const int more = words.size() > 1 ? std::atoi(words[1]) : 0;
+        return std::make_unique<Story>(chip, for_judge ? words[0] : "chip", for_judge,
+                                       static_cast<unsigned>(std::max(more, 0)))
+            ->tell();
     });
 }

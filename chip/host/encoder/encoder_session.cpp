@@ -3,6 +3,7 @@
 #include "chip/host/encoder/codec_commands.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace chip {
 
@@ -156,6 +157,11 @@ std::uint32_t EncoderSession::stop() {
     return status_of(host_.send(command));
 }
 
+void EncoderSession::forget() {
+    frames_.clear();
+    stream_.clear();
+}
+
 void EncoderSession::hear(const EncoderHost::Answer& answer) {
     for (unsigned slot = 0; slot < pending_.size(); ++slot) {
         if (!pending_[slot] || pending_[slot]->frame.tag != answer.tag) continue;
@@ -174,7 +180,7 @@ void EncoderSession::keep(unsigned slot, Frame& frame) {
     frame.counters = coded.counters;
     if (frame.status == MIREL_STATUS_SUCCESS && frame.type != FRAME_TYPE_DROPPED) {
         const auto sets = memory_.parameter_sets();
-        if (stream_.empty())
+        if (!std::exchange(has_begun_, true))
             stream_.assign(sets.begin(), sets.begin() + std::min<std::size_t>(
                                                             coded.headerLength / 8, sets.size()));
         const std::vector<std::uint8_t> slices = memory_.join_slices(slot);

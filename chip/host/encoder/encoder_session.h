@@ -50,6 +50,8 @@ class EncoderSession {
     /// In the order of their answers, which is that of the stream.
     const std::vector<Frame>& frames() const { return frames_; }
     const std::vector<std::uint8_t>& stream() const { return stream_; }
+    /// Both begin anew. For those who record for long.
+    void forget();
     unsigned frames_on_their_way() const;
     /// Hears of each frame while its buffers are still as the firmware left them.
     std::function<void(const Frame&, const CODED_DATA_HDR&)> on_frame;
@@ -77,6 +79,7 @@ class EncoderSession {
     std::array<std::optional<Pending>, SessionMemory::slots> pending_;
     std::vector<Frame> frames_;
     std::vector<std::uint8_t> stream_;
+    bool has_begun_ = false; ///< the stream, with its parameter sets
 };
 
 } // namespace chip
