@@ -159,6 +159,29 @@ TEST_F(Exposure, TheHostSetsItByHandOnlyWhileItIsLocked) {
     EXPECT_NEAR(sensor().exposure.analog_gain, 2, 0.02);
 }
 
+TEST_F(Exposure, WhatTheHostHasSetByHandOutlivesAStop) {
+    for (const bool locked : {true, false}) {
+        ASSERT_TRUE(begin());
+        ASSERT_TRUE(locked ? camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide)
+                           : camera.ask<CISP_CMD_CH_AE_STOP>(wide));
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+            wide, {.time = 4000, .analogGain = 512}));
+        watch.watch(5);
+        for (const bool anew : {false, true}) {
+            ASSERT_TRUE(watch.stream.stop() && (!anew || watch.configure(at_60)) &&
+                        watch.stream.start());
+            watch.watch(8);
+            EXPECT_NEAR(sensor().exposure.seconds, 0.004, 4 * sensor().line_seconds) << locked;
+            EXPECT_NEAR(sensor().exposure.analog_gain, 2, 0.02) << locked;
+        }
+        ASSERT_TRUE(watch.stream.stop());
+        ASSERT_TRUE(locked ? camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide)
+                           : camera.ask<CISP_CMD_CH_AE_START>(wide));
+    }
+    ASSERT_TRUE(begin());
+    EXPECT_TRUE(settles(watch));
+}
+
 TEST_F(Exposure, ABracketComesInOrderAndLeavesNoTrace) {
     const sCIspCmdChAEBracketingManualSet bracket = {
         .count = 3, .times = {1000, 4000, 30'000}, .gains = {256, 256, 256}};

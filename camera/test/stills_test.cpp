@@ -64,6 +64,42 @@ TEST_P(StillsByConfiguration, AFlashLightsTheDark) {
     expect_the_old_preview();
 }
 
+TEST_F(Stills, AFlashAndABracketDontMeet) {
+    it.stream.raw_buffers = 6;
+    ASSERT_NO_FATAL_FAILURE(begin(20));
+    const std::function<bool()> flash = [&] {
+        return bool(
+            camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}));
+    };
+    const std::function<bool()> bracket = [&] {
+        return camera.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(wide,
+                                                              {.mode = AE_BRACKET_MODE_AUTO}) &&
+               camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+                   wide, {.count = 3, .values = {-256, 0, 256}});
+    };
+    for (const auto& [first, second, stills] :
+         {std::tuple(bracket, flash, 4u), {flash, bracket, 1}}) {
+        it.shots.clear();
+        EXPECT_TRUE(first());
+        EXPECT_FALSE(second());
+        ASSERT_TRUE(it.stream.wait_for_pictures(45));
+        EXPECT_EQ(it.stills().size(), stills);
+    }
+    expect_the_old_preview();
+}
+
+TEST_F(Stills, BehindAFlashALockHasTheExposureThatTheHostHasSet) {
+    ASSERT_NO_FATAL_FAILURE(begin(20));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(wide, {.time = 2000, .analogGain = 512}));
+    ASSERT_TRUE(it.stream.wait_for_pictures(8));
+    before = it.shots.back();
+    EXPECT_NEAR(before.exposure(), 4000, 80);
+    EXPECT_TRUE(it.flash());
+    expect_the_old_preview();
+}
+
 TEST_F(Stills, AFlashDoesntNeedLocalToneMapping) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_STOP>(wide));

@@ -9,6 +9,7 @@
 #include "camera/records/focus.h"
 #include "camera/records/outputs.h"
 #include "camera/records/phase_detection.h"
+#include "camera/wire/exposure_commands.h"
 #include "camera/wire/output_commands.h"
 #include "camera/wire/pools.h"
 #include "camera/wire/sensor_commands.h"
@@ -115,6 +116,9 @@ struct sDSCChannelSession {
     std::uint16_t maxNumActiveSlaveCams = 0, maxNumActiveTimeMachine = 0; ///< in its group
 
     bool aeEnabled = true, aeSuspended = false, highFpsAF = false;
+    /// The host's own, until exposure is automatic again.
+    std::optional<sCIspCmdChAEIntegrationGainSet> manualExposure;
+    bool manualExposureKept = false; ///< for the next start
     bool awbEnabled = true, awbSuspended = false;
     bool ltmEnabled = true, ltmRgbToneCurveEnabled = false;
     bool toneCurveEnabled = false, toneCurveSuspended = false;

@@ -302,6 +302,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     PostCameraStopConfig(chDescr);
     PropertyWrite(ch, camera::property::wait_for_devices, 0);
     if (standby) return rc;
+    ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);
     if (chDescr.rawReprocessEnable == FrameSource::replay)
         chDescr.rawReprocessEnable = FrameSource::sensor;

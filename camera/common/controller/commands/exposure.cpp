@@ -26,9 +26,17 @@ bool is_automatic(const sDSCChannelInfo& chDescr) {
 
 // --- on and off ----------------------------------------------------------------------------------
 
+void manual_exposure_forget(BaseCall& call) {
+    if (!is_automatic(call.channel)) return;
+    call.channel.manualExposure.reset();
+    if (!call.channel.started) call.controller.ManualExposureKeep(call.channel);
+}
+
 template <bool on>
 int exposure_enable(BaseCall& call) {
-    return call.controller.AEEnable(call.channel.id, on);
+    const int rc = call.controller.AEEnable(call.channel.id, on);
+    manual_exposure_forget(call);
+    return rc;
 }
 
 template <bool lock>
@@ -47,6 +55,7 @@ int exposure_lock(BaseCall& call) {
     const int rc = lock ? chDescr.hAE->UpdateSuspend(chDescr.id, true)
                         : chDescr.hAE->UpdateResume(chDescr.id, true);
     if (rc == 0) chDescr.aeSuspended = lock;
+    manual_exposure_forget(call);
     return rc;
 }
 
@@ -187,6 +196,7 @@ int exposure_table_get(BaseCall& call, TableRecord& record) {
 int exposure_bias_set(BaseCall& call, const sCIspCmdChAEBiasExposureSet& record) {
     const int rc =
         call.channel.hAE->ExposureBiasSet(call.channel.id, record.bias, record.ramp, true);
+    call.channel.manualExposure.reset(); // the lock now holds another one
     call.Echo("  AE Bias Exposure Set [%u] %s\n", record.bias, verdict(rc));
     return rc;
 }
@@ -251,17 +261,19 @@ int manual_mode_set(BaseCall& call, const wire::Value<u8>& mode) {
 }
 
 int analog_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
-    const sDSCChannelInfo& chDescr = call.channel;
+    sDSCChannelInfo& chDescr = call.channel;
     if (const int rc = chDescr.hIC->ManualAnalogGainSet(chDescr.id, gain.value, true)) return rc;
+    if (chDescr.manualExposure) chDescr.manualExposure->analogGain = gain.value;
     return chDescr.hAE->GainSet(chDescr.id, gain.value, true);
 }
 
 int integration_time_set(BaseCall& call, const wire::Value<u32>& asked) {
-    const sDSCChannelInfo& chDescr = call.channel;
+    sDSCChannelInfo& chDescr = call.channel;
     const u32 longest = chDescr.started ? period_us(chDescr.sensorConfig.minFrameRate) : ~0u;
     const u32 time = std::min(asked.value, longest);
     if (!is_automatic(chDescr))
         if (const int rc = chDescr.hIC->ManualExposureTimeSet(chDescr.id, time, true)) return rc;
+    if (chDescr.manualExposure) chDescr.manualExposure->time = time;
     return chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true);
 }
 
@@ -310,6 +322,7 @@ int manual_exposure_set(BaseCall& call, const ManualExposure& it) {
                           call.channel.configNum, it.time, total_gain(it), it.analogGain,
                           it.ispGain, it.digitalGain, real(it.frameRate), it.tag);
     const int rc = manual_exposure_apply(call.channel, it);
+    if (rc == 0) call.channel.manualExposure = it;
     if (rc != 0) call.Echo("  Manual AE set %s\n", verdict(rc));
     return rc;
 }
@@ -399,16 +412,22 @@ int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
     PELLUM_MESSAGE(level, "Flash param Skip %d delay %d multicam %d aux frame %d\n",
                    flash.skipCount, flash.delay, flash.multiCamera, flash.auxFrameType);
 
-    if (chDescr.hAF != nullptr) chDescr.hAF->PropertyWrite(ch, focus_property, 1, PELLUM_FOR_EVER);
+    // The history has to know which cameras' stills belong together.
+    const auto group_set = [&](u32 mask) {
+        return dest.group ? call.controller.hTimeMachine->PropertyWrite(ch, history_property, mask)
+                          : 0;
+    };
+    if (const int rc = group_set(dest.chBitMask)) return rc;
     const sAEFlashManualExposure manual = {it.manual, it.skipCount, it.time, it.analogGain,
                                            it.digitalGain};
     int rc = chDescr.hAE->ManualFlashExposureSet(ch, &manual, true);
-    if (!std::exchange(chDescr.capturePrepared, false))
-        rc |= chDescr.hAE->ConvergeAndSaveAEParams(ch, false, true);
+    if (rc == 0 && chDescr.hAF != nullptr)
+        chDescr.hAF->PropertyWrite(ch, focus_property, 1, PELLUM_FOR_EVER);
+    if (rc == 0 && !std::exchange(chDescr.capturePrepared, false))
+        rc = chDescr.hAE->ConvergeAndSaveAEParams(ch, false, true);
     chDescr.hIC->PropertyWrite(ch, capture_property, dest.group ? dest.chBitMask : 1u << ch);
-    if (dest.group)
-        rc |= call.controller.hTimeMachine->PropertyWrite(ch, history_property, dest.chBitMask);
     if (rc == 0) rc = chDescr.hIC->DoFlash(ch, &flash);
+    if (rc != 0) group_set(0);
     call.Echo("(IC %d, AE %d)  Flash Param Set [AF %u, Galdrin %u camML: 0x%x] %s\n", int(ch),
               int(ch), flash.autofocus, flash.stabiliserBracketingMode, flash.maxLoad, verdict(rc));
     return rc;
@@ -517,3 +536,14 @@ constexpr HostHandler<BaseCall> exposure_handlers[] = {
 HostHandlers<BaseCall> exposure_commands() { return exposure_handlers; }
 
 } // namespace camera
+
+/// While there is no stream: the next one starts with it, but those after its end don't.
+void CDSControllerBase::ManualExposureKeep(Channel& chDescr) {
+    constexpr std::uint32_t none = ~0u;
+    const bool wasKept =
+        std::exchange(chDescr.manualExposureKept, chDescr.manualExposure.has_value());
+    if (chDescr.manualExposure)
+        camera::manual_exposure_apply(chDescr, *chDescr.manualExposure);
+    else if (wasKept)
+        chDescr.hIC->ManualExposureTimeSet(chDescr.id, none, true);
+}

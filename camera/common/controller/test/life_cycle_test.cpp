@@ -64,6 +64,15 @@ TEST_F(LifeCycle, RoundsThroughTheStreamsStateMachine) {
     rounds_leave_nothing({wide, front});
 }
 
+TEST_F(LifeCycle, ARestingCameraResumesAfterTheOtherHasStopped) {
+    CSystemConfigurator::Instance()->SysConfigGet()->directMode = false;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << front));
+    CameraStream one(camera, wide), other(camera, front);
+    ASSERT_TRUE(one.configure(0) && other.configure(0) && one.start() && other.start());
+    EXPECT_TRUE(one.standby(true) && other.stop());
+    EXPECT_TRUE(one.standby(false) && one.wait_for_frames(1) && one.stop());
+}
+
 TEST_F(LifeCycle, AllFourChannelsAreSetUpWithOrWithoutASensor) {
     ASSERT_TRUE(camera.start(0b1111));
     EXPECT_EQ(camera.ask<CISP_CMD_CH_INFO_GET>(infrared)->sensorPresent, 0);

@@ -27,7 +27,12 @@ void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
     TracePoint(KTRACE_EVENT_GETAEIRQ);
     if (!AeResultIsValid(result)) {
         PELLUM_ERROR(debugLevel_, "%s: AE result %u can't be exposed", NameGet(), result.counter);
-        return;
+        // Exposure control waits until a frame shows its last number.
+        const u32 numbers = result.bracketingCapture              ? result.bracketFrameCount + 1
+                            : result.aeMode == AE_UPDATE_SEQUENCE ? result.bracketFrameCount
+                                                                  : 1;
+        ManualUpdateBegin().counter = static_cast<u16>(result.counter + numbers - 1);
+        return ManualUpdateEnd(AE_REQUEST_METADATA_ONLY);
     }
     switch (result.aeMode) {
     case AE_UPDATE_REGULAR:

@@ -104,6 +104,7 @@ TEST_F(Exposure, ALargeStepIsHalvedByGain) {
         result.exposure *= 2;
         result.gainAnalog = 0x200;
         result.intermediateGain = 0x280;
+        result.gainCapped = 1;
         results.post(result);
         std::vector<std::pair<int, int>> steps;
         for (int i = 0; i < 6; ++i) {
@@ -112,6 +113,7 @@ TEST_F(Exposure, ALargeStepIsHalvedByGain) {
             const std::pair step(static_cast<int>(frame->ae.integrationTimeUs + 100) / 1000,
                                  (frame->ae.gainAnalog + 8) >> 6);
             if (steps.empty() || steps.back() != step) steps.push_back(step);
+            EXPECT_TRUE(i == 0 || frame->ae.gainCapped) << "focus waits for a gain that can't grow";
         }
         EXPECT_THAT(steps,
                     testing::ElementsAre(std::pair(8, 4), std::pair(8, 10), std::pair(16, 8)));
@@ -150,6 +152,41 @@ TEST_F(Exposure, ABracketIsFollowedByTheExposureBeforeIt) {
         EXPECT_EQ(colours.size(), 1u);
         milliseconds.resize(4);
         EXPECT_THAT(milliseconds, testing::ElementsAre(5, 2, 1, 10));
+    });
+}
+
+TEST_F(Exposure, ALongerFrameHasRoomForTheNextExposure) {
+    with_camera([&](RawCamera& camera) {
+        Results results(camera);
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        static sAEMetaDataExt result;
+        static_cast<sAEMetaData&>(result) = after(camera, 2)->ae;
+        result.updateFlags = AE_REQUEST_FRAME_LENGTH;
+        result.vFrameSize *= 2;
+        results.post(result);
+        after(camera, 3);
+        result.updateFlags = AE_REQUEST_EXPOSURE;
+        result.exposure *= 6; // one and a half of the usual frames
+        results.post(result);
+        EXPECT_NEAR(after(camera, 4)->ae.integrationTimeUs, 48'000, 200);
+    });
+}
+
+TEST_F(Exposure, AResultThatCannotBeExposedStillCounts) {
+    with_camera([&](RawCamera& camera) {
+        Results results(camera);
+        camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        const sAEMetaData usual = after(camera, 2)->ae;
+        static sAEMetaDataExt result = {};
+        result.updateFlags = AE_REQUEST_ANALOG_GAIN;
+        result.counter = 7;
+        results.post(result);
+        const auto frame = after(camera, 4);
+        EXPECT_EQ(frame->ae.counter, 7);
+        EXPECT_EQ(frame->ae.exposure, usual.exposure);
+        EXPECT_EQ(frame->ae.gainAnalog, usual.gainAnalog);
     });
 }
 

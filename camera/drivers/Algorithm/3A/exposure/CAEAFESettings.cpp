@@ -74,6 +74,11 @@ void CAEAFE::GetControlParam(sAEControlParam& param) const {
 
 void CAEAFE::SetGainCap(u32 gain) {
     SetAGCs(std::min(gain, s.limits.maxAGC), gain);
+    // It comes back with its configuration, after a fast focus search for example.
+    if (const s32 inUse = s.limits.contextSwitchConfigCurr; is_configuration(inUse)) {
+        calibration.eitBoundaries[inUse].uMaxAGC = s.limits.maxAGC;
+        calibration.eitBoundaries[inUse].uMaxHighAGC = gain;
+    }
     s.limits.InitExposureModeRanges();
     s.limits.rangesDirty = true;
 }

@@ -94,6 +94,7 @@ class AEChannel : protected aaa::exposure::Part {
     void CmdIntegrationTimeSet(u32 time) {
         pCAE->SetIntegrationTime(time, stopped);
         setByHand = stopped;
+        if (stopped) byHand.reset();
     }
     void CmdOperationModeSet(eAEMode mode) { CoreModeSet(operationMode = mode); }
     void CmdOperationModeGet(eAEMode& mode) const;
@@ -110,7 +111,7 @@ class AEChannel : protected aaa::exposure::Part {
 
     bool CmdMainFlashParamsSet(const sAEMainFlashParams& params);
     void CmdMainFlashParamsGet(sAEMainFlashParams& params) const;
-    void CmdManualFlashExposureSet(const sAEFlashManualExposure& manual);
+    bool CmdManualFlashExposureSet(const sAEFlashManualExposure& manual);
     void CmdConvergeSaveAEParam(bool immediate);
 
     using Legacy = sAEBracketingParams;
@@ -191,6 +192,7 @@ class AEChannel : protected aaa::exposure::Part {
     void NumberResult();
     void FollowBracket();
     void LockNow();
+    void LockedHeightsSet(u32 height, u32 maxHeight);
     void CompleteLock();
     void HostLockedSet(bool locked);
 
@@ -215,6 +217,7 @@ class AEChannel : protected aaa::exposure::Part {
     int FSMFlashRestore();
     int FSMForceToStable();
     // brackets.cpp
+    bool MayBracket() const { return State() == STATE_AE_NORMAL && flashDue == 0; }
     u32 BracketCount() const;
     int FSMBracketingInit();
     int FSMBracketingProcess();
@@ -238,18 +241,20 @@ class AEChannel : protected aaa::exposure::Part {
     u16 lastRequest = 0;
 
     // While it is locked.
-    sFlashAEParams savedParams = {};
+    sFlashAEParams savedParams = {}; ///< its end brings them back
+    sFlashAEParams heldParams = {};  ///< and a flash these
     u64 heldEIT = 0;
     bool lockPending = false; ///< its sender waits for the last result to show
     bool biasPending = false, resumeReport = false;
     u32 biasTransition = 0;
-    std::optional<CAEManualExposureGainSet> manualRequest;
+    std::optional<CAEManualExposureGainSet> manualRequest, byHand; ///< to be set, and in force
     bool setByHand = false; ///< before the stream starts: the sensor has that exposure already
 
     // Flash.
     static constexpr Runs usual_runs = {2, 6};
     Runs preflashRuns[2] = {usual_runs, usual_runs}, runsLeft = {};
     bool firstPreflash = true, manualFlash = false;
+    u32 flashDue = 0; ///< frames within which an announced one has to begin
     u32 flashRatioA = 256;
     u16 flashRatioB = 256;
     bool restoreQueued = false;  ///< the way back has gone out with the main flash's exposure

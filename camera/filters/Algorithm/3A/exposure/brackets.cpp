@@ -28,7 +28,10 @@ bool AEChannel::IsPlayable(const Legacy::Plan& plan) {
 bool AEChannel::CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
                                        const Legacy::Focus* focus,
                                        const Legacy::Infrared* infrared) {
-    if (State() != STATE_AE_NORMAL || !IsPlayable(plan)) {
+    const auto needsGains = [&] { // without any, nothing can be exposed
+        return plan.manual && std::ranges::count(std::span(exposures->gains, plan.count), 0) != 0;
+    };
+    if (!MayBracket() || !IsPlayable(plan) || needsGains()) {
         AE_MESSAGE("%s: BracketingParamsSet ignored.", NameGet());
         return false;
     }
@@ -40,8 +43,7 @@ bool AEChannel::CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::E
 }
 
 bool AEChannel::CmdUnifiedBracketingParamsSet(const sAEUnifiedBracketingParams* params) {
-    if (State() != STATE_AE_NORMAL || !is_bracket_count(params->count) ||
-        !is_unified(params->mode)) {
+    if (!MayBracket() || !is_bracket_count(params->count) || !is_unified(params->mode)) {
         AE_MESSAGE("%s: CmdUnifiedBracketingParamsSet ignored.", NameGet());
         return false;
     }
@@ -61,7 +63,7 @@ bool AEChannel::CmdMultiChUnifiedBracketingParamsSet(
         AE_REQUIRE(camera.channelMode < CAE_MAX_CAM_TOT && !(named >> camera.channelMode & 1));
         named |= 1u << camera.channelMode;
     }
-    if (State() != STATE_AE_NORMAL || !(named >> ch & 1) || !is_bracket_count(params->count) ||
+    if (!MayBracket() || !(named >> ch & 1) || !is_bracket_count(params->count) ||
         params->mode != AE_BRACKET_MODE_MULTI_CHANNEL) {
         AE_MESSAGE("%s: CmdUnifiedBracketingParamsSet ignored.", NameGet());
         return false;

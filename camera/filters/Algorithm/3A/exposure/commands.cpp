@@ -150,12 +150,14 @@ void AEChannel::CmdReset() {
 // --- the lock ------------------------------------------------------------------------------------
 
 void AEChannel::LockNow() {
-    if (!std::exchange(suspended, true)) heldEIT = pCAE->CurrentEIT();
+    if (std::exchange(suspended, true)) return;
+    pCAE->StoreAEParams(savedParams);
+    heldParams = savedParams;
+    heldEIT = pCAE->CurrentEIT();
 }
 
 void AEChannel::CompleteLock() {
     lockPending = false;
-    if (!suspended) pCAE->StoreAEParams(savedParams);
     LockNow();
     owner.EndWait(*this, true);
 }
@@ -171,13 +173,13 @@ bool AEChannel::CmdUpdateSuspend() {
     if (framesFollow && (aaa::s16(updatesSent - lastFrame->counter) > 0 || biasPending) &&
         owner.WaitForFrames(*this))
         return lockPending = true;
-    if (!suspended) pCAE->StoreAEParams(savedParams);
     LockNow();
     return true;
 }
 
 void AEChannel::Resume(bool keepExposure) {
     manualRequest.reset();
+    byHand.reset();
     if (!std::exchange(suspended, false)) return;
     if (keepExposure) pCAE->StoreAEParams(savedParams);
     if (State() <= STATE_AE_NORMAL) pCAE->RestoreAEParams(savedParams);
@@ -248,9 +250,7 @@ void AEChannel::CmdOperationModeGet(eAEMode& mode) const {
 
 bool AEChannel::CmdVirtualFrameSizeSet(u32 width, u32 height, u32 maxHeight, u32 clock) {
     if (!pCAE->SetVirtualFrameSize(width, height, maxHeight, clock)) return false;
-    // The end of a lock must not bring the old frame rates back.
-    savedParams.virtFrmHeight = height;
-    savedParams.maxVirtFrmHeight = maxHeight;
+    LockedHeightsSet(height, maxHeight);
     return true;
 }
 
@@ -272,7 +272,16 @@ bool AEChannel::CmdEITBoundariesUpdate(eContextSwitchConfiguration context) {
     if (!pCAE->UpdateEITBoundaries(context)) return false;
     const sEITParams& params = *pCAE->GetEITBoundaries(context);
     mains.pAntiFlickering.Config(params.uPixelClock, params.uVirtFrmWidth);
+    LockedHeightsSet(params.uVirtFrmHeight, params.uMaxVirtFrmHeight);
     return true;
+}
+
+/// The end of a lock, or a flash, must not bring the old frame rates back.
+void AEChannel::LockedHeightsSet(u32 height, u32 maxHeight) {
+    for (sFlashAEParams* const record : {&savedParams, &heldParams}) {
+        record->virtFrmHeight = height;
+        record->maxVirtFrmHeight = maxHeight;
+    }
 }
 
 bool AEChannel::CmdExpGainTableSet(eCAETableType type, u16 count, u8 mode,

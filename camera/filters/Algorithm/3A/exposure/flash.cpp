@@ -20,9 +20,14 @@ void AEChannel::CmdMainFlashParamsGet(sAEMainFlashParams& params) const {
     pCAE->GetMainFlashParams(params);
 }
 
-void AEChannel::CmdManualFlashExposureSet(const sAEFlashManualExposure& manual) {
+/// Each flash is announced with it. A bracket knows no pre-flash, and neither may meet the other.
+bool AEChannel::CmdManualFlashExposureSet(const sAEFlashManualExposure& manual) {
+    constexpr u32 longestRest = 240; // of the strobe, after the last flash
+    if (bracketingActive) return false;
+    flashDue = longestRest;
     manualFlash = manual.enable != 0;
     pCAE->SetManualFlashExposure(manual);
+    return true;
 }
 
 /// Counts a run.
@@ -60,7 +65,9 @@ int AEChannel::FSMForceToStable() {
         pCAE->SetFlashRestorePending(false);
         pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, false);
         Post(EV_FORCE_TO_STABLE_DONE);
-        biasPending = suspended; // back to the held exposure
+        // Back to the held exposure.
+        if (!manualRequest) manualRequest = byHand;
+        biasPending = suspended && !manualRequest;
     }
     if (runsLeft.most + 1 == preflashRuns[0].most) frame->result.updateFlags |= request_all;
     PostResult();
@@ -71,6 +78,7 @@ int AEChannel::FSMForceToStable() {
 // --- pre-flashes ---------------------------------------------------------------------------------
 
 void AEChannel::InitForPreflash(bool first) {
+    flashDue = 0;
     firstPreflash = first;
     runsLeft = preflashRuns[!first];
     flashRatioA = frame->meta.flash.flashRatioA;
@@ -123,7 +131,7 @@ int AEChannel::FSMCalcParamsMainFlash() {
     // A timed flash lights one frame, so the way back has to follow it at once.
     restoreQueued = result.flashRecord.flashTimed;
     if (restoreQueued) {
-        pCAE->AddRestoreParamsForMainFlash(result, suspended ? &savedParams : nullptr);
+        pCAE->AddRestoreParamsForMainFlash(result, suspended ? &heldParams : nullptr);
         updatesSent += result.bracketFrameCount - 1;
     }
     ProcessMatchingSlave();
@@ -148,7 +156,7 @@ int AEChannel::FSMFlashRestore() {
     HostLockedSet(false);
     pCAE->SetRequestCounter(updatesSent);
     pCAE->RestoreFlashOffAEParams(frame->meta, result, frame->hostAE,
-                                  suspended ? &savedParams : nullptr, &frame->meta.flash);
+                                  suspended ? &heldParams : nullptr, &frame->meta.flash);
     restorePending = true;
     if (suspended) heldEIT = pCAE->CurrentEIT();
     if (std::exchange(restoreQueued, false)) {

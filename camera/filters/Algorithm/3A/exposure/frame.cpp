@@ -171,18 +171,24 @@ void AEChannel::Run(Purpose purpose) {
     TracePoint(KTRACE_EVENT_B_AE);
     PostExposureControlProcess(false);
     if (lockPending) CompleteLock();
-    if (suspended && owner.autoResumeMask_ == 0 && (biasPending || manualRequest)) {
+    // An exposure by hand would spoil what a pre-flash measures.
+    const bool setsByHand = manualRequest && purpose == Purpose::regular;
+    const bool hold = suspended && purpose == Purpose::regular;
+    if (suspended && owner.autoResumeMask_ == 0 && (biasPending || setsByHand)) {
         pCAE->EstimateCurrentBrightness();
         result.contextSwitchConfig = meta.binningKind;
         if (std::exchange(biasPending, false)) {
             pCAE->GetMetaDataExpBias(meta, heldEIT, result, frame->hostAE, true);
             pCAE->StoreAEParams(savedParams);
+            heldParams = savedParams;
+            byHand.reset();
         } else {
             pCAE->GetMetaDataExpManual(meta, result, *manualRequest, frame->hostAE, chConfig);
-            manualRequest.reset();
+            pCAE->StoreAEParams(heldParams);
+            byHand = std::exchange(manualRequest, {});
         }
     } else {
-        const bool hold = suspended && purpose == Purpose::regular;
+        if (hold && bFirstFrame) pCAE->StoreAEParams(heldParams); // the host has set it before
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
         biasPending = false;

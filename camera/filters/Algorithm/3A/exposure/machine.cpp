@@ -130,7 +130,7 @@ void AEChannel::Start() {
     biasPending = suspended && !setByHand;
     if (std::exchange(setByHand, false)) heldEIT = pCAE->CurrentEIT();
     bFirstFrame = true;
-    framesReceived = framesSkipped = lastRequest = 0;
+    framesReceived = framesSkipped = flashDue = lastRequest = 0;
     biasTransition = 0xDEADBEEF;
     lastFrame.reset();
     manualRequest.reset();
@@ -165,6 +165,7 @@ void AEChannel::GiveUp() {
 }
 
 int AEChannel::FSMProcess() {
+    flashDue -= flashDue != 0;
     Process(Purpose::regular);
     PostResult();
     return 0;

@@ -112,6 +112,20 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
     }
 }
 
+TEST(ExposureLoop, TheHostsLimitsOutliveAFastFocusSearch) {
+    Rig rig(10);
+    rig.core.SetMaxIntegrationTime(17'000);
+    rig.core.SetGainCap(8 * 256);
+    sEITParams fast = sensor_limits();
+    fast.uVirtFrmHeight = fast.uMaxVirtFrmHeight = SmallScene::frame_lines / 2;
+    rig.core.SetEITBoundaries(CONTEXT_SWITCH_CONFIG_HIGH_FPS, fast);
+    rig.core.UpdateEITBoundaries(CONTEXT_SWITCH_CONFIG_HIGH_FPS);
+    rig.core.UpdateEITBoundaries(CONTEXT_SWITCH_CONFIG_NORMAL);
+    rig.Frames(12);
+    EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 16.67, 0.05);
+    EXPECT_EQ(rig.scene.meta.ae.gainAnalog, 8 * 256);
+}
+
 TEST(ExposureLoop, FollowsTheMains) {
     Rig rig(1000);
     rig.Frames(12);

@@ -228,6 +228,9 @@ TEST_F(ExposureFilter, RefusesAndGoesOn) {
         it.Frames(2);
         const sAEBracketingParams tooLong = plan_of(AE_BRACKET_MODE_HDR, 13);
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &tooLong, true), -1);
+        sAEBracketingParams withoutGains = plan_of(AE_BRACKET_MODE_HDR, 3);
+        withoutGains.plan.manual = 1;
+        EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &withoutGains, true), -1);
         EXPECT_EQ(it.filter.KVZStop(it.ch), -1);
         EXPECT_EQ(it.filter.MaxFrameRateGainLimitSet(it.ch, 4097, true), -1);
         EXPECT_EQ(it.filter.ManualExposureGainSet(it.ch, 0, 256, 256, 256, 0, 0, true), -1);
