@@ -83,6 +83,13 @@ class TwoCameras {
         });
     }
 
+    bool flash() {
+        return ask_for(1, [&] {
+            return host_.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
+                master, {.header = both, .delay = 40, .maxLoad = 0x10000});
+        });
+    }
+
     Camera cameras[2];
     std::uint16_t master = wide;
     std::function<bool(std::uint16_t)> before_start; ///< for each, once it is configured

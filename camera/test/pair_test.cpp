@@ -76,6 +76,21 @@ TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     EXPECT_TRUE(it.pass(3) && it.stop());
 }
 
+TEST_F(WholePair, AFlashLightsBoth) {
+    system.board.isp().set_detail(chip::Detail{24});
+    system.board.scene().light.lux = 0.2;
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const std::uint16_t leader : {wide, tele}) {
+        ASSERT_TRUE(it.lead_with(leader) && it.pass(8) && it.flash()) << leader;
+        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+        const int level = stills(wide)[0].colour[1];
+        EXPECT_GT(level, previews(wide).back().colour[1] + 20);
+        EXPECT_NEAR(stills(tele)[0].colour[1], level, 20) << leader;
+        expect_alike(stills(wide)[0], stills(tele)[0]);
+    }
+    EXPECT_TRUE(it.pass(8) && it.snapshot() && it.stop());
+}
+
 TEST_F(WholePair, TheTeleCameraGoesOnWithoutItsClockAndFallsInStepAgain) {
     ASSERT_NO_FATAL_FAILURE(begin(1));
     ASSERT_TRUE(it.cameras[wide].stream.stop());

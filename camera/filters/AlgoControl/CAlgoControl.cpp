@@ -5,6 +5,7 @@
 #include "camera/IspEngine/common/owned.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/descriptor.h"
+#include "camera/filters/AlgoControl/passes.h"
 #include "camera/filters/AlgoControl/slaves.h"
 #include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -133,8 +134,12 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
     if (!d.orderSync) return;
     for (const auto& fifo : orderFifo_)
         fifo->Flush();
+    // The partner's frame has waited for one that won't come.
+    for (const auto& ahead : pOutgoingQ)
+        while (ahead->Size() != 0)
+            OutputBufferToFlow(ahead->GetBuffRef());
     for (Descr& each : shared.chDescr)
-        each.orderSync = false;
+        each.orderSync &= !in_one_pair(each, d);
 }
 
 void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** ref,

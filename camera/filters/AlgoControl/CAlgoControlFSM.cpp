@@ -3,6 +3,7 @@
 
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/AlgoControl/FlowRequest.h"
+#include "camera/filters/AlgoControl/passes.h"
 #include "camera/filters/AlgoControl/tuning.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CFSM.h"
@@ -12,9 +13,12 @@ using namespace algo;
 struct CAlgoControl::Machine {
     static void FSMChStart(CAlgoControl& h, Descr& d) {
         CSystemConfigurator* const system = CSystemConfigurator::Instance();
-        const bool paired =
-            system != nullptr && system->SysConfigGet()->syncChannelMask >> d.channel & 1;
-        d.orderSync = (d.channel >= RGB_CAM_CH && paired) || d.pdeEnable[ALGOCTRL_FLOW_VIDEO];
+        const u32 paired = system != nullptr ? system->SysConfigGet()->syncChannelMask : 0;
+        // A stop has ended the order for the partner, too.
+        for (Descr& each : h.shared_->chDescr)
+            if (in_one_pair(each, d))
+                each.orderSync = (each.channel >= RGB_CAM_CH && paired >> each.channel & 1) ||
+                                 each.pdeEnable[ALGOCTRL_FLOW_VIDEO];
         h.ChannelInit(d);
     }
 
@@ -126,7 +130,7 @@ struct CAlgoControl::Machine {
         MultiPassInfo& info = d.currMultiPassInfo;
         // Tables that bring their own curve save the flash its pass for the histograms.
         const bool skips =
-            d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) && d.paramNoiClr.bUseLtmRgbGTC;
+            d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) && info.dependency[3] == PASS_DATA_LTM;
         info.passId = static_cast<u16>(info.passId + 1 + skips);
         info.dataExp = info.dependency[info.passId];
         info.dataAct = 0;

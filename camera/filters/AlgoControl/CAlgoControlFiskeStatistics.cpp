@@ -240,7 +240,9 @@ void CAlgoControlFiske::RGBHistProcess(const Job& job) {
     const auto read = [&](sRGBHistStats& to) {
         job.Read(TABLE_RGB_HISTOGRAM, {to.bins[0], sizeof(to) / sizeof(u32)});
     };
-    if (job.d.paramNoiClr.bUseLtmRgbGTC) {
+    // A flash that has begun with the tone-curve filter's curve goes on waiting for it.
+    const bool awaited = job.info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE && job.info.passId == 2;
+    if (job.d.paramNoiClr.bUseLtmRgbGTC && !awaited) {
         // Nobody makes a curve of it, so the host gets it from here.
         sCIspHistMetaData* const to = HostHistogram(job.host);
         if (to == nullptr) return;

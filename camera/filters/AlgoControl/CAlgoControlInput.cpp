@@ -117,8 +117,13 @@ void WhiteBalanceChoose(sAlgoControlChDescr& d, const Shared& shared, sMetaData&
         if (belongs_to(cached, meta.frameCount,
                        meta.syncTag.msEnabled ? meta.syncTag.tag : INVALID_FRAME_COUNT))
             take_white_balance(meta, cached);
+        // Tone mapping is off for it, and with that the ISP's gain. A still of several passes gets
+        // whole white-balance gains instead, but another camera's may need more.
+        const bool alone = pass_mode_of(meta) == MULTI_PASS_MODE_NONE;
+        const u32 gain = alone ? meta.ae.gainDigi : 256;
+        std::ranges::transform(meta.awb.normGains, meta.wbGains,
+                               [&](u32 it) { return capped<u16>(it * gain >> 8); });
         meta.ae.gainDigi = 256;
-        std::ranges::copy(meta.awb.normGains, meta.wbGains);
     }
     if (!meta.tm.bApplyReflowAWB || d.bAWBSuspend) return;
     const int level = shared.dbgTopicLevel[TOPIC_REFLOW];
@@ -169,10 +174,10 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
     if (is_from_memory(meta)) d.goAwaitsFrame = false;
     stillCaptureInQueue += still;
     d.stillReq += still;
-    if (d.orderSync && !meta.proc.orderSyncExempt) {
-        const int rc = orderFifo_[still]->Put(OrderTag::of(d.channel, meta).pointer());
-        PELLUM_CHECK(ASSERT, !rc);
-    }
+    // Frames that never left have left their tags behind.
+    if (keeps_order(d, meta) &&
+        orderFifo_[still]->Put(OrderTag::of(d.channel, meta).pointer()) != 0)
+        orderFifo_[still]->Flush();
     HighlightRecoveryDecide(d, meta, use, ref, debugLevel_);
     PendingOutputsEnable(d, meta.frameCount);
     StepsDecide(d, meta, still);
@@ -235,13 +240,12 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
 
 /// A still whose partner never came.
 void CAlgoControl::FlushStaleStill() {
-    constexpr u32 tag_range = 1 << 24, most_behind = 10;
+    constexpr u32 most_behind = 10;
     const sEntry* const oldest = pOutgoingQ[true]->PeekByIndex(0);
     const u32 newest = chDescr[WIDE_CAM_CH].lastStillSyncTag;
     if (oldest == nullptr || newest == 0) return;
     const sMetaData& meta = metadata_of(*oldest);
-    const u32 behind = (newest - meta.syncTag.tag) % tag_range;
-    if (behind <= most_behind || behind >= tag_range / 2) return;
+    if (tags_behind(meta.syncTag.tag, newest) <= most_behind) return;
     PELLUM_ALGO_ERROR(debugLevel_, "Flush outgoing Q: ch=%d, frame=%d, tag=%d,%d", meta.channel,
                       meta.frameCount, meta.syncTag.tag, newest);
     OutputBufferToFlow(pOutgoingQ[true]->GetBuffRef());

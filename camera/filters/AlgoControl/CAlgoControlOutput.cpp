@@ -125,9 +125,13 @@ sEntry* CAlgoControl::OutputEntryMake(Descr& d, const Frame& frame) {
 void CAlgoControl::OutputInOrder(Descr& d, sEntry* entry) {
     CFifo& order = *orderFifo_[d.bStillCap];
     CMsgQueue& ahead = *pOutgoingQ[d.bStillCap];
-    if (!d.orderSync || metadata_of(*entry).proc.orderSyncExempt || order.Size() == 0)
-        return OutputBufferToFlow(entry);
-    if (OrderTag::of(order.PeekByIndex(0)).channel != d.channel) {
+    const sMetaData& meta = metadata_of(*entry);
+    const auto next = [&] { return OrderTag::of(order.PeekByIndex(0)); };
+    if (!keeps_order(d, meta)) return OutputBufferToFlow(entry);
+    while (order.Size() != 0 && tags_behind(next().tag, meta.syncTag.tag))
+        order.Get(); // that frame has gone another way
+    if (order.Size() == 0 || next().tag != meta.syncTag.tag) return OutputBufferToFlow(entry);
+    if (next().channel != d.channel) {
         const int rc = ahead.Put(entry);
         PELLUM_CHECK(ASSERT, !rc);
         return;

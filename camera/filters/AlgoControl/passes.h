@@ -1,6 +1,7 @@
 #pragma once
 // Frames that go through the engine more than once, and frames that leave in the order of a group.
 
+#include "camera/filters/AlgoControl/Frame.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/records/channels.h"
 #include "camera/records/white_balance_slave.h"
@@ -18,6 +19,21 @@ constexpr u16 picture_pass(eMultiPassMode mode) {
 
 inline bool belongs_to(const sAWBMetaData& awb, u32 frame, u32 syncTag) {
     return awb.frameCount == frame || (syncTag != INVALID_FRAME_COUNT && awb.syncTag == syncTag);
+}
+
+/// The rear cameras are one, and the front ones.
+inline bool in_one_pair(const sAlgoControlChDescr& one, const sAlgoControlChDescr& other) {
+    return one.channel / 2 == other.channel / 2;
+}
+/// It leaves together with its partner's.
+inline bool keeps_order(const sAlgoControlChDescr& d, const sMetaData& meta) {
+    return d.orderSync && is_synchronised(meta) && !meta.proc.orderSyncExempt;
+}
+/// By how much a synchronised frame's tag is older than the other, if it is.
+constexpr std::optional<u32> tags_behind(u32 tag, u32 other) {
+    constexpr u32 tag_range = 1 << 24;
+    const u32 behind = (other - tag) % tag_range;
+    return behind != 0 && behind < tag_range / 2 ? std::optional(behind) : std::nullopt;
 }
 
 /// Whose frame may leave next. Of two rear frames with one tag, the later one leaves first.

@@ -136,6 +136,19 @@ TEST_F(AlgoFrames, AFlashStillWaitsForResultsFromItsOwnPassesWhilePreviewsGoOn) 
     });
 }
 
+TEST_F(AlgoFrames, AFlashKeepsToWhoMakesItsCurve) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
+        channel.Give(CALGOCONTROL_INPUT_AWB, [](void*) {});
+        channel.Sent(CALGOCONTROL_OUTPUT_LTM);
+        channel.algo.LTMRGBToneCurveEnable(0, true);
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
+        EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
+        channel.Give(CALGOCONTROL_INPUT_TONE_CURVE, [](void*) {});
+        EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(0));
+    });
+}
+
 TEST_F(AlgoFrames, AFlashWaitsForItsOwnTablesWhoseCurveSavesItAPass) {
     int jobs = 0;
     board.isp().on_start = [&](const chip::isp::Job&) { ++jobs; };
@@ -398,6 +411,16 @@ TEST_F(AlgoFrames, AStillGoesOnOnceAPreviewHasGivenItsBuffersBack) {
     });
 }
 
+TEST_F(AlgoFrames, BothFlowsMayMakeFramesOfTwoJobs) {
+    with_channel([&](AlgoChannel& channel) {
+        for (const std::uint32_t use : {0, 1})
+            channel.algo.MBNREnable(0, eCIspNoiseReductionUseCase{use}, CISP_MBNR_MODE_MULTI_SCALE,
+                                    true);
+        EXPECT_EQ(channel.Process().number(), 0u);
+        EXPECT_EQ(channel.Process({}, FRAME_KIND_STILL).number(), 1u);
+    });
+}
+
 TEST_F(AlgoFrames, OfThreeCamerasOnlyTheActiveOneGoesOnAveragingFrames) {
     with_pipeline([&](Pipeline& pipeline) {
         const auto active = std::make_unique<AlgoChannel>(pipeline, 0),
@@ -655,6 +678,39 @@ TEST_F(AlgoFrames, OfTwoFramesWithOneTagTheLaterLeavesFirst) {
                 camera->Receive();
             }
         EXPECT_THAT(pipeline.video.frames, ElementsAre(100, 0, 101, 1, 102, 2));
+    });
+}
+
+TEST_F(AlgoFrames, APairsOrderEndsWithOneStreamAndBeginsAnewWithTheNext) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const std::unique_ptr<AlgoChannel> cameras[] = {std::make_unique<AlgoChannel>(pipeline, 0),
+                                                        std::make_unique<AlgoChannel>(pipeline, 1)};
+        AlgoChannel &wide = *cameras[0], &tele = *cameras[1];
+        pipeline.algo.MSControlEnable(0b11);
+        tele.frameCount = 100;
+        for (const auto& camera : cameras)
+            camera->algo.PDEEnable(camera->ch, true, false);
+        const auto send = [&](AlgoChannel& camera, std::uint32_t tag, bool paired = true) {
+            camera.Send([&](sMetaData& meta) {
+                meta.masterCam = meta.masterCamPreview = !paired || camera.ch == 1;
+                meta.syncTag = {
+                    .tag = tag & 0xFFFFFF, .chInSync = paired ? 2u : 1u, .msEnabled = 1};
+            });
+            camera.Receive();
+        };
+        send(tele, 1);
+        EXPECT_THAT(pipeline.video.frames, IsEmpty());
+        wide.Stop();
+        for (std::uint32_t tag = 2; tag <= 4; ++tag)
+            send(tele, tag, false);
+        EXPECT_THAT(pipeline.video.frames, ElementsAre(100, 101, 102, 103));
+
+        wide.algo.PDEEnable(0, true, false);
+        wide.Start();
+        pipeline.video.frames.clear();
+        for (std::uint32_t tag = 5; tag <= 6; ++tag)
+            send(wide, tag), send(tele, tag);
+        EXPECT_THAT(pipeline.video.frames, ElementsAre(104, 0, 105, 1));
     });
 }
 

@@ -185,13 +185,16 @@ void CImageCaptureFiskeDualPrime::PreviewMasterChanged() { slaves[ReferenceCam()
 std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
     const std::size_t reference = ReferenceCam();
     flashCam = WideLeadsStatistics() ? CICWRAPPER_CAM_WIDE : masterCamPreview;
+    const ic::Flash& flash = Camera(flashCam).flash;
+    const bool litForBoth =
+        flash.request.multiCamera && flash.record.exposurePhase == ic::Flash::mainFlash;
     for (std::size_t ch = 0; ch < cameras; ++ch) {
         const Stub& camera = Camera(ch);
         const bool focuses = camera.currSetting != nullptr && camera.currSetting->af.focusRunning &&
                              camera.hSensorTuning != nullptr &&
                              camera.hSensorTuning->AFFrameSkippingOverrideSupported(
                                  static_cast<ic::u16>(camera.config.index));
-        PeriodSet(ch, ch == masterCamPreview || ch == flashCam || focuses);
+        PeriodSet(ch, ch == masterCamPreview || ch == flashCam || focuses || litForBoth);
     }
 
     // Where statistics are taken from memory, the history matches the colours.
