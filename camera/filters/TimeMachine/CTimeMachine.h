@@ -146,6 +146,8 @@ class CTimeMachine : public CMultiFilter {
                             bool waitForFocus);
     sFrameExtraInfo StillInfo(Descr& descr, const sFrameDescriptor& frame, const sMetaData& still);
     void CaptureEnd(Descr& descr, const sMetaData& still, bool moreFollow);
+    void CaptureOver(Descr& descr, bool bracket);
+    void CaptureFollow(Descr& descr, const sMetaData& live);
 
   private:
     // general_process.cpp

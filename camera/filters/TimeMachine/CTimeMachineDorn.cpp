@@ -95,7 +95,7 @@ void CTimeMachineDorn::CmdPairingWrite(const Head& head, u32 id, u32 value) {
     }
     if (id != ISP_PROPERTY_TM_MULTICAM_SYNC_MASK)
         CmdPropertyWrite(head, id, value);
-    else if (multiCamsSyncBitMask != 0)
+    else if (multiCamsSyncBitMask != 0 && value != 0)
         CAMERA_REFUSE("%s: channels %#x still owe a frame", NameGet(), multiCamsSyncBitMask);
     else
         multiCamsSyncBitMask = multiCamsSyncBitMaskInit = value;

@@ -82,6 +82,7 @@ class CTimeMachineDorn final : public CTimeMachine {
 
     // --- groups.cpp ---
     void PairedFrameProcess(std::size_t ch, Input& in);
+    void GroupCaptureFollow();
     void AloneProcess(std::size_t ch, Input& in);
     void WaitingPushOut(std::size_t ch);
     void MasterSlaveProcess();

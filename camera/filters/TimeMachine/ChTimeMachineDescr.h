@@ -43,7 +43,8 @@ struct ChTimeMachineState {
     bool bLockLTM = false;
 
     // The capture that is under way.
-    bool bStillCap = false; ///< it leaves its frames in the history
+    bool bStillCap = false;    ///< it leaves its frames in the history
+    bool bLiveCapture = false; ///< a bracket or a flash has begun, and not ended
     std::uint32_t captureFlags = 0;
     HeldBuffer refLtm, refMeta; ///< of the frame whose settings a bracket shares
     std::uint8_t bracketIndex = 0;

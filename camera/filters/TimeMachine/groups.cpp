@@ -15,12 +15,21 @@ void CTimeMachineDorn::BufferProcessor(std::size_t pin, std::size_t count, CBuff
     Input in(count, buffers, size, extra);
     if (in.metadata()->proc.orderSyncExempt) return FrameProcess(chDescr[ch], in);
     PairedFrameProcess(ch, in);
+    GroupCaptureFollow();
+}
+
+/// A capture ends for all with its master's last frame, as those of others may be lost.
+void CTimeMachineDorn::GroupCaptureFollow() {
+    const u32 master = currMasterCh != noMaster ? 1u << currMasterCh : 0;
+    if (multiCamsSyncBitMaskInit & master && !(multiCamsSyncBitMask & master))
+        multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
 }
 
 void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
     ChTimeMachineDornDescr& own = chDescrDorn[ch];
     const sMetaData& meta = *in.metadata();
     const sSyncTag tag = meta.syncTag;
+    own.bStreaming = true; // the host's jobs may have kept the channel started over its stop
     if (own.waiting.count != 0 && own.waiting.metadata()->syncTag.tag == tag.tag)
         PELLUM_ERROR(debugLevel_, "ch=%ld, received two frames with the same syncTag=%#x!!!",
                      static_cast<long>(ch), tag.tag);

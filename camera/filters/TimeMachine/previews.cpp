@@ -34,6 +34,7 @@ void CTimeMachine::FramePrepare(Descr& descr, const Input& in) {
         if (meta.ae.counter != descr.lastSettingId) descr.CacheSetting();
     }
     descr.lastSettingId = meta.ae.counter;
+    CaptureFollow(descr, meta);
 
     descr.hueMap.Release();
     if (meta.hr.on && in[CIC_BUFFER_STAT1] != nullptr &&

@@ -316,10 +316,26 @@ sFrameExtraInfo CTimeMachine::StillInfo(Descr& descr, const sFrameDescriptor& fr
 
 void CTimeMachine::CaptureEnd(Descr& descr, const sMetaData& meta, bool moreFollow) {
     const bool bracket_ends = (meta.ae.lastBracket || meta.tm.bBracketEnd) && !moreFollow;
-    if (bracket_ends && descr.captureFlags & CAPTURE_FLAG_MORE_REQUESTS) descr.ResetCaptureParams();
-    if (bracket_ends || (meta.tm.bFlashCapture && !moreFollow)) {
-        multiCamsSyncBitMask &= ~(1u << descr.ch);
-        descr.bracketIndex = 0;
-    }
+    descr.bLiveCapture = IsBracketFrame(meta);
+    if (bracket_ends || (meta.tm.bFlashCapture && !moreFollow)) CaptureOver(descr, bracket_ends);
+    if (multiCamsSyncBitMask == 0) multiCamsSyncBitMaskInit = 0;
+}
+
+void CTimeMachine::CaptureOver(Descr& descr, bool bracket) {
+    if (bracket && descr.captureFlags & CAPTURE_FLAG_MORE_REQUESTS) descr.ResetCaptureParams();
+    multiCamsSyncBitMask &= ~(1u << descr.ch);
+    descr.bracketIndex = 0;
+    descr.bLiveCapture = false;
+}
+
+/// One whose last frame is lost ends with the next preview.
+void CTimeMachine::CaptureFollow(Descr& descr, const sMetaData& meta) {
+    if (meta.format.path == STREAMING_MODE_REPROCESS || meta.proc.orderSyncExempt ||
+        HasCaptureTrigger(meta))
+        return;
+    if (meta.strobeActive)
+        descr.bLiveCapture = true;
+    else if (descr.bLiveCapture)
+        CaptureOver(descr, true);
     if (multiCamsSyncBitMask == 0) multiCamsSyncBitMaskInit = 0;
 }

@@ -100,6 +100,7 @@ struct TimeMachine : PoweredBoard {
             auto& told = *HostBlock(block.get()).section<sCIspMetaDataSharedSifr>();
             told.configured = 1;
             told.exposure = 77;
+            told.timestamp.low = 78;
         }
         post(meta.channel == 0 ? *in : *tele_in, all);
     }

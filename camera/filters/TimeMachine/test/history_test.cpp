@@ -161,6 +161,14 @@ TEST_F(TimeMachine, TriggersBecomeStillsInPlaceOfPreviews) {
         }
         EXPECT_THAT(range(), ElementsAre(0, 0));
 
+        frame([](sMetaData& meta) { // the lit one of a bracket
+            meta.ae.bracketingCapture = meta.ae.lastBracket = 1;
+            meta.ae.bracketMode = 3;
+            meta.ae.bracketTag = 2;
+        });
+        EXPECT_EQ(sMultiPassProcessing::of(sent().at(0).info.multiPass).multiPassMode,
+                  MULTI_PASS_MODE_FLASH_CAPTURE);
+
         frame([](sMetaData& meta) { meta.tm.bFlashCapture = 1, meta.flash.redEyeMode = 1; });
         const std::vector<Sent> flash = sent();
         ASSERT_EQ(flash.size(), 2);
@@ -205,6 +213,7 @@ TEST_F(TimeMachine, ABracketFromTheHistorySharesItsFirstFramesSettings) {
             frame([&](sMetaData& meta) {
                 meta.wbGains[0] = static_cast<std::uint16_t>(5000 + i);
                 meta.awb.cct = 4000u + i;
+                meta.lsNormGain = meta.lsGainForWBG = 8000u + i;
             });
         sent();
         sTimeMachineSnapShot request = at(3000, false, 3);
@@ -216,6 +225,8 @@ TEST_F(TimeMachine, ABracketFromTheHistorySharesItsFirstFramesSettings) {
         EXPECT_EQ(bracket[2].meta.tm.uBracketingCount, 2);
         EXPECT_EQ(bracket[2].meta.wbGains[0], 5000);
         EXPECT_EQ(bracket[2].meta.awb.cct, 4000);
+        EXPECT_EQ(bracket[2].meta.lsNormGain, 8000);
+        EXPECT_EQ(bracket[2].meta.lsGainForWBG, 8000);
         EXPECT_EQ(bracket[2].buffers[8], map.get());
     });
 }
@@ -280,6 +291,7 @@ TEST_F(TimeMachine, AHostsPictureIsStretchedFromItsBlackLevelToWhite) {
         const sMetaData meta = load<sMetaData>(message.buffers()[3]->DataPointer());
         EXPECT_EQ(meta.blackLevel, 1024);
         EXPECT_EQ(meta.ae.gainDigi, 2 * 256);
+        EXPECT_THAT(meta.wbGains, Each(2 * 4096));
         for (CBuffer* const buffer : message.buffers())
             if (buffer != nullptr) buffer->Release();
 
@@ -312,6 +324,7 @@ TEST_F(TimeMachine, ASecondExposureIsAStillOfItsOwn) {
         EXPECT_EQ(both[1].meta.ae.bracketingExpRatio, 1024);
         const HostBlock block(both[1].buffers[2]);
         EXPECT_EQ(block.section<sCIspMetaDataSharedAE>()->exposureTime, 77);
+        EXPECT_EQ(block.header()->timestamp.low, 78);
         EXPECT_EQ(block.section<sCIspMetaDataSharedInput>()->captureFrameType, 1);
     });
 }
@@ -383,6 +396,24 @@ TEST_F(TimeMachine, AStillThatIsLostIsNoLongerOwed) {
         std::uint32_t owed = 1;
         EXPECT_EQ(tm->PropertyRead(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, &owed), 0);
         EXPECT_EQ(owed, 0);
+    });
+}
+
+TEST_F(TimeMachine, ABracketIsNumberedAnewAfterOneThatLostItsEnd) {
+    streaming([&] {
+        tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
+        std::vector<std::uint32_t> counts;
+        for (const int frames : {2, 3}) {
+            for (int i = 0; i < frames; ++i)
+                frame([&](sMetaData& meta) {
+                    meta.ae.bracketingCapture = 1;
+                    meta.ae.lastBracket = i == 2;
+                });
+            for (const Sent& it : sent())
+                counts.push_back(it.meta.tm.uBracketingCount);
+            previews(1);
+        }
+        EXPECT_THAT(counts, ElementsAre(0, 1, 0, 1, 2));
     });
 }
 

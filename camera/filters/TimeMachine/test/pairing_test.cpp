@@ -101,6 +101,49 @@ TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
         EXPECT_EQ(left(), "W7 t7");
         EXPECT_EQ(snapshot(number), 0);
         EXPECT_EQ(left(), "W7* t7*");
+
+        arrive("w8 T8"), left(); // the histories begin anew with their master
+        EXPECT_EQ(snapshot(1), 0);
+        EXPECT_EQ(left(), "T8* w8*");
+    });
+}
+
+TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
+    const auto bracket = [](bool last) {
+        return [last](sMetaData& meta) {
+            meta.ae.bracketingCapture = 1;
+            meta.ae.lastBracket = last;
+        };
+    };
+    const auto owed = [&] {
+        std::uint32_t mask = 0;
+        tm->PropertyRead(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, &mask);
+        return mask;
+    };
+    paired([&] {
+        arrive("W1 t1");
+        const std::function<void()> ends[] = {
+            [&] { arrive("W3", bracket(true)), arrive("W4 t4"); }, // the slave's is lost
+            [&] { arrive("W3 t3"); },                              // the master's
+            [&] { EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0), 0); }};
+        for (const auto& end : ends) {
+            EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
+            arrive("W2 t2", bracket(false));
+            EXPECT_EQ(owed(), 0b11u);
+            end();
+            EXPECT_EQ(owed(), 0u) << &end - ends;
+            left();
+        }
+    });
+}
+
+TEST_F(Pairing, ACameraWhoseChannelStaysStartedOverItsStopIsPairedAgain) {
+    paired([&] {
+        arrive("W1 t1"), left();
+        tm->FlushMasterSlaveSyncFrames(1);
+        arrive("W2 t2 W3 t3");
+        EXPECT_EQ(left(), "W2! W3 t3");
+        EXPECT_EQ(snapshot(number), 0);
     });
 }
 
