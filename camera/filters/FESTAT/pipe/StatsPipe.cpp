@@ -30,6 +30,8 @@ void StatsPipe::CoefficientsReload() {
 }
 
 void StatsPipe::ResetDecimationSetting() {
+    if (bracket_.applied || bracket_.restoresDue != 0) AFWindowsProgram(bracket_.saved);
+    bracket_ = {};
     given_ = {};
     for (festat::Axis* const axis : {&x, &y}) {
         axis->shift = 0;

@@ -106,6 +106,7 @@ class StatsPipe {
     void AWBAEWindowGet(int window, sBTRect& rect);
     void AFWindowGet(int window, sBTRect& rect);
     void AFWindowEnable(int window, bool enable);
+    void AFWindowSwitch(int window, bool enable);
     void AFWindowsSet(const sCFEStatAFWindowsSet* windows);
     void AF4FDWindowSet(u16 window, u16 scale);
     void AFFloatingWindowSet(u16 windows);
@@ -145,6 +146,7 @@ class StatsPipe {
     void TapMap(const sBTRect& first, const sBTRect& last);
     sBTRect AFWindowRead(u32 id) const;
     void ConfigAF4Floating(const sBTRect& rect);
+    void AFWindowsProgram(const sCFEStatAFWindowsSet& windows);
     void ConfigAFWindow4BracketCapture(const sMetaData& meta);
     void ValidateFloatingWindow();
     void DrawAFWindows(const sMetaData& meta) const;

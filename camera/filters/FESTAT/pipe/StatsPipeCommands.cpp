@@ -354,7 +354,7 @@ void StatsPipe::AFWindowGet(int window, sBTRect& rect) {
 
 void StatsPipe::AFWindowEnable(int window, bool enable) {
     check_focus_window(window);
-    engine_.AFCongfig(window, enable);
+    AFWindowSwitch(window, enable);
     PELLUM_MESSAGE(DbgLevelGet(), "%s: AFWindow[%d], enable=%d\n", NameGet(), window, enable);
 }
 
@@ -363,9 +363,14 @@ void StatsPipe::AFWindowsSet(const sCFEStatAFWindowsSet* windows) {
         PELLUM_MESSAGE(DbgLevelGet(), "i %d rect %d %d %d %d en %d", id, rect.x, rect.y, rect.width,
                        rect.height, windows->enable[id]);
         UpdateAFWindow(id, rect);
-        engine_.AFCongfig(id, windows->enable[id] != 0);
+        AFWindowSwitch(id, windows->enable[id] != 0);
         ++id;
     }
+}
+
+void StatsPipe::AFWindowSwitch(int window, bool enable) {
+    engine_.AFCongfig(window, enable);
+    bracket_.saved.enable[window] = enable;
 }
 
 void StatsPipe::AF4FDWindowSet(u16 window, u16 scale) {

@@ -62,7 +62,7 @@ sBTRect StatsPipe::AFWindowRead(u32 id) const {
 void StatsPipe::UpdateAFWindow(int id, const sBTRect& rect) {
     constexpr int first_window = 0, last_window = FE_NUM_AF_WINDOWS - 1;
     ConfigAFWindow(id, rect);
-    given_.focusWindows[id] = rect;
+    given_.focusWindows[id] = bracket_.saved.window[id] = rect; // a bracket may be under way
     if (HasDenseTiles() && has_area(given_.regions[FESTAT_AF_TILES])) {
         const bool tapped = id == last_window && has_area(rect);
         if (id == first_window || tapped) DenseGridPlace(true);
@@ -127,14 +127,15 @@ void StatsPipe::ConfigAF4Floating(const sBTRect& rect) {
     engine_.AFCongfig(floatingWindow_, has_area(rect));
 }
 
+void StatsPipe::AFWindowsProgram(const sCFEStatAFWindowsSet& windows) {
+    for (u32 id = 0; id < FE_NUM_AF_WINDOWS; ++id) {
+        ConfigAFWindow(id, windows.window[id]);
+        engine_.AFCongfig(id, windows.enable[id] != 0);
+    }
+}
+
 /// A bracket has windows of its own, from its first frame to its last.
 void StatsPipe::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
-    const auto program = [this](const sCFEStatAFWindowsSet& windows) {
-        for (u32 id = 0; id < FE_NUM_AF_WINDOWS; ++id) {
-            ConfigAFWindow(id, windows.window[id]);
-            engine_.AFCongfig(id, windows.enable[id] != 0);
-        }
-    };
     if (bracket_.configured && meta.ae.bracketingCapture) {
         for (u32 id = 0; !bracket_.applied && bracket_.restoresDue == 0 && id < FE_NUM_AF_WINDOWS;
              ++id) {
@@ -142,12 +143,12 @@ void StatsPipe::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
             bracket_.saved.enable[id] = engine_.IsAFWindowEnable(id);
         }
         bracket_.applied = true;
-        return program(bracket_.wanted);
+        return AFWindowsProgram(bracket_.wanted);
     }
     if (bracket_.applied) bracket_ = {.saved = bracket_.saved, .restoresDue = 2};
     if (bracket_.restoresDue == 0) return;
     --bracket_.restoresDue;
-    program(bracket_.saved);
+    AFWindowsProgram(bracket_.saved);
 }
 
 void StatsPipe::ValidateFloatingWindow() {

@@ -161,6 +161,39 @@ TEST_F(StatisticsPipe, ABracketBorrowsTheWindowsAndAFloatingOneIsOnWhenItHasAPla
     });
 }
 
+TEST_F(StatisticsPipe, WhatTheHostPlacesDuringABracketStaysBehindIt) {
+    with_pipe([&](StatsPipe& it, RecordingEngine& engine, sMetaData& meta) {
+        constexpr int window = 3;
+        const auto frame = [&](bool bracket) {
+            meta.ae.bracketingCapture = bracket;
+            it.WindowsProcess(meta, {});
+            sBTRect rect;
+            engine.AFWindowGet(window, &rect);
+            return rect.x;
+        };
+        const auto place = [&](std::int32_t x) {
+            run(festat_command::AFWindowSet, window, sBTRect{x, 400, 400, 400});
+            run(festat_command::AFWindowEnable, window, true);
+        };
+        const auto bracket_begins = [&] {
+            run(festat_command::AFWindow4BracketCaptureSet, window, sBTRect{1200, 400, 400, 400});
+            run(festat_command::AFWindow4BracketCaptureConfigured);
+            return frame(true);
+        };
+        place(400);
+        EXPECT_EQ(bracket_begins(), 1200);
+        place(2000);
+        EXPECT_EQ(frame(true), 1200);
+        for (int bank = 0; bank < 3; ++bank)
+            EXPECT_EQ(frame(false), 2000);
+
+        EXPECT_EQ(bracket_begins(), 1200);
+        it.ResetDecimationSetting(); // the stream stops
+        EXPECT_EQ(frame(false), 2000);
+        EXPECT_EQ(frame(true), 2000) << "that bracket's windows are over";
+    });
+}
+
 TEST_F(StatisticsPipe, TheHostSeesTheWindowsAndThoseOfTheLastFocusLock) {
     with_pipe([&](StatsPipe& it, RecordingEngine&, sMetaData& meta) {
         constexpr std::size_t first = sizeof(sCIspMetaDataShared), windows = 2844, held = 3104;

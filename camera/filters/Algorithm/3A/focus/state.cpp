@@ -75,6 +75,7 @@ void sCAFCameraFocusState::ChannelStart() {
 
 void sCAFCameraFocusState::ContinuousSet(bool on) {
     wishes.continuous = on;
+    if (!on) stream.oneShotFromContinuous = false; // or its search would switch it on again
     core.EnableContinuousFocus(on);
 }
 

@@ -109,6 +109,11 @@ void AWBChannel::Start() {
     Suspend(false);
     lastFrameNumber = 0;
     m_stReceivedMsg = {};
+    totalStatInputCount = 0;
+    for (const eCAWBInput input : {CAWB_INPUT_0, CAWB_INPUT_1}) {
+        const std::size_t pin = owner.InputPinIndex(ch, 0, input);
+        totalStatInputCount += owner.inputPipe_[pin] != nullptr && owner.inputPipeEnable_[pin];
+    }
     Post(EV_AWB_START);
 }
 

@@ -77,11 +77,6 @@ const sCFSMElem AWBChannel::m_staAWBFSMDefinition[] = {
 #undef ON
 
 void AWBChannel::FSMStart() {
-    totalStatInputCount = 0;
-    for (const eCAWBInput input : {CAWB_INPUT_0, CAWB_INPUT_1}) {
-        const std::size_t pin = owner.InputPinIndex(ch, 0, input);
-        totalStatInputCount += owner.inputPipe_[pin] != nullptr && owner.inputPipeEnable_[pin];
-    }
     PELLUM_MESSAGE(owner.resetLogLevel,
                    "AWB RESET: ch=%d CAWBVemra::FSMStart calling CAWBAFEx::MinimalReset", int(ch));
     core.MinimalReset();

@@ -190,6 +190,26 @@ TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFoc
     });
 }
 
+TEST_F(FocusFilter, ContinuousFocusThatIsEndedDuringItsSearchStaysOff) {
+    const std::function<void(AFStation&)> ends[] = {
+        [](AFStation& it) { it.filter->ContinuousFocusEnable(0, false, 0); },
+        [](AFStation& it) { it.filter->OneShot(0, true); },
+        [](AFStation& it) { it.filter->ManualPositionSet(0, 5, 77, true); }};
+    with_station([&](AFStation& it) {
+        for (const auto& end : ends) {
+            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+            it.filter->FocusHint(0);
+            ASSERT_NE(it.frames_to_start(), 0u);
+            it.pass(2);
+            end(it);
+            it.finish();
+            it.pass(3);
+            EXPECT_EQ(it.read(0x701), 0u) << &end - ends;
+            EXPECT_EQ(it.read(0x737), 0u) << "its search is said to run, " << &end - ends;
+        }
+    });
+}
+
 TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions) {
     with_station([](AFStation& it) {
         sCIspCmdChSensorLensCalibrationDataSet lens = {};

@@ -203,6 +203,21 @@ TEST_F(WhiteBalanceFilter, OnlyAStopOutsideAFlashResetsTheCore) {
     });
 }
 
+TEST_F(WhiteBalanceFilter, EachStreamCountsItsInputsAnew) {
+    with_bench([&](Bench& it) {
+        it.filter.BindInput(0, 0, CAWB_INPUT_1, &it.second);
+        it.restart();
+        it.frame();
+        EXPECT_TRUE(it.send(it.second).to_capture);
+        it.frame(preflash1);
+        it.send(it.second);
+        it.filter.ChannelStop(0);
+        it.filter.BindInput(0, 0, CAWB_INPUT_1, nullptr);
+        it.filter.ChannelStart(0);
+        EXPECT_TRUE(it.frame().to_capture);
+    });
+}
+
 TEST_F(WhiteBalanceFilter, ABracketsFramesGetNoResultAndOneThatIsIgnoredFails) {
     with_bench([](Bench& it) {
         const auto bracket = [&](std::uint32_t count) {
