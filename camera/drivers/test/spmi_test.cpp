@@ -242,13 +242,19 @@ TEST_P(BridgedBus, ABurstMustFitItsFifoAndTheBlanking) {
         EXPECT_EQ(burst(47, 7), SMB_OK);
         EXPECT_EQ(bus.Wait(10, HOLLIN_SIB_LP), SMB_OK);
         EXPECT_EQ(wire.transfers(), 63u);
+        EXPECT_EQ(burst(1, HOLLIN_SIB_LP), SMB_OK);
+        EXPECT_EQ(bus.Wait(10, HOLLIN_SIB_LP), SMB_OK);
+        EXPECT_EQ(wire.transfers(), 64u) << "that was the end of the burst before";
+        for (unsigned n = 0; n < 40; ++n)
+            bus.EnqueueQuickWrite(present, 0, 0, n, 1, HOLLIN_SIB_LP);
+        EXPECT_EQ(burst(16, HOLLIN_SIB_HP), SMB_FIFO_FULL) << "LP has no room for both";
 
         // The chip has said nothing while its IDs have gone round once.
         wire.lose_interrupts(3);
         EXPECT_EQ(burst(15, HOLLIN_SIB_HP), SMB_OK);
         pellum::port::sleep(2);
         EXPECT_EQ(fetch(bus, present, 0, 1, HOLLIN_SIB_HP), Bytes{0});
-        EXPECT_EQ(wire.transfers(), 63u + 16);
+        EXPECT_EQ(wire.transfers(), 64u + 16);
     });
 }
 
