@@ -150,6 +150,7 @@ int AEChannel::FSMSkipFrameUnderMainFlash() {
 
 int AEChannel::FSMFlashRestore() {
     sAEMetaDataExt& result = frame->result;
+    flashDue = 0; // one that was asked for meanwhile has been refused
     pCAE->SetFlashRestorePending(false);
     pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, false);
     EstimateSceneBrightness();
