@@ -66,8 +66,6 @@ bool CAVCController::PrepareSlice(H264VideoEncoderDPB* dpb, H264_SLICE_HEADER_PA
     encoderDebug(" - CAVCController::ProcessManageDPB\n");
     if (first == NO_REFERENCE && !isIntraType(frame.frameType)) return false;
 
-    slice.frame_num = EncCommParams.h264.frame_num;
-    slice.idr_pic_id = EncCommParams.h264.idr_pic_id;
     MIREL_H264_PrepareSliceHeader(&EncCommParams, &pps, &slice, context, forSearch);
     H264VideoEncoderDPB::CompleteSliceRecord(references, slice);
     return IsCodable(slice);
@@ -233,6 +231,7 @@ void CAVCController::ProcessPipeStart(void* record) {
     encoderDebug("laDebug: lookAheadPassRcIndex %d\n", EncCommParams.lookAheadPassRcIndex);
     const uint32_t before = std::exchange(pipeContext, request.context);
     Run& run = runs[pipeContext];
+    const H264SliceState counts = EncCommParams.h264;
     if (encode_row_init != 0) {
         encoderDebug("restart frame contextID %d encode_row_init %d force_context_stop %d "
                      "context_height_in_mb %d picHeightInMb %d\n",
@@ -242,7 +241,9 @@ void CAVCController::ProcessPipeStart(void* record) {
         EncCommParams.contexts[pipeContext] = EncCommParams.contexts[before];
     } else if (!BeginFrame(command, run)) {
         if (pDpb) pDpb->RefuseFrame();
-        search.startRow = 0; // it won't go on with this frame either
+        EncCommParams.h264 = counts; // a decoder would miss the frame's number
+        search.startRow = 0;         // it won't go on with this frame either
+        std::ranges::fill(search.counters[search.frames % 4], 0);
         request.status = MIREL_STATUS_INVALID_PARAMETERS;
         return;
     }

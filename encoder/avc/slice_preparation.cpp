@@ -42,7 +42,7 @@ void setupIdrFrame(H264SliceState::Pass& pass, H264_SLICE_HEADER_PARAMS& slice, 
     slice.IdrPicFlag = 1;
     slice.frame_num = pass.frame_num = 0;
     // Two IDR pictures in a row must differ.
-    slice.idr_pic_id = poc != 0 && slice.idr_pic_id + 1 < 2 ? slice.idr_pic_id + 1 : 0;
+    slice.idr_pic_id = pass.idr_pic_id = poc != 0 && pass.idr_pic_id == 0;
     pass.idrPicOrderCnt = poc;
 }
 
@@ -85,9 +85,6 @@ int MIREL_H264_PrepareSliceHeader(sCommonParams* common, const H264_PICTURE_HEAD
     prepareSliceHeaderForFW(*common, pps, slice, &s, context, noFrameNumAdvance);
     if (!slice) return 0;
     slice->bFWCreatesHeader = 1;
-    if (noFrameNumAdvance) return 0; // the frame comes again
-    common->h264.frame_num = slice->frame_num;
-    common->h264.idr_pic_id = slice->idr_pic_id;
     return 0;
 }
 

@@ -108,6 +108,10 @@ uint32_t Slice::slice_header(WriteBits& writer, const H264_SEQUENCE_HEADER_PARAM
                 writer.write_se(record_->slice_alpha_c0_offset_div2);
                 writer.write_se(record_->slice_beta_offset_div2);
             }
+        } else {
+            // The pipe filters by the record, and a decoder as if these were 0.
+            record_->disable_deblocking_filter_idc = 0;
+            record_->slice_alpha_c0_offset_div2 = record_->slice_beta_offset_div2 = 0;
         }
     });
 }

@@ -14,6 +14,12 @@ uint32_t indexBits(uint64_t count) { return count < 2 ? 0 : uint32_t(std::bit_wi
 bool isIrap(uint32_t nal_unit_type) { return nal_unit_type >= 16 && nal_unit_type <= 23; }
 bool isIdr(uint32_t nal_unit_type) { return nal_unit_type == 19 || nal_unit_type == 20; }
 
+// Whether the slice has a deblocking filter of its own.
+bool overridesFilter(const HEVC_SLICE_HEADER_PARAMS& slice, const HEVC_PICTURE_HEADER_PARAMS& pps) {
+    return pps.deblocking_filter_control_present_flag &&
+           pps.deblocking_filter_override_enabled_flag && slice.deblocking_filter_override_flag;
+}
+
 } // namespace
 
 struct HEVC_Slice::Sets {
@@ -24,6 +30,25 @@ struct HEVC_Slice::Sets {
 
     uint32_t pocLsbBits() const { return sps.log2_max_pic_order_cnt_lsb_minus4 + 4; }
 };
+
+void HEVC_Slice::inferAbsentFields(const HEVC_SEQUENCE_HEADER_PARAMS& sps,
+                                   const HEVC_PICTURE_HEADER_PARAMS& pps) {
+    const bool hasChroma = !hasSeparatePlanes(sps) && sps.chroma_format_idc != 0;
+    if (!sps.sample_adaptive_offset_enabled_flag) record_.slice_sao_luma_flag = 0;
+    if (!sps.sample_adaptive_offset_enabled_flag || !hasChroma) record_.slice_sao_chroma_flag = 0;
+    if (!sps.sps_temporal_mvp_enabled_flag) record_.slice_temporal_mvp_enabled_flag = 0;
+    if (!pps.cabac_init_present_flag) record_.cabac_init_flag = 0;
+    if (!hasRangeExtension(pps) || !pps.chroma_qp_offset_list_enabled_flag)
+        record_.cu_chroma_qp_offset_enabled_flag = 0;
+    if (!pps.pps_loop_filter_across_slices_enabled_flag)
+        record_.slice_loop_filter_across_slices_enabled_flag = 0;
+    if (overridesFilter(record_, pps)) return;
+    const bool control = pps.deblocking_filter_control_present_flag;
+    record_.slice_deblocking_filter_disabled_flag =
+        control ? pps.pps_deblocking_filter_disabled_flag : 0;
+    record_.slice_beta_offset_div2 = control ? pps.pps_beta_offset_div2 : 0;
+    record_.slice_tc_offset_div2 = control ? pps.pps_tc_offset_div2 : 0;
+}
 
 uint32_t HEVC_Slice::slice_header(WriteBits& writer, const HEVC_SEQUENCE_HEADER_PARAMS& sps,
                                   const HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS& rps,
@@ -205,6 +230,7 @@ uint32_t HEVC_Slice::pred_weight_table(WriteBits& writer) {
 void HEVC_Slice::quantisation_and_filters(WriteBits& writer, const Sets& sets) {
     const HEVC_PICTURE_HEADER_PARAMS& pps = sets.pps;
     const bool control = pps.deblocking_filter_control_present_flag;
+    inferAbsentFields(sets.sps, pps);
     writer.write_se(record_.slice_qp_delta);
     if (pps.pps_slice_chroma_qp_offsets_present_flag) {
         writer.write_se(record_.slice_cb_qp_offset);
@@ -213,22 +239,17 @@ void HEVC_Slice::quantisation_and_filters(WriteBits& writer, const Sets& sets) {
     if (hasRangeExtension(pps) && pps.chroma_qp_offset_list_enabled_flag)
         writer.write_flag(record_.cu_chroma_qp_offset_enabled_flag);
 
-    const bool canOverride = control && pps.deblocking_filter_override_enabled_flag;
-    if (canOverride) writer.write_flag(record_.deblocking_filter_override_flag);
-    if (canOverride && record_.deblocking_filter_override_flag) {
+    if (control && pps.deblocking_filter_override_enabled_flag)
+        writer.write_flag(record_.deblocking_filter_override_flag);
+    if (overridesFilter(record_, pps)) {
         writer.write_flag(record_.slice_deblocking_filter_disabled_flag);
         if (!record_.slice_deblocking_filter_disabled_flag) {
             writer.write_se(record_.slice_beta_offset_div2);
             writer.write_se(record_.slice_tc_offset_div2);
         }
-    } else {
-        record_.slice_deblocking_filter_disabled_flag =
-            control ? pps.pps_deblocking_filter_disabled_flag : 0;
     }
 
-    const bool sao =
-        sets.sps.sample_adaptive_offset_enabled_flag &&
-        (record_.slice_sao_luma_flag || (ChromaArrayType_ != 0 && record_.slice_sao_chroma_flag));
+    const bool sao = record_.slice_sao_luma_flag || record_.slice_sao_chroma_flag;
     if (pps.pps_loop_filter_across_slices_enabled_flag &&
         (sao || !record_.slice_deblocking_filter_disabled_flag))
         writer.write_flag(record_.slice_loop_filter_across_slices_enabled_flag);

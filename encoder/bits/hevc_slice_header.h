@@ -13,6 +13,11 @@ class HEVC_Slice {
   public:
     explicit HEVC_Slice(HEVC_SLICE_HEADER_PARAMS& record) : record_(record) {}
 
+    // Gives the fields that the parameter sets leave out of the header the values that a decoder
+    // infers. The pipe codes by the record, so this comes before it.
+    void inferAbsentFields(const HEVC_SEQUENCE_HEADER_PARAMS& sps,
+                           const HEVC_PICTURE_HEADER_PARAMS& pps);
+
     // Returns the writer's total of bits.
     uint32_t slice_header(WriteBits& writer, const HEVC_SEQUENCE_HEADER_PARAMS& sps,
                           const HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS& rps,

@@ -23,8 +23,10 @@ void programPlane(uint32_t channel, uint32_t address, uint32_t stride, uint32_t 
     if (format.isCompressed) {
         hw::write(channel + source::header, plane.header);
         hw::write(channel + source::body, plane.header + plane.bodyOffset);
+        const uint32_t usual = channel == dma::lrmeSource ? 0 : 0x400; // only the pipe's have it
         hw::write(channel + source::compression,
-                  source::compressed(1) | 0x400 | (plane.mode & 1) << 8 | (plane.format & 3));
+                  source::compressed(1) | usual | (plane.mode & 1) << 8 |
+                      uint32_t{format.isHuge} << 2 | (plane.format & 3));
     }
     hw::write(channel + dma::control, dma::enabled);
 }

@@ -42,6 +42,7 @@ struct SourceFormat {
     uint32_t pixelFormat;
     uint32_t packing;
     bool isCompressed;
+    bool isHuge = false; // beyond 4096 samples both ways: its compressed planes lie differently
 };
 // Luma and chroma for the pipe.
 void programSource(const MIREL_PICMGMT_PARAMS& picture, const SourceFormat& format);

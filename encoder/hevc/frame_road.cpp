@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "arch/processor.h"
+#include "encoder/bits/hevc_slice_header.h"
 #include "encoder/control/MappedMemory.h"
 #include "encoder/hevc/parameter_dump.h"
 #include "encoder/print.h"
@@ -196,6 +197,7 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
            .contextHeight = ContextHeight(command.context)};
     if (pDpb) pDpb->BeginFrame(EncCommParams.dpbPassIndex);
     if (!TakeFrame(request, pipeContext)) return false;
+    HEVC_Slice(command.slice).inferAbsentFields(sps, pps);
     if (ManagesPictures() && !ChooseReferences(request, run)) return false;
     if (!ChooseQp(run)) return false;
     ChooseSearchRange(run);
@@ -262,6 +264,7 @@ void CHEVCController::ProcessPipeStart(void* record) {
     } else if (!BeginFrame(request, run)) {
         if (pDpb) pDpb->RefuseFrame();
         search.startRow = 0; // it won't go on with this frame either
+        std::ranges::fill(search.counters[search.frames % 4], 0);
         request.status = MIREL_STATUS_INVALID_PARAMETERS;
         return;
     }

@@ -152,7 +152,8 @@ SourceFormat CHEVCController::Source() const {
     return {.chromaFormat = inputFormat != 0 ? sps.chroma_format_idc : 0,
             .pixelFormat = inputFormat < 4 ? pixelFormats[inputFormat] + isDeepSource : 0,
             .packing = video.pix_pck,
-            .isCompressed = video.PipeFlags.compressedSource != 0};
+            .isCompressed = video.PipeFlags.compressedSource != 0,
+            .isHuge = bLargeFrame && std::min(video.ui32Width, video.ui32Height) > 4096};
 }
 
 void CHEVCController::SetSource(const Run& run) const {

@@ -9,11 +9,10 @@ struct H264SliceState {
     // Look-ahead and final pass code the same pictures, each with its own count.
     struct Pass {
         uint32_t frame_num;
+        uint32_t idr_pic_id; // of the last IDR frame
         int32_t idrPicOrderCnt;
         uint8_t previousNonReference;
     } pass[2];
-    uint32_t frame_num; // of the previous record, put back into the next one
-    uint32_t idr_pic_id;
 };
 
 // What H.265 slice records tell the hardware of earlier frames. References bear numbers of two bits

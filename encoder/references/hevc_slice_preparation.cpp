@@ -73,9 +73,9 @@ void scaleCoLocated(const sCommonParams& common, HEVC_SLICE_HEADER_PARAMS& slice
     if (picture.poc != coLocated.identifier) return;
 
     slice.collocated_ref_id_map = 0;
-    for (int32_t i = 0; i < std::min(slice.num_ref_idx_l0_active_minus1, 4); ++i)
+    for (uint32_t i = 0; i < picture.l0Count; ++i)
         slice.collocated_ref_id_map |= picture.l0[i].id << 2 * i;
-    for (int32_t i = 0; i < std::min(slice.num_ref_idx_l1_active_minus1, 4); ++i)
+    for (uint32_t i = 0; i < picture.l1Count; ++i)
         slice.collocated_ref_id_map |= picture.l1[i].id << (8 + 2 * i);
 
     for (const Reference& from : both(picture)) {

@@ -70,6 +70,7 @@ TEST_F(SlicePreparation, numbersFramesAsADecoderCountsThem) {
     code(FRAME_TYPE_P, 21, true, {20});
     common.dpbPassIndex = 0;
     EXPECT_EQ(code(FRAME_TYPE_P, 12, false, {11}).frame_num, 1u);
+    EXPECT_EQ(code(FRAME_TYPE_IDR, 13).idr_pic_id, 1u);
 }
 
 TEST_F(SlicePreparation, theSearchMayReachAnIdrFrameBeforeThePipe) {

@@ -83,8 +83,6 @@ void H264Session::Code(const CodedFrame& frame) {
                                  .passIndex = 0,
                                  .completedFrames = codedFrames,
                                  .currentComplexity = 0});
-        slice.frame_num = common.h264.frame_num;
-        slice.idr_pic_id = common.h264.idr_pic_id;
         EXPECT_EQ(MIREL_H264_PrepareSliceHeader(&common, &pps, &slice, 0, forSearch), 0);
     };
     H264_SLICE_HEADER_PARAMS slice = {};

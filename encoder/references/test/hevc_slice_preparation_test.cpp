@@ -102,6 +102,9 @@ TEST_F(HevcSlicePreparation, MotionVectorsScaleWithDistance) {
     // The co-located picture is 1, whose vectors span one picture.
     EXPECT_EQ(slice.collocated_distance_scale[4 * 0 + 1], MotionVectorScale(2, 1));
     EXPECT_EQ(slice.collocated_distance_scale[4 * 0 + 0], MotionVectorScale(3, 1));
+    // That of the next frame has two references, whose numbers are 1 and 0.
+    Prepare(FRAME_TYPE_P, 4, {3});
+    EXPECT_EQ(slice.collocated_ref_id_map, 1u);
 }
 
 TEST(HevcShortTermSet, LongTermReferencesStandInForPicturesOfTheSet) {

@@ -267,8 +267,8 @@ const HevcDamage kHevcDamages[] = {
     {"frame type", [](auto& c) { c.picture.sFrameInfo.frameType = 7; }, kInvalid, MIREL_RC_FIXQP},
     {"a header without a place", [](auto& c) { c.slice.header_addresses[1] = 0; }},
     {"a header that can't be coded", [](auto& c) { c.rps.own.num_negative_pics = 17; }},
-    {"deblocking", [](auto& c) { c.slice.slice_deblocking_filter_disabled_flag = 0; },
-     MIREL_STATUS_TRANSCODE_ERROR},
+    {"deblocking that the parameter set has off",
+     [](auto& c) { c.slice.slice_deblocking_filter_disabled_flag = 0; }, kSuccess},
     {"a slice that ends inside a row", [](auto& c) { c.slice.sliceInsertionCtuNum = 3; },
      MIREL_STATUS_TRANSCODE_ERROR},
 };

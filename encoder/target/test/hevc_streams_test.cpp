@@ -86,6 +86,11 @@ const HevcCase kHevcCases[] = {
             init.hevcInit.sps.sample_adaptive_offset_enabled_flag = 1; };
         s.adjust_encode = [](uCMirelCmd& it) {
             it.hevcEncode.slice.cabac_init_flag = it.hevcEncode.slice.slice_sao_luma_flag = 1; }; }},
+    {"FieldsThatTheHeadersLeaveOut", [](auto& s) {
+        s.adjust_encode = [](uCMirelCmd& it) {
+            HEVC_SLICE_HEADER_PARAMS& slice = it.hevcEncode.slice;
+            slice.cabac_init_flag = slice.slice_sao_luma_flag = slice.slice_sao_chroma_flag = 1;
+            slice.slice_deblocking_filter_disabled_flag = 0; }; }},
     {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},
     {"NoController", [](auto& s) { s.mcpu_controller = false, s.b_frames = 1, s.slices = 3; }},
     {"NeitherOfThem", [](auto& s) { s.no_mcpu_mode = true, s.mcpu_controller = false; }},

@@ -2,6 +2,7 @@
 
 #include "encoder/board.h"
 #include "encoder/target/test/firmware.h"
+#include "encoder/test/judge.h"
 
 namespace {
 
@@ -99,6 +100,30 @@ TEST_P(EncoderRefuses, ADamagedFrameAndGoesOnWithTheNext) {
 }
 
 INSTANTIATE_TEST_SUITE_P(WithAndWithoutSearch, EncoderRefuses, testing::Bool());
+
+// Frame 4 would have been an IDR frame.
+TEST_F(EncoderFirmware, ADecoderDoesNotMissARefusedFrame) {
+    for (const unsigned refused : {2, 4}) {
+        SCOPED_TRACE(refused);
+        chip::SessionSettings settings = small();
+        settings.idr_period = 4;
+        settings.adjust_encode = [=](uCMirelCmd& it) {
+            if (it.avcEncode.picture.sFrameInfo.frameNumber == refused)
+                it.avcEncode.slice.pic_parameter_set_id = ~0u; // has no code
+        };
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(7));
+        judge::Bytes expected;
+        for (const auto& frame : recording.frames()) {
+            EXPECT_EQ(frame.status, frame.number == refused ? kInvalid : MIREL_STATUS_SUCCESS);
+            if (frame.number == refused) continue;
+            const auto& samples = recording.reconstructions[frame.number].samples;
+            expected.insert(expected.end(), samples.begin(), samples.end());
+        }
+        EXPECT_TRUE(judge::samples(judge::Codec::H264, recording.stream()) == expected);
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
 
 TEST_F(EncoderFirmware, ASecondRunWritesNoMoreThanTheFirstHasLeft) {
     chip::SessionSettings settings = {.width = 32, .height = 256, .context_rows = 8};
