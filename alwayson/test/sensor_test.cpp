@@ -91,8 +91,9 @@ TEST_F(HubSensors, TheChipRunsAtTheShortestPeriodUntilTheLastClientLeaves) {
                                        OSPRY_services::bexil);
         });
     };
-    hub.set("accel", property::clamp_to_filter, 0);
     hub.set("accel", property::interval, 20'000);
+    EXPECT_EQ(board.inertial->period(), 1250u);
+    hub.set("accel", property::clamp_to_filter, 0);
     EXPECT_EQ(board.inertial->period(), 20'000u);
     ask_inside(15'000);
     EXPECT_EQ(board.inertial->period(), 10'000u);
@@ -196,6 +197,48 @@ TEST_F(HubSensors, RangeAndOrientationKeepTheUnits) {
     EXPECT_NEAR(settled().x, -one_g, 32);
     hub.set("accel", property::raw_output, 1);
     EXPECT_NEAR(settled().z, -2048, 16);
+}
+
+TEST_F(HubSensors, FramesThatWaitInTheChipAreNotScaledByANewRange) {
+    hub.set("accel", property::latency, 60'000);
+    hub.set("accel", property::interval, 1250);
+    hub.pass(430'000);
+    take("accel");
+    hub.set("accel", property::range, 3);
+    const std::vector<Heard> samples = during("accel", 150'000);
+    ASSERT_GE(samples.size(), 48u);
+    for (const Heard& each : samples)
+        ASSERT_NEAR(each.axes().z, -one_g, 16);
+}
+
+TEST_F(HubSensors, AnAccelerometerThatWasOffForgetsWhatItMeasured) {
+    // Two g for so many seconds.
+    const auto push = [&](double length) {
+        world.add([start = now(), length](double time) {
+            const double t = time - start, pushed = std::clamp(t, 0., length);
+            return chip::Pose{.position = chip::x_axis * (2 * chip::Surroundings::gravity * pushed *
+                                                          (t - pushed / 2))};
+        });
+    };
+    hub.set("accel", property::interval, 10'000);
+    ASSERT_TRUE(hub.set("accel", property::motion_detector, 1, one_g * 3 / 2, 50'000));
+    push(0.2);
+    hub.pass(40'000);
+    hub.set("accel", property::interval, 0);
+    hub.pass(500'000);
+    world.turn(now(), 0.3, chip::y_axis, 180);
+    hub.pass(500'000);
+    take("accel");
+
+    hub.set("accel", property::interval, 10'000);
+    std::vector<Heard> samples = during("accel", 100'000);
+    ASSERT_GE(samples.size(), 5u);
+    EXPECT_NEAR(samples[0].axes().z, one_g, one_g / 4) << "the filter begins anew";
+    push(0.03);
+    samples = during("accel", 200'000);
+    EXPECT_EQ(std::ranges::count_if(samples, [](const Heard& each) { return each.axes().index; }),
+              0)
+        << "too short for the motion detector";
 }
 
 TEST_F(HubSensors, ATimingCalibrationStretchesTheStampsOfABatch) {
@@ -308,6 +351,14 @@ TEST_F(HubSensors, ASystickClientTicksWithTheBatchesAndStopsTheHubWhenItStarves)
     });
     hub.pass(110'000);
     EXPECT_EQ(ticker.ticks.size(), 5u) << "by its own timer";
+    hub.set("accel", property::latency, 60'000); // its batches are too rare
+    const double began = now();
+    for (const std::uint32_t interval : {20'000, 0, 20'000, 0, 20'000, 0, 20'000, 0}) {
+        hub.set("accel", property::interval, interval);
+        hub.pass(15'000);
+    }
+    EXPECT_NEAR(ticker.ticks.size(), 5 + (now() - began) / 0.02, 3)
+        << "through changes of its source";
 
     hub.set("accel", property::latency, 5000);
     hub.set("accel", property::interval, 1250);

@@ -4,6 +4,13 @@
 
 Accel::Accel() : InertialSensor(filtered_, accel_kind) {}
 
+/// The device may have been turned since the last sample, which the next ones must not show.
+OSPRYResult Accel::preparePower(bool) {
+    filtered_.resetFilters();
+    detector_.since = 0;
+    return OSPRY_OK;
+}
+
 OSPRY_SAMPLE_PATH void Accel::takeSample(std::uint64_t time, std::int32_t temperature,
                                          const Axes& counts) {
     if (!acceptSample(time)) return;

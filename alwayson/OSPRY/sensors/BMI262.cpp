@@ -4,6 +4,8 @@
 
 #include "alwayson/OSPRY/board/OSPRYBoard.h"
 
+#include <utility>
+
 namespace bmi = bmi262_registers;
 
 namespace {
@@ -131,8 +133,12 @@ OSPRYResult BMI262::setRange(std::uint8_t address, OSPRYPairs table, std::uint32
     if (const OSPRYResult result = get(address, before)) return result;
     if (const OSPRYResult result = put(address, (before & ~bmi::range) | setting.code))
         return result;
-    *chosen = range = setting.key;
-    return OSPRY_OK;
+    *chosen = setting.key;
+    if (std::exchange(range, setting.key) == setting.key || enabled_sensors == 0) return OSPRY_OK;
+    // Frames that wait were measured in the range before, and would be scaled by the new one.
+    const OSPRYResult result = flushFifo();
+    armScript();
+    return result;
 }
 
 OSPRYResult BMI262::setAccelRange(std::uint32_t g, std::uint32_t* chosen) {

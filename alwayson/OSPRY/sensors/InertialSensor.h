@@ -61,6 +61,7 @@ class Accel : public InertialSensor {
     OSPRYResult setProperty(std::uint32_t id, OSPRYRequest& request) override;
     OSPRYResult setPropertyByName(const char* name, OSPRYRequest& request) override;
     void printState(std::uint32_t level, OSPRYTextStream& text) override;
+    OSPRYResult preparePower(bool on) override;
 
     /// One frame of the chip's.
     void takeSample(std::uint64_t time, std::int32_t temperature, const Axes& counts);

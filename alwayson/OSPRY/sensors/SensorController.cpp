@@ -149,11 +149,14 @@ std::uint32_t FilteredSensorController::effectivePeriod() {
     std::uint32_t period = SensorController::effectivePeriod();
     if (period == 0) return 0;
     if (options & clamp_to_filter) period = std::min(period, filter_period);
-    if (!(options & filter_active))
-        for (LowPassFilter* const filter : {&x_, &y_, &z_})
-            filter->reset();
+    if (!(options & filter_active)) resetFilters();
     setOption(filter_active, period <= filter_period && (options & filter_enabled));
     return period;
+}
+
+void FilteredSensorController::resetFilters() {
+    for (LowPassFilter* const filter : {&x_, &y_, &z_})
+        filter->reset();
 }
 
 OSPRY_SAMPLE_PATH void FilteredSensorController::pass(std::span<Sample, 2> samples, bool forced,

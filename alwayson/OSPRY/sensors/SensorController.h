@@ -122,6 +122,8 @@ class FilteredSensorController final : public SensorController {
         options = filter_enabled | clamp_to_filter | only_when_due;
     }
     std::uint32_t effectivePeriod() override;
+    /// Until they have settled, only raw samples are delivered.
+    void resetFilters();
 
   private:
     void pass(std::span<Sample, 2> samples, bool forced, std::uint32_t flags) override;

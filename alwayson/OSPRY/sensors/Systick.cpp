@@ -17,6 +17,7 @@ void SystickClient::attach(std::uint8_t index, RunLoop* loop) {
 void SystickClient::start(const Settings& settings) {
     settings_ = settings;
     running_ = true;
+    mode_ = Mode::off;
     setReference(OSPRY_get_current_timestamp());
     setInterval(source_interval_);
     petWatchdog();
@@ -32,12 +33,13 @@ void SystickClient::setInterval(std::uint32_t interval) {
     source_interval_ = interval;
     if (!running_) return;
     const bool keeps_up = interval != 0 && settings_.period >= interval;
-    mode_ = keeps_up ? Mode::aligned : settings_.fallback;
+    const Mode before = std::exchange(mode_, keeps_up ? Mode::aligned : settings_.fallback);
     if (keeps_up && settings_.lateTicks) late_tick_pending_ = true;
-    if (mode_ == Mode::own_timer)
-        timer_.arm(settings_.period, settings_.periodic ? settings_.period : 0);
-    else
+    // A timer that runs already goes on, or frequent changes of the source would hold its ticks up.
+    if (mode_ != Mode::own_timer)
         timer_.cancel();
+    else if (before != Mode::own_timer)
+        timer_.arm(settings_.period, settings_.periodic ? settings_.period : 0);
     user_->modeChanged(mode_);
     updateDeadline();
 }

@@ -26,7 +26,8 @@ OSPRYResult answer_option(UmbelSensor& sensor, OSPRYRequest& request) {
 template <SensorController::Option option>
 OSPRYResult set_option(UmbelSensor& sensor, OSPRYRequest& request) {
     sensor.controller.setOption(option, request.word() != 0);
-    sensor.controller.effectivePeriod(); // which decides whether the filter runs
+    // The filter and the chip's period go together: it is made for the fast one.
+    sensor.setClientPeriod(0, nullptr);
     return OSPRY_OK;
 }
 
