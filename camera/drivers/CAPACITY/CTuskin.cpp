@@ -212,22 +212,23 @@ std::uint32_t CTuskin::Capacitance(eMeasureWKCap kind) {
 // --- the OTP -------------------------------------------------------------------------------------
 
 /// All of it or nothing, so that the next call tries again.
-void CTuskin::OtpRead() {
+bool CTuskin::OtpRead() {
     unsigned short reg = wk::otp;
     for (std::size_t at = 0; at < bexil::layout_of(otp_).size; at += wk::otp_chunk) {
         const std::size_t size = std::min(wk::otp_chunk, otp_.size() - at);
         if (!wk::read(*bus_, reg, std::span(otp_).subspan(at, size))) {
             otp_ = {};
-            return;
+            return false;
         }
         reg += wk::otp_stride;
     }
+    return true;
 }
 
 void CTuskin::GetOTPMap() {
     if (IsUnarmed()) PowerOn();
-    if (wk::is_blank(otp_)) OtpRead();
-    if (!wk::is_blank(serial_) || wk::is_blank(otp_)) return;
+    if (!hasOtp_) hasOtp_ = OtpRead(); // one that was never written is blank, and stays so
+    if (!wk::is_blank(serial_) || !hasOtp_) return;
     serial_ = bexil::serial_of(otp_);
     CLogger::Print("[BEXIL] - Serial Number: %s , Build: C%x\n", serial_.data(), GetBexilBuild());
     ntc_ = bexil::thermistor_of(otp_, debugLevel_);
@@ -242,6 +243,7 @@ const char* CTuskin::GetBexilSN(unsigned long* length) {
 void CTuskin::SetBexilParams(const unsigned char* nvm, unsigned int size) {
     PELLUM_CHECK(PRE, size && nvm, return );
     std::copy_n(nvm, std::min<std::size_t>(size, otp_.size()), otp_.begin());
+    hasOtp_ = !wk::is_blank(otp_);
     GetOTPMap();
 }
 

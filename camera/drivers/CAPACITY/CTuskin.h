@@ -61,13 +61,13 @@ class CTuskin final : public CDeviceDriverPeripheral {
     /// 0 when the chip doesn't answer.
     std::uint32_t ReadWord(unsigned short reg) const;
     void WriteWord(unsigned short reg, std::uint32_t value) const;
-    void OtpRead();
+    bool OtpRead();
     bool ScanIsDone(int polls) const;
     std::uint32_t ScanResult() const;
 
     CSMBusController* const bus_;
     const std::uint32_t status_; ///< as the probe has found it
-    bool powered_ = false;
+    bool powered_ = false, hasOtp_ = false;
     std::array<std::uint32_t, 4> thresholds_ = {};
     bexil::Otp otp_ = {};
     bexil::Serial serial_ = {};

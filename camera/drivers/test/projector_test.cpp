@@ -112,6 +112,17 @@ TEST_F(Tuskin, TheSecondLayoutIsShorterAndAFailedReadIsTriedAgain) {
     });
 }
 
+TEST_F(Tuskin, AnOtpThatWasNeverWrittenIsReadOnce) {
+    model.mode = 2;
+    with_chip([&] {
+        const auto driver = probe();
+        EXPECT_EQ(driver->TemperatureCal(10'000), CTuskin::noTemperature);
+        model.fall_silent();
+        driver->TemperatureCal(10'000);
+        EXPECT_EQ(bus->CounterGet(), 0u) << "the thermometers are read in each frame";
+    });
+}
+
 TEST_F(Tuskin, AnyImageGivesAReport) {
     RandomRun random;
     with_chip([&] {
