@@ -3,6 +3,7 @@
 #include "arch/saturate.h"
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/I2C/CSMBusController.h"
+#include "camera/drivers/STROBE/laser/heat.h"
 #include "camera/records/tof_compliance.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
@@ -41,7 +42,7 @@ constexpr std::uint8_t start_up[][2] = {
     {0x36, 0xFF}, {0x37, 0xFF}, {0x38, 0x00}, {0x39, 0x00}, {0x3A, 0x00}, {0x3B, 0x00},
     {0x3C, 0x60}, {0x3D, 0x00}, {0x3F, 0x00}};
 
-constexpr float unread = -999, absolute_zero = -273, too_hot = 70, cool_again = 60, frost = -10;
+using namespace heat;
 
 template <std::size_t size>
 using Bytes = std::array<std::uint8_t, size>;
@@ -103,21 +104,25 @@ CStrobeDunmor::CStrobeDunmor(const char* name, CObject* parent, void*, CSMBusCon
     Reset();
 }
 
+/// False: the chip doesn't answer.
+bool CStrobeDunmor::SetUp() {
+    SupplyOn();
+    u8 address;
+    isSetUp_ =
+        !ResetI2C(ioCtrl_, &address) &&
+        std::ranges::all_of(start_up, [this](const auto& it) { return Write(it[0], it[1]); });
+    hasIntensity_ = false;
+    Enable(false);
+    return isSetUp_;
+}
+
 int CStrobeDunmor::Reset() {
     constexpr eProjectorComponent safety{3};
     SetWDTInterval(0);
     const CScopedLock guard(mutexProjector_);
-    SupplyOn();
-    u8 address;
     isWanted_ = false;
-    if (ResetI2C(ioCtrl_, &address)) {
-        Enable(false);
-        return 1;
-    }
+    if (!SetUp()) return 1;
     state_ = reset;
-    for (const auto& [reg, value] : start_up)
-        Write(reg, value);
-    Enable(false);
     TofSetLaserIntensity(0);
     if (GetProjectorStatus(safety, false) != -1)
         CLogger::Log("Dunmor state: %s\n", dunmor::state_names[safetyState_]);
@@ -125,11 +130,17 @@ int CStrobeDunmor::Reset() {
     return 0;
 }
 
+void CStrobeDunmor::PowerOn() {
+    const CScopedLock guard(mutexProjector_);
+    if (SetUp() && isWanted_) LEDTorchControl(powerUp);
+}
+
 void CStrobeDunmor::PowerOff() {
     const CScopedLock guard(mutexProjector_);
     isWanted_ = false;
     if (isLit_) Enable(false);
     state_ = off;
+    isSetUp_ = false;
     SupplyOff();
 }
 
@@ -145,7 +156,7 @@ bool CStrobeDunmor::MayShine() {
 
 /// False: it is dark. Without current it is so anyway, and needs no permission.
 bool CStrobeDunmor::Enable(bool wanted, bool hasCurrent) {
-    if (wanted && (!hasCurrent || MayShine())) {
+    if (wanted && (!hasCurrent || ((isSetUp_ || SetUp()) && MayShine() && IntensityWrite()))) {
         isLit_ = true;
         if (Write(enable, 1)) return true;
     }
@@ -202,19 +213,22 @@ void CStrobeDunmor::DenyOn() {
     Standby(true);
 }
 
+bool CStrobeDunmor::IntensityWrite() {
+    return hasIntensity_ || (hasIntensity_ = Write(laser_current, intensity_));
+}
+
 int CStrobeDunmor::TofSetLaserIntensity(unsigned short intensity) {
     const CScopedLock guard(mutexProjector_);
     asked_ = intensity;
     const u8 value = dunmor::scaled(intensity, intensityScale_);
-    if (value == intensity_) return 0;
+    if (value == intensity_ && hasIntensity_) return 0;
     PELLUM_MESSAGE(debugLevel_, "DUNMOR: Intensity = %x x %.2f -> %x\n", intensity, intensityScale_,
                    value);
-    if (!Write(laser_current, value)) {
-        Standby(true); // it may still have the stronger one
-        return 1;
-    }
     intensity_ = value;
-    return 0;
+    hasIntensity_ = false;
+    if (IntensityWrite()) return 0;
+    Standby(true); // it may still have the stronger one
+    return 1;
 }
 
 int CStrobeDunmor::TofGetLaserIntensity(unsigned short* intensity) {
@@ -304,7 +318,7 @@ bool CStrobeDunmor::ProjectorTemperatureReadGet(sProjectorTemperature* t) {
     t->temperatures[ntcActive] = volts != 0 ? dunmor::module_celsius(volts) : unread;
     t->temperatures[dieActive] = celsius;
     t->shutdownCause = thermalOff_ && celsius >= too_hot;
-    t->warning = t->shutdownCause || (celsius >= absolute_zero && celsius <= frost);
+    t->warning = t->shutdownCause || (is_read(celsius) && celsius <= frost);
     return true;
 }
 
@@ -327,9 +341,10 @@ int CStrobeDunmor::GetSafetyState(eDunmorState& state) {
 
     Bytes<3> found;
     const bool wasLit = isLit_;
+    hasIntensity_ = false;
     const bool isRead = Write(laser_current, 0) && Enable(true, false) && Read(faults, found);
     // One that may still be enabled, and mustn't be, keeps its current at 0.
-    if ((Enable(wasLit) || !isLit_) && !Write(laser_current, intensity_)) Standby(true);
+    if (!Enable(wasLit) && !isLit_) IntensityWrite();
     const auto fused = Read(fuses);
     if (!isRead || !fused) return 1;
     const eDunmorState seen = dunmor::state_of(*fused, found);

@@ -31,7 +31,9 @@ class CStrobeDunmor final : public CStrobeLaser {
     std::uint64_t IDGet() const override { return 0x0E75; }
     int Reset() override;
     int Standby(bool enter) override;
-    void PowerOn() override { SupplyOn(); }
+    /// With what its registers held before the camera's power went. It shines again if that is
+    /// still wanted.
+    void PowerOn() override;
     void PowerOff() override;
     void DurationGet(unsigned int* first, unsigned int* second) override { *first = *second = 0; }
     /// 0 and 2 switch it on, 6 off.
@@ -69,6 +71,8 @@ class CStrobeDunmor final : public CStrobeLaser {
     bool MayShine();
     bool Enable(bool wanted, bool hasCurrent = true);
 
+    bool SetUp();
+    bool IntensityWrite();
     void Rest(bool enter);
     std::optional<float> Measure(eDunmorAdcCh ch);
     float FollowHeat();
@@ -83,5 +87,6 @@ class CStrobeDunmor final : public CStrobeLaser {
     bool bypassTemperatureRead_ = false;
     u16 asked_ = 0;
     u8 intensity_ = 0;
+    bool isSetUp_ = false, hasIntensity_ = false; ///< the chip, for certain
     float intensityScale_ = 1;
 };

@@ -2,6 +2,7 @@
 // The dot projector's chip in numbers: its modes, currents, temperatures and limits. Currents are
 // in mA unless a name says otherwise, pulse widths in µs.
 
+#include "camera/drivers/STROBE/laser/heat.h"
 #include "camera/records/strobe.h"
 
 #include <array>
@@ -9,6 +10,7 @@
 
 namespace fenwa {
 
+using namespace heat;
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 using u32 = std::uint32_t;
@@ -72,7 +74,6 @@ class Protection {
     void Restart() { requests_ = 1; }
     /// What is to be done in place of the next mode.
     const ProjectorMode& Pass(const ProjectorMode& mode);
-    u32 Requests() const { return requests_; }
 
   private:
     static constexpr u32 period = 11;
@@ -84,15 +85,11 @@ u32 pulses_allowed(const Currents& currents, u32 width, u32 rate, bool is_moskar
 
 // --- temperatures --------------------------------------------------------------------------------
 
-inline constexpr float unread = -999, absolute_zero = -273;
-inline constexpr float too_hot = 70, cool_again = 60, frost = -10;
-
 /// Three numbers of ten bits, back to back.
 std::array<unsigned, 3> unpack(std::span<const u8, 4> bytes);
 float chip_celsius(unsigned code);
 /// Goes by a nominal thermistor.
 float module_celsius(unsigned code);
-constexpr bool is_read(float celsius) { return celsius > absolute_zero; }
 /// For a module whose thermistor has been measured.
 constexpr int ohms_of(unsigned code) { return static_cast<int>(code * 3825 >> 8); }
 

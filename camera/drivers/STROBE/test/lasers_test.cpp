@@ -531,6 +531,42 @@ TEST_F(Dunmor, ABrokenLensKeepsItDark) {
     });
 }
 
+TEST_F(Dunmor, APowerCutTakesItsRegistersButNotWhatIsWanted) {
+    constexpr std::uint16_t configured = 0x3E; // in its start-up table
+    const auto lose_power = [&] { model.set(false), model.set(true); };
+    with_chip([&] {
+        on();
+        lose_power();
+        EXPECT_FALSE(shines());
+        driver->PowerOn();
+        EXPECT_EQ(model[configured], 0xFF);
+        EXPECT_TRUE(shines());
+        EXPECT_NEAR(meter.latest.milliamperes(0), 1200, 1);
+
+        driver->PowerOff();
+        lose_power();
+        driver->PowerOn();
+        EXPECT_FALSE(shines()) << "it has been switched off";
+        driver->PowerOff();
+        lose_power();
+        driver->LEDTorchControl(0);
+        EXPECT_EQ(model[configured], 0xFF);
+        EXPECT_TRUE(shines());
+    });
+}
+
+TEST_F(Dunmor, AnIntensityThatWasLostIsWrittenBeforeItShines) {
+    with_chip([&] {
+        on();
+        model.fall_silent(0);
+        EXPECT_NE(driver->TofSetLaserIntensity(50), 0);
+        model.speak_again();
+        driver->LEDTorchControl(0);
+        EXPECT_TRUE(shines());
+        EXPECT_NEAR(meter.latest.milliamperes(0), 600, 1);
+    });
+}
+
 TEST_F(Dunmor, ItsIntensityIsScaledOnce) {
     with_chip([&] {
         const auto intensity = [&] {
