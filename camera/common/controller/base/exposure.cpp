@@ -190,11 +190,11 @@ std::uint16_t CDSControllerBase::AEMinMaxFrameRateGet(const Channel& chDescr, bo
 
 void CDSControllerBase::ExposureStart(const Channel& chDescr) {
     const std::size_t ch = chDescr.id;
-    std::uint16_t compatClass, version, build;
-    std::uint32_t maxCurrent, calCurrent, pulseWidth;
-    if (ch == IR_CAM_CH && chDescr.hIC->ProjectorSpecGet(ch, &compatClass, &version, &maxCurrent,
-                                                         &calCurrent, &pulseWidth, &build) == 0)
-        chDescr.hAE->CaptureStartInit(ch, pulseWidth);
+    ProjectorSpec made = {};
+    if (ch == IR_CAM_CH &&
+        chDescr.hIC->ProjectorSpecGet(ch, &made.compatClass, &made.hwVersion, made.maxCurrent,
+                                      made.calCurrent, made.pulseWidth, &made.moduleBuild) == 0)
+        chDescr.hAE->CaptureStartInit(ch, made.pulseWidth[2]);
     chDescr.hAE->PropertyWrite(ch, AE_PROPERTY_INTERMEDIATE_GAIN, 0, PELLUM_FOR_EVER);
 }
 

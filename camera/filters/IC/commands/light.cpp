@@ -155,9 +155,9 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
                 IC_STROBE(GetProjectorSpec(&made));
                 *compatClass = made.compatClass;
                 *version = made.hwVersion;
-                *maxCurrent = made.maxCurrent[0];
-                *calCurrent = made.calCurrent[0];
-                *pulseWidth = made.pulseWidth[2];
+                std::ranges::copy(made.maxCurrent, maxCurrent);
+                std::ranges::copy(made.calCurrent, calCurrent);
+                std::ranges::copy(made.pulseWidth, pulseWidth);
                 *build = made.moduleBuild;
             }),
         now(cmd::ProjectorRequest, Method<&IC::ProjectorRequestProcess>{}),
