@@ -114,6 +114,7 @@ void CImageCaptureAbrin::MetaRefresh(sMetaData& meta) {
     meta.vhdrEnable = options.vhdrEnable;
     meta.sbsEnable = options.sbsEnable;
     meta.slin.performStatsBLCInSlin = options.statsUseSlinForBLC;
+    meta.irExposureLimitUs = hProjector != nullptr ? hProjector->LongestPulse() : 0;
 }
 
 void CImageCaptureAbrin::MetaBufferRelease() {

@@ -80,6 +80,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void PowerDown();
     /// The exposure control has chosen the next pulse, and will go on doing so.
     void ArmForExposure();
+    u32 LongestPulse() const { return made_.pulseWidth[2]; } ///< that the lasers may give, in µs
     /// How bright the flood is to be, of 255.
     u32 FloodLevel() const { return floodLevel_; }
     void FrameStart();

@@ -14,9 +14,6 @@ namespace ic {
 inline constexpr eStrobeType no_pattern{8}, flood_type{3};
 inline constexpr u32 usual_level = 0xFF, cold_level = 0xCC;
 
-/// µs.
-inline u32 longest_pulse(const ProjectorSpec& made) { return made.pulseWidth[2]; }
-
 } // namespace ic
 
 inline bool CProjectorControl::Has(Option option) const {

@@ -71,7 +71,7 @@ void CProjectorControl::ManualStart() {
     const auto [type, width, frameRate, analogGain] = std::exchange(first_, {});
     ic::StartValues& start = filter_.start;
     if (width != 0) {
-        start.hostExposureTime = std::min(width, ic::longest_pulse(made_));
+        start.hostExposureTime = std::min(width, LongestPulse());
         start.savedExposureValid = false;
         ic::pattern_describe(*filter_.currSetting, type);
     }
@@ -81,7 +81,7 @@ void CProjectorControl::ManualStart() {
                     type, frameRate, width, analogGain);
     driver_.ProjectorModeControl(width != 0 ? type : ic::no_pattern, 0,
                                  type == ic::flood_type ? floodLevel_ : ic::usual_level,
-                                 std::min(start.hostExposureTime, ic::longest_pulse(made_)),
+                                 std::min(start.hostExposureTime, LongestPulse()),
                                  &filter_.currSetting->projector.mode);
 }
 
