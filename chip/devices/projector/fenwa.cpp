@@ -112,14 +112,14 @@ void Fenwa::follow_registers() {
 }
 
 // Stand-ins for infrared light.
-constexpr double infrared_kelvin = 2300, flood_lux_a_milliampere = 0.5, dots_lux_a_milliampere = 3;
+constexpr double infrared_kelvin = 2300, lux_a_milliampere = 3;
 
 Lamp::Dose Fenwa::dose(std::uint64_t from, std::uint64_t until) const {
-    return {flood_lux_a_milliampere * laser.charge(from, until)[B1], infrared_kelvin};
+    return {lux_a_milliampere * laser.charge(from, until)[B1], infrared_kelvin};
 }
 
 Lamp::Dose Fenwa::Group::dose(std::uint64_t from, std::uint64_t until) const {
-    return {dots_lux_a_milliampere * laser.charge(from, until)[channel], infrared_kelvin};
+    return {lux_a_milliampere * laser.charge(from, until)[channel], infrared_kelvin};
 }
 
 } // namespace chip

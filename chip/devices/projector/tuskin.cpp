@@ -49,7 +49,7 @@ std::uint32_t Tuskin::word(std::uint16_t address) {
     case tuskin::identification:
         return identity;
     case tuskin::status:
-        return mode << 1;
+        return mode == 0 ? 0 : mode << 1 | well;
     case tuskin::scan_status:
         return done;
     case tuskin::scan_result:

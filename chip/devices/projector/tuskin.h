@@ -18,6 +18,7 @@ class Tuskin final : public PoweredChip {
     bool is_on() const;
 
     unsigned mode = 0;
+    std::uint32_t well = 0x11; ///< what its status has beside the mode, once it is armed
     std::uint32_t identity = 0x0159'52a0;
     std::vector<std::uint8_t> otp = {}; ///< zeros follow
     bool scan_never_ends = false;

@@ -40,7 +40,7 @@ TEST_F(Projector, TuskinObeysOnlyAfterTheArmCode) {
 
 TEST_F(Projector, AnArmedTuskinScansForItsTriggerCodes) {
     tuskin.mode = 6;
-    EXPECT_EQ(get(0x8860), (Bytes{0, 0, 0, 0x0c}));
+    EXPECT_EQ(get(0x8860), (Bytes{0, 0, 0, 0x1d})) << "its mode, and that it is well";
     for (const bool right : {false, true}) {
         put(0x8820, tuskin.trigger_codes[0] + !right);
         put(0x8840, tuskin.trigger_codes[1]);
