@@ -2,6 +2,7 @@
 // tell the host whether it looks at the device. The exposure control lights a few frames at a time,
 // and faces are looked for in those.
 
+#include "camera/demo/flood_key.h"
 #include "camera/filters/DCN/detector_logs.h"
 #include "camera/neighbour/host/Products.h"
 #include "camera/neighbour/host/cores.h"
@@ -43,7 +44,7 @@ class Gaze {
             infrared, chip::vd56g0, {.nvm = infrared_image(module), .has_global_shutter = true});
         sensor.listen([this, &sensor](const auto&) { projector_.follow(sensor); });
         projector_.light(system_.board.scene());
-        system_.board.scene().light.lux = 500;
+        system_.board.scene().light.lux = 0;
         system_.board.front_end().set_detail(chip::Detail::exact);
     }
 
@@ -61,6 +62,7 @@ class Gaze {
         constexpr unsigned buffers = 12;
         constexpr std::uint32_t whole_sensor = 0;
         constexpr std::uint8_t for_attention = 2;
+        constexpr unsigned microamperes = 222'000; // of the flood
         for (const std::size_t section : {FD::section, Attention::section})
             if (!camera_.ask<CISP_CMD_CH_META_DATA_ENABLE>(
                     infrared, {.section = static_cast<std::uint16_t>(section), .enable = 1}))
@@ -72,6 +74,7 @@ class Gaze {
                                                              {.configuration = whole_sensor}) &&
                camera_.ask<CISP_CMD_CH_LOCAL_RAW_BUFFER_ENABLE>(infrared, {.enable = 1}) &&
                camera_.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(infrared, {.value = for_attention}) &&
+               camera::demo::calibrate_flood(camera_, infrared, microamperes) &&
                camera_.ask<CISP_CMD_CH_PROJECTOR_ALLOW_ON>(infrared) &&
                camera_.lend(infrared, CISP_POOL_META, buffers, {info->metaData.size}) &&
                camera_.ask<CISP_CMD_CH_START>(infrared) &&

@@ -96,6 +96,7 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
     }
     for (std::size_t i = committed; i < queue.UpdateQueueSize(); ++i) {
         sUpdateRow& row = queue[i];
+        if (row.meta) row.meta->counter = ir.counter; // or the exposure control would wait for it
         if (row.projector && row.projector->infrared.pattern == ir.ir.pattern)
             row.projector->exposure = shutter;
         if (!concerned(row)) continue;

@@ -92,8 +92,6 @@ int main(int argc, char** argv) {
         if (line == raw_mute || line == raw_unmute) cameras[0].mute(line == raw_mute);
         if (line == raw_depth) fit_depth();
         if (line == raw_projector) fit_projector();
-        if (unsigned celsius; std::sscanf(line.c_str(), raw_heat_format, &celsius) == 1)
-            projector->lasers.surroundings = celsius;
         saved &= factory.hear(line);
         if (line == raw_look) tell_of_lens_and_flash(cameras, board.clock().now());
         if (unsigned millimetres, lux;

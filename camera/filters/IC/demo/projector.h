@@ -4,29 +4,15 @@
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
 #include "camera/filters/IC/CImageCaptureAbrin.h"
 #include "camera/filters/IC/demo/picture.h"
+#include "camera/filters/IC/demo/play.h"
 #include "camera/filters/IC/demo/script.h"
 #include "camera/records/host_section_projector.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "pellum/port/port.h"
 
-#include <algorithm>
-
 inline void ask_host(const char* format, auto... values) {
     CLogger::Print(format, values...);
     pellum::port::sleep(2);
-}
-
-/// One mode a frame, over and over.
-inline void play(RawCamera& camera, std::initializer_list<ProjectorMode> modes) {
-    constexpr std::uint16_t first = 10, last = 64;
-    std::uint16_t order[64], repeats[64] = {};
-    std::ranges::fill(order, last);
-    for (std::uint16_t i = 0; ProjectorMode mode : modes) {
-        mode.mode = order[i] = static_cast<std::uint16_t>(first + i);
-        camera.filter.ProjectorLUTSet(0, &mode, 0);
-        repeats[i++] = 1;
-    }
-    camera.filter.ProjectorSequenceSet(0, order, repeats);
 }
 
 /// Null: there is no projector.

@@ -204,8 +204,10 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
         for (const auto& [pattern, milliseconds] : {std::pair(dots, 5), std::pair(flood, 4)}) {
             ir.ir.pattern = pattern;
             ir.exposure = milliseconds * clocks_a_millisecond;
+            ++ir.counter;
             results.post(ir);
             EXPECT_THAT(watch(), testing::Contains(std::pair(pattern, milliseconds)));
+            EXPECT_EQ(camera.Next()->ae.counter, ir.counter);
         }
 
         ir.aeMode = AE_UPDATE_IR_CANCEL;

@@ -2,8 +2,10 @@
 // lasers ends the run when some comes that mustn't.
 
 #include "camera/drivers/CAPACITY/CBrell.h"
+#include "camera/drivers/STROBE/CStrobeDunmor.h"
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
 #include "camera/drivers/test/hub_bus.h"
+#include "camera/filters/IC/demo/play.h"
 #include "camera/filters/IC/test/capture_rig.h"
 #include "camera/records/host_section_projector.h"
 #include "chip/devices/projector/brell.h"
@@ -53,16 +55,7 @@ struct LaserStream : Capture {
     }
 
     void play(std::initializer_list<ProjectorMode> modes) {
-        std::uint16_t order[64], repeats[64] = {};
-        std::ranges::fill(order, 64);
-        for (std::uint16_t i = 0; const ProjectorMode& mode : modes) {
-            ProjectorMode entry = mode;
-            entry.mode = i + 10;
-            camera->filter.ProjectorLUTSet(0, &entry, 0);
-            order[i] = static_cast<std::uint16_t>(entry.mode);
-            repeats[i++] = 1;
-        }
-        EXPECT_EQ(camera->filter.ProjectorSequenceSet(0, order, repeats), 0);
+        EXPECT_EQ(::play(*camera, modes), 0);
         camera->filter.LEDTorchSet(0, 1);
     }
     /// The next frame's exposure ends when it starts.
@@ -78,6 +71,7 @@ struct LaserStream : Capture {
         const auto frame = camera->Next();
         const auto& it = *frame.block().section<sCIspMetaDataSharedProjector>();
         Seen seen = lights[frame->frameCount];
+        EXPECT_EQ(frame.metadata.as<sMetaData>()->irExposureLimitUs, 9000u);
         std::ranges::copy(it.currents, seen.told.begin());
         seen.width = it.pulseWidth;
         return seen;
@@ -114,6 +108,11 @@ TEST_F(LaserStream, EachExposureGetsItsOwnLight) {
             EXPECT_EQ(std::pair(none.dots, none.flood), std::pair(0l, 0l));
             EXPECT_THAT(none.told, ElementsAre(0, 0, 0));
         }
+        ProjectorSpec made = {};
+        camera->filter.ProjectorSpecGet(0, &made.compatClass, &made.hwVersion, made.maxCurrent,
+                                        made.calCurrent, made.pulseWidth, &made.moduleBuild);
+        EXPECT_THAT(made.maxCurrent, ElementsAre(1972, 1972, 415, 0, 0));
+        EXPECT_THAT(made.pulseWidth, ElementsAre(220, 0, 9000, 7, 141'000));
         const std::uint8_t serial[15] = {};
         EXPECT_EQ(camera->filter.ProjectorSerialNumSet(0, 0, serial, 14), -1);
         EXPECT_EQ(camera->filter.ProjectorSerialNumSet(0, 0, serial, 15), 0);
@@ -197,6 +196,27 @@ TEST_F(LaserStream, HeatLeavesItWeakPulsesAndAHotStartIsDark) {
         while (next().dots != 1528) {
         }
     });
+}
+
+TEST_F(Capture, EachStartSetsATimeOfFlightProjectorUp) {
+    constexpr std::uint16_t configured = 0x3E; // in its start-up table
+    chip::Dunmor model{machine, chip::Dunmor::Revision::b0};
+    model.set(true);
+    model.connect(board.bus(3));
+    fit = [](CImageCaptureAbrin& filter) {
+        CSMBusController* const bus = CSystemConfigurator::Instance()->SMBInstanceGet(3);
+        filter.AttachDevice(DEVICE_STROBE, CStrobeDunmor::IsAttached(bus, "Tof", &filter, 3));
+    };
+    with_camera([&](RawCamera& camera) {
+        for (int round = 0; round < 2; ++round) {
+            model.set(false), model.set(true); // as while the camera sleeps
+            camera.Start();
+            EXPECT_TRUE(camera.Next());
+            EXPECT_EQ(model[configured], 0xFF);
+            EXPECT_EQ(camera.Stop(), 0);
+        }
+    });
+    model.disconnect(board.bus(3));
 }
 
 } // namespace
