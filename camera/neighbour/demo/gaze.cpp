@@ -84,11 +84,11 @@ class Gaze {
     bool watch(const Scene& it) {
         constexpr unsigned judged = 3; // the first may still show the scene before
         constexpr float pixel = 1.5f / 216, x = -3 * pixel, y = -16 * pixel;
-        system_.board.scene().surfaces = chip::subjects::grey_card(2);
+        const chip::Surfaces wall = chip::subjects::grey_card(0.6f); // near enough for the flood
+        system_.board.scene().surfaces = wall;
         if (it.size > 0)
             system_.board.scene().surfaces =
-                chip::subjects::grey_card(2) +
-                chip::subjects::face_card(x, y, it.size * pixel, 0.5f, it.eyes_open);
+                wall + chip::subjects::face_card(x, y, it.size * pixel, 0.5f, it.eyes_open);
         std::printf("\n%s\n", it.text);
         for (const unsigned last = judged_ + judged; judged_ < last;)
             if (!system_.host.wait([this, before = frames_] { return frames_ != before; }))
