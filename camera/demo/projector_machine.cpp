@@ -114,11 +114,11 @@ class Session {
 
     /// The one's left half beside the other's right one.
     static bool save(const Frame& left, const Frame& right) {
-        constexpr unsigned reduction = 2;
+        constexpr unsigned reduction = 2, divisor = 16; // white is at 4,080 of 16,383
         const auto pixel = [&](std::uint32_t x, std::uint32_t y) {
             const Frame& frame = 2 * reduction * x < left.width ? left : right;
-            const auto grey =
-                static_cast<std::uint8_t>(frame.at(reduction * x, reduction * y) >> 6);
+            const auto grey = static_cast<std::uint8_t>(
+                std::min(frame.at(reduction * x, reduction * y) / divisor, 255u));
             return chip::Rgb8{grey, grey, grey};
         };
         std::printf("    see build/camera-projector.png\n");
