@@ -14,7 +14,7 @@ enum RawSubject : unsigned { RAW_GREY_CARD, RAW_CHART, RAW_TWO_CARDS };
 inline constexpr char raw_depth[] = "depth\n";
 /// The wide camera gets a dot projector, and the lights go out.
 inline constexpr char raw_projector[] = "projector\n";
-inline constexpr char raw_look[] = "look\n";           ///< the host tells what lens and flash do
+inline constexpr char raw_look[] = "look\n"; ///< the host tells what lens and flash do
 inline constexpr char raw_count_begins[] = "count\n";
 inline constexpr char raw_count_mark[] = "counted: "; ///< the limit follows, and what was counted
 inline constexpr char raw_good[] = "finished: good\n", raw_bad[] = "finished: bad\n";
