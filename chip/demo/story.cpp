@@ -82,8 +82,10 @@ class Story {
     }
 
     bool linger() {
-        for (unsigned frame = 0; frame < more_; ++frame)
+        for (unsigned frame = 0; frame < more_; ++frame) {
             if (!step()) return false;
+            chip_.cores.hub.be_patient();
+        }
         return true;
     }
 

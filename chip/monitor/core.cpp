@@ -23,6 +23,7 @@ Alarms alarms;
 constexpr std::uint64_t longest_wait = std::uint64_t{600} * 24'000'000;
 constexpr std::uint64_t longest_work = 240; // seconds of the computer that runs the machine
 constexpr unsigned pauses_between_looks = 256;
+std::uint64_t waits_since, works_since; // in these units
 
 constexpr std::uint64_t rounds_pause = 24'000; // a millisecond
 
@@ -86,13 +87,19 @@ void Core::set_alarm(Alarm& alarm, std::uint64_t time) {
 void Core::pause() {
     static unsigned pauses;
     const bool looks = ++pauses % pauses_between_looks == 0;
-    if (now() > longest_wait || (looks && semihosting::processor_seconds() > longest_work))
+    if (now() - waits_since > longest_wait ||
+        (looks && semihosting::processor_seconds() - works_since > longest_work))
         give_up();
     look_after_guests();
     world::pause();
     if (now() < alarms.next()) return;
     alarms.ring(now());
     world::wake_host_at(alarms.next());
+}
+
+void Core::be_patient() {
+    waits_since = now();
+    works_since = semihosting::processor_seconds();
 }
 
 void Core::give_up() {

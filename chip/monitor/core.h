@@ -51,6 +51,8 @@ class Core final : public Coprocessor {
     void release() override;
     /// Ends the run with a report when the host has waited for minutes.
     void pause() override;
+    /// A long program has come further: the time in which it must end begins anew.
+    void be_patient();
 
     /// For good. Of several coprocessors all must be off before the first one's devices go.
     void switch_off() { guest_.switch_off(); }
