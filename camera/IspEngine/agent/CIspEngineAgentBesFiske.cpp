@@ -1,6 +1,5 @@
 #include "camera/IspEngine/agent/CIspEngineAgentBesFiske.h"
 
-#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"
 #include "camera/IspEngine/agent/requests.h"
 #include "camera/IspEngine/common/owned.h"
@@ -16,8 +15,7 @@
 CIspEngineAgentBesFiske::CIspEngineAgentBesFiske(const char* name, CObject* parent, int priority,
                                                  std::size_t channels)
     : CIspEngineSubAgent(name, parent, priority, channels),
-      pWarpM3DmaBuffer(
-          static_cast<std::int32_t*>(isp::shared_memory(4 * stripWords, arch::tag("WARP")))) {
+      pWarpM3DmaBuffer(static_cast<std::int32_t*>(isp::shared_memory(memorySize, memoryTag))) {
     char childName[nameSize];
     PELLUM_CHECK(ASSERT, NULL != pWarpM3DmaBuffer);
     pIspClient = make_owned<CIspEngineClientFiske>(

@@ -2,6 +2,7 @@
 // Warps the host's pictures through the back end's main scaler, one run of the engine for each
 // tile. eStripJobBuffer has a job's buffers.
 
+#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
 #include "camera/IspEngine/agent/CIspEngineSubAgent.h"
 #include "camera/IspEngine/agent/WarpJob.h"
@@ -11,6 +12,10 @@
 
 class CIspEngineAgentBesFiske final : public CIspEngineSubAgent {
   public:
+    /// What it takes of the host's.
+    static constexpr std::size_t memorySize = 1728;
+    static constexpr std::uint32_t memoryTag = arch::tag("WARP");
+
     CIspEngineAgentBesFiske(const char* name, CObject* parent, int priority, std::size_t channels);
     ~CIspEngineAgentBesFiske() override;
 
@@ -24,7 +29,7 @@ class CIspEngineAgentBesFiske final : public CIspEngineSubAgent {
 
   private:
     using Sizes = sCIspGeneralProcessOutputCompressedSize;
-    static constexpr std::uint32_t stripWords = 432;
+    static constexpr std::uint32_t stripWords = memorySize / 4;
 
     static int ISRBesProcDone(void*, unsigned int status, eQispInterruptSource, unsigned int,
                               unsigned int semaphore);

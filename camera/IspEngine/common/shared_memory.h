@@ -1,7 +1,7 @@
 #pragma once
 // Memory of the host's without which there can be no camera.
 
-#include "pellum/link/CSharedMemory.h"
+#include "camera/IspEngine/common/Stock.h"
 #include "pellum/port/port.h"
 
 namespace isp {
@@ -19,7 +19,7 @@ auto insist(auto attempt) {
 
 /// Null: the host has none.
 inline void* shared_memory(std::size_t size, std::uint32_t tag) {
-    return insist([=] { return CSharedMemory::Malloc(size, tag); });
+    return insist([=] { return Stock::Malloc(size, tag); });
 }
 
 } // namespace isp

@@ -17,6 +17,10 @@
 #include "camera/common/imageflow/pool_ids.h"
 #include "camera/records/capture.h"
 
+namespace isp {
+class Stock;
+}
+
 class CAEVemra;
 class CAFVemra;
 class CAICamProcKesto1;
@@ -140,6 +144,8 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     virtual int TearDown() = 0;
     virtual int Init(std::size_t ch) = 0;
     virtual int DeInit(std::size_t ch) = 0;
+    /// For what Setup() and so many Init() take. False: the host refuses it.
+    virtual bool MemoryStock(isp::Stock& stock, bool setup, std::size_t channels) const = 0;
     /// Has the camera's devices looked for and started; doesn't wait for that.
     virtual int SetupHardware(std::size_t ch) = 0;
     virtual int WaitHardware(std::size_t ch) = 0;

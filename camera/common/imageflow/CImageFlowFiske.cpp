@@ -2,7 +2,8 @@
 
 #include "camera/common/imageflow/CImageFlowFiske.h"
 
-#include "camera/IspEngine/common/shared_memory.h"
+#include "camera/IspEngine/agent/CIspEngineAgentBesFiske.h"
+#include "camera/IspEngine/common/Stock.h"
 #include "camera/common/CMemoryDump.h"
 #include "camera/common/imageflow/pools.h"
 #include "camera/common/imageflow/priorities.h"
@@ -20,6 +21,10 @@ namespace {
 constexpr std::size_t cameras_per_wrapper = 2;
 constexpr std::size_t rear_wide = 0, rear_tele = 1, front_colour = 2, front_infrared = 3;
 constexpr int message_records = 96; // of most filters
+
+Planes planes_of(const FlowPoolRow& row) {
+    return one_plane(row.shape.size, row.shape.alignment, row.shape.stride);
+}
 
 } // namespace
 
@@ -278,9 +283,30 @@ bool CImageFlowFiske::HasInfraredCamera() {
            (board >= 194 && board <= 196);
 }
 
+bool CImageFlowFiske::HasPool(eImageFlowBuffPool index) {
+    return index != FISKEBUFFPOOL_IR_PDE || HasInfraredCamera();
+}
+
+bool CImageFlowFiske::MemoryStock(isp::Stock& stock, bool setup, std::size_t channels) const {
+    // Of the clients of the engine that it takes to run it, and of each channel.
+    constexpr std::size_t managers = 24, managers_of_channel = 16;
+    const auto pool_is_provided = [&](const FlowPoolRow& row) {
+        return row.memory.tag == 0 || !HasPool(row.index) ||
+               stock.Add(1, PoolMemory::BytesFor(row.shape.buffers.fixed, planes_of(row)),
+                         row.memory.tag, row.memory.mode);
+    };
+    if (setup &&
+        !(std::ranges::all_of(flow_pools, pool_is_provided) &&
+          stock.Add(1, CIspEngineAgentBesFiske::memorySize, CIspEngineAgentBesFiske::memoryTag)))
+        return false;
+    return stock.Add((setup ? managers : 0) + channels * managers_of_channel,
+                     CISPLogicalDMAManagerFiske::MemorySize(),
+                     CISPLogicalDMAManagerFiske::memoryTag);
+}
+
 void CImageFlowFiske::SetupPools() {
     for (const FlowPoolRow& row : flow_pools) {
-        if (row.index == FISKEBUFFPOOL_IR_PDE && !HasInfraredCamera()) continue;
+        if (!HasPool(row.index)) continue;
         const bool is_shared = row.memory.tag != 0;
         PoolShape shape = row.shape;
         if (is_shared) shape.size = 0;
@@ -288,10 +314,8 @@ void CImageFlowFiske::SetupPools() {
         PELLUM_CHECK_TEXT(ASSERT, row.check, created != nullptr);
         CommonGet().buffPools[row.index] = created;
         if (!is_shared) continue;
-        const Planes planes = one_plane(row.shape.size, shape.alignment, shape.stride);
-        const bool provided = isp::insist(
-            [&] { return Provide(row.index, row.memory, shape.buffers.fixed, planes); });
-        PELLUM_CHECK_TEXT(ASSERT, row.memory_check, provided);
+        PELLUM_CHECK_TEXT(ASSERT, row.memory_check,
+                          Provide(row.index, row.memory, shape.buffers.fixed, planes_of(row)));
     }
 }
 

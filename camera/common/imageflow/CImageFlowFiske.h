@@ -70,6 +70,7 @@ class CImageFlowFiske : public CImageFlow {
     int TearDown() override;
     int Init(std::size_t ch) override;
     int DeInit(std::size_t ch) override;
+    bool MemoryStock(isp::Stock& stock, bool setup, std::size_t channels) const override;
     int SetupHardware(std::size_t ch) override;
     int WaitHardware(std::size_t ch) override;
     int TeardownHardware(std::size_t ch) override;
@@ -187,6 +188,7 @@ class CImageFlowFiske : public CImageFlow {
     /// The channel whose statistics filter this one may borrow.
     static std::size_t Partner(std::size_t ch) { return ch == 0 ? 1 : 0; }
     static bool HasInfraredCamera();
+    static bool HasPool(eImageFlowBuffPool index);
     sImageFlowChDescrFiske& Fiske(std::size_t ch) const {
         PELLUM_CHECK(PRE, ch < chTot_);
         return chDescrFiske_[ch];

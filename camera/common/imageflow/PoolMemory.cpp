@@ -1,5 +1,6 @@
 #include "camera/common/imageflow/PoolMemory.h"
 
+#include "camera/IspEngine/common/Stock.h"
 #include "pellum/memory/heap.h"
 
 #include "pellum/check.h"
@@ -107,9 +108,8 @@ void PoolMemory::Configure(std::size_t count, const Planes& planes) {
 }
 
 bool PoolMemory::AddBlock() {
-    void* const block = source_.tag != 0
-                            ? CSharedMemory::Malloc(blockSize_, source_.tag, nullptr, source_.mode)
-                            : dma_memory_new(blockSize_);
+    void* const block = source_.tag != 0 ? isp::Stock::Malloc(blockSize_, source_.tag, source_.mode)
+                                         : dma_memory_new(blockSize_);
     if (block != nullptr) blocks_[blockCount_++] = block;
     return block != nullptr;
 }

@@ -1,6 +1,5 @@
 #include "camera/IspEngine/driver/Fiske/CISPLogicalDMAManagerFiske.h"
 
-#include "arch/tag.h"
 #include "camera/IspEngine/common/owned.h"
 #include "camera/IspEngine/common/shared_memory.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
@@ -22,10 +21,14 @@ const auto& channels_of(unsigned int sectionId) {
 
 } // namespace
 
+std::size_t CISPLogicalDMAManagerFiske::MemorySize() {
+    return CPIODMA::GenPIOTableWriteMaximumSize(isp::vision::patch_table);
+}
+
 CISPLogicalDMAManagerFiske::CISPLogicalDMAManagerFiske(const char* name, CObject* parent)
     : CObject(name, parent) {
-    const unsigned int size = CPIODMA::GenPIOTableWriteMaximumSize(isp::vision::patch_table);
-    pPatchDmaSettingSharedMemory = isp::shared_memory(size, arch::tag("PDMA"));
+    const auto size = static_cast<unsigned int>(MemorySize());
+    pPatchDmaSettingSharedMemory = isp::shared_memory(size, memoryTag);
     PELLUM_CHECK(ASSERT, NULL != pPatchDmaSettingSharedMemory);
     pAction = make_owned<CISPRegActionFiske>(
         "NULL != pAction", name, this, max_action_pairs, isp::register_space,

@@ -5,6 +5,7 @@
 //
 // Not thread-safe: a manager belongs to the task that took it from its client.
 
+#include "arch/tag.h"
 #include "camera/IspEngine/driver/Fiske/CISPLogicalDMAFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPLogicalFDDMAFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPRegActionFiske.h"
@@ -14,6 +15,9 @@
 
 class CISPLogicalDMAManagerFiske final : public CObject {
   public:
+    static constexpr std::uint32_t memoryTag = arch::tag("PDMA");
+    static std::size_t MemorySize(); ///< that each takes of the host's
+
     CISPLogicalDMAManagerFiske(const char* name, CObject* parent);
     ~CISPLogicalDMAManagerFiske() override;
 

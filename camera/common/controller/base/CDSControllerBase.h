@@ -17,6 +17,10 @@
 
 #include <span>
 
+namespace isp {
+class Stock;
+}
+
 class CAlgoControl;
 class CBufferPoolDynamicDummy;
 class CBufferPoolDynamicManager;
@@ -87,6 +91,8 @@ class CDSControllerBase : public CObject {
     // --- a channel's life: channel_setup.cpp, configuration.cpp ---
     int SensorInfoUpdate(std::size_t ch);
     bool SensorAvailable(std::size_t ch) const;
+    /// For what Setup() and as many channels can't do without. False: the host refuses it.
+    bool MemoryStock(isp::Stock& stock, bool setup, std::size_t channels) const;
     int HardwareSetup(std::size_t ch); ///< begins to start its devices
     virtual int ChannelSetup(std::size_t ch) = 0;
     virtual int ChannelTearDown(std::size_t ch) = 0;

@@ -63,6 +63,9 @@ std::array<std::uint16_t, 2> inverse_color_gains(std::uint16_t red, std::uint16_
 } // namespace
 
 int CDSControllerBase::SensorInfoUpdate(std::size_t ch) { return hFlow->GetSensorInfo(ch); }
+bool CDSControllerBase::MemoryStock(isp::Stock& stock, bool setup, std::size_t channels) const {
+    return hFlow->MemoryStock(stock, setup, channels);
+}
 int CDSControllerBase::HardwareSetup(std::size_t ch) { return hFlow->SetupHardware(ch); }
 bool CDSControllerBase::SensorAvailable(std::size_t ch) const {
     return hFlow->ChannelGet(ch).sensorPresent;

@@ -1,5 +1,6 @@
 // The state machines of the camera and of its channels, and their actions.
 
+#include "camera/IspEngine/common/Stock.h"
 #include "camera/bases/machine_rows.h"
 #include "camera/common/CParallelTaskProc.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
@@ -9,6 +10,8 @@
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 #include "pellum/objects/CLogger.h"
+
+#include <bit>
 
 using camera::has_channel, camera::must;
 
@@ -120,6 +123,7 @@ int CDualStreamControllerBase::ResetEvent() {
     return 0;
 }
 
+/// Nothing of it can be undone half-way, so the memory that it takes is there first.
 int CDualStreamControllerBase::StartEvent() {
     // A mask of four channels or more is for all of them, whether they have a sensor or not.
     constexpr std::uint32_t at_most_three_channels = 14;
@@ -134,12 +138,20 @@ int CDualStreamControllerBase::StartEvent() {
                            std::size_t{channel.id});
         } else if (inPairs || has_channel(channelMask_, channel.id)) {
             joining |= 1u << channel.id;
-            hCtrl_->HardwareSetup(channel.id);
-            TracePoint(KTRACE_EVENT_IMAGEFLOW_HW_STARTED);
         }
     }
 
     const bool firstStart = !backEndRuns_ && channelMask_ != 0;
+    isp::Stock stock;
+    if (!hCtrl_->MemoryStock(stock, firstStart, static_cast<std::size_t>(std::popcount(joining)))) {
+        PELLUM_ERROR(debugLevel_, "[%s] the host has no memory for the cameras\n", NameGet());
+        return -1;
+    }
+    for (const Channel& channel : Channels()) {
+        if (!has_channel(joining, channel.id)) continue;
+        hCtrl_->HardwareSetup(channel.id);
+        TracePoint(KTRACE_EVENT_IMAGEFLOW_HW_STARTED);
+    }
     if (firstStart) must(hCtrl_->Setup(channelMask_));
     if (inPairs) {
         ChannelsSetUpInPairs();

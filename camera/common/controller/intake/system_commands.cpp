@@ -1,7 +1,6 @@
 // The commands to the camera as a whole. A handler answers 0, or -1 for a command that has failed.
 
 #include "arch/tag.h"
-#include "camera/IspEngine/common/shared_memory.h"
 #include "camera/common/CTimeProfiler.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
 #include "camera/common/controller/handlers.h"
@@ -149,18 +148,6 @@ int SystemCommands::Run() {
 
 // --- the camera's life ---------------------------------------------------------------------------
 
-namespace {
-
-/// The engine can't be built in part, so the host is asked before for as much as it takes.
-bool host_has_memory() {
-    constexpr std::size_t for_engine = 1 << 20;
-    void* const trial = isp::shared_memory(for_engine, arch::tag("MISC"));
-    if (trial != nullptr) CSharedMemory::Free(trial);
-    return trial != nullptr;
-}
-
-} // namespace
-
 int SystemCommands::Start(const sCIspCmdStart& record) {
     camera::milestone(2);
     const std::uint32_t mask = record.mode != 0
@@ -169,10 +156,6 @@ int SystemCommands::Start(const sCIspCmdStart& record) {
     if (record.mode == 0 && mask == 0) {
         PELLUM_ERROR(it.debugLevel_, "[%s] board %#x has no default cameras in a firmware for %s\n",
                      it.NameGet(), CEnvironment::instance->PlatformIdGet(), GetDeviceName());
-        return -1;
-    }
-    if (!it.backEndRuns_ && !host_has_memory()) {
-        PELLUM_ERROR(it.debugLevel_, "[%s] the host has no memory for the cameras\n", it.NameGet());
         return -1;
     }
     it.channelMask_ = mask;

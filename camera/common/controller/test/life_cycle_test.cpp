@@ -110,6 +110,28 @@ TEST_F(LifeCycle, AHostWithoutMemoryHasNoCamerasUntilItHasSome) {
                 stream.wait_for_pictures(2) && stream.stop());
 }
 
+TEST_F(LifeCycle, AHostWhoseMemoryRunsOutAnywhereInAStartGetsAllOfItBack) {
+    unsigned granted = 0, asked = 0;
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const bool asks = request.address == 0 && request.size != 0;
+        if (asks && ++asked > granted) return chip::RingMessage{0, 0, request.argument};
+        return system.host.memory().answer(request);
+    });
+    const std::size_t before = system.host.memory().blocks().size();
+    unsigned refusals = 0;
+    for (; refusals < 100; ++refusals, granted += 3, asked = 0) {
+        if (camera.start(1 << wide | 1 << front)) break;
+        EXPECT_EQ(system.host.memory().blocks().size(), before) << granted;
+        EXPECT_EQ(machine.stop_text(), "") << granted;
+    }
+    EXPECT_GT(refusals, 10u);
+    EXPECT_LE(asked, granted) << "what it has, it has before it begins";
+    granted = ~0u;
+    chip::PreviewStream stream(camera, wide);
+    EXPECT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start() &&
+                stream.wait_for_pictures(2) && stream.stop());
+}
+
 TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
     ASSERT_TRUE(camera.start(1 << wide));
     unsigned granted = 0; ///< requests; the host refuses the others
