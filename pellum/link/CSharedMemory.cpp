@@ -68,7 +68,8 @@ CSharedMemory::Message CSharedMemory::Ask(const Message& request, Wait wait) {
 void* CSharedMemory::Take(const Message& answer, std::size_t size) {
     if (answer.address == 0) return nullptr;
     void* const pointer = board.pointer_to(answer.address);
-    PELLUM_HOST_CHECK(is_aligned(pointer), Ask({answer.address, 0, 0}, Wait::polling);
+    PELLUM_HOST_CHECK(is_aligned(pointer) && board.takes(answer.address, size),
+                      Ask({answer.address, 0, 0}, Wait::polling);
                       return nullptr);
     const int rc = CMMU::Instance()->WireShared(pointer, size, pellum::wire_kind::top, __LINE__);
     PELLUM_CHECK(ASSERT, rc == 0, Ask({answer.address, 0, 0}, Wait::polling); return nullptr);

@@ -6,6 +6,7 @@
 #include "chip/native/machine.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/native/start.h"
+#include "pellum/board.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/hardware/CTimerManager.h"
@@ -163,6 +164,29 @@ TEST_F(Kedri, WiringRefusesWhatItCannotServe) {
         EXPECT_EQ(mmu.WiredRanges(), before);
     });
     EXPECT_EQ(host.memory().blocks().size(), 1u); // the terminal's
+}
+
+TEST_F(Kedri, TakesOnlyMemoryThatAHostCanLend) {
+    std::uint32_t wrong = 0; // what the host answers instead of a block
+    std::vector<std::uint32_t> back;
+    host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        if (wrong == 0) return host.memory().answer(request);
+        if (request.address != 0) back.push_back(request.address);
+        return chip::RingMessage{request.address != 0 ? request.address : wrong, 0, 1};
+    });
+    const auto block = static_cast<std::uint32_t>(machine.lend(page).address);
+    const std::vector<std::uint32_t> answers = {
+        block + 8, pellum::board.address_of(&version_record),
+        static_cast<std::uint32_t>(pellum::board.shared_base + pellum::board.shared_size) - 64};
+    run([&] {
+        for (const std::uint32_t answer : answers) {
+            wrong = answer;
+            EXPECT_EQ(CSharedMemory::Malloc(page, 0), nullptr) << answer;
+        }
+        wrong = 0;
+        EXPECT_NE(CSharedMemory::Malloc(page, 0), nullptr);
+    });
+    EXPECT_EQ(back, answers);
 }
 
 TEST_F(Kedri, DoorbellsAndTimersReachTheirHandlers) {
