@@ -231,11 +231,9 @@ void CFEStatAbrin::OutputsSet(FrameDesc& frame) {
     const bool reprocessed = meta.format.path == STREAMING_MODE_REPROCESS;
     const auto* const pOutput = frame.Host().section<sCIspMetaDataSharedOutput>();
     u32 pixels = pipe_->pixelOutputSource;
-    if (reprocessed && pixels != StatsPipe::noPixelOutput) PELLUM_CHECK(ASSERT, pOutput != 0);
+    const HeldBuffer& output = frame.ref[CIC_BUFFER_RAW_REF];
     if (reprocessed) pixels = StatsPipe::noPixelOutput;
-    if (reprocessed && pOutput != nullptr && pOutput->filled == 1) {
-        const HeldBuffer& output = frame.ref[CIC_BUFFER_RAW_REF];
-        PELLUM_CHECK_TEXT(ASSERT, "pBuff->entry.buffRef.ref[5] != 0", static_cast<bool>(output));
+    if (reprocessed && pOutput != nullptr && pOutput->filled == 1 && output) {
         // Two engines share the host's buffer. What doesn't fit into it stays in the record.
         const auto redirect = [&](void*& address, u32 size) {
             const std::size_t offset = meta.channel == channel_ ? 0 : arch::round_up(size, 64);
@@ -247,9 +245,10 @@ void CFEStatAbrin::OutputsSet(FrameDesc& frame) {
             redirect(thumbnail, record.thumbnail.size);
         } else if (code == local_histogram_code) {
             redirect(localHist, record.localHist.size);
-        } else {
-            PELLUM_CHECK_TEXT(ASSERT, "0", code >= first_pixel_code && code <= last_pixel_code);
-            if (meta.channel == channel_) pixels = code - first_pixel_code;
+        } else if (code < first_pixel_code || code > last_pixel_code) {
+            PELLUM_ERROR(debugLevel_, "%s: the host asks for an output %u", NameGet(), code);
+        } else if (meta.channel == channel_) {
+            pixels = code - first_pixel_code;
         }
     }
     if (pixels != StatsPipe::noPixelOutput) PixelOutputSet(frame, pixels, reprocessed);

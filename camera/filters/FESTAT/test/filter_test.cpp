@@ -107,6 +107,36 @@ TEST_F(Statistics, AFrameFromMemoryMeasuresAsOnItsWayThereAndCommandsReachBothBa
     });
 }
 
+TEST_F(Statistics, AHostMayAskForAnOutputThatThereIsNot) {
+    with_meter([&](Meter& meter) {
+        meter.keepsFrames = true;
+        meter.Start();
+        meter.camera.Start();
+        meter.Next();
+        RawCamera::Frame frame = meter.camera.Next();
+        meter.camera.Stop();
+        meter.Stop();
+
+        frame.metadata.as<sMetaData>()->format.path = STREAMING_MODE_REPROCESS;
+        frame.info.semaAckReady = 0;
+        auto* const output = frame.block().section<sCIspMetaDataSharedOutput>();
+        ASSERT_NE(output, nullptr);
+        output->filled = 1;
+        std::size_t sent = 0;
+        for (CBuffer* const picture : {static_cast<CBuffer*>(nullptr), frame.raw.get()})
+            for (const std::uint16_t code : {4, 14, 0xFFFF}) {
+                output->formatCode = code;
+                meter.Start();
+                post_buffers(&meter.input, sent,
+                             {frame.raw.get(), frame.metadata.get(), frame.host.get(), nullptr,
+                              nullptr, picture},
+                             frame.info);
+                pellum::port::sleep(5);
+                EXPECT_EQ(meter.Stop(), 0) << code;
+            }
+    });
+}
+
 TEST_F(Statistics, TheRecordGoesIntoTheHostsMetadataWhenThatHasRoom) {
     scene.light.lux = quarter_lux;
     offer.words = {0, 1};
