@@ -8,17 +8,6 @@ constexpr std::uint32_t with_bits(std::uint32_t mask, std::uint32_t bits, bool s
     return set ? mask | bits : mask & ~bits;
 }
 
-/// The sender only says that there are scaled streams; they say which scalers run.
-std::uint32_t with_scalers(std::uint32_t mask, const flow::Settings& settings) {
-    if ((mask & FLOW_DST_BES) == 0) return mask;
-    if (settings.numOfOutputStreams >= 2) return mask | FLOW_DST_AUX;
-    const bool on_aux =
-        settings.outStrmConfig[FLOW_OUT_STRM_BESPROC][0].scalerId == VFLOWFISKE_AUX_SCL;
-    // The main scaler may have no stream, and yet feed the vision pipe.
-    const std::uint32_t idle = mask & FLOW_DST_VISPIPE0 ? 0 : std::uint32_t{FLOW_DST_BES};
-    return on_aux ? (mask & ~idle) | FLOW_DST_AUX : mask;
-}
-
 void take_alg_data(flow::Settings& settings, const sFlowAlgBufInfo& data) {
     using Info = sFlowAlgBufInfo;
     static constexpr struct {
@@ -138,7 +127,7 @@ void CFlowBase::CmdSetupFlow(const Head& head, const sFlowBaseSetupInfo& info) {
     settings.msMode = MULTI_STEP_MODE_NONE;
     settings.input = info.input;
     settings.numOfOutputStreams = info.numOfOutputStreams;
-    settings.dsEnabled = with_scalers(info.dstEn, settings);
+    settings.dsEnabled = info.dstEn;
     settings.dmaEnInfo = {};
     channel.outStrmSelect = {};
     if (info.mpMode == MULTI_PASS_MODE_NONE && info.numOfOutputStreams != 0 && !bypass)
@@ -282,7 +271,7 @@ void CFlowBase::CmdConfigOutStrm(const Head& head, eFlowBaseOutStrmSelect select
 void CFlowBase::CmdEnableOptionalPipeDst(const Head& head, std::uint32_t mask) {
     flow::Settings& settings = ChannelOf(head).settings;
     PELLUM_FLOW(level_.commands, " dsEnabled=%#x (%#x)", mask, settings.dsEnabled);
-    settings.dsEnabled = with_scalers(mask, settings);
+    settings.dsEnabled = mask;
 }
 
 void CFlowBase::CmdEnableBEIF(const Head& head, bool enable) {

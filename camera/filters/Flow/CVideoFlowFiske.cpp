@@ -158,7 +158,8 @@ int CVideoFlowFiske::Info() const {
 void CVideoFlowFiske::InfoChannel(const Channel& channel) const {
     const PellumPrinter print = Outputter();
     const flow::Settings& it = channel.settings;
-    const auto on = [&](eFlowPipeDst block) { return (it.dsEnabled & block) != 0; };
+    const std::uint32_t blocks = it.Blocks();
+    const auto on = [&](eFlowPipeDst block) { return (blocks & block) != 0; };
     print("flow=%d,ch=%d,inFrameQSize=%ld,ispJobQSize=%ld,pplInfoQSize=%ld(2nd:%ld), "
           "dmaMgrQSize=%ld\n",
           flowId_, channel.chId, channel.inputFrameBufQ.size(),
@@ -170,7 +171,7 @@ void CVideoFlowFiske::InfoChannel(const Channel& channel) const {
     print("pplMode=%d,stats0=%d,stats1=%d,BEIF=%d,outSel=(%#x,%#x),dstEn=%#x,mpMode=%d,maxP=%d,"
           "dataSrc=%d\n",
           it.pplMode, on(FLOW_DST_STATS0), on(FLOW_DST_STATS1), on(FLOW_DST_BEIF),
-          channel.outStrmSelect[0], channel.outStrmSelect[1], it.dsEnabled, it.mpMode,
+          channel.outStrmSelect[0], channel.outStrmSelect[1], blocks, it.mpMode,
           channel.totalPasses[it.mpMode], it.dataSource);
     print("dst:rscl0=%d,bayer=%d,noi=%d,clr=%d,bes=%d,aux=%d, VISPIPE0=%d,VISSDET=%d\n",
           on(FLOW_DST_RSCL0), on(FLOW_DST_BAYER), on(FLOW_DST_NOI), on(FLOW_DST_CLR),

@@ -21,9 +21,6 @@ template <std::uint32_t blocks>
 bool runs(const Job& job) {
     return job.Runs(blocks);
 }
-bool is_set(const Job& job, eFlowFiskeDmaGroup group, std::uint32_t number) {
-    return (job.dmaEnInfo[group] & bit(number)) != 0;
-}
 bool is_joint(const Job& job) { return job.input.bJoint; }
 bool input_has_chroma(const Job& job) { return has_two_planes(job.input.dmaFmt); }
 
@@ -264,9 +261,7 @@ bool pyramid_has_chroma(const Job& job) { return has_two_planes(job.pyramidConfi
 Transfer vision_picture(const sFlowPicture& it, bool unpacked) {
     return {{0, 0, it.width, it.height}, it.format, unpacked ? FE_PIXEL_UNPACKED : FE_PIXEL_PACKED};
 }
-bool depth_via_scaler(const Job& job) {
-    return job.vision.bPdeViaBes && is_set(job, FLOWFISKE_DMA_GROUP_BES, 5);
-}
+bool depth_via_scaler(const Job& job) { return job.DepthViaScaler(); }
 Buffer depth_buffer(const Job& job) { return job.vision.bRawRes ? OUT_PDE_RAW_RES : OUT_PDE; }
 Moved depth(const Job& job) { return vision_picture(job.vision.pde, job.vision.bRawRes); }
 template <bool unpacked>

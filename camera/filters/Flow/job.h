@@ -68,6 +68,13 @@ struct Settings {
         std::uint16_t width, height;
     } vio;
     std::array<HeldBuffer, BUFFER_TOT> buf;
+
+    /// The main scaler makes the depth engine's input.
+    bool DepthViaScaler() const {
+        return vision.bPdeViaBes && (dmaEnInfo[FLOWFISKE_DMA_GROUP_BES] & bit(5)) != 0;
+    }
+    /// What is enabled, with the scalers that run.
+    std::uint32_t Blocks() const;
 };
 
 struct DmaManager {

@@ -126,6 +126,7 @@ class FrameSetup {
     void BESSetup();
     void BESReplay();
     bool ScalerTakes(const sBTRect& crop, sSize16 size) const;
+    bool ScalerMakes(std::size_t output) const;
     void OutputsCheck();
     std::pair<sBTRect, sSize16> ScalingOf(std::size_t output) const;
     sBTRect MainScalerSet();

@@ -34,9 +34,13 @@ void FrameSetup::FSCLSetup() {
     else
         SETUP_MESSAGE(level, " Still FSCL:inW=%d, inH=%d,outW=%d,outH=%d", crop.width, crop.height,
                       size.width, size.height);
+    // The host may have switched the scaler off, but the blocks behind it rely on its size.
+    const bool changes_size = crop.width != raw.rawOutWidth || crop.height != raw.rawOutHeight ||
+                              size.width != crop.width || size.height != crop.height;
+    if (changes_size) block.FSCLBypass(false);
     block.SetPictureSize(u32(crop.x), u32(crop.y), u16(crop.width), u16(crop.height),
                          u16(size.width), u16(size.height),
-                         capped<u16>(u32{ae.gainSensor} * ae.gainAnalog >> 8), false);
+                         capped<u16>(u32{ae.gainSensor} * ae.gainAnalog >> 8), changes_size);
     if (Recomputes(Slot::full_scaler)) {
         block.FsclProcess(meta.sensorId, meta.configIndex, ae.gainAnalog, ae.gainSensor,
                           ae.gainDigi, ae.hdrRatio, tuning.frameNormGain);

@@ -30,14 +30,18 @@ bool FrameSetup::ScalerTakes(const sBTRect& crop, sSize16 size) const {
            lies_within(all_of(size), bes.inWidth, bes.inHeight);
 }
 
+bool FrameSetup::ScalerMakes(std::size_t output) const {
+    const auto [crop, size] = ScalingOf(output);
+    return ScalerTakes(crop, size) &&
+           (output == IMAGE_BE_OUTPUT_1 || main_scaler_writes(bes.output[output].outFormat));
+}
+
 /// The host may ask for what no scaler can make. That output stays off until it is configured anew.
 void FrameSetup::OutputsCheck() {
     for (std::size_t i = 0; i < IMAGE_BE_OUTPUT_TOT; ++i) {
         if (!bes.outEnable[i] || frame.still() != (i == IMAGE_BE_OUTPUT_STILL)) continue;
+        if (ScalerMakes(i)) continue;
         const auto [crop, size] = ScalingOf(i);
-        if (ScalerTakes(crop, size) &&
-            (i == IMAGE_BE_OUTPUT_1 || main_scaler_writes(bes.output[i].outFormat)))
-            continue;
         PELLUM_ALGO_ERROR(level,
                           "ch=%ld: output %zu can't be %ux%u in format %d, from %ux%u of %ux%u",
                           d.channel, i, size.width, size.height, bes.output[i].outFormat,

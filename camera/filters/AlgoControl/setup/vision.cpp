@@ -49,7 +49,8 @@ void FrameSetup::VisionRawResize() {
         vision.visPipeProfileId == infrared_profile && input.width == 1104 && input.height == 1312;
     const auto scaling = prescribed ? VisionScaling{2, 2, true, false, {276, 328}, {0, 0, 276, 328}}
                                     : RawResizeScaling(input, output, vision.rawResizeForceScale);
-    if (!scaling) {
+    // With noise reduction in bands the vision pipe runs in the frame's second part, behind them.
+    if (!scaling || d.bCurrFrameMsMBNREnabled) {
         PELLUM_ALGO_ERROR(level, "ch=%ld: %ux%u can't be resized to %ux%u", d.channel, input.width,
                           input.height, output.width, output.height);
         return;

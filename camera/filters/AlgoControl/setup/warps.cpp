@@ -22,8 +22,9 @@ void FrameSetup::WarpTableUse(u32 words) {
 
 /// Only the video of a rear camera is stabilised.
 void FrameSetup::StabilisationSet() {
-    if (bes.visOn == 0 || !frame.video() || frame.from_memory() ||
-        CServices::GetCameraOrientationByChannelId(d.channel) != 0)
+    if (bes.visOn == 0 || !frame.video() || frame.from_memory() || bes.bVIOReplay ||
+        CServices::GetCameraOrientationByChannelId(d.channel) != 0 ||
+        !ScalerMakes(IMAGE_BE_OUTPUT_0))
         return;
     const BESParams::Output& out = bes.output[0];
     const sBTRect& crop = bes.cropRect[0];
