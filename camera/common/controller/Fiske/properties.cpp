@@ -216,9 +216,9 @@ int whole_pyramid(Access& it) {
 int odometry_pyramid(Access& it) {
     const Channel& chDescr = it.channel;
     PELLUM_MESSAGE(it.controller.DbgLevelGet(), "Auxscl_Pyr_Enable_Vio %d", it.value);
-    return it.value != 0 && !chDescr.bAuxSclPyrEn
-               ? pyramid_set(it, true, chDescr.auxSclPyrParam0, chDescr.auxSclPyrParam1)
-               : pyramid_set(it, false, 0, 0);
+    if (it.value == 0 || chDescr.bAuxSclPyrEn) return pyramid_set(it, false, 0, 0);
+    if (chDescr.auxSclPyrParam1 == 0) return it.Refuse("no pyramid has been configured");
+    return pyramid_set(it, true, chDescr.auxSclPyrParam0, chDescr.auxSclPyrParam1);
 }
 
 int distortion_tiles(Access& it) {

@@ -4,6 +4,7 @@
 #include "camera/bases/command.h"
 #include "camera/common/controller/test/whole_camera.h"
 #include "chip/host/camera/preview_stream.h"
+#include "pellum/board.h"
 
 namespace camera::test {
 
@@ -41,6 +42,13 @@ struct RandomHost : WholeCamera {
         return static_cast<std::uint32_t>(random() % limit);
     }
 
+    /// No address in the window that has no memory: that is a bus error, which no firmware
+    /// foresees.
+    std::uint32_t anywhere() {
+        const auto word = static_cast<std::uint32_t>(random());
+        return pellum::board.shares(word, 1) ? 0 : word;
+    }
+
     /// Commands that name the chip's registers or end the firmware, or stage faults on purpose.
     static bool is_spared(const wire::CommandRow& row) {
         constexpr eCIspCmdID spared[] = {
@@ -72,9 +80,7 @@ struct RandomHost : WholeCamera {
                (row->size == sizeof(wire::Bare) && row->id > 0x130 && below(20) != 0));
         std::vector<std::uint32_t> words(row->size / 4 + 4);
         for (std::uint32_t& word : words)
-            word = below(8) == 0   ? static_cast<std::uint32_t>(random())
-                   : below(3) == 0 ? below(1500)
-                                   : below(4);
+            word = below(8) == 0 ? anywhere() : below(3) == 0 ? below(1500) : below(4);
         words[1] = row->id;
         if (!row->is(wire::system)) words[2] = below(4) == 0 ? below(6) : wide;
         if (row->id == CISP_CMD_CH_PROPERTY_WRITE || row->id == CISP_CMD_CH_PROPERTY_READ)
@@ -108,11 +114,17 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
 
     ASSERT_TRUE(camera.stop() && system.sleep() && camera.start(0b0001));
     chip::CameraStream stream(camera, wide);
+    // A replay that the host has asked for lasts until a stop.
+    stream.configure(small_configuration) && stream.start() && stream.stop();
     EXPECT_TRUE(stream.configure(small_configuration));
     // The capture filter keeps the host's wishes through a stop, and a slave stays one. While
     // its light counts as a projector, the ratio can't be set.
     constexpr std::uint32_t recovery = 0x500; // some of its bits ask for no frames
+    constexpr std::uint32_t monitor_end = 0xF01, link_filter = 0x50A;
     camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, recovery, 1});
+    for (const std::uint32_t property : {monitor_end, link_filter})
+        camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, property, 0});
+    camera.ask<CISP_CMD_CH_SENSOR_CUSTOM_SETTING_CONFIG>(wide);
     camera.ask<CISP_CMD_CH_LED_PARAMETERS_SET>(wide);
     camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 0});
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 1}) &&
