@@ -3,6 +3,7 @@
 #include "arch/processor.h"
 #include "camera/IspEngine/common/shared_memory.h"
 
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -11,14 +12,20 @@ isp::Stock* isp::Stock::current = nullptr;
 isp::Stock::~Stock() {
     current = nullptr;
     while (first_ != nullptr)
-        CSharedMemory::Free(std::exchange(first_, first_->next));
+        CSharedMemory::Free(Take(first_->size, first_->tag));
 }
 
 bool isp::Stock::Add(std::size_t count, std::size_t size, std::uint32_t tag, eCacheMode mode) {
     for (; count > 0; --count) {
-        void* const block = insist([=] { return CSharedMemory::Malloc(size, tag, nullptr, mode); });
-        if (block == nullptr) return false;
-        first_ = new (block) Block{first_, size, tag};
+        void* const memory =
+            insist([=] { return CSharedMemory::Malloc(size, tag, nullptr, mode); });
+        auto* const block = new (std::nothrow) Block{first_, memory, size, tag};
+        if (memory == nullptr || block == nullptr) {
+            delete block;
+            CSharedMemory::Free(memory);
+            return false;
+        }
+        first_ = block;
     }
     return true;
 }
@@ -30,9 +37,13 @@ void* isp::Stock::Malloc(std::size_t size, std::uint32_t tag, eCacheMode mode) {
 
 /// Channels are set up on several tasks.
 void* isp::Stock::Take(std::size_t size, std::uint32_t tag) {
-    const arch::IrqMask mask;
-    Block** at = &first_;
-    while (*at != nullptr && ((*at)->size != size || (*at)->tag != tag))
-        at = &(*at)->next;
-    return *at != nullptr ? std::exchange(*at, (*at)->next) : nullptr;
+    std::unique_ptr<Block> block;
+    {
+        const arch::IrqMask mask;
+        Block** at = &first_;
+        while (*at != nullptr && ((*at)->size != size || (*at)->tag != tag))
+            at = &(*at)->next;
+        if (*at != nullptr) block.reset(std::exchange(*at, (*at)->next));
+    }
+    return block ? block->memory : nullptr;
 }

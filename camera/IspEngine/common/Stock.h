@@ -21,9 +21,9 @@ class Stock {
     static void* Malloc(std::size_t size, std::uint32_t tag, eCacheMode mode = CACHE_MODE_LEGACY);
 
   private:
-    /// Stands at the start of a block until that is taken.
     struct Block {
         Block* next;
+        void* memory;
         std::size_t size;
         std::uint32_t tag;
     };
