@@ -91,8 +91,21 @@ void wait_for_host() {
     ring.reset_acknowledge = 0;
 }
 
+/// Without power its registers can't be read: not for samples, nor for what it has said meanwhile.
+/// A fault among that belongs to this failure.
+void leave_gpu_alone() {
+    stop_sampler();
+    constexpr std::uint32_t power_steps =
+        bit(PowerEvent::powered_up) | bit(PowerEvent::idle) | bit(PowerEvent::drained);
+    __atomic_fetch_and(&kqoPowerEvents, ~power_steps, __ATOMIC_ACQ_REL);
+    __atomic_store_n(&kqoInterruptEvents, 0, __ATOMIC_RELEASE);
+    __atomic_fetch_and(&kqoRecoveryEvents, ~recovery_event::fault, __ATOMIC_ACQ_REL);
+    kqoFaultStatus = 0;
+}
+
 void start_anew() {
     constexpr std::uint32_t microseconds = 1000;
+    leave_gpu_alone();
     wire::PowerRecord& power = power_record();
     const std::uint32_t previous = performance_state();
     kqoSetPerformanceState(0, Poll::after, microseconds);
@@ -108,7 +121,9 @@ void start_anew() {
 void recover() {
     std::array<wire::Command*, 2> vertex_work{};
     count_failure();
-    const std::uint32_t count = kqoFindOldestWork(DataMaster::vertex, {}, vertex_work);
+    // A GPU that is off already, after an earlier failure, has nothing that could be half-written.
+    const bool is_on = power_record().performance_state != 0;
+    const std::uint32_t count = is_on ? kqoFindOldestWork(DataMaster::vertex, {}, vertex_work) : 0;
     const auto found = std::span(vertex_work).first(std::min<std::size_t>(count, 2));
     for (const wire::Command* const command : found)
         if (command) clear_area_of(command->vertex);

@@ -192,6 +192,55 @@ TEST_F(Recovery, ComputeWorkThatStandsStillIsTheHostsToStop) {
     EXPECT_EQ(count(wire::Event::failure), 0u) << "the host knows";
 }
 
+/// Between the look at its registers and the decision.
+TEST_F(Recovery, SuspectedWorkThatEndsHoldsNothingUp) {
+    boot();
+    ASSERT_TRUE(driver.wait(driver.submit(pixel, job('a'))));
+    view(record->pixel)->progress[0].state = wire::ProgressCheck::suspect;
+    EXPECT_TRUE(driver.wait(driver.submit(compute, job('b'))));
+    expect_rest();
+}
+
+TEST_F(Recovery, WorkBesideASuspectThatHasEndedNeedNotEndFirst) {
+    GpuChannel& beside = driver.open_channel(space, {GpuDataMaster::pixel, 2, false});
+    boot();
+    driver.submit(beside, job('b', 8000));
+    GpuJob slow = job('a', 1);
+    slow.step_time = 15'000;
+    driver.submit(pixel, slow);
+    ASSERT_TRUE(link.wait([&] { return status->state == 1; }));
+    EXPECT_TRUE(driver.wait(driver.submit(pixel, job('c'))));
+    EXPECT_LT(sum('b'), 8000u);
+    expect_rest();
+}
+
+TEST_F(Recovery, AStopOfAGpuThatIsOffLeavesItAlone) {
+    boot();
+    expect_failure_of(driver.submit(compute, stray()));
+    host.stop_gpu();
+    ASSERT_TRUE(host.acknowledge_reset());
+    run_for(1000);
+    EXPECT_EQ(gpu.accesses_while_off(), 0u);
+}
+
+TEST_F(Recovery, AFaultDuringTheRecoveryBelongsToIt) {
+    area->restart_threads = 0;
+    boot();
+    const GpuTicket work = draw(driver.open_buffer(space), 30).vertex;
+    wire::VertexCommand& command = vertex.ring_records(work.stamp).command.vertex;
+    command.cleared_area = space.make<std::uint8_t>(0x4000).address;
+    command.cleared_size = 0x1000;
+    ASSERT_TRUE(wait_for("v starts"));
+    gpu.listeners.write = [&](std::uint64_t offset, std::uint64_t) {
+        if (offset == gpu::flush_request.offset && status->state == 2) gpu.page_fault(6, 0);
+    };
+    host.stop_gpu();
+    ASSERT_TRUE(host.acknowledge_reset());
+    run_for(5000);
+    EXPECT_EQ(status->failures, 1u);
+    EXPECT_EQ(gpu.accesses_while_off(), 0u);
+}
+
 TEST_F(Recovery, TheHostCanSeeWhatTheShaderCoresDo) {
     power_up();
     log();

@@ -180,6 +180,21 @@ TEST_F(SampledJobs, APowerOffEndsAMarkThatWasLeftOpen) {
     EXPECT_FALSE(kqoSampler.active);
 }
 
+TEST_F(SampledJobs, AFailureEndsAnOpenMark) {
+    area->restart_threads = 0;
+    boot();
+    start(SamplingMode::overwrite, wire::sampling_flag::interval, wire::sampling_option::by_thread,
+          1000);
+    driver.submit(compute, job('a', 1000));
+    ASSERT_TRUE(wait_for("a starts"));
+    run_for(1000);
+    host.stop_gpu();
+    ASSERT_TRUE(host.acknowledge_reset());
+    run_for(5000);
+    EXPECT_EQ(gpu.power_manager().state(), 0u);
+    EXPECT_EQ(gpu.accesses_while_off(), 0u);
+}
+
 TEST_F(SampledJobs, TheTimelineBlockGoesOnWhereItWasBeforeAPowerOff) {
     auto* const descriptor = make<wire::TimelineDescriptor>();
     descriptor->buffer = 0x40000;

@@ -40,9 +40,11 @@ void account(DataMaster kind, std::uint32_t slots) {
     }
 }
 
+constexpr unsigned class_shift = 29; ///< in a key
+
 /// Who has the smallest goes first: by class, then by what it has had.
 std::uint32_t key_of(Usage& usage, std::uint32_t in_flight_classes) {
-    constexpr std::uint32_t no_work = 1u << 31, class_shift = 29;
+    constexpr std::uint32_t no_work = 1u << 31;
     usage.top_class = in_flight_classes ? lowest(in_flight_classes) / 8 : class_count - 1;
     return (in_flight_classes ? usage.top_class << class_shift : no_work) |
            usage.by_class[usage.top_class];
@@ -70,8 +72,11 @@ void update_usage(DataMaster kind) {
     const kor_lock_guard guard(kqoSlotAccountingLock);
     account(kind, ~0u);
     Usage& usage = usages[index_of(kind)];
-    usage.by_class[usage.top_class] +=
-        static_cast<std::uint32_t>(std::exchange(accounts[index_of(kind)].total, 0));
+    // Short work may pass for hours without a progress check, which would clear the table. Its
+    // numbers must not grow into the class that stands above them in a key.
+    std::uint32_t& used = usage.by_class[usage.top_class];
+    used = static_cast<std::uint32_t>(std::min<std::uint64_t>(
+        used + std::exchange(accounts[index_of(kind)].total, 0), (1u << class_shift) - 1));
 }
 
 void kqoUpdateArbitrationUsage(bool keep_shares) {

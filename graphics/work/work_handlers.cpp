@@ -20,16 +20,16 @@ void release_all_queues() {
         release_queue_entries(kind);
 }
 
-/// A data master that has stood still and has no work any more is not stuck.
+/// Slots that have stood still and have no work any more are not stuck.
 void drop_suspicions() {
     bool any = false;
-    for (const DataMaster kind : all_data_masters) {
-        if (is_in_use(kind)) continue;
-        for (wire::ProgressCheck& check : progress_checks(kind)) {
-            any |= check.state != wire::ProgressCheck::moving;
-            check.state = wire::ProgressCheck::moving;
+    for (const DataMaster kind : all_data_masters)
+        for (std::uint32_t group = 0; group < group_count(kind); ++group) {
+            wire::u32& state = progress_checks(kind)[group].state;
+            if (state == wire::ProgressCheck::moving || kqoDataMasterBusy(kind, group)) continue;
+            state = wire::ProgressCheck::moving;
+            any = true;
         }
-    }
     if (any) kqoPostEvent(kqoRecoveryEvents, recovery_event::stop);
 }
 
@@ -65,7 +65,8 @@ bool kqoCanStartWork(DataMaster kind) {
     using wire::FirmwareStatus;
     if (has_failed()) return false;
     if (!(kqoPowerState & (power_state::draining | power_state::going_off))) {
-        if (firmware_status().state == FirmwareStatus::stopping) drop_suspicions();
+        // Work may have ended before the recovery thread could judge it.
+        if (is_anything_raised()) drop_suspicions();
         if (firmware_status().state == FirmwareStatus::normal && !is_anything_raised()) return true;
     }
     // What would give a vertex slot its memory must run, or that slot never comes to an end.
