@@ -108,6 +108,9 @@ void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, uint32_t contex
     if (run.stats.frameDone) {
         if (!transcode.runs[context].skipped) AccountFrame(frame);
         AnswerFrame(frame, frame.flushMark || frame.stopped);
+        // Without it the frames behind it have no reference.
+        if (run.skipped && frame.Encode().Picture().sFrameInfo.frameType == FRAME_TYPE_IDR)
+            Client(frame.clientId).pController->StartAnew();
         if (frame.flushMark) AnswerFlushMark(frame);
         // A stage that has run may expect more of a frame that another has refused.
         for (Stage& stage : stages)

@@ -101,6 +101,26 @@ TEST_P(EncoderRefuses, ADamagedFrameAndGoesOnWithTheNext) {
 
 INSTANTIATE_TEST_SUITE_P(WithAndWithoutSearch, EncoderRefuses, testing::Bool());
 
+TEST_F(EncoderFirmware, AStreamWhoseFirstFrameIsRefusedBeginsWithTheNext) {
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
+        chip::SessionSettings settings = small();
+        settings.codec = codec;
+        settings.adjust_encode = [codec](uCMirelCmd& it) {
+            MIREL_PICMGMT_PARAMS& picture =
+                codec == MIREL_CODEC_AVC ? it.avcEncode.picture : it.hevcEncode.picture;
+            if (picture.sFrameInfo.frameNumber == 0) picture.sOutput.index = 5;
+        };
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(1) && recording.encodeNext(2) && recording.finish());
+        std::vector<uint32_t> answers;
+        for (const auto& frame : recording.frames())
+            answers.push_back(frame.status);
+        EXPECT_THAT(answers,
+                    testing::ElementsAre(kInvalid, MIREL_STATUS_SUCCESS, MIREL_STATUS_SUCCESS));
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
 // Frame 4 would have been an IDR frame.
 TEST_F(EncoderFirmware, ADecoderDoesNotMissARefusedFrame) {
     for (const unsigned refused : {2, 4}) {
