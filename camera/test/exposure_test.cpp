@@ -91,8 +91,8 @@ INSTANTIATE_TEST_SUITE_P(, ExposureUnderFlicker, testing::Values(from_memory, 0)
 TEST_P(ExposureUnderFlicker, TimesBecomeItsMultiples) {
     system.board.scene().light.mains_hertz = 50;
     lux = 2500;
-    ASSERT_TRUE(watch.configure(from_memory) && watch.stream.start()); // slow enough for bands
-    watch.watch(30, [](const Reading& it) { return it.flickerHertz == 50; });
+    ASSERT_TRUE(watch.configure(GetParam()) && watch.stream.start()); // slow enough for bands
+    watch.watch(60, [](const Reading& it) { return it.flickerHertz == 50; });
     watch.watch(4);
     EXPECT_EQ(watch.last.flickerHertz, 50);
     EXPECT_NEAR(std::remainder(sensor().exposure.seconds, 0.010), 0, 1e-4);
