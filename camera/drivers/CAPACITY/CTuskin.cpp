@@ -228,7 +228,7 @@ bool CTuskin::OtpRead() {
 void CTuskin::GetOTPMap() {
     if (IsUnarmed()) PowerOn();
     if (!hasOtp_) hasOtp_ = OtpRead(); // one that was never written is blank, and stays so
-    if (!wk::is_blank(serial_) || !hasOtp_) return;
+    if (!wk::is_blank(serial_) || wk::is_blank(otp_)) return; // the host may still send it
     serial_ = bexil::serial_of(otp_);
     CLogger::Print("[BEXIL] - Serial Number: %s , Build: C%x\n", serial_.data(), GetBexilBuild());
     ntc_ = bexil::thermistor_of(otp_, debugLevel_);

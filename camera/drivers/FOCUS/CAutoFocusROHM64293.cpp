@@ -181,8 +181,7 @@ void CAutoFocusROHM64293::SoftwareSlewRateControlConfigGet(
 // --- rest ----------------------------------------------------------------------------------------
 
 int CAutoFocusROHM64293::Standby(bool enter) {
-    if (enter && IsParked()) return Rest();
-    const int err = CAutoFocusOpenLoop::Standby(enter);
+    const int err = enter && IsParked() ? Rest() : CAutoFocusOpenLoop::Standby(enter);
     if (err == 0) isDriven_ = false;
     return err;
 }

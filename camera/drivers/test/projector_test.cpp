@@ -120,6 +120,11 @@ TEST_F(Tuskin, AnOtpThatWasNeverWrittenIsReadOnce) {
         model.fall_silent();
         driver->TemperatureCal(10'000);
         EXPECT_EQ(bus->CounterGet(), 0u) << "the thermometers are read in each frame";
+        model.speak_again();
+        program(0, {4});
+        program(0x34, thermistor);
+        driver->SetBexilParams(model.otp.data(), model.otp.size()); // the host has what it lacks
+        EXPECT_NEAR(driver->TemperatureCal(10'000), 25.03, 0.005);
     });
 }
 
