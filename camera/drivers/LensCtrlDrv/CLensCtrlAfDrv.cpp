@@ -27,10 +27,6 @@ constexpr std::uint16_t move_requests = 7;
 constexpr std::uint32_t slow_lens_mode = 4; // it waits a frame longer
 enum eFocusState : std::uint32_t { stopped = 0, reprocessing = 5, replaying = 6, parked = 8 };
 
-std::uint32_t us_since(std::uint64_t time) {
-    return ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - time));
-}
-
 std::uint16_t count16(std::uint64_t count) {
     return static_cast<std::uint16_t>(std::min<std::uint64_t>(count, 0xFFFF));
 }
@@ -226,11 +222,12 @@ void CLensCtrlAfDrv::FramesToWait(sLCTimeSensitiveUpdate& update) {
 
 /// Whether the lens will rest before the frame that is under way has been exposed.
 bool CLensCtrlAfDrv::ShowsInThisFrame(const sLCTimeSensitiveUpdate& update) {
-    const std::uint32_t intoFrame = us_since(rvSyncTime);
+    const std::uint32_t intoFrame = MicrosecondsSince(rvSyncTime);
     if (intoFrame > usPerFrame)
         PELLUM_WARNING(debugLevel_, "%s: %s : deltaTimeFromStartOfFrame > usPerFrame", NameGet(),
                        "ProcessAFSensitiveUpdate");
-    const std::uint64_t budget = std::uint64_t{us_since(lastUpdateTime)} + update.exposureTime +
+    const std::uint64_t budget = std::uint64_t{MicrosecondsSince(lastUpdateTime)} +
+                                 update.exposureTime +
                                  (intoFrame < usPerFrame ? usPerFrame - intoFrame : 0) +
                                  (rvSyncTime < lastMetaTime ? usPerFrame : 0);
     return budget >= update.settleTime;
@@ -249,8 +246,9 @@ void CLensCtrlAfDrv::TakesEffect(const sLCTimeSensitiveUpdate& update) {
 void CLensCtrlAfDrv::UpdateAFDelayedList() {
     for (std::size_t pass = 0; pass < queued_; ++pass) {
         sLCTimeSensitiveUpdate& oldest = m_updateQueueAf[0];
-        const std::uint32_t exposed = us_since(oldest.startTime) - us_since(rvSyncTime) +
-                                      oldest.exposureTime + 2 * usPerFrame;
+        const std::uint32_t exposed = MicrosecondsSince(oldest.startTime) -
+                                      MicrosecondsSince(rvSyncTime) + oldest.exposureTime +
+                                      2 * usPerFrame;
         const bool isDone =
             oldest.delayCount == 0 || --oldest.delayCount == 0 || exposed >= oldest.settleTime;
         if (!isDone) continue;

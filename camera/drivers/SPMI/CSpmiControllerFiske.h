@@ -33,7 +33,7 @@ class CSpmiControllerFiske final : public CSpmiController {
     void QueuesClear() override;
     void DrainFaultQueue();
 
-    // Writes to the controller's block; skipped while it isn't mapped.
+    // Access to the controller's block; skipped while it isn't mapped.
     void RegWrite(std::size_t offset, std::uint32_t value) const;
     std::uint32_t RegRead(std::size_t offset) const;
     void RegSet(std::size_t offset, std::uint32_t bits, bool on) const;

@@ -9,7 +9,7 @@ class HeldBuffer;
 void AcV1PrintResult(const AcV1Result& result, int level);
 /// What of the sensor's picture the frame's outputs show.
 void AcV1WindowInfo(std::size_t channel, std::uint32_t frame, int level);
-/// Of a frame that isn't looked at.
+/// The buffers of a frame that isn't looked at.
 void PrintBuffers(std::span<const HeldBuffer> buffers, const sFrameExtraInfo& info, int level);
 /// Recorded pictures for the networks aren't built in.
 void NoteTestVectors(bool wanted);
