@@ -12,7 +12,7 @@ using namespace aaa::test;
 namespace {
 
 constexpr u64 budget = 416'000;
-/// What a well-known open camera stack takes: instructions on x86-64, and frames.
+/// The figures to beat: instructions on x86-64, and frames.
 constexpr u64 to_beat = 66'000;
 constexpr int frames_to_beat_brighter = 17, frames_to_beat_darker = 10;
 
