@@ -105,7 +105,7 @@ constexpr uint32_t pipeEnable = 0x1110150; // before each run's other words
 
 // DMA channels, and the words within them.
 namespace dma {
-constexpr uint32_t enabled = 0x80000001;
+constexpr uint32_t enabled = 0x80000001, idle = 0x80000000;
 constexpr Field on{0}, attributes{16, 8};
 
 // Most channels.

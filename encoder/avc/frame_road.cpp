@@ -160,7 +160,7 @@ void CAVCController::ProcessLRMEStart(void* record) {
     sCMirelCmdAvcEncode& command = request.Encode().avc;
     encoderDebug(" + CAVCController::ProcessLRMEStart thread :%ld pipe_context_id %d\n",
                  long{encoderTaskId()}, pipeContext);
-    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext));
+    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext, pipeContext));
     if (bLrmeEnabled) {
         SelectPass(command.picture);
         search.context = request.context;

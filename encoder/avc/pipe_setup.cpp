@@ -52,7 +52,7 @@ void CAVCController::setPipe(Run& run) {
     }
     std::ranges::fill(run.words, 0);
     placePipeChannels();
-    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext));
+    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext, pipeContext));
     SetPipeControl(run);
     SetReferences(run);
     programSource(picture, Source(picture));
@@ -105,8 +105,7 @@ void CAVCController::SetPipeControl(const Run& run) const {
 
     const uint32_t size = reg::size::width(widthInMbs) | reg::size::height(heightInMbs);
     hw::write(reg::common::pictureSize, size);
-    for (const uint32_t unit : {reg::motion::units[0], reg::motion::units[1]}) {
-        if (unit == reg::motion::units[1] && !video.bGlobalMotionEn) break;
+    for (const uint32_t unit : MotionUnits()) {
         hw::write(unit, chroma | range | 0x50 | IsDeep());
         hw::write(unit + 4, size);
     }
@@ -190,8 +189,9 @@ void CAVCController::SetMacroblockRecords(const Run& run) const {
 
     const bool wantsVariance = hasLumaVariance[0] || hasLumaVariance[1];
     if (!wantsVariance && !hasHistory) return closeChannel(dma::statistics);
-    const uint32_t address = wantsVariance ? picture.statistics + skipped * statisticsRecord
-                                           : video.historyBuffers[(run.encodeOrder + 1) % 2];
+    const uint32_t address =
+        wantsVariance ? picture.statistics + skipped * statisticsRecord
+                      : video.historyBuffers[(run.encodeOrder + 1) % 2] + skipped * shortRecord;
     const uint32_t size = wantsVariance ? roundUp(statisticsRecord * Macroblocks(), 64)
                                         : roundUp(shortRecord * Macroblocks(), 4096);
     if (!wantsVariance) encoderDebug("statsDMAAddr:%08x, statsDMABufferSz:%08x\n", address, size);
@@ -413,7 +413,8 @@ void CAVCController::StartPipeHardware(Run& run) {
     if (!bLrmeEnabled) search.context = pipeContext;
     if (bLargeFrame) hw::write(dma::lrmeScaled, dma::attributes(dmaAttributes));
     if (startsSearch) setLRME(*run.slice, *run.picture, run.contextHeight, run.qp, false);
-    hw::write(common::pipeStart, PipeStartWord(pipeContext) | common::pipe_start::run(1));
+    hw::write(common::pipeStart,
+              PipeStartWord(pipeContext, pipeContext) | common::pipe_start::run(1));
 
     if (bUseMcpuController)
         ConfigureMCPUs(run);
@@ -421,9 +422,8 @@ void CAVCController::StartPipeHardware(Run& run) {
         ConfigureNoMCPUs(run);
     if (startsSearch)
         hw::write(common::lrmeStart, common::start::run(1) | common::start::context(pipeContext));
-    for (const uint32_t unit : {reg::motion::units[0], reg::motion::units[1]}) {
+    for (const uint32_t unit : MotionUnits()) {
         if (run.slice->slice_type == SLICE_TYPE_I) break;
-        if (unit == reg::motion::units[1] && !video.bGlobalMotionEn) break;
         hw::write(unit + 0x100, reg::go);
         hw::write(unit + reg::motion::refinement + 0x100, reg::go);
     }

@@ -38,6 +38,10 @@ void HEVC_Slice::inferAbsentFields(const HEVC_SEQUENCE_HEADER_PARAMS& sps,
     if (!sps.sample_adaptive_offset_enabled_flag || !hasChroma) record_.slice_sao_chroma_flag = 0;
     if (!sps.sps_temporal_mvp_enabled_flag) record_.slice_temporal_mvp_enabled_flag = 0;
     if (!pps.cabac_init_present_flag) record_.cabac_init_flag = 0;
+    if (record_.slice_type == SLICE_TYPE_P) record_.collocated_from_l0_flag = 1;
+    if ((record_.collocated_from_l0_flag ? record_.num_ref_idx_l0_active_minus1
+                                         : record_.num_ref_idx_l1_active_minus1) <= 0)
+        record_.collocated_ref_idx = 0;
     if (!hasRangeExtension(pps) || !pps.chroma_qp_offset_list_enabled_flag)
         record_.cu_chroma_qp_offset_enabled_flag = 0;
     if (!pps.pps_loop_filter_across_slices_enabled_flag)

@@ -262,9 +262,9 @@ void CCodecController::TakeOutput(const MIREL_PICMGMT_PARAMS& picture, uint32_t 
     if (picture.neighbourData != 0) video.p_apsSrcNbrData = picture.neighbourData;
 }
 
-uint32_t CCodecController::PipeStartWord(uint32_t context) const {
+uint32_t CCodecController::PipeStartWord(uint32_t context, uint32_t searchContext) const {
     using namespace encoder_reg::common;
-    return pipe_start::lrmeContext(context) | pipe_start::context(context) |
+    return pipe_start::lrmeContext(searchContext) | pipe_start::context(context) |
            pipe_start::separateLrme(bLargeFrame || bLrmeEnabled);
 }
 

@@ -90,7 +90,7 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
     // At a frame's first transcode run: the same for that stage's buffer.
     void TakeOutput(const MIREL_PICMGMT_PARAMS& picture, uint32_t context);
     // Without the bit that starts the pipe.
-    uint32_t PipeStartWord(uint32_t context) const;
+    uint32_t PipeStartWord(uint32_t context, uint32_t searchContext) const;
     // Where the registers of the one or two begin.
     std::span<const uint32_t> MotionUnits() const {
         return {encoder_reg::motion::units, video.bGlobalMotionEn ? 2u : 1u};

@@ -9,8 +9,6 @@ namespace {
 namespace reg = encoder_reg;
 namespace dma = encoder_reg::dma;
 
-constexpr uint32_t kIdleChannel = 0x80000000;
-
 void programPlane(uint32_t channel, uint32_t address, uint32_t stride, uint32_t x, uint32_t y,
                   const PICMGMT_COMPRESSED_PLANE& plane, const SourceFormat& format) {
     namespace source = dma::source;
@@ -67,8 +65,8 @@ void resetReferenceSlots(bool hasSecondMotionUnit) {
         for (const uint32_t first :
              {reg::common::references.first, 0x119000Cu, 0x11E000Cu, 0x11E4118u})
             hw::write(first + 4 * slot, 0);
-        hw::write(dma::referenceLuma[slot], kIdleChannel);
-        hw::write(dma::referenceChroma[slot], kIdleChannel);
+        hw::write(dma::referenceLuma[slot], dma::idle);
+        hw::write(dma::referenceChroma[slot], dma::idle);
         if (!hasSecondMotionUnit) continue;
         for (const uint32_t word : {reg::motion::unitReferences, reg::motion::startVectors})
             hw::write(reg::motion::units[1] + word + 4 * slot, 0);
@@ -79,7 +77,7 @@ void resetSearch() {
     hw::pulse(reg::reset::control, reg::reset::lrme);
     for (uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
         hw::write(reg::lrme::references[slot], 0);
-        hw::write(dma::lrmeReference[slot], kIdleChannel);
+        hw::write(dma::lrmeReference[slot], dma::idle);
     }
     for (uint32_t channel = 0; channel < dma::lrmeResultsOut.count; ++channel)
         hw::write(dma::lrmeResultsOut[channel], 0);
@@ -91,7 +89,7 @@ void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video, bool hasChroma) {
                   uint32_t{video.PipeFlags.compressionLevel} << 9 | 0x102);
     hw::write(dma::reconLuma, 0);
     if (hasChroma) hw::write(dma::reconChroma, 0);
-    hw::write(dma::lrmeSource, kIdleChannel);
+    hw::write(dma::lrmeSource, dma::idle);
     hw::write(dma::lrmeScaled, 0);
     hw::clear(reg::common::interruptEnable, reg::common::done::lrme);
 }

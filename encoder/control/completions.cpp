@@ -108,8 +108,11 @@ void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, uint32_t contex
     if (run.stats.frameDone) {
         if (!transcode.runs[context].skipped) AccountFrame(frame);
         AnswerFrame(frame, frame.flushMark || frame.stopped);
-        // Without it the frames behind it have no reference.
-        if (run.skipped && frame.Encode().Picture().sFrameInfo.frameType == FRAME_TYPE_IDR)
+        // The frames behind a lost IDR frame have no reference, and those behind a frame that was
+        // coded in vain refer to what no decoder has. Any other has left no trace.
+        const bool isLost = frame.error != MIREL_STATUS_SUCCESS;
+        if ((isLost && !run.skipped) ||
+            (run.skipped && frame.Encode().Picture().sFrameInfo.frameType == FRAME_TYPE_IDR))
             Client(frame.clientId).pController->StartAnew();
         if (frame.flushMark) AnswerFlushMark(frame);
         // A stage that has run may expect more of a frame that another has refused.

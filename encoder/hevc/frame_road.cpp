@@ -118,6 +118,8 @@ bool CHEVCController::ChooseReferences(const sCmdInformation& request, const Run
                                     .currentComplexity = pass.intraCount});
     const auto& [frame, references] = EncCommParams.contexts[pipeContext];
     encoderDebug("pPicParams->sFrameInfo.PicOrderCntVal %d\n", frame.PicOrderCntVal);
+    const auto& colocated = run.slice->collocated_from_l0_flag ? references.l0 : references.l1;
+    run.picture->coLocatedSource = run.IsIntra() ? 0 : pDpb->MotionDataOf(colocated[0].buffers);
     return status == MIREL_STATUS_SUCCESS && HasSlotsForReferences(*run.slice) &&
            (run.IsIntra() || references.l0[0].buffers.luma != 0);
 }
@@ -195,10 +197,16 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
            .sets = &command.rps,
            .encodeOrder = pass.pipedFrames,
            .contextHeight = ContextHeight(command.context)};
-    if (pDpb) pDpb->BeginFrame(EncCommParams.dpbPassIndex);
+    if (pDpb) {
+        pDpb->BeginFrame(EncCommParams.dpbPassIndex);
+        referenceSets.BeginFrame(EncCommParams);
+    }
     if (!TakeFrame(request, pipeContext)) return false;
     HEVC_Slice(command.slice).inferAbsentFields(sps, pps);
     if (ManagesPictures() && !ChooseReferences(request, run)) return false;
+    // A decoder must not take over motion that the pipe hasn't got.
+    if (!run.IsIntra() && command.picture.coLocatedSource == 0)
+        command.slice.slice_temporal_mvp_enabled_flag = 0;
     if (!ChooseQp(run)) return false;
     ChooseSearchRange(run);
     run.refDescriptor = FillSlots(command.slice, run.searchRange);
@@ -254,6 +262,7 @@ void CHEVCController::ProcessPipeStart(void* record) {
     encoderDebug("laDebug: ProcessPipeStart EncCommParams.lookAheadPassRcIndex %d\n",
                  EncCommParams.lookAheadPassRcIndex);
     const uint32_t before = std::exchange(pipeContext, request.context);
+    if (!bLrmeEnabled) search.context = pipeContext;
     Run& run = runs[pipeContext];
     if (encode_row_init != 0) {
         encoderDebug("restart frame contextID %d encode_row_init %d force_context_stop %d "
@@ -262,7 +271,10 @@ void CHEVCController::ProcessPipeStart(void* record) {
                      runs[before].contextHeight, picHeightInMb);
         ResumeFrame(run, before);
     } else if (!BeginFrame(request, run)) {
-        if (pDpb) pDpb->RefuseFrame();
+        if (pDpb) {
+            pDpb->RefuseFrame();
+            referenceSets.RefuseFrame(EncCommParams);
+        }
         search.startRow = 0; // it won't go on with this frame either
         std::ranges::fill(search.counters[search.frames % 4], 0);
         request.status = MIREL_STATUS_INVALID_PARAMETERS;

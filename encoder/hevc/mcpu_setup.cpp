@@ -119,6 +119,7 @@ StaticAreaMaps::Frame CHEVCController::StaticAreaFrame(const Run& run) const {
             .info = frame,
             .sliceType = run.slice->slice_type,
             .isReference = !references.nonReference,
+            .pass = EncCommParams.lookAheadPassRcIndex,
             .hasStatistics = run.encodeOrder != 0 && !run.picture->bFirstFrame,
             .encodeOrder = run.encodeOrder,
             .qp = static_cast<int32_t>(run.qp),

@@ -85,7 +85,10 @@ void CHEVCController::SetReferences(const Run& run) const {
             hw::write(reg::decision::references + 4 * slot, descriptor);
         }
         hw::write(reg::hevc::references[slot], descriptor);
-        if (descriptor == 0) continue;
+        if (descriptor == 0) {
+            if (lowBitsStride != 0) hw::write(dma::referenceChromaLsb[slot], dma::idle);
+            continue;
+        }
 
         const uint32_t list = reg::reference::list.of(descriptor);
         const uint32_t i = reg::reference::index.of(descriptor);
@@ -142,7 +145,7 @@ uint32_t CHEVCController::InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp, uint3
 }
 
 void CHEVCController::SetWeights(const Run& run) const {
-    constexpr reg::Array motionWeights{0x11903D4, kSlots, 0x100}, satdScaling{0x1330208, kSlots};
+    constexpr reg::Array motionWeights{0x11903D4, kSlots, 0x100};
     const MIREL_PRED_WEIGHT_TABLE& wp = run.slice->wp;
     hw::write(reg::hevc::weighting,
               reg::hevc::weightedPred(pps.weighted_pred_flag != 0) |
@@ -155,6 +158,6 @@ void CHEVCController::SetWeights(const Run& run) const {
         hw::writeWords(reg::hevc::weights[slot], weightsInSlot(wp, descriptor).Words());
         hw::write(motionWeights[slot], InverseWeight(wp, descriptor));
         const int32_t inverse = inverseFactor(wp, descriptor);
-        hw::write(satdScaling[slot], inverse ? asWord(0x40000 / inverse) : 0);
+        hw::write(reg::decision::satdScaling + 4 * slot, inverse ? asWord(0x40000 / inverse) : 0);
     }
 }

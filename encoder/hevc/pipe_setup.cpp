@@ -53,7 +53,7 @@ void CHEVCController::setPipe(Run& run) {
     placeSearchResultChannels();
     PlaceReferenceChannels();
     hw::writeAll(placement);
-    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext));
+    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext, search.context));
     SetPipeControl(run);
     if (bNoMcpuMode) hw::fill(reg::decision::interShapes, 2, 0);
     SetMdFwParams(run);
@@ -68,7 +68,7 @@ void CHEVCController::setPipe(Run& run) {
 // For a P frame behind a P frame that was set up alike: the units have all the rest.
 void CHEVCController::setPipe4PFrame(Run& run) {
     encoderDebug("+ CHEVCController::setPipe4PFrame\n");
-    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext));
+    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext, search.context));
     SetFrameWords(run);
     StartPipeHardware(run);
 }
@@ -157,7 +157,6 @@ SourceFormat CHEVCController::Source() const {
 }
 
 void CHEVCController::SetSource(const Run& run) const {
-    constexpr uint32_t largeTiles = 1 << 2;
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     encoderDebug("HEVC COMMON:: encoder_addr_src_luma:%08x\n", picture.sourceLuma);
     encoderDebug("HEVC COMMON:: encoder_addr_src_chroma:%08x\n", picture.sourceChroma);
@@ -168,9 +167,6 @@ void CHEVCController::SetSource(const Run& run) const {
     hw::write(dma::sourceLuma + dma::source::order, video.LrmeFlags[2] & 3);
     if (inputFormat != 0)
         hw::write(dma::sourceChroma + dma::source::order, video.LrmeFlags[2] >> 2);
-    if (format.isCompressed && bLargeFrame && std::min(video.ui32Width, video.ui32Height) > 4096)
-        for (const uint32_t channel : {dma::sourceLuma, dma::sourceChroma})
-            hw::set(channel + dma::source::compression, largeTiles);
 }
 
 // What the sub-processors read and write for each coding tree block.
@@ -204,7 +200,8 @@ void CHEVCController::SetBlockRecords(const Run& run) const {
 }
 
 bool CHEVCController::ReadsColocated(const Run& run) const {
-    return (!run.IsIntra() && run.slice->slice_temporal_mvp_enabled_flag) || video.numFPCPUCand;
+    return run.picture->coLocatedSource != 0 &&
+           ((!run.IsIntra() && run.slice->slice_temporal_mvp_enabled_flag) || video.numFPCPUCand);
 }
 
 // A resumed run begins two records early; stitchColoData puts them in order.
@@ -214,12 +211,11 @@ void CHEVCController::SetColocated(const Run& run) const {
     const uint32_t offset = run.IsRestart() ? (run.startRow / 2 * WidthInCtbs() - 2) * record : 0;
     const uint32_t size = roundUp(WidthInCtbs() * HeightInCtbs() * record, 64) - offset;
     encoderDebug("HEVC COMMON:: encoder_addr_src_colo:%08x\n", picture.coLocatedSource);
-    if (ReadsColocated(run)) {
+    if (ReadsColocated(run))
         openChannel(dma::colocatedIn, picture.coLocatedSource + offset, size);
-        hw::write(reg::motion::colocated, uint32_t{picture.coLocatedSource != 0} << 1);
-    } else {
+    else
         hw::write(dma::colocatedIn, 0);
-    }
+    hw::write(reg::motion::colocated, uint32_t{ReadsColocated(run)} << 1);
     encoderDebug("HEVC COMMON:: encoder_addr_dst_colo:%08x\n", picture.coLocatedBuffer);
     if (picture.coLocatedBuffer == 0) return closeChannel(dma::colocatedOut);
     openChannel(dma::colocatedOut, picture.coLocatedBuffer + offset, size);
@@ -313,9 +309,8 @@ void CHEVCController::SetPipeWords(const Run& run) const {
         hevc::slice::collocatedFromL0(slice.collocated_from_l0_flag != 0) |
         hevc::slice::fiveMinusMergeCandidates(slice.five_minus_max_num_merge_cand) |
         hevc::slice::chromaQpOffset(slice.cu_chroma_qp_offset_enabled_flag != 0);
-    const bool hasColocated = ReadsColocated(run) && run.picture->coLocatedSource != 0;
 
-    hw::write(hevc::options, uint32_t{hasColocated} << 1 |
+    hw::write(hevc::options, uint32_t{ReadsColocated(run)} << 1 |
                                  uint32_t{video.rc.ui32IdrPeriod != 0} << 2 | 1 << 4 |
                                  (run.searchRange & 7) << 12);
     hw::write(hevc::PicSizeInMbs, picSizeInMbs);
@@ -350,14 +345,14 @@ void CHEVCController::StartPipeHardware(const Run& run) {
     using enum reg::mcpu::Id;
     const bool startsSearch = !bLrmeEnabled && !bLargeFrame;
     if (!bLrmeEnabled) {
-        search.context = pipeContext;
         search.startRow = run.startRow;
         AimSearch(*run.slice, *run.picture, run.refDescriptor, run.searchRange, run.qp);
     }
     if (startsSearch) setLRME(*run.picture, run.contextHeight, false);
     hw::set(reg::common::interruptEnable, reg::common::done::hevcPipe);
     hw::write(reg::reconstruction::sourceGo, reg::go);
-    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext) | reg::common::pipe_start::run(1));
+    hw::write(reg::common::pipeStart,
+              PipeStartWord(pipeContext, search.context) | reg::common::pipe_start::run(1));
 
     // Where there is a sub-processor controller, that starts them.
     if (!bUseMcpuController) {

@@ -234,7 +234,7 @@ void CHEVCController::ProcessLRMEStart(void* record) {
     const sCMirelCmdHevcEncode& command = request.Encode().hevc;
     encoderDebug(" + CMIRELController::ProcessLRMEStart thread :%ld pipe_context_id %d, %d\n",
                  long{encoderTaskId()}, pipeContext, request.context);
-    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext));
+    hw::write(reg::common::pipeStart, PipeStartWord(pipeContext, request.context));
     if (bLrmeEnabled) {
         SelectPass(command.picture);
         search.context = request.context;

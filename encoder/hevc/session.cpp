@@ -46,6 +46,7 @@ MirelStatus CHEVCController::InitEncodingParameters(void* record) {
     isFrameDropped = bGlobalMotion = false;
     std::ranges::fill(passes, Pass{});
     search = {};
+    detectors = {};
 
     if ((status = TakeGeometry()) != MIREL_STATUS_SUCCESS) return status;
     if ((status = TakeModulation()) != MIREL_STATUS_SUCCESS) return status;

@@ -30,6 +30,7 @@ bool StaticAreaMaps::Start(uint32_t itsSelector, const HEVC_SEQUENCE_HEADER_PARA
     validMacroblocks = valid.macroblocks;
     LowerDeltaQP = firstDeltaQp = prevLowerDeltaQP = 0;
     previousIsIDR = false;
+    std::ranges::fill(referenceQps, 0);
     lowering = {};
     flags = {};
     border = {};
@@ -174,7 +175,8 @@ void StaticAreaMaps::FollowPattern(const Frame& frame) {
 }
 
 void StaticAreaMaps::Choose(const Frame& frame, bool isOn) {
-    lowering = {none, 0, lowering.referenceQp, 0, 0};
+    int32_t& referenceQp = referenceQps[frame.pass];
+    lowering = {none, 0, referenceQp, 0, 0};
     if (isOn) {
         encoderDebug("------ estaticarea low qp sel = %d \n", selector);
         if (selector == kByHost)
@@ -186,7 +188,8 @@ void StaticAreaMaps::Choose(const Frame& frame, bool isOn) {
                      frame.info.frameNumber, lowering.LowerDeltaQP, prevLowerDeltaQP,
                      pattern.GOP_M);
     }
-    if (frame.sliceType == SLICE_TYPE_I) lowering.referenceQp = frame.qp - lowering.LowerDeltaQP;
+    if (frame.sliceType == SLICE_TYPE_I)
+        lowering.referenceQp = referenceQp = frame.qp - lowering.LowerDeltaQP;
     lowering.loweredTotal = flags.count + static_cast<uint32_t>(prevLowerDeltaQP);
 }
 

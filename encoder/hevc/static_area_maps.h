@@ -30,6 +30,7 @@ class StaticAreaMaps {
         const _sMIRELFrameInfo& info;
         uint32_t sliceType;
         bool isReference;
+        uint32_t pass; // of rate control
         bool hasStatistics;
         uint32_t encodeOrder;
         int32_t qp;
@@ -94,6 +95,7 @@ class StaticAreaMaps {
     int32_t firstDeltaQp = 0;
     int32_t LowerDeltaQP = 0;
     int32_t prevLowerDeltaQP = 0;
+    int32_t referenceQps[2] = {}; // by pass
     Lowering lowering = {};
     StaticAreas::Flags flags = {}; // the last map that was sent
     hevc_block::StaticBorder border = {};

@@ -121,6 +121,13 @@ void CMIRELCommonDPB::DPBSanityCheck(ReferenceChoice& choice, const _sMIRELFrame
 #undef WARN
 }
 
+uint32_t CMIRELCommonDPB::MotionDataOf(const PictureBuffers& picture) const {
+    const DPBContext& context = Context();
+    for (uint32_t i = 0; i <= context.num_ref_frame; ++i)
+        if (context.buffers[i].luma == picture.luma) return uint32_t(context.coLocatedBuffers[i]);
+    return 0;
+}
+
 void CMIRELCommonDPB::setRefPointers(MIREL_PICMGMT_PARAMS* picture,
                                      const ReferenceFrameInfoData& references) const {
     const PictureBuffers& reconstruction = references.reconstruction;
@@ -129,11 +136,7 @@ void CMIRELCommonDPB::setRefPointers(MIREL_PICMGMT_PARAMS* picture,
     picture->reconstructedChromaMsb = uint32_t(reconstruction.chroma);
     picture->reconstructedChromaLsb = uint32_t(reconstruction.chroma + m_secondPlaneSize);
     picture->reconstructedLowResolution = uint32_t(reconstruction.third);
-
-    const DPBContext& context = Context();
-    for (uint32_t i = 0; i <= context.num_ref_frame; ++i)
-        if (context.buffers[i].luma == reconstruction.luma)
-            picture->coLocatedBuffer = uint32_t(context.coLocatedBuffers[i]);
+    picture->coLocatedBuffer = MotionDataOf(reconstruction);
 
     const auto hand = [this](PICMGMT_REFERENCE_LIST& list, uint32_t i, const PictureBuffers& from) {
         const bool present = from.luma != 0;

@@ -96,6 +96,9 @@ class CMIRELCommonDPB {
     void setRefPointers(MIREL_PICMGMT_PARAMS* picture,
                         const ReferenceFrameInfoData& references) const;
 
+    // Where a picture's motion data lie; 0 for a session without them.
+    uint32_t MotionDataOf(const PictureBuffers& picture) const;
+
     void SelectPass(uint32_t pass) { m_pass = pass; }
 
     // A frame that is refused after its references were chosen must leave no trace in its pass.

@@ -56,15 +56,20 @@ MirelStatus HevcReferenceSets::PrepareFrame(sCommonParams& common, H265VideoEnco
 }
 
 void HevcReferenceSets::Bookkeeping(sCommonParams& common, bool dropped) {
-    auto& saved = m_saved[common.dpbPassIndex];
-    Pass& pass = m_passes[common.dpbPassIndex];
-    HevcSliceState::Pass& slices = common.hevc.pass[common.dpbPassIndex];
-    if (dropped) {
-        pass = saved.pass;
-        slices = saved.slices;
-    } else {
-        saved = {pass, slices};
-    }
+    Snapshot& saved = m_saved[common.dpbPassIndex];
+    if (dropped)
+        Restore(common, saved);
+    else
+        saved = Taken(common);
+}
+
+HevcReferenceSets::Snapshot HevcReferenceSets::Taken(const sCommonParams& common) const {
+    return {m_passes[common.dpbPassIndex], common.hevc.pass[common.dpbPassIndex]};
+}
+
+void HevcReferenceSets::Restore(sCommonParams& common, const Snapshot& before) {
+    m_passes[common.dpbPassIndex] = before.pass;
+    common.hevc.pass[common.dpbPassIndex] = before.slices;
 }
 
 // As a decoder counts, which sees the low bits only.

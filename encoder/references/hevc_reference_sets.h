@@ -69,6 +69,10 @@ class HevcReferenceSets {
     MirelStatus PrepareFrame(sCommonParams& common, H265VideoEncoderDPB& dpb,
                              const HevcFrameReferences& frame);
 
+    // A frame that is refused after its references were chosen must leave no trace.
+    void BeginFrame(const sCommonParams& common) { m_beforeFrame = Taken(common); }
+    void RefuseFrame(sCommonParams& common) { Restore(common, m_beforeFrame); }
+
     // After a picture was coded: keeps what it changed, or undoes it when the picture was dropped.
     void Bookkeeping(sCommonParams& common, bool dropped);
 
@@ -112,11 +116,16 @@ class HevcReferenceSets {
     void NameHeldPictures(Frame& frame) const;
     void Remember(const Frame& frame, uint32_t nalUnitType);
 
+    // What a picture changes of its pass.
+    struct Snapshot {
+        Pass pass;
+        HevcSliceState::Pass slices;
+    };
+    Snapshot Taken(const sCommonParams& common) const;
+    void Restore(sCommonParams& common, const Snapshot& before);
+
     HevcReferenceOptions m_options;
     HEVC_RPS_PARAMS* m_stream = nullptr;
     Pass m_passes[2] = {};
-    struct {
-        Pass pass;
-        HevcSliceState::Pass slices;
-    } m_saved[2] = {};
+    Snapshot m_saved[2] = {}, m_beforeFrame = {};
 };

@@ -135,10 +135,11 @@ int setupInterFrame(sCommonParams& common, const HEVC_PICTURE_HEADER_PARAMS& pps
     for (const Reference& from : current)
         for (const Reference& to : current)
             slice.distance_scale[4 * from.id + to.id] = packedScale(poc - to.poc, poc - from.poc);
-    if (slice.slice_temporal_mvp_enabled_flag) {
-        const bool fromL0 = !bidirectional || slice.collocated_from_l0_flag;
-        scaleCoLocated(common, slice, poc, current, fromL0 ? references.l0[0] : references.l1[0]);
-    }
+    if (!bidirectional) slice.collocated_from_l0_flag = 1;
+    slice.collocated_ref_idx = 0;
+    if (slice.slice_temporal_mvp_enabled_flag)
+        scaleCoLocated(common, slice, poc, current,
+                       slice.collocated_from_l0_flag ? references.l0[0] : references.l1[0]);
     return 0;
 }
 

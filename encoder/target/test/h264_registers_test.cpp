@@ -89,6 +89,17 @@ TEST_F(H264Registers, ASecondRunBeginsASliceUnlessTheHostHasBegunOneThere) {
     }
 }
 
+TEST_F(H264Registers, TheDeblockingFilterIsAsStrongAsTheSliceSays) {
+    chip::SessionSettings settings = small();
+    settings.adjust_encode = [](uCMirelCmd& it) {
+        it.avcEncode.slice.slice_alpha_c0_offset_div2 = -2;
+        it.avcEncode.slice.slice_beta_offset_div2 = 3;
+    };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(1));
+    EXPECT_EQ(hardware.peek(reg::avc::DeblockControl), 1u | 0xE << 16 | 3 << 20);
+}
+
 // Each is the last record of its buffer, which the hardware doesn't get to write.
 TEST_F(H264Registers, TheLastMacroblocksRecordsReachTheHostsBuffers) {
     constexpr uint32_t columns = 12, rows = 16, size = 16 * columns * rows;
@@ -126,6 +137,9 @@ TEST_F(H264Registers, TheLastMacroblocksRecordsReachTheHostsBuffers) {
     EXPECT_EQ(runs, 2u);
     EXPECT_EQ(wordAt(history, size - 16), 0u); // the first frame reads this one
     EXPECT_EQ(wordAt(history, 2 * size - 16), 2u);
+    // The second run's records follow the first's.
+    EXPECT_EQ(hardware.peek(reg::dma::statistics + reg::dma::address),
+              memory.address + size + size / 2);
     ASSERT_TRUE(recording.encodeNext() && recording.finish());
     EXPECT_EQ(wordAt(history, size - 16), 4u);
     // Where the first run stopped.

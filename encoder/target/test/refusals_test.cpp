@@ -145,6 +145,34 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissARefusedFrame) {
     }
 }
 
+// The frame was coded all the same, so later ones would refer to it.
+TEST_F(EncoderFirmware, ADecoderDoesNotMissAFrameThatFoundTooLittleRoom) {
+    constexpr unsigned lost = 3;
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
+        chip::SessionSettings settings = small();
+        settings.codec = codec;
+        settings.adjust_encode = [codec](uCMirelCmd& it) {
+            MIREL_PICMGMT_PARAMS& picture =
+                codec == MIREL_CODEC_AVC ? it.avcEncode.picture : it.hevcEncode.picture;
+            picture.sOutput.bSizeGiven = picture.sFrameInfo.frameNumber == lost;
+            picture.sOutput.size = 8;
+        };
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(lost + 1) && recording.encodeNext(3) && recording.finish());
+        judge::Bytes expected;
+        for (const auto& frame : recording.frames()) {
+            EXPECT_EQ(frame.status, frame.number == lost ? MIREL_STATUS_OUTPUT_BUFFER_TOO_SMALL
+                                                         : MIREL_STATUS_SUCCESS);
+            if (frame.number == lost) continue;
+            const auto& samples = recording.reconstructions[frame.number].samples;
+            expected.insert(expected.end(), samples.begin(), samples.end());
+        }
+        const auto judged = codec == MIREL_CODEC_AVC ? judge::Codec::H264 : judge::Codec::H265;
+        EXPECT_TRUE(judge::samples(judged, recording.stream()) == expected);
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
 TEST_F(EncoderFirmware, ASecondRunWritesNoMoreThanTheFirstHasLeft) {
     chip::SessionSettings settings = {.width = 32, .height = 256, .context_rows = 8};
     Recording measured(system, settings);
