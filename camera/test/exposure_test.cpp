@@ -178,7 +178,13 @@ TEST_F(Exposure, WhatTheHostHasSetByHandOutlivesAStop) {
         ASSERT_TRUE(locked ? camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide)
                            : camera.ask<CISP_CMD_CH_AE_START>(wide));
     }
+    // What was set and taken back between two streams leaves nothing.
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(wide));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+        wide, {.time = 4000, .analogGain = 4096, .frameRate = 10 << 8}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_START>(wide));
     ASSERT_TRUE(begin());
+    EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
     EXPECT_TRUE(settles(watch));
 }
 

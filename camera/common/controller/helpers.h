@@ -21,6 +21,15 @@ inline void must(int rc, std::source_location where = std::source_location::curr
     CLogger::Error("ERR: ", where.file_name(), where.line(), "a setting is lost");
 }
 
+/// Tells whether a setting has been lost since its own beginning.
+class SettingsWatch {
+  public:
+    bool HasLost() const { return lost_settings != before_; }
+
+  private:
+    std::uint32_t before_ = lost_settings;
+};
+
 /// 0 for a divisor of 0: sizes and rates are 0 until a configuration is selected.
 template <typename T, typename Divisor>
 constexpr auto quotient(T dividend, Divisor divisor) -> decltype(dividend / divisor) {

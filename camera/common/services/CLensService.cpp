@@ -265,10 +265,10 @@ int CLensService::GetAvgXYPos(std::size_t ch, std::uint64_t start, std::uint64_t
     return 0;
 }
 
-void CLensService::ResetLenXY() {
+void CLensService::ResetLenXY(std::optional<std::size_t> ch) {
     const CScopedLock guard(mutex);
-    for (Channel& channel : channels_)
-        channel.xy.Reset();
+    for (std::size_t each = 0; each < std::size(channels_); ++each)
+        if (ch.value_or(each) == each) channels_[each].xy.Reset();
 }
 
 void CLensService::SetOisNeutralPosition(float x, float y) {

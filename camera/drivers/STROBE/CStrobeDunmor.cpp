@@ -156,7 +156,8 @@ bool CStrobeDunmor::MayShine() {
 
 /// False: it is dark. Without current it is so anyway, and needs no permission.
 bool CStrobeDunmor::Enable(bool wanted, bool hasCurrent) {
-    if (wanted && (!hasCurrent || ((isSetUp_ || SetUp()) && MayShine() && IntensityWrite()))) {
+    if (wanted && (!hasCurrent ||
+                   (IsPermitted() && (isSetUp_ || SetUp()) && MayShine() && IntensityWrite()))) {
         isLit_ = true;
         if (Write(enable, 1)) return true;
     }

@@ -112,8 +112,8 @@ void CAICamProcKesto1::CmdPropertyWrite(const camera::ChannelHead& head, std::ui
         CLogger::Print("\t enableAttr %d\n", cb.enableAttr);
         break;
     case 0x1B0A:
-        pRes->profile.clear();
         pRes->profile.summary(255);
+        pRes->profile.clear();
         break;
     case 0x1B0C:
         Enable();

@@ -201,7 +201,10 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
         !take(flow::OUT_PRE_SCALE1, VFLOWFISKE_BUFFER_POOL_IR_PDE)) {
         // Some boards have no buffers for an infrared frame's copy, and a host needn't lend any.
         // The depth filter gets the frame itself then.
-        if (PoolsOf(channel)[VFLOWFISKE_BUFFER_POOL_IR_PDE] != nullptr) return flow::OUT_PRE_SCALE1;
+        const auto& pools = PoolsOf(channel);
+        if (pools[VFLOWFISKE_BUFFER_POOL_RAW_AUX] != nullptr ||
+            pools[VFLOWFISKE_BUFFER_POOL_IR_PDE] != nullptr)
+            return flow::OUT_PRE_SCALE1;
         job.outStrmSelect =
             static_cast<std::uint8_t>(job.outStrmSelect & ~flow::bit(FLOW_OUT_STRM_RSCL_PRESCALE1));
         flow::select_paths(job);

@@ -87,8 +87,13 @@ struct DscActions {
             own.standby = rc != 0;
             return;
         }
+        const camera::SettingsWatch settings;
         must(it.ChannelConfigurationApply(own));
         rc |= it.hFlow->ChannelStart(own.id, mode);
+        if (rc == 0 && settings.HasLost()) {
+            must(it.hFlow->ChannelStop(own.id));
+            rc = -1;
+        }
         own.captureMode = own.streamingMode == camera::memory_to_memory ? STREAMING_MODE_SIF_DMA
                           : mode == STREAMING_MODE_OTF                  ? STREAMING_MODE_DMA_OTF
                                                                         : mode;

@@ -89,6 +89,7 @@ void CDSControllerCresk::ActiveChannelLeave(Channel& chDescr) {
 }
 
 int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
+    const camera::SettingsWatch settings;
     if (const int rc = CDSControllerBase::ChannelReset(ch, configNum); rc != 0) return rc;
     hFlow->StatAlgoControlEnable(ch, channelInfo[ch].streamingMode == camera::memory_to_memory);
     TracePoint(KTRACE_EVENT_DSC_STAT_INIT);
@@ -97,7 +98,7 @@ int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
     ProcessingPipeInit(ch);
     TracePoint(KTRACE_EVENT_DSC_CTRLLOOP_INIT);
     ControlLoopInit(ch);
-    return 0;
+    return settings.HasLost() ? -1 : 0;
 }
 
 // --- starting ------------------------------------------------------------------------------------

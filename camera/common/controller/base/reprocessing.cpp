@@ -50,7 +50,7 @@ void lens_replay(std::size_t ch, const sOisLogEntry* samples, std::size_t count)
         // anew.
         const bool late = pLen->AddLenXYPos(ch, &position) != 0;
         if (std::exchange(first, false) && late) {
-            pLen->ResetLenXY();
+            pLen->ResetLenXY(ch);
             pLen->AddLenXYPos(ch, &position);
         }
     }

@@ -322,7 +322,10 @@ int manual_exposure_set(BaseCall& call, const ManualExposure& it) {
                           call.channel.configNum, it.time, total_gain(it), it.analogGain,
                           it.ispGain, it.digitalGain, real(it.frameRate), it.tag);
     const int rc = manual_exposure_apply(call.channel, it);
-    if (rc == 0) call.channel.manualExposure = it;
+    if (rc == 0) {
+        call.channel.manualExposure = it;
+        call.channel.manualExposureKept |= !call.channel.started;
+    }
     if (rc != 0) call.Echo("  Manual AE set %s\n", verdict(rc));
     return rc;
 }
@@ -539,11 +542,13 @@ HostHandlers<BaseCall> exposure_commands() { return exposure_handlers; }
 
 /// While there is no stream: the next one starts with it, but those after its end don't.
 void CDSControllerBase::ManualExposureKeep(Channel& chDescr) {
-    constexpr std::uint32_t none = ~0u;
+    constexpr std::uint32_t no_time = ~0u;
+    constexpr std::uint16_t no_gain = 0xFFFF;
     const bool wasKept =
         std::exchange(chDescr.manualExposureKept, chDescr.manualExposure.has_value());
     if (chDescr.manualExposure)
         camera::manual_exposure_apply(chDescr, *chDescr.manualExposure);
     else if (wasKept)
-        chDescr.hIC->ManualExposureTimeSet(chDescr.id, none, true);
+        chDescr.hIC->ManualExposureGainSet(chDescr.id, no_time, no_gain, no_gain, no_gain, 0, 0,
+                                           true);
 }

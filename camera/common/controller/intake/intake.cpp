@@ -144,10 +144,10 @@ auto CDualStreamControllerBase::EventOfCommand() const -> StreamEvent {
 /// The status word, "not applied", is for set files: the host hears of the result alone.
 int CDualStreamControllerBase::ChannelCommandRun() {
     std::uint32_t outsize = gate_.outsize(), channelCmdStatus = 0;
-    const std::uint32_t lost = camera::lost_settings;
+    const camera::SettingsWatch settings;
     const int rc = hCtrl_->ChannelCommand(&gate_.command(), gate_.insize(), &outsize,
                                           &channelCmdStatus, false);
-    return lost != camera::lost_settings ? -1 : rc;
+    return settings.HasLost() ? -1 : rc;
 }
 
 int CDualStreamControllerBase::ChannelCmd(void* channel) {

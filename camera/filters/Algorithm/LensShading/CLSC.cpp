@@ -108,7 +108,8 @@ void CLSC::CmdLSCRawReprocessConfigure(const Head&, CBuffer* metaData, CBuffer* 
 
     // The streams to come go on from where the last one was.
     const sLSCState live = state_;
-    const bool adapts = shader_->als.IsEnabled(), pending = normalisationPending_;
+    const bool adapts = shader_->als.IsEnabled(),
+               pending = std::exchange(normalisationPending_, false);
     const eCIspALSMethod method = shader_->als.Method();
     if (recorded != nullptr) {
         state_ = recorded->state;

@@ -30,8 +30,9 @@ void StatsPipe::CoefficientsReload() {
 }
 
 void StatsPipe::ResetDecimationSetting() {
-    if (bracket_.applied || bracket_.restoresDue != 0) AFWindowsProgram(bracket_.saved);
-    bracket_ = {};
+    // The next stream's frames restore the windows: there are two banks of them.
+    bracket_ = {.saved = bracket_.saved,
+                .restoresDue = bracket_.applied ? 2 : bracket_.restoresDue};
     given_ = {};
     for (festat::Axis* const axis : {&x, &y}) {
         axis->shift = 0;

@@ -216,10 +216,12 @@ TEST_F(FlowOutputs, WhereABoardHasNoBuffersForItsCopyTheDepthFilterGetsTheInfrar
             return out.empty() ? nullptr : out[0].buffers[0]->Owner();
         };
         EXPECT_EQ(send(1), &it.raws.pool);
-        TestPool& copies = it.Lend(VFLOWFISKE_BUFFER_POOL_IR_PDE, 1);
-        EXPECT_EQ(send(2), &copies.pool);
-        const HeldBuffer busy = copies.Take();
+        TestPool& hosts = it.Lend(VFLOWFISKE_BUFFER_POOL_RAW_AUX, 1);
+        EXPECT_EQ(send(2), &hosts.pool);
+        const HeldBuffer busy = hosts.Take();
         EXPECT_EQ(send(3), nullptr) << "it waits for the copy";
+        TestPool& own = it.Lend(VFLOWFISKE_BUFFER_POOL_IR_PDE, 1);
+        EXPECT_EQ(send(4), &own.pool);
     });
 }
 

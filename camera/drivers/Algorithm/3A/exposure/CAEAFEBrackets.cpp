@@ -152,7 +152,8 @@ void CAEAFE::RestoreBracketingConstraints() {
     Limits& limits = s.limits;
     if (const auto& times = extras.savedTimes)
         std::tie(limits.maxEITOfOneFrame, limits.maxITimeAtMaxFrame) = *times;
-    if (const auto& gains = extras.savedGains) SetAGCs(gains->first, gains->second);
+    if (const auto& gains = extras.savedGains)
+        std::tie(s.limits.maxAGC, s.limits.maxHighAGC) = *gains;
     extras.savedTimes.reset();
     extras.savedGains.reset();
     limits.InitExposureModeRanges();

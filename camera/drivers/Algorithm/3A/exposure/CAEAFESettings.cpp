@@ -39,7 +39,7 @@ void CAEAFE::SetSensorBlanking(u32 besideExposure, u32 besideReadOut) {
 }
 
 void CAEAFE::SetAGCs(u32 maxAGC, u32 maxHighAGC) {
-    s.limits.maxAGC = maxAGC;
+    s.limits.maxAGC = s.limits.uncappedAGC = maxAGC;
     s.limits.maxHighAGC = maxHighAGC;
 }
 
@@ -73,12 +73,11 @@ void CAEAFE::GetControlParam(sAEControlParam& param) const {
 // --- limits --------------------------------------------------------------------------------------
 
 void CAEAFE::SetGainCap(u32 gain) {
-    SetAGCs(std::min(gain, s.limits.maxAGC), gain);
+    s.limits.maxAGC = std::min(gain, s.limits.uncappedAGC);
+    s.limits.maxHighAGC = gain;
     // It comes back with its configuration, after a fast focus search for example.
-    if (const s32 inUse = s.limits.contextSwitchConfigCurr; is_configuration(inUse)) {
-        calibration.eitBoundaries[inUse].uMaxAGC = s.limits.maxAGC;
+    if (const s32 inUse = s.limits.contextSwitchConfigCurr; is_configuration(inUse))
         calibration.eitBoundaries[inUse].uMaxHighAGC = gain;
-    }
     s.limits.InitExposureModeRanges();
     s.limits.rangesDirty = true;
 }
@@ -101,7 +100,7 @@ void CAEAFE::SetMinEITwGainCapInMicroSec(u32 time) {
 bool CAEAFE::SetMaxFrameRateGainLimit(u32 maxAGC) {
     const u32 maxHighAGC = s.limits.maxHighAGC;
     AE_REQUIRE(maxAGC <= maxHighAGC);
-    s.limits.maxAGC = maxAGC;
+    s.limits.maxAGC = s.limits.uncappedAGC = maxAGC;
     s.limits.InitExposureModeRanges();
     return true;
 }

@@ -91,7 +91,8 @@ void Limits::Adopt(eContextSwitchConfiguration context, const sEITParams& params
     virtFrmOffsetY = params.uVirtFrmOffsetY;
     pixelClock = params.uPixelClock;
     minEIT = params.uMinEIT;
-    maxAGC = params.uMaxAGC;
+    uncappedAGC = params.uMaxAGC;
+    maxAGC = std::min(params.uMaxAGC, params.uMaxHighAGC);
     maxHighAGC = params.uMaxHighAGC;
     // At a high frame rate, gain makes up for the time that the frames lack.
     const bool fast = context == CONTEXT_SWITCH_CONFIG_HIGH_FPS_BINNED ||

@@ -33,6 +33,7 @@ struct Limits : Part {
 
     // --- gains ---
     u32 maxAGC = 1920, maxHighAGC = 4096; ///< at the nominal frame rate, and at any
+    u32 uncappedAGC = 1920;               ///< maxAGC, were it not for the host's cap
     u32 minAG = unity;
     u32 maxGainCapInIntegration = 0; ///< 0: none
     u32 blankGainCap = 0;            ///< takes the place of maxHighAGC for one long exposure

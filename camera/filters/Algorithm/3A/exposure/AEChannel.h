@@ -145,7 +145,7 @@ class AEChannel : protected aaa::exposure::Part {
     bool IsApplied() const {
         return IsCurrent() && (frame->meta.ae.updateFlags & frame->meta.ae.status) == 0;
     }
-    static bool IsPlayable(const Legacy::Plan& plan);
+    static bool IsPlayable(const Legacy::Plan& plan, const Legacy::Exposures& exposures);
     /// The frame's measurements, and no request.
     void ReportOnly();
     void PostResult();

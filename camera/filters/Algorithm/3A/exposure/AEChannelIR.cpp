@@ -174,7 +174,7 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
                                          const Legacy::Infrared* infrared) {
     if (CaptureIsInTheWay(plan)) return false;
     const bool direct = BioMetricAllowed() && State() != STATE_AE_BRACKETING;
-    if (!IsPlayable(plan) || (direct && State() != STATE_AE_NORMAL)) {
+    if (!IsPlayable(plan, *exposures) || (direct && State() != STATE_AE_NORMAL)) {
         AE_WARNING("%s: BracketingParamsSet ignored in %s, bkt count %u", NameGet(),
                    CFSM::GetLabel(hFSMKVZ), plan.count);
         return false;

@@ -21,17 +21,21 @@ constexpr bool is_legacy(std::uint32_t mode) {
 
 // --- plans ---------------------------------------------------------------------------------------
 
-bool AEChannel::IsPlayable(const Legacy::Plan& plan) {
-    return is_bracket_count(plan.count) && is_legacy(plan.mode);
+/// What is set by hand needs gains: without any, nothing can be exposed.
+bool AEChannel::IsPlayable(const Legacy::Plan& plan, const Legacy::Exposures& exposures) {
+    if (!is_bracket_count(plan.count) || !is_legacy(plan.mode)) return false;
+    const auto areSet = [&](const auto& gains) {
+        return std::ranges::count(std::span(gains, plan.count), 0) == 0;
+    };
+    const bool dual = plan.mode == AE_BRACKET_MODE_DUAL_MANUAL;
+    return (!plan.manual && !dual) ||
+           (areSet(exposures.gains) && (!dual || areSet(exposures.gainsPartner)));
 }
 
 bool AEChannel::CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
                                        const Legacy::Focus* focus,
                                        const Legacy::Infrared* infrared) {
-    const auto needsGains = [&] { // without any, nothing can be exposed
-        return plan.manual && std::ranges::count(std::span(exposures->gains, plan.count), 0) != 0;
-    };
-    if (!MayBracket() || !IsPlayable(plan) || needsGains()) {
+    if (!MayBracket() || !IsPlayable(plan, *exposures)) {
         AE_MESSAGE("%s: BracketingParamsSet ignored.", NameGet());
         return false;
     }

@@ -115,6 +115,7 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
 TEST(ExposureLoop, TheHostsLimitsOutliveAFastFocusSearch) {
     Rig rig(10);
     rig.core.SetMaxIntegrationTime(17'000);
+    rig.core.SetGainCap(2 * 256); // which can be raised again
     rig.core.SetGainCap(8 * 256);
     sEITParams fast = sensor_limits();
     fast.uVirtFrmHeight = fast.uMaxVirtFrmHeight = SmallScene::frame_lines / 2;
@@ -124,6 +125,7 @@ TEST(ExposureLoop, TheHostsLimitsOutliveAFastFocusSearch) {
     rig.Frames(12);
     EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 16.67, 0.05);
     EXPECT_EQ(rig.scene.meta.ae.gainAnalog, 8 * 256);
+    EXPECT_EQ(rig.core.GetMaxFrameRateGainLimit(), std::min(sensor_limits().uMaxAGC, 8u * 256));
 }
 
 TEST(ExposureLoop, FollowsTheMains) {

@@ -231,6 +231,8 @@ TEST_F(ExposureFilter, RefusesAndGoesOn) {
         sAEBracketingParams withoutGains = plan_of(AE_BRACKET_MODE_HDR, 3);
         withoutGains.plan.manual = 1;
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &withoutGains, true), -1);
+        withoutGains = plan_of(AE_BRACKET_MODE_DUAL_MANUAL, 3);
+        EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &withoutGains, true), -1);
         EXPECT_EQ(it.filter.KVZStop(it.ch), -1);
         EXPECT_EQ(it.filter.MaxFrameRateGainLimitSet(it.ch, 4097, true), -1);
         EXPECT_EQ(it.filter.ManualExposureGainSet(it.ch, 0, 256, 256, 256, 0, 0, true), -1);
