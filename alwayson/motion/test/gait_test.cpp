@@ -133,6 +133,17 @@ TEST(MotionGaits, ADriveOutlastsAStopButNotAWalk) {
     EXPECT_EQ(user.word_at(115), word::walking);
 }
 
+/// After the turn another axis shows the steps best.
+TEST(MotionGaits, AWalkIsCountedOnWhenTheDeviceIsTurned) {
+    for (std::uint64_t seed = 1; seed <= people(); ++seed) {
+        Wearer user;
+        const double end = chip::go(user.world, 6, 200, chip::Gait::walking(seed));
+        user.world.turn((6 + end) / 2, 1, chip::x_axis, 90);
+        user.word_at(end + 10);
+        EXPECT_NEAR(user.analysis->pedometer.count(), 200, 6) << seed;
+    }
+}
+
 TEST(MotionGaits, SpeedAndBluetoothTellOfAVehicleOnlyToTheSecondMachine) {
     Wearer user;
     ASSERT_EQ(user.word_at(6), word::at_rest);
