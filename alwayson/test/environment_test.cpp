@@ -52,9 +52,18 @@ TEST_P(EachCompass, FollowsAFullTurnWhileTheDeviceCharges) {
 }
 INSTANTIATE_TEST_SUITE_P(FineCoarseAndPolled, EachCompass, testing::Values(0, 1, 2));
 
-TEST(HubCompass, DropsASpikeAndPublishesAJump) {
+TEST(HubCompass, DropsASpikeAndAnInvalidPacketAndPublishesAJump) {
     HubRig rig({.compass_602 = Magnetometer::Settings{.cross_axis = {}}});
-    ASSERT_TRUE(rig.start() && run_compass(rig));
+    ASSERT_TRUE(rig.start() && run_compass(rig) && rig.hub.pass(50'000));
+    rig.board.compass_602->next_status = hscdt_registers::d602::Packet::invalid;
+    ASSERT_TRUE(rig.hub.pass(100'000));
+    const auto reports = rig.take("compass");
+    std::vector<double> pauses; // in samples
+    for (std::size_t i = 1; i < reports.size(); ++i)
+        pauses.push_back(std::round((reports[i].time() - reports[i - 1].time()) / 10'000.));
+    EXPECT_EQ(std::ranges::count(pauses, 1), std::ssize(pauses) - 1);
+    EXPECT_EQ(std::ranges::count(pauses, 2), 1) << "only the invalid one is missing";
+
     for (const double pulse : {2450., 600.}) {
         const double from = rig.now() + 0.05;
         rig.world.world_field.set(from, {pulse, 0, 0});
@@ -192,6 +201,13 @@ TEST_P(EachBarometer, FallsWhenTheDeviceIsLifted) {
     EXPECT_NEAR(before - latest_pressure(rig).pressure / 65.536, 36, 1);
     ASSERT_TRUE(rig.hub.pass(400'000));
     EXPECT_NEAR(rig.take("pressure").size(), 10, 1);
+
+    // Nothing is lost for good when the chip misses a trigger.
+    rig.board.spi().connect(zeph::board::barometer_trigger_channel, nullptr);
+    ASSERT_TRUE(rig.hub.pass(50'000));
+    rig.board.spi().connect(zeph::board::barometer_trigger_channel, &*rig.board.barometer);
+    ASSERT_TRUE(rig.hub.pass(350'000));
+    EXPECT_NEAR(rig.take("pressure").size(), 9, 2);
 
     ASSERT_TRUE(rig.hub.set("pressure", property::interval, 0) && rig.hub.pass(100'000));
     EXPECT_FALSE(rig.board.barometer->is_measuring());

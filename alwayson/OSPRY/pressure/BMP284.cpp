@@ -20,6 +20,8 @@ constexpr OSPRYPair triggered_rates[] = {{4'000'000, 0}, {2'000'000, 0}, {1'000'
                                          {40'000, 0},    {10'000, 0},    {8333, 0}};
 constexpr std::size_t usual_rates = 7;
 constexpr std::uint64_t mode_change_spacing = 50'000;
+/// Far longer than any measurement. A trigger that the chip hasn't heard is then repeated.
+constexpr std::uint64_t longest_answer_time = 100'000;
 
 constexpr IOSMBDevice barometer_addressing{.addressMask = bmp::read_bit - 1u,
                                            .readBits = bmp::read_bit};
@@ -155,9 +157,11 @@ OSPRYResult BMP284::setEnabled(bool on) {
     }
     interval_ = 0;
     pending_code_.reset();
-    board_.kind == Barometer::periodic ? headFor(State::sleep) : timer_.cancel();
+    if (board_.kind == Barometer::periodic) headFor(State::sleep);
     // A measurement that has been triggered still has to be heard of.
-    return unanswered_triggers_ == 0 ? put(bmp::interrupts, 0) : OSPRY_OK;
+    if (unanswered_triggers_ != 0) return OSPRY_OK;
+    if (board_.kind == Barometer::triggered) timer_.cancel();
+    return put(bmp::interrupts, 0);
 }
 
 OSPRYResult BMP284::requestPeriodAndLatency(std::uint32_t wanted, std::uint32_t) {
@@ -239,9 +243,11 @@ void BMP284::loadTriggerScript(RunLoop* loop) {
 }
 
 void BMP284::trigger() {
+    if (interval_ == 0) return triggerAnswered(); // the last answer is lost, and no more are wanted
     ++unanswered_triggers_;
     triggered_at_ = OSPRY_get_current_timestamp();
     trigger_bus_.trigger();
+    armTimerFor(triggered_at_ + longest_answer_time);
 }
 
 /// A run that has failed leaves no result.
@@ -260,5 +266,6 @@ void BMP284::triggerAnswered() {
                   "Additional/Missed callback _trigger_ref_count = %d, _fm_currTriggerTs = %llu",
                   static_cast<int>(count) - 1, static_cast<unsigned long long>(triggered_at_));
     if (interval_ != 0) return armTimerFor(triggered_at_ + interval_);
+    timer_.cancel();
     put(bmp::interrupts, 0);
 }

@@ -3,6 +3,7 @@
 #include "arch/saturate.h"
 
 #include <bit>
+#include <utility>
 
 namespace chip::hub {
 
@@ -66,7 +67,7 @@ void FifoMagnetometer::ring() {
     for (; next_ <= clock_.now(); next_ += period()) {
         const double time = seconds_of(next_);
         if (fifo_.size() == capacity) fifo_.pop_front();
-        fifo_.push_back({0, flags, 0, Packet::filler,
+        fifo_.push_back({std::exchange(next_status, 0), flags, 0, Packet::filler,
                          arch::saturate<std::int16_t>(world_.temperature.at(time) * 32),
                          measure(time, sensitivity)});
     }

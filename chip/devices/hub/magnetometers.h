@@ -36,6 +36,9 @@ class FifoMagnetometer final : public Magnetometer, private Alarm {
     FifoMagnetometer(Clock& clock, const Surroundings& world, Line& watermark,
                      const Settings& settings);
 
+    /// Of the next packet only. One that isn't 0 tells that its values mean nothing.
+    std::uint8_t next_status = 0;
+
   private:
     std::uint8_t fetch(std::uint8_t first, std::size_t index) override;
     void store(std::uint8_t address, std::uint8_t value) override;
