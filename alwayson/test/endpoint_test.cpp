@@ -1,6 +1,7 @@
 #include "alwayson/OSPRY/core/ospry.h"
 #include "alwayson/OSPRY/power/DRAMAccess.h"
 #include "alwayson/OSPRY/power/OSPRYPowerState.h"
+#include "alwayson/OSPRY/services/OSPRYApp.h"
 #include "alwayson/test/rig.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/sync/wait.h"
@@ -280,6 +281,15 @@ TEST_F(HubEndpoints, KeptReportsMoveToTheStoreRingWithTheMemoryWokenForIt) {
     ASSERT_TRUE(hub.wake());
     EXPECT_EQ(numbers("vqa"), up_to(97));
     EXPECT_TRUE(is_mapped());
+
+    // A test that keeps the memory awake doesn't hold them up.
+    constexpr std::uint32_t keep_dram = 2;
+    number = 0;
+    ASSERT_TRUE(hub.command("OSPRYApp", OSPRYApp::test_flags, pack(keep_dram)) && hub.sleep());
+    while (number < 200)
+        inside([&] { storing.report(number++, OSPRY_report::keep, 60); });
+    ASSERT_TRUE(hub.wake());
+    EXPECT_EQ(numbers("vqa"), up_to(200));
 }
 
 TEST_F(HubEndpoints, AStoreRingRingsAtItsThresholdAndRefusesWhenItIsFull) {

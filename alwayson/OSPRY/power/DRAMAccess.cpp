@@ -21,7 +21,7 @@ struct DramState {
     bool mapped = false;
     bool host_awake = false;
     kor_lock hold_lock{};
-    bool holds_watchdog = false;
+    std::uint32_t watchdog_holders = 0;
 
     std::uintptr_t start = 0;
     std::size_t length = 0;
@@ -84,10 +84,13 @@ void DRAMAccess::release() {
     if (--dram.holders == 0) setMapped(false);
 }
 
-void DRAMAccess::holdPowerDomain(bool giveBack) {
+void DRAMAccess::holdPowerDomain(Holder holder, bool giveBack) {
     const kor_lock_guard guard(dram.hold_lock);
-    if (dram.holds_watchdog != giveBack) OSPRY_abort("DRAMAccess", giveBack ? 92 : 102);
-    dram.holds_watchdog = !giveBack;
+    const std::uint32_t others = dram.watchdog_holders & ~holder;
+    if ((dram.watchdog_holders != others) != giveBack)
+        OSPRY_abort("DRAMAccess", giveBack ? 92 : 102);
+    dram.watchdog_holders ^= holder;
+    if (others != 0) return;
     OSPRY_require("DRAMAccess", giveBack ? 98 : 106,
                   KOR_dev_dram_force_wake.operate(KOR_FORCE_WAKE_ARM_WATCHDOG, giveBack));
 }
@@ -96,7 +99,7 @@ void DRAMAccess::powerStateChanged(std::uint32_t hostState) {
     const bool awake = hostState == KOR_POWER_ON;
     if (std::exchange(dram.host_awake, awake) == awake) return;
     awake ? acquire() : release();
-    if (dram.holds_watchdog != awake) holdPowerDomain(!awake);
+    holdPowerDomain(host_runs, !awake);
 }
 
 // --- asking for it ----------------------------------------------------------------------------

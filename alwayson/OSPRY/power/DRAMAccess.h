@@ -20,8 +20,10 @@ class DRAMAccess {
 
     static void acquire();
     static void release();
-    /// Holds the domain's watchdog off, or with `giveBack` lets it watch again.
-    static void holdPowerDomain(bool giveBack);
+    /// Holds the domain's watchdog off, or with `giveBack` lets it watch again, unless somebody
+    /// else holds it off too.
+    enum Holder : std::uint32_t { host_runs = 1 << 0, host_tests = 1 << 1 };
+    static void holdPowerDomain(Holder holder, bool giveBack);
     static void powerStateChanged(std::uint32_t hostState);
 
     /// Where the segment is while it is mapped. Natively code can't move, and a page of address

@@ -5,7 +5,6 @@
 #include "alwayson/OSPRY/board/OSPRYBoard.h"
 #include "alwayson/OSPRY/core/forwarding.h"
 #include "alwayson/OSPRY/core/utilities.h"
-#include "alwayson/OSPRY/power/DRAMAccess.h"
 #include "alwayson/OSPRY/power/OSPRYPowerState.h"
 #include "alwayson/OSPRY/sensors/Systick.h"
 #include "kernel/boot/version.h"
@@ -95,8 +94,10 @@ OSPRYResult OSPRYApp::setUp(RunLoop* loop) {
             return 0u;
         },
         nullptr);
+    kept_dram_.init([](void*) { return 0u; }, nullptr);
     for (RunLoopEventSource* const source : {&wake_, &panic_, &dram_request_, &dram_release_})
         loop->addEventSource(source);
+    loop->addEventSource(&kept_dram_);
     return OSPRY_OK;
 }
 

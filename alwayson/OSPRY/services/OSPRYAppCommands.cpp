@@ -2,7 +2,6 @@
 
 #include "alwayson/OSPRY/core/forwarding.h"
 #include "alwayson/OSPRY/core/utilities.h"
-#include "alwayson/OSPRY/power/DRAMAccess.h"
 #include "alwayson/OSPRY/services/OSPRYApp.h"
 #include "alwayson/kernel/cycle_counter.h"
 #include "alwayson/kernel/platform.h"
@@ -65,12 +64,6 @@ void suspend_services(bool on, const void* sender) {
                                    zeph::property::locked, &value, sizeof value, sender);
 }
 
-void keep_dram(bool on) {
-    if (!on) OSPRY_dram_access_release();
-    KOR_dev_dram_force_wake.operate(KOR_FORCE_WAKE_ARM_WATCHDOG, !on);
-    if (on) OSPRY_dram_access_request([](void*) {}, nullptr);
-}
-
 } // namespace
 
 void OSPRYApp::wakeHost() {
@@ -96,6 +89,13 @@ void OSPRYApp::dramGranted(void* app) {
     trigger_after(self.dram_release_, self.dram_hold_seconds_);
 }
 
+/// By a source of its own: reports that are kept meanwhile need the shared one.
+void OSPRYApp::keepDram(bool on) {
+    if (!on) kept_dram_.release();
+    DRAMAccess::holdPowerDomain(DRAMAccess::host_tests, !on);
+    if (on) kept_dram_.request();
+}
+
 void OSPRYApp::holdOneSecond(void*) {
     RunLoop::pauseHeartbeat();
     OSPRY_delay_ms(1000);
@@ -108,7 +108,7 @@ OSPRYResult OSPRYApp::setTestFlags(OSPRYRequest& request) {
     constexpr std::uint32_t suspend = 1 << 0, dram = 1 << 1, vote = 1 << 2;
     const std::uint32_t flags = request.word(), changed = flags ^ std::exchange(test_flags_, flags);
     if (changed & suspend) suspend_services(flags & suspend, this);
-    if (changed & dram) keep_dram(flags & dram);
+    if (changed & dram) keepDram((flags & dram) != 0);
     if (changed & vote) setProcessorVote((flags & vote) != 0);
     return OSPRY_OK;
 }
