@@ -48,6 +48,23 @@ TEST_F(HubPlatform, PinsInterruptOnTheirEdgeAndBounceOnlyOnce) {
         << "the level has changed again when the time is over";
 }
 
+TEST_F(HubPlatform, AnExpiryThatIsCancelledBeforeItsHandlerRunsIsForgotten) {
+    static TimerRunLoopEventSource timer;
+    static int runs;
+    inside([] {
+        timer.init([](void*) { return ++runs, 0u; }, nullptr);
+        RunLoop::current()->addEventSource(&timer);
+        timer.arm(100, 0);
+        _kor_sleep(200); // the loop can't turn meanwhile
+        timer.cancel();
+        timer.arm(3000, 0);
+    });
+    hub.pass(1000);
+    EXPECT_EQ(runs, 0);
+    hub.pass(3000);
+    EXPECT_EQ(runs, 1);
+}
+
 TEST_F(HubPlatform, TheTimingSourceTellsHowLongItsPulseWas) {
     static dev_timing_source pulse(KOR_dev_gpio[0], 23);
     static kor_event_source finished;

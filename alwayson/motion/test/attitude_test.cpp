@@ -1,5 +1,6 @@
 // The device-motion services, the bias and the compass, through the chips' models.
 
+#include "alwayson/motion/core/channels.h"
 #include "alwayson/motion/test/motion_rig.h"
 #include "chip/files.h"
 #include "chip/host/hub/camera_peer.h"
@@ -9,7 +10,7 @@
 namespace {
 
 using namespace chip::hub;
-using chip::x_axis, chip::z_axis;
+using chip::x_axis, chip::y_axis, chip::z_axis;
 using zeph::property::interval;
 
 TEST_F(MotionHub, TheAttitudeFollowsAQuarterTurnAtTheHostsInterval) {
@@ -82,6 +83,24 @@ TEST_F(MotionHub, RestTeachesTheBiasOnceTheHostHasSentAFit) {
     // Another model leaves what has been learnt.
     ASSERT_TRUE(motion.send(vq::BiasFit{.line{.slope{}, .intercept{2, 2, 2}}}) && wait(1));
     EXPECT_LT(largest_magnitude(motion.latest<vq::BiasReport>().bias - truth), tolerance);
+}
+
+TEST_F(MotionHub, AfterALongRestALargeBiasIsLearntBesideAShakingAxis) {
+    board.inertial->gyro_bias = {5, 0, 0};
+    world.add([](double time) {
+        return chip::Pose{chip::Rotation::about(y_axis, 0.0003 * std::sin(30 * time))};
+    });
+    ASSERT_TRUE(motion.introduce() && motion.send(vq::Opcode::bias_reports, std::uint8_t{1}) &&
+                wait_until(10));
+    EXPECT_EQ(motion.latest<vq::BiasReport>().bias.x, 0) << "it could be a slow turn";
+    // As if it had lain there for a quarter of an hour.
+    ASSERT_TRUE(inside([] {
+                    VQ_channels.activity.publish(
+                        {.word = vq::word::at_rest,
+                         .time = OSPRY_get_current_timestamp() + 900 * vq::one_second});
+                }) &&
+                wait(3));
+    EXPECT_NEAR(motion.latest<vq::BiasReport>().bias.x / vq::radians_per_degree, 5, 0.1);
 }
 
 TEST_F(MotionHub, NothingIsLearntBesideAWirelessChargerUntilItIsCloaked) {
