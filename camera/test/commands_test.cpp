@@ -97,6 +97,8 @@ TEST_F(CameraCommands, DoorbellsCanWaitForEachOther) {
     EXPECT_LT(time_of_an_answer(), millisecond);
     EXPECT_EQ(ask(TestOpcode::cadence, 10'000), 0u);
     EXPECT_GT(time_of_an_answer(), 5 * millisecond);
+    EXPECT_EQ(ask(TestOpcode::cadence, 1), 0u) << "which leaves time for the rest";
+    EXPECT_LT(time_of_an_answer(), millisecond);
     EXPECT_EQ(ask(TestOpcode::cadence, 0), 0u);
     EXPECT_LT(time_of_an_answer(), millisecond);
 }

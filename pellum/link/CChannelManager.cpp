@@ -9,6 +9,7 @@
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -19,7 +20,8 @@ namespace {
 // Two semaphores are signalled in interrupts: by the doorbell and by the cadence's timer.
 constexpr int interrupt_signals = 2;
 constexpr std::size_t task_stack = 384;
-// The timer's longest period.
+// Microseconds. With a shorter period the timer's interrupts would leave no time for anything else.
+constexpr std::uint32_t shortest_period = 100;
 constexpr std::uint32_t longest_cadence = 1'000'000;
 
 RingType ring_type(CChannelManagerType direction) {
@@ -169,9 +171,9 @@ int CChannelManager::DoorBellCadenceSet(std::uint32_t microseconds) {
     if (interruptTimer_ == nullptr) interruptTimer_ = CEnvironment::instance->GpTimer(0);
     PELLUM_CHECK(ASSERT, interruptTimer_ != NULL);
     if (cadence_ != 0) interruptTimer_->Stop();
-    const bool started =
-        microseconds != 0 && interruptTimer_->Start(microseconds * 1000, CTimerManager::endless,
-                                                    TimerISRCallBack, this) == 0;
+    const std::uint32_t period = std::max(microseconds, shortest_period) * 1000;
+    const bool started = microseconds != 0 && interruptTimer_->Start(period, CTimerManager::endless,
+                                                                     TimerISRCallBack, this) == 0;
     cadence_ = started ? microseconds : 0;
     if (started) return 0;
     interruptTimer_ = nullptr;

@@ -327,8 +327,7 @@ int SystemCommands::ClockPairSet(const sCIspCmdClockPairSet& record) {
 
 int SystemCommands::FrameCoalesceFreqSet(const sCIspCmdFrameCoalesceFreqSet& record) {
     it.Print("[%s] CMD = %#04x [%s] [%d]\n", it.NameGet(), id, command, record.cadence);
-    it.links_.bufT2H.manager->DoorBellCadenceSet(record.cadence);
-    return 0;
+    return it.links_.bufT2H.manager->DoorBellCadenceSet(record.cadence);
 }
 
 int SystemCommands::FlickerFreqSet(sCIspCmdVemraChAEFlickerFreqSet& record) {

@@ -51,9 +51,9 @@ struct RandomHost : WholeCamera {
 
     /// Commands that name the chip's registers or end the firmware, or stage faults on purpose.
     static bool is_spared(const wire::CommandRow& row) {
-        constexpr eCIspCmdID spared[] = {
-            CISP_CMD_POWER_DOWN,       CISP_CMD_SUSPEND,      CISP_CMD_CH_MC_ZEPH_ISP_INFO_SET,
-            CISP_CMD_SET_ISP_PMU_BASE, CISP_CMD_PMP_CTRL_SET, CISP_CMD_FRAME_COALESCE_FREQ_SET};
+        constexpr eCIspCmdID spared[] = {CISP_CMD_POWER_DOWN, CISP_CMD_SUSPEND,
+                                         CISP_CMD_CH_MC_ZEPH_ISP_INFO_SET,
+                                         CISP_CMD_SET_ISP_PMU_BASE, CISP_CMD_PMP_CTRL_SET};
         return std::ranges::count(spared, row.id) != 0;
     }
 
