@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 namespace port = pellum::port;
 
@@ -127,9 +128,12 @@ void CIOPRingBuffer::Listen(int irq) {
     return true;
 }
 
-bool CIOPRingBuffer::IsSound() const {
+bool CIOPRingBuffer::IsSound() {
+    const bool forgiving = std::exchange(forgiving_, true);
     State state;
-    return Look(state);
+    const bool is_sound = Look(state);
+    forgiving_ = forgiving;
+    return is_sound;
 }
 
 // --- the writer ------------------------------------------------------------------------------

@@ -33,8 +33,8 @@ class CIOPRingBuffer final : public CObject {
 
     /// A bad ring is only an error from now on, in strict images as well.
     void Forgive() { forgiving_ = true; }
-    /// Whether its header can be true.
-    bool IsSound() const;
+    /// Whether its header can be true. No image stops over that.
+    bool IsSound();
 
     // --- the writer; -1: no room ---
     int WriteMessage(const void* pMsg, std::size_t msgLen, std::uint32_t secondUserWord,

@@ -70,6 +70,12 @@ int Endpoint::CmdIpcEndpointSet(const Binding& to) {
     MEDIABUS_CHECK(ASSERT, "NULL != pIpcRingBufferOut[pCmd->endPointId]",
                    pIpcRingBufferOut_ != nullptr, delete pIpcRingBufferIn_;
                    return -1);
+    // The host has bound this side first, though the other one writes the headers.
+    if (!pIpcRingBufferIn_->IsSound() || !pIpcRingBufferOut_->IsSound()) {
+        delete pIpcRingBufferIn_;
+        delete pIpcRingBufferOut_;
+        return -1;
+    }
     PELLUM_MESSAGE(DbgLevelGet(),
                    "create writeRingBufferLen %d with writeRingBufferAddr at 0x%lx %d\n",
                    to.writeRingBufferLen, to.writeRingBufferAddr, id_);

@@ -122,6 +122,8 @@ TEST_F(NexoClient, BadBindingsChangeNothing) {
             rings.*field = value;
             EXPECT_EQ(camera::bind_neural_link(rings), -1) << value;
         }
+        link.clear_rings();
+        EXPECT_EQ(camera::bind_neural_link(link.rings()), -1);
         EXPECT_EQ(link.bind(), 0);
     });
 }

@@ -23,6 +23,8 @@ class LonelyLink final : chip::Device {
         const auto first = static_cast<std::uint32_t>(memory_.address);
         return {first, length, first + length, length, neighbour::neural_doorbell.set(), 1};
     }
+    /// As before the neighbour has prepared them.
+    void clear_rings() { std::memset(memory_.data, 0, 2 * length); }
     int bind() {
         for (std::byte* const ring : {memory_.data, memory_.data + length})
             CIOPRingBuffer("Neighbour", nullptr, ring, length, false, CIOPRingBuffer::noInterrupt,
