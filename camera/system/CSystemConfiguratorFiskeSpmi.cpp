@@ -8,9 +8,10 @@
 #include "camera/system/boards.h"
 #include "camera/system/progress.h"
 #include "pellum/check.h"
-#include "pellum/hardware/CMMU.h"
+#include "pellum/link/HostMemory.h"
 #include "pellum/objects/CLogger.h"
 
+#include <cstring>
 #include <new>
 
 namespace progress = camera::progress;
@@ -46,15 +47,13 @@ int CSystemConfiguratorFiske::SpmiControllerInit() {
         PELLUM_ERROR(debugLevel_, "%s: Fail to get SOC_SPMI boot arg \n", NameGet());
         return 1;
     }
-    const auto* const spmiBase = static_cast<const SpmiDescription*>(as_pointer(address));
-    if (CMMU::Instance()->WireShared(spmiBase, sizeof(*spmiBase), 0, __LINE__) != 0) {
+    SpmiDescription spmi;
+    const pellum::HostMemory memory(address, sizeof(spmi));
+    if (memory.bytes().empty()) {
         PELLUM_ERROR(debugLevel_, "%s: Fail to wire shared SOC_SPMI boot arg \n", NameGet());
         return 1;
     }
-    PELLUM_CHECK(ASSERT, spmiBase != nullptr);
-    const SpmiDescription spmi = *spmiBase;
-    CMMU::Instance()->UnwireShared(spmiBase, sizeof(*spmiBase), 0, __LINE__);
-
+    std::memcpy(&spmi, memory.bytes().data(), sizeof(spmi));
     if (spmi.csrBase == 0) {
         PELLUM_ERROR(debugLevel_, "Invalid SOC_SPMI_CSR base address %#08zx",
                      std::size_t{spmi.csrBase});

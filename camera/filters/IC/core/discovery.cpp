@@ -9,6 +9,7 @@
 #include "camera/drivers/NVSTORAGE/CNVStorageSerialNumber.h"
 #include "camera/drivers/NVSTORAGE/FORMATS/NVStorageFormats.h"
 #include "camera/filters/IC/probe_lists.h"
+#include "pellum/board.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/link/CEnvironment.h"
 
@@ -109,13 +110,16 @@ void CImageCaptureAbrin::ModuleDataMap() {
     const auto* const data =
         reinterpret_cast<const sSensorModuleDeviceData*>(std::uintptr_t{address});
     CMMU& mmu = *CMMU::Instance();
+    const auto wire = [&](std::size_t length) {
+        return pellum::board.takes(address, length) &&
+               mmu.WireShared(data, length, 1, __LINE__) == 0;
+    };
     std::size_t size = SIZE_MAX;
-    if (address % alignof(sSensorModuleDeviceData) == 0 &&
-        mmu.WireShared(data, header, 1, __LINE__) == 0) {
+    if (address % alignof(sSensorModuleDeviceData) == 0 && wire(header)) {
         size = data->nvmSize;
         mmu.UnwireShared(data, header, 1, __LINE__);
     }
-    if (size <= largestMemory && mmu.WireShared(data, header + size, 1, __LINE__) == 0)
+    if (size <= largestMemory && wire(header + size))
         moduleData = {reinterpret_cast<const std::byte*>(data), header + size};
     else
         PELLUM_ERROR(debugLevel_, "%s: the host's module data at %#x can't be used", NameGet(),
