@@ -277,8 +277,8 @@ TEST_F(CrashLog, ACrashInsideASectionEndsTheLogBeforeIt) {
 }
 
 TEST_F(CrashLog, ASmallBufferHoldsTheBeginning) {
+    alignas(4096) static struct { std::byte buffer[1024], behind[1024]; } memory;
     start_thread([] {
-        alignas(4096) static std::byte buffer[1024];
         KOR_crashlog_register_handler(
             1, 0,
             [](void*, std::byte* out, std::size_t room) {
@@ -287,14 +287,15 @@ TEST_F(CrashLog, ASmallBufferHoldsTheBeginning) {
             },
             nullptr);
         EXPECT_EQ(KOR_crashlog_init(nullptr, 1), KOR_ST_INVALID_ARGUMENT);
-        EXPECT_EQ(KOR_crashlog_init(buffer, 1023), KOR_ST_BUFFER_TOO_SMALL);
+        EXPECT_EQ(KOR_crashlog_init(memory.buffer, 1023), KOR_ST_BUFFER_TOO_SMALL);
         KOR_mgmt_wait_for_services();
-        EXPECT_EQ(KOR_crashlog_init(buffer, sizeof buffer), KOR_ST_OK);
+        EXPECT_EQ(KOR_crashlog_init(memory.buffer, sizeof memory.buffer), KOR_ST_OK);
         KOR_abort("no room");
     });
     ASSERT_TRUE(host->greet());
     expect_log(32, "no room");
     EXPECT_TRUE(services->crash_logs.latest()->is_cut());
+    EXPECT_THAT(memory.behind, testing::Each(std::byte{}));
 }
 
 // --- reports ----------------------------------------------------------------------------------

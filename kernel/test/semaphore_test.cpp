@@ -109,6 +109,7 @@ TEST(Semaphore, AWaiterMovesUpWithItsPriority) {
 TEST(Semaphore, IsRegisteredOnce) {
     const std::string last_words = abort_of([] {
         std::array<_kor_semaphore, 20> many;
+        many.fill({KOR_SEMAPHORE_STATE_SIGNALLED}); // what was there before
         for (_kor_semaphore& semaphore : many)
             EXPECT_EQ(KOR_semaphore_init(&semaphore, 1), KOR_ST_OK);
         EXPECT_EQ(many[3].value, KOR_SEMAPHORE_STATE_EMPTY);
