@@ -190,7 +190,9 @@ void shim_kick(shim& self) {
 }
 
 std::int32_t shim_progress(const shim& self) {
-    std::int32_t bytes = self.current ? static_cast<std::int32_t>(self.current->done) : 0;
+    // The last page stays the shim's until the FIFO is empty.
+    const dma_page* const page = self.current ? self.current : self.finished;
+    std::int32_t bytes = page ? static_cast<std::int32_t>(page->done) : 0;
     if (self.direction == Direction::to_device && self.has_fifo && self.block->attached) {
         const std::uint32_t space = shim_read(self, shim_register::status) & shim_register::level;
         bytes -= static_cast<std::int32_t>(self.fifo_size - space);

@@ -81,7 +81,7 @@ void shim_end_draining(shim& self);
 void shim_kick(shim& self);
 
 // While it is paused:
-/// Brings memory up to date with what has been moved.
+/// Brings memory up to date with what the device has sent.
 void shim_flush(shim& self);
 /// Bytes of the current page that have gone through. Negative while bytes of the pages before are
 /// still in the FIFO.

@@ -31,11 +31,6 @@ bool maintains_cache(const shim& self, const dma_page& page) {
            page.style != page_style::partial_lines;
 }
 
-void hand_over_finished(shim& self) {
-    if (dma_page* const page = std::exchange(self.finished, nullptr))
-        shim_page_done(*self.pages, page);
-}
-
 /// How much may come before anybody has to know: a buffer shall be reported as soon as it is full.
 std::uint32_t next_threshold(const shim& self) {
     const dma_page& page = *self.current;
@@ -70,7 +65,8 @@ std::uint32_t shim_service_m2d(shim& self) {
                 self.drains = true;
                 return moved;
             }
-            hand_over_finished(self);
+            if (dma_page* const sent = std::exchange(self.finished, nullptr))
+                shim_page_done(*self.pages, sent);
             if (!next) {
                 shim_pause(self);
                 return moved;
@@ -135,12 +131,10 @@ void shim_service(shim& self) {
 }
 
 void shim_flush(shim& self) {
-    if (self.direction == Direction::from_device) {
-        if (shim_read(self, shim_register::status) & shim_register::level) shim_service_d2m(self);
-        if (const dma_page* const page = self.current; page && !page->without_memory)
-            KOR_cache_clean_invalidate(page->data, page->done);
-    }
-    hand_over_finished(self);
+    if (self.direction == Direction::to_device) return;
+    if (shim_read(self, shim_register::status) & shim_register::level) shim_service_d2m(self);
+    if (const dma_page* const page = self.current; page && !page->without_memory)
+        KOR_cache_clean_invalidate(page->data, page->done);
 }
 
 } // namespace dmaio

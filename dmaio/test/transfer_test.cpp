@@ -192,6 +192,25 @@ TEST_F(Transfer, TellsToTheByteHowFarItIs) {
     EXPECT_EQ(query(uart_tx), progress(0, 0));
 }
 
+// These FIFOs are set up anew for the first buffer after a rest.
+TEST_F(Transfer, AQuestionDoesNotEndABufferThatIsStillInTheFifo) {
+    constexpr std::uint8_t link_tx = 140;
+    constexpr std::uint32_t link_shim = 28;
+    give_windows();
+    configure(link_tx, 64, 16, 64);
+    const std::string text = random_text(60);
+    write_at(data.address, text);
+    queue(link_tx, 1, {{data.address, 40}});
+    EXPECT_TRUE(is_quiet());
+    EXPECT_EQ(take(link_shim, 10), text.substr(0, 10));
+    EXPECT_EQ(query(link_tx), (Message{link_tx, 9, dma_reply::query_answer, 1, 10}));
+    EXPECT_TRUE(is_quiet());
+    queue(link_tx, 2, {{data.address + 40, 20}});
+    EXPECT_EQ(drain(link_shim, 50), text.substr(10));
+    EXPECT_EQ(receive(), done(link_tx, 1, 40));
+    EXPECT_EQ(receive(), done(link_tx, 2, 20));
+}
+
 TEST_F(Transfer, NothingMovesDuringAPause) {
     configure(uart_tx, 64, 16, 64);
     const std::string text = random_text(70000);
