@@ -54,8 +54,10 @@ void CConfigDrvFiske::Unmask(unsigned source) {
 }
 
 void CConfigDrvFiske::TimeCodeGet(std::uint32_t* low, std::uint32_t* high) const {
-    *low = arch::read32(neural::reg::time_code_low);
-    *high = arch::read32(neural::reg::time_code_high);
+    do { // the low word may run over in between
+        *high = arch::read32(neural::reg::time_code_high);
+        *low = arch::read32(neural::reg::time_code_low);
+    } while (arch::read32(neural::reg::time_code_high) != *high);
 }
 
 std::uint32_t CConfigDrvFiske::IspTimerFrequency() const {
