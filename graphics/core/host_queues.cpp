@@ -111,6 +111,7 @@ std::uint32_t serve_queues() {
 
 void process() {
     KQOAInitSequence();
+    if (has_failed()) return;
     set_busy(true);
     const std::uint32_t left = serve_queues();
     let_sampler_finish();

@@ -95,8 +95,8 @@ void KQOAInitSequence() {
     kqoResetWorkHandlers();
     kqoPowerState = power_state::on;
     post(PowerEvent::powered_up);
+    if (has_failed()) return; // the host has just stopped it: there is no power
     kqoResetDataMasters();
-    if (has_failed()) kqoGPUHalted = true;
     forget_parameter_buffers();
 
     replay_host_sequence();

@@ -91,13 +91,23 @@ void wait_for_host() {
     ring.reset_acknowledge = 0;
 }
 
-/// Without power its registers can't be read: not for samples, nor for what it has said meanwhile.
-/// A fault among that belongs to this failure.
+/// Steps aside until all threads that use the GPU wait for events.
+void let_others_finish() {
+    constexpr std::uint32_t below_them = 14;
+    const std::uint32_t own = thread_of(Context::recovery)->rt_base_priority;
+    _kor_thread_set_base_priority(nullptr, below_them);
+    _kor_thread_set_base_priority(nullptr, own);
+}
+
+/// Without power its registers can't be read: not for samples, nor for what it has said meanwhile,
+/// nor by a thread that the failure has interrupted. A fault among that belongs to this failure.
 void leave_gpu_alone() {
     stop_sampler();
     constexpr std::uint32_t power_steps =
         bit(PowerEvent::powered_up) | bit(PowerEvent::idle) | bit(PowerEvent::drained);
     __atomic_fetch_and(&kqoPowerEvents, ~power_steps, __ATOMIC_ACQ_REL);
+    let_others_finish();
+    KOR_interrupt_disable(interrupt_line::gpu); // the interrupt thread may have enabled it again
     __atomic_store_n(&kqoInterruptEvents, 0, __ATOMIC_RELEASE);
     __atomic_fetch_and(&kqoRecoveryEvents, ~recovery_event::fault, __ATOMIC_ACQ_REL);
     kqoFaultStatus = 0;

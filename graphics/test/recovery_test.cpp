@@ -241,6 +241,35 @@ TEST_F(Recovery, AFaultDuringTheRecoveryBelongsToIt) {
     EXPECT_EQ(gpu.accesses_while_off(), 0u);
 }
 
+/// It interrupts a thread that is at work on the GPU's registers.
+struct SuddenStop : Recovery {
+    void stop_at(const std::function<bool(std::uint64_t offset, std::uint64_t value)>& is_time) {
+        area->restart_threads = 0;
+        gpu.listeners.write = [&, has_stopped = false](auto offset, auto value) mutable {
+            if (has_stopped || !is_time(offset, value)) return;
+            has_stopped = true;
+            host.stop_gpu();
+            link.poll();
+        };
+        boot();
+        driver.submit(compute, job('a'));
+        ASSERT_TRUE(host.acknowledge_reset());
+        run_for(5000);
+        EXPECT_EQ(gpu.power_manager().state(), 0u);
+        EXPECT_EQ(gpu.accesses_while_off(), 0u);
+    }
+};
+
+TEST_F(SuddenStop, WhileTheGpuComesUp) {
+    stop_at([](auto offset, auto) { return offset == gpu::descriptor_table.offset; });
+}
+TEST_F(SuddenStop, WhileItGoesOff) {
+    stop_at([this](auto offset, auto value) {
+        return offset == gpu::flush_request.offset && value == gpu::flush::everything &&
+               !story.empty();
+    });
+}
+
 TEST_F(Recovery, TheHostCanSeeWhatTheShaderCoresDo) {
     power_up();
     log();
