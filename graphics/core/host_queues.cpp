@@ -9,6 +9,7 @@
 #include "graphics/core/threads.h"
 #include "graphics/power/foreground.h"
 #include "graphics/power/power_up.h"
+#include "graphics/recovery/progress_check.h"
 #include "graphics/sampling/sampler.h"
 #include "graphics/work/priority.h"
 #include "graphics/work/stamps.h"
@@ -117,6 +118,7 @@ void process() {
     let_sampler_finish();
     kqoAccountActiveTime(false, 0);
     keep_data_masters_busy();
+    if (!has_progress_checks()) release_compute();
     const bool goes_on = std::ranges::any_of(all_data_masters, [left](DataMaster kind) {
         return (left >> index_of(kind) & 1) && priorities(kind).free_positions;
     });

@@ -1,10 +1,12 @@
 #include "graphics/power/foreground.h"
 
+#include "arch/processor.h"
 #include "graphics/core/shared.h"
 
 namespace graphics {
 
 void enter_foreground_idle() {
+    const arch::IrqMask masked;
     wire::PowerRecord& power = power_record();
     if (!power.foreground_idle) {
         const std::uint64_t now = firmware_time();
@@ -15,6 +17,7 @@ void enter_foreground_idle() {
 }
 
 void leave_foreground_idle() {
+    const arch::IrqMask masked;
     wire::PowerRecord& power = power_record();
     if (power.foreground_idle) power.foreground_start = firmware_time();
     power.foreground_idle = 0;

@@ -9,7 +9,8 @@ namespace graphics {
 /// thread.
 void kqoAccountActiveTime(bool starting, std::uint32_t priority_class);
 
-// Parts of it, for those who know what is the case.
+// Parts of it, for those who know what is the case. For the power thread, too, which may have
+// interrupted the main thread: whoever changes the times masks interrupts.
 void enter_foreground_idle();
 void leave_foreground_idle();
 

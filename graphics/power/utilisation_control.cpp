@@ -1,3 +1,4 @@
+#include "arch/processor.h"
 #include "graphics/core/shared.h"
 #include "graphics/power/control_loop.h"
 #include "graphics/power/controllers.h"
@@ -8,6 +9,7 @@ namespace {
 
 /// Percent of the accounted time, which the foreground starts anew.
 std::uint32_t take_utilisation(wire::PowerRecord& power) {
+    const arch::IrqMask masked; // the main thread goes on counting
     const std::uint64_t end = power.period_start;
     std::uint64_t busy = power.foreground_time;
     if (!power.foreground_idle && end > power.foreground_start)

@@ -218,6 +218,14 @@ TEST_F(LocalPower, TheProcessorSleepsOnlyAfterTheGpu) {
     sleep_and_wake();
     EXPECT_TRUE(link.wait([&] { return area->awake == 1; }));
     EXPECT_EQ(gpu.power_manager().read(power_manager::minimum_power.offset, 4), 0u);
+
+    // The GPU goes off again, and the processor stays awake for a moment: long enough for this.
+    ASSERT_TRUE(link.wait([&] { return power->power_ups == 2 && state() == 0; }));
+    area->keep_on = 1;
+    kick();
+    run_for(100'000);
+    EXPECT_NE(state(), 0u);
+    EXPECT_EQ(area->awake, 1u);
 }
 
 // Nobody waits for a GPU that goes off by itself. That must not be taken for an answer to a later

@@ -92,6 +92,17 @@ TEST_F(Preemption, ComputeWorkInTheBackgroundPausesWhileThereIsGraphics) {
     expect_rest();
 }
 
+TEST_F(Preemption, PausedWorkNeedsNoProgressCheckToGoOn) {
+    config->check_interval = 0;
+    boot();
+    const GpuTicket work = driver.submit(open(GpuDataMaster::compute, 3), job('a', 100));
+    run_until_step('a', 10);
+    driver.submit(pixel, job('b', 300));
+    ASSERT_TRUE(driver.wait(work));
+    EXPECT_THAT(story, Contains("a stops"));
+    expect_rest();
+}
+
 TEST_F(Preemption, AProgramThatHasHadMuchTimeMakesWayForAnother) {
     chip::GpuAddressSpace& other = driver.open_address_space();
     GpuChannel& modest = driver.open_channel(other, {GpuDataMaster::compute});
