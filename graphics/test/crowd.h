@@ -1,7 +1,7 @@
 #pragma once
-// Programs of every priority that give the GPU random work, all at once. Any step that is lost or
-// done twice, and any page that is, shows in a sum. Natively and on the image, where an interrupt
-// can come at any instruction.
+// Programs of changing priority that give the GPU random work, all at once. Any step that is lost
+// or done twice, and any page that is, shows in a sum. Natively and on the image, where an
+// interrupt can come at any instruction.
 
 #include "chip/host/gpu/board.h"
 
@@ -98,6 +98,9 @@ class Crowd {
                                .steps = 1 + below(below(4) ? 12 : 80),
                                .value = 1 + below(1000),
                                .sum = program.sum.address};
+        if (below(5) == 0)
+            for (chip::GpuChannel* const each : {&program.vertex, &program.pixel, &program.compute})
+                each->record().priority_class = below(4);
         program.expected += std::uint64_t{job.steps} * job.value;
         switch (below(3)) {
         case 0: {

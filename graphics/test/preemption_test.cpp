@@ -103,6 +103,15 @@ TEST_F(Preemption, PausedWorkNeedsNoProgressCheckToGoOn) {
     expect_rest();
 }
 
+TEST_F(Preemption, AChannelMayChangeItsClassWhileItWorks) {
+    boot();
+    const GpuTicket work = driver.submit(compute, job('a', 50));
+    run_until_step('a', 10);
+    compute.record().priority_class = 1;
+    ASSERT_TRUE(driver.wait(work));
+    expect_rest();
+}
+
 TEST_F(Preemption, AProgramThatHasHadMuchTimeMakesWayForAnother) {
     chip::GpuAddressSpace& other = driver.open_address_space();
     GpuChannel& modest = driver.open_channel(other, {GpuDataMaster::compute});

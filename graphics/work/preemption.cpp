@@ -7,7 +7,6 @@
 #include "graphics/work/queues.h"
 #include "graphics/work/work_handlers.h"
 
-#include <atomic>
 #include <utility>
 
 namespace graphics {
@@ -29,14 +28,10 @@ void stop_work_of(Channel* channel, DataMaster kind, Preparation prepare) {
 }
 
 void number_queues(kqoPriorityTable& table, DataMaster kind, Entry entry) {
-    std::uint32_t queue = entry.first_queue;
-    for (std::uint32_t i = 0; i < entry.queue_count; ++i, queue = next_queue(table, queue)) {
-        const std::uint32_t order = queue_order(entry.priority_class, table.sequence);
+    for_each_queue(table, entry, [&](std::uint32_t queue) {
+        set_order(kind, queue, queue_order(entry.priority_class, table.sequence));
         table.sequence += 1;
-        std::atomic_ref(scheduler(kind).queue_priority[queue])
-            .store(order, std::memory_order_relaxed);
-        queue_table(kind).entries[queue].work.order = order; // it has to outlast a loss of power
-    }
+    });
 }
 
 void number_all_queues(kqoPriorityTable& table, DataMaster kind, std::uint32_t last) {

@@ -2,8 +2,10 @@
 
 #include "graphics/core/reports.h"
 #include "graphics/work/preemption.h"
+#include "graphics/work/queues.h"
 
 #include <algorithm>
+#include <atomic>
 #include <span>
 
 namespace graphics {
@@ -46,12 +48,31 @@ void remove(kqoPriorityTable& table, Channel& channel, std::uint32_t place, Entr
     channel.in_table = 0;
 }
 
+/// The host may move a channel to another class while its work is in flight. That moves with it, or
+/// later work would overtake what it needs.
+void follow_class(kqoPriorityTable& table, const Channel& channel, DataMaster kind, Entry& entry) {
+    constexpr std::uint32_t sequence = (1u << 30) - 1;
+    const std::uint32_t before = entry.priority_class, now = class_of(channel);
+    if (now == before) return;
+    entry.priority_class = now;
+    table.unsorted = 1;
+    table.in_flight_classes += channel.outstanding * (one_of_class(now) - one_of_class(before));
+    for_each_queue(table, entry, [&](std::uint32_t queue) {
+        const std::uint32_t order = queue_table(kind).entries[queue].work.order;
+        set_order(kind, queue, queue_order(now, order & sequence));
+    });
+}
+
 /// Modulo 2^32: work also leaves.
 void add_in_flight(kqoPriorityTable& table, Channel& channel, std::uint32_t count) {
+    const std::uint32_t place = place_of(table, channel);
+    const std::uint32_t counted_in =
+        place == no_entry ? class_of(channel) : Entry::from(table.entries[place]).priority_class;
     table.in_flight += count;
-    table.in_flight_classes += count * one_of_class(class_of(channel));
+    table.in_flight_classes += count * one_of_class(counted_in);
     channel.outstanding += count;
     if (channel.high_priority) table.high_priority += count;
+    if (table.in_flight == 0) table.high_priority = 0; // the host may have changed that, too
 }
 
 /// The order that it gives equal keys decides whose queues get the smaller numbers, so it is not
@@ -82,6 +103,11 @@ std::uint32_t place_of(const kqoPriorityTable& table, const Channel& channel) {
 
 std::uint32_t next_queue(const kqoPriorityTable& table, std::uint32_t queue) {
     return table.links[queue / links_per_word] >> queue % links_per_word * 4 & link_mask;
+}
+
+void set_order(DataMaster kind, std::uint32_t queue, std::uint32_t order) {
+    std::atomic_ref(scheduler(kind).queue_priority[queue]).store(order, std::memory_order_relaxed);
+    queue_table(kind).entries[queue].work.order = order; // it has to outlast a loss of power
 }
 
 void kqoPriorityTableInit(kqoPriorityTable& table) {
@@ -148,8 +174,11 @@ std::uint32_t kqoPriorityAddQueue(kqoPriorityTable& table, Channel& channel, Dat
     const std::uint32_t sequence = table.sequence;
     table.sequence = sequence + 1;
 
+    std::uint32_t priority_class = class_of(channel);
     if (const std::uint32_t place = place_of(table, channel); place != no_entry) {
         Entry entry = Entry::from(table.entries[place]);
+        follow_class(table, channel, kind, entry);
+        priority_class = entry.priority_class;
         if (entry.queue_count++ == 0)
             entry.first_queue = queue;
         else
@@ -159,7 +188,7 @@ std::uint32_t kqoPriorityAddQueue(kqoPriorityTable& table, Channel& channel, Dat
         table.entries[place] = entry.word();
         table.available_queues &= ~(1u << queue);
     }
-    return queue_order(class_of(channel), sequence);
+    return queue_order(priority_class, sequence);
 }
 
 void count_submission(kqoPriorityTable& table, Channel& channel) {
@@ -175,8 +204,7 @@ void kqoPriorityCharge(kqoPriorityTable& table, DataMaster kind, std::uint32_t m
     if (place == no_entry) return;
 
     Entry entry = Entry::from(table.entries[place]);
-    if (entry.priority_class != class_of(channel)) table.unsorted = 1;
-    entry.priority_class = class_of(channel);
+    follow_class(table, channel, kind, entry);
     entry.cost = std::min(entry.cost + std::max(microseconds / unit, 1u), Entry::most_cost);
     table.entries[place] = entry.word();
     if (place + 1 < no_entry) {

@@ -70,5 +70,15 @@ inline constexpr std::uint32_t no_entry = wire::priority_positions;
 std::uint32_t place_of(const kqoPriorityTable& table, const wire::Channel& channel);
 /// The one that the same channel has taken after this.
 std::uint32_t next_queue(const kqoPriorityTable& table, std::uint32_t queue);
+/// Those of a channel, in the order in which it has taken them.
+template <typename Function>
+void for_each_queue(const kqoPriorityTable& table, const kqoPriorityEntry& entry,
+                    Function function) {
+    std::uint32_t queue = entry.first_queue;
+    for (std::uint32_t i = 0; i < entry.queue_count; ++i, queue = next_queue(table, queue))
+        function(queue);
+}
+/// For work that is queued already.
+void set_order(DataMaster kind, std::uint32_t queue, std::uint32_t order);
 
 } // namespace graphics
