@@ -20,13 +20,16 @@ bool is_ring(std::uint32_t address, std::uint32_t length) {
            pellum::board.takes(address, length);
 }
 
-/// What the memory manager and the media bus would stop at.
+/// What the memory manager, the media bus and the processor would stop at. The client lends a block
+/// for each network before the neighbour has read anything.
 bool can_be_bound(const sCIspRingPair& it) {
     constexpr std::uint32_t device_window = 0xf0000000, device_window_size = 0x0ff00000;
+    constexpr std::uint32_t lent_block = 2 * sIOPRingBuffer_t::line; // its message
     return is_ring(it.readAddress, it.readLength) && is_ring(it.writeAddress, it.writeLength) &&
+           it.writeLength > sizeof(sIOPRingBuffer_t) + NEXO_NET_TOT * lent_block &&
            it.readAddress - it.writeAddress >= it.writeLength &&
            it.writeAddress - it.readAddress >= it.readLength &&
-           it.notifierAddress - device_window < device_window_size;
+           it.notifierAddress - device_window < device_window_size && it.notifierAddress % 4 == 0;
 }
 
 void wire_rings(const sCIspRingPair& it, bool wired) {

@@ -117,7 +117,8 @@ TEST_F(NexoClient, BadBindingsChangeNothing) {
                  {&Rings::readAddress, 0},
                  {&Rings::readLength, 0x9000},
                  {&Rings::writeLength, 8},
-                 {&Rings::notifierAddress, 0x1000}}) {
+                 {&Rings::notifierAddress, 0x1000},
+                 {&Rings::notifierAddress, link.rings().notifierAddress + 2}}) {
             Rings rings = link.rings();
             rings.*field = value;
             EXPECT_EQ(camera::bind_neural_link(rings), -1) << value;
