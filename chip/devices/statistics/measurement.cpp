@@ -176,11 +176,11 @@ void Measurement::measure_windows() {
 // --- sums and histograms -------------------------------------------------------------------------
 
 /// The unit is a placeholder. It shows the bands of another mains frequency, also where they hardly
-/// move from frame to frame, but not what is left of them by an exposure that is a fraction of a
-/// line off: there is no noise here to hide that.
+/// move from frame to frame, but not what is left of them by an exposure that is some lines off:
+/// there is no noise here to hide that.
 void Measurement::measure_luma_sums() {
     constexpr std::int32_t lines = 4, cells_of_a_line = 8;
-    constexpr double unit = 4096;
+    constexpr double unit = 16384;
     const Box region = settings_.box(luma_sums::region);
     const auto sum = [&](Point block, Point cells) {
         const Grid grid = Grid::over(region, block, false);
