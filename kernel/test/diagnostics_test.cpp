@@ -276,6 +276,13 @@ TEST_F(CrashLog, ACrashInsideASectionEndsTheLogBeforeIt) {
     EXPECT_EQ(tags_of(*log).back(), "Ccdp");
 }
 
+void snapshot(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    _kor_crashlog_write(kor_crash_type::snapshot, nullptr, format, &arguments);
+    va_end(arguments);
+}
+
 TEST_F(CrashLog, ASmallBufferHoldsTheBeginning) {
     alignas(4096) static struct { std::byte buffer[1024], behind[1024]; } memory;
     start_thread([] {
@@ -288,6 +295,9 @@ TEST_F(CrashLog, ASmallBufferHoldsTheBeginning) {
             nullptr);
         EXPECT_EQ(KOR_crashlog_init(nullptr, 1), KOR_ST_INVALID_ARGUMENT);
         EXPECT_EQ(KOR_crashlog_init(memory.buffer, 1023), KOR_ST_BUFFER_TOO_SMALL);
+        EXPECT_EQ(KOR_crashlog_init(memory.buffer, sizeof memory.buffer), KOR_ST_OK);
+        for (int length = 1; length < 1000; ++length) // the other sections get what it leaves
+            snapshot("%0*d", length, 7);
         KOR_mgmt_wait_for_services();
         EXPECT_EQ(KOR_crashlog_init(memory.buffer, sizeof memory.buffer), KOR_ST_OK);
         KOR_abort("no room");
