@@ -245,12 +245,12 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
     }
 
     // A controller damps the lens by itself; otherwise the chip does.
-    const bool controls = IsClosed(mode) || (apsOLModelEnable && mode != 0 &&
-                                             (!IsClosed(old) || mode == LC_APS_MODE_GCOL));
-    if (controls && !(IsClosed(old) && IsClosed(mode))) {
+    const bool controls = IsUndamped(mode) || (apsOLModelEnable && mode != 0 &&
+                                               (!IsUndamped(old) || mode == LC_APS_MODE_GCOL));
+    if (controls && !(IsUndamped(old) && IsUndamped(mode))) {
         RingingControl(false);
         ApsSelectControllerRunTime();
-    } else if (!controls && (mode != 0 || IsClosed(old))) {
+    } else if (!controls && (mode != 0 || IsUndamped(old))) {
         RingingControl(true);
     }
 }

@@ -129,8 +129,8 @@ class CLensCtrlApsDrv : public CObject {
     bool HasAps() const;
     bool HasApsOrGcol() const { return HasAps() || hasGcol_; }
     eLCAbsolutePositionSystemMode RunMode() const;
-    /// In these the lens is held by what its sensors say.
-    static bool IsClosed(eLCAbsolutePositionSystemMode mode) { return mode % 2 != 0; }
+    /// The odd modes: in them the chip's ringing control is off.
+    static bool IsUndamped(eLCAbsolutePositionSystemMode mode) { return mode % 2 != 0; }
     /// In the others the focus needs no sample.
     static bool IsSampled(eLCAbsolutePositionSystemMode mode) {
         return mode != LC_APS_MODE_OFF && mode != LC_APS_MODE_IDLE && mode != LC_APS_MODE_AUTO &&

@@ -152,7 +152,7 @@ void CLensCtrlApsDrv::RunAps(eLCAbsolutePositionSystemMode mode, int oisX, int o
     const bool wasCalibrating = IsCalibrating();
     Calibrate(mode);
     if (!IsCalibrating()) Move(mode, it, wasCalibrating);
-    if (IsClosed(mode) ? mode != LC_APS_MODE_IDLE : mode == LC_APS_MODE_GCOL)
+    if (IsUndamped(mode) ? mode != LC_APS_MODE_IDLE : mode == LC_APS_MODE_GCOL)
         apsTrackingErrorFiltered = arch::saturate<std::int32_t>(
             static_cast<float>(apsTrackingErrorFiltered) +
             (static_cast<float>(it.feedback) - static_cast<float>(it.drive) -
@@ -281,7 +281,7 @@ void CLensCtrlApsDrv::PrintSample(eLCAbsolutePositionSystemMode mode, const Samp
                                   std::uint64_t timeCode) {
     const double seconds = static_cast<double>(timeCode) / (1000.0 * ISP_TIME_CODES_PER_MS);
     const auto height = [](int value) { return value / 256.0; };
-    if (IsClosed(mode) ? mode != LC_APS_MODE_IDLE : mode == LC_APS_MODE_GCOL)
+    if (IsUndamped(mode) ? mode != LC_APS_MODE_IDLE : mode == LC_APS_MODE_GCOL)
         CLogger::Print("CH = %u: APS:%4.4f, aps_w:%4d aps_e:%4d temp:%5.5f Est:%5.5f Targ:%f "
                        "OutC:%f Delta:%5.5f Drive:%5.5f Delta:%d\n",
                        channel, seconds, apsRawWest, apsRawEast,

@@ -29,7 +29,7 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
     constexpr float hottest = 65;
     Trace(operation);
     if (!HasAps()) return missing;
-    const bool wasClosed = IsClosed(RunMode()) || RunMode() == LC_APS_MODE_GCOL;
+    const bool wasUndamped = IsUndamped(RunMode()) || RunMode() == LC_APS_MODE_GCOL;
     if (CLensService::instance != nullptr)
         CLensService::instance->SetApsRunMode(channel, LC_APS_MODE_CODE);
     // The chip is reset, and opens its own loops. The stabiliser's goes on afterwards.
@@ -53,7 +53,7 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
     if (pOis != nullptr && oisMode != LC_OIS_MODE_OFF && !oisSafeMode) pOis->SetOISBias(true);
     pAF->ARCOnOff(true);
     pAF->FocusISRCEnableSet(true);
-    if (wasClosed) pAF->APSGetRawActuatorValue(&apsRawActuatorValue);
+    if (wasUndamped) pAF->APSGetRawActuatorValue(&apsRawActuatorValue);
     if (holds) OisInnerLoopSet(true);
     result = it;
     return 0;
