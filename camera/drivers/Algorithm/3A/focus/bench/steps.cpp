@@ -14,8 +14,9 @@ namespace {
 
 constexpr u64 frame_limit = 1'040'000; ///< a quarter of a frame at 240 a second
 constexpr std::size_t stack_limit = 3328 * 6;
-constexpr u64 open_stack_instructions = 16'000;
-constexpr int open_stack_frames = 30, lens_delay = 2;
+/// The figures to beat: instructions on x86-64, and frames.
+constexpr u64 to_beat = 16'000;
+constexpr int frames_to_beat = 30, lens_delay = 2;
 
 unsigned allocations = 0;
 
@@ -107,15 +108,15 @@ bool plain_search() {
     rig.core.PeakPredictionEnable(true);
     rig.UseEarlyOut();
     rig.scene.Place({1 / 0.3f / FocusScene::dioptres_a_code});
-    std::puts("Beside a well-known open camera stack, whose instructions were counted on x86-64:");
-    const bool good = row("  plain search with one window", rig, false, open_stack_instructions);
+    std::puts("Beside the figures to beat, whose instructions were counted on x86-64:");
+    const bool good = row("  plain search with one window", rig, false, to_beat);
     rig.around = [](const auto& work) { work(); };
     rig.lens = u16(1 / FocusScene::dioptres_a_code);
     rig.Search();
     const int frames = rig.steps + lens_delay * int(rig.path.size());
     std::printf("%-58s %9d %9d\n", "  frames from 1 m to 30 cm, two lost after each move", frames,
-                open_stack_frames);
-    return good && frames <= open_stack_frames;
+                frames_to_beat);
+    return good && frames <= frames_to_beat;
 }
 
 } // namespace

@@ -10,7 +10,9 @@ using namespace awb::test;
 namespace {
 
 constexpr u64 share = 833'000; ///< a tenth of a frame at 120 a second, one instruction a nanosecond
-constexpr u64 othersInstructions = 345'000;
+/// The figures to beat: instructions on x86-64, and frames.
+constexpr u64 to_beat = 345'000;
+constexpr int frames_to_beat = 72;
 
 std::optional<Rig<>> rig;
 
@@ -99,12 +101,11 @@ int main() {
     const Cost histogram = plain(AWB_SCHEME_2D_HISTOGRAM, false), everything = with_everything();
     std::printf("%-52s %8s %8s\n", "instructions a frame, while the lamp changes", "mean", "most");
     print("grey world", plain(AWB_SCHEME_GRAYWORLD, false));
-    print("histogram", histogram, "an open camera stack, on x86-64:", othersInstructions);
+    print("histogram", histogram, "to beat:", to_beat);
     print("histogram with masks and tints", plain(AWB_SCHEME_2D_HISTOGRAM, true));
     print("the same with ten faces, all assists and a slave", everything, "at most", share);
-    std::printf("from 6,500 to 2,850 K the histogram is stable after %d frames; that stack after "
-                "72 to 81\n",
-                histogram.frames);
+    std::printf("from 6,500 to 2,850 K the histogram is stable after %d frames; to beat: %d\n",
+                histogram.frames, frames_to_beat);
     std::printf("a core takes %u bytes\n", unsigned(sizeof(CAWBAFEFISKE)));
-    return everything.most <= share && histogram.mean <= othersInstructions ? 0 : 1;
+    return everything.most <= share && histogram.mean <= to_beat ? 0 : 1;
 }
