@@ -18,6 +18,7 @@
 #include "camera/filters/IC/state.h"
 #include "camera/records/channels.h"
 #include "camera/records/frame_info.h"
+#include "camera/records/metadata.h"
 #include "camera/records/notification.h"
 #include "pellum/port/port.h"
 
@@ -536,10 +537,6 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void BracketCarry(const sSensorModeConfig& old, const sSensorModeConfig& mode);
     void FSMEventContextSwitchFsync();
     void FSMEventContextSwitchCompleted();
-
-    // --- hooks.cpp ---
-    void RawProcessingDone();
-    void FSMSifDMAInGO();
 
     eStreamingMode StreamingMode() const { return static_cast<eStreamingMode>(config.format.path); }
     bool IsReprocessing() const { return ic::is_reprocessing(StreamingMode()); }

@@ -11,15 +11,6 @@
 #include <memory>
 #include <new>
 
-namespace {
-
-FwDetectorBuffer layout_of(const FwDetectorNetBufferDesc& it) {
-    return {nullptr, it.channels * it.height, it.width,
-            RowBytes(BytesOf(it.pixelFormat) * it.width), it.pixelFormat};
-}
-
-} // namespace
-
 void KvzAttnAlgoContainer::initialize(SysPlatformId id, bool singleFrameMode) {
     FwDetectorAdPreProcParams params;
     PELLUM_CHECK_TEXT(ASSERT, "Attention: pre-processing initialization failed",
@@ -32,12 +23,13 @@ void KvzAttnAlgoContainer::initialize(SysPlatformId id, bool singleFrameMode) {
                       odPre.start(fwDetectorObstructionInputModel, id));
     PELLUM_CHECK_TEXT(ASSERT, "Error: OD post-processing initialization failed!\n",
                       odPost.start(fwDetectorObstructionModel, singleFrameMode, id));
-    std::transform(params.inputs, params.inputs + params.numBuffers, netInputs_, layout_of);
+    const FwDetectorNetBufferDesc& input = params.inputs[0];
+    netInputSize_ = std::size_t{input.channels} * input.height *
+                    RowBytes(BytesOf(input.pixelFormat) * input.width);
 }
 
 void KvzAttnAlgoContainer::setNetInputs(void* input, const void* picture) {
-    netInputs_[0].data = input;
-    std::memcpy(input, picture, netInputs_[0].Size());
+    std::memcpy(input, picture, netInputSize_);
 }
 
 std::uint64_t KvzAttnAlgoContainer::memCount() const {

@@ -4,7 +4,7 @@
 
 #include "camera/filters/DCN/modules/fd/models.h"
 
-#include <iterator>
+#include <cstddef>
 
 class KvzAttnAlgoContainer {
   public:
@@ -43,6 +43,6 @@ class KvzAttnAlgoContainer {
     FwDetectorOdPostProc odPost;
 
   private:
-    FwDetectorBuffer netInputs_[std::size(FwDetectorAdPreProcParams{}.inputs)];
+    std::size_t netInputSize_ = 0;
     FwDetectorMtPostProcState state_ = {};
 };
