@@ -3,7 +3,7 @@
 // and for a bracket those of up to twelve.
 
 #include "camera/records/exposure_plans.h"
-#include "camera/records/metadata.h"
+#include "camera/records/frame/exposure.h"
 
 /// Bits of sAEMetaData::updateFlags.
 enum eAERequest : std::uint16_t {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "camera/records/metadata.h"
+#include "camera/records/frame/white_balance.h"
 
 #include <algorithm>
 

@@ -1,6 +1,7 @@
 #pragma once
 // How a slave camera's frame gets the colours that its master has worked out for it.
 
+#include "camera/records/metadata.h"
 #include "camera/records/white_balance_gains.h"
 
 /// If the camera becomes the master, its white balance goes on from the white point in `match`.

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "camera/records/frame/white_balance.h"
 #include "camera/records/host_sections_3a.h"
-#include "camera/records/metadata.h"
 
 /// The rows of the host's section that a result holds. A frame on which white balance doesn't run
 /// gets them from the last result.

@@ -9,6 +9,8 @@
 #include "camera/filters/IC/algorithms/NoGelDetector.h"
 #include "camera/filters/IC/algorithms/gains.h"
 #include "camera/records/actuator.h"
+#include "camera/records/frame/capture.h"
+#include "camera/records/frame/white_balance.h"
 #include "camera/records/host_sections.h"
 
 class CISPTimer;

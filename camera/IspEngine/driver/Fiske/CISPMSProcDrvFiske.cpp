@@ -1,7 +1,7 @@
 #include "camera/IspEngine/driver/Fiske/CISPMSProcDrvFiske.h"
 
 #include "camera/IspEngine/driver/Fiske/default_lists.h"
-#include "camera/IspEngine/driver/Fiske/helpers.h"
+#include "camera/IspEngine/driver/Fiske/frame_noise.h"
 #include "camera/IspEngine/registers/blocks/bayer.h"
 #include "camera/IspEngine/registers/blocks/multi_scale.h"
 

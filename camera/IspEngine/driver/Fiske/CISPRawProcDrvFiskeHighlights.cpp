@@ -1,7 +1,7 @@
 // Highlight recovery, its demosaic, and the vertical filter before them.
 
 #include "camera/IspEngine/driver/Fiske/CISPRawProcDrvFiske.h"
-#include "camera/IspEngine/driver/Fiske/helpers.h"
+#include "camera/IspEngine/driver/Fiske/frame_noise.h"
 #include "camera/IspEngine/driver/Fiske/highlight_curves.h"
 #include "camera/IspEngine/registers/blocks/bayer.h"
 

@@ -1,7 +1,7 @@
 // The raw noise filter, and the multi-band noise reduction with the split into bands.
 
 #include "camera/IspEngine/driver/Fiske/CISPRawProcDrvFiske.h"
-#include "camera/IspEngine/driver/Fiske/helpers.h"
+#include "camera/IspEngine/driver/Fiske/frame_noise.h"
 #include "camera/IspEngine/registers/blocks/bayer.h"
 #include "camera/IspEngine/registers/blocks/demosaic.h"
 #include "camera/IspEngine/registers/inverse_deviation.h"

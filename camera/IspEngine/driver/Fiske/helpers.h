@@ -8,7 +8,6 @@
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/filters/AlgoMisc/AlgoMisc.h"
-#include "camera/records/metadata.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>
@@ -97,25 +96,6 @@ inline constexpr auto even_levels = [] {
         levels[i] = static_cast<std::uint16_t>(1024 * i / (count - 1));
     return levels;
 }();
-
-/// A frame's noise at even_levels.
-template <std::size_t count>
-std::array<std::uint32_t, count> frame_deviations(const sMetaData& md, float gainDivisor = 1) {
-    const noise::Request request = {false,
-                                    false,
-                                    md.binW != 0 || md.binH != 0,
-                                    md.noiseFlagC != 0,
-                                    false,
-                                    md.configIndex,
-                                    md.ae.gainAnalog,
-                                    divided_gain(md.ae.gainSensor, gainDivisor),
-                                    md.sensorModeAux,
-                                    md.ae.hdrRatio};
-    std::array<std::uint32_t, count> deviations;
-    noise_model().GetStdTableByID(md.sensorId, request, even_levels<count>, deviations.data(),
-                                  true);
-    return deviations;
-}
 
 /// Filters and sharpening grow weaker with the gain. The line goes on beyond 1 and 512.
 inline float strength_at(float gain) {

@@ -2,7 +2,7 @@
 // A lens's distortion in the forms that the host and the frames get.
 
 #include "camera/records/distortion.h"
-#include "camera/records/metadata.h"
+#include "camera/records/frame/capture.h"
 #include "camera/wire/sensor_commands.h"
 
 namespace ic {
