@@ -23,7 +23,7 @@ void BitAccounting::Book() {
         bits = CountBits();
         p.totalBits += bits;
         if (s.dataRateLimitMode) p.limits.updateDataRateLimitsBuffer(bits, shownAt);
-        // The first frame serves the whole stream: it does not count in full.
+        // The first frame serves the whole stream: it does not count in full. The shares are tuned.
         if (frame.encodeOrder == 0)
             p.totalBits -= bits * (p.bitrate < 1400 * s.macroblocks ? 0.22 : 0.33);
     }

@@ -3,6 +3,8 @@
 namespace {
 constexpr uint32_t framesBeforeHarder = 9; // the smoothed activity means little before
 constexpr uint32_t framesUntilEasier = 6;  // after a harder frame
+// The activity of such frames over the smoothed one, as tuned.
+constexpr float harderRatio = 1.18f, muchHarderRatio = 1.35f, easierRatio = 0.9f;
 } // namespace
 
 void LookaheadWindow::Start(uint32_t depth) {
@@ -41,14 +43,14 @@ bool LookaheadWindow::getSliceWindowRCStats(uint32_t displayOrder, SliceType sli
 
     const Entry& entry = At(found);
     const float ratio = static_cast<float>(entry.frame.activity) / (entry.smoothedActivity + 1);
-    if (ratio >= 1.18f && displayOrder >= framesBeforeHarder && mayBorrow) {
-        harder = ratio >= 1.35f ? 2 : 1;
+    if (ratio >= harderRatio && displayOrder >= framesBeforeHarder && mayBorrow) {
+        harder = ratio >= muchHarderRatio ? 2 : 1;
         quietFrames = framesUntilEasier;
     } else {
         harder = 0;
         quietFrames -= quietFrames > 0;
     }
-    easier = ratio < 0.9f && quietFrames == 0 && !intraAhead;
+    easier = ratio < easierRatio && quietFrames == 0 && !intraAhead;
 
     MoveOn();
     return true;

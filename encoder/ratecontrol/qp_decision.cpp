@@ -10,9 +10,10 @@
 namespace {
 
 // QPs of 8-bit pictures. Deeper ones add their offset, except to the two lowest.
-constexpr int32_t highestQp = 51;
+constexpr int32_t highestQp = 51; // that the codecs have
+// As tuned: nobody sees what lower ones would add.
 constexpr int32_t lowestQp = 12;
-constexpr int32_t lowestQpAllIntra = 4;
+constexpr int32_t lowestQpAllIntra = 4; // each frame may be the one that is kept
 constexpr int32_t lowestQpOfCalmScene = 20;
 constexpr int32_t idleQp = 22;
 
@@ -20,11 +21,11 @@ constexpr double oneQp = 1.122462; // ratio of neighbouring quantiser steps
 constexpr double intraToInter = 1.5;
 constexpr int32_t intraQpOffset = 3; // the same ratio in QPs
 
-constexpr int32_t slewLimit = 3;
+constexpr int32_t slewLimit = 3; // from frame to frame; a larger step shows
 constexpr int32_t slewLimitAfterChange = 5;
-constexpr int64_t rampFrames = 10;
-constexpr int32_t framesBeforeLookahead = 8;
-constexpr double idleSeconds = 2;
+constexpr int64_t rampFrames = 10;           // over which a new bitrate is reached
+constexpr int32_t framesBeforeLookahead = 8; // by then it has a mean to compare with
+constexpr double idleSeconds = 2;            // from the start on, held frames count like others
 
 // 0 to 4: how many of the falling thresholds are above the value.
 int32_t Grade(int32_t value, std::initializer_list<int32_t> thresholds) {
@@ -41,7 +42,7 @@ int32_t DistanceOffset(int64_t distance, int32_t dropsPerBase) {
     return 0;
 }
 
-// A raise has to shrink where the QP is high already.
+// A raise has to shrink where the QP is high already, as each step costs more there. As tuned.
 int32_t ShrinkNearHighest(int32_t qp, int32_t raise) {
     if (qp + raise < 40) return raise;
     int32_t smaller = 3 * raise / 4;

@@ -32,7 +32,7 @@ bool VQActivityAnalysis::processChunk(const VQAccelWindows::Chunk& chunk) {
 
 VQActivityMachine::Input VQActivityAnalysis::machineInput() {
     using Record = VQActivityRecord;
-    constexpr float vehicle_speed = 7;
+    constexpr float vehicle_speed = 7; // metres a second; nobody runs as fast for long
     const std::uint64_t now = windows.at100.time;
     const bool has_new_steps =
         std::exchange(fStepCountAtPass, pedometer.count()) < pedometer.count();

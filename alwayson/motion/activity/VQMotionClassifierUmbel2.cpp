@@ -26,7 +26,7 @@ Classifier::PerClass Classifier::likelihoods(const VQClassifierModel& model,
 }
 
 std::uint32_t Classifier::classify(const PerClass& likelihoods, std::uint64_t now) {
-    constexpr std::uint64_t memory = 12'800'000;
+    constexpr std::uint64_t memory = 12'800'000; // five passes; then the past counts less and less
     const std::uint64_t pause = vq::age(now, std::exchange(fUpdatedAt, now));
     if (pause > memory) {
         const float kept = std::exp(-vq::seconds_in((pause - memory) / 128));

@@ -59,7 +59,7 @@ class VQMotionClassifierUmbel2 {
     std::uint32_t classify(const PerClass& likelihoods, std::uint64_t now);
 
   private:
-    static constexpr float model_prior = 0.11f;
+    static constexpr float model_prior = 0.11f; ///< all nine are as likely
     static std::uint32_t decide(const PerClass& posteriors);
 
     PerClass fPriors;

@@ -25,10 +25,10 @@ const Rest::Machine::Transition Rest::table[] = {
 
 namespace {
 constexpr std::size_t summarised_samples = 16;
-constexpr float shaken_variance = 0.00459375f; ///< g^2
+constexpr float shaken_variance = 0.00459375f; ///< g^2, as tuned
 
-// Bounds of the tilt. Below `nearly_flat` the device is more likely to lie somewhere than to be
-// mounted.
+// Bounds of the tilt, in radians: 25, 15 and 20 degrees. Below `nearly_flat` the device is more
+// likely to lie somewhere than to be mounted.
 constexpr float nearly_flat = 0.43633f, same_tilt = 0.2618f, other_tilt = 0.34906f;
 constexpr float steady_tilt_variance = 0.05148f, wild_tilt_variance = 0.12185f;
 } // namespace

@@ -3,9 +3,9 @@
 #include <utility>
 
 namespace {
-/// What a heading from a perfectly calibrated compass still has, in rad^2.
+/// What a heading from a perfectly calibrated compass still has: 3.5 degrees, in rad^2.
 constexpr float least_heading_variance = 0.0037184698f;
-constexpr float tolerated_magnitude_error = 0.2f;
+constexpr float tolerated_magnitude_error = 0.2f; ///< of the field's strength; as tuned
 } // namespace
 
 // --- the compass ------------------------------------------------------------------------------
@@ -65,7 +65,7 @@ bool VQCourseFilter::updateHeading() {
     const VQVector level =
         across(normalised(calibration.apply(fCompass->samples.newest())), down_of(fQuaternion));
     const float strength = length(level), error = std::fabs(fCompass->magnitudeError);
-    constexpr float least_microtesla = 4;
+    constexpr float least_microtesla = 4; // near a pole the level part is mostly noise
     fHeadingAccepted = strength >= least_microtesla * largest_magnitude(calibration.scale) &&
                        strength > 0 && error <= tolerated_magnitude_error && fCompass->isReliable;
     if (!fHeadingAccepted) return false;

@@ -111,7 +111,7 @@ bool VQGyroBiasEstimator::zeroVelocityUpdate(unsigned axis, bool allStill) {
 }
 
 float VQGyroBiasEstimator::biasUncertainty() const {
-    constexpr float least = 0.00174f, span = 0.01566f;
+    constexpr float least = 0.00174f, span = 0.01566f; // rad/s: a tenth to one degree a second
     const float deviation = std::sqrt(largest_magnitude(fBiasVariance));
     const float share = std::clamp((deviation - least) / span, 0.f, 1.f);
     return (share * (fModel.uncertainty - least) + least) * vq::degrees_per_radian;

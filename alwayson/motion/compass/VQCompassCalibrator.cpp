@@ -90,7 +90,7 @@ bool Calibrator::isSaturated(const VQSample& sample) {
 }
 
 void Calibrator::addField(const VQSample& sample) {
-    constexpr float least_distance = 4;
+    constexpr float least_distance = 4; // microtesla; a sample beside another adds only noise
     fNow = sample.time;
     if (isSaturated(sample) || sample.time < fHoldOffUntil) return;
     const VQVector field = fFieldFilter.feed(sample.value);

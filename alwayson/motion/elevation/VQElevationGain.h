@@ -16,7 +16,7 @@ class VQElevationGain {
 
   private:
     enum class Climb { idle, candidate, ascending };
-    static constexpr float sure_rise = 2;
+    static constexpr float sure_rise = 2; ///< metres; less may be the weather
 
     void followClimb(float elevation, std::uint64_t time);
     void followWalk(float elevation, std::uint32_t steps);

@@ -4,7 +4,7 @@
 
 namespace {
 constexpr std::uint64_t floor_update_period = 2'560'000;
-/// Over two periods.
+/// Metres over two periods. Once on the stairs, less will do.
 constexpr float continuing_change = 0.5f, starting_change = 0.75f;
 } // namespace
 

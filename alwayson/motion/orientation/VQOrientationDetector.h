@@ -26,6 +26,7 @@ class VQOrientationDetector {
     bool fSeenCover = false, fKeyboard = false;
 
   private:
+    // As tuned, in g^2 and in g: 0.45 is a tilt of 27 degrees.
     static constexpr float fStillVariance = 0.008f, fMotionVariance = 0.0325f;
     static constexpr float base_threshold = 0.45f;
 

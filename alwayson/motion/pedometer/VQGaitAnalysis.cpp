@@ -4,9 +4,10 @@
 
 namespace {
 
+// In hertz: a little more than a bin of the spectrum, and than two.
 constexpr float one_bin = 0.1984127f, two_bins = 0.3968254f;
 constexpr float slowest_gait = 0.4f;
-/// Prominences.
+/// Prominences, as tuned.
 constexpr float noticeable = 0.5f, clear_peak = 0.55f, confident = 0.6f;
 
 bool is_near(float a, float b, float tolerance = one_bin) { return std::fabs(a - b) <= tolerance; }

@@ -1,7 +1,7 @@
 #include "alwayson/motion/pedometer/VQPaceTracker.h"
 
 namespace {
-constexpr float least_amount = 0.04f, slowest_pace = 1.31f;
+constexpr float least_amount = 0.04f, slowest_pace = 1.31f; // metres; seconds for one of them
 constexpr std::size_t most_rejections = 3;
 } // namespace
 

@@ -69,7 +69,7 @@ unsigned VQStepDetector::detect(const VQWindowSet& samples, std::size_t count, s
 }
 
 void VQStepDetector::examine(float value, float mean) {
-    constexpr float hysteresis = 0.05f;
+    constexpr float hysteresis = 0.05f; // g; noise around the mean mustn't count as a swing
     float elapsed = vq::seconds_in(vq::age(fNow, fStepStart));
     if (elapsed > fPatience) abandonWalk();
     const float level = value - mean;

@@ -26,7 +26,7 @@ class VQStepDetector {
     VQStatWindow<float, 16> fStepAmplitudes;
 
   private:
-    static constexpr float base_threshold = 0.15f;
+    static constexpr float base_threshold = 0.15f; ///< g; as tuned
 
     void followBand();
     void chooseFilter(float key);

@@ -144,7 +144,7 @@ void CKeypointFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffer
 /// Whether a frame was searched with the last setting. A stop may have lost that, or a reset
 /// forgotten it; then the frames' own counts.
 bool CKeypointFiske::IsNewest(Channel& state, u32 configId) {
-    constexpr u32 patience = 32;
+    constexpr u32 patience = 32; // frames, about a second
     if (configId != state.configId && ++state.waited < patience) return false;
     state.waited = 0;
     state.configId = configId;

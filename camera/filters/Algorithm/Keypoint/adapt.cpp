@@ -6,13 +6,13 @@ namespace keypoint {
 
 namespace {
 
-constexpr int usual_threshold = 400, threshold_step = 100, highest_threshold = 0xFFFF;
-constexpr int fewest = 200, most = 500; // in a tile
+constexpr int usual_threshold = 400, threshold_step = 100, highest_threshold = 0xFFFF; // as tuned
+constexpr int fewest = 200, most = 500; // that a tile should have
 constexpr std::uint8_t largest_response_shift = 15, largest_output_shift = 7;
 
 /// Responses are halved when some were too large for their word, and doubled when all are weak.
 int response_step(const sVisionKeypointOutput& found, std::uint32_t maxMag) {
-    constexpr std::uint32_t weak = 100;
+    constexpr std::uint32_t weak = 100; // of 511: it can be doubled
     if (found.clipCount != 0) return found.responseShift < largest_response_shift;
     return maxMag < weak && found.keyOutShift != 0 && found.responseShift != 0 ? -1 : 0;
 }

@@ -44,8 +44,8 @@ bool Modulation::SetTables(const sLSCModulationTable& table,
 /// Answers the smoothed brightness before it snaps to its target.
 std::uint32_t Modulation::Follow(const sLsConfigMeta& frame, std::uint32_t before,
                                  sLSCState& state) const {
-    constexpr float noisy_gain = 16;
-    constexpr std::uint32_t near = 4;
+    constexpr float noisy_gain = 16;  // below it even the corners bear their full gain
+    constexpr std::uint32_t near = 4; // the smoothing itself would never quite arrive
     const bool builtIn = state.modulationMode == LS_MODULATION_BUILT_IN;
     const sLSCModulationTable& table = builtIn ? built_in_table : table_;
     const std::uint32_t target =

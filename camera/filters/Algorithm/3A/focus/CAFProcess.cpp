@@ -147,7 +147,7 @@ void CAFProcess::Abort() {
 }
 
 void CAFProcess::DetectPanning() {
-    constexpr float pixels_a_frame = 0.5f;
+    constexpr float pixels_a_frame = 0.5f; // as tuned
     const CMotionService* const motion = CMotionService::instance;
     const CLensService* const lens = CLensService::instance;
     _sVector3d gravity;
@@ -188,7 +188,7 @@ u32 CAFProcess::Gain() const {
 /// The statistics and the core learn of them from the frames that carry this result.
 void CAFProcess::ReportSwitches() {
     constexpr s16 longest_step = 25;
-    constexpr float darkest_gain = 512;
+    constexpr float darkest_gain = 512; // as tuned
     const Phase& phase = state.phase;
     blurFocus = switches.blur && state.historyCount != 0 &&
                 (!wishes.continuous || phase.before.marginal || pdaf.marginal ||

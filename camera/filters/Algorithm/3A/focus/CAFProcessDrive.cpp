@@ -79,6 +79,7 @@ void CAFProcess::DriveManual() {
 // --------------------------------------------------------------------------------------
 
 void CAFProcess::DriveTracking() {
+    // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
     const bool steps = (core.IsPeakTrackingFocusInProcess() && LensReady()) || all.updateSuspended;
     if (steps)
@@ -185,7 +186,7 @@ void CAFProcess::DrivePhase() {
 }
 
 void CAFProcess::PhaseHandOver() {
-    constexpr int same_focus = 4;
+    constexpr int same_focus = 4; // lens codes; no reason for the partner to search again
     EachDependent([&](State& other) { other.slave.window = s32(pdaf.inFocusRoi.window); });
     if (multi.behavior != CAF_FOCUS_MULTICAM_MASTER_ONLY) return;
     State& other = state.Paired();

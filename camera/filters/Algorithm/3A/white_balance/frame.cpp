@@ -105,7 +105,7 @@ std::optional<aaa::StatsView> AWBChannel::Statistics(const Message& message) con
 }
 
 void AWBChannel::ProcessFDInput(const sMetaData& meta) {
-    constexpr float smallestFace = 50000; // pixels
+    constexpr float smallestFace = 50000; // pixels; a smaller one hardly fills a tile
     const int level = owner.DbgLevelGet();
     float largest = 0;
     const auto place = [&](const sROIWindow& entry) -> std::optional<sCIspFDRect> {

@@ -12,7 +12,8 @@ constexpr int lens_positions = 255;
 constexpr float noisy = 10;
 constexpr int whole_scan = 128; // tiles
 
-/// When the tiles are enough to lead the lens by, for each Intent.
+/// When the tiles are enough to lead the lens by, for each Intent, as tuned. To abort a search that
+/// is under way takes more.
 struct Params {
     int confidenceEnter, confidenceAbort, validEnter, validAbort;
     int dutyCycle; ///< scans after a search before the next decision

@@ -10,7 +10,7 @@ namespace {
 
 /// How far the pairs' pixels differ in brightness, which stray light causes. -1: unknown.
 float TileGainError(std::uint32_t layout, const PhaseSums& sums) {
-    constexpr std::uint32_t least_cells = 65;
+    constexpr std::uint32_t least_cells = 65; // fewer tell more of their noise
     const int phases = layout == PAIRS_TOUCH ? 1 : layout == PAIRS_TURN ? 2 : 4;
     float error = -1;
     for (int i = 0; i < phases; ++i)

@@ -6,7 +6,8 @@
 namespace PDAF {
 namespace {
 
-/// Which percentile of the tiles' defocus the lens follows.
+/// Which percentile of the tiles' defocus the lens follows. In good light what is near matters
+/// most.
 int percentile(Intent intent, const FrameInfo& frame, bool shiftMap) {
     constexpr int near_things = 70, median = 50, mean = -1, dark = 15; // lux
     if (shiftMap || frame.lux >= dark) return near_things;
@@ -67,7 +68,7 @@ void Scene::place(Region& region, const Sensor& sensor, const Rect& clipRect,
 
     const FocusTuning& tuning = sensor.pDescr->focusTuning;
     const Vector2 tile = {tuning.tileSizeX, tuning.tileSizeY};
-    constexpr int smallest_object = 320;
+    constexpr int smallest_object = 320; // pixels; as tuned
     Rect rect = roi.rect;
     for (const auto axis : axes) {
         std::int32_t& size = rect.size.*axis;
