@@ -8,7 +8,7 @@ namespace {
 
 template <typename Result, typename... Parameters, typename... Arguments>
 Result ask(Result (CSystemConfigurator::*operation)(Parameters...), Arguments... arguments) {
-    CSystemConfigurator* const configurator = CSystemConfigurator::instance;
+    CSystemConfigurator* const configurator = CSystemConfigurator::Instance();
     return configurator != nullptr ? (configurator->*operation)(arguments...) : Result();
 }
 

@@ -35,7 +35,7 @@ bool is_wired(std::int32_t bus) {
 } // namespace
 
 CSystemConfigurator::CSystemConfigurator(const char* name, CObject* parent, bool restoreTunables)
-    : CObject(name, parent), restoreTunables_(restoreTunables),
+    : CBoardServices(name, parent), restoreTunables_(restoreTunables),
       pConfigDrv_(CConfigDrv::Instance(parent)) {
     PELLUM_CHECK_TEXT(ASSERT, "pConfigDrv != 0", pConfigDrv_ != nullptr);
     instance = this; // other tasks may ask for the clocks from here on

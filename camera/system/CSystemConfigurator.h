@@ -5,34 +5,30 @@
 //
 // The controller's task builds and sets it; any task may ask it, switch GPIOs and borrow timers.
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/I2C/smb_setup.h"
 #include "camera/records/channels.h"
 #include "camera/records/mcache.h"
-#include "camera/system/connectivity.h"
 #include "camera/system/gpio_config.h"
 #include "camera/system/system_config.h"
 
 class CConfigDrv;
 class CDebugUtility;
-class CISPTimer;
 class CLPDPFISKE;
 class CMemoryDump;
 class CPowerSupply;
-class CSMBusController;
-class CSpmiController;
 class CStrobeDriver;
 class TunableManager;
 
 inline constexpr std::size_t ISP_SMB_CHANNEL_TOT = 4;
 
-class CSystemConfigurator : public CObject {
+class CSystemConfigurator : public CBoardServices {
   public:
     CSystemConfigurator(const char* name, CObject* parent, bool restoreTunables);
     ~CSystemConfigurator() override;
 
     /// Null while the camera is off.
-    static CSystemConfigurator* Instance() { return instance; }
-    static inline CSystemConfigurator* instance = nullptr;
+    static CSystemConfigurator* Instance() { return static_cast<CSystemConfigurator*>(instance); }
 
     /// For the debug agent: 9910 sets GPIO `a` to `b`, 9911 prints it, 9918 lists them all.
     std::uint64_t SpecialFn(std::uint64_t code, std::uint64_t a, std::uint64_t b,
@@ -43,7 +39,7 @@ class CSystemConfigurator : public CObject {
     // --- settings ---
     sSysConfig* SysConfigGet() { return &sysConfig_; }
     void ResetParams();
-    bool RestoreTunablesGet() const { return restoreTunables_; }
+    bool RestoreTunablesGet() const override { return restoreTunables_; }
     void StatsMasterSet(int chId);
     std::uint32_t StatsMasterGet() const { return statsMaster_; }
     void StatsMasterModeSet(eCIspStatsMasterMode mode) { statsMasterMode_ = mode; }
@@ -54,7 +50,6 @@ class CSystemConfigurator : public CObject {
     sMCacheTable& MCacheTable() { return mcache_; }
 
     // --- what the chip can do ---
-    virtual bool IsHWBlockSupported(eISPHWBlock) { return true; }
     virtual std::uint32_t MaxFESOutputWidthGet() { return 4224; }
     virtual std::uint32_t MaxFESOutputHeightGet() { return 3176; }
     virtual std::uint32_t MaxSinglePipeFESOutputWidthGet(unsigned long /*ch*/) { return 4224; }
@@ -68,7 +63,7 @@ class CSystemConfigurator : public CObject {
     virtual std::uint32_t SensorInputClockGet(std::uint64_t channel);
     virtual std::uint32_t IspTimestampFrequency();
     virtual std::uint32_t IspTimerFrequency();
-    virtual std::uint32_t IspSMBFrequency();
+    std::uint32_t IspSMBFrequency() override;
     virtual void IspClockOff();
     virtual std::uint32_t ClockToMicroSecondConvert(std::uint32_t ticks);
 
@@ -120,20 +115,18 @@ class CSystemConfigurator : public CObject {
 
     // --- drivers ---
     virtual int SpmiControllerInit() { return 1; }
-    virtual CSpmiController* SpmiInstanceGet(unsigned long /*bus*/) { return nullptr; }
-    virtual CSMBusController* SMBInstanceGet(unsigned long ch);
-    CSMBusController* DummyInstanceGet() { return dummy_smb_; }
+    CSMBusController* SMBInstanceGet(unsigned long ch) override;
+    CSMBusController* DummyInstanceGet() override { return dummy_smb_; }
     CLPDPFISKE* LPDPInstanceGet();
     virtual CDebugUtility* GetDebugUtility() { return nullptr; }
-    CISPTimer* ISPTimerGet(); ///< null: all are taken
-    void ISPTimerReturn(CISPTimer* timer);
+    CISPTimer* ISPTimerGet() override;
+    void ISPTimerReturn(CISPTimer* timer) override;
     /// The driver of the strobe that goes with a sensor, newly built; null when there is none.
     CStrobeDriver* StrobeConfiguratorGet(CSMBusController* bus, const char* name,
                                          unsigned short sensorId, unsigned long channel);
 
     // --- GPIOs, by their number in the board's map ---
-    /// A shared one is on while anybody wants it on. False: the board hasn't got it.
-    bool GpioSet(unsigned int gpio, bool on);
+    bool GpioSet(unsigned int gpio, bool on) override;
     bool GpioRead(unsigned int gpio);
     virtual int GpioIsrRegister(unsigned int gpio, CGPIODriver::Handler handler);
     virtual int GpioIsrUnregister(unsigned int gpio, CGPIODriver::Handler handler);
@@ -142,19 +135,11 @@ class CSystemConfigurator : public CObject {
     void GpioInfo();
 
     // --- the board's wiring ---
-    static const sConnectivities* ConnectivitiesGet(int vc);
     static void SifInterfaceUpdate(unsigned long channel, int sif);
     // Belong to the camera's group, if it has one. A master of -1 is none.
     static void MasterChannelSet(unsigned long channel, unsigned long master);
     static void Master3AChannelSet(unsigned long channel, unsigned long master);
     static unsigned long MasterChannelGet(unsigned long channel); ///< itself without one
-    static void GetDeviceSMBRegisterMap(unsigned long ch, sSMBSetupRegs* setup);
-    // Where the channel's lines are among the registers of the sensor control block.
-    static std::uint32_t GetDeviceSensorResetMap(unsigned long ch);
-    static std::uint32_t GetDeviceSensorClockMap(unsigned long ch);
-    // The flash's thresholds, in mV.
-    static std::uint32_t GetDeviceStrobeNTCVoltageMap();
-    static std::uint32_t GetDeviceStrobeIVFMVoltageMap() { return 3100; }
 
     static inline sVirtualChannel* vcList = nullptr;
     static inline std::size_t totVCs = 0;

@@ -74,10 +74,11 @@ void CSystemConfigurator::AssignMultiChannelToVC() {
         }
 }
 
-const sConnectivities* CSystemConfigurator::ConnectivitiesGet(int vc) {
+const sConnectivities* CBoardServices::ConnectivitiesGet(int vc) {
     PELLUM_CHECK(ASSERT, vc != -1);
-    PELLUM_CHECK(ASSERT, (size_t)vc < totVCs);
-    return &vcList[vc].connectivities;
+    PELLUM_CHECK_TEXT(ASSERT, "(size_t)vc < totVCs",
+                      static_cast<std::size_t>(vc) < CSystemConfigurator::totVCs);
+    return &CSystemConfigurator::vcList[vc].connectivities;
 }
 
 void CSystemConfigurator::SifInterfaceUpdate(unsigned long channel, int sif) {
@@ -100,18 +101,16 @@ unsigned long CSystemConfigurator::MasterChannelGet(unsigned long channel) {
     return master == -1 ? channel : static_cast<unsigned long>(master);
 }
 
-void CSystemConfigurator::GetDeviceSMBRegisterMap(unsigned long ch, sSMBSetupRegs* setup) {
+void CBoardServices::GetDeviceSMBRegisterMap(unsigned long ch, sSMBSetupRegs* setup) {
     *setup = of_channel(this_board().buses, ch);
 }
 
-std::uint32_t CSystemConfigurator::GetDeviceSensorResetMap(unsigned long ch) {
+std::uint32_t CBoardServices::GetDeviceSensorResetMap(unsigned long ch) {
     return of_channel(this_board().reset_lines, ch);
 }
 
-std::uint32_t CSystemConfigurator::GetDeviceSensorClockMap(unsigned long ch) {
+std::uint32_t CBoardServices::GetDeviceSensorClockMap(unsigned long ch) {
     return of_channel(this_board().clock_lines, ch);
 }
 
-std::uint32_t CSystemConfigurator::GetDeviceStrobeNTCVoltageMap() {
-    return this_board().strobe_ntc_mV;
-}
+std::uint32_t CBoardServices::GetDeviceStrobeNTCVoltageMap() { return this_board().strobe_ntc_mV; }

@@ -2,9 +2,9 @@
 // All that differs between the boards that this firmware runs on. The host names the board at the
 // start.
 
+#include "camera/devices/connectivity.h"
 #include "camera/drivers/I2C/smb_setup.h"
 #include "camera/records/channels.h"
-#include "camera/system/connectivity.h"
 
 #include <span>
 #include <string_view>

@@ -7,7 +7,6 @@
 #include <cstdint>
 
 enum eISPClock : std::uint32_t { ISP_CLOCK_VMIN, ISP_CLOCK_VMID, ISP_CLOCK_VNOM };
-enum eISPHWBlock : std::uint32_t { ISP_HW_BLOCK_FACE_DETECTION };
 enum eCIspStatsMasterMode : std::uint32_t { CISP_STATS_MASTER_OFF };
 
 struct sSysConfig {

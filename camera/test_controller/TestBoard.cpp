@@ -15,7 +15,7 @@ namespace {
 constexpr unsigned int register_images = 42;
 
 void power_on(CObject& controller) {
-    if (CSystemConfigurator::instance != nullptr) return;
+    if (CSystemConfigurator::Instance() != nullptr) return;
     char name[CObject::nameSize];
     auto* const pSysConfigurator = new (std::nothrow) CSystemConfiguratorFiske(
         controller.NameAppend(name, "SysConfigurator"), &controller, false);
@@ -35,13 +35,13 @@ void show(CSystemConfigurator& board) {
 
 std::uint32_t run_board_command(const TestCommand& command, CObject& controller) {
     if (command.opcode == TestOpcode::power_off) {
-        delete CSystemConfigurator::instance;
+        delete CSystemConfigurator::Instance();
         return static_cast<std::uint32_t>(heap_space_allocated());
     }
     if (command.opcode == TestOpcode::power_on)
         power_on(controller);
-    else if (CSystemConfigurator::instance != nullptr)
-        show(*CSystemConfigurator::instance);
+    else if (CSystemConfigurator::Instance() != nullptr)
+        show(*CSystemConfigurator::Instance());
     return static_cast<std::uint32_t>(CSystemConfigurator::totVCs);
 }
 

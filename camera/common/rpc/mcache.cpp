@@ -33,9 +33,9 @@ Message CRPCClient::MCacheExchange(const char* kind, const Message& message) {
 }
 
 sMCacheInfo& CRPCClient::MCacheOf(std::uint32_t streamId) {
-    PELLUM_CHECK_TEXT(ASSERT, "0", CSystemConfigurator::instance != nullptr);
+    PELLUM_CHECK_TEXT(ASSERT, "0", CSystemConfigurator::Instance() != nullptr);
     PELLUM_CHECK(ASSERT, streamId < CISP_MCACHE_STREAM_ID_TOT);
-    return CSystemConfigurator::instance->MCacheTable()[streamId];
+    return CSystemConfigurator::Instance()->MCacheTable()[streamId];
 }
 
 /// Less than was wanted will do, unless it is nothing.

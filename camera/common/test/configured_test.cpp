@@ -32,7 +32,7 @@ struct Configured : camera::test::Served {
         return std::exchange(log, "");
     }
     static const sMCacheInfo& share(std::uint32_t stream) {
-        return CSystemConfigurator::instance->MCacheTable()[stream];
+        return CSystemConfigurator::Instance()->MCacheTable()[stream];
     }
 };
 

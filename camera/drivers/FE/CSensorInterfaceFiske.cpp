@@ -1,9 +1,9 @@
 #include "camera/drivers/FE/CSensorInterfaceFiske.h"
 
 #include "camera/common/SysUtil.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/FE/CDMADrvFiske.h"
 #include "camera/drivers/FE/config_registers.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -75,7 +75,7 @@ void CSensorInterfaceFiske::TimeCodeGet(unsigned int* low, unsigned int* high) {
 }
 
 const sConnectivities* CSensorInterfaceFiske::GetConnectivityMapping(unsigned long sensor) {
-    return CSystemConfigurator::ConnectivitiesGet(static_cast<int>(sensor));
+    return CBoardServices::ConnectivitiesGet(static_cast<int>(sensor));
 }
 
 void CSensorInterfaceFiske::InputSet(eImageSensorInterface input, unsigned long sensor) {

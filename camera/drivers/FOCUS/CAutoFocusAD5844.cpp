@@ -4,10 +4,10 @@
 
 #include "arch/big_endian.h"
 #include "camera/common/SysUtil.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/FOCUS/position/chips.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
@@ -33,8 +33,9 @@ void switch_supply(const sPowerRailInfo& rails, bool on) {
     constexpr std::size_t enable = 5;
     const std::uint16_t gpio = rails.gpio[enable];
     if (gpio == sPowerRailInfo::absent) return;
-    PELLUM_CHECK(PRE, CSystemConfigurator::Instance(), return );
-    CSystemConfigurator::Instance()->GpioSet(gpio, on);
+    PELLUM_CHECK_TEXT(PRE, "CSystemConfigurator::Instance()", CBoardServices::Instance() != nullptr,
+                      return );
+    CBoardServices::Instance()->GpioSet(gpio, on);
     if (on) ISP_delay(0, 1);
 }
 

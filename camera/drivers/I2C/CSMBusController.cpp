@@ -5,9 +5,9 @@
 
 #include "arch/processor.h"
 #include "arch/saturate.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/FE/config_registers.h"
 #include "camera/drivers/time_stamp.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CTaskPool.h"
@@ -26,8 +26,8 @@ constexpr std::uint32_t timed_divider = 2; // leaves the speed to the timing reg
 constexpr std::uint32_t fastest_bus = 1'000'000;
 
 std::uint32_t smb_clock() {
-    CSystemConfigurator* const configurator = CSystemConfigurator::Instance();
-    return configurator != nullptr ? configurator->IspSMBFrequency() : isp_config::reference_clock;
+    CBoardServices* const board = CBoardServices::Instance();
+    return board != nullptr ? board->IspSMBFrequency() : isp_config::reference_clock;
 }
 
 const char* line_level(std::uint32_t status, std::uint32_t line) {
@@ -164,7 +164,7 @@ int CSMBusController::Reset() {
 // --- speed ---------------------------------------------------------------------------------------
 
 void CSMBusController::SetupLoad(unsigned long channel) {
-    CSystemConfigurator::GetDeviceSMBRegisterMap(channel, &setup_);
+    CBoardServices::GetDeviceSMBRegisterMap(channel, &setup_);
     speed_ = setup_.speed;
     if (speed_ > fastest_bus)
         PELLUM_ERROR(debugLevel_, "I2C speed (%d) may not be supported\n", speed_);

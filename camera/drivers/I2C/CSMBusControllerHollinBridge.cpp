@@ -2,8 +2,8 @@
 
 #include "camera/drivers/I2C/CSMBusControllerHollinBridge.h"
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/SPMI/CSpmiController.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CTaskPool.h"
 
@@ -22,7 +22,7 @@ CSMBusControllerHollinBridge::CSMBusControllerHollinBridge(
         return;
     }
     id_ = channel;
-    m_spmi = CSystemConfigurator::Instance()->SpmiInstanceGet(spmiIndex);
+    m_spmi = CBoardServices::Instance()->SpmiInstanceGet(spmiIndex);
     PELLUM_CHECK(ASSERT, m_spmi);
     CTaskPool::Instance()->Spawn(NameGet(), static_cast<int>(taskPriority), 2048, SmbTask, this,
                                  true, &smbTaskId);

@@ -2,9 +2,9 @@
 
 #include "camera/drivers/LPDP/CLPDPFISKE.h"
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/FE/CSideBandDrvFiske.h"
 #include "camera/drivers/LPDP/link_registers.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
@@ -109,7 +109,7 @@ int CLPDPFISKE::Reset() {
 
 const sConnectivities& CLPDPFISKE::Mapping(unsigned long channel) {
     const sConnectivities* const mapping =
-        CSystemConfigurator::ConnectivitiesGet(static_cast<int>(channel));
+        CBoardServices::ConnectivitiesGet(static_cast<int>(channel));
     PELLUM_CHECK(ASSERT, mapping != NULL);
     return *mapping;
 }

@@ -1,9 +1,9 @@
 // Each lane's equaliser: a linear one with two settings, and decision feedback with three fixed
 // taps or in one of the hardware's adaptive variants, the VM modes.
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/LPDP/CLPDPFISKE.h"
 #include "camera/drivers/LPDP/link_registers.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -124,7 +124,7 @@ void CLPDPFISKE::GetAdaptiveEqualizationCoefficients(unsigned int* set1, unsigne
 }
 
 void CLPDPFISKE::PHYCheckEqualizationBypass(int channel) {
-    const sConnectivities* const mapping = CSystemConfigurator::ConnectivitiesGet(channel);
+    const sConnectivities* const mapping = CBoardServices::ConnectivitiesGet(channel);
     if (mapping == nullptr) {
         PELLUM_ERROR(debugLevel_, "%s: Could not find channel %i mapping\n", __func__, channel);
         return;

@@ -1,8 +1,8 @@
 // A channel's side-band data: its record names the input, and an output for each type of data.
 
+#include "camera/devices/connectivity.h"
 #include "camera/drivers/FE/CSideBandDrv.h"
 #include "camera/drivers/LPDP/CLPDPFISKE.h"
-#include "camera/system/connectivity.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 

@@ -8,13 +8,13 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/trace.h"
 #include "camera/devices/CAutoFocusDevice.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/drivers/LensCtrlDrv/motion_sample.h"
 #include "camera/drivers/Timer/CISPTimer.h"
 #include "camera/records/host_sections_3a.h"
 #include "camera/records/metadata.h"
 #include "camera/records/motion.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 
@@ -52,7 +52,7 @@ CLensCtrlAfDrv::~CLensCtrlAfDrv() {
     DropRequests();
     if (pStepTimer == nullptr) return;
     pStepTimer->Stop();
-    CSystemConfigurator::Instance()->ISPTimerReturn(pStepTimer);
+    CBoardServices::Instance()->ISPTimerReturn(pStepTimer);
 }
 
 // --- requests ------------------------------------------------------------------------------------
@@ -357,7 +357,7 @@ void CLensCtrlAfDrv::DropRequests() {
 }
 
 int CLensCtrlAfDrv::Start() {
-    if (pStepTimer == nullptr) pStepTimer = CSystemConfigurator::Instance()->ISPTimerGet();
+    if (pStepTimer == nullptr) pStepTimer = CBoardServices::Instance()->ISPTimerGet();
     if (pStepTimer == nullptr)
         PELLUM_ERROR(debugLevel_, "%s: %s: Could not get AF step timer\n", NameGet(), __func__);
     pCurrentMeta = nullptr;
@@ -401,7 +401,7 @@ void CLensCtrlAfDrv::StopSettled() {
     inFrame = false;
     if (pStepTimer != nullptr) {
         pStepTimer->Stop();
-        CSystemConfigurator::Instance()->ISPTimerReturn(std::exchange(pStepTimer, nullptr));
+        CBoardServices::Instance()->ISPTimerReturn(std::exchange(pStepTimer, nullptr));
     }
     pLensCtrlDrv.Stop();
 }

@@ -3,10 +3,10 @@
 #include "camera/drivers/POWER/CPowerSupply.h"
 
 #include "arch/processor.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/GPIO/CGPIODriverPirol.h"
 #include "camera/drivers/sensor_control.h"
 #include "camera/drivers/time_stamp.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CTaskPool.h"
 
@@ -137,8 +137,7 @@ int CPowerSupply::Reset() {
 
 int CPowerSupply::TurnOnPower(unsigned long ch, ePowerRail rail) {
     PELLUM_MESSAGE(debugLevel_, "%s:START TS: %f rail: 0x%x\n", NameGet(), TimeCodeSeconds(), rail);
-    const sConnectivities* const camera =
-        CSystemConfigurator::ConnectivitiesGet(static_cast<int>(ch));
+    const sConnectivities* const camera = CBoardServices::ConnectivitiesGet(static_cast<int>(ch));
     if (camera != nullptr && (camera->powerRail & POWER_RAIL_KEY) == POWER_RAIL_KEY)
         ch = camera->powerRail & 0xFFF;
     Cmd(Opcode::turn_on, PELLUM_FOR_EVER, ch, rail);

@@ -2,9 +2,9 @@
 
 #include "camera/drivers/POWER/CPowerSupply.h"
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/RegisterBlock.h"
 #include "camera/drivers/time_stamp.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CLogger.h"
 
 namespace {
@@ -20,7 +20,7 @@ bool is_rail_token(std::uint32_t token) {
 void CPowerSupply::sendScript(unsigned long count, const sConfigScript* script) {
     PELLUM_MESSAGE(debugLevel_, "%s: %lu %p, TS: %f \n", NameGet(), count, script,
                    TimeCodeSeconds());
-    CSystemConfigurator* const board = CSystemConfigurator::Instance();
+    CBoardServices* const board = CBoardServices::Instance();
     const RegisterBlock lines(baseAddr_);
     for (; count > 0 && script->command != sConfigScript::END; --count, ++script) {
         const auto [argument, value, command] = *script;
@@ -53,11 +53,11 @@ void CPowerSupply::ScriptUnknown(std::uint8_t command) {
 }
 
 std::uint32_t CPowerSupply::ResetLine(unsigned long line) const {
-    return RegisterBlock(baseAddr_).read(CSystemConfigurator::GetDeviceSensorResetMap(line));
+    return RegisterBlock(baseAddr_).read(CBoardServices::GetDeviceSensorResetMap(line));
 }
 
 std::uint32_t CPowerSupply::ClockLine(unsigned long line) const {
-    return RegisterBlock(baseAddr_).read(CSystemConfigurator::GetDeviceSensorClockMap(line));
+    return RegisterBlock(baseAddr_).read(CBoardServices::GetDeviceSensorClockMap(line));
 }
 
 void CPowerSupply::Report(const char* format, std::uint32_t number) const {
@@ -84,6 +84,6 @@ bool CPowerSupply::ForceTurnOnPowerRail(bool on, const sPowerRailDescr* pwrRailD
     bool done = false;
     for (const sPowerRailDescr* rail = pwrRailDescr; rail->token != rail->end; ++rail)
         done = is_rail_token(rail->token) &&
-               CSystemConfigurator::Instance()->GpioSet(rail->gpio & 0xFFFF, on);
+               CBoardServices::Instance()->GpioSet(rail->gpio & 0xFFFF, on);
     return done;
 }

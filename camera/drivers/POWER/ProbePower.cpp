@@ -1,17 +1,18 @@
 #include "camera/drivers/POWER/ProbePower.h"
 
 #include "camera/common/SysUtil.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/system/CSystemConfigurator.h"
 
 void PowerSequence::Run(const sPowerRailInfo* powerRailMap) const {
     PELLUM_CHECK(PRE, powerRailMap);
-    PELLUM_CHECK(PRE, CSystemConfigurator::Instance());
+    PELLUM_CHECK_TEXT(PRE, "CSystemConfigurator::Instance()",
+                      CBoardServices::Instance() != nullptr);
     for (const Step& step : steps) {
         const std::uint16_t gpio = powerRailMap->gpio[step.rail];
         if (gpio == sPowerRailInfo::absent) continue;
         if (step.before != 0) ISP_delay(0, step.before);
-        CSystemConfigurator::Instance()->GpioSet(gpio, level);
+        CBoardServices::Instance()->GpioSet(gpio, level);
         if (step.after != 0) ISP_delay(0, step.after);
     }
     if (settle != 0) ISP_delay(0, settle);

@@ -2,9 +2,9 @@
 
 #include "camera/IspEngine/registers/blocks/statistics.h"
 #include "camera/IspEngine/registers/channel.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/FE/config_registers.h"
 #include "camera/drivers/STAT/default_list.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -68,8 +68,8 @@ CFEStatsDrvFiske::CFEStatsDrvFiske(const char* name, CObject* parent, std::size_
     hAFIBLC = &focusBlackLevel_;
     hLSC = &shading_;
     resumeFunc = Resume;
-    const CSystemConfigurator* const system = CSystemConfigurator::Instance();
-    if (system != nullptr && system->RestoreTunablesGet()) ProcBlockReset(channel);
+    const CBoardServices* const board = CBoardServices::Instance();
+    if (board != nullptr && board->RestoreTunablesGet()) ProcBlockReset(channel);
     Reset();
 }
 

@@ -1,9 +1,9 @@
 #include "camera/drivers/STROBE/CStrobeDualLED.h"
 
 #include "arch/big_endian.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/STROBE/led/calibration.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/objects/CLogger.h"
 
@@ -44,8 +44,8 @@ CStrobeDualLED::CStrobeDualLED(const char* name, CObject* parent, CSMBusControll
 std::uint32_t CStrobeDualLED::Board() { return CEnvironment::instance->PlatformIdGet(); }
 
 CSMBusController* CStrobeDualLED::WiredBus(unsigned chip) {
-    const int number = CSystemConfigurator::ConnectivitiesGet(0)->i2c[I2C_FLASH_STROBE0 + chip];
-    return number < 0 ? nullptr : CSystemConfigurator::Instance()->SMBInstanceGet(number);
+    const int number = CBoardServices::ConnectivitiesGet(0)->i2c[I2C_FLASH_STROBE0 + chip];
+    return number < 0 ? nullptr : CBoardServices::Instance()->SMBInstanceGet(number);
 }
 
 int CStrobeDualLED::Info() const {

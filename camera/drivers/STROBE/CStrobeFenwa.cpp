@@ -1,10 +1,10 @@
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/CAPACITY/CBrell.h"
 #include "camera/drivers/CAPACITY/CTuskin.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/STROBE/fenwa_registers.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -75,10 +75,9 @@ CStrobeFenwa::CStrobeFenwa(const char* name, CObject* parent, void*, CSMBusContr
       chipId_(chipId) {
     constexpr int projector_channel = 3;
     char text[64];
-    const int wired =
-        CSystemConfigurator::ConnectivitiesGet(projector_channel)->i2c[I2C_FLASH_STROBE1];
+    const int wired = CBoardServices::ConnectivitiesGet(projector_channel)->i2c[I2C_FLASH_STROBE1];
     CSMBusController* const tuskinBus =
-        wired < 0 ? hIO : CSystemConfigurator::Instance()->SMBInstanceGet(wired);
+        wired < 0 ? hIO : CBoardServices::Instance()->SMBInstanceGet(wired);
     if (tuskinBus != nullptr)
         tuskin_.reset(CTuskin::IsAttached(tuskinBus, NameAppend(text, "WK"), this));
     if (tuskin_ == nullptr) CLogger::Log("No WK device detected.\n");

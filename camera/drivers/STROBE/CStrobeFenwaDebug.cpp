@@ -1,11 +1,11 @@
 // The dot projector's debug operations. Those that change the chip disarm it first.
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/CAPACITY/CBrell.h"
 #include "camera/drivers/CAPACITY/CTuskin.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
 #include "camera/drivers/STROBE/fenwa_registers.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -268,7 +268,7 @@ std::uint64_t CStrobeFenwa::Tune(u64 a, u64 b, u64 c) {
         SerialPrint();
     } else if (a == withoutBus) {
         Arm(false);
-        IOControllerSet(CSystemConfigurator::Instance()->DummyInstanceGet());
+        IOControllerSet(CBoardServices::Instance()->DummyInstanceGet());
     }
     return 0;
 }

@@ -1,10 +1,10 @@
 // What the dot projector says about itself: faults, state and temperatures. Heat cuts it off.
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/CAPACITY/CBrell.h"
 #include "camera/drivers/CAPACITY/CTuskin.h"
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
 #include "camera/drivers/STROBE/fenwa_registers.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -95,8 +95,7 @@ unsigned int CStrobeFenwa::ProjectorState(bool dump) {
                      masks[0], masks[1], masks[2], masks[3], masks[4], hex(reg::state));
         return dumped;
     }
-    if (!IsAllowedOn() || ioCtrl_ == CSystemConfigurator::Instance()->DummyInstanceGet())
-        return ready;
+    if (!IsAllowedOn() || ioCtrl_ == CBoardServices::Instance()->DummyInstanceGet()) return ready;
     const auto state = Read(reg::state);
     if (!state) return onTheWay;
     const unsigned step = *state >> 2;

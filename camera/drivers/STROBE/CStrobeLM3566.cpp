@@ -1,7 +1,7 @@
 #include "camera/drivers/STROBE/CStrobeLM3566.h"
 
 #include "arch/saturate.h"
-#include "camera/system/CSystemConfigurator.h"
+#include "camera/devices/CBoardServices.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 
@@ -34,7 +34,7 @@ constexpr std::uint8_t second_address = 0x67, boost_of_board_164 = 0x0D;
 
 std::uint8_t ivfm_value(unsigned code) { return 0x41 | (code & 7) << 3; }
 std::uint8_t ivfm_of_board() {
-    return ivfm_value(CSystemConfigurator::GetDeviceStrobeIVFMVoltageMap() / 100 - 26);
+    return ivfm_value(CBoardServices::GetDeviceStrobeIVFMVoltageMap() / 100 - 26);
 }
 
 } // namespace
@@ -53,7 +53,7 @@ constinit const CStrobeDualLED::Row CStrobeLM3566::row = {.leds = led::lm3566,
 
 CStrobeDriver* CStrobeLM3566::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                          unsigned long) {
-    const int wired = CSystemConfigurator::ConnectivitiesGet(0)->i2c[I2C_FLASH_STROBE0];
+    const int wired = CBoardServices::ConnectivitiesGet(0)->i2c[I2C_FLASH_STROBE0];
     // clang-format off
     switch (Board()) {
     case 172: case 173: case 175:
@@ -63,7 +63,7 @@ CStrobeDriver* CStrobeLM3566::IsAttached(CSMBusController* bus, const char* name
         if (wired >= 0) bus = WiredBus(0);
         break;
     case 160: case 161: case 162: case 164: case 194: case 195: case 196:
-        bus = CSystemConfigurator::Instance()->SMBInstanceGet(3);
+        bus = CBoardServices::Instance()->SMBInstanceGet(3);
     }
     // clang-format on
     const auto revision = Registers{bus, row.address}.Probe(lm3566::revision);
@@ -115,7 +115,7 @@ std::uint8_t CStrobeLM3566::NtcValue(bool mayOverride) const {
     }
     if (mayOverride && strobeOverrideA_ != 0)
         CLogger::Print("NTCThreshold Override value must be between 2-9: %d\n", strobeOverrideA_);
-    const unsigned millivolts = CSystemConfigurator::GetDeviceStrobeNTCVoltageMap();
+    const unsigned millivolts = CBoardServices::GetDeviceStrobeNTCVoltageMap();
     return value(millivolts % 100 == 0 && usable(millivolts / 100) ? millivolts / 100 : 6);
 }
 

@@ -1,8 +1,8 @@
 #include "camera/drivers/STROBE/CStrobeLM3567.h"
 
 #include "arch/mmio.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/sensor_control.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/check.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/objects/CLogger.h"
@@ -55,7 +55,7 @@ constinit const CStrobeDualLED::Row CStrobeLM3567::row = {.leds = led::lm3567,
 CStrobeDriver* CStrobeLM3567::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                          unsigned long) {
     if (lm3567::is_made_for(Board()) &&
-        CSystemConfigurator::ConnectivitiesGet(0)->i2c[I2C_FLASH_STROBE0] >= 0)
+        CBoardServices::ConnectivitiesGet(0)->i2c[I2C_FLASH_STROBE0] >= 0)
         bus = WiredBus(0);
     const auto revision = Registers{bus, row.address}.Probe(lm3567::revision);
     if (!revision) return nullptr;
@@ -171,7 +171,7 @@ void CStrobeLM3567::UpdateStrobeOverrides() {
         std::uint32_t millivolts = given == 2 ? 250 : given <= 9 ? given * 100 : given;
         if (millivolts < 250 || millivolts > 1000) {
             CLogger::Print("Error: Improper NTC Override value: %d\n", given);
-            millivolts = CSystemConfigurator::GetDeviceStrobeNTCVoltageMap();
+            millivolts = CBoardServices::GetDeviceStrobeNTCVoltageMap();
         }
         chip_.Write(ntc_threshold, (millivolts - 250) / 50);
     }
@@ -179,7 +179,7 @@ void CStrobeLM3567::UpdateStrobeOverrides() {
     std::uint32_t millivolts = given == 0 ? 2900 : given < 8 ? 2500 + given * step : given;
     if (millivolts < 2500 || millivolts > 2500 + 15 * step) {
         CLogger::Print("Error: Improper IVFM Override value: %d\n", given);
-        millivolts = CSystemConfigurator::GetDeviceStrobeIVFMVoltageMap();
+        millivolts = CBoardServices::GetDeviceStrobeIVFMVoltageMap();
     }
     chip_.Write(ivfm, 0x82 | (millivolts - 2500) / step << 2);
 }

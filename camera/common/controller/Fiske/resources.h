@@ -1,7 +1,7 @@
 #pragma once
 // How much of the chip a set of streams needs.
 
-#include "camera/system/connectivity.h"
+#include "camera/devices/connectivity.h"
 #include "camera/system/system_config.h"
 
 namespace camera {

@@ -1,8 +1,8 @@
 #include "camera/drivers/SENSOR/IMX229/CImageSensorIMX229.h"
 
 #include "arch/mmio.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/devices/CStrobeDriver.h"
-#include "camera/system/CSystemConfigurator.h"
 
 #include <algorithm>
 
@@ -40,9 +40,8 @@ void CImageSensorIMX229::CompanionCheck() {
     constexpr unsigned short address = 0x42;
     CLogger::Print("Pellow Enabled\n");
     arch::write32(enable_register, 0x41);
-    CSystemConfigurator* const configurator = CSystemConfigurator::Instance();
-    CSMBusController* const bus =
-        configurator != nullptr ? configurator->SMBInstanceGet(1) : nullptr;
+    CBoardServices* const board = CBoardServices::Instance();
+    CSMBusController* const bus = board != nullptr ? board->SMBInstanceGet(1) : nullptr;
     if (bus == nullptr) return;
     const unsigned char reg = 0;
     if (unsigned char revision = 0;

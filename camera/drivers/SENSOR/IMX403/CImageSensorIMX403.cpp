@@ -1,11 +1,11 @@
 #include "camera/drivers/SENSOR/IMX403/CImageSensorIMX403.h"
 
 #include "camera/common/SysUtil.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/LPDP/link_registers.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX403/IMX403RegSetting.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
-#include "camera/system/CSystemConfigurator.h"
 
 #include <algorithm>
 
@@ -189,7 +189,7 @@ int CImageSensorIMX403::CurrAgileFreqArraySet(unsigned long index) {
 
 int CImageSensorIMX403::FullLinkTraining() {
     PELLUM_CHECK_TEXT(ASSERT, "0", Mode().lanes < link_.lanes);
-    const sConnectivities* const camera = CSystemConfigurator::ConnectivitiesGet(0);
+    const sConnectivities* const camera = CBoardServices::ConnectivitiesGet(0);
     if (camera != nullptr && camera->lanePolarity != 0) {
         CLogger::Print("%s: Swap Pol: 0x%x,  Line: %d\n", "FullLinkTraining", camera->lanePolarity,
                        2189);

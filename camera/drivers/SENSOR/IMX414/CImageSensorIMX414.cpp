@@ -2,9 +2,9 @@
 
 #include "camera/drivers/SENSOR/IMX414/CImageSensorIMX414.h"
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/RegisterBlock.h"
 #include "camera/drivers/sensor_control.h"
-#include "camera/system/CSystemConfigurator.h"
 
 #include <algorithm>
 
@@ -101,7 +101,7 @@ void CImageSensorIMX414::HWReset() {
     constexpr std::uint64_t lines = 4;
     if (channel_ >= lines) return;
     const RegisterBlock control(sensor_control);
-    const std::uint32_t line = CSystemConfigurator::GetDeviceSensorResetMap(channel_);
+    const std::uint32_t line = CBoardServices::GetDeviceSensorResetMap(channel_);
     control.write(line, 0);
     Send({imx::pause(2)});
     control.write(line, sensor_pin_high);

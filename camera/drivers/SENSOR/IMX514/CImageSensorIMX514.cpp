@@ -1,6 +1,6 @@
 #include "camera/drivers/SENSOR/IMX514/CImageSensorIMX514.h"
 
-#include "camera/system/CSystemConfigurator.h"
+#include "camera/devices/CBoardServices.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -108,7 +108,7 @@ unsigned int CImageSensorIMX514::MaxIntegrationTimeGet(unsigned int configNum) {
 
 void CImageSensorIMX514::LanePolaritySend() {
     const sConnectivities* const camera =
-        CSystemConfigurator::ConnectivitiesGet(static_cast<int>(channel_));
+        CBoardServices::ConnectivitiesGet(static_cast<int>(channel_));
     if (camera == nullptr || camera->lanePolarity == 0) return;
     CLogger::Print("IMX514 %s: Lane Polarity swapped %x\n", "FullLinkTraining",
                    camera->lanePolarity);

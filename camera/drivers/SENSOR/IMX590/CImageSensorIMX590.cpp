@@ -4,9 +4,9 @@
 
 #include "camera/common/CDebugUtility.h"
 #include "camera/common/SysUtil.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX590/IMX590RegSetting.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/link/CSharedMemory.h"
 
 #include <algorithm>
@@ -72,7 +72,7 @@ CImageSensorIMX590::CImageSensorIMX590(const char* name, CObject* parent, CSMBus
                    NameGet(), totalH_, totalV_, microsecondPerHLine_,
                    static_cast<long long>(mainClock_));
 
-    fsyncTimer_ = CSystemConfigurator::Instance()->ISPTimerGet();
+    fsyncTimer_ = CBoardServices::Instance()->ISPTimerGet();
     PELLUM_CHECK_TEXT(ASSERT, "fsyncTimer != 0", fsyncTimer_ != nullptr);
     constexpr std::size_t stack = 512;
     fsyncTask_ = CTaskPool::Instance()->Spawn(
@@ -83,7 +83,7 @@ CImageSensorIMX590::CImageSensorIMX590(const char* name, CObject* parent, CSMBus
 
 CImageSensorIMX590::~CImageSensorIMX590() {
     fsyncTimer_->Stop();
-    CSystemConfigurator::Instance()->ISPTimerReturn(fsyncTimer_);
+    CBoardServices::Instance()->ISPTimerReturn(fsyncTimer_);
     CTaskPool::Instance()->Terminate(fsyncTask_);
 }
 
@@ -332,7 +332,7 @@ int CImageSensorIMX590::InitSettingsSet(unsigned int number) {
 
 int CImageSensorIMX590::FullLinkTraining() {
     const sConnectivities* const camera =
-        CSystemConfigurator::ConnectivitiesGet(static_cast<int>(channel_));
+        CBoardServices::ConnectivitiesGet(static_cast<int>(channel_));
     if (camera != nullptr && camera->lanePolarity != 0) {
         CLogger::Print("%s: Swap Pol: 0x%x,  Line: %d\n", "FullLinkTraining", camera->lanePolarity,
                        2189);

@@ -4,8 +4,8 @@
 
 #include "arch/saturate.h"
 #include "camera/common/SysUtil.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
-#include "camera/system/CSystemConfigurator.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -124,7 +124,7 @@ void CImageSensorSifr::ReadOutSizeSet(bool overwrite, unsigned short xStart, uns
 // --- the link's output level ---------------------------------------------------------------------
 
 unsigned short CImageSensorSifr::BoardHsOutputLevel(int channel) {
-    const sConnectivities* const camera = CSystemConfigurator::ConnectivitiesGet(channel);
+    const sConnectivities* const camera = CBoardServices::ConnectivitiesGet(channel);
     return camera != nullptr ? static_cast<unsigned short>(camera->outputLevel) : 0;
 }
 

@@ -1,8 +1,8 @@
 #include "camera/drivers/SENSOR/family/probe.h"
 
 #include "arch/big_endian.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/I2C/CSMBusController.h"
-#include "camera/system/CSystemConfigurator.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/port/port.h"
 
@@ -57,7 +57,7 @@ std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device, Field place) 
 }
 
 CSMBusController* bus_of_fakes() {
-    CSystemConfigurator* const pSysCfg = CSystemConfigurator::Instance();
+    CBoardServices* const pSysCfg = CBoardServices::Instance();
     PELLUM_CHECK(ASSERT, NULL != pSysCfg);
     CSMBusController* const hI2C = pSysCfg->DummyInstanceGet();
     PELLUM_CHECK(ASSERT, NULL != hI2C);

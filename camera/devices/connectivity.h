@@ -1,8 +1,6 @@
 #pragma once
 // How a board's cameras are wired. In every index -1 is none.
 
-#include "camera/drivers/FE/routing.h"
-
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -30,9 +28,9 @@ struct sConnectivities {
     std::int32_t frontEnd = -1;
     std::int32_t decoder = -1;
     std::int32_t sideBand = -1;
-    std::array<std::int32_t, 2> SDPOut = {SB_DATA_DST_NONE, SB_DATA_DST_NONE}; ///< by kind of data
-    std::array<std::int32_t, 8> phys = {-1, -1, -1, -1, -1, -1, -1, -1};       ///< in order
-    std::array<std::uint32_t, 4> laneMap = {0, 1, 2, 3}; ///< physical by logical
+    std::array<std::int32_t, 2> SDPOut = {-1, -1};                       ///< by kind of data
+    std::array<std::int32_t, 8> phys = {-1, -1, -1, -1, -1, -1, -1, -1}; ///< in order
+    std::array<std::uint32_t, 4> laneMap = {0, 1, 2, 3};                 ///< physical by logical
     std::int32_t auxiliaryPhy = -1;
     std::uint32_t lanePolarity = 0;
     std::int32_t link = -1;
