@@ -2,9 +2,11 @@
 
 #include "camera/drivers/POWER/Pirol/PirolBus.h"
 #include "pellum/check.h"
+#include "pellum/link/HostMemory.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
+#include <cstring>
 #include <iterator>
 
 namespace {
@@ -161,8 +163,12 @@ std::uint64_t CGPIODriverPirol::SpecialFn(std::uint64_t code, std::uint64_t a, s
     } else if (count == 0) {
         GetOutputs(static_cast<unsigned int>(a), true);
     } else if (a != 0) {
-        for (const std::uint32_t channel : std::span(reinterpret_cast<std::uint32_t*>(a), count))
+        const pellum::HostMemory list(a, count * sizeof(std::uint32_t));
+        std::uint32_t channel;
+        for (std::size_t at = 0; at < list.bytes().size(); at += sizeof(channel)) {
+            std::memcpy(&channel, &list.bytes()[at], sizeof(channel));
             GetOutputs(channel, true);
+        }
     }
     return 0;
 }

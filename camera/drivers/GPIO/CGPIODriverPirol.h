@@ -14,7 +14,7 @@ class CGPIODriverPirol final : public CGPIODriver {
     ~CGPIODriverPirol() override { instance = nullptr; }
 
     /// With adcDump it prints conversions: of channel `a`, of allChannels, or, with a count, of the
-    /// 32-bit channel numbers at address `a`.
+    /// 32-bit channel numbers at `a` in the host's memory.
     std::uint64_t SpecialFn(std::uint64_t code, std::uint64_t a, std::uint64_t count,
                             std::uint64_t) override;
 

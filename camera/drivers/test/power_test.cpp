@@ -238,6 +238,8 @@ TEST_F(Power, TheConverterScalesByChannelAndAFailureIsZero) {
         said();
         pins.SpecialFn(0xADC, 0xCA1B, 0, 0);
         EXPECT_EQ(std::ranges::count(said(), '\n'), 45);
+        pins.SpecialFn(0xADC, 0x1000, 2, 0); // a list that isn't in the host's memory
+        EXPECT_EQ(said(), "");
 
         pins.GpioSet(4, true);
         EXPECT_EQ(chip[0x908], 0x81);

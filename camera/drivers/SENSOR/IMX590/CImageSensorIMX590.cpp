@@ -8,6 +8,7 @@
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX590/IMX590RegSetting.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/link/HostMemory.h"
 
 #include <algorithm>
 
@@ -452,8 +453,11 @@ std::uint64_t CImageSensorIMX590::SpecialFn(std::uint64_t code, std::uint64_t a,
         CLogger::Print("IM590 VBD Stats: Val=%f Num=%lld\n", vbd_.mean,
                        static_cast<long long>(vbd_.count));
         return static_cast<std::uint64_t>(vbd_.mean);
-    case 3:
-        return SelfTestSend({reinterpret_cast<const tof::SelfTestEntry*>(b), a});
+    case 3: {
+        const pellum::HostMemory list(b, a * sizeof(tof::SelfTestEntry));
+        return SelfTestSend({reinterpret_cast<const tof::SelfTestEntry*>(list.bytes().data()),
+                             list.bytes().size() / sizeof(tof::SelfTestEntry)});
+    }
     case 4:
         CLogger::Print("IMX590 DNL BIST Config index = %ul\n", static_cast<unsigned>(a));
         if (a < tof::dnl_variants) selfTestVariant_ = static_cast<std::uint16_t>(a);
