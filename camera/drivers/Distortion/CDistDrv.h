@@ -15,7 +15,8 @@
 
 struct _sVector3d;
 
-/// LENS_PAIR_PROJECTED: the windows are matched through both lenses' distortion.
+/// LENS_PAIR_PROJECTED: the windows are matched through both lenses' distortion. No board has
+/// such a pair yet.
 enum eLensPair : std::uint32_t { LENS_PAIR_WIDE_TELE = 0, LENS_PAIR_PROJECTED = 1 };
 
 /// How far the stabiliser has moved a lens.
