@@ -10,13 +10,18 @@
 #include <numeric>
 
 CMMULogger::CMMULogger(bool tracking, std::size_t wiringPageSize)
-    : logEntry_(new (std::nothrow) Entry[logDepth]()), wiringPageSize_(wiringPageSize),
+    : logDepth_(tracking && !pellum::profile.strict ? depthForHost : usualDepth),
+      logEntry_(new (std::nothrow) Entry[logDepth_]()),
+      order_(new (std::nothrow) std::uint16_t[logDepth_]), wiringPageSize_(wiringPageSize),
       tracking_(tracking) {
-    PELLUM_CHECK_TEXT(ASSERT, "CMMULogger::logEntry != 0", logEntry_ != nullptr);
-    std::iota(std::begin(order_), std::end(order_), 0);
+    PELLUM_CHECK_TEXT(ASSERT, "CMMULogger::logEntry != 0", logEntry_ && order_);
+    std::iota(order_, order_ + logDepth_, 0);
 }
 
-CMMULogger::~CMMULogger() { delete[] logEntry_; }
+CMMULogger::~CMMULogger() {
+    delete[] order_;
+    delete[] logEntry_;
+}
 
 unsigned CMMULogger::LogEnter(eLogOperation operation, std::uint64_t address,
                               std::uint64_t physical, std::size_t length, std::size_t kind,
@@ -44,7 +49,7 @@ void CMMULogger::Remember(eLogOperation operation, const Request& request, std::
     entry.length = request.length;
     entry.line = request.line;
     entry.quiet = false;
-    write_ = (write_ + 1) % logDepth;
+    write_ = (write_ + 1) % logDepth_;
     ++counters_[operation];
     ++logTot_;
 }
@@ -54,7 +59,7 @@ void CMMULogger::Remember(eLogOperation operation, const Request& request, std::
 unsigned CMMULogger::Wire(const Request& request, std::uint64_t physical) {
     const Found found = LogSearchWired(request);
     const bool quiet = (request.kind & pellum::wire_kind::quiet) != 0;
-    if (found.index != logDepth) {
+    if (found.index != logDepth_) {
         Entry& entry = logEntry_[found.index];
         Require(found.parent == entry.parent, "parent == pEntry->parent", found.index, request);
         ++entry.refCount;
@@ -63,15 +68,15 @@ unsigned CMMULogger::Wire(const Request& request, std::uint64_t physical) {
         return found.bits;
     }
 
-    Require(found.free != logDepth, "0", found.free, request); // too many regions
+    Require(found.free != logDepth_, "0", found.free, request); // too many regions
     if (request.is_top())
-        Require(found.parent == logDepth, "parent == logDepth", found.free, request);
+        Require(found.parent == logDepth_, "parent == logDepth", found.free, request);
     Record(found, request, physical);
     return found.bits;
 }
 
 void CMMULogger::Record(const Found& found, const Request& request, std::uint64_t physical) {
-    if (!request.is_top() && found.parent != logDepth) ++logEntry_[found.parent].child;
+    if (!request.is_top() && found.parent != logDepth_) ++logEntry_[found.parent].child;
     logEntry_[found.free] = {.operation = LOG_OPERATION_WIRED,
                              .virtualAddr = request.address,
                              .physical = physical,
@@ -86,12 +91,12 @@ void CMMULogger::Record(const Found& found, const Request& request, std::uint64_
 
 unsigned CMMULogger::Unwire(const Request& request) {
     const Found found = LogSearchUnwired(request);
-    Require(found.index != logDepth, "0", found.index, request);
+    Require(found.index != logDepth_, "0", found.index, request);
     Entry& entry = logEntry_[found.index];
     Require(entry.refCount != 0, "pEntry->refCount", found.index, request);
     if (--entry.refCount != 0) return found.bits & ~same;
 
-    if (!request.is_top() && entry.parent != logDepth) {
+    if (!request.is_top() && entry.parent != logDepth_) {
         Entry& parent = logEntry_[entry.parent];
         Require(parent.child != 0, "parentEntry->child", found.index, request);
         --parent.child;
@@ -112,8 +117,8 @@ unsigned CMMULogger::SharedPage(const Entry& entry, const Request& request) cons
 }
 
 CMMULogger::Found CMMULogger::LogSearchWired(const Request& request) const {
-    PELLUM_CHECK_TEXT(PRE, "logTot <= logDepth", logTot_ <= logDepth);
-    Found found;
+    PELLUM_CHECK_TEXT(PRE, "logTot <= logDepth", logTot_ <= logDepth_);
+    Found found(logDepth_);
     for (std::size_t index = 0; index < logTot_; ++index) {
         const Entry& entry = logEntry_[index];
         if (entry.virtualAddr == 0) {
@@ -129,24 +134,24 @@ CMMULogger::Found CMMULogger::LogSearchWired(const Request& request) const {
         if (!encloses) Overlap(entry, request);
         Require(!request.is_top(), "0", index, request);
         if (!is_same) Require(index == entry.parent, "index == pEntry->parent", index, request);
-        Require(found.parent == logDepth || found.parent == entry.parent,
+        Require(found.parent == logDepth_ || found.parent == entry.parent,
                 is_same ? "(*parent == logDepth) || (*parent == pEntry->parent)"
                         : "(*parent == logDepth) || (*parent == index)",
                 index, request);
         found.parent = entry.parent;
         found.bits |= is_same ? same : inside;
         if (is_same && entry.parent != index) {
-            Require(found.index == logDepth, "*indexOut == logDepth", index, request);
+            Require(found.index == logDepth_, "*indexOut == logDepth", index, request);
             found.index = index;
         }
     }
-    if (found.free == logDepth) found.free = logTot_; // may be logDepth: full
+    if (found.free == logDepth_) found.free = logTot_; // may be logDepth_: full
     return found;
 }
 
 CMMULogger::Found CMMULogger::LogSearchUnwired(const Request& request) const {
-    PELLUM_CHECK_TEXT(PRE, "logTot <= logDepth", logTot_ <= logDepth);
-    Found found;
+    PELLUM_CHECK_TEXT(PRE, "logTot <= logDepth", logTot_ <= logDepth_);
+    Found found(logDepth_);
     for (std::size_t index = 0; index < logTot_; ++index) {
         const Entry& entry = logEntry_[index];
         if (entry.virtualAddr == 0) continue;
@@ -158,12 +163,12 @@ CMMULogger::Found CMMULogger::LogSearchUnwired(const Request& request) const {
         if (entry.virtualAddr == request.address && entry.length == request.length) {
             found.bits |= same;
             if (is_block != request.is_top()) continue; // a block and a region fill the same pages
-            Require(found.index == logDepth, "*indexOut == logDepth", index, request);
+            Require(found.index == logDepth_, "*indexOut == logDepth", index, request);
             found.index = index;
             continue;
         }
         // Regions inside a block that goes are found as its children.
-        if (request.is_top() && entry.parent != logDepth && !is_block) continue;
+        if (request.is_top() && entry.parent != logDepth_ && !is_block) continue;
         const bool encloses = entry.virtualAddr <= request.address && request.end() <= entry.end();
         if (!encloses) Overlap(entry, request);
         Require(is_block, "pEntry->parent == index", index, request);
@@ -211,14 +216,14 @@ std::size_t CMMULogger::BaseRegionLength(std::uint64_t address) const {
     for (std::size_t index = 0; index < logTot_; ++index)
         if (logEntry_[index].virtualAddr == address && logEntry_[index].parent == index)
             return logEntry_[index].length;
-    if (pellum::profile.strict) Require(false, "0", logDepth, {address, 0, 0, 0});
+    if (pellum::profile.strict) Require(false, "0", logDepth_, {address, 0, 0, 0});
     return 0;
 }
 
 void CMMULogger::MmuLog(bool all, PellumPrinter printer) const {
     constexpr const char* names[] = {"WIRED", "UNWIRED", "F_WIRING", "F_UNWIRING"};
     if (printer == nullptr) return;
-    const std::size_t shown = std::min(logTot_, logDepth);
+    const std::size_t shown = std::min(logTot_, logDepth_);
     if (shown == 0) {
         printer("  LOG: There no wiring/unwiring operations\n");
         return;

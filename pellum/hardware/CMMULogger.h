@@ -49,7 +49,9 @@ class CMMULogger {
     void MmuLog(bool all, PellumPrinter printer) const;
 
   private:
-    static constexpr std::size_t logDepth = 2048;
+    /// Where the host chooses the ranges it must never be full. The neural accelerator's host is
+    /// promised 240 programs with six of them each, 496 processes, and 512 calls with statistics.
+    static constexpr std::size_t usualDepth = 2048, depthForHost = 4096;
 
     struct Entry {
         eLogOperation operation;
@@ -57,7 +59,7 @@ class CMMULogger {
         std::uint64_t physical;
         std::size_t length;
         std::size_t refCount;
-        std::size_t parent; ///< of a block: itself; logDepth: none
+        std::size_t parent; ///< of a block: itself; logDepth_: none
         std::size_t child;  ///< regions wired inside
         std::size_t line;
         bool quiet;
@@ -74,10 +76,9 @@ class CMMULogger {
         bool is_top() const { return (kind & pellum::wire_kind::top) != 0; }
     };
     struct Found {
+        explicit Found(std::size_t none) : index(none), parent(none), free(none) {}
         unsigned bits = 0;
-        std::size_t index = logDepth;
-        std::size_t parent = logDepth;
-        std::size_t free = logDepth;
+        std::size_t index, parent, free;
     };
 
     void Remember(eLogOperation operation, const Request& request, std::uint64_t physical);
@@ -96,9 +97,10 @@ class CMMULogger {
     void Require(bool condition, const char* text, std::size_t index, const Request& request) const;
     [[noreturn]] void Overlap(const Entry& entry, const Request& request) const;
 
+    const std::size_t logDepth_;
     Entry* logEntry_;
     /// For ranges that may overlap: the indices of those in use by address, then the free ones.
-    std::uint16_t order_[logDepth];
+    std::uint16_t* order_;
     std::size_t ranges_ = 0;
     std::size_t longest_ = 0; ///< of all ranges so far
     std::size_t write_ = 0;   ///< of the ring

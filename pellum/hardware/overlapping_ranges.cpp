@@ -126,7 +126,7 @@ std::span<const std::uint16_t> CMMULogger::Near(Pages pages) const {
 }
 
 CMMULogger::Found CMMULogger::Search(const Request& request, bool reports) const {
-    Found found;
+    Found found(logDepth_);
     const Entry* crossed = nullptr;
     for (const std::size_t index :
          Near(pages_of(request.address, request.length, wiringPageSize_))) {
@@ -146,20 +146,20 @@ CMMULogger::Found CMMULogger::Search(const Request& request, bool reports) const
         }
     }
     if (reports && crossed != nullptr) ReportOverlap(*crossed, request);
-    if (ranges_ != logDepth) found.free = order_[ranges_];
+    if (ranges_ != logDepth_) found.free = order_[ranges_];
     return found;
 }
 
 unsigned CMMULogger::Add(const Request& request, std::uint64_t physical) {
     const Found found = Search(request, true);
-    if (found.index != logDepth) {
+    if (found.index != logDepth_) {
         Entry& entry = logEntry_[found.index];
         ++entry.refCount;
         entry.line = request.line;
         entry.quiet = entry.quiet && (request.kind & pellum::wire_kind::quiet) != 0;
         return found.bits;
     }
-    if (found.free == logDepth) {
+    if (found.free == logDepth_) {
         ++counters_[LOG_OPERATION_F_WIRING];
         return full;
     }
@@ -175,15 +175,15 @@ unsigned CMMULogger::Add(const Request& request, std::uint64_t physical) {
 
 unsigned CMMULogger::Remove(const Request& request) {
     const Found found = Search(request, false);
-    if (found.index == logDepth) return found.bits;
+    if (found.index == logDepth_) return found.bits;
     Entry& entry = logEntry_[found.index];
     if (--entry.refCount != 0) return found.bits & ~same;
 
     const std::span near = Near({request.address, request.end()});
     for (const std::size_t index : near)
         if (index != found.index && logEntry_[index].parent == found.index)
-            logEntry_[index].parent = logDepth;
-    if (entry.parent != logDepth && entry.parent != found.index) --logEntry_[entry.parent].child;
+            logEntry_[index].parent = logDepth_;
+    if (entry.parent != logDepth_ && entry.parent != found.index) --logEntry_[entry.parent].child;
     std::uint16_t* const place =
         order_ + (std::to_address(std::ranges::find(near, found.index)) - order_);
     shift<-1>(place + 1, order_ + ranges_);

@@ -133,6 +133,7 @@ int Endpoint::EndpointCmdUnmap(RemapCmd& message) {
 /// Hands a buffer of the message to the record's receiver. One that isn't there stays empty.
 inline int Endpoint::Resolve(const BufMsgCmd& message, std::size_t i,
                              sCDMediaBusManagerRecvBufMsg& record) {
+    if (message.length[i] == 0) return 0; // nobody could send it back
     const std::uint32_t handle = message.handle[i] & (bus_.handleMarking ? ~borrowed : ~0u);
     Item* const foreign = shareMem_.remap.Find(handle);
     Item* const item = foreign != nullptr ? foreign : shareMem_.item.Find(handle);

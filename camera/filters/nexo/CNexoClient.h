@@ -92,6 +92,7 @@ class CNexoClient : public CFilter {
         DownCallback downCallback = nullptr;
         void* context = nullptr;
         bool inUse = false;
+        bool operator==(const SapInfo&) const = default;
     };
     struct SharedMem {
         std::uint64_t size = 0;

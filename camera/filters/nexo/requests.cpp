@@ -48,6 +48,8 @@ void CNexoClient::CmdReturnIpcSharedBuffer(const Head&, void* address, std::uint
 void CNexoClient::CmdRegIpcSap(const Head&, const SapInfo& info) {
     PELLUM_MESSAGE(debugLevel_, "%s : NexoIpcSap Register userId = 0x%x sapId = 0x%x\n", NameGet(),
                    info.userId, info.sapId);
+    // A user whose network hasn't answered tries again, and shall not take the others' places.
+    if (std::ranges::find(sapInfo_, info) != std::end(sapInfo_)) return;
     SapInfo* const entry = std::ranges::find(sapInfo_, false, &SapInfo::inUse);
     if (entry == std::end(sapInfo_)) return CAMERA_REFUSE("Couldn't find spare SapInfo !!!\n");
     *entry = info;

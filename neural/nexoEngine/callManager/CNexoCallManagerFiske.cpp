@@ -91,8 +91,11 @@ bool CNexoCallManagerFiske::Run(const Item& item) {
     if (completion.function != nullptr) return programs_.RunProc2(call, completion);
     const std::uint32_t runs = repeats_;
     if (runs <= 1) return programs_.RunProc(call, true, true);
-    return programs_.RunProc(call, true, false) && Repeat(call, runs) &&
-           programs_.RunProc(call, false, true);
+    if (!programs_.RunProc(call, true, false)) return false;
+    if (Repeat(call, runs) && programs_.RunProc(call, false, true)) return true;
+    // After the refusal's report the buffers are the host's again.
+    programs_.WaitForCalls(call.programId, call.processId);
+    return false;
 }
 
 /// One batch is issued while the one before it runs, so the engine never waits and the process

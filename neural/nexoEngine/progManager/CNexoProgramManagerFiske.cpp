@@ -18,7 +18,7 @@ CNexoProgramManagerFiske* CNexoProgramManagerFiske::instance = nullptr;
 namespace {
 constexpr std::uint32_t process_tag = arch::tag("PROC");
 constexpr std::size_t td_alignment = 1024;
-constexpr std::int64_t abort_poll_us = 2000;
+constexpr std::int64_t poll_us = 2000;
 } // namespace
 
 CNexoProgramManagerFiske::CNexoProgramManagerFiske(std::uint32_t tag, std::uint32_t depth,
@@ -175,7 +175,7 @@ int CNexoProgramManagerFiske::TerminateProcess(std::uint32_t programId, std::uin
         // The calls' ends need the lock to give their slots back.
         pellum::port::unlock(lock_);
         AbortCalls(programId, processId);
-        KOR_scheduler_pause(abort_poll_us);
+        KOR_scheduler_pause(poll_us);
         pellum::port::lock(lock_);
     }
     CSharedMemory::Free(process->block);
@@ -184,6 +184,16 @@ int CNexoProgramManagerFiske::TerminateProcess(std::uint32_t programId, std::uin
     processIds_.Return(processId);
     info_.reportProcedure(eProcessEvent_terminated);
     return 0;
+}
+
+void CNexoProgramManagerFiske::WaitForCalls(std::uint32_t programId, std::uint32_t processId) {
+    const auto has_calls = [&] {
+        const CScopedLock guard(lock_);
+        const Process* const process = GetProcInfo(processId, programId);
+        return process != nullptr && process->pTdPool->Outstanding() != 0;
+    };
+    while (has_calls())
+        KOR_scheduler_pause(poll_us);
 }
 
 /// Without a graph engine, whatever is under way has gone to the execution loop.

@@ -78,6 +78,8 @@ class CNexoProgramManagerFiske final : public CWorkTask {
     static void NexoCallBack(const _sEngineRequest& request, eEngineRequestCallBackEvent event,
                              const RunningRequests* running);
 
+    void WaitForCalls(std::uint32_t programId, std::uint32_t processId); ///< until all have ended
+
     void loadProgram() { sendMsg({}); }
     void msgHandler(const _sMessage& message, std::uint32_t length) override;
     bool rpcHandler(const _sRpcMsg&, _sRpcMsg&) override { return true; }

@@ -200,11 +200,13 @@ TEST_F(NeuralEngine, ARepeatThatFindsNoRoomEndsAsAborted) {
         host.rest(50);
         set(CNexoCallManagerFiske::repeat_count, 20);
         const Call call = it.call();
-        ASSERT_EQ(it.run(call), ProgramEvent::aborted);
+        ASSERT_TRUE(host.call(call));
+        host.rest(50);
+        EXPECT_THAT(kinds(call.uuid), ElementsAre()) << "some runs still wait";
         tasks().hold(false);
         ASSERT_EQ(host.tell(CQEL_CMD_STOP), CQEL_STATUS_SUCCESS);
         host.rest(5);
-        EXPECT_THAT(kinds(call.uuid), testing::UnorderedElementsAre(0, 2));
+        EXPECT_THAT(kinds(call.uuid), ElementsAre(0, 2));
         EXPECT_EQ(it.run(it.call()), ProgramEvent::completed);
     }
 }

@@ -288,6 +288,7 @@ TEST(Manager, ClosesWhenTheLastBufferIsReturned) {
     run([] {
         Link link;
         const auto held = link.hand_over(1, 2);
+        link.ask(with_buffers({{1, 64, 0}})); // an empty one can't be returned
         link.ask(about_block(remap, 2));
         link.lend();
         link.hear();
@@ -310,7 +311,7 @@ TEST(Manager, ClosesWhenTheLastBufferIsReturned) {
         for (std::size_t i = 0; i < depth; ++i)
             ASSERT_EQ(link.send(pattern(1)), 0) << "every ticket is back";
         link.tell(with_buffers({}));
-        EXPECT_EQ(link.received.size(), 2u) << "the access point is still there";
+        EXPECT_EQ(link.received.size(), 3u) << "the access point is still there";
     });
 }
 

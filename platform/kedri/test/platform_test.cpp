@@ -150,7 +150,7 @@ TEST_F(Kedri, WiringRefusesWhatItCannotServe) {
         std::size_t taken = 0;
         while (mmu.WireShared(block + taken, 1, 0, 0) == 0)
             ++taken;
-        EXPECT_EQ(before + taken, 2048u); // one entry a range
+        EXPECT_EQ(before + taken, 4096u); // one entry a range
         EXPECT_EQ(CSharedMemory::Malloc(1, 0), nullptr);
 
         // Out of the middle of a full table, and in again.

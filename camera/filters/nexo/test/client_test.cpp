@@ -162,7 +162,8 @@ TEST_F(NexoClient, HasSixteenUsersAndSeventeenBuffers) {
     std::uint32_t buffers = 0;
     const std::string stop = stop_of_bound([&] {
         for (std::uint32_t n = 2; n <= 17; ++n)
-            EXPECT_EQ(client->RegIpcSapCallBack(n, 0, count, this, nullptr), n <= 16 ? 0 : -1);
+            for (int attempt = 0; attempt < 2; ++attempt)
+                EXPECT_EQ(client->RegIpcSapCallBack(n, 0, count, this, nullptr), n <= 16 ? 0 : -1);
         for (std::uint32_t index;; ++buffers)
             client->GetIpcSharedBuffer(64, index);
     });
