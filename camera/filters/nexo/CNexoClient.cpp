@@ -220,7 +220,7 @@ int CNexoClient::AskUntilAnswered(std::int32_t opcode, Request& request) {
     const auto ask = [&] {
         const CScopedLock guard(mutex_);
         request.rc = -1;
-        if (inited[neural::link::endpoint] && !request.linkGone)
+        if (inited[neural::link::endpoint] && !request.failed)
             Commands::Command<Request*>{opcode}.send(*this, Commands::now, &request);
         return request.rc;
     };

@@ -53,7 +53,7 @@ class CNexoClient : public CFilter {
     /// A user that goes before the binding ends: nothing is told to this context any more.
     void UnRegIpcSapCallBack(void* context);
     // These two wait for the server the first time, up to a second. All three answer -1 when the
-    // link is gone or bound anew, or the server is silent or has stopped reading.
+    // link is gone or bound anew, or the server is silent, has stopped reading, or doesn't have it.
     int GetProgramDescription(std::uint32_t userId, std::uint32_t sapId,
                               std::uint32_t builtinProgramId, sNexoProgramDescription* pProgDesc);
     int LoadProgram(std::uint32_t userId, std::uint32_t sapId, std::uint32_t builtinProgramId,
@@ -105,7 +105,7 @@ class CNexoClient : public CFilter {
         void* record = nullptr; ///< description, context or call
         int rc = 0;             ///< not 0: it waits for an answer
         SEMA sema = 0;          ///< signalled by that answer, or by the link's end
-        bool linkGone = false;  ///< or its caller waits no longer
+        bool failed = false;    ///< the link has gone, say, or its caller waits no longer
         Request* next = nullptr;
     };
     struct ProgramItem {
@@ -146,11 +146,12 @@ class CNexoClient : public CFilter {
     // --- answers.cpp ---
     int SignalProcessor(SEMA semaphore) override;
     void ProcessSubPacket(const Letter& answer);
+    void TakeBack(std::uint32_t sapId, const sNexoIpcProgCallSubPacket& packet);
     void TakeProgramAnswer(std::uint32_t sapId, const sNexoIpcProgCallSubPacket& packet);
     void TakeCallAnswer(const SapInfo& user, sNexoIpcProgramCallParam record);
     const SapInfo* FindSap(std::uint32_t userId, std::uint32_t sapId) const;
     void CountDown();
-    static void WakeAll(ProgramItem& item, bool linkGone);
+    static void WakeAll(ProgramItem& item, bool failed);
 
     PELLUMMUTEX mutex_; ///< one request at a time, and none while the binding changes
     SEMA cmdTimeoutSema, answerSema_;

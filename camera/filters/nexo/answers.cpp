@@ -57,17 +57,29 @@ void CNexoClient::ProcessSubPacket(const Letter& answer) {
     // An answer without a user still counts, and wakes those who wait for its program.
     const SapInfo* const user = FindSap(packet.hdr.userId, answer.message.sapId);
     if (user == nullptr) CLogger::Print("ERROR: Could find NEXO user SAP service\n");
-    if (cmd < link::described || cmd > link::called) {
-        if (user == nullptr) return;
+    if (user != nullptr && (cmd < link::described || cmd > link::called))
         CLogger::Print("ERROR: NexoClient cmd %d not expected", cmd);
-        PELLUM_CHECK(ASSERT, 0);
+    if (cmd > link::called) {
+        PELLUM_CHECK_TEXT(ASSERT, "0", user == nullptr);
+        return;
     }
     CountDown();
-    if (cmd != link::called)
+    if (cmd < link::described)
+        TakeBack(answer.message.sapId, packet);
+    else if (cmd != link::called)
         TakeProgramAnswer(answer.message.sapId, packet);
     else if (user != nullptr)
         TakeCallAnswer(*user, link::call_in(answer.message, packet));
     if (unanswered_ != 0) --unanswered_;
+}
+
+/// The server hasn't served the request: it may have had no memory for the network. A call stays
+/// without an answer.
+void CNexoClient::TakeBack(std::uint32_t sapId, const sNexoIpcProgCallSubPacket& packet) {
+    ProgramItem* const pProgramItem = FindProgram(sapId, packet.builtinProgramId);
+    if (pProgramItem == nullptr || packet.hdr.cmd == neural::link::call) return;
+    pProgramItem->validPending = pProgramItem->loadPending = false;
+    WakeAll(*pProgramItem, true);
 }
 
 void CNexoClient::TakeProgramAnswer(std::uint32_t sapId, const sNexoIpcProgCallSubPacket& packet) {
@@ -99,10 +111,10 @@ void CNexoClient::TakeCallAnswer(const SapInfo& user, sNexoIpcProgramCallParam r
 }
 
 /// A request is its caller's again as soon as it is signalled.
-void CNexoClient::WakeAll(ProgramItem& item, bool linkGone) {
+void CNexoClient::WakeAll(ProgramItem& item, bool failed) {
     while (Request* const request = item.waiting) {
         item.waiting = request->next;
-        request->linkGone = linkGone;
+        request->failed = failed;
         pellum::port::signal(request->sema);
     }
 }

@@ -116,7 +116,7 @@ void CNexoClient::CmdWithdraw(const Head&, Request* request) {
          it = &(*it)->next) {
         if (*it != request) continue;
         *it = request->next;
-        request->linkGone = true;
+        request->failed = true;
         return;
     }
 }

@@ -70,6 +70,22 @@ TEST_F(NexoClient, OneAnswerWakesAllCallersAlsoWithoutAnAccessPoint) {
     EXPECT_THAT(log, HasSubstr("  total request GetDescription = 1\n"));
 }
 
+TEST_F(NexoClient, ARequestThatComesBackHasFailed) {
+    run_bound([&] {
+        ask_for_description(user);
+        ask_for_description(user);
+        answer(wire::describe, user, 3);
+        answer(wire::call, user, 4, 64);
+        pellum::port::sleep(2);
+        EXPECT_THAT(results, ElementsAre(-1, -1));
+        ask_for_description(user);
+        answer(wire::described, user, 3);
+        pellum::port::sleep(2);
+        EXPECT_THAT(results, ElementsAre(-1, -1, 0));
+    });
+    EXPECT_THAT(log, HasSubstr("ERROR: NexoClient cmd 0 not expected"));
+}
+
 TEST_F(NexoClient, UnbindingWaits200msAndThenFailsItsCallers) {
     run_bound([&] {
         ask_for_description(user);
@@ -220,7 +236,6 @@ TEST_P(NexoClientStops, At) {
 }
 
 constexpr BadAnswer bad_answers[] = {
-    {3, 0, 64, 64, "0"},
     {8, 0, 64, 64, "0"},
     {7, 0, 64, 69, "cmdBuf->Size() >= sizeof(*pMsg) + subPacketSize"},
     {7, 0, 69, 64, "maxCmdBufSize >= sizeof(*pMsg) + pCmdHdr->size"},
