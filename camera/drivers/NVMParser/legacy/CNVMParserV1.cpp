@@ -117,7 +117,7 @@ CNVMParserV1::Status CNVMParserV1::GetOISCalData(sOisCalData* record) {
 }
 
 CNVMParserV1::Status CNVMParserV1::GetAPSCalData(sApsCalData* record) {
-    if (!blocks_.v1.apsCal && !blocks_.v2.apsCal) return 1;
+    if (!nvm::has_header(Image())) return 1;
     GetAFPeakLimits(&record->infdPeak, &record->mcupPeak);
     if (!nvm::read_legacy_aps(blocks_, Image(), Module(), *record))
         Outputter()(

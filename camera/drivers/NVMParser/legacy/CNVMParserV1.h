@@ -1,7 +1,6 @@
 #pragma once
-// The parser of the legacy layout: header revision 1, in six generations. An offset of 0 is the
-// image's start here, and doesn't mean that a block is missing. On an image without a header all
-// values are 0 and all statuses 1.
+// The parser of the legacy layout: header revision 1, in six generations. On an image without a
+// header all values are 0 and all statuses 1.
 
 #include "camera/drivers/NVMParser/CNVMParserBase.h"
 #include "camera/drivers/NVMParser/legacy/blocks.h"

@@ -41,8 +41,10 @@ CNVMParserV1::CNVMParserV1(const char* name, CObject* parent, std::span<std::uin
     if (generation >= 6) FindGeneration6();
 }
 
+/// An offset of 0 is that of the header, and so of no block.
 Bytes CNVMParserV1::BlockAt(Bytes header, std::size_t field) const {
-    return header ? Image().from(header.word(field)) : Bytes();
+    const std::uint16_t offset = header.word(field);
+    return offset != 0 ? Image().from(offset) : Bytes();
 }
 
 /// The block, if its revision is known and the image has all of it.
@@ -52,7 +54,8 @@ Bytes CNVMParserV1::Keep(Bytes block, bool known, std::size_t length, const char
 
 void CNVMParserV1::FindGeneration1() {
     const auto any = [this](std::size_t field, std::size_t length, const char* what) {
-        return Locate(Image(), Image().word(field), length, what);
+        const std::uint16_t offset = Image().word(field);
+        return offset != 0 ? Locate(Image(), offset, length, what) : Bytes();
     };
     auto& v1 = blocks_.v1;
     v1.buildInfo = any(header1::BUILD_INFO, build_info_length, "pBuildInfo");
@@ -90,8 +93,10 @@ void CNVMParserV1::FindFirstOptics() {
     }
 
     if (build == 0x40) {
-        // This build's block has the second layout under the first one's number.
-        if (Image()[extrinsic_of_build_0x40] == 1) pNVM[extrinsic_of_build_0x40] = 2;
+        // This build's block has the second layout under the first one's number. Under a later
+        // header, whose image the sectioned parser reads, other data are there.
+        if (Image()[extrinsic_of_build_0x40] == 1 && GetRevision() == 1)
+            pNVM[extrinsic_of_build_0x40] = 2;
         if (Image()[extrinsic_of_build_0x40] == 2)
             SetExtrinsic(Image().from(extrinsic_of_build_0x40));
     } else if (build != 0x42 && extrinsic != 0) {
@@ -141,7 +146,7 @@ void CNVMParserV1::FindGeneration2() {
     v2.dualColorReCal =
         Keep(pair, pair[0] == 2, nvm::length(nvm::colour_recal_two_lamps), "pDualColorReCal");
     blocks_.dualCamera =
-        Locate(Image(), dual.word(dual_header::DualBuildInfo), posture_place + 1, "pDualCamera");
+        Keep(BlockAt(dual, dual_header::DualBuildInfo), true, posture_place + 1, "pDualCamera");
     if (!v2.buildInfo || module.build == 0x42) return;
 
     if (const Bytes block = blocks_.extBaseCal; block[0] == 2) {
@@ -174,13 +179,12 @@ void CNVMParserV1::FindGeneration3() {
     v3.galdrinReCal = Keep(recal, recal[0] >> 4 == 3, 12 + nvm::galdrin::Block::extension_length,
                            "pGaldrinReCal");
 
-    const std::uint16_t offset = dual.word(dual_header::Extrinsic);
-    const Bytes block = offset != 0 ? Image().from(offset) : Bytes();
+    const Bytes block = BlockAt(dual, dual_header::Extrinsic);
     if (block[0] == 2) {
         TakeExtrinsic(block);
     } else if (block && has_build_info) {
         PELLUM_MESSAGE(debugLevel_, "Extrinsic data revision not match V2! %d(%x)", block[0],
-                       offset);
+                       dual.word(dual_header::Extrinsic));
         SetExtrinsic({});
     } else {
         SetExtrinsic(block);
@@ -211,14 +215,14 @@ void CNVMParserV1::FindGeneration6() {
     if (!v6.dualHeader) return;
 
     const Bytes extrinsic = BlockAt(dual, dual_header::Extrinsic);
-    if (dual.word(dual_header::Extrinsic) != 0 && extrinsic[0] == 2)
+    if (extrinsic[0] == 2)
         TakeExtrinsic(extrinsic);
     else
         SetExtrinsic({});
     TakeDistortionV5(dual);
     TakeReCalibrations(dual);
     blocks_.dualCamera =
-        Locate(Image(), dual.word(dual_header::DualBuildInfo), posture_place + 1, "pDualCamera");
+        Keep(BlockAt(dual, dual_header::DualBuildInfo), true, posture_place + 1, "pDualCamera");
     // The distortion record has taken its posture from the place that the first generation guessed.
     if (blocks_.v3.distCal && blocks_.dualCamera)
         DistCalData.dual_info_CalibrationPosture = blocks_.dualCamera[posture_place];

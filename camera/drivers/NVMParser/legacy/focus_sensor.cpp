@@ -111,7 +111,7 @@ class LegacyReader {
 
   private:
     void read_first_generation() {
-        if (module_.is_of({23, 24})) {
+        if (block_ && module_.is_of({23, 24})) {
             const bool tele = project_->camera == Camera::tele;
             const Bytes tail = block_.from(tele ? 6 : 0);
             decode(first_head, block_, record_);

@@ -197,7 +197,11 @@ Status read_first(const Section& section, sApsCalData& record) {
     const unsigned revision = section.revision.number;
     apply(settings ? *settings : no_settings, record);
     if (settings == nullptr) return section.Unsupported("GetAPSCalData");
-    if (module.is_of({35, 44}) && choose_mv6_controllers(section, record) != 0) return 1;
+    if (module.is_of({35, 44}) && choose_mv6_controllers(section, record) != 0) {
+        // Nothing is read that a controller could work with.
+        set_controllers(no_settings.controllers, record);
+        return 1;
+    }
     const bool is_early =
         (module.build & 0x0E) == 0 && (module.build < 0x30 || module.build == 0x31);
     if (module.is({.project = 36, .plant = 1}) && is_early) record.EFL_Temp_Delta_Offset = 2.25f;

@@ -59,6 +59,34 @@ TEST_F(Calibration, ASectionThatEndsBeyondTheImageIsAbsent) {
     });
 }
 
+TEST_F(Calibration, ALegacyHeaderIsNoneOfItsOwnBlocks) {
+    check([&] {
+        // The bytes of a header would switch on an override, and a later station's correction.
+        module = {.identity = {.project = 24}, .focus = {.ends = {320, 620}}};
+        module.stabiliser.centre[0] = -12;
+        write({.build = 1, .colour = 1, .focus_sensor = 1, .stabiliser = 1, .distortion = 1});
+        for (const std::size_t absent : {10, 18, 20, 24})
+            image[absent] = image[absent + 1] = 0;
+        std::uint16_t infinity = 0, macro = 0;
+        EXPECT_EQ(parse(legacy).GetAFLimits(&infinity, &macro), 0u);
+        EXPECT_THAT((std::array{infinity, macro}), ElementsAre(320, 620));
+        EXPECT_EQ(ois().neutralHallPosition[0], 12 * 256);
+        EXPECT_EQ(distortion().dual_info_CalibrationPosture, 0);
+        EXPECT_THAT(parser->GetFocusPixelGainMap(), testing::IsEmpty());
+        EXPECT_EQ(aps().macroLimitDistance, 400);
+    });
+}
+
+TEST_F(Calibration, TheLegacyParserLeavesImagesWithLaterHeadersAsTheyAre) {
+    check([&] {
+        invent({.project = 54, .plant = 8}, {.header = 2, .build = 1});
+        image[1116] = 1;
+        const auto before = image;
+        parse(legacy);
+        EXPECT_EQ(image, before);
+    });
+}
+
 TEST_F(Calibration, WhatNoParserKnowsIsMissingAndStopsNobody) {
     check([&] {
         const auto has_nothing = [&](Family family) {

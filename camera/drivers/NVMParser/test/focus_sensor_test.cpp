@@ -124,15 +124,22 @@ TEST_F(ModuleFocusSensor, AnUnsupportedModuleIsRefusedThroughTheWalker) {
     const struct {
         unsigned header, revision;
         Identity identity;
-    } cases[] = {{1, 6, {35, 0x1B}}, {1, 7, {27}},       {1, 7, {35, 0x19, 0, 0x43}},
-                 {1, 16, {25}},      {1, 8, {44, 0x1A}}, {2, 3, {53}},
+        unsigned controller = 23; ///< none
+    } cases[] = {{1, 6, {35, 0x1B}, 0x5A5A5A5A},
+                 {1, 7, {27}},
+                 {1, 7, {35, 0x19, 0, 0x43}},
+                 {1, 16, {25}, 10},
+                 {1, 8, {44, 0x1A}},
+                 {2, 3, {53}},
                  {3, 16, {44, 17}}};
     check([&] {
-        for (const auto& [header, revision, identity] : cases) {
+        for (const auto& [header, revision, identity, controller] : cases) {
             SCOPED_TRACE(case_name(sectioned, identity, header, revision));
             invent(identity, with_block(header, revision));
             parse(sectioned);
-            EXPECT_EQ(aps(1).ApsViscoElasticValid, fill_pattern);
+            const sApsCalData read = aps(1);
+            EXPECT_EQ(read.ApsViscoElasticValid, fill_pattern);
+            EXPECT_EQ(read.ApsControllerVersion, controller);
             EXPECT_THAT(said(), HasSubstr("GetAPSCalData: Unsupport"));
         }
     });

@@ -35,6 +35,6 @@ struct Answers {
 std::uint32_t parse_damaged_images(unsigned count, void (*also)(CNVMParserBase&) = nullptr);
 /// What that gives for this many, on every processor.
 inline constexpr unsigned digested_images = 2000;
-inline constexpr std::uint32_t damaged_digest = 3695362089;
+inline constexpr std::uint32_t damaged_digest = 2276997172;
 
 } // namespace camera::test
