@@ -57,8 +57,8 @@ class CNVMParserBase : public CObject {
     virtual Status GetAFLimits(Word*, Word*) { return 1; }
     /// The third limit may be null.
     virtual Status GetAFPeakLimits(Word*, Word*, Word* = nullptr) { return 1; }
-    /// 1: the shading grid is valid. A grid with a wrong checksum is copied all the same; one that
-    /// is larger than the destination is not.
+    /// 1: the shading grid is valid. A grid with a wrong checksum is copied all the same; one of
+    /// another size than the sensor's is not.
     virtual std::uint32_t GetLSC(std::span<std::uint8_t>) { return 0; }
     virtual Status GetLSCRevision(std::uint8_t*) { return 1; }
 

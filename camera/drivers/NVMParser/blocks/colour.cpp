@@ -57,7 +57,7 @@ std::uint8_t section_crc(Bytes covered) {
 std::uint32_t read_shading(Bytes block, std::size_t grid, std::size_t trailer,
                            std::span<std::uint8_t> destination) {
     const Bytes covered = block.part(2, 2 + grid + trailer);
-    if (!covered || grid > destination.size()) return 0;
+    if (!covered || grid != destination.size()) return 0;
     std::ranges::copy(block.part(shading_head, grid).span(), destination.begin());
     const bool has_checksum = (block[0] & 3) != 0;
     return has_checksum && section_crc(covered) == block[1];

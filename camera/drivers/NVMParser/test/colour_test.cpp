@@ -177,13 +177,17 @@ TEST_F(ModuleColours, AShadingGridIsValidOnlyWithItsChecksumAndWhereItFits) {
     check([&] {
         for (const auto& [family, header, shading, columns, rows, identity] : cases) {
             SCOPED_TRACE(case_name(family, identity, header, shading));
-            std::vector<std::uint8_t> grid(4u * columns * rows), small(grid.size() - 1);
+            std::vector<std::uint8_t> grid(4u * columns * rows);
             module = {.identity = identity, .shading = {columns, rows, grid}};
             write({.header = header, .build = header == 1 ? 2u : 1u, .shading = shading},
                   distinct_values());
             if (identity.project == 0x35) image.resize(4200); // its checksum covers 640 bytes more
-            EXPECT_EQ(parse(family).GetLSC(small), 0u);
-            EXPECT_THAT(small, testing::Each(0));
+            parse(family);
+            for (const int more : {-1, 1}) {
+                std::vector<std::uint8_t> other(grid.size() + more);
+                EXPECT_EQ(parser->GetLSC(other), 0u);
+                EXPECT_THAT(other, testing::Each(0));
+            }
             EXPECT_EQ(parser->GetLSC(grid), 1u);
             EXPECT_EQ(grid, module.shading.grid);
 

@@ -21,7 +21,7 @@ struct Answers {
 
     std::uint32_t numbers[40];
     std::uint16_t words[9];
-    std::uint8_t shading[884], revision, defects[2][CNVMParserBase::hermitListSize];
+    std::uint8_t shading[660], revision, defects[2][CNVMParserBase::hermitListSize];
     sDualColorReCalData match;
     uCIspFPDCCoeff focus_pixels;
     sOisCalData ois;
@@ -35,6 +35,6 @@ struct Answers {
 std::uint32_t parse_damaged_images(unsigned count, void (*also)(CNVMParserBase&) = nullptr);
 /// What that gives for this many, on every processor.
 inline constexpr unsigned digested_images = 2000;
-inline constexpr std::uint32_t damaged_digest = 2276997172;
+inline constexpr std::uint32_t damaged_digest = 3527914932;
 
 } // namespace camera::test
