@@ -3,6 +3,8 @@
 #include "neural/nexoEngine/test/subject.h"
 #include "platform/korvo/port.h"
 
+#include <deque>
+
 namespace td = neural::td;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -243,4 +245,38 @@ TEST_F(NeuralEngine, DumpsBringAProgramAndItsCallToTheHostsFiles) {
     EXPECT_EQ(files["./program/program.bin"].size(), 376u);
     EXPECT_EQ(files["./program/iobuf1-4.bin"], std::vector(16, std::byte{2}));
     EXPECT_FALSE(files.contains("./program/opDbg.bin"));
+}
+
+/// Each program, process and statistics buffer is tracked, and so is each command's own buffer.
+TEST_F(NeuralEngine, CommandsHaveRoomBesideAllThatIsPromised) {
+    const chip::SharedMemory tables = machine.lend(240 * 16);
+    const chip::SharedMemory statistics = machine.lend(192 * 64);
+    std::deque<Subject> programs;
+    std::vector<std::pair<const Subject*, std::uint32_t>> processes;
+    for (std::uint32_t n = 0; n < 240; ++n) {
+        Subject& it = programs.emplace_back(host, 1);
+        it.load.kernelPropSection = sCQelBufferDescriptor::of(
+            1006, neural::section_buffer, static_cast<std::uint32_t>(tables.address) + 16 * n, 4);
+        ASSERT_TRUE(it.id = host.load(it.load)) << n;
+    }
+    for (std::uint32_t n = 0; n < 496; ++n) {
+        const Subject& it = programs[n % 240];
+        const std::optional process = host.create_process(*it.id);
+        ASSERT_TRUE(process) << n;
+        processes.emplace_back(&it, *process);
+    }
+    tasks().hold(true);
+    for (std::uint32_t n = 0; n < 192; ++n) {
+        const auto& [program, process] = processes[n];
+        sCQelCmdProcedureCall call = program->call(2 + n % 6);
+        call.processId = process;
+        call.statsBuffer = sCQelBufferDescriptor::of(
+            0, neural::output_buffer, static_cast<std::uint32_t>(statistics.address) + 64 * n, 48);
+        ASSERT_TRUE(host.call(call)) << n;
+    }
+    EXPECT_EQ(host.tell(CQEL_CMD_PING), CQEL_STATUS_SUCCESS);
+    tasks().hold(false);
+    host.rest(50);
+    EXPECT_EQ(ended().size(), 192u);
+    EXPECT_TRUE(std::ranges::none_of(events(), [](const auto& it) { return it.kind == 2; }));
 }
