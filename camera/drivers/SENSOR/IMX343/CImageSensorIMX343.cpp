@@ -180,9 +180,10 @@ void CImageSensorIMX343::ReadOutSizeSet(bool overwrite, unsigned short xStart, u
                                         unsigned short yStart, unsigned short yEnd, bool sifr) {
     PELLUM_CHECK(PRE, yEnd > yStart);
     if (OverwriteRefused(overwrite)) return;
+    // The crop counts from where the mode's own window starts.
+    const imx::Readout& whole = Modes().readout[currentConfig_];
     const unsigned int height = overwrite ? yEnd + 1 - yStart : ArrayRows() >> Mode().binH;
-    const Rows rows =
-        overwrite ? Aligned(yStart, height, 4) : Aligned(Mode().yOffset, ArrayRows(), 4);
+    const Rows rows = overwrite ? Aligned(yStart, height, 4) : Rows{whole.yStart, whole.yEnd};
     if (!overwrite) yScanSize_ = rows.count();
     if (rows == window_) return;
     QueueWindow(rows, height, overwrite);

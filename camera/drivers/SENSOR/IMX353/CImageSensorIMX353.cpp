@@ -189,6 +189,12 @@ std::uint64_t CImageSensorIMX353::LpdpFreqGet(unsigned long index) {
 
 // --- quiet times ---------------------------------------------------------------------------------
 
+/// The reset has cleared them, whether the second exposure changes or not.
+void CImageSensorIMX353::ModeLoaded() {
+    SifrSkipRatioSet(sifrOn_);
+    ComputeQuietTime(yScanSize_, sifrOn_);
+}
+
 unsigned int CImageSensorIMX353::ComputeQuietTime(unsigned int, bool) {
     const unsigned int rows = static_cast<std::uint16_t>(sent_.last - scanned_.first);
     quietTimes_[0] = currentConfig_ <= 2   ? (rows + 73) & ~1u

@@ -43,7 +43,7 @@ class CImageSensorIMX353 : public CImageSensorIMX343 {
   protected:
     const imx::ModeTable& ModesAt(unsigned long index) const override;
     const imx343::Tables& TablesGet() const override;
-    void ModeLoaded() override { SifrSkipRatioSet(sifrOn_); }
+    void ModeLoaded() override;
 
     virtual imx::Write LinkUpdate() const { return imx::linked::link_update(1); }
     /// An index, a rate's code or `stay_awake`, also if nothing changes.

@@ -256,6 +256,14 @@ TEST_F(SensorStreaming, TheReadoutWindowShrinksAndComesBack) {
         sensor->ReadOutSizeSet(false, 0, 0, 0, 1, false);
         EXPECT_EQ(next_frame().height, 3024u);
 
+        // A video mode reads some rows more than it sends.
+        stream(4);
+        const unsigned row = model->frame().y;
+        sensor->ReadOutSizeSet(true, 0, 0, 324, 331, false);
+        EXPECT_EQ(next_frame().height, 8u);
+        sensor->ReadOutSizeSet(false, 0, 0, 0, 1, false);
+        EXPECT_EQ(next_frame().y, row);
+
         // A binned mode keeps all its rows.
         sensor->ConfigSet(8);
         sensor->ReadOutSizeSet(true, 0, 0, 500, 999, false);
@@ -274,14 +282,13 @@ TEST_F(SensorStreaming, TheReadoutWindowShrinksAndComesBack) {
 TEST_F(SensorStreaming, TheQuietTimeFollowsModeAndWindow) {
     constexpr struct {
         unsigned mode, whole, cut; ///< `cut` ends at row 2003
-    } cases[] = {{0, 3096, 2076}, {3, 1320, 0}, {4, 1320, 972}, {5, 2516, 1820}, {6, 3112, 2092}};
+    } cases[] = {{0, 3096, 2076}, {3, 1320, 0}, {4, 1320, 972}, {5, 2520, 1820}, {6, 3112, 2092}};
     with_bus([&] {
         attach(chip::imx353);
         sensor->PixFreqConfigSet(1); // the other clock's modes 6 and 7 are twice as high
         for (const auto& it : cases) {
             SCOPED_TRACE(it.mode);
             sensor->ConfigSet(it.mode);
-            sensor->ReadOutSizeSet(false, 0, 0, 0, 1, false);
             sensor->UpdateQuietTime();
             EXPECT_EQ(reg(0x0369, 3), it.whole);
             EXPECT_EQ(reg(0x0371, 3), 4u); // there is no second exposure
@@ -289,6 +296,9 @@ TEST_F(SensorStreaming, TheQuietTimeFollowsModeAndWindow) {
             sensor->ReadOutSizeSet(true, 0, 0, 400, 2003, false);
             sensor->UpdateQuietTime();
             EXPECT_EQ(reg(0x0369, 3), it.cut);
+            sensor->ReadOutSizeSet(false, 0, 0, 0, 1, false);
+            sensor->UpdateQuietTime();
+            EXPECT_EQ(reg(0x0369, 3), it.whole);
         }
     });
 }
