@@ -82,6 +82,10 @@ class CImageSensorIMX343 : public CImageSensorSifr {
     int getSensorSerialNumString() override;
     int GetProjectID() override;
     int GetProjectVer() override;
+    /// Not for a module with a parser, which has taken the factor from the module's memory.
+    int OisCalFudgeFactorSet(float factor) override {
+        return IsParsed() ? 1 : CImageSensorSifr::OisCalFudgeFactorSet(factor);
+    }
     int ApsCalDataGet(sApsCalData* data) override;
     int DistCalDataGet(sDistortionCalData* data) override;
     int ExtBaseCalDataGet(sExtBaseCalData* data) override;

@@ -7,6 +7,7 @@
 #include "camera/records/stabiliser_calibration.h"
 #include "chip/devices/calibration/images.h"
 
+#include <cstring>
 #include <numeric>
 
 namespace camera::test {
@@ -162,6 +163,13 @@ TEST_F(SensorModuleData, TheNewerLayoutComesThroughEitherParser) {
             EXPECT_EQ(info.VCMInfUp, 200);
             EXPECT_EQ(info.VCMMacroDown, 900);
             EXPECT_EQ(shading(), grid);
+
+            // The stabiliser's calibration has no fixed place here that could be read again.
+            sOisCalData ois, again;
+            sensor->OisCalDataGet(&ois);
+            EXPECT_EQ(sensor->OisCalFudgeFactorSet(2), 1);
+            sensor->OisCalDataGet(&again);
+            EXPECT_EQ(std::memcmp(&ois, &again, sizeof(ois)), 0);
 
             attach(*kind, {NvmImage(nvm).put(shadingAt + 100, 0)});
             EXPECT_EQ(shading(), std::nullopt);
