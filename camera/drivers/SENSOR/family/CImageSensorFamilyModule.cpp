@@ -30,10 +30,13 @@ bool CImageSensorFamily::NvmRead(unsigned int offset, unsigned int size, Paging 
         length = std::min({longest, nvm_page_size - within, end - at});
         const bool selected =
             (at != offset && within != 0) || NvmPageSelect(at / nvm_page_size, paging);
-        if (!selected || !Read(chip_.nvmBase + 4 + within, {nvmData_ + at, length})) {
+        // What was read before stays if this read fails.
+        std::uint8_t bytes[nvm_page_size];
+        if (!selected || !Read(chip_.nvmBase + 4 + within, {bytes, length})) {
             PELLUM_ERROR(debugLevel_, "%s: bad NVM", NameGet());
             return false;
         }
+        std::copy_n(bytes, length, nvmData_ + at);
     }
     return true;
 }
