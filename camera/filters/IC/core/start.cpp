@@ -214,6 +214,9 @@ void CImageCaptureAbrin::StartExposureSet() {
         ae.integrationTimeUs = time;
         ae.exposure = ExposureOf(time);
         hSensor->ExposureUpdate(ae.exposure);
+        // Some sensors allow an exposure alone no more than half a frame.
+        if (static_cast<float>(time) > hSensor->OneFrameTimeGet() / 2)
+            hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
     }
 
     const auto once = [](u16& gain) {
@@ -245,6 +248,7 @@ void CImageCaptureAbrin::StartExposureRestore() {
     exposure.slipped = false;
     const sAEMetaData& ae = currSetting->ae;
     if (ae.exposure != 0) {
+        hSensor->ExposureUpdate(ae.exposure); // some take the frame's length only while they stream
         hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
         currentFrameRate = FrameRateOf(hSensor->TotalVGet());
     }
