@@ -199,7 +199,9 @@ unsigned int CImageSensor::HDRConfigGet(unsigned int config, unsigned int, sSens
 // --- a fake sensor's frames ----------------------------------------------------------------------
 
 void CImageSensor::StreamingStartSimulate() {
-    if (pFakeSesnorCore_ != nullptr) pFakeSesnorCore_->StreamingStart();
+    if (pFakeSesnorCore_ == nullptr) return;
+    pFakeSesnorCore_->FrameRateSet(Current().maxFps); // slower frames would count as missing
+    pFakeSesnorCore_->StreamingStart();
 }
 
 void CImageSensor::StreamingStopSimulate() {

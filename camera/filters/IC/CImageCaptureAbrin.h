@@ -566,6 +566,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     CSensorInterface* hSif = nullptr;
     CDMADrv *hDMAIn = nullptr, *hDMAOut = nullptr, *hThumbDMAOut = nullptr;
     CImageSensor *hSensor = nullptr, *hDetectedSensor = nullptr, *hDummySensor = nullptr;
+    CImageSensor* fakeSensors[2] = {}; ///< that the host has asked for, each by its probe
     CSensorTuningParam* hSensorTuning = nullptr;
     CAutoFocusDevice *hAutoFocus = nullptr, *hDetectedFocus = nullptr;
     COisDevice *hOis = nullptr, *hDetectedOis = nullptr;

@@ -29,7 +29,7 @@ extern const sSensorProbe sensorArrayQ8xQuiven[];
 
 /// Drivers that run without their chip. These probes take the wanted sensor's id for the channel.
 using sSensorFakeProbe = sSensorProbe;
-extern const sSensorFakeProbe fakeSensorArray[];
+extern const sSensorFakeProbe fakeSensorArray[3];
 
 using FocusProbe = CAutoFocusDevice* (*)(CSMBusController* bus, const char* name, CObject* parent,
                                          const sCImageSensorInfo* sensor, unsigned long channel);

@@ -7,6 +7,8 @@
 #include "pellum/tasks/CTaskPool.h"
 #include "pellum/tasks/CTimerPool.h"
 
+#include <algorithm>
+
 namespace port = pellum::port;
 
 namespace {
@@ -77,11 +79,13 @@ void CImageSensorDummyCore::SimTimerTask() {
 }
 
 void CImageSensorDummyCore::Simulate() {
-    const float frameTime = 1000.0f * unity / ConfigGet(currentConfig_)->maxFps;
+    const unsigned rate = frameRate_ != 0 ? frameRate_ : ConfigGet(currentConfig_)->maxFps;
+    const float frameTime = 1000.0f * unity / static_cast<float>(rate);
     PELLUM_MESSAGE(debugLevel_, "frameTime %f, vblank %d, count %d\n", frameTime, blanking, edges_);
     // All is settled before a signal lets a more urgent task in.
     ++edges_;
-    const auto readOut = static_cast<std::uint32_t>(frameTime) - blanking;
+    const std::uint32_t readOut =
+        std::max(static_cast<std::uint32_t>(frameTime), blanking + 1) - blanking;
     port::start_timer(frameTimer_, WithinFrame() ? readOut : blanking, 0, simTaskSema_);
     if (WithinFrame())
         signal_if_attached(frameStart_);

@@ -13,6 +13,8 @@ class CImageSensorDummyCore final : public CImageSensorDummyBase {
     using CImageSensor::StreamingStart;
 
     void AttachSema(SEMA frameStart, SEMA frameEnd, SEMA dmaDone) override;
+    /// That of the sensor it stands for; without one it has its own modes'.
+    unsigned short FrameRateSet(unsigned short fps) override { return frameRate_ = fps; }
     int StreamingStart() override;
     int StreamingStop() override; ///< ends a frame that has begun
 
@@ -25,6 +27,7 @@ class CImageSensorDummyCore final : public CImageSensorDummyBase {
     SEMA simTaskSema_ = 0;
     pellum::port::Timer* frameTimer_ = nullptr;
     TASK simTaskId_ = 0;
+    std::uint16_t frameRate_ = 0;
     std::uint32_t edges_ = 0; ///< starts and ends of frames so far
     SEMA frameStart_ = 0, frameEnd_ = 0, dmaDone_ = 0;
 };

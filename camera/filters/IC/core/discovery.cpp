@@ -212,19 +212,20 @@ void CImageCaptureAbrin::InstallFakeSensor(u32 mode) {
         static constinit std::array<sSensorModuleDeviceData, ISP_CAMERA_CHANNEL_TOT>
             fakeSensorDetection = {};
         fakeSensorDetection[channel] = {.sensorId = mode, .fake = 1, .reserved = {}, .nvmSize = 0};
+        static_assert(std::extent_v<decltype(fakeSensors)> == std::size(fakeSensorArray) - 1);
         std::size_t& position = fakeSensorDiscoverIndex[channel];
         CImageSensor* const fake =
             probe_search(fakeSensorArray, position, [&](const sSensorProbe& probe) {
-                return probe.IsAttached(hI2C, "FakeSensor", this, &fakeSensorDetection[channel],
-                                        ModuleConfigGet(), mode);
+                // It stays the filter's child: the lens controller and the supply may know it.
+                CImageSensor*& made = fakeSensors[&probe - fakeSensorArray];
+                if (made == nullptr)
+                    made = probe.IsAttached(hI2C, "FakeSensor", this, &fakeSensorDetection[channel],
+                                            ModuleConfigGet(), mode);
+                return made != nullptr && made->IDGet() == mode ? made : nullptr;
             });
         if (fake == nullptr) return CAMERA_REFUSE("%s: no fake sensor %#x", NameGet(), mode);
-        // A real one stays the filter's child: the lens controller and the supply may know it.
-        CImageSensor* const old = hDetectedSensor;
-        const bool discard = old != nullptr && old->IsSimulated() && hLensController == nullptr;
         hSensor = fake;
         SensorAdopt(fakeSensorArray[position]);
-        if (discard) delete old;
     }
     ModuleAnnounce();
     PendingControlFlush();

@@ -336,6 +336,7 @@ TEST_F(Capture, AnExposureOutlivesItsStreamIfTheHostAsks) {
         const auto [time, gain] = first(30 * fps); // a frame is too short for it
         EXPECT_NEAR(time, 33'333, 100);
         EXPECT_NEAR(gain, 0x180 * 50'000 / 33'333, 4);
+        EXPECT_NEAR(cameras[0].frame().exposure.seconds, 0.0333, 0.0002);
         camera.Stop();
         camera.filter.PropertyWrite(0, keep, 0);
         EXPECT_EQ(first(30 * fps).second, 0x100);
@@ -346,6 +347,11 @@ TEST_F(Capture, TheDummySensorStreamsWithoutHardware) {
     with_camera([&](RawCamera& camera) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5B0, 0x1234), -1);
         EXPECT_EQ(camera.filter.DevicesGet().sensor->IDGet(), 0x343u);
+        for (int round = 0; round < 100; ++round)
+            ASSERT_EQ(camera.filter.SensorInstall(0, round % 2 ? 0x314 : 0x303), 0);
+        camera.Start();
+        EXPECT_TRUE(after(camera, 6)); // it takes a moment to load its tables
+        EXPECT_EQ(camera.Stop(), 0);
         EXPECT_EQ(camera.filter.SensorInstall(0, 0xBEEF), 0);
         camera.Start();
         EXPECT_TRUE(after(camera, 3));
