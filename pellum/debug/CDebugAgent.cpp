@@ -3,10 +3,12 @@
 #include "pellum/check.h"
 #include "pellum/debug/commands.h"
 #include "pellum/link/HostMemory.h"
+#include "pellum/objects/CObjectTree.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 
 namespace debug = pellum::debug;
 using debug::Command;
@@ -58,6 +60,9 @@ bool CDebugAgent::Serve(std::uint64_t address, std::uint32_t size, std::uint32_t
 
 Status CDebugAgent::Run(std::span<std::byte> bytes, std::uint32_t* argument) {
     const debug::Request request(NameGet(), bytes);
+    // What the host asks about may be on its way out. Special functions may wait for other tasks.
+    std::optional<CObjectTree::Guard> guard;
+    if (request.command() != Command::special_function) guard.emplace();
     // clang-format off
     switch (request.command()) {
     case Command::configuration:      return request.serve(debug::configuration);

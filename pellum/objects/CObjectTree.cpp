@@ -10,29 +10,15 @@ CObjectTree::Lock CObjectTree::MutexGet = nullptr;
 CObjectTree::Lock CObjectTree::MutexGive = nullptr;
 long CObjectTree::mutexHandle = 0;
 
-namespace {
-
-/// The lock may be installed, changed or removed while the guard lives.
-class TreeGuard {
-  public:
-    TreeGuard() : give_(CObjectTree::MutexGive), handle_(CObjectTree::mutexHandle) {
-        if (CObjectTree::MutexGet != nullptr) CObjectTree::MutexGet(handle_);
-    }
-    ~TreeGuard() {
-        if (give_ != nullptr) give_(handle_);
-    }
-    TreeGuard(const TreeGuard&) = delete;
-    TreeGuard& operator=(const TreeGuard&) = delete;
-
-  private:
-    CObjectTree::Lock give_;
-    long handle_;
-};
-
-} // namespace
+CObjectTree::Guard::Guard() : give_(MutexGive), handle_(mutexHandle) {
+    if (MutexGet != nullptr) MutexGet(handle_);
+}
+CObjectTree::Guard::~Guard() {
+    if (give_ != nullptr) give_(handle_);
+}
 
 CObjectTree::CObjectTree(CObject* owner, CObjectTree* parent) : parent_(parent), owner_(owner) {
-    const TreeGuard guard;
+    const Guard guard;
     if (parent_ == nullptr) parent_ = Base();
     Link* const link = new (std::nothrow) Link{this, parent_->children_};
     if (link == nullptr) return; // its parent doesn't know it
@@ -42,7 +28,7 @@ CObjectTree::CObjectTree(CObject* owner, CObjectTree* parent) : parent_(parent),
 
 CObjectTree::~CObjectTree() {
     {
-        const TreeGuard guard;
+        const Guard guard;
         if (parent_ != nullptr) parent_->Unlink(this);
         while (children_ != nullptr) {
             CObjectTree* const child = children_->node;
@@ -84,7 +70,7 @@ CObjectTree* CObjectTree::Initialize(Lock get, Lock give, long handle) {
 
 CObjectTree* CObjectTree::Child(int index) const {
     PELLUM_CHECK(PRE, index >= 0, return nullptr);
-    const TreeGuard guard;
+    const Guard guard;
     const Link* link = children_;
     for (; link != nullptr && index > 0; --index)
         link = link->next;
@@ -93,7 +79,7 @@ CObjectTree* CObjectTree::Child(int index) const {
 
 CObjectTree* CObjectTree::Match(Test test, const void* argument) const {
     PELLUM_CHECK_TEXT(PRE, "func != 0", test != nullptr, return nullptr);
-    const TreeGuard guard;
+    const Guard guard;
     return MatchInternal(test, argument);
 }
 

@@ -28,6 +28,20 @@ class CObjectTree final : public CObjectBase {
     CObjectTree* Parent() const { return parent_; }
     std::size_t Children() const { return childCount_; }
 
+    /// While one lives, other tasks neither add objects nor finish deleting them. The lock may be
+    /// installed, changed or removed meanwhile.
+    class Guard {
+      public:
+        Guard();
+        ~Guard();
+        Guard(const Guard&) = delete;
+        Guard& operator=(const Guard&) = delete;
+
+      private:
+        const Lock give_;
+        const long handle_;
+    };
+
     static CObjectTree* base;
     static Lock MutexGet, MutexGive;
     static long mutexHandle;

@@ -1,6 +1,7 @@
 #include "camera/filters/MotionCapture/LinkEndpoint.h"
 
 #include "camera/common/SysUtil.h"
+#include "pellum/objects/CObjectTree.h"
 
 namespace camera::always_on {
 
@@ -21,6 +22,14 @@ bool overlap(std::span<const std::byte> a, std::span<const std::byte> b) {
     return a.data() < b.data() + b.size() && b.data() < a.data() + a.size();
 }
 
+/// Rings are objects of the tree, and whoever describes the tree has locked it before Info() locks
+/// the endpoint.
+struct Change {
+    explicit Change(PELLUMMUTEX mutex) : endpoint(mutex) {}
+    const CObjectTree::Guard tree;
+    const CScopedLock endpoint;
+};
+
 } // namespace
 
 int LinkEndpoint::Set(const sZephRings& rings) {
@@ -37,14 +46,14 @@ int LinkEndpoint::Set(const sZephRings& rings) {
         return Reset(), -1;
 
     if (writes) {
-        const CScopedLock guard(mutex_);
+        const Change change(mutex_);
         writer_.emplace("IOPRingBufferWriter", parent_, written.data(), written.size(), false,
                         interrupt, SEMA{0}, std::uintptr_t{doorbell}, rings.notifierValue, init_,
                         IspTimeCodeGet);
         writer_->Forgive();
     }
     {
-        const CScopedLock guard(mutex_);
+        const Change change(mutex_);
         reader_.emplace("IOPRingBufferReader", parent_, read.data(), std::size_t{0}, true,
                         interrupt, newMessage_, acknowledge_register, acknowledge_value, false,
                         IspTimeCodeGet, read.size());
@@ -57,7 +66,7 @@ int LinkEndpoint::Set(const sZephRings& rings) {
 
 void LinkEndpoint::Reset() {
     {
-        const CScopedLock guard(mutex_);
+        const Change change(mutex_);
         reader_.reset();
         writer_.reset();
     }

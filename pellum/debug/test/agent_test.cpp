@@ -115,6 +115,36 @@ TEST(DebugAgent, WalksTheTree) {
     EXPECT_EQ(log(), "");
 }
 
+TEST(DebugAgent, KeepsAnObjectUntilItIsDescribed) {
+    struct Slow final : CObject {
+        using CObject::CObject;
+        using CObject::Info;
+        int Info() const override {
+            pellum::port::sleep(milliseconds(5));
+            return CObject::Info();
+        }
+    };
+    run([] {
+        Session it;
+        auto* const slow = new Slow("Slow", CRoot::Instance());
+        const std::uint32_t handle = it.handle("Slow");
+        spawn(Urgency::high, [&] {
+            pellum::port::sleep(milliseconds(2));
+            delete slow;
+        });
+        it.word(4) = 9;
+        it.word(8) = 0;
+        it.word(12) = handle;
+        it.word(16) = 1000;
+        const Slot slot{it.firmware.host_address(0), it.plenty, 0};
+        EXPECT_TRUE(it.host.send(slot));
+        pellum::port::sleep(milliseconds(10));
+        EXPECT_EQ(it.host.receive(), slot);
+        EXPECT_THAT(it.text(20), HasSubstr("OBJECT: Slow child of ROOT\n"));
+        EXPECT_EQ(it.handle("Slow"), 0u);
+    });
+}
+
 TEST(DebugAgent, SetsLevels) {
     run([] {
         Session it;
