@@ -2,6 +2,7 @@
 
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
+#include "pellum/objects/CObjectTree.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
 
@@ -191,6 +192,7 @@ void* CFSM::Create(const sCFSMElem* table, const char* name, void* context, int 
 void CFSM::Delete(void* h) {
     Machine& machine = Valid(h);
     {
+        const CObjectTree::Guard tree; // whoever holds it may be describing the machine
         const CScopedLock guard(mutex_);
         Machine** at = &list_;
         while (*at != &machine)

@@ -115,21 +115,24 @@ TEST(DebugAgent, WalksTheTree) {
     EXPECT_EQ(log(), "");
 }
 
-TEST(DebugAgent, KeepsAnObjectUntilItIsDescribed) {
+TEST(DebugAgent, KeepsWhatItDescribes) {
     struct Slow final : CObject {
         using CObject::CObject;
         using CObject::Info;
         int Info() const override {
             pellum::port::sleep(milliseconds(5));
+            Outputter()("%zu machines\n", CFSM::Instance()->TotGet());
             return CObject::Info();
         }
     };
     run([] {
         Session it;
         auto* const slow = new Slow("Slow", CRoot::Instance());
+        void* const machine = it.machines.Create(lamp, nullptr, 0, 1, 1, 10);
         const std::uint32_t handle = it.handle("Slow");
         spawn(Urgency::high, [&] {
             pellum::port::sleep(milliseconds(2));
+            it.machines.Delete(machine);
             delete slow;
         });
         it.word(4) = 9;
@@ -140,8 +143,9 @@ TEST(DebugAgent, KeepsAnObjectUntilItIsDescribed) {
         EXPECT_TRUE(it.host.send(slot));
         pellum::port::sleep(milliseconds(10));
         EXPECT_EQ(it.host.receive(), slot);
-        EXPECT_THAT(it.text(20), HasSubstr("OBJECT: Slow child of ROOT\n"));
+        EXPECT_THAT(it.text(20), HasSubstr("2 machines\nOBJECT: Slow child of ROOT\n"));
         EXPECT_EQ(it.handle("Slow"), 0u);
+        EXPECT_EQ(it.machines.TotGet(), 1u);
     });
 }
 
