@@ -2,35 +2,21 @@
 // its projector lights. Then the device gets too hot for that. A meter watches the light, and ends
 // the run when some comes that mustn't.
 
-#include "camera/demo/flood_key.h"
 #include "camera/demo/run.h"
 #include "camera/records/host_section_projector.h"
-#include "chip/devices/calibration/images.h"
-#include "chip/devices/projector/dot_projector.h"
 #include "chip/devices/projector/light_meter.h"
 #include "chip/files.h"
 #include "chip/host/camera/camera_stream.h"
+#include "chip/host/camera/depth_camera.h"
 #include "chip/host/png.h"
 
 namespace {
 
-constexpr std::uint16_t infrared = 3;
-constexpr std::uint32_t whole_sensor = 0;
-
-/// As hosts number the projector's patterns.
-enum Pattern : std::uint16_t { dark = 0, dots = 1, flood = CISP_STROBE_PATTERN_FLOOD };
+using enum chip::DepthCamera::Pattern;
 
 class Session {
   public:
-    explicit Session(chip::CameraSystem& system)
-        : system_(system), stream_(system.camera, infrared) {
-        using namespace chip::calibration;
-        Module module;
-        module.shading = {9, 9, std::vector<std::uint8_t>(9 * 9, 255)};
-        chip::ImageSensor& sensor = system.cameras.fit(
-            infrared, chip::vd56g0, {.nvm = infrared_image(module), .has_global_shutter = true});
-        sensor.listen([this, &sensor](const auto&) { projector_.follow(sensor); });
-        projector_.light(system.board.scene());
+    explicit Session(chip::CameraSystem& system) : system_(system) {
         system.board.scene().light.lux = 0;
         system.board.scene().surfaces =
             chip::subjects::wall(1) + chip::subjects::face_card(0, 0, 0.5f, 0.8f);
@@ -40,8 +26,8 @@ class Session {
     }
 
     bool run() {
-        return system_.boot() && system_.camera.start(1 << infrared) && start() && show_flood() &&
-               show_heat() && stream_.stop();
+        return system_.boot() && system_.camera.start(1 << depth_.channel) && start() &&
+               show_flood() && show_heat() && stream_.stop();
     }
 
   private:
@@ -56,22 +42,13 @@ class Session {
     };
 
     bool start() {
-        constexpr unsigned microamperes = 222'000;
         chip::CameraHost& camera = system_.camera;
-        return stream_.configure(whole_sensor) &&
+        return stream_.configure(depth_.whole_sensor) &&
                camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
-                   infrared, {.section = sCIspMetaDataSharedProjector::section, .enable = 1}) &&
-               camera::demo::calibrate_flood(camera, infrared, microamperes) &&
-               camera.ask<CISP_CMD_CH_PROJECTOR_ALLOW_ON>(infrared) && stream_.start();
-    }
-
-    /// One a frame, over and over.
-    bool light(std::initializer_list<Pattern> patterns) {
-        sCIspCmdChAEProjectorRepeatSequenceSet sequence;
-        for (const Pattern pattern : patterns)
-            sequence.patterns[sequence.count++] = pattern;
-        return bool{
-            system_.camera.ask<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_SET>(infrared, sequence)};
+                   depth_.channel,
+                   {.section = sCIspMetaDataSharedProjector::section, .enable = 1}) &&
+               depth_.calibrate_flood() &&
+               camera.ask<CISP_CMD_CH_PROJECTOR_ALLOW_ON>(depth_.channel) && stream_.start();
     }
 
     void take(const chip::CameraHost::Delivery& delivery) {
@@ -99,7 +76,7 @@ class Session {
     bool show_flood() {
         constexpr unsigned shown = 6, on_their_way = 8;
         std::printf("A wall with a face, in the dark. Every other frame gets a flood:\n");
-        if (!light({flood, dark}) || !stream_.wait_for_frames(on_their_way)) return false;
+        if (!depth_.light({flood, dark}) || !stream_.wait_for_frames(on_their_way)) return false;
         Frame lit, unlit;
         for (unsigned i = 0; i < shown; ++i) {
             if (!stream_.wait_for_frames(1)) return false;
@@ -139,15 +116,15 @@ class Session {
             if (current != 0) ++seen.frames, seen.current = current;
         }
         std::printf("    %4.1f C: dots of %4u mA in %2u of %u frames\n",
-                    projector_.lasers.celsius(), seen.current, seen.frames, frames);
+                    depth_.projector.lasers.celsius(), seen.current, seen.frames, frames);
         return seen;
     }
 
     bool show_heat() {
         constexpr unsigned frames = 33, on_their_way = 8, strong = 1529, weak = 394;
         std::printf("\nNow each frame has dots, and the device lies in the sun:\n");
-        if (!light({dots}) || !stream_.wait_for_frames(on_their_way)) return false;
-        projector_.lasers.surroundings = 64;
+        if (!depth_.light({sparse}) || !stream_.wait_for_frames(on_their_way)) return false;
+        depth_.projector.lasers.surroundings = 64;
         std::optional<Dots> seen = watch(frames);
         bool was_strong = false;
         for (; seen && seen->current == strong; seen = watch(frames))
@@ -157,10 +134,9 @@ class Session {
     }
 
     chip::CameraSystem& system_;
-    chip::DotProjector projector_{system_.board.clock(), system_.board.bus(3),
-                                  system_.board.bus(3)};
-    chip::LightMeter meter_{projector_.lasers};
-    chip::CameraStream stream_;
+    chip::DepthCamera depth_{system_};
+    chip::LightMeter meter_{depth_.projector.lasers};
+    chip::CameraStream stream_{system_.camera, depth_.channel};
     Frame frame_;
 };
 

@@ -30,7 +30,7 @@ int main(int argc, char** argv) {
         if (whose == heap_of_faces) heap += count;
     });
     it->hold({});
-    if (!it->boot() || !it->start() || !it->bind()) return 1;
+    if (!it->boot(1 << it->wide) || !it->start() || !it->bind()) return 1;
     // Loading the networks doesn't count.
     while (reports < 4)
         if (!it->pass(5)) return 1;

@@ -66,27 +66,12 @@ FaceWatch::Box FaceWatch::find_card(const chip::PreviewStream::Picture& picture)
 }
 
 FaceWatch::FaceWatch(chip::monitor::Core& camera_core, chip::monitor::Core& neural_core)
-    : camera(camera_core, shared_window), neural(neural_core), core_(camera_core),
-      wiring_(camera_core, camera.wrapper.core(), neural_core, neural.wrapper().core()) {
-    camera.host.log().listen([this](LogKind, std::string_view line) { log += line; });
-    neural.link().log().listen([this](LogKind, std::string_view line) { log += line; });
+    : Products(camera_core, neural_core) {
     camera.board.front_end().interface(wide).listen([this](const auto&) {
         if (on_frame_end) on_frame_end();
     });
     stream.on_delivery = [this](const chip::CameraHost::Delivery& it) { hear(it); };
     stream.on_picture = [this](const chip::PreviewStream::Picture& it) { see(it); };
-}
-
-/// A driver that waits serves only its own firmware.
-void FaceWatch::ring() {
-    camera.host.poll();
-    neural.link().poll();
-    core_.set_alarm(*this, core_.now() + millisecond);
-}
-
-bool FaceWatch::boot() {
-    ring();
-    return neural.start() && camera.boot() && camera.camera.start(1 << wide);
 }
 
 bool FaceWatch::start(std::size_t list_size) {
@@ -99,17 +84,6 @@ bool FaceWatch::start(std::size_t list_size) {
            host.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(wide, {.value = 1}) &&
            host.ask<CISP_CMD_CH_FACE_DETECTION_START>(wide) &&
            host.lend(wide, CISP_POOL_FD, 4, {list_size}) && stream.start(6);
-}
-
-bool FaceWatch::bind() {
-    const auto answer = neural.ask(CQEL_CMD_IPC_ENDPOINT_SET, neural_endpoint(wiring_));
-    return answer && answer->header.status == CQEL_STATUS_SUCCESS &&
-           camera.camera.ask<CISP_CMD_IPC_ENDPOINT_SET>({.rings = camera_rings(wiring_)});
-}
-
-bool FaceWatch::unbind() {
-    return camera.camera.ask<CISP_CMD_IPC_ENDPOINT_UNSET>() &&
-           neural.ask<sCQelCmdIpcEndpoint>(CQEL_CMD_IPC_ENDPOINT_UNSET);
 }
 
 void FaceWatch::hold(const Card& it) {
@@ -143,7 +117,7 @@ void FaceWatch::hear(const chip::CameraHost::Delivery& delivery) {
 }
 
 void FaceWatch::see(const chip::PreviewStream::Picture& picture) {
-    const chip::HeldTime held(core_);
+    const chip::HeldTime held(camera.host.coprocessor());
     const HostBlock block(picture.metadata.data(), picture.metadata.size());
     const std::uint32_t number = block.header()->frameCount;
     missing += last_picture_ != 0 ? number - last_picture_ - 1 : 0;

@@ -4,17 +4,15 @@
 
 #include "camera/filters/AICam/AcV1FrameInput.h"
 #include "camera/filters/AICam/wire.h"
-#include "camera/neighbour/host/network_pair.h"
+#include "camera/neighbour/host/Products.h"
 #include "camera/records/host_sections_3a.h"
-#include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
-#include "chip/monitor/core.h"
 
 #include <map>
 
 namespace neighbour {
 
-class FaceWatch final : chip::Alarm {
+class FaceWatch final : public Products {
   public:
     static constexpr std::uint16_t wide = 0;
     static constexpr std::uint32_t width = 1056, height = 756;
@@ -22,14 +20,9 @@ class FaceWatch final : chip::Alarm {
     static constexpr float scale = float{width} / kAICamV1DetInputWidth;
 
     FaceWatch(chip::monitor::Core& camera_core, chip::monitor::Core& neural_core);
-    ~FaceWatch() override { core_.set_alarm(*this, chip::Clock::never); }
 
-    /// Both firmwares, but no stream yet.
-    bool boot();
-    /// Each list comes in a buffer of this size.
+    /// Streams. Each list comes in a buffer of this size.
     bool start(std::size_t list_size = sizeof(sCIspKestoResults));
-    bool bind();
-    bool unbind();
 
     // --- what there is to see ---
     struct Card {
@@ -72,19 +65,13 @@ class FaceWatch final : chip::Alarm {
     unsigned lists = 0, missing = 0;     ///< and frames of the preview that never came
     const char* save_next_as = nullptr;  ///< with the rectangle that the host was told last
     bool is_saved = false;
-    std::string log;
-    chip::CameraSystem camera;
-    chip::NeuralHost neural;
     chip::PreviewStream stream{camera.camera, wide};
 
   private:
-    void ring() override;
     void hear(const chip::CameraHost::Delivery& delivery);
     void see(const chip::PreviewStream::Picture& picture);
     void save(const chip::PreviewStream::Picture& picture, const char* path);
 
-    chip::monitor::Core& core_;
-    Wiring wiring_;
     std::uint32_t last_picture_ = 0;
 };
 

@@ -58,11 +58,7 @@ class Show {
     bool run() {
         chip::PellumHost::Offer offer;
         offer.platform = 194;
-        const auto bound = [this] {
-            const auto answer = neural_.ask(CQEL_CMD_IPC_ENDPOINT_SET, neural_endpoint(wiring_));
-            return answer && answer->header.status == CQEL_STATUS_SUCCESS;
-        };
-        return neural_.start() && bound() && camera_.start(offer) &&
+        return neural_.start() && bind_neural(neural_, wiring_) && camera_.start(offer) &&
                serve_both(camera_, neural_.link(), [this] { return hasEnded_; }) && isGood_;
     }
 

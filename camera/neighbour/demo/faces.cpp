@@ -216,7 +216,7 @@ int main(int argc, char** argv) {
     if (argc < 3 || !camera.load(argv[1]) || !neural.load(argv[2])) return 2;
     const std::string_view part = argc > 3 ? argv[3] : "";
     const auto faces = std::make_unique<FaceWatch>(camera, neural);
-    const bool good = faces->boot() && faces->bind() &&
+    const bool good = faces->boot(1 << FaceWatch::wide) && faces->bind() &&
                       (part == "used" || show_what_is_told(*faces)) &&
                       (part == "told" || show_who_uses_it(*faces)) && faces->unbind();
     if (!good) std::printf("%sThe firmwares haven't done that.\n", faces->log.c_str());

@@ -2,14 +2,12 @@
 // tell the host whether it looks at the device. The exposure control lights a few frames at a time,
 // and faces are looked for in those.
 
-#include "camera/demo/flood_key.h"
 #include "camera/filters/DCN/detector_logs.h"
 #include "camera/neighbour/host/Products.h"
 #include "camera/neighbour/host/cores.h"
 #include "camera/records/face_flow.h"
 #include "camera/records/face_sections.h"
-#include "chip/devices/calibration/images.h"
-#include "chip/devices/projector/dot_projector.h"
+#include "chip/host/camera/depth_camera.h"
 
 #include <cstdio>
 #include <memory>
@@ -37,52 +35,32 @@ class Gaze {
   public:
     Gaze(chip::monitor::Core& camera_core, chip::monitor::Core& neural_core)
         : products_(camera_core, neural_core) {
-        using namespace chip::calibration;
-        Module module;
-        module.shading = {9, 9, std::vector<std::uint8_t>(9 * 9, 255)};
-        chip::ImageSensor& sensor = system_.cameras.fit(
-            infrared, chip::vd56g0, {.nvm = infrared_image(module), .has_global_shutter = true});
-        sensor.listen([this, &sensor](const auto&) { projector_.follow(sensor); });
-        projector_.light(system_.board.scene());
         system_.board.scene().light.lux = 0;
         system_.board.front_end().set_detail(chip::Detail::exact);
     }
 
     bool show() {
-        return products_.start(1 << infrared) && products_.bind() && stream() &&
+        return products_.boot(1 << depth_.channel) && products_.bind() && stream() &&
                std::ranges::all_of(scenes, [this](const Scene& it) { return watch(it); }) &&
-               camera_.stop_channel(infrared) && products_.unbind();
+               depth_.stop() && products_.unbind();
     }
     const std::string& log() const { return products_.log; }
 
   private:
-    static constexpr std::uint16_t infrared = 3;
-
     bool stream() {
-        constexpr unsigned buffers = 12;
-        constexpr std::uint32_t whole_sensor = 0;
         constexpr std::uint8_t for_attention = 2;
-        constexpr unsigned microamperes = 222'000; // of the flood
-        for (const std::size_t section : {FD::section, Attention::section})
-            if (!camera_.ask<CISP_CMD_CH_META_DATA_ENABLE>(
-                    infrared, {.section = static_cast<std::uint16_t>(section), .enable = 1}))
-                return false;
-        const auto info = camera_.ask<CISP_CMD_CH_INFO_GET>(infrared);
-        camera_.listen(infrared, [this](const auto& delivery) { take(delivery); });
-        return info &&
-               camera_.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(infrared,
-                                                             {.configuration = whole_sensor}) &&
-               camera_.ask<CISP_CMD_CH_LOCAL_RAW_BUFFER_ENABLE>(infrared, {.enable = 1}) &&
-               camera_.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(infrared, {.value = for_attention}) &&
-               camera::demo::calibrate_flood(camera_, infrared, microamperes) &&
-               camera_.ask<CISP_CMD_CH_PROJECTOR_ALLOW_ON>(infrared) &&
-               camera_.lend(infrared, CISP_POOL_META, buffers, {info->metaData.size}) &&
-               camera_.ask<CISP_CMD_CH_START>(infrared) &&
-               camera_.ask<CISP_CMD_CH_KVZ_START>(infrared, {.mode = KVZ_FLOW_ATTENTION});
+        chip::CameraHost& camera = system_.camera;
+        return depth_.configure({FD::section, Attention::section}) &&
+               camera.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(depth_.channel,
+                                                             {.value = for_attention}) &&
+               depth_.calibrate_flood() &&
+               depth_.start([this](const auto& delivery) { take(delivery); }) &&
+               camera.ask<CISP_CMD_CH_KVZ_START>(depth_.channel, {.mode = KVZ_FLOW_ATTENTION});
     }
 
     bool watch(const Scene& it) {
-        constexpr unsigned judged = 3; // the first may still show the scene before
+        constexpr unsigned judged = 3;    // the first may still show the scene before
+        constexpr unsigned patience = 60; // frames
         constexpr float pixel = 1.5f / 216, x = -3 * pixel, y = -16 * pixel;
         const chip::Surfaces wall = chip::subjects::grey_card(0.6f); // near enough for the flood
         system_.board.scene().surfaces = wall;
@@ -90,8 +68,10 @@ class Gaze {
             system_.board.scene().surfaces =
                 wall + chip::subjects::face_card(x, y, it.size * pixel, 0.5f, it.eyes_open);
         std::printf("\n%s\n", it.text);
-        for (const unsigned last = judged_ + judged; judged_ < last;)
-            if (!system_.host.wait([this, before = frames_] { return frames_ != before; }))
+        const unsigned goal = judged_ + judged, end = frames_ + patience;
+        while (judged_ < goal)
+            if (frames_ >= end ||
+                !system_.host.wait([this, before = frames_] { return frames_ != before; }))
                 return false;
         return status_ == it.status || (std::printf("FAULT:    that isn't what is there\n"), false);
     }
@@ -117,10 +97,8 @@ class Gaze {
     }
 
     Products products_;
-    chip::CameraSystem& system_ = products_.system;
-    chip::CameraHost& camera_ = system_.camera;
-    chip::DotProjector projector_{system_.board.clock(), system_.board.bus(3),
-                                  system_.board.bus(3)};
+    chip::CameraSystem& system_ = products_.camera;
+    chip::DepthCamera depth_{system_};
     unsigned frames_ = 0, judged_ = 0;
     std::uint32_t status_ = 0;
 };

@@ -13,19 +13,19 @@ class Products : chip::Alarm {
     ~Products() override { core_.set_alarm(*this, chip::Clock::never); }
 
     /// Both firmwares, and those of the cameras' channels.
-    bool start(std::uint32_t channels);
+    bool boot(std::uint32_t channels);
     bool bind();
     bool unbind();
 
-    chip::CameraSystem system;
+    chip::CameraSystem camera;
+    chip::NeuralHost neural;
+    Wiring wiring;
     std::string log; ///< of both
 
   private:
     void ring() override;
 
     chip::monitor::Core& core_;
-    chip::NeuralHost neural_;
-    Wiring wiring_;
 };
 
 } // namespace neighbour

@@ -24,6 +24,16 @@ sCQelCmdIpcEndpoint neural_endpoint(const Wiring& wiring) {
         {}, 0, it.read, it.read_length, it.write, it.write_length, it.doorbell, it.doorbell_bit};
 }
 
+bool bind_neural(chip::NeuralHost& neural, const Wiring& wiring) {
+    const auto answer = neural.ask(CQEL_CMD_IPC_ENDPOINT_SET, neural_endpoint(wiring));
+    return answer && answer->header.status == CQEL_STATUS_SUCCESS;
+}
+
+bool unbind_neural(chip::NeuralHost& neural) {
+    const auto answer = neural.ask<sCQelCmdIpcEndpoint>(CQEL_CMD_IPC_ENDPOINT_UNSET);
+    return answer && answer->header.status == CQEL_STATUS_SUCCESS;
+}
+
 NetworkPair::NetworkPair(chip::Coprocessor& camera_core, chip::Coprocessor& neural_core)
     : camera_wrapper(camera_core), camera(camera_core, link_of(camera_wrapper), shared_window),
       neural(neural_core),
@@ -39,8 +49,7 @@ void NetworkPair::listen() {
 bool NetworkPair::start() { return neural.start() && start_camera(); }
 
 bool NetworkPair::bind() {
-    const auto answer = neural.ask(CQEL_CMD_IPC_ENDPOINT_SET, neural_endpoint(wiring));
-    bool good = answer && answer->header.status == CQEL_STATUS_SUCCESS &&
+    bool good = bind_neural(neural, wiring) &&
                 ask({.verb = Command::bind, .rings = camera_rings(wiring)}).result == 0;
     for (std::uint32_t user = 0; good && user < Command::users; ++user)
         good = ask({.verb = Command::add_user, .packet = {.hdr = {.userId = user}}}).result == 0;
@@ -48,9 +57,7 @@ bool NetworkPair::bind() {
 }
 
 bool NetworkPair::unbind() {
-    if (ask({.verb = Command::unbind}).result != 0) return false;
-    const auto answer = neural.ask(CQEL_CMD_IPC_ENDPOINT_UNSET, neural_endpoint(wiring));
-    return answer && answer->header.status == CQEL_STATUS_SUCCESS;
+    return ask({.verb = Command::unbind}).result == 0 && unbind_neural(neural);
 }
 
 NetworkPair::Command NetworkPair::ask(const Command& command) {

@@ -20,6 +20,10 @@ using chip::builtin::Bytes;
 sCIspRingPair camera_rings(const Wiring& wiring);
 sCQelCmdIpcEndpoint neural_endpoint(const Wiring& wiring);
 
+// The neural side is bound before the camera, and unbound after it.
+bool bind_neural(chip::NeuralHost& neural, const Wiring& wiring);
+bool unbind_neural(chip::NeuralHost& neural);
+
 class NetworkPair {
   public:
     using Command = camera::NetworkCommand;

@@ -2,10 +2,10 @@
 // fresh coprocessors, and the endpoint commands of the camera's own controller. With a word, only
 // scenes whose name has it.
 
+#include "camera/neighbour/host/Products.h"
 #include "camera/neighbour/host/cores.h"
 #include "camera/neighbour/test/expect.h"
 #include "camera/neighbour/test/network_scenes.h"
-#include "chip/host/camera/camera_system.h"
 
 #include <cstring>
 
@@ -13,36 +13,25 @@ using namespace neighbour;
 
 namespace {
 
-struct Products {
-    Products(chip::Coprocessor& camera_core, chip::Coprocessor& neural_core)
-        : system(camera_core, shared_window), neural(neural_core),
-          wiring(camera_core, system.wrapper.core(), neural_core, neural.wrapper().core()) {}
-
-    /// The program blocks that the camera lends show that the link works.
-    bool bind_and_unbind() {
-        const auto blocks = [this] { return neural.link().memory().blocks().size(); };
-        const sCIspCmdIpcEndpoint endpoint{.rings = camera_rings(wiring)};
-        EXPECT(system.boot() && neural.start());
-        for (int round = 0; round < 2; ++round) {
-            EXPECT(neural.ask(CQEL_CMD_IPC_ENDPOINT_SET, neural_endpoint(wiring)));
-            const std::size_t before = blocks();
-            EXPECT(system.camera.ask<CISP_CMD_IPC_ENDPOINT_SET>(endpoint));
-            EXPECT(serve_both(system.host, neural.link(), [&] { return blocks() == before + 15; }));
-            EXPECT(system.camera.ask<CISP_CMD_IPC_ENDPOINT_SET>(endpoint).status ==
-                   CISP_STATUS_FAILED);
-            EXPECT(system.camera.ask<CISP_CMD_IPC_ENDPOINT_UNSET>({.endpoint = 1}).status ==
-                   CISP_STATUS_FAILED);
-            EXPECT(system.camera.ask<CISP_CMD_IPC_ENDPOINT_UNSET>());
-            EXPECT(neural.ask<sCQelCmdIpcEndpoint>(CQEL_CMD_IPC_ENDPOINT_UNSET) &&
-                   blocks() == before);
-        }
-        return true;
+/// The program blocks that the camera lends show that the link works.
+bool bind_and_unbind(Products& it) {
+    const auto blocks = [&] { return it.neural.link().memory().blocks().size(); };
+    const sCIspCmdIpcEndpoint endpoint{.rings = camera_rings(it.wiring)};
+    chip::CameraHost& camera = it.camera.camera;
+    EXPECT(it.boot(1));
+    for (int round = 0; round < 2; ++round) {
+        EXPECT(bind_neural(it.neural, it.wiring));
+        const std::size_t before = blocks();
+        EXPECT(camera.ask<CISP_CMD_IPC_ENDPOINT_SET>(endpoint));
+        EXPECT(
+            serve_both(it.camera.host, it.neural.link(), [&] { return blocks() == before + 15; }));
+        EXPECT(camera.ask<CISP_CMD_IPC_ENDPOINT_SET>(endpoint).status == CISP_STATUS_FAILED);
+        EXPECT(camera.ask<CISP_CMD_IPC_ENDPOINT_UNSET>({.endpoint = 1}).status ==
+               CISP_STATUS_FAILED);
+        EXPECT(it.unbind() && blocks() == before);
     }
-
-    chip::CameraSystem system;
-    chip::NeuralHost neural;
-    Wiring wiring;
-};
+    return true;
+}
 
 } // namespace
 
@@ -70,7 +59,7 @@ int main(int argc, char** argv) {
     judge("TheCamerasControllerBindsAndUnbinds", [&] {
         Cores<Products> cores;
         return cores.camera.load(argv[3]) && cores.neural.load(argv[2]) &&
-               cores.pair.bind_and_unbind();
+               bind_and_unbind(cores.pair);
     });
     return wrong;
 }

@@ -1,10 +1,12 @@
 #include "chip/devices/calibration/depth_module.h"
 
 #include "arch/round_up.h"
+#include "chip/devices/calibration/depth_files.h"
 #include "chip/devices/calibration/lz4_block.h"
 #include "chip/devices/depth/dot_codes.h"
 
 #include <cstring>
+#include <memory>
 
 namespace chip::calibration {
 
@@ -143,6 +145,20 @@ std::vector<std::byte> packed_reference(std::span<const std::byte> reference) {
           std::span<const std::byte>(block), reference.last(sizeof(Trailer))})
         file.insert(file.end(), part.begin(), part.end());
     return file;
+}
+
+std::vector<std::byte> factory_file(const Scene& scene, std::uint32_t type) {
+    if (type == calibration_file) {
+        const auto record =
+            std::make_unique<sCIspCmdChTarsaCalibration>(measured_depth_module(scene));
+        const auto bytes = std::as_bytes(std::span(record.get(), 1));
+        return {bytes.begin(), bytes.end()};
+    }
+    const DotMode mode = type >= dense_references  ? DotMode::dense
+                         : type >= weak_references ? DotMode::sparse_low_power
+                                                   : DotMode::sparse;
+    const unsigned number = type % (weak_references - sparse_references);
+    return packed_reference(recorded_reference(scene, {mode, number, reference_celsius(number)}));
 }
 
 } // namespace chip::calibration

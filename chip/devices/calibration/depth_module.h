@@ -39,6 +39,9 @@ std::vector<std::byte> recorded_reference(const Scene& scene, const Recording& r
 /// The same file with its picture packed.
 std::vector<std::byte> packed_reference(std::span<const std::byte> reference);
 
+/// The file that a host loads under this number (depth_files.h), for the scene as it is now.
+std::vector<std::byte> factory_file(const Scene& scene, std::uint32_t type);
+
 /// Where the dots are that spell the code words of a projector that probes itself. Its first
 /// emitter's group is for one kind of probing, the second one's for the other. All modes have
 /// references for these temperatures.

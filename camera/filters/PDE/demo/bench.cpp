@@ -33,7 +33,7 @@ bool raw_script(CImageCaptureWrapper&) {
     meta.projector.temperature = 25;
 
     auto& maps = *new (std::nothrow) DepthMaps;
-    if (!maps.load({sparse_references})) return false;
+    if (!maps.load({chip::calibration::sparse_references})) return false;
     constexpr int first = 3; // they make the registers
     for (int i = 0; i < first + depth_rounds; ++i) {
         if (i == first) mark(measured_frame, false);
@@ -49,7 +49,7 @@ bool raw_script(CImageCaptureWrapper&) {
     }
     mark(measured_pair, true);
 
-    const sCIspDataFile file = DepthMaps::from_factory(sparse_references);
+    const sCIspDataFile file = DepthMaps::from_factory(chip::calibration::sparse_references);
     const auto* const packed =
         static_cast<const std::byte*>(pellum::board.pointer_to(file.address));
     void* const target = CSharedMemory::Malloc(unpacked_size, arch::tag("FILE"));

@@ -2,6 +2,8 @@
 // What the demonstrations and the benchmark share with their hosts: the cards before the infrared
 // camera, how maps show them, and the lines by which firmwares ask for files and pictures.
 
+#include "chip/devices/calibration/depth_files.h"
+
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
@@ -60,7 +62,3 @@ inline constexpr char depth_map_format[] = "map %s %zx %u %u %u\n";
 /// before it, in a block of its own.
 inline constexpr char depth_file_format[] = "factory file %x %zx\n";
 inline constexpr std::size_t depth_file_room = 1 << 20, depth_file_head = 64;
-inline constexpr std::uint32_t calibration_file = 0xFF, sparse_references = 0x100,
-                               weak_references = 0x140, dense_references = 0x180;
-inline constexpr unsigned references_a_mode = 3;
-constexpr double reference_celsius(unsigned number) { return 20.0 + 20 * number; }

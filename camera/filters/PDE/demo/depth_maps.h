@@ -42,6 +42,7 @@ class DepthMaps : public CObject {
         return {type, address + static_cast<std::uint32_t>(depth_file_head), size};
     }
     bool load(std::initializer_list<std::uint32_t> modes) {
+        using namespace chip::calibration;
         int rc = filter.TarsaSetCalib(IR_CAM_CH, from_factory(calibration_file));
         for (const std::uint32_t mode : modes)
             for (unsigned i = 0; i < references_a_mode; ++i)

@@ -2,6 +2,7 @@
 // The host's side of the firmwares that have the depth filter alone: they ask through the log.
 
 #include "camera/filters/PDE/demo/depth_host.h"
+#include "chip/devices/calibration/depth_module.h"
 #include "chip/devices/camera/cameras.h"
 
 #include <cstdio>
@@ -29,8 +30,8 @@ class FactoryDesk {
                                                        &address, &width, &height, &stride) != 5)
             return true;
         const chip::HeldTime held(core_);
-        return save_map(name, core_.memory(address, std::size_t{stride} * height), width, height,
-                        stride);
+        return save_map(
+            name, {core_.memory(address, std::size_t{stride} * height), width, height, stride});
     }
 
   private:
@@ -46,7 +47,7 @@ class FactoryDesk {
 
     bool give(std::uint32_t type, std::span<std::byte> memory) {
         const chip::HeldTime held(core_);
-        const std::vector<std::byte> file = factory_file(board_.scene(), type);
+        const std::vector<std::byte> file = chip::calibration::factory_file(board_.scene(), type);
         if (file.size() + depth_file_head > memory.size()) return false;
         const auto size = static_cast<std::uint32_t>(file.size());
         std::memcpy(memory.data(), &size, sizeof(size));

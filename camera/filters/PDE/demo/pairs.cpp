@@ -111,6 +111,7 @@ bool raw_script(CImageCaptureWrapper& cameras) {
     if (camera == nullptr) return false;
     ask_host("%s", depth_cards_line);
     auto& maps = *new (std::nothrow) DepthMaps;
+    using namespace chip::calibration;
     const bool good = maps.load({sparse_references, weak_references}) && settle(*camera) &&
                       show_knock(maps, *camera) && show_cover(maps, *camera) &&
                       show_rear_pair(maps);
