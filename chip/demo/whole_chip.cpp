@@ -118,10 +118,10 @@ bool WholeChip::boot_dma() {
 
 bool WholeChip::bind() {
     const auto blocks = [this] { return neural.link().memory().blocks().size(); };
-    const auto answer = neural.ask(CQEL_CMD_IPC_ENDPOINT_SET, neighbour::neural_endpoint(wiring_));
+    const bool is_told = neighbour::bind_neural(neural, wiring_);
     // The accelerator asks its host for memory when it hears of the camera's programs.
     const std::size_t before = blocks();
-    if (!check(answer && answer->header.status == CQEL_STATUS_SUCCESS &&
+    if (!check(is_told &&
                    camera.camera.ask<CISP_CMD_IPC_ENDPOINT_SET>(
                        {.rings = neighbour::camera_rings(wiring_)}) &&
                    wait([&] { return blocks() > before; }),
@@ -139,9 +139,7 @@ bool WholeChip::unbind_camera() {
 }
 
 bool WholeChip::unbind_neural() {
-    const auto answer = neural.ask<sCQelCmdIpcEndpoint>(CQEL_CMD_IPC_ENDPOINT_UNSET);
-    return check(answer && answer->header.status == CQEL_STATUS_SUCCESS,
-                 "the accelerator stays bound");
+    return check(neighbour::unbind_neural(neural), "the accelerator stays bound");
 }
 
 bool WholeChip::link_motion() {
@@ -232,6 +230,7 @@ bool WholeChip::renew(monitor::Core& core) {
     if (is_on_bus) std::destroy_at(&wiring_);
     const bool is_linked = &core == &cores.camera || &core == &cores.hub;
     if (is_linked) links_.leave(core);
+    if (&core == &cores.camera) depth_camera.reset(); // its board goes
     const auto rebuild = [&](auto& part, const auto&... more) {
         std::destroy_at(&part);
         const bool is_loaded = cores.renew(core);

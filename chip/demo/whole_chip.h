@@ -5,7 +5,7 @@
 #include "chip/demo/camera_links.h"
 #include "chip/devices/dma/dma_io.h"
 #include "chip/devices/hub/hub_board.h"
-#include "chip/host/camera/camera_system.h"
+#include "chip/host/camera/depth_camera.h"
 #include "chip/host/dma/dma_host.h"
 #include "chip/host/encoder/encoder_system.h"
 #include "chip/host/gpu/board.h"
@@ -103,6 +103,7 @@ class WholeChip {
     EncoderSystem encoder{cores.encoder};
     GpuBoard gpu{cores.gpu};
     DmaSystem dma{cores.dma};
+    std::optional<DepthCamera> depth_camera; ///< to be fitted before the camera's start
     std::string camera_log, neural_log;
 
   private:
