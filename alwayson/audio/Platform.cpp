@@ -66,7 +66,8 @@ class LPAudioInputChain final : public VemraZEPHAudioChain {
 
     OSPRYResult setChannelControl(const ZEPHChannelControl& wanted) override;
     OSPRYResult getChannelControl(ZEPHChannelControl& control) override {
-        return control = channels, OSPRY_OK;
+        control = channels;
+        return OSPRY_OK;
     }
 
     ZEPHChannelControl channels;

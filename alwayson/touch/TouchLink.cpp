@@ -106,14 +106,22 @@ void TouchLink::parse() {
 
 void TouchLink::handle(const TouchFrame& frame) {
     if (!frame.solicited) {
-        if (frame.data.size() > longest_unsolicited_data) return ++counts.overruns, void();
-        return client_->frameReceived(frame.kind, frame.data);
+        if (frame.data.size() > longest_unsolicited_data)
+            ++counts.overruns;
+        else
+            client_->frameReceived(frame.kind, frame.data);
+        return;
     }
-    if (!request_ || frame.sequence != sequence_) return ++counts.foreign_responses, void();
+    if (!request_ || frame.sequence != sequence_) {
+        ++counts.foreign_responses;
+        return;
+    }
     const std::span<std::byte> buffer = request_->response;
     if (frame.status != 0 || buffer.empty()) return complete(frame.status);
-    if (frame.data.size() > buffer.size())
-        return ++counts.oversized_responses, complete(zeph::touch::no_response);
+    if (frame.data.size() > buffer.size()) {
+        ++counts.oversized_responses;
+        return complete(zeph::touch::no_response);
+    }
     complete(0, buffer.first(OSPRY_iovec_copy(buffer, {&frame.data, 1})));
 }
 

@@ -108,7 +108,8 @@ OSPRYResult ZephTouchService::setProperty(std::uint32_t id, OSPRYRequest& reques
     switch (id) {
     case touch::second_gesture_enable:
         if (!is_byte) return OSPRY_ERR_BAD_ARGUMENT;
-        return reports_second_gesture_ = is_on, OSPRY_OK;
+        reports_second_gesture_ = is_on;
+        return OSPRY_OK;
     case touch::selected_value:
         if (request.data.size() != sizeof(touch::SelectedValue)) return OSPRY_ERR_BAD_ARGUMENT;
         return offer([&](TouchSource& source) {
@@ -172,7 +173,8 @@ void ZephTouchService::frameReceived(Kind kind, OSPRYBytes data) {
         relay_.signal();
         return;
     case Kind::attention:
-        return ++counts.attentions, publishAttention();
+        ++counts.attentions;
+        return publishAttention();
     case Kind::value:
         ++counts.values;
         if (!data.empty())

@@ -28,7 +28,8 @@ OSPRYResult TouchOrientationRelay::property(const zeph::touch::SelectedValue& wa
 }
 
 OSPRYResult TouchOrientationRelay::controllerValue(std::uint8_t value) {
-    return sent_ = value, OSPRY_OK;
+    sent_ = value;
+    return OSPRY_OK;
 }
 
 bool TouchOrientationRelay::relayStep(TouchLink& link) {

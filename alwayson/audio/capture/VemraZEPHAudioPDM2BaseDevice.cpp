@@ -238,7 +238,10 @@ OSPRYResult PDMDevice::_powerDown(bool& outPending) {
 OSPRYResult PDMDevice::_startAudio(bool& outPending) {
     outPending = false;
     AUDIO_REQUIRE(mLowPowerEnableCount > 0, OSPRY_ERR_BAD_ARGUMENT);
-    if (mStartAudioCount > 0 || mClockOnly) return ++mStartAudioCount, OSPRY_OK;
+    if (mStartAudioCount > 0 || mClockOnly) {
+        ++mStartAudioCount;
+        return OSPRY_OK;
+    }
 
     const auto shim = reinterpret_cast<std::uintptr_t>(mKOR_Dev.SHIM);
     const auto action = reinterpret_cast<std::uintptr_t>(_fleh_action);

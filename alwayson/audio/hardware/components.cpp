@@ -85,7 +85,10 @@ std::uint32_t VemraZEPHAudioDunvoFIFOComponent::eventsIn(std::uint32_t offset) c
 OSPRYResult
 VemraZEPHAudioDunvoFIFOComponent::registerIntCallBack(bool on,
                                                       const CallBackConfig* callBackConfig) {
-    if (!on) return callback_ = {}, OSPRY_OK;
+    if (!on) {
+        callback_ = {};
+        return OSPRY_OK;
+    }
     AUDIO_REQUIRE_POINTER(callBackConfig, OSPRY_ERR_BAD_ARGUMENT);
     AUDIO_REQUIRE(!(callBackConfig->context == 0), OSPRY_ERR_BAD_ARGUMENT);
     AUDIO_REQUIRE(!(callBackConfig->callBackFunc == 0), OSPRY_ERR_BAD_ARGUMENT);

@@ -58,8 +58,10 @@ VQOnBodyRecord VQOnBodyDetection::decide() {
     if (fModel.useVariability) fVariabilities.push(fVariability);
     if (fVotes.size() == fVoteLength) fVotes.pop();
     fVotes.push(vote);
-    if (fWarmUp < fVotes.size())
-        return ++fWarmUp, VQOnBodyRecord{VQOnBodyRecord::undecided, is_sure};
+    if (fWarmUp < fVotes.size()) {
+        ++fWarmUp;
+        return {VQOnBodyRecord::undecided, is_sure};
+    }
 
     std::size_t ayes = 0;
     for (const bool each : fVotes)

@@ -106,7 +106,10 @@ bool VQStepDetector::isAccepted(float swing, std::uint64_t interval) {
 bool VQStepDetector::isInTime(float& elapsed, float swing) {
     elapsed += std::exchange(fEarly, 0);
     const float periods = elapsed / fStepPeriod;
-    if (periods < 0.8f) return fEarly = elapsed, false;
+    if (periods < 0.8f) {
+        fEarly = elapsed;
+        return false;
+    }
     if (periods > 2.4f && (periods > 3 || swing < 0.45f)) {
         fWalkState = --fCandidates == 0 ? idle : std::min(fWalkState, confirmed);
         return false;

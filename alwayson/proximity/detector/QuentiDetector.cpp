@@ -157,7 +157,10 @@ bool QuentiDetector::accumulate() {
     const float noise = record_.noise;
     accumulating_ = true;
     noisy_ |= low_ratio_ && (high_ambient_ || noise / (scan_.alternateTiming ? 6 : 1) >= 8);
-    if (noisy_ && !scan_.spreadOverride) return events.noisyScan = true, false;
+    if (noisy_ && !scan_.spreadOverride) {
+        events.noisyScan = true;
+        return false;
+    }
     if (scan_.alternateTiming) return false;
 
     --record_.countdown;
