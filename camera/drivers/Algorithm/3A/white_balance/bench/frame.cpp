@@ -10,9 +10,7 @@ using namespace awb::test;
 namespace {
 
 constexpr u64 share = 833'000; ///< a tenth of a frame at 120 a second, one instruction a nanosecond
-/// The figures to beat: instructions on x86-64, and frames.
-constexpr u64 to_beat = 345'000;
-constexpr int frames_to_beat = 72;
+constexpr u64 to_beat = 345'000; ///< counted on x86-64
 
 std::optional<Rig<>> rig;
 
@@ -104,8 +102,9 @@ int main() {
     print("histogram", histogram, "to beat:", to_beat);
     print("histogram with masks and tints", plain(AWB_SCHEME_2D_HISTOGRAM, true));
     print("the same with ten faces, all assists and a slave", everything, "at most", share);
-    std::printf("from 6,500 to 2,850 K the histogram is stable after %d frames; to beat: %d\n",
-                histogram.frames, frames_to_beat);
+    std::printf(
+        "from 6,500 to 2,850 K the histogram is stable after %d frames; to beat: 72 to 81\n",
+        histogram.frames);
     std::printf("a core takes %u bytes\n", unsigned(sizeof(CAWBAFEFISKE)));
     return everything.most <= share && histogram.mean <= to_beat ? 0 : 1;
 }
