@@ -57,7 +57,7 @@ bool show_camera_and_trace(HubMachine& machine) {
     std::puts("\n-- the host pings modem and camera through the hub; the camera reads its "
               "companion chip");
     ProfileRing ring(machine.core, hub, 64);
-    // Of the trace only the modem's service, and the host's wakes.
+    // The trace is to have only the modem's service, and the host's wakes.
     if (!hub.command("profile", zeph::profile::configure_by_text, pack("6:0:20,a:0:2")) ||
         !hub.command("profile", zeph::profile::keep_newest, pack(0)) || !ring.attach() ||
         !ping_modem(hub))

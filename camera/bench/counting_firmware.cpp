@@ -40,7 +40,7 @@ void end_run(std::size_t task) {
     longest_run[task] = std::max(longest_run[task], of_task[task] - before);
 }
 
-/// Of the running task so far. An interrupt charges it meanwhile.
+/// What the running task has taken so far. An interrupt may charge it meanwhile.
 std::uint64_t instructions() {
     const volatile std::uint64_t& account = running_task();
     for (;;) {

@@ -88,7 +88,7 @@ class Show {
     void set_detail(Detail detail) { chip_.camera.board.front_end().set_detail(detail); }
     bool await(unsigned frames) { return check(stream_.wait_for_frames(frames), "no frame comes"); }
 
-    /// Of each cell its four colours together.
+    /// Files each cell as the sum of its four colours.
     void take(const RawFrame& frame) {
         const HeldTime held(chip_.cores.camera);
         const Vector3 place = lens().place();

@@ -48,8 +48,8 @@ TEST_F(Audio, TheDspGetsItsRegistersThenItsMemoryThenItsStart) {
     EXPECT_TRUE(written == expected) << written.size() << " writes for " << expected.size();
     EXPECT_EQ(sound.get(node::dsp, DUNVOProperties::kRegisterImageHeap).word(), 0x1258u + 8);
     EXPECT_FALSE(board.dsp.is_streaming());
-    // Of both cores, the ends of memories and of the rows for four threads; and the ports'
-    // requests.
+    // Both cores' memories and rows for four threads are cleared to their ends, and the ports'
+    // requests are.
     EXPECT_THAT(cleared, testing::IsSupersetOf(
                              {0x7ffcu, 0x170ffcu, 0x80030u, 0x180358u, 0xe004ecu, 0xf00bfcu}));
     EXPECT_FALSE(cleared.contains(0x80034));

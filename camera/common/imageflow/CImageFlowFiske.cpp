@@ -288,7 +288,7 @@ bool CImageFlowFiske::HasPool(eImageFlowBuffPool index) {
 }
 
 bool CImageFlowFiske::MemoryStock(isp::Stock& stock, bool setup, std::size_t channels) const {
-    // Of the clients of the engine that it takes to run it, and of each channel.
+    // DMA managers: those of the clients that run the engine, and those of each channel.
     constexpr std::size_t managers = 24, managers_of_channel = 16;
     const auto pool_is_provided = [&](const FlowPoolRow& row) {
         return row.memory.tag == 0 || !HasPool(row.index) ||

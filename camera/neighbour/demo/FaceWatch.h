@@ -53,7 +53,7 @@ class FaceWatch final : public Products {
     std::map<std::uint32_t, Frame> frames; ///< by number
     /// Before the wall.
     static Box find_card(const chip::PreviewStream::Picture& picture);
-    /// Of the last list.
+    /// The last list's frame.
     std::uint32_t last_told = 0;
     const Frame& last() { return frames[last_told]; }
     std::vector<std::byte> list; ///< whole

@@ -18,7 +18,7 @@ void write_serial(const Sheet& at, std::array<std::uint32_t, 3>& serial);
 // colour_blocks.cpp
 BlockWriter write_colour, write_first_override, write_colour_override, write_colour_match;
 BlockWriter write_shading, write_focus_pixel_correction, write_defects;
-/// Of the sensors without sections.
+/// For modules without sections.
 void write_summed_shading(const Sheet& block, Shading& shading, unsigned revision);
 /// Byte 1 gets the CRC-8/DVB-S2 of so many bytes behind it.
 void seal(const Sheet& block, std::size_t covered);

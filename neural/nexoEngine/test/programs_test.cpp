@@ -31,7 +31,7 @@ struct Spoiled {
 #__VA_ARGS__, verdict, [](Subject & it) { __VA_ARGS__; }                                   \
     }
 
-// Of a program with two operations of three TDs each.
+// What is spoilt in a program with two operations of three TDs each.
 const Spoiled spoiled_programs[] = {
     SPOIL(loads, it.load.kernelSection.buffer = window_end() - it.load.kernelSection.size),
     SPOIL(always_refused,

@@ -67,7 +67,7 @@ void distortion_params_fill(sCIspDistortionParams& host, const sDistortion& now,
 }
 
 void extrinsic_signs_flip(sExtBaseCalData& extrinsics) {
-    // Of the record's words: the upper halves of doubles, or floats.
+    // Turns signs round in words of the record: upper halves of doubles, or floats.
     const auto flip = [&](std::initializer_list<std::size_t> words) {
         for (const std::size_t word : words)
             extrinsics.bytes[4 * word - 1] ^= 0x80;

@@ -18,7 +18,7 @@ inline constexpr DepthCard depth_cards[] = {
     {-0.35f, -0.45f, 300}, {0.35f, -0.45f, 500}, {-0.35f, 0.45f, 800}, {0.35f, 0.45f, 1200}};
 inline constexpr unsigned depth_wall = 2000;
 
-/// Of the depth maps. Their stride counts bytes.
+/// The size of depth maps. Their stride counts bytes.
 inline constexpr unsigned map_width = 552, map_height = 656, map_stride = 1152;
 
 /// Where a map shows a place of the view.
@@ -46,7 +46,7 @@ unsigned right_share(const auto& map, const DepthCard& card) {
 }
 inline constexpr unsigned good_share = 950;
 
-/// Of the infrared picture.
+/// The size of infrared pictures.
 inline constexpr unsigned infrared_width = 1104, infrared_height = 1312;
 
 /// The projector lights the cards.

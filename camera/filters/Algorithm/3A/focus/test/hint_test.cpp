@@ -56,7 +56,8 @@ TEST(Hint, ScoresThatFallStartASearchOnceTheyRestButADipDoesNot) {
 
 TEST(Hint, MoreThanTwoThirdsOfTheWeightMustHaveChanged) {
     Watcher it(HintVersion::v1, 15);
-    // Of 128: the three columns in the middle have 112, the middle row and column 88.
+    // Weights add up to 128: the three columns in the middle have 112, the middle row and
+    // column 88.
     for (const int window : {2, 5, 6, 7, 8, 12})
         it.meta.af.windowScores[window] = 250;
     EXPECT_EQ(it.due_in(30), 0);
