@@ -162,12 +162,12 @@ int CDSControllerCresk::StaticDPCSetup(Channel& chDescr) {
     const std::size_t ch = chDescr.id;
     const auto load = [&](std::uint32_t config, bool binned, eImageCaptureType type) {
         sCImageSensorStaticDefecTableInfo table = {};
-        sCIspStaticDPCData data = {};
-        std::uint32_t count = 0;
-        must(chDescr.hIC->SensorDefectTableGet(ch, config, &table, &count, &data, binned));
+        std::uint32_t count = 0; // before any binning
+        must(chDescr.hIC->SensorDefectTableGet(ch, config, &table, &count, nullptr, binned));
         if (type == IMAGE_CAPTURE_VIDEO)
-            must(channelInfoCresk[ch].hDPC->StaticDefectsTableSet(table.table, count));
-        must(hBayerProc->DefectivePixelTableConfig(ch, table.table, count * 4, type, config));
+            must(channelInfoCresk[ch].hDPC->StaticDefectsTableSet(table.table, table.count));
+        must(hBayerProc->DefectivePixelTableConfig(
+            ch, table.table, static_cast<std::uint32_t>(table.size), type, config));
     };
     const bool switches = chDescr.contextSwitchConfigNum != CIMAGESENSOR_CONFIG_INVALID;
     load(switches ? chDescr.contextSwitchConfigNum : chDescr.configNum, false, IMAGE_CAPTURE_STILL);

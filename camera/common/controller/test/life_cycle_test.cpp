@@ -7,6 +7,8 @@
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CTaskPool.h"
 
+#include <random>
+
 namespace camera::test {
 
 using chip::CameraStream;
@@ -301,6 +303,20 @@ TEST_F(LifeCycle, ASensorThatFallsSilentIsReportedWithItsChannel) {
     ASSERT_TRUE(system.host.wait([&] { return !heard.empty(); }));
     EXPECT_EQ(heard[0].id, CISP_CMD_CH_FRAMEDONE_TIMEOUT);
     EXPECT_EQ(heard[0].dest.channel, front);
+}
+
+TEST_F(LifeCycle, AModuleMayHaveManyDefectivePixels) {
+    constexpr std::size_t count_at = 0xB07, entries_at = 0xB0B;
+    std::vector<std::uint8_t>& nvm = system.cameras[wide].module.nvm;
+    nvm.resize(4096);
+    nvm[count_at] = 200;
+    std::generate(&nvm[entries_at], &nvm[entries_at + 625], std::mt19937(1));
+    ASSERT_TRUE(camera.start(1 << wide));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration) && stream.start());
+    EXPECT_TRUE(stream.wait_for_frames(2));
+    const auto listed = camera.ask<CISP_CMD_CH_SENSOR_STATIC_DPC_INFO_GET>(wide);
+    EXPECT_GT(listed->value.count, 50u);
 }
 
 using Board180 = OnBoard<180>;
