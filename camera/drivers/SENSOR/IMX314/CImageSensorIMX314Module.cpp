@@ -63,7 +63,6 @@ void CImageSensorIMX314::ModuleInfoGet() {
 }
 
 void CImageSensorIMX314::ModuleLoad(std::uint8_t variant) {
-    *moduleInfo_ = {};
     moduleInfo_->SensorRevision = static_cast<std::uint16_t>(variant << 8 | esRevision_);
     NVMDataLoadFromSensor(0, nvmDataSize_);
     NVMSetMap(Nvm()[0]);
