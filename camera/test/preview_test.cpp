@@ -61,6 +61,20 @@ TEST_F(PreviewRoad, PicturesComeInOrderAndTheFirstHasTheColoursThatItsMetadataPr
     expect_no_gap(numbers);
 }
 
+/// What the sensor interface has compressed, the raw scalers read again.
+TEST_F(PreviewRoad, RawFramesMayBeCompressed) {
+    std::vector<std::uint32_t> numbers;
+    stream.on_picture = [&](const Picture& picture) {
+        numbers.push_back(frame_number(picture));
+        expect_the_chart(chart_in(picture));
+    };
+    ASSERT_TRUE(stream.configure(small_configuration, 1008, 756));
+    const auto set = camera.ask<CISP_CMD_CH_SIF_PIXEL_FORMAT_SET>(
+        wide, {.format = FE_PIXEL_FORMAT_RAW10, .compress = 1});
+    ASSERT_TRUE(set && stream.start() && stream.wait_for_pictures(3) && stream.stop());
+    expect_no_gap(numbers);
+}
+
 TEST_F(PreviewRoad, TwoStreamsAndAStillHaveTheirOwnSizesAndTheStillCostsNoPreview) {
     std::vector<std::uint32_t> numbers[PreviewStream::outputs];
     stream.on_picture = [&](const Picture& picture) {

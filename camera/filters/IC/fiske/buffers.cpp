@@ -105,9 +105,10 @@ void CImageCaptureFiske::RawDMAProgram(u32 rows) {
     PELLUM_TRACE(debugLevel_, " %s: Setup DMA next frame %p, stride = %u", NameGet(), data,
                  rawStride);
     if (!config.format.compressed) return;
-    const auto& words = pCapturedFrame->Owner()->CompressConfigGet().words;
-    hDMAOut->DMACmpConfig(data, static_cast<u32>(words[0]), static_cast<u32>(words[1]),
-                          static_cast<u32>(words[2]));
+    const auto [tileMode, headerMode, headerOffset, headerStride, headerSize, dataOffset, dataSize,
+                prediction] = pCapturedFrame->Owner()->CompressConfigGet().words;
+    hDMAOut->DMACmpConfig(data, static_cast<u32>(dataOffset), static_cast<u32>(dataSize),
+                          static_cast<u32>(headerStride));
     hDMAOut->CmpEnable(true);
 }
 
