@@ -11,12 +11,12 @@ std::array<std::uint32_t, count> frame_deviations(const sMetaData& md, float gai
     const noise::Request request = {false,
                                     false,
                                     md.binW != 0 || md.binH != 0,
-                                    md.noiseFlagC != 0,
+                                    md.slin.isHDR != 0,
                                     false,
                                     md.configIndex,
                                     md.ae.gainAnalog,
                                     divided_gain(md.ae.gainSensor, gainDivisor),
-                                    md.sensorModeAux,
+                                    md.blc.gain,
                                     md.ae.hdrRatio};
     std::array<std::uint32_t, count> deviations;
     noise_model().GetStdTableByID(md.sensorId, request, even_levels<count>, deviations.data(),
