@@ -81,6 +81,8 @@ struct RawStream {
     std::array<sIspMBNRConfigInfo, USE_CASE_TOT> mbnr =
         filled<sIspMBNRConfigInfo, USE_CASE_TOT>(neutral_bands);
     bool mbnrConfigChanged = false;
+    /// Whether the last noise reduction in bands had several scales. Empty: it was off.
+    std::optional<bool> mbnrMultiScale;
     bool rvfConfigured = false, demosaicInitDone = false;
     /// How the raw noise filter was last applied. Empty: it has to be computed first.
     std::optional<bool> rnfBesideTF;

@@ -68,7 +68,10 @@ void FrameSetup::MBNRSetup() {
     const bool multi_scale = d.bCurrFrameMsMBNREnabled;
     if (tuning.mbnrEnableCurr) {
         block.MBNRSetup(RadiusScale(), !sbs, !sbs);
-        if (std::exchange(raw.mbnrConfigChanged, false) || update) MBNRCoefficientsSet();
+        const bool other = std::exchange(raw.mbnrMultiScale, multi_scale) != multi_scale;
+        if (std::exchange(raw.mbnrConfigChanged, false) || other || update) MBNRCoefficientsSet();
+    } else {
+        raw.mbnrMultiScale.reset();
     }
     if (multi_scale) scales.SetMsProcConfig({raw.msMbnrConfig.NumMsMBNRLevels - 1u});
     d.dmaEnable[DMA_FINE_BAND_OUT] = d.dmaEnable[DMA_FINE_BAND_IN] = multi_scale;

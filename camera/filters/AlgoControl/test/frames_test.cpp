@@ -386,6 +386,24 @@ TEST_F(AlgoFrames, OnlyColourFramesHaveTheirNoiseBandsFiltered) {
     });
 }
 
+TEST_F(AlgoFrames, NoiseBandsAreSetUpWithTheFirstFrameThatHasThem) {
+    std::uint32_t kernels = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        kernels |= std::uint32_t(get(job.bank, isp::multi_scale::band_noise::kernels.x));
+    };
+    with_channel([&](AlgoChannel& channel) {
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::band_noise), 1, 30);
+        channel.Process();
+        channel.Process();
+        EXPECT_EQ(kernels, 0u);
+        channel.algo.MBNREnable(0, eCIspNoiseReductionUseCase{0}, CISP_MBNR_MODE_MULTI_SCALE, true);
+        channel.Process();
+        EXPECT_NE(kernels, 0u);
+    });
+}
+
 /// As far as so many results let it come.
 void take_flash_still(AlgoChannel& channel, int results) {
     channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
