@@ -172,7 +172,9 @@ void FrameSetup::MainProcessingDestSetup() {
     if (!(mask & DEST_BES)) dma[DMA_BES_PDE] = false;
     if (dma[DMA_VIS_PIPE0]) mask |= DEST_VIS_PIPE0;
     if (dma[DMA_KEY_POINTS]) mask |= DEST_KEY_POINTS;
-    if (!(mask & DEST_COLOUR)) d.paramFD.mapEnable = {};
+    // For a colour frame that is read back, the flow sets up no channels to the face detector.
+    if (!(mask & DEST_COLOUR) || frame.source() == DATA_SOURCE_VELMO_BES_PROC_DMA)
+        d.paramFD.mapEnable = {};
     if (d.paramStat[0].bActive) mask |= DEST_STATS0;
     if (d.paramStat[1].bActive) mask |= DEST_STATS1;
     d.destMask[d.flow_type()] = mask;

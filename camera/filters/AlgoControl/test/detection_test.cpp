@@ -75,6 +75,13 @@ TEST_F(AlgoDetection, TheCropBecomesMapsWhileItsConfigurationFits) {
         EXPECT_TRUE(maps_after([](sMetaData& it) { it.masterCamPreview = 0; }).empty());
         channel.Process({}, FRAME_KIND_STILL);
         EXPECT_TRUE(channel.Sent(CALGOCONTROL_OUTPUT_TME).empty());
+        channel.Send([](sMetaData& it) {
+            it.format.path = STREAMING_MODE_REPROCESS;
+            it.statInputIndex = DATA_SOURCE_VELMO_BES_PROC_DMA;
+        });
+        algo.ReProcessingGo(0);
+        channel.Receive();
+        EXPECT_TRUE(channel.Sent(CALGOCONTROL_OUTPUT_TME).empty()) << "it is in colour already";
         configure(64);
         EXPECT_TRUE(maps_after().empty()) << "made for another size";
 
