@@ -1,5 +1,5 @@
-// A host that sends anything. HUB_RANDOM_PACKETS sets how many packets; each life of the firmware
-// has a process of its own, since many of them end it.
+// A host that sends anything. HUB_RANDOM_PACKETS sets how many packets, HUB_RANDOM_SEED which; each
+// life of the firmware has a process of its own, since many of them end it.
 
 #include "alwayson/test/rig.h"
 
@@ -128,15 +128,20 @@ class Hostile {
 };
 
 TEST(HubRandom, PacketsGetAnAnswerOrAKnownStop) {
-    const char* const wish = std::getenv("HUB_RANDOM_PACKETS");
-    const unsigned wanted = wish ? static_cast<unsigned>(std::atoi(wish)) : 3000;
+    const auto number = [](const char* variable, unsigned usual) {
+        const char* const wish = std::getenv(variable);
+        return wish ? static_cast<unsigned>(std::atoi(wish)) : usual;
+    };
+    const unsigned wanted = number("HUB_RANDOM_PACKETS", 3000);
+    const unsigned seed = number("HUB_RANDOM_SEED", 1);
+    std::cout << "HUB_RANDOM_SEED=" << seed << std::endl;
     auto& sent = *static_cast<unsigned*>(
         mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     const std::regex known(
         R"((user panic|scheduled panic|ringbuffer abort|Cannot handle version|\[EndpointAdapter:(99|103)\]|External client table full)[^]*|)");
     for (unsigned life = 1; sent < wanted; ++life) {
         if (fork() == 0) {
-            const std::string words = Hostile(life).live(life % 2 ? 600 : 10, sent);
+            const std::string words = Hostile(seed + life - 1).live(life % 2 ? 600 : 10, sent);
             const bool is_known = std::regex_match(words, known);
             if (!is_known) std::fprintf(stderr, "%s\n", words.c_str());
             _exit(is_known ? 0 : 1);

@@ -54,6 +54,7 @@ class Crowd {
         add_program(2, true, 1);
         add_program(2, true, 3);
         add_program(3, true, 2);
+        driver_.refuses = 2;
     }
 
     /// False when work is refused or doesn't signal.

@@ -144,7 +144,9 @@ struct Crowded : Jobs, testing::WithParamInterface<Weather> {};
 // --gtest_random_seed gives other work.
 TEST_P(Crowded, EverySumComesOutRight) {
     GetParam().make(*this);
-    Crowd crowd(*this, static_cast<unsigned>(testing::GTEST_FLAG(random_seed) + 1));
+    const int seed = testing::GTEST_FLAG(random_seed);
+    std::cout << "--gtest_random_seed=" << seed << std::endl;
+    Crowd crowd(*this, static_cast<unsigned>(seed + 1));
     boot();
     ASSERT_TRUE(crowd.work(300)) << machine.stop_text();
     EXPECT_TRUE(crowd.are_sums_right());

@@ -19,7 +19,8 @@ struct NeuralEndurance : NeuralFirmware {
 /// the firmware, and naming addresses in the window at which there is nothing.
 class Mutator {
   public:
-    Mutator(chip::NeuralHost& host, const chip::NeuralTask& task) : host_(host), task_(task) {}
+    Mutator(chip::NeuralHost& host, const chip::NeuralTask& task, unsigned seed)
+        : host_(host), task_(task), random_(seed) {}
 
     std::span<const std::byte> next() {
         const std::size_t size = good_command();
@@ -121,7 +122,7 @@ class Mutator {
 
     chip::NeuralHost& host_;
     const chip::NeuralTask& task_;
-    std::mt19937 random_{7};
+    std::mt19937 random_;
     uCQelCmd it_ = {};
     std::vector<sCQelCmdProcess> processes_;
     unsigned answers_ = 0;
@@ -145,14 +146,20 @@ TEST_F(NeuralEndurance, AProgramGivesTheSameNumbersAfterEachSleep) {
     EXPECT_THAT(log, testing::HasSubstr("1 programs are NOT unloaded!"));
 }
 
-// NEURAL_COMMANDS says how many.
+// NEURAL_COMMANDS says how many, NEURAL_SEED which.
 TEST_F(NeuralEndurance, EveryDamagedCommandIsAnsweredAndAGoodProgramStillRuns) {
-    const char* const wanted = std::getenv("NEURAL_COMMANDS");
-    const long count = wanted != nullptr ? std::atol(wanted) : 3000;
+    const auto number = [](const char* variable, long usual) {
+        const char* const wanted = std::getenv(variable);
+        return wanted != nullptr ? std::atol(wanted) : usual;
+    };
+    const long count = number("NEURAL_COMMANDS", 3000);
+    const auto seed = static_cast<unsigned>(number("NEURAL_SEED", 7));
+    std::cout << "NEURAL_SEED=" << seed << std::endl;
     const chip::Network network = chip::random_network(5);
     chip::NeuralTask task(host, network);
     const std::optional before = result_of(task);
-    Mutator mutator(host, task);
+    Mutator mutator(host, task, seed);
+    host.link().memory().refuses = 2;
     for (long n = 0; n < count; ++n) {
         const std::span command = mutator.next();
         const auto answer = host.commands().ask(command, mutator.room(command.size()));
@@ -162,6 +169,7 @@ TEST_F(NeuralEndurance, EveryDamagedCommandIsAnsweredAndAGoodProgramStillRuns) {
         log.clear(), back.events.clear(), back.traces.clear(), back.files.clear();
     }
 
+    host.link().memory().refuses = 0;
     for (const auto& [property, value] : {std::pair(0x10C0u, 1u), {0x1101, 1}, {0x10A4, 0}})
         host.set(property, value);
     ASSERT_EQ(host.tell(CQEL_CMD_STOP), CQEL_STATUS_SUCCESS);

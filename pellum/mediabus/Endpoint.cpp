@@ -173,9 +173,10 @@ int Endpoint::CmdIpcSharedMemoryMalloc(Block& block) {
     }
     std::uint32_t handle = 0;
     void* const base = CSharedMemory::Malloc(block.size, memory_tag, &handle, CACHE_MODE_LEGACY);
-    PELLUM_CHECK_TEXT(ASSERT, "NULL != pItem->pBase", base != nullptr,
-                      PELLUM_ERROR(DbgLevelGet(), "Run out of CSharedMemory !!!\n");
-                      return -1);
+    if (base == nullptr) { // the host's business, no fault of ours
+        PELLUM_ERROR(DbgLevelGet(), "Run out of CSharedMemory !!!\n");
+        return -1;
+    }
     Item& item = shareMem_.item.Add(handle, base, block.size);
     const int rc = PostBlock(CDMEDIABUSMANAGER_ENDPOINT_CMD_REMAP, item);
     PELLUM_CHECK(ASSERT, 0 == rc, Free(item); return rc);

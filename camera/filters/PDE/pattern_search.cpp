@@ -52,7 +52,7 @@ int ProjectorFlow::PPDRun(eCPDEUseCase useCase) {
     const PPDImage dx = MapOf(out, DepthOutputs::DX, Workspace::dxBuffer);
     const PPDImage dy = MapOf(out, DepthOutputs::DY, Workspace::dyBuffer);
     if (meta.format.packType != FE_PIXEL_UNPACKED || ir.data == nullptr || dx.data == nullptr ||
-        dy.data == nullptr || !hasSpots_) {
+        dy.data == nullptr || !hasSpots_ || !filter_.tarsaCalib) { // the host may have taken it away
         PPD_MESSAGE("PPD: Bad Input %p %p %p %d!", static_cast<const void*>(ir.data),
                     static_cast<const void*>(dx.data), static_cast<const void*>(dy.data),
                     hasSpots_);

@@ -88,21 +88,24 @@ int CNexoClient::IpcEndpointSet(unsigned endpointId, std::uintptr_t readRingBuff
                                           mappedWriteNotifierRegisterAddr, writeNotifierValue,
                                           readIrq, readAckRegisterAddr, readAckValue);
     if (rc != 0) return rc;
-    Initialize(endpointId);
+    if (!Initialize(endpointId)) {
+        Unbind(endpointId);
+        return -1;
+    }
     Start();
     inited[endpointId] = true;
     return 0;
 }
 
-void CNexoClient::Initialize(unsigned endpointId) {
+/// False: the host has no memory for the programs' blocks.
+bool CNexoClient::Initialize(unsigned endpointId) {
     pDMBus->RegSAP(endpointId, neural::link::sap, SAPServiceCallBackFunc, this);
-    for (ProgramItem& item : nexoProgramTbl) {
+    return std::ranges::all_of(nexoProgramTbl, [&](ProgramItem& item) {
         SharedMem& it = item.block;
         it.size = sizeof(sNexoProgramBlock);
-        const int rc =
-            pDMBus->IpcSharedMemoryMalloc(endpointId, it.size, it.index, it.handle, it.address);
-        PELLUM_CHECK(ASSERT, rc == 0);
-    }
+        return pDMBus->IpcSharedMemoryMalloc(endpointId, it.size, it.index, it.handle,
+                                             it.address) == 0;
+    });
 }
 
 int CNexoClient::IpcEndpointUnset(unsigned endpointId) {
@@ -114,12 +117,17 @@ int CNexoClient::IpcEndpointUnset(unsigned endpointId) {
     pDMBus->UnbindingSet(true);
     for (std::uint32_t waited = 0; unanswered_ != 0 && waited < timeoutMs; ++waited)
         pellum::port::sleep(1);
+    const int rc = Unbind(endpointId);
+    isUnbinding_ = false;
+    return rc;
+}
 
+int CNexoClient::Unbind(unsigned endpointId) {
     // Stopped, both still serve commands. An answer that comes now would name blocks that are gone.
     pDMBus->Stop();
     Stop();
     DeInitialize(endpointId);
-    inited[endpointId] = isUnbinding_ = false;
+    inited[endpointId] = false;
     const int rc = pDMBus->IpcEndpointUnset(endpointId);
     pDMBus->UnbindingSet(false);
     pDMBus->Start();
@@ -144,8 +152,8 @@ void CNexoClient::DeInitialize(unsigned endpointId) {
         it = {};
     }
     for (ProgramItem& item : nexoProgramTbl) {
-        PELLUM_CHECK_TEXT(ASSERT, "nexoProgramTbl[i].memPtr", item.block.address != nullptr);
-        pDMBus->IpcSharedMemoryFree(endpointId, item.block.address, item.block.index);
+        if (item.block.address != nullptr) // a binding may have failed half-way
+            pDMBus->IpcSharedMemoryFree(endpointId, item.block.address, item.block.index);
         WakeAll(item, true);
         item = {};
     }

@@ -117,8 +117,9 @@ class CNexoClient : public CFilter {
     // --- CNexoClient.cpp ---
     static void Trace(std::uint32_t point, std::uint32_t a = 0, std::uint32_t b = 0,
                       std::uint32_t c = 0, std::uint32_t d = 0);
-    void Initialize(unsigned endpointId);
+    bool Initialize(unsigned endpointId);
     void DeInitialize(unsigned endpointId);
+    int Unbind(unsigned endpointId);
     int AskUntilAnswered(std::int32_t opcode, Request& request);
     int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
                      void* arguments) override;

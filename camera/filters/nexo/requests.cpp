@@ -21,12 +21,16 @@ void CNexoClient::CmdPropertyRead(const Head&, std::uint32_t id, std::uint32_t& 
     CLogger::Print("\t [NexoClient] bypassFlagBits = 0x%x\n", bypassFlagBits);
 }
 
+/// Without an address: the host has no memory.
 void CNexoClient::CmdGetIpcSharedBuffer(const Head&, SharedMem& it) {
     PELLUM_MESSAGE(debugLevel_, "%s : GetBuffer size = 0x%zx\n", NameGet(), std::size_t{it.size});
     const std::uint64_t start = IspCounterMicrosecondsGet();
     const int rc = pDMBus->IpcSharedMemoryMalloc(neural::link::endpoint, it.size, it.index,
                                                  it.handle, it.address);
-    PELLUM_CHECK(ASSERT, rc == 0);
+    if (rc != 0) {
+        it.address = nullptr;
+        return;
+    }
     SharedMem* const entry = std::ranges::find(sharedMem_, nullptr, &SharedMem::address);
     PELLUM_CHECK_TEXT(ASSERT, "i < maxNexoSharedMem", entry != std::end(sharedMem_));
     *entry = it;

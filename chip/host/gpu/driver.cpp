@@ -134,7 +134,8 @@ void GpuDriver::read_stamps(const wire::EventRecord& event) {
 void GpuDriver::answer_out_of_memory(const wire::EventRecord& event) {
     const std::uint32_t index = event.parameter_buffer;
     wire::ControlEntry answer{};
-    answer.answer = index < buffers_.size() && buffers_[index].grow();
+    const bool refused = refuses != 0 && ++asked_ % refuses == 0;
+    answer.answer = !refused && index < buffers_.size() && buffers_[index].grow();
     answer.answer_context = event.context;
     answer.answer_trace = event.question;
     answer.answer_slot = event.slot;

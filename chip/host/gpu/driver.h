@@ -59,6 +59,8 @@ class GpuDriver {
     /// Hears every event, before the driver acts on it.
     std::function<void(const graphics::wire::EventRecord&)> listener = [](const auto&) {};
 
+    unsigned refuses = 0; ///< every so many requests for pages; 0: while the buffer can grow
+
   private:
     bool wait_for_room(const GpuChannel& channel);
     bool announce(GpuChannel& channel);
@@ -76,6 +78,7 @@ class GpuDriver {
     std::deque<GpuChannel> channels_;        ///< by row
     std::deque<GpuParameterBuffer> buffers_; ///< by index
     std::optional<GpuFailure> failure_;
+    unsigned asked_ = 0;
 };
 
 } // namespace chip

@@ -189,12 +189,14 @@ class EncoderRandomCommands : public EncoderFirmware {
     }
 
     static constexpr uint32_t kClients = 15;
-    std::mt19937 random{fromEnvironment("ENCODER_RANDOM_SEED", 1)};
+    const unsigned seed = fromEnvironment("ENCODER_RANDOM_SEED", 1);
+    std::mt19937 random{seed};
     std::deque<Model> models;
     std::list<Recording> sessions;
 };
 
 TEST_F(EncoderRandomCommands, AreEachAnsweredOnceAndAGoodSessionFollows) {
+    std::cout << "ENCODER_RANDOM_SEED=" << seed << std::endl;
     machine.limit_time(std::chrono::hours(10));
     // Buffers lie well away from the firmware's own memory, and there is memory at every address.
     machine.lend(1 << 25);

@@ -10,6 +10,8 @@ namespace {
 
 class Mutator {
   public:
+    Mutator() { std::cout << "NEURAL_SEED=" << seed_ << std::endl; }
+
     std::uint32_t below(std::size_t limit) { return static_cast<std::uint32_t>(random_() % limit); }
     bool one_in(std::uint32_t cases) { return below(cases) == 0; }
 
@@ -29,7 +31,8 @@ class Mutator {
     }
 
   private:
-    std::mt19937 random_{1};
+    const std::uint32_t seed_ = rounds("NEURAL_SEED", 1);
+    std::mt19937 random_{seed_};
 };
 
 /// Memory that the host names but hasn't mapped is a bus error, which no firmware can foresee.

@@ -476,8 +476,6 @@ TEST(Manager, RefusesWhatCannotBe) {
                  EXPECT_EQ(link.lend().address != nullptr, i < 32);
          },
          "Run out of Shared Mem Info !!!\n"},
-        {"NULL != pItem->pBase", [](Link& link) { EXPECT_EQ(link.lend(1 << 20).address, nullptr); },
-         "Run out of CSharedMemory !!!\n"},
         {"pItem->pBase == pCmd->sharedMemPtr",
          [](Link& link) { EXPECT_EQ(link.manager.IpcSharedMemoryFree(endpoint, nullptr, 0), -1); },
          "Couldn't find ShareMemInfoItem to free !!!\n"},
@@ -509,6 +507,15 @@ TEST(Manager, NeedsRoomToLendAndToAcknowledge) {
     const auto answer = [](Link& link) { link.tell(command(ping, 76)); };
     expect_fault("0 == rc", on_full_ring(lend), "");
     expect_fault("0 == rc", on_full_ring(answer), "IPC Endpoint cmd failed 0");
+}
+
+TEST(Manager, GoesOnWhenTheHostHasNoMemory) {
+    run([] {
+        Link link;
+        EXPECT_EQ(link.lend(1 << 20).address, nullptr);
+        EXPECT_THAT(log(), HasSubstr("Run out of CSharedMemory !!!\n"));
+        EXPECT_NE(link.lend().address, nullptr);
+    });
 }
 
 TEST(Manager, OutlivesAPeerThatHasCrashed) {

@@ -145,6 +145,25 @@ TEST_F(NexoClient, BadBindingsChangeNothing) {
     });
 }
 
+TEST_F(NexoClient, AHostWithoutMemoryGetsABindingOrABufferRefused) {
+    run_bound([&] {
+        EXPECT_EQ(camera::unbind_neural_link(0), 0);
+        chip::MemoryServer& memory = host.memory();
+        const std::size_t before = memory.blocks().size();
+        memory.refuses = 5; // one of the programs' blocks, or more
+        EXPECT_EQ(link.bind(), -1);
+        EXPECT_EQ(memory.blocks().size(), before);
+        memory.refuses = 0;
+        ASSERT_EQ(link.bind(), 0);
+
+        std::uint32_t index;
+        memory.refuses = 1;
+        EXPECT_EQ(client->GetIpcSharedBuffer(64, index), nullptr);
+        memory.refuses = 0;
+        EXPECT_NE(client->GetIpcSharedBuffer(64, index), nullptr);
+    });
+}
+
 TEST_F(NexoClient, ABurstOfAnswersNeverHoldsTheBusUp) {
     run_bound([&] {
         pellum::port::set_priority(pellum::port::self(), 40); // as urgent as a bus can be
