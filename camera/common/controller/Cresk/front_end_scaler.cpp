@@ -35,7 +35,11 @@ void CDSControllerCresk::ComputeSinglePipelineMaxFESOutputSize(std::size_t ch) {
 }
 
 bool CDSControllerCresk::FESSizeIsSettable(const Channel& chDescr, sRectSize size) const {
-    const bool fits = camera::lies_inside(whole(size.width, size.height), chDescr.FrontEndFrame());
+    constexpr sRectSize least = {128, 64}; ///< that the noise reduction takes
+    const bool fits =
+        camera::lies_inside(whole(size.width, size.height), chDescr.FrontEndFrame()) &&
+        size.width >> chDescr.bSBSEnabled >= least.width &&
+        size.height >> chDescr.bSBSEnabled >= least.height;
     const char* const obstacle =
         !fits || (size.width | size.height) % (2u << chDescr.bSBSEnabled) != 0
             ? "the front-end scaler makes no such size"

@@ -61,8 +61,9 @@ struct RandomHost : WholeCamera {
     /// take seconds to print registers.
     std::uint32_t property() {
         constexpr std::uint32_t groups[] = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x05, 0x07, 0x08,
-                                            0x0A, 0x0C, 0x0D, 0x0F, 0x10, 0x11, 0x13, 0x14, 0x16,
-                                            0x1A, 0x20, 0x21, 0x30, 0x31, 0x50, 0x60};
+                                            0x09, 0x0A, 0x0C, 0x0D, 0x0E, 0x0F, 0x10, 0x11, 0x13,
+                                            0x14, 0x16, 0x18, 0x19, 0x1A, 0x1B, 0x20, 0x21, 0x30,
+                                            0x31, 0x40, 0x50, 0x52, 0x60, 0x62, 0x63, 0x67};
         const std::uint32_t id =
             groups[below(std::size(groups))] << 8 | below(below(2) ? 0x28 : 0x100);
         constexpr std::uint32_t spared[] = {0x501,  0x50C,  0x2002, 0x2006,
@@ -120,12 +121,13 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
     // The capture filter keeps the host's wishes through a stop, and a slave stays one. While
     // its light counts as a projector, the ratio can't be set.
     constexpr std::uint32_t recovery = 0x500; // some of its bits ask for no frames
-    constexpr std::uint32_t monitor_end = 0xF01, link_filter = 0x50A;
+    constexpr std::uint32_t monitor_end = 0xF01, link_filter = 0x50A, sensor_interface = 0x508;
     camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, recovery, 1});
-    for (const std::uint32_t property : {monitor_end, link_filter})
+    for (const std::uint32_t property : {monitor_end, link_filter, sensor_interface})
         camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, property, 0});
     camera.ask<CISP_CMD_CH_SENSOR_CUSTOM_SETTING_CONFIG>(wide);
     camera.ask<CISP_CMD_CH_LED_PARAMETERS_SET>(wide);
+    camera.ask<CISP_CMD_CH_YUV_REPLAY_ENABLE>(wide);
     camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 0});
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 1}) &&
                 stream.start() && stream.wait_for_frames(2));

@@ -86,6 +86,7 @@ TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
     ASSERT_TRUE(rest());
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
     EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(wide).status, failed) << "it would have to enlarge";
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 126, 94}).status, failed);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, width, height}));
     EXPECT_EQ(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {2, 0, width, height}}).status,
               failed);

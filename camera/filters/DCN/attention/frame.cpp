@@ -25,7 +25,8 @@ void CDcnAttnFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffer*
                                     std::size_t size, void* extra) {
     DcnFrame frame({buffers, count}, extra, size);
     if (pCb->bypass) return void(CLogger::Log("AD bypassed immediatly\n"));
-    PELLUM_CHECK_TEXT(ASSERT, "nChannelId == 3", InputPinChannel(pin) == kKVZChlNumber);
+    if (const std::size_t ch = InputPinChannel(pin); ch != kKVZChlNumber)
+        return void(PELLUM_ERROR(debugLevel_, "AD frSkip: channel %zu isn't infrared", ch));
     const bool isDepth = pin == InputPinIndex(kKVZChlNumber, 0, 1);
     if (debugLevel_ >= 30)
         CLogger::Debug("MSG: ", nullptr, 0, "AD: fr from pin %zu at %llu", pin,

@@ -48,7 +48,8 @@ void CFDDcnProcFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffe
     DcnFrame frame({buffers, count}, extra, size);
     ControlBlock& cb = *pCb;
     if (cb.bypass) return void(CLogger::Log("FD bypassed immediatly\n"));
-    PELLUM_CHECK_TEXT(ASSERT, "nChannelId == kKVZChlNumber", InputPinChannel(pin) == kKVZChlNumber);
+    if (const std::size_t ch = InputPinChannel(pin); ch != kKVZChlNumber)
+        return void(PELLUM_ERROR(debugLevel_, "FD frSkip: channel %zu isn't infrared", ch));
     const bool isDepthPin = pin == InputPinIndex(kKVZChlNumber, 0, 1);
     const std::uint32_t number = frame.number();
     if (cb.testNetworkOutput) {

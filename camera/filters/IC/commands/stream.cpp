@@ -244,7 +244,8 @@ void CImageCaptureAbrin::CmdProcWindowSizeSet(eProcWindow window, const sBTRect*
 void CImageCaptureAbrin::CmdCapturePrepare(eCICStillCapturePrepareType type) {
     if (type == 0 && options.quadraFullResCaptureEnable == 1 && currSetting != nullptr)
         SaveEitParams(exposure.restore, currSetting->ae, 0);
-    if (!hFSMFlash.Active() || !streaming) return;
+    // A replay's frames come when the host likes: nobody waits for the end of their flash.
+    if (!hFSMFlash.Active() || !streaming || IsReplaying()) return;
     if (awaited == ic::Awaited::queuedCommand) awaited = ic::Awaited::flash;
     Hold(ic::Awaited::flash);
 }

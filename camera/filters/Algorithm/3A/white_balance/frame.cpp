@@ -255,6 +255,6 @@ void AWBChannel::Output(eCAWBOutput output, const HeldBuffer& result) {
                                      PELLUMMSG_REF_SIZE);
     message.references.count = 3;
     message.references.buffers[0] = result.get();
-    const int rc = owner.OutputData(ch, output);
-    PELLUM_CHECK(ASSERT, rc == 0);
+    if (owner.OutputData(ch, output) != 0) // whoever is so late gets the next frame's
+        PELLUM_ERROR(owner.DbgLevelGet(), "%s: output %u can't keep up", owner.NameGet(), output);
 }
