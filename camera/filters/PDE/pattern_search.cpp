@@ -51,8 +51,9 @@ int ProjectorFlow::PPDRun(eCPDEUseCase useCase) {
     ir.significantBits = RawPixelCountGet(eFEPixelFormat{meta.format.pixelFormat});
     const PPDImage dx = MapOf(out, DepthOutputs::DX, Workspace::dxBuffer);
     const PPDImage dy = MapOf(out, DepthOutputs::DY, Workspace::dyBuffer);
+    // The host may have taken the calibration away while the pass ran.
     if (meta.format.packType != FE_PIXEL_UNPACKED || ir.data == nullptr || dx.data == nullptr ||
-        dy.data == nullptr || !hasSpots_ || !filter_.tarsaCalib) { // the host may have taken it away
+        dy.data == nullptr || !hasSpots_ || !filter_.tarsaCalib) {
         PPD_MESSAGE("PPD: Bad Input %p %p %p %d!", static_cast<const void*>(ir.data),
                     static_cast<const void*>(dx.data), static_cast<const void*>(dy.data),
                     hasSpots_);
