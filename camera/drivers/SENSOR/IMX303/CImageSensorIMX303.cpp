@@ -130,7 +130,7 @@ void CImageSensorIMX303::ReadOutSizeSet(bool custom, unsigned short, unsigned sh
 }
 
 std::size_t CImageSensorIMX303::NonImageDataMaxSizeGet(unsigned int config) const {
-    return config == 4 || (config == 7 && !IsES1()) ? 4 * ThumbnailPixels(ModeOrFirst()) : 0;
+    return config == 4 || (config == 7 && !IsES1()) ? 4 * ThumbnailPixels(*ConfigGet(config)) : 0;
 }
 
 // --- exposure ------------------------------------------------------------------------------------

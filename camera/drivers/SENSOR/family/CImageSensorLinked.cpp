@@ -211,13 +211,13 @@ void CImageSensorLinked::ThumbnailSet(unsigned long downsampleX, unsigned long d
     IMX_MUST_SUCCEED(POST, Trigger(I2C_UPDATE_UNTIMED));
 }
 
-void CImageSensorLinked::ThumbnailGet(unsigned int, unsigned int* downsampleX,
+void CImageSensorLinked::ThumbnailGet(unsigned int config, unsigned int* downsampleX,
                                       unsigned int* downsampleY, unsigned long* width,
                                       unsigned long* height) {
     if (downsampleX != nullptr) *downsampleX = downsampleX_;
     if (downsampleY != nullptr) *downsampleY = downsampleY_;
-    if (width != nullptr) *width = Mode().width / downsampleX_ / 2;
-    if (height != nullptr) *height = Mode().height / downsampleY_ / 2;
+    if (width != nullptr) *width = ConfigGet(config)->width / downsampleX_ / 2;
+    if (height != nullptr) *height = ConfigGet(config)->height / downsampleY_ / 2;
 }
 
 void CImageSensorLinked::ThumbnailInPixelsGet(unsigned int config, unsigned int* downsampleX,

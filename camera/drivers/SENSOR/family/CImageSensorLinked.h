@@ -59,7 +59,7 @@ class CImageSensorLinked : public CImageSensorFamily {
     void UpdateHdrWB(unsigned short first, unsigned short second) override;
     unsigned short SIFRRatioGet() override { return sifrOn_ ? hdrRatio_ : unity; }
     void ThumbnailSet(unsigned long downsampleX, unsigned long downsampleY) override;
-    void ThumbnailGet(unsigned int, unsigned int* downsampleX, unsigned int* downsampleY,
+    void ThumbnailGet(unsigned int config, unsigned int* downsampleX, unsigned int* downsampleY,
                       unsigned long* width, unsigned long* height) override;
     void ThumbnailEnable(eImageSensorDataType type, bool on) override;
     int TestPatternSet(unsigned int index, bool enable) override;

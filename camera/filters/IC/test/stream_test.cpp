@@ -347,8 +347,12 @@ TEST_F(Capture, TheDummySensorStreamsWithoutHardware) {
     with_camera([&](RawCamera& camera) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5B0, 0x1234), -1);
         EXPECT_EQ(camera.filter.DevicesGet().sensor->IDGet(), 0x343u);
-        for (int round = 0; round < 100; ++round)
+        for (int round = 0; round < 100; ++round) {
             ASSERT_EQ(camera.filter.SensorInstall(0, round % 2 ? 0x314 : 0x303), 0);
+            sCICConfigurationGet fourth = {};
+            EXPECT_EQ(camera.filter.ConfigurationGet(0, 4, &fourth, {}), 0);
+            EXPECT_EQ(fourth.nonImageDataSize, round % 2 ? 0u : 254016u);
+        }
         camera.Start();
         EXPECT_TRUE(after(camera, 6)); // it takes a moment to load its tables
         EXPECT_EQ(camera.Stop(), 0);
