@@ -31,7 +31,8 @@ class Bench {
 
     bool run(std::span<char* const> stacks) {
         constexpr unsigned observed = 15; // frames
-        if (!listener_.prepare() || !chip_.bind() || !recorder_.start() || !work(start))
+        if (!listener_.prepare() || !chip_.link_motion() || !chip_.bind() || !recorder_.start() ||
+            !work(start))
             return false;
         const Counts before = count();
         if (!work(measured)) return false;

@@ -1,5 +1,6 @@
 #include "chip/demo/previews.h"
 
+#include "camera/filters/AICam/wire.h"
 #include "camera/records/host_metadata.h"
 #include "chip/host/camera/shading.h"
 
@@ -8,7 +9,6 @@ namespace chip::demo {
 namespace {
 
 constexpr std::uint16_t wide = 0;
-constexpr std::uint32_t binned = 8; // the sensor's configuration
 
 VideoPicture planes_of(const PreviewStream::Picture& preview) {
     VideoPicture picture(preview.width, preview.height);
@@ -26,9 +26,10 @@ VideoPicture planes_of(const PreviewStream::Picture& preview) {
 
 } // namespace
 
-Previews::Previews(CameraSystem& camera, Size size)
-    : system_(camera), stream_(camera_, wide), size_(size) {
-    stream_.on_picture = [this](const PreviewStream::Picture& picture) { take(picture); };
+Previews::Previews(CameraSystem& camera, const View& view)
+    : system_(camera), stream_(camera_, wide), view_(view) {
+    stream_.on_picture = [this](const PreviewStream::Picture& it) { take(it); };
+    stream_.on_delivery = [this](const CameraHost::Delivery& it) { take_faces(it); };
 }
 
 bool Previews::start() {
@@ -37,11 +38,32 @@ bool Previews::start() {
     reading_ = {};
     return check(
         camera_.start(1 << wide) && start_shading_and_tones(camera_, wide) &&
-            stream_.configure(binned, size_.width, size_.height) &&
+            stream_.configure(view_.configuration, view_.width, view_.height) &&
             camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = frame_rate << 8}) &&
             camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(wide, {.value = frame_rate << 8}) &&
-            (!is_steady_ || switch_stabiliser()) && stream_.start(buffers),
+            (!is_close() || look_for_faces()) && (!is_steady_ || switch_stabiliser()) &&
+            stream_.start(buffers) && (!is_close() || focus_by_phase()),
         "the camera doesn't stream");
+}
+
+bool Previews::look_for_faces() {
+    constexpr unsigned buffers = 4;
+    constexpr float unity = 1024;
+    return camera_.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(
+               wide, {.value = static_cast<std::uint16_t>(view_.zoom * unity)}) &&
+           camera_.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(wide, {.value = 1}) &&
+           camera_.ask<CISP_CMD_CH_FACE_DETECTION_START>(wide) &&
+           camera_.lend(wide, CISP_POOL_FD, buffers, {sizeof(sCIspKestoResults)});
+}
+
+bool Previews::focus_by_phase() {
+    constexpr std::uint32_t correct_and_collect = 0x7E;
+    constexpr float looked_at = 0.6f; // of the frame, for which a third of the pixels is enough
+    system_.board.show_focus_pixels(looked_at);
+    return camera_.ask<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>(wide, {.value = correct_and_collect}) &&
+           camera_.ask<CISP_CMD_CH_AF_FOCUSNOWHINTFW_SET>(wide, {.value = {1}}) &&
+           camera_.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(
+               wide, {.value = {.focusPixelsEnable = 1, .id = 1}});
 }
 
 bool Previews::switch_stabiliser() {
@@ -57,18 +79,6 @@ bool Previews::switch_stabiliser() {
 
 bool Previews::stop() { return check(stream_.stop() && camera_.stop(), "the camera doesn't stop"); }
 
-bool Previews::place_lens(std::uint8_t position) {
-    return check(bool{camera_.ask<CISP_CMD_CH_FOCUS_POSITION_SET>(wide, {.position = position})},
-                 "the camera refuses to move its lens");
-}
-
-bool Previews::focus_continuously() {
-    return check(camera_.ask<CISP_CMD_CH_AF_FOCUSNOWHINTFW_SET>(wide, {.value = {1}}) &&
-                     camera_.ask<CISP_CMD_VEMRA_CH_AF_CONTINUOUS_FOCUS_ENABLE>(
-                         wide, {.first = 1, .second = AF_CONTINUOUS_ONE_SHOT}),
-                 "the camera refuses continuous focus");
-}
-
 void Previews::take(const PreviewStream::Picture& picture) {
     const HeldTime held(system_.host.coprocessor());
     ++count_;
@@ -77,6 +87,7 @@ void Previews::take(const PreviewStream::Picture& picture) {
     const std::uint32_t frame = block.header()->frameCount;
     missing_ += picture.overrun + (frame - last_frame_.value_or(frame - 1) - 1);
     last_frame_ = frame;
+    reading_.frame = frame;
     reading_.began_at = block.header()->timestamp.value();
     if (const auto* it = block.section<sCIspMetaDataSharedAE>()) reading_.exposure = *it;
     if (const auto* it = block.section<sCIspMetaDataSharedAWB>()) reading_.balance = *it;
@@ -84,11 +95,31 @@ void Previews::take(const PreviewStream::Picture& picture) {
         reading_.focus = *it;
 }
 
+void Previews::take_faces(const CameraHost::Delivery& delivery) {
+    const std::span<const std::byte> bytes = delivery.of(CISP_POOL_FD);
+    if (!delivery.pin || bytes.size() < sizeof(sCIspKestoResults)) return;
+    const auto& it = *reinterpret_cast<const sCIspKestoResults*>(bytes.data());
+    if (it.numFaces == 0) return;
+    const auto& [x, y, across, down] = it.faces[0].face;
+    const float scale = static_cast<float>(view_.width) / static_cast<float>(it.outputWidth);
+    const auto scaled = [scale](std::int32_t at) { return scale * static_cast<float>(at); };
+    on_face({it.frameNumber, scaled(x), scaled(y), scaled(x + across), scaled(y + down)});
+}
+
 void Previews::set_detail(Detail detail) {
-    system_.board.front_end().set_detail(detail);
     // More cells than the preview has columns would only refine what nobody looks at.
-    system_.board.isp().set_detail(detail == Detail::exact ? detail
-                                                           : std::min(detail, Detail{size_.width}));
+    const auto cells = static_cast<std::uint32_t>(std::min(detail, Detail{view_.width}));
+    system_.board.isp().set_detail(Detail{cells});
+    system_.board.front_end().set_detail(
+        Detail{static_cast<std::uint32_t>(view_.zoom * static_cast<float>(cells))});
+}
+
+Rotation turn_at(WholeChip& chip, const Previews::Reading& reading) {
+    constexpr double codes_a_second = 6e6, middle = 0.006;
+    const HeldTime held(chip.cores.hub);
+    const std::uint64_t age = chip.camera.wrapper.isp_config().time_code() - reading.began_at;
+    const double taken = chip.seconds() - static_cast<double>(age) / codes_a_second + middle;
+    return chip.camera.board.scene().turn(taken);
 }
 
 } // namespace chip::demo

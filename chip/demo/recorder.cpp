@@ -44,6 +44,21 @@ bool Recorder::stop() {
     return check(coded_ == camera_.count(), "the encoder has lost a frame");
 }
 
+void frame(VideoPicture& picture, const Previews::Face& face) {
+    constexpr std::uint8_t green[] = {150, 44, 21};
+    for (unsigned y = 0; y < picture.height; ++y)
+        for (unsigned x = 0; x < picture.width; ++x) {
+            // Two pixels share their colour, and so do two rows.
+            const auto across = static_cast<float>(x & ~1u), down = static_cast<float>(y & ~1u);
+            const float outside = std::max(
+                {face.left - across, across - face.right, face.top - down, down - face.bottom});
+            if (std::abs(outside) > 1) continue;
+            picture.line(0, y)[x] = green[0];
+            for (const unsigned plane : {1, 2})
+                picture.line(plane, y / 2)[x / 2] = green[plane];
+        }
+}
+
 std::vector<std::byte> strip_of(std::span<const VideoPicture> pictures) {
     constexpr std::uint32_t width = Previews::width;
     return png_of(width * pictures.size(), Previews::height, [&](std::uint32_t x, std::uint32_t y) {

@@ -43,6 +43,8 @@ class Recorder {
     std::size_t coded_ = 0;
 };
 
+/// Draws where the face is.
+void frame(VideoPicture& picture, const Previews::Face& face);
 /// These pictures side by side, as a PNG file.
 std::vector<std::byte> strip_of(std::span<const VideoPicture> pictures);
 

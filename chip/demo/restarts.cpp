@@ -113,7 +113,7 @@ class Show {
     bool run() {
         for (Post& post : posts_)
             post.chore = post.employ();
-        return chip_.bind() && work() &&
+        return chip_.link_motion() && chip_.bind() && work() &&
                std::ranges::all_of(posts_, [this](Post& post) { return lose(post); }) && end() &&
                chip_.unbind();
     }
@@ -147,10 +147,10 @@ class Show {
             std::printf("  | and %td lines more\n", std::ranges::count(words, '\n'));
     }
 
-    /// Its calls take as long as those of a large network, so that one can be met.
+    /// Its calls take long enough for one to be met, and leave the camera's networks their time.
     std::unique_ptr<Chore> employ_neural() {
         constexpr std::uint64_t milliseconds = 24'000; // ticks
-        chip_.neural.hardware().tasks().set_td_time(40 * milliseconds);
+        chip_.neural.hardware().tasks().set_td_time(4 * milliseconds);
         return std::make_unique<NeuralChore>(chip_.neural);
     }
 
@@ -184,7 +184,7 @@ class Show {
         {chip_.cores.encoder,
          [this] { return std::make_unique<FilmChore>(chip_.encoder.host, first_stream_); }},
         {chip_.cores.gpu, [this] { return std::make_unique<GpuChore>(chip_.gpu.driver); }},
-        {chip_.cores.dma, [this] { return std::make_unique<SoundChore>(chip_.dma, 1); }},
+        {chip_.cores.dma, [this] { return std::make_unique<SoundChore>(chip_.dma, 2); }},
     }};
 };
 

@@ -18,7 +18,7 @@ namespace {
 class Story {
   public:
     explicit Story(WholeChip& chip) : chip_(chip) {}
-    bool begin() { return listener_.prepare(); }
+    bool begin() { return listener_.prepare() && chip_.link_motion(); }
     bool round() {
         return listener_.sleep_until_called(10) && chip_.bind() && recorder_.start() && work() &&
                recorder_.stop() && chores_.finish() && chip_.unbind() &&

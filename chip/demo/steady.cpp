@@ -14,7 +14,7 @@
 namespace chip::demo {
 namespace {
 
-constexpr Previews::Size size{704, 504};
+constexpr std::uint32_t width = 704, height = 504;
 
 class Show {
   public:
@@ -59,16 +59,15 @@ class Show {
         luma_.clear();
         previews_.on_picture = [this, first](const VideoPicture& it) {
             if (previews_.count() > first)
-                luma_.insert(luma_.end(), it.samples.begin(),
-                             it.samples.begin() + size.width * size.height);
+                luma_.insert(luma_.end(), it.samples.begin(), it.samples.begin() + width * height);
         };
         angles_.clear();
         if (!previews_.start() || !await(first)) return false;
         angles_.clear();
         act();
         // What the stabiliser shows lies anywhere between the sensor's pixels, so these are finer.
-        chip_.camera.board.front_end().set_detail(Detail{size.width});
-        chip_.camera.board.isp().set_detail(Detail{size.width / 4});
+        chip_.camera.board.front_end().set_detail(Detail{width});
+        chip_.camera.board.isp().set_detail(Detail{width / 4});
         return await(first + kept) && previews_.stop() && save(name, kept);
     }
     bool await(std::size_t pictures) {
@@ -76,29 +75,21 @@ class Show {
             const std::size_t before = previews_.count();
             if (!check(chip_.wait([&] { return previews_.count() != before; }), "no picture comes"))
                 return false;
-            angles_ += std::to_string(angle()) + '\n';
+            angles_ +=
+                std::to_string(turn_at(chip_, previews_.reading()).as_vector().x / degree) + '\n';
         }
         return check(previews_.missing() == 0, "the camera drops frames");
     }
-    /// By how many degrees the device had turned about its x when the newest picture was taken.
-    double angle() {
-        constexpr double codes_a_second = 6e6, middle = 0.006;
-        const HeldTime held(chip_.cores.hub);
-        const std::uint64_t age =
-            chip_.camera.wrapper.isp_config().time_code() - previews_.reading().began_at;
-        const double taken = chip_.seconds() - static_cast<double>(age) / codes_a_second + middle;
-        return chip_.camera.board.scene().turn(taken).as_vector().x / degree;
-    }
     bool save(const std::string& name, std::size_t kept) {
         const HeldTime held(chip_.cores.hub);
-        luma_.resize(kept * size.width * size.height); // one more may have come
+        luma_.resize(kept * width * height); // one more may have come
         std::printf("camera:   records %zu frames, %s\n", kept, name.c_str());
         return write_file(("steady-" + name + ".y").c_str(), std::as_bytes(std::span(luma_))) &&
                write_file(("steady-" + name + ".txt").c_str(), std::as_bytes(std::span(angles_)));
     }
 
     WholeChip& chip_;
-    Previews previews_{chip_.camera, size};
+    Previews previews_{chip_.camera, width, height};
     double harder_ = 1e9;            ///< since when it shakes twice as much
     double calm_ = 1e9;              ///< since when the device doesn't shake
     std::vector<std::uint8_t> luma_; ///< of the frames that are kept

@@ -4,30 +4,29 @@
 // With a name the files get it, and a judge finds the camera's own pictures and the numbers of the
 // strip's frames beside them. So many more frames make the recording longer.
 
-#include "camera/records/focus_states.h"
 #include "chip/demo/chores.h"
 #include "chip/demo/listener.h"
 #include "chip/demo/recorder.h"
 #include "chip/demo/run.h"
 #include "chip/files.h"
 
+#include <cmath>
 #include <cstdio>
 #include <memory>
 
 namespace chip::demo {
 namespace {
 
-/// A textured card with a colour chart and a face on it. They lie up and to the left, in the part
-/// of the view that the preview shows.
-Surfaces subject_at(float metres) {
-    constexpr float scale = 0.7f, x = -0.4f, y = -0.12f;
+/// A textured board with a colour chart and a face on it.
+Surfaces board_at(float x, float y, float metres) {
+    constexpr float scale = 0.25f, apart = 0.17f;
     Surfaces chart = subjects::colour_chart(metres);
     for (Surface& it : chart) {
         const auto [left, top, right, bottom] = it.area;
         it.area = {x + scale * left, y + scale * top, x + scale * right, y + scale * bottom};
     }
-    return subjects::textured_card(Area{}, metres) + chart +
-           subjects::face_card(0.03f, y, 0.26f, metres);
+    return Surfaces{{.metres = metres, .coarse = 0.15f, .fine = 0.2f}} + chart +
+           subjects::face_card(x + apart, y, 0.12f, metres);
 }
 
 class Story {
@@ -35,6 +34,7 @@ class Story {
     Story(WholeChip& chip, std::string name, bool for_judge, unsigned more)
         : chip_(chip), name_(std::move(name)), for_judge_(for_judge), more_(more) {
         recorder_.on_picture = [this](const VideoPicture& it) { see(it); };
+        recorder_.camera().on_face = [this](const Previews::Face& it) { see(it); };
         recorder_.on_stream = [this](std::span<const std::uint8_t> it) {
             const HeldTime held(chip_.cores.hub);
             recorded_ += it.size();
@@ -44,27 +44,59 @@ class Story {
 
     bool tell() {
         return write(".265", std::string()) && (!for_judge_ || write(".yuv", std::string())) &&
-               wake() && begin() && change_light() && move_subject() && linger() && sleep() &&
-               end() && save();
+               wake() && begin() && move_subject() && shake() && change_light() && linger() &&
+               sleep() && end() && save();
     }
 
   private:
-    static constexpr Light daylight = {.lux = 2000, .kelvin = 5000},
-                           lamplight = {.lux = 400, .kelvin = 3200};
-    static constexpr float far = 5, near = 0.18f; // metres
+    static constexpr Light daylight = {.lux = 4000, .kelvin = 5000},
+                           lamplight = {.lux = 800, .kelvin = 4200};
+    static constexpr float far = 2, near = 0.3f; // metres
 
     bool wake() {
         std::printf("\nThe host sleeps and the hub listens\n");
-        return listener_.prepare() && listener_.sleep_until_called(70);
+        // The hub tells the camera nothing until it knows its gyroscope's bias.
+        return listener_.prepare() && chip_.link_motion() && listener_.sleep_until_called(70);
     }
 
     bool begin() {
         std::printf("\nThe camera records; the GPU, the accelerator and DMA work beside it\n");
         scene_.light = daylight;
-        scene_.surfaces = subject_at(far);
+        scene_.surfaces = board_at(-0.11f, 0, far);
         chip_.look_ahead();
-        return chip_.bind() && recorder_.start() && recorder_.camera().focus_continuously() &&
-               await_light() && keep("settled");
+        hold_in_hand();
+        return chip_.bind() && recorder_.start() && await_light() && keep("settled");
+    }
+
+    /// By half a degree about one axis, and less and slower about the other.
+    void hold_in_hand() {
+        chip_.hub.world.add([start = chip_.seconds()](double time) {
+            constexpr double swell = 0.3, tau = 360 * degree;
+            const double part = degree * ease(time, start, swell);
+            return Pose{Rotation::about(x_axis, part * 0.5 * std::sin(tau * 4 * time)) *
+                        Rotation::about(y_axis, part * 0.3 * std::sin(tau * 3 * time))};
+        });
+    }
+
+    bool move_subject() {
+        std::printf("\nThe board comes from 2 m to 30 cm, and focus goes straight there\n");
+        constexpr unsigned patience = 4; // frames
+        scene_.surfaces = board_at(-0.06f, -0.03f, near);
+        return keep("blurred") && pass(patience) && keep("sharp");
+    }
+
+    /// For the judge, who compares the device with the recording.
+    bool shake() {
+        std::printf("\nThe hand shakes all the time, and the recording is steady\n");
+        constexpr unsigned frames = 10;
+        recorder_.camera().set_detail(Detail::fine);
+        for (unsigned frame = 0; frame < frames; ++frame) {
+            if (!step()) return false;
+            const Vector3 turn = turn_at(chip_, reading_).as_vector();
+            turns_ += number() + ' ' + std::to_string(turn.x) + ' ' + std::to_string(turn.y) + '\n';
+        }
+        recorder_.camera().set_detail(Detail::coarse);
+        return true;
     }
 
     bool change_light() {
@@ -73,12 +105,6 @@ class Story {
         // Exposure has yet to measure it: the first frame still counts as well lit.
         return keep("dark") && until("exposure doesn't notice", [this] { return !is_lit(); }) &&
                await_light() && keep("bright");
-    }
-
-    bool move_subject() {
-        std::printf("\nThe subject comes from 5 m to 18 cm, and focus follows\n");
-        scene_.surfaces = subject_at(near);
-        return keep("blurred") && await_focus() && keep("sharp");
     }
 
     bool linger() {
@@ -91,10 +117,8 @@ class Story {
 
     bool sleep() {
         std::printf("\nAll but the hub lose their power, until the phrase is spoken again\n");
-        const auto lens = static_cast<std::uint8_t>(reading_.focus.lensPosition);
-        return rest() && chip_.sleep([this] { return listener_.sleep_until_called(10); }) &&
-               chip_.bind() && recorder_.start() && step() && recorder_.camera().place_lens(lens) &&
-               await_light() && keep("resumed");
+        return rest() && chip_.sleep([this] { return listener_.sleep_until_called(4); }) &&
+               chip_.bind() && recorder_.start() && await_light() && keep("resumed");
     }
 
     bool end() {
@@ -104,13 +128,22 @@ class Story {
                     Previews::width, Previews::height);
         std::printf("encoder:  all of them in %zu bytes of H.265\n", recorded_);
         chores_.report();
+        if (!check(std::ranges::all_of(strip_, &Still::has_face), "a face has been missed"))
+            return false;
+        std::printf("host:     draws the face's frame into the %zu that it keeps\n", strip_.size());
         return true;
     }
 
     // --- frame by frame ---
 
     bool step() { return recorder_.next() && chores_.tend(); }
-    bool rest() { return recorder_.stop() && chores_.finish() && chip_.unbind(); }
+    bool pass(unsigned frames) {
+        while (frames > 0 && step())
+            --frames;
+        return frames == 0;
+    }
+    /// The last frame's face comes with the next one.
+    bool rest() { return step() && recorder_.stop() && chores_.finish() && chip_.unbind(); }
 
     bool until(const char* fault, auto condition) {
         constexpr unsigned patience = 2 * Previews::frame_rate;
@@ -132,26 +165,28 @@ class Story {
             return settled == enough;
         });
     }
-    bool await_focus() {
-        const auto searches = [this] { return reading_.focus.focusStatus != AF_STATUS_IDLE; };
-        return until("focus doesn't search", searches) &&
-               until("focus doesn't settle", [&] { return !searches(); });
-    }
 
-    /// One frame for the strip. Such frames take the models long, so the others are coarse. Only
-    /// exact ones are filtered before they are scaled: people would see moiré in fine textures.
+    /// One frame for the strip. Such frames take the models long, so the others are coarse.
     bool keep(const char* label) {
-        recorder_.camera().set_detail(for_judge_ ? Detail::fine : Detail::exact);
+        recorder_.camera().set_detail(Detail::fine);
         if (!step()) return false;
         recorder_.camera().set_detail(Detail::coarse);
-        strip_.push_back(newest_);
-        labels_ += label + (' ' + std::to_string(recorder_.camera().count() - 1)) + '\n';
+        strip_.push_back({newest_, reading_.frame});
+        labels_ += label + (' ' + number()) + '\n';
         say(label);
         return true;
     }
+    /// The host hears of a frame's faces later than it gets its picture.
+    void see(const Previews::Face& face) {
+        for (Still& it : strip_)
+            if (it.frame == face.frame && !std::exchange(it.has_face, true))
+                frame(it.picture, face);
+    }
+    /// Of the newest frame in the recording.
+    std::string number() const { return std::to_string(recorder_.camera().count() - 1); }
     void say(const char* label) const {
-        std::printf("camera:   frame %3zu, %-8s brightness %3u at %5u us, %4u K, lens at %3u\n",
-                    recorder_.camera().count() - 1, label, reading_.exposure.sceneBrightness,
+        std::printf("camera:   frame %3s, %-8s brightness %3u at %5u us, %4u K, lens at %3u\n",
+                    number().c_str(), label, reading_.exposure.sceneBrightness,
                     reading_.exposure.exposureTime, reading_.balance.cct,
                     reading_.focus.lensPosition);
     }
@@ -168,10 +203,16 @@ class Story {
         const HeldTime held(chip_.cores.hub);
         return write_file((name_ + ending).c_str(), std::as_bytes(std::span(content)));
     }
+    std::vector<std::byte> strip() const {
+        std::vector<VideoPicture> pictures;
+        std::ranges::transform(strip_, std::back_inserter(pictures), &Still::picture);
+        return strip_of(pictures);
+    }
     bool save() {
         std::printf("host:     saves build/%s.265 and build/%s.png\n", name_.c_str(),
                     name_.c_str());
-        return write(".png", strip_of(strip_)) && (!for_judge_ || write(".txt", labels_)) && saved_;
+        return write(".png", strip()) &&
+               (!for_judge_ || (write(".txt", labels_) && write(".turns", turns_))) && saved_;
     }
 
     WholeChip& chip_;
@@ -187,8 +228,14 @@ class Story {
     VideoPicture newest_{Previews::width, Previews::height};
     std::size_t recorded_ = 0; ///< bytes
     bool saved_ = true;        ///< what has come so far
-    std::vector<VideoPicture> strip_;
+    struct Still {
+        VideoPicture picture;
+        std::uint32_t frame; ///< by the firmware's count, which begins anew after a sleep
+        bool has_face = false;
+    };
+    std::vector<Still> strip_;
     std::string labels_; ///< a line for each frame of the strip
+    std::string turns_;  ///< frames while the device shook, and how it had turned about x and y
 };
 
 } // namespace

@@ -43,10 +43,11 @@ class CameraBoard {
     Scene& scene() { return scene_; }
 
     /// For those who look at phase detection: from now on the sensors' focus pixels are in their
-    /// pictures, and the ISP corrects and collects them. That makes frames expensive.
-    void show_focus_pixels(bool on = true) {
-        front_end_.show_focus_pixels(on);
-        isp_.show_focus_pixels(on);
+    /// pictures, and the ISP corrects and collects them. That makes frames expensive; a part of
+    /// their width and height, around the middle, is cheaper.
+    void show_focus_pixels(float part = 1) {
+        front_end_.show_focus_pixels(part);
+        isp_.show_focus_pixels(part > 0);
     }
 
     /// Makes this the board with that identifier: some have no power chip.

@@ -29,9 +29,9 @@ void FrontEnd::set_detail(Detail detail) {
         it.detail = detail;
 }
 
-void FrontEnd::show_focus_pixels(bool on) {
+void FrontEnd::show_focus_pixels(float part) {
     for (SensorInterface& it : interfaces_)
-        it.shows_focus_pixels = on;
+        it.focus_pixels = part;
 }
 
 void FrontEnd::frame_starts(const SensorFrame& frame) {

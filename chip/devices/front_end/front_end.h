@@ -16,7 +16,7 @@ class FrontEnd final : private FrameSink {
     SensorInterface& interface(unsigned number) { return interfaces_.at(number); }
     /// For all four sensor interfaces.
     void set_detail(Detail detail);
-    void show_focus_pixels(bool on);
+    void show_focus_pixels(float part);
 
   private:
     void frame_starts(const SensorFrame& frame) override;

@@ -84,7 +84,7 @@ void write_picture(isp::PixelWriter& writer, const Scene& scene, const SensorFra
 }
 
 void write_focus_pixels(isp::PixelWriter& writer, const Scene& scene, const SensorFrame& frame,
-                        const Cutout& cutout) {
+                        const Cutout& cutout, float part) {
     if (frame.focus_pixels == nullptr || frame.pattern != SensorFrame::Pattern::none ||
         cutout.step_x != 1 || cutout.step_y != 1)
         return;
@@ -98,6 +98,9 @@ void write_focus_pixels(isp::PixelWriter& writer, const Scene& scene, const Sens
             static_cast<std::uint16_t>((frame.pedestal + static_cast<std::uint32_t>(above_black))
                                        << (16 - frame.bits)));
     };
+    const auto is_shown = [part](std::uint32_t at, std::uint32_t size) {
+        return std::abs(2 * static_cast<float>(at) / static_cast<float>(size) - 1) <= part;
+    };
     Shot shot(scene, frame);
     for (const FocusPixels::Pattern& it : frame.focus_pixels->patterns) {
         const bool across = it.kind == HalfPixel::h0 || it.kind == HalfPixel::h1;
@@ -107,10 +110,12 @@ void write_focus_pixels(isp::PixelWriter& writer, const Scene& scene, const Sens
             // What lies before the window wraps around, far beyond its end.
             const std::uint32_t in_frame = it.y + row * it.step_y - frame.y,
                                 y = in_frame - cutout.y;
-            if (y < plane.top + dy || y >= bottom - dy) continue;
+            if (y < plane.top + dy || y >= bottom - dy || !is_shown(in_frame, frame.height))
+                continue;
             for (std::uint32_t column = 0; column < it.columns; ++column) {
                 const std::uint32_t x = it.x + column * it.step_x - frame.x - cutout.x;
-                if (x < dx || x >= plane.right - dx) continue;
+                if (x < dx || x >= plane.right - dx || !is_shown(cutout.x + x, frame.width))
+                    continue;
                 const std::uint32_t lens = x - is_second;
                 const Shot::HalfView seen =
                     shot.through_half(static_cast<float>(cutout.x + lens) + 0.5f,

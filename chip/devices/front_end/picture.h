@@ -19,8 +19,9 @@ void write_picture(isp::PixelWriter& writer, const Scene& scene, const SensorFra
 
 /// In a picture that is written already. Coarse cells have no slope, from which phase detection
 /// tells how far a lens is off. So the two next pixels of the same colour get that of the scene,
-/// too. The ISP's model leaves them out of its pictures.
+/// too. The ISP's model leaves them out of its pictures. Only the middle `part` of the frame's
+/// width and height gets them.
 void write_focus_pixels(isp::PixelWriter& writer, const Scene& scene, const SensorFrame& frame,
-                        const Cutout& cutout);
+                        const Cutout& cutout, float part = 1);
 
 } // namespace chip

@@ -207,7 +207,8 @@ void SensorInterface::deliver(const Capture& capture) {
         if (!capture.fits) return true;
         isp::PixelWriter writer(coprocessor_, *plane);
         write_picture(writer, scene_, passage.frame, cutout, detail);
-        if (shows_focus_pixels) write_focus_pixels(writer, scene_, passage.frame, cutout);
+        if (focus_pixels > 0)
+            write_focus_pixels(writer, scene_, passage.frame, cutout, focus_pixels);
         report_payload(bank, writer);
         return true;
     };

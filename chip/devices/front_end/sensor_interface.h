@@ -43,8 +43,9 @@ class SensorInterface final : private Alarm, private isp::Stage {
     void report(std::uint32_t errors) { raise(errors); }
 
     Detail detail = Detail::coarse;
-    /// Whether pictures show the sensor's focus pixels. There are some 400,000.
-    bool shows_focus_pixels = false;
+    /// In which part of its width and height, around the middle, a picture shows the sensor's focus
+    /// pixels. There are some 400,000.
+    float focus_pixels = 0;
     /// A written frame ends with two interrupts, a few microseconds apart.
     enum class Order { dma_first, source_first } order = Order::dma_first;
 

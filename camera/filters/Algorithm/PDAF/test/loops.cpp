@@ -106,7 +106,7 @@ bool two_cameras_share_the_work(CameraSystem& system) {
         {"WIDE_MASTER", 6, true, true},
     };
     PhaseFinder first(system), second(system, Viewfinder::tele);
-    system.board.show_focus_pixels(false); // who works doesn't depend on what there is to see
+    system.board.show_focus_pixels(0); // who works doesn't depend on what there is to see
     if (!system.camera.start(1 << Viewfinder::wide | 1 << Viewfinder::tele) || !first.start() ||
         !second.start() || !second.tell<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>({.value = rate}) ||
         !second.tell<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>({.value = rate}) ||
