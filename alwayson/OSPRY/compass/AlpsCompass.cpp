@@ -176,8 +176,10 @@ OSPRYResult AlpsCompass::getChargerInput(OSPRYRequest& request) {
 
 OSPRYResult AlpsCompass::setChargerInput(OSPRYRequest& request) {
     const auto input = request.read<std::int32_t>();
-    if (charger_version_ == proportional)
-        return charger_input_ = static_cast<float>(input) / unit_16_16, OSPRY_OK;
+    if (charger_version_ == proportional) {
+        charger_input_ = static_cast<float>(input) / unit_16_16;
+        return OSPRY_OK;
+    }
     if (charger_version_ != by_levels || !model.has_charger_levels) return OSPRY_ERR_UNSUPPORTED;
     charger_input_ = static_cast<float>(input);
     charger_level_offset_ = offset_of_charger_level(input);
@@ -268,9 +270,20 @@ OSPRYResult AlpsCompass::setProperty(std::uint32_t id, OSPRYRequest& request) {
              return OSPRY_OK;
          }},
         {late_soft_iron, sizeof(SoftIron),
-         [](S& s, R& r) { return s.late_soft_iron_ = r.read<SoftIron>(), OSPRY_OK; }},
-        {late_offset, 16, [](S& s, R& r) { return s.late_offset_ = r.read<Axes>(4), OSPRY_OK; }},
-        {late_lock, 1, [](S& s, R& r) { return s.late_lock_ = r.read<std::uint8_t>(), OSPRY_OK; }},
+         [](S& s, R& r) {
+             s.late_soft_iron_ = r.read<SoftIron>();
+             return OSPRY_OK;
+         }},
+        {late_offset, 16,
+         [](S& s, R& r) {
+             s.late_offset_ = r.read<Axes>(4);
+             return OSPRY_OK;
+         }},
+        {late_lock, 1,
+         [](S& s, R& r) {
+             s.late_lock_ = r.read<std::uint8_t>();
+             return OSPRY_OK;
+         }},
         {temperature_coefficients, 16,
          [](S& s, R& r) {
              if (!s.model.follows_temperature) return OSPRY_ERR_UNSUPPORTED;

@@ -66,12 +66,16 @@ OSPRYResult Compass::setProperty(std::uint32_t id, OSPRYRequest& request) {
     static constexpr OSPRYHandler<Compass> properties[] = {
         {mounting, 16, OSPRY_method<&Compass::setMounting>},
         {soft_iron, sizeof(SoftIron),
-         [](Compass& s, R& r) { return s.host_soft_iron = r.read<SoftIron>(), OSPRY_OK; }},
+         [](Compass& s, R& r) {
+             s.host_soft_iron = r.read<SoftIron>();
+             return OSPRY_OK;
+         }},
         {hard_iron, 0,
          [](Compass& s, R& r) {
              if (r.data.size() != sizeof(Axes))
                  return OSPRY_fail("Compass", 130, OSPRY_ERR_BAD_ARGUMENT);
-             return s.offsets = r.read<Axes>(), OSPRY_OK;
+             s.offsets = r.read<Axes>();
+             return OSPRY_OK;
          }},
     };
     if (const OSPRYResult refusal = checkLocked(id, "Compass", 97)) return refusal;

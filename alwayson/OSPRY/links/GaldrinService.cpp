@@ -104,7 +104,8 @@ OSPRYResult GaldrinService::setProperty(std::uint32_t id, OSPRYRequest& request)
         {zeph::link::statistics, 0,
          [](S& s, OSPRYRequest&) {
              const kor_lock_guard guard(s.lock_);
-             return s.statistics_ = {}, OSPRY_OK;
+             s.statistics_ = {};
+             return OSPRY_OK;
          }},
         {zeph::link::enabled, 8, OSPRY_method<&S::enable>},
         {zeph::link::configuration, 0, OSPRY_method<&S::configure>},

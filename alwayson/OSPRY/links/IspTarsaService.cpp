@@ -66,7 +66,8 @@ OSPRYResult IspTarsaService::getProperty(std::uint32_t id, OSPRYRequest& request
 OSPRYResult IspTarsaService::setProperty(std::uint32_t id, OSPRYRequest& request) {
     if (id != zeph::link::hexdump) return GaldrinService::setProperty(id, request);
     if (!request.hasWord(0)) return OSPRY_ERR_BAD_ARGUMENT;
-    return dumps_ = request.word() != 0, OSPRY_OK;
+    dumps_ = request.word() != 0;
+    return OSPRY_OK;
 }
 
 OSPRYResult IspTarsaService::handleMessage(std::uint32_t, OSPRYBytes data, const void*,

@@ -65,10 +65,14 @@ OSPRYResult Pressure::setProperty(std::uint32_t id, OSPRYRequest& request) {
     static constexpr OSPRYHandler<Pressure> properties[] = {
         {factory_output, 4,
          [](Pressure& s, R& r) {
-             return s.output_mode_ = r.word() ? factory : calibrated, OSPRY_OK;
+             s.output_mode_ = r.word() ? factory : calibrated;
+             return OSPRY_OK;
          }},
         {zeph::property::raw_output, 4,
-         [](Pressure& s, R& r) { return s.output_mode_ = r.word() ? raw : calibrated, OSPRY_OK; }},
+         [](Pressure& s, R& r) {
+             s.output_mode_ = r.word() ? raw : calibrated;
+             return OSPRY_OK;
+         }},
         {zeph::property::matrix, 4, OSPRY_method<&Pressure::setCalibration>},
         {zeph::property::auxiliary_rate, 4, setOfChip<ChipValue::auxiliary_rate>},
         {209, 4, setOfChip<ChipValue::first>},

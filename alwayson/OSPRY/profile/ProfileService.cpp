@@ -352,7 +352,8 @@ OSPRYResult ProfileService::setProperty(std::uint32_t id, OSPRYRequest& request)
         {p::flag, 0,
          [](S& s, OSPRYRequest& r) {
              if (r.data.size() != 4) return refuse_profile_request(380);
-             return s.flag_ = r.word() != 0, OSPRY_OK;
+             s.flag_ = r.word() != 0;
+             return OSPRY_OK;
          }},
     };
     if (const auto result = OSPRY_serve(properties, *this, id, request)) return *result;

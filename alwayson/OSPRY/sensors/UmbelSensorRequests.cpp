@@ -212,7 +212,11 @@ OSPRYResult UmbelSensor::setProperty(std::uint32_t id, OSPRYRequest& request) {
              s.powerOff();
              return OSPRY_OK;
          }},
-        {raw_output, 4, [](S& s, R& r) { return s.raw_output_ = r.word() != 0, OSPRY_OK; }},
+        {raw_output, 4,
+         [](S& s, R& r) {
+             s.raw_output_ = r.word() != 0;
+             return OSPRY_OK;
+         }},
         {zeph::property::latency, 4, OSPRY_method<&S::setLatency>},
         {filter_enabled, 4, set_option<C::filter_enabled>},
         {clamp_to_filter, 4, set_option<C::clamp_to_filter>},
@@ -236,7 +240,10 @@ OSPRYResult UmbelSensor::setProperty(std::uint32_t id, OSPRYRequest& request) {
              return OSPRY_OK;
          }},
         {second_lock, 1,
-         [](S& s, R& r) { return s.second_lock_ = r.read<std::uint8_t>(), OSPRY_OK; }},
+         [](S& s, R& r) {
+             s.second_lock_ = r.read<std::uint8_t>();
+             return OSPRY_OK;
+         }},
         {power_mode_override, 4,
          [](S& s, R& r) {
              s.power_mode_override_ = r.word();

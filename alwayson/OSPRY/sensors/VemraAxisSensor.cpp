@@ -160,10 +160,21 @@ OSPRYResult VemraAxisSensor::setProperty(std::uint32_t id, OSPRYRequest& request
              const auto kind = r.read<std::int32_t>();
              return s.setOrientation(kind, r, kind == 1 ? 8 : 4);
          }},
-        {vector, 12, [](S& s, R& r) { return s.vector_ = r.read<Axes>(), OSPRY_OK; }},
+        {vector, 12,
+         [](S& s, R& r) {
+             s.vector_ = r.read<Axes>();
+             return OSPRY_OK;
+         }},
         {statistics_enabled, 4,
-         [](S& s, R& r) { return s.keeps_statistics_ = r.word() != 0, OSPRY_OK; }},
-        {statistics, 0, [](S& s, R&) { return s.statistics_ = {}, OSPRY_OK; }},
+         [](S& s, R& r) {
+             s.keeps_statistics_ = r.word() != 0;
+             return OSPRY_OK;
+         }},
+        {statistics, 0,
+         [](S& s, R&) {
+             s.statistics_ = {};
+             return OSPRY_OK;
+         }},
     };
     if (const auto result = OSPRY_serve(properties, *this, id, request)) return *result;
     return UmbelSensor::setProperty(id, request);
