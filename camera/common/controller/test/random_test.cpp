@@ -114,6 +114,7 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
     }
 
     ASSERT_TRUE(camera.stop() && system.sleep() && camera.start(0b0001));
+    camera.ask<CISP_CMD_CH_YUV_REPLAY_ENABLE>(wide); // it outlives a stop
     chip::CameraStream stream(camera, wide);
     // A replay that the host has asked for lasts until a stop.
     stream.configure(small_configuration) && stream.start() && stream.stop();
@@ -127,7 +128,6 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
         camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, property, 0});
     camera.ask<CISP_CMD_CH_SENSOR_CUSTOM_SETTING_CONFIG>(wide);
     camera.ask<CISP_CMD_CH_LED_PARAMETERS_SET>(wide);
-    camera.ask<CISP_CMD_CH_YUV_REPLAY_ENABLE>(wide);
     camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 0});
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 1}) &&
                 stream.start() && stream.wait_for_frames(2));
