@@ -148,8 +148,14 @@ int CImageFlowFiske::ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t s
     PELLUM_CHECK(PRE, count <= CImageFlow::rawBuffers * MAX_CH_PER_COMMON_RAW_POOL);
     SharedPool& common = commonRaw_[still];
     if (!common.memory && allocate(common.memory, common.pool, arch::tag("LRAW")) != 0) return -1;
-    PELLUM_CHECK_TEXT(PRE, "bufferSize <= commonRawBufSize[localRawPool]",
-                      !common.memory || planes.size[0] <= common.memory.PlanesGet().size[0]);
+    // The partner may stream already, with frames of another size or without compression.
+    const Planes& provided = common.memory.PlanesGet();
+    if (common.memory &&
+        (planes.size[0] > provided.size[0] || planes.stride[0] > provided.stride[0] ||
+         planes.side_band > provided.side_band)) {
+        PELLUM_ERROR(debugLevel_, "ch=%ld: raw frames don't fit those of its partner", ch);
+        return -1;
+    }
     graph_.Bind(ch, pin, common.pool);
     return 0;
 }

@@ -137,6 +137,24 @@ TEST_F(GraphBuffers, RawBuffersFollowTheirCountAndSize) {
     });
 }
 
+TEST_F(GraphBuffers, CamerasThatShareRawBuffersHaveFramesThatFitThem) {
+    with_channels([&](Flow& flow) {
+        const auto share = [&](std::size_t ch, std::size_t stride, std::size_t height,
+                               bool compressed) {
+            flow.LocalRawPoolSelect(ch, RAW_POOL_COMMON);
+            return flow.ImageCaptureLocalRawOutEnable(ch, stride, 512, height, 3, compressed,
+                                                      false);
+        };
+        EXPECT_EQ(share(0, 640, 48, false), 0);
+        flow.Stream(0);
+        EXPECT_EQ(share(1, 640, 48, false), 0);
+        EXPECT_EQ(share(1, 640, 96, false), -1) << "more lines";
+        EXPECT_EQ(share(1, 1280, 24, false), -1) << "longer lines";
+        EXPECT_EQ(share(1, 640, 24, true), -1) << "compressed lines";
+        EXPECT_EQ(blocks("LRAW"), 3u);
+    });
+}
+
 TEST_F(GraphBuffers, MemoryStaysWhileAJobHoldsABuffer) {
     with_channels([&](Flow& flow) {
         flow.FDEnable(0, FD_OPTION_HARDWARE);

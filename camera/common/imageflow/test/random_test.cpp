@@ -95,8 +95,8 @@ class Sequence {
         const bool common = ch < 2 && chance();
         flow_.ImageCaptureLocalRawOutDisable(ch);
         flow_.LocalRawPoolSelect(ch, common ? RAW_POOL_COMMON : RAW_POOL_OWN);
-        flow_.ImageCaptureLocalRawOutEnable(ch, 256, 200, common ? 16 : 1 + below(40), 1 + below(6),
-                                            !common && chance(), chance());
+        flow_.ImageCaptureLocalRawOutEnable(ch, 256, 200, 1 + below(40), 1 + below(6), chance(),
+                                            chance());
         flow_.EnableCommonHRBuffer(ch, common);
         flow_.ThumbnailBufCountSet(ch, 1 + below(12));
         flow_.AllocateBufForSifr(ch, 1 + below(64), 4 + below(64));
