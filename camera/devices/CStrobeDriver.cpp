@@ -83,5 +83,9 @@ void CStrobeDriver::SetWDTInterval(unsigned int milliseconds) {
 }
 
 bool CStrobeDriver::WDTExpired() {
-    return wdtInterval_ != 0 && wdtStart_ + wdtInterval_ < IspTimeCodeGet();
+    if (wdtInterval_ == 0) return false;
+    // The time code begins anew with each wake-up. So does the interval, or a laser could shine on
+    // for as long as the camera was awake before.
+    if (IspTimeCodeGet() < wdtStart_) ResetWDTimer();
+    return wdtStart_ + wdtInterval_ < IspTimeCodeGet();
 }

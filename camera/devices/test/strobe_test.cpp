@@ -37,7 +37,7 @@ TEST_F(Strobes, NothingEndsALockDown) {
 }
 
 TEST_F(Strobes, TheWatchdogExpiresUnlessItIsReset) {
-    with_strobe([](Strobe& strobe) {
+    with_strobe([this](Strobe& strobe) {
         const auto expired_after = [&](int milliseconds) {
             port::sleep(milliseconds);
             return strobe.WDTExpired();
@@ -48,6 +48,10 @@ TEST_F(Strobes, TheWatchdogExpiresUnlessItIsReset) {
         strobe.ResetWDTimer();
         EXPECT_FALSE(expired_after(18));
         EXPECT_TRUE(expired_after(4));
+        strobe.ResetWDTimer();
+        wrapper.isp_config().set_time_code(0); // as a sleep does
+        EXPECT_FALSE(expired_after(18));
+        EXPECT_TRUE(expired_after(22));
         strobe.SetWDTInterval(0);
         EXPECT_FALSE(expired_after(30));
     });
