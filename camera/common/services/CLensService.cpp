@@ -46,6 +46,17 @@ CLensService::CLensService(const char* name, CObject* parent, HistorySize size)
     Publish(this);
 }
 
+void CLensService::Reset() {
+    const CScopedLock guard(mutex);
+    for (Channel& it : channels_) {
+        it.xy.Reset();
+        it.z.Reset();
+        it.aps.Reset();
+        it.temperature.Reset();
+        it.debugReadIdx = 0;
+    }
+}
+
 // --- along the axis ------------------------------------------------------------------------------
 
 int CLensService::AddLenZPos(const _sLenPositionZ* node, std::size_t channel) {

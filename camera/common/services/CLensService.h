@@ -35,6 +35,8 @@ class CLensService final : public CObject, public Singleton<CLensService> {
 
     // --- histories: a record that isn't later than the newest is dropped. `predict` allows a time
     // after the newest record, and tells whether it was one. ---
+    /// Forgets all of them.
+    void Reset();
     int AddLenZPos(const _sLenPositionZ* node, std::size_t channel);
     int GetLenZByIndex(std::uint64_t index, _sLenPositionZ* node, std::size_t channel) const;
     int GetLenZIndexByTs(std::uint64_t ts, std::uint64_t& lower, std::uint64_t& upper,

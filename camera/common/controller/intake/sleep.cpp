@@ -7,6 +7,8 @@
 #include "camera/common/controller/default_tunables.h"
 #include "camera/common/controller/intake/CDualStreamControllerBase.h"
 #include "camera/common/controller/properties.h"
+#include "camera/common/services/CLensService.h"
+#include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CPowerControlService.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/drivers/I2C/CSMBusController.h"
@@ -35,6 +37,12 @@ void suspend_board(CSystemConfigurator& board) {
     board.SaveHWRegConfigs();
     for (std::size_t bus = 0; bus < ISP_SPMI_CONTROLLER_TOT; ++bus)
         if (CSpmiController* const spmi = board.SpmiInstanceGet(bus)) spmi->Suspend();
+}
+
+/// The time code has begun anew. What was recorded before would count as later than all that comes.
+void forget_histories() {
+    CLensService::instance->Reset();
+    CMotionService::instance->Reset();
 }
 
 void resume_register_dma() {
@@ -95,6 +103,7 @@ void CDualStreamControllerBase::AfterSleep() {
     CConfigDrv& configuration = *CConfigDrv::Instance(nullptr);
     constexpr unsigned char divide_by_4 = 2;
     configuration.TimerConfig(true, divide_by_4);
+    forget_histories();
     pTimeProfiler_->ProfilingBegin();
     pTimeProfiler_->Profiling("RESUME_BEGIN");
     configuration.Reset();

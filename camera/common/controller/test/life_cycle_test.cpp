@@ -1,7 +1,10 @@
 // Channels from their set-up over their streams to their tear-down.
 
+#include "camera/bases/command.h"
 #include "camera/common/controller/test/whole_camera.h"
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/records/host_metadata.h"
+#include "camera/records/lens.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "chip/host/camera/preview_stream.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -276,6 +279,31 @@ TEST_F(LifeCycle, FramesComeAgainAfterSleep) {
         ASSERT_TRUE(stream.configure(small_configuration) && stream.start());
         ASSERT_TRUE(stream.wait_for_frames(2) && stream.stop() && system.sleep());
         EXPECT_EQ(system.wrapper.scratch()[4 * 6], 0x5A060800u);
+    }
+}
+
+TEST_F(LifeCycle, TheLensIsFollowedAgainAfterSleep) {
+    ASSERT_TRUE(camera.start(0b0001));
+    system.wrapper.isp_config().set_time_code(1ull << 32); // it has been awake for some minutes
+    for (const std::uint8_t position : {100, 150}) {
+        CameraStream stream(camera, wide);
+        unsigned last = 0;
+        stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+            const auto words = delivery.of(CISP_POOL_META);
+            const auto lens =
+                HostBlock(words.data(), words.size()).bytes(CISP_META_DATA_LENS_DEBUG);
+            if (lens.empty()) return;
+            const auto moves = load<sLensServiceDebugInfo>(lens.data());
+            if (moves.count != 0) last = moves.records[moves.count - 1].targetPos;
+        };
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+            wide, {.section = CISP_META_DATA_LENS_DEBUG, .enable = 1}));
+        ASSERT_TRUE(stream.configure(small_configuration) && stream.start());
+        ASSERT_TRUE(stream.wait_for_frames(1) &&
+                    camera.ask<CISP_CMD_CH_FOCUS_POSITION_SET>(wide, {.position = position}));
+        ASSERT_TRUE(stream.wait_for_frames(4) && stream.stop());
+        EXPECT_EQ(last, position);
+        ASSERT_TRUE(system.sleep());
     }
 }
 
