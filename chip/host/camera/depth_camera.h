@@ -41,6 +41,7 @@ class DepthCamera {
     };
     static constexpr std::uint32_t map_pool = 17; ///< where deliveries have them
     /// Frames come with these sections in their metadata, and with maps of depth if wanted.
+    /// Detectors are switched on afterwards, for this switches them off.
     bool configure(std::initializer_list<std::size_t> sections, std::optional<Maps> maps = {});
     bool start(CameraHost::Listener listener);
     bool stop() { return system_.camera.stop_channel(channel); }
