@@ -249,10 +249,24 @@ void CMotionCaptureZeph::BufferProcessor(std::size_t, std::size_t count, CBuffer
         auto record = camera::load<sMotionDataMeta>(buffer->DataPointer());
         if (record.kind != MOTION_DATA_PROCESSED)
             links_[hub::motion].Write([&] { return Bytes(record.RawSample()); });
-        else if (record.ispTimeStamp > lastForwarded_)
-            lastForwarded_ = record.ispTimeStamp, Output(record);
+        else
+            Replay(record);
     }
     buffer->Release();
+}
+
+/// The history takes later records only. One that it has already comes from a picture that the host
+/// processes again; one from before it begins an older recording.
+void CMotionCaptureZeph::Replay(const sMotionDataMeta& record) {
+    CMotionService* const service = CMotionService::instance;
+    if (record.ispTimeStamp <= lastForwarded_ && service != nullptr) {
+        std::uint64_t lower, upper;
+        bool predict = false;
+        if (service->GetIndexByTs(record.ispTimeStamp, lower, upper, predict) == 0) return;
+        service->Reset();
+    }
+    lastForwarded_ = record.ispTimeStamp;
+    Output(record);
 }
 
 void CMotionCaptureZeph::Output(const sMotionDataMeta& record) {

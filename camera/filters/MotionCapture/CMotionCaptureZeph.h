@@ -93,6 +93,7 @@ class CMotionCaptureZeph final : public CMotionCaptureBase {
     void ControlPacket(const Packet& packet);
     void ProjectorPacket(const Packet& packet);
     void QuentiStateTake(Bytes payload, bool answersSubscription);
+    void Replay(const sMotionDataMeta& record);
     void Output(const sMotionDataMeta& record);
     void WatchdogStart();
 

@@ -1,6 +1,8 @@
 // The links with a task of the test at their other end.
 
 #include "arch/mmio.h"
+#include "camera/bases/HeldBuffer.h"
+#include "camera/bases/post.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CServices.h"
@@ -149,6 +151,38 @@ TEST_F(Links, MotionReachesItsServiceAndWhoeverCaptures) {
         filter.BindOutput(CMOTIONCAPTURE_OUTPUT_LC2, nullptr);
         filter.BindBufferPool(CMOTIONCAPTURE_POOL_FRAME, nullptr);
         samples.AttachFilter(nullptr);
+    });
+}
+
+TEST_F(Links, AReplayOfOlderMotionBeginsTheHistoryAnew) {
+    with_filter([&](CMotionCaptureZeph& filter) {
+        const std::size_t size = sizeof(sMotionDataMeta), alignment = 8;
+        CBufferPoolStatic pool("Pool", nullptr, 4, 1, &size, &alignment);
+        CPipe replay("Replay", nullptr, 4);
+        std::size_t sequence = 0;
+        filter.BindInput(0, &replay);
+        const auto kept_after = [&](std::initializer_list<std::uint64_t> times) {
+            for (const std::uint64_t time : times) {
+                const auto buffer = HeldBuffer::From(&pool);
+                auto& record = *buffer.as<sMotionDataMeta>() = {};
+                record.ispTimeStamp = time;
+                record.kind = MOTION_DATA_PROCESSED;
+                post_buffers(&replay, sequence, {buffer.get()});
+            }
+            pellum::port::sleep(1);
+            const CMotionService& service = *CMotionService::instance;
+            std::vector<std::uint64_t> kept;
+            if (std::uint64_t index, latest; service.GetReadable(index, latest))
+                for (; index <= latest; ++index)
+                    kept.push_back(service.GetRawMotionDataByIndex(index)->ispTimeStamp);
+            return kept;
+        };
+        EXPECT_THAT(kept_after({500, 600}), testing::ElementsAre(500, 600));
+        EXPECT_THAT(kept_after({500, 600, 700}), testing::ElementsAre(500, 600, 700));
+        EXPECT_THAT(kept_after({100, 200, 300}), testing::ElementsAre(100, 200, 300));
+        CMotionService::instance->Reset(); // as between two rounds of reprocessing
+        EXPECT_THAT(kept_after({100, 200}), testing::ElementsAre(100, 200));
+        filter.BindInput(0, nullptr);
     });
 }
 
