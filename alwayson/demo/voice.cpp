@@ -47,7 +47,7 @@ bool show_trigger(HubMachine& machine, AudioHost& sound) {
     const auto say = [&](const char* words, std::vector<std::int16_t> recording) {
         const double start = machine.now();
         const double end = machine.world.sound.play(start, std::move(recording), 16000);
-        hub.pass(static_cast<std::uint64_t>((end + 0.2 - start) * 1e6));
+        hub.pass(static_cast<std::uint64_t>((end + 0.8 - start) * 1e6)); // it takes half a second
         std::printf("at %.3f s somebody says \"%s\": ", start, words);
         if (hub.wake_requests().empty()) std::puts("the host sleeps on");
         for (const HubHost::Doorbell& doorbell : hub.wake_requests())

@@ -41,7 +41,7 @@ bool Listener::is_called() const {
 }
 
 bool Listener::sleep_until_called(double degrees) {
-    constexpr double rest = 0.3, raising = 0.5, afterwards = 0.2; // seconds
+    constexpr double rest = 0.3, raising = 0.5, afterwards = 0.8; // seconds
     phrase_began_.reset();
     if (!set_microphones(audio::AudioNodeStates::kRunning) || !hub_.host.sleep()) return false;
     std::printf("host:     sleeps at %.2f s\n", now());

@@ -142,18 +142,21 @@ TEST(Keyword, AudioCutAtRandomGivesTheSameFeatures) {
 }
 
 TEST(Keyword, APhraseInTheHoldOffProlongsItAndAResetEndsIt) {
-    Detector detector(audio_data::keyword_blob());
+    constexpr std::size_t hold_off =
+        sizeof(nde::BlobHeader) + offsetof(nde::ModelParameters, holdOffSeconds);
+    Detector detector(
+        patched(audio_data::keyword_blob(), hold_off, std::bit_cast<std::uint32_t>(2.0f)));
     ASSERT_TRUE(detector.accepted());
     const auto triggers_after = [&](double pause) {
         auto speech = audio_data::phrase();
         speech.insert(speech.begin(), pause * 16000, 0);
-        speech.resize(speech.size() + 3200);
+        speech.resize(speech.size() + 8000); // the detector is so late
         return detector.hear(speech).size();
     };
     EXPECT_EQ(triggers_after(0.3), 1u);
     EXPECT_EQ(triggers_after(0), 0u);
     EXPECT_EQ(triggers_after(0), 0u);
-    EXPECT_EQ(triggers_after(0.6), 1u);
+    EXPECT_EQ(triggers_after(1.6), 1u);
     detector.reset();
     EXPECT_EQ(triggers_after(0.1), 1u);
 }

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 namespace trainer {
@@ -24,24 +25,41 @@ class Dense {
                 weight = random.normal() / std::sqrt(Inputs);
     }
 
-    Output forward(const Input& x) const {
-        Output y = weights_[Inputs];
-        for (std::size_t k = 0; k < Inputs; ++k)
-            add(y, weights_[k], x[k]);
+    template <std::size_t Count>
+    std::array<Output, Count> forward(const std::array<Input, Count>& x) const {
+        std::array<Output, Count> y;
+        constexpr std::size_t together = std::min<std::size_t>(Count, 4); // share a weight's load
+        static_assert(Count % together == 0);
+        for (std::size_t at = 0; at < Count; at += together) {
+            std::array<Output, together> sums;
+            sums.fill(weights_[Inputs]);
+            for (std::size_t k = 0; k < Inputs; ++k)
+                for (std::size_t i = 0; i < together; ++i)
+                    add(sums[i], weights_[k], x[at + i][k]);
+            std::ranges::copy(sums, &y[at]);
+        }
         return y;
     }
 
-    /// Adds one example's gradient to the batch's.
-    void learn(const Input& x, const Output error) {
-        for (std::size_t k = 0; k < Inputs; ++k)
-            add(gradient_[k], error, x[k]);
-        add(gradient_[Inputs], error, 1);
+    /// Adds the examples' gradient to the batch's.
+    template <std::size_t Count>
+    void learn(const std::array<Input, Count>& x, const std::array<Output, Count>& error) {
+        for (std::size_t k = 0; k < Inputs; ++k) {
+            Output sum{};
+            for (std::size_t i = 0; i < Count; ++i)
+                add(sum, error[i], x[i][k]);
+            add(gradient_[k], sum, 1);
+        }
+        for (const Output& each : error)
+            add(gradient_[Inputs], each, 1);
     }
-    Input backward(const Output& error) const {
-        Input back{};
-        for (std::size_t j = 0; j < Outputs; ++j)
+    template <std::size_t Count>
+    std::array<Input, Count> backward(const std::array<Output, Count>& error) const {
+        std::array<Input, Count> back;
+        for (std::size_t i = 0; i < Count; ++i)
             for (std::size_t k = 0; k < Inputs; ++k)
-                back[k] += weights_[k][j] * error[j];
+                back[i][k] =
+                    std::inner_product(error[i].begin(), error[i].end(), weights_[k].begin(), 0.0f);
         return back;
     }
 

@@ -5,8 +5,10 @@
 // firmware's own detector, on speech that the network hasn't heard.
 
 #include "alwayson/audio/keyword/FrontEnd.h"
+#include "alwayson/audio/keyword/MeanNormaliser.h"
 #include "alwayson/audio/trainer/Dense.h"
 #include "alwayson/audio/trainer/Detector.h"
+#include "alwayson/audio/trainer/Studio.h"
 
 #include <cstdio>
 #include <fstream>
@@ -16,78 +18,27 @@
 namespace trainer {
 namespace {
 
-constexpr std::size_t cepstra = 13, stacked = 25, inputs = cepstra * stacked, hidden = 48;
+constexpr std::uint32_t cepstra = 13;
+/// Of the frames around one, every second.
+constexpr std::uint32_t stacked = 25, stride = 2, inputs = cepstra * ((stacked + 1) / stride);
+constexpr std::size_t hidden = 64;
 constexpr std::size_t states = 12, classes = states + 1, filler = states;
 constexpr std::size_t shift = 160, frame_middle = 200; ///< samples
 constexpr std::uint32_t frame_skip = 2;
 /// The deviations of a feature, and the range of a hidden unit, that fit into a byte.
 constexpr float input_span = 8, hidden_span = 6;
 
-constexpr int phrases = 3000, near_misses = 3000, sentences = 1500, epochs = 24;
 constexpr nde::FrontEndParameters front_end{.usePower = 1, .lowFreq = 60, .highFreq = 7600};
+/// Takes out what a voice and a microphone always do to the spectrum.
+constexpr nde::NormParameters normalisation{.window = 81};
 
-/// Speech between two pauses, as a microphone might hear it.
-struct Take {
-    std::vector<std::int16_t> samples;
-    std::size_t start = 0, end = 0; ///< of the phrase, if it has one
-};
+constexpr int epochs = 48;
+constexpr double colouring = 0.25; ///< in the features' deviations
 
-/// Gives the speech a level, a tilt and noise.
-Take record(const Audio& speech, Random& random) {
-    Audio audio;
-    append_silence(audio, random.between(0.3, 0.5));
-    const std::size_t start = audio.size();
-    audio.insert(audio.end(), speech.begin(), speech.end());
-    const float tilt = random.between(-0.4, 0.4);
-    for (std::size_t i = audio.size() - 1; i > 0; --i)
-        audio[i] += tilt * audio[i - 1];
-    append_silence(audio, 0.3);
-    const double loudness = 3500 * std::pow(10, random.between(-22, 0) / 20);
-    scale(audio, loudness / level(speech));
-    const double below = random.one_in(5) ? random.between(30, 70) : random.between(12, 30);
-    add_noise(audio, loudness * std::pow(10, -below / 20), random);
-    return {samples_of(audio), start, start};
-}
-
-class Studio {
-  public:
-    Studio(const char* folder, std::uint64_t seed)
-        : speakers_(Cast::training, folder), random_(seed) {}
-
-    /// Some have other words before or after them.
-    Take phrase_take() {
-        constexpr const char* endings[] = {"", "", "!", "?", ","};
-        const Voice voice = next_voice();
-        const Audio spoken = speakers_.say(phrase + std::string(random_.pick(endings)), voice);
-        const Audio other = random_.one_in(3) ? speakers_.say("what time is it", voice) : Audio{};
-        const bool comes_first = random_.one_in(2);
-        Audio speech = comes_first ? spoken : other;
-        append_silence(speech, random_.between(0, 0.15));
-        const std::size_t offset = comes_first ? 0 : speech.size();
-        append(speech, comes_first ? other : spoken);
-        Take take = record(speech, noise_);
-        take.start += offset;
-        take.end = take.start + spoken.size();
-        return take;
-    }
-    Take near_miss_take() { return take_of(speakers_.near_miss(random_)); }
-    Take sentence_take() { return take_of(speakers_.sentence(random_)); }
-
-    /// The same speech again, with other noise.
-    void repeat(std::uint64_t seed) { random_ = Random(seed); }
-
-  private:
-    static void append(Audio& to, const Audio& more) {
-        to.insert(to.end(), more.begin(), more.end());
-    }
-    Voice next_voice() { return Speakers::voice(random_.pick(speakers_.variants()), random_); }
-    Take take_of(const std::string& text) {
-        return record(speakers_.say(text, next_voice()), noise_);
-    }
-
-    Speakers speakers_;
-    Random random_, noise_{99};
-};
+/// The features around a frame.
+using Input = std::array<float, inputs>;
+/// Examples that are learned from together, which is faster.
+constexpr std::size_t group = 32;
 
 /// All takes' frames, one after another.
 struct Corpus {
@@ -103,11 +54,16 @@ struct Corpus {
         Blob memory(BlobDescription::buffer_size);
         nde::Arena arena(memory);
         nde::FrontEnd stage;
-        if (!stage.setup(front_end, sample_rate, arena)) throw std::runtime_error("no front end");
+        nde::MeanNormaliser normaliser;
+        if (!stage.setup(front_end, sample_rate, arena) ||
+            !normaliser.setup(normalisation, cepstra, arena))
+            throw std::runtime_error("no front end");
         const std::size_t first = labels.size();
         for (std::size_t at = 0; at + shift <= take.samples.size(); at += shift)
-            if (stage.feed({&take.samples[at], shift}))
-                features.insert(features.end(), stage.features().begin(), stage.features().end());
+            if (stage.feed({&take.samples[at], shift})) {
+                const std::span<const float> frame = normaliser.normalise(stage.features());
+                features.insert(features.end(), frame.begin(), frame.end());
+            }
         labels.resize(features.size() / cepstra, filler);
         if (take.start == take.end) return;
 
@@ -133,9 +89,11 @@ struct Corpus {
         }
     }
 
-    std::array<float, inputs> around(std::size_t frame) const {
-        std::array<float, inputs> x;
-        std::copy_n(&features[(frame - stacked / 2) * cepstra], inputs, x.begin());
+    Input around(std::size_t frame) const {
+        Input x;
+        const float* from = &features[(frame - stacked / 2) * cepstra];
+        for (auto to = x.begin(); to != x.end(); from += stride * cepstra)
+            to = std::copy_n(from, cepstra, to);
         return x;
     }
 };
@@ -146,15 +104,20 @@ struct Network {
 
     explicit Network(Random& random) : first(random), second(random), last(random) {}
 
-    static Hidden clipped(Hidden values) {
-        for (float& value : values)
-            value = std::clamp(value, 0.0f, hidden_span);
-        return values;
+    template <std::size_t Count>
+    static std::array<Hidden, Count> clipped(std::array<Hidden, Count> examples) {
+        for (Hidden& values : examples)
+            for (float& value : values)
+                value = std::clamp(value, 0.0f, hidden_span);
+        return examples;
     }
-    static Hidden unless_clipped(Hidden error, const Hidden& values) {
-        for (std::size_t i = 0; i < hidden; ++i)
-            error[i] = values[i] > 0 && values[i] < hidden_span ? error[i] : 0;
-        return error;
+    template <std::size_t Count>
+    static std::array<Hidden, Count> unless_clipped(std::array<Hidden, Count> errors,
+                                                    const std::array<Hidden, Count>& examples) {
+        for (std::size_t i = 0; i < Count; ++i)
+            for (std::size_t j = 0; j < hidden; ++j)
+                if (examples[i][j] <= 0 || examples[i][j] >= hidden_span) errors[i][j] = 0;
+        return errors;
     }
     static Scores softmax(Scores values) {
         const float largest = std::ranges::max(values);
@@ -166,17 +129,22 @@ struct Network {
         return values;
     }
 
-    Scores probabilities(const std::array<float, inputs>& x) const {
-        return softmax(last.forward(clipped(second.forward(clipped(first.forward(x))))));
+    Scores probabilities(const Input& x) const {
+        return softmax(last.forward(
+            clipped(second.forward(clipped(first.forward(std::array<Input, 1>{x})))))[0]);
     }
 
-    /// Answers the cross entropy.
-    float learn(const std::array<float, inputs>& x, std::size_t label) {
-        const Hidden a = clipped(first.forward(x)), b = clipped(second.forward(a));
-        Scores error = softmax(last.forward(b));
-        const float loss = -std::log(error[label]);
-        error[label] -= 1;
-        const Hidden error_b = unless_clipped(last.backward(error), b);
+    /// Answers the sum of the cross entropies.
+    float learn(const std::array<Input, group>& x, const std::array<std::uint8_t, group>& labels) {
+        const auto a = clipped(first.forward(x)), b = clipped(second.forward(a));
+        auto error = last.forward(b);
+        float loss = 0;
+        for (std::size_t i = 0; i < group; ++i) {
+            error[i] = softmax(error[i]);
+            loss -= std::log(error[i][labels[i]]);
+            error[i][labels[i]] -= 1;
+        }
+        const auto error_b = unless_clipped(last.backward(error), b);
         last.learn(b, error);
         second.learn(a, error_b);
         first.learn(x, unless_clipped(second.backward(error_b), a));
@@ -223,15 +191,32 @@ void realign(Corpus& corpus, const Corpus::Range& range, const Network& network)
                   &corpus.labels[range.first + end], s - 1);
 }
 
+/// Every voice and every microphone colours the spectrum in its own way, and there are more of them
+/// than have spoken here.
+Input recoloured(Input x, Random& random) {
+    for (std::size_t c = 0; c < cepstra; ++c) {
+        const float offset = colouring * random.normal();
+        for (std::size_t i = c; i < inputs; i += cepstra)
+            x[i] += offset;
+    }
+    return x;
+}
+
 void train(Network& network, Corpus& corpus, Random& random) {
-    constexpr int batch = 256, batches = 5000;
+    constexpr std::size_t batch = 8 * group, batches = 5000;
     for (int epoch = 0; epoch < epochs; ++epoch) {
         double loss = 0;
-        for (int done = 0; done < batches; ++done) {
-            for (int i = 0; i < batch; ++i) {
-                const std::size_t frame =
-                    stacked + random.below(corpus.labels.size() - 2 * stacked);
-                loss += network.learn(corpus.around(frame), corpus.labels[frame]);
+        for (std::size_t done = 0; done < batches; ++done) {
+            for (std::size_t i = 0; i < batch; i += group) {
+                std::array<Input, group> x;
+                std::array<std::uint8_t, group> labels;
+                for (std::size_t j = 0; j < group; ++j) {
+                    const std::size_t frame =
+                        stacked + random.below(corpus.labels.size() - 2 * stacked);
+                    x[j] = recoloured(corpus.around(frame), random);
+                    labels[j] = corpus.labels[frame];
+                }
+                loss += network.learn(x, labels);
             }
             const double progress = (epoch + static_cast<double>(done) / batches) / epochs;
             network.update(std::min(progress * 100, 1.0) * 0.001 *
@@ -245,6 +230,10 @@ void train(Network& network, Corpus& corpus, Random& random) {
 }
 
 BlobDescription describe(const Network& network, const Corpus& corpus) {
+    std::vector<std::uint32_t> picks; // runs of the stacked frames' values, and an empty one
+    for (std::uint32_t i = 0; i < stacked; i += stride)
+        picks.insert(picks.end(), {i * std::uint32_t{cepstra}, cepstra});
+    picks.insert(picks.end(), {0, 0});
     std::vector<float> into_range;
     for (std::size_t i = 0; i < inputs; ++i) {
         const float span = input_span * corpus.deviation[i % cepstra];
@@ -260,10 +249,13 @@ BlobDescription describe(const Network& network, const Corpus& corpus) {
         .model = {.latencyFrames = 0,
                   .frameSkip = frame_skip,
                   .threshold = INFINITY,
-                  .holdOffSeconds = 1},
+                  .holdOffSeconds = 1,
+                  .normalises = 1},
         .frontEnd = front_end,
-        .network = {.inputs = inputs, .stackedFrames = stacked},
-        .layers = {{shift_and_scale, inputs, bytes_of(into_range)},
+        .norm = normalisation,
+        .network = {.inputs = cepstra * stacked, .stackedFrames = stacked},
+        .layers = {{gather, inputs, bytes_of(picks)},
+                   {shift_and_scale, inputs, bytes_of(into_range)},
                    {clip, inputs},
                    {quantised, hidden, network.first.quantised(0.5f, input_span, hidden_span)},
                    {clip, hidden},
@@ -274,24 +266,23 @@ BlobDescription describe(const Network& network, const Corpus& corpus) {
     };
 }
 
-/// Halfway between the best of an hour's other speech and what all but a twentieth of the phrases
+/// Halfway between the best of some hours' other speech and what all but a twentieth of the phrases
 /// reach.
-float choose_threshold(const BlobDescription& description, Studio& studio) {
+float choose_threshold(const BlobDescription& description, const Script& script, Studio studio) {
     Detector detector(description.write());
     if (!detector.accepted()) throw std::runtime_error("the detector refuses the blob");
-    const auto scores = [&](int count, Take (Studio::*next)()) {
+    const auto scores = [&](const auto& lines, const auto&... others) {
         std::vector<float> all;
-        while (count-- > 0) {
+        for (const auto& line : lines) {
             detector.reset();
-            detector.hear((studio.*next)().samples);
+            detector.hear(studio.take(line, others...).samples);
             all.push_back(detector.state.bestScore);
         }
         std::ranges::sort(all);
         return all;
     };
-    const auto said = scores(400, &Studio::phrase_take),
-               other = scores(600, &Studio::sentence_take),
-               near = scores(400, &Studio::near_miss_take);
+    const auto said = scores(script.phrases, script.near_misses), other = scores(script.sentences),
+               near = scores(script.near_misses);
     const float threshold = std::max(other.back(), (other.back() + said[said.size() / 20]) / 2);
     const auto above = [&](const std::vector<float>& all) {
         return all.end() - std::ranges::upper_bound(all, threshold);
@@ -302,16 +293,14 @@ float choose_threshold(const BlobDescription& description, Studio& studio) {
     return threshold;
 }
 
-Corpus gather(Studio& studio) {
+Corpus gather(const Script& script, Studio studio) {
     Corpus corpus;
     for (int round = 0; round < 3; ++round) {
-        studio.repeat(1);
-        for (int i = 0; i < phrases; ++i)
-            corpus.add(studio.phrase_take());
-        for (int i = 0; i < near_misses; ++i)
-            corpus.add(studio.near_miss_take());
-        for (int i = 0; i < sentences; ++i)
-            corpus.add(studio.sentence_take());
+        for (const std::vector<Line>& phrase : script.phrases)
+            corpus.add(studio.take(phrase, script.near_misses));
+        for (const auto* lines : {&script.near_misses, &script.sentences})
+            for (const Line& line : *lines)
+                corpus.add(studio.take(line));
         std::printf("%zu minutes of sound\n", corpus.labels.size() / 6000);
     }
     corpus.normalise();
@@ -325,15 +314,15 @@ int main(int argc, char** argv) try {
     using namespace trainer;
     if (argc != 3) throw std::runtime_error("usage: keyword-trainer SPEECH-FOLDER BLOB");
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
-    Studio studio(argv[1], 1);
-    Corpus corpus = gather(studio);
+    const Speakers speakers(Cast::training, argv[1]);
+    Corpus corpus = gather(Script(speakers, Random(1), 500), Studio(speakers, 99));
     Random random(2);
     const auto network = std::make_unique<Network>(random);
     train(*network, corpus, random);
 
     BlobDescription description = describe(*network, corpus);
-    studio.repeat(3);
-    description.model.threshold = choose_threshold(description, studio);
+    description.model.threshold =
+        choose_threshold(description, Script(speakers, Random(3), 200), Studio(speakers, 100));
     const Blob blob = description.write();
     std::ofstream file(argv[2], std::ios::binary);
     if (!file.write(reinterpret_cast<const char*>(blob.data()), blob.size()).flush())

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <fstream>
+#include <map>
 #include <numbers>
 #include <numeric>
 #include <regex>
@@ -11,6 +12,24 @@
 
 namespace trainer {
 namespace {
+
+// Festival's voices of other languages speak with an accent. Two voices of flite's are recordings
+// of people whom Festival has, too, and so aren't here.
+const Speaker speakers[] = {
+    {Synthesiser::festival, "kal_diphone"},
+    {Synthesiser::festival, "ked_diphone"},
+    {Synthesiser::festival, "cmu_us_slt_arctic_hts"},
+    {Synthesiser::festival, "suo_fi_lj_diphone", "Hei", "Elliks"},
+    {Synthesiser::festival, "hy_fi_mv_diphone", "Hei", "Eliks"},
+    {Synthesiser::festival, "lp_diphone", "Ei", "Elics"},
+    {Synthesiser::festival, "pc_diphone", "Ei", "Elics"},
+    {Synthesiser::festival, "czech_dita", "Hej", "Eliks"},
+    {Synthesiser::festival, "czech_krb", "Hej", "Eliks"},
+    {Synthesiser::festival, "czech_machac", "Hej", "Eliks"},
+    {Synthesiser::festival, "czech_ph", "Hej", "Eliks"},
+    {Synthesiser::flite, "awb"},
+    {Synthesiser::flite, "rms"},
+};
 
 constexpr const char* accents[] = {"en-us",          "en-us",     "en-gb",
                                    "en-gb-x-rp",     "en-us-nyc", "en-gb-scotland",
@@ -40,7 +59,7 @@ Audio trimmed(const Audio& audio) {
     std::vector<double> levels;
     for (auto at = audio.begin(); audio.end() - at >= std::ptrdiff_t{block}; at += block)
         levels.push_back(level({at, at + block}));
-    if (levels.empty()) throw std::runtime_error("espeak-ng has said nothing");
+    if (levels.empty()) throw std::runtime_error("a synthesiser has said nothing");
     const auto audible = [least = std::ranges::max(levels) / 40](double v) { return v >= least; };
     const auto first = std::ranges::find_if(levels, audible) - levels.begin();
     const auto end = std::find_if(levels.rbegin(), levels.rend(), audible).base() - levels.begin();
@@ -77,23 +96,82 @@ Speakers::Speakers(Cast cast, std::filesystem::path folder) : folder_(std::move(
     }
 }
 
-Voice Speakers::voice(const std::string& variant, Random& random) {
-    return {random.pick(accents), variant, static_cast<int>(random.between(130, 210)),
-            static_cast<int>(random.between(30, 70))};
+std::vector<Speaker> Speakers::of(Synthesiser synthesiser) const {
+    std::vector<Speaker> found;
+    if (synthesiser == Synthesiser::espeak)
+        for (const std::string& variant : variants_)
+            found.push_back({synthesiser, variant});
+    std::ranges::copy_if(speakers, std::back_inserter(found), [&](const Speaker& speaker) {
+        return speaker.synthesiser == synthesiser;
+    });
+    return found;
 }
 
-Audio Speakers::say(const std::string& text, const Voice& voice) const {
-    const std::string speak = "espeak-ng --stdout -v " + voice.accent + "+" + voice.variant +
-                              " -s " + std::to_string(voice.words_a_minute) + " -p " +
-                              std::to_string(voice.pitch) + " '" + text + "'";
-    const std::filesystem::path file = folder_ / std::to_string(std::hash<std::string>{}(speak));
-    if (!exists(file)) {
-        const std::string partial = file.string() + ".part";
-        const std::string command =
-            speak + " | sox -V1 -D -v 0.8 -t wav - -t s16 -r 16000 '" + partial + "'";
-        if (std::system(command.c_str()) != 0) throw std::runtime_error("failed: " + command);
-        std::filesystem::rename(partial, file);
+Line Speakers::line(const Speaker& speaker, const std::string& text, Random& random) {
+    const auto number = [&](double low, double high) {
+        return std::to_string(random.between(low, high)).substr(0, 4);
+    };
+    const std::string into_file = " | sox -V1 -D -v 0.8 -t wav - -t s16 -r 16000 $file";
+    switch (speaker.synthesiser) {
+    case Synthesiser::espeak: {
+        const std::string pitch = number(30, 70), speed = number(130, 210);
+        const std::string accent = random.pick(accents);
+        return {"sh", "espeak-ng --stdout -v " + accent + "+" + speaker.name + " -s " + speed +
+                          " -p " + pitch + " '" + text + "'" + into_file};
     }
+    case Synthesiser::flite:
+        return {"sh", "flite -voice " + speaker.name + " --setf duration_stretch=" +
+                          number(0.85, 1.3) + " -o /dev/stdout -t '" + text + "'" + into_file};
+    case Synthesiser::festival:
+        break;
+    }
+    return {"festival",
+            "(voice_" + speaker.name + ") (Parameter.set 'Duration_Stretch " + number(0.7, 1.3) +
+                ") (let ((said (utt.synth (Utterance Text \"" + text +
+                "\")))) (utt.wave.resample said 16000) (utt.save.wave said file 'raw))"};
+}
+
+Line Speakers::phrase(const Speaker& speaker, Random& random) {
+    constexpr const char* pauses[] = {" ", " ", ", "};
+    constexpr const char* endings[] = {"", "", "!", "?", ","};
+    const std::string pause = random.pick(pauses), ending = random.pick(endings);
+    return line(speaker, speaker.call + pause + speaker.called + ending, random);
+}
+
+std::filesystem::path Speakers::file_of(const Line& line) const {
+    return folder_ / std::to_string(std::hash<std::string>{}(line.command));
+}
+
+void Speakers::rehearse(const std::vector<Line>& lines) const {
+    constexpr std::size_t at_once = 4;
+    std::map<std::string, std::ofstream> scripts;
+    std::string performance = "cd '" + folder_.string() + "'; ";
+    std::size_t count = 0;
+    for (const Line& line : lines) {
+        if (exists(file_of(line))) continue;
+        const std::string name = line.program + std::to_string(count++ % at_once);
+        std::ofstream& script = scripts[name];
+        if (!script.is_open()) {
+            script.open(folder_ / name);
+            performance += line.program + " " + name + " </dev/null >/dev/null 2>&1 & ";
+        }
+        const std::string file = file_of(line).filename(), partial = file + ".part";
+        const std::string move = "mv " + partial + " " + file;
+        if (line.program == "festival")
+            script << "(set! file \"" << partial << "\") " << line.command << " (system \"" << move
+                   << "\")\n";
+        else
+            script << "file=" << partial << "; " << line.command << " && " << move << '\n';
+    }
+    scripts.clear();
+    // What fails leaves no file, and say() tells so.
+    if (std::system((performance + "wait").c_str()) != 0)
+        throw std::runtime_error("failed: " + performance);
+}
+
+Audio Speakers::say(const Line& line) const {
+    const std::filesystem::path file = file_of(line);
+    if (!exists(file)) throw std::runtime_error("failed: " + line.command);
     std::vector<std::int16_t> samples(file_size(file) / 2);
     std::ifstream(file, std::ios::binary)
         .read(reinterpret_cast<char*>(samples.data()), 2 * samples.size());
@@ -120,7 +198,7 @@ std::string Speakers::near_miss(Random& random) const {
     case 3:
         return call + " " + random.pick(close_names);
     case 4:
-        return call + " " + random.pick(words_);
+        return random.pick(words_) + (call == "Hey" ? " licks" : " likes");
     default:
         return call + " " + random.pick(similar_words_);
     }
@@ -140,6 +218,8 @@ void add_noise(Audio& audio, double deviation, Random& random) {
     for (float& sample : audio)
         sample += deviation * random.normal();
 }
+
+void append(Audio& to, const Audio& more) { to.insert(to.end(), more.begin(), more.end()); }
 
 void append_silence(Audio& audio, double seconds) {
     audio.resize(audio.size() + static_cast<std::size_t>(seconds * sample_rate));

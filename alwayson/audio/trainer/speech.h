@@ -1,6 +1,5 @@
 #pragma once
-// Synthetic speech from espeak-ng and sox, at 16 kHz. What has been spoken once is kept in a
-// folder.
+// Synthetic speech at 16 kHz. What has been spoken once is kept in a folder.
 
 #include <cstdint>
 #include <filesystem>
@@ -11,7 +10,6 @@
 namespace trainer {
 
 inline constexpr int sample_rate = 16000;
-inline constexpr char phrase[] = "Hey Ellix";
 
 using Audio = std::vector<float>; ///< full scale is 32768
 
@@ -31,30 +29,47 @@ class Random {
     std::mt19937_64 engine_;
 };
 
-struct Voice {
-    std::string accent, variant;
-    int words_a_minute, pitch;
+/// The model hears the first two while it learns, and never the third.
+enum class Synthesiser { espeak, festival, flite };
+
+struct Speaker {
+    Synthesiser synthesiser;
+    std::string name;
+    /// The phrase as the speaker's language spells it.
+    std::string call = "Hey", called = "Ellix";
 };
 
-/// The voice variants and the dictionary are split in two, and no model ever hears the second half.
+/// What one speaker says in one way, as a command that writes it into a file.
+struct Line {
+    std::string program, command;
+};
+
+/// espeak-ng's variants and the dictionary are split in two, and no model ever hears the second
+/// half.
 enum class Cast { training, kept_out };
 
 class Speakers {
   public:
     Speakers(Cast cast, std::filesystem::path folder);
 
-    const std::vector<std::string>& variants() const { return variants_; }
-    static Voice voice(const std::string& variant, Random& random);
+    std::vector<Speaker> of(Synthesiser synthesiser) const;
 
-    /// Without the silence at its ends.
-    Audio say(const std::string& text, const Voice& voice) const;
-
+    /// In one of the speaker's ways to speak.
+    static Line line(const Speaker& speaker, const std::string& text, Random& random);
+    static Line phrase(const Speaker& speaker, Random& random);
     /// Words of the dictionary and the small words between them; some begin with "Hey".
     std::string sentence(Random& random) const;
     /// A few words that are close to the phrase, or parts of it.
     std::string near_miss(Random& random) const;
 
+    /// Has the synthesisers speak what the folder lacks, several at a time.
+    void rehearse(const std::vector<Line>& lines) const;
+    /// A rehearsed line without the silence at its ends.
+    Audio say(const Line& line) const;
+
   private:
+    std::filesystem::path file_of(const Line& line) const;
+
     std::filesystem::path folder_;
     std::vector<std::string> variants_, words_, similar_words_;
 };
@@ -62,6 +77,7 @@ class Speakers {
 double level(const Audio& audio); ///< root mean square
 void scale(Audio& audio, double gain);
 void add_noise(Audio& audio, double deviation, Random& random);
+void append(Audio& to, const Audio& more);
 void append_silence(Audio& audio, double seconds);
 std::vector<std::int16_t> samples_of(const Audio& audio);
 

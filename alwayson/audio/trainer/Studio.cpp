@@ -1,0 +1,100 @@
+#include "alwayson/audio/trainer/Studio.h"
+
+#include <array>
+#include <cmath>
+
+namespace trainer {
+
+Script::Script(const Speakers& speakers, Random random, std::size_t scale) {
+    const std::array casts{speakers.of(Synthesiser::espeak), speakers.of(Synthesiser::festival)};
+    const auto speaker = [&] { return random.pick(random.pick(casts)); };
+    for (std::size_t i = 0; i < 6 * scale; ++i)
+        phrases.push_back({Speakers::phrase(speaker(), random)});
+    for (std::size_t i = 0; i < 6 * scale; ++i) {
+        const std::string text = speakers.near_miss(random);
+        near_misses.push_back(Speakers::line(speaker(), text, random));
+    }
+    for (std::size_t i = 0; i < 3 * scale; ++i) {
+        const std::string text = speakers.sentence(random);
+        sentences.push_back(Speakers::line(speaker(), text, random));
+    }
+    for (std::size_t i = 0; i < 2 * scale; ++i) {
+        const Speaker caller = speaker();
+        phrases.push_back({Speakers::line(caller, caller.call + ",", random),
+                           Speakers::line(caller, caller.called, random)});
+    }
+    std::vector<Line> all = near_misses;
+    all.insert(all.end(), sentences.begin(), sentences.end());
+    for (const std::vector<Line>& lines : phrases)
+        all.insert(all.end(), lines.begin(), lines.end());
+    speakers.rehearse(all);
+}
+
+Take Studio::take(const std::vector<Line>& phrase, const std::vector<Line>& others) {
+    const double speed = size();
+    Audio said;
+    for (const Line& line : phrase) {
+        if (!said.empty()) append_silence(said, random_.between(0, 0.3));
+        append(said, spoken(line, speed));
+    }
+    const Audio other = random_.one_in(3) ? spoken(random_.pick(others), speed) : Audio{};
+    const bool comes_first = random_.one_in(2);
+    Audio speech = comes_first ? said : other;
+    append_silence(speech, random_.between(0, 0.15));
+    const std::size_t offset = comes_first ? 0 : speech.size();
+    append(speech, comes_first ? other : said);
+    Take take = record(speech);
+    take.start += offset;
+    take.end = take.start + said.size();
+    return take;
+}
+
+/// A smaller speaker has a higher speed, and so higher formants and a higher pitch.
+Audio Studio::spoken(const Line& line, double speed) const {
+    const Audio audio = speakers_.say(line);
+    Audio result;
+    for (double at = 1; at + 2 < audio.size(); at += speed) {
+        // the cubic through this sample and the next, with the slopes that their neighbours give
+        const float* const p = &audio[static_cast<std::size_t>(at)];
+        const float t = at - std::floor(at), slope = (p[1] - p[-1]) / 2, next = (p[2] - p[0]) / 2;
+        const float rise = p[1] - p[0];
+        result.push_back(
+            p[0] + t * (slope + t * (3 * rise - 2 * slope - next + t * (slope + next - 2 * rise))));
+    }
+    return result;
+}
+
+/// What walls and things nearby throw back colours the sound, too.
+Audio Studio::in_a_room(const Audio& audio) {
+    const double loudness = random_.between(0, 0.35);
+    const double decay = sample_rate * random_.between(0.005, 0.08);
+    Audio result = audio;
+    for (int echo = 0; echo < 24; ++echo) {
+        const double path = -std::log(1 - random_.between(0, 0.98));
+        const auto delay = 1 + static_cast<std::size_t>(decay * path);
+        const float gain = loudness * random_.normal() * std::exp(-path / 2);
+        for (std::size_t i = delay; i < audio.size(); ++i)
+            result[i] += gain * audio[i - delay];
+    }
+    return result;
+}
+
+/// Gives the speech a room, a tilt, a level and noise.
+Take Studio::record(const Audio& speech) {
+    Audio audio;
+    append_silence(audio, random_.between(0.3, 0.5));
+    const std::size_t start = audio.size();
+    append(audio, speech);
+    append_silence(audio, 0.6); // while it lasts, the detector still hears the speech
+    if (!random_.one_in(4)) audio = in_a_room(audio);
+    const float tilt = random_.between(-0.4, 0.4);
+    for (std::size_t i = audio.size() - 1; i > 0; --i)
+        audio[i] += tilt * audio[i - 1];
+    const double loudness = 3500 * std::pow(10, random_.between(-22, 0) / 20);
+    scale(audio, loudness / level(speech));
+    const double below = random_.one_in(5) ? random_.between(30, 70) : random_.between(10, 30);
+    add_noise(audio, loudness * std::pow(10, -below / 20), random_);
+    return {samples_of(audio), start, start};
+}
+
+} // namespace trainer
