@@ -39,8 +39,10 @@ void suspend_board(CSystemConfigurator& board) {
         if (CSpmiController* const spmi = board.SpmiInstanceGet(bus)) spmi->Suspend();
 }
 
-/// The time code has begun anew. What was recorded before would count as later than all that comes.
+/// The time code has begun anew. What was recorded before would count as later than all that comes,
+/// and what the host has said of its clock no longer holds.
 void forget_histories() {
+    CEnvironment::instance->clockPairs = {};
     CLensService::instance->Reset();
     CMotionService::instance->Reset();
 }

@@ -7,6 +7,7 @@
 #include "camera/records/lens.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "chip/host/camera/preview_stream.h"
+#include "pellum/link/CEnvironment.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CTaskPool.h"
 
@@ -282,7 +283,7 @@ TEST_F(LifeCycle, FramesComeAgainAfterSleep) {
     }
 }
 
-TEST_F(LifeCycle, TheLensIsFollowedAgainAfterSleep) {
+TEST_F(LifeCycle, ASleepEndsWhatWasTimedBefore) {
     ASSERT_TRUE(camera.start(0b0001));
     system.wrapper.isp_config().set_time_code(1ull << 32); // it has been awake for some minutes
     for (const std::uint8_t position : {100, 150}) {
@@ -303,7 +304,9 @@ TEST_F(LifeCycle, TheLensIsFollowedAgainAfterSleep) {
                     camera.ask<CISP_CMD_CH_FOCUS_POSITION_SET>(wide, {.position = position}));
         ASSERT_TRUE(stream.wait_for_frames(4) && stream.stop());
         EXPECT_EQ(last, position);
+        EXPECT_TRUE(camera.ask<CISP_CMD_UMBEL2_CLOCK_SET>({.first = 1, .second = 1}));
         ASSERT_TRUE(system.sleep());
+        EXPECT_FALSE(CEnvironment::instance->clockPairs.Latest());
     }
 }
 
