@@ -22,6 +22,7 @@ constexpr double ticks_a_millisecond = 24'000;
 class Bench {
   public:
     Bench(WholeChip& chip, const Place& gpu_heap) : chip_(chip), gpu_heap_(gpu_heap) {
+        chip.camera.board.scene().surfaces = board_at(-0.08f, 0, 1);
         // All cameras count; only one streams.
         for (unsigned number = 0; number < 4; ++number)
             chip.camera.board.front_end().interface(number).listen(

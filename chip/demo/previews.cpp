@@ -41,17 +41,21 @@ bool Previews::start() {
             stream_.configure(view_.configuration, view_.width, view_.height) &&
             camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = frame_rate << 8}) &&
             camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(wide, {.value = frame_rate << 8}) &&
-            (!is_close() || look_for_faces()) && (!is_steady_ || switch_stabiliser()) &&
-            stream_.start(buffers) && (!is_close() || focus_by_phase()),
+            (!is_close() || (zoom_in() && look_for_faces())) &&
+            (!is_steady_ || switch_stabiliser()) && stream_.start(buffers) &&
+            (!is_close() || focus_by_phase()),
         "the camera doesn't stream");
+}
+
+bool Previews::zoom_in() {
+    constexpr float unity = 1024;
+    return bool{camera_.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(
+        wide, {.value = static_cast<std::uint16_t>(view_.zoom * unity)})};
 }
 
 bool Previews::look_for_faces() {
     constexpr unsigned buffers = 4;
-    constexpr float unity = 1024;
-    return camera_.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(
-               wide, {.value = static_cast<std::uint16_t>(view_.zoom * unity)}) &&
-           camera_.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(wide, {.value = 1}) &&
+    return camera_.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(wide, {.value = 1}) &&
            camera_.ask<CISP_CMD_CH_FACE_DETECTION_START>(wide) &&
            camera_.lend(wide, CISP_POOL_FD, buffers, {sizeof(sCIspKestoResults)});
 }
@@ -112,6 +116,17 @@ void Previews::set_detail(Detail detail) {
     system_.board.isp().set_detail(Detail{cells});
     system_.board.front_end().set_detail(
         Detail{static_cast<std::uint32_t>(view_.zoom * static_cast<float>(cells))});
+}
+
+Surfaces board_at(float x, float y, float metres) {
+    constexpr float scale = 0.25f, apart = 0.17f;
+    Surfaces chart = subjects::colour_chart(metres);
+    for (Surface& it : chart) {
+        const auto [left, top, right, bottom] = it.area;
+        it.area = {x + scale * left, y + scale * top, x + scale * right, y + scale * bottom};
+    }
+    return Surfaces{{.metres = metres, .coarse = 0.15f, .fine = 0.2f}} + chart +
+           subjects::face_card(x + apart, y, 0.12f, metres);
 }
 
 Rotation turn_at(WholeChip& chip, const Previews::Reading& reading) {

@@ -63,6 +63,7 @@ class Previews {
 
     Previews(CameraSystem& camera, const View& view);
     bool is_close() const { return view_.zoom > 1; }
+    bool zoom_in();
     bool look_for_faces();
     bool focus_by_phase();
     bool switch_stabiliser();
@@ -79,6 +80,9 @@ class Previews {
     std::optional<std::uint32_t> last_frame_; ///< by the firmware's count
     unsigned missing_ = 0;
 };
+
+/// For the previews' usual view: a textured board with a colour chart and a face on it.
+Surfaces board_at(float x, float y, float metres);
 
 /// How the device had turned when it took the frame.
 Rotation turn_at(WholeChip& chip, const Previews::Reading& reading);

@@ -49,21 +49,28 @@ class SensorChore final : public Chore {
 
 class PreviewChore final : public Chore {
   public:
-    explicit PreviewChore(CameraSystem& camera) : previews_(camera), is_on_(previews_.start()) {}
+    explicit PreviewChore(CameraSystem& camera) : previews_(camera) {
+        camera.board.scene().surfaces = board_at(-0.08f, 0, 1);
+        previews_.on_face = [this](const Previews::Face&) { ++faces_; };
+        is_on_ = previews_.start();
+    }
     bool tend() override {
         return is_on_ && check(previews_.missing() == 0, "the camera drops frames");
     }
     bool finish() override {
-        return previews_.stop() && check(previews_.count() != 0, "the camera is blind");
+        return previews_.stop() && check(previews_.count() != 0, "the camera is blind") &&
+               check(faces_ != 0, "the camera has lost the face");
     }
     bool is_busy() const override { return is_on_; }
     void report() const override {
-        std::printf("camera:   %zu previews, %u missing\n", previews_.count(), previews_.missing());
+        std::printf("camera:   %zu previews, %u missing, with a face in %u\n", previews_.count(),
+                    previews_.missing(), faces_);
     }
 
   private:
     Previews previews_;
-    const bool is_on_;
+    bool is_on_ = false;
+    unsigned faces_ = 0;
 };
 
 /// The same film again after each start: it has to give the same stream.
@@ -150,7 +157,7 @@ class Show {
     /// Its calls take long enough for one to be met, and leave the camera's networks their time.
     std::unique_ptr<Chore> employ_neural() {
         constexpr std::uint64_t milliseconds = 24'000; // ticks
-        chip_.neural.hardware().tasks().set_td_time(4 * milliseconds);
+        chip_.neural.hardware().tasks().set_td_time(milliseconds);
         return std::make_unique<NeuralChore>(chip_.neural);
     }
 

@@ -17,7 +17,9 @@ namespace {
 
 class Story {
   public:
-    explicit Story(WholeChip& chip) : chip_(chip) {}
+    explicit Story(WholeChip& chip) : chip_(chip) {
+        chip.camera.board.scene().surfaces = board_at(-0.08f, 0, 1);
+    }
     bool begin() { return listener_.prepare() && chip_.link_motion(); }
     bool round() {
         return listener_.sleep_until_called(10) && chip_.bind() && recorder_.start() && work() &&

@@ -17,18 +17,6 @@
 namespace chip::demo {
 namespace {
 
-/// A textured board with a colour chart and a face on it.
-Surfaces board_at(float x, float y, float metres) {
-    constexpr float scale = 0.25f, apart = 0.17f;
-    Surfaces chart = subjects::colour_chart(metres);
-    for (Surface& it : chart) {
-        const auto [left, top, right, bottom] = it.area;
-        it.area = {x + scale * left, y + scale * top, x + scale * right, y + scale * bottom};
-    }
-    return Surfaces{{.metres = metres, .coarse = 0.15f, .fine = 0.2f}} + chart +
-           subjects::face_card(x + apart, y, 0.12f, metres);
-}
-
 class Story {
   public:
     Story(WholeChip& chip, std::string name, bool for_judge, unsigned more)
