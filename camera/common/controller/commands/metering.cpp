@@ -26,7 +26,7 @@ int metering_window_set(CreskCall& call, const sCIspCmdVemraChAEWindowParam& rec
     if (!index || call.controller.WindowParamsValidate(record.window))
         return call.Refuse("no such window");
     sCIspRectNormalized& window = chDescr.windowAE[*index] = record.window;
-    if (record.header.dest.group)
+    if (record.header.dest.group && is_rear(chDescr.id))
         call.controller.MapRefCamNormalizedRect2TargetCam(chDescr.id, &record.window, &window);
 
     // Otherwise the next configuration places it.

@@ -225,6 +225,12 @@ TEST_F(Commands, AWindowOfTheWideCamerasIsLargerInTheTelesView) {
     };
     EXPECT_EQ(send(0x8200, window({400, 400, 200, 200}), 12, tele_of_group).status, done);
     EXPECT_EQ(send(0x8204, words({0}), 12, tele).payload, window({300, 300, 400, 400}));
+
+    // The front cameras' windows aren't mapped.
+    ASSERT_TRUE(camera.start(1 << front));
+    constexpr std::uint32_t front_of_group = front | 1u << 31;
+    EXPECT_EQ(send(0x8200, window({400, 400, 200, 200}), 12, front_of_group).status, done);
+    EXPECT_EQ(send(0x8204, words({0}), 12, front).payload, window({400, 400, 200, 200}));
 }
 
 TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
