@@ -76,6 +76,17 @@ TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     EXPECT_TRUE(it.pass(3) && it.stop());
 }
 
+TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = 3, .numGrps = 1};
+    session.groups[0] = {2, 3, 1};
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele) &&
+                camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) && camera.stop());
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    ASSERT_TRUE(it.snapshot());
+    EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AFlashLightsBoth) {
     system.board.isp().set_detail(chip::Detail{24});
     system.board.scene().light.lux = 0.2;

@@ -84,7 +84,7 @@ int CDSControllerBase::Setup(std::uint32_t) {
 int CDSControllerBase::TearDown(std::uint32_t) {
     hFlow->TearDown();
     ProcessBackEndDeInit();
-    return 0;
+    return CDSControllerBase::EnableMultiCamSession(false, nullptr); // who kept its roles has gone
 }
 
 // --- the link with the always-on processor, and the lenses that it moves -------------------------
