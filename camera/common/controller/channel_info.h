@@ -92,6 +92,7 @@ struct sDSCChannelDefaults {
     std::uint8_t besOutSel = 0; ///< which output is the preview: a scaler's, or 2 for YCC
     std::uint32_t previewStream = 1;
     bool bPerOutputZoom = false; ///< the second scaler works on the first one's output
+    std::uint16_t vioDownScaleFactor = 2 * camera::zoom_1x; ///< from the preview to odometry
 
     enum FDState : std::uint32_t { FD_OFF, FD_ENABLED, FD_STARTED } fdState = FD_OFF;
     std::uint32_t fdEnableRequested = 1; ///< eFDOption
@@ -222,7 +223,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     std::uint8_t stillBufferCount = 0;
     bool bAuxSclPyrEn = true;
     std::uint8_t auxSclPyrParam0 = 1, auxSclPyrParam1 = 4; ///< with chroma; levels
-    std::uint16_t vioDownScaleFactor = camera::zoom_1x;
 
     // --- geometry, from the sensor to the outputs ---
     std::uint16_t rawWidth = 0, rawHeight = 0;

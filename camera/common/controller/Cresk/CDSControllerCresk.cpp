@@ -22,9 +22,12 @@ void CDSControllerCresk::Reset() {
         const std::size_t ch = chDescr.id;
         if (chDescr.rawReprocessEnable == camera::FrameSource::reprocessing)
             RawReprocessEnable(ch, false);
+        must(FDEnd(chDescr));
         PropertyWrite(ch, camera::property::wait_for_devices, 0);
         if (hAlgoControl != nullptr) hFlow->FEStatGet(ch)->Reset(true);
         hFlow->Reset(ch);
+        chDescr.aeSuspended = false; // as the exposure filter has it now
+        chDescr.manualExposure.reset();
         MasterChannelReset(ch);
         ChannelCommonInit(ch);
     }

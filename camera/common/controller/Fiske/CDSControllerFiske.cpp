@@ -112,6 +112,13 @@ void CDSControllerFiske::ProcessBackEndDeInit() {
     hVideoFlow = {};
 }
 
+/// The host's own jobs end, too: nobody would run them any more.
+void CDSControllerFiske::Reset() {
+    for (const Channel& chDescr : Channels())
+        GeneralProcessEnd(chDescr.id);
+    CDSControllerCresk::Reset();
+}
+
 // --- a channel -----------------------------------------------------------------------------------
 
 int CDSControllerFiske::ChannelSetup(std::size_t ch) {

@@ -23,6 +23,7 @@ class CDSControllerFiske final : public CDSControllerCresk {
     ~CDSControllerFiske() override;
 
     // --- CDSControllerFiske.cpp ---
+    void Reset() override;
     int ChannelSetup(std::size_t ch) override;
     int ChannelTearDown(std::size_t ch) override;
     int ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::uint32_t* outsize,

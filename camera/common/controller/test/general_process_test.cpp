@@ -88,6 +88,15 @@ TEST_F(HostPictures, SevenStripsMayWaitAndStopGivesAllBack) {
     EXPECT_TRUE(warps(shifted(0)));
 }
 
+TEST_F(HostPictures, ASessionEndsWithASleep) {
+    for (int life = 0; life < 2; ++life) {
+        ASSERT_EQ(jobs.start(GENERAL_PROCESSING_STRIP), 0);
+        EXPECT_TRUE(warps(shifted(0)));
+        ASSERT_TRUE(system.sleep());
+        EXPECT_EQ(jobs.send(shifted(0)), GENERAL_PROCESS_ERROR_REQUEST) << "nobody would run it";
+    }
+}
+
 TEST_F(HostPictures, InvalidRequestsAreFlaggedAndTheNextOneRuns) {
     const auto tile = [&](auto edit) {
         return [=, this](Request& it) {

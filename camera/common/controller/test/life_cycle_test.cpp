@@ -310,6 +310,20 @@ TEST_F(LifeCycle, ASleepEndsWhatWasTimedBefore) {
     }
 }
 
+TEST_F(LifeCycle, ASleepEndsTheHoldOfTheExposure) {
+    const auto set_by_hand = [&] {
+        return camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+            wide, {.time = 4000, .analogGain = 512, .ispGain = 256, .digitalGain = 256});
+    };
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration));
+    EXPECT_EQ(set_by_hand().status, failed);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide) && set_by_hand());
+    ASSERT_TRUE(system.sleep() && stream.configure(small_configuration));
+    EXPECT_EQ(set_by_hand().status, failed) << "exposure is automatic again";
+}
+
 TEST_F(LifeCycle, PicturesComeAgainAfterSleep) {
     ASSERT_TRUE(camera.start(0b0001));
     std::vector<std::array<std::uint8_t, 3>> middles;

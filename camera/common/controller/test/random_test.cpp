@@ -86,9 +86,8 @@ struct RandomHost : WholeCamera {
             word = below(8) == 0 ? anywhere() : below(3) == 0 ? below(1500) : below(4);
         words[1] = row->id;
         if (!row->is(wire::system)) words[2] = below(4) == 0 ? below(6) : wide;
-        // A register file has an address there.
-        if (!row->is(wire::system) && row->id != CISP_CMD_REG_FILE_LOAD && below(4) == 0)
-            words[2] |= to_group | below(16) << 16;
+        const bool hasGroup = !row->is(wire::system) && row->id != CISP_CMD_REG_FILE_LOAD;
+        if (hasGroup && below(4) == 0) words[2] |= to_group | below(16) << 16;
         if (row->id == CISP_CMD_CH_PROPERTY_WRITE || row->id == CISP_CMD_CH_PROPERTY_READ)
             words[3] = property();
         const auto bytes = std::as_bytes(std::span(words));
