@@ -49,7 +49,11 @@ void CPowerControlServiceFiske::Request(_ePowerDomainId powerDomain, bool on) co
 void CPowerControlServiceFiske::PowerUp(_ePowerDomainId powerDomain) {
     ++powerOnCount_;
     Request(powerDomain, true);
-    if (powerDomain == PowerDomain_Id_Fiske_BACK_END) CISPBESProcDrvFiske::LoadWarpM3();
+    if (powerDomain == PowerDomain_Id_Fiske_BACK_END) {
+        // A wake-up loads the core also while it has no power, and then believes it loaded.
+        CISPBESProcDrvFiske::staticWarpM3Loaded = false;
+        CISPBESProcDrvFiske::LoadWarpM3();
+    }
     RegisterBlock(isp_config::base).set(isp_config::control, isp_config::control_on);
     if (powerDomain != PowerDomain_Id_Fiske_TARSA) return;
     arch::write32(power_manager::depth_smmu, 1);

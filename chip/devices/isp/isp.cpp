@@ -105,7 +105,7 @@ void Isp::power_back_end(bool on) {
     const HeldTime held(coprocessor_);
     for (isp::Bank& it : banks_)
         it.power_back_end(on);
-    if (!on) warp_core_.reset();
+    warp_core_.reset(); // also when it comes back: without power it has taken no program
 }
 
 // --- jobs ---------------------------------------------------------------------------------------

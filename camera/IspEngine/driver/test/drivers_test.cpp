@@ -201,6 +201,17 @@ TEST_F(BlockDrivers, ANewImageHasTheBlocksDefaultsAndTheCoresRun) {
     });
 }
 
+TEST_F(BlockDrivers, TheWarpCoreRunsAfterASleepWithTheBackEndOff) {
+    with_drivers([&](Drivers&) {
+        CPowerControlService& power = *CPowerControlService::instance;
+        power.PowerControl(PowerDomain_Id_Fiske_BACK_END, false);
+        CISPBESProcDrv::suspendFunc();
+        CISPBESProcDrv::resumeFunc();
+        power.PowerControl(PowerDomain_Id_Fiske_BACK_END, true);
+        EXPECT_TRUE(board.isp().warp_core().runs());
+    });
+}
+
 void process_raw_noise(Drivers& it, u8 strength, u16 gain, u32 ispGain, const u16* wb) {
     it.raw.RNFProcess(0, false, strength, gain, gain, 256, ispGain, 0, 0, wb, 0, 256, false, false,
                       0, false, false, 0, false, false);
