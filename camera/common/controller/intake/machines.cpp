@@ -8,6 +8,7 @@
 #include "camera/common/controller/milestone.h"
 #include "camera/common/trace.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
+#include "camera/system/boards.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 #include "pellum/objects/CLogger.h"
 
@@ -125,9 +126,13 @@ int CDualStreamControllerBase::ResetEvent() {
 
 /// Nothing of it can be undone half-way, so the memory that it takes is there first.
 int CDualStreamControllerBase::StartEvent() {
-    // A mask of four channels or more is for all of them, whether they have a sensor or not.
-    constexpr std::uint32_t at_most_three_channels = 14;
-    const bool inPairs = channelMask_ > at_most_three_channels && chTot_ == ISP_CAMERA_CHANNEL_TOT;
+    // A mask of four channels or more is for all of them, whether they have a sensor or not. A
+    // board with fewer cameras may have no register images for the others, and they would wait for
+    // ever.
+    constexpr std::uint32_t at_most_three_channels = 14, images_for_all = 42;
+    const bool inPairs = channelMask_ > at_most_three_channels &&
+                         chTot_ == ISP_CAMERA_CHANNEL_TOT &&
+                         camera::these_settings().register_images >= images_for_all;
     std::uint32_t joining = 0;
     for (const Channel& channel : Channels()) {
         if (has_channel(channelsSetUp_, channel.id)) continue;

@@ -372,4 +372,11 @@ TEST_F(Board180, TheRearModulesActuatorIsFound) {
     EXPECT_EQ(limits->value.upper, 1023);
 }
 
+TEST_F(Board180, AStartOfAllChannelsIsForTheCamerasThatItHas) {
+    ASSERT_TRUE(camera.start(0b1111));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(0) && stream.start());
+    EXPECT_TRUE(stream.wait_for_frames(2));
+}
+
 } // namespace camera::test
