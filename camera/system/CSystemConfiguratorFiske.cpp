@@ -136,7 +136,8 @@ void CSystemConfiguratorFiske::CreateISPEngine(unsigned int depthRegPool) {
     CIspEngineServer*& server = CIspEngineServer::pGlobalInstance;
     PELLUM_CHECK_TEXT(ASSERT, "NULL==pGlobalInstance", server == nullptr);
     CIspHWRegConfigFiske::Init(depthRegPool, depthRegPool);
-    CIspFDRegConfigFiske::Init(depthRegPool);
+    // Each client has one beside those of its requests.
+    CIspFDRegConfigFiske::Init(depthRegPool + users);
     server =
         new (std::nothrow) CIspEngineServerFiske("IspEngServerFiske", CRoot::Instance(), priority,
                                                  users, priorities, fifosPerPriority, fifoDepth);

@@ -107,10 +107,17 @@ void CIspOperationFiske::Move(CISPLogicalDMA& dma, const _sBufferInfo& picture,
 std::optional<double> CIspOperationFiske::StartAndWait(CIspOperationRuntimeResourceFiske& resource,
                                                        const sCIspBuffer* pResult,
                                                        unsigned int queue, int timeout) {
+    constexpr int longestQueue = 20; // in units of the time-out
     const std::uint64_t start = IspTimeCodeGet();
+    const unsigned int before = ProgramsSent();
     resource.pIspClient->StartAnOperatoin(this, resource.dmaId, *resource.semaProcDone,
                                           const_cast<sCIspBuffer*>(pResult), 0, queue);
-    if (pellum::port::wait(*resource.semaProcDone, timeout) != PELLUM_OK) return {};
+    for (int left = longestQueue; pellum::port::wait(*resource.semaProcDone, timeout) != PELLUM_OK;
+         --left) {
+        if (left == 0) return {};
+        // The block has had its turn at last: from now on it has the time-out once more.
+        if (ProgramsSent() != before) left = 1;
+    }
     return static_cast<double>(IspTimeCodeGet() - start) / ISP_TIME_CODES_PER_MS;
 }
 

@@ -129,7 +129,8 @@ class CIspOperationFiske : public CIspHWRegConfigFiske {
     static void Move(CISPLogicalDMA& dma, const _sBufferInfo& picture, std::uint32_t dmaFormat,
                      std::uint32_t pixelSize);
 
-    /// Answers the milliseconds that it took, or nothing when `timeout` is up.
+    /// Answers the milliseconds that it took, or nothing when `timeout` is up. The time for which
+    /// it waits behind others' requests doesn't count, unless the engine stands still.
     std::optional<double> StartAndWait(CIspOperationRuntimeResourceFiske& resource,
                                        const sCIspBuffer* pResult, unsigned int queue, int timeout);
     /// What all blocks have to say when they haven't ended.
@@ -143,6 +144,7 @@ class CIspOperationFiske : public CIspHWRegConfigFiske {
 
   private:
     void WriteRegisterFromGenericPIO(unsigned int bankId);
+    unsigned int ProgramsSent() const { return bankCount[0] + bankCount[1]; }
 
     const std::span<std::byte> program_;
     unsigned int numPIOPackets = 0;

@@ -1,5 +1,6 @@
 #include "camera/IspEngine/Fiske/CIspHwResourceServiceFiske.h"
 #include "camera/IspEngine/Fiske/CIspOperationFiske.h"
+#include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"
 #include "camera/IspEngine/common/CIspEngineServer.h"
 #include "camera/IspEngine/test/engine_rig.h"
 #include "camera/drivers/PIODMA/CPIODMA.h"
@@ -32,11 +33,11 @@ struct IspRequests : EngineRig {
                 picture.PutPacked10(x, y, pattern(x, y));
     }
     /// A job that takes 4 ms, and so is still running when the next request comes.
-    static void make_long(const Job& job, const RawPicture& picture) {
+    static void make_long(const Job& job, const RawPicture& picture, std::uint16_t side = 2000) {
         const unsigned input = isp::route_of(job.source).input;
         CISPLogicalDMAFiske& channel =
             picture.On(job.dma->GetDma(input, false), DMA_PIXEL_FORMAT_RAW8);
-        channel.width = channel.height = 2000;
+        channel.width = channel.height = side;
     }
     /// Bank 0 has been sent these tables of the section since the last call.
     std::vector<int> tables_sent(unsigned section) {
@@ -253,6 +254,39 @@ TEST_F(IspRequests, AnOperationWritesAndReadsTheBankItself) {
     });
 }
 
+TEST_F(IspRequests, AnOperationsTimeBeginsWhenItGetsItsTurn) {
+    struct Operation : CIspOperationFiske {
+        explicit Operation(const RawPicture& memory)
+            : CIspOperationFiske("Operation", nullptr, {eDataSource{30}, 31, 20, 31},
+                                 std::as_writable_bytes(std::span(memory.bytes, memory.size()))) {
+            static constexpr Run run = {48, {0x64000, 0x64004}};
+            SetPackets({&run, 1});
+        }
+        using CIspOperationFiske::StartAndWait;
+    };
+    with_engine([&] {
+        const auto it = user();
+        const RawPicture in(64, 1), memory(640, 1);
+        Operation operation(memory);
+        CIspOperationRuntimeResourceFiske resource;
+        resource.Acquire([](void*, unsigned status, eQispInterruptSource, unsigned, unsigned tag) {
+            return CIspOperationRuntimeResourceFiske::SignalIf(status, 0x10000, tag);
+        });
+        resource.pDmaManager->DisableAllDMABySource(operation.pipe.source);
+        std::vector<Job> jobs;
+        for (unsigned i = 0; i < 3; ++i) {
+            jobs.push_back(it->Take(18, {raw_scaler}));
+            make_long(jobs[i], in, 8000); // 60 ms
+            it->Go(jobs[i], i);
+        }
+        EXPECT_GT(operation.StartAndWait(resource, nullptr, 0, 100).value_or(0), 100);
+        for (const Job& job : jobs) {
+            it->Await();
+            it->Return(job);
+        }
+    });
+}
+
 TEST_F(IspRequests, TheDumpFlagLeavesABundleAndSendsNothing) {
     const std::string stop = stop_with_engine([&] {
         const auto it = user();
@@ -307,6 +341,17 @@ TEST_F(IspRequests, PoolsAndConnectionsRunOutWithoutAStop) {
         EXPECT_EQ(model.jobs_done(), 1u);
         EXPECT_FALSE(it->HasCompletion());
         it->Return(job);
+    });
+}
+
+TEST_F(IspRequests, ManySmallClientsFindTheirImages) {
+    with_engine([&] {
+        std::unique_ptr<EngineUser> users[12];
+        for (std::unique_ptr<EngineUser>& it : users)
+            it = user(1);
+        const Job job = users[11]->Take(18, {raw_scaler});
+        EXPECT_EQ(users[11]->Run(job, 5), (Completion{0x10, 0, 5}));
+        users[11]->Return(job);
     });
 }
 
