@@ -145,13 +145,16 @@ void CStrobeDualLED::GetWhitePointProjector(unsigned int cstr, float* intensity,
 void CStrobeDualLED::NoteDark() { torchOn_ = coolOn_ = warmOn_ = false; }
 
 int CStrobeDualLED::LEDTorchControl(unsigned int level) {
+    PELLUM_MESSAGE(debugLevel_, "level=0x%x", level);
     level = std::min(level, 255u);
     torchControlLevel_ = static_cast<std::uint16_t>(level);
     if (level == 0) return Standby(true);
     const std::uint32_t ratio = torchLimitScale_;
+    const std::uint16_t undimmed = CpreNom; // a dim pair's few steps don't hold the colour
     if (level < 255) torchLimitScale_ = level * one / 255;
     const int result = SetTorch(CpreNom);
     torchLimitScale_ = ratio;
+    CpreNom = undimmed;
     return result;
 }
 
@@ -183,8 +186,8 @@ unsigned CStrobeDualLED::FlashlightDivisor(std::uint32_t levels) {
 void CStrobeDualLED::LEDConvertStrobeRegisterToCurrents(unsigned int cstr, unsigned int* total,
                                                         unsigned int* cool) {
     const led::Both currents = mixer_.scale(led::flash).currents(cstr);
-    *total = flashesReported_ * currents.sum();
-    *cool = flashesReported_ * currents.cool;
+    *total = 2 * currents.sum();
+    *cool = 2 * currents.cool;
 }
 
 void CStrobeDualLED::LEDTorchCurrentsGet(unsigned short* cool, unsigned short* warm) {

@@ -118,7 +118,6 @@ class CStrobeDualLED : public CStrobeDriver {
     bool coolOn_ = false, warmOn_ = false; ///< by torch or flashlight
     /// There are two LEDs of each colour.
     std::array<std::uint16_t, 2> torchRegister_ = {};
-    unsigned flashesReported_ = 2;
 
   private:
     void LimitSet(const char* setter, unsigned mode, unsigned level, std::uint32_t preset,

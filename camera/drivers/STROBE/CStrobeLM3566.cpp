@@ -156,7 +156,6 @@ int CStrobeLM3566::Reset() {
     const auto clearFlags = [](const Registers& chip) { chip.Read(flags), chip.Read(flags + 1); };
     clearFlags(chip_);
     const bool driven = (chip_.Read(enable).value_or(0) & both) != 0 || torchOn_;
-    flashesReported_ = driven ? 1 : 2;
     if (!driven) {
         const bool overridden = strobeOverrideB_ >= 1 && strobeOverrideB_ <= 7;
         if (overridden)
@@ -294,7 +293,7 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
 int CStrobeLM3566::LEDIndividualFlashlightControl(unsigned int levels) {
     using namespace lm3566;
     powerOn_ = true;
-    torchOn_ |= levels != 0;
+    torchOn_ = levels != 0;
     if (colourByChip_) levels = (levels & 0xFFFF) * 0x10001;
     coolOn_ = (levels & 0xFF00FF00) != 0;
     warmOn_ = (levels & 0x00FF00FF) != 0;

@@ -235,15 +235,6 @@ int CStrobeLM3567::SetPreFlash(unsigned int cpre) {
     return 0;
 }
 
-int CStrobeLM3567::LEDTorchControl(unsigned int level) {
-    PELLUM_MESSAGE(debugLevel_, "level=0x%x", level);
-    // This chip's limit is a factor, which must not pile up from call to call.
-    const std::uint16_t undimmed = CpreNom;
-    const int result = CStrobeDualLED::LEDTorchControl(level);
-    CpreNom = undimmed;
-    return result;
-}
-
 int CStrobeLM3567::SetStrobe(unsigned int cstr) {
     using namespace lm3567;
     const std::uint32_t override = totalStrobeOverride_.mainFlash;
@@ -269,7 +260,7 @@ int CStrobeLM3567::LEDIndividualFlashlightControl(unsigned int levels) {
         static_cast<double>(flashlightCurrentLimit_) / one / FlashlightDivisor(levels);
     const led::Both codes = TorchCodes({unit * (levels >> 24), unit * (levels >> 16 & 0xFF)});
     PELLUM_MESSAGE(debugLevel_, "LED Register values: 0x%x 0x%x ", codes.cool, codes.warm);
-    torchOn_ |= levels != 0;
+    torchOn_ = levels != 0;
     coolOn_ = (levels & 0xFF00FF00) != 0;
     warmOn_ = (levels & 0x00FF00FF) != 0;
     WriteTorch(codes, flashlightEnable_ | coolOn_ * lm3567::cool | warmOn_ * lm3567::warm);

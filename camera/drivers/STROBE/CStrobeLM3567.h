@@ -20,7 +20,6 @@ class CStrobeLM3567 final : public CStrobeDualLED {
 
     int SetTorch(unsigned int cpre) override;
     int SetPreFlash(unsigned int cpre) override;
-    int LEDTorchControl(unsigned int level) override;
     /// Arms the chip, unless the currents are overridden; the sensor's pulse fires it.
     int SetStrobe(unsigned int cstr) override;
     /// The two highest bytes set the currents, cool and warm; the others only switch a colour on.

@@ -131,6 +131,13 @@ TEST_F(Strobes, TheLM3566sTorchFillsItsLimit) {
         strobe->LEDTorchControl(0);
         EXPECT_EQ(std::pair(torch(first), reported()), std::pair(dark, dark));
 
+        strobe->LEDTorchCurrentLimitSet(0, 50 << 8);
+        strobe->SetColorMode(3, 0x2200);
+        strobe->SetCCT(0, 0);
+        for (const unsigned level : {20, 255})
+            strobe->LEDTorchControl(level);
+        EXPECT_EQ(torch(first), Milliamperes(49, 0)) << "a dim torch keeps its colour in mind";
+
         strobe->LEDTotalStrobeOverrideSet(0x0080'1E00, 0);
         strobe->SetPreFlash(0x2200);
         EXPECT_EQ(std::pair(torch(second), reported()),
@@ -144,13 +151,17 @@ TEST_F(Strobes, TheLM3566sTorchFillsItsLimit) {
         strobe->LEDIndividualFlashlightControl(0x4000'0080);
         EXPECT_EQ(std::pair(torch(first), torch(second)),
                   std::pair(Milliamperes(50, 0), Milliamperes(0, 99)));
-        strobe->PowerOff();
+        strobe->LEDIndividualFlashlightControl(0);
+        EXPECT_FALSE(strobe->TorchOnGet());
         EXPECT_EQ(std::pair(torch(first), torch(second)), std::pair(dark, dark));
     });
 }
 
 TEST_F(Strobes, AnArmedFlashShinesUnderThePulseAlone) {
     with<CStrobeLM3566>(194, [&] {
+        strobe->SetTorch(0x2200);
+        strobe->LEDIndicatorContrl(0, 0, 0);
+        strobe->Standby(true);
         strobe->SetCCT(3500, 5);
         alike();
         strobe->SetStrobe(strobe->GetCStrMax());
