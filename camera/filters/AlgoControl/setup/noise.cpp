@@ -14,10 +14,8 @@ constexpr u64 total_gain(u64 analog, u64 sensor, u64 isp) { return analog * sens
 void FrameSetup::DemosaicSetup() {
     CISPRawProcDrvFiske& block = drv.hRawDrv;
     block.DemosaicSetInputSel(0);
-    if (!std::exchange(raw.demosaicInitDone, true)) {
-        block.DemosaicInit();
-        block.DemosaicRadiusScaleSet(RadiusScale());
-    }
+    if (!std::exchange(raw.demosaicInitDone, true)) block.DemosaicInit();
+    block.DemosaicRadiusScaleSet(RadiusScale()); // it shares its gains with the raw noise filter
     const auto gains = std::bit_cast<sBTRGGB16>(meta.wbGains);
     block.DemosaicGainAdaptiveSet(meta.sensorId, frame.general(), tuning.frameTotalGain,
                                   ae.gainAnalog, ae.gainSensor, meta.blc.gain, tuning.frameNormGain,
