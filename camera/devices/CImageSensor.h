@@ -82,11 +82,14 @@ class CImageSensor : public CDeviceDriverPeripheral {
                                     unsigned char* out, bool useDefault);
 
     // The module's memory.
-    /// Returns how many bytes there were. Without a buffer it only loads them.
+    /// Returns how many bytes there were; 0 if the memory can't be read. Without a buffer it only
+    /// loads them.
     virtual unsigned int NVMDataGet(unsigned int offset, unsigned char* buffer, unsigned int length,
                                     bool reload);
-    /// Into nvmData_.
-    virtual void NVMDataLoadFromSensor(unsigned int /*offset*/, unsigned int /*length*/) {}
+    /// Into nvmData_. False: some of it couldn't be read, and is as it was.
+    virtual bool NVMDataLoadFromSensor(unsigned int /*offset*/, unsigned int /*length*/) {
+        return true;
+    }
     virtual void ModuleInfoGet() = 0;
     virtual unsigned int NumTestPatternsGet() const { return numTestPatterns_; }
 
@@ -481,6 +484,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
     std::uint32_t inputClock_ = 0;
     eImageSensorBinningType binningMode_ = SENSOR_BINNING_AVERAGE;
     bool nvmLoadedWhole_ = false;
+    bool nvmWasRead_ = false; ///< once; a module's memory doesn't change
     std::uint32_t numTestPatterns_ = 0;
     sCImageSensorModuleInfo* moduleInfo_;
     std::uint16_t customSettingCount_ = 0;

@@ -63,8 +63,10 @@ unsigned int CImageSensor::NVMDataGet(unsigned int offset, unsigned char* buffer
     const unsigned int count = std::min(length, nvmDataSize_ - offset);
     if (reload || !nvmLoadedWhole_) {
         nvmLoadedWhole_ = false; // drivers don't load what they believe to be there
-        NVMDataLoadFromSensor(offset, count);
-        nvmLoadedWhole_ = offset == 0 && length == nvmDataSize_;
+        const bool read = NVMDataLoadFromSensor(offset, count);
+        if (!read && (reload || !nvmWasRead_)) return 0;
+        nvmLoadedWhole_ = read && offset == 0 && length == nvmDataSize_;
+        nvmWasRead_ |= nvmLoadedWhole_;
     }
     if (buffer != nullptr) std::memcpy(buffer, nvmData_ + offset, count);
     return count;

@@ -143,12 +143,14 @@ struct SensorWithMemory : Sensor {
         nvmDataSize_ = 8;
         nvmData_ = new std::uint8_t[nvmDataSize_]();
     }
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int length) override {
-        if (nvmLoadedWhole_) return;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int length) override {
+        if (nvmLoadedWhole_ || !answers) return answers;
         ++loads;
         std::iota(nvmData_ + offset, nvmData_ + offset + length, 10 * loads + offset);
+        return true;
     }
     unsigned loads = 0;
+    bool answers = true;
 };
 
 TEST_F(Sensors, OnlyAReadOfTheWholeMemoryFillsTheCache) {
@@ -167,6 +169,21 @@ TEST_F(Sensors, OnlyAReadOfTheWholeMemoryFillsTheCache) {
         EXPECT_THAT(read(5, 2, true), ElementsAre(45, 46));
         EXPECT_THAT(read(0, 1), ElementsAre(50));
         EXPECT_EQ(Sensor().NVMDataGet(0, nullptr, 1, false), 0u);
+    });
+}
+
+TEST_F(Sensors, AMemoryThatDoesNotAnswerGivesAtMostWhatItOnceGave) {
+    run([] {
+        SensorWithMemory sensor;
+        sensor.answers = false;
+        EXPECT_EQ(sensor.NVMDataGet(0, nullptr, 8, false), 0u);
+        sensor.answers = true;
+        EXPECT_EQ(sensor.NVMDataGet(0, nullptr, 8, false), 8u);
+        sensor.answers = false;
+        EXPECT_EQ(sensor.NVMDataGet(0, nullptr, 8, true), 0u);
+        unsigned char byte = 0;
+        EXPECT_EQ(sensor.NVMDataGet(1, &byte, 1, false), 1u);
+        EXPECT_EQ(byte, 11);
     });
 }
 

@@ -213,17 +213,17 @@ float CImageSensorIMX229::SensorTemperatureReadGet() {
 
 // --- the module ----------------------------------------------------------------------------------
 
-void CImageSensorIMX229::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+bool CImageSensorIMX229::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
     using imx::access_sequence, imx::pause, imx::second_access_sequence;
-    if (!NvmIsInSensor(offset, size)) return;
+    if (!NvmIsInSensor(offset, size)) return true;
     Send({access_sequence[0], pause(20), access_sequence[1], pause(2), access_sequence[2],
           access_sequence[3], second_access_sequence[0], pause(20), second_access_sequence[1],
           pause(2), imx::nvm_start(1)});
-    NvmRead(offset, size, Paging::plain);
+    return NvmRead(offset, size, Paging::plain);
 }
 
 void CImageSensorIMX229::ModuleInfoGet() {
-    NVMDataLoadFromSensor(0, 688);
+    nvmWasRead_ |= NVMDataLoadFromSensor(0, 688);
     const imx::Nvm nvm = Nvm();
     sCImageSensorModuleInfo& info = *moduleInfo_;
     info.BuildYear = nvm[18] & 0x0F;

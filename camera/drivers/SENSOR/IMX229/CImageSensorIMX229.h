@@ -66,7 +66,7 @@ class CImageSensorIMX229 : public CImageSensorFamily {
     int BLCUpdateResume() override { return Burst({{0x4954, 0x63}, {0x4956, 0x07}}); }
 
     void ModuleInfoGet() override;
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
     int getSensorSerialNumString() override { return SerialNumberRead(64); }
     void GetBasicModuleInfo(bool* a, bool* b, eSensorType* type, bool* c) override;
     void StaticDefectTableGet(unsigned int configNum, sCImageSensorStaticDefecTableInfo* table,

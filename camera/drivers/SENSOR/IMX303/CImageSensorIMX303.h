@@ -73,7 +73,7 @@ class CImageSensorIMX303 : public CImageSensorLinked {
 
     // The module.
     void ModuleInfoGet() override;
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
     int ApsCalDataGet(sApsCalData* data) override;
     int DistCalDataGet(sDistortionCalData* data) override;
     int ExtBaseCalDataGet(sExtBaseCalData* data) override { return CopyOut(pBaseCalData_, data); }

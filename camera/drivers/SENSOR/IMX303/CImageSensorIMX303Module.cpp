@@ -24,18 +24,19 @@ constexpr imx::DefectSection imx303_defects[] = {
 
 } // namespace
 
-void CImageSensorIMX303::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
-    if (!NvmIsInSensor(offset, size)) return;
+bool CImageSensorIMX303::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+    if (!NvmIsInSensor(offset, size)) return true;
     eccOff_ = EccIsOff(0x303, 0x313);
     Send({imx::linked::nvm_ecc(eccOff_ ? imx::linked::ecc_off : imx::linked::ecc_on)});
-    NvmRead(offset, size, Paging::with_handshake);
+    const bool read = NvmRead(offset, size, Paging::with_handshake);
     if (offset == 0 && NvmIsUnreliable())
         CLogger::Print("Bad ECC setting module C3040. Setting special mode.\n");
+    return read;
 }
 
 void CImageSensorIMX303::ModuleInfoGet() {
     RevisionRead();
-    NVMDataLoadFromSensor(0, nvmDataSize_);
+    nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
     configTot_ = Modes().modes.size();
     mipiFreqConfigTot_ = IsES1() ? 1 : static_cast<std::uint16_t>(link_.rates.size());
     ReadBackListFill();

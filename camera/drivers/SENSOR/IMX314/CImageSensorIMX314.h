@@ -68,7 +68,7 @@ class CImageSensorIMX314 : public CImageSensorFamily {
                                            eContextSwitchConfiguration* next) const override;
 
     void ModuleInfoGet() override;
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
     int getSensorSerialNumString() override;
 
   protected:

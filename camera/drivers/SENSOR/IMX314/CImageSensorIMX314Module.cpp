@@ -35,10 +35,12 @@ void fix_corners(std::span<std::uint8_t> plane, std::size_t columns, int left, i
 
 } // namespace
 
-void CImageSensorIMX314::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
-    if (!NvmIsInSensor(offset, size) || nvmLoadedWhole_) return;
+bool CImageSensorIMX314::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+    if (!NvmIsInSensor(offset, size) || nvmLoadedWhole_) return true;
     Send({imx::nvm_start(1), imx::pause(2)});
-    nvmLoadedWhole_ = NvmRead(offset, size, Paging::plain) && size == nvmDataSize_;
+    const bool read = NvmRead(offset, size, Paging::plain);
+    nvmLoadedWhole_ = read && size == nvmDataSize_;
+    return read;
 }
 
 void CImageSensorIMX314::NVMSetMap(std::uint8_t layout) {
@@ -64,7 +66,7 @@ void CImageSensorIMX314::ModuleInfoGet() {
 
 void CImageSensorIMX314::ModuleLoad(std::uint8_t variant) {
     moduleInfo_->SensorRevision = static_cast<std::uint16_t>(variant << 8 | esRevision_);
-    NVMDataLoadFromSensor(0, nvmDataSize_);
+    nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
     NVMSetMap(Nvm()[0]);
     defects_.Reset(220);
     if (map_ == nullptr) return;

@@ -76,7 +76,7 @@ class CImageSensorIMX343 : public CImageSensorSifr {
 
     // The module.
     void ModuleInfoGet() override;
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
     /// 1: there is no such byte to be had.
     int NVMReadByteFromSensor(unsigned int offset, unsigned char* out);
     int getSensorSerialNumString() override;

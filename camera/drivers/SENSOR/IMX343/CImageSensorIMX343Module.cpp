@@ -24,8 +24,8 @@ constexpr imx::DefectSection hermit_defects[] = {
 
 // --- reading it ----------------------------------------------------------------------------------
 
-void CImageSensorIMX343::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
-    if (!NvmIsInSensor(offset, size) || bFakeSensor_ || nvmLoadedWhole_) return;
+bool CImageSensorIMX343::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+    if (!NvmIsInSensor(offset, size) || bFakeSensor_ || nvmLoadedWhole_) return true;
     // The header says whether the rest was written with error correction.
     std::uint8_t header[4] = {};
     Send({nvm_ecc(ecc_off)});
@@ -34,7 +34,9 @@ void CImageSensorIMX343::NVMDataLoadFromSensor(unsigned int offset, unsigned int
     CLogger::Print("NVM Header %02x %02x %02x %02x eccReg = 0x%02x\n", header[0], header[1],
                    header[2], header[3], ecc);
     Send({nvm_ecc(EccIsOff(0x343, 0x353) ? ecc_off : ecc)});
-    nvmLoadedWhole_ = NvmRead(offset, size, Paging::with_handshake) && size == nvmDataSize_;
+    const bool read = NvmRead(offset, size, Paging::with_handshake);
+    nvmLoadedWhole_ = read && size == nvmDataSize_;
+    return read;
 }
 
 int CImageSensorIMX343::NVMReadByteFromSensor(unsigned int offset, unsigned char* out) {
@@ -46,7 +48,7 @@ int CImageSensorIMX343::NVMReadByteFromSensor(unsigned int offset, unsigned char
 
 void CImageSensorIMX343::ModuleLoad() {
     RevisionRead();
-    NVMDataLoadFromSensor(0, nvmDataSize_);
+    nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
     newLayout_ = Nvm()[0] >= 254 && Nvm()[1] == 0;
     configTot_ = Modes().modes.size();
     mipiFreqConfigTot_ = static_cast<std::uint16_t>(link_.rates.size());

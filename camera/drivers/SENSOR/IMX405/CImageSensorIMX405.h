@@ -85,7 +85,7 @@ class CImageSensorIMX405 : public CImageSensorSifr {
 
     // The module.
     void ModuleInfoGet() override;
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
     int getSensorSerialNumString() override;
     int OisCalDataGet(sOisCalData*) override { return 1; }
     int OisCalFudgeFactorSet(float) override { return 0; }

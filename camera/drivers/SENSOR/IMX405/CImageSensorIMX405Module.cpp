@@ -91,8 +91,8 @@ bool CImageSensorIMX405::IsUncorrected(imx::Nvm header) const {
            (header[38] == 0x03 || header[38] == 0x13);
 }
 
-void CImageSensorIMX405::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
-    if (!NvmIsInSensor(offset, size) || nvmLoadedWhole_) return;
+bool CImageSensorIMX405::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+    if (!NvmIsInSensor(offset, size) || nvmLoadedWhole_) return true;
     std::uint8_t page[imx::nvm_page_size] = {};
     Send({nvm_ecc(ecc_off)});
     if (NvmPageSelect(0, Paging::with_handshake)) Read(imx::nvm_window, page);
@@ -111,7 +111,9 @@ void CImageSensorIMX405::NVMDataLoadFromSensor(unsigned int offset, unsigned int
                        chip_.id, header[34], header[35], header[37], header[38], ecc);
     if (EccIsOff(chip_.id, chip_.id)) ecc = ecc_off;
     Send({nvm_ecc(ecc)});
-    nvmLoadedWhole_ = NvmRead(offset, size, Paging::with_handshake) && size == nvmDataSize_;
+    const bool read = NvmRead(offset, size, Paging::with_handshake);
+    nvmLoadedWhole_ = read && size == nvmDataSize_;
+    return read;
 }
 
 int CImageSensorIMX405::getSensorSerialNumString() { return SerialNumberRead(imx405::serial_at); }
@@ -124,7 +126,7 @@ unsigned short CImageSensorIMX405::DefaultHsOutputLevel() const {
 
 void CImageSensorIMX405::ModuleInfoGet() {
     RevisionRead();
-    NVMDataLoadFromSensor(0, nvmDataSize_);
+    nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
     mipiFreqConfigTot_ = esRevision_ == 1 ? 1 : static_cast<std::uint16_t>(link_.rates.size());
     ShadingFind();
 

@@ -93,7 +93,7 @@ class CImageSensorIMX414 : public CImageSensorSifr {
 
     // The module.
     void ModuleInfoGet() override;
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
     int getSensorSerialNumString() override;
 
     // What its relatives have, and it hasn't.

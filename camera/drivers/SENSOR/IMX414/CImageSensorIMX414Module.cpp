@@ -14,8 +14,9 @@ constexpr std::uint8_t first_with_border = 24; ///< of the shading's headers
 
 } // namespace
 
-void CImageSensorIMX414::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
-    if (!NvmIsInSensor(offset, size) || nvmLoadedWhole_ || isStreaming_) return;
+bool CImageSensorIMX414::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+    if (!NvmIsInSensor(offset, size) || nvmLoadedWhole_) return true;
+    if (isStreaming_) return false;
     std::uint32_t camFWArg2 = 0;
     CEnvironment::instance->BootArg(0, &camFWArg2);
     if (Is514()) HWReset();
@@ -38,8 +39,8 @@ void CImageSensorIMX414::NVMDataLoadFromSensor(unsigned int offset, unsigned int
                        header[2], header[3], 0x21);
     if ((camFWArg2 & 4) != 0) CLogger::Print("ECC_OFF camFWArg2 (%x): 0x%x\n", chip_.id, camFWArg2);
     Send({{start, 1}, imx::pause(2)});
-    if (offset < imx414::nvm_size)
-        NvmRead(offset, std::min(size, imx414::nvm_size - offset), Paging::plain);
+    return offset >= imx414::nvm_size ||
+           NvmRead(offset, std::min(size, imx414::nvm_size - offset), Paging::plain);
 }
 
 std::optional<imx414::Places> CImageSensorIMX414::PlacesFind() const {
@@ -52,7 +53,7 @@ std::optional<imx414::Places> CImageSensorIMX414::PlacesFind() const {
 
 /// A module with an unknown layout gives nothing but what the board says.
 void CImageSensorIMX414::ModuleInfoGet() {
-    NVMDataLoadFromSensor(0, nvmDataSize_);
+    nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
     hsOutputLevel_ = DefaultHsOutputLevel();
     defects_.Reset(500);
     places_ = PlacesFind();

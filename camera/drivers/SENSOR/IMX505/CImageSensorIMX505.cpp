@@ -56,7 +56,7 @@ int CImageSensorIMX505::Start() {
 void CImageSensorIMX505::ModuleInfoGet() {
     Send({imx::pause(40)});
     RevisionRead();
-    NVMDataLoadFromSensor(0, nvmDataSize_);
+    nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
     mipiFreqConfigTot_ = static_cast<std::uint16_t>(link_.rates.size());
     agileFreqArrayTot_ = 2;
     if (pNVMParser_ == nullptr) {

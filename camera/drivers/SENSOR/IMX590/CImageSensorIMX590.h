@@ -81,7 +81,7 @@ class CImageSensorIMX590 final : public CImageSensorFamily {
     int TriggerManualSync(unsigned long long timeCode) override;
 
     // The module.
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
     void ModuleInfoGet() override;
     int TofSetExternalNVM(void* image) override;
     int TofCalDataGet(sTofCalData* cal) override;

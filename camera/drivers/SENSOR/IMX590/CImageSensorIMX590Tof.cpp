@@ -388,12 +388,14 @@ void CImageSensorIMX590::TofPauseStreaming(bool pause) {
 
 // --- the module ----------------------------------------------------------------------------------
 
-void CImageSensorIMX590::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
-    if (!NvmIsInSensor(offset, size) || nvmLoadedWhole_) return;
+bool CImageSensorIMX590::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+    if (!NvmIsInSensor(offset, size) || nvmLoadedWhole_) return true;
     std::uint32_t argument = 0;
     CEnvironment::instance->BootArg(0, &argument);
     Send({{0x3300, (argument & 3) != 0 ? 0x29 : 0x21}});
-    nvmLoadedWhole_ = NvmRead(offset, size, Paging::with_handshake) && size == nvmDataSize_;
+    const bool read = NvmRead(offset, size, Paging::with_handshake);
+    nvmLoadedWhole_ = read && size == nvmDataSize_;
+    return read;
 }
 
 void CImageSensorIMX590::ModuleInfoGet() {

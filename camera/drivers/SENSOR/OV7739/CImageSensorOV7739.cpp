@@ -139,17 +139,19 @@ int CImageSensorOV7739::AnalogGainUpdate(uBTColorEntry16 gain) {
 
 // --- the module ----------------------------------------------------------------------------------
 
-void CImageSensorOV7739::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
-    if (!NvmIsInSensor(offset, size)) return;
+bool CImageSensorOV7739::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+    if (!NvmIsInSensor(offset, size)) return true;
     for (unsigned i = 0; i < ov::fuse_count; ++i)
         Send({{ov::fuses.address + i, 0}});
     Send({ov::fuses_load(0), ov::fuses_load(1), imx::pause(25)});
+    bool read = true;
     for (unsigned i = offset; i < offset + size; ++i)
-        Read(ov::fuses.address + i, {nvmData_ + i, 1});
+        read &= Read(ov::fuses.address + i, {nvmData_ + i, 1});
+    return read;
 }
 
 void CImageSensorOV7739::ModuleInfoGet() {
-    NVMDataLoadFromSensor(0, nvmDataSize_);
+    nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
     const imx::Nvm nvm = Nvm();
     sCImageSensorModuleInfo& info = *moduleInfo_;
     info.BuildYear = nvm[5] >> 1 & 0x0F;

@@ -56,7 +56,7 @@ class CImageSensorOV7739 : public CImageSensorFamily {
     int TestPatternSet(unsigned int index, bool on) override;
 
     void ModuleInfoGet() override;
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
     void PerModuleLSCInfoGet(unsigned char* numXGrid, unsigned char* numYGrid,
                              unsigned short* numBytes) override {
         CImageSensor::PerModuleLSCInfoGet(numXGrid, numYGrid, numBytes);

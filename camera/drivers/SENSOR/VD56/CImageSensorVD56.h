@@ -77,7 +77,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
 
     // The module.
     void ModuleInfoGet() override;
-    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    bool NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
     void PerModuleLSCInfoGet(unsigned char* numXGrid, unsigned char* numYGrid,
                              unsigned short* numBytes) override;
     void PerModuleLSCGet(unsigned char* valid, unsigned char* lsc, float* xs, float* ys) override;

@@ -17,15 +17,16 @@ constexpr std::uint8_t latest_early_build = 0x4F;
 
 } // namespace
 
-void CImageSensorVD56::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+bool CImageSensorVD56::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
     constexpr unsigned longest = 64;
+    bool read = true;
     if (NvmIsInSensor(offset, size)) {
         UpdateTimeStamp("NVMDataLoadFromSensor start");
         const bool boots = BootSequence(own_key) != 0;
         UpdateTimeStamp("NVMDataLoadFromSensor BootSequence done");
         if (!boots) nvmLoadedWhole_ = false;
-        if (!boots || nvmLoadedWhole_) return;
-        bool read = WaitForState(family_.registers.nvm_ready, 4, 4, 200);
+        if (!boots || nvmLoadedWhole_) return boots;
+        read = WaitForState(family_.registers.nvm_ready, 4, 4, 200);
         if (!read) PELLUM_ERROR(debugLevel_, "%s NVM read time out.\n", family_.name);
         for (unsigned at = offset; at < offset + size; at += longest)
             read &= Read(family_.registers.nvm + at,
@@ -36,11 +37,12 @@ void CImageSensorVD56::NVMDataLoadFromSensor(unsigned int offset, unsigned int s
     }
     if (std::count(nvmData_ + focus_marker, nvmData_ + focus_marker + 4, 0) != 0)
         PELLUM_ERROR(debugLevel_, "%s invalid PDP section in NVM.\n", family_.name);
+    return read;
 }
 
 void CImageSensorVD56::ModuleInfoGet() {
     PELLUM_MESSAGE(debugLevel_, "%s\n", NameGet());
-    NVMDataLoadFromSensor(0, nvmDataSize_);
+    nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
     const imx::Nvm nvm = Nvm();
     sCImageSensorModuleInfo& info = *moduleInfo_;
     SerialNumberRead(serial_number);
