@@ -72,6 +72,8 @@ TEST_F(Reprocessing, WhatCannotBeReadGivesNoPictureAndDoesNoHarm) {
         [](auto& header, Input&) { header.offsets[CISP_META_DATA_RAWPROC] = 0; },
         [](auto& header, Input&) { header.offsets[CISP_META_DATA_RGBPROC] = 0xFFFFFFF0; },
         [](auto& header, Input&) { header.version = 30, header.offsets[46] = 300; },
+        [](auto&, Input& it) { it.size.width = 64; },
+        [](auto&, Input& it) { it.size.width /= 2; },
         [&](auto&, Input&) { room.stride /= 2; },
     };
     const std::uint32_t stride = room.stride;

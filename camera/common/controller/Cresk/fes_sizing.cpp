@@ -80,6 +80,12 @@ std::optional<sScaledWindow> optimal_fes(const sDSCChannelInfo& chDescr) {
     return sScaledWindow{moved_into(frame, crop), size};
 }
 
+bool is_fes_output(const sDSCChannelInfo& chDescr, sRectSize size) {
+    const std::uint32_t width = size.width >> chDescr.bSBSEnabled;
+    return width >= 128 && width <= 4096 && size.width % (2u << chDescr.bSBSEnabled) == 0 &&
+           size.height >> chDescr.bSBSEnabled >= 64;
+}
+
 sBTRect crop_in_fes(const sDSCChannelInfo& chDescr, const sScaledWindow& fes, const sBTRect& crop) {
     const sBTRect& origin = chDescr.fesRef.rect;
     const Scale was = scale_of(chDescr.fesRef), is = scale_of(fes);

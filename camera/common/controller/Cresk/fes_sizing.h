@@ -12,6 +12,9 @@ sRectSize largest_fes_output(const sDSCChannelInfo& chDescr, sRectSize limit);
 /// The least that serves the crops which the host has asked for; nothing when there are none.
 std::optional<sScaledWindow> optimal_fes(const sDSCChannelInfo& chDescr);
 
+/// Whether the noise reduction takes what the scaler makes of it.
+bool is_fes_output(const sDSCChannelInfo& chDescr, sRectSize size);
+
 /// A crop of the reference in the output of `fes`.
 sBTRect crop_in_fes(const sDSCChannelInfo& chDescr, const sScaledWindow& fes, const sBTRect& crop);
 

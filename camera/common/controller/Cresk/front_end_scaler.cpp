@@ -35,18 +35,15 @@ void CDSControllerCresk::ComputeSinglePipelineMaxFESOutputSize(std::size_t ch) {
 }
 
 bool CDSControllerCresk::FESSizeIsSettable(const Channel& chDescr, sRectSize size) const {
-    constexpr sRectSize least = {128, 64}; ///< that the noise reduction takes
     const bool fits =
         camera::lies_inside(whole(size.width, size.height), chDescr.FrontEndFrame()) &&
-        size.width >> chDescr.bSBSEnabled >= least.width &&
-        size.height >> chDescr.bSBSEnabled >= least.height;
-    const char* const obstacle =
-        !fits || (size.width | size.height) % (2u << chDescr.bSBSEnabled) != 0
-            ? "the front-end scaler makes no such size"
-        : chDescr.yccBufferStride != 0 && !chDescr.IsBusy() &&
-                !PoolIsIdle(chDescr, CIMAGEFLOW_POOL_ID_YCC)
-            ? "the YCC output's buffers are lent"
-            : nullptr;
+        camera::is_fes_output(chDescr, size);
+    const char* const obstacle = !fits || size.height % (2u << chDescr.bSBSEnabled) != 0
+                                     ? "the front-end scaler makes no such size"
+                                 : chDescr.yccBufferStride != 0 && !chDescr.IsBusy() &&
+                                         !PoolIsIdle(chDescr, CIMAGEFLOW_POOL_ID_YCC)
+                                     ? "the YCC output's buffers are lent"
+                                     : nullptr;
     if (obstacle != nullptr) Refuse(chDescr, obstacle);
     return obstacle == nullptr;
 }

@@ -2,6 +2,7 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
+#include "camera/common/controller/Cresk/fes_sizing.h"
 #include "camera/common/controller/Cresk/tables.h"
 #include "camera/common/controller/base/layouts.h"
 #include "camera/filters/AlgoControl/CAlgoControlBESProc.h"
@@ -45,6 +46,8 @@ void CDSControllerCresk::Set1xZoomFactor(std::size_t ch) {
 const char* CDSControllerCresk::CropsObstacle(const Channel& chDescr) const {
     if (chDescr.FrontEndEnlarges()) return "the front-end scaler would enlarge";
     const sBTRect scaled = whole(chDescr.fesOutputWidth, chDescr.fesOutputHeight);
+    if (!camera::is_fes_output(chDescr, camera::size_of(scaled)))
+        return "the noise reduction can't take the frame's size";
     const bool fit = camera::lies_inside(chDescr.croppedRectScaler[0], scaled) &&
                      camera::lies_inside(chDescr.croppedRectScaler[1], scaled) &&
                      (!chDescr.bProcWindowUpdate || camera::lies_inside(chDescr.yccCrop, scaled));
@@ -181,7 +184,8 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
     const sBTRect frame = whole(raw.width, raw.height);
     if (raw.width > chDescr.cfgSize.width || raw.height > chDescr.cfgSize.height ||
         (raw.width | raw.height) % 2 != 0 || !camera::lies_inside(crop, frame) ||
-        !camera::lies_inside(whole(scaled.width, scaled.height), whole(crop.width, crop.height)))
+        !camera::lies_inside(whole(scaled.width, scaled.height), whole(crop.width, crop.height)) ||
+        !camera::is_fes_output(chDescr, {scaled.width, scaled.height}))
         return Refuse(chDescr, "the frame's geometry doesn't fit the configuration");
 
     const bool same = raw.width == chDescr.rawWidth && raw.height == chDescr.rawHeight &&

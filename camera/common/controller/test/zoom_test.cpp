@@ -94,6 +94,15 @@ TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
     EXPECT_GT(likeness(doubled), 0.9);
 }
 
+TEST_F(Zooming, TheWidestFramesAreTakenSideBySideOrScaledFirst) {
+    ASSERT_TRUE(stream.stop() && camera.ask<CISP_CMD_CH_SBS_ENABLE>(wide, {.value = 0}) &&
+                stream.configure(0, width, height));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(wide).status, failed);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2 * width, 2 * height}));
+    ASSERT_TRUE(stream.start());
+    EXPECT_GT(likeness({}), 0.95);
+}
+
 TEST_F(Zooming, FramesForElsewhereAreOnlyMeasured) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_PROCESSING_CONFIG>(
         wide, {.value = CISP_CAM_PROCESSING_MODE_ELSEWHERE}));
