@@ -115,8 +115,9 @@ struct CAlgoControl::Machine {
         else if (last_step)
             NextPassSet(h, d);
 
-        if (!steps_end && d.stepBudget != 0u) {
-            if (d.stepBudget) --*d.stepBudget;
+        // Nobody can allow a step while a command waits for the frame's end.
+        if (!steps_end && (d.goGiven || d.stepBudget != 0u)) {
+            if (d.stepBudget.value_or(0) != 0) --*d.stepBudget;
             Event(d, ALGOCTRL_PROCESS_NEXT_STEP);
         } else if (steps_end && !complete &&
                    d.currMultiPassInfo.dataExp == d.currMultiPassInfo.dataAct) {

@@ -33,6 +33,7 @@ void ReProcessingGo(Descr& d) {
     d.goAwaitsFrame = !has_frame_from_memory(d);
     d.owner->FrameAwait();
     Event(d, ALGOCTRL_PROCESS_GO);
+    HeldStepStart(d);
 }
 
 void WaitOutputStreamChangeReady(Descr& d) {

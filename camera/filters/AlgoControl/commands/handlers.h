@@ -78,4 +78,7 @@ void EnableComponent(Descr& d, Drivers& drv, int component, bool enable);
 void SetComponentRegion(Descr& d, Drivers& drv, int component, const sBTRect& rect);
 sBTRect GetComponentRegion(Drivers& drv, int component);
 
+// properties.cpp: a frame that was held between two steps goes on.
+void HeldStepStart(Descr& d);
+
 } // namespace algo

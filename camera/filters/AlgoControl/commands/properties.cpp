@@ -39,11 +39,9 @@ void StepsAllow(Descr& d, u32 value) {
     }
 }
 
-/// A frame that was held between two steps goes on.
 void StepsFree(Descr& d, u32) {
     d.stepBudget.reset();
-    if (d.currMultiStepInfo.bOnGoing && State(d) == ALGOCTRL_READY)
-        Event(d, ALGOCTRL_PROCESS_NEXT_STEP);
+    HeldStepStart(d);
 }
 
 void TopicSwitch(Descr& d, u32 value) {
@@ -105,6 +103,11 @@ void PropertyRead(Descr& d, u32 id, u32& value) {
 }
 
 } // namespace
+
+void HeldStepStart(Descr& d) {
+    if (d.currMultiStepInfo.bOnGoing && State(d) == ALGOCTRL_READY)
+        Event(d, ALGOCTRL_PROCESS_NEXT_STEP);
+}
 
 constinit const Handlers property_handlers{
     row<PropertyWrite>(algo_command::PropertyWrite),

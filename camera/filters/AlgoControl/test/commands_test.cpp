@@ -224,6 +224,15 @@ TEST_F(AlgoCommands, AFramesStepsWaitUntilTheHostAllowsThem) {
             channel.algo.PropertyWrite(0, release, 1);
             EXPECT_THAT(channel.Receive(), testing::SizeIs(1));
         }
+        // Whoever waits for a frame's end can't allow its steps.
+        channel.algo.PropertyWrite(0, 0x1415, 0);
+        channel.Send([](sMetaData& meta) {
+            with_hue_map(meta);
+            meta.format.path = STREAMING_MODE_REPROCESS;
+        });
+        EXPECT_THAT(channel.Receive(), testing::IsEmpty());
+        EXPECT_EQ(channel.algo.ReProcessingGo(0), 0);
+        EXPECT_THAT(channel.Receive(), testing::SizeIs(1));
     });
 }
 
