@@ -324,11 +324,11 @@ void StatsPipe::DecimationAndCropUpdate() {
     y.shift = given_.pendingShiftY;
     HeaderScaleSet(x.limited(x.scale(x.input)), y.limited(y.scale(y.input)));
 
-    const u32 statInWidth = x.limit != 0 ? x.limit : x.cropSize;
-    const u32 statInHeight = y.limit != 0 ? y.limit : y.cropSize;
-    if (x.shift != 0) PELLUM_CHECK(ASSERT, (statInWidth % 4) == 0);
-    if (y.shift != 0) PELLUM_CHECK(ASSERT, (statInHeight % 4) == 0);
-    RegionSet(&StatsEngine::SDECRegionSet, Area::of({0, 0, statInWidth & ~1u, statInHeight & ~1u}));
+    // A frame from the host may end within a pair of quads, which can't be halved.
+    const auto measured = [](const festat::Axis& axis) {
+        return (axis.limit != 0 ? axis.limit : axis.cropSize) & (axis.shift != 0 ? ~3u : ~1u);
+    };
+    RegionSet(&StatsEngine::SDECRegionSet, Area::of({0, 0, measured(x), measured(y)}));
     engine_.DecimationConfig(x.shift, y.shift);
 
     // Windows 2 and 3 follow the face.

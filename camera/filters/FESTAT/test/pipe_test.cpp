@@ -93,6 +93,16 @@ TEST_F(StatisticsPipe, GainsThatTheInverseBlackLevelCannotApplyGoIntoTheMatrices
     });
 }
 
+TEST_F(StatisticsPipe, AHalvedFrameEndsWithItsLastWholePairOfQuads) {
+    with_pipe([&](StatsPipe& it, RecordingEngine& engine, sMetaData&) {
+        run(festat_command::DecimationConfig, std::uint8_t{1}, std::uint8_t{0});
+        it.x.cropSize = 3998;
+        it.y.cropSize = 2998;
+        it.DecimationAndCropUpdate();
+        EXPECT_TRUE(engine.is_as([](StatsEngine& e) { e.SDECRegionSet(0, 0, 3996, 2998); }));
+    });
+}
+
 TEST_F(StatisticsPipe, MetadataChoosesCurveBlackLevelAndFocusKernels) {
     with_pipe([&](StatsPipe& it, RecordingEngine& engine, sMetaData& meta) {
         constexpr std::int16_t narrow[9] = {-16384, 16384, 0, -16384, 16384};
