@@ -71,10 +71,6 @@ struct StatsPipeCommands {
         for (u32 id = 0; id < FE_NUM_AF_WINDOWS; ++id)
             if ((windows >> id & 1) != 0) (it.engine_.*setter)(id, first, second);
     }
-    template <auto getter, typename Config>
-    static void Read(Pipe& it, Config& config) {
-        (it.engine_.*getter)(&config);
-    }
     template <auto member, typename Value>
     static void Keep(Pipe& it, const Value& value) {
         it.*member = value;
@@ -113,8 +109,21 @@ struct StatsPipeCommands {
         it.engine_.CSC2Set(&config);
         std::ranges::copy(config.csc, it.csc2_);
     }
+    // The engine's own matrices have a frame's gains. Whoever sets an answer again must not apply
+    // those twice.
+    static void CSCConfigGet(Pipe& it, sFEStatCSCConfig& config) {
+        it.engine_.CSCGet(&config);
+        std::ranges::copy(it.ccm_, config.ccm);
+    }
+    static void CSC2ConfigGet(Pipe& it, sFEStatCSC2Config& config) {
+        it.engine_.CSC2Get(&config);
+        std::ranges::copy(it.csc2_, config.csc);
+    }
     static void ColorHistConfigSet(Pipe& it, const sFEStatColorHistConfig& config) {
         it.engine_.SetColorHistConfig(&config);
+    }
+    static void ColorHistConfigGet(Pipe& it, sFEStatColorHistConfig& config) {
+        it.engine_.GetColorHistConfig(&config);
     }
     static void Hist0ConfigSet(Pipe& it, const sCFEStatHist0Config& config) {
         for (u32 i = 0; i < 3; ++i)
@@ -220,11 +229,11 @@ struct StatsPipeCommands {
         ROW(IBLCConfig, GainStageSet<Stage::IBLC>);
         ROW(AFIBLCConfig, GainStageSet<Stage::AFIBLC>);
         ROW(CSCConfigSet, CSCConfigSet);
-        ROW(CSCConfigGet, Read<&Engine::CSCGet, sFEStatCSCConfig>);
+        ROW(CSCConfigGet, CSCConfigGet);
         ROW(CSC2ConfigSet, CSC2ConfigSet);
-        ROW(CSC2ConfigGet, Read<&Engine::CSC2Get, sFEStatCSC2Config>);
+        ROW(CSC2ConfigGet, CSC2ConfigGet);
         ROW(ColorHistConfigSet, ColorHistConfigSet);
-        ROW(ColorHistConfigGet, Read<&Engine::GetColorHistConfig, sFEStatColorHistConfig>);
+        ROW(ColorHistConfigGet, ColorHistConfigGet);
         ROW(CSCGammaSet, Engine::SetCSCGamma);
         ROW(Hist0ConfigSet, Hist0ConfigSet);
         ROW(Hist0ConfigGet, Hist0ConfigGet);

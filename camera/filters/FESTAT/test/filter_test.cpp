@@ -279,6 +279,13 @@ TEST_F(Statistics, CommandsThatCannotBeDoneAreRefused) {
                     EXPECT_EQ(stat.AF4FDSourceGet(&source, false), 0);
                     EXPECT_EQ(source, 3);
 
+                    sFEStatCSCConfig colours = {};
+                    colours.ccm[4] = 4096;
+                    stat.CSCConfigSet(colours);
+                    meter.After(2);
+                    EXPECT_EQ(stat.CSCConfigGet(&colours), 0);
+                    EXPECT_EQ(colours.ccm[4], 4096) << "without the frame's gains";
+
                     auto gamma = std::make_unique<std::uint16_t[]>(FESTAT_GAMMA_POINTS);
                     stat.CSCGammaSet(gamma.get(), FESTAT_GAMMA_POINTS);
                     gamma.reset();
