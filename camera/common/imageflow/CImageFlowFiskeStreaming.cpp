@@ -103,8 +103,8 @@ void CImageFlowFiske::StartAlgoControl(std::size_t ch) const {
     StartAll(ch, {FILTER_VIDEOFLOW, FILTER_STILLFLOW});
 }
 
-// Consumers start before the capture filter does. What general processing has started keeps
-// running.
+// Consumers start before the capture filter does. What general processing keeps running isn't
+// started again.
 int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     sImageFlowChDescr& channel = Channel(ch);
     const sImageFlowChDescrFiske& fiske = Fiske(ch);
@@ -132,7 +132,9 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     }
     TracePoint(KTRACE_EVENT_CH_FESTAT_STARTED);
     StartAll(ch, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_FOD, FILTER_DPC, FILTER_TONECURVE});
-    if (!channel.gpActive)
+    if (channel.gpActive)
+        StartAll(ch, {FILTER_PDEPROC, FILTER_FDDCN, FILTER_ADDCN, FILTER_VIO});
+    else
         StartAll(ch, {FILTER_TIMEMACHINE, FILTER_PDEPROC, FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN,
                       FILTER_VIO, FILTER_USERAGENT});
     StartAll(ch, {FILTER_BEFDPROC});
@@ -184,6 +186,7 @@ int CImageFlowFiske::ChannelStop(std::size_t ch) {
     hLensController_->ChannelStop(ch, PELLUM_FOR_EVER);
     ReleaseRequestedBuffers(std::uint64_t{1} << ch);
     ReleaseBufForSifr(ch);
+    if (channel.gpActive) StartAlgoControl(ch); // the host's raw pictures are developed there
     return 0;
 }
 
@@ -212,7 +215,7 @@ void CImageFlowFiske::StopFilters(std::size_t ch) {
     }
     StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN,
                  FILTER_BEFDPROC});
-    if (channel.gpActive) return;
+    if (channel.gpActive) return StopAll(ch, {FILTER_VIO});
     StopAll(ch, {FILTER_PDEPROC, FILTER_VIO, FILTER_USERAGENT});
     backEnd_.hSink->ChannelStop(ch);
 }

@@ -187,6 +187,11 @@ TEST_F(HostRawPictures, AreDevelopedWithTheHostsGainAndMatrix) {
     EXPECT_GT(developed(50, parameters)[2], 160) << "only red is left";
     parameters.sensor->firstPixel = 4;
     EXPECT_EQ(developed(50, parameters)[0], 1);
+
+    chip::PreviewStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration, 256, 128) && stream.start() &&
+                stream.wait_for_pictures(1) && stream.stop());
+    EXPECT_NEAR(developed(200, settings())[0], bright[0], 2) << "the session outlives a stream";
     EXPECT_TRUE(jobs.stop(*session));
     EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
 }

@@ -125,6 +125,8 @@ TEST_F(Odometry, ASmallPictureIsTheRightLevelOfThePyramid) {
     for (int i = 0; i < 9; ++i)
         surfaces.push_back({chip::Area::around(-0.15f * (i % 3), -0.12f * (i / 3), 0.01f, 0.01f),
                             chip::grey(1), 1});
+    // A session for the host's own pictures takes nothing from the stream.
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_GENERAL_PROCESS_START>(wide, {}));
     ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 4));
     next();
     set_detail(chip::Detail::fine);

@@ -53,9 +53,10 @@ TEST_F(GraphStreaming, GeneralProcessingOutlivesAStream) {
         flow.Start();
         EXPECT_EQ(that_say("START", flow, [&] { flow.GeneralProcessStart(0); }),
                   "Sink AlgoCtrl VFlow SFlow Key FDDcn ADDcn TimeMachine UserAgent");
-        EXPECT_EQ(that_say("START", flow, [&] { flow.Stream(0); }),
-                  "AFDualPrime FEStat00 VisionRes00 FOD DPC00 ToneCurve00 AICam VFlow SFlow LSC200 "
-                  "PDAF FiskeLensController");
+        EXPECT_EQ(
+            that_say("START", flow, [&] { flow.Stream(0); }),
+            "AFDualPrime FEStat00 VisionRes00 FOD DPC00 ToneCurve00 PDE FDDcn ADDcn Vio AICam "
+            "VFlow SFlow LSC200 PDAF FiskeLensController");
         const std::string stopped = that_say("STOP", flow, [&] { flow.ChannelStop(0); });
         for (const char* const kept : {"TimeMachine", "PDE", "UserAgent", "Sink"})
             EXPECT_THAT(stopped, Not(HasSubstr(kept)));

@@ -42,7 +42,7 @@ void CImageCaptureAbrin::PauseStep() {
     const bool traced = options.debug & trace_pauses;
     if (pause.state < Pause::counting2) {
         // A stop waits only so long for a frame that doesn't get to memory, though others begin.
-        if (!hFSM.In(State::STOPPING)) WatchdogStart(frameDoneTimeoutFrames);
+        if (!hFSM.In(State::STOPPING, State::STOPPING_IR)) WatchdogStart(frameDoneTimeoutFrames);
         if (pause.state == Pause::running) return;
         pause.state = static_cast<Pause::State>(pause.state + 1);
         if (traced)

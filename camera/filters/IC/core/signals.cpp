@@ -68,7 +68,7 @@ void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
         return hFSM.Post(Event::MIPI_ERR);
     case ic::flashDelaySema:
         hFSMFlash.Post(ic::FlashEvent::STROBE_DELAY_DONE);
-        if (!flash.record.active) Answer(ic::Awaited::flash);
+        if (!hFSMFlash.Active()) Answer(ic::Awaited::flash); // or the next one begins
         return;
     case ic::afTimerSema:
         return hFSMFocus.DelayDone();
@@ -197,6 +197,8 @@ void CImageCaptureAbrin::WatchdogExpired() {
         PELLUM_ERROR(debugLevel_, "Received frameDone Timeout when streaming is not started yet!");
         return;
     }
+    // A sensor that rests misses no frame: the watchdog only sees to a sender who waits for one.
+    if (pause.state == ic::StreamPause::paused) return FSMCmdProcessor();
     PELLUM_ERROR(
         debugLevel_,
         "%s: Frame done timeout! rvsync signaled %d, proccessed %d. mipi errcnt %d @%llu uS\n",
@@ -213,7 +215,10 @@ void CImageCaptureAbrin::WatchdogExpired() {
     Answer(ic::Awaited::flash);
     if (hFSM.In(State::FRAME_UNARM_WAITDMA, State::FRAME_UNARM_WAITIDLE, State::STOPPING_W_VSYNC))
         hFSM.Post(Event::FVSYNC);
-    if (hFSM.In(State::STOPPING_IR)) hFSM.Post(Event::DMADONE);
+    if (hFSM.In(State::STOPPING_IR)) {
+        pMetaDataBufPrev.Release(); // the frame in flight isn't delivered
+        hFSM.Post(Event::DMADONE);
+    }
     if (IsStopping() || (options.recoveryMask != 0 && !hSensor->IsSimulated()))
         hFSM.Post(Event::FRAMEDONE_TIMEOUT);
 }

@@ -40,6 +40,9 @@ TEST_F(Capture, ThePausedSensorSendsNothingUntilItIsWoken) {
 
         results.say({pause});
         after(camera, 4);
+        EXPECT_EQ(camera.filter.StreamingModeSet(0, STREAMING_MODE_DMA, true), 0);
+        EXPECT_FALSE(camera.Next(150)) << "a command doesn't wake it";
+        EXPECT_THAT(said(), Not(HasSubstr("Frame done timeout")));
         EXPECT_EQ(camera.Stop(), 0);
         EXPECT_FALSE(cameras[0].is_streaming());
         EXPECT_TRUE(camera.PoolsAreFull());

@@ -79,6 +79,11 @@ TEST_F(CaptureFlash, ARequestDuringTheRestIsServedAfterIt) {
         const auto& begun = *std::ranges::find(seen, 1, [](auto& it) { return it.flash.active; });
         EXPECT_NEAR(ic::seconds(begun.time - first.time), 0.333 + 0.05, 0.04);
         EXPECT_NEAR(seen.back().level, first.level, first.level / 50);
+
+        // Who waits for such a flash waits beyond the rest, here until it is given up.
+        ASSERT_EQ(script.fire(), 0);
+        EXPECT_EQ(camera.filter.CapturePrepare(0, eCICStillCapturePrepareType{}), 0);
+        EXPECT_THAT(said(), HasSubstr("nobody measures the flash"));
         camera.Stop();
     });
 }

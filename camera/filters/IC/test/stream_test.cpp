@@ -176,6 +176,34 @@ TEST_F(Capture, EachModeDeliversOnItsOwnPins) {
     });
 }
 
+TEST_F(Capture, ANewConfigurationStartsAtItsOwnRate) {
+    constexpr std::uint32_t faster = 8;
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        const std::uint16_t slow = camera.Next()->frameRate;
+        camera.Stop();
+        EXPECT_EQ(camera.filter.ConfigurationSet(0, faster, true), 0);
+        camera.Start();
+        EXPECT_NEAR(camera.Next()->frameRate, 2 * slow, 256);
+    });
+}
+
+TEST_F(Capture, AFrameThatIsArmedTooLateLosesNoCommand) {
+    with_camera([&](RawCamera& camera) {
+        Tap statistics(camera, CIC_OUTPUT_STAT0); // nobody answers
+        ASSERT_EQ(camera.Start(STREAMING_MODE_DMA_OTF), 0);
+        for (int moment = 0; moment < 20; ++moment) {
+            statistics.pipe.Drop();
+            sleep(11);
+            EXPECT_EQ(camera.filter.AFStatConfig(0, true), 0) << moment;
+        }
+        std::uint32_t missed = 0;
+        camera.filter.ErrorCountGet(0, eCICErrorSource{5}, &missed);
+        EXPECT_GT(missed, 0u);
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
 TEST_F(Capture, AStopAtAnyMomentLeavesThePoolsFullAndTheOtherCameraAlone) {
     constexpr eStreamingMode modes[] = {STREAMING_MODE_DMA, STREAMING_MODE_OTF,
                                         STREAMING_MODE_DMA_OTF, STREAMING_MODE_SIF_DMA};
