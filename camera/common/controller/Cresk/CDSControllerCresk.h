@@ -54,6 +54,7 @@ struct sDSCChannelInfoCresk {
     std::uint32_t pixelOutputSource = 0xFFFFFFFF;
     // What the host has set goes to the filter again at each start.
     std::optional<sFEStatCSCConfig> hostCSC;
+    std::optional<sFEStatCSC2Config> hostCSC2;
     std::optional<sFEStatColorHistConfig> hostColorHist;
     std::optional<std::array<std::uint16_t, FESTAT_GAMMA_POINTS>> hostCSCGamma;
 

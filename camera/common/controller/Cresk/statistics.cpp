@@ -75,10 +75,7 @@ void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
 
     // White balance has to know the colour space in which its statistics come.
     CFEStat& stat = *cresk.hFEStat;
-    must(stat.CSCConfigSet(camera::default_csc));
-    must(stat.CSC2ConfigSet(camera::default_csc2));
-    must(stat.CSCGammaSet(camera::default_csc_gamma, FESTAT_GAMMA_POINTS));
-    must(stat.ColorHistConfigSet(camera::default_color_histogram));
+    UpdateSetFileParams(ch);
     if (chDescr.hAWB != nullptr) {
         must(chDescr.hAWB->CSCConfigUpdate(ch, camera::default_csc));
         must(chDescr.hAWB->ColorHistConfigUpdate(ch, camera::default_color_histogram));
@@ -90,12 +87,16 @@ void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
         PipelineDutyCyclControlInit(camera::duty_cycles[table], table);
 }
 
+/// At each start: the statistics engine loses them with its power.
 void CDSControllerCresk::UpdateSetFileParams(std::size_t ch) {
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
     CFEStat& stat = *cresk.hFEStat;
-    if (cresk.hostCSC) must(stat.CSCConfigSet(*cresk.hostCSC));
-    if (cresk.hostColorHist) must(stat.ColorHistConfigSet(*cresk.hostColorHist));
-    if (cresk.hostCSCGamma) must(stat.CSCGammaSet(cresk.hostCSCGamma->data(), FESTAT_GAMMA_POINTS));
+    must(stat.CSCConfigSet(cresk.hostCSC.value_or(camera::default_csc)));
+    must(stat.CSC2ConfigSet(cresk.hostCSC2.value_or(camera::default_csc2)));
+    must(stat.ColorHistConfigSet(cresk.hostColorHist.value_or(camera::default_color_histogram)));
+    must(stat.CSCGammaSet(cresk.hostCSCGamma ? cresk.hostCSCGamma->data()
+                                             : camera::default_csc_gamma,
+                          FESTAT_GAMMA_POINTS));
 }
 
 // --- with a configuration ------------------------------------------------------------------------

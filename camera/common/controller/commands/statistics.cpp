@@ -198,7 +198,7 @@ constexpr HostHandler<CreskCall> statistics_handlers[] = {
     on<CISP_CMD_VEMRA_CH_CSC_CONFIG_SET,
        stat_colour_set<&CAWBVemra::CSCConfigUpdate, &CFEStat::CSCConfigSet, &Kept::hostCSC>>,
     on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_SET,
-       stat_colour_set<&CAWBVemra::CSC2ConfigUpdate, &CFEStat::CSC2ConfigSet>>,
+       stat_colour_set<&CAWBVemra::CSC2ConfigUpdate, &CFEStat::CSC2ConfigSet, &Kept::hostCSC2>>,
     on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_SET,
        stat_colour_set<&CAWBVemra::ColorHistConfigUpdate, &CFEStat::ColorHistConfigSet, &Kept::hostColorHist>>,
     on<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET, stat_get<&CFEStat::CSCConfigGet>>,

@@ -327,14 +327,19 @@ TEST_F(LifeCycle, ASleepEndsTheHoldOfTheExposure) {
 TEST_F(LifeCycle, PicturesComeAgainAfterSleep) {
     ASSERT_TRUE(camera.start(0b0001));
     std::vector<std::array<std::uint8_t, 3>> middles;
+    std::vector<sFEStatCSCConfig> spaces; // the colour space of the statistics
     for (int life = 0; life < 2; ++life) {
         chip::PreviewStream stream(camera, wide);
         stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
             if (stream.pictures() == 1) middles.push_back(it.ycc(it.width / 2, it.height / 2));
         };
         ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start());
-        ASSERT_TRUE(stream.wait_for_pictures(2) && stream.stop() && system.sleep());
+        ASSERT_TRUE(stream.wait_for_pictures(2));
+        spaces.push_back(camera.ask<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET>(wide)->value);
+        ASSERT_TRUE(stream.stop() && system.sleep());
     }
+    EXPECT_NE(spaces[0].csc[1], 0);
+    EXPECT_TRUE(std::ranges::equal(spaces[1].csc, spaces[0].csc));
     for (std::size_t component = 0; component < 3; ++component)
         EXPECT_NEAR(middles.at(1)[component], middles.at(0)[component], 8);
 }
