@@ -227,7 +227,12 @@ std::optional<flow::Buffer> CVideoFlowFiske::PrepareDma(Channel& channel, Job& j
             job.buf[picture] = partner->buf[picture];
         job.outStrmSelect = partner->outStrmSelect;
     }
-    return flow::JobDma(channel, job, PoolsOf(channel), {debugLevel_, level_.dma}).Prepare();
+    flow::JobDma dma(channel, job, PoolsOf(channel), {debugLevel_, level_.dma});
+    const std::optional<flow::Buffer> missing = dma.Prepare();
+    // The engine never ends a job that leads nowhere, and all others would wait behind it. A
+    // replay has none of the blocks that an infrared frame goes through.
+    if (!missing && !dma.HasDestination()) LeaveEngine(channel, job);
+    return missing;
 }
 
 /// A frame keeps nothing while it waits. It doesn't wait if that could starve the sensor of

@@ -58,7 +58,8 @@ void JobDma::AddPart(std::size_t index, eDataSource source) {
     channel_.pClient->DataDestinationConfig(source, DATA_DST_NONE, job_.ispConfigId);
 }
 
-void JobDma::AddDestination(Block::Part part, std::uint32_t destination) const {
+void JobDma::AddDestination(Block::Part part, std::uint32_t destination) {
+    hasDestination_ = true;
     channel_.pClient->DataDestinationConfig(PartOf(part).source, eDataDestination{destination},
                                             job_.ispConfigId);
 }

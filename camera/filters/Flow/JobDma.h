@@ -19,11 +19,12 @@ class JobDma {
 
     /// Answers a buffer that is missing or doesn't fit. What has been taken stays in the job.
     std::optional<Buffer> Prepare();
+    bool HasDestination() const { return hasDestination_; }
 
   private:
     void AddPart(std::size_t index, eDataSource source);
     Job::Part& PartOf(Block::Part part) const { return job_.part[part < job_.parts ? part : 0]; }
-    void AddDestination(Block::Part part, std::uint32_t destination) const;
+    void AddDestination(Block::Part part, std::uint32_t destination);
     std::optional<Buffer> Run(const Block& block);
     bool Run(const Block& block, const Path& path, Buffer buffer);
     bool Program(const Block& block, const char* name, int channel, Buffer buffer,
@@ -39,6 +40,7 @@ class JobDma {
     const Levels level_;
     std::array<std::uint32_t, FLOWFISKE_DMA_GROUP_TOT> served_ = {};
     std::array<const char*, FLOWFISKE_DMA_GROUP_TOT> checks_ = {};
+    bool hasDestination_ = false;
 };
 
 } // namespace flow

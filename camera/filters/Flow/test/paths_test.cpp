@@ -91,6 +91,8 @@ TEST_F(FlowPaths, EachBlockAndModeRunsItsChannels) {
         {"still", FLOW_PPL_MODE_STILL_CAPTURE, 255, plain, {}, {{20, 158, 159}}},
         {"bypass", FLOW_PPL_MODE_BYPASS_ALL, 255, 0, {}, {}},
         {"replay", FLOW_PPL_MODE_YUV_REPLAY, 37, 0x80, {}, {{151, 152}}, yuv_input},
+        {"replay to no scaler", FLOW_PPL_MODE_YUV_REPLAY, 37, FLOW_DST_RSCL0, {}, {}, yuv_input},
+        {"replay to no pyramid", FLOW_PPL_MODE_YUV_REPLAY, 39, FLOW_DST_RSCL0, {}, {}, yuv_input},
         {"scaler bypass", FLOW_PPL_MODE_BES_BYPASS, 255, 0x80, {}, {{147, 158}}, yuv_input},
         {"bit-perfect", FLOW_PPL_MODE_SIF2BES_BIT_PERFECT, 255, plain, {{3, 0}, {3, 1}}, {{22, 74, 75, 158, 159}}},
     };
