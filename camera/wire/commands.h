@@ -54,21 +54,9 @@ enum Route : std::uint16_t {
     flagged = 1 << 13, ///< the record comes back also when the command fails, and says why
 };
 
-/// Parts of the firmware that a build may lack. Their commands are refused then.
-enum Need : std::uint8_t {
-    nothing,
-    neural_client,
-    phase_detection,
-    projector,
-    time_of_flight,
-    face_detection,     ///< in pictures of what the eye sees
-    infrared_detection, ///< faces and their attention, in infrared ones
-};
-
 struct CommandRow {
     eCIspCmdID id;
     std::uint16_t route;
-    Need need;
     std::uint32_t size;  ///< of the record
     std::uint32_t least; ///< what the host has to send of it; the rest counts as zeros
     const char* name;
@@ -86,8 +74,8 @@ inline constexpr std::size_t least_size<Record> = Record::least;
 using Bare = sCIspControllerCmdHdrCh;
 
 inline constexpr CommandRow commands[] = {
-#define COMMAND(id, name, Record, route, need)                                                     \
-    {CISP_CMD_##name, route, need, sizeof(Record), least_size<Record>, "CISP_CMD_" #name},
+#define COMMAND(id, name, Record, route)                                                           \
+    {CISP_CMD_##name, route, sizeof(Record), least_size<Record>, "CISP_CMD_" #name},
 #include "camera/wire/commands.inc"
 #undef COMMAND
 };

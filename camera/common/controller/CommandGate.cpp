@@ -1,6 +1,5 @@
 #include "camera/common/controller/CommandGate.h"
 
-#include "camera/standins/missing.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstring>
@@ -11,7 +10,7 @@ namespace {
 
 constexpr std::uint32_t header_size = sizeof(sCIspControllerCmdHdr);
 constexpr wire::CommandRow unnamed_command = {
-    {}, wire::plain, wire::nothing, sizeof(wire::Bare), sizeof(wire::Bare), "UNKNOWN ID"};
+    {}, wire::plain, sizeof(wire::Bare), sizeof(wire::Bare), "UNKNOWN ID"};
 
 } // namespace
 
@@ -39,11 +38,6 @@ bool CommandGate::Admit(const CObject& owner) const {
         PELLUM_ERROR(owner.DbgLevelGet(),
                      "[%s] CMD = %#04x [%s]: %u bytes with room for %u, but its record has %u\n",
                      owner.NameGet(), command().hdr.id, it.name, insize_, outsize_, it.size);
-        return false;
-    }
-    if (is_missing(it.need)) {
-        PELLUM_ERROR(owner.DbgLevelGet(), "[%s] not built in: CMD = %#04x [%s]\n", owner.NameGet(),
-                     it.id, it.name);
         return false;
     }
     return true;

@@ -14,7 +14,7 @@ class CommandGate {
     /// `message` has `insize` bytes, and room for an answer of `outsize`. False when it is too
     /// short to have an identifier.
     bool Load(const void* message, std::uint32_t insize, std::uint32_t outsize);
-    /// Whether the sizes fit the record and this build can run it. The owner logs why not.
+    /// Whether the sizes fit the record. The owner logs why not.
     bool Admit(const CObject& owner) const;
     /// Gives the host its answer. Only a command that is done changes more than the status.
     void Store(void* message, eCIspCmdStatus status) const;

@@ -8,7 +8,6 @@
 #include "camera/common/imageflow/CImageFlow.h"
 #include "camera/filters/LensController/CLensController.h"
 #include "camera/filters/PDE/CPDEProc.h"
-#include "camera/standins/missing.h"
 
 using camera::verdict;
 namespace wire = camera::wire;
@@ -91,21 +90,20 @@ int file_note(const DataFile& it) {
 constexpr struct {
     std::uint32_t first, last;
     int (*take)(const DataFile& it);
-    wire::Need need;
     bool kept;
     bool forBackEnd = false; ///< which is there once the camera has started
 } file_types[] = {
-    {1, 4, [](const DataFile&) { return 0; }, wire::nothing, false},
-    {5, 5, script_take<&CICBase::SensorSecureBootSequenceSet>, wire::nothing, true},
-    {6, 6, projector_identity_take, wire::projector, false},
-    {7, 7, projector_parameters_take, wire::projector, false},
-    {16, 16, focus_script_take<false>, wire::nothing, false},
-    {17, 17, script_take<&CICBase::ProjectorScriptSet>, wire::projector, true},
-    {18, 18, file_note, wire::nothing, true},
-    {19, 19, depth_file_take<&CPDEProc::TarsaSetSpotDB>, wire::nothing, true, true},
-    {255, 255, depth_calibration_take, wire::nothing, false, true},
-    {0x100, 0x1FF, depth_file_take<&CPDEProc::TarsaSetRef>, wire::nothing, true, true},
-    {0x200, 0x220, focus_script_take<true>, wire::nothing, false},
+    {1, 4, [](const DataFile&) { return 0; }, false},
+    {5, 5, script_take<&CICBase::SensorSecureBootSequenceSet>, true},
+    {6, 6, projector_identity_take, false},
+    {7, 7, projector_parameters_take, false},
+    {16, 16, focus_script_take<false>, false},
+    {17, 17, script_take<&CICBase::ProjectorScriptSet>, true},
+    {18, 18, file_note, true},
+    {19, 19, depth_file_take<&CPDEProc::TarsaSetSpotDB>, true, true},
+    {255, 255, depth_calibration_take, false, true},
+    {0x100, 0x1FF, depth_file_take<&CPDEProc::TarsaSetRef>, true, true},
+    {0x200, 0x220, focus_script_take<true>, false},
 };
 
 } // namespace
@@ -116,8 +114,8 @@ int CDSControllerFiske::ProcessDataFile(Channel& chDescr, const sCIspDataFile& f
     const auto* const type = std::ranges::find_if(
         file_types, [&](const auto& it) { return file.type >= it.first && file.type <= it.last; });
     if (type == std::end(file_types)) return Refuse(chDescr, "no such type of file");
-    if (camera::is_missing(type->need) || (type->forBackEnd && hAlgoControl == nullptr))
-        return Refuse(chDescr, "the file's subsystem isn't there");
+    if (type->forBackEnd && hAlgoControl == nullptr)
+        return Refuse(chDescr, "the camera hasn't started");
 
     camera::WiredHostMemory memory(file.address, file.size);
     const int rc = type->take({*this, chDescr, file, memory.bytes()});

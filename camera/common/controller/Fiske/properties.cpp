@@ -15,7 +15,6 @@
 #include "camera/devices/CSensorTuningParam.h"
 #include "camera/devices/CStrobeDriver.h"
 #include "camera/filters/nexo/CNexoClient.h"
-#include "camera/standins/missing.h"
 #include "camera/system/CSystemConfigurator.h"
 
 namespace camera::property {
@@ -290,7 +289,6 @@ using Ranges = std::initializer_list<Range>;
 struct Route {
     int (*access)(Access& it);
     Ranges written, read = {};
-    wire::Need need = wire::nothing;
 };
 
 #define DO(...) [](Access& it) -> int { return __VA_ARGS__, 0; }
@@ -361,7 +359,7 @@ constexpr Route routes[] = {
             {{0x0701, 0x0703}, {0x070D, 0x070E}, {0x0711, 0x0712}, {0x0714}, {0x0718, 0x0719}, {0x0729, 0x072B},
              {0x0732, 0x0734}, {0x0738, 0x0742}, {0x0748, 0x074A}, {0x0760}}},
     {of_camera<&Controller::hPDAF>, {{0x0717}, {0x071E, 0x0721}, {0x0725}, {0x0780}, {0x0782, 0x0792}},
-                                    {{0x0717}, {0x071E, 0x0721}, {0x0725}, {0x0780}, {0x0782, 0x0792}}, wire::phase_detection},
+                                    {{0x0717}, {0x071E, 0x0721}, {0x0725}, {0x0780}, {0x0782, 0x0792}}},
     {lens_controller, {{0x0520}, {0x0522, 0x0523}, {0x0525}, {0x052A, 0x052B}}, {{0x0522, 0x0523}}},
     {lens_controller, {{0x0550}, {0x0554, 0x0557}, {0x055A, 0x055B}, {0x055F, 0x0562},
                        {0x0565}, {0x056A, 0x056B}, {0x056D, 0x056F}, {0x05C3, 0x05C4}, {0x0730}},
@@ -374,7 +372,7 @@ constexpr Route routes[] = {
     {noise_reduction, {{0x1411}}},
     {noise_band, {{0x1412}}},
     {whole_pyramid, {{pyramid}}},
-    {scene_analysis, {{0x1420}}, {}, wire::face_detection},
+    {scene_analysis, {{0x1420}}},
     {odometry_pyramid, {{0x1421}}},
     {distortion_tiles, {{0x1422}}},
     {yuv_replay, {{0x1424}}},
@@ -385,17 +383,17 @@ constexpr Route routes[] = {
     {of_back_end<&BackEnd::hUserAgent>, {{0x5200, 0x52FF}}},
 
     // Detection, depth and odometry.
-    {both<faces, attention>, {{0x18B0, 0x18BF}}, {}, wire::infrared_detection},
-    {faces, {{0x1800, 0x18FF}}, {}, wire::infrared_detection},
-    {attention_defects, {{0x1913}}, {}, wire::infrared_detection},
-    {attention, {{0x1900, 0x19FF}}, {}, wire::infrared_detection},
-    {face_pool_fit, {{0x1B02}}, {}, wire::face_detection},
-    {scene, {{0x1B00, 0x1BFF}}, {}, wire::face_detection},
+    {both<faces, attention>, {{0x18B0, 0x18BF}}},
+    {faces, {{0x1800, 0x18FF}}},
+    {attention_defects, {{0x1913}}},
+    {attention, {{0x1900, 0x19FF}}},
+    {face_pool_fit, {{0x1B02}}},
+    {scene, {{0x1B00, 0x1BFF}}},
     {blur, {{0x6700, 0x67FF}}, {{0x6700, 0x67FF}}},
     {of_back_end<&BackEnd::hPDEProc>, {{0x4000, 0x40FF}}},
     {odometry_suspend, {{0x6090}}},
     {[](Access& it) { return pass(it, it.controller.hFlow->BackEnd().hVioProc, 0); }, {{0x6200, 0x62FF}}},
-    {of_camera<&Controller::pNexoClient>, {{0x6300, 0x63FF}}, {{0x6300, 0x63FF}}, wire::neural_client},
+    {of_camera<&Controller::pNexoClient>, {{0x6300, 0x63FF}}, {{0x6300, 0x63FF}}},
 };
 // clang-format on
 
@@ -407,9 +405,7 @@ int route(Access it) {
         return it.id >= range.first && it.id <= range.last;
     };
     for (const Route& row : routes)
-        if (std::ranges::any_of(it.writes ? row.written : row.read, has))
-            return is_missing(row.need) ? it.Refuse("that property's subsystem isn't built in")
-                                        : row.access(it);
+        if (std::ranges::any_of(it.writes ? row.written : row.read, has)) return row.access(it);
     it.controller.Print("[%s] CH = 0x%x Unsupported property [0x%x]\n", it.controller.NameGet(),
                         static_cast<unsigned>(it.channel.id), it.id);
     return 0;

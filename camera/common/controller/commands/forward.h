@@ -9,7 +9,6 @@
 #include "camera/bases/CICBase.h"
 #include "camera/common/controller/commands/tables.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/standins/missing.h"
 
 #include <tuple>
 
@@ -116,11 +115,6 @@ inline constexpr auto powered = [](auto& call, auto& record) -> int {
 
 /// What the middle layer knows of the call's channel.
 auto& cresk_of(const auto& call) { return call.controller.channelInfoCresk[call.channel.id]; }
-
-/// For commands of which only some forms need a subsystem. Logs a refusal.
-bool lacks(const auto& call, wire::Need subsystem) {
-    return is_missing(subsystem) && call.Refuse("its subsystem isn't built in") != 0;
-}
 
 /// Takes a value with 8 fraction bits, for an echo.
 constexpr double real(double value) { return value / 256; }

@@ -103,8 +103,7 @@ int supply_read(BaseCall& call, sCIspCmdChPlatformInfoGet::PowerSupply& answer) 
 
 int platform_info_get(BaseCall& call, sCIspCmdChPlatformInfoGet& it) {
     if (it.type == it.power_supply) return supply_read(call, it.supply);
-    if (it.type != it.projector) return 0;
-    return lacks(call, wire::projector) ? -1 : projector_temperatures_read(call, it.temperatures);
+    return it.type == it.projector ? projector_temperatures_read(call, it.temperatures) : 0;
 }
 
 constexpr HostHandler<BaseCall> light_handlers[] = {

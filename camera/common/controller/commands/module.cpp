@@ -173,7 +173,7 @@ int key_set(BaseCall& call, const sCIspCmdChSysCfgKeySet& key) {
     if (!call.Sent(key.data, key.size)) return call.Refuse("the key isn't all there");
     switch (key.type) {
     case key.projector_current:
-        return lacks(call, wire::projector) ? -1 : projector_key_set(call, {key.data, key.size});
+        return projector_key_set(call, {key.data, key.size});
     case key.alignment:
         return capture.CameraAlignmentCalSet(ch, key.data, key.size);
     case key.position_sensor:
@@ -183,7 +183,7 @@ int key_set(BaseCall& call, const sCIspCmdChSysCfgKeySet& key) {
     case key.extended_stroke:
         return capture.CameraOisVideoExtendedStroke(ch, load<std::uint32_t>(key.data) != 0);
     case key.projector_serial: {
-        if (lacks(call, wire::projector) || key.size == 0) return -1;
+        if (key.size == 0) return -1;
         const int rc = capture.ProjectorSerialNumSet(ch, 0, key.data, key.size);
         call.Echo("  SysCfg Gavrel SN %u %s\n", key.size, verdict(rc));
         return rc;

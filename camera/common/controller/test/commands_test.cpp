@@ -3,7 +3,6 @@
 #include "camera/common/controller/test/whole_camera.h"
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/records/host_metadata.h"
-#include "camera/standins/missing.h"
 #include "camera/system/CSystemConfigurator.h"
 
 namespace camera::test {
@@ -315,13 +314,16 @@ TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
     EXPECT_THAT(log, testing::HasSubstr("totalChInGroup 2"));
 }
 
-TEST_F(Commands, ThoseForAMissingSubsystemFailUntilItIsThere) {
-    for (const wire::CommandRow& row : wire::commands) {
-        if (!is_missing(row.need) || row.is(wire::system)) continue;
-        EXPECT_EQ(send(row.id, Bytes(row.size - 12)).status, failed) << row.name;
-        EXPECT_THAT(log, testing::HasSubstr("not built in"));
+TEST_F(Commands, CaptureRefusesFramesForATimeOfFlightSensor) {
+    for (std::uint16_t id = CISP_CMD_CH_TOF_PRELOAD_FRAME_SET;
+         id <= CISP_CMD_CH_TOF_PROJECTOR_COMPLIANCE_GET; ++id) {
+        const wire::CommandRow& row = *wire::find(id);
+        EXPECT_EQ(send(id, Bytes(row.size - sizeof(wire::Bare))).status, failed) << row.name;
+        EXPECT_THAT(log, testing::HasSubstr("is not supported"));
     }
-    missing_subsystems = 0;
+}
+
+TEST_F(Commands, DetectionLensAndDepthAnswer) {
     EXPECT_EQ(write(0x1800, 1), done);
     EXPECT_EQ(write(0x1913, 2), failed);
     expect({

@@ -3,13 +3,11 @@
 
 #include "camera/common/controller/test/whole_camera.h"
 #include "camera/filters/Algorithm/Keypoint/demo/DotWatch.h"
-#include "camera/standins/missing.h"
 
 namespace camera::test {
 namespace {
 
 TEST_F(WholeCamera, KeyPointsLieWhereThePictureShowsThem) {
-    missing_subsystems = 0;
     ASSERT_TRUE(camera.start(1 << wide));
     demo::DotWatch dot(camera);
     ASSERT_TRUE(dot.watch(system.board.scene(), 12));
