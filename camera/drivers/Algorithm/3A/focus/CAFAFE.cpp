@@ -72,11 +72,12 @@ void CAFAFE::SetPeakTrackingSpeedTable(const sFocusPeakTrackingSpeedTable* pSpee
 }
 
 void CAFAFE::MatrixModeConfigSet(const MatrixSettings& settings) {
-    static_cast<MatrixSettings&>(run_.params) = settings;
+    for (MatrixSettings* const it : {&run_.configured, &run_.params})
+        *it = settings;
 }
 
 bool CAFAFE::TensorModeConfigSet(const TensorSettings& settings, std::span<const u8> lensCurve) {
-    MatrixFocusParameters& params = run_.params;
+    MatrixFocusParameters& params = run_.configured;
     if (lensCurve.size() > params.lensCurve.size()) return false;
     static_cast<TensorSettings&>(params) = settings;
     params.lensCurveCount = u32(lensCurve.size());
@@ -84,6 +85,7 @@ bool CAFAFE::TensorModeConfigSet(const TensorSettings& settings, std::span<const
     params.lensCurveSlope.fill(0);
     std::ranges::copy(lensCurve, params.lensCurve.begin());
     diff1d(params.lensCurve.data(), std::span(params.lensCurveSlope).first(lensCurve.size()));
+    run_.params = params;
     return true;
 }
 

@@ -68,7 +68,7 @@ class CAFAFE : public CObject {
 
     // --- the selectors ---
     void MatrixModeConfigSet(const aaa::focus::MatrixSettings& settings);
-    aaa::focus::MatrixSettings MatrixModeConfigGet() const { return run_.params; }
+    aaa::focus::MatrixSettings MatrixModeConfigGet() const { return run_.configured; }
     /// The curve has up to 256 lens codes.
     bool TensorModeConfigSet(const aaa::focus::TensorSettings& settings,
                              std::span<const u8> lensCurve);

@@ -7,13 +7,16 @@ namespace aaa::focus {
 Core::Core(Services& world) : services(world), speedTable(&default_peak_tracking_speeds) {}
 
 Modes Core::Possible(Modes wanted) const {
+    constexpr u32 longest_wait = 30;
     if (historyPositionCount == 0) return {.referenceScan = wanted.referenceScan};
-    wanted.blurMMode = wanted.blurMMode && frame.blurOutput != nullptr;
+    wanted.blurMMode =
+        wanted.blurMMode && frame.blurOutput != nullptr && run.blurWaits < longest_wait;
     return wanted;
 }
 
 void Core::BeginScan() {
     run.state = {};
+    run.params = run.configured;
     run.scanStartTime = services.time_code();
     renew(run.log);
     renew(run.probe);

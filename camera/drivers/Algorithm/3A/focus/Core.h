@@ -68,6 +68,7 @@ struct Probe {
     };
 
     std::array<u16, probe_positions> positions = {};
+    std::array<Scores, probe_positions> weighted = {}; ///< the whole frame's
     u16 lensTarget = 0;
     std::array<PerPlace<double>, 2> slopes = {};
     std::array<Votes, 2> votes = {};
@@ -88,12 +89,13 @@ struct Run {
     bool peakPredictionEnabled = false;
     u16 focusPosOverride = no_position;
     u16 focusMode = 0;
-    MatrixFocusParameters params;
+    MatrixFocusParameters configured, params; ///< each activity tunes its own copy
 
     Activities state;
     u16 bestScanPos = 0; ///< where the lens is to go, unless a scan or a probe sends it elsewhere
     Measurement peak, previous;
     u16 blurObjectId = BLURM_DEFAULT;
+    u32 blurWaits = 0; ///< frames in a row, for blur results of the lens's position
     RoiWindow roiSnapshot;
     StepRule steps;
     Probe probe;
@@ -113,13 +115,17 @@ struct Core {
 
     /// What of the modes can be had: most need the history's details.
     Modes Possible(Modes wanted) const;
-    /// Ends all activities, and empties the history.
+    /// Ends all activities, and empties the history. The selectors are as configured again.
     void BeginScan();
     /// `filters`: their scores, too.
     void RecordEnd(const Scores& scores, bool filters, u16 position);
     void SetBlurMObjectIdForAf() { run.blurObjectId = frame.BlurObjectToFollow(); }
-    bool decideBlurMDataValid(const Optics& optics) const {
-        return frame.blurLensPosition == optics.lensPosition;
+    /// Answers whether the frame's blur results are of the lens's position. After a long wait
+    /// the activity has to go on without any.
+    bool decideBlurMDataValid(const Optics& optics) {
+        const bool valid = frame.blurLensPosition == optics.lensPosition;
+        run.blurWaits = valid ? 0 : run.blurWaits + 1;
+        return valid;
     }
     /// The frame as a whole decides, not a face or the window that the master camera has chosen.
     bool InMatrixMode() const {

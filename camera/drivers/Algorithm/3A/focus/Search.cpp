@@ -4,7 +4,10 @@
 
 namespace aaa::focus {
 
-void Search::Request(bool flash) { StartSingleAF(AF_ONE_SHOT_REQUESTED, flash); }
+void Search::Request(bool flash) {
+    run_.blurWaits = 0;
+    StartSingleAF(AF_ONE_SHOT_REQUESTED, flash);
+}
 
 void Search::StartSingleAF(eAFOneShotState state, bool flash) {
     core_.BeginScan();
@@ -25,8 +28,10 @@ bool Search::IsVisiting() const {
 }
 
 bool Search::Process(const Modes& modes, const Optics& optics, u32 probeDirection) {
-    modes_ = modes;
     eAFOneShotState& state = run_.state.oneShot;
+    // Blur results have stopped: what is measured by contrast doesn't continue their curve.
+    if (std::exchange(modes_, modes).blurMMode && !modes.blurMMode && IsVisiting())
+        StartSingleAF(AF_ONE_SHOT_REQUESTED, run_.state.roiRestartEnabled);
     if (state == AF_ONE_SHOT_REQUESTED) {
         roiRestartDone_ = false;
         run_.selection.windowID = -1;

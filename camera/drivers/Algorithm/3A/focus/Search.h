@@ -92,7 +92,7 @@ class Search {
     u16 MatrixPosition(const Selector& selector);
     u16 FacePosition(const Selector& selector);
     u16 BlurPosition(const Selector& selector);
-    u16 OrDefault(u16 position);
+    u16 OrDefault(const Selector& selector, u16 position);
     Selector SelectorSoFar();
     u16 Position() const { return core_.settings.scanPos[progress_.index]; }
 

@@ -31,6 +31,7 @@ double blur_percent_apart(const Measurement& one, const Measurement& base) {
 
 void Tracking::Start(eAFPeakTrackingType type) {
     core_.BeginScan();
+    run_.blurWaits = 0;
     run_.steps.Forget();
     run_.state.peakTracking = AF_TRACKING_START;
     type_ = type;

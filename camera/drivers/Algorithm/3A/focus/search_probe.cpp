@@ -61,6 +61,7 @@ void Search::BeginProbe(const Optics& optics, u32 probeDirection) {
 /// Into the scan's history as well, in case the scan goes on from here.
 void Search::MeasureProbe(int index) {
     const u16 position = run_.probe.positions[index];
+    run_.probe.weighted[index] = core_.frame.weighted;
     run_.previous = UpdateOneShotScanData(index, !modes_.blurMMode);
     if (modes_.blurMMode) {
         core_.history.probe.StoreBlur(index, core_.frame);
@@ -111,6 +112,7 @@ void Search::InitScanAfterJitter(const Optics& optics, Plan plan, Direction dire
     if (plan == Plan::continueFromJitter) {
         std::ranges::copy(run_.probe.positions, scanPos.begin());
         std::ranges::copy(run_.probe.positions, run_.log.positions.begin());
+        std::ranges::copy(run_.probe.weighted, run_.log.weighted.begin());
         run_.log.index = probe_positions;
         progress_.nextIndex = probe_positions - 1;
         jitter.skipFirstUpdate = true;

@@ -81,14 +81,15 @@ void Search::ChooseFinalPosition() {
         if (!modes_.newStats)
             best = PeakPredict(scan.main(), scan.positions);
         else
-            best = OrDefault(modes_.blurMMode ? BlurPosition(selector) : FacePosition(selector));
+            best = OrDefault(selector,
+                             modes_.blurMMode ? BlurPosition(selector) : FacePosition(selector));
     }
 }
 
 u16 Search::MatrixPosition(const Selector& selector) {
     if (!modes_.newStats) return selector.matrixFocusLensPosition();
-    const u16 position =
-        OrDefault(modes_.blurMMode ? selector.tensorFocusLensPositionBlurM(run_.blurObjectId)
+    const u16 position = OrDefault(
+        selector, modes_.blurMMode ? selector.tensorFocusLensPositionBlurM(run_.blurObjectId)
                                    : selector.tensorFocusLensPosition());
     return modes_.plintorMode ? selector.plintorFocusLensPosition().value_or(position) : position;
 }
@@ -118,8 +119,19 @@ u16 Search::BlurPosition(const Selector& selector) {
     return is_found(followed) ? u16((followed + middle) / 2) : middle;
 }
 
-u16 Search::OrDefault(u16 position) {
-    if (is_found(position) || !modes_.adaptiveSearch) return position;
+/// A list of the host's may have its peak at 0, or a narrow one with scores of 0 beside it. No
+/// selector finds these, but the highest score tells.
+u16 Search::OrDefault(const Selector& selector, u16 position) {
+    if (is_found(position)) return position;
+    if (!modes_.adaptiveSearch) {
+        const Curve scores = selector.scan.main();
+        std::size_t lowest = 0, highest = 0;
+        for (std::size_t i = 1; i < scores.size(); ++i) {
+            if (scores[i] < scores[lowest]) lowest = i;
+            if (scores[i] > scores[highest]) highest = i;
+        }
+        if (scores[lowest] != scores[highest]) return selector.scan.positions[highest];
+    }
     core_.settings.fallback.used = true;
     return limited_position(run_.params.defaultPosition);
 }

@@ -113,8 +113,6 @@ TEST(AdaptiveSearch, FindsEverySubjectFromEveryStart) {
         for (int start = 0; start <= 255; start += sweep_stride()) {
             for (int subject = 20; subject <= 235; subject += sweep_stride()) {
                 rig.scene.Place({float(subject)});
-                rig.core.MatrixModeConfigSet({});
-                rig.core.TensorModeConfigSet({}, {});
                 rig.MoveTo(u16(start));
                 ASSERT_NEAR(rig.Search(), subject, 1) << "from " << start;
                 ASSERT_LE(rig.steps, 22) << start << " to " << subject;
@@ -134,6 +132,52 @@ void show_everywhere(FocusScene& scene, double value) {
         for (std::size_t i = 0; i < std::size(filters); ++i)
             *filters[i] = sStatSum::of(u64(1e9 * value * double(i + 1)));
     }
+}
+
+TEST(PresetSearch, WithoutAFitTakesTheHighestScoreOrTheDefault) {
+    const struct {
+        float subject;
+        double floor; // what the filters leave out
+        int found;
+    } cases[] = {{128, 0.9, 128}, {0, 0.9, 0}, {128, 1, 42}};
+    for (const u16 matrix : {0, 1})
+        for (const auto& it : cases) {
+            FocusRig rig(bank_modes);
+            rig.core.FocusModeSet(matrix);
+            rig.scene.UseWindows(4);
+            rig.around = [&](const auto& work) {
+                const double sharpness = rig.scene.Sharpness({it.subject}, rig.lens);
+                show_everywhere(rig.scene, std::max(0.0, sharpness - it.floor));
+                work();
+            };
+            EXPECT_EQ(rig.Search(), it.found) << matrix << ' ' << &it - cases;
+        }
+}
+
+TEST(AdaptiveSearch, LeavesNoTuningToTheNext) {
+    FocusRig rig(adaptive_modes);
+    rig.UseEarlyOut();
+    rig.core.FocusModeSet(1);
+    rig.core.TensorModeConfigSet({.qualityPercentile = 75}, {});
+    rig.scene.UseWindows(9);
+    for (int i = 0; i < 9; ++i)
+        rig.scene.window[i] = i < 3 ? Subject{150} : Subject{110, 0.25f};
+    for (const u16 start : {60, 245, 60}) {
+        rig.MoveTo(start);
+        const int found = rig.Search();
+        if (start == 60) {
+            EXPECT_NEAR(found, 150, 2);
+        }
+    }
+}
+
+TEST(AdaptiveSearch, TellsTheHostTheProbesScores) {
+    FocusRig rig(adaptive_modes);
+    rig.scene.Place({150});
+    rig.MoveTo(60);
+    rig.Search();
+    for (std::size_t step = 0; step < 4; ++step)
+        EXPECT_EQ(rig.host.weightedHistory[step], rig.host.windowHistory[0][step]) << step;
 }
 
 TEST(AdaptiveSearch, AFollowedFaceDecidesByItself) {
@@ -301,6 +345,22 @@ TEST(BlurSearch, FollowsTheFaceHalfWayAndWaitsForItsOwnResults) {
     rig.scene.blur_tile[BLURM_FD].fill({100});
     rig.MoveTo(20);
     EXPECT_NEAR(rig.Search(), 110, 1);
+}
+
+TEST(BlurSearch, GoesOnByContrastWhenItsResultsStop) {
+    for (const bool tracks : {false, true})
+        for (const u32 frames : {0, 3, 8}) {
+            FocusRig rig(blur_search);
+            rig.scene.UseBlurObject(BLURM_DEFAULT);
+            rig.scene.Place({120});
+            rig.MoveTo(40);
+            const u32 last = rig.scene.meta.frameCount + frames;
+            rig.around = [&](const auto& work) {
+                if (rig.scene.meta.frameCount > last) rig.scene.blur.frame.lensPosition = 1000;
+                work();
+            };
+            EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 120, 2) << tracks << ' ' << frames;
+        }
 }
 
 TEST(RandomFocus, EveryActivityEndsWithinTheRange) {
