@@ -37,12 +37,12 @@ class Pass {
     /// For the trace.
     std::uint32_t indices() const { return read_ << 16 | (end_ & 0xffff); }
 
-    /// True when entries are left. The handler may leave one where it is, by answering false.
+    /// True when entries are left.
     template <typename Handler>
     bool serve(std::uint32_t most, Handler handler) {
         for (; read_ != end_ && most != 0; --most) {
             const Entry entry = entries_[read_];
-            if (!handler(entry)) break;
+            handler(entry);
             read_ = wire::next_index(read_);
             control_.read = read_;
         }
@@ -55,19 +55,17 @@ class Pass {
     std::uint32_t read_, end_;
 };
 
-/// False when its channel has to wait until another has nothing left.
-bool take_work(const wire::WorkEntry& entry, DataMaster kind) {
+void take_work(const wire::WorkEntry& entry, DataMaster kind) {
     wire::Channel* const channel = entry.channel;
-    if (entry.kind != static_cast<std::uint32_t>(kind) || !channel) return true;
+    if (entry.kind != static_cast<std::uint32_t>(kind) || !channel) return;
     if (entry.invalidate) KOR_cache_clean_invalidate(channel, sizeof *channel);
     const std::uint32_t position = entry.write_position;
-    if (!kqoPriorityInsert(priorities(kind), *channel)) return false;
+    kqoPriorityInsert(priorities(kind), *channel);
     trace(0x111, kind, channel, position);
     channel->write_position = position;
     channel->ring->write_position = position;
     channel->ring_busy = 1;
     kqoConsumeChannels(channel, entry.row, kind);
-    return true;
 }
 
 /// Data masters that could take another queue.
@@ -96,15 +94,14 @@ std::uint32_t serve_queues() {
                                     Pass(kqoInitRecord->work_queues[2])};
     trace(0x112, control.indices(), work[0].indices(), work[1].indices(), work[2].indices());
     kqoProcessMapRequests();
-    control.serve(wire::ring_size,
-                  [](const auto& entry) { return handle_control_entry(entry), true; });
+    control.serve(wire::ring_size, handle_control_entry);
 
     // The main thread has decisions to make between bursts.
     constexpr std::uint32_t most[] = {10, 10, 2};
     std::uint32_t left = 0;
     for (const DataMaster kind : all_data_masters) {
         const auto index = static_cast<std::size_t>(kind);
-        const auto take = [&](const wire::WorkEntry& entry) { return take_work(entry, kind); };
+        const auto take = [kind](const wire::WorkEntry& entry) { take_work(entry, kind); };
         left |= std::uint32_t{work[index].serve(most[index], take)} << index;
     }
     return left;
@@ -119,10 +116,7 @@ void process() {
     kqoAccountActiveTime(false, 0);
     keep_data_masters_busy();
     if (!has_progress_checks()) release_compute();
-    const bool goes_on = std::ranges::any_of(all_data_masters, [left](DataMaster kind) {
-        return (left >> index_of(kind) & 1) && priorities(kind).free_positions;
-    });
-    if (kqoStamps.run_again || goes_on) kqoPostEvent(kqoMainEvents, main_event::all_queues);
+    if (kqoStamps.run_again || left != 0) kqoPostEvent(kqoMainEvents, main_event::all_queues);
     if (kqoStamps.run_again) arch::relax(); // a barrier is being polled
     kqoStamps.run_again = false;
     kqoAccountActiveTime(false, 0);

@@ -104,6 +104,26 @@ TEST_F(Jobs, MoreChannelsThanADataMasterCanOrderTakeTurns) {
     expect_rest();
 }
 
+TEST_F(Jobs, AsManyChannelsAsADataMasterOrdersMayWaitForAnother) {
+    std::vector<GpuChannel*> channels;
+    while (channels.size() < wire::priority_positions)
+        channels.push_back(&open(GpuDataMaster::compute));
+    boot();
+    const GpuTicket before = driver.submit(compute, job('b', 1));
+    ASSERT_TRUE(driver.wait(before));
+    const GpuTicket awaited{&compute, before.stamp + 1};
+    std::vector<GpuTicket> work;
+    for (GpuChannel* const channel : channels)
+        work.push_back(driver.submit(*channel, job('a', 1), {{awaited}}));
+    run_for(2000);
+    EXPECT_EQ(sum('a'), 0u);
+    ASSERT_TRUE(driver.wait(driver.submit(compute, job('b', 1))));
+    for (const GpuTicket& each : work)
+        ASSERT_TRUE(driver.wait(each));
+    EXPECT_EQ(sum('a'), channels.size());
+    expect_rest();
+}
+
 TEST_F(Jobs, WhatIsOpenedWhileTheGpuRunsCanBeUsed) {
     area->keep_on = 1;
     boot();

@@ -19,7 +19,7 @@ struct Priority : Work {
         auto& channel = make<wire::Channel>();
         channel.priority_class = priority_class;
         channel.group = ++groups;
-        EXPECT_TRUE(kqoPriorityInsert(table(), channel));
+        kqoPriorityInsert(table(), channel);
         for (const std::uint32_t queue : queues) {
             scheduler(kind).queue_priority[queue] =
                 kqoPriorityAddQueue(table(), channel, kind, queue);
@@ -71,19 +71,26 @@ TEST_F(Priority, QueuesLeaveInTheirOrderAndTheChannelKeepsItsCost) {
     });
 }
 
-TEST_F(Priority, AFullTableSortsAndRefusesAnotherChannel) {
+TEST_F(Priority, AFullTableSortsAndMakesRoomForAnotherChannel) {
     run([&] {
         std::vector<wire::Channel*> channels;
         for (std::uint32_t i = 0; i < 32; ++i) {
             channels.push_back(&open(i * 7 % 4, {}));
             kqoPriorityCharge(table(), kind, i * 11 % 32 * 100, *channels.back(), 1);
         }
-        EXPECT_FALSE(kqoPriorityInsert(table(), make<wire::Channel>()));
         kqoPrioritySort(table());
         std::ranges::sort(channels, {},
                           [](auto* each) { return class_of(*each) << 10 | each->saved_cost; });
         for (std::uint32_t place = 0; place < 32; ++place)
             EXPECT_EQ(place_of(table(), *channels[place]), place);
+
+        kqoPriorityAddQueue(table(), *channels[0], kind, 5);
+        const wire::Channel& newcomer = open(0, {});
+        EXPECT_LT(place_of(table(), newcomer), 32u);
+        EXPECT_EQ(place_of(table(), *channels[0]), 0u) << "it has work in a queue";
+        EXPECT_EQ(place_of(table(), *channels[1]), 32u);
+        kqoPriorityAddQueue(table(), *channels[1], kind, 6);
+        EXPECT_LT(place_of(table(), *channels[1]), 32u) << "now it has, too";
     });
 }
 

@@ -48,6 +48,13 @@ void remove(kqoPriorityTable& table, Channel& channel, std::uint32_t place, Entr
     channel.in_table = 0;
 }
 
+/// There are fewer queues than entries, so one of a full table always has none.
+void make_room(kqoPriorityTable& table) {
+    for (std::uint32_t place = 0; table.free_entries == 0; ++place)
+        if (const Entry entry = Entry::from(table.entries[place]); !entry.has_queues())
+            remove(table, *table.channels[entry.position], place, entry);
+}
+
 /// The host may move a channel to another class while its work is in flight. That moves with it, or
 /// later work would overtake what it needs.
 void follow_class(kqoPriorityTable& table, const Channel& channel, DataMaster kind, Entry& entry) {
@@ -124,11 +131,11 @@ void kqoPriorityTableInit(kqoPriorityTable& table) {
     std::ranges::fill(table.places, std::uint8_t{no_entry});
 }
 
-bool kqoPriorityInsert(kqoPriorityTable& table, Channel& channel) {
-    if (channel.outstanding || channel.in_table) return true;
+void kqoPriorityInsert(kqoPriorityTable& table, Channel& channel) {
+    if (channel.outstanding || channel.in_table) return;
+    make_room(table);
     const std::uint32_t position = lowest<std::uint32_t>(table.free_positions);
     const std::uint32_t place = lowest<std::uint32_t>(table.free_entries);
-    if (position == wire::priority_positions || place == no_entry) return false;
     table.free_positions &= ~(1u << position);
     table.free_entries &= ~(1u << place);
     table.channels[position].address = as_word(&channel);
@@ -144,7 +151,6 @@ bool kqoPriorityInsert(kqoPriorityTable& table, Channel& channel) {
                       .free = false,
                       .flag = channel.flags};
     table.entries[place] = entry.word();
-    return true;
 }
 
 void kqoPrioritySort(kqoPriorityTable& table) {
@@ -168,6 +174,7 @@ void kqoPrioritySort(kqoPriorityTable& table) {
 
 std::uint32_t kqoPriorityAddQueue(kqoPriorityTable& table, Channel& channel, DataMaster kind,
                                   std::uint32_t queue) {
+    kqoPriorityInsert(table, channel); // another may have taken its place while it waited
     // An order of all ones would never be chosen.
     constexpr std::uint32_t last_sequence = 0x3ffffffe;
     if (table.sequence >= last_sequence) kqoResequenceQueues(table, kind, nullptr);

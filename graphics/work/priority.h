@@ -26,8 +26,9 @@ constexpr std::uint32_t queue_order(std::uint32_t priority_class, std::uint32_t 
 
 /// Once in the table's life.
 void kqoPriorityTableInit(kqoPriorityTable& table);
-/// The channel has new work. False when the table is full.
-bool kqoPriorityInsert(kqoPriorityTable& table, wire::Channel& channel);
+/// The channel has new work. In a full table it takes the place of one that has nothing in a queue,
+/// which comes back when it has: what that waits for may be this channel's work.
+void kqoPriorityInsert(kqoPriorityTable& table, wire::Channel& channel);
 /// The channel takes the queue. Answers its order.
 std::uint32_t kqoPriorityAddQueue(kqoPriorityTable& table, wire::Channel& channel, DataMaster kind,
                                   std::uint32_t queue);
