@@ -206,13 +206,15 @@ void CTaskPool::List(PellumPrinter printer, const char* title, bool delimit) con
     if (printer == nullptr) return;
     if (delimit) StringDelimiter(printer, title);
     port::print_titles(printer);
-    for (const Record& record : records_)
+    for (const Record& record : records_) {
+        const CScopedLock guard(lock_); // the task's thread stays until its row is printed
         if (record.used)
             port::print_thread(printer,
                                {.task = record.task,
                                 .priority = record.priority,
                                 .stack = {static_cast<std::byte*>(record.stack), record.stackSize},
                                 .name = record.label});
+    }
     if (delimit) StringDelimiter(printer, nullptr);
 }
 
