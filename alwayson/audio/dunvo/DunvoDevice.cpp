@@ -101,10 +101,14 @@ OSPRYResult DunvoDevice::_toggle() {
     return OSPRY_OK;
 }
 
+// The node's switch passes none of the states in which its chain enables and disables the DSP.
 OSPRYResult DunvoDevice::_powerUp(bool&) {
+    if (!enabled_) return _toggle();
     AUDIO_TRY(_loadFirmware());
     return OSPRY_OK;
 }
+
+OSPRYResult DunvoDevice::_powerDown(bool&) { return enabled_ ? _toggle() : OSPRY_OK; }
 
 OSPRYResult DunvoDevice::_loadFirmware() {
     const OSPRYBytes dunvo_firmware = firmware_.getBuffer();

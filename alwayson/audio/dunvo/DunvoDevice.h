@@ -35,6 +35,7 @@ class DunvoDevice : public VemraZEPHAudioNode {
     OSPRYResult _performStateChange(Transition inTy, bool& outPending) override;
     OSPRYResult _toggle();
     OSPRYResult _powerUp(bool&) override;
+    OSPRYResult _powerDown(bool&) override;
 
     const VemraZEPHAudioFirmwareAsset& firmware_;
     DunvoCluster mDunvoCluster;

@@ -78,6 +78,15 @@ TEST_F(Audio, TheDspGetsItsRegistersThenItsMemoryThenItsStart) {
     EXPECT_EQ(board.audio_power.state(AUD_PMGR_DEVICE_AUDIO_SHIM), 0u);
 }
 
+TEST_F(Audio, TheDspsOwnSwitchGivesItPowerAndItsProgram) {
+    ASSERT_EQ(sound.set(node::dsp, AudioNodeProperties::kPreWarmed, 1).status, OSPRY_OK);
+    EXPECT_EQ(board.dsp.word(0x100004), 0x5214u);
+    ASSERT_EQ(sound.set(node::dsp, AudioNodeProperties::kPreWarmed, 0).status, OSPRY_OK);
+    EXPECT_FALSE(board.dsp.has_power() || board.audio_clocks.feeds_dsp());
+    ASSERT_EQ(go(hpai, kRunning), OSPRY_OK);
+    EXPECT_TRUE(board.dsp.is_streaming());
+}
+
 TEST_F(Audio, ABadImageLeavesTheDspOffAndAGoodOneThenWorks) {
     const auto field = [](std::size_t segment, std::size_t offset) {
         return table_at + 32 * segment + offset;
