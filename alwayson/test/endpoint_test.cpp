@@ -284,12 +284,15 @@ TEST_F(HubEndpoints, KeptReportsMoveToTheStoreRingWithTheMemoryWokenForIt) {
 
     // A test that keeps the memory awake doesn't hold them up.
     constexpr std::uint32_t keep_dram = 2;
-    number = 0;
-    ASSERT_TRUE(hub.command("OSPRYApp", OSPRYApp::test_flags, pack(keep_dram)) && hub.sleep());
-    while (number < 200)
-        inside([&] { storing.report(number++, OSPRY_report::keep, 60); });
-    ASSERT_TRUE(hub.wake());
-    EXPECT_EQ(numbers("vqa"), up_to(200));
+    for (const auto& [command, data] :
+         {std::pair(OSPRYApp::hold_dram, pack(0, 1)), {OSPRYApp::test_flags, pack(keep_dram)}}) {
+        number = 0;
+        ASSERT_TRUE(hub.command("OSPRYApp", command, data) && hub.sleep());
+        while (number < 200)
+            inside([&] { storing.report(number++, OSPRY_report::keep, 60); });
+        ASSERT_TRUE(hub.wake());
+        EXPECT_EQ(numbers("vqa"), up_to(200)) << command;
+    }
 }
 
 TEST_F(HubEndpoints, AStoreRingRingsAtItsThresholdAndRefusesWhenItIsFull) {

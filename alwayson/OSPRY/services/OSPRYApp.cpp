@@ -89,15 +89,17 @@ OSPRYResult OSPRYApp::setUp(RunLoop* loop) {
     dram_request_.init<&OSPRYApp::requestDram>(this);
     panic_.init([](void*) -> std::uint32_t { KOR_abort("scheduled panic"); }, nullptr);
     dram_release_.init(
-        [](void*) {
-            OSPRY_dram_access_release();
+        [](void* app) {
+            static_cast<OSPRYApp*>(app)->held_dram_.release();
             return 0u;
         },
-        nullptr);
+        this);
+    held_dram_.init(dramGranted, this);
     kept_dram_.init([](void*) { return 0u; }, nullptr);
     for (RunLoopEventSource* const source : {&wake_, &panic_, &dram_request_, &dram_release_})
         loop->addEventSource(source);
-    loop->addEventSource(&kept_dram_);
+    for (DRAMRunLoopEventSource* const source : {&held_dram_, &kept_dram_})
+        loop->addEventSource(source);
     return OSPRY_OK;
 }
 

@@ -65,7 +65,7 @@ class OSPRYApp final : public OSPRYService {
     void wakeHost();
     void runLoad();
     void requestDram();
-    static void dramGranted(void* app);
+    static std::uint32_t dramGranted(void* app);
     void keepDram(bool on);
     static void holdOneSecond(void*);
 
@@ -73,7 +73,7 @@ class OSPRYApp final : public OSPRYService {
     PowerStateLog host_states_;
     OSPRYServiceRecord *haptics_ = nullptr, *load_target_ = nullptr;
     DelayedRunLoopEventSource wake_, panic_, load_, dram_request_, dram_release_;
-    DRAMRunLoopEventSource kept_dram_;
+    DRAMRunLoopEventSource held_dram_, kept_dram_;
     std::uint32_t load_duration_ = 0;
     bool load_is_masked_ = false, holds_vote_ = false, watchdogs_paused_ = false;
     std::uint32_t processor_votes_ = 0, dram_hold_seconds_ = 0, test_flags_ = 0;

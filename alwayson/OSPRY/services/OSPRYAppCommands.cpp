@@ -74,6 +74,7 @@ void OSPRYApp::wakeHost() {
 }
 
 // --- the host's memory ------------------------------------------------------------------------
+// By sources of its own: reports that are kept meanwhile need the shared one.
 
 OSPRYResult OSPRYApp::holdDram(OSPRYRequest& request) {
     constexpr std::uint32_t longest_hold = 9;
@@ -82,14 +83,13 @@ OSPRYResult OSPRYApp::holdDram(OSPRYRequest& request) {
     return trigger_after(dram_request_, request.word());
 }
 
-void OSPRYApp::requestDram() { OSPRY_dram_access_request(dramGranted, this); }
+void OSPRYApp::requestDram() { held_dram_.request(); }
 
-void OSPRYApp::dramGranted(void* app) {
+std::uint32_t OSPRYApp::dramGranted(void* app) {
     OSPRYApp& self = *static_cast<OSPRYApp*>(app);
-    trigger_after(self.dram_release_, self.dram_hold_seconds_);
+    return trigger_after(self.dram_release_, self.dram_hold_seconds_);
 }
 
-/// By a source of its own: reports that are kept meanwhile need the shared one.
 void OSPRYApp::keepDram(bool on) {
     if (!on) kept_dram_.release();
     DRAMAccess::holdPowerDomain(DRAMAccess::host_tests, !on);
