@@ -256,8 +256,10 @@ void CMotionCaptureZeph::BufferProcessor(std::size_t, std::size_t count, CBuffer
 }
 
 /// The history takes later records only. One that it has already comes from a picture that the host
-/// processes again; one from before it begins an older recording.
+/// processes again; one from before it begins an older recording. Beside a stream the history and
+/// the stabilisers are the stream's, and the picture does without.
 void CMotionCaptureZeph::Replay(const sMotionDataMeta& record) {
+    if (startReceiving_ != 0) return;
     CMotionService* const service = CMotionService::instance;
     if (record.ispTimeStamp <= lastForwarded_ && service != nullptr) {
         std::uint64_t lower, upper;

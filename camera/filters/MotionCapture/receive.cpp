@@ -89,7 +89,8 @@ void CMotionCaptureZeph::MotionPacket(const Packet& packet, std::uint64_t now) {
     if (!raw) previousAttitude_ = std::exchange(attitude_, record->attitude);
     if (logFlag_ & log_samples && !raw) SamplePrint(*record);
     SampleTimeCheck(packet, now);
-    if (!raw || startReceiving_ != 0) Output(*record);
+    // While only pictures from the host are processed, the history is theirs.
+    if (startReceiving_ != 0 || (!raw && !CEnvironment::instance->reprocessMode)) Output(*record);
     WatchdogStart();
     lastTsOfInputMotion_ = now;
 }

@@ -11,6 +11,7 @@
 #include "camera/test/rig.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/filters/CPipe.h"
+#include "pellum/link/CEnvironment.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CTaskPool.h"
 
@@ -182,6 +183,23 @@ TEST_F(Links, AReplayOfOlderMotionBeginsTheHistoryAnew) {
         EXPECT_THAT(kept_after({100, 200, 300}), testing::ElementsAre(100, 200, 300));
         CMotionService::instance->Reset(); // as between two rounds of reprocessing
         EXPECT_THAT(kept_after({100, 200}), testing::ElementsAre(100, 200));
+
+        // The device moves meanwhile: that counts only for a stream, and then alone.
+        Peer peer(memory[0]);
+        ASSERT_EQ(filter.ZephRingBufferSet(peer.rings, hub::motion), 0);
+        const auto move = [&](std::uint16_t n) {
+            peer.send(hub::motion_sample, n, pack(sample_at(5000u * n, 0)));
+            pellum::port::sleep(2);
+        };
+        CEnvironment::instance->reprocessMode = true;
+        move(1);
+        EXPECT_THAT(kept_after({300}), testing::ElementsAre(100, 200, 300));
+        filter.StartCapture();
+        move(2);
+        EXPECT_THAT(kept_after({400, 50}), testing::ElementsAre(100, 200, 300, testing::Gt(400)));
+        filter.StopCapture();
+        CEnvironment::instance->reprocessMode = false;
+        filter.ZephRingBufferReset();
         filter.BindInput(0, nullptr);
     });
 }
