@@ -134,6 +134,7 @@ int CGPIODriverPirol::Convert(unsigned int channel) {
 }
 
 float CGPIODriverPirol::GetOutputs(unsigned int channel, bool print) {
+    const CScopedLock turn(converter);
     PirolBus(ioCtrl_).Write(PirolBus::adc_select, static_cast<std::uint8_t>(channel));
     const adc::Channel* const row =
         std::ranges::find(adc::channels, channel, &adc::Channel::number);

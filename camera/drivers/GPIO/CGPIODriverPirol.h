@@ -1,7 +1,8 @@
 #pragma once
 // The power chip's switches and regulators as pins, and its converter. The chip's driver owns this
-// one. A conversion takes several transfers, so only one task at a time may ask for one.
+// one.
 
+#include "camera/common/PooledMutex.h"
 #include "camera/devices/CGPIODriver.h"
 
 class CSMBusController;
@@ -25,6 +26,9 @@ class CGPIODriverPirol final : public CGPIODriver {
 
     static CGPIODriverPirol* Instance() { return instance; }
     static inline CGPIODriverPirol* instance = nullptr;
+
+    /// Held from the choice of a channel until its result is read.
+    const PooledMutex converter;
 
   private:
     unsigned short RegisterOf(unsigned int pin);

@@ -85,9 +85,10 @@ void CSMBusController::XenProcess() {
         anyRead |= request.IsRead();
         OneReqProcess(request);
     }
+    // A read that has ended since the count leaves bytes, too; its turn is next.
     if (!anyRead && (master.lastStatus & smb::MRNE) != 0 &&
         (master.lastTransferStatus & smb::transferring) == 0 &&
-        (Registers().read(smb::SMSTA) & smb::MRNE) != 0)
+        (Registers().read(smb::SMSTA) & smb::MRNE) != 0 && master.ends == master.processed)
         LeftoverProcess();
 }
 

@@ -139,6 +139,21 @@ TEST_F(Power, AGroupThatWasLeftOnIsCycledAndAShortIsSwitchedOff) {
     });
 }
 
+TEST_F(Power, AHostThatReadsTheSuppliesMeanwhileShortsNoTeleCamera) {
+    on_board(162, [&](CPowerSupply& supply) {
+        for (int wait = 4; wait < 12; ++wait) { // its own supply is measured after some 6 ms
+            supply.TurnOnDevicePower(POWER_GROUP_TELE);
+            pellum::port::sleep(wait);
+            sPowerSupplyMeasurements wish = {{~0u}};
+            supply.MeasurementsReadGet(&wish);
+            supply.WaitHWReady();
+            EXPECT_TRUE(is_supplied(1)) << "after " << wait << " ms";
+            supply.TurnOffDevicePower(POWER_GROUP_TELE);
+        }
+        EXPECT_THAT(said(), Not(HasSubstr("shorted")));
+    });
+}
+
 TEST_F(Power, TheRailThatAFlashHasSwitchedOffComesBackWithTheNext) {
     on_board(162, [&](CPowerSupply& supply) {
         supply.TurnOnPower(0, POWER_RAIL_ALL);

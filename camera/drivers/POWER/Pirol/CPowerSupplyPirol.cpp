@@ -155,6 +155,7 @@ int CPowerSupplyPirol::MiscOutputSet(ePowerOutputSrc src, float, int level, unsi
 }
 
 std::uint16_t CPowerSupplyPirol::ManualConversionRead(unsigned short channel, unsigned short) {
+    const CScopedLock turn(gpioDrv_.converter);
     unsigned char result[2];
     chip_.Write(chip_.adc_select, static_cast<std::uint8_t>(channel));
     chip_.Read(chip_.adc_result, result);
