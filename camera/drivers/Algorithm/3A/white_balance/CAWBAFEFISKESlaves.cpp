@@ -8,6 +8,13 @@ using namespace awb;
 
 namespace {
 
+/// A slave's table doesn't say how long it is: it ends where temperatures no longer ascend.
+Locus locus_of(const AWBLocusTable& table) {
+    const auto last = std::ranges::adjacent_find(table, std::ranges::greater_equal{},
+                                                 &AWBLocusTable::value_type::cct);
+    return {{table.begin(), last == table.end() ? last : last + 1}};
+}
+
 void log_slave(int level, const char* way, const sSlaveCameraAWBParam& slave) {
     const sSlaveCameraColors& it = slave.colors;
     const s32* const m = it.ccm;
@@ -55,7 +62,7 @@ void CAWBAFEFISKE::MatchSlave(const SlaveModel& model, const sSlaveCameraColorCo
     result.daylightScore = photometerAWBMetadata.dayS;
 
     sSlaveCameraColors& colors = result.colors;
-    colors.cct = tuning.locus(config.histXToCCTLut).GetCCTFromColorRatio(white.x);
+    colors.cct = locus_of(config.histXToCCTLut).GetCCTFromColorRatio(white.x);
     const CalibrationPair module = GetNewCSensorCalGains(colors.cct, calibration);
     colors.ccGain[0] = module.red;
     colors.ccGain[1] = module.blue;

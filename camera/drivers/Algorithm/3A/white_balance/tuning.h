@@ -26,9 +26,7 @@ struct Tuning {
     AWBLocusTable histXToCCTLut = x2CCTLutDefault;
     std::size_t numHistXToCCTLut = MAX_HISTOGRAM_X_TO_CCT_LUT_ENTRIES;
 
-    /// A slave camera's table has as many entries as this camera's own.
-    Locus locus(const AWBLocusTable& table) const { return {{table.data(), numHistXToCCTLut}}; }
-    Locus locus() const { return locus(histXToCCTLut); }
+    Locus locus() const { return {{histXToCCTLut.data(), numHistXToCCTLut}}; }
 
     // --- what may be grey, for each level of light ---
     LuxNodes luxNodes = {luxNodesDefault, luxNodesDefault.size()};

@@ -246,7 +246,7 @@ bool AWBChannel::CmdHistogramXToCCTLutSet(
     std::span<const sCIspCmdVemraChAWBHistogramXToCCTLutEntry> rows) {
     if (!core.SetHistogramXToCCTLut(rows)) return false;
     AWBLocusTable& kept = sensorConfig.colorConfig.histXToCCTLut;
-    std::ranges::copy(rows, kept.begin());
+    std::fill(std::ranges::copy(rows, kept.begin()).out, kept.end(), rows.back());
     PELLUM_MESSAGE(owner.DbgLevelGet(), "ch=%d x=%d %d cct=%d %d", int(ch), kept.front().x,
                    kept.back().x, kept.front().cct, kept.back().cct);
     return true;

@@ -168,7 +168,9 @@ void AWBChannel::FSMCalcParamsMainFlash() {
     Output(CAWB_OUTPUT_1, frame->output);
 }
 
+/// The next frame's white counts at once, also when no still has come of the flash.
 void AWBChannel::Restore() {
+    core.SetFlashStateForHistAWB(true, 0, 0, 0);
     if (frame->host != nullptr) *frame->host = pAWBMetaDataHostPreflash;
     if (lastPosted) Output(CAWB_OUTPUT_0, lastPosted);
 }

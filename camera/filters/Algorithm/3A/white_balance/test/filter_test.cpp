@@ -134,6 +134,21 @@ TEST_F(WhiteBalanceFilter, ALockDuringAFlashHoldsThePreviewsColours) {
     });
 }
 
+TEST_F(WhiteBalanceFilter, AFlashThatEndsWithoutAStillLeavesNoColour) {
+    with_bench([](Bench& it) {
+        it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
+        it.filter.PreflashRunCntSet(0, 16, 16, true);
+        it.scene.kelvin = 2856;
+        const sAWBMetaData preview = it.frames(100);
+        it.scene.kelvin = 5000;
+        for (int run = 0; run < 16; ++run)
+            it.frame(preflash1);
+        it.scene.kelvin = 2856;
+        EXPECT_EQ(it.frame(off).to_capture->cct, preview.cct);
+        EXPECT_NEAR(it.frames(1).cct, preview.cct, 50);
+    });
+}
+
 TEST_F(WhiteBalanceFilter, ARestingCameraStillTakesOverWhatItsMasterSaw) {
     with_bench([](Bench& it) {
         it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
@@ -309,6 +324,11 @@ TEST_F(WhiteBalanceFilter, TheMasterWorksOutTheColoursOfItsOwnSessionsCameras) {
             EXPECT_GT(tuned.slaves[1].colors.cct, 5000u);
             EXPECT_GT(tuned.slaves[1].colors.combo[0], master->slaves[1].colors.combo[0] * 1.04);
             EXPECT_NEAR(tuned.cct, 4000, 100);
+
+            // The master's own table may be shorter than the slave's.
+            it.filter.HistogramXToCCTLutSet(1, awb::slaveCameraColorConfigDefault.histXToCCTLut);
+            it.filter.HistogramXToCCTLutSet(0, {locus, 2});
+            EXPECT_EQ(it.frames(1).slaves[1].colors.cct, master->slaves[1].colors.cct);
         },
         AWB_MULTICH_BACK_ALL);
 }
