@@ -186,7 +186,15 @@ TEST_F(Strobes, AnArmedFlashShinesUnderThePulseAlone) {
         EXPECT_EQ(armed(first), dark);
         EXPECT_EQ(lit_ms(0, 2000), 0);
 
+        const auto warm = [&](unsigned short kelvin) {
+            strobe->SetCCT(kelvin, 10'000);
+            strobe->LEDConvertStrobeRegisterToCurrents(strobe->GetCStrMax(), &total, &cool);
+            return total - cool;
+        };
+        EXPECT_GT(warm(2500), warm(6500)) << "its colour follows the room's light";
+
         const unsigned gain = strobe->gStrLookup(0x2200, 0x5000);
+        EXPECT_GT(strobe->gStrLookup(0x1000, 0x5000), gain) << "more, beside a weaker pre-flash";
         EXPECT_EQ(strobe->LEDMainFlashCurrentLimitSet(1, 16), 16);
         EXPECT_EQ(strobe->LEDMainFlashLimitScaleGet(), 0x10000u);
         strobe->LEDMainFlashCurrentLimitSet(1, 128);
