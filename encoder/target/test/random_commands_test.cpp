@@ -188,6 +188,16 @@ class EncoderRandomCommands : public EncoderFirmware {
         return command;
     }
 
+    // What lies between two blocks that are lent.
+    static void openTheGaps() {
+        using namespace arch::native;
+        for (uintptr_t at = memory_space.begin; at < memory_space.end;) {
+            const auto [size, isOpen] = same_from(at, memory_space.end - at);
+            if (!isOpen) open_memory({at, at + size});
+            at += size;
+        }
+    }
+
     static constexpr uint32_t kClients = 15;
     const unsigned seed = fromEnvironment("ENCODER_RANDOM_SEED", 1);
     std::mt19937 random{seed};
@@ -205,6 +215,7 @@ TEST_F(EncoderRandomCommands, AreEachAnsweredOnceAndAGoodSessionFollows) {
     Recording good(system, small(100));
     for (size_t size = 1 << 28; size >= 1 << 14;)
         if (!machine.lend(size)) size /= 2;
+    openTheGaps();
 
     const unsigned count = fromEnvironment("ENCODER_RANDOM_COMMANDS", 1500);
     for (unsigned sent = 0; sent < count; ++sent) {
