@@ -14,8 +14,8 @@ class Darkroom {
     Darkroom(chip::CameraHost& camera, std::uint16_t channel)
         : camera_(camera), channel_(channel), preview_(camera, channel), stream_(camera, channel) {}
 
-    /// Streams so many frames, and keeps the last.
-    bool expose(std::uint32_t configuration, unsigned frames) {
+    /// Streams so many frames, and keeps the last. Without a configuration in the last one.
+    bool expose(std::optional<std::uint32_t> configuration, unsigned frames) {
         stream_.on_delivery = [this](const chip::CameraHost::Delivery& it) {
             if (it.of(CISP_POOL_RENDERED).empty() || it.of(CISP_POOL_META).empty()) return;
             keep(original, it.of(CISP_POOL_RENDERED));
@@ -26,10 +26,10 @@ class Darkroom {
             stride = it.stride;
         };
         const bool taken =
-            stream_.configure(configuration) &&
+            (!configuration || stream_.configure(*configuration)) &&
             preview_.set_output(preview_.preview, width, height) &&
             camera_.lend(channel_, CISP_POOL_RENDERED, 3, {luma_size, luma_size / 2}) &&
-            stream_.start() && stream_.wait_for_frames(frames);
+            (!arrange || arrange()) && stream_.start() && stream_.wait_for_frames(frames);
         stream_.on_delivery = nullptr;
         stream_.on_frame = nullptr;
         return taken && stream_.stop() && !block.empty();
@@ -76,6 +76,7 @@ class Darkroom {
     }
     HostBlock recorded() { return {block.data(), block.size()}; }
 
+    std::function<bool()> arrange; ///< the host's settings for a stream, before it starts
     std::vector<std::byte> raw, block, returned_block;
     std::uint32_t stride = 0;
     std::vector<std::byte> original, developed; ///< luma, then chroma

@@ -39,6 +39,25 @@ TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain
     EXPECT_TRUE(room.expose(binned, 3));
 }
 
+TEST_F(Reprocessing, APartOfTheFrameStaysThatPartAfterARestartAndInTheDarkroom) {
+    ASSERT_TRUE(room.close());
+    room.arrange = [&] {
+        return camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {400, 378, 1056, 756}}) &&
+               camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 704, 504}) &&
+               camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x500});
+    };
+    ASSERT_TRUE(room.expose(binned, 14));
+    room.arrange = nullptr;
+    room.developed = room.original;
+    ASSERT_TRUE(room.expose({}, 14));
+    EXPECT_LT(room.difference(), 1);
+
+    ASSERT_TRUE(room.open());
+    ASSERT_TRUE(room.develop());
+    EXPECT_LT(room.difference(), 1);
+    EXPECT_TRUE(room.close());
+}
+
 TEST_F(Reprocessing, ABlockOfAnOlderVersionIsBroughtUpToDate) {
     room.recorded().header()->version = 1047;
     room.block.resize(room.block.size() + 64);

@@ -68,7 +68,12 @@ int CDSControllerCresk::CropRegionSet(Channel& chDescr) {
     hBayerProc->LensShadingModeSet(ch, mode);
 
     ProcWindowRegionSet(ch);
-    if (chDescr.bSBSEnabled) return 0;
+    // A stop switches the scaler off. Frames in halves need it only if it changes them.
+    const sBTRect& crop = chDescr.fesCrop;
+    const bool scales = !camera::same(crop, chDescr.FrontEndFrame()) ||
+                        chDescr.fesOutputWidth != crop.width ||
+                        chDescr.fesOutputHeight != crop.height;
+    if (chDescr.bSBSEnabled && !scales) return 0;
     must(hBayerProc->FSCLCropSet(ch, chDescr.fesCrop));
     must(hBayerProc->FSCLOutputSizeSet(ch, chDescr.fesOutputWidth, chDescr.fesOutputHeight));
     return 0;
@@ -167,8 +172,8 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
     if (shared == nullptr) return Refuse(chDescr, "the metadata don't describe the frame");
     const std::uint16_t version = meta.header()->version;
     const sSize16 raw = shared->size;
-    sSize16 scaled = shared->fesOutput;
-    sBTRect crop = widened(shared->fesCrop);
+    sSize16 scaled = shared->windowOutput;
+    sBTRect crop = widened(shared->window);
 
     // Older firmware counted from the sensor's origin, not from that of its read-out.
     if (version < first_version_with_own_origin) {
@@ -176,7 +181,7 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
         crop.x -= readOut.x;
         crop.y -= readOut.y;
     }
-    // The capture filter leaves these to algorithm control, which hasn't seen every frame.
+    // The first versions told nothing of the front-end scaler.
     if (crop.width == 0 || scaled.width == 0) {
         crop = whole(raw.width >> chDescr.sbsShift, raw.height);
         scaled = {static_cast<std::uint16_t>(crop.width), raw.height};
@@ -188,10 +193,11 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
         !camera::is_fes_output(chDescr, {scaled.width, scaled.height}))
         return Refuse(chDescr, "the frame's geometry doesn't fit the configuration");
 
-    const bool same = raw.width == chDescr.rawWidth && raw.height == chDescr.rawHeight &&
+    const bool fits = raw.width == chDescr.rawWidth && raw.height == chDescr.rawHeight &&
                       scaled.width == chDescr.fesOutputWidth &&
-                      scaled.height == chDescr.fesOutputHeight;
-    if (same && !force) return 0;
+                      scaled.height == chDescr.fesOutputHeight &&
+                      camera::same(crop, chDescr.fesCrop);
+    if (fits && !force) return 0;
     const std::uint8_t preview = shared->previewStream;
     chDescr.besOutSel = version >= first_version_with_preview && preview <= 2 ? preview : 0;
     chDescr.rawWidth = raw.width;
@@ -202,5 +208,6 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
     chDescr.fesOutputHeight = scaled.height;
     chDescr.yccCrop = whole(scaled.width, scaled.height);
     chDescr.croppedRectScaler.fill(chDescr.yccCrop);
+    chDescr.bProcWindowUpdate = true;
     return CropRegionSet(chDescr);
 }

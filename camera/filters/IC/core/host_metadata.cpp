@@ -242,9 +242,8 @@ void CImageCaptureAbrin::HostGeometryFill(sCIspMetaDataSharedInput& input, const
     input.inputCrop = std::bit_cast<sRect16>(view.inputCrop);
     input.imageDataRegion = sRect16::of(meta.imageDataRegion);
     input.fullSize = {hSensor->ConfigGet(0)->width, hSensor->ConfigGet(0)->height};
-    input.window = sRect16::of(view.rawScaling ? view.windowRect : view.rawDMASrcCropRect);
-    input.windowOutput = view.rawScaling ? size16(view.scalerOutput.width, view.scalerOutput.height)
-                                         : sSize16{input.window.width, input.window.height};
+    input.window = sRect16::of(view.windows.fes.rect);
+    input.windowOutput = size16(view.windows.fes.size.width, view.windows.fes.size.height);
 }
 
 void CImageCaptureAbrin::HostStrobeFill(sCIspMetaDataSharedInput& input, const sMetaData& meta) {

@@ -224,9 +224,9 @@ void CImageCaptureAbrin::RawImageProcessSizeSetup(const HostBlock& block, sMetaD
     view.crop = view.binningRect = view.sensorReadOutCropRect = inside(input.sensorReadOutCropRect);
     const sRect16 inputCrop = sRect16::of(view.crop);
     std::memcpy(view.inputCrop, &inputCrop, sizeof(inputCrop));
-    const sBTRect window = inside(input.window);
+    const sBTRect source = inside(input.rawDMASrcCropRect);
     view.rawDMASrcCropRect =
-        ic::lies_within(view.windows.fes.rect, window.width, window.height) ? window : all;
+        ic::lies_within(view.windows.fes.rect, source.width, source.height) ? source : all;
     view.rawScaling = false;
     view.scalerInput =
         view.scalerOutput = {view.rawDMASrcCropRect.width, view.rawDMASrcCropRect.height};
