@@ -264,14 +264,16 @@ void CMotionCaptureZeph::Replay(const sMotionDataMeta& record) {
     if (record.ispTimeStamp <= lastForwarded_ && service != nullptr) {
         std::uint64_t lower, upper;
         bool predict = false;
-        if (service->GetIndexByTs(record.ispTimeStamp, lower, upper, predict) == 0) return;
+        if (service->GetIndexByTs(record.ispTimeStamp, lower, upper, predict) == 0 &&
+            lower == upper)
+            return;
         service->Reset();
     }
-    lastForwarded_ = record.ispTimeStamp;
     Output(record);
 }
 
 void CMotionCaptureZeph::Output(const sMotionDataMeta& record) {
+    lastForwarded_ = record.ispTimeStamp;
     if (CMotionService* const service = CMotionService::instance) service->AddMotionData(&record);
     if (startReceiving_ == 0) return;
     CBufferPool* const pool = buffPool_[CMOTIONCAPTURE_POOL_FRAME];

@@ -198,6 +198,7 @@ TEST_F(Links, AReplayOfOlderMotionBeginsTheHistoryAnew) {
         move(2);
         EXPECT_THAT(kept_after({400, 50}), testing::ElementsAre(100, 200, 300, testing::Gt(400)));
         filter.StopCapture();
+        EXPECT_THAT(kept_after({500, 600}), testing::ElementsAre(500, 600));
         CEnvironment::instance->reprocessMode = false;
         filter.ZephRingBufferReset();
         filter.BindInput(0, nullptr);
