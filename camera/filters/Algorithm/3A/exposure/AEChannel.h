@@ -200,6 +200,7 @@ class AEChannel : protected aaa::exposure::Part {
     bool Matches(const AEChannel& other) const;
     const AEChannel& FindDefaultSlaveChannel() const;
     void ProcessMatchingSlave();
+    void FollowLens();
 
     // --- the machine's actions ---
     int FSMProcess();
@@ -230,6 +231,7 @@ class AEChannel : protected aaa::exposure::Part {
     MainsFrequency mains;
     FrameFaces faces;
     SensorConfigParams chConfig;
+    float restingSensitivity = 1; ///< chConfig's, while the lens is focused far away
     u8 syncGroup = no_group;
     bool inFrameMatching = false; ///< it has a configuration, and its session hasn't ended
 

@@ -229,7 +229,7 @@ bool AEChannel::CmdPropertyWrite(u32 property, u32 value) {
     case AE_PROPERTY_EXPOSURE_SCALE:
         // The wide camera is the measure of the others. It speaks for the tele camera.
         if (AEChannel* const camera = ch != 0 ? this : value != unity ? owner.RecordOf(1) : nullptr)
-            camera->chConfig.sensitivity = float(value) / unity;
+            camera->chConfig.sensitivity = camera->restingSensitivity = float(value) / unity;
         return true;
     default:
         return pCAE->PropertyWrite(property, value);

@@ -1,5 +1,6 @@
 // From a frame's statistics to a numbered result.
 
+#include "camera/common/services/CLensService.h"
 #include "camera/common/trace.h"
 #include "camera/filters/Algorithm/3A/common/flash_phase.h"
 #include "camera/filters/Algorithm/3A/common/frame_statistics.h"
@@ -154,6 +155,7 @@ bool AEChannel::Process(Purpose purpose) {
 
     const bool runs = RunProcess(purpose);
     runs ? Run(purpose) : Skip();
+    FollowLens();
     ProcessMatchingSlave();
     return runs;
 }
@@ -243,6 +245,21 @@ void AEChannel::Skip() {
 }
 
 // --- cameras that work together ------------------------------------------------------------------
+
+/// A lens that is focused near stands further from the sensor, and spreads its light.
+void AEChannel::FollowLens() {
+    constexpr float least = 0.9f, most = 1.25f; // beyond them a measurement is wrong
+    chConfig.sensitivity = restingSensitivity;
+    const CLensService* const lenses = CLensService::instance;
+    sApsPositionSample lens;
+    if (lenses == nullptr || lenses->GetLatestApsPos(ch, &lens) != 0) return;
+    const float ratio = lens.focusPosition / lens.focalLength;
+    if (ratio >= least && ratio <= most)
+        chConfig.sensitivity *= ratio * ratio;
+    else
+        AE_ERROR("%s: ch %zu, Out of norm focalLengthRatio %f (efl %f, pfl %f)", NameGet(), ch,
+                 double{ratio}, double{lens.focalLength}, double{lens.focusPosition});
+}
 
 bool AEChannel::Matches(const AEChannel& other) const {
     return &other != this && syncGroup != no_group && other.syncGroup == syncGroup &&

@@ -1,4 +1,5 @@
 #include "camera/common/SysUtil.h"
+#include "camera/common/services/CLensService.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/filters/Algorithm/3A/exposure/test/Station.h"
@@ -113,6 +114,34 @@ TEST_F(ExposureFilter, ABracketOfThreeTakesFourNumbers) {
         it.Frames(2);
         EXPECT_EQ(it.result.counter, before + 4);
         EXPECT_NEAR(it.Frames(15), 200, 8);
+    });
+}
+
+/// Focused near, a lens passes less light: beside it the other camera needs less exposure.
+TEST_F(ExposureFilter, ABracketOfTwoCamerasCountsWhereTheLensIs) {
+    with<RearStation>(1000, [](RearStation& it) {
+        CLensService lenses("Lenses", nullptr, 0, 0);
+        sAEMultiChUnifiedBracketingParams plan = {};
+        plan.mode = AE_BRACKET_MODE_MULTI_CHANNEL;
+        plan.channelCount = 2;
+        plan.count = 1;
+        plan.channels[1].channelMode = 1;
+        sApsPositionSample lens = {};
+        lens.focalLength = 4;
+        constexpr float usual = 1.7535f;
+        for (const auto& [position, expected] :
+             {std::pair{4.f, usual}, {4.4f, usual / 1.21f}, {5.2f, usual}, {-1.f, usual}}) {
+            ++lens.ispTimeStamp;
+            lens.focusPosition = position;
+            ASSERT_EQ(lenses.AddApsPos(it.ch, &lens), 0);
+            it.Frames(20);
+            ASSERT_EQ(it.filter.MultiChUnifiedBracketingParamsSet(it.ch, &plan, true), 0);
+            it.Frames(1);
+            const auto& channels = it.result.multi.channels;
+            EXPECT_NEAR(double(channels[1].frames[0].currentEIT) / channels[0].frames[0].currentEIT,
+                        expected, 0.02)
+                << position;
+        }
     });
 }
 
