@@ -23,6 +23,19 @@ void copy_rgb(const u16* gains, u16 (&to)[3]) {
     to[2] = gains[3];
 }
 
+/// For a block that came to the frame behind the lens's driver, which fills it otherwise.
+void LensWordsReport(const sLensMeta& lens, sCIspMetaDataSharedInput& to) {
+    if (to.oisMode != 0 || lens.oisMode == 0) return;
+    to.oisMode = lens.oisMode;
+    to.lensMotionStatus = lens.motionStatus;
+    to.lensOisStatus = lens.oisStatus;
+    to.lensOisBoost = lens.oisBoost;
+    to.lensOisCoilCurrent = lens.oisCoilCurrent;
+    std::ranges::copy(lens.oisTrackingError, to.lensOisTrackingError);
+    std::ranges::copy(lens.oisGravityOffset, to.lensOisGravityOffset);
+    std::ranges::copy(lens.oisPosition, to.lensOisMeanPosition);
+}
+
 /// What stabilisation leaves of a rectangle.
 sBTRect without_margin(sBTRect rect) {
     const auto shrunk = [](u32 length) { return static_cast<u32>(length / double{1.1f} + 0.5); };
@@ -314,6 +327,7 @@ void FrameSetup::ToneReport() {
 }
 
 void FrameSetup::InputReport(sCIspMetaDataSharedInput& to) {
+    LensWordsReport(meta.lens, to);
     const bool finding = is_synchronised(meta) && std::exchange(d.fodPending, false);
     to.fodValue = finding ? u16(shared.fod.value) : 0;
     to.fodScore = finding ? fixed_16_16(shared.fod.score) : 0;

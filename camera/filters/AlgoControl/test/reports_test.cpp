@@ -34,6 +34,24 @@ TEST_F(AlgoReports, TheBlockKeepsAllBlackLevelsAndTheHostsOwnTags) {
     });
 }
 
+/// Its driver fills the block, unless the block has come later.
+TEST_F(AlgoReports, ABlockWithoutTheLensGetsItFromTheFrame) {
+    with_channel([](AlgoChannel& channel) {
+        for (const std::uint32_t mode : {0, 3}) {
+            const Output output = channel.Process([&](sMetaData& meta) {
+                meta.lens = {};
+                meta.lens.oisMode = mode;
+                meta.lens.oisCoilCurrent = 40;
+                meta.lens.oisPosition[1] = -512;
+            });
+            const auto& input = *output.host().section<sCIspMetaDataSharedInput>();
+            EXPECT_EQ(input.oisMode, mode);
+            EXPECT_EQ(input.lensOisCoilCurrent, mode != 0 ? 40 : 0);
+            EXPECT_EQ(input.lensOisMeanPosition[1], mode != 0 ? -512 : 0);
+        }
+    });
+}
+
 TEST_F(AlgoReports, AFramesHistogramsGoToTheToneCurveOrElseToTheHost) {
     with_channel([&](AlgoChannel& channel) {
         constexpr int colour_histogram = 32;
