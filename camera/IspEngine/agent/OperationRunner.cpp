@@ -59,6 +59,8 @@ isp::Refusal OperationRunner::Check(const Request& request) const {
             ISP_REQUIRE(opId < maxGlobalOpNbr);
             ISP_REQUIRE_TEXT("NULL != globalOp[opId]", defined[opId]);
         }
+        // A detector that gets no pixels never ends.
+        ISP_REQUIRE(action.bufferList[RES_KEY_INPUT].is_used());
         for (std::size_t slot = 0; slot < action.nbrOfBuffer; ++slot) {
             if (!action.bufferList[slot].is_used()) continue;
             Place place;

@@ -84,7 +84,7 @@ TEST_F(Actions, GlobalOperationsKeepTheirOwnSettingsAndAllCanBeThereAtOnce) {
         for (std::uint32_t i = 0; i < 256; ++i) {
             globals.push_back({Dots::config(i % 20), i});
             locals.push_back({Dots::config(i % 11)});
-            actions.push_back({gp::local(i), {}}); // fewer than seven buffers
+            actions.push_back({gp::local(i), {Dots::entry}}); // fewer than seven buffers
         }
         actions.back() = search(gp::local(255));
         actions.push_back(search(255, 1));
@@ -123,6 +123,8 @@ TEST_F(Actions, ARefusedRequestChangesNoOperationAndTouchesNothing) {
         {"i < pOpListHdr->tot", BREAK(it.actions[1].operation = gp::local(2))},
         {"OPERATION_LOCAL_ID", BREAK(it.actions[1].operation = gp::local(0))},
         {"BUFFER_INVALID_ID", BREAK(it.slot(0).bufferId = 2)},
+        {"[RES_KEY_INPUT].is_used()",
+         BREAK(it.slot(0).bufferId = SCISPCMDCHGPGP_BUFFER_INVALID_ID)},
         {"RAW8 || fmt", BREAK(it.slot(0).format = 5)},
         {"leftOver % pixelSize", BREAK(it.slot(0) = {0, 1, 128, 4, 32, CISP_INPUT_FORMAT_RAW16})},
         {"stride>>6", BREAK(it.slot(0).stride = 100)},
