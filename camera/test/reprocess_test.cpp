@@ -3,6 +3,7 @@
 #include "camera/common/controller/test/whole_camera.h"
 #include "camera/demo/Darkroom.h"
 #include "chip/devices/scene/scene.h"
+#include "pellum/link/CEnvironment.h"
 
 namespace camera::test {
 namespace {
@@ -22,6 +23,7 @@ struct Reprocessing : WholeCamera {
 
 TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain) {
     system.board.scene().light.lux /= 2;
+    ASSERT_TRUE(camera.ask<CISP_CMD_UMBEL2_CLOCK_SET>({.first = 7, .second = 8}));
     for (int time = 0; time < 2; ++time) {
         ASSERT_TRUE(room.develop());
         EXPECT_LT(room.difference(), 1);
@@ -37,6 +39,8 @@ TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain
 
     ASSERT_TRUE(room.close());
     EXPECT_TRUE(room.expose(binned, 3));
+    const auto clocks = CEnvironment::instance->clockPairs.Latest();
+    EXPECT_TRUE(clocks && clocks->first == 7) << "videos would be steadied by the picture's";
 }
 
 TEST_F(Reprocessing, APartOfTheFrameStaysThatPartAfterARestartAndInTheDarkroom) {

@@ -79,7 +79,7 @@ class CEnvironment : public CObject {
     };
     ClockPairs clockPairs;
     std::uint64_t hostClock = 0;
-    bool reprocessMode = false; ///< the pairs are those of a recording, not the host's own
+    bool reprocessMode = false; ///< the host has pictures of its own processed again
 
     static CEnvironment* instance;
 

@@ -9,7 +9,6 @@
 #include "camera/records/host_sections_lens.h"
 #include "pellum/buffers/CBufferPool.h"
 #include "pellum/filters/CPipe.h"
-#include "pellum/link/CEnvironment.h"
 
 #include <cstring>
 #include <utility>
@@ -70,10 +69,6 @@ int CDSControllerBase::RawReprocessConfigurationApply(Channel& chDescr) {
 
 void CDSControllerBase::RawReprocessMetadataProcess(const HostBlock& meta) {
     constexpr std::uint16_t first_version_with_motion = 0x126;
-    if (const auto* const system = meta.section<sCIspMetaDataSharedSystem>())
-        CEnvironment::instance->clockPairs.Add(
-            {system->clockPair[0].value(), system->clockPair[1].value()});
-
     const auto* const stabiliser = meta.section<sCIspMetaDataSharedOis>();
     if (stabiliser == nullptr) {
         const auto* const motion = meta.section<sCIspMetaDataSharedMotion>();

@@ -26,7 +26,6 @@ int reprocess_switch(BaseCall& call) {
         return rc;
     // The histories are the frame's from now on, or the world's again.
     CEnvironment::instance->reprocessMode = enable;
-    if (enable) CEnvironment::instance->clockPairs = {};
     CLensService::instance->ResetLenXY();
     CMotionService::instance->Reset();
     return 0;

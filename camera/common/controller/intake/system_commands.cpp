@@ -320,8 +320,7 @@ int SystemCommands::ClockSet(const sCIspCmdClockSet& record) {
 }
 
 int SystemCommands::ClockPairSet(const sCIspCmdClockPairSet& record) {
-    CEnvironment& environment = *CEnvironment::instance;
-    if (!environment.reprocessMode) environment.clockPairs.Add({record.first, record.second});
+    CEnvironment::instance->clockPairs.Add({record.first, record.second});
     return 0;
 }
 
