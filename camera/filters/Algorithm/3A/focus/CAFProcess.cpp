@@ -94,7 +94,9 @@ void CAFProcess::TakeResults() {
         stream.hasBlur = true;
     }
     if (const CPDAFResult* const result = received.pdaf.as<CPDAFResult>()) TakePhase(*result);
-    core.UpdatePDAF(pdaf);
+    // What was measured while the lens moved is off by its way, and later targets would be smoothed
+    // with that: the lens would leave where it has just arrived.
+    if (LensReady()) core.UpdatePDAF(pdaf);
     std::ranges::copy(pdaf.afeWindow, out.afeWindow);
     out.afeVerticalMode = pdaf.afeVerticalMode;
     out.pdafControlFlag = pdaf.controlFlag;

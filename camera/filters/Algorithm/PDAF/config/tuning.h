@@ -136,14 +136,14 @@ constexpr void checked_objects(FocusTuning& it, int minFaceArea, int minPetArea,
 
 // --- power and control ---------------------------------------------------------------------------
 
-/// Stand-in: the lens goes all the way at once, but rests where it would hunt for a last position
-/// or two. Work isn't limited.
+/// Stand-in: the lens goes a long way at once, but ever less of a short one. A measure is some
+/// positions off, and the lens would hunt for the last of them. Work isn't limited.
 constexpr void control(FocusTuning& it) {
     for (auto* const pair : {&it.control, &it.userControl})
         for (FocusTuning::Control& control : *pair)
             for (int i = 0; i < 8; ++i)
                 control.outputCurve[i] = {static_cast<float>(i),
-                                          std::clamp((i - 1) / 2.0f, 0.0f, 1.0f)};
+                                          std::clamp((i - 1) / 6.0f, 0.0f, 1.0f)};
 }
 
 } // namespace PDAF::tuning

@@ -268,6 +268,24 @@ TEST_F(FocusFilter, PhaseResultsAbortASearchDriveTheLensAndCompleteALock) {
     });
 }
 
+TEST_F(FocusFilter, TargetsMeasuredWhileTheLensMovesDontCount) {
+    with_station([](AFStation& it) {
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_AUTOMATIC);
+        it.filter->FocusNow(0, {.focusPixelsEnable = 1, .id = 7});
+        CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, 20);
+        std::ranges::fill(phase.outputCurve, PDAF::CurvePoint{0, 1});
+        it.pass();
+        phase.target = 75;
+        it.wide.meta.af.updatePending = 1;
+        it.pass();
+        phase.target = 20;
+        phase.rateFactor = 10;
+        it.wide.meta.af.updatePending = 0;
+        it.pass(5);
+        EXPECT_THAT(it.wide.path, ElementsAre(20));
+    });
+}
+
 TEST_F(FocusFilter, PhaseDetectionWithoutAnAnswerPutsTheHintOffOrNamesThePositions) {
     with_station([](AFStation& it) {
         it.write(0x739, 1);
