@@ -276,10 +276,10 @@ int CLensService::GetAvgXYPos(std::size_t ch, std::uint64_t start, std::uint64_t
     return 0;
 }
 
-void CLensService::ResetLenXY(std::optional<std::size_t> ch) {
+void CLensService::ResetLenXY(std::size_t ch) {
+    PELLUM_CHECK(ASSERT, ch < std::size(channels_));
     const CScopedLock guard(mutex);
-    for (std::size_t each = 0; each < std::size(channels_); ++each)
-        if (ch.value_or(each) == each) channels_[each].xy.Reset();
+    channels_[ch].xy.Reset();
 }
 
 void CLensService::SetOisNeutralPosition(float x, float y) {

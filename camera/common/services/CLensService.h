@@ -54,8 +54,7 @@ class CLensService final : public CObject, public Singleton<CLensService> {
     /// Both are 0 when it fails.
     int GetAvgXYPos(std::size_t ch, std::uint64_t start, std::uint64_t end, float* x,
                     float* y) const;
-    /// One channel's; without a channel, everybody's.
-    void ResetLenXY(std::optional<std::size_t> ch = {});
+    void ResetLenXY(std::size_t ch);
 
     int AddApsPos(std::size_t ch, const sApsPositionSample* apsZ);
     int GetApsPosByIndex(std::size_t ch, std::uint64_t index, sApsPositionSample* node) const;

@@ -7,6 +7,8 @@
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
 #include "camera/common/controller/properties.h"
 #include "camera/common/imageflow/CImageFlow.h"
+#include "camera/common/services/CLensService.h"
+#include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/common/trace.h"
 #include "camera/devices/CSensorTuningParam.h"
@@ -21,6 +23,7 @@
 #include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/tunables/TunableManager.h"
+#include "pellum/link/CEnvironment.h"
 
 using camera::FrameSource, camera::must;
 
@@ -341,5 +344,11 @@ int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
         hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
         DetermineFlowType(chDescr); // reprocessing has had a mode of its own
     }
+    // The histories are the pictures' from now on, or the world's again; a stream keeps its own.
+    CEnvironment::instance->reprocessMode = std::ranges::any_of(Channels(), [](const Channel& it) {
+        return it.rawReprocessEnable == FrameSource::reprocessing;
+    });
+    CLensService::instance->ResetLenXY(ch);
+    if (!AnyStarted()) CMotionService::instance->Reset();
     return rc;
 }

@@ -4,12 +4,9 @@
 #include "camera/common/controller/commands/tables.h"
 #include "camera/common/controller/linked_buffer.h"
 #include "camera/common/controller/post_buffers.h"
-#include "camera/common/services/CLensService.h"
-#include "camera/common/services/CMotionService.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/LensShading/CLSC.h"
 #include "camera/records/host_sections.h"
-#include "pellum/link/CEnvironment.h"
 #include "pellum/port/port.h"
 
 #include <optional>
@@ -21,14 +18,8 @@ namespace {
 // --- reprocessing --------------------------------------------------------------------------------
 
 int reprocess_switch(BaseCall& call) {
-    const bool enable = call.command.hdr.id == CISP_CMD_CH_RAW_FRAME_PROCESS_START;
-    if (const int rc = call.controller.RawReprocessEnable(call.channel.id, enable); rc != 0)
-        return rc;
-    // The histories are the frame's from now on, or the world's again.
-    CEnvironment::instance->reprocessMode = enable;
-    CLensService::instance->ResetLenXY();
-    CMotionService::instance->Reset();
-    return 0;
+    return call.controller.RawReprocessEnable(
+        call.channel.id, call.command.hdr.id == CISP_CMD_CH_RAW_FRAME_PROCESS_START);
 }
 
 /// The class of an output format in the metadata; 0 for one that can't be written.

@@ -305,8 +305,11 @@ TEST_F(LifeCycle, ASleepEndsWhatWasTimedBefore) {
         ASSERT_TRUE(stream.wait_for_frames(4) && stream.stop());
         EXPECT_EQ(last, position);
         EXPECT_TRUE(camera.ask<CISP_CMD_UMBEL2_CLOCK_SET>({.first = 1, .second = 1}));
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(wide));
+        EXPECT_TRUE(CEnvironment::instance->reprocessMode);
         ASSERT_TRUE(system.sleep());
         EXPECT_FALSE(CEnvironment::instance->clockPairs.Latest());
+        EXPECT_FALSE(CEnvironment::instance->reprocessMode);
     }
 }
 

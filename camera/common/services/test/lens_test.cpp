@@ -74,7 +74,7 @@ TEST_F(Lens, TheMeanOfTheStabiliserComesFromItsIntegrals) {
         EXPECT_EQ(y, -30); // between two samples
         ASSERT_EQ(lens().GetLenXYByIndex(0, 1499, &sample), 0);
         EXPECT_EQ(std::pair(sample.y, sample.ispTimeStamp), std::pair(-30.0f, end - 500 * ms));
-        lens().ResetLenXY();
+        lens().ResetLenXY(0);
         EXPECT_EQ(lens().GetAvgXYPos(0, end - ms, end, &x, &y), -1);
         EXPECT_EQ(y, 0);
     });
