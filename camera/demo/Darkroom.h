@@ -46,7 +46,7 @@ class Darkroom {
         constexpr std::uint64_t patience = 200 * 24'000; // ticks
         constexpr std::byte unwritten{0xFF};
         chip::Coprocessor& core = camera_.host().coprocessor();
-        if (!memory_) memory_ = core.lend(raw.size() + 2 * room);
+        if (memory_.size < raw.size() + 2 * room) memory_ = core.lend(raw.size() + 2 * room);
         if (!memory_ || block.size() > room) return false;
         const std::span<std::byte> all(memory_.data, memory_.size);
         const auto output = all.subspan(room, luma_size * 3 / 2);

@@ -57,6 +57,19 @@ TEST_F(Reprocessing, APartOfTheFrameStaysThatPartAfterARestartAndInTheDarkroom) 
     EXPECT_LT(room.difference(), 1);
 
     ASSERT_TRUE(room.open());
+    for (int time = 0; time < 2; ++time) {
+        ASSERT_TRUE(room.develop());
+        EXPECT_LT(room.difference(), 1);
+        room.block = room.returned_block;
+    }
+    EXPECT_TRUE(room.close());
+}
+
+TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
+    constexpr std::uint32_t widest = 4;
+    ASSERT_TRUE(room.close());
+    ASSERT_TRUE(room.expose(widest, 10));
+    ASSERT_TRUE(room.open());
     ASSERT_TRUE(room.develop());
     EXPECT_LT(room.difference(), 1);
     EXPECT_TRUE(room.close());

@@ -24,6 +24,12 @@ constexpr eProcWindow window_of(eBackEndOutput output) {
 
 constexpr sBTRect widened(const sRect16& it) { return {it.x, it.y, it.width, it.height}; }
 
+/// A sensor's widest frames are read in halves and lose every other column on the way. The host's
+/// come in one piece, so the front-end scaler has to do that.
+int columns_shift(const sDSCChannelInfo& chDescr) {
+    return chDescr.rawReprocessEnable == camera::FrameSource::reprocessing ? chDescr.sbsShift : 0;
+}
+
 } // namespace
 
 void CDSControllerCresk::Set1xZoomFactor(std::size_t ch) {
@@ -68,11 +74,11 @@ int CDSControllerCresk::CropRegionSet(Channel& chDescr) {
     hBayerProc->LensShadingModeSet(ch, mode);
 
     ProcWindowRegionSet(ch);
-    // A stop switches the scaler off. Frames in halves need it only if it changes them.
+    // A stop switches the scaler off. It is needed only if it changes the frame.
     const sBTRect& crop = chDescr.fesCrop;
-    const bool scales = !camera::same(crop, chDescr.FrontEndFrame()) ||
-                        chDescr.fesOutputWidth != crop.width ||
-                        chDescr.fesOutputHeight != crop.height;
+    const bool scales =
+        columns_shift(chDescr) != 0 || !camera::same(crop, chDescr.FrontEndFrame()) ||
+        chDescr.fesOutputWidth != crop.width || chDescr.fesOutputHeight != crop.height;
     if (chDescr.bSBSEnabled && !scales) return 0;
     must(hBayerProc->FSCLCropSet(ch, chDescr.fesCrop));
     must(hBayerProc->FSCLOutputSizeSet(ch, chDescr.fesOutputWidth, chDescr.fesOutputHeight));
@@ -112,7 +118,10 @@ int CDSControllerCresk::OutputCropSet(Channel& chDescr) {
         must(OutputCropSet(chDescr, output));
     if (!std::exchange(chDescr.bProcWindowUpdate, false)) return 0;
     const sRectSize scaled = {chDescr.fesOutputWidth, chDescr.fesOutputHeight};
-    must(chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_FES, &chDescr.fesCrop, &scaled));
+    sBTRect source = chDescr.fesCrop;
+    source.x <<= columns_shift(chDescr);
+    source.width <<= columns_shift(chDescr);
+    must(chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_FES, &source, &scaled));
     must(chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_YCC, &chDescr.yccCrop, nullptr));
     return chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_UNSCALED, &chDescr.auxCrop,
                                           nullptr);

@@ -97,6 +97,7 @@ int CDSControllerCresk::RawReprocessConfigurationApply(Channel& chDescr) {
     hFlow->StreamingModeSet(chDescr.id, IMAGEFLOW_STREAMING_OTF, chDescr.dualFlow, true);
     UpdateSetFileParams(chDescr.id);
     StatisticsApply(chDescr);
+    chDescr.bProcWindowUpdate = true;
     must(CDSControllerBase::RawReprocessConfigurationApply(chDescr));
     FlowConfigurationApply(chDescr);
     AlgorithmsStart(chDescr);
