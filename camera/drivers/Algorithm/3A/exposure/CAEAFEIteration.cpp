@@ -171,9 +171,9 @@ u32 CAEAFE::MeterByMode() {
                           s.firstFrame || s.flashRestorePending, s.flashSequenceActive,
                           s.flashSequenceActive || s.flashExposureOverride},
                          services_);
-        u32& input = s.target.inputTargetBrightness;
         const bool binning = s.limits.contextSwitchConfigCurr == CONTEXT_SWITCH_CONFIG_LOW_LIGHT;
-        input = binning ? std::min(target, input) : target;
+        s.target.inputTargetBrightness =
+            binning ? std::min(target, s.target.savedTargetBrightness) : target;
         return brightness;
     }
     default:

@@ -94,10 +94,16 @@ void Flash::ConvertToThisConfiguration(const sFlashAEParams& record) {
 }
 
 void Flash::Finish() {
-    // A switch of the configuration has brought heights of its own.
-    if (const auto old = std::exchange(frameSizeOverride, {});
-        old && old->configuration == s.limits.contextSwitchConfigCurr)
-        s.SetFrameHeights(old->least, old->most);
+    if (const auto old = std::exchange(frameSizeOverride, {})) {
+        // A switch of the configuration has brought heights of its own.
+        if (old->configuration == s.limits.contextSwitchConfigCurr)
+            s.SetFrameHeights(old->least, old->most);
+        else if (is_configuration(old->configuration)) {
+            sEITParams& params = s.calibration.eitBoundaries[old->configuration];
+            params.uVirtFrmHeight = old->least;
+            params.uMaxVirtFrmHeight = old->most;
+        }
+    }
     s.flashSequenceActive = s.flashExposureOverride = false;
 }
 

@@ -195,6 +195,39 @@ TEST(ExposureLoop, BinsInTheDarkAndComesBack) {
     EXPECT_THAT(switches, testing::ElementsAre(1, 0));
 }
 
+TEST(ExposureLoop, WhileBinningTheTargetOfFacesRisesAgain) {
+    Rig rig(1000);
+    rig.core.SetEITBoundaries(CONTEXT_SWITCH_CONFIG_LOW_LIGHT, sensor_limits());
+    rig.core.SetMeteringMode(METERING_MODE_FACES);
+    rig.scene.meta.binningKind = 1;
+    rig.Frames(80);
+    const u32 target = rig.core.GetTargetBrightness();
+    rig.scene.lux = 5;
+    rig.Frames(80);
+    EXPECT_LT(rig.core.GetTargetBrightness(), target);
+    rig.scene.lux = 1000;
+    rig.Frames(80);
+    EXPECT_EQ(rig.core.GetTargetBrightness(), target);
+}
+
+TEST(ExposureLoop, AFlashThatEndsBinningLeavesItItsLongestFrame) {
+    Rig rig(5);
+    rig.core.SetEITBoundaries(CONTEXT_SWITCH_CONFIG_LOW_LIGHT, sensor_limits());
+    const sEITParams& binned = *rig.core.GetEITBoundaries(CONTEXT_SWITCH_CONFIG_LOW_LIGHT);
+    const u32 longest = binned.uMaxVirtFrmHeight;
+    sAEMainFlashParams params = {};
+    params.uMaxVirtFrmHeightMainFlash = SmallScene::frame_lines;
+    rig.core.SetMainFlashParamsSet(params);
+    rig.scene.meta.binningKind = 1;
+    rig.Frames(2);
+    rig.core.StoreAEParamsWithFlashOff();
+    EXPECT_LT(binned.uMaxVirtFrmHeight, longest);
+    rig.scene.meta.binningKind = 0;
+    rig.Frames(2);
+    rig.core.RestoreFlashOffAEParams(rig.scene.meta, rig.result, nullptr, nullptr, nullptr);
+    EXPECT_EQ(binned.uMaxVirtFrmHeight, longest);
+}
+
 TEST(ExposureLoop, TheShortExposureGoesInTheDarkWithHysteresis) {
     for (const u8 tableMode : {0, 3}) {
         Rig rig(1000);
