@@ -35,10 +35,11 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     const Shot before_tele = previews(tele).back();
     expect_alike(before, before_tele);
     previews(tele).clear();
-    ASSERT_TRUE(it.lead_with(tele) && it.pass(8));
+    ASSERT_TRUE(it.lead_with(tele) && it.pass(16));
     for (const Shot& shot : previews(tele))
         EXPECT_NEAR(shot.exposure() / before_tele.exposure(), 1, 0.15) << shot.frame;
-    // Its own white balance, from the engine's second pipe of statistics.
+    // Its own white balance, from the engine's second pipe of statistics. It glides there from the
+    // one that it had as a slave.
     const chip::Rgb8 grey = previews(tele).back().colour;
     EXPECT_NEAR(grey[0], grey[1], 3);
     EXPECT_NEAR(grey[2], grey[1], 3);
