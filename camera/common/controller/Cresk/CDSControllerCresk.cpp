@@ -3,6 +3,7 @@
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
 
 #include "camera/bases/CICBase.h"
+#include "camera/common/controller/base/back_end_input.h"
 #include "camera/common/controller/commands/tables.h"
 #include "camera/common/controller/properties.h"
 #include "camera/common/imageflow/CImageFlow.h"
@@ -35,8 +36,10 @@ void CDSControllerCresk::Reset() {
 }
 
 void CDSControllerCresk::Resume() {
-    for (Channel& chDescr : Channels())
+    for (Channel& chDescr : Channels()) {
         chDescr.bResumed = true;
+        if (chDescr.IsSetUp()) camera::back_end_input_set(chDescr.id);
+    }
 }
 
 int CDSControllerCresk::Start() {

@@ -3,8 +3,8 @@
 #include "camera/bases/CICBase.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
+#include "camera/common/controller/base/back_end_input.h"
 #include "camera/common/imageflow/CImageFlow.h"
-#include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/records/metadata.h"
 #include "camera/system/boards.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
@@ -95,8 +95,7 @@ void CDSControllerBase::ChannelSetupBase(Channel& chDescr) {
                           records, 1, &size, &metaDataAlignment);
     PELLUM_CHECK_TEXT(ASSERT, "chDescr->pMetaDataPool != 0", chDescr.pMetaDataPool != nullptr);
 
-    CConfigDrv::Instance(nullptr)->BEIFConfig(chDescr.id, eQispBEIFChromaAlignment{2},
-                                              eQispBEIFPixFormat{0}, 1, eQispBEIFConfigInSel{0});
+    camera::back_end_input_set(chDescr.id);
     chDescr.fovDeltaX = camera::these_settings().field_of_view[camera::is_rear(chDescr.id) ? 0 : 1];
     chDescr.fovDeltaY = 2 * camera::zoom_1x;
 }

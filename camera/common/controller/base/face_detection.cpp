@@ -3,9 +3,9 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
+#include "camera/common/controller/base/back_end_input.h"
 #include "camera/common/controller/base/face_geometry.h"
 #include "camera/common/imageflow/CImageFlow.h"
-#include "camera/drivers/FE/CConfigDrv.h"
 
 using camera::must;
 
@@ -63,8 +63,7 @@ int CDSControllerBase::FDInputSizeConfig(Channel& chDescr) {
     const sScaledWindow input = camera::ComputeFDParam(chDescr);
     PELLUM_TRACE(debugLevel_, " fesOut:w=%d, h=%d\n", chDescr.fesOutputWidth,
                  chDescr.fesOutputHeight);
-    CConfigDrv::Instance(nullptr)->BEIFConfig(chDescr.id, eQispBEIFChromaAlignment{2},
-                                              eQispBEIFPixFormat{0}, 1, eQispBEIFConfigInSel{0});
+    camera::back_end_input_set(chDescr.id);
     const sRectSize map = {chDescr.fdMap1Width, chDescr.fdMap1Height};
     return chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_AUX1, &input.rect, &map);
 }

@@ -3,6 +3,7 @@
 #include "camera/bases/command.h"
 #include "camera/common/controller/test/whole_camera.h"
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/drivers/FE/config_registers.h"
 #include "camera/records/host_metadata.h"
 #include "camera/records/lens.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -332,6 +333,9 @@ TEST_F(LifeCycle, PicturesComeAgainAfterSleep) {
     std::vector<std::array<std::uint8_t, 3>> middles;
     std::vector<sFEStatCSCConfig> spaces; // the colour space of the statistics
     for (int life = 0; life < 2; ++life) {
+        EXPECT_EQ(isp_config::chroma_alignment.of(
+                      system.board.isp().bank(0).read(isp_config::back_end_interface)),
+                  2u);
         chip::PreviewStream stream(camera, wide);
         stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
             if (stream.pictures() == 1) middles.push_back(it.ycc(it.width / 2, it.height / 2));
