@@ -1,6 +1,7 @@
 #include "chip/demo/previews.h"
 
 #include "camera/filters/AICam/wire.h"
+#include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
 #include "camera/records/host_metadata.h"
 #include "chip/host/camera/shading.h"
 
@@ -37,7 +38,8 @@ bool Previews::start() {
     last_frame_.reset();
     reading_ = {};
     return check(
-        camera_.start(1 << wide) && start_shading_and_tones(camera_, wide) &&
+        (!is_close() || help_to_focus()) && camera_.start(1 << wide) &&
+            start_shading_and_tones(camera_, wide) &&
             stream_.configure(view_.configuration, view_.width, view_.height) &&
             camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = frame_rate << 8}) &&
             camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(wide, {.value = frame_rate << 8}) &&
@@ -58,6 +60,13 @@ bool Previews::look_for_faces() {
     return camera_.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(wide, {.value = 1}) &&
            camera_.ask<CISP_CMD_CH_FACE_DETECTION_START>(wide) &&
            camera_.lend(wide, CISP_POOL_FD, buffers, {sizeof(sCIspKestoResults)});
+}
+
+/// By itself the firmware measures only some tiles in each frame, and sees a new scene late.
+bool Previews::help_to_focus() {
+    constexpr std::uint32_t calls = 1;
+    PDAF::test::serve_engine(camera_.rpc());
+    return bool{camera_.ask<CISP_CMD_RPC_ENABLE>({.enable = calls | PDAF::test::engineOffered})};
 }
 
 bool Previews::focus_by_phase() {

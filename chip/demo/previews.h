@@ -2,8 +2,8 @@
 // The camera's previews: what comes of each frame, with none missing.
 //
 // Usually they show the middle third of the view, from each of the sensor's pixels. The firmware
-// focuses by phase, finds faces while it is bound to the accelerator, and keeps the picture steady
-// while the hub tells it how the device moves.
+// focuses by phase, with the host's help, finds faces while it is bound to the accelerator, and
+// keeps the picture steady while the hub tells it how the device moves.
 
 #include "camera/records/host_sections_3a.h"
 #include "chip/demo/whole_chip.h"
@@ -65,6 +65,7 @@ class Previews {
     bool is_close() const { return view_.zoom > 1; }
     bool zoom_in();
     bool look_for_faces();
+    bool help_to_focus();
     bool focus_by_phase();
     bool switch_stabiliser();
     void take(const PreviewStream::Picture& picture);

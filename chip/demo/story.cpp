@@ -68,7 +68,7 @@ class Story {
 
     bool move_subject() {
         std::printf("\nThe board comes from 2 m to 30 cm, and focus goes straight there\n");
-        constexpr unsigned patience = 12; // frames; most often five are enough
+        constexpr unsigned patience = 3; // frames: the fifth that shows the board there is sharp
         scene_.surfaces = board_at(-0.06f, -0.03f, near);
         return keep("blurred") && pass(patience) && keep("sharp");
     }
