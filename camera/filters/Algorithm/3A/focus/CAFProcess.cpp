@@ -95,8 +95,9 @@ void CAFProcess::TakeResults() {
     }
     if (const CPDAFResult* const result = received.pdaf.as<CPDAFResult>()) TakePhase(*result);
     // What was measured while the lens moved is off by its way, and later targets would be smoothed
-    // with that: the lens would leave where it has just arrived.
-    if (LensReady()) core.UpdatePDAF(pdaf);
+    // with that: the lens would leave where it has just arrived. A result that lets the smoothing
+    // begin anew has measured nothing, and counts at once.
+    if (LensReady() || pdaf.rateFactor < 0) core.UpdatePDAF(pdaf);
     std::ranges::copy(pdaf.afeWindow, out.afeWindow);
     out.afeVerticalMode = pdaf.afeVerticalMode;
     out.pdafControlFlag = pdaf.controlFlag;

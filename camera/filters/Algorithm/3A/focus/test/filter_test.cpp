@@ -283,6 +283,20 @@ TEST_F(FocusFilter, TargetsMeasuredWhileTheLensMovesDontCount) {
         it.wide.meta.af.updatePending = 0;
         it.pass(5);
         EXPECT_THAT(it.wide.path, ElementsAre(20));
+
+        // That the smoothing is to begin anew counts also while the lens moves.
+        std::ranges::fill(phase.outputCurve, PDAF::CurvePoint{0, 0.5f});
+        phase.target = 100;
+        phase.rateFactor = 0;
+        it.pass();
+        phase.rateFactor = -1;
+        it.wide.meta.af.updatePending = 1;
+        it.pass();
+        phase.target = 60;
+        phase.rateFactor = 1;
+        it.wide.meta.af.updatePending = 0;
+        it.pass(5);
+        EXPECT_THAT(it.wide.path, ElementsAre(20, 60));
     });
 }
 
