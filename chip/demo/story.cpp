@@ -56,7 +56,7 @@ class Story {
         return chip_.bind() && recorder_.start() && await_light() && keep("settled");
     }
 
-    /// By half a degree about one axis, and less and slower about the other.
+    /// The hand shakes by half a degree about one axis, and less and slower about the other.
     void hold_in_hand() {
         chip_.hub.world.add([start = chip_.seconds()](double time) {
             constexpr double swell = 0.3, tau = 360 * degree;
@@ -171,7 +171,7 @@ class Story {
             if (it.frame == face.frame && !std::exchange(it.has_face, true))
                 frame(it.picture, face);
     }
-    /// Of the newest frame in the recording.
+    /// Which frame of the recording the newest is.
     std::string number() const { return std::to_string(recorder_.camera().count() - 1); }
     void say(const char* label) const {
         std::printf("camera:   frame %3s, %-8s brightness %3u at %5u us, %4u K, lens at %3u\n",

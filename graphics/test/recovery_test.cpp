@@ -241,7 +241,7 @@ TEST_F(Recovery, AFaultDuringTheRecoveryBelongsToIt) {
     EXPECT_EQ(gpu.accesses_while_off(), 0u);
 }
 
-/// It interrupts a thread that is at work on the GPU's registers.
+/// The host's stop interrupts a thread that is at work on the GPU's registers.
 struct SuddenStop : Recovery {
     void stop_at(const std::function<bool(std::uint64_t offset, std::uint64_t value)>& is_time) {
         area->restart_threads = 0;

@@ -71,7 +71,7 @@ inline constexpr std::uint32_t no_entry = wire::priority_positions;
 std::uint32_t place_of(const kqoPriorityTable& table, const wire::Channel& channel);
 /// The one that the same channel has taken after this.
 std::uint32_t next_queue(const kqoPriorityTable& table, std::uint32_t queue);
-/// Those of a channel, in the order in which it has taken them.
+/// Visits the queues of a channel in the order in which it has taken them.
 template <typename Function>
 void for_each_queue(const kqoPriorityTable& table, const kqoPriorityEntry& entry,
                     Function function) {

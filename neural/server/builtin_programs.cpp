@@ -12,7 +12,7 @@
 /// networks.S: a descriptor for each slot, then the sections. Addresses count from its start.
 extern "C" const std::byte builtin_networks[];
 
-/// At a later binding, for those that the host had no room for.
+/// A later binding sets up the networks that the host had no room for.
 void CNexoServer::CmdProgramSetup() {
     NEURAL_TRACE(debugLevel_, "CmdProgramSetup starting %d", programs_ != 0);
     for (std::uint32_t slot = 0; slot < maxProgramServerSupported; ++slot) {

@@ -74,7 +74,7 @@ void OSPRYApp::wakeHost() {
 }
 
 // --- the host's memory ------------------------------------------------------------------------
-// By sources of its own: reports that are kept meanwhile need the shared one.
+// Tests hold it by sources of their own: reports that are kept meanwhile need the shared one.
 
 OSPRYResult OSPRYApp::holdDram(OSPRYRequest& request) {
     constexpr std::uint32_t longest_hold = 9;

@@ -19,7 +19,7 @@ namespace trainer {
 namespace {
 
 constexpr std::uint32_t cepstra = 13;
-/// Of the frames around one, every second.
+/// The network sees every second of the frames around one.
 constexpr std::uint32_t stacked = 25, stride = 2, inputs = cepstra * ((stacked + 1) / stride);
 constexpr std::size_t hidden = 64;
 constexpr std::size_t states = 12, classes = states + 1, filler = states;

@@ -36,7 +36,7 @@ class FifoMagnetometer final : public Magnetometer, private Alarm {
     FifoMagnetometer(Clock& clock, const Surroundings& world, Line& watermark,
                      const Settings& settings);
 
-    /// Of the next packet only: `Packet::invalid` says that its values mean nothing.
+    /// The next packet gets it, and no other: `Packet::invalid` says that its values mean nothing.
     std::uint8_t next_status = 0;
 
   private:

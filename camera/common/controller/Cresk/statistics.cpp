@@ -87,7 +87,7 @@ void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
         PipelineDutyCyclControlInit(camera::duty_cycles[table], table);
 }
 
-/// At each start: the statistics engine loses them with its power.
+/// Each start needs it: the statistics engine loses these settings with its power.
 void CDSControllerCresk::UpdateSetFileParams(std::size_t ch) {
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
     CFEStat& stat = *cresk.hFEStat;

@@ -13,7 +13,7 @@ class CImageSensorDummyCore final : public CImageSensorDummyBase {
     using CImageSensor::StreamingStart;
 
     void AttachSema(SEMA frameStart, SEMA frameEnd, SEMA dmaDone) override;
-    /// That of the sensor it stands for; without one it has its own modes'.
+    /// The rate of the sensor that it stands for. Without one its own modes' rates count.
     unsigned short FrameRateSet(unsigned short fps) override { return frameRate_ = fps; }
     int StreamingStart() override;
     int StreamingStop() override; ///< ends a frame that has begun

@@ -34,7 +34,7 @@ TEST_F(AlgoReports, TheBlockKeepsAllBlackLevelsAndTheHostsOwnTags) {
     });
 }
 
-/// Its driver fills the block, unless the block has come later.
+/// The lens's driver fills the block, unless the block has come later.
 TEST_F(AlgoReports, ABlockWithoutTheLensGetsItFromTheFrame) {
     with_channel([](AlgoChannel& channel) {
         for (const std::uint32_t mode : {0, 3}) {
