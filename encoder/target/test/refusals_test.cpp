@@ -121,6 +121,17 @@ TEST_F(EncoderFirmware, AStreamWhoseFirstFrameIsRefusedBeginsWithTheNext) {
     }
 }
 
+void expectAllButOne(Recording& recording, judge::Codec codec, unsigned lost, uint32_t status) {
+    judge::Bytes expected;
+    for (const auto& frame : recording.frames()) {
+        EXPECT_EQ(frame.status, frame.number == lost ? status : MIREL_STATUS_SUCCESS);
+        if (frame.number == lost) continue;
+        const auto& samples = recording.reconstructions[frame.number].samples;
+        expected.insert(expected.end(), samples.begin(), samples.end());
+    }
+    EXPECT_TRUE(judge::samples(codec, recording.stream()) == expected);
+}
+
 // Frame 4 would have been an IDR frame.
 TEST_F(EncoderFirmware, ADecoderDoesNotMissARefusedFrame) {
     for (const unsigned refused : {2, 4}) {
@@ -133,14 +144,7 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissARefusedFrame) {
         };
         Recording recording(system, settings);
         ASSERT_TRUE(recording.record(7));
-        judge::Bytes expected;
-        for (const auto& frame : recording.frames()) {
-            EXPECT_EQ(frame.status, frame.number == refused ? kInvalid : MIREL_STATUS_SUCCESS);
-            if (frame.number == refused) continue;
-            const auto& samples = recording.reconstructions[frame.number].samples;
-            expected.insert(expected.end(), samples.begin(), samples.end());
-        }
-        EXPECT_TRUE(judge::samples(judge::Codec::H264, recording.stream()) == expected);
+        expectAllButOne(recording, judge::Codec::H264, refused, kInvalid);
         ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
     }
 }
@@ -159,16 +163,9 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissAFrameThatFoundTooLittleRoom) {
         };
         Recording recording(system, settings);
         ASSERT_TRUE(recording.record(lost + 1) && recording.encodeNext(3) && recording.finish());
-        judge::Bytes expected;
-        for (const auto& frame : recording.frames()) {
-            EXPECT_EQ(frame.status, frame.number == lost ? MIREL_STATUS_OUTPUT_BUFFER_TOO_SMALL
-                                                         : MIREL_STATUS_SUCCESS);
-            if (frame.number == lost) continue;
-            const auto& samples = recording.reconstructions[frame.number].samples;
-            expected.insert(expected.end(), samples.begin(), samples.end());
-        }
-        const auto judged = codec == MIREL_CODEC_AVC ? judge::Codec::H264 : judge::Codec::H265;
-        EXPECT_TRUE(judge::samples(judged, recording.stream()) == expected);
+        expectAllButOne(recording,
+                        codec == MIREL_CODEC_AVC ? judge::Codec::H264 : judge::Codec::H265, lost,
+                        MIREL_STATUS_OUTPUT_BUFFER_TOO_SMALL);
         ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
     }
 }
