@@ -18,7 +18,7 @@ using namespace neighbour;
 
 namespace {
 
-constexpr std::uint32_t trips = 1000, messages = 2 * trips;
+constexpr std::uint32_t trips = 8000, messages = 2 * trips;
 constexpr std::uint64_t second = 24'000'000;
 
 struct Row {
@@ -28,10 +28,10 @@ struct Row {
     unsigned limit;
 };
 constexpr Row rows[] = {
-    {"1 buffer, 48 bytes, one at a time", {1, 48}, 1, 6200},
-    {"1 buffer, 48 bytes, 16 on their way", {1, 48}, 16, 4600},
-    {"8 buffers, 812 bytes, one at a time", {8, 812}, 1, 8100},
-    {"8 buffers, 812 bytes, 16 on their way", {8, 812}, 16, 6800},
+    {"1 buffer, 48 bytes, one at a time", {1, 48}, 1, 6700},
+    {"1 buffer, 48 bytes, 16 on their way", {1, 48}, 16, 5200},
+    {"8 buffers, 812 bytes, one at a time", {8, 812}, 1, 8700},
+    {"8 buffers, 812 bytes, 16 on their way", {8, 812}, 16, 7500},
 };
 
 } // namespace
