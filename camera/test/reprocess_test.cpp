@@ -72,6 +72,13 @@ TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
     ASSERT_TRUE(room.open());
     ASSERT_TRUE(room.develop());
     EXPECT_LT(room.difference(), 1);
+
+    // Stills keep all columns: too many for a picture of this size, which shows some of them.
+    Input& input = *room.recorded().section<Input>();
+    const sSize16 size = input.windowOutput = input.size;
+    input.window = {0, 0, size.width, size.height};
+    input.fesCrop.width = size.width;
+    EXPECT_TRUE(room.develop());
     EXPECT_TRUE(room.close());
 }
 

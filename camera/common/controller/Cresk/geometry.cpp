@@ -24,10 +24,12 @@ constexpr eProcWindow window_of(eBackEndOutput output) {
 
 constexpr sBTRect widened(const sRect16& it) { return {it.x, it.y, it.width, it.height}; }
 
-/// A sensor's widest frames are read in halves and lose every other column on the way. The host's
-/// come in one piece, so the front-end scaler has to do that.
+/// A sensor's widest frames are read in halves and lose every other column on the way, but not for
+/// stills. The host's come in one piece, so the front-end scaler has to do that.
 int columns_shift(const sDSCChannelInfo& chDescr) {
-    return chDescr.rawReprocessEnable == camera::FrameSource::reprocessing ? chDescr.sbsShift : 0;
+    const bool halved = chDescr.rawReprocessEnable == camera::FrameSource::reprocessing &&
+                        chDescr.fesCrop.width <= chDescr.FrontEndFrame().width;
+    return halved ? chDescr.sbsShift : 0;
 }
 
 } // namespace
@@ -118,9 +120,10 @@ int CDSControllerCresk::OutputCropSet(Channel& chDescr) {
         must(OutputCropSet(chDescr, output));
     if (!std::exchange(chDescr.bProcWindowUpdate, false)) return 0;
     const sRectSize scaled = {chDescr.fesOutputWidth, chDescr.fesOutputHeight};
+    const int shift = columns_shift(chDescr);
     sBTRect source = chDescr.fesCrop;
-    source.x <<= columns_shift(chDescr);
-    source.width <<= columns_shift(chDescr);
+    source.x <<= shift;
+    source.width <<= shift;
     must(chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_FES, &source, &scaled));
     must(chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_YCC, &chDescr.yccCrop, nullptr));
     return chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_UNSCALED, &chDescr.auxCrop,
