@@ -304,6 +304,10 @@ TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
     EXPECT_EQ(send(0x012C, {1}).status, done);
     EXPECT_THAT(log, testing::HasSubstr("MultiCamSession Active, ignore old API, Cnt 2"));
 
+    log.clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session));
+    EXPECT_THAT(log, testing::HasSubstr("Destroy Session")); // a new one replaces it
+
     ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>());
     EXPECT_EQ(send(0x3405, {1, 0}, 4, to_group).status, failed);
 
