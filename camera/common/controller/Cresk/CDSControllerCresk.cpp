@@ -28,7 +28,7 @@ void CDSControllerCresk::Reset() {
         if (hAlgoControl != nullptr) hFlow->FEStatGet(ch)->Reset(true);
         hFlow->Reset(ch);
         chDescr.aeSuspended = false; // as the exposure filter has it now
-        chDescr.manualExposure.reset();
+        ManualExposureKeep(chDescr);
         MasterChannelReset(ch);
         ChannelCommonInit(ch);
     }

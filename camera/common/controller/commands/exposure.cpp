@@ -540,10 +540,12 @@ HostHandlers<BaseCall> exposure_commands() { return exposure_handlers; }
 
 } // namespace camera
 
-/// While there is no stream: the next one starts with it, but those after its end don't.
+/// While there is no stream: the next one starts with it unless exposure is automatic again, but
+/// those after its end don't.
 void CDSControllerBase::ManualExposureKeep(Channel& chDescr) {
     constexpr std::uint32_t no_time = ~0u;
     constexpr std::uint16_t no_gain = 0xFFFF;
+    if (camera::is_automatic(chDescr)) chDescr.manualExposure.reset();
     const bool wasKept =
         std::exchange(chDescr.manualExposureKept, chDescr.manualExposure.has_value());
     if (chDescr.manualExposure)
