@@ -37,6 +37,9 @@ bool Previews::start() {
     constexpr unsigned buffers = 6;
     last_frame_.reset();
     reading_ = {};
+    // The sensor's model counts its cells across the whole view. A close-up needs more, or the
+    // face's mouth gets too pale for the detector.
+    set_detail(Detail::coarse);
     return check(
         (!is_close() || help_to_focus()) && camera_.start(1 << wide) &&
             start_shading_and_tones(camera_, wide) &&

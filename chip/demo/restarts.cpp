@@ -51,15 +51,18 @@ class PreviewChore final : public Chore {
   public:
     explicit PreviewChore(CameraSystem& camera) : previews_(camera) {
         camera.board.scene().surfaces = board_at(-0.08f, 0, 1);
-        previews_.on_face = [this](const Previews::Face&) { ++faces_; };
+        previews_.on_face = [this](const Previews::Face&) {
+            ++faces_;
+            last_face_ = previews_.count();
+        };
         is_on_ = previews_.start();
     }
     bool tend() override {
-        return is_on_ && check(previews_.missing() == 0, "the camera drops frames");
+        return is_on_ && check(previews_.missing() == 0, "the camera drops frames") &&
+               check(previews_.count() - last_face_ < patience, "the camera has lost the face");
     }
     bool finish() override {
-        return previews_.stop() && check(previews_.count() != 0, "the camera is blind") &&
-               check(faces_ != 0, "the camera has lost the face");
+        return previews_.stop() && check(previews_.count() != 0, "the camera is blind");
     }
     bool is_busy() const override { return is_on_; }
     void report() const override {
@@ -68,9 +71,13 @@ class PreviewChore final : public Chore {
     }
 
   private:
+    /// In frames. So long may a crash of the accelerator leave the camera without faces.
+    static constexpr std::size_t patience = 20;
+
     Previews previews_;
     bool is_on_ = false;
     unsigned faces_ = 0;
+    std::size_t last_face_ = 0; ///< how many previews there were then
 };
 
 /// The same film again after each start: it has to give the same stream.

@@ -53,7 +53,6 @@ class Show {
     bool record(
         const char* name, bool steady, unsigned before, unsigned kept,
         const std::function<void()>& act = [] {}) {
-        previews_.set_detail(Detail::coarse);
         previews_.steady(steady);
         const std::size_t first = previews_.count() + before;
         luma_.clear();
