@@ -561,6 +561,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
 
     // Devices; each may be null. Those of the module are the filter's children.
     CSMBusController* hI2C = nullptr;
+    bool sharesBus = false; ///< with another camera's sensor
     CMipiCsi2* hMipiDrv = nullptr;
     CLPDPFISKE* hLPDP = nullptr;
     CSensorInterface* hSif = nullptr;

@@ -159,6 +159,7 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     if (head == nullptr) exposure.irBracketing = false;
     if (head == nullptr || head->Rising() != risingEdge) return;
 
+    if (sharesBus) hI2C->RegisterVBlankMargin(GetVBlankMargin, this); // it asks the last one
     if (!RowWrite(*head) && !IsInfrared()) {
         exposure.slipped = true; // the row is tried again at the next edge
         return SlipRecord();

@@ -33,6 +33,10 @@ void CImageCaptureFiske::InstallDevices() {
     const int bus = wiring.i2c[I2C_SENSOR];
     if (hI2C == nullptr) hI2C = bus < 0 ? system.DummyInstanceGet() : system.SMBInstanceGet(bus);
     PELLUM_CHECK(ASSERT, hI2C != 0);
+    const auto is_on_the_bus = [bus](const sVirtualChannel& camera) {
+        return camera.connectivities.i2c[I2C_SENSOR] == bus;
+    };
+    sharesBus = std::ranges::count_if(std::span(system.vcList, system.totVCs), is_on_the_bus) > 1;
 
     char name[nameSize];
     if (wiring.link >= 0) {

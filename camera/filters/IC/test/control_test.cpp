@@ -66,6 +66,22 @@ TEST_F(Exposure, AWriteThatComesTooLateLeavesTheMetadataTrue) {
     });
 }
 
+TEST_F(Exposure, ItsTimeIsItsOwnWhereTwoSensorsShareABus) {
+    const auto connect = []() -> CAutoFocusDevice* {
+        sVirtualChannel* const camera = CSystemConfigurator::vcList;
+        camera[1].connectivities.i2c[I2C_SENSOR] = camera[0].connectivities.i2c[I2C_SENSOR];
+        return nullptr;
+    };
+    const auto body = [&](RawCamera& camera) {
+        camera.Start();
+        configurator->SMBInstanceGet(CSystemConfigurator::ConnectivitiesGet(0)->i2c[I2C_SENSOR])
+            ->RegisterVBlankMargin([](void*, eDeviceI2CUpdateType) { return 0u; }, nullptr);
+        camera.filter.ManualExposureGainSet(0, 5000, 0x100, 0x100, 0x100, 0, 0, true);
+        EXPECT_NEAR(after(camera, 5)->ae.integrationTimeUs, 5000, 30);
+    };
+    with_camera(body, connect);
+}
+
 TEST_F(Exposure, GainBeyondTheAmplifiersGoesToTheIsp) {
     with_camera([&](RawCamera& camera) {
         for (std::uint16_t i = 0; i < 70; ++i)
