@@ -314,6 +314,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool AeResultIsValid(const sAEMetaDataExt& result) const;
     void AeControlRegular(const sAEMetaDataExt& result);
     void AeEnque(const sAEMetaDataExt& result);
+    void AePassOver(const sAEMetaDataExt& result);
+    void AeNumberShow();
     void AeControlSequence(const sAEMetaDataExt& result);
     bool AeChangesLowLight(const sAEMetaDataExt& result) const;
     bool AeContextSwitch(const sAEMetaDataExt& result);

@@ -246,6 +246,7 @@ struct Contexts {
     eContextSwitchConfiguration from = CONTEXT_SWITCH_CONFIG_NONE, to = CONTEXT_SWITCH_CONFIG_NONE;
     std::optional<u32> firstIndex; ///< the configuration before the stream's first switch
     bool requested = false, resumes = false;
+    bool passedOver = false; ///< a result came during a switch, and its number hasn't been shown
     sAEMetaDataExt request = {}; ///< the result that has asked for the switch
     sAEMetaData resume = {};     ///< for the way back
 };

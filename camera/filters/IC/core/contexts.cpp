@@ -168,7 +168,7 @@ void CImageCaptureAbrin::ContextsReset() {
     hFSMContexts.Post(CONTEXT_SWITCH_OFF);
     exposure.quadraFullResCaptureState = exposure.QUADRA_FULL_RES_IDLE;
     exposure.captureRequestCountdown = 0;
-    contexts.requested = false;
+    contexts.requested = contexts.passedOver = false;
     const auto first = std::exchange(contexts.firstIndex, {});
     if (first && *first != config.index) CmdConfigurationSet(*first);
 }
@@ -292,6 +292,7 @@ void CImageCaptureAbrin::FSMEventContextSwitchCompleted() {
     if (hThumbDMAOut == nullptr) GetThumbOutputDMA();
     hSif->Enable(true, true);
     currSetting->binningKind = contexts.to;
+    if (std::exchange(contexts.passedOver, false)) AeNumberShow();
     hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_CONTEXT_SWITCH_DONE);
     hFSM.Post(Event::CS_STOP);
 }

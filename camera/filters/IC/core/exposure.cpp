@@ -27,12 +27,7 @@ void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
     TracePoint(KTRACE_EVENT_GETAEIRQ);
     if (!AeResultIsValid(result)) {
         PELLUM_ERROR(debugLevel_, "%s: AE result %u can't be exposed", NameGet(), result.counter);
-        // Exposure control waits until a frame shows its last number.
-        const u32 numbers = result.bracketingCapture              ? result.bracketFrameCount + 1
-                            : result.aeMode == AE_UPDATE_SEQUENCE ? result.bracketFrameCount
-                                                                  : 1;
-        ManualUpdateBegin().counter = static_cast<u16>(result.counter + numbers - 1);
-        return ManualUpdateEnd(AE_REQUEST_METADATA_ONLY);
+        return AePassOver(result);
     }
     switch (result.aeMode) {
     case AE_UPDATE_REGULAR:
@@ -57,6 +52,21 @@ void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
     setting.pdafInhibitB = result.pdafInhibitB;
     setting.oneShot |= result.oneShot;
     setting.status &= ~AE_REQUEST_FLASH;
+}
+
+/// Exposure control waits until a frame shows its last number.
+void CImageCaptureAbrin::AePassOver(const sAEMetaDataExt& result) {
+    const u32 numbers = result.bracketingCapture              ? result.bracketFrameCount + 1
+                        : result.aeMode == AE_UPDATE_SEQUENCE ? result.bracketFrameCount
+                                                              : 1;
+    exposure.lastAEUpdateCounter = result.counter + numbers - 1;
+    contexts.passedOver = hFSMContextSwitch.Active(); // which empties the queue
+    if (!contexts.passedOver) AeNumberShow();
+}
+
+void CImageCaptureAbrin::AeNumberShow() {
+    ManualUpdateBegin();
+    ManualUpdateEnd(AE_REQUEST_METADATA_ONLY);
 }
 
 /// Null: the result has none for this camera.
@@ -143,7 +153,10 @@ bool CImageCaptureAbrin::AeChangesLowLight(const sAEMetaDataExt& result) const {
 bool CImageCaptureAbrin::AeContextSwitch(const sAEMetaDataExt& result) {
     using enum ic::ContextEvent;
     if (!streaming) return false;
-    if (hFSMContextSwitch.Active()) return true;
+    if (hFSMContextSwitch.Active()) {
+        AePassOver(result);
+        return true;
+    }
     const bool quadra = options.quadraFullResCaptureEnable == 1;
     if (AeChangesLowLight(result)) {
         ContextSwitchParamsSet(result);
@@ -152,7 +165,10 @@ bool CImageCaptureAbrin::AeContextSwitch(const sAEMetaDataExt& result) {
         return true;
     }
     if (!quadra || (result.captureState != 2 && !result.bracketingCapture)) return false;
-    if (exposure.quadraFullResCaptureState != exposure.QUADRA_FULL_RES_IDLE) return true;
+    if (exposure.quadraFullResCaptureState != exposure.QUADRA_FULL_RES_IDLE) {
+        AePassOver(result);
+        return true;
+    }
     ContextSwitchParamsSet(result);
     if (result.bracketingCapture)
         exposure.quadraFullResCaptureState = exposure.requested;

@@ -133,6 +133,17 @@ TEST_F(Contexts, TheExposureIsCarriedIntoLowLightAndBackWhicheverAnswersFirst) {
     });
 }
 
+TEST_F(Contexts, ResultsThatComeDuringASwitchArentAwaitedForEver) {
+    switching([&](RawCamera& camera, Results& results) {
+        ask(results, true);
+        told(camera);
+        ask(results, true);
+        EXPECT_FALSE(camera.Next(100));
+        camera.filter.ISPConfigured(0, true);
+        expect_in(camera, binned_mode, 1, asked);
+    });
+}
+
 TEST_F(Contexts, WithoutAnotherConfigurationOnlyTheContextChanges) {
     switching([&](RawCamera& camera, Results& results) {
         sensor->hasOther = false;
