@@ -65,6 +65,27 @@ TEST_F(Reprocessing, APartOfTheFrameStaysThatPartAfterARestartAndInTheDarkroom) 
     EXPECT_TRUE(room.close());
 }
 
+TEST_F(Reprocessing, TheStreamGoesOnWithItsOwnGeometryWithoutAConfiguration) {
+    ASSERT_TRUE(room.close());
+    room.arrange = [&] {
+        return camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {400, 378, 1056, 756}}) &&
+               camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 704, 504});
+    };
+    ASSERT_TRUE(room.expose(binned, 14));
+    const auto raw = room.raw, block = room.block;
+    room.arrange = nullptr;
+    ASSERT_TRUE(room.expose(binned, 14));
+    const auto whole = room.original;
+
+    ASSERT_TRUE(room.open());
+    room.raw = raw, room.block = block;
+    ASSERT_TRUE(room.develop());
+    ASSERT_TRUE(room.close());
+    ASSERT_TRUE(room.expose({}, 14));
+    room.developed = whole;
+    EXPECT_LT(room.difference(), 1);
+}
+
 TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
     constexpr std::uint32_t widest = 4;
     ASSERT_TRUE(room.close());

@@ -152,7 +152,17 @@ struct sDSCChannelSession {
     std::uint16_t fdMap1Width = 448, fdMap1Height = 336;
 };
 
-struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
+/// A frame's way from the sensor to the outputs.
+struct sDSCFrameGeometry {
+    std::uint16_t rawWidth = 0, rawHeight = 0;
+    sBTRect sensorRect = {}, croppedRect = {};
+    sBTRect fesCrop = {};
+    std::uint16_t fesOutputWidth = 0, fesOutputHeight = 0;
+    std::array<sBTRect, IMAGE_BE_OUTPUT_TOT> croppedRectScaler = {};
+    sBTRect yccCrop = {}, auxCrop = {};
+};
+
+struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession, sDSCFrameGeometry {
     std::size_t id = 0;
 
     // --- its filters, pools and pipes; all but the capture filter only while it is set up ---
@@ -224,15 +234,14 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     bool bAuxSclPyrEn = true;
     std::uint8_t auxSclPyrParam0 = 1, auxSclPyrParam1 = 4; ///< with chroma; levels
 
-    // --- geometry, from the sensor to the outputs ---
-    std::uint16_t rawWidth = 0, rawHeight = 0;
-    sBTRect sensorRect = {}, croppedRect = {};
+    // --- geometry, beside what a frame has ---
+    /// The stream's, while a frame of the host's has another.
+    std::optional<sDSCFrameGeometry> streamGeometry;
     sCropOption cropOption;
-    sBTRect sensorReadOutCrop = {}, dmaSrcCrop = {}, fesCrop = {};
-    std::uint16_t fesOutputWidth = 0, fesOutputHeight = 0, fesOutputWidthSet = 0;
+    sBTRect sensorReadOutCrop = {}, dmaSrcCrop = {};
+    std::uint16_t fesOutputWidthSet = 0;
     std::uint16_t fesMaxOutputWidth = 0, fesMaxOutputHeight = 0;
-    std::array<sBTRect, IMAGE_BE_OUTPUT_TOT> croppedRectScaler = {}, savedCropRects = {};
-    sBTRect yccCrop = {}, auxCrop = {};
+    std::array<sBTRect, IMAGE_BE_OUTPUT_TOT> savedCropRects = {};
     std::array<sOutputConfig, IMAGE_BE_OUTPUT_TOT> outputConfig;
     sBTRect zoom1xFesCrop = {};
     std::array<sBTRect, 2> zoom1xBesCrop = {};

@@ -193,6 +193,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void MasterExposureHold(const Channel& chDescr);
     void ChannelRest(Channel& chDescr); ///< its lens and motion
     void StartUndo(Channel& chDescr);
+    void StreamRestore(Channel& chDescr);
     void ActiveChannelLeave(Channel& chDescr);
 
     // --- sessions.cpp ---

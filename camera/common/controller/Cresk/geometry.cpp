@@ -210,6 +210,7 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
                       scaled.height == chDescr.fesOutputHeight &&
                       camera::same(crop, chDescr.fesCrop);
     if (fits && !force) return 0;
+    if (!chDescr.streamGeometry) chDescr.streamGeometry = chDescr;
     const std::uint8_t preview = shared->previewStream;
     chDescr.besOutSel = version >= first_version_with_preview && preview <= 2 ? preview : 0;
     chDescr.rawWidth = raw.width;

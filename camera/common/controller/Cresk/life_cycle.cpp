@@ -318,6 +318,19 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
 
 // --- frames from the host ------------------------------------------------------------------------
 
+/// The sensor's stream may start again without a new configuration.
+void CDSControllerCresk::StreamRestore(Channel& chDescr) {
+    DetermineFlowType(chDescr);
+    must(hBayerProc->SBSEnable(chDescr.id, chDescr.bSBSEnabled));
+    must(chDescr.hIC->StreamingModeSet(chDescr.id, STREAMING_MODE_OTF, true));
+    if (!chDescr.streamGeometry) return;
+    static_cast<sDSCFrameGeometry&>(chDescr) = *chDescr.streamGeometry;
+    chDescr.streamGeometry.reset();
+    chDescr.besOutSel = 0;
+    chDescr.bProcWindowUpdate = true;
+    chDescr.bStatWindowsSet = false;
+}
+
 int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
     Channel& chDescr = channelInfo[ch];
     currentCh = ch;
@@ -345,7 +358,7 @@ int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
     } else {
         if (!chDescr.standby) pSysConfigurator->UnloadRawReprocessingTunables(ch);
         hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
-        DetermineFlowType(chDescr); // reprocessing has had a mode of its own
+        StreamRestore(chDescr);
     }
     // The histories are the pictures' from now on, or the world's again; a stream keeps its own.
     CEnvironment::instance->reprocessMode = std::ranges::any_of(Channels(), [](const Channel& it) {
