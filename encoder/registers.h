@@ -409,7 +409,7 @@ constexpr Field weightedPred{0}, weightedBipred{1}, lumaDenom{8, 3}, chromaDenom
 // Scaling weights line by line: intra luma, intra chroma, inter luma, inter chroma.
 constexpr Array scaling4x4{0x1370464, 4, 0x40}, scaling8x8{0x1370564, 4, 0x100};
 constexpr uint32_t deblocking = 0x1390208;
-constexpr Field deblockingOff{0};
+constexpr Field deblockingOff{0}, deblockingAcrossSlices{1}, tcOffset{16, 4}, betaOffset{20, 4};
 
 // A segment begins with the run, where the slice map changes, and at every multiple of this.
 constexpr uint32_t segmentRows = mcpu::word(mcpu::seb5, 18); // 0: no limit

@@ -216,9 +216,10 @@ void CHEVCController::SetBefFwParams(const Run& run) const {
     if (!run.holdsSettings) {
         hw::write(reg::hevc::deblocking,
                   reg::hevc::deblockingOff(slice.slice_deblocking_filter_disabled_flag != 0) |
-                      uint32_t{slice.slice_loop_filter_across_slices_enabled_flag != 0} << 1 |
-                      (slice.slice_tc_offset_div2 & 0xFu) << 16 |
-                      (slice.slice_beta_offset_div2 & 0xFu) << 20);
+                      reg::hevc::deblockingAcrossSlices(
+                          slice.slice_loop_filter_across_slices_enabled_flag != 0) |
+                      reg::hevc::tcOffset(asWord(slice.slice_tc_offset_div2)) |
+                      reg::hevc::betaOffset(asWord(slice.slice_beta_offset_div2)));
         hw::write(reg::loop_filter::blockMask, ~0u);
         const uint32_t offsets = video.sao_eo_bo_offset_config;
         hw::write(reg::loop_filter::offsetLimits,

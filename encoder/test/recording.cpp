@@ -27,13 +27,13 @@ bool Recording::encodeNext(unsigned count) {
     return true;
 }
 
-void Recording::expectRight(int qp) const {
+void Recording::expectRight(int qp, bool alsoInWavefronts) const {
     ASSERT_EQ(frames().size(), sources.size());
     for (const Frame& frame : frames())
         ASSERT_EQ(frame.status, MIREL_STATUS_SUCCESS) << "frame " << frame.number;
     const judge::Codec codec = settings().is_hevc() ? judge::Codec::H265 : judge::Codec::H264;
     const judge::Bytes decoded = judge::samples(codec, stream());
-    if (settings().is_hevc()) {
+    if (settings().is_hevc() && alsoInWavefronts) {
         EXPECT_TRUE(judge::samples(codec, stream(), true) == decoded) << "by the entry points";
     }
 

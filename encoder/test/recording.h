@@ -19,7 +19,7 @@ class Recording : public chip::EncoderSession {
     // The test fails unless every frame was answered with success, the stream decodes without a
     // word to the model's reconstructions, and each is within the quantiser step of this QP of its
     // source. Dropped frames are left out.
-    void expectRight(int qp) const;
+    void expectRight(int qp, bool alsoInWavefronts = true) const;
     void expectRight() const { expectRight(settings().qp); }
 
     // Numbered pictures unless a test sets another; each client has a clip of its own.

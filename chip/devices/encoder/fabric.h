@@ -2,11 +2,12 @@
 // What the encoder's stages share: registers, memory, interrupt lines and the clock.
 
 #include "chip/coprocessor.h"
-#include "chip/devices/encoder/coding/row_coder.h"
+#include "chip/devices/encoder/coding/loop_filter.h"
 #include "encoder/registers.h"
 
 #include <array>
 #include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -62,6 +63,8 @@ class Fabric {
 
     std::array<Handover, 2> handovers{};
     std::array<Fault, 2> search_faults{};
+    /// Pictures that await their last rows and then their filter, by address.
+    std::map<std::uint64_t, std::vector<FilterBlock>> unfiltered;
 
     using Reach = std::function<bool(std::uint64_t address, std::size_t size)>;
     using Witness = std::function<void(std::uint32_t source, const std::vector<Row>& picture)>;

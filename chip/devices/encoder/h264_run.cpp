@@ -35,14 +35,20 @@ class H264Run final : public PipeRun {
         fault_.require(!sps::transformBypass.of(fabric_[pipe + SPS]) || syntax.qp > 0, pipe + SPS);
         fault_.require(kind != SliceKind::p || !pps::weightedPred.of(picture), pipe + PPS);
         fault_.require(kind != SliceKind::b || !pps::weightedBipred.of(picture), pipe + PPS);
-        fault_.require(!reconstruction_.luma.is_on || deblockIdc.of(fabric_[DeblockControl]) == 1,
-                       DeblockControl);
+        const std::uint32_t deblocking = fabric_[DeblockControl];
+        has_filter_ = deblockIdc.of(deblocking) != 1;
+        fault_.require(deblockIdc.of(deblocking) <= 2, DeblockControl);
 
+        filter_ = {.qp = syntax.qp,
+                   .chroma_qp_offsets = {pps::cbQpOffset.signed_of(picture),
+                                         pps::crQpOffset.signed_of(picture)},
+                   .strength_offset = 2 * deblockAlpha.signed_of(deblocking),
+                   .threshold_offset = 2 * deblockBeta.signed_of(deblocking),
+                   .across_slices = deblockIdc.of(deblocking) == 0};
         H264Coder::Settings settings{
             .kind = kind,
             .qp = syntax.qp,
-            .chroma_qp_offsets = {pps::cbQpOffset.signed_of(picture),
-                                  pps::crQpOffset.signed_of(picture)},
+            .chroma_qp_offsets = filter_.chroma_qp_offsets,
             .intra =
                 (fabric_[intraModes[0]] | fabric_[intraModes[1]] | fabric_[intraModes[2]]) % 2 == 1,
             .skip = pSkip.of(fabric_[pipe + SkipDirectEnable]) != 0};
@@ -110,9 +116,14 @@ class H264Run final : public PipeRun {
         fabric_[varianceMin] = least_variance_;
     }
 
+    void filter(std::vector<Row>& picture, std::span<const FilterBlock> blocks) const override {
+        filter_h264(picture, blocks, filter_);
+    }
+
     const SliceHeaders headers_;
     const bool headers_begin_slices_;
     std::uint32_t qp_ = 0;
+    FilterSettings filter_;
     std::unique_ptr<H264Writer> counter_; ///< of CAVLC bits, whatever the transcode will write
 };
 

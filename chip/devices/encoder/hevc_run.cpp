@@ -46,8 +46,6 @@ class HevcRun final : public PipeRun {
         fault_.require(source::pixelFormat.of(fabric_[format]) == source::eightBit420, format);
         fault_.require(!slice::signHiding.of(header) && !slice::chromaQpOffset.of(header),
                        SliceHeader);
-        fault_.require(!reconstruction_.luma.is_on || deblockingOff.of(fabric_[deblocking]),
-                       deblocking);
         fault_.require(handover_.first_row % 2 == 0, reg::common::startRow);
         fault_.require(blocks_per_slice_ % std::max(tree_blocks(), 1u) == 0,
                        reg::mcpu::blocksPerSlice);
@@ -56,9 +54,16 @@ class HevcRun final : public PipeRun {
     HevcCoder::Settings coder_settings(const HevcWriter::Settings& syntax) {
         using namespace reg::hevc;
         const std::uint32_t picture = fabric_[PPS], flags = fabric_[weighting];
+        const std::uint32_t deblocking = fabric_[reg::hevc::deblocking];
+        has_filter_ = !deblockingOff.of(deblocking);
+        filter_ = {.qp = syntax.qp,
+                   .chroma_qp_offsets = {pps::cbQpOffset.signed_of(picture),
+                                         pps::crQpOffset.signed_of(picture)},
+                   .strength_offset = 2 * tcOffset.signed_of(deblocking),
+                   .threshold_offset = 2 * betaOffset.signed_of(deblocking),
+                   .across_slices = deblockingAcrossSlices.of(deblocking) != 0};
         HevcCoder::Settings settings{.qp = syntax.qp,
-                                     .chroma_qp_offsets = {pps::cbQpOffset.signed_of(picture),
-                                                           pps::crQpOffset.signed_of(picture)},
+                                     .chroma_qp_offsets = filter_.chroma_qp_offsets,
                                      .intra = wants_intra_ && !pps::constrainedIntra.of(picture)};
         for (const unsigned inter : {0, 1})
             settings.scaling[inter] = {scaling(scaling8x8[2 * inter], 64),
@@ -135,7 +140,12 @@ class HevcRun final : public PipeRun {
             fabric_[counters[counter]] = value;
     }
 
+    void filter(std::vector<Row>& picture, std::span<const FilterBlock> blocks) const override {
+        filter_hevc(picture, blocks, filter_);
+    }
+
     const std::uint32_t segment_rows_;
+    FilterSettings filter_;
     std::optional<HevcWriter> counter_;
     std::vector<Symbols> uncounted_; ///< of a row of coding tree blocks
 };

@@ -63,6 +63,7 @@ PipeRun::take_references(reg::Array descriptors, std::uint32_t base, SliceKind k
         fault_.require(fabric_[channel + luma::compression] == 0, channel + luma::compression);
         references_.push_back({{fabric_, channel, luma::address, luma::stride},
                                Plane::plain(fabric_, reg::dma::referenceChroma[slot])});
+        addresses_[list][index] = references_.back().luma.address;
         taken.push_back({{.list = list, .index = index}, slot});
     }
     fault_.require(!taken.empty(), base + descriptors.first);
@@ -97,6 +98,7 @@ void PipeRun::code_row() {
     }
     const Row& coded = rows_->code(source_row_, reference_rows_, symbols);
     if (reconstruction_.luma.is_on) reconstruction_.write(row, coded, fault_);
+    if (reconstruction_.luma.is_on && has_filter_) note_blocks(row, symbols);
     pass_on(row, symbols);
     measure(symbols);
     if (!fault_) ++handover_.next_row;
@@ -119,15 +121,48 @@ void PipeRun::finish() {
     report(rows_ ? rows_->statistics() : Statistics{});
     report_zero_map();
     fabric_[reg::dma::pipeProgress] = reg::dma::source::lastRow(handover_.end_row - 1);
-    if (fabric_.witness && !fault_ && handover_.end_row == height_) show_picture();
+    if (!fault_ && handover_.end_row == height_) complete_picture();
 }
 
-void PipeRun::show_picture() {
+void PipeRun::note_blocks(std::uint32_t row, std::span<const Symbols> symbols) {
+    std::vector<FilterBlock>& blocks = fabric_.unfiltered[reconstruction_.luma.address];
+    blocks.resize(std::size_t{4} * width_ * height_);
+    const auto first_of = [&](std::uint32_t address) {
+        return address / width_ * 4 * width_ + address % width_ * 2;
+    };
+    for (std::uint32_t address = row * width_; const Symbols& macroblock : symbols) {
+        const bool begins_slice = macroblock.begins == Symbols::slice || address == 0;
+        const std::uint32_t slice = begins_slice ? address : blocks[first_of(address - 1)].slice;
+        for (unsigned quarter = 0; quarter < 4; ++quarter) {
+            const Prediction& unit = macroblock.units[handover_.hevc ? quarter : 0];
+            FilterBlock& block = blocks[first_of(address) + quarter / 2 * 2 * width_ + quarter % 2];
+            block = {.mode = unit.mode, .slice = slice};
+            for (unsigned i = 0; i < 4; ++i)
+                block.levels |= any({&macroblock.levels[64 * quarter + 16 * i], 16}) << i;
+            for (const int list : {0, 1})
+                if (unit.uses(list)) block.references[list] = addresses_[list][unit.index(list)];
+            std::ranges::sort(block.references);
+        }
+        ++address;
+    }
+}
+
+void PipeRun::complete_picture() {
+    const auto notes = fabric_.unfiltered.extract(reconstruction_.luma.address);
+    const bool filters = has_filter_ && !notes.empty();
+    if (!filters && !fabric_.witness) return;
+    const HeldTime held(fabric_.clock());
     std::vector<Row> picture(height_, Row(width_));
     Fault fault;
     for (std::uint32_t row = 0; row < height_; ++row)
         reconstruction_.read(row, picture[row], fault);
-    if (!fault) fabric_.witness(source_.luma.address, picture);
+    if (fault) return;
+    if (filters) {
+        filter(picture, notes.mapped());
+        for (std::uint32_t row = 0; row < height_; ++row)
+            reconstruction_.write(row, picture[row], fault_);
+    }
+    if (fabric_.witness) fabric_.witness(source_.luma.address, picture);
 }
 
 void PipeRun::report_zero_map() {

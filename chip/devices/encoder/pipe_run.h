@@ -43,6 +43,8 @@ class PipeRun {
     /// Puts a row's symbols into the entropy buffers and counts their bits.
     virtual void pass_on(std::uint32_t row, std::span<const Symbols> symbols) = 0;
     virtual void report(const Statistics& statistics) = 0;
+    /// A whole picture, which later ones will refer to.
+    virtual void filter(std::vector<Row>& picture, std::span<const FilterBlock> blocks) const = 0;
 
     Fabric& fabric_;
     Handover& handover_;
@@ -52,15 +54,19 @@ class PipeRun {
     TiledPicture reconstruction_;
     std::uint32_t blocks_per_slice_ = 0;
     bool wants_intra_ = true; ///< in P and B slices
+    bool has_filter_ = false;
     std::uint32_t least_variance_ = ~0u, most_variance_ = 0;
 
   private:
     void measure(std::span<const Symbols> symbols);
+    void note_blocks(std::uint32_t row, std::span<const Symbols> symbols);
     void report_zero_map();
-    void show_picture();
+    void complete_picture();
 
     SourcePicture source_;
     std::vector<TiledPicture> references_;
+    std::array<std::array<std::uint64_t, Prediction::unused>, 2>
+        addresses_{}; ///< by list and index
     std::vector<std::uint8_t> slice_map_;
     std::unique_ptr<MacroblockCoder> coder_;
     std::optional<RowCoder> rows_;

@@ -56,7 +56,7 @@ void describe_frame(const SessionSettings& settings, const PlannedFrame& frame,
     encode.context.context_height_in_mb = settings.context_rows;
     H264_SLICE_HEADER_PARAMS& slice = encode.slice;
     slice.SizeOfStructure = sizeof(slice);
-    slice.disable_deblocking_filter_idc = 1;
+    slice.disable_deblocking_filter_idc = !settings.deblocking;
     slice.direct_spatial_mv_pred_flag = 1;
     slice.bFWCreatesHeader = 1;
     slice.slice_qp_delta = settings.qp - 26;

@@ -60,7 +60,8 @@ void describe_session(const SessionSettings& settings, sCMirelCmdHevcInit& init)
     HEVC_PICTURE_HEADER_PARAMS& pps = init.pps;
     pps.SizeOfStructure = sizeof(pps);
     pps.entropy_coding_sync_enabled_flag = pps.dependent_slice_segments_enabled_flag = 1;
-    pps.deblocking_filter_control_present_flag = pps.pps_deblocking_filter_disabled_flag = 1;
+    pps.deblocking_filter_control_present_flag = 1;
+    pps.pps_deblocking_filter_disabled_flag = !settings.deblocking;
     pps.weighted_pred_flag = pps.weighted_bipred_flag = settings.weighted_prediction;
     pps.bFWCreatesHeader = 1;
 
@@ -90,7 +91,7 @@ void describe_frame(const SessionSettings& settings, const PlannedFrame& frame,
     slice.SizeOfStructure = sizeof(slice);
     slice.slice_pic_parameter_set_id = settings.own_scaling ? own_scaling_set : 0;
     slice.pic_output_flag = slice.collocated_from_l0_flag = 1;
-    slice.slice_deblocking_filter_disabled_flag = 1;
+    slice.slice_deblocking_filter_disabled_flag = !settings.deblocking;
     slice.wp.luma_log2_weight_denom = slice.wp.chroma_log2_weight_denom = weight_denominator_bits;
     // Weights that change nothing, unless the firmware finds better ones.
     for (auto* const weights : {&slice.wp.LumaWeightL0, &slice.wp.LumaWeightL1})

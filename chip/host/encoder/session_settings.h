@@ -6,7 +6,7 @@
 
 namespace chip {
 
-/// What a client asks of the encoder. The deblocking filter is always off.
+/// What a client asks of the encoder.
 struct SessionSettings {
     std::uint32_t client = 1;
     MIREL_VIDEO_CODEC_TYPE codec = MIREL_CODEC_AVC;
@@ -24,6 +24,7 @@ struct SessionSettings {
     unsigned slices = 1;           ///< of about equal height
     unsigned context_rows = 0;     ///< of macroblocks in one run of the pipe; 0: all
     std::uint32_t output_size = 0; ///< for one frame; 0: enough for any
+    bool deblocking = true;
 
     bool cabac = true; ///< H.264
 

@@ -23,11 +23,14 @@ TEST_F(EncoderFirmware, StillMacroblocksAreLoweredOnceAPeriod) {
     };
     // By frame: the lowering, or "-". The model never finds a residual in a lowered macroblock.
     for (const auto& [selector, expected] : {std::pair{1u, "---0--4--8"}, {2u, "----0---4-"}}) {
-        Recording recording(
-            system, {.width = 96, .height = 48, .adjust_init = [mode = selector](uCMirelCmd& init) {
-                         chip::video_of(init).rc.bEnableQPMod = 1;
-                         chip::video_of(init).rc.eStaticAreasLowQpSel = mode;
-                     }});
+        Recording recording(system,
+                            {.width = 96,
+                             .height = 48,
+                             .deblocking = false, // it changes still macroblocks beside moving ones
+                             .adjust_init = [mode = selector](uCMirelCmd& init) {
+                                 chip::video_of(init).rc.bEnableQPMod = 1;
+                                 chip::video_of(init).rc.eStaticAreasLowQpSel = mode;
+                             }});
         recording.clip = partlyStill;
         ASSERT_TRUE(recording.open());
         std::string lowerings;

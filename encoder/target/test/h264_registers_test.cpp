@@ -97,7 +97,7 @@ TEST_F(H264Registers, TheDeblockingFilterIsAsStrongAsTheSliceSays) {
     };
     Recording recording(system, settings);
     ASSERT_TRUE(recording.record(1));
-    EXPECT_EQ(hardware.peek(reg::avc::DeblockControl), 1u | 0xE << 16 | 3 << 20);
+    EXPECT_EQ(hardware.peek(reg::avc::DeblockControl), 0xEu << 16 | 3 << 20);
 }
 
 // Each is the last record of its buffer, which the hardware doesn't get to write.

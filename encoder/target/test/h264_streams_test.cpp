@@ -76,6 +76,13 @@ const StreamCase kStreamCases[] = {
         s.adjust_init = [](uCMirelCmd& init) { video_of(init).rc.usageMode = 1; }; }, 3},
     {"SlicesWithinRows", [](auto& s) {
         s.adjust_encode = [](uCMirelCmd& it) { it.avcEncode.slice.macroblocksPerSlice = 4; }; }, 25},
+    {"NoFilter", [](auto& s) { s.deblocking = false; }},
+    {"AnotherFilterWithinSlices", [](auto& s) {
+        s.qp = 38, s.slices = 3, s.b_frames = 1;
+        s.adjust_encode = [](uCMirelCmd& it) {
+            it.avcEncode.slice.disable_deblocking_filter_idc = 2;
+            it.avcEncode.slice.slice_alpha_c0_offset_div2 = 3;
+            it.avcEncode.slice.slice_beta_offset_div2 = -2; }; }, 3},
     {"Cropping", [](auto& s) { s.width = 170, s.height = 130; }},
     {"ScalingListsAndOffsets", [](auto& s) { s.adjust_init = scaleAndOffset; }},
     {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},

@@ -87,6 +87,7 @@ const HevcCase kHevcCases[] = {
         s.adjust_encode = [](uCMirelCmd& it) {
             it.hevcEncode.slice.cabac_init_flag = it.hevcEncode.slice.slice_sao_luma_flag = 1; }; }},
     {"FieldsThatTheHeadersLeaveOut", [](auto& s) {
+        s.deblocking = false;
         s.adjust_encode = [](uCMirelCmd& it) {
             HEVC_SLICE_HEADER_PARAMS& slice = it.hevcEncode.slice;
             slice.cabac_init_flag = slice.slice_sao_luma_flag = slice.slice_sao_chroma_flag = 1;
@@ -143,6 +144,26 @@ TEST_P(HevcStream, IsRight) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, HevcStream, testing::ValuesIn(kHevcCases));
+
+TEST_F(EncoderFirmware, SlicesHaveFiltersOfTheirOwnThatReachAcrossThem) {
+    chip::SessionSettings settings = small();
+    settings.codec = MIREL_CODEC_HEVC;
+    settings.qp = 38, settings.slices = 3, settings.b_frames = 1;
+    settings.adjust_init = [](uCMirelCmd& init) {
+        init.hevcInit.pps.pps_loop_filter_across_slices_enabled_flag = 1;
+        init.hevcInit.pps.deblocking_filter_override_enabled_flag = 1;
+    };
+    settings.adjust_encode = [](uCMirelCmd& it) {
+        HEVC_SLICE_HEADER_PARAMS& slice = it.hevcEncode.slice;
+        slice.slice_loop_filter_across_slices_enabled_flag = 1;
+        slice.deblocking_filter_override_flag = 1;
+        slice.slice_beta_offset_div2 = 3;
+        slice.slice_tc_offset_div2 = -2;
+    };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(5)) << system.log;
+    recording.expectRight(settings.qp, false); // the judge's threads leave out such offsets
+}
 
 TEST_F(EncoderFirmware, APyramidCodesItsMiddleBFrameFirst) {
     for (const bool isPyramid : {false, true}) {

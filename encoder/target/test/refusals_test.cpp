@@ -52,7 +52,7 @@ const Damage<sCMirelCmdAvcEncode> kDamagedFrames[] = {
     {"five references", [](auto& c) { c.slice.num_ref_idx_l0_active_minus1 = 4; }, kInvalid, MIREL_RC_OFF},
     {"a strange reference", [](auto& c) { c.picture.l0.lumaMsb[0] += 512; }, kInvalid, MIREL_RC_OFF},
     {"slices", [](auto& c) { c.slice.macroblocksPerSlice = 1; }, kInvalid, MIREL_RC_OFF},
-    {"deblocking", [](auto& c) { c.slice.disable_deblocking_filter_idc = 0; },
+    {"deblocking", [](auto& c) { c.slice.disable_deblocking_filter_idc = 3; },
      MIREL_STATUS_TRANSCODE_ERROR},
     // The first run fails; the second begins beyond the address and succeeds.
     {"output from address 0", [](auto& c) { c.picture.sOutput.Coded = 0; }, MIREL_STATUS_TRANSCODE_ERROR},

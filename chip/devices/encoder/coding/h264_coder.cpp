@@ -10,13 +10,6 @@ namespace {
 constexpr std::uint8_t zigzag[16] = {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
 constexpr int largest_level = 2063; // that CAVLC can code in every profile
 
-int h264_chroma_qp(int qp) {
-    constexpr std::uint8_t from_30[] = {29, 30, 31, 32, 32, 33, 34, 34, 35, 35, 36,
-                                        36, 37, 37, 37, 38, 38, 38, 39, 39, 39, 39};
-    qp = std::clamp(qp, 0, 51);
-    return qp < 30 ? qp : from_30[qp - 30];
-}
-
 template <typename Pass>
 void lines_then_columns(std::array<int, 16>& block, Pass pass) {
     for (int i = 0; i < 16; i += 4)
@@ -70,6 +63,13 @@ void predict_h264_dc(Samples& picture, const Samples* left, const Samples* above
 }
 
 } // namespace
+
+int h264_chroma_qp(int qp) {
+    constexpr std::uint8_t from_30[] = {29, 30, 31, 32, 32, 33, 34, 34, 35, 35, 36,
+                                        36, 37, 37, 37, 38, 38, 38, 39, 39, 39, 39};
+    qp = std::clamp(qp, 0, 51);
+    return qp < 30 ? qp : from_30[qp - 30];
+}
 
 H264Coder::Quantiser::Quantiser(int qp, const Weights& weights, bool intra)
     : octave_(qp / 6), rounding_((1 << (15 + qp / 6)) / (intra ? 3 : 6)) {

@@ -6,6 +6,8 @@
 
 namespace chip::video {
 
+int h264_chroma_qp(int qp);
+
 /// H.264 macroblocks: intra 16x16 DC, I_PCM, 16x16 from one reference without motion, and P skip.
 ///
 /// Their levels lie in blocks of 16 in coding order, each in the order of its scan. Where DC levels

@@ -8,12 +8,6 @@
 namespace chip::video {
 namespace {
 
-int hevc_chroma_qp(int qp) {
-    constexpr std::uint8_t from_30[] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
-    qp = std::clamp(qp, 0, 57);
-    return qp < 30 ? qp : qp < 44 ? from_30[qp - 30] : qp - 6;
-}
-
 // Every second line, halved in length, is the transform of four samples.
 constexpr int cosines[8][8] = {
     {64, 64, 64, 64, 64, 64, 64, 64},     {89, 75, 50, 18, -18, -50, -75, -89},
@@ -81,6 +75,12 @@ void copy_unit(const Samples& from, Samples& to, int unit) {
 }
 
 } // namespace
+
+int hevc_chroma_qp(int qp) {
+    constexpr std::uint8_t from_30[] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
+    qp = std::clamp(qp, 0, 57);
+    return qp < 30 ? qp : qp < 44 ? from_30[qp - 30] : qp - 6;
+}
 
 HevcCoder::HevcCoder(const Settings& settings) : settings_(settings) {
     constexpr int factors[6] = {26214, 23302, 20560, 18396, 16384, 14564};

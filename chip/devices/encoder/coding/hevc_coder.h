@@ -6,6 +6,8 @@
 
 namespace chip::video {
 
+int hevc_chroma_qp(int qp);
+
 /// Four H.265 coding units of 8 by 8: intra DC, or from one or two references without motion.
 /// These depend only on what lies left of them and above, so that they can be made macroblock by
 /// macroblock, whatever the order in which they are written.

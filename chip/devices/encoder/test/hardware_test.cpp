@@ -194,7 +194,7 @@ TEST(EncoderHardware, WhatItCannotCodeIsATranscodeError) {
     } cases[] = {
         {false, common::rows, 8, 0},
         {true, common::rows, 8, 0},
-        {false, avc::DeblockControl, 0},
+        {false, avc::DeblockControl, avc::deblockIdc(3)},
         {false, common::control, common::format::chromaFormat(2)},
         {false, common::control, common::format::chromaFormat(1) | common::format::deepLuma(1)},
         {false, dma::sourceChroma + dma::source::compression, dma::source::compressed(1)},
@@ -207,7 +207,6 @@ TEST(EncoderHardware, WhatItCannotCodeIsATranscodeError) {
         {false, avc::pipe + avc::SliceHeader, avc::slice::qp(20), avc::pipe + avc::references[0]},
         {false, avc::pipe + avc::SliceHeader, avc::slice::type(2) | avc::slice::qp(52)},
         {false, avc::chromaScaling[3], 0},
-        {true, hevc::deblocking, 0},
         {true, hevc::PPS, 0},
         {true, hevc::SPS, 0x1CC1},
         {true, hevc::SliceHeader, hevc::slice::type(2) | hevc::slice::signHiding(1)},
