@@ -26,6 +26,10 @@ constexpr reg::Array deblockingOrder{0x12BA098, 2};
 
 constexpr uint32_t kColocatedBytes = 64; // of a macroblock
 
+ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t list, uint32_t i) {
+    return weightsOf(wp, wp.chroma_log2_weight_denom, list, i);
+}
+
 // The standard bounds the sum of two explicit weights.
 bool allowsBiprediction(const MIREL_PRED_WEIGHT_TABLE& wp) {
     const ReferenceWeights first = weightsOf(wp, 0, 0), second = weightsOf(wp, 1, 0);

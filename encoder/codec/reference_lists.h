@@ -42,10 +42,23 @@ struct ReferenceWeights {
     }
 };
 
-inline ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t list, uint32_t i) {
-    if (list == 0)
-        return {{wp.LumaWeightL0[i], wp.ChromaWeightL0[i][0], wp.ChromaWeightL0[i][1]},
-                {wp.luma_offset_l0[i], wp.ChromaOffsetL0[i][0], wp.ChromaOffsetL0[i][1]}};
-    return {{wp.LumaWeightL1[i], wp.ChromaWeightL1[i][0], wp.ChromaWeightL1[i][1]},
-            {wp.luma_offset_l1[i], wp.ChromaOffsetL1[i][0], wp.ChromaOffsetL1[i][1]}};
+// A decoder takes references whose weights aren't coded as they are, so the pipe must too, whatever
+// the table holds for them.
+inline ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, int32_t chromaDenominator,
+                                  uint32_t list, uint32_t i) {
+    const bool hasLuma = (list ? wp.luma_weight_l1_flag : wp.luma_weight_l0_flag)[i] != 0;
+    const bool hasChroma = (list ? wp.chroma_weight_l1_flag : wp.chroma_weight_l0_flag)[i] != 0;
+    ReferenceWeights weights = {{neutralWeight(wp.luma_log2_weight_denom),
+                                 neutralWeight(chromaDenominator),
+                                 neutralWeight(chromaDenominator)},
+                                {}};
+    if (hasLuma) {
+        weights.factor[0] = (list ? wp.LumaWeightL1 : wp.LumaWeightL0)[i];
+        weights.offset[0] = (list ? wp.luma_offset_l1 : wp.luma_offset_l0)[i];
+    }
+    for (uint32_t j = 0; j < 2 && hasChroma; ++j) {
+        weights.factor[1 + j] = (list ? wp.ChromaWeightL1 : wp.ChromaWeightL0)[i][j];
+        weights.offset[1 + j] = (list ? wp.ChromaOffsetL1 : wp.ChromaOffsetL0)[i][j];
+    }
+    return weights;
 }

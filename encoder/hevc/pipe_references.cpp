@@ -11,7 +11,8 @@ namespace dma = encoder_reg::dma;
 namespace {
 
 ReferenceWeights weightsInSlot(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t descriptor) {
-    return weightsOf(wp, reg::reference::list.of(descriptor), reg::reference::index.of(descriptor));
+    return weightsOf(wp, wp.luma_log2_weight_denom + wp.delta_chroma_log2_weight_denom,
+                     reg::reference::list.of(descriptor), reg::reference::index.of(descriptor));
 }
 
 // 1024 stands for 1.

@@ -70,15 +70,12 @@ void WeightedPrediction::derive_async_wp_params(std::span<const uint32_t, bins> 
 
 void WeightedPrediction::initWeights(MIREL_PRED_WEIGHT_TABLE& table, int32_t numRefL0Minus1,
                                      int32_t numRefL1Minus1) {
-    const auto weight = [](uint8_t denominator) {
-        return static_cast<int8_t>(std::min(1 << Log2(denominator), maxWeight));
-    };
     for (const List& list : {L0(table, numRefL0Minus1), L1(table, numRefL1Minus1)})
         for (int32_t i = 0; i < list.count; ++i) {
             list.lumaFlag[i] = list.chromaFlag[i] = 0;
-            list.lumaWeight[i] = weight(table.luma_log2_weight_denom);
+            list.lumaWeight[i] = neutralWeight(table.luma_log2_weight_denom);
             list.lumaOffset[i] = 0;
-            std::ranges::fill(list.chromaWeight[i], weight(table.chroma_log2_weight_denom));
+            std::ranges::fill(list.chromaWeight[i], neutralWeight(table.chroma_log2_weight_denom));
             std::ranges::fill(list.chromaOffset[i], 0);
         }
 }

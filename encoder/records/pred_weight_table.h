@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -37,3 +38,8 @@ static_assert(offsetof(MIREL_PRED_WEIGHT_TABLE, ChromaOffsetL0) == 196);
 static_assert(offsetof(MIREL_PRED_WEIGHT_TABLE, delta_luma_weight_l0) == 324);
 static_assert(offsetof(MIREL_PRED_WEIGHT_TABLE, delta_chroma_offset_l1) == 484);
 static_assert(sizeof(MIREL_PRED_WEIGHT_TABLE) == 548);
+
+// The weight that changes nothing, as near as the table can hold it.
+constexpr int8_t neutralWeight(int32_t log2Denominator) {
+    return static_cast<int8_t>(std::min(1 << std::clamp(log2Denominator, 0, 7), INT8_MAX));
+}

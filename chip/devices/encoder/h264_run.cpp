@@ -33,8 +33,6 @@ class H264Run final : public PipeRun {
             take_kind(slice::type.of(fabric_[pipe + SliceHeader]), pipe + SliceHeader);
         fault_.require(syntax.qp <= 51, pipe + SliceHeader);
         fault_.require(!sps::transformBypass.of(fabric_[pipe + SPS]) || syntax.qp > 0, pipe + SPS);
-        fault_.require(kind != SliceKind::p || !pps::weightedPred.of(picture), pipe + PPS);
-        fault_.require(kind != SliceKind::b || !pps::weightedBipred.of(picture), pipe + PPS);
         const std::uint32_t deblocking = fabric_[DeblockControl];
         has_filter_ = deblockIdc.of(deblocking) != 1;
         fault_.require(deblockIdc.of(deblocking) <= 2, DeblockControl);
@@ -58,8 +56,20 @@ class H264Run final : public PipeRun {
         for (const unsigned inter : {0, 1})
             settings.scaling[inter] = {weights(lumaScaling[inter]), weights(chromaScaling[inter]),
                                        weights(chromaScaling[2 + inter])};
-        for (const auto& taken : take_references(references, pipe, kind, syntax.references))
-            settings.references.push_back(taken.first);
+        // Implicit weights are for predictions from two pictures.
+        settings.is_weighted = kind == SliceKind::p   ? pps::weightedPred.of(picture) != 0
+                               : kind == SliceKind::b ? pps::weightedBipred.of(picture) == 1
+                                                      : false;
+        if (settings.is_weighted) {
+            const std::uint32_t header = fabric_[pipe + SliceHeader];
+            const int chroma = slice::chromaDenom.of(header);
+            settings.weight_shifts = {static_cast<int>(slice::lumaDenom.of(header)), chroma,
+                                      chroma};
+        }
+        for (auto [reference, slot] : take_references(references, pipe, kind, syntax.references)) {
+            if (settings.is_weighted) weigh(reference, pipe + reg::avc::weights[slot]);
+            settings.references.push_back(reference);
+        }
         return settings;
     }
 

@@ -79,11 +79,7 @@ class HevcRun final : public PipeRun {
         }
         for (auto [reference, slot] :
              take_references(references, 0, syntax.kind, syntax.references)) {
-            for (int plane = 0; plane < Samples::planes && is_weighted; ++plane) {
-                const std::uint32_t word = fabric_[weights[slot] + 4 * plane];
-                reference.weight[plane] = reg::weight::factor.signed_of(word);
-                reference.offset[plane] = reg::weight::offset.signed_of(word);
-            }
+            if (is_weighted) weigh(reference, weights[slot]);
             settings.references.push_back(reference);
         }
         return settings;

@@ -70,6 +70,13 @@ PipeRun::take_references(reg::Array descriptors, std::uint32_t base, SliceKind k
     return taken;
 }
 
+void PipeRun::weigh(Reference& reference, std::uint32_t words) {
+    for (int plane = 0; plane < Samples::planes; ++plane) {
+        reference.weight[plane] = reg::weight::factor.signed_of(fabric_[words + 4 * plane]);
+        reference.offset[plane] = reg::weight::offset.signed_of(fabric_[words + 4 * plane]);
+    }
+}
+
 bool PipeRun::map_changes_at(std::uint32_t entry) const {
     return entry > 0 && entry < slice_map_.size() && slice_map_[entry] != slice_map_[entry - 1];
 }

@@ -34,6 +34,8 @@ class PipeRun {
     std::vector<std::pair<Reference, unsigned>>
     take_references(reg::Array descriptors, std::uint32_t base, SliceKind kind,
                     const std::array<unsigned, 2>& active);
+    /// The weights of a slot, from its three words on.
+    void weigh(Reference& reference, std::uint32_t words);
     SliceKind take_kind(std::uint32_t slice_type, std::uint32_t cause);
     void use(std::unique_ptr<MacroblockCoder> coder);
     bool map_changes_at(std::uint32_t entry) const;

@@ -93,12 +93,6 @@ void describe_frame(const SessionSettings& settings, const PlannedFrame& frame,
     slice.pic_output_flag = slice.collocated_from_l0_flag = 1;
     slice.slice_deblocking_filter_disabled_flag = !settings.deblocking;
     slice.wp.luma_log2_weight_denom = slice.wp.chroma_log2_weight_denom = weight_denominator_bits;
-    // Weights that change nothing, unless the firmware finds better ones.
-    for (auto* const weights : {&slice.wp.LumaWeightL0, &slice.wp.LumaWeightL1})
-        std::ranges::fill(*weights, 1 << weight_denominator_bits);
-    for (auto* const weights : {&slice.wp.ChromaWeightL0, &slice.wp.ChromaWeightL1})
-        for (auto& pair : *weights)
-            std::ranges::fill(pair, 1 << weight_denominator_bits);
     slice.bFWCreatesHeader = 1;
     slice.slice_qp_delta = settings.qp - 26;
     slice.rowsPerSegment = settings.segment_rows;

@@ -83,6 +83,17 @@ const StreamCase kStreamCases[] = {
             it.avcEncode.slice.disable_deblocking_filter_idc = 2;
             it.avcEncode.slice.slice_alpha_c0_offset_div2 = 3;
             it.avcEncode.slice.slice_beta_offset_div2 = -2; }; }, 3},
+    {"Weights", [](auto& s) {
+        s.b_frames = 1, s.references = 2;
+        s.adjust_init = [](uCMirelCmd& init) {
+            init.avcInit.pps.weighted_pred_flag = init.avcInit.pps.weighted_bipred_idc = 1; };
+        s.adjust_encode = [](uCMirelCmd& it) {
+            MIREL_PRED_WEIGHT_TABLE& wp = it.avcEncode.slice.wp;
+            wp.luma_log2_weight_denom = 5, wp.chroma_log2_weight_denom = 4;
+            for (int i = 0; i < 2; ++i) { // the second's are given, but not coded
+                wp.luma_weight_l0_flag[i] = wp.chroma_weight_l0_flag[i] = i == 0;
+                wp.LumaWeightL0[i] = 30, wp.luma_offset_l0[i] = 7;
+                for (int k = 0; k < 2; ++k) wp.ChromaWeightL0[i][k] = 17, wp.ChromaOffsetL0[i][k] = -8 + k; } }; }},
     {"Cropping", [](auto& s) { s.width = 170, s.height = 130; }},
     {"ScalingListsAndOffsets", [](auto& s) { s.adjust_init = scaleAndOffset; }},
     {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},

@@ -87,11 +87,13 @@ const HevcCase kHevcCases[] = {
         s.adjust_encode = [](uCMirelCmd& it) {
             it.hevcEncode.slice.cabac_init_flag = it.hevcEncode.slice.slice_sao_luma_flag = 1; }; }},
     {"FieldsThatTheHeadersLeaveOut", [](auto& s) {
-        s.deblocking = false;
+        s.deblocking = false, s.weighted_prediction = true;
         s.adjust_encode = [](uCMirelCmd& it) {
             HEVC_SLICE_HEADER_PARAMS& slice = it.hevcEncode.slice;
             slice.cabac_init_flag = slice.slice_sao_luma_flag = slice.slice_sao_chroma_flag = 1;
-            slice.slice_deblocking_filter_disabled_flag = 0; }; }},
+            slice.slice_deblocking_filter_disabled_flag = 0;
+            slice.wp.luma_log2_weight_denom = 5, slice.wp.delta_chroma_log2_weight_denom = 1;
+            slice.wp.LumaWeightL0[0] = 30, slice.wp.ChromaWeightL0[0][1] = 65; }; }},
     {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},
     {"NoController", [](auto& s) { s.mcpu_controller = false, s.b_frames = 1, s.slices = 3; }},
     {"NeitherOfThem", [](auto& s) { s.no_mcpu_mode = true, s.mcpu_controller = false; }},

@@ -112,11 +112,19 @@ void H264Coder::code(const Samples& source, const Surroundings& around, Symbols&
     const std::uint32_t intra_cost = satd(source, reconstruction, 0, 0, 16);
     std::uint32_t inter_cost = std::numeric_limits<std::uint32_t>::max();
     std::size_t best = 0;
-    for (std::size_t i = 0; i < around.references.size(); ++i)
-        if (const auto cost = satd(source, *around.references[i], 0, 0, 16); cost < inter_cost) {
+    Samples best_inter;
+    for (std::size_t i = 0; i < around.references.size(); ++i) {
+        const Samples& picture = *around.references[i];
+        const Reference& reference = settings_.references[i];
+        const Samples prediction = settings_.is_weighted ? mix(picture, reference, picture,
+                                                               reference, settings_.weight_shifts)
+                                                         : picture;
+        if (const auto cost = satd(source, prediction, 0, 0, 16); cost < inter_cost) {
             inter_cost = cost;
             best = i;
+            best_inter = prediction;
         }
+    }
     statistics.best_intra_satd += intra_cost;
     if (!around.references.empty()) statistics.best_inter_satd += inter_cost;
 
@@ -133,7 +141,7 @@ void H264Coder::code(const Samples& source, const Surroundings& around, Symbols&
         unit.mode = Prediction::inter;
         if (reference.list == 0) unit.l0 = reference.index;
         if (reference.list == 1) unit.l1 = reference.index;
-        reconstruction = *around.references[best];
+        reconstruction = best_inter;
     }
     for (int plane = 0; plane < Samples::planes; ++plane)
         code_plane(plane, intra, source, reconstruction, &symbols.levels[Samples::start(plane)]);

@@ -121,18 +121,8 @@ Samples HevcCoder::predict(const Candidate& candidate, const Surroundings& aroun
     // One reference gives the same as two equal ones.
     const std::size_t other = candidate.second == none ? candidate.first : candidate.second;
     const Reference &a = settings_.references[candidate.first], &b = settings_.references[other];
-    const Samples &first = *around.references[candidate.first], &second = *around.references[other];
-    Samples prediction;
-    for (int plane = 0; plane < Samples::planes; ++plane) {
-        const int shift = settings_.weight_shifts[plane];
-        const int offset = (a.offset[plane] + b.offset[plane] + 1) * (1 << shift);
-        const int count = Samples::side(plane) * Samples::side(plane);
-        for (int i = Samples::start(plane); i < Samples::start(plane) + count; ++i)
-            prediction.all[i] = clip_sample(
-                (first.all[i] * a.weight[plane] + second.all[i] * b.weight[plane] + offset) >>
-                (shift + 1));
-    }
-    return prediction;
+    return mix(*around.references[candidate.first], a, *around.references[other], b,
+               settings_.weight_shifts);
 }
 
 void HevcCoder::code(const Samples& source, const Surroundings& around, Symbols& symbols,

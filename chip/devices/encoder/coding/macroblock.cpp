@@ -13,6 +13,21 @@ void Statistics::count(bool is_intra, bool is_skipped, std::uint32_t satd) {
     skipped_satd += satd;
 }
 
+Samples mix(const Samples& a, const Reference& of_a, const Samples& b, const Reference& of_b,
+            const std::array<int, Samples::planes>& shifts) {
+    Samples mixed;
+    for (int plane = 0; plane < Samples::planes; ++plane) {
+        const int shift = shifts[plane];
+        const int offset = (of_a.offset[plane] + of_b.offset[plane] + 1) * (1 << shift);
+        const int count = Samples::side(plane) * Samples::side(plane);
+        for (int i = Samples::start(plane); i < Samples::start(plane) + count; ++i)
+            mixed.all[i] = clip_sample(
+                (a.all[i] * of_a.weight[plane] + b.all[i] * of_b.weight[plane] + offset) >>
+                (shift + 1));
+    }
+    return mixed;
+}
+
 void hadamard(std::array<int, 16>& block) {
     const auto pass = [](int* v, int step) {
         const int outer = v[0] + v[3 * step], inner = v[step] + v[2 * step];

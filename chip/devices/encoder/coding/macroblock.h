@@ -65,6 +65,10 @@ struct Reference {
     std::array<int, Samples::planes> offset{};
 };
 
+/// The mean of two references with their weights, which count in units of 2 to the power of -shift.
+Samples mix(const Samples& a, const Reference& of_a, const Samples& b, const Reference& of_b,
+            const std::array<int, Samples::planes>& shifts);
+
 /// What a macroblock may be predicted from. Neighbours in other slices are null.
 struct Surroundings {
     const Samples* left;
