@@ -47,10 +47,6 @@ class CAWBVemra final : public camera::ChannelFilter<CAWBBase, AWBChannel> {
     using CObject::Info;
     int Info() const override;
 
-    /// Gives a slave camera's frame the colours that its master has worked out for it. False: the
-    /// result has none. Any task may call.
-    static bool SetStatsSlaveCameraAWBSetting(sMetaData& slave, const sAWBMetaData& master);
-
     /// Whether the core rests while both it and exposure are stable. These two are no commands.
     int SuspendUponAEStableSet(std::size_t ch, std::uint8_t enable);
     int SuspendUponAEStableGet(std::size_t ch, std::uint8_t* enable);

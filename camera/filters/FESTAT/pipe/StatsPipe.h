@@ -59,8 +59,6 @@ class StatsPipe {
     /// Describes all settings in the header, which must have tiles; sets BufferSize().
     void StatHdrBufferFill();
     void DecimationAndCropUpdate();
-    /// Tiles of 8 x 8 pixels, or as much larger as their number needs; in the engine's pixels.
-    void ConfigAFTile(const sBTRect& region, bool integral);
 
     const _FE_3A_Stats_Fiske& Header() const { return header_; }
     u32 BufferSize() const { return bufferSize_; }

@@ -193,35 +193,6 @@ void StatsPipe::ShadingProcess(const uLensShadingConfiguration& grid) {
 
 // --- focus tiles ---------------------------------------------------------------------------------
 
-void StatsPipe::ConfigAFTile(const sBTRect& region, bool integral) {
-    const auto tiles = [](Span it, std::int64_t most) {
-        const Span aligned = {down4(it.start), down4(it.end + 3)};
-        const std::int64_t count = std::min(aligned.size() / 8, most);
-        return Blocks{aligned, count, down4(festat::divided(aligned.size(), count))};
-    };
-    const Area area = Area::of(region);
-    const Blocks across = tiles(area.x, FE_AF_TILE_COLUMNS_MAX),
-                 down = tiles(area.y, FE_AF_TILE_ROWS_MAX);
-    const auto [x0, y0, x1, y1] = Area{across.span, down.span}.region();
-    header_.afTileStartX = x0;
-    header_.afTileStartY = y0;
-    header_.afTileWidth = half_word(x1 - x0);
-    header_.afTileHeight = half_word(y1 - y0);
-    header_.afTileColumns = half_word(across.count);
-    header_.afTileRows = half_word(down.count);
-    header_.afTileSize = static_cast<u32>(across.count * down.count) * sizeof(_AF_Tile_Stat_Elem);
-    PELLUM_MESSAGE(DbgLevelGet(),
-                   "AFTile ch %zu window start [%d, %d], end [%d, %d], winWd [%d, %d], NumTiles "
-                   "[%d, %d]\n",
-                   channel_, x0, y0, x1, y1, half_word(across.step), half_word(down.step),
-                   header_.afTileColumns, header_.afTileRows);
-    RegionSet(&StatsEngine::AFTileRegisonSet,
-              {Span::of(x0, across.count * across.step), Span::of(y0, down.count * down.step)});
-    engine_.AFTileIntervalSet(half_word(down.step), half_word(across.step));
-    engine_.AFTileOutSelectSet(AF_TILE_OUT_ALL);
-    engine_.AFTileIntegralModeSet(AF_TILE_OUT_ALL, integral);
-}
-
 /// Region 0 is the middle of the grid's region. Unless `whole`, the grid ends below it.
 void StatsPipe::DenseGridPlace(bool whole) {
     if (!HasDenseTiles()) return;

@@ -2,7 +2,6 @@
 
 #include "camera/common/trace.h"
 #include "camera/filters/Algorithm/3A/white_balance/AWBChannel.h"
-#include "camera/records/white_balance_slave.h"
 
 namespace {
 
@@ -45,10 +44,6 @@ int CAWBVemra::Info() const {
     const int result = CAWBBase::Info();
     EachRecord([this](const AWBChannel& channel) { channel.Info(Outputter()); });
     return result;
-}
-
-bool CAWBVemra::SetStatsSlaveCameraAWBSetting(sMetaData& slave, const sAWBMetaData& master) {
-    return match_to_master(slave, master);
 }
 
 int CAWBVemra::SuspendUponAEStableSet(std::size_t ch, std::uint8_t enable) {

@@ -4,6 +4,7 @@
 #include "camera/filters/Algorithm/3A/white_balance/test/bench.h"
 #include "camera/records/capture.h"
 #include "camera/records/host_sections.h"
+#include "camera/records/white_balance_slave.h"
 
 #include <random>
 
@@ -340,18 +341,18 @@ TEST(WhiteBalanceOfASlave, ItsFrameTakesTheMastersRecordForIt) {
     for (const std::uint8_t channel : {1, 6}) {
         frame->channel = channel;
         frame->awb.carriedWB.isMatchedSlave = 1;
-        EXPECT_FALSE(CAWBVemra::SetStatsSlaveCameraAWBSetting(*frame, master));
+        EXPECT_FALSE(match_to_master(*frame, master));
         EXPECT_FALSE(frame->awb.carriedWB.isMatchedSlave);
     }
     frame->channel = 2;
-    ASSERT_TRUE(CAWBVemra::SetStatsSlaveCameraAWBSetting(*frame, master));
+    ASSERT_TRUE(match_to_master(*frame, master));
     const sAWBMetaData& awb = frame->awb;
     EXPECT_THAT(awb.wbGains, ElementsAre(11, 12, 12, 13));
     EXPECT_THAT(frame->wbGains, ElementsAre(2048, 1024, 1024, 4096));
     EXPECT_EQ(std::tuple(awb.gainSpread, awb.cct, awb.ccm[0], awb.carriedWB.y),
               std::tuple(16384, 3456u, -5, 18.f));
     frame->hr.on = 1;
-    CAWBVemra::SetStatsSlaveCameraAWBSetting(*frame, master);
+    match_to_master(*frame, master);
     EXPECT_THAT(frame->wbGains, ElementsAre(512, 256, 256, 1024));
 }
 
