@@ -171,7 +171,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
 
 void CImageCaptureAbrin::CmdConfigurationSet(u32 index) {
     if (hSensor == nullptr || index >= hSensor->TotalConfigsGet() || IsCapturing()) return;
-    if (index != config.index) frameRate = 0; // it was the other configuration's
+    frameRate = start.initFrameRate = 0; // they were for the selection before
     hSensor->ConfigUpdate(index);
     ConfigurationAdopt(index);
     currentFrameRate = FrameRateOf(hSensor->TotalVGet());

@@ -176,15 +176,19 @@ TEST_F(Capture, EachModeDeliversOnItsOwnPins) {
     });
 }
 
-TEST_F(Capture, ANewConfigurationStartsAtItsOwnRate) {
+TEST_F(Capture, ASelectedConfigurationStartsAtItsOwnRate) {
     constexpr std::uint32_t faster = 8;
     with_camera([&](RawCamera& camera) {
         camera.Start();
-        const std::uint16_t slow = camera.Next()->frameRate;
+        const std::uint16_t usual = camera.Next()->frameRate;
         camera.Stop();
-        EXPECT_EQ(camera.filter.ConfigurationSet(0, faster, true), 0);
-        camera.Start();
-        EXPECT_NEAR(camera.Next()->frameRate, 2 * slow, 256);
+        for (const auto& [configuration, times] : {std::pair(video_mode, 1), {faster, 2}}) {
+            camera.filter.InitFrameRateSet(0, usual / 3u);
+            EXPECT_EQ(camera.filter.ConfigurationSet(0, configuration, true), 0);
+            camera.Start();
+            EXPECT_NEAR(camera.Next()->frameRate, times * usual, 256);
+            camera.Stop();
+        }
     });
 }
 
