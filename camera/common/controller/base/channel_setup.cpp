@@ -116,10 +116,17 @@ void CDSControllerBase::CameraFactsGet(Channel& chDescr) {
     chDescr.apsSupported = (hw.capabilities & CIC_CAP_APS) != 0;
     chDescr.apsFlag2 = (hw.capabilities & CIC_CAP_APS_2) != 0;
     chDescr.oisSupported = hw.oisPresent != 0;
-    std::uint16_t bits = 0;
-    if (chDescr.afAvailable)
-        chDescr.hIC->NativeFocusLimitsGet(chDescr.id, &chDescr.nativeFocusMin,
-                                          &chDescr.nativeFocusMax, &bits, true);
+    if (!chDescr.afAvailable) return;
+    std::uint16_t lowest = 0, highest = 0, bits = 0;
+    chDescr.hIC->NativeFocusLimitsGet(chDescr.id, &lowest, &highest, &bits, true);
+    if (chDescr.nativeFocusMax == 0) {
+        chDescr.nativeFocusMin = lowest;
+        chDescr.nativeFocusMax = highest;
+    } else if (lowest != chDescr.nativeFocusMin || highest != chDescr.nativeFocusMax) {
+        // The host's, of the session before.
+        must(chDescr.hIC->NativeFocusLimitsSet(chDescr.id, chDescr.nativeFocusMin,
+                                               chDescr.nativeFocusMax, true));
+    }
 }
 
 void CDSControllerBase::PoolCreate(Channel& chDescr, std::size_t pool, const char* suffix,

@@ -384,11 +384,15 @@ TEST_F(LifeCycle, AModuleMayHaveManyDefectivePixels) {
 }
 
 using Board180 = OnBoard<180>;
-TEST_F(Board180, TheRearModulesActuatorIsFound) {
-    ASSERT_TRUE(camera.start(1 << wide));
-    const auto limits = camera.ask<CISP_CMD_CH_FOCUS_NATIVE_LIMITS_GET>(wide);
-    EXPECT_EQ(limits->value.lower, 96);
-    EXPECT_EQ(limits->value.upper, 1023);
+TEST_F(Board180, EachSessionBeginsWithTheLimitsOfTheRearModulesActuator) {
+    for (int session = 0; session < 2; ++session) {
+        ASSERT_TRUE(camera.start(1 << wide));
+        const auto limits = camera.ask<CISP_CMD_CH_FOCUS_NATIVE_LIMITS_GET>(wide);
+        EXPECT_EQ(limits->value.lower, 96);
+        EXPECT_EQ(limits->value.upper, 1023);
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_FOCUS_CAL_BITSHIFT_SET>(wide, {{}, 1, 0}));
+        EXPECT_TRUE(camera.stop());
+    }
 }
 
 TEST_F(Board180, AStartOfAllChannelsIsForTheCamerasThatItHas) {
