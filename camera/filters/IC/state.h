@@ -203,7 +203,7 @@ struct Stabiliser {
     u64 samples = 0, droppedOis = 0, droppedAps = 0;
     NoGelDetector noGel;
     bool noGelDetected = false;
-    u32 noGelFrames = 0, noGelFrameLimit = 0, noGelThreshold = 0;
+    u32 noGelFrames = 0, noGelFrameLimit = 0, noGelThreshold = 20;
     std::optional<u32> boostRequest;
     u32 boost = 0;
     bool extendedStroke = false;

@@ -1,6 +1,7 @@
 // The host's commands for white balance and for the statistics, on the real filters.
 
 #include "camera/common/controller/test/whole_camera.h"
+#include "camera/records/host_sections.h"
 #include "camera/records/host_sections_3a.h"
 #include "chip/host/camera/preview_stream.h"
 
@@ -152,6 +153,24 @@ TEST_F(ColourCommands, ATapBalancesOnItsWindowAndManualGainsReachTheFrames) {
     EXPECT_EQ(send(0x0312, words({0x3000, 0x1000, 0x3000, 0}, 0)), done);
     ASSERT_TRUE(stream.wait_for_pictures(6) && stream.stop());
     EXPECT_EQ(awb.wbGain[0], 0x2000) << "stopped, it has no results";
+}
+
+TEST_F(ColourCommands, AFrameTellsHowItsModulesColoursDifferFromTheIdeal) {
+    constexpr sCIspColorCalRatios ideal = {8000, 8000, 8000, 8000},
+                                  measured = {8800, 7200, 8400, 7600};
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_COLOR_CAL_IDEAL_SET>(wide, {.ratios = ideal}));
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_COLOR_CAL_ABS_OVERRIDE>(wide, {.ratios = measured, .enable = 1}));
+    sCIspMetaDataSharedInput input = {};
+    stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
+        const HostBlock block(picture.metadata.data(), picture.metadata.size());
+        input = *block.section<sCIspMetaDataSharedInput>();
+    };
+    ASSERT_TRUE(stream.configure(0, 1056, 756) && stream.start() && stream.wait_for_pictures(6) &&
+                stream.stop());
+    const std::vector<double> told(std::begin(input.colorCal), std::end(input.colorCal));
+    const auto parts = {1.1 * 0x4000, 0.9 * 0x4000, 1.05 * 0x4000, 0.95 * 0x4000};
+    EXPECT_THAT(told, testing::Pointwise(testing::DoubleNear(2), parts));
 }
 
 TEST_F(ColourCommands, RandomPayloadsStopNeitherTheFirmwareNorItsFrames) {

@@ -17,8 +17,8 @@ float NoGelDetector::Deviation(std::size_t axis, int sample) const {
     return it.samples[(oldest_ + sample) % window] - static_cast<float>(it.sum) / window;
 }
 
-bool NoGelDetector::Swings() const {
-    constexpr float strong = 20;
+bool NoGelDetector::Swings(std::uint32_t least) const {
+    const auto strong = static_cast<float>(least);
     constexpr int shortest = 3;           // samples of half a swing
     constexpr int fewest = 23, most = 54; // half swings in the window, at the lens's own frequency
     int last[2] = {}, swings[2] = {};

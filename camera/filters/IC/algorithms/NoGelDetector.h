@@ -15,7 +15,7 @@ class NoGelDetector {
     }
 
     void Add(std::int16_t x, std::int16_t y); ///< µm
-    bool Swings() const;
+    bool Swings(std::uint32_t least) const;   ///< by more than that from the middle, µm
 
   private:
     struct Axis {

@@ -172,6 +172,7 @@ void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sM
     input.moduleSerial[0] = module.IntegratorByte;
     std::ranges::copy(module.SerialBytes, input.moduleSerial + 1);
     hSensor->OpticalCenterGet(&input.opticalCenter[0], &input.opticalCenter[1]);
+    std::ranges::copy(meta.awb.sensorCalBiasGiven, input.colorCal);
 
     std::ranges::copy(fwVersion, input.fwVersion);
     std::ranges::copy(fwLinkedTime, input.fwLinkedTime);

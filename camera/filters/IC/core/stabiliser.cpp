@@ -93,7 +93,7 @@ void CImageCaptureAbrin::OisModeSwitchSend(u32 mode, bool enter) {
 
 void CImageCaptureAbrin::NoGelDetection() {
     if (ois.state == ois.stopped || ois.noGelDetected || ++ois.noGelFrames <= ois.noGelFrameLimit ||
-        !ois.noGel.Swings())
+        !ois.noGel.Swings(ois.noGelThreshold))
         return;
     PELLUM_WARNING(debugLevel_, "%s: the lens swings as if it had no gel", NameGet());
     if (hLensController != nullptr) hLensController->OisSafeControllerSelect(channel);

@@ -55,17 +55,18 @@ TEST(CaptureCorrections, AScriptsLineCountsTheNumbersBeforeBlanks) {
 }
 
 TEST(CaptureStabiliser, OnlyAStrongSwingAtTheLensesFrequencyIsFound) {
-    const auto swings = [](double periods, double amplitude) {
+    const auto swings = [](double periods, double amplitude, std::uint32_t least = 20) {
         NoGelDetector detector;
         for (int i = 0; i < NoGelDetector::window; ++i) {
             const auto x = static_cast<std::int16_t>(
                 amplitude * std::sin(0.3 + 2 * M_PI * periods * i / NoGelDetector::window));
             detector.Add(x, x);
         }
-        return detector.Swings();
+        return detector.Swings(least);
     };
     EXPECT_TRUE(swings(18, 60));
     EXPECT_FALSE(swings(18, 10));
+    EXPECT_TRUE(swings(18, 10, 5));
     EXPECT_FALSE(swings(5, 60));
 }
 
