@@ -53,6 +53,7 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
         d.owner = this;
         d.shared = shared_.get();
         d.channel = ch;
+        ParamReset(d);
         d.hFSM = MachineCreate(d);
         PELLUM_CHECK(ASSERT, chDescr[ch].hFSM != 0);
         char luxName[nameSize];
@@ -112,7 +113,10 @@ void CAlgoControl::ChannelStopped(std::size_t ch) {
     CMultiFilter::ChannelStopped(ch);
 }
 
-void algo::ParamReset(sAlgoControlChDescr& d) { renew<Parameters>(d); }
+void algo::ParamReset(sAlgoControlChDescr& d) {
+    renew<Parameters>(d);
+    d.paramVision.bUseBESforPDEScaling = d.channel == WIDE_CAM_CH;
+}
 
 void CAlgoControl::StreamStopParamReset(Descr& d) {
     // A group's own members may lie in its base's padding, so the bases are assigned.

@@ -337,7 +337,10 @@ struct VisionParams {
     sKeypointSetting keySetting = {};
     sSize16 keySize = {}; ///< of the frame in hand
 
-    // The wide camera's depth input is freed of its lens's distortion.
+    /// The main scaler makes the depth input when it is free. Otherwise the vision pipe does, which
+    /// can't enlarge. Only the wide camera starts so.
+    bool bUseBESforPDEScaling = false;
+    // The wide camera's is then freed of its lens's distortion.
     bool bDynamicGDC = false;      ///< with a table for each frame's focus
     bool pdeUseMappedCrop = false; ///< the host is told that input's crop, not the picture's
     bool bStaticGDCTableValid = false;
@@ -352,7 +355,7 @@ struct VisionParams {
         sSize16 size = {};
     } resolution[VISION_RES_TOT];
     bool dpmEnable = false, rawPdpOutput = false;
-    bool options[2] = {}; ///< properties 0x1403 and 0x140C
+    bool option = false; ///< property 0x1403
 };
 
 struct FaceParams {

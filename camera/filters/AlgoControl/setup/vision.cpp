@@ -94,8 +94,8 @@ void FrameSetup::PDESetup() {
                                 ? sRectSize{view.width / 8 * 2, view.height / 8 * 2}
                                 : sRectSize{bes.output[0].outWidth, u32{bes.output[0].outHeight} +
                                                                         bes.output[0].paddingRows};
-    const bool via_scaler =
-        scaler_free && (d.channel == WIDE_CAM_CH || output.width >= input.width);
+    const bool prefers_scaler = d.paramVision.bUseBESforPDEScaling;
+    const bool via_scaler = scaler_free && (prefers_scaler || output.width >= input.width);
     PELLUM_ALGO(level,
                 " ch=%ld,frame=%d,bClrProcForVisPipe=%d,bBesPDEScaling=%d,VisInW=%d,VisInH=%d",
                 d.channel, meta.frameCount, from_colour, via_scaler, input.width, input.height);
@@ -131,7 +131,7 @@ void FrameSetup::PDESetup() {
     if (via_scaler) {
         d.dmaEnable[DMA_BES_PDE] = true;
         d.paramVision.output = {u16(output.width), u16(output.height)};
-        if (d.channel == WIDE_CAM_CH) DistortionWarpSet(seen, output);
+        if (prefers_scaler && d.channel == WIDE_CAM_CH) DistortionWarpSet(seen, output);
     } else {
         SETUP_MESSAGE(level, " besCrop:w=%d,h=%d, visCrop:w=%d,h=%d", seen.width, seen.height,
                       crop.width, crop.height);

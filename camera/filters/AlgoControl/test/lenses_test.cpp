@@ -205,9 +205,14 @@ TEST_F(AlgoLenses, TheDepthInputIsWarpedOnceThereIsATableAndTheHostIsToldOfTheLe
                         ElementsAre(1, left, 960, 2500, INT32_MAX, -500'000));
         }
         EXPECT_EQ(distortion.fetches, 2);
+
+        // The host may leave the picture as the lens shows it.
+        channel.algo.PropertyWrite(0, 0x140C, 0);
+        channel.Process([](sMetaData& meta) { meta.distortion.crop = {64, 32, 960, 768}; });
+        EXPECT_TRUE(channel.Descriptor().dmaEnable[algo::DMA_BES_PDE]);
         channel.algo.DistortionDriverSet(nullptr);
     });
-    EXPECT_THAT(warped, ElementsAre(false, true, false, true));
+    EXPECT_THAT(warped, ElementsAre(false, true, false, true, false));
 }
 
 /// A wide lens whose distortion grows with the square of the radius, to so many per cent at the
