@@ -94,12 +94,17 @@ TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
     ASSERT_TRUE(room.develop());
     EXPECT_LT(room.difference(), 1);
 
-    // Stills keep all columns: too many for a picture of this size, which shows some of them.
+    // Stills keep all columns: too many for a picture of this size, as the scalers make nothing
+    // smaller than a quarter. It shows those on the left.
     Input& input = *room.recorded().section<Input>();
     const sSize16 size = input.windowOutput = input.size;
     input.window = {0, 0, size.width, size.height};
     input.fesCrop.width = size.width;
-    EXPECT_TRUE(room.develop());
+    ASSERT_TRUE(room.develop());
+    const std::vector whole = std::exchange(room.original, room.developed);
+    for (std::size_t i = 0; i < room.luma_size; ++i)
+        room.original[i] = whole[i - i % room.width + i % room.width * 4 * room.width / size.width];
+    EXPECT_LT(room.difference(), 3);
     EXPECT_TRUE(room.close());
 }
 
