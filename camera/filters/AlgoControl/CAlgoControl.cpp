@@ -3,6 +3,7 @@
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 
 #include "camera/IspEngine/common/owned.h"
+#include "camera/common/services/CTuningParamService.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/filters/AlgoControl/passes.h"
@@ -116,6 +117,11 @@ void CAlgoControl::ChannelStopped(std::size_t ch) {
 void algo::ParamReset(sAlgoControlChDescr& d) {
     renew<Parameters>(d);
     d.paramVision.bUseBESforPDEScaling = d.channel == WIDE_CAM_CH;
+    const CTuningParamService* const tunings = CTuningParamService::instance;
+    CSensorTuningParam* const sensor = tunings != nullptr && d.channel < ISP_CAMERA_CHANNEL_TOT
+                                           ? tunings->TuningParams(d.channel)
+                                           : nullptr;
+    d.paramNoiClr.ccmHalfScale = sensor != nullptr && sensor->EnableStaticCLUT();
 }
 
 void CAlgoControl::StreamStopParamReset(Descr& d) {

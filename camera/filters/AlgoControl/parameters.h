@@ -257,7 +257,9 @@ struct NoiClrParams : NoiClrStream {
     bool ltmOption = false;
     bool bUseLtmRgbGTC = false;
     bool ltmMetaDataPadded = false;
-    bool ccmHalfScale = false; ///< the colour look-up table makes up for it
+    /// Saturated colours keep their room; the colour look-up table makes up for it. Some boards
+    /// start so.
+    bool ccmHalfScale = false;
     bool gamma1Bypass = false, gamma2Bypass = false, goc1Bypass = false, gammaBypass = false;
     bool bHistEnable = false;
     HithConfig hith;

@@ -151,6 +151,18 @@ TEST_F(AlgoPictures, AHalvedMatrixIsMadeUpForAndStillsHaveTheirOwnChromaFilter) 
         EXPECT_FALSE(filters_chroma(FRAME_KIND_STILL));
         EXPECT_THAT(row, ElementsAre(3946, -1391, -205));
         EXPECT_EQ(shift, 10u);
+
+        struct Halving final : CSensorTuningParam {
+            Halving() : CSensorTuningParam("Halving", nullptr) {}
+            bool EnableStaticCLUT() override { return true; }
+        } tuning;
+        channel.Stop();
+        CTuningParamService::instance->TuningParamRegister(0, &tuning);
+        channel.algo.Reset(0);
+        std::uint32_t value = 0;
+        channel.algo.PropertyRead(0, halved, &value);
+        EXPECT_EQ(value, 1u);
+        CTuningParamService::instance->TuningParamUnregister(0);
     });
 }
 
