@@ -226,7 +226,9 @@ void Guest::answer_call(Frame& frame) {
         (*function_)();
     }
     if (what == Call::switch_off) {
-        stop_timers(); // a timer that is due would keep its line raised for the next firmware
+        // A timer that is due would keep its line raised for the next firmware.
+        stop_timers();
+        ARCH_WRITE(cnthp_ctl_el2, 0);
         for (const Timer& timer : timers_)
             if (timer.due) interrupts::finish(timer.source);
     }

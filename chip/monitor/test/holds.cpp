@@ -1,5 +1,6 @@
 // holds IMAGE: two coprocessors watch their clocks while a model calculates, once on a
-// coprocessor's processor and once on the host's. holds files: a host program's files.
+// coprocessor's processor and once on the host's. holds IMAGE again: one is replaced at work.
+// holds files: a host program's files.
 #include "chip/files.h"
 #include "chip/monitor/counted_core.h"
 #include "chip/monitor/test/stopwatch.h"
@@ -82,6 +83,26 @@ bool holds_time(const char* image) {
            is_near(later.rang - start, 36'000);
 }
 
+/// Its turn would have ended while it was off, and its new life begins during a hold.
+bool starts_again(const char* image) {
+    constexpr std::uint64_t millisecond = 24'000;       // ticks
+    Watched busy("busy", image), other("other", image); // only several of them have turns
+    const auto pass = [&] {
+        for (const auto end = other.core.now() + millisecond; other.core.now() < end;)
+            other.core.pause();
+    };
+    busy.core.start();
+    pass();
+    busy.core.switch_off();
+    pass();
+    if (busy.core.stopped() || !renew(busy.core, image)) return false;
+    const chip::HeldTime held{other.core};
+    busy.core.start();
+    bool is_there = false;
+    busy.core.look_inside([&] { is_there = true; });
+    return is_there;
+}
+
 bool keeps_files() {
     const auto content = std::as_bytes(std::span("zero\0and\nline"));
     const char* const name = "machines/holds.file";
@@ -95,6 +116,8 @@ bool keeps_files() {
 
 } // namespace
 
-int main(int, char** arguments) {
-    return !(std::strcmp(arguments[1], "files") == 0 ? keeps_files() : holds_time(arguments[1]));
+int main(int count, char** arguments) {
+    const char* const what = arguments[1];
+    if (std::strcmp(what, "files") == 0) return !keeps_files();
+    return !(count > 2 ? starts_again(what) : holds_time(what));
 }
