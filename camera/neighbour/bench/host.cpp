@@ -5,6 +5,9 @@
 // A message is one way, with its acknowledgement. Its instructions are all that the two firmwares
 // run meanwhile: interrupts, kernels, managers and the stations that use them. The machine's time
 // has the monitor in it as well, and the processors take turns in it.
+//
+// Messages that wait in a ring share an interrupt, and how many do hangs on chance. So a row has
+// enough of them to even that out: with fewer, any change to a firmware would move its result.
 
 #include "camera/neighbour/bench/meter.h"
 #include "camera/neighbour/host/cores.h"
