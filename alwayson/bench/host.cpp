@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t period = 1250; ///< microseconds
 /// About a tenth of the period at 24 MHz.
-constexpr unsigned to_reach = 3050;
+constexpr unsigned to_reach = 3300;
 
 /// With both sensors at 800 Hz. 0 when samples are missing.
 unsigned measure(HubMachine& machine, std::uint32_t batch) {

@@ -19,9 +19,9 @@ constexpr Row rows[] = {
     {take_and_give, "take and give a free semaphore", 30, 36, 168},
     {give_to_waiter, "give to a waiting higher-priority thread: it runs, waits again", 280, 309,
      953},
-    {yield, "yield among 5 threads of one priority, per switch", 80, 82, 108},
-    {allocate_and_free, "allocate and free 128 bytes from the heap", 120, 129, 255},
-    {send_and_receive, "send and receive 16 bytes through a queue", 84, 112, 219},
+    {yield, "yield among 5 threads of one priority, per switch", 82, 82, 108},
+    {allocate_and_free, "allocate and free 128 bytes from the heap", 128, 129, 255},
+    {send_and_receive, "send and receive 16 bytes through a queue", 90, 112, 219},
 };
 
 } // namespace

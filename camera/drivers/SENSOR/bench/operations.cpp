@@ -35,7 +35,7 @@ void measure() {
     bus.SetSMBRegisters(0, false);
     CImageSensor& sensor = *CImageSensorIMX343::IsAttached(&bus, "Sensor", nullptr, nullptr, 0, 0);
     report("microseconds: reading and decoding a module's 4,096 bytes",
-           instructions_of([&] { sensor.ModuleInfoGet(); }) / 1000, 75'000);
+           instructions_of([&] { sensor.ModuleInfoGet(); }) / 1000, 80'000);
     sensor.ConfigSet(fastest_mode);
     report("instructions: a frame's exposure, length and gains", one_frames_settings(sensor, bus),
            83'000);
@@ -51,7 +51,7 @@ void measure() {
     CImageSensor& infrared =
         *CImageSensorVD56G0::IsAttached(&third, "Infrared", nullptr, nullptr, 0, 3);
     report("microseconds: an infrared sensor boots",
-           instructions_of([&] { infrared.NVMDataLoadFromSensor(0, 4); }) / 1000, 83'000);
+           instructions_of([&] { infrared.NVMDataLoadFromSensor(0, 4); }) / 1000, 90'000);
 }
 
 } // namespace

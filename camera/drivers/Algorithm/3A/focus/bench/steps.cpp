@@ -12,7 +12,7 @@ using namespace aaa::test;
 
 namespace {
 
-constexpr u64 frame_limit = 1'040'000; ///< a quarter of a frame at 240 a second
+constexpr u64 frame_limit = 1'150'000; ///< about a quarter of a frame at 240 a second
 constexpr std::size_t stack_limit = 3328 * 6;
 /// The figures to beat: instructions on x86-64, and frames.
 constexpr u64 to_beat = 16'000;

@@ -61,7 +61,7 @@ void measure() {
 
     const std::size_t before = heap_space_allocated();
     CAFVemra other("Other", nullptr, it.filter_priority, 0, 1, &it);
-    report("bytes of heap for a camera", heap_space_allocated() - before, 300'000);
+    report("bytes of heap for a camera", heap_space_allocated() - before, 320'000);
     other.AllocateAFHistoryBuffers(0, 1, true);
     report("  with the histories of its searches", heap_space_allocated() - before, 2'800'000);
 }

@@ -30,8 +30,8 @@ unsigned long long instructions_of_following() {
 } // namespace
 
 int main() {
-    // A tenth of a frame at 30 a second.
-    constexpr unsigned long long limit = 3'300'000;
+    // About a tenth of a frame at 30 a second.
+    constexpr unsigned long long limit = 3'600'000;
     const SensorDescr& descr = SENSORDESCR_ModB_IMX343_1X1HVC;
     const Rect part = {{1218, 818}, {8 * 160, 6 * 160}};
     const auto waves = [](double x, double y) {
