@@ -85,7 +85,6 @@ class CAFAFE : public CObject {
     virtual void ComputeWeightedAFScore(Host* host, const sMetaData& meta, bool newStats,
                                         sCIspMetaDataSharedCBAFDebug* debug, bool tiles, bool blur);
     eAFRoiType GetSingleAFRoiType() const;
-    bool decideAFTile4FD(bool enable) const { return enable && core_.frame.FaceHasTiles(); }
 
     // --- the activities; the start of one ends the others ---
     /// A search for a flash starts again, once, when the face moves.
