@@ -75,6 +75,19 @@ class Dense {
             }
     }
 
+    /// Becomes the mean of its counterparts in some networks.
+    template <class Network>
+    void average(const std::vector<Network>& networks, Dense Network::*layer) {
+        for (const auto member : {&Dense::weights_, &Dense::mean_, &Dense::square_})
+            for (std::size_t k = 0; k <= Inputs; ++k)
+                for (std::size_t j = 0; j < Outputs; ++j) {
+                    float sum = 0;
+                    for (const Network& network : networks)
+                        sum += (network.*layer.*member)[k][j];
+                    (this->*member)[k][j] = sum / networks.size();
+                }
+    }
+
     /// For inputs u from 0 to 1 that stand for x = (u - zero) × span, and outputs divided by
     /// `output_span`.
     Blob quantised(float zero, float span, float output_span) const {

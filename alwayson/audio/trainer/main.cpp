@@ -12,6 +12,7 @@
 
 #include <cstdio>
 #include <fstream>
+#include <future>
 #include <memory>
 #include <numbers>
 
@@ -34,6 +35,17 @@ constexpr nde::NormParameters normalisation{.window = 81};
 
 constexpr int epochs = 48;
 constexpr double colouring = 0.25; ///< in the features' deviations
+
+constexpr std::size_t workers = 4;
+
+/// However fast each of them is, the result is the same.
+void side_by_side(const auto& work) {
+    std::array<std::future<void>, workers> running;
+    for (std::size_t worker = 0; worker < workers; ++worker)
+        running[worker] = std::async(std::launch::async, work, worker);
+    for (std::future<void>& each : running)
+        each.get();
+}
 
 /// The features around a frame.
 using Input = std::array<float, inputs>;
@@ -74,6 +86,13 @@ struct Corpus {
         for (std::size_t i = range.first; i < range.end; ++i)
             labels[i] = (i - range.first) * states / (range.end - range.first);
         phrases.push_back(range);
+    }
+
+    void append(const Corpus& more) {
+        for (const Range& range : more.phrases)
+            phrases.push_back({labels.size() + range.first, labels.size() + range.end});
+        features.insert(features.end(), more.features.begin(), more.features.end());
+        labels.insert(labels.end(), more.labels.begin(), more.labels.end());
     }
 
     void normalise() {
@@ -157,6 +176,12 @@ struct Network {
         last.update(rate, decay);
     }
 
+    void average(const std::vector<Network>& all) {
+        first.average(all, &Network::first);
+        second.average(all, &Network::second);
+        last.average(all, &Network::last);
+    }
+
     Dense<inputs, hidden> first;
     Dense<hidden, hidden> second;
     Dense<hidden, classes> last;
@@ -202,30 +227,49 @@ Input recoloured(Input x, Random& random) {
     return x;
 }
 
-void train(Network& network, Corpus& corpus, Random& random) {
-    constexpr std::size_t batch = 8 * group, batches = 5000;
-    for (int epoch = 0; epoch < epochs; ++epoch) {
-        double loss = 0;
-        for (std::size_t done = 0; done < batches; ++done) {
-            for (std::size_t i = 0; i < batch; i += group) {
-                std::array<Input, group> x;
-                std::array<std::uint8_t, group> labels;
-                for (std::size_t j = 0; j < group; ++j) {
-                    const std::size_t frame =
-                        stacked + random.below(corpus.labels.size() - 2 * stacked);
-                    x[j] = recoloured(corpus.around(frame), random);
-                    labels[j] = corpus.labels[frame];
-                }
-                loss += network.learn(x, labels);
+/// Learns from some batches. `progress` is that of the whole training.
+float learn(Network& network, const Corpus& corpus, Random random, double progress) {
+    constexpr std::size_t groups = 8, batches = 312;
+    float loss = 0;
+    for (std::size_t i = 0; i < batches; ++i) {
+        for (std::size_t j = 0; j < groups; ++j) {
+            std::array<Input, group> x;
+            std::array<std::uint8_t, group> labels;
+            for (std::size_t k = 0; k < group; ++k) {
+                const std::size_t frame =
+                    stacked + random.below(corpus.labels.size() - 2 * stacked);
+                x[k] = recoloured(corpus.around(frame), random);
+                labels[k] = corpus.labels[frame];
             }
-            const double progress = (epoch + static_cast<double>(done) / batches) / epochs;
-            network.update(std::min(progress * 100, 1.0) * 0.001 *
-                           (1 + std::cos(std::numbers::pi * progress)));
+            loss += network.learn(x, labels) / (groups * group * batches);
         }
-        std::printf("epoch %2d: cross entropy %.4f\n", epoch + 1, loss / batch / batches);
+        network.update(std::min(progress * 100, 1.0) * 0.001 *
+                       (1 + std::cos(std::numbers::pi * progress)));
+    }
+    return loss;
+}
+
+/// Copies of the network learn side by side, and meet at their mean four times an epoch.
+void train(Network& network, Corpus& corpus, Random& random) {
+    constexpr int meetings = 4;
+    for (int epoch = 0; epoch < epochs; ++epoch) {
+        std::array<float, workers> losses{};
+        for (int meeting = 0; meeting < meetings; ++meeting) {
+            std::vector<Network> copies(workers, network);
+            const std::uint64_t seed = random.below(1 << 30);
+            side_by_side([&](std::size_t worker) {
+                losses[worker] += learn(copies[worker], corpus, Random(seed + worker),
+                                        (epoch + static_cast<double>(meeting) / meetings) / epochs);
+            });
+            network.average(copies);
+        }
+        std::printf("epoch %2d: cross entropy %.4f\n", epoch + 1,
+                    std::accumulate(losses.begin(), losses.end(), 0.0f) / workers / meetings);
         if (epoch % 3 == 0 && epoch < epochs / 2)
-            for (const Corpus::Range& range : corpus.phrases)
-                realign(corpus, range, network);
+            side_by_side([&](std::size_t worker) {
+                for (std::size_t i = worker; i < corpus.phrases.size(); i += workers)
+                    realign(corpus, corpus.phrases[i], network);
+            });
     }
 }
 
@@ -293,16 +337,25 @@ float choose_threshold(const BlobDescription& description, const Script& script,
     return threshold;
 }
 
-Corpus gather(const Script& script, Studio studio) {
+Corpus gather(const Script& script, const Speakers& speakers) {
+    std::array<Corpus, workers> parts;
+    side_by_side([&](std::size_t worker) {
+        Corpus& part = parts[worker];
+        Studio studio(speakers, 99 - worker);
+        const auto add = [&](const auto& lines, const auto&... others) {
+            for (std::size_t i = worker; i < lines.size(); i += workers)
+                part.add(studio.take(lines[i], others...));
+        };
+        for (int round = 0; round < 3; ++round) {
+            add(script.phrases, script.near_misses);
+            add(script.near_misses);
+            add(script.sentences);
+        }
+    });
     Corpus corpus;
-    for (int round = 0; round < 3; ++round) {
-        for (const std::vector<Line>& phrase : script.phrases)
-            corpus.add(studio.take(phrase, script.near_misses));
-        for (const auto* lines : {&script.near_misses, &script.sentences})
-            for (const Line& line : *lines)
-                corpus.add(studio.take(line));
-        std::printf("%zu minutes of sound\n", corpus.labels.size() / 6000);
-    }
+    for (const Corpus& part : parts)
+        corpus.append(part);
+    std::printf("%zu minutes of sound\n", corpus.labels.size() / 6000);
     corpus.normalise();
     return corpus;
 }
@@ -315,7 +368,7 @@ int main(int argc, char** argv) try {
     if (argc != 3) throw std::runtime_error("usage: keyword-trainer SPEECH-FOLDER BLOB");
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     const Speakers speakers(Cast::training, argv[1]);
-    Corpus corpus = gather(Script(speakers, Random(1), 500), Studio(speakers, 99));
+    Corpus corpus = gather(Script(speakers, Random(1), 500), speakers);
     Random random(2);
     const auto network = std::make_unique<Network>(random);
     train(*network, corpus, random);
