@@ -105,9 +105,8 @@ TEST_F(EncoderFirmware, AStreamWhoseFirstFrameIsRefusedBeginsWithTheNext) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
         chip::SessionSettings settings = small();
         settings.codec = codec;
-        settings.adjust_encode = [codec](uCMirelCmd& it) {
-            MIREL_PICMGMT_PARAMS& picture =
-                codec == MIREL_CODEC_AVC ? it.avcEncode.picture : it.hevcEncode.picture;
+        settings.adjust_encode = [](uCMirelCmd& it) {
+            MIREL_PICMGMT_PARAMS& picture = chip::picture_of(it);
             if (picture.sFrameInfo.frameNumber == 0) picture.sOutput.index = 5;
         };
         Recording recording(system, settings);
@@ -155,9 +154,8 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissAFrameThatFoundTooLittleRoom) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
         chip::SessionSettings settings = small();
         settings.codec = codec;
-        settings.adjust_encode = [codec](uCMirelCmd& it) {
-            MIREL_PICMGMT_PARAMS& picture =
-                codec == MIREL_CODEC_AVC ? it.avcEncode.picture : it.hevcEncode.picture;
+        settings.adjust_encode = [](uCMirelCmd& it) {
+            MIREL_PICMGMT_PARAMS& picture = chip::picture_of(it);
             picture.sOutput.bSizeGiven = picture.sFrameInfo.frameNumber == lost;
             picture.sOutput.size = 8;
         };
