@@ -12,6 +12,7 @@
 #include <bit>
 #include <cstring>
 #include <new>
+#include <utility>
 
 namespace lending = pellum::lending;
 
@@ -143,11 +144,13 @@ bool CBufferPoolDynamicManagerSynch::IsShown(const void* address) const {
 
 /// The buffer is released in every message that lists it. Those that wait for no other go out.
 void CBufferPoolDynamicManagerSynch::Match(const void* address) {
+    bool isCounted = false;
     for (Entry** at = &inUseList_; *at != nullptr;) {
         Entry& entry = **at;
         if (const int found = entry.Find(address); found >= 0) {
             entry.held &= ~(1u << found);
-            CountReturned(entry.message.buff.descr[found].pool);
+            if (!std::exchange(isCounted, true))
+                CountReturned(entry.message.buff.descr[found].pool);
         }
         if (entry.held != 0) {
             at = &entry.next;

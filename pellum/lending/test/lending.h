@@ -23,10 +23,11 @@ struct Lending {
                   firmware.ChannelIndexGet("BUF_H2T"), firmware.ChannelManagerGet("BUF_T2H"),
                   firmware.ChannelIndexGet("BUF_T2H"), 31, describeEmptySlots) {}
 
-    CBufferPoolDynamic pool(std::size_t id, std::size_t buffers, std::size_t planes = 1) {
+    CBufferPoolDynamic pool(std::size_t id, std::size_t buffers, std::size_t planes = 1,
+                            bool synced = true) {
         static constexpr std::size_t size[] = {buffer_size, 64}, alignment[] = {64, 64};
-        return {"Pool", nullptr,   &manager, true,  id,   buffers, planes,
-                size,   alignment, nullptr,  false, true, false};
+        return {"Pool", nullptr,   &manager, true,  id,     buffers, planes,
+                size,   alignment, nullptr,  false, synced, false};
     }
 
     // --- the host ---

@@ -276,6 +276,21 @@ TEST(Lending, FramesAreListedAsOftenAsTheyAreShown) {
     });
 }
 
+TEST(Lending, ABufferInTwoMessagesReturnsOnce) {
+    run([] {
+        Lending it;
+        auto pool = it.pool(5, 2, 1, false);
+        CBuffer *const frame = it.lent(pool, 1), *const other = it.lent(pool, 2);
+        it.show(1, {frame});
+        it.show(2, {frame, other});
+        frame->Release();
+        EXPECT_EQ(it.manager.InFlight(5), 1u);
+        other->Release();
+        EXPECT_EQ(it.manager.InFlight(5), 0u);
+        EXPECT_EQ(it.returns().size(), 2u);
+    });
+}
+
 TEST(Lending, MemoryIsWiredWhileTheFirmwareHasIt) {
     run([] {
         Lending it(true);
