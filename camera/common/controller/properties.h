@@ -24,4 +24,7 @@ inline constexpr std::uint32_t sensor_sync = 0x540;
 inline constexpr std::uint32_t wake_up = 0x541;
 inline constexpr std::uint32_t statistics_master = 0x545;
 
+// The focus filter's.
+inline constexpr std::uint32_t lit_by_torch = 0x749;
+
 } // namespace camera::property

@@ -16,6 +16,7 @@
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/filters/Algorithm/3A/CAFVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
 #include "camera/filters/Algorithm/3A/CLTMFiske.h"
 #include "camera/filters/Algorithm/LensShading/CLSC2.h"
@@ -309,6 +310,9 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     PostCameraStopConfig(chDescr);
     PropertyWrite(ch, camera::property::wait_for_devices, 0);
     if (standby) return rc;
+    // The capture filter has put the torch out, and forgotten the full resolution's mode.
+    chDescr.hAF->PropertyWrite(ch, camera::property::lit_by_torch, 0, PELLUM_FOR_EVER);
+    chDescr.quadraMode = 0;
     ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);
     if (chDescr.rawReprocessEnable == FrameSource::replay)

@@ -2,6 +2,7 @@
 
 #include "arch/saturate.h"
 #include "camera/common/controller/commands/forward.h"
+#include "camera/common/controller/properties.h"
 #include "camera/filters/Algorithm/3A/CAFVemra.h"
 
 namespace camera {
@@ -10,8 +11,7 @@ namespace {
 
 /// Focus has to know whether the scene is lit by us.
 int focus_light_tell(BaseCall& call, bool on, int rc) {
-    constexpr std::uint32_t light_property = 0x749;
-    call.channel.hAF->PropertyWrite(call.channel.id, light_property, on, PELLUM_FOR_EVER);
+    call.channel.hAF->PropertyWrite(call.channel.id, property::lit_by_torch, on, PELLUM_FOR_EVER);
     return rc;
 }
 int torch_on(BaseCall& call, const wire::Value<wire::u32>& level) {

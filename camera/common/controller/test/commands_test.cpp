@@ -178,6 +178,12 @@ TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
     ASSERT_TRUE(stream.wait_for_frames(3));
     EXPECT_GT(system.cameras.actuator(wide).code(), before);
     EXPECT_EQ(send(0x0703, {}).payload[0], 200);
+
+    EXPECT_EQ(send(0x0603, words({1})).status, done);
+    EXPECT_EQ(read(0x749), 1);
+    ASSERT_TRUE(stream.stop());
+    EXPECT_FALSE(lit());
+    EXPECT_EQ(read(0x749), 0) << "focus goes on as if the torch shone";
 }
 
 TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
