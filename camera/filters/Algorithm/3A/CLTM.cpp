@@ -140,7 +140,7 @@ void CLTM::ProcessFDInput(const sMetaData& meta) {
     const CProcWindowService* const windows = CProcWindowService::instance;
     if (regions == nullptr || windows == nullptr ||
         regions->GetLatest(eROIIndex_Face, &regions_, meta.channel) != 0)
-        return;
+        return pLTMDrv->SetFaceData({}, nullptr);
     const sRectSize raw =
         *windows->ProcWindowOutputSizeGet(meta.channel, PROC_WINDOW_SIZE_SENSOR, meta.frameCount);
     const sRectSize scaled =

@@ -82,6 +82,9 @@ TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
         const sLTMMetaDataBuffer* const tables = it->answer();
         EXPECT_EQ(tables->luts[33], 4096);
         EXPECT_GT(tables->luts[8 * 672 + 10 * 60 + 33], 7800);
+        regions->ResetROIByChannel(0);
+        it->frame();
+        EXPECT_EQ(it->answer()->luts[8 * 672 + 10 * 60 + 33], 4096) << "it has been switched off";
     });
 }
 

@@ -44,6 +44,7 @@ void CAEAFE::Reset() {
         s.limits.contextSwitchConfigCurr = CONTEXT_SWITCH_CONFIG_NONE;
     s.limits.maxITimeFromHost = false;
     contextSwitch.RestoreTuning();
+    s.faces.SetFaceData({}, nullptr, false);
     s.faces.fdResetRequest = true;
     s.ev0Ratio = s.hdrExposureRatio = unity;
     s.target.exposureBiasId = Target().exposureBiasId;

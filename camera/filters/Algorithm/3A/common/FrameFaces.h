@@ -13,7 +13,8 @@
 class FrameFaces {
   public:
     /// `place` turns an sROIWindow into an optional sCIspFDRect, in a frame of the size `window`;
-    /// a face without a place is left out. False: the service has nothing.
+    /// a face without a place is left out. False: the service has nothing, so
+    /// the core must forget the last faces: their stream or the detector has ended.
     template <typename Place>
     bool Take(const sMetaData& meta, eProcWindowSize window, Place&& place) {
         const CROIService* const regions = CROIService::instance;

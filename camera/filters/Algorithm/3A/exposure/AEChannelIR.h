@@ -83,7 +83,8 @@ class AEChannelIR final : public AEChannel {
     void ProcessFDInput(const sMetaData&) override {} ///< its faces come through their own pin
     void CounterReset() override {
         updatesSent = Coaching();
-        // The capture filter has dropped the sequence with its stream.
+        // The capture filter has dropped captures and the sequence with their stream.
+        bioCapturePending = secretCapturePending = false;
         if (operationMode == eAEMode{aaa::exposure::ir_mode_follow})
             CmdOperationModeSet(eAEMode{aaa::exposure::ir_mode_unlit});
     }

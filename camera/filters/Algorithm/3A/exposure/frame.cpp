@@ -68,6 +68,8 @@ void AEChannel::ProcessFDInput(const sMetaData& meta) {
     };
     if (faces.Take(meta, PROC_WINDOW_SIZE_SENSOR, place))
         pCAE->SetFaceData(faces.descr, faces.faces);
+    else
+        pCAE->SetFaceData({}, nullptr);
 }
 
 void AEChannel::PostResult() {

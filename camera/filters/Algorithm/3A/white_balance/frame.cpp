@@ -125,7 +125,7 @@ void AWBChannel::ProcessFDInput(const sMetaData& meta) {
                        meta.channel, meta.onTheFlyStats, width, height, pixels);
         return rect;
     };
-    if (!faces.Take(meta, PROC_WINDOW_SIZE_SENSOR, place)) return;
+    if (!faces.Take(meta, PROC_WINDOW_SIZE_SENSOR, place)) return core.SetFaceData({}, nullptr);
     core.SetFaceData(faces.descr, faces.faces);
     PELLUM_MESSAGE(level, "fn=%d ch=%d dpm.faces=%d dpm.maxId=%d faces=%d maxId=%d",
                    meta.frameCount, meta.channel, faces.Found().numWindows,

@@ -80,6 +80,10 @@ TEST_F(ExposureFilter, AFaceIsMeteredWhereTheSensorHasIt) {
         ASSERT_EQ(it.filter.MeteringModeSet(it.ch, {METERING_MODE_FACES}, true), 0);
         it.Frames();
         EXPECT_NEAR(it.result.fdExposureDebug.faceLuma, 80, 1);
+        regions->ResetROIByChannel(it.ch);
+        it.Frames();
+        EXPECT_EQ(it.result.fdExposureDebug.cappedWeight, 0)
+            << "the detector has been switched off";
     });
 }
 
@@ -362,7 +366,29 @@ TEST_F(ExposureFilter, AnAuthenticationRunsThroughItsCaptures) {
     });
 }
 
-/// Also when a better one lies outside the field of view.
+TEST_F(ExposureFilter, ACaptureThatAStopCutsOffLeavesTheNextStreamItsOwn) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        const auto pairs = plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4);
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
+        it.Frames(4);
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
+        it.Frames();
+        it.Stop();
+        it.bracketModes.clear();
+        for (int frame = 0; frame < 20; ++frame)
+            it.scene.Shoot();
+        it.Start();
+        it.Frames(4);
+        for (int capture = 1; capture <= 2; ++capture) {
+            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0) << capture;
+            for (int frame = 0; frame < 20; ++frame)
+                it.Frames(), ISP_delay(0, 5);
+            EXPECT_EQ(it.bracketModes.size(), capture);
+        }
+    });
+}
+
+/// Also when a better one lies outside the field of view. It counts until the stream ends.
 TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         constexpr std::size_t faces_pin = 3;
@@ -370,6 +396,12 @@ TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
         layout.enable(sCIspMetaDataSharedFD::section, true);
         Pool blocks{1, layout.size()};
         CPipe faces{"Faces", nullptr, 2};
+        const auto settled = [&] {
+            it.Frames(60);
+            return double(it.scene.meta.ae.exposure) * it.scene.meta.ae.gainAnalog;
+        };
+        it.scene.Paint(4, 4, 4, 4, chip::grey(0.25f));
+        const double plain = settled();
         it.filter.BindInput(it.ch, 0, faces_pin, &faces);
         it.filter.DbgLevelSet(50);
         {
@@ -379,11 +411,18 @@ TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
             auto& list = *HostBlock(block.get()).section<sCIspMetaDataSharedFD>();
             list.numResults = 1;
             list.numDetectedFaces = 2;
-            list.fdInfo[1].flags = list.fdInfo[1].chosenForKVZ;
+            auto& face = list.fdInfo[1];
+            face.flags = face.chosenForKVZ;
+            face.x = face.width = SmallScene::width / 4;
+            face.y = face.height = SmallScene::height / 4;
             std::size_t sent = 0;
             camera::post_buffers(&faces, sent, {block.get()});
             pellum::port::sleep(5);
         }
+        EXPECT_GT(settled(), 1.5 * plain) << "it is darker than the rest";
+        it.Stop();
+        it.Start();
+        EXPECT_NEAR(settled(), plain, 0.1 * plain);
         it.filter.BindInput(it.ch, 0, faces_pin, nullptr);
     });
     EXPECT_THAT(log, testing::HasSubstr("Found face for KVZ (yes), engaged (no)"));

@@ -383,6 +383,9 @@ TEST_F(WhiteBalanceFilter, LargeFacesReachTheCoreInThePixelsOfItsStatisticsAndSo
         it.scene.meta.onTheFlyStats = 1;
         EXPECT_THAT(focus_among({small, middle}), ElementsAre(0, 230, 250, 250));
         EXPECT_THAT(focus_among({small}), ElementsAre(0, 0, 0, 0));
+        focus_among({middle});
+        regions.ResetROIByChannel(0);
+        EXPECT_THAT(it.frames(1).fdFace, ElementsAre(0, 0, 0, 0)) << "it has been switched off";
 
         CClassifierService classifier("Classes", nullptr);
         for (const float confidence : {1.f, 0.999f}) {
