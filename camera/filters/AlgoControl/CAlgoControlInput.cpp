@@ -68,7 +68,7 @@ void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, bool still) {
     meta.proc.stepId = 0;
 
     sMultiPassProcessing passes = passes_of(meta);
-    if (!still || passes.multiPassMode >= MULTI_PASS_MODE_TOT) passes = {};
+    if (!still || bes.bVIOReplay || passes.multiPassMode >= MULTI_PASS_MODE_TOT) passes = {};
     passes.passCount = maxPasses[passes.multiPassMode] & 15;
     meta.tm.multiPass = passes.word();
 }

@@ -754,6 +754,9 @@ TEST_F(AlgoFrames, FinishedPicturesAreReplayedThroughTheScalerAlone) {
         for (const bool replay : {false, true, false}) {
             channel.algo.YUVReplayEnable(0, replay);
             EXPECT_TRUE(channel.Process().message.buffers[FLOW_FRAME_STREAM0]);
+            if (!replay) continue;
+            channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
+            EXPECT_EQ(channel.Receive().size(), 1u);
         }
     });
     EXPECT_THAT(from_raw, ElementsAre(true, false, true));
