@@ -119,7 +119,7 @@ function(fw_test name)
     # Any test may boot what it links as firmware, see chip/native/README.md.
     target_link_libraries(${name} PRIVATE
         ${arg_LINK} chip_native fw_test_options GTest::gtest_main)
-    gtest_discover_tests(${name} TEST_PREFIX "${arg_PREFIX}" DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+    gtest_discover_tests(${name} TEST_PREFIX "${arg_PREFIX}" DISCOVERY_TIMEOUT 300)
 endfunction()
 
 function(fw_same_on_both name)

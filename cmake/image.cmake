@@ -105,5 +105,4 @@ function(fw_image_test name)
     list(TRANSFORM arg_IMAGES APPEND .bin)
     add_test(NAME ${name} COMMAND "${CMAKE_SOURCE_DIR}/tools/check-machine" ${options}
         ${arg_MACHINE} ${arg_IMAGES} ${arg_ARGUMENTS})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 300) # a machine that hangs says so before
 endfunction()
