@@ -31,8 +31,8 @@ class Photographer {
     }
 
     bool start(std::uint32_t configuration, std::uint32_t width, std::uint32_t height) {
-        // Previews wait until a pre-flash has ended. There must be buffers for the frames after them,
-        // too: a still is told of in its frame's metadata.
+        // Previews wait until a pre-flash has ended. There must be buffers for the frames after
+        // them, too: a still is told of in its frame's metadata.
         constexpr unsigned buffers = 14;
         // A flash's still waits for a tone map of its own.
         return chip::start_shading_and_tones(camera_, channel_) &&
