@@ -109,6 +109,7 @@ struct sDSCChannelSession {
     bool localRawBufferEnabled = true;
     std::uint32_t sifrMode = 0;
     bool capturePrepared = false; ///< until the next flash or the stop
+    bool torchOn = false;         ///< as the host has set it, until the stop
     bool outOfBoundDepthEnabled = false;
 
     // As the slave of another camera.

@@ -310,8 +310,10 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     PostCameraStopConfig(chDescr);
     PropertyWrite(ch, camera::property::wait_for_devices, 0);
     if (standby) return rc;
-    // The capture filter has put the torch out, and forgotten the full resolution's mode.
-    chDescr.hAF->PropertyWrite(ch, camera::property::lit_by_torch, 0, PELLUM_FOR_EVER);
+    // The capture filter has put the torch out, and forgotten the full resolution's mode. The focus
+    // filter is all cameras', so another's torch still counts.
+    if (std::exchange(chDescr.torchOn, false))
+        chDescr.hAF->PropertyWrite(ch, camera::property::lit_by_torch, 0, PELLUM_FOR_EVER);
     chDescr.quadraMode = 0;
     ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);

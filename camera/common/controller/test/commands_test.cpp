@@ -180,6 +180,9 @@ TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
     EXPECT_EQ(send(0x0703, {}).payload[0], 200);
 
     EXPECT_EQ(send(0x0603, words({1})).status, done);
+    chip::CameraStream other{camera, tele};
+    ASSERT_TRUE(other.configure(small_configuration) && other.start() && other.stop());
+    EXPECT_TRUE(lit());
     EXPECT_EQ(read(0x749), 1);
     ASSERT_TRUE(stream.stop());
     EXPECT_FALSE(lit());
