@@ -92,7 +92,7 @@ Take Studio::record(const Audio& speech) {
         audio[i] += tilt * audio[i - 1];
     const double loudness = 3500 * std::pow(10, random_.between(-22, 0) / 20);
     scale(audio, loudness / level(speech));
-    const double below = random_.one_in(5) ? random_.between(30, 70) : random_.between(10, 30);
+    const double below = random_.one_in(5) ? random_.between(30, 70) : random_.between(6, 30);
     add_noise(audio, loudness * std::pow(10, -below / 20), random_);
     return {samples_of(audio), start, start};
 }
