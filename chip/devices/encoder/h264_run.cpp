@@ -57,17 +57,17 @@ class H264Run final : public PipeRun {
             settings.scaling[inter] = {weights(lumaScaling[inter]), weights(chromaScaling[inter]),
                                        weights(chromaScaling[2 + inter])};
         // Implicit weights are for predictions from two pictures.
-        settings.is_weighted = kind == SliceKind::p   ? pps::weightedPred.of(picture) != 0
-                               : kind == SliceKind::b ? pps::weightedBipred.of(picture) == 1
-                                                      : false;
-        if (settings.is_weighted) {
+        const bool is_weighted = kind == SliceKind::p   ? pps::weightedPred.of(picture) != 0
+                                 : kind == SliceKind::b ? pps::weightedBipred.of(picture) == 1
+                                                        : false;
+        if (is_weighted) {
             const std::uint32_t header = fabric_[pipe + SliceHeader];
             const int chroma = slice::chromaDenom.of(header);
             settings.weight_shifts = {static_cast<int>(slice::lumaDenom.of(header)), chroma,
                                       chroma};
         }
         for (auto [reference, slot] : take_references(references, pipe, kind, syntax.references)) {
-            if (settings.is_weighted) weigh(reference, pipe + reg::avc::weights[slot]);
+            if (is_weighted) weigh(reference, pipe + reg::avc::weights[slot]);
             settings.references.push_back(reference);
         }
         return settings;

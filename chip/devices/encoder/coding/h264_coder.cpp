@@ -116,9 +116,8 @@ void H264Coder::code(const Samples& source, const Surroundings& around, Symbols&
     for (std::size_t i = 0; i < around.references.size(); ++i) {
         const Samples& picture = *around.references[i];
         const Reference& reference = settings_.references[i];
-        const Samples prediction = settings_.is_weighted ? mix(picture, reference, picture,
-                                                               reference, settings_.weight_shifts)
-                                                         : picture;
+        const Samples prediction =
+            mix(picture, reference, picture, reference, settings_.weight_shifts);
         if (const auto cost = satd(source, prediction, 0, 0, 16); cost < inter_cost) {
             inter_cost = cost;
             best = i;

@@ -24,7 +24,6 @@ class H264Coder final : public MacroblockCoder {
         bool skip = true;
         std::array<std::array<Weights, Samples::planes>, 2> scaling{}; ///< intra, inter
         std::vector<Reference> references{};
-        bool is_weighted = false;
         std::array<int, Samples::planes> weight_shifts{};
     };
 
