@@ -18,6 +18,12 @@ struct Reprocessing : WholeCamera {
         ASSERT_TRUE(room.expose(binned, 14));
         ASSERT_TRUE(room.open());
     }
+    /// Has the front-end scaler take only a part of the frame.
+    bool show_part() {
+        return camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {400, 378, 1056, 756}}) &&
+               camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 704, 504});
+    }
+
     demo::Darkroom room{camera, wide};
 };
 
@@ -46,9 +52,7 @@ TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain
 TEST_F(Reprocessing, APartOfTheFrameStaysThatPartAfterARestartAndInTheDarkroom) {
     ASSERT_TRUE(room.close());
     room.arrange = [&] {
-        return camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {400, 378, 1056, 756}}) &&
-               camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 704, 504}) &&
-               camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x500});
+        return show_part() && camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x500});
     };
     ASSERT_TRUE(room.expose(binned, 14));
     room.arrange = nullptr;
@@ -67,10 +71,7 @@ TEST_F(Reprocessing, APartOfTheFrameStaysThatPartAfterARestartAndInTheDarkroom) 
 
 TEST_F(Reprocessing, TheStreamGoesOnWithItsOwnGeometryWithoutAConfiguration) {
     ASSERT_TRUE(room.close());
-    room.arrange = [&] {
-        return camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {400, 378, 1056, 756}}) &&
-               camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 704, 504});
-    };
+    room.arrange = [&] { return show_part(); };
     ASSERT_TRUE(room.expose(binned, 14));
     const auto raw = room.raw, block = room.block;
     room.arrange = nullptr;
