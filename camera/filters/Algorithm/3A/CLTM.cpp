@@ -2,7 +2,6 @@
 
 #include "arch/saturate.h"
 #include "camera/common/services/CProcWindowService.h"
-#include "camera/common/services/CROIService.h"
 #include "camera/drivers/Algorithm/LTM/CLTMDrvLTM51.h"
 #include "camera/records/metadata.h"
 #include "pellum/check.h"
@@ -136,31 +135,16 @@ void CLTM::CmdStopRGBToneCurve(const Head&) {
 // --- faces ---------------------------------------------------------------------------------------
 
 void CLTM::ProcessFDInput(const sMetaData& meta) {
-    const CROIService* const regions = CROIService::instance;
     const CProcWindowService* const windows = CProcWindowService::instance;
-    if (regions == nullptr || windows == nullptr ||
-        regions->GetLatest(eROIIndex_Face, &regions_, meta.channel) != 0)
-        return pLTMDrv->SetFaceData({}, nullptr);
-    const sRectSize raw =
-        *windows->ProcWindowOutputSizeGet(meta.channel, PROC_WINDOW_SIZE_SENSOR, meta.frameCount);
-    const sRectSize scaled =
-        *windows->ProcWindowOutputSizeGet(meta.channel, PROC_WINDOW_SIZE_FES, meta.frameCount);
-
-    sCIspFDProcDescr list = {};
-    list.frameNo = regions_.frameNo;
-    std::memcpy(list.timeStamp, &regions_.timeStamp, sizeof(list.timeStamp));
-    list.frameWidth = scaled.width;
-    list.frameHeight = scaled.height;
-    list.focusFaceIndex = FD_NO_FACE;
+    const auto size_of = [&](eProcWindowSize window) {
+        return *windows->ProcWindowOutputSizeGet(meta.channel, window, meta.frameCount);
+    };
     float largest = 0;
-    for (const sROIWindow& window :
-         regions_.Windows().first(std::min(regions_.Windows().size(), FD_FACE_COUNT_MAX))) {
-        if (!window.producerFlags[0]) continue;
+    const auto place = [&](const sROIWindow& window) -> std::optional<sCIspFDRect> {
+        if (!window.producerFlags[0]) return {};
         const auto [x, y, width, height] = window.rect;
-        if (width * height > largest) {
-            largest = width * height;
-            list.focusFaceIndex = std::int32_t(list.faceCount);
-        }
+        largest = std::max(largest, width * height);
+        const sRectSize raw = size_of(PROC_WINDOW_SIZE_SENSOR);
         const sBTRect onSensor = {arch::saturate<std::int32_t>(x * float(raw.width)),
                                   arch::saturate<std::int32_t>(y * float(raw.height)),
                                   arch::saturate<std::uint32_t>(width * float(raw.width)),
@@ -168,22 +152,22 @@ void CLTM::ProcessFDInput(const sMetaData& meta) {
         sBTRect it;
         windows->MapAbsoluteRect(meta.channel, DOMAIN_SENSOR, DOMAIN_SBS, &onSensor, &it,
                                  meta.frameCount, false);
-        sCIspFDProcFaceDescr& face = fdFaces[list.faceCount++] = {};
-        face.rect = {it.x, it.y, it.width, it.height};
-        face.present = window.producerFlags[0];
-        face.confidence = arch::saturate<std::uint32_t>(window.gateValue);
-        face.id = window.id;
         PELLUM_MESSAGE(
             DbgLevelGet(),
             "fn=%d ch=%d otf=%d dpmNode=%.3f %.3f %.3f %.3f fdFaces=%d %d %d %d faceArea=%.3f %.3f",
             meta.frameCount, meta.channel, meta.onTheFlyStats, double{x}, double{y}, double{width},
             double{height}, it.x, it.y, it.width, it.height, double{width * height},
             double{largest});
-    }
-    pLTMDrv->SetFaceData(list, fdFaces);
+        return sCIspFDRect{it.x, it.y, it.width, it.height};
+    };
+    const bool known = faces_.Take(meta, PROC_WINDOW_SIZE_FES, place);
+    pLTMDrv->SetFaceData(faces_.descr, faces_.faces);
+    if (!known) return;
     PELLUM_MESSAGE(DbgLevelGet(), "fn=%d ch=%d dpm.faces=%d dpm.maxId=%d faces=%d maxId=%d",
-                   meta.frameCount, meta.channel, regions_.numWindows, regions_.primaryWindow,
-                   list.faceCount, list.focusFaceIndex);
+                   meta.frameCount, meta.channel, faces_.Found().numWindows,
+                   faces_.Found().primaryWindow, faces_.descr.faceCount,
+                   faces_.descr.focusFaceIndex);
+    const sRectSize raw = size_of(PROC_WINDOW_SIZE_SENSOR), scaled = size_of(PROC_WINDOW_SIZE_FES);
     PELLUM_MESSAGE(DbgLevelGet(), "rawSize = %d %d fsclSize= %d %d", raw.width, raw.height,
                    scaled.width, scaled.height);
 }

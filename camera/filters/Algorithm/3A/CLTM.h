@@ -3,9 +3,8 @@
 // are commands for other tasks.
 
 #include "camera/bases/CAFilterBase.h"
-#include "camera/records/faces.h"
+#include "camera/filters/Algorithm/3A/common/FrameFaces.h"
 #include "camera/records/pipeline_config.h"
-#include "camera/records/regions.h"
 
 #include <memory>
 
@@ -135,6 +134,5 @@ class CLTM : public CAFilterBase {
     bool bMSControlEnable = false, bRgbToneCurveEnabled = false;
     std::uint32_t version_ = 1;
     // Too large for the stack.
-    _sROIInfoNode regions_ = {};
-    sCIspFDProcFaceDescr fdFaces[FD_FACE_COUNT_MAX] = {};
+    FrameFaces faces_;
 };

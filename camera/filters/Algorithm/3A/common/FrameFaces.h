@@ -13,17 +13,17 @@
 class FrameFaces {
   public:
     /// `place` turns an sROIWindow into an optional sCIspFDRect, in a frame of the size `window`;
-    /// a face without a place is left out. False: the service has nothing, so
-    /// the core must forget the last faces: their stream or the detector has ended.
+    /// a face without a place is left out. False: the service has nothing, as their stream or the
+    /// detector has ended. The list is empty then, and makes the core forget the last faces.
     template <typename Place>
     bool Take(const sMetaData& meta, eProcWindowSize window, Place&& place) {
+        descr = {};
         const CROIService* const regions = CROIService::instance;
         if (regions == nullptr || CProcWindowService::instance == nullptr ||
             meta.channel >= CROIService::maxChannel ||
             regions->GetLatest(eROIIndex_Face, &node_, meta.channel) != 0)
             return false;
         const sRectSize size = SizeOf(meta, window);
-        descr = {};
         descr.frameNo = node_.frameNo;
         std::memcpy(descr.timeStamp, &node_.timeStamp, sizeof(descr.timeStamp));
         descr.frameWidth = size.width;

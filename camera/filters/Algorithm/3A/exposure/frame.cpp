@@ -66,10 +66,8 @@ void AEChannel::ProcessFDInput(const sMetaData& meta) {
     const auto place = [&](const sROIWindow& face) {
         return FrameFaces::InStatistics(meta, face.rect, 0.5f);
     };
-    if (faces.Take(meta, PROC_WINDOW_SIZE_SENSOR, place))
-        pCAE->SetFaceData(faces.descr, faces.faces);
-    else
-        pCAE->SetFaceData({}, nullptr);
+    faces.Take(meta, PROC_WINDOW_SIZE_SENSOR, place);
+    pCAE->SetFaceData(faces.descr, faces.faces);
 }
 
 void AEChannel::PostResult() {

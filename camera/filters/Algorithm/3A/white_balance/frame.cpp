@@ -125,8 +125,9 @@ void AWBChannel::ProcessFDInput(const sMetaData& meta) {
                        meta.channel, meta.onTheFlyStats, width, height, pixels);
         return rect;
     };
-    if (!faces.Take(meta, PROC_WINDOW_SIZE_SENSOR, place)) return core.SetFaceData({}, nullptr);
+    const bool known = faces.Take(meta, PROC_WINDOW_SIZE_SENSOR, place);
     core.SetFaceData(faces.descr, faces.faces);
+    if (!known) return;
     PELLUM_MESSAGE(level, "fn=%d ch=%d dpm.faces=%d dpm.maxId=%d faces=%d maxId=%d",
                    meta.frameCount, meta.channel, faces.Found().numWindows,
                    faces.Found().primaryWindow, faces.descr.faceCount, faces.descr.focusFaceIndex);
