@@ -1,5 +1,5 @@
 #include "camera/application.h"
-#include "camera/common/controller/intake/CDualStreamController.h"
+#include "camera/controller/intake/CDualStreamController.h"
 #include "pellum/objects/CRoot.h"
 
 CObject* camera::create_controller() {

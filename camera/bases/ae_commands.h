@@ -2,7 +2,7 @@
 // The commands of the auto-exposure filter.
 
 #include "camera/bases/algorithm_commands.h"
-#include "camera/records/exposure_plans.h"
+#include "camera/records/exposure/plans.h"
 
 namespace ae_command {
 

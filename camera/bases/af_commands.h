@@ -2,7 +2,7 @@
 // The commands of the autofocus filter, besides what all algorithms know.
 
 #include "camera/bases/algorithm_commands.h"
-#include "camera/records/focus.h"
+#include "camera/records/focus/messages.h"
 
 struct sCIspAFScoreHistory;
 struct sFocusPeakTrackingSpeedTable;

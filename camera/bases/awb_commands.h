@@ -2,7 +2,7 @@
 // The commands of the white-balance filter, besides what all algorithms know.
 
 #include "camera/bases/algorithm_commands.h"
-#include "camera/records/white_balance.h"
+#include "camera/records/white_balance/messages.h"
 
 namespace awb_command {
 

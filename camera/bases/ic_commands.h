@@ -2,8 +2,8 @@
 // The commands of the image-capture filter.
 
 #include "camera/bases/command.h"
-#include "camera/records/capture.h"
-#include "camera/records/phase_detection.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/focus_pixels/sensor.h"
 
 class CBuffer;
 struct sCICCmdDistortionData;

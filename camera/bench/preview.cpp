@@ -3,7 +3,7 @@
 // counting_firmware.cpp.
 
 #include "camera/bench/cost_words.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/monitor/core.h"

@@ -1,8 +1,8 @@
 #include "camera/demo/Chart.h"
 
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/host_sections_pipeline.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_pipeline.h"
 
 #include <cmath>
 

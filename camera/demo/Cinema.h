@@ -1,7 +1,7 @@
 #pragma once
 // Films raw frames with their metadata into the host's files, and has the firmware replay them.
 
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "chip/host/camera/camera_stream.h"
 #include "chip/host/camera/preview_stream.h"
 

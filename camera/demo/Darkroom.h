@@ -1,7 +1,7 @@
 #pragma once
 // Keeps a raw frame with its metadata, and has the firmware make the picture again.
 
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "chip/host/camera/camera_stream.h"
 #include "chip/host/camera/preview_stream.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 // A small preview, and what the host and the sensor's model can tell of its exposure.
 
-#include "camera/records/host_metadata.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/metadata.h"
+#include "camera/records/host/sections_3a.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 

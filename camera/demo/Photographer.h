@@ -1,9 +1,9 @@
 #pragma once
 // A small preview, and the stills that a host can ask for beside it.
 
-#include "camera/records/exposure_plans.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/exposure/plans.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
 

@@ -1,10 +1,10 @@
 #pragma once
 // The wide and the tele camera in step, each with a small preview and its 3A.
 
-#include "camera/records/exposure_plans.h"
+#include "camera/records/exposure/plans.h"
 #include "camera/records/frame/source.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
 

@@ -2,8 +2,8 @@
 // card. The host sees each sample of the loop, and the board knows where the lens really is.
 
 #include "camera/demo/run.h"
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/host_sections_lens.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_lens.h"
 #include "chip/host/camera/preview_stream.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 // each of these lamps, and the host saves its previews as NAME-KELVIN.png.
 
 #include "camera/demo/run.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "chip/files.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"

@@ -2,7 +2,7 @@
 // and one after a zoom.
 
 #include "camera/demo/subjects.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 

@@ -3,7 +3,7 @@
 // the run when some comes that mustn't.
 
 #include "camera/demo/run.h"
-#include "camera/records/host_section_projector.h"
+#include "camera/records/host/section_of_pulse.h"
 #include "chip/devices/projector/light_meter.h"
 #include "chip/files.h"
 #include "chip/host/camera/camera_stream.h"

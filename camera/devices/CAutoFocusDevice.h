@@ -7,7 +7,7 @@
 // device; nothing is locked.
 
 #include "camera/devices/CDeviceDriverPeripheral.h"
-#include "camera/records/actuator.h"
+#include "camera/records/lens/actuator.h"
 
 class CSMBusController;
 struct CAutoFocusApsMetaDataSample;

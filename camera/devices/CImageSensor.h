@@ -10,10 +10,10 @@
 
 #include "camera/common/HeapArray.h"
 #include "camera/devices/CDeviceDriverPeripheral.h"
-#include "camera/records/exposure.h"
+#include "camera/records/devices/sensor.h"
+#include "camera/records/exposure/messages.h"
+#include "camera/records/focus_pixels/sensor.h"
 #include "camera/records/geometry.h"
-#include "camera/records/phase_detection.h"
-#include "camera/records/sensor.h"
 
 #include <span>
 

@@ -1,7 +1,7 @@
 #include "camera/devices/CSensorTuningParam.h"
 
 #include "camera/devices/CImageSensor.h"
-#include "camera/records/focus_search_tuning.h"
+#include "camera/records/focus/search_tuning.h"
 #include "camera/records/metadata.h"
 
 #include <algorithm>

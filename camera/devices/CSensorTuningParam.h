@@ -5,7 +5,7 @@
 
 #include "camera/devices/BlackLevelOverride.h"
 #include "camera/devices/default_tuning.h"
-#include "camera/records/peak_tracking_speeds.h"
+#include "camera/records/focus/peak_tracking_speeds.h"
 #include "pellum/objects/CObject.h"
 
 class CImageSensor;

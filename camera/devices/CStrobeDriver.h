@@ -7,7 +7,7 @@
 // result is 0 for success unless it is said otherwise. One task uses a strobe; nothing is locked.
 
 #include "camera/devices/CDeviceDriverPeripheral.h"
-#include "camera/records/strobe.h"
+#include "camera/records/devices/strobe.h"
 
 class CSMBusController;
 struct ProjectorError;

@@ -2,7 +2,7 @@
 // The tuning of a sensor that has none: what does nothing, or what the filter that reads it starts
 // with anyway.
 
-#include "camera/records/exposure.h"
+#include "camera/records/exposure/messages.h"
 #include "camera/records/tuning.h"
 
 #include <array>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "camera/records/capture.h"
+#include "camera/records/capture/messages.h"
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
 #pragma once
 // The messages that a flow takes and gives: which buffer stands where, and what goes with them.
 
-#include "camera/records/multi_pass.h"
+#include "camera/records/pipeline/multi_pass.h"
 #include "pellum/buffers/CBuffer.h"
 
 /// A frame on its way into a flow, with an sFrameExtraInfo. Any buffer may be missing.

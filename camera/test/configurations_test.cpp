@@ -2,7 +2,7 @@
 
 #include "camera/test/configurations.h"
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 
 namespace camera::test {
 namespace {

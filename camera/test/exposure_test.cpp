@@ -1,7 +1,7 @@
 // Exposure in closed loop: the light reaches the firmware only through the sensor and the
 // statistics, and the results act only through the sensor's registers.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 #include "camera/demo/ExposureWatch.h"
 #include "chip/devices/scene/scene.h"
 

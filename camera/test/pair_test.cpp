@@ -1,6 +1,6 @@
 // The rear pair in the whole camera, with the real filters for exposure, white balance and focus.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 #include "camera/demo/TwoCameras.h"
 #include "chip/devices/scene/scene.h"
 

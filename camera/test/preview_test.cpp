@@ -1,7 +1,7 @@
 // The whole road of a frame: from the scene through all of the firmware to a picture in the host's
 // buffer.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Chart.h"
 
 namespace camera::test {

@@ -1,6 +1,6 @@
 // Recorded frames in the sensor's place, through the whole firmware and the models' input DMA.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Cinema.h"
 #include "chip/devices/scene/scene.h"
 #include "chip/host/camera/shading.h"

@@ -1,6 +1,6 @@
 // Raw frames that the host sends back, through the whole firmware and the engine's model.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Darkroom.h"
 #include "chip/devices/scene/scene.h"
 #include "pellum/link/CEnvironment.h"

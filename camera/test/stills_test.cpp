@@ -1,7 +1,7 @@
 // Brackets and flashes in the whole camera, with the real filters for exposure, white balance and
 // focus.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Photographer.h"
 #include "chip/devices/scene/scene.h"
 

@@ -1,10 +1,10 @@
 // Shading from the host's commands through all of the firmware to the next pictures. `./run
 // camera-tone` does the rest on the image.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Darkroom.h"
 #include "camera/demo/tone/Viewer.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "chip/host/camera/shading.h"
 
 namespace camera::test {

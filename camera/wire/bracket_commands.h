@@ -3,7 +3,7 @@
 // `afWindows` place the focus first; those with `history` can have the frames made into stills.
 // Apart from the plain and the dual one, their layouts are our choice.
 
-#include "camera/records/exposure_plans.h"
+#include "camera/records/exposure/plans.h"
 #include "camera/records/geometry.h"
 #include "camera/wire/channel_commands.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // The records of the commands for a channel's life, its buffers and its frames' metadata.
 
-#include "camera/records/capture.h"
+#include "camera/records/capture/messages.h"
 #include "camera/wire/command_header.h"
 #include "camera/wire/pools.h"
 

@@ -2,7 +2,7 @@
 // The records of the commands for exposure. Gains and frame rates have 8 fraction bits; times are
 // in µs.
 
-#include "camera/records/exposure_settings.h"
+#include "camera/records/exposure/settings.h"
 #include "camera/records/geometry.h"
 #include "camera/wire/payloads.h"
 

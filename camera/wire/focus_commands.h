@@ -1,10 +1,10 @@
 #pragma once
 // The records of the commands for autofocus.
 
-#include "camera/records/capture.h"
-#include "camera/records/focus.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/focus/messages.h"
 #include "camera/records/geometry.h"
-#include "camera/records/host_sections_focus.h"
+#include "camera/records/host/sections_focus.h"
 #include "camera/wire/payloads.h"
 
 #include <array>

@@ -2,7 +2,7 @@
 // The records of the commands for the focus actuator, its position sensor and the stabiliser.
 // Positions, distances and offsets have 8 fraction bits.
 
-#include "camera/records/lens_control.h"
+#include "camera/records/lens/control.h"
 #include "camera/wire/command_header.h"
 
 struct sCIspFocusLimits {

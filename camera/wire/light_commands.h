@@ -1,7 +1,7 @@
 #pragma once
 // The records of the commands for a camera's torch, flash, status LED and projector.
 
-#include "camera/records/capture_info.h"
+#include "camera/records/capture/info.h"
 #include "camera/wire/command_header.h"
 
 #pragma pack(push, 4)

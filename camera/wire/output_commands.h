@@ -1,7 +1,7 @@
 #pragma once
 // The records of the commands for a channel's outputs, its crops and its colour calibration.
 
-#include "camera/records/white_balance.h"
+#include "camera/records/white_balance/messages.h"
 #include "camera/wire/command_header.h"
 
 /// How an output's pixels lie in the host's buffer.

@@ -1,9 +1,9 @@
 #pragma once
 // The records of the commands for a channel's sensor, its link and its module's memories.
 
-#include "camera/records/lens.h"
-#include "camera/records/lens_calibration.h"
-#include "camera/records/sensor.h"
+#include "camera/records/devices/sensor.h"
+#include "camera/records/lens/optics_calibration.h"
+#include "camera/records/lens/place.h"
 #include "camera/wire/command_header.h"
 
 #pragma pack(push, 4)

@@ -1,7 +1,7 @@
 #pragma once
 // The records of the commands for a lens's shading.
 
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 #include "camera/wire/command_header.h"
 
 // --- grids ---------------------------------------------------------------------------------------

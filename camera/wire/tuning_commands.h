@@ -1,9 +1,9 @@
 #pragma once
 // The records of the commands that tune the pipeline's blocks, or set them by hand.
 
-#include "camera/records/pipeline_config.h"
-#include "camera/records/stills.h"
-#include "camera/records/tuning_controls.h"
+#include "camera/records/capture/stills.h"
+#include "camera/records/pipeline/config.h"
+#include "camera/records/pipeline/tuning_controls.h"
 #include "camera/wire/command_header.h"
 
 // --- knobs ---------------------------------------------------------------------------------------

@@ -3,8 +3,8 @@
 // exposure and focus.
 
 #include "camera/records/geometry.h"
-#include "camera/records/statistics_config.h"
-#include "camera/records/white_balance_tables.h"
+#include "camera/records/statistics/config.h"
+#include "camera/records/white_balance/tables.h"
 #include "camera/wire/payloads.h"
 
 #pragma pack(push, 4)

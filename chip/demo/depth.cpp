@@ -7,9 +7,9 @@
 // large as a frame of the strip in chip.png.
 
 #include "camera/filters/PDE/demo/depth_host.h"
-#include "camera/records/face_flow.h"
-#include "camera/records/face_sections.h"
-#include "camera/records/host_section_depth.h"
+#include "camera/records/faces/flow.h"
+#include "camera/records/host/section_of_depth.h"
+#include "camera/records/host/sections_faces.h"
 #include "chip/demo/chores.h"
 #include "chip/demo/listener.h"
 #include "chip/demo/previews.h"

@@ -2,7 +2,7 @@
 
 #include "camera/filters/AICam/wire.h"
 #include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "chip/host/camera/shading.h"
 
 namespace chip::demo {

@@ -5,7 +5,7 @@
 // focuses by phase, with the host's help, finds faces while it is bound to the accelerator, and
 // keeps the picture steady while the hub tells it how the device moves.
 
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "chip/demo/whole_chip.h"
 #include "chip/host/camera/preview_stream.h"
 

@@ -2,7 +2,7 @@
 // The filter through which the host's own work reaches the ISP engine. The base has its commands.
 
 #include "camera/bases/command.h"
-#include "camera/records/capture.h"
+#include "camera/records/capture/messages.h"
 #include "camera/wire/general_process.h"
 #include "pellum/check.h"
 #include "pellum/filters/CMultiFilter.h"

@@ -3,7 +3,7 @@
 // scaler's limits and both pictures' buffers. It says what each tile's channels move.
 
 #include "camera/IspEngine/agent/lists.h"
-#include "camera/records/outputs.h"
+#include "camera/records/pipeline/outputs.h"
 #include "camera/records/pixel_formats.h"
 
 class WarpJob {

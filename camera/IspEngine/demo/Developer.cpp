@@ -1,7 +1,7 @@
 #include "camera/IspEngine/demo/Developer.h"
 
 #include "camera/records/metadata.h"
-#include "camera/records/outputs.h"
+#include "camera/records/pipeline/outputs.h"
 
 #include <cstring>
 #include <memory>

@@ -2,7 +2,7 @@
 // A stage that gives phase-detection pixels the gain of their neighbours.
 
 #include "camera/IspEngine/driver/CISPDriver.h"
-#include "camera/records/focus_pixel_settings.h"
+#include "camera/records/focus_pixels/settings.h"
 
 class CISPPDPDrv : public CISPDriver {
   public:

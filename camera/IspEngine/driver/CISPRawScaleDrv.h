@@ -2,9 +2,9 @@
 // One of the two scalers at the head of the raw pipeline, with the stages before it.
 
 #include "camera/IspEngine/driver/CISPDriver.h"
-#include "camera/records/defect_settings.h"
-#include "camera/records/focus_pixel_settings.h"
+#include "camera/records/focus_pixels/settings.h"
 #include "camera/records/geometry.h"
+#include "camera/records/pipeline/defect_settings.h"
 #include "camera/records/pixel_formats.h"
 
 struct sRawProcIOConfig {

@@ -4,7 +4,7 @@
 #include "camera/common/PooledMutex.h"
 #include "camera/common/services/Singleton.h"
 #include "camera/records/channels.h"
-#include "camera/records/dma_config.h"
+#include "camera/records/pipeline/dma_config.h"
 #include "pellum/objects/CObject.h"
 
 class CHostMetaDataService final : public CObject, public Singleton<CHostMetaDataService> {

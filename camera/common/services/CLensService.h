@@ -6,9 +6,9 @@
 #include "camera/common/PooledMutex.h"
 #include "camera/common/services/CServiceFifo.h"
 #include "camera/common/services/Singleton.h"
-#include "camera/records/actuator.h"
 #include "camera/records/channels.h"
-#include "camera/records/lens.h"
+#include "camera/records/lens/actuator.h"
+#include "camera/records/lens/place.h"
 #include "pellum/objects/CObject.h"
 
 inline constexpr std::size_t MAXSETFILENBRFORLENSCHARACTER = 10;

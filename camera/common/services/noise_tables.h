@@ -2,7 +2,7 @@
 // A sensor's noise at 33 signal levels, as standard deviations with 22 fraction bits. Gains have 8
 // fraction bits. Pure functions.
 
-#include "camera/records/capture.h"
+#include "camera/records/capture/messages.h"
 
 #include <array>
 #include <span>

@@ -3,7 +3,7 @@
 
 #include "camera/demo/run.h"
 #include "camera/demo/tone/Viewer.h"
-#include "camera/records/host_sections_pipeline.h"
+#include "camera/records/host/sections_pipeline.h"
 #include "chip/host/camera/shading.h"
 
 #include <cstdio>

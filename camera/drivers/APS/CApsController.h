@@ -3,7 +3,7 @@
 // times a second. Positions and drives have 8 fraction bits, as floats; those that only tune a
 // controller are µm.
 
-#include "camera/records/actuator.h"
+#include "camera/records/lens/actuator.h"
 
 #include <cstdint>
 

@@ -2,7 +2,7 @@
 
 #include "camera/drivers/APS/controller_tables.h"
 #include "camera/numerics/filter_design.h"
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 
 #include <algorithm>
 #include <cmath>

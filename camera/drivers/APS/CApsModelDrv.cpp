@@ -4,7 +4,7 @@
 #include "camera/drivers/APS/CApsControllerPARVO.h"
 #include "camera/drivers/APS/CApsControllerPositionStabilization.h"
 #include "camera/drivers/APS/CApsControllerPositionStabilizationQ8X.h"
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "camera/drivers/APS/CApsPARVOModel.h"
 
 #include "camera/numerics/filter_design.h"
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 
 #include <algorithm>
 #include <cmath>

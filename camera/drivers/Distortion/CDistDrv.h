@@ -7,7 +7,7 @@
 
 #include "camera/drivers/Distortion/lens_model.h"
 #include "camera/drivers/Distortion/pair_geometry.h"
-#include "camera/records/distortion.h"
+#include "camera/records/lens/distortion.h"
 #include "pellum/objects/CObject.h"
 
 #include <array>

@@ -2,7 +2,7 @@
 // A lens's distortion as its module has been measured, and the table that undoes it. Without the
 // framework, so that anybody can judge it.
 
-#include "camera/records/lens_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
 
 #include <array>
 #include <optional>

@@ -3,7 +3,7 @@
 // other's. Lens 0, "src", is the reference.
 
 #include "camera/records/geometry.h"
-#include "camera/records/lens_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
 
 #include <array>
 #include <optional>

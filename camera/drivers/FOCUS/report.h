@@ -1,7 +1,7 @@
 #pragma once
 // What an engineer sees of an actuator.
 
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 #include "pellum/objects/CObject.h"
 #include "pellum/port/port.h"
 

@@ -7,7 +7,7 @@
 // the next.
 
 #include "camera/drivers/LensCtrlDrv/FocusMoves.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "pellum/port/port.h"
 
 class CISPTimer;

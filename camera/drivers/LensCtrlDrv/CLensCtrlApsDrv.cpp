@@ -7,8 +7,8 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/LensCtrlDrv/inner_loop_machine.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/lens_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 

@@ -9,8 +9,8 @@
 #include "camera/drivers/APS/CApsModelDrv.h"
 #include "camera/drivers/LensCtrlDrv/SaturationCheck.h"
 #include "camera/drivers/LensCtrlDrv/Window.h"
-#include "camera/records/host_sections_lens.h"
-#include "camera/records/lens_control.h"
+#include "camera/records/host/sections_lens.h"
+#include "camera/records/lens/control.h"
 #include "pellum/objects/CObject.h"
 
 class CAutoFocusDevice;

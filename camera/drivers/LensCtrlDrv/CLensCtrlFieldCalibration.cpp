@@ -8,8 +8,8 @@
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/drivers/LensCtrlDrv/LensBench.h"
 #include "camera/drivers/LensCtrlDrv/edge.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/sensor.h"
+#include "camera/records/devices/sensor.h"
+#include "camera/records/lens/focus_calibration.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>

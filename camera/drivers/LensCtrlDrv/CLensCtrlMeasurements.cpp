@@ -7,8 +7,8 @@
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/drivers/LensCtrlDrv/LensBench.h"
 #include "camera/drivers/LensCtrlDrv/step_response.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>

@@ -7,7 +7,7 @@
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/drivers/LensCtrlDrv/motion_sample.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "camera/records/metadata.h"
 #include "camera/records/motion.h"
 #include "pellum/objects/CLogger.h"

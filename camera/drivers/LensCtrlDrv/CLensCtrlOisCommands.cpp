@@ -2,7 +2,7 @@
 
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlOisDrv.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>

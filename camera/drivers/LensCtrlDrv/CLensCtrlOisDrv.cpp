@@ -6,7 +6,7 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/LensCtrlDrv/inner_loop_machine.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CTimerPool.h"

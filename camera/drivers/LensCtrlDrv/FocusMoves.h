@@ -4,7 +4,7 @@
 // the lens controller's driver.
 
 #include "camera/common/StateMachine.h"
-#include "camera/records/lens.h"
+#include "camera/records/lens/place.h"
 
 class CAutoFocusDevice;
 

@@ -5,7 +5,7 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/records/sensor.h"
+#include "camera/records/devices/sensor.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>

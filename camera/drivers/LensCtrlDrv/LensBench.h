@@ -2,7 +2,7 @@
 // A lens that is being measured: out of its loops, driven and read by the millisecond, and at rest
 // again when the bench goes. The lens controller's task waits meanwhile, and so do all its lenses.
 
-#include "camera/records/lens_control.h"
+#include "camera/records/lens/control.h"
 
 class CAutoFocusDevice;
 class CImageSensor;

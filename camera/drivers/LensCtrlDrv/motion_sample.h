@@ -1,7 +1,7 @@
 #pragma once
 // A record of the device's motion as the host gets it, and back again when the host replays one.
 
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "camera/records/motion.h"
 
 namespace lens {

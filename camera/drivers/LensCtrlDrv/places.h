@@ -1,7 +1,7 @@
 #pragma once
 // Sums of places that a host's wishes and a module's gains may have made of any size.
 
-#include "camera/records/lens_control.h"
+#include "camera/records/lens/control.h"
 
 #include "arch/saturate.h"
 

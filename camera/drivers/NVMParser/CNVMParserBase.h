@@ -5,10 +5,10 @@
 // The parser keeps a view of the image, which must outlive it. Getters lock nothing.
 
 #include "camera/drivers/NVMParser/blocks/build_info.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/lens_calibration.h"
-#include "camera/records/sensor.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/devices/sensor.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 #include "pellum/objects/CObject.h"
 
 class CNVMParserBase : public CObject {

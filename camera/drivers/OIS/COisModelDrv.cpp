@@ -1,7 +1,7 @@
 #include "camera/drivers/OIS/COisModelDrv.h"
 
 #include "arch/saturate.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 #include "pellum/objects/CLogger.h"
 
 namespace {

@@ -5,7 +5,7 @@
 
 #include "camera/drivers/OIS/COisControllerLoad.h"
 #include "camera/drivers/OIS/COisControllerPositionStabilization.h"
-#include "camera/records/lens_control.h"
+#include "camera/records/lens/control.h"
 
 #include <array>
 

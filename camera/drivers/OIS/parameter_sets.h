@@ -2,7 +2,7 @@
 // What the tunable controller of an axis can be loaded with: a set for each kind of module. Most
 // values are stand-ins.
 
-#include "camera/records/actuator.h"
+#include "camera/records/lens/actuator.h"
 
 #include <span>
 

@@ -2,7 +2,7 @@
 // The stage that evens out phase-detection pixels, written straight into a bank.
 
 #include "camera/drivers/FE/CPDPDrv.h"
-#include "camera/records/focus_pixel_settings.h"
+#include "camera/records/focus_pixels/settings.h"
 
 class CPDPDrvFiske final : public CPDPDrv {
   public:

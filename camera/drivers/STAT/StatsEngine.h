@@ -4,8 +4,8 @@
 //
 // Regions end behind their last pixel. Most are rounded down to multiples of 4.
 
-#include "camera/records/statistics.h"
-#include "camera/records/statistics_config.h"
+#include "camera/records/statistics/config.h"
+#include "camera/records/statistics/statistics.h"
 
 class StatsEngine {
   public:

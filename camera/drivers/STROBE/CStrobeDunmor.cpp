@@ -4,7 +4,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/STROBE/laser/heat.h"
-#include "camera/records/tof_compliance.h"
+#include "camera/records/devices/tof_compliance.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 

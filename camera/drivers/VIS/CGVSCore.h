@@ -4,7 +4,7 @@
 //
 // Rotation matrices have their rows one after another.
 
-#include "camera/records/host_sections_stabiliser.h"
+#include "camera/records/host/sections_stabiliser.h"
 
 #include <optional>
 

@@ -9,7 +9,7 @@
 #include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CServices.h"
 #include "camera/drivers/VIS/frame_times.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "camera/records/metadata.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"

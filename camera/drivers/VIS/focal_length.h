@@ -1,6 +1,6 @@
 #pragma once
 
-#include "camera/records/lens.h"
+#include "camera/records/lens/place.h"
 
 /// In pixels of the stabiliser's input, for a logical position of the focus actuator.
 inline float focal_length(const sLensCharacterizationData& lens, float position) {

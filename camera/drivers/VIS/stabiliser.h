@@ -3,7 +3,7 @@
 // frame as a steadier camera would: a homography for each slice of rows. It knows no services and
 // no registers. One task at a time for each state.
 
-#include "camera/records/host_sections_stabiliser.h"
+#include "camera/records/host/sections_stabiliser.h"
 
 #include <span>
 

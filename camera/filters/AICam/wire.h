@@ -23,7 +23,7 @@ struct sCIspKestoFace {
 };
 static_assert(sizeof(sCIspKestoFace) == 104);
 
-/// It starts as camera/records/faces.h has it.
+/// It starts as camera/records/faces/faces.h has it.
 struct sCIspKestoResults {
     static constexpr std::uint32_t thisVersion = 0x10080000;
     static constexpr std::uint32_t maxFaces = 32;

@@ -10,8 +10,8 @@
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
 #include "camera/filters/FESTAT/pipe/layout.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_pipeline.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_pipeline.h"
 
 using namespace algo;
 

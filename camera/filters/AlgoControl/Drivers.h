@@ -15,9 +15,9 @@
 #include "camera/IspEngine/driver/Fiske/CISPVisionStatsDrvFiske.h"
 #include "camera/common/HeapArray.h"
 #include "camera/filters/FESTAT/pipe/StatsPipe.h"
-#include "camera/records/defect_settings.h"
-#include "camera/records/detection.h"
-#include "camera/records/tone_tables.h"
+#include "camera/records/faces/detection.h"
+#include "camera/records/pipeline/defect_settings.h"
+#include "camera/records/pipeline/tone_tables.h"
 
 namespace algo {
 

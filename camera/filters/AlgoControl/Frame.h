@@ -3,11 +3,11 @@
 
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/drivers/FE/routing.h"
-#include "camera/records/capture.h"
+#include "camera/records/capture/messages.h"
 #include "camera/records/frame_info.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "camera/records/metadata.h"
-#include "camera/records/multi_pass.h"
+#include "camera/records/pipeline/multi_pass.h"
 #include "pellum/buffers/CBuffer.h"
 #include "pellum/containers/CMsgQueue.h"
 

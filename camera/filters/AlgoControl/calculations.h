@@ -2,8 +2,8 @@
 // Algorithm control's own arithmetic. Pure functions.
 
 #include "camera/filters/AlgoControl/parameters.h"
-#include "camera/records/focus_pixel_settings.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/focus_pixels/settings.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 #include <limits>
 #include <span>

@@ -2,7 +2,7 @@
 // The host's copy of the focus pixels: room is set aside when a frame is set up, and filled when
 // its job has ended.
 
-#include "camera/records/host_sections_depth.h"
+#include "camera/records/host/sections_for_depth.h"
 
 #include <cstring>
 

@@ -11,14 +11,14 @@
 #include "camera/filters/AlgoControl/Frame.h"
 #include "camera/filters/Flow/flow_settings.h"
 #include "camera/numerics/curves.h"
-#include "camera/records/defect_settings.h"
-#include "camera/records/detection.h"
-#include "camera/records/outputs.h"
-#include "camera/records/phase_detection.h"
-#include "camera/records/pipeline_config.h"
-#include "camera/records/statistics.h"
-#include "camera/records/tone_tables.h"
-#include "camera/records/tuning_controls.h"
+#include "camera/records/faces/detection.h"
+#include "camera/records/focus_pixels/sensor.h"
+#include "camera/records/pipeline/config.h"
+#include "camera/records/pipeline/defect_settings.h"
+#include "camera/records/pipeline/outputs.h"
+#include "camera/records/pipeline/tone_tables.h"
+#include "camera/records/pipeline/tuning_controls.h"
+#include "camera/records/statistics/statistics.h"
 
 namespace algo {
 

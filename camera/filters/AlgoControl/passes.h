@@ -4,7 +4,7 @@
 #include "camera/filters/AlgoControl/Frame.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/records/channels.h"
-#include "camera/records/white_balance_slave.h"
+#include "camera/records/white_balance/slave.h"
 
 namespace algo {
 

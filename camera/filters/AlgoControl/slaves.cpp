@@ -5,11 +5,11 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/records/channels.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/host_sections_depth.h"
-#include "camera/records/host_sections_pipeline.h"
-#include "camera/records/host_sections_slaves.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_for_depth.h"
+#include "camera/records/host/sections_pipeline.h"
+#include "camera/records/host/sections_slaves.h"
 
 namespace algo {
 namespace {

@@ -3,7 +3,7 @@
 // faces from the camera that has found them to its partner.
 
 #include "camera/filters/AlgoControl/descriptor.h"
-#include "camera/records/faces.h"
+#include "camera/records/faces/faces.h"
 
 namespace algo {
 

@@ -1,7 +1,7 @@
 #include "camera/filters/DCN/DcnFrame.h"
 
 #include "camera/common/MemUtil.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "camera/records/metadata.h"
 #include "pellum/filters/CPipe.h"
 

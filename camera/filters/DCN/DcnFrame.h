@@ -3,7 +3,7 @@
 // metadata, the host's block, and a small picture, which the networks see. It holds its buffers.
 
 #include "camera/bases/HeldBuffer.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "pellum/filters/message.h"
 
 #include <span>

@@ -1,7 +1,7 @@
 #pragma once
 // How the detectors' results look in the log, and whether two of them are the same, for self-tests.
 
-#include "camera/records/detector_results.h"
+#include "camera/records/faces/detector_results.h"
 
 #include <bit>
 #include <iterator>

@@ -10,7 +10,7 @@
 // A file that is longer than 1024 bytes, or has longer lines or sections than there can be, is
 // none.
 
-#include "camera/records/detector_results.h"
+#include "camera/records/faces/detector_results.h"
 
 #include <string_view>
 

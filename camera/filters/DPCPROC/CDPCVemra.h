@@ -7,7 +7,7 @@
 #include "camera/bases/command.h"
 #include "camera/filters/DPCPROC/kernels.h"
 #include "camera/filters/DPCPROC/settings.h"
-#include "camera/records/capture.h"
+#include "camera/records/capture/messages.h"
 #include "pellum/check.h"
 #include "pellum/filters/CFilter.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // The weights with which a defective pixel is made up from its neighbours.
 
-#include "camera/records/defect_settings.h"
+#include "camera/records/pipeline/defect_settings.h"
 
 #include <array>
 

@@ -1,7 +1,7 @@
 #pragma once
 // How one frame's defective pixels are found and replaced.
 
-#include "camera/records/defect_settings.h"
+#include "camera/records/pipeline/defect_settings.h"
 
 namespace dpc {
 

@@ -4,8 +4,8 @@
 #include "camera/common/trace.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/filters/FESTAT/CFEStatAbrin.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/pipeline/shading_grid.h"
 #include "rtxc/arm.h"
 
 namespace {

@@ -2,9 +2,9 @@
 // The commands of a channel's statistics. Places and sizes are in the sensor's pixels.
 
 #include "camera/bases/command.h"
-#include "camera/records/capture.h"
-#include "camera/records/phase_detection.h"
-#include "camera/records/statistics_config.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/focus_pixels/sensor.h"
+#include "camera/records/statistics/config.h"
 
 /// What one buffer of statistics holds.
 struct sCFEStatConfig {

@@ -2,7 +2,7 @@
 // What algorithm control tells a flow about a channel. Each job takes a copy of the settings that
 // are in force when its frame is admitted.
 
-#include "camera/records/multi_pass.h"
+#include "camera/records/pipeline/multi_pass.h"
 #include "camera/records/pixel_formats.h"
 #include "pellum/types.h"
 

@@ -3,7 +3,7 @@
 // a unit for each kind of thing. Only the capture filter's task uses a queue.
 
 #include "camera/common/HeapArray.h"
-#include "camera/records/exposure_result.h"
+#include "camera/records/exposure/result.h"
 
 #include <optional>
 

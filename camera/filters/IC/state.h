@@ -8,10 +8,10 @@
 #include "camera/filters/IC/algorithms/BlackLevelHistory.h"
 #include "camera/filters/IC/algorithms/NoGelDetector.h"
 #include "camera/filters/IC/algorithms/gains.h"
-#include "camera/records/actuator.h"
 #include "camera/records/frame/capture.h"
 #include "camera/records/frame/white_balance.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/lens/actuator.h"
 
 class CISPTimer;
 

@@ -2,7 +2,7 @@
 // What other tasks ask of the filter that moves and steadies the lenses of all channels.
 
 #include "camera/bases/command.h"
-#include "camera/records/lens_control.h"
+#include "camera/records/lens/control.h"
 #include "pellum/filters/CMultiFilter.h"
 
 class CAutoFocusDevice;

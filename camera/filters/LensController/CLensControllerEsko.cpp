@@ -6,7 +6,7 @@
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/Timer/CISPTimer.h"
-#include "camera/records/capture_pins.h"
+#include "camera/records/capture/pins.h"
 #include "camera/records/metadata.h"
 #include "camera/records/motion.h"
 #include "camera/system/CSystemConfigurator.h"

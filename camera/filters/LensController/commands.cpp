@@ -7,9 +7,9 @@
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/LensCtrlDrv/LensBench.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/host_metadata.h"
-#include "camera/records/lens_calibration.h"
+#include "camera/records/host/metadata.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstdio>

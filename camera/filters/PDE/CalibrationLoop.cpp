@@ -6,7 +6,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/filters/PDE/CPDEProc.h"
-#include "camera/records/host_section_depth.h"
+#include "camera/records/host/section_of_depth.h"
 
 #include <algorithm>
 #include <cmath>

@@ -4,7 +4,7 @@
 
 #include "camera/bases/HeldBuffer.h"
 #include "camera/records/frame_info.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "camera/records/metadata.h"
 
 #include <array>

@@ -6,8 +6,8 @@
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/filters/PDE/debug_picture.h"
 #include "camera/filters/PDE/substitutes.h"
-#include "camera/records/host_section_depth.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/section_of_depth.h"
+#include "camera/records/host/sections_3a.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "rtxc/arm.h"
 

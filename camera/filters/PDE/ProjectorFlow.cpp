@@ -7,8 +7,8 @@
 #include "camera/drivers/PDE/reference_container.h"
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/filters/PDE/substitutes.h"
-#include "camera/records/host_section_depth.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/section_of_depth.h"
+#include "camera/records/host/sections.h"
 #include "rtxc/arm.h"
 
 #include <algorithm>

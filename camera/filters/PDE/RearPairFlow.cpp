@@ -4,8 +4,8 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/filters/PDE/debug_picture.h"
-#include "camera/records/host_section_depth.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/section_of_depth.h"
+#include "camera/records/host/sections.h"
 #include "pellum/link/CEnvironment.h"
 #include "rtxc/arm.h"
 

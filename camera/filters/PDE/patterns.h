@@ -1,7 +1,7 @@
 #pragma once
 // What the dot projector shows in a frame.
 
-#include "camera/records/face_flow.h"
+#include "camera/records/faces/flow.h"
 #include "camera/records/metadata.h"
 
 #include <cstdint>

@@ -1,7 +1,7 @@
 // What the host is told of a frame's depth, beside the maps.
 
 #include "camera/filters/PDE/CPDEProc.h"
-#include "camera/records/host_section_depth.h"
+#include "camera/records/host/section_of_depth.h"
 
 #include <cstring>
 

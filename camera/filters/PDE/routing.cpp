@@ -1,7 +1,7 @@
 // From a message to the flow that measures it, at once or in its turn.
 
 #include "camera/filters/PDE/CPDEProc.h"
-#include "camera/records/host_section_depth.h"
+#include "camera/records/host/section_of_depth.h"
 #include "pellum/check.h"
 
 #include <cstring>

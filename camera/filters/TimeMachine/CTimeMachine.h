@@ -4,7 +4,7 @@
 
 #include "camera/filters/TimeMachine/ChTimeMachineDescr.h"
 #include "camera/filters/TimeMachine/commands.h"
-#include "camera/records/capture_pins.h"
+#include "camera/records/capture/pins.h"
 #include "camera/records/channels.h"
 #include "pellum/filters/CMultiFilter.h"
 

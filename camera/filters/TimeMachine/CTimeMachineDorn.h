@@ -4,7 +4,7 @@
 // captured, as one. The headings below name the files that have the bodies.
 
 #include "camera/filters/TimeMachine/CTimeMachine.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 
 class CTimeMachineDorn final : public CTimeMachine {
   public:

@@ -2,7 +2,7 @@
 // What the time machine knows of one channel.
 
 #include "camera/filters/TimeMachine/FrameHistory.h"
-#include "camera/records/capture.h"
+#include "camera/records/capture/messages.h"
 
 class CTimeMachine;
 

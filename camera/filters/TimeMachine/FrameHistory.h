@@ -2,9 +2,9 @@
 // A channel's most recent frames, the oldest first, and the rules by which one is kept or chosen.
 
 #include "camera/bases/HeldBuffer.h"
+#include "camera/records/capture/stills.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
-#include "camera/records/stills.h"
 
 #include <array>
 #include <optional>

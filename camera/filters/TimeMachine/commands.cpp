@@ -1,7 +1,7 @@
 // Each command: the method that sends it, and the handler on the filter's task.
 
 #include "camera/filters/TimeMachine/CTimeMachine.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "pellum/objects/CFSM.h"
 
 namespace {

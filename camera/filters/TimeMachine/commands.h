@@ -2,8 +2,8 @@
 // The time machine's commands and properties.
 
 #include "camera/bases/command.h"
-#include "camera/records/capture.h"
-#include "camera/records/stills.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/capture/stills.h"
 #include "camera/wire/general_process_commands.h"
 
 enum eTimeMachineProperty : std::uint32_t {

@@ -1,10 +1,10 @@
 // Live frames of cameras in step: each waits for those with its tag, and they go on together.
 
 #include "camera/filters/TimeMachine/CTimeMachineDorn.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/host_sections_slaves.h"
-#include "camera/records/white_balance_slave.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_slaves.h"
+#include "camera/records/white_balance/slave.h"
 
 void CTimeMachineDorn::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
                                        std::size_t size, void* extra) {

@@ -1,9 +1,9 @@
 #include "camera/filters/TimeMachine/host_blocks.h"
 
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/stills.h"
-#include "camera/records/white_balance_summary.h"
+#include "camera/records/capture/stills.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/white_balance/summary.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstring>

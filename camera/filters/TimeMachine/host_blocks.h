@@ -2,7 +2,7 @@
 // The host's blocks of metadata for the frames that are kept, and for stills. The blocks lie in the
 // host's memory: what their directories don't place inside them is passed over.
 
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "camera/records/metadata.h"
 
 /// Builds a block from the frame's own. One that isn't `fresh` has been written to by others, and

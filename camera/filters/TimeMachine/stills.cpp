@@ -4,7 +4,7 @@
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/filters/TimeMachine/host_blocks.h"
 #include "camera/filters/TimeMachine/passes.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "pellum/objects/CFSM.h"
 #include "pellum/port/port.h"
 

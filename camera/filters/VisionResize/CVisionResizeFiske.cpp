@@ -4,7 +4,7 @@
 #include "camera/bases/post.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/filters/VisionResize/subsampling.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "camera/records/metadata.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CSemaphorePool.h"

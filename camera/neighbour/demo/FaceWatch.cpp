@@ -1,6 +1,6 @@
 #include "camera/neighbour/demo/FaceWatch.h"
 
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 #include "chip/files.h"
 #include "chip/host/png.h"
 

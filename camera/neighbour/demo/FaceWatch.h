@@ -5,7 +5,7 @@
 #include "camera/filters/AICam/AcV1FrameInput.h"
 #include "camera/filters/AICam/wire.h"
 #include "camera/neighbour/host/Products.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "chip/host/camera/preview_stream.h"
 
 #include <map>

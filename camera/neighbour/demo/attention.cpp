@@ -6,7 +6,7 @@
 #include "camera/filters/DCN/detector_logs.h"
 #include "camera/neighbour/host/cores.h"
 #include "camera/neighbour/host/network_pair.h"
-#include "camera/records/face_sections.h"
+#include "camera/records/host/sections_faces.h"
 #include "chip/devices/camera/camera_board.h"
 
 #include <cmath>

@@ -1,9 +1,9 @@
 #include "camera/neighbour/demo/face_users.h"
 
 #include "camera/demo/TwoCameras.h"
-#include "camera/records/exposure_settings.h"
-#include "camera/records/faces.h"
-#include "camera/records/focus_states.h"
+#include "camera/records/exposure/settings.h"
+#include "camera/records/faces/faces.h"
+#include "camera/records/focus/states.h"
 
 #include <cmath>
 #include <cstdio>

@@ -5,8 +5,8 @@
 #include "camera/filters/DCN/detector_logs.h"
 #include "camera/neighbour/host/Products.h"
 #include "camera/neighbour/host/cores.h"
-#include "camera/records/face_flow.h"
-#include "camera/records/face_sections.h"
+#include "camera/records/faces/flow.h"
+#include "camera/records/host/sections_faces.h"
 #include "chip/host/camera/depth_camera.h"
 
 #include <cstdio>

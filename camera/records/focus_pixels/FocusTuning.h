@@ -1,8 +1,8 @@
 #pragma once
 // How phase detection is tuned for a kind of sensor.
 
-#include "camera/records/pdaf_result.h"
-#include "camera/records/phase_detection.h"
+#include "camera/records/focus/pdaf_result.h"
+#include "camera/records/focus_pixels/sensor.h"
 
 #include <cstdint>
 

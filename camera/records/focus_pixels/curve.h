@@ -1,7 +1,7 @@
 #pragma once
 // Tuning curves: straight between their points, and level beyond the first and the last.
 
-#include "camera/records/pdaf_result.h"
+#include "camera/records/focus/pdaf_result.h"
 
 #include <algorithm>
 

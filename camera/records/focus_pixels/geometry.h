@@ -2,7 +2,7 @@
 // Where focus pixels lie, and between which points a map of the sensor has its values.
 // All coordinates are in pixels of the whole sensor, unless a caller says otherwise.
 
-#include "camera/records/phase_detection.h"
+#include "camera/records/focus_pixels/sensor.h"
 
 #include <cstdint>
 

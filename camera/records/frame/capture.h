@@ -2,9 +2,9 @@
 // What the capture filter writes of a frame's sensor, flash and projector: blocks of the record
 // that travels with the frame. Rows are read as in rows.inc.
 
+#include "camera/records/devices/strobe.h"
 #include "camera/records/frame/source.h"
 #include "camera/records/owner.h"
-#include "camera/records/strobe.h"
 #include "camera/records/zoom.h"
 
 // clang-format off

@@ -3,7 +3,7 @@
 // rows.inc.
 
 #include "camera/records/owner.h"
-#include "camera/records/white_balance_result.h"
+#include "camera/records/white_balance/result.h"
 
 /// What white balance has found for a slave camera, in its master's frame.
 struct sSlaveAWBMeta {

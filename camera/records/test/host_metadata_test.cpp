@@ -1,9 +1,9 @@
 // The host's block: where its sections lie, and what a damaged directory leads to.
 
-#include "camera/records/exposure_result.h"
+#include "camera/records/exposure/result.h"
 #include "camera/records/frame_info.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
 
 #include <gtest/gtest.h>
 

@@ -2,8 +2,8 @@
 
 #include "arch/mmio.h"
 #include "camera/common/SysUtil.h"
-#include "camera/common/controller/default_tunables.h"
 #include "camera/common/services/CPowerControlService.h"
+#include "camera/controller/default_tunables.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 // All that a factory knows of one camera module. A layout stores only some of it.
 
-#include "camera/records/focus_calibration.h"
-#include "camera/records/lens_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
 
 #include <array>
 #include <optional>

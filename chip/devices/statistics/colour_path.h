@@ -2,7 +2,7 @@
 // What an engine makes of raw pixels before it measures them. It takes its settings when it is
 // built. Defects, phase-detection pixels and the three spare stages aren't modelled.
 
-#include "camera/records/statistics_config.h"
+#include "camera/records/statistics/config.h"
 #include "chip/devices/isp/stages/shading.h"
 #include "chip/devices/statistics/raw_input.h"
 #include "chip/devices/statistics/settings.h"

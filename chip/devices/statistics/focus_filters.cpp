@@ -1,6 +1,6 @@
 #include "chip/devices/statistics/focus_filters.h"
 
-#include "camera/records/statistics.h"
+#include "camera/records/statistics/statistics.h"
 
 namespace chip::statistics {
 

@@ -2,7 +2,7 @@
 // All that an engine measures of one frame. No statistic looks at every pixel: each cuts its region
 // into cells, and counts the middle of a cell for all its quads.
 
-#include "camera/records/statistics.h"
+#include "camera/records/statistics/statistics.h"
 #include "chip/devices/statistics/focus_filters.h"
 
 namespace chip::statistics {

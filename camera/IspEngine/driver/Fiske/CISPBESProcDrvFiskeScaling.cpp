@@ -3,7 +3,7 @@
 #include "camera/IspEngine/driver/Fiske/CISPBESProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/helpers.h"
 #include "camera/IspEngine/registers/blocks/back_end_scaler.h"
-#include "camera/records/outputs.h"
+#include "camera/records/pipeline/outputs.h"
 
 namespace bes = isp::back_end_scaler;
 

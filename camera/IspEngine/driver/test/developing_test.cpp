@@ -6,7 +6,7 @@
 #include "camera/IspEngine/registers/blocks/demosaic.h"
 #include "camera/IspEngine/registers/blocks/noise.h"
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
-#include "camera/records/tone_tables.h"
+#include "camera/records/pipeline/tone_tables.h"
 #include "camera/system/test/board.h"
 
 #include <cmath>

@@ -9,7 +9,7 @@
 #include "camera/common/services/CPowerControlServiceFiske.h"
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/records/metadata.h"
-#include "camera/records/outputs.h"
+#include "camera/records/pipeline/outputs.h"
 #include "camera/system/test/board.h"
 
 #include <cstring>

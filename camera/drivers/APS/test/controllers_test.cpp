@@ -6,7 +6,7 @@
 #include "camera/drivers/APS/CApsModelDrv.h"
 #include "camera/drivers/APS/test/driven_lens.h"
 #include "camera/numerics/plant.h"
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 
 #include <cstring>
 

@@ -2,7 +2,7 @@
 // The settings of local tone mapping, whatever the hardware's generation.
 
 #include "camera/drivers/Algorithm/LTM/LTM51/types.h"
-#include "camera/records/faces.h"
+#include "camera/records/faces/faces.h"
 #include "pellum/objects/CObject.h"
 
 enum eLTMProperty : std::uint32_t {

@@ -3,7 +3,7 @@
 #include "arch/saturate.h"
 #include "camera/drivers/Algorithm/LTM/exposure_ratio.h"
 #include "camera/drivers/Algorithm/frame_flags.h"
-#include "camera/records/capture.h"
+#include "camera/records/capture/messages.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>

@@ -3,7 +3,7 @@
 // polynomial in the distance from the centre, by which the red gains are multiplied; between two of
 // them the results are blended.
 
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 #include <array>
 #include <span>

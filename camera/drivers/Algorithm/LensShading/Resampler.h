@@ -3,7 +3,7 @@
 // goes on straight.
 
 #include "arch/saturate.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 #include <algorithm>
 #include <span>

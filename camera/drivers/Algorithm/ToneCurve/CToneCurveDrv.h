@@ -2,8 +2,8 @@
 // Makes a channel's global tone curve from its histograms: a cubic between a black point and a
 // white point, laid over BT.709. Its shape follows the scene in small steps, beyond a dead band.
 
-#include "camera/records/pipeline_config.h"
-#include "camera/records/tone_tables.h"
+#include "camera/records/pipeline/config.h"
+#include "camera/records/pipeline/tone_tables.h"
 #include "camera/records/tuning.h"
 
 inline constexpr eToneCurveParam TONE_CURVE_PARAM_BLACKLEVEL{0}, TONE_CURVE_PARAM_WHITEWEIGHT{1},

@@ -4,7 +4,7 @@
 
 #include "camera/drivers/FOCUS/position/chip.h"
 #include "camera/drivers/FOCUS/position/curve.h"
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 
 #include <optional>
 

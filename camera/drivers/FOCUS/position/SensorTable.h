@@ -2,7 +2,7 @@
 // One of the two position sensors, West and East, of the oldest modules. Its polynomials go into
 // tables, since each reading goes through them three times.
 
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 
 #include <array>
 #include <cmath>

@@ -4,7 +4,7 @@
 
 #include "camera/drivers/FOCUS/position/chip.h"
 #include "camera/drivers/FOCUS/position/curve.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 namespace focus {
 

@@ -3,8 +3,8 @@
 
 #include "camera/drivers/FOCUS/position/PositionModel.h"
 #include "camera/drivers/FOCUS/position/SensorTable.h"
-#include "camera/records/actuator.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/actuator.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 namespace focus {
 

@@ -3,7 +3,7 @@
 // lens moves both ways; at both ends it would hit a stop, sooner or later by the way it faces.
 
 #include "camera/drivers/FOCUS/position/chip.h"
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 
 namespace focus {
 

@@ -3,7 +3,7 @@
 // fraction bits, heights µm with 8, distances cm with 8.
 
 #include "camera/drivers/FOCUS/position/chip.h"
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -2,8 +2,8 @@
 // What the oldest modules with a floating lens say of it. Nobody writes their memory, so these are
 // the firmware's records.
 
-#include "camera/records/focus_calibration.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 #include "chip/devices/calibration/fit.h"
 #include "chip/devices/calibration/measured.h"
 

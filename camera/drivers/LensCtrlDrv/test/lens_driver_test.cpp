@@ -8,7 +8,7 @@
 #include "camera/drivers/LensCtrlDrv/CLensCtrlAfDrv.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/drivers/LensCtrlDrv/edge.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "camera/records/metadata.h"
 #include "camera/records/motion.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "camera/devices/test/devices.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 namespace camera::test {
 

@@ -6,7 +6,7 @@
 #include "camera/drivers/FOCUS/test/floating_lens.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/drivers/LensCtrlDrv/test/measured_module.h"
-#include "camera/records/sensor.h"
+#include "camera/records/devices/sensor.h"
 
 #include <cstring>
 

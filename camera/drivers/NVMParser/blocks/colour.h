@@ -2,7 +2,7 @@
 // The blocks that tell how a module sees colour, and where its focus ends.
 
 #include "camera/drivers/NVMParser/layout/fields.h"
-#include "camera/records/sensor.h"
+#include "camera/records/devices/sensor.h"
 #include "pellum/types.h"
 
 namespace nvm {

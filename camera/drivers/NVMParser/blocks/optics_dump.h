@@ -1,7 +1,7 @@
 #pragma once
 // The distortion and extrinsic records in readable form, for the parsers' SpecialFn.
 
-#include "camera/records/lens_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
 #include "pellum/types.h"
 
 namespace nvm {

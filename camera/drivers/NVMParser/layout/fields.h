@@ -2,9 +2,9 @@
 // Short names for the fields of the calibration records, for the sources that hold layouts.
 
 #include "camera/drivers/NVMParser/layout/rows.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/lens_calibration.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 #define APS(member) NVM_FIELD(sApsCalData, member)
 #define OIS(member) NVM_FIELD(sOisCalData, member)

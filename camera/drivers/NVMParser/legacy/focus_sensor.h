@@ -3,7 +3,7 @@
 
 #include "camera/drivers/NVMParser/blocks/build_info.h"
 #include "camera/drivers/NVMParser/legacy/blocks.h"
-#include "camera/records/focus_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
 
 namespace nvm {
 

@@ -4,7 +4,7 @@
 
 #include "camera/drivers/NVMParser/blocks/build_info.h"
 #include "camera/drivers/NVMParser/legacy/blocks.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 namespace nvm {
 

@@ -2,7 +2,7 @@
 
 #include "camera/drivers/APS/test/driven_lens.h"
 #include "camera/drivers/OIS/COisModelDrv.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 #include <cstring>
 #include <random>

@@ -3,7 +3,7 @@
 // one. Builds before 0x40 have them in the layout C3, the next in C4, later ones not at all.
 
 #include "camera/drivers/SENSOR/family/legacy_calibration.h"
-#include "camera/records/lens_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
 #include "pellum/types.h"
 
 namespace imx303 {

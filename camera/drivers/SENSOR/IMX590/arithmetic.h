@@ -1,7 +1,7 @@
 #pragma once
 // What the time-of-flight sensor's driver computes, without a sensor.
 
-#include "camera/records/time_of_flight.h"
+#include "camera/records/devices/time_of_flight.h"
 
 #include <optional>
 #include <span>

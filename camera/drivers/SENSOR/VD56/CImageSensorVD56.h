@@ -6,7 +6,7 @@
 #include "camera/drivers/SENSOR/VD56/chip.h"
 #include "camera/drivers/SENSOR/family/CImageSensorFamily.h"
 #include "camera/drivers/SENSOR/family/HostSequence.h"
-#include "camera/records/focus_pixel_settings.h"
+#include "camera/records/focus_pixels/settings.h"
 
 #include <array>
 

@@ -4,9 +4,9 @@
 // thumbnail streams, and the older layout of their modules' memory.
 
 #include "camera/drivers/SENSOR/family/CImageSensorFamily.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/lens_calibration.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 namespace imx::linked {
 

@@ -3,8 +3,8 @@
 // have it in the same form. A record's other fields keep what they hold.
 
 #include "camera/drivers/SENSOR/family/Nvm.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 #include <array>
 

@@ -1,7 +1,7 @@
 #pragma once
 // A sensor's modes, and how their tables are written down.
 
-#include "camera/records/sensor.h"
+#include "camera/records/devices/sensor.h"
 
 #include <array>
 #include <span>

@@ -2,9 +2,9 @@
 
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camera/drivers/SENSOR/test/rig.h"
-#include "camera/records/focus_calibration.h"
-#include "camera/records/lens_calibration.h"
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/focus_calibration.h"
+#include "camera/records/lens/optics_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 #include <cstring>
 

@@ -3,7 +3,7 @@
 // in mA unless a name says otherwise, pulse widths in µs.
 
 #include "camera/drivers/STROBE/laser/heat.h"
-#include "camera/records/strobe.h"
+#include "camera/records/devices/strobe.h"
 
 #include <array>
 #include <span>

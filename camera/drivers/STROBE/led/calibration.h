@@ -1,7 +1,7 @@
 #pragma once
 // The colours of a module's own LEDs, as the factory has measured them.
 
-#include "camera/records/strobe.h"
+#include "camera/records/devices/strobe.h"
 
 #include <array>
 #include <span>

@@ -7,7 +7,7 @@
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
 #include "camera/drivers/test/hub_bus.h"
 #include "camera/drivers/test/random_run.h"
-#include "camera/records/tof_compliance.h"
+#include "camera/records/devices/tof_compliance.h"
 #include "camera/system/test/board.h"
 #include "camera/system/test/wire_log.h"
 #include "chip/devices/projector/brell.h"

@@ -7,10 +7,10 @@
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/descriptor.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_depth.h"
-#include "camera/records/host_sections_pipeline.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_for_depth.h"
+#include "camera/records/host/sections_pipeline.h"
+#include "camera/records/pipeline/shading_grid.h"
 #include "pellum/objects/CLogger.h"
 
 /// From 50 on it is shown, from 200 on with its place.

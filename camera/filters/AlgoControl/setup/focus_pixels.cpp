@@ -8,9 +8,9 @@
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/records/capture/stills.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
-#include "camera/records/host_sections_depth.h"
-#include "camera/records/stills.h"
+#include "camera/records/host/sections_for_depth.h"
 #include "pellum/link/CEnvironment.h"
 
 #include <cmath>

@@ -4,7 +4,7 @@
 #include "arch/saturate.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 
 #include "pellum/link/CEnvironment.h"
 

@@ -6,8 +6,8 @@
 #include "camera/filters/AlgoControl/passes.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/filters/AlgoControl/slaves.h"
-#include "camera/records/exposure_plans.h"
-#include "camera/records/face_flow.h"
+#include "camera/records/exposure/plans.h"
+#include "camera/records/faces/flow.h"
 
 namespace algo {
 namespace {

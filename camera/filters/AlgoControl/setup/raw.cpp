@@ -7,7 +7,7 @@
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/filters/Algorithm/LensShading/recorded.h"
 #include "camera/filters/DPCPROC/settings.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 namespace algo {
 

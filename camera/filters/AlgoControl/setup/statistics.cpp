@@ -2,7 +2,7 @@
 
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/records/channels.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 namespace algo {
 

@@ -8,8 +8,8 @@
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/filters/Flow/flow_commands.h"
 #include "camera/filters/Flow/test/flow_bench.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_pipeline.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_pipeline.h"
 
 namespace camera::test {
 

@@ -1,5 +1,5 @@
 #include "camera/filters/AlgoControl/calculations.h"
-#include "camera/records/white_balance_slave.h"
+#include "camera/records/white_balance/slave.h"
 
 #include <gmock/gmock.h>
 

@@ -10,7 +10,7 @@
 #include "camera/filters/AlgoControl/commands/handlers.h"
 #include "camera/filters/AlgoControl/slaves.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
-#include "camera/records/host_sections_slaves.h"
+#include "camera/records/host/sections_slaves.h"
 
 namespace camera::test {
 namespace {

@@ -1,7 +1,7 @@
 // The face detector's maps, and what the host hears of key points.
 
 #include "camera/filters/AlgoControl/test/algo_bench.h"
-#include "camera/records/detection.h"
+#include "camera/records/faces/detection.h"
 #include "camera/wire/general_process.h"
 
 #include <numeric>

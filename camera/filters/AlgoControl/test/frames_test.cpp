@@ -4,10 +4,10 @@
 #include "camera/IspEngine/registers/blocks/hue_map.h"
 #include "camera/IspEngine/registers/blocks/multi_scale.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
-#include "camera/common/controller/Cresk/tables.h"
+#include "camera/controller/Cresk/tables.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 
 #include <numeric>
 

@@ -9,7 +9,7 @@
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
-#include "camera/records/host_sections_depth.h"
+#include "camera/records/host/sections_for_depth.h"
 #include "chip/devices/isp/pixels.h"
 
 #include <random>

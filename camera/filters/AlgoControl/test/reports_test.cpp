@@ -3,9 +3,9 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/host_sections_depth.h"
-#include "camera/records/host_sections_slaves.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_for_depth.h"
+#include "camera/records/host/sections_slaves.h"
 
 #include <numeric>
 

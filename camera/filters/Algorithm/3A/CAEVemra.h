@@ -5,7 +5,7 @@
 #include "camera/bases/CAEBase.h"
 #include "camera/filters/Algorithm/3A/common/ChannelFilter.h"
 #include "camera/filters/Algorithm/3A/common/TaskTimer.h"
-#include "camera/records/exposure_settings.h"
+#include "camera/records/exposure/settings.h"
 
 #include <optional>
 

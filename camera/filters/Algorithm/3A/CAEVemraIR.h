@@ -3,7 +3,7 @@
 // identification (exposure/AEChannelIR.h).
 
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
-#include "camera/records/face_flow.h"
+#include "camera/records/faces/flow.h"
 
 namespace ae_vemra_command {
 inline constexpr Command<std::uint32_t> CaptureStartInit{100};

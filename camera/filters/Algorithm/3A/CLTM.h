@@ -4,7 +4,7 @@
 
 #include "camera/bases/CAFilterBase.h"
 #include "camera/filters/Algorithm/3A/common/FrameFaces.h"
-#include "camera/records/pipeline_config.h"
+#include "camera/records/pipeline/config.h"
 
 #include <memory>
 

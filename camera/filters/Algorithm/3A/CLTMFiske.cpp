@@ -6,7 +6,7 @@
 #include "camera/drivers/Algorithm/LTM/CLTMDrvLTM51.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 #include "pellum/check.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include "camera/common/trace.h"
 #include "camera/drivers/Algorithm/3A/exposure/CAEHdrExposureRatio.h"
 #include "camera/drivers/Algorithm/frame_flags.h"
-#include "camera/records/capture.h"
-#include "camera/records/multi_pass.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/pipeline/multi_pass.h"
 #include "pellum/check.h"
 
 namespace {

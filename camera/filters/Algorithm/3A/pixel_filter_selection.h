@@ -1,7 +1,7 @@
 #pragma once
 // Which of the statistics' pixel filters feed the sums that exposure and white balance expect.
 
-#include "camera/records/statistics_config.h"
+#include "camera/records/statistics/config.h"
 
 struct sPixelFilterSelection {
     sCFEStatPixelFilterSelect windows[8];

@@ -2,7 +2,7 @@
 // Everything that one run of the blur measurement works on. The host can run it as well: it gets
 // this record and leaves its results there. Dumps are images of it.
 
-#include "camera/records/blur_measure.h"
+#include "camera/records/focus/blur_measure.h"
 
 namespace BlurM {
 

@@ -6,7 +6,7 @@
 #include "camera/bases/intake.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/records/metadata.h"
-#include "camera/records/statistics.h"
+#include "camera/records/statistics/statistics.h"
 
 #include <cmath>
 

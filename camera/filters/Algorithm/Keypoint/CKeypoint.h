@@ -2,7 +2,7 @@
 // What key-point filters have in common: the buffers in which they send their settings.
 
 #include "camera/bases/HeldBuffer.h"
-#include "camera/records/detection.h"
+#include "camera/records/faces/detection.h"
 #include "pellum/filters/CMultiFilter.h"
 
 enum eCKeypointOutput : std::uint32_t {

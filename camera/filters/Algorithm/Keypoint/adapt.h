@@ -2,7 +2,7 @@
 // How the detector of key points is set for the frames to come, so that each tile has some hundreds
 // of them and the strongest one's magnitude just fits its word.
 
-#include "camera/records/detection.h"
+#include "camera/records/faces/detection.h"
 
 struct sKeypointState {
     std::uint32_t configId = 0; ///< of the last setting that algorithm control has been given

@@ -2,10 +2,10 @@
 
 #include "camera/bases/intake.h"
 #include "camera/drivers/Algorithm/LensShading/Shader.h"
-#include "camera/records/capture.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/host/metadata.h"
 #include "camera/records/metadata.h"
-#include "camera/records/statistics.h"
+#include "camera/records/statistics/statistics.h"
 #include "pellum/check.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // How much of the lens's loss of light is made up for: less in the dark, where that would raise the
 // noise in the corners.
 
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 #include "camera/records/tuning.h"
 
 enum eLSModulationMode : std::uint32_t { LS_MODULATION_BY_TABLES, LS_MODULATION_BUILT_IN };

@@ -1,8 +1,8 @@
 #include "camera/filters/Algorithm/LensShading/recorded.h"
 
 #include "camera/drivers/Algorithm/LensShading/CAdaptiveLS.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
 #include "camera/records/metadata.h"
 
 namespace lsc {

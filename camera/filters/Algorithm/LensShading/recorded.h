@@ -2,7 +2,7 @@
 // What the shading reads of a frame, and what the host's block keeps of it for a replay.
 
 #include "camera/filters/Algorithm/LensShading/Modulation.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 
 #include <optional>
 

@@ -1,8 +1,8 @@
 #pragma once
 // A frame as phase detection sees it.
 
-#include "camera/records/phase_detection.h"
-#include "camera/records/two_words.h"
+#include "camera/records/focus_pixels/sensor.h"
+#include "camera/records/host/two_words.h"
 
 #include <cstddef>
 #include <cstdint>

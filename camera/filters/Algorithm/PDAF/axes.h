@@ -1,6 +1,6 @@
 #pragma once
 
-#include "camera/records/phase_detection.h"
+#include "camera/records/focus_pixels/sensor.h"
 
 namespace PDAF {
 

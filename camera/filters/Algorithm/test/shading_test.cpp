@@ -1,6 +1,6 @@
 #include "camera/filters/Algorithm/LensShading/recorded.h"
 #include "camera/filters/Algorithm/test/tone_filters.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "camera/test/rig.h"
 
 #include <random>

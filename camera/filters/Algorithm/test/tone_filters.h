@@ -11,7 +11,7 @@
 #include "camera/filters/Algorithm/LensShading/CLSC2.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
-#include "camera/records/statistics.h"
+#include "camera/records/statistics/statistics.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 
 namespace tone_test {

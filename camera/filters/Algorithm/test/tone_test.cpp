@@ -2,8 +2,8 @@
 #include "camera/common/services/CROIService.h"
 #include "camera/drivers/Algorithm/LTM/CLTMDrvLTM51.h"
 #include "camera/filters/Algorithm/test/tone_filters.h"
-#include "camera/records/capture.h"
-#include "camera/records/exposure_settings.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/exposure/settings.h"
 #include "camera/test/rig.h"
 
 namespace tone_test {

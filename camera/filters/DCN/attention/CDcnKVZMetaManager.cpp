@@ -2,7 +2,7 @@
 
 #include "camera/common/services/CROIService.h"
 #include "camera/filters/DCN/modules/fd/buffers.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "camera/records/metadata.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"

@@ -4,7 +4,7 @@
 // sections are null when they aren't there, and what they say is checked.
 
 #include "camera/filters/DCN/DcnFrame.h"
-#include "camera/records/face_sections.h"
+#include "camera/records/host/sections_faces.h"
 #include "camera/records/regions.h"
 
 class CDcnKVZMetaManager {

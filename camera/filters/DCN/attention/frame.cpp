@@ -3,8 +3,8 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/DCN/attention/Resource.h"
 #include "camera/filters/PDE/patterns.h"
-#include "camera/records/host_section_depth.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/section_of_depth.h"
+#include "camera/records/host/sections.h"
 #include "pellum/link/CEnvironment.h"
 
 using Attention = sCIspMetaDataSharedAttention;

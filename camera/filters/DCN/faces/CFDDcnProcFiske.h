@@ -6,7 +6,7 @@
 
 #include "camera/filters/DCN/CDcnProcFiske.h"
 #include "camera/filters/DCN/faces/FrameLog.h"
-#include "camera/records/face_sections.h"
+#include "camera/records/host/sections_faces.h"
 #include "camera/wire/detection_commands.h"
 
 #include <memory>

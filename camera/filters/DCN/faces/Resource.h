@@ -7,7 +7,7 @@
 #include "camera/filters/DCN/faces/CFDDcnProcFiske.h"
 #include "camera/filters/DCN/faces/FrameLog.h"
 #include "camera/filters/DCN/modules/fd/models.h"
-#include "camera/records/face_flow.h"
+#include "camera/records/faces/flow.h"
 
 #include <optional>
 

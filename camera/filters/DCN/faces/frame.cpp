@@ -7,9 +7,9 @@
 #include "camera/filters/DCN/faces/face_network.h"
 #include "camera/filters/DCN/network_samples.h"
 #include "camera/filters/PDE/patterns.h"
-#include "camera/records/host_section_depth.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/section_of_depth.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
 
 #include <cmath>
 

@@ -2,8 +2,8 @@
 
 #include "arch/tag.h"
 #include "camera/common/SysUtil.h"
-#include "camera/common/controller/Cresk/tables.h"
 #include "camera/common/services/CTuningParamService.h"
+#include "camera/controller/Cresk/tables.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/link/CSharedMemory.h"
 

@@ -12,7 +12,7 @@
 #include "camera/drivers/STAT/StatsEngine.h"
 #include "camera/filters/FESTAT/commands.h"
 #include "camera/filters/FESTAT/pipe/Axis.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/host/metadata.h"
 
 #include <optional>
 

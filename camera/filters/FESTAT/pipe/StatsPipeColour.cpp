@@ -2,7 +2,7 @@
 
 #include "camera/filters/FESTAT/pipe/colour_gains.h"
 #include "camera/filters/FESTAT/pipe/common.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/filters/FESTAT/pipe/common.h"
 #include "camera/filters/FESTAT/pipe/dense_grid.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 using festat::Blocks, festat::down4, festat::half_word, festat::has_area, festat::Span;
 

@@ -3,8 +3,8 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/filters/FESTAT/pipe/common.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
 
 using festat::half_word, festat::has_area;
 

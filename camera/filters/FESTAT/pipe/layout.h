@@ -1,7 +1,7 @@
 #pragma once
 // Where the areas of a record of statistics lie. Pure functions of its header.
 
-#include "camera/records/statistics.h"
+#include "camera/records/statistics/statistics.h"
 
 namespace festat {
 

@@ -2,7 +2,7 @@
 
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/filters/FESTAT/test/rig.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 #include <map>
 

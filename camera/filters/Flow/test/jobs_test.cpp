@@ -2,7 +2,7 @@
 
 #include "arch/round_up.h"
 #include "camera/filters/Flow/test/flow_bench.h"
-#include "camera/records/stills.h"
+#include "camera/records/capture/stills.h"
 
 #include <random>
 

@@ -3,7 +3,7 @@
 // made of both, of which each frame plays a row.
 
 #include "camera/common/HeapArray.h"
-#include "camera/records/strobe.h"
+#include "camera/records/devices/strobe.h"
 
 #include <array>
 #include <span>

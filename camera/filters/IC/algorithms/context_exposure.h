@@ -2,7 +2,7 @@
 // An exposure, carried into another configuration of the sensor. Exposures count pixel clocks.
 
 #include "camera/filters/IC/algorithms/gains.h"
-#include "camera/records/sensor.h"
+#include "camera/records/devices/sensor.h"
 
 namespace ic {
 

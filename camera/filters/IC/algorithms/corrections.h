@@ -1,7 +1,7 @@
 #pragma once
 // Small computations on what a sensor and its module say about themselves.
 
-#include "camera/records/capture.h"
+#include "camera/records/capture/messages.h"
 
 #include <array>
 #include <span>

@@ -1,8 +1,8 @@
 #pragma once
 // A lens's distortion in the forms that the host and the frames get.
 
-#include "camera/records/distortion.h"
 #include "camera/records/frame/capture.h"
+#include "camera/records/lens/distortion.h"
 #include "camera/wire/sensor_commands.h"
 
 namespace ic {

@@ -3,9 +3,9 @@
 #include "camera/bases/command.h"
 #include "camera/common/SysUtil.h"
 #include "camera/filters/IC/algorithms/gains.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 
 #include <cstring>
 #include <string_view>

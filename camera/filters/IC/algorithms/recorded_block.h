@@ -2,7 +2,7 @@
 // Blocks of metadata that the host sends back with a raw frame. Older firmware may have made them,
 // and the host may have changed them.
 
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "camera/records/metadata.h"
 #include "camera/records/pixel_formats.h"
 

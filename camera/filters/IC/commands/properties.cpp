@@ -2,7 +2,7 @@
 
 #include "camera/filters/IC/core/common.h"
 
-#include "camera/records/stabiliser_calibration.h"
+#include "camera/records/lens/stabiliser_calibration.h"
 
 namespace {
 

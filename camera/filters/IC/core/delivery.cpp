@@ -3,7 +3,7 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/common/services/CPipelineDecimationService.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 #include "pellum/filters/CPipe.h"
 
 bool CImageCaptureAbrin::Post(eCICOutput pin, std::initializer_list<CBuffer*> buffers,

@@ -3,7 +3,7 @@
 
 #include "camera/filters/IC/core/common.h"
 
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include "camera/filters/IC/core/common.h"
 
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/stabiliser_calibration.h"
-#include "camera/records/white_balance_summary.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/lens/stabiliser_calibration.h"
+#include "camera/records/white_balance/summary.h"
 #include "pellum/link/CEnvironment.h"
 
 #include <bit>

@@ -3,7 +3,7 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/drivers/LensCtrlDrv/motion_sample.h"
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** ref,
                                          std::size_t, void*) {

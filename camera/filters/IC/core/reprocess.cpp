@@ -6,9 +6,9 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/filters/IC/algorithms/recorded_block.h"
-#include "camera/records/host_section_projector.h"
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/white_balance_gains.h"
+#include "camera/records/host/section_of_pulse.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/white_balance/gains.h"
 #include "pellum/link/CSharedMemory.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include "camera/bases/HeldBuffer.h"
 #include "camera/filters/IC/CImageCaptureWrapper.h"
 #include "camera/records/frame_info.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
 #include "camera/records/metadata.h"
 #include "pellum/filters/CPipe.h"
 

@@ -6,7 +6,7 @@
 #include "camera/filters/IC/demo/picture.h"
 #include "camera/filters/IC/demo/play.h"
 #include "camera/filters/IC/demo/script.h"
-#include "camera/records/host_section_projector.h"
+#include "camera/records/host/section_of_pulse.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "pellum/port/port.h"
 

@@ -2,7 +2,7 @@
 
 #include "camera/filters/IC/CImageCaptureFiskeDualPrime.h"
 #include "camera/filters/IC/core/common.h"
-#include "camera/records/white_balance_slave.h"
+#include "camera/records/white_balance/slave.h"
 
 // clang-format off
 constinit const sCFSMElem CImageCaptureFiskeDualPrime::MasterFSMDefinition[] = {

@@ -3,7 +3,7 @@
 
 #include "camera/filters/IC/projector/common.h"
 
-#include "camera/records/host_section_projector.h"
+#include "camera/records/host/section_of_pulse.h"
 
 namespace {
 

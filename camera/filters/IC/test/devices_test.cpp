@@ -5,7 +5,7 @@
 
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
-#include "camera/records/face_flow.h"
+#include "camera/records/faces/flow.h"
 #include "pellum/memory/stored_data.h"
 
 #include <map>

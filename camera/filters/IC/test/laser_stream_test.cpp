@@ -7,7 +7,7 @@
 #include "camera/drivers/test/hub_bus.h"
 #include "camera/filters/IC/demo/play.h"
 #include "camera/filters/IC/test/capture_rig.h"
-#include "camera/records/host_section_projector.h"
+#include "camera/records/host/section_of_pulse.h"
 #include "chip/devices/projector/brell.h"
 #include "chip/devices/projector/dot_projector.h"
 #include "chip/devices/projector/light_meter.h"

@@ -5,7 +5,7 @@
 
 #include "camera/common/services/CMotionService.h"
 #include "camera/filters/IC/projector/CProjectorControl.h"
-#include "camera/records/host_section_projector.h"
+#include "camera/records/host/section_of_pulse.h"
 
 #include <map>
 #include <random>

@@ -1,7 +1,7 @@
 #include "camera/filters/IC/algorithms/recorded_block.h"
 
-#include "camera/records/host_sections.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "camera/filters/IC/test/capture_rig.h"
 
-#include "camera/records/shading_grid.h"
+#include "camera/records/pipeline/shading_grid.h"
 #include "chip/host/camera/boot_sequence.h"
 #include "pellum/filters/buffer_message.h"
 

@@ -6,7 +6,7 @@
 #include "camera/common/services/CPowerControlService.h"
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/filters/PDE/demo/cards.h"
-#include "camera/records/host_section_depth.h"
+#include "camera/records/host/section_of_depth.h"
 #include "chip/devices/power/power_manager.h"
 #include "pellum/board.h"
 #include "pellum/buffers/CBufferPoolStatic.h"

@@ -3,8 +3,8 @@
 
 #include "camera/demo/run.h"
 #include "camera/filters/PDE/demo/depth_host.h"
-#include "camera/records/host_section_depth.h"
-#include "camera/records/host_section_projector.h"
+#include "camera/records/host/section_of_depth.h"
+#include "camera/records/host/section_of_pulse.h"
 #include "chip/host/camera/depth_camera.h"
 
 #include <cmath>

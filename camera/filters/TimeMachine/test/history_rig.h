@@ -2,7 +2,7 @@
 // The time machine between a test's frames and a test's pipes.
 
 #include "camera/filters/TimeMachine/CTimeMachineDorn.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "camera/system/test/board.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/filters/CPipe.h"

@@ -1,7 +1,7 @@
 #include "camera/filters/TimeMachine/general_request.h"
 #include "camera/filters/TimeMachine/host_blocks.h"
 #include "camera/filters/TimeMachine/test/history_rig.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "pellum/objects/CFSM.h"
 
 #include <random>

@@ -2,7 +2,7 @@
 
 #include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/IspEngine/registers/blocks/noise.h"
-#include "camera/records/tone_tables.h"
+#include "camera/records/pipeline/tone_tables.h"
 #include "chip/devices/core/refuse.h"
 
 namespace chip::isp {

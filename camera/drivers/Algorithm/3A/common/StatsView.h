@@ -7,8 +7,8 @@
 // A view is cheap to copy, and valid as long as its buffer.
 
 #include "camera/drivers/Algorithm/3A/common/arithmetic.h"
-#include "camera/records/faces.h"
-#include "camera/records/statistics.h"
+#include "camera/records/faces/faces.h"
+#include "camera/records/statistics/statistics.h"
 
 #include <span>
 

@@ -12,7 +12,7 @@
 
 #include "camera/drivers/Algorithm/3A/exposure/ContextSwitch.h"
 #include "camera/drivers/Algorithm/3A/exposure/Flash.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 
 class CAEAFE : public CObject {
   public:

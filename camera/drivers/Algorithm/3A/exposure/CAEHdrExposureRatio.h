@@ -6,7 +6,7 @@
 // The tone-curve filter owns it, and calls BuildEndHist and Process for each frame on its own task.
 
 #include "camera/drivers/Algorithm/3A/exposure/basics.h"
-#include "camera/records/tone_tables.h"
+#include "camera/records/pipeline/tone_tables.h"
 
 /// Ratios, coefficients and thresholds have 8 fraction bits.
 enum eAEHdrProperty : std::uint32_t {

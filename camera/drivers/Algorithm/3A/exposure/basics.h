@@ -2,8 +2,8 @@
 // Units and habits that all parts of exposure share.
 
 #include "camera/drivers/Algorithm/3A/common/tile_coverage.h"
-#include "camera/records/exposure_result.h"
-#include "camera/records/exposure_settings.h"
+#include "camera/records/exposure/result.h"
+#include "camera/records/exposure/settings.h"
 #include "camera/records/metadata.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/objects/CObject.h"

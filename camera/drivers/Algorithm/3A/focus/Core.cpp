@@ -1,6 +1,6 @@
 #include "camera/drivers/Algorithm/3A/focus/Core.h"
 
-#include "camera/records/peak_tracking_speeds.h"
+#include "camera/records/focus/peak_tracking_speeds.h"
 
 namespace aaa::focus {
 

@@ -4,7 +4,7 @@
 
 #include "camera/drivers/Algorithm/3A/focus/Selector.h"
 #include "camera/drivers/Algorithm/3A/focus/StepRule.h"
-#include "camera/records/pdaf_result.h"
+#include "camera/records/focus/pdaf_result.h"
 #include "camera/records/tuning.h"
 
 namespace aaa::focus {

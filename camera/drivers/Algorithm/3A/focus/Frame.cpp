@@ -1,6 +1,6 @@
 #include "camera/drivers/Algorithm/3A/focus/Frame.h"
 
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 
 namespace aaa::focus {
 

@@ -2,8 +2,8 @@
 // The words that all parts of the focus core share.
 
 #include "camera/drivers/Algorithm/3A/common/arithmetic.h"
-#include "camera/records/focus_states.h"
-#include "camera/records/host_sections_focus.h"
+#include "camera/records/focus/states.h"
+#include "camera/records/host/sections_focus.h"
 
 #include <algorithm>
 #include <array>

@@ -2,7 +2,7 @@
 
 #include "camera/drivers/Algorithm/3A/focus/CAFAFE.h"
 #include "camera/drivers/Algorithm/3A/focus/report_rows.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "camera/records/metadata.h"
 #include "pellum/check.h"
 

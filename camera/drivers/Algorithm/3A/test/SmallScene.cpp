@@ -1,7 +1,7 @@
 #include "camera/drivers/Algorithm/3A/test/SmallScene.h"
 
 #include "arch/round_up.h"
-#include "camera/records/exposure_result.h"
+#include "camera/records/exposure/result.h"
 
 #include <numbers>
 

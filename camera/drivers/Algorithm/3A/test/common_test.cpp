@@ -1,6 +1,6 @@
 #include "camera/drivers/Algorithm/3A/test/SmallScene.h"
 #include "camera/drivers/Algorithm/3A/test/bare.h"
-#include "camera/records/exposure_result.h"
+#include "camera/records/exposure/result.h"
 #include "pellum/objects/CObject.h"
 
 #include <cstring>

@@ -9,8 +9,8 @@
 
 #include "camera/drivers/Algorithm/3A/common/Services.h"
 #include "camera/drivers/Algorithm/3A/white_balance/state.h"
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/statistics_config.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/statistics/config.h"
 #include "pellum/objects/CObject.h"
 
 struct sAWBMetaData;

@@ -2,9 +2,9 @@
 // matrices that the host asks for.
 
 #include "camera/drivers/Algorithm/3A/white_balance/CAWBAFE.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 #include "camera/records/metadata.h"
-#include "camera/records/white_balance_summary.h"
+#include "camera/records/white_balance/summary.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 

@@ -3,7 +3,7 @@
 
 #include "camera/drivers/Algorithm/3A/white_balance/colour/numbers.h"
 #include "camera/records/tuning.h"
-#include "camera/records/white_balance_tables.h"
+#include "camera/records/white_balance/tables.h"
 
 namespace awb {
 

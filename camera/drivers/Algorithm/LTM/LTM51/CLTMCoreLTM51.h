@@ -6,8 +6,8 @@
 #include "camera/drivers/Algorithm/LTM/LTM51/allocation.h"
 #include "camera/drivers/Algorithm/LTM/LTM51/white_points.h"
 #include "camera/drivers/Algorithm/LTM/Smoothed.h"
-#include "camera/records/pipeline_config.h"
-#include "camera/records/tone_tables.h"
+#include "camera/records/pipeline/config.h"
+#include "camera/records/pipeline/tone_tables.h"
 
 #include <optional>
 

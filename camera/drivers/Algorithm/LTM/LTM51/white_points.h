@@ -2,7 +2,7 @@
 // Blocks near a face, or in the light of a flash, may have a white point of their own.
 
 #include "camera/drivers/Algorithm/LTM/LTM51/types.h"
-#include "camera/records/faces.h"
+#include "camera/records/faces/faces.h"
 
 namespace ltm {
 

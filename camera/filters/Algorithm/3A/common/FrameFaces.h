@@ -4,7 +4,7 @@
 #include "arch/saturate.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
-#include "camera/records/faces.h"
+#include "camera/records/faces/faces.h"
 #include "camera/records/metadata.h"
 
 #include <cstring>

@@ -3,8 +3,8 @@
 // has asked for them or has sent the frame back.
 
 #include "camera/drivers/Algorithm/3A/common/StatsView.h"
-#include "camera/records/capture.h"
-#include "camera/records/host_metadata.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/host/metadata.h"
 #include "camera/records/metadata.h"
 #include "pellum/buffers/CBuffer.h"
 

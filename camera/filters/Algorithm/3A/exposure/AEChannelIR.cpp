@@ -5,9 +5,9 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CMotionService.h"
 #include "camera/filters/MotionCapture/CMotionCaptureBase.h"
-#include "camera/records/capture.h"
-#include "camera/records/face_sections.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_faces.h"
 
 using namespace aaa::exposure;
 

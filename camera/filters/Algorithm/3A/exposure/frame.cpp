@@ -5,8 +5,8 @@
 #include "camera/filters/Algorithm/3A/common/flash_phase.h"
 #include "camera/filters/Algorithm/3A/common/frame_statistics.h"
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
-#include "camera/records/capture.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/host/sections.h"
 #include "pellum/filters/CPipe.h"
 
 using aaa::exposure::request_all;

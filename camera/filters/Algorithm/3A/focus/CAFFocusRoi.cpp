@@ -2,7 +2,7 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CROIService.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 
 #include <cstring>
 

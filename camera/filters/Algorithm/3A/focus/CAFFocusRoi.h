@@ -3,7 +3,7 @@
 // overlay.
 
 #include "camera/drivers/Algorithm/3A/focus/CAFAFE.h"
-#include "camera/records/focus.h"
+#include "camera/records/focus/messages.h"
 #include "camera/records/metadata.h"
 
 namespace af {

@@ -3,7 +3,7 @@
 // long; Run() shows the order of the steps.
 
 #include "camera/filters/Algorithm/3A/focus/state.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 
 class CSensorTuningParam;
 

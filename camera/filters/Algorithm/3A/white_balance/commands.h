@@ -2,9 +2,9 @@
 // The white-balance filter's commands beyond those of its base. A table travels as its address.
 
 #include "camera/bases/awb_commands.h"
-#include "camera/records/statistics_config.h"
+#include "camera/records/statistics/config.h"
 #include "camera/records/tuning.h"
-#include "camera/records/white_balance_tables.h"
+#include "camera/records/white_balance/tables.h"
 
 #include <span>
 

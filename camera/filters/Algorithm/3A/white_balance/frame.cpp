@@ -5,8 +5,8 @@
 #include "camera/filters/Algorithm/3A/common/flash_phase.h"
 #include "camera/filters/Algorithm/3A/common/frame_statistics.h"
 #include "camera/filters/Algorithm/3A/white_balance/AWBChannel.h"
-#include "camera/records/capture.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/host/sections.h"
 
 namespace {
 

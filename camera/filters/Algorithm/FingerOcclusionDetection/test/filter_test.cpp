@@ -4,7 +4,7 @@
 #include "camera/filters/Algorithm/FingerOcclusionDetection/FOD.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
-#include "camera/records/statistics.h"
+#include "camera/records/statistics/statistics.h"
 #include "camera/test/rig.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // A host that looks for a white dot of the scene, in the preview and among the key points.
 
-#include "camera/records/detection.h"
+#include "camera/records/faces/detection.h"
 #include "chip/devices/scene/scene.h"
 #include "chip/host/camera/preview_stream.h"
 

@@ -1,7 +1,7 @@
 // The whole road of key points: from the scene through the detector and two filters into the host's
 // metadata.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 #include "camera/filters/Algorithm/Keypoint/demo/DotWatch.h"
 
 namespace camera::test {

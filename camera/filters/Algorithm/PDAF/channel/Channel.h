@@ -8,7 +8,7 @@
 #include "camera/filters/Algorithm/PDAF/debug/Metadata.h"
 #include "camera/filters/Algorithm/PDAF/scene/Scene.h"
 #include "camera/filters/Algorithm/PDAF/taskmanager/TaskPool.h"
-#include "camera/records/focus.h"
+#include "camera/records/focus/messages.h"
 #include "camera/records/metadata.h"
 
 namespace PDAF {

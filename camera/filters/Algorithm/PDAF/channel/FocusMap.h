@@ -3,8 +3,8 @@
 // what was measured before.
 
 #include "camera/filters/Algorithm/PDAF/pixelengine/Update.h"
+#include "camera/records/focus/pdaf_result.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
-#include "camera/records/pdaf_result.h"
 
 namespace PDAF {
 

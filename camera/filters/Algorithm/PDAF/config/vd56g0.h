@@ -1,8 +1,8 @@
 #pragma once
 // The module of the infrared camera packs its calibration in a way of its own.
 
-#include "camera/records/focus_pixel_settings.h"
 #include "camera/records/focus_pixels/SensorUnit.h"
+#include "camera/records/focus_pixels/settings.h"
 
 namespace PDAF {
 

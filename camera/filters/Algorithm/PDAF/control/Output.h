@@ -3,7 +3,7 @@
 
 #include "camera/filters/Algorithm/PDAF/FrameInfo.h"
 #include "camera/filters/Algorithm/PDAF/scene/findings.h"
-#include "camera/records/pdaf_result.h"
+#include "camera/records/focus/pdaf_result.h"
 
 namespace PDAF {
 

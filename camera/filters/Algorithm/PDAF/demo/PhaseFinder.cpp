@@ -1,7 +1,7 @@
 #include "camera/filters/Algorithm/PDAF/demo/PhaseFinder.h"
 
 #include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
-#include "camera/records/pdaf_result.h"
+#include "camera/records/focus/pdaf_result.h"
 
 #include <cmath>
 #include <cstdio>

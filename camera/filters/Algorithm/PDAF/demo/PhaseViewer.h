@@ -3,7 +3,7 @@
 // process or under the monitor.
 
 #include "camera/filters/Algorithm/PDAF/pixelengine/Update.h"
-#include "camera/records/host_sections_depth.h"
+#include "camera/records/host/sections_for_depth.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 

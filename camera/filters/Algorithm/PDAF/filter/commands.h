@@ -2,9 +2,9 @@
 // What the phase-detection filter can be asked; camera/bases/command.h has the form.
 
 #include "camera/bases/command.h"
-#include "camera/records/focus.h"
+#include "camera/records/focus/messages.h"
+#include "camera/records/focus_pixels/sensor.h"
 #include "camera/records/geometry.h"
-#include "camera/records/phase_detection.h"
 
 /// Which of several cameras run phase detection.
 enum class PDAFMultiCamBehavior : std::uint32_t {

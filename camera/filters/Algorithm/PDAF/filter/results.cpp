@@ -6,7 +6,7 @@
 #include "camera/filters/Algorithm/PDAF/debug/status.h"
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
 #include "camera/filters/Algorithm/PDAF/filter/Cameras.h"
-#include "camera/records/pdaf_result.h"
+#include "camera/records/focus/pdaf_result.h"
 
 #include <cstring>
 

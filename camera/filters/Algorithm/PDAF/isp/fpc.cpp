@@ -3,8 +3,8 @@
 #include "camera/filters/Algorithm/PDAF/isp/dma.h"
 #include "camera/filters/Algorithm/PDAF/isp/rounding.h"
 #include "camera/filters/Algorithm/PDAF/isp/words.h"
-#include "camera/records/focus_pixel_settings.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
+#include "camera/records/focus_pixels/settings.h"
 #include "pellum/check.h"
 
 namespace PDAF::ISP {

@@ -1,8 +1,8 @@
 // Crosstalk between a focus pixel and its four neighbours.
 
 #include "camera/filters/Algorithm/PDAF/isp/words.h"
-#include "camera/records/focus_pixel_settings.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
+#include "camera/records/focus_pixels/settings.h"
 #include "pellum/check.h"
 
 #include <iterator>

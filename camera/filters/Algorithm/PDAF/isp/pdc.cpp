@@ -2,8 +2,8 @@
 
 #include "arch/saturate.h"
 #include "camera/filters/Algorithm/PDAF/isp/border.h"
-#include "camera/records/focus_pixel_settings.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
+#include "camera/records/focus_pixels/settings.h"
 
 #include <cmath>
 

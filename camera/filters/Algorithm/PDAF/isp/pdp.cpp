@@ -1,8 +1,8 @@
 // Gains that make focus pixels look like the others.
 
 #include "camera/filters/Algorithm/PDAF/isp/words.h"
-#include "camera/records/focus_pixel_settings.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
+#include "camera/records/focus_pixels/settings.h"
 #include "pellum/check.h"
 
 #include <iterator>

@@ -2,7 +2,7 @@
 // What a scene tells others about itself.
 
 #include "camera/filters/Algorithm/PDAF/roimanager/regions.h"
-#include "camera/records/phase_detection.h"
+#include "camera/records/focus_pixels/sensor.h"
 
 namespace PDAF {
 

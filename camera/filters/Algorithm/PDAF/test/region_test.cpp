@@ -1,7 +1,7 @@
 // How a region is cut up, measured piece by piece, and looked through.
 
 #include "camera/filters/Algorithm/PDAF/test/Stage.h"
-#include "camera/records/focus_pixel_settings.h"
+#include "camera/records/focus_pixels/settings.h"
 
 #include <gmock/gmock.h>
 

@@ -4,7 +4,7 @@
 
 #include "camera/filters/DCN/modules/fd/buffers.h"
 #include "camera/filters/DCN/modules/fd/crops.h"
-#include "camera/records/detector_results.h"
+#include "camera/records/faces/detector_results.h"
 
 /// The networks' inputs and outputs.
 struct FwDetectorAdPreProcParams {

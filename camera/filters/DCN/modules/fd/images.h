@@ -2,7 +2,7 @@
 // Small maps of floats, and areas of pictures.
 
 #include "camera/filters/DCN/modules/fd/buffers.h"
-#include "camera/records/detector_results.h"
+#include "camera/records/faces/detector_results.h"
 
 // The largest and the smallest of each 3 x 3 pixels. Borders are copies of what lies next to them.
 void fwDetectorDilateBox3x3(const FwDetectorBuffer& src, const FwDetectorBuffer& dst);

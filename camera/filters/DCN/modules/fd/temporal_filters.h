@@ -1,6 +1,6 @@
 #pragma once
 
-#include "camera/records/detector_results.h"
+#include "camera/records/faces/detector_results.h"
 
 /// Smooths by level and trend.
 struct FwDetectorDblExpTemporalFilter {

@@ -1,7 +1,7 @@
 #pragma once
 // From a picture as it was taken to one in which the face is upright, and back.
 
-#include "camera/records/detector_results.h"
+#include "camera/records/faces/detector_results.h"
 
 template <class T>
 struct FwDetectorArea {

@@ -4,7 +4,7 @@
 
 #include "camera/drivers/Algorithm/3A/focus/CAFAFEESKO.h"
 #include "camera/drivers/Algorithm/3A/focus/test/FocusScene.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 
 #include <functional>
 

@@ -4,8 +4,8 @@
 
 #include "camera/drivers/Algorithm/3A/white_balance/colour/curve.h"
 #include "camera/drivers/Algorithm/3A/white_balance/colour/matrix.h"
-#include "camera/records/strobe.h"
-#include "camera/records/white_balance_tables.h"
+#include "camera/records/devices/strobe.h"
+#include "camera/records/white_balance/tables.h"
 
 struct sDualLEDsWhitePointProjectionConfig {
     awb::Matrix rgbToXYZ = {}, xyzToRGB = {};

@@ -2,7 +2,7 @@
 // The gains that make one module see colours like the ideal one of its kind; 14 fraction bits.
 
 #include "camera/drivers/Algorithm/3A/white_balance/colour/numbers.h"
-#include "camera/records/white_balance_tables.h"
+#include "camera/records/white_balance/tables.h"
 
 namespace awb {
 

@@ -4,7 +4,7 @@
 // lamps lie along x, then scaled and moved.
 
 #include "camera/drivers/Algorithm/3A/white_balance/colour/numbers.h"
-#include "camera/records/white_balance_tables.h"
+#include "camera/records/white_balance/tables.h"
 
 #include <span>
 

@@ -3,7 +3,7 @@
 // a linear model derives its gains from the master's.
 
 #include "camera/drivers/Algorithm/3A/white_balance/colour/calibration.h"
-#include "camera/records/strobe.h"
+#include "camera/records/devices/strobe.h"
 
 namespace awb {
 

@@ -1,7 +1,7 @@
 #include "camera/drivers/Algorithm/3A/white_balance/estimator/histogram.h"
 
 #include "camera/drivers/Algorithm/3A/white_balance/colour/curve.h"
-#include "camera/records/statistics.h"
+#include "camera/records/statistics/statistics.h"
 
 namespace awb {
 

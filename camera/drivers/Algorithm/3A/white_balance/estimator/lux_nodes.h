@@ -1,7 +1,7 @@
 #pragma once
 
 #include "camera/drivers/Algorithm/3A/white_balance/colour/numbers.h"
-#include "camera/records/white_balance_tables.h"
+#include "camera/records/white_balance/tables.h"
 
 namespace awb {
 

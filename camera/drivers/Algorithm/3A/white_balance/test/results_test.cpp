@@ -1,7 +1,7 @@
 // What a core hands out: its records, and the colours of a slave camera.
 
 #include "camera/drivers/Algorithm/3A/white_balance/test/fixture.h"
-#include "camera/records/host_sections.h"
+#include "camera/records/host/sections.h"
 
 namespace awb::test {
 

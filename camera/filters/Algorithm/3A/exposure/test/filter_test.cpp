@@ -3,7 +3,7 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/filters/Algorithm/3A/exposure/test/Station.h"
-#include "camera/records/face_sections.h"
+#include "camera/records/host/sections_faces.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/test/rig.h"
 

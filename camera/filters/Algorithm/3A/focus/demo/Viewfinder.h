@@ -2,8 +2,8 @@
 // A host that streams one camera's preview and watches its focus, in a test's process or under the
 // monitor.
 
-#include "camera/records/focus_states.h"
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/focus/states.h"
+#include "camera/records/host/sections_3a.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 

@@ -9,10 +9,10 @@
 
 #include "camera/filters/Algorithm/3A/focus/hint/HintTuning.h"
 #include "camera/filters/Algorithm/3A/focus/hint/Motion.h"
-#include "camera/records/blur_measure.h"
-#include "camera/records/focus.h"
+#include "camera/records/focus/blur_measure.h"
+#include "camera/records/focus/messages.h"
 #include "camera/records/metadata.h"
-#include "camera/records/statistics.h"
+#include "camera/records/statistics/statistics.h"
 
 #include <optional>
 #include <span>

@@ -2,7 +2,7 @@
 // The positions of the next search that the hint starts.
 
 #include "camera/filters/Algorithm/3A/focus/hint/History.h"
-#include "camera/records/focus_search_tuning.h"
+#include "camera/records/focus/search_tuning.h"
 
 #include <span>
 

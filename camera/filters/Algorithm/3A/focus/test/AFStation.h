@@ -10,8 +10,8 @@
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/drivers/Algorithm/3A/focus/test/FocusScene.h"
 #include "camera/filters/Algorithm/3A/CAFVemra.h"
-#include "camera/records/host_sections_3a.h"
-#include "camera/records/pdaf_result.h"
+#include "camera/records/focus/pdaf_result.h"
+#include "camera/records/host/sections_3a.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 
 namespace af::test {

@@ -1,6 +1,6 @@
 // The host's focus commands as bytes, so that a field in the wrong place shows.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 
 namespace camera::test {
 namespace {

@@ -1,6 +1,6 @@
 #include "camera/test/loop.h"
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 
 namespace camera::test {
 

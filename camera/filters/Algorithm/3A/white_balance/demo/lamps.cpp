@@ -1,6 +1,6 @@
 #include "camera/filters/Algorithm/3A/white_balance/demo/lamps.h"
 
-#include "camera/records/host_sections_3a.h"
+#include "camera/records/host/sections_3a.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
 

@@ -2,9 +2,9 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/filters/Algorithm/3A/white_balance/test/bench.h"
-#include "camera/records/capture.h"
-#include "camera/records/host_sections.h"
-#include "camera/records/white_balance_slave.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/white_balance/slave.h"
 
 #include <random>
 

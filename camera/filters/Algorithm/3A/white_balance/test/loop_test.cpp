@@ -1,6 +1,6 @@
 // White balance in the whole camera.
 
-#include "camera/common/controller/test/whole_camera.h"
+#include "camera/controller/test/whole_camera.h"
 #include "camera/filters/Algorithm/3A/white_balance/demo/lamps.h"
 
 namespace camera::test {

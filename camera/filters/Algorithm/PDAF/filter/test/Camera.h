@@ -7,10 +7,10 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/Algorithm/PDAF/config/sensors.h"
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
+#include "camera/records/focus/pdaf_result.h"
+#include "camera/records/focus/states.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
-#include "camera/records/focus_states.h"
 #include "camera/records/metadata.h"
-#include "camera/records/pdaf_result.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 
 #include <cmath>

@@ -1,5 +1,5 @@
 #include "camera/filters/Algorithm/PDAF/config/sensors.h"
-#include "camera/records/focus_pixel_settings.h"
+#include "camera/records/focus_pixels/settings.h"
 #include "pellum/test/firmware.h"
 
 #include <random>

@@ -4,8 +4,8 @@
 
 #include "camera/filters/Algorithm/PDAF/pixelengine/PDAFPixelEngine.h"
 #include "camera/filters/Algorithm/PDAF/pixelengine/Update.h"
-#include "camera/records/focus_pixel_settings.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
+#include "camera/records/focus_pixels/settings.h"
 
 #include <cmath>
 #include <cstring>

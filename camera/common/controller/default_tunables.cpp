@@ -1,7 +1,0 @@
-#include "camera/common/controller/default_tunables.h"
-
-#include "camera/IspEngine/Fiske/CIspHWRegConfigFiske.h"
-
-bool DefaultHWRegTunablesApply(unsigned int mode) {
-    return CIspHWRegConfigFiske::ApplyTunables(mode);
-}

@@ -1,0 +1,328 @@
+// The state machine of the two stream slots. An action works on the controller's current channel;
+// its partner is the channel in the other slot.
+
+#include "camera/bases/CICBase.h"
+#include "camera/bases/machine_rows.h"
+#include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/imageflow/CImageFlow.h"
+#include "camera/system/CSystemConfigurator.h"
+
+using camera::must, camera::slot_of;
+
+namespace dsc {
+
+enum State : int {
+    IDLE,
+    RUN_CH0,
+    RUN_CH1,
+    RUN_CH0_DMA,
+    RUN_CH1_DMA,
+    STANDBYCH0,
+    STANDBYCH1,
+    STANDBYCH0_RUNCH1,
+    STANDBYCH1_RUNCH0,
+    STANDBY_DUAL,
+    RUN_DUAL,
+    RAW_CH0,
+    RAW_CH1,
+    RAWCH0_CH1,
+    RAWCH1_CH0,
+    RAWCH0_STANDBYCH1,
+    RAWCH1_STANDBYCH0,
+    RAW_DUAL
+};
+enum Event : int {
+    START_CH0,
+    STOP_CH0,
+    STANDBY_CH0,
+    START_CH1,
+    STOP_CH1,
+    STANDBY_CH1,
+    START_RAW_CH0,
+    STOP_RAW_CH0,
+    START_RAW_CH1,
+    STOP_RAW_CH1,
+    START_CH0_DMA,
+    START_CH1_DMA,
+    CONTEXT_SWITCH_CH0,
+    CONTEXT_SWITCH_CH1
+};
+
+/// By CDSControllerCresk::Change, then by slot.
+constexpr Event events[][2] = {{START_CH0, START_CH1},         {START_CH0_DMA, START_CH1_DMA},
+                               {STOP_CH0, STOP_CH1},           {STANDBY_CH0, STANDBY_CH1},
+                               {START_RAW_CH0, START_RAW_CH1}, {STOP_RAW_CH0, STOP_RAW_CH1}};
+
+} // namespace dsc
+
+struct DscActions {
+    explicit DscActions(void* controller)
+        : it(*static_cast<CDSControllerCresk*>(controller)), own(it.channelInfo[it.currentCh]),
+          partner(it.channelInfo[it.dscCh_[1 - slot_of(own.id)]]) {}
+
+    template <void (DscActions::*action)()>
+    static int run(void* controller) {
+        DscActions actions(controller);
+        (actions.*action)();
+        return actions.rc;
+    }
+
+    /// Fails while the filter's queue is full: the host can fill it when no frames come.
+    void CaptureModeSet(const sDSCChannelInfo& chDescr, eStreamingMode mode) {
+        rc |= chDescr.hIC->StreamingModeSet(chDescr.id, mode, true);
+    }
+    /// Two streams can't both run on the fly.
+    void PartnerThroughMemory() {
+        PELLUM_CHECK_TEXT(ASSERT, "chDescr->standby == false", !partner.standby);
+        if (partner.streamingMode != camera::memory_to_memory)
+            CaptureModeSet(partner, partner.captureMode = STREAMING_MODE_DMA);
+    }
+
+    /// Out of standby the capture goes on as it was started.
+    void Start(eStreamingMode mode) {
+        if (own.standby) {
+            if (mode == STREAMING_MODE_DMA && own.captureMode == STREAMING_MODE_DMA_OTF)
+                own.captureMode = mode;
+            CaptureModeSet(own, own.captureMode);
+            own.standby = rc != 0;
+            return;
+        }
+        const camera::SettingsWatch settings;
+        must(it.ChannelConfigurationApply(own));
+        rc |= it.hFlow->ChannelStart(own.id, mode);
+        if (rc == 0 && settings.HasLost()) {
+            must(it.hFlow->ChannelStop(own.id));
+            rc = -1;
+        }
+        own.captureMode = own.streamingMode == camera::memory_to_memory ? STREAMING_MODE_SIF_DMA
+                          : mode == STREAMING_MODE_OTF                  ? STREAMING_MODE_DMA_OTF
+                                                                        : mode;
+    }
+    void StartEvent() { Start(STREAMING_MODE_OTF); }
+    void StartEventDMA() { Start(STREAMING_MODE_DMA); }
+    void StartEventInRaw() { Start(STREAMING_MODE_DMA); }
+    void StartEventDual() {
+        PartnerThroughMemory();
+        Start(STREAMING_MODE_DMA);
+    }
+
+    void RawStartEvent() {
+        must(it.RawReprocessConfigurationApply(own));
+        rc |= it.hFlow->ChannelStart(own.id, STREAMING_MODE_REPROCESS);
+    }
+    void RawStartBesideRun() {
+        PartnerThroughMemory();
+        RawStartEvent();
+    }
+    void RawStartBesideStandby() {
+        must(it.RawReprocessConfigurationApply(own));
+        CaptureModeSet(own, STREAMING_MODE_REPROCESS);
+    }
+    void Standby2RawEvent() { own.standby = false; }
+    void Standby2RawBesideRun() {
+        PartnerThroughMemory();
+        own.standby = false;
+    }
+
+    void StopEvent() {
+        PELLUM_TRACE(it.DbgLevelGet(), " ch=%ld", static_cast<long>(own.id));
+        own.standby = own.bStandbyRequested;
+        if (!own.standby) must(it.hFlow->ChannelStop(own.id)); // or the capture rests already
+        must(it.TemporalFilterStop(own.id, own.sensorRect.width, own.sensorRect.height));
+        // Resting filters may still hold a frame.
+        if (!own.standby) it.hFlow->ImageCaptureLocalRawOutDisable(own.id);
+    }
+    void StopEventDual() {
+        StopEvent();
+        PELLUM_CHECK_TEXT(ASSERT, "chDescr->standby == false", !partner.standby);
+        if (partner.streamingMode != camera::on_the_fly) return;
+        CaptureModeSet(partner, STREAMING_MODE_STANDBY);
+        CaptureModeSet(partner, partner.captureMode = STREAMING_MODE_DMA_OTF);
+    }
+
+    void ContextSwitchEvent() { must(own.hIC->ISPConfigured(own.id, true)); }
+    /// The capture waits for an answer in any case.
+    static void ContextSwitchRejected(void* controller, int result) {
+        const sDSCChannelInfo& chDescr = DscActions(controller).own;
+        if (result != CFSM_DONE) must(chDescr.hIC->ISPConfigured(chDescr.id, false));
+    }
+
+    CDSControllerCresk& it;
+    sDSCChannelInfo& own;
+    sDSCChannelInfo& partner;
+    int rc = 0;
+};
+
+#define DO(action) DscActions::run<&DscActions::action>
+using enum dsc::State;
+using enum dsc::Event;
+
+// clang-format off
+constinit const sCFSMElem CDSControllerCresk::fsmDSC[] = {
+    sCFSMElem::Header("DSC"),
+    FSM_STATE(IDLE),
+        FSM_ON(START_CH0,          RUN_CH0,           DO(StartEvent)),
+        FSM_ON(START_CH1,          RUN_CH1,           DO(StartEvent)),
+        FSM_ON(START_CH0_DMA,      RUN_CH0_DMA,       DO(StartEventDMA)),
+        FSM_ON(START_CH1_DMA,      RUN_CH1_DMA,       DO(StartEventDMA)),
+        FSM_ON(START_RAW_CH0,      RAW_CH0,           DO(RawStartEvent)),
+        FSM_ON(START_RAW_CH1,      RAW_CH1,           DO(RawStartEvent)),
+    FSM_STATE(RAW_CH0),
+        FSM_ON(STOP_CH0,           IDLE,              DO(StopEvent)),
+        FSM_ON(STOP_RAW_CH0,       IDLE,              DO(StopEvent)),
+        FSM_ON(START_CH1,          RAWCH0_CH1,        DO(StartEventInRaw)),
+        FSM_ON(START_RAW_CH1,      RAW_DUAL,          DO(RawStartEvent)),
+    FSM_STATE(RAW_CH1),
+        FSM_ON(STOP_CH1,           IDLE,              DO(StopEvent)),
+        FSM_ON(STOP_RAW_CH1,       IDLE,              DO(StopEvent)),
+        FSM_ON(START_CH0,          RAWCH1_CH0,        DO(StartEventInRaw)),
+        FSM_ON(START_RAW_CH0,      RAW_DUAL,          DO(RawStartEvent)),
+    FSM_STATE(RUN_CH0),
+        FSM_ON(STOP_CH0,           IDLE,              DO(StopEvent)),
+        FSM_ON(STANDBY_CH0,        STANDBYCH0,        DO(StopEvent)),
+        FSM_ON(START_CH1,          RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(START_CH1_DMA,      RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(CONTEXT_SWITCH_CH0, RUN_CH0,           DO(ContextSwitchEvent)),
+        FSM_ON(START_RAW_CH1,      RAWCH1_CH0,        DO(RawStartBesideRun)),
+    FSM_STATE(RUN_CH1),
+        FSM_ON(STOP_CH1,           IDLE,              DO(StopEvent)),
+        FSM_ON(STANDBY_CH1,        STANDBYCH1,        DO(StopEvent)),
+        FSM_ON(START_CH0,          RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(START_CH0_DMA,      RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(CONTEXT_SWITCH_CH1, RUN_CH1,           DO(ContextSwitchEvent)),
+        FSM_ON(START_RAW_CH0,      RAWCH0_CH1,        DO(RawStartBesideRun)),
+    FSM_STATE(RUN_CH0_DMA),
+        FSM_ON(STOP_CH0,           IDLE,              DO(StopEvent)),
+        FSM_ON(STANDBY_CH0,        STANDBYCH0,        DO(StopEvent)),
+        FSM_ON(START_CH1,          RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(START_CH1_DMA,      RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(CONTEXT_SWITCH_CH0, RUN_CH0_DMA,       DO(ContextSwitchEvent)),
+        FSM_ON(START_RAW_CH1,      RAWCH1_CH0,        DO(RawStartBesideRun)),
+    FSM_STATE(RUN_CH1_DMA),
+        FSM_ON(STOP_CH1,           IDLE,              DO(StopEvent)),
+        FSM_ON(STANDBY_CH1,        STANDBYCH1,        DO(StopEvent)),
+        FSM_ON(START_CH0,          RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(START_CH0_DMA,      RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(CONTEXT_SWITCH_CH1, RUN_CH1_DMA,       DO(ContextSwitchEvent)),
+        FSM_ON(START_RAW_CH0,      RAWCH0_CH1,        DO(RawStartBesideRun)),
+    FSM_STATE(STANDBYCH0),
+        FSM_ON(STOP_CH0,           IDLE,              DO(StopEvent)),
+        FSM_ON(START_CH0,          RUN_CH0,           DO(StartEvent)),
+        FSM_ON(START_CH1,          STANDBYCH0_RUNCH1, DO(StartEvent)),
+        FSM_ON(START_RAW_CH0,      RAW_CH0,           DO(Standby2RawEvent)),
+        FSM_ON(START_RAW_CH1,      RAWCH1_STANDBYCH0, DO(RawStartBesideStandby)),
+    FSM_STATE(STANDBYCH1),
+        FSM_ON(STOP_CH1,           IDLE,              DO(StopEvent)),
+        FSM_ON(START_CH1,          RUN_CH1,           DO(StartEvent)),
+        FSM_ON(START_CH0,          STANDBYCH1_RUNCH0, DO(StartEvent)),
+        FSM_ON(START_RAW_CH1,      RAW_CH1,           DO(Standby2RawEvent)),
+        FSM_ON(START_RAW_CH0,      RAWCH0_STANDBYCH1, DO(RawStartBesideStandby)),
+    FSM_STATE(RUN_DUAL),
+        FSM_ON(STOP_CH0,           RUN_CH1,           DO(StopEventDual)),
+        FSM_ON(STOP_CH1,           RUN_CH0,           DO(StopEventDual)),
+        FSM_ON(CONTEXT_SWITCH_CH0, RUN_DUAL,          DO(ContextSwitchEvent)),
+        FSM_ON(CONTEXT_SWITCH_CH1, RUN_DUAL,          DO(ContextSwitchEvent)),
+        FSM_ON(STANDBY_CH0,        STANDBYCH0_RUNCH1, DO(StopEventDual)),
+        FSM_ON(STANDBY_CH1,        STANDBYCH1_RUNCH0, DO(StopEventDual)),
+    FSM_STATE(STANDBYCH0_RUNCH1),
+        FSM_ON(STOP_CH0,           RUN_CH1,           DO(StopEvent)),
+        FSM_ON(START_CH0,          RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(START_RAW_CH0,      RAWCH0_CH1,        DO(Standby2RawBesideRun)),
+        FSM_ON(STANDBY_CH1,        STANDBY_DUAL,      DO(StopEvent)),
+        FSM_ON(STOP_CH1,           STANDBYCH0,        DO(StopEvent)),
+    FSM_STATE(STANDBYCH1_RUNCH0),
+        FSM_ON(STOP_CH1,           RUN_CH0,           DO(StopEvent)),
+        FSM_ON(START_CH1,          RUN_DUAL,          DO(StartEventDual)),
+        FSM_ON(START_RAW_CH1,      RAWCH1_CH0,        DO(Standby2RawBesideRun)),
+        FSM_ON(STANDBY_CH0,        STANDBY_DUAL,      DO(StopEvent)),
+        FSM_ON(STOP_CH0,           STANDBYCH1,        DO(StopEvent)),
+    FSM_STATE(STANDBY_DUAL),
+        FSM_ON(STOP_CH0,           STANDBYCH1,        DO(StopEvent)),
+        FSM_ON(STOP_CH1,           STANDBYCH0,        DO(StopEvent)),
+        FSM_ON(START_CH0,          STANDBYCH1_RUNCH0, DO(StartEvent)),
+        FSM_ON(START_CH1,          STANDBYCH0_RUNCH1, DO(StartEvent)),
+        FSM_ON(START_RAW_CH0,      RAWCH0_STANDBYCH1, DO(Standby2RawEvent)),
+        FSM_ON(START_RAW_CH1,      RAWCH1_STANDBYCH0, DO(Standby2RawEvent)),
+    FSM_STATE(RAWCH0_CH1),
+        FSM_ON(STOP_CH0,           RUN_CH1,           DO(StopEventDual)),
+        FSM_ON(STOP_RAW_CH0,       RUN_CH1,           DO(StopEventDual)),
+        FSM_ON(STOP_CH1,           RAW_CH0,           DO(StopEvent)),
+        FSM_ON(STANDBY_CH1,        RAWCH0_STANDBYCH1, DO(StopEvent)),
+    FSM_STATE(RAWCH1_CH0),
+        FSM_ON(STOP_CH1,           RUN_CH0,           DO(StopEventDual)),
+        FSM_ON(STOP_RAW_CH1,       RUN_CH0,           DO(StopEventDual)),
+        FSM_ON(STOP_CH0,           RAW_CH1,           DO(StopEvent)),
+        FSM_ON(STANDBY_CH0,        RAWCH1_STANDBYCH0, DO(StopEvent)),
+    FSM_STATE(RAWCH0_STANDBYCH1),
+        FSM_ON(STOP_CH0,           STANDBYCH1,        DO(StopEvent)),
+        FSM_ON(STOP_RAW_CH0,       STANDBYCH1,        DO(StopEvent)),
+        FSM_ON(START_CH1,          RAWCH0_CH1,        DO(StartEventInRaw)),
+        FSM_ON(STOP_CH1,           RAW_CH0,           DO(StopEvent)),
+        FSM_ON(START_RAW_CH1,      RAW_DUAL,          DO(RawStartEvent)),
+    FSM_STATE(RAWCH1_STANDBYCH0),
+        FSM_ON(STOP_CH1,           STANDBYCH0,        DO(StopEvent)),
+        FSM_ON(STOP_RAW_CH1,       STANDBYCH0,        DO(StopEvent)),
+        FSM_ON(START_CH0,          RAWCH1_CH0,        DO(StartEventInRaw)),
+        FSM_ON(STOP_CH0,           RAW_CH1,           DO(StopEvent)),
+        FSM_ON(START_RAW_CH0,      RAW_DUAL,          DO(RawStartEvent)),
+    FSM_STATE(RAW_DUAL),
+        FSM_ON(STOP_CH0,           RAW_CH1,           DO(StopEvent)),
+        FSM_ON(STOP_RAW_CH0,       RAW_CH1,           DO(StopEvent)),
+        FSM_ON(STOP_CH1,           RAW_CH0,           DO(StopEvent)),
+        FSM_ON(STOP_RAW_CH1,       RAW_CH0,           DO(StopEvent)),
+    sCFSMElem::End(),
+};
+// clang-format on
+
+#undef DO
+
+bool CDSControllerCresk::IsPosted(Change change) const {
+    if (change == Change::abandon) return false;
+    return !pSysConfigurator->SysConfigGet()->directMode || change == Change::start_raw ||
+           change == Change::stop_raw;
+}
+
+bool CDSControllerCresk::SlotIsFree(std::size_t ch) const {
+    return std::ranges::none_of(Channels(), [ch](const Channel& other) {
+        return other.id != ch && slot_of(other.id) == slot_of(ch) &&
+               (other.started || other.rawReprocessEnable == camera::FrameSource::reprocessing);
+    });
+}
+
+bool CDSControllerCresk::DscAccepts(std::size_t ch, Change change) const {
+    if (is_start(change) && !SlotIsFree(ch)) return false;
+    if (!IsPosted(change)) return true;
+    const int event = dsc::events[static_cast<int>(change)][slot_of(ch)];
+    bool current = false;
+    for (const sCFSMElem* row = fsmDSC; row->type != eCFSMElem::end; ++row) {
+        if (row->type == eCFSMElem::state) current = row->id == CFSM::Get(hFSM);
+        if (row->type == eCFSMElem::transition && current && row->id == event) return true;
+    }
+    return false;
+}
+
+void CDSControllerCresk::StartEnded(void* controller, int result) {
+    static_cast<CDSControllerCresk*>(controller)->dscResult_ = result;
+}
+
+int CDSControllerCresk::DscRun(std::size_t ch, Change change) {
+    const bool starts = is_start(change);
+    currentCh = ch;
+    if (starts) dscCh_[slot_of(ch)] = ch;
+    if (IsPosted(change)) {
+        dscResult_ = CFSM_DONE;
+        const int rc = CFSM::PostCallback(hFSM, dsc::events[static_cast<int>(change)][slot_of(ch)],
+                                          starts ? StartEnded : nullptr);
+        return rc != 0 ? rc : dscResult_;
+    }
+    return starts ? DscActions::run<&DscActions::StartEventDMA>(this)
+                  : DscActions::run<&DscActions::StopEvent>(this);
+}
+
+int CDSControllerCresk::ContextSwitchNotificaiton(std::size_t ch,
+                                                  const sContextSwitchParams* params) {
+    channelInfoCresk[ch].contextSwitch = *params;
+    currentCh = ch;
+    return CFSM::PostCallback(hFSM, slot_of(ch) == 0 ? CONTEXT_SWITCH_CH0 : CONTEXT_SWITCH_CH1,
+                              DscActions::ContextSwitchRejected);
+}

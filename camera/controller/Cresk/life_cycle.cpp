@@ -1,0 +1,376 @@
+// A channel from its set-up over its starts and stops to its tear-down.
+//
+// Standby is a stop after which the sensor runs on and the channel's filters stay started: only the
+// capture rests, until the next start lets it go on.
+
+#include "camera/bases/CICBase.h"
+#include "camera/common/services/CLensService.h"
+#include "camera/common/services/CMotionService.h"
+#include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/common/trace.h"
+#include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/controller/properties.h"
+#include "camera/devices/CSensorTuningParam.h"
+#include "camera/drivers/POWER/CPowerSupply.h"
+#include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
+#include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
+#include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/filters/Algorithm/3A/CAFVemra.h"
+#include "camera/filters/Algorithm/3A/CAWBVemra.h"
+#include "camera/filters/Algorithm/3A/CLTMFiske.h"
+#include "camera/filters/Algorithm/LensShading/CLSC2.h"
+#include "camera/filters/LensController/CLensController.h"
+#include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
+#include "camera/imageflow/CImageFlow.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "camera/system/tunables/TunableManager.h"
+#include "pellum/link/CEnvironment.h"
+
+using camera::FrameSource, camera::must;
+
+// --- set-up and configuration --------------------------------------------------------------------
+
+int CDSControllerCresk::ChannelSetup(std::size_t ch) {
+    Channel& chDescr = channelInfo[ch];
+    TracePoint(KTRACE_EVENT_DSC_FLOW_CHANNELSETUP);
+    must(hFlow->ChannelSetup(ch, fifoDepth));
+    const sImageFlowChDescr& filters = hFlow->ChannelGet(ch);
+    chDescr.hAE = filters.hAE;
+    chDescr.hAF = filters.hAF;
+    chDescr.hAWB = filters.hAWB;
+    chDescr.hLSC = filters.hLSC;
+    chDescr.hLTM = filters.hLTM;
+    chDescr.hGammaCurve = filters.hGammaCurve;
+    sDSCChannelInfoCresk& cresk = channelInfoCresk[ch] = {};
+    cresk.hFEStat = hFlow->AlgoCtrlFEStatGet(ch);
+    cresk.hDPC = filters.hDpc;
+    // The filters may have gone on for another channel.
+    must(chDescr.hAE->Reset(ch, true));
+    if (chDescr.hAWB != nullptr) must(chDescr.hAWB->Reset(ch, true));
+
+    // The raw noise filter starts with one strength for every gain.
+    const std::uint8_t knob = Tuning(ch).SNFDefaultKnobGet();
+    sRNFGainAdaptationTable table = {
+        .count = GAIN_ADAPTATION_TABLE_ENTRIES, .gains = {}, .knobs = {}};
+    table.gains.fill(0x100);
+    table.knobs.fill(knob);
+    hBayerProc->DPCEnable(ch, true);
+    must(hBayerProc->RNFKnobSet(ch, knob));
+    must(hBayerProc->RNFKnobGainAdaptationTableSet(ch, table));
+
+    TracePoint(KTRACE_EVENT_DSC_CHBASE_SETUP);
+    ChannelSetupBase(chDescr);
+    must(chDescr.hIC->MultiCamFOVDeltaSet(ch, chDescr.fovDeltaX, chDescr.fovDeltaY));
+    TracePoint(KTRACE_EVENT_DSC_DEFAULT_CONFIG);
+    DefaultConfigurationSetup(chDescr);
+    TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);
+    return 0;
+}
+
+int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
+    Channel& chDescr = channelInfo[ch];
+    if (chDescr.rawReprocessEnable == FrameSource::reprocessing) RawReprocessEnable(ch, false);
+    // One that was never started would take the next session's first stream.
+    if (chDescr.rawReprocessEnable == FrameSource::replay)
+        chDescr.hIC->Replay(ch, "", 0, false, REPLAY_INPUT_NUMBERED_FILES, "", nullptr, nullptr);
+    must(FDEnd(chDescr));
+    // The capture filter would start the next session's first stream with it.
+    chDescr.manualExposure.reset();
+    ManualExposureKeep(chDescr);
+    // Its sensor would wait for its master in the next session, too.
+    if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
+        StepLeave(chDescr);
+    TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
+    ChannelTearDownBase(chDescr);
+    chDescr.multiCamEnabled = chDescr.statsLentToPartner = false;
+    chDescr.statsPipeMode = camera::no_override;
+    ActiveChannelLeave(chDescr);
+    must(hFlow->ChannelTearDown(ch));
+    return 0;
+}
+
+void CDSControllerCresk::ActiveChannelLeave(Channel& chDescr) {
+    if (!camera::has_channel(activeChMask, chDescr.id)) return;
+    --activeChCnt;
+    activeChMask &= ~(1u << chDescr.id);
+}
+
+int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
+    const camera::SettingsWatch settings;
+    if (const int rc = CDSControllerBase::ChannelReset(ch, configNum); rc != 0) return rc;
+    hFlow->StatAlgoControlEnable(ch, channelInfo[ch].streamingMode == camera::memory_to_memory);
+    TracePoint(KTRACE_EVENT_DSC_STAT_INIT);
+    must(FEStatPipeInit(ch, *channelInfoCresk[ch].hFEStat));
+    TracePoint(KTRACE_EVENT_DSC_PP_INIT);
+    ProcessingPipeInit(ch);
+    TracePoint(KTRACE_EVENT_DSC_CTRLLOOP_INIT);
+    ControlLoopInit(ch);
+    return settings.HasLost() ? -1 : 0;
+}
+
+// --- starting ------------------------------------------------------------------------------------
+
+auto CDSControllerCresk::StartChangeOf(const Channel& chDescr) const -> Change {
+    const bool throughMemory = chDescr.streamingMode != camera::on_the_fly;
+    return throughMemory && !chDescr.standby ? Change::start_dma : Change::start;
+}
+
+int CDSControllerCresk::ChannelStart(std::size_t ch) {
+    Channel& chDescr = channelInfo[ch];
+    TracePoint(KTRACE_EVENT_CDSControllerCresk_ChannelStart);
+    currentCh = ch;
+    PELLUM_TRACE(debugLevel_, " CDSControllerCresk:: ch = %zu, streamingMode=%d, bAuxSclPyrEn=%d",
+                 ch, chDescr.streamingMode, chDescr.bAuxSclPyrEn);
+    const Change change = StartChangeOf(chDescr);
+    const bool replays = chDescr.rawReprocessEnable == FrameSource::replay;
+    if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID)
+        return Refuse(chDescr, "no configuration is selected");
+    if (!SensorAvailable(ch) && !replays) return Refuse(chDescr, "there is no sensor");
+    if (chDescr.bUseSecondaryStatAF && !channelInfo[camera::partner_of(ch)].IsSetUp())
+        return Refuse(chDescr, "its focus needs the partner's statistics");
+    if (!RawPoolFits(chDescr)) return Refuse(chDescr, "frames don't fit the raw buffers");
+    if (!LocalRawPoolSuffices(chDescr)) return Refuse(chDescr, "its history is too deep");
+    if (const char* const obstacle = CropsObstacle(chDescr)) return Refuse(chDescr, obstacle);
+    if (!PreviewFitsSource(chDescr))
+        return Refuse(chDescr, "the preview is higher than its source");
+    if (chDescr.rawReprocessEnable == FrameSource::reprocessing || !DscAccepts(ch, change))
+        return Refuse(chDescr, "its stream slot is in use");
+    const bool resumes = chDescr.standby;
+    if (PyramidRequest(chDescr) != 0 || (!resumes && ImageCaptureInit(ch) != 0)) {
+        if (!resumes) hFlow->ChannelBuffersReturn(ch);
+        return Refuse(chDescr, "there is no memory for its buffers");
+    }
+
+    if (!resumes) PowerSet(chDescr, true);
+    if (!AnyStarted() || bMirrokPair) StatisticsPipesChoose(chDescr);
+    TunableManager::GetInstance()->InitRTDmaConfig(ch, false);
+    hLensController->CaptureStart(ch, true);
+    hLensController->ChannelStart(ch);
+    hMotionCapture->StartCapture();
+    hLensController->ApsMotionProcessStart(ch, true);
+    must(chDescr.bLSParamsSet && chDescr.ltmEnabled ? chDescr.hLTM->Start() : chDescr.hLTM->Stop());
+    if (chDescr.hAWB != nullptr) {
+        const std::uint32_t main = chDescr.mainSetfileVersion[ch],
+                            sub = chDescr.subSetfileVersion[ch];
+        PELLUM_MESSAGE(debugLevel_, "ch=%d, main=0x%08x sub=0x%08x", static_cast<int>(ch), main,
+                       sub);
+        must(chDescr.hAWB->SetFileVersionUpdate(ch, main, sub));
+    }
+
+    SensorInterfacesConfig(chDescr);
+    chDescr.started = true;
+    PipelineFrequencyRequest(chDescr);
+    UpdateSetFileParams(ch);
+    ExposureStart(chDescr);
+    MasterExposureHold(chDescr);
+
+    TracePoint(KTRACE_EVENT_CaptureStart);
+    if (!resumes) chDescr.hIC->CaptureStart(ch);
+    const int rc = DscRun(ch, change);
+    hLensController->OisMotionProcessStart(ch, true);
+    if (rc == 0 && !chDescr.standby) return 0;
+    ChannelRest(chDescr);
+    if (!resumes) StartUndo(chDescr); // otherwise the capture hasn't woken up
+    return -1;
+}
+
+void CDSControllerCresk::StartUndo(Channel& chDescr) {
+    chDescr.bStandbyRequested = false;
+    DscRun(chDescr.id, Change::abandon);
+    hFlow->RestoreDefautFlowConnection(chDescr.id, eImageFlowConnectionType{chDescr.flowType});
+    TunableManager::GetInstance()->InitRTDmaConfig(chDescr.id, true);
+    PowerSet(chDescr, false);
+}
+
+/// Only the correction of distortion in tiles needs that.
+bool CDSControllerCresk::PreviewFitsSource(const Channel& chDescr) const {
+    if (!chDescr.besOutputHeightCheck) return true;
+    const std::uint32_t most = chDescr.fesMaxOutputHeight;
+    const std::uint32_t height =
+        chDescr.besOutSel < 2 ? chDescr.outputConfig[chDescr.besOutSel].height : most;
+    PELLUM_TRACE(debugLevel_, " maxFESOutH=%d,BESOutH=%d", most, height);
+    return height <= most;
+}
+
+/// The pyramid is made of what the second scaler writes, when that is the preview.
+int CDSControllerCresk::PyramidRequest(const Channel& chDescr) {
+    if (!chDescr.bAuxSclPyrEn || (chDescr.id == IR_CAM_CH && bMirrokPair)) return 0;
+    const bool ofScaler =
+        (chDescr.previewStream | 2) == 3 && (chDescr.fes.bFESZoomOut0 || chDescr.fes.bFESZoomOut1);
+    const std::uint32_t format = ofScaler ? chDescr.outputConfig[IMAGE_BE_OUTPUT_1].format : 0;
+    const sRectSize size = GetMaxFESOutputSize();
+    const bool chroma = chDescr.auxSclPyrParam0 != 0;
+    if (hFlow->RequestAuxsclPYRBuffers(chDescr.id, size.width, size.height, chroma,
+                                       chDescr.auxSclPyrParam1, static_cast<int>(format)) != 0)
+        return -1;
+    return hAlgoControl->AuxSclPyrConfig(chDescr.id, true, chroma, chDescr.auxSclPyrParam1);
+}
+
+void CDSControllerCresk::PowerSet(const Channel& chDescr, bool on) {
+    CPowerSupply* const supply = CPowerSupply::instance;
+    if (supply == nullptr) return;
+    if (on) {
+        supply->TurnOnPower(chDescr.id, POWER_RAIL_ALL);
+        supply->WaitHWReady();
+    } else {
+        supply->TurnOffPower(chDescr.id, POWER_RAIL_ALL);
+    }
+    chDescr.hIC->SensorPoweredSet(on);
+}
+
+/// The hardware's priorities depend on whether each of the two statistics pipes reads from memory.
+void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
+    if (activeChCnt < 2) bMirrokPair = false;
+    std::uint32_t mask = activeChMask != 0 ? activeChMask : 1u << chDescr.id;
+    if (bMirrokPair) {
+        PELLUM_WARNING(debugLevel_, "activeChCnt %d activeChMask %x activeSyncGroupChMask %x",
+                       activeChCnt, activeChMask, activeSyncGroupChMask[0]);
+        mask = 1u << RGB_CAM_CH | 1u << IR_CAM_CH;
+    }
+
+    const std::uint32_t forced = chDescr.forcedStreamingMode != camera::no_override
+                                     ? chDescr.forcedStreamingMode
+                                     : chDescr.statsPipeMode;
+    bool onTheFly[2] = {true, true};
+    for (const Channel& member : Channels()) {
+        if (!camera::has_channel(mask, member.id)) continue;
+        const std::uint32_t mode =
+            forced != camera::no_override ? forced & 0xF : hFlow->FlowStreamingModeGet(member.id);
+        const std::size_t pipe = camera::slot_of(member.id);
+        onTheFly[pipe] = mode != camera::memory_to_memory;
+        PELLUM_MESSAGE(debugLevel_, "ch %zu pipe %u, stats - %s %s", member.id,
+                       static_cast<unsigned>(pipe), onTheFly[0] ? "OTF" : "M2M",
+                       onTheFly[1] ? "OTF" : "M2M");
+    }
+    pSysConfigurator->IspHPerfBlockInit(chDescr.id, onTheFly[0], onTheFly[1],
+                                        chDescr.bStatsShared || bMirrokPair);
+}
+
+/// A slave that joins a running master starts from the master's exposure, which rests meanwhile.
+void CDSControllerCresk::MasterExposureHold(const Channel& chDescr) {
+    constexpr std::uint16_t exposure_slot = 5;
+    const std::size_t ch = chDescr.id;
+    if (!camera::is_rear(ch) || !msSyncActive) return;
+    const std::size_t master = pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF
+                                   ? pSysConfigurator->StatsMasterGet()
+                                   : CSystemConfigurator::MasterChannelGet(ch);
+    if (master == ch || !camera::is_rear(master) || !channelInfo[master].started ||
+        channelInfo[master].aeSuspended)
+        return;
+
+    CPipelineDecimationService& decimation = *CPipelineDecimationService::instance;
+    int index = -1, table = -1;
+    std::uint32_t pattern = 1, period = 1;
+    decimation.GetConfigSetting(exposure_slot, index, table, pattern, period);
+    decimation.AddOrModifyOneConfig(exposure_slot, 1, 1);
+    must(channelInfo[master].hAE->UpdateSuspendAutoResume(ch, master, ch, true));
+    decimation.AddOrModifyOneConfig(exposure_slot, pattern, period);
+}
+
+// --- stopping ------------------------------------------------------------------------------------
+
+void CDSControllerCresk::ChannelRest(Channel& chDescr) {
+    hLensController->OisMotionProcessStart(chDescr.id, false);
+    hMotionCapture->StopCapture();
+    hLensController->CaptureStart(chDescr.id, false);
+    chDescr.started = false;
+}
+
+int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
+    Channel& chDescr = channelInfo[ch];
+    PELLUM_MESSAGE(debugLevel_, "CH = %zu", ch);
+    currentCh = ch;
+    const Change change = standby ? Change::standby : Change::stop;
+    if (!DscAccepts(ch, change)) return Refuse(chDescr, "its stream slot can't rest now");
+    if (standby && chDescr.hIC->StreamingModeSet(ch, STREAMING_MODE_STANDBY, true) != 0)
+        return Refuse(chDescr, "its capture takes no commands now");
+
+    if (chDescr.started) ChannelRest(chDescr); // in standby it does already
+    chDescr.besOutSel = 0;
+    chDescr.capturePrepared = false;
+    if (!standby) {
+        chDescr.yccFormat = {};
+        chDescr.ltmWidth = chDescr.ltmHeight = 0; // local tone mapping forgets its size
+    }
+    chDescr.bStandbyRequested = standby;
+    const int rc = DscRun(ch, change);
+
+    if (!standby)
+        hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
+    chDescr.bForceM2M = false;
+    if (ch == IR_CAM_CH) bMirrokPair = false;
+    if (!bMultiCamSession && activeChCnt > 0) {
+        ActiveChannelLeave(chDescr);
+        if (activeChCnt == 0) {
+            chDescr.multiCamEnabled = false;
+            SyncGroupsClear();
+        }
+    }
+    TunableManager::GetInstance()->InitRTDmaConfig(ch, true);
+    PostCameraStopConfig(chDescr);
+    PropertyWrite(ch, camera::property::wait_for_devices, 0);
+    if (standby) return rc;
+    // The capture filter has put the torch out, and forgotten the full resolution's mode. The focus
+    // filter is all cameras', so another's torch still counts.
+    if (std::exchange(chDescr.torchOn, false))
+        chDescr.hAF->PropertyWrite(ch, camera::property::lit_by_torch, 0, PELLUM_FOR_EVER);
+    chDescr.quadraMode = 0;
+    ManualExposureKeep(chDescr);
+    PowerSet(chDescr, false);
+    if (chDescr.rawReprocessEnable == FrameSource::replay)
+        chDescr.rawReprocessEnable = FrameSource::sensor;
+    return rc;
+}
+
+// --- frames from the host ------------------------------------------------------------------------
+
+/// The sensor's stream may start again without a new configuration.
+void CDSControllerCresk::StreamRestore(Channel& chDescr) {
+    DetermineFlowType(chDescr);
+    must(hBayerProc->SBSEnable(chDescr.id, chDescr.bSBSEnabled));
+    must(chDescr.hIC->StreamingModeSet(chDescr.id, STREAMING_MODE_OTF, true));
+    if (!chDescr.streamGeometry) return;
+    static_cast<sDSCFrameGeometry&>(chDescr) = *chDescr.streamGeometry;
+    chDescr.streamGeometry.reset();
+    chDescr.besOutSel = 0;
+    chDescr.bProcWindowUpdate = true;
+    chDescr.bStatWindowsSet = false;
+}
+
+int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
+    Channel& chDescr = channelInfo[ch];
+    currentCh = ch;
+    const Change change = enable ? Change::start_raw : Change::stop_raw;
+    // In direct mode the machine knows nothing of streams, resting or not.
+    const bool streams =
+        chDescr.started || (chDescr.standby && pSysConfigurator->SysConfigGet()->directMode);
+    if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID)
+        return Refuse(chDescr, "no configuration is selected");
+    if (streams || enable == (chDescr.rawReprocessEnable == FrameSource::reprocessing) ||
+        !DscAccepts(ch, change))
+        return Refuse(chDescr, "raw reprocessing can't begin or end now");
+
+    chDescr.rawReprocessEnable = enable ? FrameSource::reprocessing : FrameSource::sensor;
+    chDescr.bStandbyRequested = false;
+    const int rc = DscRun(ch, change);
+    if (enable && rc != 0) {
+        chDescr.rawReprocessEnable = FrameSource::sensor;
+        DscRun(ch, Change::abandon);
+        return rc;
+    }
+    if (enable) {
+        chDescr.hIC->CaptureStart(ch);
+        if (!chDescr.standby) pSysConfigurator->LoadRawReprocessingTunables(ch);
+    } else {
+        if (!chDescr.standby) pSysConfigurator->UnloadRawReprocessingTunables(ch);
+        hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
+        StreamRestore(chDescr);
+    }
+    // The histories are the pictures' from now on, or the world's again; a stream keeps its own.
+    CEnvironment::instance->reprocessMode = std::ranges::any_of(Channels(), [](const Channel& it) {
+        return it.rawReprocessEnable == FrameSource::reprocessing;
+    });
+    CLensService::instance->ResetLenXY(ch);
+    if (!AnyStarted()) CMotionService::instance->Reset();
+    return rc;
+}

@@ -1,0 +1,66 @@
+// A session binds cameras into groups whose frames, algorithms and histories run in step.
+
+#include "camera/bases/CICBase.h"
+#include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/TimeMachine/CTimeMachine.h"
+
+#include <bit>
+
+using camera::has_channel;
+
+int CDSControllerCresk::EnableMultiCamSession(bool enable,
+                                              const sCIspCmdMultiCamSessionCreate* create) {
+    if (!enable) {
+        int rc = 0;
+        for (const Channel& chDescr : Channels())
+            if (has_channel(activeChMask, chDescr.id)) rc |= GroupsAnnounce(chDescr, nullptr);
+        bMirrokPair = false;
+        return rc | CDSControllerBase::EnableMultiCamSession(false, nullptr);
+    }
+    if (hAlgoControl == nullptr) return Refuse(channelInfo[0], "a session needs a started camera");
+    CDSControllerBase::EnableMultiCamSession(true, create);
+    std::uint64_t rates[ISP_CAMERA_CHANNEL_TOT];
+    MaxDataRateGet(create->chMask, std::popcount(create->chMask), rates);
+
+    PELLUM_MESSAGE(debugLevel_, "grps %d", create->numGrps);
+    syncGroupID.fill(noGroup);
+    syncGroupTot = create->numGrps;
+    activeSyncGroupChMask = {};
+    constexpr std::uint32_t rear = 1 << WIDE_CAM_CH | 1 << TELE_CAM_CH,
+                            front = 1 << RGB_CAM_CH | 1 << IR_CAM_CH;
+    std::optional<std::uint32_t> ofRear, ofFront;
+    int rc = 0;
+    for (std::uint8_t g = 0; g < syncGroupTot; ++g) {
+        const std::uint32_t mask = create->groups[g].chMaskInGrp;
+        if (create->groups[g].syncType == 1) {
+            rc |= SyncGroupForm(g, mask);
+        } else if (syncGroupTot == 1 && mask == front) {
+            PELLUM_MESSAGE(debugLevel_, "Mirrok usecase");
+            bMirrokPair = true;
+        }
+        if (mask != 0) ((mask & rear) != 0 ? ofRear : ofFront) = activeSyncGroupChMask[g];
+    }
+    // Only the rear cameras share the pipeline as master and slave.
+    return rc | MasterSlaveControlSet(ofRear.value_or(0), ofRear ? ofRear : ofFront);
+}
+
+/// Its first camera gives the others their clock.
+int CDSControllerCresk::SyncGroupForm(std::uint8_t group, std::uint32_t mask) {
+    constexpr std::uint32_t clock_master_property = 0x535;
+    int rc = 0;
+    for (const Channel& chDescr : Channels()) {
+        const int ch = static_cast<int>(chDescr.id);
+        if (!has_channel(mask, ch)) continue;
+        syncGroupID[ch] = group;
+        activeSyncGroupChMask[group] |= 1u << ch;
+        PELLUM_MESSAGE(debugLevel_, "syncGroupID[%d] = %d syncGroupChMask[%d] = 0x%x", ch, group,
+                       group, activeSyncGroupChMask[group]);
+        if (ch != std::countr_zero(mask)) continue;
+        PELLUM_MESSAGE(debugLevel_, "SyncGroup:%d, SyncChMask %x, ClockMaster %d", group, mask, ch);
+        chDescr.hIC->PropertyWrite(ch, clock_master_property, ch);
+    }
+    for (const Channel& chDescr : Channels())
+        if (mask >> chDescr.id != 0) rc |= GroupsAnnounce(chDescr, syncGroupID.data());
+    return rc;
+}

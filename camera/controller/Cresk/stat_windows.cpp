@@ -1,0 +1,69 @@
+#include "camera/controller/Cresk/stat_windows.h"
+
+#include "camera/controller/helpers.h"
+
+#include <algorithm>
+
+namespace camera {
+
+namespace {
+
+constexpr std::uint32_t thousand = 1000;
+
+/// The statistics work on squares of four pixels a side.
+sBTRect on_statistics_grid(std::uint32_t x, std::uint32_t y, std::uint32_t width,
+                           std::uint32_t height) {
+    constexpr std::uint32_t grid = 0x7FFFFC, least = 4;
+    return {static_cast<std::int32_t>(x & grid), static_cast<std::int32_t>(y & grid),
+            std::max(width & grid, least), std::max(height & grid, least)};
+}
+
+} // namespace
+
+sBTRect mapped_area(const sDSCChannelInfo& chDescr) {
+    const sBTRect &source = chDescr.fesCrop, &shown = chDescr.PreviewCrop();
+    const auto across = [&](std::uint32_t length) {
+        return quotient(source.width * length, std::uint32_t{chDescr.fesOutputWidth});
+    };
+    const auto down = [&](std::uint32_t length) {
+        return quotient(source.height * length, std::uint32_t{chDescr.fesOutputHeight});
+    };
+    const auto x = static_cast<std::int32_t>(across(static_cast<std::uint32_t>(shown.x)));
+    const auto y = static_cast<std::int32_t>(down(static_cast<std::uint32_t>(shown.y)));
+    sBTRect area = {(source.x + x) << chDescr.sbsShift, source.y + y,
+                    across(shown.width) << chDescr.sbsShift, down(shown.height)};
+    // A frame from the host hasn't been cropped for a zoom.
+    if (chDescr.rawReprocessEnable == FrameSource::reprocessing) return area;
+    area.x += chDescr.sensorReadOutCrop.x + chDescr.dmaSrcCrop.x;
+    area.y += chDescr.sensorReadOutCrop.y + chDescr.dmaSrcCrop.y;
+    return area;
+}
+
+sBTRect StatWindowMap(const sDSCChannelInfo& chDescr, const sCIspRectNormalized& window) {
+    const sBTRect area = mapped_area(chDescr);
+    const std::uint32_t dx = std::min(area.width * window.x / thousand, area.width);
+    const std::uint32_t dy = std::min(area.height * window.y / thousand, area.height);
+    return on_statistics_grid(static_cast<std::uint32_t>(area.x) + dx,
+                              static_cast<std::uint32_t>(area.y) + dy,
+                              std::min(area.width * window.width / thousand, area.width - dx),
+                              std::min(area.height * window.height / thousand, area.height - dy));
+}
+
+sCIspRectNormalized StatWindow2User(const sDSCChannelInfo& chDescr, const sBTRect& window) {
+    const sBTRect area = mapped_area(chDescr);
+    const auto part = [](std::int64_t length, std::uint32_t of) {
+        return static_cast<std::uint16_t>(
+            std::clamp<std::int64_t>(quotient(length * thousand, of), 0, thousand));
+    };
+    return {part(window.x - area.x, area.width), part(window.y - area.y, area.height),
+            part(window.width, area.width), part(window.height, area.height)};
+}
+
+sBTRect MapNormalizedRawRect2Stat(const sDSCChannelInfo& chDescr,
+                                  const sCIspRectNormalized& window) {
+    const std::uint32_t width = chDescr.sensorRect.width, height = chDescr.sensorRect.height;
+    return on_statistics_grid(width * window.x / thousand, height * window.y / thousand,
+                              width * window.width / thousand, height * window.height / thousand);
+}
+
+} // namespace camera

@@ -1,0 +1,20 @@
+#pragma once
+// Between the thousandths in which the host names a window and the pixels in which statistics are
+// taken.
+
+#include "camera/controller/channel_info.h"
+
+namespace camera {
+
+/// The part of the sensor's frame that the preview shows.
+sBTRect mapped_area(const sDSCChannelInfo& chDescr);
+
+/// A window of the mapped area, cut off at its edges.
+sBTRect StatWindowMap(const sDSCChannelInfo& chDescr, const sCIspRectNormalized& window);
+/// The way back.
+sCIspRectNormalized StatWindow2User(const sDSCChannelInfo& chDescr, const sBTRect& window);
+/// A window of the whole frame.
+sBTRect MapNormalizedRawRect2Stat(const sDSCChannelInfo& chDescr,
+                                  const sCIspRectNormalized& window);
+
+} // namespace camera

@@ -1,0 +1,280 @@
+// What a channel's statistics measure, and where.
+
+#include "camera/bases/CICBase.h"
+#include "camera/common/SysUtil.h"
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/controller/Cresk/stat_windows.h"
+#include "camera/controller/Cresk/tables.h"
+#include "camera/controller/properties.h"
+#include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
+#include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
+#include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
+#include "camera/filters/Algorithm/3A/CAWBVemra.h"
+#include "camera/filters/Algorithm/3A/pixel_filter_selection.h"
+#include "camera/imageflow/CImageFlow.h"
+
+using camera::must, camera::quotient, camera::whole;
+
+namespace {
+
+void component_set(CFEStat& stat, eCFEStatComponent component, const sBTRect& region, bool on) {
+    must(stat.ComponentRegionSet(component, region, true));
+    must(stat.ComponentEnable(component, on, true));
+}
+
+bool pipeline_maps_tones(const sDSCChannelInfo& chDescr) {
+    return ltm_takes(chDescr.fesOutputWidth >> chDescr.bSBSEnabled,
+                     chDescr.fesOutputHeight >> chDescr.bSBSEnabled);
+}
+
+/// The windows that the host has placed for focus and exposure.
+void host_windows_set(CFEStat& stat, const sDSCChannelInfo& chDescr) {
+    constexpr int first_host_exposure_window = 4;
+    const auto has_area = [](const sCIspRectNormalized& it) {
+        return it.width != 0 && it.height != 0;
+    };
+    const auto region = [&](const sCIspRectNormalized& window, bool on) {
+        return on ? camera::MapNormalizedRawRect2Stat(chDescr, window) : sBTRect{};
+    };
+    for (int i = 0; i < std::ssize(chDescr.windowAF); ++i) {
+        const bool on = has_area(chDescr.windowAF[i]) && chDescr.windowAFFlags[i];
+        must(stat.AFWindowSet(i, region(chDescr.windowAF[i], on), true));
+        must(stat.AFWindowEnable(i, on, true));
+    }
+    for (int i = first_host_exposure_window; i < std::ssize(chDescr.windowAE); ++i) {
+        const bool on = has_area(chDescr.windowAE[i]);
+        must(stat.AEWindowSet(i, region(chDescr.windowAE[i], on), true));
+        must(stat.AEWindowEnable(i, on, true));
+    }
+}
+
+} // namespace
+
+sBTRect sDSCChannelInfoCresk::TileGrid::Over(const sBTRect& shown) const {
+    const auto side = [](std::uint32_t length, std::uint32_t tiles) {
+        return std::max(quotient(length / 1000, tiles) & ~3u, 4u) * tiles;
+    };
+    return {shown.x + static_cast<std::int32_t>(shown.width * area.x / 1000),
+            shown.y + static_cast<std::int32_t>(shown.height * area.y / 1000),
+            side(shown.width * area.width, across), side(shown.height * area.height, down)};
+}
+
+// --- at a channel's set-up -----------------------------------------------------------------------
+
+void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
+    const std::size_t ch = chDescr.id;
+    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
+    DefaultSetupAE(ch);
+    DefaultSetupAF(ch);
+    DefaultSetupAWB(ch);
+    DefaultSetupLSC(ch);
+    DefaultSetupToneCurve(ch);
+    must(hBayerProc->ALSCOperationModeSet(ch, eALSCOpMode{0}));
+    must(hBayerProc->ALSEnableSet(ch, false, eCIspALSMethod{2}));
+
+    // White balance has to know the colour space in which its statistics come.
+    CFEStat& stat = *cresk.hFEStat;
+    UpdateSetFileParams(ch);
+    if (chDescr.hAWB != nullptr) {
+        must(chDescr.hAWB->CSCConfigUpdate(ch, camera::default_csc));
+        must(chDescr.hAWB->ColorHistConfigUpdate(ch, camera::default_color_histogram));
+    }
+    must(stat.StatPixelOutputConfig(0, cresk.pixelOutputSource));
+
+    if (ch != WIDE_CAM_CH) return;
+    for (int table = 0; table < std::ssize(camera::duty_cycles); ++table)
+        PipelineDutyCyclControlInit(camera::duty_cycles[table], table);
+}
+
+/// Each start needs it: the statistics engine loses these settings with its power.
+void CDSControllerCresk::UpdateSetFileParams(std::size_t ch) {
+    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
+    CFEStat& stat = *cresk.hFEStat;
+    must(stat.CSCConfigSet(cresk.hostCSC.value_or(camera::default_csc)));
+    must(stat.CSC2ConfigSet(cresk.hostCSC2.value_or(camera::default_csc2)));
+    must(stat.ColorHistConfigSet(cresk.hostColorHist.value_or(camera::default_color_histogram)));
+    must(stat.CSCGammaSet(cresk.hostCSCGamma ? cresk.hostCSCGamma->data()
+                                             : camera::default_csc_gamma,
+                          FESTAT_GAMMA_POINTS));
+}
+
+// --- with a configuration ------------------------------------------------------------------------
+
+/// Statistics are taken without the black level. Focus gets it back, at the sensor's own scale.
+void CDSControllerCresk::StatisticsBlackLevelSet(const Channel& chDescr, CFEStat& stat) {
+    must(stat.BlackLevelSet(chDescr.blackLevel, chDescr.sensorConfig.pixelMaxValue,
+                            RawPixelCountGet(chDescr.sensorConfig.rawFormat)));
+}
+
+int CDSControllerCresk::FEStatPipeInit(std::size_t ch, CFEStat& stat) {
+    const Channel& chDescr = channelInfo[ch];
+    const sPixelFilterSelection& selection = *GetPixelFilterSeletionConfig(ch, {});
+    for (std::uint32_t window = 0; window < std::size(selection.windows); ++window)
+        must(stat.AWBAEPixelFilterSel(window, selection.windows[window], true));
+    must(stat.TilePixelFilterSel(selection.tiles, true));
+
+    const std::uint32_t width = chDescr.sensorRect.width, height = chDescr.sensorRect.height;
+    must(stat.ComponentRegionSet(FESTAT_DECIMATION, whole(width & ~3u, height & ~3u), true));
+    must(stat.DecimationConfig(chDescr.statDecimationH, chDescr.statDecimationV));
+    for (const eCFEStatComponent component : {FESTAT_BLC, FESTAT_IBLC})
+        component_set(stat, component, whole(width & ~1u, height & ~1u), true);
+    must(stat.AFCountValidPixEnableSet(false));
+    if (SensorAvailable(ch)) StatisticsBlackLevelSet(chDescr, stat);
+    must(stat.PixelFilterConfig(camera::every_pixel));
+
+    // Above 120 frames a second the consumers take turns: each gets every fourth frame.
+    constexpr std::uint16_t high_rate = 120 << 8;
+    const bool everyFrame = chDescr.frameRateMax < high_rate;
+    return stat.OutputStatsConfig(chDescr.frameRateMax > high_rate
+                                      ? sCFEStatsOutConfig{{everyFrame, 0, 4, 0, 4, 2, 4, 3, 4}}
+                                      : sCFEStatsOutConfig{{everyFrame, 0, 1, 0, 1, 0, 1, 0, 1}},
+                                  true);
+}
+
+// --- at a start ----------------------------------------------------------------------------------
+
+void CDSControllerCresk::SecondaryStatPipeConfig(Channel& chDescr) {
+    const std::size_t ch = chDescr.id;
+    CFEStat& own = *channelInfoCresk[ch].hFEStat;
+    must(FEStatPipeInit(ch, own));
+    if (std::exchange(chDescr.statsLentToPartner, false)) {
+        hFlow->DualStatBindingReset(ch);
+        hFlow->BindFEStatPrimary(ch);
+    }
+    hFlow->BindFEStatSecondary(ch, chDescr.dualFlow, chDescr.bUseSecondaryStatAF);
+    if (!chDescr.dualFlow) return;
+
+    // The partner's filter sees this channel's frames.
+    const std::size_t partner = camera::partner_of(ch);
+    CFEStat& borrowed = *channelInfoCresk[partner].hFEStat;
+    must(FEStatPipeInit(ch, borrowed));
+    StatWindowsSet(ch, borrowed);
+    channelInfo[partner].statsLentToPartner = true;
+    eStreamingMode mode = STREAMING_MODE_OTF;
+    must(own.ModeGet(&mode));
+    must(borrowed.ModeSet(mode, true));
+    must(borrowed.SlinMemSet(camera::focus_linearisation.data(), FESTAT_GAMMA_POINTS, 0));
+}
+
+void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
+    constexpr int pipeline_local_histogram = 21;
+    const Channel& chDescr = channelInfo[ch];
+    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
+    const sBTRect frame = whole(chDescr.sensorRect.width, chDescr.sensorRect.height);
+    const sBTRect area = camera::mapped_area(chDescr);
+    const sOutputConfig& preview = chDescr.outputConfig[chDescr.besOutSel];
+
+    must(stat.InputSizeConfig(frame.width, frame.height));
+    must(stat.CropScaleWindowSet(static_cast<std::uint16_t>(preview.width),
+                                 static_cast<std::uint16_t>(preview.height), area, true));
+    component_set(stat, FESTAT_LSC, frame, cresk.shadingStatistics);
+    ThumbnailsSet(chDescr, stat);
+    must(chDescr.hIC->PropertyWrite(ch, camera::property::statistics_on, 1));
+    must(stat.ComponentEnable(FESTAT_DPR, false, true));
+
+    TilesSet(ch, stat);
+    must(stat.AFTileSetup(area, true));
+    must(stat.ComponentEnable(FESTAT_AF_TILES, true, true));
+    component_set(stat, FESTAT_ROW_COLUMN_SUMS, cresk.rowColumnSums ? area : sBTRect{},
+                  cresk.rowColumnSums);
+    component_set(stat, FESTAT_COLOR_HISTOGRAM, area, true);
+    for (const int window : {0, 2, 3}) {
+        must(stat.AWBWindowSet(window, area, true));
+        must(stat.AWBWindowEnable(window, true, true));
+    }
+    component_set(stat, FESTAT_HISTOGRAM_0, area, true);
+    component_set(stat, FESTAT_HISTOGRAM_1, area, cresk.histogram1);
+    must(stat.ComponentEnable(FESTAT_SLIN, false, true));
+    host_windows_set(stat, chDescr);
+
+    FixedPatternWindowSet(ch);
+    const bool needed =
+        (cresk.localHistogramForLtm || cresk.localHistogramForHost) && pipeline_maps_tones(chDescr);
+    must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram, needed));
+    if (needed) return LocalHistogramWindowSet(ch, stat);
+    must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
+}
+
+void CDSControllerCresk::TilesSet(std::size_t ch, CFEStat& stat) {
+    const sBTRect area = camera::mapped_area(channelInfo[ch]);
+    const sDSCChannelInfoCresk::TileGrid& grid = channelInfoCresk[ch].tiles;
+    const sBTRect window = grid.Over(area);
+    must(stat.TileSetup(static_cast<std::uint16_t>(window.width / grid.across),
+                        static_cast<std::uint16_t>(window.height / grid.down), window, true));
+    must(stat.ComponentEnable(FESTAT_TILES, true, true));
+}
+
+void CDSControllerCresk::FixedPatternWindowSet(std::size_t ch) {
+    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
+    if (!cresk.fixedPatternWindow) return;
+    const sBTRect window = camera::StatWindowMap(channelInfo[ch], *cresk.fixedPatternWindow);
+    const auto rows = static_cast<std::uint16_t>(window.height);
+    must(cresk.hFEStat->FPNSSizeSet(window, {{rows, rows}, {}}, true));
+}
+
+/// Both the statistics and the pipeline make thumbnails for the local tone mapping, of frames that
+/// are large enough for it.
+void CDSControllerCresk::ThumbnailsSet(const Channel& chDescr, CFEStat& stat) {
+    constexpr int pipeline_global_histogram = 22;
+    constexpr std::uint32_t statistics_sources[] = {4, 5, 6, 0},
+                            pipeline_sources[] = {2, 4, 5, 6, 0, 6};
+    const auto off = [](std::uint16_t index) { return sThumbnailConfig{index, false, 1, 2}; };
+
+    const std::uint32_t width = chDescr.sensorRect.width, height = chDescr.sensorRect.height;
+    if (ltm_takes(width, height)) {
+        const sLTMBlockSize blocks = GetLTMBlockSize(width, height);
+        for (std::uint16_t i = 0; i < std::size(statistics_sources); ++i)
+            must(stat.ThumbnailConfigSet({i, true, 1, statistics_sources[i]}, true));
+        must(stat.ComponentRegionSet(FESTAT_THUMBNAIL,
+                                     whole(blocks.extent.width, blocks.extent.height), true));
+        must(stat.ThumbnailDownsampleSet(static_cast<std::uint16_t>(blocks.thumbnailBlock.width),
+                                         static_cast<std::uint16_t>(blocks.thumbnailBlock.height),
+                                         true));
+    } else {
+        for (std::uint16_t i = 0; i < MAX_THUMBNAIL_COUNT; ++i)
+            must(stat.ThumbnailConfigSet(off(i), true));
+    }
+
+    const bool maps = pipeline_maps_tones(chDescr);
+    for (std::uint16_t i = 0; i < MAX_THUMBNAIL_COUNT; ++i) {
+        const sThumbnailConfig used = {i, i + 1 < MAX_THUMBNAIL_COUNT, 1, pipeline_sources[i]};
+        must(hNoiClrProc->ThumbnailConfigSet(chDescr.id, maps ? used : off(i)));
+    }
+    must(hNoiClrProc->ComponentEnable(chDescr.id, pipeline_global_histogram, maps));
+}
+
+/// Eight blocks by six.
+void CDSControllerCresk::LocalHistogramWindowSet(std::size_t ch, CFEStat& stat) {
+    const Channel& chDescr = channelInfo[ch];
+    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
+    const bool feedsLtm =
+        cresk.localHistogramForLtm && cresk.ltmInputSrc == cresk.LTM_INPUT_SOURCE_STATISTICS;
+    if (!feedsLtm && !cresk.localHistogramForHost) return;
+    const sBTRect& crop = chDescr.PreviewCrop();
+    const auto blockWidth = static_cast<std::uint16_t>(crop.width / 64 * 8);
+    const auto blockHeight = static_cast<std::uint16_t>(crop.height / 48 * 8);
+    const int dh = chDescr.statDecimationH, dv = chDescr.statDecimationV;
+    must(stat.LocalhistConfigSet({2, blockWidth, blockHeight}, true));
+    component_set(stat, FESTAT_LOCAL_HISTOGRAM,
+                  {crop.x >> dh, crop.y >> dv, blockWidth * 8u >> dh, blockHeight * 6u >> dv},
+                  true);
+}
+
+// --- between the rear cameras --------------------------------------------------------------------
+
+void CDSControllerCresk::MapRefCamNormalizedRect2TargetCam(std::size_t targetCh,
+                                                           const sCIspRectNormalized* in,
+                                                           sCIspRectNormalized* out) const {
+    constexpr std::size_t super_wide = 4;
+    PELLUM_CHECK(PRE, camera::is_rear(targetCh));
+    const std::uint32_t group = SyncGroupMask(targetCh);
+    const float toTele = static_cast<float>(channelInfo[targetCh].fovDeltaX) / camera::zoom_1x;
+    const float toWide = static_cast<float>(channelInfo[targetCh].fovDeltaY) / camera::zoom_1x;
+    // Each camera's zoom against the wide one.
+    const float reference = camera::has_channel(group, super_wide)    ? quotient(1.0f, toWide)
+                            : camera::has_channel(group, WIDE_CAM_CH) ? 1.0f
+                                                                      : toTele;
+    const float target = targetCh == TELE_CAM_CH ? toTele : 1.0f;
+    CProcWindowService::MapRawNormalizedRect(quotient(reference, target), in, out);
+}

@@ -1,0 +1,121 @@
+// What the controller tells the filters for focus, lens shading and tone.
+
+#include "camera/bases/CICBase.h"
+#include "camera/controller/base/CDSControllerBase.h"
+#include "camera/devices/CSensorTuningParam.h"
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/Algorithm/3A/CAFVemra.h"
+#include "camera/filters/Algorithm/3A/CLTM.h"
+#include "camera/filters/Algorithm/3A/CToneCurve.h"
+#include "camera/filters/Algorithm/LensShading/CLSC.h"
+
+using camera::must;
+
+// --- focus ---------------------------------------------------------------------------------------
+
+void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
+    Channel& chDescr = channelInfo[ch];
+    const sFocusPeakTrackingSpeedTable* const ptSpeedTable = Tuning(ch).PeakTrackingSpeedTable();
+    PELLUM_CHECK(ASSERT, ptSpeedTable != 0);
+    must(chDescr.hAF->FocusPeakTrackingSpeedTableSet(ch, ptSpeedTable));
+    chDescr.windowAF[0] = {50, 50, 900, 900};
+    chDescr.windowAFFlags[0] = true;
+}
+
+int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {
+    const bool group = dest.group || (msSyncActive && groupOneShotAF);
+    return channelInfo[dest.channel].hAF->PropertyWrite(dest.channel, AF_PROPERTY_MULTI_CAMERA,
+                                                        group, PELLUM_FOR_EVER);
+}
+
+int CDSControllerBase::AFOneShot(std::size_t ch) {
+    const Channel& chDescr = channelInfo[ch];
+    must(chDescr.hIC->HighFPSAFRestoreAEEnable(ch, !chDescr.aeEnabled || chDescr.aeSuspended));
+    return chDescr.hAF->OneShot(ch, true);
+}
+
+int CDSControllerBase::AFPeakTrackingEnable(std::size_t ch, bool on) {
+    return channelInfo[ch].hAF->PeakTrackingEnable(ch, on, true);
+}
+
+int CDSControllerBase::AFPeakTrackingStart(std::size_t ch, std::uint32_t first,
+                                           std::uint32_t second) {
+    return channelInfo[ch].hAF->PeakTrackingStart(ch, first, second, true);
+}
+
+int CDSControllerBase::AFFocusModeSet(std::size_t ch, std::uint16_t mode) {
+    return channelInfo[ch].hAF->FocusModeSet(ch, mode, true);
+}
+
+int CDSControllerBase::AFFocusModeGet(std::size_t ch, std::uint16_t* mode) {
+    return channelInfo[ch].hAF->FocusModeGet(ch, mode);
+}
+
+int CDSControllerBase::AFOverrideFocusPos(std::size_t ch, std::uint16_t position) {
+    return channelInfo[ch].hAF->FocusPosOverride(ch, position, true);
+}
+
+bool CDSControllerBase::WindowParamsValidate(const sCIspRectNormalized& window) {
+    constexpr int whole = 1000;
+    return window.width == 0 || window.height == 0 || window.x + window.width > whole ||
+           window.y + window.height > whole;
+}
+
+// --- lens shading --------------------------------------------------------------------------------
+
+void CDSControllerBase::DefaultSetupLSC(std::size_t ch) {
+    CLSC& shading = *channelInfo[ch].hLSC;
+    CSensorTuningParam& tuning = Tuning(ch);
+    must(shading.LensShadingEnableSet(true, true));
+    if (const sLSCModulationTable* const table = tuning.LSCModulationTable())
+        must(shading.LensShadingModulationTableSet(table, tuning.LSCLuxModulationTable()));
+    must(shading.ALSCOperationModeSet(eALSCOpMode{0}, true));
+    must(shading.ALSCCTFilterSet(eALSCCCTFilter{1}, true));
+    must(shading.ALSCCTThresholdSet(50, true));
+    must(shading.ALSCCTConvSpeedSet(64, 256, true));
+    must(shading.ALSEnableSet(false, eCIspALSMethod{1}, true));
+}
+
+// --- tone ----------------------------------------------------------------------------------------
+
+void CDSControllerBase::DefaultSetupToneCurve(std::size_t ch) {
+    constexpr std::uint32_t low_limit_property = 0xA21, high_limit_property = 0xA22;
+    CToneCurve& curve = *channelInfo[ch].hGammaCurve;
+    CSensorTuningParam& tuning = Tuning(ch);
+    const sToneCurveLuxAdapationTable* const tables = tuning.ToneCurveLuxAdapationTable();
+    const sToneCurveLuxAdapationTableBias* const biases = tuning.ToneCurveLuxAdaptationTableBias();
+    if (tables != nullptr && biases != nullptr)
+        for (std::uint32_t k = 0; k < TONE_CURVE_PARAM_TOT; ++k)
+            must(curve.LuxAdaptationTableSet(eToneCurveParam{k}, &tables[k], &biases[k]));
+
+    int low = 0, high = 0;
+    if (tuning.ExposureLimit(&low, &high) != 0) return;
+    curve.PropertyWrite(low_limit_property, static_cast<std::uint32_t>(low), PELLUM_FOR_EVER);
+    curve.PropertyWrite(high_limit_property, static_cast<std::uint32_t>(high), PELLUM_FOR_EVER);
+}
+
+int CDSControllerBase::ToneCurveEnable(std::size_t ch, bool on) {
+    Channel& chDescr = channelInfo[ch];
+    chDescr.toneCurveEnabled = on;
+    if (chDescr.ltmRgbToneCurveEnabled)
+        return on ? chDescr.hLTM->StartRGBToneCurve() : chDescr.hLTM->StopRGBToneCurve();
+    return on ? chDescr.hGammaCurve->UpdateResume(true) : chDescr.hGammaCurve->UpdateSuspend(true);
+}
+
+/// The local tone mapping then makes the curve, in place of the tone-curve filter.
+int CDSControllerBase::LTMRGBToneCurveEnable(std::size_t ch, bool on) {
+    Channel& chDescr = channelInfo[ch];
+    PELLUM_TRACE(debugLevel_, " ch=%ld, enable=%d", static_cast<long>(ch), on);
+    if (on && !chDescr.ltmEnabled) return Refuse(chDescr, "the local tone mapping is off");
+    chDescr.ltmRgbToneCurveEnabled = on;
+    chDescr.hLTM->EnableRGBToneCurve(on);
+    const int rc = hAlgoControl->LTMRGBToneCurveEnable(ch, on);
+    const bool adapts = chDescr.toneCurveEnabled && !chDescr.toneCurveSuspended;
+    if (on && !adapts) return rc;
+    if (on) {
+        chDescr.hGammaCurve->UpdateSuspend(true);
+        return chDescr.hLTM->StartRGBToneCurve();
+    }
+    if (adapts) chDescr.hGammaCurve->UpdateResume(true);
+    return chDescr.hLTM->StopRGBToneCurve();
+}

@@ -1,0 +1,207 @@
+// What cameras that run at the same time share: groups, masters, the preview's rate.
+
+#include "camera/bases/CICBase.h"
+#include "camera/common/SysUtil.h"
+#include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/controller/base/CDSControllerBase.h"
+#include "camera/controller/properties.h"
+#include "camera/devices/CImageSensor.h"
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/filters/Algorithm/3A/CAWBVemra.h"
+#include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "camera/system/boards.h"
+
+#include <bit>
+
+using camera::has_channel, camera::must;
+
+// --- sessions and groups -------------------------------------------------------------------------
+
+int CDSControllerBase::EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate*) {
+    bMultiCamSession = enable;
+    PELLUM_MESSAGE(debugLevel_, "bMultiCamSession %d enable %d", enable, enable);
+    if (enable) return 0;
+    activeChCnt = activeChMask = syncGroupTot = 0;
+    SyncGroupsClear();
+    return 0;
+}
+
+void CDSControllerBase::SyncGroupsClear() {
+    syncGroupID = {};
+    activeSyncGroupChMask = {};
+}
+
+void CDSControllerBase::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable) {
+    Channel& chDescr = channelInfo[ch];
+    chDescr.multiCamEnabled = enable;
+    PELLUM_MESSAGE(debugLevel_, "chId %d mask %x %x", static_cast<int>(ch), activeChMask, mask);
+    if (!enable) chDescr.statsPipeMode = camera::no_override;
+}
+
+void CDSControllerBase::MaxDataRateGet(std::uint32_t mask, std::int32_t count,
+                                       std::uint64_t* rates) {
+    activeChCnt = static_cast<std::uint32_t>(count);
+    activeChMask = mask;
+    for (const Channel& chDescr : Channels()) {
+        const int ch = static_cast<int>(chDescr.id);
+        if (!has_channel(mask, ch)) continue;
+        CImageSensor* const sensor = chDescr.IsSetUp() ? chDescr.hIC->DevicesGet().sensor : nullptr;
+        rates[ch] = 0;
+        if (sensor == nullptr) {
+            PELLUM_WARNING(debugLevel_,
+                           "Possible error: maxDataRate[%d]= %lld sensor not detected!", ch, 0ll);
+            continue;
+        }
+        const long long frequency = static_cast<long long>(
+            sensor->InterfaceType() != 0 ? sensor->LpdpFreqGet(0) : sensor->MipiFreqGet(0));
+        const long long rate = frequency * (sensor->ConfigGet(0)->lanes + 1);
+        rates[ch] = static_cast<std::uint64_t>(rate);
+        CLogger::Log("%s: maxDataRate[%d]= %lld freq %lld", sensor->NameGet(), ch, rate, frequency);
+    }
+}
+
+int CDSControllerBase::GroupsAnnounce(const Channel& chDescr, const std::uint8_t* groups) {
+    constexpr std::uint8_t all = ISP_CAMERA_CHANNEL_TOT;
+    const int rc =
+        chDescr.hAE != nullptr ? chDescr.hAE->MultiCamSessionSet(chDescr.id, all, groups) : 0;
+    return chDescr.hAWB != nullptr ? rc | chDescr.hAWB->MultiCamSessionSet(chDescr.id, all, groups)
+                                   : rc;
+}
+
+int CDSControllerBase::MasterSlaveControlSet(std::uint32_t inPipeline,
+                                             std::optional<std::uint32_t> inHistory) {
+    int rc = hAlgoControl->MSControlEnable(inPipeline);
+    rc |= hTimeMachine->MSControlEnable(inHistory.value_or(0));
+    return rc |
+           hTimeMachine->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, inHistory.has_value());
+}
+
+std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
+    const std::uint32_t mask =
+        syncGroupID[ch] < MAX_GROUPS ? activeSyncGroupChMask[syncGroupID[ch]] : 1u << ch;
+    return mask != 0 ? mask : camera::these_settings().rear_group;
+}
+
+std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const {
+    PELLUM_CHECK(PRE, ch < chTot);
+    if (syncGroupID[ch] >= MAX_GROUPS) return 1;
+    if (const std::uint32_t mask = activeSyncGroupChMask[syncGroupID[ch]]; mask != 0)
+        return static_cast<std::uint8_t>(std::popcount(mask));
+    return has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch) ? 2 : 1;
+}
+
+// --- masters and slaves --------------------------------------------------------------------------
+
+bool CDSControllerBase::UseWideAsStats3AMaster() const {
+    return msSyncActive && pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
+           pSysConfigurator->StatsMasterGet() == WIDE_CAM_CH;
+}
+
+int CDSControllerBase::SetStatsMaster(std::size_t ch, std::uint32_t mode) {
+    return channelInfo[ch].hIC->PropertyWrite(ch, camera::property::statistics_master, mode);
+}
+
+/// The others stay in step, unless it has been one of them.
+int CDSControllerBase::StepLeave(const Channel& chDescr) {
+    constexpr unsigned long none = -1ul;
+    const std::size_t ch = chDescr.id;
+    std::uint32_t& synchronised = pSysConfigurator->SysConfigGet()->syncChannelMask;
+    const bool othersStay = synchronised != 0 && !has_channel(synchronised, ch);
+    synchronised &= ~(1u << ch);
+    chDescr.hIC->PropertyWrite(ch, camera::property::sync, 2);
+    chDescr.hIC->PropertyWrite(ch, camera::property::sensor_sync, 0);
+    CSystemConfigurator::MasterChannelSet(ch, none);
+    CSystemConfigurator::Master3AChannelSet(ch, none);
+    const int rc = chDescr.hLTM->MSControlEnable(false);
+    if (othersStay) return rc;
+    msSyncActive = false;
+    return bMultiCamSession ? rc : rc | MasterSlaveControlSet(0, std::nullopt);
+}
+
+void CDSControllerBase::MasterChannelReset(std::size_t ch) {
+    constexpr unsigned long none = -1ul;
+    CSystemConfigurator::MasterChannelSet(ch, none);
+    CSystemConfigurator::Master3AChannelSet(ch, none);
+    channelInfo[ch].frameSkipHostRatio = 0;
+}
+
+void CDSControllerBase::SlaveCameraFrameSkippingControl(const Channel& chDescr) {
+    if (!msSyncActive) return;
+    const std::size_t master =
+        std::min<std::size_t>(CSystemConfigurator::MasterChannelGet(chDescr.id), RGB_CAM_CH);
+    Channel& slave = channelInfo[master ^ 1];
+    if (!slave.frameSkipAuto) return;
+    slave.frameSkipHostRatio = channelInfo[master].SlaveSkipRatio();
+    if (slave.frameSkipHostRatio == 0)
+        PELLUM_WARNING(debugLevel_, "skipRatio=0 ch%d\n", static_cast<int>(slave.id));
+    if (slave.IsSetUp())
+        slave.hIC->PropertyWrite(slave.id, camera::property::frame_skipping,
+                                 slave.frameSkipHostRatio);
+}
+
+// --- how often the pipeline's stages run ---------------------------------------------------------
+
+void CDSControllerBase::SetPreviewFrameRate(std::uint16_t rate) {
+    const float standardFrameRate = CPipelineDecimationService::instance->CurrentRateGet();
+    const auto is_below = [&](std::uint16_t preview) {
+        return static_cast<float>(preview >> 8) < standardFrameRate;
+    };
+    const bool wasBelow = is_below(std::exchange(previewFrameRate, rate));
+    if (wasBelow || is_below(rate)) PreviewThinningSet(standardFrameRate);
+}
+
+/// A rate below one frame a second thins nothing out.
+void CDSControllerBase::PreviewThinningSet(float standardFrameRate, int table) {
+    constexpr std::uint16_t preview_slot = 17;
+    PELLUM_TRACE(debugLevel_, " previewFrameRate=%#x, standardFrameRate=%f", previewFrameRate,
+                 static_cast<double>(standardFrameRate));
+    const auto period = camera::quotient(static_cast<std::uint32_t>(standardFrameRate),
+                                         static_cast<std::uint32_t>(previewFrameRate >> 8));
+    must(CPipelineDecimationService::instance->AddOrModifyOneConfig(preview_slot, 1,
+                                                                    std::max(period, 1u), table));
+}
+
+void CDSControllerBase::PipelineDutyCyclControlInit(
+    std::span<const sDSCProcessingDutyCycleConfig> configs, int table) {
+    constexpr float rates[] = {0, 240, 60, 120}; // of the first tables
+    CPipelineDecimationService* const decimationService = CPipelineDecimationService::instance;
+    PELLUM_CHECK(ASSERT, decimationService != 0);
+    for (const sDSCProcessingDutyCycleConfig& it : configs)
+        if (decimationService->AddOrModifyOneConfig(it.slot, it.pattern, it.period, table) != 0)
+            PELLUM_ERROR(debugLevel_, "Duty cycle control configuration failed!");
+    if (previewFrameRate != invalidFrameRate && table != 0)
+        PreviewThinningSet(table < std::ssize(rates) ? rates[table] : 0, table);
+}
+
+// --- sizes ---------------------------------------------------------------------------------------
+
+int CDSControllerBase::DeterminePreviewScaler(Channel& chDescr) {
+    chDescr.besOutSel = chDescr.fes.bFESZoomYcc ? 2 : chDescr.fes.bFESZoomOut0 ? 0 : 1;
+    return chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel);
+}
+
+sRectSize CDSControllerBase::GetMaxFESOutputSize() const {
+    sRectSize size = {};
+    bool independent = activeChMask == 0;
+    for (const Channel& chDescr : Channels()) {
+        if (!has_channel(activeChMask, chDescr.id)) continue;
+        size = {std::max<std::uint32_t>(size.width, chDescr.fesMaxOutputWidth),
+                std::max<std::uint32_t>(size.height, chDescr.fesMaxOutputHeight)};
+        independent |= syncGroupID[chDescr.id] == noGroup;
+    }
+    if (independent)
+        size = {pSysConfigurator->MaxFESOutputWidthGet(),
+                pSysConfigurator->MaxFESOutputHeightGet()};
+    Print("GetMaxFESOutputSize():W=%ld,H=%ld,bHasNoneSyncCh=%d,activeChMask=%#x,activeChCnt=%d\n",
+          long{size.width}, long{size.height}, independent, activeChMask, activeChCnt);
+    return size;
+}
+
+sMaxZoomFactor CDSControllerBase::ComputeMaxZoomFactor(std::size_t ch) const {
+    const Channel& chDescr = channelInfo[ch];
+    const camera::BoardSettings::ZoomMargin& margin = camera::these_settings().zoom_margin;
+    return camera::zoom_limits(chDescr, margin.sensor == chDescr.sensorID ? margin.part : 0,
+                               ChipIDGet());
+}

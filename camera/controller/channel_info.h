@@ -1,0 +1,331 @@
+#pragma once
+// What the controller knows of one camera. Frame rates and gains have 8 fraction bits, zoom factors
+// 10, colour ratios 14.
+
+#include "camera/imageflow/pool_ids.h"
+#include "camera/records/capture/messages.h"
+#include "camera/records/channels.h"
+#include "camera/records/exposure/plans.h"
+#include "camera/records/focus/messages.h"
+#include "camera/records/focus_pixels/sensor.h"
+#include "camera/records/pipeline/outputs.h"
+#include "camera/wire/exposure_commands.h"
+#include "camera/wire/output_commands.h"
+#include "camera/wire/pools.h"
+#include "camera/wire/sensor_commands.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+class CAEVemra;
+class CAFVemra;
+class CAWBVemra;
+class CBufferPoolDynamic;
+class CBufferPoolStatic;
+class CICBase;
+class CLSC;
+class CLTM;
+class CPipe;
+class CToneCurve;
+
+inline constexpr std::uint32_t CIMAGESENSOR_CONFIG_INVALID = 0xFFFF;
+inline constexpr std::uint16_t LTM_MODE_INVALID = 0xFF;
+inline constexpr std::size_t CISP_CAMERA_CONFIG_MODE_TOTAL = 13;
+
+namespace camera {
+
+inline constexpr std::uint16_t zoom_1x = 0x400;
+/// How far the two scalers' outputs and the YCC output are zoomed.
+using ZoomFactors = std::array<std::uint16_t, 3>;
+inline constexpr std::uint16_t unit_ratio = 0x4000;
+/// In the fields with which the host overrides a choice of the controller's.
+inline constexpr std::uint32_t no_override = 0xFFFFFFFF;
+inline constexpr std::uint8_t no_byte_override = 0xFF;
+
+/// Where a channel's frames come from.
+enum class FrameSource : std::uint32_t { sensor = 0, reprocessing = 1, replay = 2 };
+
+/// How frames reach the statistics and the pipeline.
+enum StreamingMode : std::uint32_t {
+    on_the_fly = 0,
+    through_memory = 1,   ///< the statistics are still taken on the fly
+    memory_to_memory = 3, ///< they, too, come from memory
+};
+
+} // namespace camera
+
+struct sOutputConfig {
+    std::uint32_t width = 0, height = 0;
+    std::uint32_t paddingRows = 0, bufferHeight = 0;
+    bool compress = false;
+    std::uint32_t format = CISP_OUTPUT_FORMAT_YUV420;
+    std::uint32_t colorRangeMode = CISP_COLOR_RANGE_FULL_601;
+    std::uint32_t stride[3] = {};
+};
+
+/// How much of a zoom the sensor's read-out and the DMA may do.
+struct sCropOption {
+    bool enable = false, dmaCropEnable = false;
+    std::uint16_t alignX = 0, alignY = 0, dmaAlignX = 0, dmaAlignY = 0;
+    bool requested = false; ///< by the host
+    bool keepReadOutCrop = false;
+};
+
+/// What a reset of the controller restores.
+struct sDSCChannelDefaults {
+    std::uint32_t activeConfigNum = CIMAGESENSOR_CONFIG_INVALID; ///< of the last channel reset
+    std::uint32_t configNum = CIMAGESENSOR_CONFIG_INVALID;
+    bool bResumed = false; ///< its hardware is up, so that it can be asked for its calibration
+    bool started = false;
+    bool multiCamEnabled = false;
+    camera::FrameSource rawReprocessEnable = camera::FrameSource::sensor;
+
+    // How the sensor interface writes frames.
+    eFEPixelFormat rawFormat = FE_PIXEL_FORMAT_RAW14;
+    eFEPixelPackType rawPackType = FE_PIXEL_UNPACKED;
+    bool sifDmaCompress = false, sifCompanding = false;
+
+    std::uint32_t aeGainCap = 4096, aeGainCapContext = 4096;
+    std::uint16_t ltmMode = LTM_MODE_INVALID;
+    std::uint64_t timeMachineDepth = 0;
+    std::uint8_t besOutSel = 0; ///< which output is the preview: a scaler's, or 2 for YCC
+    std::uint32_t previewStream = 1;
+    bool bPerOutputZoom = false; ///< the second scaler works on the first one's output
+    std::uint16_t vioDownScaleFactor = 2 * camera::zoom_1x; ///< from the preview to odometry
+
+    enum FDState : std::uint32_t { FD_OFF, FD_ENABLED, FD_STARTED } fdState = FD_OFF;
+    std::uint32_t fdEnableRequested = 1; ///< eFDOption
+    bool kestoForceEnable = true;        ///< the network finds faces, though the hardware could
+    std::uint32_t fdMaxFaces = 10, fdNumFaces = 10;
+};
+
+/// What a channel's set-up restores.
+struct sDSCChannelSession {
+    bool standby = false;
+    bool bStandbyRequested = false;                      ///< the stop under way is one into standby
+    eStreamingMode captureMode = STREAMING_MODE_STANDBY; ///< with which the stream was started
+    bool bForceM2M = false;
+    bool localRawBufferEnabled = true;
+    std::uint32_t sifrMode = 0;
+    bool capturePrepared = false; ///< until the next flash or the stop
+    bool torchOn = false;         ///< as the host has set it, until the stop
+    bool outOfBoundDepthEnabled = false;
+
+    // As the slave of another camera.
+    bool frameSkipAuto = true;
+    std::uint32_t frameSkipHostRatio = 0, minFrameSkipRatio = 1;
+    std::uint16_t maxNumActiveSlaveCams = 0, maxNumActiveTimeMachine = 0; ///< in its group
+
+    bool aeEnabled = true, aeSuspended = false, highFpsAF = false;
+    /// The host's own, until exposure is automatic again.
+    std::optional<sCIspCmdChAEIntegrationGainSet> manualExposure;
+    bool manualExposureKept = false; ///< for the next start
+    bool awbEnabled = true, awbSuspended = false;
+    bool ltmEnabled = true, ltmRgbToneCurveEnabled = false;
+    bool toneCurveEnabled = false, toneCurveSuspended = false;
+    bool bLSParamsSet = false; ///< the host has given the lens's shading
+
+    bool colorCalIdealValid = false;
+    sCIspColorCalRatios colorCalIdealParams = {camera::unit_ratio, camera::unit_ratio,
+                                               camera::unit_ratio, camera::unit_ratio};
+    bool absColorCalOverrideEnable = false;
+    sCIspColorCalRatios absColorCalOverride;
+
+    std::uint16_t binningH = 0, binningV = 0; ///< shifts
+    PDAF::Sensor pdafInfo = {};
+
+    // For the next bracket.
+    std::uint32_t bracketingMode = camera::no_override, oisBracketingMode = 0;
+    std::uint32_t bracketState = 0; ///< a count of brackets in four bits, and the history's flags
+    sAEBracketingParams::Focus bracketFocusDelta = {};
+
+    // A zoom that waits for the start.
+    camera::ZoomFactors zoomFactor = {camera::zoom_1x, camera::zoom_1x, camera::zoom_1x};
+    std::array<std::uint16_t, 2> zoomAxisFactor = {camera::zoom_1x, camera::zoom_1x};
+    bool bZoomSync = false;  ///< it has a factor for each output
+    bool bZoomWaits = false; ///< even if it is one of no zoom
+
+    std::uint32_t fdInputWidth = 448, fdInputHeight = 336;
+    sCIspRectNormalized fdUserWindow = {0, 0, 1000, 1000};
+    sBTRect fdWindow = {};
+    std::uint32_t fdWindowMapMode = 1; ///< it lies in the second scaler's output; 0: in its input
+    std::uint16_t fdMap1Width = 448, fdMap1Height = 336;
+};
+
+/// A frame's way from the sensor to the outputs.
+struct sDSCFrameGeometry {
+    std::uint16_t rawWidth = 0, rawHeight = 0;
+    sBTRect sensorRect = {}, croppedRect = {};
+    sBTRect fesCrop = {};
+    std::uint16_t fesOutputWidth = 0, fesOutputHeight = 0;
+    std::array<sBTRect, IMAGE_BE_OUTPUT_TOT> croppedRectScaler = {};
+    sBTRect yccCrop = {}, auxCrop = {};
+};
+
+struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession, sDSCFrameGeometry {
+    std::size_t id = 0;
+
+    // --- its filters, pools and pipes; all but the capture filter only while it is set up ---
+    CICBase* hIC = nullptr;
+    CAEVemra* hAE = nullptr;
+    CAFVemra* hAF = nullptr;
+    CAWBVemra* hAWB = nullptr; ///< an infrared camera has none
+    CLSC* hLSC = nullptr;
+    CLTM* hLTM = nullptr;
+    CToneCurve* hGammaCurve = nullptr;
+    std::array<CBufferPoolDynamic*, CISP_POOL_TOT> dynPool = {}; ///< some places stay empty
+    CBufferPoolStatic* pMetaDataPool = nullptr;
+    CPipe *hRaw2ImagePipe = nullptr, *hGeneralProcessPipe = nullptr, *hUserAgentGPGPPipe = nullptr;
+    CPipe *hOfflineFDInputPipe = nullptr, *hOfflineFDDcnInputPipe = nullptr;
+    bool bufferRecycleActive = false;
+    bool bufferRecycleMode = true; ///< only empty buffers; otherwise all
+
+    bool IsSetUp() const { return pMetaDataPool != nullptr; }
+    /// Frames flow, or can again at any moment: sizes and formats must stay as they are.
+    bool IsBusy() const {
+        return started || standby || rawReprocessEnable == camera::FrameSource::reprocessing;
+    }
+
+    // --- its camera ---
+    std::uint32_t sensorID = 0;
+    std::uint16_t hwInfo16 = 0; ///< how many configurations the sensor has
+    std::uint32_t camProcMode = 0;
+    std::uint32_t bayerFirstPixel = 0;
+    std::array<std::uint16_t, 2> inverseColorGain = {};
+    bool afAvailable = false, apsSupported = false, apsFlag2 = false, oisSupported = false;
+    std::uint16_t nativeFocusMin = 0, nativeFocusMax = 0;
+    std::uint16_t fovDeltaX = 0, fovDeltaY = 0; ///< the field of view against its partner's
+    std::array<sSensorNoiseModel, CISP_CAMERA_CONFIG_MODE_TOTAL> sensorModel = {};
+    std::array<sCIspISOParams, CISP_CAMERA_CONFIG_MODE_TOTAL> isoParams = {};
+    std::array<std::uint32_t, ISP_CAMERA_CHANNEL_TOT> mainSetfileVersion = {};
+    std::array<std::uint32_t, ISP_CAMERA_CHANNEL_TOT> subSetfileVersion = {};
+
+    // --- the selected configuration ---
+    sCICConfigurationGet sensorConfig = {};
+    sSize16 cfgSize = {};
+    std::uint16_t frameRateMax = 0, frameRateMin = 0;
+    /// With which a slave of this camera delivers about ten frames a second.
+    std::uint32_t SlaveSkipRatio() const { return (frameRateMax + (10u << 8) - 1) / (10u << 8); }
+    std::uint32_t minFrameLength = 0, maxFrameLength = 0; ///< lines, for the exposure
+    std::uint16_t blackLevel = 0;
+    bool sifrEnabled = false; ///< a second, short exposure comes with each frame
+    bool quadraRawRegion = false;
+    std::uint32_t quadraMode = 0;
+    bool contextSwitchEnabled = false;
+    std::uint32_t contextSwitchConfigNum = CIMAGESENSOR_CONFIG_INVALID;
+    sRectSize contextSwitchMaxSize = {};
+
+    // --- its way through the pipeline ---
+    std::uint32_t flowType = 0; ///< the image flow's connection type
+    std::uint32_t streamingMode = camera::through_memory;
+    std::uint32_t forcedStreamingMode = camera::no_override;
+    std::uint32_t statsPipeMode = camera::no_override; ///< likewise, for several cameras at once
+    std::uint32_t statDecimation = camera::no_override;
+    std::uint8_t statDecimationH = 0, statDecimationV = 0;
+    bool bUseSecondaryStatAF = false; ///< the partner's statistics serve its focus
+    bool dualFlow = false;
+    bool statsLentToPartner = false;
+    bool bStatsShared = false;
+    bool bSBSEnabled = false; ///< side by side: two halves of a line at once
+    std::uint8_t sbsEnable = camera::no_byte_override;
+    std::uint8_t sbsShift = 0; ///< 1: lines are halved before the front-end scaler
+    std::uint8_t sifDmaCompressOverride = camera::no_byte_override;
+    std::uint8_t stillBufferCount = 0;
+    bool bAuxSclPyrEn = true;
+    std::uint8_t auxSclPyrParam0 = 1, auxSclPyrParam1 = 4; ///< with chroma; levels
+
+    // --- geometry, beside what a frame has ---
+    /// The stream's, while a frame of the host's has another.
+    std::optional<sDSCFrameGeometry> streamGeometry;
+    sCropOption cropOption;
+    sBTRect sensorReadOutCrop = {}, dmaSrcCrop = {};
+    std::uint16_t fesOutputWidthSet = 0;
+    std::uint16_t fesMaxOutputWidth = 0, fesMaxOutputHeight = 0;
+    std::array<sBTRect, IMAGE_BE_OUTPUT_TOT> savedCropRects = {};
+    std::array<sOutputConfig, IMAGE_BE_OUTPUT_TOT> outputConfig;
+    sBTRect zoom1xFesCrop = {};
+    std::array<sBTRect, 2> zoom1xBesCrop = {};
+    /// Which outputs the front-end scaler's crop follows.
+    struct Follows {
+        bool bFESZoomOut0 = false, bFESZoomOut1 = false, bFESZoomYcc = false;
+        bool bUnionOut2Crop = false, bUnionAuxCrop = false;
+        bool bFESCropFirst = false; ///< the host has set its size, and it zooms before the outputs
+        std::array<std::optional<sBTRect>, 3> cropReq; ///< the host's, in the reference's output
+    } fes;
+    static constexpr std::uint8_t ycc = 2; ///< its place behind the two scalers
+    sScaledWindow fesRef = {};             ///< as the host has set it
+    bool zoomPending = false;              ///< it shrinks by itself to what the outputs show
+    std::uint32_t yccBufferStride = 0;     ///< 0: the host hasn't configured that output
+    bool bYccCompression = false;
+    /// The formats of the YCC outputs for video and for stills, once the host has configured them.
+    std::array<std::optional<std::uint32_t>, 2> yccFormat;
+
+    struct LastZoom {
+        camera::ZoomFactors factors = {camera::zoom_1x, camera::zoom_1x, camera::zoom_1x};
+        std::array<std::uint16_t, 2> axisFactors = {camera::zoom_1x, camera::zoom_1x};
+        bool perOutput = false;
+    } lastZoom;
+    std::uint32_t zoomSequence = 0; ///< counts those that have been applied
+    std::uint32_t besZoomMode = 0;  ///< not 0: outputs shrink by what the scalers can't zoom
+    bool zoomMarginEnabled = false;
+    bool besOutputHeightCheck = false;
+    bool bOutputConfigDirty = false, bProcWindowUpdate = false, bStatWindowsSet = false;
+
+    /// What the front-end scaler can crop from.
+    sBTRect FrontEndFrame() const {
+        return {0, 0, sensorRect.width >> sbsShift, sensorRect.height};
+    }
+    bool FrontEndEnlarges() const {
+        return zoom1xFesCrop.width < fesOutputWidth || zoom1xFesCrop.height < fesOutputHeight;
+    }
+    const sBTRect& PreviewCrop() const {
+        return besOutSel < 2 ? croppedRectScaler[besOutSel] : yccCrop;
+    }
+
+    // --- exposure, focus and tone ---
+    std::array<sCIspRectNormalized, 8> windowAE = {};
+    std::array<sCIspRectNormalized, CAF_WINDOWS> windowAF = {};
+    std::array<bool, CAF_WINDOWS> windowAFFlags = {};  ///< it has a weight
+    sAFFocusNow focusNow = {.time = 5000, .speed = 0}; ///< the host's last
+    struct ExposureTable {
+        std::uint8_t format = 0; ///< 1: the entries count; the others name a built-in table
+        std::uint16_t count = 0;
+        std::array<sCAEExpGainEntry, EXP_GAIN_LUT_MAX_COUNT> entries = {};
+    } aeCustomTable;
+
+    std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID; ///< as last sent
+};
+
+namespace camera {
+
+constexpr sBTRect whole(std::uint32_t width, std::uint32_t height) { return {0, 0, width, height}; }
+
+constexpr bool lies_inside(const sBTRect& rect, const sBTRect& frame) {
+    return rect.width != 0 && rect.height != 0 && rect.x >= frame.x && rect.y >= frame.y &&
+           std::int64_t{rect.x} + rect.width <= std::int64_t{frame.x} + frame.width &&
+           std::int64_t{rect.y} + rect.height <= std::int64_t{frame.y} + frame.height;
+}
+
+constexpr sBTRect from_host(const sCIspRect& it) {
+    return {static_cast<std::int32_t>(it.x), static_cast<std::int32_t>(it.y), it.width, it.height};
+}
+constexpr sCIspRect for_host(const sBTRect& it) {
+    return {static_cast<std::uint32_t>(it.x), static_cast<std::uint32_t>(it.y), it.width,
+            it.height};
+}
+
+constexpr std::uint16_t zoom_product(std::uint64_t first, std::uint64_t second) {
+    return static_cast<std::uint16_t>(
+        std::min<std::uint64_t>((first * second + zoom_1x / 2) >> 10, 0xFFFF));
+}
+
+/// The channel whose statistics a channel may borrow.
+constexpr std::size_t partner_of(std::size_t ch) { return ch == 0 ? 1 : 0; }
+
+/// Which of the two stream slots, and of the two statistics pipes, a channel uses.
+constexpr std::size_t slot_of(std::size_t ch) {
+    return ch == WIDE_CAM_CH || ch == IR_CAM_CH ? 0 : 1;
+}
+
+} // namespace camera

@@ -1,0 +1,235 @@
+// What a channel's statistics measure: colour spaces, tiles and windows, the filters for focus,
+// and the image that they can put out.
+
+#include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/controller/Cresk/stat_windows.h"
+#include "camera/controller/commands/forward.h"
+#include "camera/filters/Algorithm/3A/CAWBVemra.h"
+#include "camera/filters/FESTAT/CFEStat.h"
+#include "camera/imageflow/pool_ids.h"
+
+namespace camera {
+
+namespace {
+
+sDSCChannelInfoCresk& stat_settings(const CreskCall& call) {
+    return call.controller.channelInfoCresk[call.channel.id];
+}
+CFEStat& stat_filter(const CreskCall& call) { return *stat_settings(call).hFEStat; }
+
+int stat_config_get(CreskCall& call, wire::Answer<sCIspFEStatConfig>& it) {
+    sCFEStatConfig config = {};
+    const int rc = stat_filter(call).ConfigGet(&config);
+    const auto& tiles = stat_settings(call).tiles;
+    it.value = {static_cast<wire::u32>(config.size), static_cast<wire::u32>(config.alignment),
+                tiles.across, tiles.down};
+    return rc;
+}
+
+// --- colour --------------------------------------------------------------------------------------
+
+/// White balance has to know how its statistics are made, and may refuse that. `kept` is for the
+/// next start.
+template <auto tell, auto set, auto kept = nullptr>
+constexpr auto stat_colour_set = [](CreskCall& call, const auto& it) {
+    if (call.channel.hAWB == nullptr) return call.Refuse("it has no white balance");
+    if (const int rc = (call.channel.hAWB->*tell)(call.channel.id, it.value); rc != 0) return rc;
+    if constexpr (!std::is_null_pointer_v<decltype(kept)>) stat_settings(call).*kept = it.value;
+    return (stat_filter(call).*set)(it.value);
+};
+
+template <auto get>
+constexpr auto stat_get =
+    [](CreskCall& call, auto& it) { return (stat_filter(call).*get)(&it.value); };
+
+int stat_gamma_set(CreskCall& call, const wire::Words<FESTAT_GAMMA_POINTS>& curve) {
+    const auto& kept = stat_settings(call).hostCSCGamma.emplace(curve.value);
+    return stat_filter(call).CSCGammaSet(kept.data(), FESTAT_GAMMA_POINTS);
+}
+
+/// The answer waits for the next frame.
+int stat_histogram_capture(CreskCall& call,
+                           wire::RecordOf<CISP_CMD_VEMRA_CH_COLOR_HIST_CAPTURE>& it) {
+    if (!call.channel.started) return call.Refuse("no frames come");
+    return stat_filter(call).ColorHistCapture(it.value.data());
+}
+
+// --- tiles and windows ---------------------------------------------------------------------------
+
+int stat_tiles_set(CreskCall& call, const wire::Value<sCIspTileRegion>& it) {
+    constexpr unsigned most = 16;
+    const auto& [across, down, area] = it.value;
+    if (across - 1u >= most || down - 1u >= most || call.controller.WindowParamsValidate(area))
+        return call.Refuse("no such grid of tiles");
+    stat_settings(call).tiles = {across, down, area};
+    if (call.channel.bStatWindowsSet) call.controller.TilesSet(call.channel.id, stat_filter(call));
+    return 0;
+}
+
+/// The other four of the eight are exposure's.
+constexpr bool is_awb_window(std::int32_t winID) { return winID >= 0 && winID < 4; }
+
+int awb_window_set(CreskCall& call, const sCIspCmdVemraChAWBWindowParamSet& it) {
+    if (!is_awb_window(it.winID) || call.controller.WindowParamsValidate(it.window))
+        return call.Refuse("no such window");
+    CFEStat& stat = stat_filter(call);
+    int rc = stat.AWBWindowSet(it.winID, StatWindowMap(call.channel, it.window), true);
+    if (rc == 0) rc = stat.AWBWindowEnable(it.winID, true, true);
+    call.Echo("  AWB Window Set [#%d: %u, %u, %u, %u] %s\n", it.winID, it.window.x, it.window.y,
+              it.window.width, it.window.height, verdict(rc));
+    return rc;
+}
+
+int awb_window_get(CreskCall& call, sCIspCmdVemraChAWBWindowParamGet& it) {
+    if (!is_awb_window(it.winID)) return call.Refuse("no such window");
+    sBTRect region = {};
+    const int rc = stat_filter(call).AWBWindowGet(it.winID, &region);
+    it.window = StatWindow2User(call.channel, region);
+    return rc;
+}
+
+int stat_sum_window_set(CreskCall& call, const wire::Value<sCIspRectNormalized>& it) {
+    if (call.controller.WindowParamsValidate(it.value)) return call.Refuse("no such window");
+    stat_settings(call).fixedPatternWindow = it.value;
+    if (call.channel.bStatWindowsSet) call.controller.FixedPatternWindowSet(call.channel.id);
+    return 0;
+}
+
+int stat_sums_enable(CreskCall& call, const wire::Value<sCFEStatFPNSConfig>& it) {
+    return stat_filter(call).FPNSConfigSet(it.value, true);
+}
+
+int stat_local_histogram_enable(CreskCall& call, const wire::Value<wire::u8>& enable) {
+    stat_settings(call).localHistogramForHost = enable.value != 0;
+    if (call.channel.bStatWindowsSet)
+        call.controller.StatWindowsSet(call.channel.id, stat_filter(call));
+    return stat_filter(call).LocalHistMetaDataEnable(enable.value != 0);
+}
+
+int stat_raw_average_enable(CreskCall& call, const wire::Value<wire::u8>& enable) {
+    return stat_filter(call).RawAvgModeEnable(enable.value != 0);
+}
+
+// --- focus ---------------------------------------------------------------------------------------
+
+constexpr unsigned focus_filters = 2;
+
+constexpr eFEAF2DFitlerColorSpace focus_space(wire::u32 colorSpace) {
+    return colorSpace == 1 ? FEAF_SPACE_BAYER_Y : FEAF_SPACE_CAMERA_Y;
+}
+
+int stat_taps_set(CreskCall& call, const sCIspCmdVemraChAFFilterCoeffSet& it) {
+    if (it.filter >= focus_filters) return call.Refuse("no such filter");
+    return stat_filter(call).AF2DFilterCoefSet(focus_space(it.colorSpace), it.filter,
+                                               std::bit_cast<sAF2DFilterTaps>(it.taps));
+}
+
+int stat_taps_get(CreskCall& call, sCIspCmdVemraChAFFilterCoeffGet& it) {
+    if (it.filter >= focus_filters) return call.Refuse("no such filter");
+    sAF2DFilterTaps taps = {};
+    const int rc =
+        stat_filter(call).AF2DFilterCoefGet(focus_space(it.colorSpace), it.filter, &taps);
+    std::ranges::copy(taps.tap, it.taps);
+    return rc;
+}
+
+constexpr auto stat_horizontal_taps_set = [](CreskCall& call, const auto& it) {
+    return stat_filter(call).AFHorzFiltCoefSet(std::bit_cast<sAFHorzFilterTaps>(it.value));
+};
+
+/// For the methods that take a value for each colour.
+template <auto set>
+constexpr auto stat_by_colour = [](CreskCall& call, const auto& it) {
+    const auto& [gr, r, b, gb] = it.value;
+    return (stat_filter(call).*set)(gr, r, b, gb);
+};
+
+int stat_sum_mode_set(CreskCall& call, const wire::Value<sCIspAFHorzFiltSumMode>& it) {
+    const auto& [gr, r, b, gb] = it.value.mode;
+    return stat_filter(call).AFHorzFiltSumModeSet(it.value.windows, gr, r, b, gb);
+}
+
+// --- the image of the statistics' pixels ---------------------------------------------------------
+
+constexpr bool is_pixel_source(wire::u32 source) { return source >= 1 && source <= 9; }
+
+/// The host counts from 1; all else switches the output off.
+constexpr wire::u32 StatPixelOutputSrcConvert(wire::u32 source) {
+    return is_pixel_source(source) ? source - 1 : 0xFFFFFFFF;
+}
+
+sStatPixelOutputInfo StatPixelOutputWidthRatioGet(const sDSCChannelInfo& chDescr,
+                                                  wire::u32 source) {
+    const wire::u16 ratio = source == 6 || source == 7 ? 2 : 4, bytes = source <= 5 ? 4 : 1;
+    return {ratio, ratio, bytes, static_cast<wire::u16>(chDescr.sensorRect.width / ratio),
+            static_cast<wire::u16>(chDescr.sensorRect.height / ratio)};
+}
+
+int stat_pixel_source_set(CreskCall& call, const wire::Pair<wire::u32>& it) {
+    const wire::u32 destination = it.first, source = StatPixelOutputSrcConvert(it.second);
+    stat_settings(call).pixelOutputSource = source;
+    return stat_filter(call).StatPixelOutputConfig(destination, source);
+}
+
+int stat_pixel_info_get(CreskCall& call, sCIspCmdVemraChStatPixelOutputInfoGet& it) {
+    if (!is_pixel_source(it.source)) return call.Refuse("no such source");
+    it.info = StatPixelOutputWidthRatioGet(call.channel, it.source);
+    return 0;
+}
+
+int StatPixelOutputBufferConfigure(CreskCall& call, const wire::Value<wire::u32>& source) {
+    constexpr std::size_t pool = CIMAGEFLOW_POOL_ID_STAT_PIXELOUTPUT;
+    if (!is_pixel_source(source.value)) return call.Refuse("no such source");
+    if (!call.controller.PoolIsIdle(call.channel, pool))
+        return call.Refuse("the channel has no such pool, or its buffers are lent");
+    const sStatPixelOutputInfo info = StatPixelOutputWidthRatioGet(call.channel, source.value);
+    if (info.width == 0 || info.height == 0) return call.Refuse("it has no configuration");
+    const std::size_t stride = arch::round_up(std::size_t{info.bytesPerPixel} * info.width, 64);
+    call.controller.PoolConfigure(*call.channel.dynPool[pool], stride * info.height, stride);
+    return 0;
+}
+
+using Kept = sDSCChannelInfoCresk;
+
+// clang-format off
+constexpr HostHandler<CreskCall> statistics_handlers[] = {
+    on<CISP_CMD_VEMRA_CH_FESTAT_CONFIG_GET, stat_config_get>,
+
+    on<CISP_CMD_VEMRA_CH_CSC_CONFIG_SET,
+       stat_colour_set<&CAWBVemra::CSCConfigUpdate, &CFEStat::CSCConfigSet, &Kept::hostCSC>>,
+    on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_SET,
+       stat_colour_set<&CAWBVemra::CSC2ConfigUpdate, &CFEStat::CSC2ConfigSet, &Kept::hostCSC2>>,
+    on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_SET,
+       stat_colour_set<&CAWBVemra::ColorHistConfigUpdate, &CFEStat::ColorHistConfigSet, &Kept::hostColorHist>>,
+    on<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET, stat_get<&CFEStat::CSCConfigGet>>,
+    on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_GET, stat_get<&CFEStat::CSC2ConfigGet>>,
+    on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_GET, stat_get<&CFEStat::ColorHistConfigGet>>,
+    on<CISP_CMD_VEMRA_CH_CSC_GAMMA_SET, stat_gamma_set>,
+    on<CISP_CMD_VEMRA_CH_COLOR_HIST_CAPTURE, stat_histogram_capture>,
+
+    on<CISP_CMD_VEMRA_CH_TILE_REGION_SET, stat_tiles_set>,
+    on<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_SET, awb_window_set>,
+    on<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_GET, awb_window_get>,
+    on<CISP_CMD_VEMRA_CH_ROW_COL_SUM_WINDOW_PARAM_SET, stat_sum_window_set>,
+    on<CISP_CMD_VEMRA_CH_ROW_COL_SUM_ENABLE, stat_sums_enable>,
+    on<CISP_CMD_VEMRA_CH_LOCAL_HISTOGRAM_ENABLE, stat_local_histogram_enable>,
+    on<CISP_CMD_VEMRA_CH_RAW_AVERAGE_ENABLE, stat_raw_average_enable>,
+
+    on<CISP_CMD_VEMRA_CH_AFFILTER_COEFF_SET, stat_taps_set>,
+    on<CISP_CMD_VEMRA_CH_AFFILTER_COEFF_GET, stat_taps_get>,
+    on<CISP_CMD_VEMRA_CH_AFHORZFILT_COEFF_SET, stat_horizontal_taps_set>,
+    on<CISP_CMD_VEMRA_CH_AFHORZFILT_ENABLE_SET, stat_by_colour<&CFEStat::AFHorzFiltEnableSet>>,
+    on<CISP_CMD_VEMRA_CH_AFHORZFILT_THD_SET, stat_by_colour<&CFEStat::AFHorzFiltThdSet>>,
+    on<CISP_CMD_VEMRA_CH_AFHORZFILT_SUMMODE_SET, stat_sum_mode_set>,
+
+    on<CISP_CMD_VEMRA_CH_STATPIXELDMAOUTPUT_SOURCE_SET, stat_pixel_source_set>,
+    on<CISP_CMD_VEMRA_CH_STATPIXELDMAOUTPUT_INFO_GET, stat_pixel_info_get>,
+    on<CISP_CMD_VEMRA_CH_EDGE_MAP_CONFIGURE, StatPixelOutputBufferConfigure>,
+};
+// clang-format on
+
+} // namespace
+
+HostHandlers<CreskCall> statistics_commands() { return statistics_handlers; }
+
+} // namespace camera

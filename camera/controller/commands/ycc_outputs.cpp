@@ -1,0 +1,115 @@
+// The colour block's own pictures, which no scaler has touched; switching outputs; and what the
+// host has to know of their buffers.
+
+#include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/controller/base/layouts.h"
+#include "camera/controller/commands/forward.h"
+#include "camera/controller/rectangles.h"
+#include "camera/imageflow/filters.h"
+#include "pellum/lending/CBufferPoolDynamic.h"
+
+namespace camera {
+
+namespace {
+
+/// Video and stills share one format, and the picture's size is that of its crop.
+template <bool still>
+int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
+    constexpr auto pool = still ? CIMAGEFLOW_POOL_ID_CAPTURE_FULL_RES_YCC : CIMAGEFLOW_POOL_ID_YCC;
+    constexpr std::size_t alignments[] = {CDSControllerBase::outputAlignment,
+                                          CDSControllerBase::outputAlignment};
+    CDSControllerCresk& controller = call.controller;
+    sDSCChannelInfo& chDescr = call.channel;
+    const bool compress = call.insize >= sizeof(it) && it.compress != 0;
+    const auto layout = output_layout({.width = it.width,
+                                       .height = it.height,
+                                       .bufferHeight = it.height,
+                                       .format = it.format,
+                                       .stride = {it.stride[0], it.stride[1], it.stride[2]}});
+    const sBTRect& crop = still ? chDescr.auxCrop : chDescr.yccCrop;
+    if (!call.NeedsConfiguration()) return 0;
+    if (!layout) return call.Refuse("no picture has that format, size and stride");
+    if (!controller.PoolIsIdle(chDescr, pool)) return call.Refuse("the output's buffers are lent");
+    if (chDescr.yccFormat[!still].value_or(it.format) != it.format)
+        return call.Refuse("the other YCC output has another format");
+    if (compress && !same(crop, on_compression_grid(crop))) {
+        PELLUM_ERROR(controller.DbgLevelGet(),
+                     "YCC compression constraint not met! crop = [%d %d %d %d] ch = %d", crop.x,
+                     crop.y, crop.width, crop.height, static_cast<int>(chDescr.id));
+        return -1;
+    }
+    if (controller.hAlgoControl->ClrProcOutputFormatSet(chDescr.id, it.format, compress) != 0)
+        return -1;
+
+    must(chDescr.dynPool[pool]->Configure(layout->count, layout->size, alignments, layout->stride));
+    chDescr.bYccCompression = compress;
+    chDescr.yccFormat[still] = it.format;
+    if (still) return controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, true);
+    chDescr.yccBufferStride = static_cast<std::uint32_t>(layout->stride[0]);
+    chDescr.fes.bFESZoomYcc = true;
+    controller.DeterminePreviewScaler(chDescr);
+    return controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
+}
+
+/// Comes back when the first frame with the change is through.
+int output_enable(CreskCall& call, const sCIspCmdChOutputEnable& it) {
+    CDSControllerCresk& controller = call.controller;
+    const std::size_t ch = call.channel.id;
+    const auto& fes = call.channel.fes;
+    const bool on = it.enable != 0;
+    const bool configured[] = {fes.bFESZoomOut0, fes.bFESZoomOut1, fes.bFESZoomYcc};
+    if (it.output >= CISP_OUTPUT_TOT || (on && !configured[it.output]))
+        return call.Refuse("no such output has been configured");
+    call.Echo("  OutputIndex %d: En=%d\n", it.output, it.enable);
+    const int rc =
+        it.output == CISP_OUTPUT_YCC
+            ? controller.hAlgoControl->ClrProcOutputEnable(ch, on, 0)
+            : controller.hBESProc->OutputStreamEnable(ch, eBackEndOutput{it.output}, on, 0);
+    return rc | controller.hAlgoControl->WaitOutputStreamChangeReady(ch);
+}
+
+int chroma_offset_set(CreskCall& call, const sCIspCmdChChromaSampleOffset& it) {
+    return call.controller.hBESProc->ChromaSampleOffsetSet(call.channel.id, it.offsetH, it.offsetV,
+                                                           eBackEndOutput{it.output});
+}
+
+int buffer_info_get(CreskCall& call, sCIspCmdOutputBufferInfoGet& it) {
+    constexpr auto types = [](auto... each) { return (... | (1u << each)); };
+    constexpr std::uint32_t sized_by_the_host = types(0, 1, 18, 25);
+    constexpr struct {
+        std::uint32_t types;
+        std::uint16_t ratio, bytesPerPixel;
+    } kinds[] = {{sized_by_the_host | types(3, 13, 20, 21, 23, 24), 1, 2},
+                 {types(2, 17, 22), 1, 8},
+                 {types(4, 5, 6, 7, 8), 4, 4},
+                 {types(9, 10), 2, 1},
+                 {types(11, 12), 4, 1},
+                 {types(14, 15), 2, 2},
+                 {types(28), 1, 1}};
+    const std::uint32_t type = it.type < 32 ? 1u << it.type : 0;
+    for (const auto& kind : kinds) {
+        if ((kind.types & type) == 0) continue;
+        const sBTRect frame = (sized_by_the_host & type) != 0 ? sBTRect{} : call.channel.sensorRect;
+        it.ratioH = it.ratioV = kind.ratio;
+        it.bytesPerPixel = kind.bytesPerPixel;
+        it.width = static_cast<std::uint16_t>(frame.width / kind.ratio);
+        it.height = static_cast<std::uint16_t>(frame.height / kind.ratio);
+        it.alignment = CDSControllerBase::outputAlignment;
+        return 0;
+    }
+    return call.Refuse("no such type of buffer");
+}
+
+constexpr HostHandler<CreskCall> ycc_output_handlers[] = {
+    on<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET, ycc_output_set<false>>,
+    on<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET, ycc_output_set<true>>,
+    on<CISP_CMD_CH_OUTPUT_ENABLE, output_enable>,
+    on<CISP_CMD_CH_SCALER_CHROMA_SAMPLE_OFFSET_SET, chroma_offset_set>,
+    on<CISP_CMD_VEMRA_BUFFER_INFO_SET_GET, buffer_info_get>,
+};
+
+} // namespace
+
+HostHandlers<CreskCall> ycc_output_commands() { return ycc_output_handlers; }
+
+} // namespace camera

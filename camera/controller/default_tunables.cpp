@@ -1,0 +1,7 @@
+#include "camera/controller/default_tunables.h"
+
+#include "camera/IspEngine/Fiske/CIspHWRegConfigFiske.h"
+
+bool DefaultHWRegTunablesApply(unsigned int mode) {
+    return CIspHWRegConfigFiske::ApplyTunables(mode);
+}

@@ -1,0 +1,363 @@
+// Channel commands as bytes: what they do to the board, and what comes back.
+
+#include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/controller/test/whole_camera.h"
+#include "camera/records/host/metadata.h"
+#include "camera/system/CSystemConfigurator.h"
+
+namespace camera::test {
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+struct Commands : WholeCamera {
+    void SetUp() override {
+        WholeCamera::SetUp();
+        ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+        ASSERT_TRUE(stream.configure(small_configuration));
+        ASSERT_TRUE(camera.ask<CISP_CMD_PRINT_ENABLE>({.enable = 1}));
+    }
+
+    struct Reply {
+        chip::CameraHost::Status status;
+        Bytes payload;
+    };
+    /// Without the records of camera/wire, so that a field in the wrong place shows.
+    Reply send(std::uint16_t id, Bytes payload, std::size_t room = 64, std::uint32_t to = wide) {
+        const std::uint32_t header[] = {0, id, to};
+        const std::size_t sent = sizeof(header) + payload.size();
+        payload.resize(std::max(room, payload.size()));
+        const auto* const first = reinterpret_cast<const std::uint8_t*>(header);
+        payload.insert(payload.begin(), first, first + sizeof(header));
+        log.clear();
+        const auto status = camera.ask(std::as_writable_bytes(std::span(payload)), sent);
+        pass(1);
+        return {status, {payload.begin() + sizeof(header), payload.end()}};
+    }
+    static Bytes words(std::initializer_list<std::uint32_t> list) {
+        const auto* const first = reinterpret_cast<const std::uint8_t*>(list.begin());
+        return {first, first + 4 * list.size()};
+    }
+    chip::CameraHost::Status write(std::uint32_t property, std::uint32_t value) {
+        return camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, property, value}).status;
+    }
+    std::uint32_t read(std::uint32_t property, std::uint32_t before = 0xBAD) {
+        return camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {{}, property, before})->value;
+    }
+
+    struct Exchange {
+        std::uint16_t id;
+        Bytes sent;
+        eCIspCmdStatus status = done;
+        Bytes reply = {}; ///< how it begins
+        const char* line = "";
+    };
+    void expect(std::initializer_list<Exchange> exchanges) {
+        for (const Exchange& it : exchanges) {
+            SCOPED_TRACE(wire::find(it.id)->name);
+            Reply reply = send(it.id, it.sent, 256);
+            reply.payload.resize(it.reply.size());
+            EXPECT_EQ(reply.status, it.status);
+            EXPECT_EQ(reply.payload, it.reply);
+            EXPECT_THAT(log, testing::HasSubstr(it.line));
+        }
+    }
+
+    chip::CameraStream stream{camera, wide};
+};
+
+} // namespace
+
+TEST_F(Commands, WhatIsSetComesBackAndWhatIsOutOfRangeIsRefused) {
+    expect({
+        {0x011C, words({12, 100, 25})},
+        {0x011D, words({12}), done, words({12, 100, 25})},
+        {0x011C, words({13, 100, 25}), failed},
+        {0x8104, words({3, 1, 2, 3, 4})},
+        {0x8105, words({3}), done, words({3, 1, 2, 3, 4})},
+        {0x015A, {}, done, words({1, 0x343})},
+        {0x0121, {8, 0}, failed},
+        {0x0141, words({4, 1})},
+        {0x0148, {}, done, words({1, 0}), "Validate:1 (Projector=0 Sensor=0 PowerSupply=0)"},
+        {0x0149, words({1, 0, 4}), failed, {}, "CMD = 0x149: UNKNOWN COMMAND"},
+        {0x014A, words({9 << 16, 0}), failed, {}, "UNKNOWN SysCfgKey 9"},
+        {0x014A, words({3 << 16, 5, 0}), failed},
+        {0x0153, words({0})},
+        {0x0153, words({2, 1, 0, 0}), failed},
+        {0x0155, words({1}), failed},
+        {0x050D, {5, 0}},
+        {0x050D, {10, 0}, failed},
+        {0x050F, words({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})},
+        {0x0519, {}, done, words({0})}, // that was for another module
+        {0x050F, words({0, 0, 0x343, 0, 5, 6, 7, 8, 9, 10})},
+        {0x0519, {}, done, words({1, 0, 0, 0x343, 0, 5, 6, 7, 8, 9, 10})},
+        {0x0606, {4, 0, 0, 0}, failed},
+        {0x0609, {3, 0, 7, 0}, done, {}, "Projector Sel  [Type 3, Param 7]"},
+        {0x0700, {10, 0, 200, 0}, done, {}, "Focus Limit Set [10, 200]"},
+        {0x0701, {}, done, {10, 0, 200, 0}},
+        {0x0704, {6}},
+        {0x0705, {}, done, {6}},
+        {0x070C, {0x2C, 1, 0x58, 2}},
+        {0x070D, {}, done, {0x2C, 1, 0x58, 2}, "Native Focus Limit Get [300, 600"},
+        {0x080E, {3}, failed},
+        {0x0814, {1, 0}, done, {0, 4}},
+        {0x0815, {0xE8, 3, 0, 0, 1, 0, 1, 0}, failed},
+        {0x0F02, words({5, 0, 0})},
+        {0x0F02, words({6, 0, 0}), failed, {}, "Unknown NVStorage device 6."},
+        {0x1002, {}},
+        {0x1004, {}, failed},
+        {0x8106, {5, 0}, failed},
+    });
+}
+
+TEST_F(Commands, AModulesMemoryIsReadAsFarAsTheAnswerHasRoom) {
+    const Bytes& nvm = system.cameras[wide].module.nvm;
+    const Reply piece = send(0x0501, words({16, 40}), 48);
+    ASSERT_EQ(piece.status, done);
+    EXPECT_EQ(Bytes(piece.payload.begin() + 8, piece.payload.end()), Bytes(&nvm[16], &nvm[56]));
+    EXPECT_EQ(send(0x0501, words({16, 41}), 48).status, failed);
+
+    const sCIspShadingInfo grid =
+        camera.ask<CISP_CMD_CH_SENSOR_PERMODULE_LSC_INFO_GET>(wide)->value;
+    ASSERT_EQ(grid.bytes, 4 * grid.columns * grid.rows);
+    const Reply shading = send(0x0508, {}, 1 + grid.bytes);
+    EXPECT_EQ(shading.payload[0], 1);
+    EXPECT_EQ(std::ranges::max(shading.payload), 255); // the centre's light
+    EXPECT_EQ(send(0x0508, {}, grid.bytes).status, failed);
+}
+
+TEST_F(Commands, SectionsOfTheMetadataAreAddedWhileTheHostHasLentNoBuffers) {
+    const auto add = [&](std::uint16_t section) {
+        return camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(wide, {.section = section, .enable = 1});
+    };
+    const auto answer = add(CISP_META_DATA_CBAF_DEBUG);
+    ASSERT_TRUE(answer && stream.configure(small_configuration));
+    EXPECT_EQ(answer->size, stream.info().metaData.size);
+
+    bool arrives = false;
+    stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+        const auto block = delivery.of(CISP_POOL_META);
+        arrives |= !HostBlock(block.data(), block.size()).bytes(CISP_META_DATA_CBAF_DEBUG).empty();
+    };
+    ASSERT_TRUE(stream.start() && stream.wait_for_frames(1));
+    EXPECT_TRUE(arrives);
+    EXPECT_FALSE(add(CISP_META_DATA_BLUR_AF_DEBUG));
+}
+
+TEST_F(Commands, TheBusesAreOpenToTheHost) {
+    ASSERT_TRUE(stream.start() && stream.wait_for_frames(1));
+    const std::uint32_t sensor = system.cameras[wide].chip().bus_address;
+    expect({
+        {0x010C, words({sensor, 0x1234, 2, 0xABCD, 2})},
+        {0x010B, words({sensor, 0x1234, 2, 0, 2}), done, words({sensor, 0x1234, 2, 0xABCD0000})},
+        {0x010B, words({sensor, 0x1235, 2, 0, 1}), done, words({sensor, 0x1235, 2, 0xCD000000})},
+        {0x010B, words({0x7E, 0x1234, 2, 0, 2}), failed},
+        {0x010B, words({sensor, 0x1234, 2, 0, 5}), failed},
+        {0x0501, words({0, 4}), not_now},
+    });
+    EXPECT_EQ(send(0x010B, words({sensor, 0, 2, 0, 2}), 64, 4).status, failed);
+    EXPECT_THAT(log, testing::HasSubstr("invalid I2C: [0, 3]"));
+    EXPECT_EQ(send(0x0005, words({1, 0xDEAD}), 8, 0x10000).status, failed) << "the firmware's code";
+}
+
+TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
+    ASSERT_TRUE(stream.start() && stream.wait_for_frames(1));
+    const auto lit = [&] {
+        const auto torch = system.cameras.flash(0).torch();
+        return torch.cool + torch.warm > 0;
+    };
+    EXPECT_EQ(send(0x0603, words({1})).status, done);
+    EXPECT_TRUE(lit());
+    EXPECT_EQ(send(0x060C, {}).status, done);
+    EXPECT_FALSE(lit());
+
+    const auto before = system.cameras.actuator(wide).code();
+    ASSERT_EQ(write(0x710, 1), done);
+    EXPECT_EQ(send(0x0702, words({200, 0})).status, done);
+    ASSERT_TRUE(stream.wait_for_frames(3));
+    EXPECT_GT(system.cameras.actuator(wide).code(), before);
+    EXPECT_EQ(send(0x0703, {}).payload[0], 200);
+
+    EXPECT_EQ(send(0x0603, words({1})).status, done);
+    chip::CameraStream other{camera, tele};
+    ASSERT_TRUE(other.configure(small_configuration) && other.start() && other.stop());
+    EXPECT_TRUE(lit());
+    EXPECT_EQ(read(0x749), 1);
+    ASSERT_TRUE(stream.stop());
+    EXPECT_FALSE(lit());
+    EXPECT_EQ(read(0x749), 0) << "focus goes on as if the torch shone";
+}
+
+TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
+    for (const std::uint32_t property : {0x0008, 0x0009, 0x0700, 0x0710, 0x0C04}) {
+        EXPECT_EQ(write(property, 5), done);
+        EXPECT_EQ(read(property), 1u) << property;
+    }
+    for (const std::uint32_t property : {0x000C, 0x0500, 0x0C03, 0x1602}) {
+        EXPECT_EQ(write(property, 77), done);
+        EXPECT_EQ(read(property), 77u) << property;
+    }
+    for (const std::uint32_t idle : {0x0005, 0x1290, 0x1302, 0x1777, 0x7777, 0x10500}) {
+        EXPECT_EQ(write(idle, 1), done);
+        EXPECT_EQ(read(idle), 0xBADu) << idle;
+    }
+    const std::pair<std::uint32_t, std::uint32_t> refused[] = {
+        {0x0001, 2}, {0x000B, 0}, {0x000D, 3},       {0x000E, 4},
+        {0x0010, 1}, {0x0508, 4}, {0x0C03, 0x12345}, {0x1412, 5 << 16}};
+    for (const auto& [property, value] : refused)
+        EXPECT_EQ(write(property, value), failed) << property;
+    EXPECT_EQ(read(0x0C03), 77u);
+
+    // At an end of its range the clock has no room to move.
+    constexpr struct {
+        std::uint32_t clock, asked;
+        int dither;
+    } steps[] = {{300, 4000, 0}, {400, 4000, 4000}, {533, 8000, 4000}};
+    for (const auto& it : steps) {
+        EXPECT_EQ(write(0x000D, it.clock << 8 | 1), done);
+        EXPECT_EQ(write(0x0010, it.asked), done);
+        EXPECT_EQ(CSystemConfigurator::Instance()->FreqDitherModeGet(), it.dither) << it.clock;
+    }
+}
+
+TEST_F(Commands, AWindowOfTheWideCamerasIsLargerInTheTelesView) {
+    constexpr std::uint32_t tele_of_group = tele | 1u << 31;
+    const auto window = [](std::initializer_list<std::uint16_t> thousandths) {
+        Bytes bytes = words({0});
+        for (const std::uint16_t it : thousandths) {
+            bytes.push_back(it & 0xFF);
+            bytes.push_back(it >> 8);
+        }
+        return bytes;
+    };
+    EXPECT_EQ(send(0x8200, window({400, 400, 200, 200}), 12, tele_of_group).status, done);
+    EXPECT_EQ(send(0x8204, words({0}), 12, tele).payload, window({300, 300, 400, 400}));
+
+    // The front cameras' windows aren't mapped.
+    ASSERT_TRUE(camera.start(1 << front));
+    constexpr std::uint32_t front_of_group = front | 1u << 31;
+    EXPECT_EQ(send(0x8200, window({400, 400, 200, 200}), 12, front_of_group).status, done);
+    EXPECT_EQ(send(0x8204, words({0}), 12, front).payload, window({400, 400, 200, 200}));
+}
+
+TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
+    const auto period = [] {
+        constexpr std::uint16_t preview_slot = 17;
+        int index = -1, table = -1;
+        std::uint32_t pattern = 0, every = 0;
+        CPipelineDecimationService::instance->GetConfigSetting(preview_slot, index, table, pattern,
+                                                               every);
+        return every;
+    };
+    constexpr std::pair<int, unsigned> rates[] = {{30, 1}, {15, 2}, {10, 3}, {30, 1}, {0, 1}};
+    for (const auto& [rate, expected] : rates) {
+        const auto fps = static_cast<std::uint16_t>(rate << 8);
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = fps, .pool = CISP_POOL_YCC}));
+        EXPECT_EQ(period(), expected) << rate;
+    }
+}
+
+TEST_F(Commands, AConfigurationNamesThePoolsAndWhatTheyNeed) {
+    const auto word_at = [](const Bytes& payload, std::size_t offset) {
+        std::uint32_t word;
+        std::memcpy(&word, &payload.at(offset), sizeof(word));
+        return word;
+    };
+    const Reply current = send(0x0105, {}, 0xA0), asked = send(0x0106, words({0}), 0xA0, tele);
+    constexpr std::pair<std::size_t, std::uint32_t> pools[] = {
+        {0x14, 1}, {0x30, 3}, {0x3C, 5}, {0x54, 6}, {0x58, 7}, {0x60, 9}, {0x74, 20}, {0x78, 21}};
+    for (const auto& [offset, pool] : pools) {
+        EXPECT_EQ(word_at(current.payload, offset), pool);
+        EXPECT_EQ(word_at(asked.payload, offset), 31 + pool);
+    }
+    for (std::size_t offset : {0x18, 0x1C, 0x20, 0x24, 0x28, 0x2C, 0x34, 0x38})
+        EXPECT_EQ(word_at(current.payload, offset), 64u);
+    EXPECT_EQ(word_at(current.payload, 0), small_configuration);
+
+    // The shortest exposure is a line, to the nearest microsecond.
+    const sCIspCmdChCameraConfigGet& it = stream.configuration();
+    EXPECT_EQ(word_at(current.payload, 0x68), std::lround(1e6 * it.lineLength / it.pixelClock));
+}
+
+TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
+    constexpr std::uint32_t to_group = 1u << 31;
+    const auto ran_on = [&](std::uint16_t id, Bytes payload, std::uint32_t to) {
+        EXPECT_EQ(send(id, payload, 16, to).status, done);
+        const auto has = [&](const std::string& text) { return log.find(text) != log.npos; };
+        std::string channels;
+        for (const std::string each : {"0", "1"})
+            if (has("CH = " + each + " CMD") || has("CH = 8000000" + each + " CMD"))
+                channels += each;
+        return channels;
+    };
+    EXPECT_EQ(ran_on(0x0226, {}, tele | to_group), "1");
+    ASSERT_EQ(send(0x0138, words({1})).status, done);
+    EXPECT_EQ(ran_on(0x0226, {}, tele | to_group), "01"); // exposure rests on both
+    EXPECT_EQ(ran_on(0x0227, {}, tele), "1");
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
+    ASSERT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = wide, .mode = 1}));
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "0"); // the wide camera measures for both
+}
+
+TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
+    constexpr std::uint32_t to_group = 1u << 31;
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = 3, .numGrps = 1};
+    session.groups[0] = {2, 3, 1};
+    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session));
+    EXPECT_EQ(send(0x3405, {2, 0}, 4, to_group).status, done);
+    EXPECT_THAT(log, testing::HasSubstr("maxNumActiveTM 2 totalChInGroup 2"));
+    EXPECT_EQ(send(0x3404, {2, 0}, 4, to_group).status, failed);
+    EXPECT_EQ(send(0x3406, words({4, 0, 0}), 12, to_group).status, failed);
+    EXPECT_EQ(send(0x012C, {1}).status, done);
+    EXPECT_THAT(log, testing::HasSubstr("MultiCamSession Active, ignore old API, Cnt 2"));
+
+    log.clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session));
+    EXPECT_THAT(log, testing::HasSubstr("Destroy Session")); // a new one replaces it
+
+    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>());
+    EXPECT_EQ(send(0x3405, {1, 0}, 4, to_group).status, failed);
+
+    // Without a session the cameras that are enabled form one.
+    for (const std::uint32_t each : {wide, tele})
+        EXPECT_EQ(send(0x012C, {1}, 4, each).status, done);
+    EXPECT_EQ(send(0x3405, {1, 0}, 4, to_group).status, done);
+    EXPECT_THAT(log, testing::HasSubstr("totalChInGroup 2"));
+}
+
+TEST_F(Commands, CaptureRefusesFramesForATimeOfFlightSensor) {
+    for (std::uint16_t id = CISP_CMD_CH_TOF_PRELOAD_FRAME_SET;
+         id <= CISP_CMD_CH_TOF_PROJECTOR_COMPLIANCE_GET; ++id) {
+        const wire::CommandRow& row = *wire::find(id);
+        EXPECT_EQ(send(id, Bytes(row.size - sizeof(wire::Bare))).status, failed) << row.name;
+        EXPECT_THAT(log, testing::HasSubstr("is not supported"));
+    }
+}
+
+TEST_F(Commands, DetectionLensAndDepthAnswer) {
+    EXPECT_EQ(write(0x1800, 1), done);
+    EXPECT_EQ(write(0x1913, 2), failed);
+    expect({
+        {0x0681, {0x80, 0xFE}, done, {}, "Margin to  [-1.500000]"},
+        {0x0740, words({256, 0}), failed}, // the module has no stabiliser
+        {0x0791, words({7}), failed, {}, "Invalid APS clamping mode  0x00000007"},
+        {0x061D, {}, done, {0x01, 0x10}},
+        {0x0D05, {0}},
+        {0x0D00, {}},
+        {0x0D03, {99, 0, 0, 0, 0, 0, 0, 0, 0}, done, words({10})},
+        {0x0D02, {}, done, words({2, 10, 10})},
+        {0x0D04, {}, failed},
+        {0x0D0A, {}},
+        {0x0D02, {}, done, words({0})},
+        {0x0D06, words({640, 482}), failed},
+        {0x0D0C, {0xF4, 1, 0, 0, 0xF4, 1, 0xF4, 1}},
+        {0x0D0D, {}, done, {0xF4, 1, 0, 0, 0xF4, 1, 0xF4, 1}},
+        {0x3000, words({5, 0, 0, 0}), failed, {}, "KVZ (INVALID)"},
+        {0x3009, words({0, 128}), failed},
+        {0x014A, words({0, 16, 0x200, 0, 0, 0}), failed, {}, "SysCfgKey corrupted. 0 fe 200"},
+    });
+}
+
+} // namespace camera::test

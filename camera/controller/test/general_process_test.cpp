@@ -1,0 +1,234 @@
+#include "camera/IspEngine/demo/DotChart.h"
+#include "camera/controller/test/whole_camera.h"
+#include "chip/host/camera/host_jobs.h"
+
+#include <random>
+
+namespace camera::test {
+namespace {
+
+namespace gp = chip::general_process;
+using testing::Each, testing::HasSubstr, testing::Pair, testing::_;
+using Request = sCIspCmdChGeneralProcess;
+
+struct HostPictures : WholeCamera {
+    static constexpr std::uint16_t width = 256, height = 128;
+    static constexpr gp::Warp::Rect all = {0, 0, width, height};
+
+    void SetUp() override {
+        WholeCamera::SetUp();
+        ASSERT_TRUE(camera.start(1));
+        for (std::size_t i = 0; i < std::size_t{in.stride} * height; ++i)
+            in.luma[i] = std::byte(i % in.stride);
+    }
+    Request shifted(std::uint16_t session,
+                    std::optional<sCIspGeneralProcessParamImage> image = {}) {
+        const gp::Warp warp = gp::Warp().add(all, all, gp::shift(8, 0));
+        return jobs.request(session, in, gp::parameter_block({.image = image, .warp = warp}), out);
+    }
+    /// Whether the request has been carried out, once its memory is back.
+    bool warps(const Request& request) {
+        out.luma[0] = {};
+        return jobs.send(request) == 0 && jobs.wait() && std::abs(int(out.luma[0]) - 8) <= 2;
+    }
+
+    chip::HostJobs jobs{camera, wide};
+    const chip::HostJobs::Picture in = jobs.picture(width, height, CISP_INPUT_FORMAT_YCC420),
+                                  out = jobs.picture(width, height, CISP_INPUT_FORMAT_YCC420);
+};
+
+TEST_F(HostPictures, AreWarpedAndSearchedBesideAStream) {
+    constexpr std::uint16_t w = DotChart::width, h = DotChart::height, most = 64;
+    const auto chart = jobs.picture(w, h, CISP_INPUT_FORMAT_YCC420),
+               found = jobs.picture(gp::key_bytes(most), 1, CISP_INPUT_FORMAT_RAW16);
+    DotChart::draw(chart.luma, chart.chroma, chart.stride);
+    const gp::Operation operations[] = {{DotChart::search(most)}};
+    const gp::Action actions[] = {{gp::local(0), gp::key_slots({0, 0, w, h, w}, 1, 0, most)}};
+    const auto search =
+        jobs.request(gp::operation_list(operations), gp::action_list(actions), {chart, found});
+    EXPECT_EQ(jobs.send(search), GENERAL_PROCESS_ERROR_REQUEST) << "nobody would run it";
+
+    chip::PreviewStream stream(camera, wide);
+    const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
+    ASSERT_TRUE(session && stream.configure(small_configuration, 256, 128) && stream.start() &&
+                stream.wait_for_pictures(1));
+    EXPECT_TRUE(warps(shifted(*session)));
+    EXPECT_TRUE(jobs.send(search) == 0 && jobs.wait());
+    EXPECT_EQ(gp::key_points_in({found.luma, gp::key_bytes(most)}).points.size(), 25u);
+    EXPECT_TRUE(stream.wait_for_pictures(1) && stream.stop());
+    EXPECT_TRUE(warps(shifted(*session))) << "the session outlives the stream";
+    EXPECT_TRUE(jobs.stop(*session));
+    EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
+}
+
+TEST_F(HostPictures, SevenStripsMayWaitAndStopGivesAllBack) {
+    // Many tiles make a strip last longer than the host takes to send the others.
+    system.board.isp().set_detail(chip::Detail::none);
+    const auto large = jobs.picture(1024, 1024, CISP_INPUT_FORMAT_YCC420);
+    gp::Warp slow;
+    for (unsigned i = 0; i < SCBESWARPCMD_MAXIMUM_NBR; ++i)
+        slow.add({0, 0, 1024, 1024}, {0, 0, 1024, 1024}, {});
+    for (int round = 0; round < 2; ++round) {
+        const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
+        ASSERT_TRUE(session);
+        const Request request =
+            jobs.request(*session, large, gp::parameter_block({.warp = slow}), large);
+        for (int i = 0; i < 7; ++i)
+            ASSERT_EQ(jobs.send(request), 0) << i;
+        EXPECT_EQ(jobs.send(request), GENERAL_PROCESS_ERROR_RESOURCE);
+        EXPECT_TRUE(round == 0 ? jobs.stop(*session) : camera.stop());
+        EXPECT_TRUE(jobs.wait());
+    }
+    pass(20);
+    EXPECT_THAT(log, testing::Not(HasSubstr("refuses")));
+    EXPECT_THAT(jobs.returns(), testing::AllOf(testing::SizeIs(2 * 7 * 3), Each(Pair(_, 1u))));
+    ASSERT_TRUE(camera.start(1));
+    system.board.isp().set_detail(chip::Detail::coarse);
+    EXPECT_EQ(jobs.start(GENERAL_PROCESSING_STRIP), 0) << "the camera's stop has ended the session";
+    EXPECT_TRUE(warps(shifted(0)));
+}
+
+TEST_F(HostPictures, ASessionEndsWithASleep) {
+    for (int life = 0; life < 2; ++life) {
+        ASSERT_EQ(jobs.start(GENERAL_PROCESSING_STRIP), 0);
+        EXPECT_TRUE(warps(shifted(0)));
+        ASSERT_TRUE(system.sleep());
+        EXPECT_EQ(jobs.send(shifted(0)), GENERAL_PROCESS_ERROR_REQUEST) << "nobody would run it";
+    }
+}
+
+TEST_F(HostPictures, InvalidRequestsAreFlaggedAndTheNextOneRuns) {
+    const auto tile = [&](auto edit) {
+        return [=, this](Request& it) {
+            gp::Warp warp = gp::Warp().add(all, all, gp::shift(0, 0));
+            edit(warp.info);
+            it = jobs.request(0, in, gp::parameter_block({.warp = warp}), out);
+        };
+    };
+    const std::function<void(Request&)> spoilers[] = {
+        [](Request& it) { it.sessionId = 1; },
+        [](Request& it) { it.sessionId = 12; },
+        [](Request& it) { it.outputTot = 6; },
+        [](Request& it) { it.inputImage.picture.format = 9; },
+        [](Request& it) { it.outputData[0].picture.format = 2; },
+        [](Request& it) { it.outputData[0].planes.second.buffer = 64; },
+        [](Request& it) { it.inputParameter.size = 100; },
+        tile([](auto& it) { it.tileCount = 33; }),
+        tile([](auto& it) { it.tiles[0].warpSliceCount = 49; }),
+        tile([](auto& it) { it.tiles[0].warpSliceHeight = 48; }),
+        tile([](auto& it) { it.tiles[0].warpSliceHeight = 256; }),
+    };
+    EXPECT_FALSE(jobs.start(GENERAL_PROCESSING_TOT));
+    ASSERT_EQ(jobs.start(GENERAL_PROCESSING_STRIP), 0);
+    for (int row = 0; const auto& spoil : spoilers) {
+        Request request = shifted(0);
+        spoil(request);
+        EXPECT_EQ(jobs.send(request), GENERAL_PROCESS_ERROR_REQUEST) << row++;
+    }
+    auto generic = jobs.request(gp::operation_list({}), gp::action_list({}), {in});
+    generic.buffers[0].type = 2;
+    EXPECT_EQ(jobs.send(generic), GENERAL_PROCESS_ERROR_REQUEST);
+    generic.bufferTot = 17;
+    EXPECT_EQ(jobs.send(generic), GENERAL_PROCESS_ERROR_REQUEST);
+
+    // These pass the controller. They mustn't count as waiting for ever.
+    sCIspGeneralProcessParamImage image = {};
+    image.ltmMode = GENERAL_PROCESS_MODE_MANUAL;
+    for (int i = 0; i < 9; ++i)
+        EXPECT_FALSE(warps(shifted(0, image)));
+    pass(20);
+    EXPECT_THAT(log, HasSubstr("Manual LTM setting not supported."));
+
+    EXPECT_EQ(jobs.start(GENERAL_PROCESSING_VISION), 1);
+    EXPECT_FALSE(warps(shifted(1)));
+    EXPECT_TRUE(jobs.stop(1));
+    EXPECT_TRUE(warps(shifted(0))) << "another session's stop leaves this one running";
+    EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
+}
+
+struct HostRawPictures : HostPictures {
+    /// Grey, at that level above a black of 64.
+    chip::HostJobs::Picture raw(std::uint16_t w, std::uint16_t h, std::uint16_t level) {
+        const auto it = jobs.picture(w, h, CISP_INPUT_FORMAT_RAW10);
+        std::fill_n(reinterpret_cast<std::uint16_t*>(it.luma), it.stride / 2 * h, 64 + level);
+        return it;
+    }
+    static gp::Parameters settings() {
+        gp::Parameters it = {sCIspGeneralProcessParamSensor{}, sCIspGeneralProcessParamImage{}};
+        it.sensor->bitDepth = 10;
+        it.sensor->blackLevel = 64;
+        it.image->totalGain = 273; // all of it goes into stretching the range
+        it.image->blcEnable = 1;
+        return it;
+    }
+};
+
+TEST_F(HostRawPictures, AreDevelopedWithTheHostsGainAndMatrix) {
+    const auto session = jobs.start(GENERAL_PROCESSING_RAW);
+    ASSERT_TRUE(session);
+    const auto developed = [&](std::uint16_t level, const gp::Parameters& parameters) {
+        std::fill_n(out.luma, out.stride * height * 3 / 2, std::byte{1});
+        const Request request =
+            jobs.request(*session, raw(512, 256, level), gp::parameter_block(parameters), out);
+        EXPECT_TRUE(jobs.send(request) == 0 && jobs.wait());
+        const std::size_t middle = out.stride * (height / 4) + width / 2;
+        return std::array{int(out.luma[middle]), int(out.chroma[middle]),
+                          int(out.chroma[middle + 1])};
+    };
+    gp::Parameters parameters = settings();
+    const auto dark = developed(50, parameters), bright = developed(200, parameters);
+    EXPECT_GT(bright[0], dark[0] + 30);
+    EXPECT_NEAR(bright[1], 128, 2);
+    EXPECT_NEAR(bright[2], 128, 2);
+    parameters.image->totalGain *= 4;
+    EXPECT_NEAR(developed(50, parameters)[0], bright[0], 2);
+    parameters.image->awbMode = GENERAL_PROCESS_MODE_MANUAL;
+    parameters.image->ccm[0] = 4096;
+    EXPECT_GT(developed(50, parameters)[2], 160) << "only red is left";
+    parameters.sensor->firstPixel = 4;
+    EXPECT_EQ(developed(50, parameters)[0], 1);
+
+    chip::PreviewStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration, 256, 128) && stream.start() &&
+                stream.wait_for_pictures(1) && stream.stop());
+    EXPECT_NEAR(developed(200, settings())[0], bright[0], 2) << "the session outlives a stream";
+    EXPECT_TRUE(jobs.stop(*session));
+    EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
+}
+
+TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
+    std::mt19937 random(7);
+    const auto rarely = [&](auto& field) {
+        if (random() % 8 == 0)
+            field = std::remove_cvref_t<decltype(field)>(random() >> random() % 32);
+    };
+    chip::PreviewStream stream(camera, wide);
+    const auto session = jobs.start(GENERAL_PROCESSING_RAW);
+    ASSERT_TRUE(session && stream.configure(small_configuration, 640, 480) && stream.start());
+    const auto source = raw(384, 192, 100);
+    for (unsigned round = count_from("RAW_JOB_ROUNDS", 40); round != 0; --round) {
+        gp::Parameters it = settings();
+        auto& sensor = *it.sensor;
+        auto& image = *it.image;
+        Request request = jobs.request(*session, source, gp::parameter_block(it), out);
+        auto &from = request.inputImage.picture, &to = request.outputData[0].picture;
+        from = {.width = std::uint16_t(256 + random() % 33 * 4),
+                .height = std::uint16_t(128 + random() % 17 * 4),
+                .format = std::uint16_t(CISP_INPUT_FORMAT_RAW16 + random() % 5)};
+        sensor.whiteLevel = 1023;
+        [&](auto&... fields) {
+            (rarely(fields), ...);
+        }(sensor.sensorId, sensor.noiseModel[0], sensor.noiseModel[3], sensor.blackLevel,
+          sensor.whiteLevel, sensor.rangeExpansion, sensor.sensorMode, image.frameNumber,
+          image.totalGain, image.cnfEnable, image.nfLuxParam, image.nfKnob, image.sharpnessKnob,
+          image.colorRangeMode, image.bracketingCapture, image.bracketMode, to.width, to.height);
+        request.inputParameter =
+            jobs.request(0, source, gp::parameter_block(it), out).inputParameter;
+        ASSERT_TRUE(jobs.send(request) == 0 && jobs.wait()) << round;
+    }
+    EXPECT_TRUE(stream.wait_for_pictures(2) && stream.stop() && jobs.stop(*session));
+    EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
+}
+
+} // namespace
+} // namespace camera::test

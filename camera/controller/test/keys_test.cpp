@@ -1,0 +1,57 @@
+// A host and the sensors that boot from its sequence and get its keys.
+
+#include "camera/controller/test/whole_camera.h"
+
+#include <random>
+
+namespace camera::test {
+
+namespace {
+
+struct SensorsWithKeys : WholeCamera {
+    void SetUp() override {
+        system.cameras.fit(wide, chip::imx414, {.boot = {.is_provisioned = true}});
+        system.cameras.fit(infrared, chip::vd56g0, {.boot = {.is_provisioned = true}});
+        WholeCamera::SetUp();
+        ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << infrared));
+    }
+
+    /// The firmware may keep its address.
+    void load(std::uint16_t channel, const std::vector<std::uint8_t>& sequence) {
+        constexpr std::uint32_t boot_sequence = 5;
+        const chip::SharedMemory memory = machine.lend(std::max<std::size_t>(sequence.size(), 1));
+        ASSERT_TRUE(memory);
+        std::memcpy(memory.data, sequence.data(), sequence.size());
+        camera.ask<CISP_CMD_CH_DATA_FILE_LOAD>(
+            channel, {.value = {boot_sequence, static_cast<std::uint32_t>(memory.address),
+                                static_cast<std::uint32_t>(sequence.size())}});
+    }
+};
+
+} // namespace
+
+TEST_F(SensorsWithKeys, TakeOrRefuseWhateverTheirHostSends) {
+    std::mt19937 random(count_from("CAMERA_SEED", 1));
+    for (unsigned round = count_from("CAMERA_ROUNDS", 16); round > 0; --round) {
+        const std::uint16_t channel = random() % 2 != 0 ? wide : infrared;
+        std::vector<std::uint8_t> sequence(random() % 120);
+        for (auto& byte : sequence)
+            byte = static_cast<std::uint8_t>(random() % 8 != 0 ? 0 : random());
+        load(channel, sequence);
+
+        sCIspCmdChSensorPublicKey key = {.operation = static_cast<std::uint32_t>(random() % 6),
+                                         .keyLength = static_cast<std::uint32_t>(random() % 140),
+                                         .value = random()};
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_SENSOR_PUBLIC_KEY>(channel, key).status);
+        if (random() % 4 == 0) camera.ask<CISP_CMD_CH_SENSOR_POWER_OFF>(channel);
+        if (random() % 4 == 0) camera.ask<CISP_CMD_CH_SENSOR_POWER_ON>(channel);
+        if (random() % 4 == 0) {
+            chip::CameraStream stream(camera, channel);
+            EXPECT_FALSE(stream.configure(0) && stream.start()); // none of it is signed
+        }
+    }
+    chip::CameraStream stream(camera, tele);
+    EXPECT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(2));
+}
+
+} // namespace camera::test

@@ -1,0 +1,405 @@
+// Channels from their set-up over their streams to their tear-down.
+
+#include "camera/bases/command.h"
+#include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/controller/test/whole_camera.h"
+#include "camera/drivers/FE/config_registers.h"
+#include "camera/records/host/metadata.h"
+#include "camera/records/lens/place.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "chip/host/camera/preview_stream.h"
+#include "pellum/link/CEnvironment.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CTaskPool.h"
+
+#include <random>
+
+namespace camera::test {
+
+using chip::CameraStream;
+using testing::HasSubstr;
+
+namespace {
+
+struct LifeCycle : WholeCamera {
+    /// From the start to the stop, with a rest in between.
+    void round(std::initializer_list<std::uint16_t> channels) {
+        std::uint32_t mask = 0;
+        std::deque<CameraStream> streams;
+        for (const std::uint16_t channel : channels) {
+            mask |= 1u << channel;
+            streams.emplace_back(camera, channel);
+        }
+        ASSERT_TRUE(camera.start(mask));
+        for (CameraStream& stream : streams)
+            ASSERT_TRUE(stream.configure(&stream == &streams[0] ? small_configuration : 0) &&
+                        stream.start());
+        for (CameraStream& stream : streams)
+            ASSERT_TRUE(stream.wait_for_frames(1) && stream.standby(true));
+        pass(100);
+        for (CameraStream& stream : streams) {
+            const unsigned before = stream.frames();
+            pass(100);
+            ASSERT_EQ(stream.frames(), before);
+            ASSERT_TRUE(stream.standby(false) && stream.wait_for_frames(1));
+        }
+        for (CameraStream& stream : streams)
+            ASSERT_TRUE(stream.stop());
+        ASSERT_TRUE(camera.stop());
+        pass(10); // for tasks to end
+    }
+    void rounds_leave_nothing(std::initializer_list<std::uint16_t> channels) {
+        const auto in_use = [] {
+            return std::pair(CTaskPool::Instance()->Running(),
+                             CSemaphorePool::Instance()->Available());
+        };
+        ASSERT_NO_FATAL_FAILURE(round(channels));
+        const auto first = in_use();
+        for (unsigned left = count_from("CAMERA_ROUNDS", 2); left > 1; --left)
+            ASSERT_NO_FATAL_FAILURE(round(channels));
+        EXPECT_EQ(in_use(), first);
+    }
+};
+
+} // namespace
+
+TEST_F(LifeCycle, RoundsWithOneCamera) { rounds_leave_nothing({wide}); }
+TEST_F(LifeCycle, RoundsWithTwoCameras) { rounds_leave_nothing({wide, front}); }
+
+TEST_F(LifeCycle, RoundsThroughTheStreamsStateMachine) {
+    CSystemConfigurator::Instance()->SysConfigGet()->directMode = false;
+    rounds_leave_nothing({wide, front});
+}
+
+TEST_F(LifeCycle, ARestingCameraResumesAfterTheOtherHasStopped) {
+    CSystemConfigurator::Instance()->SysConfigGet()->directMode = false;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << front));
+    CameraStream one(camera, wide), other(camera, front);
+    ASSERT_TRUE(one.configure(0) && other.configure(0) && one.start() && other.start());
+    EXPECT_TRUE(one.standby(true) && other.stop());
+    EXPECT_TRUE(one.standby(false) && one.wait_for_frames(1) && one.stop());
+}
+
+TEST_F(LifeCycle, AllFourChannelsAreSetUpWithOrWithoutASensor) {
+    ASSERT_TRUE(camera.start(0b1111));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_INFO_GET>(infrared)->sensorPresent, 0);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(infrared));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(infrared).status, failed);
+    EXPECT_TRUE(camera.stop());
+}
+
+TEST_F(LifeCycle, CamerasOfOneSlotDontStreamAtOnce) {
+    ASSERT_TRUE(camera.start(1 << tele | 1 << front));
+    CameraStream one(camera, tele), other(camera, front);
+    ASSERT_TRUE(one.configure(0) && other.configure(0) && one.start() && one.wait_for_frames(1));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(front).status, failed);
+    ASSERT_TRUE(one.standby(true));
+    EXPECT_TRUE(other.start() && other.wait_for_frames(1));
+    EXPECT_FALSE(one.standby(false));
+    EXPECT_TRUE(other.stop() && one.standby(false) && one.wait_for_frames(1) && one.stop());
+}
+
+TEST_F(LifeCycle, AHostWithoutMemoryHasNoCamerasUntilItHasSome) {
+    enum { refuses, refuses_every_second, gives } host = refuses;
+    unsigned requests = 0;
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const bool asks = request.address == 0 && request.size != 0;
+        if (asks && (host == refuses || (host == refuses_every_second && ++requests % 2 != 0)))
+            return chip::RingMessage{0, 0, request.argument};
+        return system.host.memory().answer(request);
+    });
+    EXPECT_FALSE(camera.start(1 << wide));
+    host = refuses_every_second;
+    ASSERT_TRUE(camera.start(1 << wide));
+    host = gives;
+    chip::PreviewStream stream(camera, wide);
+    EXPECT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start() &&
+                stream.wait_for_pictures(2) && stream.stop());
+}
+
+TEST_F(LifeCycle, AHostWhoseMemoryRunsOutAnywhereInAStartGetsAllOfItBack) {
+    unsigned granted = 0, asked = 0;
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const bool asks = request.address == 0 && request.size != 0;
+        if (asks && ++asked > granted) return chip::RingMessage{0, 0, request.argument};
+        return system.host.memory().answer(request);
+    });
+    const std::size_t before = system.host.memory().blocks().size();
+    unsigned refusals = 0;
+    for (; refusals < 100; ++refusals, granted += 3, asked = 0) {
+        if (camera.start(1 << wide | 1 << front)) break;
+        EXPECT_EQ(system.host.memory().blocks().size(), before) << granted;
+        EXPECT_EQ(machine.stop_text(), "") << granted;
+    }
+    EXPECT_GT(refusals, 10u);
+    EXPECT_LE(asked, granted) << "what it has, it has before it begins";
+    granted = ~0u;
+    chip::PreviewStream stream(camera, wide);
+    EXPECT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start() &&
+                stream.wait_for_pictures(2) && stream.stop());
+}
+
+TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
+    ASSERT_TRUE(camera.start(1 << wide));
+    unsigned granted = 0; ///< requests; the host refuses the others
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const bool asks = request.address == 0 && request.size != 0;
+        if (asks && granted == 0) return chip::RingMessage{0, 0, request.argument};
+        granted -= asks;
+        return system.host.memory().answer(request);
+    });
+    const auto lent = [&] { return system.host.memory().blocks().size(); };
+    const auto refusals_of = [&](auto ask) {
+        const std::size_t before = lent();
+        for (unsigned refusals = 0; refusals < 100; granted = ++refusals) {
+            if (ask()) return refusals;
+            EXPECT_EQ(lent(), before) << refusals;
+        }
+        return 100u;
+    };
+
+    chip::PreviewStream stream(camera, wide);
+    const auto configure = [&] { return stream.configure(small_configuration, 1008, 756); };
+    ASSERT_TRUE(configure());
+    EXPECT_GT(refusals_of([&] {
+                  return camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_START>(wide).status == done;
+              }),
+              0u);
+    camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_STOP>(wide);
+    granted = 0;
+    EXPECT_GT(refusals_of([&] {
+                  return configure() && camera.ask<CISP_CMD_CH_START>(wide).status == done;
+              }),
+              0u);
+    granted = 100;
+    EXPECT_TRUE(stream.start() && stream.wait_for_pictures(2) && stream.stop());
+}
+
+TEST_F(LifeCycle, ABufferThatIsLentTooLateComesBackUnused) {
+    ASSERT_TRUE(camera.start(1 << wide));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration));
+    bool stopped = false;
+    const sCIspCmdStop stop = {.header = {.id = CISP_CMD_STOP}, .mode = 1, .channelMask = 0xF};
+    camera.commands().send(std::as_bytes(std::span(&stop, 1)), sizeof(stop),
+                           [&](auto) { stopped = true; });
+    for (int i = 0; i < 40; ++i) {
+        ASSERT_TRUE(camera.lend(wide, CISP_POOL_META, 1, {stream.info().metaData.size}));
+        pass(1);
+    }
+    EXPECT_TRUE(system.host.wait([&] { return stopped && camera.lent(wide) == 0; }));
+}
+
+TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(0));
+    const auto list = camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_GET>(wide);
+    EXPECT_EQ(list->count, 25u);
+    EXPECT_EQ(list->pools[CISP_POOL_RAW].size, 25'546'752u);
+    const auto few = camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_GET>(wide, {.count = 3});
+    EXPECT_EQ(few->count, 3u);
+    EXPECT_EQ(few->pools[3].size, 0u);
+    // In this list some types aren't the pools' own numbers.
+    std::vector<int> types;
+    for (const auto& pool : list->pools)
+        types.push_back(pool.type);
+    types.resize(list->count);
+    EXPECT_THAT(types, testing::ElementsAre(0, 1, 2, 3, 5, 6, 7, 8, 9, 14, 15, 16, 17, 21, 18, 12,
+                                            13, 19, 20, 22, 23, 24, 25, 26, 28));
+
+    for (const auto& [configuration, level] :
+         {std::pair(0u, "Vmid"), {small_configuration, "Vmin"}}) {
+        ASSERT_TRUE(stream.configure(configuration) && stream.start(0) && stream.stop());
+        pass(10);
+        EXPECT_THAT(std::exchange(log, ""), HasSubstr("reported freq: " + std::string(level)));
+    }
+}
+
+TEST_F(LifeCycle, AFastStreamNeedsMoreRawBuffersAndThinsItsStagesOut) {
+    constexpr struct {
+        std::uint32_t configuration;
+        float rate;
+        int buffers;
+    } streams[] = {{small_configuration, 30, 6}, {7, 60, 6}, {4, 120, 10}, {3, 240, 10}};
+    ASSERT_TRUE(camera.start(0b0001));
+    for (const int history : {0, 2}) {
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+            wide, {.depth = static_cast<std::uint16_t>(history)}));
+        for (const auto& it : streams) {
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(
+                wide, {.configuration = it.configuration}));
+            EXPECT_EQ(CPipelineDecimationService::instance->CurrentRateGet(), it.rate);
+            EXPECT_EQ(camera.ask<CISP_CMD_CH_RAW_BUFFER_COUNT_GET>(wide)->count,
+                      it.buffers + history);
+        }
+    }
+}
+
+TEST_F(LifeCycle, RecycledBuffersReachTheHostAgainWhenThatEnds) {
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration) && stream.start() &&
+                stream.wait_for_frames(1));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RECYCLE_MODE_SET>(wide, {.emptyOnly = 0}));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RECYCLE_START>(wide));
+    pass(50);
+    const unsigned before = stream.frames();
+    pass(200);
+    EXPECT_EQ(stream.frames(), before);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RECYCLE_STOP>(wide));
+    EXPECT_TRUE(stream.wait_for_frames(2) && stream.stop());
+}
+
+TEST_F(LifeCycle, WhatAStreamDependsOnCannotChangeUnderIt) {
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration) && stream.start() &&
+                stream.wait_for_frames(1));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_SIF_PIXEL_FORMAT_SET>(wide));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_SET>(wide, {.type = CISP_POOL_RAW}).status,
+              failed);
+    for (const std::uint16_t missing : {4, 10, 11, 27, 99})
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_SET>(wide, {.type = missing}).status,
+                  failed);
+    EXPECT_TRUE(stream.wait_for_frames(1));
+}
+
+TEST_F(LifeCycle, TheCamerasStopTakesAChannelOutOfStandby) {
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration) && stream.start() && stream.standby(true));
+    EXPECT_TRUE(camera.stop());
+    EXPECT_FALSE(system.cameras[wide].is_streaming());
+}
+
+TEST_F(LifeCycle, FramesComeAgainAfterSleep) {
+    ASSERT_TRUE(camera.start(0b0001));
+    for (int life = 0; life < 2; ++life) {
+        CameraStream stream(camera, wide);
+        ASSERT_TRUE(stream.configure(small_configuration) && stream.start());
+        ASSERT_TRUE(stream.wait_for_frames(2) && stream.stop() && system.sleep());
+        EXPECT_EQ(system.wrapper.scratch()[4 * 6], 0x5A060800u);
+    }
+}
+
+TEST_F(LifeCycle, ASleepEndsWhatWasTimedBefore) {
+    ASSERT_TRUE(camera.start(0b0001));
+    system.wrapper.isp_config().set_time_code(1ull << 32); // it has been awake for some minutes
+    for (const std::uint8_t position : {100, 150}) {
+        CameraStream stream(camera, wide);
+        unsigned last = 0;
+        stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+            const auto words = delivery.of(CISP_POOL_META);
+            const auto lens =
+                HostBlock(words.data(), words.size()).bytes(CISP_META_DATA_LENS_DEBUG);
+            if (lens.empty()) return;
+            const auto moves = load<sLensServiceDebugInfo>(lens.data());
+            if (moves.count != 0) last = moves.records[moves.count - 1].targetPos;
+        };
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+            wide, {.section = CISP_META_DATA_LENS_DEBUG, .enable = 1}));
+        ASSERT_TRUE(stream.configure(small_configuration) && stream.start());
+        ASSERT_TRUE(stream.wait_for_frames(1) &&
+                    camera.ask<CISP_CMD_CH_FOCUS_POSITION_SET>(wide, {.position = position}));
+        ASSERT_TRUE(stream.wait_for_frames(4) && stream.stop());
+        EXPECT_EQ(last, position);
+        EXPECT_TRUE(camera.ask<CISP_CMD_UMBEL2_CLOCK_SET>({.first = 1, .second = 1}));
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(wide));
+        EXPECT_TRUE(CEnvironment::instance->reprocessMode);
+        ASSERT_TRUE(system.sleep());
+        EXPECT_FALSE(CEnvironment::instance->clockPairs.Latest());
+        EXPECT_FALSE(CEnvironment::instance->reprocessMode);
+    }
+}
+
+TEST_F(LifeCycle, ASleepOrARestartEndsTheHoldOfTheExposure) {
+    constexpr std::uint32_t slow = 10;
+    const auto set_by_hand = [&] {
+        return camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+            wide, {.time = 4000, .analogGain = 512, .frameRate = slow << 8});
+    };
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration));
+    for (const bool sleeps : {true, false}) {
+        EXPECT_EQ(set_by_hand().status, failed);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide) && set_by_hand());
+        ASSERT_TRUE(sleeps ? system.sleep() : camera.stop() && camera.start(0b0001));
+        ASSERT_TRUE(stream.configure(small_configuration));
+        EXPECT_EQ(set_by_hand().status, failed) << "exposure is automatic again";
+        ASSERT_TRUE(stream.start() && stream.wait_for_frames(2));
+        EXPECT_LT(system.cameras[wide].frame().period_seconds, 1.0 / slow);
+        ASSERT_TRUE(stream.stop());
+    }
+}
+
+TEST_F(LifeCycle, PicturesComeAgainAfterSleep) {
+    ASSERT_TRUE(camera.start(0b0001));
+    std::vector<std::array<std::uint8_t, 3>> middles;
+    std::vector<sFEStatCSCConfig> spaces; // the colour space of the statistics
+    for (int life = 0; life < 2; ++life) {
+        EXPECT_EQ(isp_config::chroma_alignment.of(
+                      system.board.isp().bank(0).read(isp_config::back_end_interface)),
+                  2u);
+        chip::PreviewStream stream(camera, wide);
+        stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+            if (stream.pictures() == 1) middles.push_back(it.ycc(it.width / 2, it.height / 2));
+        };
+        ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start());
+        ASSERT_TRUE(stream.wait_for_pictures(2));
+        spaces.push_back(camera.ask<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET>(wide)->value);
+        ASSERT_TRUE(stream.stop() && system.sleep());
+    }
+    EXPECT_NE(spaces[0].csc[1], 0);
+    EXPECT_TRUE(std::ranges::equal(spaces[1].csc, spaces[0].csc));
+    for (std::size_t component = 0; component < 3; ++component)
+        EXPECT_NEAR(middles.at(1)[component], middles.at(0)[component], 8);
+}
+
+TEST_F(LifeCycle, ASensorThatFallsSilentIsReportedWithItsChannel) {
+    ASSERT_TRUE(camera.start(0b0100));
+    CameraStream stream(camera, front);
+    ASSERT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(1));
+    system.cameras[front].mute(true);
+    const auto& heard = camera.rpc().notifications;
+    ASSERT_TRUE(system.host.wait([&] { return !heard.empty(); }));
+    EXPECT_EQ(heard[0].id, CISP_CMD_CH_FRAMEDONE_TIMEOUT);
+    EXPECT_EQ(heard[0].dest.channel, front);
+}
+
+TEST_F(LifeCycle, AModuleMayHaveManyDefectivePixels) {
+    constexpr std::size_t count_at = 0xB07, entries_at = 0xB0B;
+    std::vector<std::uint8_t>& nvm = system.cameras[wide].module.nvm;
+    nvm.resize(4096);
+    nvm[count_at] = 200;
+    std::generate(&nvm[entries_at], &nvm[entries_at + 625], std::mt19937(1));
+    ASSERT_TRUE(camera.start(1 << wide));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration) && stream.start());
+    EXPECT_TRUE(stream.wait_for_frames(2));
+    const auto listed = camera.ask<CISP_CMD_CH_SENSOR_STATIC_DPC_INFO_GET>(wide);
+    EXPECT_GT(listed->value.count, 50u);
+}
+
+using Board180 = OnBoard<180>;
+TEST_F(Board180, EachSessionBeginsWithTheLimitsOfTheRearModulesActuator) {
+    for (int session = 0; session < 2; ++session) {
+        ASSERT_TRUE(camera.start(1 << wide));
+        const auto limits = camera.ask<CISP_CMD_CH_FOCUS_NATIVE_LIMITS_GET>(wide);
+        EXPECT_EQ(limits->value.lower, 96);
+        EXPECT_EQ(limits->value.upper, 1023);
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_FOCUS_CAL_BITSHIFT_SET>(wide, {{}, 1, 0}));
+        EXPECT_TRUE(camera.stop());
+    }
+}
+
+TEST_F(Board180, AStartOfAllChannelsIsForTheCamerasThatItHas) {
+    ASSERT_TRUE(camera.start(0b1111));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(0) && stream.start());
+    EXPECT_TRUE(stream.wait_for_frames(2));
+}
+
+} // namespace camera::test

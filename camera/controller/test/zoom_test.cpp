@@ -1,0 +1,162 @@
+// What zoom and crops make of the host's pictures.
+
+#include "camera/controller/test/whole_camera.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/pipeline/outputs.h"
+#include "chip/host/camera/preview_stream.h"
+
+#include <cmath>
+
+namespace camera::test {
+
+namespace {
+
+struct Zooming : WholeCamera {
+    static constexpr std::uint32_t width = 1056, height = 756;
+    /// As fractions of the unzoomed picture.
+    struct View {
+        float x = 0, y = 0, size = 1;
+    };
+
+    void SetUp() override {
+        WholeCamera::SetUp();
+        ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+        stream.on_picture = [this](const chip::PreviewStream::Picture& it) {
+            EXPECT_FALSE(it.overrun);
+            latest.clear();
+            for (std::uint32_t y = 0; y < height; y += step)
+                for (std::uint32_t x = 0; x < width; x += step)
+                    latest.push_back(it.ycc(x, y)[0]);
+        };
+        ASSERT_TRUE(stream.configure(0, width, height) && stream.start() &&
+                    stream.wait_for_pictures(1));
+        unzoomed = latest;
+    }
+
+    /// The correlation of the next settled picture with that part of the first.
+    double likeness(View view) {
+        EXPECT_TRUE(stream.wait_for_pictures(3));
+        constexpr std::size_t columns = width / step, rows = height / step;
+        double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
+        for (std::size_t i = 0; i < latest.size(); ++i) {
+            const auto x = std::size_t(view.x * columns + view.size * float(i % columns));
+            const auto y = std::size_t(view.y * rows + view.size * float(i / columns));
+            const double is = latest[i], was = unzoomed[y * columns + x];
+            a += is, b += was, aa += is * is, bb += was * was, ab += is * was;
+        }
+        const double n = double(latest.size());
+        return (n * ab - a * b) / std::sqrt((n * aa - a * a) * (n * bb - b * b));
+    }
+    /// A stop switches the outputs off.
+    bool rest() { return stream.stop() && stream.set_output(stream.preview, width, height); }
+    bool zoom(std::uint16_t factor) {
+        return bool(camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = factor}));
+    }
+    sCIspRect crop(std::uint16_t channel = wide) {
+        return camera.ask<CISP_CMD_CH_CROP_GET>(channel)->crop;
+    }
+
+    static constexpr std::uint32_t step = 4;
+    static constexpr View doubled = {0.25f, 0.25f, 0.5f};
+    chip::PreviewStream stream{camera, wide};
+    std::vector<std::uint8_t> latest, unzoomed;
+};
+
+} // namespace
+
+TEST_F(Zooming, TheMiddleDoublesInSizeWhileFramesFlow) {
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_MAX_ZOOM_FACTOR_GET>(wide)->value.max, 0x1000);
+    ASSERT_TRUE(zoom(0x800));
+    EXPECT_EQ(crop(), (sCIspRect{1056, 756, 2112, 1512}));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET>(wide)->value.factor[0], 0x800);
+    EXPECT_GT(likeness(doubled), 0.9);
+    EXPECT_LT(likeness({}), 0.5);
+
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x200})->value, 0x400);
+    EXPECT_GT(likeness({}), 0.95);
+}
+
+TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
+    ASSERT_TRUE(rest() && zoom(0x800) && stream.start());
+    EXPECT_GT(likeness(doubled), 0.9);
+    ASSERT_TRUE(rest() && zoom(0x400) && stream.start());
+    EXPECT_GT(likeness({}), 0.95);
+
+    // The front end takes the middle at half its size; the scaler has nothing left to do.
+    ASSERT_TRUE(rest());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(wide).status, failed) << "it would have to enlarge";
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 126, 94}).status, failed);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, width, height}));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {2, 0, width, height}}).status,
+              failed);
+    ASSERT_TRUE(stream.start());
+    EXPECT_GT(likeness(doubled), 0.9);
+}
+
+TEST_F(Zooming, TheWidestFramesAreTakenSideBySideOrScaledFirst) {
+    ASSERT_TRUE(stream.stop() && camera.ask<CISP_CMD_CH_SBS_ENABLE>(wide, {.value = 0}) &&
+                stream.configure(0, width, height));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(wide).status, failed);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2 * width, 2 * height}));
+    ASSERT_TRUE(stream.start());
+    EXPECT_GT(likeness({}), 0.95);
+}
+
+TEST_F(Zooming, FramesForElsewhereAreOnlyMeasured) {
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_PROCESSING_CONFIG>(
+        wide, {.value = CISP_CAM_PROCESSING_MODE_ELSEWHERE}));
+    pass(300);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_PROCESSING_CONFIG>(
+        wide, {.value = CISP_CAM_PROCESSING_MODE_COLOR}));
+    EXPECT_GT(likeness({}), 0.95);
+}
+
+TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {2112, 756, 2112, 1512}}));
+    EXPECT_GT(likeness({0.5f, 0.25f, 0.5f}), 0.9);
+
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {0, 378, width, height}}));
+    // The front end's output has a least size, which is a little more than the crop.
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value,
+              (sCIspRect{0, 680, 2328, 1664}));
+    EXPECT_EQ(crop(), (sCIspRect{0, 38, width, height}));
+    EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
+}
+
+TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
+    chip::PreviewStream other(camera, tele);
+    ASSERT_TRUE(stream.stop() && stream.configure(small_configuration, 504, 378));
+    stream.on_picture = nullptr;
+    // The native machine has no memory for the whole of the second sensor.
+    ASSERT_TRUE(other.configure(binned, 504, 378) && stream.start() && other.start());
+    const auto factors = [&] {
+        const auto of = [&](std::uint16_t ch) {
+            return camera.ask<CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET>(ch)->value.factor[0];
+        };
+        return std::pair<int, int>(of(wide), of(tele));
+    };
+    const auto near = [](int a, int b) {
+        using testing::AllOf, testing::Ge, testing::Le;
+        return testing::Pair(AllOf(Ge(a), Le(a + 8)), AllOf(Ge(b), Le(b + 8)));
+    };
+    wire::Value<wire::u16> together = {.header = {.dest = {.group = 1}}, .value = 0xC00};
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(together));
+    EXPECT_THAT(factors(), near(0xC00, 0x600));
+    together.value = 0x600;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(together));
+    EXPECT_THAT(factors(), near(0x600, 0x400));
+
+    sCIspCmdMultiCamZoom each = {.numCh = 2, .entries = {{wide, 0x200}, {tele, 0x800}}};
+    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_ZOOM>(each));
+    EXPECT_THAT(factors(), near(0x400, 0x800));
+    each.entries[0].channel = front; // which isn't set up
+    each.entries[1].bes = 0x400;
+    EXPECT_EQ(camera.ask<CISP_CMD_MULTICAM_ZOOM>(each).status, failed);
+    EXPECT_THAT(factors(), near(0x400, 0x800));
+    EXPECT_TRUE(other.wait_for_pictures(2) && other.stop());
+}
+
+} // namespace camera::test

@@ -1,0 +1,246 @@
+// In which order filters and their channels start and stop.
+
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/common/services/CROIService.h"
+#include "camera/common/trace.h"
+#include "camera/devices/CImageSensor.h"
+#include "camera/imageflow/CImageFlowFiske.h"
+#include "camera/imageflow/filters.h"
+
+using namespace imageflow;
+
+// --- the tasks -----------------------------------------------------------------------------------
+
+// The controller starts autofocus and local tone mapping, when it configures a channel.
+int CImageFlowFiske::Start() {
+    PELLUM_ENTER(debugLevel_, " ");
+    const sImageFlowBackEnd& b = backEnd_;
+    for (std::size_t ch = 0; ch < chTot_; ++ch)
+        ICGet(ch)->Start();
+    CIOObject* const order[] = {hAEBCAM_,      hAEFCAMRGB_,   hAEFCAMIR_,     hAWBFCAMRGB_,
+                                hAWBBCAM_,     b.hSink,       b.hPDAF,        b.mpAlgoControl,
+                                b.mpVideoFlow, b.mpStillFlow, b.hTimeMachine, b.hPDEProc,
+                                b.hKeypoint,   b.hFDDcnProc,  b.hADDcnProc,   b.hAICamProc,
+                                b.hVioProc,    b.hUserAgent,  b.hFOD,         hLensController_};
+    for (CIOObject* const filter : order)
+        if (filter != nullptr) filter->Start();
+    PELLUM_EXIT(debugLevel_, " ");
+    return 0;
+}
+
+// The lens controller goes on until TearDown().
+int CImageFlowFiske::Stop() {
+    const sImageFlowBackEnd& b = backEnd_;
+    for (std::size_t ch = 0; ch < chTot_; ++ch)
+        ICGet(ch)->Stop();
+    CIOObject* const order[] = {hAEBCAM_,        hAEFCAMRGB_,   hAEFCAMIR_,    hAWBBCAM_,
+                                hAWBFCAMRGB_,    hAFDualPrime_, b.mpVideoFlow, b.mpStillFlow,
+                                b.mpAlgoControl, b.hPDAF,       b.hSink,       b.hTimeMachine,
+                                b.hPDEProc,      b.hKeypoint,   b.hFDDcnProc,  b.hADDcnProc,
+                                b.hAICamProc,    b.hVioProc,    b.hUserAgent,  b.hFOD};
+    for (CIOObject* const filter : order)
+        if (filter != nullptr) filter->Stop();
+    if (descrCommon_ != nullptr) ReleaseRequestedBuffers(~std::uint64_t{0});
+    return 0;
+}
+
+// --- modes ---------------------------------------------------------------------------------------
+
+void CImageFlowFiske::StreamingModeSet(std::size_t ch, eImageFlowStreamingMode mode,
+                                       bool dualStatPipe, bool statsM2M) {
+    Channel(ch).flowStreamingMode = mode;
+    Channel(ch).bStatsM2M = statsM2M;
+    PELLUM_TRACE(debugLevel_, " CImageFlowFiske::ch=%ld, mode=%d, dualStatPipe=%d", ch, mode,
+                 dualStatPipe);
+
+    const bool through_memory = mode != IMAGEFLOW_STREAMING_OTF;
+    const eBankOpMode frames = through_memory ? BANK_OP_MODE_DUAL : BANK_OP_MODE_SINGLE;
+    const eBankOpMode statistics = mode == IMAGEFLOW_STREAMING_DMA ? BANK_OP_MODE_SINGLE : frames;
+    backEnd_.hTimeMachine->RegisterBankOpModeSet(ch, frames);
+    if (through_memory) ICGet(0)->RegisterBankOpModeSet(ch, frames);
+    FEStatGet(ch)->RegisterBankOpModeSet(statistics);
+    if (dualStatPipe) FEStatGet(Partner(ch))->RegisterBankOpModeSet(statistics);
+    if (!through_memory) ICGet(0)->RegisterBankOpModeSet(ch, frames);
+}
+
+int CImageFlowFiske::StatAlgoControlEnable(std::size_t ch, bool m2m) {
+    const sImageFlowChDescrFiske& fiske = Fiske(ch);
+    CAlgoControl* const control = backEnd_.mpAlgoControl;
+    const std::uint8_t own = StatsPipeOf(ch), other = own ^ 1;
+    const auto channel = static_cast<std::uint32_t>(ch);
+    if (m2m) {
+        PELLUM_MESSAGE(debugLevel_, "ch %zu, Use M2M mode, Stats pipe %d", ch, own);
+        fiske.hAlgoCtrlFEStat->InitHandle(control, nullptr, nullptr, channel, own);
+    } else {
+        PELLUM_MESSAGE(debugLevel_, "ch %zu, Use OTF mode, Stats pipe %d", ch, own);
+        fiske.hAlgoCtrlFEStat->InitHandle(nullptr, nullptr, fiske.hFEStat, channel, own);
+    }
+    control->StatEnable(ch, own, m2m);
+    return control->StatEnable(ch, other, false);
+}
+
+int CImageFlowFiske::Reset(std::size_t ch) {
+    CImageFlow::Reset(ch);
+    return Wrapper(ch).ChannelReset(ch);
+}
+
+// --- a channel -----------------------------------------------------------------------------------
+
+void CImageFlowFiske::StartAll(std::size_t ch, Filters filters) const {
+    for (const eImageFlowFilter filter : filters) {
+        const int rc = NodeGet(ch, filter).Start(ch);
+        PELLUM_CHECK(ASSERT, rc == 0);
+    }
+}
+
+void CImageFlowFiske::StopAll(std::size_t ch, Filters filters) const {
+    for (const eImageFlowFilter filter : filters)
+        NodeGet(ch, filter).Stop(ch, stopLimit);
+}
+
+void CImageFlowFiske::StartAlgoControl(std::size_t ch) const {
+    if (!backEnd_.mpAlgoControl->IsChannelStarted(ch)) StartAll(ch, {FILTER_ALGOCONTROL});
+    StartAll(ch, {FILTER_VIDEOFLOW, FILTER_STILLFLOW});
+}
+
+// Consumers start before the capture filter does. What general processing keeps running isn't
+// started again.
+int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
+    sImageFlowChDescr& channel = Channel(ch);
+    const sImageFlowChDescrFiske& fiske = Fiske(ch);
+    PELLUM_TRACE(debugLevel_, " ch=%ld, mode=%d", ch, mode);
+    if (!channel.bStreaming) ++chStartedCount_;
+    PELLUM_CHECK(ASSERT, chStartedCount_ <= chTot_);
+    if (CROIService* const regions = CROIService::instance)
+        regions->ResetROIByChannel(static_cast<std::uint32_t>(ch));
+    if (!channel.gpActive) StartAll(ch, {FILTER_SINK});
+
+    TracePoint(KTRACE_EVENT_CH_FESTAT_START);
+    // Only the place that gathers the statistics knows how large they are.
+    const bool from_memory = channel.flowStreamingMode == IMAGEFLOW_STREAMING_M2M;
+    if (from_memory || channel.bStatsM2M) StatAlgoControlEnable(ch, true);
+    const auto abandon = [&] {
+        channel.bStreaming = true; // so that the stop takes back what has begun
+        ChannelStop(ch);
+        return -1;
+    };
+    if (StreamBuffersMalloc(ch) != 0) return abandon();
+    StartAll(ch, {FILTER_AF, FILTER_FESTAT});
+    if (fiske.bUseDualStatPipe) {
+        StartAll(Partner(ch), {FILTER_FESTAT});
+        if (fiske.bSecondaryStatPipe) StartAll(Partner(ch), {FILTER_AF});
+    }
+    TracePoint(KTRACE_EVENT_CH_FESTAT_STARTED);
+    StartAll(ch, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_FOD, FILTER_DPC, FILTER_TONECURVE});
+    if (channel.gpActive)
+        StartAll(ch, {FILTER_PDEPROC, FILTER_FDDCN, FILTER_ADDCN, FILTER_VIO});
+    else
+        StartAll(ch, {FILTER_TIMEMACHINE, FILTER_PDEPROC, FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN,
+                      FILTER_VIO, FILTER_USERAGENT});
+    StartAll(ch, {FILTER_BEFDPROC});
+
+    TracePoint(KTRACE_EVENT_CH_AlgoCtrl_START);
+    StartAlgoControl(ch);
+    TracePoint(KTRACE_EVENT_CH_AlogCtrl_STARTED);
+    StartAll(ch, {FILTER_LSC, FILTER_PDAF});
+
+    TracePoint(KTRACE_EVENT_CH_IC_START);
+    if (mode == STREAMING_MODE_OTF) mode = STREAMING_MODE_DMA_OTF;
+    const int result =
+        channel.hIC->StreamingModeSet(ch, from_memory ? STREAMING_MODE_SIF_DMA : mode, true);
+    StatAlgoControlEnable(ch, from_memory || channel.bStatsM2M);
+    const bool streams = channel.hIC->StreamingStart(ch) == 0;
+    // Without a sensor, frames come from memory.
+    if (!streams && channel.hIC->DevicesGet().sensor != nullptr) return abandon();
+    channel.hIC->PostStreamingStart(ch);
+    channel.bStreaming = true;
+
+    StartAll(ch, {FILTER_LENSCONTROLLER});
+    TracePoint(KTRACE_EVENT_CH_STARTED);
+    PELLUM_EXIT(debugLevel_, " ");
+    return result;
+}
+
+int CImageFlowFiske::CaptureStopLimit(float frameTime) {
+    constexpr float frames = 4;
+    return std::max(static_cast<int>(frameTime / 1000 * frames), stopLimit);
+}
+
+int CImageFlowFiske::ChannelStop(std::size_t ch) {
+    sImageFlowChDescr& channel = Channel(ch);
+    if (!channel.bStreaming) return 0;
+    --chStartedCount_;
+    const CImageSensor* const sensor = channel.hIC->DevicesGet().sensor;
+    channel.hIC->CaptureStop(ch,
+                             CaptureStopLimit(sensor != nullptr ? sensor->OneFrameTimeGet() : 0));
+
+    backEnd_.mpAlgoControl->FDSuspend(true);
+    StopFilters(ch);
+    channel.bStreaming = false;
+    StreamBuffersFree(ch);
+    ShareStatistics(ch);
+    backEnd_.mpAlgoControl->FDSuspend(false);
+    if (CProcWindowService* const windows = CProcWindowService::instance)
+        windows->FlushData(static_cast<std::uint8_t>(ch));
+
+    hLensController_->ChannelStop(ch, PELLUM_FOR_EVER);
+    ReleaseRequestedBuffers(std::uint64_t{1} << ch);
+    ReleaseBufForSifr(ch);
+    if (channel.gpActive) StartAlgoControl(ch); // the host's raw pictures are developed there
+    return 0;
+}
+
+// The keypoint filter's channel stays started.
+void CImageFlowFiske::StopFilters(std::size_t ch) {
+    const sImageFlowChDescr& channel = Channel(ch);
+    const sImageFlowChDescrFiske& fiske = Fiske(ch);
+    StopAll(ch, {FILTER_PDAF, FILTER_LSC, FILTER_AE, FILTER_AWB, FILTER_AF, FILTER_TONECURVE,
+                 FILTER_DPC, FILTER_LTM});
+    channel.hLTM->DeInit();
+    StopAll(ch, {FILTER_FESTAT});
+    if (fiske.bUseDualStatPipe) {
+        StopAll(Partner(ch), {FILTER_FESTAT});
+        if (fiske.bSecondaryStatPipe)
+            NodeGet(Partner(ch), FILTER_AF).Stop(Partner(ch), PELLUM_FOR_EVER);
+    }
+    StopAll(ch, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_FOD});
+
+    CTimeMachine* const history = backEnd_.hTimeMachine;
+    history->FlushCapturedFrames(ch);
+    if (channel.gpActive) {
+        history->FlushMasterSlaveSyncFrames(ch);
+        history->CmdReleaseInternalBuffers(ch);
+    } else {
+        StopAll(ch, {FILTER_TIMEMACHINE});
+    }
+    StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN,
+                 FILTER_BEFDPROC});
+    if (channel.gpActive) return StopAll(ch, {FILTER_VIO});
+    StopAll(ch, {FILTER_PDEPROC, FILTER_VIO, FILTER_USERAGENT});
+    backEnd_.hSink->ChannelStop(ch);
+}
+
+// --- the host's own jobs -------------------------------------------------------------------------
+
+int CImageFlowFiske::GeneralProcessStart(std::size_t ch) {
+    sImageFlowChDescr& channel = Channel(ch);
+    if (!channel.bStreaming && !channel.gpActive) {
+        StartAll(ch, {FILTER_SINK});
+        StartAlgoControl(ch);
+        StartAll(ch,
+                 {FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN, FILTER_TIMEMACHINE, FILTER_USERAGENT});
+    }
+    channel.gpActive = true;
+    return 0;
+}
+
+int CImageFlowFiske::GeneralProcessStop(std::size_t ch) {
+    sImageFlowChDescr& channel = Channel(ch);
+    if (!channel.bStreaming) {
+        StopAll(ch, {FILTER_PDEPROC, FILTER_TIMEMACHINE, FILTER_USERAGENT, FILTER_KEY,
+                     FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
+        backEnd_.hSink->ChannelStop(ch);
+    }
+    channel.gpActive = false;
+    return 0;
+}
