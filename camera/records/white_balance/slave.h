@@ -1,6 +1,8 @@
 #pragma once
 // How a slave camera's frame gets the colours that its master has worked out for it.
 
+#include <iterator>
+
 #include "camera/records/metadata.h"
 #include "camera/records/white_balance/gains.h"
 
