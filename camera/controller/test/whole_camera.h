@@ -18,16 +18,9 @@ inline constexpr std::uint32_t binned = 8; ///< likewise; it has a quarter of th
 inline constexpr eCIspCmdStatus done = CISP_STATUS_DONE, failed = CISP_STATUS_FAILED,
                                 not_now = CISP_STATUS_NOT_NOW;
 
-template <std::uint32_t board_id>
-struct OnBoard : testing::Test {
-    void SetUp() override {
+struct CameraDevice {
+    explicit CameraDevice(std::uint32_t board_id) : system(machine, version_record, board_id) {
         system.host.log().listen([this](LogKind, std::string_view line) { log += line; });
-        ASSERT_TRUE(system.boot());
-    }
-    void TearDown() override {
-        EXPECT_EQ(machine.stop_text(), "");
-        constexpr std::size_t shown = 4000;
-        if (HasFailure()) std::cout << log.substr(log.size() - std::min(log.size(), shown));
     }
     /// Lets the firmware run, and the host fetch its log.
     void pass(unsigned milliseconds) {
@@ -37,9 +30,20 @@ struct OnBoard : testing::Test {
     }
 
     chip::Machine machine{lindu::reset, chip::Starts::again};
-    chip::CameraSystem system{machine, version_record, board_id};
+    chip::CameraSystem system;
     chip::CameraHost& camera = system.camera;
     std::string log;
+};
+
+template <std::uint32_t board_id>
+struct OnBoard : testing::Test, CameraDevice {
+    OnBoard() : CameraDevice(board_id) {}
+    void SetUp() override { ASSERT_TRUE(system.boot()); }
+    void TearDown() override {
+        EXPECT_EQ(machine.stop_text(), "");
+        constexpr std::size_t shown = 4000;
+        if (HasFailure()) std::cout << log.substr(log.size() - std::min(log.size(), shown));
+    }
 };
 using WholeCamera = OnBoard<194>;
 

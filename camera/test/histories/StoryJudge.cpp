@@ -1,0 +1,116 @@
+#include "camera/test/histories/StoryJudge.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <sstream>
+
+namespace camera::test {
+
+namespace {
+
+/// Of a story that `operator<<` has printed.
+Story read_story(std::string text, std::string_view kind) {
+    std::ranges::replace_if(
+        text, [](char it) { return it == ':' || it == ','; }, ' ');
+    std::istringstream words(text);
+    std::string name, camera;
+    const auto index = [](const std::string& word) {
+        const auto it = std::ranges::find(camera_names, word);
+        if (it == std::end(camera_names)) throw std::invalid_argument("no camera " + word);
+        return static_cast<std::uint16_t>(it - camera_names);
+    };
+    words >> name >> camera;
+    Story story = {kind, index(camera)};
+    for (unsigned value; words >> name >> camera >> value;)
+        story.steps.push_back(step(name, index(camera), value));
+    return story;
+}
+
+/// A few of them, in words; empty when there is none.
+std::string differences(const Sight& expected, const Sight& seen) {
+    constexpr int visible = 16, shown = 12;
+    std::ostringstream text;
+    int count = 0;
+    if (seen.at("exit") != expected.at("exit")) return "  it doesn't live to the end\n";
+    for (const auto& [name, value] : expected) {
+        const auto found = seen.find(name);
+        const std::string now = found != seen.end() ? found->second : "nothing";
+        const bool isClose = name[0] == '~' && found != seen.end() &&
+                             std::abs(std::stoi(value) - std::stoi(now)) <= visible;
+        if (now != value && !isClose && ++count <= shown)
+            text << "  " << name << ": " << value << ", with the story " << now << "\n";
+    }
+    if (count > shown) text << "  and " << count - shown << " more\n";
+    return text.str();
+}
+
+} // namespace
+
+std::ostream& operator<<(std::ostream& out, const Story& story) {
+    out << story.kind << " " << camera_names[story.camera] << ":";
+    for (const char* comma = ""; const Step& it : story.steps)
+        out << std::exchange(comma, ",") << " " << it.act->name << " " << camera_names[it.camera]
+            << " " << it.value;
+    return out;
+}
+
+void StoryJudge::judge(std::string_view kind, unsigned usual_count) {
+    if (const char* const text = std::getenv("CAMERA_STORY")) {
+        if (kind == std::string_view(text, std::strcspn(text, " "))) judge(read_story(text, kind));
+        return;
+    }
+    const unsigned seed = count_from("CAMERA_SEED", 1);
+    for (unsigned i = 0; i < count_from("CAMERA_STORIES", usual_count); ++i) {
+        Dice dice(seed + i);
+        judge(invent(kind, dice));
+    }
+}
+
+void StoryJudge::judge(Story story) {
+    Sight& plain = plain_[story.camera];
+    if (plain.empty()) plain = see(without_steps(story));
+    std::string found = differences(plain, see(story));
+    if (found.empty()) return;
+    for (std::size_t i = story.steps.size(); i-- > 0;) {
+        Story shorter = story;
+        shorter.steps.erase(shorter.steps.begin() + std::ptrdiff_t(i));
+        if (const std::string still = differences(plain, see(shorter)); !still.empty())
+            story = shorter, found = still;
+    }
+    ADD_FAILURE() << "CAMERA_STORY=\"" << story << "\"\n" << found;
+}
+
+Sight StoryJudge::see(const Story& story) const {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
+    std::fflush(nullptr);
+    const pid_t child = fork();
+    if (child == 0) {
+        Sight sight;
+        try {
+            live(story, sight);
+        } catch (const std::exception& error) {
+            sight["end"] = std::string(error.what()).substr(0, std::strcspn(error.what(), "\n"));
+        }
+        for (const auto& [name, value] : sight)
+            std::fprintf(file.get(), "%s=%s\n", name.c_str(), value.c_str());
+        std::fflush(nullptr);
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    Sight sight = {{"exit", std::to_string(status)}};
+    std::rewind(file.get());
+    char* line = nullptr;
+    std::size_t size = 0;
+    while (getline(&line, &size, file.get()) > 0) {
+        const std::string_view text(line, std::strcspn(line, "\n"));
+        const std::size_t equals = text.find('=');
+        sight[std::string(text.substr(0, equals))] = text.substr(equals + 1);
+    }
+    std::free(line);
+    return sight;
+}
+
+} // namespace camera::test

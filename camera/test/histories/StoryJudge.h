@@ -1,0 +1,48 @@
+#pragma once
+// Judges stories by comparing two runs: one tells the story, the other doesn't, and the host must
+// see the same. Native runs are exact, and each begins with a device that was never on, so it is a
+// process of its own.
+//
+// CAMERA_STORIES and CAMERA_SEED choose the stories. CAMERA_STORY tells one again, as a failure has
+// printed it: "session front: start wide 2, pass wide 9, burst wide 4".
+
+#include "camera/test/histories/acts.h"
+
+namespace camera::test {
+
+struct Story {
+    std::string_view kind; ///< one of the judge's words
+    std::uint16_t camera;  ///< that is looked at
+    std::vector<Step> steps = {};
+
+    void run(Device& it) const {
+        for (const Step& each : steps)
+            each.run(it);
+    }
+};
+std::ostream& operator<<(std::ostream& out, const Story& story);
+
+/// Everything that the host has seen, by name. A name that begins with ~ is a level of the picture,
+/// where a small difference isn't visible.
+using Sight = std::map<std::string, std::string>;
+
+class StoryJudge : public testing::Test {
+  protected:
+    /// Judges the story of CAMERA_STORY if it is of this kind, or so many invented ones.
+    void judge(std::string_view kind, unsigned usual_count);
+
+    virtual Story invent(std::string_view kind, Dice& dice) const = 0;
+    /// What the other run tells.
+    virtual Story without_steps(const Story& story) const = 0;
+    /// Runs in a process of its own.
+    virtual void live(const Story& story, Sight& sight) const = 0;
+
+  private:
+    Sight see(const Story& story) const;
+    /// Leaves out whatever isn't needed to see a difference.
+    void judge(Story story);
+
+    std::map<std::uint16_t, Sight> plain_; ///< by camera
+};
+
+} // namespace camera::test

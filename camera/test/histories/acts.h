@@ -1,0 +1,44 @@
+#pragma once
+// What a host does in a story: steps from one table, with a camera and a number each.
+
+#include "camera/test/histories/Device.h"
+
+namespace camera::test {
+
+struct Act {
+    const char* name;
+    void (*run)(Device& it, std::uint16_t channel, unsigned value);
+    bool lasts = false; ///< it is a setting, which holds until the session's end
+};
+std::span<const Act> acts();
+
+struct Step {
+    const Act* act;
+    std::uint16_t camera;
+    unsigned value;
+
+    void run(Device& it) const { act->run(it, camera, value); }
+};
+/// In the words of a story: "start", "wide", 2.
+Step step(std::string_view act, std::uint16_t camera, unsigned value);
+
+/// The same numbers for the same seed, anywhere.
+class Dice {
+  public:
+    explicit Dice(unsigned seed) : random_(seed * 7919 + 1) {}
+    unsigned below(std::size_t limit) { return static_cast<unsigned>(random_() / 8 % limit); }
+    Step step(std::uint16_t camera) {
+        const Act& act = acts()[below(acts().size())];
+        return {&act, camera, below(64)};
+    }
+
+  private:
+    std::minstd_rand random_;
+};
+
+template <eCIspCmdID id>
+void tell(Device& it, std::uint16_t channel, wire::RecordOf<id> record = {}) {
+    it.camera.ask<id>(channel, record);
+}
+
+} // namespace camera::test
