@@ -253,6 +253,23 @@ TEST_F(FlowOutputs, TheDepthFilterGetsInfraredFramesWithDotsAndWhileItRecognises
     });
 }
 
+/// Nobody else sees that something is too close to its lasers.
+TEST_F(FlowOutputs, AnInfraredCameraThatLosesItsPartnerReachesTheDepthFilterAlone) {
+    with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
+        FlowChannel colour(video, RGB_CAM_CH), infrared(video, IR_CAM_CH);
+        for (FlowChannel* const it : {&colour, &infrared}) {
+            it->Lend(FLOWBASE_BUFFER_POOL_YUV0);
+            it->Start();
+        }
+        video.EnableSyncOutput(true, infrared.ch);
+        colour.Stop();
+        video.EnableSyncOutput(false, infrared.ch);
+        infrared.Send(infrared.Frame(1),
+                      [](sMetaData& meta) { meta.projector.kind = meta.projector.bPDEFrame = 1; });
+        EXPECT_THAT(infrared.Frames(FLOWBASE_OUTPUT_RSCL_PRESCALE), ElementsAre(1));
+    });
+}
+
 TEST_F(FlowOutputs, DropsOfTheFirstSecondAreNotReported) {
     with_flows([this](CVideoFlowFiske&, CVideoFlowFiske& still) {
         FlowChannel it(still, 0);
