@@ -7,6 +7,7 @@
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/mbi.h"
+#include "kernel/link/route.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/memory/vm.h"
@@ -63,6 +64,11 @@ FromHost type_of(std::uint64_t message) {
     return static_cast<FromHost>(type >= 12 ? type : type >> 2);
 }
 
+/// Its stop wakes who waits for it.
+const kor_mbi_endpoint& endpoint() {
+    return *_mbi_routes[0]->endpoint(kor_endpoints::io_reporting);
+}
+
 kor_status send(ToHost type) {
     return KOR_mbi_endpoint_send_msg(kor_endpoints::io_reporting,
                                      std::uint64_t{static_cast<std::uint8_t>(type)} << type_shift,
@@ -77,7 +83,7 @@ std::uint32_t take_message(void*, std::uint64_t message) {
         return 1;
     case FromHost::acknowledge:
         state.acknowledged = true;
-        _kor_thread_wakeup(&state);
+        _kor_thread_wakeup(&endpoint());
         return 1;
     default:
         _kor_workloop_signal(&state.loop);
@@ -118,6 +124,7 @@ void refresh_all() {
         refresh(*reporter);
     kor_status status = release_buffer();
     if (status == KOR_ST_OK) status = send(ToHost::refreshed);
+    if (status == KOR_ST_NOT_ACTIVE) return; // it no longer listens
     KOR_ASSERT("io_reporting", KOR_ST_OK == status);
 }
 
@@ -174,7 +181,7 @@ std::uint32_t add(void* argument) {
     }
     state.acknowledged = false;
     if (const kor_status status = send(ToHost::added)) return status;
-    _kor_workloop_sleep(&state, [] { return state.acknowledged; });
+    _kor_workloop_sleep(&endpoint(), [] { return state.acknowledged || !endpoint().may_send(); });
     return KOR_ST_OK;
 }
 

@@ -7,6 +7,7 @@
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/mbi.h"
+#include "kernel/link/route.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/memory/vm.h"
@@ -53,6 +54,9 @@ constexpr unsigned type_shift = 48;
 constexpr std::uint64_t content = (std::uint64_t{1} << type_shift) - 1;
 constexpr std::uint64_t mark = std::uint64_t{kor_endpoints::kdebug} << 56;
 
+/// Its stop wakes who waits for it.
+const kor_mbi_endpoint& endpoint() { return *_mbi_routes[0]->endpoint(kor_endpoints::kdebug); }
+
 void send(ToHost type, std::uint64_t fields) {
     KOR_mbi_endpoint_send_msg(
         kor_endpoints::kdebug,
@@ -80,7 +84,7 @@ void consume(Device& device, std::uint32_t index) {
         ring.events[i].time = 0;
     ring.read_index = index;
     device.forwarding = device.flushing = false;
-    _kor_thread_wakeup(&device);
+    _kor_thread_wakeup(&endpoint());
 }
 
 void reset(kor_kdebug_ring& ring) {
@@ -154,7 +158,7 @@ void flush(Device& device) {
 }
 
 bool may_flush(const Device& device) {
-    return !device.stopped && device.forwarding && !device.flushing;
+    return !device.stopped && device.forwarding && !device.flushing && endpoint().may_send();
 }
 
 /// On the endpoints' workloop, again and again until nothing is left to do.
@@ -212,11 +216,12 @@ kor_status start(Device& device, kor_kdebug_ring* ring) {
         &device.loop);
 }
 
-/// Waits until the host has read what it was told of.
+/// Waits until the host has read what it was told of, or listens no more.
 std::uint32_t suspend(void* argument) {
     Device& device = *static_cast<Device*>(argument);
     device.stopped = true;
-    _kor_workloop_sleep(&device, [&] { return !device.flushing; });
+    _kor_workloop_sleep(&endpoint(), [&] { return !device.flushing || !endpoint().may_send(); });
+    device.flushing = false;
     return 0;
 }
 

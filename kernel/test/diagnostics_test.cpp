@@ -341,6 +341,16 @@ TEST_F(Link, ReportsTimesStacksAndSleeps) {
     EXPECT_EQ(find(services->io_reports.refresh(), arch::tag("KOSlpCnt")).values[0].value, 1u);
 }
 
+TEST_F(Link, ReportsNeedNoListener) {
+    constexpr std::uint64_t refresh = std::uint64_t{1} << 54;
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    host->post(4, refresh);
+    ASSERT_TRUE(host->stop_endpoint(4) && host->ping(1));
+    ASSERT_TRUE(host->start_endpoint(4));
+    EXPECT_EQ(services->io_reports.refresh().size(), 10u);
+}
+
 TEST_F(Link, AReportOfOnesOwn) {
     static kor_reporter reporter{1,
                                  kor_reporter::detailed,
@@ -429,6 +439,22 @@ TEST_F(Trace, TheHostReadsTheRing) {
     EXPECT_EQ(events[9].time, 0u);
     ASSERT_TRUE(host->send(endpoint, 0)) << "there is room again";
     EXPECT_EQ(finish(), "done");
+}
+
+TEST_F(Trace, TheHostMayAskBeforeItListensAndLeaveWhileItReads) {
+    start_thread([] {
+        KOR_kdebug_init(10, KOR_DEV_KDEBUG);
+        KOR_mgmt_wait_for_services();
+        _kor_kdebug_record(0x81000008, 0);
+        for (;;)
+            _kor_sleep(1000);
+    });
+    meet({.endpoints = ~std::uint64_t{1 << 3}});
+    ASSERT_TRUE(host->greet() && host->send(3, message(7)) && host->ping(1));
+    ASSERT_TRUE(host->start_endpoint(3) && host->send(3, message(7)));
+    EXPECT_EQ(host->receive(3), message(4, 1));
+    ASSERT_TRUE(host->stop_endpoint(3));
+    EXPECT_TRUE(host->set_firmware_power(Power::reduced)) << "it doesn't wait for the reader";
 }
 
 TEST_F(Trace, TheHostMayLendTheRingAndSayMuchAtOnce) {
