@@ -29,6 +29,13 @@ struct Echo final : OSPRYService {
     }
     void dispatchRequest6(const OSPRYCommand& wanted) override { pending = wanted.completion; }
     void powerStateChanged(SharedMemoryEndpoint*, bool runs) override { power += runs ? '1' : '0'; }
+    void endpointNotificationCallback(SharedMemoryEndpoint* from, EndpointEvent event,
+                                      std::uint64_t argument) override {
+        constexpr std::uint64_t stopping = 2;
+        if (event == EndpointEvent::power && argument == stopping && reports_late)
+            report(0, OSPRY_report::wake | 25 << 16);
+        OSPRYService::endpointNotificationCallback(from, event, argument);
+    }
 
     void report(std::uint32_t number, std::uint32_t flags, std::size_t size = 4) {
         Bytes payload = pack(number);
@@ -40,6 +47,7 @@ struct Echo final : OSPRYService {
     OSPRYCommandCompletion* pending = nullptr;
     Bytes unparsed;
     std::string power;
+    bool reports_late = false; ///< when its endpoint is about to stop
 };
 
 /// One of them behind each kind of endpoint.
@@ -249,6 +257,12 @@ TEST_F(HubEndpoints, WakeReportsRingOnceHoldTheHostAwakeAndArriveInOrder) {
     EXPECT_EQ(take("zeph-audio").size(), 1u); // its history, as at every wake
     EXPECT_TRUE(heard.empty());
     EXPECT_EQ(waking.power, "01");
+}
+
+TEST_F(HubEndpoints, AReportWhileItsEndpointStopsWakesTheHostAfterwards) {
+    waking.reports_late = true;
+    ASSERT_TRUE(hub.sleep() && hub.pass(1000));
+    EXPECT_EQ(hub.wake_requests().size(), 1u);
 }
 
 TEST_F(HubEndpoints, KeptReportsMoveToTheStoreRingWithTheMemoryWokenForIt) {

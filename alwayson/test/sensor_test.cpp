@@ -176,6 +176,11 @@ TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {
         const auto sample = unpack<zeph::FastPathSample>(latest->payload).sample;
         EXPECT_NEAR(sample.y, world.acceleration(1e-6 * latest->value).y * one_g, 32);
     }
+    ASSERT_TRUE(hub.sleep());
+    const std::uint64_t last = client.latest()->value;
+    hub.pass(50'000);
+    EXPECT_EQ(client.latest()->value, last) << "the host's memory sleeps too";
+    ASSERT_TRUE(hub.wake());
     EXPECT_TRUE(client.close() && hub.pass(10'000));
     hub.command("accel", zeph::command::open_client,
                 pack(zeph::OpenClient{8, 0, machine.lend(4096).address, 319, 100}));
@@ -327,9 +332,9 @@ TEST(HubSensorsOfTheBmi282, TheSlowerSensorSleepsBetweenItsSamples) {
     HubRig rig({.inertial = InertialChip::Settings{.id = bmi262_registers::bmi282}});
     ASSERT_TRUE(rig.start());
     rig.hub.set("accel", property::clamp_to_filter, 0);
-    rig.hub.set("accel", property::power_mode_request, 2);
     rig.hub.set("accel", property::interval, 20'000);
     rig.hub.set("gyro", property::interval, 5000);
+    rig.hub.set("accel", property::power_mode_request, 2);
     EXPECT_EQ(rig.hub.get("accel", property::power_mode).reply, pack(2, 4, 0));
     rig.hub.pass(400'000);
     const auto samples = rig.take("accel");
@@ -368,6 +373,12 @@ TEST_F(HubSensors, ASystickClientTicksWithTheBatchesAndStopsTheHubWhenItStarves)
     EXPECT_EQ(ticker.ticks.size(), 10u);
     for (const std::uint64_t time : ticker.ticks)
         EXPECT_EQ(std::ranges::count(heard, time, &Heard::time), 1) << "each is a sample's time";
+
+    ASSERT_TRUE(hub.set("accel", property::locked, 1));
+    ticker.ticks.clear();
+    hub.pass(210'000);
+    EXPECT_EQ(ticker.ticks.size(), 10u) << "while its source is off";
+    ASSERT_TRUE(hub.set("accel", property::locked, 0));
 
     // No watchdog runs while a sensor is suspended.
     board.inertial->freeze();

@@ -107,6 +107,16 @@ TEST_F(StartedHub, AnalyticsWaitUntilTheHostEnablesThem) {
         EXPECT_EQ(take("wakehint").size(), id == 8 ? 8u : 0u);
     }
 
+    constexpr std::uint32_t event[] = {3, 1};
+    ASSERT_TRUE(hub.sleep() && inside([&] {
+                    OSPRYServiceRecord* wakehint = nullptr;
+                    OSPRY_service_find_by_name("wakehint", &wakehint);
+                    OSPRY_service_call(wakehint, OSPRYCobdExtension::add_to_sum, event,
+                                       sizeof event);
+                }));
+    ASSERT_TRUE(hub.wake() && hub.command("wakehint", OSPRYCobdExtension::flush_all));
+    EXPECT_EQ(take("wakehint").size(), 1u) << "counted while the host slept";
+
     ASSERT_TRUE(inside(OSPRY_wakehint_send) && hub.pass(1000));
     EXPECT_EQ(take("wakehint").size(), 1u);
 }

@@ -99,7 +99,6 @@ struct OSPRYServiceClient {
     std::uint32_t kind = 0;
     OSPRYPingPongBuffer pingPong{}; ///< mapped for that kind only
     OSPRYServiceRecord* record = nullptr;
-    bool suspended = false; ///< the service writes nothing for it
 };
 
 /// How the receiver of a message answers later. It keeps a copy.

@@ -25,7 +25,7 @@ OSPRY_SAMPLE_PATH void Accel::takeSample(std::uint64_t time, std::int32_t temper
     for (OSPRYServiceClient* const client : std::span(external_.data(), external_count_)) {
         const zeph::FastPathSample fast{.sample = {static_cast<std::uint16_t>(sequence[0]), 0,
                                                    axes[0], axes[1], axes[2], temperature}};
-        if (!client->suspended && client->kind == zeph::OpenClient::ping_pong)
+        if (host_runs_ && client->kind == zeph::OpenClient::ping_pong)
             client->pingPong.write(time, OSPRY_bytes_of(fast));
     }
     if (detector_.on && detectsMotion(time, axes))

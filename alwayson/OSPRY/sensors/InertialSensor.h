@@ -62,6 +62,7 @@ class Accel : public InertialSensor {
     OSPRYResult setPropertyByName(const char* name, OSPRYRequest& request) override;
     void printState(std::uint32_t level, OSPRYTextStream& text) override;
     OSPRYResult preparePower(bool on) override;
+    void powerStateChanged(SharedMemoryEndpoint*, bool hostRuns) override { host_runs_ = hostRuns; }
 
     /// One frame of the chip's.
     void takeSample(std::uint64_t time, std::int32_t temperature, const Axes& counts);
@@ -91,6 +92,7 @@ class Accel : public InertialSensor {
     FilteredSensorController filtered_{*this};
     std::array<OSPRYServiceClient*, 16> external_{}; ///< the open ones first
     std::size_t external_count_ = 0;
+    bool host_runs_ = true; ///< and its memory may be written
     MotionDetector detector_{};
 };
 

@@ -33,22 +33,26 @@ bool OSPRYCobdExtension::note(std::uint8_t id, Kind kind, std::uint32_t number) 
 void OSPRYCobdExtension::flush(bool atOnce) {
     // Without an endpoint the entries wait.
     if (!enabled_ || !service->endpoint || (!atOnce && count_ < threshold)) return;
-    for (std::size_t first = 0; first < count_; first += batch_size) {
+    std::size_t sent = 0;
+    while (sent < count_) {
         OSPRYReportHeader headers[batch_size];
         OSPRYBytes pieces[2 * batch_size];
-        const std::size_t size = std::min(batch_size, count_ - first);
+        const std::size_t size = std::min(batch_size, count_ - sent);
         for (std::size_t i = 0; i < size; ++i) {
             headers[i] =
                 OSPRY_report_header_init(report_type, sizeof(Entry), ZephPacketKind::report,
-                                         static_cast<std::uint16_t>(first + i));
+                                         static_cast<std::uint16_t>(sent + i));
             pieces[2 * i] = OSPRY_bytes_of(headers[i]);
-            pieces[2 * i + 1] = OSPRY_bytes_of(table_[first + i]);
+            pieces[2 * i + 1] = OSPRY_bytes_of(table_[sent + i]);
         }
-        service->endpoint->adapter.sendReport(service->record, 0, OSPRY_report::keep,
-                                              {pieces, 2 * size});
+        if (!service->endpoint->adapter.sendReport(service->record, 0, OSPRY_report::keep,
+                                                   {pieces, 2 * size}))
+            break; // a host that sleeps gets the rest with the next flush
+        sent += size;
     }
-    std::fill_n(table_.begin(), count_, Entry{});
-    count_ = 0;
+    std::shift_left(table_.begin(), table_.begin() + count_, sent);
+    count_ -= sent;
+    std::fill_n(table_.begin() + count_, sent, Entry{});
 }
 
 OSPRYResult OSPRYCobdExtension::processCommand(std::uint32_t code, OSPRYRequest& request) {
