@@ -91,15 +91,17 @@ OSPRYResult VemraZEPHAudioNode::_setProperty(std::uint32_t id, OSPRYBytes data) 
     AUDIO_REQUIRE(!data.empty(), OSPRY_ERR_BAD_ARGUMENT);
     const std::uint32_t on =
         id == kEnable ? value_of<std::uint8_t>(data) : value_of<std::uint32_t>(data);
-    // What a chain has brought up stays up, and the two switches lead back to that.
-    const Code held = mClientInfo.GetMaxRequestedState();
-    if (id != kEnable && !on && value(id) == 0 && ord(held) > ord(kReady)) return OSPRY_OK;
-    const OSPRYResult result = id == kEnable      ? _enable(on)
-                               : id == kPreWarmed ? _stateTransistion(on ? kPowered : kReady)
-                                                  : _stateTransistion(on ? kRunning : kPowered);
+    if (id == kEnable) {
+        const OSPRYResult result = _enable(on);
+        if (result == OSPRY_OK) value(id) = on;
+        return result;
+    }
+    const Code target = id == kPreWarmed ? (on ? kPowered : kReady) : (on ? kRunning : kPowered);
+    // What a chain has brought up stays up: so far the two switches only take note.
+    const int held = ord(mClientInfo.GetMaxRequestedState());
+    const bool is_held = held > ord(kReady) && std::max(ord(target), ord(getState())) <= held;
+    const OSPRYResult result = is_held ? OSPRY_OK : _stateTransistion(target);
     if (result == OSPRY_OK) value(id) = on;
-    if (id == kPreWarmed && !on && result == OSPRY_OK && ord(held) > ord(getState()))
-        value(kState) = held;
     return result;
 }
 

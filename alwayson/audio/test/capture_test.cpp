@@ -323,6 +323,19 @@ TEST_F(Audio, AWakeHintLeavesAChainAsItWas) {
     EXPECT_GT(blocks().size(), 10u);
 }
 
+TEST_F(Audio, TheSwitchesLeaveARunningChainAlone) {
+    constexpr std::uint32_t switches[] = {AudioNodeProperties::kPreWarmed, kIORunning};
+    ASSERT_TRUE(capture());
+    for (const std::uint32_t on : {1, 0}) {
+        for (const std::uint32_t i : {0, 1})
+            EXPECT_TRUE(sound.set(node::input, switches[on ? i : 1 - i], on));
+        take(sound.audio_service);
+        ASSERT_TRUE(hub.pass(300'000));
+        EXPECT_GT(blocks().size(), 10u) << on;
+    }
+    EXPECT_EQ(go(node::low_power_chain, AudioNodeStates::kReady), OSPRY_OK);
+}
+
 TEST(AudioExtractor, AgreesWithAPlainLoopAndStaysInsideItsBuffers) {
     for (const unsigned channels : {1, 2, 3, 4, 8})
         for (unsigned mask = 1; mask < 1u << channels; mask += channels == 8 ? 37 : 1)
