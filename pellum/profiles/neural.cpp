@@ -8,7 +8,7 @@ constexpr int from_korvo(int priority) { return 124 - 4 * priority; }
 
 constexpr pellum::Profile pellum::profile = {
     .pools = {.mailboxes = 128,
-              .queues = 1024,
+              .queues = 1024 + 1, // the pool keeps one for itself
               .resources = 512,
               .semaphores = 1536,
               .signals = 1536,
