@@ -201,7 +201,6 @@ void let_sampler_finish() {
 namespace {
 
 void sample_blocks_once() {
-    const kor_lock_guard guard(kqoCommandLock);
     const Moment moment = now();
     const std::size_t count = read_counter_blocks(value_words(wire::most_counters));
     Ring ring;
@@ -209,15 +208,20 @@ void sample_blocks_once() {
     last_sample = {moment.time, moment.cycles};
 }
 
-void sample_until_mark_ends() {
-    if (Ring::sampling().mode != SamplingMode::blocks) {
-        for (; kqoSampler.active; arch::relax())
-            kqoSampleCounters({.mark = Mark::periodic});
-        return;
+/// The host may have stopped it while the thread waited for the lock.
+void while_active(auto sample) {
+    for (;; arch::relax()) {
+        const kor_lock_guard guard(kqoCommandLock);
+        if (!kqoSampler.active) return;
+        sample();
     }
+}
+
+void sample_until_mark_ends() {
+    if (Ring::sampling().mode != SamplingMode::blocks)
+        return while_active([] { kqoSampleCounters({.mark = Mark::periodic}); });
     change(gpu::counter_control, 5, 1);
-    for (; kqoSampler.active; arch::relax())
-        sample_blocks_once();
+    while_active(sample_blocks_once);
     change(gpu::counter_control, 1, 0);
 }
 
