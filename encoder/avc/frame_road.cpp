@@ -137,7 +137,10 @@ bool CAVCController::BeginFrame(sCMirelCmdAvcEncode& command, Run& run) {
     if (!PrepareSlice(pDpb.get(), slice, picture, pipeContext, false)) return false;
     if (slice.slice_type != SLICE_TYPE_I && !RefersToReconstruction(picture)) return false;
     run.qp = ChooseQp(run, picture.sFrameInfo.frameNumber);
-    if (slice.bFWCreatesHeader) slice.header_len = Slice(slice).generateSliceHeaderInKF(sps, pps);
+    if (slice.bFWCreatesHeader) {
+        codeNeutralWeights(slice, slice.wp.chroma_log2_weight_denom);
+        slice.header_len = Slice(slice).generateSliceHeaderInKF(sps, pps);
+    }
     if (!HasRoomForSlices(run)) return false;
 
     const uint32_t lastRow = std::min<uint32_t>(heightInMbs, std::size(slice.slice_map)) - 1;

@@ -62,3 +62,30 @@ inline ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, int32_t chr
     }
     return weights;
 }
+
+// A weight of 1 with seven fractional bits fits neither the table nor the pipe. References that the
+// slice header would leave out are coded with the nearest weight then, so that a decoder sees what
+// the pipe does.
+inline void codeNeutralWeights(auto& slice, int32_t chromaDenominator) {
+    constexpr int32_t tooFine = 7;
+    MIREL_PRED_WEIGHT_TABLE& wp = slice.wp;
+    for (const uint32_t list : {0, 1})
+        for (uint32_t i = 0; i < ReferenceCount(slice, list); ++i) {
+            uint8_t& hasLuma = (list ? wp.luma_weight_l1_flag : wp.luma_weight_l0_flag)[i];
+            uint8_t& hasChroma = (list ? wp.chroma_weight_l1_flag : wp.chroma_weight_l0_flag)[i];
+            if (wp.luma_log2_weight_denom == tooFine && !hasLuma) {
+                hasLuma = 1;
+                (list ? wp.LumaWeightL1 : wp.LumaWeightL0)[i] = neutralWeight(tooFine);
+                (list ? wp.luma_offset_l1 : wp.luma_offset_l0)[i] = 0;
+                (list ? wp.delta_luma_weight_l1 : wp.delta_luma_weight_l0)[i] = -1;
+            }
+            if (chromaDenominator != tooFine || hasChroma) continue;
+            hasChroma = 1;
+            for (uint32_t j = 0; j < 2; ++j) {
+                (list ? wp.ChromaWeightL1 : wp.ChromaWeightL0)[i][j] = neutralWeight(tooFine);
+                (list ? wp.ChromaOffsetL1 : wp.ChromaOffsetL0)[i][j] = 0;
+                (list ? wp.delta_chroma_weight_l1 : wp.delta_chroma_weight_l0)[i][j] = -1;
+                (list ? wp.delta_chroma_offset_l1 : wp.delta_chroma_offset_l0)[i][j] = -1;
+            }
+        }
+}

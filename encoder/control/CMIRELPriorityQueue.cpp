@@ -190,13 +190,16 @@ void CMIRELPriorityQueue::CommandQueue::RestoreLastNonBFrameNumber(uint32_t fram
     lastNonBFrame = frameNumber - 1;
 }
 
-bool CMIRELPriorityQueue::RestoreClientLastNonBFrameNumber(uint32_t clientId,
-                                                           uint32_t frameNumber) {
-    Client* const client = Find(clientId);
-    if (!client) return false;
-    for (CommandQueue& queue : client->queues)
-        queue.RestoreLastNonBFrameNumber(frameNumber);
-    return true;
+void CMIRELPriorityQueue::CommandQueue::ReplaceDropped(uint32_t frameNumber) {
+    const uint32_t newest = lastNonBFrame;
+    RestoreLastNonBFrameNumber(frameNumber);
+    Complete(frameNumber - 1);
+    // B frames behind a later P frame keep their place: a decoder waits for no more than a group.
+    if (isAfter(newest, frameNumber)) lastNonBFrame = newest;
+}
+
+void CMIRELPriorityQueue::ReplaceDropped(uint32_t clientId, uint32_t frameNumber, uint32_t plane) {
+    if (Client* const client = Find(clientId)) client->queues[plane].ReplaceDropped(frameNumber);
 }
 
 // --- out ---

@@ -45,8 +45,8 @@ class CMIRELPriorityQueue {
 
     // No later frame will come: a waiting B frame of this number becomes a P frame.
     bool Complete(uint32_t clientId, uint32_t frameNumber, uint32_t plane);
-    // This P frame has been dropped: the B frames before it are open to a new order.
-    bool RestoreClientLastNonBFrameNumber(uint32_t clientId, uint32_t frameNumber);
+    // This P frame has been dropped: the last of the B frames before it takes its place.
+    void ReplaceDropped(uint32_t clientId, uint32_t frameNumber, uint32_t plane);
 
   private:
     struct Command {
@@ -77,6 +77,7 @@ class CMIRELPriorityQueue {
         void CompleteWaiting();
         void Convert(uint32_t index);
         void RestoreLastNonBFrameNumber(uint32_t frameNumber);
+        void ReplaceDropped(uint32_t frameNumber);
     };
 
     struct Client {

@@ -96,10 +96,8 @@ void CFlowControllerBase::AccountFrame(const sCmdInformation& frame) {
     if (frame.codec != MIREL_CODEC_HEVC || info.frameType != FRAME_TYPE_P ||
         !client.pController->GetFrameDropStatus())
         return;
-    // The B frames before it have lost a reference: the last of them takes its place.
     encoderDebug("+++ DropFrame# %d, isLastPInGop %d +++\n", info.frameNumber, frame.referenceWord);
-    queue.RestoreClientLastNonBFrameNumber(frame.clientId, info.frameNumber);
-    queue.Complete(frame.clientId, info.frameNumber - 1, frame.plane);
+    queue.ReplaceDropped(frame.clientId, info.frameNumber, frame.plane);
 }
 
 // All three stages are through with a run of the oldest frame.

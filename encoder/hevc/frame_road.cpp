@@ -32,6 +32,13 @@ void RcrFifoPush() {
     encoderDebug("- CHEVCController::RcrFifoPush\n");
 }
 
+// The reference patterns may ask for more pictures than the pipe has slots.
+void LeaveOutWhatHasNoSlot(HEVC_SLICE_HEADER_PARAMS& slice) {
+    for (uint32_t l1;
+         (l1 = ReferenceCount(slice, 1)) + ReferenceCount(slice, 0) > reg::referenceSlots;)
+        --(l1 > 1 ? slice.num_ref_idx_l1_active_minus1 : slice.num_ref_idx_l0_active_minus1);
+}
+
 } // namespace
 
 // --- rows and slices ---
@@ -116,6 +123,7 @@ bool CHEVCController::ChooseReferences(const sCmdInformation& request, const Run
                                     .picture = run.picture,
                                     .completedFrames = pass.pipedFrames,
                                     .currentComplexity = pass.intraCount});
+    if (status == MIREL_STATUS_SUCCESS) LeaveOutWhatHasNoSlot(*run.slice);
     const auto& [frame, references] = EncCommParams.contexts[pipeContext];
     encoderDebug("pPicParams->sFrameInfo.PicOrderCntVal %d\n", frame.PicOrderCntVal);
     const auto& colocated = run.slice->collocated_from_l0_flag ? references.l0 : references.l1;
@@ -211,6 +219,9 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
     ChooseSearchRange(run);
     run.refDescriptor = FillSlots(command.slice, run.searchRange);
     ChooseWeights(run);
+    if (const MIREL_PRED_WEIGHT_TABLE& wp = command.slice.wp; command.slice.bFWCreatesHeader)
+        codeNeutralWeights(command.slice,
+                           wp.luma_log2_weight_denom + wp.delta_chroma_log2_weight_denom);
     ChooseSlices(run);
     regions = scaleRegions(command.picture, video.ui32Width, video.ui32Height);
     if (!bLrmeEnabled) bGlobalMotion = command.picture.bGlobalMotion;

@@ -20,11 +20,13 @@ void describe_layers(const SessionSettings& settings, HEVC_VIDEO_HEADER_PARAMS& 
     sps.sps_max_sub_layers_minus1 = vps.vps_max_sub_layers_minus1 = settings.temporal_layers;
     sps.sps_temporal_id_nesting_flag = vps.vps_temporal_id_nesting_flag =
         settings.temporal_layers == 0;
+    // B frames with one layer above the first make a pyramid.
+    const unsigned reordered =
+        settings.temporal_layers == 1 && settings.b_frames ? 2 : std::min(settings.b_frames, 2u);
     for (unsigned layer = 0; layer <= settings.temporal_layers; ++layer) {
         sps.sps_max_dec_pic_buffering_minus1[layer] = vps.vps_max_dec_pic_buffering_minus1[layer] =
             settings.held_pictures();
-        sps.sps_max_num_reorder_pics[layer] = vps.vps_max_num_reorder_pics[layer] =
-            std::min(settings.b_frames, 2u);
+        sps.sps_max_num_reorder_pics[layer] = vps.vps_max_num_reorder_pics[layer] = reordered;
     }
 }
 

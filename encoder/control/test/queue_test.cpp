@@ -54,7 +54,8 @@ TEST_F(PriorityQueue, PutsFramesIntoCodingOrder) {
         {"P0 B1 B2 C2", "P0 p2 B1"},
         {"P0 B1 B2 C1", "P0 p1"},
         {"P0 B1/2 B2/1 B3/2 S0", "P0 p3 B2 B1 S"},
-        {"P0 B1 B2 P3 - D3 C2", "p2 B1"},
+        {"P0 B1 B2 P3 - D3", "p2 B1"},
+        {"P0 B1 P2 B3 P4 - D2 B5 P6", "p1 P4 B3 P6 B5"},
         {"P4294967294 B4294967295 B0 P1", "P4294967294 P1 B4294967295 B0"},
     };
     for (const auto& [steps, expected] : cases) {
@@ -69,7 +70,7 @@ TEST_F(PriorityQueue, PutsFramesIntoCodingOrder) {
             const auto number = static_cast<uint32_t>(std::stoul(word.substr(1)));
             const uint32_t level = word.find('/') != word.npos ? word.back() - '0' : 0;
             if (word[0] == 'C') queue.Complete(1, number, 0);
-            if (word[0] == 'D') queue.RestoreClientLastNonBFrameNumber(1, number);
+            if (word[0] == 'D') queue.ReplaceDropped(1, number, 0);
             if (word[0] == 'S') queue.Enqueue(1, arrival++, CMIREL_CMD_STOP, 0, nullptr, nullptr);
             if (word[0] == 'P' || word[0] == 'B') send(1, word[0], number, level);
         }

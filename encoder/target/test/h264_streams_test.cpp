@@ -94,6 +94,11 @@ const StreamCase kStreamCases[] = {
                 wp.luma_weight_l0_flag[i] = wp.chroma_weight_l0_flag[i] = i == 0;
                 wp.LumaWeightL0[i] = 30, wp.luma_offset_l0[i] = 7;
                 for (int k = 0; k < 2; ++k) wp.ChromaWeightL0[i][k] = 17, wp.ChromaOffsetL0[i][k] = -8 + k; } }; }},
+    {"WeightsWithSevenBits", [](auto& s) {
+        s.adjust_init = [](uCMirelCmd& init) { init.avcInit.pps.weighted_pred_flag = 1; };
+        s.adjust_encode = [](uCMirelCmd& it) {
+            MIREL_PRED_WEIGHT_TABLE& wp = it.avcEncode.slice.wp;
+            wp.luma_log2_weight_denom = wp.chroma_log2_weight_denom = 7; }; }},
     {"Cropping", [](auto& s) { s.width = 170, s.height = 130; }},
     {"ScalingListsAndOffsets", [](auto& s) { s.adjust_init = scaleAndOffset; }},
     {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},

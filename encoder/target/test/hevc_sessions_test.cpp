@@ -182,7 +182,7 @@ TEST_P(HevcDrops, FramesOfABurstOfNoiseButNeverSixInARow) {
     recording.expectRight(51);
 }
 
-INSTANTIATE_TEST_SUITE_P(, HevcDrops, testing::Values(0, 2));
+INSTANTIATE_TEST_SUITE_P(, HevcDrops, testing::Values(0, 1, 2));
 
 TEST_F(HevcSessions, AFadeIsSmallerWithWeights) {
     for (const unsigned bFrames : {0, 1}) {

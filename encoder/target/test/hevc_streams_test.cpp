@@ -53,6 +53,7 @@ const HevcCase kHevcCases[] = {
     {"TemporalLayers", [](auto& s) { s.temporal_layers = 2, s.rate_control = MIREL_RC_ON; }},
     {"TemporalLayersOfBFrames", [](auto& s) { s.temporal_layers = 2, s.b_frames = 1; }},
     {"LongTermReferences", [](auto& s) { s.long_term_period = 4, s.references = 2; }},
+    {"ThreeReferencesAndBFrames", [](auto& s) { s.references = 3, s.b_frames = 1; }},
     {"FourReferences", [](auto& s) { s.references = 4, searchInRange<6>(s); }},
     {"OnePictureInTwoSlots", searchInRange<4>},
     {"OpenGroups", [](auto& s) {
@@ -94,6 +95,9 @@ const HevcCase kHevcCases[] = {
             slice.slice_deblocking_filter_disabled_flag = 0;
             slice.wp.luma_log2_weight_denom = 5, slice.wp.delta_chroma_log2_weight_denom = 1;
             slice.wp.LumaWeightL0[0] = 30, slice.wp.ChromaWeightL0[0][1] = 65; }; }},
+    {"WeightsWithSevenBits", [](auto& s) {
+        s.weighted_prediction = true, s.b_frames = 1;
+        s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.slice.wp.luma_log2_weight_denom = 7; }; }},
     {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},
     {"NoController", [](auto& s) { s.mcpu_controller = false, s.b_frames = 1, s.slices = 3; }},
     {"NeitherOfThem", [](auto& s) { s.no_mcpu_mode = true, s.mcpu_controller = false; }},
