@@ -1,0 +1,311 @@
+// Clients come and go, properties are set and set back, and after that the same motion, light and
+// sound give the same reports. HUB_STORIES and HUB_SEED choose the stories, HUB_STORY tells one
+// again, as a failure has printed it: "interval accel 5000, lock accel 1".
+
+#include "alwayson/motion/wire.h"
+#include "alwayson/test/rig.h"
+#include "chip/host/hub/audio_host.h"
+#include "chip/host/hub/hid_host.h"
+#include "chip/host/hub/ping_pong.h"
+#include "chip/native/histories.h"
+
+#include <sstream>
+
+namespace {
+
+using namespace chip::hub;
+namespace property = zeph::property;
+
+constexpr const char* sensors[] = {"accel", "gyro", "compass", "pressure"};
+
+/// Its sensors are exact: noise would depend on how much they have measured.
+struct Device : HubRig {
+    Device()
+        : HubRig({.inertial = InertialChip::Settings{.accel_noise = 0, .gyro_noise = 0},
+                  .microphones = PdmController::Detail::samples}) {
+        boot.without_motion = 0;
+        start() && hub.set("als", zeph::light::property::calibration, light_calibration()) &&
+            sound.configure_microphones();
+    }
+
+    void pass_until(double time) {
+        if (time > now()) hub.pass(static_cast<std::uint64_t>((time - now()) * 1e6));
+    }
+    void set_proximity(zeph::proximity::Mode mode) {
+        set_report(hub, "prox", zeph::proximity::feature::mode, mode);
+    }
+    void go(audio::Code state) { sound.request(audio::node::low_power_chain, state); }
+
+    /// What a host does when nobody wants anything any more.
+    void end_all() {
+        for (const char* const sensor : sensors) {
+            hub.set(sensor, property::test_mode, 0);
+            hub.set(sensor, property::locked, 0);
+            hub.set(sensor, property::interval, 0);
+            hub.set(sensor, property::latency, 0);
+        }
+        for (const char* const service : {"als", "devmotion"})
+            hub.set(service, property::interval, 0);
+        set_proximity(zeph::proximity::Mode::off);
+        go(audio::AudioNodeStates::kReady);
+        if (std::exchange(is_open, false)) client.close();
+    }
+
+    AudioHost sound{hub};
+    PingPongClient client{machine, hub, "accel", 7};
+    bool is_open = false;
+};
+
+// --- what a host does ---------------------------------------------------------------------------
+
+std::uint32_t number(std::istream& words) {
+    std::uint32_t value = 0;
+    words >> value;
+    return value;
+}
+
+struct Act {
+    const char* name;
+    bool of_sensor;
+    std::vector<std::uint32_t> numbers; ///< to choose from
+    void (*run)(Device& it, const std::string& sensor, std::uint32_t value);
+};
+const Act acts[] = {
+    {"interval",
+     true,
+     {0, 1250, 5000, 20'000, 100'000},
+     [](Device& it, const std::string& sensor, std::uint32_t value) {
+         it.hub.set(sensor, property::interval, value);
+     }},
+    {"latency",
+     true,
+     {0, 5000, 60'000, 500'000},
+     [](Device& it, const std::string& sensor, std::uint32_t value) {
+         it.hub.set(sensor, property::latency, value);
+     }},
+    {"lock",
+     true,
+     {0, 1, 1},
+     [](Device& it, const std::string& sensor, std::uint32_t value) {
+         it.hub.set(sensor, property::locked, value);
+     }},
+    {"off",
+     true,
+     {1},
+     [](Device& it, const std::string& sensor, std::uint32_t value) {
+         it.hub.set(sensor, property::power_off, value);
+     }},
+    {"mode",
+     true,
+     {0, 1, 2, 3, 4, 5, 6},
+     [](Device& it, const std::string& sensor, std::uint32_t value) {
+         it.hub.set(sensor, property::test_mode, value);
+     }},
+    {"client",
+     false,
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t wanted) {
+         if (it.is_open != (wanted != 0)) wanted ? it.client.open(34) : it.client.close();
+         it.is_open = wanted != 0;
+     }},
+    {"capture",
+     false,
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t on) {
+         it.go(on ? audio::AudioNodeStates::kRunning : audio::AudioNodeStates::kReady);
+     }},
+    {"light",
+     false,
+     {0, 150'000, 500'000},
+     [](Device& it, const std::string&, std::uint32_t interval) {
+         it.hub.set("als", property::interval, interval);
+     }},
+    {"attitude",
+     false,
+     {0, 10'000, 50'000},
+     [](Device& it, const std::string&, std::uint32_t interval) {
+         it.hub.set("devmotion", property::interval, interval);
+     }},
+    {"near",
+     false,
+     {0, 1, 2, 3},
+     [](Device& it, const std::string&, std::uint32_t mode) {
+         it.set_proximity(zeph::proximity::Mode(mode));
+     }},
+    {"sleep",
+     false,
+     {5, 100, 400},
+     [](Device& it, const std::string&, std::uint32_t milliseconds) {
+         it.hub.sleep() && it.hub.pass(1000 * milliseconds) && it.hub.wake();
+     }},
+    {"pass",
+     false,
+     {5, 100, 400},
+     [](Device& it, const std::string&, std::uint32_t milliseconds) {
+         it.hub.pass(1000 * milliseconds);
+     }},
+    {"turn",
+     false,
+     {10, 180},
+     [](Device& it, const std::string&, std::uint32_t degrees) {
+         it.world.turn(it.now(), 0.1, chip::x_axis, degrees);
+         it.world.turn(it.now() + 0.15, 0.1, chip::x_axis, -double(degrees));
+         it.hub.pass(250'000);
+     }},
+};
+
+/// Every property of every service, to one of some telling values and back.
+void set_and_set_back(Device& it, const std::string& service, std::uint32_t id,
+                      std::uint32_t value) {
+    const Response old = it.hub.get(service, id);
+    if (!old || old.reply.size() > 64 || !it.hub.set(service, id, value)) return;
+    it.hub.pass(20'000);
+    it.hub.set(service, id, old.reply);
+}
+
+void tell(Device& it, const std::string& step) {
+    std::istringstream words(step);
+    std::string name, subject;
+    words >> name;
+    if (name == "property") {
+        words >> subject;
+        const std::uint32_t id = number(words);
+        return set_and_set_back(it, subject, id, number(words));
+    }
+    const auto act = std::ranges::find(acts, name, &Act::name);
+    if (act == std::end(acts)) throw std::invalid_argument("no act " + name);
+    if (act->of_sensor) words >> subject;
+    act->run(it, subject, number(words));
+}
+
+chip::Story invent(std::mt19937& random) {
+    const auto one_of = [&](const auto& choices) { return choices[random() % std::size(choices)]; };
+    chip::Story story;
+    for (std::size_t length = 4 + random() % 9; story.size() < length;) {
+        std::ostringstream step;
+        if (random() % 3 == 0) {
+            constexpr const char* services[] = {"accel", "gyro",      "compass", "pressure",
+                                                "als",   "devmotion", "gesture", "orientation"};
+            constexpr std::uint32_t values[] = {0, 1, 2, 3, 8, 100, 20'000};
+            step << "property " << one_of(services) << " " << random() % 92 << " "
+                 << one_of(values);
+        } else {
+            const Act& act = acts[random() % std::size(acts)];
+            step << act.name << " ";
+            if (act.of_sensor) step << one_of(sensors) << " ";
+            step << one_of(act.numbers);
+        }
+        story.push_back(step.str());
+    }
+    return story;
+}
+
+// --- what it sees -------------------------------------------------------------------------------
+
+void measure_axes(chip::Sight& sight, const std::string& name, const auto& vector,
+                  double tolerance) {
+    sight.measure(name + " x", vector.x, tolerance);
+    sight.measure(name + " y", vector.y, tolerance);
+    sight.measure(name + " z", vector.z, tolerance);
+}
+
+/// A service's last report, when the device is at rest again.
+void see_report(const HubRig::Heard& report, chip::Sight& sight) {
+    const std::string& name = report.service;
+    const std::span<const std::byte> payload = report.payload;
+    if (name == "accel") measure_axes(sight, name, report.axes(), 0.01 * 65536);
+    if (name == "gyro") measure_axes(sight, name, report.axes(), 0.1 * 65536);
+    if (name == "compass") measure_axes(sight, name, report.axes(), 0.2 * 65536);
+    if (name == "pressure")
+        sight.measure(name, unpack<zeph::PressureSample>(payload).pressure, 2 * 65.536);
+    if (name == "als") sight.measure(name, unpack<zeph::light::Report>(payload).lux, 20);
+    if (name == "prox") sight.note(name, std::to_string(payload.size()) + " bytes");
+    if (name == "devmotion") {
+        const auto sample = unpack<zeph::motion::DeviceMotionSample>(payload);
+        const auto& [x, y, z, w] = sample.attitude;
+        const zeph::motion::Vector up{2 * (x * z - w * y), 2 * (y * z + w * x),
+                                      1 - 2 * (x * x + y * y)};
+        measure_axes(sight, "up", up, 0.03);
+        measure_axes(sight, "own acceleration", sample.userAcceleration, 0.02);
+    }
+    if (const auto block = AudioBlock::from(report.header, report.payload, report.was_stored);
+        name == AudioHost::audio_service && block && !block->samples.empty())
+        sight.measure("loudest sample", std::ranges::max(block->samples), 30);
+}
+
+/// Calibrations are meant to last.
+bool is_learned(const HubRig::Heard& report) {
+    constexpr zeph::motion::Kind kinds[] = {zeph::motion::Kind::compass, zeph::motion::Kind::bias};
+    return report.service == "vqa" &&
+           std::ranges::count(kinds, unpack<zeph::motion::Kind>(report.payload)) != 0;
+}
+
+void see_reports(Device& it, chip::Sight& sight) {
+    std::map<std::string, std::vector<const HubRig::Heard*>> kinds;
+    for (const HubRig::Heard& each : it.heard) {
+        if (is_learned(each)) continue;
+        std::string kind = each.service + " " + std::to_string(each.header.type);
+        if (each.service == "vqa") kind += " " + std::to_string(unpack<std::uint8_t>(each.payload));
+        kinds[kind].push_back(&each);
+    }
+    for (const auto& [kind, reports] : kinds) {
+        const double count = static_cast<double>(reports.size());
+        sight.measure("reports of " + kind, count, 1 + count / 100);
+        see_report(*reports.back(), sight);
+    }
+    const auto latest = it.client.latest();
+    sight.note("a client's sample", latest ? std::to_string(latest->payload.size()) : "none");
+}
+
+void see_properties(Device& it, chip::Sight& sight) {
+    for (const Service& service : it.hub.services())
+        for (std::uint32_t id = 0; id < 92; ++id) {
+            const bool is_of_the_moment =
+                (id >= property::register_dump && id < 61) || id == property::statistics;
+            if (is_of_the_moment) continue;
+            const Response answer = it.hub.get(service.name, id);
+            std::ostringstream text;
+            text << std::hex << answer.status;
+            for (const std::byte byte : answer.reply)
+                text << " " << static_cast<unsigned>(byte);
+            sight.note(service.name + " property " + std::to_string(id), text.str());
+        }
+}
+
+/// All sensors, while the device is turned, a light goes on, a hand comes and a tone sounds.
+void look(Device& it, chip::Sight& sight) {
+    const double start = it.now();
+    it.heard.clear();
+    it.world.turn(start + 1, 0.5, chip::z_axis, 90);
+    it.world.turn(start + 1.6, 0.3, chip::x_axis, 60);
+    it.world.light.set(start + 1, 1000);
+    it.world.nearest_object.set(start + 1, {0.03, 0.88});
+    it.world.sound.tone(start, 9, 1000, 0.1);
+    for (const char* const sensor : sensors)
+        it.hub.set(sensor, property::interval, 10'000);
+    it.hub.set("als", property::interval, 500'000);
+    it.hub.set("devmotion", property::interval, 20'000);
+    it.set_proximity(zeph::proximity::Mode::active);
+    it.client.open(34);
+    it.go(audio::AudioNodeStates::kRunning);
+    it.pass_until(start + 3);
+    see_reports(it, sight);
+    see_properties(it, sight);
+}
+
+void live(const chip::Story& story, chip::Sight& sight) {
+    constexpr double rested = 20; // seconds: motion's filters look back for so long
+    Device it;
+    for (const std::string& step : story)
+        tell(it, step);
+    it.end_all();
+    it.pass_until(rested);
+    look(it, sight);
+    if (it.machine.stopped()) sight.note("last words", it.machine.stop_text());
+}
+
+TEST(HubHistories, LeavesNoTrace) {
+    EXPECT_EQ((chip::Histories{"HUB", invent, live}.judge(4)), 0u);
+}
+
+} // namespace

@@ -1,0 +1,145 @@
+#include "chip/native/histories.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <sstream>
+#include <utility>
+
+namespace chip {
+
+namespace {
+
+constexpr char end_of_step = ',';
+
+Story read_story(const std::string& text) {
+    Story story;
+    std::istringstream steps(text);
+    for (std::string step; std::getline(steps >> std::ws, step, end_of_step);)
+        story.push_back(step);
+    return story;
+}
+
+std::string to_text(const Story& story) {
+    std::string text;
+    for (const std::string& step : story)
+        text += (text.empty() ? "" : ", ") + step;
+    return text;
+}
+
+Sight see(const Histories& histories, const Story& story) {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
+    std::fflush(nullptr);
+    const pid_t child = fork();
+    if (child == 0) {
+        Sight sight;
+        try {
+            histories.live(story, sight);
+        } catch (const std::exception& error) {
+            sight.note("last words", error.what());
+        }
+        sight.write(file.get());
+        std::fflush(nullptr);
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    Sight sight;
+    std::rewind(file.get());
+    sight.read(file.get());
+    sight.note("exit", std::to_string(status));
+    return sight;
+}
+
+/// Leaves out whatever isn't needed to see a difference.
+bool leaves_trace(const Histories& histories, const Sight& plain, Story story) {
+    std::string found = plain.differences(see(histories, story));
+    if (found.empty()) return false;
+    for (std::size_t i = story.size(); i-- > 0;) {
+        Story shorter = story;
+        shorter.erase(shorter.begin() + static_cast<std::ptrdiff_t>(i));
+        if (const std::string still = plain.differences(see(histories, shorter)); !still.empty())
+            story = shorter, found = still;
+    }
+    std::printf("%s_STORY=\"%s\"\n%s", histories.name, to_text(story).c_str(), found.c_str());
+    std::fflush(stdout);
+    return true;
+}
+
+} // namespace
+
+bool Sight::Thing::agrees_with(const Thing& other) const {
+    return text == other.text || (tolerance != 0 && other.tolerance != 0 &&
+                                  std::fabs(std::stod(text) - std::stod(other.text)) <= tolerance);
+}
+
+std::string Sight::differences(const Sight& other) const {
+    constexpr int shown = 12;
+    int count = 0;
+    std::string text;
+    const auto tell = [&](const std::string& name, const std::string& here,
+                          const std::string& there) {
+        if (++count <= shown)
+            text += "  " + name + ": " + here + ", with the story " + there + "\n";
+    };
+    for (const auto& [name, thing] : things_) {
+        const auto found = other.things_.find(name);
+        if (found == other.things_.end())
+            tell(name, thing.text, "nothing");
+        else if (!thing.agrees_with(found->second))
+            tell(name, thing.text, found->second.text);
+    }
+    for (const auto& [name, thing] : other.things_)
+        if (!things_.contains(name)) tell(name, "nothing", thing.text);
+    if (count > shown) text += "  and " + std::to_string(count - shown) + " more\n";
+    return text;
+}
+
+void Sight::write(std::FILE* file) const {
+    for (const auto& [name, thing] : things_) {
+        std::string text = thing.text;
+        std::ranges::replace(text, '\n', ' ');
+        std::fprintf(file, "%s\t%g\t%s\n", name.c_str(), thing.tolerance, text.c_str());
+    }
+}
+
+void Sight::read(std::FILE* file) {
+    std::string line;
+    for (int letter; (letter = std::getc(file)) != EOF;) {
+        if (letter != '\n') {
+            line += static_cast<char>(letter);
+            continue;
+        }
+        std::istringstream words(std::exchange(line, {}));
+        std::string name, tolerance, text;
+        std::getline(std::getline(std::getline(words, name, '\t'), tolerance, '\t'), text);
+        things_[name] = {text, std::stod(tolerance)};
+    }
+}
+
+unsigned Histories::judge(unsigned usual) const {
+    const auto variable = [this](const char* end) {
+        return std::getenv((std::string(name) + end).c_str());
+    };
+    const auto number = [&](const char* end, unsigned otherwise) {
+        const char* const text = variable(end);
+        return text ? static_cast<unsigned>(std::atoi(text)) : otherwise;
+    };
+    const Sight plain = see(*this, {});
+    if (const char* const text = variable("_STORY"))
+        return leaves_trace(*this, plain, read_story(text));
+    const unsigned seed = number("_SEED", 1);
+    unsigned traces = 0;
+    for (unsigned i = 0; i < number("_STORIES", usual); ++i) {
+        std::mt19937 random(seed + i);
+        traces += leaves_trace(*this, plain, invent(random));
+    }
+    return traces;
+}
+
+} // namespace chip
