@@ -17,6 +17,10 @@ struct Recording {
     /// with gravity's sign reversed (as most sensors have it), and the field.
     static Recording parse(std::span<const std::byte> file);
 
+    /// A modelled hand in the phases of the recorded one, for a checkout without that: at rest;
+    /// held tilted to each side, and turned; spun off centre; at rest beside a magnet.
+    static Recording modelled();
+
     /// Between its rows; before the first and after the last, as those.
     Felt at(double time) const;
 

@@ -4,8 +4,6 @@
 #include "alwayson/motion/bench/cost.h"
 #include "arch/processor.h"
 #include "chip/files.h"
-#include "chip/surroundings/activities.h"
-#include "chip/surroundings/noise.h"
 #include "chip/surroundings/recording.h"
 
 #include <cstdio>
@@ -20,26 +18,6 @@ constexpr Phase at_rest[] = {{5, 12}, {61, 64}, {75, 80}, {103, 115}, {118, 134}
 constexpr Phase held[] = {{17, 19}, {22, 24}, {27, 29}, {32, 34},
                           {37, 39}, {42, 44}, {47, 49}, {52, 54}};
 constexpr Phase before_spin{61, 64}, spin{65, 75};
-
-/// With the recording's phases: a tumble, the hand's tremor after it, and a spin off centre.
-Recording modelled() {
-    chip::Surroundings world;
-    chip::tumble(world, 12, 4, 1);
-    chip::tremble(world, 16, 40, 1);
-    world.turn(spin.from, 9, chip::z_axis, 1080);
-    world.add([](double time) {
-        const double angle = 1080 * chip::degree * chip::ease(time, spin.from, 9);
-        return chip::Pose{.position = chip::Vector3{std::cos(angle), std::sin(angle), 0} * 0.5};
-    });
-    chip::Noise noise(1);
-    Recording recording;
-    for (double time = 0; time < 135; time += 0.01)
-        recording.rows.push_back({time,
-                                  {world.rotation_rate(time) + noise.vector(0.1),
-                                   world.acceleration(time) + noise.vector(0.003),
-                                   {}}});
-    return recording;
-}
 
 VQVector narrowed(const chip::Vector3& v) {
     return {static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z)};
@@ -112,12 +90,12 @@ struct Run {
 
 bool measure_attitude_filter() {
     const auto file = chip::read_file(MOTION_RECORDING);
-    const Recording recording = file ? Recording::parse(*file) : modelled();
+    const Recording recording = file ? Recording::parse(*file) : Recording::modelled();
     const Run run(recording);
     const double rest = run.inclination_error(at_rest), tilt = run.tilt_in_spin();
     std::printf("%-46s %9s %9s\n",
                 file ? "the attitude filter over a real recording"
-                     : "the attitude filter over a modelled tumble",
+                     : "the attitude filter over a modelled hand",
                 "", file ? "open filter" : "(open filter, over a real recording)");
     std::printf("  %-44s %9.2f %9.2f\n", "inclination error at rest, degrees", rest, 0.12);
     std::printf("  %-44s %9.2f %9.2f\n", "while held", run.inclination_error(held), 0.27);

@@ -168,10 +168,9 @@ TEST_F(MotionHub, TheCamerasBiasTurnsTheHeadingOfThoseWhoAskForIt) {
     }
 }
 
-TEST_F(MotionHub, ARealRecordingGivesItsOrientationsAndAMagnetDoesNotTurnTheHeading) {
+TEST_F(MotionHub, AHeldDeviceGivesItsOrientationsAndAMagnetDoesNotTurnTheHeading) {
     const auto file = chip::read_file(MOTION_RECORDING);
-    if (!file) GTEST_SKIP() << "no imu-recording.csv";
-    const auto recording = chip::Recording::parse(*file);
+    const auto recording = file ? chip::Recording::parse(*file) : chip::Recording::modelled();
     double skipped = 0;
     world.replay([&](double time) { return recording.at(time + skipped); });
     ASSERT_TRUE(

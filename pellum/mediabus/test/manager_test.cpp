@@ -543,13 +543,18 @@ TEST(Manager, OutlivesAPeerThatHasCrashed) {
     });
 }
 
-TEST(Manager, ReachesNothingButItsOwnWhateverComes) {
-    if (pellum::profile.strict) GTEST_SKIP() << "the first fault is the last";
+/// A strict profile ends at the first fault, so its manager meets nobody.
+struct PeersOfAManager : testing::TestWithParam<unsigned> {};
+INSTANTIATE_TEST_SUITE_P(Seeds, PeersOfAManager,
+                         testing::ValuesIn(pellum::profile.strict ? std::vector<unsigned>{}
+                                                                  : std::vector<unsigned>{7}));
+
+TEST_P(PeersOfAManager, ReachNothingButItsOwnWhateverTheySend) {
     run([] {
         Link link;
         link.manager.DbgRecursiveSet(0);
         link.lend();
-        std::mt19937 random(7);
+        std::mt19937 random(GetParam());
         const auto handle = [&] { return static_cast<std::uint32_t>(1 + random() % 3); };
         for (int step = 0; step < 20'000; ++step) {
             const Bytes kinds[] = {about_block(remap, handle()), about_block(unmap, handle()),

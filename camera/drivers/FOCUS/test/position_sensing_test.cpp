@@ -247,8 +247,12 @@ TEST_P(EachChip, WhatAFullBusRefusesIsntDone) {
     });
 }
 
-TEST_P(EachChip, LongerStepsAreSoftenedMore) {
-    if (GetParam().identity < 4) GTEST_SKIP() << "it softens all alike";
+/// The others soften all steps alike.
+struct ChipsThatSoftenLongSteps : EachChip {};
+INSTANTIATE_TEST_SUITE_P(All, ChipsThatSoftenLongSteps,
+                         testing::Values(PositionSensing::ad5843, PositionSensing::ad5844));
+
+TEST_P(ChipsThatSoftenLongSteps, LongerStepsAreSoftenedMore) {
     with_lens([&] {
         const int reg = GetParam().identity == 4 ? 0x0F : 0x12;
         int code = 0;

@@ -334,8 +334,7 @@ TEST_F(StabiliserLoop, MeasuresOnRequestHowFastItSettles) {
 
 TEST_F(StabiliserLoop, SteadiesARealHand) {
     const auto file = chip::read_file(MOTION_RECORDING);
-    if (!file) GTEST_SKIP() << "no imu-recording.csv";
-    const auto recording = chip::Recording::parse(*file);
+    const auto recording = file ? chip::Recording::parse(*file) : chip::Recording::modelled();
     constexpr int exposure = 67, hold = 2000, late = 10;
     const auto going_on = [&](double time, double seconds) {
         const auto [x, y, z] = recording.at(time).rotation_rate; // degrees a second
