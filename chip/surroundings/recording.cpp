@@ -37,7 +37,7 @@ Recording Recording::modelled() {
                  {44.5, z_axis, 90}, {49.5, z_axis, -180}, {54.5, z_axis, 90}};
     for (const auto& [from, axis, degrees] : tilts)
         world.turn(from, 2, axis, degrees);
-    tremble(world, 13, 47, 1);
+    hold(world, 13, 47, 25); // a hand as steady as the recorded one
     constexpr double spin = 65, spun = 9, turns = 1080;
     world.turn(spin, spun, z_axis, turns);
     world.add([](double time) {

@@ -545,6 +545,7 @@ TEST(Manager, OutlivesAPeerThatHasCrashed) {
 
 /// A strict profile ends at the first fault, so its manager meets nobody.
 struct PeersOfAManager : testing::TestWithParam<unsigned> {};
+GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(PeersOfAManager);
 INSTANTIATE_TEST_SUITE_P(Seeds, PeersOfAManager,
                          testing::ValuesIn(pellum::profile.strict ? std::vector<unsigned>{}
                                                                   : std::vector<unsigned>{7}));
