@@ -1,5 +1,6 @@
 // What the engine reads and writes. The driver puts the real buffers' addresses into the window.
 #include "camera/drivers/PDE/RegsUpdate.h"
+#include "camera/drivers/PDE/engine_registers.h"
 
 #include "pellum/objects/CLogger.h"
 
@@ -51,10 +52,10 @@ void RegsUpdate::ProduceOutputs(std::uint32_t width, std::uint32_t height, std::
         if ((mask >> output.bit & 1) == 0) continue;
         const std::uint32_t block = write_channel(output.bit);
         regs_.put({{block, {0}, 1},
-                   {block + 0x14, {6, 26}, output.address >> 6},
-                   stride_field(block + 0x18, output.stride),
+                   {block + tarsa::write_channel::address, {6, 26}, output.address >> 6},
+                   stride_field(block + tarsa::write_channel::stride, output.stride),
                    {TARSA_WRITE_ENABLES, {output.number}, 1}});
-        put_size(regs_, block + 0x20, output.width, output.height);
+        put_size(regs_, block + tarsa::write_channel::size, output.width, output.height);
     }
     // Both scaled pictures, in tiles.
     for (const std::uint32_t picture : {0, 1})
@@ -67,8 +68,8 @@ void RegsUpdate::ProduceIdleChannels() {
     for (std::uint32_t trigger = 0x003C; trigger <= 0x0054; trigger += 4)
         regs_.put({trigger, {0}, 0});
     regs_.put({{0x00000, {0, 2}, 0},
-               {read_channel(0) + 0x10, {6, 26}, 0x0A00000 >> 6},
-               {read_channel(1) + 0x10, {6, 26}, 0x1400000 >> 6},
+               {read_channel(0) + tarsa::read_channel::address, {6, 26}, 0x0A00000 >> 6},
+               {read_channel(1) + tarsa::read_channel::address, {6, 26}, 0x1400000 >> 6},
                {0x1C000, {0}, 0}});
     regs_.at(0x1A07C) |= 0x103;
 }
@@ -84,44 +85,51 @@ int RegsUpdate::ProduceDmaConfig() {
     ProduceIdleChannels();
     regs_.at(TARSA_READ_SIZE_0) = raw.sensorHeight << 16 | (raw.sensorWidth & 0xFFFF);
     regs_.at(TARSA_READ_SIZE_1) = processed.height << 16 | (processed.width & 0xFFFF);
-    regs_.put({{0x00074, {0, 4}, 0},
-               {0x00078, {0, 4}, 0xD},
-               {0x00078, {7}, 0},
+    regs_.put({{tarsa::picture_format, {0, 4}, 0},
+               {tarsa::second_format, {0, 4}, 0xD},
+               {tarsa::second_format, {7}, 0},
                {0x1B024, {0}, 0},
                {0x1B024, {2}, 0},
                {0x1B028, {0}, 0},
                {0x1B028, {2}, 0},
                {read_channel(0), {0}, 1},
                {read_channel(1), {0}, 1},
-               {read_channel(0) + 0x0C, {16}, !packedInput_},
-               {read_channel(1) + 0x0C, {8, 9}, 0x104},
-               stride_field(read_channel(0) + 0x14, static_cast<std::uint32_t>(inputStride_)),
-               stride_field(read_channel(1) + 0x14, packed.stride)});
-    put_size(regs_, read_channel(0) + 0x1C, raw.sensorWidth, raw.sensorHeight);
-    put_size(regs_, read_channel(1) + 0x1C, packed.count * (processed.width / 4),
-             packed.of(processed.height));
+               {read_channel(0) + tarsa::read_channel::packing, {16}, !packedInput_},
+               {read_channel(1) + tarsa::read_channel::packing, {8, 9}, 0x104},
+               stride_field(read_channel(0) + tarsa::read_channel::stride,
+                            static_cast<std::uint32_t>(inputStride_)),
+               stride_field(read_channel(1) + tarsa::read_channel::stride, packed.stride)});
+    put_size(regs_, read_channel(0) + tarsa::read_channel::size, raw.sensorWidth, raw.sensorHeight);
+    put_size(regs_, read_channel(1) + tarsa::read_channel::size,
+             packed.count * (processed.width / 4), packed.of(processed.height));
 
-    regs_.put({{0x1A018, {0, 2}, fp16Output_ ? 3u : 0u},
-               {0x1A008, {0, 2}, fp16Output_ ? 3u : 0u},
-               {0x1A01C, {24, 2}, 2},
-               {0x1A00C, {24, 2}, fp16Output_ ? 2u : 1u}});
-    if (!fp16Output_) regs_.put({{0x1A024, {0, 16}, 0}, {0x1A014, {0, 16}, 0x1FFF}});
+    regs_.put(
+        {{TARSA_WRITE_ENABLES + tarsa::output::distance_format, {0, 2}, fp16Output_ ? 3u : 0u},
+         {TARSA_WRITE_ENABLES + tarsa::output::disparity_format, {0, 2}, fp16Output_ ? 3u : 0u},
+         {0x1A01C, {24, 2}, 2},
+         {0x1A00C, {24, 2}, fp16Output_ ? 2u : 1u}});
+    if (!fp16Output_)
+        regs_.put({{TARSA_WRITE_ENABLES + tarsa::output::distance_hole, {0, 16}, 0},
+                   {TARSA_WRITE_ENABLES + tarsa::output::disparity_hole, {0, 16}, 0x1FFF}});
 
     if (inputBits_ != 10 && (inputBits_ < 12 || inputBits_ > 15)) {
         CLogger::Print("Input bits %d is not supported!\n", static_cast<int>(inputBits_));
         return REGS_INPUT_BITS;
     }
     const std::uint32_t packing = 2 * static_cast<std::uint32_t>(inputBits_) - 19 - packVariant_;
-    regs_.put(
-        {{read_channel(0) + 0x0C, {8, 8}, inputBits_ == 10 ? 1u : 4u}, {0x00074, {0, 4}, packing}});
+    regs_.put({{read_channel(0) + tarsa::read_channel::packing, {8, 8}, inputBits_ == 10 ? 1u : 4u},
+               {tarsa::picture_format, {0, 4}, packing}});
 
     if ((config.outputMask & 1 << 3) != 0) {
-        regs_.put({{write_channel(3), {0}, 1},
-                   {write_channel(4), {0}, 1},
-                   stride_field(write_channel(3) + 0x18, baseInputWidth_ / 2),
-                   stride_field(write_channel(4) + 0x18, line)});
-        put_size(regs_, write_channel(3) + 0x20, baseInputWidth_ / 4, baseInputHeight_);
-        put_size(regs_, write_channel(4) + 0x20, processed.width / 4, processed.height);
+        regs_.put(
+            {{write_channel(3), {0}, 1},
+             {write_channel(4), {0}, 1},
+             stride_field(write_channel(3) + tarsa::write_channel::stride, baseInputWidth_ / 2),
+             stride_field(write_channel(4) + tarsa::write_channel::stride, line)});
+        put_size(regs_, write_channel(3) + tarsa::write_channel::size, baseInputWidth_ / 4,
+                 baseInputHeight_);
+        put_size(regs_, write_channel(4) + tarsa::write_channel::size, processed.width / 4,
+                 processed.height);
     }
     const CamParams& output = camsB_[0];
     const bool scaled = config.outputScaleEnable;
@@ -142,20 +150,21 @@ int RegsUpdate::ProduceDmaConfig() {
 void RegsUpdate::ProduceRearSDoFDmaConfig() {
     ProduceIdleChannels();
     const std::uint32_t format = fp16Output_ ? 3 : 0, range = fp16Output_ ? 0xFFFF : 0x1FFF;
-    regs_.put({{0x1A018, {0, 2}, format},
-               {0x1A008, {0, 2}, format},
-               {0x1A014, {0, 16}, range},
-               {0x1A024, {0, 16}, fp16Output_ ? 0xFFFFu : 0u},
-               {0x1A01C, {24, 2}, fp16Output_ ? 0u : 2u},
-               {0x1A00C, {24, 2}, 1}});
+    regs_.put(
+        {{TARSA_WRITE_ENABLES + tarsa::output::distance_format, {0, 2}, format},
+         {TARSA_WRITE_ENABLES + tarsa::output::disparity_format, {0, 2}, format},
+         {TARSA_WRITE_ENABLES + tarsa::output::disparity_hole, {0, 16}, range},
+         {TARSA_WRITE_ENABLES + tarsa::output::distance_hole, {0, 16}, fp16Output_ ? 0xFFFFu : 0u},
+         {0x1A01C, {24, 2}, fp16Output_ ? 0u : 2u},
+         {0x1A00C, {24, 2}, 1}});
     if ((config_->outputMask & 1 << 3) != 0)
         for (const std::uint32_t picture : {0, 1}) {
             const std::uint32_t size =
                 regs_.at(picture == 0 ? TARSA_READ_SIZE_0 : TARSA_READ_SIZE_1);
             const std::uint32_t width = (size & 0xFFFF) / 2, height = (size >> 16) / 2;
             const std::uint32_t block = write_channel(3 + picture);
-            regs_.put({{block, {0}, 1}, stride_field(block + 0x18, width)});
-            put_size(regs_, block + 0x20, width, height);
+            regs_.put({{block, {0}, 1}, stride_field(block + tarsa::write_channel::stride, width)});
+            put_size(regs_, block + tarsa::write_channel::size, width, height);
         }
     const auto size = [this](std::uint32_t offset, unsigned first) {
         const std::int32_t last = arch::Field{first, 10}.signed_of(regs_.at(offset));
@@ -169,22 +178,22 @@ void RegsUpdate::ProduceRearSDoFDmaConfig() {
 void RegsUpdate::ProducePairDma(const CamParams& infrared, const CamParams& color) {
     const std::uint32_t width = (color.width + 15) / 16 * 16;
     regs_.at(TARSA_READ_SIZE_1) = color.height << 16 | width;
-    regs_.put({{0x00078, {0, 4}, 0xD},
-               {0x00078, {7}, 1},
-               {read_channel(1) + 0x1C, {0, 2}, 0},
-               {read_channel(1) + 0x1C, {2, 12}, width},
-               {read_channel(1) + 0x1C, {16, 14}, color.height >> 4 & 0xFFF},
-               {read_channel(1) + 0x14, {6, 24}, width / 8}});
+    regs_.put({{tarsa::second_format, {0, 4}, 0xD},
+               {tarsa::second_format, {7}, 1},
+               {read_channel(1) + tarsa::read_channel::size, {0, 2}, 0},
+               {read_channel(1) + tarsa::read_channel::size, {2, 12}, width},
+               {read_channel(1) + tarsa::read_channel::size, {16, 14}, color.height >> 4 & 0xFFF},
+               {read_channel(1) + tarsa::read_channel::stride, {6, 24}, width / 8}});
 
     const auto scaled = [this](std::uint32_t size) {
         return arch::saturate<std::uint32_t>(std::ceil(shift_.irScale * size / 8) * 8);
     };
     const std::uint32_t line = scaled(infrared.sensorWidth), rows = scaled(infrared.sensorHeight);
     const PackedLines packed(line / 2);
-    put_size(regs_, write_channel(3) + 0x20, packed.count * (line / 4),
+    put_size(regs_, write_channel(3) + tarsa::write_channel::size, packed.count * (line / 4),
              packed.count == 0 ? 0 : (rows + packed.count - 1) / packed.count);
     regs_.put({{write_channel(3), {0}, 1},
-               stride_field(write_channel(3) + 0x18, packed.stride),
+               stride_field(write_channel(3) + tarsa::write_channel::stride, packed.stride),
                {0x1A030, {0}, 0},
                {0x1A02C, {0}, 1},
                {TARSA_WRITE_ENABLES, {4}, 0}});
@@ -229,22 +238,22 @@ void RegsUpdate::ProduceScalingDma() {
                {0x00040, {0}, 0},
                {read_channel(0), {0}, 0},
                {read_channel(1), {0}, 1}});
-    put_size(regs_, read_channel(1) + 0x1C, height, width);
+    put_size(regs_, read_channel(1) + tarsa::read_channel::size, height, width);
 
     const bool packed = packedInput_ && inputBits_ == 10;
-    regs_.put({{0x00078, {0, 4}, packed ? 0x1u : 0xFu},
-               {0x00078, {7}, 0},
-               {read_channel(1) + 0x0C, {8, 9}, packed ? 0x001u : 0x104u},
-               stride_field(read_channel(1) + 0x14,
+    regs_.put({{tarsa::second_format, {0, 4}, packed ? 0x1u : 0xFu},
+               {tarsa::second_format, {7}, 0},
+               {read_channel(1) + tarsa::read_channel::packing, {8, 9}, packed ? 0x001u : 0x104u},
+               stride_field(read_channel(1) + tarsa::read_channel::stride,
                             packed ? static_cast<std::uint32_t>(inputStride_) : 2 * height)});
 
     const std::uint32_t tiles = (width + 15) / 16 * 16;
     regs_.put({{write_channel(4), {0}, 1},
                {write_channel(4) + 0x28, {0}, 1},
-               {write_channel(4) + 0x14, {6, 26}, 0x1E00000 >> 6},
-               stride_field(write_channel(4) + 0x18, 8 * tiles),
-               {write_channel(4) + 0x20, {2, 12}, tiles},
-               {write_channel(4) + 0x20, {16, 14}, height >> 4},
+               {write_channel(4) + tarsa::write_channel::address, {6, 26}, 0x1E00000 >> 6},
+               stride_field(write_channel(4) + tarsa::write_channel::stride, 8 * tiles),
+               {write_channel(4) + tarsa::write_channel::size, {2, 12}, tiles},
+               {write_channel(4) + tarsa::write_channel::size, {16, 14}, height >> 4},
                {0x1A030, {0}, 1},
                {0x1A02C, {0}, 0}});
     constexpr std::uint32_t outputs = 0x73F;

@@ -1,5 +1,6 @@
 // How the pictures are matched (RG), and what becomes of the result (S2D, PSB).
 #include "camera/drivers/PDE/RegsUpdate.h"
+#include "camera/drivers/PDE/engine_registers.h"
 
 #include <algorithm>
 
@@ -53,8 +54,10 @@ void RegsUpdate::ProduceRgConfig() {
                {0x264, {16, 11}, width / 2 - 1},
                {0x268, {0, 11}, 0},
                {0x268, {16, 11}, height / 2 - 1},
-               {0x0A0, {8, 8}, rgThreshold0_},
-               {0x0A0, {20}, config.swapCameras || config.stereoMode},
+               {tarsa::match::options, {8, 8}, rgThreshold0_},
+               {tarsa::match::options,
+                {tarsa::match::is_exchanged},
+                config.swapCameras || config.stereoMode},
                {0x0A4, {0, 8}, config.rgByte0},
                {0x0A8, {0, 8}, rgThreshold1_},
                {0x0A8, {16, 8}, config.rgByte1},
@@ -118,12 +121,12 @@ void RegsUpdate::ProduceS2dConfig() {
     }
     shift_.s2dScale = slope;
     shift_.s2dOffset = slope * shift + 1 / referenceDistance_;
-    regs_.put({{0x0, {0}, 1},
-               {0x0, {1}, slope < 0},
-               {0x4, whole_word,
+    regs_.put({{tarsa::distance::options, {0}, 1},
+               {tarsa::distance::options, {1}, slope < 0},
+               {tarsa::distance::slope, whole_word,
                 static_cast<std::uint32_t>(
                     arch::saturate<std::int64_t>(std::round(std::ldexp(slope, 38))))},
-               {0x8, whole_word, fixed(shift_.s2dOffset, 29)}},
+               {tarsa::distance::offset, whole_word, fixed(shift_.s2dOffset, 29)}},
               TARSA_S2D);
 }
 

@@ -1,5 +1,6 @@
 // The two banks that carry normalised disparities from one camera's pixels to another's.
 #include "camera/drivers/PDE/RegsUpdate.h"
+#include "camera/drivers/PDE/engine_registers.h"
 #include "camera/drivers/PDE/radial_table.h"
 
 #include <algorithm>
@@ -44,6 +45,7 @@ Vector3 moved_inverse_distance(double ahead) {
 
 void RegsUpdate::ProduceRgsRfvConfig(const CamParams& source, const CamParams& target,
                                      RgsRfvMode_t mode, std::uint32_t bank) {
+    namespace reg = tarsa::carrier;
     const PCEDepthConfig& config = *config_;
     const bool secondary = mode == RGS_SECONDARY, stereoOutput = !secondary && config.stereoMode;
 
@@ -97,15 +99,15 @@ void RegsUpdate::ProduceRgsRfvConfig(const CamParams& source, const CamParams& t
     map = 1 / largest * map;
     const Vector3 shift = gain * parallax;
 
-    regs_.put({{0x000, {0}, 1},
-               {0x000, {1, 2}, stereoOutput ? 0u : 1u},
-               {0x000, {3}, !(k < 0)},
-               {0x000, {4}, 0},
-               {0x000, {5}, 1},
-               {0x000, {6}, 0},
-               {0x000, {7}, secondary},
-               {0x000, {12, 6}, stereoOutput ? 5u : 7u},
-               {0x000, {18}, secondary},
+    regs_.put({{reg::options, {0}, 1},
+               {reg::options, {1, 2}, stereoOutput ? 0u : 1u},
+               {reg::options, {3}, !(k < 0)},
+               {reg::options, {4}, 0},
+               {reg::options, {5}, 1},
+               {reg::options, {6}, 0},
+               {reg::options, {7}, secondary},
+               {reg::options, {12, 6}, stereoOutput ? 5u : 7u},
+               {reg::options, {18}, secondary},
                {0x004, {0, 10}, 0},
                {0x004, {16, 10}, 0},
                {0x008, {0, 10}, width - 1},
@@ -120,22 +122,22 @@ void RegsUpdate::ProduceRgsRfvConfig(const CamParams& source, const CamParams& t
                {0x028, {16, 12}, 0x7FF},
                {0x090, {0, 11}, 0x7F6},
                {0x090, {16, 11}, width + 9},
-               {0x0C4, {0, 25}, fixed(square / gain, 30)},
-               {0x0C8, {0, 28}, fixed(linear / gain, 25)},
-               {0x0CC, {0, 23}, fixed(constant / gain, 12)},
-               {0x0D0, {0, 26}, fixed(-shift.data[2] * map.data[2], 23)},
-               {0x0D4, {0, 26}, fixed(-shift.data[2] * map.data[5], 23)},
+               {reg::square, {0, 25}, fixed(square / gain, 30)},
+               {reg::linear, {0, 28}, fixed(linear / gain, 25)},
+               {reg::constant, {0, 23}, fixed(constant / gain, 12)},
+               {reg::step_one, {0, 26}, fixed(-shift.data[2] * map.data[2], 23)},
+               {reg::step_one + 4, {0, 26}, fixed(-shift.data[2] * map.data[5], 23)},
                {0x0D8, {0, 29}, 0},
-               {0x0DC, {0, 26}, fixed(shift.data[0], 23)},
-               {0x0E0, {0, 26}, fixed(shift.data[1], 23)},
-               {0x0E4, {0, 30}, fixed(-shift.data[2] * map.data[0], 34)},
-               {0x0E8, {0, 30}, fixed(-shift.data[2] * map.data[1], 34)},
-               {0x0EC, {0, 30}, fixed(-shift.data[2] * map.data[3], 34)},
-               {0x0F0, {0, 30}, fixed(-shift.data[2] * map.data[4], 34)}},
+               {reg::parallax, {0, 26}, fixed(shift.data[0], 23)},
+               {reg::parallax + 4, {0, 26}, fixed(shift.data[1], 23)},
+               {reg::step, {0, 30}, fixed(-shift.data[2] * map.data[0], 34)},
+               {reg::step + 4, {0, 30}, fixed(-shift.data[2] * map.data[1], 34)},
+               {reg::step + 8, {0, 30}, fixed(-shift.data[2] * map.data[3], 34)},
+               {reg::step + 12, {0, 30}, fixed(-shift.data[2] * map.data[4], 34)}},
               bank);
-    if (secondary) regs_.put({0x000, {19}, 1}, bank);
+    if (secondary) regs_.put({reg::options, {19}, 1}, bank);
     if (stereoOutput) regs_.put({0x050, {0, 10}, 15}, bank);
-    for (const std::uint32_t again : {0x098, 0x0F4})
+    for (const std::uint32_t again : {reg::map, 0x0F4u})
         regs_.put(bank + again, bank_map_format, map.data);
     for (const std::uint32_t word : {0x0BC, 0x0C0, 0x118, 0x11C})
         regs_.put({word, {0, 25}, stereoOutput ? 0x800u : 0u}, bank);
@@ -161,19 +163,21 @@ void RegsUpdate::ProduceRgsRfvConfig(const CamParams& source, const CamParams& t
         const unsigned half = 16 * axis;
         for (std::uint32_t word = 0; word < 4; ++word)
             regs_.put({0x02C + 4 * word, {half, 11}, fixed(from) - 1}, bank);
-        regs_.put({{0x03C, {half, 10}, fixed(from)},
+        regs_.put({{reg::source.centre, {half, 10}, fixed(from)},
                    {0x040, {half, 11}, fixed(-32 - from)},
                    {0x044, {half, 11}, fixed(from + 32)},
-                   {0x054 + 4 * axis, {0, 18}, fixed(to, 7)},
+                   {reg::target.centre + 4 * axis, {0, 18}, fixed(to, 7)},
                    {0x05C + 4 * axis, {0, 19}, fixed(-32 - to, 7)},
                    {0x064 + 4 * axis, {0, 19}, fixed(to + 32, 7)}},
                   bank);
     }
-    const std::uint32_t sourceScale = put_bank_lens(regs_, bank + 0x480, source, Lens::undistort);
-    const std::uint32_t targetScale = put_bank_lens(regs_, bank + 0x300, target, Lens::distort);
+    const std::uint32_t sourceScale =
+        put_bank_lens(regs_, bank + reg::source.table, source, Lens::undistort);
+    const std::uint32_t targetScale =
+        put_bank_lens(regs_, bank + reg::target.table, target, Lens::distort);
     for (const std::uint32_t again : {0, 4})
-        regs_.put({{0x048, {0, 20}, sourceScale},
-                   {0x06C, {0, 20}, targetScale},
+        regs_.put({{reg::source.scale, {0, 20}, sourceScale},
+                   {reg::target.scale, {0, 20}, targetScale},
                    {0x074, {0, 22}, 0},
                    {0x07C, {0, 21}, 0},
                    {0x084, {0, 26}, (983040 - 1) * 64}},

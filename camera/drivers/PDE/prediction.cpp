@@ -1,5 +1,6 @@
 // Where in the secondary picture a match may lie, and how matches are collected.
 #include "camera/drivers/PDE/RegsUpdate.h"
+#include "camera/drivers/PDE/engine_registers.h"
 #include "camera/drivers/PDE/radial_table.h"
 
 #include <algorithm>
@@ -78,15 +79,17 @@ void RegsUpdate::ProducePredictionConfig() {
         ProduceNeighbours();
         ProducePredictionLenses();
     }
-    regs_.put({{0x0911C, {27, 2}, config.predictionEnable ? 3u : 0u},
-               {0x090A0, {19}, config.predictionEnable && config.predictionOption}});
+    regs_.put(
+        {{TARSA_RG + tarsa::match::prediction_use, {27, 2}, config.predictionEnable ? 3u : 0u},
+         {0x090A0, {19}, config.predictionEnable && config.predictionOption}});
 
     for (const std::uint32_t again : {0, 4})
-        regs_.put({{0x090D0, {0, 9}, fixed(window.xmin - shift_.shiftX)},
-                   {0x090D0, {16, 9}, fixed(window.xmax - shift_.shiftX)},
-                   {0x090D8, {0, 8}, fixed(window.ymin - shift_.shiftY)},
-                   {0x090D8, {16, 8}, fixed(window.ymax - shift_.shiftY)}},
-                  again);
+        regs_.put(
+            {{TARSA_RG + tarsa::match::window_x, {0, 9}, fixed(window.xmin - shift_.shiftX)},
+             {TARSA_RG + tarsa::match::window_x, {16, 9}, fixed(window.xmax - shift_.shiftX)},
+             {TARSA_RG + tarsa::match::window_y, {0, 8}, fixed(window.ymin - shift_.shiftY)},
+             {TARSA_RG + tarsa::match::window_y, {16, 8}, fixed(window.ymax - shift_.shiftY)}},
+            again);
     regs_.put({{0x0900C, {0, 11}, fixed(4 * std::ceil(window.ymax / 4))},
                {TARSA_SHIFT, {0, 12}, static_cast<std::uint32_t>(shift_.shiftX)},
                {TARSA_SHIFT, {16, 11}, static_cast<std::uint32_t>(shift_.shiftY)}});
@@ -126,14 +129,16 @@ void RegsUpdate::ProduceMatchingMatrices(const CamParams& secondary) {
                 plane = inverse(plane);
         }
     }
-    regs_.put(0x0A078, plane_format, normalised(planes[0]).data);
-    regs_.put(0x0A09C, plane_format, normalised(planes[1]).data);
+    regs_.put(TARSA_PREDICTION + tarsa::prediction::planes[0], plane_format,
+              normalised(planes[0]).data);
+    regs_.put(TARSA_PREDICTION + tarsa::prediction::planes[1], plane_format,
+              normalised(planes[1]).data);
 
     const auto& f = fundamental.data;
     const Matrix3 lines =
         1 / f[5] * Matrix3{-f[0], -f[1], -f[2], -f[6], -f[7], -f[8], f[3], f[4], f[5]};
-    regs_.put(0x0A0C0, line_format, lines.data);
-    regs_.put(0x0A0E4, line_format, lines.data);
+    for (const std::uint32_t again : tarsa::prediction::lines)
+        regs_.put(TARSA_PREDICTION + again, line_format, lines.data);
 }
 
 /// How far a match may lie from those of its neighbours.
@@ -183,11 +188,14 @@ void RegsUpdate::ProducePredictionLenses() {
         Lens direction;
         std::uint32_t table, scale, centre, x, y;
     } lenses[] = {
-        {primary, primary.pixelSize, Lens::undistort, 0x0A200, 0x0A114, 0x0A108,
-         fixed(primary.cx()), fixed(primary.cy())},
-        {secondary, pixels.pixelSize, Lens::undistort, 0x0A300, 0x0A134, 0x0A128,
+        {primary, primary.pixelSize, Lens::undistort, tarsa::prediction::primary.table,
+         tarsa::prediction::primary.scale, tarsa::prediction::primary.centre, fixed(primary.cx()),
+         fixed(primary.cy())},
+        {secondary, pixels.pixelSize, Lens::undistort, tarsa::prediction::secondary.table,
+         tarsa::prediction::secondary.scale, tarsa::prediction::secondary.centre,
          fixed(secondary.cx()) - shiftX, fixed(secondary.cy()) - shiftY},
-        {secondary, pixels.pixelSize, Lens::distort, 0x0A400, 0x0A124, 0x0A118,
+        {secondary, pixels.pixelSize, Lens::distort, tarsa::prediction::bent.table,
+         tarsa::prediction::bent.scale, tarsa::prediction::bent.centre,
          fixed(secondary.cx()) - shiftX, fixed(secondary.cy()) - shiftY},
     };
     for (const auto& lens : lenses) {
@@ -195,11 +203,12 @@ void RegsUpdate::ProducePredictionLenses() {
         const std::uint32_t scale = arch::saturate<std::uint32_t>(RegsUpdate_buildLUTForDUC1100(
             form, lens.camera, lens.pixelSize, lens.direction, table));
         for (std::uint32_t i = 0; i < form.entries; ++i)
-            regs_.put({lens.table + 4 * i, {0, 16}, fixed(table[i], 15)});
-        put_pair(regs_, lens.scale, 15, scale, scale);
-        put_pair(regs_, lens.centre, 12, lens.x, lens.y);
-        put_pair(regs_, lens.centre + 4, 13, fixed(2000), fixed(2000));
-        put_pair(regs_, lens.centre + 8, 13, fixed(-2000), fixed(-2000));
+            regs_.put({TARSA_PREDICTION + lens.table + 4 * i, {0, 16}, fixed(table[i], 15)});
+        put_pair(regs_, TARSA_PREDICTION + lens.scale, 15, scale, scale);
+        const std::uint32_t centre = TARSA_PREDICTION + lens.centre;
+        put_pair(regs_, centre, 12, lens.x, lens.y);
+        put_pair(regs_, centre + 4, 13, fixed(2000), fixed(2000));
+        put_pair(regs_, centre + 8, 13, fixed(-2000), fixed(-2000));
     }
 }
 
@@ -223,5 +232,6 @@ void RegsUpdate::ProduceGmsConfig() {
                {0x01C, {0, 10}, 1}},
               TARSA_GMS);
     for (std::uint32_t i = 0; i < 4; ++i)
-        put_pair(regs_, TARSA_GMS + 0x020 + 4 * i, 16, windows[2 * i], windows[2 * i + 1]);
+        put_pair(regs_, TARSA_GMS + tarsa::points::window_x + 4 * i, 16, windows[2 * i],
+                 windows[2 * i + 1]);
 }

@@ -1,6 +1,7 @@
 // The rear cameras' pair. Its registers are a list: only where the depth map lies is computed.
 #include "camera/drivers/PDE/RegsUpdate.h"
 
+#include "camera/drivers/PDE/engine_registers.h"
 #include "camera/drivers/PDE/register_settings.h"
 
 #include <algorithm>
@@ -90,19 +91,20 @@ void relate_pictures(tarsaRegs_t* image) {
     constexpr std::uint32_t rows = 8;                           // to each side
     image->put({{TARSA_SHIFT, {0, 12}, fixed(first)},
                 {TARSA_SHIFT, {16, 11}, 0},
-                {0x0911C, {27, 2}, 3},
+                {TARSA_RG + tarsa::match::prediction_use, {27, 2}, 3},
                 {TARSA_PREDICTION + 0x10, {8, 8}, rows}});
-    for (const auto& [map, columns] : {std::pair(0x078u, nearest), {0x09Cu, farthest}})
+    for (const auto& [map, columns] : {std::pair(tarsa::prediction::planes[0], nearest),
+                                       {tarsa::prediction::planes[1], farthest}})
         image->put({{map + 0x00, whole_word, fixed(1, 19)},
                     {map + 0x08, {0, 22}, fixed(columns - first, 8)},
                     {map + 0x10, whole_word, fixed(1, 19)},
                     {map + 0x20, {0, 24}, fixed(1, 22)}},
                    TARSA_PREDICTION);
-    image->put({{TARSA_DXC + 0x04, {0, 20}, fixed(first - 0.5, 8)},
-                {TARSA_DXC + 0x0C, {0, 20}, 0},
-                {TARSA_DXC + 0x20, {0, 21}, fixed(infinity, 10)},
+    image->put({{TARSA_DXC + tarsa::disparity::secondary_corner, {0, 20}, fixed(first - 0.5, 8)},
+                {TARSA_DXC + tarsa::disparity::primary_corner, {0, 20}, 0},
+                {TARSA_DXC + tarsa::disparity::most, {0, 21}, fixed(infinity, 10)},
                 {TARSA_RGS_0, {0}, 0}}); // the map shows what the tele camera sees
-    image->at(TARSA_S2D + 8) = fixed(0.02, 29);
+    image->at(TARSA_S2D + tarsa::distance::offset) = fixed(0.02, 29);
     for (const std::uint32_t again : {0x0B8, 0x114})
         image->put({again, {0, 24}, fixed(1, 22)}, TARSA_RGS_1);
 }

@@ -1,6 +1,7 @@
 // From a match to a normalised disparity: both pixels lose their lenses' distortion (DSC), then
 // both pictures are turned until matches differ only along x (DXC).
 #include "camera/drivers/PDE/RegsUpdate.h"
+#include "camera/drivers/PDE/engine_registers.h"
 #include "camera/drivers/PDE/radial_table.h"
 
 #include <algorithm>
@@ -52,20 +53,22 @@ Matrix3 rectified_axes(const Vector3& between, const Vector3& ahead) {
 } // namespace
 
 void RegsUpdate::ProduceDscConfig() {
+    namespace reg = tarsa::straighten;
     const CamParams &primary = camsA_[0], &secondary = camsA_[1];
-    const std::uint32_t scale = put_lens(regs_, TARSA_DSC + 0x200, primary);
-    const std::uint32_t secondaryScale = put_lens(regs_, TARSA_DSC + 0x800, secondary);
+    const std::uint32_t scale = put_lens(regs_, TARSA_DSC + reg::primary.table, primary);
+    const std::uint32_t secondaryScale =
+        put_lens(regs_, TARSA_DSC + reg::secondary.table, secondary);
     const double shiftX = shift_.shiftX - config_->dscOffsetX;
     const double shiftY = shift_.shiftY - config_->dscOffsetY;
     regs_.put({{0x000, {0}, 1},
-               {0x004, {0, 20}, fixed(primary.cx() - 8, 9)},
-               {0x008, {0, 20}, fixed(primary.cy() - 8, 9)},
-               {0x01C, {0, 20}, fixed(secondary.cx() - 8 - shiftX, 9)},
-               {0x020, {0, 20}, fixed(secondary.cy() - 8 - shiftY, 9)},
-               {0x034, {0, 20}, scale},
-               {0x038, {0, 20}, scale},
-               {0x03C, {0, 20}, secondaryScale},
-               {0x040, {0, 20}, secondaryScale},
+               {reg::primary.centre, {0, 20}, fixed(primary.cx() - 8, 9)},
+               {reg::primary.centre + 4, {0, 20}, fixed(primary.cy() - 8, 9)},
+               {reg::secondary.centre, {0, 20}, fixed(secondary.cx() - 8 - shiftX, 9)},
+               {reg::secondary.centre + 4, {0, 20}, fixed(secondary.cy() - 8 - shiftY, 9)},
+               {reg::primary.scale, {0, 20}, scale},
+               {reg::primary.scale + 4, {0, 20}, scale},
+               {reg::secondary.scale, {0, 20}, secondaryScale},
+               {reg::secondary.scale + 4, {0, 20}, secondaryScale},
                {0x054, {0, 26}, (dsc_table.last - 1) * 64},
                {0x058, {0, 26}, (dsc_table.last - 1) * 64},
                {0x05C, {0}, 0}},
@@ -82,6 +85,7 @@ void RegsUpdate::ProduceDscConfig() {
 }
 
 void RegsUpdate::ProduceDxcConfig() {
+    namespace reg = tarsa::disparity;
     const PCEDepthConfig& config = *config_;
     // The camera that looks, and what it is compared with.
     CamParams target = camsA_[config.swapCameras && !config.stereoMode ? 1 : 0];
@@ -143,18 +147,18 @@ void RegsUpdate::ProduceDxcConfig() {
     }
 
     regs_.put({{0x000, {0, 2}, 3},
-               {0x004, {0, 20}, fixed(offsetX, 8)},
-               {0x008, {0, 20}, fixed(offsetY, 8)},
-               {0x00C, {0, 20}, fixed(cornerX, 8)},
-               {0x010, {0, 20}, fixed(cornerY, 8)},
-               {0x014, {0, 24}, fixed(factor, 20)},
+               {reg::secondary_corner, {0, 20}, fixed(offsetX, 8)},
+               {reg::secondary_corner + 4, {0, 20}, fixed(offsetY, 8)},
+               {reg::primary_corner, {0, 20}, fixed(cornerX, 8)},
+               {reg::primary_corner + 4, {0, 20}, fixed(cornerY, 8)},
+               {reg::factor, {0, 24}, fixed(factor, 20)},
                {0x018, {0, 21}, 0},
                {0x01C, {0, 25}, 0},
-               {0x020, {0, 21}, fixed(limit, 10)},
-               {0x024, {0, 19}, fixed(depth.data[0], 28)},
-               {0x028, {0, 19}, fixed(depth.data[1], 28)},
+               {reg::most, {0, 21}, fixed(limit, 10)},
+               {reg::depth_x, {0, 19}, fixed(depth.data[0], 28)},
+               {reg::depth_y, {0, 19}, fixed(depth.data[1], 28)},
                {0x02C, {0, 16}, fixed(depthOffset, 25)},
-               {0x030, {0, 24}, fixed(depth.data[2], 23)},
+               {reg::depth_one, {0, 24}, fixed(depth.data[2], 23)},
                {0x038, {0, 8}, 0},
                {0x038, {16, 8}, 0xFF},
                {0x07C, {0}, config.stereoMode}},
@@ -162,7 +166,7 @@ void RegsUpdate::ProduceDxcConfig() {
 
     // The secondary picture needs no y.
     const std::span<const TarsaNumber> rows = map_format;
-    regs_.put(TARSA_DXC + 0x040, rows.first(3), secondaryMap.data);
-    regs_.put(TARSA_DXC + 0x04C, rows.last(3), secondaryMap.data + 6);
-    regs_.put(TARSA_DXC + 0x058, rows, primaryMap.data);
+    regs_.put(TARSA_DXC + reg::secondary_map, rows.first(3), secondaryMap.data);
+    regs_.put(TARSA_DXC + reg::secondary_map + 12, rows.last(3), secondaryMap.data + 6);
+    regs_.put(TARSA_DXC + reg::primary_map, rows, primaryMap.data);
 }

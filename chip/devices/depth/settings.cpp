@@ -1,5 +1,8 @@
 #include "chip/devices/depth/settings.h"
 
+#include "camera/drivers/PDE/engine_registers.h"
+#include "camera/drivers/PDE/tarsa_registers.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -40,12 +43,22 @@ Place two(const RegisterWords& registers, std::uint32_t offset, Format format) {
             registers.number(offset + 4, format.bits, format.fraction)};
 }
 
+/// Whose centre is in one word, or in two.
+RadialTable packed_lens(const RegisterWords& registers, const RadialTable::Form& form,
+                        unsigned bits, const tarsa::Lens& at) {
+    return {registers, form, pair(registers, at.centre, bits, bits), at.scale, at.table};
+}
+RadialTable lens(const RegisterWords& registers, const RadialTable::Form& form, Format centre,
+                 const tarsa::Lens& at) {
+    return {registers, form, two(registers, at.centre, centre), at.scale, at.table};
+}
+
 constexpr Place operator+(Place a, Place b) { return {a.x + b.x, a.y + b.y}; }
 constexpr Place operator-(Place a, Place b) { return {a.x - b.x, a.y - b.y}; }
 
-constexpr std::uint32_t shift = 0x90CC, window_x = 0x90D0, window_y = 0x90D8,
-                        prediction_use = 0x911C, neighbour_ranges = 0xA000, prediction = 0xA000,
-                        match_lenses = 0x10000, rectification = 0x16000, distances = 0x1B034;
+constexpr std::uint32_t shift = TARSA_SHIFT, window_x = TARSA_RG + tarsa::match::window_x,
+                        window_y = TARSA_RG + tarsa::match::window_y,
+                        prediction_use = TARSA_RG + tarsa::match::prediction_use;
 
 /// The engine compares windows of so many pixels; a match belongs to their middle.
 constexpr Place window_middle = {8, 8};
@@ -93,16 +106,17 @@ Place RadialTable::operator()(Place at) const {
 // --- where a match may lie ----------------------------------------------------------------------
 
 Prediction::Prediction(const RegisterWords& registers)
-    : rows(static_cast<int>(registers.bits(neighbour_ranges + 16, 8, 8))),
+    : rows(static_cast<int>(
+          registers.bits(TARSA_PREDICTION + tarsa::prediction::neighbours + 16, 8, 8))),
       shift_(pair(registers, shift, 12, 11)),
-      straight_(registers, prediction_lens, pair(registers, prediction + 0x108, 12, 12),
-                prediction + 0x114, prediction + 0x200),
-      bent_(registers, prediction_lens, pair(registers, prediction + 0x118, 12, 12),
-            prediction + 0x124, prediction + 0x400) {
+      straight_(packed_lens(registers, prediction_lens, 12,
+                            tarsa::prediction::primary.in(TARSA_PREDICTION))),
+      bent_(packed_lens(registers, prediction_lens, 12,
+                        tarsa::prediction::bent.in(TARSA_PREDICTION))) {
     constexpr Format formats[] = {{31, 19}, {31, 19}, {22, 8},  {31, 19}, {31, 19},
                                   {22, 8},  {32, 35}, {32, 35}, {24, 22}};
     for (unsigned i = 0; i < ends_.size(); ++i)
-        ends_[i] = projection(registers, prediction + 0x78 + 0x24 * i, formats);
+        ends_[i] = projection(registers, TARSA_PREDICTION + tarsa::prediction::planes[i], formats);
     if (registers.bits(prediction_use, 27, 2) != 0) return;
     const double top = registers.number(window_y, 8), bottom = registers.number(window_y, 8, 0, 16);
     const Place middle = shift_ + Place{0, (top + bottom) / 2};
@@ -120,24 +134,26 @@ Prediction::Line Prediction::operator()(Place primary) const {
 // --- from matches to distances ------------------------------------------------------------------
 
 Disparities::Disparities(const RegisterWords& registers)
-    : primary_lens_(registers, match_lens, two(registers, match_lenses + 0x04, {20, 9}),
-                    match_lenses + 0x34, match_lenses + 0x200),
-      secondary_lens_(registers, match_lens, two(registers, match_lenses + 0x1C, {20, 9}),
-                      match_lenses + 0x3C, match_lenses + 0x800),
-      primary_corner_(window_middle + two(registers, rectification + 0x0C, {20, 8})),
-      secondary_corner_(window_middle + two(registers, rectification + 0x04, {20, 8})),
-      shift_(first_match(registers)), most_(registers.number(rectification + 0x20, 21, 10)),
-      factor_(registers.number(rectification + 0x14, 24, 20)),
-      gain_{registers.number(rectification + 0x24, 19, 28),
-            registers.number(rectification + 0x28, 19, 28),
-            std::ldexp(registers.bits(rectification + 0x30, 0, 24), -23)},
-      offset_(registers.number(distances + 8, 32, 29)),
-      slope_(registers.number(distances + 4, 32, 38)) {
+    : primary_lens_(lens(registers, match_lens, {20, 9}, tarsa::straighten::primary.in(TARSA_DSC))),
+      secondary_lens_(
+          lens(registers, match_lens, {20, 9}, tarsa::straighten::secondary.in(TARSA_DSC))),
+      primary_corner_(window_middle +
+                      two(registers, TARSA_DXC + tarsa::disparity::primary_corner, {20, 8})),
+      secondary_corner_(window_middle +
+                        two(registers, TARSA_DXC + tarsa::disparity::secondary_corner, {20, 8})),
+      shift_(first_match(registers)),
+      most_(registers.number(TARSA_DXC + tarsa::disparity::most, 21, 10)),
+      factor_(registers.number(TARSA_DXC + tarsa::disparity::factor, 24, 20)),
+      gain_{registers.number(TARSA_DXC + tarsa::disparity::depth_x, 19, 28),
+            registers.number(TARSA_DXC + tarsa::disparity::depth_y, 19, 28),
+            std::ldexp(registers.bits(TARSA_DXC + tarsa::disparity::depth_one, 0, 24), -23)},
+      offset_(registers.number(TARSA_S2D + tarsa::distance::offset, 32, 29)),
+      slope_(registers.number(TARSA_S2D + tarsa::distance::slope, 32, 38)) {
     constexpr Format first[] = {{26, 24}, {26, 24}, {27, 14}, {26, 24},       {26, 24},
                                 {27, 14}, {31, 34}, {31, 34}, {23, 22, false}};
     constexpr Format second[] = {{26, 24}, {26, 24}, {27, 14}, {31, 34}, {31, 34}, {23, 22, false}};
-    primary_ = projection(registers, rectification + 0x58, first);
-    secondary_ = projection(registers, rectification + 0x40, second);
+    primary_ = projection(registers, TARSA_DXC + tarsa::disparity::primary_map, first);
+    secondary_ = projection(registers, TARSA_DXC + tarsa::disparity::secondary_map, second);
 }
 
 double Disparities::operator()(Place primary, Place secondary) const {
@@ -154,21 +170,22 @@ double Disparities::operator()(Place primary, Place secondary) const {
 // --- to other pictures --------------------------------------------------------------------------
 
 Carrier::Carrier(const RegisterWords& registers, std::uint32_t bank)
-    : is_on(registers.bits(bank, 0, 1) != 0),
-      straight_(registers, bank_lens, pair(registers, bank + 0x3C, 10, 10), bank + 0x48,
-                bank + 0x480),
-      bent_(registers, bank_lens, two(registers, bank + 0x54, {18, 7}), bank + 0x6C, bank + 0x300),
-      by_disparity_{registers.number(bank + 0xC4, 25, 30), registers.number(bank + 0xC8, 28, 25),
-                    registers.number(bank + 0xCC, 23, 12)},
-      parallax_{registers.number(bank + 0xDC, 26, 23), registers.number(bank + 0xE0, 26, 23)} {
+    : is_on(registers.bits(bank + tarsa::carrier::options, 0, 1) != 0),
+      straight_(packed_lens(registers, bank_lens, 10, tarsa::carrier::source.in(bank))),
+      bent_(lens(registers, bank_lens, {18, 7}, tarsa::carrier::target.in(bank))),
+      by_disparity_{registers.number(bank + tarsa::carrier::square, 25, 30),
+                    registers.number(bank + tarsa::carrier::linear, 28, 25),
+                    registers.number(bank + tarsa::carrier::constant, 23, 12)},
+      parallax_{registers.number(bank + tarsa::carrier::parallax, 26, 23),
+                registers.number(bank + tarsa::carrier::parallax + 4, 26, 23)} {
     // Scales go up to 4, and have no sign.
     constexpr Format formats[] = {{26, 24, false}, {26, 24}, {25, 12}, {26, 24}, {26, 24, false},
                                   {25, 12},        {31, 34}, {31, 34}, {24, 22}};
-    map_ = projection(registers, bank + 0x98, formats);
+    map_ = projection(registers, bank + tarsa::carrier::map, formats);
     for (unsigned i = 0; i < forward_.size(); ++i)
-        forward_[i] = {registers.number(bank + 0xE4 + 8 * i, 30, 34),
-                       registers.number(bank + 0xE8 + 8 * i, 30, 34),
-                       registers.number(bank + 0xD0 + 4 * i, 26, 23)};
+        forward_[i] = {registers.number(bank + tarsa::carrier::step + 8 * i, 30, 34),
+                       registers.number(bank + tarsa::carrier::step + 8 * i + 4, 30, 34),
+                       registers.number(bank + tarsa::carrier::step_one + 4 * i, 26, 23)};
 }
 
 Place Carrier::operator()(Place at, double disparity) const {
