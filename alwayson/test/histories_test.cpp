@@ -2,12 +2,14 @@
 // sound give the same reports. HUB_STORIES and HUB_SEED choose the stories, HUB_STORY tells one
 // again, as a failure has printed it: "interval accel 5000, lock accel 1".
 
+#include "alwayson/audio/test/data.h"
 #include "alwayson/motion/wire.h"
 #include "alwayson/test/rig.h"
 #include "chip/host/hub/audio_host.h"
 #include "chip/host/hub/hid_host.h"
 #include "chip/host/hub/ping_pong.h"
 #include "chip/native/histories.h"
+#include "chip/surroundings/activities.h"
 
 #include <sstream>
 
@@ -34,6 +36,17 @@ struct Device : HubRig {
     void set_proximity(zeph::proximity::Mode mode) {
         set_report(hub, "prox", zeph::proximity::feature::mode, mode);
     }
+    /// Activities and steps.
+    void follow_walks(std::uint8_t on) {
+        hub.command("vqa", zeph::motion::service_command,
+                    pack(zeph::motion::Configure{.enableActivity = on, .enableStepCounting = on}));
+    }
+    void listen(bool on) {
+        if (on)
+            sound.load_keyword(audio_data::keyword_blob()) && sound.start_listening();
+        else
+            hub.command(AudioHost::voice_service, voice::command::reset);
+    }
     void go(audio::Code state) { sound.request(audio::node::low_power_chain, state); }
 
     /// What a host does when nobody wants anything any more.
@@ -47,6 +60,8 @@ struct Device : HubRig {
         for (const char* const service : {"als", "devmotion"})
             hub.set(service, property::interval, 0);
         set_proximity(zeph::proximity::Mode::off);
+        follow_walks(0);
+        listen(false);
         go(audio::AudioNodeStates::kReady);
         if (std::exchange(is_open, false)) client.close();
     }
@@ -131,6 +146,22 @@ const Act acts[] = {
      {0, 1, 2, 3},
      [](Device& it, const std::string&, std::uint32_t mode) {
          it.set_proximity(zeph::proximity::Mode(mode));
+     }},
+    {"follow",
+     false,
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t on) {
+         it.follow_walks(static_cast<std::uint8_t>(on));
+     }},
+    {"listen",
+     false,
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t on) { it.listen(on != 0); }},
+    {"walk",
+     false,
+     {5, 20},
+     [](Device& it, const std::string&, std::uint32_t steps) {
+         it.pass_until(chip::go(it.world, it.now(), steps, chip::Gait::walking(2)));
      }},
     {"sleep",
      false,
@@ -293,19 +324,39 @@ void look(Device& it, chip::Sight& sight) {
     see_properties(it, sight);
 }
 
+/// A walk, and then a phrase that wakes the host.
+void look_on(Device& it, chip::Sight& sight) {
+    it.heard.clear();
+    it.follow_walks(1);
+    it.pass_until(chip::go(it.world, it.now() + 1, 30, chip::Gait::walking(1)) + 4);
+    std::vector<std::uint32_t> steps;
+    for (const HubRig::Heard& each : it.take("vqa"))
+        if (unpack<zeph::motion::Kind>(each.payload) == zeph::motion::Kind::steps)
+            steps.push_back(unpack<zeph::motion::StepReport>(each.payload).count);
+    sight.measure("steps", steps.empty() ? 0 : steps.back() - steps.front(), 3);
+
+    it.listen(true);
+    it.hub.sleep();
+    it.world.sound.play(it.now() + 0.3, audio_data::phrase(), 16000);
+    it.hub.pass(2'500'000);
+    for (const HubHost::Doorbell& doorbell : it.hub.wake_requests())
+        sight.note("the host is woken", std::to_string(doorbell.value));
+}
+
 void live(const chip::Story& story, chip::Sight& sight) {
-    constexpr double rested = 20; // seconds: motion's filters look back for so long
+    constexpr std::uint64_t rest = 30'000'000; // in which the gyroscope learns its bias
     Device it;
     for (const std::string& step : story)
         tell(it, step);
     it.end_all();
-    it.pass_until(rested);
+    it.hub.pass(rest);
     look(it, sight);
+    look_on(it, sight);
     if (it.machine.stopped()) sight.note("last words", it.machine.stop_text());
 }
 
 TEST(HubHistories, LeavesNoTrace) {
-    EXPECT_EQ((chip::Histories{"HUB", invent, live}.judge(4)), 0u);
+    EXPECT_EQ((chip::Histories{"HUB", invent, live}.judge(3)), 0u);
 }
 
 } // namespace

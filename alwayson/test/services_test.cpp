@@ -1,5 +1,6 @@
 // The trace, analytics, the application service, the projector's connector and I2C for the host.
 
+#include "alwayson/OSPRY/core/forwarding.h"
 #include "alwayson/OSPRY/profile/ProfileService.h"
 #include "alwayson/OSPRY/services/BexilService.h"
 #include "alwayson/OSPRY/services/OSPRYApp.h"
@@ -109,10 +110,8 @@ TEST_F(StartedHub, AnalyticsWaitUntilTheHostEnablesThem) {
 
     constexpr std::uint32_t event[] = {3, 1};
     ASSERT_TRUE(hub.sleep() && inside([&] {
-                    OSPRYServiceRecord* wakehint = nullptr;
-                    OSPRY_service_find_by_name("wakehint", &wakehint);
-                    OSPRY_service_call(wakehint, OSPRYCobdExtension::add_to_sum, event,
-                                       sizeof event);
+                    OSPRY_service_call(OSPRY_service_named("wakehint"),
+                                       OSPRYCobdExtension::add_to_sum, event, sizeof event);
                 }));
     ASSERT_TRUE(hub.wake() && hub.command("wakehint", OSPRYCobdExtension::flush_all));
     EXPECT_EQ(take("wakehint").size(), 1u) << "counted while the host slept";

@@ -48,8 +48,18 @@ const Option options[] = {
              chip::video_of(init).bDataRateLimit = chip::video_of(init).rc.bUseFrameDrop = 1;
          };
      }},
+    {"ahead", [](auto& it) { it.look_ahead = 1; }},
     {"tiny", [](auto& it) { it.output_size = 64; }}, // its frames fail
 };
+
+chip::SessionSettings settings_of(std::uint32_t client, const std::string& chosen) {
+    chip::SessionSettings settings{.client = client, .width = 48, .height = 48};
+    std::istringstream words(chosen);
+    for (std::string word; words >> word;)
+        std::ranges::find(options, word, &Option::name)->choose(settings);
+    if (settings.look_ahead) settings.b_frames = 0; // they would wait for the second pass
+    return settings;
+}
 
 class Encoder : public EncoderFirmware {
   public:
@@ -65,10 +75,8 @@ class Encoder : public EncoderFirmware {
         std::unique_ptr<Recording>& session = sessions[client];
         if (act == "open") {
             if (session) session->stop();
-            chip::SessionSettings settings = small(client);
-            while (words >> word)
-                std::ranges::find(options, word, &Option::name)->choose(settings);
-            session = std::make_unique<Recording>(system, settings);
+            std::getline(words, word);
+            session = std::make_unique<Recording>(system, settings_of(client, word));
             session->open();
         } else if (!session) {
             return;
@@ -89,30 +97,28 @@ class Encoder : public EncoderFirmware {
     void look(chip::Sight& sight) {
         for (auto& [client, session] : sessions)
             if (session) session->stop();
-        for (const bool is_hevc : {false, true}) {
-            chip::SessionSettings settings = small(100);
-            settings.codec = is_hevc ? MIREL_CODEC_HEVC : MIREL_CODEC_AVC;
-            settings.rate_control = MIREL_RC_ON;
-            settings.bitrate = 100'000;
-            settings.b_frames = 1;
-            settings.search = is_hevc;
-            Recording clip(system, settings);
-            const std::string name = is_hevc ? "H.265 " : "H.264 ";
-            sight.note(name + "finishes", std::to_string(clip.record(12)));
-            for (const auto& frame : clip.frames())
-                sight.note(name + "frame " + std::to_string(frame.number),
-                           std::to_string(frame.type) + " of " + std::to_string(frame.bytes) +
-                               " bytes, status " + std::to_string(frame.status));
-            const auto& stream = clip.stream();
-            sight.note(name + "bytes",
-                       std::to_string(std::hash<std::string_view>()(
-                           {reinterpret_cast<const char*>(stream.data()), stream.size()})));
-            clip.stop();
-        }
+        sessions.clear();
+        for (const char* const chosen :
+             {"rate b1", "search two still", "hevc rate b2 search weighted", "hevc layers drops"})
+            look(chosen, sight);
         if (machine.stopped()) sight.note("last words", machine.stop_text());
     }
 
   private:
+    // A clip of twelve pictures, for a client that others may have been.
+    void look(const std::string& chosen, chip::Sight& sight) {
+        Recording clip(system, settings_of(1, chosen));
+        sight.note(chosen + ": finishes", std::to_string(clip.record(12)));
+        for (const auto& frame : clip.frames())
+            sight.note(chosen + ": frame " + std::to_string(frame.number),
+                       std::to_string(frame.type) + " of " + std::to_string(frame.bytes) +
+                           " bytes, status " + std::to_string(frame.status));
+        const auto& stream = clip.stream();
+        const std::string_view bytes(reinterpret_cast<const char*>(stream.data()), stream.size());
+        sight.note(chosen + ": bytes", std::to_string(std::hash<std::string_view>()(bytes)));
+        clip.stop();
+    }
+
     std::map<std::uint32_t, std::unique_ptr<Recording>> sessions; // by client
 };
 
@@ -126,7 +132,7 @@ chip::Story invent(std::mt19937& random) {
         std::ostringstream step;
         if (opened.insert(client).second || random() % 6 == 0) {
             step << "open " << client;
-            for (std::size_t chosen = random() % 5; chosen > 0; --chosen)
+            for (std::size_t chosen = random() % 6; chosen > 0; --chosen)
                 step << " " << options[random() % std::size(options)].name;
         } else {
             step << acts[random() % std::size(acts)] << " " << client << " " << 1 + random() % 9;
