@@ -27,7 +27,7 @@ struct Device : HubRig {
                   .microphones = PdmController::Detail::samples}) {
         boot.without_motion = 0;
         start() && hub.set("als", zeph::light::property::calibration, light_calibration()) &&
-            sound.configure_microphones();
+            sound.configure_microphones() && sound.load_keyword(audio_data::keyword_blob());
     }
 
     void pass_until(double time) {
@@ -42,10 +42,7 @@ struct Device : HubRig {
                     pack(zeph::motion::Configure{.enableActivity = on, .enableStepCounting = on}));
     }
     void listen(bool on) {
-        if (on)
-            sound.load_keyword(audio_data::keyword_blob()) && sound.start_listening();
-        else
-            hub.command(AudioHost::voice_service, voice::command::reset);
+        hub.command(AudioHost::voice_service, on ? voice::command::start : voice::command::reset);
     }
     void go(audio::Code state) { sound.request(audio::node::low_power_chain, state); }
 
