@@ -128,7 +128,7 @@ void CAlgoControl::OutputInOrder(Descr& d, sEntry* entry) {
     const sMetaData& meta = metadata_of(*entry);
     const auto next = [&] { return OrderTag::of(order.PeekByIndex(0)); };
     if (!keeps_order(d, meta)) return OutputBufferToFlow(entry);
-    while (order.Size() != 0 && tags_behind(next().tag, meta.syncTag.tag))
+    while (order.Size() != 0 && camera::frames_between(next().tag, meta.syncTag.tag) > 0)
         order.Get(); // that frame has gone another way
     if (order.Size() == 0 || next().tag != meta.syncTag.tag) return OutputBufferToFlow(entry);
     if (next().channel != d.channel) {

@@ -29,12 +29,6 @@ inline bool in_one_pair(const sAlgoControlChDescr& one, const sAlgoControlChDesc
 inline bool keeps_order(const sAlgoControlChDescr& d, const sMetaData& meta) {
     return d.orderSync && is_synchronised(meta) && !meta.proc.orderSyncExempt;
 }
-/// By how much a synchronised frame's tag is older than the other, if it is.
-constexpr std::optional<u32> tags_behind(u32 tag, u32 other) {
-    constexpr u32 tag_range = 1 << 24;
-    const u32 behind = (other - tag) % tag_range;
-    return behind != 0 && behind < tag_range / 2 ? std::optional(behind) : std::nullopt;
-}
 
 /// Whose frame may leave next. Of two rear frames with one tag, the later one leaves first.
 struct OrderTag {

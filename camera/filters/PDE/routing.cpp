@@ -6,15 +6,6 @@
 
 #include <cstring>
 
-namespace {
-
-/// From one frame to another; the tags have 24 bits.
-std::int32_t frames_between(std::uint32_t first, std::uint32_t second) {
-    return static_cast<std::int32_t>((second - first) << 8) >> 8;
-}
-
-} // namespace
-
 eCPDEUseCase CPDEProc::GetUseCaseFromPin(std::size_t pin) const {
     const std::size_t channel = InputPinChannel(pin);
     switch (pin % CPDEPROC_INPUT_TOT) {
@@ -165,13 +156,13 @@ bool CPDEProc::HandleProjectorFrame() {
 bool CPDEProc::WaitsForPartner(const DepthFrame& frame) const {
     return GetUseCaseFromPin(frame.pin) == CPDEPROC_UC_SDOF && adjacent.busy &&
            adjacent.channel == frame.channel &&
-           frames_between(*adjacent.syncTag, frame.syncTag()) > 0;
+           camera::frames_between(*adjacent.syncTag, frame.syncTag()) > 0;
 }
 
 /// False: its time has passed.
 bool CPDEProc::JoinPair(const DepthFrame& frame) {
     if (!adjacent.syncTag) return true;
-    const std::int32_t later = frames_between(*adjacent.syncTag, frame.syncTag());
+    const std::int32_t later = camera::frames_between(*adjacent.syncTag, frame.syncTag());
     if (later < 0) {
         PELLUM_MESSAGE(debugLevel_,
                        "Already handling adjacent frame with higher sync-tag (%d). "

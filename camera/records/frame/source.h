@@ -16,7 +16,8 @@ struct alignas(8) sCaptureFormat {
 };
 static_assert(sizeof(sCaptureFormat) == 8);
 
-/// Frames of different cameras that belong together have the same tag.
+/// Frames of different cameras that belong together have the same tag. It counts the frames since
+/// the cameras have fallen in step, and wraps.
 struct sSyncTag {
     std::uint32_t tag : 24;
     std::uint32_t chInSync : 4; ///< also the frame's kind
@@ -24,3 +25,15 @@ struct sSyncTag {
     std::uint32_t msEnabled : 1; ///< master and slave
 };
 static_assert(sizeof(sSyncTag) == 4);
+
+namespace camera {
+
+/// How much later the second tag's frame was taken; below zero if it comes late. No frame is later
+/// than a few others: where it seems so, the cameras have fallen in step again and count anew.
+constexpr std::int32_t frames_between(std::uint32_t first, std::uint32_t second) {
+    constexpr std::int32_t range = 1 << 24, most_late = 16;
+    const auto between = static_cast<std::int32_t>((second - first) % range);
+    return between < range - most_late ? between : between - range;
+}
+
+} // namespace camera

@@ -49,7 +49,7 @@ void FOD::CmdEnable(const camera::NowHead&, bool on) {
 void FOD::Forget() {
     pending = false;
     pendingId = nobody;
-    lastDiscardedFrame = 0;
+    lastDiscardedFrame.reset();
 }
 
 void FOD::ChannelStopped(std::size_t channel) {
@@ -78,7 +78,9 @@ void FOD::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
     PELLUM_CHECK_TEXT(ASSERT, "ref[0] != 0", statistics);
     const auto* const pMetaData = metaData.as<sMetaData>();
     PELLUM_CHECK(ASSERT, pMetaData != 0);
-    if (pMetaData->syncTag.chInSync != both_in_step || pMetaData->syncTag.tag <= lastDiscardedFrame)
+    if (pMetaData->syncTag.chInSync != both_in_step ||
+        (lastDiscardedFrame &&
+         camera::frames_between(*lastDiscardedFrame, pMetaData->syncTag.tag) <= 0))
         return;
     statistics->Invalidate();
     Process(channel, *pMetaData,

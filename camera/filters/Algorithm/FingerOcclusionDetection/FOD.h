@@ -8,6 +8,7 @@
 #include "pellum/filters/CMultiFilter.h"
 
 #include <array>
+#include <optional>
 #include <span>
 
 enum eFODOutput : std::uint32_t {
@@ -86,6 +87,6 @@ class FOD final : public CMultiFilter {
     std::array<sFloatRect, ISP_CAMERA_CHANNEL_TOT> chDescr;
     bool enabled = false, pending = false;
     std::uint8_t pendingId = nobody;
-    std::uint32_t lastDiscardedFrame = 0;
+    std::optional<std::uint32_t> lastDiscardedFrame;
     float syncExposureRatio = 2.8286f;
 };

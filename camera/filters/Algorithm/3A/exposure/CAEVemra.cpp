@@ -104,8 +104,7 @@ void CAEVemra::AutoResume(std::uint32_t channels, bool keepExposure) {
 }
 
 bool CAEVemra::IsNewest(std::uint32_t syncTag) {
-    // Tags have 24 bits, and wrap.
-    if (newestSyncTag_ && std::int32_t((syncTag - *newestSyncTag_) << 8) < 0) return false;
+    if (newestSyncTag_ && camera::frames_between(*newestSyncTag_, syncTag) < 0) return false;
     newestSyncTag_ = syncTag;
     return true;
 }

@@ -109,9 +109,10 @@ void AEChannel::FollowBracket() {
 bool AEChannel::RunProcess(Purpose purpose) {
     const sMetaData& meta = frame->meta;
     const u32 together = aaa::firmware_services().sync_mask();
-    if (meta.syncTag.chInSync > 1) owner.AutoResume(together, true);
-    const bool waits = !bFirstFrame && (bracketingActive || restorePending || lockPending);
     const bool inStep = together >> ch & 1;
+    // Nobody is awaited who has come into step, or who is no longer to.
+    owner.AutoResume(meta.syncTag.chInSync > 1 ? together : inStep ? ~together : ~0u, true);
+    const bool waits = !bFirstFrame && (bracketingActive || restorePending || lockPending);
     const bool newest = !inStep || owner.IsNewest(meta.syncTag.tag);
     const u32 every = owner.processFreq_;
     const bool due = (every != 0 ? meta.frameCount % every : meta.frameCount) == 0;

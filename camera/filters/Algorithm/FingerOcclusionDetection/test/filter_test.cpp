@@ -172,6 +172,8 @@ TEST_F(FingerDetection, MakesPairsOnlyOfFramesInStep) {
         EXPECT_EQ(lost->valid, 1);
         it.Send({1, 7}); // too late
         EXPECT_EQ(it.Pair({0, 8}, {1, 8})->valid, 1);
+        it.Send({0, 100}), it.Send({0, 101}), it.Result();
+        EXPECT_EQ(it.Pair({0, 1}, {1, 1})->valid, 1) << "they have fallen in step again";
 
         it.Send({0, 9});
         it.filter.ChannelStop(0);

@@ -197,16 +197,36 @@ TEST_F(ExposureFilter, ATeleCameraThatLeadsHoldsItsExposureToo) {
     with<TeleStation>(1000, expect_to_wait_for_the_other);
 }
 
-TEST_F(ExposureFilter, CamerasInStepGoOnWhenTheirTagsWrap) {
+TEST_F(ExposureFilter, AMasterDoesntWaitForASlaveThatIsNoLongerToCome) {
+    run([] {
+        for (const std::uint32_t stays : {0b00, 0b01, 0b10}) {
+            const auto station = std::make_unique<RearStation>(1000);
+            RearStation& it = *station;
+            CSystemConfigurator system("System", nullptr, false);
+            system.SysConfigGet()->syncChannelMask = 0b11;
+            it.scene.meta.syncTag.chInSync = 1;
+            it.Frames(20);
+            ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
+            it.scene.lux = 2000;
+            EXPECT_NEAR(it.Frames(8), 400, 16);
+            system.SysConfigGet()->syncChannelMask = stays;
+            EXPECT_NEAR(it.Frames(20), 200, 8) << stays;
+        }
+    });
+}
+
+TEST_F(ExposureFilter, CamerasInStepGoOnWhenTheirTagsWrapOrBeginAnew) {
     with<RearStation>(1000, [](RearStation& it) {
         CSystemConfigurator system("System", nullptr, false);
         system.SysConfigGet()->syncChannelMask = 1 << it.ch;
-        it.scene.meta.syncTag.tag = 0xFFFFF0;
-        for (int frame = 0; frame < 40; ++frame, ++it.scene.meta.syncTag.tag) {
-            if (frame == 20) it.scene.lux = 4000;
-            it.Frames();
+        for (const std::uint32_t first : {0xFFFFF0, 1000, 1}) {
+            it.scene.meta.syncTag.tag = first;
+            for (int frame = 0; frame < 40; ++frame, ++it.scene.meta.syncTag.tag) {
+                if (frame == 20) it.scene.lux *= 4;
+                it.Frames();
+            }
+            EXPECT_NEAR(it.result.sceneBrightness, 200, 8) << first;
         }
-        EXPECT_NEAR(it.result.sceneBrightness, 200, 8);
     });
 }
 
