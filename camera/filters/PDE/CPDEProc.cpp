@@ -49,6 +49,12 @@ int CPDEProc::Info() const {
 }
 
 void CPDEProc::ChannelStarted(std::size_t channel) {
+    // The host's own jobs may have kept the channel started over its stop.
+    if (channel <= TELE_CAM_CH && pass_.flow == nullptr) {
+        if (adjacent.useCase == CPDEPROC_UC_SDOF) FreeAdjacent();
+        adjacent.syncTag.reset();
+        rearPair_.Reset();
+    }
     startedChannels_ |= 1u << channel;
     PELLUM_MESSAGE(debugLevel_, "PDE ChannelStarted. ch %zu, startedChannels mask = 0x%x", channel,
                    startedChannels_);
@@ -70,7 +76,10 @@ void CPDEProc::ChannelStopped(std::size_t channel) {
     for (std::uint32_t useCase = 0; useCase < CPDEPROC_UC_TOT; ++useCase)
         if (useCaseIn[useCase].channel == channel && !(pass_.flow && pass_.useCase == useCase))
             FreeFrame(eCPDEUseCase{useCase});
-    if (paired) FreeAdjacent();
+    // Its partner's frame would wait in vain.
+    const bool partner =
+        adjacent.useCase == CPDEPROC_UC_SDOF ? channel <= TELE_CAM_CH : channel == RGB_CAM_CH;
+    if (paired || (partner && adjacent.frame && pass_.flow == nullptr)) FreeAdjacent();
     if (channel == adjacent.channel) adjacent.syncTag.reset();
     if (inputUnderProcess_.channel == channel) inputUnderProcess_ = {};
     if (channel <= TELE_CAM_CH) rearPair_.Reset(); // its next frames know of no corrections

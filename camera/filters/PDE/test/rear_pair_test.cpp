@@ -122,6 +122,44 @@ TEST_F(RearPair, FramesWithTheSameTagAreComparedWhicheverComesFirst) {
     });
 }
 
+/// The host's own jobs keep the channels started over a stop. Tags and corrections begin anew.
+TEST_F(RearPair, ASecondStartKnowsNothingOfTheStreamBefore) {
+    pair_streaming([&] {
+        find_matches(1);
+        for (const std::uint32_t first_tag : {100, 0}) {
+            engine.passes.clear();
+            for (const std::size_t rear : {WIDE_CAM_CH, TELE_CAM_CH})
+                filter->ChannelStart(rear);
+            pass(wide, first_tag), pass(tele, first_tag);
+            EXPECT_THAT(engine.passes, SizeIs(1));
+            EXPECT_THAT(corrected(), SizeIs(1));
+            sent(*to_sink);
+        }
+    });
+}
+
+TEST_F(RearPair, ALateFrameIsDroppedButNotTheFirstOfANewCount) {
+    pair_streaming([&] {
+        for (const auto& [tag, measured] : {std::pair{100, true}, {98, false}, {1, true}}) {
+            engine.passes.clear();
+            pass(wide, tag), pass(tele, tag);
+            EXPECT_EQ(engine.passes.size(), measured) << tag;
+        }
+    });
+}
+
+TEST_F(RearPair, NoFrameWaitsForACameraThatHasStopped) {
+    pair_streaming([&] {
+        for (const bool tele_stops : {false, true}) {
+            pass(tele_stops ? wide : tele, 1 + tele_stops);
+            const std::size_t stops = tele_stops ? TELE_CAM_CH : WIDE_CAM_CH;
+            filter->ChannelStop(stops);
+            EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
+            filter->ChannelStart(stops);
+        }
+    });
+}
+
 TEST_F(RearPair, OnlyWhatCanBeMeasuredStartsTheEngine) {
     const Edit leads = [](sMetaData& meta) { meta.masterCamPreview = 1; };
     pair_streaming([&] {
