@@ -22,6 +22,7 @@ class TwoCameras {
         double gain = 0;
         chip::Rgb8 colour = {}; ///< in the middle
         unsigned lensPosition = 0;
+        double delay = 0; ///< from the frame's start to the host, in milliseconds
 
         double exposure() const { return microseconds * gain; }
     };
@@ -52,6 +53,8 @@ class TwoCameras {
                 !host_.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = in_step}) ||
                 !host_.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(ch, {.value = period}) ||
                 !host_.ask<CISP_CMD_CH_MIN_FRAME_SKIPPING_RATIO>(ch, {.value = 1}) ||
+                (history != 0 && !host_.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+                                     ch, {.depth = history, .frameSelectionType = newest})) ||
                 (before_start && !before_start(ch)))
                 return false;
         }
@@ -67,7 +70,6 @@ class TwoCameras {
     bool pass(unsigned frames) { return cameras[master].stream.wait_for_pictures(frames); }
 
     bool snapshot() {
-        constexpr std::uint16_t newest = 2;
         return ask_for(1, [&] {
             return host_.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
                 master, {.header = both, .retain = 1, .mode = newest});
@@ -92,10 +94,12 @@ class TwoCameras {
 
     Camera cameras[2];
     std::uint16_t master = wide;
+    std::uint16_t history = 0;                       ///< of so many frames, from the start on
     std::function<bool(std::uint16_t)> before_start; ///< for each, once it is configured
     std::function<void(std::uint16_t, const chip::PreviewStream::Picture&)> on_still;
 
   private:
+    static constexpr std::uint16_t newest = 2;
     /// The scene's two sensors see colours alike, but for what their modules' calibration knows.
     static constexpr sCIspCmdVemraChAWBSlaveCameraColorMatchingModelSetEntry alike = {
         {0, 65536, 0}, {0, 0, 65536}, 1, {{0, 65536, 65536}}};
@@ -126,6 +130,10 @@ class TwoCameras {
         shot.microseconds = ae->exposureTime;
         shot.gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;
         shot.lensPosition = af->lensPosition;
+        constexpr double clocks_per_stamp = 4, stamps_per_ms = 6000;
+        shot.delay = (static_cast<double>(picture.arrival) / clocks_per_stamp -
+                      static_cast<double>(block.header()->timestamp.value())) /
+                     stamps_per_ms;
     }
 
     chip::CameraHost& host_;

@@ -18,7 +18,7 @@ void print(const char* name, const TwoCameras::Shot& shot) {
                 shot.gain, shot.colour[0], shot.colour[1], shot.colour[2]);
 }
 
-/// The next frames, side by side. False: the master has lost one.
+/// The next frames, side by side. False: the master has lost one, or its preview lags.
 bool watch(TwoCameras& it, unsigned frames) {
     for (TwoCameras::Camera& camera : it.cameras)
         camera.previews.clear();
@@ -32,12 +32,16 @@ bool watch(TwoCameras& it, unsigned frames) {
             if (other.tag.tag == shot.tag.tag) print(it.master == wide ? "tele" : "wide", other);
         std::printf("\n");
     }
-    return leading.back().frame + 1 - leading.front().frame == leading.size();
+    constexpr double longest = 30; // milliseconds
+    const double delay = std::ranges::max(leading, {}, &TwoCameras::Shot::delay).delay;
+    std::printf("host:   a picture takes %.0f ms at most, from its frame's start\n", delay);
+    return delay < longest && leading.back().frame + 1 - leading.front().frame == leading.size();
 }
 
 bool show(chip::CameraSystem& system) {
     constexpr std::uint32_t binned = 8, period = 3;
     TwoCameras it(system.camera);
+    it.history = 4;
     system.board.scene().surfaces = chip::subjects::wall() + chip::subjects::colour_chart();
     if (!it.start(binned, period) || !it.pass(20)) return false;
     std::printf("The wide camera leads. The tele camera delivers every third frame, and takes 2.83 "

@@ -62,7 +62,8 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
 TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     ASSERT_NO_FATAL_FAILURE(begin(3));
     for (unsigned later = 0; later < 4; ++later) {
-        ASSERT_TRUE(it.lead_with(later < 3 ? tele : wide) && it.pass(1 + later) && it.snapshot())
+        ASSERT_TRUE(it.lead_with(later < 3 ? tele : wide) && it.pass(1 + 3 * later) &&
+                    it.snapshot())
             << later;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
         expect_alike(stills(wide)[0], stills(tele)[0]);
@@ -75,6 +76,31 @@ TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
         EXPECT_NEAR(stills(tele)[i].exposure() / stills(wide)[i].exposure(), 2.8286, 0.06);
     }
     EXPECT_TRUE(it.pass(3) && it.stop());
+}
+
+TEST_F(WholePair, AHistoryDoesntHoldThePreviewBack) {
+    it.history = 4;
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    for (const Shot& shot : previews(wide))
+        EXPECT_LT(shot.delay, 20) << shot.frame;
+    EXPECT_TRUE(it.stop());
+}
+
+TEST_F(WholePair, ExposureFollowsTheLightWhenTheyHaveFallenInStepAgain) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    ASSERT_TRUE(it.pass(60));
+    const double before = previews(wide).back().exposure();
+    for (const bool inStep : {false, true}) {
+        for (const std::uint16_t ch : {wide, tele})
+            EXPECT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = inStep}));
+        EXPECT_TRUE(it.pass(10));
+    }
+    ASSERT_TRUE(it.lead_with(wide));
+    system.board.scene().light.lux /= 3;
+    ASSERT_TRUE(it.pass(20));
+    EXPECT_GT(previews(wide).back().tag.chInSync, 1u);
+    EXPECT_NEAR(previews(wide).back().exposure() / before, 3, 0.6);
+    EXPECT_TRUE(it.stop());
 }
 
 TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {

@@ -78,7 +78,7 @@ sFrameDescriptor CTimeMachine::RecordOf(Descr& descr, const Input& in) {
         .info = in.info,
     };
     const HeldBuffer& block = in.ref[CIC_BUFFER_HOST_METADATA];
-    if (meta.format.path == STREAMING_MODE_DMA) {
+    if (meta.format.path == STREAMING_MODE_DMA && HasCaptureTrigger(meta)) {
         frame.hostMeta = block;
     } else if (block &&
                buffPool_[pools_.index(descr.ch, 0, CTIMEMACHINE_POOL_HOST_META)] != nullptr) {

@@ -30,6 +30,7 @@ struct Pairing : TimeMachine {
         std::set<const CBuffer*> blocks_sent;
         for (const Sent& it : sent()) {
             EXPECT_TRUE(blocks_sent.insert(it.buffers[2]).second) << "the host would get it twice";
+            EXPECT_LT(it.buffers[2]->GetRetain(), 1) << "the host would wait for it";
             all += std::string(all.empty() ? "" : " ") +
                    "wWtT"[2 * it.meta.channel + it.meta.masterCamPreview] +
                    std::to_string(it.meta.syncTag.tag) + (it.meta.syncTag.chInSync < 2 ? "!" : "") +
