@@ -66,10 +66,8 @@ int CImageSensorIMX303::StreamingStart(unsigned int totalV, unsigned int exposur
     return CImageSensorFamily::StreamingStart();
 }
 
-/// Returns when the frame that was under way has been read out.
 int CImageSensorIMX303::StreamingStop() {
     Standby(true);
-    FramePass();
     isStreaming_ = false;
     return 0;
 }

@@ -96,11 +96,9 @@ int CImageSensorIMX405::StreamingStart() {
     return syncRole_ == 2 ? 0 : Start(); // this follower is started by its leader
 }
 
-/// Returns when the frame that was under way has been read out.
 int CImageSensorIMX405::StreamingStop() {
     Send({imx::mode_select(0)});
     Standby(true);
-    FramePass();
     isStreaming_ = false;
     return 0;
 }
@@ -124,6 +122,7 @@ int CImageSensorIMX405::ConfigSet(unsigned long number) {
     ThumbnailSet(downsampleX_, downsampleY_);
     Send({thumbnail_enable[0](0), thumbnail_enable[1](0)});
     FlashHiPeriod1Line();
+    SyncRoleSet(); // a follower's start doesn't say it again
     return 0;
 }
 

@@ -46,11 +46,6 @@ int CImageSensorLinked::Reset() {
     return 0;
 }
 
-void CImageSensorLinked::FramePass() {
-    const std::uint64_t clocks = (std::uint64_t{totalV_} + ModeOrFirst().height) * totalH_;
-    Send({imx::pause(static_cast<unsigned>(mainClock_ != 0 ? clocks * 1000 / mainClock_ : 0) + 1)});
-}
-
 // --- modes ---------------------------------------------------------------------------------------
 
 void CImageSensorLinked::ConfigUpdate(unsigned long number) {

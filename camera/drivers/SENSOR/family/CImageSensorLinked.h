@@ -120,8 +120,6 @@ class CImageSensorLinked : public CImageSensorFamily {
     const sSensorModeConfig& ModeOrFirst() const {
         return *ConfigGet(std::max<int>(currentConfig_, 0));
     }
-    /// Waits until the frame that was under way has been read out.
-    void FramePass();
 
     // --- loading a mode ---
     static imx::RegisterList CommonList(const sSensorRegCfgPtrs& sets);

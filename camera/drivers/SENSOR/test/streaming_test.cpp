@@ -245,6 +245,24 @@ TEST_F(SensorStreaming, TheSecondExposure) {
     });
 }
 
+TEST_F(SensorStreaming, AFollowerSendsNothingWithoutItsLeadersPulses) {
+    constexpr unsigned follows = 2;
+    with_bus([&] {
+        for (const auto* kind : {&chip::imx303, &chip::imx343, &chip::imx353, &chip::imx403,
+                                 &chip::imx405, &chip::imx414, &chip::imx505}) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind);
+            sensor->SyncModeSet(follows);
+            sensor->ConfigSet(0);
+            sensor->FullLinkTraining();
+            sensor->StreamingStart(sensor->TotalVGet(), 4'000'000, 256);
+            pellum::port::sleep(150);
+            EXPECT_TRUE(model->is_streaming());
+            EXPECT_EQ(model->frames(), 0u);
+        }
+    });
+}
+
 TEST_F(SensorStreaming, TheReadoutWindowShrinksAndComesBack) {
     with_bus([&] {
         attach(chip::imx343);
