@@ -195,7 +195,7 @@ void CImageCaptureFiskePair::SyncControlSet(u32 control) {
         return TriggerSyncStart();
     case SYNC_STOP:
         syncMode = SYNC_OFF;
-        return SyncStop();
+        return SyncStop(true);
     case SYNC_CAPTURE:
         if (BothCapture())
             return CAMERA_REFUSE("%s: two cameras can't run in sync mode %u", NameGet(),

@@ -87,7 +87,7 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     bool Follows(std::size_t ch) const override { return InStep() && ch == SlaveCam(); }
     bool IsSyncedFrame(std::size_t ch) const override { return slaves[ch].syncedFrame; }
     void TriggerSyncStart();
-    void SyncStop();
+    void SyncStop(bool followerGoesOn);
     void FSMMasterHWSyncTrigger();
     void FSMMasterCaptureFrame();
     void FSMMasterSyncingRising();

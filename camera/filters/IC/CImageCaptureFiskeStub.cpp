@@ -40,12 +40,12 @@ int CImageCaptureFiskeStub::BindBufferPool(std::size_t, std::size_t port, std::s
 // --- in step with others -------------------------------------------------------------------------
 
 void CImageCaptureFiskeStub::SensorRoleSet(u32 role) {
-    hDetectedSensor->SyncModeSet(role);
+    hDetectedSensor->SyncModeSet(sensorRole_ = role);
     config.lastIndex = ic::none32; // a sensor learns its role with its configuration
 }
 
 void CImageCaptureFiskeStub::SensorRoleApply() {
-    if (streaming) hFSM.Post(Event::MIPI_ERR);
+    if (streaming && sensorRole_ != roleInForce_) hFSM.Post(Event::MIPI_ERR);
 }
 
 /// A slave waits in IDLE, where commands run at once and a stop needs no frame: its master's start
@@ -55,6 +55,7 @@ void CImageCaptureFiskeStub::StartStreaming() {
     deferredAE.exposure = currSetting->ae.exposure;
     deferredAE.updateFlags = 0;
     readsFewRows_ = false;
+    roleInForce_ = sensorRole_;
     sync.tag = {};
     awaitsMaster = wrapper_.Follows(camera_) && !hSensor->IsSimulated() && !IsReplaying();
     if (awaitsMaster) return StreamingPrepare();

@@ -37,7 +37,8 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     void Reprogram();
     /// Counts from the sensor's next start.
     void SensorRoleSet(u32 role);
-    /// Starts a running sensor anew after this frame, as after a fault of its link.
+    /// Starts a sensor that runs in another role anew after this frame, as after a fault of its
+    /// link.
     void SensorRoleApply();
     /// Its frames come, and will go on coming.
     bool IsRunning() const;
@@ -58,4 +59,5 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     bool bypassesDeferral_ = false;
     bool awaitsMaster = false; ///< it is to stream, and the pair will start it
     bool readsFewRows_ = false;
+    u32 sensorRole_ = 0, roleInForce_ = 0;
 };

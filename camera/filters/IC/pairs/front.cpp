@@ -111,7 +111,7 @@ bool CImageCaptureFiskeDualFront::GroupCommand(std::size_t ch, std::int32_t opco
     if (opcode == ic_command::CaptureStop.opcode && syncMode != SYNC_OFF) {
         PELLUM_MESSAGE(debugLevel_, "%s MASTER_SYNC_STOP\n", NameGet());
         port::stop_timer(pErrorRestartTimer);
-        SyncStop();
+        SyncStop(ch != slaveCam);
     }
     return taken;
 }

@@ -36,7 +36,7 @@ void CImageCaptureFiskePair::PeriodSet(std::size_t ch, bool everyFrame) {
     if (sync.frameSkippingInterval == 1) sync.skipCounter = 0;
 }
 
-void CImageCaptureFiskePair::SyncStop() {
+void CImageCaptureFiskePair::SyncStop(bool followerGoesOn) {
     const bool wasInStep = hFSMMaster.Active();
     slaves[SlaveCam()].hFSM.PostIfActive(Event::SLAVE_SYNC_STOP);
     for (std::size_t ch = 0; ch < cameras; ++ch)
@@ -52,6 +52,8 @@ void CImageCaptureFiskePair::SyncStop() {
     if (const HeldBuffer request = std::move(bracketingRequest))
         Camera(bracketCam).AeControl(*request.as<sAEMetaDataExt>());
     SlaveRelease();
+    // Without its master's pulses the other sensor would send nothing.
+    if (followerGoesOn) Camera(SlaveCam()).SensorRoleApply();
 }
 
 void CImageCaptureFiskePair::CameraLeave(std::size_t ch) {

@@ -56,11 +56,8 @@ bool CImageCaptureFiskeDualPrime::GroupCommand(std::size_t ch, std::int32_t opco
         if (ch == ClockSyncMasterCam) masterFrameEnded_ = ic::none32;
         if (ch == ClockSyncMasterCam && syncMode == SYNC_HARDWARE) TriggerSyncStart();
     }
-    // Without its master's pulses the other sensor would send nothing.
-    if (opcode == ic_command::CaptureStop.opcode && ch == ClockSyncMasterCam && InStep()) {
-        SyncStop();
-        Camera(SlaveCam()).SensorRoleApply();
-    }
+    if (opcode == ic_command::CaptureStop.opcode && ch == ClockSyncMasterCam && InStep())
+        SyncStop(true);
     return CImageCaptureFiskePair::GroupCommand(ch, opcode, arguments);
 }
 

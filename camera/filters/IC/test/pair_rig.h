@@ -110,6 +110,14 @@ struct Pair : PoweredBoard {
         return seen[i].back().number - seen[i].front().number + 1 - seen[i].size();
     }
 
+    /// From one frame's start to the next one's, in milliseconds.
+    double longest_period(unsigned i) const {
+        std::uint64_t longest = 0;
+        for (std::size_t k = 1; k < seen[i].size(); ++k)
+            longest = std::max(longest, seen[i][k].time - seen[i][k - 1].time);
+        return static_cast<double>(longest) / 6000;
+    }
+
     chip::Cameras cameras{board, 194};
     std::function<void(PairFilter&)> before_run;
     std::function<CAutoFocusDevice*(unsigned, CObject&)> lens;

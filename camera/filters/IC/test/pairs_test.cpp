@@ -306,11 +306,12 @@ TEST_F(Pair, WhatCannotBeDoneInStepIsRefused) {
         pass(6);
         EXPECT_EQ(seen[1].size(), 2u);
 
-        // Out of step each has its own exposure again, and all its frames.
+        // Out of step each has its own exposure and rate again, and all its frames.
         write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
-        expose(2000, 256, 1);
-        pass(2), forget(), pass(4);
+        expose(2000, 256, 1, 20 << 8);
+        pass(4, 1), forget(), pass(4, 1);
         EXPECT_EQ(gaps(1), 0u);
+        EXPECT_NEAR(seen[1].back().time - seen[1].front().time, 3 * 50 * 6000, 6000);
         EXPECT_TRUE(seen[1].back().leads && seen[1].back().gain == 256 &&
                     seen[1].back().tag.tag == 0);
     });
@@ -358,7 +359,8 @@ TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
             EXPECT_NEAR(seen[1].front().microseconds, 2000, 30);
             EXPECT_NEAR(seen[1].back().microseconds, 3000, 30);
 
-            // Alone the colour camera obeys again; the mode outlasts the stop.
+            // Alone the colour camera obeys again; the mode outlasts the stop. It loses no frame.
+            forget();
             EXPECT_EQ(camera[1]->Stop(), 0);
             expose(1000, 256, 0, 7672);
             pass(8);
@@ -366,6 +368,7 @@ TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
             ASSERT_EQ(camera[1]->Start(), 0);
             pass(4, 1);
             EXPECT_EQ(seen[1].back().tag.chInSync, 2u);
+            EXPECT_LT(longest_period(0), 70);
         },
         0);
 }
