@@ -219,6 +219,28 @@ TEST_F(Exposure, LimitsSetBetweenTwoStreamsHold) {
     EXPECT_LE(sensor().exposure.analog_gain, 2.01);
 }
 
+/// The tele and the front camera share a statistics engine, which only one can use at a time.
+TEST_F(Exposure, ACameraMetersItsOwnFrameAfterAnotherHasUsedItsEngine) {
+    ASSERT_TRUE(camera.stop() && camera.start(1 << tele | 1 << front));
+    ExposureWatch one{system, tele}, other{system, front};
+    ASSERT_TRUE(one.configure(0) && one.stream.start());
+    one.watch(40);
+    const double before = one.last.exposure();
+    for (const bool rests : {true, false}) {
+        ASSERT_TRUE(rests ? bool(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 1}))
+                          : one.stream.stop());
+        ASSERT_TRUE(other.configure(0) && other.stream.start());
+        other.watch(4);
+        ASSERT_TRUE(other.stream.stop());
+        ASSERT_TRUE(rests ? bool(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 0}))
+                          : one.stream.set_output(one.stream.preview, 528, 378) &&
+                                one.stream.start());
+        one.watch(40);
+        EXPECT_NEAR(one.last.exposure() / before, 1, 0.05) << rests;
+    }
+    EXPECT_TRUE(one.stream.stop());
+}
+
 TEST_F(Exposure, TheFrontCameraHasALoopOfItsOwn) {
     ExposureWatch other{system, front};
     ASSERT_TRUE(begin());

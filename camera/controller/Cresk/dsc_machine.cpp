@@ -81,6 +81,7 @@ struct DscActions {
     /// Out of standby the capture goes on as it was started.
     void Start(eStreamingMode mode) {
         if (own.standby) {
+            it.StatisticsApply(own); // another camera may have used its engine
             if (mode == STREAMING_MODE_DMA && own.captureMode == STREAMING_MODE_DMA_OTF)
                 own.captureMode = mode;
             CaptureModeSet(own, own.captureMode);

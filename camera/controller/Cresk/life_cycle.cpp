@@ -291,6 +291,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (!standby) {
         chDescr.yccFormat = {};
         chDescr.ltmWidth = chDescr.ltmHeight = 0; // local tone mapping forgets its size
+        chDescr.bStatWindowsSet = false;          // and the statistics filter its windows
     }
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);

@@ -146,7 +146,7 @@ void CFEStatFiske::InterruptsInfo(PellumPrinter print) const {
 
 void CFEStatFiske::InputProcessPDP(const sMetaData& meta, eRegisterBankSelection bank,
                                    bool isFirst) {
-    if (isFirst) focusPixelInputs_ = {};
+    if (std::exchange(pipe_->focusPixelsAreNew, false) || isFirst) focusPixelInputs_ = {};
     const auto before = std::exchange(focusPixelInputs_[bank], std::nullopt);
     CPDPDrvFiske& stage = *driver_.PDPDrvGet();
     const PDAF::Sensor& sensor = pipe_->pdafSensor;

@@ -71,6 +71,7 @@ class StatsPipe {
     sCFEStatsOutConfig outputs = {};
     u32* colorHistDestination = nullptr; ///< the owner fills it once, and clears this
     PDAF::Sensor pdafSensor = {};
+    bool focusPixelsAreNew = false; ///< the engine may hold another sensor's; the owner clears this
     bool localHistToHost = false, rawAverage = false;
 
     /// Otherwise white balance's windows are kept whole until the next frame.

@@ -75,6 +75,10 @@ struct StatsPipeCommands {
     static void Keep(Pipe& it, const Value& value) {
         it.*member = value;
     }
+    static void FocusPixelsSet(Pipe& it, const PDAF::Sensor& sensor) {
+        it.pdafSensor = sensor;
+        it.focusPixelsAreNew = true;
+    }
 
     static void ComponentRegionGet(Pipe& it, eCFEStatComponent component, sBTRect& rect) {
         it.engine_.RegionGet(component, &rect);
@@ -268,7 +272,7 @@ struct StatsPipeCommands {
         ROW(AFCamYOutputFunctionSet, Engine::AFCamYOutputFunctionSet);
         ROW(AFBayerYOutputFunctionSet, Engine::AFBayerYOutputFunctionSet);
         ROW(AFWindow4BracketCaptureConfigured, BracketConfigured);
-        ROW(PDPInfoSet, Keep<&Pipe::pdafSensor, PDAF::Sensor>);
+        ROW(PDPInfoSet, FocusPixelsSet);
         ROW(StatZoomUpdate, Pipe::StatZoomUpdate);
         ROW(RawAvgModeEnable, Keep<&Pipe::rawAverage, bool>);
         ROW(AF4FDSourceSet, FaceSourceSet);
