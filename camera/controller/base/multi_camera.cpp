@@ -128,7 +128,9 @@ void CDSControllerBase::MasterChannelReset(std::size_t ch) {
 }
 
 void CDSControllerBase::SlaveCameraFrameSkippingControl(const Channel& chDescr) {
-    if (!msSyncActive) return;
+    if (!msSyncActive ||
+        !has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, chDescr.id))
+        return;
     const std::size_t master =
         std::min<std::size_t>(CSystemConfigurator::MasterChannelGet(chDescr.id), RGB_CAM_CH);
     Channel& slave = channelInfo[master ^ 1];

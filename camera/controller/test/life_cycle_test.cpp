@@ -88,6 +88,23 @@ TEST_F(LifeCycle, AllFourChannelsAreSetUpWithOrWithoutASensor) {
     EXPECT_TRUE(camera.stop());
 }
 
+TEST_F(LifeCycle, TheFrontPairInStepCostsTheRearCamerasNoFrames) {
+    constexpr std::uint32_t with_front_pair = 2;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
+    chip::PreviewStream stream(camera, tele);
+    ASSERT_TRUE(stream.configure(0, 528, 378) && stream.start() && stream.wait_for_pictures(3));
+    const auto in_half_a_second = [&] {
+        const unsigned before = stream.pictures();
+        pass(500);
+        return stream.pictures() - before;
+    };
+    const unsigned usual = in_half_a_second();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(front, {.value = with_front_pair}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide));
+    EXPECT_NEAR(in_half_a_second(), usual, 1);
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(LifeCycle, CamerasOfOneSlotDontStreamAtOnce) {
     ASSERT_TRUE(camera.start(1 << tele | 1 << front));
     CameraStream one(camera, tele), other(camera, front);
