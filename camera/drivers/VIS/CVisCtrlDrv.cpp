@@ -243,7 +243,7 @@ void CVisCtrlDrv::MetaInFill(const sMetaData& meta, const Job& job) {
 void CVisCtrlDrv::HallFeed(const CLensService& lens) {
     metaIn.hallSampleCount = 0;
     std::uint64_t latest, upper;
-    bool predicted;
+    bool predicted = false;
     if (lens.GetLenXYIndexByTs(channel, 0, latest, upper, predicted) != 0) {
         nextLenXYServiceIndex = 0;
         return;

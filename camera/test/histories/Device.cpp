@@ -1,40 +1,86 @@
 #include "camera/test/histories/Device.h"
 
+#include "camera/records/host/section_of_pulse.h"
+
 namespace camera::test {
 
 Device::Device() : CameraDevice(194) {
     system.cameras.fit(wide, chip::actuators::ad5844);
     system.board.front_end().set_detail(chip::Detail{33});
     system.board.isp().set_detail(chip::Detail{33});
-    for (std::uint16_t channel = 0; channel < std::size(camera_names); ++channel)
-        streams.emplace_back(camera, channel);
+    for (const std::uint16_t channel : {wide, tele, front})
+        streams_.emplace_back(camera, channel).on_picture = [this, channel](const auto& picture) {
+            if (picture.output == chip::PreviewStream::preview)
+                take(channel, {picture.metadata, &picture});
+        };
     system.boot() && open();
 }
 
-bool Device::open() { return camera.start(1 << wide | 1 << tele | 1 << front); }
+bool Device::open() {
+    return hand.connect() && camera.start((1 << cameras) - 1) && depth.calibrate_flood();
+}
 
 bool Device::start(std::uint16_t channel, std::uint32_t configuration, bool withStills) {
-    chip::PreviewStream& it = streams[channel];
-    if (runs[channel] || !it.configure(configuration, width, height) ||
-        (withStills && !it.set_output(it.still, width, height)))
-        return false;
-    runs[channel] = it.start();
-    if (!runs[channel]) it.stop(); // for the buffers
-    return runs[channel];
+    if (runs(channel)) return false;
+    if (channel == infrared)
+        return depth.configure({sCIspMetaDataSharedProjector::section}) && launch(channel);
+    chip::PreviewStream& it = streams_[channel];
+    return it.configure(configuration, width, height) &&
+           (!withStills || it.set_output(it.still, width, height)) && launch(channel);
 }
 
 bool Device::start_again(std::uint16_t channel) {
-    chip::PreviewStream& it = streams[channel];
-    return runs[channel] = it.set_output(it.preview, width, height) && it.start();
+    constexpr auto preview = chip::PreviewStream::preview;
+    return (channel == infrared || streams_[channel].set_output(preview, width, height)) &&
+           launch(channel);
+}
+
+bool Device::launch(std::uint16_t channel) {
+    using enum chip::DepthCamera::Pattern;
+    if (channel != infrared) {
+        runs_[channel] = streams_[channel].start();
+    } else {
+        runs_[channel] = depth.start([this](const chip::CameraHost::Delivery& it) {
+            const std::span<std::byte> metadata = it.of(CISP_POOL_META);
+            if (!metadata.empty()) take(infrared, {metadata, nullptr});
+        }) && depth.light({flood, sparse, dark});
+    }
+    if (!runs_[channel]) camera.stop_channel(channel); // for the buffers
+    return runs_[channel];
+}
+
+void Device::steady(std::uint16_t channel) {
+    // The host has the focal length from the factory.
+    constexpr unsigned unit = 65536, half_width = 4224 / 2;
+    const auto pixels =
+        static_cast<std::int32_t>(half_width / system.board.scene().optics[channel].field * unit);
+    sLensCalibrationWords lens = {};
+    lens.lensCoefficients[1] = lens.lensCoefficients[3] = pixels;
+    camera.ask<CISP_CMD_CH_SENSOR_LENS_CALIBRATION_DATA_SET>(channel, {.value = lens});
+    camera.ask<CISP_CMD_CH_VIS_CONTROL>(channel, {.first = 1, .second = 1});
+    camera.ask<CISP_CMD_CH_OIS_RUN_MODE_SET>(channel, {.value = LC_OIS_MODE_VIDEO});
+    camera.ask<CISP_CMD_CH_APS_RUN_MODE_SET>(channel, {.value = LC_APS_MODE_AUTO});
 }
 
 void Device::end(std::uint16_t channel) {
-    if (std::exchange(runs[channel], false)) streams[channel].stop();
+    if (std::exchange(runs_[channel], false)) camera.stop_channel(channel);
 }
 
 void Device::end_all_but(std::optional<std::uint16_t> channel) {
-    for (std::uint16_t it = 0; it < std::size(camera_names); ++it)
+    for (std::uint16_t it = 0; it < cameras; ++it)
         if (it != channel) end(it);
+}
+
+void Device::take(std::uint16_t channel, const Frame& frame) {
+    ++frames_[channel];
+    if (on_frame) on_frame(channel, frame);
+}
+
+bool Device::wait_for_frames(std::uint16_t channel, unsigned count) {
+    for (const unsigned goal = frames(channel) + count; frames(channel) < goal;)
+        if (!system.host.wait([&, before = frames(channel)] { return frames(channel) != before; }))
+            return false;
+    return true;
 }
 
 void Device::show_the_usual() {

@@ -1,12 +1,16 @@
 #pragma once
-// A device with three cameras, and the streams that its host has running.
+// A device with all its cameras in somebody's hand, and the streams that its host has running.
 
 #include "camera/controller/test/whole_camera.h"
+#include "camera/test/histories/HandHeld.h"
+#include "chip/host/camera/depth_camera.h"
 #include "chip/host/camera/preview_stream.h"
 
 namespace camera::test {
 
-inline constexpr const char* camera_names[] = {"wide", "tele", "front"};
+/// Two of them can't stream at once: wide and infrared, tele and front.
+inline constexpr const char* camera_names[] = {"wide", "tele", "front", "infrared"};
+inline constexpr std::uint16_t cameras = std::size(camera_names);
 
 class Device : public CameraDevice {
   public:
@@ -14,19 +18,39 @@ class Device : public CameraDevice {
     Device();
 
     bool open();
-    /// With a small preview, and with stills of that size if it should.
+    /// With a small preview, and with stills of that size if it should. The infrared camera has
+    /// neither: its projector shines.
     bool start(std::uint16_t channel, std::uint32_t configuration, bool withStills = false);
     /// As it was configured before.
     bool start_again(std::uint16_t channel);
+    /// Both stabilisers work and the lens is held in its place; before the start.
+    void steady(std::uint16_t channel);
     void end(std::uint16_t channel);
     void end_all_but(std::optional<std::uint16_t> channel);
+    bool runs(std::uint16_t channel) const { return runs_[channel]; }
     void show_the_usual();
 
-    std::deque<chip::PreviewStream> streams; ///< one for each camera
-    std::array<bool, std::size(camera_names)> runs = {};
+    struct Frame {
+        std::span<std::byte> metadata;
+        const chip::PreviewStream::Picture* picture; ///< null for the infrared camera's
+    };
+    std::function<void(std::uint16_t channel, const Frame&)> on_frame;
+    unsigned frames(std::uint16_t channel) const { return frames_[channel]; }
+    /// So many more. False: none comes for too long.
+    bool wait_for_frames(std::uint16_t channel, unsigned count);
+
+    chip::DepthCamera depth{system};
+    HandHeld hand{system};
 
   private:
     static constexpr std::uint32_t width = 528, height = 378;
+
+    bool launch(std::uint16_t channel);
+    void take(std::uint16_t channel, const Frame& frame);
+
+    std::deque<chip::PreviewStream> streams_; ///< of all but the infrared camera
+    std::array<bool, cameras> runs_ = {};
+    std::array<unsigned, cameras> frames_ = {};
 };
 
 } // namespace camera::test

@@ -30,7 +30,7 @@ Story read_story(std::string text, std::string_view kind) {
 
 /// A few of them, in words; empty when there is none.
 std::string differences(const Sight& expected, const Sight& seen) {
-    constexpr int visible = 16, shown = 12;
+    constexpr int shown = 12;
     std::ostringstream text;
     int count = 0;
     if (seen.at("exit") != expected.at("exit")) return "  it doesn't live to the end\n";
@@ -70,7 +70,10 @@ void StoryJudge::judge(std::string_view kind, unsigned usual_count) {
 
 void StoryJudge::judge(Story story) {
     Sight& plain = plain_[story.camera];
-    if (plain.empty()) plain = see(without_steps(story));
+    if (plain.empty()) {
+        plain = see(without_steps(story));
+        EXPECT_TRUE(plain["exit"] == "0" && !plain.contains("end")) << without_steps(story);
+    }
     std::string found = differences(plain, see(story));
     if (found.empty()) return;
     for (std::size_t i = story.steps.size(); i-- > 0;) {
@@ -110,6 +113,13 @@ Sight StoryJudge::see(const Story& story) const {
         sight[std::string(text.substr(0, equals))] = text.substr(equals + 1);
     }
     std::free(line);
+    if (getenv("DUMP")) {
+        static int n = 0;
+        std::FILE* f = std::fopen((std::string(getenv("DUMP")) + std::to_string(n++)).c_str(), "w");
+        for (auto& [a, b] : sight)
+            std::fprintf(f, "%s=%s\n", a.c_str(), b.c_str());
+        std::fclose(f);
+    }
     return sight;
 }
 

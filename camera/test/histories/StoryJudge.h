@@ -6,6 +6,7 @@
 // CAMERA_STORIES and CAMERA_SEED choose the stories. CAMERA_STORY tells one again, as a failure has
 // printed it: "session front: start wide 2, pass wide 9, burst wide 4".
 
+#include "camera/test/histories/Witness.h"
 #include "camera/test/histories/acts.h"
 
 namespace camera::test {
@@ -21,10 +22,6 @@ struct Story {
     }
 };
 std::ostream& operator<<(std::ostream& out, const Story& story);
-
-/// Everything that the host has seen, by name. A name that begins with ~ is a level of the picture,
-/// where a small difference isn't visible.
-using Sight = std::map<std::string, std::string>;
 
 class StoryJudge : public testing::Test {
   protected:

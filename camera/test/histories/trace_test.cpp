@@ -2,97 +2,47 @@
 // what was before. One run tells a story, and then both look at the same scene with the same
 // settings.
 
-#include "camera/bases/command.h"
-#include "camera/records/host/sections.h"
-#include "camera/records/host/sections_3a.h"
 #include "camera/test/histories/StoryJudge.h"
 #include "chip/host/camera/shading.h"
 
 namespace camera::test {
 namespace {
 
-using chip::PreviewStream;
-
 /// Parts of names. Whatever else differs is a fault, or belongs here.
 constexpr const char* may_be_remembered[] = {
     "PTS_RANGE",        // a time
+    "TEMPERATURE",      // a projector that has shone is warmer,
+    "PLATFORM_INFO",    // as this says, too
     "COLOR_HIST",       // the last frame's
     "_AWB_",            // white balance settles in one of several places nearby,
     "TONE_CURVE_PARAM", // and tones follow
     "DISTORTION_DATA",  // is read when it is first needed,
-    "OIS_TEMPERATURE",  // and so is this
-    "MAX_SYNC_ZOOM",    // the other camera's configuration holds until a reset,
-    "AE_WINDOW_PARAM",  // as does the window that the host has set
+    "APS_DISTANCE",     // these are measured at a moment of their own
+    "APS_STARTUP_CAL",
+    "OIS_ACTUATOR",
+    "OIS_POSITION",
+    "MAX_SYNC_ZOOM",   // the other camera's configuration holds until a reset,
+    "AE_WINDOW_PARAM", // as does the window that the host has set
 };
-
-void see_answers(Device& it, std::uint16_t channel, Sight& sight) {
-    // These measure, or begin something.
-    constexpr eCIspCmdID spared[] = {CISP_CMD_CH_GENERAL_PROCESS_START,
-                                     CISP_CMD_CH_META_DATA_ENABLE,
-                                     CISP_CMD_CH_FOCUS_ENABLE,
-                                     CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION,
-                                     CISP_CMD_CH_CAMERA_GLD_IDENT_CALIBRATION,
-                                     CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION,
-                                     CISP_CMD_CH_CAMERA_APS_GLD_INTR_CALIBRATION,
-                                     CISP_CMD_CH_CAMERA_GLD_ENDSTOP_CALIBRATION};
-    for (const wire::CommandRow& row : wire::commands) {
-        const auto is_in_name = [&](const char* part) { return std::strstr(row.name, part); };
-        if (!row.is(wire::query) || row.is(wire::system) ||
-            row.id == CISP_CMD_VEMRA_SET_FILE_LOAD || std::ranges::count(spared, row.id) != 0 ||
-            std::ranges::any_of(may_be_remembered, is_in_name))
-            continue;
-        std::vector<std::uint32_t> words(row.size / 4 + 1);
-        words[1] = row.id, words[2] = channel;
-        const auto status = it.camera.ask(std::as_writable_bytes(std::span(words)).first(row.size));
-        std::ostringstream text;
-        text << (status ? int(*status) : -1) << std::hex;
-        for (std::size_t i = 3; status == done && i < words.size(); ++i)
-            text << " " << words[i];
-        sight[row.name] = text.str();
-    }
-}
 
 /// The camera's stream, once it has settled. `meanwhile` comes half-way.
 void look(Device& it, std::uint16_t channel, const std::function<void()>& meanwhile, Sight& sight) {
-    constexpr unsigned settled = 32, measured = 16;
-    const unsigned frames = meanwhile ? 2 * settled : settled;
+    constexpr unsigned settled = 32;
+    Witness witness(it, channel, sight, meanwhile ? 2 * settled : settled);
     it.show_the_usual();
     chip::start_shading_and_tones(it.camera, channel);
     tell<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(it, channel); // the last stream may have had stills
-    PreviewStream& stream = it.streams[channel];
-    const unsigned before = stream.pictures();
-    unsigned exposed = 0, balanced = 0, focused = 0;
-    stream.on_picture = [&](const PreviewStream::Picture& picture) {
-        const unsigned number = stream.pictures() - before;
-        const HostBlock block(picture.metadata.data(), picture.metadata.size());
-        const auto* const ae = block.section<sCIspMetaDataSharedAE>();
-        if (ae == nullptr || number + measured <= frames) return;
-        exposed += ae->aeValid != 0;
-        balanced += block.section<sCIspMetaDataSharedAWB>()->valid != 0;
-        focused += block.section<sCIspMetaDataSharedAF>()->scoresValid != 0;
-        if (number != frames) return;
-        const std::span<std::byte> input = block.bytes(CISP_META_DATA_INPUT);
-        for (std::size_t at = 0; at < input.size(); at += 4)
-            sight["input section " + std::to_string(at)] =
-                std::to_string(load<std::uint32_t>(&input[at]));
-        for (std::uint32_t y = 47; y < picture.height; y += 94)
-            for (std::uint32_t x = 44; x < picture.width; x += 88)
-                for (const std::size_t part : {0, 1, 2})
-                    sight["~" + std::to_string(x) + "/" + std::to_string(y) + " " + "yuv"[part]] =
-                        std::to_string(picture.ycc(x, y)[part]);
-    };
+    witness.ask_for_sections();
+    it.steady(channel);
     bool runs = it.start(channel, channel == wide ? binned : 0);
     if (meanwhile) {
-        runs = runs && stream.wait_for_pictures(settled);
+        runs = runs && witness.wait(settled);
         meanwhile();
         it.show_the_usual();
     }
-    runs = runs && stream.wait_for_pictures(frames - (stream.pictures() - before));
-    sight["streams"] = std::to_string(runs);
-    sight["frames that were measured"] = std::to_string(exposed) + " for exposure, " +
-                                         std::to_string(balanced) + " for white balance, " +
-                                         std::to_string(focused) + " for focus";
-    see_answers(it, channel, sight);
+    it.hand.shake();
+    sight["streams"] = std::to_string(runs && witness.wait());
+    witness.ask_all(may_be_remembered);
     it.end(channel);
 }
 
@@ -104,8 +54,7 @@ struct LeavesNoTrace : StoryJudge {
     static bool goes_on(const Story& story) { return story.kind == rest || story.kind == restart; }
 
     Story invent(std::string_view kind, Dice& dice) const override {
-        constexpr std::size_t cameras = std::size(camera_names);
-        Story story = {kind, std::uint16_t(dice.below(cameras))};
+        Story story = {kind, static_cast<std::uint16_t>(dice.below(cameras))};
         std::array<bool, cameras> begun = {};
         for (std::size_t length = 4 + dice.below(8); story.steps.size() < length;) {
             const auto camera = static_cast<std::uint16_t>(

@@ -1,0 +1,36 @@
+#pragma once
+// The device in a hand that shakes: the scene moves, and the camera hears of it from a stand-in of
+// the always-on processor.
+
+#include "chip/host/camera/camera_system.h"
+#include "chip/host/hub/hub_ring.h"
+
+namespace camera::test {
+
+class HandHeld final : chip::Alarm {
+  public:
+    explicit HandHeld(chip::CameraSystem& system);
+    ~HandHeld() override;
+
+    /// Tells the camera of the link, as its host must anew after each sleep.
+    bool connect();
+    /// The movement begins anew, so that two runs see the same.
+    void shake();
+    void rest();
+
+  private:
+    static constexpr std::uint64_t microsecond = 24, interval = 5000 * microsecond;
+    static constexpr double a_second = 24e6;
+
+    void ring() override;
+    chip::Rotation attitude(double seconds) const;
+
+    chip::CameraSystem& system_;
+    chip::Coprocessor& core_;
+    const chip::SharedMemory memory_;
+    chip::hub::Ring to_camera_;
+    std::optional<double> shakes_since_;
+    std::uint16_t sequence_ = 0;
+};
+
+} // namespace camera::test

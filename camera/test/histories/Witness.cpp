@@ -1,0 +1,147 @@
+#include "camera/test/histories/Witness.h"
+
+#include "camera/bases/command.h"
+#include "camera/records/host/section_of_pulse.h"
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_lens.h"
+#include "camera/records/host/sections_stabiliser.h"
+
+#include <sstream>
+
+namespace camera::test {
+
+Witness::Witness(Device& device, std::uint16_t channel, Sight& sight, unsigned frames)
+    : device_(device), channel_(channel), sight_(sight), frames_(frames) {
+    device.on_frame = [this](std::uint16_t it, const Device::Frame& frame) {
+        if (it == channel_) take(frame);
+    };
+}
+
+void Witness::ask_for_sections() {
+    for (const std::uint16_t section :
+         {CISP_META_DATA_OIS, CISP_META_DATA_APS, CISP_META_DATA_OIS_STATS,
+          CISP_META_DATA_APS_STATS, CISP_META_DATA_MOTION_STATS, CISP_META_DATA_VIS_TRANSFORM})
+        device_.camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(channel_,
+                                                         {.section = section, .enable = 1});
+}
+
+void Witness::take(const Device::Frame& frame) {
+    constexpr unsigned measured = 16;
+    constexpr double codes_a_millisecond = 6000;
+    ++seen_;
+    const HostBlock block(frame.metadata.data(), frame.metadata.size());
+    const auto* const ae = block.section<sCIspMetaDataSharedAE>();
+    if (ae == nullptr) return;
+    const std::uint64_t before = std::exchange(before_, block.header()->timestamp.value());
+    if (seen_ + measured <= frames_ || seen_ > frames_) return;
+    exposed_ += ae->aeValid != 0;
+    balanced_ += block.section<sCIspMetaDataSharedAWB>()->valid != 0;
+    focused_ += block.section<sCIspMetaDataSharedAF>()->scoresValid != 0;
+    note_light(block);
+    if (seen_ != frames_) return;
+    note_measured("milliseconds since the frame before",
+                  static_cast<double>(before_ - before) / codes_a_millisecond, 0.2);
+    note("frames that exposure measures", exposed_);
+    note("frames that white balance measures", balanced_);
+    note("frames that focus measures", focused_);
+    note_input(block);
+    note_lens(block);
+    if (frame.picture != nullptr) note_picture(*frame.picture);
+}
+
+void Witness::note_input(const HostBlock& block) {
+    using Input = sCIspMetaDataSharedInput;
+    // What the lens's driver measures. Its sections tell it, too.
+    constexpr std::pair<std::size_t, std::size_t> measured[] = {
+        {offsetof(Input, lensOisTrackingError), offsetof(Input, lensOisBoost)},
+        {offsetof(Input, lensOisGravityOffset), offsetof(Input, rawDMASrcCropRect)},
+        {offsetof(Input, lensApsPosition), offsetof(Input, pairScale)},
+        {offsetof(Input, lensOisMeanPosition), offsetof(Input, strobeStatus)},
+        {offsetof(Input, lensApsZOffset), offsetof(Input, readOutCrop3)},
+        {offsetof(Input, lensApsZOffsetA), offsetof(Input, imageDataRegion)}};
+    const std::span<std::byte> input = block.bytes(CISP_META_DATA_INPUT);
+    for (std::size_t at = 0; at < input.size(); at += 4)
+        if (std::ranges::none_of(measured,
+                                 [at](const auto& it) { return at >= it.first && at < it.second; }))
+            note("input section " + std::to_string(at), load<std::uint32_t>(&input[at]));
+}
+
+void Witness::note_lens(const HostBlock& block) {
+    if (const auto* const it = block.section<sCIspMetaDataSharedOis>()) {
+        note("stabiliser's samples", it->count);
+        note("motion samples", it->motionCount);
+    }
+    if (const auto* const it = block.section<sCIspMetaDataSharedAps>())
+        note("lens's samples", it->count);
+    if (const auto* const it = block.section<sCIspMetaDataSharedOisStats>()) {
+        note("stabiliser measures", it->valid);
+        note_measured("stabiliser's farthest", it->radiusMax, 5);
+        note_measured("stabiliser's error", it->errorMax, 5);
+    }
+    if (const auto* const it = block.section<sCIspMetaDataSharedApsStats>()) {
+        note("focus is a closed loop", it->isClosedLoop);
+        note_measured("lens's height", it->positionMean, 3);
+    }
+    if (const auto* const it = block.section<sCIspMetaDataSharedMotionStats>())
+        note("motion is known", it->valid);
+    if (const auto* const it = block.section<sCIspMetaDataSharedVisTransform>())
+        note("video stabiliser's slices", it->count);
+}
+
+void Witness::note_light(const HostBlock& block) {
+    const auto* const it = block.section<sCIspMetaDataSharedProjector>();
+    if (it == nullptr) return;
+    const std::string name = "light " + std::to_string(frames_ - seen_) + " frames before";
+    note(name + ": kind", it->frameType);
+    note(name + ": pattern", it->pattern);
+    note(name + ": microseconds", it->pulseWidth);
+}
+
+void Witness::note_picture(const chip::PreviewStream::Picture& picture) {
+    for (std::uint32_t y = 47; y < picture.height; y += 94)
+        for (std::uint32_t x = 44; x < picture.width; x += 88)
+            for (const std::size_t part : {0, 1, 2})
+                note("~" + std::to_string(x) + "/" + std::to_string(y) + " " + "yuv"[part],
+                     picture.ycc(x, y)[part]);
+}
+
+void Witness::ask_all(std::span<const char* const> spared_names) {
+    // These measure, or begin something.
+    constexpr eCIspCmdID spared[] = {CISP_CMD_CH_GENERAL_PROCESS_START,
+                                     CISP_CMD_CH_META_DATA_ENABLE,
+                                     CISP_CMD_CH_FOCUS_ENABLE,
+                                     CISP_CMD_VEMRA_SET_FILE_LOAD,
+                                     CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION,
+                                     CISP_CMD_CH_CAMERA_GLD_IDENT_CALIBRATION,
+                                     CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION,
+                                     CISP_CMD_CH_CAMERA_APS_GLD_INTR_CALIBRATION,
+                                     CISP_CMD_CH_CAMERA_GLD_ENDSTOP_CALIBRATION};
+    // The first words of these are measured, and so much is visible.
+    constexpr std::pair<eCIspCmdID, double> measured[] = {{CISP_CMD_CH_FOCUS_DAC_POSITION_GET, 8},
+                                                          {CISP_CMD_CH_APS_POSITION_GET, 3 << 8}};
+    for (const wire::CommandRow& row : wire::commands) {
+        const auto is_in_name = [&](const char* part) { return std::strstr(row.name, part); };
+        if (!row.is(wire::query) || row.is(wire::system) ||
+            std::ranges::count(spared, row.id) != 0 ||
+            std::ranges::any_of(spared_names, is_in_name))
+            continue;
+        std::vector<std::uint32_t> words(row.size / 4 + 1);
+        words[1] = row.id, words[2] = channel_;
+        const auto status =
+            device_.camera.ask(std::as_writable_bytes(std::span(words)).first(row.size));
+        const auto limit =
+            std::ranges::find(measured, row.id, &std::pair<eCIspCmdID, double>::first);
+        if (limit != std::end(measured) && status == done) {
+            note_measured(row.name, static_cast<std::int32_t>(words[3]), limit->second);
+            continue;
+        }
+        std::ostringstream text;
+        text << (status ? int(*status) : -1) << std::hex;
+        for (std::size_t i = 3; status == done && i < words.size(); ++i)
+            text << " " << words[i];
+        sight_[row.name] = text.str();
+    }
+}
+
+} // namespace camera::test

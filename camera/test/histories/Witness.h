@@ -1,0 +1,47 @@
+#pragma once
+// What the host sees of one camera's stream, as a judge compares it.
+
+#include "camera/test/histories/Device.h"
+
+namespace camera::test {
+
+/// Everything that the host has seen, by name. A name that begins with ~ is a measured value, where
+/// a difference of up to `visible` isn't one.
+using Sight = std::map<std::string, std::string>;
+inline constexpr int visible = 16;
+
+class Witness {
+  public:
+    /// Notes the last of so many frames, and how regular those just before it are.
+    Witness(Device& device, std::uint16_t channel, Sight& sight, unsigned frames);
+    ~Witness() { device_.on_frame = nullptr; }
+
+    /// Frames with more in them; before the start.
+    void ask_for_sections();
+    /// False: some don't come.
+    bool wait(unsigned frames) { return device_.wait_for_frames(channel_, frames - seen_); }
+    bool wait() { return wait(frames_); }
+    /// To all commands that ask for something, but for those with one of these parts of names.
+    void ask_all(std::span<const char* const> spared);
+
+  private:
+    void take(const Device::Frame& frame);
+    void note_input(const HostBlock& block);
+    void note_lens(const HostBlock& block);
+    void note_light(const HostBlock& block);
+    void note_picture(const chip::PreviewStream::Picture& picture);
+    void note(const std::string& name, auto value) { sight_[name] = std::to_string(value); }
+    /// With what is just visible.
+    void note_measured(const std::string& name, double value, double limit) {
+        note("~" + name, std::lround(value * visible / limit));
+    }
+
+    Device& device_;
+    const std::uint16_t channel_;
+    Sight& sight_;
+    const unsigned frames_;
+    unsigned seen_ = 0, exposed_ = 0, balanced_ = 0, focused_ = 0;
+    std::uint64_t before_ = 0; ///< when the last frame began
+};
+
+} // namespace camera::test
