@@ -298,7 +298,6 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
 
     if (!standby)
         hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
-    chDescr.bForceM2M = false;
     if (ch == IR_CAM_CH) bMirrokPair = false;
     if (!bMultiCamSession && activeChCnt > 0) {
         ActiveChannelLeave(chDescr);

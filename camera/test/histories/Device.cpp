@@ -1,11 +1,13 @@
 #include "camera/test/histories/Device.h"
 
+#include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
 #include "camera/records/host/section_of_pulse.h"
 
 namespace camera::test {
 
 Device::Device() : CameraDevice(194) {
     system.cameras.fit(wide, chip::actuators::ad5844);
+    PDAF::test::serve_engine(camera.rpc());
     system.board.front_end().set_detail(chip::Detail{33});
     system.board.isp().set_detail(chip::Detail{33});
     for (const std::uint16_t channel : {wide, tele, front})
@@ -17,7 +19,9 @@ Device::Device() : CameraDevice(194) {
 }
 
 bool Device::open() {
-    return hand.connect() && camera.start((1 << cameras) - 1) && depth.calibrate_flood();
+    constexpr std::uint32_t calls = 1;
+    return camera.ask<CISP_CMD_RPC_ENABLE>({.enable = calls | PDAF::test::engineOffered}) &&
+           hand.connect() && camera.start((1 << cameras) - 1) && depth.calibrate_flood();
 }
 
 bool Device::start(std::uint16_t channel, std::uint32_t configuration, bool withStills) {
@@ -25,8 +29,9 @@ bool Device::start(std::uint16_t channel, std::uint32_t configuration, bool with
     if (channel == infrared)
         return depth.configure({sCIspMetaDataSharedProjector::section}) && launch(channel);
     chip::PreviewStream& it = streams_[channel];
-    return it.configure(configuration, width, height) &&
-           (!withStills || it.set_output(it.still, width, height)) && launch(channel);
+    if (!it.configure(configuration, width, height)) return false;
+    usual_rates[channel] = camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_GET>(channel)->value;
+    return (!withStills || it.set_output(it.still, width, height)) && launch(channel);
 }
 
 bool Device::start_again(std::uint16_t channel) {

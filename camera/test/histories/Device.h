@@ -30,6 +30,8 @@ class Device : public CameraDevice {
     bool runs(std::uint16_t channel) const { return runs_[channel]; }
     void show_the_usual();
 
+    /// The fastest of each camera's usual configuration.
+    std::array<std::uint32_t, cameras> usual_rates = {};
     struct Frame {
         std::span<std::byte> metadata;
         const chip::PreviewStream::Picture* picture; ///< null for the infrared camera's

@@ -42,8 +42,10 @@ bool HandHeld::connect() {
                 .rings = {first, ring_size, first + ring_size, ring_size, nowhere, 1}});
 }
 
-void HandHeld::shake() {
-    shakes_since_ = static_cast<double>(core_.now()) / a_second;
+void HandHeld::shake(std::uint64_t time_code) {
+    constexpr std::uint64_t ticks = 4; // in a time code
+    const std::uint64_t age = system_.wrapper.isp_config().time_code() - time_code;
+    shakes_since_ = static_cast<double>(core_.now() - ticks * age) / a_second;
     core_.set_alarm(*this, core_.now() + interval);
 }
 void HandHeld::rest() { shakes_since_.reset(); }

@@ -14,8 +14,9 @@ class HandHeld final : chip::Alarm {
 
     /// Tells the camera of the link, as its host must anew after each sleep.
     bool connect();
-    /// The movement begins anew, so that two runs see the same.
-    void shake();
+    /// The movement begins anew with a frame that began then, so that two runs see the same.
+    void shake(std::uint64_t time_code);
+    void shake() { shake(system_.wrapper.isp_config().time_code()); }
     void rest();
 
   private:

@@ -56,15 +56,20 @@ std::ostream& operator<<(std::ostream& out, const Story& story) {
     return out;
 }
 
-void StoryJudge::judge(std::string_view kind, unsigned usual_count) {
+void StoryJudge::judge(std::string_view kind, std::initializer_list<const char*> usual) {
+    const auto is_of_kind = [&](const char* text) {
+        return kind == std::string_view(text, std::strcspn(text, " "));
+    };
     if (const char* const text = std::getenv("CAMERA_STORY")) {
-        if (kind == std::string_view(text, std::strcspn(text, " "))) judge(read_story(text, kind));
-        return;
-    }
-    const unsigned seed = count_from("CAMERA_SEED", 1);
-    for (unsigned i = 0; i < count_from("CAMERA_STORIES", usual_count); ++i) {
-        Dice dice(seed + i);
-        judge(invent(kind, dice));
+        if (is_of_kind(text)) judge(read_story(text, kind));
+    } else if (const unsigned seed = count_from("CAMERA_SEED", 0); seed != 0) {
+        for (unsigned i = 0; i < count_from("CAMERA_STORIES", 1); ++i) {
+            Dice dice(seed + i);
+            judge(invent(kind, dice));
+        }
+    } else {
+        for (const char* const each : usual)
+            judge(read_story(each, kind));
     }
 }
 
@@ -113,13 +118,6 @@ Sight StoryJudge::see(const Story& story) const {
         sight[std::string(text.substr(0, equals))] = text.substr(equals + 1);
     }
     std::free(line);
-    if (getenv("DUMP")) {
-        static int n = 0;
-        std::FILE* f = std::fopen((std::string(getenv("DUMP")) + std::to_string(n++)).c_str(), "w");
-        for (auto& [a, b] : sight)
-            std::fprintf(f, "%s=%s\n", a.c_str(), b.c_str());
-        std::fclose(f);
-    }
     return sight;
 }
 

@@ -3,8 +3,8 @@
 // see the same. Native runs are exact, and each begins with a device that was never on, so it is a
 // process of its own.
 //
-// CAMERA_STORIES and CAMERA_SEED choose the stories. CAMERA_STORY tells one again, as a failure has
-// printed it: "session front: start wide 2, pass wide 9, burst wide 4".
+// CAMERA_SEED invents one, and CAMERA_STORIES as many from that seed on. CAMERA_STORY tells one
+// again, as a failure has printed it: "session front: start wide 2, pass wide 9, burst wide 4".
 
 #include "camera/test/histories/Witness.h"
 #include "camera/test/histories/acts.h"
@@ -25,8 +25,9 @@ std::ostream& operator<<(std::ostream& out, const Story& story);
 
 class StoryJudge : public testing::Test {
   protected:
-    /// Judges the story of CAMERA_STORY if it is of this kind, or so many invented ones.
-    void judge(std::string_view kind, unsigned usual_count);
+    /// These stories, or others of this kind that the environment chooses. Those that look at one
+    /// camera share the run without a story.
+    void judge(std::string_view kind, std::initializer_list<const char*> usual);
 
     virtual Story invent(std::string_view kind, Dice& dice) const = 0;
     /// What the other run tells.

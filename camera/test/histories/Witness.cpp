@@ -27,13 +27,17 @@ void Witness::ask_for_sections() {
 }
 
 void Witness::take(const Device::Frame& frame) {
-    constexpr unsigned measured = 16;
+    constexpr unsigned measured = 16, shaken = 8;
     constexpr double codes_a_millisecond = 6000;
     ++seen_;
     const HostBlock block(frame.metadata.data(), frame.metadata.size());
     const auto* const ae = block.section<sCIspMetaDataSharedAE>();
     if (ae == nullptr) return;
     const std::uint64_t before = std::exchange(before_, block.header()->timestamp.value());
+    if (seen_ + shaken == frames_) {
+        if (frame.picture != nullptr) note_picture(*frame.picture);
+        device_.hand.shake(before_);
+    }
     if (seen_ + measured <= frames_ || seen_ > frames_) return;
     exposed_ += ae->aeValid != 0;
     balanced_ += block.section<sCIspMetaDataSharedAWB>()->valid != 0;
@@ -47,7 +51,6 @@ void Witness::take(const Device::Frame& frame) {
     note("frames that focus measures", focused_);
     note_input(block);
     note_lens(block);
-    if (frame.picture != nullptr) note_picture(*frame.picture);
 }
 
 void Witness::note_input(const HostBlock& block) {
@@ -69,11 +72,11 @@ void Witness::note_input(const HostBlock& block) {
 
 void Witness::note_lens(const HostBlock& block) {
     if (const auto* const it = block.section<sCIspMetaDataSharedOis>()) {
-        note("stabiliser's samples", it->count);
-        note("motion samples", it->motionCount);
+        note_measured("stabiliser's samples", it->count, 2);
+        note_measured("motion samples", it->motionCount, 2);
     }
     if (const auto* const it = block.section<sCIspMetaDataSharedAps>())
-        note("lens's samples", it->count);
+        note_measured("lens's samples", it->count, 2);
     if (const auto* const it = block.section<sCIspMetaDataSharedOisStats>()) {
         note("stabiliser measures", it->valid);
         note_measured("stabiliser's farthest", it->radiusMax, 5);
@@ -85,8 +88,12 @@ void Witness::note_lens(const HostBlock& block) {
     }
     if (const auto* const it = block.section<sCIspMetaDataSharedMotionStats>())
         note("motion is known", it->valid);
-    if (const auto* const it = block.section<sCIspMetaDataSharedVisTransform>())
+    if (const auto* const it = block.section<sCIspMetaDataSharedVisTransform>()) {
         note("video stabiliser's slices", it->count);
+        if (it->count == 0) return;
+        note_measured("video moves across", it->slices[0].h[2], 3);
+        note_measured("video moves down", it->slices[0].h[5], 3);
+    }
 }
 
 void Witness::note_light(const HostBlock& block) {

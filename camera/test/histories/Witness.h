@@ -12,7 +12,8 @@ inline constexpr int visible = 16;
 
 class Witness {
   public:
-    /// Notes the last of so many frames, and how regular those just before it are.
+    /// Notes the last of so many frames, and how those just before it are. The hand shakes during
+    /// the last few, after the picture has been noted.
     Witness(Device& device, std::uint16_t channel, Sight& sight, unsigned frames);
     ~Witness() { device_.on_frame = nullptr; }
 

@@ -15,6 +15,33 @@ constexpr sCIspRectNormalized somewhere(unsigned value) {
     return {std::uint16_t(100 * (value % 8)), std::uint16_t(100 * (value / 8 % 8)), 200, 200};
 }
 
+/// The session of one camera ends, and begins anew, while the others go on.
+void renew(Device& it, std::uint16_t channel) {
+    constexpr std::uint32_t given_channels = 1;
+    it.end(channel);
+    it.camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1u << channel});
+    it.camera.start(1u << channel);
+}
+
+/// Both rear cameras run in step, or each by itself again.
+void pair_up(Device& it, unsigned value) {
+    const unsigned in_step = value % 4 != 0;
+    for (const std::uint16_t channel : {wide, tele}) {
+        set<CISP_CMD_CH_MULTI_CAM_ENABLE>(it, channel, in_step);
+        set<CISP_CMD_CH_MS_SYNC_SET>(it, channel, in_step);
+        set<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(it, channel, in_step ? 1 + value / 8 % 3 : 1);
+    }
+    set<CISP_CMD_CH_MS_SELECT_MASTER>(it, wide, value / 4 % 2);
+}
+
+/// The lens goes where its camera's focus pixels say, which the host measures.
+void focus_by_phase(Device& it, std::uint16_t channel, bool on) {
+    constexpr std::uint32_t correct_and_collect = 0x7E;
+    set<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>(it, channel, on ? correct_and_collect : 0);
+    tell<CISP_CMD_CH_AF_FOCUSNOWHINTFW_SET>(it, channel, {.value = {on}});
+    tell<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(it, channel, {.value = {.focusPixelsEnable = on}});
+}
+
 constexpr Act all_acts[] = {
     {"start",
      [](Device& it, std::uint16_t channel, unsigned value) {
@@ -25,6 +52,8 @@ constexpr Act all_acts[] = {
     {"end", [](Device& it, std::uint16_t channel, unsigned) { it.end(channel); }},
     {"rest", [](Device& it, std::uint16_t channel,
                 unsigned value) { tell<CISP_CMD_CH_STANDBY>(it, channel, {.enter = value % 2}); }},
+    {"renew", [](Device& it, std::uint16_t channel, unsigned) { renew(it, channel); }},
+    {"shake", [](Device& it, std::uint16_t, unsigned) { it.hand.shake(); }},
     {"burst",
      [](Device& it, std::uint16_t channel, unsigned value) {
          tell<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(
@@ -63,48 +92,84 @@ constexpr Act all_acts[] = {
          it.system.board.scene().surfaces = chip::subjects::wall(value % 2 ? 0.2f : 4);
      }},
 
+    {"pair", [](Device& it, std::uint16_t, unsigned value) { pair_up(it, value); },
+     [](Device& it, std::uint16_t) { pair_up(it, 0); }},
+    {"phase",
+     [](Device& it, std::uint16_t channel, unsigned) { focus_by_phase(it, channel, true); },
+     [](Device& it, std::uint16_t channel) { focus_by_phase(it, channel, false); }},
+    {"steady", [](Device& it, std::uint16_t channel, unsigned) { it.steady(channel); },
+     [](Device& it, std::uint16_t channel) { it.steady(channel); }},
+    {"stabilise",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         set<CISP_CMD_CH_OIS_RUN_MODE_SET>(it, channel, value % LC_OIS_MODE_TOT);
+     },
+     [](Device& it, std::uint16_t channel) { it.steady(channel); }},
     {"zoom",
      [](Device& it, std::uint16_t channel, unsigned value) {
          set<CISP_CMD_CH_ZOOM_FACTOR_SET>(it, channel, 0x400 + 0x100 * (value % 16));
      },
-     true},
+     [](Device& it, std::uint16_t channel) {
+         set<CISP_CMD_CH_ZOOM_FACTOR_SET>(it, channel, 0x400);
+     }},
     {"meter",
      [](Device& it, std::uint16_t channel, unsigned value) {
          tell<CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET>(it, channel, {.window = somewhere(value)});
      },
-     true},
+     [](Device& it, std::uint16_t channel) {
+         tell<CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET>(it, channel, {.window = {0, 0, 1000, 1000}});
+     }},
     {"tap",
      [](Device& it, std::uint16_t channel, unsigned value) {
          tell<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET>(it, channel, {.window = somewhere(value)});
      },
-     true},
+     [](Device& it, std::uint16_t channel) {
+         tell<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET>(it, channel, {.window = {50, 50, 900, 900}});
+     }},
     {"hold",
      [](Device& it, std::uint16_t channel, unsigned) {
          tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>(it, channel);
      },
-     true},
+     [](Device& it, std::uint16_t channel) { tell<CISP_CMD_CH_AE_UPDATE_RESUME>(it, channel); }},
     {"bias",
      [](Device& it, std::uint16_t channel, unsigned value) {
          tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(it, channel,
                                                 {.bias = std::uint16_t(128 << value % 3)});
      },
-     true},
+     [](Device& it, std::uint16_t channel) {
+         tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(it, channel, {.bias = 256});
+     }},
     {"rate",
      [](Device& it, std::uint16_t channel, unsigned value) {
          set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(it, channel, (10 + value % 20) << 8);
      },
-     true},
-    {"stabilise",
+     [](Device& it, std::uint16_t channel) {
+         set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(it, channel, it.usual_rates[channel]);
+     }},
+    {"pattern",
      [](Device& it, std::uint16_t channel, unsigned value) {
-         set<CISP_CMD_CH_OIS_RUN_MODE_SET>(it, channel, value % LC_OIS_MODE_TOT);
+         tell<CISP_CMD_CH_SENSOR_TEST_PATTERN_CONFIG>(
+             it, channel, {.first = 1, .second = std::uint16_t(value % 4)});
      },
-     true},
+     [](Device& it, std::uint16_t channel) {
+         tell<CISP_CMD_CH_SENSOR_TEST_PATTERN_CONFIG>(it, channel);
+     }},
+    {"gravity",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         tell<CISP_CMD_CH_FOCUS_GRAVITY_Z_OVERRIDE>(
+             it, channel, {.enable = 1, .gravity = std::int16_t(value % 2 ? 256 : 0)});
+     },
+     [](Device& it, std::uint16_t channel) {
+         tell<CISP_CMD_CH_FOCUS_GRAVITY_Z_OVERRIDE>(it, channel);
+     }},
     {"faces",
      [](Device& it, std::uint16_t channel, unsigned) {
          set<CISP_CMD_CH_FACE_DETECTION_ENABLE>(it, channel, 1);
          tell<CISP_CMD_CH_FACE_DETECTION_START>(it, channel);
      },
-     true},
+     [](Device& it, std::uint16_t channel) {
+         tell<CISP_CMD_CH_FACE_DETECTION_STOP>(it, channel);
+         tell<CISP_CMD_CH_FACE_DETECTION_DISABLE>(it, channel);
+     }},
 };
 
 } // namespace

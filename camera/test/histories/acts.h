@@ -8,7 +8,8 @@ namespace camera::test {
 struct Act {
     const char* name;
     void (*run)(Device& it, std::uint16_t channel, unsigned value);
-    bool lasts = false; ///< it is a setting, which holds until the session's end
+    /// For a setting, which holds until the session's end: as it is without the story.
+    void (*undo)(Device& it, std::uint16_t channel) = nullptr;
 };
 std::span<const Act> acts();
 
@@ -25,15 +26,15 @@ Step step(std::string_view act, std::uint16_t camera, unsigned value);
 /// The same numbers for the same seed, anywhere.
 class Dice {
   public:
-    explicit Dice(unsigned seed) : random_(seed * 7919 + 1) {}
-    unsigned below(std::size_t limit) { return static_cast<unsigned>(random_() / 8 % limit); }
+    explicit Dice(unsigned seed) : random_(seed) {}
+    unsigned below(std::size_t limit) { return static_cast<unsigned>(random_() % limit); }
     Step step(std::uint16_t camera) {
         const Act& act = acts()[below(acts().size())];
         return {&act, camera, below(64)};
     }
 
   private:
-    std::minstd_rand random_;
+    std::mt19937 random_;
 };
 
 template <eCIspCmdID id>

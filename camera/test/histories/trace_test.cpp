@@ -17,18 +17,21 @@ constexpr const char* may_be_remembered[] = {
     "_AWB_",            // white balance settles in one of several places nearby,
     "TONE_CURVE_PARAM", // and tones follow
     "DISTORTION_DATA",  // is read when it is first needed,
-    "APS_DISTANCE",     // these are measured at a moment of their own
+    "APS_ACTUATOR",     // these are measured at a moment of their own
+    "APS_DISTANCE",
     "APS_STARTUP_CAL",
     "OIS_ACTUATOR",
     "OIS_POSITION",
+    "AE_STABLE",       // hovers at its limit while the hand shakes
     "MAX_SYNC_ZOOM",   // the other camera's configuration holds until a reset,
     "AE_WINDOW_PARAM", // as does the window that the host has set
 };
 
 /// The camera's stream, once it has settled. `meanwhile` comes half-way.
 void look(Device& it, std::uint16_t channel, const std::function<void()>& meanwhile, Sight& sight) {
-    constexpr unsigned settled = 32;
+    constexpr unsigned settled = 40;
     Witness witness(it, channel, sight, meanwhile ? 2 * settled : settled);
+    it.hand.rest();
     it.show_the_usual();
     chip::start_shading_and_tones(it.camera, channel);
     tell<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(it, channel); // the last stream may have had stills
@@ -38,32 +41,42 @@ void look(Device& it, std::uint16_t channel, const std::function<void()>& meanwh
     if (meanwhile) {
         runs = runs && witness.wait(settled);
         meanwhile();
+        it.hand.rest();
         it.show_the_usual();
     }
-    it.hand.shake();
     sight["streams"] = std::to_string(runs && witness.wait());
     witness.ask_all(may_be_remembered);
     it.end(channel);
 }
 
 struct LeavesNoTrace : StoryJudge {
-    /// Between the story and the look. After a rest and a restart the stream goes on as it was
-    /// configured, and the story is of the other cameras.
+    // What lies between the story and the look. After a rest and a restart the stream goes on as it
+    // was configured, and the story is of the other cameras. In the last kind the stream never
+    // ends, but each setting is undone.
     static constexpr std::string_view stop = "stop", session = "session", sleep = "sleep",
-                                      rest = "rest", restart = "restart";
-    static bool goes_on(const Story& story) { return story.kind == rest || story.kind == restart; }
+                                      rest = "rest", restart = "restart", undone = "undone";
+    static bool goes_on(const Story& story) {
+        return story.kind == rest || story.kind == restart || story.kind == undone;
+    }
+    static bool fits(const Step& it, const Story& story) {
+        constexpr std::string_view of_streams[] = {"start", "end", "rest", "renew"};
+        return story.kind == undone
+                   ? it.camera != story.camera || std::ranges::count(of_streams, it.act->name) == 0
+                   : story.kind != stop || it.act->undo == nullptr;
+    }
 
     Story invent(std::string_view kind, Dice& dice) const override {
         Story story = {kind, static_cast<std::uint16_t>(dice.below(cameras))};
+        const bool ofOthers = kind == rest || kind == restart;
         std::array<bool, cameras> begun = {};
+        if (kind == undone) begun[story.camera] = true;
         for (std::size_t length = 4 + dice.below(8); story.steps.size() < length;) {
             const auto camera = static_cast<std::uint16_t>(
-                goes_on(story) ? (story.camera + 1 + dice.below(cameras - 1)) % cameras
-                               : dice.below(cameras));
+                (story.camera + ofOthers + dice.below(cameras - ofOthers)) % cameras);
             if (!std::exchange(begun[camera], true)) {
                 story.steps.push_back(step("start", camera, dice.below(8)));
                 story.steps.push_back(step("pass", camera, dice.below(32)));
-            } else if (const Step next = dice.step(camera); !next.act->lasts || kind != stop) {
+            } else if (const Step next = dice.step(camera); fits(next, story)) {
                 story.steps.push_back(next);
             }
         }
@@ -93,24 +106,37 @@ struct LeavesNoTrace : StoryJudge {
 
     static void interrupt(Device& it, const Story& story) {
         if (story.steps.empty()) return;
-        if (story.kind == rest)
-            tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 1});
-        else
-            it.end(story.camera);
+        if (story.kind == rest) tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 1});
+        if (story.kind == restart) it.end(story.camera);
         story.run(it);
+        if (story.kind == undone)
+            for (const Step& step : story.steps)
+                if (step.act->undo != nullptr) step.act->undo(it, step.camera);
         it.end_all_but(story.camera);
-        if (story.kind == rest)
-            tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 0});
-        else
-            it.start_again(story.camera);
+        if (story.kind == rest) tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 0});
+        if (story.kind == restart) it.start_again(story.camera);
     }
 };
 
-TEST_F(LeavesNoTrace, AnEarlierStream) { judge(stop, 2); }
-TEST_F(LeavesNoTrace, AnEarlierSession) { judge(session, 2); }
-TEST_F(LeavesNoTrace, AnEarlierDay) { judge(sleep, 2); }
-TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) { judge(rest, 0); }
-TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) { judge(restart, 0); }
+TEST_F(LeavesNoTrace, AnEarlierStream) {
+    judge(stop, {"stop tele: start tele 4, pass tele 18, start wide 6, still tele 0, pass wide 5"});
+}
+TEST_F(LeavesNoTrace, AnEarlierSession) {
+    judge(session, {"session wide: start wide 0, pattern wide 1, zoom wide 5, gravity wide 0, "
+                    "pass wide 9"});
+}
+TEST_F(LeavesNoTrace, AnEarlierDay) {
+    judge(sleep, {"sleep infrared: start infrared 0, pass infrared 9, rate infrared 1"});
+}
+TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) {
+    judge(rest, {"rest tele: start infrared 0, pass infrared 5"});
+}
+TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) {
+    judge(restart, {"restart tele: start wide 0, pass wide 5"});
+}
+TEST_F(LeavesNoTrace, WhatIsUndoneWithinItsStream) {
+    judge(undone, {"undone wide: pattern wide 1, zoom wide 7, pass wide 5"});
+}
 
 } // namespace
 } // namespace camera::test
