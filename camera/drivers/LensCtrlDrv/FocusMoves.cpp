@@ -95,8 +95,18 @@ void FocusMoves::SettingsRead(CAutoFocusDevice& lens) {
 // --- a move --------------------------------------------------------------------------------------
 
 FocusMoves::u32 FocusMoves::Start(CAutoFocusDevice& lens, u16 target, bool finalMove) {
-    if (machine_.In(State::FOCUS_RUN_PARKING)) return 0;
+    const bool parks = target == 0 && finalMove;
+    afterParking_.reset();
+    if (machine_.In(State::FOCUS_RUN_PARKING)) {
+        if (!parks) afterParking_ = {target, finalMove};
+        return 0;
+    }
     lens_ = &lens;
+    return Begin(target, finalMove);
+}
+
+FocusMoves::u32 FocusMoves::Begin(u16 target, bool finalMove) {
+    CAutoFocusDevice& lens = *lens_;
     startPosition_ = lens.CurrentPositionGet();
     targetPosition_ = target;
     delta_ = startPosition_ - target;
@@ -229,6 +239,7 @@ void FocusMoves::Arrived() {
     Record(position, position, LENS_MOVE_DONE, 0);
     machine_.Post(Event::FOCUS_END);
     owner_.FocusArrived();
+    if (const auto next = std::exchange(afterParking_, {})) Begin(next->target, next->final);
 }
 
 void FocusMoves::Record(u16 from, u16 to, eLensMoveType kind, u32 microseconds) const {

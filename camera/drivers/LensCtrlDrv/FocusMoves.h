@@ -6,6 +6,8 @@
 #include "camera/common/StateMachine.h"
 #include "camera/records/lens/place.h"
 
+#include <optional>
+
 class CAutoFocusDevice;
 
 class FocusMoves {
@@ -57,13 +59,16 @@ class FocusMoves {
     void Delete() { machine_.Delete(); }
     void SettingsRead(CAutoFocusDevice& lens); ///< the actuator's own
 
-    /// Answers the µs that the lens takes to settle; 0 while it is being parked. A final move to 0
-    /// parks it.
+    /// Answers the µs that the lens takes to settle. A final move to 0 parks it; one that comes
+    /// meanwhile follows when it rests, and is answered with 0.
     u32 Start(CAutoFocusDevice& lens, u16 target, bool finalMove);
     /// The same in one step, for owners without a timer.
     u32 Jump(CAutoFocusDevice& lens, u16 target);
     void DelayDone() { machine_.Post(Event::FOCUS_DELAY_DONE); }
-    void Reset() { machine_.Reset(); }
+    void Reset() {
+        machine_.Reset();
+        afterParking_.reset();
+    }
 
     bool Active() const { return machine_.Active(); }
     void Log(PellumPrinter print) const { machine_.Log(print); }
@@ -78,6 +83,7 @@ class FocusMoves {
   private:
     static const sCFSMElem definition_[];
 
+    u32 Begin(u16 target, bool finalMove);
     u32 Prepare(bool finalMove);
     void PlanStep();
     void Step();
@@ -92,6 +98,11 @@ class FocusMoves {
     camera::StateMachine<State, Event> machine_;
     std::size_t channel_ = 0;
     CAutoFocusDevice* lens_ = nullptr;
+    struct Move {
+        u16 target;
+        bool final;
+    };
+    std::optional<Move> afterParking_;
 
     // The move that is under way.
     u16 startPosition_ = 0, targetPosition_ = 0;
