@@ -27,6 +27,14 @@ sUpdateRow::Meta sUpdateRow::Meta::Of(const sAEMetaData& ae) {
             .sifrTurningOff = ae.sifrTurningOff != 0};
 }
 
+void sUpdateRow::Meta::Impose(sAEMetaData& ae) const {
+    if (request & AE_REQUEST_EXPOSURE) ae.exposure = exposure.exposure;
+    if (request & AE_REQUEST_FRAME_LENGTH) ae.vFrameSize = frameLength.v;
+    if (request & AE_REQUEST_ANALOG_GAIN) ae.gainAnalog = gain.gA;
+    if (request & AE_REQUEST_SENSOR_GAIN) ae.gainSensor = gDS;
+    if (request & AE_REQUEST_ISP_GAIN) ae.gainDigi = gD;
+}
+
 void sUpdateRow::Meta::Inherit(const Meta& older) {
     const unsigned missing = older.request & ~request;
     if (missing & AE_REQUEST_EXPOSURE) exposure = older.exposure;

@@ -43,6 +43,8 @@ struct sUpdateRow {
         static Meta Of(const sAEMetaData& ae);
         /// Takes from one that it replaces what it has nothing to say about itself.
         void Inherit(const Meta& older);
+        /// Writes what is requested.
+        void Impose(sAEMetaData& ae) const;
     };
     struct Bracket {
         std::uint8_t mode, index, oisType;

@@ -462,6 +462,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void HdrRatioSet(u16 ratio);
     bool ManualUpdateAllowed(const char* name);
     sAEMetaDataExt& ManualUpdateBegin();
+    /// What has been asked for, and no frame has yet.
+    virtual void PendingExposureTake(sAEMetaData& ae);
     void ManualUpdateEnd(u16 request);
     void ConfigurationDescribe(u32 index, eContextSwitchConfiguration context,
                                sCICConfigurationGet& answer);
@@ -544,6 +546,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool IsReprocessing() const { return ic::is_reprocessing(StreamingMode()); }
     /// From the start command until the sensor has stopped.
     bool IsCapturing() const { return captureStartState != ic::Progress::none; }
+    /// The sensor has been programmed, and may still wait for its master.
+    bool TakesExposures() const { return captureStartState == ic::Progress::done; }
     bool IsReplaying() const { return replay.numFrames != 0; }
     bool HasProjector() const; ///< of structured light
     bool HasTofProjector() const;

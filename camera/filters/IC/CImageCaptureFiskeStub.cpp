@@ -107,6 +107,11 @@ void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool forc
     CImageCaptureFiske::AEUpdateSplitAndEnque(ae, false);
 }
 
+void CImageCaptureFiskeStub::PendingExposureTake(sAEMetaData& ae) {
+    CImageCaptureFiske::PendingExposureTake(ae);
+    sUpdateRow::Meta::Of(deferredAE).Impose(ae);
+}
+
 void CImageCaptureFiskeStub::DeferredApply() {
     if (deferredAE.updateFlags != 0) CImageCaptureFiske::AEUpdateSplitAndEnque(deferredAE, true);
     deferredAE.updateFlags = 0;

@@ -100,11 +100,12 @@ bool CImageCaptureAbrin::ManualUpdateAllowed(const char* name) {
     return !flash.inProgress && hSensor != nullptr;
 }
 
-/// It starts as the exposure in force.
+/// It starts as the exposure that will be in force by then.
 sAEMetaDataExt& CImageCaptureAbrin::ManualUpdateBegin() {
     sAEMetaDataExt& ae = exposure.update;
     if (currSetting != nullptr) {
         SaveEitParams(ae, currSetting->ae, 0);
+        PendingExposureTake(ae);
         ae.counter = static_cast<u16>(exposure.lastAEUpdateCounter);
     } else {
         ic::clear(ae);
@@ -113,6 +114,12 @@ sAEMetaDataExt& CImageCaptureAbrin::ManualUpdateBegin() {
         ae.exposureBiasId = ae.manualExposureParam = ic::no_tag;
     }
     return ae;
+}
+
+void CImageCaptureAbrin::PendingExposureTake(sAEMetaData& ae) {
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    for (std::size_t row = 0; row < queue.UpdateQueueSize(); ++row)
+        if (queue[row].meta) queue[row].meta->Impose(ae);
 }
 
 void CImageCaptureAbrin::ManualUpdateEnd(u16 request) {
@@ -126,7 +133,7 @@ void CImageCaptureAbrin::ManualUpdateEnd(u16 request) {
 
 void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
     PELLUM_MESSAGE(debugLevel_, "%s: CmdExposureTimeSet =%d", NameGet(), time);
-    if (!streaming) {
+    if (!TakesExposures()) {
         start.hostExposureTime = time;
         PELLUM_MESSAGE(debugLevel_, "%s: %s setting delayed. Sensor not streaming", NameGet(),
                        "CmdExposureTimeSet");
@@ -178,7 +185,7 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
     if (ProjectorSpec projectorSpec = {};
         time == asCalibrated && HasProjector() && hStrobe->GetProjectorSpec(&projectorSpec) == 0)
         time = projectorSpec.pulseWidth[2];
-    if (streaming) return ManualExposureEnque(time, gA, gDS, gD, rate, tag, nullptr);
+    if (TakesExposures()) return ManualExposureEnque(time, gA, gDS, gD, rate, tag, nullptr);
     start.hostExposureTime = time;
     start.hostAnalogGain = gA;
     start.hostSensorDigitalGain = gDS;

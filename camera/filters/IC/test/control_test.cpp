@@ -108,6 +108,20 @@ TEST_F(Exposure, AManualRateOnlyRisesUnlessTheHostInsists) {
     });
 }
 
+TEST_F(Exposure, ARateKeepsTheTimeThatWasSetJustBefore) {
+    constexpr eCICManualFrameRateMode of_sensor{2};
+    with_camera([&](RawCamera& camera) {
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        after(camera, 2);
+        camera.filter.ManualExposureTimeSet(0, 5000, true);
+        camera.filter.ManualFrameRateSet(0, 20 * 256, of_sensor, true);
+        const auto frame = after(camera, 6);
+        EXPECT_NEAR(frame->ae.integrationTimeUs, 5000, 30);
+        EXPECT_NEAR(frame->frameRate, 20 * 256, 10);
+    });
+}
+
 TEST_F(Exposure, ALargeStepIsHalvedByGain) {
     with_camera([&](RawCamera& camera) {
         Results results(camera);
@@ -273,6 +287,13 @@ TEST_F(Capture, TheModulesActuatorIsFoundMovedAndParked) {
             EXPECT_TRUE(frame->af.lensPosition == 0 || at_start[frame->frameCount] > 64);
         }
         EXPECT_THAT(positions, testing::ElementsAre(0, 0, 128, 128));
+        EXPECT_EQ(actuator.code(), 470u);
+
+        const sCICFocusSoftLandingConfig soft = {.value = 1, .selector = 511, .words = {}};
+        camera.filter.FocusSoftLandingConfigSet(0, &soft);
+        camera.filter.FocusPositionSet(0, 2, 0, true);
+        camera.filter.FocusPositionSet(0, 2, 128, true); // meanwhile it is being parked
+        EXPECT_EQ(after(camera, 8)->af.lensPosition, 128);
         EXPECT_EQ(actuator.code(), 470u);
 
         camera.filter.FocusPositionSet(0, 2, 250, true);

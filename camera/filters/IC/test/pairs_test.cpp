@@ -76,6 +76,16 @@ TEST_F(Pair, AnExposureAndAZoomReachBothInOneFrame) {
     });
 }
 
+TEST_F(Pair, ARateKeepsTheTimeThatWasSetJustBefore) {
+    with_pair([&] {
+        start(1);
+        camera[0]->filter.ManualExposureTimeSet(0, 9000, true);
+        camera[0]->filter.ManualFrameRateSet(0, 20 * 256, eCICManualFrameRateMode{2}, true);
+        pass(8);
+        EXPECT_NEAR(seen[0].back().microseconds, 9000, 30);
+    });
+}
+
 TEST_F(Pair, AGreyCardIsAsBrightInBothWhicheverLeads) {
     board.scene().surfaces = chip::subjects::grey_card();
     with_pair(
@@ -328,6 +338,20 @@ TEST_F(Pair, ASlaveThatWaitsForItsMasterStreamsAloneWhenThePairEnds) {
         pass(4, 1);
         EXPECT_NEAR(seen[1].back().microseconds, 4000, 30);
     });
+}
+
+TEST_F(Pair, ACameraThatWaitsForItsMasterTakesAnExposure) {
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    const auto body = [&] {
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+        expose(4000, 256, 0, 7672), expose(2000, 512, 1);
+        ASSERT_EQ(camera[1]->Start(), 0);
+        expose(3000, 256, 1);
+        ASSERT_EQ(camera[0]->Start(), 0);
+        pass(10);
+        EXPECT_NEAR(seen[1].back().microseconds, 3000, 40);
+    };
+    with_pair<CImageCaptureFiskeDualFront>(body, 0);
 }
 
 TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
