@@ -301,6 +301,24 @@ TEST_F(LifeCycle, FramesComeAgainAfterSleep) {
     }
 }
 
+TEST_F(LifeCycle, ASessionBeginsWithoutTheTestPatternAndTheRatioOfTheLast) {
+    constexpr std::uint16_t test_pattern = 0x0600;
+    for (const bool first : {true, false}) {
+        CameraStream stream(camera, wide);
+        ASSERT_TRUE(camera.start(0b0001) && stream.configure(small_configuration));
+        ASSERT_TRUE(stream.start() && stream.wait_for_frames(2));
+        const unsigned before = stream.frames();
+        pass(500);
+        EXPECT_GT(stream.frames() - before, 12u);
+        EXPECT_EQ(system.cameras[wide].number(test_pattern, 2), 0u);
+        if (first) {
+            EXPECT_TRUE(camera.ask<CISP_CMD_CH_SENSOR_TEST_PATTERN_CONFIG>(wide, {.first = 1}));
+            EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 3}));
+        }
+        ASSERT_TRUE(stream.stop() && camera.stop());
+    }
+}
+
 TEST_F(LifeCycle, ASleepEndsWhatWasTimedBefore) {
     ASSERT_TRUE(camera.start(0b0001));
     system.wrapper.isp_config().set_time_code(1ull << 32); // it has been awake for some minutes

@@ -67,7 +67,6 @@ struct Config {
     sBTRect inputCrop = {}; ///< of the sensor interface
     sBTRect imageRegion = {};
     sSize16 rawImageSize = {};
-    u32 testPattern = none32;
     bool warmStartup = false;
 };
 
@@ -288,14 +287,11 @@ struct Replay {
     }
 };
 
-/// What the host sets, for the metadata or for another part of the filter.
-struct Options {
-    u32 recoveryMask = 1; ///< bits 0-3: errors lead to a restart; 4-7: no frame is captured
+/// What the host sets for its session, for the metadata or for another part of the filter: the next
+/// session begins with these values.
+struct SessionOptions {
     u32 statInterval = 1;
-    u32 reportErrors = 0;
-    u32 debug = 0;
-    bool debugHalt = false;
-    u32 bankOpMode = 0;
+    u32 testPattern = none32;
     u32 orientation = 0, previewStream = 0;
     u8 lscTableSource = 0;
     u32 quadraFullResCaptureEnable = 0;
@@ -304,12 +300,21 @@ struct Options {
     bool visionRawResize = false;
     bool highFpsAF = false, highFpsAFRestoreAE = false;
     u32 sifrMode = 0; ///< 1: the second exposure goes through the raw DMA
-    u32 nvmLoadSize = 0;
-    bool nvmLoaded = false;
-    u32 sensorBus = 0, testRequest = 0;
     std::array<u32, 2> exposureMatch = {};
     u32 captureNow = 0;
     sUBCaptureFrames bracketFrames = {};
+};
+
+/// With what tools set until the camera is switched off.
+struct Options : SessionOptions {
+    u32 recoveryMask = 1; ///< bits 0-3: errors lead to a restart; 4-7: no frame is captured
+    u32 reportErrors = 0;
+    u32 debug = 0;
+    bool debugHalt = false;
+    u32 bankOpMode = 0;
+    u32 nvmLoadSize = 0;
+    bool nvmLoaded = false;
+    u32 sensorBus = 0, testRequest = 0;
     /// Properties that are only stored and read back.
     std::array<u32, 7> stored = {};
 };

@@ -40,7 +40,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::SensorCommands() {
         queued(
             cmd::TestPatternConfig,
             [](IC& ic, u16 on, u16 pattern) {
-                ic.config.testPattern = on ? pattern : ic::none32;
+                ic.options.testPattern = on ? pattern : ic::none32;
                 if (ic.streaming) ic.hSensor->TestPatternSet(on ? pattern : 0, on != 0);
                 IC_MESSAGE("CmdTestPatternConfig, enable=%d", on);
             },

@@ -196,6 +196,10 @@ void CImageCaptureAbrin::FSMReset() {
 }
 
 void CImageCaptureAbrin::FSMTearDown() {
+    static_cast<ic::SessionOptions&>(options) = {};
+    blc = {};
+    sync.frameSkippingInterval = 1;
+    sync.defaultInterval = 0;
     hDetectedFocus = std::exchange(hAutoFocus, nullptr);
     hDetectedOis = std::exchange(hOis, nullptr);
     hSensor = nullptr;

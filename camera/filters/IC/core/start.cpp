@@ -35,6 +35,7 @@ void CImageCaptureAbrin::FSMStart() {
     lastStartedFrame = ic::none32;
     streamingStartPending = false;
     options.captureNow = 0;
+    options.bracketFrames = {};
     currSetting = nullptr;
     for (const ic::Signal stale : {ic::risingVSynch, ic::frameDoneSema, ic::dmaDoneSema})
         port::clear(semaArray[stale]);
@@ -142,8 +143,8 @@ bool CImageCaptureAbrin::SensorProgram() {
         PELLUM_ERROR(debugLevel_, "%s: the sensor refuses configuration %u", NameGet(),
                      config.index);
     currSetting->slin.isHDR = hSensor->IsHDRConfiguration(config.index);
-    const bool pattern = config.testPattern != ic::none32;
-    hSensor->TestPatternSet(pattern ? config.testPattern : 0, pattern);
+    const bool pattern = options.testPattern != ic::none32;
+    hSensor->TestPatternSet(pattern ? options.testPattern : 0, pattern);
     hSensor->CustomSettingsProgram();
     return configured;
 }
