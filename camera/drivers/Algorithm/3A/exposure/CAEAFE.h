@@ -109,6 +109,7 @@ class CAEAFE : public CObject {
     void StoreAEParams(sFlashAEParams& record) const { flash.StoreAEParams(record); }
     void StoreAEParamsAmbient() { flash.StoreAEParams(flash.ambient); }
     void StoreAEParamsWithFlashOff() { flash.StoreAEParamsWithFlashOff(); }
+    void BeginFlash() { flash.Begin(); }
     void StoreAEParamsWithPreflash() { flash.StoreAEParams(flash.preFlash); }
     void RestoreAEParams(const sFlashAEParams& record) { flash.RestoreAEParams(record); }
     /// The main flash is the pre-flash times both ratios.

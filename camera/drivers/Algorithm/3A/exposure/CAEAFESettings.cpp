@@ -24,6 +24,7 @@ bool CAEAFE::SetVirtualFrameSize(u32 width, u32 uHeight, u32 uMaxHeight, u32 clo
     if (clock != 0) s.limits.pixelClock = clock;
     s.limits.virtFrmWidth = width;
     s.SetFrameHeights(uHeight, uMaxHeight);
+    flash.HeightsSet(uHeight, uMaxHeight);
     return true;
 }
 

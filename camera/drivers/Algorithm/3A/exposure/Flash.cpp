@@ -32,13 +32,31 @@ void Flash::StoreAEParamsWithFlashOff() {
     StoreAEParams(flashOff);
     flashOffTileLuma = s.meter.tileLuma;
     flashOffFaceCount = s.faces.FaceCount();
+}
+
+void Flash::Begin() {
     s.flashSequenceActive = true;
+    ShortenFrames();
+}
+
+void Flash::ShortenFrames() {
     const u32 longest = params.uMaxVirtFrmHeightMainFlash;
     if (longest == 0 || longest >= s.limits.maxVirtFrmHeight) return;
     if (!frameSizeOverride)
         frameSizeOverride = {s.limits.virtFrmHeight, s.limits.maxVirtFrmHeight,
                              s.limits.contextSwitchConfigCurr};
     s.SetFrameHeights(std::min(s.limits.virtFrmHeight, longest), longest);
+}
+
+void Flash::HeightsSet(u32 least, u32 most) {
+    for (sFlashAEParams* const record : {&ambient, &flashOff, &preFlash}) {
+        record->virtFrmHeight = least;
+        record->maxVirtFrmHeight = most;
+    }
+    if (!frameSizeOverride || frameSizeOverride->configuration != s.limits.contextSwitchConfigCurr)
+        return;
+    frameSizeOverride.reset();
+    ShortenFrames();
 }
 
 void Flash::RestoreAEParams(const sFlashAEParams& record) {

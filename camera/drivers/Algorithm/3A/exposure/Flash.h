@@ -24,6 +24,10 @@ class Flash : public Part {
 
     void StoreAEParams(sFlashAEParams& record) const;
     void StoreAEParamsWithFlashOff();
+    /// With the first pre-flash: what has been stored may be for a still that needs none.
+    void Begin();
+    /// The host's new frame rates outlive the flash.
+    void HeightsSet(u32 least, u32 most);
     void RestoreAEParams(const sFlashAEParams& record);
     /// Ends the sequence: the frame's limits are those from before it.
     void Finish();
@@ -64,6 +68,7 @@ class Flash : public Part {
     Pair PairOf(u32 off, u32 pre) const;
     float Main(Pair lux) const { return lux.off + Ratio() * (lux.pre - lux.off) + 0.5f; }
 
+    void ShortenFrames();
     void ConvertToThisConfiguration(const sFlashAEParams& record);
     void PredictFromLevels();
     /// Answers the main flash's lux on the faces; 0 without any.

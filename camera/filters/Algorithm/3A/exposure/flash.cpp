@@ -79,6 +79,7 @@ int AEChannel::FSMForceToStable() {
 
 void AEChannel::InitForPreflash(bool first) {
     flashDue = 0;
+    if (first) pCAE->BeginFlash();
     firstPreflash = first;
     runsLeft = preflashRuns[!first];
     flashRatioA = frame->meta.flash.flashRatioA;
