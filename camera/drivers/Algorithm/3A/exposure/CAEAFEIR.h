@@ -35,6 +35,9 @@ class CAEAFEIR final : public CAEAFE {
                               const SensorConfigParams& sensor) override;
 
     // --- CAEAFEIRBrackets.cpp ---
+    /// Whether so many frames make a sequence of an infrared mode.
+    bool CanPlay(u32 mode, int bracketingCaptureCountNextStart,
+                 int bracketingCaptureCountStart = 0) const;
     bool GetMetaDataBracketing(const Batch& batch, const sAEBracketingParams& params,
                                const SensorConfigParams& own,
                                const SensorConfigParams& partner) override;

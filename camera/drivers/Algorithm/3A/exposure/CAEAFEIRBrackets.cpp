@@ -153,11 +153,11 @@ class CAEAFEIR::BatchWriter {
     u8 count_ = 0;
 };
 
-bool CAEAFEIR::InfraredBatchFits(const Batch& batch, const sAEBracketingParams& params) const {
-    const int bracketingCaptureCountStart = batch.start,
-              bracketingCaptureCountNextStart = batch.end;
-    const u32 mode = params.plan.mode;
-    if (!BatchFits(batch, mode == AE_BRACKET_MODE_IR_LED_PROBE_PAIRS)) return false;
+bool CAEAFEIR::CanPlay(u32 mode, int bracketingCaptureCountNextStart,
+                       int bracketingCaptureCountStart) const {
+    const int frames = bracketingCaptureCountNextStart - bracketingCaptureCountStart;
+    const bool leads = mode == AE_BRACKET_MODE_IR_LED_PROBE_PAIRS;
+    AE_REQUIRE(frames + leads <= int(AE_BRACKETING_CAPTURE_MAX));
     switch (mode) {
     case AE_BRACKET_MODE_IR_PROBE_PAIRS:
     case AE_BRACKET_MODE_IR_LED_PROBE_PAIRS:
@@ -165,14 +165,21 @@ bool CAEAFEIR::InfraredBatchFits(const Batch& batch, const sAEBracketingParams& 
         break;
     case AE_BRACKET_MODE_IR_SECRET_PROBE:
         AE_REQUIRE((bracketingCaptureCountNextStart - bracketingCaptureCountStart) <= 2);
-        if (params.plan.count == batch.end - batch.start) break;
-        AE_ERROR("%s: secret probe capture count incorrect: %u\n", NameGet(), params.plan.count);
-        return false;
+        break;
     case AE_BRACKET_MODE_IR_SHORT_FRAME:
         AE_REQUIRE((bracketingCaptureCountNextStart - bracketingCaptureCountStart) == 1);
         break;
     }
     return true;
+}
+
+bool CAEAFEIR::InfraredBatchFits(const Batch& batch, const sAEBracketingParams& params) const {
+    const auto& plan = params.plan;
+    if (!BatchFits(batch) || !CanPlay(plan.mode, batch.end, batch.start)) return false;
+    if (plan.mode != AE_BRACKET_MODE_IR_SECRET_PROBE || plan.count == batch.end - batch.start)
+        return true;
+    AE_ERROR("%s: secret probe capture count incorrect: %u\n", NameGet(), plan.count);
+    return false;
 }
 
 bool CAEAFEIR::GetMetaDataBracketing(const Batch& batch, const sAEBracketingParams& params,

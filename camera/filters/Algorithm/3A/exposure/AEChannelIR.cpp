@@ -146,10 +146,17 @@ bool AEChannelIR::BioMetricAllowed() const {
                                      BIOMETRIC_GMC_DOUBLETS,
                                      SECRET,
                                      BIOMETRIC_DOUBLETS_ENROLLMENT,
+                                     BIOMETRIC_GMC_DOUBLETS_ENROLLMENT,
                                      FDAE_ATTENTION,
                                      FDAE_PROJECTOR_ON_ATTENTION,
                                      FDAE_PROJECTOR_OFF_ATTENTION};
     return std::ranges::count(states, KVZState()) != 0;
+}
+
+/// Whether the flow has a state that starts what waits.
+bool AEChannelIR::ComesToParked(u32 mode) const {
+    if (flowType == KVZ_FLOW_ENROLLMENT) return mode != AE_BRACKET_MODE_IR_SECRET_PROBE;
+    return flowType == KVZ_FLOW_AUTHENTICATION || Coaching();
 }
 
 bool AEChannelIR::CaptureIsInTheWay(const Legacy::Plan& plan) const {
@@ -174,7 +181,12 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
                                          const Legacy::Infrared* infrared) {
     if (CaptureIsInTheWay(plan)) return false;
     const bool direct = BioMetricAllowed() && State() != STATE_AE_BRACKETING;
-    if (!IsPlayable(plan, *exposures) || (direct && State() != STATE_AE_NORMAL)) {
+    const u32 mode = !direct && plan.mode == AE_BRACKET_MODE_IR_PROBE_PAIRS && LeadsWithGMC()
+                         ? u32{AE_BRACKET_MODE_IR_LED_PROBE_PAIRS}
+                         : plan.mode;
+    // Refused later, it would be awaited for ever.
+    if (!IsPlayable(plan, *exposures) || (!plan.manual && !Infrared().CanPlay(mode, plan.count)) ||
+        !(direct ? State() == STATE_AE_NORMAL : ComesToParked(mode))) {
         AE_WARNING("%s: BracketingParamsSet ignored in %s, bkt count %u", NameGet(),
                    CFSM::GetLabel(hFSMKVZ), plan.count);
         return false;

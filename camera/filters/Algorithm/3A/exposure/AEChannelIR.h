@@ -96,6 +96,11 @@ class AEChannelIR final : public AEChannel {
     kvz::State KVZState() const { return kvz::State(CFSM::Get(hFSMKVZ)); }
     bool Coaching() const { return flowType == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD; }
     bool BioMetricAllowed() const;
+    bool ComesToParked(u32 mode) const;
+    /// The first capture may get the calibration's frame ahead of its own.
+    bool LeadsWithGMC() const {
+        return !gmcCollected && (gmcSkipAllowed || flowType == KVZ_FLOW_ENROLLMENT);
+    }
     bool CaptureIsInTheWay(const Legacy::Plan& plan) const;
     void BracketingCaptureStart(u32 mode);
     void LogFrame(bool skipped) const;

@@ -115,7 +115,8 @@ struct Station {
         for (u32 k = 0; k < result.bracketFrameCount; ++k, ++one.counter) {
             exposure::write_exposure(one, result.pair.masterFrames[k]);
             one.strobePattern = ch == 3 ? result.ir.irStrobe[k] : 0;
-            bracketMarks[one.counter] = {bracketModes.back(), k + 1 == result.bracketFrameCount};
+            bracketMarks[one.counter] = {result.pair.masterFrames[k].bracketMode,
+                                         k + 1 == result.bracketFrameCount};
             scene.Request(one);
         }
         const u16 behind = one.counter;

@@ -81,6 +81,8 @@ TEST_F(ExposureFilter, AFaceIsMeteredWhereTheSensorHasIt) {
         it.Frames();
         EXPECT_NEAR(it.result.fdExposureDebug.faceLuma, 80, 1);
         regions->ResetROIByChannel(it.ch);
+        // A still that is only prepared has no pre-flash for which the face would be kept.
+        ASSERT_EQ(it.filter.ConvergeAndSaveAEParams(it.ch, false, true), 0);
         it.Frames();
         EXPECT_EQ(it.result.fdExposureDebug.cappedWeight, 0)
             << "the detector has been switched off";
@@ -105,6 +107,34 @@ TEST_F(ExposureFilter, EachPreflashHasItsOwnLimitOfRuns) {
         it.Flash(FlashPhase::preflash2, 100);
         it.Frames();
         EXPECT_TRUE(it.result.flashUpdate);
+    });
+}
+
+TEST_F(ExposureFilter, FrameRatesThatAreSetUnderAFlashOutliveIt) {
+    with<RearStation>(20, [](RearStation& it) {
+        const auto heights = [&] {
+            sAEControlParam limits = {};
+            EXPECT_EQ(it.filter.ControlParamGet(it.ch, &limits), 0);
+            return std::pair(limits.virtFrmHeight, limits.maxVirtFrmHeight);
+        };
+        sAEMainFlashParams flash = {};
+        ASSERT_EQ(it.filter.MainFlashParamsGet(it.ch, &flash), 0);
+        const auto [least, most] = heights();
+        flash.uMaxVirtFrmHeightMainFlash = least + 40;
+        ASSERT_EQ(it.filter.MainFlashParamsSet(it.ch, &flash, true), 0);
+        it.Frames(20);
+        ASSERT_EQ(it.filter.ConvergeAndSaveAEParams(it.ch, false, true), 0);
+        EXPECT_EQ(heights(), std::pair(least, most)) << "no flash has come";
+        it.Flash(FlashPhase::preflash1, 100);
+        it.Frames(3);
+        EXPECT_EQ(heights(), std::pair(least, least + 40));
+        ASSERT_EQ(it.filter.VirtualFrameSizeSet(it.ch, sensor_limits().uVirtFrmWidth, least + 20,
+                                                most - 20, 0, true),
+                  0);
+        EXPECT_EQ(heights(), std::pair(least + 20, least + 40));
+        it.Flash(FlashPhase::off, 0);
+        it.Frames(8);
+        EXPECT_EQ(heights(), std::pair(least + 20, most - 20));
     });
 }
 
@@ -386,25 +416,54 @@ TEST_F(ExposureFilter, AnAuthenticationRunsThroughItsCaptures) {
     });
 }
 
+void expect_captures(InfraredStation& it, const sAEBracketingParams& plan) {
+    it.bracketModes.clear();
+    for (int capture = 1; capture <= 2; ++capture) {
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0) << capture;
+        for (int frame = 0; frame < 20; ++frame)
+            it.Frames(), ISP_delay(0, 5);
+        EXPECT_EQ(it.bracketModes.size(), capture);
+    }
+}
+
 TEST_F(ExposureFilter, ACaptureThatAStopCutsOffLeavesTheNextStreamItsOwn) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         const auto pairs = plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4);
-        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
-        it.Frames(4);
-        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
-        it.Frames();
-        it.Stop();
-        it.bracketModes.clear();
-        for (int frame = 0; frame < 20; ++frame)
-            it.scene.Shoot();
-        it.Start();
-        it.Frames(4);
-        for (int capture = 1; capture <= 2; ++capture) {
-            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0) << capture;
+        for (const u8 flow : {KVZ_FLOW_AUTHENTICATION, KVZ_FLOW_ENROLLMENT}) {
+            SCOPED_TRACE(flow);
+            ASSERT_EQ(it.filter.KVZStart(it.ch, flow, 0, 0, 0), 0);
+            it.Frames(4);
+            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
+            it.Frames();
+            it.Stop();
             for (int frame = 0; frame < 20; ++frame)
-                it.Frames(), ISP_delay(0, 5);
-            EXPECT_EQ(it.bracketModes.size(), capture);
+                it.scene.Shoot();
+            it.Start();
+            it.Frames(4);
+            expect_captures(it, pairs);
+            ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
+            it.Frames(4);
         }
+    });
+}
+
+TEST_F(ExposureFilter, ACaptureThatCannotComeIsRefusedAtOnceAndBlocksNoOther) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        const auto answer = [&](u32 mode, u8 count) {
+            const sAEBracketingParams plan = plan_of(mode, count);
+            return it.filter.BracketingParamsSet(it.ch, &plan, true);
+        };
+        it.Frames(4);
+        EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4), 0);
+        EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4), -1) << "no flow comes to a second";
+        it.Frames(20);
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ENROLLMENT, 0, 0, 0), 0);
+        it.Frames(4);
+        EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PROBE_PAIRS, 5), -1) << "not pairs";
+        EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PROBE_PAIRS, 12), -1) << "a frame leads the first";
+        EXPECT_EQ(answer(AE_BRACKET_MODE_IR_SECRET_PROBE, 1), -1) << "an enrolment has none";
+        expect_captures(it, plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 10));
+        expect_captures(it, plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 12));
     });
 }
 
