@@ -19,6 +19,7 @@ bool CAWBAFE::SetScheme(eAWBScheme scheme) {
         return false;
     awbScheme = scheme;
     isAWBSchemeSet = true;
+    balance.stable = false;
     return true;
 }
 

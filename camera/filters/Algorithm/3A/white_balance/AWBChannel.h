@@ -135,13 +135,14 @@ class AWBChannel {
     std::uint32_t lastFrameNumber = 0;
     bool master = false; ///< in the last frame that the core has run on
     bool updateSuspended = false;
-    bool lastWasLit = false; ///< by a flash
+    bool lastHadNews = false; ///< it was lit by a flash, or the host held the colours
 
     std::uint32_t bracketingFramesLeft = 0;
     std::array<std::uint8_t, 2> preflashRunCount = {};
     std::uint8_t preflashRunsLeft = 0;
     // What the last frame without a flash has got: the preview returns to it.
     HeldBuffer lastPosted;
+    std::optional<std::array<std::uint16_t, 3>> previewGains; ///< its own; they outlive the stream
     sCIspMetaDataSharedAWB pAWBMetaDataHostPreflash = {};
 
     std::uint8_t session = noSession;

@@ -114,6 +114,7 @@ void AWBChannel::Start() {
 
 void AWBChannel::CleanUp() {
     Post(EV_AWB_STOP);
+    core.PropertyWrite(AWB_PROPERTY_SNOW_SCENE, 0); // nobody may classify the next scene
     lastPosted.Release();
     m_stReceivedMsg = {};
 }
@@ -130,10 +131,8 @@ void AWBChannel::Post(eAWBEvents event) {
 
 void AWBChannel::Suspend(bool suspend) {
     core.Suspend(suspend);
-    if (suspend && !updateSuspended && lastPosted) {
-        // Not a flash's white, but that to which the preview returns.
-        const std::uint16_t* const gain = lastPosted.as<sAWBMetaData>()->wbGains;
-        core.UpdateMatchedWBGain(gain[0], gain[1], gain[3]);
-    }
+    // Not a flash's white, but that to which the preview returns, or would have without a stop.
+    if (suspend && !updateSuspended && previewGains)
+        std::apply([this](auto... gain) { core.UpdateMatchedWBGain(gain...); }, *previewGains);
     updateSuspended = suspend;
 }

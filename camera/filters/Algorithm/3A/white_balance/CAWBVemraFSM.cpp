@@ -89,10 +89,9 @@ void AWBChannel::FSMProcess() {
     result.flashUpdate = 0;
     const bool held = updateSuspended || meta.ae.bracketingCapture || meta.ae.preBracket;
     HoldSet(held ? 1 : meta.tm.bUseRefFrame);
-    if (!updateSuspended) {
-        lastPosted = frame->output;
-        if (frame->host != nullptr) pAWBMetaDataHostPreflash = *frame->host;
-    }
+    lastPosted = frame->output;
+    previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
+    if (frame->host != nullptr) pAWBMetaDataHostPreflash = *frame->host;
     if (meta.ae.bracketingCapture) {
         result.bGenerateReflowAWB = meta.tm.bGenerateReflowAWB;
         result.bUsingAWBSingle = meta.tm.bApplyReflowAWB;
@@ -150,7 +149,7 @@ void AWBChannel::FSMCalcParamsMainFlash() {
     const auto [without, with] = meta.flash.mainFlashValues;
     PELLUM_MESSAGE(owner.DbgLevelGet(), "%s[%zu]: Yn_str %d, Ynl_str %d, Yoff %d", owner.NameGet(),
                    ch, with, without, with - without);
-    lastWasLit = true;
+    lastHadNews = true;
     SetStats(true);
     core.SetFrameRateForHistAWB(meta.frameRate);
     core.Process(meta);

@@ -176,10 +176,10 @@ void AWBChannel::Process() {
     core.SetFrameRateForHistAWB(RateOfFramesSeen());
 
     TracePoint(KTRACE_EVENT_B_AWB);
-    // A flash, the frame after it and a change of master always bring news.
-    const bool flashes = awb_event_of(meta) != EV_AWB_FLASHOFF;
-    const bool news = std::exchange(lastWasLit, flashes) || flashes || meta.proc.masterSwitched;
-    const bool skipped = suspendUponAEStable && core.GetStability() && meta.ae.isStable && !news;
+    // A flash, a hold, the frame after either and a change of master always bring news.
+    const bool news = awb_event_of(meta) != EV_AWB_FLASHOFF || updateSuspended;
+    const bool rests = !std::exchange(lastHadNews, news) && !news && !meta.proc.masterSwitched;
+    const bool skipped = suspendUponAEStable && core.GetStability() && meta.ae.isStable && rests;
     if (!skipped) core.Process(meta);
     if (plainLED && preflashRunsLeft == preflashRunCount[0]) ProjectFlashWP();
     PELLUM_MESSAGE(owner.syncLogLevel, "AWB SYNC: ch=%d fn=%d master=%d masterP=%d", int(ch),

@@ -150,6 +150,76 @@ TEST_F(WhiteBalanceFilter, AFlashThatEndsWithoutAStillLeavesNoColour) {
     });
 }
 
+TEST_F(WhiteBalanceFilter, AHoldOverAStopAmidAFlashKeepsThePreviewsColours) {
+    with_bench([](Bench& it) {
+        it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
+        it.filter.PreflashRunCntSet(0, 16, 16, true);
+        it.scene.meta.ae.flashOffLux = 100;
+        it.scene.meta.flash.ledType = FLASH_LED_TYPE_DUAL_LED;
+        it.scene.meta.flash.intensity = 1;
+        for (const Flash last : {preflash1, main_flash}) {
+            it.scene.kelvin = 2856;
+            const sAWBMetaData preview = it.frames(100);
+            it.scene.kelvin = 5000;
+            for (int frame = 0; frame < 8; ++frame)
+                it.frame(last);
+            it.restart();
+            it.filter.UpdateSuspend(0, true);
+            EXPECT_THAT(it.frames(2).wbGains, ElementsAreArray(preview.wbGains)) << last;
+            it.filter.UpdateResume(0, true);
+        }
+    });
+}
+
+TEST_F(WhiteBalanceFilter, SnowEndsWithItsStreamAndTheHostsSettingsWithItsSession) {
+    with_bench([](Bench& it) {
+        CClassifierService classifier("Classes", nullptr);
+        sCIspCmdSceneClassifierSet classes = {};
+        std::ranges::fill(classes.confidences, 1.f);
+        classifier.CClassifiersSet(0, &classes);
+        EXPECT_TRUE(it.frame().host.snowSceneHint);
+        it.restart();
+        EXPECT_FALSE(it.frame().host.snowSceneHint);
+
+        const sCAWBManualColorCalGain manual = {18000, 14500};
+        it.filter.UpdateSuspend(0, true);
+        it.filter.ManualColorCalGainSet(0, &manual, true);
+        EXPECT_THAT(it.frames(1).colorCalGain, ElementsAre(18000, 14500));
+        it.filter.SchemeSet(0, AWB_SCHEME_TAP_TO_WB);
+        it.filter.RgbColorspaceSet(0, AWB_COLORSPACE_P3_D65);
+        it.filter.SuspendUponAEStableSet(0, 1);
+        it.filter.ChannelStop(0);
+        it.filter.Reset(0, true); // another camera has kept the filter alive
+        it.filter.ChannelStart(0);
+        EXPECT_THAT(it.frames(1).colorCalGain, ElementsAre(16384, 16384));
+        eAWBScheme scheme = {};
+        eAWBColorspace colours = {};
+        std::uint8_t rests = 1;
+        it.filter.SchemeGet(0, &scheme);
+        it.filter.RgbColorspaceGet(0, &colours);
+        it.filter.SuspendUponAEStableGet(0, &rests);
+        EXPECT_EQ(std::tuple(scheme, colours, rests),
+                  std::tuple(AWB_SCHEME_GRAYWORLD, AWB_COLORSPACE_SRGB, 0));
+    });
+}
+
+TEST_F(WhiteBalanceFilter, AtRestItStillDoesWhatTheHostWants) {
+    with_bench([](Bench& it) {
+        it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
+        it.scene.kelvin = 5000;
+        it.filter.SuspendUponAEStableSet(0, 1);
+        it.scene.meta.ae.isStable = 1;
+        const sAWBMetaData automatic = it.frames(100);
+        EXPECT_EQ(automatic.version, 0) << "it rests";
+        const sCAWBManualCCT manual = {3000, 7};
+        it.filter.UpdateSuspend(0, true);
+        it.filter.ManualCCTSet(0, &manual, true);
+        EXPECT_EQ(it.frames(1).cct, 3000u);
+        it.filter.UpdateResume(0, true);
+        EXPECT_NEAR(it.frames(100).cct, automatic.cct, 100);
+    });
+}
+
 TEST_F(WhiteBalanceFilter, ARestingCameraStillTakesOverWhatItsMasterSaw) {
     with_bench([](Bench& it) {
         it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
@@ -259,7 +329,7 @@ TEST_F(WhiteBalanceFilter, ABracketsFramesGetNoResultAndOneThatIsIgnoredFails) {
     });
 }
 
-TEST_F(WhiteBalanceFilter, HeldItKeepsItsGainsAndAFlashReturnsToTheLastFreeResult) {
+TEST_F(WhiteBalanceFilter, HeldItKeepsItsGainsAndReturnsToThemAfterAFlash) {
     with_bench([](Bench& it) {
         const sAWBMetaData free = it.frames(1);
         it.filter.UpdateSuspend(0, true);
@@ -268,7 +338,9 @@ TEST_F(WhiteBalanceFilter, HeldItKeepsItsGainsAndAFlashReturnsToTheLastFreeResul
         EXPECT_THAT(held->wbGains, ElementsAreArray(free.wbGains));
         EXPECT_TRUE(held->suspended && host.locked);
         EXPECT_FALSE(it.frame(main_flash).to_capture->suspended);
-        EXPECT_EQ(it.frames(1).frameCount, free.frameCount);
+        const Bench::Outcome after = it.frame();
+        EXPECT_THAT(after.to_capture->wbGains, ElementsAreArray(free.wbGains));
+        EXPECT_TRUE(after.to_capture->suspended && after.host.locked);
 
         // A delayed command waits for the trigger.
         const sCAWBManualCCT manual = {4000, 7};
@@ -280,6 +352,8 @@ TEST_F(WhiteBalanceFilter, HeldItKeepsItsGainsAndAFlashReturnsToTheLastFreeResul
         std::memcpy(&trigger.data, words, sizeof(words));
         it.first.Post(&trigger, 0);
         pellum::port::sleep(1);
+        EXPECT_EQ(it.frames(1).cct, 4000u);
+        it.frame(main_flash);
         EXPECT_EQ(it.frames(1).cct, 4000u);
 
         it.restart();
