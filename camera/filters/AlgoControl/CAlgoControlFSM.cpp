@@ -99,6 +99,7 @@ struct CAlgoControl::Machine {
         d.pCurrHWRegConfig = nullptr;
         d.currHWConfigId = ~0u;
         d.bPrevStillCap = d.bStillCap;
+        d.bPrevTuned = !frame.video() || d.bM2MInput || d.bBracketTuning;
         if (complete)
             h.OutputInOrder(d, output);
         else

@@ -59,6 +59,7 @@ inline constexpr sIspMBNRConfigInfo neutral_bands = {
 struct FrameTuning {
     UseCase useCase = USE_CASE_VIDEO;
     u8 rnfKnobCurr = neutral_knob, yshKnobCurr = neutral_knob, lceKnobCurr = neutral_knob;
+    u8 cnfKnobCurr = neutral_knob;
     bool mbnrEnableCurr = false;
     sIspMBNRConfigInfo mbnrConfigCurr = neutral_bands;
     u32 toneCurveType = TONE_CURVE_709;

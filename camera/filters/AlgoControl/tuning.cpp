@@ -65,6 +65,7 @@ void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel)
               .rnfKnobCurr = raw.rnfStrength[use],
               .yshKnobCurr = noi.yshKnob[use],
               .lceKnobCurr = noi.lceKnob[use],
+              .cnfKnobCurr = noi.cnfKnob,
               .mbnrEnableCurr = raw.mbnrEnable[use],
               .mbnrConfigCurr = raw.mbnr[use]};
     const bool still = d.bStillCap && !meta.ae.preBracket;

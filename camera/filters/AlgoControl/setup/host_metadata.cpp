@@ -119,7 +119,7 @@ void FrameSetup::UpdateHostMetaData() {
         const auto& given = noi.nfFrameParams;
         hostNoise->yshKnob = tuning.yshKnobCurr;
         hostNoise->lceKnob = tuning.lceKnobCurr;
-        hostNoise->cnfKnob = noi.cnfKnob;
+        hostNoise->cnfKnob = tuning.cnfKnobCurr;
         hostNoise->nfKnob = noi.nfKnob;
         hostNoise->gainAnalog = given.gainAnalog;
         hostNoise->gainSensor = given.gainSensor;

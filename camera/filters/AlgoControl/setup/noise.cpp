@@ -213,11 +213,12 @@ void FrameSetup::NFSetup() {
                      recorded->nrLevelWord,
                      {recorded->nrWords[0], recorded->nrWords[1]}};
             luma = recorded->nfKnob;
-            noi.cnfKnob = recorded->cnfKnob;
+            tuning.cnfKnobCurr = recorded->cnfKnob;
         } else if (frame.general()) {
-            noi.cnfKnob = meta.proc.gpNfLuxParam;
+            tuning.cnfKnobCurr = meta.proc.gpNfLuxParam;
         } else {
             GenerateLuxAdaptiveParams();
+            tuning.cnfKnobCurr = noi.cnfKnob;
         }
         const auto& [crop, size] = raw.fscl;
         const u32 area = !frame.video() ? 1024
@@ -225,7 +226,7 @@ void FrameSetup::NFSetup() {
                                         : capped<u32>(quotient(u64{size.width} * size.height * 1024,
                                                                u64{crop.width} * crop.height));
         const auto gains = std::bit_cast<sBTRGGB16>(meta.wbGains);
-        block.NFProcess(meta.sensorId, frame.general(), luma, noi.cnfKnob, given.gainAnalog,
+        block.NFProcess(meta.sensorId, frame.general(), luma, tuning.cnfKnobCurr, given.gainAnalog,
                         given.gainDigi, given.gainSensor, meta.blc.gain, frame.binned(),
                         meta.slin.isHDR, meta.configIndex, given.nrLevelWord, area, sbs, &gains,
                         to_ycc.data());

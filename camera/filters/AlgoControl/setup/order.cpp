@@ -200,7 +200,7 @@ void FrameSetup::UpdateProcWindow() {
 // --- for all set-ups -----------------------------------------------------------------------------
 
 bool FrameSetup::Recomputes(Slot slot) const {
-    return !d.flowState[ALGOCTRL_FLOW_VIDEO].started || d.bPrevStillCap || !frame.video() ||
+    return !d.flowState[ALGOCTRL_FLOW_VIDEO].started || d.bPrevTuned || !frame.video() ||
            d.bM2MInput || d.bBracketTuning || is_due(slot, meta, false);
 }
 

@@ -1,5 +1,6 @@
 // What the settings make of a frame.
 
+#include "camera/IspEngine/registers/blocks/bayer.h"
 #include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/IspEngine/registers/blocks/noise.h"
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
@@ -330,6 +331,42 @@ TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) 
     });
     EXPECT_THAT(gains, ElementsAre(algo::BlackLevelGain(4096), 3624));
     EXPECT_THAT(thresholds, ElementsAre(0, testing::Gt(0u))) << "of its noise";
+}
+
+TEST_F(AlgoPictures, AFrameWithTablesOfItsOwnLeavesThePreviewsTheirNoiseFilters) {
+    std::vector<std::array<std::uint32_t, 3>> filters;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        filters.push_back({job.bank.table(isp::noise::spatial::luma_table)[16],
+                           job.bank.table(isp::noise::spatial::cb_table)[0],
+                           job.bank.table(isp::bayer::noise_filter::inverse_deviation_table)[16]});
+    };
+    with_channel([&](AlgoChannel& channel) {
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        for (const algo::Slot slot : {algo::Slot::raw_noise, algo::Slot::noise_filter})
+            CPipelineDecimationService::instance->AddOrModifyOneConfig(std::uint16_t(slot), 1, 100);
+        channel.algo.RNFEnable(0, true);
+        channel.algo.LuxAdaptationSuspend(0, LA_TABLE_ID_CNF);
+        channel.Process();
+        channel.Process();
+        channel.Process(
+            [](sMetaData& meta) {
+                meta.ae.gainAnalog = 4096;
+                meta.proc.gpNfLuxParam = 7;
+            },
+            FRAME_KIND_GENERAL_PROCESS);
+        channel.Process();
+        channel.Process([](sMetaData& meta) {
+            meta.ae.gainAnalog = 4096;
+            meta.ae.bracketingCapture = 1;
+        });
+        channel.Process();
+    });
+    ASSERT_EQ(filters.size(), 6u);
+    for (std::size_t i = 0; i < 3; ++i)
+        EXPECT_NE(filters[2][i], filters[1][i]);
+    EXPECT_EQ(filters[3], filters[1]);
+    EXPECT_NE(filters[4], filters[1]);
+    EXPECT_EQ(filters[5], filters[1]);
 }
 
 TEST_F(AlgoPictures, HugeGainsSaturateAndANarrowFrameKeepsTheLastToneGrid) {
