@@ -294,6 +294,7 @@ void FlowRequest::SectionsCopy() const {
 /// The flow starts without outputs: they reach it as differences, like all else.
 void FlowRequest::Start(const sFlowBaseAlgDataInfo& data) {
     sent.started = true;
+    d.shared->syncOutput[type] = false; // the flow's last stop has ended it
     sent.pplMode = PipelineMode();
     sent.input = Input();
     const sFlowBaseSetupInfo info = {sent.input,

@@ -732,6 +732,28 @@ TEST_F(AlgoFrames, APairsOrderEndsWithOneStreamAndBeginsAnewWithTheNext) {
     });
 }
 
+TEST_F(AlgoFrames, TheFlowsGiveDepthItsPairsAgainAfterAStop) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const std::unique_ptr<AlgoChannel> cameras[] = {std::make_unique<AlgoChannel>(pipeline, 0),
+                                                        std::make_unique<AlgoChannel>(pipeline, 1)};
+        for (const char* const stream : {"first stream", "second stream"}) {
+            for (const auto& camera : cameras)
+                camera->algo.PDEEnable(camera->ch, true, true);
+            for (const eFrameKind kind : {FRAME_KIND_PREVIEW, FRAME_KIND_STILL})
+                for (const auto& camera : cameras) {
+                    camera->Send({}, kind);
+                    camera->Receive();
+                }
+            for (CObject* const flow : {&pipeline.video, &pipeline.still})
+                EXPECT_THAT(info_of(*flow), HasSubstr("SyncOutEnabled=1")) << stream;
+            for (const auto& camera : cameras)
+                camera->Stop();
+            for (const auto& camera : cameras)
+                camera->Start();
+        }
+    });
+}
+
 TEST_F(AlgoFrames, AnInfraredFrameGetsNoWhiteBalance) {
     with_channel([&](AlgoChannel& channel) {
         const Output output = channel.Process([](sMetaData& meta) {
