@@ -37,6 +37,7 @@ void CLSC::Started() {
 /// The next stream's first record is made before it starts.
 void CLSC::Stopped() {
     shader_->als.Restart();
+    Initialization();
     CIOObject::Stopped();
 }
 

@@ -32,6 +32,12 @@ TEST_F(ShadingFilter, NoisyFramesGetLessOfIt) {
         EXPECT_EQ(settled(), 160u);
         EXPECT_EQ(corner(it.frame(), LS_PLANE_GR), 8192 + 8192 * 160 / 256);
 
+        // The next stream owes nothing to this one's light.
+        it.filter.Stop();
+        EXPECT_EQ(it.crop()->state.strength, 256u);
+        it.filter.Start();
+        EXPECT_EQ(settled(), 160u);
+
         // To switch it off takes a frame.
         it.filter.LSCModulationEnableSet(false, true);
         EXPECT_EQ(it.frame()->state.strength, 160u);

@@ -45,6 +45,7 @@ void CLTMCoreLTM51::Init(std::uint16_t width, std::uint16_t height, eLTMMode mod
     for (std::size_t i = 0; i < lastScale_.size(); ++i)
         lastScale_[i] = lastRgb_[i] = Smoothed(straight<Lut>[i]);
     lastLocal_.fill(lastGlobal_ = straight<Knots>);
+    exposureProduct_ = 0; // they were made for none
 }
 
 void CLTMCoreLTM51::Reset(std::uint16_t width, std::uint16_t height) {

@@ -116,9 +116,10 @@ void CLTMCoreLTM51::WriteRgbCurve(const sImageMetaData& frame, ToneCurve& out) {
 void CLTMCoreLTM51::WriteCurves(const sImageMetaData& frame, sLTMMetaDataBuffer& out) {
     // The last curves were made for another exposure: they are read where the same light fell then.
     float shift = 1;
-    if (!frame.still && frame.exposureProduct != 0)
-        shift = float(std::exchange(exposureProduct_, frame.exposureProduct)) /
-                float(frame.exposureProduct);
+    if (!frame.still && frame.exposureProduct != 0) {
+        const std::uint64_t before = std::exchange(exposureProduct_, frame.exposureProduct);
+        if (before != 0) shift = float(before) / float(frame.exposureProduct);
+    }
     Knots mixed = straight<Knots>;
     for (std::size_t block = 0; block < blocks; ++block) {
         const Knots& curve = frame.globalCurveOnly ? global_ : local_[block];

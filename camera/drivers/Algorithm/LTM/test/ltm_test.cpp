@@ -106,6 +106,18 @@ TEST_F(LocalToneMapping, TablesGoHalfTheirWayEachFrameUnlessFrozenOrFlashed) {
     see(ramp);
     EXPECT_EQ(curve(5, 2), before);
 
+    // Frozen from a stream's first frame on, it changes nothing, whatever was before.
+    Mapper frozen;
+    frozen.driver->PropertyWrite(LTM_PROPERTY_STRENGTH_MODE, 2);
+    frozen.driver->PropertyWrite(LTM_PROPERTY_MANUAL_STRENGTH, 256);
+    for (const int stream : {1, 2}) {
+        frozen.see(room);
+        EXPECT_EQ(frozen.cell(5, 2)[16], 32767) << stream;
+        frozen.driver->DeInit();
+        frozen.driver->InitParamsSet(1920, 1080, eLTMMode{4});
+        frozen.meta->ae.integrationTimeUs /= 4;
+    }
+
     // Half the exposure: the old curve is read at twice the level.
     meta->ae.integrationTimeUs /= 2;
     see(ramp);
