@@ -58,7 +58,9 @@ class TwoCameras {
                 (before_start && !before_start(ch)))
                 return false;
         }
-        return lead_with(wide) && cameras[wide].stream.start(6) && cameras[tele].stream.start(6);
+        constexpr unsigned buffers = 8; // some previews wait during a pre-flash
+        return lead_with(wide) && cameras[wide].stream.start(buffers) &&
+               cameras[tele].stream.start(buffers);
     }
     bool stop() { return cameras[tele].stream.stop() && cameras[wide].stream.stop(); }
 

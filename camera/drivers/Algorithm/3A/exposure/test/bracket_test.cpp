@@ -168,6 +168,7 @@ struct FlashCapture : testing::Test, Rig<> {
         room = scene.meta.ae;
         core.StoreAEParamsAmbient();
         core.StoreAEParamsWithFlashOff();
+        core.BeginFlash();
         scene.flash_lux = lux;
         core.SetFlashRestorePending(true);
         Frames(12);
@@ -194,7 +195,7 @@ TEST_F(FlashCapture, ExposesTheMainFlashAndComesBack) {
     core.GetMainFlashParams(limits);
     limits.uMaxVirtFrmHeightMainFlash = 6395;
     core.SetMainFlashParamsSet(limits);
-    core.StoreAEParamsWithFlashOff(); // a sequence that starts twice ends all the same
+    core.BeginFlash(); // a sequence that starts twice ends all the same
     PreFlash(100, 4);
     u32 main, difference;
     core.GetMainFlashBrightnessInfo(main, difference);

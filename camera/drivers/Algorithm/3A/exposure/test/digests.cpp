@@ -86,6 +86,7 @@ void captures() {
         run.Intake();
         run.core.StoreAEParamsAmbient();
         run.core.StoreAEParamsWithFlashOff();
+        run.core.BeginFlash();
         run.scene.flash_lux = 150;
         run.Frames(10);
         run.core.StoreAEParamsWithPreflash();

@@ -221,6 +221,7 @@ TEST(ExposureLoop, AFlashThatEndsBinningLeavesItItsLongestFrame) {
     rig.scene.meta.binningKind = 1;
     rig.Frames(2);
     rig.core.StoreAEParamsWithFlashOff();
+    rig.core.BeginFlash();
     EXPECT_LT(binned.uMaxVirtFrmHeight, longest);
     rig.scene.meta.binningKind = 0;
     rig.Frames(2);

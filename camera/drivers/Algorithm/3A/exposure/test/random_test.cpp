@@ -177,6 +177,7 @@ class Abuser {
                 core.MultiChBracketingSetFrameTime(ae);
             },
             [&] { core.StoreAEParamsAmbient(), core.StoreAEParamsWithFlashOff(); },
+            [&] { core.BeginFlash(); },
             [&] {
                 core.StoreAEParamsWithPreflash();
                 core.GetBrightnessDiff(Word(), Half(), true);
