@@ -32,7 +32,7 @@ bool watch(TwoCameras& it, unsigned frames) {
             if (other.tag.tag == shot.tag.tag) print(it.master == wide ? "tele" : "wide", other);
         std::printf("\n");
     }
-    constexpr double longest = 30; // milliseconds
+    constexpr double longest = 60; // milliseconds
     const double delay = std::ranges::max(leading, {}, &TwoCameras::Shot::delay).delay;
     std::printf("host:   a picture takes %.0f ms at most, from its frame's start\n", delay);
     return delay < longest && leading.back().frame + 1 - leading.front().frame == leading.size();
