@@ -176,8 +176,6 @@ void CImageCaptureAbrin::FSMReset() {
     flash.inProgress = false;
     ois.droppedOis = 0;
     focus.afDelayFrames = 0;
-    // These two would spoil the next session's pictures.
-    config.testPattern = ic::none32;
     if (hAutoFocus != nullptr) hAutoFocus->FocusGravityZOverride(false, 0);
     if (hSensor != nullptr) {
         PELLUM_CHECK_TEXT(PRE, "h->hI2C != 0", hI2C != nullptr);
