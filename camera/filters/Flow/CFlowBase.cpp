@@ -131,7 +131,9 @@ void CFlowBase::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
     PELLUM_CHECK_TEXT(ASSERT, "0", pin % in_.pins == FLOWBASE_INPUT_SYNC_BUF);
     PELLUM_CHECK_TEXT(ASSERT, "pBuffRef->buffers == 4", count == flow::SYNCED_BUF_TOT);
     if (StateOf(channel) != STATE_RUN) return;
-    if (!sync_.AddStill(channel.chId, frame, {held[0], held[1], held[2], held[3]}))
+    const auto* const meta = held[flow::SYNCED_BUF_METADATA].as<const sMetaData>();
+    const std::uint32_t tag = meta != nullptr ? meta->syncTag.tag : 0;
+    if (!sync_.AddStill(channel.chId, frame, tag, {held[0], held[1], held[2], held[3]}))
         PELLUM_ERROR(debugLevel_, "flow=%d, still PDE can't catch up; drop frame=%d, ch=%d",
                      flowId_, frame.frameCount, channel.chId);
     CheckSyncBufferQ();

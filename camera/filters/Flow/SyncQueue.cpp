@@ -1,5 +1,7 @@
 #include "camera/filters/Flow/SyncQueue.h"
 
+#include "camera/records/frame/source.h"
+
 #include <algorithm>
 
 namespace flow {
@@ -20,7 +22,8 @@ sFlowSyncBuffer SyncQueue::Records<capacity>::take(std::size_t index) {
 
 std::uint32_t SyncQueue::Open(std::size_t channel, const sFrameExtraInfo& frame) {
     if (++serial_ == 0) ++serial_;
-    if (!frames_.push({serial_, channel, sFlowSyncBuffer::OPEN, nextIsFirst_, frame, {}})) return 0;
+    if (!frames_.push({serial_, channel, 0, sFlowSyncBuffer::OPEN, nextIsFirst_, frame, {}}))
+        return 0;
     nextIsFirst_ = !nextIsFirst_;
     return serial_;
 }
@@ -43,9 +46,17 @@ void SyncQueue::Drop(std::uint32_t serial) {
     if (sFlowSyncBuffer* const record = FindOpen(serial)) record->state = sFlowSyncBuffer::DROPPED;
 }
 
-bool SyncQueue::AddStill(std::size_t channel, const sFrameExtraInfo& frame,
+bool SyncQueue::AddStill(std::size_t channel, const sFrameExtraInfo& frame, std::uint32_t tag,
                          sFlowSyncBuffer::Buffers buffers) {
-    return stills_.push({0, channel, sFlowSyncBuffer::STILL, false, frame, std::move(buffers)});
+    sFlowSyncBuffer still = {0,     channel,           tag, sFlowSyncBuffer::STILL, false,
+                             frame, std::move(buffers)};
+    while (lone_.size != 0 && lone_.items[0].channel != channel) {
+        const std::int32_t later = camera::frames_between(lone_.items[0].tag, tag);
+        if (later < 0) return true; // its own partner is missing
+        sFlowSyncBuffer other = lone_.take(0);
+        if (later == 0) return stills_.push(std::move(other)) && stills_.push(std::move(still));
+    }
+    return lone_.push(std::move(still));
 }
 
 std::optional<sFlowSyncBuffer> SyncQueue::Next() {
@@ -70,8 +81,12 @@ void SyncQueue::Purge(std::size_t channel) {
         record.state = sFlowSyncBuffer::DROPPED;
         record.buffers = {};
     }
-    for (std::size_t index = stills_.size; index-- > 0;)
-        if (stills_.items[index].channel == channel) stills_.take(index);
+    for (std::size_t pair = stills_.size; pair >= 2; pair -= 2)
+        if (stills_.items[pair - 2].channel == channel ||
+            stills_.items[pair - 1].channel == channel)
+            stills_.take(pair - 1), stills_.take(pair - 2);
+    while (lone_.size != 0 && lone_.items[0].channel == channel)
+        lone_.take(0);
 }
 
 void SyncQueue::Clear() {
@@ -79,6 +94,8 @@ void SyncQueue::Clear() {
         frames_.take(0);
     while (stills_.size != 0)
         stills_.take(0);
+    while (lone_.size != 0)
+        lone_.take(0);
     nextIsFirst_ = true;
     dropPartner_ = false;
 }

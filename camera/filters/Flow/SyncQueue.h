@@ -24,6 +24,7 @@ struct sFlowSyncBuffer {
 
     std::uint32_t serial = 0;
     std::size_t channel = 0;
+    std::uint32_t tag = 0; ///< a still's
     State state = OPEN;
     bool isFirst = false; ///< of its pair
     sFrameExtraInfo frame = {};
@@ -37,8 +38,9 @@ class SyncQueue {
     // Both ignore a record that is no longer open.
     void Complete(std::uint32_t serial, sFlowSyncBuffer::Buffers buffers);
     void Drop(std::uint32_t serial);
-    /// False: too many wait.
-    bool AddStill(std::size_t channel, const sFrameExtraInfo& frame,
+    /// Waits for the other camera's with the same tag. One that has lost its partner goes when a
+    /// later one comes. False: too many wait.
+    bool AddStill(std::size_t channel, const sFrameExtraInfo& frame, std::uint32_t tag,
                   sFlowSyncBuffer::Buffers buffers);
 
     /// The next that is to be sent, or that was dropped.
@@ -50,7 +52,7 @@ class SyncQueue {
     /// The place of the next record in its pair.
     int Order() const { return nextIsFirst_ ? 0 : 1; }
     std::size_t Size() const { return frames_.size; }
-    std::size_t StillsSize() const { return stills_.size; }
+    std::size_t StillsSize() const { return stills_.size + lone_.size; }
 
     bool enabled = false;
 
@@ -67,7 +69,8 @@ class SyncQueue {
     sFlowSyncBuffer* FindOpen(std::uint32_t serial);
 
     Records<12> frames_;
-    Records<8> stills_;
+    Records<8> stills_; ///< in pairs
+    Records<8> lone_;   ///< all of one camera
     std::uint32_t serial_ = 0;
     bool nextIsFirst_ = true;
     bool dropPartner_ = false;  ///< the first of the current pair was dropped

@@ -313,11 +313,12 @@ TEST_F(FlowJobs, StillsForDepthGoBetweenTwoPairs) {
         };
         queue.Complete(first, buffers);
         EXPECT_THAT(sent(), ElementsAre(1));
-        for (const std::uint32_t still : {11, 12, 13})
-            EXPECT_TRUE(queue.AddStill(0, frame(still), buffers));
+        // The second camera has lost its first photograph, and the first camera its last.
+        for (const std::uint32_t still : {10, 20, 30, 21, 31, 41, 50, 51})
+            EXPECT_TRUE(queue.AddStill(still % 10, frame(still), still / 10, buffers));
         EXPECT_THAT(sent(), IsEmpty()) << "a pair is half done";
         queue.Complete(second, buffers);
-        EXPECT_THAT(sent(), ElementsAre(2, 11, 12));
+        EXPECT_THAT(sent(), ElementsAre(2, 20, 21, 30, 31, 50, 51));
         queue.Clear();
     });
 }
