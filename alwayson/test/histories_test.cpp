@@ -20,6 +20,9 @@ namespace property = zeph::property;
 
 constexpr const char* sensors[] = {"accel", "gyro", "compass", "pressure"};
 
+constexpr std::uint32_t microphones_warm = audio::AudioNodeProperties::kPreWarmed,
+                        microphones_run = audio::AudioNodeProperties::kIORunning;
+
 /// Its sensors are exact: noise would depend on how much they have measured.
 struct Device : HubRig {
     Device()
@@ -44,6 +47,8 @@ struct Device : HubRig {
     void listen(bool on) {
         hub.command(AudioHost::voice_service, on ? voice::command::start : voice::command::reset);
     }
+    /// The microphones' own switches, beside their chain.
+    void flip(std::uint32_t id, std::uint32_t on) { sound.set(audio::node::input, id, on); }
     void go(audio::Code state) { sound.request(audio::node::low_power_chain, state); }
 
     /// What a host does when nobody wants anything any more.
@@ -59,6 +64,8 @@ struct Device : HubRig {
         set_proximity(zeph::proximity::Mode::off);
         follow_walks(0);
         listen(false);
+        flip(microphones_run, 0);
+        flip(microphones_warm, 0);
         go(audio::AudioNodeStates::kReady);
         if (std::exchange(is_open, false)) client.close();
     }
@@ -126,6 +133,14 @@ const Act acts[] = {
      [](Device& it, const std::string&, std::uint32_t on) {
          it.go(on ? audio::AudioNodeStates::kRunning : audio::AudioNodeStates::kReady);
      }},
+    {"warm",
+     false,
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t on) { it.flip(microphones_warm, on); }},
+    {"run",
+     false,
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t on) { it.flip(microphones_run, on); }},
     {"light",
      false,
      {0, 150'000, 500'000},
@@ -182,7 +197,8 @@ const Act acts[] = {
      }},
 };
 
-/// Every property of every service, to one of some telling values and back.
+constexpr std::uint32_t properties = 92;
+
 void set_and_set_back(Device& it, const std::string& service, std::uint32_t id,
                       std::uint32_t value) {
     const Response old = it.hub.get(service, id);
@@ -200,6 +216,13 @@ void tell(Device& it, const std::string& step) {
         const std::uint32_t id = number(words);
         return set_and_set_back(it, subject, id, number(words));
     }
+    if (name == "properties") {
+        words >> subject;
+        const std::uint32_t value = number(words);
+        for (std::uint32_t id = 0; id < properties; ++id)
+            set_and_set_back(it, subject, id, value);
+        return;
+    }
     const auto act = std::ranges::find(acts, name, &Act::name);
     if (act == std::end(acts)) throw std::invalid_argument("no act " + name);
     if (act->of_sensor) words >> subject;
@@ -215,8 +238,7 @@ chip::Story invent(std::mt19937& random) {
             constexpr const char* services[] = {"accel", "gyro",      "compass", "pressure",
                                                 "als",   "devmotion", "gesture", "orientation"};
             constexpr std::uint32_t values[] = {0, 1, 2, 3, 8, 100, 20'000};
-            step << "property " << one_of(services) << " " << random() % 92 << " "
-                 << one_of(values);
+            step << "properties " << one_of(services) << " " << one_of(values);
         } else {
             const Act& act = acts[random() % std::size(acts)];
             step << act.name << " ";
@@ -287,7 +309,7 @@ void see_reports(Device& it, chip::Sight& sight) {
 
 void see_properties(Device& it, chip::Sight& sight) {
     for (const Service& service : it.hub.services())
-        for (std::uint32_t id = 0; id < 92; ++id) {
+        for (std::uint32_t id = 0; id < properties; ++id) {
             const bool is_of_the_moment =
                 (id >= property::register_dump && id < 61) || id == property::statistics;
             if (is_of_the_moment) continue;
@@ -298,6 +320,16 @@ void see_properties(Device& it, chip::Sight& sight) {
                 text << " " << static_cast<unsigned>(byte);
             sight.note(service.name + " property " + std::to_string(id), text.str());
         }
+}
+
+/// What has power though nobody wants it.
+void see_rest(Device& it, chip::Sight& sight) {
+    const Board& board = it.board;
+    sight.note("resting motion sensors", std::to_string(board.inertial->period()));
+    sight.note("resting barometer", std::to_string(board.barometer->is_measuring()));
+    sight.note("resting light sensor", std::to_string(board.light_sensors[0].is_measuring()));
+    sight.note("resting proximity", std::to_string(board.proximity->is_powered()));
+    sight.note("resting microphones", std::to_string(board.audio_clocks.microphone_hertz()));
 }
 
 /// All sensors, while the device is turned, a light goes on, a hand comes and a tone sounds.
@@ -323,9 +355,10 @@ void look(Device& it, chip::Sight& sight) {
 
 /// A walk, and then a phrase that wakes the host.
 void look_on(Device& it, chip::Sight& sight) {
+    it.end_all();
     it.heard.clear();
     it.follow_walks(1);
-    it.pass_until(chip::go(it.world, it.now() + 1, 30, chip::Gait::walking(1)) + 4);
+    it.pass_until(chip::go(it.world, it.now() + 1, 20, chip::Gait::walking(1)) + 4);
     std::vector<std::uint32_t> steps;
     for (const HubRig::Heard& each : it.take("vqa"))
         if (unpack<zeph::motion::Kind>(each.payload) == zeph::motion::Kind::steps)
@@ -333,6 +366,7 @@ void look_on(Device& it, chip::Sight& sight) {
     sight.measure("steps", steps.empty() ? 0 : steps.back() - steps.front(), 3);
 
     it.listen(true);
+    it.go(audio::AudioNodeStates::kRunning);
     it.hub.sleep();
     it.world.sound.play(it.now() + 0.3, audio_data::phrase(), 16000);
     it.hub.pass(2'500'000);
@@ -347,6 +381,7 @@ void live(const chip::Story& story, chip::Sight& sight) {
         tell(it, step);
     it.end_all();
     it.hub.pass(rest);
+    see_rest(it, sight);
     look(it, sight);
     look_on(it, sight);
     if (it.machine.stopped()) sight.note("last words", it.machine.stop_text());
