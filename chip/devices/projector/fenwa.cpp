@@ -1,5 +1,7 @@
 #include "chip/devices/projector/fenwa.h"
 
+#include "chip/devices/core/refuse.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -35,7 +37,29 @@ double module_code(double celsius) {
     return supply * resistance / (1000 * bias + supply * resistance / 1024);
 }
 
+// These numbers guard eyes, and are the module's own: they are written here once more, apart from
+// the firmware, so that a mistake there is seen. Never raise one to let a run pass.
+
+/// For how long the flood's emitter may shine at a stretch, in µs. A sensor counts its exposure in
+/// lines, and the last may be begun.
+constexpr double longest_flood = 9000 + 5, one_line = 45;
+/// What either of the emitters that follow the dots may get, in mA.
+constexpr double most_follower = 163;
+/// What dots may get, in mA, if nobody has written a limit into the module's memory.
+constexpr double most_unmeasured = 395;
+
+[[noreturn]] void endanger(std::size_t channel, double value, const char* unit) {
+    char text[64];
+    std::snprintf(text, sizeof(text), "%.0f %s are too much for an eye", value, unit);
+    refuse("projector's laser", channel, text);
+}
+
 } // namespace
+
+Fenwa::Fenwa(Clock& clock)
+    : PoweredChip(1), laser(clock, [this](const PulsedLaser::Light& light) { judge(light); }) {
+    fill_otp();
+}
 
 void Fenwa::fill_otp() {
     // Limits of 8 bits each: 200 codes for either group of dots, 60 for the flood.
@@ -45,6 +69,20 @@ void Fenwa::fill_otp() {
     otp[0x37] = static_cast<std::uint8_t>(dots >> 4 | flood << 4);
     otp[0x38] = flood >> 4;
     otp[0x3F] = 4;
+}
+
+void Fenwa::judge(const PulsedLaser::Light& light) const {
+    const auto limit = [this](std::size_t at) {
+        return static_cast<double>(otp[at] >> 4 | (otp[at + 1] & 0x0F) << 4);
+    };
+    const auto dots = [](double code) { return code > 40 ? 9.86 * code : most_unmeasured; };
+    const PulsedLaser::Currents most = {dots(limit(0x35)), dots(limit(0x36)),
+                                        std::max(0.0, 8.297 * limit(0x37) - 82.108), most_follower,
+                                        most_follower};
+    constexpr double rounding = 0.5; // mA
+    for (std::size_t i = 0; i < PulsedLaser::channels; ++i)
+        if (light.peaks[i] > most[i] + rounding) endanger(i, light.peaks[i], "mA");
+    if (light.widths[B1] > longest_flood + one_line) endanger(B1, light.widths[B1], "us of flood");
 }
 
 void Fenwa::restart() {

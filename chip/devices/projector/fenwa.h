@@ -15,7 +15,7 @@ class Fenwa final : public PoweredChip, public Lamp {
     enum Channel { A0, B0, B1, S0, S1 };
 
     /// It starts without power: connect it to the supplies, or `set(true)`.
-    explicit Fenwa(Clock& clock) : PoweredChip(1), laser(clock) { fill_otp(); }
+    explicit Fenwa(Clock& clock);
 
     PulsedLaser laser;
     /// The flood, for the scene's lamps.
@@ -45,6 +45,8 @@ class Fenwa final : public PoweredChip, public Lamp {
     };
 
     void fill_otp();
+    /// Ends the run at a pulse that an eye mustn't get.
+    void judge(const PulsedLaser::Light& light) const;
     void restart() override;
     void store(std::uint16_t address, std::uint8_t value) override;
     std::uint8_t fetch(std::uint16_t address) override;

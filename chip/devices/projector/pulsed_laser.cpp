@@ -33,27 +33,38 @@ void PulsedLaser::drive(const Currents& currents) {
 PulsedLaser::Currents PulsedLaser::charge(std::uint64_t from, std::uint64_t until) const {
     Currents sum = {};
     for (const Pulse& pulse : {latest_, former_})
-        add_charge(sum, {std::max(from, pulse.from), std::min(until, pulse.until)});
+        look_back({std::max(from, pulse.from), std::min(until, pulse.until)},
+                  [&](const Currents& currents, double time) {
+                      for (std::size_t i = 0; i < channels; ++i)
+                          sum[i] += time * currents[i];
+                  });
     return sum;
 }
 
-void PulsedLaser::add_charge(Currents& sum, const Pulse& pulse) const {
+void PulsedLaser::look_back(const Pulse& pulse,
+                            const std::function<void(const Currents&, double)>& take) const {
     std::uint64_t until = pulse.until;
     for (const State& state : states_) {
         const double time = seconds(std::max(state.start, pulse.from), until);
-        for (std::size_t i = 0; i < channels; ++i)
-            sum[i] += time * state.currents[i];
+        if (time > 0) take(state.currents, time);
         if (state.start <= pulse.from) break;
         until = std::min(until, state.start);
     }
 }
 
 void PulsedLaser::ring() {
-    Currents all = {};
-    add_charge(all, latest_);
-    const Light light = {latest_.from, latest_.until, all,
-                         std::accumulate(all.begin(), all.end(), 0.0)};
+    Light light = {latest_.from, latest_.until, {}, {}, {}, 0};
+    look_back(latest_, [&](const Currents& currents, double time) {
+        for (std::size_t i = 0; i < channels; ++i) {
+            if (currents[i] <= 0) continue;
+            light.charges[i] += time * currents[i];
+            light.widths[i] += time * 1e6;
+            light.peaks[i] = std::max(light.peaks[i], currents[i]);
+        }
+    });
+    light.charge = std::accumulate(light.charges.begin(), light.charges.end(), 0.0);
     if (light.charge == 0) return;
+    if (judge_) judge_(light);
     set_warmth(warmth() + degrees_a_charge * light.charge);
     ++pulses;
     if (on_light) on_light(light);

@@ -18,6 +18,8 @@ class PulsedLaser : private Alarm {
     struct Light {
         std::uint64_t from, until;
         Currents charges; ///< mA s
+        Currents peaks;   ///< mA
+        Currents widths;  ///< µs in which it has shone
         double charge;    ///< of all channels
 
         /// As a mean over the pulse.
@@ -26,7 +28,12 @@ class PulsedLaser : private Alarm {
         }
     };
 
-    explicit PulsedLaser(Clock& clock) : clock_(clock) {}
+    using Judge = std::function<void(const Light&)>;
+
+    /// The judge sees each pulse that gave light, when it has ended. Its chip sets it for good: it
+    /// ends the run when somebody's eyes were in danger.
+    explicit PulsedLaser(Clock& clock, Judge judge = {})
+        : clock_(clock), judge_(std::move(judge)) {}
 
     /// At the strobe input. A pulse that overlaps the one before lengthens it.
     void strobe(std::uint64_t from, std::uint64_t until);
@@ -42,8 +49,8 @@ class PulsedLaser : private Alarm {
     double warmth() const;
     void set_warmth(double degrees);
 
-    /// At the end of each pulse that gave light.
-    std::function<void(const Light&)> on_light;
+    /// For a test, after the judge.
+    Judge on_light;
     unsigned pulses = 0; ///< such ones
 
     // Stand-ins: at 30 pulses of 1,529 mA and 2,940 µs a second it gets 60 degrees warmer.
@@ -60,9 +67,12 @@ class PulsedLaser : private Alarm {
     };
 
     void ring() override;
-    void add_charge(Currents& sum, const Pulse& pulse) const;
+    /// `take` gets each state in which the pulse found the lasers, and for how many seconds.
+    void look_back(const Pulse& pulse,
+                   const std::function<void(const Currents&, double)>& take) const;
 
     Clock& clock_;
+    const Judge judge_;
     std::deque<State> states_ = {State{}}; ///< the newest first
     Pulse latest_, former_;
     double warmth_ = 0;
