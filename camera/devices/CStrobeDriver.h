@@ -79,6 +79,8 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
         return 1;
     }
     virtual int ProjectorModeControl(const ProjectorMode*) { return 1; }
+    /// Once a frame, before its pulse. Then a laser's driver decides whether it comes.
+    virtual eFloodFault NextPulse(const sNextPulse&) { return FLOOD_IS_FINE; }
     virtual bool TorchOnGet() { return false; }
     virtual void Reserved2() {}
     virtual bool ISRReady() { return false; }

@@ -204,6 +204,13 @@ int CStrobeDunmor::LEDTorchControl(unsigned int level) {
     return 0;
 }
 
+/// Once it is enabled, the chip looks after heat and lens by itself, but not after the host.
+eFloodFault CStrobeDunmor::NextPulse(const sNextPulse&) {
+    const CScopedLock guard(mutexProjector_);
+    if (isWanted_ && !IsPermitted()) Standby(true);
+    return FLOOD_IS_FINE;
+}
+
 void CStrobeDunmor::LockDown() {
     CStrobeDriver::LockDown();
     Standby(true);

@@ -38,6 +38,7 @@ class CStrobeDunmor final : public CStrobeLaser {
     void DurationGet(unsigned int* first, unsigned int* second) override { *first = *second = 0; }
     /// 0 and 2 switch it on, 6 off.
     int LEDTorchControl(unsigned int level) override;
+    eFloodFault NextPulse(const sNextPulse&) override;
     void LockDown() override;
     void DenyOn() override;
 

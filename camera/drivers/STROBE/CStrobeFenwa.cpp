@@ -142,6 +142,8 @@ int CStrobeFenwa::Reset() {
     protection_.Restart();
     dieReadPhase_ = 0;
     context_.currents = {};
+    wanted_ = fenwa::off;
+    next_ = {};
     isReset_ = true;
     return 0;
 }
@@ -252,20 +254,51 @@ bool CStrobeFenwa::ContextWrite() {
 
 // --- the light -----------------------------------------------------------------------------------
 
-/// What it then fires, ProjectorModeControl has brought within the limits. A hot projector gets
-/// only the weak pulses.
-bool CStrobeFenwa::MayShine() { return IsPermitted(); }
+/// The one gate: every pulse passes it, whoever has wanted that. Whoever else has a say only tells
+/// the driver something: the host its permission and its watchdog, the thermometers the heat, the
+/// capture filter what is near, how long the sensor really exposes, and when.
+bool CStrobeFenwa::MayShine() {
+    floodFault_ = FLOOD_IS_FINE;
+    if (!IsPermitted() || !next_.exposure || !IsWithinLimits(currentMode_)) return false;
+    const u32 exposure = *next_.exposure;
+    if (exposure > u64{fenwa::longest_of(wanted_)} + fenwa::one_line) return false;
+    if (context_.currents[fenwa::B1] == 0) return true;
+    if (exposure > limits_.flood.width + fenwa::flood_tolerance) return false;
+    if (next_.limitsFloods)
+        floodFault_ = floods_.Check(next_.end - exposure, specConstants_[floodSpacing],
+                                    specConstants_[mostFloods]);
+    return floodFault_ == FLOOD_IS_FINE;
+}
+
+/// What the gate lets through of what is wanted. False: the chip hasn't taken it, and is disarmed,
+/// or it would go on with the pulse before.
+bool CStrobeFenwa::Bring() {
+    Choose(IsSpared() ? *reduced_ : wanted_);
+    if (!MayShine()) Choose(fenwa::off);
+    return (ContextWrite() && Update(reg::selection, static_cast<u8>(context_.Selected()))) ||
+           Arm(false);
+}
+
+eFloodFault CStrobeFenwa::NextPulse(const sNextPulse& next) {
+    next_ = next;
+    reduced_ = IsSpared() ? &protection_.Pass(wanted_) : &fenwa::modes[fenwa::dark];
+    if (armed_ || IsPermitted()) LEDTorchControl(arm);
+    floods_.Add(armed_ && context_.currents[fenwa::B1] != 0, next.end - next.exposure.value_or(0),
+                next.period);
+    return floodFault_;
+}
 
 /// False: it is dark. Then no channel is selected either, because even a current of 0 gives a
 /// little light.
 bool CStrobeFenwa::Arm(bool wanted) {
-    if (wanted && MayShine()) {
+    if (wanted && IsPermitted()) {
         armed_ = true;
         if (Update(reg::arm, armKey)) return true;
     }
     if (Update(reg::arm, 0) || SupplyCut()) armed_ = false;
     Update(reg::wake, reg::wake_up);
     Update(reg::selection, 0);
+    if (!armed_) Darken();
     return false;
 }
 
@@ -283,38 +316,19 @@ int CStrobeFenwa::LEDTorchControl(unsigned int level) {
     }
     if (!IsPowerOn() || thermalOff_)
         PELLUM_ERROR(debugLevel_, "%s: PROJECTOR IS OFF.\n", NameGet());
-    if (level == latch) {
-        PassAgain();
-        return !Update(reg::latch, reg::latch_next);
-    }
+    if (level == latch) return !Update(reg::latch, reg::latch_next);
     if (level == testOn || level == testOff)
         return !Write(reg::test, level == testOn ? 0 : reg::test_ends);
 
-    if (level == powerDown || !MayShine()) {
+    if (level == powerDown || !IsPermitted()) {
         Arm(false);
         if (level == powerDown) ProjectorState(true);
         ReportDark(Level{level});
-    } else if (!ContextWrite() ||
-               (level == arm && !Update(reg::selection, static_cast<u8>(context_.Selected())))) {
-        Arm(false); // or it would go on with the pulse before
-    } else if (level != arm || recovers_) {
+    } else if (Bring() && (level != arm || recovers_)) {
         Arm(true);
     }
     if (!armed_) Darken();
     return 0;
-}
-
-void CStrobeFenwa::PassAgain() {
-    const bool isNew = std::exchange(isNew_, false);
-    const bool isStale = isNew ? wasSpared_ != IsSpared() : wasSpared_ || IsSpared();
-    const bool isLost = written_[reg::selection] < 0; // with a transfer: the chip has an older one
-    const bool isPermitted = MayShine();
-    if (isPermitted ? !isStale && !isLost : !armed_) return;
-    const ProjectorMode again = wanted_;
-    ProjectorModeControl(&again);
-    LEDTorchControl(arm);
-    isNew_ = false;
-    if (isNew && IsSpared()) protection_.Restart(); // it counts from the next frame on
 }
 
 void CStrobeFenwa::LockDown() {
@@ -356,25 +370,22 @@ int CStrobeFenwa::ProjectorModeControl(eStrobeType type, unsigned int sel, unsig
 }
 
 int CStrobeFenwa::ProjectorModeControl(const ProjectorMode* mode) {
-    wanted_ = *mode;
-    isNew_ = true;
-    wasSpared_ = IsSpared();
-    if (wasSpared_) mode = &protection_.Pass(*mode);
-    const auto set = [this](const ProjectorMode& it) {
-        const u32 delay = it.low.delay;
-        context_ = {fenwa::currents_of(it), delay == ~0u ? 0 : delay,
-                    it.attributes == ProjectorMode::applied ? it.mode : fenwa::pulse_width_of(it),
-                    true};
-        currentMode_ = it;
-    };
-    set(*mode);
-    const fenwa::Currents it = context_.currents;
+    const fenwa::Currents it = fenwa::currents_of(*mode);
     PELLUM_TRACE(debugLevel_, " FENWA - A0 %d B0 %d B1 %d S0 %d S1 %d pw %d\n\n", it[fenwa::A0],
-                 it[fenwa::B0], it[fenwa::B1], it[fenwa::S0], it[fenwa::S1], context_.pulseWidth);
-    if (!IsWithinLimits()) {
-        set(fenwa::off);
-        if (!wasSpared_) Arm(false); // the gate's own pulse is only left out
+                 it[fenwa::B0], it[fenwa::B1], it[fenwa::S0], it[fenwa::S1],
+                 fenwa::longest_of(*mode));
+    wanted_ = *mode;
+    if (!IsWithinLimits(*mode)) {
+        wanted_ = fenwa::off;
+        Arm(false);
     }
+    return 1;
+}
+
+void CStrobeFenwa::Choose(const ProjectorMode& mode) {
+    const u32 delay = mode.low.delay;
+    context_ = {fenwa::currents_of(mode), delay == ~0u ? 0 : delay, fenwa::longest_of(mode), true};
+    currentMode_ = mode;
     for (std::size_t i = 0; i < fenwa::channels; ++i) {
         const auto pulse =
             std::array{&ProjectorMode::high, &ProjectorMode::low, &ProjectorMode::flood,
@@ -384,12 +395,11 @@ int CStrobeFenwa::ProjectorModeControl(const ProjectorMode* mode) {
     }
     for (const fenwa::Channel follower : {fenwa::S0, fenwa::S1})
         context_.currents[follower] = std::min(context_.currents[follower], fenwa::most_follower);
-    return 1;
 }
 
-bool CStrobeFenwa::IsWithinLimits() const {
-    constexpr u32 tolerance = 5;
-    const fenwa::Currents& it = context_.currents;
+bool CStrobeFenwa::IsWithinLimits(const ProjectorMode& mode) const {
+    const fenwa::Currents it = fenwa::currents_of(mode);
+    const u32 width = fenwa::longest_of(mode);
     bool fits = true;
     const auto check = [&](bool isBroken, const char* format, u32 value, u32 limit) {
         if (isBroken) PELLUM_ERROR(debugLevel_, format, NameGet(), value, limit);
@@ -403,8 +413,8 @@ bool CStrobeFenwa::IsWithinLimits() const {
     const u32 current = it[fenwa::B1];
     check(flood.microamperes != 0 && u64{current} * 1000 > u64{flood.microamperes} + 1000,
           "%s: IOUT2 %d - calI2 %d\n", current * 1000, flood.microamperes);
-    check(current != 0 && flood.width != 0 && context_.pulseWidth > u64{flood.width} + tolerance,
-          "%s: PW %d - calPW %d\n", context_.pulseWidth, flood.width);
+    check(current != 0 && width > u64{flood.width} + fenwa::flood_tolerance,
+          "%s: PW %d - calPW %d\n", width, flood.width);
     return fits;
 }
 
@@ -424,6 +434,7 @@ bool CStrobeFenwa::IsPDECompatible(ProjectorMode* mode, eStrobeType* type, unsig
 
 bool CStrobeFenwa::EnterProtectionMode(bool on, unsigned int) {
     protection_.Restart();
+    reduced_ = &fenwa::modes[fenwa::dark];
     return isProtected_ = on;
 }
 

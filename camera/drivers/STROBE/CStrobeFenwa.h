@@ -34,7 +34,7 @@ class CStrobeFenwa final : public CStrobeLaser {
     void PowerOn() override;
     void PowerOff() override;
     void DurationGet(unsigned int* first, unsigned int* second) override;
-    /// 0 and 2 arm it, 1 brings the mode to the chip, 3 latches it for the next pulse, 6 disarms;
+    /// 0 and 2 arm it, 1 brings the mode to the chip, 3 latches that for the next pulse, 6 disarms;
     /// 4 and 5 switch the chip's test.
     int LEDTorchControl(unsigned int level) override;
     bool TorchOnGet() override { return IsPowerOn(); }
@@ -48,8 +48,11 @@ class CStrobeFenwa final : public CStrobeLaser {
     int GetProjectorDefaultLUT(ProjectorMode* lut, int num) override;
     int ProjectorModeControl(eStrobeType type, unsigned int sel, unsigned int level,
                              unsigned int pulseWidth, ProjectorMode* out) override;
-    /// It comes to the chip with the next LEDTorchControl.
+    /// A wish, for all pulses until the next one. It comes to the chip with NextPulse(), as far as
+    /// it may.
     int ProjectorModeControl(const ProjectorMode* mode) override;
+    eFloodFault NextPulse(const sNextPulse& next) override;
+    /// What the next pulse gives.
     const ProjectorMode* CurrentModeGet() override { return &currentMode_; }
     unsigned int GetPrimaryPulseWidth(ProjectorMode* mode) override;
     bool IsPDECompatible(ProjectorMode* mode, eStrobeType* type, unsigned short* pattern,
@@ -100,16 +103,16 @@ class CStrobeFenwa final : public CStrobeLaser {
 
     // --- the light: nothing else decides on it, or writes the register that arms the chip ---
     bool MayShine();
+    bool Bring();
     bool Arm(bool wanted);
-    /// Before each frame. A pulse that the exposure control has chosen serves many.
-    void PassAgain();
     bool IsSpared() const { return isProtected_ || thermalOff_; }
 
     bool Update(u8 reg, u8 value);
     bool Update(std::span<const Setting> settings);
     bool ContextWrite();
     void ForgetWritten();
-    bool IsWithinLimits() const;
+    void Choose(const ProjectorMode& mode);
+    bool IsWithinLimits(const ProjectorMode& mode) const;
     void Darken();
     void ChipInit();
 
@@ -134,8 +137,11 @@ class CStrobeFenwa final : public CStrobeLaser {
 
     Context context_;
     ProjectorMode currentMode_ = {};
-    ProjectorMode wanted_ = {};              ///< the last that was asked for
-    bool isNew_ = false, wasSpared_ = false; ///< it, and when it was asked for
+    ProjectorMode wanted_ = {};                                 ///< the last that was asked for
+    const ProjectorMode* reduced_ = &fenwa::modes[fenwa::dark]; ///< in its place, when spared
+    sNextPulse next_ = {};
+    fenwa::FloodPace floods_;
+    eFloodFault floodFault_ = FLOOD_IS_FINE; ///< of the next pulse
     std::array<std::int16_t, 0xE6> written_; ///< what the registers hold; -1: unknown
     bool armed_ = false;                     ///< or it may be
     bool isReset_ = false, recovers_ = false, skipsTrim_ = true;
@@ -159,7 +165,13 @@ class CStrobeFenwa final : public CStrobeLaser {
 
     std::array<u8, 80> otpImage_ = {};
     fenwa::Limits limits_;
+    /// For those who make a projector's programme, who find them in its specification. The two with
+    /// a name guard eyes: never let floods come closer, or more of them.
     std::array<u32, 7> specConstants_ = {220, 141'000, 14'882, 7, 200'000, 16'000, 7};
+    enum : std::size_t {
+        floodSpacing = 2, ///< µs from a flood's start to the next one's, at least
+        mostFloods = 3,   ///< in a row, one each in fast frames
+    };
     bool isMoskar_ = false;
     u16 bexilBuild_ = 0xFF;
 };

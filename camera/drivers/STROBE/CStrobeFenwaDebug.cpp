@@ -241,7 +241,9 @@ std::uint64_t CStrobeFenwa::Tune(u64 a, u64 b, u64 c) {
 
     enum : u64 { trim, entry, noCC, current, width, serial = 6, withoutBus = 0xFFFF };
     if (a == guards.limits) {
-        if (b < limits_.currents.size()) limits_.currents[b] = static_cast<u32>(c);
+        // A host may reach this, so it makes no limit looser.
+        if (b < limits_.currents.size())
+            limits_.currents[b] = static_cast<u32>(std::min<u64>(limits_.currents[b], c));
     } else if (a == guards.constants) {
         if (b < specConstants_.size()) specConstants_[b] = static_cast<u32>(c);
     } else if (a == guards.consistency) {

@@ -10,8 +10,8 @@
 
 class CStrobeLaser : public CStrobeDriver {
   public:
-    int SetStrobe(unsigned int) override { return 0; } ///< the sensor's pulse fires it
-    void SetLEDType(eFlashLEDType type, unsigned short) override { ledType_ = type; }
+    int SetStrobe(unsigned int) override { return 0; }         ///< the sensor's pulse fires it
+    void SetLEDType(eFlashLEDType, unsigned short) override {} ///< a laser stays one
     eFlashLEDType GetLEDType() const override { return ledType_; }
 
   protected:

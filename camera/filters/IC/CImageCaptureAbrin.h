@@ -177,7 +177,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     virtual void StartStreaming();
     void StartStreamingSlave(u32 frameLength, u32 exposure, u32 analogGain);
     void StartStreamingSlaveVUpdate(u32 rate);
-    int StartDeviceStreaming(u32 frameLength, u32 exposure, u16 analogGain);
+    int StartDeviceStreaming(u32 frameLength, u32 time, u16 analogGain);
     void StreamingAnnounce(int result);
     void SidebandConfigure(bool on);
     void SidebandSwitch(const sSensorStreamInfo& stream, eImageSensorSideBandDataType type,
@@ -196,7 +196,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FSMAbort();
     void LensPark();
     void StopAtOnce();
-    virtual void CaptureDataStop(bool keepQuadraState);
+    virtual void CaptureDataStop(bool restarts);
     void RawDMADisable();
     bool IsStopping() const;
     bool IsStopped() const { return hFSM.In(State::OFF, State::DEFAULT, State::STOPPED); }
@@ -332,6 +332,14 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     u32 GetMinExposure(u32 configIndex);
     u32 LongestFrame() const;
     u32 FrameLengthFor(u32 exposure) const;
+    /// Each exposure goes to the sensor through here: lasers shine for as long.
+    template <typename Send>
+    int ExposureSend(u32 clocks, const Send& send) {
+        const u64 begun = IspTimeCodeGet();
+        const int rc = send();
+        exposure.inSensor.Write(begun, IspTimeCodeGet(), clocks, rc == 0);
+        return rc;
+    }
     u32 ExposureOf(u32 microseconds) const;
     u32 MicrosecondsOf(u32 exposure) const;
     u32 FrameRateOf(u32 frameLength) const;
@@ -343,6 +351,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void IntermediateGainPlace(sUpdateRow& row, const sAEMetaData& ae);
     void AEUpdateTrigger(bool risingEdge);
     bool RowWrite(const sUpdateRow& row);
+    void ExposureRepeat();
     int ExposureWrite(const sUpdateRow& row);
     void ProjectorWrite(const sUpdateRow::Projector& unit);
     void RowRecord(const sUpdateRow& row);

@@ -7,6 +7,7 @@
 #include "camera/filters/IC/SharedBlock.h"
 #include "camera/filters/IC/algorithms/BlackLevelHistory.h"
 #include "camera/filters/IC/algorithms/NoGelDetector.h"
+#include "camera/filters/IC/algorithms/SensorExposure.h"
 #include "camera/filters/IC/algorithms/gains.h"
 #include "camera/records/frame/capture.h"
 #include "camera/records/frame/white_balance.h"
@@ -133,6 +134,7 @@ struct Exposure {
         std::optional<sUpdateRow::Gain> gain;
     };
 
+    SensorExposure inSensor;
     CImageCaptureAEMultiQ aeUpdateQueue, irUpdateQueue;
     bool irBracketing = false;
     u16 curHdrRatio = unity;

@@ -3,6 +3,9 @@
 #include "camera/filters/PDE/CPDEProc.h"
 
 bool ProjectorSafety::Run(eCIspProjectorSubMode mode, std::uint32_t matches) const {
+    // Grid points at which the engine has found the dots' pattern. With dots it finds them nearly
+    // everywhere, unless something is too close, and in a flood there are none. These guard eyes:
+    // never raise the first, and never lower the second.
     constexpr std::uint32_t flood_most = 2500, dots_least = 10000;
     const bool safe =
         mode == CISP_PROJECTOR_SUBMODE_IRFLOOD ? matches < flood_most : matches > dots_least;

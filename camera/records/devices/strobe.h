@@ -2,6 +2,7 @@
 // What flashes and projectors say about themselves.
 
 #include <cstdint>
+#include <optional>
 
 /// What kind of light a strobe is. White balance knows the colours of each.
 enum eFlashLEDType : std::uint32_t {
@@ -61,6 +62,18 @@ struct ProjectorSpec {
     std::uint32_t limits[4];
     std::uint16_t moduleBuild;
 };
+
+/// What a projector's next pulse meets. It lasts as long as its frame is exposed, to that one's
+/// start.
+struct sNextPulse {
+    std::uint64_t end;                     ///< µs
+    std::uint32_t period;                  ///< of the frames, in µs
+    std::optional<std::uint32_t> exposure; ///< µs; nothing: it isn't known
+    bool limitsFloods = true;              ///< their number and their distance
+};
+
+/// Why a flood of light mustn't follow those before it. Bits.
+enum eFloodFault : std::uint32_t { FLOOD_IS_FINE = 0, FLOOD_TOO_CLOSE = 1, FLOOD_TOO_MANY = 2 };
 
 struct sProjectorTemperature {
     std::uint8_t useCached;

@@ -48,6 +48,10 @@ u32 pulse_width_of(const ProjectorMode& mode) {
     return 0;
 }
 
+u32 longest_of(const ProjectorMode& mode) {
+    return mode.attributes == ProjectorMode::applied ? mode.mode : pulse_width_of(mode);
+}
+
 const ProjectorMode* pattern(u32 type, u32 level, const FloodCalibration& calibration,
                              ProjectorMode& mode) {
     const bool exists = type < std::size(modes_of_patterns);
@@ -83,6 +87,20 @@ std::array<u32, 3> limits_of(std::span<const u8> memory) {
             flood_code > 9 ? (flood_code * 8297 - 82'108) / 1000 : 0};
 }
 
+eFloodFault FloodPace::Check(u64 start, u32 spacing, u32 most) const {
+    if (last_ == start) return FLOOD_IS_FINE; // it is that one
+    const bool is_close = last_ && start <= *last_ + spacing, are_many = in_a_row_ >= most;
+    return eFloodFault{(is_close ? FLOOD_TOO_CLOSE : 0u) | (are_many ? FLOOD_TOO_MANY : 0u)};
+}
+
+void FloodPace::Add(bool isFlood, u64 start, u32 period) {
+    last_ = isFlood ? std::optional(start) : std::nullopt;
+    if (!isFlood)
+        in_a_row_ = 0;
+    else if (period < fast_period)
+        ++in_a_row_;
+}
+
 const ProjectorMode& Protection::Pass(const ProjectorMode& mode) {
     const Currents it = currents_of(mode);
     const bool has_dots = it[A0] != 0 || it[B0] != 0;
@@ -94,19 +112,22 @@ const ProjectorMode& Protection::Pass(const ProjectorMode& mode) {
     return modes[has_dots ? weak_dots : flood];
 }
 
+/// What an eye bears of the dots or the flood, as their makers have worked it out. Never raise the
+/// budget, and never lower a weight.
 u32 pulses_allowed(const Currents& currents, u32 width, u32 rate, bool is_moskar) {
     constexpr u32 one = 256;
+    constexpr float moskar_seconds = 1.66f;                // of floods, however long each is
+    constexpr u64 budget = 77'205'544'554'455;             // of µs a second, by rate and weight
+    constexpr u32 flood = 439, followers = 65;             // weights
+    constexpr u32 sparse = 1760, dense = 2091, all = 3914; // of the dots' groups: B0, A0, and both
     const bool is_flood = currents[B1] != 0;
     if (is_flood && is_moskar)
-        return arch::saturate<u32>(static_cast<float>(rate) * 1.66f / float{one});
-    std::uint64_t strength = is_flood            ? 439
-                             : currents[A0] == 0 ? 1760
-                             : currents[B0] == 0 ? 2091
-                                                 : 3914;
-    if (!is_flood && (currents[S0] | currents[S1]) != 0) strength += 65;
-    std::uint64_t load = 0;
-    if (__builtin_mul_overflow(std::uint64_t{width} * rate, strength, &load)) return 0;
-    const std::uint64_t rest = load == 0 ? 0 : 77'205'544'554'455 / load;
+        return arch::saturate<u32>(static_cast<float>(rate) * moskar_seconds / float{one});
+    u64 weight = is_flood ? flood : currents[A0] == 0 ? sparse : currents[B0] == 0 ? dense : all;
+    if (!is_flood && (currents[S0] | currents[S1]) != 0) weight += followers;
+    u64 load = 0;
+    if (__builtin_mul_overflow(u64{width} * rate, weight, &load)) return 0;
+    const u64 rest = load == 0 ? 0 : budget / load;
     const double each = std::pow(static_cast<float>(rest) / 1000.0, 4.0 / 3);
     return arch::saturate<u32>(static_cast<float>(rate * each + one / 2) / float{one});
 }

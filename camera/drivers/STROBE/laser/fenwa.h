@@ -1,6 +1,9 @@
 #pragma once
 // The dot projector's chip in numbers: its modes, currents, temperatures and limits. Currents are
 // in mA unless a name says otherwise, pulse widths in µs.
+//
+// Its light may fall into an eye. Each limit here comes from the projector's makers: never raise
+// one because something looks too dark.
 
 #include "camera/drivers/STROBE/laser/heat.h"
 #include "camera/records/devices/strobe.h"
@@ -14,6 +17,7 @@ using namespace heat;
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 using u32 = std::uint32_t;
+using u64 = std::uint64_t;
 
 // --- currents ------------------------------------------------------------------------------------
 
@@ -22,7 +26,9 @@ using u32 = std::uint32_t;
 enum Channel { A0, B0, B1, S0, S1, channels };
 using Currents = std::array<u32, channels>;
 
-inline constexpr u32 most_dots = 2'514'300, most_flood = 2'032'760, most_follower = 163'000; // µA
+/// What the chip can give to an emitter of dots, to the flood's, and to one that follows the dots,
+/// in µA. What an emitter may get is mostly less: see Limits.
+inline constexpr u32 most_dots = 2'514'300, most_flood = 2'032'760, most_follower = 163'000;
 
 /// What the register of A0, B0 or B1 gets for a current in µA.
 u8 current_code(Channel channel, u32 microamperes);
@@ -40,9 +46,15 @@ inline constexpr ProjectorMode off = {};
 /// What a mode's channels get. A current of 0xFFFF means off.
 Currents currents_of(const ProjectorMode& mode);
 u32 pulse_width_of(const ProjectorMode& mode);
+/// For so long a mode may shine: what has been given with it, or what its channels say.
+u32 longest_of(const ProjectorMode& mode);
+/// A sensor counts its exposure in lines, so that a pulse may be this much longer than its mode
+/// says.
+inline constexpr u32 one_line = 49;
 
+/// What the flood's emitter may get at most, by its module's calibration.
 struct FloodCalibration {
-    u32 microamperes = 0; ///< 0: not known
+    u32 microamperes = 0; ///< 0: not known, and only the memory's limit holds
     u32 width = 9000;
 
     u32 current() const { return static_cast<u32>((std::uint64_t{microamperes} + 990) / 1000); }
@@ -61,14 +73,32 @@ Pattern pattern_of(const ProjectorMode& mode);
 
 // --- limits --------------------------------------------------------------------------------------
 
+/// What a module's emitters may get. A mode that asks for more doesn't fire at all.
 struct Limits {
     std::array<u32, 5> currents = {}; ///< of A0, B0 and B1; two more have no channel
     FloodCalibration flood;
 };
+inline constexpr u32 flood_tolerance = 5; ///< µs by which a flood may miss its calibration's width
 /// What the chip's memory allows, of 64 bytes.
 std::array<u32, 3> limits_of(std::span<const u8> memory);
 
-/// Lets a projector that must be spared fire only now and then, and weakly.
+/// Floods that each are short enough may be too much for an eye together.
+class FloodPace {
+  public:
+    /// Whether one may start then, in µs.
+    eFloodFault Check(u64 start, u32 spacing, u32 most) const;
+    /// Of each frame, whether it had a flood.
+    void Add(bool isFlood, u64 start, u32 period);
+
+  private:
+    /// µs: floods in frames that are further apart don't add up.
+    static constexpr u32 fast_period = 17'650;
+    std::optional<u64> last_; ///< when it started, if the latest frame had one
+    u32 in_a_row_ = 0;
+};
+
+/// Lets a projector that must be spared fire only now and then, and weakly: it is too hot, or
+/// something is too close to it.
 class Protection {
   public:
     void Restart() { requests_ = 1; }
@@ -76,8 +106,8 @@ class Protection {
     const ProjectorMode& Pass(const ProjectorMode& mode);
 
   private:
-    static constexpr u32 period = 11;
-    u32 requests_ = 1; ///< since the last pulse
+    static constexpr u32 period = 11; ///< frames, of which one has light
+    u32 requests_ = 1;                ///< since the last pulse
 };
 
 /// So many pulses may reach an eye that is too close. `rate` is 256 times the frames in a second.

@@ -71,15 +71,17 @@ struct Fenwa : Lasers {
     /// As the capture filter does it. Answers the currents of B0 and B1 that have come.
     std::pair<long, long> shoot(const ProjectorMode& mode) {
         driver->ProjectorModeControl(&mode);
-        driver->LEDTorchControl(1);
+        width = std::clamp(fenwa::longest_of(mode), 500u, 10'000u);
         measure();
         return next();
     }
     /// The pulse that is there serves another frame.
     std::pair<long, long> next() {
+        constexpr std::uint32_t period = 33'333;
+        driver->NextPulse({(machine.now() / 24) + period, period, width});
         driver->LEDTorchControl(3);
         const unsigned before = model.laser.pulses;
-        frame(model.laser, std::max(driver->CurrentModeGet()->low.pulseWidth, 500u));
+        frame(model.laser, width);
         if (model.laser.pulses == before) return {};
         return {std::lround(meter.latest.milliamperes(chip::Fenwa::B0)),
                 std::lround(meter.latest.milliamperes(chip::Fenwa::B1))};
@@ -92,6 +94,7 @@ struct Fenwa : Lasers {
     chip::LightMeter meter{model};
     WireLog wire;
     std::unique_ptr<CStrobeFenwa> driver;
+    std::uint32_t width = 500; ///< µs, of the sensor's exposure
 };
 
 using Light = std::pair<long, long>;
@@ -234,7 +237,7 @@ TEST_F(Fenwa, HeatLeavesOneWeakPulseInElevenUntilItIsCool) {
         EXPECT_NEAR(model.celsius(), 70, 0.5);
         EXPECT_THAT(said(), HasSubstr("NTC overheated"));
         model.surroundings = 75;
-        for (int i = 1; i <= 10; ++i)
+        for (int i = 2; i <= 10; ++i) // the first was dark above
             EXPECT_EQ(dots(), none) << i;
         for (int round = 0; round < 2; ++round) {
             EXPECT_EQ(dots(), Light(394, 0));

@@ -176,7 +176,7 @@ void CImageCaptureAbrin::OneFrameDone() {
     CaptureRequestProcess();
     if (streams != ic::STREAM_IMAGE) SplitPDDescribe(*currSetting);
     if (hProjector != nullptr) hProjector->FrameEnd();
-    if (HasTofProjector() && hStrobe->WDTExpired()) hStrobe->Standby(true); // it can't by itself
+    if (HasTofProjector()) hStrobe->NextPulse({});
     if (auto* const input = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedInput>()) {
         input->projectorState =
             HasProjector() ? static_cast<u8>(hStrobe->ProjectorState(false)) : 255;

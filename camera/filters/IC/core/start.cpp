@@ -106,6 +106,7 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
 
     // After a restart the watchdog sees to a sensor that sends nothing.
     sensorConfigured = SensorProgram() || restart;
+    exposure.inSensor.Restart(hI2C->CounterGet());
     if (!sensorConfigured) return;
     ReceiverPrepare();
     config.lastIndex = config.startIndex = config.index;
@@ -214,10 +215,12 @@ void CImageCaptureAbrin::StartExposureSet() {
     if (time != 0) {
         ae.integrationTimeUs = time;
         ae.exposure = ExposureOf(time);
-        hSensor->ExposureUpdate(ae.exposure);
+        ExposureSend(ae.exposure, [&] { return hSensor->ExposureUpdate(ae.exposure); });
         // Some sensors allow an exposure alone no more than half a frame.
         if (static_cast<float>(time) > hSensor->OneFrameTimeGet() / 2)
-            hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
+            ExposureSend(ae.exposure, [&] {
+                return hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
+            });
     }
 
     const auto once = [](u16& gain) {
@@ -249,8 +252,10 @@ void CImageCaptureAbrin::StartExposureRestore() {
     exposure.slipped = false;
     const sAEMetaData& ae = currSetting->ae;
     if (ae.exposure != 0) {
-        hSensor->ExposureUpdate(ae.exposure); // some take the frame's length only while they stream
-        hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
+        ExposureSend(ae.exposure, [&] {
+            hSensor->ExposureUpdate(ae.exposure); // some take the length only while they stream
+            return hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
+        });
         currentFrameRate = FrameRateOf(hSensor->TotalVGet());
     }
     hSensor->AnalogGainUpdate(ae.gainAnalog);
@@ -272,7 +277,10 @@ void CImageCaptureAbrin::StartSifrSet() {
         static_cast<u32>(ic::quotient(clocks, hSensor->TotalHGet())));
     ae.vFrameSize = hSensor->TotalVGet();
     if (ae.sifrFrame && ae.exposure != 0)
-        hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.RDOffset, ae.exposure, ae.sifrShutter);
+        ExposureSend(ae.exposure, [&] {
+            return hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.RDOffset, ae.exposure,
+                                                     ae.sifrShutter);
+        });
 }
 
 void CImageCaptureAbrin::BlackLevelStart() {
@@ -335,12 +343,15 @@ void CImageCaptureAbrin::StreamingAnnounce(int result) {
     WatchdogStart(frameDoneTimeoutFrames);
 }
 
-int CImageCaptureAbrin::StartDeviceStreaming(u32 frameLength, u32 exposure, u16 analogGain) {
+int CImageCaptureAbrin::StartDeviceStreaming(u32 frameLength, u32 time, u16 analogGain) {
     streams = ic::STREAM_IMAGE;
     if (hLPDP != nullptr && !hSensor->IsSimulated()) SidebandConfigure(true);
     // Not every driver can start with an exposure.
-    const bool exposed = frameLength != 0 && exposure != 0 && analogGain != 0;
-    int result = exposed ? hSensor->StreamingStart(frameLength, exposure, analogGain) : 0;
+    const bool exposed = frameLength != 0 && time != 0 && analogGain != 0;
+    int result =
+        exposed ? ExposureSend(
+                      time, [&] { return hSensor->StreamingStart(frameLength, time, analogGain); })
+                : 0;
     if (!exposed || !hSensor->IsStreaming()) result = hSensor->StreamingStart();
     if (hProjector != nullptr && pause.state == ic::StreamPause::running)
         hProjector->StreamStarted();

@@ -144,7 +144,7 @@ void CImageCaptureAbrin::RawDMADisable() {
     if (pSensorNonImageData) hThumbDMAOut->Enable(false);
 }
 
-void CImageCaptureAbrin::CaptureDataStop(bool keepQuadraState) {
+void CImageCaptureAbrin::CaptureDataStop(bool restarts) {
     port::stop_timer(pFrameDoneTimer);
     port::clear(semaArray[ic::frameDoneTimerSema]);
     watchdogRuns = false;
@@ -160,7 +160,9 @@ void CImageCaptureAbrin::CaptureDataStop(bool keepQuadraState) {
         const CScopedLock turn(hLPDP->turn);
         hLPDP->PowerOnOff(false, static_cast<int>(channel), static_cast<u16>(config.index));
     }
-    if (hStrobe != nullptr) {
+    if (restarts) {
+        if (hProjector != nullptr) hProjector->Interrupt(); // what is on goes on with the frames
+    } else if (hStrobe != nullptr) {
         if (hProjector != nullptr) hProjector->Stop();
         hStrobe->PowerOff();
     }
@@ -173,7 +175,7 @@ void CImageCaptureAbrin::CaptureDataStop(bool keepQuadraState) {
     start.initFrameRate = lscCounter = ltmCounter = 0;
     zoom.deferred.reset();
     streaming = false;
-    if (!keepQuadraState) options.quadraFullResCaptureEnable = 0;
+    if (!restarts) options.quadraFullResCaptureEnable = 0;
     if (start.keepExposureOnRestart && currSetting != nullptr) {
         start.savedAE = currSetting->ae;
         start.savedAWB = currSetting->awb;

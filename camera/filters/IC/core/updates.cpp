@@ -210,6 +210,14 @@ bool CImageCaptureAbrin::RowWrite(const sUpdateRow& row) {
     return rc == 0;
 }
 
+/// What the sensor hasn't taken, it gets again, with the frame length that belongs to it.
+void CImageCaptureAbrin::ExposureRepeat() {
+    exposure.inSensor.Check(hI2C->CounterGet());
+    if (const auto lost = exposure.inSensor.Lost())
+        ExposureSend(
+            *lost, [&] { return hSensor->ExposureWithTotalVUpdate(hSensor->TotalVGet(), *lost); });
+}
+
 int CImageCaptureAbrin::ExposureWrite(const sUpdateRow& row) {
     const auto& [e, v] = std::tie(row.exposure, row.frameLength);
     if (!e && !v) return 0;
@@ -223,10 +231,11 @@ int CImageCaptureAbrin::ExposureWrite(const sUpdateRow& row) {
                            ic::us(clock.risingVSyncTime), ic::us(clock.fallingVSyncTime));
         }
     }
-    const int rc =
-        !v   ? hSensor->ExposureUpdate(e->exposure, e->sifrExposure)
-        : !e ? hSensor->TotalVSizeSet(v->v, v->rd)
-             : hSensor->ExposureWithTotalVUpdate(v->v, v->rd, e->exposure, e->sifrExposure);
+    const auto send = [&] {
+        return v ? hSensor->ExposureWithTotalVUpdate(v->v, v->rd, e->exposure, e->sifrExposure)
+                 : hSensor->ExposureUpdate(e->exposure, e->sifrExposure);
+    };
+    const int rc = e ? ExposureSend(e->exposure, send) : hSensor->TotalVSizeSet(v->v, v->rd);
     if (rc != 0) return rc;
     if (e) exposure.written[0].exposure = e;
     if (!v) return 0;

@@ -76,6 +76,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void StreamStarted();
     void StopRequest(); ///< for the next frame
     void Stop();
+    void Interrupt(); ///< it goes on with the sensor's next frame
     void PowerUp();
     void PowerDown();
     /// The exposure control has chosen the next pulse, and will go on doing so.
@@ -139,8 +140,9 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
 
     void PulseRecord();
     void UsageCount(const ProjectorMode& mode);
+    void Decide(u64 start);
     void Latch();
-    void FloodCheck(u64 nextStart);
+    void FloodReport(eFloodFault fault);
     void HistoryDump();
 
     void ErrorFilter(u32 code);
@@ -196,7 +198,6 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
         };
         std::array<Pulse, 16> history;
         std::size_t count;
-        u32 floods; ///< in a row
 
         const Pulse& Back(std::size_t age = 0) const {
             return history[(count - 1 - age) % history.size()];

@@ -33,6 +33,7 @@ void CProjectorControl::Start() {
     }
     watchesTuskin_ = drivenByExposure_ = false;
     pulses_ = {};
+    safety_ = {}; // a word about the stream before may have come after its end
     filter_.projector.usage = {};
     frameTest_.next = exposure_ = described_ = reportedWidth_ = 0;
     period_ = period_of(filter_.currentFrameRate);
@@ -109,6 +110,11 @@ void CProjectorControl::Stop() {
     ic::timer_return(timer_);
 }
 
+void CProjectorControl::Interrupt() {
+    const CScopedLock guard(mutex_);
+    driver_.NextPulse({});
+}
+
 void CProjectorControl::PowerUp() {
     enum : u32 { sleeping = 1, waking, idle, active };
     constexpr int patience = 100; // ms
@@ -165,14 +171,26 @@ void CProjectorControl::Arm() {
             CLogger::Print("trying to config projector in OFF state!\n");
         return;
     }
-    driver_.LEDTorchControl(arm);
     armTime_ = ic::now_us();
+}
+
+/// The driver decides whether the next pulse comes, and has to know how long it would be. `start`
+/// is the time code of the frame before it.
+void CProjectorControl::Decide(u64 start) {
+    const auto clocks = filter_.exposure.inSensor.After(start);
+    sNextPulse next = {ic::microseconds(start) + period_, period_, {}, Has(checksFlood)};
+    if (clocks) next.exposure = filter_.MicrosecondsOf(*clocks);
+    const eFloodFault fault = driver_.NextPulse(next);
+    if (fault != FLOOD_IS_FINE) FloodReport(fault);
+    if (!driver_.ProjectorIsFiring(filter_.currentFrameRate, nullptr, nullptr))
+        status_.flags &= ~Row::fired;
 }
 
 void CProjectorControl::FrameStart() {
     const CScopedLock guard(mutex_);
     if (std::exchange(firstFramePending_, false)) TimerStop();
-    frameStart_ = ic::microseconds(filter_.clock.risingVSyncTime);
+    const u64 start = filter_.clock.risingVSyncTime;
+    frameStart_ = ic::microseconds(start);
     period_ = period_of(filter_.currentFrameRate);
     if (run_ != Run::stopped) PulseRecord();
     if (run_ == Run::stopRequested) Stop();
@@ -180,9 +198,11 @@ void CProjectorControl::FrameStart() {
         Standby(true);
         run_ = Run::running;
     }
+    filter_.ExposureRepeat();
     filter_.AEUpdateTrigger(true);
     if (run_ == Run::stopped) return;
     Control();
+    Decide(start);
     WindowUpdate();
     Latch();
 }
@@ -195,6 +215,7 @@ void CProjectorControl::TimerExpired() {
     period_ = period_of(filter_.currentFrameRate);
     driver_.StrobePulseCountGet(true);
     Control();
+    Decide(IspTimeCodeGet());
     WindowUpdate();
     Describe();
     firstFramePending_ = false;
@@ -240,7 +261,8 @@ void CProjectorControl::Play(bool mayFire) {
     table_.Advance();
     const u32 next = table_.Current().pulseWidth;
     if (next == 0 || next == exposure_) return;
-    if (filter_.hSensor->ExposureTimeUpdate(next) == 0)
+    if (filter_.ExposureSend(filter_.ExposureOf(next),
+                             [&] { return filter_.hSensor->ExposureTimeUpdate(next); }) == 0)
         exposure_ = next;
     else
         CLogger::Print("ProjectorControl ExposureTimeUpdate FAILed.\n");

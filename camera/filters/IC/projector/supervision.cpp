@@ -1,4 +1,4 @@
-// The pulses that have been fired, against the sensor's exposures and the flood's limits.
+// The pulses that have been fired, against the sensor's exposures.
 
 #include "camera/filters/IC/projector/common.h"
 
@@ -14,7 +14,6 @@ bool differ(ic::u32 width, ic::u32 exposure) {
 
 /// Records the pulse of the frame that has just begun to be read.
 void CProjectorControl::PulseRecord() {
-    constexpr u32 fastPeriod = 17'650;
     ProjectorMode mode = Configured();
     u16 pattern = 0;
     driver_.IsPDECompatible(&mode, nullptr, &pattern, nullptr);
@@ -31,10 +30,6 @@ void CProjectorControl::PulseRecord() {
         filter_.clock.frameCount,
         {mode.low.current, mode.high.current, mode.flood.current},
         pattern};
-    if (pattern != ic::flood_pattern)
-        pulses_.floods = 0;
-    else if (period_ < fastPeriod)
-        ++pulses_.floods;
     UsageCount(mode);
     driver_.StrobePulseCountGet(true);
 }
@@ -62,26 +57,16 @@ void CProjectorControl::Latch() {
         CLogger::Print("Strobe Latch Time too close to next pulse start! frm %d\n",
                        filter_.clock.frameCount);
     if (!Has(testMode)) driver_.LEDTorchControl(latch);
-    bool flood = false;
-    if (driver_.ProjectorIsFiring(filter_.currentFrameRate, &flood, nullptr) && flood &&
-        Has(checksFlood))
-        FloodCheck(nextStart);
 }
 
-void CProjectorControl::FloodCheck(u64 nextStart) {
-    const u32 spacing = made_.limits[0], most = made_.pulseWidth[3];
-    const Supervision::Pulse& last = pulses_.Back();
-    const bool close = last.pattern == ic::flood_pattern && nextStart <= last.start + spacing;
-    const bool many = pulses_.floods >= most;
-    if (!close && !many) return;
-    if (close)
-        PROJECTOR_ERROR("Potential DC error on flood: %d vs %d\n",
-                        static_cast<int>(nextStart - last.start), spacing);
-    if (many) PROJECTOR_ERROR("Potential flood PC error: {%d, %d}\n", pulses_.floods, most);
-    filter_.errors.frameWord |= (close ? floodTooClose : 0) | (many ? floodTooLong : 0);
+/// The driver has let the flood out, and then there are none until somebody asks anew.
+void CProjectorControl::FloodReport(eFloodFault fault) {
+    if (fault & FLOOD_TOO_CLOSE) PROJECTOR_ERROR("Potential DC error on flood: %d\n", period_);
+    if (fault & FLOOD_TOO_MANY) PROJECTOR_ERROR("Potential flood PC error: %d\n", period_);
+    filter_.errors.frameWord |=
+        (fault & FLOOD_TOO_CLOSE ? floodTooClose : 0) | (fault & FLOOD_TOO_MANY ? floodTooLong : 0);
     driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level, Configured().mode,
                                  &filter_.currSetting->projector.mode);
-    status_.flags &= ~Row::fired;
     PowerDown();
     HistoryDump();
 }

@@ -1,93 +1,13 @@
-// The dot projector under a camera that streams: each frame gets its light, and a meter before the
-// lasers ends the run when some comes that mustn't.
+// What light a frame gets, and what ends it.
 
-#include "camera/drivers/CAPACITY/CBrell.h"
 #include "camera/drivers/STROBE/CStrobeDunmor.h"
-#include "camera/drivers/STROBE/CStrobeFenwa.h"
-#include "camera/drivers/test/hub_bus.h"
-#include "camera/filters/IC/demo/play.h"
-#include "camera/filters/IC/test/capture_rig.h"
-#include "camera/records/host/section_of_pulse.h"
-#include "chip/devices/projector/brell.h"
-#include "chip/devices/projector/dot_projector.h"
-#include "chip/devices/projector/light_meter.h"
-
-#include <map>
+#include "camera/filters/IC/projector/CProjectorControl.h"
+#include "camera/filters/IC/test/laser_rig.h"
 
 namespace camera::test {
 namespace {
 
 using testing::ElementsAre;
-
-struct LaserStream : Capture {
-    /// What has shone during a frame's exposure, and what the host has heard of it.
-    struct Seen {
-        long dots = 0, flood = 0; ///< mA
-        double microseconds = 0;  ///< of light
-        std::array<std::uint32_t, 3> told = {};
-        std::uint32_t width = 0;
-
-        bool operator==(const Seen&) const = default;
-    };
-
-    void lit(std::initializer_list<ProjectorMode> modes, const std::function<void()>& body) {
-        brell.set(true);
-        HubBus* hub = nullptr;
-        fit = [&](CImageCaptureAbrin& filter) {
-            hub = new HubBus;
-            hub->wire.connect(brell.bus_address, &brell);
-            CSMBusController* const bus = configurator->SMBInstanceGet(0);
-            driver = static_cast<CStrobeFenwa*>(CStrobeFenwa::IsAttached(bus, "Dots", &filter, 3));
-            ASSERT_NE(driver, nullptr);
-            filter.AttachDevice(DEVICE_STROBE, driver);
-        };
-        with_camera([&](RawCamera& it) {
-            camera = &it;
-            cameras[0].listen([this](const chip::SensorFrame& frame) { follow(frame); });
-            play(modes);
-            it.Start();
-            body();
-            EXPECT_EQ(it.Stop(), 0);
-            EXPECT_FALSE(model.is_armed());
-            cameras[0].listen({});
-        });
-        delete hub;
-    }
-
-    void play(std::initializer_list<ProjectorMode> modes) {
-        EXPECT_EQ(::play(*camera, modes), 0);
-        camera->filter.LEDTorchSet(0, 1);
-    }
-    /// The next frame's exposure ends when it starts.
-    void follow(const chip::SensorFrame& frame) {
-        const unsigned pulses = std::exchange(pulses_, model.laser.pulses);
-        if (pulses != pulses_)
-            lights[frame.number] = {std::lround(meter.latest.milliamperes(chip::Fenwa::B0)),
-                                    std::lround(meter.latest.milliamperes(chip::Fenwa::B1)),
-                                    double(meter.latest.until - meter.latest.from) / 24};
-        projector.follow(cameras[0]);
-    }
-    Seen next() {
-        const auto frame = camera->Next();
-        const auto& it = *frame.block().section<sCIspMetaDataSharedProjector>();
-        Seen seen = lights[frame->frameCount];
-        EXPECT_EQ(frame.metadata.as<sMetaData>()->irExposureLimitUs, 9000u);
-        std::ranges::copy(it.currents, seen.told.begin());
-        seen.width = it.pulseWidth;
-        return seen;
-    }
-
-    chip::DotProjector projector{machine, board.bus(0), board.bus(3)};
-    chip::Fenwa& model = projector.lasers;
-    chip::Brell brell{machine};
-    chip::LightMeter meter{model};
-    CStrobeFenwa* driver = nullptr;
-    RawCamera* camera = nullptr;
-    std::map<std::uint32_t, Seen> lights;
-
-  private:
-    unsigned pulses_ = 0;
-};
 
 constexpr ProjectorMode dark = {0, 0, 0, {0, 0, 2000}, {}, {}, {}, {}};
 
@@ -119,6 +39,74 @@ TEST_F(LaserStream, EachExposureGetsItsOwnLight) {
     });
 }
 
+/// A sensor's exposure is the pulse, and it may be another than the mode was made for.
+TEST_F(LaserStream, AFloodIsNeverLongerThanItsMode) {
+    lit({dark}, [&] {
+        set(1000, fenwa::modes[5]);
+        EXPECT_EQ(next().flood, 225);
+        camera->filter.ManualExposureTimeSet(0, 20'000, true);
+        after(*camera, 8);
+        EXPECT_EQ(next().flood, 0);
+        camera->filter.ManualExposureTimeSet(0, 1000, true);
+        after(*camera, 8);
+        EXPECT_EQ(next().flood, 225);
+
+        set(20'000, dark);
+        cameras[0].fall_silent();
+        set(1000, fenwa::modes[5], 2);
+        EXPECT_EQ(next().flood, 0);
+        cameras[0].speak_again();
+        after(*camera, 4);
+        EXPECT_EQ(next().flood, 225) << "the sensor has got its exposure after all";
+    });
+}
+
+TEST_F(LaserStream, FloodsThatFollowTooFastSwitchItOff) {
+    lit({fenwa::modes[5]}, [&] {
+        while (next().flood == 0) {
+        }
+        EXPECT_EQ(flags, 0u);
+        driver->SpecialFn(1, CStrobeFenwa::guards.constants, 2, 40'000); // µs between two
+        next(), next();
+        EXPECT_EQ(flags, CProjectorControl::floodTooClose);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(next().flood, 0);
+    });
+}
+
+TEST_F(LaserStream, ItGoesOnAfterARestart) {
+    lit({fenwa::modes[1]}, [&] {
+        camera->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
+        after(*camera, 10);
+        EXPECT_THAT(said(), HasSubstr("Perform error recovery"));
+        const unsigned before = model.laser.pulses;
+        after(*camera, 10);
+        EXPECT_NEAR(model.laser.pulses - before, 10, 1);
+        EXPECT_EQ(std::lround(meter.latest.milliamperes(chip::Fenwa::B0)), 1528);
+    });
+}
+
+TEST_F(LaserStream, SomethingCloseEndsItInTestModeTooButNotInTheNextStream) {
+    constexpr int allowed = 73;
+    lit({dark}, [&] {
+        set(2940, fenwa::modes[1]);
+        camera->filter.PropertyWrite(0, 0x5A2, CProjectorControl::testMode);
+        EXPECT_EQ(next().dots, 1528);
+        measured(true);
+        after(*camera, allowed + 2);
+        for (int i = 0; i < 12; ++i)
+            EXPECT_LT(next().dots, 400);
+        EXPECT_EQ(camera->Stop(), 0);
+        measured(true); // it has looked at the last frame
+        play({fenwa::modes[1]});
+        camera->filter.LEDTorchSet(0, 1);
+        camera->Start();
+        next(), flags = 0;
+        after(*camera, 4), next();
+        EXPECT_EQ(flags, 0u);
+    });
+}
+
 struct Blow {
     const char* name;
     void (*strike)(LaserStream& it);
@@ -131,6 +119,12 @@ struct StruckStream : LaserStream, testing::WithParamInterface<Blow> {};
 
 constexpr Blow blows[] = {
     {"ForcedOff", [](LaserStream& it) { it.camera->filter.ProjectorForceOff(0); }, true},
+    {"ForcedOffAsALamp",
+     [](LaserStream& it) {
+         it.camera->filter.LEDParmsSet(0, FLASH_LED_TYPE_DUAL_LED, 0);
+         it.camera->filter.ProjectorForceOff(0);
+     },
+     true},
     {"WatchdogRunOut",
      [](LaserStream& it) {
          it.camera->filter.ProjectorWDTSet(0, 1);

@@ -247,21 +247,6 @@ TEST_F(Pulses, AFaultReachesTheHostAndRareOverCurrentsAreForgotten) {
     });
 }
 
-TEST_F(Pulses, FloodsThatFollowTooFastSwitchItOff) {
-    lit({{3, 1}}, [&] {
-        while (next(1)[0] != 500) {
-        }
-        EXPECT_EQ(flags, 0u);
-        driver->spacing = 40'000;
-        ProjectorMode flood = dots(3, 0, 0);
-        flood.flood = {500, 0, 1000};
-        camera->filter.ProjectorLUTSet(0, &flood, 0); // reads the driver's limits anew
-        next(3);
-        EXPECT_EQ(flags & CProjectorControl::floodTooClose, CProjectorControl::floodTooClose);
-        EXPECT_THAT(next(3), testing::Each(0));
-    });
-}
-
 TEST_F(Pulses, TheProximitySensorHearsWhenItMayMeasureBetweenThem) {
     lit({{1, 1}}, [&] {
         constexpr std::uint32_t period = 33'336, width = 2000, margin = 1020;

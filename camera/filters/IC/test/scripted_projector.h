@@ -7,7 +7,7 @@
 namespace camera::test {
 
 struct Projector final : CStrobeDriver {
-    static constexpr std::uint32_t longest = 4000, allowed = 5, floods = 7, flood_current = 500;
+    static constexpr std::uint32_t longest = 4000, allowed = 5, flood_current = 500;
 
     explicit Projector(CObject* parent)
         : CStrobeDriver("Dots", parent, nullptr,
@@ -19,7 +19,7 @@ struct Projector final : CStrobeDriver {
     void DurationGet(unsigned int*, unsigned int*) override {}
     eFlashLEDType GetLEDType() const override { return FLASH_LED_TYPE_PROJECTOR; }
     int GetProjectorSpec(ProjectorSpec* made) override {
-        *made = {1, 0x102, {900, 800, 700}, {0, 0, 600}, {220, 0, longest, floods}, {spacing}, 0};
+        *made = {1, 0x102, {900, 800, 700}, {0, 0, 600}, {220, 0, longest}, {}, 0};
         return 0;
     }
     unsigned int GetPrimaryPulseWidth(ProjectorMode* it) override {
@@ -68,7 +68,6 @@ struct Projector final : CStrobeDriver {
     }
 
     float degrees = 20;
-    std::uint32_t spacing = 14'882; ///< µs between floods, at least
     std::vector<std::uint64_t> capacitance_steps;
     std::uint32_t type = 0, fault_code = 0;
     ProjectorMode mode = {};
