@@ -281,6 +281,7 @@ bool CStrobeFenwa::Bring() {
 
 eFloodFault CStrobeFenwa::NextPulse(const sNextPulse& next) {
     next_ = next;
+    floodFault_ = FLOOD_IS_FINE;
     reduced_ = IsSpared() ? &protection_.Pass(wanted_) : &fenwa::modes[fenwa::dark];
     if (armed_ || IsPermitted()) LEDTorchControl(arm);
     floods_.Add(armed_ && context_.currents[fenwa::B1] != 0, next.end - next.exposure.value_or(0),

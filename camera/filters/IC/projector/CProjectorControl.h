@@ -115,7 +115,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
   private:
     using Row = ic::IRProjectorControl;
     enum class Run { stopped, running, stopRequested, offRequested };
-    enum TorchCode : u32 { powerUp, arm, latch = 3 };
+    enum TorchCode : u32 { powerUp, latch = 3 };
     static constexpr u32 noId = 0xFF;
     static constexpr u64 never = ~u64{0};
 
@@ -130,7 +130,6 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void ManualStart();
     void Idle();
     void Standby(bool keepPower);
-    void Arm();
     void Control();
     void Play(bool mayFire);
     sProjectorTemperature Temperatures(bool brell, bool cached);
@@ -172,7 +171,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     bool enabled_ = false, drivenByExposure_ = false, firstFramePending_ = false;
     bool watchesTuskin_ = false;
     CISPTimer* timer_ = nullptr;
-    u64 frameStart_ = 0, armTime_ = 0;
+    u64 frameStart_ = 0, toldTime_ = 0;
     u32 period_ = 0;
     u32 floodLevel_ = 0;
     FirstPulse first_;

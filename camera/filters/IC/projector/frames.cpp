@@ -161,17 +161,10 @@ void CProjectorControl::Standby(bool keepPower) {
 
 void CProjectorControl::ArmForExposure() {
     drivenByExposure_ = true;
-    Arm();
-}
-
-void CProjectorControl::Arm() {
-    if (run_ == Run::stopped || run_ == Run::stopRequested) {
-        const ProjectorMode& mode = Configured();
-        if ((mode.low.current | mode.high.current | mode.flood.current) != 0)
-            CLogger::Print("trying to config projector in OFF state!\n");
-        return;
-    }
-    armTime_ = ic::now_us();
+    const ProjectorMode& mode = filter_.currSetting->projector.mode;
+    const bool isOff = run_ == Run::stopped || run_ == Run::stopRequested;
+    if (isOff && (mode.low.current | mode.high.current | mode.flood.current) != 0)
+        CLogger::Print("trying to config projector in OFF state!\n");
 }
 
 /// The driver decides whether the next pulse comes, and has to know how long it would be. `start`
@@ -181,6 +174,7 @@ void CProjectorControl::Decide(u64 start) {
     sNextPulse next = {ic::microseconds(start) + period_, period_, {}, Has(checksFlood)};
     if (clocks) next.exposure = filter_.MicrosecondsOf(*clocks);
     const eFloodFault fault = driver_.NextPulse(next);
+    toldTime_ = ic::now_us();
     if (fault != FLOOD_IS_FINE) FloodReport(fault);
     if (!driver_.ProjectorIsFiring(filter_.currentFrameRate, nullptr, nullptr))
         status_.flags &= ~Row::fired;
@@ -250,12 +244,10 @@ void CProjectorControl::Play(bool mayFire) {
         mode.mode = width;
         mode.attributes = ProjectorMode::applied;
         driver_.ProjectorModeControl(&mode);
-        Arm();
         status_.flags |= Row::fired;
     } else if (enabled_) {
-        // Or the pulse before would be latched again.
+        // Or it would give the pulse before again.
         driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level, width, &mode);
-        Arm();
     }
 
     table_.Advance();

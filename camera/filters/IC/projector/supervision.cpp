@@ -53,13 +53,13 @@ void CProjectorControl::Latch() {
     PROJECTOR_TRACE(tracesFrames, "ProjectorConfig: expo %d {%d, %d, %d, %d, %d} - @ %llu uS\n",
                     Configured().mode, PROJECTOR_CURRENTS(Configured()), ic::now_us());
     const u64 nextStart = frameStart_ + period_ - std::min(Configured().mode, period_);
-    if (nextStart < armTime_ + margin)
+    if (nextStart < toldTime_ + margin)
         CLogger::Print("Strobe Latch Time too close to next pulse start! frm %d\n",
                        filter_.clock.frameCount);
     if (!Has(testMode)) driver_.LEDTorchControl(latch);
 }
 
-/// The driver has let the flood out, and then there are none until somebody asks anew.
+/// The driver has kept a flood back. From now on there are none until somebody asks anew.
 void CProjectorControl::FloodReport(eFloodFault fault) {
     if (fault & FLOOD_TOO_CLOSE) PROJECTOR_ERROR("Potential DC error on flood: %d\n", period_);
     if (fault & FLOOD_TOO_MANY) PROJECTOR_ERROR("Potential flood PC error: %d\n", period_);
