@@ -144,6 +144,7 @@ int CStrobeFenwa::Reset() {
     context_.currents = {};
     wanted_ = fenwa::off;
     next_ = {};
+    floods_ = {};
     isReset_ = true;
     return 0;
 }
