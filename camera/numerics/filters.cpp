@@ -25,6 +25,11 @@ float CalculateLpf1Tustin(float x, sLpf1Tustin* f) {
     return f->y1 = f->k * (x + std::exchange(f->x1, x)) + f->a * f->y1;
 }
 
+void SettleBiquadFilter(float x, sBiquadFilter* f) {
+    f->x1 = f->x2 = x;
+    f->y1 = f->y2 = x * (f->b0 + f->b1 + f->b2) / (1 - f->a1 - f->a2);
+}
+
 void ResetBiquadFilter(sBiquadFilter* f) { f->x1 = f->x2 = f->y1 = f->y2 = 0; }
 void ResetBicubeFilter(sBicubeFilter* f) { f->x1 = f->x2 = f->x3 = f->y1 = f->y2 = f->y3 = 0; }
 void ResetLeadFilter(sLeadFilter* f) { f->x1 = f->y1 = 0; }

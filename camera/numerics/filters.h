@@ -38,6 +38,9 @@ float CalculateBicubeFilter(float x, sBicubeFilter* filter);
 float CalculateLeadFilter(float x, sLeadFilter* filter);
 float CalculateLpf1Tustin(float x, sLpf1Tustin* filter);
 
+/// As if the input had always been that.
+void SettleBiquadFilter(float x, sBiquadFilter* filter);
+
 // Each forgets the history and keeps the coefficients.
 void ResetBiquadFilter(sBiquadFilter* filter);
 void ResetBicubeFilter(sBicubeFilter* filter);

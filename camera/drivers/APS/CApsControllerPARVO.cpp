@@ -36,6 +36,13 @@ float CApsControllerPARVO::run(float reference, float) {
            CalculateLeadFilter(smooth, &creep2_);
 }
 
+void CApsControllerPARVO::init(float position) {
+    SettleBiquadFilter(position, &smooth_);
+    SettleBiquadFilter(smooth_.y1, &inverse_);
+    creep1_.x1 = creep2_.x1 = smooth_.y1;
+    creep1_.y1 = creep2_.y1 = 0;
+}
+
 void CApsControllerPARVO::reset() {
     ResetBiquadFilter(&smooth_);
     ResetBiquadFilter(&inverse_);

@@ -13,6 +13,7 @@ class CApsControllerPARVO final : public CApsController {
     float run(float reference, float) override;
     const char* getLabel() const override { return "PARVO Controller"; }
     void reset() override;
+    void init(float position) override; ///< where the lens has been long enough to creep no more
     void setPlantModel(const parvoModel_t& model) override;
     void updatePlantModel(const parvoModel_t& model) override { setPlantModel(model); }
 
