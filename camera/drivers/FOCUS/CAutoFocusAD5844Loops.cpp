@@ -150,7 +150,12 @@ int CAutoFocusAD5844::ApsInnerLoopEnable(bool on) {
     return Enable(focusLoop_, on, focusFilters_.notch[1].enable ? 0x0025 : 0x0027, 0x0006);
 }
 
-int CAutoFocusAD5844::ApsInnerLoopClose(bool close) { return Close(focusLoop_, close); }
+int CAutoFocusAD5844::ApsInnerLoopClose(bool close) {
+    const bool opens = focusLoop_.closed && !close;
+    const int err = Close(focusLoop_, close);
+    if (opens && err == 0) lastCode_ = 0; // which the coil's own register has
+    return err;
+}
 
 int CAutoFocusAD5844::OisInnerLoopEnable(bool on) {
     const auto spin = static_cast<std::uint16_t>(hallSpinMode_ << 14);
@@ -229,7 +234,7 @@ void CAutoFocusAD5844::Compensate(const focus::PositionModel::Surroundings& arou
 
 int CAutoFocusAD5844::GetZGCOLTarget() {
     const focus::CoilModel& coil = model_.Lens();
-    const float predicted = static_cast<float>(static_cast<int>(apsLastTarget_)) / 256;
+    const float predicted = coil.HeightOf(lastCode_, currentGravityZ_).height;
     float wanted = predicted;
     for (int i = 0; i < 10; ++i) {
         const int code = arch::saturate<int>(coil.Secant(wanted) * coil.CodesPerMilliampere() *

@@ -82,6 +82,7 @@ int CAutoFocusAD584x::DriveFocus(int code) {
     if (ringing) Send(word(row_.registers.ringing, *ringing).queued());
     const int err = DriveCoil(code, ringing.has_value());
     if (ringing && err == 0) arcRegister_ = *ringing;
+    if (err == 0) velOLTargetCode_ = static_cast<std::int16_t>(code);
     return err;
 }
 
@@ -89,10 +90,7 @@ int CAutoFocusAD584x::DriveCoil(int code, bool) {
     return Send(word(regs::focus_drive, FocusWord(code)));
 }
 
-void CAutoFocusAD584x::ApsSetRawActuatorValue(short code) {
-    velOLTargetCode_ = FromOutside(code);
-    WriteCode(velOLTargetCode_);
-}
+void CAutoFocusAD584x::ApsSetRawActuatorValue(short code) { WriteCode(FromOutside(code)); }
 
 void CAutoFocusAD584x::APSGetRawActuatorValue(short* Bz) {
     PELLUM_CHECK_TEXT(PRE, "Bz != NULL", Bz != nullptr, return );
@@ -160,8 +158,10 @@ void CAutoFocusAD584x::FocusMacroLimitingMode(unsigned int mode) {
 
 void CAutoFocusAD584x::LimitsChanged() {
     window_.Calibrate(row_.position, model_.ModuleRow(), model_.Data());
-    model_.Search(window_);
-    Publish();
+    infDown_ = window_.infinity;
+    macroUp_ = window_.macro;
+    // Elsewhere the range of the search is the calibration's, or what the host has made of it.
+    if (row_.position.searchByLimits) Publish();
 }
 
 void CAutoFocusAD584x::GravityChanged() {

@@ -63,19 +63,19 @@ void CAutoFocusAD584x::APSCalibrationDataSet(const sApsCalData* data) {
     apsControl.dualHeightN = z(model_.LowerHeight());
     apsControl.dualHeightM = z(model_.UpperHeight());
     LimitsChanged();
+    Publish();
     PositionCalibrated();
 }
 
 /// For the base's own answers.
 void CAutoFocusAD584x::Publish() {
+    model_.Search(window_);
     neutralPosition_ = z(Neutral());
     gravitySag_ = z(model_.HalfSag());
     linearTop_ = z(model_.Linear().top);
     linearBottom_ = z(model_.Linear().bottom);
     linearGCOLTop_ = z(model_.OpenLoop().top);
     linearGCOLBottom_ = z(model_.OpenLoop().bottom);
-    infDown_ = window_.infinity;
-    macroUp_ = window_.macro;
     moveGain_ = model_.MoveGain();
 }
 
@@ -368,6 +368,7 @@ void CAutoFocusAD584x::APSMoveToPositionVelOL(int height, int* applied) {
 
 void CAutoFocusAD584x::APSMaintainDACVelOL() {
     const focus::CoilModel& coil = model_.Lens();
+    const std::int16_t held = velOLTargetCode_;
     const float smooth = velocity_.Smooth(velOLTargetCode_);
     if (!velocity_.Ready()) velocity_.Begin(LastLinear());
     const float damping = velocity_.Damp(LastLinear(), velGain_);
@@ -378,6 +379,7 @@ void CAutoFocusAD584x::APSMaintainDACVelOL() {
             ? FocusCode(arch::saturate<int>(slope * coil.CodesPerMilliampere() * damping + smooth))
             : 0;
     if (code != lastCode_) WriteCode(code);
+    velOLTargetCode_ = held; // which the damping doesn't change
 }
 
 void CAutoFocusAD584x::APSEndStopClampCompute(int height, int measured, int* clamped) {

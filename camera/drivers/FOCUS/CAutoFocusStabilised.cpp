@@ -256,10 +256,12 @@ int CAutoFocusStabilised::UpdateZGravity(float z, bool apply) {
     z = std::clamp(z, -1.0f, 1.0f);
     if (!focusEnabled_ || (z == currentGravityZ_ && !gravityZOverrideActive_)) return 0;
     gravityZOverrideActive_ = false;
+    // Elsewhere a ramp or a loop has it.
+    const bool isAsRequested = currentDac_ == window_.Hold(requestedDac_);
     currentGravityZ_ = z;
     window_.Follow(z);
     GravityChanged();
     const std::uint16_t code = window_.Hold(requestedDac_);
-    if (apply && code != currentDac_ && resetStatus_ == active) DriveCode(code);
+    if (apply && isAsRequested && code != currentDac_ && resetStatus_ == active) DriveCode(code);
     return 0;
 }
