@@ -44,7 +44,21 @@ int CLensCtrlApsDrv::ApsPositionSet(std::int32_t height) {
     if (pApsModel != nullptr)
         ApsILGainSet(arch::saturate<std::uint32_t>(
             pApsModel->ModifyControllerForTemperture(static_cast<float>(apsTarget) / 256) * 256));
+    if (IsLooped(RunMode())) TellPosition();
     return 0;
+}
+
+/// Whoever asks for the lens's logical position gets that of its height.
+void CLensCtrlApsDrv::TellPosition() const {
+    int top = 0, bottom = 0;
+    if (IsClosed(RunMode()))
+        pAF->APSGetLinearEnds(&top, &bottom);
+    else
+        pAF->APSGetGCOLLinearEnds(&top, &bottom);
+    const double share =
+        (static_cast<double>(apsTarget) - bottom) / (static_cast<double>(top) - bottom);
+    if (top > bottom)
+        pAF->CurrentPositionSet(static_cast<std::uint16_t>(255 * std::clamp(share, 0.0, 1.0)));
 }
 
 int CLensCtrlApsDrv::ApsPositionGet(sLCApsPosition& position) const {
@@ -67,7 +81,7 @@ int CLensCtrlApsDrv::ApsDistanceSet(std::int32_t distance) {
     Trace("ApsDistanceSet");
     if (!HasApsOrGcol() || distance < 256) return no_aps;
     apsObjectDistanceTarget = distance;
-    apsTarget =
+    apsTarget = apsTargetOL =
         pAF->APSGetPositionFromObjectDistance(static_cast<int>(16777216.0 / (distance / 256)));
     int logical = 0;
     pAF->APSGetZLogicalFocusPosFromObjectDist(distance, RunMode(), &logical);
@@ -94,7 +108,7 @@ int CLensCtrlApsDrv::ApsActuatorSet(std::int16_t code) {
     Trace("ApsActuatorSet");
     const eLCAbsolutePositionSystemMode mode = RunMode();
     if (mode == LC_APS_MODE_CODE || mode == LC_APS_MODE_CODE_TOO || mode == LC_APS_MODE_HELD)
-        CLensService::instance->SetApsRunMode(channel, LC_APS_MODE_CODE);
+        ApplyMode(LC_APS_MODE_CODE);
     if (!HasApsOrGcol()) return no_aps;
     apsRawActuatorValue = code;
     return 0;

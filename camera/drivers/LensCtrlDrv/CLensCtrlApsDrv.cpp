@@ -67,6 +67,7 @@ void CLensCtrlApsDrv::ApsInit() {
         CLogger::Print("ch %d GCOL Cal data blank. Disabling GCOL !!!!\n", channel);
         hasGcol_ = false;
     }
+    hasGcol_ &= pAF->HasGcol();
     if (!HasAps()) return;
 
     if (const CLensService* const lenses = CLensService::instance) {
@@ -157,7 +158,7 @@ void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
     CAutoFocusDeviceInfoGet info = {};
     pAF->AFDeviceInfoGet(&info);
     apsRawActuatorValue = info.rawDrive;
-    isStarted_ = true;
+    isStarted_ = isTakenOver_ = true;
     if (RunMode() != 0) PowerInnerLoop();
 }
 
@@ -232,26 +233,28 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
     const eLCAbsolutePositionSystemMode old = RunMode();
     if (mode == old || CLensService::instance == nullptr) return;
     CLensService::instance->SetApsRunMode(channel, mode);
+    isTakenOver_ = true;
     if (pApsModel != nullptr) pApsModel->SetMode(mode);
-    if (old == 0 && HasAps()) {
-        pAF->SetAPSBias(true);
-        // The host may choose a mode before the capture starts, or after.
-        if (isStarted_) PowerInnerLoop();
-    }
+    if (old == 0 && HasAps()) pAF->SetAPSBias(true);
     if (mode == 0) {
         pAF->SetAPSBias(false);
         ApsOffsetSelectCorrMode(0);
-        InnerLoopPost(DISABLE);
     }
+    // It would take the others' codes for places.
+    if (!IsClosed(mode)) InnerLoopPost(DISABLE);
+    // The host may choose a mode before the capture starts, or after.
+    if (mode != 0 && isStarted_) PowerInnerLoop();
+    ApsSelectControllerRunTime();
 
     // A controller damps the lens by itself; otherwise the chip does.
     const bool controls = IsUndamped(mode) || (apsOLModelEnable && mode != 0 &&
                                                (!IsUndamped(old) || mode == LC_APS_MODE_GCOL));
     if (controls && !(IsUndamped(old) && IsUndamped(mode))) {
         RingingControl(false);
-        ApsSelectControllerRunTime();
+        pAF->apsControl.apsGravityLimitEnable = false;
     } else if (!controls && (mode != 0 || IsUndamped(old))) {
         RingingControl(true);
+        pAF->apsControl.apsGravityLimitEnable = !IsUndamped(old) || mode != LC_APS_MODE_GCOL;
     }
 }
 
@@ -299,7 +302,7 @@ void CLensCtrlApsDrv::ApsSelectController(std::uint32_t version) {
     } else if (pApsModel->SelectedControllerVer() != version) {
         pApsModel->SelectController(version);
         apsFeedForwardEnable = pApsModel->QueryFFWDEnabled();
-        pApsModel->ResetController();
+        isTakenOver_ = true;
     }
 }
 
@@ -344,10 +347,13 @@ int CLensCtrlApsDrv::ApsInnerLoopDisable() {
     if (pApsModel->QueryUseWithInnerLoop())
         CLogger::Print("%s: invalid OPEN Loop controller %d\n", __func__,
                        pApsModel->SelectedControllerVer());
+    const bool held = InnerLoopState() == INNER_LOOP_CLOSED;
     const int opened = pAF->ApsInnerLoopClose(false);
     if (opened != 0) CLogger::Print("%s: OPEN failed\n", "ApsInnerLoopOpen");
     const int disabled = pAF->ApsInnerLoopEnable(false);
     if (disabled != 0) CLogger::Print("%s: DISABLE failed\n", __func__);
+    int applied; // the coil has no code of its own yet
+    if (held) pAF->APSMoveToPositionOL(apsPosition, &applied);
     return opened == 0 && disabled == 0 ? 0 : -1;
 }
 

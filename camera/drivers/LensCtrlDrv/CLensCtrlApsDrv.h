@@ -136,8 +136,18 @@ class CLensCtrlApsDrv : public CObject {
         return mode != LC_APS_MODE_OFF && mode != LC_APS_MODE_IDLE && mode != LC_APS_MODE_AUTO &&
                mode < LC_APS_MODE_TOT;
     }
+    static bool IsClosed(eLCAbsolutePositionSystemMode mode) {
+        return mode == LC_APS_MODE_CLOSED_LOOP || mode == LC_APS_MODE_DISTANCE;
+    }
+    /// A loop takes the lens to its target, and gravity into account. Otherwise the host chooses
+    /// the coil's code.
+    static bool IsLooped(eLCAbsolutePositionSystemMode mode) {
+        return IsClosed(mode) || mode == LC_APS_MODE_GCOL || mode == LC_APS_MODE_VELOCITY;
+    }
     void Trace(const char* operation) const;
     static int StateOf(void* machine); ///< 0x7FFFFFFF: the chip has no such loop
+
+    void ApplyMode(eLCAbsolutePositionSystemMode mode);
 
     /// A script that changes the loop's inputs sample by sample runs here.
     virtual void RunAFTestScript() {}
@@ -203,8 +213,8 @@ class CLensCtrlApsDrv : public CObject {
     void ApsSelectControllerRunTime();
 
     std::int32_t Neutral() const;
+    void TellPosition() const;
     void ResetInnerLoopState();
-    void ApplyMode(eLCAbsolutePositionSystemMode mode);
     void RingingControl(bool on);
 
     // A sample.
@@ -216,7 +226,8 @@ class CLensCtrlApsDrv : public CObject {
     void Calibrate(eLCAbsolutePositionSystemMode mode);
     void Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool wasCalibrating);
     void ClosedLoopStep(Sample& it, bool wasCalibrating);
-    void BeginAgain(std::int32_t at);
+    void TakeOver(eLCAbsolutePositionSystemMode mode, std::int32_t height);
+    void BeginFrom(std::int32_t height);
     void PrintSample(eLCAbsolutePositionSystemMode mode, const Sample& it, std::uint64_t timeCode);
     void Tally(eLCAbsolutePositionSystemMode mode, int position, const Sample& it);
     void Log(eLCAbsolutePositionSystemMode mode, const Sample& it, std::uint64_t timeCode);
@@ -238,6 +249,7 @@ class CLensCtrlApsDrv : public CObject {
     void ApsStartupCalStatsSet();
 
     bool hasGcol_ = false, isStarted_ = false;
+    bool isTakenOver_ = false; ///< by another mode, controller or capture, as of the next sample
     void* m_apsFSMInnerLoop = nullptr;
     bool apsModeSwitchPending = false, apsInnerLoopOpened = false;
     bool apsOLModelEnable = false, apsFeedForwardEnable = false;

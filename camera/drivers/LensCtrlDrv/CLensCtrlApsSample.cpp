@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -149,6 +150,7 @@ void CLensCtrlApsDrv::RunAps(eLCAbsolutePositionSystemMode mode, int oisX, int o
         apsTarget = apsTargetOL = pAF->APSGetPositionFromObjectDistance(
             static_cast<int>(16777216.0 / (apsObjectDistanceTarget / 256)));
 
+    if (std::exchange(isTakenOver_, false)) TakeOver(mode, it.feedback);
     const bool wasCalibrating = IsCalibrating();
     Calibrate(mode);
     if (!IsCalibrating()) Move(mode, it, wasCalibrating);
@@ -208,24 +210,34 @@ void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool 
     }
 }
 
-/// The loop counts from there, and holds its drive for two samples.
-void CLensCtrlApsDrv::BeginAgain(std::int32_t at) {
-    apsILTarget = apsILReference = at;
+/// Whoever has moved the lens before: the loop goes on from where that is.
+void CLensCtrlApsDrv::TakeOver(eLCAbsolutePositionSystemMode mode, std::int32_t height) {
+    if (pApsModel == nullptr) return;
+    pApsModel->ResetController();
+    if (mode == LC_APS_MODE_GCOL)
+        pApsModel->InitController(static_cast<float>(apsOLPosition));
+    else if (InnerLoopState() != INNER_LOOP_SETTLING)
+        BeginFrom(height);
+}
+
+/// The loop counts from there, and holds the lens's drive for two samples.
+void CLensCtrlApsDrv::BeginFrom(std::int32_t height) {
+    apsILTarget = apsILReference = height;
     apsILSettleCount = 2;
+    apsDriveBase = difference(height, static_cast<int>(pAF->ApsGetNeutralPositionValue(true)));
+    apsDriveError = 0;
 }
 
 void CLensCtrlApsDrv::ClosedLoopStep(Sample& it, bool wasCalibrating) {
     constexpr int off_the_stop = 10 << 8;
     if (wasCalibrating) {
-        BeginAgain(sum(it.feedback, endStop_.Direction() * off_the_stop));
-        apsDriveBase =
-            difference(apsILTarget, static_cast<int>(pAF->ApsGetNeutralPositionValue(true)));
+        BeginFrom(sum(it.feedback, endStop_.Direction() * off_the_stop));
         ApsInnerLoopCheckSettle(true);
         return;
     }
     if (InnerLoopState() == INNER_LOOP_SETTLING) {
         if (apsILSettleCount != 0) return;
-        BeginAgain(it.feedback);
+        BeginFrom(it.feedback);
         apsDriveBase = 0;
         pAF->APSMoveToPosition(0, &it.drive);
         return;

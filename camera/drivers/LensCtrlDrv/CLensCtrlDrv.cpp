@@ -65,19 +65,41 @@ CLensCtrlDrv::HwConfig CLensCtrlDrv::HwConfigGet() const {
     return pAF->HasGcol() ? every_tick : pOis != nullptr ? ois_only : nothing;
 }
 
+/// Nobody has taken what came meanwhile, and a sleep starts the time code anew.
+void CLensCtrlDrv::ForgetSamples() {
+    if (pOisMetaLog != nullptr) pOisMetaLog->count = pOisMetaLog->motionCount = 0;
+    if (pApsMetaLog != nullptr) pApsMetaLog->count = 0;
+    if (pApsReducedMetaLog != nullptr) pApsReducedMetaLog->count = 0;
+}
+
+/// A reset drops the lens. After a standby that isn't parked, and goes back to where it was: then
+/// the answer is true.
+bool CLensCtrlDrv::ResetLens() {
+    constexpr unsigned short active = 2;
+    const bool isOut = pAF->ResetStatusGet() == active;
+    std::int16_t code = 0;
+    pAF->APSGetRawActuatorValue(&code);
+    pAF->Reset();
+    pAF->Start();
+    if (isOut) {
+        pAF->MoveToPosition(pAF->CurrentPositionGet());
+        pAF->ApsSetRawActuatorValue(code); // which a loop may have left
+    }
+    return isOut;
+}
+
 void CLensCtrlDrv::Start(bool keepState) {
     if (!keepState) {
         frameSyncSeen = metaLogCollect = false;
         apsCounters_ = oisCounters_ = {};
         tsdCount = 0;
     }
-    if (pOisMetaLog != nullptr) pOisMetaLog->motionCount = 0; // nobody took what came meanwhile
+    ForgetSamples();
     // An answer that never came mustn't hold up this capture.
     oisReadState = apsReadState = ReadState::none;
     oisReadMissCount = apsReadMissCount = 0;
-    pAF->Reset();
-    pAF->Start();
-    ApsStart(keepState);
+    const bool goesOn = ResetLens();
+    ApsStart(keepState || goesOn);
     OisStart();
 }
 
@@ -171,18 +193,18 @@ int CLensCtrlDrv::NewFrame(const sMetaData* meta) {
 // --- moves ---------------------------------------------------------------------------------------
 
 int CLensCtrlDrv::MoveToPosition(std::uint16_t position, std::uint16_t fraction, bool fine) {
+    const eLCAbsolutePositionSystemMode mode = RunMode();
+    const bool loops = IsLooped(mode);
+    // Without a loop the targets are for the next that takes the lens over.
+    const std::uint16_t place =
+        loops && clToOlMappingEnable ? pAF->DoZtoOLMapping(position) : position;
     int top = 0, bottom = 0;
     pAF->APSGetLinearEnds(&top, &bottom);
-    switch (RunMode()) {
-    case LC_APS_MODE_CLOSED_LOOP:
-    case LC_APS_MODE_DISTANCE:
-    case LC_APS_MODE_GCOL:
-    case LC_APS_MODE_VELOCITY: {
+    apsTarget = height_of(place, top, bottom);
+    pAF->APSGetGCOLLinearEnds(&top, &bottom);
+    apsTargetOL = height_of(place, top, bottom) - apsTargetOLCorrection;
+    if (loops) {
         // The loop moves the lens; the chip only needs to know where that is.
-        const std::uint16_t place = clToOlMappingEnable ? pAF->DoZtoOLMapping(position) : position;
-        apsTarget = height_of(place, top, bottom);
-        pAF->APSGetGCOLLinearEnds(&top, &bottom);
-        apsTargetOL = height_of(place, top, bottom) - apsTargetOLCorrection;
         if (pApsModel != nullptr)
             ApsILGainSet(arch::saturate<std::uint32_t>(
                 pApsModel->ModifyControllerForTemperture(static_cast<float>(apsTarget) / 256) *
@@ -190,17 +212,13 @@ int CLensCtrlDrv::MoveToPosition(std::uint16_t position, std::uint16_t fraction,
         pAF->CurrentPositionSet(position);
         return 0;
     }
-    case LC_APS_MODE_HELD:
-        apsTarget = height_of(position, top, bottom);
+    if (mode == LC_APS_MODE_HELD) {
         pAF->MoveToPositionVelOL(position);
         return 0;
-    default: {
-        const int rc =
-            fine ? pAF->MoveToPosition(position, fraction) : pAF->MoveToPosition(position);
-        pAF->APSGetRawActuatorValue(&apsRawActuatorValue);
-        return rc;
     }
-    }
+    const int rc = fine ? pAF->MoveToPosition(position, fraction) : pAF->MoveToPosition(position);
+    pAF->APSGetRawActuatorValue(&apsRawActuatorValue);
+    return rc;
 }
 
 int CLensCtrlDrv::PWMModeset(std::int8_t ois, std::int8_t af) {

@@ -101,7 +101,8 @@ class CLensCtrlDrv : public CLensCtrlOisDrv {
     enum HwConfig : std::uint8_t { nothing, ois_only, aps_only, both, every_tick };
     HwConfig HwConfigGet() const;
     static bool AsksAgain(ReadState& state, std::uint16_t& misses);
-    void ResetFrame();
+    void ForgetSamples();
+    bool ResetLens();
     void RunAFTestScript() override;
 
     // Each answers the flag for what has spoilt it, or 0.

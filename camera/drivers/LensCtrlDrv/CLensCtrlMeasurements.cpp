@@ -30,8 +30,7 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
     Trace(operation);
     if (!HasAps()) return missing;
     const bool wasUndamped = IsUndamped(RunMode()) || RunMode() == LC_APS_MODE_GCOL;
-    if (CLensService::instance != nullptr)
-        CLensService::instance->SetApsRunMode(channel, LC_APS_MODE_CODE);
+    ApplyMode(LC_APS_MODE_CODE);
     // The chip is reset, and opens its own loops. The stabiliser's goes on afterwards.
     const bool holds = OisInnerLoopIsClosed();
     ApsInnerLoopSet(false);

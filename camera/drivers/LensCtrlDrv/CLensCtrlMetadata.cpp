@@ -92,12 +92,6 @@ std::uint32_t orientation_of(const float (&gravity)[3]) {
     return 0;
 }
 
-/// Otherwise a loop does, which knows of gravity.
-bool host_moves(std::uint32_t mode) {
-    return mode % 2 == 0 ? mode != LC_APS_MODE_GCOL
-                         : mode >= LC_APS_MODE_IDLE && mode != LC_APS_MODE_VELOCITY;
-}
-
 float lowest(const FrameTally& it, float none) { return it.count != 0 ? it.min : none; }
 float highest(const FrameTally& it, float none) { return it.count != 0 ? it.max : none; }
 
@@ -303,9 +297,8 @@ void CLensCtrlDrv::MotionDataProcess(const sMotionDataMeta* motion, bool aps, bo
     if (aps && motion->kind == MOTION_DATA_PROCESSED) ApsMotionDataProcess(motion);
     if (ois) OisMotionDataProcess(motion);
     if (motion->kind == MOTION_DATA_PROCESSED) {
-        if (InnerLoopState() != 0x7FFFFFFF)
-            pAF->UpdateZGravity(motion->gravity.z, InnerLoopState() == INNER_LOOP_STOPPED_OPEN &&
-                                                       host_moves(RunMode()));
+        // A loop brings its lens back by itself.
+        pAF->UpdateZGravity(motion->gravity.z, !IsLooped(RunMode()));
         OisMotionSettingsFollow(*motion);
         internalMeta.lensMotionStatus &= ~calm;
         if (motion->sampleTag == uncertain) internalMeta.lensMotionStatus |= unsure | very_unsure;

@@ -115,6 +115,12 @@ int CLensCtrlOisDrv::OisActuatorGet(sLCOisActuator& codes) {
     return 0;
 }
 
+int CLensCtrlOisDrv::OisActivePreviewLimitSet(std::int32_t limit) {
+    if (pOis == nullptr) return missing;
+    oisStrokeLimit = std::max(limit, 0);
+    return 0;
+}
+
 // --- switches ------------------------------------------------------------------------------------
 
 int CLensCtrlOisDrv::OisBoostModeSet(eLCOpticalImageStabilizationBoostMode mode) {

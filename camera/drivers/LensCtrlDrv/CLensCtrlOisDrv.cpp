@@ -112,6 +112,7 @@ void CLensCtrlOisDrv::OisInitParameter() {
     oisReferenceQuat = oisAbwcReferenceQuat = {1, 0, 0, 0};
     oisDegradedReferenceQuat = oisRateReferenceQuat = {1, 0, 0, 0};
     lastMotionSampleTime = 0;
+    oisStrokeLimit = 50 << 8;
     oisSettlingRequest = false;
     oisSettling = {};
     OisFrameStart();
@@ -135,8 +136,10 @@ void CLensCtrlOisDrv::OisStart() {
 void CLensCtrlOisDrv::OisStop() {
     if (pOis == nullptr) return;
     isOisStarted_ = false;
+    if (oisModeSwitchRequested) EndTemporaryMode(); // the last frame of its burst won't come
     OisInnerLoopPost(POWEROFF);
     pOisModel->ResetController();
+    pOis->OisSetRawActuatorValue(0, 0); // it may be a standby, with the power on
     if (tsdCount != 0) oisSafeMode = false;
 }
 
@@ -166,6 +169,7 @@ void CLensCtrlOisDrv::EngageMode() {
         // The host may choose a mode before the capture starts, or after.
         if (isOisStarted_) OisInnerLoopPost(POWERON);
     }
+    if (oisMode == LC_OIS_MODE_OFF) pOis->OisSetRawActuatorValue(0, 0);
     pOis->SetOISBias(!isOff);
 }
 
@@ -190,24 +194,33 @@ void CLensCtrlOisDrv::OisModeSwitchEnter(std::uint32_t mode) {
     }
     PELLUM_CHECK(ASSERT, mode == LC_OIS_MODE_STILL || mode == LC_OIS_MODE_DEGRADED);
     // Of two switches in a row, the first knows where to return.
-    if (!std::exchange(oisModeSwitchRequested, true)) oisModeBeforeSwitch = oisMode;
+    if (!std::exchange(oisModeSwitchRequested, true))
+        beforeSwitch_ = {oisMode, oisTarget, oisManualTarget};
     if (oisMode == LC_OIS_MODE_REST) oisModeSwitchBusy = true;
     oisMode = eLCOpticalImageStabilizationMode{mode};
     oisManualTarget = false;
     pOisModel->ResetEsDetection();
-    if (is_direct(oisModeBeforeSwitch)) EngageMode();
+    if (is_direct(beforeSwitch_.mode)) EngageMode();
     BeginModeSwitchTimer();
 }
 
-void CLensCtrlOisDrv::OisModeSwitchExit() {
-    oisModeSwitchArmed = false;
-    if (pOis == nullptr || !std::exchange(oisModeSwitchRequested, false)) return;
-    oisMode = oisModeBeforeSwitch;
+/// The lens goes back to where the host held it, unless it follows the motion anyway.
+void CLensCtrlOisDrv::EndTemporaryMode() {
+    oisModeSwitchArmed = oisModeSwitchRequested = false;
+    oisMode = beforeSwitch_.mode;
+    oisManualTarget = beforeSwitch_.isManual;
+    if (!IsSteeredByMotion()) oisTarget = beforeSwitch_.target;
     if (is_direct(oisMode)) {
         EngageMode();
         pOis->OisStandby();
     }
     pOisModel->ResetEsDetection();
+}
+
+void CLensCtrlOisDrv::OisModeSwitchExit() {
+    oisModeSwitchArmed = false;
+    if (pOis == nullptr || !oisModeSwitchRequested) return;
+    EndTemporaryMode();
     if (oisMode == LC_OIS_MODE_REST) oisModeSwitchBusy = true;
     BeginModeSwitchTimer();
 }

@@ -60,7 +60,8 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     int OisAfeBiasOn(bool on);
     int OisTemperatureGet(std::uint16_t& celsius);
     int OisEndstopGet(sLCOisEndstop& stops);
-    int OisActivePreviewLimitSet(std::int32_t) { return missing; }
+    /// How far the lens goes in mode 9.
+    int OisActivePreviewLimitSet(std::int32_t limit);
 
     // --- the host's switches ---
     void OisOutputDisturbanceSet(std::int32_t x, std::int32_t y);
@@ -132,6 +133,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     // With modes.
     void EngageMode();
     void BeginModeSwitchTimer();
+    void EndTemporaryMode();
     int OisInnerLoopState() const { return StateOf(m_oisFSMInnerLoop); }
     void OisInnerLoopPost(InnerLoopEvent event);
     int OisInnerLoopEnable();
@@ -176,7 +178,12 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
 
     const SEMA oisModeSwitchSema;
     pellum::port::Timer* pOisModeSwitchTimer = nullptr;
-    eLCOpticalImageStabilizationMode oisModeBeforeSwitch = {};
+    /// What the host has chosen, while a still has a mode of its own.
+    struct {
+        eLCOpticalImageStabilizationMode mode = {};
+        sLCOISPosition target = {};
+        bool isManual = false;
+    } beforeSwitch_;
 
     eLCOpticalImageStabilizationBoostMode oisBoostMode = {};
     bool oisVerbose = false, oisManualTarget = false, esDetectionEnable = false;
@@ -200,6 +207,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     _sQuaternion oisDegradedReferenceQuat = {1, 0, 0, 0}, oisRateReferenceQuat = {1, 0, 0, 0};
     std::uint64_t lastMotionSampleTime = 0; ///< µs; 0: none yet
     sLCOISPosition oisMotionCentre = {}, oisExtendedTarget = {};
+    std::int32_t oisStrokeLimit = 0;
     std::uint8_t feedForwardSelector_ = 0;
     bool isMotionFast_ = false;
 

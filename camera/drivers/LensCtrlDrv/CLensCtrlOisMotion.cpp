@@ -103,13 +103,12 @@ void CLensCtrlOisDrv::StillTarget(const _sQuaternion& attitude) {
         return;
     }
     const bool wasExtended =
-        oisModeSwitchRequested && oisModeBeforeSwitch == LC_OIS_MODE_VIDEO_LIMITED;
+        oisModeSwitchRequested && beforeSwitch_.mode == LC_OIS_MODE_VIDEO_LIMITED;
     oisTarget = lens::sum(oisTarget, wasExtended ? oisExtendedTarget : oisMotionCentre);
 }
 
 /// What it has turned more than a camera that follows gently.
 void CLensCtrlOisDrv::VideoTarget(const _sQuaternion& attitude, double seconds) {
-    constexpr int oisStrokeLimit = 50 << 8;
     _sQuaternion left;
     perAxisAdaptiveBandwidthController(&attitude, &oisAbwcReferenceQuat, seconds, &abwcWorkers,
                                        &left);

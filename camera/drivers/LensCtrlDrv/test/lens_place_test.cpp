@@ -1,0 +1,588 @@
+// Whatever has happened to a lens, it is where it was last sent, and says so. Each chip's lens goes
+// through random orders of all that can happen to it, and its model knows where it really is.
+// CAMERA_SEED begins with other orders, and CAMERA_STORIES has more of them.
+
+#include "camera/common/PooledSemaphore.h"
+#include "camera/common/SysUtil.h"
+#include "camera/common/services/CLensService.h"
+#include "camera/drivers/FOCUS/test/unstabilised_lens.h"
+#include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
+#include "camera/drivers/LensCtrlDrv/FocusMoves.h"
+#include "camera/drivers/LensCtrlDrv/test/measured_module.h"
+#include "camera/records/metadata.h"
+#include "camera/records/motion.h"
+#include "chip/devices/actuator/actuator.h"
+
+#include <cstdlib>
+
+namespace camera::test {
+namespace {
+
+namespace chips = chip::actuators;
+
+unsigned from_environment(const char* name, unsigned usual) {
+    const char* const text = std::getenv(name);
+    return text != nullptr ? static_cast<unsigned>(std::strtoul(text, nullptr, 0)) : usual;
+}
+
+/// What a module lets its lens do.
+enum class Skill { codes, heights, closed_loop };
+
+struct Kind {
+    const char* name;
+    Skill skill = Skill::closed_loop;
+    const Fitting* fitting = nullptr;
+    const chip::PositionChip* chip = nullptr;  ///< without a fitting
+    const chip::ActuatorChip* plain = nullptr; ///< moved by codes alone, which count as its place
+    std::uint16_t focus_id = 0;
+    struct {
+        std::uint32_t base = 8, inner = 23, creep = 23;
+    } controllers = {};
+};
+const Kind kinds[] = {
+    {.name = "AD5840", .skill = Skill::codes, .chip = &chips::ad5840},
+    {.name = "AD5841", .skill = Skill::codes, .chip = &chips::ad5841},
+    {.name = "AD5842", .fitting = &fittings[0]},
+    {.name = "AD5843", .fitting = &fittings[1]},
+    {.name = "AD5844", .fitting = &fittings[3]},
+    {.name = "AD5844 with a loop", .fitting = &fittings[3], .controllers = {8, 21, 23}},
+    {.name = "AD5844 that creeps", .fitting = &fittings[3], .controllers = {8, 21, 18}},
+    {.name = "AD5844, open",
+     .skill = Skill::heights,
+     .fitting = &fittings[4],
+     .controllers = {23, 23, 23}},
+    {.name = "ROHM64303",
+     .skill = Skill::codes,
+     .chip = &chips::rohm64303,
+     .controllers = {23, 23, 23}},
+    {.name = "ROHM64305", .chip = &chips::rohm64305},
+    {.name = "ROHM64293", .skill = Skill::heights},
+    {.name = "SX8750", .skill = Skill::codes, .plain = &chips::sx8750, .focus_id = 0x5843},
+    {.name = "AD5820", .skill = Skill::codes, .plain = &chips::ad5820, .focus_id = 3},
+    {.name = "DW9718", .skill = Skill::codes, .plain = &chips::dw9718, .focus_id = 132},
+};
+
+/// On a board's bus, with whom nobody but its driver speaks.
+struct LensPlace : PredictedLens {
+    struct Lens {
+        CAutoFocusDevice* focus;
+        COisDevice* stabiliser;
+        std::function<Vector3()> place;
+        std::function<void(double)> turn; ///< 1: it looks up
+        std::function<void(bool)> power;
+        std::function<void()> overheat = {}; ///< empty: nobody would notice
+        chip::LensStops stops;
+        unsigned short limits[2] = {}; ///< of the codes, as the host sets them; 0: the driver's
+        sApsCalData aps = {};
+        sOisCalData ois = {};
+    };
+
+    Lens fit(const Kind& it) {
+        if (it.fitting != nullptr) {
+            FloatingLens::attach(*it.fitting, it.fitting->lens());
+            return floating(it, driver.get(), driver.get(), *FloatingLens::aps);
+        }
+        if (it.plain != nullptr) {
+            plain.emplace(board.clock(), *it.plain, 3.3);
+            plain->set(true);
+            wire().connect(it.plain->bus_address, &*plain);
+            search(it.focus_id);
+            return {.focus = focus.get(),
+                    .stabiliser = nullptr,
+                    .place =
+                        [this] {
+                            return Vector3{0, 0, double(plain->code())};
+                        },
+                    .turn = [this](double z) { plain->set_gravity(z); },
+                    .power = [this](bool on) { plain->set(on); },
+                    .stops = {-1, 1025}};
+        }
+        if (it.chip == nullptr) {
+            words.emplace(board.clock(), module);
+            words->set(true);
+            wire().connect(WordActuator::bus_address, &*words);
+            search(0x57);
+            return {.focus = focus.get(),
+                    .stabiliser = nullptr,
+                    .place = [this] { return words->lens().place(); },
+                    .turn =
+                        [this](double z) {
+                            words->set_gravity({0, 0, z});
+                        },
+                    .power = [this](bool on) { words->set(on); },
+                    .stops = module.height_stops,
+                    .aps = with_optics(record(), module)};
+        }
+        if (it.chip == &chips::rohm64305) {
+            UnstabilisedLens::attach(*it.chip, lens_of(true));
+            return floating(it, focus.get(), nullptr,
+                            with_optics(*UnstabilisedLens::aps, model->module()));
+        }
+        const LensModule lens = lens_of(true);
+        if (it.chip == &chips::rohm64303) {
+            UnstabilisedLens::fit(*it.chip, lens);
+            search();
+            return floating(it, focus.get(), nullptr,
+                            older_focus_record(lens, it.chip->codes_a_milliampere));
+        }
+        FloatingLens::fit(*it.chip, lens);
+        return floating(it, driver.get(), driver.get(), {});
+    }
+    /// As if it had been focused on infinity, and on a chart.
+    static sApsCalData with_optics(sApsCalData it, const LensModule& lens) {
+        constexpr double chart = 1000; // mm
+        const double focal = lens.focal_millimetres, image = 1 / (1 / focal - 1 / chart);
+        it.EFL = static_cast<int>(focal * 65536);
+        it.focusOffsetOverride = static_cast<float>(focal - lens.infinity / 1000);
+        it.AFCalDistance[0] = static_cast<float>(chart);
+        it.AFCalZPos[0] = static_cast<float>(lens.infinity + 1000 * (image - focal));
+        return it;
+    }
+    Lens floating(const Kind& kind, CAutoFocusDevice* lens, COisDevice* stabiliser,
+                  const sApsCalData& record) {
+        Lens it = {.focus = lens,
+                   .stabiliser = stabiliser,
+                   .place = [this] { return model->lens().place(); },
+                   .turn =
+                       [this](double z) {
+                           model->set_gravity({0, 0, z});
+                       },
+                   .power = [this](bool on) { model->set(on); },
+                   .stops = model->module().height_stops,
+                   .limits = {450, 750},
+                   .aps = record};
+        // With a loop they only keep the lens off its stops.
+        if (kind.skill != Skill::codes) it.limits[0] = 240, it.limits[1] = 850;
+        if (kind.fitting != nullptr && kind.fitting->chip.has_loops)
+            it.overheat = [this] { model->overheat(); };
+        it.aps.ApsControllerVersion = kind.controllers.base;
+        it.aps.ApsControllerVersionIL = kind.controllers.inner;
+        it.aps.ApsControllerVersionParvo = kind.controllers.creep;
+        it.aps.ApsViscoElasticEnable = kind.controllers.creep != 23;
+        if (stabiliser != nullptr) stabiliser->OisCalibrationDataGet(&it.ois);
+        return it;
+    }
+    void leave(const Kind& it) {
+        focus = nullptr;
+        driver = nullptr;
+        if (it.plain != nullptr) wire().connect(it.plain->bus_address, nullptr);
+        if (words) wire().connect(WordActuator::bus_address, nullptr);
+        if (model) model->disconnect(wire());
+        words.reset();
+        model.reset();
+    }
+
+    std::optional<chip::Actuator> plain;
+};
+
+/// A camera that uses its lens as the firmware's filters do.
+class Camera final : FocusMoves::Owner {
+  public:
+    Camera(LensPlace::Lens& lens, CSMBusController* bus)
+        : lens_(lens), sensor_(bus, lens.aps, lens.ois),
+          loops_("LensDrv0", nullptr, lens.focus, lens.stabiliser, &sensor_, nullptr,
+                 {notify_, switched_}, 0, 1000, nullptr),
+          moves_(*this, loops_) {
+        if (lens.limits[1] != 0) lens.focus->FocusLimitsSet(lens.limits[0], lens.limits[1]);
+        moves_.Create(0);
+        moves_.SettingsRead(*lens.focus);
+        lens.focus->Standby(true);
+    }
+
+    static constexpr std::uint16_t first = 60; ///< position of a capture
+
+    CLensCtrlDrv& loops() { return loops_; }
+    double height() const { return lens_.place().z; }
+    eLCAbsolutePositionSystemMode mode() const {
+        eLCAbsolutePositionSystemMode it;
+        loops_.ApsModeGet(it);
+        return it;
+    }
+    double told() const {
+        sLCApsPosition it;
+        loops_.ApsPositionGet(it);
+        return it.position / q8;
+    }
+
+    /// The lens controller's beat, and the device's motion at every tenth tick.
+    void run(int milliseconds) {
+        for (int k = 0; k < milliseconds; ++k) {
+            if (k % 10 == 0) feel();
+            if (k % 33 == 0) {
+                loops_.ProcessRVSync();
+                loops_.ProcessFVSync();
+            }
+            loops_.TimerEvent();
+            if (pellum::port::wait(notify_, 1) == PELLUM_OK) loops_.I2CEvent();
+            if (pellum::port::wait(switched_, 0) == PELLUM_OK) loops_.OisModeSwitchDone();
+            pellum::port::sleep(1);
+            lowest = std::min(lowest, height());
+            highest = std::max(highest, height());
+        }
+    }
+    void turn(double z) {
+        constexpr int steps = 20;
+        for (const double step = (z - gravity_) / steps; std::abs(z - gravity_) > 1e-6;) {
+            lens_.turn(gravity_ += step);
+            run(10);
+        }
+        gravity_ = z;
+    }
+    double gravity() const { return gravity_; }
+
+    void start() {
+        lens_.power(true);
+        loops_.Start(false);
+        if (lens_.focus->ResetStatusGet() == 1) go(first);
+    }
+    void stop() {
+        loops_.Stop();
+        runs_ = false;
+        move(0, true);
+        moves_.Reset();
+        lens_.focus->Standby(true);
+        lens_.power(false);
+        pellum::port::sleep(100);
+        runs_ = true;
+    }
+    void go(std::uint16_t position) { move(position, false); }
+
+    double lowest = 1e9, highest = -1e9;
+
+  private:
+    void move(std::uint16_t position, bool last) {
+        moves_.Start(*lens_.focus, position, last);
+        while (moves_.Active()) {
+            const int wait = static_cast<int>(delay_ / 1'000'000) + 1;
+            runs_ ? run(wait) : pellum::port::sleep(wait);
+            moves_.DelayDone();
+        }
+    }
+    bool FocusStep(std::uint16_t position, std::uint16_t fraction, bool fine) override {
+        loops_.MoveToPosition(position, fraction, fine);
+        return true;
+    }
+    void FocusDelay(std::uint32_t nanoseconds) override { delay_ = nanoseconds; }
+    void FocusArrived() override {}
+
+    void feel() {
+        const double shake = 0.2 * std::sin(static_cast<double>(++felt_)) * std::numbers::pi / 360;
+        sMotionDataMeta it = {};
+        it.kind = MOTION_DATA_PROCESSED;
+        it.attitude = it.predictedAttitude = {1, shake, -shake, 0};
+        it.gravity = {0, 0, static_cast<float>(gravity_)};
+        it.acceleration = it.gravity;
+        it.accelerationFlag = 1;
+        it.zephTime = IspTimeCodeGet() / 6;
+        loops_.MotionDataProcess(&it, true, true);
+    }
+
+    LensPlace::Lens& lens_;
+    CLensService service_{"Lenses", nullptr, 0, 0};
+    PooledSemaphore notify_, switched_;
+    MeasuredModule sensor_;
+    CLensCtrlDrv loops_;
+    FocusMoves moves_;
+    std::uint32_t delay_ = 0;
+    unsigned felt_ = 0;
+    double gravity_ = 0;
+    bool runs_ = true;
+};
+
+/// One order of events, and where each should leave the lens.
+class Story {
+  public:
+    Story(const Kind& kind, LensPlace::Lens& lens, Camera& camera, unsigned seed)
+        : kind_(kind), lens_(lens), camera_(camera), dice_(seed) {}
+
+    /// Empty: all is well.
+    std::string run(int events) {
+        camera_.turn(1);
+        camera_.start();
+        went_to(Camera::first);
+        std::string fault = judge();
+        for (int i = 0; i < events && fault.empty(); ++i) {
+            before_ = camera_.height();
+            is_rough_ = !closes(); // the model's chip doesn't soften its steps
+            camera_.lowest = camera_.highest = before_;
+            happen();
+            camera_.run(settling);
+            fault = judge();
+        }
+        return fault.empty() ? "" : fault + " after" + told_;
+    }
+
+  private:
+    static constexpr int settling = 400;
+
+    struct Event {
+        Skill skill; ///< that it takes
+        void (Story::*happen)();
+    };
+
+    unsigned few(unsigned count) { return dice_() % count; }
+    void say(const std::string& what) { told_ += " " + what; }
+    bool closes() const {
+        return camera_.mode() == LC_APS_MODE_CLOSED_LOOP || camera_.mode() == LC_APS_MODE_DISTANCE;
+    }
+    bool opens() const {
+        return camera_.mode() == LC_APS_MODE_GCOL || camera_.mode() == LC_APS_MODE_VELOCITY;
+    }
+
+    void happen() {
+        static constexpr Event events[] = {
+            {Skill::codes, &Story::go},
+            {Skill::codes, &Story::go},
+            {Skill::codes, &Story::turn},
+            {Skill::codes, &Story::turn},
+            {Skill::codes, &Story::rest},
+            {Skill::codes, &Story::stop},
+            {Skill::codes, &Story::sleep},
+            {Skill::codes, &Story::burst},
+            {Skill::heights, &Story::choose},
+            {Skill::heights, &Story::choose},
+            {Skill::heights, &Story::choose},
+            {Skill::heights, &Story::go_to_height},
+            {Skill::heights, &Story::go_to_distance},
+            {Skill::closed_loop, &Story::be_measured},
+            {Skill::closed_loop, &Story::get_a_code},
+            {Skill::closed_loop, &Story::overheat},
+            {Skill::codes, &Story::go_aside},
+            {Skill::codes, &Story::go_aside},
+        };
+        const Event* it;
+        do
+            it = &events[few(std::size(events))];
+        while (it->skill > kind_.skill);
+        (this->*it->happen)();
+    }
+
+    // --- what can happen ---
+    void go() {
+        const auto position = static_cast<std::uint16_t>(few(5) * 35 + 60);
+        say("go(" + std::to_string(position) + ")");
+        camera_.go(position);
+        went_to(position);
+    }
+    /// A code has no height that everybody agrees on, but the same one each time.
+    void went_to(std::uint16_t position) {
+        if (kind_.skill != Skill::codes) {
+            closed_ = height_at(position, true);
+            open_ = height_at(position, false);
+        }
+        if (!closes() && !opens()) {
+            camera_.run(settling);
+            const auto [place, isNew] =
+                places_.try_emplace({position, camera_.gravity()}, camera_.height());
+            held_ = place->second;
+        }
+    }
+    double height_at(std::uint16_t position, bool isClosed) const {
+        int top = 0, bottom = 0;
+        isClosed ? lens_.focus->APSGetLinearEnds(&top, &bottom)
+                 : lens_.focus->APSGetGCOLLinearEnds(&top, &bottom);
+        return (bottom + (top - bottom) * position / 255) / q8;
+    }
+    void go_to_height() {
+        if (!closes() && !opens()) return;
+        const double height = 60 + few(6) * 30;
+        say("height(" + std::to_string(int(height)) + ")");
+        camera_.loops().ApsPositionSet(fixed(height));
+        closed_ = open_ = height;
+        const double told = std::clamp(height, height_at(0, closes()), height_at(255, closes()));
+        if (std::abs(height_at(lens_.focus->CurrentPositionGet(), closes()) - told) > 2)
+            fault_ = "it says another position";
+    }
+    void go_to_distance() {
+        if (!closes() && !opens()) return;
+        distance_ = 30 << few(4);
+        say("distance(" + std::to_string(distance_) + ")");
+        EXPECT_EQ(camera_.loops().ApsDistanceSet(distance_ << 8), 0);
+        closed_ = open_ = height_of(distance_);
+    }
+    double height_of(int distance) {
+        return lens_.focus->APSGetPositionFromObjectDistance((1 << 24) / distance) / q8;
+    }
+    void get_a_code() {
+        if (closes() || opens()) return;
+        const int code = lens_.focus->APSGetZeroCode() + 50 * static_cast<int>(few(8));
+        say("code(" + std::to_string(code) + ")");
+        camera_.loops().ApsActuatorSet(static_cast<std::int16_t>(code));
+        held_.reset();
+    }
+    /// Only a module that was measured goes where it is told.
+    void go_aside() {
+        if (lens_.stabiliser == nullptr || kind_.fitting == nullptr || isHot_) return;
+        CLensCtrlDrv& loops = camera_.loops();
+        constexpr eLCOpticalImageStabilizationMode modes[] = {LC_OIS_MODE_OFF, LC_OIS_MODE_CENTRED,
+                                                              LC_OIS_MODE_REST, LC_OIS_MODE_HELD,
+                                                              LC_OIS_MODE_VIDEO};
+        const auto mode = modes[few(std::size(modes))];
+        say("aside(" + std::to_string(mode) + ")");
+        loops.OisModeSet(mode);
+        if (mode == LC_OIS_MODE_OFF || mode == LC_OIS_MODE_CENTRED) aside_ = {0, 0, 0};
+        if (mode == LC_OIS_MODE_VIDEO || mode == LC_OIS_MODE_HELD) aside_.reset();
+        if (mode != LC_OIS_MODE_REST) return;
+        aside_ = {double(few(80)) - 40, double(few(80)) - 40, 0};
+        loops.OisPositionSet(fixed(aside_->x), fixed(aside_->y));
+    }
+    void overheat() {
+        if (!lens_.overheat || isHot_ || (!closes() && !opens())) return;
+        say("heat");
+        lens_.overheat();
+        isHot_ = true;
+        aside_.reset();
+        camera_.run(settling);
+        open_ = before_;
+        fault_ = judge();
+        if (few(2) == 0) return;
+        say("recovers");
+        is_rough_ = true;
+        camera_.loops().RecoverFromSafeMode();
+        camera_.run(settling);
+        isHot_ = false;
+    }
+    void turn() {
+        const double z = static_cast<int>(few(3)) - 1;
+        say("turn(" + std::to_string(int(z)) + ")");
+        camera_.turn(z);
+        if (closes() || opens()) return;
+        held_.reset(); // by its weight
+    }
+    void choose() {
+        constexpr eLCAbsolutePositionSystemMode by_heights[] = {
+            LC_APS_MODE_OFF, LC_APS_MODE_DISTANCE, LC_APS_MODE_GCOL, LC_APS_MODE_AUTO};
+        const auto mode = kind_.skill == Skill::closed_loop
+                              ? eLCAbsolutePositionSystemMode{few(LC_APS_MODE_TOT)}
+                              : by_heights[few(std::size(by_heights))];
+        say("mode(" + std::to_string(mode) + ")");
+        const auto old = camera_.mode();
+        camera_.loops().ApsModeSet(mode);
+        if (mode == LC_APS_MODE_AUTO) {
+            is_rough_ = true; // it looks for its stop
+            camera_.run(200);
+        }
+        if (closes() || opens() || camera_.mode() == old) return;
+        held_ = before_;
+        // There the lens waits for a code.
+        if (mode == LC_APS_MODE_CODE || mode == LC_APS_MODE_CODE_TOO) held_.reset();
+    }
+    void rest() {
+        say("standby");
+        is_rough_ = true; // a reset lets the lens go
+        camera_.loops().Stop();
+        pellum::port::sleep(100);
+        camera_.loops().Start(false);
+    }
+    void stop() {
+        say("stop");
+        is_rough_ = true;
+        isHot_ = false;
+        camera_.stop();
+        camera_.start();
+        went_to(Camera::first);
+    }
+    void sleep() {
+        say("sleep");
+        camera_.stop();
+        camera_.loops().Suspend();
+        distance_ = 100;
+        isHot_ = false;
+        aside_ = {0, 0, 0};
+        camera_.start();
+        went_to(Camera::first);
+    }
+    void burst() {
+        const unsigned end = few(3);
+        say(end == 0 ? "burst" : end == 1 ? "cut-burst" : "burst+mode");
+        eLCOpticalImageStabilizationMode before{}, after{};
+        camera_.loops().OisModeGet(before);
+        camera_.loops().OisModeSwitchEnter(LC_OIS_MODE_STILL);
+        camera_.run(100);
+        if (end == 0) {
+            const auto last = std::make_unique<sMetaData>();
+            last->ae.lastBracket = 1;
+            camera_.loops().NewFrame(last.get());
+            camera_.loops().NewFrame(nullptr);
+        } else {
+            rest();
+        }
+        camera_.loops().OisModeGet(after);
+        if (before != after) fault_ = "the stabiliser stays in the still's mode";
+    }
+    void be_measured() {
+        say("measured");
+        is_rough_ = true;
+        sLCAfIdentCalibration result;
+        camera_.loops().AfIdentCalibration(result);
+        held_.reset();
+    }
+
+    // --- where the lens should be ---
+    std::string judge() {
+        if (!fault_.empty()) return fault_;
+        const double height = camera_.height();
+        const auto differs = [&](const char* what, double other) {
+            return std::abs(height - other) < 5
+                       ? ""
+                       : "it is at " + std::to_string(height) + ", " + what +
+                             std::to_string(other) + ", mode " + std::to_string(camera_.mode());
+        };
+        if (!is_rough_ && closes() &&
+            (camera_.lowest < lens_.stops.low + 1 || camera_.highest > lens_.stops.high - 1))
+            return "it strikes a stop: " + std::to_string(camera_.lowest) + " to " +
+                   std::to_string(camera_.highest);
+        const Vector3 place = lens_.place();
+        if (aside_ && std::hypot(place.x - aside_->x, place.y - aside_->y) > 3)
+            return "it is aside by " + std::to_string(place.x) + ", " + std::to_string(place.y);
+        eLCOpticalImageStabilizationMode stabiliser;
+        camera_.loops().OisModeGet(stabiliser);
+        if (stabiliser == LC_OIS_MODE_HELD && !isHot_) aside_ = place;
+        if (!closes() && !opens()) {
+            if (!held_) held_ = height;
+            return differs("was left at ", *held_);
+        }
+        held_ = height;
+        if (isHot_ && std::exchange(wasHot_, true)) return differs("says ", camera_.told());
+        wasHot_ = isHot_;
+        if (camera_.mode() == LC_APS_MODE_DISTANCE) closed_ = open_ = height_of(distance_);
+        const std::string misplaced = differs("was sent to ", closes() ? closed_ : open_);
+        return misplaced.empty() ? differs("says ", camera_.told()) : misplaced;
+    }
+
+    const Kind& kind_;
+    LensPlace::Lens& lens_;
+    Camera& camera_;
+    std::mt19937 dice_;
+    std::string told_, fault_;
+    double before_ = 0, closed_ = 0, open_ = 0;
+    int distance_ = 100;
+    std::optional<double> held_; ///< where nothing but its coil's code holds it
+    std::map<std::pair<int, double>, double> places_;
+    std::optional<Vector3> aside_ = Vector3{0, 0, 0}; ///< where the stabiliser holds it
+    bool isHot_ = false, wasHot_ = false;
+    bool is_rough_ = false; ///< a stop may be touched
+};
+
+TEST_F(LensPlace, LensIsWhereItWasSent) {
+    constexpr int events = 25;
+    const unsigned seed = from_environment("CAMERA_SEED", 1),
+                   stories = from_environment("CAMERA_STORIES", 2);
+    machine.limit_time(std::chrono::hours(10));
+    with_lens([&] {
+        for (const Kind& kind : kinds)
+            for (unsigned i = 0; i < stories; ++i) {
+                Lens lens = fit(kind);
+                ASSERT_NE(lens.focus, nullptr) << kind.name;
+                {
+                    Camera camera(lens, bus);
+                    EXPECT_EQ(Story(kind, lens, camera, seed + i).run(events), "")
+                        << kind.name << ", CAMERA_SEED=" << seed + i;
+                }
+                leave(kind);
+            }
+    });
+}
+
+} // namespace
+} // namespace camera::test
