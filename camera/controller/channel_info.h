@@ -136,7 +136,7 @@ struct sDSCChannelSession {
     PDAF::Sensor pdafInfo = {};
 
     // For the next bracket.
-    std::uint32_t bracketingMode = camera::no_override, oisBracketingMode = 0;
+    std::uint32_t bracketingMode = camera::no_override, oisBracketingMode = 1;
     std::uint32_t bracketState = 0; ///< a count of brackets in four bits, and the history's flags
     sAEBracketingParams::Focus bracketFocusDelta = {};
 

@@ -88,6 +88,42 @@ TEST_F(Stills, AFlashAndABracketDontMeet) {
     expect_the_old_preview();
 }
 
+struct SteadiedStills : Stills {
+    void SetUp() override {
+        system.cameras.fit(wide, chip::actuators::ad5844);
+        Stills::SetUp();
+    }
+};
+
+/// For a burst the stabiliser holds the lens in a way that a video would shake with.
+TEST_F(SteadiedStills, ABurstThatDoesNotEndLeavesTheStabilisersMode) {
+    it.stream.raw_buffers = 6;
+    ASSERT_NO_FATAL_FAILURE(begin(20));
+    const auto mode = [&] {
+        const auto answer = camera.ask<CISP_CMD_CH_OIS_RUN_MODE_GET>(wide);
+        return answer ? answer->value : LC_OIS_MODE_TOT;
+    };
+    const auto bracket = [&] {
+        return bool(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+            wide, {.count = 3, .values = {-256, 0, 256}}));
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_OIS_RUN_MODE_SET>(wide, {.value = LC_OIS_MODE_VIDEO}));
+    ASSERT_TRUE(bracket());
+    EXPECT_EQ(mode(), LC_OIS_MODE_STILL);
+    ASSERT_TRUE(it.stream.wait_for_pictures(20));
+    EXPECT_EQ(mode(), LC_OIS_MODE_VIDEO);
+
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}));
+    EXPECT_FALSE(bracket()); // beside a flash
+    EXPECT_EQ(mode(), LC_OIS_MODE_VIDEO);
+    ASSERT_TRUE(it.stream.wait_for_pictures(45));
+
+    ASSERT_TRUE(bracket());
+    EXPECT_TRUE(it.stream.stop());
+    EXPECT_EQ(mode(), LC_OIS_MODE_VIDEO);
+}
+
 TEST_F(Stills, BehindAFlashALockHasTheExposureThatTheHostHasSet) {
     ASSERT_NO_FATAL_FAILURE(begin(20));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));

@@ -55,9 +55,11 @@ std::size_t burst_master(const CreskCall& call) {
     return call.controller.msSyncActive ? CSystemConfigurator::MasterChannelGet(ch) : ch;
 }
 
-/// Some of the stabiliser's modes have to be entered before the burst.
+/// Some of the stabiliser's modes have to be entered before the burst, and its last frame ends
+/// them: so only a burst that will come may ask for one.
 void burst_stabiliser_prepare(CreskCall& call) {
     constexpr u32 mode_property = 0x522;
+    if (call.channel.rawReprocessEnable == FrameSource::replay) return;
     const u32 mode = call.channel.oisBracketingMode;
     const u32 cameras = call.command.chHdr.dest.group ? 0b11 : 1u << burst_master(call);
     if (mode != 1 && mode != 8) return;
@@ -74,7 +76,6 @@ int BracketingCaptureFocusHelper(CreskCall& call, const auto& record) {
         record.header.dest.group && controller.msSyncActive &&
         controller.channelInfo[partner_of(burst_master(call))].frameSkipHostRatio == 1;
     if (chDescr.hAF != nullptr) chDescr.hAF->FocusAndSuspendForBracket(chDescr.id, followMaster);
-    burst_stabiliser_prepare(call);
     if (record.afWindowCnt == 0) return 0;
 
     const auto place = [&](std::size_t ch) {
@@ -157,6 +158,7 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     burst_count(chDescr, true, record.historyEnable);
     // The history must not wait for a burst that doesn't come.
     if (const int rc = chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true)) return rc;
+    if (!params.plan.withInfrared) burst_stabiliser_prepare(call);
     return focused | (record.historyEnable ? TimeMachineCapture(call, record.history) : 0);
 }
 
@@ -290,10 +292,9 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
         if (it.focusWait > 0 && chDescr.hAF != nullptr) {
             chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
             rc = BracketingCaptureFocusHelper(call, it);
-        } else {
-            burst_stabiliser_prepare(call);
         }
         if (const int refused = send()) return refused;
+        burst_stabiliser_prepare(call);
         PerBracketFrame<u8> types;
         std::ranges::transform(frames, types, &sAEUnifiedFrame::frameTag);
         rc |= chDescr.hIC->UBCaptureFramePropertySet(ch, types, nullptr, u8(it.count));
