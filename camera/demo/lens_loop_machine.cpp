@@ -67,6 +67,23 @@ class Watch {
         std::printf("\n");
         return good;
     }
+    /// A standby lets the lens go, and the frames after it can't wait until somebody notices.
+    bool rest() {
+        system_.board.front_end().set_detail(chip::Detail::fine);
+        if (!stream.wait_for_pictures(3)) return false;
+        const double before = sharpness_, held = place();
+        const auto standby = [&](std::uint8_t enter) {
+            return bool(system_.camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = enter}));
+        };
+        const std::uint64_t end = system_.board.clock().now() + 12'000'000;
+        if (!standby(1)) return false;
+        system_.host.wait([&] { return system_.board.clock().now() >= end; });
+        if (!standby(0) || !stream.wait_for_pictures(2)) return false;
+        std::printf("Half a second in standby: the card was %.1f sharp, and is %.1f in the next "
+                    "frame but one.\nThe lens was at %.1f um, and is at %.1f um.\n",
+                    before, sharpness_, held, place());
+        return std::abs(sharpness_ / before - 1) < 0.05;
+    }
     double place() const { return system_.cameras.floating_lens(wide).lens().place().z; }
 
     /// One a millisecond, each once and in order. Some come late: the sensor shares their bus.
@@ -154,6 +171,7 @@ bool show(chip::CameraSystem& system) {
     std::printf("The host got %u to %u samples of the loop with each frame, %s.\n", watch.fewest,
                 watch.most, watch.has_all_samples() ? "each once and in order" : "with gaps");
     agree &= watch.has_all_samples() && watch.fewest >= 32 && watch.most <= 35;
+    agree &= watch.move(110, false) && watch.rest();
     return agree && find_stop(system, watch) && watch.stream.stop();
 }
 
