@@ -171,7 +171,7 @@ bool show(chip::CameraSystem& system) {
     std::printf("The host got %u to %u samples of the loop with each frame, %s.\n", watch.fewest,
                 watch.most, watch.has_all_samples() ? "each once and in order" : "with gaps");
     agree &= watch.has_all_samples() && watch.fewest >= 32 && watch.most <= 35;
-    agree &= watch.move(110, false) && watch.rest();
+    agree &= watch.move(130, false) && watch.rest();
     return agree && find_stop(system, watch) && watch.stream.stop();
 }
 

@@ -151,7 +151,6 @@ void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
     if (loop.used != 0) pAF->ApsInnerLoopGainSet(apsInnerLoopGain = loop.gain / 3);
     ResetInnerLoopState();
     if (!keepTarget) apsTarget = Neutral();
-    pApsModel->InitController(static_cast<float>(apsTarget));
     if (!apsStartupCalDone && (endStop_.requested || monitor_.enabled))
         apsStatusFlags &= 0xFFFF & ~calibrationPending;
     apsOutputDisturbance = apsInputDisturbance = 0;

@@ -147,6 +147,18 @@ TEST_F(FloatingLens, IsMeasuredAgainAfterARecalibrationAtTheStop) {
     });
 }
 
+/// Only where the factory's is made of the codes' limits, new ones make it anew.
+TEST_F(FloatingLens, IsSearchedForWhereTheHostWantsWhateverItsCodesMayBe) {
+    with_each([&](const Fitting& it) {
+        driver->ClosedLoopFocusSearchLimitsSet(fixed(180), fixed(100));
+        driver->FocusDACLimitingEnable(false);
+        driver->FocusDACLimitingEnable(true);
+        int top = 0, bottom = 0;
+        driver->APSGetLinearEnds(&top, &bottom);
+        EXPECT_EQ(std::pair(top, bottom) == std::pair(fixed(180), fixed(100)), !it.chip.has_loops);
+    });
+}
+
 TEST_F(FloatingLens, StaysOffItsStopsIfGravityLimitsItsMoves) {
     with_each([&](const Fitting& it) {
         if (it.is_older) return; // it moves freely

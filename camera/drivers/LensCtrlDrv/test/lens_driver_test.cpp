@@ -129,6 +129,15 @@ TEST_F(LensDriver, GivesEachFrameItsSamples) {
         EXPECT_EQ(it.loops.CopyHostMetaData(copy.host(), block.host()), 0);
         EXPECT_EQ(copy.get<sCIspMetaDataSharedAps>().count, log.count);
         EXPECT_EQ(copy.get<sCIspMetaDataSharedInput>().lensApsPosition, input.lensApsPosition);
+
+        // What nobody has taken before a stop isn't the next capture's.
+        run(it, 600);
+        it.loops.Stop();
+        const std::uint64_t stop = IspTimeCodeGet();
+        it.loops.Start(false);
+        frame(it, block);
+        ASSERT_NE(log.count, 0);
+        EXPECT_GT(log.entries[0].timeCode.value(), stop);
     });
 }
 

@@ -202,6 +202,7 @@ TEST_F(StabiliserLoop, FollowsASlowTurnAndNeverPassesItsStops) {
         for (const std::uint32_t mode : {LC_OIS_MODE_VIDEO, LC_OIS_MODE_VIDEO_LIMITED})
             on_bus({}, [&](Loop& loop) {
                 loop.set(mode);
+                EXPECT_EQ(loop.OisActivePreviewLimitSet(fixed(30)), 0);
                 double furthest = 0, last = 0;
                 // It turns by 20 degrees in four seconds.
                 shake(
@@ -210,7 +211,7 @@ TEST_F(StabiliserLoop, FollowsASlowTurnAndNeverPassesItsStops) {
                         furthest = std::max({furthest, std::abs(x()), std::abs(y())});
                         last = std::hypot(x(), y());
                     });
-                const double limit = mode == LC_OIS_MODE_VIDEO ? 115 : 55;
+                const double limit = mode == LC_OIS_MODE_VIDEO ? 115 : 35;
                 EXPECT_LT(furthest, limit) << mode;
                 EXPECT_GT(furthest, 10);
                 EXPECT_LT(last, limit);
