@@ -77,6 +77,9 @@ int CBufferPoolDynamic::Reconfigure(std::size_t bundledBlocks, const std::size_t
     PELLUM_CHECK(PRE, size != 0, return -1);
     PELLUM_CHECK(PRE, alignment != 0, return -1);
     hManager_->Detach(id_); // its task must not see half a description
+    // What the host has lent since the caller looked was made for the old one.
+    while (CBuffer* const buffer = Get(0))
+        buffer->Release();
     ConfigureInternal(bundledBlocks, size, alignment, stride, compressConfig);
     hManager_->Attach(id_, this);
     return 0;

@@ -192,7 +192,7 @@ bool CBufferPoolDynamicManager::LiesInHostMemory(const pellumInterProcBuffDescr&
 
 bool CBufferPoolDynamicManager::Return(CBufferPoolDynamic* pool, CBuffer* buffer, bool empty) {
     const std::size_t id = pool->IDGet();
-    const eRecycleMode mode = id < maxBuff_ ? accounts_[id].mode : RECYCLE_NONE;
+    const eRecycleMode mode = Pool(id) != nullptr ? accounts_[id].mode : RECYCLE_NONE;
     const bool stays = mode == RECYCLE_ALL || (mode == RECYCLE_EMPTY && empty);
     if (stays)
         pool->Refill(buffer);

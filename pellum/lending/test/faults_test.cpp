@@ -128,6 +128,17 @@ const Case cases[] = {
          EXPECT_EQ(it.returns().at(0)[0].address[0], it.address(16));
      },
      16},
+    {"LendsWhileThePoolIsDescribed", "",
+     [](Lending& it, Pool& pool) {
+         constexpr std::size_t size = 128, alignment = 64;
+         it.manager.Recycle(5, CBufferPoolDynamicManager::RECYCLE_ALL);
+         it.lend(5, 0);
+         EXPECT_EQ(pool.Configure(1, &size, &alignment, nullptr), 0);
+         EXPECT_EQ(it.returns().at(0)[0].address[0], it.address(0));
+         EXPECT_EQ(it.manager.InFlight(5), 0u);
+         it.manager.Recycle(5, CBufferPoolDynamicManager::RECYCLE_NONE);
+     },
+     0},
     {"PoolGoesWithABuffer", "",
      [](Lending& it, Pool&) {
          const Pool other = it.pool(6, 1);
