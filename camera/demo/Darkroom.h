@@ -55,16 +55,19 @@ class Darkroom {
         std::ranges::copy(raw, all.begin() + 2 * room);
 
         const auto at = static_cast<std::uint32_t>(memory_.address);
-        const bool sent = bool{camera_.ask<CISP_CMD_CH_RAW_FRAME_PROCESS>(
-            channel_, {.rawData = {at + 2 * room, std::uint32_t(raw.size()), stride, 0},
-                       .metaData = {at, std::uint32_t(block.size()), 0},
-                       .output = {at + room, luma_size, width, 0},
-                       .secondPlane = {at + room + luma_size, luma_size / 2, width}})};
+        sCIspCmdChRawFrameProcess frame = {
+            .rawData = {at + 2 * room, std::uint32_t(raw.size()), stride, 0},
+            .metaData = {at, std::uint32_t(block.size()), 0}};
+        if (names_output) {
+            frame.output = {at + room, luma_size, width, 0};
+            frame.secondPlane = {at + room + luma_size, luma_size / 2, width};
+        }
+        accepted = bool{camera_.ask<CISP_CMD_CH_RAW_FRAME_PROCESS>(channel_, frame)};
         const std::uint64_t end = core.now() + patience;
         camera_.host().wait([&] { return core.now() >= end; });
         keep(developed, output);
         keep(returned_block, all.first(block.size()));
-        return sent && output.back() != unwritten;
+        return accepted && output.back() != unwritten;
     }
 
     /// The mean difference between the samples of the two pictures.
@@ -79,6 +82,8 @@ class Darkroom {
     std::function<bool()> arrange; ///< the host's settings for a stream, before it starts
     std::vector<std::byte> raw, block, returned_block;
     std::uint32_t stride = 0;
+    bool names_output = true; ///< otherwise the picture needs a buffer that the host has lent
+    bool accepted = false;    ///< the firmware's answer to the last frame
     std::vector<std::byte> original, developed; ///< luma, then chroma
 
   private:

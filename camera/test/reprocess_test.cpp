@@ -49,6 +49,14 @@ TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain
     EXPECT_TRUE(clocks && clocks->first == 7) << "videos would be steadied by the picture's";
 }
 
+TEST_F(Reprocessing, AFrameWithoutABufferForItsPictureFails) {
+    room.names_output = false;
+    EXPECT_FALSE(room.develop());
+    EXPECT_FALSE(room.accepted);
+    room.names_output = true;
+    EXPECT_TRUE(room.develop() && room.close());
+}
+
 TEST_F(Reprocessing, APartOfTheFrameStaysThatPartAfterARestartAndInTheDarkroom) {
     ASSERT_TRUE(room.close());
     room.arrange = [&] {

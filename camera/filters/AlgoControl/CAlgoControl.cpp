@@ -77,6 +77,8 @@ CAlgoControl::~CAlgoControl() {
         CFSM::Instance()->Delete(d.hFSM);
         renew<Parameters>(d);
     }
+    for (const auto& fifo : orderFifo_)
+        fifo->Flush();
     shared_->sharedToneBuf.Release();
     delete shared_->ltmAuxPool;
     delete shared_->warperM3BufPool;
@@ -103,7 +105,7 @@ void CAlgoControl::ChannelStarted(std::size_t ch) {
 
 void CAlgoControl::ChannelStopped(std::size_t ch) {
     Descr& d = chDescr[ch];
-    d.paramBES.outEnable = {};
+    d.paramBES.outEnable = d.paramBES.outLeftOut = {};
     std::ranges::fill(d.pendingEnable, std::nullopt);
     if (State(d) == ALGOCTRL_RESOURCE_WAITING)
         PELLUM_WARNING(debugLevel_, "ch %zu Unexpected stop invoked while waiting for resource",

@@ -181,7 +181,7 @@ class CAlgoControl : public CAlgoControlCommands {
     bool SendFrameBufferToFlow(Descr& d, sEntry& entry);
     void ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bundle,
                        const sFlowExtraInfo& info);
-    void JobEnded(Descr& d, sEntry* entry);
+    void JobEnded(Descr& d, sEntry* entry, bool done);
     void DiscardAll(Descr& d);
 
     const std::size_t depth_;

@@ -93,6 +93,7 @@ struct CAlgoControl::Machine {
             d.currMultiStepInfo.stepId, d.currMultiPassInfo.mpMode, d.currMultiStepInfo.msMode,
             complete, last_step, d.bCurrFrameMsMBNREnabled);
 
+        if (complete && d.bM2MInput) d.endAwaited = std::exchange(d.goGiven, false);
         h.SendReqToFlow(d, frame);
         sEntry* const output = h.OutputEntryMake(d, frame);
         d.pCurrBuff = nullptr;

@@ -77,6 +77,8 @@ void CAlgoControl::ChannelProcessInit(Descr& d, const Frame& frame) {
     const auto own = [&](const sEntry& entry) { return entry.entry.buffRef.command == d.channel; };
     for (const auto& ahead : pOutgoingQ)
         OutputBufferToFlow(TakeIf(*ahead, own));
+    for (std::size_t i = 0; i < IMAGE_BE_OUTPUT_TOT; ++i)
+        d.paramBES.outEnable[i] |= d.paramBES.outLeftOut[i];
     MasterUpdate(d, meta);
 
     const auto wanted = [&](Slot slot, int outputs) {
@@ -127,6 +129,12 @@ void CAlgoControl::OutputInOrder(Descr& d, sEntry* entry) {
     CMsgQueue& ahead = *pOutgoingQ[d.bStillCap];
     const sMetaData& meta = metadata_of(*entry);
     const auto next = [&] { return OrderTag::of(order.PeekByIndex(0)); };
+    // Depth may be on for one of a pair alone. Its frame then waits for one that has left already.
+    const auto is_late = [&](const sEntry& it) {
+        return in_one_pair(chDescr[it.entry.buffRef.command], d) &&
+               camera::frames_between(metadata_of(it).syncTag.tag, meta.syncTag.tag) > 0;
+    };
+    if (!d.bStillCap && is_synchronised(meta)) OutputBufferToFlow(TakeIf(ahead, is_late));
     if (!keeps_order(d, meta)) return OutputBufferToFlow(entry);
     while (order.Size() != 0 && camera::frames_between(next().tag, meta.syncTag.tag) > 0)
         order.Get(); // that frame has gone another way
@@ -153,7 +161,7 @@ void CAlgoControl::OutputBufferToFlow(sEntry* entry) {
     if (!SendFrameBufferToFlow(d, *entry)) {
         PELLUM_ALGO_ERROR(debugLevel_, "%s CAlgoControl to CFLow pipe full\n", NameGet());
         ++d.frameDropped;
-        return JobEnded(d, entry);
+        return JobEnded(d, entry, false);
     }
     if (d.queue[SENT_FRAME]->Put(entry) != 0) {
         PELLUM_ALGO_ERROR(debugLevel_, "queue is full, size %zu", d.queue[SENT_FRAME]->Size());
@@ -233,7 +241,7 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
                 ChannelStatProcess(d, bundle, *entry);
             if (job.last()) CompressedSizeProcess(d, *entry);
         }
-        JobEnded(d, entry);
+        JobEnded(d, entry, !info.dropped);
     }
     // The host may have stopped the filter that would answer, or it has nothing to go by. The
     // capture then takes what there is.
@@ -252,7 +260,7 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
 }
 
 /// However it has ended: whoever waits for it is told, and its request and buffers go back.
-void CAlgoControl::JobEnded(Descr& d, sEntry* entry) {
+void CAlgoControl::JobEnded(Descr& d, sEntry* entry, bool done) {
     constexpr int ticks_for_delivery = 30;
     const Processed job = extra_of<Processed>(*entry);
     const bool from_memory = is_from_memory(metadata_of(*entry));
@@ -273,7 +281,8 @@ void CAlgoControl::JobEnded(Descr& d, sEntry* entry) {
     if ((!change_ahead || d.queue[SENT_FRAME]->Size() == 0) &&
         std::exchange(d.changeAwaited, false))
         CmdAcknowledge();
-    if (job.last() && from_memory && std::exchange(d.goGiven, false)) {
+    if (job.last() && from_memory && std::exchange(d.endAwaited, false)) {
+        if (!done) return CmdAbandon();
         ISP_delay(0, ticks_for_delivery);
         CmdAcknowledge();
     }
@@ -284,7 +293,7 @@ void CAlgoControl::FlushSentQueue(Descr& d) {
         return extra_of<Processed>(it).kind != FRAME_KIND_STILL || d.pStillFlow == nullptr;
     };
     while (sEntry* const entry = TakeIf(*d.queue[SENT_FRAME], of_video_flow))
-        JobEnded(d, entry);
+        JobEnded(d, entry, false);
     if (CPipe* const pipe = inputPipe_[in_.index(d.channel, 0, CALGOCONTROL_INPUT_FLOW)])
         pipe->Drop();
 }
@@ -295,7 +304,7 @@ void CAlgoControl::DiscardAll(Descr& d) {
     for (CMsgQueue* const queue :
          {pOutgoingQ[0].get(), pOutgoingQ[1].get(), d.queue[SENT_FRAME].get()})
         while (sEntry* const entry = TakeIf(*queue, own))
-            JobEnded(d, entry);
+            JobEnded(d, entry, false);
 
     const auto discard = [&](sEntry* entry) {
         if (entry == nullptr) return;

@@ -171,7 +171,8 @@ struct Stream {
 
     MultiPassInfo currMultiPassInfo;
     MultiStepInfo currMultiStepInfo;
-    bool goGiven = false;       ///< the host has let a frame of its own go, and waits for its end
+    bool goGiven = false;       ///< the host lets the next frame of its own go
+    bool endAwaited = false;    ///< that frame has left, and the host waits for its end
     bool goAwaitsFrame = false; ///< which hasn't arrived yet
     FlowState flowState[ALGOCTRL_FLOW_TOT];
 
@@ -196,6 +197,7 @@ struct Stream {
     u32 lastRefreshTime = 0;
     bool slaveRefresh = false; ///< a slave's turn to gather tone statistics
     bool pdeEnable[ALGOCTRL_FLOW_TOT] = {};
+    bool depthLeftOut[ALGOCTRL_FLOW_TOT] = {}; ///< the last frame didn't suit it
     bool vioEnable = false;
 
     sCIspBracketingTuningInfo bracketingTuningInfo = {};

@@ -279,6 +279,8 @@ struct NoiClrParams : NoiClrStream {
 struct BESStream {
     u16 inWidth = 0, inHeight = 0;
     std::array<bool, IMAGE_BE_OUTPUT_TOT> outEnable = {};
+    /// Off for the frame in hand alone, as that can't make them.
+    std::array<bool, IMAGE_BE_OUTPUT_TOT> outLeftOut = {};
     bool auxOutRequested = false; ///< both video outputs
     bool auxOutSkipped = false;   ///< the second is decimated, and the frame in hand goes without
     std::array<sBTRect, IMAGE_BE_OUTPUT_TOT> cropRect =

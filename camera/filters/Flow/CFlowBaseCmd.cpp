@@ -170,7 +170,6 @@ void CFlowBase::StopChannel(Channel& channel) {
     channel.nokraRawBufOut.Release();
     CmdStopCTF({channel.chId}, false);
     settings.buf = {};
-    settings.vio = {};
     settings.pyramidConfig = {};
     running_ &= ~flow::bit(channel.chId);
     StopOutputSync(channel.chId);

@@ -55,6 +55,7 @@ void OutputStreamEnable(Descr& d, eBackEndOutput output, bool enable, u32 frame)
     BESParams& bes = d.paramBES;
     if (!enable) d.pendingEnable[output].reset();
     bes.outEnable[output] = enable;
+    bes.outLeftOut[output] = false;
     bes.auxOutRequested = bes.outEnable[0] && bes.outEnable[1];
     d.outputsChanged = true;
 }

@@ -36,17 +36,18 @@ bool FrameSetup::ScalerMakes(std::size_t output) const {
            (output == IMAGE_BE_OUTPUT_1 || main_scaler_writes(bes.output[output].outFormat));
 }
 
-/// The host may ask for what no scaler can make. That output stays off until it is configured anew.
+/// The host may ask for what no scaler can make of a frame. The next one may be larger.
 void FrameSetup::OutputsCheck() {
     for (std::size_t i = 0; i < IMAGE_BE_OUTPUT_TOT; ++i) {
         if (!bes.outEnable[i] || frame.still() != (i == IMAGE_BE_OUTPUT_STILL)) continue;
-        if (ScalerMakes(i)) continue;
+        bes.outEnable[i] = ScalerMakes(i);
+        const bool isKnown = std::exchange(bes.outLeftOut[i], !bes.outEnable[i]);
+        if (bes.outEnable[i] || isKnown) continue;
         const auto [crop, size] = ScalingOf(i);
         PELLUM_ALGO_ERROR(level,
                           "ch=%ld: output %zu can't be %ux%u in format %d, from %ux%u of %ux%u",
                           d.channel, i, size.width, size.height, bes.output[i].outFormat,
                           crop.width, crop.height, bes.inWidth, bes.inHeight);
-        bes.outEnable[i] = false;
     }
 }
 

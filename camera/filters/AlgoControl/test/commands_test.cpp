@@ -54,6 +54,17 @@ TEST_F(AlgoCommands, AGoWithoutAFrameFailsAfterASecondAndReleasesNoLaterOne) {
     });
 }
 
+TEST_F(AlgoCommands, OfTwoFramesThatWaitEachHasItsOwnGo) {
+    with_channel([&](AlgoChannel& channel) {
+        for (int frame = 0; frame < 2; ++frame)
+            channel.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; });
+        for (int frame = 0; frame < 2; ++frame) {
+            EXPECT_EQ(channel.algo.ReProcessingGo(0), 0);
+            EXPECT_THAT(channel.Receive(), testing::SizeIs(1));
+        }
+    });
+}
+
 TEST_F(AlgoCommands, PropertiesReadBackAndUnknownOnesAreZero) {
     with_channel([&](AlgoChannel& channel) {
         const std::array<std::uint32_t, 3> cases[] = {

@@ -754,6 +754,28 @@ TEST_F(AlgoFrames, TheFlowsGiveDepthItsPairsAgainAfterAStop) {
     });
 }
 
+TEST_F(AlgoFrames, APairGoesOnWhicheverOfItHasDepth) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const std::unique_ptr<AlgoChannel> cameras[] = {std::make_unique<AlgoChannel>(pipeline, 0),
+                                                        std::make_unique<AlgoChannel>(pipeline, 1)};
+        pipeline.algo.MSControlEnable(0b11);
+        std::uint32_t tag = 0;
+        for (const unsigned with_depth : {0b11, 0b10, 0b01, 0b11, 0b00})
+            for (int pair = 0; pair < 3; ++pair) {
+                ++tag;
+                for (const std::size_t ch : {1, 0}) {
+                    if (pair == 0) cameras[ch]->algo.PDEEnable(ch, with_depth >> ch & 1, false);
+                    cameras[ch]->Send([&](sMetaData& meta) {
+                        meta.masterCam = meta.masterCamPreview = ch == 1;
+                        meta.syncTag = {.tag = tag & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                    });
+                    cameras[ch]->Receive();
+                }
+            }
+        EXPECT_EQ(pipeline.video.frames.size(), 2 * tag);
+    });
+}
+
 TEST_F(AlgoFrames, AnInfraredFrameGetsNoWhiteBalance) {
     with_channel([&](AlgoChannel& channel) {
         const Output output = channel.Process([](sMetaData& meta) {

@@ -420,8 +420,10 @@ std::vector<Output> replay(AlgoChannel& channel, std::span<const std::byte> bloc
         [](sMetaData& meta) { colourful(meta), meta.format.path = STREAMING_MODE_REPROCESS; },
         FRAME_KIND_PREVIEW, block);
     EXPECT_THAT(channel.Receive(), IsEmpty()) << "it waits for the host";
-    EXPECT_EQ(channel.algo.ReProcessingGo(channel.ch), 0);
-    return channel.Receive();
+    const bool done = channel.algo.ReProcessingGo(channel.ch) == 0;
+    std::vector<Output> pictures = channel.Receive();
+    EXPECT_EQ(done, !pictures.empty());
+    return pictures;
 }
 std::vector<std::byte> block_of(const Output& output) {
     const CBuffer& block = *output.message.buffers[FLOW_FRAME_HOST_METADATA].get();
