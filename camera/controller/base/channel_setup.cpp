@@ -26,9 +26,6 @@ constexpr struct InputPipe {
     {&sDSCChannelInfo::hGeneralProcessPipe, "GeneralProcessPipe", 8,
      CIMAGEFLOW_INPUT_GENERAL_PROCESS},
     {&sDSCChannelInfo::hUserAgentGPGPPipe, "UserAgentGPGP", 8, CIMAGEFLOW_INPUT_USER_AGENT_GP},
-    {&sDSCChannelInfo::hOfflineFDInputPipe, "PipeOfflineFD", 5, CIMAGEFLOW_INPUT_OFFLINE_FD},
-    {&sDSCChannelInfo::hOfflineFDDcnInputPipe, "PipeOfflineFDDcn", 5,
-     CIMAGEFLOW_INPUT_OFFLINE_FDDCN},
 };
 
 /// Pools whose planes come with a configuration. A buffer of a synced one is shown to the host
@@ -184,9 +181,8 @@ void CDSControllerBase::ChannelTearDownBase(Channel& chDescr) {
         delete std::exchange(pool, nullptr);
     delete std::exchange(chDescr.pMetaDataPool, nullptr);
 
-    // The next set-up has new filters and pools, which know nothing of this configuration.
-    chDescr.configNum = chDescr.activeConfigNum = CIMAGESENSOR_CONFIG_INVALID;
-    chDescr.rawReprocessEnable = camera::FrameSource::sensor;
+    // The next set-up has new filters and pools, which know nothing of this session.
+    static_cast<sDSCChannelDefaults&>(chDescr) = {};
     chDescr.hAE = nullptr;
     chDescr.hAF = nullptr;
     chDescr.hAWB = nullptr;

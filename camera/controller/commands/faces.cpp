@@ -1,15 +1,11 @@
 // Face detection: in the channel's frames, or in single pictures of the host's.
 
-#include "camera/bases/post.h"
 #include "camera/controller/base/face_geometry.h"
 #include "camera/controller/commands/forward.h"
-#include "camera/controller/linked_buffer.h"
 #include "camera/controller/properties.h"
 #include "camera/imageflow/CImageFlow.h"
-#include "camera/records/metadata.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "pellum/buffers/CBufferPoolStatic.h"
-#include "pellum/filters/CPipe.h"
+#include "pellum/hardware/CMMU.h"
 
 namespace camera {
 
@@ -95,41 +91,6 @@ int offline_start(BaseCall& call) {
 
 int offline_stop(BaseCall& call) { return call.controller.FDEnd(call.channel); }
 
-int offline_detect(BaseCall& call, const sCIspCmdChFaceDetectionOffline& it) {
-    const bool packed = it.layout == it.one_plane;
-    const auto& [address, size, stride] = it.chroma;
-    const sCIspHostImage both[] = {it.image, {address, size, stride, 0}};
-    const std::span planes(both, packed ? 1 : 2);
-    const std::uint64_t rows = it.imageHeight;
-    if (it.layout > it.one_plane || !std::ranges::all_of(planes, is_host_image) ||
-        it.image.stride < it.imageWidth * (packed ? 2u : 1u) ||
-        it.image.size < it.image.stride * rows ||
-        (!packed && (stride < it.imageWidth || size < stride * rows / 2)) ||
-        !is_host_memory(it.result.buffer, it.result.size))
-        return call.Refuse("the picture doesn't fit its buffers");
-
-    CBufferPoolDynamicDummy& pool = *call.controller.dummyPool;
-    const LinkedBuffer image = link(pool, planes), result = link(pool, it.result);
-    const LinkedBuffer metadata = call.channel.pMetaDataPool->Get(0);
-    if (!image || !result || !metadata) return call.Refuse("too many pictures wait");
-    metadata.get()->PayloadSet(sizeof(sMetaData));
-    auto* const meta =
-        static_cast<sMetaData*>(std::memset(metadata.get()->DataPointer(), 0, sizeof(sMetaData)));
-    meta->frameCount = 1;
-    meta->format.input = packed ? 5 : 6;
-    meta->format.path = STREAMING_MODE_DMA;
-
-    const struct {
-        std::uint32_t pictures;
-        sSize16 size;
-    } extra = {1, {it.imageWidth, it.imageHeight}};
-    std::size_t sequence = 0;
-    return post_buffers(call.channel.hOfflineFDInputPipe, sequence,
-                        {image.get(), metadata.get(), result.get()}, extra)
-               ? 0
-               : call.Refuse("too many pictures wait");
-}
-
 constexpr HostHandler<BaseCall> face_handlers[] = {
     on<CISP_CMD_CH_FACE_DETECTION_START, detection_step<&CDSControllerBase::FDStart>>,
     on<CISP_CMD_CH_FACE_DETECTION_STOP, detection_step<&CDSControllerBase::FDStop>>,
@@ -139,7 +100,6 @@ constexpr HostHandler<BaseCall> face_handlers[] = {
     on<CISP_CMD_CH_FACE_DETECTION_ENABLE, detection_enable>,
     on<CISP_CMD_CH_FACE_DETECTION_INPUT_SET, detection_input_set>,
     on<CISP_CMD_CH_FACE_DETECTION_IMAGE_ORIENTATION_SET, passed<&CICBase::SetImageOrientation>>,
-    on<CISP_CMD_CH_FACE_DETECTION_OFFLINE, offline_detect>,
     on<CISP_CMD_CH_FACE_DETECTION_OFFLINE_START, offline_start>,
     on<CISP_CMD_CH_FACE_DETECTION_OFFLINE_STOP, offline_stop>,
     on<CISP_CMD_CH_FACE_DETECTION_MODE_SET, accept>,
