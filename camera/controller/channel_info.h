@@ -72,13 +72,14 @@ struct sCropOption {
     bool keepReadOutCrop = false;
 };
 
-/// What a reset of the controller restores.
+/// What a reset of the controller restores, and the end of a session.
 struct sDSCChannelDefaults {
     std::uint32_t activeConfigNum = CIMAGESENSOR_CONFIG_INVALID; ///< of the last channel reset
     std::uint32_t configNum = CIMAGESENSOR_CONFIG_INVALID;
     bool bResumed = false; ///< its hardware is up, so that it can be asked for its calibration
     bool started = false;
     bool multiCamEnabled = false;
+    std::uint32_t statsPipeMode = camera::no_override; ///< a streaming mode, for several cameras
     camera::FrameSource rawReprocessEnable = camera::FrameSource::sensor;
 
     // How the sensor interface writes frames.
@@ -88,8 +89,8 @@ struct sDSCChannelDefaults {
 
     std::uint32_t aeGainCap = 4096, aeGainCapContext = 4096;
     std::uint16_t ltmMode = LTM_MODE_INVALID;
-    std::uint64_t timeMachineDepth = 0;
-    std::uint8_t besOutSel = 0; ///< which output is the preview: a scaler's, or 2 for YCC
+    std::uint64_t timeMachineDepth = 0; ///< as the host has asked for it
+    std::uint8_t besOutSel = 0;         ///< which output is the preview: a scaler's, or 2 for YCC
     std::uint32_t previewStream = 1;
     bool bPerOutputZoom = false; ///< the second scaler works on the first one's output
     std::uint16_t vioDownScaleFactor = 2 * camera::zoom_1x; ///< from the preview to odometry
@@ -100,7 +101,8 @@ struct sDSCChannelDefaults {
     std::uint32_t fdMaxFaces = 10, fdNumFaces = 10;
 };
 
-/// What a channel's set-up restores.
+/// What a channel's set-up restores. All that the host sets for a camera belongs here or above, but
+/// for what it tells of the camera itself.
 struct sDSCChannelSession {
     bool standby = false;
     bool bStandbyRequested = false;                      ///< the stop under way is one into standby
@@ -151,6 +153,40 @@ struct sDSCChannelSession {
     sBTRect fdWindow = {};
     std::uint32_t fdWindowMapMode = 1; ///< it lies in the second scaler's output; 0: in its input
     std::uint16_t fdMap1Width = 448, fdMap1Height = 336;
+
+    bool bufferRecycleActive = false;
+    bool bufferRecycleMode = true; ///< only empty buffers; otherwise all
+    std::uint8_t stillBufferCount = 0;
+
+    // Choices of the controller's that the host overrides.
+    std::uint32_t forcedStreamingMode = camera::no_override;
+    std::uint32_t statDecimation = camera::no_override;
+    std::uint8_t sbsEnable = camera::no_byte_override;
+    std::uint8_t sifDmaCompressOverride = camera::no_byte_override;
+
+    bool bAuxSclPyrEn = true;
+    std::uint8_t auxSclPyrParam0 = 1, auxSclPyrParam1 = 4; ///< with chroma; levels
+    sCropOption cropOption;
+    std::uint32_t besZoomMode = 0; ///< not 0: outputs shrink by what the scalers can't zoom
+    bool zoomMarginEnabled = false;
+    bool besOutputHeightCheck = false;
+
+    std::array<sCIspRectNormalized, 8> windowAE = {};
+    std::array<sCIspRectNormalized, CAF_WINDOWS> windowAF = {};
+    std::array<bool, CAF_WINDOWS> windowAFFlags = {};  ///< it has a weight
+    sAFFocusNow focusNow = {.time = 5000, .speed = 0}; ///< the host's last
+    struct ExposureTable {
+        std::uint8_t format = 0; ///< 1: the entries count; the others name a built-in table
+        std::uint16_t count = 0;
+        std::array<sCAEExpGainEntry, EXP_GAIN_LUT_MAX_COUNT> entries = {};
+    } aeCustomTable;
+};
+
+/// What its filters have been told and keep only as long as their stream: whatever ends that clears
+/// all of this, too.
+struct sDSCChannelSent {
+    bool bStatWindowsSet = false;
+    std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID;
 };
 
 /// A frame's way from the sensor to the outputs.
@@ -163,7 +199,10 @@ struct sDSCFrameGeometry {
     sBTRect yccCrop = {}, auxCrop = {};
 };
 
-struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession, sDSCFrameGeometry {
+struct sDSCChannelInfo : sDSCChannelDefaults,
+                         sDSCChannelSession,
+                         sDSCChannelSent,
+                         sDSCFrameGeometry {
     std::size_t id = 0;
 
     // --- its filters, pools and pipes; all but the capture filter only while it is set up ---
@@ -177,9 +216,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession, sDSCFrameGeome
     std::array<CBufferPoolDynamic*, CISP_POOL_TOT> dynPool = {}; ///< some places stay empty
     CBufferPoolStatic* pMetaDataPool = nullptr;
     CPipe *hRaw2ImagePipe = nullptr, *hGeneralProcessPipe = nullptr, *hUserAgentGPGPPipe = nullptr;
-    CPipe *hOfflineFDInputPipe = nullptr, *hOfflineFDDcnInputPipe = nullptr;
-    bool bufferRecycleActive = false;
-    bool bufferRecycleMode = true; ///< only empty buffers; otherwise all
 
     bool IsSetUp() const { return pMetaDataPool != nullptr; }
     /// Frames flow, or can again at any moment: sizes and formats must stay as they are.
@@ -219,26 +255,17 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession, sDSCFrameGeome
     // --- its way through the pipeline ---
     std::uint32_t flowType = 0; ///< the image flow's connection type
     std::uint32_t streamingMode = camera::through_memory;
-    std::uint32_t forcedStreamingMode = camera::no_override;
-    std::uint32_t statsPipeMode = camera::no_override; ///< likewise, for several cameras at once
-    std::uint32_t statDecimation = camera::no_override;
     std::uint8_t statDecimationH = 0, statDecimationV = 0;
     bool bUseSecondaryStatAF = false; ///< the partner's statistics serve its focus
     bool dualFlow = false;
     bool statsLentToPartner = false;
     bool bStatsShared = false;
-    bool bSBSEnabled = false; ///< side by side: two halves of a line at once
-    std::uint8_t sbsEnable = camera::no_byte_override;
+    bool bSBSEnabled = false;  ///< side by side: two halves of a line at once
     std::uint8_t sbsShift = 0; ///< 1: lines are halved before the front-end scaler
-    std::uint8_t sifDmaCompressOverride = camera::no_byte_override;
-    std::uint8_t stillBufferCount = 0;
-    bool bAuxSclPyrEn = true;
-    std::uint8_t auxSclPyrParam0 = 1, auxSclPyrParam1 = 4; ///< with chroma; levels
 
     // --- geometry, beside what a frame has ---
     /// The stream's, while a frame of the host's has another.
     std::optional<sDSCFrameGeometry> streamGeometry;
-    sCropOption cropOption;
     sBTRect sensorReadOutCrop = {}, dmaSrcCrop = {};
     std::uint16_t fesOutputWidthSet = 0;
     std::uint16_t fesMaxOutputWidth = 0, fesMaxOutputHeight = 0;
@@ -267,10 +294,7 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession, sDSCFrameGeome
         bool perOutput = false;
     } lastZoom;
     std::uint32_t zoomSequence = 0; ///< counts those that have been applied
-    std::uint32_t besZoomMode = 0;  ///< not 0: outputs shrink by what the scalers can't zoom
-    bool zoomMarginEnabled = false;
-    bool besOutputHeightCheck = false;
-    bool bOutputConfigDirty = false, bProcWindowUpdate = false, bStatWindowsSet = false;
+    bool bOutputConfigDirty = false, bProcWindowUpdate = false;
 
     /// What the front-end scaler can crop from.
     sBTRect FrontEndFrame() const {
@@ -282,19 +306,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession, sDSCFrameGeome
     const sBTRect& PreviewCrop() const {
         return besOutSel < 2 ? croppedRectScaler[besOutSel] : yccCrop;
     }
-
-    // --- exposure, focus and tone ---
-    std::array<sCIspRectNormalized, 8> windowAE = {};
-    std::array<sCIspRectNormalized, CAF_WINDOWS> windowAF = {};
-    std::array<bool, CAF_WINDOWS> windowAFFlags = {};  ///< it has a weight
-    sAFFocusNow focusNow = {.time = 5000, .speed = 0}; ///< the host's last
-    struct ExposureTable {
-        std::uint8_t format = 0; ///< 1: the entries count; the others name a built-in table
-        std::uint16_t count = 0;
-        std::array<sCAEExpGainEntry, EXP_GAIN_LUT_MAX_COUNT> entries = {};
-    } aeCustomTable;
-
-    std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID; ///< as last sent
 };
 
 namespace camera {

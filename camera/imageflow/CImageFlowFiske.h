@@ -231,7 +231,12 @@ class CImageFlowFiske : public CImageFlow {
                                const imageflow::MemorySource& source, const char* name);
     /// Takes back the requests of the channels in the mask, and frees what nobody else has asked
     /// for.
-    void ReleaseRequestedBuffers(std::uint64_t channels);
+    void ReleaseNoiseBuffers(std::uint64_t channels);
+    void ReleasePyramidBuffers(std::uint64_t channels);
+    void ReleaseRequestedBuffers(std::uint64_t channels) {
+        ReleaseNoiseBuffers(channels);
+        ReleasePyramidBuffers(channels);
+    }
     int AllocateFDMapPool();
     void FreeFDMapPool();
 

@@ -317,20 +317,21 @@ int CImageFlowFiske::RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidt
                         pyramid->chroma, "AuxsclPyrUV");
 }
 
-void CImageFlowFiske::ReleaseRequestedBuffers(std::uint64_t channels) {
-    const auto release = [&](std::uint64_t& requests, eImageFlowBuffPool first,
-                             eImageFlowBuffPool second) {
-        requests &= ~channels;
-        if (requests != 0) return;
-        CommonGet().memory[first].Free();
-        CommonGet().memory[second].Free();
-    };
-    release(mbnrBufReqdBitMask_, FISKEBUFFPOOL_SBS_LOW, FISKEBUFFPOOL_SBS_HIGH);
-    release(pyramidBufReqdBitMask_, FISKEBUFFPOOL_AUXSCL_PYR_Y, FISKEBUFFPOOL_AUXSCL_PYR_UV);
+void CImageFlowFiske::ReleaseNoiseBuffers(std::uint64_t channels) {
+    if ((mbnrBufReqdBitMask_ &= ~channels) != 0) return;
+    for (const eImageFlowBuffPool index : {FISKEBUFFPOOL_SBS_LOW, FISKEBUFFPOOL_SBS_HIGH})
+        CommonGet().memory[index].Free();
 }
 
+void CImageFlowFiske::ReleasePyramidBuffers(std::uint64_t channels) {
+    if ((pyramidBufReqdBitMask_ &= ~channels) != 0) return;
+    for (const eImageFlowBuffPool index : {FISKEBUFFPOOL_AUXSCL_PYR_Y, FISKEBUFFPOOL_AUXSCL_PYR_UV})
+        CommonGet().memory[index].Free();
+}
+
+/// Those of a start that was refused. Noise reduction has had its own before, and stays on.
 void CImageFlowFiske::ChannelBuffersReturn(std::size_t ch) {
-    ReleaseRequestedBuffers(std::uint64_t{1} << ch);
+    ReleasePyramidBuffers(std::uint64_t{1} << ch);
     ReleaseBufForSifr(ch);
     ImageCaptureLocalRawOutDisable(ch);
 }

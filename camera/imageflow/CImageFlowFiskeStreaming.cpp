@@ -175,6 +175,8 @@ int CImageFlowFiske::ChannelStop(std::size_t ch) {
                              CaptureStopLimit(sensor != nullptr ? sensor->OneFrameTimeGet() : 0));
 
     backEnd_.mpAlgoControl->FDSuspend(true);
+    // It forgets its noise reduction with its stream.
+    const bool noiseEnds = backEnd_.mpAlgoControl->IsChannelStarted(ch);
     StopFilters(ch);
     channel.bStreaming = false;
     StreamBuffersFree(ch);
@@ -184,7 +186,8 @@ int CImageFlowFiske::ChannelStop(std::size_t ch) {
         windows->FlushData(static_cast<std::uint8_t>(ch));
 
     hLensController_->ChannelStop(ch, PELLUM_FOR_EVER);
-    ReleaseRequestedBuffers(std::uint64_t{1} << ch);
+    if (noiseEnds) ReleaseNoiseBuffers(std::uint64_t{1} << ch);
+    ReleasePyramidBuffers(std::uint64_t{1} << ch);
     ReleaseBufForSifr(ch);
     if (channel.gpActive) StartAlgoControl(ch); // the host's raw pictures are developed there
     return 0;

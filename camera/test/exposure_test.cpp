@@ -1,6 +1,7 @@
 // Exposure in closed loop: the light reaches the firmware only through the sensor and the
 // statistics, and the results act only through the sensor's registers.
 
+#include "camera/common/services/CROIService.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/ExposureWatch.h"
 #include "chip/devices/scene/scene.h"
@@ -60,6 +61,34 @@ TEST_P(ExposureInEveryMode, FollowsTheLightAndThenRests) {
     watch.watch(2);
     for (const double settled = watch.last.exposure(); const Reading& it : watch.watch(5))
         EXPECT_EQ(it.exposure(), settled);
+}
+
+TEST_P(ExposureInEveryMode, AStreamThatBeginsAgainStillFollowsFaces) {
+    constexpr std::uint16_t window = 3, same_size = 0x1000;
+    constexpr std::uint32_t with_faces = 2;
+    ASSERT_TRUE(begin(GetParam()));
+    EXPECT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_AF_WINDOW_FD_CONFIG>(
+        wide, {.first = window, .second = same_size}));
+    EXPECT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(
+        wide, {.value = {.strictness = with_faces, .secFocus = AF_CONTINUOUS_PEAK_TRACKING}}));
+    ASSERT_TRUE(watch.stream.stop() && watch.stream.set_output(watch.stream.preview, 528, 378) &&
+                watch.stream.start());
+    _sROIInfoNode face = {};
+    face.timeStamp = machine.now();
+    face.numWindows = 1;
+    face.windows[0].rect = {0.3f, 0.3f, 0.4f, 0.4f};
+    EXPECT_EQ(CROIService::instance->AddROI(eROIIndex_Face, &face), 0);
+    std::uint32_t followed = 0;
+    const auto take = watch.stream.on_picture;
+    watch.stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+        constexpr std::size_t face_window = 156;
+        const HostBlock block(it.metadata.data(), it.metadata.size());
+        if (const std::span section = block.bytes(CISP_META_DATA_AF); !section.empty())
+            std::memcpy(&followed, &section[face_window], sizeof(followed));
+        take(it);
+    };
+    EXPECT_EQ(watch.watch(8).size(), 8);
+    EXPECT_EQ(followed, window);
 }
 
 /// Only every fourth frame is metered.

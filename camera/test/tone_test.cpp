@@ -139,6 +139,44 @@ TEST_F(ToneRoad, StoppedToneMappingLeavesNothingOfTheLastScene) {
     ASSERT_TRUE(viewer.stream.stop());
 }
 
+TEST_F(ToneRoad, ARoomLooksAlikeAfterARefusedStartAndAfterReprocessing) {
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_START>(wide));
+    scene.surfaces = chip::subjects::room();
+    scene.light = {.lux = 1000};
+    unsigned granted = ~0u; ///< requests for memory; the host refuses the others
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const bool asks = request.address == 0 && request.size != 0;
+        if (asks && granted == 0) return chip::RingMessage{0, 0, request.argument};
+        granted -= asks;
+        return system.host.memory().answer(request);
+    });
+    const auto expect_room = [&](const char* after) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_LOCAL_RAW_BUFFER_ENABLE>(wide, {.enable = 1}) &&
+                    viewer.stream.set_output(viewer.stream.preview, viewer.width, viewer.height));
+        ASSERT_TRUE(viewer.stream.start() && viewer.look(24));
+        EXPECT_NEAR(viewer.level(0.1f, 0.15f).g, 197, 6) << after;
+        EXPECT_NEAR(viewer.level(0.1f, 0.5f).g, 42, 6) << after;
+        ASSERT_TRUE(viewer.stream.stop());
+    };
+    demo::Darkroom room{camera, wide};
+    ASSERT_TRUE(room.expose(small_configuration, 14));
+    EXPECT_TRUE(room.open() && room.develop() && room.close());
+    expect_room("reprocessing");
+
+    ASSERT_TRUE(viewer.stream.configure(small_configuration, viewer.width, viewer.height));
+    unsigned refusals = 0;
+    for (granted = 0; refusals < 60; granted = ++refusals)
+        if (camera.ask<CISP_CMD_CH_START>(wide).status == done) break;
+    EXPECT_GT(refusals, 0u);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_STOP>(wide));
+    granted = ~0u;
+    ASSERT_TRUE(viewer.stream.configure(small_configuration, viewer.width, viewer.height));
+    granted = refusals - 1;
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(wide).status, failed);
+    granted = ~0u;
+    expect_room("a refused start");
+}
+
 TEST_F(ToneRoad, AFrameThatIsDevelopedAgainGetsTheShadingThatItHad) {
     constexpr std::uint32_t strength = 0x300, adaptive = 257;
     demo::Darkroom room{camera, wide};

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <span>
 
 namespace {
 
@@ -112,6 +113,12 @@ int CPipelineDecimationService::GetConfigSetting(std::uint16_t slot, int& config
     pattern = config->pattern;
     period = config->period;
     return 0;
+}
+
+void CPipelineDecimationService::ChannelRestart(std::size_t channel) {
+    const std::size_t configs = std::size_t{tableNbr} * static_cast<unsigned>(configsPerTable_);
+    for (sDecimationConfig& config : std::span(pConfig.get(), configs))
+        config.places[channel] = {};
 }
 
 bool CPipelineDecimationService::IsSlotReadyToRun(std::uint16_t slot, std::uint8_t subId,

@@ -57,6 +57,9 @@ class CPipelineDecimationService final : public CObject,
     int GetConfigSetting(std::uint16_t slot, int& configIndex, int& configTable,
                          std::uint32_t& pattern, std::uint32_t& period);
 
+    /// A new stream counts its frames anew.
+    void ChannelRestart(std::size_t channel);
+
     /// A slot without a configuration always runs, with a threshold of -1. The last 32 frames get
     /// the same answer again; frame 0 counts as decided, against.
     bool IsSlotReadyToRun(std::uint16_t slot, std::uint8_t subId, std::uint32_t frame,

@@ -39,6 +39,7 @@ struct sDSCChannelInfoCresk {
     std::uint16_t tfParam0 = 0, tfParam1 = 0;
     void* tfRefBuffer = nullptr; ///< while it runs
     std::uint32_t tfRefStride = 0;
+    sRectSize tfRefSize = {}; ///< of the pictures that it holds
 
     // The statistics.
     struct TileGrid {
@@ -97,6 +98,7 @@ class CDSControllerCresk : public CDSControllerBase {
     // --- pipeline.cpp ---
     int BlackLevelSet(Channel& chDescr, std::uint16_t level);
     int TemporalFilterStart(std::size_t ch, std::size_t width, std::size_t height, bool sharedPool);
+    bool TemporalFilterHolds(const Channel& chDescr, sRectSize size) const;
     int TemporalFilterStop(std::size_t ch, std::size_t width, std::size_t height);
 
     // --- geometry.cpp ---

@@ -78,6 +78,12 @@ struct DscActions {
             CaptureModeSet(partner, partner.captureMode = STREAMING_MODE_DMA);
     }
 
+    /// Also of one whose start has failed half-way.
+    void StreamEnd() {
+        must(it.hFlow->ChannelStop(own.id));
+        static_cast<sDSCChannelSent&>(own) = {};
+    }
+
     /// Out of standby the capture goes on as it was started.
     void Start(eStreamingMode mode) {
         if (own.standby) {
@@ -92,7 +98,7 @@ struct DscActions {
         must(it.ChannelConfigurationApply(own));
         rc |= it.hFlow->ChannelStart(own.id, mode);
         if (rc == 0 && settings.HasLost()) {
-            must(it.hFlow->ChannelStop(own.id));
+            StreamEnd();
             rc = -1;
         }
         own.captureMode = own.streamingMode == camera::memory_to_memory ? STREAMING_MODE_SIF_DMA
@@ -128,7 +134,7 @@ struct DscActions {
     void StopEvent() {
         PELLUM_TRACE(it.DbgLevelGet(), " ch=%ld", static_cast<long>(own.id));
         own.standby = own.bStandbyRequested;
-        if (!own.standby) must(it.hFlow->ChannelStop(own.id)); // or the capture rests already
+        if (!own.standby) StreamEnd(); // or the capture rests already
         must(it.TemporalFilterStop(own.id, own.sensorRect.width, own.sensorRect.height));
         // Resting filters may still hold a frame.
         if (!own.standby) it.hFlow->ImageCaptureLocalRawOutDisable(own.id);

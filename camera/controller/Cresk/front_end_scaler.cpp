@@ -19,6 +19,9 @@ namespace {
 
 void geometry_touch(sDSCChannelInfo& chDescr) {
     if (chDescr.IsBusy()) return;
+    // It replaces the last stream's zoom, for all outputs.
+    if (const sDSCChannelInfo::LastZoom none; chDescr.lastZoom.factors != none.factors)
+        chDescr.bZoomWaits = true;
     chDescr.bProcWindowUpdate = true;
     chDescr.bStatWindowsSet = false;
 }
@@ -40,6 +43,8 @@ bool CDSControllerCresk::FESSizeIsSettable(const Channel& chDescr, sRectSize siz
         camera::is_fes_output(chDescr, size);
     const char* const obstacle = !fits || size.height % (2u << chDescr.bSBSEnabled) != 0
                                      ? "the front-end scaler makes no such size"
+                                 : !TemporalFilterHolds(chDescr, size)
+                                     ? "the temporal filter was started for smaller frames"
                                  : chDescr.yccBufferStride != 0 && !chDescr.IsBusy() &&
                                          !PoolIsIdle(chDescr, CIMAGEFLOW_POOL_ID_YCC)
                                      ? "the YCC output's buffers are lent"

@@ -56,6 +56,8 @@ const char* CDSControllerCresk::CropsObstacle(const Channel& chDescr) const {
     const sBTRect scaled = whole(chDescr.fesOutputWidth, chDescr.fesOutputHeight);
     if (!camera::is_fes_output(chDescr, camera::size_of(scaled)))
         return "the noise reduction can't take the frame's size";
+    if (!TemporalFilterHolds(chDescr, camera::size_of(scaled)))
+        return "the temporal filter was started for smaller frames";
     const bool fit = camera::lies_inside(chDescr.croppedRectScaler[0], scaled) &&
                      camera::lies_inside(chDescr.croppedRectScaler[1], scaled) &&
                      (!chDescr.bProcWindowUpdate || camera::lies_inside(chDescr.yccCrop, scaled));

@@ -45,7 +45,7 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
     cresk.hFEStat = hFlow->AlgoCtrlFEStatGet(ch);
     cresk.hDPC = filters.hDpc;
     // The filters may have gone on for another channel.
-    must(chDescr.hAE->Reset(ch, true));
+    must(hFlow->Reset(ch));
     if (chDescr.hAWB != nullptr) must(chDescr.hAWB->Reset(ch, true));
 
     // The raw noise filter starts with one strength for every gain.
@@ -82,8 +82,7 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
         StepLeave(chDescr);
     TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
     ChannelTearDownBase(chDescr);
-    chDescr.multiCamEnabled = chDescr.statsLentToPartner = false;
-    chDescr.statsPipeMode = camera::no_override;
+    chDescr.statsLentToPartner = false;
     ActiveChannelLeave(chDescr);
     must(hFlow->ChannelTearDown(ch));
     return 0;
@@ -165,7 +164,10 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     MasterExposureHold(chDescr);
 
     TracePoint(KTRACE_EVENT_CaptureStart);
-    if (!resumes) chDescr.hIC->CaptureStart(ch);
+    if (!resumes) {
+        CPipelineDecimationService::instance->ChannelRestart(ch);
+        chDescr.hIC->CaptureStart(ch);
+    }
     const int rc = DscRun(ch, change);
     hLensController->OisMotionProcessStart(ch, true);
     if (rc == 0 && !chDescr.standby) return 0;
@@ -288,11 +290,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (chDescr.started) ChannelRest(chDescr); // in standby it does already
     chDescr.besOutSel = 0;
     chDescr.capturePrepared = false;
-    if (!standby) {
-        chDescr.yccFormat = {};
-        chDescr.ltmWidth = chDescr.ltmHeight = 0; // local tone mapping forgets its size
-        chDescr.bStatWindowsSet = false;          // and the statistics filter its windows
-    }
+    if (!standby) chDescr.yccFormat = {};
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);
 
@@ -334,7 +332,6 @@ void CDSControllerCresk::StreamRestore(Channel& chDescr) {
     chDescr.streamGeometry.reset();
     chDescr.besOutSel = 0;
     chDescr.bProcWindowUpdate = true;
-    chDescr.bStatWindowsSet = false;
 }
 
 int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {

@@ -200,11 +200,20 @@ int CDSControllerCresk::TemporalFilterStart(std::size_t ch, std::size_t width, s
         return -1;
     }
     cresk.tfRefStride = static_cast<std::uint32_t>(stride);
+    cresk.tfRefSize = {static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height)};
     const int rc = hNoiClrProc->BufConfig(
         ch, cresk.tfRefBuffer, cresk.tfRefStride, nullptr, 0, static_cast<std::uint16_t>(width),
         static_cast<std::uint16_t>(height), 2,
         bits >= 14 ? FE_PIXEL_FORMAT_RAW14 : FE_PIXEL_FORMAT_RAW12);
     return rc | hNoiClrProc->TFConfig(ch, cresk.tfParam0, cresk.tfParam1, cresk.bTFHistEnable);
+}
+
+/// A stream with larger frames would deliver no pictures.
+bool CDSControllerCresk::TemporalFilterHolds(const Channel& chDescr, sRectSize size) const {
+    const sDSCChannelInfoCresk& cresk = channelInfoCresk[chDescr.id];
+    const int halves = chDescr.bSBSEnabled;
+    return cresk.tfRefBuffer == nullptr || (size.width >> halves <= cresk.tfRefSize.width &&
+                                            size.height >> halves <= cresk.tfRefSize.height);
 }
 
 int CDSControllerCresk::TemporalFilterStop(std::size_t ch, std::size_t width, std::size_t height) {

@@ -125,6 +125,7 @@ ZoomGeometry CDSControllerCresk::ZoomMap(const Channel& chDescr, ZoomFactors zoo
 int CDSControllerCresk::ApplyZoomFactor(std::size_t ch, ZoomFactors zoom, bool force1x,
                                         bool keepCrop, AxisFactors axisFactor, bool perOutput) {
     Channel& chDescr = channelInfo[ch];
+    chDescr.lastZoom = {zoom, axisFactor, perOutput};
     sZoomParam param = zoom_take(chDescr, ZoomMap(chDescr, zoom, force1x, perOutput), force1x,
                                  keepCrop, axisFactor);
     const int rc = chDescr.hIC->ZoomUpdate(ch, &param);
@@ -193,7 +194,7 @@ void CDSControllerCresk::PendingZoomApply(Channel& chDescr) {
 int CDSControllerCresk::ZoomApplyAgain(Channel& chDescr) {
     if (!chDescr.started && !chDescr.standby) return 0;
     if (chDescr.FrontEndEnlarges()) return 0; // the host is between its crop and its size
-    const auto& [factors, axisFactors, perOutput] = chDescr.lastZoom;
+    const auto [factors, axisFactors, perOutput] = chDescr.lastZoom;
     return ApplyZoomFactor(chDescr.id, factors, false, false, axisFactors, perOutput);
 }
 
@@ -228,7 +229,6 @@ int CDSControllerCresk::ProcessZoomCommand(const sCIspCmdDestination& dest, std:
 int CDSControllerCresk::ZoomSet(Channel& chDescr, std::uint16_t zoom, bool keepCrop,
                                 AxisFactors axisFactors) {
     const ZoomFactors factors = {zoom, zoom, zoom};
-    chDescr.lastZoom = {factors, axisFactors, false};
     Print("[%s] CH = %d  Set Zoom factor [%.2f]\n", NameGet(), static_cast<int>(chDescr.id),
           times(zoom));
     if (chDescr.IsBusy())

@@ -148,7 +148,6 @@ int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     must(CDSControllerCresk::ChannelTearDown(ch));
     hFlow->TeardownHardware(ch);
     hFlow->DeInit(ch);
-    channelInfo[ch].bResumed = false;
     return 0;
 }
 

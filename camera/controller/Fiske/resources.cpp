@@ -101,6 +101,8 @@ void CDSControllerFiske::PipelineFrequencyRequest(const Channel& chDescr) {
 
 void CDSControllerFiske::PostCameraStopConfig(const Channel&) {
     if (!AnyStarted()) pSysConfigurator->CameraStopHook(0);
+    const auto runs = std::ranges::find(Channels(), true, &Channel::started);
+    if (runs != Channels().end()) DecimationTableSelect(*runs);
 }
 
 // --- the queues ----------------------------------------------------------------------------------
@@ -108,6 +110,7 @@ void CDSControllerFiske::PostCameraStopConfig(const Channel&) {
 /// They can be dealt out only while nothing streams, so a camera by itself leaves some for its
 /// partner.
 void CDSControllerFiske::SensorInterfacesConfig(const Channel& chDescr) {
+    DecimationTableSelect(chDescr);
     CConfigDrv& hardware = *CConfigDrv::Instance(nullptr);
     const auto interface_of = [](std::size_t ch) {
         return static_cast<unsigned long>(wiring_of(ch).sif);

@@ -51,6 +51,11 @@ void CDSControllerBase::ChannelCommonInit(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
     static_cast<sDSCChannelDefaults&>(chDescr) = {};
     chDescr.id = ch;
+    FESLimitReset(chDescr);
+}
+
+/// Until the host sets the front-end scaler's size.
+void CDSControllerBase::FESLimitReset(Channel& chDescr) const {
     chDescr.fesMaxOutputWidth =
         static_cast<std::uint16_t>(pSysConfigurator->MaxFESOutputWidthGet());
     chDescr.fesMaxOutputHeight =

@@ -253,6 +253,7 @@ class CDSControllerBase : public CObject {
     /// Once the system configurator is there.
     void CommonInitialization();
     void ChannelCommonInit(std::size_t ch);
+    void FESLimitReset(Channel& chDescr) const;
     virtual void ProcessBackEndInit() = 0;
     virtual void ProcessBackEndDeInit() = 0;
     int NotImplemented(const char* operation) const;

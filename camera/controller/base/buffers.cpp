@@ -3,6 +3,7 @@
 #include "camera/bases/CICBase.h"
 #include "camera/controller/base/CDSControllerBase.h"
 #include "camera/controller/base/layouts.h"
+#include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "pellum/lending/CBufferPoolDynamicManager.h"
 #include "pellum/port/port.h"
@@ -234,8 +235,9 @@ std::size_t CDSControllerBase::LocalStreamingBufferCountGet(const Channel& chDes
                                                             bool synchronized) const {
     constexpr std::uint16_t high_rate = 120 << 8;
     const std::size_t inFlight = !chDescr.sifrEnabled ? 6 : chDescr.sifrMode == 1 ? 4 : 5;
-    const std::size_t own =
-        chDescr.timeMachineDepth + inFlight + (chDescr.frameRateMax >= high_rate ? 4 : 0);
+    // A history ends with its stream, unless the host's own jobs need it.
+    const std::size_t kept = hTimeMachine->DepthGet(chDescr.id) != 0 ? chDescr.timeMachineDepth : 0;
+    const std::size_t own = kept + inFlight + (chDescr.frameRateMax >= high_rate ? 4 : 0);
     if (!synchronized) return own;
     const std::size_t skip = std::max<std::size_t>(chDescr.minFrameSkipRatio, 1);
     return own + (own + skip - 1) / skip;

@@ -135,12 +135,14 @@ int CDSControllerBase::ChannelConfigSelect(std::size_t ch, std::uint32_t configN
     chDescr.fesOutputWidth = chDescr.fesOutputWidthSet =
         static_cast<std::uint16_t>(chDescr.rawWidth >> chDescr.sbsShift);
     chDescr.fesOutputHeight = chDescr.rawHeight;
-    if (!isContextSwitch)
+    if (!isContextSwitch) {
         crops_reset(chDescr);
-    else if (contextSwitchConfiguration != 0)
+        FESLimitReset(chDescr);
+    } else if (contextSwitchConfiguration != 0) {
         crops_scale(chDescr, camera::quotient(chDescr.cfgSize.width << 8, previousWidth));
-    else
+    } else {
         chDescr.croppedRectScaler = chDescr.savedCropRects;
+    }
 
     DetermineFlowType(chDescr);
     // A sensor exposes during its read-out, too. None needs more than this between two exposures.
@@ -281,9 +283,9 @@ bool CDSControllerBase::SharesLocalRaw(std::size_t ch) const {
 
 bool CDSControllerBase::LocalRawPoolSuffices(const Channel& chDescr) const {
     const bool common = SharesLocalRaw(chDescr.id);
-    return local_raw_size(chDescr).width == 0 ||
-           LocalStreamingBufferCountGet(chDescr, common) <=
-               CImageFlow::rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1);
+    const bool hasBuffers = local_raw_size(chDescr).width != 0 || chDescr.sifrEnabled;
+    return !hasBuffers || LocalStreamingBufferCountGet(chDescr, common) <=
+                              CImageFlow::rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1);
 }
 
 int CDSControllerBase::ImageCaptureInit(std::size_t ch) {

@@ -97,7 +97,7 @@ void CDSControllerBase::DefaultSetupToneCurve(std::size_t ch) {
 int CDSControllerBase::ToneCurveEnable(std::size_t ch, bool on) {
     Channel& chDescr = channelInfo[ch];
     chDescr.toneCurveEnabled = on;
-    if (chDescr.ltmRgbToneCurveEnabled)
+    if (chDescr.ltmRgbToneCurveEnabled && chDescr.ltmEnabled)
         return on ? chDescr.hLTM->StartRGBToneCurve() : chDescr.hLTM->StopRGBToneCurve();
     return on ? chDescr.hGammaCurve->UpdateResume(true) : chDescr.hGammaCurve->UpdateSuspend(true);
 }

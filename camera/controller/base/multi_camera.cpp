@@ -184,21 +184,9 @@ int CDSControllerBase::DeterminePreviewScaler(Channel& chDescr) {
     return chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel);
 }
 
+/// Of any camera: they share the pyramid's buffers, and others may start while one has them.
 sRectSize CDSControllerBase::GetMaxFESOutputSize() const {
-    sRectSize size = {};
-    bool independent = activeChMask == 0;
-    for (const Channel& chDescr : Channels()) {
-        if (!has_channel(activeChMask, chDescr.id)) continue;
-        size = {std::max<std::uint32_t>(size.width, chDescr.fesMaxOutputWidth),
-                std::max<std::uint32_t>(size.height, chDescr.fesMaxOutputHeight)};
-        independent |= syncGroupID[chDescr.id] == noGroup;
-    }
-    if (independent)
-        size = {pSysConfigurator->MaxFESOutputWidthGet(),
-                pSysConfigurator->MaxFESOutputHeightGet()};
-    Print("GetMaxFESOutputSize():W=%ld,H=%ld,bHasNoneSyncCh=%d,activeChMask=%#x,activeChCnt=%d\n",
-          long{size.width}, long{size.height}, independent, activeChMask, activeChCnt);
-    return size;
+    return {pSysConfigurator->MaxFESOutputWidthGet(), pSysConfigurator->MaxFESOutputHeightGet()};
 }
 
 sMaxZoomFactor CDSControllerBase::ComputeMaxZoomFactor(std::size_t ch) const {

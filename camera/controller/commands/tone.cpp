@@ -22,7 +22,10 @@ int tone_curve_enable(CreskCall& call) {
 template <bool suspend>
 int tone_curve_suspend(CreskCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
-    if (chDescr.ltmRgbToneCurveEnabled && chDescr.ltmEnabled) return 0;
+    if (chDescr.ltmRgbToneCurveEnabled && chDescr.ltmEnabled) {
+        chDescr.toneCurveSuspended &= suspend; // the ordinary curve goes on when it is back
+        return 0;
+    }
     chDescr.toneCurveSuspended = suspend;
     return suspend ? chDescr.hGammaCurve->UpdateSuspend(true)
                    : chDescr.hGammaCurve->UpdateResume(true);

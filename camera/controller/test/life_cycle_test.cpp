@@ -116,6 +116,19 @@ TEST_F(LifeCycle, CamerasOfOneSlotDontStreamAtOnce) {
     EXPECT_TRUE(other.stop() && one.standby(false) && one.wait_for_frames(1) && one.stop());
 }
 
+TEST_F(LifeCycle, ACameraJoinsOneWithSmallerFrames) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    chip::PreviewStream one(camera, wide), other(camera, tele);
+    ASSERT_TRUE(one.configure(binned, 528, 378) && other.configure(binned, 528, 378));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 1008, 756}));
+    for (chip::PreviewStream* const stream : {&one, &other}) {
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(stream == &one ? wide : tele, {.value = 1}));
+        EXPECT_TRUE(stream->start() && stream->wait_for_pictures(2));
+    }
+    EXPECT_TRUE(other.stop() && one.stop());
+}
+
 TEST_F(LifeCycle, AHostWithoutMemoryHasNoCamerasUntilItHasSome) {
     enum { refuses, refuses_every_second, gives } host = refuses;
     unsigned requests = 0;
@@ -183,6 +196,9 @@ TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
               }),
               0u);
     camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_STOP>(wide);
+    granted = 100;
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_MBNR_ENABLE>(
+        wide, {.mbnrMode = CISP_MBNR_MODE_MULTI_SCALE, .enChrom = 1})); // with buffers of its own
     granted = 0;
     EXPECT_GT(refusals_of([&] {
                   return configure() && camera.ask<CISP_CMD_CH_START>(wide).status == done;
@@ -250,6 +266,45 @@ TEST_F(LifeCycle, AFastStreamNeedsMoreRawBuffersAndThinsItsStagesOut) {
             EXPECT_EQ(camera.ask<CISP_CMD_CH_RAW_BUFFER_COUNT_GET>(wide)->count,
                       it.buffers + history);
         }
+    }
+}
+
+TEST_F(LifeCycle, AStreamHasNoRoomToKeepForTheHistoryOfTheLast) {
+    constexpr std::uint32_t at_240 = 3;
+    ASSERT_TRUE(camera.start(1 << wide));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide, {.depth = 4}));
+    chip::PreviewStream stream(camera, wide);
+    for (const std::uint32_t configuration : {small_configuration, at_240})
+        EXPECT_TRUE(stream.configure(configuration, 528, 378) && stream.start() &&
+                    stream.wait_for_pictures(1) && stream.stop());
+}
+
+TEST_F(LifeCycle, AHistoryTooDeepForTheSecondExposuresThumbnailsIsRefused) {
+    constexpr std::uint32_t with_second_exposure = 9; // of the tele camera
+    ASSERT_TRUE(camera.start(1 << tele));
+    CameraStream stream(camera, tele); // raw frames in the host's own buffers
+    ASSERT_TRUE(stream.configure(with_second_exposure));
+    const auto history = [&](std::uint16_t depth) {
+        return bool{camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+            tele, {.depth = depth, .frameSelectionType = 2})};
+    };
+    EXPECT_TRUE(history(8) && !stream.start() && history(0));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_START>(tele) && stream.wait_for_frames(2) && stream.stop());
+}
+
+TEST_F(LifeCycle, ASessionForgetsHowTheLastOneTookItsFrames) {
+    for (const bool first : {true, false}) {
+        ASSERT_TRUE(camera.start(1 << wide));
+        if (first) {
+            EXPECT_TRUE(camera.ask<CISP_CMD_CH_SIF_PIXEL_FORMAT_SET>(
+                wide, {.format = FE_PIXEL_FORMAT_RAW10, .packType = FE_PIXEL_PACKED}));
+            EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 3}));
+        }
+        chip::PreviewStream stream(camera, wide);
+        ASSERT_TRUE(stream.configure(small_configuration, 528, 378) && stream.start());
+        pass(500);
+        EXPECT_EQ(stream.pictures() > 8, !first) << stream.pictures();
+        ASSERT_TRUE(stream.stop() && camera.stop());
     }
 }
 

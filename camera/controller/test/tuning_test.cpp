@@ -197,4 +197,20 @@ TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
     EXPECT_TRUE(stream.stop());
 }
 
+/// Its memory is as large as the frames that the front-end scaler may make.
+TEST_F(Tuning, TheTemporalFilterFitsTheFramesOfEachStream) {
+    const auto front_end = [&](std::uint32_t w, std::uint32_t h) {
+        return bool{camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, w, h})};
+    };
+    for (const bool small : {true, false}) {
+        ASSERT_TRUE(stream.configure(small_configuration, width, height));
+        ASSERT_TRUE(!small || front_end(1008, 756));
+        ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_START>(wide) &&
+                    camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_ENABLE>(wide));
+        EXPECT_TRUE(stream.start() && stream.wait_for_pictures(3));
+        EXPECT_EQ(front_end(2016, 1512), !small);
+        EXPECT_TRUE(stream.wait_for_pictures(3) && stream.stop());
+    }
+}
+
 } // namespace camera::test

@@ -94,6 +94,26 @@ TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
     EXPECT_GT(likeness(doubled), 0.9);
 }
 
+TEST_F(Zooming, AZoomThatACropHasReplacedDoesntComeBack) {
+    ASSERT_TRUE(zoom(0x800) && rest());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {0, 0, 4224, 3024}}));
+    ASSERT_TRUE(stream.start());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, {.value = {0, 0, 4000, 3000}}));
+    EXPECT_GT(likeness({}), 0.95);
+}
+
+TEST_F(Zooming, AnOutputThatIsTooLargeForTheFramesComesWithLargerOnes) {
+    const auto front_end = [&](std::uint32_t w, std::uint32_t h) {
+        return bool{camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, w, h})};
+    };
+    ASSERT_TRUE(rest() && front_end(width, height) &&
+                stream.set_output(stream.second, 2 * width, 2 * height) && stream.start() &&
+                stream.wait_for_pictures(3));
+    EXPECT_EQ(stream.pictures(stream.second), 0u);
+    ASSERT_TRUE(front_end(2 * width, 2 * height));
+    EXPECT_TRUE(stream.wait_for_pictures(2, stream.second));
+}
+
 TEST_F(Zooming, TheWidestFramesAreTakenSideBySideOrScaledFirst) {
     ASSERT_TRUE(stream.stop() && camera.ask<CISP_CMD_CH_SBS_ENABLE>(wide, {.value = 0}) &&
                 stream.configure(0, width, height));

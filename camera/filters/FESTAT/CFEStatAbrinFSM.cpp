@@ -20,8 +20,7 @@
         ON(STAT_COLLECTED_HR, state, HDRStatsProcess),                                             \
         ON(STAT_COLLECTED, state, EventAllStatCollected)
 #define DRAINING(state)                                                                            \
-    ON(BUFFER, state, FlushCommandQueues),                                                         \
-        ON(STAT_COLLECTED_AE, state, EventCollectedStopping<AE>),                                  \
+    ON(BUFFER, state, InputQueueFlush), ON(STAT_COLLECTED_AE, state, EventCollectedStopping<AE>),  \
         ON(STAT_COLLECTED_AWB, state, EventCollectedStopping<AWB>),                                \
         ON(STAT_COLLECTED_AF, state, EventCollectedStopping<AF>),                                  \
         ON(STAT_COLLECTED_LTM, state, EventCollectedStopping<LTM>),                                \
@@ -117,6 +116,7 @@ void CFEStatAbrin::EventStopInReady() {
     if (streamingMode_ == STREAMING_MODE_DMA)
         CConfigDrv::Instance(nullptr)->DataDestinationConfig(MemorySource(), DATA_DST_NONE,
                                                              REGISTER_BANK_0);
+    CommandProcess(); // their senders have been told that they are done
     FlushCommandQueues();
 }
 
