@@ -136,6 +136,20 @@ TEST_F(Stills, BehindAFlashALockHasTheExposureThatTheHostHasSet) {
     expect_the_old_preview();
 }
 
+TEST_F(Stills, AFlashThatNobodyWouldMeasureIsRefused) {
+    ASSERT_NO_FATAL_FAILURE(begin(0.2f));
+    const auto fires = [&] {
+        return bool(
+            camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}));
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AWB_STOP>(wide));
+    EXPECT_FALSE(fires());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AWB_START>(wide) && camera.ask<CISP_CMD_CH_AE_STOP>(wide));
+    EXPECT_FALSE(fires());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_START>(wide));
+    EXPECT_TRUE(it.flash() && it.stream.stop());
+}
+
 TEST_F(Stills, AFlashDoesntNeedLocalToneMapping) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_STOP>(wide));
