@@ -334,6 +334,8 @@ TEST_F(Audio, TheSwitchesLeaveARunningChainAlone) {
         EXPECT_GT(blocks().size(), 10u) << on;
     }
     EXPECT_EQ(go(node::low_power_chain, AudioNodeStates::kReady), OSPRY_OK);
+    EXPECT_TRUE(sound.set(node::input, kIORunning, 0));
+    EXPECT_EQ(board.audio_clocks.microphone_hertz(), 0) << "off is off";
 }
 
 TEST(AudioExtractor, AgreesWithAPlainLoopAndStaysInsideItsBuffers) {
