@@ -23,15 +23,17 @@ void renew(Device& it, std::uint16_t channel) {
     it.camera.start(1u << channel);
 }
 
-/// Both rear cameras run in step, or each by itself again.
-void pair_up(Device& it, unsigned value) {
-    const unsigned in_step = value % 4 != 0;
-    for (const std::uint16_t channel : {wide, tele}) {
-        set<CISP_CMD_CH_MULTI_CAM_ENABLE>(it, channel, in_step);
-        set<CISP_CMD_CH_MS_SYNC_SET>(it, channel, in_step);
-        set<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(it, channel, in_step ? 1 + value / 8 % 3 : 1);
+/// The rear cameras run in step, or the front ones, or each by itself again.
+void pair_up(Device& it, std::uint16_t channel, unsigned value) {
+    enum Company : unsigned { none, group, front_pair };
+    const unsigned company = value % 4 == 0 ? none : channel < front ? group : front_pair;
+    const auto first = static_cast<std::uint16_t>(channel & ~1);
+    for (const std::uint16_t each : {first, static_cast<std::uint16_t>(first + 1)}) {
+        set<CISP_CMD_CH_MULTI_CAM_ENABLE>(it, each, company != none);
+        set<CISP_CMD_CH_MS_SYNC_SET>(it, each, company);
+        set<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(it, each, company != none ? 1 + value / 8 % 3 : 1);
     }
-    set<CISP_CMD_CH_MS_SELECT_MASTER>(it, wide, value / 4 % 2);
+    set<CISP_CMD_CH_MS_SELECT_MASTER>(it, first, first + value / 4 % 2);
 }
 
 /// The lens goes where its camera's focus pixels say, which the host measures.
@@ -92,8 +94,8 @@ constexpr Act all_acts[] = {
          it.system.board.scene().surfaces = chip::subjects::wall(value % 2 ? 0.2f : 4);
      }},
 
-    {"pair", [](Device& it, std::uint16_t, unsigned value) { pair_up(it, value); },
-     [](Device& it, std::uint16_t) { pair_up(it, 0); }},
+    {"pair", [](Device& it, std::uint16_t channel, unsigned value) { pair_up(it, channel, value); },
+     [](Device& it, std::uint16_t channel) { pair_up(it, channel, 0); }},
     {"phase",
      [](Device& it, std::uint16_t channel, unsigned) { focus_by_phase(it, channel, true); },
      [](Device& it, std::uint16_t channel) { focus_by_phase(it, channel, false); }},

@@ -111,8 +111,16 @@ TEST_F(Pair, AGreyCardIsAsBrightInBothWhicheverLeads) {
         8);
 }
 
-TEST_F(Pair, NothingThatBefallsTheTeleCameraCostsTheWideOneAFrame) {
-    with_pair([&] {
+using TeleCamera = std::pair<const chip::SensorChip*, std::uint32_t>; ///< and its mode
+struct PairWith : Pair, testing::WithParamInterface<TeleCamera> {};
+INSTANTIATE_TEST_SUITE_P(, PairWith,
+                         testing::Values(TeleCamera{&chip::imx353, video_mode},
+                                         TeleCamera{&chip::imx505, 0}));
+
+TEST_P(PairWith, NothingThatBefallsTheTeleCameraCostsTheWideOneAFrame) {
+    const auto& [chip, mode] = GetParam();
+    cameras.fit(1, *chip, cameras[1].module);
+    const auto befall = [&] {
         start();
         write(PairFilter::FRAME_PERIOD, 1);
         for (unsigned round = 0; round < pair_count("PAIR_ROUNDS", 4); ++round) {
@@ -142,7 +150,8 @@ TEST_F(Pair, NothingThatBefallsTheTeleCameraCostsTheWideOneAFrame) {
             if (const Seen* const wide = partner_of(tele, 0); wide && tele.tag.chInSync == 2) {
                 EXPECT_NEAR(double(tele.time), double(wide->time), 6) << tele.number;
             }
-    });
+    };
+    with_pair(befall, mode);
 }
 
 /// The whole sensor takes longer to read than its middle.

@@ -1,0 +1,171 @@
+// Cameras don't feel each other. One run watches a camera's stream while the host does something
+// with the others, and one while it does nothing: the stream must be the same.
+
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/test/histories/StoryJudge.h"
+#include "chip/host/camera/shading.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace camera::test {
+namespace {
+
+/// A camera's stream, as far as a person would notice.
+class Watch {
+  public:
+    Watch(Device& it, std::uint16_t channel) : device_(it), channel_(channel) {
+        it.on_frame = [this](std::uint16_t from, const Device::Frame& frame) {
+            if (from == channel_) take(frame);
+        };
+    }
+    ~Watch() { device_.on_frame = nullptr; }
+
+    /// The frames since it has been told to forget. So many pauses for a new role are permitted.
+    void describe(Sight& sight, const std::string& when, unsigned restarts) const {
+        const auto note = [&](const char* what, auto value) {
+            sight[when + ": " + what] = std::to_string(value);
+        };
+        note("frames lost", lost_);
+        note("pauses", std::max(pauses_, restarts) - restarts);
+        note("longer pauses", longPauses_);
+        note("late for the host", late_);
+        sight["~" + when + ": least light"] = std::to_string(least_);
+        sight["~" + when + ": most light"] = std::to_string(most_);
+    }
+    /// The last frame, and how long after the one before it began.
+    void describe_last(Sight& sight, const std::string& when) const {
+        sight["~" + when + ": light"] = std::to_string(light_);
+        sight["~" + when + ": milliseconds"] = std::to_string(std::lround(visible * period_));
+        for (std::size_t i = 0; i < picture_.size(); ++i)
+            sight["~" + when + ": part " + std::to_string(i)] = std::to_string(picture_[i]);
+    }
+    void forget() {
+        lost_ = pauses_ = longPauses_ = late_ = 0;
+        least_ = most_ = light_;
+    }
+
+  private:
+    void take(const Device::Frame& frame) {
+        constexpr double pause = 60, restart = 200, patience = 50; // milliseconds
+        const HostBlock block(frame.metadata.data(), frame.metadata.size());
+        const auto* const ae = block.section<sCIspMetaDataSharedAE>();
+        if (!block || ae == nullptr) return;
+        const double now = static_cast<double>(device_.machine.now()) / 24'000,
+                     begun = static_cast<double>(block.header()->timestamp.value()) / 6000;
+        const std::uint32_t number = block.header()->frameCount;
+        if (last_) {
+            period_ = begun - last_->begun;
+            lost_ += number > last_->number + 1;
+            pauses_ += period_ > pause;
+            longPauses_ += period_ > restart;
+        }
+        late_ += now - begun > patience;
+        last_ = {number, begun};
+
+        constexpr int step = 100; // a sixth of an exposure value is visible
+        light_ = static_cast<int>(
+            std::lround(step * std::log2(std::max(1., ae->exposureTime / 65536. * ae->gainAnalog *
+                                                          ae->gainSensor * ae->gainDigi))));
+        least_ = std::min(least_, light_), most_ = std::max(most_, light_);
+        if (frame.picture == nullptr) return;
+        picture_.clear();
+        for (std::uint32_t y = 47; y < frame.picture->height; y += 94)
+            for (std::uint32_t x = 44; x < frame.picture->width; x += 88)
+                picture_.push_back(frame.picture->ycc(x, y)[0]);
+    }
+
+    struct Last {
+        std::uint32_t number;
+        double begun;
+    };
+
+    Device& device_;
+    const std::uint16_t channel_;
+    std::optional<Last> last_;
+    unsigned lost_ = 0, pauses_ = 0, longPauses_ = 0, late_ = 0;
+    double period_ = 0;
+    int light_ = 0, least_ = 0, most_ = 0;
+    std::vector<int> picture_;
+};
+
+struct LeavesItsNeighbourAlone : StoryJudge {
+    /// The others go their own way, or the camera's partner falls into step with it and out of it.
+    static constexpr std::string_view beside = "beside", joined = "joined";
+
+    Story invent(std::string_view kind, Dice& dice) const override {
+        Story story = {kind, static_cast<std::uint16_t>(dice.below(cameras))};
+        for (std::size_t length = 6 + 2 * dice.below(6); story.steps.size() < length;) {
+            const auto other = static_cast<std::uint16_t>(
+                kind == joined ? story.camera ^ 1
+                               : (story.camera + 1 + dice.below(cameras - 1)) % cameras);
+            const Step next = kind == joined ? step_with(story.camera, dice) : dice.step(other);
+            if (kind == beside && reaches_others(*next.act)) continue;
+            story.steps.push_back(next);
+            story.steps.push_back(step("pass", other, dice.below(32)));
+        }
+        return story;
+    }
+    static Step step_with(std::uint16_t leader, Dice& dice) {
+        constexpr std::string_view acts[] = {"pair", "pair", "start", "end", "rest"};
+        const std::string_view act = acts[dice.below(std::size(acts))];
+        const unsigned value = dice.below(2);
+        return step(act, leader ^ 1, act == "pair" && value != 0 ? 1 + leader % 2 * 4 : value);
+    }
+    static bool reaches_others(const Act& act) {
+        constexpr std::string_view names[] = {"light", "subject", "torch",
+                                              "flash", "shake",   "pair"};
+        return std::ranges::count(names, act.name) != 0;
+    }
+    /// A sensor starts anew for a role that is new to it. The pair's first camera can only lead.
+    static unsigned new_roles(const Story& story) {
+        if (story.kind == beside) return 0;
+        return story.camera % 2 == 0 ? 1 : static_cast<unsigned>(story.steps.size());
+    }
+
+    Story without_steps(const Story& it) const override { return {it.kind, it.camera}; }
+
+    void live(const Story& story, Sight& sight) const override {
+        constexpr unsigned settled = 40, a_while = 700; // frames, milliseconds
+        constexpr std::uint16_t depth = 4;              // as for stills
+        const std::uint16_t channel = story.camera;
+        Device it;
+        it.show_the_usual();
+        chip::start_shading_and_tones(it.camera, channel);
+        tell<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(it, channel,
+                                                {.depth = depth, .frameSelectionType = 2});
+        Watch watch(it, channel);
+        sight["streams"] = std::to_string(it.start(channel, channel == wide ? binned : 0) &&
+                                          it.wait_for_frames(channel, settled));
+        watch.forget();
+        story.run(it);
+        it.pass(100);
+        watch.describe(sight, "meanwhile", new_roles(story));
+
+        it.system.board.scene().light.lux /= 3;
+        it.pass(a_while);
+        watch.describe_last(sight, "in other light");
+        it.end_all_but(channel);
+        it.show_the_usual();
+        it.pass(a_while);
+        watch.describe_last(sight, "alone again");
+        it.end(channel);
+    }
+};
+
+TEST_F(LeavesItsNeighbourAlone, WhoGoesItsOwnWay) {
+    judge(beside, {"beside wide: start tele 0, pass tele 20, end tele 0, pass tele 5",
+                   "beside tele: pair front 1, start wide 2, end wide 0"});
+}
+TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {
+    judge(joined,
+          {"joined wide: pair tele 1, start tele 0, pass tele 30, pair tele 0, pass tele 5, "
+           "pair tele 1, pass tele 5",
+           "joined wide: pair tele 1, start tele 0, pair tele 0",
+           "joined tele: start wide 2, pair wide 5, pass wide 30, pair wide 0, pass wide 30, "
+           "end wide 0"});
+}
+
+} // namespace
+} // namespace camera::test
