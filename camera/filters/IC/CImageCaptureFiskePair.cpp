@@ -192,6 +192,8 @@ void CImageCaptureFiskePair::SyncControlSet(u32 control) {
     switch (control) {
     case SYNC_START:
         syncMode = SYNC_HARDWARE;
+        // A follower that streams alone goes on so until its master starts.
+        if (Camera(SlaveCam()).streaming && !Camera(ClockSyncMasterCam).IsCapturing()) return;
         return TriggerSyncStart();
     case SYNC_STOP:
         syncMode = SYNC_OFF;

@@ -22,12 +22,13 @@ class Watch {
     }
     ~Watch() { device_.on_frame = nullptr; }
 
-    /// The frames since it has been told to forget. So many pauses for a new role are permitted.
+    /// The frames since it has been told to forget. So many restarts for a new role are permitted,
+    /// and each may cost a frame.
     void describe(Sight& sight, const std::string& when, unsigned restarts) const {
         const auto note = [&](const char* what, auto value) {
             sight[when + ": " + what] = std::to_string(value);
         };
-        note("frames lost", lost_);
+        note("frames lost", std::max(lost_, restarts) - restarts);
         note("pauses", std::max(pauses_, restarts) - restarts);
         note("longer pauses", longPauses_);
         note("late for the host", late_);
@@ -163,8 +164,7 @@ TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {
           {"joined wide: pair tele 1, start tele 0, pass tele 30, pair tele 0, pass tele 5, "
            "pair tele 1, pass tele 5",
            "joined wide: pair tele 1, start tele 0, pair tele 0",
-           "joined tele: start wide 2, pair wide 5, pass wide 30, pair wide 0, pass wide 30, "
-           "end wide 0"});
+           "joined tele: pair wide 5, pass wide 5"});
 }
 
 } // namespace

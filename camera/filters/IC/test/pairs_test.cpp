@@ -363,6 +363,19 @@ TEST_F(Pair, ACameraThatWaitsForItsMasterTakesAnExposure) {
     with_pair<CImageCaptureFiskeDualFront>(body, 0);
 }
 
+TEST_F(Pair, ACameraThatIsToFollowGoesOnUntilItsMasterStarts) {
+    with_pair([&] {
+        ASSERT_EQ(camera[1]->Start(), 0);
+        pass(4, 1), forget();
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+        pass(8, 1);
+        EXPECT_LT(longest_period(1), 70);
+        ASSERT_EQ(camera[0]->Start(), 0);
+        pass(12);
+        EXPECT_EQ(seen[1].back().tag.chInSync, 2u);
+    });
+}
+
 TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
     cameras.fit(3, chip::imx354, cameras[2].module);
     with_pair<CImageCaptureFiskeDualFront>(
