@@ -17,8 +17,12 @@ class CDeviceDriverPeripheral : public CDeviceDriver {
     virtual void IOControllerRestore() { ioCtrl_ = ioCtrlDefault_; }
     virtual void PowerPrepare() {}
     virtual void PowerRailUpdate(const sPowerRailInfo* /*rails*/) {}
+    // These switch lines that the device has to itself.
     virtual void PowerOn() {}
     virtual void PowerOff() {}
+    /// The supply has taken its power away, and with it all that the chip knew. Comes on the
+    /// supply's task, with interrupts masked: only note it.
+    virtual void PowerLost() {}
 
   protected:
     CIOController* ioCtrl_ = nullptr;

@@ -204,6 +204,7 @@ void CPowerSupply::PowerSupplyDrvTask() {
 }
 
 void CPowerSupply::Execute(Opcode opcode, const Request& request) {
+    const std::uint32_t before = cameraPowerBitEnable;
     const auto bits = static_cast<std::uint32_t>(request.first);
     const auto rail = static_cast<ePowerRail>(request.second);
     switch (opcode) {
@@ -238,6 +239,8 @@ void CPowerSupply::Execute(Opcode opcode, const Request& request) {
         CmdTurnOffAllRail();
         break;
     }
+    // A reset takes the power from everything, and may have given some of it back.
+    LossTell(opcode == Opcode::reset ? before : before & ~cameraPowerBitEnable);
     if (opcode == Opcode::reset || opcode == Opcode::all_on)
         SpecialFn(CGPIODriverPirol::adcDump, 0, 0, 0);
 }
@@ -316,6 +319,16 @@ void CPowerSupply::RailsSet(unsigned long ch, ePowerRail rail, bool on) {
         railOn_[ch].fill(on);
     else
         railOn_[ch][rail] = on;
+}
+
+void CPowerSupply::LossTell(std::uint32_t groups) {
+    for (unsigned long ch = 0; groups != 0 && ch < ISP_CAMERA_CHANNEL_TOT; ++ch)
+        for (unsigned rail = 0; rail < POWER_RAIL_ALL; ++rail) {
+            const arch::IrqMask mask; // a device that has just left must not be told
+            CDeviceDriverPeripheral* const device = devices_[ch][rail];
+            if (device != nullptr && ConvertPowerRailBitfields(ch, ePowerRail{rail}) & groups)
+                device->PowerLost();
+        }
 }
 
 bool CPowerSupply::IsPowerOn(unsigned long ch, ePowerRail rail) {

@@ -149,6 +149,8 @@ class CPowerSupply : public CDeviceDriver {
     void CmdTurnOffSelRail(std::uint32_t chMask, unsigned long chTot);
     void ChannelOff(unsigned long ch);
     void RailsSet(unsigned long ch, ePowerRail rail, bool on);
+    /// Tells the devices that have lost one of their groups.
+    void LossTell(std::uint32_t groups);
     void Forget();
     void Trace() const;
     int NotSupported(const char* operation) const;

@@ -69,6 +69,37 @@ TEST_F(Power, OneRearCameraGoesAndTheOtherKeepsWhatTheyShare) {
     });
 }
 
+struct Told : CDeviceDriverPeripheral {
+    Told() : CDeviceDriverPeripheral("Told", nullptr, 0ul) {}
+    int Reset() override { return 0; }
+    int Standby(bool) override { return 0; }
+    void PowerLost() override { ++losses; }
+    int losses = 0;
+};
+
+TEST_F(Power, DevicesAreToldWhenTheyHaveLostIt) {
+    on_board(194, [&](CPowerSupply& supply) {
+        Told wide, tele;
+        supply.RegisterDevice(&wide, 0, POWER_RAIL_SENSOR);
+        supply.RegisterDevice(&tele, 1, POWER_RAIL_SENSOR);
+        const auto losses = [&] { return std::pair(wide.losses, tele.losses); };
+        supply.TurnOnPower(0, POWER_RAIL_ALL);
+        supply.TurnOnPower(1, POWER_RAIL_ALL);
+        supply.TurnOffPower(0, POWER_RAIL_ALL);
+        EXPECT_EQ(losses(), std::pair(1, 0));
+        supply.TurnOffAllRail(); // which the first one doesn't notice
+        EXPECT_EQ(losses(), std::pair(1, 1));
+        supply.TurnOnDevicePower(POWER_GROUPS_REAR);
+        supply.Reset();
+        EXPECT_EQ(losses(), std::pair(2, 2));
+        supply.TurnOnPower(0, POWER_RAIL_SENSOR);
+        supply.UnregisterDevices(0);
+        supply.TurnOffPower(0, POWER_RAIL_SENSOR);
+        supply.UnregisterDevices(1);
+        EXPECT_EQ(losses(), std::pair(2, 2));
+    });
+}
+
 struct SupplyCase {
     std::uint32_t board;
     const char* name;
