@@ -22,11 +22,15 @@ class PoweredChip : public SmbusRegisters, public Line {
     /// It answers so many more transfers, and then no other until it is told to `speak_again`.
     void fall_silent(std::size_t after = 0) { answers_left_ = after; }
     void speak_again() { answers_left_ = ~std::size_t{0}; }
+    /// It misses the transfer with that number only.
+    void miss(std::size_t transfer) { missed_ = transfer; }
+    /// How many it has been sent so far.
+    std::size_t transfers() const { return transfers_; }
 
     bool acknowledges() override {
         if (!has_power_ || answers_left_ == 0) return false;
         --answers_left_;
-        return true;
+        return transfers_++ != missed_;
     }
 
   protected:
@@ -36,6 +40,7 @@ class PoweredChip : public SmbusRegisters, public Line {
   private:
     bool has_power_ = false;
     std::size_t answers_left_ = ~std::size_t{0};
+    std::size_t transfers_ = 0, missed_ = ~std::size_t{0};
 };
 
 } // namespace chip

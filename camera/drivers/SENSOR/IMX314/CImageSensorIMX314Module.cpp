@@ -54,7 +54,7 @@ void CImageSensorIMX314::NVMSetMap(std::uint8_t layout) {
 }
 
 void CImageSensorIMX314::ModuleInfoGet() {
-    esRevision_ = Read(imx::es_revision) & 0x0F;
+    esRevision_ = TryRead(imx::es_revision).value_or(esRevision_) & 0x0F;
     const std::uint32_t silicon = Read({0x1007});
     if (silicon == 0x10) CLogger::Print("IMX314 Ulvar Identified. ES1 version\n");
     if (silicon == 0x16 && SecondIdRead(Bus()) == chip.id) {

@@ -78,7 +78,7 @@ CImageSensorIMX354::CImageSensorIMX354(const char* name, CObject* parent, CSMBus
 const imx::ModeTable& CImageSensorIMX354::Modes() const { return imx354_modes; }
 
 void CImageSensorIMX354::ModuleInfoGet() {
-    siliconByte_ = static_cast<std::uint8_t>(Read(imx::es_revision));
+    siliconByte_ = static_cast<std::uint8_t>(TryRead(imx::es_revision).value_or(siliconByte_));
     ModuleLoad(siliconByte_);
 }
 

@@ -146,7 +146,7 @@ bool CImageSensorOV7739::NVMDataLoadFromSensor(unsigned int offset, unsigned int
     Send({ov::fuses_load(0), ov::fuses_load(1), imx::pause(25)});
     bool read = true;
     for (unsigned i = offset; i < offset + size; ++i)
-        read &= Read(ov::fuses.address + i, {nvmData_ + i, 1});
+        read &= imx::read_bytes(Bus(), i2cAddress_, ov::fuses.address + i, {nvmData_ + i, 1});
     return read;
 }
 

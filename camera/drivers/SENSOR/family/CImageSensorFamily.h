@@ -88,7 +88,7 @@ class CImageSensorFamily : public CImageSensor {
     virtual unsigned int BinningTypes(const sSensorModeConfig&) const { return 0; }
     /// This module's grid.
     virtual const imx::ShadingGrid& Shading() const { return chip_.shading; }
-    /// Copies the grid; false: it isn't valid.
+    /// Copies the grid; false: its checksum is wrong.
     virtual bool ShadingRead(std::span<std::uint8_t> grid) = 0;
 
     // --- registers; every write is logged ---
@@ -100,12 +100,12 @@ class CImageSensorFamily : public CImageSensor {
     int Trigger(eDeviceI2CUpdateType type) { return Bus()->Trigger(true, type, 0); }
     /// Queues and sends, whatever the time.
     int Burst(imx::Script script);
-    /// 0 when the transfer fails.
+    /// 0 when the chip is silent.
     std::uint32_t Read(imx::Field field) { return TryRead(field).value_or(0); }
     std::optional<std::uint32_t> TryRead(imx::Field field);
-    /// Zeros and false when the transfer fails.
+    /// Zeros and false when the chip is silent.
     bool Read(unsigned address, std::span<std::uint8_t> bytes);
-    /// Until it isn't 0; false after 1,002 reads.
+    /// Until it isn't 0. False after 1,002 reads, and when the chip is silent.
     bool Poll(imx::Field field);
     imx::AuxResult AuxRead(const imx::AuxWindow& window, unsigned dpcd, std::span<std::uint8_t> to);
     imx::AuxResult AuxWrite(const imx::AuxWindow& window, unsigned dpcd,

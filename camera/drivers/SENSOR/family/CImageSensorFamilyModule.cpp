@@ -69,7 +69,7 @@ void CImageSensorFamily::PerModuleLSCGet(unsigned char* valid, unsigned char* ls
                                          float* ys) {
     CImageSensor::PerModuleLSCGet(valid, lsc, xs, ys);
     const imx::ShadingGrid& grid = Shading();
-    *valid = ShadingRead({lsc, grid.bytes()});
+    *valid = ShadingRead({lsc, grid.bytes()}) && nvmWasRead_;
     if (grid.xs.empty()) {
         PerModuleComputeUniformLSCGridPos(grid.columns, grid.rows, 0.01f, 0.99f, 0.01f, 0.99f, xs,
                                           ys);

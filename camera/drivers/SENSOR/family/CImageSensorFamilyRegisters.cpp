@@ -40,17 +40,17 @@ std::optional<std::uint32_t> CImageSensorFamily::TryRead(imx::Field field) {
 }
 
 bool CImageSensorFamily::Read(unsigned address, std::span<std::uint8_t> bytes) {
-    const imx::Write place = imx::word(0, address);
-    const unsigned char reg[] = {place.byte(0), place.byte(1)};
-    const bool read = Bus()->Read(i2cAddress_, reg, sizeof(reg), bytes.data(), bytes.size(),
-                                  CIOController::defaultTimeout) == SMB_OK;
+    const bool read = imx::read_bytes(Bus(), i2cAddress_, address, bytes);
     if (!read) std::ranges::fill(bytes, 0);
     return read;
 }
 
 bool CImageSensorFamily::Poll(imx::Field field) {
-    for (int reads = 0; reads < 1002; ++reads)
-        if (Read(field) != 0) return true;
+    for (int reads = 0; reads < 1002; ++reads) {
+        const auto value = TryRead(field);
+        if (!value) return false;
+        if (*value != 0) return true;
+    }
     return false;
 }
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 
 void CImageSensorLinked::RevisionRead() {
-    esRevision_ = Read(imx::es_revision) & 0x0F;
-    revisionByte_ = static_cast<std::uint8_t>(Read(imx::revision_byte));
+    esRevision_ = TryRead(imx::es_revision).value_or(esRevision_) & 0x0F;
+    revisionByte_ = static_cast<std::uint8_t>(TryRead(imx::revision_byte).value_or(revisionByte_));
     moduleInfo_->SensorRevision = static_cast<std::uint16_t>(revisionByte_ << 8 | esRevision_);
 }
 

@@ -6,6 +6,8 @@
 #include "pellum/link/CEnvironment.h"
 #include "pellum/port/port.h"
 
+#include <algorithm>
+
 namespace imx {
 
 namespace {
@@ -28,12 +30,23 @@ int write_now(CSMBusController* bus, std::uint16_t device, const Write& write) {
 const PowerSequence PowerOnSequence = {power_up, true, 2};
 const PowerSequence PowerOffSequence = {power_down, false, 1};
 
+bool read_bytes(CSMBusController* bus, std::uint16_t device, unsigned address,
+                std::span<std::uint8_t> bytes) {
+    const Write place = word(0, address);
+    const unsigned char reg[] = {place.byte(0), place.byte(1)};
+    std::uint8_t data[SMB_RECEIVE_FIFO_MAX_SIZE];
+    bool read = false;
+    for (int attempt = 0; attempt < read_attempts && !read; ++attempt)
+        read = bus->Read(device, reg, sizeof(reg), data, bytes.size(),
+                         CIOController::defaultTimeout) == SMB_OK;
+    if (!read) return false;
+    std::copy_n(data, bytes.size(), bytes.begin());
+    return true;
+}
+
 std::optional<std::uint32_t> read_field(CSMBusController* bus, std::uint16_t device, Field field) {
-    const Write address = word(0, field.address);
-    const unsigned char reg[] = {address.byte(0), address.byte(1)};
     unsigned char data[sizeof(std::uint32_t)] = {};
-    if (bus->Read(device, reg, sizeof(reg), data, field.size, CIOController::defaultTimeout) != 0)
-        return std::nullopt;
+    if (!read_bytes(bus, device, field.address, {data, field.size})) return std::nullopt;
     return arch::big_endian({data, field.size});
 }
 
@@ -52,7 +65,7 @@ int run_script(CSMBusController* bus, std::uint16_t device, Script script) {
 
 std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device, Field place) {
     const auto id = read_field(bus, device, place);
-    if (!id) bus->CounterAdd(-1);
+    if (!id) bus->CounterAdd(-read_attempts);
     return static_cast<std::uint16_t>(id.value_or(0));
 }
 

@@ -10,7 +10,12 @@
 
 namespace imx {
 
-/// Nothing when the transfer fails.
+inline constexpr int read_attempts = 3;
+/// The bus repeats a failed write by itself, but not a read: this does. False: the chip is silent,
+/// and `bytes` are as they were.
+bool read_bytes(CSMBusController* bus, std::uint16_t device, unsigned address,
+                std::span<std::uint8_t> bytes);
+/// Nothing when the chip is silent.
 std::optional<std::uint32_t> read_field(CSMBusController* bus, std::uint16_t device, Field field);
 /// At once. Goes on after a transfer that has failed, and returns the first such result.
 int run_script(CSMBusController* bus, std::uint16_t device, Script script);

@@ -129,6 +129,54 @@ TEST_F(SensorModuleData, EachLayoutComesBackAsWritten) {
     });
 }
 
+/// From some thousand rounds on, each transfer gets lost in turn.
+TEST_F(SensorModuleData, ALostTransferCostsNeitherCalibrationNorStream) {
+    NvmImage nvm = {1, 25};
+    for (std::size_t i = 2; i < nvm.size(); ++i)
+        nvm[i] = static_cast<std::uint8_t>(i * 7);
+    std::mt19937 random(1);
+    with_bus([&] {
+        for (const chip::SensorChip* const kind : all_chips) {
+            if (kind == &chip::imx257) continue; // its driver has no mode to load
+            const auto memory_after = [&](std::size_t lost) {
+                attach(*kind, {nvm}, lost);
+                stream(0);
+                const std::uint8_t* const bytes = sensor->NVMDataBufferGet();
+                return std::vector(bytes, bytes + sensor->NVMDataSizeGet());
+            };
+            const auto whole = memory_after(~std::size_t{0});
+            const std::size_t transfers = model->transfers(), rounds = sensor_test_rounds(4);
+            for (std::size_t round = 0; round < std::min(rounds, transfers); ++round) {
+                const std::size_t lost = rounds >= transfers ? round : random() % transfers;
+                SCOPED_TRACE(testing::Message() << kind->name << " " << lost);
+                EXPECT_EQ(memory_after(lost), whole);
+            }
+        }
+    });
+}
+
+TEST_F(SensorModuleData, AReadThatFailsIsNoAnswerAndTheCopyStays) {
+    NvmImage nvm;
+    std::ranges::fill(nvm, 0x5A);
+    with_bus([&] {
+        for (const chip::SensorChip* const kind : all_chips)
+            for (const std::size_t answers : {0, 6, 40}) {
+                if (kind == &chip::imx257) continue; // its driver reads no memory
+                SCOPED_TRACE(testing::Message() << kind->name << " " << answers);
+                attach(*kind, {nvm});
+                const std::uint8_t* const bytes = sensor->NVMDataBufferGet();
+                const std::vector before(bytes, bytes + sensor->NVMDataSizeGet());
+                model->fall_silent(answers);
+                const unsigned read = sensor->NVMDataGet(0, nullptr, ~0u, true);
+                const bool isWhole = read == before.size() && answers == 40; // of few bytes
+                EXPECT_TRUE(read == 0 || isWhole) << read;
+                // What had never been read may have come before the silence.
+                const auto is_kept = [](int was, int is) { return is == was || was == 0; };
+                EXPECT_TRUE(std::ranges::equal(before, std::span(bytes, before.size()), is_kept));
+            }
+    });
+}
+
 TEST_F(SensorModuleData, TheNewerLayoutComesThroughEitherParser) {
     constexpr int build = 32, colors = 88, noOverride = 2000, shadingAt = 128;
     const auto low_first = [](int word) { return (word & 0xFF) << 8 | (word >> 8 & 0xFF); };

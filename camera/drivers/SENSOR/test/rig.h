@@ -67,9 +67,11 @@ struct SensorRig : PoweredBoard {
         return nullptr;
     }
 
-    /// Fitted, found, and with its module's data read.
-    void attach(const chip::SensorChip& kind, chip::SensorModule module = {}) {
+    /// Fitted, found, and with its module's data read. One transfer may get lost.
+    void attach(const chip::SensorChip& kind, chip::SensorModule module = {},
+                std::size_t lost = ~std::size_t{0}) {
         fit(kind, std::move(module));
+        model->miss(lost);
         sensor.reset(search(sensorArray));
         if (!sensor) sensor.reset(search(sensorArrayQ3x_CH2));
         PELLUM_CHECK(ASSERT, sensor != nullptr);
