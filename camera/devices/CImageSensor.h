@@ -169,7 +169,10 @@ class CImageSensor : public CDeviceDriverPeripheral {
     virtual unsigned short TotalHGet() { return totalH_; }
     /// Whether a new length holds for the frame that is under way.
     virtual bool FrameLengthImmediateGet(unsigned int /*config*/) { return false; }
-    virtual unsigned short IntegrationMarginGet() { return integrationMargin_; }
+    /// By how many lines a frame of that length is longer than any exposure.
+    virtual unsigned int IntegrationMarginGet(unsigned int /*totalV*/) const {
+        return integrationMargin_;
+    }
     virtual unsigned int OffsetForSifrRDHeightGet() const { return 0; }
     virtual float MicrosecondPerHLineGet() const { return microsecondPerHLine_; }
     virtual float OneFrameTimeGet() const { return TimeOf(totalV_); }
@@ -424,6 +427,8 @@ class CImageSensor : public CDeviceDriverPeripheral {
     virtual void SplitPDWindowSet(const sBTRect& /*crop*/) {}
     virtual void SplitPDInfoGet(sSplitPDMeta*) {}
 
+    /// False: its memory hasn't been read yet.
+    bool ModuleIsKnown() const { return nvmWasRead_; }
     bool IsSimulated() const { return bFakeSensor_; }
     std::uint64_t TotalConfigsGet() const { return configTot_; }
     unsigned int MipiFreqConfigGet() const { return mipiFreqConfig_; }
@@ -472,7 +477,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
     std::uint16_t i2cAddress_;
     std::uint16_t totalH_ = 0; ///< pixel clocks of a line
     std::uint32_t totalV_ = 0;
-    std::uint16_t integrationMargin_ = 0; ///< lines by which a frame is longer than any exposure
+    std::uint16_t integrationMargin_ = 0; ///< lines
     std::uint64_t configTot_ = 0;
     std::int16_t currentConfig_ = noConfig;
     std::uint16_t mipiFreqConfigTot_ = 1, mipiFreqConfig_ = 0;

@@ -18,6 +18,7 @@ enum eAERequest : std::uint16_t {
     AE_REQUEST_FOCUS = 0x100,
     AE_REQUEST_PROJECTOR = 0x200,
     AE_REQUEST_INFRARED = 0x400,
+    AE_REQUEST_FRAME_FITS = 0x800,     ///< the frame is made for its exposure
     AE_REQUEST_BRACKET_EARLY = 0x1000, ///< the frame before is told of the bracket, too
     AE_REQUEST_BRACKET_DROP = 0x2000,
     AE_REQUEST_METADATA_ONLY = 0x4000,

@@ -131,9 +131,14 @@ unsigned int CImageSensorIMX229::FrameLengthCode(unsigned int totalV) const {
     return totalV >> IsBinned() & 0xFFFE;
 }
 
+/// Later modules can expose for longer, but in a binned mode only for half of the frame.
+unsigned int CImageSensorIMX229::IntegrationMarginGet(unsigned int totalV) const {
+    if (!narrowMargin_) return 8;
+    return IsBinned() ? totalV - std::min(totalV, (totalV & 0xFFFF) / 2 - 4) : 1;
+}
+
 unsigned int CImageSensorIMX229::QueueExposure(unsigned int totalV, unsigned int exposure) {
-    const int frame = static_cast<int>(totalV);
-    const int most = !narrowMargin_ ? frame - 8 : IsBinned() ? (frame & 0xFFFF) / 2 - 4 : frame - 1;
+    const int most = static_cast<int>(totalV - IntegrationMarginGet(totalV));
     const unsigned int lines = LinesOf(exposure, 2, most);
     Queue({registers_.exposure(lines)});
     return lines;

@@ -44,6 +44,7 @@ class CImageSensorIMX229 : public CImageSensorFamily {
     int StartPositionSet(unsigned short x, unsigned short y) override;
     int ExposureWithTotalVUpdate(unsigned int totalV, unsigned int exposure) override;
     int AnalogGainUpdate(uBTColorEntry16 gain) override;
+    unsigned int IntegrationMarginGet(unsigned int totalV) const override;
     unsigned int MinEITGet(unsigned int configNum) override;
     unsigned int SensorExtraVBGet() override;
 

@@ -256,6 +256,8 @@ void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {
     constexpr u32 follower = 2, lead = 6;
     const u32 shortest =
         SensorConfig().frameLength - (hSensor->SyncModeGet() == follower ? lead : 0);
+    if (ae.updateFlags & AE_REQUEST_FRAME_FITS) // with the sensor's margin
+        ae.vFrameSize = std::max(ae.vFrameSize, FrameLengthFor(ae.exposure + ae.sifrShutter));
     if (ae.updateFlags & AE_REQUEST_FRAME_LENGTH)
         ae.vFrameSize = std::clamp(ae.vFrameSize, shortest, LongestFrame());
     const u32 lines =
@@ -272,7 +274,7 @@ void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {
 }
 
 ic::u32 CImageCaptureAbrin::AdjustExposure(u32 wanted, u32 frameLength, bool splitPD) {
-    const u32 margin = std::min<u32>(hSensor->IntegrationMarginGet(), frameLength);
+    const u32 margin = std::min(hSensor->IntegrationMarginGet(frameLength), frameLength);
     const u64 longest = u64{frameLength - margin} *
                         (splitPD ? hSensor->SplitPDLineLengthGet() : SensorConfig().lineLength);
     const u32 shutter =
@@ -342,8 +344,10 @@ ic::u32 CImageCaptureAbrin::LongestFrame() const {
 
 ic::u32 CImageCaptureAbrin::FrameLengthFor(u32 clocks) const {
     const sSensorModeConfig& mode = SensorConfig();
-    const u64 lines = ic::quotient(clocks, mode.lineLength) + hSensor->IntegrationMarginGet();
-    return static_cast<u32>(std::clamp<u64>(lines, mode.frameLength, LongestFrame()));
+    const u32 lines = ic::quotient(clocks, mode.lineLength);
+    // A margin that grows with the frame takes half of it.
+    const u64 length = u64{lines} + hSensor->IntegrationMarginGet(2 * lines);
+    return static_cast<u32>(std::clamp<u64>(length, mode.frameLength, LongestFrame()));
 }
 
 ic::u32 CImageCaptureAbrin::ExposureOf(u32 microseconds) const {

@@ -272,6 +272,7 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
                                                   linesAt(sensor.minFrameRate)));
     set.currentEIT = ComputeEIT(set, s.ev0Ratio);
     set.request |= request_all;
+    if (rate == 0) set.request |= AE_REQUEST_FRAME_FITS;
 
     ae.manualExposureParam = manual.tag;
     ae.gainSensor = manual.sensorDigitalGain;
