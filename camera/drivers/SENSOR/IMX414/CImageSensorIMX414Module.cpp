@@ -20,7 +20,7 @@ bool CImageSensorIMX414::NVMDataLoadFromSensor(unsigned int offset, unsigned int
     std::uint32_t camFWArg2 = 0;
     CEnvironment::instance->BootArg(0, &camFWArg2);
     if (Is514()) HWReset();
-    BootSequence(0);
+    if (BootSequence(0) == 0) return false; // locked, it shows nothing that could be relied on
     Send({{0x0510, 0}, {0x0500, 0}, {0x0101, 0}, imx::pause(Is514() ? 200 : 0)});
 
     constexpr unsigned start = 0xE000, window = 0xE004;

@@ -18,6 +18,7 @@ CImageSensorVD56::CImageSensorVD56(const vd56::Family& family, const vd56::Silic
     : CImageSensorFamily(family.chip, name, parent, bus, module, false), family_(family),
       silicon_(silicon), revision_(revision), drive_(&family == &vd56::g0 ? 3 : 0) {
     configTot_ = family.modes.modes.size();
+    integrationMargin_ = static_cast<std::uint16_t>(family.margin);
     mipiFreqConfigTot_ = static_cast<std::uint16_t>(family.linkClocks.size());
     chargePumpFreqConfigTot_ =
         static_cast<std::int16_t>(family.chargePumps.size() > 1 ? family.chargePumps.size() : 0);
@@ -82,10 +83,7 @@ std::uint8_t CImageSensorVD56::StateRead() {
 int CImageSensorVD56::ConfigSet(unsigned long number) {
     UpdateTimeStamp("ConfigSet start");
     ConfigUpdate(number);
-    if (Bus()->IsDummy())
-        booted_ = true;
-    else
-        BootSequence(number == secure_mode ? whole : without_keys);
+    booted_ = Bus()->IsDummy() || BootSequence(number == secure_mode ? whole : without_keys) != 0;
     if (!booted_) return 1;
     InitSettingsSet(Mode().index);
     UpdateTimeStamp("ConfigSet end");
@@ -197,8 +195,7 @@ int CImageSensorVD56::TotalVSizeSet(unsigned int totalV) {
 }
 
 unsigned int CImageSensorVD56::SensorShutterValueQuery(unsigned int exposure) {
-    const unsigned int room = totalV_ - std::min(totalV_, family_.margin);
-    const unsigned int lines = std::min(room, (exposure + totalH_ / 2) / totalH_);
+    const unsigned int lines = (exposure + totalH_ / 2) / totalH_;
     return (std::max(lines, 2u) & ~1u) * totalH_;
 }
 
@@ -292,7 +289,6 @@ int CImageSensorVD56::StreamingStop() {
     const int result = Standby(true);
     isStreaming_ = false;
     exposureLines_ = 0;
-    syncRole_ = 0;
     return result;
 }
 

@@ -20,6 +20,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     using CImageSensorFamily::StreamingStart;
     using CImageSensorFamily::TotalVSizeSet;
 
+    void PowerLost() override { booted_ = secureStreamReady_ = false; }
     void InfoGet(sCImageSensorInfo* pInfo) const override;
     void GetBasicModuleInfo(bool* a, bool* b, eSensorType* type, bool* c) override;
     int GetProjectVer() override { return static_cast<std::int8_t>(chipStatus_ >> 8); }
@@ -36,7 +37,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     int StartPositionSet(unsigned short, unsigned short) override { return 0; }
     int ValidateConfig() override;
     std::uint64_t PDPPresetGet(unsigned int) const override {
-        return reinterpret_cast<std::uintptr_t>(pdpPreset_.get());
+        return nvmWasRead_ ? reinterpret_cast<std::uintptr_t>(pdpPreset_.get()) : 0;
     }
 
     // Exposure and gain. Before a stream starts they are only remembered.
@@ -83,7 +84,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     void PerModuleLSCGet(unsigned char* valid, unsigned char* lsc, float* xs, float* ys) override;
 
   protected:
-    /// How far a boot goes, in bits.
+    /// How far a boot goes, in bits. The last one is for who wants to read something.
     enum BootMode : unsigned { whole = 0, partial = 1, without_keys = 2, own_key = 4 };
     static constexpr std::uint32_t provisioned = 8; ///< in chipStatus_
 
@@ -131,6 +132,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     std::uint32_t chipStatus_ = 0; ///< revision, ROM revision and boot state
     bool booted_ = false;
     bool secureStreamReady_ = false;
+    bool keysWait_ = false; ///< the host has given some since the last exchange
     std::optional<Key> sensorKey_, hostKey_;
     std::array<std::uint8_t, kdfSize> kdfKeys_ = {};
     std::uint32_t sizeKeys_ = 0;

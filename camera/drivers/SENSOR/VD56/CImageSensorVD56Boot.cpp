@@ -9,7 +9,6 @@
 using imx::HostSequence;
 
 void CImageSensorVD56::ClockListSend(std::span<const std::uint16_t> registers) {
-    sensorKey_.reset();
     secureStreamReady_ = false;
     for (const std::uint16_t reg : registers)
         Send({{reg, imx::stand_in(reg)}});
@@ -71,12 +70,15 @@ int CImageSensorVD56::PublicKeySet(unsigned char* hostKey, unsigned int size,
                      sizeKeys);
         return 1;
     }
-    if (hostKey != nullptr && size == keySize)
+    if (hostKey != nullptr && size == keySize) {
         std::copy_n(hostKey, keySize, hostKey_.emplace().begin());
+        keysWait_ = true;
+    }
     if (nonce != 0) streamNonce_ = nonce;
     if (kdfKeys != nullptr && sizeKeys != 0) {
         std::copy_n(kdfKeys, sizeKeys, kdfKeys_.begin());
         sizeKeys_ = sizeKeys;
+        keysWait_ = true;
     }
     return 0;
 }

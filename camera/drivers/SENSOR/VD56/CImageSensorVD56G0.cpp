@@ -60,14 +60,10 @@ CImageSensor* CImageSensorVD56G0::IsAttached(CSMBusController* bus, const char* 
 
 void CImageSensorVD56G0::PowerOn() { power_on.Run(&powerRailMap_); }
 
-void CImageSensorVD56G0::PowerOff() {
-    power_off_of_board().Run(&powerRailMap_);
-    booted_ = secureStreamReady_ = false;
-}
+void CImageSensorVD56G0::PowerOff() { power_off_of_board().Run(&powerRailMap_); }
 
 int CImageSensorVD56G0::Reset() {
     PELLUM_MESSAGE(debugLevel_, "%s: Reset\n", NameGet());
-    hostKey_.reset();
     isStreaming_ = booted_ = false;
     currentConfig_ = noConfig;
     return 0;

@@ -65,7 +65,8 @@ class CImageSensorVD56G0B0 : public CImageSensorVD56G0 {
     unsigned int QueryBootStatus();
     void KeySend(unsigned address, std::span<const std::uint8_t> key);
     void KDF_HMACBoot();
-    int PublicKeyExchange(unsigned int mode);
+    int PublicKeyExchange();
+    void PowerCycle();
     void OwnKeyRead();
 
     std::uint32_t bootAttempts_ = 0;

@@ -72,13 +72,22 @@ CImageSensorVD56G0B0::Outcome CImageSensorVD56G0B0::Run(unsigned int mode) {
     const imx::Field state_register = family_.registers.state;
     const Outcome wanted = (mode & partial) != 0 ? Outcome::partially : Outcome::successfully;
     if (chipStatus_ == 0) {
-        chipStatus_ = (revision_ & 0xFFFu) << 20 | Preboot();
+        std::uint32_t seen = Preboot();
+        if (seen == 0) { // since the probe it has lost its power, or missed its clock
+            ClockListSend(vd56::g0_clock);
+            seen = Preboot();
+        }
+        if (seen == 0) return Outcome::failed;
+        chipStatus_ = (revision_ & 0xFFFu) << 20 | seen;
         Outputter()("VD56G0 chip status: %08x %s\n", chipStatus_,
                     IsProvisioned() ? "provisioned" : "non-provisioned");
     }
     CLogger::Print("VD56G0 %s(%d) started %x %llu\n", "BootSequence", ++bootAttempts_, mode,
                    Microseconds());
     UpdateTimeStamp("BootSequence Start");
+    const bool lacksKeys = hostKey_ && (keysWait_ || !secureStreamReady_);
+    if (mode == whole && IsProvisioned() && lacksKeys && StateRead() == vd56::standing_by)
+        PowerCycle();
     const std::uint8_t state = StateRead();
     if (state == vd56::halted) {
         PELLUM_ERROR(debugLevel_, "Sensor in Halt state! A power cycle is needed.\n");
@@ -116,9 +125,10 @@ CImageSensorVD56G0B0::Outcome CImageSensorVD56G0B0::Run(unsigned int mode) {
     UpdateTimeStamp("BootSequence patch");
     QueryBootStatus();
     SectionSend(HostSequence::last, own);
+    if (IsProvisioned() && !sensorKey_) OwnKeyRead();
     if ((mode & without_keys) == 0) {
         secureStreamReady_ = false;
-        if (PublicKeyExchange(mode) != 0) return Outcome::failed;
+        if (PublicKeyExchange() != 0) return Outcome::failed;
     }
     if (wanted == Outcome::partially) return wanted;
 
@@ -137,6 +147,14 @@ CImageSensorVD56G0B0::Outcome CImageSensorVD56G0B0::Run(unsigned int mode) {
 
 // --- keys ----------------------------------------------------------------------------------------
 
+/// It takes keys only while it boots, and boots only when it has been without power.
+void CImageSensorVD56G0B0::PowerCycle() {
+    CPowerSupply* const supply = CPowerSupply::Instance();
+    if (supply == nullptr) return;
+    supply->TurnOffPower(channel_, POWER_RAIL_SENSOR);
+    supply->TurnOnPower(channel_, POWER_RAIL_SENSOR);
+}
+
 void CImageSensorVD56G0B0::KeySend(unsigned address, std::span<const std::uint8_t> key) {
     unsigned short pairs[2 * keySize];
     for (std::size_t i = 0; i < key.size(); ++i) {
@@ -154,6 +172,7 @@ void CImageSensorVD56G0B0::KDF_HMACBoot() {
     KeySend(kdf_keys_at, keys);
 }
 
+/// Once: the key is burnt in, and a sensor that has booted can't be asked for it.
 void CImageSensorVD56G0B0::OwnKeyRead() {
     const imx::Field command = family_.registers.command;
     UpdateTimeStamp("PublicKeyExchange start");
@@ -169,8 +188,8 @@ void CImageSensorVD56G0B0::OwnKeyRead() {
     UpdateTimeStamp("PublicKeyExchange end");
 }
 
-int CImageSensorVD56G0B0::PublicKeyExchange(unsigned int mode) {
-    if ((mode & own_key) != 0 && IsProvisioned()) OwnKeyRead();
+int CImageSensorVD56G0B0::PublicKeyExchange() {
+    keysWait_ = false;
     KDF_HMACBoot();
     PELLUM_MESSAGE(debugLevel_, "PublicKeyExg %d %d\n", secureStreamReady_, hostKey_.has_value());
     if (secureStreamReady_ || !IsProvisioned() || (!hostKey_ && !silicon_->hasDefaultKey)) return 0;

@@ -13,10 +13,7 @@ constexpr imx::PowerSequence::Step g2_down[] = {{9}, {2}, {0}, {3}, {8}};
 
 void CImageSensorVD56G2::PowerOn() { imx::PowerSequence{g2_up, true, 0}.Run(&powerRailMap_); }
 
-void CImageSensorVD56G2::PowerOff() {
-    imx::PowerSequence{g2_down, false, 0}.Run(&powerRailMap_);
-    booted_ = false;
-}
+void CImageSensorVD56G2::PowerOff() { imx::PowerSequence{g2_down, false, 0}.Run(&powerRailMap_); }
 
 int CImageSensorVD56G2::Reset() {
     PELLUM_MESSAGE(debugLevel_, "%s: Reset\n", NameGet());

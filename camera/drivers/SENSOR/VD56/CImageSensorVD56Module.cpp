@@ -29,8 +29,8 @@ bool CImageSensorVD56::NVMDataLoadFromSensor(unsigned int offset, unsigned int s
         read = WaitForState(family_.registers.nvm_ready, 4, 4, 200);
         if (!read) PELLUM_ERROR(debugLevel_, "%s NVM read time out.\n", family_.name);
         for (unsigned at = offset; at < offset + size; at += longest)
-            read &= Read(family_.registers.nvm + at,
-                         {nvmData_ + at, std::min(longest, offset + size - at)});
+            read &= imx::read_bytes(Bus(), i2cAddress_, family_.registers.nvm + at,
+                                    {nvmData_ + at, std::min(longest, offset + size - at)});
         nvmLoadedWhole_ = read && size == nvmDataSize_;
         TracePoint(KTRACE_EVENT_IC_SensorNVMLoadDone);
         UpdateTimeStamp("NVMDataLoadFromSensor done.");
@@ -43,8 +43,10 @@ bool CImageSensorVD56::NVMDataLoadFromSensor(unsigned int offset, unsigned int s
 void CImageSensorVD56::ModuleInfoGet() {
     PELLUM_MESSAGE(debugLevel_, "%s\n", NameGet());
     nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
-    const imx::Nvm nvm = Nvm();
     sCImageSensorModuleInfo& info = *moduleInfo_;
+    info.LEDIdValid = info.LEDId = info.ModuleInfoReserved = 1;
+    if (!nvmWasRead_) return; // it has to boot first
+    const imx::Nvm nvm = Nvm();
     SerialNumberRead(serial_number);
     const char* const serial = info.SerialNumberString;
     info.BuildYear = static_cast<std::uint16_t>(serial[3] + 1962);
@@ -55,7 +57,6 @@ void CImageSensorVD56::ModuleInfoGet() {
     info.IRCFId = nvm[0x1A2] >> 5;
     info.LensIdValid = info.LensId != 0;
     info.IRCFIdValid = info.IRCFId != 0;
-    info.LEDIdValid = info.LEDId = info.ModuleInfoReserved = 1;
     info.IntegratorByte = nvm[unique_id];
     std::copy_n(nvmData_ + unique_id + 1, sizeof(info.SerialBytes), info.SerialBytes);
     info.CameraBuild = nvm[0x1A0];

@@ -29,8 +29,6 @@ struct VD56Boot : SensorRig {
     void cycle_power() {
         model->set(false);
         model->set(true);
-        sensor->PowerOff();
-        sensor->PowerOn();
     }
 };
 

@@ -25,7 +25,6 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::SensorCommands() {
                 devices[device]->Reset();
                 if (device != CIC_DEVICE_FOCUS) return;
                 ic.hAutoFocus->Start();
-                ic.FocusDriverInitCheck();
             }),
         now(cmd::SensorStreamingStandby,
             [](IC& ic, bool standby) {
@@ -171,11 +170,15 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::SensorCommands() {
         // Sensors that prove who they are. The keys only pass through.
         now(cmd::SensorSecureBootSequenceSet,
             [](IC& ic, u32 size, u32 address) {
-                if (IC_REQUIRE(size != 0 && address != 0,
-                               "%s ERROR: ch %zu, script parameters invalid %x %u\n", ic.NameGet(),
-                               ic.channel, address, size))
-                    IC_SENSOR(
-                        SecureBootSeqSet(reinterpret_cast<void*>(std::uintptr_t{address}), size));
+                if (!IC_REQUIRE(size != 0 && address != 0,
+                                "%s ERROR: ch %zu, script parameters invalid %x %u\n",
+                                ic.NameGet(), ic.channel, address, size))
+                    return;
+                void* const sequence = reinterpret_cast<void*>(std::uintptr_t{address});
+                if (ic.hSensor == nullptr || ic.hSensor->SecureBootSeqSet(sequence, size) != 0)
+                    return;
+                // Until now it couldn't boot, and so not tell what its module is.
+                if (!ic.hSensor->ModuleIsKnown() && ic.IsStopped()) ic.ModuleAnnounce();
             }),
         now(cmd::SensorPublicKey,
             [](IC& ic, u64 nonce, bool get, u8* key, u32* keySize, u8* data, u32 dataSize) {

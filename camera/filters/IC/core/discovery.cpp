@@ -176,6 +176,8 @@ void CImageCaptureAbrin::DevicesDiscover() {
 }
 
 void CImageCaptureAbrin::ModuleAnnounce() {
+    const ic::RailLoan power(channel, POWER_RAIL_ALL,
+                             !ic::rail_is_on(channel, POWER_RAIL_SENSOR));
     hSensor->ModuleInfoGet();
     TracePoint(KTRACE_EVENT_ModuleInfoGet);
     hSif->InputSet(static_cast<eImageSensorInterface>(hSensor->InterfaceType()), channel);
@@ -236,6 +238,7 @@ void CImageCaptureAbrin::AutoFocusDiscover() {
     const int number = ic::connectivity(channel).i2c[I2C_FOCUS];
     if (!sensorInfo.moduleInfo.FocusIdValid || number < 0) return;
     CSMBusController* const bus = CSystemConfigurator::Instance()->SMBInstanceGet(number);
+    if (bus == nullptr) return;
     char name[nameSize];
     NameAppend(name, "AutoFocus");
     const auto attempt = [&](FocusProbe probe) {
@@ -255,9 +258,10 @@ void CImageCaptureAbrin::StrobeDiscover() {
         return;
     CSystemConfigurator& system = *CSystemConfigurator::Instance();
     const int number = ic::connectivity(channel).i2c[I2C_FLASH_STROBE0];
+    CSMBusController* const bus = number < 0 ? hI2C : system.SMBInstanceGet(number);
+    if (bus == nullptr) return;
     char name[nameSize];
-    hStrobe = system.StrobeConfiguratorGet(number < 0 ? hI2C : system.SMBInstanceGet(number),
-                                           NameAppend(name, "Strobe"),
+    hStrobe = system.StrobeConfiguratorGet(bus, NameAppend(name, "Strobe"),
                                            static_cast<u16>(hSensor->IDGet()), channel);
     if (hStrobe == nullptr) return;
     SupplyRegister();

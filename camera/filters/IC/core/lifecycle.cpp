@@ -167,7 +167,10 @@ void CImageCaptureAbrin::FSMReset() {
     if (hSensor == nullptr) hSensor = hDetectedSensor;
     if (hAutoFocus == nullptr) hAutoFocus = hDetectedFocus;
     if (hOis == nullptr) hOis = hDetectedOis;
-    if (!discovered && hI2C != nullptr && hI2C->SmbHwOK()) DevicesDiscover();
+    if (!discovered && hI2C != nullptr && hI2C->SmbHwOK())
+        DevicesDiscover();
+    else if (hSensor != nullptr && !hSensor->ModuleIsKnown() && !hSensor->IsBootRequired())
+        ModuleAnnounce(); // which was silent before
     if (!initialised) Initialization();
 
     options.statInterval = 1;
