@@ -256,21 +256,15 @@ int CDSControllerBase::ChannelConfigurationApply(Channel& chDescr) {
 namespace {
 
 /// The size of the frames that the firmware keeps in memory of its own; empty if it keeps none.
+/// They come with the rows that protect their picture.
 sRectSize local_raw_size(const sDSCChannelInfo& chDescr) {
-    sRectSize size = chDescr.contextSwitchEnabled ? chDescr.contextSwitchMaxSize : sRectSize{};
-    const auto hold = [&size](std::uint32_t width, std::uint32_t height) {
-        size = {std::max(size.width, width), std::max(size.height, height)};
-    };
-    const bool memoryToMemory = chDescr.streamingMode == camera::memory_to_memory;
+    const sRectSize size =
+        chDescr.contextSwitchEnabled ? chDescr.contextSwitchMaxSize : sRectSize{};
     const bool throughMemory =
-        chDescr.streamingMode == camera::through_memory || chDescr.multiCamEnabled;
-    if (chDescr.localRawBufferEnabled) {
-        if (memoryToMemory || (throughMemory && chDescr.sifrEnabled))
-            hold(chDescr.cfgSize.width, chDescr.cfgSize.height);
-        if (throughMemory && !chDescr.sifrEnabled)
-            hold(chDescr.sensorRect.width, chDescr.sensorRect.height);
-    }
-    return size;
+        chDescr.streamingMode != camera::on_the_fly || chDescr.multiCamEnabled;
+    if (!chDescr.localRawBufferEnabled || !throughMemory) return size;
+    return {std::max<std::uint32_t>(size.width, chDescr.cfgSize.width),
+            std::max<std::uint32_t>(size.height, chDescr.cfgSize.height)};
 }
 
 } // namespace

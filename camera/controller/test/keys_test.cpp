@@ -1,6 +1,8 @@
 // A host and the sensors that boot from its sequence and get its keys.
 
 #include "camera/controller/test/whole_camera.h"
+#include "chip/host/camera/boot_sequence.h"
+#include "chip/host/camera/preview_stream.h"
 
 #include <random>
 
@@ -11,7 +13,7 @@ namespace {
 struct SensorsWithKeys : WholeCamera {
     void SetUp() override {
         system.cameras.fit(wide, chip::imx414, {.boot = {.is_provisioned = true}});
-        system.cameras.fit(infrared, chip::vd56g0, {.boot = {.is_provisioned = true}});
+        system.cameras.fit(infrared, chip::vd56g0, {.boot = fuses});
         WholeCamera::SetUp();
         ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << infrared));
     }
@@ -26,6 +28,10 @@ struct SensorsWithKeys : WholeCamera {
             channel, {.value = {boot_sequence, static_cast<std::uint32_t>(memory.address),
                                 static_cast<std::uint32_t>(sequence.size())}});
     }
+
+    const chip::BootFuses fuses = {.is_provisioned = true,
+                                   .certificate = chip::signed_list(0x0900, 30),
+                                   .patch = chip::signed_list(0x0C00, 50)};
 };
 
 } // namespace
@@ -52,6 +58,21 @@ TEST_F(SensorsWithKeys, TakeOrRefuseWhateverTheirHostSends) {
     }
     chip::CameraStream stream(camera, tele);
     EXPECT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(2));
+}
+
+// The rows that protect it lie in front of it in memory.
+TEST_F(SensorsWithKeys, ShowAProtectedPictureAlikeInAPreviewAndInAStill) {
+    constexpr std::uint32_t secure = 2, width = 276, height = 328;
+    load(infrared, chip::boot_sequence({fuses.certificate, fuses.patch}));
+    chip::PreviewStream stream(camera, infrared);
+    std::vector<std::byte> last[chip::PreviewStream::outputs];
+    stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+        last[it.output].assign(it.luma.begin(), it.luma.end());
+    };
+    ASSERT_TRUE(stream.configure(secure, width, height) &&
+                stream.set_output(stream.still, width, height) && stream.start());
+    ASSERT_TRUE(stream.wait_for_pictures(8) && stream.take_still());
+    EXPECT_EQ(last[stream.still], last[stream.preview]);
 }
 
 } // namespace camera::test

@@ -73,7 +73,7 @@ struct sZoomMeta {
     FIXED(  7632, capture, u8,        rawScaling);
     FIELD(  7633, capture, u8,        option);                ///< which scaler makes the preview
     FIELD(  7634, capture, u8,        keepCrop);
-    FREE(   7635, 7636);
+    FIELD(  7635, capture, u8,        rowsAbove);             ///< the picture, in a whole raw frame
     FIELD(  7636, capture, sBTRect,   rawDMASrcCropRect);
     FIELD(  7652, capture, u16[4],    inputCrop);             ///< x, y, width, height
     FIELD(  7660, capture, u16[2],    scale);

@@ -66,8 +66,10 @@ void FrameSetup::RawSizesSet() {
     constexpr u16 overlap = 64;
     const sZoomMeta& zoom = meta.zoom;
     const bool whole = !frame.video() && !d.bM2MInput;
+    // Rows that protect a picture stand above and below it. It has pairs of rows itself.
+    const u32 rows = (frame.extra.height - zoom.rowsAbove) & ~1u;
     raw.rawDMASrcCropRect =
-        whole ? sBTRect{0, 0, frame.extra.width, frame.extra.height} : zoom.rawDMASrcCropRect;
+        whole ? sBTRect{0, zoom.rowsAbove, frame.extra.width, rows} : zoom.rawDMASrcCropRect;
     raw.inWidth = static_cast<u16>(raw.rawDMASrcCropRect.width);
     raw.inHeight = static_cast<u16>(raw.rawDMASrcCropRect.height);
     raw.inRsmWidth =

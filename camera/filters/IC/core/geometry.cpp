@@ -132,6 +132,7 @@ void CImageCaptureAbrin::UpdateZoomParam() {
     sZoomMeta& view = meta.zoom;
     view.crop = view.binningRect = view.sensorReadOutCropRect = zoom.sensorReadOutCropRect;
     view.rawDMASrcCropRect = zoom.rawDMASrcCropRect;
+    view.rowsAbove = IsReprocessing() ? 0 : static_cast<u8>(config.imageRegion.y);
     const sRect16 inputCrop = sRect16::of(config.inputCrop);
     std::memcpy(view.inputCrop, &inputCrop, sizeof(inputCrop));
     view.zoomRect = zoom.zoom1xFESCrop;
