@@ -91,6 +91,24 @@ TEST_P(ExposureInEveryMode, AStreamThatBeginsAgainStillFollowsFaces) {
     EXPECT_EQ(followed, window);
 }
 
+TEST_F(Exposure, ANewPixelClockKeepsTheFrameRate) {
+    ASSERT_TRUE(watch.configure(at_60));
+    EXPECT_EQ(set<CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT>(1u), done);
+    EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(30u << 8), done);
+    EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(30u << 8), done);
+    ASSERT_TRUE(watch.stream.start());
+    const auto keeps_rate = [&] {
+        watch.watch(16);
+        return std::abs(sensor().period_seconds * 30 - 1) < 0.001;
+    };
+    EXPECT_TRUE(keeps_rate());
+    EXPECT_EQ(set<CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT>(0u), done); // counts from the next start on
+    EXPECT_TRUE(keeps_rate());
+    ASSERT_TRUE(watch.stream.stop() && watch.stream.set_output(watch.stream.preview, 528, 378) &&
+                watch.stream.start());
+    EXPECT_TRUE(keeps_rate());
+}
+
 /// Only every fourth frame is metered.
 TEST_F(Exposure, FollowsTheLightAt240FramesASecond) {
     lux = 8000;

@@ -141,6 +141,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     }
 
     if (!resumes) PowerSet(chDescr, true);
+    if (!resumes && !replays) must(PixelClockFollow(chDescr));
     if (!AnyStarted() || bMirrokPair) StatisticsPipesChoose(chDescr);
     TunableManager::GetInstance()->InitRTDmaConfig(ch, false);
     hLensController->CaptureStart(ch, true);

@@ -180,6 +180,17 @@ int CDSControllerBase::AEMinMaxFrameRateSet(Channel& chDescr, std::uint16_t fps,
         std::max(chDescr.maxFrameLength, lines), chDescr.sensorConfig.pixelClock, true);
 }
 
+/// The exposure's limits are counted in lines, whose time changes with the clock.
+int CDSControllerBase::PixelClockFollow(Channel& chDescr) {
+    sCICConfigurationGet config = {};
+    int rc = chDescr.hIC->ConfigurationGet(chDescr.id, chDescr.configNum, &config,
+                                           CONTEXT_SWITCH_CONFIG_NONE);
+    if (rc != 0 || config.pixelClock == chDescr.sensorConfig.pixelClock) return rc;
+    chDescr.sensorConfig = config;
+    rc = AEMinMaxFrameRateSet(chDescr, chDescr.frameRateMin, false);
+    return rc != 0 ? rc : AEMinMaxFrameRateSet(chDescr, chDescr.frameRateMax, true);
+}
+
 std::uint16_t CDSControllerBase::AEMinMaxFrameRateGet(const Channel& chDescr, bool isMax) const {
     sAEControlParam control = {};
     must(chDescr.hAE->ControlParamGet(chDescr.id, &control));

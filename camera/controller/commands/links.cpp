@@ -109,15 +109,11 @@ int frequency_select(BaseCall& call, const wire::Value<wire::u32>& index) {
     return rc;
 }
 
-/// The exposure's limits are counted in lines, whose time changes with the clock.
 int pixel_clock_select(BaseCall& call, const wire::Value<wire::u32>& index) {
-    sDSCChannelInfo& chDescr = call.channel;
-    if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID)
+    if (call.channel.configNum == CIMAGESENSOR_CONFIG_INVALID)
         return call.Refuse("no configuration is selected");
-    int rc = frequency_choose(call, &CICBase::SensorPixFreqSet, index.value);
-    if (rc == 0) rc = call.controller.AEMinMaxFrameRateSet(chDescr, chDescr.frameRateMin, false);
-    if (rc == 0) rc = call.controller.AEMinMaxFrameRateSet(chDescr, chDescr.frameRateMax, true);
-    return rc;
+    const int rc = frequency_choose(call, &CICBase::SensorPixFreqSet, index.value);
+    return rc != 0 ? rc : call.controller.PixelClockFollow(call.channel);
 }
 
 int lpdp_frequency_get(BaseCall& call, wire::Entry<wire::u64>& entry) {

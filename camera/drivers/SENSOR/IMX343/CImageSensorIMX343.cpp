@@ -121,6 +121,7 @@ int CImageSensorIMX343::ConfigSet(unsigned long number) {
         PELLUM_ERROR(debugLevel_, "%s: this silicon has no configuration %lu\n", NameGet(), number);
         return 1;
     }
+    loadedPixFreq_ = pixFreqConfig_;
     ExposureLimitsSet(number);
     CImageSensorSifr::ConfigSet(number);
     ImageStreamSet();

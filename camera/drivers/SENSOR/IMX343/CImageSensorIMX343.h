@@ -97,7 +97,10 @@ class CImageSensorIMX343 : public CImageSensorSifr {
                        CObject* parent, CSMBusController* bus,
                        const sSensorModuleDeviceData* module, bool fake);
 
-    const imx::ModeTable& Modes() const override { return ModesAt(pixFreqConfig_); }
+    /// While it streams, those of the clock with which it was started.
+    const imx::ModeTable& Modes() const override {
+        return ModesAt(isStreaming_ ? loadedPixFreq_ : pixFreqConfig_);
+    }
     const sSensorRegCfgPtrs& RegisterSets() const override { return TablesGet().sets; }
     unsigned int ExposureRoom() const override { return totalV_ / 2; }
     bool ShadingRead(std::span<std::uint8_t> grid) override;
@@ -144,6 +147,7 @@ class CImageSensorIMX343 : public CImageSensorSifr {
     std::uint8_t linkSetting_ = 0x11;
 
   private:
+    std::uint16_t loadedPixFreq_ = 0;
     bool WantsLatePatch() const;
     void ParsersDelete();
     bool IsParsed() const { return newLayout_ && Parser() != nullptr; }

@@ -88,6 +88,16 @@ TEST_F(SensorStreaming, RateExposureAndGainShowInTheFramesThatTheDelaysName) {
     });
 }
 
+TEST_F(SensorStreaming, ANewPixelClockWaitsForTheNextStart) {
+    with_bus([&] {
+        attach(chip::imx343);
+        stream(0);
+        EXPECT_EQ(sensor->PixFreqConfigSet(1), 0);
+        EXPECT_EQ(sensor->FrameRateSet(7680), 7680);
+        EXPECT_NEAR(next_frame().period_seconds, 33.326e-3, 1e-6);
+    });
+}
+
 TEST_F(SensorStreaming, ARefusedBurstChangesNothingAndItsRetryArrives) {
     std::uint32_t margin = 0;
     with_bus([&] {
