@@ -64,6 +64,12 @@ constexpr sVirtualChannel cameras_160[] = {
     Camera(2, { 2, -1, -1, -1}, 2,  1, sensorArrayQ3x_CH2).with_six_phys(),
     Camera(3, { 2, -1,  2,  2}, 3,  0, sensorArrayQ3x_CH3).with_six_phys(),
 };
+constexpr sVirtualChannel cameras_161[] = {
+    cameras_160[0],
+    Camera(1, { 1,  1,  0,  0}, 1,  0, sensorArray).linked(1, {4, 5}, 3, slow).with_six_phys(),
+    cameras_160[2],
+    cameras_160[3],
+};
 constexpr sVirtualChannel cameras_162[] = {
     Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray).linked(0, {0, 1}, 2, slow).with_six_phys(),
     Camera(1, { 1,  1,  0,  0}, 1,  0, sensorArray).linked(1, {4, 5}, 3, slow).with_six_phys(),
@@ -139,7 +145,7 @@ constexpr std::uint32_t bus_1 = 1 << 1;
 constexpr Board boards[] = {
     { 80,  83, cameras_80,  rear_pair,  all_fast,         resets_80,  clocks_80,      display, 500, none, input_5, spmi},
     {160, 160, cameras_160, rear_pair,  default_buses,    resets_160, default_clocks, bosk,    400, q5x, false, false, bus_1},
-    {161, 161, cameras_160, rear_pair,  default_buses,    resets_160, default_clocks, bosk,    400},
+    {161, 161, cameras_161, rear_pair,  default_buses,    resets_160, default_clocks, bosk,    400},
     {162, 162, cameras_162, both_pairs, all_fast,         resets_160, default_clocks, display, 500},
     {164, 164, cameras_162, rear_pair,  all_fast,         resets_160, default_clocks, display, 500},
     {167, 170, cameras_167, rear_pair,  all_fast,         resets_80,  clocks_80,      display, 500, q5x, input_5},

@@ -492,4 +492,33 @@ TEST_F(Board180, AStartOfAllChannelsIsForTheCamerasThatItHas) {
     EXPECT_TRUE(stream.wait_for_frames(2));
 }
 
+struct Board80 : OnBoard<80> {
+    Board80() { system.cameras.fit(front, chip::imx414); }
+};
+
+/// Nobody sets the bridge up. The front camera's board has no receiver for such a sensor's lanes.
+TEST_F(Board80, ACameraThatItCannotReachIsAbsentOrRefused) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << front));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_HW_INFO_GET>(wide)->value.present);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_HW_INFO_GET>(front)->value.present);
+    CameraStream stream(camera, front);
+    EXPECT_TRUE(stream.configure(0));
+    EXPECT_FALSE(stream.start());
+}
+
+struct HalfDeadLens : Board180 {
+    HalfDeadLens() { system.cameras.actuator(0).fall_silent(3); } // it has answered its probe
+};
+
+TEST_F(HalfDeadLens, IsReportedOnceForEachSelectedConfiguration) {
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    for (std::size_t selected = 1; selected <= 2; ++selected) {
+        ASSERT_TRUE(stream.configure(0));
+        pass(100);
+        EXPECT_EQ(camera.rpc().notifications.size(), selected);
+    }
+    EXPECT_TRUE(stream.start() && stream.wait_for_frames(2));
+}
+
 } // namespace camera::test

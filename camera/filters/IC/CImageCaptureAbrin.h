@@ -166,6 +166,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     /// On the task "Capture_start", unless it is a restart.
     virtual void CaptureDataStartExecute(u32 settleAdjust, bool restart);
     bool SensorProgram();
+    bool ReceiverExists() const;
     void ReceiverPrepare();
     void ReceiverStart(u32 settleAdjust);
     void StartFrameRateSet();

@@ -38,9 +38,15 @@ constexpr BoardWiring board_wirings[] = {
         over_csi( 2, {plain_front,                 {}, 0x220, 0x4000}, 1),
         over_csi( 1, {plain_infrared,              {}, 0x220, 0x4004}, 0)},
         actuators, flash_switch, projector_switch},
-    {160, 161, true, {
+    {160, 160, true, {
         over_link(0, {plain_wide,                  {}, 0x214, 0x244}, {0, 1}, 2),
         CameraWiring{},
+        over_csi( 2, {plain_front,                 {}, 0x254, 0x248}, 1),
+        over_csi( 2, {plain_infrared,              {}, 0x254, 0x204}, 0)},
+        actuators, flash_switch, projector_switch},
+    {161, 161, true, {
+        over_link(0, {plain_wide,                  {}, 0x214, 0x244}, {0, 1}, 2),
+        over_link(1, {plain_tele,                  {}, 0x234, 0x224}, {4, 5}, 3),
         over_csi( 2, {plain_front,                 {}, 0x254, 0x248}, 1),
         over_csi( 2, {plain_infrared,              {}, 0x254, 0x204}, 0)},
         actuators, flash_switch, projector_switch},

@@ -105,7 +105,7 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
     TracePoint(KTRACE_EVENT_INIT_SENSOR);
 
     // After a restart the watchdog sees to a sensor that sends nothing.
-    sensorConfigured = SensorProgram() || restart;
+    sensorConfigured = (ReceiverExists() && SensorProgram()) || restart;
     exposure.inSensor.Restart(hI2C->CounterGet());
     if (!sensorConfigured) return;
     ReceiverPrepare();
@@ -148,6 +148,15 @@ bool CImageCaptureAbrin::SensorProgram() {
     hSensor->TestPatternSet(pattern ? options.testPattern : 0, pattern);
     hSensor->CustomSettingsProgram();
     return configured;
+}
+
+/// A module may carry a sensor whose lanes the board leads nowhere.
+bool CImageCaptureAbrin::ReceiverExists() const {
+    const bool exists = hSensor->IsSimulated() || (hSensor->InterfaceType() == ic::interface_mipi
+                                                       ? hMipiDrv != nullptr
+                                                       : hLPDP != nullptr || IsReplaying());
+    if (!exists) PELLUM_ERROR(debugLevel_, "%s: the sensor's lanes have no receiver", NameGet());
+    return exists;
 }
 
 void CImageCaptureAbrin::ReceiverPrepare() {

@@ -31,7 +31,9 @@ void CImageCaptureFiske::InstallDevices() {
     CSystemConfigurator& system = *CSystemConfigurator::Instance();
     const sConnectivities& wiring = ic::connectivity(channel);
     const int bus = wiring.i2c[I2C_SENSOR];
-    if (hI2C == nullptr) hI2C = bus < 0 ? system.DummyInstanceGet() : system.SMBInstanceGet(bus);
+    if (hI2C == nullptr && bus >= 0) hI2C = system.SMBInstanceGet(bus);
+    // The board has no such bus, or it lies behind a bridge that nobody has set up.
+    if (hI2C == nullptr) hI2C = system.DummyInstanceGet();
     PELLUM_CHECK(ASSERT, hI2C != 0);
     const auto is_on_the_bus = [bus](const sVirtualChannel& camera) {
         return camera.connectivities.i2c[I2C_SENSOR] == bus;
