@@ -11,10 +11,10 @@ namespace camera::demo {
 /// Loads the image that the command line names and calls show(system), which boots it. Where that
 /// fails, it prints what the firmware has logged. Answers what main() returns.
 template <typename Show>
-int run_unbooted(int argc, char** argv, Show show) {
+int run_unbooted(int argc, char** argv, Show show, std::uint32_t board_id = 194) {
     chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x20000000});
     if (argc < 2 || !core.load(argv[1])) return 2;
-    chip::CameraSystem system(core, *chip::read_version_record(core, 0));
+    chip::CameraSystem system(core, *chip::read_version_record(core, 0), board_id);
     std::string log;
     system.host.log().listen([&](LogKind, std::string_view line) { log += line; });
     if (show(system)) return 0;

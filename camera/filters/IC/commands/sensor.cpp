@@ -171,8 +171,8 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::SensorCommands() {
         now(cmd::SensorSecureBootSequenceSet,
             [](IC& ic, u32 size, u32 address) {
                 if (!IC_REQUIRE(size != 0 && address != 0,
-                                "%s ERROR: ch %zu, script parameters invalid %x %u\n",
-                                ic.NameGet(), ic.channel, address, size))
+                                "%s ERROR: ch %zu, script parameters invalid %x %u\n", ic.NameGet(),
+                                ic.channel, address, size))
                     return;
                 void* const sequence = reinterpret_cast<void*>(std::uintptr_t{address});
                 if (ic.hSensor == nullptr || ic.hSensor->SecureBootSeqSet(sequence, size) != 0)

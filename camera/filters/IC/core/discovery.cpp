@@ -176,8 +176,7 @@ void CImageCaptureAbrin::DevicesDiscover() {
 }
 
 void CImageCaptureAbrin::ModuleAnnounce() {
-    const ic::RailLoan power(channel, POWER_RAIL_ALL,
-                             !ic::rail_is_on(channel, POWER_RAIL_SENSOR));
+    const ic::RailLoan power(channel, POWER_RAIL_ALL, !ic::rail_is_on(channel, POWER_RAIL_SENSOR));
     hSensor->ModuleInfoGet();
     TracePoint(KTRACE_EVENT_ModuleInfoGet);
     hSif->InputSet(static_cast<eImageSensorInterface>(hSensor->InterfaceType()), channel);

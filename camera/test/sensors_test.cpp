@@ -1,0 +1,76 @@
+// Every sensor that a board can start, as its host uses it.
+
+#include "camera/controller/test/whole_camera.h"
+#include "camera/demo/SensorRound.h"
+
+namespace camera::test {
+namespace {
+
+using demo::FittedSensor;
+using demo::SensorRound;
+
+struct EverySensor : testing::Test, testing::WithParamInterface<FittedSensor> {
+    EverySensor() { SensorRound::fit(system, {&it, 1}); }
+    void SetUp() override {
+        system.host.log().listen([this](LogKind, std::string_view line) { log += line; });
+    }
+    void TearDown() override {
+        EXPECT_EQ(machine.stop_text(), "");
+        if (HasFailure())
+            std::cout << log.substr(log.size() - std::min<std::size_t>(log.size(), 6000));
+    }
+
+    const FittedSensor& it = GetParam();
+    chip::Machine machine{lindu::reset, chip::Starts::again};
+    chip::CameraSystem system{machine, version_record, it.board};
+    std::string log;
+};
+std::string name_of(const testing::TestParamInfo<FittedSensor>& it) {
+    std::string name = it.param.name;
+    std::ranges::replace(name, ' ', '_');
+    return name;
+}
+INSTANTIATE_TEST_SUITE_P(, EverySensor, testing::ValuesIn(demo::fitted_sensors(chip::Scene())),
+                         name_of);
+
+TEST_P(EverySensor, SaysWhoItIsAndGivesPicturesAndAllOfItOnceMore) {
+    ASSERT_TRUE(system.boot());
+    SensorRound first(system, it), second(system, it);
+    ASSERT_EQ(first.play(true), first.pictures);
+    EXPECT_NEAR(first.frame.period_seconds * it.rate, 1, 0.002);
+    EXPECT_NEAR(first.level / first.expected_level(), 1, 0.05);
+    EXPECT_EQ(first.key.empty(), !it.boot.is_provisioned || it.chip == &chip::vd56g2);
+    EXPECT_EQ(first.isSecure, it.boot.is_provisioned && it.chip == &chip::vd56g0);
+    EXPECT_EQ(first.shading.empty(), it.nvm.size() < 64) << "an OV's module has none";
+    ASSERT_EQ(second.play(false), second.pictures);
+    EXPECT_TRUE(second.is_like(first))
+        << second.preview << " " << first.preview << " " << second.still << " " << first.still;
+}
+
+/// At 60 frames a second it doesn't fit.
+TEST_P(EverySensor, ExposesByHandForAsLongAsItsHostSays) {
+    constexpr std::uint32_t microseconds = 20'000;
+    if (it.boot.is_provisioned) GTEST_SKIP() << "exposes like the one without keys";
+    ASSERT_TRUE(system.boot() && system.camera.start(1u << it.camera));
+    chip::PreviewStream stream(system.camera, it.camera);
+    ASSERT_TRUE(stream.configure(it.configuration, 528, 378) && stream.start() &&
+                stream.wait_for_pictures(2));
+    EXPECT_TRUE(system.camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(it.camera));
+    EXPECT_TRUE(system.camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+        it.camera, {.time = microseconds, .analogGain = 256}));
+    ASSERT_TRUE(stream.wait_for_pictures(8));
+    EXPECT_NEAR(system.cameras[it.camera].frame().exposure.seconds * 1e6, microseconds, 200);
+}
+
+/// The bus repeats what it can, and what is lost for all that mustn't end in silence.
+TEST_P(EverySensor, EndsInPicturesOrARefusalWhenATransferIsLost) {
+    chip::ImageSensor& sensor = system.cameras[it.camera];
+    sensor.miss(count_from("CAMERA_SEED", 100));
+    const bool boots = system.boot();
+    ASSERT_TRUE(boots);
+    SensorRound round(system, it);
+    EXPECT_NE(round.play(false), round.silent);
+}
+
+} // namespace
+} // namespace camera::test
