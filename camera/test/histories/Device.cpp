@@ -2,11 +2,15 @@
 
 #include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
 #include "camera/records/host/section_of_pulse.h"
+#include "chip/devices/calibration/measured.h"
 
 namespace camera::test {
 
 Device::Device() : CameraDevice(194) {
-    system.cameras.fit(wide, chip::actuators::ad5844);
+    if (count_from("CAMERA_MODULES", 0) == 0)
+        system.cameras.fit(wide, chip::actuators::ad5844);
+    else
+        fit_other_modules();
     PDAF::test::serve_engine(camera.rpc());
     system.board.front_end().set_detail(chip::Detail{33});
     system.board.isp().set_detail(chip::Detail{33});
@@ -16,6 +20,19 @@ Device::Device() : CameraDevice(194) {
                 take(channel, {picture.metadata, &picture});
         };
     system.boot() && open();
+}
+
+void Device::fit_other_modules() {
+    using namespace chip::calibration;
+    const auto& optics = system.board.scene().optics;
+    Module module = measured_module(Position::wide, optics[wide]);
+    module.shading = {17, 13, std::vector<std::uint8_t>(4 * 17 * 13, 255)};
+    system.cameras.fit(wide, chip::imx405, {.nvm = wide_image(module)});
+    system.cameras.fit(tele, chip::imx505,
+                       {.nvm = image_with_header(measured_module(Position::tele, optics[tele]),
+                                                 {.header = 2, .build = 1, .colour = 2})});
+    system.cameras.fit(front, chip::ov7739);
+    usual_configurations = {};
 }
 
 bool Device::open() {

@@ -14,7 +14,7 @@ inline constexpr std::uint16_t cameras = std::size(camera_names);
 
 class Device : public CameraDevice {
   public:
-    /// It is on, and its cameras are set up.
+    /// It is on, and its cameras are set up. CAMERA_MODULES=1 gives it other sensors.
     Device();
 
     bool open();
@@ -30,8 +30,8 @@ class Device : public CameraDevice {
     bool runs(std::uint16_t channel) const { return runs_[channel]; }
     void show_the_usual();
 
-    /// The fastest of each camera's usual configuration.
-    std::array<std::uint32_t, cameras> usual_rates = {};
+    /// With these a camera is looked at, and so fast are they.
+    std::array<std::uint32_t, cameras> usual_configurations = {binned}, usual_rates = {};
     struct Frame {
         std::span<std::byte> metadata;
         const chip::PreviewStream::Picture* picture; ///< null for the infrared camera's
@@ -47,6 +47,7 @@ class Device : public CameraDevice {
   private:
     static constexpr std::uint32_t width = 528, height = 378;
 
+    void fit_other_modules();
     bool launch(std::uint16_t channel);
     void take(std::uint16_t channel, const Frame& frame);
 

@@ -37,7 +37,7 @@ void look(Device& it, std::uint16_t channel, const std::function<void()>& meanwh
     tell<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(it, channel); // the last stream may have had stills
     witness.ask_for_sections();
     it.steady(channel);
-    bool runs = it.start(channel, channel == wide ? binned : 0);
+    bool runs = it.start(channel, it.usual_configurations[channel]);
     if (meanwhile) {
         runs = runs && witness.wait(settled);
         meanwhile();
@@ -55,6 +55,8 @@ struct LeavesNoTrace : StoryJudge {
     // ends, but each setting is undone.
     static constexpr std::string_view stop = "stop", session = "session", sleep = "sleep",
                                       rest = "rest", restart = "restart", undone = "undone";
+    // In a new session, which one rear camera leads while the other follows.
+    static constexpr std::string_view pair = "pair";
     static bool goes_on(const Story& story) {
         return story.kind == rest || story.kind == restart || story.kind == undone;
     }
@@ -66,7 +68,8 @@ struct LeavesNoTrace : StoryJudge {
     }
 
     Story invent(std::string_view kind, Dice& dice) const override {
-        Story story = {kind, static_cast<std::uint16_t>(dice.below(cameras))};
+        const std::uint16_t among = kind == pair ? 2 : cameras;
+        Story story = {kind, static_cast<std::uint16_t>(dice.below(among))};
         const bool ofOthers = kind == rest || kind == restart;
         std::array<bool, cameras> begun = {};
         if (kind == undone) begun[story.camera] = true;
@@ -100,7 +103,12 @@ struct LeavesNoTrace : StoryJudge {
         it.end_all_but({});
         if (story.kind != stop)
             sight["opens"] = std::to_string(
-                it.camera.stop() && (story.kind == session || it.system.sleep()) && it.open());
+                it.camera.stop() && (story.kind != sleep || it.system.sleep()) && it.open());
+        if (story.kind == pair) {
+            const auto other = static_cast<std::uint16_t>(story.camera ^ 1);
+            step("pair", wide, story.camera == wide ? 1 : 5).run(it);
+            it.start(other, it.usual_configurations[other]);
+        }
         look(it, story.camera, nullptr, sight);
     }
 
@@ -127,6 +135,9 @@ TEST_F(LeavesNoTrace, AnEarlierSession) {
 }
 TEST_F(LeavesNoTrace, AnEarlierDay) {
     judge(sleep, {"sleep infrared: start infrared 0, pass infrared 9, rate infrared 1"});
+}
+TEST_F(LeavesNoTrace, AnEarlierSessionInAPair) {
+    judge(pair, {"pair wide: start tele 0, pass tele 9"});
 }
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) {
     judge(rest, {"rest tele: start infrared 0, pass infrared 5"});

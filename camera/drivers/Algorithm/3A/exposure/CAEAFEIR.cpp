@@ -10,8 +10,9 @@ CAEAFEIR::CAEAFEIR(const char* name, CObject* parent, Services& services)
     Initialize();
 }
 
+constexpr u32 longestUs = 16'666;
+
 void CAEAFEIR::Initialize() {
-    constexpr u32 longestUs = 16'666;
     CAEAFE::Initialize();
     settings = {};
     irMeta = {};
@@ -20,6 +21,11 @@ void CAEAFEIR::Initialize() {
     irMeta.irFrameRate = VsizeToFrameRate(s.limits.virtFrmHeight);
     irMeta.next = {ExposureToExpTimeUS(s.curParams.exposure)};
     irMeta.irGainedExposure = float(irMeta.next.time);
+}
+
+void CAEAFEIR::Reset() {
+    CAEAFE::Reset();
+    SetMaxIntegrationTime(longestUs);
 }
 
 u32 CAEAFEIR::VsizeToFrameRate(u32 lines) const {
