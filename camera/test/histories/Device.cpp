@@ -25,12 +25,12 @@ Device::Device() : CameraDevice(194) {
 void Device::fit_other_modules() {
     using namespace chip::calibration;
     const auto& optics = system.board.scene().optics;
-    Module module = measured_module(Position::wide, optics[wide]);
-    module.shading = {17, 13, std::vector<std::uint8_t>(4 * 17 * 13, 255)};
-    system.cameras.fit(wide, chip::imx405, {.nvm = wide_image(module)});
+    Module first = measured_module(Position::wide, optics[wide]),
+           second = measured_module(Position::tele, optics[tele]);
+    first.shading = {17, 13, std::vector<std::uint8_t>(4 * 17 * 13, 255)};
+    system.cameras.fit(wide, chip::imx405, {.nvm = wide_image(first)});
     system.cameras.fit(tele, chip::imx505,
-                       {.nvm = image_with_header(measured_module(Position::tele, optics[tele]),
-                                                 {.header = 2, .build = 1, .colour = 2})});
+                       {.nvm = image_with_header(second, {.header = 2, .build = 1, .colour = 2})});
     system.cameras.fit(front, chip::ov7739);
     usual_configurations = {};
 }

@@ -5,6 +5,7 @@
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/records/host/sections_lens.h"
+#include "camera/records/host/sections_pipeline.h"
 #include "camera/records/host/sections_stabiliser.h"
 
 #include <sstream>
@@ -35,6 +36,8 @@ void Witness::take(const Device::Frame& frame) {
     if (ae == nullptr) return;
     const std::uint64_t before = std::exchange(before_, block.header()->timestamp.value());
     if (seen_ + shaken == frames_) {
+        const double gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;
+        note_measured("exposure's logarithm", std::log2(ae->exposureTime * gain), 0.15);
         if (frame.picture != nullptr) note_picture(*frame.picture);
         device_.hand.shake(before_);
     }
@@ -86,6 +89,8 @@ void Witness::note_lens(const HostBlock& block) {
         note("focus is a closed loop", it->isClosedLoop);
         note_measured("lens's height", it->positionMean, 3);
     }
+    if (const auto* const it = block.section<sCIspMetaDataSharedToneCurve>())
+        note_measured("its tone curve's scale", it->scale, 16);
     if (const auto* const it = block.section<sCIspMetaDataSharedMotionStats>())
         note("motion is known", it->valid);
     if (const auto* const it = block.section<sCIspMetaDataSharedVisTransform>()) {
@@ -109,7 +114,8 @@ void Witness::note_picture(const chip::PreviewStream::Picture& picture) {
     for (std::uint32_t y = 47; y < picture.height; y += 94)
         for (std::uint32_t x = 44; x < picture.width; x += 88)
             for (const std::size_t part : {0, 1, 2})
-                note("~" + std::to_string(x) + "/" + std::to_string(y) + " " + "yuv"[part],
+                note("~picture at " + std::to_string(x) + "/" + std::to_string(y) + " " +
+                         "yuv"[part],
                      picture.ycc(x, y)[part]);
 }
 
