@@ -110,7 +110,7 @@ int CDSControllerFiske::DetermineFlowType(Channel& chDescr) {
                                  &chDescr.statDecimationV,
                                  chDescr.streamingMode == camera::memory_to_memory);
     }
-    DecimationTableSelect(chDescr);
+    if (!AnyStarted()) DecimationTableSelect(chDescr); // otherwise with its start
     return 0;
 }
 

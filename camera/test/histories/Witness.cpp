@@ -58,17 +58,18 @@ void Witness::take(const Device::Frame& frame) {
 
 void Witness::note_input(const HostBlock& block) {
     using Input = sCIspMetaDataSharedInput;
-    // What the lens's driver measures. Its sections tell it, too.
-    constexpr std::pair<std::size_t, std::size_t> measured[] = {
+    // What the lens's driver measures, which its sections tell, too, and what nobody writes.
+    constexpr std::pair<std::size_t, std::size_t> spared[] = {
         {offsetof(Input, lensOisTrackingError), offsetof(Input, lensOisBoost)},
         {offsetof(Input, lensOisGravityOffset), offsetof(Input, rawDMASrcCropRect)},
         {offsetof(Input, lensApsPosition), offsetof(Input, pairScale)},
+        {offsetof(Input, strobeTimes) + sizeof(Input::strobeTimes), offsetof(Input, statScale)},
         {offsetof(Input, lensOisMeanPosition), offsetof(Input, strobeStatus)},
         {offsetof(Input, lensApsZOffset), offsetof(Input, readOutCrop3)},
         {offsetof(Input, lensApsZOffsetA), offsetof(Input, imageDataRegion)}};
     const std::span<std::byte> input = block.bytes(CISP_META_DATA_INPUT);
     for (std::size_t at = 0; at < input.size(); at += 4)
-        if (std::ranges::none_of(measured,
+        if (std::ranges::none_of(spared,
                                  [at](const auto& it) { return at >= it.first && at < it.second; }))
             note("input section " + std::to_string(at), load<std::uint32_t>(&input[at]));
 }
@@ -93,21 +94,18 @@ void Witness::note_lens(const HostBlock& block) {
         note_measured("its tone curve's scale", it->scale, 16);
     if (const auto* const it = block.section<sCIspMetaDataSharedMotionStats>())
         note("motion is known", it->valid);
-    if (const auto* const it = block.section<sCIspMetaDataSharedVisTransform>()) {
+    if (const auto* const it = block.section<sCIspMetaDataSharedVisTransform>())
         note("video stabiliser's slices", it->count);
-        if (it->count == 0) return;
-        note_measured("video moves across", it->slices[0].h[2], 3);
-        note_measured("video moves down", it->slices[0].h[5], 3);
-    }
 }
 
+/// The host's sequence of patterns begins in one of the first frames.
 void Witness::note_light(const HostBlock& block) {
     const auto* const it = block.section<sCIspMetaDataSharedProjector>();
     if (it == nullptr) return;
-    const std::string name = "light " + std::to_string(frames_ - seen_) + " frames before";
-    note(name + ": kind", it->frameType);
-    note(name + ": pattern", it->pattern);
-    note(name + ": microseconds", it->pulseWidth);
+    const std::string name = "light of kind " + std::to_string(it->frameType) + ", pattern " +
+                             std::to_string(it->pattern);
+    note_measured("frames with " + name, ++lights_[name], 1.5);
+    if (it->pattern != 0) note("microseconds of " + name, it->pulseWidth);
 }
 
 void Witness::note_picture(const chip::PreviewStream::Picture& picture) {

@@ -42,6 +42,7 @@ class Witness {
     Sight& sight_;
     const unsigned frames_;
     unsigned seen_ = 0, exposed_ = 0, balanced_ = 0, focused_ = 0;
+    std::map<std::string, unsigned> lights_;
     std::uint64_t before_ = 0; ///< when the last frame began
 };
 

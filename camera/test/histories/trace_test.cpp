@@ -12,7 +12,9 @@ namespace {
 constexpr const char* may_be_remembered[] = {
     "PTS_RANGE",        // a time
     "TEMPERATURE",      // a projector that has shone is warmer,
-    "PLATFORM_INFO",    // as this says, too
+    "PLATFORM_INFO",    // as this says, too,
+    "PROJECTOR_USAGE",  // and how long it has shone is counted
+    "VALIDATE_CONFIG",  // finds no pulse in a dark frame
     "COLOR_HIST",       // the last frame's
     "_AWB_",            // white balance settles in one of several places nearby,
     "TONE_CURVE_PARAM", // and tones follow
@@ -22,9 +24,8 @@ constexpr const char* may_be_remembered[] = {
     "APS_STARTUP_CAL",
     "OIS_ACTUATOR",
     "OIS_POSITION",
-    "AE_STABLE",       // hovers at its limit while the hand shakes
-    "MAX_SYNC_ZOOM",   // the other camera's configuration holds until a reset,
-    "AE_WINDOW_PARAM", // as does the window that the host has set
+    "AE_STABLE",     // hovers at its limit while the hand shakes
+    "MAX_SYNC_ZOOM", // the other camera's configuration holds until a reset
 };
 
 /// The camera's stream, once it has settled. `meanwhile` comes half-way.
@@ -126,27 +127,24 @@ struct LeavesNoTrace : StoryJudge {
     }
 };
 
-TEST_F(LeavesNoTrace, AnEarlierStream) {
-    judge(stop, {"stop tele: start tele 4, pass tele 18, start wide 6, still tele 0, pass wide 5"});
-}
+// Each of these has left one once.
+TEST_F(LeavesNoTrace, AnEarlierStream) { judge(stop, {"stop wide: start wide 6, burst wide 3"}); }
 TEST_F(LeavesNoTrace, AnEarlierSession) {
-    judge(session, {"session wide: start wide 0, pattern wide 1, zoom wide 5, gravity wide 0, "
-                    "pass wide 9"});
+    judge(session, {"session wide: start tele 1, start wide 3, pass wide 20",
+                    "session wide: start wide 0, pattern wide 1, gravity wide 0, meter wide 9"});
 }
 TEST_F(LeavesNoTrace, AnEarlierDay) {
     judge(sleep, {"sleep infrared: start infrared 0, pass infrared 9, rate infrared 1"});
 }
 TEST_F(LeavesNoTrace, AnEarlierSessionInAPair) {
-    judge(pair, {"pair wide: start tele 0, pass tele 9"});
+    judge(pair, {"pair wide: start tele 6, pass tele 9"});
 }
-TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) {
-    judge(rest, {"rest tele: start infrared 0, pass infrared 5"});
-}
+TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) { judge(rest, {"rest wide: start front 0"}); }
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) {
-    judge(restart, {"restart tele: start wide 0, pass wide 5"});
+    judge(restart, {"restart tele: start front 2"});
 }
 TEST_F(LeavesNoTrace, WhatIsUndoneWithinItsStream) {
-    judge(undone, {"undone wide: pattern wide 1, zoom wide 7, pass wide 5"});
+    judge(undone, {"undone wide: start infrared 7", "undone wide: start front 0, zoom wide 7"});
 }
 
 } // namespace
