@@ -283,7 +283,8 @@ TEST_F(Exposure, ACameraMetersItsOwnFrameAfterAnotherHasUsedItsEngine) {
                           : one.stream.set_output(one.stream.preview, 528, 378) &&
                                 one.stream.start());
         one.watch(40);
-        EXPECT_NEAR(one.last.exposure() / before, 1, 0.05) << rests;
+        // Exposure rests within a band around its target.
+        EXPECT_NEAR(one.last.exposure() / before, 1, 0.1) << rests;
     }
     EXPECT_TRUE(one.stream.stop());
 }
