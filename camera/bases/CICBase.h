@@ -21,7 +21,6 @@ struct sCICDevices {
     CAutoFocusDevice* focus;
     COisDevice* stabiliser;
     CImageSensor* sensor;
-    void* focusController; ///< who steers the focus, unless the lens controller does
 };
 
 class CICBase : public CMultiFilter {

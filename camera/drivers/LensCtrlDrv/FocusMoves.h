@@ -1,7 +1,6 @@
 #pragma once
 // The machine "ICFocus": wakes a lens, moves it and parks it, a timed step at a time. A step is
-// repeated until the actuator has arrived. Whoever steers the lens owns one: the capture filter, or
-// the lens controller's driver.
+// repeated until the actuator has arrived. The capture filter owns one, as it steers the lens.
 
 #include "camera/common/StateMachine.h"
 #include "camera/records/lens/place.h"

@@ -9,11 +9,7 @@ class CAutoFocusDevice;
 class CImageSensor;
 class COisDevice;
 
-enum eLCInput : std::uint32_t {
-    LC_INPUT_FRAME_DONE,
-    LC_INPUT_MOTION,
-    LC_INPUT_AF_CONTROL = 3,
-};
+enum eLCInput : std::uint32_t { LC_INPUT_FRAME_DONE, LC_INPUT_MOTION };
 
 namespace lc_command {
 
@@ -22,8 +18,7 @@ template <typename... Arguments>
 using Command = camera::Command<camera::ChannelHead, Arguments...>;
 
 inline constexpr Command<> ChannelReset{0};
-inline constexpr Command<CAutoFocusDevice*, COisDevice*, CImageSensor*, void*>
-    SetupLensDeviceByChannel{1};
+inline constexpr Command<CAutoFocusDevice*, COisDevice*, CImageSensor*> SetupLensDeviceByChannel{1};
 inline constexpr Command<std::uint32_t, std::uint32_t> PropertyWrite{2};
 inline constexpr Command<std::uint32_t, Answer<std::uint32_t>> PropertyRead{3};
 inline constexpr Command<eLCOpticalImageStabilizationMode> OisRunModeSet{10};
@@ -83,9 +78,7 @@ inline constexpr Command<Answer<sLCPflDacGet>> PflDacFitGet{63};
 inline constexpr Command<std::uint8_t> EnableAFRingingControlSet{64};
 inline constexpr Command<Answer<std::uint8_t>> EnableAFRingingControlGet{65};
 inline constexpr Command<> Recover{66};
-inline constexpr Command<std::uint32_t, std::uint16_t> FocusPositionSet{67};
 inline constexpr Command<> Suspend{68};
-inline constexpr Command<bool, std::int16_t> FocusGravityZOverride{69};
 inline constexpr Command<const void*, std::uint64_t, bool> AFTestScriptSet{72};
 inline constexpr Command<> OisSafeControllerSelect{73};
 
@@ -96,12 +89,10 @@ class CLensController : public CMultiFilter {
     CLensController(const char* name, CObject* parent, int priority, std::size_t channels)
         : CMultiFilter(name, parent, priority, channels, channels, 1, 1, 4, 0, 0) {}
 
-    /// With a `focusController`, that steers the focus; without one the filter does.
     int SetupLensDeviceByChannel(std::size_t channel, CAutoFocusDevice* focus,
-                                 COisDevice* stabiliser, CImageSensor* sensor,
-                                 void* focusController) {
+                                 COisDevice* stabiliser, CImageSensor* sensor) {
         return lc_command::SetupLensDeviceByChannel.send(*this, {channel, true}, focus, stabiliser,
-                                                         sensor, focusController);
+                                                         sensor);
     }
     int CaptureStart(std::size_t channel, bool start) {
         return lc_command::CaptureStart.send(*this, {channel, true}, start);
@@ -284,12 +275,6 @@ class CLensController : public CMultiFilter {
     }
     int EnableAFRingingControlGet(std::size_t channel, std::uint8_t* enable) {
         return lc_command::EnableAFRingingControlGet.send(*this, {channel, true}, enable);
-    }
-    int FocusPositionSet(std::size_t channel, std::uint32_t motion, std::uint16_t position) {
-        return lc_command::FocusPositionSet.send(*this, {channel, true}, motion, position);
-    }
-    int FocusGravityZOverride(std::size_t channel, bool enable, std::int16_t gravity) {
-        return lc_command::FocusGravityZOverride.send(*this, {channel, true}, enable, gravity);
     }
     int AFTestScriptSet(std::size_t channel, const void* text, std::uint64_t size, bool append) {
         return lc_command::AFTestScriptSet.send(*this, {channel, true}, text, size, append);

@@ -1,4 +1,4 @@
-// What a host sets and asks by number: each a switch of the channel's drivers.
+// What a host sets and asks by number: each a switch of the channel's driver.
 
 #include "camera/filters/LensController/CLensControllerEsko.h"
 
@@ -33,7 +33,6 @@ using Esko = CLensControllerEsko;
 #define SETTING(id) {id, WRITE(it.driver->SettingSet(id, value)), nullptr}
 #define LOG_COUNTER(id) {id, nullptr, READ(it.driver->MetaLogCounterGet(id - 1382))}
 #define ACCESS(id) {id, WRITE(it.driver->PropertyAccess(id, value, true)), READ(it.driver->PropertyAccess(id, 0, false))}
-#define FOCUS_SETTING(id) {id, WRITE(if (it.afDriver) it.afDriver->SettingSet(id, value != 0)), READ(it.afDriver && it.afDriver->SettingGet(id))}
 constinit const Esko::Property Esko::Property::rows[] = {
     SWITCH(1312, OisVerboseFlag),
     ACCESS(1314), ACCESS(1315),
@@ -55,16 +54,13 @@ constinit const Esko::Property Esko::Property::rows[] = {
     SWITCH(1381, MetaLogCollectSet),
     LOG_COUNTER(1382), LOG_COUNTER(1383), LOG_COUNTER(1384), LOG_COUNTER(1385),
     SWITCH(1386, ApsControlArchSet),
-    FOCUS_SETTING(1387),
     SWITCH(1389, ApsILGainSetManual),
     SWITCH(1390, ApsOpticalOffsetSetManual),
     SWITCH(1391, SetPowerRegOffset),
-    FOCUS_SETTING(1473), FOCUS_SETTING(1474),
     SWITCH(1475, EnableCLToOLFocusPosMapping),
     {1476, WRITE(it.driver->AFSyncForFactoryEnableSet(value)), READ(it.driver->AFSyncForFactoryEnableGet())},
     ACCESS(1840),
 };
-#undef FOCUS_SETTING
 #undef ACCESS
 #undef LOG_COUNTER
 #undef SETTING

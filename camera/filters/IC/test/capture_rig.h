@@ -126,8 +126,7 @@ struct Capture : PoweredBoard {
             filter.LensControllerSet(&controller);
             if (fit) fit(filter);
             RawCamera wide(*pair, 0, 0, video_mode);
-            controller.SetupLensDeviceByChannel(0, filter.DevicesGet().focus, nullptr, nullptr,
-                                                nullptr);
+            controller.SetupLensDeviceByChannel(0, filter.DevicesGet().focus, nullptr, nullptr);
             body(wide);
         });
     }

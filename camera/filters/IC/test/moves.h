@@ -1,5 +1,5 @@
 #pragma once
-// The same moves for all who steer a lens.
+// A lens that writes down how it is moved.
 
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/system/CSystemConfigurator.h"
