@@ -43,7 +43,7 @@ std::vector<FittedSensor> fitted_sensors(const chip::Scene& scene) {
         module.shading = flat(columns, rows);
         return image_with_header(module, {.header = 2, .build = 1, .colour = 2, .shading = 2});
     };
-    Module fixed = rear, face;
+    Module fixed = rear, face = second;
     fixed.shading = flat(17, 13);
     face.shading = flat(9, 9, 1);
     const Image rear_nvm = measured_image(Position::wide, scene.optics[wide]),

@@ -41,7 +41,9 @@ TEST_P(EverySensor, SaysWhoItIsAndGivesPicturesAndAllOfItOnceMore) {
     EXPECT_NEAR(first.level / first.expected_level(), 1, 0.05);
     EXPECT_EQ(first.key.empty(), !it.boot.is_provisioned || it.chip == &chip::vd56g2);
     EXPECT_EQ(first.isSecure, it.boot.is_provisioned && it.chip == &chip::vd56g0);
-    EXPECT_EQ(first.shading.empty(), it.nvm.size() < 64) << "an OV's module has none";
+    const bool isMeasured = it.nvm.size() >= 64; // an OV's module has no shading
+    EXPECT_EQ(first.shading.empty(), !isMeasured);
+    EXPECT_EQ(std::string_view(first.info.moduleSerialString).starts_with("DN"), isMeasured);
     ASSERT_EQ(second.play(false), second.pictures);
     EXPECT_TRUE(second.is_like(first))
         << second.preview << " " << first.preview << " " << second.still << " " << first.still;
