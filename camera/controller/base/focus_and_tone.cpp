@@ -8,6 +8,7 @@
 #include "camera/filters/Algorithm/3A/CLTM.h"
 #include "camera/filters/Algorithm/3A/CToneCurve.h"
 #include "camera/filters/Algorithm/LensShading/CLSC.h"
+#include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
 
 using camera::must;
 
@@ -20,6 +21,8 @@ void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
     must(chDescr.hAF->FocusPeakTrackingSpeedTableSet(ch, ptSpeedTable));
     chDescr.windowAF[0] = {50, 50, 900, 900};
     chDescr.windowAFFlags[0] = true;
+    // To phase detection, which keeps the last session's tap, that window would be another one.
+    must(hPDAF->setUserDefinedROI(ch, {}, {}, true));
 }
 
 int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {

@@ -91,6 +91,15 @@ int BracketingCaptureFocusHelper(CreskCall& call, const auto& record) {
     return chDescr.bUseSecondaryStatAF ? rc | place(partner_of(chDescr.id)) : rc;
 }
 
+/// Focus waits for each burst, and nothing else lets it go on before its time limit when none
+/// comes.
+int burst_refused(CreskCall& call, int rc) {
+    constexpr u32 hold_property = 0x712;
+    if (call.channel.hAF != nullptr)
+        call.channel.hAF->PropertyWrite(call.channel.id, hold_property, 0, PELLUM_FOR_EVER);
+    return rc;
+}
+
 void burst_count(sDSCChannelInfo& chDescr, bool armed, bool kept) {
     chDescr.bracketState = ((chDescr.bracketState + 1) & 0xF) |
                            (armed ? u32{CAPTURE_FLAG_MORE_REQUESTS} : 0) |
@@ -157,7 +166,8 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
                           params.focus.focusDeltaPartner);
     burst_count(chDescr, true, record.historyEnable);
     // The history must not wait for a burst that doesn't come.
-    if (const int rc = chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true)) return rc;
+    if (const int rc = chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true))
+        return burst_refused(call, rc);
     if (!params.plan.withInfrared) burst_stabiliser_prepare(call);
     return focused | (record.historyEnable ? TimeMachineCapture(call, record.history) : 0);
 }
@@ -293,7 +303,7 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
             chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
             rc = BracketingCaptureFocusHelper(call, it);
         }
-        if (const int refused = send()) return refused;
+        if (const int refused = send()) return burst_refused(call, refused);
         burst_stabiliser_prepare(call);
         PerBracketFrame<u8> types;
         std::ranges::transform(frames, types, &sAEUnifiedFrame::frameTag);

@@ -93,7 +93,10 @@ void CAFProcess::TakeResults() {
         state.blur = *received.blur.as<sBlurMOutput>();
         stream.hasBlur = true;
     }
-    if (const CPDAFResult* const result = received.pdaf.as<CPDAFResult>()) TakePhase(*result);
+    if (const CPDAFResult* const result = received.pdaf.as<CPDAFResult>())
+        TakePhase(*result);
+    else
+        DropOldPhase();
     // What was measured while the lens moved is off by its way, and later targets would be smoothed
     // with that: the lens would leave where it has just arrived. A result that lets the smoothing
     // begin anew has measured nothing, and counts at once.
@@ -116,8 +119,22 @@ void CAFProcess::TakePhase(const CPDAFResult& result) {
     if (!pdaf.focusStable && result.focusStable) phase.settled = true;
     phase.noContinuousFocus = result.status == Status::NO_DATA && result.muteFocusHint;
     phase.before = {pdaf.status, pdaf.muteFocusHint != 0, pdaf.marginal != 0};
+    phase.heardAt = now;
     pdaf = result;
     pdaf.searchPosCount = std::clamp<s16>(pdaf.searchPosCount, 0, std::size(pdaf.searchPositions));
+}
+
+/// Its data can end in a stream: the host has switched the focus pixels off, say. What was true
+/// then must not hold the lens for ever.
+void CAFProcess::DropOldPhase() {
+    constexpr u32 oldest_us = 1'000'000;
+    if (pdaf.status == Status::NONE || MicrosecondsSince(state.phase.heardAt) <= oldest_us) return;
+    state.phase.noContinuousFocus = false;
+    state.phase.before = {};
+    pdaf.status = Status::NONE;
+    pdaf.muteFocusHint = pdaf.marginal = pdaf.forcedTrigger = pdaf.focusStable = 0;
+    pdaf.searchPosCount = 0;
+    core.ResetPdafState(Status::NONE);
 }
 
 void CAFProcess::TakeRoles() {
@@ -238,7 +255,7 @@ void CAFProcess::Flash() {
     if (!multi.HelpsSlave()) return;
     if (multi.behavior == CAF_FOCUS_MULTICAM_MASTER_ONLY)
         multi.flashOneShot = true;
-    else
+    else if (state.Paired().started)
         FlashStart(state.Paired());
 }
 

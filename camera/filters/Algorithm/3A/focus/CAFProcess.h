@@ -22,6 +22,7 @@ class CAFProcess {
     void BeginResult();
     void TakeResults();
     void TakePhase(const CPDAFResult& result);
+    void DropOldPhase();
     void TakeRoles();
     void Abort();
     void DetectPanning();
@@ -54,6 +55,7 @@ class CAFProcess {
     void TakeFocusSync();
     bool StartSlaveSearch();
     void DriveSlaveOneShot();
+    bool EndSlaveSearch();
     bool DriveFollow();
     void DriveManual();
     void DrivePhase();

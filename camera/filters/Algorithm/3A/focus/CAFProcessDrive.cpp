@@ -37,13 +37,18 @@ PositionList slave_positions(const sFocusSyncMeta& sync) {
 
 void CAFProcess::Drive() {
     const bool guided = MayFocusContinuously() && state.phase.active;
+    stream.singleRoiType = AF_ROI_UNKNOWN;
+    // Something else can end a slave's search, too: a change of roles, or phase detection.
+    if (state.slave.saved.count != 0 && !core.IsOneShotFocusInProcess()) EndSlaveSearch();
     if (guided && core.IsPeakTrackingFocusInProcess() && pdaf.status != Status::NO_DATA &&
         std::abs(s16(pdaf.focusPosGoal) - s16(pdaf.focusPos)) > state.phase.abortDistance) {
         Abort();
         stream.flashFocusDone = false;
     }
+    const bool ownOrder =
+        stream.manualRunning || (core.IsOneShotFocusInProcess() && !multi.slaveOneShotPending);
     if (multi.HelpsSlave() && !meta.masterCam && multi.SlaveWaits() &&
-        pdaf.status == Status::NO_DATA)
+        pdaf.status == Status::NO_DATA && !ownOrder)
         return DriveSlave();
 
     if (stream.manualRunning)
@@ -258,19 +263,24 @@ bool CAFProcess::StartSlaveSearch() {
     return true;
 }
 
-void CAFProcess::DriveSlaveOneShot() {
+/// Answers whether the camera has got positions of its own back.
+bool CAFProcess::EndSlaveSearch() {
     Slave& slave = state.slave;
+    multi.slaveOneShotPending = false;
+    slave.window = -1;
+    core.ResetSlaveWindowID();
+    const auto saved = u16(std::exchange(slave.saved.count, 0));
+    return core.SetSearchPosition(slave.saved.table.data(), saved);
+}
+
+void CAFProcess::DriveSlaveOneShot() {
     StepOneShot();
     ReportOneShot();
     Report(true, true);
     if (core.IsOneShotFocusInProcess()) return;
     EndOneShot(true);
-    multi.flashOneShot = multi.slaveOneShotPending = false;
-    slave.window = -1;
-    core.ResetSlaveWindowID();
-    const auto saved = u16(std::exchange(slave.saved.count, 0));
-    restart = core.SetSearchPosition(slave.saved.table.data(), saved) &&
-              !core.MatrixModeUsedOverrideDefaultPosition();
+    multi.flashOneShot = false;
+    restart = EndSlaveSearch() && !core.MatrixModeUsedOverrideDefaultPosition();
 }
 
 /// While the master's lens moves. False: there is nothing to follow.

@@ -57,7 +57,13 @@ void CAFProcess::CompleteFlash() {
     const auto finish = [](State& it) { it.stream.flashFocusDone = it.stream.bInFlash = false; };
     const bool several = multi.enabled && all.totActiveCh() > 1;
     if (several && all.flashPairing) {
-        if (!all.state[0]->stream.flashFocusDone || !all.state[1]->stream.flashFocusDone) return;
+        // A slave that only searches after its master takes no part.
+        bool any = false, waits = false;
+        all.EachStarted([&](const State& it) {
+            any = any || it.stream.flashFocusDone;
+            waits = waits || (it.stream.bInFlash && !it.stream.flashFocusDone);
+        });
+        if (!any || waits) return;
         all.flashPairing = false;
         all.EachStarted(finish);
     } else {
@@ -81,7 +87,9 @@ void CAFProcess::CompleteFocusNow() {
     const bool searched =
         pdaf.status == Status::NO_DATA && (request.searched || request.slaveSearched);
     const bool overdue = MicrosecondsSince(request.time) > u64{asked.time} * 1000 + grace_us;
-    if (asked.lock && !locked && !overdue && (state.Searches() || (active && !searched))) return;
+    const bool waits = switches.firmwareHint && request.pending;
+    if (asked.lock && !locked && !overdue && (waits || state.Searches() || (active && !searched)))
+        return;
     request.completed = request.current;
     request.searched = request.slaveSearched = false;
 }

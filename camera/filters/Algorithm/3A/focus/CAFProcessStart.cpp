@@ -85,7 +85,8 @@ bool CAFProcess::AskHint() {
                        .phaseInProcess = core.IsPDAFInProcess(),
                        .lock = wishes.focusNow.lock != 0,
                        .panning = stream.panning,
-                       .exposureStable = exposure_rests(meta) || all.masterExposureStable,
+                       .exposureStable =
+                           exposure_rests(meta) || (multi.enabled && all.masterExposureStable),
                        .now = now,
                        .scanAngle = core.GetAfMaxScanAngle()};
     u32 duration;
@@ -133,7 +134,8 @@ void CAFProcess::TimeFocusNow() {
         request.timing = true;
         request.timingSince = now;
     }
-    if (request.timing && free && FocusNowIsOverdue()) {
+    const bool panning = wishes.video() && stream.panning; // no search would start
+    if (request.timing && free && !panning && FocusNowIsOverdue()) {
         if (!wishes.video()) stream.panning = false;
         request.pending = false;
         NewSearch(false);
@@ -146,8 +148,7 @@ void CAFProcess::TimeFocusNow() {
     const bool unaided = !wishes.focusNow.focusPixelsEnable || pdaf.status == Status::NONE;
     const bool forced = pdaf.forcedTrigger && !pdaf.muteFocusHint && wishes.continuous;
     if (!forced && !(unaided && wishes.focusNow.lock && request.pending)) return;
-    if (!forced) request.pending = false;
-    NewSearch(false);
+    NewSearch(false); // the request is pending until it starts
     restart = false;
 }
 
@@ -263,7 +264,7 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
 
 void CAFProcess::Start() {
     if (MayStart() && !Flashes() && !all.hold.armed) {
-        state.request.pending = false;
+        state.request.pending = stream.oneShotAsked = false;
         if (switches.firmwareHint) {
             state.hinting.startTime = now;
             state.hinting.startUs = MicrosecondsSince(state.hint.triggerTime);
@@ -285,8 +286,8 @@ void CAFProcess::Start() {
 }
 
 bool CAFProcess::MayStart() {
-    if (!MayFocusContinuously() || (state.phase.active && pdaf.status != Status::NO_DATA))
-        return false;
+    if (state.phase.active && pdaf.status != Status::NO_DATA) return stream.oneShotAsked = false;
+    if (!MayFocusContinuously()) return false;
     const u32 fallback = pdaf.focusNow.secFocus;
     stream.startMode = stream.continuousMode != AF_CONTINUOUS_AUTOMATIC ? stream.continuousMode
                        : fallback == 2 || fallback == 3 ? u8{AF_CONTINUOUS_PEAK_TRACKING}
@@ -300,7 +301,8 @@ bool CAFProcess::MayStart() {
         return true;
     }
     const bool decides = meta.masterCam || !multi.HelpsSlave() || !multi.SlaveWaits();
-    return decides && !stream.panning && (restart || stream.trigger || pdaf.forcedTrigger);
+    return decides && !stream.panning &&
+           (restart || stream.trigger || stream.oneShotAsked || pdaf.forcedTrigger);
 }
 
 /// 1: up; 2: down; 0: unknown.

@@ -105,7 +105,7 @@ void CmdNewCBAFSearchParamsGet(State& it, sAFNewCBAFSearchParams& params) {
 
 void CmdOneShot(State& it) {
     if (it.phase.requested && it.wishes.deferOneShot) {
-        it.stream.trigger = true;
+        it.stream.oneShotAsked = true;
     } else {
         it.stream.settingsChanged = false;
         it.core.SingleAF(false);
@@ -115,6 +115,7 @@ void CmdOneShot(State& it) {
 
 void CmdManualPositionSet(State& it, u16 position, u32 tag) {
     it.stream.manualRunning = true;
+    it.stream.oneShotAsked = false;
     it.ContinuousSet(false);
     it.core.ManualPositionSet(tag, position, it.all.switches.filterBank);
 }
@@ -123,6 +124,7 @@ void CmdPeakTrackingStart(State& it, u32 direction, u32 speed) {
     it.stream.direction = direction;
     it.stream.speed = speed;
     it.stream.settingsChanged = true;
+    it.stream.oneShotAsked = false;
     it.ContinuousSet(false);
     it.core.PeakTrackingAFStart(AF_TRACKING_TYPE_CONTRAST);
 }

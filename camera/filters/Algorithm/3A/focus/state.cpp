@@ -55,6 +55,8 @@ void sCAFCameraFocusState::ChannelResetState() {
 }
 
 void sCAFCameraFocusState::ChannelStart() {
+    // A flash that was cut off had only lent it.
+    if (stream.bInFlash) wishes.continuous = wishes.continuousRequested;
     stream = {};
     request = {};
     phase = {};
@@ -75,7 +77,8 @@ void sCAFCameraFocusState::ChannelStart() {
 
 void sCAFCameraFocusState::ContinuousSet(bool on) {
     wishes.continuous = on;
-    if (!on) stream.oneShotFromContinuous = false; // or its search would switch it on again
+    // Or a search, of its own or of a slave's, would switch it on again.
+    if (!on) stream.oneShotFromContinuous = false, stream.startMode = 0;
     core.EnableContinuousFocus(on);
 }
 

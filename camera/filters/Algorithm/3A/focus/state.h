@@ -36,6 +36,7 @@ struct Stream {
 
     // How the next search starts.
     bool trigger = false;
+    bool oneShotAsked = false; ///< by the host: it waits until a search can start
     u8 continuousMode = AF_CONTINUOUS_AUTOMATIC, startMode = 0;
     bool settingsChanged = false; ///< a probe then starts upwards
     u32 direction = 0, speed = 3; ///< of peak tracking
@@ -66,6 +67,7 @@ struct Phase {
     static constexpr u16 none = 0xFFFF;
 
     bool requested = true, active = false;
+    u64 heardAt = 0;      ///< when its last result came
     bool settled = false; ///< its focus has become stable
     bool noContinuousFocus = false;
     s16 confidence = 1, abortDistance = 0;

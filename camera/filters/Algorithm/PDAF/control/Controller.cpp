@@ -93,8 +93,11 @@ Output Controller::run(const FocusTuning& tuning, bool newRequest, Intent intent
               letter(output.status != Status::NO_DATA), letter(isTapToFocus), letter(isPreFlash));
         sweepTrigger_.bypass(intent, profiles);
     } else {
+        // A lock that hands over to a search has to get it.
+        const bool yields = output.forcedTrigger;
         drop_target(output);
         sweepTrigger_.run(logFlags, intent, profiles, output);
+        output.forcedTrigger |= yields;
     }
     return output;
 }

@@ -71,6 +71,13 @@ class Cameras {
     std::unique_ptr<Channel> channels[count];
     ROIManager roiManagers[count];
     Rect visibleRects[count] = {}; ///< in thousandths
+    /// Where the user wants it sharp, in thousandths. It is placed anew for each configuration of a
+    /// sensor, and ends when somebody sets another one: for a new session that is the controller.
+    struct UserWindow {
+        Rect rect = {};
+        RoiType type = RoiType::DEFAULT;
+    } userWindows[count];
+    void placeUserWindow(std::size_t ch);
     std::unique_ptr<Trace::Channel> trace;
 
     // Properties.

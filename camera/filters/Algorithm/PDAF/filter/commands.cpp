@@ -59,6 +59,7 @@ void CPDAF::CmdConfigure(const Head& head, PDAF::Sensor sensor) {
     channel.controller.forced = false;
     postOutputToCAF(ch, false, output);
     cameras_->showRegions(ch, output);
+    if (configured) cameras_->placeUserWindow(ch);
     if (configured) channel.focusNow(Channel::usualRequest(sensor.intent));
 }
 
@@ -88,18 +89,22 @@ int CPDAF::setUserDefinedROI(std::size_t channel, std::span<const sCIspRectNorma
 }
 
 void CPDAF::CmdSetUserDefinedROI(const Head& head, sBTRect windows, u8 type) {
-    Channel* const channel = cameras_->at(head.channel);
-    if (channel == nullptr || !channel->enabled()) return;
-    Rect rect = channel->sensor().normalizedConfigToAbsoluteSensor(rect_of(windows), thousandths);
+    cameras_->userWindows[head.channel] = {rect_of(windows), RoiType{type}};
+    const Channel* const channel = cameras_->at(head.channel);
+    if (channel != nullptr && channel->enabled()) cameras_->placeUserWindow(head.channel);
+}
+
+void Cameras::placeUserWindow(std::size_t ch) {
+    const auto& [window, type] = userWindows[ch];
+    Rect rect = at(ch)->sensor().normalizedConfigToAbsoluteSensor(window, thousandths);
     if (rect.isEmpty()) rect = {};
-    const bool tap = PDAF::class_of(RoiType{type}) == PDAF::USER_CLASS;
-    if ((cameras_->logging & Cameras::LOG_WINDOWS) != 0)
-        CLogger::Print("PDAF:CH%zu AFRECT     [ %4d x %4d @ (%+5d, %+5d) ] TYPE = %s\n",
-                       static_cast<std::size_t>(head.channel), rect.size.x, rect.size.y,
-                       rect.start.x, rect.start.y, tap ? "TAP" : "DEFAULT");
-    PDAF::ROIManager& rois = cameras_->roiManagers[head.channel];
-    rois.defaultSlot = {RoiType::DEFAULT, tap ? Rect{} : rect, 1, true};
-    rois.tapSlot = {RoiType::TAP, tap ? rect : Rect{}, 1, true};
+    const bool tap = class_of(type) == USER_CLASS;
+    if ((logging & LOG_WINDOWS) != 0)
+        CLogger::Print("PDAF:CH%zu AFRECT     [ %4d x %4d @ (%+5d, %+5d) ] TYPE = %s\n", ch,
+                       rect.size.x, rect.size.y, rect.start.x, rect.start.y,
+                       tap ? "TAP" : "DEFAULT");
+    roiManagers[ch].defaultSlot = {RoiType::DEFAULT, tap ? Rect{} : rect, 1, true};
+    roiManagers[ch].tapSlot = {RoiType::TAP, tap ? rect : Rect{}, 1, true};
 }
 
 void CPDAF::CmdSetVisibleRect(const Head& head, sBTRect rect) {

@@ -13,7 +13,13 @@ using Plane = const std::uint8_t*;
 Output& begin(Context* pContext) {
     PELLUM_CHECK(ASSERT, pContext != nullptr);
     PELLUM_CHECK(ASSERT, pContext->geometry.tile.countX * pContext->geometry.tile.countY <= NTILES);
+    // What other tiles have told of the flare stays: these few can't judge it alone.
+    const Output::Flare& told = pContext->output.flare;
+    Output::Flare known = {};
+    known.count = std::min<std::uint16_t>(told.count, NTILES);
+    std::copy_n(told.values, known.count, known.values);
     pContext->output = {};
+    pContext->output.flare = known;
     pContext->output.lensPosition = pContext->lensPosition;
     return pContext->output;
 }

@@ -26,7 +26,7 @@ void estimate_flare(const Params::Flare& params, int tiles, const float* gainErr
     std::ranges::copy(params.percentiles, flare.percentiles);
     if (params.enabled == 0) return;
     for (int t = 0; t < tiles; ++t)
-        if (gainErrors[t] >= 0) flare.values[flare.count++] = gainErrors[t];
+        if (gainErrors[t] >= 0 && flare.count < NTILES) flare.values[flare.count++] = gainErrors[t];
     std::sort(flare.values, flare.values + flare.count);
     const int n = flare.count;
     for (int k = 0; n > 0 && k < Params::Flare::NPERCENTILES; ++k)

@@ -14,6 +14,10 @@ class Region {
     static constexpr std::uint32_t never = 0xFFFFFFFF;
 
     struct Tile : PixelEngine::TileResult {
+        Tile() : TileResult{} {
+            for (PixelEngine::Measure& it : measures)
+                it.gainError = -1;
+        }
         // Running means over frames; -1: none.
         float score = -1; ///< how far out of focus
         float rank = -1;  ///< its place in the order of the scores

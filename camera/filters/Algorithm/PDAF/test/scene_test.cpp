@@ -289,6 +289,17 @@ TEST(PhaseController, AsksForASearchWhenTheProfilesHaveMovedAway) {
         EXPECT_FALSE(judge.run(weak, profiles(97)).muteFocusHint);
 }
 
+TEST(PhaseController, ALockThatSeesTooLittleGetsASearch) {
+    Judge judge;
+    judge.controller.focusNow(
+        1000, {.focusingMode = PDAFCommandFocusNow::LOCK_WHEN_DONE, .timeLimit = 60000});
+    Output output;
+    for (int frames = 0; frames < 8 && !output.forcedTrigger; ++frames)
+        output = judge.run({RoiType::DEFAULT, 48, 2, 100});
+    EXPECT_TRUE(output.forcedTrigger);
+    EXPECT_EQ(output.status, Status::NO_DATA);
+}
+
 // For whoever wants to know why a lens doesn't move.
 TEST(PhaseController, TellsWhatItThinks) {
     pellum::test::run([] {

@@ -210,32 +210,82 @@ TEST_F(FocusFilter, ContinuousFocusThatIsEndedDuringItsSearchStaysOff) {
     });
 }
 
-TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions) {
-    with_station([](AFStation& it) {
+/// Holds a camera that knows how it is turned.
+struct Hand {
+    explicit Hand(AFStation& station) : it(station) {
         sCIspCmdChSensorLensCalibrationDataSet lens = {};
         lens.data.lensCoefficients[3] = 3000 << 16;
         it.lenses.SetSensorModuleInfo(0, 1, 1, 1, 1);
         it.lenses.SetLensCalibrationInfo(0, &lens);
         it.down = {0, 0, -1};
-        keep_sharp(it, 100);
-
-        double angle = 0;
-        const auto turn = [&](double by) {
+    }
+    /// Until a search starts, as AFStation's.
+    unsigned frames_to_start(bool pans, unsigned most) {
+        const auto searches = [&] {
             sMotionDataMeta sample = {};
             sample.ispTimeStamp = it.now;
             sample.kind = MOTION_DATA_PROCESSED;
-            angle += by;
+            angle += pans ? 0.001 : 0;
             sample.attitude = {std::cos(angle / 2), 0, std::sin(angle / 2), 0};
             it.motion.AddMotionData(&sample);
             return it.wide.busy();
         };
-        it.frames_until([&] { return turn(0.001); }, 12);
+        return it.frames_until(searches, most);
+    }
+
+    AFStation& it;
+    double angle = 0;
+};
+
+TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions) {
+    with_station([](AFStation& it) {
+        Hand hand(it);
+        keep_sharp(it, 100);
+        hand.frames_to_start(true, 12);
         ASSERT_TRUE(it.wide.result.panning);
         it.wide.scene.Place({200});
-        EXPECT_EQ(it.frames_until([&] { return turn(0.001); }, 40), 0u);
-        EXPECT_NE(it.frames_until([&] { return turn(0); }, 20), 0u);
+        EXPECT_EQ(hand.frames_to_start(true, 40), 0u);
+        EXPECT_NE(hand.frames_to_start(false, 20), 0u);
         EXPECT_NEAR(it.finish(), 200, 2);
         EXPECT_EQ(it.wide.path.front(), 0);
+    });
+}
+
+TEST_F(FocusFilter, WhatTheHostAsksForWhileTheCameraPansIsDoneAfterwards) {
+    const std::function<void(AFStation&)> requests[] = {
+        [](AFStation& it) { it.filter->FocusNow(0, {.lock = 1, .time = 5000, .id = 2}); },
+        [](AFStation& it) { it.filter->FocusNow(0, {.intent = AF_INTENT_VIDEO, .id = 3}); },
+        [](AFStation& it) {
+            it.write(AF_PROPERTY_DEFER_ONE_SHOT, 1);
+            it.write(AF_PROPERTY_KEEP_CONTINUOUS, 1);
+            it.filter->OneShot(0, true);
+        }};
+    with_station([&](AFStation& it) {
+        Hand hand(it);
+        keep_sharp(it, 100);
+        for (const auto& request : requests) {
+            EXPECT_EQ(hand.frames_to_start(true, 12), 0u);
+            request(it);
+            EXPECT_EQ(hand.frames_to_start(true, 80), 0u) << &request - requests;
+            EXPECT_NE(it.wide.host().focusNowRequest, 2u);
+            EXPECT_NE(hand.frames_to_start(false, 12), 0u) << &request - requests;
+            it.finish();
+            it.pass();
+        }
+    });
+}
+
+TEST_F(FocusFilter, ContrastTakesOverWhenPhaseDetectionFallsSilent) {
+    with_station([](AFStation& it) {
+        it.wide.expect_phase(Status::TRACKING, 100);
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        it.pass(20);
+        EXPECT_EQ(it.wide.lens(), 100);
+        it.wide.phase.reset();
+        it.wide.scene.Place({200});
+        it.pass(40);
+        it.filter->OneShot(0, true);
+        EXPECT_NEAR(it.finish(), 200, 2);
     });
 }
 
@@ -362,6 +412,74 @@ TEST_F(FocusFilter, ASlaveFollowsItsMasterAndThenSearchesNearIt) {
         it.pass(30);
         EXPECT_THAT(it.tele.path, testing::SizeIs(8));
         EXPECT_FALSE(it.wide.result.anyChannelBusy);
+    });
+}
+
+TEST_F(FocusFilter, ASlaveGetsItsOwnPositionsBackHoweverItsSearchEnds) {
+    const std::function<void(AFStation&)> ends[] = {
+        [](AFStation& it) { it.tele.phase->status = Status::TRACKING; },
+        [](AFStation& it) { it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 1; }};
+    with_station([&](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        for (const auto& end : ends) {
+            it.tele.phase->status = Status::NO_DATA;
+            it.filter->OneShot(0, true);
+            it.finish();
+            ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 32; }), 0u);
+            end(it);
+            it.pass(2);
+            u8 own[256];
+            sAFSearchPos list = {own, 0};
+            it.filter->SearchPositionGet(1, &list);
+            EXPECT_EQ(list.count, 9) << &end - ends;
+        }
+        it.tele.expect_phase(Status::TRACKING).inFocusRoi.roiType = 32;
+        it.pass();
+        EXPECT_EQ(it.tele.host().regionType, AF_ROI_FACE) << "now it leads";
+    });
+}
+
+TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.tele.scene.Place({200});
+        it.filter->ManualPositionSet(1, 5, 77, true);
+        it.pass(5);
+        EXPECT_EQ(it.tele.lens(), 77);
+        it.filter->OneShot(1, true);
+        it.pass(20);
+        EXPECT_NEAR(it.tele.lens(), 200, 2);
+
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        it.pass();
+        it.filter->ContinuousFocusEnable(1, false, 0);
+        it.filter->OneShot(0, true);
+        it.pass(40);
+        EXPECT_EQ(it.read(0x701, 1), 0u);
+    });
+}
+
+TEST_F(FocusFilter, AFlashWaitsForNoSlaveThatWaitsItselfAndGivesContinuousFocusBackIfCutOff) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        make_pair(it, {150, 170, 130});
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        sAFFocusNowHintPreFlashFWParams asked = {.hint = 0, .dualCamera = 1};
+        it.filter->FocusNowHintPreFlashFWGet(0, &asked);
+        it.wide.meta.flash.active = it.tele.meta.flash.active = 1;
+        it.wide.meta.af.flashFocusCanStart = 1;
+        EXPECT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone; }), 0u);
+
+        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+        it.filter->ChannelStop(1);
+        it.wide.meta.af.flashFocusCanStart = 1;
+        it.pass(3);
+        it.filter->ChannelStop(0);
+        for (const std::size_t channel : {0, 1}) {
+            it.filter->ChannelStart(channel);
+            EXPECT_EQ(it.read(0x701, channel), 1u) << channel;
+        }
     });
 }
 

@@ -307,6 +307,24 @@ TEST_F(Filter, LooksAtTapsAndFaces) {
     });
 }
 
+TEST_F(Filter, AWindowHoldsFromBeforeTheStartUntilAnotherIsSet) {
+    run([&] {
+        const auto look = [&](std::uint32_t type) {
+            wide->start();
+            EXPECT_TRUE(wide->pass(4));
+            EXPECT_EQ(wide->result.inFocusRoi.roiType, type);
+            wide->stop();
+        };
+        filter->setUserDefinedROI(0, std::array{sCIspRectNormalized{100, 450, 100, 100}},
+                                  std::array{true}, true);
+        look(31);
+        EXPECT_NEAR(int(wide->result.inFocusRoi.roi[0]), 100, 10);
+        look(31);
+        filter->setUserDefinedROI(0, {}, {}, true);
+        look(15);
+    });
+}
+
 TEST_F(Filter, SaysWhichPropertiesItHasTaken) {
     struct Case {
         std::uint32_t id, value;

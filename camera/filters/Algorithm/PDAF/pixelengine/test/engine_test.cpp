@@ -47,6 +47,20 @@ TEST(PixelEngine, SeesHowFarTheHalvesOfALensAreApart) {
     }
 }
 
+TEST(PixelEngine, JudgesTheFlareByTilesThatWereMeasuredBefore) {
+    const SensorDescr& descr = SENSORDESCR_ModA_IMX353_2X1HHC;
+    const Rect part = part_of(descr, {320, 160});
+    const Slice slice = expose(descr, part, part, 0, Noise(300, 40));
+    for (const int known : {0, 42}) {
+        const Measurement it = prepare(descr, {&slice, 1}, part);
+        PixelEngine::Output::Flare& flare = it.update->context.output.flare;
+        flare.count = static_cast<std::uint16_t>(known);
+        std::fill_n(flare.values, known, 0.3f);
+        run(it, {&slice, 1});
+        EXPECT_EQ(flare.intensity != 0, known != 0) << known;
+    }
+}
+
 std::string bytes_of(const Measurement& it) {
     const PixelEngine::Output& output = it.update->context.output;
     return {reinterpret_cast<const char*>(&output), sizeof(output)};
