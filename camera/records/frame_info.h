@@ -30,7 +30,8 @@ struct sFrameExtraInfo {
     std::uint8_t bMainPath : 1;
     std::uint8_t bMsMbnrEn : 1; ///< multi-band noise reduction runs in hardware
     std::uint8_t bWait : 1;     ///< runs only when its flow has no other job
-    std::uint8_t : 3;
+    std::uint8_t bTwoBytes : 1; ///< the image's samples have more than 8 bits
+    std::uint8_t : 2;
     std::uint8_t retained; ///< the image stays in the history
 };
 static_assert(sizeof(sFrameExtraInfo) == 40 && offsetof(sFrameExtraInfo, bank) == 8);

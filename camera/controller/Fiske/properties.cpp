@@ -12,6 +12,7 @@
 #include "camera/controller/Fiske/property_access.h"
 #include "camera/devices/CSensorTuningParam.h"
 #include "camera/devices/CStrobeDriver.h"
+#include "camera/filters/AICam/wire.h"
 #include "camera/filters/nexo/CNexoClient.h"
 #include "camera/imageflow/CImageFlowFiske.h"
 #include "camera/imageflow/filters.h"
@@ -243,13 +244,15 @@ int attention_defects(Access& it) {
     return attention(it) | it.cresk().hVisionRes->PDPEnable(it.value != 0);
 }
 
-/// The size of the results has changed.
+/// Two of its bits ask for lists with debug data, which are larger.
 int face_pool_fit(Access& it) {
+    const auto size = [&] { return it.controller.hFlow->FDBufferOutputSize(it.channel.id); };
+    const bool larger = it.bits(3, 2) != 0, isLarger = size() > sizeof(sCIspKestoResults);
+    if (larger == isLarger) return scene(it);
     if (!it.controller.PoolIsIdle(it.channel, CIMAGEFLOW_POOL_ID_FD))
         return it.Refuse("the faces' buffers are lent");
     const int rc = scene(it);
-    it.controller.PoolConfigure(*it.channel.dynPool[CIMAGEFLOW_POOL_ID_FD],
-                                it.controller.hFlow->FDBufferOutputSize(it.channel.id), 1);
+    it.controller.PoolConfigure(*it.channel.dynPool[CIMAGEFLOW_POOL_ID_FD], size(), 1);
     return rc;
 }
 

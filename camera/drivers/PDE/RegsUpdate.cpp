@@ -17,6 +17,9 @@ int RegsUpdate::CreateRegistersList(const sCIspCmdChTarsaCalibration& calibratio
     config_ = &config;
     int result = ProduceDefaultChipConfig(calibration);
     if (result == 0) result = CheckOutputScale();
+    // As long as the defaults aren't the vendor's whole list, they leave registers as the last
+    // build had them.
+    tarsaResetValues(&regs_);
     PresetVelmo(&regs_);
     if (preset == 11) {
         if (result != 0) return result;

@@ -187,16 +187,17 @@ int AcV1AlgorithmContainer::TrkSaveExtState(sCIspKestoDebugTrkExtState& to) {
 
 bool AcV1AlgorithmContainer::IsSound(const AcTrkV1NodeState& state, const AcTrkV1Params& params) {
     if (state.version != 1 || state.numTrkObjects > params.maxResultCount) return false;
+    // Where there are too many faces to follow, each has a slot of its own nevertheless.
+    const std::uint32_t slots =
+        state.trackingSkipped != 0 ? params.maxResultCount : params.maxTrackCount;
     return std::ranges::all_of(
         std::span(state.trkObjects, state.numTrkObjects), [&](const auto& it) {
             const AcV1Object& face = it.object;
             constexpr float largest = 1 << 16;
-            constexpr std::uint32_t no_slot = 0xFFFFFFFF;
             const bool hasPlace = std::abs(face.x) < largest && std::abs(face.y) < largest &&
                                   face.width > 0 && face.width < largest && face.height > 0 &&
                                   face.height < largest;
-            return hasPlace && face.type == kAcV1Type_Face &&
-                   (it.trackInd < params.maxTrackCount || it.trackInd == no_slot);
+            return hasPlace && face.type == kAcV1Type_Face && it.trackInd < slots;
         });
 }
 

@@ -8,10 +8,10 @@ namespace {
 constexpr float input_aspect = float{kAICamV1DetInputWidth} / float{kAICamV1DetInputHeight};
 }
 
-int AcV1FrameInput::Initialize(const CBuffer& lumas, const CBuffer& chromas, std::uint32_t width,
-                               std::uint32_t height, int level) {
+int AcV1FrameInput::Initialize(const CBuffer& lumas, const CBuffer& chromas, bool twoBytes,
+                               std::uint32_t width, std::uint32_t height, int level) {
     if (width == 0 || height == 0) return -1;
-    pyr = {.format = 0, .numLevels = numLevels, .widths = {}, .heights = {}, .strides = {}};
+    pyr = {.format = twoBytes, .numLevels = numLevels, .widths = {}, .heights = {}, .strides = {}};
     pyrInputFrameWidth = width;
     pyrInputFrameHeight = height;
     for (std::uint32_t l = 0; l < numLevels; ++l) {
@@ -24,7 +24,8 @@ int AcV1FrameInput::Initialize(const CBuffer& lumas, const CBuffer& chromas, std
         width = (width + 1) / 2;
         height = (height + 1) / 2;
         const bool hasRoom = y.stride * height <= y.size && c.stride * ((height + 1) / 2) <= c.size;
-        if (y.block == nullptr || c.block == nullptr || y.stride < width || c.stride < width ||
+        const std::uint32_t row = width * (1 + pyr.format);
+        if (y.block == nullptr || c.block == nullptr || y.stride < row || c.stride < row ||
             !hasRoom) {
             if (level >= 40)
                 CLogger::Debug("MSG: ", nullptr, 0, "pyramid null input Y[%d] %p C[%d] %p", l,
@@ -49,7 +50,6 @@ bool AcV1FrameInput::IsWide() const {
 }
 
 void AcV1FrameInput::Complete() {
-    pyr.format = 0; // previews have 8 bits; the buffers' rows may be those of larger ones
     const float width = float(pyrInputFrameWidth), height = float(pyrInputFrameHeight);
     detWidth = kAICamV1DetInputWidth;
     detHeight = kAICamV1DetInputHeight;

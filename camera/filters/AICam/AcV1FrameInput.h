@@ -24,8 +24,8 @@ struct AcV1FrameInput {
     };
 
     /// The size is the frame's that the pyramid was made of. -1: there are no such pictures.
-    int Initialize(const CBuffer& luma, const CBuffer& chroma, std::uint32_t frameWidth,
-                   std::uint32_t frameHeight, int level);
+    int Initialize(const CBuffer& luma, const CBuffer& chroma, bool twoBytes,
+                   std::uint32_t frameWidth, std::uint32_t frameHeight, int level);
     void Info(int level) const;
 
     /// What follows from the pictures. Faces are told in pixels of the frame as it fits into the

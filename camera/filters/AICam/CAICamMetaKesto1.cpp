@@ -1,5 +1,6 @@
 #include "camera/filters/AICam/CAICamMetaKesto1.h"
 
+#include "arch/round_up.h"
 #include "arch/saturate.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
@@ -56,11 +57,15 @@ sCIspKestoNormalized in_thousandths(const sFloatRect& it) {
 }
 
 /// The pictures are large, so the register DMA copies them.
-void copy_plane(std::byte* to, std::uint64_t from, std::size_t size) {
-    if (CPIODMA::pInstance2 != nullptr)
-        CPIODMA::pInstance2->Memcpy(from, reinterpret_cast<std::uintptr_t>(to),
-                                    static_cast<unsigned int>(size / 4), nullptr, nullptr, false,
-                                    false, true);
+/// The rows lie `stride` bytes apart, and then `packed`: the buffers may be those of larger
+/// pictures.
+void copy_plane(std::byte* to, std::uint64_t from, std::uint32_t rows, std::uint32_t stride,
+                std::uint32_t packed) {
+    if (CPIODMA::pInstance2 == nullptr) return;
+    const std::uint32_t pieces = stride == packed ? 1 : rows, piece = packed * (rows / pieces);
+    for (std::uint32_t i = 0; i < pieces; ++i, from += stride, to += packed)
+        CPIODMA::pInstance2->Memcpy(from, reinterpret_cast<std::uintptr_t>(to), piece / 4, nullptr,
+                                    nullptr, false, false, true);
 }
 
 } // namespace
@@ -216,20 +221,25 @@ void CAICamMetaKesto1::SaveResult(const AcV1Result& result, eKestoAcResult stage
 }
 
 int CAICamMetaKesto1::WriteReplayData(const AcV1FrameInput& input) {
-    if (!fdMeta || results()->dbgDataOffset == 0) return -1;
+    if (!fdMeta || results()->dbgDataOffset == 0 || input.pyr.format != 0) return -1;
     const AcV1InputPyramidInfo& pyr = input.pyr;
     for (std::uint32_t l = 0; l < AcV1FrameInput::numLevels; ++l) {
         const sKestoPyramidRoom& room = kesto_pyramid_rooms[l];
         auto* const block = DebugSection<std::byte>(static_cast<eKestoDebugSection>(l));
         const std::uint32_t width = pyr.widths[l], height = pyr.heights[l],
-                            chromaHeight = (height + 1) / 2, luma = pyr.strides[l][0] * height,
-                            chroma = pyr.strides[l][1] * chromaHeight;
-        if (luma > room.luma || chroma > room.chroma) return -1; // a larger preview than it is for
-        const sCIspKestoPyramidHeader header = {{width, height, pyr.strides[l][0], 0},
-                                                {width, chromaHeight, pyr.strides[l][1], 0}};
+                            chromaHeight = (height + 1) / 2;
+        const auto& [luma, chroma] = pyr.strides[l];
+        const auto packed = [width](std::uint32_t stride) {
+            return std::min(stride, static_cast<std::uint32_t>(arch::round_up(width, 64)));
+        };
+        if (packed(luma) * height > room.luma || packed(chroma) * chromaHeight > room.chroma)
+            return -1; // a larger preview than it is for
+        const sCIspKestoPyramidHeader header = {{width, height, packed(luma), 0},
+                                                {width, chromaHeight, packed(chroma), 0}};
         std::memcpy(block + room.luma + room.chroma, &header, sizeof(header));
-        copy_plane(block, input.luma[l].address, luma);
-        copy_plane(block + room.luma, input.chroma[l].address, chroma);
+        copy_plane(block, input.luma[l].address, height, luma, packed(luma));
+        copy_plane(block + room.luma, input.chroma[l].address, chromaHeight, chroma,
+                   packed(chroma));
     }
     debug()->version = 1;
     return 0;

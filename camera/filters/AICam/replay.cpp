@@ -87,6 +87,7 @@ int CAICamProcKesto1::ReplayLoad(std::size_t ch) {
         if (!level_load(input, file, l)) return -1;
     input.pyrInputFrameWidth = 2 * input.pyr.widths[0];
     input.pyrInputFrameHeight = 2 * input.pyr.heights[0];
+    input.pyr.format = 0; // no others are recorded
     input.Complete();
     return 0;
 }

@@ -253,8 +253,8 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
     };
     CBuffer* const meta = job.buf[flow::IN_METADATA].get();
     CBuffer* const luma = job.buf[flow::OUT_PYR_Y].get();
-    const sFrameExtraInfo base =
-        image_info(job, job.pyramidConfig.inWidth, job.pyramidConfig.inHeight);
+    sFrameExtraInfo base = image_info(job, job.pyramidConfig.inWidth, job.pyramidConfig.inHeight);
+    base.bTwoBytes = job.pyramidConfig.dmaFmt == DMA_PIXEL_FORMAT_YCC42010_2PLANE;
     if (luma != nullptr && wanted.pyramidEnable &&
         !post("AuxSclPYR", *luma, VFLOWFISKE_OUTPUT_PYR,
               {meta, nullptr, luma, job.buf[flow::OUT_PYR_UV].get()}, base))
@@ -275,7 +275,8 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
         PELLUM_WARNING(debugLevel_, "VIO can not keep up, drop pyramid output ch=%d,frame=%d",
                        channel.chId, job.frame.frameCount);
 
-    if (luma != nullptr && wanted.blurRequest && wanted.blurEnable)
+    // The blur measure knows only bytes.
+    if (luma != nullptr && wanted.blurRequest && wanted.blurEnable && !base.bTwoBytes)
         post("BLURM", *luma, VFLOWFISKE_OUTPUT_BLURM, {luma, meta}, base);
 }
 

@@ -67,6 +67,16 @@ TEST(DepthRegisters, FollowTheSizesOfTheModule) {
                                 {0x09198, {0, 9}, 160}});
 }
 
+TEST(DepthRegisters, OweNothingToTheBuildBefore) {
+    const auto fresh = builder(), used = builder();
+    ASSERT_EQ(fresh->CreateRegistersList(module(640, 480), depthPresets[0]), 0);
+    for (const int before : {12, 14}) {
+        used->CreateRegistersList(module(640, 480), depthPresets[before]);
+        ASSERT_EQ(used->CreateRegistersList(module(640, 480), depthPresets[0]), 0);
+        EXPECT_TRUE(used->registers().words == fresh->registers().words) << before;
+    }
+}
+
 // A projector 25 mm beside a lens of 736 pixels, and a reference at half a metre.
 TEST(DepthRegisters, TellHowDisparitiesBecomeDistances) {
     const auto build = builder();

@@ -74,6 +74,15 @@ TEST(FaceTracker, ARecordedStateIsPutBackOnlyWhenItIsOne) {
     EXPECT_FALSE(refused([](auto&, auto&) {}));
     EXPECT_TRUE(refused([](auto& it, auto&) { it.numTrkObjects = 11; }));
     EXPECT_TRUE(refused([](auto& it, auto&) { it.trkObjects[0].trackInd = 5; }));
+    EXPECT_TRUE(refused([](auto& it, auto&) { it.trkObjects[0].trackInd = 0xFFFFFFFF; }));
+    const auto crowded = [](std::uint32_t slot) {
+        return [=](auto& it, auto&) {
+            it.trackingSkipped = 1;
+            it.trkObjects[0].trackInd = slot;
+        };
+    };
+    EXPECT_FALSE(refused(crowded(9)));
+    EXPECT_TRUE(refused(crowded(10)));
     EXPECT_TRUE(refused([](auto& it, auto&) { it.trkObjects[0].object.x = NAN; }));
     EXPECT_TRUE(refused([](auto&, auto& header) { header.memBlocks[0].offset = 368000; }));
     EXPECT_TRUE(refused([](auto&, auto& header) { header.memBlocks[0].numBytes = 8; }));

@@ -201,8 +201,11 @@ void FrameSetup::PyramidBaseSet(const sBTRect& crop, sSize16 base, const BESPara
     BESParams::Output plain = as;
     plain.paddingRows = 0;
     plain.cmpEnable = false;
+    // Those who look at the levels need no more than 8 bits.
+    plain.outFormat = BES_PROC_OUTPUT_YCC420;
+    plain.packType = BES_PROC_OUTPUT_UNPACKED;
     ScalerSet(aux_scaler, crop, half, plain);
-    PyramidLevelsSet(as, {u16(2 * half.width), u16(2 * half.height)},
+    PyramidLevelsSet(plain, {u16(2 * half.width), u16(2 * half.height)},
                      std::max<u32>(bes.pyrNumberOfLevels, 1) - 1);
 }
 

@@ -77,6 +77,7 @@ int CDcnAttnFiske::Enable() {
     for (Context& ctx : it.ctxs)
         ctx.intermediate = scratch;
     it.isEnabled = true;
+    it.detectors.reset(); // the next ones begin with the switches as they are now
     CLogger::Log("AD init. done.\n");
     return 0;
 }

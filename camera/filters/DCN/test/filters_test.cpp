@@ -108,8 +108,11 @@ TEST_F(Detectors, WithoutTheAcceleratorNobodyWaits) {
         accelerator.unbind();
         EXPECT_EQ(parts->Told(), 2u);
         see({});
+        parts->attention.PropertyWrite(3, 6320, 1);
         bind();
-        EXPECT_EQ(see({}).attention().status, 9u);
+        const Frame next = see({});
+        EXPECT_EQ(next.attention().status, 9u);
+        EXPECT_EQ(next.attention().ux.singleFrameMode, 1);
     });
 }
 
