@@ -1,12 +1,12 @@
 #include "encoder/print_fields.h"
 
-#include <cstring>
-
 #include "encoder/print.h"
 
-uint32_t PrintedField::ValueIn(const void* record, uint32_t index) const {
-    uint32_t value = 0;
-    std::memcpy(&value, static_cast<const uint8_t*>(record) + offset + index * size, size);
+#include <cstring>
+
+std::uint32_t PrintedField::ValueIn(const void* record, std::uint32_t index) const {
+    std::uint32_t value = 0;
+    std::memcpy(&value, static_cast<const std::uint8_t*>(record) + offset + index * size, size);
     return value;
 }
 

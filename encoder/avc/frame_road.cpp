@@ -2,44 +2,45 @@
 
 #include "encoder/avc/CAVCController.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "encoder/avc/slice_preparation.h"
 #include "encoder/bits/h264_slice_header.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace reg = encoder_reg;
 
 namespace {
 
-bool isIntraType(uint32_t frameType) {
+bool isIntraType(std::uint32_t frameType) {
     return frameType == FRAME_TYPE_I || frameType == FRAME_TYPE_IDR;
 }
 
-int64_t qpOf(const H264_SLICE_HEADER_PARAMS& slice, const H264_PICTURE_HEADER_PARAMS& pps) {
-    return int64_t{slice.slice_qp_delta} + pps.pic_init_qp_minus26 + 26;
+std::int64_t qpOf(const H264_SLICE_HEADER_PARAMS& slice, const H264_PICTURE_HEADER_PARAMS& pps) {
+    return std::int64_t{slice.slice_qp_delta} + pps.pic_init_qp_minus26 + 26;
 }
 
 } // namespace
 
-uint32_t CAVCController::RunRows(uint32_t startRow, uint32_t contextHeight) const {
-    const uint32_t rows = contextRows(heightInMbs, startRow, contextHeight);
+std::uint32_t CAVCController::RunRows(std::uint32_t startRow, std::uint32_t contextHeight) const {
+    const std::uint32_t rows = contextRows(heightInMbs, startRow, contextHeight);
     return rows < 8 ? 6 : rows;
 }
 
 // --- a frame's preparation ---
 
-// Whether the pipe has a type, a QP and reference slots for it.
+/// Whether the pipe has a type, a QP and reference slots for it.
 bool CAVCController::IsCodable(const H264_SLICE_HEADER_PARAMS& slice) const {
     return HasSlotsForReferences(slice) && qpOf(slice, pps) >= 0 && qpOf(slice, pps) <= 51;
 }
 
-// Where the firmware manages references: chooses them and completes the slice record. False for a
-// frame that can't be coded.
+/// Where the firmware manages references: chooses them and completes the slice record. False for a
+/// frame that can't be coded.
 bool CAVCController::PrepareSlice(H264VideoEncoderDPB* dpb, H264_SLICE_HEADER_PARAMS& slice,
-                                  MIREL_PICMGMT_PARAMS& picture, uint32_t context, bool forSearch) {
+                                  MIREL_PICMGMT_PARAMS& picture, std::uint32_t context,
+                                  bool forSearch) {
     auto& [frame, references] = EncCommParams.contexts[context];
     frame = picture.FrameInfo();
     if (!IsSound(picture) || !staticAreas.Accepts(picture)) return false;
@@ -53,7 +54,7 @@ bool CAVCController::PrepareSlice(H264VideoEncoderDPB* dpb, H264_SLICE_HEADER_PA
     const Pass& pass = CurrentPass();
     MIREL_PICMGMT_RC_UPDATE_DATA update = picture.RateControlUpdate();
     dpb->SelectPass(EncCommParams.dpbPassIndex);
-    const uint32_t first =
+    const std::uint32_t first =
         dpb->ManageDPBBuffer({.rateControl = rateControl,
                               .frame = &frame,
                               .update = &update,
@@ -81,19 +82,19 @@ bool CAVCController::RefersToReconstruction(const MIREL_PICMGMT_PARAMS& picture)
     return false;
 }
 
-uint32_t CAVCController::ChooseQp(const Run& run, uint32_t frameNumber) {
+std::uint32_t CAVCController::ChooseQp(const Run& run, std::uint32_t frameNumber) {
     H264_SLICE_HEADER_PARAMS& slice = *run.slice;
     if (video.rc.ui32RCFlag != MIREL_RC_OFF) {
-        const uint32_t qp =
+        const std::uint32_t qp =
             rateControl->RateControl({.isNotB = slice.nal_ref_idc != 0,
                                       .sliceType = static_cast<SliceType>(slice.slice_type),
                                       .encodeOrder = run.encodeOrder,
                                       .displayOrder = frameNumber,
                                       .useIntraQpForAll = video.rc.bQPModOption != 0});
         slice.slice_qp_delta =
-            static_cast<int32_t>(std::min(qp, 51u)) - 26 - pps.pic_init_qp_minus26;
+            static_cast<std::int32_t>(std::min(qp, 51u)) - 26 - pps.pic_init_qp_minus26;
     }
-    const auto qp = static_cast<uint8_t>(qpOf(slice, pps));
+    const auto qp = static_cast<std::uint8_t>(qpOf(slice, pps));
     CurrentPass().previousQp =
         std::exchange(EncCommParams.currentQp[EncCommParams.lookAheadPassRcIndex], qp);
     encoderDebug("=========== Qp = %d, init qpm26 = %d, slice_qp_delta = %d, rc flag = %d \n", qp,
@@ -101,14 +102,15 @@ uint32_t CAVCController::ChooseQp(const Run& run, uint32_t frameNumber) {
     return qp;
 }
 
-// Whether the host's table and the entropy coder have room for the frame's slices and their
-// headers.
+/// Whether the host's table and the entropy coder have room for the frame's slices and their
+/// headers.
 bool CAVCController::HasRoomForSlices(const Run& run) const {
-    constexpr uint32_t preambleBits = 128; // with the NAL header and the longest first_mb_in_slice
+    constexpr std::uint32_t preambleBits =
+        128; // with the NAL header and the longest first_mb_in_slice
     const H264_SLICE_HEADER_PARAMS& slice = *run.slice;
-    const uint32_t perSlice = slice.macroblocksPerSlice;
-    uint32_t slices = perSlice ? (Macroblocks() - 1) / perSlice + 1 : 0;
-    for (uint32_t row = 0, nextRun = 0; row < heightInMbs; ++row) {
+    const std::uint32_t perSlice = slice.macroblocksPerSlice;
+    std::uint32_t slices = perSlice ? (Macroblocks() - 1) / perSlice + 1 : 0;
+    for (std::uint32_t row = 0, nextRun = 0; row < heightInMbs; ++row) {
         const bool beginsRun = row == nextRun;
         if (beginsRun) nextRun += RunRows(row, run.contextHeight);
         slices += perSlice ? beginsRun && row * widthInMbs % perSlice != 0
@@ -116,7 +118,8 @@ bool CAVCController::HasRoomForSlices(const Run& run) const {
     }
 
     const bool hasWholeHeaders = !bUseMcpuController || pSliceWriter;
-    const uint64_t bits = uint64_t{slice.header_len} + (hasWholeHeaders ? preambleBits : 0);
+    const std::uint64_t bits =
+        std::uint64_t{slice.header_len} + (hasWholeHeaders ? preambleBits : 0);
     if (slice.header_len == 0 || bits > 8 * sizeof(CavlcSliceHeader::bytes)) return false;
     if (!bUseMcpuController && slices * ((bits + 31) / 32) > reg::avc::headerFifoWords)
         return false;
@@ -143,7 +146,8 @@ bool CAVCController::BeginFrame(sCMirelCmdAvcEncode& command, Run& run) {
     }
     if (!HasRoomForSlices(run)) return false;
 
-    const uint32_t lastRow = std::min<uint32_t>(heightInMbs, std::size(slice.slice_map)) - 1;
+    const std::uint32_t lastRow =
+        std::min<std::uint32_t>(heightInMbs, std::size(slice.slice_map)) - 1;
     sliceCount = slice.macroblocksPerSlice ? (Macroblocks() - 1) / slice.macroblocksPerSlice + 1
                                            : slice.slice_map[lastRow] + 1u;
     // The transcode stage may still be counting the frame before.
@@ -177,7 +181,7 @@ void CAVCController::ProcessLRMEStart(void* record) {
             ++CurrentPass().searchedFrames;
         }
         setLRME(search.slice, command.picture, command.context.context_height_in_mb,
-                static_cast<uint32_t>(qpOf(search.slice, pps)), true);
+                static_cast<std::uint32_t>(qpOf(search.slice, pps)), true);
     }
     encoderDebug(" - CAVCController::ProcessLRMEStart\n");
 }
@@ -185,13 +189,14 @@ void CAVCController::ProcessLRMEStart(void* record) {
 void CAVCController::ProcessLRMEDone() {
     encoderDebug("+ CAVCommonController::ProcessLRMEDone thread:%ld, contextID:%d\n",
                  long{encoderTaskId()}, search.context);
-    const uint32_t lastRow = reg::dma::source::lastRow.of(hw::read(reg::dma::lrmeProgress));
+    const std::uint32_t lastRow = reg::dma::source::lastRow.of(hw::read(reg::dma::lrmeProgress));
     const bool frameDone =
         bLargeFrame ? runs[search.context].frameDone : lastRow == lastSearchRow(heightInMbs);
     if (bLrmeEnabled) {
         encoderDebug("frame done : %d, currMbRow:%d, pic_height_in_mbs:%d\n ", frameDone, lastRow,
                      heightInMbs);
-        for (uint32_t channel = 0; uint32_t & counter : search.counters[search.frames % 4])
+        for (std::uint32_t channel = 0;
+             std::uint32_t & counter : search.counters[search.frames % 4])
             counter += hw::read(reg::dma::lrmeResultsOut[channel++] + reg::dma::contextCount +
                                 4 * search.context);
         if (frameDone) std::ranges::fill(search.counters[++search.frames % 4], 0);
@@ -209,14 +214,14 @@ void CAVCController::ProcessPipeReset() {
     resetSourceChannels();
     resetPipe();
     resetReferenceSlots(video.bGlobalMotionEn);
-    for (const uint32_t unit : {0x120A000, 0x124A000, 0x126A000, 0x127A000, 0x128A000, 0x129A000,
-                                0x12AA000, 0x12BA000, 0x12DA000, 0x12EA000})
-        for (uint32_t slot = 0; slot < reg::referenceSlots; ++slot)
+    for (const std::uint32_t unit : {0x120A000, 0x124A000, 0x126A000, 0x127A000, 0x128A000,
+                                     0x129A000, 0x12AA000, 0x12BA000, 0x12DA000, 0x12EA000})
+        for (std::uint32_t slot = 0; slot < reg::referenceSlots; ++slot)
             hw::write(unit + reg::avc::references[slot], 0);
-    for (uint32_t word = 2; word < reg::avc::candidates.count; ++word)
+    for (std::uint32_t word = 2; word < reg::avc::candidates.count; ++word)
         hw::write(reg::avc::candidates[word], H264ModeDecisionTables::kDefaultCandidate);
     if (!bLrmeEnabled) resetSearch();
-    for (uint32_t channel = 0; channel < reg::dma::lrmeResultsIn.count; ++channel)
+    for (std::uint32_t channel = 0; channel < reg::dma::lrmeResultsIn.count; ++channel)
         hw::write(reg::dma::lrmeResultsIn[channel], 0);
     if (bLargeFrame) {
         switchOffReconstruction(video, sps.chroma_format_idc != 0);
@@ -232,7 +237,7 @@ void CAVCController::ProcessPipeStart(void* record) {
                  long{encoderTaskId()}, request.context);
     SelectPass(command.picture);
     encoderDebug("laDebug: lookAheadPassRcIndex %d\n", EncCommParams.lookAheadPassRcIndex);
-    const uint32_t before = std::exchange(pipeContext, request.context);
+    const std::uint32_t before = std::exchange(pipeContext, request.context);
     Run& run = runs[pipeContext];
     const H264SliceState counts = EncCommParams.h264;
     if (encode_row_init != 0) {
@@ -267,7 +272,7 @@ void CAVCController::ProcessPipeDone() {
                  long{encoderTaskId()}, pipeContext);
     Run& run = runs[pipeContext];
     SelectPass(*run.picture);
-    const uint32_t lastRow = reg::dma::source::lastRow.of(hw::read(reg::dma::pipeProgress));
+    const std::uint32_t lastRow = reg::dma::source::lastRow.of(hw::read(reg::dma::pipeProgress));
     run.frameDone = lastRow + 1 >= heightInMbs;
     hw::readWords(reg::dma::reconLuma + reg::dma::recon_luma::resume, reconstructionResume);
     encoderDebug("ProcessAvcPipeDone currMbRow %d pic_height_in_mbs %d frame_enc_state.frame_done "
@@ -290,22 +295,23 @@ void CAVCController::ProcessPipeDone() {
     Report(STAGE_PIPE, {.frameNumber = run.picture->sFrameInfo.frameNumber,
                         .frameDone = run.frameDone,
                         .error = isReached ? MIREL_STATUS_SUCCESS : MIREL_STATUS_INVALID_PARAMETERS,
-                        .lrmeDone = static_cast<uint8_t>(bLargeFrame   ? 1
-                                                         : bNoMcpuMode ? 3
-                                                                       : 0)});
+                        .lrmeDone = static_cast<std::uint8_t>(bLargeFrame   ? 1
+                                                              : bNoMcpuMode ? 3
+                                                                            : 0)});
     encoderDebug("- CAVCController::ProcessPipeDone thread:%ld\n", long{encoderTaskId()});
 }
 
 // --- rate control ---
 
-// The parameter sets count once, with the first IDR frame.
-uint32_t CAVCController::CountBits(uint32_t bits, CRateControl::Engine engine, uint32_t context) {
+/// The parameter sets count once, with the first IDR frame.
+std::uint32_t CAVCController::CountBits(std::uint32_t bits, CRateControl::Engine engine,
+                                        std::uint32_t context) {
     const bool isIdr = EncCommParams.contexts[context].frame.frameType == FRAME_TYPE_IDR;
     const bool countsHeaders = isIdr && !std::exchange(CurrentPass().headersCounted[engine], true);
     return bits + (countsHeaders ? headerLength : 0);
 }
 
-// Once a frame: after the pipe with bUseCAVLCBits, else after the transcode stage.
+/// Once a frame: after the pipe with bUseCAVLCBits, else after the transcode stage.
 void CAVCController::ProcessRateControlAccumulateBits() {
     encoderDebug("+ CMIRELCommonController::ProcessRateControlAccumulateBits\n");
     const bool isEstimate = video.rc.bUseCAVLCBits;

@@ -2,49 +2,52 @@
 
 #include "encoder/avc/CAVCController.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "encoder/print.h"
 #include "encoder/window.h"
+
+#include <algorithm>
+#include <cstring>
 
 namespace reg = encoder_reg;
 namespace mcpu = encoder_reg::mcpu;
 
 namespace {
 
-constexpr uint32_t flagAt(uint32_t position, bool isSet) { return uint32_t{isSet} << position; }
+constexpr std::uint32_t flagAt(std::uint32_t position, bool isSet) {
+    return std::uint32_t{isSet} << position;
+}
 
-// Luma levels beyond which the QP is lowered, by the average variance. Placeholders.
-constexpr uint32_t kExtremeLuma[][2] = {{40, 215}, {32, 223}, {24, 231}, {20, 235}};
+/// Luma levels beyond which the QP is lowered, by the average variance. Placeholders.
+constexpr std::uint32_t kExtremeLuma[][2] = {{40, 215}, {32, 223}, {24, 231}, {20, 235}};
 
 } // namespace
 
-bool CAVCController::BeginsSlice(const H264_SLICE_HEADER_PARAMS& slice, uint32_t row) const {
+bool CAVCController::BeginsSlice(const H264_SLICE_HEADER_PARAMS& slice, std::uint32_t row) const {
     return row > 0 && row < std::size(slice.slice_map) &&
            slice.slice_map[row] != slice.slice_map[row - 1];
 }
 
-// The pipe takes a whole header for each slice of the run.
+/// The pipe takes a whole header for each slice of the run.
 void CAVCController::ConfigureNoMCPUs(const Run& run) const {
     encoderDebug("+ CAVCController::ConfigureNoMCPUs\n");
     H264_SLICE_HEADER_PARAMS& slice = *run.slice;
-    const auto push = [&](uint32_t firstMacroblock) {
-        uint32_t words[sizeof(CavlcSliceHeader::bytes) / 4], unused;
+    const auto push = [&](std::uint32_t firstMacroblock) {
+        std::uint32_t words[sizeof(CavlcSliceHeader::bytes) / 4], unused;
         slice.first_mb_in_slice = firstMacroblock;
-        const uint32_t bits = GetSliceHeaderForFW(
-            slice, false, {reinterpret_cast<uint8_t*>(words), sizeof(words)}, unused);
-        for (uint32_t i = 0; i < (bits + 31) / 32; ++i)
+        const std::uint32_t bits = GetSliceHeaderForFW(
+            slice, false, {reinterpret_cast<std::uint8_t*>(words), sizeof(words)}, unused);
+        for (std::uint32_t i = 0; i < (bits + 31) / 32; ++i)
             hw::write(reg::avc::headerFifo, words[i]);
     };
-    const uint32_t first = run.startRow * widthInMbs;
-    const uint32_t endRow = std::min(run.startRow + run.rows, heightInMbs);
+    const std::uint32_t first = run.startRow * widthInMbs;
+    const std::uint32_t endRow = std::min(run.startRow + run.rows, heightInMbs);
     push(first);
-    if (const uint64_t step = slice.macroblocksPerSlice) {
-        for (uint64_t next = (first / step + 1) * step; next < endRow * widthInMbs; next += step)
-            push(static_cast<uint32_t>(next));
+    if (const std::uint64_t step = slice.macroblocksPerSlice) {
+        for (std::uint64_t next = (first / step + 1) * step; next < endRow * widthInMbs;
+             next += step)
+            push(static_cast<std::uint32_t>(next));
     } else {
-        for (uint32_t row = run.startRow + 1; row < endRow; ++row)
+        for (std::uint32_t row = run.startRow + 1; row < endRow; ++row)
             if (BeginsSlice(slice, row)) push(row * widthInMbs);
     }
     encoderDebug("- CAVCController::ConfigureNoMCPUs\n");
@@ -54,8 +57,8 @@ void CAVCController::ConfigureMCPUs(Run& run) {
     encoderDebug("+ CAVCController::ConfigureMCPUs\n");
     // Each stage waits for its sub-processor.
     if (!bNoMcpuMode)
-        for (const uint32_t gate : {0x117027C, 0x11902B4, 0x124A394, 0x126A114, 0x127A098,
-                                    0x128A498, 0x129A0D4, 0x12AA724, 0x12BA0CC, 0x12DA10C})
+        for (const std::uint32_t gate : {0x117027C, 0x11902B4, 0x124A394, 0x126A114, 0x127A098,
+                                         0x128A498, 0x129A0D4, 0x12AA724, 0x12BA0CC, 0x12DA10C})
             hw::write(gate, 1);
     if (run.IsRestart())
         InsertRestartSlice(run);
@@ -80,25 +83,25 @@ void CAVCController::ConfigureMCPUs(Run& run) {
     encoderDebug("- CAVCController::ConfigureMCPUs\n");
 }
 
-// A resumed run begins a slice.
+/// A resumed run begins a slice.
 void CAVCController::InsertRestartSlice(const Run& run) {
     const std::span map = run.slice->slice_map;
     if (run.startRow >= map.size() || BeginsSlice(*run.slice, run.startRow)) return;
     encoderDebug("insert a new slice @ %d for restart\n", run.startRow);
-    for (uint8_t& number : map.subspan(run.startRow))
+    for (std::uint8_t& number : map.subspan(run.startRow))
         ++number;
     ++sliceCount;
 }
 
-uint32_t CAVCController::AverageVariance(const Run& run) {
+std::uint32_t CAVCController::AverageVariance(const Run& run) {
     Pass& pass = CurrentPass();
-    const uint32_t given = run.picture->averageVariance;
+    const std::uint32_t given = run.picture->averageVariance;
     if (given != 0xFFFFFFFF) {
         encoderDebug("prev_frame_sum_of_variance %d avgVar %d from driver\n",
                      pass.previousVarianceSum, given);
         return given;
     }
-    const uint32_t measured = pass.previousVarianceSum / Macroblocks();
+    const std::uint32_t measured = pass.previousVarianceSum / Macroblocks();
     pass.filteredVariance =
         run.encodeOrder == 0 ? 1000 : (pass.filteredVariance + measured + 1) / 2;
     encoderDebug("2 prev_frame_sum_of_variance %d avgVar %d from driver frame %d\n",
@@ -110,8 +113,8 @@ StaticAreaLowering::Frame CAVCController::StaticAreaFrame(const Run& run) {
     return {.picture = *run.picture,
             .isIntra = run.slice->slice_type == SLICE_TYPE_I,
             .isReference = run.slice->nal_ref_idc != 0,
-            .qp = static_cast<int32_t>(run.qp),
-            .previousQp = static_cast<int32_t>(CurrentPass().previousQp)};
+            .qp = static_cast<std::int32_t>(run.qp),
+            .previousQp = static_cast<std::int32_t>(CurrentPass().previousQp)};
 }
 
 void CAVCController::ChooseQpModulation(const Run& run) {
@@ -119,19 +122,19 @@ void CAVCController::ChooseQpModulation(const Run& run) {
     const StaticAreaLowering::Frame frame = StaticAreaFrame(run);
     qpModulation = {};
     qpModulation.staticAreas = staticAreas.Choose(frame);
-    const uint32_t variance = AverageVariance(run);
+    const std::uint32_t variance = AverageVariance(run);
 
     // What static areas have lowered already leaves fewer steps for variance.
-    const uint32_t lowered = staticAreas.LoweredMacroblocks();
-    const uint32_t decrease =
+    const std::uint32_t lowered = staticAreas.LoweredMacroblocks();
+    const std::uint32_t decrease =
         (Macroblocks() / 2 + 2 * qpModulation.staticAreas.LowerDeltaQP * lowered) / Macroblocks();
     if (video.rc.bEnableQPModRefresh && picture.bRefreshData) {
         std::ranges::copy(picture.refreshLower, qpModulation.lut.listA);
         std::ranges::copy(picture.refreshHigher, qpModulation.lut.listB);
     } else {
         const bool isFirst = run.encodeOrder == 0;
-        const auto steps = static_cast<uint8_t>(variance > 104 ? 7 : (variance + 7) / 14);
-        generateQpLut(variance, static_cast<uint8_t>(decrease), isFirst ? 4 : steps,
+        const auto steps = static_cast<std::uint8_t>(variance > 104 ? 7 : (variance + 7) / 14);
+        generateQpLut(variance, static_cast<std::uint8_t>(decrease), isFirst ? 4 : steps,
                       isFirst ? 6 : 8, qpModulation.lut);
     }
 
@@ -141,7 +144,7 @@ void CAVCController::ChooseQpModulation(const Run& run) {
         flatAreas.Lowering(qpModulation.lut, frame.qp, frame.previousQp, frame.isIntra);
     if (video.rc.bPerceptualQualityOptimization)
         std::ranges::copy(
-            kExtremeLuma[std::min<size_t>(variance / 256, std::size(kExtremeLuma) - 1)],
+            kExtremeLuma[std::min<std::size_t>(variance / 256, std::size(kExtremeLuma) - 1)],
             qpModulation.extremeLuma);
     encoderDebug("flatAreaDebug pipe start: F %d qp %d prevqp %d totalLowQPMB %d LowerDeltaQP %d "
                  "uAveQPDecrease %d\n",
@@ -155,8 +158,8 @@ bool CAVCController::LowersFlatAreas() const {
     return !isSnrMode && passes[EncCommParams.lookAheadPassRcIndex].flatAreas.IsOn();
 }
 
-uint32_t CAVCController::Features(const Run& run) const {
-    const uint32_t statistics = video.EnableSelStatsFlags;
+std::uint32_t CAVCController::Features(const Run& run) const {
+    const std::uint32_t statistics = video.EnableSelStatsFlags;
     return flagAt(0, video.rc.bEnableLamdaMod) | flagAt(1, LowersFlatAreas()) |
            flagAt(2, hasLumaVariance[0]) | flagAt(6, hasLumaVariance[1]) |
            flagAt(4, statistics & 1 && run.slice->slice_type == SLICE_TYPE_P) |
@@ -183,7 +186,7 @@ void CAVCController::WriteMbInputBlock(const Run& run, const avc_block::Common& 
     if (sliceCount > 1) std::ranges::copy(run.slice->slice_map, block.sliceMap);
     block.qpModData = qpModulation;
     block.visible = visible;
-    size_t size = offsetof(avc_block::MbInput, historyWeights);
+    std::size_t size = offsetof(avc_block::MbInput, historyWeights);
     if (rc.bMacroblockHistory) {
         std::ranges::copy(std::array{picture.staticAreaOption, picture.staticAreaSubMode,
                                      picture.bHostStaticMap, picture.staticAreaValue,
@@ -229,7 +232,8 @@ void CAVCController::WriteDecisionBlocks(const Run& run, const avc_block::Common
     write(mcpu::modeDecision, avc_block::ModeDecision{}, [&](auto& block) {
         block.candidateRegisters = 0x40000000 | reg::avc::candidates.first;
         block.restrictsVectors = RestrictsVectors();
-        for (uint32_t row = 0; block.restrictsVectors && row < std::size(block.candidates); ++row)
+        for (std::uint32_t row = 0; block.restrictsVectors && row < std::size(block.candidates);
+             ++row)
             std::ranges::copy(Candidates(*run.slice, row), block.candidates[row]);
         std::ranges::copy(tuning.shared, block.tuning);
         if (!run.IsRestart()) return;
@@ -240,7 +244,7 @@ void CAVCController::WriteDecisionBlocks(const Run& run, const avc_block::Common
     write(mcpu::reconChroma, avc_block::ReconChroma{},
           [&](auto& block) { block.halfSizeMap = video.rc.bLowerQP4MbEn != 0; });
     // A frame's runs fill one map.
-    for (uint32_t i = 0; !run.IsRestart() && i < reg::avc::zeroCbpMap.count; ++i)
+    for (std::uint32_t i = 0; !run.IsRestart() && i < reg::avc::zeroCbpMap.count; ++i)
         hw::write(reg::avc::zeroCbpMap[i], 0);
 }
 

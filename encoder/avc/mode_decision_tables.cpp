@@ -1,14 +1,14 @@
 #include "encoder/avc/mode_decision_tables.h"
 
-#include <algorithm>
-
 #include "encoder/print.h"
+
+#include <algorithm>
 
 namespace {
 
-// Candidates of a row that keep within the vectors of two macroblocks; bit j is word j.
+/// Candidates of a row that keep within the vectors of two macroblocks; bit j is word j.
 struct Restriction {
-    uint32_t lastRow, p, b;
+    std::uint32_t lastRow, p, b;
 };
 constexpr Restriction kRestrictions[] = {
     {0, 0x1, 0x1},
@@ -19,7 +19,7 @@ constexpr Restriction kRestrictions[] = {
     {16, 0x1C001FF, 0x1FFFFFF},
 };
 
-void disable(uint32_t& word) { word &= ~1u; }
+void disable(std::uint32_t& word) { word &= ~1u; }
 
 } // namespace
 
@@ -31,12 +31,12 @@ void H264ModeDecisionTables::SetDefaultParameters() {
 }
 
 void H264ModeDecisionTables::build(const H264ModeDecisionOptions& options) {
-    constexpr uint32_t kSkip = 1, kIntra = 0;     // candidate words
-    constexpr uint32_t kBackward = 9, kLast = 21; // those that need a second list
-    constexpr uint32_t kLambda = 256;
+    constexpr std::uint32_t kSkip = 1, kIntra = 0;     // candidate words
+    constexpr std::uint32_t kBackward = 9, kLast = 21; // those that need a second list
+    constexpr std::uint32_t kLambda = 256;
 
     if (options.restrictMotionVectors) restrictMotionVectors();
-    for (uint32_t row = 0; row < kRows; ++row) {
+    for (std::uint32_t row = 0; row < kRows; ++row) {
         std::for_each(candidates[I][row] + 1, candidates[I][row] + kCandidates, disable);
         std::for_each(candidates[P][row] + kBackward, candidates[P][row] + kLast + 1, disable);
         for (const PipeMode mode : {P, B}) {
@@ -65,10 +65,10 @@ void H264ModeDecisionTables::build(const H264ModeDecisionOptions& options) {
 }
 
 void H264ModeDecisionTables::restrictMotionVectors() {
-    uint32_t row = 0;
+    std::uint32_t row = 0;
     for (const auto& [lastRow, p, b] : kRestrictions)
         for (; row <= lastRow; ++row)
-            for (uint32_t word = 0; word < kCandidates; ++word) {
+            for (std::uint32_t word = 0; word < kCandidates; ++word) {
                 candidates[P][row][word] = (candidates[P][row][word] & ~1u) | (p >> word & 1);
                 candidates[B][row][word] = (candidates[B][row][word] & ~1u) | (b >> word & 1);
             }

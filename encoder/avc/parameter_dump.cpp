@@ -5,9 +5,9 @@
 
 namespace {
 
-constexpr uint32_t kVerboseSpsPps = 1 << 1;
-constexpr uint32_t kVerboseBuffers = 1 << 3;
-constexpr uint32_t kVerboseInitParams = 1 << 4;
+constexpr std::uint32_t kVerboseSpsPps = 1 << 1;
+constexpr std::uint32_t kVerboseBuffers = 1 << 3;
+constexpr std::uint32_t kVerboseInitParams = 1 << 4;
 
 #define SPS_FIELD(name) FIELD_OF(H264_SEQUENCE_HEADER_PARAMS, name)
 constexpr PrintedField kSpsFields[] = {

@@ -2,37 +2,37 @@
 
 #include "encoder/avc/CAVCController.h"
 
-#include <algorithm>
-
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
+
+#include <algorithm>
 
 namespace mcpu = encoder_reg::mcpu;
 
 namespace {
 
-// The bits of EnableSelStatsFlags, and the words of the header that each fills.
+/// The bits of EnableSelStatsFlags, and the words of the header that each fills.
 void addSelectedStatistics(CODED_DATA_HDR& header, const avc_block::ReconChroma& run,
-                           uint32_t flags) {
+                           std::uint32_t flags) {
     constexpr struct {
-        uint32_t bit, first, count;
+        std::uint32_t bit, first, count;
         bool isSum;
     } groups[] = {
         {0, 0, 6, true}, {2, 6, 4, true}, {4, 10, 4, true}, {5, 14, 4, true}, {3, 18, 4, false}};
     if (flags & 1 << 4) flags &= ~(1u << 5);
     for (const auto& [bit, first, count, isSum] : groups)
-        for (uint32_t i = first; flags >> bit & 1 && i < first + count; ++i)
+        for (std::uint32_t i = first; flags >> bit & 1 && i < first + count; ++i)
             header.selectedStatistics[i] =
                 run.selectedStatistics[i] + (isSum ? header.selectedStatistics[i] : 0);
 }
 
 } // namespace
 
-// This and the next two: false when the host's memory can't be reached.
+/// This and the next two: false when the host's memory can't be reached.
 bool CAVCController::CollectDataFromCpus(const Run& run) {
     using avc_block::at;
-    const uint32_t address = run.picture->sOutput.CodedDataHeader;
+    const std::uint32_t address = run.picture->sOutput.CodedDataHeader;
     encoderDebug(
         "+ CAVCController::CollectDataFromCpus pipe_context_id %d coded_data_hdr 0x%08llx, "
         "sz = %lu\n",
@@ -95,19 +95,19 @@ bool CAVCController::CollectDataFromCpus(const Run& run) {
     return true;
 }
 
-// The statistics channel leaves the last macroblock's entry behind.
+/// The statistics channel leaves the last macroblock's entry behind.
 bool CAVCController::KeepLastHistoryEntry(const Run& run) const {
-    constexpr uint32_t entry = 0x12C58D8, words = 4;
+    constexpr std::uint32_t entry = 0x12C58D8, words = 4;
     if (!video.rc.bMacroblockHistory) return true;
-    const uint64_t buffer = video.historyBuffers[(run.encodeOrder + 1) % 2];
-    const Mapped<uint32_t> last(buffer + 4 * words * (Macroblocks() - 1), words);
+    const std::uint64_t buffer = video.historyBuffers[(run.encodeOrder + 1) % 2];
+    const Mapped<std::uint32_t> last(buffer + 4 * words * (Macroblocks() - 1), words);
     if (last) hw::readWords(entry, {last.get(), words});
     return static_cast<bool>(last);
 }
 
-// Joins the motion data of a resumed run to those of the run before.
+/// Joins the motion data of a resumed run to those of the run before.
 bool CAVCController::stitchColoData(const Run& run) const {
-    const uint64_t buffer = run.picture->coLocatedBuffer;
+    const std::uint64_t buffer = run.picture->coLocatedBuffer;
     if (!IsWide() || !run.IsRestart() || buffer == 0) return true;
     encoderDebug("stitch colo data encode_row_init %d\n", run.startRow);
     encoderDebug("+ CAVCController::stitchColoDataAvc\n");

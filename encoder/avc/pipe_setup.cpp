@@ -2,11 +2,11 @@
 
 #include "encoder/avc/CAVCController.h"
 
-#include <algorithm>
-#include <array>
-
 #include "encoder/print.h"
 #include "encoder/window.h"
+
+#include <algorithm>
+#include <array>
 
 namespace reg = encoder_reg;
 namespace dma = encoder_reg::dma;
@@ -15,28 +15,29 @@ namespace {
 
 // Words that only tune the decisions. Their places are placeholders.
 namespace tuning {
-constexpr uint32_t motionControl = 0x1190000;
-constexpr uint32_t qp[] = {0x117008C, 0x119008C, 0x124A08C, 0x126A08C, 0x128A08C, 0x12AA08C};
+constexpr std::uint32_t motionControl = 0x1190000;
+constexpr std::uint32_t qp[] = {0x117008C, 0x119008C, 0x124A08C, 0x126A08C, 0x128A08C, 0x12AA08C};
 constexpr reg::Array fullPelLambdas{0x11E0110, 2, 0x10}, subPelLambdas{0x11E4120, 2, 0x10};
-constexpr uint32_t costs = 0x126A058, decisionLambdas = 0x126A080, perQp = 0x126A090;
+constexpr std::uint32_t costs = 0x126A058, decisionLambdas = 0x126A080, perQp = 0x126A090;
 constexpr reg::Array satdScaling{0x126A070, 2}, motionWeights{0x11903D4, 2, 0x100};
-constexpr uint32_t transform8x8 = 0x128A090, lumaSkipMode = 0x128A094, chromaSkipMode = 0x12AA094;
+constexpr std::uint32_t transform8x8 = 0x128A090, lumaSkipMode = 0x128A094,
+                        chromaSkipMode = 0x12AA094;
 constexpr reg::Array deblockingOrder{0x12BA098, 2};
 } // namespace tuning
 
-constexpr uint32_t kColocatedBytes = 64; // of a macroblock
+constexpr std::uint32_t kColocatedBytes = 64; ///< of a macroblock
 
-ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t list, uint32_t i) {
+ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t list, std::uint32_t i) {
     return weightsOf(wp, wp.chroma_log2_weight_denom, list, i);
 }
 
-// The standard bounds the sum of two explicit weights.
+/// The standard bounds the sum of two explicit weights.
 bool allowsBiprediction(const MIREL_PRED_WEIGHT_TABLE& wp) {
     const ReferenceWeights first = weightsOf(wp, 0, 0), second = weightsOf(wp, 1, 0);
-    for (uint32_t plane = 0; plane < 3; ++plane) {
-        const uint32_t denominator =
+    for (std::uint32_t plane = 0; plane < 3; ++plane) {
+        const std::uint32_t denominator =
             plane ? wp.chroma_log2_weight_denom : wp.luma_log2_weight_denom;
-        const int32_t sum = first.factor[plane] + second.factor[plane];
+        const std::int32_t sum = first.factor[plane] + second.factor[plane];
         if (sum < -128 || sum > (denominator == 7 ? 128 : 127)) return false;
     }
     return true;
@@ -74,15 +75,16 @@ void CAVCController::setPipe(Run& run) {
     encoderDebug("- CAVCController::SetPipe\n");
 }
 
-// For H.264 the picture's global-motion flag selects the compressed source.
+/// For H.264 the picture's global-motion flag selects the compressed source.
 SourceFormat CAVCController::Source(const MIREL_PICMGMT_PARAMS& picture) const {
-    constexpr uint32_t pixelFormats[] = {20, 20, 18, 22};
+    constexpr std::uint32_t pixelFormats[] = {20, 20, 18, 22};
     return {sps.chroma_format_idc, pixelFormats[sps.chroma_format_idc] + IsDeep(), video.pix_pck,
             picture.bGlobalMotion != 0};
 }
 
 PictureLayout CAVCController::Layout() const {
-    const uint32_t units = widthInMbs * (IsDeep() ? 10 : 8) * (2 * heightInMbs + 1) & 0x1FFFFFF;
+    const std::uint32_t units =
+        widthInMbs * (IsDeep() ? 10 : 8) * (2 * heightInMbs + 1) & 0x1FFFFFF;
     return {.lumaStride = 256 * widthInMbs,
             .chromaStride = 2 * MBChromaStride(sps.chroma_format_idc, false) * widthInMbs,
             .attributes = dmaAttributes,
@@ -98,18 +100,18 @@ bool CAVCController::HasColocatedSource(const Run& run) const {
 
 void CAVCController::SetPipeControl(const Run& run) const {
     namespace format = reg::common::format;
-    const uint32_t chroma = format::chromaFormat(std::max(sps.chroma_format_idc, 1u)) |
-                            format::monochrome(sps.chroma_format_idc == 0);
-    const uint32_t type = format::sliceType(run.slice->slice_type);
-    const uint32_t range = format::searchRange(video.search_range);
+    const std::uint32_t chroma = format::chromaFormat(std::max(sps.chroma_format_idc, 1u)) |
+                                 format::monochrome(sps.chroma_format_idc == 0);
+    const std::uint32_t type = format::sliceType(run.slice->slice_type);
+    const std::uint32_t range = format::searchRange(video.search_range);
     hw::write(reg::common::control, chroma | type | range | format::always(1) |
                                         format::wide(IsWide()) | format::deepLuma(IsDeep()) |
                                         format::deepChroma(sps.bit_depth_chroma_minus8 != 0));
     hw::write(tuning::motionControl, chroma | type | (video.search_range == 7 ? 0 : range) | 0x50);
 
-    const uint32_t size = reg::size::width(widthInMbs) | reg::size::height(heightInMbs);
+    const std::uint32_t size = reg::size::width(widthInMbs) | reg::size::height(heightInMbs);
     hw::write(reg::common::pictureSize, size);
-    for (const uint32_t unit : MotionUnits()) {
+    for (const std::uint32_t unit : MotionUnits()) {
         hw::write(unit, chroma | range | 0x50 | IsDeep());
         hw::write(unit + 4, size);
     }
@@ -125,8 +127,8 @@ void CAVCController::SetPipeControl(const Run& run) const {
 void CAVCController::SetReferences(Run& run) const {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     const H264_SLICE_HEADER_PARAMS& slice = *run.slice;
-    const uint32_t resultSize = SearchResultSize();
-    for (uint32_t channel = 0; const uint32_t address : picture.lowResolutionResults) {
+    const std::uint32_t resultSize = SearchResultSize();
+    for (std::uint32_t channel = 0; const std::uint32_t address : picture.lowResolutionResults) {
         encoderDebug("AVC COMMON:: low_res_results_saddr[%d]:%08x\n", channel, address);
         if (address != 0) hw::write(dma::lrmeResultsIn[channel] + dma::address, address);
         hw::write(dma::lrmeResultsIn[channel++] + dma::size, resultSize);
@@ -137,20 +139,20 @@ void CAVCController::SetReferences(Run& run) const {
                  slice.num_ref_idx_l0_active_minus1, slice.num_ref_idx_l1_active_minus1);
     const ReferenceFrameInfoData& chosen = EncCommParams.contexts[pipeContext].references;
     const PictureLayout layout = Layout();
-    uint32_t slot = 0;
-    for (const uint32_t list : {0, 1}) {
+    std::uint32_t slot = 0;
+    for (const std::uint32_t list : {0, 1}) {
         const PICMGMT_REFERENCE_LIST& addresses = list ? picture.l1 : picture.l0;
-        for (uint32_t i = 0; i < ReferenceCount(slice, list); ++i, ++slot) {
+        for (std::uint32_t i = 0; i < ReferenceCount(slice, list); ++i, ++slot) {
             encoderDebug("AVC COMMON:: encoder_ref_addr_luma_msb[%d][%d] = 0x%08x lsb = 0x%08x\n",
                          list, i, addresses.lumaMsb[i], addresses.lumaLsb[i]);
             encoderDebug("AVC COMMON:: encoder_ref_addr_chroma_msb[%d][%d] = 0x%08x lsb = 0x%08x\n",
                          list, i, addresses.chromaMsb[i], addresses.chromaLsb[i]);
-            const uint32_t descriptor =
+            const std::uint32_t descriptor =
                 reg::reference::valid | reg::reference::index(i) | reg::reference::list(list);
             hw::write(reg::common::references[slot], descriptor);
             hw::write(reg::motion::units[0] + 0xC + 4 * slot, descriptor);
             programReference(slot, addresses, i, layout, list ? 0x2000103 : 0x2000503);
-            for (const uint32_t channel : {2 * slot, 2 * slot + 1})
+            for (const std::uint32_t channel : {2 * slot, 2 * slot + 1})
                 if (picture.lowResolutionResults[channel] != 0)
                     hw::write(dma::lrmeResultsIn[channel], dma::enabled);
 
@@ -164,20 +166,20 @@ void CAVCController::SetReferences(Run& run) const {
     run.Word(reg::avc::l0Count) = ReferenceCount(slice, 0);
 }
 
-// What the sub-processors read and write for each macroblock.
+/// What the sub-processors read and write for each macroblock.
 void CAVCController::SetMacroblockRecords(const Run& run) const {
-    constexpr uint32_t shortRecord = 16, overrideRecord = 384, statisticsRecord = 432;
+    constexpr std::uint32_t shortRecord = 16, overrideRecord = 384, statisticsRecord = 432;
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
-    const uint32_t skipped = run.startRow * widthInMbs;
+    const std::uint32_t skipped = run.startRow * widthInMbs;
     const bool hasHistory = video.rc.bMacroblockHistory;
     const bool isOverridden = video.bEnableFwOverride || picture.bOwnFirmwareData;
 
     if (isOverridden || hasHistory) {
-        const uint32_t record =
+        const std::uint32_t record =
             isOverridden && !picture.bOwnFirmwareData ? overrideRecord : shortRecord;
-        const uint32_t first =
+        const std::uint32_t first =
             isOverridden ? picture.firmwareData : video.historyBuffers[run.encodeOrder % 2];
-        const uint32_t size = roundUp(record * Macroblocks(), 4096);
+        const std::uint32_t size = roundUp(record * Macroblocks(), 4096);
         if (!isOverridden) {
             encoderDebug("frame num = %d \n", run.encodeOrder);
             encoderDebug("mbAddrFWData:%08x, mbAddrFWData sz:%08x\n", first, size);
@@ -193,11 +195,11 @@ void CAVCController::SetMacroblockRecords(const Run& run) const {
 
     const bool wantsVariance = hasLumaVariance[0] || hasLumaVariance[1];
     if (!wantsVariance && !hasHistory) return closeChannel(dma::statistics);
-    const uint32_t address =
+    const std::uint32_t address =
         wantsVariance ? picture.statistics + skipped * statisticsRecord
                       : video.historyBuffers[(run.encodeOrder + 1) % 2] + skipped * shortRecord;
-    const uint32_t size = wantsVariance ? roundUp(statisticsRecord * Macroblocks(), 64)
-                                        : roundUp(shortRecord * Macroblocks(), 4096);
+    const std::uint32_t size = wantsVariance ? roundUp(statisticsRecord * Macroblocks(), 64)
+                                             : roundUp(shortRecord * Macroblocks(), 4096);
     if (!wantsVariance) encoderDebug("statsDMAAddr:%08x, statsDMABufferSz:%08x\n", address, size);
     openChannel(dma::statistics, address, size);
     encoderDebug("AVC COMMON:: stats_DMA_addr:%08x\n", address);
@@ -211,16 +213,16 @@ void CAVCController::SetReconstruction(const Run& run) const {
     encoderDebug("AVC COMMON:: encoder_addr_dst_chroma_msb = 0x%08x lsb = 0x%08x\n",
                  picture.reconstructedChromaMsb, picture.reconstructedChromaLsb);
     if (bLargeFrame) return;
-    const uint32_t fromTop[2] = {0, 16 * widthInMbs * (IsDeep() ? 10 : 8) * heightInMbs};
+    const std::uint32_t fromTop[2] = {0, 16 * widthInMbs * (IsDeep() ? 10 : 8) * heightInMbs};
     programReconstruction(picture, Layout(), run.IsRestart() ? reconstructionResume : fromTop);
 }
 
 void CAVCController::SetColocated(const Run& run) const {
-    constexpr uint32_t readAhead = 1280; // of a wide picture, lost when its run ends
+    constexpr std::uint32_t readAhead = 1280; // of a wide picture, lost when its run ends
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
-    const uint32_t skipped = run.startRow * widthInMbs * kColocatedBytes;
-    const uint32_t size = Macroblocks() * kColocatedBytes - skipped;
-    const uint32_t again = IsWide() && run.IsRestart() ? readAhead : 0;
+    const std::uint32_t skipped = run.startRow * widthInMbs * kColocatedBytes;
+    const std::uint32_t size = Macroblocks() * kColocatedBytes - skipped;
+    const std::uint32_t again = IsWide() && run.IsRestart() ? readAhead : 0;
     encoderDebug("AVC COMMON:: encoder_addr_src_colo:%08x\n", picture.coLocatedSource);
     if (HasColocatedSource(run))
         openChannel(dma::colocatedIn, picture.coLocatedSource + skipped - again, size + again);
@@ -233,11 +235,12 @@ void CAVCController::SetColocated(const Run& run) const {
         closeChannel(dma::colocatedOut);
 }
 
-// Both are rings, with an entry for every four rows.
+/// Both are rings, with an entry for every four rows.
 void CAVCController::SetNeighbours(const Run& run) const {
-    const auto ring = [&](uint32_t address, uint32_t size, uint32_t bytesPerMacroblock) {
+    const auto ring = [&](std::uint32_t address, std::uint32_t size,
+                          std::uint32_t bytesPerMacroblock) {
         if (!run.IsRestart()) return NeighbourBuffer{address, size};
-        const uint32_t stride = widthInMbs * bytesPerMacroblock, entry = run.startRow / 4;
+        const std::uint32_t stride = widthInMbs * bytesPerMacroblock, entry = run.startRow / 4;
         return NeighbourBuffer{address, size, stride, stride * (entry - 1) % size,
                                stride * entry % size};
     };
@@ -252,8 +255,8 @@ void CAVCController::SetNeighbours(const Run& run) const {
 }
 
 void CAVCController::SetEntropyBuffers(Run& run) const {
-    for (uint32_t k = 0; k < dma::avcEntropyOut.count; ++k) {
-        const uint32_t channel = dma::avcEntropyOut[k];
+    for (std::uint32_t k = 0; k < dma::avcEntropyOut.count; ++k) {
+        const std::uint32_t channel = dma::avcEntropyOut[k];
         run.entropy[k] = video.p_apsCavlc[k][pipeContext];
         encoderDebug("AVC COMMON:: encoder_addr_entropy[%d][%d]:%08x\n", k, pipeContext,
                      run.entropy[k]);
@@ -263,15 +266,15 @@ void CAVCController::SetEntropyBuffers(Run& run) const {
     }
 }
 
-void CAVCController::SetLambdas(uint32_t qp) const {
+void CAVCController::SetLambdas(std::uint32_t qp) const {
     const MIREL_FW_RC_PARAMS& rc = video.rc;
-    const uint32_t quantiser = nQuant(qp) << 4;
-    const auto scaled = [&](uint32_t lambda) { return (lambda * quantiser + 512) >> 10; };
+    const std::uint32_t quantiser = nQuant(qp) << 4;
+    const auto scaled = [&](std::uint32_t lambda) { return (lambda * quantiser + 512) >> 10; };
     encoderDebug("AVC COMMON:: QPY %d nQuant %d\n", qp, quantiser);
-    for (const uint32_t place : tuning::qp)
+    for (const std::uint32_t place : tuning::qp)
         hw::write(place, qp);
-    const uint32_t full = scaled(rc.ME_FullPelLambda), sub = scaled(rc.ME_SubPelLambda);
-    for (const uint32_t list : {0, 1}) {
+    const std::uint32_t full = scaled(rc.ME_FullPelLambda), sub = scaled(rc.ME_SubPelLambda);
+    for (const std::uint32_t list : {0, 1}) {
         hw::writeWords(tuning::fullPelLambdas[list], std::array{full, full, full});
         hw::writeWords(tuning::subPelLambdas[list],
                        std::array{std::min(sub, 0x3FFFu), std::min(sub, 4095u),
@@ -279,22 +282,23 @@ void CAVCController::SetLambdas(uint32_t qp) const {
     }
     hw::writeWords(tuning::decisionLambdas,
                    std::array{scaled(rc.MD_InterLambda), scaled(rc.MD_IntraLambda)});
-    static constexpr uint32_t costs[] = {64, 192, 192, 0x3FFFF, 0x100000C, 0x10000A};
+    static constexpr std::uint32_t costs[] = {64, 192, 192, 0x3FFFF, 0x100000C, 0x10000A};
     hw::writeWords(tuning::costs, costs);
 }
 
-// The search compares with the source divided by the reference's weight, and its sums are scaled
-// back.
+/// The search compares with the source divided by the reference's weight, and its sums are scaled
+/// back.
 void CAVCController::SetSatdScaling(Run& run) const {
     const MIREL_PRED_WEIGHT_TABLE& wp = run.slice->wp;
-    for (uint32_t slot = 0; slot < tuning::satdScaling.count; ++slot) {
-        const uint32_t descriptor = run.Word(reg::avc::references[slot]);
+    for (std::uint32_t slot = 0; slot < tuning::satdScaling.count; ++slot) {
+        const std::uint32_t descriptor = run.Word(reg::avc::references[slot]);
         if (!reg::reference::active.of(descriptor)) continue;
         const ReferenceWeights weights = weightsOf(wp, reg::reference::list.of(descriptor),
                                                    reg::reference::index.of(descriptor));
-        const int32_t factor = weights.factor[0];
-        const int32_t scale = factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor : 1024;
-        const uint32_t inverse =
+        const std::int32_t factor = weights.factor[0];
+        const std::int32_t scale =
+            factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor : 1024;
+        const std::uint32_t inverse =
             (asWord(-weights.offset[0]) & 0xFF) << 16 | (asWord(scale) & 0x3FFF);
         hw::write(reg::lrme::inverseWeights[slot], inverse);
         hw::write(tuning::motionWeights[slot], inverse);
@@ -306,21 +310,22 @@ void CAVCController::SetSatdScaling(Run& run) const {
 void CAVCController::SetPipeWords(Run& run) const {
     namespace avc = reg::avc;
     const H264_SLICE_HEADER_PARAMS& slice = *run.slice;
-    const uint32_t profile = avc::sps::direct8x8(sps.direct_8x8_inference_flag != 0) |
-                             avc::sps::profile(sps.profile_idc == 66   ? 0
-                                               : sps.profile_idc == 77 ? 1
-                                                                       : 2);
+    const std::uint32_t profile = avc::sps::direct8x8(sps.direct_8x8_inference_flag != 0) |
+                                  avc::sps::profile(sps.profile_idc == 66   ? 0
+                                                    : sps.profile_idc == 77 ? 1
+                                                                            : 2);
     // An id that the session hasn't named has no offsets.
     const auto ids = std::span(video.pps_ids).first(std::size(pps.chroma_qp_index_offset));
     const auto set =
-        static_cast<size_t>(std::ranges::find(ids, slice.pic_parameter_set_id) - ids.begin());
-    const uint32_t offsets =
+        static_cast<std::size_t>(std::ranges::find(ids, slice.pic_parameter_set_id) - ids.begin());
+    const std::uint32_t offsets =
         set == ids.size()
             ? 0
             : avc::pps::cbQpOffset(asWord(pps.chroma_qp_index_offset[set])) |
                   avc::pps::crQpOffset(asWord(pps.second_chroma_qp_index_offset[set]));
 
-    run.Word(avc::options) = uint32_t{IsWide()} | uint32_t{HasColocatedSource(run)} << 1 | 4;
+    run.Word(avc::options) =
+        std::uint32_t{IsWide()} | std::uint32_t{HasColocatedSource(run)} << 1 | 4;
     run.Word(avc::PicSizeInMbs) = reg::size::width(widthInMbs) | reg::size::height(heightInMbs);
     run.Word(avc::profile) = profile;
     run.Word(avc::ContextHeight) = (run.startRow & 0xFF) << 12 | run.rows << 16;
@@ -347,7 +352,7 @@ void CAVCController::SetPipeWords(Run& run) const {
             slice.direct_mode[slice.direct_spatial_mv_pred_flag ? 4 : 0];
 
     hw::writeWords(avc::pipe, run.words);
-    hw::write(reg::motion::colocated, uint32_t{HasColocatedSource(run)} << 1);
+    hw::write(reg::motion::colocated, std::uint32_t{HasColocatedSource(run)} << 1);
     hw::write(reg::motion::slice, run.Word(avc::SliceHeader));
     if (bNoMcpuMode && !video.bEnableFwOverride && !run.picture->bOwnFirmwareData)
         hw::set(reg::input::records, 2);
@@ -372,7 +377,7 @@ void CAVCController::SetModeDecision(const Run& run) const {
     // The last row is the one without a limit on vectors. The reset has set the defaults, but for
     // the first two words.
     const auto row = Candidates(slice, H264ModeDecisionTables::kRows - 1);
-    for (uint32_t i = 0; i < row.size(); ++i)
+    for (std::uint32_t i = 0; i < row.size(); ++i)
         if (i < 2 || row[i] != H264ModeDecisionTables::kDefaultCandidate)
             hw::write(reg::avc::candidates[i], row[i]);
 
@@ -387,25 +392,26 @@ void CAVCController::SetModeDecision(const Run& run) const {
     encoderDebug("AVC PIPE:: AVC_RECONLCONFIG_SKIPMODE %x\n", video.skip_mode & 1);
     encoderDebug("AVC PIPE:: AVC_RECONCCONFIG_SKIPMODE %x\n", video.skip_mode >> 1 & 1);
     if (bLargeFrame) return;
-    const uint32_t deblocking = reg::avc::deblockIdc(slice.disable_deblocking_filter_idc) |
-                                reg::avc::deblockAlpha(asWord(slice.slice_alpha_c0_offset_div2)) |
-                                reg::avc::deblockBeta(asWord(slice.slice_beta_offset_div2));
+    const std::uint32_t deblocking =
+        reg::avc::deblockIdc(slice.disable_deblocking_filter_idc) |
+        reg::avc::deblockAlpha(asWord(slice.slice_alpha_c0_offset_div2)) |
+        reg::avc::deblockBeta(asWord(slice.slice_beta_offset_div2));
     hw::write(reg::avc::DeblockControl, deblocking);
     encoderDebug("AVC PIPE:: DeblockControl.all %x\n", deblocking);
-    for (uint32_t slot = 0; slot < tuning::deblockingOrder.count; ++slot)
+    for (std::uint32_t slot = 0; slot < tuning::deblockingOrder.count; ++slot)
         hw::write(tuning::deblockingOrder[slot], run.words[reg::avc::pictureOrder[slot] / 4]);
 }
 
-// A row of the slice type's table, without what the slice's weights forbid.
+/// A row of the slice type's table, without what the slice's weights forbid.
 CAVCController::CandidateRow CAVCController::Candidates(const H264_SLICE_HEADER_PARAMS& slice,
-                                                        uint32_t row) const {
+                                                        std::uint32_t row) const {
     using Tables = H264ModeDecisionTables;
     constexpr Tables::PipeMode modes[] = {Tables::P, Tables::B, Tables::I}; // by slice type
-    constexpr uint32_t firstBipredictive = 16, lastBipredictive = 21;
+    constexpr std::uint32_t firstBipredictive = 16, lastBipredictive = 21;
     CandidateRow words = std::to_array(modeDecision.candidates[modes[slice.slice_type]][row]);
     if (slice.slice_type == SLICE_TYPE_B && pps.weighted_bipred_idc == 1 &&
         !allowsBiprediction(slice.wp))
-        for (uint32_t i = firstBipredictive; i <= lastBipredictive; ++i)
+        for (std::uint32_t i = firstBipredictive; i <= lastBipredictive; ++i)
             words[i] &= ~1u;
     return words;
 }
@@ -426,7 +432,7 @@ void CAVCController::StartPipeHardware(Run& run) {
         ConfigureNoMCPUs(run);
     if (startsSearch)
         hw::write(common::lrmeStart, common::start::run(1) | common::start::context(pipeContext));
-    for (const uint32_t unit : MotionUnits()) {
+    for (const std::uint32_t unit : MotionUnits()) {
         if (run.slice->slice_type == SLICE_TYPE_I) break;
         hw::write(unit + 0x100, reg::go);
         hw::write(unit + reg::motion::refinement + 0x100, reg::go);

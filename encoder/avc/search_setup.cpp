@@ -10,41 +10,41 @@ namespace dma = encoder_reg::dma;
 
 namespace {
 
-// What a vector costs, in three ranges.
-void setSearchLambda(uint32_t lambda, uint32_t qp) {
-    const uint32_t a = (nQuant(qp) * lambda & 0xFFFFFFF) + 512, b = a >> 10;
-    const auto cost = [](uint32_t low, uint32_t high, uint32_t mask) {
+/// What a vector costs, in three ranges.
+void setSearchLambda(std::uint32_t lambda, std::uint32_t qp) {
+    const std::uint32_t a = (nQuant(qp) * lambda & 0xFFFFFFF) + 512, b = a >> 10;
+    const auto cost = [](std::uint32_t low, std::uint32_t high, std::uint32_t mask) {
         return (low + 512) >> 10 | ((high * 0xB000 + 0x8000) & mask);
     };
-    const uint32_t words[] = {(b & 0xFF) | (a >> 2 & 0x1FF00) | (b & 0x3FF) << 17,
-                              cost((b & 0xFF) * 64, b & 0xFF, 0x3FF000),
-                              cost((b & 0x1FF) * 64, b & 0x1FF, 0x7FF000),
-                              cost(a >> 4 & 0xFFC0, b & 0x3FF, 0xFFF000)};
-    for (uint32_t kind = 0; kind < std::size(words); ++kind)
-        for (const uint32_t slot : {0, 1})
+    const std::uint32_t words[] = {(b & 0xFF) | (a >> 2 & 0x1FF00) | (b & 0x3FF) << 17,
+                                   cost((b & 0xFF) * 64, b & 0xFF, 0x3FF000),
+                                   cost((b & 0x1FF) * 64, b & 0x1FF, 0x7FF000),
+                                   cost(a >> 4 & 0xFFC0, b & 0x3FF, 0xFFF000)};
+    for (std::uint32_t kind = 0; kind < std::size(words); ++kind)
+        for (const std::uint32_t slot : {0, 1})
             hw::write(reg::lrme::lambdas[reg::referenceSlots * kind + slot], words[kind]);
 }
 
 } // namespace
 
-uint32_t CAVCController::SearchResultSize() const {
+std::uint32_t CAVCController::SearchResultSize() const {
     return roundUp(24 * widthInMbs, 64) * ((heightInMbs + 3) / 4);
 }
 
-// From the search's own start row on. Without `start` the pipe starts it.
+/// From the search's own start row on. Without `start` the pipe starts it.
 void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
-                             const MIREL_PICMGMT_PARAMS& picture, uint32_t contextHeight,
-                             uint32_t qp, bool start) {
+                             const MIREL_PICMGMT_PARAMS& picture, std::uint32_t contextHeight,
+                             std::uint32_t qp, bool start) {
     encoderDebug("+ CAVCController::setLRME\n");
     if (bLrmeEnabled) resetSearch();
     placeSearchChannels();
-    const uint32_t pitch = roundUp(64 * widthInMbs, 256);
-    const uint32_t enabled = dma::enabled | dma::attributes(video.LrmeFlags[2]);
+    const std::uint32_t pitch = roundUp(64 * widthInMbs, 256);
+    const std::uint32_t enabled = dma::enabled | dma::attributes(video.LrmeFlags[2]);
 
-    uint32_t slots = 0;
-    for (const uint32_t list : {0, 1})
-        for (uint32_t i = 0; i < ReferenceCount(slice, list); ++i, ++slots) {
-            const uint32_t address = (list ? picture.l1 : picture.l0).lowResolution[i];
+    std::uint32_t slots = 0;
+    for (const std::uint32_t list : {0, 1})
+        for (std::uint32_t i = 0; i < ReferenceCount(slice, list); ++i, ++slots) {
+            const std::uint32_t address = (list ? picture.l1 : picture.l0).lowResolution[i];
             encoderDebug("AVC COMMON:: low_res_ref_addr_luma[%d][%d]:%08x\n", list, i, address);
             hw::write(dma::lrmeReference[slots] + dma::address, address);
             hw::write(dma::lrmeReference[slots] + dma::stride, pitch);
@@ -53,9 +53,10 @@ void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
         }
 
     // Each reference has two result channels. A resumed run goes on where the last one stopped.
-    const uint32_t resultSize = SearchResultSize();
-    for (uint32_t k = 0; k < dma::lrmeResultsOut.count; ++k) {
-        const uint32_t channel = dma::lrmeResultsOut[k], address = picture.lowResolutionResults[k];
+    const std::uint32_t resultSize = SearchResultSize();
+    for (std::uint32_t k = 0; k < dma::lrmeResultsOut.count; ++k) {
+        const std::uint32_t channel = dma::lrmeResultsOut[k],
+                            address = picture.lowResolutionResults[k];
         encoderDebug("AVC COMMON:: low_res_results_saddr[%d]:%08x\n", k, address);
         hw::write(channel + dma::contextCount + 4 * search.context, 0);
         hw::write(channel + dma::contextOffset + 4 * search.context,
@@ -66,7 +67,7 @@ void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
         if (k / 2 < slots) hw::write(channel, dma::enabled);
     }
 
-    const uint32_t rows = RunRows(search.startRow, contextHeight);
+    const std::uint32_t rows = RunRows(search.startRow, contextHeight);
     encoderDebug("AVC COMMON:: Adjusting contextHeight new = %d old = %d\n", rows,
                  contextHeight ? contextHeight : heightInMbs);
     hw::write(reg::lrme::startRow, search.startRow);
@@ -77,13 +78,14 @@ void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
               reg::size::width((widthInMbs + 1) & ~1u) | reg::size::height(heightInMbs));
     hw::write(reg::common::lrmePictureSize,
               reg::size::width(widthInMbs) | reg::size::height(heightInMbs));
-    const uint32_t mode = reg::lrme::sliceType(slice.slice_type) |
-                          reg::lrme::searchRange(video.search_range) | reg::lrme::deep(IsDeep());
+    const std::uint32_t mode = reg::lrme::sliceType(slice.slice_type) |
+                               reg::lrme::searchRange(video.search_range) |
+                               reg::lrme::deep(IsDeep());
     hw::write(reg::common::lrmeMode, mode | (bLrmeEnabled ? 0x1000 : 0));
     hw::write(reg::lrme::mode, mode | 0x100000);
 
     programSearchSource(picture, Source(picture));
-    const uint32_t scaled = picture.reconstructedLowResolution;
+    const std::uint32_t scaled = picture.reconstructedLowResolution;
     hw::write(dma::lrmeScaled + dma::address, scaled ? scaled + pitch * (search.startRow / 4) : 0);
     hw::write(dma::lrmeScaled + dma::stride, pitch);
     hw::write(dma::lrmeScaled, enabled);

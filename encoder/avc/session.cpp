@@ -2,15 +2,15 @@
 
 #include "encoder/avc/CAVCController.h"
 
-#include <algorithm>
-#include <cstring>
-#include <utility>
-
 #include "encoder/avc/parameter_dump.h"
 #include "encoder/avc/parameter_sets.h"
 #include "encoder/codec/fingerprint.h"
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
 
 namespace {
 
@@ -19,10 +19,10 @@ constexpr MirelStatus kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
 } // namespace
 
 CAVCController::CAVCController(const char* name, CObject* parent, int taskPriority,
-                               size_t stackSize)
+                               std::size_t stackSize)
     : CCodecController(name, parent, taskPriority, stackSize, "CAVCommonController") {}
 
-// All else comes with the INIT.
+/// All else comes with the INIT.
 void CAVCController::SetDefaultParameters() {
     encoderDebug("+ CAVCommonController::SetDefaultParameters\n");
     if (std::exchange(defaultsSet, true)) return;
@@ -58,7 +58,7 @@ MirelStatus CAVCController::InitEncodingParameters(void* record) {
 }
 
 MirelStatus CAVCController::CheckParameters() const {
-    constexpr uint32_t mostMacroblocks = 511; // a side has nine bits in the pipe's words
+    constexpr std::uint32_t mostMacroblocks = 511; // a side has nine bits in the pipe's words
     const MIREL_FW_RC_PARAMS& rc = video.rc;
     encoderDebug("brask_debug: eStaticAreasLowQpSel=%d bLowerQP4MbEn=%d\n", rc.eStaticAreasLowQpSel,
                  rc.bLowerQP4MbEn);
@@ -80,19 +80,19 @@ MirelStatus CAVCController::CheckParameters() const {
     if (rc.ui32RCFlag == MIREL_RC_FIXQP &&
         std::max({rc.ui32InitialQpI, rc.ui32InitialQpP, rc.ui32InitialQpB}) > 51)
         return kInvalid;
-    const auto canTakeHistory = [&](uint32_t buffer) {
-        return Mapped<uint32_t>::IsPossible(buffer, 4 * Macroblocks());
+    const auto canTakeHistory = [&](std::uint32_t buffer) {
+        return Mapped<std::uint32_t>::IsPossible(buffer, 4 * Macroblocks());
     };
     if (rc.bMacroblockHistory && !std::ranges::all_of(video.historyBuffers, canTakeHistory))
         return kInvalid;
     return MIREL_STATUS_SUCCESS;
 }
 
-// Rate control, frame types and references. A second INIT starts rate control again; the stream
-// goes on unless its pictures or their buffers are others.
+/// Rate control, frame types and references. A second INIT starts rate control again; the stream
+/// goes on unless its pictures or their buffers are others.
 MirelStatus CAVCController::StartDecisions() {
     const MIREL_FW_RC_PARAMS& rc = video.rc;
-    int32_t step = 0;
+    std::int32_t step = 0;
     if (rc.ui32RCFlag != MIREL_RC_OFF) {
         sCRCInitParams params = RateControlParameters();
         params.unused1 = pps.num_ref_idx_l0_default_active_minus1 != 0;
@@ -109,7 +109,7 @@ MirelStatus CAVCController::StartDecisions() {
         pass.flatAreas.InitFlatMbLowQPParams(rc, {Macroblocks(), sps.chroma_format_idc}, step);
     }
 
-    const uint64_t pictures =
+    const std::uint64_t pictures =
         fingerprint(video.ui32Width, video.ui32Height, sps.max_num_ref_frames, video.lookaheadDepth,
                     video.p_apsReconPictures, video.coLocatedBuffers, video.lowResolutionPictures,
                     video.PipeFlags, bLrmeEnabled);
@@ -151,11 +151,11 @@ void CAVCController::GetPicCropInfoFlag() {
     if (!crop.frame_cropping_flag || sps.chroma_format_idc == 0 ||
         sps.separate_colour_plane_flag == 1)
         return;
-    const uint32_t right = crop.frame_crop_right_offset << (sps.chroma_format_idc < 3);
-    const uint32_t bottom = crop.frame_crop_bottom_offset << (sps.chroma_format_idc < 2);
+    const std::uint32_t right = crop.frame_crop_right_offset << (sps.chroma_format_idc < 3);
+    const std::uint32_t bottom = crop.frame_crop_bottom_offset << (sps.chroma_format_idc < 2);
     visible = {.width = ((widthInMbs * 16 | 15) - right) >> 4,
                .height = ((heightInMbs * 16 | 15) - bottom) >> 4,
-               .cropFlags = uint32_t{right % 16 != 0} | uint32_t{bottom % 16 != 0} << 1,
+               .cropFlags = std::uint32_t{right % 16 != 0} | std::uint32_t{bottom % 16 != 0} << 1,
                .isCropped = 1};
 }
 

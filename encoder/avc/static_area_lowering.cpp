@@ -1,29 +1,30 @@
 #include "encoder/avc/static_area_lowering.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "encoder/codec/host_static_areas.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace {
 constexpr encoder_reg::Array kZeroCbpMap = encoder_reg::avc::zeroCbpMap;
-constexpr uint32_t kOnTask = StaticAreas::kOnTask, kByHost = StaticAreas::kByHost;
+constexpr std::uint32_t kOnTask = StaticAreas::kOnTask, kByHost = StaticAreas::kByHost;
 } // namespace
 
-bool StaticAreaLowering::Start(const MIREL_FW_RC_PARAMS& rc, uint32_t widthInMbs,
-                               uint32_t heightInMbs, int taskPriority) {
-    constexpr uint32_t widestMap = 4; // words
+bool StaticAreaLowering::Start(const MIREL_FW_RC_PARAMS& rc, std::uint32_t widthInMbs,
+                               std::uint32_t heightInMbs, int taskPriority) {
+    constexpr std::uint32_t widestMap = 4; // words
     task.reset();
-    const uint32_t shift = rc.bLowerQP4MbEn != 0;
-    const uint32_t width = (widthInMbs + shift) >> shift, height = (heightInMbs + shift) >> shift;
+    const std::uint32_t shift = rc.bLowerQP4MbEn != 0;
+    const std::uint32_t width = (widthInMbs + shift) >> shift,
+                        height = (heightInMbs + shift) >> shift;
     selector = rc.eStaticAreasLowQpSel;
     mapWidth = (width + 31) / 32;
     mapWords = mapWidth * height;
     mapBits = width * height;
     period = selector == kOnTask ? 4 : 3;
-    const uint32_t baseRate = rc.ui32AverageNonDroppableFrameRate;
+    const std::uint32_t baseRate = rc.ui32AverageNonDroppableFrameRate;
     hasDroppableFrames =
         selector != kByHost && baseRate != 0 && baseRate < rc.ui32ExpectedFrameRate;
     place = 0;
@@ -47,10 +48,10 @@ void StaticAreaLowering::FollowHost(const MIREL_PICMGMT_PARAMS& picture) {
     lowering.subMode = picture.staticAreaSubMode;
     if (lowering.subMode == host_static_areas::restart) bCbp0CntBufReset = true;
     if (lowering.subMode != host_static_areas::lower) return;
-    const uint32_t asked = picture.staticAreaThreshold;
-    const uint32_t threshold = asked - 1 < 3 ? asked : selector;
+    const std::uint32_t asked = picture.staticAreaThreshold;
+    const std::uint32_t threshold = asked - 1 < 3 ? asked : selector;
     if (!host_static_areas::take(picture, mapWords, areas, threshold, flags)) return;
-    const bool isTooMuch = uint64_t{picture.staticAreaPercent} * mapBits / 100 < flags.count;
+    const bool isTooMuch = std::uint64_t{picture.staticAreaPercent} * mapBits / 100 < flags.count;
     lowering.mode = lowering.byHost;
     lowering.LowerDeltaQP = isTooMuch ? 0 : std::min(picture.staticAreaValue, 51u);
 }
@@ -72,10 +73,10 @@ avc_block::StaticAreaWords StaticAreaLowering::Choose(const Frame& frame) {
         areas.CalculateLowerMbQpFlag(flags, selector);
     }
     // The still macroblocks keep the QP that they were last given.
-    const int32_t delta = LowerDeltaQP + (frame.isIntra ? 0 : frame.qp - frame.previousQp);
+    const std::int32_t delta = LowerDeltaQP + (frame.isIntra ? 0 : frame.qp - frame.previousQp);
     lowering.mode = lowering.byFirmware;
     lowering.LowerDeltaQP =
-        2 * flags.count > mapBits ? 0 : static_cast<uint32_t>(std::max(delta, 0));
+        2 * flags.count > mapBits ? 0 : static_cast<std::uint32_t>(std::max(delta, 0));
     encoderDebug("F %d qp %d prevqp %d LowerDeltaQP %d totalLowQPMB %d meMem.LowerDeltaQP %d "
                  "IsThisFrameMarkedAsNonReference=%d\n",
                  info.frameNumber, frame.qp, frame.previousQp, LowerDeltaQP, flags.count,
@@ -89,21 +90,22 @@ void StaticAreaLowering::WriteFlags() const {
                    std::span(flags.words).first(mapWords));
 }
 
-int32_t StaticAreaLowering::Adapted(int32_t delta, uint32_t lowered, uint32_t withResidual) {
+std::int32_t StaticAreaLowering::Adapted(std::int32_t delta, std::uint32_t lowered,
+                                         std::uint32_t withResidual) {
     delta += furtherLowering(lowered, withResidual);
-    delta -= withResidual > lowered * uint64_t{95} / 100;
+    delta -= withResidual > lowered * std::uint64_t{95} / 100;
     return std::clamp(delta, 0, 12);
 }
 
-void StaticAreaLowering::Count(uint32_t frameNumber, bool restarts) {
+void StaticAreaLowering::Count(std::uint32_t frameNumber, bool restarts) {
     if (task) return task->HandOver(kZeroCbpMap.first, mapWords, frameNumber, restarts);
     encoderDebug("===== process cbp0Cnt, bCbp0CntBufReset = %d \n", restarts);
-    uint32_t map[kZeroCbpMap.count];
+    std::uint32_t map[kZeroCbpMap.count];
     hw::readWords(kZeroCbpMap.first, {map, mapWords});
     areas.AccumulateCbp0Cnts(map, !restarts);
 }
 
-void StaticAreaLowering::Collect(const Frame& frame, uint32_t totalLowQPMBHasCBP,
+void StaticAreaLowering::Collect(const Frame& frame, std::uint32_t totalLowQPMBHasCBP,
                                  CODED_DATA_HDR& header) {
     if (!IsOn()) return;
     const MIREL_PICMGMT_FRAMEINFO_DATA& info = frame.picture.sFrameInfo;

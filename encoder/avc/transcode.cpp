@@ -2,12 +2,12 @@
 
 #include "encoder/avc/CAVCController.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace reg = encoder_reg;
 namespace dma = encoder_reg::dma;
@@ -58,13 +58,13 @@ void CAVCController::SetTranscode(const Run& run) const {
     hw::writeAll(fixed);
     hw::writeWords(reg::avc::transcodeCopy, run.words);
 
-    for (const uint32_t channel : {dma::avcNeighbourDataIn, dma::avcNeighbourDataOut}) {
+    for (const std::uint32_t channel : {dma::avcNeighbourDataIn, dma::avcNeighbourDataOut}) {
         hw::write(channel + dma::rowOffset, run.startRow << 6);
         openChannel(channel, video.p_apsSrcNbrData, roundUp(56 * widthInMbs, 64));
         if (!isCabac) hw::write(channel, 0);
     }
-    for (uint32_t k = 0; k < dma::avcEntropyIn.count; ++k) {
-        const uint32_t channel = dma::avcEntropyIn[k];
+    for (std::uint32_t k = 0; k < dma::avcEntropyIn.count; ++k) {
+        const std::uint32_t channel = dma::avcEntropyIn[k];
         encoderDebug("AVC:: encoder_addr_entropy[%d][%d]:%08x\n", k, transcodeContext,
                      run.entropy[k]);
         hw::write(channel + dma::placement, 0x3400010 + (k << 20));
@@ -72,8 +72,8 @@ void CAVCController::SetTranscode(const Run& run) const {
         hw::write(channel + dma::contextCount + 4 * transcodeContext, 0);
         openChannel(channel, run.entropy[k], video.p_apsCavlcSize[k][transcodeContext]);
     }
-    const uint32_t size = OutputSize(*run.picture),
-                   address = run.picture->sOutput.Coded + output.used;
+    const std::uint32_t size = OutputSize(*run.picture),
+                        address = run.picture->sOutput.Coded + output.used;
     encoderDebug("AVC:: curr_bitstream_addr_dst:%08x\n", address);
     openChannel(dma::avcBitstream, address, size - std::min(size, output.used));
     encoderDebug("AVC:: enc_params->entropy_coding_mode %d\n", pps.entropy_coding_mode_flag);
@@ -88,20 +88,20 @@ void CAVCController::SetTranscode(const Run& run) const {
     encoderDebug("- CAVCController::SetTranscode\n");
 }
 
-// The standard bounds a picture's bins by its bytes. The host pads a picture that has too many.
-uint32_t CAVCController::CabacZeroWords(bool frameDone) {
+/// The standard bounds a picture's bins by its bytes. The host pads a picture that has too many.
+std::uint32_t CAVCController::CabacZeroWords(bool frameDone) {
     if (pps.entropy_coding_mode_flag == 0 || video.bDisableBinCountsInNALunitCheck) return 0;
     output.bins += hw::read(unit::bins);
-    const uint32_t rawMbBits =
+    const std::uint32_t rawMbBits =
         16 * MBChromaStride(sps.chroma_format_idc, sps.separate_colour_plane_flag) + 2048;
-    const uint64_t limit =
-        uint64_t{output.bytes} * 32 / 3 + uint64_t{Macroblocks()} * rawMbBits / 32;
+    const std::uint64_t limit =
+        std::uint64_t{output.bytes} * 32 / 3 + std::uint64_t{Macroblocks()} * rawMbBits / 32;
     if (!frameDone || output.bins <= limit) return 0;
     encoderDebug("*** frame %d bin count violation %d max %d rawMbBits %d picSizeInMbs %d numBytes "
                  "%d ***\n",
-                 runs[transcodeContext].encodeOrder, static_cast<uint32_t>(output.bins),
-                 static_cast<uint32_t>(limit), rawMbBits, Macroblocks(), output.bytes);
-    const auto words = static_cast<uint32_t>((output.bins - limit) * 3 / 96 + 1);
+                 runs[transcodeContext].encodeOrder, static_cast<std::uint32_t>(output.bins),
+                 static_cast<std::uint32_t>(limit), rawMbBits, Macroblocks(), output.bytes);
+    const auto words = static_cast<std::uint32_t>((output.bins - limit) * 3 / 96 + 1);
     encoderDebug("*** bin count violation insert %d CABAZ zero words\n", words);
     return words;
 }
@@ -119,7 +119,7 @@ void CAVCController::ProcessTranscodeDone(void* record) {
                      hw::read(unit::errorCode), hw::read(unit::errorValue));
         status = MIREL_STATUS_TRANSCODE_ERROR;
     }
-    const uint32_t size = hw::read(unit::bytes);
+    const std::uint32_t size = hw::read(unit::bytes);
     output.bytes += size;
     output.used += size;
     encoderDebug("CAVCController::ProcessAvcTranscodeDone:: Encoder %d frame_num %d size %d\n",
@@ -127,12 +127,12 @@ void CAVCController::ProcessTranscodeDone(void* record) {
 
     bool frameDone = run.frameDone;
     if (pps.entropy_coding_mode_flag != 0 && status == MIREL_STATUS_SUCCESS) {
-        const uint32_t nextRow = unit::nextRow.of(hw::read(unit::progress));
+        const std::uint32_t nextRow = unit::nextRow.of(hw::read(unit::progress));
         frameDone = nextRow == heightInMbs;
         encoderDebug("ProcessAvcTranscodeDone currMbRow %d pic_height_in_mbs %d frame_done %d\n",
                      nextRow, heightInMbs, frameDone);
     }
-    const uint32_t zeroWords = CabacZeroWords(frameDone);
+    const std::uint32_t zeroWords = CabacZeroWords(frameDone);
     if (const Mapped<CODED_DATA_HDR> header{run.picture->sOutput.CodedDataHeader}) {
         if (zeroWords != 0) header->cabacZeroWords = zeroWords;
         CollectDataFromTranscode(*header, results.slicePositions, size);
@@ -158,23 +158,24 @@ void CAVCController::ProcessTranscodeDone(void* record) {
     encoderDebug("- CAVCController::ProcessTranscodeDone thread:%ld\n", long{encoderTaskId()});
 }
 
-// Adds the run's slices to the host's table.
-void CAVCController::CollectDataFromTranscode(CODED_DATA_HDR& header, std::span<uint32_t> positions,
-                                              uint32_t size) {
+/// Adds the run's slices to the host's table.
+void CAVCController::CollectDataFromTranscode(CODED_DATA_HDR& header,
+                                              std::span<std::uint32_t> positions,
+                                              std::uint32_t size) {
     encoderDebug("+ CAVCController::CollectDataFromTranscodeAvc transcode_context_id %d "
                  "coded_data_hdr 0x%08x\n",
                  transcodeContext, runs[transcodeContext].picture->sOutput.CodedDataHeader);
-    const uint32_t padding = std::exchange(output.bytes_to_be_removed, 0);
+    const std::uint32_t padding = std::exchange(output.bytes_to_be_removed, 0);
     if (padding != 0 && output.slices != 0) {
         header.slices[output.slices - 1].size += padding;
-        header.slices[output.slices - 1].bytesToRemove = static_cast<uint8_t>(padding);
+        header.slices[output.slices - 1].bytesToRemove = static_cast<std::uint8_t>(padding);
     }
     // The unit keeps its last report. Only the interrupts know of those before it.
     if (bNoMcpuMode && hw::read(unit::positionCount) == positions.size())
         hw::readWords(unit::positions.first, positions);
 
     encoderDebug("slice count is:%d\n", static_cast<int>(positions.size()));
-    for (size_t i = 0; i < positions.size() && output.slices < header.kMaxSlices; ++i) {
+    for (std::size_t i = 0; i < positions.size() && output.slices < header.kMaxSlices; ++i) {
         encoderDebug("slice %d offset %d\n", output.slices, positions[i]);
         CODED_DATA_SLICE& entry = header.slices[output.slices++];
         entry.size = (i + 1 < positions.size() ? positions[i + 1] : size) - positions[i];

@@ -16,13 +16,13 @@ struct Subject {
     Subject(const char* title, void (*run)());
 };
 
-// Keeps the compiler from leaving out what is measured.
+/// Keeps the compiler from leaving out what is measured.
 template <typename T>
 void keep(const T& value) {
     asm volatile("" : : "g"(&value) : "memory");
 }
 
-// Nanoseconds of one call: the best of ten rounds, as the others were disturbed.
+/// Nanoseconds of one call: the best of ten rounds, as the others were disturbed.
 template <typename Work>
 double nanoseconds(int calls, Work work) {
     using Clock = std::chrono::steady_clock;

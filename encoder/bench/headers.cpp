@@ -1,15 +1,15 @@
-#include <cstdio>
-#include <memory>
-
 #include "encoder/bench/bench.h"
 #include "encoder/bits/hevc_parameter_sets.h"
 #include "encoder/bits/hevc_slice_header.h"
 #include "encoder/bits/hevc_video_parameter_set.h"
 #include "encoder/records/frame.h"
 
+#include <cstdio>
+#include <memory>
+
 namespace {
 
-// The headers of an ordinary 1080p stream: main profile, a P slice with three references.
+/// The headers of an ordinary 1080p stream: main profile, a P slice with three references.
 struct Stream {
     HEVC_VIDEO_HEADER_PARAMS vps{};
     HEVC_SEQUENCE_HEADER_PARAMS sps{};
@@ -92,11 +92,12 @@ void run() {
     const HEVC_RPS rps(stream->rps, 0);
     const auto writer = std::make_unique<WriteBits>(true);
 
-    const auto report = [](const char* what, double toBeat, uint32_t bytes, double nanoseconds) {
+    const auto report = [](const char* what, double toBeat, std::uint32_t bytes,
+                           double nanoseconds) {
         std::printf("  %-24s %4u bytes %6.0f ns   to beat: %3.0f ns\n", what, bytes, nanoseconds,
                     toBeat);
     };
-    uint32_t bytes = 0;
+    std::uint32_t bytes = 0;
     double best = bench::nanoseconds(kCalls, [&] {
         bytes =
             HEVC_Slice(stream->slice).generateSliceHeaderInKF(stream->sps, stream->pps, rps) / 8;

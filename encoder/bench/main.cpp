@@ -1,6 +1,6 @@
-#include <cstdio>
-
 #include "encoder/bench/bench.h"
+
+#include <cstdio>
 
 namespace bench {
 namespace {

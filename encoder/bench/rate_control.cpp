@@ -1,6 +1,9 @@
 // How far streams miss their bitrate when a real encoder codes them with the QPs of our rate
 // control, and when it controls the rate itself. One pass, no look-ahead.
 
+#include "encoder/ratecontrol/rate_control.h"
+#include "encoder/bench/bench.h"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -11,19 +14,15 @@
 #include <future>
 #include <string>
 #include <vector>
-
 #include <x264.h>
 #include <x265.h>
-
-#include "encoder/bench/bench.h"
-#include "encoder/ratecontrol/rate_control.h"
 
 namespace {
 
 constexpr int width = 352, height = 288, frameRate = 30;
 constexpr int lumaSize = width * height, chromaSize = lumaSize / 4;
 
-using Picture = std::vector<uint8_t>;
+using Picture = std::vector<std::uint8_t>;
 
 // --- twelve seconds of mixed scenes ---
 
@@ -54,8 +53,8 @@ void Draw(const char* scene, std::vector<Picture>& clip) {
 // --- what the hardware tells of a frame ---
 
 struct Cost {
-    uint32_t intra;
-    uint32_t inter;
+    std::uint32_t intra;
+    std::uint32_t inter;
 };
 
 void Hadamard(int* values, int step) {
@@ -69,8 +68,8 @@ void Hadamard(int* values, int step) {
         }
 }
 
-// How much an 8 x 8 block differs from its prediction.
-uint32_t Satd(const uint8_t* block, const uint8_t* prediction, int stride) {
+/// How much an 8 x 8 block differs from its prediction.
+std::uint32_t Satd(const std::uint8_t* block, const std::uint8_t* prediction, int stride) {
     int difference[64];
     for (int i = 0; i < 64; ++i)
         difference[i] = block[i / 8 * width + i % 8] - prediction[i / 8 * stride + i % 8];
@@ -78,22 +77,22 @@ uint32_t Satd(const uint8_t* block, const uint8_t* prediction, int stride) {
         Hadamard(difference + 8 * i, 1);
     for (int i = 0; i < 8; ++i)
         Hadamard(difference + i, 8);
-    uint32_t sum = 0;
+    std::uint32_t sum = 0;
     for (const int coefficient : difference)
-        sum += static_cast<uint32_t>(std::abs(coefficient));
+        sum += static_cast<std::uint32_t>(std::abs(coefficient));
     return (sum + 2) / 4;
 }
 
-// From the block's neighbours: flat, downward or to the right.
-uint32_t IntraCost(const uint8_t* block, bool hasTop, bool hasLeft) {
-    std::array<uint8_t, 64> flat, down, right;
+/// From the block's neighbours: flat, downward or to the right.
+std::uint32_t IntraCost(const std::uint8_t* block, bool hasTop, bool hasLeft) {
+    std::array<std::uint8_t, 64> flat, down, right;
     int sum = 0, count = 0;
     for (int i = 0; i < 8; ++i) {
         if (hasTop) sum += block[i - width], ++count;
         if (hasLeft) sum += block[i * width - 1], ++count;
     }
-    flat.fill(static_cast<uint8_t>(count ? sum / count : 128));
-    uint32_t best = Satd(block, flat.data(), 8);
+    flat.fill(static_cast<std::uint8_t>(count ? sum / count : 128));
+    std::uint32_t best = Satd(block, flat.data(), 8);
     for (int i = 0; i < 64; ++i) {
         if (hasTop) down[i] = block[i % 8 - width];
         if (hasLeft) right[i] = block[i / 8 * width - 1];
@@ -103,18 +102,18 @@ uint32_t IntraCost(const uint8_t* block, bool hasTop, bool hasLeft) {
     return best;
 }
 
-// From the picture before, by a search in ever smaller steps.
-uint32_t InterCost(const uint8_t* block, const Picture& before, int x, int y) {
+/// From the picture before, by a search in ever smaller steps.
+std::uint32_t InterCost(const std::uint8_t* block, const Picture& before, int x, int y) {
     const auto at = [&](int dx, int dy) {
         const int left = x + dx, top = y + dy;
         if (left < 0 || top < 0 || left + 8 > width || top + 8 > height) return UINT32_MAX;
         return Satd(block, &before[top * width + left], width);
     };
     int dx = 0, dy = 0;
-    uint32_t best = at(0, 0);
+    std::uint32_t best = at(0, 0);
     for (int step = 8; step > 0; step /= 2)
         for (const auto& [sx, sy] : {std::pair{step, 0}, {-step, 0}, {0, step}, {0, -step}}) {
-            const uint32_t cost = at(dx + sx, dy + sy);
+            const std::uint32_t cost = at(dx + sx, dy + sy);
             if (cost >= best) continue;
             best = cost;
             dx += sx;
@@ -127,9 +126,9 @@ Cost Measure(const Picture& picture, const Picture* before) {
     Cost cost = {};
     for (int y = 0; y < height; y += 8)
         for (int x = 0; x < width; x += 8) {
-            const uint8_t* block = &picture[y * width + x];
-            const uint32_t intra = IntraCost(block, y > 0, x > 0);
-            const uint32_t inter = before ? InterCost(block, *before, x, y) : UINT32_MAX;
+            const std::uint8_t* block = &picture[y * width + x];
+            const std::uint32_t intra = IntraCost(block, y > 0, x > 0);
+            const std::uint32_t inter = before ? InterCost(block, *before, x, y) : UINT32_MAX;
             (inter <= intra ? cost.inter : cost.intra) += std::min(inter, intra);
         }
     return cost;
@@ -137,7 +136,7 @@ Cost Measure(const Picture& picture, const Picture* before) {
 
 // --- encoders: one frame in, its bits out ---
 
-constexpr int ownChoice = -1; // of the QP
+constexpr int ownChoice = -1; ///< of the QP
 
 class X264 {
   public:
@@ -200,10 +199,10 @@ class X264 {
 
     x264_t* encoder;
     x264_picture_t picture;
-    int64_t frames = 0;
+    std::int64_t frames = 0;
 };
 
-// Always with forced QPs.
+/// Always with forced QPs.
 class X265 {
   public:
     explicit X265(int) : params(x265_param_alloc()) {
@@ -230,7 +229,7 @@ class X265 {
     double Code(const Picture& pixels, int qp, bool isKey) {
         x265_picture picture;
         x265_picture_init(params, &picture);
-        uint8_t* luma = const_cast<uint8_t*>(pixels.data());
+        std::uint8_t* luma = const_cast<std::uint8_t*>(pixels.data());
         picture.planes[0] = luma;
         picture.planes[1] = luma + lumaSize;
         picture.planes[2] = luma + lumaSize + chromaSize;
@@ -241,10 +240,10 @@ class X265 {
         picture.sliceType = isKey ? X265_TYPE_IDR : X265_TYPE_P;
 
         x265_nal* units = nullptr;
-        uint32_t count = 0;
+        std::uint32_t count = 0;
         x265_encoder_encode(encoder, &units, &count, &picture, nullptr);
         double bits = 0;
-        for (uint32_t i = 0; i < count; ++i)
+        for (std::uint32_t i = 0; i < count; ++i)
             bits += 8.0 * units[i].sizeBytes;
         return bits;
     }
@@ -252,12 +251,12 @@ class X265 {
   private:
     x265_param* params;
     x265_encoder* encoder;
-    int64_t frames = 0;
+    std::int64_t frames = 0;
 };
 
 // --- the measurement ---
 
-// The scenes in one of their orders: each follows the same one in all of them, or comes first.
+/// The scenes in one of their orders: each follows the same one in all of them, or comes first.
 struct Clip {
     std::vector<Picture> pictures;
     std::vector<Cost> costs;
@@ -268,7 +267,7 @@ struct Clip {
             Draw(scene, pictures);
         for (int i = 0; i < clipFrames; ++i)
             costs.push_back(Measure(pictures[i], &pictures[(i + clipFrames - 1) % clipFrames]));
-        for (size_t scene = 0; scene < scenes.size(); ++scene)
+        for (std::size_t scene = 0; scene < scenes.size(); ++scene)
             firstCosts[scene] = Measure(pictures[scene * sceneFrames], nullptr);
     }
 };
@@ -277,7 +276,7 @@ double Miss(double bits, int kilobits) {
     return 100 * (bits / 1000 / clipFrames * frameRate / kilobits - 1);
 }
 
-double MissOfX264(const Clip& clip, size_t firstScene, int kilobits) {
+double MissOfX264(const Clip& clip, std::size_t firstScene, int kilobits) {
     X264 encoder(kilobits);
     double bits = 0;
     for (int i = 0; i < clipFrames; ++i)
@@ -287,8 +286,8 @@ double MissOfX264(const Clip& clip, size_t firstScene, int kilobits) {
 }
 
 template <typename Encoder>
-double MissByUs(const Clip& clip, size_t firstScene, int kilobits) {
-    constexpr uint32_t keyPeriod = 250;
+double MissByUs(const Clip& clip, std::size_t firstScene, int kilobits) {
+    constexpr std::uint32_t keyPeriod = 250;
     sCRCInitParams params = {};
     params.codec = std::is_same_v<Encoder, X265>;
     params.width = width;
@@ -304,8 +303,8 @@ double MissByUs(const Clip& clip, size_t firstScene, int kilobits) {
 
     Encoder encoder(0);
     double bits = 0;
-    for (uint32_t i = 0; i < clipFrames; ++i) {
-        const size_t place = (firstScene * sceneFrames + i) % clipFrames;
+    for (std::uint32_t i = 0; i < clipFrames; ++i) {
+        const std::size_t place = (firstScene * sceneFrames + i) % clipFrames;
         const bool isKey = i % keyPeriod == 0;
         RCFrameInfo info = {};
         info.frameNumber = i;
@@ -318,14 +317,14 @@ double MissByUs(const Clip& clip, size_t firstScene, int kilobits) {
         rateControl.setRateControlFrameInfo(info, {}, 0);
 
         const SliceType type = isKey ? SLICE_TYPE_I : SLICE_TYPE_P;
-        const uint32_t qp =
+        const std::uint32_t qp =
             rateControl.RateControl({.sliceType = type, .encodeOrder = i, .displayOrder = i});
         const double frameBits = encoder.Code(clip.pictures[place], static_cast<int>(qp), isKey);
         bits += frameBits;
 
         const Cost& cost = i == 0 ? clip.firstCosts[firstScene] : clip.costs[place];
         sCRCStatPerFrame statistics = {};
-        statistics.bitsFromTranscode = static_cast<uint32_t>(frameBits);
+        statistics.bitsFromTranscode = static_cast<std::uint32_t>(frameBits);
         statistics.SATDIntraCodedLumaSum = cost.intra;
         statistics.SATDInterCodedLumaSum = cost.inter;
         statistics.statisticsMode = STATISTICS_FINAL_CABAC;
@@ -342,7 +341,7 @@ void Run() {
         int sketch;
     } targets[] = {{300, 2.5, 12}, {600, 2.7, 12}, {1200, 1.8, 11}};
 
-    using Measurement = double (*)(const Clip&, size_t, int);
+    using Measurement = double (*)(const Clip&, std::size_t, int);
     constexpr Measurement measurements[] = {MissByUs<X264>, MissByUs<X265>, MissOfX264};
     std::printf("  bitrate             ours, H.264         ours, H.265      x264 by itself   to "
                 "beat: x264, "
@@ -351,12 +350,12 @@ void Run() {
         std::printf("  %4d kbit/s   ", target.kilobits);
         for (const Measurement measurement : measurements) {
             std::vector<std::future<double>> misses;
-            for (size_t scene = 0; scene < scenes.size(); ++scene)
+            for (std::size_t scene = 0; scene < scenes.size(); ++scene)
                 misses.push_back(std::async(std::launch::async, measurement, std::cref(clip), scene,
                                             target.kilobits));
             const double first = misses[0].get();
             double sum = std::abs(first);
-            for (size_t scene = 1; scene < scenes.size(); ++scene)
+            for (std::size_t scene = 1; scene < scenes.size(); ++scene)
                 sum += std::abs(misses[scene].get());
             std::printf(" %+6.1f %% (%5.1f %%)", first, sum / static_cast<double>(scenes.size()));
         }

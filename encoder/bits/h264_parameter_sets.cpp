@@ -1,28 +1,28 @@
 #include "encoder/bits/h264_parameter_sets.h"
 
-#include <algorithm>
-
 #include "encoder/bits/h264_scaling_list.h"
+
+#include <algorithm>
 
 namespace {
 
-constexpr uint32_t kNalSps = 7;
-constexpr uint32_t kNalPps = 8;
-constexpr uint32_t kBaseline = 66;
-constexpr uint32_t kMain = 77;
+constexpr std::uint32_t kNalSps = 7;
+constexpr std::uint32_t kNalPps = 8;
+constexpr std::uint32_t kBaseline = 66;
+constexpr std::uint32_t kMain = 77;
 
 } // namespace
 
-bool isHighProfile(uint32_t profile_idc) {
-    constexpr uint32_t kHighProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128};
+bool isHighProfile(std::uint32_t profile_idc) {
+    constexpr std::uint32_t kHighProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128};
     return std::ranges::find(kHighProfiles, profile_idc) != std::end(kHighProfiles);
 }
 
-uint32_t SPS::seq_parameter_set_rbsp() {
+std::uint32_t SPS::seq_parameter_set_rbsp() {
     writer_.startUnit();
     writer_.nal_header(1, kNalSps);
     writer_.write_u(params_.profile_idc, 8);
-    for (const uint32_t flag : params_.constraint_set_flag)
+    for (const std::uint32_t flag : params_.constraint_set_flag)
         writer_.write_flag(flag);
     writer_.write_u(0, 2);
     writer_.write_u(params_.level_idc, 8);
@@ -49,7 +49,7 @@ uint32_t SPS::seq_parameter_set_rbsp() {
     writer_.write_flag(params_.VUI.vui_parameters_present_flag);
     if (params_.VUI.vui_parameters_present_flag) vui_parameters();
 
-    const uint32_t bytes = writer_.RbspTrailingBits(params_.header_bytes);
+    const std::uint32_t bytes = writer_.RbspTrailingBits(params_.header_bytes);
     params_.header_len = bytes * 8;
     return bytes;
 }
@@ -77,12 +77,12 @@ void SPS::picture_order_count() {
     writer_.write_se(offset_for_top_to_bottom_field);
     writer_.write_ue(num_ref_frames_in_pic_order_cnt_cycle);
     if (writer_.within(num_ref_frames_in_pic_order_cnt_cycle, 255))
-        for (uint32_t i = 0; i < num_ref_frames_in_pic_order_cnt_cycle; ++i)
+        for (std::uint32_t i = 0; i < num_ref_frames_in_pic_order_cnt_cycle; ++i)
             writer_.write_se(offset_for_ref_frame[i]);
 }
 
-// The record has no aspect ratio, overscan, timing or buffering contents: their flags are 0
-// whatever it says, as a decoder would read contents behind them.
+/// The record has no aspect ratio, overscan, timing or buffering contents: their flags are 0
+/// whatever it says, as a decoder would read contents behind them.
 void SPS::vui_parameters() {
     const H264_VUI_PARAMS& vui = params_.VUI;
     writer_.write_flag(0); // aspect_ratio_info_present_flag
@@ -117,7 +117,7 @@ void SPS::vui_parameters() {
     }
 }
 
-uint32_t PPS::pic_parameter_set_rbsp(const SPS& sps) {
+std::uint32_t PPS::pic_parameter_set_rbsp(const SPS& sps) {
     writer_.startUnit();
     writer_.nal_header(1, kNalPps);
     writer_.write_ue(params_.pic_parameter_set_id);
@@ -138,22 +138,22 @@ uint32_t PPS::pic_parameter_set_rbsp(const SPS& sps) {
     // Decoders of these two profiles know no more fields.
     if (sps.profile_idc() != kBaseline && sps.profile_idc() != kMain) high_profile_fields(sps);
 
-    const uint32_t bytes = writer_.RbspTrailingBits(params_.header_bytes);
+    const std::uint32_t bytes = writer_.RbspTrailingBits(params_.header_bytes);
     params_.header_len = bytes * 8;
     return bytes;
 }
 
 void PPS::slice_groups() {
-    const uint32_t groups = params_.num_slice_groups_minus1 + 1;
-    const uint32_t type = params_.slice_group_map_type;
+    const std::uint32_t groups = params_.num_slice_groups_minus1 + 1;
+    const std::uint32_t type = params_.slice_group_map_type;
     // Type 6 lists the group of every map unit, which nothing here holds.
     if (!writer_.within(params_.num_slice_groups_minus1, 7) || !writer_.within(type, 5)) return;
     writer_.write_ue(type);
     if (type == 0)
-        for (uint32_t group = 0; group < groups; ++group)
+        for (std::uint32_t group = 0; group < groups; ++group)
             writer_.write_ue(run_length_minus1[group]);
     if (type == 2)
-        for (uint32_t group = 0; group + 1 < groups; ++group) {
+        for (std::uint32_t group = 0; group + 1 < groups; ++group) {
             writer_.write_ue(top_left[group]);
             writer_.write_ue(bottom_right[group]);
         }
@@ -166,7 +166,7 @@ void PPS::slice_groups() {
 void PPS::high_profile_fields(const SPS& sps) {
     writer_.write_flag(params_.transform_8x8_mode_flag, params_.pic_scaling_matrix_present_flag);
     if (params_.pic_scaling_matrix_present_flag) {
-        const uint32_t lists8x8 = sps.chroma_format_idc() == 3 ? 6 : 2;
+        const std::uint32_t lists8x8 = sps.chroma_format_idc() == 3 ? 6 : 2;
         H264ScalingLists{pic_scaling_list_present_flag, UseDefaultScalingMatrixFlag, ScalingList4x4,
                          ScalingList8x8}
             .write(writer_, params_.transform_8x8_mode_flag ? 6 + lists8x8 : 6);

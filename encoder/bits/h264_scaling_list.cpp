@@ -4,11 +4,11 @@
 
 namespace {
 
-constexpr uint8_t kDefault4x4[2][16] = {
+constexpr std::uint8_t kDefault4x4[2][16] = {
     {6, 13, 13, 20, 20, 20, 28, 28, 28, 28, 32, 32, 32, 37, 37, 42},
     {10, 14, 14, 20, 20, 20, 24, 24, 24, 24, 27, 27, 27, 30, 30, 34},
 };
-constexpr uint8_t kDefault8x8[2][64] = {
+constexpr std::uint8_t kDefault8x8[2][64] = {
     {6,  10, 10, 13, 11, 13, 16, 16, 16, 16, 18, 18, 18, 18, 18, 23, 23, 23, 23, 23, 23, 25,
      25, 25, 25, 25, 25, 25, 27, 27, 27, 27, 27, 27, 27, 27, 29, 29, 29, 29, 29, 29, 29, 31,
      31, 31, 31, 31, 31, 33, 33, 33, 33, 33, 36, 36, 36, 36, 38, 38, 38, 40, 40, 42},
@@ -17,20 +17,20 @@ constexpr uint8_t kDefault8x8[2][64] = {
      27, 27, 27, 27, 27, 28, 28, 28, 28, 28, 30, 30, 30, 30, 32, 32, 32, 33, 33, 35},
 };
 
-void writeList(WriteBits& writer, std::span<int16_t> list, std::span<const uint8_t> defaults,
-               bool useDefault) {
+void writeList(WriteBits& writer, std::span<std::int16_t> list,
+               std::span<const std::uint8_t> defaults, bool useDefault) {
     // A scale of 0 means "as before"; in the first place, where nothing was before, "the default".
-    if (useDefault || uint8_t(list[0]) == 0) {
+    if (useDefault || std::uint8_t(list[0]) == 0) {
         writer.write_se(-8);
         std::ranges::copy(defaults, list.begin());
         return;
     }
-    uint8_t last = 8;
+    std::uint8_t last = 8;
     bool repeat = false;
-    for (int16_t& entry : list) {
+    for (std::int16_t& entry : list) {
         if (!repeat) {
-            const uint8_t next = uint8_t(entry);
-            writer.write_se(int8_t(next - last));
+            const std::uint8_t next = std::uint8_t(entry);
+            writer.write_se(std::int8_t(next - last));
             repeat = next == 0;
             if (!repeat) last = next;
         }
@@ -40,8 +40,8 @@ void writeList(WriteBits& writer, std::span<int16_t> list, std::span<const uint8
 
 } // namespace
 
-void H264ScalingLists::write(WriteBits& writer, uint32_t count) const {
-    for (uint32_t i = 0; i < count; ++i) {
+void H264ScalingLists::write(WriteBits& writer, std::uint32_t count) const {
+    for (std::uint32_t i = 0; i < count; ++i) {
         writer.write_flag(present[i]);
         if (!present[i]) continue;
         // 4x4 lists come as three for intra and three for inter blocks, 8x8 lists take turns.

@@ -1,31 +1,32 @@
 #include "encoder/bits/h264_slice_header.h"
 
-#include <cstring>
-
 #include "encoder/bits/h264_parameter_sets.h"
 #include "encoder/records/frame.h"
 
+#include <cstring>
+
 namespace {
 
-// Types 5 to 9 mean the same, and that the picture's other slices are of that type too.
-uint32_t kind(const H264_SLICE_HEADER_PARAMS& record) { return record.slice_type % 5; }
+/// Types 5 to 9 mean the same, and that the picture's other slices are of that type too.
+std::uint32_t kind(const H264_SLICE_HEADER_PARAMS& record) { return record.slice_type % 5; }
 
-bool isP(uint32_t type) { return type == SLICE_TYPE_P || type == SLICE_TYPE_SP; }
+bool isP(std::uint32_t type) { return type == SLICE_TYPE_P || type == SLICE_TYPE_SP; }
 
-// Runs a part of the header and counts its bits, without the bytes that prevent emulation.
+/// Runs a part of the header and counts its bits, without the bytes that prevent emulation.
 template <typename Part>
-uint32_t countBits(WriteBits& writer, Part part) {
-    const uint64_t total = writer.totalBits();
-    const uint8_t emulation = writer.emulationBits();
+std::uint32_t countBits(WriteBits& writer, Part part) {
+    const std::uint64_t total = writer.totalBits();
+    const std::uint8_t emulation = writer.emulationBits();
     part();
-    return uint32_t(writer.totalBits() - total) - uint8_t(writer.emulationBits() - emulation);
+    return std::uint32_t(writer.totalBits() - total) -
+           std::uint8_t(writer.emulationBits() - emulation);
 }
 
 void modify(WriteBits& writer, const H264_REF_PIC_LIST_MODIFICATION& list) {
     writer.write_flag(list.ref_pic_list_modification_flag);
     if (!list.ref_pic_list_modification_flag) return;
-    for (uint32_t i = 0; i < std::size(list.modification_of_pic_nums_idc); ++i) {
-        const uint32_t operation = list.modification_of_pic_nums_idc[i];
+    for (std::uint32_t i = 0; i < std::size(list.modification_of_pic_nums_idc); ++i) {
+        const std::uint32_t operation = list.modification_of_pic_nums_idc[i];
         if (!writer.within(operation, 3)) return;
         writer.write_ue(operation);
         if (operation == 3) return;
@@ -36,18 +37,18 @@ void modify(WriteBits& writer, const H264_REF_PIC_LIST_MODIFICATION& list) {
 }
 
 struct ListWeights {
-    const uint8_t* lumaFlag;
-    const uint8_t* chromaFlag;
-    const int8_t* lumaWeight;
-    const int8_t* lumaOffset;
-    const int8_t (*chromaWeight)[2];
-    const int16_t (*chromaOffset)[2];
+    const std::uint8_t* lumaFlag;
+    const std::uint8_t* chromaFlag;
+    const std::int8_t* lumaWeight;
+    const std::int8_t* lumaOffset;
+    const std::int8_t (*chromaWeight)[2];
+    const std::int16_t (*chromaOffset)[2];
 };
 
-void writeWeights(WriteBits& writer, const ListWeights& list, int32_t lastIndex, bool chroma) {
+void writeWeights(WriteBits& writer, const ListWeights& list, std::int32_t lastIndex, bool chroma) {
     // The table holds 16 references a list.
-    if (lastIndex >= 0 && !writer.within(uint32_t(lastIndex), 15)) return;
-    for (int32_t i = 0; i <= lastIndex; ++i) {
+    if (lastIndex >= 0 && !writer.within(std::uint32_t(lastIndex), 15)) return;
+    for (std::int32_t i = 0; i <= lastIndex; ++i) {
         writer.write_flag(list.lumaFlag[i]);
         if (list.lumaFlag[i]) {
             writer.write_se(list.lumaWeight[i]);
@@ -56,7 +57,7 @@ void writeWeights(WriteBits& writer, const ListWeights& list, int32_t lastIndex,
         if (!chroma) continue;
         writer.write_flag(list.chromaFlag[i]);
         if (list.chromaFlag[i])
-            for (uint32_t component = 0; component < 2; ++component) {
+            for (std::uint32_t component = 0; component < 2; ++component) {
                 writer.write_se(list.chromaWeight[i][component]);
                 writer.write_se(list.chromaOffset[i][component]);
             }
@@ -65,12 +66,12 @@ void writeWeights(WriteBits& writer, const ListWeights& list, int32_t lastIndex,
 
 } // namespace
 
-uint32_t Slice::slice_header(WriteBits& writer, const H264_SEQUENCE_HEADER_PARAMS& sps,
-                             const H264_PICTURE_HEADER_PARAMS& pps, bool omitFirstMb) {
-    const uint32_t type = kind(*record_);
+std::uint32_t Slice::slice_header(WriteBits& writer, const H264_SEQUENCE_HEADER_PARAMS& sps,
+                                  const H264_PICTURE_HEADER_PARAMS& pps, bool omitFirstMb) {
+    const std::uint32_t type = kind(*record_);
     const bool separatePlanes = hasSeparatePlanes(sps);
     ChromaArrayType_ = separatePlanes                   ? 0
-                       : isHighProfile(sps.profile_idc) ? uint16_t(sps.chroma_format_idc)
+                       : isHighProfile(sps.profile_idc) ? std::uint16_t(sps.chroma_format_idc)
                                                         : 1;
 
     return countBits(writer, [&] {
@@ -133,8 +134,8 @@ void Slice::picture_order_count(WriteBits& writer, const H264_SEQUENCE_HEADER_PA
 
 void Slice::reference_counts(WriteBits& writer, const H264_PICTURE_HEADER_PARAMS& pps) {
     const bool isB = kind(*record_) == SLICE_TYPE_B;
-    const uint32_t l0 = uint32_t(record_->num_ref_idx_l0_active_minus1);
-    const uint32_t l1 = uint32_t(record_->num_ref_idx_l1_active_minus1);
+    const std::uint32_t l0 = std::uint32_t(record_->num_ref_idx_l0_active_minus1);
+    const std::uint32_t l1 = std::uint32_t(record_->num_ref_idx_l1_active_minus1);
     record_->num_ref_idx_active_override_flag =
         l0 != pps.num_ref_idx_l0_default_active_minus1 ||
         (isB && l1 != pps.num_ref_idx_l1_default_active_minus1);
@@ -144,8 +145,8 @@ void Slice::reference_counts(WriteBits& writer, const H264_PICTURE_HEADER_PARAMS
     if (isB) writer.write_ue(l1);
 }
 
-uint32_t Slice::ref_pic_list_modification(WriteBits& writer) {
-    const uint32_t type = kind(*record_);
+std::uint32_t Slice::ref_pic_list_modification(WriteBits& writer) {
+    const std::uint32_t type = kind(*record_);
     return countBits(writer, [&] {
         if (type != SLICE_TYPE_I && type != SLICE_TYPE_SI)
             modify(writer, record_->ref_pic_list_modification_l0);
@@ -153,7 +154,7 @@ uint32_t Slice::ref_pic_list_modification(WriteBits& writer) {
     });
 }
 
-uint32_t Slice::pred_weight_table(WriteBits& writer) {
+std::uint32_t Slice::pred_weight_table(WriteBits& writer) {
     const MIREL_PRED_WEIGHT_TABLE& wp = record_->wp;
     const bool chroma = ChromaArrayType_ != 0;
     return countBits(writer, [&] {
@@ -171,7 +172,7 @@ uint32_t Slice::pred_weight_table(WriteBits& writer) {
     });
 }
 
-uint32_t Slice::dec_ref_pic_marking(WriteBits& writer) {
+std::uint32_t Slice::dec_ref_pic_marking(WriteBits& writer) {
     const H264_DEC_REF_PIC_MARKING& marking = record_->dec_ref_pic_marking;
     return countBits(writer, [&] {
         if (record_->IdrPicFlag) {
@@ -181,8 +182,8 @@ uint32_t Slice::dec_ref_pic_marking(WriteBits& writer) {
         }
         writer.write_flag(marking.adaptive_ref_pic_marking_mode_flag);
         if (!marking.adaptive_ref_pic_marking_mode_flag) return;
-        for (uint32_t i = 0; i < std::size(marking.memory_management_control_operation); ++i) {
-            const uint32_t operation = marking.memory_management_control_operation[i];
+        for (std::uint32_t i = 0; i < std::size(marking.memory_management_control_operation); ++i) {
+            const std::uint32_t operation = marking.memory_management_control_operation[i];
             if (!writer.within(operation, 6)) return;
             writer.write_ue(operation);
             if (operation == 0) return;
@@ -196,10 +197,10 @@ uint32_t Slice::dec_ref_pic_marking(WriteBits& writer) {
     });
 }
 
-uint32_t Slice::generateSliceHeaderInKF(const H264_SEQUENCE_HEADER_PARAMS& sps,
-                                        const H264_PICTURE_HEADER_PARAMS& pps) {
+std::uint32_t Slice::generateSliceHeaderInKF(const H264_SEQUENCE_HEADER_PARAMS& sps,
+                                             const H264_PICTURE_HEADER_PARAMS& pps) {
     WriteBits writer;
-    const uint32_t bits = slice_header(writer, sps, pps, true);
+    const std::uint32_t bits = slice_header(writer, sps, pps, true);
     writer.align();
     if (writer.bytes().size() > sizeof(record_->header_bytes))
         writer.fail(MIREL_STATUS_HEADER_BUFFER_TOO_SMALL);

@@ -3,11 +3,11 @@
 #include "encoder/bits/hevc_scaling_list_data.h"
 
 namespace {
-constexpr uint32_t kNalSps = 33;
-constexpr uint32_t kNalPps = 34;
+constexpr std::uint32_t kNalSps = 33;
+constexpr std::uint32_t kNalPps = 34;
 } // namespace
 
-uint32_t HEVC_SPS::seq_parameter_set_rbsp(const HEVC_RPS& rps) {
+std::uint32_t HEVC_SPS::seq_parameter_set_rbsp(const HEVC_RPS& rps) {
     writer_.startUnit();
     writer_.hevc_nal_header(kNalSps, 0, 1);
     writer_.write_u(params_.sps_video_parameter_set_id, 4);
@@ -23,7 +23,7 @@ uint32_t HEVC_SPS::seq_parameter_set_rbsp(const HEVC_RPS& rps) {
     if (params_.VUI.vui_parameters_present_flag) vui_parameters();
     writer_.write_flag(0); // sps_extension_present_flag: the record has no extension
 
-    const uint32_t bytes = writer_.RbspTrailingBits(params_.header_bytes);
+    const std::uint32_t bytes = writer_.RbspTrailingBits(params_.header_bytes);
     params_.header_len = bytes * 8;
     params_.epc = bytes ? 32 + writer_.emulationBits() : 0;
     return bytes;
@@ -47,10 +47,10 @@ void HEVC_SPS::pictureFormat() {
     writer_.write_ue(params_.bit_depth_chroma_minus8);
     writer_.write_ue(params_.log2_max_pic_order_cnt_lsb_minus4);
 
-    const uint32_t maxSubLayer = params_.sps_max_sub_layers_minus1;
+    const std::uint32_t maxSubLayer = params_.sps_max_sub_layers_minus1;
     writer_.write_flag(params_.sps_sub_layer_ordering_info_present_flag);
     if (!writer_.within(maxSubLayer, 6)) return;
-    for (uint32_t i = params_.sps_sub_layer_ordering_info_present_flag ? 0 : maxSubLayer;
+    for (std::uint32_t i = params_.sps_sub_layer_ordering_info_present_flag ? 0 : maxSubLayer;
          i <= maxSubLayer; ++i) {
         writer_.write_ue(params_.sps_max_dec_pic_buffering_minus1[i]);
         writer_.write_ue(params_.sps_max_num_reorder_pics[i]);
@@ -83,10 +83,10 @@ void HEVC_SPS::coding_tools() {
 }
 
 void HEVC_SPS::reference_sets(const HEVC_RPS& rps) {
-    const uint32_t sets = rps.params().strps.num_short_term_ref_pic_sets;
+    const std::uint32_t sets = rps.params().strps.num_short_term_ref_pic_sets;
     writer_.write_ue(sets);
     if (!writer_.within(sets, HEVC_SPS_SHORT_TERM_RPS::kMaxSets)) return;
-    for (uint32_t set = 0; set < sets; ++set)
+    for (std::uint32_t set = 0; set < sets; ++set)
         rps.short_term_ref_pic_set(set, sets, set - 1, writer_);
 
     const HEVC_SPS_LONG_TERM_RPS& longTerm = rps.params().ltrps;
@@ -97,18 +97,18 @@ void HEVC_SPS::reference_sets(const HEVC_RPS& rps) {
                         std::size(longTerm.lt_ref_pic_poc_lsb_sps)) ||
         !writer_.within(params_.log2_max_pic_order_cnt_lsb_minus4, 12))
         return;
-    for (uint32_t i = 0; i < longTerm.num_long_term_ref_pics_sps; ++i) {
+    for (std::uint32_t i = 0; i < longTerm.num_long_term_ref_pics_sps; ++i) {
         writer_.write_u(longTerm.lt_ref_pic_poc_lsb_sps[i],
                         params_.log2_max_pic_order_cnt_lsb_minus4 + 4);
         writer_.write_flag(longTerm.used_by_curr_pic_lt_sps_flag[i]);
     }
 }
 
-// The record has no overscan or timing contents: their flags are 0 whatever it says, as a decoder
-// would read contents behind them.
+/// The record has no overscan or timing contents: their flags are 0 whatever it says, as a decoder
+/// would read contents behind them.
 void HEVC_SPS::vui_parameters() {
     const HEVC_VUI_PARAMS& vui = params_.VUI;
-    constexpr uint32_t kExtendedSar = 255;
+    constexpr std::uint32_t kExtendedSar = 255;
 
     writer_.write_flag(vui.aspect_ratio_info_present_flag);
     if (vui.aspect_ratio_info_present_flag) {
@@ -156,7 +156,7 @@ void HEVC_SPS::vui_parameters() {
     }
 }
 
-uint32_t HEVC_PPS::pic_parameter_set_rbsp(uint32_t offsets) {
+std::uint32_t HEVC_PPS::pic_parameter_set_rbsp(std::uint32_t offsets) {
     writer_.startUnit();
     writer_.hevc_nal_header(kNalPps, 0, 1);
     writer_.write_ue(params_.pps_pic_parameter_set_id);
@@ -188,12 +188,12 @@ uint32_t HEVC_PPS::pic_parameter_set_rbsp(uint32_t offsets) {
     writer_.write_flag(params_.slice_segment_header_extension_present_flag);
     extension();
 
-    const uint32_t used = params_.header_len / 8;
+    const std::uint32_t used = params_.header_len / 8;
     if (used > area_.size()) {
         writer_.fail(MIREL_STATUS_HEADER_BUFFER_TOO_SMALL);
         return 0;
     }
-    const uint32_t bytes = writer_.RbspTrailingBits(area_.subspan(used));
+    const std::uint32_t bytes = writer_.RbspTrailingBits(area_.subspan(used));
     params_.header_len += bytes * 8;
     params_.epc = bytes ? 32 + writer_.emulationBits() : 0;
     return bytes;
@@ -206,9 +206,9 @@ void HEVC_PPS::tiles() {
     if (!params_.uniform_spacing_flag &&
         writer_.within(params_.num_tile_columns_minus1, std::size(params_.column_width_minus1)) &&
         writer_.within(params_.num_tile_rows_minus1, std::size(params_.row_height_minus1))) {
-        for (uint32_t i = 0; i < params_.num_tile_columns_minus1; ++i)
+        for (std::uint32_t i = 0; i < params_.num_tile_columns_minus1; ++i)
             writer_.write_ue(params_.column_width_minus1[i]);
-        for (uint32_t i = 0; i < params_.num_tile_rows_minus1; ++i)
+        for (std::uint32_t i = 0; i < params_.num_tile_rows_minus1; ++i)
             writer_.write_ue(params_.row_height_minus1[i]);
     }
     writer_.write_flag(params_.loop_filter_across_tiles_enabled_flag);
@@ -225,7 +225,7 @@ void HEVC_PPS::deblocking() {
     }
 }
 
-// Of the extensions the record has only the one for more colour ranges.
+/// Of the extensions the record has only the one for more colour ranges.
 void HEVC_PPS::extension() {
     writer_.write_flag(params_.pps_extension_flag);
     if (!params_.pps_extension_flag) return;
@@ -241,7 +241,7 @@ void HEVC_PPS::extension() {
         writer_.write_ue(params_.diff_cu_chroma_qp_offset_depth);
         writer_.write_ue(params_.chroma_qp_offset_list_len_minus1);
         if (writer_.within(params_.chroma_qp_offset_list_len_minus1, 5))
-            for (uint32_t i = 0; i <= params_.chroma_qp_offset_list_len_minus1; ++i) {
+            for (std::uint32_t i = 0; i <= params_.chroma_qp_offset_list_len_minus1; ++i) {
                 writer_.write_se(params_.cb_qp_offset_list[i]);
                 writer_.write_se(params_.cr_qp_offset_list[i]);
             }

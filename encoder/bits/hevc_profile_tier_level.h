@@ -1,20 +1,20 @@
 #pragma once
 
-#include <cstdint>
-
 #include "encoder/bits/write_bits.h"
 #include "encoder/records/hevc_parameter_sets.h"
 
-// Writes profile_tier_level() for the video and the sequence parameter set.
+#include <cstdint>
+
+/// Writes profile_tier_level() for the video and the sequence parameter set.
 class HEVC_PTL {
   public:
     explicit HEVC_PTL(const HEVC_PROFILE_TIER_LEVEL& record) : record_(record) {}
 
     void ptl_parameters(WriteBits& writer, bool profilePresentFlag,
-                        uint32_t maxNumSubLayersMinus1) const;
+                        std::uint32_t maxNumSubLayersMinus1) const;
 
   private:
-    void sub_layer(WriteBits& writer, uint32_t layer) const;
+    void sub_layer(WriteBits& writer, std::uint32_t layer) const;
 
     const HEVC_PROFILE_TIER_LEVEL& record_;
 };

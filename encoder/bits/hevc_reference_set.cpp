@@ -4,25 +4,27 @@
 
 namespace {
 
-constexpr uint32_t kMaxPictures = 16; // places in a set's arrays
+constexpr std::uint32_t kMaxPictures = 16; ///< places in a set's arrays
 
-void writePictures(WriteBits& writer, uint32_t count, const uint32_t (&deltas)[kMaxPictures],
-                   const uint8_t (&used)[kMaxPictures]) {
-    for (uint32_t i = 0; i < count; ++i) {
+void writePictures(WriteBits& writer, std::uint32_t count,
+                   const std::uint32_t (&deltas)[kMaxPictures],
+                   const std::uint8_t (&used)[kMaxPictures]) {
+    for (std::uint32_t i = 0; i < count; ++i) {
         writer.write_ue(deltas[i]);
         writer.write_flag(used[i]);
     }
 }
 
-int32_t countUsed(std::span<const uint8_t, kMaxPictures> used, uint32_t count) {
+std::int32_t countUsed(std::span<const std::uint8_t, kMaxPictures> used, std::uint32_t count) {
     const auto places = used.first(std::min(count, kMaxPictures));
-    return int32_t(places.size() - size_t(std::ranges::count(places, 0)));
+    return std::int32_t(places.size() - std::size_t(std::ranges::count(places, 0)));
 }
 
 } // namespace
 
-void HEVC_RPS::short_term_ref_pic_set(uint32_t stRpsIdx, uint32_t num_short_term_ref_pic_sets,
-                                      uint32_t RefRpsIdx, WriteBits& writer) const {
+void HEVC_RPS::short_term_ref_pic_set(std::uint32_t stRpsIdx,
+                                      std::uint32_t num_short_term_ref_pic_sets,
+                                      std::uint32_t RefRpsIdx, WriteBits& writer) const {
     const HEVC_SHORT_TERM_RPS& set = params_.strps.rps[stRpsIdx];
     if (stRpsIdx != 0) writer.write_flag(set.inter_ref_pic_set_prediction_flag);
     if (stRpsIdx != 0 && set.inter_ref_pic_set_prediction_flag) {
@@ -30,9 +32,9 @@ void HEVC_RPS::short_term_ref_pic_set(uint32_t stRpsIdx, uint32_t num_short_term
         writer.write_flag(set.delta_rps_sign);
         writer.write_ue(set.abs_delta_rps_minus1);
         if (!writer.within(RefRpsIdx, stRpsIdx - 1)) return;
-        const uint32_t last = params_.strps.rps[RefRpsIdx].NumDeltaPocs;
+        const std::uint32_t last = params_.strps.rps[RefRpsIdx].NumDeltaPocs;
         if (!writer.within(last, kMaxPictures - 1)) return;
-        for (uint32_t i = 0; i <= last; ++i) {
+        for (std::uint32_t i = 0; i <= last; ++i) {
             writer.write_flag(set.used_by_curr_pic_flag[i]);
             if (!set.used_by_curr_pic_flag[i]) writer.write_flag(set.use_delta_flag[i]);
         }
@@ -55,7 +57,8 @@ void HEVC_RPS::updateNumPocTotalCurr() {
     const HEVC_SLICE_LONG_TERM_RPS& longTerm = params_.slice.ltrps;
     NumPicTotalCurr_ = countUsed(set.UsedByCurrPicS0, set.NumNegativePics) +
                        countUsed(set.UsedByCurrPicS1, set.NumPositivePics);
-    const uint64_t entries = uint64_t(longTerm.num_long_term_sps) + longTerm.num_long_term_pics;
-    for (uint32_t i = 0; i < std::min<uint64_t>(entries, kMaxPictures); ++i)
+    const std::uint64_t entries =
+        std::uint64_t(longTerm.num_long_term_sps) + longTerm.num_long_term_pics;
+    for (std::uint32_t i = 0; i < std::min<std::uint64_t>(entries, kMaxPictures); ++i)
         NumPicTotalCurr_ += longTerm.UsedByCurrPicLt[i] != 0;
 }

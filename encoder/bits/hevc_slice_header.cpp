@@ -1,20 +1,22 @@
 #include "encoder/bits/hevc_slice_header.h"
 
-#include <bit>
-#include <cstring>
-
 #include "encoder/bits/hevc_parameter_sets.h"
 #include "encoder/records/frame.h"
 
+#include <bit>
+#include <cstring>
+
 namespace {
 
-// Ceil(Log2(count)): the bits that tell one of so many apart.
-uint32_t indexBits(uint64_t count) { return count < 2 ? 0 : uint32_t(std::bit_width(count - 1)); }
+/// Ceil(Log2(count)): the bits that tell one of so many apart.
+std::uint32_t indexBits(std::uint64_t count) {
+    return count < 2 ? 0 : std::uint32_t(std::bit_width(count - 1));
+}
 
-bool isIrap(uint32_t nal_unit_type) { return nal_unit_type >= 16 && nal_unit_type <= 23; }
-bool isIdr(uint32_t nal_unit_type) { return nal_unit_type == 19 || nal_unit_type == 20; }
+bool isIrap(std::uint32_t nal_unit_type) { return nal_unit_type >= 16 && nal_unit_type <= 23; }
+bool isIdr(std::uint32_t nal_unit_type) { return nal_unit_type == 19 || nal_unit_type == 20; }
 
-// Whether the slice has a deblocking filter of its own.
+/// Whether the slice has a deblocking filter of its own.
 bool overridesFilter(const HEVC_SLICE_HEADER_PARAMS& slice, const HEVC_PICTURE_HEADER_PARAMS& pps) {
     return pps.deblocking_filter_control_present_flag &&
            pps.deblocking_filter_override_enabled_flag && slice.deblocking_filter_override_flag;
@@ -26,9 +28,9 @@ struct HEVC_Slice::Sets {
     const HEVC_SEQUENCE_HEADER_PARAMS& sps;
     const HEVC_PICTURE_HEADER_PARAMS& pps;
     const HEVC_RPS& rps;
-    uint32_t nal_unit_type;
+    std::uint32_t nal_unit_type;
 
-    uint32_t pocLsbBits() const { return sps.log2_max_pic_order_cnt_lsb_minus4 + 4; }
+    std::uint32_t pocLsbBits() const { return sps.log2_max_pic_order_cnt_lsb_minus4 + 4; }
 };
 
 void HEVC_Slice::inferAbsentFields(const HEVC_SEQUENCE_HEADER_PARAMS& sps,
@@ -54,11 +56,11 @@ void HEVC_Slice::inferAbsentFields(const HEVC_SEQUENCE_HEADER_PARAMS& sps,
     record_.slice_tc_offset_div2 = control ? pps.pps_tc_offset_div2 : 0;
 }
 
-uint32_t HEVC_Slice::slice_header(WriteBits& writer, const HEVC_SEQUENCE_HEADER_PARAMS& sps,
-                                  const HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS& rps,
-                                  uint32_t nal_unit_type, uint32_t temporalId) {
+std::uint32_t HEVC_Slice::slice_header(WriteBits& writer, const HEVC_SEQUENCE_HEADER_PARAMS& sps,
+                                       const HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS& rps,
+                                       std::uint32_t nal_unit_type, std::uint32_t temporalId) {
     const Sets sets{sps, pps, rps, nal_unit_type};
-    ChromaArrayType_ = hasSeparatePlanes(sps) ? 0 : uint16_t(sps.chroma_format_idc);
+    ChromaArrayType_ = hasSeparatePlanes(sps) ? 0 : std::uint16_t(sps.chroma_format_idc);
 
     writer.startUnit();
     writer.within(temporalId, 6);
@@ -72,19 +74,19 @@ uint32_t HEVC_Slice::slice_header(WriteBits& writer, const HEVC_SEQUENCE_HEADER_
             pps.dependent_slice_segments_enabled_flag && record_.dependent_slice_segment_flag;
         if (pps.dependent_slice_segments_enabled_flag) writer.write_flag(dependent);
         writer.write_u(record_.slice_segment_address,
-                       indexBits(uint64_t(sps.picWidthInCtbsY) * sps.picHeightInCtbsY));
+                       indexBits(std::uint64_t(sps.picWidthInCtbsY) * sps.picHeightInCtbsY));
     }
     if (!dependent) independent_segment(writer, sets);
     if (pps.tiles_enabled_flag || pps.entropy_coding_sync_enabled_flag) entry_points(writer);
     if (pps.slice_segment_header_extension_present_flag) extension(writer);
     writer.write_flag(1);
     writer.align();
-    return uint32_t(writer.totalBits());
+    return std::uint32_t(writer.totalBits());
 }
 
 void HEVC_Slice::independent_segment(WriteBits& writer, const Sets& sets) {
     const auto& [sps, pps, rps, nal_unit_type] = sets;
-    constexpr uint8_t kCodedTypes[] = {1, 0, 2}; // P, B, I
+    constexpr std::uint8_t kCodedTypes[] = {1, 0, 2}; // P, B, I
     if (!writer.within(pps.num_extra_slice_header_bits, 7) ||
         !writer.within(record_.slice_type, SLICE_TYPE_I))
         return;
@@ -103,7 +105,7 @@ void HEVC_Slice::independent_segment(WriteBits& writer, const Sets& sets) {
 
 void HEVC_Slice::reference_sets(WriteBits& writer, const Sets& sets) {
     const HEVC_RPS_PARAMS& rps = sets.rps.params();
-    const uint32_t count = rps.strps.num_short_term_ref_pic_sets;
+    const std::uint32_t count = rps.strps.num_short_term_ref_pic_sets;
     if (!writer.within(sets.sps.log2_max_pic_order_cnt_lsb_minus4, 12) ||
         !writer.within(count, HEVC_SPS_SHORT_TERM_RPS::kMaxSets))
         return;
@@ -121,15 +123,15 @@ void HEVC_Slice::reference_sets(WriteBits& writer, const Sets& sets) {
 
 void HEVC_Slice::long_term_pictures(WriteBits& writer, const Sets& sets) {
     const HEVC_SLICE_LONG_TERM_RPS& pictures = sets.rps.params().slice.ltrps;
-    const uint32_t inSps = sets.rps.params().ltrps.num_long_term_ref_pics_sps;
-    const uint32_t fromSps = inSps > 0 ? pictures.num_long_term_sps : 0;
-    constexpr uint32_t kPlaces = std::size(decltype(pictures.poc_lsb_lt){});
+    const std::uint32_t inSps = sets.rps.params().ltrps.num_long_term_ref_pics_sps;
+    const std::uint32_t fromSps = inSps > 0 ? pictures.num_long_term_sps : 0;
+    constexpr std::uint32_t kPlaces = std::size(decltype(pictures.poc_lsb_lt){});
     if (!writer.within(fromSps, kPlaces) ||
         !writer.within(pictures.num_long_term_pics, kPlaces - fromSps))
         return;
     if (inSps > 0) writer.write_ue(fromSps);
     writer.write_ue(pictures.num_long_term_pics);
-    for (uint32_t i = 0; i < fromSps + pictures.num_long_term_pics; ++i) {
+    for (std::uint32_t i = 0; i < fromSps + pictures.num_long_term_pics; ++i) {
         if (i < fromSps) {
             writer.write_u(pictures.lt_idx_sps[i], indexBits(inSps));
         } else {
@@ -146,12 +148,12 @@ void HEVC_Slice::prediction(WriteBits& writer, const Sets& sets) {
     const HEVC_PICTURE_HEADER_PARAMS& pps = sets.pps;
     const bool isB = record_.slice_type == SLICE_TYPE_B;
     // A list has at most 15 entries; without any, -1, the slice would be an I slice.
-    if (!writer.within(uint32_t(record_.num_ref_idx_l0_active_minus1), 14) ||
-        (isB && !writer.within(uint32_t(record_.num_ref_idx_l1_active_minus1), 14)))
+    if (!writer.within(std::uint32_t(record_.num_ref_idx_l0_active_minus1), 14) ||
+        (isB && !writer.within(std::uint32_t(record_.num_ref_idx_l1_active_minus1), 14)))
         return;
     reference_counts(writer, sets);
     if (pps.lists_modification_present_flag && sets.rps.NumPicTotalCurr() > 1)
-        list_modification(writer, indexBits(uint64_t(sets.rps.NumPicTotalCurr())));
+        list_modification(writer, indexBits(std::uint64_t(sets.rps.NumPicTotalCurr())));
     if (isB) writer.write_flag(record_.mvd_l1_zero_flag);
     if (pps.cabac_init_present_flag) writer.write_flag(record_.cabac_init_flag);
     if (sets.sps.sps_temporal_mvp_enabled_flag && record_.slice_temporal_mvp_enabled_flag) {
@@ -167,8 +169,8 @@ void HEVC_Slice::prediction(WriteBits& writer, const Sets& sets) {
 
 void HEVC_Slice::reference_counts(WriteBits& writer, const Sets& sets) {
     const bool isB = record_.slice_type == SLICE_TYPE_B;
-    const uint32_t l0 = uint32_t(record_.num_ref_idx_l0_active_minus1);
-    const uint32_t l1 = uint32_t(record_.num_ref_idx_l1_active_minus1);
+    const std::uint32_t l0 = std::uint32_t(record_.num_ref_idx_l0_active_minus1);
+    const std::uint32_t l1 = std::uint32_t(record_.num_ref_idx_l1_active_minus1);
     if (l0 != sets.pps.num_ref_idx_l0_default_active_minus1 ||
         (isB && l1 != sets.pps.num_ref_idx_l1_default_active_minus1))
         record_.num_ref_idx_active_override_flag = 1;
@@ -178,11 +180,12 @@ void HEVC_Slice::reference_counts(WriteBits& writer, const Sets& sets) {
     if (isB) writer.write_ue(l1);
 }
 
-void HEVC_Slice::list_modification(WriteBits& writer, uint32_t bits) {
+void HEVC_Slice::list_modification(WriteBits& writer, std::uint32_t bits) {
     const HEVC_REF_PIC_LIST_MOD& lists = record_.ref_pic_list_mod;
-    const auto write = [&](uint8_t flag, const uint32_t(&entries)[15], int32_t last) {
+    const auto write = [&](std::uint8_t flag, const std::uint32_t(&entries)[15],
+                           std::int32_t last) {
         writer.write_flag(flag);
-        for (int32_t i = 0; flag && i <= last; ++i)
+        for (std::int32_t i = 0; flag && i <= last; ++i)
             writer.write_u(entries[i], bits);
     };
     write(lists.ref_pic_list_modification_flag_l0, lists.list_entry_l0,
@@ -192,27 +195,28 @@ void HEVC_Slice::list_modification(WriteBits& writer, uint32_t bits) {
               record_.num_ref_idx_l1_active_minus1);
 }
 
-uint32_t HEVC_Slice::pred_weight_table(WriteBits& writer) {
+std::uint32_t HEVC_Slice::pred_weight_table(WriteBits& writer) {
     const MIREL_PRED_WEIGHT_TABLE& wp = record_.wp;
     const bool chroma = ChromaArrayType_ != 0;
-    const uint64_t total = writer.totalBits();
-    const uint8_t emulation = writer.emulationBits();
+    const std::uint64_t total = writer.totalBits();
+    const std::uint8_t emulation = writer.emulationBits();
 
-    const auto write = [&](int32_t last, const uint8_t(&lumaFlag)[16],
-                           const uint8_t(&chromaFlag)[16], const int8_t(&lumaWeight)[16],
-                           const int8_t(&lumaOffset)[16], const int8_t(&chromaWeight)[16][2],
-                           const int16_t(&chromaOffset)[16][2]) {
-        if (last >= 0 && !writer.within(uint32_t(last), 15)) return;
-        const size_t count = size_t(last + 1);
+    const auto write = [&](std::int32_t last, const std::uint8_t(&lumaFlag)[16],
+                           const std::uint8_t(&chromaFlag)[16], const std::int8_t(&lumaWeight)[16],
+                           const std::int8_t(&lumaOffset)[16],
+                           const std::int8_t(&chromaWeight)[16][2],
+                           const std::int16_t(&chromaOffset)[16][2]) {
+        if (last >= 0 && !writer.within(std::uint32_t(last), 15)) return;
+        const std::size_t count = std::size_t(last + 1);
         writer.write_flags(std::span(lumaFlag).first(count));
         if (chroma) writer.write_flags(std::span(chromaFlag).first(count));
-        for (size_t i = 0; i < count; ++i) {
+        for (std::size_t i = 0; i < count; ++i) {
             if (lumaFlag[i]) {
                 writer.write_se(lumaWeight[i]);
                 writer.write_se(lumaOffset[i]);
             }
             if (chroma && chromaFlag[i])
-                for (uint32_t component = 0; component < 2; ++component) {
+                for (std::uint32_t component = 0; component < 2; ++component) {
                     writer.write_se(chromaWeight[i][component]);
                     writer.write_se(chromaOffset[i][component]);
                 }
@@ -228,7 +232,8 @@ uint32_t HEVC_Slice::pred_weight_table(WriteBits& writer) {
         write(record_.num_ref_idx_l1_active_minus1, wp.luma_weight_l1_flag,
               wp.chroma_weight_l1_flag, wp.delta_luma_weight_l1, wp.luma_offset_l1,
               wp.delta_chroma_weight_l1, wp.delta_chroma_offset_l1);
-    return uint32_t(writer.totalBits() - total) - uint8_t(writer.emulationBits() - emulation);
+    return std::uint32_t(writer.totalBits() - total) -
+           std::uint8_t(writer.emulationBits() - emulation);
 }
 
 void HEVC_Slice::quantisation_and_filters(WriteBits& writer, const Sets& sets) {
@@ -260,33 +265,33 @@ void HEVC_Slice::quantisation_and_filters(WriteBits& writer, const Sets& sets) {
 }
 
 void HEVC_Slice::entry_points(WriteBits& writer) {
-    const uint32_t count = uint32_t(record_.num_entry_point_offsets);
+    const std::uint32_t count = std::uint32_t(record_.num_entry_point_offsets);
     writer.write_ue(count);
     if (count == 0 || !writer.within(count, std::size(record_.entry_point_size)) ||
-        !writer.within(uint32_t(record_.offset_len_minus1), 31))
+        !writer.within(std::uint32_t(record_.offset_len_minus1), 31))
         return;
-    writer.write_ue(uint32_t(record_.offset_len_minus1));
-    for (uint32_t i = 0; i < count; ++i) {
-        record_.entry_point_offset_minus1[i] = uint32_t(record_.entry_point_size[i]) - 1;
+    writer.write_ue(std::uint32_t(record_.offset_len_minus1));
+    for (std::uint32_t i = 0; i < count; ++i) {
+        record_.entry_point_offset_minus1[i] = std::uint32_t(record_.entry_point_size[i]) - 1;
         writer.write_u(record_.entry_point_offset_minus1[i],
-                       uint32_t(record_.offset_len_minus1) + 1);
+                       std::uint32_t(record_.offset_len_minus1) + 1);
     }
 }
 
 void HEVC_Slice::extension(WriteBits& writer) {
-    const uint32_t length = uint32_t(record_.slice_segment_header_extension_length);
+    const std::uint32_t length = std::uint32_t(record_.slice_segment_header_extension_length);
     writer.write_ue(length);
     if (writer.within(length, std::size(record_.slice_segment_header_extension_data_byte)))
-        for (uint32_t i = 0; i < length; ++i)
+        for (std::uint32_t i = 0; i < length; ++i)
             writer.write_u(record_.slice_segment_header_extension_data_byte[i], 8);
 }
 
-uint32_t HEVC_Slice::generateSliceHeaderInKF(const HEVC_SEQUENCE_HEADER_PARAMS& sps,
-                                             const HEVC_PICTURE_HEADER_PARAMS& pps,
-                                             const HEVC_RPS& rps) {
-    constexpr uint32_t kStartCodeBits = 32;
+std::uint32_t HEVC_Slice::generateSliceHeaderInKF(const HEVC_SEQUENCE_HEADER_PARAMS& sps,
+                                                  const HEVC_PICTURE_HEADER_PARAMS& pps,
+                                                  const HEVC_RPS& rps) {
+    constexpr std::uint32_t kStartCodeBits = 32;
     WriteBits writer(true);
-    const uint32_t bits =
+    const std::uint32_t bits =
         slice_header(writer, sps, pps, rps, record_.nal_unit_type, record_.temporal_id);
     if (writer.bytes().size() > sizeof(record_.header_bytes))
         writer.fail(MIREL_STATUS_HEADER_BUFFER_TOO_SMALL);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-MirelStatus SessionHeaders::add(std::span<const uint8_t> area, uint32_t header_len) {
+MirelStatus SessionHeaders::add(std::span<const std::uint8_t> area, std::uint32_t header_len) {
     if (header_len / 8 > area.size() || count_ == headers_.size())
         return MIREL_STATUS_INVALID_PARAMETERS;
     headers_[count_++] = area.first(header_len / 8);
@@ -10,12 +10,12 @@ MirelStatus SessionHeaders::add(std::span<const uint8_t> area, uint32_t header_l
     return MIREL_STATUS_SUCCESS;
 }
 
-MirelStatus SessionHeaders::fits(uint32_t bufferSize) const {
+MirelStatus SessionHeaders::fits(std::uint32_t bufferSize) const {
     return bufferSize < bits_ / 8 ? MIREL_STATUS_HEADER_BUFFER_TOO_SMALL : MIREL_STATUS_SUCCESS;
 }
 
-void SessionHeaders::copy(std::span<uint8_t> buffer) const {
+void SessionHeaders::copy(std::span<std::uint8_t> buffer) const {
     auto next = buffer.begin();
-    for (const std::span<const uint8_t> header : headers_)
+    for (const std::span<const std::uint8_t> header : headers_)
         next = std::ranges::copy(header, next).out;
 }

@@ -1,26 +1,26 @@
 #pragma once
 
+#include "encoder/records/status.h"
+
 #include <array>
 #include <cstdint>
 #include <span>
 
-#include "encoder/records/status.h"
-
-// The parameter sets of a session on their way to the host, which gets them back to back.
+/// The parameter sets of a session on their way to the host, which gets them back to back.
 class SessionHeaders {
   public:
-    // Takes a header of so many bits that stands in the area; the area stays where it is until
-    // copy. The length may be the host's own word, so it is checked.
-    MirelStatus add(std::span<const uint8_t> area, uint32_t header_len);
+    /// Takes a header of so many bits that stands in the area; the area stays where it is until
+    /// copy. The length may be the host's own word, so it is checked.
+    MirelStatus add(std::span<const std::uint8_t> area, std::uint32_t header_len);
     void clear() { *this = {}; }
 
-    uint32_t bits() const { return bits_; }
-    MirelStatus fits(uint32_t bufferSize) const;
-    // Into a buffer that they fit in.
-    void copy(std::span<uint8_t> buffer) const;
+    std::uint32_t bits() const { return bits_; }
+    MirelStatus fits(std::uint32_t bufferSize) const;
+    /// Into a buffer that they fit in.
+    void copy(std::span<std::uint8_t> buffer) const;
 
   private:
-    std::array<std::span<const uint8_t>, 3> headers_{};
-    uint32_t count_ = 0;
-    uint32_t bits_ = 0;
+    std::array<std::span<const std::uint8_t>, 3> headers_{};
+    std::uint32_t count_ = 0;
+    std::uint32_t bits_ = 0;
 };

@@ -20,24 +20,24 @@ void WriteBits::startUnit() {
     byteCount_ = 0;
 }
 
-void WriteBits::write_flags(std::span<const uint8_t> flags) {
+void WriteBits::write_flags(std::span<const std::uint8_t> flags) {
     for (; flags.size() > 32; flags = flags.subspan(32))
         write_flags(flags.first(32));
-    uint32_t bits = 0;
-    for (const uint8_t flag : flags)
+    std::uint32_t bits = 0;
+    for (const std::uint8_t flag : flags)
         bits = bits << 1 | (flag != 0);
-    put(bits, uint32_t(flags.size()));
+    put(bits, std::uint32_t(flags.size()));
 }
 
-uint32_t WriteBits::RbspTrailingBits() {
+std::uint32_t WriteBits::RbspTrailingBits() {
     put(1, 1);
     align();
     storeWholeBytes();
     return ok() ? byteCount_ : 0;
 }
 
-uint32_t WriteBits::RbspTrailingBits(std::span<uint8_t> destination) {
-    const uint32_t count = RbspTrailingBits();
+std::uint32_t WriteBits::RbspTrailingBits(std::span<std::uint8_t> destination) {
+    const std::uint32_t count = RbspTrailingBits();
     if (count > destination.size()) {
         fail(MIREL_STATUS_HEADER_BUFFER_TOO_SMALL);
         return 0;
@@ -46,7 +46,7 @@ uint32_t WriteBits::RbspTrailingBits(std::span<uint8_t> destination) {
     return count;
 }
 
-uint32_t WriteBits::nal_header(uint32_t nal_ref_idc, uint32_t nal_unit_type) {
+std::uint32_t WriteBits::nal_header(std::uint32_t nal_ref_idc, std::uint32_t nal_unit_type) {
     storeStartCode();
     putbits(0, 1);
     putbits(nal_ref_idc, 2);
@@ -54,8 +54,8 @@ uint32_t WriteBits::nal_header(uint32_t nal_ref_idc, uint32_t nal_unit_type) {
     return 12;
 }
 
-uint32_t WriteBits::hevc_nal_header(uint32_t nal_unit_type, uint32_t nuh_layer_id,
-                                    uint32_t nuh_temporal_id_plus1) {
+std::uint32_t WriteBits::hevc_nal_header(std::uint32_t nal_unit_type, std::uint32_t nuh_layer_id,
+                                         std::uint32_t nuh_temporal_id_plus1) {
     storeStartCode();
     putbits(0, 1);
     putbits(nal_unit_type, 6);
@@ -68,22 +68,22 @@ void WriteBits::storeWholeBytes() {
     while (pending_ >= 8) {
         pending_ -= 8;
         storedBits_ += 8;
-        storeCoded(uint8_t(bits_ >> pending_));
+        storeCoded(std::uint8_t(bits_ >> pending_));
     }
 }
 
-void WriteBits::storeCoded(uint8_t byte) {
+void WriteBits::storeCoded(std::uint8_t byte) {
     if (history_ == 0 && byte <= 3 && emulationPrevention_) {
         store(3);
         history_ = 3;
         storedBits_ += 8;
-        emulationBits_ = uint8_t(emulationBits_ + 8);
+        emulationBits_ = std::uint8_t(emulationBits_ + 8);
     }
     store(byte);
-    history_ = uint16_t(history_ << 8 | byte);
+    history_ = std::uint16_t(history_ << 8 | byte);
 }
 
-void WriteBits::store(uint8_t byte) {
+void WriteBits::store(std::uint8_t byte) {
     if (byteCount_ == kCapacity) {
         fail(MIREL_STATUS_HEADER_BUFFER_TOO_SMALL);
         --byteCount_;
@@ -93,6 +93,6 @@ void WriteBits::store(uint8_t byte) {
 
 void WriteBits::storeStartCode() {
     storeWholeBytes();
-    for (const uint8_t byte : {0, 0, 0, 1})
+    for (const std::uint8_t byte : {0, 0, 0, 1})
         store(byte);
 }

@@ -3,31 +3,32 @@
 using Queue = _CavlcCbp0FlagBufQueueType;
 
 namespace {
-uint32_t After(uint32_t index) { return (index + 1) % Queue::size; }
+std::uint32_t After(std::uint32_t index) { return (index + 1) % Queue::size; }
 } // namespace
 
 void InitCbp0FlagBufQueue(Queue& queue, void* area) {
     queue.producer = 0;
     queue.consumer = Queue::size - 1;
-    for (uint32_t i = 0; i < Queue::size; ++i)
-        queue.entries[i] = {
-            0, 0, static_cast<uint32_t*>(area) + i * Queue::bufferBytes / sizeof(uint32_t)};
+    for (std::uint32_t i = 0; i < Queue::size; ++i)
+        queue.entries[i] = {0, 0,
+                            static_cast<std::uint32_t*>(area) +
+                                i * Queue::bufferBytes / sizeof(std::uint32_t)};
 }
 
 Queue::Entry* TryGetEmptyCbp0FlagBufFromQueue(Queue& queue) {
-    const uint32_t next = queue.producer;
+    const std::uint32_t next = queue.producer;
     return next == queue.consumer ? nullptr : &queue.entries[next];
 }
 
-int32_t GetEmptyCbp0FlagBufFromQueueDone(Queue& queue) {
-    const uint32_t filled = queue.producer;
+std::int32_t GetEmptyCbp0FlagBufFromQueueDone(Queue& queue) {
+    const std::uint32_t filled = queue.producer;
     if (filled == queue.consumer) return -1;
     queue.producer = After(filled);
     return 0;
 }
 
 const Queue::Entry* NextFilledCbp0FlagBuf(Queue& queue) {
-    const uint32_t next = After(queue.consumer);
+    const std::uint32_t next = After(queue.consumer);
     return next == queue.producer ? nullptr : &queue.entries[next];
 }
 

@@ -1,17 +1,17 @@
 #include "encoder/codec/CCodecController.h"
 
-#include <algorithm>
-#include <array>
-#include <bit>
-#include <cstring>
-
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
 #include "encoder/registers.h"
 #include "encoder/window.h"
 
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+
 CCodecController::CCodecController(const char* name, CObject* parent, int taskPriority,
-                                   size_t stackSize, const char* itsLogName)
+                                   std::size_t stackSize, const char* itsLogName)
     : CMIRELControllerBase(name, parent, taskPriority), Common(hw::window), priority(taskPriority),
       logName(itsLogName) {
     Spawn(stackSize, 0, nullptr, true);
@@ -19,68 +19,68 @@ CCodecController::CCodecController(const char* name, CObject* parent, int taskPr
 
 // --- requests ---
 
-int32_t CCodecController::Submit(Command command, void* record, size_t size, int32_t channel,
-                                 const char* banner) {
+std::int32_t CCodecController::Submit(Command command, void* record, std::size_t size,
+                                      std::int32_t channel, const char* banner) {
     if (channel < 0) {
         encoderDebug("%s", banner);
         return Common::CmdProcessor(command, record);
     }
-    sCIOObjectCmd cmd = CmdBuild(static_cast<int32_t>(command), record, size);
-    const int32_t result = Cmd(&cmd, channel);
+    sCIOObjectCmd cmd = CmdBuild(static_cast<std::int32_t>(command), record, size);
+    const std::int32_t result = Cmd(&cmd, channel);
     if (size != 0) std::memcpy(record, cmd.message.command.arguments, size);
     return result;
 }
 
-int32_t CCodecController::Post(uint32_t header, Command command) {
-    sCIOObjectCmd cmd = CmdBuild(static_cast<int32_t>(command), nullptr, 0);
+std::int32_t CCodecController::Post(std::uint32_t header, Command command) {
+    sCIOObjectCmd cmd = CmdBuild(static_cast<std::int32_t>(command), nullptr, 0);
     cmd.message.header = header;
     return Cmd(&cmd, 0);
 }
 
-int CCodecController::CmdProcessor(size_t opcode, size_t size, size_t replyCapacity,
+int CCodecController::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
                                    void* arguments) {
     alignas(8) std::byte record[PELLUMMSG_PAYLOAD_MAX];
     std::memcpy(record, arguments, size);
-    Common::CmdProcessor(static_cast<uint32_t>(opcode), record);
+    Common::CmdProcessor(static_cast<std::uint32_t>(opcode), record);
     std::memcpy(arguments, record, std::min(size, replyCapacity));
     return 0;
 }
 
 MirelStatus CCodecController::StartStage(Command command, const char* entry, const char* banner,
-                                         const sCmdInformation& frame, int32_t channel) {
+                                         const sCmdInformation& frame, std::int32_t channel) {
     if (!hasSession) return MIREL_STATUS_INVALID_PARAMETERS;
     encoderDebug(" + %s::%s thread:%ld codec_type %d\n", logName, entry, long{encoderTaskId()},
                  frame.codec);
     StageRecord record = {frame, MIREL_STATUS_SUCCESS};
-    const int32_t result = Submit(command, &record, sizeof(record), channel, banner);
+    const std::int32_t result = Submit(command, &record, sizeof(record), channel, banner);
     encoderDebug(" - %s::%s\n", logName, entry);
     return result == 0 ? record.status : MIREL_STATUS_NOT_QUEUED;
 }
 
-MirelStatus CCodecController::StartLRME(const sCmdInformation& frame, int32_t channel) {
+MirelStatus CCodecController::StartLRME(const sCmdInformation& frame, std::int32_t channel) {
     return StartStage(startLRME, "StartLRME", "=====start Low Res=====\n", frame, channel);
 }
 
-MirelStatus CCodecController::StartPipe(const sCmdInformation& frame, int32_t channel) {
+MirelStatus CCodecController::StartPipe(const sCmdInformation& frame, std::int32_t channel) {
     return StartStage(startPipe, "StartPipe", "=====start pipe=====\n", frame, channel);
 }
 
-MirelStatus CCodecController::StartTranscode(const sCmdInformation& frame, int32_t channel) {
+MirelStatus CCodecController::StartTranscode(const sCmdInformation& frame, std::int32_t channel) {
     return StartStage(startTranscode, "StartTranscode", "=====start xcode=====\n", frame, channel);
 }
 
-int32_t CCodecController::PipeDone(int32_t channel) {
+std::int32_t CCodecController::PipeDone(std::int32_t channel) {
     encoderDebug(" + %s::PipeDone thread:%ld\n", logName, long{encoderTaskId()});
-    const int32_t result = Submit(donePipe, nullptr, 0, channel, "=====pipe done=====\n");
+    const std::int32_t result = Submit(donePipe, nullptr, 0, channel, "=====pipe done=====\n");
     encoderDebug(" - %s::PipeDone\n", logName);
     return result;
 }
 
-int32_t CCodecController::TranscodeDone(const sCMirelTranscodeDoneInternal& results,
-                                        int32_t channel) {
+std::int32_t CCodecController::TranscodeDone(const sCMirelTranscodeDoneInternal& results,
+                                             std::int32_t channel) {
     encoderDebug(" + %s::TranscodeDone thread:%ld\n", logName, long{encoderTaskId()});
     CMIRELControllerTranscodeDoneCmd record = results;
-    const int32_t result =
+    const std::int32_t result =
         Submit(doneTranscode, &record, sizeof(record), channel, "=====xcode done=====\n");
     encoderDebug(" - %s::TranscodeDone\n", logName);
     return result;
@@ -92,22 +92,23 @@ CCodecController::FramePlace CCodecController::GetFrameType(MIREL_PICMGMT_PARAMS
     picture.sFrameInfo.frameType = choice.decision.type;
     picture.sFrameInfo.groupPosition = choice.groupPosition;
     if (rateControl && rateControl->getHierarchicalMode() != HIERARCHY_NONE)
-        picture.sFrameInfo.PicOrderCntVal = static_cast<int32_t>(choice.groupPosition);
+        picture.sFrameInfo.PicOrderCntVal = static_cast<std::int32_t>(choice.groupPosition);
     return {choice.decision.temporalId, choice.decision.virtualTemporalId,
             choice.decision.reference};
 }
 
 // --- a session's start ---
 
-MirelStatus CCodecController::Init(const sCMirelInitCmdInternalParams& params, int32_t channel) {
+MirelStatus CCodecController::Init(const sCMirelInitCmdInternalParams& params,
+                                   std::int32_t channel) {
     encoderDebug(" + %s::Init thread:%ld\n", logName, long{encoderTaskId()});
     InitRecord record = {params, MIREL_STATUS_SUCCESS};
-    const int32_t result = Submit(init, &record, sizeof(record), channel, "=====init=====\n");
+    const std::int32_t result = Submit(init, &record, sizeof(record), channel, "=====init=====\n");
     encoderDebug(" - %s::Init:%d\n", logName, result);
     return result == 0 ? record.status : MIREL_STATUS_NOT_QUEUED;
 }
 
-int32_t CCodecController::ProcessInit(void* record) {
+std::int32_t CCodecController::ProcessInit(void* record) {
     auto& request = *static_cast<InitRecord*>(record);
     encoderDebug(" + %s::ProcessInit thread:%ld\n", logName, long{encoderTaskId()});
     request.status = InitEncodingParameters(record);
@@ -118,7 +119,7 @@ int32_t CCodecController::ProcessInit(void* record) {
     return 0;
 }
 
-void CCodecController::PostInit(uint8_t postInitArg0, uint8_t postInitArg1) {
+void CCodecController::PostInit(std::uint8_t postInitArg0, std::uint8_t postInitArg1) {
     dmaAttributes = postInitArg0;
     lowResolutionDmaAttributes = postInitArg1;
 }
@@ -130,8 +131,8 @@ CCodecController::Session CCodecController::GetSession() const {
             video.rc.ui32RCFlag != MIREL_RC_OFF && (video.BFrames != 0 || !video.LowDelay)};
 }
 
-MirelStatus CCodecController::TakeVideoParameters(const InitRecord& request, uint32_t codec) {
-    constexpr uint32_t largestSearched = 4096, largest = 16384;
+MirelStatus CCodecController::TakeVideoParameters(const InitRecord& request, std::uint32_t codec) {
+    constexpr std::uint32_t largestSearched = 4096, largest = 16384;
     if (!request.pCmd) {
         encoderDebug("NULL video context!!!\n");
         return MIREL_STATUS_INVALID_PARAMETERS;
@@ -163,7 +164,7 @@ sCRCInitParams CCodecController::RateControlParameters() const {
     params.codec = EncCommParams.codecType;
     params.width = video.ui32Width;
     params.height = video.ui32Height;
-    params.rcMode = static_cast<uint8_t>(rc.ui32RCFlag);
+    params.rcMode = static_cast<std::uint8_t>(rc.ui32RCFlag);
     params.bitrate = rc.ui32Bitrate;
     params.frameRate = rc.ui32ExpectedFrameRate;
     params.baseFrameRate = rc.ui32AverageNonDroppableFrameRate;
@@ -213,9 +214,9 @@ MirelStatus CCodecController::PublishHeaders(const SessionHeaders& headers) {
         status != MIREL_STATUS_SUCCESS)
         return status;
     headerLength = headers.bits();
-    const uint32_t bytes = headerLength / 8;
+    const std::uint32_t bytes = headerLength / 8;
     if (bytes == 0) return MIREL_STATUS_SUCCESS;
-    const Mapped<uint8_t> buffer(video.HeaderBufferAddr, bytes);
+    const Mapped<std::uint8_t> buffer(video.HeaderBufferAddr, bytes);
     if (!buffer) return MIREL_STATUS_INVALID_PARAMETERS;
     headers.copy({buffer.get(), bytes});
     return MIREL_STATUS_SUCCESS;
@@ -240,21 +241,21 @@ bool CCodecController::IsSound(const MIREL_PICMGMT_PARAMS& picture) const {
            Mapped<CODED_DATA_HDR>::IsPossible(picture.sOutput.CodedDataHeader);
 }
 
-uint32_t CCodecController::OutputSize(const MIREL_PICMGMT_PARAMS& picture) const {
+std::uint32_t CCodecController::OutputSize(const MIREL_PICMGMT_PARAMS& picture) const {
     const PICMGMT_OUTPUT& output = picture.sOutput;
     return output.bSizeGiven ? output.size : video.p_apsCodedSize[output.index];
 }
 
 void CCodecController::TakeWorkingBuffers(const MIREL_PICMGMT_PARAMS& picture) {
-    const auto take = [](uint32_t& kept, uint32_t given) { kept = given ? given : kept; };
+    const auto take = [](std::uint32_t& kept, std::uint32_t given) { kept = given ? given : kept; };
     take(video.p_apsSrcNbrInfo, picture.neighbourInfo);
     take(video.p_apsSrcNbrPixels, picture.neighbourPixels);
-    for (uint32_t channel = 0; channel < std::size(picture.entropy); ++channel)
-        for (const uint32_t context : {0, 1})
+    for (std::uint32_t channel = 0; channel < std::size(picture.entropy); ++channel)
+        for (const std::uint32_t context : {0, 1})
             take(video.p_apsCavlc[channel][context], picture.entropy[channel][context]);
 }
 
-void CCodecController::TakeOutput(const MIREL_PICMGMT_PARAMS& picture, uint32_t context) {
+void CCodecController::TakeOutput(const MIREL_PICMGMT_PARAMS& picture, std::uint32_t context) {
     const PICMGMT_OUTPUT& buffer = picture.sOutput;
     encoderDebug("set buffers contextID %d index %d pPicParams->sOutput.Coded 0x%08x "
                  "EncCommParams.bitstream_addr_dst[index] 0x%08x\n",
@@ -262,15 +263,16 @@ void CCodecController::TakeOutput(const MIREL_PICMGMT_PARAMS& picture, uint32_t 
     if (picture.neighbourData != 0) video.p_apsSrcNbrData = picture.neighbourData;
 }
 
-uint32_t CCodecController::PipeStartWord(uint32_t context, uint32_t searchContext) const {
+std::uint32_t CCodecController::PipeStartWord(std::uint32_t context,
+                                              std::uint32_t searchContext) const {
     using namespace encoder_reg::common;
     return pipe_start::lrmeContext(searchContext) | pipe_start::context(context) |
            pipe_start::separateLrme(bLargeFrame || bLrmeEnabled);
 }
 
 void CCodecController::FillHeader(CODED_DATA_HDR& header, const CODED_DATA_COUNTERS& run,
-                                  uint32_t context) const {
-    using Words = std::array<uint32_t, sizeof(run) / sizeof(uint32_t)>;
+                                  std::uint32_t context) const {
+    using Words = std::array<std::uint32_t, sizeof(run) / sizeof(std::uint32_t)>;
     auto sums = std::bit_cast<Words>(header.counters);
     std::ranges::transform(sums, std::bit_cast<Words>(run), sums.begin(), std::plus());
     header.counters = std::bit_cast<CODED_DATA_COUNTERS>(sums);
@@ -295,7 +297,7 @@ void CCodecController::DebugStats(const CODED_DATA_HDR& header) {
     PRINT_COUNTER(ui32_QpyInter);
     PRINT_COUNTER(ui32_QpyIntra);
 #undef PRINT_COUNTER
-    uint32_t slices = 0;
+    std::uint32_t slices = 0;
     for (; slices < header.kMaxSlices && header.slices[slices].size != 0; ++slices)
         encoderPrint("SlicesSize[%d] is %d\n", slices, header.slices[slices].size);
     encoderPrint("slices_per_frame is %d\n", slices);

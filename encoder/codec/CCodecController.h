@@ -1,10 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <initializer_list> // the freestanding <memory> lacks it
-#include <memory>
-#include <span>
-
 #include "encoder/bits/session_headers.h"
 #include "encoder/codec/CRateControlTask.h"
 #include "encoder/control/CMIRELControllerBase.h"
@@ -13,95 +8,105 @@
 #include "encoder/records/coded_data.h"
 #include "encoder/records/common_params.h"
 
-// The base of both codecs' controllers. It takes the flow controller's requests, runs them at once
-// or posts them to its task, and keeps what every session has. A codec fills in the Process steps
-// of CMIRELCommonController, whose records are the three below.
+#include <cstdint>
+#include <initializer_list> // the freestanding <memory> lacks it
+#include <memory>
+#include <span>
+
+/// The base of both codecs' controllers. It takes the flow controller's requests, runs them at once
+/// or posts them to its task, and keeps what every session has. A codec fills in the Process steps
+/// of CMIRELCommonController, whose records are the three below.
 class CCodecController : public CMIRELControllerBase, protected CMIRELCommonController {
   public:
-    int32_t Reset(int32_t channel) final { return Common::Reset(channel); }
-    MirelStatus Init(const sCMirelInitCmdInternalParams& params, int32_t channel) final;
-    void PostInit(uint8_t postInitArg0, uint8_t postInitArg1) final;
+    std::int32_t Reset(std::int32_t channel) final { return Common::Reset(channel); }
+    MirelStatus Init(const sCMirelInitCmdInternalParams& params, std::int32_t channel) final;
+    void PostInit(std::uint8_t postInitArg0, std::uint8_t postInitArg1) final;
     Session GetSession() const final;
     FramePlace GetFrameType(MIREL_PICMGMT_PARAMS& picture) final;
 
-    MirelStatus StartLRME(const sCmdInformation& frame, int32_t channel) final;
-    MirelStatus StartPipe(const sCmdInformation& frame, int32_t channel) final;
-    MirelStatus StartTranscode(const sCmdInformation& frame, int32_t channel) final;
-    int32_t LRMEDone(int32_t channel) final { return Common::LRMEDone(channel); }
-    int32_t PipeDone(int32_t channel) final;
-    int32_t TranscodeDone(const sCMirelTranscodeDoneInternal& result, int32_t channel) final;
-    int32_t TranscodeError(int32_t channel) final { return Common::TranscodeError(channel); }
+    MirelStatus StartLRME(const sCmdInformation& frame, std::int32_t channel) final;
+    MirelStatus StartPipe(const sCmdInformation& frame, std::int32_t channel) final;
+    MirelStatus StartTranscode(const sCmdInformation& frame, std::int32_t channel) final;
+    std::int32_t LRMEDone(std::int32_t channel) final { return Common::LRMEDone(channel); }
+    std::int32_t PipeDone(std::int32_t channel) final;
+    std::int32_t TranscodeDone(const sCMirelTranscodeDoneInternal& result,
+                               std::int32_t channel) final;
+    std::int32_t TranscodeError(std::int32_t channel) final {
+        return Common::TranscodeError(channel);
+    }
 
-    int32_t RateControlAccumulateBits(int32_t channel) final {
+    std::int32_t RateControlAccumulateBits(std::int32_t channel) final {
         return Common::RateControlAccumulateBits(channel);
     }
     bool GetFrameDropStatus() final { return Common::GetFrameDropStatus(); }
     void StartAnew() final;
     bool GetDataRateLimitModeFlag() final { return hasSession && IsDataRateLimitMode(); }
 
-    int CmdProcessor(size_t opcode, size_t size, size_t replyCapacity, void* arguments) final;
+    int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
+                     void* arguments) final;
 
   protected:
-    // What ProcessInit hands to InitEncodingParameters.
+    /// What ProcessInit hands to InitEncodingParameters.
     struct InitRecord : sCMirelInitCmdInternalParams {
         MirelStatus status;
     };
-    // The three Start steps are only called in a session. One that refuses the frame
-    // sets the status and leaves the hardware idle. Only a frame's first search and pipe run may.
+    /// The three Start steps are only called in a session. One that refuses the frame
+    /// sets the status and leaves the hardware idle. Only a frame's first search and pipe run may.
     struct StageRecord : sCmdInformation {
         MirelStatus status;
     };
-    // What ProcessTranscodeDone takes.
+    /// What ProcessTranscodeDone takes.
     using CMIRELControllerTranscodeDoneCmd = sCMirelTranscodeDoneInternal;
 
-    // `logName` is the class that the lines of entering and leaving name.
-    CCodecController(const char* name, CObject* parent, int priority, size_t stackSize,
+    /// `logName` is the class that the lines of entering and leaving name.
+    CCodecController(const char* name, CObject* parent, int priority, std::size_t stackSize,
                      const char* logName);
 
     // --- for InitEncodingParameters ---
 
-    // Copies what both codecs' INITs have; refuses a size or a mode that there is none of.
-    MirelStatus TakeVideoParameters(const InitRecord& init, uint32_t codec);
-    // Another part of the host's INIT.
+    /// Copies what both codecs' INITs have; refuses a size or a mode that there is none of.
+    MirelStatus TakeVideoParameters(const InitRecord& init, std::uint32_t codec);
+    /// Another part of the host's INIT.
     template <typename Record>
-    static void TakeRecord(Record& record, const InitRecord& init, size_t offset) {
+    static void TakeRecord(Record& record, const InitRecord& init, std::size_t offset) {
         __builtin_memcpy(&record, static_cast<const std::byte*>(init.pCmd) + offset,
                          sizeof(record));
     }
-    // The fields that both codecs fill alike.
+    /// The fields that both codecs fill alike.
     sCRCInitParams RateControlParameters() const;
-    // Creates it with its task the first time.
+    /// Creates it with its task the first time.
     MirelStatus StartRateControl(const sCRCInitParams& params);
-    // The decision goes on through later INITs, unless `anew`.
+    /// The decision goes on through later INITs, unless `anew`.
     MirelStatus StartFrameTypes(const sCFrameTypeInitParams& params, bool anew);
-    // Into the host's buffer. Sets headerLength.
+    /// Into the host's buffer. Sets headerLength.
     MirelStatus PublishHeaders(const SessionHeaders& headers);
     virtual void DumpParameters() const {}
 
     // --- for the stages ---
 
-    // Makes the frame's pass the current one, of references and of rate control.
+    /// Makes the frame's pass the current one, of references and of rate control.
     void SelectPass(const MIREL_PICMGMT_PARAMS& picture);
-    // What no codec can do with: a pass that the session lacks, an output that isn't one.
+    /// What no codec can do with: a pass that the session lacks, an output that isn't one.
     bool IsSound(const MIREL_PICMGMT_PARAMS& picture) const;
-    uint32_t OutputSize(const MIREL_PICMGMT_PARAMS& picture) const;
-    // Those that the frame names replace the session's.
+    std::uint32_t OutputSize(const MIREL_PICMGMT_PARAMS& picture) const;
+    /// Those that the frame names replace the session's.
     void TakeWorkingBuffers(const MIREL_PICMGMT_PARAMS& picture);
-    // At a frame's first transcode run: the same for that stage's buffer.
-    void TakeOutput(const MIREL_PICMGMT_PARAMS& picture, uint32_t context);
-    // Without the bit that starts the pipe.
-    uint32_t PipeStartWord(uint32_t context, uint32_t searchContext) const;
-    // Where the registers of the one or two begin.
-    std::span<const uint32_t> MotionUnits() const {
+    /// At a frame's first transcode run: the same for that stage's buffer.
+    void TakeOutput(const MIREL_PICMGMT_PARAMS& picture, std::uint32_t context);
+    /// Without the bit that starts the pipe.
+    std::uint32_t PipeStartWord(std::uint32_t context, std::uint32_t searchContext) const;
+    /// Where the registers of the one or two begin.
+    std::span<const std::uint32_t> MotionUnits() const {
         return {encoder_reg::motion::units, video.bGlobalMotionEn ? 2u : 1u};
     }
-    // Null unless the session's runs start sub-processors.
+    /// Null unless the session's runs start sub-processors.
     CMIRELPipeMcpuController* Mcpus() const { return pMcpuController; }
     int Report(EncoderStage stage, const sCMirelGetStatsDoneInternal& stats) {
         return SendNotification(0, stage, &stats, sizeof(stats));
     }
-    // Adds a run's counters, and says which frame they are of.
-    void FillHeader(CODED_DATA_HDR& header, const CODED_DATA_COUNTERS& run, uint32_t context) const;
+    /// Adds a run's counters, and says which frame they are of.
+    void FillHeader(CODED_DATA_HDR& header, const CODED_DATA_COUNTERS& run,
+                    std::uint32_t context) const;
     static void DebugStats(const CODED_DATA_HDR& header);
 
     const int priority;
@@ -109,21 +114,22 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
     MIREL_VIDEO_PARAMS video = {};
     bool bNoMcpuMode = false;
     bool bUseMcpuController = false;
-    bool bLargeFrame = false;  // intra frames only, too large to reconstruct or to search
-    bool bLrmeEnabled = false; // the search is a stage of its own
-    uint8_t dmaAttributes = 0;
-    uint8_t lowResolutionDmaAttributes = 0;
-    uint32_t hwVersion = 0;
-    uint32_t headerLength = 0; // bits of the parameter sets
+    bool bLargeFrame = false;  ///< intra frames only, too large to reconstruct or to search
+    bool bLrmeEnabled = false; ///< the search is a stage of its own
+    std::uint8_t dmaAttributes = 0;
+    std::uint8_t lowResolutionDmaAttributes = 0;
+    std::uint32_t hwVersion = 0;
+    std::uint32_t headerLength = 0; ///< bits of the parameter sets
 
   private:
     using Common = CMIRELCommonController;
 
-    int32_t Post(uint32_t header, Command command) final;
-    int32_t ProcessInit(void* record) final;
-    int32_t Submit(Command command, void* record, size_t size, int32_t channel, const char* banner);
+    std::int32_t Post(std::uint32_t header, Command command) final;
+    std::int32_t ProcessInit(void* record) final;
+    std::int32_t Submit(Command command, void* record, std::size_t size, std::int32_t channel,
+                        const char* banner);
     MirelStatus StartStage(Command command, const char* entry, const char* banner,
-                           const sCmdInformation& frame, int32_t channel);
+                           const sCmdInformation& frame, std::int32_t channel);
 
     const char* const logName;
     sCFrameTypeInitParams frameTypeParams = {};

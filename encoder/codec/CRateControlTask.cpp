@@ -1,8 +1,8 @@
 #include "encoder/codec/CRateControlTask.h"
 
-#include <cstring>
-
 #include "encoder/print.h"
+
+#include <cstring>
 
 CRateControlTask::CRateControlTask(const char* name, CObject* parent, int priority,
                                    CRateControl& itsRateControl)
@@ -10,7 +10,7 @@ CRateControlTask::CRateControlTask(const char* name, CObject* parent, int priori
     Spawn(4096, 0, nullptr, true);
 }
 
-int CRateControlTask::CmdProcessor(size_t opcode, size_t, size_t, void* arguments) {
+int CRateControlTask::CmdProcessor(std::size_t opcode, std::size_t, std::size_t, void* arguments) {
     // A message's arguments aren't aligned.
     const auto with = [arguments](auto record, auto step) {
         std::memcpy(&record, arguments, sizeof(record));

@@ -9,8 +9,9 @@ namespace {
 namespace reg = encoder_reg;
 namespace dma = encoder_reg::dma;
 
-void programPlane(uint32_t channel, uint32_t address, uint32_t stride, uint32_t x, uint32_t y,
-                  const PICMGMT_COMPRESSED_PLANE& plane, const SourceFormat& format) {
+void programPlane(std::uint32_t channel, std::uint32_t address, std::uint32_t stride,
+                  std::uint32_t x, std::uint32_t y, const PICMGMT_COMPRESSED_PLANE& plane,
+                  const SourceFormat& format) {
     namespace source = dma::source;
     hw::write(channel + source::format,
               source::pixelFormat(format.pixelFormat) | source::packing(format.packing));
@@ -21,15 +22,16 @@ void programPlane(uint32_t channel, uint32_t address, uint32_t stride, uint32_t 
     if (format.isCompressed) {
         hw::write(channel + source::header, plane.header);
         hw::write(channel + source::body, plane.header + plane.bodyOffset);
-        const uint32_t usual = channel == dma::lrmeSource ? 0 : 0x400; // only the pipe's have it
+        const std::uint32_t usual =
+            channel == dma::lrmeSource ? 0 : 0x400; // only the pipe's have it
         hw::write(channel + source::compression,
                   source::compressed(1) | usual | (plane.mode & 1) << 8 |
-                      uint32_t{format.isHuge} << 2 | (plane.format & 3));
+                      std::uint32_t{format.isHuge} << 2 | (plane.format & 3));
     }
     hw::write(channel + dma::control, dma::enabled);
 }
 
-void programLuma(uint32_t channel, const MIREL_PICMGMT_PARAMS& picture,
+void programLuma(std::uint32_t channel, const MIREL_PICMGMT_PARAMS& picture,
                  const SourceFormat& format) {
     programPlane(channel, picture.sourceLuma, picture.sourceLumaStride, picture.sourceX,
                  picture.sourceY, picture.compressedLuma, format);
@@ -37,23 +39,24 @@ void programLuma(uint32_t channel, const MIREL_PICMGMT_PARAMS& picture,
 
 } // namespace
 
-uint32_t contextRows(uint32_t height, uint32_t startRow, uint32_t contextHeight) {
-    const uint32_t left = height - startRow;
-    const uint32_t rows =
-        contextHeight == 0 || left < uint64_t{contextHeight} + 6 ? left : contextHeight;
+std::uint32_t contextRows(std::uint32_t height, std::uint32_t startRow,
+                          std::uint32_t contextHeight) {
+    const std::uint32_t left = height - startRow;
+    const std::uint32_t rows =
+        contextHeight == 0 || left < std::uint64_t{contextHeight} + 6 ? left : contextHeight;
     return arch::round_up(rows, 4);
 }
 
 // --- resets ---
 
 void resetSourceChannels() {
-    for (const uint32_t channel : {dma::lrmeSource, dma::sourceLuma, dma::sourceChroma})
+    for (const std::uint32_t channel : {dma::lrmeSource, dma::sourceLuma, dma::sourceChroma})
         hw::write(channel + dma::source::compression, 0x400);
 }
 
 void resetPipe() {
     hw::pulse(reg::reset::control, reg::reset::pipe);
-    for (const uint32_t word :
+    for (const std::uint32_t word :
          {dma::sourceChroma, 0x1190110u, 0x1190114u, 0x1190150u, 0x1190154u, 0x1190190u, 0x1190194u,
           0x1190198u, 0x119019Cu, 0x11901D0u, 0x11901D4u, 0x11901D8u, 0x11901DCu, 0x1190250u,
           0x119025Cu, reg::common::startRow})
@@ -61,32 +64,32 @@ void resetPipe() {
 }
 
 void resetReferenceSlots(bool hasSecondMotionUnit) {
-    for (uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
-        for (const uint32_t first :
+    for (std::uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
+        for (const std::uint32_t first :
              {reg::common::references.first, 0x119000Cu, 0x11E000Cu, 0x11E4118u})
             hw::write(first + 4 * slot, 0);
         hw::write(dma::referenceLuma[slot], dma::idle);
         hw::write(dma::referenceChroma[slot], dma::idle);
         if (!hasSecondMotionUnit) continue;
-        for (const uint32_t word : {reg::motion::unitReferences, reg::motion::startVectors})
+        for (const std::uint32_t word : {reg::motion::unitReferences, reg::motion::startVectors})
             hw::write(reg::motion::units[1] + word + 4 * slot, 0);
     }
 }
 
 void resetSearch() {
     hw::pulse(reg::reset::control, reg::reset::lrme);
-    for (uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
+    for (std::uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
         hw::write(reg::lrme::references[slot], 0);
         hw::write(dma::lrmeReference[slot], dma::idle);
     }
-    for (uint32_t channel = 0; channel < dma::lrmeResultsOut.count; ++channel)
+    for (std::uint32_t channel = 0; channel < dma::lrmeResultsOut.count; ++channel)
         hw::write(dma::lrmeResultsOut[channel], 0);
 }
 
 void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video, bool hasChroma) {
     if (video.PipeFlags.compressedReferences)
         hw::write(dma::reconLuma + dma::recon_luma::compression,
-                  uint32_t{video.PipeFlags.compressionLevel} << 9 | 0x102);
+                  std::uint32_t{video.PipeFlags.compressionLevel} << 9 | 0x102);
     hw::write(dma::reconLuma, 0);
     if (hasChroma) hw::write(dma::reconChroma, 0);
     hw::write(dma::lrmeSource, dma::idle);
@@ -120,19 +123,19 @@ void placeSearchChannels() {
 }
 
 void placeSearchResultChannels() {
-    for (uint32_t i = 0; i < dma::lrmeResultsIn.count; ++i) {
+    for (std::uint32_t i = 0; i < dma::lrmeResultsIn.count; ++i) {
         hw::write(dma::lrmeResultsIn[i] + dma::placement, 0x2C00010 + (i << 20));
         hw::write(dma::lrmeResultsIn[i] + dma::placement2, 0x27C0004 + (i << 18));
     }
 }
 
-void openChannel(uint32_t channel, uint32_t address, uint32_t size) {
+void openChannel(std::uint32_t channel, std::uint32_t address, std::uint32_t size) {
     hw::write(channel + dma::address, address);
     hw::write(channel + dma::size, size);
     hw::write(channel + dma::control, dma::enabled);
 }
 
-void closeChannel(uint32_t channel) {
+void closeChannel(std::uint32_t channel) {
     hw::write(channel + dma::size, 64);
     hw::write(channel + dma::control, 0);
 }
@@ -150,10 +153,10 @@ void programSearchSource(const MIREL_PICMGMT_PARAMS& picture, const SourceFormat
     programLuma(dma::lrmeSource, picture, format);
 }
 
-void programReference(uint32_t slot, const PICMGMT_REFERENCE_LIST& list, uint32_t index,
-                      const PictureLayout& layout, uint32_t compressionWord) {
+void programReference(std::uint32_t slot, const PICMGMT_REFERENCE_LIST& list, std::uint32_t index,
+                      const PictureLayout& layout, std::uint32_t compressionWord) {
     namespace word = dma::reference_luma;
-    const uint32_t luma = dma::referenceLuma[slot];
+    const std::uint32_t luma = dma::referenceLuma[slot];
     hw::write(luma, dma::enabled | dma::attributes(layout.attributes) | 0x10000000);
     hw::write(luma + word::address,
               layout.isCompressed ? list.lumaLsb[index] : list.lumaMsb[index]);
@@ -168,9 +171,9 @@ void programReference(uint32_t slot, const PICMGMT_REFERENCE_LIST& list, uint32_
 }
 
 void programReconstruction(const MIREL_PICMGMT_PARAMS& picture, const PictureLayout& layout,
-                           const uint32_t (&resume)[2]) {
+                           const std::uint32_t (&resume)[2]) {
     namespace word = dma::recon_luma;
-    const uint32_t luma = dma::reconLuma, body = picture.reconstructedLumaMsb;
+    const std::uint32_t luma = dma::reconLuma, body = picture.reconstructedLumaMsb;
     hw::write(luma + word::address, layout.isCompressed ? picture.reconstructedLumaLsb : body);
     hw::write(luma + word::stride, layout.isCompressed ? layout.headerStride : layout.lumaStride);
     hw::write(luma, dma::enabled | dma::attributes(layout.attributes));
@@ -184,10 +187,11 @@ void programReconstruction(const MIREL_PICMGMT_PARAMS& picture, const PictureLay
         openChannel(dma::reconChroma, picture.reconstructedChromaMsb, layout.chromaStride);
 }
 
-void programNeighbours(uint32_t readChannel, uint32_t writeChannel, const NeighbourBuffer& buffer) {
+void programNeighbours(std::uint32_t readChannel, std::uint32_t writeChannel,
+                       const NeighbourBuffer& buffer) {
     hw::write(readChannel + dma::rowOffset, buffer.readOffset);
     hw::write(writeChannel + dma::rowOffset, buffer.writeOffset);
-    for (const uint32_t channel : {readChannel, writeChannel}) {
+    for (const std::uint32_t channel : {readChannel, writeChannel}) {
         hw::write(channel + dma::rowStride, buffer.rowStride);
         openChannel(channel, buffer.address, buffer.size);
     }

@@ -1,76 +1,80 @@
 #pragma once
 
-#include <cstdint>
-
 #include "arch/round_up.h"
 #include "encoder/records/picture_management.h"
 
+#include <cstdint>
+
 // The DMA channels, resets and measures that both codecs' runs have. Rows are of macroblocks.
 
-// The rows of a run that begins at `startRow`, in whole fours. A rest of fewer than six is added to
-// the run before it. Each codec has a least height of its own on top of this.
-uint32_t contextRows(uint32_t height, uint32_t startRow, uint32_t contextHeight);
-// For the units that count rows in nine bits. They take 0 for all that are left.
-constexpr uint32_t narrowRows(uint32_t rows) { return rows < 512 ? rows : 0; }
-// The row at which a search that has covered the picture stands.
-constexpr uint32_t lastSearchRow(uint32_t height) { return arch::round_up(height, 4) - 1; }
+/// The rows of a run that begins at `startRow`, in whole fours. A rest of fewer than six is added
+/// to the run before it. Each codec has a least height of its own on top of this.
+std::uint32_t contextRows(std::uint32_t height, std::uint32_t startRow,
+                          std::uint32_t contextHeight);
+/// For the units that count rows in nine bits. They take 0 for all that are left.
+constexpr std::uint32_t narrowRows(std::uint32_t rows) { return rows < 512 ? rows : 0; }
+/// The row at which a search that has covered the picture stands.
+constexpr std::uint32_t lastSearchRow(std::uint32_t height) {
+    return arch::round_up(height, 4) - 1;
+}
 
 // --- resets ---
 
 void resetSourceChannels();
-// The pipe's reset line, and what the motion stage keeps of the last run.
+/// The pipe's reset line, and what the motion stage keeps of the last run.
 void resetPipe();
 void resetReferenceSlots(bool hasSecondMotionUnit);
-// The search's reset line, its references and its result channels.
+/// The search's reset line, its references and its result channels.
 void resetSearch();
-// For bLargeFrame: no reconstruction and no search.
+/// For bLargeFrame: no reconstruction and no search.
 void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video, bool hasChroma);
 
 // --- channels ---
 
-// Where the channels' own buffers lie.
+/// Where the channels' own buffers lie.
 void placePipeChannels();
 void placeSearchChannels();
 void placeSearchResultChannels();
 
-// Switches on a channel of the plain layout.
-void openChannel(uint32_t channel, uint32_t address, uint32_t size);
-void closeChannel(uint32_t channel);
+/// Switches on a channel of the plain layout.
+void openChannel(std::uint32_t channel, std::uint32_t address, std::uint32_t size);
+void closeChannel(std::uint32_t channel);
 
 struct SourceFormat {
-    uint32_t chromaFormat; // chroma_format_idc
-    uint32_t pixelFormat;
-    uint32_t packing;
+    std::uint32_t chromaFormat; ///< chroma_format_idc
+    std::uint32_t pixelFormat;
+    std::uint32_t packing;
     bool isCompressed;
-    bool isHuge = false; // beyond 4096 samples both ways: its compressed planes lie differently
+    bool isHuge = false; ///< beyond 4096 samples both ways: its compressed planes lie differently
 };
-// Luma and chroma for the pipe.
+/// Luma and chroma for the pipe.
 void programSource(const MIREL_PICMGMT_PARAMS& picture, const SourceFormat& format);
-// Luma for the search, switched on.
+/// Luma for the search, switched on.
 void programSearchSource(const MIREL_PICMGMT_PARAMS& picture, const SourceFormat& format);
 
-// How reconstructed pictures lie in memory.
+/// How reconstructed pictures lie in memory.
 struct PictureLayout {
-    uint32_t lumaStride;
-    uint32_t chromaStride; // 0: there is no chroma
-    uint32_t attributes;   // of the luma channels
+    std::uint32_t lumaStride;
+    std::uint32_t chromaStride; ///< 0: there is no chroma
+    std::uint32_t attributes;   ///< of the luma channels
     bool isCompressed;
-    uint32_t headerStride; // the next three are for compressed luma
-    uint32_t bodySize;
-    uint32_t compressionLevel;
+    std::uint32_t headerStride; ///< the next three are for compressed luma
+    std::uint32_t bodySize;
+    std::uint32_t compressionLevel;
 };
-void programReference(uint32_t slot, const PICMGMT_REFERENCE_LIST& list, uint32_t index,
-                      const PictureLayout& layout, uint32_t compressionWord);
-// `resume` tells a compressed picture where to go on.
+void programReference(std::uint32_t slot, const PICMGMT_REFERENCE_LIST& list, std::uint32_t index,
+                      const PictureLayout& layout, std::uint32_t compressionWord);
+/// `resume` tells a compressed picture where to go on.
 void programReconstruction(const MIREL_PICMGMT_PARAMS& picture, const PictureLayout& layout,
-                           const uint32_t (&resume)[2]);
+                           const std::uint32_t (&resume)[2]);
 
-// What macroblocks leave for the rows below them: written by one run, read by the next.
+/// What macroblocks leave for the rows below them: written by one run, read by the next.
 struct NeighbourBuffer {
-    uint32_t address;
-    uint32_t size;
-    uint32_t rowStride = 0; // these are for a resumed run
-    uint32_t readOffset = 0;
-    uint32_t writeOffset = 0;
+    std::uint32_t address;
+    std::uint32_t size;
+    std::uint32_t rowStride = 0; ///< these are for a resumed run
+    std::uint32_t readOffset = 0;
+    std::uint32_t writeOffset = 0;
 };
-void programNeighbours(uint32_t readChannel, uint32_t writeChannel, const NeighbourBuffer& buffer);
+void programNeighbours(std::uint32_t readChannel, std::uint32_t writeChannel,
+                       const NeighbourBuffer& buffer);

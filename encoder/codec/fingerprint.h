@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <span>
 
-// Tells whether records have changed, without keeping them.
-uint64_t fingerprint(const auto&... records) {
-    uint64_t hash = 0xCBF29CE484222325;
+/// Tells whether records have changed, without keeping them.
+std::uint64_t fingerprint(const auto&... records) {
+    std::uint64_t hash = 0xCBF29CE484222325;
     const auto add = [&](std::span<const std::byte> bytes) {
         for (const std::byte byte : bytes)
-            hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001B3;
+            hash = (hash ^ static_cast<std::uint8_t>(byte)) * 0x100000001B3;
     };
     (add(std::as_bytes(std::span(&records, 1))), ...);
     return hash;

@@ -1,18 +1,18 @@
 #pragma once
 
-#include <array>
-#include <cstdint>
-
 #include "encoder/records/frame.h"
 #include "encoder/records/pred_weight_table.h"
 #include "encoder/registers.h"
 
+#include <array>
+#include <cstdint>
+
 // What the slice records of both codecs say alike of their references.
 
-constexpr uint32_t asWord(int32_t value) { return static_cast<uint32_t>(value); }
+constexpr std::uint32_t asWord(std::int32_t value) { return static_cast<std::uint32_t>(value); }
 
-// `list` is 0 or 1.
-constexpr uint32_t ReferenceCount(const auto& slice, uint32_t list) {
+/// `list` is 0 or 1.
+constexpr std::uint32_t ReferenceCount(const auto& slice, std::uint32_t list) {
     if (slice.slice_type == SLICE_TYPE_I || (list == 1 && slice.slice_type != SLICE_TYPE_B))
         return 0;
     return asWord(list == 0 ? slice.num_ref_idx_l0_active_minus1
@@ -20,21 +20,21 @@ constexpr uint32_t ReferenceCount(const auto& slice, uint32_t list) {
            1;
 }
 
-// Whether the pipe knows the slice's type and has slots for its references.
+/// Whether the pipe knows the slice's type and has slots for its references.
 constexpr bool HasSlotsForReferences(const auto& slice) {
     if (slice.slice_type > SLICE_TYPE_I) return false;
-    const uint64_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
+    const std::uint64_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
     return l0 + l1 <= encoder_reg::referenceSlots && (l0 > 0 || slice.slice_type == SLICE_TYPE_I) &&
            (l1 > 0 || slice.slice_type != SLICE_TYPE_B);
 }
 
 struct ReferenceWeights {
-    int32_t factor[3]; // luma, Cb, Cr
-    int32_t offset[3];
+    std::int32_t factor[3]; ///< luma, Cb, Cr
+    std::int32_t offset[3];
 
-    // As the pipe takes them.
-    std::array<uint32_t, 3> Words() const {
-        const auto word = [this](uint32_t plane) {
+    /// As the pipe takes them.
+    std::array<std::uint32_t, 3> Words() const {
+        const auto word = [this](std::uint32_t plane) {
             return encoder_reg::weight::factor(asWord(factor[plane])) |
                    encoder_reg::weight::offset(asWord(offset[plane]));
         };
@@ -42,10 +42,10 @@ struct ReferenceWeights {
     }
 };
 
-// A decoder takes references whose weights aren't coded as they are, so the pipe must too, whatever
-// the table holds for them.
-inline ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, int32_t chromaDenominator,
-                                  uint32_t list, uint32_t i) {
+/// A decoder takes references whose weights aren't coded as they are, so the pipe must too,
+/// whatever the table holds for them.
+inline ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, std::int32_t chromaDenominator,
+                                  std::uint32_t list, std::uint32_t i) {
     const bool hasLuma = (list ? wp.luma_weight_l1_flag : wp.luma_weight_l0_flag)[i] != 0;
     const bool hasChroma = (list ? wp.chroma_weight_l1_flag : wp.chroma_weight_l0_flag)[i] != 0;
     ReferenceWeights weights = {{neutralWeight(wp.luma_log2_weight_denom),
@@ -56,23 +56,24 @@ inline ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, int32_t chr
         weights.factor[0] = (list ? wp.LumaWeightL1 : wp.LumaWeightL0)[i];
         weights.offset[0] = (list ? wp.luma_offset_l1 : wp.luma_offset_l0)[i];
     }
-    for (uint32_t j = 0; j < 2 && hasChroma; ++j) {
+    for (std::uint32_t j = 0; j < 2 && hasChroma; ++j) {
         weights.factor[1 + j] = (list ? wp.ChromaWeightL1 : wp.ChromaWeightL0)[i][j];
         weights.offset[1 + j] = (list ? wp.ChromaOffsetL1 : wp.ChromaOffsetL0)[i][j];
     }
     return weights;
 }
 
-// A weight of 1 with seven fractional bits fits neither the table nor the pipe. References that the
-// slice header would leave out are coded with the nearest weight then, so that a decoder sees what
-// the pipe does.
-inline void codeNeutralWeights(auto& slice, int32_t chromaDenominator) {
-    constexpr int32_t tooFine = 7;
+/// A weight of 1 with seven fractional bits fits neither the table nor the pipe. References that
+/// the slice header would leave out are coded with the nearest weight then, so that a decoder sees
+/// what the pipe does.
+inline void codeNeutralWeights(auto& slice, std::int32_t chromaDenominator) {
+    constexpr std::int32_t tooFine = 7;
     MIREL_PRED_WEIGHT_TABLE& wp = slice.wp;
-    for (const uint32_t list : {0, 1})
-        for (uint32_t i = 0; i < ReferenceCount(slice, list); ++i) {
-            uint8_t& hasLuma = (list ? wp.luma_weight_l1_flag : wp.luma_weight_l0_flag)[i];
-            uint8_t& hasChroma = (list ? wp.chroma_weight_l1_flag : wp.chroma_weight_l0_flag)[i];
+    for (const std::uint32_t list : {0, 1})
+        for (std::uint32_t i = 0; i < ReferenceCount(slice, list); ++i) {
+            std::uint8_t& hasLuma = (list ? wp.luma_weight_l1_flag : wp.luma_weight_l0_flag)[i];
+            std::uint8_t& hasChroma =
+                (list ? wp.chroma_weight_l1_flag : wp.chroma_weight_l0_flag)[i];
             if (wp.luma_log2_weight_denom == tooFine && !hasLuma) {
                 hasLuma = 1;
                 (list ? wp.LumaWeightL1 : wp.LumaWeightL0)[i] = neutralWeight(tooFine);
@@ -81,7 +82,7 @@ inline void codeNeutralWeights(auto& slice, int32_t chromaDenominator) {
             }
             if (chromaDenominator != tooFine || hasChroma) continue;
             hasChroma = 1;
-            for (uint32_t j = 0; j < 2; ++j) {
+            for (std::uint32_t j = 0; j < 2; ++j) {
                 (list ? wp.ChromaWeightL1 : wp.ChromaWeightL0)[i][j] = neutralWeight(tooFine);
                 (list ? wp.ChromaOffsetL1 : wp.ChromaOffsetL0)[i][j] = 0;
                 (list ? wp.delta_chroma_weight_l1 : wp.delta_chroma_weight_l0)[i][j] = -1;

@@ -27,8 +27,8 @@ void StaticAreaTask::staticAreaQpTask() {
     CTaskPool::Instance()->Terminate(0);
 }
 
-void StaticAreaTask::HandOver(uint32_t firstRegister, uint32_t words, uint32_t frameNumber,
-                              bool restart) {
+void StaticAreaTask::HandOver(std::uint32_t firstRegister, std::uint32_t words,
+                              std::uint32_t frameNumber, bool restart) {
     Queue::Entry* const entry = TryGetEmptyCbp0FlagBufFromQueue(queue);
     if (!entry) return;
     hw::readWords(firstRegister, {entry->buffer, words});

@@ -1,12 +1,12 @@
 #pragma once
 
-#include <cstdint>
-
 #include "encoder/blockqp/static_areas.h"
 #include "pellum/types.h"
 
-// Counts still macroblocks on a task of its own, which ends with the object. The areas are the
-// task's from a HandOver until the next CatchUp.
+#include <cstdint>
+
+/// Counts still macroblocks on a task of its own, which ends with the object. The areas are the
+/// task's from a HandOver until the next CatchUp.
 class StaticAreaTask {
   public:
     StaticAreaTask(StaticAreas& areas, int priority);
@@ -14,10 +14,11 @@ class StaticAreaTask {
     StaticAreaTask(const StaticAreaTask&) = delete;
     StaticAreaTask& operator=(const StaticAreaTask&) = delete;
 
-    // A frame's map of macroblocks without residual, from so many registers. It is left out when
-    // the task is four frames behind.
-    void HandOver(uint32_t firstRegister, uint32_t words, uint32_t frameNumber, bool restart);
-    // Comes back when the task has taken all maps.
+    /// A frame's map of macroblocks without residual, from so many registers. It is left out when
+    /// the task is four frames behind.
+    void HandOver(std::uint32_t firstRegister, std::uint32_t words, std::uint32_t frameNumber,
+                  bool restart);
+    /// Comes back when the task has taken all maps.
     void CatchUp();
 
   private:
@@ -27,7 +28,7 @@ class StaticAreaTask {
 
     StaticAreas& areas;
     Queue queue;
-    uint32_t buffers[Queue::size][StaticAreas::maxWords];
+    std::uint32_t buffers[Queue::size][StaticAreas::maxWords];
     const SEMA wake;
     const SEMA done;
     TASK task = 0;

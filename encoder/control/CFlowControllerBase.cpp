@@ -1,7 +1,5 @@
 #include "encoder/control/CFlowControllerBase.h"
 
-#include <algorithm>
-
 #include "arch/tag.h"
 #include "encoder/control/signals.h"
 #include "encoder/print.h"
@@ -10,9 +8,11 @@
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/objects/CFSM.h"
 
+#include <algorithm>
+
 namespace {
 constexpr int kNotificationDepth = 10;
-constexpr uint32_t kMiscellaneousTag = arch::tag("MISC");
+constexpr std::uint32_t kMiscellaneousTag = arch::tag("MISC");
 } // namespace
 
 CFlowControllerBase::CFlowControllerBase(const char* name, CObject* parent, int taskPriority,
@@ -33,7 +33,7 @@ CFlowControllerBase::CFlowControllerBase(const char* name, CObject* parent, int 
     CreateStage(transcode, STAGE_TRANSCODE, "FSMTRANSCODE");
 
     std::ranges::generate(signals, acquireSignal);
-    for (uint32_t index = 0; index < MIREL_MAX_CLIENTS; ++index) {
+    for (std::uint32_t index = 0; index < MIREL_MAX_CLIENTS; ++index) {
         char pipeName[nameSize];
         notifCh[index] = new CPipe(NameAppend(pipeName, "NotifCh", static_cast<int>(index)), this,
                                    kNotificationDepth);
@@ -42,7 +42,7 @@ CFlowControllerBase::CFlowControllerBase(const char* name, CObject* parent, int 
     }
 }
 
-void CFlowControllerBase::Begin(size_t stackSize) {
+void CFlowControllerBase::Begin(std::size_t stackSize) {
     Spawn(stackSize, signals, true);
     encoderDebug("- CFlowControllerBase::CFlowControllerBase\n");
 }
@@ -67,7 +67,7 @@ CFlowControllerBase::~CFlowControllerBase() {
 int CFlowControllerBase::SignalProcessor(SEMA semaphore) {
     using Signal = CMIRELPipeISRManager::Signal;
     encoderDebug("+ CFlowControllerBase::SignalProcessor\n");
-    const auto index = static_cast<size_t>(std::ranges::find(signals, semaphore) - signals);
+    const auto index = static_cast<std::size_t>(std::ranges::find(signals, semaphore) - signals);
     if (index < MIREL_MAX_CLIENTS) {
         pellumMsg message;
         if (notifCh[index]->Pend(&message, 0) == 0) NotificationProcessor(message);

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 #include "encoder/control/CMIRELControllerBase.h"
 #include "encoder/control/CMIRELPipeISRManager.h"
 #include "encoder/control/CMIRELPipeMcpuController.h"
@@ -11,10 +9,12 @@
 #include "encoder/records/notifications.h"
 #include "pellum/link/CController.h"
 
-// Serves the host: takes its commands, queues them by client, leads frames through the hardware's
-// three stages and answers. All of it runs on the controller's one task, so nothing is locked.
-//
-// By subject: host_commands.cpp, scheduling.cpp, stages.cpp, completions.cpp.
+#include <cstdint>
+
+/// Serves the host: takes its commands, queues them by client, leads frames through the hardware's
+/// three stages and answers. All of it runs on the controller's one task, so nothing is locked.
+///
+/// By subject: host_commands.cpp, scheduling.cpp, stages.cpp, completions.cpp.
 class CFlowControllerBase : public CController {
   public:
     ~CFlowControllerBase() override;
@@ -22,26 +22,26 @@ class CFlowControllerBase : public CController {
   protected:
     struct Channel {
         CChannelManager* manager;
-        size_t index;
+        std::size_t index;
     };
     CFlowControllerBase(const char* name, CObject* parent, int priority, Channel io, Channel ioT2H);
-    // Starts the task: for the end of a subclass's constructor.
-    void Begin(size_t stackSize);
+    /// Starts the task: for the end of a subclass's constructor.
+    void Begin(std::size_t stackSize);
 
-    // Null for a codec that there is none for.
+    /// Null for a codec that there is none for.
     virtual CMIRELControllerBase* ControllerCreate(const char* name, int priority,
-                                                   uint32_t codec) = 0;
-    virtual void SetPipeClockGating(uint32_t regAddr, bool gate) = 0;
+                                                   std::uint32_t codec) = 0;
+    virtual void SetPipeClockGating(std::uint32_t regAddr, bool gate) = 0;
 
-    int CmdProcessor(void* message, uint32_t length, uint32_t* replyLength) override;
+    int CmdProcessor(void* message, std::uint32_t length, std::uint32_t* replyLength) override;
     int SignalProcessor(SEMA semaphore) override;
 
   private:
-    static constexpr uint32_t kRingSize = 4;
-    static constexpr uint32_t kNotificationSlots = 24;
-    static constexpr uint32_t kHistorySize = 16;
+    static constexpr std::uint32_t kRingSize = 4;
+    static constexpr std::uint32_t kNotificationSlots = 24;
+    static constexpr std::uint32_t kHistorySize = 16;
 
-    // The short commands whole, of the others the header.
+    /// The short commands whole, of the others the header.
     union ShortCommand {
         sCMirelCmdHeader header;
         sCMirelCmdConfig config;
@@ -51,16 +51,16 @@ class CFlowControllerBase : public CController {
 
     enum StageState : int { idle, running, finishing };
     enum StageEvent : int { start, hardwareDone, statisticsDone };
-    // The stages take the same runs in the same order, in the two hardware contexts in turn.
+    /// The stages take the same runs in the same order, in the two hardware contexts in turn.
     struct Stage {
         CFlowControllerBase* owner = nullptr;
         EncoderStage kind = STAGE_PIPE;
         void* fsm = nullptr;
-        uint32_t read = 0;    // frames of the ring that it is through with
-        uint32_t started = 0; // runs
-        uint32_t context = 1; // of the latest run
+        std::uint32_t read = 0;    ///< frames of the ring that it is through with
+        std::uint32_t started = 0; ///< runs
+        std::uint32_t context = 1; ///< of the latest run
         struct Run {
-            bool skipped = false; // it has had no hardware
+            bool skipped = false; ///< it has had no hardware
             bool done = false;
             sCMirelGetStatsDoneInternal stats;
         } runs[2];
@@ -70,8 +70,9 @@ class CFlowControllerBase : public CController {
     };
 
     // --- host_commands.cpp ---
-    void Dispatch(const ShortCommand& command, void* message, uint32_t length, uint32_t reply);
-    void Ack(const void* message, uint32_t length);
+    void Dispatch(const ShortCommand& command, void* message, std::uint32_t length,
+                  std::uint32_t reply);
+    void Ack(const void* message, std::uint32_t length);
     void ProcessConfig(const sCMirelCmdConfig& config);
     void ProcessStart(const sCMirelCmdHeader& header);
     void ProcessInit(const sCMirelCmdHeader& header, void* message);
@@ -79,28 +80,28 @@ class CFlowControllerBase : public CController {
                            EncodeCommand** copy);
     MirelStatus ProcessEncode(EncodeCommand& command);
     MirelStatus QueueFrame(EncodeCommand& command);
-    void QueueFramesAwaitingInit(uint32_t clientId);
+    void QueueFramesAwaitingInit(std::uint32_t clientId);
     static sCmdInformation Describe(EncodeCommand& frame);
     void ProcessFlush(const sCMirelCmdFlush& flush);
     void ProcessStop(const sCMirelCmdHeader& header);
     void ProcessComplete(const sCMirelCmdComplete& complete);
-    sMirelClientRecord* CreateClient(uint32_t clientId, uint32_t codec);
+    sMirelClientRecord* CreateClient(std::uint32_t clientId, std::uint32_t codec);
     sMirelClientRecord* Registered(const sCMirelCmdHeader& header);
     bool Enqueue(const sCMirelCmdHeader& header, void* record,
                  const CMIRELPriorityQueue::FrameInfo* frame = nullptr);
-    void PrepareHardware(uint32_t codec);
+    void PrepareHardware(std::uint32_t codec);
 
     // --- scheduling.cpp ---
     void ProcessQueue();
     bool RunNextCommand();
     bool Admits(const sCmdInformation& frame);
-    bool LetFramesEnd(uint32_t clientId);
+    bool LetFramesEnd(std::uint32_t clientId);
     void RunInit(const sCmdInformation& init);
     void RunStop(const sCmdInformation& stop);
     bool MayStartLrme();
     bool MayStartPipe();
     bool MayStartTranscode();
-    sCmdInformation* LastInFlight(uint32_t clientId);
+    sCmdInformation* LastInFlight(std::uint32_t clientId);
 
     // --- stages.cpp ---
     void CreateStage(Stage& stage, EncoderStage kind, const char* suffix);
@@ -112,19 +113,19 @@ class CFlowControllerBase : public CController {
     void NotificationProcessor(const pellumMsg& message);
 
     // --- completions.cpp ---
-    void ProcessEncDone(sCmdInformation& frame, uint32_t context);
+    void ProcessEncDone(sCmdInformation& frame, std::uint32_t context);
     void AccountFrame(const sCmdInformation& frame);
     void AnswerFrame(const sCmdInformation& frame, bool dropped);
     void AnswerFlushMark(sCmdInformation& frame);
-    void AnswerPendingCompletes(uint32_t clientId);
-    void FlushQueueForClient(uint32_t clientId, bool isLeaving = false);
-    void Answer(MirelCompletion code, uint32_t clientId, uint32_t tag, MirelStatus error);
-    void AnswerComplete(uint32_t clientId, const PendingComplete& complete, MirelStatus error);
+    void AnswerPendingCompletes(std::uint32_t clientId);
+    void FlushQueueForClient(std::uint32_t clientId, bool isLeaving = false);
+    void Answer(MirelCompletion code, std::uint32_t clientId, std::uint32_t tag, MirelStatus error);
+    void AnswerComplete(std::uint32_t clientId, const PendingComplete& complete, MirelStatus error);
     template <typename Notification>
     void Notify(const Notification& notification);
 
-    // A client stays until the last of its commands has left queue and ring.
-    sMirelClientRecord& Client(uint32_t clientId) {
+    /// A client stays until the last of its commands has left queue and ring.
+    sMirelClientRecord& Client(std::uint32_t clientId) {
         return clients[queue.GetClientIndexFromID(clientId)];
     }
     sCmdInformation& FrameOf(const Stage& stage) { return ring[stage.read % kRingSize]; }
@@ -134,34 +135,34 @@ class CFlowControllerBase : public CController {
     CChannelManager* const chMan;
     CChannelManager* const chManT2H;
 
-    // As the last CONFIG has left them.
+    /// As the last CONFIG has left them.
     bool bNoMcpuMode = false;
     bool bUseMcpuController = true;
     bool bOverlapTranscode = true;
     bool bSerialLrme = true;
-    uint32_t pipeClockGateReg = 0;
-    uint8_t postInitArg0 = 0;
-    uint8_t postInitArg1 = 0;
+    std::uint32_t pipeClockGateReg = 0;
+    std::uint8_t postInitArg0 = 0;
+    std::uint8_t postInitArg1 = 0;
 
-    uint32_t cmdHistory[kHistorySize] = {}; // ids, for whoever looks at a dump
-    uint32_t cmdHistoryIndex = 0;           // commands ever received
+    std::uint32_t cmdHistory[kHistorySize] = {}; ///< ids, for whoever looks at a dump
+    std::uint32_t cmdHistoryIndex = 0;           ///< commands ever received
     CMIRELPriorityQueue queue;
     sMirelClientRecord clients[MIREL_MAX_CLIENTS];
 
-    sCmdInformation ring[kRingSize]; // frames in flight
-    uint32_t write = 0;              // frames that have entered it
-    uint32_t retire = 0;             // and left
+    sCmdInformation ring[kRingSize]; ///< frames in flight
+    std::uint32_t write = 0;         ///< frames that have entered it
+    std::uint32_t retire = 0;        ///< and left
     Stage stages[STAGE_COUNT];
     Stage& lrme = stages[STAGE_LRME];
     Stage& pipe = stages[STAGE_PIPE];
     Stage& transcode = stages[STAGE_TRANSCODE];
-    uint32_t lastPipeClient = CMIRELPriorityQueue::kNoClient;
+    std::uint32_t lastPipeClient = CMIRELPriorityQueue::kNoClient;
 
-    // One for each client's notification pipe, then the stages' interrupts.
+    /// One for each client's notification pipe, then the stages' interrupts.
     SEMA signals[MIREL_MAX_CLIENTS + CMIRELPipeISRManager::signalCount] = {};
     CPipe* notifCh[MIREL_MAX_CLIENTS] = {};
     uCMirelNotification* pNotifSlots = nullptr;
-    uint32_t notifSlotIndex = 0;
+    std::uint32_t notifSlotIndex = 0;
 
     Stitcher stitcher;
     CMIRELPipeISRManager* pPipeISRManager = nullptr;

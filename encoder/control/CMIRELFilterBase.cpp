@@ -1,12 +1,12 @@
 #include "encoder/control/CMIRELFilterBase.h"
 
-#include <cstring>
-
 #include "pellum/filters/CPipe.h"
 #include "pellum/profile.h"
 
-int CMIRELFilterBase::SendNotification(size_t pipeIndex, uint32_t kind, const void* payload,
-                                       uint8_t length) {
+#include <cstring>
+
+int CMIRELFilterBase::SendNotification(std::size_t pipeIndex, std::uint32_t kind,
+                                       const void* payload, std::uint8_t length) {
     pellumMsg message = {};
     message.header =
         pellumMsgHeader(pellumMsgKind::data, deliveredMessages_++, pellum::profile.message_payload);

@@ -1,18 +1,18 @@
 #include "encoder/control/CMIRELPipeISRManager.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "encoder/print.h"
 #include "encoder/registers.h"
 #include "encoder/window.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/port/port.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace reg = encoder_reg;
 
 struct CMIRELPipeISRManager::Handler {
-    uint32_t source;
+    std::uint32_t source;
     void (*serve)(CMIRELPipeISRManager& it);
 };
 
@@ -50,7 +50,7 @@ CMIRELPipeISRManager::CMIRELPipeISRManager(const char* name, CObject* parent, in
         return 1;
     };
     CISRManager& interrupts = *CISRManager::Instance();
-    for (size_t i = 0; i < kSources; ++i) {
+    for (std::size_t i = 0; i < kSources; ++i) {
         interrupts.Mask(handlers[i].source);
         handles[i] = interrupts.Register(handlers[i].source, serve, this);
         interrupts.Unmask(handlers[i].source);
@@ -59,7 +59,7 @@ CMIRELPipeISRManager::CMIRELPipeISRManager(const char* name, CObject* parent, in
 }
 
 CMIRELPipeISRManager::~CMIRELPipeISRManager() {
-    for (size_t i = 0; i < kSources; ++i) {
+    for (std::size_t i = 0; i < kSources; ++i) {
         CISRManager::Instance()->Mask(handlers[i].source);
         CISRManager::Instance()->Unregister(handles[i]);
     }
@@ -69,25 +69,26 @@ CMIRELPipeISRManager::~CMIRELPipeISRManager() {
 // --- in interrupts ---
 
 void CMIRELPipeISRManager::Raise(Signal signal) const {
-    pellum::port::signal(signals[static_cast<size_t>(signal)]);
+    pellum::port::signal(signals[static_cast<std::size_t>(signal)]);
 }
 
-void CMIRELPipeISRManager::StageDone(Signal signal, uint32_t bit) const {
+void CMIRELPipeISRManager::StageDone(Signal signal, std::uint32_t bit) const {
     Raise(signal);
     hw::write(reg::common::interruptStatus, bit);
 }
 
-template <uint32_t capacity>
-void CMIRELPipeISRManager::Reports<capacity>::Append(uint32_t countRegister, uint32_t firstRegister,
-                                                     uint32_t registers) {
-    const uint32_t added = std::min({hw::read(countRegister), registers, capacity - count});
+template <std::uint32_t capacity>
+void CMIRELPipeISRManager::Reports<capacity>::Append(std::uint32_t countRegister,
+                                                     std::uint32_t firstRegister,
+                                                     std::uint32_t registers) {
+    const std::uint32_t added = std::min({hw::read(countRegister), registers, capacity - count});
     hw::readWords(firstRegister, {words + count, added});
     count += added;
 }
 
 void CMIRELPipeISRManager::TranscodeHandler() {
     namespace unit = reg::avc_transcode;
-    const uint32_t status = hw::read(unit::status);
+    const std::uint32_t status = hw::read(unit::status);
     if (status & reg::transcode::error) {
         failed = true;
         Raise(Signal::transcodeError);
@@ -98,10 +99,10 @@ void CMIRELPipeISRManager::TranscodeHandler() {
     hw::write(unit::status, status & (reg::transcode::error | reg::transcode::positionsReady));
 }
 
-void CMIRELPipeISRManager::HevcTranscodeHandler(uint32_t half) {
+void CMIRELPipeISRManager::HevcTranscodeHandler(std::uint32_t half) {
     namespace unit = reg::hevc_transcode;
-    const uint32_t base = unit::units[half];
-    const uint32_t status = hw::read(base + unit::status);
+    const std::uint32_t base = unit::units[half];
+    const std::uint32_t status = hw::read(base + unit::status);
     if (status & reg::transcode::error) {
         failed = true;
         Raise(Signal::transcodeError);
@@ -120,7 +121,7 @@ void CMIRELPipeISRManager::HevcTranscodeHandler(uint32_t half) {
 }
 
 void CMIRELPipeISRManager::PiodmaHandler() const {
-    const uint32_t status = hw::read(reg::piodma::interruptStatus);
+    const std::uint32_t status = hw::read(reg::piodma::interruptStatus);
     if (status & reg::piodma::errors) {
         flags.bDmaError = true;
         hw::write(reg::piodma::interruptStatus, reg::piodma::errors);
@@ -133,32 +134,32 @@ void CMIRELPipeISRManager::PiodmaHandler() const {
 
 // --- for the flow controller ---
 
-sCMirelTranscodeDoneInternal CMIRELPipeISRManager::TakeResults(uint32_t codec) {
+sCMirelTranscodeDoneInternal CMIRELPipeISRManager::TakeResults(std::uint32_t codec) {
     const sCMirelTranscodeDoneInternal results = {codec, GetSlicePos(), GetSizeQueue(),
                                                   std::exchange(failed, false)};
     slicePos[0].count = slicePos[1].count = 0;
     sizeQueue[0].count = sizeQueue[1].count = 0;
     if (!encoderDebugPrints) return results;
-    for (uint32_t i = 0; i < results.slicePositions.size(); ++i)
+    for (std::uint32_t i = 0; i < results.slicePositions.size(); ++i)
         encoderDebug("slice %d pos 0x%08x\n", i, positions[i]);
     encoderDebug("sizeCnt = %d\n", static_cast<int>(results.sizes.size()));
-    for (uint32_t i = 0; i < results.sizes.size(); ++i)
+    for (std::uint32_t i = 0; i < results.sizes.size(); ++i)
         encoderDebug("size %d queue 0x%08x\n", i, sizes[i]);
     return results;
 }
 
-std::span<uint32_t> CMIRELPipeISRManager::GetSlicePos() {
+std::span<std::uint32_t> CMIRELPipeISRManager::GetSlicePos() {
     return {positions, std::ranges::merge(slicePos[0].All(), slicePos[1].All(), positions).out};
 }
 
-// The units take rows in turn.
-std::span<uint32_t> CMIRELPipeISRManager::GetSizeQueue() {
+/// The units take rows in turn.
+std::span<std::uint32_t> CMIRELPipeISRManager::GetSizeQueue() {
     const std::span all(sizes, sizeQueue[0].count + sizeQueue[1].count);
     if (sizeQueue[1].count == 0) {
         std::ranges::copy(sizeQueue[0].All(), sizes);
         return all;
     }
-    for (uint32_t row = 0; row < all.size(); ++row) {
+    for (std::uint32_t row = 0; row < all.size(); ++row) {
         const auto& half = sizeQueue[row % 2];
         sizes[row] = row / 2 < half.count ? half.words[row / 2] : 0;
     }

@@ -1,17 +1,17 @@
 #pragma once
 
-#include <cstdint>
-#include <span>
-
 #include "encoder/control/CMIRELFilterBase.h"
 #include "encoder/control/stage_records.h"
 #include "encoder/control/stitching.h"
 
-// The interrupts of the three stages: turns their ends into signals, and collects what the
-// transcode units report while they run.
+#include <cstdint>
+#include <span>
+
+/// The interrupts of the three stages: turns their ends into signals, and collects what the
+/// transcode units report while they run.
 class CMIRELPipeISRManager : public CMIRELFilterBase {
   public:
-    // Where several are pending, the first is served first.
+    /// Where several are pending, the first is served first.
     enum class Signal {
         pipeDone,
         transcodeDone,
@@ -20,49 +20,50 @@ class CMIRELPipeISRManager : public CMIRELFilterBase {
         hevcTranscodeDone,
         lrmeDone
     };
-    static constexpr size_t signalCount = 6;
+    static constexpr std::size_t signalCount = 6;
 
     CMIRELPipeISRManager(const char* name, CObject* parent, int priority,
                          std::span<const SEMA, signalCount> signals, _sStitchingFlagsType& flags);
     ~CMIRELPipeISRManager() override;
 
-    // After a transcode run's end: what it has reported. Valid until the next call.
-    sCMirelTranscodeDoneInternal TakeResults(uint32_t codec);
+    /// After a transcode run's end: what it has reported. Valid until the next call.
+    sCMirelTranscodeDoneInternal TakeResults(std::uint32_t codec);
 
   private:
-    static constexpr uint32_t kMaxSlices = 256, kMaxSizes = 2048;
-    static constexpr size_t kSources = 12;
+    static constexpr std::uint32_t kMaxSlices = 256, kMaxSizes = 2048;
+    static constexpr std::size_t kSources = 12;
 
-    // What doesn't fit is left out.
-    template <uint32_t capacity>
+    /// What doesn't fit is left out.
+    template <std::uint32_t capacity>
     struct Reports {
-        uint32_t count = 0;
-        uint32_t words[capacity];
+        std::uint32_t count = 0;
+        std::uint32_t words[capacity];
 
-        void Append(uint32_t countRegister, uint32_t firstRegister, uint32_t registers);
-        std::span<const uint32_t> All() const { return {words, count}; }
+        void Append(std::uint32_t countRegister, std::uint32_t firstRegister,
+                    std::uint32_t registers);
+        std::span<const std::uint32_t> All() const { return {words, count}; }
     };
 
     struct Handler;
     static const Handler handlers[kSources];
 
     void Raise(Signal signal) const;
-    void StageDone(Signal signal, uint32_t bit) const;
+    void StageDone(Signal signal, std::uint32_t bit) const;
     void TranscodeHandler();
-    void HevcTranscodeHandler(uint32_t half);
+    void HevcTranscodeHandler(std::uint32_t half);
     void PiodmaHandler() const;
-    std::span<uint32_t> GetSlicePos();
-    std::span<uint32_t> GetSizeQueue();
+    std::span<std::uint32_t> GetSlicePos();
+    std::span<std::uint32_t> GetSizeQueue();
 
     const std::span<const SEMA, signalCount> signals;
     _sStitchingFlagsType& flags;
-    uint32_t handles[kSources] = {};
+    std::uint32_t handles[kSources] = {};
 
-    // By transcode unit. Interrupts write them while a run lasts.
+    /// By transcode unit. Interrupts write them while a run lasts.
     Reports<kMaxSlices> slicePos[2];
     Reports<kMaxSizes> sizeQueue[2];
-    bool failed = false; // the handler clears the unit's own error bit
+    bool failed = false; ///< the handler clears the unit's own error bit
 
-    uint32_t positions[2 * kMaxSlices];
-    uint32_t sizes[2 * kMaxSizes];
+    std::uint32_t positions[2 * kMaxSlices];
+    std::uint32_t sizes[2 * kMaxSizes];
 };

@@ -1,11 +1,11 @@
 #include "encoder/control/CMIRELPipeMcpuController.h"
 
+#include "encoder/print.h"
+
 #include <algorithm>
 #include <cstring>
 #include <span>
 #include <utility>
-
-#include "encoder/print.h"
 
 namespace {
 
@@ -56,26 +56,28 @@ void CMIRELPipeMcpuController::StartMirelPipe(bool avc, bool sel, bool force) {
     encoderDebug("- CMIRELPipeMcpuController::Start done\n");
 }
 
-void CMIRELPipeMcpuController::WriteMCPUCtrl(bool avc, uint32_t value) {
+void CMIRELPipeMcpuController::WriteMCPUCtrl(bool avc, std::uint32_t value) {
     for (const McpuId id : unitsOf(avc))
         units[id]->WriteMCPUCtrl(value);
 }
 
-void CMIRELPipeMcpuController::ResetStatePerActiveClients(uint32_t numAvc, uint32_t numHevc) {
+void CMIRELPipeMcpuController::ResetStatePerActiveClients(std::uint32_t numAvc,
+                                                          std::uint32_t numHevc) {
     encoderDebug("ResetStatePerActiveClients called with numAvcCLients = %d and numHevcClients = "
                  "%d\n",
                  numAvc, numHevc);
-    for (uint32_t id = 0; id < std::size(units); ++id) {
+    for (std::uint32_t id = 0; id < std::size(units); ++id) {
         const auto serves = [id](bool avc) { return std::ranges::count(unitsOf(avc), id) != 0; };
         if (!(numAvc && serves(true)) && !(numHevc && serves(false)))
             delete std::exchange(units[id], nullptr);
     }
 }
 
-int CMIRELPipeMcpuController::CmdProcessor(size_t opcode, size_t size, size_t, void* arguments) {
+int CMIRELPipeMcpuController::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t,
+                                           void* arguments) {
     encoderDebug(" CMIRELPipeMcpuController:: command received id=0x%08x\n",
-                 static_cast<uint32_t>(opcode));
-    uint32_t words[3] = {};
+                 static_cast<std::uint32_t>(opcode));
+    std::uint32_t words[3] = {};
     std::memcpy(words, arguments, std::min(size, sizeof(words)));
     if (opcode == start)
         StartMirelPipe(words[0], words[1], words[2]);

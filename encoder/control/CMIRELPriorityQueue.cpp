@@ -1,14 +1,14 @@
 #include "encoder/control/CMIRELPriorityQueue.h"
 
+#include "encoder/print.h"
+
 #include <algorithm>
 #include <utility>
 
-#include "encoder/print.h"
-
 namespace {
 
-// Both numbers count on beyond 2^32.
-bool isAfter(uint32_t a, uint32_t b) { return static_cast<int32_t>(a - b) > 0; }
+/// Both numbers count on beyond 2^32.
+bool isAfter(std::uint32_t a, std::uint32_t b) { return static_cast<std::int32_t>(a - b) > 0; }
 
 } // namespace
 
@@ -16,21 +16,22 @@ CMIRELPriorityQueue::CMIRELPriorityQueue() { encoderDebug("Create CMIRELPriority
 
 // --- clients ---
 
-bool CMIRELPriorityQueue::AddClient(uint32_t clientId, uint32_t* index, uint32_t codec) {
+bool CMIRELPriorityQueue::AddClient(std::uint32_t clientId, std::uint32_t* index,
+                                    std::uint32_t codec) {
     Client* const client = std::ranges::find(clients, false, &Client::bRegistered);
     if (client == std::end(clients)) {
         encoderPrint("No more space for new client:%d\n", clientId);
         return false;
     }
     *client = {.bRegistered = true, .clientId = clientId, .codec = codec};
-    *index = static_cast<uint32_t>(client - clients);
+    *index = static_cast<std::uint32_t>(client - clients);
     ++numClients;
     encoderDebug("CMIRELPriorityQueue::AddClient client_id:%d, total clients:%d\n", clientId,
                  numClients);
     return true;
 }
 
-bool CMIRELPriorityQueue::RemoveClient(uint32_t clientId) {
+bool CMIRELPriorityQueue::RemoveClient(std::uint32_t clientId) {
     Client* const client = Find(clientId);
     if (!client) {
         encoderPrint("Requested client not found:%d\n", clientId);
@@ -43,25 +44,25 @@ bool CMIRELPriorityQueue::RemoveClient(uint32_t clientId) {
     return true;
 }
 
-uint32_t CMIRELPriorityQueue::GetClientIndexFromID(uint32_t clientId) const {
-    for (uint32_t index = 0; index < MIREL_MAX_CLIENTS; ++index)
+std::uint32_t CMIRELPriorityQueue::GetClientIndexFromID(std::uint32_t clientId) const {
+    for (std::uint32_t index = 0; index < MIREL_MAX_CLIENTS; ++index)
         if (clients[index].bRegistered && clients[index].clientId == clientId) return index;
     encoderDebug("Client not found: %d\n", clientId);
     return kNoClient;
 }
 
-CMIRELPriorityQueue::Client* CMIRELPriorityQueue::Find(uint32_t clientId) {
-    const uint32_t index = GetClientIndexFromID(clientId);
+CMIRELPriorityQueue::Client* CMIRELPriorityQueue::Find(std::uint32_t clientId) {
+    const std::uint32_t index = GetClientIndexFromID(clientId);
     return index == kNoClient ? nullptr : &clients[index];
 }
 
-bool CMIRELPriorityQueue::SetClientPriority(uint32_t clientId, int32_t priority) {
+bool CMIRELPriorityQueue::SetClientPriority(std::uint32_t clientId, std::int32_t priority) {
     Client* const client = Find(clientId);
     if (client) client->priority = priority;
     return client;
 }
 
-bool CMIRELPriorityQueue::SetClientUseFirmwareRC(uint32_t clientId, bool reorder) {
+bool CMIRELPriorityQueue::SetClientUseFirmwareRC(std::uint32_t clientId, bool reorder) {
     Client* const client = Find(clientId);
     if (!client) return false;
     for (CommandQueue& queue : client->queues)
@@ -69,7 +70,7 @@ bool CMIRELPriorityQueue::SetClientUseFirmwareRC(uint32_t clientId, bool reorder
     return true;
 }
 
-void CMIRELPriorityQueue::GetNumClientsPerCodec(uint32_t* avc, uint32_t* hevc) const {
+void CMIRELPriorityQueue::GetNumClientsPerCodec(std::uint32_t* avc, std::uint32_t* hevc) const {
     *avc = *hevc = 0;
     for (const Client& client : clients) {
         *avc += client.bRegistered && client.codec == MIREL_CODEC_AVC;
@@ -79,8 +80,9 @@ void CMIRELPriorityQueue::GetNumClientsPerCodec(uint32_t* avc, uint32_t* hevc) c
 
 // --- in ---
 
-bool CMIRELPriorityQueue::Enqueue(uint32_t clientId, uint32_t arrival, uint32_t cmdId, uint32_t tag,
-                                  void* record, const FrameInfo* frameInfo) {
+bool CMIRELPriorityQueue::Enqueue(std::uint32_t clientId, std::uint32_t arrival,
+                                  std::uint32_t cmdId, std::uint32_t tag, void* record,
+                                  const FrameInfo* frameInfo) {
     Client* const client = Find(clientId);
     if (!client) {
         encoderPrint("Client not found:%d\n", clientId);
@@ -94,7 +96,7 @@ bool CMIRELPriorityQueue::Enqueue(uint32_t clientId, uint32_t arrival, uint32_t 
     // No frame passes another command, so B frames before one would wait for ever.
     if (!frameInfo) queue.CompleteWaiting();
 
-    const uint32_t index = queue.head++;
+    const std::uint32_t index = queue.head++;
     Command& entry = queue.At(index);
     entry = {arrival, cmdId, tag, record, true, {}};
     if (frameInfo) {
@@ -116,10 +118,10 @@ bool CMIRELPriorityQueue::Command::IsBFrame() const {
            (frame.frameType == FRAME_TYPE_B || frame.frameType == FRAME_TYPE_B_NON_REFERENCE);
 }
 
-// Moves the frame at `index` before the open B frames that may refer to it.
-void CMIRELPriorityQueue::CommandQueue::ReorderFrames(uint32_t index) {
+/// Moves the frame at `index` before the open B frames that may refer to it.
+void CMIRELPriorityQueue::CommandQueue::ReorderFrames(std::uint32_t index) {
     const Command frame = At(index);
-    const uint32_t anchor = lastNonBFrame;
+    const std::uint32_t anchor = lastNonBFrame;
     if (!frame.IsBFrame()) {
         prevNonBFrame = anchor;
         lastNonBFrame = frame.frame.frameNumber;
@@ -139,7 +141,7 @@ void CMIRELPriorityQueue::CommandQueue::ReorderFrames(uint32_t index) {
             At(index).bReady = true;
 }
 
-void CMIRELPriorityQueue::CommandQueue::Convert(uint32_t index) {
+void CMIRELPriorityQueue::CommandQueue::Convert(std::uint32_t index) {
     Command& entry = At(index);
     entry.frame.frameType = FRAME_TYPE_P;
     entry.frame.bConverted = true;
@@ -150,20 +152,20 @@ void CMIRELPriorityQueue::CommandQueue::Convert(uint32_t index) {
     ReorderFrames(index);
 }
 
-void CMIRELPriorityQueue::CommandQueue::Complete(uint32_t frameNumber) {
+void CMIRELPriorityQueue::CommandQueue::Complete(std::uint32_t frameNumber) {
     if (!bReorder) return;
-    for (uint32_t index = head; index-- != tail;) {
+    for (std::uint32_t index = head; index-- != tail;) {
         if (!IsEncodeCommand(At(index).id) || At(index).frame.frameNumber != frameNumber) continue;
         if (At(index).IsBFrame()) Convert(index);
         return;
     }
 }
 
-// The latest frame that waits becomes a P frame, which as a rule releases all others.
+/// The latest frame that waits becomes a P frame, which as a rule releases all others.
 void CMIRELPriorityQueue::CommandQueue::CompleteWaiting() {
     for (;;) {
-        uint32_t latest = head;
-        for (uint32_t index = tail; index != head; ++index)
+        std::uint32_t latest = head;
+        for (std::uint32_t index = tail; index != head; ++index)
             if (!At(index).bReady && (latest == head || isAfter(At(index).frame.frameNumber,
                                                                 At(latest).frame.frameNumber)))
                 latest = index;
@@ -172,33 +174,35 @@ void CMIRELPriorityQueue::CommandQueue::CompleteWaiting() {
     }
 }
 
-bool CMIRELPriorityQueue::Complete(uint32_t clientId, uint32_t frameNumber, uint32_t plane) {
+bool CMIRELPriorityQueue::Complete(std::uint32_t clientId, std::uint32_t frameNumber,
+                                   std::uint32_t plane) {
     Client* const client = Find(clientId);
     if (!client || plane >= MIREL_PLANES) return false;
     client->queues[plane].Complete(frameNumber);
     return true;
 }
 
-void CMIRELPriorityQueue::CommandQueue::RestoreLastNonBFrameNumber(uint32_t frameNumber) {
+void CMIRELPriorityQueue::CommandQueue::RestoreLastNonBFrameNumber(std::uint32_t frameNumber) {
     if (IsEmpty()) return;
     if (lastNonBFrame <= frameNumber) {
         lastNonBFrame = prevNonBFrame;
         return;
     }
-    for (uint32_t index = tail; index != head; ++index)
+    for (std::uint32_t index = tail; index != head; ++index)
         if (At(index).IsBFrame()) frameNumber = std::min(frameNumber, At(index).frame.frameNumber);
     lastNonBFrame = frameNumber - 1;
 }
 
-void CMIRELPriorityQueue::CommandQueue::ReplaceDropped(uint32_t frameNumber) {
-    const uint32_t newest = lastNonBFrame;
+void CMIRELPriorityQueue::CommandQueue::ReplaceDropped(std::uint32_t frameNumber) {
+    const std::uint32_t newest = lastNonBFrame;
     RestoreLastNonBFrameNumber(frameNumber);
     Complete(frameNumber - 1);
     // B frames behind a later P frame keep their place: a decoder waits for no more than a group.
     if (isAfter(newest, frameNumber)) lastNonBFrame = newest;
 }
 
-void CMIRELPriorityQueue::ReplaceDropped(uint32_t clientId, uint32_t frameNumber, uint32_t plane) {
+void CMIRELPriorityQueue::ReplaceDropped(std::uint32_t clientId, std::uint32_t frameNumber,
+                                         std::uint32_t plane) {
     if (Client* const client = Find(clientId)) client->queues[plane].ReplaceDropped(frameNumber);
 }
 
@@ -227,8 +231,8 @@ sCmdInformation CMIRELPriorityQueue::Describe(const Choice& choice) {
             .id = entry.id,
             .tag = entry.tag,
             .pCmd = entry.record,
-            .temporalId = static_cast<uint16_t>(entry.frame.temporalId),
-            .virtualTemporalId = static_cast<uint16_t>(entry.frame.virtualTemporalId),
+            .temporalId = static_cast<std::uint16_t>(entry.frame.temporalId),
+            .virtualTemporalId = static_cast<std::uint16_t>(entry.frame.virtualTemporalId),
             .plane = entry.frame.plane,
             .referenceWord = entry.frame.referenceWord,
             .bConverted = entry.frame.bConverted};
@@ -252,14 +256,14 @@ bool CMIRELPriorityQueue::Dequeue(sCmdInformation* info) {
     return true;
 }
 
-bool CMIRELPriorityQueue::Flush(uint32_t clientId, sCmdInformation* info, bool onlyFrames) {
+bool CMIRELPriorityQueue::Flush(std::uint32_t clientId, sCmdInformation* info, bool onlyFrames) {
     Client* const client = Find(clientId);
     if (!client) {
         encoderPrint("Client not found:%d\n", clientId);
         return false;
     }
     for (CommandQueue& queue : client->queues) {
-        uint32_t index = queue.tail;
+        std::uint32_t index = queue.tail;
         while (onlyFrames && index != queue.head && !IsEncodeCommand(queue.At(index).id))
             ++index;
         if (index == queue.head) continue;

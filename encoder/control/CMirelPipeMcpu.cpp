@@ -21,7 +21,7 @@ constexpr struct {
     {"MCPU_Seb5", "SEB5ISRManager"},
 };
 
-void warnUnlessWords(uint32_t offset, uint32_t length) {
+void warnUnlessWords(std::uint32_t offset, std::uint32_t length) {
     if (length % 4)
         encoderPrint("len (= %d) is not 4 bytes aligned, we may miss some information ! \n",
                      length);
@@ -47,10 +47,10 @@ CMirelPipeMcpuISRManager::~CMirelPipeMcpuISRManager() {
 }
 
 int CMirelPipeMcpuISRManager::RegisteredServiceRoutine(void* manager) {
-    constexpr uint32_t withMessage = 1 << 8, plain = 1 << 12;
+    constexpr std::uint32_t withMessage = 1 << 8, plain = 1 << 12;
     auto& it = *static_cast<CMirelPipeMcpuISRManager*>(manager);
-    const uint32_t status = hw::read(it.unit.registers + mcpu::status);
-    for (const uint32_t event : {withMessage, plain}) {
+    const std::uint32_t status = hw::read(it.unit.registers + mcpu::status);
+    for (const std::uint32_t event : {withMessage, plain}) {
         if (!(status & event)) continue;
         hw::write(it.unit.registers + mcpu::status, status);
         ++it.events;
@@ -73,7 +73,7 @@ CMirelPipeMcpu::CMirelPipeMcpu(CObject* parent, mcpu::Id itsId)
 void CMirelPipeMcpu::Init() {
     loadedSlot = kNoProgram;
     WriteMCPUCtrl(mcpu::initialise);
-    for (uint32_t offset = 0; offset < unit.dataSize; offset += 4)
+    for (std::uint32_t offset = 0; offset < unit.dataSize; offset += 4)
         hw::write(unit.data + offset, 0);
     ClearRequests();
 }
@@ -82,7 +82,7 @@ void CMirelPipeMcpu::Start() const { WriteMCPUCtrl(mcpu::bypass); }
 
 void CMirelPipeMcpu::Stop() const { hw::set(unit.registers + mcpu::control, mcpu::bypass); }
 
-void CMirelPipeMcpu::WriteMCPUCtrl(uint32_t value) const {
+void CMirelPipeMcpu::WriteMCPUCtrl(std::uint32_t value) const {
     hw::write(unit.registers + mcpu::control, value);
 }
 
@@ -99,19 +99,21 @@ void CMirelPipeMcpu::StartUnit(bool avc, bool sel, bool force) {
 
 void CMirelPipeMcpu::LoadFirmwareImageDynamic(bool avc, bool sel, bool force) {
     const bool hasSecond = id == mcpu::mbInput || id == mcpu::motionEst;
-    const uint32_t slot = avc ? 0 : sel && hasSecond ? 2 : 1;
+    const std::uint32_t slot = avc ? 0 : sel && hasSecond ? 2 : 1;
     if (slot == loadedSlot && !force) return;
     loadedSlot = slot;
-    const std::span<const uint32_t> program = mcpuProgram(id, slot);
-    WriteIMem(unit.instructions, program.data(), static_cast<uint32_t>(program.size_bytes()));
+    const std::span<const std::uint32_t> program = mcpuProgram(id, slot);
+    WriteIMem(unit.instructions, program.data(), static_cast<std::uint32_t>(program.size_bytes()));
 }
 
-void CMirelPipeMcpu::ReadDMem(uint32_t offset, uint32_t length, uint32_t* destination) {
+void CMirelPipeMcpu::ReadDMem(std::uint32_t offset, std::uint32_t length,
+                              std::uint32_t* destination) {
     warnUnlessWords(offset, length);
     hw::readWords(offset & ~3u, {destination, length / 4});
 }
 
-void CMirelPipeMcpu::WriteDMem(uint32_t offset, const uint32_t* source, uint32_t length) {
+void CMirelPipeMcpu::WriteDMem(std::uint32_t offset, const std::uint32_t* source,
+                               std::uint32_t length) {
     warnUnlessWords(offset, length);
     hw::writeWords(offset & ~3u, {source, length / 4});
 }

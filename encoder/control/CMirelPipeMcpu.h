@@ -1,11 +1,11 @@
 #pragma once
 
-#include <cstdint>
-
 #include "encoder/registers.h"
 #include "pellum/objects/CObject.h"
 
-// The interrupt of one sub-processor. The programs raise two events, which are only counted.
+#include <cstdint>
+
+/// The interrupt of one sub-processor. The programs raise two events, which are only counted.
 class CMirelPipeMcpuISRManager : public CObject {
   public:
     CMirelPipeMcpuISRManager(const char* name, CObject* parent,
@@ -19,11 +19,11 @@ class CMirelPipeMcpuISRManager : public CObject {
     static int RegisteredServiceRoutine(void* manager);
 
     const encoder_reg::mcpu::Unit& unit;
-    uint32_t handle = 0;
-    uint32_t events = 0;
+    std::uint32_t handle = 0;
+    std::uint32_t events = 0;
 };
 
-// One of the pipe's sub-processors: its memories, its program and its interrupt.
+/// One of the pipe's sub-processors: its memories, its program and its interrupt.
 class CMirelPipeMcpu : public CObject {
   public:
     CMirelPipeMcpu(CObject* parent, encoder_reg::mcpu::Id id);
@@ -31,15 +31,15 @@ class CMirelPipeMcpu : public CObject {
     void Init();
     void Start() const;
     void Stop() const;
-    void WriteMCPUCtrl(uint32_t value) const;
-    // Runs the codec's program; `sel` asks for the second one of H.265, where the unit has two.
+    void WriteMCPUCtrl(std::uint32_t value) const;
+    /// Runs the codec's program; `sel` asks for the second one of H.265, where the unit has two.
     void StartUnit(bool avc, bool sel, bool force);
-    // Only when the unit holds another one, or with `force`.
+    /// Only when the unit holds another one, or with `force`.
     void LoadFirmwareImageDynamic(bool avc, bool sel, bool force);
 
-    // Offsets are the register window's, lengths in bytes. Only whole words are copied.
-    static void ReadDMem(uint32_t offset, uint32_t length, uint32_t* destination);
-    static void WriteDMem(uint32_t offset, const uint32_t* source, uint32_t length);
+    /// Offsets are the register window's, lengths in bytes. Only whole words are copied.
+    static void ReadDMem(std::uint32_t offset, std::uint32_t length, std::uint32_t* destination);
+    static void WriteDMem(std::uint32_t offset, const std::uint32_t* source, std::uint32_t length);
     static constexpr auto ReadIMem = ReadDMem;
     static constexpr auto WriteIMem = WriteDMem;
 
@@ -47,11 +47,11 @@ class CMirelPipeMcpu : public CObject {
     int Info() const override;
 
   private:
-    static constexpr uint32_t kNoProgram = ~0u;
+    static constexpr std::uint32_t kNoProgram = ~0u;
 
     void ClearRequests() const;
 
     const encoder_reg::mcpu::Id id;
     const encoder_reg::mcpu::Unit& unit;
-    uint32_t loadedSlot = kNoProgram;
+    std::uint32_t loadedSlot = kNoProgram;
 };

@@ -5,15 +5,15 @@
 #include "kernel/memory/vm.h"
 #include "platform/korvo/port.h"
 
-MappedMemory::MappedMemory(uint64_t hostAddress, uint64_t size) : hostBase(hostAddress) {
-    constexpr uint64_t page = 0x4000;
+MappedMemory::MappedMemory(std::uint64_t hostAddress, std::uint64_t size) : hostBase(hostAddress) {
+    constexpr std::uint64_t page = 0x4000;
     if (!IsHostMemory(hostAddress, size)) return;
     if (g_bUseStaticMapping) {
         firmwareBase = hostAddress;
         return;
     }
-    const uint64_t offset = hostAddress % page;
-    uintptr_t window;
+    const std::uint64_t offset = hostAddress % page;
+    std::uintptr_t window;
     if (KOR_mc_register_remote(hostAddress - offset, arch::round_up(offset + size, page), &window,
                                &cookie, kor_mc::direct) != KOR_ST_OK)
         return;
@@ -27,7 +27,7 @@ MappedMemory::~MappedMemory() {
     _kor_mc_unregister(cookie);
 }
 
-bool MappedMemory::IsHostMemory(uint64_t address, uint64_t size) {
+bool MappedMemory::IsHostMemory(std::uint64_t address, std::uint64_t size) {
     constexpr korvo::Range window =
         korvo::usable({encoder_board::shared_base, encoder_board::shared_size});
     if (size == 0 || size > window.size || address - window.base > window.size - size) return false;

@@ -1,54 +1,56 @@
 #pragma once
 
+#include "encoder/control/CMIRELControllerBase.h"
+
 #include <bit>
 #include <cstdint>
 #include <span>
 #include <utility>
 
-#include "encoder/control/CMIRELControllerBase.h"
-
 struct PendingComplete {
-    uint32_t frameNumber;
-    uint32_t hostTag;
-    uint32_t plane;
+    std::uint32_t frameNumber;
+    std::uint32_t hostTag;
+    std::uint32_t plane;
 };
 
-// What the flow controller keeps of one client.
+/// What the flow controller keeps of one client.
 struct sMirelClientState {
-    static constexpr uint32_t kMaxCompletes = 8;
+    static constexpr std::uint32_t kMaxCompletes = 8;
 
     CMIRELControllerBase* pController = nullptr;
-    uint32_t codec = 0;
+    std::uint32_t codec = 0;
     CMIRELControllerBase::Session session;
-    bool hasSession = false; // its last INIT has succeeded
-    uint32_t initsQueued = 0;
-    // Frames whose type the next session decides, and those behind them.
+    bool hasSession = false; ///< its last INIT has succeeded
+    std::uint32_t initsQueued = 0;
+    /// Frames whose type the next session decides, and those behind them.
     EncodeCommand* framesAwaitingInit[MIREL_MAX_ENCODES_PER_CLIENT] = {};
-    uint32_t awaitingInit = 0;
+    std::uint32_t awaitingInit = 0;
     bool bTranscodeIdle = true;
 
-    uint32_t encodesQueued[MIREL_PLANES] = {};
-    uint32_t encodesDone[MIREL_PLANES] = {};
+    std::uint32_t encodesQueued[MIREL_PLANES] = {};
+    std::uint32_t encodesDone[MIREL_PLANES] = {};
     PendingComplete pendingComplete[kMaxCompletes] = {};
-    uint32_t completeWrite = 0;
-    uint32_t completeRead = 0;
-    uint32_t buffersInUse = 0; // a bit for each
+    std::uint32_t completeWrite = 0;
+    std::uint32_t completeRead = 0;
+    std::uint32_t buffersInUse = 0; ///< a bit for each
 
-    bool IsPlaneDone(uint32_t plane) const { return encodesDone[plane] == encodesQueued[plane]; }
+    bool IsPlaneDone(std::uint32_t plane) const {
+        return encodesDone[plane] == encodesQueued[plane];
+    }
 };
 
-// With the copies of its encode commands, which need no clearing between clients.
+/// With the copies of its encode commands, which need no clearing between clients.
 struct sMirelClientRecord : sMirelClientState {
     EncodeCommand cmdBuffers[MIREL_MAX_ENCODES_PER_CLIENT];
 
-    // Null when all are in use.
+    /// Null when all are in use.
     EncodeCommand* TakeBuffer() {
         const int index = std::countr_one(buffersInUse);
         if (index == MIREL_MAX_ENCODES_PER_CLIENT) return nullptr;
         buffersInUse |= 1u << index;
         return &cmdBuffers[index];
     }
-    // They are the caller's now.
+    /// They are the caller's now.
     std::span<EncodeCommand* const> TakeFramesAwaitingInit() {
         return {framesAwaitingInit, std::exchange(awaitingInit, 0)};
     }

@@ -2,20 +2,20 @@
 
 #include "encoder/control/CFlowControllerBase.h"
 
-#include <cstring>
-
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
 #include "encoder/records/coded_data.h"
 
+#include <cstring>
+
 namespace {
 
-constexpr sCMirelCmdHeader notificationHeader(MirelCompletion code, uint32_t clientId,
-                                              uint32_t tag) {
+constexpr sCMirelCmdHeader notificationHeader(MirelCompletion code, std::uint32_t clientId,
+                                              std::uint32_t tag) {
     return {0, code, 0, clientId, 0, tag, 0};
 }
 
-// Tells the host to take no bytes of this frame. False when its header can't be reached.
+/// Tells the host to take no bytes of this frame. False when its header can't be reached.
 bool markAsDropped(const MIREL_PICMGMT_PARAMS& picture) {
     const Mapped<CODED_DATA_HDR> header(picture.sOutput.CodedDataHeader);
     if (!header) return false;
@@ -26,7 +26,7 @@ bool markAsDropped(const MIREL_PICMGMT_PARAMS& picture) {
 
 } // namespace
 
-// A host that doesn't take a notification in time loses it, and the work goes on.
+/// A host that doesn't take a notification in time loses it, and the work goes on.
 template <typename Notification>
 void CFlowControllerBase::Notify(const Notification& notification) {
     uCMirelNotification& slot = pNotifSlots[notifSlotIndex];
@@ -35,25 +35,25 @@ void CFlowControllerBase::Notify(const Notification& notification) {
     encoderDebug(
         "Notify Driver for command completion: client: %d, command: 0x%08x, Error: 0x%08x\n",
         notification.header.clientId, notification.header.id, notification.error);
-    uint32_t length = sizeof(notification);
+    std::uint32_t length = sizeof(notification);
     PostCmdSynchronous(&slot, length, &length);
     encoderDebug("PostCmdSynchronous !!!! \n");
 }
 
-void CFlowControllerBase::Answer(MirelCompletion code, uint32_t clientId, uint32_t tag,
+void CFlowControllerBase::Answer(MirelCompletion code, std::uint32_t clientId, std::uint32_t tag,
                                  MirelStatus error) {
     Notify(sCMirelNotification{notificationHeader(code, clientId, tag), error});
 }
 
-void CFlowControllerBase::AnswerComplete(uint32_t clientId, const PendingComplete& complete,
+void CFlowControllerBase::AnswerComplete(std::uint32_t clientId, const PendingComplete& complete,
                                          MirelStatus error) {
     Notify(sCMirelCompleteNotification{
         notificationHeader(CMIREL_DONE_COMPLETE, clientId, complete.hostTag), complete.frameNumber,
         complete.plane, error});
 }
 
-// In the order in which they came.
-void CFlowControllerBase::AnswerPendingCompletes(uint32_t clientId) {
+/// In the order in which they came.
+void CFlowControllerBase::AnswerPendingCompletes(std::uint32_t clientId) {
     sMirelClientRecord& client = Client(clientId);
     for (; client.completeRead != client.completeWrite; ++client.completeRead) {
         const PendingComplete& oldest =
@@ -86,7 +86,7 @@ void CFlowControllerBase::AnswerFlushMark(sCmdInformation& frame) {
     frame.flushMark = false;
 }
 
-// Rate control that counts final bits learns of the frame here, and may drop it.
+/// Rate control that counts final bits learns of the frame here, and may drop it.
 void CFlowControllerBase::AccountFrame(const sCmdInformation& frame) {
     const sMirelClientRecord& client = Client(frame.clientId);
     if (client.session.rcFlag == MIREL_RC_OFF || client.session.bUseCAVLCBits) return;
@@ -100,8 +100,8 @@ void CFlowControllerBase::AccountFrame(const sCmdInformation& frame) {
     queue.ReplaceDropped(frame.clientId, info.frameNumber, frame.plane);
 }
 
-// All three stages are through with a run of the oldest frame.
-void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, uint32_t context) {
+/// All three stages are through with a run of the oldest frame.
+void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, std::uint32_t context) {
     const Stage::Run& run = pipe.runs[context];
     if (run.stats.frameDone) {
         if (!transcode.runs[context].skipped) AccountFrame(frame);
@@ -133,8 +133,8 @@ void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, uint32_t contex
         stage.runs[context].done = false;
 }
 
-// Answers the client's queued frames without running them, and all of its commands when it leaves.
-void CFlowControllerBase::FlushQueueForClient(uint32_t clientId, bool isLeaving) {
+/// Answers the client's queued frames without running them, and all of its commands when it leaves.
+void CFlowControllerBase::FlushQueueForClient(std::uint32_t clientId, bool isLeaving) {
     for (EncodeCommand* const frame : Client(clientId).TakeFramesAwaitingInit())
         AnswerFrame(Describe(*frame), true);
     sCmdInformation command;

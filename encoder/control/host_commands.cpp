@@ -2,18 +2,18 @@
 
 #include "encoder/control/CFlowControllerBase.h"
 
+#include "encoder/print.h"
+#include "pellum/link/CEnvironment.h"
+
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
-#include "encoder/print.h"
-#include "pellum/link/CEnvironment.h"
-
 namespace {
 
 struct CommandKind {
-    const char* name = nullptr; // null: the command isn't handed back
-    size_t size = 0;
+    const char* name = nullptr; ///< null: the command isn't handed back
+    std::size_t size = 0;
     MirelCompletion answer = {};
 };
 
@@ -31,23 +31,24 @@ constexpr CommandKind kCommandKinds[] = {
     {"CMIREL_CMD_COMPLETE", sizeof(sCMirelCmdComplete), CMIREL_DONE_COMPLETE},
 };
 
-uint32_t codecOf(uint32_t id) {
+std::uint32_t codecOf(std::uint32_t id) {
     return id == CMIREL_CMD_HEVC_INIT || id == CMIREL_CMD_HEVC_ENCODE ? MIREL_CODEC_HEVC
                                                                       : MIREL_CODEC_AVC;
 }
 
-uint32_t planeOf(EncodeCommand& frame) {
+std::uint32_t planeOf(EncodeCommand& frame) {
     return frame.IsHevc() && frame.Picture().passSelector == PASS_SECOND;
 }
 
-void copyRange(void* to, const void* from, size_t begin, size_t end) {
+void copyRange(void* to, const void* from, std::size_t begin, std::size_t end) {
     std::memcpy(static_cast<std::byte*>(to) + begin, static_cast<const std::byte*>(from) + begin,
                 end - begin);
 }
 
 } // namespace
 
-int CFlowControllerBase::CmdProcessor(void* message, uint32_t length, uint32_t* replyLength) {
+int CFlowControllerBase::CmdProcessor(void* message, std::uint32_t length,
+                                      std::uint32_t* replyLength) {
     encoderDebug("+ CFlowControllerBase::CmdProcessor\n");
     // Without a header there is nobody to answer: the command only goes back.
     if (length < sizeof(sCMirelCmdHeader)) {
@@ -56,11 +57,11 @@ int CFlowControllerBase::CmdProcessor(void* message, uint32_t length, uint32_t* 
     }
     ShortCommand command;
     std::memset(&command, 0, sizeof(command));
-    std::memcpy(&command, message, std::min<size_t>(length, sizeof(command)));
+    std::memcpy(&command, message, std::min<std::size_t>(length, sizeof(command)));
     std::memset(static_cast<std::byte*>(message) + offsetof(sCMirelCmdHeader, status), 0,
                 sizeof(sCMirelCmdHeader::status));
 
-    const uint32_t id = command.header.id;
+    const std::uint32_t id = command.header.id;
     const char* const name = id < std::size(kCommandKinds) ? kCommandKinds[id].name : nullptr;
     cmdHistory[cmdHistoryIndex++ % kHistorySize] = id;
     encoderDebug("---------------- MIREL CODEC [%d] CMD = %#04x [%s] --------------------------\n",
@@ -78,15 +79,15 @@ int CFlowControllerBase::CmdProcessor(void* message, uint32_t length, uint32_t* 
     return 0;
 }
 
-void CFlowControllerBase::Ack(const void* message, uint32_t length) {
+void CFlowControllerBase::Ack(const void* message, std::uint32_t length) {
     encoderDebug("+ CFlowControllerBase::Ack\n");
     Post(message, length);
     encoderDebug("- CFlowControllerBase::Ack\n");
 }
 
-// Once a command is handed back the host may write the next one in its place. Only an INIT stays.
-void CFlowControllerBase::Dispatch(const ShortCommand& command, void* message, uint32_t length,
-                                   uint32_t reply) {
+/// Once a command is handed back the host may write the next one in its place. Only an INIT stays.
+void CFlowControllerBase::Dispatch(const ShortCommand& command, void* message, std::uint32_t length,
+                                   std::uint32_t reply) {
     const sCMirelCmdHeader& header = command.header;
     const CommandKind& kind = kCommandKinds[header.id];
     MirelStatus status =
@@ -137,12 +138,12 @@ bool CFlowControllerBase::Enqueue(const sCMirelCmdHeader& header, void* record,
 
 // --- clients ---
 
-sMirelClientRecord* CFlowControllerBase::CreateClient(uint32_t clientId, uint32_t codec) {
+sMirelClientRecord* CFlowControllerBase::CreateClient(std::uint32_t clientId, std::uint32_t codec) {
     if (queue.IsClientRegistered(clientId)) {
         encoderPrint("Warning : Client %d already exists\n", clientId);
         return &Client(clientId);
     }
-    uint32_t index;
+    std::uint32_t index;
     if (!queue.AddClient(clientId, &index, codec)) return nullptr;
     CMIRELControllerBase* const controller =
         ControllerCreate("MIRELController", priority + 15, codec);
@@ -157,8 +158,8 @@ sMirelClientRecord* CFlowControllerBase::CreateClient(uint32_t clientId, uint32_
     return &clients[index];
 }
 
-// The interrupts and the codec's sub-processors, unless they are there.
-void CFlowControllerBase::PrepareHardware(uint32_t codec) {
+/// The interrupts and the codec's sub-processors, unless they are there.
+void CFlowControllerBase::PrepareHardware(std::uint32_t codec) {
     if (!pPipeISRManager)
         pPipeISRManager = new CMIRELPipeISRManager("MirelPipeISRManager", this, priority + 2,
                                                    std::span(signals).subspan<MIREL_MAX_CLIENTS>(),
@@ -210,8 +211,8 @@ void CFlowControllerBase::ProcessInit(const sCMirelCmdHeader& header, void* mess
     if (!client) return refuse(MIREL_STATUS_NOT_REGISTERED);
     if (client->codec != codecOf(header.id)) return refuse(MIREL_STATUS_INVALID_PARAMETERS);
 
-    int32_t clientPriority;
-    const size_t place =
+    std::int32_t clientPriority;
+    const std::size_t place =
         isHevc ? offsetof(sCMirelCmdHevcInit, priority) : offsetof(sCMirelCmdAvcInit, priority);
     std::memcpy(&clientPriority, static_cast<std::byte*>(message) + place, sizeof(clientPriority));
     queue.SetClientPriority(header.clientId, clientPriority);
@@ -231,7 +232,7 @@ void CFlowControllerBase::ProcessStop(const sCMirelCmdHeader& header) {
 
 MirelStatus CFlowControllerBase::CopyEncode(const sCMirelCmdHeader& header, const void* message,
                                             EncodeCommand** copy) {
-    const uint32_t codec = codecOf(header.id);
+    const std::uint32_t codec = codecOf(header.id);
     encoderDebug("+ CFlowControllerBase::Process%sEncode thread:%d\n", codec ? "Hevc" : "Avc",
                  encoderTaskId());
     sMirelClientRecord* const client = Registered(header);
@@ -241,7 +242,7 @@ MirelStatus CFlowControllerBase::CopyEncode(const sCMirelCmdHeader& header, cons
     EncodeCommand* const buffer = client->TakeBuffer();
     if (!buffer) {
         encoderDebug("Error: encCmdBufPool of client_idx%u is empty!\n",
-                     static_cast<uint32_t>(client - clients));
+                     static_cast<std::uint32_t>(client - clients));
         return MIREL_STATUS_NOT_QUEUED;
     }
 
@@ -269,7 +270,7 @@ sCmdInformation CFlowControllerBase::Describe(EncodeCommand& frame) {
             .plane = planeOf(frame)};
 }
 
-// A host needn't wait for its INIT to be answered. That decides the type of the frames behind it.
+/// A host needn't wait for its INIT to be answered. That decides the type of the frames behind it.
 MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
     sMirelClientRecord& client = Client(command.header.clientId);
     const bool isUndecided = command.Picture().sFrameInfo.frameType == FRAME_TYPE_UNDECIDED;
@@ -281,14 +282,14 @@ MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
     return MIREL_STATUS_SUCCESS;
 }
 
-void CFlowControllerBase::QueueFramesAwaitingInit(uint32_t clientId) {
+void CFlowControllerBase::QueueFramesAwaitingInit(std::uint32_t clientId) {
     sMirelClientRecord& client = Client(clientId);
     for (EncodeCommand* const frame : client.TakeFramesAwaitingInit()) {
         sCmdInformation info = Describe(*frame);
         info.error = QueueFrame(*frame);
         if (info.error != MIREL_STATUS_SUCCESS) AnswerFrame(info, false);
     }
-    for (uint32_t index = client.completeRead; index != client.completeWrite; ++index) {
+    for (std::uint32_t index = client.completeRead; index != client.completeWrite; ++index) {
         const PendingComplete& complete = client.pendingComplete[index % client.kMaxCompletes];
         queue.Complete(clientId, complete.frameNumber, complete.plane);
     }
@@ -332,7 +333,7 @@ void CFlowControllerBase::ProcessFlush(const sCMirelCmdFlush& flush) {
 }
 
 void CFlowControllerBase::ProcessComplete(const sCMirelCmdComplete& complete) {
-    const uint32_t clientId = complete.header.clientId;
+    const std::uint32_t clientId = complete.header.clientId;
     const PendingComplete pending = {complete.frameNumber, complete.header.tag, complete.plane};
     sMirelClientRecord* const client = Registered(complete.header);
     if (!client) return AnswerComplete(clientId, pending, MIREL_STATUS_NOT_REGISTERED);

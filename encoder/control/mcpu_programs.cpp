@@ -1,8 +1,8 @@
 #include "encoder/control/mcpu_programs.h"
 
-#include <array>
-
 #include "encoder/registers.h"
+
+#include <array>
 
 namespace {
 
@@ -10,14 +10,14 @@ namespace mcpu = encoder_reg::mcpu;
 
 struct Program {
     mcpu::Id unit;
-    uint32_t slot;
-    uint32_t bytes;
+    std::uint32_t slot;
+    std::uint32_t bytes;
 
-    constexpr uint32_t Words() const { return (bytes + 3) / 4; }
-    constexpr uint32_t Room() const { return (bytes + 15) / 16 * 4; } // in words
+    constexpr std::uint32_t Words() const { return (bytes + 3) / 4; }
+    constexpr std::uint32_t Room() const { return (bytes + 15) / 16 * 4; } // in words
 };
 
-// In the order in which they are stored, each on a 16-byte boundary.
+/// In the order in which they are stored, each on a 16-byte boundary.
 constexpr Program kPrograms[] = {
     {mcpu::mbInput, 0, 5108},     {mcpu::mbInput, 1, 5648},      {mcpu::mbInput, 2, 4276},
     {mcpu::motionEst, 0, 1362},   {mcpu::motionEst, 1, 6552},    {mcpu::motionEst, 2, 1350},
@@ -26,19 +26,19 @@ constexpr Program kPrograms[] = {
     {mcpu::rcr5, 1, 3988},        {mcpu::bef5, 1, 1344},         {mcpu::seb5, 1, 2804},
 };
 
-constexpr size_t kStoreWords = [] {
-    size_t words = 0;
+constexpr std::size_t kStoreWords = [] {
+    std::size_t words = 0;
     for (const Program& program : kPrograms)
         words += program.Room();
     return words;
 }();
 
 alignas(16) constexpr auto kStore = [] {
-    constexpr uint32_t filler = 0xF111F111;
-    std::array<uint32_t, kStoreWords> store = {};
-    size_t place = 0;
+    constexpr std::uint32_t filler = 0xF111F111;
+    std::array<std::uint32_t, kStoreWords> store = {};
+    std::size_t place = 0;
     for (const Program& program : kPrograms) {
-        for (uint32_t i = 0; i < program.Words(); ++i)
+        for (std::uint32_t i = 0; i < program.Words(); ++i)
             store[place + i] = i == 0 ? mcpu::programLabel(program.unit, program.slot) : filler;
         place += program.Room();
     }
@@ -47,8 +47,8 @@ alignas(16) constexpr auto kStore = [] {
 
 } // namespace
 
-std::span<const uint32_t> mcpuProgram(uint32_t unit, uint32_t slot) {
-    size_t place = 0;
+std::span<const std::uint32_t> mcpuProgram(std::uint32_t unit, std::uint32_t slot) {
+    std::size_t place = 0;
     for (const Program& program : kPrograms) {
         if (program.unit == unit && program.slot == slot) return {&kStore[place], program.Words()};
         place += program.Room();

@@ -9,9 +9,9 @@ namespace piodma = encoder_reg::piodma;
 
 void InitPIODMA() { hw::write(piodma::interruptEnable, piodma::done | piodma::errors); }
 
-void SetPIODMA(uint64_t output, uint64_t source, uint32_t length, bool last) {
-    hw::write(piodma::destination, static_cast<uint32_t>(output));
-    hw::write(piodma::source, static_cast<uint32_t>(source));
+void SetPIODMA(std::uint64_t output, std::uint64_t source, std::uint32_t length, bool last) {
+    hw::write(piodma::destination, static_cast<std::uint32_t>(output));
+    hw::write(piodma::source, static_cast<std::uint32_t>(source));
     hw::write(piodma::command, piodma::length(length) | piodma::last(last) | piodma::copy);
 }
 

@@ -4,7 +4,7 @@
 
 #include "encoder/print.h"
 
-// Goes on until nothing moves: a run that is refused ends at once, and no signal follows it.
+/// Goes on until nothing moves: a run that is refused ends at once, and no signal follows it.
 void CFlowControllerBase::ProcessQueue() {
     for (bool moved = true; moved;) {
         moved = RunNextCommand();
@@ -16,7 +16,8 @@ void CFlowControllerBase::ProcessQueue() {
 
 // --- commands ---
 
-// False when there is none, or it has to wait. While it waits it holds up all that are less urgent.
+/// False when there is none, or it has to wait. While it waits it holds up all that are less
+/// urgent.
 bool CFlowControllerBase::RunNextCommand() {
     sCmdInformation next;
     if (!queue.Peek(&next)) return false;
@@ -48,7 +49,7 @@ bool CFlowControllerBase::RunNextCommand() {
     }
 }
 
-// A frame stays in the queue, where a more urgent one can pass it, until a stage is out of work.
+/// A frame stays in the queue, where a more urgent one can pass it, until a stage is out of work.
 bool CFlowControllerBase::Admits(const sCmdInformation& frame) {
     if (write == retire) return true;
     if (write - retire == kRingSize) return false;
@@ -56,16 +57,16 @@ bool CFlowControllerBase::Admits(const sCmdInformation& frame) {
     return !Client(frame.clientId).pController->GetDataRateLimitModeFlag();
 }
 
-sCmdInformation* CFlowControllerBase::LastInFlight(uint32_t clientId) {
-    for (uint32_t index = write; index-- != retire;)
+sCmdInformation* CFlowControllerBase::LastInFlight(std::uint32_t clientId) {
+    for (std::uint32_t index = write; index-- != retire;)
         if (ring[index % kRingSize].clientId == clientId) return &ring[index % kRingSize];
     return nullptr;
 }
 
-// The client's frames get no further run. True when the hardware has let go of the last one: only
-// then may the host take its buffers back.
-bool CFlowControllerBase::LetFramesEnd(uint32_t clientId) {
-    for (uint32_t index = retire; index != write; ++index)
+/// The client's frames get no further run. True when the hardware has let go of the last one: only
+/// then may the host take its buffers back.
+bool CFlowControllerBase::LetFramesEnd(std::uint32_t clientId) {
+    for (std::uint32_t index = retire; index != write; ++index)
         if (ring[index % kRingSize].clientId == clientId) ring[index % kRingSize].stopped = true;
     return !LastInFlight(clientId);
 }
@@ -100,7 +101,7 @@ void CFlowControllerBase::RunStop(const sCmdInformation& stop) {
     client.pController = nullptr;
     queue.RemoveClient(stop.clientId);
 
-    uint32_t avc, hevc;
+    std::uint32_t avc, hevc;
     queue.GetNumClientsPerCodec(&avc, &hevc);
     if (pMcpuController) pMcpuController->ResetStatePerActiveClients(avc, hevc);
     Answer(CMIREL_DONE_STOP, stop.clientId, stop.tag, MIREL_STATUS_SUCCESS);
@@ -130,7 +131,7 @@ bool CFlowControllerBase::MayStartPipe() {
            client.bTranscodeIdle;
 }
 
-// The transcode stage follows the pipe row by row.
+/// The transcode stage follows the pipe row by row.
 bool CFlowControllerBase::MayStartTranscode() {
     return transcode.read != write && pipe.started != transcode.started && transcode.IsIdle();
 }

@@ -6,7 +6,7 @@
 #include "pellum/tasks/CSignalPool.h"
 #include "pellum/tasks/CTaskPool.h"
 
-// A semaphore with its unit of the signal pool.
+/// A semaphore with its unit of the signal pool.
 inline SEMA acquireSignal() {
     const bool granted = CSignalPool::Instance()->Acquire();
     const SEMA semaphore = CSemaphorePool::Instance()->ObjectAcquire();
@@ -20,8 +20,8 @@ inline void returnSignal(SEMA semaphore) {
     CSignalPool::Instance()->Return();
 }
 
-// Ends a task that waits for `wake` and then asks whether it is alive. Comes back when it has
-// ended.
+/// Ends a task that waits for `wake` and then asks whether it is alive. Comes back when it has
+/// ended.
 inline void endTask(TASK task, SEMA wake) {
     CTaskPool::Instance()->Terminate(task);
     pellum::port::signal(wake);

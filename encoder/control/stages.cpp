@@ -2,15 +2,15 @@
 
 #include "encoder/control/CFlowControllerBase.h"
 
-#include <cstring>
-
 #include "encoder/print.h"
 #include "pellum/check.h"
 #include "pellum/objects/CFSM.h"
 
+#include <cstring>
+
 namespace {
 
-// What the lines of each stage call it, its statistics and its context.
+/// What the lines of each stage call it, its statistics and its context.
 constexpr struct {
     const char *name, *statistics, *context;
 } kWords[STAGE_COUNT] = {{"Pipe", "PIPE", "contextID"},
@@ -83,7 +83,7 @@ void CFlowControllerBase::StartEvent(Stage& stage) {
     sMirelClientRecord& client = Client(frame.clientId);
     encoderDebug("+ CFlowControllerBase::Start%sEvent client_id %d\n", kWords[stage.kind].name,
                  frame.clientId);
-    const uint32_t context = frame.context = stage.context ^= 1;
+    const std::uint32_t context = frame.context = stage.context ^= 1;
 
     // A run that the pipe has begun is finished; one that a stage has left out stays so.
     bool skipped = false;
@@ -121,7 +121,7 @@ void CFlowControllerBase::DoneEvent(Stage& stage) {
 
 void CFlowControllerBase::NotificationProcessor(const pellumMsg& message) {
     encoderDebug("+ CFlowControllerBase::NotificationProcessor\n");
-    uint32_t kind;
+    std::uint32_t kind;
     std::memcpy(&kind, message.data.bytes, sizeof(kind));
     if (kind < STAGE_COUNT) {
         Stage& stage = stages[kind];
@@ -137,7 +137,7 @@ void CFlowControllerBase::NotificationProcessor(const pellumMsg& message) {
 }
 
 void CFlowControllerBase::GetStatsDoneEvent(Stage& stage) {
-    const uint32_t context = stage.context;
+    const std::uint32_t context = stage.context;
     Stage::Run& run = stage.runs[context];
     sCmdInformation& frame = FrameOf(stage);
     encoderDebug("+ CFlowControllerBase::Get%sStatsDoneEvent %s %d\n", kWords[stage.kind].name,

@@ -11,31 +11,31 @@
 
 namespace {
 
-// Copies the pieces of one job, each as soon as its unit has written it.
+/// Copies the pieces of one job, each as soon as its unit has written it.
 class PieceCopier {
   public:
     PieceCopier(const StitchingJob& itsJob, const _sStitchingFlagsType& itsFlags)
         : job(itsJob), flags(itsFlags) {}
 
     bool CopyAll() {
-        for (uint32_t piece = 0; piece < job.slices; ++piece)
+        for (std::uint32_t piece = 0; piece < job.slices; ++piece)
             if (!Copy(piece)) return false;
         return job.slices == 0 ||
                (Await([&] { return flags.bDmaDone.load(); }) && !flags.bDmaError);
     }
 
   private:
-    // False after a DMA error.
+    /// False after a DMA error.
     bool Await(auto condition) const {
         for (; !flags.bDmaError; arch::relax())
             if (condition()) return true;
         return false;
     }
 
-    bool Copy(uint32_t piece) {
+    bool Copy(std::uint32_t piece) {
         namespace reg = encoder_reg;
         namespace units = reg::hevc_transcode;
-        const uint32_t half = piece % 2, index = piece / 2, unit = units::units[half];
+        const std::uint32_t half = piece % 2, index = piece / 2, unit = units::units[half];
         if (index >= units::sizes.count) return false;
 
         // The count is cleared with the unit's report: from then on all of its sizes are there.
@@ -44,7 +44,7 @@ class PieceCopier {
             return index < known[half] || flags.bHalfSizes[half];
         };
         if (!Await([&] { return hasSize() || flags.bTranscodeDone; }) || !hasSize()) return false;
-        const uint32_t size = hw::read(unit + units::sizes[index]);
+        const std::uint32_t size = hw::read(unit + units::sizes[index]);
         if (size > job.sourceSize[half] - taken[half] || size > job.outputSize - Copied() ||
             size >> reg::piodma::length.bits)
             return false;
@@ -65,13 +65,13 @@ class PieceCopier {
         return true;
     }
 
-    uint32_t Copied() const { return taken[0] + taken[1]; }
+    std::uint32_t Copied() const { return taken[0] + taken[1]; }
 
     const StitchingJob job;
     const _sStitchingFlagsType& flags;
-    uint32_t known[2] = {}; // sizes
-    uint32_t taken[2] = {}; // bytes
-    uint32_t slots = 0;
+    std::uint32_t known[2] = {}; ///< sizes
+    std::uint32_t taken[2] = {}; ///< bytes
+    std::uint32_t slots = 0;
 };
 
 void stitchingTask() {

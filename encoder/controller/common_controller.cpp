@@ -7,12 +7,12 @@ CMIRELCommonController::~CMIRELCommonController() {
     delete frameType;
 }
 
-int32_t CMIRELCommonController::CmdProcessor(uint32_t command, void* record) {
+std::int32_t CMIRELCommonController::CmdProcessor(std::uint32_t command, void* record) {
     encoderDebug("+ CAVCommonController::CmdProcessor id:%u\n", command);
     return Execute(command, record);
 }
 
-int32_t CMIRELCommonController::Execute(uint32_t command, void* record) {
+std::int32_t CMIRELCommonController::Execute(std::uint32_t command, void* record) {
     switch (command) {
     case resetChip:
         units.ResetChip();
@@ -54,37 +54,37 @@ int32_t CMIRELCommonController::Execute(uint32_t command, void* record) {
     return 0;
 }
 
-int32_t CMIRELCommonController::Reset(int32_t mode) {
+std::int32_t CMIRELCommonController::Reset(std::int32_t mode) {
     encoderDebug(" + CMIRELCommonController::Reset thread:%ld\n", long{encoderTaskId()});
-    const int32_t result = Run(resetChip, mode, "=====reset=====\n");
+    const std::int32_t result = Run(resetChip, mode, "=====reset=====\n");
     encoderDebug(" - CMIRELCommonController::ProcessChipReset\n");
     return result;
 }
 
-int32_t CMIRELCommonController::LRMEDone(int32_t mode) {
+std::int32_t CMIRELCommonController::LRMEDone(std::int32_t mode) {
     return Run(doneLRME, mode, "=====low res done=====\n");
 }
 
-int32_t CMIRELCommonController::RateControlAccumulateBits(int32_t mode) {
+std::int32_t CMIRELCommonController::RateControlAccumulateBits(std::int32_t mode) {
     return Run(accumulateBits, mode, "=====accutmulate bits=====\n");
 }
 
-int32_t CMIRELCommonController::TranscodeError(int32_t mode) {
+std::int32_t CMIRELCommonController::TranscodeError(std::int32_t mode) {
     return Run(transcodeError, mode, "=====xcode error=====\n");
 }
 
-void CMIRELCommonController::Stop(uint32_t unit) {
+void CMIRELCommonController::Stop(std::uint32_t unit) {
     encoderDebug(" + CMIRELCommonController::ProcessStop thread:%ld\n", long{encoderTaskId()});
     units.Stop(unit);
     encoderDebug(" - CMIRELCommonController::ProcessStop\n");
 }
 
-int32_t CMIRELCommonController::Run(Command command, int32_t mode, const char* banner) {
+std::int32_t CMIRELCommonController::Run(Command command, std::int32_t mode, const char* banner) {
     if (mode < 0) {
         encoderDebug("%s", banner);
         return Execute(command, nullptr);
     }
-    const uint32_t kind = command == transcodeError ? 0x04000005 : 0x04000004;
+    const std::uint32_t kind = command == transcodeError ? 0x04000005 : 0x04000004;
     return Post(kind | (messages++ & 0xFFFF) << 8, command);
 }
 
@@ -116,9 +116,9 @@ CMIRELCommonController::GetFrameType(const _sMIRELFrameInfo& frame,
     return choice;
 }
 
-uint32_t CMIRELCommonController::MBChromaStride(uint32_t chroma_format_idc,
-                                                bool separate_colour_plane) {
-    constexpr uint32_t strides[] = {0, 64, 128, 256};
+std::uint32_t CMIRELCommonController::MBChromaStride(std::uint32_t chroma_format_idc,
+                                                     bool separate_colour_plane) {
+    constexpr std::uint32_t strides[] = {0, 64, 128, 256};
     return separate_colour_plane || chroma_format_idc > 3 ? 0 : strides[chroma_format_idc];
 }
 

@@ -21,7 +21,7 @@ namespace {
 constexpr unsigned kPictures = 60;
 constexpr MIREL_VIDEO_CODEC_TYPE kCodecs[] = {MIREL_CODEC_AVC, MIREL_CODEC_HEVC};
 
-// A session whose pictures are compared with their sources as they come back.
+/// A session whose pictures are compared with their sources as they come back.
 class Client {
   public:
     Client(chip::EncoderSystem& its_system, const chip::SessionSettings& settings)
@@ -79,8 +79,8 @@ class Client {
     bool isWhole = true;
 };
 
-// Counts how often the pipe goes from one codec to the other, and how often the input stage's
-// sub-processor, which serves both, gets a program.
+/// Counts how often the pipe goes from one codec to the other, and how often the input stage's
+/// sub-processor, which serves both, gets a program.
 class Changes {
   public:
     explicit Changes(chip::EncoderHardware& its_hardware) : hardware(its_hardware) {
@@ -109,7 +109,7 @@ bool isTheSameAlone(chip::EncoderSystem& system, const Client& client) {
     return alone.close() && alone.session.stream() == client.session.stream();
 }
 
-// The clients take turns, picture by picture.
+/// The clients take turns, picture by picture.
 bool showStreams(chip::EncoderSystem& system, const std::string& name, bool isJudged) {
     constexpr int qp = 28;
     std::list<Client> clients;

@@ -1,11 +1,5 @@
 #pragma once
 
-#include <array>
-#include <cstdint>
-#include <initializer_list> // the freestanding <memory> lacks it
-#include <memory>
-#include <span>
-
 #include "encoder/codec/CCodecController.h"
 #include "encoder/codec/channels.h"
 #include "encoder/codec/reference_lists.h"
@@ -20,13 +14,19 @@
 #include "encoder/references/hevc_reference_sets.h"
 #include "encoder/registers.h"
 
-// One client's H.265 session. The README tells which file has which subject.
-//
-// The search may be a run ahead of the pipe, and the transcode stage a run behind it: each step
-// takes its frame from its own context. A frame's next run has the other context.
+#include <array>
+#include <cstdint>
+#include <initializer_list> // the freestanding <memory> lacks it
+#include <memory>
+#include <span>
+
+/// One client's H.265 session. The README tells which file has which subject.
+///
+/// The search may be a run ahead of the pipe, and the transcode stage a run behind it: each step
+/// takes its frame from its own context. A frame's next run has the other context.
 class CHEVCController final : public CCodecController {
   public:
-    CHEVCController(const char* name, CObject* parent, int priority, size_t stackSize);
+    CHEVCController(const char* name, CObject* parent, int priority, std::size_t stackSize);
     ~CHEVCController() override;
 
     void SetStitchingPtrAndSemas(StitchingArguments* arguments) override {
@@ -34,72 +34,74 @@ class CHEVCController final : public CCodecController {
     }
 
   private:
-    static constexpr uint32_t kPasses = 2;
-    static constexpr uint32_t kSlots = encoder_reg::referenceSlots;
-    // Search ranges that do more than bound the vectors; 4 and 5 search one picture in two slots.
-    static constexpr uint32_t kFourReferences = 6, kAroundGlobalMotion = 7;
+    static constexpr std::uint32_t kPasses = 2;
+    static constexpr std::uint32_t kSlots = encoder_reg::referenceSlots;
+    /// Search ranges that do more than bound the vectors; 4 and 5 search one picture in two slots.
+    static constexpr std::uint32_t kFourReferences = 6, kAroundGlobalMotion = 7;
 
-    using ReferenceWords = std::array<uint32_t, kSlots>; // `encoder_reg::reference`, by slot
+    using ReferenceWords = std::array<std::uint32_t, kSlots>; ///< `encoder_reg::reference`, by slot
 
-    // What the stages know of a run of the pipe. Rows are of macroblocks.
+    /// What the stages know of a run of the pipe. Rows are of macroblocks.
     struct Run {
-        MIREL_PICMGMT_PARAMS* picture = nullptr; // the three lie in the frame's command
+        MIREL_PICMGMT_PARAMS* picture = nullptr; ///< the three lie in the frame's command
         HEVC_SLICE_HEADER_PARAMS* slice = nullptr;
         HEVC_SLICE_RPS* sets = nullptr;
-        uint32_t encodeOrder = 0; // within its pass
-        uint32_t qp = 0;          // with the offset of the bit depth
-        uint32_t searchRange = 0;
-        uint32_t sliceCount = 0;
-        uint32_t contextHeight = 0;
-        uint32_t startRow = 0;
-        uint32_t rows = 0;
+        std::uint32_t encodeOrder = 0; ///< within its pass
+        std::uint32_t qp = 0;          ///< with the offset of the bit depth
+        std::uint32_t searchRange = 0;
+        std::uint32_t sliceCount = 0;
+        std::uint32_t contextHeight = 0;
+        std::uint32_t startRow = 0;
+        std::uint32_t rows = 0;
         bool frameDone = false;
-        bool holdsSettings = false; // the units still have this session's, and keep them
+        bool holdsSettings = false; ///< the units still have this session's, and keep them
         ReferenceWords refDescriptor = {};
-        uint32_t entropy[2] = {};
+        std::uint32_t entropy[2] = {};
 
         bool IsRestart() const { return startRow != 0; }
         bool IsIntra() const { return slice->slice_type == SLICE_TYPE_I; }
-        uint32_t WindowCode() const { return searchRange == kAroundGlobalMotion ? 0 : searchRange; }
-        uint32_t FrameNumber() const { return picture->sFrameInfo.frameNumber; }
+        std::uint32_t WindowCode() const {
+            return searchRange == kAroundGlobalMotion ? 0 : searchRange;
+        }
+        std::uint32_t FrameNumber() const { return picture->sFrameInfo.frameNumber; }
     };
 
-    // Look-ahead and final pass each see every frame.
+    /// Look-ahead and final pass each see every frame.
     struct Pass {
-        uint32_t searchedFrames = 0;
-        uint32_t pipedFrames = 0;
-        uint32_t previousQp = 0;
-        uint32_t intraCount = 0; // 8x8 blocks of the last frame
-        uint32_t distortion = 0;
-        uint32_t varianceSum = 0;
-        bool headersPending = true; // rate control hasn't counted the parameter sets yet
+        std::uint32_t searchedFrames = 0;
+        std::uint32_t pipedFrames = 0;
+        std::uint32_t previousQp = 0;
+        std::uint32_t intraCount = 0; ///< 8x8 blocks of the last frame
+        std::uint32_t distortion = 0;
+        std::uint32_t varianceSum = 0;
+        bool headersPending = true; ///< rate control hasn't counted the parameter sets yet
         HevcQpModulation modulation;
     };
 
-    // The search's frame, and its place there. It has references of its own.
+    /// The search's frame, and its place there. It has references of its own.
     struct Search {
-        uint32_t context = 0;
-        uint32_t startRow = 0;
-        uint32_t frames = 0;
-        uint32_t counters[4][8] = {}; // by frame and result channel
+        std::uint32_t context = 0;
+        std::uint32_t startRow = 0;
+        std::uint32_t frames = 0;
+        std::uint32_t counters[4][8] = {}; ///< by frame and result channel
         const HEVC_SLICE_HEADER_PARAMS* slice = nullptr;
-        uint32_t sliceType = 0;
-        uint32_t searchRange = 0;
-        uint32_t qp = 0;
-        uint32_t curHistSlot = 0;
-        uint32_t scaled = 0; // takes the scaled picture
+        std::uint32_t sliceType = 0;
+        std::uint32_t searchRange = 0;
+        std::uint32_t qp = 0;
+        std::uint32_t curHistSlot = 0;
+        std::uint32_t scaled = 0; ///< takes the scaled picture
         ReferenceWords refCtrl = {};
-        uint32_t references[kSlots] = {};
+        std::uint32_t references[kSlots] = {};
     };
 
-    // The transcode stage's place in its frame.
+    /// The transcode stage's place in its frame.
     struct Output {
-        uint64_t used = 0; // of the buffer, with what lies between runs
-        uint32_t bytes_to_be_removed = 0;
-        uint32_t slices = 0;
-        // The second unit's state, for a run that goes on with a slice.
-        uint32_t state[encoder_reg::hevc_transcode::state.count] = {};
-        uint32_t sliceWord = 0;
+        std::uint64_t used = 0; ///< of the buffer, with what lies between runs
+        std::uint32_t bytes_to_be_removed = 0;
+        std::uint32_t slices = 0;
+        /// The second unit's state, for a run that goes on with a slice.
+        std::uint32_t state[encoder_reg::hevc_transcode::state.count] = {};
+        std::uint32_t sliceWord = 0;
     };
 
     // --- session.cpp ---
@@ -118,9 +120,9 @@ class CHEVCController final : public CCodecController {
     void ProcessRateControlAccumulateBits() override;
     bool GetFrameDropStatusFlag() override { return isFrameDropped; }
     bool IsDataRateLimitMode() override;
-    bool TakeFrame(const sCmdInformation& request, uint32_t context);
+    bool TakeFrame(const sCmdInformation& request, std::uint32_t context);
     bool BeginFrame(const sCmdInformation& request, Run& run);
-    void ResumeFrame(Run& run, uint32_t before);
+    void ResumeFrame(Run& run, std::uint32_t before);
     bool ChooseReferences(const sCmdInformation& request, const Run& run);
     bool ChooseQp(Run& run);
     void ChooseSearchRange(Run& run) const;
@@ -128,10 +130,10 @@ class CHEVCController final : public CCodecController {
     void ChooseSlices(Run& run) const;
     bool TakesFastPath(const Run& run) const;
     void HandleDPBForFrameDrop(const Run& run);
-    uint32_t ContextHeight(const MIREL_CONTEXT_PARAMS& asked) const;
-    uint32_t RunRows(uint32_t startRow, uint32_t contextHeight) const;
+    std::uint32_t ContextHeight(const MIREL_CONTEXT_PARAMS& asked) const;
+    std::uint32_t RunRows(std::uint32_t startRow, std::uint32_t contextHeight) const;
     SliceLayout Slices(const Run& run) const;
-    uint32_t SliceAt(const HEVC_SLICE_HEADER_PARAMS& slice, uint32_t macroblockRow) const;
+    std::uint32_t SliceAt(const HEVC_SLICE_HEADER_PARAMS& slice, std::uint32_t macroblockRow) const;
 
     // --- search.cpp ---
     void ProcessLRMEStart(void* record) override;
@@ -139,15 +141,15 @@ class CHEVCController final : public CCodecController {
     bool BeginSearch(const sCmdInformation& request);
     void ManageLrmeDPB(MIREL_PICMGMT_PARAMS& picture);
     void AimSearch(const HEVC_SLICE_HEADER_PARAMS& slice, const MIREL_PICMGMT_PARAMS& picture,
-                   const ReferenceWords& slots, uint32_t searchRange, uint32_t qp);
-    void setLRME(const MIREL_PICMGMT_PARAMS& picture, uint32_t contextHeight, bool start);
+                   const ReferenceWords& slots, std::uint32_t searchRange, std::uint32_t qp);
+    void setLRME(const MIREL_PICMGMT_PARAMS& picture, std::uint32_t contextHeight, bool start);
     void SetSearchReferences() const;
     void SetSearchResults(const MIREL_PICMGMT_PARAMS& picture) const;
     void StartSearch() const;
     void processLowResMeStats();
     void DetectGlobalMotion();
-    uint32_t SearchResultSize() const;
-    std::array<uint32_t, 8> SearchResults(const MIREL_PICMGMT_PARAMS& picture) const;
+    std::uint32_t SearchResultSize() const;
+    std::array<std::uint32_t, 8> SearchResults(const MIREL_PICMGMT_PARAMS& picture) const;
 
     // --- pipe_setup.cpp ---
     void ProcessPipeReset() override { ResetPipe(false); }
@@ -166,19 +168,20 @@ class CHEVCController final : public CCodecController {
     void SetFrameWords(Run& run) const;
     void StartPipeHardware(const Run& run);
     SourceFormat Source() const;
-    uint32_t PictureWord(bool hasQpDeltas) const;
+    std::uint32_t PictureWord(bool hasQpDeltas) const;
     bool ReadsColocated(const Run& run) const;
 
     // --- pipe_references.cpp ---
-    static ReferenceWords FillSlots(const HEVC_SLICE_HEADER_PARAMS& slice, uint32_t searchRange);
+    static ReferenceWords FillSlots(const HEVC_SLICE_HEADER_PARAMS& slice,
+                                    std::uint32_t searchRange);
     void SetReferences(const Run& run) const;
     void SetSearchResultInputs(const Run& run) const;
     void SetReconstruction(const Run& run) const;
     void SetWeights(const Run& run) const;
     static void PlaceReferenceChannels();
-    static uint32_t InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t descriptor);
+    static std::uint32_t InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t descriptor);
     PictureLayout Layout() const;
-    uint32_t LowBitsStride() const;
+    std::uint32_t LowBitsStride() const;
 
     // --- unit_parameters.cpp ---
     void SetMdFwParams(const Run& run) const;
@@ -211,7 +214,7 @@ class CHEVCController final : public CCodecController {
     void ProcessTranscodeStart(void* record) override;
     void ProcessTranscodeReset() override;
     void SetTranscodeCommon(const Run& run) const;
-    void SetTranscode(const Run& run, uint32_t index) const;
+    void SetTranscode(const Run& run, std::uint32_t index) const;
     StitchingJob Stitching(const Run& run) const;
     bool StitchesByTask() const { return video.PipeFlags.concurrentStitching != 0; }
 
@@ -220,79 +223,79 @@ class CHEVCController final : public CCodecController {
     MirelStatus CollectDataFromTranscode(const Run& run,
                                          const CMIRELControllerTranscodeDoneCmd& cmd);
     MirelStatus WriteSliceHeadersHevc(const Run& run, const CMIRELControllerTranscodeDoneCmd& cmd,
-                                      uint32_t& headerBytes);
-    void CountTranscodedBits(const Run& run, uint32_t bytes);
+                                      std::uint32_t& headerBytes);
+    void CountTranscodedBits(const Run& run, std::uint32_t bytes);
 
     Pass& CurrentPass() { return passes[EncCommParams.lookAheadPassRcIndex]; }
     const Pass& CurrentPass() const { return passes[EncCommParams.lookAheadPassRcIndex]; }
     bool ManagesPictures() const { return video.rc.ui32RCFlag != MIREL_RC_OFF; }
-    // The look-ahead pass sees each frame too, and would count it a second time.
+    /// The look-ahead pass sees each frame too, and would count it a second time.
     bool LowersStaticAreas() const {
         return switches.staticAreas && EncCommParams.lookAheadPassRcIndex == 0;
     }
     bool IsDeep() const { return sps.bit_depth_luma_minus8 != 0; }
-    uint32_t BitDepth() const { return IsDeep() ? 10 : 8; }
-    uint32_t BitDepthWord() const {
+    std::uint32_t BitDepth() const { return IsDeep() ? 10 : 8; }
+    std::uint32_t BitDepthWord() const {
         return sps.bit_depth_luma_minus8 | (sps.bit_depth_chroma_minus8 & 0xF) << 4;
     }
-    uint32_t QpBdOffset() const { return 6 * sps.bit_depth_luma_minus8; }
-    uint32_t WidthInCtbs() const { return picWidthInMb / 2; }
-    uint32_t HeightInCtbs() const { return picHeightInMb / 2; }
-    static uint32_t ReferenceCountsWord(const HEVC_SLICE_HEADER_PARAMS& slice) {
+    std::uint32_t QpBdOffset() const { return 6 * sps.bit_depth_luma_minus8; }
+    std::uint32_t WidthInCtbs() const { return picWidthInMb / 2; }
+    std::uint32_t HeightInCtbs() const { return picHeightInMb / 2; }
+    static std::uint32_t ReferenceCountsWord(const HEVC_SLICE_HEADER_PARAMS& slice) {
         return encoder_reg::hevc::l0Minus1(asWord(slice.num_ref_idx_l0_active_minus1)) |
                encoder_reg::hevc::l1Minus1(asWord(slice.num_ref_idx_l1_active_minus1));
     }
-    // The slice map of a very tall picture has an entry for two rows of coding tree blocks.
-    uint32_t RowsPerMapEntry() const { return sps.pic_height_in_luma_samples > 8192 ? 2 : 1; }
+    /// The slice map of a very tall picture has an entry for two rows of coding tree blocks.
+    std::uint32_t RowsPerMapEntry() const { return sps.pic_height_in_luma_samples > 8192 ? 2 : 1; }
 
-    // The save area of the client whose state the reconstruction sub-processor holds. Only the flow
-    // controller's task touches it.
-    static inline uint32_t* g_LastBlkSSDBuffer = nullptr;
+    /// The save area of the client whose state the reconstruction sub-processor holds. Only the
+    /// flow controller's task touches it.
+    static inline std::uint32_t* g_LastBlkSSDBuffer = nullptr;
 
-    // The session.
+    /// The session.
     HEVC_SEQUENCE_HEADER_PARAMS sps = {};
     HEVC_PICTURE_HEADER_PARAMS pps = {};
     HEVC_RPS_PARAMS rps = {};
     bool defaultsSet = false;
-    uint32_t picWidthInMb = 0; // both even: whole coding tree blocks
-    uint32_t picHeightInMb = 0;
-    uint32_t picSizeInMbs = 0; // `encoder_reg::size`, not rounded so
+    std::uint32_t picWidthInMb = 0; ///< both even: whole coding tree blocks
+    std::uint32_t picHeightInMb = 0;
+    std::uint32_t picSizeInMbs = 0; ///< `encoder_reg::size`, not rounded so
     ValidArea valid = {};
-    uint32_t inputFormat = 0;     // as chroma_format_idc
-    uint32_t contextHeightMB = 0; // with bContextRows
-    uint32_t headerPayload = 0;   // bits of the parameter sets that rate control counts
+    std::uint32_t inputFormat = 0;     ///< as chroma_format_idc
+    std::uint32_t contextHeightMB = 0; ///< with bContextRows
+    std::uint32_t headerPayload = 0;   ///< bits of the parameter sets that rate control counts
     HierarchicalMode hierarchicalMode = HIERARCHY_NONE;
-    std::unique_ptr<H265VideoEncoderDPB> pDpb; // both only with ui32RCFlag
+    std::unique_ptr<H265VideoEncoderDPB> pDpb; ///< both only with ui32RCFlag
     std::unique_ptr<H265VideoEncoderDPB> pLrmeDpb;
-    uint64_t dpbFingerprint = 0; // of what they were made from
+    std::uint64_t dpbFingerprint = 0; ///< of what they were made from
     HevcReferenceSets referenceSets;
     QpSwitches askedSwitches = {};
-    QpSwitches switches = {}; // fewer of them while the host wants the best signal-to-noise ratio
+    QpSwitches switches = {}; ///< fewer of them while the host wants the best signal-to-noise ratio
     StaticAreaMaps staticAreas;
-    std::unique_ptr<uint32_t[]> pBlkSsdBuffers;
+    std::unique_ptr<std::uint32_t[]> pBlkSsdBuffers;
     StitchingArguments* pStitchingPtr = nullptr;
 
-    // Frames.
+    /// Frames.
     Run runs[2];
     Pass passes[kPasses];
     Search search;
     Output output;
-    uint32_t pipeContext = 0;
-    uint32_t transcodeContext = 0;
-    uint32_t encode_row_init = 0; // where the pipe's next run begins
-    uint32_t reconstructionResume[2] = {};
+    std::uint32_t pipeContext = 0;
+    std::uint32_t transcodeContext = 0;
+    std::uint32_t encode_row_init = 0; ///< where the pipe's next run begins
+    std::uint32_t reconstructionResume[2] = {};
     struct {
-        uint32_t frameType = NOT_GIVEN;
-        uint32_t codingMode = 0;
-        int32_t num_ref_idx_l0_active_minus1 = 0;
-    } previous; // of the pipe's last frame
+        std::uint32_t frameType = NOT_GIVEN;
+        std::uint32_t codingMode = 0;
+        std::int32_t num_ref_idx_l0_active_minus1 = 0;
+    } previous; ///< of the pipe's last frame
     sCRCStatPerFrame rcStatsParam = {};
     hevc_block::FrameSums sums = {};
     bool isFrameDropped = false;
     ScaledRegions regions = {};
     HevcQpModulation::Choice qpModulation = {};
 
-    // What the search has seen.
+    /// What the search has seen.
     bool bGlobalMotion = false;
     std::array<_globalMotionDetector_t, 2> detectors = {};
     WeightedPrediction weightedPrediction;

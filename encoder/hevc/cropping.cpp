@@ -1,28 +1,30 @@
 #include "encoder/hevc/cropping.h"
 
-#include <algorithm>
-
 #include "encoder/print.h"
+
+#include <algorithm>
 
 namespace {
 
 struct ChromaFormat {
-    uint32_t unitX, unitY; // luma samples of one chroma sample, the window's unit
+    std::uint32_t unitX, unitY; ///< luma samples of one chroma sample, the window's unit
 };
-constexpr ChromaFormat kChromaFormats[] = {{0, 0}, {2, 2}, {2, 1}, {1, 1}}; // by chroma_format_idc
+constexpr ChromaFormat kChromaFormats[] = {
+    {0, 0}, {2, 2}, {2, 1}, {1, 1}}; ///< by chroma_format_idc
 
-// A window that is larger than the picture leaves nothing of it.
-uint32_t crop(uint32_t size, uint32_t unit, uint32_t offset) {
-    return uint32_t(size - std::min<uint64_t>(size, uint64_t(unit) * offset));
+/// A window that is larger than the picture leaves nothing of it.
+std::uint32_t crop(std::uint32_t size, std::uint32_t unit, std::uint32_t offset) {
+    return std::uint32_t(size - std::min<std::uint64_t>(size, std::uint64_t(unit) * offset));
 }
 
 } // namespace
 
-ValidArea GetPicCropInfoFlag(const HEVC_SEQUENCE_HEADER_PARAMS& sps, uint32_t picWidthInMb,
-                             uint32_t picHeightInMb) {
+ValidArea GetPicCropInfoFlag(const HEVC_SEQUENCE_HEADER_PARAMS& sps, std::uint32_t picWidthInMb,
+                             std::uint32_t picHeightInMb) {
     const HEVC_CONF_WINDOW_PARAMS& window = sps.ConfWindowParams;
-    const uint32_t right = window.conf_win_right_offset, bottom = window.conf_win_bottom_offset;
-    uint32_t width = sps.pic_width_in_luma_samples, height = sps.pic_height_in_luma_samples;
+    const std::uint32_t right = window.conf_win_right_offset,
+                        bottom = window.conf_win_bottom_offset;
+    std::uint32_t width = sps.pic_width_in_luma_samples, height = sps.pic_height_in_luma_samples;
     ValidArea area{};
     area.widthIn8Pixels = width >> 3;
     area.heightIn8Pixels = height >> 3;
@@ -36,7 +38,7 @@ ValidArea GetPicCropInfoFlag(const HEVC_SEQUENCE_HEADER_PARAMS& sps, uint32_t pi
         area.heightIn8Pixels = (height + 7) >> 3;
         area.cropped = 1;
         area.partialMacroblocks =
-            uint32_t(unitX * right % 16 != 0) | uint32_t(unitY * bottom % 16 != 0) << 1;
+            std::uint32_t(unitX * right % 16 != 0) | std::uint32_t(unitY * bottom % 16 != 0) << 1;
     }
     area.widthInMb = width >> 4;
     area.heightInMb = height >> 4;

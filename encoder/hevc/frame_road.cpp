@@ -2,9 +2,6 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "arch/processor.h"
 #include "encoder/bits/hevc_slice_header.h"
 #include "encoder/control/MappedMemory.h"
@@ -12,13 +9,16 @@
 #include "encoder/print.h"
 #include "encoder/window.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace reg = encoder_reg;
 
 namespace {
 
-// Primes the reconstruction stage before a stream's first frame.
+/// Primes the reconstruction stage before a stream's first frame.
 void RcrFifoPush() {
-    constexpr uint32_t unit = reg::mcpu::units[reg::mcpu::rcr5].registers;
+    constexpr std::uint32_t unit = reg::mcpu::units[reg::mcpu::rcr5].registers;
     static constexpr hw::Word words[] = {
         {0x137000C, 1}, {0x1370208, 2},          {0x13709F8, 11}, {0x1374304, 0},
         {0x13743B0, 0}, {0x13743B4, 0xF0000000}, {0x1370200, 1},
@@ -32,9 +32,9 @@ void RcrFifoPush() {
     encoderDebug("- CHEVCController::RcrFifoPush\n");
 }
 
-// The reference patterns may ask for more pictures than the pipe has slots.
+/// The reference patterns may ask for more pictures than the pipe has slots.
 void LeaveOutWhatHasNoSlot(HEVC_SLICE_HEADER_PARAMS& slice) {
-    for (uint32_t l1;
+    for (std::uint32_t l1;
          (l1 = ReferenceCount(slice, 1)) + ReferenceCount(slice, 0) > reg::referenceSlots;)
         --(l1 > 1 ? slice.num_ref_idx_l1_active_minus1 : slice.num_ref_idx_l0_active_minus1);
 }
@@ -43,18 +43,18 @@ void LeaveOutWhatHasNoSlot(HEVC_SLICE_HEADER_PARAMS& slice) {
 
 // --- rows and slices ---
 
-uint32_t CHEVCController::ContextHeight(const MIREL_CONTEXT_PARAMS& asked) const {
-    constexpr uint32_t least = 8, most = 508; // the units count a run's rows in nine bits
-    const uint32_t height = video.bContextRows ? contextHeightMB : asked.context_height_in_mb;
+std::uint32_t CHEVCController::ContextHeight(const MIREL_CONTEXT_PARAMS& asked) const {
+    constexpr std::uint32_t least = 8, most = 508; // the units count a run's rows in nine bits
+    const std::uint32_t height = video.bContextRows ? contextHeightMB : asked.context_height_in_mb;
     return std::max(height == 0 || height >= picHeightInMb ? picHeightInMb : std::min(height, most),
                     least);
 }
 
-uint32_t CHEVCController::RunRows(uint32_t startRow, uint32_t contextHeight) const {
+std::uint32_t CHEVCController::RunRows(std::uint32_t startRow, std::uint32_t contextHeight) const {
     return std::max(contextRows(picHeightInMb, startRow, contextHeight), 8u);
 }
 
-// Only the sub-processors' blocks tell the hardware of slices: without them a run is a segment.
+/// Only the sub-processors' blocks tell the hardware of slices: without them a run is a segment.
 SliceLayout CHEVCController::Slices(const Run& run) const {
     if (!bUseMcpuController) return {.widthInCtbs = WidthInCtbs()};
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
@@ -65,8 +65,8 @@ SliceLayout CHEVCController::Slices(const Run& run) const {
             .blocksPerSegment = slice.sliceInsertionCtuNum};
 }
 
-uint32_t CHEVCController::SliceAt(const HEVC_SLICE_HEADER_PARAMS& slice,
-                                  uint32_t macroblockRow) const {
+std::uint32_t CHEVCController::SliceAt(const HEVC_SLICE_HEADER_PARAMS& slice,
+                                       std::uint32_t macroblockRow) const {
     return slice
         .slices_map_rows[std::min(macroblockRow, picHeightInMb - 1) / 2 / RowsPerMapEntry()];
 }
@@ -74,16 +74,16 @@ uint32_t CHEVCController::SliceAt(const HEVC_SLICE_HEADER_PARAMS& slice,
 void CHEVCController::ChooseSlices(Run& run) const {
     HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     slice.slices_map_in_use = std::ranges::any_of(slice.slices_map_rows, std::identity());
-    const uint32_t perSlice = slice.sliceInsertionCtuNum;
+    const std::uint32_t perSlice = slice.sliceInsertionCtuNum;
     run.sliceCount = perSlice ? (WidthInCtbs() * HeightInCtbs() - 1) / perSlice + 1
                               : SliceAt(slice, picHeightInMb - 1) + 1;
 }
 
 // --- a frame's preparation ---
 
-// Makes the frame the context's. False for one that neither search nor pipe can take.
-bool CHEVCController::TakeFrame(const sCmdInformation& request, uint32_t context) {
-    constexpr uint32_t highestTemporalId = 6, nonReferenceLimit = 16;
+/// Makes the frame the context's. False for one that neither search nor pipe can take.
+bool CHEVCController::TakeFrame(const sCmdInformation& request, std::uint32_t context) {
+    constexpr std::uint32_t highestTemporalId = 6, nonReferenceLimit = 16;
     HEVC_SLICE_HEADER_PARAMS& slice = request.Encode().hevc.slice;
     const MIREL_PICMGMT_PARAMS& picture = request.Encode().hevc.picture;
     auto& [frame, references] = EncCommParams.contexts[context];
@@ -96,12 +96,12 @@ bool CHEVCController::TakeFrame(const sCmdInformation& request, uint32_t context
         picture.regionCount > picture.kMaxRegions || slice.temporal_id > highestTemporalId)
         return false;
     if (video.bContextRows)
-        for (uint32_t entry = 0; entry < std::size(slice.slices_map_rows); ++entry)
+        for (std::uint32_t entry = 0; entry < std::size(slice.slices_map_rows); ++entry)
             slice.slices_map_rows[entry] =
-                static_cast<uint8_t>(entry * RowsPerMapEntry() / (contextHeightMB / 2));
+                static_cast<std::uint8_t>(entry * RowsPerMapEntry() / (contextHeightMB / 2));
     if (ManagesPictures()) return isKnownType(frame.frameType);
 
-    frame.temporalId = static_cast<uint16_t>(slice.temporal_id);
+    frame.temporalId = static_cast<std::uint16_t>(slice.temporal_id);
     references.nonReference =
         slice.nal_unit_type < nonReferenceLimit && slice.nal_unit_type % 2 == 0;
     return HasSlotsForReferences(slice);
@@ -132,63 +132,64 @@ bool CHEVCController::ChooseReferences(const sCmdInformation& request, const Run
            (run.IsIntra() || references.l0[0].buffers.luma != 0);
 }
 
-// Four references in four small windows pay only when there are four.
+/// Four references in four small windows pay only when there are four.
 void CHEVCController::ChooseSearchRange(Run& run) const {
     HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     const bool isInPyramid = hierarchicalMode != HIERARCHY_NONE && slice.slice_type == SLICE_TYPE_B;
     run.searchRange = isInPyramid ? 0 : video.search_range;
-    const uint32_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
+    const std::uint32_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
     if (run.searchRange != kFourReferences || l0 + l1 == kSlots) return;
     run.searchRange = 0;
     if (l0 + l1 == 3)
         --(l1 == 2 ? slice.num_ref_idx_l1_active_minus1 : slice.num_ref_idx_l0_active_minus1);
 }
 
-// False for a QP that the tables don't have.
+/// False for a QP that the tables don't have.
 bool CHEVCController::ChooseQp(Run& run) {
     HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     Pass& pass = CurrentPass();
     const _sMIRELFrameInfo& frame = EncCommParams.contexts[pipeContext].frame;
-    const uint32_t highest = 51 + QpBdOffset();
-    const int32_t neutral = 26 + pps.init_qp_minus26 + static_cast<int32_t>(QpBdOffset());
+    const std::uint32_t highest = 51 + QpBdOffset();
+    const std::int32_t neutral = 26 + pps.init_qp_minus26 + static_cast<std::int32_t>(QpBdOffset());
     if (ManagesPictures()) {
         if (hierarchicalMode != HIERARCHY_NONE)
             rateControl->updateTempID(frame.temporalId, frame.hierarchyLevel);
-        const uint32_t qp =
+        const std::uint32_t qp =
             rateControl->RateControl({.isNotB = slice.slice_type != SLICE_TYPE_B,
                                       .sliceType = static_cast<SliceType>(slice.slice_type),
                                       .encodeOrder = run.encodeOrder,
                                       .displayOrder = frame.frameNumber,
                                       .useIntraQpForAll = video.rc.bQPModOption != 0,
                                       .dSSD = pass.distortion});
-        slice.slice_qp_delta = static_cast<int32_t>(std::min(qp, highest)) - neutral;
+        slice.slice_qp_delta = static_cast<std::int32_t>(std::min(qp, highest)) - neutral;
     } else if (video.HierParam1 != 0) {
         slice.slice_qp_delta = frame.temporalId;
     }
-    const int64_t qp = int64_t{neutral} + slice.slice_qp_delta;
+    const std::int64_t qp = std::int64_t{neutral} + slice.slice_qp_delta;
     if (qp < 0 || qp > highest) return false;
-    run.qp = static_cast<uint32_t>(qp);
+    run.qp = static_cast<std::uint32_t>(qp);
     pass.previousQp = std::exchange(EncCommParams.currentQp[EncCommParams.lookAheadPassRcIndex],
-                                    static_cast<uint8_t>(qp));
+                                    static_cast<std::uint8_t>(qp));
     return true;
 }
 
-// From the search's histograms, for the references that the pipe really has. A frame has one table
-// for all its runs, so one that the search hasn't seen whole gets weights that change nothing.
+/// From the search's histograms, for the references that the pipe really has. A frame has one table
+/// for all its runs, so one that the search hasn't seen whole gets weights that change nothing.
 void CHEVCController::ChooseWeights(const Run& run) const {
     HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     if (!bLrmeEnabled || run.IsIntra()) return;
     const auto type = static_cast<SliceType>(slice.slice_type);
-    const int32_t l0 = slice.num_ref_idx_l0_active_minus1, l1 = slice.num_ref_idx_l1_active_minus1;
+    const std::int32_t l0 = slice.num_ref_idx_l0_active_minus1,
+                       l1 = slice.num_ref_idx_l1_active_minus1;
     if (video.LowResOption &&
         (type == SLICE_TYPE_B ? pps.weighted_bipred_flag : pps.weighted_pred_flag)) {
         const ReferenceFrameInfoData& chosen = EncCommParams.contexts[pipeContext].references;
-        const auto slotOf = [&](uint32_t list, uint32_t i) {
+        const auto slotOf = [&](std::uint32_t list, std::uint32_t i) {
             return ManagesPictures()
-                       ? static_cast<uint32_t>((list ? chosen.l1 : chosen.l0)[i].identifier)
+                       ? static_cast<std::uint32_t>((list ? chosen.l1 : chosen.l0)[i].identifier)
                        : run.picture->referencePositions[list][i];
         };
-        const uint32_t refHistSlot[] = {slotOf(0, 0), slotOf(0, 1), slotOf(1, 0)};
+        const std::uint32_t refHistSlot[] = {slotOf(0, 0), slotOf(0, 1), slotOf(1, 0)};
         WeightedPrediction::initWeights(slice.wp, l0, l1);
         if (search.startRow == 0)
             weightedPrediction.computeWeights(BitDepth(), false, refHistSlot, search.curHistSlot,
@@ -234,9 +235,9 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
     return true;
 }
 
-// A run that begins where the host's map didn't expect one begins a slice, unless the host has
-// fixed their number.
-void CHEVCController::ResumeFrame(Run& run, uint32_t before) {
+/// A run that begins where the host's map didn't expect one begins a slice, unless the host has
+/// fixed their number.
+void CHEVCController::ResumeFrame(Run& run, std::uint32_t before) {
     run = runs[before];
     EncCommParams.contexts[pipeContext] = EncCommParams.contexts[before];
     ++run.sliceCount;
@@ -246,11 +247,11 @@ void CHEVCController::ResumeFrame(Run& run, uint32_t before) {
         return;
     std::ranges::fill(
         std::span(slice.slices_map_rows).subspan(encode_row_init / 2 / RowsPerMapEntry()),
-        static_cast<uint8_t>(SliceAt(slice, encode_row_init - 1) + 1));
+        static_cast<std::uint8_t>(SliceAt(slice, encode_row_init - 1) + 1));
     slice.slices_map_in_use = 1;
 }
 
-// For a frame whose client had the pipe last.
+/// For a frame whose client had the pipe last.
 bool CHEVCController::TakesFastPath(const Run& run) const {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     return picture.bAllowPipe4PFrame && !bNoMcpuMode && !bLrmeEnabled && !run.IsRestart() &&
@@ -272,7 +273,7 @@ void CHEVCController::ProcessPipeStart(void* record) {
     SelectPass(picture);
     encoderDebug("laDebug: ProcessPipeStart EncCommParams.lookAheadPassRcIndex %d\n",
                  EncCommParams.lookAheadPassRcIndex);
-    const uint32_t before = std::exchange(pipeContext, request.context);
+    const std::uint32_t before = std::exchange(pipeContext, request.context);
     if (!bLrmeEnabled) search.context = pipeContext;
     Run& run = runs[pipeContext];
     if (encode_row_init != 0) {
@@ -318,8 +319,8 @@ void CHEVCController::ProcessPipeDone() {
     PrintPipeCRCs(1);
     Run& run = runs[pipeContext];
     SelectPass(*run.picture);
-    const uint32_t lastRow = reg::dma::source::lastRow.of(hw::read(reg::dma::pipeProgress));
-    const uint32_t nextRow = (lastRow | 1) + 1;
+    const std::uint32_t lastRow = reg::dma::source::lastRow.of(hw::read(reg::dma::pipeProgress));
+    const std::uint32_t nextRow = (lastRow | 1) + 1;
     run.frameDone = nextRow >= picHeightInMb;
     encoderDebug("ProcessPipeDone currMbRow %d pic_height_in_mbs %d frame_done %d\n", lastRow,
                  picHeightInMb, run.frameDone);
@@ -335,7 +336,7 @@ void CHEVCController::ProcessPipeDone() {
         pass.intraCount = rcStatsParam.intraCount;
         if (ManagesPictures() && video.rc.bUseCAVLCBits) ProcessRateControlAccumulateBits();
     }
-    const uint32_t slice = SliceAt(*run.slice, lastRow);
+    const std::uint32_t slice = SliceAt(*run.slice, lastRow);
     encoderDebug("PipeDone: currCtuRow = %d, curr_slice_number = %d \n", lastRow / 2, slice);
     Report(STAGE_PIPE, {.frameNumber = run.FrameNumber(),
                         .frameDone = run.frameDone,
@@ -351,7 +352,7 @@ bool CHEVCController::IsDataRateLimitMode() {
     return video.bDataRateLimit && ManagesPictures() && !video.rc.bUseCAVLCBits;
 }
 
-// Once a frame: after the pipe with bUseCAVLCBits, else after the transcode stage.
+/// Once a frame: after the pipe with bUseCAVLCBits, else after the transcode stage.
 void CHEVCController::ProcessRateControlAccumulateBits() {
     encoderDebug("+ CMIRELController::ProcessRateControlAccumulateBits\n");
     const bool isEstimate = video.rc.bUseCAVLCBits;
@@ -364,7 +365,7 @@ void CHEVCController::ProcessRateControlAccumulateBits() {
     encoderDebug("- CMIRELController::ProcessRateControlAccumulateBits\n");
 }
 
-// No later frame has been prepared: such sessions have one frame in the hardware at a time.
+/// No later frame has been prepared: such sessions have one frame in the hardware at a time.
 void CHEVCController::HandleDPBForFrameDrop(const Run& run) {
     isFrameDropped = video.rc.bUseFrameDrop && !run.IsIntra() &&
                      rateControl->Pass(EncCommParams.lookAheadPassRcIndex).dropFlag;

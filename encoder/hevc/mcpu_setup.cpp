@@ -2,11 +2,11 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
-#include <algorithm>
-
 #include "arch/saturate.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
+
+#include <algorithm>
 
 namespace reg = encoder_reg;
 namespace mcpu = encoder_reg::mcpu;
@@ -14,32 +14,32 @@ namespace mcpu = encoder_reg::mcpu;
 namespace {
 
 struct Bit {
-    uint32_t place;
+    std::uint32_t place;
     bool isSet;
 };
-constexpr uint32_t bits(std::initializer_list<Bit> all) {
-    uint32_t word = 0;
+constexpr std::uint32_t bits(std::initializer_list<Bit> all) {
+    std::uint32_t word = 0;
     for (const Bit& bit : all)
-        word |= uint32_t{bit.isSet} << bit.place;
+        word |= std::uint32_t{bit.isSet} << bit.place;
     return word;
 }
 
-// The input stage has the thresholds of variance once more, for the blocks that it judges alone.
+/// The input stage has the thresholds of variance once more, for the blocks that it judges alone.
 void generateQpLutVarForHardware(const HevcQpModulation::Choice& choice) {
     constexpr reg::Array low{0x1170140, 16}, high{0x1170180, 8};
-    const auto narrow = [](int32_t threshold) { return asWord(threshold) & 0xFFFFF; };
+    const auto narrow = [](std::int32_t threshold) { return asWord(threshold) & 0xFFFFF; };
     hw::write(reg::input::meanVariance, choice.avgVar & 0xFFFFF);
-    for (uint32_t i = 0; i < low.count; ++i)
+    for (std::uint32_t i = 0; i < low.count; ++i)
         hw::write(low[i], i < choice.lowCount ? narrow(choice.thresholds.listA[i]) : 0);
-    for (uint32_t i = 0; i < high.count; ++i)
+    for (std::uint32_t i = 0; i < high.count; ++i)
         hw::write(high[i], narrow(choice.thresholds.listB[i]));
 }
 
-// 1 is from full to video range and 2 the reverse; anything else leaves the samples alone.
-void setRangeConversion(uint32_t mode, uint32_t sourceDepth) {
+/// 1 is from full to video range and 2 the reverse; anything else leaves the samples alone.
+void setRangeConversion(std::uint32_t mode, std::uint32_t sourceDepth) {
     static constexpr struct {
-        int32_t luma, chroma; // 4096 stands for 1
-        int32_t added, taken; // after and before scaling
+        std::int32_t luma, chroma; // 4096 stands for 1
+        std::int32_t added, taken; // after and before scaling
     } conversions[2][3] = {
         {{3517, 3598, 16, 0}, {3507, 3587, 64, 0}, {3504, 3584, 256, 0}},
         {{4769, 4662, 0, -16}, {4783, 4676, 0, -64}, {4786, 4680, 0, -256}},
@@ -67,11 +67,12 @@ void CHEVCController::ConfigureNoMCPUs(const Run& run) const {
     if (bNoMcpuMode) hw::write(reg::motion::sourceGo, reg::go);
     if (bNoMcpuMode && !run.IsIntra()) {
         hw::write(reg::lrme::sourceGo, reg::go);
-        for (const uint32_t unit : MotionUnits())
-            for (const uint32_t offset : {0x4100, 0x8100})
+        for (const std::uint32_t unit : MotionUnits())
+            for (const std::uint32_t offset : {0x4100, 0x8100})
                 hw::write(unit + offset, reg::go);
     }
-    for (const uint32_t stage : {mcpu::inputGo, 0x1330200u, 0x1370200u, 0x1390200u, 0x13D0200u})
+    for (const std::uint32_t stage :
+         {mcpu::inputGo, 0x1330200u, 0x1370200u, 0x1390200u, 0x13D0200u})
         hw::write(stage, reg::go);
     encoderDebug("- CHEVCController::ConfigureNoMCPUs\n");
 }
@@ -83,7 +84,7 @@ void CHEVCController::ConfigureMCPUs(const Run& run) {
         for (const auto unit : {mbInput, motionEst, md5, rcr5, bef5, seb5})
             hw::write(mcpu::units[unit].gate, 1);
         hw::write(reg::reconstruction::gate, 1);
-        for (uint32_t i = 0; i < reg::hevc_transcode::units.count; ++i)
+        for (std::uint32_t i = 0; i < reg::hevc_transcode::units.count; ++i)
             hw::write(reg::hevc_transcode::units[i] + reg::hevc_transcode::gate, 0);
     }
     encoderDebug("======= slice per frame = %d, slices_map_rows[255] = %d \n", run.sliceCount,
@@ -96,8 +97,8 @@ void CHEVCController::ConfigureMCPUs(const Run& run) {
     encoderDebug("    ======== features = 0x%08x \n", head.features);
     encoderDebug("    qpmod data offset = 0x%08x, feature offset = 0x%08x, validmb width = 0x%08x, "
                  "mbi stats size = %d \n",
-                 uint32_t{offsetof(hevc_block::MbInput, thresholds)},
-                 uint32_t{offsetof(hevc_block::MbInput, head)}, valid.widthInMb,
+                 std::uint32_t{offsetof(hevc_block::MbInput, thresholds)},
+                 std::uint32_t{offsetof(hevc_block::MbInput, head)}, valid.widthInMb,
                  int{sizeof(hevc_block::MbInput)});
     WriteMbInputBlock(run, head);
     WriteMotionEstBlock(run, head);
@@ -122,8 +123,8 @@ StaticAreaMaps::Frame CHEVCController::StaticAreaFrame(const Run& run) const {
             .pass = EncCommParams.lookAheadPassRcIndex,
             .hasStatistics = run.encodeOrder != 0 && !run.picture->bFirstFrame,
             .encodeOrder = run.encodeOrder,
-            .qp = static_cast<int32_t>(run.qp),
-            .previousQp = static_cast<int32_t>(CurrentPass().previousQp)};
+            .qp = static_cast<std::int32_t>(run.qp),
+            .previousQp = static_cast<std::int32_t>(CurrentPass().previousQp)};
 }
 
 void CHEVCController::ChooseQpModulation(const Run& run) {
@@ -138,13 +139,13 @@ void CHEVCController::ChooseQpModulation(const Run& run) {
          .picture = *run.picture,
          .qp = frame.qp,
          .previousQp = frame.previousQp,
-         .qpBdOffset = static_cast<int32_t>(QpBdOffset()),
+         .qpBdOffset = static_cast<std::int32_t>(QpBdOffset()),
          .isIntra = run.IsIntra(),
          .hasStatistics = frame.hasStatistics,
          .takesThresholds = video.rc.bEnableQPModRefresh != 0,
          .dataRateLevel = rate && video.bDataRateLimit ? rate->pressureLevel : 0,
          .intraBlocks = pass.intraCount,
-         .complexity = rate ? arch::saturate<uint32_t>(rate->complexity) : 0});
+         .complexity = rate ? arch::saturate<std::uint32_t>(rate->complexity) : 0});
 }
 
 void CHEVCController::SetInputStage(const Run& run) const {
@@ -155,7 +156,7 @@ void CHEVCController::SetInputStage(const Run& run) const {
     if (video.rc.bQPModOption) hw::write(reg::input::qp, run.qp << 16 | 0x9904);
 
     // From the source's depth, range and chroma format to the stream's.
-    const uint32_t depth = video.input_bitdepth & 0xFF;
+    const std::uint32_t depth = video.input_bitdepth & 0xFF;
     hw::write(reg::input::depths, depth == 10 && !IsDeep() ? 0x22
                                   : depth == 8 && IsDeep() ? 0x11
                                                            : 0);
@@ -170,7 +171,9 @@ void CHEVCController::SetInputStage(const Run& run) const {
 // --- the blocks ---
 
 bool CHEVCController::HasSubWindow() const {
-    const auto differs = [](uint32_t size, uint32_t coded) { return size != 0 && size != coded; };
+    const auto differs = [](std::uint32_t size, std::uint32_t coded) {
+        return size != 0 && size != coded;
+    };
     return video.visible_offx != 0 || video.visible_offy != 0 ||
            differs(video.visible_width, sps.pic_width_in_luma_samples) ||
            differs(video.visible_height, sps.pic_height_in_luma_samples);
@@ -179,7 +182,9 @@ bool CHEVCController::HasSubWindow() const {
 hevc_block::Head CHEVCController::Features(const Run& run) const {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     const MIREL_FW_RC_PARAMS& rc = video.rc;
-    const auto selects = [&](uint32_t bit) { return (video.EnableSelStatsFlags >> bit & 1) != 0; };
+    const auto selects = [&](std::uint32_t bit) {
+        return (video.EnableSelStatsFlags >> bit & 1) != 0;
+    };
     const bool isReduced = picture.bOwnFirmwareData != 0;
     return {bits({{0, rc.bEnableLamdaMod != 0},
                   {1, video.MaxMvsPer2Mb - 1 < 16},
@@ -243,7 +248,8 @@ void CHEVCController::WriteMbInputBlock(const Run& run, hevc_block::Head head) c
 void CHEVCController::WriteMotionEstBlock(const Run& run, hevc_block::Head head) const {
     const HevcQpModulation::Choice& chosen = qpModulation;
     const StaticAreaMaps::Lowering& lowering = staticAreas.Chosen();
-    const auto qp = static_cast<int32_t>(run.qp), offset = static_cast<int32_t>(QpBdOffset());
+    const auto qp = static_cast<std::int32_t>(run.qp),
+               offset = static_cast<std::int32_t>(QpBdOffset());
     const sCRCInitParams bounds = RateControlParameters();
     hevc_block::MotionEst meMem = {
         .head = head,
@@ -281,8 +287,8 @@ void CHEVCController::WriteMotionEstBlock(const Run& run, hevc_block::Head head)
         .loweredTotal = lowering.loweredTotal};
 
     auto& [left, top, right, bottom] = meMem.regionBox;
-    left = static_cast<int32_t>(valid.widthIn8Pixels / 2 + 1);
-    top = static_cast<int32_t>(valid.heightIn8Pixels / 2 + 1);
+    left = static_cast<std::int32_t>(valid.widthIn8Pixels / 2 + 1);
+    top = static_cast<std::int32_t>(valid.heightIn8Pixels / 2 + 1);
     for (const sKESTORect_blk& region : std::span(regions.blocks).first(regions.count)) {
         left = std::min(left, region.iX0), top = std::min(top, region.iY0);
         right = std::max(right, region.iX1), bottom = std::max(bottom, region.iY1);
@@ -291,8 +297,11 @@ void CHEVCController::WriteMotionEstBlock(const Run& run, hevc_block::Head head)
 }
 
 void CHEVCController::WriteDecisionBlocks(const Run& run, hevc_block::Head head) const {
-    const auto orCoded = [](uint32_t size, uint32_t coded) { return size ? size : coded; };
-    const uint32_t rows = run.startRow % run.contextHeight == 0 ? run.contextHeight : run.startRow;
+    const auto orCoded = [](std::uint32_t size, std::uint32_t coded) {
+        return size ? size : coded;
+    };
+    const std::uint32_t rows =
+        run.startRow % run.contextHeight == 0 ? run.contextHeight : run.startRow;
     hw::writeRecord(
         mcpu::units[mcpu::md5].data,
         hevc_block::Md5{.McpuOption = video.McpuOption,
@@ -317,7 +326,7 @@ void CHEVCController::WriteDecisionBlocks(const Run& run, hevc_block::Head head)
 }
 
 void CHEVCController::WriteEntropyBlock(const Run& run, hevc_block::Head head) const {
-    constexpr uint32_t block = mcpu::units[mcpu::seb5].data;
+    constexpr std::uint32_t block = mcpu::units[mcpu::seb5].data;
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     hw::writeRecord(block, hevc_block::Seb5{.valid = sizeOf(valid),
                                             .sliceInsertionCtuNum = slice.sliceInsertionCtuNum,
@@ -331,7 +340,7 @@ void CHEVCController::WriteEntropyBlock(const Run& run, hevc_block::Head head) c
         hw::writeRecord(block + sizeof(hevc_block::Seb5), slice.slices_map_rows);
 }
 
-// The state stays in the sub-processor until another client needs the place.
+/// The state stays in the sub-processor until another client needs the place.
 void CHEVCController::ExchangeRcrState() {
     constexpr reg::Array state = hevc_block::rcrState;
     if (g_LastBlkSSDBuffer == pBlkSsdBuffers.get()) return;

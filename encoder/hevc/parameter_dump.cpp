@@ -1,14 +1,14 @@
 #include "encoder/hevc/parameter_dump.h"
 
-#include <algorithm>
-
 #include "encoder/print.h"
 #include "encoder/print_fields.h"
 
+#include <algorithm>
+
 namespace {
 
-constexpr uint32_t kVerboseSpsPps = 0x02, kVerboseSlice = 0x04, kVerboseInitParams = 0x10,
-                   kVerboseRps = 0x200;
+constexpr std::uint32_t kVerboseSpsPps = 0x02, kVerboseSlice = 0x04, kVerboseInitParams = 0x10,
+                        kVerboseRps = 0x200;
 
 // A field that is printed under another name.
 #define NAMED(record, name, field)                                                                 \
@@ -171,10 +171,10 @@ constexpr PrintedField kSetEntries[] = {
 #undef VUI
 #undef LONG_TERM
 
-// Arrays side by side: all of them for each index.
+/// Arrays side by side: all of them for each index.
 void printArrays(const char* prefix, const void* record, std::span<const PrintedField> arrays,
-                 uint32_t count) {
-    for (uint32_t i = 0; i < count; ++i)
+                 std::uint32_t count) {
+    for (std::uint32_t i = 0; i < count; ++i)
         for (const PrintedField& array : arrays)
             encoderPrint("%s%s[%d] %d\n", prefix, array.name, i, array.ValueIn(record, i));
 }
@@ -201,10 +201,10 @@ void printParameterSets(const HEVC_SEQUENCE_HEADER_PARAMS& sps,
 }
 
 void printSlice(const HEVC_SLICE_HEADER_PARAMS& slice) {
-    const auto printList = [](int list, uint8_t flag, std::span<const uint32_t> entries) {
+    const auto printList = [](int list, std::uint8_t flag, std::span<const std::uint32_t> entries) {
         encoderPrint("SHParams.ref_pic_list_mod.ref_pic_list_modification_flag_l%d %d\n", list,
                      flag);
-        for (int i = 0; const uint32_t entry : entries)
+        for (int i = 0; const std::uint32_t entry : entries)
             encoderPrint("SHParams.ref_pic_list_mod.list_entry_l%d[%d] %d\n", list, i++, entry);
     };
     const HEVC_REF_PIC_LIST_MOD& lists = slice.ref_pic_list_mod;
@@ -220,21 +220,21 @@ void printSlice(const HEVC_SLICE_HEADER_PARAMS& slice) {
 }
 
 void printReferenceSets(const HEVC_RPS_PARAMS& rps) {
-    const uint32_t sets = rps.strps.num_short_term_ref_pic_sets;
+    const std::uint32_t sets = rps.strps.num_short_term_ref_pic_sets;
     encoderPrint("----MIREL_VERBOSE_RPS----\n");
     encoderPrint("----RPS----\n");
     encoderPrint("----RPS SHORT TERM----\n");
     encoderPrint("RPSparams.strps.num_short_term_ref_pic_sets  %d\n", sets);
-    for (uint32_t i = 0; i < std::min(sets, rps.strps.kMaxSets); ++i) {
+    for (std::uint32_t i = 0; i < std::min(sets, rps.strps.kMaxSets); ++i) {
         const HEVC_SHORT_TERM_RPS* const set = &rps.strps.rps[i];
         for (const PrintedField& field : kSet)
             encoderPrint("RPSparams.strps.rps[%d].%s  %d\n", i, field.name, field.ValueIn(set));
-        for (uint32_t j = 0; j < 16; ++j)
+        for (std::uint32_t j = 0; j < 16; ++j)
             for (const PrintedField& array : kSetEntries)
                 encoderPrint("RPSparams.strps.rps[%d].%s[%d]  %d\n", i, array.name, j,
                              array.ValueIn(set, j));
     }
-    const uint32_t entries = rps.ltrps.num_long_term_ref_pics_sps;
+    const std::uint32_t entries = rps.ltrps.num_long_term_ref_pics_sps;
     encoderPrint("----RPS LONG TERM----\n");
     encoderPrint("RPSparams.ltrpslong_term_ref_pics_present_flag  %d\n",
                  rps.ltrps.long_term_ref_pics_present_flag);
@@ -254,7 +254,7 @@ void DebugInit(const MIREL_VIDEO_PARAMS& video, const HEVC_SEQUENCE_HEADER_PARAM
     if (video.verbose & kVerboseSpsPps) printParameterSets(sps, pps, rps.ltrps);
 }
 
-void DebugEncode(uint32_t verbose, const HEVC_SLICE_HEADER_PARAMS& slice,
+void DebugEncode(std::uint32_t verbose, const HEVC_SLICE_HEADER_PARAMS& slice,
                  const HEVC_RPS_PARAMS& rps) {
     if (verbose & kVerboseSlice) printSlice(slice);
     if (verbose & kVerboseRps) printReferenceSets(rps);

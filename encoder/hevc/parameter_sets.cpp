@@ -8,8 +8,8 @@
 MirelStatus HevcParameterSets::prepare(HEVC_VIDEO_HEADER_PARAMS& vps,
                                        HEVC_SEQUENCE_HEADER_PARAMS& sps,
                                        HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS_PARAMS& rps,
-                                       const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps,
-                                       bool sharesOffsets) {
+                                       const std::uint32_t (&pps_ids)[kMaxPps],
+                                       std::uint32_t num_pps, bool sharesOffsets) {
     headers_.clear();
     if (!sps.bFWCreatesHeader != !pps.bFWCreatesHeader) return MIREL_STATUS_INVALID_PARAMETERS;
     const bool ownHeaders = sps.bFWCreatesHeader;
@@ -18,12 +18,12 @@ MirelStatus HevcParameterSets::prepare(HEVC_VIDEO_HEADER_PARAMS& vps,
             status != MIREL_STATUS_SUCCESS)
             return status;
 
-    const std::span<const uint8_t> ppsArea = ownHeaders
-                                                 ? std::span<const uint8_t>(ppsBytes_)
-                                                 : std::span<const uint8_t>(pps.header_bytes);
+    const std::span<const std::uint8_t> ppsArea =
+        ownHeaders ? std::span<const std::uint8_t>(ppsBytes_)
+                   : std::span<const std::uint8_t>(pps.header_bytes);
     for (const auto& [area, length] :
-         {std::pair(std::span<const uint8_t>(vps.header_bytes), vps.header_len),
-          std::pair(std::span<const uint8_t>(sps.header_bytes), sps.header_len),
+         {std::pair(std::span<const std::uint8_t>(vps.header_bytes), vps.header_len),
+          std::pair(std::span<const std::uint8_t>(sps.header_bytes), sps.header_len),
           std::pair(ppsArea, pps.header_len)})
         if (const MirelStatus status = headers_.add(area, length); status != MIREL_STATUS_SUCCESS)
             return status;
@@ -33,7 +33,7 @@ MirelStatus HevcParameterSets::prepare(HEVC_VIDEO_HEADER_PARAMS& vps,
 MirelStatus HevcParameterSets::write(HEVC_VIDEO_HEADER_PARAMS& vps,
                                      HEVC_SEQUENCE_HEADER_PARAMS& sps,
                                      HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS_PARAMS& rps,
-                                     const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps,
+                                     const std::uint32_t (&pps_ids)[kMaxPps], std::uint32_t num_pps,
                                      bool sharesOffsets) {
     if (num_pps > kMaxPps) return MIREL_STATUS_INVALID_PARAMETERS;
     WriteBits writer(true);
@@ -47,7 +47,7 @@ MirelStatus HevcParameterSets::write(HEVC_VIDEO_HEADER_PARAMS& vps,
     pps.pps_scaling_list_data_present_flag = 0;
     HEVC_PPS ppsWriter(pps, writer, ppsBytes_);
     ppsWriter.pic_parameter_set_rbsp();
-    for (uint32_t i = 1; i < num_pps; ++i) {
+    for (std::uint32_t i = 1; i < num_pps; ++i) {
         pps.pps_pic_parameter_set_id = pps_ids[i];
         // Where the sequence has no scaling lists, a picture can't have any.
         pps.pps_scaling_list_data_present_flag = sps.scaling_list_enabled_flag != 0;

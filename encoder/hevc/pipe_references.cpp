@@ -10,26 +10,27 @@ namespace dma = encoder_reg::dma;
 
 namespace {
 
-ReferenceWeights weightsInSlot(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t descriptor) {
+ReferenceWeights weightsInSlot(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t descriptor) {
     return weightsOf(wp, wp.luma_log2_weight_denom + wp.delta_chroma_log2_weight_denom,
                      reg::reference::list.of(descriptor), reg::reference::index.of(descriptor));
 }
 
-// 1024 stands for 1.
-int16_t inverseFactor(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t descriptor) {
-    const int32_t factor = weightsInSlot(wp, descriptor).factor[0];
-    return static_cast<int16_t>(factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor : 1024);
+/// 1024 stands for 1.
+std::int16_t inverseFactor(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t descriptor) {
+    const std::int32_t factor = weightsInSlot(wp, descriptor).factor[0];
+    return static_cast<std::int16_t>(factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor
+                                            : 1024);
 }
 
 } // namespace
 
-// For a slice whose references the slots have room for.
+/// For a slice whose references the slots have room for.
 CHEVCController::ReferenceWords CHEVCController::FillSlots(const HEVC_SLICE_HEADER_PARAMS& slice,
-                                                           uint32_t searchRange) {
+                                                           std::uint32_t searchRange) {
     ReferenceWords slots = {};
-    uint32_t used = 0;
-    for (const uint32_t list : {0, 1})
-        for (uint32_t i = 0; i < ReferenceCount(slice, list); ++i)
+    std::uint32_t used = 0;
+    for (const std::uint32_t list : {0, 1})
+        for (std::uint32_t i = 0; i < ReferenceCount(slice, list); ++i)
             slots[used++] =
                 reg::reference::valid | reg::reference::index(i) | reg::reference::list(list);
     if (searchRange == kFourReferences && ReferenceCount(slice, 0) == 2 && used == kSlots)
@@ -39,8 +40,8 @@ CHEVCController::ReferenceWords CHEVCController::FillSlots(const HEVC_SLICE_HEAD
 }
 
 PictureLayout CHEVCController::Layout() const {
-    constexpr uint32_t chromaBytes[] = {0, 128, 256, 512}; // of a macroblock
-    const uint32_t units = picWidthInMb * BitDepth() * (2 * picHeightInMb + 1) & 0x1FFFFFF;
+    constexpr std::uint32_t chromaBytes[] = {0, 128, 256, 512}; // of a macroblock
+    const std::uint32_t units = picWidthInMb * BitDepth() * (2 * picHeightInMb + 1) & 0x1FFFFFF;
     return {.lumaStride = 256 * picWidthInMb,
             .chromaStride = chromaBytes[sps.chroma_format_idc] * picWidthInMb,
             .attributes = dmaAttributes,
@@ -50,8 +51,10 @@ PictureLayout CHEVCController::Layout() const {
             .compressionLevel = video.PipeFlags.compressionLevel};
 }
 
-// The stride of the plane that has the two low bits of deep chroma; 0 where there is none.
-uint32_t CHEVCController::LowBitsStride() const { return IsDeep() ? Layout().chromaStride / 4 : 0; }
+/// The stride of the plane that has the two low bits of deep chroma; 0 where there is none.
+std::uint32_t CHEVCController::LowBitsStride() const {
+    return IsDeep() ? Layout().chromaStride / 4 : 0;
+}
 
 void CHEVCController::PlaceReferenceChannels() {
     static constexpr hw::Word words[] = {
@@ -69,12 +72,12 @@ void CHEVCController::SetReferences(const Run& run) const {
                  "slice->num_ref_idx_l1_active_minus1 %d\n",
                  run.slice->num_ref_idx_l0_active_minus1, run.slice->num_ref_idx_l1_active_minus1);
     const PictureLayout layout = Layout();
-    const uint32_t lowBitsStride = LowBitsStride();
+    const std::uint32_t lowBitsStride = LowBitsStride();
     if (!run.IsIntra()) hw::write(reg::common::interPreset, 0xDD3FEC);
-    for (uint32_t slot = 0; slot < kSlots; ++slot) {
-        uint32_t descriptor = run.refDescriptor[slot];
+    for (std::uint32_t slot = 0; slot < kSlots; ++slot) {
+        std::uint32_t descriptor = run.refDescriptor[slot];
         hw::write(reg::common::references[slot], descriptor);
-        for (const uint32_t unit : MotionUnits()) {
+        for (const std::uint32_t unit : MotionUnits()) {
             hw::write(unit + reg::motion::unitReferences + 4 * slot, descriptor);
             hw::write(unit + reg::motion::startVectors + 4 * slot, 0);
         }
@@ -91,8 +94,8 @@ void CHEVCController::SetReferences(const Run& run) const {
             continue;
         }
 
-        const uint32_t list = reg::reference::list.of(descriptor);
-        const uint32_t i = reg::reference::index.of(descriptor);
+        const std::uint32_t list = reg::reference::list.of(descriptor);
+        const std::uint32_t i = reg::reference::index.of(descriptor);
         const PICMGMT_REFERENCE_LIST& planes = list ? run.picture->l1 : run.picture->l0;
         encoderDebug("HEVC COMMON:: encoder_ref_addr_luma_msb[%d][%d] = 0x%08x lsb = 0x%08x\n",
                      list, i, planes.lumaMsb[i], planes.lumaLsb[i]);
@@ -110,9 +113,9 @@ void CHEVCController::SetReferences(const Run& run) const {
 void CHEVCController::SetSearchResultInputs(const Run& run) const {
     // The search has begun the next frame's counters if it is through with this one.
     const auto& counted = search.counters[(search.frames - (search.startRow == 0)) % 4];
-    const uint32_t size = SearchResultSize();
-    for (uint32_t k = 0; const uint32_t address : SearchResults(*run.picture)) {
-        const uint32_t channel = dma::lrmeResultsIn[k];
+    const std::uint32_t size = SearchResultSize();
+    for (std::uint32_t k = 0; const std::uint32_t address : SearchResults(*run.picture)) {
+        const std::uint32_t channel = dma::lrmeResultsIn[k];
         encoderDebug("HEVC COMMON:: low_res_results_addr[%d]:%08x\n", k, address);
         if (address != 0) hw::write(channel + dma::address, address);
         hw::write(channel + dma::size, size);
@@ -130,19 +133,20 @@ void CHEVCController::SetReconstruction(const Run& run) const {
                  picture.reconstructedChromaMsb, picture.reconstructedChromaLsb);
     if (bLargeFrame) return switchOffReconstruction(video, sps.chroma_format_idc != 0);
 
-    constexpr uint32_t lastGroup[] = {0, 3, 5, 4};
-    const uint32_t rows = video.ui32Height / 16;
-    const uint32_t fromTop[2] = {0, video.ui32Width * ((rows & ~3u) + lastGroup[rows % 4]) *
-                                        BitDepth()};
+    constexpr std::uint32_t lastGroup[] = {0, 3, 5, 4};
+    const std::uint32_t rows = video.ui32Height / 16;
+    const std::uint32_t fromTop[2] = {0, video.ui32Width * ((rows & ~3u) + lastGroup[rows % 4]) *
+                                             BitDepth()};
     programReconstruction(picture, Layout(), run.IsRestart() ? reconstructionResume : fromTop);
-    if (const uint32_t stride = LowBitsStride())
+    if (const std::uint32_t stride = LowBitsStride())
         openChannel(dma::reconChromaLsb, picture.reconstructedChromaLsb, stride);
 }
 
-// The searches compare with the source divided by the reference's weight.
-uint32_t CHEVCController::InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t descriptor) {
-    const auto offset = static_cast<uint8_t>(-weightsInSlot(wp, descriptor).offset[0]);
-    return uint32_t{offset} << 16 | (inverseFactor(wp, descriptor) & 0x3FFFu);
+/// The searches compare with the source divided by the reference's weight.
+std::uint32_t CHEVCController::InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp,
+                                             std::uint32_t descriptor) {
+    const auto offset = static_cast<std::uint8_t>(-weightsInSlot(wp, descriptor).offset[0]);
+    return std::uint32_t{offset} << 16 | (inverseFactor(wp, descriptor) & 0x3FFFu);
 }
 
 void CHEVCController::SetWeights(const Run& run) const {
@@ -153,12 +157,12 @@ void CHEVCController::SetWeights(const Run& run) const {
                   reg::hevc::weightedBipred(pps.weighted_bipred_flag != 0) |
                   reg::hevc::lumaDenom(wp.luma_log2_weight_denom) |
                   reg::hevc::chromaDenomDelta(asWord(wp.delta_chroma_log2_weight_denom)));
-    for (uint32_t slot = 0; slot < kSlots; ++slot) {
-        const uint32_t descriptor = run.refDescriptor[slot];
+    for (std::uint32_t slot = 0; slot < kSlots; ++slot) {
+        const std::uint32_t descriptor = run.refDescriptor[slot];
         if (descriptor == 0) continue;
         hw::writeWords(reg::hevc::weights[slot], weightsInSlot(wp, descriptor).Words());
         hw::write(motionWeights[slot], InverseWeight(wp, descriptor));
-        const int32_t inverse = inverseFactor(wp, descriptor);
+        const std::int32_t inverse = inverseFactor(wp, descriptor);
         hw::write(reg::decision::satdScaling + 4 * slot, inverse ? asWord(0x40000 / inverse) : 0);
     }
 }

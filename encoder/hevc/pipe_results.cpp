@@ -2,15 +2,15 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
-#include <algorithm>
-
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
 
+#include <algorithm>
+
 namespace mcpu = encoder_reg::mcpu;
 
-// This and the next: false when the host's memory can't be reached.
+/// This and the next: false when the host's memory can't be reached.
 bool CHEVCController::CollectDataFromCpus(const Run& run) {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     encoderDebug(
@@ -67,13 +67,13 @@ bool CHEVCController::CollectDataFromCpus(const Run& run) {
     return true;
 }
 
-// The records on both sides of a resumed run's start have changed places.
+/// The records on both sides of a resumed run's start have changed places.
 bool CHEVCController::stitchColoData(const Run& run) const {
-    constexpr uint32_t record = hevc_block::colocatedRecord;
-    const uint64_t buffer = run.picture->coLocatedBuffer;
+    constexpr std::uint32_t record = hevc_block::colocatedRecord;
+    const std::uint64_t buffer = run.picture->coLocatedBuffer;
     if (!run.IsRestart() || buffer == 0) return true;
-    const Mapped<uint8_t> seam(buffer + (run.startRow / 2 * WidthInCtbs() - 1) * record,
-                               2 * record);
+    const Mapped<std::uint8_t> seam(buffer + (run.startRow / 2 * WidthInCtbs() - 1) * record,
+                                    2 * record);
     if (seam) std::swap_ranges(seam.get(), seam.get() + record, seam.get() + record);
     encoderDebug("- CHEVCController::stitchColoData\n");
     return static_cast<bool>(seam);

@@ -2,17 +2,17 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
-#include <algorithm>
-
 #include "encoder/print.h"
 #include "encoder/window.h"
+
+#include <algorithm>
 
 namespace reg = encoder_reg;
 namespace dma = encoder_reg::dma;
 
 // --- resets ---
 
-// A light reset leaves the last run's settings in the units.
+/// A light reset leaves the last run's settings in the units.
 void CHEVCController::ResetPipe(bool isLight) const {
     encoderDebug(" + CMIRELCommonController::ProcessPipeReset thread:%ld codec_type %d\n",
                  long{encoderTaskId()}, EncCommParams.codecType);
@@ -26,8 +26,9 @@ void CHEVCController::ResetPipe(bool isLight) const {
         resetPipe();
         hw::fill(reg::decision::blockCosts, 5, 0x100000);
         resetReferenceSlots(video.bGlobalMotionEn);
-        for (const uint32_t references : {0x135003C, 0x131003C, 0x133003C, 0x137003C, 0x139003C,
-                                          0x13D003C, 0x11E400C, 0x11E800C, 0x117000C})
+        for (const std::uint32_t references :
+             {0x135003C, 0x131003C, 0x133003C, 0x137003C, 0x139003C, 0x13D003C, 0x11E400C,
+              0x11E800C, 0x117000C})
             hw::fill(references, kSlots, 0);
         if (!bLrmeEnabled) resetSearch();
         if (bLargeFrame) {
@@ -65,7 +66,7 @@ void CHEVCController::setPipe(Run& run) {
     encoderDebug("- CHEVCController::SetPipe\n");
 }
 
-// For a P frame behind a P frame that was set up alike: the units have all the rest.
+/// For a P frame behind a P frame that was set up alike: the units have all the rest.
 void CHEVCController::setPipe4PFrame(Run& run) {
     encoderDebug("+ CHEVCController::setPipe4PFrame\n");
     hw::write(reg::common::pipeStart, PipeStartWord(pipeContext, search.context));
@@ -73,7 +74,7 @@ void CHEVCController::setPipe4PFrame(Run& run) {
     StartPipeHardware(run);
 }
 
-// What differs from run to run.
+/// What differs from run to run.
 void CHEVCController::SetFrameWords(Run& run) const {
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     SetSearchResultInputs(run);
@@ -91,17 +92,17 @@ void CHEVCController::SetFrameWords(Run& run) const {
     hw::write(reg::motion::slice, run.qp << 20 | (slice.num_ref_idx_l0_active_minus1 & 0xFu) << 4 |
                                       (slice.num_ref_idx_l1_active_minus1 & 0xFu) << 8);
     hw::write(reg::hevc::qp, run.qp);
-    uint32_t word = 0;
+    std::uint32_t word = 0;
     hw::write(reg::hevc::pictureOrder[word++], slice.mb_ref_id_map);
     hw::write(reg::hevc::pictureOrder[word++], slice.collocated_ref_id_map);
     for (const auto* const table : {&slice.distance_scale, &slice.collocated_distance_scale})
-        for (const int16_t scale : *table)
-            hw::write(reg::hevc::pictureOrder[word++], static_cast<uint16_t>(scale));
+        for (const std::int16_t scale : *table)
+            hw::write(reg::hevc::pictureOrder[word++], static_cast<std::uint16_t>(scale));
     hw::write(reg::hevc::pictureOrder[word], slice.reserved1052);
 }
 
-// For measurements the host can have every QP that is lowered for looks left alone, from one I
-// frame to another.
+/// For measurements the host can have every QP that is lowered for looks left alone, from one I
+/// frame to another.
 void CHEVCController::FollowSnrMode(const Run& run) {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     if (!picture.bSnrMode || !run.IsIntra() || video.rc.bQPModOption) return;
@@ -128,7 +129,7 @@ void CHEVCController::SetPipeControl(const Run& run) const {
                                         format::chromaFormat(sps.chroma_format_idc) |
                                         format::searchRange(run.WindowCode()));
     hw::write(reg::common::pictureSize, picSizeInMbs);
-    for (const uint32_t unit : MotionUnits())
+    for (const std::uint32_t unit : MotionUnits())
         hw::fill(unit + 4, 2, picSizeInMbs);
     hw::write(reg::motion::sliceExtension, 0);
 }
@@ -136,10 +137,10 @@ void CHEVCController::SetPipeControl(const Run& run) const {
 void CHEVCController::SetRows(const Run& run) const {
     encoderDebug("HEVC COMMON:: Adjusting contextHeight in MBs new = %d old = %d, init pos = %d \n",
                  run.rows, run.contextHeight, run.startRow);
-    const uint32_t words[] = {run.startRow & 0xFF, narrowRows(run.rows)};
+    const std::uint32_t words[] = {run.startRow & 0xFF, narrowRows(run.rows)};
     hw::writeWords(reg::common::startRowByte, words);
     hw::writeWords(reg::motion::rows, words);
-    for (const uint32_t unit : MotionUnits())
+    for (const std::uint32_t unit : MotionUnits())
         hw::writeWords(unit + 0x108, words);
     hw::write(reg::motion::searchFlags, video.LrmeFlags[1]);
     hw::write(reg::common::startRow, run.startRow);
@@ -147,7 +148,7 @@ void CHEVCController::SetRows(const Run& run) const {
 }
 
 SourceFormat CHEVCController::Source() const {
-    constexpr uint32_t pixelFormats[] = {20, 20, 18, 22};
+    constexpr std::uint32_t pixelFormats[] = {20, 20, 18, 22};
     const bool isDeepSource = (video.input_bitdepth & 0xFF) != 8;
     return {.chromaFormat = inputFormat != 0 ? sps.chroma_format_idc : 0,
             .pixelFormat = inputFormat < 4 ? pixelFormats[inputFormat] + isDeepSource : 0,
@@ -169,18 +170,18 @@ void CHEVCController::SetSource(const Run& run) const {
         hw::write(dma::sourceChroma + dma::source::order, video.LrmeFlags[2] >> 2);
 }
 
-// What the sub-processors read and write for each coding tree block.
+/// What the sub-processors read and write for each coding tree block.
 void CHEVCController::SetBlockRecords(const Run& run) const {
-    constexpr uint32_t shortRecord = 0x20, overrideRecord = 0x180, statisticsRecord = 0x270;
-    constexpr uint32_t statisticsFlags = 1 << 27 | 1 << 1;
+    constexpr std::uint32_t shortRecord = 0x20, overrideRecord = 0x180, statisticsRecord = 0x270;
+    constexpr std::uint32_t statisticsFlags = 1 << 27 | 1 << 1;
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
-    const uint32_t blocks = WidthInCtbs() * HeightInCtbs();
-    const uint32_t skipped = run.startRow / 2 * WidthInCtbs();
+    const std::uint32_t blocks = WidthInCtbs() * HeightInCtbs();
+    const std::uint32_t skipped = run.startRow / 2 * WidthInCtbs();
 
     if (video.bEnableFwOverride || picture.bOwnFirmwareData) {
-        const uint32_t record = picture.bOwnFirmwareData ? shortRecord : overrideRecord;
-        const uint32_t address = picture.firmwareData + skipped * record;
-        const uint32_t size = roundUp(record * blocks, 64);
+        const std::uint32_t record = picture.bOwnFirmwareData ? shortRecord : overrideRecord;
+        const std::uint32_t address = picture.firmwareData + skipped * record;
+        const std::uint32_t size = roundUp(record * blocks, 64);
         hw::write(dma::firmwareData + dma::recordSize, record);
         openChannel(dma::firmwareData, address, size);
         encoderDebug("HEVC COMMON:: encoder_addr_fw_data:%08x\n", address);
@@ -192,8 +193,8 @@ void CHEVCController::SetBlockRecords(const Run& run) const {
     }
 
     if (!(video.EnableSelStatsFlags & statisticsFlags)) return closeChannel(dma::statistics);
-    const uint32_t address = picture.statistics + skipped * statisticsRecord;
-    const uint32_t size = roundUp(statisticsRecord * blocks, 64);
+    const std::uint32_t address = picture.statistics + skipped * statisticsRecord;
+    const std::uint32_t size = roundUp(statisticsRecord * blocks, 64);
     openChannel(dma::statistics, address, size);
     encoderDebug("HEVC COMMON:: stats_DMA_addr:%08x\n", address);
     encoderDebug("HEVC COMMON:: statsDMABufferSz:%08x\n", size);
@@ -204,30 +205,31 @@ bool CHEVCController::ReadsColocated(const Run& run) const {
            ((!run.IsIntra() && run.slice->slice_temporal_mvp_enabled_flag) || video.numFPCPUCand);
 }
 
-// A resumed run begins two records early; stitchColoData puts them in order.
+/// A resumed run begins two records early; stitchColoData puts them in order.
 void CHEVCController::SetColocated(const Run& run) const {
-    constexpr uint32_t record = hevc_block::colocatedRecord;
+    constexpr std::uint32_t record = hevc_block::colocatedRecord;
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
-    const uint32_t offset = run.IsRestart() ? (run.startRow / 2 * WidthInCtbs() - 2) * record : 0;
-    const uint32_t size = roundUp(WidthInCtbs() * HeightInCtbs() * record, 64) - offset;
+    const std::uint32_t offset =
+        run.IsRestart() ? (run.startRow / 2 * WidthInCtbs() - 2) * record : 0;
+    const std::uint32_t size = roundUp(WidthInCtbs() * HeightInCtbs() * record, 64) - offset;
     encoderDebug("HEVC COMMON:: encoder_addr_src_colo:%08x\n", picture.coLocatedSource);
     if (ReadsColocated(run))
         openChannel(dma::colocatedIn, picture.coLocatedSource + offset, size);
     else
         hw::write(dma::colocatedIn, 0);
-    hw::write(reg::motion::colocated, uint32_t{ReadsColocated(run)} << 1);
+    hw::write(reg::motion::colocated, std::uint32_t{ReadsColocated(run)} << 1);
     encoderDebug("HEVC COMMON:: encoder_addr_dst_colo:%08x\n", picture.coLocatedBuffer);
     if (picture.coLocatedBuffer == 0) return closeChannel(dma::colocatedOut);
     openChannel(dma::colocatedOut, picture.coLocatedBuffer + offset, size);
     hw::write(dma::colocatedOut + dma::rowOffset, 0);
 }
 
-// Both have an entry for every four rows but the last.
+/// Both have an entry for every four rows but the last.
 void CHEVCController::SetNeighbours(const Run& run) const {
-    constexpr uint32_t infoBytes = 192, pixelBytes[] = {256, 512, 512, 768}; // of a block
-    const auto buffer = [&](uint32_t address, uint32_t bytesPerBlock) {
-        const uint32_t stride = WidthInCtbs() * bytesPerBlock, entry = run.startRow / 4;
-        const uint32_t size = stride * ((HeightInCtbs() + 1) / 2 - 1);
+    constexpr std::uint32_t infoBytes = 192, pixelBytes[] = {256, 512, 512, 768}; // of a block
+    const auto buffer = [&](std::uint32_t address, std::uint32_t bytesPerBlock) {
+        const std::uint32_t stride = WidthInCtbs() * bytesPerBlock, entry = run.startRow / 4;
+        const std::uint32_t size = stride * ((HeightInCtbs() + 1) / 2 - 1);
         if (!run.IsRestart()) return NeighbourBuffer{address, size};
         return NeighbourBuffer{address, size, stride, stride * (entry - 1), stride * entry};
     };
@@ -241,14 +243,14 @@ void CHEVCController::SetNeighbours(const Run& run) const {
         dma::neighbourPixelsIn, dma::neighbourPixelsOut,
         buffer(video.p_apsSrcNbrPixels, inputFormat < 4 ? pixelBytes[inputFormat] : 0));
     if (picHeightInMb >= 5) return hw::write(dma::neighbourInfoIn, dma::enabled | 0x10000000);
-    for (const uint32_t channel : {dma::neighbourInfoIn, dma::neighbourInfoOut,
-                                   dma::neighbourPixelsIn, dma::neighbourPixelsOut})
+    for (const std::uint32_t channel : {dma::neighbourInfoIn, dma::neighbourInfoOut,
+                                        dma::neighbourPixelsIn, dma::neighbourPixelsOut})
         hw::write(channel, 0);
 }
 
 void CHEVCController::SetEntropyBuffers(Run& run) const {
-    for (uint32_t k = 0; k < dma::hevcEntropyOut.count; ++k) {
-        const uint32_t channel = dma::hevcEntropyOut[k];
+    for (std::uint32_t k = 0; k < dma::hevcEntropyOut.count; ++k) {
+        const std::uint32_t channel = dma::hevcEntropyOut[k];
         run.entropy[k] = video.p_apsCavlc[k][pipeContext];
         encoderDebug("HEVC COMMON:: encoder_addr_entropy[%d][%d]:%08x\n", k, pipeContext,
                      run.entropy[k]);
@@ -260,8 +262,8 @@ void CHEVCController::SetEntropyBuffers(Run& run) const {
     }
 }
 
-// What pipe and transcode stage are told of the picture parameter set.
-uint32_t CHEVCController::PictureWord(bool hasQpDeltas) const {
+/// What pipe and transcode stage are told of the picture parameter set.
+std::uint32_t CHEVCController::PictureWord(bool hasQpDeltas) const {
     namespace field = reg::hevc::pps;
     return field::constrainedIntra(pps.constrained_intra_pred_flag != 0) |
            field::transformSkip(pps.transform_skip_enabled_flag != 0) |
@@ -276,10 +278,11 @@ uint32_t CHEVCController::PictureWord(bool hasQpDeltas) const {
 
 void CHEVCController::SetPipeWords(const Run& run) const {
     namespace hevc = reg::hevc;
-    constexpr uint32_t blockSizes = 0x1C80; // coding blocks from 8 to 32, transforms from 4 to 32
+    constexpr std::uint32_t blockSizes =
+        0x1C80; // coding blocks from 8 to 32, transforms from 4 to 32
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
-    const auto offsets = [](int32_t cb, int32_t cr) {
-        const auto given = [](int32_t it) { return asWord(it) == NOT_GIVEN ? 0 : asWord(it); };
+    const auto offsets = [](std::int32_t cb, std::int32_t cr) {
+        const auto given = [](std::int32_t it) { return asWord(it) == NOT_GIVEN ? 0 : asWord(it); };
         return hevc::pps::cbQpOffset(given(cb)) | hevc::pps::crQpOffset(given(cr));
     };
     // An id beyond the eight that have offsets has none.
@@ -287,17 +290,17 @@ void CHEVCController::SetPipeWords(const Run& run) const {
     const auto set =
         video.rc.bQPModOption
             ? 0
-            : static_cast<size_t>(std::ranges::find(ids, slice.slice_pic_parameter_set_id) -
-                                  ids.begin());
+            : static_cast<std::size_t>(std::ranges::find(ids, slice.slice_pic_parameter_set_id) -
+                                       ids.begin());
 
-    const uint32_t sequence =
+    const std::uint32_t sequence =
         hevc::sps::chromaFormat(sps.chroma_format_idc) | blockSizes |
         hevc::sps::pcm(sps.pcm_enabled_flag != 0) |
         hevc::sps::strongSmoothing(sps.strong_intra_smoothing_enabled_flag != 0);
-    const uint32_t picture =
+    const std::uint32_t picture =
         PictureWord(video.rc.bEnableQPMod || video.bEnableMBInputCtrl) |
         (set < ids.size() ? offsets(pps.pps_cb_qp_offset[set], pps.pps_cr_qp_offset[set]) : 0);
-    const uint32_t header =
+    const std::uint32_t header =
         hevc::slice::dependent(slice.dependent_slice_segment_flag != 0) |
         hevc::slice::type(slice.slice_type) |
         hevc::slice::temporalMvp(slice.slice_temporal_mvp_enabled_flag != 0) |
@@ -310,14 +313,14 @@ void CHEVCController::SetPipeWords(const Run& run) const {
         hevc::slice::fiveMinusMergeCandidates(slice.five_minus_max_num_merge_cand) |
         hevc::slice::chromaQpOffset(slice.cu_chroma_qp_offset_enabled_flag != 0);
 
-    hw::write(hevc::options, uint32_t{ReadsColocated(run)} << 1 |
-                                 uint32_t{video.rc.ui32IdrPeriod != 0} << 2 | 1 << 4 |
+    hw::write(hevc::options, std::uint32_t{ReadsColocated(run)} << 1 |
+                                 std::uint32_t{video.rc.ui32IdrPeriod != 0} << 2 | 1 << 4 |
                                  (run.searchRange & 7) << 12);
     hw::write(hevc::PicSizeInMbs, picSizeInMbs);
     hw::write(hevc::BitDepth, BitDepthWord());
     hw::write(hevc::SPS, sequence);
     hw::write(hevc::PPS, picture);
-    for (uint32_t i = 0; i < hevc::chromaQpOffsetList.count; ++i)
+    for (std::uint32_t i = 0; i < hevc::chromaQpOffsetList.count; ++i)
         hw::write(hevc::chromaQpOffsetList[i],
                   offsets(pps.cb_qp_offset_list[i], pps.cr_qp_offset_list[i]));
     hw::write(hevc::SliceHeader, header);
@@ -365,11 +368,11 @@ void CHEVCController::StartPipeHardware(const Run& run) {
                 hw::write(reg::mcpu::units[unit].registers + reg::mcpu::control, reg::mcpu::run);
     }
     if (!run.IsIntra()) {
-        for (const uint32_t unit : MotionUnits())
-            for (const uint32_t offset : {0x0104, 0x4110, 0x8110})
+        for (const std::uint32_t unit : MotionUnits())
+            for (const std::uint32_t offset : {0x0104, 0x4110, 0x8110})
                 hw::write(unit + offset, 1);
-        for (const uint32_t unit : MotionUnits())
-            for (const uint32_t offset : {0x0100, 0x4100, 0x8100})
+        for (const std::uint32_t unit : MotionUnits())
+            for (const std::uint32_t offset : {0x0100, 0x4100, 0x8100})
                 hw::write(unit + offset, reg::go);
     }
     if (startsSearch) StartSearch();

@@ -1,29 +1,29 @@
 #include "encoder/hevc/qp_modulation.h"
 
-#include <algorithm>
-
 #include "encoder/print.h"
+
+#include <algorithm>
 
 namespace {
 
-// In 1/1024 of the average variance.
-constexpr uint32_t kLowFactors[] = {593, 365, 237, 161, 114, 84, 50};
-constexpr uint32_t kHighFactors[] = {1889, 3756, 8124, 16257, 16257, 16257, 16257, 16257};
+/// In 1/1024 of the average variance.
+constexpr std::uint32_t kLowFactors[] = {593, 365, 237, 161, 114, 84, 50};
+constexpr std::uint32_t kHighFactors[] = {1889, 3756, 8124, 16257, 16257, 16257, 16257, 16257};
 
 // Both by QP from -12 on.
 // clang-format off
-constexpr uint8_t kFlatQp[64] = {
+constexpr std::uint8_t kFlatQp[64] = {
      0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  1,  2,  3,
      4,  5,  6,  7,  8,  9, 10, 11, 12, 13, 14, 14, 15, 15, 16, 16,
     17, 17, 18, 18, 19, 19, 20, 20, 21, 21, 21, 21, 22, 22, 22, 22,
     22, 23, 23, 23, 23, 23, 24, 24, 24, 24, 24, 25, 25, 25, 25, 25};
-constexpr uint8_t kChromaMappedQp[64] = {
+constexpr std::uint8_t kChromaMappedQp[64] = {
      0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  1,  2,  3,
      4,  5,  6,  7,  8,  9, 10, 11, 12, 13, 14, 15, 15, 16, 17, 18,
     18, 19, 20, 21, 21, 22, 22, 23, 24, 24, 25, 25, 26, 26, 26, 27,
     27, 27, 28, 28, 28, 29, 29, 29, 29, 29, 30, 30, 30, 30, 30, 30};
-// By unpredictability, and by the share of macroblocks that ring.
-constexpr uint8_t kDeRingingTargets[8][8] = {
+/// By unpredictability, and by the share of macroblocks that ring.
+constexpr std::uint8_t kDeRingingTargets[8][8] = {
     {2, 2, 2, 2, 2, 2, 2, 2}, {2, 2, 2, 2, 2, 2, 2, 2}, {2, 2, 2, 2, 2, 2, 3, 3},
     {2, 2, 2, 2, 2, 3, 4, 5}, {2, 2, 2, 2, 3, 4, 5, 6}, {2, 2, 2, 2, 3, 5, 6, 7},
     {2, 2, 2, 3, 4, 6, 7, 8}, {2, 2, 2, 3, 4, 6, 8, 9}};
@@ -31,22 +31,22 @@ constexpr uint8_t kDeRingingTargets[8][8] = {
 
 using Frame = HevcQpModulation::Frame;
 
-int32_t onCurve(const uint8_t (&curve)[64], const Frame& frame) {
+std::int32_t onCurve(const std::uint8_t (&curve)[64], const Frame& frame) {
     return frame.qpBdOffset + curve[frame.qp + 12 - frame.qpBdOffset];
 }
 
-// Which share of the visible macroblocks they are, from 0 to 1.
-float share(uint32_t macroblocks, const Frame& frame) {
-    const uint32_t all = frame.valid.macroblocks;
+/// Which share of the visible macroblocks they are, from 0 to 1.
+float share(std::uint32_t macroblocks, const Frame& frame) {
+    const std::uint32_t all = frame.valid.macroblocks;
     return all ? static_cast<float>(std::min(macroblocks, all)) / static_cast<float>(all) : 0;
 }
 
-uint32_t percent(uint32_t macroblocks, const Frame& frame) {
-    const uint32_t all = frame.valid.macroblocks;
+std::uint32_t percent(std::uint32_t macroblocks, const Frame& frame) {
+    const std::uint32_t all = frame.valid.macroblocks;
     return all ? 100 * std::min(macroblocks, all) / all : 0;
 }
 
-// (64^x - 1) / 63, which rises from 0 to 1 and does so late.
+/// (64^x - 1) / 63, which rises from 0 to 1 and does so late.
 float lateRise(float x) {
     constexpr float log64 = 4.158883f;
     float sum = 0, term = 1;
@@ -57,9 +57,10 @@ float lateRise(float x) {
 
 } // namespace
 
-QpLut HevcQpModulation::Thresholds(uint32_t avgVar, uint32_t lowCount, uint32_t highCount) {
-    const auto scaled = [avgVar](uint32_t factor) {
-        return static_cast<int32_t>((uint64_t{factor} * avgVar + 512) >> 10);
+QpLut HevcQpModulation::Thresholds(std::uint32_t avgVar, std::uint32_t lowCount,
+                                   std::uint32_t highCount) {
+    const auto scaled = [avgVar](std::uint32_t factor) {
+        return static_cast<std::int32_t>((std::uint64_t{factor} * avgVar + 512) >> 10);
     };
     QpLut lut;
     std::ranges::fill(lut.listA, QpLut::noLower);
@@ -69,8 +70,8 @@ QpLut HevcQpModulation::Thresholds(uint32_t avgVar, uint32_t lowCount, uint32_t 
     return lut;
 }
 
-uint32_t HevcQpModulation::DeRingingStrength(int32_t qp) {
-    return static_cast<uint32_t>(std::clamp(std::min(qp, 35 - qp), 0, 15));
+std::uint32_t HevcQpModulation::DeRingingStrength(std::int32_t qp) {
+    return static_cast<std::uint32_t>(std::clamp(std::min(qp, 35 - qp), 0, 15));
 }
 
 HevcQpModulation::Choice HevcQpModulation::Choose(const Frame& frame) {
@@ -88,14 +89,14 @@ HevcQpModulation::Choice HevcQpModulation::Choose(const Frame& frame) {
     return choice;
 }
 
-uint32_t HevcQpModulation::AverageVariance(const Frame& frame) {
-    if (const uint32_t given = frame.picture.averageVariance; given != ~0u) {
+std::uint32_t HevcQpModulation::AverageVariance(const Frame& frame) {
+    if (const std::uint32_t given = frame.picture.averageVariance; given != ~0u) {
         encoderDebug("prev_frame_sum_of_variance[EncCommParams.lookAheadPassRcIndex] %d avgVar %d "
                      "from driver\n",
                      previousVarianceSum, given);
         return given;
     }
-    const uint32_t measured =
+    const std::uint32_t measured =
         frame.valid.macroblocks ? previousVarianceSum / frame.valid.macroblocks : 0;
     filteredVariance = frame.hasStatistics ? (measured + filteredVariance + 1) / 2 : 1000;
     encoderDebug("2 prev_frame_sum_of_variance[EncCommParams.lookAheadPassRcIndex] %d avgVar %d "
@@ -114,19 +115,19 @@ void HevcQpModulation::ChooseThresholds(const Frame& frame, Choice& choice) {
         choice.thresholds = hostThresholds;
         return;
     }
-    const uint32_t steps = (std::min(choice.avgVar, 98u) + 7) / 14;
+    const std::uint32_t steps = (std::min(choice.avgVar, 98u) + 7) / 14;
     choice.lowCount = frame.hasStatistics ? steps - std::min(steps, frame.dataRateLevel) : 4;
     choice.highCount = frame.hasStatistics ? 8 : 6;
     choice.thresholds = Thresholds(choice.avgVar, choice.lowCount, choice.highCount);
 }
 
 void HevcQpModulation::ChooseFlatArea(const Frame& frame, Choice& choice) const {
-    const int32_t qp = frame.qp, previousQp = frame.hasStatistics ? frame.previousQp : qp;
-    const auto level = static_cast<int32_t>(frame.dataRateLevel);
-    const int32_t index = choice.flatIndex = static_cast<int32_t>(choice.lowCount) - 1;
-    const int32_t lowVarianceQp = std::max(qp - index - 1, 0);
+    const std::int32_t qp = frame.qp, previousQp = frame.hasStatistics ? frame.previousQp : qp;
+    const auto level = static_cast<std::int32_t>(frame.dataRateLevel);
+    const std::int32_t index = choice.flatIndex = static_cast<std::int32_t>(choice.lowCount) - 1;
+    const std::int32_t lowVarianceQp = std::max(qp - index - 1, 0);
 
-    int32_t flatQp = onCurve(kFlatQp, frame);
+    std::int32_t flatQp = onCurve(kFlatQp, frame);
     flatQp += (qp - flatQp) * level / 7;
     if (frame.switches.bExtremeLumaQPModEn) choice.flatMbMinQp = flatQp;
     choice.initFlatAreaQP = std::min(frame.isIntra ? previousQp : flatQp, lowVarianceQp);
@@ -137,14 +138,14 @@ void HevcQpModulation::ChooseFlatArea(const Frame& frame, Choice& choice) const 
         const float flat = share(statistics.flat, frame);
         const float mixed =
             static_cast<float>(previousQp) + lateRise(flat) * static_cast<float>(qp - previousQp);
-        choice.zeroVarianceQP = std::min(static_cast<int32_t>(mixed), lowVarianceQp);
+        choice.zeroVarianceQP = std::min(static_cast<std::int32_t>(mixed), lowVarianceQp);
         choice.zeroVarianceClass = flat < 0.125f ? 0 : flat < 0.25f ? 1 : 2;
     }
 
     choice.flatQpGap = qp - choice.initFlatAreaQP - index;
     choice.isFlat = index > 0 && choice.flatQpGap != 0;
     if (index >= 0) {
-        const int32_t low = choice.lowThresholdAtFlatIndex = choice.thresholds.listA[index];
+        const std::int32_t low = choice.lowThresholdAtFlatIndex = choice.thresholds.listA[index];
         const bool isRare = percent(statistics.LowVarMBCount, frame) < 31;
         choice.flatThreshold = std::max(low, 0) - (low > 12 && choice.isFlat && isRare ? 12 : 3);
     }
@@ -153,15 +154,16 @@ void HevcQpModulation::ChooseFlatArea(const Frame& frame, Choice& choice) const 
                  choice.flatMbMinQp);
 }
 
-// The intra blocks of an I frame tell nothing.
+/// The intra blocks of an I frame tell nothing.
 void HevcQpModulation::FollowUnpredictability(const Frame& frame) {
-    const uint32_t number = frame.picture.sFrameInfo.frameNumber;
+    const std::uint32_t number = frame.picture.sFrameInfo.frameNumber;
     if (!frame.hasStatistics) {
         unpredictability = 100;
     } else if (!wasIntra) {
-        const uint32_t interBlocks = nmb8x8 > frame.intraBlocks ? nmb8x8 - frame.intraBlocks : 1;
-        const auto current = static_cast<uint32_t>(
-            std::min<uint64_t>(1000, uint64_t{nmb8x8 / interBlocks} * frame.complexity));
+        const std::uint32_t interBlocks =
+            nmb8x8 > frame.intraBlocks ? nmb8x8 - frame.intraBlocks : 1;
+        const auto current = static_cast<std::uint32_t>(
+            std::min<std::uint64_t>(1000, std::uint64_t{nmb8x8 / interBlocks} * frame.complexity));
         unpredictability = current / 2 + unpredictability / 2;
         encoderDebug("DeRingingLowVar F %d: nmb8x8 %d current_complexity %d num_intra_blocks %d\n",
                      number, nmb8x8, frame.complexity, frame.intraBlocks);
@@ -172,8 +174,8 @@ void HevcQpModulation::FollowUnpredictability(const Frame& frame) {
 }
 
 void HevcQpModulation::ChooseDeRinging(const Frame& frame, Choice& choice) {
-    const uint32_t row = UnpredictabilityRow();
-    const uint32_t deRinged = percent(statistics.DeRingingMBCount, frame);
+    const std::uint32_t row = UnpredictabilityRow();
+    const std::uint32_t deRinged = percent(statistics.DeRingingMBCount, frame);
     if (static_cast<float>(deRinged) * share(statistics.ringing, frame) >= 4)
         deRingingLevel = std::clamp(deRingingLevel + 1, 9.f, 12.f);
     else if (deRingingLevel <= 9)
@@ -181,13 +183,13 @@ void HevcQpModulation::ChooseDeRinging(const Frame& frame, Choice& choice) {
             0.75f * deRingingLevel + 0.25f * kDeRingingTargets[row][std::min(deRinged / 5, 7u)];
     else
         deRingingLevel -= 0.25f;
-    choice.deRingingLevel = static_cast<uint32_t>(deRingingLevel + 0.5f);
+    choice.deRingingLevel = static_cast<std::uint32_t>(deRingingLevel + 0.5f);
 
     // Many blocks of low variance in an unpredictable scene would cost too much.
-    const uint32_t lowVariance = percent(statistics.LowVarMBCount, frame);
+    const std::uint32_t lowVariance = percent(statistics.LowVarMBCount, frame);
     if (lowVariance < 40 && frame.switches.lvQPMod)
         choice.lowVarianceFactor = 15 - std::max(row + lowVariance / 5, 7u);
-    choice.flatQpGap = choice.flatQpGap * static_cast<int32_t>(choice.lowVarianceFactor) >> 3;
+    choice.flatQpGap = choice.flatQpGap * static_cast<std::int32_t>(choice.lowVarianceFactor) >> 3;
     const float candidates = share(statistics.lowVarianceCandidates, frame);
     choice.unpredictabilityClass = candidates >= 0.75f ? 3 : candidates >= 0.5f ? 2 : 0;
     choice.chromaMappedQp = onCurve(kChromaMappedQp, frame);
@@ -198,7 +200,8 @@ void HevcQpModulation::ChooseDeRinging(const Frame& frame, Choice& choice) {
                  choice.lowVarianceFactor);
 }
 
-void HevcQpModulation::Observe(const BlockStatistics& counted, uint32_t varianceSum, bool isFirst) {
+void HevcQpModulation::Observe(const BlockStatistics& counted, std::uint32_t varianceSum,
+                               bool isFirst) {
     previousVarianceSum = varianceSum;
     const BlockStatistics before = statistics;
     statistics = counted;
@@ -211,7 +214,7 @@ void HevcQpModulation::Observe(const BlockStatistics& counted, uint32_t variance
     }
 
     // The offset moves until about four in five flat blocks have a residual.
-    const uint64_t flat = counted.flatBlocks;
+    const std::uint64_t flat = counted.flatBlocks;
     if (!isFirst && (nmb8x8 == 0 || flat * 400 / nmb8x8 <= 2))
         varianceOffset = 0;
     else if (counted.flatWithResidual < flat * 75 / 100)

@@ -1,25 +1,30 @@
 #include "encoder/hevc/regions.h"
 
-#include <span>
-
 #include "arch/saturate.h"
 #include "encoder/print.h"
 
-ScaledRegions scaleRegions(const MIREL_PICMGMT_PARAMS& picture, uint32_t width, uint32_t height) {
+#include <span>
+
+ScaledRegions scaleRegions(const MIREL_PICMGMT_PARAMS& picture, std::uint32_t width,
+                           std::uint32_t height) {
     ScaledRegions scaled = {};
     for (PICMGMT_REGION region : std::span(picture.regions).first(picture.regionCount)) {
         if (region.iBase == 0) continue;
-        const auto scale = [&](int32_t& value, uint32_t size) {
+        const auto scale = [&](std::int32_t& value, std::uint32_t size) {
             const float share = static_cast<float>(value) / static_cast<float>(region.iBase);
-            value = arch::saturate<int32_t>(double{share * static_cast<float>(size)} + 0.5);
+            value = arch::saturate<std::int32_t>(double{share * static_cast<float>(size)} + 0.5);
         };
         scale(region.iX, width), scale(region.iWidth, width);
         scale(region.iY, height), scale(region.iHeight, height);
         region.priority *= 100;
 
-        const auto block = [](int64_t sample) { return static_cast<int32_t>(sample >> 4); };
-        const int32_t x0 = block(region.iX), x1 = block(int64_t{region.iX} + region.iWidth);
-        const int32_t y0 = block(region.iY), y1 = block(int64_t{region.iY} + region.iHeight);
+        const auto block = [](std::int64_t sample) {
+            return static_cast<std::int32_t>(sample >> 4);
+        };
+        const std::int32_t x0 = block(region.iX),
+                           x1 = block(std::int64_t{region.iX} + region.iWidth);
+        const std::int32_t y0 = block(region.iY),
+                           y1 = block(std::int64_t{region.iY} + region.iHeight);
         encoderDebug("ROIDebug: x %d y %d width %d height %d priority %d, blocks %d,%d to %d,%d\n",
                      region.iX, region.iY, region.iWidth, region.iHeight, region.priority, x0, y0,
                      x1, y1);

@@ -5,15 +5,16 @@
 
 namespace {
 
-// Each coefficient as the difference to the one before, in 8 bits. H.265 codes lists in diagonal
-// order, always upwards; the matrices are symmetric, so the zig-zag reads the same values.
-template <uint32_t Size>
-void codeList(const uint8_t (&matrix)[Size][Size], int32_t start, int16_t (&deltas)[64]) {
+/// Each coefficient as the difference to the one before, in 8 bits. H.265 codes lists in diagonal
+/// order, always upwards; the matrices are symmetric, so the zig-zag reads the same values.
+template <std::uint32_t Size>
+void codeList(const std::uint8_t (&matrix)[Size][Size], std::int32_t start,
+              std::int16_t (&deltas)[64]) {
     static constexpr auto kScan = zigzag<Size>();
-    int32_t last = start;
-    for (uint32_t i = 0; i < kScan.size(); ++i) {
-        const int32_t coefficient = matrix[kScan[i].y][kScan[i].x];
-        deltas[i] = int8_t(coefficient - last);
+    std::int32_t last = start;
+    for (std::uint32_t i = 0; i < kScan.size(); ++i) {
+        const std::int32_t coefficient = matrix[kScan[i].y][kScan[i].x];
+        deltas[i] = std::int8_t(coefficient - last);
         last = coefficient;
     }
 }
@@ -21,15 +22,15 @@ void codeList(const uint8_t (&matrix)[Size][Size], int32_t start, int16_t (&delt
 } // namespace
 
 void GenerateScalingListDataPPS(HEVC_PICTURE_HEADER_PARAMS& pps) {
-    constexpr int32_t kDc = 16;
+    constexpr std::int32_t kDc = 16;
     HEVC_SCALING_LIST_PARAMS& lists = pps.scaling_list;
-    for (uint32_t size = 0; size < 4; ++size)
-        for (uint32_t matrix = 0; matrix < 6; ++matrix) {
+    for (std::uint32_t size = 0; size < 4; ++size)
+        for (std::uint32_t matrix = 0; matrix < 6; ++matrix) {
             lists.scaling_list_pred_matrix_id_delta[size][matrix] = 0;
             lists.scaling_list_pred_mode_flag[size][matrix] = 1;
             // 32x32 blocks have luma lists only.
             if (size == 3 && matrix % 3 != 0) continue;
-            int16_t(&deltas)[64] = lists.scaling_list_delta_coef[size][matrix];
+            std::int16_t(&deltas)[64] = lists.scaling_list_delta_coef[size][matrix];
             const bool intra = matrix < 3;
             if (size == 0) {
                 codeList(intra ? kIntraMatrix4x4 : kInterMatrix4x4, 8, deltas);

@@ -2,35 +2,35 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
-#include <algorithm>
-
 #include "encoder/hevc/cost_tables.h"
 #include "encoder/print.h"
 #include "encoder/references/hevc_slice_preparation.h"
 #include "encoder/window.h"
+
+#include <algorithm>
 
 namespace reg = encoder_reg;
 namespace dma = encoder_reg::dma;
 
 namespace {
 
-// What a vector costs, in three ranges.
-void setVectorCosts(uint32_t ME_LowResLambda, uint32_t qp) {
-    const uint32_t lambda = ME_LowResLambda * hevc_cost::searchScale(qp);
-    const uint32_t a = (lambda + 512) >> 10 & 0xFF, b = (lambda / 2 + 512) >> 10 & 0x1FF,
-                   c = ((lambda << 5 & 0x7FFFF80) + 0x10000) >> 17 & 0x3FF;
-    const auto cost = [](uint32_t x, uint32_t mask) {
+/// What a vector costs, in three ranges.
+void setVectorCosts(std::uint32_t ME_LowResLambda, std::uint32_t qp) {
+    const std::uint32_t lambda = ME_LowResLambda * hevc_cost::searchScale(qp);
+    const std::uint32_t a = (lambda + 512) >> 10 & 0xFF, b = (lambda / 2 + 512) >> 10 & 0x1FF,
+                        c = ((lambda << 5 & 0x7FFFF80) + 0x10000) >> 17 & 0x3FF;
+    const auto cost = [](std::uint32_t x, std::uint32_t mask) {
         return ((11 * x + 8) & mask) << 12 | (x + 8) >> 4;
     };
-    for (uint32_t kind = 0; const uint32_t word :
-                            {a | b << 8 | c << 17, cost(a, 0x3FF), cost(b, 0x7FF), cost(c, 0xFFF)})
+    for (std::uint32_t kind = 0; const std::uint32_t word : {a | b << 8 | c << 17, cost(a, 0x3FF),
+                                                             cost(b, 0x7FF), cost(c, 0xFFF)})
         hw::fill(reg::lrme::lambdas[reg::referenceSlots * kind++], reg::referenceSlots, word);
 }
 
-// A result channel hangs at the end of a transfer of an odd number of 64-byte units that its
-// divisor doesn't divide, unless the buffer begins at an odd one. Answers what to add to the
-// address.
-uint32_t avoidHang(uint32_t units, uint32_t divisor, const char* indent) {
+/// A result channel hangs at the end of a transfer of an odd number of 64-byte units that its
+/// divisor doesn't divide, unless the buffer begins at an odd one. Answers what to add to the
+/// address.
+std::uint32_t avoidHang(std::uint32_t units, std::uint32_t divisor, const char* indent) {
     if (divisor != 0 && units % divisor == 0) {
         encoderDebug("  PASS case.\n");
         return 0;
@@ -47,24 +47,25 @@ uint32_t avoidHang(uint32_t units, uint32_t divisor, const char* indent) {
     return 64;
 }
 
-uint32_t scaledStride(uint32_t width) { return roundUp(4 * roundUp(width, 32), 256); }
+std::uint32_t scaledStride(std::uint32_t width) { return roundUp(4 * roundUp(width, 32), 256); }
 
 } // namespace
 
-uint32_t CHEVCController::SearchResultSize() const {
+std::uint32_t CHEVCController::SearchResultSize() const {
     return roundUp(96 * WidthInCtbs(), 64) * ((HeightInCtbs() + 1) / 2);
 }
 
-// Even channels have the even rows of coding tree blocks, odd channels the odd ones.
-std::array<uint32_t, 8> CHEVCController::SearchResults(const MIREL_PICMGMT_PARAMS& picture) const {
-    const uint32_t rowUnits = (96 * WidthInCtbs() + 63) / 64, divisor = rowUnits & 0x7F;
+/// Even channels have the even rows of coding tree blocks, odd channels the odd ones.
+std::array<std::uint32_t, 8>
+CHEVCController::SearchResults(const MIREL_PICMGMT_PARAMS& picture) const {
+    const std::uint32_t rowUnits = (96 * WidthInCtbs() + 63) / 64, divisor = rowUnits & 0x7F;
     encoderDebug("EVEN-NUMBERED DMA CHANNELS\n");
-    const uint32_t even = avoidHang(rowUnits * ((HeightInCtbs() + 1) / 2), divisor, "");
+    const std::uint32_t even = avoidHang(rowUnits * ((HeightInCtbs() + 1) / 2), divisor, "");
     encoderDebug("ODD-NUMBERED DMA CHANNELS\n");
-    const uint32_t odd = avoidHang(rowUnits * (HeightInCtbs() / 2), divisor, " ");
+    const std::uint32_t odd = avoidHang(rowUnits * (HeightInCtbs() / 2), divisor, " ");
 
-    std::array<uint32_t, 8> addresses = std::to_array(picture.lowResolutionResults);
-    for (uint32_t k = 0; k < addresses.size(); ++k)
+    std::array<std::uint32_t, 8> addresses = std::to_array(picture.lowResolutionResults);
+    for (std::uint32_t k = 0; k < addresses.size(); ++k)
         if (addresses[k] != 0) addresses[k] += k % 2 ? odd : even;
     return addresses;
 }
@@ -77,7 +78,7 @@ void CHEVCController::ManageLrmeDPB(MIREL_PICMGMT_PARAMS& picture) {
     const Pass& pass = CurrentPass();
     MIREL_PICMGMT_RC_UPDATE_DATA update = picture.RateControlUpdate();
     int leftOut = 0;
-    int32_t firstReference = 0;
+    std::int32_t firstReference = 0;
     bool found[2] = {};
     references = {};
     pLrmeDpb->SelectPass(EncCommParams.dpbPassIndex);
@@ -105,7 +106,7 @@ bool CHEVCController::BeginSearch(const sCmdInformation& request) {
                                            16u << sps.log2_max_pic_order_cnt_lsb_minus4);
         // The low bits are all that the search needs; the pipe works out the rest.
         EncCommParams.contexts[search.context].frame.PicOrderCntVal =
-            static_cast<int32_t>(slice.slice_pic_order_cnt_lsb);
+            static_cast<std::int32_t>(slice.slice_pic_order_cnt_lsb);
         ManageLrmeDPB(picture);
         if (PrepareHevcSliceHeaderForSearch(EncCommParams, &pps, &slice, search.context,
                                             video.bFrameTypeOption) != 0 ||
@@ -118,16 +119,17 @@ bool CHEVCController::BeginSearch(const sCmdInformation& request) {
     bGlobalMotion = bGlobalMotion || picture.bGlobalMotion;
     if (bGlobalMotion && slice.num_ref_idx_l0_active_minus1 > 0)
         slice.num_ref_idx_l0_active_minus1 = 0;
-    const int64_t qp = int64_t{slice.slice_qp_delta} + pps.init_qp_minus26 + 26 + QpBdOffset();
+    const std::int64_t qp =
+        std::int64_t{slice.slice_qp_delta} + pps.init_qp_minus26 + 26 + QpBdOffset();
     AimSearch(slice, picture, FillSlots(slice, video.search_range), video.search_range,
-              static_cast<uint8_t>(qp));
+              static_cast<std::uint8_t>(qp));
     return true;
 }
 
-// The pipe may give the picture's record other references before the search is through with it.
+/// The pipe may give the picture's record other references before the search is through with it.
 void CHEVCController::AimSearch(const HEVC_SLICE_HEADER_PARAMS& slice,
                                 const MIREL_PICMGMT_PARAMS& picture, const ReferenceWords& slots,
-                                uint32_t searchRange, uint32_t qp) {
+                                std::uint32_t searchRange, std::uint32_t qp) {
     search.slice = &slice;
     search.sliceType = slice.slice_type;
     search.searchRange = searchRange;
@@ -135,7 +137,7 @@ void CHEVCController::AimSearch(const HEVC_SLICE_HEADER_PARAMS& slice,
     search.curHistSlot = slice.slice_pic_order_cnt_lsb % WeightedPrediction::slots;
     search.scaled = picture.reconstructedLowResolution;
     search.refCtrl = slots;
-    for (uint32_t slot = 0; slot < kSlots; ++slot)
+    for (std::uint32_t slot = 0; slot < kSlots; ++slot)
         search.references[slot] = (reg::reference::list.of(slots[slot]) ? picture.l1 : picture.l0)
                                       .lowResolution[reg::reference::index.of(slots[slot])];
 }
@@ -143,8 +145,8 @@ void CHEVCController::AimSearch(const HEVC_SLICE_HEADER_PARAMS& slice,
 // --- registers ---
 
 void CHEVCController::SetSearchReferences() const {
-    for (uint32_t slot = 0; slot < kSlots; ++slot) {
-        const uint32_t word = search.refCtrl[slot], channel = dma::lrmeReference[slot];
+    for (std::uint32_t slot = 0; slot < kSlots; ++slot) {
+        const std::uint32_t word = search.refCtrl[slot], channel = dma::lrmeReference[slot];
         if (!reg::reference::active.of(word)) continue;
         encoderDebug("HEVC COMMON:: low_res_ref_addr_luma[%d][%d]:%08x\n",
                      reg::reference::list.of(word), reg::reference::index.of(word),
@@ -160,11 +162,11 @@ void CHEVCController::SetSearchReferences() const {
     }
 }
 
-// Each reference has two result channels. A resumed run goes on where the last one stopped.
+/// Each reference has two result channels. A resumed run goes on where the last one stopped.
 void CHEVCController::SetSearchResults(const MIREL_PICMGMT_PARAMS& picture) const {
-    const uint32_t size = SearchResultSize();
-    for (uint32_t k = 0; const uint32_t address : SearchResults(picture)) {
-        const uint32_t channel = dma::lrmeResultsOut[k];
+    const std::uint32_t size = SearchResultSize();
+    for (std::uint32_t k = 0; const std::uint32_t address : SearchResults(picture)) {
+        const std::uint32_t channel = dma::lrmeResultsOut[k];
         hw::write(channel + dma::placement, (8 + 8 * k) << 16 | 8);
         hw::write(channel + dma::placement2, 0x2D60004 + (k << 18));
         if (address != 0) hw::write(channel + dma::address, address);
@@ -177,8 +179,8 @@ void CHEVCController::SetSearchResults(const MIREL_PICMGMT_PARAMS& picture) cons
     }
 }
 
-// From the search's own start row on. Without `start` the pipe starts it.
-void CHEVCController::setLRME(const MIREL_PICMGMT_PARAMS& picture, uint32_t contextHeight,
+/// From the search's own start row on. Without `start` the pipe starts it.
+void CHEVCController::setLRME(const MIREL_PICMGMT_PARAMS& picture, std::uint32_t contextHeight,
                               bool start) {
     encoderDebug("+ CHEVCController::setLRME\n");
     if (start) {
@@ -198,8 +200,8 @@ void CHEVCController::setLRME(const MIREL_PICMGMT_PARAMS& picture, uint32_t cont
 
     programSearchSource(picture, Source());
     hw::write(dma::lrmeSource + dma::source::order, video.LrmeFlags[2] & 3);
-    const uint32_t stride = scaledStride(video.ui32Width);
-    const uint32_t scaled = search.scaled ? search.scaled + stride * (search.startRow / 4) : 0;
+    const std::uint32_t stride = scaledStride(video.ui32Width);
+    const std::uint32_t scaled = search.scaled ? search.scaled + stride * (search.startRow / 4) : 0;
     encoderDebug("HEVC COMMON:: low_res_scaled_luma_addr :%08x\n", scaled);
     hw::write(dma::lrmeScaled + dma::address, scaled);
     hw::write(dma::lrmeScaled + dma::stride, stride);
@@ -209,7 +211,7 @@ void CHEVCController::setLRME(const MIREL_PICMGMT_PARAMS& picture, uint32_t cont
 
     const bool isWide =
         bLrmeEnabled && (bGlobalMotion || search.searchRange == kAroundGlobalMotion);
-    const uint32_t mode =
+    const std::uint32_t mode =
         reg::lrme::hevc(1) | reg::lrme::deep((video.input_bitdepth & 0xFF) == 10) |
         reg::lrme::sliceType(search.sliceType) | reg::lrme::searchRange(search.searchRange) |
         (video.LrmeFlags[0] & 0x3Fu) << 21 | (isWide ? 0x103000 : 0x100000);
@@ -247,19 +249,19 @@ void CHEVCController::ProcessLRMEStart(void* record) {
     encoderDebug(" - CMIRELController::ProcessLRMEStart\n");
 }
 
-// The hardware counts what fills the scaled picture up to whole blocks as black.
+/// The hardware counts what fills the scaled picture up to whole blocks as black.
 void CHEVCController::processLowResMeStats() {
-    constexpr uint32_t countBits = 0xFFFFF;
-    uint32_t lowResHistogram[WeightedPrediction::bins];
+    constexpr std::uint32_t countBits = 0xFFFFF;
+    std::uint32_t lowResHistogram[WeightedPrediction::bins];
     hw::readWords(reg::lrme::histogram.first, lowResHistogram);
-    const uint32_t width = video.ui32Width / 4, height = video.ui32Height / 4;
-    const uint32_t padding = roundUp(width, 16) * roundUp(height, 16) - width * height;
+    const std::uint32_t width = video.ui32Width / 4, height = video.ui32Height / 4;
+    const std::uint32_t padding = roundUp(width, 16) * roundUp(height, 16) - width * height;
     if ((lowResHistogram[0] & countBits) >= padding) lowResHistogram[0] -= padding;
     weightedPrediction.derive_async_wp_params(lowResHistogram, search.curHistSlot, BitDepth());
 }
 
 void CHEVCController::DetectGlobalMotion() {
-    for (uint32_t slot = 0; slot < detectors.size(); ++slot) {
+    for (std::uint32_t slot = 0; slot < detectors.size(); ++slot) {
         if (!reg::reference::active.of(search.refCtrl[slot])) continue;
         GlobalMotionSummary summary = {hw::read(reg::lrme::sumX[slot]),
                                        hw::read(reg::lrme::sumY[slot]),
@@ -267,9 +269,9 @@ void CHEVCController::DetectGlobalMotion() {
                                        {}};
         hw::readWords(reg::lrme::candidates[slot].first, summary.candidate);
         _globalMotionDetector_t& detector = detectors[slot];
-        detector.picWidth = static_cast<int32_t>(roundUp(video.ui32Width, 16));
-        detector.picHeight = static_cast<int32_t>(roundUp(video.ui32Height, 16));
-        detector.searchRangeMode = static_cast<int32_t>(search.searchRange);
+        detector.picWidth = static_cast<std::int32_t>(roundUp(video.ui32Width, 16));
+        detector.picHeight = static_cast<std::int32_t>(roundUp(video.ui32Height, 16));
+        detector.searchRangeMode = static_cast<std::int32_t>(search.searchRange);
         load_parameters(detector, summary);
         get_global_mv_params(detector);
     }
@@ -277,11 +279,12 @@ void CHEVCController::DetectGlobalMotion() {
 
 void CHEVCController::ProcessLRMEDone() {
     encoderDebug("+ CMIRELCommonController::ProcessLRMEDone thread:%ld\n", long{encoderTaskId()});
-    const uint32_t lastRow = dma::source::lastRow.of(hw::read(dma::lrmeProgress));
+    const std::uint32_t lastRow = dma::source::lastRow.of(hw::read(dma::lrmeProgress));
     const bool frameDone =
         bLargeFrame ? runs[search.context].frameDone : lastRow == lastSearchRow(picHeightInMb);
     if (bLrmeEnabled) {
-        for (uint32_t channel = 0; uint32_t & counter : search.counters[search.frames % 4])
+        for (std::uint32_t channel = 0;
+             std::uint32_t & counter : search.counters[search.frames % 4])
             counter +=
                 hw::read(dma::lrmeResultsOut[channel++] + dma::contextCount + 4 * search.context);
         search.startRow = frameDone ? 0 : lastRow + 1;
@@ -289,7 +292,7 @@ void CHEVCController::ProcessLRMEDone() {
         if (frameDone && video.LowResOption) processLowResMeStats();
         if (bGlobalMotion) DetectGlobalMotion();
     }
-    const uint32_t slice = SliceAt(*search.slice, lastRow);
+    const std::uint32_t slice = SliceAt(*search.slice, lastRow);
     encoderDebug("lrmddone: currCtuRow = %d, curr_slice_number = %d \n",
                  std::min(lastRow, picHeightInMb - 1) / 2, slice);
     Report(STAGE_LRME, {.frameNumber = EncCommParams.contexts[search.context].frame.frameNumber,

@@ -2,21 +2,21 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "encoder/codec/fingerprint.h"
 #include "encoder/control/piodma.h"
 #include "encoder/hevc/parameter_dump.h"
 #include "encoder/hevc/parameter_sets.h"
 #include "encoder/print.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace {
 constexpr MirelStatus kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
 }
 
 CHEVCController::CHEVCController(const char* name, CObject* parent, int taskPriority,
-                                 size_t stackSize)
+                                 std::size_t stackSize)
     : CCodecController(name, parent, taskPriority, stackSize, "CMIRELCommonController") {
     EncCommParams.codecType = MIREL_CODEC_HEVC;
 }
@@ -25,7 +25,7 @@ CHEVCController::~CHEVCController() {
     if (g_LastBlkSSDBuffer == pBlkSsdBuffers.get()) g_LastBlkSSDBuffer = nullptr;
 }
 
-// All else comes with the INIT.
+/// All else comes with the INIT.
 void CHEVCController::SetDefaultParameters() {
     encoderDebug("+ CMIRELCommonController::SetDefaultParameters\n");
     if (std::exchange(defaultsSet, true)) return;
@@ -57,11 +57,13 @@ MirelStatus CHEVCController::InitEncodingParameters(void* record) {
 }
 
 MirelStatus CHEVCController::TakeGeometry() {
-    constexpr uint32_t largest = 16384, likeTheStream = 4;
-    const uint32_t width = sps.pic_width_in_luma_samples, height = sps.pic_height_in_luma_samples;
+    constexpr std::uint32_t largest = 16384, likeTheStream = 4;
+    const std::uint32_t width = sps.pic_width_in_luma_samples,
+                        height = sps.pic_height_in_luma_samples;
     if (width - 1 >= largest || height - 1 >= largest || sps.chroma_format_idc > 3 ||
         sps.bit_depth_luma_minus8 > 2 || sps.log2_max_pic_order_cnt_lsb_minus4 > 12 ||
-        pps.init_qp_minus26 < -26 - static_cast<int32_t>(QpBdOffset()) || pps.init_qp_minus26 > 25)
+        pps.init_qp_minus26 < -26 - static_cast<std::int32_t>(QpBdOffset()) ||
+        pps.init_qp_minus26 > 25)
         return kInvalid;
     if (pps.tiles_enabled_flag) return kInvalid; // the hardware has none
 
@@ -97,7 +99,7 @@ MirelStatus CHEVCController::TakeModulation() {
     if (switches.staticAreas && !switches.enable_qp_mod) return kInvalid;
     if (!staticAreas.Start(rc.eStaticAreasLowQpSel, sps, valid, priority - 2)) return kInvalid;
     if (switches.staticAreas && !pBlkSsdBuffers)
-        pBlkSsdBuffers = std::make_unique<uint32_t[]>(hevc_block::rcrState.count);
+        pBlkSsdBuffers = std::make_unique<std::uint32_t[]>(hevc_block::rcrState.count);
 
     encoderDebug("staticAreaDebug: eStaticAreasLowQpSel=%d \n", rc.eStaticAreasLowQpSel);
     encoderDebug("staticAreaDebug: bFlatAreaLowQpEn=%d bPerceptualQualityOptimization=%d "
@@ -118,18 +120,18 @@ MirelStatus CHEVCController::TakeModulation() {
     return MIREL_STATUS_SUCCESS;
 }
 
-// Rate control, frame types and references. A second INIT starts rate control again; the stream
-// goes on unless its pictures, their buffers or their pattern are others.
+/// Rate control, frame types and references. A second INIT starts rate control again; the stream
+/// goes on unless its pictures, their buffers or their pattern are others.
 MirelStatus CHEVCController::StartDecisions() {
     const MIREL_FW_RC_PARAMS& rc = video.rc;
-    const uint32_t layerMode = video.HierParam1 ? video.HierParam2 : 0;
+    const std::uint32_t layerMode = video.HierParam1 ? video.HierParam2 : 0;
     if (rc.ui32RCFlag == MIREL_RC_FIXQP &&
         std::max({rc.ui32InitialQpI, rc.ui32InitialQpP, rc.ui32InitialQpB}) > 51 + QpBdOffset())
         return kInvalid;
     hierarchicalMode = HIERARCHY_NONE;
     if (ManagesPictures() || video.bDataRateLimit) {
         sCRCInitParams params = RateControlParameters();
-        params.qpOffset = static_cast<int32_t>(QpBdOffset());
+        params.qpOffset = static_cast<std::int32_t>(QpBdOffset());
         params.unused1 = pps.num_ref_idx_l0_default_active_minus1 != 0;
         params.allowFrameReordering = rc.bAllowFrameReordering != 0;
         params.hierarchicalB = rc.bAllowFrameReordering && video.BFrames == 3 && !video.RpsOption;
@@ -149,9 +151,9 @@ MirelStatus CHEVCController::StartDecisions() {
                             hierarchicalMode != HIERARCHY_NONE, video.bDataRateLimit != 0});
     if (ManagesPictures())
         staticAreas.BeginWithQp(rateControl->Pass(EncCommParams.lookAheadPassRcIndex).initialQp -
-                                static_cast<int32_t>(QpBdOffset()));
+                                static_cast<std::int32_t>(QpBdOffset()));
 
-    const uint64_t pictures =
+    const std::uint64_t pictures =
         fingerprint(video.ui32Width, video.ui32Height, video.max_num_ref_frames,
                     video.lookaheadDepth, video.p_apsReconPictures, video.coLocatedBuffers,
                     video.lowResolutionPictures, video.PipeFlags, bLrmeEnabled, hierarchicalMode,

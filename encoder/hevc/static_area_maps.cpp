@@ -1,27 +1,27 @@
 #include "encoder/hevc/static_area_maps.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "arch/round_up.h"
 #include "encoder/codec/host_static_areas.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace {
 constexpr encoder_reg::Array kZeroCbpMap = encoder_reg::hevc::zeroCbpMap;
-constexpr uint32_t kOnTask = StaticAreas::kOnTask, kByHost = StaticAreas::kByHost;
+constexpr std::uint32_t kOnTask = StaticAreas::kOnTask, kByHost = StaticAreas::kByHost;
 } // namespace
 
 // --- the session ---
 
-bool StaticAreaMaps::Start(uint32_t itsSelector, const HEVC_SEQUENCE_HEADER_PARAMS& sps,
+bool StaticAreaMaps::Start(std::uint32_t itsSelector, const HEVC_SEQUENCE_HEADER_PARAMS& sps,
                            const ValidArea& valid, int taskPriority) {
-    constexpr uint32_t widest = 256, mostMacroblocks = 34560;
+    constexpr std::uint32_t widest = 256, mostMacroblocks = 34560;
     task.reset();
-    const uint32_t columns = (sps.pic_width_in_luma_samples + 15) / 16;
+    const std::uint32_t columns = (sps.pic_width_in_luma_samples + 15) / 16;
     isHalfSize = sps.pic_width_in_luma_samples > 1920 || sps.pic_height_in_luma_samples > 1088;
-    const auto inBits = [&](uint32_t size) {
+    const auto inBits = [&](std::uint32_t size) {
         return std::max((size + isHalfSize) >> isHalfSize, 1u);
     };
     width = inBits(columns);
@@ -38,7 +38,7 @@ bool StaticAreaMaps::Start(uint32_t itsSelector, const HEVC_SEQUENCE_HEADER_PARA
 
     selector = 0;
     if (itsSelector == 0) return true;
-    const uint32_t padded = arch::round_up(columns, 32);
+    const std::uint32_t padded = arch::round_up(columns, 32);
     if (itsSelector > kByHost || padded > widest || padded * valid.heightInMb > mostMacroblocks ||
         !areas.Start(width, height, itsSelector))
         return false;
@@ -47,16 +47,16 @@ bool StaticAreaMaps::Start(uint32_t itsSelector, const HEVC_SEQUENCE_HEADER_PARA
     return true;
 }
 
-// The task needs a frame's time for its work, so its last count comes earlier.
+/// The task needs a frame's time for its work, so its last count comes earlier.
 void StaticAreaMaps::SetPattern(const Pattern& itsPattern) {
     pattern = itsPattern;
     const auto [GOP_M, frameRate, idrPeriod, isHierarchical, hasDataRateLimit] = pattern;
     const bool isFast = frameRate > 120, isOnTask = selector == kOnTask;
-    const uint32_t ibPeriod = isHierarchical ? (isFast ? 8 : 4)
-                              : GOP_M == 1   ? (isOnTask ? 4 : 3)
-                              : GOP_M == 2   ? 4
-                                             : GOP_M;
-    const uint32_t early = (isHierarchical || isOnTask) && isFast;
+    const std::uint32_t ibPeriod = isHierarchical ? (isFast ? 8 : 4)
+                                   : GOP_M == 1   ? (isOnTask ? 4 : 3)
+                                   : GOP_M == 2   ? 4
+                                                  : GOP_M;
+    const std::uint32_t early = (isHierarchical || isOnTask) && isFast;
     auto& [ibStartIdx, ibSampleTwo, ibSampleThree] = samples;
     ibStartIdx = isHierarchical || (GOP_M != 1 && GOP_M != 3);
     ibSampleTwo = (ibPeriod - early) / 2;
@@ -68,7 +68,7 @@ void StaticAreaMaps::SetPattern(const Pattern& itsPattern) {
                  GOP_M, ibPeriod, ibStartIdx, ibSampleTwo, ibSampleThree);
 }
 
-void StaticAreaMaps::BeginWithQp(int32_t qp) {
+void StaticAreaMaps::BeginWithQp(std::int32_t qp) {
     LowerDeltaQP = firstDeltaQp = std::clamp(qp, 24, 30) - 21;
 }
 
@@ -85,11 +85,11 @@ void StaticAreaMaps::CountAnew() {
 
 void StaticAreaMaps::Send(Sent by) {
     lowering.mapMode = by;
-    const uint32_t words = MapWidth(), last = validWidth - 1;
+    const std::uint32_t words = MapWidth(), last = validWidth - 1;
     border = {};
     std::copy_n(flags.words.begin(), std::min(words, 4u), border.top);
     std::copy_n(flags.words.begin() + (height - 1) * words, std::min(words, 4u), border.bottom);
-    for (uint32_t y = 0; y < std::min<uint32_t>(height, 8 * sizeof(border.left)); ++y) {
+    for (std::uint32_t y = 0; y < std::min<std::uint32_t>(height, 8 * sizeof(border.left)); ++y) {
         border.left[y / 32] |= (flags.words[y * words] & 1) << y % 32;
         border.right[y / 32] |= (flags.words[y * words + last / 32] >> last % 32 & 1) << y % 32;
     }
@@ -102,9 +102,9 @@ void StaticAreaMaps::FollowHost(const MIREL_PICMGMT_PARAMS& picture) {
     CountAnew();
     Send(byHost);
     const bool isTooMuch =
-        uint64_t{picture.staticAreaPercent} * validMacroblocks / 100 < flags.count;
+        std::uint64_t{picture.staticAreaPercent} * validMacroblocks / 100 < flags.count;
     lowering.LowerDeltaQP =
-        isTooMuch ? 0 : static_cast<int32_t>(std::min(picture.staticAreaDeltaQp, 63u));
+        isTooMuch ? 0 : static_cast<std::int32_t>(std::min(picture.staticAreaDeltaQp, 63u));
     lowering.hostValue = picture.staticAreaValue;
 }
 
@@ -175,7 +175,7 @@ void StaticAreaMaps::FollowPattern(const Frame& frame) {
 }
 
 void StaticAreaMaps::Choose(const Frame& frame, bool isOn) {
-    int32_t& referenceQp = referenceQps[frame.pass];
+    std::int32_t& referenceQp = referenceQps[frame.pass];
     lowering = {none, 0, referenceQp, 0, 0};
     if (isOn) {
         encoderDebug("------ estaticarea low qp sel = %d \n", selector);
@@ -190,7 +190,7 @@ void StaticAreaMaps::Choose(const Frame& frame, bool isOn) {
     }
     if (frame.sliceType == SLICE_TYPE_I)
         lowering.referenceQp = referenceQp = frame.qp - lowering.LowerDeltaQP;
-    lowering.loweredTotal = flags.count + static_cast<uint32_t>(prevLowerDeltaQP);
+    lowering.loweredTotal = flags.count + static_cast<std::uint32_t>(prevLowerDeltaQP);
 }
 
 void StaticAreaMaps::WriteMap() const {
@@ -200,13 +200,13 @@ void StaticAreaMaps::WriteMap() const {
 
 // --- a frame's end ---
 
-void StaticAreaMaps::Adapt(const Frame& frame, uint32_t withResidual) {
-    const int32_t most = pattern.hasDataRateLimit ? std::clamp(12 - frame.qp / 4, 0, 6) : 12;
+void StaticAreaMaps::Adapt(const Frame& frame, std::uint32_t withResidual) {
+    const std::int32_t most = pattern.hasDataRateLimit ? std::clamp(12 - frame.qp / 4, 0, 6) : 12;
     LowerDeltaQP = std::clamp(LowerDeltaQP + furtherLowering(flags.count, withResidual), 0, most);
 }
 
 void StaticAreaMaps::Count(const Frame& frame) {
-    const uint32_t number = frame.info.frameNumber;
+    const std::uint32_t number = frame.info.frameNumber;
     const bool restarts = std::exchange(bCbp0CntBufReset, false);
     if (task) {
         encoderDebug("IBDebug F %d process cbp0Cnt, IsThisFrameMarkedAsNonReferenceReturned = %d "
@@ -218,19 +218,19 @@ void StaticAreaMaps::Count(const Frame& frame) {
                  "IsThisFrameMarkedAsNonReferenceReturned = %d\n",
                  number, restarts, !frame.isReference);
     encoderDebug(restarts ? "IBDebug: ACCUMULATE RESET\n" : "IBDebug: ACCUMULATE NORMAL\n");
-    uint32_t map[kZeroCbpMap.count];
+    std::uint32_t map[kZeroCbpMap.count];
     hw::readWords(kZeroCbpMap.first, {map, MapWords()});
     areas.AccumulateCbp0Cnts(map, !restarts);
 }
 
-void StaticAreaMaps::Collect(const Frame& frame, uint32_t totalLowQPMBHasCBP,
+void StaticAreaMaps::Collect(const Frame& frame, std::uint32_t totalLowQPMBHasCBP,
                              CODED_DATA_HDR& header) {
     const bool isIntra = frame.sliceType == SLICE_TYPE_I;
     if (lowering.mapMode == byHost) {
         header.totalLowQPMB = flags.count;
         if (!isIntra) header.totalLowQPMBHasCBP = totalLowQPMBHasCBP;
     }
-    const uint32_t place =
+    const std::uint32_t place =
         pattern.idrPeriod ? frame.encodeOrder % pattern.idrPeriod : frame.encodeOrder;
     if (lowering.mapMode == byFirmware && !isIntra && place >= 2) Adapt(frame, totalLowQPMBHasCBP);
     encoderDebug("F %d SliceType %d qp %d prevqp %d LowerDeltaQP %d totalLowQPMB %d "
@@ -239,7 +239,7 @@ void StaticAreaMaps::Collect(const Frame& frame, uint32_t totalLowQPMBHasCBP,
                  LowerDeltaQP, flags.count, totalLowQPMBHasCBP);
 
     if (selector == kByHost && frame.picture.staticAreaSubMode == host_static_areas::pause) return;
-    for (const uint32_t sample : samples)
+    for (const std::uint32_t sample : samples)
         if (sample == accumCbp0Cnts) Count(frame);
     if (selector == kByHost) header.accumulatedCbp0Count = areas.CalcAccumCPB0CntNMbs();
     ++accumCbp0Cnts;

@@ -1,26 +1,26 @@
 #pragma once
 
-#include <cstdint>
-#include <initializer_list> // the freestanding <memory> lacks it
-#include <memory>
-
 #include "encoder/codec/static_area_task.h"
 #include "encoder/hevc/cropping.h"
 #include "encoder/hevc/mcpu_blocks.h"
 #include "encoder/records/coded_data.h"
 
-// Gives still macroblocks a lower QP now and then, so that they get better instead of staying as
-// they were first coded. Three frames of a period are counted; the P frame after them gets the map
-// of those that stayed still, and an intra frame gets the last map again.
-//
-// eStaticAreasLowQpSel 1 counts at once, 2 on a task; with 3 the host says when to count and when
-// to lower.
+#include <cstdint>
+#include <initializer_list> // the freestanding <memory> lacks it
+#include <memory>
+
+/// Gives still macroblocks a lower QP now and then, so that they get better instead of staying as
+/// they were first coded. Three frames of a period are counted; the P frame after them gets the map
+/// of those that stayed still, and an intra frame gets the last map again.
+///
+/// eStaticAreasLowQpSel 1 counts at once, 2 on a task; with 3 the host says when to count and when
+/// to lower.
 class StaticAreaMaps {
   public:
     struct Pattern {
-        uint32_t GOP_M;
-        uint32_t frameRate;
-        uint32_t idrPeriod;
+        std::uint32_t GOP_M;
+        std::uint32_t frameRate;
+        std::uint32_t idrPeriod;
         bool isHierarchical;
         bool hasDataRateLimit;
     };
@@ -28,76 +28,76 @@ class StaticAreaMaps {
     struct Frame {
         const MIREL_PICMGMT_PARAMS& picture;
         const _sMIRELFrameInfo& info;
-        uint32_t sliceType;
+        std::uint32_t sliceType;
         bool isReference;
-        uint32_t pass; // of rate control
+        std::uint32_t pass; ///< of rate control
         bool hasStatistics;
-        uint32_t encodeOrder;
-        int32_t qp;
-        int32_t previousQp;
+        std::uint32_t encodeOrder;
+        std::int32_t qp;
+        std::int32_t previousQp;
     };
 
-    enum Sent : uint32_t { none, byFirmware, byHost };
-    // What the frame's sub-processors are told.
+    enum Sent : std::uint32_t { none, byFirmware, byHost };
+    /// What the frame's sub-processors are told.
     struct Lowering {
         Sent mapMode;
-        int32_t LowerDeltaQP;
-        int32_t referenceQp; // of the still macroblocks in the last intra frame
-        uint32_t hostValue;
-        uint32_t loweredTotal;
+        std::int32_t LowerDeltaQP;
+        std::int32_t referenceQp; ///< of the still macroblocks in the last intra frame
+        std::uint32_t hostValue;
+        std::uint32_t loweredTotal;
     };
 
-    // False for a map that the sub-processors have no room for. Ends what ran before.
-    bool Start(uint32_t selector, const HEVC_SEQUENCE_HEADER_PARAMS& sps, const ValidArea& valid,
-               int taskPriority);
+    /// False for a map that the sub-processors have no room for. Ends what ran before.
+    bool Start(std::uint32_t selector, const HEVC_SEQUENCE_HEADER_PARAMS& sps,
+               const ValidArea& valid, int taskPriority);
     void SetPattern(const Pattern& pattern);
-    // The first lowering follows from rate control's first QP, without the bit depth's offset.
-    void BeginWithQp(int32_t qp);
-    // Whether the host's own map, if the frame has one, can be read.
+    /// The first lowering follows from rate control's first QP, without the bit depth's offset.
+    void BeginWithQp(std::int32_t qp);
+    /// Whether the host's own map, if the frame has one, can be read.
     bool Accepts(const MIREL_PICMGMT_PARAMS& picture) const;
 
-    // At a frame's start.
+    /// At a frame's start.
     void Choose(const Frame& frame, bool isOn);
     const Lowering& Chosen() const { return lowering; }
-    // At each run's start: another client may have had the sub-processors since.
+    /// At each run's start: another client may have had the sub-processors since.
     void WriteMap() const;
-    // At the frame's end.
-    void Collect(const Frame& frame, uint32_t totalLowQPMBHasCBP, CODED_DATA_HDR& header);
+    /// At the frame's end.
+    void Collect(const Frame& frame, std::uint32_t totalLowQPMBHasCBP, CODED_DATA_HDR& header);
 
     bool IsHalfSize() const { return isHalfSize; }
-    uint32_t MapWidth() const { return (width + 31) / 32; }
+    std::uint32_t MapWidth() const { return (width + 31) / 32; }
     bool AccumulatesMap() const { return !task || (accumCbp0Cnts != 3 && accumCbp0Cnts != 7); }
 
   private:
-    enum IbMode : uint32_t { keep, again, REFERENCE_LOWERDELTAQP, RESET_LOWERDELTAQP };
+    enum IbMode : std::uint32_t { keep, again, REFERENCE_LOWERDELTAQP, RESET_LOWERDELTAQP };
 
-    uint32_t MapWords() const { return MapWidth() * height; }
+    std::uint32_t MapWords() const { return MapWidth() * height; }
     IbMode ModeOf(const Frame& frame) const;
     void FollowHost(const MIREL_PICMGMT_PARAMS& picture);
     void FollowPattern(const Frame& frame);
     void Send(Sent by);
     void CountAnew();
-    void Adapt(const Frame& frame, uint32_t withResidual);
+    void Adapt(const Frame& frame, std::uint32_t withResidual);
     void Count(const Frame& frame);
 
-    uint32_t selector = 0;
-    bool isHalfSize = false; // a bit stands for 2 by 2 macroblocks
-    uint32_t width = 0;      // in bits
-    uint32_t height = 0;
-    uint32_t validWidth = 0;
-    uint32_t validMacroblocks = 0;
+    std::uint32_t selector = 0;
+    bool isHalfSize = false; ///< a bit stands for 2 by 2 macroblocks
+    std::uint32_t width = 0; ///< in bits
+    std::uint32_t height = 0;
+    std::uint32_t validWidth = 0;
+    std::uint32_t validMacroblocks = 0;
     Pattern pattern = {};
-    uint32_t samples[3] = {}; // the frames of a period that are counted; two may be one
+    std::uint32_t samples[3] = {}; ///< the frames of a period that are counted; two may be one
 
-    uint32_t accumCbp0Cnts = 0; // frames of this period
+    std::uint32_t accumCbp0Cnts = 0; ///< frames of this period
     bool bCbp0CntBufReset = true;
     bool previousIsIDR = false;
-    int32_t firstDeltaQp = 0;
-    int32_t LowerDeltaQP = 0;
-    int32_t prevLowerDeltaQP = 0;
-    int32_t referenceQps[2] = {}; // by pass
+    std::int32_t firstDeltaQp = 0;
+    std::int32_t LowerDeltaQP = 0;
+    std::int32_t prevLowerDeltaQP = 0;
+    std::int32_t referenceQps[2] = {}; ///< by pass
     Lowering lowering = {};
-    StaticAreas::Flags flags = {}; // the last map that was sent
+    StaticAreas::Flags flags = {}; ///< the last map that was sent
     hevc_block::StaticBorder border = {};
     StaticAreas areas;
     std::unique_ptr<StaticAreaTask> task;

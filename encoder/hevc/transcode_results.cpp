@@ -3,9 +3,6 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
-#include <cstring>
-#include <utility>
-
 #include "arch/processor.h"
 #include "encoder/bits/hevc_slice_header.h"
 #include "encoder/control/MappedMemory.h"
@@ -16,23 +13,26 @@
 #include "pellum/port/port.h"
 #include "pellum/tasks/CScopedLock.h"
 
+#include <cstring>
+#include <utility>
+
 namespace reg = encoder_reg;
 namespace xc = encoder_reg::hevc_transcode;
 
 namespace {
 
-// False when the task has given up.
+/// False when the task has given up.
 bool awaitStitchingTask(StitchingArguments& stitching) {
     pellum::port::wait(stitching.done, PELLUM_FOR_EVER);
     const CScopedLock lock(stitching.lock);
     return !stitching.cancelled;
 }
 
-// This and the next are for rows that fit the job's buffers.
-MirelStatus stitchByDma(StitchingJob job, std::span<const uint32_t> sizes,
+/// This and the next are for rows that fit the job's buffers.
+MirelStatus stitchByDma(StitchingJob job, std::span<const std::uint32_t> sizes,
                         const _sStitchingFlagsType& flags) {
-    uint32_t slots = 0;
-    for (size_t row = 0; row < sizes.size() && !flags.bDmaError;) {
+    std::uint32_t slots = 0;
+    for (std::size_t row = 0; row < sizes.size() && !flags.bDmaError;) {
         if (slots == 0) slots = reg::piodma::freeSlots.of(hw::read(reg::piodma::status));
         if (slots == 0) {
             arch::relax();
@@ -52,14 +52,14 @@ MirelStatus stitchByDma(StitchingJob job, std::span<const uint32_t> sizes,
     return MIREL_STATUS_TRANSCODE_ERROR;
 }
 
-MirelStatus stitchByProcessor(const StitchingJob& job, std::span<const uint32_t> sizes) {
-    const Mapped<uint8_t> output(job.output, job.outputSize);
-    const Mapped<uint8_t> even(job.source[0], job.sourceSize[0]);
-    const Mapped<uint8_t> odd(job.source[1], job.sourceSize[1]);
+MirelStatus stitchByProcessor(const StitchingJob& job, std::span<const std::uint32_t> sizes) {
+    const Mapped<std::uint8_t> output(job.output, job.outputSize);
+    const Mapped<std::uint8_t> even(job.source[0], job.sourceSize[0]);
+    const Mapped<std::uint8_t> odd(job.source[1], job.sourceSize[1]);
     if (!output || !even || !odd) return MIREL_STATUS_INVALID_PARAMETERS;
-    uint8_t* to = output.get();
-    const uint8_t* from[] = {even.get(), odd.get()};
-    for (size_t row = 0; row < sizes.size(); ++row) {
+    std::uint8_t* to = output.get();
+    const std::uint8_t* from[] = {even.get(), odd.get()};
+    for (std::size_t row = 0; row < sizes.size(); ++row) {
         KOR_dcache_invalidate(from[row % 2], sizes[row]);
         std::memmove(to, from[row % 2], sizes[row]);
         to += sizes[row];
@@ -78,34 +78,34 @@ void CHEVCController::ProcessTranscodeDone(void* record) {
     CheckDMAIdle();
     PrintTranscodeCRCs(0);
     SelectPass(*run.picture);
-    const auto ofBothUnits = [](uint32_t offset) {
+    const auto ofBothUnits = [](std::uint32_t offset) {
         return hw::read(xc::units[0] + offset) + hw::read(xc::units[1] + offset);
     };
-    const uint32_t size = ofBothUnits(xc::bytes);
+    const std::uint32_t size = ofBothUnits(xc::bytes);
     encoderDebug("CHEVCController::ProcessHevcTranscodeDone:: Encoder %d frame_num %d size %d\n",
                  EncCommParams.clientId, run.encodeOrder, size);
     // Without sub-processors the count is one too high, and so odd.
-    const uint32_t nextRow = run.startRow + (ofBothUnits(xc::rowsDone) & 0xFFFE);
+    const std::uint32_t nextRow = run.startRow + (ofBothUnits(xc::rowsDone) & 0xFFFE);
     const bool frameDone = results.failed ? run.frameDone : nextRow == picHeightInMb;
     encoderDebug("ProcessHevcTranscodeDone currMbRow %d pic_height_in_mbs %d frame_done %d\n",
                  nextRow, picHeightInMb, frameDone);
     hw::readWords(xc::units[1] + xc::state.first, output.state);
     output.sliceWord = hw::read(xc::units[1] + xc::sliceWord);
 
-    uint32_t headerBytes = 0;
+    std::uint32_t headerBytes = 0;
     MirelStatus status = CollectDataFromTranscode(run, results);
     if (status == MIREL_STATUS_SUCCESS) status = WriteSliceHeadersHevc(run, results, headerBytes);
     output.used += size;
     if (status == MIREL_STATUS_OUTPUT_BUFFER_TOO_SMALL)
         encoderPrint("bitstream size overflow, buffer size: %d, bitstream size: %d\n",
-                     OutputSize(*run.picture), static_cast<uint32_t>(output.used));
+                     OutputSize(*run.picture), static_cast<std::uint32_t>(output.used));
     if (ManagesPictures())
         CountTranscodedBits(run, size + (video.bDataRateLimit ? headerBytes : 0));
     encoderDebug("CHEVCController:: XCode bitsFromTranscode %d transcode_frame_num %d thisslicelen "
                  "%d\n",
                  rcStatsParam.bitsFromTranscode, run.encodeOrder, 8 * headerBytes);
 
-    const uint32_t slice = SliceAt(*run.slice, nextRow - 1);
+    const std::uint32_t slice = SliceAt(*run.slice, nextRow - 1);
     encoderDebug("xcode Done: currCtuRow = %d, curr_slice_number  = %d \n", nextRow / 2 - 1, slice);
     Report(STAGE_TRANSCODE, {.frameNumber = run.FrameNumber(),
                              .frameDone = frameDone,
@@ -114,22 +114,22 @@ void CHEVCController::ProcessTranscodeDone(void* record) {
     encoderDebug("- CHEVCController::ProcessTranscodeDone thread:%ld\n", long{encoderTaskId()});
 }
 
-// Brings the run's rows into the output, unless they are wrong or don't fit.
+/// Brings the run's rows into the output, unless they are wrong or don't fit.
 MirelStatus CHEVCController::CollectDataFromTranscode(const Run& run,
                                                       const CMIRELControllerTranscodeDoneCmd& cmd) {
     const StitchingJob job = Stitching(run);
     const bool isStitched = StitchesByTask() && awaitStitchingTask(*pStitchingPtr);
     if (encoderDebugPrints) {
         encoderDebug("slice count %d\n", static_cast<int>(cmd.slicePositions.size()));
-        for (const uint32_t position : cmd.slicePositions)
+        for (const std::uint32_t position : cmd.slicePositions)
             encoderDebug("slice pos %d\n", position);
         encoderDebug("size count %d\n", static_cast<int>(cmd.sizes.size()));
-        for (const uint32_t size : cmd.sizes)
+        for (const std::uint32_t size : cmd.sizes)
             encoderDebug("size %d\n", size);
     }
     if (cmd.failed || cmd.sizes.size() != job.slices) return MIREL_STATUS_TRANSCODE_ERROR;
-    uint64_t bytes[2] = {};
-    for (size_t row = 0; row < cmd.sizes.size(); ++row)
+    std::uint64_t bytes[2] = {};
+    for (std::size_t row = 0; row < cmd.sizes.size(); ++row)
         bytes[row % 2] += cmd.sizes[row];
     if (bytes[0] > job.sourceSize[0] || bytes[1] > job.sourceSize[1] ||
         bytes[0] + bytes[1] > job.outputSize)
@@ -144,21 +144,22 @@ MirelStatus CHEVCController::CollectDataFromTranscode(const Run& run,
     return status;
 }
 
-// Adds the run's segments to the host's table, each with its header at the host's place for it.
+/// Adds the run's segments to the host's table, each with its header at the host's place for it.
 MirelStatus CHEVCController::WriteSliceHeadersHevc(const Run& run,
                                                    const CMIRELControllerTranscodeDoneCmd& cmd,
-                                                   uint32_t& headerBytes) {
+                                                   std::uint32_t& headerBytes) {
     constexpr MirelStatus invalid = MIREL_STATUS_INVALID_PARAMETERS;
     const Mapped<CODED_DATA_HDR> header(run.picture->sOutput.CodedDataHeader);
     if (!header) return invalid;
-    if (const uint32_t padding = output.bytes_to_be_removed; padding != 0 && output.slices != 0) {
+    if (const std::uint32_t padding = output.bytes_to_be_removed;
+        padding != 0 && output.slices != 0) {
         header->slices[output.slices - 1].size += padding;
-        header->slices[output.slices - 1].bytesToRemove = static_cast<uint8_t>(padding);
+        header->slices[output.slices - 1].bytesToRemove = static_cast<std::uint8_t>(padding);
         encoderDebug("[last]: slice_count = %d, remove = %d\n", output.slices, padding);
     }
 
     // The slice's own short-term set is written as the one behind the stream's.
-    const uint32_t ownSet = rps.strps.num_short_term_ref_pic_sets;
+    const std::uint32_t ownSet = rps.strps.num_short_term_ref_pic_sets;
     const HEVC_SLICE_SHORT_TERM_RPS& chosen = run.sets->strps;
     rps.slice = *run.sets;
     rps.strps.rps[ownSet] = run.sets->own;
@@ -168,21 +169,21 @@ MirelStatus CHEVCController::WriteSliceHeadersHevc(const Run& run,
 
     HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     SegmentWalk walk(Slices(run), run.startRow / 2, cmd.sizes, cmd.slicePositions);
-    for (uint64_t offset = output.used; !walk.IsDone(); ++output.slices) {
-        const uint32_t size = walk.Next(slice);
+    for (std::uint64_t offset = output.used; !walk.IsDone(); ++output.slices) {
+        const std::uint32_t size = walk.Next(slice);
         if (size == 0) return MIREL_STATUS_TRANSCODE_ERROR;
         // A segment that the hardware has coded as dependent can't be read as anything else.
         if (output.slices == header->kMaxSlices ||
             (slice.dependent_slice_segment_flag && !pps.dependent_slice_segments_enabled_flag))
             return invalid;
-        const uint32_t length = HEVC_Slice(slice).generateSliceHeaderInKF(sps, pps, sets) / 8;
-        const uint32_t address = slice.header_addresses[output.slices];
+        const std::uint32_t length = HEVC_Slice(slice).generateSliceHeaderInKF(sps, pps, sets) / 8;
+        const std::uint32_t address = slice.header_addresses[output.slices];
         if (length == 0) return invalid;
-        const Mapped<uint8_t> place(address, length);
+        const Mapped<std::uint8_t> place(address, length);
         if (!place) return invalid;
         std::memcpy(place.get(), slice.header_bytes, length);
         encoderDebug("copy slice header %d to 0x%08x size %d\n", output.slices, address, length);
-        encoderDebug("slice %d offset %d\n", output.slices, static_cast<uint32_t>(offset));
+        encoderDebug("slice %d offset %d\n", output.slices, static_cast<std::uint32_t>(offset));
 
         CODED_DATA_SLICE& entry = header->slices[output.slices];
         entry.size = size;
@@ -198,8 +199,8 @@ MirelStatus CHEVCController::WriteSliceHeadersHevc(const Run& run,
     return MIREL_STATUS_SUCCESS;
 }
 
-// The parameter sets count once, with the first IDR frame.
-void CHEVCController::CountTranscodedBits(const Run& run, uint32_t bytes) {
+/// The parameter sets count once, with the first IDR frame.
+void CHEVCController::CountTranscodedBits(const Run& run, std::uint32_t bytes) {
     const bool countsHeaders = run.picture->sFrameInfo.frameType == FRAME_TYPE_IDR &&
                                std::exchange(CurrentPass().headersPending, false);
     rcStatsParam.bitsFromTranscode += 8 * bytes + (countsHeaders ? headerPayload : 0);

@@ -3,13 +3,13 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "encoder/print.h"
 #include "encoder/window.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CScopedLock.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace reg = encoder_reg;
 namespace dma = encoder_reg::dma;
@@ -17,7 +17,7 @@ namespace xc = encoder_reg::hevc_transcode;
 
 namespace {
 
-uint32_t sequenceWord(const HEVC_SEQUENCE_HEADER_PARAMS& sps) {
+std::uint32_t sequenceWord(const HEVC_SEQUENCE_HEADER_PARAMS& sps) {
     namespace field = reg::hevc::sps;
     return field::chromaFormat(sps.chroma_format_idc) |
            field::minBlock(sps.log2_min_luma_coding_block_size_minus3) |
@@ -30,8 +30,8 @@ uint32_t sequenceWord(const HEVC_SEQUENCE_HEADER_PARAMS& sps) {
            field::strongSmoothing(sps.strong_intra_smoothing_enabled_flag != 0);
 }
 
-uint32_t sliceWord(const HEVC_SLICE_HEADER_PARAMS& slice, const HEVC_PICTURE_HEADER_PARAMS& pps,
-                   uint32_t qp) {
+std::uint32_t sliceWord(const HEVC_SLICE_HEADER_PARAMS& slice,
+                        const HEVC_PICTURE_HEADER_PARAMS& pps, std::uint32_t qp) {
     namespace field = xc::slice;
     return field::saoLuma(slice.slice_sao_luma_flag != 0) |
            field::saoChroma(slice.slice_sao_chroma_flag != 0) | field::type(slice.slice_type) |
@@ -49,19 +49,20 @@ void CHEVCController::ProcessTranscodeReset() {
                  long{encoderTaskId()}, EncCommParams.codecType);
     hw::pulse(reg::reset::control, reg::reset::hevcTranscode);
     hw::pulse(reg::reset::control, reg::reset::hevcTranscodeDma);
-    for (const uint32_t index : {0, 1})
+    for (const std::uint32_t index : {0, 1})
         hw::write(xc::units[index] + xc::bytes, 0);
     encoderDebug(" - CMIRELCommonController::ProcessTranscodeReset\n");
 }
 
-// Where the run's rows lie and go. A unit has half of the output's size.
+/// Where the run's rows lie and go. A unit has half of the output's size.
 StitchingJob CHEVCController::Stitching(const Run& run) const {
-    const uint32_t size = OutputSize(*run.picture);
-    const uint32_t half = std::min(size / 2, video.CodedBufferAux[2]);
+    const std::uint32_t size = OutputSize(*run.picture);
+    const std::uint32_t half = std::min(size / 2, video.CodedBufferAux[2]);
     return {.output = run.picture->sOutput.Coded + output.used,
             .source = {video.CodedBufferAux[0], video.CodedBufferAux[1]},
             .slices = std::min(run.rows, picHeightInMb - run.startRow) / 2,
-            .outputSize = size - static_cast<uint32_t>(std::min<uint64_t>(size, output.used)),
+            .outputSize =
+                size - static_cast<std::uint32_t>(std::min<std::uint64_t>(size, output.used)),
             .sourceSize = {half, half}};
 }
 
@@ -77,7 +78,7 @@ void CHEVCController::ProcessTranscodeStart(void* record) {
         output.used += output.bytes_to_be_removed;
         encoderDebug(
             "restart transcode contextID %d bitstreamAddr 0x%08x, bytes_to_be_removed: %d\n",
-            transcodeContext, static_cast<uint32_t>(buffer.Coded + output.used),
+            transcodeContext, static_cast<std::uint32_t>(buffer.Coded + output.used),
             output.bytes_to_be_removed);
     } else {
         output = {};
@@ -110,16 +111,16 @@ void CHEVCController::SetTranscodeCommon(const Run& run) const {
         {0x11306C4, 0x1C80008}, {0x11306C8, 0x3750004}, {0x1130584, 0x1880010},
         {0x1130588, 0x35B0004}, {0x11305C4, 0x1980010}, {0x11305C8, 0x35F0004},
     };
-    constexpr uint32_t flagBits = 0x3F; // below an offset or a stride
-    const uint32_t lineSize = roundUp(4 * WidthInCtbs(), 128);
-    for (const uint32_t channel : {dma::hevcNeighbourDataIn, dma::hevcNeighbourDataOut}) {
+    constexpr std::uint32_t flagBits = 0x3F; // below an offset or a stride
+    const std::uint32_t lineSize = roundUp(4 * WidthInCtbs(), 128);
+    for (const std::uint32_t channel : {dma::hevcNeighbourDataIn, dma::hevcNeighbourDataOut}) {
         hw::write(channel + dma::rowOffset, 0);
         hw::change(channel + dma::rowStride, ~flagBits, run.IsRestart() ? lineSize : 0);
         openChannel(channel, video.p_apsSrcNbrData, lineSize);
     }
     hw::writeAll(placement);
-    for (uint32_t k = 0; k < dma::hevcEntropyIn.count; ++k) {
-        const uint32_t channel = dma::hevcEntropyIn[k];
+    for (std::uint32_t k = 0; k < dma::hevcEntropyIn.count; ++k) {
+        const std::uint32_t channel = dma::hevcEntropyIn[k];
         encoderDebug("HEVC:: encoder_addr_entropy[%d][%d]:%08x\n", k, transcodeContext,
                      run.entropy[k]);
         openChannel(channel, run.entropy[k], video.p_apsCavlcSize[k][transcodeContext]);
@@ -131,11 +132,11 @@ void CHEVCController::SetTranscodeCommon(const Run& run) const {
     hw::writeWords(xc::units[1] + xc::state.first, output.state);
 }
 
-// The second unit comes last, and starts both.
-void CHEVCController::SetTranscode(const Run& run, uint32_t index) const {
-    constexpr uint32_t sliceFields = 0x1FFFF00;
+/// The second unit comes last, and starts both.
+void CHEVCController::SetTranscode(const Run& run, std::uint32_t index) const {
+    constexpr std::uint32_t sliceFields = 0x1FFFF00;
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
-    const uint32_t unit = xc::units[index], channel = dma::hevcBitstream[index];
+    const std::uint32_t unit = xc::units[index], channel = dma::hevcBitstream[index];
     const StitchingJob buffers = Stitching(run);
     encoderDebug("+ CHEVCController::SetTranscode xc_index:%d\n", index);
     hw::write(unit + xc::gate, 0);
@@ -146,14 +147,15 @@ void CHEVCController::SetTranscode(const Run& run, uint32_t index) const {
     hw::write(unit + xc::referenceCounts, ReferenceCountsWord(slice));
     hw::write(unit + xc::bitDepth, BitDepthWord());
 
-    encoderDebug("HEVC:: curr_bitstream_addr_dst:%08x\n", static_cast<uint32_t>(buffers.output));
+    encoderDebug("HEVC:: curr_bitstream_addr_dst:%08x\n",
+                 static_cast<std::uint32_t>(buffers.output));
     encoderDebug("HEVC:: tmp_bitstream_addr_dst[%d]:%08x\n", index, video.CodedBufferAux[index]);
     hw::write(channel + 0x24, 0);
     openChannel(channel, video.CodedBufferAux[index], buffers.sourceSize[index]);
     hw::write(channel + dma::threshold, OutputSize(*run.picture) / 52 & 0x7FFFFC0);
     hw::write(unit + xc::firstRow, run.startRow + 2 * index);
 
-    const uint32_t kept = hw::read(unit + xc::sliceWord) & ~sliceFields;
+    const std::uint32_t kept = hw::read(unit + xc::sliceWord) & ~sliceFields;
     const bool hasSingleRows = slice.rowsPerSlice == 1 || slice.rowsPerSegment == 1;
     hw::write(unit + xc::sliceWord, kept | xc::slice::singleRows(hasSingleRows) |
                                         (index == 1 ? sliceWord(slice, pps, run.qp) : 0));

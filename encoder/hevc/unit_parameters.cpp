@@ -3,32 +3,32 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
-#include <algorithm>
-#include <array>
-
 #include "encoder/hevc/cost_tables.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
+
+#include <algorithm>
+#include <array>
 
 namespace reg = encoder_reg;
 
 namespace {
 
-constexpr uint32_t kNeutralCost = 0x100000;
+constexpr std::uint32_t kNeutralCost = 0x100000;
 
-// Masks of the block shapes that mode decision may choose.
-constexpr uint32_t kAllShapes = 0x1FFFFF, kLargeShapes = 0x1F0000;
+/// Masks of the block shapes that mode decision may choose.
+constexpr std::uint32_t kAllShapes = 0x1FFFFF, kLargeShapes = 0x1F0000;
 
-// A picture's codingMode. Any other is the full search.
-enum CodingMode : uint32_t { kFast = 1, kFaster = 2, kFastest = 3 };
+/// A picture's codingMode. Any other is the full search.
+enum CodingMode : std::uint32_t { kFast = 1, kFaster = 2, kFastest = 3 };
 
 } // namespace
 
 // --- mode decision ---
 
 void CHEVCController::SetMdFwParams(const Run& run) const {
-    constexpr uint32_t rowOfType[] = {1, 2, 0}; // P, B, I
-    const uint32_t mode = run.picture->codingMode;
+    constexpr std::uint32_t rowOfType[] = {1, 2, 0}; // P, B, I
+    const std::uint32_t mode = run.picture->codingMode;
     encoderDebug("HEVC COMMON:: +SetMdFwParams\n");
     if (!switches.enable_qp_mod) {
         hw::write(reg::decision::qp, run.qp);
@@ -40,22 +40,22 @@ void CHEVCController::SetMdFwParams(const Run& run) const {
         hw::fill(reg::decision::lambdas, 21, lambda.absolute);
         hw::fill(reg::decision::chromaLambdas, 5, lambda.squared);
     }
-    const uint32_t pcm = uint32_t{sps.pcm_enabled_flag != 0} << 24;
+    const std::uint32_t pcm = std::uint32_t{sps.pcm_enabled_flag != 0} << 24;
     hw::write(reg::decision::skipShapes, mode == kFaster || mode == kFastest ? pcm | kLargeShapes
                                          : pps.transquant_bypass_enabled_flag && !run.IsIntra()
                                              ? 0
                                              : pcm | kAllShapes);
     if (!run.holdsSettings || HasSubWindow()) {
-        const uint32_t usual = run.IsIntra() ? 0x2AC : 0x154,
-                       option = video.MdSearchOption & 0xFFFF;
-        const uint32_t intra = option == 1 ? 0x400 : option == 2 ? 0x2AA : usual;
-        const uint32_t inter = option == 1 ? 0x400 : option == 2 ? 0x156 : usual;
-        for (uint32_t size = 0; size < 4; ++size) // what chroma weighs
+        const std::uint32_t usual = run.IsIntra() ? 0x2AC : 0x154,
+                            option = video.MdSearchOption & 0xFFFF;
+        const std::uint32_t intra = option == 1 ? 0x400 : option == 2 ? 0x2AA : usual;
+        const std::uint32_t inter = option == 1 ? 0x400 : option == 2 ? 0x156 : usual;
+        for (std::uint32_t size = 0; size < 4; ++size) // what chroma weighs
             hw::writeWords(reg::decision::chromaWeights[size],
                            std::array{intra * 0x10001, inter * 0x10001});
 
         if (const auto* const weights = hevc_cost::scalingWeights(run.picture->scalingWeightMode))
-            for (const uint32_t kind : {0, 1}) {
+            for (const std::uint32_t kind : {0, 1}) {
                 hw::writeWords(reg::decision::scaling4x4[kind], weights->small[kind]);
                 hw::writeWords(reg::decision::scaling8x8[kind], weights->large[kind]);
                 hw::write(reg::decision::scalingOfDc[kind], weights->large[kind][0]);
@@ -67,11 +67,12 @@ void CHEVCController::SetMdFwParams(const Run& run) const {
 }
 
 void CHEVCController::SetDecisionModes(const Run& run) const {
-    const uint32_t mode = run.picture->codingMode, merge = run.picture->mergeOption;
-    const uint32_t pcm = uint32_t{sps.pcm_enabled_flag != 0} << 24;
+    const std::uint32_t mode = run.picture->codingMode, merge = run.picture->mergeOption;
+    const std::uint32_t pcm = std::uint32_t{sps.pcm_enabled_flag != 0} << 24;
     const bool isB = run.slice->slice_type == SLICE_TYPE_B;
-    const auto set = [&](uint32_t sizes, uint32_t shapes, std::array<uint32_t, 2> candidates,
-                         uint32_t predictions, uint32_t options) {
+    const auto set = [&](std::uint32_t sizes, std::uint32_t shapes,
+                         std::array<std::uint32_t, 2> candidates, std::uint32_t predictions,
+                         std::uint32_t options) {
         hw::write(reg::decision::blockSizes, sizes);
         hw::fill(reg::decision::intraShapes, 2, pcm | shapes);
         hw::writeWords(reg::decision::mergeCandidates, candidates);
@@ -90,7 +91,7 @@ void CHEVCController::SetDecisionModes(const Run& run) const {
                             : 0x7F,
             run.IsIntra() ? 0x10 : 0x13);
     } else {
-        const uint32_t count = (5 - run.slice->five_minus_max_num_merge_cand) & 7;
+        const std::uint32_t count = (5 - run.slice->five_minus_max_num_merge_cand) & 7;
         hw::fill(reg::decision::intraModes + 0x10, 4, 7);
         set(0x1F, kAllShapes,
             {count * 0x11101111 | (count == 2 ? 1 : count) << 16, count * 0x1111111},
@@ -108,7 +109,7 @@ void CHEVCController::SetDecisionModes(const Run& run) const {
         hw::write(reg::decision::intraShapes, 0);
     }
 
-    constexpr uint32_t naturalSkip = 1, adaptiveSkip = 2;
+    constexpr std::uint32_t naturalSkip = 1, adaptiveSkip = 2;
     if (video.skip_mode == naturalSkip) hw::write(reg::decision::skipShapes, 0);
     if (video.skip_mode != adaptiveSkip || run.IsIntra()) return;
     hw::write(reg::decision::skipShapes,
@@ -119,7 +120,7 @@ void CHEVCController::SetDecisionModes(const Run& run) const {
 
 void CHEVCController::SetDecisionPresets(const Run& run) const {
     // clang-format off
-    static constexpr uint32_t presets[2][32] = { // without and with bQPModOption
+    static constexpr std::uint32_t presets[2][32] = { // without and with bQPModOption
         {0x183, 0x17F, 0x1BE, 0x00F, 0x030, 0x04B, 0x10B, 0x0FA, 0x027, 0x4FD, 0x7E6,
          0x00C, 0x17D, 0x19B, 0x001, 0x017, 0x177, 0x0CE, 0x003, 0x040, 0x040, 0x040,
          0x040, 0x040, 0x040, 0x040, 0x040, 0x3AC, 0x001, 0x658, 0x2FC, 0x754},
@@ -143,23 +144,25 @@ void CHEVCController::SetMeFwParams(const Run& run) const {
     namespace format = reg::common::format;
     constexpr reg::Array lanes{0x1190300, 4, 0x100};
     encoderDebug("HEVC COMMON:: +SetMeFwParams\n");
-    const auto scaled = [&](uint32_t lambda) {
+    const auto scaled = [&](std::uint32_t lambda) {
         return (16 * hevc_cost::searchScale(run.qp) * lambda + 512) >> 10;
     };
-    const uint32_t full = scaled(video.rc.ME_FullPelLambda), sub = scaled(video.rc.ME_SubPelLambda);
-    for (uint32_t lane = 0; lane < lanes.count && !video.rc.bEnableLamdaMod; ++lane)
+    const std::uint32_t full = scaled(video.rc.ME_FullPelLambda),
+                        sub = scaled(video.rc.ME_SubPelLambda);
+    for (std::uint32_t lane = 0; lane < lanes.count && !video.rc.bEnableLamdaMod; ++lane)
         hw::writeWords(lanes[lane],
                        std::array{full, full, full, std::min(sub, 0x3FFFu), std::min(sub, 0xFFFu),
                                   std::min(sub, 0x3FFu), std::min(sub, 0xFFu)});
     if (!run.holdsSettings) {
-        const uint32_t mode = run.picture->codingMode;
-        const auto byMode = [mode](uint32_t faster, uint32_t fastest, uint32_t other) {
+        const std::uint32_t mode = run.picture->codingMode;
+        const auto byMode = [mode](std::uint32_t faster, std::uint32_t fastest,
+                                   std::uint32_t other) {
             return mode == kFaster ? faster : mode == kFastest ? fastest : other;
         };
         const bool isWide = run.searchRange == 4 || run.searchRange == 5;
-        const uint32_t window =
+        const std::uint32_t window =
             isWide ? 0x222C : byMode(0x114, 0x12, (video.numFPCPUCand & 0xF) * 0x110000 | 0x1126);
-        for (uint32_t lane = 0; lane < lanes.count; ++lane) {
+        for (std::uint32_t lane = 0; lane < lanes.count; ++lane) {
             hw::writeWords(lanes[lane] + 0x1C, std::array{0x40u, 0xC0u, 0xC0u, 0x3FFFFu, window});
             hw::write(lanes[lane] + 0xD0, byMode(0x310004, 0x310003, 0x340005));
             if (isWide) hw::write(lanes[lane] + 0xD8, byMode(0x86, 0x25, 0xC6));
@@ -167,7 +170,7 @@ void CHEVCController::SetMeFwParams(const Run& run) const {
         }
         encoderDebug("hevc_slice_header_params[%d].slice_type = %d \n", pipeContext,
                      run.slice->slice_type);
-        for (const uint32_t unit : MotionUnits())
+        for (const std::uint32_t unit : MotionUnits())
             hw::write(unit, (IsDeep() ? 0x56 : 0x50) | format::hevc(1) |
                                 format::chromaFormat(sps.chroma_format_idc) |
                                 format::sliceType(run.slice->slice_type) |
@@ -185,15 +188,15 @@ void CHEVCController::SetRcrFwParams(const Run& run) const {
                  (*hevc_cost::kReconstructionLambdas[!run.IsIntra()])[run.qp].squared);
     if (!run.holdsSettings) {
         const bool isFastest444 = run.picture->codingMode == kFastest && sps.chroma_format_idc == 3;
-        hw::write(reg::residual::options, uint32_t{pps.transform_skip_enabled_flag == 2} |
-                                              uint32_t{sps.pcm_enabled_flag != 0} << 1 |
-                                              uint32_t{isFastest444} << 2);
+        hw::write(reg::residual::options, std::uint32_t{pps.transform_skip_enabled_flag == 2} |
+                                              std::uint32_t{sps.pcm_enabled_flag != 0} << 1 |
+                                              std::uint32_t{isFastest444} << 2);
         hw::fill(reg::residual::costs, 4 * 35, kNeutralCost);
         hw::fill(reg::residual::blockMasks, 4, ~0u);
         hw::fill(reg::residual::blockSizes, 4, 7);
         // Luma and chroma have the same weights.
         if (const auto* const weights = hevc_cost::scalingWeights(run.picture->scalingWeightMode))
-            for (uint32_t list = 0; list < reg::hevc::scaling4x4.count; ++list) {
+            for (std::uint32_t list = 0; list < reg::hevc::scaling4x4.count; ++list) {
                 hw::writeWords(reg::hevc::scaling4x4[list], weights->small[list / 2]);
                 hw::writeWords(reg::hevc::scaling8x8[list], weights->large[list / 2]);
             }
@@ -204,12 +207,12 @@ void CHEVCController::SetRcrFwParams(const Run& run) const {
 // --- loop filters ---
 
 void CHEVCController::SetBefFwParams(const Run& run) const {
-    constexpr uint32_t offsetFields = 0x31F031F;
+    constexpr std::uint32_t offsetFields = 0x31F031F;
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     encoderDebug("HEVC COMMON:: +SetBefFwParams\n");
     hw::write(reg::loop_filter::enable, 1);
     if (!video.rc.bEnableLamdaMod) {
-        const uint32_t lambda = hevc_cost::kDecisionLambdas[0][run.qp].squared;
+        const std::uint32_t lambda = hevc_cost::kDecisionLambdas[0][run.qp].squared;
         encoderDebug("HEVC COMMON:: QPY %d LAMBDA %d\n", run.qp, lambda);
         hw::fill(reg::loop_filter::lambdas, 6, lambda);
     }
@@ -221,7 +224,7 @@ void CHEVCController::SetBefFwParams(const Run& run) const {
                       reg::hevc::tcOffset(asWord(slice.slice_tc_offset_div2)) |
                       reg::hevc::betaOffset(asWord(slice.slice_beta_offset_div2)));
         hw::write(reg::loop_filter::blockMask, ~0u);
-        const uint32_t offsets = video.sao_eo_bo_offset_config;
+        const std::uint32_t offsets = video.sao_eo_bo_offset_config;
         hw::write(reg::loop_filter::offsetLimits,
                   offsets == ~0u && !IsDeep() ? 0x3070307 : offsets & offsetFields);
         hw::fill(reg::loop_filter::offsetCosts, 12, 0);
@@ -235,8 +238,8 @@ void CHEVCController::SetBefFwParams(const Run& run) const {
 }
 
 void CHEVCController::SetSaoRDDOffsetParams() const {
-    const uint32_t mask = video.SaoRddOverrides[0];
-    for (uint32_t k = 0; k + 1 < std::size(video.SaoRddOverrides); ++k)
+    const std::uint32_t mask = video.SaoRddOverrides[0];
+    for (std::uint32_t k = 0; k + 1 < std::size(video.SaoRddOverrides); ++k)
         if (mask >> k & 1)
             hw::write(reg::loop_filter::offsetCosts + 4 * k,
                       video.SaoRddOverrides[k + 1] & 0xFFFFFF);

@@ -5,18 +5,18 @@
 
 namespace {
 
-constexpr int32_t SignExtend(uint32_t word, uint32_t first, uint32_t bits) {
-    return static_cast<int32_t>(word << (32 - first - bits)) >> (32 - bits);
+constexpr std::int32_t SignExtend(std::uint32_t word, std::uint32_t first, std::uint32_t bits) {
+    return static_cast<std::int32_t>(word << (32 - first - bits)) >> (32 - bits);
 }
 
-// How far a search may start from the block itself. Other modes don't search around a global
-// vector.
+/// How far a search may start from the block itself. Other modes don't search around a global
+/// vector.
 struct Range {
-    int16_t coarse;
-    int16_t margin;
+    std::int16_t coarse;
+    std::int16_t margin;
 };
 
-Range Vertical(int32_t searchRangeMode) {
+Range Vertical(std::int32_t searchRangeMode) {
     switch (searchRangeMode) {
     case 0:
     case 7:
@@ -32,7 +32,7 @@ Range Vertical(int32_t searchRangeMode) {
     }
 }
 
-Range Horizontal(int32_t searchRangeMode) {
+Range Horizontal(std::int32_t searchRangeMode) {
     switch (searchRangeMode) {
     case 0:
     case 7:
@@ -48,20 +48,21 @@ Range Horizontal(int32_t searchRangeMode) {
     }
 }
 
-int16_t Coarse(int32_t vector, int16_t limit) {
-    const int32_t rounded = (vector + 2) >> 2;
-    if (rounded < -limit) return static_cast<int16_t>(-limit);
-    return static_cast<int16_t>(std::min<int32_t>(rounded, limit));
+std::int16_t Coarse(std::int32_t vector, std::int16_t limit) {
+    const std::int32_t rounded = (vector + 2) >> 2;
+    if (rounded < -limit) return static_cast<std::int16_t>(-limit);
+    return static_cast<std::int16_t>(std::min<std::int32_t>(rounded, limit));
 }
 
-// The fine vector stays where the window around the coarse one reaches.
-int16_t Fine(int32_t vector, int16_t coarse, int16_t margin, int32_t first, int32_t last) {
-    const int32_t lowest = 16 * coarse - margin + first;
-    const int32_t highest = 16 * coarse + margin - last;
-    return static_cast<int16_t>(8 * vector < lowest ? lowest : std::min(8 * vector, highest));
+/// The fine vector stays where the window around the coarse one reaches.
+std::int16_t Fine(std::int32_t vector, std::int16_t coarse, std::int16_t margin, std::int32_t first,
+                  std::int32_t last) {
+    const std::int32_t lowest = 16 * coarse - margin + first;
+    const std::int32_t highest = 16 * coarse + margin - last;
+    return static_cast<std::int16_t>(8 * vector < lowest ? lowest : std::min(8 * vector, highest));
 }
 
-bool IsNear(int32_t a, int32_t b) { return std::abs(a - b) <= 1; }
+bool IsNear(std::int32_t a, std::int32_t b) { return std::abs(a - b) <= 1; }
 
 } // namespace
 
@@ -70,28 +71,28 @@ void load_parameters(_globalMotionDetector_t& detector, const GlobalMotionSummar
     detector.sumMvY = SignExtend(summary.sumY, 0, 20);
     detector.mvCount = summary.count & 0x3FFF;
     for (int i = 0; i < 8; ++i) {
-        const uint32_t word = summary.candidate[i];
-        detector.cand[i] = {static_cast<int16_t>(SignExtend(word, 0, 7)),
-                            static_cast<int16_t>(SignExtend(word, 8, 6)), word >> 16 & 0x3FFF};
+        const std::uint32_t word = summary.candidate[i];
+        detector.cand[i] = {static_cast<std::int16_t>(SignExtend(word, 0, 7)),
+                            static_cast<std::int16_t>(SignExtend(word, 8, 6)), word >> 16 & 0x3FFF};
     }
 }
 
 void get_global_mv_params(_globalMotionDetector_t& detector) {
-    int32_t x = detector.cand[0].mvX, y = detector.cand[0].mvY;
-    uint32_t support = detector.cand[0].count;
+    std::int32_t x = detector.cand[0].mvX, y = detector.cand[0].mvY;
+    std::uint32_t support = detector.cand[0].count;
     for (int i = 1; i < 5; ++i)
         if (IsNear(x, detector.cand[i].mvX) && IsNear(y, detector.cand[i].mvY))
             support += detector.cand[i].count;
 
     // Blocks that have moved in from outside the picture can't follow the vector.
-    const int32_t rows = detector.picHeight >> 5, columns = detector.picWidth >> 5;
-    const int32_t blocks = rows * columns;
-    const int32_t meanX = blocks ? detector.sumMvX / blocks : 0;
-    const int32_t meanY = blocks ? detector.sumMvY / blocks : 0;
-    const int32_t followers =
+    const std::int32_t rows = detector.picHeight >> 5, columns = detector.picWidth >> 5;
+    const std::int32_t blocks = rows * columns;
+    const std::int32_t meanX = blocks ? detector.sumMvX / blocks : 0;
+    const std::int32_t meanY = blocks ? detector.sumMvY / blocks : 0;
+    const std::int32_t followers =
         blocks - rows * (std::abs(meanX) >> 2) - columns * (std::abs(meanY) >> 2);
     const double share = IsNear(x, meanX) && IsNear(y, meanY) ? 0.35 : 0.5;
-    if (support < static_cast<uint32_t>(std::max(followers * share, 0.0))) x = y = 0;
+    if (support < static_cast<std::uint32_t>(std::max(followers * share, 0.0))) x = y = 0;
 
     const Range vertical = Vertical(detector.searchRangeMode);
     const Range horizontal = Horizontal(detector.searchRangeMode);

@@ -2,31 +2,31 @@
 
 #include <cstdint>
 
-// What the low-resolution search reports of one reference.
+/// What the low-resolution search reports of one reference.
 struct GlobalMotionSummary {
-    uint32_t sumX; // of all block vectors
-    uint32_t sumY;
-    uint32_t count;
-    uint32_t candidate[8]; // the commonest vectors, with their blocks
+    std::uint32_t sumX; ///< of all block vectors
+    std::uint32_t sumY;
+    std::uint32_t count;
+    std::uint32_t candidate[8]; ///< the commonest vectors, with their blocks
 };
 
-// Decides whether the picture moves as a whole, and where the search starts then.
+/// Decides whether the picture moves as a whole, and where the search starts then.
 struct _globalMotionDetector_t {
-    int32_t picWidth; // whole macroblocks
-    int32_t picHeight;
-    int32_t searchRangeMode;
-    int32_t sumMvX;
-    int32_t sumMvY;
-    uint32_t mvCount;
+    std::int32_t picWidth; ///< whole macroblocks
+    std::int32_t picHeight;
+    std::int32_t searchRangeMode;
+    std::int32_t sumMvX;
+    std::int32_t sumMvY;
+    std::uint32_t mvCount;
     struct {
-        int16_t mvX;
-        int16_t mvY;
-        uint32_t count;
+        std::int16_t mvX;
+        std::int16_t mvY;
+        std::uint32_t count;
     } cand[8];
-    int16_t gmvFineY; // what the encoder's units take
-    int16_t gmvFineX;
-    int16_t gmvCoarseY;
-    int16_t gmvCoarseX;
+    std::int16_t gmvFineY; ///< what the encoder's units take
+    std::int16_t gmvFineX;
+    std::int16_t gmvCoarseY;
+    std::int16_t gmvCoarseX;
 };
 static_assert(sizeof(_globalMotionDetector_t) == 96);
 

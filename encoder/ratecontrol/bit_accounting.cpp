@@ -1,14 +1,14 @@
 #include "encoder/ratecontrol/bit_accounting.h"
 
-#include <algorithm>
-
 #include "arch/saturate.h"
 #include "encoder/ratecontrol/qscale.h"
 
+#include <algorithm>
+
 namespace {
-constexpr double memory = 0.5; // what a complexity keeps from one frame to the next
-constexpr uint32_t highestPressure = 7;
-constexpr uint32_t warningFrames = 3; // at the highest QP or with a full buffer
+constexpr double memory = 0.5; ///< what a complexity keeps from one frame to the next
+constexpr std::uint32_t highestPressure = 7;
+constexpr std::uint32_t warningFrames = 3; ///< at the highest QP or with a full buffer
 } // namespace
 
 BitAccounting::BitAccounting(const SessionSettings& session, PassState& pass, bool finalPass,
@@ -18,7 +18,7 @@ BitAccounting::BitAccounting(const SessionSettings& session, PassState& pass, bo
       bitsPerFrame(p.bitrate / framesPerSecond), shownAt(p.Seconds(s, frame.displayOrder)) {}
 
 void BitAccounting::Book() {
-    uint32_t bits = 0;
+    std::uint32_t bits = 0;
     if (!s.dataRateLimitMode || KeepDataRateLimits()) {
         bits = CountBits();
         p.totalBits += bits;
@@ -31,7 +31,7 @@ void BitAccounting::Book() {
 
     if (isFinalPass || !window) return;
     const bool estimated = s.useCAVLCBits;
-    const uint32_t cavlc = frame.statistics.bitsFromCAVLC;
+    const std::uint32_t cavlc = frame.statistics.bitsFromCAVLC;
     window->setSliceWindowRCStats({.displayOrder = frame.displayOrder,
                                    .sliceType = frame.sliceType,
                                    .bits = {bits, estimated ? bits : 0, estimated ? cavlc : bits},
@@ -41,10 +41,10 @@ void BitAccounting::Book() {
 
 // --- data-rate limits ---
 
-// False when the frame has to be dropped.
+/// False when the frame has to be dropped.
 bool BitAccounting::KeepDataRateLimits() {
-    const uint32_t bits = s.useCAVLCBits ? Estimate(frame.statistics.bitsFromCAVLC)
-                                         : frame.statistics.bitsFromTranscode;
+    const std::uint32_t bits = s.useCAVLCBits ? Estimate(frame.statistics.bitsFromCAVLC)
+                                              : frame.statistics.bitsFromTranscode;
     p.limits.updateDataRateLimitsBuffer(0, shownAt);
     const bool isFull = p.drlBuffer + bits - bitsPerFrame >= p.rateTolerance * p.bitrate;
     p.bufferFullCount = isFull ? std::min(p.bufferFullCount + 1, warningFrames) : 0;
@@ -62,8 +62,8 @@ bool BitAccounting::KeepDataRateLimits() {
     return true;
 }
 
-bool BitAccounting::MustDrop(uint32_t bits) const {
-    constexpr uint32_t maxConsecutiveDrops = 5;
+bool BitAccounting::MustDrop(std::uint32_t bits) const {
+    constexpr std::uint32_t maxConsecutiveDrops = 5;
     if (!s.useFrameDrop || isIntra || frame.encodeOrder == 0 ||
         p.consecutiveDrops >= maxConsecutiveDrops)
         return false;
@@ -84,9 +84,9 @@ void BitAccounting::Drop() {
     p.prevFrameQp = p.prevFrameQp2;
 }
 
-// The pressure rises at once and falls by one level for each quiet second.
+/// The pressure rises at once and falls by one level for each quiet second.
 void BitAccounting::FollowPressure(bool isHigh) {
-    const uint32_t second = std::max(arch::saturate<uint32_t>(framesPerSecond), 30u);
+    const std::uint32_t second = std::max(arch::saturate<std::uint32_t>(framesPerSecond), 30u);
     if (isHigh) {
         p.pressureLevel = std::min(p.pressureLevel + 1, highestPressure);
         p.quietCountdown = 3 * second;
@@ -111,13 +111,13 @@ void FollowDataRateLimits(const SessionSettings& s, PassState& p) {
     for (DataRateLimits::Limit& limit : p.limits) {
         if (!limit.IsSet()) continue;
         const double granted = limit.bits / static_cast<double>(limit.seconds);
-        if (granted < p.bitrate) p.bitrate = arch::saturate<uint32_t>(granted);
+        if (granted < p.bitrate) p.bitrate = arch::saturate<std::uint32_t>(granted);
         const double own =
             limit.bits / (p.bitrate + 1e-8) * 0.1 * std::min(1 + limit.seconds / 100, 1.1f);
         tolerance = tolerance > 0 ? std::min(tolerance, own) : own;
 
         // A limit shorter than a group of frames would starve the group's first one.
-        uint32_t group = 0;
+        std::uint32_t group = 0;
         if (s.allowFrameReordering && s.bFrames)
             group = std::max(2u, s.bFrames + 1);
         else if (s.baseFrameRate && s.frameRate > s.baseFrameRate)
@@ -132,13 +132,13 @@ void FollowDataRateLimits(const SessionSettings& s, PassState& p) {
 
 // --- bits and complexity ---
 
-uint32_t BitAccounting::Estimate(uint32_t bitsFromCAVLC) const {
-    return arch::saturate<uint32_t>(p.bitsRatio * bitsFromCAVLC + 0.5);
+std::uint32_t BitAccounting::Estimate(std::uint32_t bitsFromCAVLC) const {
+    return arch::saturate<std::uint32_t>(p.bitsRatio * bitsFromCAVLC + 0.5);
 }
 
-// A frame that the look-ahead found hard got a lower QP for it: what that cost is lent, and repaid
-// from easier frames.
-uint32_t BitAccounting::CountBits() {
+/// A frame that the look-ahead found hard got a lower QP for it: what that cost is lent, and repaid
+/// from easier frames.
+std::uint32_t BitAccounting::CountBits() {
     const sCRCStatPerFrame& statistics = frame.statistics;
     const bool isLent = isFinalPass && window && window->Harder();
     if (statistics.statisticsMode != STATISTICS_ESTIMATE_CAVLC &&
@@ -159,8 +159,8 @@ uint32_t BitAccounting::CountBits() {
             p.bitsRatio = 0.5 * settled.counted / settled.cavlc + 0.5 * p.bitsRatio;
         }
     }
-    const uint32_t own = Estimate(statistics.bitsFromCAVLC);
-    const uint32_t bits = isLent ? Estimate(window->Found().cavlc) : own;
+    const std::uint32_t own = Estimate(statistics.bitsFromCAVLC);
+    const std::uint32_t bits = isLent ? Estimate(window->Found().cavlc) : own;
     if (isLent && own > window->Found().estimated)
         p.borrowedBits += own - window->Found().estimated;
     PassState::History& history = p.history[frame.encodeOrder % 8];
@@ -182,7 +182,7 @@ float BitAccounting::calculateComplexity() {
     return static_cast<float>(p.smoothComplexity.Value());
 }
 
-void BitAccounting::BookComplexity(uint32_t bits) {
+void BitAccounting::BookComplexity(std::uint32_t bits) {
     p.rceq = p.complexity = calculateComplexity();
     ++p.framesAccumulated;
     if (p.complexity <= calmComplexity) return;

@@ -7,10 +7,10 @@ void FrameClock::Start(float expectedRate) {
     rate = expectedRate;
 }
 
-void FrameClock::Arrived(uint32_t frame, uint64_t pts, int32_t timescale) {
+void FrameClock::Arrived(std::uint32_t frame, std::uint64_t pts, std::int32_t timescale) {
     double step = 1 / static_cast<double>(rate);
     if (timescale > 0 && timescale == latest.timescale)
-        step = static_cast<double>(static_cast<int64_t>(pts - latest.pts)) / timescale;
+        step = static_cast<double>(static_cast<std::int64_t>(pts - latest.pts)) / timescale;
     else if (timescale > 0 && latest.timescale > 0)
         step = static_cast<double>(pts) / timescale -
                static_cast<double>(latest.pts) / latest.timescale;
@@ -20,7 +20,7 @@ void FrameClock::Arrived(uint32_t frame, uint64_t pts, int32_t timescale) {
     hasTimestamps = timescale > 0;
 }
 
-void FrameClock::Measure(uint32_t frame, int32_t timescale) {
+void FrameClock::Measure(std::uint32_t frame, std::int32_t timescale) {
     if (timescale <= 0 || frame == 0) {
         duration = averageDuration = static_cast<float>(timescale) / rate;
         return;
@@ -34,7 +34,7 @@ void FrameClock::Measure(uint32_t frame, int32_t timescale) {
     const float unit = static_cast<float>(current.timescale) / previous.timescale;
     const double ticks =
         current.timescale == previous.timescale
-            ? static_cast<double>(static_cast<int64_t>(current.pts - previous.pts))
+            ? static_cast<double>(static_cast<std::int64_t>(current.pts - previous.pts))
             : static_cast<double>(current.pts) -
                   static_cast<double>(current.timescale) * previous.pts / previous.timescale;
     averageDuration *= unit;
@@ -49,5 +49,5 @@ void FrameClock::Measure(uint32_t frame, int32_t timescale) {
 }
 
 void FrameClock::TruncateRate() {
-    if (rate >= 1) rate = static_cast<float>(arch::saturate<int32_t>(rate));
+    if (rate >= 1) rate = static_cast<float>(arch::saturate<std::int32_t>(rate));
 }

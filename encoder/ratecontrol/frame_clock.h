@@ -2,36 +2,36 @@
 
 #include <cstdint>
 
-// The time and the frame rate of a stream, from the time stamps of its frames.
-//
-// Time stamps come from outside: they repeat, jump back or change their unit. Time then stands
-// still for that frame and goes on with the next, and the measured rate stays what it was.
+/// The time and the frame rate of a stream, from the time stamps of its frames.
+///
+/// Time stamps come from outside: they repeat, jump back or change their unit. Time then stands
+/// still for that frame and goes on with the next, and the measured rate stays what it was.
 class FrameClock {
   public:
     void Start(float expectedRate);
 
-    // A frame has come in: they come in display order and count from 0.
-    void Arrived(uint32_t frame, uint64_t pts, int32_t timescale);
+    /// A frame has come in: they come in display order and count from 0.
+    void Arrived(std::uint32_t frame, std::uint64_t pts, std::int32_t timescale);
 
-    // Renews rate and durations from the distance of a frame to the one before it.
-    void Measure(uint32_t frame, int32_t timescale);
+    /// Renews rate and durations from the distance of a frame to the one before it.
+    void Measure(std::uint32_t frame, std::int32_t timescale);
 
     void TruncateRate();
 
     bool HasTimestamps() const { return hasTimestamps; }
-    double Seconds(uint32_t frame) const { return slots[frame % slotCount].seconds; }
+    double Seconds(std::uint32_t frame) const { return slots[frame % slotCount].seconds; }
 
     float Rate() const { return rate; }                       // frames per second, smoothed
     float Duration() const { return duration; }               // of the last frame, in ticks
     float AverageDuration() const { return averageDuration; } // smoothed, in ticks
 
   private:
-    static constexpr uint32_t slotCount =
+    static constexpr std::uint32_t slotCount =
         8; // more than there are frames between arrival and coding
 
     struct Slot {
-        uint64_t pts;
-        int32_t timescale;
+        std::uint64_t pts;
+        std::int32_t timescale;
         double seconds;
     };
 

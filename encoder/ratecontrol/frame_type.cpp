@@ -1,25 +1,25 @@
 #include "encoder/ratecontrol/frame_type.h"
 
+#include "arch/round_up.h"
+#include "arch/saturate.h"
+
 #include <algorithm>
 #include <cmath>
 #include <iterator>
 
-#include "arch/round_up.h"
-#include "arch/saturate.h"
-
 namespace {
 
-constexpr uint32_t never = 0xFFFFFFFF; // an IDR period
-constexpr uint32_t halfGroup = 4;
+constexpr std::uint32_t never = 0xFFFFFFFF; ///< an IDR period
+constexpr std::uint32_t halfGroup = 4;
 
-// Layer by place in a group of eight, for streams of so many layers above the base.
-constexpr uint16_t layers[][2 * halfGroup] = {{0, 0, 0, 0, 0, 0, 0, 0},
-                                              {0, 1, 0, 1, 0, 1, 0, 1},
-                                              {0, 2, 1, 2, 0, 2, 1, 2},
-                                              {0, 3, 2, 3, 1, 3, 2, 3}};
-constexpr uint32_t mostLayers = std::size(layers) - 1;
+/// Layer by place in a group of eight, for streams of so many layers above the base.
+constexpr std::uint16_t layers[][2 * halfGroup] = {{0, 0, 0, 0, 0, 0, 0, 0},
+                                                   {0, 1, 0, 1, 0, 1, 0, 1},
+                                                   {0, 2, 1, 2, 0, 2, 1, 2},
+                                                   {0, 3, 2, 3, 1, 3, 2, 3}};
+constexpr std::uint32_t mostLayers = std::size(layers) - 1;
 
-bool IsKnown(uint32_t rate) { return rate != 0 && rate != NOT_GIVEN; }
+bool IsKnown(std::uint32_t rate) { return rate != 0 && rate != NOT_GIVEN; }
 
 } // namespace
 
@@ -27,7 +27,7 @@ MirelStatus CFrameType::init(const sCFrameTypeInitParams& newParams) {
     if (newParams.temporalLayerCount > mostLayers) return MIREL_STATUS_INVALID_PARAMETERS;
     *this = CFrameType();
     params = newParams;
-    for (uint32_t index : {1u, 0u}) {
+    for (std::uint32_t index : {1u, 0u}) {
         SelectPass(index);
         Start({});
     }
@@ -44,7 +44,7 @@ void CFrameType::StartAnew() {
 
 void CFrameType::UpdateFpsAndDuration(float, float duration) { averageDuration = duration; }
 
-FrameTypeDecision CFrameType::FrameType(RCFrameInfo* info, uint32_t& lowDelay) {
+FrameTypeDecision CFrameType::FrameType(RCFrameInfo* info, std::uint32_t& lowDelay) {
     lowDelay = params.lowDelay;
     if (!info) return {FRAME_TYPE_NONE, 0, 0, false};
     Pass& p = passes[pass];
@@ -81,7 +81,7 @@ void CFrameType::Start(const RCFrameInfo& info) {
                     .transitionToPOnly = transition};
 }
 
-// Time stamps may change their unit or jump back: key frames are then counted on from here.
+/// Time stamps may change their unit or jump back: key frames are then counted on from here.
 void CFrameType::FollowClock(const RCFrameInfo& info) {
     Pass& p = passes[pass];
     const double unit = p.timescale > 0 && info.timescale > 0
@@ -101,7 +101,7 @@ double CFrameType::FrameDuration(const RCFrameInfo& info) const {
                                      : averageDuration;
 }
 
-// B frames need a P frame behind them: it takes the place before a key frame.
+/// B frames need a P frame behind them: it takes the place before a key frame.
 bool CFrameType::HasClosingFrame() const {
     const HierarchicalMode mode = passes[pass].hierMode;
     return mode != HIERARCHY_NONE && mode != HIERARCHY_LAYERS_P;
@@ -109,14 +109,14 @@ bool CFrameType::HasClosingFrame() const {
 
 // --- key frames ---
 
-// The frame's own request or one that was put off; that for an IDR frame wins.
-uint32_t CFrameType::KeyRequest(const RCFrameInfo& info) const {
-    const uint32_t putOff = passes[pass].keyRequest;
+/// The frame's own request or one that was put off; that for an IDR frame wins.
+std::uint32_t CFrameType::KeyRequest(const RCFrameInfo& info) const {
+    const std::uint32_t putOff = passes[pass].keyRequest;
     return putOff == KEY_REQUEST_IDR || info.keyRequest == 0 ? putOff : info.keyRequest;
 }
 
 bool CFrameType::IsKeyFrameDue(const KeyGrid& grid, const RCFrameInfo& info) const {
-    const uint64_t closing = HasClosingFrame() && params.allIntraAreIdr;
+    const std::uint64_t closing = HasClosingFrame() && params.allIntraAreIdr;
     const bool isCounted = params.idrPeriod != 0 && params.idrPeriod != never;
     if (isCounted && info.frameNumber - grid.frame + closing >= params.idrPeriod) return true;
     if (params.keyInterval == 0 || !IsTimed(info)) return false;
@@ -132,7 +132,7 @@ bool CFrameType::IsKeyFrameDue(const KeyGrid& grid, const RCFrameInfo& info) con
 }
 
 void CFrameType::MoveGrid(KeyGrid& grid, const RCFrameInfo& info, bool restarts) const {
-    const uint64_t frames = info.frameNumber - grid.frame;
+    const std::uint64_t frames = info.frameNumber - grid.frame;
     const bool isCounted = params.idrPeriod != 0 && params.idrPeriod != never;
     if (!restarts && isCounted && frames >= params.idrPeriod)
         grid.frame += frames / params.idrPeriod * params.idrPeriod;
@@ -149,9 +149,9 @@ void CFrameType::MoveGrid(KeyGrid& grid, const RCFrameInfo& info, bool restarts)
 
 // --- plain runs ---
 
-uint32_t CFrameType::PlainType(const RCFrameInfo& info) {
+std::uint32_t CFrameType::PlainType(const RCFrameInfo& info) {
     Pass& p = passes[pass];
-    const uint32_t request = KeyRequest(info);
+    const std::uint32_t request = KeyRequest(info);
     if (request != 0 || IsKeyFrameDue(p.intra, info)) {
         const bool isIdr = request == KEY_REQUEST_IDR || IsKeyFrameDue(p.idr, info);
         p.bCountdown = params.bFrames;
@@ -181,25 +181,25 @@ uint32_t CFrameType::PlainType(const RCFrameInfo& info) {
 
 // --- groups ---
 
-uint32_t CFrameType::GroupSize() const {
+std::uint32_t CFrameType::GroupSize() const {
     return passes[pass].hierMode == HIERARCHY_LAYERS_P ? 1u << params.temporalLayerCount
                                                        : 2 * halfGroup;
 }
 
 FrameTypeDecision CFrameType::GroupType(const RCFrameInfo& info) {
     Pass& p = passes[pass];
-    uint32_t framesPassed = 1;
+    std::uint32_t framesPassed = 1;
     const double duration = averageDuration > 0 ? averageDuration : FrameDuration(info);
     if (IsTimed(info) && IsKnown(params.frameRate) && duration > 0)
         framesPassed =
-            std::max(arch::saturate<uint32_t>(
+            std::max(arch::saturate<std::uint32_t>(
                          (static_cast<double>(info.pts) - p.previousPts) / duration + 0.5),
                      1u);
     p.previousPts = static_cast<double>(info.pts);
     // A decoder sees the low bits only: it loses count when half their range is missing.
     p.sinceIdr += std::clamp(framesPassed, 1u, std::max(params.maxPicOrderCntLsb / 4, 1u));
 
-    const uint32_t request = KeyRequest(info);
+    const std::uint32_t request = KeyRequest(info);
     const bool isKey = request != 0 || IsKeyFrameDue(p.intra, info);
     const FrameTypeDecision decision =
         isKey ? KeyFrameOfGroup(info, request, framesPassed) : FrameOfGroup(info, framesPassed);
@@ -207,8 +207,8 @@ FrameTypeDecision CFrameType::GroupType(const RCFrameInfo& info) {
     return decision;
 }
 
-FrameTypeDecision CFrameType::KeyFrameOfGroup(const RCFrameInfo& info, uint32_t request,
-                                              uint32_t framesPassed) {
+FrameTypeDecision CFrameType::KeyFrameOfGroup(const RCFrameInfo& info, std::uint32_t request,
+                                              std::uint32_t framesPassed) {
     Pass& p = passes[pass];
     const bool isIdr = request == KEY_REQUEST_IDR || params.allIntraAreIdr;
     // A request can't wait, except where it would cut off B frames that wait themselves.
@@ -234,17 +234,17 @@ FrameTypeDecision CFrameType::KeyFrameOfGroup(const RCFrameInfo& info, uint32_t 
     return {isIdr ? FRAME_TYPE_IDR : FRAME_TYPE_I, 0, 0, false};
 }
 
-FrameTypeDecision CFrameType::FrameOfGroup(const RCFrameInfo& info, uint32_t framesPassed) {
+FrameTypeDecision CFrameType::FrameOfGroup(const RCFrameInfo& info, std::uint32_t framesPassed) {
     Pass& p = passes[pass];
-    const uint32_t count = params.temporalLayerCount;
+    const std::uint32_t count = params.temporalLayerCount;
     p.position += framesPassed;
 
     // Where frames are missing, the next half group starts early.
-    const uint32_t missingHalves = framesPassed / halfGroup;
+    const std::uint32_t missingHalves = framesPassed / halfGroup;
     if (missingHalves != 0) p.position = arch::round_up(p.position, halfGroup);
     if (missingHalves > 2) return {FRAME_TYPE_P, 0, 0, false};
 
-    const uint32_t place = p.position % GroupSize();
+    const std::uint32_t place = p.position % GroupSize();
     if (IsKnown(params.frameRate))
         return {TypeAt(place), layers[count][place], layers[mostLayers][place], false};
 
@@ -256,12 +256,13 @@ FrameTypeDecision CFrameType::FrameOfGroup(const RCFrameInfo& info, uint32_t fra
         p.position = 0;
         return {FRAME_TYPE_P, 0, 0, false};
     }
-    const uint32_t level = place % 2 ? 3 : place % halfGroup ? 2 : 1;
-    const uint32_t layer = level == 1 ? count != 0 : std::min(count, level);
-    return {TypeAt(place), static_cast<uint16_t>(layer), static_cast<uint16_t>(level), false};
+    const std::uint32_t level = place % 2 ? 3 : place % halfGroup ? 2 : 1;
+    const std::uint32_t layer = level == 1 ? count != 0 : std::min(count, level);
+    return {TypeAt(place), static_cast<std::uint16_t>(layer), static_cast<std::uint16_t>(level),
+            false};
 }
 
-uint32_t CFrameType::TypeAt(uint32_t place) const {
+std::uint32_t CFrameType::TypeAt(std::uint32_t place) const {
     const Pass& p = passes[pass];
     if (place % halfGroup == 0) return FRAME_TYPE_P;
     if (place % 2 != 0) return p.hierMode == HIERARCHY_LAYERS_P ? FRAME_TYPE_P : FRAME_TYPE_B;

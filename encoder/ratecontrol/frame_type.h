@@ -1,65 +1,66 @@
 #pragma once
 
-#include <cstdint>
-
 #include "encoder/records/rate_control.h"
 #include "encoder/records/status.h"
 
-constexpr uint32_t FRAME_TYPE_NONE = 13;
+#include <cstdint>
+
+constexpr std::uint32_t FRAME_TYPE_NONE = 13;
 
 struct FrameTypeDecision {
-    uint32_t type; // FrameType, or FRAME_TYPE_NONE without a frame
-    uint16_t temporalId;
-    uint16_t virtualTemporalId; // the same for a group of eight, however many layers there are
-    bool reference;             // breaks the pattern: refers to one picture only
+    std::uint32_t type; ///< FrameType, or FRAME_TYPE_NONE without a frame
+    std::uint16_t temporalId;
+    std::uint16_t
+        virtualTemporalId; ///< the same for a group of eight, however many layers there are
+    bool reference;        ///< breaks the pattern: refers to one picture only
 };
 
-// Decides the type of every frame, in display order: key frames at fixed distances in time or in
-// frames, between them P and B frames, in plain runs or in groups with temporal layers.
+/// Decides the type of every frame, in display order: key frames at fixed distances in time or in
+/// frames, between them P and B frames, in plain runs or in groups with temporal layers.
 class CFrameType {
   public:
-    // Refuses more than three layers above the base.
+    /// Refuses more than three layers above the base.
     MirelStatus init(const sCFrameTypeInitParams& params);
 
-    // Frames that others would refer to are lost: the next one is an IDR frame.
+    /// Frames that others would refer to are lost: the next one is an IDR frame.
     void StartAnew();
 
-    // The average distance of frames in ticks, measured from time stamps.
+    /// The average distance of frames in ticks, measured from time stamps.
     void UpdateFpsAndDuration(float fps, float duration);
-    // Two passes over the same frames decide separately.
-    void SelectPass(uint32_t index) { pass = index & 1; }
-    // From the next key frame on groups have no B frames.
+    /// Two passes over the same frames decide separately.
+    void SelectPass(std::uint32_t index) { pass = index & 1; }
+    /// From the next key frame on groups have no B frames.
     void SetTransitionToPOnly(bool transition) { passes[pass].transitionToPOnly = transition; }
 
-    // In a hierarchy, writes into the record how many frames have passed since the last IDR frame:
-    // the picture order count.
-    FrameTypeDecision FrameType(RCFrameInfo* info, uint32_t& lowDelay);
+    /// In a hierarchy, writes into the record how many frames have passed since the last IDR frame:
+    /// the picture order count.
+    FrameTypeDecision FrameType(RCFrameInfo* info, std::uint32_t& lowDelay);
 
   private:
-    // Where key frames of one kind are counted from. Moved on by whole intervals: a late key frame
-    // doesn't delay the next.
+    /// Where key frames of one kind are counted from. Moved on by whole intervals: a late key frame
+    /// doesn't delay the next.
     struct KeyGrid {
-        uint64_t frame;
+        std::uint64_t frame;
         double pts;
     };
 
     struct Pass {
         HierarchicalMode hierMode;
-        uint32_t temporalLayerMode;
-        int32_t timescale;
+        std::uint32_t temporalLayerMode;
+        std::int32_t timescale;
         KeyGrid intra;
         KeyGrid idr;
-        uint32_t keyRequest; // put off until the next frame
+        std::uint32_t keyRequest; ///< put off until the next frame
         bool followsKeyFrame;
 
-        uint32_t bCountdown;
+        std::uint32_t bCountdown;
         bool inBRun;
 
-        uint32_t sinceIdr; // frames since the last IDR frame, missing ones too
-        uint32_t position; // frames since the group's start
+        std::uint32_t sinceIdr; ///< frames since the last IDR frame, missing ones too
+        std::uint32_t position; ///< frames since the group's start
         double previousPts;
-        double basePts; // of the last base frame
-        bool isClosed;  // a P frame has ended the group, a key frame follows
+        double basePts; ///< of the last base frame
+        bool isClosed;  ///< a P frame has ended the group, a key frame follows
         bool transitionToPOnly;
     };
 
@@ -69,20 +70,20 @@ class CFrameType {
     double FrameDuration(const RCFrameInfo& info) const;
     bool HasClosingFrame() const;
 
-    uint32_t KeyRequest(const RCFrameInfo& info) const;
+    std::uint32_t KeyRequest(const RCFrameInfo& info) const;
     bool IsKeyFrameDue(const KeyGrid& grid, const RCFrameInfo& info) const;
     void MoveGrid(KeyGrid& grid, const RCFrameInfo& info, bool restarts) const;
 
-    uint32_t PlainType(const RCFrameInfo& info);
+    std::uint32_t PlainType(const RCFrameInfo& info);
     FrameTypeDecision GroupType(const RCFrameInfo& info);
-    FrameTypeDecision KeyFrameOfGroup(const RCFrameInfo& info, uint32_t request,
-                                      uint32_t framesPassed);
-    FrameTypeDecision FrameOfGroup(const RCFrameInfo& info, uint32_t framesPassed);
-    uint32_t TypeAt(uint32_t place) const;
-    uint32_t GroupSize() const;
+    FrameTypeDecision KeyFrameOfGroup(const RCFrameInfo& info, std::uint32_t request,
+                                      std::uint32_t framesPassed);
+    FrameTypeDecision FrameOfGroup(const RCFrameInfo& info, std::uint32_t framesPassed);
+    std::uint32_t TypeAt(std::uint32_t place) const;
+    std::uint32_t GroupSize() const;
 
     sCFrameTypeInitParams params = {};
     double averageDuration = 0;
     Pass passes[2] = {};
-    uint32_t pass = 0;
+    std::uint32_t pass = 0;
 };

@@ -1,13 +1,13 @@
 #include "encoder/ratecontrol/lookahead_window.h"
 
 namespace {
-constexpr uint32_t framesBeforeHarder = 9; // the smoothed activity means little before
-constexpr uint32_t framesUntilEasier = 6;  // after a harder frame
-// The activity of such frames over the smoothed one, as tuned.
+constexpr std::uint32_t framesBeforeHarder = 9; ///< the smoothed activity means little before
+constexpr std::uint32_t framesUntilEasier = 6;  ///< after a harder frame
+/// The activity of such frames over the smoothed one, as tuned.
 constexpr float harderRatio = 1.18f, muchHarderRatio = 1.35f, easierRatio = 0.9f;
 } // namespace
 
-void LookaheadWindow::Start(uint32_t depth) {
+void LookaheadWindow::Start(std::uint32_t depth) {
     *this = LookaheadWindow();
     reading += depth;
     for (Entry& entry : entries)
@@ -29,7 +29,7 @@ void LookaheadWindow::setSliceWindowRCStats(const Frame& frame, const Bits* sett
     ++writing;
 }
 
-bool LookaheadWindow::getSliceWindowRCStats(uint32_t displayOrder, SliceType sliceType,
+bool LookaheadWindow::getSliceWindowRCStats(std::uint32_t displayOrder, SliceType sliceType,
                                             bool mayBorrow) {
     if (!Locate(displayOrder)) return false;
     if (sliceType == SLICE_TYPE_I) {
@@ -38,7 +38,7 @@ bool LookaheadWindow::getSliceWindowRCStats(uint32_t displayOrder, SliceType sli
     }
 
     bool intraAhead = false;
-    for (uint32_t ahead = found + 1; ahead < reading; ++ahead)
+    for (std::uint32_t ahead = found + 1; ahead < reading; ++ahead)
         intraAhead |= At(ahead).frame.sliceType == SLICE_TYPE_I;
 
     const Entry& entry = At(found);
@@ -56,8 +56,8 @@ bool LookaheadWindow::getSliceWindowRCStats(uint32_t displayOrder, SliceType sli
     return true;
 }
 
-bool LookaheadWindow::Locate(uint32_t displayOrder) {
-    for (uint32_t back = 1; back <= size; ++back) {
+bool LookaheadWindow::Locate(std::uint32_t displayOrder) {
+    for (std::uint32_t back = 1; back <= size; ++back) {
         if (At(reading - back).frame.displayOrder != displayOrder) continue;
         found = reading - back;
         return true;

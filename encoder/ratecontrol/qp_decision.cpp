@@ -1,51 +1,51 @@
 #include "encoder/ratecontrol/qp_decision.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "arch/saturate.h"
 #include "encoder/print.h"
 #include "encoder/ratecontrol/bit_accounting.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace {
 
-// QPs of 8-bit pictures. Deeper ones add their offset, except to the two lowest.
-constexpr int32_t highestQp = 51; // that the codecs have
-// As tuned: nobody sees what lower ones would add.
-constexpr int32_t lowestQp = 12;
-constexpr int32_t lowestQpAllIntra = 4; // each frame may be the one that is kept
-constexpr int32_t lowestQpOfCalmScene = 20;
-constexpr int32_t idleQp = 22;
+/// QPs of 8-bit pictures. Deeper ones add their offset, except to the two lowest.
+constexpr std::int32_t highestQp = 51; ///< that the codecs have
+/// As tuned: nobody sees what lower ones would add.
+constexpr std::int32_t lowestQp = 12;
+constexpr std::int32_t lowestQpAllIntra = 4; ///< each frame may be the one that is kept
+constexpr std::int32_t lowestQpOfCalmScene = 20;
+constexpr std::int32_t idleQp = 22;
 
-constexpr double oneQp = 1.122462; // ratio of neighbouring quantiser steps
+constexpr double oneQp = 1.122462; ///< ratio of neighbouring quantiser steps
 constexpr double intraToInter = 1.5;
-constexpr int32_t intraQpOffset = 3; // the same ratio in QPs
+constexpr std::int32_t intraQpOffset = 3; ///< the same ratio in QPs
 
-constexpr int32_t slewLimit = 3; // from frame to frame; a larger step shows
-constexpr int32_t slewLimitAfterChange = 5;
-constexpr int64_t rampFrames = 10;           // over which a new bitrate is reached
-constexpr int32_t framesBeforeLookahead = 8; // by then it has a mean to compare with
-constexpr double idleSeconds = 2;            // from the start on, held frames count like others
+constexpr std::int32_t slewLimit = 3; ///< from frame to frame; a larger step shows
+constexpr std::int32_t slewLimitAfterChange = 5;
+constexpr std::int64_t rampFrames = 10;           ///< over which a new bitrate is reached
+constexpr std::int32_t framesBeforeLookahead = 8; ///< by then it has a mean to compare with
+constexpr double idleSeconds = 2; ///< from the start on, held frames count like others
 
-// 0 to 4: how many of the falling thresholds are above the value.
-int32_t Grade(int32_t value, std::initializer_list<int32_t> thresholds) {
-    return static_cast<int32_t>(
-        std::ranges::count_if(thresholds, [=](int32_t threshold) { return value < threshold; }));
+/// 0 to 4: how many of the falling thresholds are above the value.
+std::int32_t Grade(std::int32_t value, std::initializer_list<std::int32_t> thresholds) {
+    return static_cast<std::int32_t>(std::ranges::count_if(
+        thresholds, [=](std::int32_t threshold) { return value < threshold; }));
 }
 
-// QP offset of a droppable frame by its distance from the last one that is not.
-int32_t DistanceOffset(int64_t distance, int32_t dropsPerBase) {
-    constexpr int32_t ofSeven[] = {1, 1, 0, 0, 0, -1, -1};
-    constexpr int32_t ofThree[] = {1, 0, -1};
-    if (dropsPerBase == 7) return ofSeven[std::min<int64_t>(distance, 7) - 1];
-    if (dropsPerBase == 3) return ofThree[std::min<int64_t>(distance, 3) - 1];
+/// QP offset of a droppable frame by its distance from the last one that is not.
+std::int32_t DistanceOffset(std::int64_t distance, std::int32_t dropsPerBase) {
+    constexpr std::int32_t ofSeven[] = {1, 1, 0, 0, 0, -1, -1};
+    constexpr std::int32_t ofThree[] = {1, 0, -1};
+    if (dropsPerBase == 7) return ofSeven[std::min<std::int64_t>(distance, 7) - 1];
+    if (dropsPerBase == 3) return ofThree[std::min<std::int64_t>(distance, 3) - 1];
     return 0;
 }
 
-// A raise has to shrink where the QP is high already, as each step costs more there. As tuned.
-int32_t ShrinkNearHighest(int32_t qp, int32_t raise) {
+/// A raise has to shrink where the QP is high already, as each step costs more there. As tuned.
+std::int32_t ShrinkNearHighest(std::int32_t qp, std::int32_t raise) {
     if (qp + raise < 40) return raise;
-    int32_t smaller = 3 * raise / 4;
+    std::int32_t smaller = 3 * raise / 4;
     if (qp + smaller >= 42) smaller = raise / 2;
     if (qp + smaller >= 44) smaller = raise / 4;
     return smaller;
@@ -56,27 +56,27 @@ int32_t ShrinkNearHighest(int32_t qp, int32_t raise) {
 QpDecision::QpDecision(const SessionSettings& session, PassState& pass, bool finalPass,
                        LookaheadWindow* window_, const QpRequest& request_)
     : s(session), p(pass), isFinalPass(finalPass), window(window_), request(request_),
-      qscale(session.qpOffset), encoded(static_cast<int32_t>(request.encodeOrder)),
-      displayed(static_cast<int32_t>(request.displayOrder)),
+      qscale(session.qpOffset), encoded(static_cast<std::int32_t>(request.encodeOrder)),
+      displayed(static_cast<std::int32_t>(request.displayOrder)),
       isIntra(request.sliceType == SLICE_TYPE_I), now(pass.Seconds(session, request.encodeOrder)),
       reference(!request.isNotB && request.sliceType == SLICE_TYPE_B
                     ? std::max(pass.lastQp, pass.qpBefore)
                     : pass.lastQp) {}
 
-uint32_t QpDecision::Choose() {
+std::uint32_t QpDecision::Choose() {
     const bool isFirst = displayed == 0;
     if (isFirst) p.secondsAtRateChange = now;
     CountStaticFrame(isFirst);
     TakeRequestedBitrate();
 
-    int32_t qp = p.initialQp;
+    std::int32_t qp = p.initialQp;
     if (isFirst)
         ReadWindow();
     else
         qp = LimitSlew(bitrateBefore ? QpAfterBitrateChange() : QpFromAccount());
     if (s.dataRateLimitMode) qp += DataRatePressure(qp);
 
-    int32_t lowest = s.IsAllIntra() ? lowestQpAllIntra : lowestQp;
+    std::int32_t lowest = s.IsAllIntra() ? lowestQpAllIntra : lowestQp;
     if (!isFirst) lowest = std::max(lowest, LowestUsefulQp());
     qp = std::max(std::min(qp, s.qpOffset + highestQp), lowest);
     p.qpBefore = p.lastQp;
@@ -93,7 +93,7 @@ uint32_t QpDecision::Choose() {
     p.lastQscale = qscale.OfQp(qp);
     p.prevFrameQp = p.curQp;
     p.curQp = qp;
-    return static_cast<uint32_t>(qp);
+    return static_cast<std::uint32_t>(qp);
 }
 
 void QpDecision::CountStaticFrame(bool isFirst) {
@@ -108,10 +108,10 @@ void QpDecision::CountStaticFrame(bool isFirst) {
 // --- the bitrate asked for ---
 
 void QpDecision::TakeRequestedBitrate() {
-    const uint32_t wanted = p.frame.requestedBitrate;
+    const std::uint32_t wanted = p.frame.requestedBitrate;
     if (wanted == 0 || wanted == p.askedBitrate || p.rampPending || p.ramping) return;
     if (request.bitrateChangeAtIntraOnly) {
-        const int64_t difference = static_cast<int64_t>(wanted) - p.askedBitrate;
+        const std::int64_t difference = static_cast<std::int64_t>(wanted) - p.askedBitrate;
         if (!isIntra || std::abs(difference) * 100 / wanted < 3) return;
     }
     if (request.rampBitrateChange)
@@ -120,27 +120,28 @@ void QpDecision::TakeRequestedBitrate() {
         ChangeBitrate(wanted);
 }
 
-void QpDecision::StartRamp(uint32_t wanted) {
-    const int64_t distance = static_cast<int64_t>(wanted) - p.askedBitrate;
-    const int64_t step = std::max<int64_t>((std::abs(distance) + rampFrames / 2) / rampFrames, 1);
+void QpDecision::StartRamp(std::uint32_t wanted) {
+    const std::int64_t distance = static_cast<std::int64_t>(wanted) - p.askedBitrate;
+    const std::int64_t step =
+        std::max<std::int64_t>((std::abs(distance) + rampFrames / 2) / rampFrames, 1);
     p.rampStep = distance < 0 ? -step : step;
     p.rampTarget = wanted;
     p.rampPending = true;
 }
 
-// The account goes on: what it grants for the time past follows the bitrate, so what was spent has
-// to follow too.
+/// The account goes on: what it grants for the time past follows the bitrate, so what was spent has
+/// to follow too.
 void QpDecision::StepRamp() {
     if (!p.ramping) return;
-    const int64_t next = p.askedBitrate + p.rampStep;
+    const std::int64_t next = p.askedBitrate + p.rampStep;
     p.ramping = p.rampStep < 0 ? next > p.rampTarget : next < p.rampTarget;
     const double before = p.bitrate;
-    SetBitrate(p.ramping ? static_cast<uint32_t>(next) : p.rampTarget);
+    SetBitrate(p.ramping ? static_cast<std::uint32_t>(next) : p.rampTarget);
     p.totalBits += (p.bitrate - before) * SecondsSinceChange();
 }
 
-// The account starts anew: what the old bitrate granted says nothing about the new one.
-void QpDecision::ChangeBitrate(uint32_t wanted) {
+/// The account starts anew: what the old bitrate granted says nothing about the new one.
+void QpDecision::ChangeBitrate(std::uint32_t wanted) {
     bitrateBefore = p.bitrate;
     SetBitrate(wanted);
     p.overflow.sum = p.overflow.count;
@@ -148,20 +149,20 @@ void QpDecision::ChangeBitrate(uint32_t wanted) {
     p.totalBits = p.bitrate * SecondsSinceChange();
 }
 
-void QpDecision::SetBitrate(uint32_t wanted) {
+void QpDecision::SetBitrate(std::uint32_t wanted) {
     p.askedBitrate = p.bitrate = wanted;
     if (s.dataRateLimitMode) FollowDataRateLimits(s, p);
 }
 
-// One QP for each eighth that the bitrates differ, less one.
-int32_t QpDecision::QpAfterBitrateChange() {
+/// One QP for each eighth that the bitrates differ, less one.
+std::int32_t QpDecision::QpAfterBitrateChange() {
     p.staticFlag = request.staticAtBitrateChange;
     p.staticCount = p.staticFlag;
     p.staticFrames = 1;
 
-    uint64_t lower = std::min(bitrateBefore, p.bitrate);
-    const uint64_t higher = std::max(bitrateBefore, p.bitrate);
-    int32_t steps = 0;
+    std::uint64_t lower = std::min(bitrateBefore, p.bitrate);
+    const std::uint64_t higher = std::max(bitrateBefore, p.bitrate);
+    std::int32_t steps = 0;
     do {
         lower = (lower * 9 + 4) >> 3;
     } while (++steps < 64 && lower < higher);
@@ -170,7 +171,7 @@ int32_t QpDecision::QpAfterBitrateChange() {
 
 // --- the account of bits ---
 
-int32_t QpDecision::QpFromAccount() {
+std::int32_t QpDecision::QpFromAccount() {
     double overflow = UpdateOverflow();
     if (p.softBoundsMove) MoveSoftBounds(overflow);
     overflow = std::clamp(overflow, 0.5, 2.0);
@@ -180,7 +181,7 @@ int32_t QpDecision::QpFromAccount() {
         p.rampPending = false;
         p.ramping = true;
     }
-    int32_t qp = 0;
+    std::int32_t qp = 0;
     if (isIntra && !s.IsAllIntra()) {
         if (p.softBoundsMove) ForgiveStuckAccount(overflow);
         qp = IntraQp();
@@ -192,8 +193,8 @@ int32_t QpDecision::QpFromAccount() {
     return overflow < 1 && p.rampStep != 0 ? qp - 1 : qp;
 }
 
-// How many times the granted bits are being spent, smoothed. The account may be off by the more the
-// longer it runs.
+/// How many times the granted bits are being spent, smoothed. The account may be off by the more
+/// the longer it runs.
 double QpDecision::UpdateOverflow() {
     const double longer =
         s.IsTight() || s.dataRateLimitMode ? 1 : std::sqrt(std::max(SecondsSinceStart(), 1.0));
@@ -206,10 +207,11 @@ double QpDecision::UpdateOverflow() {
 }
 
 void QpDecision::MoveSoftBounds(double overflow) {
-    const int32_t lowest = s.qpOffset + lowestSoftQp;
-    const int32_t highest = s.qpOffset + highestSoftQp;
-    const int32_t spare = std::clamp(arch::saturate<int32_t>(overflow * 20 - 20), -8, 0);
-    const int32_t lack = std::clamp(arch::saturate<int32_t>((overflow - 1) * 20 - 12), 0, 8);
+    const std::int32_t lowest = s.qpOffset + lowestSoftQp;
+    const std::int32_t highest = s.qpOffset + highestSoftQp;
+    const std::int32_t spare = std::clamp(arch::saturate<std::int32_t>(overflow * 20 - 20), -8, 0);
+    const std::int32_t lack =
+        std::clamp(arch::saturate<std::int32_t>((overflow - 1) * 20 - 12), 0, 8);
     p.curMinQp = p.softMinQp + (p.softMinQp - lowest) * spare / 8;
     p.curMaxQp = p.softMaxQp + (((highest - p.softMaxQp) * lack + 4) >> 3);
     p.curMaxQp = p.savedMaxQp = std::clamp(p.curMaxQp, lowest, highest);
@@ -224,15 +226,15 @@ void QpDecision::RepayBorrowedBits(double overflow) {
     encoderDebug(
         "\t\t\t[%3d], isHigherQpFrm = %d, isLowerQpFrm = %d, overflow = %d.%02d, total = %d, "
         "borrowed = %d, returned = %d, return = %d\n",
-        displayed, window->Easier(), window->Harder(), arch::saturate<int32_t>(overflow),
-        arch::saturate<int32_t>(overflow * 100) % 100, arch::saturate<int32_t>(p.totalBits),
-        arch::saturate<int32_t>(p.borrowedBits), arch::saturate<int32_t>(p.returnedBits),
-        arch::saturate<int32_t>(payment));
+        displayed, window->Easier(), window->Harder(), arch::saturate<std::int32_t>(overflow),
+        arch::saturate<std::int32_t>(overflow * 100) % 100,
+        arch::saturate<std::int32_t>(p.totalBits), arch::saturate<std::int32_t>(p.borrowedBits),
+        arch::saturate<std::int32_t>(p.returnedBits), arch::saturate<std::int32_t>(payment));
 }
 
-// At the highest QPs a debt can be beyond repair: once it shrinks, it is forgiven.
+/// At the highest QPs a debt can be beyond repair: once it shrinks, it is forgiven.
 void QpDecision::ForgiveStuckAccount(double& overflow) {
-    if (arch::saturate<int32_t>(p.averageQp.Value()) >= s.qpOffset + 40 &&
+    if (arch::saturate<std::int32_t>(p.averageQp.Value()) >= s.qpOffset + 40 &&
         p.lastOverflow - overflow > 0.03 && p.vbvResetCount++ > 1) {
         encoderDebug("vbv reset to 0\n");
         p.totalBits = p.bitrate * SecondsSinceChange();
@@ -244,22 +246,22 @@ void QpDecision::ForgiveStuckAccount(double& overflow) {
     p.lastOverflow = overflow;
 }
 
-// An I frame is as much finer than the frames around it as it is worth to those that refer to it.
-// In a hierarchy a scene that hardly moves keeps its QP: each change would be seen.
-int32_t QpDecision::IntraQp() {
+/// An I frame is as much finer than the frames around it as it is worth to those that refer to it.
+/// In a hierarchy a scene that hardly moves keeps its QP: each change would be seen.
+std::int32_t QpDecision::IntraQp() {
     ReadWindow();
     p.staticFlag = p.staticCount * 4 > p.staticFrames * 3;
     p.staticCount = p.staticFlag;
     p.staticFrames = 1;
     if (p.staticFlag && s.hierMode != HIERARCHY_NONE) return p.lastQp;
 
-    const int32_t average = arch::saturate<int32_t>(p.averageQp.Value());
-    const int32_t qp = qscale.ToQp(qscale.OfQp(average) / intraToInter);
+    const std::int32_t average = arch::saturate<std::int32_t>(p.averageQp.Value());
+    const std::int32_t qp = qscale.ToQp(qscale.OfQp(average) / intraToInter);
     return s.dataRateLimitMode ? std::max(qp + 1, p.bitsMinQp) : qp;
 }
 
-int32_t QpDecision::InterQp(double overflow) {
-    int32_t qp = 0;
+std::int32_t QpDecision::InterQp(double overflow) {
+    std::int32_t qp = 0;
     const double step = qscale.OfQp(reference);
     if (p.complexity <= calmComplexity) {
         qp = std::max(qscale.ToQp(std::sqrt(overflow) * step), s.qpOffset + lowestQpOfCalmScene);
@@ -279,8 +281,8 @@ double QpDecision::BitsPerFrame() {
 
 // --- limits ---
 
-int32_t QpDecision::LimitSlew(int32_t qp) const {
-    int32_t up = slewLimit, down = slewLimit;
+std::int32_t QpDecision::LimitSlew(std::int32_t qp) const {
+    std::int32_t up = slewLimit, down = slewLimit;
     if (bitrateBefore)
         up = down = slewLimitAfterChange;
     else if (s.dataRateLimitMode && encoded < 4)
@@ -288,7 +290,7 @@ int32_t QpDecision::LimitSlew(int32_t qp) const {
     return std::max(std::min(qp, reference + up), reference - down);
 }
 
-int32_t QpDecision::DataRatePressure(int32_t qp) const {
+std::int32_t QpDecision::DataRatePressure(std::int32_t qp) const {
     bool isNear = p.rateTolerance * p.bitrate <= p.drlBuffer;
     for (const DataRateLimits::Limit& limit : p.limits)
         isNear |=
@@ -297,48 +299,50 @@ int32_t QpDecision::DataRatePressure(int32_t qp) const {
     return qp < 30 ? 3 : qp < 36 ? 2 : 1;
 }
 
-// The lowest QP worth its bits, from the bits that the stream has for each macroblock. A complex
-// picture shows more of them.
-int32_t QpDecision::LowestUsefulQp() {
-    constexpr uint32_t plenty = 12000; // bits a second for one macroblock
-    constexpr uint32_t perBit = 29;
-    if ((s.macroblocks / 2 + static_cast<uint64_t>(p.bitrate)) / s.macroblocks >= plenty) return 0;
+/// The lowest QP worth its bits, from the bits that the stream has for each macroblock. A complex
+/// picture shows more of them.
+std::int32_t QpDecision::LowestUsefulQp() {
+    constexpr std::uint32_t plenty = 12000; // bits a second for one macroblock
+    constexpr std::uint32_t perBit = 29;
+    if ((s.macroblocks / 2 + static_cast<std::uint64_t>(p.bitrate)) / s.macroblocks >= plenty)
+        return 0;
 
     const double codecGain = s.IsHevc() ? 2 : 1;
     const double spent = (codecGain * p.bitrate * perBit + s.macroblocks / 2) / s.macroblocks;
-    const int32_t qp = arch::saturate<int32_t>(plenty * perBit - spent + plenty / 2) /
-                       static_cast<int32_t>(plenty);
-    p.bitsMinQp = std::clamp(arch::saturate<int32_t>(qp - (p.rceq + 10) / 20), 0, 26);
+    const std::int32_t qp = arch::saturate<std::int32_t>(plenty * perBit - spent + plenty / 2) /
+                            static_cast<std::int32_t>(plenty);
+    p.bitsMinQp = std::clamp(arch::saturate<std::int32_t>(qp - (p.rceq + 10) / 20), 0, 26);
     return p.bitsMinQp;
 }
 
 // --- frames that others hardly refer to ---
 
-// Between two frames that the host must keep lie some that it may drop. Their QP rises with their
-// distance, by more where the scene is simple.
-int32_t QpDecision::RaiseForDroppable(int32_t qp) {
+/// Between two frames that the host must keep lie some that it may drop. Their QP rises with their
+/// distance, by more where the scene is simple.
+std::int32_t QpDecision::RaiseForDroppable(std::int32_t qp) {
     if (s.frameRate <= s.baseFrameRate || s.temporalLayerCount != 0) return qp;
-    const uint32_t framesPassed =
-        p.clock.HasTimestamps() ? arch::saturate<uint32_t>(static_cast<double>(p.clock.Duration()) *
-                                                           s.frameRate / p.frame.timescale)
-                                : 1;
-    const int32_t complexity = arch::saturate<int32_t>(p.rceq);
+    const std::uint32_t framesPassed =
+        p.clock.HasTimestamps()
+            ? arch::saturate<std::uint32_t>(static_cast<double>(p.clock.Duration()) * s.frameRate /
+                                            p.frame.timescale)
+            : 1;
+    const std::int32_t complexity = arch::saturate<std::int32_t>(p.rceq);
 
     if (p.frame.followsIntraFrame && framesPassed == 1) {
         ++p.droppableIndex;
         p.measureAvg = complexity;
         encoderDebug("Droppable P Measure (previous I): index %d curr %d\n",
-                     static_cast<int32_t>(p.droppableIndex), complexity);
+                     static_cast<std::int32_t>(p.droppableIndex), complexity);
     } else {
         const bool starts = isIntra || p.droppableIndex >= s.dropsPerBase;
         p.droppableIndex = starts ? 0 : p.droppableIndex + framesPassed;
-        const uint32_t blocks = 4 * s.macroblocks;
-        const uint32_t interCoded = blocks + 1 - std::min(p.frame.intraCount, blocks);
-        const int32_t measure =
-            arch::saturate<int32_t>(static_cast<double>(blocks / interCoded) * complexity);
+        const std::uint32_t blocks = 4 * s.macroblocks;
+        const std::uint32_t interCoded = blocks + 1 - std::min(p.frame.intraCount, blocks);
+        const std::int32_t measure =
+            arch::saturate<std::int32_t>(static_cast<double>(blocks / interCoded) * complexity);
         p.measureAvg = p.measureAvg / 2 + measure / 2;
         encoderDebug("Droppable P Measure (previous p): index %d curr %d, measure %d\n",
-                     static_cast<int32_t>(p.droppableIndex), complexity, measure);
+                     static_cast<std::int32_t>(p.droppableIndex), complexity, measure);
     }
 
     if ((isIntra && displayed != 0) || (p.droppableIndex == 1 && !p.frame.followsIntraFrame)) {
@@ -348,22 +352,22 @@ int32_t QpDecision::RaiseForDroppable(int32_t qp) {
                      displayed, p.measureAvg, p.qpScale);
     }
     if (p.droppableIndex == 0) return qp;
-    const int32_t raise =
+    const std::int32_t raise =
         p.qpScale < 1 ? 0 : p.qpScale + DistanceOffset(p.droppableIndex, s.dropsPerBase);
     encoderDebug("Droppable P QPMOD: F (%d %d) DroppableIndex %d QpScaleOffset %d\n", encoded,
-                 displayed, static_cast<int32_t>(p.droppableIndex), raise);
+                 displayed, static_cast<std::int32_t>(p.droppableIndex), raise);
     return std::min(qp + raise, s.qpOffset + highestQp);
 }
 
-// In a hierarchy it is the frames of the highest layer. What their higher QP costs is measured as
-// distortion and decides how much higher it may be from the next base frame on.
-int32_t QpDecision::RaiseForHierarchy(int32_t qp) {
+/// In a hierarchy it is the frames of the highest layer. What their higher QP costs is measured as
+/// distortion and decides how much higher it may be from the next base frame on.
+std::int32_t QpDecision::RaiseForHierarchy(std::int32_t qp) {
     if (displayed == 0) {
         p.distortionSum = p.distortionCount = 0;
         p.distortionCounts = false;
         p.qpScale = 2;
     } else if (p.distortionCounts) {
-        constexpr uint64_t blocksOfFullHd = 32640;
+        constexpr std::uint64_t blocksOfFullHd = 32640;
         const bool isSmaller = s.width < 1920 && s.height < 1088;
         p.distortionSum +=
             isSmaller ? request.dSSD * blocksOfFullHd / (4 * s.macroblocks) : request.dSSD;
@@ -387,7 +391,7 @@ int32_t QpDecision::RaiseForHierarchy(int32_t qp) {
     }
     if (p.distortionCount) {
         p.measureAvg =
-            arch::saturate<int32_t>(static_cast<double>(p.distortionSum / p.distortionCount));
+            arch::saturate<std::int32_t>(static_cast<double>(p.distortionSum / p.distortionCount));
         p.qpScale = Grade(p.measureAvg, {3200, 2800, 2400, 2000});
         encoderDebug("Hierarchical P QPMOD: F (%d %d) QPScaleMeasure %d, QpScale %d\n", encoded,
                      displayed, p.measureAvg, p.qpScale);
@@ -398,15 +402,15 @@ int32_t QpDecision::RaiseForHierarchy(int32_t qp) {
 
 // --- the end ---
 
-int32_t QpDecision::LowerForHardFrame(int32_t qp, int32_t lowest) {
-    qp = std::max(lowest,
-                  std::min(s.qpOffset + highestQp, qp - static_cast<int32_t>(window->Harder())));
+std::int32_t QpDecision::LowerForHardFrame(std::int32_t qp, std::int32_t lowest) {
+    qp = std::max(
+        lowest, std::min(s.qpOffset + highestQp, qp - static_cast<std::int32_t>(window->Harder())));
     qp = std::clamp(qp, reference - slewLimit, reference + slewLimit);
     if (qp == p.curQp) window->ClearHarder();
     return qp;
 }
 
-int32_t QpDecision::WithinBounds(int32_t qp) {
+std::int32_t QpDecision::WithinBounds(std::int32_t qp) {
     qp = std::min(std::max(qp, p.curMinQp), p.curMaxQp);
     if (!p.softBoundsMove || p.vbvResetCount <= 2) return qp;
     p.curMaxQp = p.savedMaxQp - 4;
@@ -415,7 +419,7 @@ int32_t QpDecision::WithinBounds(int32_t qp) {
 
 double QpDecision::SecondsSinceChange() const { return now - p.secondsAtRateChange; }
 
-// A stream without time stamps has no new start at a change of bitrate.
+/// A stream without time stamps has no new start at a change of bitrate.
 double QpDecision::SecondsSinceStart() const {
     return p.clock.HasTimestamps() ? SecondsSinceChange() : now;
 }

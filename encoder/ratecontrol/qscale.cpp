@@ -8,14 +8,14 @@ namespace {
 
 constexpr std::array<float, 64> steps = [] {
     std::array<float, 64> table{};
-    for (uint32_t i = 0; i < table.size(); ++i)
+    for (std::uint32_t i = 0; i < table.size(); ++i)
         table[i] = static_cast<float>(0.85 / 16 * sixthPower(i)); // entry 24 is 0.85
     return table;
 }();
 
-// Four Newton steps leave less than one unit of the last place.
+/// Four Newton steps leave less than one unit of the last place.
 float InverseSquareRoot(float value) {
-    float root = std::bit_cast<float>(0x5F375A86 - (std::bit_cast<uint32_t>(value) >> 1));
+    float root = std::bit_cast<float>(0x5F375A86 - (std::bit_cast<std::uint32_t>(value) >> 1));
     for (int step = 0; step < 4; ++step)
         root = root * (1.5f - 0.5f * value * root * root);
     return root;
@@ -25,11 +25,11 @@ float SquareRoot(float value) { return value * InverseSquareRoot(value); }
 
 } // namespace
 
-float QScale::OfQp(int32_t qp) const { return steps[std::clamp(first + qp, 0, 63)]; }
+float QScale::OfQp(std::int32_t qp) const { return steps[std::clamp(first + qp, 0, 63)]; }
 
-int32_t QScale::ToQp(double step) const {
+std::int32_t QScale::ToQp(double step) const {
     if (step < steps[first]) return 0;
-    for (int32_t i = first + 1; i < 64; ++i)
+    for (std::int32_t i = first + 1; i < 64; ++i)
         if (step <= steps[i]) return (step / steps[i - 1] <= steps[i] / step ? i - 1 : i) - first;
     return 63 - first;
 }

@@ -1,9 +1,9 @@
 #include "encoder/ratecontrol/rate_control.h"
 
-#include <algorithm>
-
 #include "arch/saturate.h"
 #include "encoder/print.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -31,9 +31,10 @@ MirelStatus CRateControl::Init(const sCRCInitParams& params) {
     session.dataRateLimitMode = isHevc && params.dataRateLimitMode;
     session.macroblocks = std::max(((params.width + 15) >> 4) * ((params.height + 15) >> 4), 1u);
     session.hierMode = ChooseHierarchy(session);
-    session.dropsPerBase = session.baseFrameRate
-                               ? static_cast<int32_t>(session.frameRate / session.baseFrameRate) - 1
-                               : -1;
+    session.dropsPerBase =
+        session.baseFrameRate
+            ? static_cast<std::int32_t>(session.frameRate / session.baseFrameRate) - 1
+            : -1;
     baseFrame = 0;
     baseOrders[0] = baseOrders[1] = 0;
     isInitialised = true;
@@ -54,11 +55,11 @@ void CRateControl::Reset(const RCFrameInfo& info) {
     updatePTS(info);
 }
 
-// Everything starts anew but the clocks.
+/// Everything starts anew but the clocks.
 void CRateControl::ProcessInit() {
     encoderDebug("+ CRateControl::ProcessInit\n");
     rcIndex = session.lookAheadPassRcIndex & 1;
-    for (uint32_t index = 0; index < 2; ++index) {
+    for (std::uint32_t index = 0; index < 2; ++index) {
         const FrameClock clock = passes[index].clock;
         passes[index] = PassState();
         passes[index].clock = clock;
@@ -68,14 +69,14 @@ void CRateControl::ProcessInit() {
     encoderDebug("- CRateControl::ProcessInit\n");
 }
 
-void CRateControl::StartPass(uint32_t index) {
+void CRateControl::StartPass(std::uint32_t index) {
     PassState& p = passes[index];
     p.bitrate = p.askedBitrate = session.bitrate;
-    p.curMinQp = static_cast<int32_t>(session.softMinQp);
-    p.curMaxQp = static_cast<int32_t>(session.softMaxQp);
+    p.curMinQp = static_cast<std::int32_t>(session.softMinQp);
+    p.curMaxQp = static_cast<std::int32_t>(session.softMaxQp);
     if (session.rcMode != MIREL_RC_ON) {
-        p.initialQp = static_cast<int32_t>(session.initialQpI);
-        p.curQp = static_cast<int32_t>(session.cqp);
+        p.initialQp = static_cast<std::int32_t>(session.initialQpI);
+        p.curQp = static_cast<std::int32_t>(session.cqp);
         return;
     }
 
@@ -85,10 +86,10 @@ void CRateControl::StartPass(uint32_t index) {
     p.limits.Set(session.limitSeconds, session.limitBits);
 
     // The look-ahead pass is free of the host's bounds: it has to see what the frames ask for.
-    const int32_t offset = session.qpOffset;
+    const std::int32_t offset = session.qpOffset;
     const bool isFree = session.IsTwoPass() && index == 1;
-    const auto bound = [&](uint32_t qp, bool isSoft) {
-        const int32_t asked = static_cast<int32_t>(qp);
+    const auto bound = [&](std::uint32_t qp, bool isSoft) {
+        const std::int32_t asked = static_cast<std::int32_t>(qp);
         return isSoft ? std::clamp(asked, offset + lowestSoftQp, offset + highestSoftQp)
                       : asked + offset;
     };
@@ -101,22 +102,23 @@ void CRateControl::StartPass(uint32_t index) {
     p.curMaxQp = p.savedMaxQp = p.softMaxQp;
 }
 
-// From the bits that each macroblock of a frame may cost.
-int32_t CRateControl::ChooseInitialQp() const {
+/// From the bits that each macroblock of a frame may cost.
+std::int32_t CRateControl::ChooseInitialQp() const {
     const double codecGain = session.IsHevc() ? 0.7 : 1;
     const double bits = session.bitrate / codecGain / session.frameRate / session.macroblocks;
 
-    int32_t qp = 20;
+    std::int32_t qp = 20;
     if (session.tightRateMode) {
         qp = 26;
     } else if (session.macroblocks >= 604 && bits < 200) {
-        constexpr uint32_t largerPictures[] = {2069, 6697, 20601};
-        qp = 21 + static_cast<int32_t>(std::ranges::count_if(
-                      largerPictures, [&](uint32_t size) { return session.macroblocks >= size; }));
+        constexpr std::uint32_t largerPictures[] = {2069, 6697, 20601};
+        qp = 21 +
+             static_cast<std::int32_t>(std::ranges::count_if(
+                 largerPictures, [&](std::uint32_t size) { return session.macroblocks >= size; }));
     }
     if (session.IsHevc()) qp += 3;
     if (session.dataRateLimitMode && bits < 64)
-        qp += bits < 4 ? 15 : 15 - arch::saturate<int32_t>(bits) / 4;
+        qp += bits < 4 ? 15 : 15 - arch::saturate<std::int32_t>(bits) / 4;
     return qp + session.qpOffset;
 }
 
@@ -125,14 +127,14 @@ void CRateControl::updatePTS(const RCFrameInfo& info) {
                                              info.timescale);
 }
 
-void CRateControl::calcFPSinstantaneous(const RCFrameInfo& info, uint32_t frameNumber,
-                                        uint32_t pass) {
-    const uint32_t frame = info.reset ? 0 : frameNumber - baseFrame;
+void CRateControl::calcFPSinstantaneous(const RCFrameInfo& info, std::uint32_t frameNumber,
+                                        std::uint32_t pass) {
+    const std::uint32_t frame = info.reset ? 0 : frameNumber - baseFrame;
     passes[pass & 1].clock.Measure(frame, info.timescale);
 }
 
 void CRateControl::setRateControlFrameInfo(const RCFrameInfo& info, const _sMIRELFrameInfo& frame,
-                                           uint32_t pass) {
+                                           std::uint32_t pass) {
     encoderDebug("+ CRateControl::setRateControlFrameInfo: thread id:%d\n", encoderTaskId());
     PassState& p = passes[pass & 1];
     p.frame = info;
@@ -143,7 +145,7 @@ void CRateControl::setRateControlFrameInfo(const RCFrameInfo& info, const _sMIRE
     encoderDebug("- CRateControl::setRateControlFrameInfo\n");
 }
 
-void CRateControl::updateTempID(uint16_t temporalId, uint16_t virtualTemporalId) {
+void CRateControl::updateTempID(std::uint16_t temporalId, std::uint16_t virtualTemporalId) {
     Active().temporalId = temporalId;
     Active().virtualTemporalId = virtualTemporalId;
 }
@@ -153,15 +155,15 @@ void CRateControl::getFpsAndDuration(float& fps, float& duration) const {
     duration = Pass(rcIndex).clock.AverageDuration();
 }
 
-uint32_t CRateControl::RateControl(const QpRequest& request) {
+std::uint32_t CRateControl::RateControl(const QpRequest& request) {
     encoderDebug("+ CRateControl::RateControl: thread id:%d\n", encoderTaskId());
-    const uint32_t qp = ProcessRateControl(request);
+    const std::uint32_t qp = ProcessRateControl(request);
     encoderDebug("got the qp:%08x\n", qp);
     encoderDebug("- CRateControl::RateControl\n");
     return qp;
 }
 
-uint32_t CRateControl::ProcessRateControl(const QpRequest& request) {
+std::uint32_t CRateControl::ProcessRateControl(const QpRequest& request) {
     encoderDebug(
         "+ CRateControl::ProcessRateControl rcIndex %u isSinglePass %d slice_type %u eo %u do "
         "%u mode %d\n",
@@ -169,11 +171,11 @@ uint32_t CRateControl::ProcessRateControl(const QpRequest& request) {
         session.rcMode);
     QpRequest relative = request;
     relative.displayOrder -= baseFrame;
-    if (!baseOrders[rcIndex] && static_cast<int32_t>(relative.displayOrder) >= 0)
+    if (!baseOrders[rcIndex] && static_cast<std::int32_t>(relative.displayOrder) >= 0)
         baseOrders[rcIndex] = request.encodeOrder;
     relative.encodeOrder = OrderInStream(request.encodeOrder, rcIndex);
 
-    uint32_t qp = session.cqp;
+    std::uint32_t qp = session.cqp;
     if (session.rcMode == MIREL_RC_FIXQP)
         qp = FixedQp(relative);
     else if (session.rcMode == MIREL_RC_ON)
@@ -184,27 +186,27 @@ uint32_t CRateControl::ProcessRateControl(const QpRequest& request) {
     return qp;
 }
 
-uint32_t CRateControl::FixedQp(const QpRequest& request) {
+std::uint32_t CRateControl::FixedQp(const QpRequest& request) {
     const bool isIntra =
         request.useIntraQpForAll || request.sliceType == SLICE_TYPE_I || request.displayOrder == 0;
-    const uint32_t qp = isIntra                             ? session.initialQpI
-                        : request.sliceType == SLICE_TYPE_P ? session.initialQpP
-                                                            : session.initialQpB;
-    Active().curQp = static_cast<int32_t>(qp);
+    const std::uint32_t qp = isIntra                             ? session.initialQpI
+                             : request.sliceType == SLICE_TYPE_P ? session.initialQpP
+                                                                 : session.initialQpB;
+    Active().curQp = static_cast<std::int32_t>(qp);
     return qp;
 }
 
-void CRateControl::UpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
-                              uint32_t engine, uint32_t pass) {
+void CRateControl::UpdateBits(std::uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
+                              std::uint32_t engine, std::uint32_t pass) {
     encoderDebug("+ CRateControl::UpdateBits: thread id:%d\n", encoderTaskId());
     ProcessUpdateBits(OrderInStream(encodeOrder, pass), statistics, engine, pass & 1);
     encoderDebug("- CRateControl::UpdateBits\n");
 }
 
-void CRateControl::ProcessUpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
-                                     uint32_t engine, uint32_t pass) {
+void CRateControl::ProcessUpdateBits(std::uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
+                                     std::uint32_t engine, std::uint32_t pass) {
     encoderDebug("+ CRateControl::ProcessUpdateBits: thread id:%d\n", encoderTaskId());
-    const uint32_t slot = encodeOrder % 8;
+    const std::uint32_t slot = encodeOrder % 8;
     PassState::History& frame = passes[pass].history[slot];
     switch (engine) {
     case pipe:
@@ -224,8 +226,8 @@ void CRateControl::ProcessUpdateBits(uint32_t encodeOrder, const sCRCStatPerFram
     encoderDebug("- CRateControl::ProcessUpdateBits\n");
 }
 
-void CRateControl::Accumulate(SliceType sliceType, uint32_t encodeOrder, uint32_t displayOrder,
-                              const sCRCStatPerFrame& statistics) {
+void CRateControl::Accumulate(SliceType sliceType, std::uint32_t encodeOrder,
+                              std::uint32_t displayOrder, const sCRCStatPerFrame& statistics) {
     encoderDebug("+ CRateControl::Accumulate: thread id:%d\n", encoderTaskId());
     ProcessAccumulate(
         {sliceType, OrderInStream(encodeOrder, rcIndex), displayOrder - baseFrame, statistics});
@@ -240,13 +242,13 @@ void CRateControl::ProcessAccumulate(const FrameCost& frame) {
     encoderDebug("- CRateControl::ProcessAccumulate\n");
 }
 
-bool CRateControl::getIsThisFrameMarkedAsNonReference(const RCFrameInfo* info, int32_t* flag) {
+bool CRateControl::getIsThisFrameMarkedAsNonReference(const RCFrameInfo* info, std::int32_t* flag) {
     const bool answer = info && Ask(info, ReferencePatterns::isNonReference);
     if (flag) *flag |= answer;
     return answer;
 }
 
-uint32_t CRateControl::Ask(const RCFrameInfo* info, ReferencePatterns::Question question) {
+std::uint32_t CRateControl::Ask(const RCFrameInfo* info, ReferencePatterns::Question question) {
     PassState& p = Active();
     return p.patterns.Ask(question, session, p.clock, *info);
 }

@@ -3,15 +3,15 @@
 #include <algorithm>
 
 namespace {
-constexpr uint32_t otherIdr = 9; // an IDR frame too, by the host's word
+constexpr std::uint32_t otherIdr = 9; ///< an IDR frame too, by the host's word
 
 bool IsIdr(const RCFrameInfo& info) {
     return info.frameType == FRAME_TYPE_IDR || info.frameType == otherIdr;
 }
 } // namespace
 
-uint32_t ReferencePatterns::Ask(Question question, const SessionSettings& session,
-                                const FrameClock& clock, const RCFrameInfo& info) {
+std::uint32_t ReferencePatterns::Ask(Question question, const SessionSettings& session,
+                                     const FrameClock& clock, const RCFrameInfo& info) {
     Answers& frame = frames[info.frameNumber % frames.size()];
     if (frame.frameNumber != info.frameNumber || frame.frameType != info.frameType)
         frame = {info.frameNumber, info.frameType, 0, {}};
@@ -21,8 +21,8 @@ uint32_t ReferencePatterns::Ask(Question question, const SessionSettings& sessio
     return frame.answers[question];
 }
 
-uint32_t ReferencePatterns::FindOut(Question question, const SessionSettings& session,
-                                    const FrameClock& clock, const RCFrameInfo& info) {
+std::uint32_t ReferencePatterns::FindOut(Question question, const SessionSettings& session,
+                                         const FrameClock& clock, const RCFrameInfo& info) {
     switch (question) {
     case isNonReference:
         return IsNonReference(session, clock, info);
@@ -69,7 +69,7 @@ bool ReferencePatterns::IsNonReference(const SessionSettings& session, const Fra
     return mayBeDropped;
 }
 
-uint32_t ReferencePatterns::FirstL0(const SessionSettings& session, const RCFrameInfo& info) {
+std::uint32_t ReferencePatterns::FirstL0(const SessionSettings& session, const RCFrameInfo& info) {
     const bool becomesReference = !info.notReferenceCandidate;
     if (info.frameType != FRAME_TYPE_B) {
         if (becomesReference) lastReference = info.frameType;
@@ -78,7 +78,7 @@ uint32_t ReferencePatterns::FirstL0(const SessionSettings& session, const RCFram
         return 0;
     }
     if (lastReference == FRAME_TYPE_P) {
-        const uint32_t place = session.lowDelay ? 0 : placesToAnchor + 1;
+        const std::uint32_t place = session.lowDelay ? 0 : placesToAnchor + 1;
         if (becomesReference) {
             lastReference = FRAME_TYPE_B;
             placesToAnchor = 1;
@@ -92,16 +92,17 @@ uint32_t ReferencePatterns::FirstL0(const SessionSettings& session, const RCFram
     return 0;
 }
 
-uint32_t ReferencePatterns::FirstL1(const SessionSettings& session, const RCFrameInfo& info) const {
+std::uint32_t ReferencePatterns::FirstL1(const SessionSettings& session,
+                                         const RCFrameInfo& info) const {
     if (info.frameType != FRAME_TYPE_B) return NO_REFERENCE;
     if (session.lowDelay) return lastReference == FRAME_TYPE_P || lastReference == FRAME_TYPE_B;
     return lastReference == FRAME_TYPE_B ? placesToNext : 0;
 }
 
-uint32_t ReferencePatterns::FurtherL0(const SessionSettings& session, const RCFrameInfo& info,
-                                      uint32_t reference) {
-    const uint32_t length = session.refPatternCounts[reference - 1];
-    uint32_t& count = pFrames[reference - 1];
+std::uint32_t ReferencePatterns::FurtherL0(const SessionSettings& session, const RCFrameInfo& info,
+                                           std::uint32_t reference) {
+    const std::uint32_t length = session.refPatternCounts[reference - 1];
+    std::uint32_t& count = pFrames[reference - 1];
     if (IsIdr(info)) count = 0;
     if (info.frameType == FRAME_TYPE_P) ++count;
     if (length <= reference || count < reference) return NO_REFERENCE;
@@ -113,9 +114,9 @@ uint32_t ReferencePatterns::FurtherL0(const SessionSettings& session, const RCFr
     return pFrames[0] >= length ? 3 : count - 3;
 }
 
-uint32_t ReferencePatterns::FurtherL1(const SessionSettings& session, const RCFrameInfo& info,
-                                      uint32_t reference) const {
-    const uint32_t length = session.refPatternCounts[std::min(reference, 2u)];
+std::uint32_t ReferencePatterns::FurtherL1(const SessionSettings& session, const RCFrameInfo& info,
+                                           std::uint32_t reference) const {
+    const std::uint32_t length = session.refPatternCounts[std::min(reference, 2u)];
     if (info.frameType != FRAME_TYPE_B || length <= 1 || pFrames[reference - 1] == 0)
         return NO_REFERENCE;
     if (lastReference == FRAME_TYPE_P) return 1;

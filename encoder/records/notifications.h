@@ -1,13 +1,13 @@
 #pragma once
 
-#include <cstdint>
-
 #include "encoder/records/commands.h"
 #include "encoder/records/status.h"
 
+#include <cstdint>
+
 // What the firmware sends on "IO_T2H". It waits until the host has handed each one back.
 
-enum MirelCompletion : uint16_t {
+enum MirelCompletion : std::uint16_t {
     CMIREL_DONE_CONFIG = 0xE01,
     CMIREL_DONE_START = 0xE02,
     CMIREL_DONE_INIT = 0xE04,
@@ -15,28 +15,28 @@ enum MirelCompletion : uint16_t {
     CMIREL_DONE_FLUSH = 0xE06,
     CMIREL_DONE_STOP = 0xE07,
     CMIREL_DONE_COMPLETE = 0xE08,
-    CMIREL_DONE_SLICE = 0xE09, // a run of an H.265 frame that isn't its last
+    CMIREL_DONE_SLICE = 0xE09, ///< a run of an H.265 frame that isn't its last
 };
 
-// Of the header only id, clientId and tag are set.
+/// Of the header only id, clientId and tag are set.
 struct sCMirelNotification {
     sCMirelCmdHeader header;
-    uint32_t error; // MirelStatus
+    std::uint32_t error; ///< MirelStatus
 };
 static_assert(sizeof(sCMirelNotification) == 28);
 
 struct sCMirelSliceNotification {
     sCMirelCmdHeader header;
-    uint32_t error;
-    uint32_t slice;
+    std::uint32_t error;
+    std::uint32_t slice;
 };
 static_assert(sizeof(sCMirelSliceNotification) == 32);
 
 struct sCMirelCompleteNotification {
     sCMirelCmdHeader header;
-    uint32_t frameNumber;
-    uint32_t plane;
-    uint32_t error;
+    std::uint32_t frameNumber;
+    std::uint32_t plane;
+    std::uint32_t error;
 };
 static_assert(sizeof(sCMirelCompleteNotification) == 36);
 
@@ -45,5 +45,5 @@ union uCMirelNotification {
     sCMirelNotification plain;
     sCMirelSliceNotification slice;
     sCMirelCompleteNotification complete;
-    uint8_t bytes[256];
+    std::uint8_t bytes[256];
 };

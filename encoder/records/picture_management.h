@@ -1,159 +1,159 @@
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
-
 #include "encoder/records/frame.h"
 #include "encoder/records/rate_control.h"
 #include "encoder/records/video_params.h"
 
-// Device addresses of one reference list, by reference index.
+#include <cstddef>
+#include <cstdint>
+
+/// Device addresses of one reference list, by reference index.
 struct PICMGMT_REFERENCE_LIST {
-    uint32_t lumaMsb[4];
-    uint32_t lumaLsb[4];
-    uint32_t chromaMsb[4];
-    uint32_t chromaLsb[4];
-    uint32_t lowResolution[4];
+    std::uint32_t lumaMsb[4];
+    std::uint32_t lumaLsb[4];
+    std::uint32_t chromaMsb[4];
+    std::uint32_t chromaLsb[4];
+    std::uint32_t lowResolution[4];
 };
 
-// One plane of a compressed source. The offsets count for plain sources too.
+/// One plane of a compressed source. The offsets count for plain sources too.
 struct PICMGMT_COMPRESSED_PLANE {
-    uint32_t header;
-    uint32_t stride;
-    uint8_t mode;
-    uint8_t format;
-    uint16_t xOffset;
-    uint16_t yOffset;
-    uint32_t bodyOffset;
+    std::uint32_t header;
+    std::uint32_t stride;
+    std::uint8_t mode;
+    std::uint8_t format;
+    std::uint16_t xOffset;
+    std::uint16_t yOffset;
+    std::uint32_t bodyOffset;
 };
 
-// Where the coded frame goes.
+/// Where the coded frame goes.
 struct PICMGMT_OUTPUT {
-    uint8_t bSizeGiven; // else the size is the session's p_apsCodedSize[index]
-    uint32_t index;
-    uint32_t Coded;
-    uint32_t CodedDataHeader; // a CODED_DATA_HDR that the host has zeroed
-    uint32_t size;
+    std::uint8_t bSizeGiven; ///< else the size is the session's p_apsCodedSize[index]
+    std::uint32_t index;
+    std::uint32_t Coded;
+    std::uint32_t CodedDataHeader; ///< a CODED_DATA_HDR that the host has zeroed
+    std::uint32_t size;
 };
 
 struct MIREL_PICMGMT_FRAMEINFO_DATA {
-    uint32_t frameNumber; // in display order
-    uint32_t frameType;   // FrameType
-    uint64_t timeStamp;
-    uint64_t timeScale; // ticks per second, 0: the frame has no time stamp
-    uint32_t hostWord0; // the two come back in the coded-data header of an H.265 frame
-    int32_t PicOrderCntVal;
-    uint32_t hostWord1;
-    uint32_t groupPosition; // written with a frame type that the firmware decides
+    std::uint32_t frameNumber; ///< in display order
+    std::uint32_t frameType;   ///< FrameType
+    std::uint64_t timeStamp;
+    std::uint64_t timeScale; ///< ticks per second, 0: the frame has no time stamp
+    std::uint32_t hostWord0; ///< the two come back in the coded-data header of an H.265 frame
+    std::int32_t PicOrderCntVal;
+    std::uint32_t hostWord1;
+    std::uint32_t groupPosition; ///< written with a frame type that the firmware decides
 };
 
-// A region of interest, in units of 1 / iBase of the picture.
+/// A region of interest, in units of 1 / iBase of the picture.
 struct PICMGMT_REGION {
-    uint32_t reserved0[2];
-    uint32_t priority;
-    uint32_t iBase;
-    int32_t iX, iY, iWidth, iHeight;
-    uint32_t reserved32[8];
+    std::uint32_t reserved0[2];
+    std::uint32_t priority;
+    std::uint32_t iBase;
+    std::int32_t iX, iY, iWidth, iHeight;
+    std::uint32_t reserved32[8];
 };
 
-// A frame's passSelector.
-enum PassSelector : uint32_t {
+/// A frame's passSelector.
+enum PassSelector : std::uint32_t {
     PASS_ONLY = 0,
     PASS_LOOK_AHEAD = 1,
     PASS_SECOND =
         2, // with the second set of references, and in the second queue of an H.265 client
 };
 
-// What the pipe is programmed from: it comes with the host's encode command, the firmware completes
-// it. Addresses are the device's.
+/// What the pipe is programmed from: it comes with the host's encode command, the firmware
+/// completes it. Addresses are the device's.
 struct MIREL_PICMGMT_PARAMS {
-    static constexpr uint32_t kMaxRegions = 10;
+    static constexpr std::uint32_t kMaxRegions = 10;
 
-    uint32_t SizeOfStructure;
+    std::uint32_t SizeOfStructure;
 
-    // What the host may change in rate control with every frame.
-    uint32_t requestedBitrate; // 0: as before
-    uint32_t reserved8;
-    uint32_t limitBytes[2];
-    uint32_t reserved14[6];
-    uint32_t limitDuration[2]; // 1/10000 s
-    uint32_t keyRequest;
-    uint8_t nonReferenceRequest;
-    uint8_t hold;
-    uint8_t transitionToPOnly;
-    uint8_t reserved3B[0x69];
-    uint8_t bTuningBlock; // this frame has its own
+    /// What the host may change in rate control with every frame.
+    std::uint32_t requestedBitrate; ///< 0: as before
+    std::uint32_t reserved8;
+    std::uint32_t limitBytes[2];
+    std::uint32_t reserved14[6];
+    std::uint32_t limitDuration[2]; ///< 1/10000 s
+    std::uint32_t keyRequest;
+    std::uint8_t nonReferenceRequest;
+    std::uint8_t hold;
+    std::uint8_t transitionToPOnly;
+    std::uint8_t reserved3B[0x69];
+    std::uint8_t bTuningBlock; ///< this frame has its own
     MIREL_TUNING_BLOCK TuningBlock;
-    uint32_t averageVariance; // 0xFFFFFFFF: the firmware measures it
-    uint8_t bRefreshData;     // the next two replace the thresholds of QP modulation
-    uint32_t reserved664[2];
-    int32_t refreshHigher[8];
-    int32_t refreshLower[16];
-    uint32_t reserved6CC[4];
+    std::uint32_t averageVariance; ///< 0xFFFFFFFF: the firmware measures it
+    std::uint8_t bRefreshData;     ///< the next two replace the thresholds of QP modulation
+    std::uint32_t reserved664[2];
+    std::int32_t refreshHigher[8];
+    std::int32_t refreshLower[16];
+    std::uint32_t reserved6CC[4];
 
-    // With eStaticAreasLowQpSel 3 the host steers the static areas.
-    uint32_t staticAreaOption;
-    uint32_t staticAreaSubMode; // 1 counting starts again, 2 the QP is lowered
-    uint32_t bHostStaticMap;
-    uint32_t staticAreaValue; // H.264: by how much
-    uint32_t staticAreaDeltaQp;
-    uint32_t staticAreaMap; // one bit for each macroblock, in rows of whole words
-    uint32_t staticAreaPercent;
-    uint32_t staticAreaThreshold;
+    /// With eStaticAreasLowQpSel 3 the host steers the static areas.
+    std::uint32_t staticAreaOption;
+    std::uint32_t staticAreaSubMode; ///< 1 counting starts again, 2 the QP is lowered
+    std::uint32_t bHostStaticMap;
+    std::uint32_t staticAreaValue; ///< H.264: by how much
+    std::uint32_t staticAreaDeltaQp;
+    std::uint32_t staticAreaMap; ///< one bit for each macroblock, in rows of whole words
+    std::uint32_t staticAreaPercent;
+    std::uint32_t staticAreaThreshold;
 
-    uint8_t reserved6FC;
-    uint8_t bFirstFrame; // rate control and statistics start again
-    uint32_t codingMode;
-    uint8_t featureOptions[3];
-    uint32_t mergeOption;
-    uint32_t bOwnFirmwareData; // firmwareData has short records for this frame
-    uint32_t passSelector;     // PassSelector
-    uint8_t bGlobalMotion;
-    uint8_t reserved715;
-    uint8_t bSnrMode;
-    int32_t snrMode;
-    uint8_t bPlainDecision;
-    uint8_t bFullReset;
-    uint32_t scalingWeightMode;
+    std::uint8_t reserved6FC;
+    std::uint8_t bFirstFrame; ///< rate control and statistics start again
+    std::uint32_t codingMode;
+    std::uint8_t featureOptions[3];
+    std::uint32_t mergeOption;
+    std::uint32_t bOwnFirmwareData; ///< firmwareData has short records for this frame
+    std::uint32_t passSelector;     ///< PassSelector
+    std::uint8_t bGlobalMotion;
+    std::uint8_t reserved715;
+    std::uint8_t bSnrMode;
+    std::int32_t snrMode;
+    std::uint8_t bPlainDecision;
+    std::uint8_t bFullReset;
+    std::uint32_t scalingWeightMode;
 
-    // With ui32RCFlag the firmware fills in the references and the reconstruction.
+    /// With ui32RCFlag the firmware fills in the references and the reconstruction.
     PICMGMT_REFERENCE_LIST l0;
     PICMGMT_REFERENCE_LIST l1;
-    uint32_t coLocatedSource; // the co-located picture's motion data
-    uint32_t reserved7C8[3];
-    uint32_t referencePositions[2][4];
-    uint32_t reconstructedLumaMsb;
-    uint32_t reconstructedLumaLsb;
-    uint32_t reconstructedChromaMsb;
-    uint32_t reconstructedChromaLsb;
-    uint32_t coLocatedBuffer; // the reconstructed picture's motion data
+    std::uint32_t coLocatedSource; ///< the co-located picture's motion data
+    std::uint32_t reserved7C8[3];
+    std::uint32_t referencePositions[2][4];
+    std::uint32_t reconstructedLumaMsb;
+    std::uint32_t reconstructedLumaLsb;
+    std::uint32_t reconstructedChromaMsb;
+    std::uint32_t reconstructedChromaLsb;
+    std::uint32_t coLocatedBuffer; ///< the reconstructed picture's motion data
 
-    uint32_t sourceLuma;
-    uint32_t sourceLumaStride;
-    uint32_t sourceChroma; // Cb and Cr interleaved
-    uint32_t sourceChromaStride;
-    uint32_t firmwareData;
-    uint32_t statistics;
-    uint32_t sourceX;
-    uint32_t sourceY;
+    std::uint32_t sourceLuma;
+    std::uint32_t sourceLumaStride;
+    std::uint32_t sourceChroma; ///< Cb and Cr interleaved
+    std::uint32_t sourceChromaStride;
+    std::uint32_t firmwareData;
+    std::uint32_t statistics;
+    std::uint32_t sourceX;
+    std::uint32_t sourceY;
     PICMGMT_COMPRESSED_PLANE compressedLuma;
     PICMGMT_COMPRESSED_PLANE compressedChroma;
-    uint32_t reserved850[3];
+    std::uint32_t reserved850[3];
 
-    // Working memory. An address of 0 leaves the one that the session has.
-    uint32_t neighbourInfo;
-    uint32_t neighbourPixels;
-    uint32_t neighbourData;
-    uint32_t entropy[4][2]; // by channel and context
+    /// Working memory. An address of 0 leaves the one that the session has.
+    std::uint32_t neighbourInfo;
+    std::uint32_t neighbourPixels;
+    std::uint32_t neighbourData;
+    std::uint32_t entropy[4][2]; ///< by channel and context
 
     PICMGMT_OUTPUT sOutput;
-    uint32_t reconstructedLowResolution;
-    uint32_t lowResolutionResults[8];
+    std::uint32_t reconstructedLowResolution;
+    std::uint32_t lowResolutionResults[8];
     MIREL_PICMGMT_FRAMEINFO_DATA sFrameInfo;
     PICMGMT_REGION regions[kMaxRegions];
-    uint32_t regionCount;
-    uint32_t reservedB6C;
-    uint8_t bAllowPipe4PFrame;
+    std::uint32_t regionCount;
+    std::uint32_t reservedB6C;
+    std::uint8_t bAllowPipe4PFrame;
 
     MIREL_PICMGMT_RC_UPDATE_DATA RateControlUpdate() const {
         return {requestedBitrate,

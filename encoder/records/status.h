@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// The encoder's answers to the host.
-enum MirelStatus : uint32_t {
+/// The encoder's answers to the host.
+enum MirelStatus : std::uint32_t {
     MIREL_STATUS_SUCCESS = 0xEE0000,
     MIREL_STATUS_NOT_QUEUED = 0xEE0001,
     MIREL_STATUS_NOT_REGISTERED = 0xEE0002,

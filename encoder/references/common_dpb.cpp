@@ -1,16 +1,17 @@
 #include "encoder/references/common_dpb.h"
 
-#include <algorithm>
-
 #include "encoder/print.h"
 
-uint32_t CMIRELCommonDPB::ProvideReferenceFrames(uint32_t num_ref_frame,
-                                                 const MIREL_VIDEO_PARAMS* params, uint32_t pass) {
+#include <algorithm>
+
+std::uint32_t CMIRELCommonDPB::ProvideReferenceFrames(std::uint32_t num_ref_frame,
+                                                      const MIREL_VIDEO_PARAMS* params,
+                                                      std::uint32_t pass) {
     if (!params) {
         encoderPrint("H264 DPB ERROR: pInVideoParams == NULL.\n");
         return kRefused;
     }
-    if (int64_t(num_ref_frame) > m_MaxDpbSizeForThisProfileAndLevel) {
+    if (std::int64_t(num_ref_frame) > m_MaxDpbSizeForThisProfileAndLevel) {
         encoderPrint("H264 DPB ERROR (%d): num_ref_frame (%d) > "
                      "m_MaxDpbSizeForThisProfileAndLevel (%d).(P %d L %d) fail.\n",
                      m_clientId, num_ref_frame, m_MaxDpbSizeForThisProfileAndLevel, m_profile,
@@ -32,23 +33,23 @@ uint32_t CMIRELCommonDPB::ProvideReferenceFrames(uint32_t num_ref_frame,
     DPBContext& context = m_contexts[pass];
     context = {};
     context.num_ref_frame = num_ref_frame;
-    for (uint32_t i = 0; i <= num_ref_frame; ++i) {
-        const uint32_t(&picture)[2] = params->p_apsReconPictures[pass][i];
+    for (std::uint32_t i = 0; i <= num_ref_frame; ++i) {
+        const std::uint32_t(&picture)[2] = params->p_apsReconPictures[pass][i];
         context.buffers[i] = {picture[0], picture[1], params->lowResolutionPictures[pass][i]};
         context.coLocatedBuffers[i] = params->coLocatedBuffers[pass][i];
     }
     // A session that doesn't take turns has one set.
-    for (uint32_t set = 0; set <= uint32_t(m_alternateBuffers); ++set)
+    for (std::uint32_t set = 0; set <= std::uint32_t(m_alternateBuffers); ++set)
         std::ranges::copy(params->auxiliaryBuffers[set], context.auxiliary[set]);
     Reset(context);
     return 0;
 }
 
-MirelStatus CMIRELCommonDPB::ProvideForSession(uint32_t num_ref_frame,
+MirelStatus CMIRELCommonDPB::ProvideForSession(std::uint32_t num_ref_frame,
                                                const MIREL_VIDEO_PARAMS* params,
-                                               uint32_t lookaheadDepth) {
-    const uint32_t passes = lookaheadDepth > 0 ? 2 : 1;
-    for (uint32_t pass = 0; pass < passes; ++pass)
+                                               std::uint32_t lookaheadDepth) {
+    const std::uint32_t passes = lookaheadDepth > 0 ? 2 : 1;
+    for (std::uint32_t pass = 0; pass < passes; ++pass)
         if (ProvideReferenceFrames(num_ref_frame, params, pass) != 0)
             return MIREL_STATUS_INVALID_PARAMETERS;
     return MIREL_STATUS_SUCCESS;
@@ -61,7 +62,7 @@ void CMIRELCommonDPB::DPBSanityCheck(ReferenceChoice& choice, const _sMIRELFrame
 
     const DPBContext& context = Context();
     const bool intra = IsIDR(frame.frameType);
-    uint32_t& replaced = choice.IndexLongTermReferenceFrameToBeReplaced;
+    std::uint32_t& replaced = choice.IndexLongTermReferenceFrameToBeReplaced;
 
     if (choice.IsThisFrameNonReference) {
         if (replaced != NO_REFERENCE) {
@@ -83,8 +84,8 @@ void CMIRELCommonDPB::DPBSanityCheck(ReferenceChoice& choice, const _sMIRELFrame
         }
     }
 
-    uint32_t& used = choice.IndexReferenceFrameToBeUsedL0a;
-    const uint32_t handled = context.FrameNumberFromIDR;
+    std::uint32_t& used = choice.IndexReferenceFrameToBeUsedL0a;
+    const std::uint32_t handled = context.FrameNumberFromIDR;
     if (used != 0 && (used >= context.num_ref_frame || (handled > 0 && used > handled - 1))) {
         WARN("frame index out of bound (IndexReferenceFrameToBeUsedL0a %d FrameNumberFromIDR %d "
              "num_ref_frame %d) -> default to 0.\n\n",
@@ -121,32 +122,34 @@ void CMIRELCommonDPB::DPBSanityCheck(ReferenceChoice& choice, const _sMIRELFrame
 #undef WARN
 }
 
-uint32_t CMIRELCommonDPB::MotionDataOf(const PictureBuffers& picture) const {
+std::uint32_t CMIRELCommonDPB::MotionDataOf(const PictureBuffers& picture) const {
     const DPBContext& context = Context();
-    for (uint32_t i = 0; i <= context.num_ref_frame; ++i)
-        if (context.buffers[i].luma == picture.luma) return uint32_t(context.coLocatedBuffers[i]);
+    for (std::uint32_t i = 0; i <= context.num_ref_frame; ++i)
+        if (context.buffers[i].luma == picture.luma)
+            return std::uint32_t(context.coLocatedBuffers[i]);
     return 0;
 }
 
 void CMIRELCommonDPB::setRefPointers(MIREL_PICMGMT_PARAMS* picture,
                                      const ReferenceFrameInfoData& references) const {
     const PictureBuffers& reconstruction = references.reconstruction;
-    picture->reconstructedLumaMsb = uint32_t(reconstruction.luma);
-    picture->reconstructedLumaLsb = uint32_t(reconstruction.luma + m_lumaSize);
-    picture->reconstructedChromaMsb = uint32_t(reconstruction.chroma);
-    picture->reconstructedChromaLsb = uint32_t(reconstruction.chroma + m_secondPlaneSize);
-    picture->reconstructedLowResolution = uint32_t(reconstruction.third);
+    picture->reconstructedLumaMsb = std::uint32_t(reconstruction.luma);
+    picture->reconstructedLumaLsb = std::uint32_t(reconstruction.luma + m_lumaSize);
+    picture->reconstructedChromaMsb = std::uint32_t(reconstruction.chroma);
+    picture->reconstructedChromaLsb = std::uint32_t(reconstruction.chroma + m_secondPlaneSize);
+    picture->reconstructedLowResolution = std::uint32_t(reconstruction.third);
     picture->coLocatedBuffer = MotionDataOf(reconstruction);
 
-    const auto hand = [this](PICMGMT_REFERENCE_LIST& list, uint32_t i, const PictureBuffers& from) {
+    const auto hand = [this](PICMGMT_REFERENCE_LIST& list, std::uint32_t i,
+                             const PictureBuffers& from) {
         const bool present = from.luma != 0;
-        list.lumaMsb[i] = present ? uint32_t(from.luma) : 0;
-        list.lumaLsb[i] = present ? uint32_t(from.luma + m_lumaSize) : 0;
-        list.chromaMsb[i] = present ? uint32_t(from.chroma) : 0;
-        list.chromaLsb[i] = present ? uint32_t(from.chroma + m_secondPlaneSize) : 0;
-        list.lowResolution[i] = uint32_t(from.third);
+        list.lumaMsb[i] = present ? std::uint32_t(from.luma) : 0;
+        list.lumaLsb[i] = present ? std::uint32_t(from.luma + m_lumaSize) : 0;
+        list.chromaMsb[i] = present ? std::uint32_t(from.chroma) : 0;
+        list.chromaLsb[i] = present ? std::uint32_t(from.chroma + m_secondPlaneSize) : 0;
+        list.lowResolution[i] = std::uint32_t(from.third);
     };
-    for (uint32_t i = 0; i < 4; ++i) {
+    for (std::uint32_t i = 0; i < 4; ++i) {
         hand(picture->l0, i, references.l0[i].buffers);
         hand(picture->l1, i, references.l1[i].buffers);
     }
@@ -154,7 +157,8 @@ void CMIRELCommonDPB::setRefPointers(MIREL_PICMGMT_PARAMS* picture,
 
 RCFrameInfo CMIRELCommonDPB::DescribeFrame(const ManageDPBBufferParams& call) {
     const _sMIRELFrameInfo& frame = *call.frame;
-    const uint32_t place = call.idrPeriod ? frame.frameNumber % call.idrPeriod : frame.frameNumber;
+    const std::uint32_t place =
+        call.idrPeriod ? frame.frameNumber % call.idrPeriod : frame.frameNumber;
     RCFrameInfo info = describeFrame(frame, *call.update);
     info.passIndex = call.passIndex;
     info.followsIntraFrame = place == 1;
@@ -165,9 +169,9 @@ RCFrameInfo CMIRELCommonDPB::DescribeFrame(const ManageDPBBufferParams& call) {
 
 void CMIRELCommonDPB::Reset(DPBContext& context) {
     // The first buffer goes last: it takes the IDR frame.
-    const uint32_t last = context.num_ref_frame;
-    for (uint32_t i = 0; i <= last; ++i) {
-        const uint32_t buffer = i == last ? 0 : i + 1;
+    const std::uint32_t last = context.num_ref_frame;
+    for (std::uint32_t i = 0; i <= last; ++i) {
+        const std::uint32_t buffer = i == last ? 0 : i + 1;
         DPBEntry& entry = context.entries[i];
         entry = {};
         entry.frameType = DPBEntry::kNoPicture;
@@ -179,7 +183,7 @@ void CMIRELCommonDPB::Reset(DPBContext& context) {
     context.longTermCount = 0;
 }
 
-bool CMIRELCommonDPB::HasReferenceAt(uint32_t position) const {
+bool CMIRELCommonDPB::HasReferenceAt(std::uint32_t position) const {
     return position <= Context().num_ref_frame &&
            Context().entries[position].reference_type == Short_term;
 }

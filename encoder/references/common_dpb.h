@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 #include "arch/round_up.h"
 #include "encoder/records/frame.h"
 #include "encoder/records/picture_management.h"
@@ -9,112 +7,114 @@
 #include "encoder/records/status.h"
 #include "encoder/records/video_params.h"
 
+#include <cstdint>
+
 class CRateControl;
 
-constexpr uint32_t MIRELVIDEOENCODER_MaxDpbSize = 16;
-constexpr uint32_t MIRELVIDEOENCODER_LOOKAHEAD_MAX_PASSES = 2;
+constexpr std::uint32_t MIRELVIDEOENCODER_MaxDpbSize = 16;
+constexpr std::uint32_t MIRELVIDEOENCODER_LOOKAHEAD_MAX_PASSES = 2;
 
-enum ReferenceType : uint32_t { Invalid = 0, Short_term = 1, Long_term = 2 };
+enum ReferenceType : std::uint32_t { Invalid = 0, Short_term = 1, Long_term = 2 };
 
-// One picture buffer and what it holds.
+/// One picture buffer and what it holds.
 struct DPBEntry {
-    static constexpr uint32_t kNoPicture = 13; // frame type of an entry that was freed
+    static constexpr std::uint32_t kNoPicture = 13; ///< frame type of an entry that was freed
 
     ReferenceType reference_type;
-    uint32_t frameType; // FrameType
-    uint32_t frameNumber;
-    uint32_t frameNum; // H.264's frame_num, counted on without a modulus
-    uint32_t ordinal;  // how many references were marked before it
-    int32_t picOrderCnt;
-    uint16_t temporalId;
-    uint16_t hierarchyLevel;
+    std::uint32_t frameType; ///< FrameType
+    std::uint32_t frameNumber;
+    std::uint32_t frameNum; ///< H.264's frame_num, counted on without a modulus
+    std::uint32_t ordinal;  ///< how many references were marked before it
+    std::int32_t picOrderCnt;
+    std::uint16_t temporalId;
+    std::uint16_t hierarchyLevel;
     PictureBuffers buffers;
 };
 
-// One pass's picture buffers. Plain data: it is saved and restored as a whole.
+/// One pass's picture buffers. Plain data: it is saved and restored as a whole.
 struct DPBContext {
-    // As the host handed them over.
+    /// As the host handed them over.
     PictureBuffers buffers[MIRELVIDEOENCODER_MaxDpbSize + 1];
-    uint64_t coLocatedBuffers[MIRELVIDEOENCODER_MaxDpbSize + 1];
-    uint64_t auxiliary[2][8];
-    uint32_t num_ref_frame;
+    std::uint64_t coLocatedBuffers[MIRELVIDEOENCODER_MaxDpbSize + 1];
+    std::uint64_t auxiliary[2][8];
+    std::uint32_t num_ref_frame;
 
-    // num_ref_frame + 1 entries: references, newest first, then free ones. The last entry takes the
-    // next reconstruction.
+    /// num_ref_frame + 1 entries: references, newest first, then free ones. The last entry takes
+    /// the next reconstruction.
     DPBEntry entries[MIRELVIDEOENCODER_MaxDpbSize + 1];
-    uint32_t FrameNumberFromIDR; // frames handled since the last IDR
-    uint32_t shortTermCount;     // references marked since then
-    uint32_t longTermCount;
-    uint32_t auxiliarySet;
+    std::uint32_t FrameNumberFromIDR; ///< frames handled since the last IDR
+    std::uint32_t shortTermCount;     ///< references marked since then
+    std::uint32_t longTermCount;
+    std::uint32_t auxiliarySet;
 
-    // H.264 only.
-    uint32_t frameNum;
+    /// H.264 only.
+    std::uint32_t frameNum;
     bool previousNonReference;
 };
 
-// What both codecs' managers need to know of a frame.
+/// What both codecs' managers need to know of a frame.
 struct ManageDPBBufferParams {
     CRateControl* rateControl;
     _sMIRELFrameInfo* frame;
     MIREL_PICMGMT_RC_UPDATE_DATA* update;
     ReferenceFrameInfoData* result;
     MIREL_PICMGMT_PARAMS* picture;
-    uint32_t idrPeriod;         // frames; 1: intra frames only
-    uint32_t passIndex;         // rate control's pass
-    uint32_t completedFrames;   // of that pass
-    uint32_t currentComplexity; // intra-coded blocks of that pass's previous frame
+    std::uint32_t idrPeriod;         ///< frames; 1: intra frames only
+    std::uint32_t passIndex;         ///< rate control's pass
+    std::uint32_t completedFrames;   ///< of that pass
+    std::uint32_t currentComplexity; ///< intra-coded blocks of that pass's previous frame
 };
 
-// How a frame wants to be kept and which entry it refers to first, counted from the list's head.
+/// How a frame wants to be kept and which entry it refers to first, counted from the list's head.
 struct ReferenceChoice {
     bool IsThisFrameNonReference = false;
     bool IsALongTermFrame = false;
-    uint32_t IndexReferenceFrameToBeUsedL0a = 0;
-    uint32_t IndexLongTermReferenceFrameToBeReplaced = NO_REFERENCE;
+    std::uint32_t IndexReferenceFrameToBeUsedL0a = 0;
+    std::uint32_t IndexLongTermReferenceFrameToBeReplaced = NO_REFERENCE;
 
     bool operator==(const ReferenceChoice&) const = default;
 };
 
-// The encoder's model of the decoder's picture buffer: what both codecs share.
+/// The encoder's model of the decoder's picture buffer: what both codecs share.
 class CMIRELCommonDPB {
   public:
-    static constexpr uint32_t kRefused = 0xE00002BC;
+    static constexpr std::uint32_t kRefused = 0xE00002BC;
 
-    // Takes over the host's buffers for one pass: one more than references, for the frame being
-    // coded. Answers 0 or kRefused.
-    uint32_t ProvideReferenceFrames(uint32_t num_ref_frame, const MIREL_VIDEO_PARAMS* params,
-                                    uint32_t pass);
+    /// Takes over the host's buffers for one pass: one more than references, for the frame being
+    /// coded. Answers 0 or kRefused.
+    std::uint32_t ProvideReferenceFrames(std::uint32_t num_ref_frame,
+                                         const MIREL_VIDEO_PARAMS* params, std::uint32_t pass);
 
-    // The same for each pass of a session, as the host is answered.
-    MirelStatus ProvideForSession(uint32_t num_ref_frame, const MIREL_VIDEO_PARAMS* params,
-                                  uint32_t lookaheadDepth);
+    /// The same for each pass of a session, as the host is answered.
+    MirelStatus ProvideForSession(std::uint32_t num_ref_frame, const MIREL_VIDEO_PARAMS* params,
+                                  std::uint32_t lookaheadDepth);
 
-    // Corrects what a frame asks for, so that it stays encodable.
+    /// Corrects what a frame asks for, so that it stays encodable.
     void DPBSanityCheck(ReferenceChoice& choice, const _sMIRELFrameInfo& frame) const;
 
-    // Hands the chosen buffers to the pipe.
+    /// Hands the chosen buffers to the pipe.
     void setRefPointers(MIREL_PICMGMT_PARAMS* picture,
                         const ReferenceFrameInfoData& references) const;
 
-    // Where a picture's motion data lie; 0 for a session without them.
-    uint32_t MotionDataOf(const PictureBuffers& picture) const;
+    /// Where a picture's motion data lie; 0 for a session without them.
+    std::uint32_t MotionDataOf(const PictureBuffers& picture) const;
 
-    void SelectPass(uint32_t pass) { m_pass = pass; }
+    void SelectPass(std::uint32_t pass) { m_pass = pass; }
 
-    // A frame that is refused after its references were chosen must leave no trace in its pass.
-    void BeginFrame(uint32_t pass) {
+    /// A frame that is refused after its references were chosen must leave no trace in its pass.
+    void BeginFrame(std::uint32_t pass) {
         SelectPass(pass);
         m_beforeFrame = Context();
     }
     void RefuseFrame() { Context() = m_beforeFrame; }
 
   protected:
-    CMIRELCommonDPB(int32_t maximumFrames, uint32_t clientId, bool alternateBuffers)
+    CMIRELCommonDPB(std::int32_t maximumFrames, std::uint32_t clientId, bool alternateBuffers)
         : m_MaxDpbSizeForThisProfileAndLevel(maximumFrames), m_clientId(clientId),
           m_alternateBuffers(alternateBuffers) {}
 
-    static bool IsIDR(uint32_t frameType) { return frameType == 3 || frameType == 9; }
-    static bool IsIntra(uint32_t frameType) {
+    static bool IsIDR(std::uint32_t frameType) { return frameType == 3 || frameType == 9; }
+    static bool IsIntra(std::uint32_t frameType) {
         return IsIDR(frameType) || frameType == 0 || frameType == 8;
     }
 
@@ -123,25 +123,28 @@ class CMIRELCommonDPB {
     DPBContext& Context() { return m_contexts[m_pass]; }
     const DPBContext& Context() const { return m_contexts[m_pass]; }
 
-    // Forgets every picture.
+    /// Forgets every picture.
     static void Reset(DPBContext& context);
-    bool HasReferenceAt(uint32_t position) const;
+    bool HasReferenceAt(std::uint32_t position) const;
     void TakeAuxiliaryBuffers(ReferenceFrameInfoData& result);
-    // Takes the last entry for the frame being coded. Answers the text of what forbids it, or null.
+    /// Takes the last entry for the frame being coded. Answers the text of what forbids it, or
+    /// null.
     const char* TakeReconstruction(const _sMIRELFrameInfo& frame, ReferenceFrameInfoData& result);
-    // Makes the last entry the newest reference; the oldest gives way when all are in use.
+    /// Makes the last entry the newest reference; the oldest gives way when all are in use.
     void KeepReconstruction();
 
-    const int32_t m_MaxDpbSizeForThisProfileAndLevel; // -1: not even an intra frame fits
-    const uint32_t m_clientId;
+    const std::int32_t m_MaxDpbSizeForThisProfileAndLevel; ///< -1: not even an intra frame fits
+    const std::uint32_t m_clientId;
     const bool m_alternateBuffers;
-    uint32_t m_profile = 0;
-    uint32_t m_level = 0;
-    uint32_t m_lumaSize = 0; // bytes from a plane's first part to its second
-    uint32_t m_secondPlaneSize = 0;
-    uint32_t m_pass = 0;
+    std::uint32_t m_profile = 0;
+    std::uint32_t m_level = 0;
+    std::uint32_t m_lumaSize = 0; ///< bytes from a plane's first part to its second
+    std::uint32_t m_secondPlaneSize = 0;
+    std::uint32_t m_pass = 0;
     DPBContext m_contexts[MIRELVIDEOENCODER_LOOKAHEAD_MAX_PASSES] = {};
     DPBContext m_beforeFrame = {};
 };
 
-constexpr uint32_t roundUp(uint32_t value, uint32_t step) { return arch::round_up(value, step); }
+constexpr std::uint32_t roundUp(std::uint32_t value, std::uint32_t step) {
+    return arch::round_up(value, step);
+}

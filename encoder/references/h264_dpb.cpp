@@ -1,17 +1,17 @@
 #include "encoder/references/h264_dpb.h"
 
-#include <algorithm>
-#include <span>
-
 #include "encoder/print.h"
 #include "encoder/ratecontrol/rate_control.h"
 
+#include <algorithm>
+#include <span>
+
 namespace {
 
-// Macroblocks that the decoder of a level keeps (table A-1 of the standard).
-uint32_t decoderMacroblocks(uint32_t level) {
+/// Macroblocks that the decoder of a level keeps (table A-1 of the standard).
+std::uint32_t decoderMacroblocks(std::uint32_t level) {
     static constexpr struct {
-        uint32_t level, macroblocks;
+        std::uint32_t level, macroblocks;
     } kLimits[] = {{10, 396},   {11, 900},    {12, 2376},   {13, 2376},  {20, 2376},  {21, 4752},
                    {22, 8100},  {30, 8100},   {31, 18000},  {32, 20480}, {40, 32768}, {41, 32768},
                    {42, 34816}, {50, 110400}, {51, 184320}, {52, 184320}};
@@ -19,38 +19,38 @@ uint32_t decoderMacroblocks(uint32_t level) {
     return limit == std::end(kLimits) ? 0 : limit->macroblocks;
 }
 
-int32_t maximumFrames(uint32_t width, uint32_t height, uint32_t level) {
-    const uint64_t macroblocks = uint64_t(width / 16) * (height / 16);
+std::int32_t maximumFrames(std::uint32_t width, std::uint32_t height, std::uint32_t level) {
+    const std::uint64_t macroblocks = std::uint64_t(width / 16) * (height / 16);
     if (macroblocks == 0) return -1;
-    const uint32_t limit = decoderMacroblocks(level);
+    const std::uint32_t limit = decoderMacroblocks(level);
     if (limit == 0) return 2;
-    return int32_t(std::min<uint64_t>(MIRELVIDEOENCODER_MaxDpbSize, limit / macroblocks));
+    return std::int32_t(std::min<std::uint64_t>(MIRELVIDEOENCODER_MaxDpbSize, limit / macroblocks));
 }
 
 } // namespace
 
-H264VideoEncoderDPB::H264VideoEncoderDPB(uint32_t width, uint32_t height, uint32_t profile,
-                                         uint32_t level, uint32_t, uint32_t clientId,
-                                         bool alternateBuffers, bool packedLayout,
-                                         uint32_t bitDepth)
+H264VideoEncoderDPB::H264VideoEncoderDPB(std::uint32_t width, std::uint32_t height,
+                                         std::uint32_t profile, std::uint32_t level, std::uint32_t,
+                                         std::uint32_t clientId, bool alternateBuffers,
+                                         bool packedLayout, std::uint32_t bitDepth)
     : CMIRELCommonDPB(maximumFrames(width, height, level), clientId, alternateBuffers) {
     m_profile = profile;
     m_level = level;
     if (packedLayout) {
         // The pipe's size register has 25 bits, in units of 16 bytes.
-        const uint32_t units = width / 16 * (height / 8 + 1) * bitDepth % (1u << 25);
+        const std::uint32_t units = width / 16 * (height / 8 + 1) * bitDepth % (1u << 25);
         m_lumaSize = roundUp(units * 16, 512);
         m_secondPlaneSize =
             roundUp(((height + 8) / 8 + 7) / 8 * roundUp(width / 16 * 32, 128), 512);
     } else {
-        const uint32_t columns = (width + 15) / 16;
-        const uint32_t rows = (height + 15) / 16;
+        const std::uint32_t columns = (width + 15) / 16;
+        const std::uint32_t rows = (height + 15) / 16;
         m_lumaSize = roundUp(columns * rows * 256, 512);
         m_secondPlaneSize = roundUp(rows * roundUp(64 * columns, 128), 256);
     }
 }
 
-uint32_t H264VideoEncoderDPB::ManageDPBBuffer(const ManageDPBBufferParams& call) {
+std::uint32_t H264VideoEncoderDPB::ManageDPBBuffer(const ManageDPBBufferParams& call) {
     Request request;
     const char* const error =
         call.frame ? Manage(call, request) : "DPBBuffer ERROR: CurrentFrameSettings == NULL\n";
@@ -66,12 +66,12 @@ uint32_t H264VideoEncoderDPB::ManageDPBBuffer(const ManageDPBBufferParams& call)
 
 void H264VideoEncoderDPB::CompleteSliceRecord(const ReferenceFrameInfoData& references,
                                               H264_SLICE_HEADER_PARAMS& slice) {
-    constexpr uint32_t kSubtract = 0; // modification_of_pic_nums_idc
-    constexpr uint32_t kEnd = 3;
+    constexpr std::uint32_t kSubtract = 0; // modification_of_pic_nums_idc
+    constexpr std::uint32_t kEnd = 3;
     slice.ref_pic_list_modification_l0 = {};
     slice.ref_pic_list_modification_l1 = {};
     H264_REF_PIC_LIST_MODIFICATION& changes = slice.ref_pic_list_modification_l0;
-    uint32_t count = 0;
+    std::uint32_t count = 0;
     for (const ReferenceModification& modification : references.l0Modification) {
         if (modification.type != Short_term) break;
         changes.ref_pic_list_modification_flag = 1;
@@ -81,16 +81,16 @@ void H264VideoEncoderDPB::CompleteSliceRecord(const ReferenceFrameInfoData& refe
     changes.modification_of_pic_nums_idc[count] = kEnd;
 
     slice.dec_ref_pic_marking = {};
-    slice.dec_ref_pic_marking.long_term_reference_flag = uint8_t(references.longTermReference);
+    slice.dec_ref_pic_marking.long_term_reference_flag = std::uint8_t(references.longTermReference);
     slice.dec_ref_pic_marking.adaptive_ref_pic_marking_mode_flag =
-        uint8_t(references.adaptiveMarking);
+        std::uint8_t(references.adaptiveMarking);
 }
 
 H264VideoEncoderDPB::Request
 H264VideoEncoderDPB::AskRateControl(const ManageDPBBufferParams& call) const {
     CRateControl& rateControl = *call.rateControl;
     RCFrameInfo info = DescribeFrame(call);
-    int32_t detail = 0;
+    std::int32_t detail = 0;
     Request request;
     rateControl.calcFPSinstantaneous(info, call.completedFrames, call.passIndex);
     request.choice.IsThisFrameNonReference =
@@ -148,24 +148,24 @@ const char* H264VideoEncoderDPB::Manage(const ManageDPBBufferParams& call, Reque
     return nullptr;
 }
 
-// A decoder lists the references of a B frame by their distance in output order: list 0 has the
-// earlier pictures first, list 1 the later ones. Where both come out the same, list 1 starts with
-// the second.
-std::pair<uint32_t, uint32_t>
-H264VideoEncoderDPB::FirstOfDecodersLists(uint32_t frameNumber) const {
-    uint32_t l0[MIRELVIDEOENCODER_MaxDpbSize + 1] = {};
-    uint32_t count = 0;
+/// A decoder lists the references of a B frame by their distance in output order: list 0 has the
+/// earlier pictures first, list 1 the later ones. Where both come out the same, list 1 starts with
+/// the second.
+std::pair<std::uint32_t, std::uint32_t>
+H264VideoEncoderDPB::FirstOfDecodersLists(std::uint32_t frameNumber) const {
+    std::uint32_t l0[MIRELVIDEOENCODER_MaxDpbSize + 1] = {};
+    std::uint32_t count = 0;
     for (; HasReferenceAt(count); ++count)
         l0[count] = count;
-    const auto placeInList0 = [&](uint32_t position) {
-        const uint32_t number = Context().entries[position].frameNumber;
+    const auto placeInList0 = [&](std::uint32_t position) {
+        const std::uint32_t number = Context().entries[position].frameNumber;
         const bool later = number > frameNumber;
         return std::pair(later, later ? number - frameNumber : frameNumber - number);
     };
     const std::span list(l0, count);
     std::ranges::sort(list, {}, placeInList0);
-    const auto firstLater =
-        std::ranges::find_if(list, [&](uint32_t position) { return placeInList0(position).first; });
+    const auto firstLater = std::ranges::find_if(
+        list, [&](std::uint32_t position) { return placeInList0(position).first; });
     const bool oneSided = firstLater == list.begin() || firstLater == list.end();
     return {l0[0], oneSided ? l0[count > 1] : *firstLater};
 }
@@ -173,7 +173,7 @@ H264VideoEncoderDPB::FirstOfDecodersLists(uint32_t frameNumber) const {
 const char* H264VideoEncoderDPB::ChooseReferences(const _sMIRELFrameInfo& frame, Request& request,
                                                   ReferenceFrameInfoData& result) const {
     const DPBContext& context = Context();
-    uint32_t& first = request.choice.IndexReferenceFrameToBeUsedL0a;
+    std::uint32_t& first = request.choice.IndexReferenceFrameToBeUsedL0a;
     const bool bidirectional =
         frame.frameType == FRAME_TYPE_B || frame.frameType == FRAME_TYPE_B_NON_REFERENCE;
 
@@ -200,9 +200,9 @@ const char* H264VideoEncoderDPB::ChooseReferences(const _sMIRELFrameInfo& frame,
         request.firstL1 = l1;
     }
 
-    const auto take = [&](ReferencePicture& picture, uint32_t position) {
+    const auto take = [&](ReferencePicture& picture, std::uint32_t position) {
         const DPBEntry& entry = context.entries[position];
-        picture = {entry.buffers, int32_t(entry.frameNumber), entry.ordinal};
+        picture = {entry.buffers, std::int32_t(entry.frameNumber), entry.ordinal};
     };
     take(result.l0[0], first);
     if (request.secondL0 != NO_REFERENCE) take(result.l0[1], request.secondL0);

@@ -1,13 +1,15 @@
-#include <algorithm>
-
 #include "encoder/references/hevc_frame.h"
+
+#include <algorithm>
 
 // What a decoder makes of the coded sets, and what to do when that isn't what the encoder refers
 // to.
 
-bool PocList::contains(int32_t value) const { return std::find(begin(), end(), value) != end(); }
+bool PocList::contains(std::int32_t value) const {
+    return std::find(begin(), end(), value) != end();
+}
 
-// Sorts what the coded sets name as a decoder does.
+/// Sorts what the coded sets name as a decoder does.
 void HevcReferenceSets::ListPictures(Frame& frame) const {
     const HEVC_SLICE_SHORT_TERM_RPS& chosen = frame.sets.strps;
     const HEVC_SHORT_TERM_RPS& set = chosen.short_term_ref_pic_set_sps_flag
@@ -15,23 +17,23 @@ void HevcReferenceSets::ListPictures(Frame& frame) const {
                                          : frame.sets.own;
     frame.PocStCurrBefore = frame.PocStCurrAfter = frame.PocStFoll = {};
     frame.PocLtCurr = frame.PocLtFoll = {};
-    for (uint32_t i = 0; i < set.NumNegativePics; ++i)
+    for (std::uint32_t i = 0; i < set.NumNegativePics; ++i)
         (set.UsedByCurrPicS0[i] ? frame.PocStCurrBefore : frame.PocStFoll)
             .push_back(frame.poc + set.DeltaPocS0[i]);
-    for (uint32_t i = 0; i < set.NumPositivePics; ++i)
+    for (std::uint32_t i = 0; i < set.NumPositivePics; ++i)
         (set.UsedByCurrPicS1[i] ? frame.PocStCurrAfter : frame.PocStFoll)
             .push_back(frame.poc + set.DeltaPocS1[i]);
 
     const HEVC_SLICE_LONG_TERM_RPS& longTerm = frame.sets.ltrps;
-    const int32_t range = int32_t(m_options.MaxPicOrderCntLsb);
-    for (uint32_t i = 0; i < longTerm.num_long_term_sps + longTerm.num_long_term_pics; ++i) {
-        int32_t poc = int32_t(longTerm.PocLsbLt[i]);
+    const std::int32_t range = std::int32_t(m_options.MaxPicOrderCntLsb);
+    for (std::uint32_t i = 0; i < longTerm.num_long_term_sps + longTerm.num_long_term_pics; ++i) {
+        std::int32_t poc = std::int32_t(longTerm.PocLsbLt[i]);
         if (longTerm.delta_poc_msb_present_flag[i]) {
             // Unsigned: the host's cycles may be anything.
-            poc = int32_t(longTerm.PocLsbLt[i] + uint32_t(frame.poc - frame.poc % range) -
-                          uint32_t(range) * longTerm.DeltaPocMsbCycleLt[i]);
+            poc = std::int32_t(longTerm.PocLsbLt[i] + std::uint32_t(frame.poc - frame.poc % range) -
+                               std::uint32_t(range) * longTerm.DeltaPocMsbCycleLt[i]);
         } else {
-            for (const int32_t held : frame.pass.held)
+            for (const std::int32_t held : frame.pass.held)
                 if (held % range == poc) {
                     poc = held;
                     break;
@@ -41,12 +43,12 @@ void HevcReferenceSets::ListPictures(Frame& frame) const {
     }
 }
 
-// Makes sure that a decoder's reference lists are the encoder's.
+/// Makes sure that a decoder's reference lists are the encoder's.
 void HevcReferenceSets::MatchDecoder(Frame& frame) const {
     ReferencePicture(&l0)[4] = frame.references.l0;
     ReferencePicture(&l1)[4] = frame.references.l1;
-    const auto shorten = [](ReferencePicture(&list)[4], uint32_t count) {
-        for (uint32_t i = count; i < 4; ++i)
+    const auto shorten = [](ReferencePicture(&list)[4], std::uint32_t count) {
+        for (std::uint32_t i = count; i < 4; ++i)
             list[i].buffers.luma = 0;
     };
 
@@ -68,14 +70,14 @@ void HevcReferenceSets::MatchDecoder(Frame& frame) const {
         if (frame.IsBidirectional() && std::ranges::none_of(l0, isLater) &&
             std::ranges::none_of(l1, isLater))
             std::ranges::copy(l0, l1);
-        if (const uint32_t count = frame.NumPocTotalCurr()) {
+        if (const std::uint32_t count = frame.NumPocTotalCurr()) {
             shorten(l0, count);
             shorten(l1, count);
         }
     }
 
     // Step by step with fewer references, down to one picture: its place is beyond doubt.
-    for (uint32_t attempt = 0; !DecoderAgrees(frame) && attempt < 3; ++attempt) {
+    for (std::uint32_t attempt = 0; !DecoderAgrees(frame) && attempt < 3; ++attempt) {
         if (attempt == 1) {
             shorten(l0, 1);
             shorten(l1, 1);
@@ -88,13 +90,13 @@ void HevcReferenceSets::MatchDecoder(Frame& frame) const {
     frame.dpb.setRefPointers(frame.call.picture, frame.references);
 }
 
-// Leaves out what a set may not name. An empty list takes the newest picture that it may.
+/// Leaves out what a set may not name. An empty list takes the newest picture that it may.
 void HevcReferenceSets::AdmitReferences(const Frame& frame, ReferencePicture (&list)[4]) const {
-    uint32_t count = 0;
+    std::uint32_t count = 0;
     for (const ReferencePicture& picture : list)
         if (picture.buffers.luma != 0 && MayName(frame, picture.identifier))
             list[count++] = picture;
-    for (uint32_t i = count; i < 4; ++i)
+    for (std::uint32_t i = count; i < 4; ++i)
         list[i].buffers.luma = 0;
     if (count != 0) return;
     for (const DPBEntry& entry : frame.dpb.Entries())
@@ -104,10 +106,10 @@ void HevcReferenceSets::AdmitReferences(const Frame& frame, ReferencePicture (&l
         }
 }
 
-// Whether a set may name a picture: a decoder must have it, and one that starts at an intra frame
-// has nothing from before.
-bool HevcReferenceSets::MayName(const Frame& frame, int32_t poc) const {
-    const int32_t entry = frame.pass.lastCraPoc;
+/// Whether a set may name a picture: a decoder must have it, and one that starts at an intra frame
+/// has nothing from before.
+bool HevcReferenceSets::MayName(const Frame& frame, std::int32_t poc) const {
+    const std::int32_t entry = frame.pass.lastCraPoc;
     return frame.pass.held.contains(poc) &&
            (poc >= entry || frame.poc < entry || frame.looksPastEntry);
 }
@@ -116,18 +118,18 @@ bool HevcReferenceSets::DecoderAgrees(const Frame& frame) const {
     PocList l0 = {}; // in a decoder's order
     PocList l1 = {};
     for (const PocList* list : {&frame.PocStCurrBefore, &frame.PocStCurrAfter, &frame.PocLtCurr})
-        for (const int32_t poc : *list)
+        for (const std::int32_t poc : *list)
             l0.push_back(poc);
     for (const PocList* list : {&frame.PocStCurrAfter, &frame.PocStCurrBefore, &frame.PocLtCurr})
-        for (const int32_t poc : *list)
+        for (const std::int32_t poc : *list)
             l1.push_back(poc);
 
-    const auto mayName = [&](int32_t poc) { return MayName(frame, poc); };
+    const auto mayName = [&](std::int32_t poc) { return MayName(frame, poc); };
     if (!std::ranges::all_of(l0, mayName) || !std::ranges::all_of(frame.PocStFoll, mayName) ||
         !std::ranges::all_of(frame.PocLtFoll, mayName))
         return false;
     // No picture is short-term and long-term at once.
-    const auto isShortTerm = [&](int32_t poc) {
+    const auto isShortTerm = [&](std::int32_t poc) {
         return frame.PocStCurrBefore.contains(poc) || frame.PocStCurrAfter.contains(poc) ||
                frame.PocStFoll.contains(poc);
     };
@@ -135,14 +137,14 @@ bool HevcReferenceSets::DecoderAgrees(const Frame& frame) const {
         std::ranges::any_of(frame.PocLtFoll, isShortTerm))
         return false;
     // The host knows how much room it planned for; a set of the slice's own keeps to ours.
-    const size_t named = l0.count + frame.PocStFoll.count + frame.PocLtFoll.count;
+    const std::size_t named = l0.count + frame.PocStFoll.count + frame.PocLtFoll.count;
     if (!frame.sets.strps.short_term_ref_pic_set_sps_flag && named >= frame.dpb.Entries().size())
         return false;
     // Where a decoder may start nothing is used.
     if (frame.IsIntra()) return m_options.bIntraAsTrailing || l0.count == 0;
 
     const auto equal = [](const ReferencePicture(&ours)[4], const PocList& theirs) {
-        for (uint32_t i = 0; i < 4; ++i)
+        for (std::uint32_t i = 0; i < 4; ++i)
             if (ours[i].buffers.luma != 0 &&
                 (i >= theirs.count || ours[i].identifier != theirs.poc[i]))
                 return false;
@@ -152,18 +154,18 @@ bool HevcReferenceSets::DecoderAgrees(const Frame& frame) const {
            (!frame.IsBidirectional() || equal(frame.references.l1, l1));
 }
 
-// Gives the slice a set of its own: what both sides still have, used where the frame refers to it.
+/// Gives the slice a set of its own: what both sides still have, used where the frame refers to it.
 void HevcReferenceSets::NameHeldPictures(Frame& frame) const {
     HEVC_SLICE_LONG_TERM_RPS& longTerm = frame.sets.ltrps;
     const bool hasLongTerm = UsesLongTerm() && longTerm.num_long_term_pics;
-    const auto mayName = [&](int32_t poc) {
+    const auto mayName = [&](std::int32_t poc) {
         return MayName(frame, poc) && !(hasLongTerm && poc == frame.pass.ltRefPoc);
     };
     NamedPictures pictures;
-    for (const int32_t poc : frame.pass.held)
+    for (const std::int32_t poc : frame.pass.held)
         if (mayName(poc) && frame.RefersTo(poc)) pictures.Add(poc, true);
     // A decoder has room for as many as we have, the newest count most.
-    const size_t room = frame.dpb.Entries().size() - 1 - hasLongTerm;
+    const std::size_t room = frame.dpb.Entries().size() - 1 - hasLongTerm;
     for (const DPBEntry& entry : frame.dpb.Entries())
         if (pictures.size() < room && entry.reference_type == Short_term &&
             mayName(entry.picOrderCnt) && !frame.RefersTo(entry.picOrderCnt))

@@ -1,23 +1,23 @@
 #include "encoder/references/hevc_dpb.h"
 
-#include <algorithm>
-
 #include "encoder/print.h"
 #include "encoder/ratecontrol/rate_control.h"
 
+#include <algorithm>
+
 namespace {
 
-// None at all for a picture smaller than a macroblock: the pipe couldn't code it.
-int32_t maximumFrames(uint32_t width, uint32_t height) {
+/// None at all for a picture smaller than a macroblock: the pipe couldn't code it.
+std::int32_t maximumFrames(std::uint32_t width, std::uint32_t height) {
     return width < 16 || height < 16 ? -1 : 4;
 }
 
-bool isBidirectional(uint32_t frameType) {
+bool isBidirectional(std::uint32_t frameType) {
     return frameType == FRAME_TYPE_B || frameType == FRAME_TYPE_B_NON_REFERENCE;
 }
 
-// The host's limits hold for at most 8 seconds: a longer one becomes one of 8 at the same rate.
-// None of them lets the target bitrate through.
+/// The host's limits hold for at most 8 seconds: a longer one becomes one of 8 at the same rate.
+/// None of them lets the target bitrate through.
 void limitBitrate(MIREL_PICMGMT_RC_UPDATE_DATA& update, _sMIRELFrameInfo& frame) {
     constexpr float kLongest = 8;
     for (int i = 0; i < 2; ++i) {
@@ -31,42 +31,44 @@ void limitBitrate(MIREL_PICMGMT_RC_UPDATE_DATA& update, _sMIRELFrameInfo& frame)
             seconds = kLongest;
         }
         const float rate = bits / seconds;
-        if (rate < float(update.requestedBitrate)) update.requestedBitrate = uint32_t(rate);
+        if (rate < float(update.requestedBitrate)) update.requestedBitrate = std::uint32_t(rate);
     }
 }
 
 } // namespace
 
-H265VideoEncoderDPB::H265VideoEncoderDPB(uint32_t width, uint32_t height, uint32_t,
-                                         uint32_t clientId, bool alternateBuffers,
-                                         bool packedLayout, uint32_t bitDepth, bool drivenByPocs)
+H265VideoEncoderDPB::H265VideoEncoderDPB(std::uint32_t width, std::uint32_t height, std::uint32_t,
+                                         std::uint32_t clientId, bool alternateBuffers,
+                                         bool packedLayout, std::uint32_t bitDepth,
+                                         bool drivenByPocs)
     : CMIRELCommonDPB(maximumFrames(width, height), clientId, alternateBuffers),
       m_drivenByPocs(drivenByPocs) {
     if (packedLayout) {
-        const uint32_t rows = (height + 31) / 8 / 4 * 4 + 1;
+        const std::uint32_t rows = (height + 31) / 8 / 4 * 4 + 1;
         // The pipe's size register has 25 bits, in units of 16 bytes.
-        const uint32_t units = width / 16 * rows * bitDepth % (1u << 25);
+        const std::uint32_t units = width / 16 * rows * bitDepth % (1u << 25);
         m_lumaSize = roundUp(units * 16, 512);
         m_secondPlaneSize = roundUp((rows + 7) / 8 * roundUp(width / 16 * 32, 128), 512);
     } else {
-        const uint32_t blocks = (width + 31) / 32 * ((height + 31) / 32);
+        const std::uint32_t blocks = (width + 31) / 32 * ((height + 31) / 32);
         m_lumaSize = blocks * 1024;
         m_secondPlaneSize = roundUp(blocks * 256, 512);
     }
 }
 
-uint32_t H265VideoEncoderDPB::ManageDPBBuffer(const H265ManageDPBBufferParams& call, bool repeat) {
+std::uint32_t H265VideoEncoderDPB::ManageDPBBuffer(const H265ManageDPBBufferParams& call,
+                                                   bool repeat) {
     return Manage(call, repeat ? Use::Repeated : Use::Main);
 }
 
-uint32_t H265VideoEncoderDPB::ManageLrmeDPBBuffer(const H265ManageDPBBufferParams& call,
-                                                  bool (&found)[2]) {
-    const uint32_t type = call.picture->sFrameInfo.frameType;
-    const uint32_t number = call.picture->sFrameInfo.frameNumber;
-    uint32_t before = 0;
-    uint32_t after = number + 100; // what lies further ahead says little about motion
-    uint64_t earlier = 0;
-    uint64_t later = 0;
+std::uint32_t H265VideoEncoderDPB::ManageLrmeDPBBuffer(const H265ManageDPBBufferParams& call,
+                                                       bool (&found)[2]) {
+    const std::uint32_t type = call.picture->sFrameInfo.frameType;
+    const std::uint32_t number = call.picture->sFrameInfo.frameNumber;
+    std::uint32_t before = 0;
+    std::uint32_t after = number + 100; // what lies further ahead says little about motion
+    std::uint64_t earlier = 0;
+    std::uint64_t later = 0;
     for (const DPBEntry& entry : Entries()) {
         const bool candidate =
             entry.frameType == FRAME_TYPE_P || entry.frameType == FRAME_TYPE_IDR ||
@@ -95,11 +97,11 @@ void H265VideoEncoderDPB::DPBContextBookkeeping(bool dropped) {
         m_saved[m_pass] = Context();
 }
 
-uint32_t H265VideoEncoderDPB::Manage(const H265ManageDPBBufferParams& call, Use use) {
+std::uint32_t H265VideoEncoderDPB::Manage(const H265ManageDPBBufferParams& call, Use use) {
     DPBContext& context = Context();
     if (use == Use::Repeated && context.FrameNumberFromIDR > 0) --context.FrameNumberFromIDR;
 
-    uint32_t answer = NO_REFERENCE;
+    std::uint32_t answer = NO_REFERENCE;
     const char* const error =
         call.frame ? Manage(call, use, answer) : "DPBBuffer ERROR: CurrentFrameSettings == NULL\n";
     ++context.FrameNumberFromIDR;
@@ -111,7 +113,7 @@ uint32_t H265VideoEncoderDPB::Manage(const H265ManageDPBBufferParams& call, Use 
 }
 
 const char* H265VideoEncoderDPB::Manage(const H265ManageDPBBufferParams& call, Use use,
-                                        uint32_t& answer) {
+                                        std::uint32_t& answer) {
     _sMIRELFrameInfo& frame = *call.frame;
     ReferenceFrameInfoData& result = *call.result;
     CRateControl& rateControl = *call.rateControl;
@@ -180,16 +182,16 @@ void H265VideoEncoderDPB::AskPatterns(CRateControl& rateControl, const RCFrameIn
 
     // Rate control counts frames, not references: right after an IDR frame, or behind frames that
     // nobody refers to, it asks for more than there are.
-    const auto limit = [this](uint32_t(&list)[4]) {
+    const auto limit = [this](std::uint32_t(&list)[4]) {
         if (list[0] != NO_REFERENCE && !HasReferenceAt(list[0])) list[0] = 0;
-        for (uint32_t i = 1; i < 4; ++i)
+        for (std::uint32_t i = 1; i < 4; ++i)
             if (!HasReferenceAt(list[i])) list[i] = NO_REFERENCE;
     };
     limit(positions.l0);
     limit(positions.l1);
 }
 
-const DPBEntry* H265VideoEncoderDPB::FindReference(int32_t picOrderCnt) const {
+const DPBEntry* H265VideoEncoderDPB::FindReference(std::int32_t picOrderCnt) const {
     for (const DPBEntry& entry : Entries())
         if (entry.reference_type == Short_term && entry.picOrderCnt == picOrderCnt) return &entry;
     return nullptr;
@@ -198,13 +200,13 @@ const DPBEntry* H265VideoEncoderDPB::FindReference(int32_t picOrderCnt) const {
 const char* H265VideoEncoderDPB::FollowSets(const H265ManageDPBBufferParams& call, Use use,
                                             Positions& positions) {
     DPBContext& context = Context();
-    const uint32_t type = call.frame->frameType;
+    const std::uint32_t type = call.frame->frameType;
     const bool bidirectional = isBidirectional(type);
 
     bool kept[MIRELVIDEOENCODER_MaxDpbSize + 1] = {};
-    for (const int32_t(*list)[4] : {&call.keptPocs, &call.l0Pocs, &call.l1Pocs}) {
+    for (const std::int32_t(*list)[4] : {&call.keptPocs, &call.l0Pocs, &call.l1Pocs}) {
         if (list == &call.l1Pocs && !bidirectional) continue;
-        for (const int32_t poc : *list) {
+        for (const std::int32_t poc : *list) {
             if (poc == -1) break;
             const DPBEntry* const entry = FindReference(poc);
             if (!entry) {
@@ -217,25 +219,25 @@ const char* H265VideoEncoderDPB::FollowSets(const H265ManageDPBBufferParams& cal
     }
 
     // References stay in their order at the head; the others go to the end, the oldest last.
-    for (uint32_t i = 0; i <= context.num_ref_frame; ++i)
+    for (std::uint32_t i = 0; i <= context.num_ref_frame; ++i)
         context.entries[i].reference_type = kept[i] ? Short_term : Invalid;
     DPBEntry* const end = context.entries + context.num_ref_frame + 1;
     DPBEntry* entry = context.entries;
-    for (uint32_t i = 0; i < context.num_ref_frame; ++i) {
+    for (std::uint32_t i = 0; i < context.num_ref_frame; ++i) {
         if (entry->reference_type == Invalid)
             std::rotate(entry, entry + 1, end);
         else
             ++entry;
     }
 
-    const auto position = [&](int32_t poc) {
+    const auto position = [&](std::int32_t poc) {
         const DPBEntry* const found = FindReference(poc);
-        return uint32_t((found ? found : end) - context.entries);
+        return std::uint32_t((found ? found : end) - context.entries);
     };
     if (type != FRAME_TYPE_P && !bidirectional) return nullptr;
     positions.l0[0] = position(call.l0Pocs[0]);
     if (bidirectional) positions.l1[0] = position(call.l1Pocs[0]);
-    for (uint32_t i = 1; i < 4; ++i) {
+    for (std::uint32_t i = 1; i < 4; ++i) {
         if (use != Use::Repeated && call.l0Pocs[i] != -1)
             positions.l0[i] = position(call.l0Pocs[i]);
         if (bidirectional && call.l1Pocs[i] != -1) positions.l1[i] = position(call.l1Pocs[i]);
@@ -245,13 +247,13 @@ const char* H265VideoEncoderDPB::FollowSets(const H265ManageDPBBufferParams& cal
 
 const char* H265VideoEncoderDPB::TakeReferences(const H265ManageDPBBufferParams& call, Use use,
                                                 const Positions& positions,
-                                                uint32_t& answer) const {
+                                                std::uint32_t& answer) const {
     const DPBContext& context = Context();
-    const uint32_t type = call.frame->frameType;
+    const std::uint32_t type = call.frame->frameType;
     ReferenceFrameInfoData& result = *call.result;
     const bool thirdPlane = use == Use::Main || type == FRAME_TYPE_I;
 
-    const auto take = [&](uint32_t position, ReferencePicture& picture) {
+    const auto take = [&](std::uint32_t position, ReferencePicture& picture) {
         if (position == NO_REFERENCE) return true;
         if (position > context.num_ref_frame) {
             encoderPrint("DPBGetFrameRequested ERROR: temp == NULL and i < "
@@ -272,21 +274,23 @@ const char* H265VideoEncoderDPB::TakeReferences(const H265ManageDPBBufferParams&
     if (!take(positions.l0[0], result.l0[0])) return "DPBBuffer ERROR: ref == NULL 2\n";
     *call.firstReference = result.l0[0].identifier;
     if (!IsIntra(type)) answer = positions.l0[0];
-    for (uint32_t i = 1; i < 4; ++i)
+    for (std::uint32_t i = 1; i < 4; ++i)
         if (!take(positions.l0[i], result.l0[i])) return "DPBBuffer ERROR: ref == NULL 2\n";
-    for (uint32_t i = 0; i < 4; ++i)
+    for (std::uint32_t i = 0; i < 4; ++i)
         if (!take(positions.l1[i], result.l1[i])) return "DPBBuffer ERROR: ref == NULL 3\n";
     return nullptr;
 }
 
-uint32_t H265VideoEncoderDPB::getValidRefPocForP(bool second, uint32_t poc, uint32_t maxTemporalId,
-                                                 uint32_t* temporalId, uint32_t distance,
-                                                 int32_t lowestPoc) const {
+std::uint32_t H265VideoEncoderDPB::getValidRefPocForP(bool second, std::uint32_t poc,
+                                                      std::uint32_t maxTemporalId,
+                                                      std::uint32_t* temporalId,
+                                                      std::uint32_t distance,
+                                                      std::int32_t lowestPoc) const {
     for (const DPBEntry& entry : Entries()) {
-        const uint32_t candidate = uint32_t(entry.picOrderCnt);
+        const std::uint32_t candidate = std::uint32_t(entry.picOrderCnt);
         const bool qualifies =
             entry.reference_type == Short_term && !isBidirectional(entry.frameType) &&
-            candidate < poc && candidate >= uint32_t(lowestPoc) &&
+            candidate < poc && candidate >= std::uint32_t(lowestPoc) &&
             entry.temporalId <= maxTemporalId && !(second && candidate == poc - distance - 1);
         if (!qualifies) continue;
         *temporalId = entry.temporalId;
@@ -295,13 +299,14 @@ uint32_t H265VideoEncoderDPB::getValidRefPocForP(bool second, uint32_t poc, uint
     return kNoPicOrderCnt;
 }
 
-uint32_t H265VideoEncoderDPB::getValidRefPoc(bool second, bool later, uint32_t poc,
-                                             uint32_t levelLimit, uint32_t* level,
-                                             uint32_t temporalIdLimit, uint32_t* temporalId,
-                                             uint32_t distance) const {
-    const uint32_t passedOver = later ? poc + distance + 1 : poc - distance - 1;
+std::uint32_t H265VideoEncoderDPB::getValidRefPoc(bool second, bool later, std::uint32_t poc,
+                                                  std::uint32_t levelLimit, std::uint32_t* level,
+                                                  std::uint32_t temporalIdLimit,
+                                                  std::uint32_t* temporalId,
+                                                  std::uint32_t distance) const {
+    const std::uint32_t passedOver = later ? poc + distance + 1 : poc - distance - 1;
     for (const DPBEntry& entry : Entries()) {
-        const uint32_t candidate = uint32_t(entry.picOrderCnt);
+        const std::uint32_t candidate = std::uint32_t(entry.picOrderCnt);
         const bool qualifies =
             entry.reference_type == Short_term && (later ? candidate > poc : candidate < poc) &&
             entry.hierarchyLevel < levelLimit && entry.temporalId < temporalIdLimit &&

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <algorithm>
-
 #include "encoder/references/hevc_reference_sets.h"
 
-// What HevcReferenceSets knows of the frame that it prepares.
+#include <algorithm>
+
+/// What HevcReferenceSets knows of the frame that it prepares.
 struct HevcReferenceSets::Frame {
     const HevcFrameReferences& call;
     sCommonParams& common;
@@ -14,11 +14,11 @@ struct HevcReferenceSets::Frame {
     Pass& pass;
     HEVC_SLICE_RPS& sets;
 
-    uint32_t distance = 0; // from the last IDR frame, as the host's plans count
-    int32_t poc = 0;
-    bool looksPastEntry = false; // may refer to what lies before the last intra frame
+    std::uint32_t distance = 0; ///< from the last IDR frame, as the host's plans count
+    std::int32_t poc = 0;
+    bool looksPastEntry = false; ///< may refer to what lies before the last intra frame
 
-    // What the coded sets mean to a decoder.
+    /// What the coded sets mean to a decoder.
     PocList PocStCurrBefore = {};
     PocList PocStCurrAfter = {};
     PocList PocStFoll = {};
@@ -28,10 +28,10 @@ struct HevcReferenceSets::Frame {
     bool IsIDR() const { return info.frameType == FRAME_TYPE_IDR; }
     bool IsIntra() const { return IsIDR() || info.frameType == FRAME_TYPE_I; }
     bool IsBidirectional() const { return !IsIntra() && info.frameType != FRAME_TYPE_P; }
-    uint32_t NumPocTotalCurr() const {
+    std::uint32_t NumPocTotalCurr() const {
         return PocStCurrBefore.count + PocStCurrAfter.count + PocLtCurr.count;
     }
-    bool RefersTo(int32_t wanted) const {
+    bool RefersTo(std::int32_t wanted) const {
         const auto is = [wanted](const ReferencePicture& p) {
             return p.buffers.luma != 0 && p.identifier == wanted;
         };

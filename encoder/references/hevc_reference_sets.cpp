@@ -1,10 +1,10 @@
 #include "encoder/references/hevc_reference_sets.h"
 
-#include <algorithm>
-
 #include "encoder/print.h"
 #include "encoder/references/hevc_frame.h"
 #include "encoder/references/hevc_slice_preparation.h"
+
+#include <algorithm>
 
 bool HevcReferenceSets::Init(const HevcReferenceOptions& options, HEVC_RPS_PARAMS& stream) {
     if (options.GOP_M == 0 || !DeriveShortTermSets(stream.strps)) return false;
@@ -26,10 +26,10 @@ MirelStatus HevcReferenceSets::PrepareFrame(sCommonParams& common, H265VideoEnco
     MIREL_HEVC_Update_POClsb_SliceType(common, *call.slice, call.context,
                                        m_options.hierarchicalMode, m_options.MaxPicOrderCntLsb);
     if (!frame.IsIDR()) {
-        const uint32_t idrBase = common.hevc.pass[common.dpbPassIndex].idrBase;
+        const std::uint32_t idrBase = common.hevc.pass[common.dpbPassIndex].idrBase;
         frame.distance = m_options.hierarchicalMode == HIERARCHY_NONE
                              ? frame.info.frameNumber - idrBase
-                             : uint32_t(frame.info.PicOrderCntVal);
+                             : std::uint32_t(frame.info.PicOrderCntVal);
         frame.poc = PicOrderCnt(frame, call.slice->slice_pic_order_cnt_lsb);
     }
     frame.info.PicOrderCntVal = frame.poc;
@@ -72,20 +72,20 @@ void HevcReferenceSets::Restore(sCommonParams& common, const Snapshot& before) {
     common.hevc.pass[common.dpbPassIndex] = before.slices;
 }
 
-// As a decoder counts, which sees the low bits only.
-int32_t HevcReferenceSets::PicOrderCnt(const Frame& frame, uint32_t lsb) const {
-    const int32_t range = int32_t(m_options.MaxPicOrderCntLsb);
-    const int32_t previousLsb = frame.pass.previousPoc & (range - 1);
-    const int32_t msb = frame.pass.previousPoc - previousLsb;
-    const int32_t step = int32_t(lsb) - previousLsb;
-    if (step <= -range / 2) return msb + range + int32_t(lsb);
-    if (step > range / 2) return msb - range + int32_t(lsb);
-    return msb + int32_t(lsb);
+/// As a decoder counts, which sees the low bits only.
+std::int32_t HevcReferenceSets::PicOrderCnt(const Frame& frame, std::uint32_t lsb) const {
+    const std::int32_t range = std::int32_t(m_options.MaxPicOrderCntLsb);
+    const std::int32_t previousLsb = frame.pass.previousPoc & (range - 1);
+    const std::int32_t msb = frame.pass.previousPoc - previousLsb;
+    const std::int32_t step = std::int32_t(lsb) - previousLsb;
+    if (step <= -range / 2) return msb + range + std::int32_t(lsb);
+    if (step > range / 2) return msb - range + std::int32_t(lsb);
+    return msb + std::int32_t(lsb);
 }
 
-uint32_t HevcReferenceSets::SetIndex(uint32_t d, uint32_t given) const {
-    const uint32_t q = d / m_options.GOP_M;
-    const uint32_t r = d % m_options.GOP_M;
+std::uint32_t HevcReferenceSets::SetIndex(std::uint32_t d, std::uint32_t given) const {
+    const std::uint32_t q = d / m_options.GOP_M;
+    const std::uint32_t r = d % m_options.GOP_M;
     switch (m_options.GOP_M) {
     case 1:
         return m_options.firstReferenceOnly || d > 3 ? 0 : d;
@@ -107,8 +107,8 @@ uint32_t HevcReferenceSets::SetIndex(uint32_t d, uint32_t given) const {
     }
 }
 
-// Chooses between the host's sets and one of the slice's own. False when the host's record claims
-// more than it can hold.
+/// Chooses between the host's sets and one of the slice's own. False when the host's record claims
+/// more than it can hold.
 bool HevcReferenceSets::SetRpsVars(Frame& frame) const {
     HEVC_SLICE_SHORT_TERM_RPS& chosen = frame.sets.strps;
     HEVC_SLICE_LONG_TERM_RPS& longTerm = frame.sets.ltrps;
@@ -128,15 +128,15 @@ bool HevcReferenceSets::SetRpsVars(Frame& frame) const {
     else if (m_options.ltPeriod)
         SetLongTerm(frame);
 
-    constexpr uint32_t kCapacity = std::size(decltype(longTerm.poc_lsb_lt){});
+    constexpr std::uint32_t kCapacity = std::size(decltype(longTerm.poc_lsb_lt){});
     if (longTerm.num_long_term_sps > kCapacity ||
         longTerm.num_long_term_pics > kCapacity - longTerm.num_long_term_sps)
         return false;
-    const uint32_t count = longTerm.num_long_term_sps + longTerm.num_long_term_pics;
-    for (uint32_t i = 0; i < count; ++i) {
+    const std::uint32_t count = longTerm.num_long_term_sps + longTerm.num_long_term_pics;
+    for (std::uint32_t i = 0; i < count; ++i) {
         const HEVC_SPS_LONG_TERM_RPS& stream = m_stream->ltrps;
         const bool fromStream = i < longTerm.num_long_term_sps;
-        const uint32_t place = longTerm.lt_idx_sps[i];
+        const std::uint32_t place = longTerm.lt_idx_sps[i];
         if (fromStream && place >= stream.num_long_term_ref_pics_sps) return false;
         longTerm.PocLsbLt[i] =
             fromStream ? stream.lt_ref_pic_poc_lsb_sps[place] : longTerm.poc_lsb_lt[i];
@@ -158,18 +158,19 @@ void HevcReferenceSets::SetLongTerm(Frame& frame) const {
     longTerm.num_long_term_sps = 0;
     // Beside the frame itself there are its neighbours: one, or two with B frames between them.
     const bool hasRoom = frame.dpb.Entries().size() > (m_options.GOP_M > 1 ? 3 : 2);
-    const int32_t range = int32_t(m_options.MaxPicOrderCntLsb);
-    const int32_t poc = frame.pass.ltRefPoc;
+    const std::int32_t range = std::int32_t(m_options.MaxPicOrderCntLsb);
+    const std::int32_t poc = frame.pass.ltRefPoc;
     longTerm.num_long_term_pics = UsesLongTerm() && hasRoom && held.contains(poc);
     // Its low bits may be another picture's too; from half the range on one may have come and gone.
     const bool ambiguous =
-        frame.poc - poc >= range / 2 || std::ranges::any_of(held, [&](int32_t other) {
+        frame.poc - poc >= range / 2 || std::ranges::any_of(held, [&](std::int32_t other) {
             return other != poc && (other - poc) % range == 0;
         });
-    longTerm.poc_lsb_lt[0] = uint32_t(poc % range);
+    longTerm.poc_lsb_lt[0] = std::uint32_t(poc % range);
     longTerm.used_by_curr_pic_lt_flag[0] = 1;
     longTerm.delta_poc_msb_present_flag[0] = ambiguous;
-    longTerm.delta_poc_msb_cycle_lt[0] = ambiguous ? uint32_t(frame.poc / range - poc / range) : 0;
+    longTerm.delta_poc_msb_cycle_lt[0] =
+        ambiguous ? std::uint32_t(frame.poc / range - poc / range) : 0;
 }
 
 void HevcReferenceSets::calc_rps(Frame& frame) {
@@ -191,7 +192,7 @@ void HevcReferenceSets::calc_rps(Frame& frame) {
 void HevcReferenceSets::ManageDPB(Frame& frame) {
     encoderDebug(" + CHEVCController::ProcessManageHevcDPB thread:%ld\n", long{encoderTaskId()});
     const HevcFrameReferences& call = frame.call;
-    int32_t leftOut = 0;
+    std::int32_t leftOut = 0;
     H265ManageDPBBufferParams request = {};
     request.rateControl = call.rateControl;
     request.frame = &frame.info;
@@ -205,7 +206,7 @@ void HevcReferenceSets::ManageDPB(Frame& frame) {
     request.nonReferenceDetail = &leftOut;
     request.firstReference = &frame.pass.refOverridePoc;
 
-    const auto hand = [](int32_t(&to)[4], const PocList& from) {
+    const auto hand = [](std::int32_t(&to)[4], const PocList& from) {
         std::copy_n(from.poc, std::min(from.count, 4u), to);
     };
     hand(request.keptPocs, frame.PocStFoll);
@@ -217,7 +218,7 @@ void HevcReferenceSets::ManageDPB(Frame& frame) {
         if (frame.PocStCurrAfter.count == 0) hand(request.l1Pocs, frame.PocStCurrBefore);
     }
     // The slice counts the entries that have an address, and the buffer fills only those it uses.
-    for (uint32_t i = 0; i < 4; ++i)
+    for (std::uint32_t i = 0; i < 4; ++i)
         request.result->l0[i].buffers.luma = request.result->l1[i].buffers.luma = 0;
     frame.dpb.ManageDPBBuffer(request, call.searchedBefore);
     // The host's plans still name a P frame that was left out. B frames they leave out themselves.
@@ -225,7 +226,7 @@ void HevcReferenceSets::ManageDPB(Frame& frame) {
     encoderDebug(" - CHEVCController::ProcessManageDPB\n");
 }
 
-void HevcReferenceSets::Remember(const Frame& frame, uint32_t nalUnitType) {
+void HevcReferenceSets::Remember(const Frame& frame, std::uint32_t nalUnitType) {
     Pass& pass = frame.pass;
     if (frame.IsIDR()) {
         pass = {};
@@ -236,7 +237,7 @@ void HevcReferenceSets::Remember(const Frame& frame, uint32_t nalUnitType) {
     held.push_back(frame.poc);
     for (const PocList* list : {&frame.PocStCurrBefore, &frame.PocStCurrAfter, &frame.PocStFoll,
                                 &frame.PocLtCurr, &frame.PocLtFoll})
-        for (const int32_t poc : *list)
+        for (const std::int32_t poc : *list)
             held.push_back(poc);
     pass.held = held;
 

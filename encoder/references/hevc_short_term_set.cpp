@@ -1,18 +1,19 @@
 #include "encoder/references/hevc_short_term_set.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
-constexpr uint32_t kCapacity = NamedPictures::kCapacity;
+constexpr std::uint32_t kCapacity = NamedPictures::kCapacity;
 
-// One side of a set, away from the current picture.
+/// One side of a set, away from the current picture.
 struct Side {
-    int32_t (&delta)[kCapacity];
-    uint8_t (&used)[kCapacity];
-    uint32_t& count;
+    std::int32_t (&delta)[kCapacity];
+    std::uint8_t (&used)[kCapacity];
+    std::uint32_t& count;
 
-    bool Add(int32_t value, bool isUsed) {
+    bool Add(std::int32_t value, bool isUsed) {
         if (count == kCapacity) return false;
         delta[count] = value;
         used[count++] = isUsed;
@@ -30,72 +31,72 @@ Side positive(HEVC_SHORT_TERM_RPS& set) {
 bool deriveCoded(HEVC_SHORT_TERM_RPS& set) {
     if (set.num_negative_pics > kCapacity || set.num_positive_pics > kCapacity) return false;
     // In 64 bits: the host's gaps may be anything.
-    int64_t delta = 0;
-    for (uint32_t i = 0; i < set.num_negative_pics; ++i) {
-        delta -= int64_t(set.delta_poc_s0_minus1[i]) + 1;
+    std::int64_t delta = 0;
+    for (std::uint32_t i = 0; i < set.num_negative_pics; ++i) {
+        delta -= std::int64_t(set.delta_poc_s0_minus1[i]) + 1;
         if (delta < INT16_MIN) return false;
-        negative(set).Add(int32_t(delta), set.used_by_curr_pic_s0_flag[i]);
+        negative(set).Add(std::int32_t(delta), set.used_by_curr_pic_s0_flag[i]);
     }
     delta = 0;
-    for (uint32_t i = 0; i < set.num_positive_pics; ++i) {
-        delta += int64_t(set.delta_poc_s1_minus1[i]) + 1;
+    for (std::uint32_t i = 0; i < set.num_positive_pics; ++i) {
+        delta += std::int64_t(set.delta_poc_s1_minus1[i]) + 1;
         if (delta > INT16_MAX) return false;
-        positive(set).Add(int32_t(delta), set.used_by_curr_pic_s1_flag[i]);
+        positive(set).Add(std::int32_t(delta), set.used_by_curr_pic_s1_flag[i]);
     }
     return true;
 }
 
-// The set is another one, moved by some pictures, with some of its entries left out.
+/// The set is another one, moved by some pictures, with some of its entries left out.
 bool derivePredicted(HEVC_SHORT_TERM_RPS& set, const HEVC_SHORT_TERM_RPS& from) {
     // The flags have one place more than the other set has pictures: for that set's own picture.
     if (from.NumDeltaPocs >= kCapacity || set.abs_delta_rps_minus1 > INT16_MAX) return false;
-    const int32_t distance = int32_t(set.abs_delta_rps_minus1) + 1;
-    const int32_t move = set.delta_rps_sign ? -distance : distance;
+    const std::int32_t distance = std::int32_t(set.abs_delta_rps_minus1) + 1;
+    const std::int32_t move = set.delta_rps_sign ? -distance : distance;
 
     bool fits = true;
-    const auto take = [&](uint32_t flag, int32_t delta, bool before) {
+    const auto take = [&](std::uint32_t flag, std::int32_t delta, bool before) {
         const bool used = set.used_by_curr_pic_flag[flag];
         if (!used && !set.use_delta_flag[flag]) return;
         if (before && delta < 0) fits &= negative(set).Add(delta, used);
         if (!before && delta > 0) fits &= positive(set).Add(delta, used);
     };
-    const uint32_t negatives = from.NumNegativePics;
-    const uint32_t positives = from.NumPositivePics;
-    for (uint32_t i = positives; i-- > 0;)
+    const std::uint32_t negatives = from.NumNegativePics;
+    const std::uint32_t positives = from.NumPositivePics;
+    for (std::uint32_t i = positives; i-- > 0;)
         take(negatives + i, from.DeltaPocS1[i] + move, true);
     take(from.NumDeltaPocs, move, true);
-    for (uint32_t i = 0; i < negatives; ++i)
+    for (std::uint32_t i = 0; i < negatives; ++i)
         take(i, from.DeltaPocS0[i] + move, true);
 
-    for (uint32_t i = negatives; i-- > 0;)
+    for (std::uint32_t i = negatives; i-- > 0;)
         take(i, from.DeltaPocS0[i] + move, false);
     take(from.NumDeltaPocs, move, false);
-    for (uint32_t i = 0; i < positives; ++i)
+    for (std::uint32_t i = 0; i < positives; ++i)
         take(negatives + i, from.DeltaPocS1[i] + move, false);
     return fits;
 }
 
 } // namespace
 
-HEVC_SHORT_TERM_RPS ShortTermSet(int32_t poc, const NamedPictures& pictures) {
+HEVC_SHORT_TERM_RPS ShortTermSet(std::int32_t poc, const NamedPictures& pictures) {
     NamedPictures::Picture sorted[kCapacity];
     auto* const end = std::copy(pictures.begin(), pictures.end(), sorted);
     std::sort(sorted, end, [](const auto& a, const auto& b) { return a.poc < b.poc; });
     auto* const middle = std::find_if(sorted, end, [&](const auto& p) { return p.poc > poc; });
 
     HEVC_SHORT_TERM_RPS set = {};
-    int32_t neighbour = poc;
+    std::int32_t neighbour = poc;
     for (auto* picture = middle; picture != sorted;) {
         --picture;
-        const uint32_t i = set.num_negative_pics++;
-        set.delta_poc_s0_minus1[i] = uint32_t(neighbour - picture->poc - 1);
+        const std::uint32_t i = set.num_negative_pics++;
+        set.delta_poc_s0_minus1[i] = std::uint32_t(neighbour - picture->poc - 1);
         set.used_by_curr_pic_s0_flag[i] = picture->used;
         neighbour = picture->poc;
     }
     neighbour = poc;
     for (auto* picture = middle; picture != end; ++picture) {
-        const uint32_t i = set.num_positive_pics++;
-        set.delta_poc_s1_minus1[i] = uint32_t(picture->poc - neighbour - 1);
+        const std::uint32_t i = set.num_positive_pics++;
+        set.delta_poc_s1_minus1[i] = std::uint32_t(picture->poc - neighbour - 1);
         set.used_by_curr_pic_s1_flag[i] = picture->used;
         neighbour = picture->poc;
     }
@@ -104,31 +105,31 @@ HEVC_SHORT_TERM_RPS ShortTermSet(int32_t poc, const NamedPictures& pictures) {
     return set;
 }
 
-HEVC_SHORT_TERM_RPS WithoutLongTermPictures(const HEVC_SHORT_TERM_RPS& set, int32_t poc,
-                                            uint32_t period, int32_t longTermPoc) {
+HEVC_SHORT_TERM_RPS WithoutLongTermPictures(const HEVC_SHORT_TERM_RPS& set, std::int32_t poc,
+                                            std::uint32_t period, std::int32_t longTermPoc) {
     NamedPictures kept;
     bool anyLeftOut = false;
-    const auto keep = [&](int32_t delta, bool used, bool last) {
-        const int32_t named = poc + delta;
-        const bool covered = named % int64_t(period) == 0 && named <= longTermPoc;
+    const auto keep = [&](std::int32_t delta, bool used, bool last) {
+        const std::int32_t named = poc + delta;
+        const bool covered = named % std::int64_t(period) == 0 && named <= longTermPoc;
         // With none left out there would be one more than the decoder has room for.
         if (covered || (last && !anyLeftOut))
             anyLeftOut = true;
         else
             kept.Add(named, used);
     };
-    const uint32_t negatives = set.NumNegativePics;
-    const uint32_t positives = set.NumPositivePics;
-    for (uint32_t i = 0; i < positives; ++i)
+    const std::uint32_t negatives = set.NumNegativePics;
+    const std::uint32_t positives = set.NumPositivePics;
+    for (std::uint32_t i = 0; i < positives; ++i)
         keep(set.DeltaPocS1[i], set.UsedByCurrPicS1[i], negatives == 0 && i + 1 == positives);
-    for (uint32_t i = 0; i < negatives; ++i)
+    for (std::uint32_t i = 0; i < negatives; ++i)
         keep(set.DeltaPocS0[i], set.UsedByCurrPicS0[i], i + 1 == negatives);
     return ShortTermSet(poc, kept);
 }
 
 bool DeriveShortTermSets(HEVC_SPS_SHORT_TERM_RPS& sets) {
     if (sets.num_short_term_ref_pic_sets > HEVC_SPS_SHORT_TERM_RPS::kMaxSets) return false;
-    for (uint32_t i = 0; i < sets.num_short_term_ref_pic_sets; ++i) {
+    for (std::uint32_t i = 0; i < sets.num_short_term_ref_pic_sets; ++i) {
         HEVC_SHORT_TERM_RPS& set = sets.rps[i];
         set.NumNegativePics = set.NumPositivePics = set.NumDeltaPocs = 0;
         const bool predicted = i > 0 && set.inter_ref_pic_set_prediction_flag;
@@ -139,24 +140,25 @@ bool DeriveShortTermSets(HEVC_SPS_SHORT_TERM_RPS& sets) {
     return true;
 }
 
-void PlanReferenceSets(HEVC_SPS_SHORT_TERM_RPS& sets, uint32_t GOP_M, uint32_t references) {
+void PlanReferenceSets(HEVC_SPS_SHORT_TERM_RPS& sets, std::uint32_t GOP_M,
+                       std::uint32_t references) {
     // Frame d between the anchors before and after it, of which `anchors` exist so far.
-    const auto plan = [&](uint32_t place, uint32_t d, uint32_t anchors) {
-        const uint32_t r = d % GOP_M;
+    const auto plan = [&](std::uint32_t place, std::uint32_t d, std::uint32_t anchors) {
+        const std::uint32_t r = d % GOP_M;
         const bool bidirectional = r != 0;
         NamedPictures named;
-        int32_t poc = int32_t(d - (bidirectional ? r : GOP_M));
-        for (uint32_t i = 0; i < std::min(anchors, references - bidirectional);
-             ++i, poc -= int32_t(GOP_M))
+        std::int32_t poc = std::int32_t(d - (bidirectional ? r : GOP_M));
+        for (std::uint32_t i = 0; i < std::min(anchors, references - bidirectional);
+             ++i, poc -= std::int32_t(GOP_M))
             named.Add(poc, true);
-        if (bidirectional) named.Add(int32_t(d - r + GOP_M), true);
-        sets.rps[place] = ShortTermSet(int32_t(d), named);
+        if (bidirectional) named.Add(std::int32_t(d - r + GOP_M), true);
+        sets.rps[place] = ShortTermSet(std::int32_t(d), named);
         sets.num_short_term_ref_pic_sets = std::max(sets.num_short_term_ref_pic_sets, place + 1);
     };
     // The place of each frame's set, from the IDR frame on until the pattern repeats.
     constexpr struct {
-        uint32_t frames;
-        uint8_t places[13];
+        std::uint32_t frames;
+        std::uint8_t places[13];
     } kFirst[] = {{5, {0, 1, 2, 3, 0}},
                   {9, {0, 3, 2, 5, 4, 1, 6, 1, 0}},
                   {13, {0, 7, 8, 9, 4, 5, 6, 1, 2, 3, 1, 2, 0}},
@@ -164,6 +166,6 @@ void PlanReferenceSets(HEVC_SPS_SHORT_TERM_RPS& sets, uint32_t GOP_M, uint32_t r
                   {6, {0, 0, 1, 2, 3, 4}}};
     if (GOP_M - 1 >= std::size(kFirst)) return;
     const auto& first = kFirst[GOP_M - 1];
-    for (uint32_t d = 1; d < first.frames; ++d)
+    for (std::uint32_t d = 1; d < first.frames; ++d)
         plan(first.places[d], d, d % GOP_M ? d / GOP_M + 1 : d / GOP_M);
 }

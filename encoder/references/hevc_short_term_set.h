@@ -1,42 +1,43 @@
 #pragma once
 
-#include <cstdint>
-
 #include "encoder/records/hevc_reference_sets.h"
 
-// Pictures that a short-term set names, by their picture order counts.
+#include <cstdint>
+
+/// Pictures that a short-term set names, by their picture order counts.
 class NamedPictures {
   public:
     struct Picture {
-        int32_t poc;
-        bool used; // by the current picture; otherwise kept for later ones
+        std::int32_t poc;
+        bool used; ///< by the current picture; otherwise kept for later ones
     };
-    static constexpr uint32_t kCapacity = 16;
+    static constexpr std::uint32_t kCapacity = 16;
 
-    void Add(int32_t poc, bool used) {
+    void Add(std::int32_t poc, bool used) {
         if (m_count < kCapacity) m_pictures[m_count++] = {poc, used};
     }
-    uint32_t size() const { return m_count; }
+    std::uint32_t size() const { return m_count; }
     const Picture* begin() const { return m_pictures; }
     const Picture* end() const { return m_pictures + m_count; }
 
   private:
     Picture m_pictures[kCapacity];
-    uint32_t m_count = 0;
+    std::uint32_t m_count = 0;
 };
 
-// The set that names these pictures for the one at `poc`.
-HEVC_SHORT_TERM_RPS ShortTermSet(int32_t poc, const NamedPictures& pictures);
+/// The set that names these pictures for the one at `poc`.
+HEVC_SHORT_TERM_RPS ShortTermSet(std::int32_t poc, const NamedPictures& pictures);
 
-// The set of the picture at `poc` without those that long-term references stand for: one each
-// `period`, the newest at `longTermPoc`.
-HEVC_SHORT_TERM_RPS WithoutLongTermPictures(const HEVC_SHORT_TERM_RPS& set, int32_t poc,
-                                            uint32_t period, int32_t longTermPoc);
+/// The set of the picture at `poc` without those that long-term references stand for: one each
+/// `period`, the newest at `longTermPoc`.
+HEVC_SHORT_TERM_RPS WithoutLongTermPictures(const HEVC_SHORT_TERM_RPS& set, std::int32_t poc,
+                                            std::uint32_t period, std::int32_t longTermPoc);
 
-// Derives what a decoder derives from each of a stream's sets. False when one holds more than the
-// standard allows: nothing of it may be used then.
+/// Derives what a decoder derives from each of a stream's sets. False when one holds more than the
+/// standard allows: nothing of it may be used then.
 bool DeriveShortTermSets(HEVC_SPS_SHORT_TERM_RPS& sets);
 
-// For hosts: the sets of a stream with B frames between every GOP_M-th frame, 1 to 5, at the places
-// where the firmware looks for them.
-void PlanReferenceSets(HEVC_SPS_SHORT_TERM_RPS& sets, uint32_t GOP_M, uint32_t references);
+/// For hosts: the sets of a stream with B frames between every GOP_M-th frame, 1 to 5, at the
+/// places where the firmware looks for them.
+void PlanReferenceSets(HEVC_SPS_SHORT_TERM_RPS& sets, std::uint32_t GOP_M,
+                       std::uint32_t references);

@@ -17,19 +17,19 @@ CFlowController::Channel CFlowController::Named(const char* name) {
 }
 
 CMIRELControllerBase* CFlowController::ControllerCreate(const char* name, int taskPriority,
-                                                        uint32_t codec) {
-    constexpr size_t stackSize = 0x3000;
+                                                        std::uint32_t codec) {
+    constexpr std::size_t stackSize = 0x3000;
     if (codec == MIREL_CODEC_AVC) return new CAVCController(name, this, taskPriority, stackSize);
     if (codec == MIREL_CODEC_HEVC) return new CHEVCController(name, this, taskPriority, stackSize);
     return nullptr;
 }
 
-void CFlowController::SetPipeClockGating(uint32_t regAddr, bool gate) {
-    constexpr uint32_t gating[] = {16, 24, 0, 8}, opening[] = {0, 8, 16, 24};
+void CFlowController::SetPipeClockGating(std::uint32_t regAddr, bool gate) {
+    constexpr std::uint32_t gating[] = {16, 24, 0, 8}, opening[] = {0, 8, 16, 24};
     if (!bClockGatingEnable || gate == bClockGated) return;
-    const uint32_t value = gate ? 0x304 : 0x3FF;
-    for (const uint32_t offset : gate ? gating : opening)
-        arch::write32(uintptr_t{regAddr} + offset, value);
+    const std::uint32_t value = gate ? 0x304 : 0x3FF;
+    for (const std::uint32_t offset : gate ? gating : opening)
+        arch::write32(std::uintptr_t{regAddr} + offset, value);
     encoderDebug("CFlowController::SetPipeClockGating 0x%X\n", value);
     bClockGated = gate;
 }

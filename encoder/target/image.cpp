@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr uintptr_t kTableSpan = 32 << 20, kRemoteTables = 8;
+constexpr std::uintptr_t kTableSpan = 32 << 20, kRemoteTables = 8;
 constexpr kor_vm_range kMemoryMap[] = {
     {kor_vm::general, kTableSpan, 2 * kTableSpan},
     {kor_vm::remote, 2 * kTableSpan, (2 + kRemoteTables) * kTableSpan},

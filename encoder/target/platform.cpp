@@ -2,8 +2,6 @@
 
 #include "platform/korvo/platform.h"
 
-#include <cstring>
-
 #include "arch/processor.h"
 #include "encoder/board.h"
 #include "encoder/records/boot.h"
@@ -19,19 +17,21 @@
 #include "pellum/link/hooks.h"
 #include "platform/korvo/port.h"
 
+#include <cstring>
+
 static_assert(kEncoderHandshake == pellum_handshake_word);
 
 namespace {
 
 namespace doorbell = encoder_board::doorbell;
 
-// Memory of the host's that stays mapped while the firmware runs.
+/// Memory of the host's that stays mapped while the firmware runs.
 struct LentRegion {
-    uintptr_t address = 0; // the firmware's
-    uint64_t size = 0;
+    std::uintptr_t address = 0; ///< the firmware's
+    std::uint64_t size = 0;
     kor_mc_cookie cookie = KOR_MC_INVALID_COOKIE;
 
-    void Map(uint64_t physical, uint64_t bytes, uint32_t flags) {
+    void Map(std::uint64_t physical, std::uint64_t bytes, std::uint32_t flags) {
         const kor_status status = KOR_mc_register_remote(physical, bytes, &address, &cookie, flags);
         PELLUM_CHECK(ASSERT, status == KOR_ST_OK);
         KOR_mc_assume(cookie);
@@ -42,14 +42,14 @@ struct LentRegion {
         KOR_mc_release(cookie);
         _kor_mc_unregister(cookie);
     }
-    bool Holds(uint64_t first, uint64_t length) const {
+    bool Holds(std::uint64_t first, std::uint64_t length) const {
         return length <= size && first - address <= size - length;
     }
 };
 
 LentRegion sharedRegion, heapRegion;
 
-uint32_t kernelLine(unsigned source) {
+std::uint32_t kernelLine(unsigned source) {
     constexpr unsigned externalLines = 96, firstLocal = 105, firstInternal = 107, end = 111;
     if (source < externalLines) return kor_interrupt::external + source;
     if (source < firstLocal || source >= end) return 0;
@@ -66,14 +66,14 @@ std::span<std::byte> prepare() {
     return {reinterpret_cast<std::byte*>(sharedRegion.address), sharedRegion.size};
 }
 
-// Scratch registers 0 and 1.
-uint64_t readAddress() {
+/// Scratch registers 0 and 1.
+std::uint64_t readAddress() {
     CGPIOManager& scratch = *CGPIOManager::Instance();
-    return scratch.Read(0) | uint64_t{scratch.Read(1)} << 32;
+    return scratch.Read(0) | std::uint64_t{scratch.Read(1)} << 32;
 }
-void writeAddress(uint64_t address) {
-    CGPIOManager::Instance()->Write(0, static_cast<uint32_t>(address));
-    CGPIOManager::Instance()->Write(1, static_cast<uint32_t>(address >> 32));
+void writeAddress(std::uint64_t address) {
+    CGPIOManager::Instance()->Write(0, static_cast<std::uint32_t>(address));
+    CGPIOManager::Instance()->Write(1, static_cast<std::uint32_t>(address >> 32));
 }
 
 void ringAndWait() {
@@ -84,13 +84,13 @@ void ringAndWait() {
     doorbells.Clear(0);
 }
 
-korvo::Grant meetHost(CObject* parent, std::span<uint32_t>, bool) {
+korvo::Grant meetHost(CObject* parent, std::span<std::uint32_t>, bool) {
     CGPIOManager& scratch = *CGPIOManager::Instance();
     pellum::install_ring_hooks();
-    size_t channelTotal;
-    const size_t tableSize = ChannelTableSizeGet(&channelTotal);
-    scratch.Write(0, static_cast<uint32_t>(channelTotal));
-    scratch.Write(1, static_cast<uint32_t>(tableSize));
+    std::size_t channelTotal;
+    const std::size_t tableSize = ChannelTableSizeGet(&channelTotal);
+    scratch.Write(0, static_cast<std::uint32_t>(channelTotal));
+    scratch.Write(1, static_cast<std::uint32_t>(tableSize));
     scratch.Write(2, sizeof(pellumIOPChannelDescriptor));
     scratch.Write(3, encoder_board::extra_heap_size_min);
     ringAndWait();
@@ -100,7 +100,7 @@ korvo::Grant meetHost(CObject* parent, std::span<uint32_t>, bool) {
     ringAndWait();
 
     EncoderBootArguments given;
-    const uint64_t block = readAddress();
+    const std::uint64_t block = readAddress();
     PELLUM_CHECK(ASSERT, sharedRegion.Holds(block, sizeof(given)));
     std::memcpy(&given, reinterpret_cast<const void*>(block), sizeof(given));
     PELLUM_CHECK(ASSERT, sharedRegion.Holds(given.channelTable, tableSize));
@@ -108,7 +108,7 @@ korvo::Grant meetHost(CObject* parent, std::span<uint32_t>, bool) {
 
     std::byte* const table = ChannelTableCreate(reinterpret_cast<void*>(given.channelTable));
     RealChannelCreate(parent, table, false, korvo::platform.priorities.channels);
-    writeAddress(reinterpret_cast<uintptr_t>(table));
+    writeAddress(reinterpret_cast<std::uintptr_t>(table));
     CIPIManager::Instance()->Set(0);
     return {.shared_base = sharedRegion.address,
             .shared_size = sharedRegion.size,
@@ -117,8 +117,8 @@ korvo::Grant meetHost(CObject* parent, std::span<uint32_t>, bool) {
             .platform_id = given.platformId};
 }
 
-// The extra heap stays mapped: the caller's stack may lie in it. Its caches are cleaned with all
-// others before the host is told.
+/// The extra heap stays mapped: the caller's stack may lie in it. Its caches are cleaned with all
+/// others before the host is told.
 void leaveHost() { sharedRegion.Unmap(); }
 
 constexpr pellum::ChannelRow kChannels[] = {
@@ -133,18 +133,20 @@ constexpr pellum::ChannelRow kChannels[] = {
 
 } // namespace
 
-// Addresses in messages are the firmware's own, and lie in the shared region wherever it is mapped.
+/// Addresses in messages are the firmware's own, and lie in the shared region wherever it is
+/// mapped.
 constinit const pellum::Board pellum::board = {
     .address_of =
         [](const void* pointer) {
-            return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(pointer));
+            return static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(pointer));
         },
-    .pointer_to = [](uint32_t address) { return reinterpret_cast<void*>(uintptr_t{address}); },
+    .pointer_to =
+        [](std::uint32_t address) { return reinterpret_cast<void*>(std::uintptr_t{address}); },
     .shared_base = 0,
-    .shared_size = uint64_t{1} << 32,
-    .cached_alias = [](uint64_t address) { return address; },
+    .shared_size = std::uint64_t{1} << 32,
+    .cached_alias = [](std::uint64_t address) { return address; },
     .keeps =
-        [](uint64_t address, uint64_t length) {
+        [](std::uint64_t address, std::uint64_t length) {
             return !sharedRegion.Holds(address, length) ||
                    korvo::extra_heap.overlaps(address, length);
         },

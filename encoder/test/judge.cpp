@@ -12,7 +12,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// A folder for one run's files.
+/// A folder for one run's files.
 class Scratch {
   public:
     Scratch() {
@@ -38,7 +38,7 @@ class Scratch {
         return contents.str();
     }
 
-    // What ffmpeg said beyond information, which is long.
+    /// What ffmpeg said beyond information, which is long.
     std::string complaints() const {
         std::string text;
         std::istringstream messages(read("messages"));
@@ -47,7 +47,7 @@ class Scratch {
         return text;
     }
 
-    // Runs ffmpeg with its messages in the file "messages".
+    /// Runs ffmpeg with its messages in the file "messages".
     void ffmpeg(const std::string& arguments) const {
         const std::string command =
             "ffmpeg -nostdin -hide_banner -nostats -threads 1 -filter_threads 1 " + arguments +
@@ -62,7 +62,7 @@ class Scratch {
 
 const char* format(Codec codec) { return codec == Codec::H264 ? "h264" : "hevc"; }
 
-// "158         vps_max_layer_id                 000000 = 0"
+/// "158         vps_max_layer_id                 000000 = 0"
 bool parse(const std::string& line, Element& element) {
     std::istringstream words(line);
     std::string equals;
@@ -109,12 +109,12 @@ bool Unit::has(std::string_view name) const {
     return std::ranges::find(elements, name, &Element::name) != elements.end();
 }
 
-int64_t Unit::value(std::string_view name, int64_t otherwise) const {
+std::int64_t Unit::value(std::string_view name, std::int64_t otherwise) const {
     const auto found = std::ranges::find(elements, name, &Element::name);
     return found == elements.end() ? otherwise : found->value;
 }
 
-size_t Unit::bits() const {
+std::size_t Unit::bits() const {
     return elements.empty() ? 0 : elements.back().position + elements.back().bits.size();
 }
 
@@ -177,7 +177,7 @@ Bytes encode(Codec codec, std::string_view source, int frames, std::string_view 
 std::vector<Bytes> split(const Bytes& stream) {
     std::vector<Bytes> units;
     unsigned zeros = 0;
-    for (const uint8_t byte : stream) {
+    for (const std::uint8_t byte : stream) {
         if (zeros >= 2 && byte == 1) {
             // The zeros belong to the start code.
             if (!units.empty()) units.back().resize(units.back().size() - zeros);
@@ -198,7 +198,7 @@ std::vector<Bytes> split(const Bytes& stream) {
 void append(Bytes& stream, const Bytes& unit) {
     stream.insert(stream.end(), {0, 0, 0, 1});
     unsigned zeros = 0;
-    for (const uint8_t byte : unit) {
+    for (const std::uint8_t byte : unit) {
         if (zeros >= 2 && byte <= 3) {
             stream.push_back(3);
             zeros = 0;
@@ -211,7 +211,7 @@ void append(Bytes& stream, const Bytes& unit) {
 std::string toBits(const Bytes& bytes) {
     std::string bits;
     bits.reserve(bytes.size() * 8);
-    for (const uint8_t byte : bytes)
+    for (const std::uint8_t byte : bytes)
         for (int bit = 7; bit >= 0; --bit)
             bits.push_back(byte >> bit & 1 ? '1' : '0');
     return bits;
@@ -219,8 +219,8 @@ std::string toBits(const Bytes& bytes) {
 
 Bytes toBytes(std::string_view bits) {
     Bytes bytes((bits.size() + 7) / 8);
-    for (size_t i = 0; i < bits.size(); ++i)
-        if (bits[i] == '1') bytes[i / 8] |= uint8_t(0x80 >> i % 8);
+    for (std::size_t i = 0; i < bits.size(); ++i)
+        if (bits[i] == '1') bytes[i / 8] |= std::uint8_t(0x80 >> i % 8);
     return bytes;
 }
 

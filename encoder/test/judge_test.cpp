@@ -4,8 +4,8 @@
 
 using namespace judge;
 
-// The tool's own check: a stream taken apart and put together is the same, a damaged one is
-// noticed.
+/// The tool's own check: a stream taken apart and put together is the same, a damaged one is
+/// noticed.
 TEST(Judge, readsStreamsAndNoticesDamage) {
     for (const Codec codec : {Codec::H264, Codec::H265}) {
         const Bytes original = encode(codec, "testsrc2=size=64x64:rate=10", 4, "keyint=2");

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "encoder/print.h"
+
 #include <cstdarg>
 #include <cstdio>
 #include <string>
 
-#include "encoder/print.h"
-
-// Collects what the encoder prints while it lives.
+/// Collects what the encoder prints while it lives.
 class Printed {
   public:
     explicit Printed(bool debug = false) {
@@ -31,7 +31,7 @@ class Printed {
     }
     static int count(const std::string& piece) {
         int found = 0;
-        for (size_t at = 0; (at = text().find(piece, at)) != std::string::npos; ++at)
+        for (std::size_t at = 0; (at = text().find(piece, at)) != std::string::npos; ++at)
             ++found;
         return found;
     }

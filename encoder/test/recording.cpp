@@ -1,10 +1,9 @@
 #include "encoder/test/recording.h"
 
-#include <cmath>
-
-#include <gtest/gtest.h>
-
 #include "encoder/test/judge.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
 
 Recording::Recording(chip::EncoderSystem& system, const chip::SessionSettings& wishes)
     : EncoderSession(system.host, wishes) {
@@ -37,7 +36,7 @@ void Recording::expectRight(int qp, bool alsoInWavefronts) const {
         EXPECT_TRUE(judge::samples(codec, stream(), true) == decoded) << "by the entry points";
     }
 
-    const size_t size = settings().width * settings().height * 3 / 2;
+    const std::size_t size = settings().width * settings().height * 3 / 2;
     ASSERT_EQ(decoded.size(), reconstructions.size() * size);
     auto next = decoded.begin();
     for (const auto& [number, picture] : reconstructions) {

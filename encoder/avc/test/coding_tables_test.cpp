@@ -1,23 +1,22 @@
-#include <algorithm>
-#include <cmath>
-#include <map>
-#include <memory>
-
-#include <gtest/gtest.h>
-
 #include "encoder/avc/mode_decision_tables.h"
 #include "encoder/avc/parameter_dump.h"
 #include "encoder/avc/quantiser_registers.h"
 #include "encoder/test/printed.h"
+
+#include <algorithm>
+#include <cmath>
+#include <gtest/gtest.h>
+#include <map>
+#include <memory>
 
 using Tables = H264ModeDecisionTables;
 
 TEST(ModeDecisionTables, enableWhatTheSessionAllows) {
     const Printed printed;
     auto tables = std::make_unique<Tables>();
-    const auto enabled = [&](Tables::PipeMode mode, uint32_t row) {
-        uint32_t mask = 0;
-        for (uint32_t word = 0; word < Tables::kCandidates; ++word)
+    const auto enabled = [&](Tables::PipeMode mode, std::uint32_t row) {
+        std::uint32_t mask = 0;
+        for (std::uint32_t word = 0; word < Tables::kCandidates; ++word)
             mask |= (tables->candidates[mode][row][word] & 1) << word;
         return mask;
     };
@@ -45,18 +44,18 @@ TEST(ModeDecisionTables, enableWhatTheSessionAllows) {
 }
 
 TEST(QuantiserRegisters, holdCostsOffsetsAndScales) {
-    for (uint32_t qp = 12; qp <= 51; ++qp)
-        EXPECT_EQ(nQuant(qp), uint32_t(std::floor(std::exp2((qp - 12) / 6.0) + 0.5))) << qp;
+    for (std::uint32_t qp = 12; qp <= 51; ++qp)
+        EXPECT_EQ(nQuant(qp), std::uint32_t(std::floor(std::exp2((qp - 12) / 6.0) + 0.5))) << qp;
     EXPECT_EQ(nQuant(0), 1u);
 
     auto registers = std::make_unique<H264QuantiserRegisters>();
-    std::map<uint32_t, uint32_t> written;
+    std::map<std::uint32_t, std::uint32_t> written;
     const auto collect = [&](const auto& writes) {
         for (const auto& [address, value] : writes)
             EXPECT_TRUE(written.emplace(address, value).second) << std::hex << address;
     };
     auto sps = std::make_unique<H264_SEQUENCE_HEADER_PARAMS>();
-    std::ranges::fill(sps->ScalingList4x4[0], int16_t(16));
+    std::ranges::fill(sps->ScalingList4x4[0], std::int16_t(16));
     sps->ScalingList4x4[3][1] = 20; // the second in scan order: x 1, y 0
     registers->InitCoeffCancelCostRegs(cancellation(0, 0xFFFF, 1, false));
     registers->SetRoundingOffsetRegs(3);
@@ -79,7 +78,7 @@ TEST(QuantiserRegisters, holdCostsOffsetsAndScales) {
     EXPECT_EQ(registers->roundingOthers[4].value, 819u << 16 | 342);
 
     registers->SetRoundingOffsetRegs(7);
-    for (size_t i = 0; i < 15; ++i) {
+    for (std::size_t i = 0; i < 15; ++i) {
         EXPECT_EQ(registers->roundingI[i].value, 0x3550400u);
         EXPECT_EQ(registers->roundingOthers[i].value, 0u);
     }
@@ -97,7 +96,7 @@ TEST(ParameterDump, printsTheGroupsAskedFor) {
     sps->constraint_set_flag[5] = 1;
     sps->CropParams.frame_crop_bottom_offset = 4;
     pps.pic_init_qp_minus26 = -3;
-    const auto lines = [&](uint32_t verbose) {
+    const auto lines = [&](std::uint32_t verbose) {
         const Printed printed;
         session.verbose = verbose;
         DebugInit(session, video, *sps, pps);

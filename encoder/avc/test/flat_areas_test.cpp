@@ -4,19 +4,19 @@
 
 namespace {
 
-// A picture of 100 macroblocks, at 25 frames a second.
+/// A picture of 100 macroblocks, at 25 frames a second.
 FlatAreas flatAreasAt(double bitsPerSample) {
     MIREL_FW_RC_PARAMS rc = {};
     rc.bFlatAreaLowQpEn = 1;
     rc.ui32ExpectedFrameRate = 25;
-    rc.ui32Bitrate = static_cast<uint32_t>(bitsPerSample * 384 * 100 * 25);
+    rc.ui32Bitrate = static_cast<std::uint32_t>(bitsPerSample * 384 * 100 * 25);
     FlatAreas areas;
     areas.InitFlatMbLowQPParams(rc, {100, 1}, 5);
     return areas;
 }
 
 TEST(FlatAreas, TheBitrateDecidesHowFarTheyMayGo) {
-    const std::tuple<double, bool, double, uint32_t> cases[] = {
+    const std::tuple<double, bool, double, std::uint32_t> cases[] = {
         {0.109, false, 6, 16}, {0.13, true, 12.4, 14}, {0.16, true, 16, 13}};
     for (const auto& [bits, isOn, threshold, cap] : cases) {
         FlatAreas areas = flatAreasAt(bits);
@@ -32,13 +32,13 @@ TEST(FlatAreas, TheBitrateDecidesHowFarTheyMayGo) {
 
 TEST(FlatAreas, GrowWhileCheapAndShrinkWhenTheQpsFallTooFar) {
     const struct {
-        uint32_t meanQp, count, bits; // of three frames at QP 30 and 1000 bits
-        int32_t expected;
+        std::uint32_t meanQp, count, bits; // of three frames at QP 30 and 1000 bits
+        std::int32_t expected;
     } cases[] = {{30, 10, 200, 5}, {30, 10, 50, 6}, {30, 80, 50, 9}, {30, 4, 200, 4},
                  {12, 80, 50, 4},  {10, 80, 50, 3}, {9, 80, 50, 1}};
     for (const auto& [meanQp, count, bits, expected] : cases) {
         FlatAreas areas = flatAreasAt(0.2);
-        for (const uint32_t number : {0, 1, 2})
+        for (const std::uint32_t number : {0, 1, 2})
             areas.Adapt({number, 30, 100 * meanQp, 1000, number ? count : 10, bits});
         EXPECT_EQ(areas.FlatAreasDeltaQP, expected) << meanQp << " " << count << " " << bits;
     }

@@ -1,8 +1,7 @@
 #include "encoder/avc/parameter_sets.h"
 
-#include <vector>
-
 #include <gmock/gmock.h>
+#include <vector>
 
 namespace {
 
@@ -28,8 +27,8 @@ class H264ParameterSets : public testing::Test {
 TEST_F(H264ParameterSets, reachTheHostBackToBack) {
     pps.transform_8x8_mode_flag = 1; // Baseline has no place for it
     ASSERT_EQ(prepare(), MIREL_STATUS_SUCCESS);
-    std::vector<uint8_t> buffer(headers.bits() / 8);
-    EXPECT_EQ(headers.fits(uint32_t(buffer.size()) - 1), MIREL_STATUS_HEADER_BUFFER_TOO_SMALL);
+    std::vector<std::uint8_t> buffer(headers.bits() / 8);
+    EXPECT_EQ(headers.fits(std::uint32_t(buffer.size()) - 1), MIREL_STATUS_HEADER_BUFFER_TOO_SMALL);
     headers.copy(buffer);
     EXPECT_THAT(buffer, testing::ElementsAre(0, 0, 0, 1, 0x27, 66, 0, 30, 0xDD, 0xC4, // sequence
                                              0, 0, 0, 1, 0x28, 0xCE, 0x38, 0x80));
@@ -41,7 +40,7 @@ TEST_F(H264ParameterSets, thatOutgrowTheirAreaAreRefused) {
     sps.seq_scaling_matrix_present_flag = 1;
     std::ranges::fill(sps.seq_scaling_list_present_flag, 1);
     for (auto& list : sps.ScalingList8x8)
-        for (size_t i = 0; i < std::size(list); ++i)
+        for (std::size_t i = 0; i < std::size(list); ++i)
             list[i] = i % 2 ? 1 : 120;
     EXPECT_EQ(prepare(), MIREL_STATUS_HEADER_BUFFER_TOO_SMALL);
     EXPECT_EQ(sps.header_len, 0u);
@@ -55,7 +54,7 @@ TEST_F(H264ParameterSets, thatTheHostWroteAreChecked) {
     sps.header_len = 512 * 8;
     pps.header_len = 256 * 8;
     EXPECT_EQ(prepare(), MIREL_STATUS_SUCCESS);
-    for (uint32_t* length : {&sps.header_len, &pps.header_len}) {
+    for (std::uint32_t* length : {&sps.header_len, &pps.header_len}) {
         *length += 8;
         EXPECT_EQ(prepare(), MIREL_STATUS_INVALID_PARAMETERS);
         *length -= 8;

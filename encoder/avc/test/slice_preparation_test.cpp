@@ -1,25 +1,25 @@
-#include <memory>
-
-#include <gtest/gtest.h>
-
 #include "encoder/avc/slice_preparation.h"
 #include "encoder/test/printed.h"
+
+#include <gtest/gtest.h>
+#include <memory>
 
 namespace {
 
 class SlicePreparation : public testing::Test {
   protected:
-    // Codes one frame of the session; its references are the pictures with these frame numbers.
-    H264_SLICE_HEADER_PARAMS& code(uint32_t type, uint32_t number, bool nonReference = false,
-                                   std::vector<int32_t> l0 = {}, std::vector<int32_t> l1 = {}) {
+    /// Codes one frame of the session; its references are the pictures with these frame numbers.
+    H264_SLICE_HEADER_PARAMS& code(std::uint32_t type, std::uint32_t number,
+                                   bool nonReference = false, std::vector<std::int32_t> l0 = {},
+                                   std::vector<std::int32_t> l1 = {}) {
         auto& [frame, references] = common.contexts[1];
         frame.frameNumber = number;
         frame.frameType = type;
         references = {};
         references.nonReference = nonReference;
-        for (size_t i = 0; i < l0.size(); ++i)
+        for (std::size_t i = 0; i < l0.size(); ++i)
             references.l0[i] = {{0x1000, 0, 0}, l0[i], 0};
-        for (size_t i = 0; i < l1.size(); ++i)
+        for (std::size_t i = 0; i < l1.size(); ++i)
             references.l1[i] = {{0x1000, 0, 0}, l1[i], 0};
         EXPECT_EQ(MIREL_H264_PrepareSliceHeader(&common, &pps, &slice, 1, false), 0);
         return slice;
@@ -35,9 +35,9 @@ class SlicePreparation : public testing::Test {
 
 TEST_F(SlicePreparation, numbersFramesAsADecoderCountsThem) {
     struct Step {
-        uint32_t type, number;
+        std::uint32_t type, number;
         bool nonReference;
-        uint32_t frame_num, pic_order_cnt_lsb, nal_ref_idc, idr_pic_id;
+        std::uint32_t frame_num, pic_order_cnt_lsb, nal_ref_idc, idr_pic_id;
     };
     const Step steps[] = {
         {FRAME_TYPE_IDR, 0, false, 0, 0, 1, 0},
@@ -98,7 +98,7 @@ TEST_F(SlicePreparation, describesReferencesAndQuantiser) {
     EXPECT_EQ(slice.slice_qp_delta, 30 - 28);
 
     code(FRAME_TYPE_B, 4, false, {0}, {8});
-    EXPECT_EQ(slice.slice_type, uint32_t(SLICE_TYPE_B));
+    EXPECT_EQ(slice.slice_type, std::uint32_t(SLICE_TYPE_B));
     EXPECT_EQ(slice.direct_mode[0], 128); // half way
     EXPECT_EQ(slice.direct_mode[4], 0xFF);
     EXPECT_EQ(slice.num_ref_idx_active_override_flag, 0u);

@@ -1,7 +1,3 @@
-#include <memory>
-
-#include <gtest/gtest.h>
-
 #include "encoder/bits/h264_parameter_sets.h"
 #include "encoder/bits/h264_slice_header.h"
 #include "encoder/bits/hevc_parameter_sets.h"
@@ -11,6 +7,9 @@
 #include "encoder/records/frame.h"
 #include "encoder/test/judge.h"
 
+#include <gtest/gtest.h>
+#include <memory>
+
 // Encoders from outside leave much of the syntax unused. Here records use all that the standards
 // allow together, and the judge must read back every value.
 
@@ -18,7 +17,7 @@ using namespace judge;
 
 namespace {
 
-// Values for fields in a row, each different from its neighbours.
+/// Values for fields in a row, each different from its neighbours.
 void number(auto& array, int first, int step = 1) {
     for (auto& element : array) {
         element = static_cast<std::remove_reference_t<decltype(element)>>(first);
@@ -26,26 +25,26 @@ void number(auto& array, int first, int step = 1) {
     }
 }
 
-void appendUnit(Bytes& stream, const uint8_t* bytes, uint32_t count) {
+void appendUnit(Bytes& stream, const std::uint8_t* bytes, std::uint32_t count) {
     ASSERT_GT(count, 0u);
     stream.insert(stream.end(), bytes, bytes + count);
 }
 
-// Slice data that nobody decodes.
+/// Slice data that nobody decodes.
 void appendData(Bytes& stream) {
     stream.insert(stream.end(), 16, 0xAA);
     stream.push_back(0x80);
 }
 
-// The last unit of a type.
-const Unit& find(const std::vector<Unit>& units, int64_t nal_unit_type) {
+/// The last unit of a type.
+const Unit& find(const std::vector<Unit>& units, std::int64_t nal_unit_type) {
     return *std::find_if(units.rbegin(), units.rend(), [&](const Unit& unit) {
         return unit.value("nal_unit_type") == nal_unit_type;
     });
 }
 
-// The judge's tool wants to know a picture size, and its decoder doesn't support all that is used
-// here: an ordinary picture comes first.
+/// The judge's tool wants to know a picture size, and its decoder doesn't support all that is used
+/// here: an ordinary picture comes first.
 Bytes ordinaryPicture(Codec codec) { return encode(codec, "testsrc2=size=64x64", 1); }
 
 struct HevcRecords {
@@ -271,12 +270,12 @@ TEST(EveryField, ofH265HeadersIsReadBack) {
     appendUnit(stream, vps.header_bytes, HEVC_VPS(vps, writer).video_header_parameter_set_rbsp());
     appendUnit(stream, sps.header_bytes, HEVC_SPS(sps, writer).seq_parameter_set_rbsp(sets));
     appendUnit(stream, pps.header_bytes, HEVC_PPS(pps, writer).pic_parameter_set_rbsp());
-    const uint32_t bits = HEVC_Slice(slice).generateSliceHeaderInKF(sps, pps, sets);
+    const std::uint32_t bits = HEVC_Slice(slice).generateSliceHeaderInKF(sps, pps, sets);
     appendUnit(stream, slice.header_bytes, bits / 8);
     appendData(stream);
 
     const std::vector<Unit> units = trace(Codec::H265, stream);
-    size_t compared = 0;
+    std::size_t compared = 0;
     traced::hevcVps(traced::Compare{find(units, 32), compared}, vps);
     traced::hevcSps(traced::Compare{find(units, 33), compared}, sps, rps);
     traced::hevcPps(traced::Compare{find(units, 34), compared}, pps);
@@ -371,7 +370,7 @@ TEST(EveryField, ofH264HeadersIsReadBack) {
     number(slice->wp.luma_offset_l0, 7);
     number(slice->wp.luma_offset_l1, -8);
     slice->dec_ref_pic_marking.adaptive_ref_pic_marking_mode_flag = 1;
-    const uint32_t operations[] = {1, 2, 3, 4, 5, 6, 0};
+    const std::uint32_t operations[] = {1, 2, 3, 4, 5, 6, 0};
     std::ranges::copy(operations, slice->dec_ref_pic_marking.memory_management_control_operation);
     number(slice->dec_ref_pic_marking.difference_of_pic_nums_minus1, 10);
     number(slice->dec_ref_pic_marking.long_term_pic_num, 2);
@@ -392,30 +391,30 @@ TEST(EveryField, ofH264HeadersIsReadBack) {
     while (!sliceWriter.byte_aligned())
         sliceWriter.write_flag(1);
     ASSERT_TRUE(sliceWriter.ok());
-    appendUnit(stream, sliceWriter.bytes().data(), uint32_t(sliceWriter.bytes().size()));
+    appendUnit(stream, sliceWriter.bytes().data(), std::uint32_t(sliceWriter.bytes().size()));
     appendData(stream);
 
     const std::vector<Unit> units = trace(Codec::H264, stream);
-    size_t compared = 0;
+    std::size_t compared = 0;
     traced::h264Sps(traced::Compare{find(units, 7), compared}, *sps, spsWriter);
     traced::h264Pps(traced::Compare{find(units, 8), compared}, *pps, ppsWriter);
     traced::h264Slice(traced::Compare{find(units, 1), compared}, *slice);
     EXPECT_GT(compared, 100u);
-    std::vector<int64_t> marking;
+    std::vector<std::int64_t> marking;
     for (const Element& element : find(units, 1).elements)
         if (element.name.starts_with("memory_") || element.name.starts_with("difference_") ||
             element.name.find("long_term_") == 0 || element.name.starts_with("max_long_"))
             marking.push_back(element.value);
-    EXPECT_EQ(marking, (std::vector<int64_t>{1, 10, 2, 3, 3, 12, 0, 4, 3, 5, 6, 3, 0}));
+    EXPECT_EQ(marking, (std::vector<std::int64_t>{1, 10, 2, 3, 3, 12, 0, 4, 3, 5, 6, 3, 0}));
 }
 
-// The judge doesn't read extensions. This one announces an alpha layer that stands beside the
-// first.
+/// The judge doesn't read extensions. This one announces an alpha layer that stands beside the
+/// first.
 TEST(EveryField, ofTheVideoParameterSetsSecondLayerStandsInOrder) {
     auto vps = std::make_unique<HEVC_VIDEO_HEADER_PARAMS>();
     WriteBits writer(true);
     const auto bits = [&] {
-        const uint32_t bytes = HEVC_VPS(*vps, writer).video_header_parameter_set_rbsp();
+        const std::uint32_t bytes = HEVC_VPS(*vps, writer).video_header_parameter_set_rbsp();
         return bytes ? toBits(split({vps->header_bytes, vps->header_bytes + bytes}).at(0)) : "";
     };
     vps->vps_base_layer_internal_flag = 1;
@@ -451,8 +450,8 @@ TEST(EveryField, ofTheVideoParameterSetsSecondLayerStandsInOrder) {
     std::erase_if(expected, [](char c) { return c != '0' && c != '1'; });
     const std::string extended = bits();
     // The flag is the last bit before the stop bit; ones lead to the next whole byte.
-    const size_t flag = plain.rfind('1') - 1;
-    const size_t begin = (flag / 8 + 1) * 8;
+    const std::size_t flag = plain.rfind('1') - 1;
+    const std::size_t begin = (flag / 8 + 1) * 8;
     EXPECT_EQ(extended.substr(0, begin), plain.substr(0, flag) + std::string(begin - flag, '1'));
     EXPECT_EQ(extended.substr(begin, expected.size() + 1), expected + "1");
 

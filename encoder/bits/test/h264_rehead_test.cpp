@@ -1,20 +1,19 @@
-#include <cstring>
-#include <memory>
-#include <string>
-
-#include <gtest/gtest.h>
-
 #include "encoder/bits/h264_parameter_sets.h"
 #include "encoder/bits/h264_slice_header.h"
 #include "encoder/bits/test/traced_fields.h"
 #include "encoder/test/judge.h"
 
+#include <cstring>
+#include <gtest/gtest.h>
+#include <memory>
+#include <string>
+
 using namespace judge;
 
 namespace {
 
-// An encoder from outside makes a stream. Our records take the values of its headers, our writers
-// write them again, and its slice data follow: the stream must not change.
+/// An encoder from outside makes a stream. Our records take the values of its headers, our writers
+/// write them again, and its slice data follow: the stream must not change.
 class H264Rehead {
   public:
     explicit H264Rehead(const Bytes& original_)
@@ -22,7 +21,7 @@ class H264Rehead {
 
     Bytes run() {
         Bytes stream;
-        for (size_t i = 0; i < units.size(); ++i) {
+        for (std::size_t i = 0; i < units.size(); ++i) {
             const Unit& traced = report.units.at(i);
             switch (units[i][0] & 31) {
             case 1:
@@ -51,9 +50,9 @@ class H264Rehead {
     int slices = 0;
 
   private:
-    // The decoder's way from coded differences to a list.
-    static void readScalingLists(const Unit& unit, uint8_t (&useDefault)[12],
-                                 int16_t (&small)[6][16], int16_t (&large)[6][64]) {
+    /// The decoder's way from coded differences to a list.
+    static void readScalingLists(const Unit& unit, std::uint8_t (&useDefault)[12],
+                                 std::int16_t (&small)[6][16], std::int16_t (&large)[6][64]) {
         int list = -1, last = 8;
         for (const Element& element : unit.elements) {
             if (element.name.find("scaling_list_present_flag[") != std::string::npos) {
@@ -63,11 +62,12 @@ class H264Rehead {
             if (!element.name.starts_with("delta_scale[")) continue;
             const int i = std::stoi(element.name.substr(12));
             const int next = (last + int(element.value) + 256) % 256;
-            useDefault[list] = uint8_t(i == 0 && next == 0);
-            const std::span<int16_t> entries =
-                list < 6 ? std::span<int16_t>(small[list]) : std::span<int16_t>(large[list - 6]);
+            useDefault[list] = std::uint8_t(i == 0 && next == 0);
+            const std::span<std::int16_t> entries = list < 6
+                                                        ? std::span<std::int16_t>(small[list])
+                                                        : std::span<std::int16_t>(large[list - 6]);
             // Entries behind a 0 repeat the last one.
-            std::ranges::fill(entries.subspan(size_t(i)), int16_t(next ? next : last));
+            std::ranges::fill(entries.subspan(std::size_t(i)), std::int16_t(next ? next : last));
             last = next ? next : last;
         }
     }
@@ -76,7 +76,7 @@ class H264Rehead {
         traced::h264Sps(traced::Fill{unit}, sps, spsWriter);
         readScalingLists(unit, sps.UseDefaultScalingMatrixFlag, sps.ScalingList4x4,
                          sps.ScalingList8x8);
-        const uint32_t bytes = spsWriter.seq_parameter_set_rbsp();
+        const std::uint32_t bytes = spsWriter.seq_parameter_set_rbsp();
         EXPECT_EQ(sps.header_len, bytes * 8);
         return split({sps.header_bytes, sps.header_bytes + bytes}).at(0);
     }
@@ -85,15 +85,17 @@ class H264Rehead {
         traced::h264Pps(traced::Fill{unit}, pps, ppsWriter);
         readScalingLists(unit, ppsWriter.UseDefaultScalingMatrixFlag, ppsWriter.ScalingList4x4,
                          ppsWriter.ScalingList8x8);
-        const uint32_t bytes = ppsWriter.pic_parameter_set_rbsp(spsWriter);
+        const std::uint32_t bytes = ppsWriter.pic_parameter_set_rbsp(spsWriter);
         EXPECT_EQ(pps.header_len, bytes * 8);
         return split({pps.header_bytes, pps.header_bytes + bytes}).at(0);
     }
 
     Bytes slice(const Unit& unit, const std::string& bits) {
         auto record = std::make_unique<H264_SLICE_HEADER_PARAMS>();
-        record->num_ref_idx_l0_active_minus1 = int32_t(pps.num_ref_idx_l0_default_active_minus1);
-        record->num_ref_idx_l1_active_minus1 = int32_t(pps.num_ref_idx_l1_default_active_minus1);
+        record->num_ref_idx_l0_active_minus1 =
+            std::int32_t(pps.num_ref_idx_l0_default_active_minus1);
+        record->num_ref_idx_l1_active_minus1 =
+            std::int32_t(pps.num_ref_idx_l1_default_active_minus1);
         traced::h264Slice(traced::Fill{unit}, *record);
         record->IdrPicFlag = record->nal_unit_type == 5;
         readOperations(unit, *record);
@@ -103,12 +105,12 @@ class H264Rehead {
         start.putbits(record->nal_ref_idc, 3);
         start.putbits(record->nal_unit_type, 5);
         start.write_ue(record->first_mb_in_slice);
-        const uint64_t startBits = start.totalBits();
+        const std::uint64_t startBits = start.totalBits();
         start.align();
         std::string header =
             toBits({start.bytes().begin(), start.bytes().end()}).substr(0, startBits);
 
-        const uint32_t length = Slice(*record).generateSliceHeaderInKF(sps, pps);
+        const std::uint32_t length = Slice(*record).generateSliceHeaderInKF(sps, pps);
         EXPECT_GT(length, 0u);
         header += toBits({record->header_bytes, record->header_bytes + (length + 7) / 8})
                       .substr(0, length);
@@ -119,13 +121,13 @@ class H264Rehead {
     static void readOperations(const Unit& unit, H264_SLICE_HEADER_PARAMS& record) {
         H264_REF_PIC_LIST_MODIFICATION* list = nullptr;
         H264_DEC_REF_PIC_MARKING& marking = record.dec_ref_pic_marking;
-        size_t i = 0, mark = 0;
+        std::size_t i = 0, mark = 0;
         for (const auto& [name, position, bits, signedValue] : unit.elements) {
-            const uint32_t value = uint32_t(signedValue);
+            const std::uint32_t value = std::uint32_t(signedValue);
             if (name.starts_with("ref_pic_list_modification_flag_l")) {
                 list = name.ends_with("0") ? &record.ref_pic_list_modification_l0
                                            : &record.ref_pic_list_modification_l1;
-                list->ref_pic_list_modification_flag = uint8_t(value);
+                list->ref_pic_list_modification_flag = std::uint8_t(value);
                 i = 0;
             }
             if (name == "modification_of_pic_nums_idc")
@@ -139,8 +141,8 @@ class H264Rehead {
     }
 };
 
-// A unit's elements without those that may differ: these writers give parameter sets the lowest
-// importance and no timing, and spell out the ends of scaling lists.
+/// A unit's elements without those that may differ: these writers give parameter sets the lowest
+/// importance and no timing, and spell out the ends of scaling lists.
 std::vector<std::string> comparable(const Unit& unit) {
     std::vector<std::string> elements;
     for (const Element& element : unit.elements)
@@ -186,13 +188,13 @@ TEST(H264Headers, aReheadedStreamIsTheSame) {
         std::vector<Unit> theirs = rehead.report.units;
         std::erase_if(theirs, [](const Unit& unit) { return unit.value("nal_unit_type") == 6; });
         ASSERT_EQ(ours.size(), theirs.size());
-        for (size_t i = 0; i < ours.size(); ++i)
+        for (std::size_t i = 0; i < ours.size(); ++i)
             EXPECT_EQ(comparable(ours[i]), comparable(theirs[i])) << ours[i].title;
     }
 }
 
-// The decoder knows the default lists by itself: a stream that says "default" must look like one
-// that spells out what the writer left in the record.
+/// The decoder knows the default lists by itself: a stream that says "default" must look like one
+/// that spells out what the writer left in the record.
 TEST(H264Headers, aListThatStartsWithZeroIsTheDefaultList) {
     const Bytes original = encode(Codec::H264, "testsrc2=size=96x80:rate=10,format=yuv444p", 4);
     H264Rehead rehead(original);
@@ -203,7 +205,7 @@ TEST(H264Headers, aListThatStartsWithZeroIsTheDefaultList) {
         rehead.sps.seq_scaling_matrix_present_flag = 1;
         std::ranges::fill(rehead.sps.seq_scaling_list_present_flag, 1);
         change(rehead.sps);
-        const uint32_t bytes = rehead.spsWriter.seq_parameter_set_rbsp();
+        const std::uint32_t bytes = rehead.spsWriter.seq_parameter_set_rbsp();
         Bytes stream(rehead.sps.header_bytes, rehead.sps.header_bytes + bytes);
         for (const Bytes& unit : split(original))
             if ((unit[0] & 31) != 7) append(stream, unit);
@@ -212,7 +214,7 @@ TEST(H264Headers, aListThatStartsWithZeroIsTheDefaultList) {
 
     const auto [marked, afterMarked] = write([](H264_SEQUENCE_HEADER_PARAMS& sps) {
         std::ranges::fill(sps.UseDefaultScalingMatrixFlag, 1);
-        std::ranges::fill(sps.ScalingList4x4[0], int16_t(99));
+        std::ranges::fill(sps.ScalingList4x4[0], std::int16_t(99));
     });
     const auto [zero, afterZero] = write([](H264_SEQUENCE_HEADER_PARAMS&) {});
     const auto [spelled, afterSpelled] = write([&](H264_SEQUENCE_HEADER_PARAMS& sps) {

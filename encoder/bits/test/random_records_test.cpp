@@ -1,29 +1,28 @@
-#include <cstring>
-#include <memory>
-#include <random>
-
-#include <gtest/gtest.h>
-
 #include "encoder/avc/parameter_sets.h"
 #include "encoder/bits/h264_slice_header.h"
 #include "encoder/bits/hevc_slice_header.h"
 #include "encoder/hevc/parameter_sets.h"
 
+#include <cstring>
+#include <gtest/gtest.h>
+#include <memory>
+#include <random>
+
 namespace {
 
-// A record of noise whose words change a few at a time. Most new words are small, so that counts
-// and flags lead everywhere.
+/// A record of noise whose words change a few at a time. Most new words are small, so that counts
+/// and flags lead everywhere.
 template <typename Record>
 class Noise {
   public:
-    explicit Noise(uint32_t seed) : random_(seed) { change(sizeof(Record) / 4); }
+    explicit Noise(std::uint32_t seed) : random_(seed) { change(sizeof(Record) / 4); }
 
-    void change(size_t words = 24) {
-        for (size_t i = 0; i < words; ++i) {
-            const uint32_t kind = random_() % 8;
-            const uint32_t word = kind == 0   ? random_()
-                                  : kind == 1 ? random_() % 300
-                                              : random_() % 3;
+    void change(std::size_t words = 24) {
+        for (std::size_t i = 0; i < words; ++i) {
+            const std::uint32_t kind = random_() % 8;
+            const std::uint32_t word = kind == 0   ? random_()
+                                       : kind == 1 ? random_() % 300
+                                                   : random_() % 3;
             std::memcpy(bytes() + random_() % (sizeof(Record) / 4) * 4, &word, 4);
         }
     }
@@ -38,8 +37,8 @@ class Noise {
     std::minstd_rand random_;
 };
 
-// The areas are in the middle of their records, where the sanitizers don't watch: what follows them
-// is.
+/// The areas are in the middle of their records, where the sanitizers don't watch: what follows
+/// them is.
 struct Tally {
     int written = 0, refused = 0;
 
@@ -68,7 +67,7 @@ TEST(RandomRecords, ofH264AreRefusedOrFitTheirAreas) {
             ASSERT_LE(sps->header_len, sizeof(sps->header_bytes) * 8 + 7);
             ASSERT_LE(pps->header_len, sizeof(pps->header_bytes) * 8 + 7);
         }
-        const uint32_t bits = Slice(*slice).generateSliceHeaderInKF(*sps, *pps);
+        const std::uint32_t bits = Slice(*slice).generateSliceHeaderInKF(*sps, *pps);
         ASSERT_LE(bits, sizeof(slice->header_bytes) * 8);
         slices.count(bits != 0);
     }
@@ -84,19 +83,21 @@ TEST(RandomRecords, ofH265AreRefusedOrFitTheirAreas) {
     Noise<HEVC_RPS_PARAMS> rps(5);
     Tally sets, slices;
     auto parameterSets = std::make_unique<HevcParameterSets>();
-    const uint32_t ids[HevcParameterSets::kMaxPps] = {0, 1, 2, 3, 4, 5, 6, 7, 8};
+    const std::uint32_t ids[HevcParameterSets::kMaxPps] = {0, 1, 2, 3, 4, 5, 6, 7, 8};
     for (int i = 0; i < 100'000; ++i) {
         vps.change();
         sps.change();
         pps.change();
         slice.change();
         rps.change();
-        const bool ok = parameterSets->prepare(*vps, *sps, *pps, *rps, ids, uint32_t(i) % 3 + 1,
-                                               i % 2 != 0) == MIREL_STATUS_SUCCESS;
+        const bool ok =
+            parameterSets->prepare(*vps, *sps, *pps, *rps, ids, std::uint32_t(i) % 3 + 1,
+                                   i % 2 != 0) == MIREL_STATUS_SUCCESS;
         sets.count(ok);
-        HEVC_RPS sliceSets(*rps, uint32_t(i) % 66);
+        HEVC_RPS sliceSets(*rps, std::uint32_t(i) % 66);
         sliceSets.updateNumPocTotalCurr();
-        const uint32_t bits = HEVC_Slice(*slice).generateSliceHeaderInKF(*sps, *pps, sliceSets);
+        const std::uint32_t bits =
+            HEVC_Slice(*slice).generateSliceHeaderInKF(*sps, *pps, sliceSets);
         ASSERT_LE(bits, sizeof(slice->header_bytes) * 8);
         slices.count(bits != 0);
     }

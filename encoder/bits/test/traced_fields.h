@@ -1,18 +1,17 @@
 #pragma once
 
-#include <algorithm>
-#include <cstdint>
-#include <string>
-#include <type_traits>
-
-#include <gtest/gtest.h>
-
 #include "encoder/bits/h264_parameter_sets.h"
 #include "encoder/records/h264_slice.h"
 #include "encoder/records/hevc_parameter_sets.h"
 #include "encoder/records/hevc_reference_sets.h"
 #include "encoder/records/hevc_slice.h"
 #include "encoder/test/judge.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <gtest/gtest.h>
+#include <string>
+#include <type_traits>
 
 // Which syntax element of the judge's trace belongs to which field of our records. A visitor goes
 // through all of them: Fill takes the values over, Compare demands that they agree.
@@ -21,7 +20,7 @@ namespace traced {
 template <typename Field, typename Leaf>
 void eachElement(const std::string& name, Field& field, Leaf leaf) {
     if constexpr (std::is_array_v<Field>) {
-        size_t i = 0;
+        std::size_t i = 0;
         for (auto& element : field)
             eachElement(name + "[" + std::to_string(i++) + "]", element, leaf);
     } else {
@@ -29,7 +28,7 @@ void eachElement(const std::string& name, Field& field, Leaf leaf) {
     }
 }
 
-// Saves looking for each of 2,048 entry points where there are none.
+/// Saves looking for each of 2,048 entry points where there are none.
 inline bool mentions(const judge::Unit& unit, std::string_view name) {
     return std::ranges::any_of(unit.elements, [&](const judge::Element& element) {
         return element.name.starts_with(name);
@@ -51,14 +50,14 @@ struct Fill {
 
 struct Compare {
     const judge::Unit& unit;
-    size_t& compared;
+    std::size_t& compared;
 
     template <typename Field>
     void operator()(const char* name, const Field& field) const {
         if (!mentions(unit, name)) return;
         eachElement(name, field, [&](const std::string& element, const auto& leaf) {
             if (!unit.has(element)) return;
-            EXPECT_EQ(unit.value(element), static_cast<int64_t>(leaf)) << element;
+            EXPECT_EQ(unit.value(element), static_cast<std::int64_t>(leaf)) << element;
             ++compared;
         });
     }

@@ -1,12 +1,11 @@
-#include <array>
-#include <cstring>
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
 #include "encoder/bits/pack_bits.h"
 #include "encoder/bits/write_bits.h"
 #include "encoder/test/judge.h"
+
+#include <array>
+#include <cstring>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 using testing::ElementsAre;
 
@@ -19,17 +18,17 @@ std::string written(WriteBits& writer) {
 } // namespace
 
 TEST(WriteBits, codesNumbersAsTheStandardsDo) {
-    const auto ue = [](uint32_t value) {
+    const auto ue = [](std::uint32_t value) {
         WriteBits writer;
         writer.write_ue(value);
-        const size_t bits = writer.totalBits();
+        const std::size_t bits = writer.totalBits();
         writer.align();
         return written(writer).substr(0, bits);
     };
-    const auto se = [](int32_t value) {
+    const auto se = [](std::int32_t value) {
         WriteBits writer;
         writer.write_se(value);
-        const size_t bits = writer.totalBits();
+        const std::size_t bits = writer.totalBits();
         writer.align();
         return written(writer).substr(0, bits);
     };
@@ -57,7 +56,7 @@ TEST(WriteBits, preventsEmulationAcrossFields) {
     writer.startUnit();
     EXPECT_EQ(writer.hevc_nal_header(33, 0, 1), 20u);
     writer.write_u(5, 3);
-    uint8_t unit[7];
+    std::uint8_t unit[7];
     EXPECT_EQ(writer.RbspTrailingBits(unit), 7u);
     EXPECT_THAT(unit, ElementsAre(0, 0, 0, 1, 0x42, 1, 0xB0));
 
@@ -69,9 +68,9 @@ TEST(WriteBits, preventsEmulationAcrossFields) {
 }
 
 TEST(WriteBits, remembersThatSomethingWentWrongAndCopiesNothing) {
-    std::array<uint8_t, 8192> destination{};
+    std::array<std::uint8_t, 8192> destination{};
     WriteBits writer;
-    for (uint32_t i = 0; i < 5000; ++i)
+    for (std::uint32_t i = 0; i < 5000; ++i)
         writer.write_u(i, 8);
     EXPECT_EQ(writer.bytes().size(), WriteBits::kCapacity);
     EXPECT_EQ(writer.bytes().back(), 4999 & 0xFF);
@@ -96,7 +95,7 @@ TEST(WriteBits, remembersThatSomethingWentWrongAndCopiesNothing) {
 }
 
 TEST(PackBits, fillsWordsFromTheirLeastSignificantBit) {
-    uint32_t code = 0;
+    std::uint32_t code = 0;
     EXPECT_EQ(numtoue(0, code), 1u);
     EXPECT_EQ(code, 1u);
     EXPECT_EQ(numtoue(254, code), 15u);
@@ -105,12 +104,12 @@ TEST(PackBits, fillsWordsFromTheirLeastSignificantBit) {
     EXPECT_EQ(bitReverse(0x80C00001), 0x80000301u);
 
     struct Case {
-        uint32_t position, n;
-        std::array<uint32_t, 4> expected;
-        uint32_t untouched; // the first word that must stay
+        std::uint32_t position, n;
+        std::array<std::uint32_t, 4> expected;
+        std::uint32_t untouched; // the first word that must stay
     };
     // Into words of ones, from a source of zeros with a one at either end of each word.
-    const uint32_t source[] = {0x80000001, 0x80000001};
+    const std::uint32_t source[] = {0x80000001, 0x80000001};
     const Case cases[] = {
         {0, 32, {0x80000001, 0xFFFFFFFF}, 1},
         {4, 28, {0x0000001F, 0xFFFFFFFF}, 1},
@@ -121,14 +120,14 @@ TEST(PackBits, fillsWordsFromTheirLeastSignificantBit) {
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(test.position);
-        std::array<uint32_t, 4> words;
+        std::array<std::uint32_t, 4> words;
         words.fill(0xFFFFFFFF);
         insertBitsLsb(words.data(), test.position, source, test.n);
-        const uint32_t last = test.position + test.n;
-        for (uint32_t bit = 0; bit < last; ++bit)
+        const std::uint32_t last = test.position + test.n;
+        for (std::uint32_t bit = 0; bit < last; ++bit)
             ASSERT_EQ(words[bit / 32] >> bit % 32 & 1, test.expected[bit / 32] >> bit % 32 & 1)
                 << "bit " << bit;
-        for (uint32_t word = test.untouched; word < words.size(); ++word)
+        for (std::uint32_t word = test.untouched; word < words.size(); ++word)
             EXPECT_EQ(words[word], 0xFFFFFFFF);
     }
 }

@@ -7,7 +7,7 @@ namespace {
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
-constexpr int32_t none = QpLut::noLower, never = QpLut::noHigher;
+constexpr std::int32_t none = QpLut::noLower, never = QpLut::noHigher;
 
 TEST(QpLut, ThresholdsFollowTheVariance) {
     QpLut lut;
@@ -34,7 +34,7 @@ TEST(QpLut, RowsAndCounts) {
     EXPECT_THAT(last.listA, ElementsAre(328, 216, 115, 35, none, none, none, none, none, none, none,
                                         none, none, none, none, none));
     for (int row : {9, 255}) {
-        generateQpLut(1024, static_cast<uint8_t>(row), 7, 8, lut);
+        generateQpLut(1024, static_cast<std::uint8_t>(row), 7, 8, lut);
         EXPECT_THAT(lut.listA, ElementsAreArray(last.listA));
         EXPECT_THAT(lut.listB, ElementsAreArray(last.listB));
     }

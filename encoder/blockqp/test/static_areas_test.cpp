@@ -1,8 +1,7 @@
 #include "encoder/blockqp/static_areas.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
+#include <gtest/gtest.h>
 #include <memory>
 #include <random>
 #include <vector>
@@ -11,21 +10,23 @@ namespace {
 
 using Queue = _CavlcCbp0FlagBufQueueType;
 
-// Macroblock counts of a picture, written into a map by as many frames as the highest count.
-std::vector<std::vector<uint32_t>> Frames(uint32_t width, const std::vector<uint32_t>& counts) {
-    const uint32_t height = static_cast<uint32_t>(counts.size()) / width;
-    const uint32_t rowWords = (width + 31) / 32;
-    std::vector<std::vector<uint32_t>> frames(3, std::vector<uint32_t>(rowWords * height));
-    for (uint32_t i = 0; i < counts.size(); ++i)
-        for (uint32_t frame = 0; frame < counts[i]; ++frame)
+/// Macroblock counts of a picture, written into a map by as many frames as the highest count.
+std::vector<std::vector<std::uint32_t>> Frames(std::uint32_t width,
+                                               const std::vector<std::uint32_t>& counts) {
+    const std::uint32_t height = static_cast<std::uint32_t>(counts.size()) / width;
+    const std::uint32_t rowWords = (width + 31) / 32;
+    std::vector<std::vector<std::uint32_t>> frames(3,
+                                                   std::vector<std::uint32_t>(rowWords * height));
+    for (std::uint32_t i = 0; i < counts.size(); ++i)
+        for (std::uint32_t frame = 0; frame < counts[i]; ++frame)
             frames[frame][i / width * rowWords + i % width / 32] |= 1u << i % width % 32;
     return frames;
 }
 
-bool IsLowered(uint32_t width, const std::vector<uint32_t>& counts, uint32_t selector, uint32_t x,
-               uint32_t y) {
+bool IsLowered(std::uint32_t width, const std::vector<std::uint32_t>& counts,
+               std::uint32_t selector, std::uint32_t x, std::uint32_t y) {
     const auto areas = std::make_unique<StaticAreas>();
-    EXPECT_TRUE(areas->Start(width, static_cast<uint32_t>(counts.size()) / width, selector));
+    EXPECT_TRUE(areas->Start(width, static_cast<std::uint32_t>(counts.size()) / width, selector));
     bool add = false;
     for (const auto& frame : Frames(width, counts)) {
         areas->AccumulateCbp0Cnts(frame.data(), add);
@@ -44,14 +45,14 @@ TEST(StaticAreas, HalfOfTheNeighboursDecide) {
     EXPECT_FALSE(IsLowered(3, {1, 0, 0, 0, 0, 0, 0, 0, 0}, 1, 0, 1));
     EXPECT_TRUE(IsLowered(3, {0, 1, 0, 0, 0, 0, 0, 0, 0}, 1, 0, 0)); // a corner: one of three
     EXPECT_FALSE(IsLowered(3, {1, 0, 0, 0, 0, 0, 0, 0, 0}, 1, 0, 0));
-    EXPECT_FALSE(IsLowered(3, std::vector<uint32_t>(9, 3), 4, 1, 1)); // no such selector
+    EXPECT_FALSE(IsLowered(3, std::vector<std::uint32_t>(9, 3), 4, 1, 1)); // no such selector
 }
 
 TEST(StaticAreas, WholeWordsAreJudgedAsSingleMacroblocksWouldBe) {
     std::mt19937 random(5);
     for (const int width : {1, 2, 32, 33, 70})
         for (const int height : {1, 2, 4}) {
-            std::vector<uint32_t> counts(width * height);
+            std::vector<std::uint32_t> counts(width * height);
             std::ranges::generate(counts, [&] { return random() % 4; });
             for (int i = 0; i < width * height; ++i) {
                 int neighbours = 0, still = 0;
@@ -67,22 +68,23 @@ TEST(StaticAreas, WholeWordsAreJudgedAsSingleMacroblocksWouldBe) {
 
 TEST(StaticAreas, CountsWithinThePicture) {
     std::mt19937 random(3);
-    for (const uint32_t width : {5u, 32u, 45u, 120u}) {
-        std::vector<uint32_t> counts(width * 7);
-        for (uint32_t& count : counts)
+    for (const std::uint32_t width : {5u, 32u, 45u, 120u}) {
+        std::vector<std::uint32_t> counts(width * 7);
+        for (std::uint32_t& count : counts)
             count = random() % 4;
-        for (uint32_t selector = 1; selector <= 3; ++selector) {
+        for (std::uint32_t selector = 1; selector <= 3; ++selector) {
             const auto areas = std::make_unique<StaticAreas>();
             ASSERT_TRUE(areas->Start(width, 7, selector));
             for (auto& frame : Frames(width, counts)) {
                 // What the hardware leaves behind a row's last macroblock counts nothing.
                 if (width % 32)
-                    for (uint32_t y = 0; y < 7; ++y)
+                    for (std::uint32_t y = 0; y < 7; ++y)
                         frame[(y + 1) * ((width + 31) / 32) - 1] |= ~0u << width % 32;
                 areas->AccumulateCbp0Cnts(frame.data(), true);
             }
-            const auto expected = std::count_if(counts.begin(), counts.end(),
-                                                [=](uint32_t count) { return count >= selector; });
+            const auto expected =
+                std::count_if(counts.begin(), counts.end(),
+                              [=](std::uint32_t count) { return count >= selector; });
             EXPECT_EQ(areas->CalcAccumCPB0CntNMbs(), expected) << width << ", " << selector;
         }
     }
@@ -96,13 +98,13 @@ TEST(StaticAreas, RefusesMapsLargerThanTheBuffers) {
 }
 
 TEST(StaticAreas, ThreeFramesSinceARestartMakeFlags) {
-    std::vector<uint32_t> area(Queue::size * Queue::bufferBytes / sizeof(uint32_t));
+    std::vector<std::uint32_t> area(Queue::size * Queue::bufferBytes / sizeof(std::uint32_t));
     Queue queue;
     InitCbp0FlagBufQueue(queue, area.data());
     const auto areas = std::make_unique<StaticAreas>();
     ASSERT_TRUE(areas->Start(32, 2, 3));
 
-    const auto fill = [&](uint32_t frame, bool restarts, uint32_t flags) {
+    const auto fill = [&](std::uint32_t frame, bool restarts, std::uint32_t flags) {
         Queue::Entry* entry = TryGetEmptyCbp0FlagBufFromQueue(queue);
         if (!entry) return GetEmptyCbp0FlagBufFromQueueDone(queue);
         entry->flags = restarts ? Queue::restart : 0;

@@ -1,22 +1,22 @@
 #include "encoder/control/CMIRELPriorityQueue.h"
 
 #include <deque>
-#include <sstream>
-
 #include <gtest/gtest.h>
+#include <sstream>
 
 namespace {
 
 class PriorityQueue : public testing::Test {
   protected:
-    void add(uint32_t client, int32_t priority = 0) {
-        uint32_t index;
+    void add(std::uint32_t client, std::int32_t priority = 0) {
+        std::uint32_t index;
         ASSERT_TRUE(queue.AddClient(client, &index, MIREL_CODEC_AVC));
         queue.SetClientPriority(client, priority);
         queue.SetClientUseFirmwareRC(client, true);
     }
 
-    bool send(uint32_t client, char type, uint32_t number, uint32_t level = 0, uint32_t plane = 0) {
+    bool send(std::uint32_t client, char type, std::uint32_t number, std::uint32_t level = 0,
+              std::uint32_t plane = 0) {
         EncodeCommand& command = commands.emplace_back();
         command.Picture().sFrameInfo.frameNumber = number;
         command.Picture().sFrameInfo.frameType = type == 'B' ? FRAME_TYPE_B : FRAME_TYPE_P;
@@ -24,7 +24,7 @@ class PriorityQueue : public testing::Test {
         return queue.Enqueue(client, arrival++, CMIREL_CMD_AVC_ENCODE, 0, &command, &info);
     }
 
-    // All that is ready. A frame that has been turned is a "p".
+    /// All that is ready. A frame that has been turned is a "p".
     std::string served() {
         std::string text;
         for (sCmdInformation next; queue.Peek(&next) && queue.Dequeue(&next);) {
@@ -42,10 +42,10 @@ class PriorityQueue : public testing::Test {
 
     CMIRELPriorityQueue queue;
     std::deque<EncodeCommand> commands;
-    uint32_t arrival = 0;
+    std::uint32_t arrival = 0;
 };
 
-// "B2/1" has virtual temporal id 1; C completes, D tells of a dropped frame, S is a STOP.
+/// "B2/1" has virtual temporal id 1; C completes, D tells of a dropped frame, S is a STOP.
 TEST_F(PriorityQueue, PutsFramesIntoCodingOrder) {
     const std::pair<const char*, const char*> cases[] = {
         {"P0 B1 B2", "P0"},
@@ -67,8 +67,8 @@ TEST_F(PriorityQueue, PutsFramesIntoCodingOrder) {
                 ASSERT_TRUE(queue.Dequeue(&taken) && queue.Dequeue(&taken));
                 continue;
             }
-            const auto number = static_cast<uint32_t>(std::stoul(word.substr(1)));
-            const uint32_t level = word.find('/') != word.npos ? word.back() - '0' : 0;
+            const auto number = static_cast<std::uint32_t>(std::stoul(word.substr(1)));
+            const std::uint32_t level = word.find('/') != word.npos ? word.back() - '0' : 0;
             if (word[0] == 'C') queue.Complete(1, number, 0);
             if (word[0] == 'D') queue.ReplaceDropped(1, number, 0);
             if (word[0] == 'S') queue.Enqueue(1, arrival++, CMIREL_CMD_STOP, 0, nullptr, nullptr);
@@ -82,14 +82,14 @@ TEST_F(PriorityQueue, PutsFramesIntoCodingOrder) {
 TEST_F(PriorityQueue, ServesByPriorityThenByArrivalAcrossItsWrap) {
     add(1, 5), add(2, 5), add(3, 7), add(4, -1);
     arrival = 0xFFFFFFFE;
-    for (uint32_t number = 0; const uint32_t client : {4, 2, 1, 2, 3})
+    for (std::uint32_t number = 0; const std::uint32_t client : {4, 2, 1, 2, 3})
         send(client, 'P', number++);
     EXPECT_EQ(served(), "P4 P1 P2 P3 P0");
 }
 
 TEST_F(PriorityQueue, EachPlaneHolds64) {
     add(1);
-    for (uint32_t number = 0; number < 64; ++number)
+    for (std::uint32_t number = 0; number < 64; ++number)
         ASSERT_TRUE(send(1, 'P', number));
     EXPECT_FALSE(send(1, 'P', 64));
     EXPECT_TRUE(send(1, 'P', 64, 0, 1));

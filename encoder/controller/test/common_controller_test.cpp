@@ -1,22 +1,21 @@
 #include "encoder/controller/common_controller.h"
 
-#include <gmock/gmock.h>
+#include "encoder/test/printed.h"
 
 #include <cstring>
+#include <gmock/gmock.h>
 #include <string>
 #include <vector>
-
-#include "encoder/test/printed.h"
 
 namespace {
 
 using testing::ElementsAre;
 
-// The encoder's registers as plain memory.
-constexpr size_t windowSize = 0x1200000;
+/// The encoder's registers as plain memory.
+constexpr std::size_t windowSize = 0x1200000;
 
 struct Controller : CMIRELCommonController {
-    explicit Controller(uintptr_t registers) : CMIRELCommonController(registers) {
+    explicit Controller(std::uintptr_t registers) : CMIRELCommonController(registers) {
         rateControl = new CRateControl;
         frameType = new CFrameType;
     }
@@ -26,11 +25,11 @@ struct Controller : CMIRELCommonController {
     using CMIRELCommonController::rateControl;
     using CMIRELCommonController::units;
 
-    int32_t Post(uint32_t header, Command command) override {
+    std::int32_t Post(std::uint32_t header, Command command) override {
         posted.push_back({header, command});
         return 7;
     }
-    int32_t ProcessInit(void*) override { return Step("init"), 5; }
+    std::int32_t ProcessInit(void*) override { return Step("init"), 5; }
     void ProcessLRMEStart(void*) override { Step("LRME start"); }
     void ProcessPipeStart(void*) override { Step("pipe start"); }
     void ProcessTranscodeStart(void*) override { Step("transcode start"); }
@@ -47,24 +46,24 @@ struct Controller : CMIRELCommonController {
     void Step(const char* step) { steps.push_back(step); }
 
     std::vector<std::string> steps;
-    std::vector<std::pair<uint32_t, uint32_t>> posted;
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> posted;
 };
 
 class CommonController : public testing::Test {
   protected:
-    uint32_t Register(uint32_t place) const {
-        uint32_t value;
+    std::uint32_t Register(std::uint32_t place) const {
+        std::uint32_t value;
         std::memcpy(&value, &window[place], sizeof value);
         return value;
     }
 
-    std::vector<uint8_t> window = std::vector<uint8_t>(windowSize);
-    Controller controller{reinterpret_cast<uintptr_t>(window.data())};
+    std::vector<std::uint8_t> window = std::vector<std::uint8_t>(windowSize);
+    Controller controller{reinterpret_cast<std::uintptr_t>(window.data())};
 };
 
 TEST_F(CommonController, CommandsLeadToTheCodecsSteps) {
     char record;
-    for (uint32_t command = 0; command <= 12; ++command)
+    for (std::uint32_t command = 0; command <= 12; ++command)
         EXPECT_EQ(controller.CmdProcessor(command, &record), command == 2 ? 5 : 0) << command;
     EXPECT_THAT(controller.steps,
                 ElementsAre("pipe reset", "transcode reset", "init", "LRME start", "pipe start",
@@ -95,9 +94,9 @@ TEST_F(CommonController, GlobalMotionReachesTheUnitsOfUsedReferences) {
     detectors[1].gmvCoarseY = -1;
     detectors[1].gmvFineX = -2;
     detectors[1].gmvFineY = 9;
-    const uint32_t refCtrl[] = {0, 1u << 31, 0, 0};
+    const std::uint32_t refCtrl[] = {0, 1u << 31, 0, 0};
     controller.units.program_async_gmv_params(detectors, refCtrl, false);
-    for (uint32_t place : {0x11E0010, 0x11E4010, 0x11E8010, 0x1110010, 0x1190010, 0x1170010})
+    for (std::uint32_t place : {0x11E0010, 0x11E4010, 0x11E8010, 0x1110010, 0x1190010, 0x1170010})
         EXPECT_EQ(Register(place), 0xC0000001u | 0xFu << 25 | 3u << 20);
     EXPECT_EQ(Register(0x11904DC), 0x1FEu | 9u << 11);
     EXPECT_EQ(Register(0x11E411C), 0x1FEu | 9u << 11);
@@ -109,7 +108,7 @@ TEST_F(CommonController, GlobalMotionReachesTheUnitsOfUsedReferences) {
     EXPECT_NE(Register(0x11F411C), 0u);
 }
 
-// Time stamps give the frame rate, the frame rate the places in a group.
+/// Time stamps give the frame rate, the frame rate the places in a group.
 TEST_F(CommonController, FrameTypesOfAStream) {
     sCRCInitParams session = {};
     session.codec = 1;
@@ -128,9 +127,9 @@ TEST_F(CommonController, FrameTypesOfAStream) {
     params.hierMode = controller.rateControl->getHierarchicalMode();
     ASSERT_EQ(controller.frameType->init(params), MIREL_STATUS_SUCCESS);
 
-    std::vector<uint32_t> types, places;
+    std::vector<std::uint32_t> types, places;
     MIREL_PICMGMT_RC_UPDATE_DATA update = {};
-    for (uint32_t number = 0; number < 6; ++number) {
+    for (std::uint32_t number = 0; number < 6; ++number) {
         _sMIRELFrameInfo frame = {};
         frame.frameNumber = number;
         frame.timeStamp = 3000 * number;
@@ -146,7 +145,7 @@ TEST_F(CommonController, FrameTypesOfAStream) {
     // The stream starts again with the last frame.
     EXPECT_EQ(controller.rateControl->RateControl(
                   {.sliceType = SLICE_TYPE_I, .encodeOrder = 5, .displayOrder = 5}),
-              static_cast<uint32_t>(controller.rateControl->Pass(0).initialQp));
+              static_cast<std::uint32_t>(controller.rateControl->Pass(0).initialQp));
 }
 
 TEST_F(CommonController, SmallServices) {

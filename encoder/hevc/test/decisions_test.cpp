@@ -1,16 +1,17 @@
 // What the sub-processors and the pipe's stages are given to decide with.
 
-#include <gmock/gmock.h>
-
 #include "encoder/hevc/cost_tables.h"
 #include "encoder/hevc/qp_modulation.h"
 #include "encoder/hevc/regions.h"
+
+#include <gmock/gmock.h>
 
 namespace {
 
 class QpModulation : public testing::Test {
   protected:
-    HevcQpModulation::Choice choose(int32_t qp, uint32_t variance = 100, uint32_t level = 0) {
+    HevcQpModulation::Choice choose(std::int32_t qp, std::uint32_t variance = 100,
+                                    std::uint32_t level = 0) {
         picture.averageVariance = variance;
         return modulation.Choose(
             {switches, valid, picture, qp, 20, 0, false, true, false, level, 0, 0});
@@ -80,7 +81,7 @@ TEST(Regions, AreScaledToThePictureAndKeptWhenTheyMatter) {
 
 TEST(CostTables, HaveTheirEnds) {
     using namespace hevc_cost;
-    const auto at = [](uint32_t row, uint32_t qp) {
+    const auto at = [](std::uint32_t row, std::uint32_t qp) {
         return std::pair(kDecisionLambdas[row][qp].squared, kDecisionLambdas[row][qp].absolute);
     };
     EXPECT_EQ(at(0, 0), std::pair(9u, 12u));

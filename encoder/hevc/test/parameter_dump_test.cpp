@@ -1,11 +1,10 @@
 #include "encoder/hevc/parameter_dump.h"
 
-#include <memory>
-
-#include <gtest/gtest.h>
-
 #include "encoder/records/commands.h"
 #include "encoder/test/printed.h"
+
+#include <gtest/gtest.h>
+#include <memory>
 
 namespace {
 
@@ -17,7 +16,7 @@ TEST(HevcDumps, EachBitOfVerbosePrintsItsOwnRecords) {
     slice->delta_poc_msb_present_flag[15] = 1;
     init->rps.strps.num_short_term_ref_pic_sets = 2;
     init->rps.strps.rps[1].DeltaPocS0[2] = -4;
-    const std::pair<uint32_t, const char*> lines[] = {
+    const std::pair<std::uint32_t, const char*> lines[] = {
         {0x10, "\nui32InitialQpB: 31\n"},
         {0x02, "\nPPSParams.pps_cr_qp_offset[7] -3\n"},
         {0x04, "\nSHParams.delta_poc_msb_present_flag[15] 1\n"},

@@ -1,20 +1,19 @@
-#include <memory>
-
-#include <gtest/gtest.h>
-
 #include "encoder/bits/test/hevc_rehead.h"
 #include "encoder/hevc/cropping.h"
 #include "encoder/hevc/parameter_sets.h"
 #include "encoder/hevc/quantisation_matrices.h"
 #include "encoder/test/printed.h"
 
+#include <gtest/gtest.h>
+#include <memory>
+
 using namespace judge;
 
 namespace {
 
-constexpr uint32_t kIds[HevcParameterSets::kMaxPps] = {0, 1, 2, 3, 4, 5, 6, 7, 8};
+constexpr std::uint32_t kIds[HevcParameterSets::kMaxPps] = {0, 1, 2, 3, 4, 5, 6, 7, 8};
 
-// A stream from outside whose records our session takes over.
+/// A stream from outside whose records our session takes over.
 class HevcSession : public testing::Test {
   protected:
     static const Bytes& original() {
@@ -28,12 +27,12 @@ class HevcSession : public testing::Test {
         stream.sps->bFWCreatesHeader = stream.pps->bFWCreatesHeader = 1;
     }
 
-    MirelStatus prepare(uint32_t num_pps) {
+    MirelStatus prepare(std::uint32_t num_pps) {
         return sets->prepare(*stream.vps, *stream.sps, *stream.pps, *stream.rps, kIds, num_pps,
                              false);
     }
 
-    // The session's parameter sets with the slices of the original.
+    /// The session's parameter sets with the slices of the original.
     Bytes withSlices() const {
         Bytes bytes(sets->headers().bits() / 8);
         sets->headers().copy(bytes);
@@ -46,20 +45,21 @@ class HevcSession : public testing::Test {
     std::unique_ptr<HevcParameterSets> sets = std::make_unique<HevcParameterSets>();
 };
 
-// The decoder's way from coded differences to a matrix.
-template <uint32_t Size>
-void expectMatrix(const Unit& pps, int size, int matrix, const uint8_t (&expected)[Size][Size]) {
+/// The decoder's way from coded differences to a matrix.
+template <std::uint32_t Size>
+void expectMatrix(const Unit& pps, int size, int matrix,
+                  const std::uint8_t (&expected)[Size][Size]) {
     const std::string place = "[" + std::to_string(size) + "][" + std::to_string(matrix) + "]";
-    int64_t last = 8;
+    std::int64_t last = 8;
     if (size >= 2) {
         last = 8 + pps.value("scaling_list_dc_coef_minus8[" + std::to_string(size - 2) + "][" +
                              std::to_string(matrix) + "]");
         EXPECT_EQ(last, 16);
     }
     int i = 0;
-    for (uint32_t diagonal = 0; diagonal < 2 * Size - 1; ++diagonal)
-        for (uint32_t x = 0; x <= diagonal; ++x) {
-            const uint32_t y = diagonal - x;
+    for (std::uint32_t diagonal = 0; diagonal < 2 * Size - 1; ++diagonal)
+        for (std::uint32_t x = 0; x <= diagonal; ++x) {
+            const std::uint32_t y = diagonal - x;
             if (x >= Size || y >= Size) continue;
             last += pps.value("scaling_list_delta_coeff" + place + "[" + std::to_string(i++) + "]");
             ASSERT_EQ(last & 0xFF, expected[y][x]) << place << ' ' << x << ' ' << y;
@@ -87,7 +87,7 @@ TEST_F(HevcSession, writesNinePictureParameterSetsWithItsOwnMatrices) {
     }
     EXPECT_EQ(count, 9);
 
-    const uint32_t size = sets->headers().bits() / 8;
+    const std::uint32_t size = sets->headers().bits() / 8;
     EXPECT_EQ(sets->headers().fits(size), MIREL_STATUS_SUCCESS);
     EXPECT_EQ(sets->headers().fits(size - 1), MIREL_STATUS_HEADER_BUFFER_TOO_SMALL);
     EXPECT_EQ(prepare(10), MIREL_STATUS_INVALID_PARAMETERS);
@@ -121,7 +121,7 @@ TEST_F(HevcSession, announcesNothingThatTheRecordsDontHave) {
 TEST_F(HevcSession, takesAnyValueButZeroForASetFlag) {
     HEVC_SEQUENCE_HEADER_PARAMS& sps = *stream.sps;
     HEVC_PICTURE_HEADER_PARAMS& pps = *stream.pps;
-    const auto writeWith = [&](uint8_t set) {
+    const auto writeWith = [&](std::uint8_t set) {
         stream.vps->vps_timing_info_present_flag = set;
         sps.ConfWindowParams.conformance_window_flag = sps.scaling_list_enabled_flag = set;
         sps.pcm_enabled_flag = sps.VUI.vui_parameters_present_flag = set;
@@ -132,8 +132,8 @@ TEST_F(HevcSession, takesAnyValueButZeroForASetFlag) {
     EXPECT_EQ(writeWith(2), writeWith(1));
 }
 
-// Rate control takes these bits off what a frame cost: the start code, and each byte that prevents
-// emulation.
+/// Rate control takes these bits off what a frame cost: the start code, and each byte that prevents
+/// emulation.
 TEST_F(HevcSession, countsTheBitsThatAreNotPayload) {
     stream.vps->vps_timing_info_present_flag = 1;
     stream.vps->vps_num_units_in_tick = stream.vps->vps_time_scale = 1; // 31 zero bits each
@@ -152,9 +152,9 @@ TEST_F(HevcSession, checksHeadersThatTheHostWrote) {
     stream.sps->bFWCreatesHeader = 0;
     stream.pps->header_len = 1024 * 8;
     EXPECT_EQ(prepare(1), MIREL_STATUS_SUCCESS);
-    for (uint32_t* length :
+    for (std::uint32_t* length :
          {&stream.vps->header_len, &stream.sps->header_len, &stream.pps->header_len}) {
-        const uint32_t before = *length;
+        const std::uint32_t before = *length;
         *length = 1025 * 8;
         EXPECT_EQ(prepare(1), MIREL_STATUS_INVALID_PARAMETERS);
         *length = before;
@@ -163,7 +163,7 @@ TEST_F(HevcSession, checksHeadersThatTheHostWrote) {
 
 TEST(HevcCropping, leavesWhatShowsSomething) {
     struct Case {
-        uint32_t chroma, right, bottom;
+        std::uint32_t chroma, right, bottom;
         ValidArea expected;
     };
     const Case cases[] = {

@@ -1,19 +1,18 @@
 #include "encoder/hevc/slice_segments.h"
 
+#include <gtest/gtest.h>
 #include <memory>
 #include <sstream>
 
-#include <gtest/gtest.h>
-
 namespace {
 
-// A word for each segment: "d" when it is dependent, its address, its bytes and its entry points.
-std::string walk(const SliceLayout& layout, uint32_t firstRow, std::vector<uint32_t> sizes,
-                 std::vector<uint32_t> positions = {}) {
+/// A word for each segment: "d" when it is dependent, its address, its bytes and its entry points.
+std::string walk(const SliceLayout& layout, std::uint32_t firstRow,
+                 std::vector<std::uint32_t> sizes, std::vector<std::uint32_t> positions = {}) {
     const auto slice = std::make_unique<HEVC_SLICE_HEADER_PARAMS>();
     std::ostringstream text;
     for (SegmentWalk segments(layout, firstRow, sizes, positions); !segments.IsDone();) {
-        const uint32_t bytes = segments.Next(*slice);
+        const std::uint32_t bytes = segments.Next(*slice);
         if (bytes == 0) return text.str() + "?";
         text << (slice->dependent_slice_segment_flag ? "d" : "") << slice->slice_segment_address
              << ":" << bytes;
@@ -25,7 +24,7 @@ std::string walk(const SliceLayout& layout, uint32_t firstRow, std::vector<uint3
 }
 
 TEST(SegmentWalk, CutsWhereTheMapChangesAndAtMultiplesInPictureRows) {
-    const uint8_t map[] = {0, 0, 0, 5, 5, 5, 5, 5};
+    const std::uint8_t map[] = {0, 0, 0, 5, 5, 5, 5, 5};
     EXPECT_EQ(walk({.widthInCtbs = 10}, 0, {1, 2, 3, 4}), "0:10,1,2,3 ");
     EXPECT_EQ(walk({.widthInCtbs = 10, .rowsPerSegment = 1}, 0, {1, 2}), "0:1 d10:2 ");
     EXPECT_EQ(walk({.widthInCtbs = 10, .map = map, .rowsPerSegment = 5}, 2, {1, 2, 3, 4, 5}),
@@ -44,7 +43,7 @@ TEST(SegmentWalk, CarriesAPartlyUsedRowIntoTheNextSegment) {
 TEST(SegmentWalk, GivesEntryPointsTheBitsOfTheLargestLessOne) {
     const auto slice = std::make_unique<HEVC_SLICE_HEADER_PARAMS>();
     for (const auto& [largest, expected] : {std::pair{300u, 8}, {256, 7}, {257, 8}}) {
-        const uint32_t sizes[] = {100, largest, 129, 5000};
+        const std::uint32_t sizes[] = {100, largest, 129, 5000};
         SegmentWalk({.widthInCtbs = 1}, 0, sizes, {}).Next(*slice);
         EXPECT_EQ(slice->offset_len_minus1, expected) << largest;
     }

@@ -4,13 +4,13 @@
 
 namespace {
 
-// Candidate 0 alone, on a picture of 320 x 320: a hundred blocks.
-_globalMotionDetector_t Detector(int16_t x, int16_t y, uint32_t blocks) {
+/// Candidate 0 alone, on a picture of 320 x 320: a hundred blocks.
+_globalMotionDetector_t Detector(std::int16_t x, std::int16_t y, std::uint32_t blocks) {
     _globalMotionDetector_t detector = {};
     detector.picWidth = detector.picHeight = 320;
     detector.cand[0] = {x, y, blocks};
     for (int i = 1; i < 8; ++i)
-        detector.cand[i] = {int16_t(x + 20), y, 0};
+        detector.cand[i] = {std::int16_t(x + 20), y, 0};
     return detector;
 }
 
@@ -60,8 +60,8 @@ TEST(GlobalMotion, NeedsEnoughBlocks) {
 
 TEST(GlobalMotion, StaysWithinTheSearchRange) {
     const struct {
-        int32_t mode;
-        int16_t x, y, coarseX, coarseY, fineX, fineY;
+        std::int32_t mode;
+        std::int16_t x, y, coarseX, coarseY, fineX, fineY;
     } cases[] = {
         {2, 0, 9, 0, 1, 0, 38},         {0, 8, -8, 2, -2, 64, -64},   {0, 63, 31, 11, 5, 354, 166},
         {1, 63, -32, 7, -3, 226, -101}, {7, -64, 0, -11, 0, -354, 0}, {3, 63, 31, 9, 3, 290, 102},

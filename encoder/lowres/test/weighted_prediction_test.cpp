@@ -1,17 +1,16 @@
 #include "encoder/lowres/weighted_prediction.h"
 
-#include <gtest/gtest.h>
-
 #include <array>
+#include <gtest/gtest.h>
 #include <memory>
 #include <vector>
 
 namespace {
 
-using Histogram = std::array<uint32_t, WeightedPrediction::bins>;
+using Histogram = std::array<std::uint32_t, WeightedPrediction::bins>;
 
-// Bins and how many samples they hold.
-Histogram Samples(std::initializer_list<std::pair<uint32_t, uint32_t>> counts) {
+/// Bins and how many samples they hold.
+Histogram Samples(std::initializer_list<std::pair<std::uint32_t, std::uint32_t>> counts) {
     Histogram histogram = {};
     for (const auto& [bin, count] : counts)
         histogram[bin] = count;
@@ -27,16 +26,16 @@ struct Result {
     }
 };
 
-// Weight of a P slice's only reference.
-Result Weigh(const Histogram& picture, const Histogram& reference, uint8_t log2Denominator,
-             uint32_t bitDepth = 8) {
+/// Weight of a P slice's only reference.
+Result Weigh(const Histogram& picture, const Histogram& reference, std::uint8_t log2Denominator,
+             std::uint32_t bitDepth = 8) {
     const auto prediction = std::make_unique<WeightedPrediction>();
     prediction->derive_async_wp_params(picture, 5, bitDepth);
     prediction->derive_async_wp_params(reference, 4, bitDepth);
     MIREL_PRED_WEIGHT_TABLE table = {};
     table.luma_log2_weight_denom = log2Denominator;
     WeightedPrediction::initWeights(table, 0, -1);
-    const std::array<uint32_t, 3> slots = {4, 0, 0};
+    const std::array<std::uint32_t, 3> slots = {4, 0, 0};
     prediction->computeWeights(bitDepth, false, slots, 5, table, 0, -1, SLICE_TYPE_P);
     return {table.LumaWeightL0[0], table.luma_offset_l0[0], table.luma_weight_l0_flag[0] != 0};
 }
@@ -63,7 +62,7 @@ TEST(WeightedPrediction, ContrastGivesTheWeight) {
     const Histogram wide = Samples({{0, 100}, {250, 100}});
     const Histogram narrow = Samples({{125, 199}, {130, 1}, {120, 1}});
     for (const auto& [denominator, weight] : {std::pair{7, 8}, {6, 4}, {5, 2}})
-        EXPECT_EQ(Weigh(Samples({{100, 100}, {108, 100}}), wide, uint8_t(denominator)).weight,
+        EXPECT_EQ(Weigh(Samples({{100, 100}, {108, 100}}), wide, std::uint8_t(denominator)).weight,
                   weight);
     EXPECT_EQ(Weigh(narrow, wide, 6).weight, 0);
 }
@@ -88,9 +87,9 @@ TEST(WeightedPrediction, TenBitsUseTheWholeScale) {
 TEST(WeightedPrediction, ListsAndTheirReferences) {
     const auto prediction = std::make_unique<WeightedPrediction>();
     prediction->derive_async_wp_params(Samples({{100, 10}}), 0, 8);
-    for (uint32_t slot = 1; slot < 4; ++slot)
+    for (std::uint32_t slot = 1; slot < 4; ++slot)
         prediction->derive_async_wp_params(Samples({{100 - slot, 10}}), slot, 8);
-    const std::array<uint32_t, 3> slots = {1, 2 + 16, 3};
+    const std::array<std::uint32_t, 3> slots = {1, 2 + 16, 3};
     const auto offsets = [&](SliceType type, int l0, int l1) {
         MIREL_PRED_WEIGHT_TABLE table = {};
         table.luma_log2_weight_denom = 6;

@@ -1,14 +1,13 @@
 #include "encoder/ratecontrol/frame_type.h"
 
 #include <gtest/gtest.h>
-
 #include <string>
 
 namespace {
 
-constexpr uint32_t never = 0xFFFFFFFF;
+constexpr std::uint32_t never = 0xFFFFFFFF;
 
-sCFrameTypeInitParams Plain(uint32_t idrPeriod, uint32_t bFrames) {
+sCFrameTypeInitParams Plain(std::uint32_t idrPeriod, std::uint32_t bFrames) {
     sCFrameTypeInitParams params = {};
     params.idrPeriod = params.idrPeriodCopy = idrPeriod;
     params.bFrames = bFrames;
@@ -17,7 +16,7 @@ sCFrameTypeInitParams Plain(uint32_t idrPeriod, uint32_t bFrames) {
     return params;
 }
 
-sCFrameTypeInitParams Groups(HierarchicalMode mode, uint32_t layers, uint32_t layerMode) {
+sCFrameTypeInitParams Groups(HierarchicalMode mode, std::uint32_t layers, std::uint32_t layerMode) {
     sCFrameTypeInitParams params = Plain(16, 0);
     params.hierMode = mode;
     params.temporalLayerCount = layers;
@@ -25,22 +24,22 @@ sCFrameTypeInitParams Groups(HierarchicalMode mode, uint32_t layers, uint32_t la
     return params;
 }
 
-// A stream of frames at 30 a second.
+/// A stream of frames at 30 a second.
 struct Stream {
     explicit Stream(const sCFrameTypeInitParams& params) { decision.init(params); }
 
-    FrameTypeDecision Next(uint32_t keyRequest = 0) {
+    FrameTypeDecision Next(std::uint32_t keyRequest = 0) {
         RCFrameInfo info = {};
         info.frameNumber = number++;
         info.pts = pts;
         info.timescale = timescale;
         info.keyRequest = keyRequest;
         pts += timescale / 30;
-        uint32_t lowDelay;
+        std::uint32_t lowDelay;
         return decision.FrameType(&info, lowDelay);
     }
 
-    // D stands for an IDR frame, b for the B frames that others refer to.
+    /// D stands for an IDR frame, b for the B frames that others refer to.
     std::string Types(int count) {
         std::string types;
         for (int i = 0; i < count; ++i)
@@ -48,7 +47,7 @@ struct Stream {
         return types;
     }
 
-    static char Letter(uint32_t type) {
+    static char Letter(std::uint32_t type) {
         switch (type) {
         case FRAME_TYPE_IDR:
             return 'D';
@@ -66,9 +65,9 @@ struct Stream {
     }
 
     CFrameType decision;
-    uint32_t number = 0;
-    uint64_t pts = 0;
-    int32_t timescale = 90000;
+    std::uint32_t number = 0;
+    std::uint64_t pts = 0;
+    std::int32_t timescale = 90000;
 };
 
 TEST(FrameType, Patterns) {
@@ -94,20 +93,20 @@ TEST(FrameType, Patterns) {
 }
 
 TEST(FrameType, LayersFollowThePlaceInTheGroup) {
-    const uint16_t expected[4][8] = {{0, 0, 0, 0, 0, 0, 0, 0},
-                                     {0, 1, 0, 1, 0, 1, 0, 1},
-                                     {0, 2, 1, 2, 0, 2, 1, 2},
-                                     {0, 3, 2, 3, 1, 3, 2, 3}};
-    for (uint32_t count = 0; count < 4; ++count) {
+    const std::uint16_t expected[4][8] = {{0, 0, 0, 0, 0, 0, 0, 0},
+                                          {0, 1, 0, 1, 0, 1, 0, 1},
+                                          {0, 2, 1, 2, 0, 2, 1, 2},
+                                          {0, 3, 2, 3, 1, 3, 2, 3}};
+    for (std::uint32_t count = 0; count < 4; ++count) {
         Stream stream(Groups(HIERARCHY_LAYERS_B, count, 1));
-        for (uint16_t layer : expected[count])
+        for (std::uint16_t layer : expected[count])
             EXPECT_EQ(stream.Next().temporalId, layer) << count << " layers";
     }
     CFrameType decision;
     EXPECT_EQ(decision.init(Groups(HIERARCHY_LAYERS_P, 4, 0)), MIREL_STATUS_INVALID_PARAMETERS);
 }
 
-// Key frames each two seconds: a late one doesn't delay the next, a gap brings one, not many.
+/// Key frames each two seconds: a late one doesn't delay the next, a gap brings one, not many.
 TEST(FrameType, KeyFramesKeepTheirGridInTime) {
     sCFrameTypeInitParams params = Plain(never, 0);
     params.keyInterval = 20000;
@@ -127,7 +126,7 @@ TEST(FrameType, KeyFramesKeepTheirGridInTime) {
     EXPECT_NE(stream.Types(5).find('D'), std::string::npos);
 }
 
-// A P frame has to end the run of B frames first; the key frame follows all the same.
+/// A P frame has to end the run of B frames first; the key frame follows all the same.
 TEST(FrameType, RequestedKeyFramesAreNotLost) {
     for (const auto& [request, letter] : {std::pair{1u, 'I'}, {KEY_REQUEST_IDR, 'D'}}) {
         Stream stream(Plain(never, 2));
@@ -138,7 +137,7 @@ TEST(FrameType, RequestedKeyFramesAreNotLost) {
     }
 }
 
-// Periods count on from a requested key frame. Only an IDR frame starts that of IDR frames anew.
+/// Periods count on from a requested key frame. Only an IDR frame starts that of IDR frames anew.
 TEST(FrameType, RequestedKeyFramesMoveTheGrid) {
     for (const auto& [request, types] :
          {std::pair{1u, "IPPPPDPPPPD"}, {KEY_REQUEST_IDR, "DPPPPDPPPPD"}}) {
@@ -164,15 +163,15 @@ TEST(FrameType, BFramesEndWithTheNextKeyFrame) {
     EXPECT_EQ(stream.Types(20), "BPBbBPBbBPBbPDPPPPPP");
 }
 
-// Each stream has its own state, and so has each of its passes.
+/// Each stream has its own state, and so has each of its passes.
 TEST(FrameType, InterleavedStreamsDecideAsAlone) {
     sCFrameTypeInitParams params = Plain(7, 0);
     params.lowDelay = 1;
     const std::string alone = Stream(params).Types(40);
 
     Stream first(params), second(params);
-    uint32_t aheadNumber = 0;
-    uint64_t aheadPts = 0;
+    std::uint32_t aheadNumber = 0;
+    std::uint64_t aheadPts = 0;
     std::string types[3];
     for (int i = 0; i < 40; ++i) {
         first.decision.SelectPass(1);

@@ -2,40 +2,40 @@
 // for both processors: the output has to be the same to the last bit of the accounts behind the
 // QPs.
 
+#include "encoder/ratecontrol/test/coded_stream.h"
+
 #include <bit>
 #include <cstdint>
 #include <cstdio>
 
-#include "encoder/ratecontrol/test/coded_stream.h"
-
 namespace {
 
-// Scenes of some seconds with a motion of their own, and now and then a frame that stands out.
-double Scene(uint32_t number) {
-    const uint32_t scene = number / 140 * 2654435761u >> 24;
-    const uint32_t motion = number * 40503u >> 4 & 63;
+/// Scenes of some seconds with a motion of their own, and now and then a frame that stands out.
+double Scene(std::uint32_t number) {
+    const std::uint32_t scene = number / 140 * 2654435761u >> 24;
+    const std::uint32_t motion = number * 40503u >> 4 & 63;
     return 20 + 9.5 * scene + motion * (number % 97 == 0 ? 20 : 1);
 }
 
 struct Digest {
-    uint64_t value = 14695981039346656037u;
+    std::uint64_t value = 14695981039346656037u;
 
-    void Add(uint64_t word) { value = (value ^ word) * 1099511628211u; }
-    void Add(double account) { Add(std::bit_cast<uint64_t>(account)); }
+    void Add(std::uint64_t word) { value = (value ^ word) * 1099511628211u; }
+    void Add(double account) { Add(std::bit_cast<std::uint64_t>(account)); }
 };
 
-void Trace(const char* name, CodedStream& stream, uint32_t lookahead = 0) {
+void Trace(const char* name, CodedStream& stream, std::uint32_t lookahead = 0) {
     stream.complexity = Scene;
     const PassState& pass = stream.rateControl.Pass(0);
     Digest digest;
-    uint32_t sum = 0;
-    for (uint32_t number = 0; number < 2000; ++number) {
+    std::uint32_t sum = 0;
+    for (std::uint32_t number = 0; number < 2000; ++number) {
         if (number == 600) stream.requestedBitrate = stream.session.bitrate / 2;
         if (number == 1300) stream.requestedBitrate = stream.session.bitrate * 2;
         if (lookahead) stream.Code(number + lookahead, 1);
-        const uint32_t qp = stream.Code(number, 0);
+        const std::uint32_t qp = stream.Code(number, 0);
         sum += qp;
-        digest.Add(uint64_t{qp});
+        digest.Add(std::uint64_t{qp});
         digest.Add(pass.totalBits);
         digest.Add(pass.cplxrSum);
         digest.Add(pass.overflow.sum);
@@ -56,7 +56,7 @@ int main() {
     Trace("H.264", plain);
 
     CodedStream variable(params);
-    variable.pts = [](uint32_t number) -> uint64_t {
+    variable.pts = [](std::uint32_t number) -> std::uint64_t {
         return number * 3000ull + (number * 7919u & 1023);
     };
     variable.request.rampBitrateChange = true;
@@ -81,7 +81,7 @@ int main() {
     params.lookaheadDepth = 20;
     params.lookAheadPassRcIndex = 1;
     CodedStream twice(params);
-    for (uint32_t number = 0; number < params.lookaheadDepth; ++number)
+    for (std::uint32_t number = 0; number < params.lookaheadDepth; ++number)
         twice.Code(number, 1);
     Trace("look-ahead", twice, params.lookaheadDepth);
     return 0;

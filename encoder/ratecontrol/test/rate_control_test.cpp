@@ -1,24 +1,23 @@
-#include <gtest/gtest.h>
+#include "encoder/ratecontrol/qscale.h"
+#include "encoder/ratecontrol/test/coded_stream.h"
 
 #include <cmath>
+#include <gtest/gtest.h>
 #include <limits>
 #include <random>
 #include <tuple>
 #include <utility>
 
-#include "encoder/ratecontrol/qscale.h"
-#include "encoder/ratecontrol/test/coded_stream.h"
-
 namespace {
 
-constexpr uint32_t oneMegabit = 1'000'000;
+constexpr std::uint32_t oneMegabit = 1'000'000;
 
 TEST(RateControl, InitialQpFollowsTheBitsOfAMacroblock) {
     struct Case {
-        uint32_t codec, width, height, bitrate, frameRate;
-        int32_t qpOffset;
+        std::uint32_t codec, width, height, bitrate, frameRate;
+        std::int32_t qpOffset;
         bool tight, limited;
-        uint32_t qp;
+        std::uint32_t qp;
     };
     const Case cases[] = {
         {0, 1920, 1080, 20 * oneMegabit, 30, 0, false, false, 23},
@@ -48,7 +47,7 @@ TEST(RateControl, InitialQpFollowsTheBitsOfAMacroblock) {
         params.dataRateLimitMode = c.limited;
         CRateControl rateControl;
         ASSERT_EQ(rateControl.Init(params), MIREL_STATUS_SUCCESS);
-        EXPECT_EQ(rateControl.Pass(0).initialQp, static_cast<int32_t>(c.qp))
+        EXPECT_EQ(rateControl.Pass(0).initialQp, static_cast<std::int32_t>(c.qp))
             << c.width << " x " << c.height << ", codec " << c.codec << ", " << c.bitrate;
     }
 }
@@ -64,13 +63,14 @@ TEST(RateControl, FixedModes) {
                                 {.sliceType = SLICE_TYPE_P, .encodeOrder = 1, .displayOrder = 1},
                                 {.sliceType = SLICE_TYPE_B, .encodeOrder = 2, .displayOrder = 2},
                                 {.sliceType = SLICE_TYPE_I, .encodeOrder = 3, .displayOrder = 3}};
-    const uint32_t fixed[] = {21, 24, 28, 21}; // the first frame is intra, whatever its slices say
+    const std::uint32_t fixed[] = {21, 24, 28,
+                                   21}; // the first frame is intra, whatever its slices say
 
     CRateControl rateControl;
-    for (uint32_t lookahead : {0u, 10u}) {
+    for (std::uint32_t lookahead : {0u, 10u}) {
         params.lookaheadDepth = lookahead;
         params.lookAheadPassRcIndex = lookahead != 0;
-        for (size_t i = 0; i < std::size(frames); ++i) {
+        for (std::size_t i = 0; i < std::size(frames); ++i) {
             params.rcMode = MIREL_RC_OFF;
             rateControl.Init(params);
             EXPECT_EQ(rateControl.RateControl(frames[i]), 33u);
@@ -90,17 +90,17 @@ TEST(RateControl, RefusesDepthsWithoutQuantiserSteps) {
     sCRCInitParams params = CodedStream::Session(oneMegabit);
     params.codec = 1;
     CRateControl rateControl;
-    for (int32_t offset : {-6, 13, 24, 36}) {
+    for (std::int32_t offset : {-6, 13, 24, 36}) {
         params.qpOffset = offset;
         EXPECT_EQ(rateControl.Init(params), MIREL_STATUS_INVALID_PARAMETERS) << offset;
     }
 }
 
-// The quantiser's steps against their closed form.
+/// The quantiser's steps against their closed form.
 TEST(RateControl, QuantiserSteps) {
-    for (int32_t offset : {0, 6, 12}) {
+    for (std::int32_t offset : {0, 6, 12}) {
         const QScale qscale(offset);
-        for (int32_t qp = 0; qp <= 51 + offset; ++qp) {
+        for (std::int32_t qp = 0; qp <= 51 + offset; ++qp) {
             EXPECT_NEAR(qscale.OfQp(qp) / (0.85 * std::exp2((qp - 12.0 - offset) / 6)), 1, 1e-6);
             EXPECT_EQ(qscale.ToQp(qscale.OfQp(qp)), qp);
             if (qp < 51 + offset) {
@@ -118,15 +118,15 @@ TEST(RateControl, QuantiserSteps) {
 }
 
 TEST(RateControl, KeepsTheBitrate) {
-    for (uint32_t codec : {0u, 1u})
-        for (uint32_t megabits : {6u, 12u, 20u})
+    for (std::uint32_t codec : {0u, 1u})
+        for (std::uint32_t megabits : {6u, 12u, 20u})
             for (bool hasTime : {false, true}) {
                 sCRCInitParams params = CodedStream::Session(megabits * oneMegabit);
                 params.codec = codec;
                 CodedStream stream(params);
-                if (!hasTime) stream.timescale = [](uint32_t) { return 0; };
+                if (!hasTime) stream.timescale = [](std::uint32_t) { return 0; };
                 // Scenes of ten seconds, the second one four times as complex.
-                stream.complexity = [](uint32_t number) {
+                stream.complexity = [](std::uint32_t number) {
                     return number / 300 % 2 ? 1600.0 : 400.0;
                 };
                 stream.CodeSeconds(20);
@@ -138,8 +138,8 @@ TEST(RateControl, KeepsTheBitrate) {
 TEST(RateControl, TakesANewBitrateAtOnce) {
     CodedStream stream(CodedStream::Session(8 * oneMegabit));
     stream.CodeSeconds(20);
-    const uint32_t before = stream.Code(); // an I frame, finer than those around it
-    const uint32_t usual = stream.Code();
+    const std::uint32_t before = stream.Code(); // an I frame, finer than those around it
+    const std::uint32_t usual = stream.Code();
     ASSERT_LT(before, usual);
     stream.requestedBitrate = 12 * oneMegabit;
     EXPECT_EQ(stream.Code(), usual - 3); // one QP for each eighth but the first
@@ -152,8 +152,8 @@ TEST(RateControl, TakesANewBitrateAtOnce) {
 }
 
 TEST(RateControl, RampsToANewBitrate) {
-    for (uint32_t idrPeriod : {1u, 30u})
-        for (uint32_t target : {10u, 40u}) {
+    for (std::uint32_t idrPeriod : {1u, 30u})
+        for (std::uint32_t target : {10u, 40u}) {
             sCRCInitParams params = CodedStream::Session(20 * oneMegabit);
             params.idrPeriod = idrPeriod;
             CodedStream stream(params);
@@ -162,7 +162,7 @@ TEST(RateControl, RampsToANewBitrate) {
             stream.requestedBitrate = target * oneMegabit;
 
             const PassState& pass = stream.rateControl.Pass(0);
-            uint32_t last = pass.bitrate, frames = 0;
+            std::uint32_t last = pass.bitrate, frames = 0;
             while (pass.bitrate != stream.requestedBitrate && frames < 11) {
                 stream.Code();
                 ++frames;
@@ -199,35 +199,38 @@ TEST(RateControl, SmallChangesAtIntraFramesAreIgnored) {
     EXPECT_EQ(pass.bitrate, 10'400'000u);
 }
 
-// Time stamps come from outside: whatever they do, the rate control goes on.
+/// Time stamps come from outside: whatever they do, the rate control goes on.
 TEST(RateControl, BadTimeStamps) {
     struct Case {
         const char* name;
-        uint64_t (*pts)(uint32_t number);
-        int32_t (*timescale)(uint32_t number);
+        std::uint64_t (*pts)(std::uint32_t number);
+        std::int32_t (*timescale)(std::uint32_t number);
     };
-    const auto steady = [](uint32_t) { return 90000; };
+    const auto steady = [](std::uint32_t) { return 90000; };
     const Case cases[] = {
-        {"each stamp twice", [](uint32_t n) -> uint64_t { return n / 2 * 6000ull; }, steady},
-        {"one stamp for all", [](uint32_t) -> uint64_t { return 77; }, steady},
-        {"set back by an hour",
-         [](uint32_t n) -> uint64_t { return n * 3000ull + (n < 300 ? 324000000 : 0); }, steady},
-        {"running backward", [](uint32_t n) -> uint64_t { return (1ull << 40) - n * 3000; },
+        {"each stamp twice", [](std::uint32_t n) -> std::uint64_t { return n / 2 * 6000ull; },
          steady},
-        {"another unit", [](uint32_t n) -> uint64_t { return n < 300 ? n * 3000ull : n * 20ull; },
-         [](uint32_t n) { return n < 300 ? 90000 : 600; }},
-        {"a unit now and then", [](uint32_t n) -> uint64_t { return n * 3000ull; },
-         [](uint32_t n) { return n % 7 ? 90000 : 0; }},
-        {"extremes", [](uint32_t n) -> uint64_t { return n % 2 ? UINT64_MAX : 0; },
-         [](uint32_t n) { return n % 3 ? INT32_MAX : INT32_MIN; }},
+        {"one stamp for all", [](std::uint32_t) -> std::uint64_t { return 77; }, steady},
+        {"set back by an hour",
+         [](std::uint32_t n) -> std::uint64_t { return n * 3000ull + (n < 300 ? 324000000 : 0); },
+         steady},
+        {"running backward",
+         [](std::uint32_t n) -> std::uint64_t { return (1ull << 40) - n * 3000; }, steady},
+        {"another unit",
+         [](std::uint32_t n) -> std::uint64_t { return n < 300 ? n * 3000ull : n * 20ull; },
+         [](std::uint32_t n) { return n < 300 ? 90000 : 600; }},
+        {"a unit now and then", [](std::uint32_t n) -> std::uint64_t { return n * 3000ull; },
+         [](std::uint32_t n) { return n % 7 ? 90000 : 0; }},
+        {"extremes", [](std::uint32_t n) -> std::uint64_t { return n % 2 ? UINT64_MAX : 0; },
+         [](std::uint32_t n) { return n % 3 ? INT32_MAX : INT32_MIN; }},
     };
     for (const Case& c : cases) {
         const sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
         CodedStream stream(params);
         stream.pts = c.pts;
         stream.timescale = c.timescale;
-        for (uint32_t i = 0; i < 900; ++i) {
-            const uint32_t qp = stream.Code();
+        for (std::uint32_t i = 0; i < 900; ++i) {
+            const std::uint32_t qp = stream.Code();
             ASSERT_GE(qp, 12u) << c.name << ", frame " << i;
             ASSERT_LE(qp, 51u) << c.name << ", frame " << i;
             ASSERT_TRUE(std::isfinite(stream.rateControl.Pass(0).clock.Rate())) << c.name;
@@ -237,7 +240,7 @@ TEST(RateControl, BadTimeStamps) {
 
 TEST(RateControl, KeepsTheBitrateWhenTheClockIsSetBack) {
     CodedStream stream(CodedStream::Session(10 * oneMegabit));
-    stream.pts = [](uint32_t number) -> uint64_t {
+    stream.pts = [](std::uint32_t number) -> std::uint64_t {
         return number * 3000ull + (number < 300 ? 324000000 : 0);
     };
     stream.CodeSeconds(12);
@@ -247,7 +250,7 @@ TEST(RateControl, KeepsTheBitrateWhenTheClockIsSetBack) {
 
 TEST(RateControl, ResetKeepsTheFrameRateInWholeFrames) {
     CodedStream stream(CodedStream::Session(10 * oneMegabit));
-    stream.pts = [](uint32_t number) -> uint64_t { return number * 3003ull; };
+    stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 3003ull; };
     stream.CodeSeconds(2);
     float rate, duration;
     stream.rateControl.getFpsAndDuration(rate, duration);
@@ -261,11 +264,11 @@ TEST(RateControl, ResetKeepsTheFrameRateInWholeFrames) {
     stream.rateControl.Reset(info);
     stream.rateControl.getFpsAndDuration(rate, duration);
     EXPECT_EQ(rate, 29);
-    EXPECT_EQ(stream.Code(), static_cast<uint32_t>(stream.rateControl.Pass(0).initialQp));
+    EXPECT_EQ(stream.Code(), static_cast<std::uint32_t>(stream.rateControl.Pass(0).initialQp));
     EXPECT_NEAR(stream.CodeSeconds(20) / stream.requestedBitrate, 1, 0.05);
 }
 
-// Bits are counted after the pipe first: two frames later the entropy coder's count replaces them.
+/// Bits are counted after the pipe first: two frames later the entropy coder's count replaces them.
 TEST(RateControl, EstimatedBitsComeRight) {
     sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
     params.useCAVLCBits = params.lowerInitialBitsRatio = 1;
@@ -275,7 +278,7 @@ TEST(RateControl, EstimatedBitsComeRight) {
     EXPECT_DOUBLE_EQ(pass.bitsRatio, 0.9);
 
     double trueBits = 0, estimates[2] = {};
-    for (uint32_t frame = 0; frame < 40; ++frame) {
+    for (std::uint32_t frame = 0; frame < 40; ++frame) {
         rateControl.RateControl({.sliceType = frame ? SLICE_TYPE_P : SLICE_TYPE_I,
                                  .encodeOrder = frame,
                                  .displayOrder = frame});
@@ -301,27 +304,28 @@ TEST(RateControl, EstimatedBitsComeRight) {
     EXPECT_NEAR(pass.bitsRatio, 0.8, 1e-3);
 }
 
-// A scene that no QP fits into the limit: frames are dropped, but never a key frame and never more
-// than five in a row.
+/// A scene that no QP fits into the limit: frames are dropped, but never a key frame and never more
+/// than five in a row.
 TEST(RateControl, DataRateLimitsHold) {
     sCRCInitParams params = CodedStream::Session(8 * oneMegabit);
     params.codec = 1;
     params.dataRateLimitMode = params.useFrameDrop = 1;
-    for (uint32_t frameRate : {30u, 240u}) {
+    for (std::uint32_t frameRate : {30u, 240u}) {
         params.frameRate = params.baseFrameRate = params.idrPeriod = frameRate;
         CodedStream stream(params);
         stream.frame.limitSeconds[1] = 4;
         stream.frame.limitBits[1] = 4 * 8 * oneMegabit;
-        if (frameRate == 240) stream.pts = [](uint32_t number) -> uint64_t { return number * 375; };
+        if (frameRate == 240)
+            stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 375; };
         const PassState& pass = stream.rateControl.Pass(0);
-        stream.complexity = [](uint32_t) { return 300.0; };
+        stream.complexity = [](std::uint32_t) { return 300.0; };
         stream.CodeSeconds(10);
         EXPECT_EQ(pass.totalDrops, 0u);
         EXPECT_EQ(pass.pressureLevel, 0u);
 
-        stream.complexity = [](uint32_t) { return 60000.0; };
-        uint32_t inARow = 0;
-        for (uint32_t frame = 0; frame < 20 * frameRate; ++frame) {
+        stream.complexity = [](std::uint32_t) { return 60000.0; };
+        std::uint32_t inARow = 0;
+        for (std::uint32_t frame = 0; frame < 20 * frameRate; ++frame) {
             const double owed = pass.drlBuffer;
             stream.Code();
             if (pass.dropFlag && owed > 0) {
@@ -353,40 +357,40 @@ TEST(RateControl, DataRateWindowsEndAtTheLatestFrameShown) {
     EXPECT_EQ(sums(), std::pair(110ul, 0ul));
 }
 
-// Bitrates too far apart for 32 bits, or too low for an eighth to count, move the QP by its limit.
+/// Bitrates too far apart for 32 bits, or too low for an eighth to count, move the QP by its limit.
 TEST(RateControl, ExtremeChangesOfBitrate) {
     for (const auto& [from, to] : {std::pair{1u, UINT32_MAX}, {UINT32_MAX, 1u}}) {
         CodedStream stream(CodedStream::Session(from));
         stream.CodeSeconds(1);
         stream.Code();
-        const uint32_t before = stream.Code();
+        const std::uint32_t before = stream.Code();
         stream.requestedBitrate = to;
-        const uint32_t qp = stream.Code();
+        const std::uint32_t qp = stream.Code();
         // At the low bitrate hardly any QP is worth its bits.
-        const uint32_t worthIt = stream.rateControl.Pass(0).bitsMinQp;
+        const std::uint32_t worthIt = stream.rateControl.Pass(0).bitsMinQp;
         EXPECT_EQ(qp, to == 1 ? std::max(before + 5, worthIt) : before - 5) << from;
     }
 }
 
-// The look-ahead pass has seen the hard frame: the final pass gives it more bits, and takes them
-// back where the frames are easy.
+/// The look-ahead pass has seen the hard frame: the final pass gives it more bits, and takes them
+/// back where the frames are easy.
 TEST(RateControl, LookaheadFavoursHardFrames) {
     sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
     params.idrPeriod = 1000;
     params.lookaheadDepth = 15;
     params.lookAheadPassRcIndex = 1;
     CodedStream stream(params);
-    stream.complexity = [](uint32_t number) {
+    stream.complexity = [](std::uint32_t number) {
         return number % 50 == 40 ? 800.0 : number % 50 == 20 ? 200.0 : 400.0;
     };
     const PassState& pass = stream.rateControl.Pass(0);
-    uint32_t before = 0;
-    for (uint32_t number = 0; number < 400; ++number) {
+    std::uint32_t before = 0;
+    for (std::uint32_t number = 0; number < 400; ++number) {
         stream.Code(number, 1);
         if (number < params.lookaheadDepth) continue;
-        const uint32_t frame = number - params.lookaheadDepth;
+        const std::uint32_t frame = number - params.lookaheadDepth;
         const double borrowed = pass.borrowedBits, returned = pass.returnedBits;
-        const uint32_t qp = stream.Code(frame, 0);
+        const std::uint32_t qp = stream.Code(frame, 0);
         if (frame > 100 && frame % 50 == 40) {
             EXPECT_EQ(qp, before - 2) << frame;
             EXPECT_GT(pass.borrowedBits, borrowed);
@@ -398,45 +402,45 @@ TEST(RateControl, LookaheadFavoursHardFrames) {
     }
 }
 
-// Frames that the host may drop are coarser than those it has to keep, by more in a simple scene.
+/// Frames that the host may drop are coarser than those it has to keep, by more in a simple scene.
 TEST(RateControl, DroppableFramesAreCoarser) {
     sCRCInitParams params = CodedStream::Session(40 * oneMegabit);
     params.frameRate = 120;
     params.baseFrameRate = 30;
     params.idrPeriod = 1000;
-    for (const auto& [complexity, raise] :
-         {std::pair{+[](uint32_t) { return 300.0; }, 4}, {+[](uint32_t) { return 2500.0; }, 2}}) {
+    for (const auto& [complexity, raise] : {std::pair{+[](std::uint32_t) { return 300.0; }, 4},
+                                            {+[](std::uint32_t) { return 2500.0; }, 2}}) {
         CodedStream stream(params);
-        stream.pts = [](uint32_t number) -> uint64_t { return number * 750; };
+        stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 750; };
         stream.complexity = complexity;
         stream.CodeSeconds(4);
         const PassState& pass = stream.rateControl.Pass(0);
-        for (int32_t place : {0, 1, 2, 3, 0, 1, 2, 3}) {
-            const int32_t qp = static_cast<int32_t>(stream.Code());
-            const int32_t byDistance[] = {0, 1, 0, -1};
-            const int32_t expected = place ? raise + byDistance[place] : 0;
+        for (std::int32_t place : {0, 1, 2, 3, 0, 1, 2, 3}) {
+            const std::int32_t qp = static_cast<std::int32_t>(stream.Code());
+            const std::int32_t byDistance[] = {0, 1, 0, -1};
+            const std::int32_t expected = place ? raise + byDistance[place] : 0;
             EXPECT_EQ(qp - pass.lastQp, expected) << place;
         }
     }
 }
 
-// Which frames stand where in the decoded picture buffer: with B frames behind the next P frame,
-// that one is the newest.
+/// Which frames stand where in the decoded picture buffer: with B frames behind the next P frame,
+/// that one is the newest.
 TEST(RateControl, ReferencePatterns) {
-    const auto ask = [](CRateControl& rateControl, uint32_t number, uint32_t type,
+    const auto ask = [](CRateControl& rateControl, std::uint32_t number, std::uint32_t type,
                         bool isReference) {
         RCFrameInfo info = {};
         info.frameNumber = number;
         info.frameType = type;
         info.notReferenceCandidate = !isReference;
-        const uint32_t l0 = rateControl.getFrameIndexReferenceFrameL00(&info);
-        const uint32_t l01 = rateControl.getFrameIndexReferenceFrameL01(&info);
+        const std::uint32_t l0 = rateControl.getFrameIndexReferenceFrameL00(&info);
+        const std::uint32_t l01 = rateControl.getFrameIndexReferenceFrameL01(&info);
         return std::tuple{l0, l01, rateControl.getFrameIndexReferenceFrameL10(&info)};
     };
     sCRCInitParams params = CodedStream::Session(oneMegabit);
     CRateControl rateControl;
     rateControl.Init(params);
-    constexpr uint32_t none = NO_REFERENCE;
+    constexpr std::uint32_t none = NO_REFERENCE;
     EXPECT_EQ(ask(rateControl, 0, FRAME_TYPE_IDR, true), (std::tuple{0u, none, none}));
     EXPECT_EQ(ask(rateControl, 3, FRAME_TYPE_P, true), (std::tuple{0u, none, none}));
     EXPECT_EQ(ask(rateControl, 1, FRAME_TYPE_B, false), (std::tuple{1u, none, 0u}));
@@ -453,15 +457,15 @@ TEST(RateControl, ReferencePatterns) {
     EXPECT_EQ(ask(rateControl, 2, FRAME_TYPE_P, true), (std::tuple{0u, 1u, none}));
 }
 
-// Half of the frames may be dropped at twice the base rate, and whoever asks gets the same answer.
+/// Half of the frames may be dropped at twice the base rate, and whoever asks gets the same answer.
 TEST(RateControl, FramesBeyondTheBaseRateAreNotReferences) {
     sCRCInitParams params = CodedStream::Session(oneMegabit);
     params.frameRate = 60;
     CodedStream stream(params);
-    stream.pts = [](uint32_t number) -> uint64_t { return number * 1500; };
-    int32_t flag = 0;
-    uint32_t nonReferences = 0;
-    for (uint32_t number = 0; number < 600; ++number) {
+    stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 1500; };
+    std::int32_t flag = 0;
+    std::uint32_t nonReferences = 0;
+    for (std::uint32_t number = 0; number < 600; ++number) {
         RCFrameInfo info = {};
         info.frameNumber = number;
         info.frameType = number ? FRAME_TYPE_P : FRAME_TYPE_IDR;
@@ -477,12 +481,13 @@ TEST(RateControl, FramesBeyondTheBaseRateAreNotReferences) {
     EXPECT_FALSE(stream.rateControl.getIsThisFrameMarkedAsNonReference(nullptr, &flag));
 }
 
-// Whatever a host asks for and an encoder reports, the QP is one that the quantiser has.
+/// Whatever a host asks for and an encoder reports, the QP is one that the quantiser has.
 TEST(RateControl, AnyInputGivesAQp) {
     std::mt19937 random(1);
-    const auto any = [&](std::initializer_list<uint32_t> values) {
-        const uint32_t choice = random() % (values.size() + 1);
-        return choice < values.size() ? values.begin()[choice] : static_cast<uint32_t>(random());
+    const auto any = [&](std::initializer_list<std::uint32_t> values) {
+        const std::uint32_t choice = random() % (values.size() + 1);
+        return choice < values.size() ? values.begin()[choice]
+                                      : static_cast<std::uint32_t>(random());
     };
     for (int session = 0; session < 300; ++session) {
         sCRCInitParams params = {};
@@ -511,13 +516,13 @@ TEST(RateControl, AnyInputGivesAQp) {
         CRateControl rateControl;
         ASSERT_EQ(rateControl.Init(params), MIREL_STATUS_SUCCESS);
 
-        const int32_t offset = params.codec ? params.qpOffset : 0;
-        for (uint32_t frame = 0; frame < 200; ++frame) {
+        const std::int32_t offset = params.codec ? params.qpOffset : 0;
+        for (std::uint32_t frame = 0; frame < 200; ++frame) {
             RCFrameInfo info = {};
             info.frameNumber = frame;
             info.frameType = any({0, 1, 2, 3});
             info.pts = any({0, frame * 3000});
-            info.timescale = static_cast<int32_t>(any({0, 90000}));
+            info.timescale = static_cast<std::int32_t>(any({0, 90000}));
             info.requestedBitrate = any({0, 1, params.bitrate, params.bitrate});
             info.passIndex = random() % 2;
             info.hold = random() % 8 == 0;
@@ -534,7 +539,7 @@ TEST(RateControl, AnyInputGivesAQp) {
             rateControl.updateTempID(random() % 4, random() % 4);
 
             const SliceType type = static_cast<SliceType>(random() % 3);
-            const uint32_t qp =
+            const std::uint32_t qp =
                 rateControl.RateControl({.isNotB = random() % 2 == 0,
                                          .sliceType = type,
                                          .encodeOrder = frame,
@@ -543,7 +548,7 @@ TEST(RateControl, AnyInputGivesAQp) {
                                          .rampBitrateChange = random() % 2 == 0,
                                          .bitrateChangeAtIntraOnly = random() % 2 == 0,
                                          .staticFrame = random() % 2 == 0});
-            ASSERT_LE(qp, static_cast<uint32_t>(51 + offset)) << session << ", " << frame;
+            ASSERT_LE(qp, static_cast<std::uint32_t>(51 + offset)) << session << ", " << frame;
             ASSERT_GE(qp, 4u) << session << ", " << frame;
 
             sCRCStatPerFrame statistics = {};

@@ -20,10 +20,11 @@ std::vector<CodedFrame> CodingOrder(const std::vector<CodedFrame>& shown) {
     return coded;
 }
 
-std::vector<CodedFrame> PlainPattern(uint32_t GOP_M, uint32_t count, uint32_t idrPeriod) {
+std::vector<CodedFrame> PlainPattern(std::uint32_t GOP_M, std::uint32_t count,
+                                     std::uint32_t idrPeriod) {
     std::vector<CodedFrame> shown;
-    for (uint32_t n = 0; n < count; ++n) {
-        const uint32_t d = idrPeriod ? n % idrPeriod : n;
+    for (std::uint32_t n = 0; n < count; ++n) {
+        const std::uint32_t d = idrPeriod ? n % idrPeriod : n;
         const bool last = n + 1 == count || d + 1 == idrPeriod; // nothing follows to wait for
         shown.push_back({n, d == 0               ? FRAME_TYPE_IDR
                             : d % GOP_M && !last ? FRAME_TYPE_B
@@ -32,14 +33,14 @@ std::vector<CodedFrame> PlainPattern(uint32_t GOP_M, uint32_t count, uint32_t id
     return CodingOrder(shown);
 }
 
-std::vector<CodedFrame> HierarchicalPattern(HierarchicalMode mode, uint32_t layers,
-                                            uint32_t count) {
-    static constexpr uint16_t kLevels[8] = {0, 3, 2, 3, 1, 3, 2, 3};
-    static constexpr uint16_t kLayers[4][8] = {
+std::vector<CodedFrame> HierarchicalPattern(HierarchicalMode mode, std::uint32_t layers,
+                                            std::uint32_t count) {
+    static constexpr std::uint16_t kLevels[8] = {0, 3, 2, 3, 1, 3, 2, 3};
+    static constexpr std::uint16_t kLayers[4][8] = {
         {}, {0, 1, 0, 1, 0, 1, 0, 1}, {0, 2, 1, 2, 0, 2, 1, 2}, {0, 3, 2, 3, 1, 3, 2, 3}};
     std::vector<CodedFrame> shown;
-    for (uint32_t n = 0; n < count; ++n) {
-        uint32_t type = FRAME_TYPE_P;
+    for (std::uint32_t n = 0; n < count; ++n) {
+        std::uint32_t type = FRAME_TYPE_P;
         if (n == 0)
             type = FRAME_TYPE_IDR;
         else if (n % 2 && mode != HIERARCHY_LAYERS_P)
@@ -52,11 +53,11 @@ std::vector<CodedFrame> HierarchicalPattern(HierarchicalMode mode, uint32_t laye
 }
 
 MIREL_VIDEO_PARAMS HostBuffers() {
-    constexpr uint32_t kLumaBase = 0x10000000;
+    constexpr std::uint32_t kLumaBase = 0x10000000;
     MIREL_VIDEO_PARAMS params = {};
-    for (uint32_t pass = 0; pass < 2; ++pass)
-        for (uint32_t i = 0; i < 17; ++i) {
-            const uint32_t offset = (pass * 17 + i) << 20;
+    for (std::uint32_t pass = 0; pass < 2; ++pass)
+        for (std::uint32_t i = 0; i < 17; ++i) {
+            const std::uint32_t offset = (pass * 17 + i) << 20;
             params.p_apsReconPictures[pass][i][0] = kLumaBase + offset;
             params.p_apsReconPictures[pass][i][1] = 2 * kLumaBase + offset;
             params.lowResolutionPictures[pass][i] = 3 * kLumaBase + offset;

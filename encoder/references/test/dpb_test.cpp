@@ -1,11 +1,11 @@
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
 #include "encoder/ratecontrol/rate_control.h"
 #include "encoder/references/h264_dpb.h"
 #include "encoder/references/hevc_dpb.h"
 #include "encoder/references/test/coded_frame.h"
 #include "encoder/test/printed.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 using testing::HasSubstr;
 
@@ -25,11 +25,11 @@ class Dpb : public testing::Test {
         buffers = HostBuffers();
     }
 
-    H265ManageDPBBufferParams Request(uint32_t number, uint32_t type) {
+    H265ManageDPBBufferParams Request(std::uint32_t number, std::uint32_t type) {
         frame = {};
         frame.frameNumber = picture.sFrameInfo.frameNumber = number;
         frame.frameType = picture.sFrameInfo.frameType = type;
-        frame.PicOrderCntVal = int32_t(number);
+        frame.PicOrderCntVal = std::int32_t(number);
         H265ManageDPBBufferParams request = {};
         request.rateControl = &rateControl;
         request.frame = &frame;
@@ -49,13 +49,13 @@ class Dpb : public testing::Test {
     ReferenceFrameInfoData result = {};
     MIREL_PICMGMT_PARAMS picture = {};
     int detail = 0;
-    int32_t firstReference = 0;
+    std::int32_t firstReference = 0;
 };
 
 TEST_F(Dpb, AcceptsAsManyReferencesAsTheLevelAllows) {
-    constexpr uint32_t kRefused = CMIRELCommonDPB::kRefused;
+    constexpr std::uint32_t kRefused = CMIRELCommonDPB::kRefused;
     const struct {
-        uint32_t width, height, level, references, answer;
+        std::uint32_t width, height, level, references, answer;
     } cases[] = {
         {1920, 1080, 40, 4, 0},       {1920, 1080, 40, 5, kRefused}, {1920, 1080, 9, 2, 0},
         {1920, 1080, 9, 3, kRefused}, {176, 144, 51, 16, 0},         {176, 144, 51, 17, kRefused},
@@ -79,7 +79,7 @@ TEST_F(Dpb, CorrectsWhatAFrameAsksFor) {
     H264VideoEncoderDPB dpb(64, 64, 100, 40, 1, 7, false, false, 8);
     ASSERT_EQ(dpb.ProvideReferenceFrames(4, &buffers, 0), 0u);
     const struct {
-        uint32_t type;
+        std::uint32_t type;
         ReferenceChoice asked, corrected;
         const char* warning;
     } cases[] = {
@@ -107,7 +107,7 @@ TEST_F(Dpb, CorrectsWhatAFrameAsksFor) {
 TEST_F(Dpb, TellsThePipeWhereAPicturesPartsLie) {
     const struct {
         bool packed;
-        uint32_t bitDepth, luma, second;
+        std::uint32_t bitDepth, luma, second;
     } cases[] = {
         {false, 8, 2088960, 522240}, {true, 10, 2630656, 69120}, {true, 8, 2104320, 69120}};
     for (const auto& [packed, bitDepth, luma, second] : cases) {
@@ -149,17 +149,17 @@ TEST_F(Dpb, ADataRateLimitHoldsTheBitrateDown) {
 TEST_F(Dpb, TheLowResolutionSearchTakesTheNearestPictures) {
     H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
     ASSERT_EQ(dpb.ProvideReferenceFrames(4, &buffers, 0), 0u);
-    const auto lowResolution = [&](uint32_t buffer) {
+    const auto lowResolution = [&](std::uint32_t buffer) {
         return buffers.lowResolutionPictures[0][buffer];
     };
     bool found[2] = {};
-    const auto code = [&](uint32_t number, uint32_t type) {
+    const auto code = [&](std::uint32_t number, std::uint32_t type) {
         dpb.ManageLrmeDPBBuffer(Request(number, type), found);
         return picture.reconstructedLowResolution;
     };
     code(0, FRAME_TYPE_IDR);
     EXPECT_FALSE(found[0] || found[1]);
-    const uint32_t frame40 = code(40, FRAME_TYPE_P);
+    const std::uint32_t frame40 = code(40, FRAME_TYPE_P);
     EXPECT_EQ(picture.l0.lowResolution[0], lowResolution(0));
     code(150, FRAME_TYPE_P);
     code(50, FRAME_TYPE_B);

@@ -1,6 +1,6 @@
-#include <gtest/gtest.h>
-
 #include "encoder/references/test/h264_session.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 
@@ -25,8 +25,8 @@ TEST(H264References, ADecoderTakesTheEncodersReferences) {
         SCOPED_TRACE(testing::Message()
                      << "GOP_M " << plan.GOP_M << ", base rate " << plan.baseFrameRate);
         H264Session session(plan);
-        uint32_t two = 0;
-        uint32_t leftOut = 0;
+        std::uint32_t two = 0;
+        std::uint32_t leftOut = 0;
         for (CodedFrame frame : PlainPattern(plan.GOP_M, 100, 37)) {
             if (plan.lowDelay && frame.type == FRAME_TYPE_P && frame.number % 37 != 1)
                 frame.type = FRAME_TYPE_B;
@@ -49,7 +49,7 @@ TEST(H264References, AnEndlessStreamCountsItsFramesModulo65536) {
     expectSamePictures(session);
 }
 
-// The search asks first; the pipe's answer must be the same as without it.
+/// The search asks first; the pipe's answer must be the same as without it.
 TEST(H264References, TheLowResolutionSearchChangesNothing) {
     for (H264Plan plan : {H264Plan{.twoReferences = true, .baseFrameRate = 15},
                           H264Plan{.GOP_M = 3, .references = 4, .baseFrameRate = 30}}) {
@@ -65,7 +65,7 @@ TEST(H264References, TheLowResolutionSearchChangesNothing) {
     }
 }
 
-// An I frame behind a frame that nobody refers to has that frame's number.
+/// An I frame behind a frame that nobody refers to has that frame's number.
 TEST(H264References, IntraFramesBetweenIdrFrames) {
     H264Session session({.references = 3, .twoReferences = true});
     for (CodedFrame frame : PlainPattern(1, 60, 45)) {
@@ -76,8 +76,8 @@ TEST(H264References, IntraFramesBetweenIdrFrames) {
     expectSamePictures(session);
 }
 
-// At the base frame rate B frames are references too. They may push out the P frame before them,
-// and an I frame between two runs upsets the places that rate control has counted.
+/// At the base frame rate B frames are references too. They may push out the P frame before them,
+/// and an I frame between two runs upsets the places that rate control has counted.
 TEST(H264References, BFramesThatOthersReferTo) {
     for (const H264Plan& plan :
          {H264Plan{.GOP_M = 2, .references = 2, .baseFrameRate = 30},

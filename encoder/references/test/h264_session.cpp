@@ -1,10 +1,10 @@
 #include "encoder/references/test/h264_session.h"
 
-#include <gtest/gtest.h>
-
 #include "encoder/avc/slice_preparation.h"
 #include "encoder/bits/h264_parameter_sets.h"
 #include "encoder/bits/h264_slice_header.h"
+
+#include <gtest/gtest.h>
 
 H264Session::H264Session(const H264Plan& sessionPlan)
     : plan(sessionPlan), dpb(48, 16, 77, 30, 1, 7, false, false, 8),
@@ -28,7 +28,7 @@ H264Session::H264Session(const H264Plan& sessionPlan)
     WriteParameterSets();
 }
 
-void H264Session::Take(const uint8_t* bytes, size_t count) {
+void H264Session::Take(const std::uint8_t* bytes, std::size_t count) {
     ASSERT_GT(count, 0u);
     bitstream.insert(bitstream.end(), bytes, bytes + count);
 }
@@ -96,11 +96,11 @@ void H264Session::Code(const CodedFrame& frame) {
     const bool inter = slice.slice_type != SLICE_TYPE_I;
     const bool bidirectional = slice.slice_type == SLICE_TYPE_B;
     const bool two = slice.num_ref_idx_l0_active_minus1 > 0;
-    const uint32_t first = picture.l0.lumaMsb[0];
-    const uint32_t second = bidirectional ? picture.l1.lumaMsb[0]
-                            : two         ? picture.l0.lumaMsb[1]
-                                          : first;
-    const uint32_t own = frame.number % 200;
+    const std::uint32_t first = picture.l0.lumaMsb[0];
+    const std::uint32_t second = bidirectional ? picture.l1.lumaMsb[0]
+                                 : two         ? picture.l0.lumaMsb[1]
+                                               : first;
+    const std::uint32_t own = frame.number % 200;
     const Colours colours =
         inter ? Colours{own, memory.at(first), memory.at(second)} : Colours{own, own, own};
     memory[picture.reconstructedLumaMsb] = own;
@@ -108,7 +108,7 @@ void H264Session::Code(const CodedFrame& frame) {
     WriteSlice(slice, colours);
 }
 
-void H264Session::WriteColour(WriteBits& writer, uint32_t colour) {
+void H264Session::WriteColour(WriteBits& writer, std::uint32_t colour) {
     writer.align();
     for (int i = 0; i < 256 + 128; ++i)
         writer.write_u(colour + 1, 8);
@@ -122,9 +122,9 @@ void H264Session::WriteSlice(H264_SLICE_HEADER_PARAMS& slice, const Colours& col
     Slice(slice).slice_header(writer, sps, pps, false);
 
     // Macroblock types: raw samples, then 16 x 16 from list 0, for B slices also from list 1.
-    constexpr uint32_t kRaw[] = {30, 48, 25}; // by slice type
+    constexpr std::uint32_t kRaw[] = {30, 48, 25}; // by slice type
     const bool intra = slice.slice_type == SLICE_TYPE_I;
-    const auto type = [&](uint32_t value) {
+    const auto type = [&](std::uint32_t value) {
         if (!intra) writer.write_ue(0); // no macroblock is skipped
         writer.write_ue(value);
     };
@@ -152,14 +152,14 @@ void H264Session::WriteSlice(H264_SLICE_HEADER_PARAMS& slice, const Colours& col
         writer.write_se(0);
         writer.write_ue(0);
     }
-    uint8_t bytes[4096];
-    const uint32_t count = writer.RbspTrailingBits(bytes);
+    std::uint8_t bytes[4096];
+    const std::uint32_t count = writer.RbspTrailingBits(bytes);
     Take(bytes, count);
 }
 
 std::vector<std::string> H264Session::Expected() const {
     // The same pictures, each for itself, in raw samples.
-    std::map<Colours, size_t> distinct;
+    std::map<Colours, std::size_t> distinct;
     H264Session raw({});
     for (const auto& [number, colours] : shown)
         if (distinct.try_emplace(colours, distinct.size()).second) {

@@ -1,10 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <map>
-#include <tuple>
-#include <vector>
-
 #include "encoder/bits/write_bits.h"
 #include "encoder/ratecontrol/rate_control.h"
 #include "encoder/records/common_params.h"
@@ -14,19 +9,24 @@
 #include "encoder/references/test/coded_frame.h"
 #include "encoder/test/judge.h"
 
+#include <cstdint>
+#include <map>
+#include <tuple>
+#include <vector>
+
 struct H264Plan {
-    uint32_t GOP_M = 1;
-    uint32_t references = 2;
+    std::uint32_t GOP_M = 1;
+    std::uint32_t references = 2;
     bool twoReferences = false;
-    uint32_t baseFrameRate = NOT_GIVEN; // of 30: the frames between may be dropped
-    uint32_t log2MaxFrameNum = 4;
-    bool lowDelay = false;            // B frames that only look back
-    bool lowResolutionSearch = false; // as a stage of its own, before the pipe
+    std::uint32_t baseFrameRate = NOT_GIVEN; ///< of 30: the frames between may be dropped
+    std::uint32_t log2MaxFrameNum = 4;
+    bool lowDelay = false;            ///< B frames that only look back
+    bool lowResolutionSearch = false; ///< as a stage of its own, before the pipe
 };
 
-// An H.264 session as host and controller run it. A picture has three macroblocks: the first shows
-// the frame's own colour, the others are copied from the first one of its two references. So a
-// decoder shows which pictures it took.
+/// An H.264 session as host and controller run it. A picture has three macroblocks: the first shows
+/// the frame's own colour, the others are copied from the first one of its two references. So a
+/// decoder shows which pictures it took.
 class H264Session {
   public:
     explicit H264Session(const H264Plan& plan);
@@ -34,17 +34,17 @@ class H264Session {
     void Code(const CodedFrame& frame);
 
     const judge::Bytes& Bitstream() const { return bitstream; }
-    // The hashes of what a decoder should show, in output order.
+    /// The hashes of what a decoder should show, in output order.
     std::vector<std::string> Expected() const;
     const ReferenceFrameInfoData& References() const { return common.contexts[0].references; }
 
   private:
-    using Colours = std::tuple<uint32_t, uint32_t, uint32_t>;
+    using Colours = std::tuple<std::uint32_t, std::uint32_t, std::uint32_t>;
 
     void WriteParameterSets();
     void WriteSlice(H264_SLICE_HEADER_PARAMS& slice, const Colours& colours);
-    static void WriteColour(WriteBits& writer, uint32_t colour);
-    void Take(const uint8_t* bytes, size_t count);
+    static void WriteColour(WriteBits& writer, std::uint32_t colour);
+    void Take(const std::uint8_t* bytes, std::size_t count);
 
     H264Plan plan;
     H264_SEQUENCE_HEADER_PARAMS sps = {};
@@ -54,10 +54,11 @@ class H264Session {
     H264VideoEncoderDPB dpb;
     H264VideoEncoderDPB lowResolutionDpb;
     MIREL_PICMGMT_PARAMS picture = {};
-    uint32_t codedFrames = 0;
+    std::uint32_t codedFrames = 0;
     judge::Bytes parameterSets;
     judge::Bytes bitstream;
 
-    std::map<uint32_t, uint32_t> memory; // luma address -> colour of the frame that lies there
-    std::map<uint32_t, Colours> shown;   // by frame number
+    std::map<std::uint32_t, std::uint32_t>
+        memory;                             ///< luma address -> colour of the frame that lies there
+    std::map<std::uint32_t, Colours> shown; ///< by frame number
 };

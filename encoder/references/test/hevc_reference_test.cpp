@@ -1,15 +1,14 @@
-#include <random>
-
-#include <gtest/gtest.h>
-
 #include "encoder/ratecontrol/frame_type.h"
 #include "encoder/references/test/hevc_session.h"
 
+#include <gtest/gtest.h>
+#include <random>
+
 namespace {
 
-uint32_t referencesOf(uint32_t GOP_M) { return GOP_M == 4 ? 3 : GOP_M == 5 ? 2 : 4; }
+std::uint32_t referencesOf(std::uint32_t GOP_M) { return GOP_M == 4 ? 3 : GOP_M == 5 ? 2 : 4; }
 
-SessionPlan plainPlan(uint32_t GOP_M) {
+SessionPlan plainPlan(std::uint32_t GOP_M) {
     SessionPlan plan;
     plan.options.GOP_M = GOP_M;
     plan.options.extendedGop = GOP_M > 3;
@@ -17,7 +16,7 @@ SessionPlan plainPlan(uint32_t GOP_M) {
     return plan;
 }
 
-// Codes the frames and has both the session's own model and a decoder judge them.
+/// Codes the frames and has both the session's own model and a decoder judge them.
 void judgeAll(HevcSession& session, const std::vector<CodedFrame>& frames) {
     for (const CodedFrame& frame : frames) {
         SCOPED_TRACE(frame.number);
@@ -28,7 +27,7 @@ void judgeAll(HevcSession& session, const std::vector<CodedFrame>& frames) {
 }
 
 TEST(HevcReferences, PlannedPatterns) {
-    for (uint32_t GOP_M = 1; GOP_M <= 5; ++GOP_M) {
+    for (std::uint32_t GOP_M = 1; GOP_M <= 5; ++GOP_M) {
         SCOPED_TRACE(testing::Message() << "GOP_M " << GOP_M);
         SessionPlan plan = plainPlan(GOP_M);
         HevcSession one(plan);
@@ -45,7 +44,7 @@ TEST(HevcReferences, PlannedPatterns) {
 TEST(HevcReferences, Hierarchies) {
     const struct {
         HierarchicalMode mode;
-        uint32_t layers;
+        std::uint32_t layers;
     } cases[] = {{HIERARCHY_LAYERS_B, 1}, {HIERARCHY_LAYERS_B, 3}, {HIERARCHY_LAYERS_P, 1},
                  {HIERARCHY_LAYERS_P, 2}, {HIERARCHY_LAYERS_P, 3}, {HIERARCHY_B, 0}};
     for (const auto& [mode, layers] : cases) {
@@ -58,13 +57,13 @@ TEST(HevcReferences, Hierarchies) {
     }
 }
 
-// The frame-type decision chooses, with a camera that misses frames and a host that asks for key
-// frames.
+/// The frame-type decision chooses, with a camera that misses frames and a host that asks for key
+/// frames.
 TEST(HevcReferences, WhatTheFrameTypeDecisionChooses) {
     const struct {
         HierarchicalMode mode;
-        uint32_t layers;
-        uint32_t bFrames;
+        std::uint32_t layers;
+        std::uint32_t bFrames;
         bool allIntraAreIdr;
     } cases[] = {{HIERARCHY_NONE, 0, 0, true},     {HIERARCHY_NONE, 0, 2, false},
                  {HIERARCHY_LAYERS_B, 3, 3, true}, {HIERARCHY_LAYERS_P, 2, 0, false},
@@ -84,21 +83,21 @@ TEST(HevcReferences, WhatTheFrameTypeDecisionChooses) {
         ASSERT_EQ(frameType.init(init), MIREL_STATUS_SUCCESS);
 
         std::vector<CodedFrame> shown;
-        uint64_t time = 0;
-        for (uint32_t number = 0; number < 300; ++number, ++time) {
+        std::uint64_t time = 0;
+        for (std::uint32_t number = 0; number < 300; ++number, ++time) {
             if (number % 50 == 33) time += number / 50;
             RCFrameInfo info = {};
             info.frameNumber = number;
             info.pts = time * 3000;
             info.timescale = 90000;
             info.keyRequest = number == 120 ? 1 : number == 211 ? KEY_REQUEST_IDR : 0;
-            uint32_t lowDelay = 0;
+            std::uint32_t lowDelay = 0;
             const FrameTypeDecision decision = frameType.FrameType(&info, lowDelay);
             shown.push_back({.number = number,
                              .type = decision.type,
                              .temporalId = decision.temporalId,
                              .hierarchyLevel = decision.virtualTemporalId,
-                             .picOrderCnt = int32_t(info.groupPosition)});
+                             .picOrderCnt = std::int32_t(info.groupPosition)});
         }
         SessionPlan plan = plainPlan(mode == HIERARCHY_NONE ? bFrames + 1 : 1);
         plan.options.hierarchicalMode = mode;
@@ -109,8 +108,8 @@ TEST(HevcReferences, WhatTheFrameTypeDecisionChooses) {
     }
 }
 
-// A long-term reference stays for longer than the coded low bits can tell, and no IDR frame ever
-// starts the count anew.
+/// A long-term reference stays for longer than the coded low bits can tell, and no IDR frame ever
+/// starts the count anew.
 TEST(HevcReferences, LongTermReferencesInAnEndlessStream) {
     SessionPlan plan = plainPlan(1);
     plan.options.MaxPicOrderCntLsb = 256;
@@ -120,7 +119,7 @@ TEST(HevcReferences, LongTermReferencesInAnEndlessStream) {
     EXPECT_EQ(session.Sets().ltrps.num_long_term_pics, 1u);
 }
 
-// The search asks first; the pipe's answer must be the same as without it.
+/// The search asks first; the pipe's answer must be the same as without it.
 TEST(HevcReferences, TheLowResolutionSearchChangesNothing) {
     for (const bool bFramesAreReferences : {false, true}) {
         SessionPlan plan = plainPlan(3);
@@ -142,7 +141,7 @@ TEST(HevcReferences, SessionsDontDisturbEachOther) {
     for (const CodedFrame& frame : frames)
         alone.Code(frame);
     const std::vector<CodedFrame> others = PlainPattern(2, 60, 14);
-    for (size_t i = 0; i < frames.size(); ++i) {
+    for (std::size_t i = 0; i < frames.size(); ++i) {
         first.Code(frames[i]);
         second.Code(others[i]);
     }
@@ -150,13 +149,13 @@ TEST(HevcReferences, SessionsDontDisturbEachOther) {
 }
 
 TEST(HevcReferences, TheLookAheadPassHasPicturesOfItsOwn) {
-    constexpr size_t kAhead = 7;
+    constexpr std::size_t kAhead = 7;
     const std::vector<CodedFrame> frames = PlainPattern(3, 60, 25);
     SessionPlan plan = plainPlan(3);
     HevcSession without(plan);
     plan.lookAhead = true;
     HevcSession with(plan);
-    for (size_t i = 0; i < frames.size() + kAhead; ++i) {
+    for (std::size_t i = 0; i < frames.size() + kAhead; ++i) {
         if (i < frames.size()) with.LookAhead(frames[i]);
         if (i < kAhead) continue;
         with.Code(frames[i - kAhead]);
@@ -165,9 +164,10 @@ TEST(HevcReferences, TheLookAheadPassHasPicturesOfItsOwn) {
     EXPECT_TRUE(with.Bitstream() == without.Bitstream());
 }
 
-// When a P frame is dropped, the B frame before it takes its place: it is coded next, as a P frame.
-void replaceDropped(std::vector<CodedFrame>& frames, size_t dropped) {
-    const auto begin = frames.begin() + ptrdiff_t(dropped) + 1;
+/// When a P frame is dropped, the B frame before it takes its place: it is coded next, as a P
+/// frame.
+void replaceDropped(std::vector<CodedFrame>& frames, std::size_t dropped) {
+    const auto begin = frames.begin() + std::ptrdiff_t(dropped) + 1;
     const auto found = std::find_if(begin, frames.end(), [&](const CodedFrame& frame) {
         return frame.number + 1 == frames[dropped].number && frame.type != FRAME_TYPE_P;
     });
@@ -177,12 +177,12 @@ void replaceDropped(std::vector<CodedFrame>& frames, size_t dropped) {
 }
 
 TEST(HevcReferences, DroppedPicturesAreUndone) {
-    for (uint32_t GOP_M = 1; GOP_M <= 3; ++GOP_M) {
+    for (std::uint32_t GOP_M = 1; GOP_M <= 3; ++GOP_M) {
         SCOPED_TRACE(testing::Message() << "GOP_M " << GOP_M);
         HevcSession session(plainPlan(GOP_M));
         std::vector<CodedFrame> frames = PlainPattern(GOP_M, 61);
-        size_t shown = 0;
-        for (size_t i = 0; i < frames.size(); ++i) {
+        std::size_t shown = 0;
+        for (std::size_t i = 0; i < frames.size(); ++i) {
             const bool dropped = frames[i].type == FRAME_TYPE_P && i % 7 == 0;
             session.Code(frames[i], dropped);
             if (HasFatalFailure()) return;
@@ -194,10 +194,10 @@ TEST(HevcReferences, DroppedPicturesAreUndone) {
     }
 }
 
-// Any session that a host may ask for, and what may happen to its frames.
+/// Any session that a host may ask for, and what may happen to its frames.
 struct Mixture {
-    explicit Mixture(uint32_t seed) : random(seed) {
-        const uint32_t GOP_M = 1 + random() % 5;
+    explicit Mixture(std::uint32_t seed) : random(seed) {
+        const std::uint32_t GOP_M = 1 + random() % 5;
         plan = plainPlan(GOP_M);
         plan.furtherReferences = random() % 4;
         plan.bFramesAreReferences = Chance(20);
@@ -226,20 +226,20 @@ struct Mixture {
             if (frame.type == FRAME_TYPE_P && frame.number % 10) frame.type = FRAME_TYPE_B;
     }
 
-    bool Chance(uint32_t percent) { return random() % 100 < percent; }
+    bool Chance(std::uint32_t percent) { return random() % 100 < percent; }
 
     std::mt19937 random;
     SessionPlan plan;
     std::vector<CodedFrame> frames;
-    uint32_t dropped, leftOut, intra; // percent
+    std::uint32_t dropped, leftOut, intra; ///< percent
 };
 
 TEST(HevcReferences, AnyMixtureAgreesWithADecoder) {
-    for (uint32_t seed = 0; seed < 400; ++seed) {
+    for (std::uint32_t seed = 0; seed < 400; ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         Mixture mixture(seed);
         HevcSession session(mixture.plan);
-        for (size_t i = 0; i < mixture.frames.size(); ++i) {
+        for (std::size_t i = 0; i < mixture.frames.size(); ++i) {
             CodedFrame& frame = mixture.frames[i];
             SCOPED_TRACE(frame.number);
             if (frame.type == FRAME_TYPE_P) {

@@ -1,14 +1,13 @@
 #include "encoder/references/test/hevc_session.h"
 
-#include <algorithm>
-#include <bit>
-
-#include <gtest/gtest.h>
-
 #include "encoder/bits/hevc_parameter_sets.h"
 #include "encoder/bits/hevc_slice_header.h"
 #include "encoder/bits/hevc_video_parameter_set.h"
 #include "encoder/references/hevc_slice_preparation.h"
+
+#include <algorithm>
+#include <bit>
+#include <gtest/gtest.h>
 
 HevcSession::HevcSession(const SessionPlan& sessionPlan)
     : plan(sessionPlan),
@@ -28,7 +27,7 @@ HevcSession::HevcSession(const SessionPlan& sessionPlan)
     init.bFrames = plan.options.GOP_M - 1;
     init.lowDelay = plan.lowDelay;
     init.lookaheadDepth = plan.lookAhead;
-    for (uint32_t i = 0; i < plan.furtherReferences; ++i)
+    for (std::uint32_t i = 0; i < plan.furtherReferences; ++i)
         init.refPatternCounts[i] = i + 2;
     init.temporalLayerCount = plan.temporalLayers;
     init.temporalLayerMode = mode == HIERARCHY_LAYERS_B;
@@ -59,7 +58,7 @@ void HevcSession::WriteParameterSets() {
     sps.PTL = vps->PTL;
     sps.sps_max_sub_layers_minus1 = vps->vps_max_sub_layers_minus1;
     sps.sps_temporal_id_nesting_flag = vps->vps_temporal_id_nesting_flag;
-    for (uint32_t layer = 0; layer <= plan.temporalLayers; ++layer) {
+    for (std::uint32_t layer = 0; layer <= plan.temporalLayers; ++layer) {
         sps.sps_max_dec_pic_buffering_minus1[layer] = plan.references;
         sps.sps_max_num_reorder_pics[layer] = std::min(plan.references, 3u);
         vps->vps_max_dec_pic_buffering_minus1[layer] = sps.sps_max_dec_pic_buffering_minus1[layer];
@@ -69,12 +68,12 @@ void HevcSession::WriteParameterSets() {
     sps.pic_width_in_luma_samples = sps.pic_height_in_luma_samples = 64;
     sps.picWidthInCtbsY = sps.picHeightInCtbsY = 1;
     sps.log2_max_pic_order_cnt_lsb_minus4 =
-        uint32_t(std::countr_zero(plan.options.MaxPicOrderCntLsb)) - 4;
+        std::uint32_t(std::countr_zero(plan.options.MaxPicOrderCntLsb)) - 4;
     sps.log2_diff_max_min_luma_coding_block_size = 3;
     sps.log2_diff_max_min_transform_block_size = 3;
 
     WriteBits writer(true);
-    const auto take = [this](const uint8_t* bytes, uint32_t count) {
+    const auto take = [this](const std::uint8_t* bytes, std::uint32_t count) {
         ASSERT_GT(count, 0u);
         bitstream.insert(bitstream.end(), bytes, bytes + count);
     };
@@ -91,7 +90,7 @@ void HevcSession::WriteSlice() {
                               ? sets.strps.short_term_ref_pic_set_idx
                               : stream->strps.num_short_term_ref_pic_sets);
     rps.updateNumPocTotalCurr();
-    const uint32_t bits = HEVC_Slice(*slice).generateSliceHeaderInKF(sps, pps, rps);
+    const std::uint32_t bits = HEVC_Slice(*slice).generateSliceHeaderInKF(sps, pps, rps);
     ASSERT_GT(bits, 0u);
     bitstream.insert(bitstream.end(), slice->header_bytes, slice->header_bytes + bits / 8);
     bitstream.insert(bitstream.end(), 16, 0xAA);
@@ -130,7 +129,7 @@ void HevcSession::Prepare(const CodedFrame& frame) {
     common.contexts[0].frame.temporalId = frame.temporalId;
     common.contexts[0].frame.hierarchyLevel = frame.hierarchyLevel;
     common.contexts[0].frame.PicOrderCntVal =
-        frame.picOrderCnt == -1 ? int32_t(frame.number) : frame.picOrderCnt;
+        frame.picOrderCnt == -1 ? std::int32_t(frame.number) : frame.picOrderCnt;
     common.contexts[0].frame.timeStamp = frame.number;
     common.contexts[0].frame.timeScale = 30;
     MIREL_PICMGMT_RC_UPDATE_DATA update = {};
@@ -159,7 +158,7 @@ void HevcSession::SearchLowResolution(MIREL_PICMGMT_RC_UPDATE_DATA& update) {
     picture.sFrameInfo.frameNumber = context.frame.frameNumber;
     picture.sFrameInfo.frameType = context.frame.frameType;
     int detail = 0;
-    int32_t firstReference = 0;
+    std::int32_t firstReference = 0;
     H265ManageDPBBufferParams request = {};
     request.rateControl = &rateControl;
     request.frame = &context.frame;
@@ -170,7 +169,7 @@ void HevcSession::SearchLowResolution(MIREL_PICMGMT_RC_UPDATE_DATA& update) {
     request.firstReference = &firstReference;
     bool found[2];
     lowResolutionDpb.ManageLrmeDPBBuffer(request, found);
-    const uint32_t type = context.frame.frameType;
+    const std::uint32_t type = context.frame.frameType;
     EXPECT_FALSE((type == FRAME_TYPE_I || type == FRAME_TYPE_IDR) && (found[0] || found[1]));
     const auto early = std::make_unique<HEVC_SLICE_HEADER_PARAMS>();
     EXPECT_EQ(PrepareHevcSliceHeaderForSearch(common, &pps, early.get(), 0,
@@ -178,25 +177,25 @@ void HevcSession::SearchLowResolution(MIREL_PICMGMT_RC_UPDATE_DATA& update) {
               0);
 }
 
-// Follows the standard from the coded elements alone.
+/// Follows the standard from the coded elements alone.
 void HevcSession::Decode(const CodedFrame& frame) {
     const bool idr = slice->nal_unit_type == 20;
-    const int32_t range = int32_t(plan.options.MaxPicOrderCntLsb);
-    const int32_t lsb = int32_t(slice->slice_pic_order_cnt_lsb);
+    const std::int32_t range = std::int32_t(plan.options.MaxPicOrderCntLsb);
+    const std::int32_t lsb = std::int32_t(slice->slice_pic_order_cnt_lsb);
     ASSERT_LT(lsb, range);
-    int32_t poc = 0;
+    std::int32_t poc = 0;
     if (idr) {
         decoder.clear();
     } else {
-        const int32_t previousLsb = decoderPreviousPoc % range;
+        const std::int32_t previousLsb = decoderPreviousPoc % range;
         poc = decoderPreviousPoc - previousLsb + lsb;
         if (lsb < previousLsb && previousLsb - lsb >= range / 2) poc += range;
         if (lsb > previousLsb && lsb - previousLsb > range / 2) poc -= range;
     }
 
-    std::vector<uint32_t> before, after, longTerm;
-    std::map<int32_t, uint32_t> kept;
-    const auto name = [&](int32_t wanted, bool used, std::vector<uint32_t>& list) {
+    std::vector<std::uint32_t> before, after, longTerm;
+    std::map<std::int32_t, std::uint32_t> kept;
+    const auto name = [&](std::int32_t wanted, bool used, std::vector<std::uint32_t>& list) {
         ASSERT_TRUE(decoder.contains(wanted)) << "Could not find ref with POC " << wanted;
         ASSERT_FALSE(kept.contains(wanted)) << "named twice: " << wanted;
         kept[wanted] = decoder[wanted];
@@ -208,23 +207,23 @@ void HevcSession::Decode(const CodedFrame& frame) {
             sets.strps.short_term_ref_pic_set_sps_flag
                 ? stream->strps.rps[sets.strps.short_term_ref_pic_set_idx]
                 : sets.own;
-        int32_t wanted = poc;
-        for (uint32_t i = 0; i < set.num_negative_pics; ++i) {
-            wanted -= int32_t(set.delta_poc_s0_minus1[i]) + 1;
+        std::int32_t wanted = poc;
+        for (std::uint32_t i = 0; i < set.num_negative_pics; ++i) {
+            wanted -= std::int32_t(set.delta_poc_s0_minus1[i]) + 1;
             name(wanted, set.used_by_curr_pic_s0_flag[i], before);
         }
         wanted = poc;
-        for (uint32_t i = 0; i < set.num_positive_pics; ++i) {
-            wanted += int32_t(set.delta_poc_s1_minus1[i]) + 1;
+        for (std::uint32_t i = 0; i < set.num_positive_pics; ++i) {
+            wanted += std::int32_t(set.delta_poc_s1_minus1[i]) + 1;
             name(wanted, set.used_by_curr_pic_s1_flag[i], after);
         }
-        for (uint32_t i = 0; i < sets.ltrps.num_long_term_pics; ++i) {
-            int32_t found = -1;
+        for (std::uint32_t i = 0; i < sets.ltrps.num_long_term_pics; ++i) {
+            std::int32_t found = -1;
             for (const auto& [candidate, number] : decoder) {
-                const int32_t cycles = poc / range - candidate / range;
-                if (candidate % range != int32_t(sets.ltrps.poc_lsb_lt[i])) continue;
+                const std::int32_t cycles = poc / range - candidate / range;
+                if (candidate % range != std::int32_t(sets.ltrps.poc_lsb_lt[i])) continue;
                 if (sets.ltrps.delta_poc_msb_present_flag[i] &&
-                    cycles != int32_t(sets.ltrps.delta_poc_msb_cycle_lt[i]))
+                    cycles != std::int32_t(sets.ltrps.delta_poc_msb_cycle_lt[i]))
                     continue;
                 ASSERT_EQ(found, -1) << "ambiguous long-term reference";
                 found = candidate;
@@ -235,7 +234,7 @@ void HevcSession::Decode(const CodedFrame& frame) {
     }
 
     // What the hardware reads must be what the decoder reads.
-    std::vector<uint32_t> l0 = before, l1 = after;
+    std::vector<std::uint32_t> l0 = before, l1 = after;
     l0.insert(l0.end(), after.begin(), after.end());
     l1.insert(l1.end(), before.begin(), before.end());
     l0.insert(l0.end(), longTerm.begin(), longTerm.end());
@@ -243,11 +242,13 @@ void HevcSession::Decode(const CodedFrame& frame) {
     if (slice->slice_type != SLICE_TYPE_I) {
         ASSERT_FALSE(l0.empty());
         ASSERT_GE(slice->num_ref_idx_l0_active_minus1, 0);
-        for (int32_t i = 0; i <= slice->num_ref_idx_l0_active_minus1; ++i)
-            ASSERT_EQ(memory[picture.l0.lumaMsb[i]], l0[size_t(i) % l0.size()]) << "list 0, " << i;
+        for (std::int32_t i = 0; i <= slice->num_ref_idx_l0_active_minus1; ++i)
+            ASSERT_EQ(memory[picture.l0.lumaMsb[i]], l0[std::size_t(i) % l0.size()])
+                << "list 0, " << i;
         ASSERT_EQ(slice->num_ref_idx_l1_active_minus1 >= 0, slice->slice_type == SLICE_TYPE_B);
-        for (int32_t i = 0; i <= slice->num_ref_idx_l1_active_minus1; ++i)
-            ASSERT_EQ(memory[picture.l1.lumaMsb[i]], l1[size_t(i) % l1.size()]) << "list 1, " << i;
+        for (std::int32_t i = 0; i <= slice->num_ref_idx_l1_active_minus1; ++i)
+            ASSERT_EQ(memory[picture.l1.lumaMsb[i]], l1[std::size_t(i) % l1.size()])
+                << "list 1, " << i;
     } else if (slice->nal_unit_type >= 16) {
         ASSERT_TRUE(l0.empty());
     }

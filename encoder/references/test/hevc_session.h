@@ -1,45 +1,45 @@
 #pragma once
 
-#include <cstdint>
-#include <map>
-#include <memory>
-#include <vector>
-
 #include "encoder/ratecontrol/rate_control.h"
 #include "encoder/references/hevc_reference_sets.h"
 #include "encoder/references/test/coded_frame.h"
 #include "encoder/test/judge.h"
 
-// What the host asks of a session.
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+/// What the host asks of a session.
 struct SessionPlan {
     HevcReferenceOptions options;
-    uint32_t references = 4;
-    uint32_t temporalLayers = 0;
-    uint32_t furtherReferences = 0; // beyond the first, for P frames
-    uint32_t lowDelay = 0;
+    std::uint32_t references = 4;
+    std::uint32_t temporalLayers = 0;
+    std::uint32_t furtherReferences = 0; ///< beyond the first, for P frames
+    std::uint32_t lowDelay = 0;
     bool bFramesAreReferences = false;
-    bool lowResolutionSearch = false; // as a stage of its own, before the pipe
-    bool lookAhead = false;           // every frame is coded twice
+    bool lowResolutionSearch = false; ///< as a stage of its own, before the pipe
+    bool lookAhead = false;           ///< every frame is coded twice
 };
 
-// An H.265 session as host and controller run it, with a model of the pictures in memory and of
-// those that a decoder keeps. After every frame both sides must see the same pictures.
+/// An H.265 session as host and controller run it, with a model of the pictures in memory and of
+/// those that a decoder keeps. After every frame both sides must see the same pictures.
 class HevcSession {
   public:
     explicit HevcSession(const SessionPlan& plan);
 
-    // Codes one frame. `dropped`: rate control takes it back afterwards.
+    /// Codes one frame. `dropped`: rate control takes it back afterwards.
     void Code(const CodedFrame& frame, bool dropped = false);
-    // Codes it for the first time, in a session with look-ahead.
+    /// Codes it for the first time, in a session with look-ahead.
     void LookAhead(const CodedFrame& frame);
 
     const HEVC_SLICE_HEADER_PARAMS& Slice() const { return *slice; }
     const HEVC_SLICE_RPS& Sets() const { return sets; }
-    // How many slices have brought a set of their own.
-    uint32_t OwnSets() const { return ownSets; }
+    /// How many slices have brought a set of their own.
+    std::uint32_t OwnSets() const { return ownSets; }
     const ReferenceFrameInfoData& References() const { return common.contexts[0].references; }
 
-    // Everything coded so far, with slice data that mean nothing.
+    /// Everything coded so far, with slice data that mean nothing.
     const judge::Bytes& Bitstream() const { return bitstream; }
 
   private:
@@ -62,11 +62,12 @@ class HevcSession {
     H265VideoEncoderDPB lowResolutionDpb;
     HevcReferenceSets references;
     MIREL_PICMGMT_PARAMS picture = {};
-    uint32_t codedFrames = 0;
-    uint32_t ownSets = 0;
+    std::uint32_t codedFrames = 0;
+    std::uint32_t ownSets = 0;
     judge::Bytes bitstream;
 
-    std::map<uint32_t, uint32_t> memory; // luma address -> number of the frame that lies there
-    std::map<int32_t, uint32_t> decoder; // picture order count -> number
-    int32_t decoderPreviousPoc = 0;
+    std::map<std::uint32_t, std::uint32_t>
+        memory; ///< luma address -> number of the frame that lies there
+    std::map<std::int32_t, std::uint32_t> decoder; ///< picture order count -> number
+    std::int32_t decoderPreviousPoc = 0;
 };

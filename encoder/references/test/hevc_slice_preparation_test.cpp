@@ -1,44 +1,43 @@
-#include <span>
+#include "encoder/references/hevc_short_term_set.h"
+#include "encoder/references/hevc_slice_preparation.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-
-#include "encoder/references/hevc_short_term_set.h"
-#include "encoder/references/hevc_slice_preparation.h"
+#include <span>
 
 namespace {
 
 TEST(HevcReferenceNumbers, ReferencesTakeNumbersOfTwoBits) {
-    uint32_t l0[4] = {5, 1, 5, 7};
-    uint32_t l1[4] = {};
+    std::uint32_t l0[4] = {5, 1, 5, 7};
+    std::uint32_t l1[4] = {};
     EXPECT_TRUE(constrain_mb_ref_id_map_bitdepth_bslice(l0, 4, l1, 0));
     EXPECT_THAT(l0, testing::ElementsAre(0, 1, 0, 2));
 
-    uint32_t b0[4] = {6};
-    uint32_t b1[4] = {6, 2};
+    std::uint32_t b0[4] = {6};
+    std::uint32_t b1[4] = {6, 2};
     EXPECT_TRUE(constrain_mb_ref_id_map_bitdepth_bslice(b0, 1, b1, 2));
     EXPECT_THAT(b0, testing::ElementsAre(0, 0, 0, 0));
     EXPECT_THAT(b1, testing::ElementsAre(0, 2, 0, 0));
 
-    uint32_t many0[4] = {4, 5, 6, 7};
-    uint32_t many1[4] = {8};
+    std::uint32_t many0[4] = {4, 5, 6, 7};
+    std::uint32_t many1[4] = {8};
     EXPECT_FALSE(constrain_mb_ref_id_map_bitdepth_bslice(many0, 4, many1, 1));
 }
 
 class HevcSlicePreparation : public testing::Test {
   protected:
-    // Prepares a frame that refers to the given pictures.
-    void Prepare(uint32_t type, uint32_t number, std::initializer_list<int32_t> l0,
-                 std::initializer_list<int32_t> l1 = {}) {
+    /// Prepares a frame that refers to the given pictures.
+    void Prepare(std::uint32_t type, std::uint32_t number, std::initializer_list<std::int32_t> l0,
+                 std::initializer_list<std::int32_t> l1 = {}) {
         EncodingContext& context = common.contexts[0];
         context.frame.frameNumber = number;
         context.frame.frameType = type;
-        context.frame.PicOrderCntVal = int32_t(number);
+        context.frame.PicOrderCntVal = std::int32_t(number);
         context.references = {};
         context.references.nonReference = nonReference;
-        const auto fill = [](ReferencePicture* picture, std::initializer_list<int32_t> pocs) {
-            for (const int32_t poc : pocs)
-                *picture++ = {{1, 1, 1}, poc, uint32_t(poc)};
+        const auto fill = [](ReferencePicture* picture, std::initializer_list<std::int32_t> pocs) {
+            for (const std::int32_t poc : pocs)
+                *picture++ = {{1, 1, 1}, poc, std::uint32_t(poc)};
         };
         fill(context.references.l0, l0);
         fill(context.references.l1, l1);
@@ -51,17 +50,17 @@ class HevcSlicePreparation : public testing::Test {
     sCommonParams common = {};
     HEVC_PICTURE_HEADER_PARAMS pps = {};
     HEVC_SLICE_HEADER_PARAMS slice = {};
-    uint8_t nonReference = 0;
-    int32_t lastCraPoc = 0;
+    std::uint8_t nonReference = 0;
+    std::int32_t lastCraPoc = 0;
 };
 
 TEST_F(HevcSlicePreparation, KindsOfFrames) {
     const struct {
-        uint32_t type, number;
-        uint16_t temporalId;
-        uint8_t nonReference;
-        int32_t lastCraPoc;
-        uint32_t nalUnitType;
+        std::uint32_t type, number;
+        std::uint16_t temporalId;
+        std::uint8_t nonReference;
+        std::int32_t lastCraPoc;
+        std::uint32_t nalUnitType;
     } cases[] = {
         {FRAME_TYPE_IDR, 0, 0, 0, 0, 20}, {FRAME_TYPE_I, 8, 0, 0, 0, 21},
         {FRAME_TYPE_P, 9, 0, 1, 8, 1},    {FRAME_TYPE_P, 9, 2, 1, 8, 2},
@@ -109,7 +108,7 @@ TEST_F(HevcSlicePreparation, MotionVectorsScaleWithDistance) {
 
 TEST(HevcShortTermSet, LongTermReferencesStandInForPicturesOfTheSet) {
     NamedPictures named;
-    for (const int32_t poc : {9, 8, 4, 3})
+    for (const std::int32_t poc : {9, 8, 4, 3})
         named.Add(poc, true);
     const HEVC_SHORT_TERM_RPS planned = ShortTermSet(10, named);
 

@@ -2,16 +2,16 @@
 // its answer, with interrupts and task switches. Fails above the limit. H.265 is stitched by PIO
 // DMA, whose own time is left out.
 
-#include <cstdio>
-
 #include "chip/host/encoder/encoder_system.h"
 #include "chip/monitor/counted_core.h"
 #include "chip/monitor/world.h"
 #include "encoder/board.h"
 
+#include <cstdio>
+
 namespace {
 
-// A tenth of 457 MHz, for twelve clients at 30 frames a second.
+/// A tenth of 457 MHz, for twelve clients at 30 frames a second.
 constexpr unsigned kLimit = 127'000;
 
 class Bench {
@@ -21,13 +21,13 @@ class Bench {
     }
     bool boot() { return system.boot(); }
 
-    // The mean over so many frames, after as many that set the session going.
+    /// The mean over so many frames, after as many that set the session going.
     bool row(const char* name, chip::SessionSettings settings, unsigned frames = 1) {
         settings.width = 1920;
         settings.height = 1080;
         chip::EncoderSession session(system.host, settings);
         if (!session.open()) return false;
-        uint64_t begin = 0;
+        std::uint64_t begin = 0;
         for (unsigned number = 0; number < 2 * frames; ++number) {
             if (number == frames) begin = counted.instructions();
             if (!code(session)) return false;
@@ -38,10 +38,10 @@ class Bench {
     }
 
   private:
-    // The host stays out of the way while the firmware works: else its instructions count too.
+    /// The host stays out of the way while the firmware works: else its instructions count too.
     void letItWork() {
-        constexpr uint64_t halfAMillisecond = 12'000;
-        for (const uint64_t end = counted.now() + halfAMillisecond; counted.now() < end;)
+        constexpr std::uint64_t halfAMillisecond = 12'000;
+        for (const std::uint64_t end = counted.now() + halfAMillisecond; counted.now() < end;)
             chip::monitor::world::keep_still(end);
     }
 
@@ -59,7 +59,7 @@ class Bench {
 
     chip::monitor::CountedCore counted;
     chip::EncoderSystem system{counted};
-    const chip::VideoPicture picture{1920, 1080}; // what it shows costs the firmware nothing
+    const chip::VideoPicture picture{1920, 1080}; ///< what it shows costs the firmware nothing
 };
 
 void withStaticAreas(uCMirelCmd& init) {

@@ -1,13 +1,13 @@
 // Several clients, and the order in which their frames are served.
 
-#include <deque>
-#include <list>
-
 #include "encoder/target/test/firmware.h"
 #include "kernel/memory/malloc.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 #include "pellum/tasks/CTaskPool.h"
+
+#include <deque>
+#include <list>
 
 namespace {
 
@@ -28,8 +28,8 @@ std::vector<std::pair<unsigned, unsigned>> numbersAndTypes(const Recording& reco
 TEST_F(EncoderFirmware, TwelveClientsEachGetTheBytesThatTheyGetAlone) {
     constexpr unsigned pictures = 7;
     std::vector<chip::SessionSettings> all;
-    std::vector<std::vector<uint8_t>> expected;
-    for (uint32_t i = 0; i < MIREL_MAX_CLIENTS; ++i) {
+    std::vector<std::vector<std::uint8_t>> expected;
+    for (std::uint32_t i = 0; i < MIREL_MAX_CLIENTS; ++i) {
         all.push_back({.client = 100 + i,
                        .codec = i % 7 % 2 ? MIREL_CODEC_HEVC : MIREL_CODEC_AVC,
                        .width = 32 + 16 * (i % 3),
@@ -54,7 +54,7 @@ TEST_F(EncoderFirmware, TwelveClientsEachGetTheBytesThatTheyGetAlone) {
     for (unsigned n = 0; n < pictures; ++n)
         for (Recording& client : clients)
             ASSERT_TRUE(client.encodeNext());
-    for (size_t i = 0; Recording & client : clients) {
+    for (std::size_t i = 0; Recording & client : clients) {
         ASSERT_TRUE(client.finish());
         EXPECT_TRUE(client.stream() == expected[i++]) << "client " << client.settings().client;
     }
@@ -113,7 +113,7 @@ TEST_F(EncoderFirmware, ASecondInitKeepsTheStreamUnlessItsBuffersAreOthers) {
 TEST_F(EncoderFirmware, ASecondInitMayChangeThePatternOfFrames) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
         SCOPED_TRACE(codec);
-        uint32_t idrPeriod = 300;
+        std::uint32_t idrPeriod = 300;
         chip::SessionSettings settings = small();
         settings.codec = codec;
         settings.adjust_init = [&](uCMirelCmd& it) {
@@ -124,7 +124,7 @@ TEST_F(EncoderFirmware, ASecondInitMayChangeThePatternOfFrames) {
         idrPeriod = 1;
         ASSERT_EQ(recording.initialise(), MIREL_STATUS_SUCCESS);
         ASSERT_TRUE(recording.encodeNext(3) && recording.finish());
-        for (size_t i = 5; i < 8; ++i)
+        for (std::size_t i = 5; i < 8; ++i)
             EXPECT_EQ(recording.frames()[i].type, FRAME_TYPE_IDR);
         recording.expectRight();
         ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
@@ -144,7 +144,7 @@ TEST_F(EncoderFirmware, WithLowDelayNoFrameWaits) {
     }
 }
 
-// The INIT has to wait for another client's frames, and those behind it for their types.
+/// The INIT has to wait for another client's frames, and those behind it for their types.
 TEST_F(EncoderFirmware, AHostNeedntWaitForItsInit) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
         SCOPED_TRACE(codec);
@@ -188,9 +188,9 @@ TEST_F(EncoderFirmware, AHostNeedntWaitForItsInit) {
     expectEachAnsweredOnce(host.answers().back().tag);
 }
 
-// The kernel has 128 mappings: one left behind by each session would fail the last ones.
+/// The kernel has 128 mappings: one left behind by each session would fail the last ones.
 TEST_F(EncoderFirmware, AHundredSessionsLeaveNothingBehind) {
-    const auto session = [&](uint32_t number) {
+    const auto session = [&](std::uint32_t number) {
         chip::SessionSettings settings = {.client = number, .width = 16, .height = 16};
         settings.codec = MIREL_VIDEO_CODEC_TYPE(number % 2);
         settings.rate_control = RateControlMode(number % 3);
@@ -210,7 +210,7 @@ TEST_F(EncoderFirmware, AHundredSessionsLeaveNothingBehind) {
     };
     session(0), session(1);
     const auto before = resources();
-    for (uint32_t number = 2; number <= 130 && !HasFailure(); ++number)
+    for (std::uint32_t number = 2; number <= 130 && !HasFailure(); ++number)
         session(number);
     EXPECT_EQ(resources(), before);
 }

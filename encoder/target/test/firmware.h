@@ -1,14 +1,14 @@
 #pragma once
 
-#include <gmock/gmock.h>
-
 #include "arch/native/memory.h"
 #include "chip/native/machine.h"
 #include "encoder/target/main.h"
 #include "encoder/test/recording.h"
 
-// The whole firmware with its board and host. It starts once in a process: run these tests through
-// ctest, or one at a time.
+#include <gmock/gmock.h>
+
+/// The whole firmware with its board and host. It starts once in a process: run these tests through
+/// ctest, or one at a time.
 class EncoderFirmware : public testing::Test {
   protected:
     void SetUp() override {
@@ -23,20 +23,20 @@ class EncoderFirmware : public testing::Test {
     static chip::SessionSettings small(std::uint32_t client = 1) {
         return {.client = client, .width = 48, .height = 48};
     }
-    // The firmware's status, or 0 when it doesn't answer.
+    /// The firmware's status, or 0 when it doesn't answer.
     template <typename Command>
     std::uint32_t ask(const Command& command) {
         const auto answer = host.ask(command);
         return answer ? answer->error : 0;
     }
-    // The bytes of a session that has the encoder to itself.
+    /// The bytes of a session that has the encoder to itself.
     std::vector<std::uint8_t> alone(const chip::SessionSettings& settings, unsigned pictures) {
         Recording recording(system, settings);
         EXPECT_TRUE(recording.record(pictures));
         EXPECT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
         return recording.stream();
     }
-    // Looks at all commands up to this tag, since the start.
+    /// Looks at all commands up to this tag, since the start.
     void expectEachAnsweredOnce(std::uint32_t lastTag) {
         std::vector<unsigned> answers(lastTag + 1);
         for (const auto& answer : host.answers())
@@ -50,7 +50,7 @@ class EncoderFirmware : public testing::Test {
     chip::EncoderHost& host = system.host;
 };
 
-// A command that is no more than its header.
+/// A command that is no more than its header.
 inline sCMirelCmdHeader bare(MirelCommandId id, std::uint32_t client, std::uint32_t codec = 0) {
     return {0, id, 0, client, codec, 0, 0};
 }

@@ -5,20 +5,20 @@
 
 namespace {
 
-// The left third stands still, the rest is noise.
+/// The left third stands still, the rest is noise.
 chip::VideoPicture partlyStill(unsigned number) {
     chip::VideoPicture picture(96, 48);
     std::mt19937 random(number);
     std::ranges::fill(picture.samples, 128);
     for (unsigned y = 0; y < 48; ++y)
-        for (uint8_t& sample : picture.line(0, y).subspan(32))
-            sample = static_cast<uint8_t>(random());
+        for (std::uint8_t& sample : picture.line(0, y).subspan(32))
+            sample = static_cast<std::uint8_t>(random());
     return picture;
 }
 
 TEST_F(EncoderFirmware, StillMacroblocksAreLoweredOnceAPeriod) {
     using avc_block::MotionEst;
-    const auto word = [&](size_t offset) {
+    const auto word = [&](std::size_t offset) {
         return system.board.hardware().peek(avc_block::at(encoder_reg::mcpu::motionEst, offset));
     };
     // By frame: the lowering, or "-". The model never finds a residual in a lowered macroblock.
@@ -60,21 +60,22 @@ TEST_F(EncoderFirmware, RateControlCountsAFrameOfTwoRunsAsOneOfTwoSlices) {
                                           .adjust_init = [=](uCMirelCmd& init) {
                                               chip::video_of(init).rc.bUseCAVLCBits = estimates;
                                           }};
-        const std::vector<uint8_t> inOneRun = alone(settings, 20);
+        const std::vector<std::uint8_t> inOneRun = alone(settings, 20);
         settings.context_rows = 8;
         EXPECT_TRUE(alone(settings, 20) == inOneRun) << estimates;
     }
 }
 
 TEST_F(EncoderFirmware, TheHostIsToldOfZeroWordsForTooManyBins) {
-    constexpr uint32_t macroblocks = 9, excess = 96;
+    constexpr std::uint32_t macroblocks = 9, excess = 96;
     chip::EncoderHardware& hardware = system.board.hardware();
     // When the firmware takes the interrupt of the transcode stage's end.
-    hardware.watch([&](uint32_t address, uint32_t value) {
+    hardware.watch([&](std::uint32_t address, std::uint32_t value) {
         namespace reg = encoder_reg;
         if (address != reg::common::interruptStatus || value != reg::common::done::avcTranscode)
             return;
-        const uint32_t limit = hardware.peek(reg::avc_transcode::bytes) * 32 / 3 + macroblocks * 96;
+        const std::uint32_t limit =
+            hardware.peek(reg::avc_transcode::bytes) * 32 / 3 + macroblocks * 96;
         hardware.write(reg::avc_transcode::bins, 4, limit + excess);
     });
     Recording recording(system, small());

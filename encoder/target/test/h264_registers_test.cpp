@@ -10,12 +10,12 @@ using chip::video_of;
 
 class H264Registers : public EncoderFirmware {
   protected:
-    uint32_t inputWord(size_t offset) {
+    std::uint32_t inputWord(std::size_t offset) {
         return hardware.peek(avc_block::at(reg::mcpu::mbInput, offset));
     }
-    // What the sub-processors leave when the pipe has finished a run.
+    /// What the sub-processors leave when the pipe has finished a run.
     void atEachRunsEnd(std::function<void()> leave) {
-        hardware.watch([=](uint32_t address, uint32_t value) {
+        hardware.watch([=](std::uint32_t address, std::uint32_t value) {
             if (address == reg::common::interruptStatus && value == reg::common::done::avcPipe)
                 leave();
         });
@@ -27,7 +27,7 @@ class H264Registers : public EncoderFirmware {
 TEST_F(H264Registers, EachOptionIsAFeatureOfThePrograms) {
     const struct {
         void (*choose)(MIREL_VIDEO_PARAMS&);
-        uint32_t features, qpFeatures;
+        std::uint32_t features, qpFeatures;
         RateControlMode mode = MIREL_RC_FIXQP;
     } cases[] = {
         {[](auto&) {}, 0, 0},
@@ -62,7 +62,7 @@ TEST_F(H264Registers, EachOptionIsAFeatureOfThePrograms) {
 }
 
 TEST_F(H264Registers, ThresholdsFollowTheVarianceOfTheFramesBefore) {
-    uint32_t sum = 0;
+    std::uint32_t sum = 0;
     atEachRunsEnd([&] { hardware.write(reg::mcpu::varianceSum, 4, sum); });
     chip::SessionSettings settings = small();
     settings.adjust_encode = [](uCMirelCmd& it) {
@@ -100,12 +100,12 @@ TEST_F(H264Registers, TheDeblockingFilterIsAsStrongAsTheSliceSays) {
     EXPECT_EQ(hardware.peek(reg::avc::DeblockControl), 0xEu << 16 | 3 << 20);
 }
 
-// Each is the last record of its buffer, which the hardware doesn't get to write.
+/// Each is the last record of its buffer, which the hardware doesn't get to write.
 TEST_F(H264Registers, TheLastMacroblocksRecordsReachTheHostsBuffers) {
-    constexpr uint32_t columns = 12, rows = 16, size = 16 * columns * rows;
-    constexpr uint32_t historyEntry = 0x12C58D8;
+    constexpr std::uint32_t columns = 12, rows = 16, size = 16 * columns * rows;
+    constexpr std::uint32_t historyEntry = 0x12C58D8;
     const chip::SharedMemory memory = machine.lend(2 * size);
-    uint32_t runs = 0, colocated = 0;
+    std::uint32_t runs = 0, colocated = 0;
     atEachRunsEnd([&] {
         ++runs;
         hardware.write(historyEntry, 4, runs);
@@ -121,14 +121,15 @@ TEST_F(H264Registers, TheLastMacroblocksRecordsReachTheHostsBuffers) {
                  .adjust_init =
                      [&](uCMirelCmd& init) {
                          video_of(init).rc.bMacroblockHistory = 1;
-                         video_of(init).historyBuffers[0] = static_cast<uint32_t>(memory.address);
+                         video_of(init).historyBuffers[0] =
+                             static_cast<std::uint32_t>(memory.address);
                          video_of(init).historyBuffers[1] =
-                             static_cast<uint32_t>(memory.address) + size;
+                             static_cast<std::uint32_t>(memory.address) + size;
                      },
                  .adjust_encode =
                      [&](uCMirelCmd& it) { colocated = it.avcEncode.picture.coLocatedBuffer; }});
-    const auto wordAt = [](std::span<const std::byte> bytes, size_t offset) {
-        uint32_t word;
+    const auto wordAt = [](std::span<const std::byte> bytes, std::size_t offset) {
+        std::uint32_t word;
         std::memcpy(&word, &bytes[offset], sizeof(word));
         return word;
     };

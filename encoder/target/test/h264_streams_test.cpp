@@ -1,10 +1,10 @@
 // Whole H.264 sessions through firmware and model, with ffmpeg as their judge.
 
-#include <gtest/gtest.h>
-
 #include "encoder/target/test/firmware.h"
 #include "encoder/test/judge.h"
 #include "encoder/test/recording.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 
@@ -13,8 +13,8 @@ using chip::video_of;
 
 class H264Streams : public EncoderFirmware {
   protected:
-    // The bytes of a whole session.
-    size_t bytesOf(const SessionSettings& settings, unsigned pictures) {
+    /// The bytes of a whole session.
+    std::size_t bytesOf(const SessionSettings& settings, unsigned pictures) {
         Recording recording(system, settings);
         EXPECT_TRUE(recording.record(pictures));
         EXPECT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
@@ -25,12 +25,12 @@ class H264Streams : public EncoderFirmware {
 struct StreamCase {
     const char* name;
     void (*change)(SessionSettings&);
-    size_t slices = 1;
+    std::size_t slices = 1;
 };
 
 void PrintTo(const StreamCase& test, std::ostream* out) { *out << test.name; }
 
-template <uint32_t mode>
+template <std::uint32_t mode>
 void lowerStaticAreas(SessionSettings& settings) {
     settings.rate_control = MIREL_RC_ON;
     settings.adjust_init = [](uCMirelCmd& init) {
@@ -45,7 +45,7 @@ void scaleAndOffset(uCMirelCmd& init) {
     for (unsigned list = 0; list < 6; ++list) {
         sps.seq_scaling_list_present_flag[list] = 1;
         for (unsigned i = 0; i < 16; ++i)
-            sps.ScalingList4x4[list][i] = static_cast<int16_t>(10 + list + i);
+            sps.ScalingList4x4[list][i] = static_cast<std::int16_t>(10 + list + i);
     }
     init.avcInit.pps.chroma_qp_index_offset[0] = -4;
     init.avcInit.pps.second_chroma_qp_index_offset[0] = 3;
@@ -146,7 +146,7 @@ TEST_P(H264Stream, IsRight) {
 INSTANTIATE_TEST_SUITE_P(, H264Stream, testing::ValuesIn(kStreamCases));
 
 TEST_F(H264Streams, APictureThatComesAgainIsTakenFromTheSecondReference) {
-    size_t bytes[2];
+    std::size_t bytes[2];
     for (const unsigned references : {1, 2}) {
         Recording recording(system, {.width = 176, .height = 144, .references = references});
         recording.clip = [](unsigned n) {
@@ -182,17 +182,17 @@ TEST_F(H264Streams, AContextHeightOf8CutsEighteenRowsInto8And10) {
     Recording recording(system, {.context_rows = 8});
     ASSERT_TRUE(recording.record(2));
     recording.expectRight();
-    std::vector<int64_t> firstRows;
+    std::vector<std::int64_t> firstRows;
     for (const judge::Unit& unit : judge::trace(judge::Codec::H264, recording.stream()))
         if (unit.has("first_mb_in_slice"))
             firstRows.push_back(unit.value("first_mb_in_slice") / 22);
-    EXPECT_EQ(firstRows, (std::vector<int64_t>{0, 8, 0, 8}));
+    EXPECT_EQ(firstRows, (std::vector<std::int64_t>{0, 8, 0, 8}));
 }
 
 TEST_F(H264Streams, BytesFallAsTheQpRises) {
-    size_t before = SIZE_MAX / 2;
+    std::size_t before = SIZE_MAX / 2;
     for (const int qp : {16, 28, 40}) {
-        const size_t bytes = bytesOf({.width = 176, .height = 144, .qp = qp}, 10);
+        const std::size_t bytes = bytesOf({.width = 176, .height = 144, .qp = qp}, 10);
         EXPECT_LT(2 * bytes, before) << qp;
         before = bytes;
     }
@@ -204,11 +204,11 @@ TEST_P(H264Rate, IsThatOfAFixedQpAfterTenSeconds) {
     const auto [qp, useCavlcBits] = GetParam();
     constexpr unsigned seconds = 10, steadySeconds = 2;
     SessionSettings settings{.width = 176, .height = 144, .qp = qp, .idr_period = 60};
-    const size_t steady = bytesOf(settings, steadySeconds * settings.frame_rate);
+    const std::size_t steady = bytesOf(settings, steadySeconds * settings.frame_rate);
 
     settings.rate_control = MIREL_RC_ON;
     settings.qp = 30;
-    settings.bitrate = static_cast<uint32_t>(8 * steady / steadySeconds);
+    settings.bitrate = static_cast<std::uint32_t>(8 * steady / steadySeconds);
     settings.adjust_init = [use = useCavlcBits](uCMirelCmd& init) {
         video_of(init).rc.bUseCAVLCBits = use;
     };

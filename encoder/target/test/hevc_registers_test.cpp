@@ -12,7 +12,7 @@ using testing::ElementsAre;
 class HevcRegisters : public EncoderFirmware {
   protected:
     using Adjust = std::function<void(uCMirelCmd&)>;
-    static chip::SessionSettings with(Adjust init, Adjust encode = {}, uint32_t client = 1) {
+    static chip::SessionSettings with(Adjust init, Adjust encode = {}, std::uint32_t client = 1) {
         return {.client = client,
                 .codec = MIREL_CODEC_HEVC,
                 .width = 64,
@@ -21,20 +21,20 @@ class HevcRegisters : public EncoderFirmware {
                 .adjust_init = init,
                 .adjust_encode = encode};
     }
-    std::vector<uint32_t> words(uint32_t first, uint32_t count) {
-        std::vector<uint32_t> all;
-        for (uint32_t i = 0; i < count; ++i)
+    std::vector<std::uint32_t> words(std::uint32_t first, std::uint32_t count) {
+        std::vector<std::uint32_t> all;
+        for (std::uint32_t i = 0; i < count; ++i)
             all.push_back(hardware.peek(first + 4 * i));
         return all;
     }
-    uint32_t dataWord(reg::mcpu::Id unit, uint32_t index) {
+    std::uint32_t dataWord(reg::mcpu::Id unit, std::uint32_t index) {
         return hardware.peek(reg::mcpu::word(unit, index));
     }
 
     chip::EncoderHardware& hardware = system.board.hardware();
 };
 
-void withStaticAreas(uCMirelCmd& init, uint32_t selector) {
+void withStaticAreas(uCMirelCmd& init, std::uint32_t selector) {
     video_of(init).rc.bEnableQPMod = 1;
     video_of(init).rc.eStaticAreasLowQpSel = selector;
 }
@@ -72,7 +72,7 @@ TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
 }
 
 TEST_F(HevcRegisters, HaveNoChromaOffsetsForTheNinthSetOrAnUnknownOne) {
-    uint32_t id = 0;
+    std::uint32_t id = 0;
     Recording recording(
         system,
         with(
@@ -90,9 +90,9 @@ TEST_F(HevcRegisters, HaveNoChromaOffsetsForTheNinthSetOrAnUnknownOne) {
 }
 
 TEST_F(HevcRegisters, CountTheFirmwareDataOfEachRunFromTheBuffersStart) {
-    constexpr uint32_t buffer = 0x300000, bytesOfRun = 4 * 2 * 0x180;
-    std::vector<uint32_t> addresses;
-    hardware.watch([&](uint32_t address, uint32_t value) {
+    constexpr std::uint32_t buffer = 0x300000, bytesOfRun = 4 * 2 * 0x180;
+    std::vector<std::uint32_t> addresses;
+    hardware.watch([&](std::uint32_t address, std::uint32_t value) {
         if (address == reg::dma::firmwareData + reg::dma::address)
             addresses.push_back(value - buffer);
     });
@@ -106,7 +106,7 @@ TEST_F(HevcRegisters, CountTheFirmwareDataOfEachRunFromTheBuffersStart) {
 }
 
 TEST_F(HevcRegisters, LowerTheQpOfMacroblocksThatStayedStillForThreeFrames) {
-    for (const uint32_t selector : {1, 2}) {
+    for (const std::uint32_t selector : {1, 2}) {
         Recording recording(system,
                             with([&](uCMirelCmd& init) { withStaticAreas(init, selector); }));
         recording.clip = [](unsigned) { return chip::VideoPicture(64, 64); };
@@ -129,9 +129,9 @@ TEST_F(HevcRegisters, GiveAClientItsRcrStateBackAfterAnothersFrame) {
     Recording first(system, with(init, {}, 1)), second(system, with(init, {}, 2));
     ASSERT_TRUE(first.open() && second.open());
     // Answers what the frame has found, and leaves a mark as the sub-processor would.
-    const auto code = [&](Recording& client, uint32_t mark) {
+    const auto code = [&](Recording& client, std::uint32_t mark) {
         EXPECT_TRUE(client.encodeNext() && client.finish());
-        const uint32_t found = hardware.peek(state[state.count - 1]);
+        const std::uint32_t found = hardware.peek(state[state.count - 1]);
         hardware.write(state[state.count - 1], 4, mark);
         return found;
     };

@@ -1,12 +1,12 @@
 // H.265 sessions: how their rows are joined and cut, what rate control and weights make of them,
 // and what the firmware refuses.
 
-#include <random>
-
 #include "arch/round_up.h"
 #include "encoder/registers.h"
 #include "encoder/target/test/firmware.h"
 #include "encoder/test/judge.h"
+
+#include <random>
 
 namespace {
 
@@ -15,7 +15,7 @@ using chip::video_of;
 using testing::Each;
 using testing::ElementsAre;
 
-constexpr uint32_t kSuccess = MIREL_STATUS_SUCCESS, kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
+constexpr std::uint32_t kSuccess = MIREL_STATUS_SUCCESS, kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
 
 SessionSettings hevc(SessionSettings settings) {
     settings.codec = MIREL_CODEC_HEVC;
@@ -26,8 +26,8 @@ void stitchByTask(uCMirelCmd& init) { video_of(init).PipeFlags.concurrentStitchi
 
 class HevcSessions : public EncoderFirmware {
   protected:
-    static std::vector<uint32_t> answersOf(const Recording& recording) {
-        std::vector<uint32_t> answers;
+    static std::vector<std::uint32_t> answersOf(const Recording& recording) {
+        std::vector<std::uint32_t> answers;
         for (const auto& frame : recording.frames())
             answers.push_back(frame.status);
         return answers;
@@ -75,7 +75,7 @@ TEST_F(HevcSessions, TheFastPathGivesTheSameBytesWithFewerWrites) {
                                      .idr_period = 9,
                                      .references = 2});
     unsigned writes = 0;
-    hardware.watch([&](uint32_t, uint32_t) { ++writes; });
+    hardware.watch([&](std::uint32_t, std::uint32_t) { ++writes; });
     const auto expected = alone(settings, 14);
     const unsigned usual = std::exchange(writes, 0);
     settings.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.bAllowPipe4PFrame = 1; };
@@ -93,8 +93,8 @@ TEST_F(HevcSessions, NineRowsInOneSliceHaveEightEntryPoints) {
 }
 
 TEST_F(HevcSessions, WithContextRowsEachSliceIsARunAndIsReported) {
-    std::vector<uint32_t> startRows;
-    hardware.watch([&](uint32_t address, uint32_t value) {
+    std::vector<std::uint32_t> startRows;
+    hardware.watch([&](std::uint32_t address, std::uint32_t value) {
         if (address == encoder_reg::common::pipeStart &&
             encoder_reg::common::pipe_start::run.of(value))
             startRows.push_back(hardware.peek(encoder_reg::common::startRow));
@@ -122,10 +122,10 @@ TEST_P(HevcRate, IsThatOfAFixedQpAfterTenSeconds) {
     // A frame has two runs, and must count once.
     SessionSettings settings =
         hevc({.width = 96, .height = 256, .qp = qp, .idr_period = 60, .context_rows = 8});
-    const size_t steady = alone(settings, steadySeconds * settings.frame_rate).size();
+    const std::size_t steady = alone(settings, steadySeconds * settings.frame_rate).size();
 
     settings.rate_control = MIREL_RC_ON;
-    settings.bitrate = static_cast<uint32_t>(8 * steady / steadySeconds);
+    settings.bitrate = static_cast<std::uint32_t>(8 * steady / steadySeconds);
     settings.adjust_init = [use = useCavlcBits](uCMirelCmd& init) {
         video_of(init).rc.bUseCAVLCBits = use;
     };
@@ -136,7 +136,7 @@ TEST_P(HevcRate, IsThatOfAFixedQpAfterTenSeconds) {
 
 INSTANTIATE_TEST_SUITE_P(, HevcRate, testing::Combine(testing::Values(24, 36), testing::Bool()));
 
-// The parameter is the number of B frames.
+/// The parameter is the number of B frames.
 class HevcDrops : public HevcSessions, public testing::WithParamInterface<unsigned> {};
 
 TEST_P(HevcDrops, FramesOfABurstOfNoiseButNeverSixInARow) {
@@ -162,7 +162,7 @@ TEST_P(HevcDrops, FramesOfABurstOfNoiseButNeverSixInARow) {
         chip::VideoPicture picture = chip::numbered_picture(width, height, number);
         std::mt19937 random(number);
         if (number >= 30 && number < 60)
-            std::ranges::generate(picture.samples, [&] { return uint8_t(random()); });
+            std::ranges::generate(picture.samples, [&] { return std::uint8_t(random()); });
         return picture;
     };
     ASSERT_TRUE(recording.record(100));
@@ -175,7 +175,7 @@ TEST_P(HevcDrops, FramesOfABurstOfNoiseButNeverSixInARow) {
     EXPECT_THAT(types, testing::EndsWith("xxxxx"));
     // The last of the B frames that have lost their reference becomes a P frame.
     const auto& frames = recording.frames();
-    for (size_t i = 1; i < frames.size(); ++i)
+    for (std::size_t i = 1; i < frames.size(); ++i)
         if (types[i - 1] == '-' && types[i] == 'x' && frames[i].number < frames[i - 1].number) {
             EXPECT_EQ(frames[i].type, FRAME_TYPE_P) << frames[i].number;
         }
@@ -186,7 +186,7 @@ INSTANTIATE_TEST_SUITE_P(, HevcDrops, testing::Values(0, 1, 2));
 
 TEST_F(HevcSessions, AFadeIsSmallerWithWeights) {
     for (const unsigned bFrames : {0, 1}) {
-        size_t bytes[2];
+        std::size_t bytes[2];
         for (const bool isWeighted : {false, true}) {
             Recording recording(system, hevc({.width = 176,
                                               .height = 144,
@@ -195,8 +195,8 @@ TEST_F(HevcSessions, AFadeIsSmallerWithWeights) {
                                               .weighted_prediction = isWeighted}));
             recording.clip = [](unsigned number) {
                 chip::VideoPicture picture = chip::numbered_picture(176, 144, 0);
-                for (uint8_t& luma : std::span(picture.samples).first(176 * 144))
-                    luma = static_cast<uint8_t>(luma * (12 - number) / 12);
+                for (std::uint8_t& luma : std::span(picture.samples).first(176 * 144))
+                    luma = static_cast<std::uint8_t>(luma * (12 - number) / 12);
                 return picture;
             };
             ASSERT_TRUE(recording.record(9));
@@ -214,11 +214,11 @@ TEST_F(HevcSessions, NothingIsWrittenBeyondTooSmallAnOutput) {
     SessionSettings settings = hevc({.width = 32, .height = 256, .context_rows = 8});
     Recording measured(system, settings);
     ASSERT_TRUE(measured.record(1) && measured.stop());
-    const std::vector<uint32_t> runs = measured.frames()[0].slices;
-    const uint32_t needed = arch::round_up(runs.at(0), 64) + runs.at(1);
+    const std::vector<std::uint32_t> runs = measured.frames()[0].slices;
+    const std::uint32_t needed = arch::round_up(runs.at(0), 64) + runs.at(1);
 
     for (const int way : {0, 1, 2})
-        for (const uint32_t size : {needed, needed - 1, runs[0] - 1, 1u}) {
+        for (const std::uint32_t size : {needed, needed - 1, runs[0] - 1, 1u}) {
             SCOPED_TRACE(testing::Message() << "way " << way << ", size " << size);
             settings.no_mcpu_mode = way == 1;
             settings.adjust_init = way == 2 ? stitchByTask : nullptr;
@@ -251,8 +251,8 @@ TEST_F(HevcSessions, AUnitHasHalfOfTheOutput) {
 
 struct HevcDamage {
     const char* name;
-    void (*toFrame)(sCMirelCmdHevcEncode&) = nullptr; // done to the second of three
-    uint32_t status = kInvalid;
+    void (*toFrame)(sCMirelCmdHevcEncode&) = nullptr; ///< done to the second of three
+    std::uint32_t status = kInvalid;
     RateControlMode mode = MIREL_RC_OFF;
 };
 
@@ -308,7 +308,7 @@ TEST_F(HevcSessions, APictureHasAtMost256Segments) {
 
 TEST_F(HevcSessions, APictureTooLargeToReconstructIsCodedWithoutSearch) {
     unsigned searched = 0, reconstructed = 0;
-    hardware.watch([&](uint32_t address, uint32_t value) {
+    hardware.watch([&](std::uint32_t address, std::uint32_t value) {
         searched += address == encoder_reg::common::lrmeStart;
         reconstructed += address == encoder_reg::dma::reconLuma && value != 0;
     });
@@ -327,7 +327,7 @@ TEST_F(HevcSessions, APictureTooLargeToReconstructIsCodedWithoutSearch) {
 
 TEST_F(HevcSessions, DamagedInitsAreRefused) {
     // clang-format off
-    const std::pair<void (*)(sCMirelCmdHevcInit&), uint32_t> damages[] = {
+    const std::pair<void (*)(sCMirelCmdHevcInit&), std::uint32_t> damages[] = {
         {[](auto& c) { c.sps.pic_width_in_luma_samples = 0; }, kInvalid},
         {[](auto& c) { c.sps.bit_depth_luma_minus8 = 4; }, kInvalid},
         {[](auto& c) { c.pps.tiles_enabled_flag = 1; }, kInvalid},

@@ -1,10 +1,10 @@
 // Whole H.265 sessions through firmware and model, with ffmpeg as their judge.
 
-#include <gtest/gtest.h>
-
 #include "encoder/registers.h"
 #include "encoder/target/test/firmware.h"
 #include "encoder/test/judge.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 
@@ -14,12 +14,12 @@ using chip::video_of;
 struct HevcCase {
     const char* name;
     void (*change)(SessionSettings&);
-    size_t segments = 1;
+    std::size_t segments = 1;
 };
 
 void PrintTo(const HevcCase& test, std::ostream* out) { *out << test.name; }
 
-template <uint32_t mode>
+template <std::uint32_t mode>
 void modulateQp(SessionSettings& settings) {
     settings.rate_control = MIREL_RC_ON;
     settings.adjust_init = [](uCMirelCmd& init) {
@@ -30,7 +30,7 @@ void modulateQp(SessionSettings& settings) {
     };
 }
 
-template <uint16_t range>
+template <std::uint16_t range>
 void searchInRange(SessionSettings& settings) {
     settings.adjust_init = [](uCMirelCmd& init) { video_of(init).search_range = range; };
 }
@@ -120,7 +120,7 @@ TEST_P(HevcStream, IsRight) {
                              .idr_period = 13};
     GetParam().change(settings);
     int highestQp = 0;
-    system.board.hardware().watch([&](uint32_t address, uint32_t value) {
+    system.board.hardware().watch([&](std::uint32_t address, std::uint32_t value) {
         if (address == encoder_reg::hevc::qp) highestQp = std::max<int>(highestQp, value);
     });
     Recording recording(system, settings);
@@ -140,7 +140,7 @@ TEST_P(HevcStream, IsRight) {
     }
     recording.expectRight(highestQp);
 
-    int64_t highestLayer = 0, longTermPictures = 0;
+    std::int64_t highestLayer = 0, longTermPictures = 0;
     for (const judge::Unit& unit : judge::trace(judge::Codec::H265, recording.stream())) {
         highestLayer = std::max(highestLayer, unit.value("nuh_temporal_id_plus1") - 1);
         longTermPictures += unit.value("num_long_term_pics");

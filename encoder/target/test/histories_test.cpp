@@ -2,13 +2,13 @@
 // choose the stories, ENCODER_STORY tells one again, as a failure has printed it: "open 2 hevc b2,
 // encode 2 7, flush 2".
 
+#include "chip/native/histories.h"
+#include "encoder/target/test/firmware.h"
+
 #include <map>
 #include <memory>
 #include <set>
 #include <sstream>
-
-#include "chip/native/histories.h"
-#include "encoder/target/test/firmware.h"
 
 namespace {
 
@@ -105,7 +105,7 @@ class Encoder : public EncoderFirmware {
     }
 
   private:
-    // A clip of twelve pictures, for a client that others may have been.
+    /// A clip of twelve pictures, for a client that others may have been.
     void look(const std::string& chosen, chip::Sight& sight) {
         Recording clip(system, settings_of(1, chosen));
         sight.note(chosen + ": finishes", std::to_string(clip.record(12)));
@@ -119,7 +119,7 @@ class Encoder : public EncoderFirmware {
         clip.stop();
     }
 
-    std::map<std::uint32_t, std::unique_ptr<Recording>> sessions; // by client
+    std::map<std::uint32_t, std::unique_ptr<Recording>> sessions; ///< by client
 };
 
 chip::Story invent(std::mt19937& random) {

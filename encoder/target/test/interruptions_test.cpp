@@ -1,9 +1,9 @@
 // FLUSH, STOP and CONFIG while frames are in the hardware.
 
-#include <set>
-
 #include "encoder/registers.h"
 #include "encoder/target/test/firmware.h"
+
+#include <set>
 
 namespace {
 
@@ -25,7 +25,7 @@ class EncoderInterrupted : public EncoderFirmware,
   protected:
     void SetUp() override {
         EncoderFirmware::SetUp();
-        system.board.hardware().watch([this](uint32_t address, uint32_t value) {
+        system.board.hardware().watch([this](std::uint32_t address, std::uint32_t value) {
             namespace reg = encoder_reg;
             starts += address == reg::common::lrmeStart ||
                       address == reg::avc_transcode::sourceGo ||
@@ -33,7 +33,7 @@ class EncoderInterrupted : public EncoderFirmware,
         });
     }
 
-    uint32_t interrupt(Recording& recording) const {
+    std::uint32_t interrupt(Recording& recording) const {
         if (GetParam().command == CMIREL_CMD_CONFIG) return recording.configure();
         return GetParam().command == CMIREL_CMD_FLUSH ? recording.flush() : recording.stop();
     }
@@ -41,7 +41,7 @@ class EncoderInterrupted : public EncoderFirmware,
     unsigned starts = 0; // of stages
 };
 
-// The command comes after each start of a stage in turn, the other client's too.
+/// The command comes after each start of a stage in turn, the other client's too.
 TEST_P(EncoderInterrupted, EachTagIsAnsweredOnceAndTheOtherClientStaysRight) {
     const auto [command, search, contextRows] = GetParam();
     chip::SessionSettings settings = {
@@ -98,10 +98,10 @@ std::vector<Interruption> interruptions() {
 
 INSTANTIATE_TEST_SUITE_P(, EncoderInterrupted, testing::ValuesIn(interruptions()));
 
-// Of five frames two are in flight then: one in the pipe, one behind its search.
+/// Of five frames two are in flight then: one in the pipe, one behind its search.
 TEST_F(EncoderFirmware, AFlushIsAnsweredAfterAllOfTheClientsFrames) {
     bool isPiped = false;
-    system.board.hardware().watch([&](uint32_t address, uint32_t value) {
+    system.board.hardware().watch([&](std::uint32_t address, std::uint32_t value) {
         isPiped |= address == encoder_reg::common::pipeStart && value & 1;
     });
     chip::SessionSettings settings = small();
@@ -113,7 +113,7 @@ TEST_F(EncoderFirmware, AFlushIsAnsweredAfterAllOfTheClientsFrames) {
     EXPECT_EQ(recording.frames().size(), 5u);
 }
 
-// What a FLUSH drops others may refer to: a frame in the pipe, or B frames that wait.
+/// What a FLUSH drops others may refer to: a frame in the pipe, or B frames that wait.
 TEST_F(EncoderFirmware, TheStreamIsRightAfterAFlush) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC})
         for (const unsigned bFrames : {0, 2}) {
@@ -142,7 +142,7 @@ TEST_F(EncoderFirmware, AStopIsNotHeldUpByWaitingBFramesNorLostInAFlush) {
     Recording again(system, small());
     ASSERT_TRUE(again.open() && again.encodeNext(4));
     sCMirelCmdHeader stop = again.header(CMIREL_CMD_STOP);
-    const uint32_t stopTag = host.send(stop);
+    const std::uint32_t stopTag = host.send(stop);
     EXPECT_EQ(again.flush(), MIREL_STATUS_SUCCESS);
     EXPECT_EQ(host.wait_for(stopTag).value().error, MIREL_STATUS_SUCCESS);
     expectEachAnsweredOnce(stopTag + 1);

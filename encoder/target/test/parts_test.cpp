@@ -27,7 +27,7 @@ class EncoderParts : public testing::Test {
 
     std::function<void()> body;
     bool done = false;
-    chip::Machine machine{[this](uint64_t) {
+    chip::Machine machine{[this](std::uint64_t) {
         _kor_native_start();
         CEnvironment* const environment = CPlatformEnvironment::Create(0);
         CTaskPool::Instance()->Spawn("test", 10, 4096, task, this, true);
@@ -46,8 +46,8 @@ class EncoderParts : public testing::Test {
 TEST_F(EncoderParts, AMappingSpansPagesAndKeepsOutOfTheHeap) {
     const chip::SharedMemory memory = machine.lend(0x8000);
     run([&] {
-        if (const Mapped<uint32_t> words{memory.address + 0x3FFC, 2}) words.get()[1] = 0x77;
-        uint64_t heap = 0;
+        if (const Mapped<std::uint32_t> words{memory.address + 0x3FFC, 2}) words.get()[1] = 0x77;
+        std::uint64_t heap = 0;
         KOR_vm_virt_to_phys(korvo::extra_heap.base, &heap);
         EXPECT_FALSE(MappedMemory(heap - 4, 8));
         EXPECT_FALSE(MappedMemory(memory.address, 0xFFFFFFFF));
@@ -57,7 +57,7 @@ TEST_F(EncoderParts, AMappingSpansPagesAndKeepsOutOfTheHeap) {
 
 TEST_F(EncoderParts, SubProcessorsLoadAProgramOnlyWhenTheyHoldAnother) {
     std::string loaded; // unit and slot of each
-    system.board.hardware().watch([&](uint32_t address, uint32_t value) {
+    system.board.hardware().watch([&](std::uint32_t address, std::uint32_t value) {
         for (const reg::mcpu::Unit& unit : reg::mcpu::units)
             if (address == unit.instructions)
                 loaded += {"0123456789A"[value >> 8 & 0xFF], "abc"[value & 0xFF]};
@@ -84,7 +84,7 @@ TEST_F(EncoderParts, SubProcessorsLoadAProgramOnlyWhenTheyHoldAnother) {
     });
 }
 
-// The test plays the two transcode units, whose pieces are "a", "ccc" and "bb", "dddd".
+/// The test plays the two transcode units, whose pieces are "a", "ccc" and "bb", "dddd".
 TEST_F(EncoderParts, StitchingTakesPiecesInTurnAndNothingBeyondItsBuffers) {
     const chip::SharedMemory memory = machine.lend(0x4000);
     auto* const text = reinterpret_cast<char*>(memory.data);
@@ -98,13 +98,13 @@ TEST_F(EncoderParts, StitchingTakesPiecesInTurnAndNothingBeyondItsBuffers) {
         const auto interrupts =
             std::make_unique<CMIRELPipeISRManager>("ISR", nullptr, 12, signals, arguments.flags);
         InitPIODMA();
-        for (const uint32_t half : {0, 1}) {
-            const uint32_t unit = reg::hevc_transcode::units[half];
+        for (const std::uint32_t half : {0, 1}) {
+            const std::uint32_t unit = reg::hevc_transcode::units[half];
             hw::writeWords(unit + reg::hevc_transcode::sizes.first, std::array{1 + half, 3 + half});
             hw::write(unit + reg::hevc_transcode::sizeCount, 2);
             hw::write(reg::dma::hevcBitstream[half] + reg::dma::written, 4 + 2 * half);
         }
-        const auto stitched = [&](uint32_t pieces, uint32_t room, uint64_t output) {
+        const auto stitched = [&](std::uint32_t pieces, std::uint32_t room, std::uint64_t output) {
             std::fill_n(text, 64, 0);
             arguments.flags.Clear();
             arguments.flags.bTranscodeDone = pieces > 4;
@@ -127,7 +127,7 @@ TEST_F(EncoderParts, PostedRequestsRunOnTheirObjectsTasks) {
     run([] {
         const auto init = std::make_unique<sCMirelCmdAvcInit>();
         const auto controller = std::make_unique<CAVCController>("codec", nullptr, 25, 0x3000);
-        constexpr int32_t second = 1'000'000;
+        constexpr std::int32_t second = 1'000'000;
         EXPECT_EQ(controller->Init({init.get(), 1, nullptr, true, false}, second),
                   MIREL_STATUS_INVALID_PARAMETERS);
         init->video.ui32Width = init->video.ui32Height = 16;
@@ -151,8 +151,9 @@ TEST_F(EncoderParts, PostedRequestsRunOnTheirObjectsTasks) {
 }
 
 TEST(StaticAreaLowering, GrowsWhileLoweredMacroblocksStayWithoutResidual) {
-    const std::array<uint32_t, 3> cases[] = {{5, 100, 9}, {5, 150, 8}, {5, 499, 7}, {5, 749, 6},
-                                             {5, 950, 5}, {5, 960, 4}, {11, 0, 12}, {0, 1000, 0}};
+    const std::array<std::uint32_t, 3> cases[] = {{5, 100, 9}, {5, 150, 8}, {5, 499, 7},
+                                                  {5, 749, 6}, {5, 950, 5}, {5, 960, 4},
+                                                  {11, 0, 12}, {0, 1000, 0}};
     for (const auto& [before, withResidual, after] : cases)
         EXPECT_EQ(StaticAreaLowering::Adapted(before, 1000, withResidual), after) << withResidual;
 }

@@ -1,11 +1,11 @@
 // Random and damaged commands, with the sanitizers watching. ENCODER_RANDOM_COMMANDS says how many,
 // ENCODER_RANDOM_SEED which.
 
-#include <cstdlib>
-#include <list>
-
 #include "encoder/records/coded_data.h"
 #include "encoder/target/test/firmware.h"
+
+#include <cstdlib>
+#include <list>
 
 namespace {
 
@@ -35,7 +35,7 @@ void withDropsAndStitchingTask(uCMirelCmd& init) {
     video.bDataRateLimit = video.rc.bUseFrameDrop = video.PipeFlags.concurrentStitching = 1;
 }
 
-// The commands that are damaged are those of these sessions.
+/// The commands that are damaged are those of these sessions.
 const chip::SessionSettings kModels[] = {
     {.width = 32, .height = 32, .rate_control = MIREL_RC_OFF, .b_frames = 1, .references = 2},
     {.width = 16,
@@ -89,7 +89,7 @@ class EncoderRandomCommands : public EncoderFirmware {
     struct Model {
         Bytes init;
         std::vector<Bytes> frames;
-        size_t next = 0;
+        std::size_t next = 0;
     };
 
     static Bytes bytesOf(const auto& record) {
@@ -100,7 +100,7 @@ class EncoderRandomCommands : public EncoderFirmware {
     void learn(chip::SessionSettings settings) {
         Model& model = models.emplace_back();
         const bool isHevc = settings.is_hevc();
-        settings.client = static_cast<uint32_t>(models.size());
+        settings.client = static_cast<std::uint32_t>(models.size());
         settings.adjust_init = [&model, isHevc, adjust = settings.adjust_init](uCMirelCmd& it) {
             if (adjust) adjust(it);
             model.init = isHevc ? bytesOf(it.hevcInit) : bytesOf(it.avcInit);
@@ -114,47 +114,47 @@ class EncoderRandomCommands : public EncoderFirmware {
             ASSERT_EQ(frame.status, MIREL_STATUS_SUCCESS);
     }
 
-    uint32_t below(size_t end) { return static_cast<uint32_t>(random() % end); }
+    std::uint32_t below(std::size_t end) { return static_cast<std::uint32_t>(random() % end); }
 
-    uint32_t strangeWord(uint32_t before) {
-        const uint32_t choices[] = {0,
-                                    1,
-                                    below(8),
-                                    below(64),
-                                    below(600),
-                                    ~0u,
-                                    0x7FFFFFFF,
-                                    0x80000000,
-                                    before ^ 1u << below(32),
-                                    before + 1,
-                                    1u << 8 * below(4),
-                                    static_cast<uint32_t>(random())};
+    std::uint32_t strangeWord(std::uint32_t before) {
+        const std::uint32_t choices[] = {0,
+                                         1,
+                                         below(8),
+                                         below(64),
+                                         below(600),
+                                         ~0u,
+                                         0x7FFFFFFF,
+                                         0x80000000,
+                                         before ^ 1u << below(32),
+                                         before + 1,
+                                         1u << 8 * below(4),
+                                         static_cast<std::uint32_t>(random())};
         return choices[below(std::size(choices))];
     }
 
-    // Most of a large record is unused: words near those that aren't 0 are more likely to matter.
+    /// Most of a large record is unused: words near those that aren't 0 are more likely to matter.
     void damage(std::span<std::byte> command) {
-        const std::span words(reinterpret_cast<uint32_t*>(command.data()), command.size() / 4);
-        constexpr size_t first = sizeof(sCMirelCmdHeader) / 4;
+        const std::span words(reinterpret_cast<std::uint32_t*>(command.data()), command.size() / 4);
+        constexpr std::size_t first = sizeof(sCMirelCmdHeader) / 4;
         if (words.size() <= first) return;
-        const uint32_t hits = below(8) == 0 ? below(200) : 1 + below(3);
-        for (uint32_t hit = 0; hit < hits; ++hit) {
-            size_t place = below(words.size());
+        const std::uint32_t hits = below(8) == 0 ? below(200) : 1 + below(3);
+        for (std::uint32_t hit = 0; hit < hits; ++hit) {
+            std::size_t place = below(words.size());
             for (int tries = below(4) * 40; tries > 0 && words[place] == 0; --tries)
                 place = below(words.size());
-            place = std::clamp<size_t>(place + below(24), first + 12, words.size() + 11) - 12;
+            place = std::clamp<std::size_t>(place + below(24), first + 12, words.size() + 11) - 12;
             words[place] = strangeWord(words[place]);
             // Only the host could keep the firmware from writing into the channels.
             if (pellumRegionHolds(words[place])) words[place] = 0;
         }
     }
 
-    bool pellumRegionHolds(uint32_t address) const {
+    bool pellumRegionHolds(std::uint32_t address) const {
         return address >= 0x1FF00000 && host.is_firmwares(address, 1 << 24);
     }
 
     Bytes next() {
-        const uint32_t index = below(models.size());
+        const std::uint32_t index = below(models.size());
         Model& model = models[index];
         sCMirelCmdHeader header;
         std::memcpy(&header, model.init.data(), sizeof(header));
@@ -162,7 +162,7 @@ class EncoderRandomCommands : public EncoderFirmware {
         if (below(30) == 0) header.codec = below(3);
 
         Bytes command;
-        const uint32_t kind = below(100);
+        const std::uint32_t kind = below(100);
         if (kind < 62) {
             command = model.frames[model.next++ % model.frames.size()];
             header.id = reinterpret_cast<const sCMirelCmdHeader*>(command.data())->id;
@@ -174,9 +174,16 @@ class EncoderRandomCommands : public EncoderFirmware {
                                                  CMIREL_CMD_START,  CMIREL_CMD_FLUSH,
                                                  CMIREL_CMD_STOP,   CMIREL_CMD_COMPLETE};
             header.id = others[below(std::size(others))];
-            sCMirelCmdConfig config = {
-                header, below(4) == 0,     below(4) != 0,    below(2) == 0, 1, strangeWord(0), 0,
-                0,      uint8_t(random()), uint8_t(random())};
+            sCMirelCmdConfig config = {header,
+                                       below(4) == 0,
+                                       below(4) != 0,
+                                       below(2) == 0,
+                                       1,
+                                       strangeWord(0),
+                                       0,
+                                       0,
+                                       std::uint8_t(random()),
+                                       std::uint8_t(random())};
             command = header.id == CMIREL_CMD_CONFIG
                           ? bytesOf(config)
                           : bytesOf(sCMirelCmdComplete{header, below(9), below(3)});
@@ -188,17 +195,17 @@ class EncoderRandomCommands : public EncoderFirmware {
         return command;
     }
 
-    // What lies between two blocks that are lent.
+    /// What lies between two blocks that are lent.
     static void openTheGaps() {
         using namespace arch::native;
-        for (uintptr_t at = memory_space.begin; at < memory_space.end;) {
+        for (std::uintptr_t at = memory_space.begin; at < memory_space.end;) {
             const auto [size, isOpen] = same_from(at, memory_space.end - at);
             if (!isOpen) open_memory({at, at + size});
             at += size;
         }
     }
 
-    static constexpr uint32_t kClients = 15;
+    static constexpr std::uint32_t kClients = 15;
     const unsigned seed = fromEnvironment("ENCODER_RANDOM_SEED", 1);
     std::mt19937 random{seed};
     std::deque<Model> models;
@@ -213,7 +220,7 @@ TEST_F(EncoderRandomCommands, AreEachAnsweredOnceAndAGoodSessionFollows) {
     for (const chip::SessionSettings& settings : kModels)
         learn(settings);
     Recording good(system, small(100));
-    for (size_t size = 1 << 28; size >= 1 << 14;)
+    for (std::size_t size = 1 << 28; size >= 1 << 14;)
         if (!machine.lend(size)) size /= 2;
     openTheGaps();
 
@@ -221,11 +228,11 @@ TEST_F(EncoderRandomCommands, AreEachAnsweredOnceAndAGoodSessionFollows) {
     for (unsigned sent = 0; sent < count; ++sent) {
         Bytes command = next();
         ASSERT_NE(host.send_tagged(command), 0u) << sent << machine.stop_text();
-        for (uint32_t turns = below(3) * below(12); turns > 0; --turns)
+        for (std::uint32_t turns = below(3) * below(12); turns > 0; --turns)
             machine.pause(), host.pellum().poll();
         system.log.clear();
     }
-    for (uint32_t client = 0; client < kClients; ++client) {
+    for (std::uint32_t client = 0; client < kClients; ++client) {
         ASSERT_NE(ask(sCMirelCmdFlush{bare(CMIREL_CMD_FLUSH, client), 0}), 0u);
         ASSERT_NE(ask(bare(CMIREL_CMD_STOP, client)), 0u);
     }

@@ -6,13 +6,13 @@
 
 namespace {
 
-constexpr uint32_t kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
+constexpr std::uint32_t kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
 
 template <typename Command>
 struct Damage {
     const char* name;
     void (*apply)(Command&);
-    uint32_t status = kInvalid;
+    std::uint32_t status = kInvalid;
     RateControlMode mode = MIREL_RC_FIXQP;
 };
 
@@ -40,7 +40,7 @@ const Damage<sCMirelCmdAvcInit> kDamagedInits[] = {
         c.sps.pic_width_in_mbs_minus1 = 255; }, MIREL_STATUS_SUCCESS},
 };
 
-// Each is done to a P frame of two runs.
+/// Each is done to a P frame of two runs.
 const Damage<sCMirelCmdAvcEncode> kDamagedFrames[] = {
     {"buffer index", [](auto& c) { c.picture.sOutput.index = 5; }},
     {"no header", [](auto& c) { c.picture.sOutput.CodedDataHeader = 0; }},
@@ -90,7 +90,7 @@ TEST_P(EncoderRefuses, ADamagedFrameAndGoesOnWithTheNext) {
                                      }});
         recording.clip = [](unsigned) { return chip::VideoPicture(272, 256); };
         ASSERT_TRUE(recording.record(3));
-        std::vector<uint32_t> answers;
+        std::vector<std::uint32_t> answers;
         for (const auto& frame : recording.frames())
             answers.push_back(frame.status);
         EXPECT_THAT(answers, testing::ElementsAre(MIREL_STATUS_SUCCESS, damage.status,
@@ -111,7 +111,7 @@ TEST_F(EncoderFirmware, AStreamWhoseFirstFrameIsRefusedBeginsWithTheNext) {
         };
         Recording recording(system, settings);
         ASSERT_TRUE(recording.record(1) && recording.encodeNext(2) && recording.finish());
-        std::vector<uint32_t> answers;
+        std::vector<std::uint32_t> answers;
         for (const auto& frame : recording.frames())
             answers.push_back(frame.status);
         EXPECT_THAT(answers,
@@ -120,7 +120,8 @@ TEST_F(EncoderFirmware, AStreamWhoseFirstFrameIsRefusedBeginsWithTheNext) {
     }
 }
 
-void expectAllButOne(Recording& recording, judge::Codec codec, unsigned lost, uint32_t status) {
+void expectAllButOne(Recording& recording, judge::Codec codec, unsigned lost,
+                     std::uint32_t status) {
     judge::Bytes expected;
     for (const auto& frame : recording.frames()) {
         EXPECT_EQ(frame.status, frame.number == lost ? status : MIREL_STATUS_SUCCESS);
@@ -131,7 +132,7 @@ void expectAllButOne(Recording& recording, judge::Codec codec, unsigned lost, ui
     EXPECT_TRUE(judge::samples(codec, recording.stream()) == expected);
 }
 
-// Frame 4 would have been an IDR frame.
+/// Frame 4 would have been an IDR frame.
 TEST_F(EncoderFirmware, ADecoderDoesNotMissARefusedFrame) {
     for (const unsigned refused : {2, 4}) {
         SCOPED_TRACE(refused);
@@ -148,7 +149,7 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissARefusedFrame) {
     }
 }
 
-// The frame was coded all the same, so later ones would refer to it.
+/// The frame was coded all the same, so later ones would refer to it.
 TEST_F(EncoderFirmware, ADecoderDoesNotMissAFrameThatFoundTooLittleRoom) {
     constexpr unsigned lost = 3;
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
@@ -172,7 +173,7 @@ TEST_F(EncoderFirmware, ASecondRunWritesNoMoreThanTheFirstHasLeft) {
     chip::SessionSettings settings = {.width = 32, .height = 256, .context_rows = 8};
     Recording measured(system, settings);
     ASSERT_TRUE(measured.record(1) && measured.stop());
-    const uint32_t size = measured.frames()[0].slices.at(0) + 80;
+    const std::uint32_t size = measured.frames()[0].slices.at(0) + 80;
 
     std::span<std::byte> beyond;
     settings.adjust_encode = [&](uCMirelCmd& it) {
@@ -189,8 +190,8 @@ TEST_F(EncoderFirmware, ASecondRunWritesNoMoreThanTheFirstHasLeft) {
 
 TEST_F(EncoderFirmware, CommandsOutOfPlaceAreAnswered) {
     const auto command = std::make_unique<uCMirelCmd>();
-    const auto answerTo = [&](MirelCommandId id, uint32_t client,
-                              size_t size = sizeof(uCMirelCmd)) {
+    const auto answerTo = [&](MirelCommandId id, std::uint32_t client,
+                              std::size_t size = sizeof(uCMirelCmd)) {
         command->header = bare(id, client);
         const auto bytes = std::as_writable_bytes(std::span(command->bytes)).first(size);
         return host.wait_for(host.send_tagged(bytes)).value().error;
@@ -238,15 +239,15 @@ TEST_F(EncoderFirmware, CommandsOutOfPlaceAreAnswered) {
 }
 
 TEST_F(EncoderFirmware, BothChannelsRingWhateverTheirCadences) {
-    constexpr uint32_t both =
+    constexpr std::uint32_t both =
         1 << encoder_board::doorbell::commands | 1 << encoder_board::doorbell::notifications;
     sCMirelCmdConfig config = {};
     config.header = bare(CMIREL_CMD_CONFIG, 1);
     for (const auto& cadences : {std::pair{500u, 0u}, {500, 700}, {300, 0}, {0, 700}, {0, 0}}) {
         std::tie(config.doorbellCadence, config.doorbellCadenceT2H) = cadences;
         ASSERT_EQ(ask(config), MIREL_STATUS_SUCCESS);
-        const uint32_t tag = host.send(config);
-        uint32_t rung = 0;
+        const std::uint32_t tag = host.send(config);
+        std::uint32_t rung = 0;
         EXPECT_TRUE(machine.run_until(24'000,
                                       [&] {
                                           rung |= system.board.wrapper().doorbells().take();
@@ -258,13 +259,13 @@ TEST_F(EncoderFirmware, BothChannelsRingWhateverTheirCadences) {
 }
 
 TEST_F(EncoderFirmware, ASilentHostHears501DoorbellsInTwoAndAHalfSeconds) {
-    constexpr uint64_t millisecond = 24'000;
+    constexpr std::uint64_t millisecond = 24'000;
     chip::Doorbells& doorbells = system.board.wrapper().doorbells();
     sCMirelCmdHeader start = bare(CMIREL_CMD_START, 1);
     ASSERT_EQ(ask(start), MIREL_STATUS_SUCCESS);
     host.send(start);
 
-    std::vector<uint64_t> heard;
+    std::vector<std::uint64_t> heard;
     machine.run_until(3000 * millisecond, [&] {
         if (doorbells.take() >> encoder_board::doorbell::notifications & 1)
             heard.push_back(machine.now());

@@ -2,7 +2,7 @@
 #include "encoder/target/test/firmware.h"
 
 TEST(EncoderWithoutHost, PlaysBothSidesAndSaysSoOnTheSerialPort) {
-    chip::Machine machine([](uint64_t) { encoder_main(); });
+    chip::Machine machine([](std::uint64_t) { encoder_main(); });
     chip::EncoderBoard board(machine);
     machine.lend(encoder_board::memory_without_host);
     machine.start();
