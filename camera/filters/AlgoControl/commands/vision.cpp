@@ -89,7 +89,7 @@ constinit const Handlers vision_handlers{
     row<VisionResSizeSet>(algo_command::VisionResSizeSet),
     row<PDEEnable>(algo_command::PDEEnable),
     row<PYRVIOOutputConfig>(algo_command::PYRVIOOutputConfig),
-    row<stores<ALGO_FIELD(paramVision.rawPdpOutput)>>(algo_command::RawPDPEnable),
+    row<stores<ALGO_FIELD(rawOut2Always)>>(algo_command::RawPDPEnable),
     row<stores<ALGO_FIELD(paramVision.keyConfig)>>(algo_command::KeyPointConfigSet),
     row<answers<ALGO_FIELD(paramVision.keyConfig)>>(algo_command::KeyPointConfigGet),
     row<stores<ALGO_FIELD(paramVision.keyEnable)>>(algo_command::KeyPointEnableSet),

@@ -7,6 +7,7 @@
 #include "camera/controller/Cresk/tables.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
+#include "camera/records/faces/flow.h"
 #include "camera/records/host/sections_3a.h"
 
 #include <numeric>
@@ -785,6 +786,20 @@ TEST_F(AlgoFrames, AnInfraredFrameGetsNoWhiteBalance) {
         EXPECT_TRUE(output.message.buffers[FLOW_FRAME_STREAM0]);
         EXPECT_THAT(output.host().section<sCIspMetaDataSharedRawProc>()->wbGains,
                     ElementsAre(4096, 4096, 4096));
+    });
+}
+
+TEST_F(AlgoFrames, ARecognitionsRawFramesAreWrittenWhenTheHostAsksForThem) {
+    with_channel([&](AlgoChannel& channel) {
+        for (const bool wanted : {false, true, false}) {
+            channel.algo.RawPDPEnable(0, wanted);
+            channel.Send([](sMetaData& meta) {
+                meta.projector.kind = 1;
+                meta.ae.irMarker = KVZ_FLOW_AUTHENTICATION;
+            });
+            channel.Receive();
+            EXPECT_EQ((channel.Descriptor().destMask[0] & algo::DEST_RSCL1) != 0, wanted);
+        }
     });
 }
 
