@@ -103,13 +103,12 @@ void StatsPipe::WindowsProcess(const sMetaData& meta, const HostBlock& host) {
     const bool inBracket = bracket_.configured && meta.ae.bracketingCapture;
     if (!inBracket) {
         sBTRect floating = floatingRect_;
-        if (const auto* const windows = CProcWindowService::instance;
-            windows && meta.stats.floatingValid) {
+        const sBTRect& it = meta.controlROI; // in thousandths
+        if (const auto* const windows = CProcWindowService::instance; windows && has_area(it)) {
             const auto [width, height] = *windows->ProcWindowOutputSizeGet(
                 meta.channel, PROC_WINDOW_SIZE_SENSOR, meta.frameCount);
-            const sCIspRectNormalized& it = meta.stats.floatingWindow;
-            floating = {static_cast<std::int32_t>(width * it.x / 1000),
-                        static_cast<std::int32_t>(height * it.y / 1000), width * it.width / 1000,
+            floating = {static_cast<std::int32_t>(width) * it.x / 1000,
+                        static_cast<std::int32_t>(height) * it.y / 1000, width * it.width / 1000,
                         height * it.height / 1000};
         }
         ConfigAF4Floating(floating);

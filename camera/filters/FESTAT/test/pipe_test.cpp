@@ -1,6 +1,7 @@
 // What a frame's metadata does to an engine's settings, without the frame.
 
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/common/services/CProcWindowService.h"
 #include "camera/filters/FESTAT/test/rig.h"
 #include "camera/records/pipeline/shading_grid.h"
 
@@ -168,6 +169,13 @@ TEST_F(StatisticsPipe, ABracketBorrowsTheWindowsAndAFloatingOneIsOnWhenItHasAPla
         run(festat_command::AFWindowSet, floating, sBTRect{800, 400, 400, 400});
         it.WindowsProcess(meta, {});
         EXPECT_EQ(start_of(floating), 800);
+        const std::vector<sProcWindowRect> crops(PROC_WINDOW_CROP_TOT);
+        const std::vector<sProcWindowSize> sizes(PROC_WINDOW_SIZE_TOT, {4000, 3000});
+        CProcWindowService::instance->ProcWindowSet(0, 0, crops.data(), sizes.data(), true, ~0u,
+                                                    ~0u, {}, {}, false, false, true, true);
+        meta.controlROI = {500, 0, 250, 250};
+        it.WindowsProcess(meta, {});
+        EXPECT_EQ(start_of(floating), 2000) << "it follows the host's region";
     });
 }
 
