@@ -58,7 +58,7 @@ void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
     // Of more than two cameras only the active one goes on averaging frames.
     for (Descr& other : shared.chDescr)
         if (std::popcount(shared.msChannelMask) > 2 && shared.msChannelMask >> other.channel & 1 &&
-            other.channel != meta.proc.activeCh && other.syncGroupMode != 0) {
+            other.channel != shared.masterCh && other.syncGroupMode != 0) {
             StopTemporalFilter(other);
             other.paramNoiClr.bypassTF = true;
         }
