@@ -91,11 +91,9 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::SensorCommands() {
             [](IC& ic, u32 i, sCICWord* a) {
                 a->value = i < IC_SENSOR(MipiFreqConfigTotGet()) ? ic.hSensor->MipiFreqGet(i) : 0;
             }),
+        // Some drivers take a rate's code as well, or a value that keeps the link awake.
         now(cmd::SensorMipiFreqSet,
-            [](IC& ic, u32 i, u32& failed) {
-                failed =
-                    i >= IC_SENSOR(MipiFreqConfigTotGet()) || IC_SENSOR_FAILS(MipiFreqConfigSet(i));
-            }),
+            [](IC& ic, u32 i, u32& failed) { failed = IC_SENSOR_FAILS(MipiFreqConfigSet(i)); }),
         now(cmd::SensorLpdpFrequencyGet,
             [](IC& ic, u32 i, sCICLpdpFreq* a) { a->value = IC_SENSOR(LpdpFreqGet(i)); }),
         now(cmd::SensorCurrentChargePumpFreqGet,
