@@ -388,7 +388,9 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FlashDescribe(sMetaData& meta);
     void FlashAge();
     void FlashDelayStart(u32 milliseconds);
+    void StrobeColorMatch();
     void FlashWhitePointRecord(u32 currents);
+    u32 MainFlashLevel(u32 most) const;
     void FlashPulseConfigure();
     void FlashEnd();
     void FSMFlashPreflashAEUpdate(u32 phase, u32 measurement);

@@ -18,9 +18,9 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
         now(cmd::LEDTurnOff, Method<&IC::TorchOff>{}),
         now(cmd::LEDTorchManualSet,
             [](IC& ic, u16 level) {
-                if (const sMetaData* const meta = ic.currSetting)
-                    IC_FLASH(SetCCT(ic::gain16(meta->awb.cct), meta->ae.luxLevel));
-                IC_FLASH(LEDTorchControl(level));
+                if (!ic.HasFlash()) return;
+                if (ic.currSetting != nullptr) ic.StrobeColorMatch();
+                ic.hStrobe->LEDTorchControl(level);
             }),
         now(cmd::LEDTorchColorModeSet,
             [](IC& ic, u8 mode, u16 value) { IC_STROBE(SetColorMode(mode, value)); }),

@@ -115,6 +115,17 @@ void CImageCaptureAbrin::FlashDelayStart(u32 milliseconds) {
     port::start_timer(pTimer, std::max(milliseconds, 1u), 0, semaArray[ic::flashDelaySema]);
 }
 
+/// A light of one colour is told the light that the scene is shown in, which in the dark isn't what
+/// white balance has measured.
+void CImageCaptureAbrin::StrobeColorMatch() {
+    const sAWBMetaData& awb = currSetting->awb;
+    constexpr eFlashLEDType singleLED{9};
+    const eFlashLEDType type = hStrobe->GetLEDType();
+    const bool plain =
+        type == FLASH_LED_TYPE_GPIO || type == singleLED || type == FLASH_LED_TYPE_DISPLAY;
+    hStrobe->SetCCT(plain ? awb.illuminantCCT : ic::gain16(awb.cct), currSetting->ae.luxLevel);
+}
+
 void CImageCaptureAbrin::FlashWhitePointRecord(u32 currents) {
     sFlashMetaData& record = flash.record;
     hStrobe->GetWhitePointProjector(currents, &record.intensity, &record.warmFraction,
@@ -165,7 +176,7 @@ void CImageCaptureAbrin::FSMFlashPreflash1Start() {
 void CImageCaptureAbrin::FSMFlashPreflashCommon() {
     flash.record.flashRatioA = flash.record.flashRatioB = ic::unity;
     if (!HasFlash()) return;
-    hStrobe->SetCCT(ic::gain16(currSetting->awb.cct), currSetting->ae.luxLevel);
+    StrobeColorMatch();
     const u32 main = hStrobe->GetCStrMax(), pre = hStrobe->GetCPreMax();
     FlashWhitePointRecord(main);
     hStrobe->SetPreFlash(pre);
@@ -241,14 +252,22 @@ void CImageCaptureAbrin::FSMPMainflashAEDone() {
     TracePoint(KTRACE_EVENT_MAIN_FLASH_AE_DONE);
 }
 
+/// The host's, if it asks for one: most leave the field empty, and nobody wants a dark flash.
+ic::u32 CImageCaptureAbrin::MainFlashLevel(u32 most) const {
+    constexpr u32 automatic = 0xFFFF;
+    const u32 wanted = flash.request.unnamed, scale = flash.aeRecord.flashPowerScale;
+    if (wanted != 0 && wanted != automatic) return wanted;
+    return scale != 0 ? hStrobe->AdjustMainFlash(ic::gain16(scale), most) : most;
+}
+
 /// The frame that starts next is exposed already. The pulse is for the one after it.
 void CImageCaptureAbrin::FSMFlashMainFlashSettingApplied() {
     constexpr u32 framesWithoutPulse = 4;
     TracePoint(KTRACE_EVENT_MAIN_FLASH_ON);
     flash.record.exposurePhase = mainFlash;
     if (HasFlash()) {
-        const u32 most = hStrobe->GetCStrMax(), scale = flash.aeRecord.flashPowerScale;
-        hStrobe->SetStrobe(scale != 0 ? hStrobe->AdjustMainFlash(ic::gain16(scale), most) : most);
+        const u32 most = hStrobe->GetCStrMax();
+        hStrobe->SetStrobe(MainFlashLevel(most));
         unsigned int total = 0, cool = 0;
         hStrobe->LEDConvertStrobeRegisterToCurrents(most, &total, &cool);
         hStrobe->StrobeCurrentSet(static_cast<u16>(total), static_cast<u16>(cool));

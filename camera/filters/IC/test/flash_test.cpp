@@ -80,6 +80,11 @@ TEST_F(CaptureFlash, ARequestDuringTheRestIsServedAfterIt) {
         EXPECT_NEAR(ic::seconds(begun.time - first.time), 0.333 + 0.05, 0.04);
         EXPECT_NEAR(seen.back().level, first.level, first.level / 50);
 
+        // The host may want less than all of the light.
+        ASSERT_EQ(script.fire({0, 0, 0, 0, 0x0808, 0, 0, 0, 0}), 0);
+        const double weaker = script.until_still().back().level;
+        EXPECT_TRUE(weaker > dark && weaker < first.level / 2) << weaker << " of " << first.level;
+
         // Who waits for such a flash waits beyond the rest, here until it is given up.
         ASSERT_EQ(script.fire(), 0);
         EXPECT_EQ(camera.filter.CapturePrepare(0, eCICStillCapturePrepareType{}), 0);
