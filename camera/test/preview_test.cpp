@@ -111,5 +111,42 @@ TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther)
     expect_no_gap(numbers);
 }
 
+using TwoExposures = WholeCamera;
+
+TEST_F(TwoExposures, HighlightsThatTheLongOneClipsComeFromTheShortOne) {
+    constexpr std::uint32_t with_two = 9;
+    constexpr float first = -0.09f, pitch = 0.045f, brightness[] = {0.3f, 0.6f, 0.8f, 1, 1.3f};
+    auto& surfaces = system.board.scene().surfaces = chip::subjects::grey_card(3);
+    for (std::size_t i = 0; i < std::size(brightness); ++i)
+        surfaces.push_back({.area = chip::Area::around(first + float(i) * pitch, 0, pitch, pitch),
+                            .colour = chip::grey(0.9f),
+                            .metres = 1,
+                            .lit = brightness[i]});
+
+    ASSERT_TRUE(camera.start(1 << tele));
+    PreviewStream stream(camera, tele);
+    std::array<int, 6> levels = {}; // the wall's is the last
+    stream.on_picture = [&](const Picture& picture) {
+        if (const char* const path = std::getenv("PREVIEW_PNG")) picture.save(path);
+        const chip::SensorFrame& frame = system.cameras[tele].frame();
+        const chip::Shot shot(system.board.scene(), frame);
+        const float scale = float(picture.width) / float(frame.width);
+        for (std::size_t i = 0; i < levels.size(); ++i) {
+            const auto at = shot.locate(first + float(i) * pitch, i < 5 ? 0 : 0.08f);
+            levels[i] = picture.ycc(std::uint32_t(at.x * scale), std::uint32_t(at.y * scale))[0];
+        }
+    };
+    const auto size = camera.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(tele, {.configuration = with_two});
+    ASSERT_TRUE(stream.configure(with_two, size->width / 4, size->height / 8) && stream.start());
+    ASSERT_TRUE(stream.wait_for_pictures(20));
+    const auto recovered = levels;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_HR_ENABLE>(tele, {.first = 0, .second = 0}));
+    ASSERT_TRUE(stream.wait_for_pictures(6) && stream.stop());
+    EXPECT_EQ(levels[2], levels[4]);
+    for (std::size_t i = 1; i < 5; ++i)
+        EXPECT_GT(recovered[i], recovered[i - 1] + 1);
+    EXPECT_NEAR(recovered[5], levels[5], 3);
+}
+
 } // namespace
 } // namespace camera::test

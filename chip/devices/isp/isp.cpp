@@ -1,7 +1,9 @@
 #include "chip/devices/isp/isp.h"
 
+#include "camera/IspEngine/registers/blocks/hue_map.h"
 #include "camera/IspEngine/registers/channel.h"
 #include "camera/IspEngine/registers/face_detector.h"
+#include "chip/devices/isp/stages/highlights.h"
 
 namespace chip {
 
@@ -19,6 +21,8 @@ constexpr struct {
 RegisterMemory face_detector_window(std::size_t number) {
     return {"face detector", face_detector_windows[number].size};
 }
+
+isp::HueMap hue_map; // it keeps nothing from one job to the next
 
 isp::Sections sections_on(const IspConfig::Route& route) {
     isp::Sections sections;
@@ -75,6 +79,7 @@ Isp::Isp(Coprocessor& coprocessor, IspConfig& config, Wrapper& core)
                            face_detector_windows[number].size, face_detector_[number]);
     plug(15, raw_copy_);
     plug(16, raw_copy_);
+    plug(isp::hue_map::section.id, hue_map);
     plug(isp::face_detection_section, face_maps_);
     for (const std::uint32_t section : pipeline_.sections)
         plug(section, pipeline_);

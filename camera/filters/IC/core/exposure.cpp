@@ -215,6 +215,7 @@ void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& 
     ae.sifrShutter = from.sifrShutter;
     ae.sifrAG = from.sifrAG;
     ae.sifrDG = from.sifrDG;
+    ae.sifrWeight = from.sifrWeight;
     ae.sifrSkipRatio = from.sifrOn;
     ae.sifrTurningOff = from.sifrTurningOff;
     ae.bracketMode = from.bracketMode;

@@ -3,6 +3,7 @@
 #include "camera/filters/IC/CImageCaptureFiske.h"
 
 #include "camera/filters/IC/core/common.h"
+#include "camera/records/focus_pixels/SensorDescr.h"
 
 namespace {
 
@@ -16,6 +17,7 @@ bool dma_can_fill(const CBuffer& buffer, std::size_t rowBytes, std::size_t rows)
 
 /// How much of the second exposure's light is mixed into the highlights of the first.
 void highlights_describe(sMetaData& meta, bool keepGain) {
+    constexpr ic::u16 gainLimit = 4 * 4096; // the second exposure is a quarter of the first
     sHighResMeta& hr = meta.hr;
     const sAEMetaData& ae = meta.ae;
     hr.whiteLevel = 0xDEFF;
@@ -25,16 +27,43 @@ void highlights_describe(sMetaData& meta, bool keepGain) {
     const float second = static_cast<float>(ae.sifrShutter) * ae.sifrAG;
     hr.exposureRatio = second != 0 ? static_cast<float>(ae.exposure) * ae.gainAnalog / second : 63;
     if (!keepGain)
-        hr.gain = std::min(hr.gainLimit,
+        hr.gain = std::min(gainLimit,
                            arch::saturate<ic::u16>(
-                               (std::max(hr.exposureRatio - 1, 0.0f) * hr.strength + 1) * 4096));
-    const float gain = std::max<float>(hr.gain, 1), limit = hr.gainLimit;
+                               (std::max(hr.exposureRatio - 1, 0.0f) * ae.sifrWeight + 1) * 4096));
+    const float gain = std::max<float>(hr.gain, 1);
     hr.blendWeight =
-        limit == 4096 ? 0.999f
-                      : std::clamp((limit - gain) / (limit - 4096) * 0.399f + 0.6f, 0.6f, 0.999f);
+        std::clamp((gainLimit - gain) / (gainLimit - 4096) * 0.399f + 0.6f, 0.6f, 0.999f);
     hr.colorScale[0] = meta.wbGains[0] / gain;
     hr.colorScale[1] = static_cast<float>(meta.wbGains[1] + meta.wbGains[2]) / 2 / gain;
     hr.colorScale[2] = meta.wbGains[3] / gain;
+}
+
+/// Where the phase-detection pixels lie in each exposure: a thumbnail leaves them out.
+CSensorInterface::PDMParams PDMGetParams(const CImageSensor& camera, ic::u32 configuration,
+                                         ic::u32 exposures, const sBTRect& crop) {
+    using ic::u32;
+    CSensorInterface::PDMParams params = {};
+    PDAF::Sensor sensor = {};
+    camera.PDAFInfoGet(configuration, &sensor);
+    if (sensor.pDescr == nullptr) return params;
+    const auto& [area, binX, binY] = sensor.config;
+    const int x = area.start.x + binX * crop.x, y = area.start.y + binY * crop.y;
+    PDAF::FocusLayout layout = {};
+    PDAF::FocusLayout::Crop(sensor.pDescr->focusLayout, x, y,
+                            x + binX * static_cast<int>(crop.width),
+                            y + binY * static_cast<int>(crop.height), layout);
+    std::size_t used = 0;
+    for (u32 exposure = 0; exposure < exposures; ++exposure)
+        for (const auto& [type, whole] : layout) {
+            if (used == params.size.size()) return params;
+            const PDAF::Grid grid = PDAF::Grid::Bin(whole, binX, binY);
+            const u32 row = static_cast<u32>(grid.startY) + exposure * crop.height;
+            params.parameter[used] = 1 | (type & 3u) << 1 | (grid.spacingX & 0xFFFu) << 4 |
+                                     (grid.spacingY & 0x1FFFu) << 16;
+            params.position[used] = (grid.startX & 0x1FFFu) | (row & 0x1FFF) << 16;
+            params.size[used++] = (grid.countX & 0x7FFu) | (grid.countY & 0x7FFu) << 16;
+        }
+    return params;
 }
 
 } // namespace
@@ -77,7 +106,7 @@ bool CImageCaptureFiske::RawBufferRequest(bool fallback) {
 
     const bool second = meta.sifrActive && pCapturedFrame;
     if (second && !IsSifrFrameDisableInDMA()) SifrBufferLink();
-    meta.hr.on = second && meta.hr.gainLimit != 0 && NonImageBufferRequest();
+    meta.hr.on = second && NonImageBufferRequest();
     if (!meta.hr.on && IsSifrOn()) {
         hSif->ThumbConfig(false, 0, 0, 0, 0, false);
         hThumbDMAOut->Enable(false);
@@ -149,6 +178,12 @@ bool CImageCaptureFiske::NonImageBufferRequest() {
     if (scaleX == 0 || scaleY == 0 || crop.height % (2 * scaleY) != 0 ||
         meta.zoom.rawDMASrcCropRect.y != 0)
         return false;
+    // The block that looks for hues takes no other sizes.
+    const auto fits = [&](const sBTRect& part) {
+        const u32 width = part.width / scaleX, rows = part.height / scaleY;
+        return width % 2 == 0 && width >= 32 && width <= 1536 && rows >= 16 && rows <= 1024;
+    };
+    if (!fits(crop) || !fits(meta.zoom.rawDMASrcCropRect)) return false;
 
     sHighResMeta& hr = meta.hr;
     hr.downSampleX = static_cast<u16>(scaleX);
@@ -169,6 +204,7 @@ bool CImageCaptureFiske::NonImageBufferRequest() {
     };
     u16 levels[] = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF},
         gains[] = {white(meta.wbGains[0]), 0xFFFF, 0xFFFF, white(meta.wbGains[3])};
+    hSif->PDMSetParams(PDMGetParams(*hSensor, config.index, IsSifrOn() ? 2 : 1, crop));
     hSif->ThumbConfig(true, 0, 0, crop.width, height, true);
     hSif->ThumbDownScaleSet(hr.downSampleX, hr.downSampleY);
     hSif->PreClipSet(levels, gains, 4, height / 2);

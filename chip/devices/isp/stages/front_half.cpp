@@ -11,7 +11,6 @@ namespace chip::isp {
 namespace {
 
 constexpr std::uint32_t first_raw_scaler = 15, second_raw_input = 22, shading_grid_channel = 74;
-constexpr std::uint32_t highlight_grid_channel = 75;
 
 bool scales(const Bank& bank) {
     return get(bank, demosaic::scaling::mode) != 0 && !get(bank, demosaic::scaler.bypass);
@@ -48,7 +47,7 @@ RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel, bool 
 RawStages::RawStages(const Job& job, bool has_focus_pixels)
     : size_(get(job.bank, bayer::source_size)), first_pixel_(get(job.bank, demosaic::first_pixel)),
       shading_(job.coprocessor, job.bank, bayer::shading, shading_grid_channel),
-      white_balance_(job.bank, bayer::white_balance) {
+      white_balance_(job.bank, bayer::white_balance), highlights_(job) {
     const Bank& bank = job.bank;
     scalers_.reserve(2);
     scalers_.emplace_back(job, 0, job.input(), has_focus_pixels);
@@ -61,8 +60,6 @@ RawStages::RawStages(const Job& job, bool has_focus_pixels)
     if (size_.x < 2 || size_.y < 2)
         refuse("ISP section", bayer::section.id, "it hasn't been told its picture's size");
     check_size(bayer::section.id, size_, merged_size(bank, scalers_.size() == 2));
-    if (!get(bank, bayer::highlights::bypass) && get(bank, bayer::highlights::grid_on))
-        job.require(highlight_grid_channel);
 }
 
 /// Beyond the edges and through the horizontal scaler, a pixel keeps its colour.
@@ -125,7 +122,15 @@ Pixel RawStages::demosaiced(Point at) const {
     const auto of = [&](std::uint32_t colour) {
         return corrected(at, source, values[colour], colour);
     };
-    return {of(COLOR_CHANNEL_R), of(green), of(COLOR_CHANNEL_B)};
+    const Pixel pixel = {of(COLOR_CHANNEL_R), of(green), of(COLOR_CHANNEL_B)};
+    return highlights_.is_on() ? highlights_(at, pixel, shading_) : pixel;
+}
+
+std::int32_t RawStages::operator()(Point at) const {
+    const std::uint32_t colour = colour_at(at);
+    if (highlights_.is_on())
+        return demosaiced(at)[colour == COLOR_CHANNEL_R ? 0 : colour == COLOR_CHANNEL_B ? 2 : 1];
+    return corrected(at, source_of(at), sample(at), colour);
 }
 
 FrontHalf::FrontHalf(const Job& job, std::shared_ptr<const RawStages> raw, Detail detail)

@@ -3,7 +3,7 @@
 // block.
 
 #include "chip/devices/isp/stages/defects.h"
-#include "chip/devices/isp/stages/shading.h"
+#include "chip/devices/isp/stages/highlights.h"
 
 #include <memory>
 
@@ -15,9 +15,7 @@ class RawStages {
     RawStages(const Job& job, bool has_focus_pixels);
 
     /// A pixel in its own colour.
-    std::int32_t operator()(Point at) const {
-        return corrected(at, source_of(at), sample(at), colour_at(at));
-    }
+    std::int32_t operator()(Point at) const;
     /// In all three, from its neighbours.
     Pixel demosaiced(Point at) const;
     void report_defects(const Job& job) const {
@@ -58,6 +56,7 @@ class RawStages {
     std::uint32_t first_pixel_;
     Shading shading_;
     Gain white_balance_;
+    Highlights highlights_;
 };
 
 class FrontHalf {
