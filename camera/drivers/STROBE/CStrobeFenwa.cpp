@@ -281,6 +281,8 @@ bool CStrobeFenwa::Bring() {
 }
 
 eFloodFault CStrobeFenwa::NextPulse(const sNextPulse& next) {
+    // The pulse before has ended when this frame started.
+    floods_.Correct(next.end - next.period - next_.exposure.value_or(0));
     next_ = next;
     floodFault_ = FLOOD_IS_FINE;
     reduced_ = IsSpared() ? &protection_.Pass(wanted_) : &fenwa::modes[fenwa::dark];

@@ -89,6 +89,10 @@ class FloodPace {
     eFloodFault Check(u64 start, u32 spacing, u32 most) const;
     /// Of each frame, whether it had a flood.
     void Add(bool isFlood, u64 start, u32 period);
+    /// When the latest really started. Before a stream's first frame that is a guess.
+    void Correct(u64 start) {
+        if (last_) last_ = start;
+    }
 
   private:
     /// µs: floods in frames that are further apart don't add up.

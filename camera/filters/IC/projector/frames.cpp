@@ -208,8 +208,12 @@ void CProjectorControl::TimerExpired() {
     frameStart_ = ic::now_us();
     period_ = period_of(filter_.currentFrameRate);
     driver_.StrobePulseCountGet(true);
+    // A first exposure that got lost on the bus has been taken for sent.
+    SensorExposure& inSensor = filter_.exposure.inSensor;
+    inSensor.Check(filter_.hI2C->CounterGet());
+    const bool isExposed = !inSensor.Lost();
     Control();
-    Decide(IspTimeCodeGet());
+    Decide(isExposed ? IspTimeCodeGet() : 0); // before the first write nothing is known
     WindowUpdate();
     Describe();
     firstFramePending_ = false;
