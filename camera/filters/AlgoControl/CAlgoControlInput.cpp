@@ -240,12 +240,14 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
 
 /// A still whose partner never came.
 void CAlgoControl::FlushStaleStill() {
-    constexpr std::int32_t most_behind = 10;
+    constexpr std::int32_t most_behind = 10, newer = 1 << 23;
     const sEntry* const oldest = pOutgoingQ[true]->PeekByIndex(0);
     const u32 newest = chDescr[WIDE_CAM_CH].lastStillSyncTag;
     if (oldest == nullptr || newest == 0) return;
     const sMetaData& meta = metadata_of(*oldest);
-    if (camera::frames_between(meta.syncTag.tag, newest) <= most_behind) return;
+    // It may be much newer than the last still that has left.
+    const std::int32_t behind = camera::frames_between(meta.syncTag.tag, newest);
+    if (behind <= most_behind || behind >= newer) return;
     PELLUM_ALGO_ERROR(debugLevel_, "Flush outgoing Q: ch=%d, frame=%d, tag=%d,%d", meta.channel,
                       meta.frameCount, meta.syncTag.tag, newest);
     OutputBufferToFlow(pOutgoingQ[true]->GetBuffRef());

@@ -104,7 +104,9 @@ void CAEVemra::AutoResume(std::uint32_t channels, bool keepExposure) {
 }
 
 bool CAEVemra::IsNewest(std::uint32_t syncTag) {
-    if (newestSyncTag_ && camera::frames_between(*newestSyncTag_, syncTag) < 0) return false;
+    // A camera whose partner has left it takes frames without a tag.
+    if (syncTag != 0 && newestSyncTag_ && camera::frames_between(*newestSyncTag_, syncTag) < 0)
+        return false;
     newestSyncTag_ = syncTag;
     return true;
 }
