@@ -57,17 +57,18 @@ void CImageSensorIMX414::ModuleInfoGet() {
     hsOutputLevel_ = DefaultHsOutputLevel();
     defects_.Reset(500);
     places_ = PlacesFind();
+    sCImageSensorModuleInfo& info = *moduleInfo_;
+    info.LEDIdValid = info.LEDId = 1; // its light is looked for before it can boot
     if (!places_) return;
 
     const imx::Nvm nvm = Nvm();
-    sCImageSensorModuleInfo& info = *moduleInfo_;
     const bool hasActuator = places_->flags != 0 && nvm[places_->flags] == with_actuator;
     info.IntegratorByte = nvm[places_->build];
     info.IntegratorId = info.IntegratorByte >> 3;
     info.ActuatorIdValid = info.FocusIdValid = hasActuator;
     info.ActuatorId = hasActuator ? nvm[places_->actuator] >> 5 : 0;
     info.FocusId = hasActuator ? 0x57AF : 0;
-    info.LensIdValid = info.IRCFIdValid = info.LEDIdValid = info.LEDId = 1;
+    info.LensIdValid = info.IRCFIdValid = 1;
     info.LensId = nvm[places_->lens] >> 5;
     info.IRCFId = nvm[places_->filter] >> 5;
     const std::size_t colours = places_->colours[(nvm[places_->colourChoice] & 0x0F) != 0];

@@ -251,6 +251,7 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
         own.vFrameSize =
             ic::following_frame_length(master.Timing(), slave.Timing(), led.vFrameSize);
         own.updateFlags |= AE_REQUEST_FRAME_LENGTH;
+        own.updateFlags &= ~AE_REQUEST_FRAME_FITS; // the pulses decide
         PELLUM_TRACE(debugLevel_,
                      " frameDuration %f adjusted (exp %d (%dms), ag 0x%x dg 0x%x, v %d, sdg 0x%x",
                      slave.Timing().Seconds(own.vFrameSize), own.exposure,
