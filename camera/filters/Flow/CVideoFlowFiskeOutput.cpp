@@ -6,6 +6,7 @@
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/filters/Flow/CVideoFlowFiske.h"
+#include "camera/filters/Flow/dma_paths.h"
 #include "camera/records/channels.h"
 
 namespace {
@@ -254,7 +255,8 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
     CBuffer* const meta = job.buf[flow::IN_METADATA].get();
     CBuffer* const luma = job.buf[flow::OUT_PYR_Y].get();
     sFrameExtraInfo base = image_info(job, job.pyramidConfig.inWidth, job.pyramidConfig.inHeight);
-    base.bTwoBytes = job.pyramidConfig.dmaFmt == DMA_PIXEL_FORMAT_YCC42010_2PLANE;
+    base.bTwoBytes =
+        flow::component_format(job.pyramidConfig.dmaFmt) == DMA_PIXEL_FORMAT_COMPONENT10;
     if (luma != nullptr && wanted.pyramidEnable &&
         !post("AuxSclPYR", *luma, VFLOWFISKE_OUTPUT_PYR,
               {meta, nullptr, luma, job.buf[flow::OUT_PYR_UV].get()}, base))

@@ -251,10 +251,11 @@ bool replays(const Job& job) { return job.Selects(FLOW_OUT_STRM_BESPROC); }
 
 Moved pyramid_input(const Job& job) {
     const sFlowBaseOutStrmConfig& it = pyramid_source_config(job);
-    return Transfer{
-        {it.x, it.y, it.width, it.height}, job.pyramidConfig.dmaFmt, job.pyramidConfig.packType};
+    return Transfer{{it.x, it.y, it.width, it.height}, it.dmaFmt, it.packType};
 }
-bool pyramid_has_chroma(const Job& job) { return has_two_planes(job.pyramidConfig.dmaFmt); }
+bool pyramid_has_chroma(const Job& job) {
+    return has_two_planes(pyramid_source_config(job).dmaFmt);
+}
 
 // --- vision --------------------------------------------------------------------------------------
 

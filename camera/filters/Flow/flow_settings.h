@@ -204,7 +204,7 @@ struct sFlowBaseHueMapDmaDstConfigInfo {
 };
 
 struct sFlowBasePyramidConfig {
-    eDMAPixelFormat dmaFmt; ///< of the picture that it is made from
+    eDMAPixelFormat dmaFmt; ///< its levels have the samples of such a picture
     eFEPixelPackType packType;
     std::uint16_t inWidth, inHeight;
     bool bPyramidEn, bChromaPyrEn;

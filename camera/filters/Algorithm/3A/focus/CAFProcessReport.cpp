@@ -86,6 +86,7 @@ void CAFProcess::CompleteFocusNow() {
                         pdaf.focusNow.lock == asked.lock && pdaf.focusNow.id == request.current;
     const bool searched =
         pdaf.status == Status::NO_DATA && (request.searched || request.slaveSearched);
+    if (locked) request.pending = false; // no search may follow when phase detection falls silent
     const bool overdue = MicrosecondsSince(request.time) > u64{asked.time} * 1000 + grace_us;
     const bool waits = switches.firmwareHint && request.pending;
     if (asked.lock && !locked && !overdue && (waits || state.Searches() || (active && !searched)))

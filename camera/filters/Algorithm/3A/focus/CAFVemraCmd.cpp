@@ -104,13 +104,14 @@ void CmdNewCBAFSearchParamsGet(State& it, sAFNewCBAFSearchParams& params) {
 // -------------------------------------------------------------------------------
 
 void CmdOneShot(State& it) {
-    if (it.phase.requested && it.wishes.deferOneShot) {
+    const bool goesOn = it.phase.requested && it.wishes.keepContinuous && it.wishes.continuous;
+    if (goesOn && it.wishes.deferOneShot) { // only continuous focus would start it later
         it.stream.oneShotAsked = true;
     } else {
         it.stream.settingsChanged = false;
         it.core.SingleAF(false);
     }
-    it.ContinuousSet(it.phase.requested && it.wishes.keepContinuous && it.wishes.continuous);
+    it.ContinuousSet(goesOn);
 }
 
 void CmdManualPositionSet(State& it, u16 position, u32 tag) {
