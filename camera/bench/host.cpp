@@ -111,6 +111,14 @@ std::size_t heap_figure(chip::PellumHost& host, std::string_view label) {
     return at != std::string::npos ? std::strtoul(&(*report)[at + label.size()], nullptr, 10) : 0;
 }
 
+/// What a stop sets free goes back a moment after its answer, within the time of a question or two.
+std::size_t settled_heap(chip::PellumHost& host) {
+    std::size_t bytes = 0;
+    for (int question = 0; question < 4; ++question)
+        bytes = heap_figure(host, "allocated memory: ");
+    return bytes;
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -131,7 +139,7 @@ int main(int argc, char** argv) {
     std::size_t left[2];
     for (std::size_t& bytes : left) {
         if (!system.camera.stop()) return 1;
-        bytes = heap_figure(host, "allocated memory: ");
+        bytes = settled_heap(host);
         if (!system.camera.start(0b0011) || !stream_two_cameras(system.camera)) return 1;
     }
     std::printf("bytes of heap that a round leaves behind %5ld\n",

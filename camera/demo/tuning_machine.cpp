@@ -84,7 +84,8 @@ class Tuner {
                show("the second scaler takes over, with another size", "size", stream_.second);
     }
 
-    /// The answer to a change comes with the first frame that has it.
+    /// The answer to a change comes with the first frame that has it; at once, if no frame is on
+    /// its way then. The next one has been begun without it.
     bool take_over() {
         const unsigned before = frame_;
         if (!enable(CISP_OUTPUT_SCALER_1, true)) return false;
@@ -93,7 +94,7 @@ class Tuner {
         std::printf("The second output is asked for after frame %u, answered after %u, and there "
                     "from %u on.\n",
                     before, answered, frame_);
-        return frame_ <= answered + 1 && enable(CISP_OUTPUT_SCALER_0, false);
+        return frame_ <= answered + 2 && enable(CISP_OUTPUT_SCALER_0, false);
     }
 
     bool flash() {
