@@ -3,6 +3,7 @@
 
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Chart.h"
+#include "camera/filters/AICam/wire.h"
 
 namespace camera::test {
 namespace {
@@ -109,6 +110,47 @@ TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther)
                     other.start() && other.wait_for_pictures(1) && other.stop());
     ASSERT_TRUE(stream.wait_for_pictures(1) && stream.stop());
     expect_no_gap(numbers);
+}
+
+TEST_F(PreviewRoad, DetectorsSeeATenBitStreamAsAnyOther) {
+    constexpr std::uint32_t small = 8, ten_bits = 18, debug_data = 1 << 4;
+    std::vector<std::byte> list;
+    stream.on_delivery = [&](const chip::CameraHost::Delivery& it) {
+        const std::span<const std::byte> bytes = it.of(CISP_POOL_FD);
+        if (it.pin && !bytes.empty()) list.assign(bytes.begin(), bytes.end());
+    };
+    /// The largest level that faces are looked for in.
+    const auto seen = [&](std::uint32_t format) {
+        list.clear();
+        const std::uint32_t stride = format == ten_bits ? width + 32 : width / 2 + 48;
+        EXPECT_TRUE(stream.configure(small, width, height) &&
+                    camera.ask<CISP_CMD_CH_OUTPUT_CONFIG_SET>(
+                        wide, {.width = width / 2,
+                               .height = height / 2,
+                               .colorRangeMode = CISP_COLOR_RANGE_FULL_601,
+                               .format = format,
+                               .stride = {stride, stride},
+                               .bufferHeight = height / 2}) &&
+                    camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(
+                        wide, {.property = 0x1B02, .value = debug_data}) &&
+                    camera.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(wide, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_FACE_DETECTION_START>(wide) &&
+                    camera.lend(wide, CISP_POOL_FD, 4, {kesto::size_with_debug_data}) &&
+                    stream.start() && stream.wait_for_pictures(4) && stream.stop());
+        if (list.size() < kesto::size_with_debug_data) return std::vector<std::byte>();
+        const std::byte* const level =
+            &list[sizeof(sCIspKestoResults) +
+                  reinterpret_cast<const sCIspKestoDebugData&>(list[sizeof(sCIspKestoResults)])
+                      .sections[0]
+                      .offset];
+        return std::vector(level, level + width / 4 * 100);
+    };
+    const std::vector<std::byte> bytes = seen(0);
+    ASSERT_FALSE(bytes.empty());
+    EXPECT_NE(std::ranges::max(bytes), std::byte{0});
+    // Exposure settles in between.
+    const auto alike = [](std::byte a, std::byte b) { return std::abs(int(a) - int(b)) <= 3; };
+    EXPECT_TRUE(std::ranges::equal(seen(ten_bits), bytes, alike));
 }
 
 using TwoExposures = WholeCamera;
