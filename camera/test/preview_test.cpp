@@ -190,5 +190,19 @@ TEST_F(TwoExposures, HighlightsThatTheLongOneClipsComeFromTheShortOne) {
     EXPECT_NEAR(recovered[5], levels[5], 3);
 }
 
+TEST_F(TwoExposures, AnExposureByHandGetsAFrameThatHasRoomForBoth) {
+    constexpr std::uint32_t with_two = 9, microseconds = 20'000;
+    ASSERT_TRUE(camera.start(1 << tele));
+    PreviewStream stream(camera, tele);
+    const auto size = camera.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(tele, {.configuration = with_two});
+    ASSERT_TRUE(stream.configure(with_two, size->width / 4, size->height / 8) && stream.start());
+    ASSERT_TRUE(stream.wait_for_pictures(4) && camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(tele) &&
+                camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+                    tele, {.time = microseconds, .analogGain = 256}) &&
+                stream.wait_for_pictures(8));
+    EXPECT_NEAR(system.cameras[tele].frame().exposure.seconds * 1e6, microseconds, 100);
+    EXPECT_TRUE(stream.stop());
+}
+
 } // namespace
 } // namespace camera::test

@@ -257,8 +257,12 @@ void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {
     constexpr u32 follower = 2, lead = 6;
     const u32 shortest =
         SensorConfig().frameLength - (hSensor->SyncModeGet() == follower ? lead : 0);
-    if (ae.updateFlags & AE_REQUEST_FRAME_FITS) // with the sensor's margin
-        ae.vFrameSize = std::max(ae.vFrameSize, FrameLengthFor(ae.exposure + ae.sifrShutter));
+    if (ae.updateFlags & AE_REQUEST_FRAME_FITS) {
+        // With the sensor's margin, and the second exposure's read-out.
+        const u32 second = IsSifrOn() && ae.sifrSkipRatio != 0 ? ae.RDOffset : 0;
+        ae.vFrameSize = std::max(ae.vFrameSize,
+                                 FrameLengthFor(ae.exposure + second * SensorConfig().lineLength));
+    }
     if (ae.updateFlags & AE_REQUEST_FRAME_LENGTH)
         ae.vFrameSize = std::clamp(ae.vFrameSize, shortest, LongestFrame());
     const u32 lines =
