@@ -308,6 +308,18 @@ TEST_F(LifeCycle, ASessionForgetsHowTheLastOneTookItsFrames) {
     }
 }
 
+TEST_F(LifeCycle, ABurstThatIsRefusedDoesntHoldTheFocus) {
+    constexpr std::uint32_t held = 0x712;
+    ASSERT_TRUE(camera.start(1 << wide));
+    chip::PreviewStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&
+                stream.wait_for_pictures(3));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(
+        wide, {.count = 2, .times = {5000, 5000}})); // without gains
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = held})->value, 0u);
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(LifeCycle, RecycledBuffersReachTheHostAgainWhenThatEnds) {
     ASSERT_TRUE(camera.start(0b0001));
     CameraStream stream(camera, wide);

@@ -45,6 +45,17 @@ TEST_F(FocusRequests, ALockOnWhatPhaseDetectionCannotSeeIsDoneOnceTheLensIsThere
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(FocusRequests, ALockInTheDarkEndsToo) {
+    PhaseFinder it(system);
+    it.show_card(1);
+    ASSERT_TRUE(set_up() && begin(it) && it.comes_to(1, 60));
+    system.board.scene().light.lux = 0.01f;
+    ASSERT_TRUE(it.focus({.focusPixelsEnable = 1, .lock = 1, .time = 500, .id = 9}) && it.pass(75));
+    EXPECT_EQ(it.section.focusNowRequest, 9u);
+    EXPECT_NE(eAFActivity{it.section.activity}, AF_ACTIVITY_ONE_SHOT);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(FocusRequests, AWindowThatIsSetAtRestHoldsInTheStream) {
     show_cards(false);
     PhaseFinder it(system);
