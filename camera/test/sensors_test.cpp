@@ -3,6 +3,10 @@
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/SensorRound.h"
 
+namespace camera::demo {
+void PrintTo(const FittedSensor& it, std::ostream* out) { *out << it.name; }
+} // namespace camera::demo
+
 namespace camera::test {
 namespace {
 
@@ -33,6 +37,16 @@ std::string name_of(const testing::TestParamInfo<FittedSensor>& it) {
 INSTANTIATE_TEST_SUITE_P(, EverySensor, testing::ValuesIn(demo::fitted_sensors(chip::Scene())),
                          name_of);
 
+/// Where a key makes no difference, one of two alike is enough.
+struct EverySensorWithoutKeys : EverySensor {};
+std::vector<FittedSensor> sensors_without_keys() {
+    std::vector<FittedSensor> all = demo::fitted_sensors(chip::Scene());
+    std::erase_if(all, [](const FittedSensor& it) { return it.boot.is_provisioned; });
+    return all;
+}
+INSTANTIATE_TEST_SUITE_P(, EverySensorWithoutKeys, testing::ValuesIn(sensors_without_keys()),
+                         name_of);
+
 TEST_P(EverySensor, SaysWhoItIsAndGivesPicturesAndAllOfItOnceMore) {
     ASSERT_TRUE(system.boot());
     SensorRound first(system, it), second(system, it);
@@ -50,9 +64,8 @@ TEST_P(EverySensor, SaysWhoItIsAndGivesPicturesAndAllOfItOnceMore) {
 }
 
 /// At 60 frames a second it doesn't fit.
-TEST_P(EverySensor, ExposesByHandForAsLongAsItsHostSays) {
+TEST_P(EverySensorWithoutKeys, ExposesByHandForAsLongAsItsHostSays) {
     constexpr std::uint32_t microseconds = 20'000;
-    if (it.boot.is_provisioned) GTEST_SKIP() << "exposes like the one without keys";
     ASSERT_TRUE(system.boot() && system.camera.start(1u << it.camera));
     chip::PreviewStream stream(system.camera, it.camera);
     ASSERT_TRUE(stream.configure(it.configuration, 528, 378) && stream.start() &&
