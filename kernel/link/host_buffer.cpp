@@ -23,6 +23,10 @@ kor_status kor_host_buffer::map(std::uint64_t physical, std::size_t bytes, std::
 }
 
 void kor_host_buffer::unmap() {
-    if (data) _kor_mc_unregister(cookie);
+    if (data) {
+        // What the cache still holds would come later, over whatever the host keeps there by then.
+        KOR_mc_release(cookie);
+        _kor_mc_unregister(cookie);
+    }
     *this = {};
 }

@@ -76,6 +76,11 @@ void describe(const kor_kdebug_ring& ring) {
     send(ToHost::filter, physical(ring.filter));
 }
 
+void end_flush(Device& device) {
+    device.flushing = false;
+    _kor_thread_wakeup(&endpoint());
+}
+
 /// The host has read up to here.
 void consume(Device& device, std::uint32_t index) {
     kor_kdebug_ring& ring = *device.ring;
@@ -83,8 +88,8 @@ void consume(Device& device, std::uint32_t index) {
     for (std::uint32_t i = ring.read_index; i != index; i = (i + 1) % ring.slots)
         ring.events[i].time = 0;
     ring.read_index = index;
-    device.forwarding = device.flushing = false;
-    _kor_thread_wakeup(&endpoint());
+    device.forwarding = false;
+    end_flush(device);
 }
 
 void reset(kor_kdebug_ring& ring) {
@@ -137,7 +142,7 @@ void handle(Device& device, std::uint64_t message) {
         return;
     case FromHost::forward:
         device.forwarding = true;
-        return;
+        return end_flush(device); // whoever has read before may have gone without a word
     case FromHost::describe:
         return describe(*device.ring);
     case FromHost::filter_changed:

@@ -8,6 +8,7 @@
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/management.h"
 #include "kernel/link/mbi.h"
+#include "kernel/link/route.h"
 #include "kernel/link/syslog_ring.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
@@ -47,6 +48,22 @@ kor_status send(const Device& device, std::uint64_t type, std::uint64_t fields,
     return KOR_mbi_endpoint_send_msg(device.handle, type << type_shift | fields, time);
 }
 
+/// Who waits for the host waits for this: a stop of the endpoint wakes them, too.
+const kor_mbi_endpoint& endpoint(const Device& device) {
+    kor_mbi_route* route;
+    kor_mbi_endpoint* found;
+    const kor_status status = _kor_mbi_find(device.handle, &route, &found);
+    KOR_ASSERT("dev_syslog_mbi", KOR_ST_OK == status);
+    return *found;
+}
+
+/// Waits until the host has read what it was told of, or listens no more.
+template <typename Condition>
+void wait_for_reader(const Device& device, Condition has_read) {
+    const kor_mbi_endpoint& host = endpoint(device);
+    _kor_wait_until(&host, [&] { return has_read() || !host.may_send(); });
+}
+
 /// Bits 54 and 55 tell what the host sends.
 enum class FromHost : std::uint8_t { buffer, consumed, settings, unknown };
 
@@ -72,7 +89,8 @@ void write(Device& instance, bool waits, std::uint32_t flags, const char* file, 
     kor_syslog_ring& ring = awake ? instance.active() : instance.local;
     const kor_time_limit limit(waits && awake && !instance.is_host_slow ? patience : 0);
     if (limit.left() != 0)
-        instance.is_host_slow = !_kor_wait_until(&instance, limit, [&] { return !ring.full(); });
+        instance.is_host_slow =
+            !_kor_wait_until(&endpoint(instance), limit, [&] { return !ring.full(); });
     if (ring.full()) return lose_line();
     const std::uint32_t index = ring.write(flags, file, line, format, arguments);
     if (!awake || send(instance, line_type, index, limit.left()) == KOR_ST_OK) return;
@@ -98,7 +116,7 @@ void log(kor_device* device, std::uint32_t flags, const char* file, std::uint32_
 kor_status flush(Device& instance) {
     const kor_lock_guard guard(instance.lock);
     if (instance.is_remote_awake)
-        _kor_wait_until(&instance, [&] { return instance.active().empty(); });
+        wait_for_reader(instance, [&] { return instance.active().empty(); });
     return KOR_ST_OK;
 }
 
@@ -111,7 +129,7 @@ void use_buffer(Device& instance, kor_buffer_message message) {
     KOR_ASSERT("dev_syslog_mbi", (KOR_ST_IS_ERROR(status) == false));
     instance.remote.base = instance.host_buffer.data;
     instance.remote.reset();
-    _kor_thread_wakeup(&instance);
+    _kor_thread_wakeup(&endpoint(instance));
 }
 
 void consume(Device& instance, std::uint32_t index) {
@@ -121,7 +139,7 @@ void consume(Device& instance, std::uint32_t index) {
     KOR_ASSERT("dev_syslog_mbi", entry->type != SYSLOG_ENTRY_TYPE_UNUSED);
     ring.release(index);
     if (ring.empty()) instance.is_host_slow = false;
-    _kor_thread_wakeup(&instance);
+    _kor_thread_wakeup(&endpoint(instance));
 }
 
 std::uint32_t handle_messages(void* argument) {
@@ -168,7 +186,7 @@ void meet_host(Device& instance) {
         KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(ring.base), &physical);
     status = send(instance, 0, kor_buffer_message::make(physical, ring.bytes()).value, KOR_FOREVER);
     KOR_ASSERT("dev_syslog_mbi", KOR_ST_OK == status);
-    _kor_wait_until(&instance, [&] { return ring.base != nullptr; });
+    _kor_wait_until(&endpoint(instance), [&] { return ring.base != nullptr; });
 }
 
 void wake(Device& instance, std::uint32_t previous) {
@@ -196,7 +214,7 @@ void sleep(Device& instance, std::uint32_t next) {
         was_awake = std::exchange(instance.is_remote_awake, false);
         announced = ring.wrptr;
     }
-    if (was_awake) _kor_wait_until(&instance, [&] { return ring.rdptr == announced; });
+    if (was_awake) wait_for_reader(instance, [&] { return ring.rdptr == announced; });
     if (instance.shared || !ring.base) return;
     KOR_cache_clean(ring.base, ring.bytes());
     if (!_kor_power_state_loses_buffers(next)) return;

@@ -141,6 +141,15 @@ TEST_F(Syslog, AHostThatReadsNothingHoldsUpWritersForAMoment) {
     EXPECT_EQ(_kor_syslog_lost_lines, 195u);
 }
 
+TEST_F(Syslog, ASleepDoesNotWaitForAReaderThatHasGone) {
+    start_demo();
+    ignore_lines();
+    ASSERT_TRUE(host->greet() && host->send(2, unknown_command) && host->ping(1));
+    ASSERT_TRUE(host->stop_endpoint(2));
+    EXPECT_TRUE(host->set_host_power(Power::reduced) && host->set_firmware_power(Power::reduced));
+    EXPECT_TRUE(host->set_firmware_power(Power::on) && host->set_host_power(Power::on));
+}
+
 TEST_F(Syslog, ReadingWhatWasNeverWrittenStopsTheFirmware) {
     start_demo();
     ASSERT_TRUE(host->greet());
@@ -452,7 +461,8 @@ TEST_F(Trace, TheHostMayAskBeforeItListensAndLeaveWhileItReads) {
     meet({.endpoints = ~std::uint64_t{1 << 3}});
     ASSERT_TRUE(host->greet() && host->send(3, message(7)) && host->ping(1));
     ASSERT_TRUE(host->start_endpoint(3) && host->send(3, message(7)));
-    EXPECT_EQ(host->receive(3), message(4, 1));
+    for (int reader = 0; reader < 2; ++reader)
+        EXPECT_EQ(host->receive(3), message(4, 1));
     ASSERT_TRUE(host->stop_endpoint(3));
     EXPECT_TRUE(host->set_firmware_power(Power::reduced)) << "it doesn't wait for the reader";
 }
@@ -461,24 +471,30 @@ TEST_F(Trace, TheHostMayLendTheRingAndSayMuchAtOnce) {
     start_thread([] {
         KOR_kdebug_init(10, KOR_DEV_KDEBUG);
         KOR_mgmt_wait_for_services();
-        std::uint64_t unused;
-        KOR_mbi_endpoint_receive_msg(endpoint, &unused, KOR_FOREVER);
-        EXPECT_EQ(_kor_kdebug_record(0x81000008, 0), KOR_ST_OK);
-        KOR_mbi_endpoint_send_msg(endpoint, 0, KOR_FOREVER);
-        KOR_mbi_endpoint_receive_msg(endpoint, &unused, KOR_FOREVER);
+        std::uint64_t code;
+        while (KOR_mbi_endpoint_receive_msg(endpoint, &code, KOR_FOREVER) == KOR_ST_OK) {
+            EXPECT_EQ(_kor_kdebug_record(static_cast<std::uint32_t>(code), 0), KOR_ST_OK);
+            KOR_mbi_endpoint_send_msg(endpoint, 0, KOR_FOREVER);
+        }
     });
     ASSERT_TRUE(host->greet());
     const chip::SharedMemory ring = machine->lend(4096);
+    const auto code_of = [&](std::size_t index) {
+        kor_kdebug_event event;
+        std::memcpy(&event, ring.data + 8 + index * sizeof event, sizeof event);
+        return event.code;
+    };
     for (const std::uint64_t word : {message(5), message(1, ring.address + 8), message(6)})
         host->post(3, word);
-    ASSERT_TRUE(host->ping(1) && host->send(endpoint, 0) && host->receive(endpoint));
+    ASSERT_TRUE(host->ping(1) && host->send(endpoint, 0x81000008) && host->receive(endpoint));
     ASSERT_TRUE(host->send(3, message(7)));
     EXPECT_EQ(host->receive(3), message(4, 1));
-    kor_kdebug_event event;
-    std::memcpy(&event, ring.data + 8, sizeof event);
-    EXPECT_EQ(event.code, 0x81000008u);
-    ASSERT_TRUE(host->send(endpoint, 0));
-    EXPECT_EQ(finish(), "done");
+    EXPECT_EQ(code_of(0), 0x81000008u);
+
+    ASSERT_TRUE(host->send(3, message(3, 1)));
+    ASSERT_TRUE(host->send(endpoint, 0x8100000c) && host->receive(endpoint));
+    ASSERT_TRUE(host->set_firmware_power(Power::reduced));
+    EXPECT_EQ(code_of(1), 0x8100000cu) << "nothing is left in the cache, to come later";
 }
 
 TEST_F(Trace, ARingWhoseWordsAreNotAlignedStopsTheFirmware) {

@@ -13,11 +13,6 @@ void OSPRYPingPongBuffer::open(std::uint64_t address, std::uint32_t size, std::u
     writes_ = 0;
 }
 
-void OSPRYPingPongBuffer::close() {
-    if (region_.data) KOR_mc_release(region_.cookie);
-    region_.unmap();
-}
-
 void OSPRYPingPongBuffer::write(std::uint64_t value, OSPRYBytes payload) {
     if (!region_.data) {
         OSPRY_fail("PingPongBuffer", 64, OSPRY_ERR_NOT_READY);

@@ -9,7 +9,7 @@ class OSPRYPingPongBuffer {
   public:
     /// Stops the firmware when the region is too small, or can't be mapped.
     void open(std::uint64_t address, std::uint32_t size, std::uint32_t capacity);
-    void close();
+    void close() { region_.unmap(); }
 
     /// From one thread only. A payload that is too long is cut; its length field isn't.
     void write(std::uint64_t value, OSPRYBytes payload);

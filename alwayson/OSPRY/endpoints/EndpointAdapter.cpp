@@ -41,11 +41,6 @@ void map_region(kor_host_buffer& region, std::uint64_t address, std::uint32_t si
         OSPRY_require("EndpointAdapter", line, region.map(address, size, kor_mc::shared));
 }
 
-void release_region(kor_host_buffer& region, std::uint32_t line) {
-    if (region.data) OSPRY_require("EndpointAdapter", line, KOR_mc_release(region.cookie));
-    region.unmap();
-}
-
 } // namespace
 
 void EndpointAdapter::connect(OSPRYServiceRecord* record, std::uint32_t channel) {
@@ -143,8 +138,8 @@ void EndpointAdapter::commandCompleted(void* adapter, OSPRYCommandCompletion* co
         .reply_length = static_cast<std::uint32_t>(channel.replyLength)};
     const OSPRYBytes shared_bytes = OSPRY_bytes_of(shared);
     if (channel.is_shared) {
-        release_region(channel.request_region, 278);
-        release_region(channel.reply_region, 287);
+        channel.request_region.unmap();
+        channel.reply_region.unmap();
         reply = {&shared_bytes, 1};
     }
     // The channel is free before the host can know of it.
