@@ -100,7 +100,7 @@ OSPRYResult VemraZEPHAudioNode::_setProperty(std::uint32_t id, OSPRYBytes data) 
     // What a chain has brought up stays up: so far the two switches only take note.
     const int held = ord(mClientInfo.GetMaxRequestedState());
     const bool is_held = held > ord(kReady) && std::max(ord(target), ord(getState())) <= held;
-    const bool is_off = id == kIORunning && !on && getState() == kReady;
+    const bool is_off = !on && getState() == kReady;
     const OSPRYResult result = is_held || is_off ? OSPRY_OK : _stateTransistion(target);
     if (result == OSPRY_OK) value(id) = on;
     return result;

@@ -145,7 +145,6 @@ OSPRYResult VemraZEPHAudioNode::_findHook(Code target, Hook& hook) {
         {kPowered, kReady, &Node::_powerDown},
         {kPowered, kRunning, &Node::_startAudio},
         {kRunning, kPowered, &Node::_stopAudio},
-        {kReady, kReady, &Node::_powerDown, kPreWarmed, 1},
         {kPowered, kPowered, &Node::_powerUp, kPreWarmed, 0},
         {kPowered, kPowered, &Node::_stopAudio, kIORunning, 1},
         {kRunning, kRunning, &Node::_startAudio, kIORunning, 0},
@@ -173,8 +172,6 @@ OSPRYResult VemraZEPHAudioNode::_stateTransistion(Code target) {
         trace(TraceEvent::transition_failed, getIdentifier(), getState(), target);
     else if (!pending)
         value(kState) = target;
-    else if (getState() == target && hook == &VemraZEPHAudioNode::_powerDown)
-        value(kState) = kPowered;
     else if (getState() == target && hook == &VemraZEPHAudioNode::_powerUp)
         value(kState) = kReady;
     return result;

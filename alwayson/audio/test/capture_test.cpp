@@ -333,8 +333,9 @@ TEST_F(Audio, TheSwitchesLeaveARunningChainAlone) {
         ASSERT_TRUE(hub.pass(300'000));
         EXPECT_GT(blocks().size(), 10u) << on;
     }
+    ASSERT_TRUE(sound.set(node::input, switches[0], 1));
     EXPECT_EQ(go(node::low_power_chain, AudioNodeStates::kReady), OSPRY_OK);
-    EXPECT_TRUE(sound.set(node::input, kIORunning, 0));
+    EXPECT_TRUE(sound.set(node::input, switches[1], 0) && sound.set(node::input, switches[0], 0));
     EXPECT_EQ(board.audio_clocks.microphone_hertz(), 0) << "off is off";
 }
 
