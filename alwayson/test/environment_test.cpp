@@ -139,6 +139,9 @@ TEST(HubCompass, TakesOutChargerLevelsAndTheSignedInputAndSaysHow) {
             0.1)
             << charger;
     }
+    ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::charger_coefficients, fixed(1), 0, 0) &&
+                rig.hub.set("compass", AlpsCompass::charger_version, 2) && rig.hub.pass(60'000));
+    EXPECT_NEAR(field_of(rig.take("compass").back()).x, 20, 0.1) << "its input is yet to come";
 
     ASSERT_TRUE(rig.hub.set("compass", property::delivery, 1) && rig.hub.pass(60'000));
     const Bytes payload = rig.take("compass").back().payload;

@@ -3,6 +3,8 @@
 #include "alwayson/OSPRY/board/OSPRYBoard.h"
 #include "arch/saturate.h"
 
+#include <utility>
+
 namespace {
 
 using Floats = std::array<float, 3>;
@@ -174,6 +176,18 @@ OSPRYResult AlpsCompass::getChargerInput(OSPRYRequest& request) {
     return answer_wide(request, charger_input_);
 }
 
+OSPRYResult AlpsCompass::setChargerVersion(OSPRYRequest& request) {
+    const auto version = request.read<std::uint8_t>();
+    // Each has a unit of its own for the input.
+    if (std::exchange(charger_version_, version) != version) {
+        charger_input_ = 0;
+        charger_level_offset_ = {};
+    }
+    OSPRY_log(OSPRY_level::information, model.name, __LINE__,
+              "Enable Charger Compensation - Version %u", charger_version_);
+    return OSPRY_OK;
+}
+
 OSPRYResult AlpsCompass::setChargerInput(OSPRYRequest& request) {
     const auto input = request.read<std::int32_t>();
     if (charger_version_ == proportional) {
@@ -237,13 +251,7 @@ OSPRYResult AlpsCompass::setProperty(std::uint32_t id, OSPRYRequest& request) {
     using S = AlpsCompass;
     using R = OSPRYRequest;
     static constexpr OSPRYHandler<S> properties[] = {
-        {charger_version, 1,
-         [](S& s, R& r) {
-             s.charger_version_ = r.read<std::uint8_t>();
-             OSPRY_log(OSPRY_level::information, s.model.name, __LINE__,
-                       "Enable Charger Compensation - Version %u", s.charger_version_);
-             return OSPRY_OK;
-         }},
+        {charger_version, 1, OSPRY_method<&S::setChargerVersion>},
         {charger_input, 4, OSPRY_method<&S::setChargerInput>},
         {charger_coefficients, 12,
          [](S& s, R& r) {

@@ -78,6 +78,7 @@ class AlpsCompass : public Compass {
     void postProcess(Axes& axes) const override;
     OSPRYBytes diagnose(const Field& measured, std::span<std::byte> room) const;
     OSPRYResult getChargerInput(OSPRYRequest& request);
+    OSPRYResult setChargerVersion(OSPRYRequest& request);
     OSPRYResult setChargerInput(OSPRYRequest& request);
     OSPRYResult setSignedCoefficients(OSPRYRequest& request);
 
