@@ -180,7 +180,8 @@ TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {
     const std::uint64_t last = client.latest()->value;
     hub.pass(50'000);
     EXPECT_EQ(client.latest()->value, last) << "the host's memory sleeps too";
-    ASSERT_TRUE(hub.wake());
+    ASSERT_TRUE(hub.wake() && hub.pass(50'000));
+    EXPECT_GT(client.latest()->value, last);
     EXPECT_TRUE(client.close() && hub.pass(10'000));
     hub.command("accel", zeph::command::open_client,
                 pack(zeph::OpenClient{8, 0, machine.lend(4096).address, 319, 100}));
