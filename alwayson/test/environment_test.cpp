@@ -220,7 +220,8 @@ TEST_P(EachBarometer, FallsWhenTheDeviceIsLifted) {
     // Wishes don't wake one that was switched off by force.
     ASSERT_TRUE(rig.hub.set("pressure", property::interval, 40'000) &&
                 rig.hub.set("pressure", property::power_off, 1) &&
-                rig.hub.set("pressure", property::latency, 200'000) && rig.hub.pass(100'000));
+                rig.hub.set("pressure", property::latency, 200'000) &&
+                rig.hub.set("pressure", property::clamp_to_filter, 1) && rig.hub.pass(100'000));
     EXPECT_FALSE(rig.board.barometer->is_measuring());
 }
 INSTANTIATE_TEST_SUITE_P(KindsAndLayouts, EachBarometer,

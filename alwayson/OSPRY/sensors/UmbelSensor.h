@@ -66,6 +66,7 @@ class UmbelSensor : public OSPRYService {
     /// Without a client it only works the period and the power out anew.
     void setClientPeriod(std::uint32_t period, const void* client);
 
+    bool hasPower() const { return powered_; }
     std::uint32_t samplePeriod() const { return period_; } ///< 0: not sampling
     std::uint32_t latency() const { return latency_; }
     std::uint32_t sampleCount() const { return sequence[0]; }

@@ -27,7 +27,7 @@ template <SensorController::Option option>
 OSPRYResult set_option(UmbelSensor& sensor, OSPRYRequest& request) {
     sensor.controller.setOption(option, request.word() != 0);
     // The filter and the chip's period go together: it is made for the fast one.
-    sensor.setClientPeriod(0, nullptr);
+    if (sensor.hasPower()) sensor.setClientPeriod(0, nullptr);
     return OSPRY_OK;
 }
 
