@@ -152,7 +152,9 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     hLensController->ChannelStart(ch);
     hMotionCapture->StartCapture();
     hLensController->ApsMotionProcessStart(ch, true);
-    must(chDescr.bLSParamsSet && chDescr.ltmEnabled ? chDescr.hLTM->Start() : chDescr.hLTM->Stop());
+    const bool mapsTones = chDescr.bLSParamsSet && chDescr.ltmEnabled;
+    must(mapsTones ? chDescr.hLTM->Start() : chDescr.hLTM->Stop());
+    must(hAlgoControl->LTMTablesEnable(ch, mapsTones));
     if (chDescr.hAWB != nullptr) {
         const std::uint32_t main = chDescr.mainSetfileVersion[ch],
                             sub = chDescr.subSetfileVersion[ch];

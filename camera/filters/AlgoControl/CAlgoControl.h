@@ -94,8 +94,8 @@ class CAlgoControl : public CAlgoControlCommands {
 
     /// The sender of the current command waits for a frame, which has a second to come.
     void FrameAwait();
-    /// While white balance is held or stopped, nothing new comes from it.
-    void WhiteBalanceSuspend(sAlgoControlChDescr& d, bool suspend);
+    /// Whoever makes these `PassData` has been stopped: a capture that waits takes what there is.
+    void PassDataForgo(sAlgoControlChDescr& d, std::uint32_t data);
 
   protected:
     using Descr = sAlgoControlChDescr;

@@ -10,7 +10,7 @@ using namespace algo;
 
 namespace {
 
-bool awaits(const sAlgoControlChDescr& d, PassData data) {
+bool awaits(const sAlgoControlChDescr& d, u32 data) {
     const MultiPassInfo& info = d.currMultiPassInfo;
     return (info.dataExp & ~info.dataAct & data) != 0;
 }
@@ -36,7 +36,8 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
     info.bOnGoing = true;
     if (flash && meta.syncTag.msEnabled && d.channel == TELE_CAM_CH)
         info.syncTag = meta.syncTag.tag;
-    if (mode >= MULTI_PASS_MODE_FLASH_CAPTURE) info.dependency[2] = PASS_DATA_LTM;
+    if (mode >= MULTI_PASS_MODE_FLASH_CAPTURE && !d.paramNoiClr.ltm.stopped)
+        info.dependency[2] = PASS_DATA_LTM;
 
     if (flash) {
         // At night the flash changes too little for a white balance of its own.
@@ -163,10 +164,8 @@ void CAlgoControl::WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb) {
     PassDataArrived(d, PASS_DATA_AWB);
 }
 
-/// A capture that waits for its own white balance keeps the one that it has.
-void CAlgoControl::WhiteBalanceSuspend(Descr& d, bool suspend) {
-    d.bAWBSuspend = suspend;
-    if (suspend && awaits(d, PASS_DATA_AWB)) PassDataArrived(d, PASS_DATA_AWB);
+void CAlgoControl::PassDataForgo(Descr& d, std::uint32_t data) {
+    if (awaits(d, data)) PassDataArrived(d, data);
 }
 
 void CAlgoControl::PassDataArrived(Descr& d, std::uint32_t data) {

@@ -60,7 +60,11 @@ void SlaveCameraProcessingConfig(Descr& d, u32 mode) {
     d.syncGroupMode = mode;
 }
 
-void SuspendAWB(Descr& d, bool suspend) { d.owner->WhiteBalanceSuspend(d, suspend); }
+/// While white balance is held or stopped, nothing new comes from it.
+void SuspendAWB(Descr& d, bool suspend) {
+    d.bAWBSuspend = suspend;
+    if (suspend) d.owner->PassDataForgo(d, PASS_DATA_AWB);
+}
 
 void BracketingTuningSet(Descr& d, const sCIspBracketingTuningInfo* tuning) {
     ALGO_REQUIRE(d, tuning->bracketCount <= tuning->maxBrackets);

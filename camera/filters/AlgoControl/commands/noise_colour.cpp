@@ -107,6 +107,7 @@ void LTMTablesEnable(Descr& d, bool enable) {
     if (enable) return;
     ltm.ltmBuf.Release();
     ltm.flashOffBuf.Release();
+    d.owner->PassDataForgo(d, PASS_DATA_LTM);
 }
 
 void LTMGridConfig(Descr&, Drivers& drv, s32 phaseX, s32 phaseY, u16 blockWidth, u16 blockHeight) {
