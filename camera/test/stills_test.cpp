@@ -51,6 +51,29 @@ TEST_F(Stills, ABracketHasThreeExposuresInOrder) {
     expect_the_old_preview();
 }
 
+TEST_F(Stills, ABurstGoesOnWhereTheSensorsLinkBroke) {
+    it.stream.raw_buffers = 8;
+    ASSERT_NO_FATAL_FAILURE(begin(3000));
+    it.shots.clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+        wide, {.count = 6, .values = {-512, 0, 512, -512, 0, 512}}));
+    ASSERT_TRUE(it.stream.wait_for_pictures(3));
+    pass(50); // to its third frame or so
+    system.board.link_receiver().cut_lanes = 0xFF;
+    pass(50);
+    system.board.link_receiver().cut_lanes = 0;
+    for (int i = 0; i < 40 && it.stills().size() < 7; ++i)
+        it.stream.wait_for_pictures(1);
+    ASSERT_EQ(it.stills().size(), 7);
+    const auto stills = it.stills();
+    EXPECT_GT(stills[6].frame, stills[1].frame + 5); // some got lost between them
+    for (unsigned i = 0; i < 6; ++i) {
+        EXPECT_EQ(stills[i + 1].bracketIndex, i);
+        EXPECT_NEAR(stills[i + 1].level / stills[2].level / std::pow(4, i % 3 - 1.0), 1, 0.02);
+    }
+    expect_the_old_preview();
+}
+
 struct StillsByConfiguration : Stills, testing::WithParamInterface<std::uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(, StillsByConfiguration, testing::Values(binned, small_configuration));
 
@@ -154,6 +177,7 @@ TEST_F(Stills, AFlashDoesntNeedLocalToneMapping) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_STOP>(wide));
     EXPECT_TRUE(it.flash() && it.flash());
+    EXPECT_LE(it.shots.back().frame, it.stills().at(0).frame + 2); // it doesn't wait for tables
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_START>(wide));
     EXPECT_TRUE(it.flash() && it.stream.stop());
 }

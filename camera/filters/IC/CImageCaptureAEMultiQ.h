@@ -95,6 +95,13 @@ class CImageCaptureAEMultiQ {
         PELLUM_CHECK_TEXT(ASSERT, "unit[i] != 0", size_ < depth);
         return (*this)[size_++] = row;
     }
+    /// As the next.
+    void UpdatePutBack(const sUpdateRow& row) {
+        PELLUM_CHECK_TEXT(ASSERT, "unit[i] != 0", size_ < depth);
+        first_ = (first_ + depth - 1) % depth;
+        ++size_;
+        (*this)[0] = row;
+    }
     sUpdateRow UpdateGet() {
         const sUpdateRow row = (*this)[0];
         first_ = (first_ + 1) % depth;

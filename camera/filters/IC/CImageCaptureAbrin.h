@@ -169,6 +169,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void StartFrameRateSet();
     void StartExposureSet();
     void StartExposureRestore();
+    bool BurstIsUnderWay();
     void StartSifrSet();
     void BlackLevelStart();
     void StreamingPrepare();

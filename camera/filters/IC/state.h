@@ -144,6 +144,7 @@ struct Exposure {
     bool shortLatch = false;
     std::array<Written, 4> written = {}; ///< by falling edges since
     bool slipped = false;                ///< a write has failed: rows are late
+    std::optional<sUpdateRow> unsent;    ///< of the frame that is being captured
     // Records are too large for the task's stack.
     sAEMetaDataExt update = {}, restore = {};
 };

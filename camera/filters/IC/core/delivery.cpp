@@ -75,6 +75,7 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
     const sMetaData& meta = *static_cast<sMetaData*>(metaDataBuf->DataPointer());
     CBuffer* const host = pHostMetaDataBuf.get();
     frameSent = true;
+    exposure.unsent.reset();
     if ((hAutoFocus != nullptr || hOis != nullptr) && streaming && !IsReplaying() &&
         host != nullptr &&
         !Post(CIC_OUTPUT_LC, {nullptr, metaDataBuf, host, nullptr, nullptr, nullptr, nullptr}))

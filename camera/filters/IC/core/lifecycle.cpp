@@ -212,6 +212,7 @@ void CImageCaptureAbrin::PendingControlFlush() {
     exposure.aeUpdateQueue.UpdateFlush();
     exposure.irUpdateQueue.UpdateFlush();
     exposure.written = {};
+    exposure.unsent.reset();
     exposure.slipped = exposure.irBracketing = false;
 }
 

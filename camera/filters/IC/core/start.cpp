@@ -253,13 +253,23 @@ void CImageCaptureAbrin::StartExposureSet() {
     if (ae.gainSensor != ic::unity) hSensor->DigitalGainUpdate(ae.gainSensor);
 }
 
-/// After an error the stream goes on with the last exposure that was asked for.
+/// After an error the stream goes on with the last exposure that was asked for, and a burst with
+/// the frame that it got to.
 void CImageCaptureAbrin::StartExposureRestore() {
-    while (exposure.aeUpdateQueue.UpdateQueueSize() != 0)
-        RowRecord(exposure.aeUpdateQueue.UpdateGet());
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    sAEMetaData& ae = currSetting->ae;
+    if (!BurstIsUnderWay()) {
+        while (queue.UpdateQueueSize() != 0)
+            RowRecord(queue.UpdateGet());
+    } else if (exposure.unsent) {
+        queue.UpdatePutBack(*exposure.unsent);
+    } else if (const auto& next = exposure.written[0].exposure) {
+        ae.exposure = next->exposure;
+        if (const auto& length = exposure.written[0].frameLength) ae.vFrameSize = length->v;
+    }
+    exposure.unsent.reset();
     exposure.written = {};
     exposure.slipped = false;
-    const sAEMetaData& ae = currSetting->ae;
     if (ae.exposure != 0) {
         ExposureSend(ae.exposure, [&] {
             hSensor->ExposureUpdate(ae.exposure); // some take the length only while they stream
@@ -269,6 +279,17 @@ void CImageCaptureAbrin::StartExposureRestore() {
     }
     hSensor->AnalogGainUpdate(ae.gainAnalog);
     hSensor->DigitalGainUpdate(ae.gainSensor);
+}
+
+/// A flash and a projector begin anew by themselves.
+bool CImageCaptureAbrin::BurstIsUnderWay() {
+    const auto isOfBurst = [](const sUpdateRow& row) {
+        return row.meta && row.meta->bracketingCapture;
+    };
+    bool found = exposure.unsent && isOfBurst(*exposure.unsent);
+    for (std::size_t i = 0; i < exposure.aeUpdateQueue.UpdateQueueSize(); ++i)
+        found = found || isOfBurst(exposure.aeUpdateQueue[i]);
+    return found && !IsInfrared() && !hFSMFlash.Active();
 }
 
 void CImageCaptureAbrin::StartSifrSet() {

@@ -152,7 +152,10 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     // A sensor that hasn't sent a frame yet would show a write earlier than its delays say.
     if (currSetting == nullptr || (clock.risingVSyncTime == 0 && !IsReplaying())) return;
     PELLUM_MESSAGE(debugLevel_, "trigger %s", risingEdge ? "Rsync\n" : "Fsync\n");
-    if (!risingEdge) std::shift_right(exposure.written.begin(), exposure.written.end(), 1);
+    if (!risingEdge) {
+        std::shift_right(exposure.written.begin(), exposure.written.end(), 1);
+        exposure.unsent.reset();
+    }
     const bool repeating = exposure.irUpdateQueue.UpdateQueueSize() != 0 && !exposure.irBracketing;
     CImageCaptureAEMultiQ& queue = repeating ? exposure.irUpdateQueue : exposure.aeUpdateQueue;
     const sUpdateRow* const head = queue.UpdatePeek();
@@ -165,6 +168,7 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
         return SlipRecord();
     }
     const sUpdateRow row = queue.UpdateGet();
+    exposure.unsent = row;
     RowRecord(row);
     RowTrace(row);
     if (exposure.slipped) SlipRecord();
