@@ -34,10 +34,15 @@ std::string differences(const Sight& expected, const Sight& seen) {
     std::ostringstream text;
     int count = 0;
     if (seen.at("exit") != expected.at("exit")) return "  it doesn't live to the end\n";
-    for (const auto& [name, value] : expected) {
-        const auto found = seen.find(name);
-        const std::string now = found != seen.end() ? found->second : "nothing";
-        const bool isClose = name[0] == '~' && found != seen.end() &&
+    const auto in = [](const Sight& sight, const std::string& name) {
+        const auto found = sight.find(name);
+        return found != sight.end() ? found->second : "nothing";
+    };
+    Sight both = expected;
+    both.insert(seen.begin(), seen.end());
+    for (const auto& [name, any] : both) {
+        const std::string value = in(expected, name), now = in(seen, name);
+        const bool isClose = name[0] == '~' && expected.contains(name) && seen.contains(name) &&
                              std::abs(std::stoi(value) - std::stoi(now)) <= visible;
         if (now != value && !isClose && ++count <= shown)
             text << "  " << name << ": " << value << ", with the story " << now << "\n";
@@ -77,7 +82,8 @@ void StoryJudge::judge(Story story) {
     Sight& plain = plain_[story.camera];
     if (plain.empty()) {
         plain = see(without_steps(story));
-        EXPECT_TRUE(plain["exit"] == "0" && !plain.contains("end")) << without_steps(story);
+        EXPECT_TRUE(plain["exit"] == "0" && !plain.contains("end") && plain["streams"] == "1")
+            << without_steps(story);
     }
     std::string found = differences(plain, see(story));
     if (found.empty()) return;

@@ -17,6 +17,22 @@ Witness::Witness(Device& device, std::uint16_t channel, Sight& sight, unsigned f
     device.on_frame = [this](std::uint16_t it, const Device::Frame& frame) {
         if (it == channel_) take(frame);
     };
+    forget_reports();
+}
+
+void Witness::forget_reports() {
+    device_.camera.rpc().notifications.clear();
+    device_.camera.rpc().errors.clear();
+}
+
+void Witness::note_reports() {
+    std::map<std::string, unsigned> counts;
+    for (const auto& it : device_.camera.rpc().notifications)
+        ++counts["notification " + std::to_string(it.id)];
+    for (const auto& it : device_.camera.rpc().errors)
+        ++counts["error " + std::to_string(it.code)];
+    for (const auto& [name, count] : counts)
+        note(name, count);
 }
 
 void Witness::ask_for_sections() {

@@ -22,6 +22,9 @@ class Witness {
     /// False: some don't come.
     bool wait(unsigned frames) { return device_.wait_for_frames(channel_, frames - seen_); }
     bool wait() { return wait(frames_); }
+    /// What the firmware has told its host unasked, from the beginning or since it was forgotten.
+    void note_reports();
+    void forget_reports();
     /// To all commands that ask for something, but for those with one of these parts of names.
     void ask_all(std::span<const char* const> spared);
 

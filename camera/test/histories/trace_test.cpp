@@ -44,8 +44,10 @@ void look(Device& it, std::uint16_t channel, const std::function<void()>& meanwh
         meanwhile();
         it.hand.rest();
         it.show_the_usual();
+        witness.forget_reports();
     }
     sight["streams"] = std::to_string(runs && witness.wait());
+    witness.note_reports();
     witness.ask_all(may_be_remembered);
     it.end(channel);
 }
@@ -107,6 +109,7 @@ struct LeavesNoTrace : StoryJudge {
                 it.camera.stop() && (story.kind != sleep || it.system.sleep()) && it.open());
         if (story.kind == pair) {
             const auto other = static_cast<std::uint16_t>(story.camera ^ 1);
+            it.usual_configurations[tele] = it.usual_configurations[wide]; // they share raw buffers
             step("pair", wide, story.camera == wide ? 1 : 5).run(it);
             it.start(other, it.usual_configurations[other]);
         }
