@@ -153,11 +153,11 @@ void Fenwa::follow_registers() {
 constexpr double infrared_kelvin = 2300, lux_a_milliampere = 3;
 
 Lamp::Dose Fenwa::dose(std::uint64_t from, std::uint64_t until) const {
-    return {lux_a_milliampere * laser.charge(from, until)[B1], infrared_kelvin};
+    return {lux_a_milliampere * laser.charge(from, until)[B1], infrared_kelvin, true};
 }
 
 Lamp::Dose Fenwa::Group::dose(std::uint64_t from, std::uint64_t until) const {
-    return {lux_a_milliampere * laser.charge(from, until)[channel], infrared_kelvin};
+    return {lux_a_milliampere * laser.charge(from, until)[channel], infrared_kelvin, true};
 }
 
 } // namespace chip

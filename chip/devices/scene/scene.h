@@ -52,6 +52,7 @@ class Lamp {
     struct Dose {
         double lux_seconds = 0; ///< at one metre
         double kelvin = 5500;
+        bool is_infrared = false; ///< a camera with a colour filter doesn't see it
     };
     virtual ~Lamp() = default;
     /// Between these ticks, which lie at most one frame back.

@@ -245,18 +245,21 @@ void Shot::expose(Row& row) const {
                                              mean_brightness(light, end, exposure.seconds));
     row.daylight_a_lux = effect(daylight_white_, exposure.seconds);
     row.flash_at_a_metre = {};
+    const auto dose_of = [&](const Lamp* lamp) {
+        const Lamp::Dose dose = lamp != nullptr
+                                    ? lamp->dose(ticks_of(end - exposure.seconds), ticks_of(end))
+                                    : Lamp::Dose{};
+        return dose.is_infrared && !optics_.is_monochrome ? Lamp::Dose{} : dose;
+    };
     for (const Lamp* const lamp : scene_.lamps) {
-        const Lamp::Dose dose = lamp->dose(ticks_of(end - exposure.seconds), ticks_of(end));
+        const Lamp::Dose dose = dose_of(lamp);
         if (dose.lux_seconds <= 0) continue;
         row.flash_at_a_metre =
             row.flash_at_a_metre + effect(sensor_white(dose.kelvin), dose.lux_seconds);
     }
     row.has_dots = false;
     for (std::size_t group = 0; group < row.dots_at_a_metre.size(); ++group) {
-        const Lamp* const lamp = scene_.dots.groups[group];
-        const Lamp::Dose dose = lamp != nullptr
-                                    ? lamp->dose(ticks_of(end - exposure.seconds), ticks_of(end))
-                                    : Lamp::Dose{};
+        const Lamp::Dose dose = dose_of(scene_.dots.groups[group]);
         row.dots_at_a_metre[group] = effect(sensor_white(dose.kelvin), dose.lux_seconds);
         row.has_dots |= dose.lux_seconds > 0;
     }
