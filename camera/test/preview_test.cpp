@@ -188,6 +188,7 @@ TEST_F(TwoExposures, HighlightsThatTheLongOneClipsComeFromTheShortOne) {
     for (std::size_t i = 1; i < 5; ++i)
         EXPECT_GT(recovered[i], recovered[i - 1] + 1);
     EXPECT_NEAR(recovered[5], levels[5], 3);
+    EXPECT_EQ(log.find("pellumSemaWait"), std::string::npos); // each frame is measured in time
 }
 
 TEST_F(TwoExposures, AnExposureByHandGetsAFrameThatHasRoomForBoth) {

@@ -11,8 +11,8 @@ namespace {
 constexpr std::uint32_t preparing_section = 18, measuring_section = 39;
 constexpr unsigned first_sensor_input = 9;
 
-/// Between two interrupts that don't come together.
-constexpr std::uint64_t interrupt_spacing = 240;
+/// A sensor sends a second exposure's last rows some lines after the first one's.
+constexpr std::uint64_t second_pass_delay = 2400;
 
 } // namespace
 
@@ -83,9 +83,9 @@ void Statistics::measure(isp::Bank& bank, int unit, statistics::RawInput& input,
                         {all.status, bits & -bits});
         }
     }
-    due_.insert(due_.end(), passes - 1, pass);
+    due_.insert(due_.end(), passes - 1, {pass.status, pass.bits, second_pass_delay});
     if (was_idle && !due_.empty())
-        coprocessor_.set_alarm(*this, coprocessor_.now() + interrupt_spacing);
+        coprocessor_.set_alarm(*this, coprocessor_.now() + due_.front().delay);
 }
 
 void Statistics::ring() {
@@ -93,7 +93,7 @@ void Statistics::ring() {
     due_.pop_front();
     config_.raise_status(next.status, next.bits);
     coprocessor_.set_alarm(*this,
-                           due_.empty() ? Clock::never : coprocessor_.now() + interrupt_spacing);
+                           due_.empty() ? Clock::never : coprocessor_.now() + due_.front().delay);
 }
 
 } // namespace chip

@@ -31,6 +31,7 @@ class Statistics final : private Alarm, private isp::Stage {
   private:
     struct Interrupt {
         std::uint32_t status, bits;
+        std::uint64_t delay = 240; ///< in ticks, if it doesn't come together with the one before
     };
 
     void from_sensor(const SensorInterface::Passage& passage);
