@@ -60,6 +60,9 @@ struct LeavesNoTrace : StoryJudge {
                                       rest = "rest", restart = "restart", undone = "undone";
     // In a new session, which one rear camera leads while the other follows.
     static constexpr std::string_view pair = "pair";
+    // In a new session, where the tele camera's focus goes by its phase pixels, which the host
+    // measures.
+    static constexpr std::string_view phase = "phase";
     static bool goes_on(const Story& story) {
         return story.kind == rest || story.kind == restart || story.kind == undone;
     }
@@ -72,7 +75,7 @@ struct LeavesNoTrace : StoryJudge {
 
     Story invent(std::string_view kind, Dice& dice) const override {
         const std::uint16_t among = kind == pair ? 2 : cameras;
-        Story story = {kind, static_cast<std::uint16_t>(dice.below(among))};
+        Story story = {kind, kind == phase ? tele : static_cast<std::uint16_t>(dice.below(among))};
         const bool ofOthers = kind == rest || kind == restart;
         std::array<bool, cameras> begun = {};
         if (kind == undone) begun[story.camera] = true;
@@ -113,6 +116,11 @@ struct LeavesNoTrace : StoryJudge {
             step("pair", wide, story.camera == wide ? 1 : 5).run(it);
             it.start(other, it.usual_configurations[other]);
         }
+        if (story.kind == phase) {
+            it.system.board.show_focus_pixels(0.3f);
+            return look(
+                it, story.camera, [&] { step("phase", story.camera, 0).run(it); }, sight);
+        }
         look(it, story.camera, nullptr, sight);
     }
 
@@ -141,6 +149,9 @@ TEST_F(LeavesNoTrace, AnEarlierDay) {
 }
 TEST_F(LeavesNoTrace, AnEarlierSessionInAPair) {
     judge(pair, {"pair wide: start tele 6, pass tele 9"});
+}
+TEST_F(LeavesNoTrace, AnEarlierSessionBeforeFocusGoesByPhase) {
+    judge(phase, {"phase tele: start tele 0, phase tele 0, pass tele 9"});
 }
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) { judge(rest, {"rest wide: start front 0"}); }
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) {
