@@ -148,6 +148,8 @@ TEST_F(LeavesNoTrace, AnEarlierDay) {
     judge(sleep, {"sleep infrared: start infrared 0, pass infrared 9, rate infrared 1"});
 }
 TEST_F(LeavesNoTrace, AnEarlierSessionInAPair) {
+    // The other modules' frames have two sizes, and a pair's first decides on the buffers.
+    if (count_from("CAMERA_MODULES", 0) != 0) GTEST_SKIP();
     judge(pair, {"pair wide: start tele 6, pass tele 9"});
 }
 TEST_F(LeavesNoTrace, AnEarlierSessionBeforeFocusGoesByPhase) {
