@@ -12,12 +12,18 @@
 
 namespace camera::test {
 
-Witness::Witness(Device& device, std::uint16_t channel, Sight& sight, unsigned frames)
-    : device_(device), channel_(channel), sight_(sight), frames_(frames) {
+Witness::Witness(Device& device, std::uint16_t channel, Sight& sight)
+    : device_(device), channel_(channel), sight_(sight) {
     device.on_frame = [this](std::uint16_t it, const Device::Frame& frame) {
         if (it == channel_) take(frame);
     };
     forget_reports();
+}
+
+bool Witness::watch(unsigned frames) {
+    last_ = seen_ + frames;
+    brightest_ = 0;
+    return device_.wait_for_frames(channel_, frames);
 }
 
 void Witness::forget_reports() {
@@ -45,24 +51,28 @@ void Witness::ask_for_sections() {
 
 void Witness::take(const Device::Frame& frame) {
     constexpr unsigned measured = 16, shaken = 8;
+    constexpr unsigned patterns = 3; // of the infrared camera's, each with its own exposure
     constexpr double codes_a_millisecond = 6000;
     ++seen_;
     const HostBlock block(frame.metadata.data(), frame.metadata.size());
     const auto* const ae = block.section<sCIspMetaDataSharedAE>();
     if (ae == nullptr) return;
     const std::uint64_t before = std::exchange(before_, block.header()->timestamp.value());
-    if (seen_ + shaken == frames_) {
+    if (seen_ + shaken + patterns > last_) {
         const double gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;
-        note_measured("exposure's logarithm", std::log2(ae->exposureTime * gain), 0.15);
+        brightest_ = std::max(brightest_, ae->exposureTime * gain);
+    }
+    if (seen_ + shaken == last_) {
+        note_measured("exposure's logarithm", std::log2(brightest_), 0.15);
         if (frame.picture != nullptr) note_picture(*frame.picture);
         device_.hand.shake(before_);
     }
-    if (seen_ + measured <= frames_ || seen_ > frames_) return;
+    if (seen_ + measured <= last_ || seen_ > last_) return;
     exposed_ += ae->aeValid != 0;
     balanced_ += block.section<sCIspMetaDataSharedAWB>()->valid != 0;
     focused_ += block.section<sCIspMetaDataSharedAF>()->scoresValid != 0;
     note_light(block);
-    if (seen_ != frames_) return;
+    if (seen_ != last_) return;
     note_measured("milliseconds since the frame before",
                   static_cast<double>(before_ - before) / codes_a_millisecond, 0.2);
     note("frames that exposure measures", exposed_);

@@ -12,16 +12,14 @@ inline constexpr int visible = 16;
 
 class Witness {
   public:
-    /// Notes the last of so many frames, and how those just before it are. The hand shakes during
-    /// the last few, after the picture has been noted.
-    Witness(Device& device, std::uint16_t channel, Sight& sight, unsigned frames);
+    Witness(Device& device, std::uint16_t channel, Sight& sight);
     ~Witness() { device_.on_frame = nullptr; }
 
     /// Frames with more in them; before the start.
     void ask_for_sections();
-    /// False: some don't come.
-    bool wait(unsigned frames) { return device_.wait_for_frames(channel_, frames - seen_); }
-    bool wait() { return wait(frames_); }
+    /// Notes the last of so many more frames, and how those just before it are. The hand shakes
+    /// during the last few, after the picture has been noted. False: some don't come.
+    bool watch(unsigned frames);
     /// What the firmware has told its host unasked, from the beginning or since it was forgotten.
     void note_reports();
     void forget_reports();
@@ -43,8 +41,9 @@ class Witness {
     Device& device_;
     const std::uint16_t channel_;
     Sight& sight_;
-    const unsigned frames_;
-    unsigned seen_ = 0, exposed_ = 0, balanced_ = 0, focused_ = 0;
+    unsigned seen_ = 0, last_ = 0; ///< frames, and the one to note
+    unsigned exposed_ = 0, balanced_ = 0, focused_ = 0;
+    double brightest_ = 0; ///< exposure
     std::map<std::string, unsigned> lights_;
     std::uint64_t before_ = 0; ///< when the last frame began
 };

@@ -21,7 +21,7 @@ struct Setting : testing::Test {
     Sight answers() {
         constexpr const char* measured[] = {"PTS_RANGE", "TORCH_CURRENTS"};
         Sight sight;
-        Witness(device, wide, sight, 0).ask_all(measured);
+        Witness(device, wide, sight).ask_all(measured);
         return sight;
     }
     /// In all words of its record.

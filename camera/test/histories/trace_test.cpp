@@ -31,7 +31,7 @@ constexpr const char* may_be_remembered[] = {
 /// The camera's stream, once it has settled. `meanwhile` comes half-way.
 void look(Device& it, std::uint16_t channel, const std::function<void()>& meanwhile, Sight& sight) {
     constexpr unsigned settled = 40;
-    Witness witness(it, channel, sight, meanwhile ? 2 * settled : settled);
+    Witness witness(it, channel, sight);
     it.hand.rest();
     it.show_the_usual();
     chip::start_shading_and_tones(it.camera, channel);
@@ -40,13 +40,13 @@ void look(Device& it, std::uint16_t channel, const std::function<void()>& meanwh
     it.steady(channel);
     bool runs = it.start(channel, it.usual_configurations[channel]);
     if (meanwhile) {
-        runs = runs && witness.wait(settled);
+        runs = runs && it.wait_for_frames(channel, settled);
         meanwhile();
         it.hand.rest();
         it.show_the_usual();
         witness.forget_reports();
     }
-    sight["streams"] = std::to_string(runs && witness.wait());
+    sight["streams"] = std::to_string(runs && witness.watch(settled));
     witness.note_reports();
     witness.ask_all(may_be_remembered);
     it.end(channel);
