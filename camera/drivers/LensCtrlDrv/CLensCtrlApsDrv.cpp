@@ -137,7 +137,8 @@ void CLensCtrlApsDrv::ApsInitParameter() {
     apsRawWest = apsRawEast = 0;
     temperatureFiltered = -200;
     ResetInnerLoopState();
-    apsForceBackupMode = apsInnerLoopOpened = false;
+    apsForceBackupMode = apsInnerLoopOpened = closesInnerLoop_ = false;
+    InnerLoopPost(DISABLE);
     apsStatusFlags = calibrationPending;
     apsILGainOverride = false;
     apsILGainOverrideValue = 0;
@@ -158,7 +159,10 @@ void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
     pAF->AFDeviceInfoGet(&info);
     apsRawActuatorValue = info.rawDrive;
     isStarted_ = isTakenOver_ = true;
-    if (RunMode() != 0) PowerInnerLoop();
+    if (RunMode() != 0)
+        PowerInnerLoop();
+    else
+        RingingControl(true); // a sleep may have ended a loop that damped the lens by itself
 }
 
 void CLensCtrlApsDrv::ApsStop() {
@@ -238,9 +242,10 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
     if (mode == 0) {
         pAF->SetAPSBias(false);
         ApsOffsetSelectCorrMode(0);
+        closesInnerLoop_ = false;
     }
     // It would take the others' codes for places.
-    if (!IsClosed(mode)) InnerLoopPost(DISABLE);
+    InnerLoopPost(IsClosed(mode) && closesInnerLoop_ ? ENABLE : DISABLE);
     // The host may choose a mode before the capture starts, or after.
     if (mode != 0 && isStarted_) PowerInnerLoop();
     ApsSelectControllerRunTime();
@@ -263,6 +268,7 @@ void CLensCtrlApsDrv::APSDoModeSwitch(bool force) {
     if (RunMode() != LC_APS_MODE_GCOL) {
         if (!force) {
             apsInnerLoopOpened = true;
+            closesInnerLoop_ = false;
             InnerLoopPost(DISABLE);
         }
         if (printsModeSwitches_)
@@ -325,6 +331,7 @@ void CLensCtrlApsDrv::PowerInnerLoop() {
 
 int CLensCtrlApsDrv::ApsInnerLoopSet(bool close) {
     if (close && (apsInnerLoopOpened || apsForceBackupMode)) return 0;
+    closesInnerLoop_ = close;
     const int result = InnerLoopPost(close ? ENABLE : DISABLE);
     ApsSelectControllerRunTime();
     return result;

@@ -252,6 +252,7 @@ class CLensCtrlApsDrv : public CObject {
     bool isTakenOver_ = false; ///< by another mode, controller or capture, as of the next sample
     void* m_apsFSMInnerLoop = nullptr;
     bool apsModeSwitchPending = false, apsInnerLoopOpened = false;
+    bool closesInnerLoop_ = false; ///< whenever the mode allows that
     bool apsOLModelEnable = false, apsFeedForwardEnable = false;
     bool apsVerbose = false, apsCalVerbose = false, apsMonitorVerbose = false;
     bool printsModeSwitches_ = false;

@@ -82,6 +82,9 @@ int CLensCtrlOisDrv::OisPositionSet(std::int32_t x, std::int32_t y) {
     oisHostTarget = {x, y};
     const bool limited = oisMode == LC_OIS_MODE_STILL || oisMode == LC_OIS_MODE_DEGRADED;
     oisTarget = OisHardStopPosGet(limited).Limited(oisHostTarget);
+    if (oisModeSwitchRequested) // it goes there once the still is over
+        beforeSwitch_.target = HardStops(false).Limited(oisHostTarget),
+        beforeSwitch_.isManual = true;
     internalMeta.lensOisStatus |= oisWasCommanded;
     return 0;
 }

@@ -139,7 +139,7 @@ void CLensCtrlOisDrv::OisStop() {
     if (oisModeSwitchRequested) EndTemporaryMode(); // the last frame of its burst won't come
     OisInnerLoopPost(POWEROFF);
     pOisModel->ResetController();
-    pOis->OisSetRawActuatorValue(0, 0); // it may be a standby, with the power on
+    if (oisMode != LC_OIS_MODE_OFF) LetGo(); // it may be a standby, with the power on
     if (tsdCount != 0) oisSafeMode = false;
 }
 
@@ -169,7 +169,7 @@ void CLensCtrlOisDrv::EngageMode() {
         // The host may choose a mode before the capture starts, or after.
         if (isOisStarted_) OisInnerLoopPost(POWERON);
     }
-    if (oisMode == LC_OIS_MODE_OFF) pOis->OisSetRawActuatorValue(0, 0);
+    if (oisMode == LC_OIS_MODE_OFF) LetGo();
     pOis->SetOISBias(!isOff);
 }
 

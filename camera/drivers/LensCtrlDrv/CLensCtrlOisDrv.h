@@ -163,6 +163,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     void OisControl(OisSample& it);
     void OisUpdateExternalDisturbanceEst(sLCOISPosition position, sLCOISPosition applied);
     void Report(const OisSample& it);
+    void LetGo();
     void LogSample(const OisSample& it);
     void TallySample(const OisSample& it);
 

@@ -72,6 +72,9 @@ CLensCtrlOisDrv::OisSample CLensCtrlOisDrv::Measure(std::uint64_t now) {
     pOis->OisGetRawSensorMeasurement(&oisHall1, &oisHall2, false, aps ? &it.west : nullptr,
                                      aps ? &it.east : nullptr);
     pOis->OisGetLastPositionWoFudge(&it.withoutFudge.x, &it.withoutFudge.y);
+    // Some chips don't supply its sensors while it is off.
+    if (oisMode == LC_OIS_MODE_OFF && oisHall1 == 0 && oisHall2 == 0)
+        it.position = it.withoutFudge = oisGravityOffset;
     apsRawWest = it.west;
     apsRawEast = it.east;
     return it;
@@ -217,6 +220,17 @@ void CLensCtrlOisDrv::OisUpdateExternalDisturbanceEst(sLCOISPosition position,
 }
 
 // --- what others are told ------------------------------------------------------------------------
+
+/// Often nobody measures it any more. Then it is where gravity leaves it.
+void CLensCtrlOisDrv::LetGo() {
+    pOis->OisSetRawActuatorValue(0, 0);
+    if (CLensService::instance == nullptr) return;
+    _sLenPositionXY place = {};
+    place.x = place.xWithoutFudge = static_cast<float>(oisGravityOffset.x) / 256;
+    place.y = place.yWithoutFudge = static_cast<float>(oisGravityOffset.y) / 256;
+    place.ispTimeStamp = IspTimeCodeGet();
+    CLensService::instance->AddLenXYPos(channel, &place);
+}
 
 void CLensCtrlOisDrv::Report(const OisSample& it) {
     constexpr unsigned many_misses = 3;

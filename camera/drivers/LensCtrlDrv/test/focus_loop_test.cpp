@@ -122,6 +122,27 @@ TEST_F(FocusLoop, BringsTheLensThereAndHoldsItAgainstGravity) {
     });
 }
 
+TEST_F(FocusLoop, ClosesTheChipsLoopAgainAfterAnotherModeButNotAfterASleep) {
+    with_bus([&] {
+        on_bus(fittings[3], {.noise = 0}, {8, 21}, [&](Loop& loop) {
+            const auto closes_after = [&](eLCAbsolutePositionSystemMode mode) {
+                loop.ApsModeSet(mode);
+                run(loop, 50);
+                loop.ApsModeSet(closed_loop);
+                run(loop, 200);
+                return loop.InnerLoopState() == Loop::INNER_LOOP_CLOSED;
+            };
+            loop.ApsInnerLoopSet(true);
+            for (const auto mode : {closed_loop, LC_APS_MODE_GCOL, LC_APS_MODE_HELD})
+                EXPECT_TRUE(closes_after(mode)) << mode;
+            loop.ApsStop();
+            loop.ApsInitParameter();
+            loop.ApsStart(false);
+            EXPECT_FALSE(closes_after(LC_APS_MODE_GCOL));
+        });
+    });
+}
+
 TEST_F(FocusLoop, FindsByHowMuchItsSensorsHaveShifted) {
     with_bus([&] {
         for (const Fitting* const fitting : {&fittings[1], &fittings[3]})

@@ -5,6 +5,7 @@
 #include "camera/common/services/CLensService.h"
 #include "camera/devices/test/devices.h"
 #include "camera/drivers/FOCUS/test/floating_lens.h"
+#include "camera/drivers/FOCUS/transfers.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/drivers/LensCtrlDrv/edge.h"
 #include "camera/records/host/sections_3a.h"
@@ -225,6 +226,23 @@ TEST_F(LensDriver, AScriptChangesOneSampleALine) {
         it.loops.PropertyAccess(script_property, clean, true);
         it.loops.PropertyAccess(script_property, run_script, true);
         EXPECT_EQ(it.loops.PropertyAccess(script_property, 0, false), 0u);
+    });
+}
+
+TEST_F(LensDriver, AfterASleepTheChipDampsItsLensAgain) {
+    with_channel([&](Channel& it) {
+        const auto softens_steps = [&] {
+            constexpr std::uint8_t address = 0x3C, ringing = 0x12;
+            return focus::read(*bus, address, ringing, 2) != 0;
+        };
+        EXPECT_TRUE(softens_steps());
+        it.loops.ApsModeSet(closed_loop);
+        run(it, 50);
+        EXPECT_FALSE(softens_steps());
+        it.loops.Stop();
+        it.loops.Suspend();
+        it.loops.Start(false);
+        EXPECT_TRUE(softens_steps());
     });
 }
 

@@ -443,11 +443,14 @@ class Story {
         isHot_ = false;
     }
     void turn() {
-        const double z = static_cast<int>(few(3)) - 1;
+        constexpr double sag = 45; // by its weight
+        const double z = static_cast<int>(few(3)) - 1, old = camera_.gravity();
         say("turn(" + std::to_string(int(z)) + ")");
         camera_.turn(z);
         if (closes() || opens()) return;
-        held_.reset(); // by its weight
+        if (std::abs(camera_.height() - before_) > sag * std::abs(z - old) + 5)
+            fault_ = "it leaves its place";
+        held_.reset();
     }
     void choose() {
         constexpr eLCAbsolutePositionSystemMode by_heights[] = {
@@ -535,6 +538,11 @@ class Story {
         const Vector3 place = lens_.place();
         if (aside_ && std::hypot(place.x - aside_->x, place.y - aside_->y) > 3)
             return "it is aside by " + std::to_string(place.x) + ", " + std::to_string(place.y);
+        float x = 0, y = 0;
+        if (aside_ && kind_.fitting != nullptr &&
+            CLensService::instance->GetLatestXY(0, &x, &y) == 0 &&
+            std::hypot(place.x - x, place.y - y) > 3)
+            return "it says that it is aside by " + std::to_string(x) + ", " + std::to_string(y);
         eLCOpticalImageStabilizationMode stabiliser;
         camera_.loops().OisModeGet(stabiliser);
         if (stabiliser == LC_OIS_MODE_HELD && !isHot_) aside_ = place;

@@ -237,6 +237,15 @@ TEST_F(StabiliserLoop, ReturnsFromAStillToWhereItCameFrom) {
         EXPECT_EQ(loop.mode(), LC_OIS_MODE_REST);
         EXPECT_EQ(pellum::port::wait(switched, 60), PELLUM_OK);
 
+        // It goes where the host has put it meanwhile.
+        loop.OisModeSwitchEnter(LC_OIS_MODE_STILL);
+        loop.OisPositionSet(fixed(40), fixed(-25));
+        shake(loop, 50, [](int) { return turned(0, 0); });
+        loop.OisModeSwitchExit();
+        run(loop, 150);
+        EXPECT_NEAR(x(), 40, 3);
+        EXPECT_NEAR(y(), -25, 3);
+
         // What the host chooses meanwhile stays.
         loop.OisModeSwitchEnter(LC_OIS_MODE_STILL);
         loop.set(LC_OIS_MODE_VIDEO);
