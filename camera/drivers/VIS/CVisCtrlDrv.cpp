@@ -21,10 +21,6 @@ namespace {
 constexpr std::uint32_t section_version = 4;
 constexpr std::uint32_t followed = 1, warped = 2; ///< flags of the debug section
 constexpr int most_slices = 47;                   ///< that the scaler takes
-constexpr std::uint32_t lens_at_rest = 4;         ///< mode of the optical stabiliser
-
-/// Between frames the lens is where the host or its own loop has put it, not where it drifts.
-bool is_absolute(std::uint32_t mode) { return mode == 2 || mode == 5 || mode == 9; }
 
 /// Chooses 32, 64 or 128 rows; 0: the scaler's slices don't reach that far.
 int slice_step(int least, int rows) {
@@ -48,7 +44,6 @@ void CVisCtrlDrv::StreamReset() {
     lensDataLoaded = initialised = false;
     nextLenXYServiceIndex = 0;
     nextMotionIndex.reset();
-    galdrinControlOverride.reset();
 }
 
 void CVisCtrlDrv::Process(const HostBlock& host, const sMetaData* pMetaData, CISPBESProcDrv* pDrv,
@@ -64,19 +59,12 @@ void CVisCtrlDrv::Process(const HostBlock& host, const sMetaData* pMetaData, CIS
 
     auto* const debug = host.section<sCIspMetaDataSharedVisDebug>();
     auto* const transform = host.section<sCIspMetaDataSharedVisTransform>();
-    const auto* const input = host.section<sCIspMetaDataSharedInput>();
-    const std::uint32_t lensMode = input != nullptr ? input->oisMode : galdrinMode;
     if (debug != nullptr) {
         debug->version = section_version;
         debug->flags =
             (debug->flags & ~(followed | warped)) | (algOn ? followed : 0) | (warpOn ? warped : 0);
     }
     if (transform != nullptr) transform->version = section_version, transform->count = 0;
-    if (input != nullptr) {
-        PELLUM_MESSAGE(debugLevel_, "galdrinMode: %d galdrinControl %d\n", lensMode,
-                       visOption.galdrinControl);
-        if (lensMode == lens_at_rest) galdrinControlOverride = false;
-    }
 
     const CMotionService* const motion = CMotionService::instance;
     if (motion == nullptr) {
@@ -90,7 +78,7 @@ void CVisCtrlDrv::Process(const HostBlock& host, const sMetaData* pMetaData, CIS
         return;
     }
     if (!GeometrySet(meta, *pFrameInfo)) return;
-    LensModeFollow(lensMode);
+    LensFollow();
     if (debug != nullptr) debug->option = visOption;
 
     LensDataLoad(meta);
@@ -122,7 +110,7 @@ void CVisCtrlDrv::Process(const HostBlock& host, const sMetaData* pMetaData, CIS
 bool CVisCtrlDrv::GeometrySet(const sMetaData& meta, const Job& job) {
     const VisCrop crop = crop_of(meta);
     if (job.inW < 2 || job.inH < 2 || job.outW == 0 || job.outH == 0 || job.cropW == 0 ||
-        job.cropH == 0 || crop.rows == 0 || crop.readOutRows == 0 || meta.sensorHeight == 0)
+        job.cropH == 0 || crop.rows == 0 || meta.sensorHeight == 0)
         return false;
     const auto width = static_cast<int>(std::min<std::uint64_t>(
         std::uint64_t{job.inW} * job.outW * job.cropH / job.outH / job.cropW, UINT16_MAX));
@@ -140,9 +128,12 @@ bool CVisCtrlDrv::GeometrySet(const sMetaData& meta, const Job& job) {
     visOption.outWidth = job.outW;
     visOption.outHeight = job.outH;
     visOption.derivedTransformStep = step;
+    visOption.lensPositionScalingFactor = static_cast<float>(1.0 * job.inH / meta.sensorHeight);
     if (!initialised) CoreStart(meta);
     // A running stream's picture may have grown.
     gvsCore.derivedTransformStep = step;
+    gvsCore.lensScale = visOption.lensPositionScalingFactor;
+    gvsCore.camera.lensPositionScalingFactor = gvsCore.lensScale / (gvsCore.binning ? 2 : 1);
     gvsCore.validRect = {0, 0, width, job.inH};
     PELLUM_MESSAGE(debugLevel_, "[%d, %d] GDC not enabled, validRect: %d, %d, %d, %d\n", channel,
                    meta.frameCount, 0, 0, width, job.inH);
@@ -153,39 +144,31 @@ bool CVisCtrlDrv::GeometrySet(const sMetaData& meta, const Job& job) {
 
 void CVisCtrlDrv::CoreStart(const sMetaData& meta) {
     PELLUM_MESSAGE(debugLevel_, "[%d, %d] initialize gvcCore", channel, meta.frameCount);
-    const bool front = CServices::GetCameraOrientationByChannelId(channel) == 1;
-    const CLensService* const lens = CLensService::instance;
-    float x, y;
-    const bool moves = lens != nullptr && lens->GetLatestXY(channel, &x, &y) == 0;
-    visOption.galdrinControl = moves && galdrinControlOverride.value_or(!front);
-    PELLUM_MESSAGE(debugLevel_, "galdrinControl %d \n", visOption.galdrinControl);
-
     visOption.reserved1 = visOption.reserved3[1] = visOption.reserved6[0] = 1;
     visOption.reserved8 = 80;
     visOption.reserved36 = -1;
     visOption.binning = meta.binH != 0;
     visOption.limitToValidRect = 1;
     visOption.noCaptureHistory = 1;
-    visOption.lensPositionScalingFactor =
-        static_cast<float>(1.0 * visOption.inHeight / meta.sensorHeight);
     visOption.marginRatio = 0.05f;
     visOption.marginMode = 1;
     GVSProessInitCore(gvsCore, visOption);
-    gvsCore.camera.centerX = (visOption.inWidth - 1) / 2.0;
-    gvsCore.camera.centerY = (visOption.inHeight - 1) / 2.0;
-    gvsCore.camera.frontCamera = front;
+    gvsCore.camera.frontCamera = CServices::GetCameraOrientationByChannelId(channel) == 1;
+    visOption.galdrinControl = false;
     PELLUM_MESSAGE(debugLevel_, "gvsCore cameraData center %f %f", gvsCore.camera.centerX,
                    gvsCore.camera.centerY);
     initialised = true;
 }
 
-void CVisCtrlDrv::LensModeFollow(std::uint32_t mode) {
-    if (mode == galdrinMode) return;
-    CLogger::Debug("MSG: ", __func__, __LINE__, "[%d ] GaldrinMode change from %d to %d\n", channel,
-                   galdrinMode, mode);
-    GVSUpdateHallContext(gvsCore, is_absolute(galdrinMode) && !is_absolute(mode),
-                         is_absolute(mode));
-    galdrinMode = mode;
+/// Where the lens is shifts the picture, whoever has put it there. So its places count as soon as
+/// somebody measures them.
+void CVisCtrlDrv::LensFollow() {
+    const CLensService* const lens = CLensService::instance;
+    float x, y;
+    if (!gvsCore.camera.frontCamera && lens != nullptr && lens->GetLatestXY(channel, &x, &y) == 0)
+        visOption.galdrinControl = true;
+    gvsCore.galdrinControl = visOption.galdrinControl;
+    PELLUM_MESSAGE(debugLevel_, "galdrinControl %d \n", visOption.galdrinControl);
 }
 
 void CVisCtrlDrv::LensDataLoad(const sMetaData& meta) {
@@ -221,10 +204,9 @@ void CVisCtrlDrv::MetaInFill(const sMetaData& meta, const Job& job) {
     metaIn.lens.centerY = (visOption.inHeight >> 1) - 1.0;
     metaIn.frameTime = seconds_of(meta.timestamp);
     metaIn.acclerationZ = MeanGravityZ(metaIn.frameTime);
-    metaIn.readoutTime = meta.readoutTime;
+    metaIn.readoutTime = crop.readoutTime;
     metaIn.rawHeight = static_cast<std::uint16_t>(meta.sensorHeight);
-    metaIn.cropHeight = crop.rows;
-    metaIn.cropHeightScaler = crop.readOutRows;
+    metaIn.cropHeight = metaIn.cropHeightScaler = crop.rows;
     metaIn.yCropOffset = crop.y;
     metaIn.focusPosition = meta.af.lensPosition;
     metaIn.exposureTime = meta.ae.integrationTimeUs / 1e6;
@@ -233,13 +215,14 @@ void CVisCtrlDrv::MetaInFill(const sMetaData& meta, const Job& job) {
                    metaIn.digitalZoomFactor);
     PELLUM_MESSAGE(debugLevel_, "[%d] cropHeight %d rawHeight %d\n", channel, crop.rows,
                    meta.sensorHeight);
-    PELLUM_MESSAGE(debugLevel_, "cropHeightScaler is %d\n", crop.readOutRows);
+    PELLUM_MESSAGE(debugLevel_, "cropHeightScaler is %d\n", metaIn.cropHeightScaler);
     PELLUM_MESSAGE(debugLevel_, "readoutTime is %d\n", metaIn.readoutTime);
     PELLUM_MESSAGE(debugLevel_, "currentFocusPosition %d exposureTime %f\n", metaIn.focusPosition,
                    metaIn.exposureTime);
 }
 
-/// The lens's positions since the last frame. The host may empty their history at any time.
+/// The lens's positions since the last frame. The host may empty their history at any time, and a
+/// stream may begin with what another one has left.
 void CVisCtrlDrv::HallFeed(const CLensService& lens) {
     metaIn.hallSampleCount = 0;
     std::uint64_t latest, upper;
@@ -255,7 +238,9 @@ void CVisCtrlDrv::HallFeed(const CLensService& lens) {
                        "nextLenXYServiceIndex + (maxHallDataSampleInPerFrame - 1) < latestIndex: "
                        "Too much time past from previous Frame\n");
     for (std::uint64_t i = std::max(nextLenXYServiceIndex, oldest); i < end; ++i)
-        if (_sLenPositionXY sample; lens.GetLenXYByIndex(channel, i, &sample) == 0)
+        if (_sLenPositionXY sample;
+            lens.GetLenXYByIndex(channel, i, &sample) == 0 &&
+            (nextLenXYServiceIndex != 0 || seconds_of(sample.ispTimeStamp) > metaIn.frameTime - 1))
             metaIn.hallSample[metaIn.hallSampleCount++] = {{sample.x, sample.y},
                                                            seconds_of(sample.ispTimeStamp)};
     nextLenXYServiceIndex = end;

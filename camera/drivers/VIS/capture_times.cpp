@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -19,16 +20,17 @@ struct Bracket {
     float part; ///< of the way between them
 };
 
-/// Nothing without a sample within a second. Two samples bracket the time only if both lie within
-/// `window` seconds of it.
-std::optional<Bracket> find(const double (&times)[GVS_HISTORY], double time, double window) {
+/// Nothing without a sample within `reach` seconds. Two samples bracket the time only if both lie
+/// within `window` of it.
+std::optional<Bracket> find(const double (&times)[GVS_HISTORY], double time, double window,
+                            float reach) {
     std::size_t nearest = 0;
-    float least = 1;
+    float least = reach;
     for (std::size_t i = 0; i < GVS_HISTORY; ++i)
         if (const float away = std::fabs(static_cast<float>(times[i] - time));
             away < least && times[i] != 0)
             nearest = i, least = away;
-    if (!(least < 1)) return {};
+    if (!(least < reach)) return {};
 
     const std::size_t earlier =
                           (nearest + (times[nearest] < time ? 0 : GVS_HISTORY - 1)) % GVS_HISTORY,
@@ -92,6 +94,8 @@ void GVSSetupParameters(_sGVSStorageCore& it, int inWidth, int inHeight, int out
                         int outHeight) {
     it.inWidth = inWidth;
     it.inHeight = inHeight;
+    it.camera.centerX = (inWidth - 1) / 2.0;
+    it.camera.centerY = (inHeight - 1) / 2.0;
     it.overscanWidth = it.overscan[0] = (inWidth - outWidth) >> 1;
     it.overscanHeight = it.overscan[1] = (inHeight - outHeight) >> 1;
     it.effectiveWidth = inWidth - 2 * it.overscanWidth;
@@ -128,35 +132,21 @@ void GVSGetPicIn(const _sGVSMetaIn& from, _sGVSPicInData& to) {
 
 // --- the lens ------------------------------------------------------------------------------------
 
-void GVSUpdateHallContext(_sGVSStorageCore& it, bool reset, bool absolute) {
-    it.resetBaseline = reset;
-    it.absolutePosition = absolute;
-}
-
 void GVSAddRawHallDataIntoRing(_sGVSStorageCore& it, const _sGVSPicInData& picIn) {
-    constexpr double kept = 0.994;
     for (const sHallSample& sample : std::span(picIn.hallSample).first(picIn.hallSampleCount)) {
         const std::uint32_t slot = it.hallWriteIndex;
         it.hallWriteIndex = (slot + 1) % GVS_HISTORY;
         it.hallTime[slot] = sample.time + sample_delay;
-        if (it.resetBaseline && !it.absolutePosition)
-            it.baselineX = sample.position.x, it.baselineY = sample.position.y;
-        it.resetBaseline = 0;
-        if (it.absolutePosition) {
-            it.hallPosition[slot] = sample.position;
-            continue;
-        }
-        it.hallPosition[slot] = sample.position - _sPosition{it.baselineX, it.baselineY};
-        const auto follow = [](float& baseline, float value) {
-            baseline = static_cast<float>((1 - kept) * value + kept * baseline);
-        };
-        follow(it.baselineX, sample.position.x);
-        follow(it.baselineY, sample.position.y);
+        it.hallPosition[slot] = sample.position;
+        // There it has stood while nobody measured it.
+        if (std::exchange(it.resetBaseline, 0))
+            it.meanShiftX = sample.position.x, it.meanShiftY = sample.position.y;
     }
 }
 
+/// A lens that isn't measured any more is where it was last.
 _sPosition GVSComputeLensMovementForTimeStamp(const _sGVSStorageCore& it, double time) {
-    const auto found = find(it.hallTime, time, 0.002);
+    const auto found = find(it.hallTime, time, 0.002, HUGE_VALF);
     if (!found) return {};
     const _sPosition a = it.hallPosition[found->earlier], b = it.hallPosition[found->later];
     const float part = found->part;
@@ -166,7 +156,7 @@ _sPosition GVSComputeLensMovementForTimeStamp(const _sGVSStorageCore& it, double
 // --- the frame -----------------------------------------------------------------------------------
 
 _sQuaternion GVSComputeQuaternionForTimeStamp(_sGVSStorageCore& it, double time) {
-    const auto found = find(it.motionTime, time, 0.011);
+    const auto found = find(it.motionTime, time, 0.011, 1);
     it.found = found.has_value();
     if (!found) return {1, 0, 0, 0};
     const _sQuaternion &a = it.motionAttitude[found->earlier], &b = it.motionAttitude[found->later];

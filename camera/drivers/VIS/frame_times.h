@@ -1,6 +1,7 @@
 #pragma once
 // A frame's times and rows as the stabiliser counts them.
 
+#include "arch/saturate.h"
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/VIS/CVisCtrlDrv.h"
 #include "camera/records/metadata.h"
@@ -15,15 +16,19 @@ inline double seconds_of(std::uint64_t timestamp) {
     return static_cast<double>(timestamp) / IspTimestampFrequency();
 }
 
-/// What of the sensor's rows the stabiliser gets. The readout takes its time for `readOutRows`.
+/// What of the sensor's rows the stabiliser gets. None, if it isn't known how many are read out.
 struct VisCrop {
-    std::uint16_t y, rows, readOutRows;
+    std::uint16_t y, rows;
+    std::uint32_t readoutTime; ///< of these rows alone, in µs
 };
 inline VisCrop crop_of(const sMetaData& meta) {
     using u16 = std::uint16_t;
     const sZoomMeta& zoom = meta.zoom;
-    return {u16(zoom.windows.fes.rect.y + zoom.rawDMASrcCropRect.y),
-            u16(zoom.windows.fes.rect.height), u16(zoom.sensorReadOutCropRect.height)};
+    const u16 rows = u16(zoom.windows.fes.rect.height),
+              all = u16(zoom.sensorReadOutCropRect.height);
+    if (all == 0) return {};
+    return {u16(zoom.windows.fes.rect.y + zoom.rawDMASrcCropRect.y), rows,
+            arch::saturate<std::uint32_t>(1.0 * meta.readoutTime * rows / all)};
 }
 
 /// What the warp magnifies by. It leaves room at the edges.

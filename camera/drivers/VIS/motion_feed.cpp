@@ -50,11 +50,11 @@ void CVisCtrlDrv::MotionAwait(const CMotionService& motion, const sMetaData& met
         return;
     }
     const VisCrop crop = crop_of(meta);
-    if (job.cropW == 0 || job.cropH == 0 || crop.readOutRows == 0) return;
+    if (job.cropW == 0 || job.cropH == 0 || crop.rows == 0) return;
 
     // The middle of the readout, or its end.
-    const double zoom = std::max(zoom_of(job), 0.01), readout = meta.readoutTime / 1000.0;
-    const double start = 1000 * seconds_of(meta.timestamp) + readout * crop.y / crop.readOutRows +
+    const double zoom = std::max(zoom_of(job), 0.01), readout = crop.readoutTime / 1000.0;
+    const double start = 1000 * seconds_of(meta.timestamp) + readout * crop.y / crop.rows +
                          (1 - 1 / zoom) * readout * 0.5 + 3 - meta.ae.integrationTimeUs / 2000.0;
     const double part = meta.frameRate > frames_a_second(120) ? 0.5 : 1;
     const double captured = start + part * readout / zoom;

@@ -9,14 +9,12 @@
 
 /// Starts anew. False: there are too many poses, or the slices have no height.
 bool GVSProessInitCore(_sGVSStorageCore& storage, const _sGVSOptionIn& option);
-/// For each frame, before the rest.
+/// For each frame, before the rest: its sizes, and with them the middle of the camera's model.
 void GVSSetupParameters(_sGVSStorageCore& storage, int inWidth, int inHeight, int outWidth,
                         int outHeight);
 /// How many rows the slices have to cover for these sizes.
 int GVSEffectiveHeight(int inHeight, int outHeight);
 void GVSGetPicIn(const _sGVSMetaIn& metaIn, _sGVSPicInData& picIn);
-/// `absolute`: the lens's samples count from its centre, else from where it is on average.
-void GVSUpdateHallContext(_sGVSStorageCore& storage, bool reset, bool absolute);
 
 /// Fills a slice for each `derivedTransformStep` rows. What the frame is corrected by comes back in
 /// its `captureAttitude`.

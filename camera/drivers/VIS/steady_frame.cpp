@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -158,6 +159,7 @@ void pose_correct(_sGVSStorageCore& it, _sGVSPicInData& picIn, int i) {
 void GVSProcessOneFrame(_sGVSStorageCore& it, _sGVSPicInData& picIn,
                         std::span<sHomography> slices) {
     constexpr _sQuaternion none = {1, 0, 0, 0};
+    constexpr double longest_pause = 0.5; ///< seconds between two frames of a video
     ++it.frameCounter;
     rows_of_zoom_find(it, picIn);
     motion_add(it, picIn);
@@ -165,8 +167,9 @@ void GVSProcessOneFrame(_sGVSStorageCore& it, _sGVSPicInData& picIn,
     GVSUpdateCaptureTimes(it, picIn);
     it.bypass = !it.found || it.forceBypass;
 
-    const double passed = picIn.frameTime - it.previousFrameTime;
-    it.previousFrameTime = picIn.frameTime;
+    // A zoom moves the first row's time, but not the middle's.
+    const double middle = picIn.frameTime + picIn.readoutTime / 2;
+    const double passed = middle - std::exchange(it.previousFrameTime, middle);
     it.rateScale = passed > 0 ? 1 / (30 * passed) : 1;
 
     const bool first = it.firstFrame != 0;
@@ -177,7 +180,8 @@ void GVSProcessOneFrame(_sGVSStorageCore& it, _sGVSPicInData& picIn,
         it.bypass = 1;
         it.poseTransform[0] = GVSComputeTransformFromCameraMotion(none, it, picIn, nullptr);
     }
-    if (first || (it.found && !it.previousFound)) seed(it, picIn);
+    // Nobody expects the old view after a pause.
+    if (first || (it.found && (!it.previousFound || passed > longest_pause))) seed(it, picIn);
     it.previousFound = it.found;
     if (first || !it.found) return GVSComputeTransforms(it, picIn, slices);
 

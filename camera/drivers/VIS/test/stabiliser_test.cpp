@@ -12,14 +12,7 @@ using namespace camera::test;
 
 /// The mean movement from frame to frame, in pixels of the output, as the frames are and steadied.
 Point shakes(double about_x, double about_y, int poses = 6) {
-    ShakenCamera camera(
-        [=](double t) {
-            const auto wave = [t](double angle, double hertz) {
-                return angle * degree * std::sin(2 * std::numbers::pi * hertz * t);
-            };
-            return Point{wave(about_x, 4), wave(about_y, 3)};
-        },
-        poses);
+    ShakenCamera camera(hand(about_x, about_y), poses);
     Point plain = {}, steadied = {};
     double plain_sum = 0, steadied_sum = 0;
     constexpr int settled = 60, frames = 240;
@@ -148,9 +141,6 @@ TEST(VideoStabiliser, ALensThatMovesAsideIsFollowedFromItsMean) {
     EXPECT_NEAR(shifted(10.15, 7), 2, 1e-5);
     EXPECT_NEAR(camera.slices[3].h[2], (1 - 1 / camera.metaIn->digitalZoomFactor) * 527.5 + 2 / 1.4,
                 0.01);
-    GVSUpdateHallContext(*camera.core, true, false); // from here on it counts from where it is
-    EXPECT_NEAR(shifted(10.2, 7), -5, 1e-3);
-    EXPECT_NEAR(shifted(10.25, 9), -3.2, 0.2);
 }
 
 TEST(VideoStabiliser, ARowKeepsWithinWhatTheScalerHolds) {

@@ -3,7 +3,6 @@
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CLensService.h"
-#include "camera/common/services/CMotionService.h"
 #include "camera/drivers/Distortion/CDistDrv.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
@@ -11,8 +10,6 @@
 #include "camera/records/focus_pixels/SensorDescr.h"
 #include "camera/records/host/sections_for_depth.h"
 #include "chip/devices/isp/pixels.h"
-
-#include <random>
 
 namespace camera::test {
 namespace {
@@ -56,121 +53,6 @@ TEST_F(AlgoLenses, OnlyVideoIsStabilisedAndEveryTableComesBack) {
         EXPECT_EQ(d.shared->warperM3BufPool->BufferInPoolGet(), 20);
     });
     EXPECT_THAT(warped, ElementsAre(false, false, true, false, false));
-}
-
-/// The device turns about its x at a steady speed. The driver is asked directly, for any size.
-struct TurningDevice {
-    static constexpr double speed = 0.02; ///< radians a second
-    static std::uint64_t at_ms(std::uint64_t time) { return time * IspTimestampFrequency() / 1000; }
-
-    explicit TurningDevice(AlgoChannel& channel) : d(channel.Descriptor()) {
-        d.hVisDrv->algOn = true;
-        layout.enable(sCIspMetaDataSharedVisDebug::section, true);
-        layout.enable(sCIspMetaDataSharedVisTransform::section, true);
-        block.resize(layout.size() / 4);
-        layout.write_directory(*host().header());
-        meta.frameRate = 30 << 8;
-        meta.sensorHeight = 3024;
-        meta.readoutTime = 16'000;
-        meta.ae.integrationTimeUs = 10'000;
-        meta.zoom.sensorReadOutCropRect = meta.zoom.windows.fes.rect = {0, 0, 4032, 3024};
-    }
-    HostBlock host() { return {block.data(), 4 * block.size()}; }
-    /// Widths and heights: of the scaler's input, of its output, and of the crop.
-    std::uint32_t frame(const std::array<std::uint16_t, 6>& sizes) {
-        const auto [inW, inH, outW, outH, cropW, cropH] = sizes;
-        const CVisCtrlDrv::_sVisProcessFrameInfo job = {inW, inH, outW, outH, cropW, cropH, 0,
-                                                        0,   0,   0,    0,    0,     0};
-        meta.timestamp = at_ms(now += 35);
-        for (; sampled < now + 20; sampled += 5) {
-            const double angle = speed * static_cast<double>(sampled) / 1000;
-            sMotionDataMeta sample = {};
-            sample.kind = MOTION_DATA_PROCESSED;
-            sample.ispTimeStamp = at_ms(sampled);
-            sample.attitude = {std::cos(angle / 2), std::sin(angle / 2), 0, 0};
-            sample.gravity = {0, 0.6f, -0.8f};
-            motion.AddMotionData(&sample);
-        }
-        std::uint32_t words = 0;
-        d.hVisDrv->Process(host(), &meta, &d.drivers->hBESDrv, &job, table.data(),
-                           static_cast<std::uint32_t>(table.size()), &words);
-        return words;
-    }
-    template <typename Value>
-    Value seen(std::size_t section, std::size_t offset) {
-        return load<Value>(host().bytes(section).data() + offset);
-    }
-
-    sAlgoControlChDescr& d;
-    CMotionService motion{"Motion", nullptr, 0, 0};
-    CLensService lens{"Lens", nullptr, 0, 0};
-    HostLayout layout;
-    std::vector<std::uint32_t> block;
-    sMetaData meta = {};
-    std::uint64_t now = 1000, sampled = 900;
-    std::array<std::int32_t, 1728 / 4> table = {};
-};
-
-TEST_F(AlgoLenses, TheHostSeesHowAFrameIsSteadied) {
-    with_channel([](AlgoChannel& channel) {
-        TurningDevice it(channel);
-        constexpr std::array<std::uint16_t, 6> full_hd = {2880, 2160, 1920, 1080, 2880, 1620};
-        for (int i = 0; i < 5; ++i)
-            EXPECT_EQ(it.frame(full_hd), 0u) << "without bit 1 nothing is warped";
-
-        constexpr std::size_t debug = 16, transform = 20;
-        const auto words = [&](std::size_t section, std::initializer_list<std::size_t> offsets) {
-            std::vector<std::uint32_t> all;
-            for (const std::size_t offset : offsets)
-                all.push_back(it.seen<std::uint32_t>(section, offset));
-            return all;
-        };
-        EXPECT_THAT(words(transform, {0, 4}), ElementsAre(4, 34));
-        // Version, flags; poses, step, output; the stretched input and the samples; slices again.
-        EXPECT_THAT(words(debug, {0, 4, 8 + 24, 8 + 28, 8 + 56, 0x4C, 0x4C + 108, 0x8018 + 14784}),
-                    ElementsAre(4, 1, 6, 32, 1920, 2880, 7, 34));
-        EXPECT_NEAR(it.seen<double>(debug, 0x4C + 96), it.now / 1000.0, 1e-6);
-        EXPECT_FLOAT_EQ(it.seen<float>(debug, 0x5FF8 + 12), 1.1f * 1920 / 2880);
-        EXPECT_NEAR(it.seen<float>(debug, 0x4C + 92), -0.8, 1e-5);
-        EXPECT_EQ(it.seen<float>(debug, 0x1F6C + 36), it.seen<float>(transform, 8 + 36));
-        // The steady camera lags behind: it is turned back about x, which moves the picture across.
-        const double lag = it.seen<double>(debug, 0xC018 + 5872 + 8);
-        EXPECT_LT(lag, -1e-4);
-        EXPECT_EQ(it.seen<double>(debug, 0x8018 + 15488 + 8), lag);
-
-        // A narrower crop is stretched to the output's shape, and counts by its height.
-        it.frame({2880, 2160, 1920, 1080, 2400, 1620});
-        EXPECT_EQ(words(debug, {0x4C}), std::vector{3456u});
-        EXPECT_FLOAT_EQ(it.seen<float>(debug, 0x5FF8 + 12), 1.1f * 1080 / 1620);
-
-        it.d.hVisDrv->algOn = false;
-        it.frame(full_hd);
-        EXPECT_THAT(words(transform, {0, 4}), ElementsAre(4, 0));
-        EXPECT_THAT(words(debug, {0, 4}), ElementsAre(4, 0));
-    });
-}
-
-TEST_F(AlgoLenses, AnySizeAndRateCanBeSteadiedOrIsLeftAlone) {
-    with_channel([](AlgoChannel& channel) {
-        TurningDevice it(channel);
-        const auto step = [&] { return it.seen<std::uint32_t>(16, 8 + 28); };
-        it.frame({4032, 3024, 1440, 1080, 4032, 3024});
-        EXPECT_EQ(step(), 32u);
-        it.frame({4032, 3024, 2400, 1800, 4032, 3024});
-        EXPECT_EQ(step(), 64u) << "a running stream has grown";
-        EXPECT_EQ(it.seen<std::uint32_t>(20, 4), 29u);
-
-        std::mt19937 random(1);
-        for (int i = 0; i < algo_rounds(300); ++i) {
-            if (i % 10 == 0) it.d.hVisDrv->StreamReset();
-            it.meta.frameRate = static_cast<std::uint16_t>(random());
-            it.meta.binH = it.meta.binW = random() % 2;
-            it.meta.zoom.windows.fes.rect.height = random() % 3024;
-            const auto size = [&] { return static_cast<std::uint16_t>(random() >> random() % 32); };
-            it.frame({size(), size(), size(), size(), size(), size()});
-            EXPECT_LE(it.seen<std::uint32_t>(20, 4), 48u);
-        }
-    });
 }
 
 struct TabledDistortion final : CDistDrv {

@@ -3,6 +3,7 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_stabiliser.h"
 #include "camera/records/lens/stabiliser_calibration.h"
 #include "camera/records/white_balance/summary.h"
 #include "pellum/link/CEnvironment.h"
@@ -34,6 +35,7 @@ void host_block_preset(const HostBlock& block) {
     if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) awb->valid = 0;
     if (auto* const motion = block.section<sCIspMetaDataSharedMotion>())
         motion->kind = 1, motion->count = 0;
+    if (auto* const warp = block.section<sCIspMetaDataSharedVisTransform>()) warp->count = 0;
     host_word_set<ic::u32>(block, CISP_META_DATA_DMA, 0, 0);
     for (const std::size_t section : {35, 36, 39, 41})
         if (const auto bytes = block.bytes(section); !bytes.empty()) bytes[2] &= ~std::byte{1};
