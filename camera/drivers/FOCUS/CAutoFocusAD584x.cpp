@@ -90,7 +90,10 @@ int CAutoFocusAD584x::DriveCoil(int code, bool) {
     return Send(word(regs::focus_drive, FocusWord(code)));
 }
 
-void CAutoFocusAD584x::ApsSetRawActuatorValue(short code) { WriteCode(FromOutside(code)); }
+/// Which isn't a position's, so gravity changes nothing of it.
+void CAutoFocusAD584x::ApsSetRawActuatorValue(short code) {
+    if (WriteCode(FromOutside(code)) == 0) currentDac_ = DacOf(lastCode_);
+}
 
 void CAutoFocusAD584x::APSGetRawActuatorValue(short* Bz) {
     PELLUM_CHECK_TEXT(PRE, "Bz != NULL", Bz != nullptr, return );

@@ -83,7 +83,9 @@ bool CLensCtrlDrv::ResetLens() {
     pAF->Start();
     if (isOut) {
         pAF->MoveToPosition(pAF->CurrentPositionGet());
-        pAF->ApsSetRawActuatorValue(code); // which a loop may have left
+        std::int16_t usual = code;
+        pAF->APSGetRawActuatorValue(&usual);
+        if (code != usual) pAF->ApsSetRawActuatorValue(code); // which a loop has left
     }
     return isOut;
 }

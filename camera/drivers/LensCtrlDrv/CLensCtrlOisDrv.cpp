@@ -91,6 +91,7 @@ void CLensCtrlOisDrv::OisInitParameter() {
         data != nullptr && (data->flags & OIS_CAL_DYNAMIC_STOP_BUFFER) != 0;
     oisDynamicEsBuffer = {};
 
+    OisInnerLoopPost(DISABLE);
     sInnerLoopParams x = {}, y = {};
     pOisModel->QueryInnerLoopParam(&x, &y);
     // A memory may name such controllers for a chip that has no loop of its own.
