@@ -8,9 +8,13 @@
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/mbi.h"
+#include "kernel/link/route.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"
 #include "kernel/power/power.h"
+#include "kernel/threads/scheduler.h"
+
+#include <utility>
 
 namespace {
 
@@ -21,6 +25,9 @@ constexpr std::uint64_t command_bits = (std::uint64_t{1} << 56) - 1;
 
 constinit kor_host_buffer host_buffer;
 bool awaits_buffer = false;
+constinit kor_buffer_message lent_buffer{};
+
+const kor_mbi_endpoint& endpoint() { return *_mbi_routes[0]->endpoint(kor_endpoints::crashlog); }
 
 std::uint32_t take_message(void*, std::uint64_t message) {
     switch (static_cast<Command>(message & command_bits)) {
@@ -34,30 +41,32 @@ std::uint32_t take_message(void*, std::uint64_t message) {
         _kor_crashlog_clear();
         return 1;
     }
-    const bool is_buffer = awaits_buffer;
-    awaits_buffer = false;
-    return is_buffer ? 0 : 1; // nobody would ever take anything else from the queue
+    if (std::exchange(awaits_buffer, false)) {
+        lent_buffer = {message};
+        _kor_thread_wakeup(&endpoint());
+    }
+    return 1; // nobody would ever take anything from the queue
+}
+
+/// Address 0 asks the host for such a buffer.
+kor_status announce(std::uint64_t address, std::size_t size) {
+    return KOR_mbi_endpoint_send_msg(kor_endpoints::crashlog,
+                                     kor_buffer_message::make(address, size).value, KOR_FOREVER);
 }
 
 kor_status install_host_buffer() {
     awaits_buffer = true;
-    std::uint64_t message = 0;
-    kor_status status = KOR_mbi_endpoint_send_msg(
-        kor_endpoints::crashlog, kor_buffer_message::make(0, wanted_size).value, KOR_FOREVER);
+    kor_status status = _kor_ask_for_memory(
+        endpoint(), [] { return announce(0, wanted_size); }, [] { return !awaits_buffer; });
     if (status == KOR_ST_OK)
-        status = KOR_mbi_endpoint_receive_msg(kor_endpoints::crashlog, &message, KOR_FOREVER);
-    const kor_buffer_message buffer{message};
-    if (status == KOR_ST_OK)
-        status = host_buffer.map(buffer.address(), buffer.size(), kor_mc::transient);
+        status = host_buffer.map(lent_buffer.address(), lent_buffer.size(), kor_mc::transient);
     return status ? status : KOR_crashlog_init(host_buffer.data, host_buffer.size);
 }
 
 kor_status announce(std::span<std::byte> buffer) {
     std::uint64_t physical = 0;
     KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(buffer.data()), &physical);
-    return KOR_mbi_endpoint_send_msg(kor_endpoints::crashlog,
-                                     kor_buffer_message::make(physical, buffer.size()).value,
-                                     KOR_FOREVER);
+    return announce(physical, buffer.size());
 }
 
 void power_changed(void*, std::uint32_t previous, std::uint32_t next) {

@@ -1,8 +1,10 @@
 #pragma once
 // Memory that firmware and host share for an endpoint.
 
+#include "kernel/link/route.h"
 #include "kernel/link/wire.h"
 #include "kernel/memory/mc.h"
+#include "kernel/sync/wait.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -17,3 +19,16 @@ struct kor_host_buffer {
     kor_status map(std::uint64_t physical, std::size_t bytes, std::uint32_t flags);
     void unmap();
 };
+
+/// Has `ask` send a request for memory, and waits until the host has lent some; who notes that
+/// wakes the endpoint. A host that stops the endpoint forgets the request, so it comes again with
+/// the next start.
+template <typename Ask, typename Condition>
+kor_status _kor_ask_for_memory(const kor_mbi_endpoint& endpoint, Ask ask, Condition has_lent) {
+    do {
+        if (const kor_status status = ask()) return status;
+        const std::uint32_t starts = endpoint.starts;
+        _kor_wait_until(&endpoint, [&] { return has_lent() || endpoint.starts != starts; });
+    } while (!has_lent());
+    return KOR_ST_OK;
+}

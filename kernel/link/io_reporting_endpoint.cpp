@@ -79,7 +79,7 @@ std::uint32_t take_message(void*, std::uint64_t message) {
     switch (type_of(message)) {
     case FromHost::buffer:
         state.offered_buffer = message;
-        _kor_thread_wakeup(&state);
+        _kor_thread_wakeup(&endpoint());
         return 1;
     case FromHost::acknowledge:
         state.acknowledged = true;
@@ -187,13 +187,18 @@ std::uint32_t add(void* argument) {
 
 // --- power ------------------------------------------------------------------------------------
 
+/// Address 0 asks the host for such a buffer.
+kor_status announce(std::uint64_t address, std::size_t size) {
+    return KOR_mbi_endpoint_send_msg(kor_endpoints::io_reporting,
+                                     kor_buffer_message::make(address, size).value, KOR_FOREVER);
+}
+
 kor_status use_host_buffer() {
     state.offered_buffer = 0;
-    if (const kor_status status =
-            KOR_mbi_endpoint_send_msg(kor_endpoints::io_reporting,
-                                      kor_buffer_message::make(0, buffer_size).value, KOR_FOREVER))
+    if (const kor_status status = _kor_ask_for_memory(
+            endpoint(), [] { return announce(0, buffer_size); },
+            [] { return state.offered_buffer != 0; }))
         return status;
-    _kor_wait_until(&state, [] { return state.offered_buffer != 0; });
     const kor_buffer_message offered{state.offered_buffer};
     return state.buffer.map(offered.address(), offered.size(), kor_mc::shared | kor_mc::transient);
 }
@@ -201,9 +206,7 @@ kor_status use_host_buffer() {
 kor_status announce_own_buffer() {
     std::uint64_t physical = 0;
     KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(state.buffer.data), &physical);
-    return KOR_mbi_endpoint_send_msg(kor_endpoints::io_reporting,
-                                     kor_buffer_message::make(physical, state.buffer.size).value,
-                                     KOR_FOREVER);
+    return announce(physical, state.buffer.size);
 }
 
 /// No report outlives the buffer that it was in.

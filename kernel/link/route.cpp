@@ -99,7 +99,10 @@ kor_status set_started(std::uint32_t handle, bool started) {
     {
         const arch::IrqMask masked;
         endpoint->state &= ~kor_mbi_endpoint::started;
-        if (started) endpoint->state |= kor_mbi_endpoint::started;
+        if (started) {
+            endpoint->state |= kor_mbi_endpoint::started;
+            ++endpoint->starts;
+        }
     }
     _kor_thread_wakeup(endpoint);
     return KOR_ST_OK;

@@ -18,7 +18,8 @@ struct kor_mbi_endpoint {
     std::uint32_t state;
     const char* name;
     std::uint8_t flag;
-    kor_queue queue; ///< of messages that nobody has taken yet
+    std::uint32_t starts; ///< by the host, counted
+    kor_queue queue;      ///< of messages that nobody has taken yet
     kor_mbi_callback callback;
     void* argument;
 

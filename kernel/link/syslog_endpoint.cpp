@@ -176,17 +176,21 @@ std::uint32_t handle_messages(void* argument) {
 /// Tells the host how the lines lie, and where; or asks it for a place.
 void meet_host(Device& instance) {
     const kor_syslog_ring& ring = instance.active();
-    constexpr unsigned size_shift = 24;
-    kor_status status =
-        send(instance, geometry_type, ring.entries | std::uint64_t{ring.message_size} << size_shift,
-             KOR_FOREVER);
-    KOR_ASSERT("dev_syslog_mbi", KOR_ST_OK == status);
     std::uint64_t physical = 0;
     if (instance.shared)
         KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(ring.base), &physical);
-    status = send(instance, 0, kor_buffer_message::make(physical, ring.bytes()).value, KOR_FOREVER);
+    const auto introduce = [&] {
+        constexpr unsigned size_shift = 24;
+        const std::uint64_t geometry = ring.entries | std::uint64_t{ring.message_size}
+                                                          << size_shift;
+        const kor_status status = send(instance, geometry_type, geometry, KOR_FOREVER);
+        return status ? status
+                      : send(instance, 0, kor_buffer_message::make(physical, ring.bytes()).value,
+                             KOR_FOREVER);
+    };
+    const kor_status status =
+        _kor_ask_for_memory(endpoint(instance), introduce, [&] { return ring.base != nullptr; });
     KOR_ASSERT("dev_syslog_mbi", KOR_ST_OK == status);
-    _kor_wait_until(&endpoint(instance), [&] { return ring.base != nullptr; });
 }
 
 void wake(Device& instance, std::uint32_t previous) {

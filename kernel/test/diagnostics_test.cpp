@@ -350,6 +350,21 @@ TEST_F(Link, ReportsTimesStacksAndSleeps) {
     EXPECT_EQ(find(services->io_reports.refresh(), arch::tag("KOSlpCnt")).values[0].value, 1u);
 }
 
+TEST_F(Link, MemoryIsAskedForAgainByAnEndpointThatHasBeenStopped) {
+    constexpr std::uint64_t report_added = 8, acknowledged = std::uint64_t{2} << 54;
+    start_demo();
+    for (const std::uint32_t number : {1, 2, 4})
+        host->handle(number, [this, number, asked = 0](std::uint64_t payload) mutable {
+            if (number == 4 && payload >> 52 == report_added) host->post(number, acknowledged);
+            if (payload >> 52 != 1) return;
+            if (++asked > 1) return host->post(number, payload | machine->lend(64 << 10).address);
+            for (const auto order : {kor_management::stop_endpoint, kor_management::start_endpoint})
+                host->post(0, kor_management::make(kor_management::Type::endpoint,
+                                                   std::uint64_t{number} << 32 | order));
+        });
+    EXPECT_TRUE(host->greet());
+}
+
 TEST_F(Link, ReportsNeedNoListener) {
     constexpr std::uint64_t refresh = std::uint64_t{1} << 54;
     start_demo();
