@@ -92,9 +92,29 @@ Take Studio::record(const Audio& speech) {
         audio[i] += tilt * audio[i - 1];
     const double loudness = 3500 * std::pow(10, random_.between(-22, 0) / 20);
     scale(audio, loudness / level(speech));
-    const double below = random_.one_in(5) ? random_.between(30, 70) : random_.between(6, 30);
-    add_noise(audio, loudness * std::pow(10, -below / 20), random_);
-    return {samples_of(audio), start, start};
+    add_surroundings(audio, loudness);
+    return {samples_of(audio), start, start, static_cast<float>(random_.between(0.88, 1.05))};
+}
+
+/// Half of all takes have music or talk behind them, and all have noise.
+void Studio::add_surroundings(Audio& audio, double loudness) {
+    const auto below = [&](double decibels) { return loudness * std::pow(10, -decibels / 20); };
+    const std::size_t kind = random_.below(6);
+    if (kind < 3) {
+        const Recordings& recordings = kind < 2 ? surroundings_.music : surroundings_.talk;
+        add(audio, recordings.excerpt(audio.size(), below(random_.between(4, 30)), random_));
+    }
+    const bool is_quiet = kind < 3 || random_.one_in(5);
+    add_noise(audio, below(is_quiet ? random_.between(25, 70) : random_.between(6, 30)), random_);
+}
+
+Take Studio::surroundings() {
+    const double loudness = 3500 * std::pow(10, random_.between(-30, 0) / 20);
+    const std::size_t length = 4 * sample_rate;
+    const Recordings& recordings = random_.one_in(2) ? surroundings_.music : surroundings_.talk;
+    Audio audio = recordings.excerpt(length, loudness, random_);
+    add_noise(audio, loudness * std::pow(10, -random_.between(10, 70) / 20), random_);
+    return {samples_of(audio), 0, 0, static_cast<float>(random_.between(0.88, 1.05))};
 }
 
 } // namespace trainer

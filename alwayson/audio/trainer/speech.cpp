@@ -214,6 +214,10 @@ void scale(Audio& audio, double gain) {
         sample *= gain;
 }
 
+void add(Audio& audio, const Audio& other) {
+    std::ranges::transform(audio, other, audio.begin(), std::plus{});
+}
+
 void add_noise(Audio& audio, double deviation, Random& random) {
     for (float& sample : audio)
         sample += deviation * random.normal();

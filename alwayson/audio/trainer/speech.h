@@ -76,6 +76,7 @@ class Speakers {
 
 double level(const Audio& audio); ///< root mean square
 void scale(Audio& audio, double gain);
+void add(Audio& audio, const Audio& other); ///< of the same length
 void add_noise(Audio& audio, double deviation, Random& random);
 void append(Audio& to, const Audio& more);
 void append_silence(Audio& audio, double seconds);
