@@ -56,8 +56,8 @@ Light resampled(const Light& picture, int width, int height, const Sampling& at)
 }
 
 Codes against_surroundings(const Light& picture) {
-    // Weak contrast is noise: what is less than this, or than such a share of the mean, fades.
-    constexpr float least = 48, least_share = 0.01f;
+    // Weak contrast is noise: what is less than this and such a share of the mean fades.
+    constexpr float least = 64, least_share = 0.01f;
     constexpr float middle = 2, steps_a_deviation = 5;
     const int width = picture.width, height = picture.height;
     Codes codes{width, height};
@@ -93,7 +93,7 @@ Codes against_surroundings(const Light& picture) {
             const float mean = static_cast<float>(sum) * share;
             const float variance = static_cast<float>(square) * share - mean * mean;
             const float deviation =
-                std::sqrt(std::max(variance, 0.0f)) + least + least_share * mean;
+                std::max(std::sqrt(std::max(variance, 0.0f)), least + least_share * mean);
             const float code = middle + steps_a_deviation * (row[x] - mean) / deviation;
             out[x] = static_cast<std::uint8_t>(std::clamp(code + 0.5f, 0.0f, 15.0f));
         }
