@@ -131,7 +131,8 @@ void Witness::note_light(const HostBlock& block) {
     const std::string name = "light of kind " + std::to_string(it->frameType) + ", pattern " +
                              std::to_string(it->pattern);
     note_measured("frames with " + name, ++lights_[name], 1.5);
-    if (it->pattern != 0) note("microseconds of " + name, it->pulseWidth);
+    if (it->pattern != 0)
+        note_measured("logarithm of the pulse of " + name, std::log2(it->pulseWidth), 0.15);
 }
 
 void Witness::note_picture(const chip::PreviewStream::Picture& picture) {

@@ -26,6 +26,7 @@ constexpr const char* may_be_remembered[] = {
     "OIS_POSITION",
     "AE_STABLE",     // hovers at its limit while the hand shakes
     "MAX_SYNC_ZOOM", // the other camera's configuration holds until a reset
+    "AE_WINDOW",     // can't be taken away again, only made as large as the view
 };
 
 /// The camera's stream, once it has settled. `meanwhile` comes half-way.
@@ -68,6 +69,10 @@ struct LeavesNoTrace : StoryJudge {
     }
     static bool fits(const Step& it, const Story& story) {
         constexpr std::string_view of_streams[] = {"start", "end", "rest", "renew"};
+        // A burst ends the sequence of patterns that an infrared camera repeats.
+        if (story.kind == undone && it.camera == infrared &&
+            std::string_view("burst") == it.act->name)
+            return false;
         return story.kind == undone
                    ? it.camera != story.camera || std::ranges::count(of_streams, it.act->name) == 0
                    : story.kind != stop || it.act->undo == nullptr;
