@@ -400,7 +400,7 @@ int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
     if (it.manual != 0 && (it.time == 0 || it.analogGain == 0))
         return call.Refuse("that can't be exposed");
     // The pre-flash would burn on, and no still would come.
-    if (!chDescr.aeEnabled || (chDescr.hAWB != nullptr && !chDescr.awbEnabled))
+    if (!chDescr.aeEnabled || chDescr.hAWB == nullptr || !chDescr.awbEnabled)
         return call.Refuse("nobody would measure its light");
     const bool known = it.galdrinMode != 3 && it.galdrinMode <= 8;
     if (!known) PELLUM_ERROR(level, "Invalid OIS bracketing mode  0x%08x\n", it.galdrinMode);

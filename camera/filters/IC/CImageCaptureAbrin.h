@@ -365,6 +365,9 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& ir);
     void AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir);
     void AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir);
+    u32 RepeatingIRFrameSet(u32 lines);
+    /// No leader stretches its frames any more.
+    void RepeatingIRLeave();
     void AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bool cancel);
 
     // --- focus.cpp, focus_moves.cpp ---

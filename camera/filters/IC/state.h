@@ -137,6 +137,8 @@ struct Exposure {
     SensorExposure inSensor;
     CImageCaptureAEMultiQ aeUpdateQueue, irUpdateQueue;
     bool irBracketing = false;
+    /// Lines of a repeated sequence's frames, for when no leader stretches them any more.
+    std::optional<u32> irFrameAlone;
     u16 curHdrRatio = unity;
     u32 lastAEUpdateCounter = 0, lastAEUpdateRequest = 0;
     QuadraState quadraFullResCaptureState = QUADRA_FULL_RES_IDLE;

@@ -165,7 +165,9 @@ TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) {
     judge(restart, {"restart tele: start front 2"});
 }
 TEST_F(LeavesNoTrace, WhatIsUndoneWithinItsStream) {
-    judge(undone, {"undone wide: start infrared 7", "undone wide: start front 0, zoom wide 7"});
+    judge(undone,
+          {"undone wide: start infrared 7", "undone wide: start front 0, zoom wide 7",
+           "undone infrared: flash infrared 2, pair front 2, start front 7, pass front 30"});
 }
 
 } // namespace

@@ -49,6 +49,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& i
         return AdjustExposure(frames[i % kinds].exposure, lines(i));
     };
 
+    exposure.irFrameAlone.reset();
     AERepeatingIRLeadingEntries(ir, false);
     for (std::size_t i = 0; i < std::max<std::size_t>(kinds, 2); ++i) {
         const std::size_t kind = i % kinds;
@@ -109,9 +110,21 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir) {
     CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
     if (exposure.irBracketing || queue.UpdateQueueSize() == 0)
         return AEUpdateSplitAndEnque(ir, true);
-    for (std::size_t i = 0; i < queue.UpdateQueueSize(); ++i) {
-        sUpdateRow& row = queue[i];
-        if (row.Repeats())
-            (row.Rising() ? row.frameLength->v : row.meta->frameLength.v) = ir.vFrameSize;
-    }
+    const u32 before = RepeatingIRFrameSet(ir.vFrameSize);
+    if (!exposure.irFrameAlone) exposure.irFrameAlone = before;
+}
+
+/// What it was.
+ic::u32 CImageCaptureAbrin::RepeatingIRFrameSet(u32 lines) {
+    CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
+    u32 before = lines;
+    for (std::size_t i = 0; i < queue.UpdateQueueSize(); ++i)
+        if (sUpdateRow& row = queue[i]; row.Repeats())
+            before =
+                std::exchange(row.Rising() ? row.frameLength->v : row.meta->frameLength.v, lines);
+    return before;
+}
+
+void CImageCaptureAbrin::RepeatingIRLeave() {
+    if (const auto lines = std::exchange(exposure.irFrameAlone, {})) RepeatingIRFrameSet(*lines);
 }

@@ -213,6 +213,7 @@ void CImageCaptureAbrin::PendingControlFlush() {
     exposure.irUpdateQueue.UpdateFlush();
     exposure.written = {};
     exposure.unsent.reset();
+    exposure.irFrameAlone.reset();
     exposure.slipped = exposure.irBracketing = false;
 }
 

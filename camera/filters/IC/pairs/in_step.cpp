@@ -65,6 +65,7 @@ void CImageCaptureFiskePair::CameraLeave(std::size_t ch) {
     camera.sync.tag = {};
     camera.sync.flashSource = nullptr;
     if (camera.IsCapturing()) camera.DeferredApply();
+    camera.RepeatingIRLeave();
     if (const HeldBuffer cached = std::move(slave.cachedAE)) {
         camera.AeControl(*cached.as<sAEMetaDataExt>());
         PELLUM_TRACE(debugLevel_, " %s: restore AE", NameGet());
