@@ -110,9 +110,10 @@ MirelStatus CAVCController::StartDecisions() {
     }
 
     const std::uint64_t pictures =
-        fingerprint(video.ui32Width, video.ui32Height, sps.max_num_ref_frames, video.lookaheadDepth,
-                    video.p_apsReconPictures, video.coLocatedBuffers, video.lowResolutionPictures,
-                    video.PipeFlags, bLrmeEnabled);
+        fingerprint(rc.ui32RCFlag != MIREL_RC_OFF, video.ui32Width, video.ui32Height,
+                    sps.max_num_ref_frames, video.lookaheadDepth, video.p_apsReconPictures,
+                    video.coLocatedBuffers, video.lowResolutionPictures, video.PipeFlags,
+                    bLrmeEnabled, sps.chroma_format_idc, IsDeep());
     const bool isAnotherStream = std::exchange(dpbFingerprint, pictures) != pictures;
     if (isAnotherStream) pDpb.reset(), pLrmeDpb.reset();
 

@@ -202,7 +202,6 @@ MirelStatus CCodecController::StartFrameTypes(const sCFrameTypeInitParams& param
     if (frameType && !anew && params == frameTypeParams) return MIREL_STATUS_SUCCESS;
     auto decision = std::make_unique<CFrameType>();
     const MirelStatus status = decision->init(params);
-    if (frameType && !anew) decision->StartAnew();
     frameTypeParams = params;
     delete frameType;
     frameType = status == MIREL_STATUS_SUCCESS ? decision.release() : nullptr;

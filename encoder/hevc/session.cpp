@@ -153,11 +153,11 @@ MirelStatus CHEVCController::StartDecisions() {
         staticAreas.BeginWithQp(rateControl->Pass(EncCommParams.lookAheadPassRcIndex).initialQp -
                                 static_cast<std::int32_t>(QpBdOffset()));
 
-    const std::uint64_t pictures =
-        fingerprint(video.ui32Width, video.ui32Height, video.max_num_ref_frames,
-                    video.lookaheadDepth, video.p_apsReconPictures, video.coLocatedBuffers,
-                    video.lowResolutionPictures, video.PipeFlags, bLrmeEnabled, hierarchicalMode,
-                    video.bHierRef, sps.log2_max_pic_order_cnt_lsb_minus4);
+    const std::uint64_t pictures = fingerprint(
+        ManagesPictures(), video.ui32Width, video.ui32Height, video.max_num_ref_frames,
+        video.lookaheadDepth, video.p_apsReconPictures, video.coLocatedBuffers,
+        video.lowResolutionPictures, video.PipeFlags, bLrmeEnabled, hierarchicalMode,
+        video.bHierRef, sps.log2_max_pic_order_cnt_lsb_minus4, sps.chroma_format_idc, BitDepth());
     const bool isAnotherStream = std::exchange(dpbFingerprint, pictures) != pictures;
     if (isAnotherStream) {
         pDpb.reset(), pLrmeDpb.reset();

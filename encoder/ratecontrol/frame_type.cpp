@@ -31,6 +31,7 @@ MirelStatus CFrameType::init(const sCFrameTypeInitParams& newParams) {
         SelectPass(index);
         Start({});
     }
+    StartAnew(); // the first frame may have any number
     return MIREL_STATUS_SUCCESS;
 }
 

@@ -131,6 +131,59 @@ TEST_F(EncoderFirmware, ASecondInitMayChangeThePatternOfFrames) {
     }
 }
 
+/// Numbers may go on from another session.
+TEST_F(EncoderFirmware, EachStreamBeginsWithAnIdrFrameWhateverItsNumber) {
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
+        SCOPED_TRACE(codec);
+        unsigned coded = 5;
+        for (const unsigned width : {48, 96}) {
+            chip::SessionSettings settings{.codec = codec, .width = width, .height = 48};
+            settings.adjust_encode = [&](uCMirelCmd& it) {
+                chip::picture_of(it).sFrameInfo.frameNumber += coded;
+            };
+            Recording recording(system, settings);
+            ASSERT_TRUE(recording.record(3));
+            recording.expectRight();
+            coded += 3;
+        }
+        ASSERT_EQ(ask(bare(CMIREL_CMD_STOP, 1, codec)), MIREL_STATUS_SUCCESS);
+    }
+}
+
+TEST_F(EncoderFirmware, ASecondInitMayLeaveTheReferencesToTheFirmware) {
+    bool isLeft = false;
+    chip::SessionSettings settings = small();
+    settings.rate_control = MIREL_RC_OFF;
+    settings.adjust_init = [&](uCMirelCmd& it) {
+        if (isLeft) chip::video_of(it).rc.ui32RCFlag = MIREL_RC_FIXQP;
+    };
+    settings.adjust_encode = [&](uCMirelCmd& it) {
+        if (isLeft) chip::picture_of(it).sFrameInfo.frameType = FRAME_TYPE_UNDECIDED;
+    };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.open());
+    ASSERT_TRUE(recording.encodeNext(3) && recording.finish());
+    isLeft = true;
+    ASSERT_EQ(recording.initialise(), MIREL_STATUS_SUCCESS);
+    ASSERT_TRUE(recording.encodeNext(3) && recording.finish());
+    recording.expectRight();
+}
+
+TEST_F(EncoderFirmware, SamplesOfAnotherDepthReferToNoPictureBefore) {
+    std::uint32_t moreBits = 0;
+    chip::SessionSettings settings = small();
+    settings.codec = MIREL_CODEC_HEVC;
+    settings.adjust_init = [&](uCMirelCmd& it) {
+        it.hevcInit.sps.bit_depth_luma_minus8 = it.hevcInit.sps.bit_depth_chroma_minus8 = moreBits;
+    };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(2));
+    moreBits = 2;
+    ASSERT_EQ(recording.initialise(), MIREL_STATUS_SUCCESS);
+    ASSERT_TRUE(recording.encodeNext() && recording.finish());
+    EXPECT_EQ(recording.frames()[2].type, FRAME_TYPE_IDR);
+}
+
 TEST_F(EncoderFirmware, WithLowDelayNoFrameWaits) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
         SCOPED_TRACE(codec);
