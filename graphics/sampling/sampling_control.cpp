@@ -18,15 +18,14 @@ namespace {
 
 wire::SamplingRecord& sampling() { return kqoInitRecord->sampling; }
 
-/// Nothing may change while somebody samples.
+/// Nothing may change while somebody samples. The thread needs the command lock to come to rest.
 void disable() {
     sampling().enabled = 0;
     stop_sampler();
 }
 
 /// The timeline block writes into the host's buffer until it is told to stop.
-void disable_with_timeline() {
-    disable();
+void stop_timeline() {
     pause_timeline();
     sampling().blocks[0].started = 0;
 }
@@ -56,8 +55,8 @@ void describe(wire::TimelineBlock& block, const wire::TimelineDescriptor& descri
 } // namespace
 
 void set_sample_buffers(const wire::ControlEntry& entry) {
-    const kor_lock_guard guard(kqoCommandLock);
     disable();
+    const kor_lock_guard guard(kqoCommandLock);
     wire::SamplingRecord& record = sampling();
     const std::uint64_t before = record.saved_values;
     if (entry.saved_values == 0 && before)
@@ -71,8 +70,8 @@ void set_sample_buffers(const wire::ControlEntry& entry) {
 }
 
 void configure_sampling(const wire::ControlEntry& entry) {
-    const kor_lock_guard guard(kqoCommandLock);
     disable();
+    const kor_lock_guard guard(kqoCommandLock);
     forget_settings();
     wire::SamplingRecord& record = sampling();
     const std::uint32_t interval = entry.sampling_interval;
@@ -100,14 +99,15 @@ void start_sampling() {
 }
 
 void stop_sampling() {
+    disable();
     const kor_lock_guard guard(kqoCommandLock);
-    disable_with_timeline();
+    stop_timeline();
     trace(0x605);
 }
 
 void load_counters() {
-    const kor_lock_guard guard(kqoCommandLock);
     disable();
+    const kor_lock_guard guard(kqoCommandLock);
     const std::uint32_t wanted = kqoFirmwareArea->counter_count;
     if (wanted > wire::most_counters)
         kqoLogPrintf("ERROR: %u counters, of which %u count", wanted, wire::most_counters);
@@ -118,8 +118,9 @@ void load_counters() {
 }
 
 void load_timeline_blocks(const wire::ControlEntry& entry) {
+    disable();
     const kor_lock_guard guard(kqoCommandLock);
-    disable_with_timeline();
+    stop_timeline();
     const auto* const descriptors = reinterpret_cast<const wire::TimelineDescriptor*>(
         entry.timeline_descriptors & wire::timeline_address_mask);
     const std::uint32_t count =
@@ -134,8 +135,9 @@ void load_timeline_blocks(const wire::ControlEntry& entry) {
 }
 
 void load_block_selections() {
+    disable();
     const kor_lock_guard guard(kqoCommandLock);
-    disable_with_timeline();
+    stop_timeline();
     for (std::uint32_t i = 0; i < wire::timeline_block_count; ++i) {
         const wire::BlockSelection& selection = kqoFirmwareArea->block_selections[i];
         wire::TimelineBlock& block = sampling().blocks[i];

@@ -167,6 +167,23 @@ TEST_F(SampledJobs, TheThreadSamplesWhileWorkRunsAndNotAfterwards) {
     EXPECT_NEAR(words_written() / sample_words, 10, 1);
 }
 
+TEST_F(SampledJobs, NewSettingsWaitForTheThread) {
+    boot();
+    start(SamplingMode::blocks, wire::sampling_flag::interval, wire::sampling_option::by_thread,
+          1000);
+    driver.submit(compute, job('a', 1000));
+    ASSERT_TRUE(wait_for("a starts"));
+    run_for(100);
+    EXPECT_GT(words_written(), 0u);
+    wire::ControlEntry settings{};
+    settings.sampling_mode = SamplingMode::overwrite;
+    settings.sampling_options = wire::sampling_option::by_thread | wire::sampling_option::blocks;
+    host.control(wire::Control::configure_sampling, settings);
+    host.control(wire::Control::start_sampling);
+    run_for(100);
+    EXPECT_EQ(gpu.read(gpu::counter_control.offset, 8) & 1, 1u) << "the counters stand still";
+}
+
 TEST_F(SampledJobs, APowerOffEndsAMarkThatWasLeftOpen) {
     area->keep_on = 1;
     boot();
