@@ -102,7 +102,7 @@ bool the_host_keeps_off(NetworkPair& pair, unsigned) {
 }
 
 bool every_procedure(NetworkPair& pair, unsigned) {
-    constexpr std::uint32_t on_every_processor = 0x85433d8e; // changes with the networks
+    constexpr std::uint32_t on_every_processor = 0xb04da03f; // changes with the networks
     std::uint32_t digest = chip::digest({});
     for (std::uint32_t slot = 0; slot < std::size(link::slots); ++slot) {
         if (link::slots[slot].name == nullptr) continue;

@@ -19,22 +19,33 @@ struct Condition {
 };
 constexpr Patch card_middle{0, 0.02f, 0.16f, 0.16f};
 constexpr float card_reach = 0.63f;
-constexpr Condition card_conditions[] = {
-    {{-0.58f, 0.05f, 0.1f, 0.1f}, {-0.42f, 0.05f, 0.1f, 0.1f}, 0.86f},
-    {{0.58f, 0.05f, 0.1f, 0.1f}, {0.42f, 0.05f, 0.1f, 0.1f}, 0.86f},
-    {{0, -0.58f, 0.1f, 0.1f}, {0, -0.42f, 0.1f, 0.1f}, 0.86f},
-    {{0, 0.58f, 0.1f, 0.1f}, {0, 0.42f, 0.1f, 0.1f}, 0.86f},
-    {{0, mouth_down, 0.2f, 0.18f}, card_middle, 0.88f},
-    // A closed eye is only a thin line.
-    {{-eye_across, eye_down, 0.14f, 0.18f}, card_middle, 0.97f},
-    {{eye_across, eye_down, 0.14f, 0.18f}, card_middle, 0.97f},
-    // Its corners, and the bridge between the eyes, are about as bright as its middle.
-    {card_middle, {-0.37f, -0.37f, 0.08f, 0.08f}, 1.2f},
-    {card_middle, {0.37f, -0.37f, 0.08f, 0.08f}, 1.2f},
-    {card_middle, {-0.37f, 0.37f, 0.08f, 0.08f}, 1.2f},
-    {card_middle, {0.37f, 0.37f, 0.08f, 0.08f}, 1.2f},
-    {card_middle, {0, -0.17f, 0.08f, 0.08f}, 1.12f},
-};
+/// One place would do for a card alone, but fur, leaves and real portraits have many that fit.
+std::vector<Condition> card_conditions() {
+    constexpr float as_bright = 1.2f; // or less, for what is as bright as the other
+    std::vector<Condition> all = {
+        {{0, mouth_down, 0.2f, 0.18f}, card_middle, 0.88f},
+        // A closed eye is only a thin line.
+        {{-eye_across, eye_down, 0.14f, 0.18f}, card_middle, 0.97f},
+        {{eye_across, eye_down, 0.14f, 0.18f}, card_middle, 0.97f},
+        // The bridge between the eyes.
+        {card_middle, {0, -0.17f, 0.08f, 0.08f}, 1.12f},
+    };
+    for (const float side : {-1.0f, 1.0f}) {
+        // What is around it is darker, all along its edges.
+        const float outside = 0.58f * side, inside = 0.42f * side;
+        for (const float along : {-0.25f, 0.0f, 0.25f}) {
+            all.push_back({{outside, along, 0.1f, 0.1f}, {inside, along, 0.1f, 0.1f}, 0.86f});
+            all.push_back({{along, outside, 0.1f, 0.1f}, {along, inside, 0.1f, 0.1f}, 0.86f});
+        }
+        // Its corners and cheeks are no darker than its middle, and no brighter.
+        for (const float down : {-0.37f, 0.08f, 0.37f}) {
+            const Patch plain{0.37f * side, down, 0.08f, 0.08f};
+            all.push_back({card_middle, plain, as_bright});
+            all.push_back({plain, card_middle, as_bright});
+        }
+    }
+    return all;
+}
 
 std::uint32_t whole(float value) { return static_cast<std::uint32_t>(std::ceil(value)); }
 
@@ -70,6 +81,7 @@ Tensor match_cards(Builder& net, const Grid& grid, const std::vector<float>& siz
     constexpr float least_contrast = 2; // or black would be a card
     const std::uint32_t reach_x = whole(card_reach * sizes.back() / grid.pixel_width - 0.5f);
     const std::uint32_t reach_y = whole(card_reach * sizes.back() / grid.pixel_height - 0.5f);
+    const std::vector conditions_of_card = card_conditions();
     Filters shortfalls;
     for (const float size : sizes) {
         const auto add = [&](const Patch& it, float weight) {
@@ -79,7 +91,7 @@ Tensor match_cards(Builder& net, const Grid& grid, const std::vector<float>& siz
             shortfalls.back().add_mean(left, top, left + it.width * across, top + it.height * down,
                                        weight);
         };
-        for (const Condition& condition : card_conditions) {
+        for (const Condition& condition : conditions_of_card) {
             shortfalls.emplace_back(2 * reach_x + 1, 2 * reach_y + 1, 1).bias = least_contrast;
             add(condition.dark, 1);
             add(condition.bright, -condition.share);
@@ -87,7 +99,7 @@ Tensor match_cards(Builder& net, const Grid& grid, const std::vector<float>& siz
     }
     // The output's clamp at 0 keeps one condition from making up for another.
     const auto count = static_cast<std::uint32_t>(sizes.size());
-    constexpr auto conditions = static_cast<std::uint32_t>(std::size(card_conditions));
+    const auto conditions = static_cast<std::uint32_t>(conditions_of_card.size());
     const Tensor short_by =
         net.convolve(grid.brightness, shortfalls, {.left = reach_x - x, .top = reach_y - y},
                      net.scratch(width, height, count * conditions));

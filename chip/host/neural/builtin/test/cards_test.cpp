@@ -24,6 +24,27 @@ void operator+=(Bytes& bytes, const Bytes& more) {
     bytes.insert(bytes.end(), more.begin(), more.end());
 }
 
+/// From a photograph of a cat: a letter for each of 16 levels, and a unit for each pixel.
+Surfaces fur() {
+    constexpr std::string_view rows[] = {
+        "lnmlmkljlnmiilhjilmi", "lmmmnjmkmmjiklekkmnj", "mmknllmjnmjkmjckmool",
+        "mljmmnjlonllmgfloonk", "kkkmnlhmoommlfhlpokj", "kikmnjkloolmkihmomjj",
+        "jilmlklipnlmkkjnnnkl", "ijmjimklpmkkllmnnnkl", "jmlhimkomkiknlomnmln",
+        "kmliilmnkigkmloolklm", "kmmihimljhfkkkppkjkk", "klkgeflkjigjjinnkhki",
+        "ljiecfkiligeginljilh", "jijgegkhjhcagmokkmli", "hijgdijggfcdhmjjknkk",
+        "ejkhhmfggcefijiimmml", "gjigjlgegcdikiiklimm", "ijjiklidhbfkkiknkhlk",
+        "ikllmngfdaikjjmmkjji", "illlmmgiadjkhjmkkjji"};
+    Surfaces pixels;
+    for (float y = 0.5f; const std::string_view row : rows) {
+        for (float x = 0.5f; const char letter : row) {
+            const float level = static_cast<float>(letter - 'a') / 15;
+            pixels.push_back({Area::around(x++, y, 1, 1), grey(level * level)});
+        }
+        ++y;
+    }
+    return pixels;
+}
+
 TEST(BuiltinNetworks, ACardIsStrongestAtItsAnchor) {
     EXPECT_THAT(face_in(card_on_wall(105, 112, 80)), FieldsAre(0, 3, 3, testing::Gt(0), _, _, _));
     EXPECT_THAT(detection_in(card_on_wall(283.5f, 203.5f, 90)),
@@ -67,6 +88,10 @@ TEST(BuiltinNetworks, OtherThingsAreNoCards) {
         const Bytes near = paint(it, Area::around(0, 0, 0.54f, 0.64f), face::input);
         EXPECT_EQ(strongest_face(run(NEXO_NET_Z415_FD2D, {near})).score, 0);
     }
+    const Bytes wide = paint(fur(), Area::around(10, 10, 26.7f, 20), detection::input);
+    EXPECT_LT(strongest_detection(run(NEXO_NET_AICAM_SSD, {wide})).score, 0.1f);
+    const Bytes near = paint(fur(), Area::around(10, 10, 20, 23.7f), face::input);
+    EXPECT_EQ(strongest_face(run(NEXO_NET_Z415_FD2D, {near})).score, 0);
 }
 
 TEST(BuiltinNetworks, ClosedEyesShow) {
