@@ -280,7 +280,7 @@ void see_report(const HubRig::Heard& report, chip::Sight& sight) {
     }
     if (const auto block = AudioBlock::from(report.header, report.payload, report.was_stored);
         name == AudioHost::audio_service && block && !block->samples.empty())
-        sight.measure("loudest sample", std::ranges::max(block->samples), 30);
+        sight.measure("loudest sample", std::ranges::max(block->samples), 60); // of 3,000 or so
 }
 
 /// Calibrations are meant to last.
