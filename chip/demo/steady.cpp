@@ -1,5 +1,5 @@
 // chip-steady HUB CAMERA: the device shakes while the camera records, without and with its
-// stabiliser. Then it turns.
+// stabiliser. Then it turns; and it rests, while its lens moves.
 //
 // Each take leaves its luma as steady-NAME.y, and in steady-NAME.txt by how many degrees the device
 // had turned at each frame.
@@ -15,6 +15,7 @@ namespace chip::demo {
 namespace {
 
 constexpr std::uint32_t width = 704, height = 504;
+constexpr std::uint16_t wide = 0;
 
 class Show {
   public:
@@ -33,7 +34,11 @@ class Show {
             return false;
         calm_ = chip_.seconds();
         return record("turned", true, 30, 85,
-                      [this] { chip_.hub.world.turn(chip_.seconds() + 0.2, 2, x_axis, 20); });
+                      [this] {
+                          chip_.hub.world.turn(chip_.seconds() + 0.2, 2, x_axis, 20);
+                          return true;
+                      }) &&
+               record("lens-moved", true, 10, 33, [this] { return move_lens(); });
     }
 
   private:
@@ -49,10 +54,28 @@ class Show {
         });
     }
 
+    /// The device rests, but its lens doesn't: the host puts it aside, takes three stills, for
+    /// which it has a mode of its own, and lets it go.
+    bool move_lens() {
+        CameraHost& camera = chip_.camera.camera;
+        const auto film = [this] { return await(previews_.count() + 8); };
+        const auto stabilise = [&](eLCOpticalImageStabilizationMode mode) {
+            return bool{camera.ask<CISP_CMD_CH_OIS_RUN_MODE_SET>(wide, {.value = mode})};
+        };
+        return check(stabilise(LC_OIS_MODE_REST) &&
+                         camera.ask<CISP_CMD_CH_OIS_POSITION_SET>(
+                             wide, {.first = 40 << 8, .second = -25 << 8}) &&
+                         film() &&
+                         camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, {.count = 3}) &&
+                         film() && film() && stabilise(LC_OIS_MODE_OFF),
+                     "the lens doesn't move");
+    }
+
     /// Keeps so many frames behind the first ones. `act` is called between them.
     bool record(
         const char* name, bool steady, unsigned before, unsigned kept,
-        const std::function<void()>& act = [] {}) {
+        const std::function<bool()>& act = [] { return true; }) {
+        chip_.cores.hub.be_patient();
         previews_.steady(steady);
         const std::size_t first = previews_.count() + before;
         luma_.clear();
@@ -63,11 +86,10 @@ class Show {
         angles_.clear();
         if (!previews_.start() || !await(first)) return false;
         angles_.clear();
-        act();
         // What the stabiliser shows lies anywhere between the sensor's pixels, so these are finer.
         chip_.camera.board.front_end().set_detail(Detail{width});
         chip_.camera.board.isp().set_detail(Detail{width / 4});
-        return await(first + kept) && previews_.stop() && save(name, kept);
+        return act() && await(first + kept) && previews_.stop() && save(name, kept);
     }
     bool await(std::size_t pictures) {
         while (previews_.count() < pictures) {
@@ -101,5 +123,11 @@ class Show {
 int main(int argc, char** argv) {
     using namespace chip::demo;
     return run(
-        argc, argv, [](WholeChip& chip, std::span<char* const>) { return Show(chip).run(); }, 2);
+        argc, argv, [](WholeChip& chip, std::span<char* const>) { return Show(chip).run(); }, 2,
+        [](WholeChip& chip) {
+            chip::Cameras& cameras = chip.camera.cameras;
+            chip::PositionActuator& lens = cameras.fit(wide, chip::actuators::ad5844);
+            lens.set_temperature(cameras[wide].celsius);
+            lens.set_gravity({0, 0, -1}); // the device lies face up
+        });
 }
