@@ -22,7 +22,7 @@ enum eCIspInputFormat : std::uint16_t {
 enum eCIspGeneralProcessOutputFormat : std::uint16_t {
     GENERAL_PROCESS_OUTPUT_YCC420 = 0,
     GENERAL_PROCESS_OUTPUT_YCC422 = 1,
-    GENERAL_PROCESS_OUTPUT_RAW = 3,
+    GENERAL_PROCESS_OUTPUT_RAW = 3, ///< all of the input, corrected: 14 bits in 16
     GENERAL_PROCESS_OUTPUT_RAW_SCALED = 13,
     GENERAL_PROCESS_OUTPUT_FACE_MAPS = 16,
     GENERAL_PROCESS_OUTPUT_YCC420_10 = 18,

@@ -196,6 +196,39 @@ TEST_F(HostRawPictures, AreDevelopedWithTheHostsGainAndMatrix) {
     EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
 }
 
+/// Each as it would be alone. Raw pixels have lost their black level.
+TEST_F(HostRawPictures, SeveralOutputsOfAnyFormat) {
+    constexpr std::uint16_t w = 512, h = 256;
+    const auto session = jobs.start(GENERAL_PROCESSING_RAW);
+    ASSERT_TRUE(session);
+    const auto small = jobs.picture(w / 4, h / 4, GENERAL_PROCESS_OUTPUT_YCC420),
+               in_one_plane = jobs.picture(w, h, GENERAL_PROCESS_OUTPUT_YCC422),
+               pixels = jobs.picture(w, h, GENERAL_PROCESS_OUTPUT_RAW);
+    const auto middle = [](const chip::HostJobs::Picture& it, unsigned bytes) {
+        const auto& [width, height] = std::pair(it.image.picture.width, it.image.picture.height);
+        return it.luma + it.stride * (height / 2) + bytes * (width / 2);
+    };
+    Request request = jobs.request(*session, raw(w, h, 200), gp::parameter_block(settings()), out);
+    request.outputTot = 4;
+    request.outputData[1] = in_one_plane.image;
+    request.outputData[2] = pixels.image;
+    request.outputData[3] = small.image;
+    ASSERT_TRUE(jobs.send(request) == 0 && jobs.wait());
+    const int luma = int(*middle(out, 1));
+    EXPECT_GT(luma, 60);
+    EXPECT_NEAR(int(*middle(small, 1)), luma, 1);
+    EXPECT_NEAR(int(middle(in_one_plane, 2)[0]), luma, 1);
+    EXPECT_NEAR(int(middle(in_one_plane, 2)[1]), 128, 2);
+    EXPECT_NEAR(*reinterpret_cast<std::uint16_t*>(middle(pixels, 2)), 200 << 4, 300) << "14 bits";
+
+    // One that can't be made leaves all of them undone.
+    *middle(out, 1) = {};
+    request.outputData[3].picture.format = GENERAL_PROCESS_OUTPUT_FACE_MAPS;
+    EXPECT_TRUE(jobs.send(request) == 0 && jobs.wait());
+    EXPECT_EQ(int(*middle(out, 1)), 0);
+    EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
+}
+
 TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
     std::mt19937 random(7);
     const auto rarely = [&](auto& field) {
@@ -222,6 +255,11 @@ TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
           sensor.whiteLevel, sensor.rangeExpansion, sensor.sensorMode, image.frameNumber,
           image.totalGain, image.cnfEnable, image.nfLuxParam, image.nfKnob, image.sharpnessKnob,
           image.colorRangeMode, image.bracketingCapture, image.bracketMode, to.width, to.height);
+        constexpr std::uint16_t formats[] = {
+            GENERAL_PROCESS_OUTPUT_YCC420,    GENERAL_PROCESS_OUTPUT_YCC422,
+            GENERAL_PROCESS_OUTPUT_YCC420_10, GENERAL_PROCESS_OUTPUT_YCC422_10,
+            GENERAL_PROCESS_OUTPUT_RAW,       GENERAL_PROCESS_OUTPUT_FACE_MAPS};
+        to.format = formats[random() % std::size(formats)];
         request.inputParameter =
             jobs.request(0, source, gp::parameter_block(it), out).inputParameter;
         ASSERT_TRUE(jobs.send(request) == 0 && jobs.wait()) << round;

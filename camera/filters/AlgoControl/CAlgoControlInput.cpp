@@ -48,11 +48,13 @@ bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sMetaData& meta) 
            (bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
 }
 
-void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, bool still) {
+void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, eFrameKind kind) {
     constexpr std::size_t focus_by_blur = 6; // of the focus filter's switches
     const BESParams& bes = d.paramBES;
-    meta.out.vioEnable = d.vioEnable && is_due(Slot::odometry, meta, false);
-    meta.out.pyramidEnable = meta.masterCamPreview && is_due(Slot::pyramid, meta, false);
+    // A picture of the host's is nothing that the camera sees.
+    const bool still = kind == FRAME_KIND_STILL, seen = kind != FRAME_KIND_GENERAL_PROCESS;
+    meta.out.vioEnable = seen && d.vioEnable && is_due(Slot::odometry, meta, false);
+    meta.out.pyramidEnable = seen && meta.masterCamPreview && is_due(Slot::pyramid, meta, false);
     meta.out.blurRequest = meta.af.newStats[focus_by_blur];
     meta.out.blurEnable = meta.out.blurRequest && is_due(Slot::blur, meta, false);
     const bool has_output = bes.outEnable[0] || bes.outEnable[1] || d.paramNoiClr.ycc_tap(still);
@@ -180,7 +182,7 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
         orderFifo_[still]->Flush();
     HighlightRecoveryDecide(d, meta, use, ref, debugLevel_);
     PendingOutputsEnable(d, meta.frameCount);
-    StepsDecide(d, meta, still);
+    StepsDecide(d, meta, extra.kind);
     ISPPowerControl();
 
     if (State(d) == ALGOCTRL_READY && StartOfFrameInit(d, still)) Event(d, ALGOCTRL_BUFFER);

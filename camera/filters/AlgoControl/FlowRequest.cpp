@@ -151,7 +151,7 @@ FlowRequest::Streams FlowRequest::ScaledStreams() const {
     }
     if (frame.brings_output()) {
         const BESParams::Output out = general_output_of(frame.meta);
-        add(out, {0, 0, out.outWidth, out.outHeight}, VFLOWFISKE_BES_SCL);
+        add(out, {0, 0, out.outWidth, out.outHeight}, scaler_for(out.outFormat));
         return streams;
     }
     // A frame from memory brings one buffer for its picture.

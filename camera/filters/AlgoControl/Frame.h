@@ -8,6 +8,7 @@
 #include "camera/records/host/metadata.h"
 #include "camera/records/metadata.h"
 #include "camera/records/pipeline/multi_pass.h"
+#include "camera/wire/general_process.h"
 #include "pellum/buffers/CBuffer.h"
 #include "pellum/containers/CMsgQueue.h"
 
@@ -105,6 +106,10 @@ struct Frame {
     bool general() const { return extra.kind == FRAME_KIND_GENERAL_PROCESS; }
     /// With the size and the format of its output, and the buffer for it.
     bool brings_output() const { return general() && meta.out.bReprocess; }
+    /// The host wants its raw pixels corrected, and no picture of them.
+    bool stays_raw() const {
+        return brings_output() && meta.proc.gpOutputFormat == GENERAL_PROCESS_OUTPUT_RAW;
+    }
     bool video() const { return !still() && !general(); }
     bool from_memory() const { return is_from_memory(meta); }
     /// Its settings are those that its host metadata has recorded.

@@ -40,6 +40,13 @@ constexpr eDMAPixelFormat dma_format_of(const sCaptureFormat& format) {
                ? eDMAPixelFormat{u32(formats[format.pixelFormat])}
                : no_dma_format;
 }
+constexpr bool main_scaler_writes(eBESProcOutputFormat format) {
+    return format != BES_PROC_OUTPUT_YCC422 && format != BES_PROC_OUTPUT_YCC422_10;
+}
+/// Which scaler makes a frame's only picture.
+constexpr u8 scaler_for(eBESProcOutputFormat format) {
+    return main_scaler_writes(format) ? VFLOWFISKE_BES_SCL : VFLOWFISKE_AUX_SCL;
+}
 /// What the host's code for a picture's format means, if anything; the size is left open.
 std::optional<BESParams::Output> ycc_output_of(u32 code);
 /// What the host wants of a raw picture of its own.

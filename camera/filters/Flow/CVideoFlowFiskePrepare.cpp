@@ -190,9 +190,12 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
         !take(flow::OUT_CLRPROC,
               job.IsStill() ? FLOWBASE_BUFFER_POOL_STILL_CLRPROC : FLOWBASE_BUFFER_POOL_CLRPROC))
         return flow::OUT_CLRPROC;
-    if (job.Selects(FLOW_OUT_STRM_BAYERPROC) &&
-        !take(flow::OUT_BAYERPROC, FLOWBASE_BUFFER_POOL_BAYERPROC))
-        return flow::OUT_BAYERPROC;
+    if (job.Selects(FLOW_OUT_STRM_BAYERPROC)) {
+        if (job.frame.kind == FRAME_KIND_GENERAL_PROCESS)
+            job.buf[flow::OUT_BAYERPROC] = job.buf[flow::IN_REPROCESS_OUTPUT];
+        else if (!take(flow::OUT_BAYERPROC, FLOWBASE_BUFFER_POOL_BAYERPROC))
+            return flow::OUT_BAYERPROC;
+    }
     if (job.Selects(FLOW_OUT_STRM_RSCL_PRESCALE0) &&
         !take(flow::OUT_PRE_SCALE0, VFLOWFISKE_BUFFER_POOL_PDC_RAW))
         return flow::OUT_PRE_SCALE0;

@@ -154,9 +154,10 @@ class CTimeMachine : public CMultiFilter {
   private:
     // general_process.cpp
     void GeneralProcessing(Descr& descr, const Input& in);
-    /// Answers why the request can't be served; null when it can.
-    const char* GenerateMetaData(const Descr& descr, const Input& in, bool raw,
-                                 sMetaData& meta) const;
+    /// Of a raw picture with that output, or of a strip. Answers why the request can't be served;
+    /// null when it can.
+    const char* GenerateMetaData(const Descr& descr, const Input& in,
+                                 const sCIspGeneralProcessPicture* output, sMetaData& meta) const;
 
     // passes.cpp
     static const sCFSMElem multiPassChFSMDefinition[];

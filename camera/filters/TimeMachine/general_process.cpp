@@ -98,23 +98,37 @@ isp::Refusal take_image(sMetaData& meta, const sCIspGeneralProcessParamImage& im
     return nullptr;
 }
 
-/// All of the raw picture goes into the first output.
-isp::Refusal take_raw_picture(sMetaData& meta, const sGeneralProcessIODescr& io,
-                              const CBuffer& input) {
+/// What scales a picture makes only 4:2:0 and 4:2:2 of it; raw pixels stay as many as they are.
+isp::Refusal check_output(const sCIspGeneralProcessPicture& in,
+                          const sCIspGeneralProcessPicture& out) {
+    switch (out.format) {
+    case GENERAL_PROCESS_OUTPUT_RAW:
+        ISP_REQUIRE(out.width == in.width && out.height == in.height);
+        return nullptr;
+    case GENERAL_PROCESS_OUTPUT_YCC420:
+    case GENERAL_PROCESS_OUTPUT_YCC420_10:
+    case GENERAL_PROCESS_OUTPUT_YCC422:
+    case GENERAL_PROCESS_OUTPUT_YCC422_10:
+        ISP_REQUIRE(out.width >= 128 && out.width <= in.width && out.width % 2 == 0);
+        ISP_REQUIRE(out.height >= 64 && out.height <= in.height && out.height % 2 == 0);
+        return nullptr;
+    default:
+        return "A raw picture has no such output.";
+    }
+}
+
+/// All of the raw picture goes into the output.
+isp::Refusal take_raw_picture(sMetaData& meta, const sCIspGeneralProcessPicture& in,
+                              const sCIspGeneralProcessPicture& out, const CBuffer& input) {
     constexpr eFEPixelFormat formats[] = {FE_PIXEL_FORMAT_RAW16, FE_PIXEL_FORMAT_RAW14,
                                           FE_PIXEL_FORMAT_RAW12, FE_PIXEL_FORMAT_RAW10,
                                           FE_PIXEL_FORMAT_RAW8};
-    const sCIspGeneralProcessPicture &in = io.input.picture, &out = io.outputs[0].picture;
     ISP_REQUIRE(in.format >= CISP_INPUT_FORMAT_RAW16 && in.format <= CISP_INPUT_FORMAT_RAW8);
     ISP_REQUIRE(in.width >= 256 && in.width <= 4096 && in.width % 4 == 0);
     ISP_REQUIRE(in.height >= 128 && in.height <= 4096 && in.height % 4 == 0);
     ISP_REQUIRE(input.Stride() >= in.width * (in.format == CISP_INPUT_FORMAT_RAW8 ? 1u : 2u));
     ISP_REQUIRE(input.Size() >= std::uint64_t{input.Stride()} * in.height);
-    ISP_REQUIRE(io.outputTot == 1);
-    ISP_REQUIRE(out.format == GENERAL_PROCESS_OUTPUT_YCC420 ||
-                out.format == GENERAL_PROCESS_OUTPUT_YCC420_10);
-    ISP_REQUIRE(out.width >= 128 && out.width <= in.width && out.width % 2 == 0);
-    ISP_REQUIRE(out.height >= 64 && out.height <= in.height && out.height % 2 == 0);
+    ISP_TRY(check_output(in, out));
 
     meta.format.path = STREAMING_MODE_DMA;
     meta.format.pixelFormat =
@@ -133,7 +147,8 @@ isp::Refusal take_raw_picture(sMetaData& meta, const sGeneralProcessIODescr& io,
 
 } // namespace
 
-const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in, bool raw,
+const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in,
+                                           const sCIspGeneralProcessPicture* output,
                                            sMetaData& meta) const {
     const auto& io = *in.ref[GENERAL_PROCESS_IO_DESCR].as<sGeneralProcessIODescr>();
     std::memset(&meta, 0, sizeof(meta));
@@ -151,9 +166,9 @@ const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in, 
     ISP_TRY(read_section(block, CISP_GENERAL_PROCESS_PARAM_IMAGE, image));
     if (sensor) ISP_TRY(take_sensor(meta, *sensor, normaliser));
     if (image) ISP_TRY(take_image(meta, *image, normaliser));
-    if (!raw) return nullptr;
+    if (output == nullptr) return nullptr;
 
-    ISP_TRY(take_raw_picture(meta, io, *in[GENERAL_PROCESS_INPUT]));
+    ISP_TRY(take_raw_picture(meta, io.input.picture, *output, *in[GENERAL_PROCESS_INPUT]));
     if (sensor && CNoiseModel::instance != nullptr) {
         const auto model = std::bit_cast<sSensorNoiseModel>(sensor->noiseModel);
         CNoiseModel::instance->SensorNoiseModelSet(meta.channel, meta.sensorId, &model, {}, true);
@@ -183,15 +198,23 @@ void CTimeMachine::GeneralProcessing(Descr& descr, const Input& in) {
                    : type == GENERAL_PROCESSING_STRIP ? "VIS strip processing case\n"
                                                       : "VISION processing case\n");
 
-    const HeldBuffer metaBuffer = BufferFrom(descr, CTIMEMACHINE_POOL_META);
-    if (!metaBuffer)
-        return void(PELLUM_ERROR(debugLevel_, "%s: Meta data buffer unavailable!\n", NameGet()));
-    sMetaData& meta = *metaBuffer.as<sMetaData>();
-    const char* const refusal = GenerateMetaData(descr, in, type == GENERAL_PROCESSING_RAW, meta);
+    // Each output of a raw picture is a frame of its own: no pass makes any two formats and sizes.
+    const bool raw = type == GENERAL_PROCESSING_RAW;
+    std::array<HeldBuffer, MAX_GENERAL_PROCESS_OUTPUTS> frames;
+    const std::span wanted = std::span(frames).first(raw ? io.outputTot : 1);
+    const char* refusal = nullptr;
+    for (std::size_t i = 0; i < wanted.size() && refusal == nullptr; ++i) {
+        wanted[i] = BufferFrom(descr, CTIMEMACHINE_POOL_META);
+        if (!wanted[i])
+            return void(
+                PELLUM_ERROR(debugLevel_, "%s: Meta data buffer unavailable!\n", NameGet()));
+        refusal = GenerateMetaData(descr, in, raw ? &io.outputs[i].picture : nullptr,
+                                   *wanted[i].as<sMetaData>());
+    }
     if (refusal != nullptr) PELLUM_ERROR(debugLevel_, "%s: %s\n", NameGet(), refusal);
 
     sFrameExtraInfo info = {};
-    info.frameCount = meta.frameCount;
+    if (!wanted.empty()) info.frameCount = wanted[0].as<sMetaData>()->frameCount;
     info.width = io.input.picture.width;
     info.height = io.input.picture.height;
     info.bank = descr.bankIndex;
@@ -202,7 +225,7 @@ void CTimeMachine::GeneralProcessing(Descr& descr, const Input& in) {
     if (type == GENERAL_PROCESSING_STRIP) {
         // A refused strip goes on without its parameters: the controller needs the agent's count.
         CBuffer* const job[] = {input, output, refusal == nullptr ? parameters : nullptr,
-                                metaBuffer.get(), hostMeta};
+                                frames[0].get(), hostMeta};
         const pellumMsg message = pellumMsgOfBuffers(deliveredMessages_++, job, info);
         if (CPipe* const pipe = PipeOf(descr, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS))
             pipe->Post(&message, PELLUM_FOR_EVER);
@@ -210,12 +233,14 @@ void CTimeMachine::GeneralProcessing(Descr& descr, const Input& in) {
     }
     if (refusal != nullptr) return;
 
-    const bool posted =
-        type == GENERAL_PROCESSING_RAW
-            ? Post(descr, CTIMEMACHINE_OUTPUT_FRAME,
-                   {input, metaBuffer.get(), hostMeta, nullptr, nullptr, output}, info)
-            : Post(descr, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS,
-                   {input, output, io.outputs[1].buffer, parameters, metaBuffer.get(), hostMeta},
-                   info);
+    bool posted = true;
+    if (type == GENERAL_PROCESSING_VISION)
+        posted = Post(descr, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS,
+                      {input, output, io.outputs[1].buffer, parameters, frames[0].get(), hostMeta},
+                      info);
+    for (std::size_t i = 0; raw && i < wanted.size() && posted; ++i)
+        posted =
+            Post(descr, CTIMEMACHINE_OUTPUT_FRAME,
+                 {input, frames[i].get(), hostMeta, nullptr, nullptr, io.outputs[i].buffer}, info);
     if (!posted) PELLUM_ERROR(debugLevel_, "%s: no room for the host's picture", NameGet());
 }

@@ -112,6 +112,7 @@ u32 FrameSetup::GroupsChoose() const {
                    ? groups & ~BACK_END
                    : groups;
     }
+    if (frame.stays_raw()) return RAW;
     switch (ProcessingMode()) {
     case CISP_CAM_PROCESSING_MODE_ELSEWHERE:
         return frame.infrared() ? u32{RAW_INPUT} : 0;
@@ -146,6 +147,9 @@ void FrameSetup::MainProcessingDestSetup() {
         mask = by_step[d.currMultiStepInfo.stepId];
     } else if (d.bMultiPassPrep) {
         mask = PassDestinations();
+    } else if (frame.stays_raw()) {
+        dma[DMA_KEPT_RAW] = true;
+        mask = DEST_RSCL0 | DEST_BAYER;
     } else if (mode == CISP_CAM_PROCESSING_MODE_INFRARED) {
         mask = d.slaveRefresh ? DEST_UP_TO_COLOUR : DEST_RSCL0;
     } else if (mode == CISP_CAM_PROCESSING_MODE_COLOR) {

@@ -14,9 +14,6 @@ constexpr sSize16 size_of(const BESParams::Output& out) { return {out.outWidth, 
 constexpr sBTRect all_of(sSize16 size) { return {0, 0, size.width, size.height}; }
 constexpr sBTRect widened(sRect16 rect) { return {rect.x, rect.y, rect.width, rect.height}; }
 
-constexpr bool main_scaler_writes(eBESProcOutputFormat format) {
-    return format != BES_PROC_OUTPUT_YCC422 && format != BES_PROC_OUTPUT_YCC422_10;
-}
 /// A scaler makes even sizes from 128 x 64 on, and enlarges up to four times.
 constexpr bool scaler_makes(sSize16 size, const sBTRect& crop) {
     return size.width >= 128 && size.height >= 64 && (size.width | size.height) % 2 == 0 &&
@@ -83,7 +80,7 @@ void FrameSetup::BESSetup() {
         PyramidBaseSet(all_of(size_of(out)), size_of(out), out);
     } else if (frame.brings_output()) {
         const BESParams::Output out = general_output_of(meta);
-        ScalerSet(main_scaler, bes.cropRect[0], size_of(out), out);
+        ScalerSet(scaler_for(out.outFormat), bes.cropRect[0], size_of(out), out);
     } else if (!frame.general()) {
         if (bes.outEnable[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0])
             mainCrop = MainScalerSet();
