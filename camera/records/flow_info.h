@@ -12,7 +12,6 @@ enum eFlowInputSlot : std::size_t {
     FLOW_IN_REPROCESS_OUTPUT, ///< where a frame that the host has sent is to go
     FLOW_IN_HUE_MAP_INPUT,
     FLOW_IN_HUE_MAP_OUTPUT,
-    FLOW_IN_STILL_SIDE, ///< goes to the host in the raw frame's place, if the metadata says so
     FLOW_IN_TOT,
 };
 

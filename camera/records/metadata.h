@@ -92,8 +92,7 @@ struct sMetaData {
     FIELD(  7418, algorithm_control, u8,             ltmPipelineFlags);    ///< bits 1-3: the tone tables aren't smoothed,
     FIELD(  7419, algorithm_control, u8,             ltmPipelineEnable);   ///< unless this is set
     FIELD(  7420, algorithm_control, s32,            ltmCurveMode);        ///< 2: all blocks get the same curve
-    FREE(   7424, 7480);
-    NESTED( 7480, statistics,        sStatisticsMeta, stats);
+    FREE(   7424, 7500);
     NESTED( 7500, algorithm_control, sOutputMeta,    out);
     NESTED( 7532, capture,           sZoomMeta,      zoom);
     FREE(   7916, 7920);

@@ -203,7 +203,6 @@ void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
         break;
     case CALGOCONTROL_INPUT_RELEASE:
         PELLUM_CHECK_TEXT(ASSERT, "buffers > 0", count > 0);
-        if (auto* const meta = record_in<sMetaData>(first)) meta->tm.bDeferRelease = 1;
         if (d.queue[INPUT_FRAME]->Size() != 0) pellum::port::signal(signal_);
         break;
     default:

@@ -152,7 +152,6 @@ struct CAlgoControl::Machine {
         } else if (d.bStillCap && d.bMultiPassPrep) {
             shared.lastProcessedCh[true] = static_cast<u8>(d.channel);
         }
-        if (d.bStillCap && frame.meta.tm.bBracketEnd) d.bracketingTuningInfo.bracketCount = 0;
         if (d.bMultiPassPrep) d.currMultiPassInfo = {};
         if (d.held[d.bStillCap] == &frame.entry) d.held[d.bStillCap] = nullptr;
         h.BuffRefFree(&frame.entry);

@@ -161,7 +161,7 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
                    meta.syncTag.tag, meta.strobeActive, meta.hr.on, State(d),
                    d.currMultiPassInfo.bOnGoing, d.currMultiStepInfo.bOnGoing);
 
-    const UseCase use = still ? UseCaseOf(meta, true) : USE_CASE_VIDEO;
+    const UseCase use = use_case_of(still);
     const auto* const bracket = BracketOf(d, meta);
     extra.bMsMbnrEn =
         bracket != nullptr
@@ -191,12 +191,11 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
 
 /// The cameras of a group take turns, the master first.
 bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
-    constexpr std::size_t most_in_turn = 5, most_deferred = 3;
+    constexpr std::size_t most_in_turn = 5;
     Shared& shared = *shared_;
     const CMsgQueue& ahead = *pOutgoingQ[still];
     const std::size_t waiting = d.queue[INPUT_FRAME]->Size();
     if (!is_synchronised(meta) || !shared.bMSControlActive) {
-        if (meta.tm.bDeferProcessing) return meta.tm.bDeferRelease || waiting > most_deferred;
         if (d.channel != TELE_CAM_CH || ahead.Size() == 0) return true;
         PELLUM_ALGO(level_for(still, shared), " pOutgoingQ->Size() %zu", ahead.Size());
         return false;
@@ -274,12 +273,6 @@ bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
     sMetaData& meta = metadata_of(*d.queue[still ? STILL_FRAME : INPUT_FRAME]->PeekByIndex(0));
     Shared& shared = *shared_;
     const sProcessingMeta& proc = meta.proc;
-    const std::size_t members =
-        std::min<std::size_t>(proc.syncGroupCount, std::size(proc.syncGroupMode));
-    for (std::size_t i = 0; meta.masterCamPreview && i < members; ++i)
-        if (proc.syncGroupChannel[i] < shared.chDescr.size())
-            chDescr[proc.syncGroupChannel[i]].syncGroupMode = proc.syncGroupMode[i];
-
     const bool bOk = MayStart(d, meta, still);
     if (still && d.channel == TELE_CAM_CH) FlushStaleStill();
     if (!bOk) {
@@ -299,10 +292,10 @@ bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
     const int level = level_for(still, shared);
     PELLUM_MESSAGE(level,
                    "frame=%d,ch=%ld,mp=%d,ms=%d,still=%d,prevMS=%d,statMS=%d,syncTag=%d,"
-                   "chInSync=%d,gdc=%d,skipDepth=%d",
+                   "chInSync=%d,gdc=%d",
                    meta.frameCount, d.channel, pass_mode_of(meta), proc.msMode, still,
                    meta.masterCamPreview, meta.masterCam, meta.syncTag.tag, meta.syncTag.chInSync,
-                   0, proc.skipDepth);
+                   0);
     PELLUM_MESSAGE(level,
                    "frame=%d,ch=%ld,flash=%d,%d,hrOn=%d,brM=%d,PB=%d,BC=%d,SIFR=%d,genHue=%d,"
                    "bNightMode=%d,bGenPyramid=%d",

@@ -31,8 +31,8 @@ inline constexpr std::size_t MOTION_TABLE_SIZE = 325;
 inline constexpr u32 TONE_CURVE_SQRT = 1, TONE_CURVE_709 = 2;
 inline constexpr u32 MBNR_MODE_OFF = 2;
 
-/// Knobs come in three sets.
-enum UseCase : u8 { USE_CASE_VIDEO, USE_CASE_STILL, USE_CASE_SPECIAL, USE_CASE_TOT };
+/// Hosts send knobs in three sets. No frame takes the third.
+enum UseCase : u8 { USE_CASE_VIDEO, USE_CASE_STILL, USE_CASE_THIRD, USE_CASE_TOT };
 
 struct Region {
     u32 startX, startY, endX, endY;
@@ -359,7 +359,7 @@ struct VisionParams {
         sBTRect crop = {};
         sSize16 size = {};
     } resolution[VISION_RES_TOT];
-    bool dpmEnable = false, rawPdpOutput = false;
+    bool dpmEnable = false;
     bool option = false; ///< property 0x1403
 };
 

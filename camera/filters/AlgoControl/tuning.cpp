@@ -59,7 +59,7 @@ const sCIspBracketingTuningInfo::Bracket* BracketOf(const sAlgoControlChDescr& d
 void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel) {
     const RawParams& raw = d.paramRaw;
     const NoiClrParams& noi = d.paramNoiClr;
-    const UseCase use = UseCaseOf(meta, d.bStillCap);
+    const UseCase use = use_case_of(d.bStillCap);
     FrameTuning& tuning = d.tuning;
     tuning = {.useCase = use,
               .rnfKnobCurr = raw.rnfStrength[use],

@@ -8,9 +8,7 @@ namespace algo {
 /// The host's knobs for a frame of a bracket; null for other frames, and where it has given none.
 const sCIspBracketingTuningInfo::Bracket* BracketOf(const sAlgoControlChDescr& d,
                                                     const sMetaData& meta);
-inline UseCase UseCaseOf(const sMetaData& meta, bool still) {
-    return meta.proc.specialTuning ? USE_CASE_SPECIAL : still ? USE_CASE_STILL : USE_CASE_VIDEO;
-}
+constexpr UseCase use_case_of(bool still) { return still ? USE_CASE_STILL : USE_CASE_VIDEO; }
 
 void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel);
 /// Highlight recovery applies a part of the white balance itself.

@@ -178,7 +178,7 @@ void CFEStatAbrin::InputProcessCommon(FrameDesc& frame) {
     TracePoint(KTRACE_EVENT_STATMETAPROCESS);
     InputProcessPDP(meta, frame.bank, frameCounter_ == 0);
     pipe.HeaderUpdate();
-    pipe.UpdateHostMetaAFWindow(meta, host);
+    pipe.UpdateHostMetaAFWindow(host);
 
     DestinationGet(frame);
     if (frame.record != nullptr) {

@@ -201,10 +201,8 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
         return config.b2Sink ? picture.get() : nullptr;
     };
     const HeldBuffer kept = std::move(channel.nokraRawBufOut);
-    const bool side_raw = meta != nullptr && meta->out.bStillSideRaw != 0;
     const Job& unscaled = &pictures == &others || is_infrared(job) ? pictures : job;
-    CBuffer* const raw =
-        others.frame.bRetain ? nullptr : others.buf[side_raw ? IN_STILL_SIDE : IN_FRAME].get();
+    CBuffer* const raw = others.frame.bRetain ? nullptr : others.buf[IN_FRAME].get();
     CBuffer* const stream0 = to_sink(pictures.buf[OUT_STREAM0], pictures.Stream(0));
     const bool sent = camera::post_buffers(
         OutputOf(channel.chId, FLOWBASE_OUTPUT_FRAME), deliveredMessages_,
@@ -234,10 +232,9 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
                        since(meta->timestamp), since(meta->proc.arrivalTime),
                        static_cast<void*>(stream0));
     else
-        PELLUM_FLOW(level_.buffers,
-                    " ch=%d,frame=%d,raw=%p,dynamic=%d,retain=%d,nokraRaw=%p type=%d", channel.chId,
-                    job.frame.frameCount, static_cast<void*>(raw), side_raw, others.frame.bRetain,
-                    static_cast<void*>(kept.get()), job.frame.kind);
+        PELLUM_FLOW(level_.buffers, " ch=%d,frame=%d,raw=%p,retain=%d,nokraRaw=%p type=%d",
+                    channel.chId, job.frame.frameCount, static_cast<void*>(raw),
+                    others.frame.bRetain, static_cast<void*>(kept.get()), job.frame.kind);
     OutputSideImages(channel, job, pictures);
     OutputInfrared(channel, others, pictures);
 }

@@ -45,9 +45,6 @@ Moved raw_input(const Job& job) {
     constexpr std::uint32_t tile = 128, header_bytes = 4;
     it.compressed = true;
     it.stride = header_bytes * ((it.picture.width + tile - 1) / tile);
-    const sMetaData* const meta = job.Meta();
-    if (meta != nullptr && job.frame.kind == FRAME_KIND_STILL && meta->out.skipMode == 1)
-        it.skippedLines = meta->out.skippedLines;
     return it;
 }
 

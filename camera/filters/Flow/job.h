@@ -22,7 +22,6 @@ namespace flow {
 enum Buffer : std::uint8_t {
     // The frame's message, in the order of eFlowInputSlot.
     IN_FRAME, IN_METADATA, IN_HOST_METADATA, IN_REPROCESS_OUTPUT, IN_HUE_MAP, OUT_HUE_MAP,
-    IN_STILL_SIDE,
     // From the channel.
     TABLE_LSC, TABLE_LTM, TABLE_HR, TABLE_HPP, TABLE_PDC0, TABLE_PDC1, TABLE_WARP,
     TABLE_STATS0_LSC, TABLE_STATS1_LSC, CTF_REF_IN, CTF_REF_OUT,

@@ -84,17 +84,17 @@ std::optional<std::uint64_t> place(CISPLogicalDMA& dma, const CBuffer& buffer, s
 
 /// The header lies at the channel's address, the payload behind it.
 bool compress(CISPLogicalDMAFiske& dma, const isp::Channel& channel, const CBuffer& buffer,
-              std::size_t plane, std::uint32_t skippedLines) {
+              std::size_t plane) {
     constexpr std::uint32_t alignment = isp::dma::compression_alignment, tile_modes = 3;
     if (!buffer.Owner()->IsCompressBufferPool()) return false;
     const auto [tileMode, headerMode, headerOffset, headerStride, headerSize, dataOffset, dataSize,
                 prediction] = buffer.Owner()->CompressConfigGet(plane).words;
-    const std::uint64_t start = dma.addr, skip = headerStride * skippedLines;
-    if (tileMode >= tile_modes || headerMode > 3 || skip + alignment > headerSize) return false;
+    const std::uint64_t start = dma.addr;
+    if (tileMode >= tile_modes || headerMode > 3 || alignment > headerSize) return false;
     if (headerOffset + headerSize > dataOffset || dataOffset + dataSize > buffer.Size(plane))
         return false;
-    dma.addr += headerOffset + skip;
-    dma.size = static_cast<std::uint32_t>(buffer.Size(plane) - headerOffset - skip);
+    dma.addr += headerOffset;
+    dma.size = static_cast<std::uint32_t>(buffer.Size(plane) - headerOffset);
     if (dma.addr % alignment != 0 || (start + dataOffset) % alignment != 0) return false;
     const std::optional<Extent> extent = extent_of(dma, channel, true, 2);
     if (!extent) return false;
@@ -103,7 +103,7 @@ bool compress(CISPLogicalDMAFiske& dma, const isp::Channel& channel, const CBuff
 
     dma.DMACompTileModeConfig(static_cast<unsigned char>(tileMode));
     dma.DMACompHdrModeConfig(static_cast<unsigned char>(headerMode), 0, prediction & 1);
-    dma.DMACompBfrConfig(headerStride, headerSize - skip, start + dataOffset, dataSize, 0);
+    dma.DMACompBfrConfig(headerStride, headerSize, start + dataOffset, dataSize, 0);
     return true;
 }
 
@@ -143,7 +143,7 @@ bool set_up(CISPLogicalDMAFiske& dma, const CBuffer& buffer, std::size_t plane,
     if (!room) return false;
     if (linear) return program_linear(dma, transfer, *room);
     if (!fits_registers(dma, channel)) return false;
-    if (transfer.compressed) return compress(dma, channel, buffer, plane, transfer.skippedLines);
+    if (transfer.compressed) return compress(dma, channel, buffer, plane);
     if (dma.stride % isp::dma::address_alignment != 0) return false;
     if (transfer.isTable) return true;
     const std::optional extent = extent_of(dma, channel, transfer.packType == FE_PIXEL_PACKED, 1);

@@ -30,7 +30,6 @@ struct Transfer {
     std::optional<std::uint32_t> size = {}, stride = {};
 
     bool compressed = false;
-    std::uint32_t skippedLines = 0; ///< of a compressed picture
     bool isAlgorithmData = false;
     /// A grid that the firmware has made for itself; it may lie outside the buffer that goes with
     /// it.

@@ -20,7 +20,7 @@ sUpdateRow::Meta sUpdateRow::Meta::Of(const sAEMetaData& ae) {
             .manualTag = ae.manualExposureParam,
             .currentEIT = ae.currentEIT,
             .gainLimit = ae.gainLimit,
-            .bracketingCapture = ae.bracketingCapture && !ae.bracketSkip,
+            .bracketingCapture = ae.bracketingCapture != 0,
             .firstBracket = ae.firstBracket != 0,
             .lastBracket = ae.lastBracket != 0,
             .captureRequest = ae.captureRequest != 0,

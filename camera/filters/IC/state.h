@@ -143,7 +143,6 @@ struct Exposure {
     u32 lastAEUpdateCounter = 0, lastAEUpdateRequest = 0;
     QuadraState quadraFullResCaptureState = QUADRA_FULL_RES_IDLE;
     u32 captureRequestCountdown = 0;
-    bool shortLatch = false;
     std::array<Written, 4> written = {}; ///< by falling edges since
     bool slipped = false;                ///< a write has failed: rows are late
     std::optional<sUpdateRow> unsent;    ///< of the frame that is being captured

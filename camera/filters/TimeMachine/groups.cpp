@@ -125,11 +125,6 @@ void CTimeMachineDorn::MembersDescribe() {
         return it.ch <= TELE_CAM_CH && (&it == &queued || chDescr[it.ch].slaveCamProcMode == 0);
     };
     for (const Group::Member& member : group_.Members()) {
-        const sProcessingMeta& modes = member.meta->proc;
-        for (std::size_t i = 0; i < modes.syncGroupCount && i < std::size(modes.syncGroupMode); ++i)
-            if (modes.syncGroupChannel[i] == member.ch)
-                chDescr[member.ch].slaveCamProcMode =
-                    eTimeMachineSlaveCamProcMode{modes.syncGroupMode[i]};
         PELLUM_TRACE(debugLevel_, " ch %zu masterCamPreview %d isQueueFrame %d ProcMode %d",
                      member.ch, member.meta->masterCamPreview, member.meta->tm.bEnqueueFrame,
                      chDescr[member.ch].slaveCamProcMode);

@@ -111,7 +111,7 @@ void mark_as_kept(const sMetaData& meta, HostBlock block) {
         raw->blackLevelFormat = 0x840;
     }
     if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) {
-        if (!meta.tm.bAESectionFilled) ae->aeValid = 1;
+        ae->aeValid = 1;
         if (meta.tm.bFlashCapture) {
             ae->flashOutput = meta.tm.rerPass == 1 ? 2 : 1;
             ae->redEyePass = meta.tm.rerPass == 1;

@@ -48,11 +48,6 @@ void SetMultiPassPerBracket(sCIspBracketingTuningInfo& tuning, const sMetaData& 
         passes.multiPassMode = bracket.preservePedestal != 0
                                    ? MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE
                                    : MULTI_PASS_MODE_HDR_CAPTURE;
-    PELLUM_CHECK_TEXT(ASSERT,
-                      "bReflow? pMultiPassInfo->multiPassMode == "
-                      "MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE : true",
-                      !meta.tm.bReflow ||
-                          passes.multiPassMode == MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE);
     if (number == tuning.bracketCount - 1) tuning.bracketCount = 0;
 }
 

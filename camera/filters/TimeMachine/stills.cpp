@@ -315,7 +315,7 @@ sFrameExtraInfo CTimeMachine::StillInfo(Descr& descr, const sFrameDescriptor& fr
 }
 
 void CTimeMachine::CaptureEnd(Descr& descr, const sMetaData& meta, bool moreFollow) {
-    const bool bracket_ends = (meta.ae.lastBracket || meta.tm.bBracketEnd) && !moreFollow;
+    const bool bracket_ends = meta.ae.lastBracket && !moreFollow;
     descr.bLiveCapture = IsBracketFrame(meta);
     if (bracket_ends || (meta.tm.bFlashCapture && !moreFollow)) CaptureOver(descr, bracket_ends);
     if (multiCamsSyncBitMask == 0) multiCamsSyncBitMaskInit = 0;

@@ -118,8 +118,7 @@ struct sHighResMeta {
     FIELD(  8124, capture, float,     exposureRatio); ///< of the long exposure to the short one
     FIELD(  8128, capture, float,     blendWeight);
     FIELD(  8132, capture, float[3],  colorScale);
-    FIELD(  8144, exposure, float,    strength);      ///< how much of that ratio becomes gain
-    FIELD(  8148, exposure, u16,      gainLimit);     ///< 12 fraction bits
+    FREE(   8144, 8150);
     FIELD(  8150, capture, u16,       gain);          ///< likewise; also hrGain
     FIELD(  8152, capture, u8,        on);            ///< also hrOn, thumbnail flag
     FREE(   8153, 8164);

@@ -79,8 +79,7 @@ struct sAEMetaData {
     FIELD(   360, exposure, u8,     flashUpdate);           ///< the flash sequence has waited for this result
     FIELD(   361, exposure, u8,     isStable);
     FIELD(   362, exposure, u8,     gainCapped);
-    FIELD(   363, exposure, u8,     preEnqueue);            ///< a frame at the exposure in force leads the bracket
-    FIELD(   364, exposure, u8,     bracketSkip);           ///< its frames aren't marked as a bracket's
+    FREE(    363, 365);
     FIELD(   365, exposure, u8,     bracketFlag);           ///< the host's options
     FIELD(   366, exposure, u8,     contextSwitchPending);  ///< to contextSwitchLowLight
     FIELD(   367, exposure, u8,     contextSwitchLowLight);

@@ -29,32 +29,16 @@ struct sHistoryMeta {
     FIELD(  7933, history, u8,  captureFrameType);
     FIELD(  7934, capture, u8,  bGenerateReflowAWB);
     FIELD(  7935, capture, u8,  bApplyReflowAWB);
-    FIELD(  7936, history, u8,  bReflow);
+    FREE(   7936, 7937);
     FIELD(  7937, history, u8,  bUseRefFrame);
     FIELD(  7938, history, u8,  rerPass);
     FIELD(  7939, history, u8,  bSyncDone);
     FIELD(  7940, history, u8,  uBracketingCount);
-    FIELD(  7941, history, u8,  bBracketEnd);
-    FIELD(  7942, history, u8,  bDeferProcessing);
-    FIELD(  7943, history, u8,  bDeferRelease);
+    FREE(   7941, 7944);
     FIELD(  7944, history, u32, multiPass);           ///< sMultiPassProcessing
     FIELD(  7948, capture, sSize16, sifrImageSize);
     FIELD(  7952, capture, sSize16, sifrCropSize);
-    FIELD(  7956, exposure, u8, bAESectionFilled);    ///< in the host's block
-    FREE(   7957, 7992);
-};
-
-/// What others want of a frame's statistics.
-struct sStatisticsMeta {
-    BLOCK(sStatisticsMeta, 7480);
-    FIELD(  7480, focus,   u32, focusFilterMode); ///< 2: narrow kernels on Bayer luma; also af2DFilterMode
-    FIELD(  7484, focus,   u8,  focusLock);       ///< the focus filters stay as they are; also statsLock
-    FIELD(  7485, focus,   u8,  focusTunedClip);  ///< their clipping levels are the tuning's; also tunedClipEnable
-    FIELD(  7486, focus,   u8,  secondaryFocus);  ///< the partner's engine measures for focus; also afHighGainClip
-    FIELD(  7487, capture, u8,  linearise);       ///< with the built-in curve
-    FIELD(  7488, focus,   sCIspRectNormalized, floatingWindow); ///< also afRoi
-    FIELD(  7496, focus,   u8,  floatingValid);
-    FREE(   7497, 7500);
+    FREE(   7956, 7992);
 };
 
 /// Which of a frame's outputs the flow makes, and where they go.
@@ -62,16 +46,13 @@ struct sOutputMeta {
     BLOCK(sOutputMeta, 7500);
     FIELD(  7500, algorithm_control, u32, mode);          ///< eOutputMode; also output mode word, captureKind
     FIELD(  7504, algorithm_control, u8,  bReprocess);    ///< the frame brings its own output buffer
-    FIELD(  7505, algorithm_control, u8,  bStillSideRaw); ///< the host gets the still's side buffer, not the raw frame
+    FREE(   7505, 7506);
     // The decimation service's answers for this frame.
     FIELD(  7506, algorithm_control, u8,  vioEnable);
     FIELD(  7507, algorithm_control, u8,  pyramidEnable);
     FIELD(  7508, algorithm_control, u8,  blurEnable);
     FIELD(  7509, algorithm_control, u8,  blurRequest);
-    FREE(   7510, 7516);
-    FIELD(  7516, history,           u32, skipMode);      ///< 1: a compressed still starts further down
-    FIELD(  7520, history,           u32, skippedLines);
-    FREE(   7524, 7532);
+    FREE(   7510, 7532);
 };
 
 /// How algorithm control takes the frame through the pipeline.
@@ -94,15 +75,9 @@ struct sProcessingMeta {
     FIELD( 10240, algorithm_control, sBTRect,  previewMasterFOVInRaw);
     FIELD( 10256, algorithm_control, u32,      reflowFrame);           ///< whose white balance it has got
     // What others ask for.
-    FIELD( 10260, history,           u8,       specialTuning);         ///< a still takes the third set of knobs
-    FIELD( 10261, history,           u8,       skipDepth);
+    FREE(  10260, 10262);
     FIELD( 10262, history,           u8,       orderSyncExempt);
-    FIELD( 10263, capture,           u8,       pyramidFollow);         ///< a slave makes a pyramid like its master's
-    FIELD( 10264, capture,           u8,       activeCh);
-    FIELD( 10265, capture,           u8,       syncGroupCount);        ///< of the next two
-    FIELD( 10266, capture,           u8[4],    syncGroupChannel);
-    FIELD( 10270, capture,           u8[4],    syncGroupMode);
-    FREE(  10274, 10280);
+    FREE(  10263, 10280);
     // A frame for general processing brings its own settings. Its message keeps the buffers alive.
     FIELD( 10280, history,           CBuffer*, lscBufRef);
     FIELD( 10288, history,           CBuffer*, ltmBufRef);

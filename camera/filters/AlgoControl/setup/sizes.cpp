@@ -13,7 +13,7 @@ void FrameSetup::MiscSetup() {
 
     for (std::size_t type = 0; type < ALGOCTRL_FLOW_TOT; ++type)
         shared.bPDEActive[type] = d.channel >= RGB_CAM_CH
-                                      ? d.orderSync && !meta.proc.skipDepth
+                                      ? d.orderSync
                                       : shared.chDescr[WIDE_CAM_CH].pdeEnable[type] &&
                                             shared.chDescr.size() > TELE_CAM_CH &&
                                             shared.chDescr[TELE_CAM_CH].pdeEnable[type];
@@ -33,16 +33,7 @@ void FrameSetup::MiscSetup() {
     const bool depth = std::ranges::any_of(shared.chDescr, [&](const sAlgoControlChDescr& each) {
         return each.pdeEnable[frame.still()];
     });
-    d.camProcModeCurr = depth && !meta.proc.skipDepth ? 0 : d.syncGroupMode;
-    const BESParams& master = shared.master().paramBES;
-    if (frame.video() && meta.proc.pyramidFollow && d.follows(meta) && is_synchronised(meta) &&
-        master.pyrEnable && master.pyramid.inWidth != 0) {
-        d.camProcModeCurr = 0;
-        d.bGenPyramid = true;
-        meta.proc.genPyramid = 1;
-        bes.pyrEnableChroma = master.pyrEnableChroma;
-        bes.pyrNumberOfLevels = master.pyrNumberOfLevels;
-    }
+    d.camProcModeCurr = depth ? 0 : d.syncGroupMode;
 
     meta.out.bReprocess = (frame.from_memory() || frame.general()) &&
                           frame.buffer(CIC_BUFFER_RAW_REF) != nullptr &&

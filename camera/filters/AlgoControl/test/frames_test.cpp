@@ -631,9 +631,6 @@ TEST_F(AlgoFrames, ASlavesBlockHasWhatItsMasterHasMeteredAndAbsentChannelsAreOff
                 meta.masterCam = meta.masterCamPreview = meta.ae.isStable = leads;
                 meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
                 meta.ae.sceneBrightness = brightness;
-                meta.proc.syncGroupCount = 2;
-                meta.proc.syncGroupChannel[0] = 4;
-                meta.proc.syncGroupChannel[1] = 5;
             };
         };
         master->Send(metering(true, 77));
@@ -653,30 +650,23 @@ TEST_F(AlgoFrames, ASlavesBlockHasWhatItsMasterHasMeteredAndAbsentChannelsAreOff
 }
 
 TEST_F(AlgoFrames, AFrameThatWaitsForAnotherGoesOnBeforeItsQueueFills) {
-    const struct {
-        AlgoChannel::Edit edit;
-        std::size_t together; ///< that many have to wait
-    } cases[] = {{[](sMetaData& meta) { meta.tm.bDeferProcessing = 1; }, 4},
-                 {[](sMetaData& meta) {
-                      meta.masterCam = meta.masterCamPreview = 0;
-                      meta.syncTag = {.tag = 9, .chInSync = 2, .msEnabled = 1};
-                  },
-                  6}};
+    constexpr std::size_t together = 6;
+    const auto of_slave = [](sMetaData& meta) {
+        meta.masterCam = meta.masterCamPreview = 0;
+        meta.syncTag = {.tag = 9, .chInSync = 2, .msEnabled = 1};
+    };
     with_pipeline([&](Pipeline& pipeline) {
         const auto slave = std::make_unique<AlgoChannel>(pipeline, 1);
-        for (const auto& [edit, together] : cases) {
-            slave->Process();
-            for (std::size_t frame = 1; frame < together; ++frame)
-                slave->Send(edit);
-            EXPECT_THAT(slave->Receive(), IsEmpty());
-            slave->Send(edit);
-            EXPECT_EQ(slave->Receive().size(), 1u) << together;
-            slave->Stop();
-            pipeline.algo.MSControlEnable(0b11);
-            slave->Start();
-            slave->Send(cases[1].edit); // the group's last turn was this camera's
-            slave->Receive();
-        }
+        pipeline.algo.MSControlEnable(0b11);
+        slave->Start();
+        slave->Send(of_slave); // the group's last turn was this camera's
+        slave->Receive();
+        slave->Process();
+        for (std::size_t frame = 1; frame < together; ++frame)
+            slave->Send(of_slave);
+        EXPECT_THAT(slave->Receive(), IsEmpty());
+        slave->Send(of_slave);
+        EXPECT_EQ(slave->Receive().size(), 1u);
     });
 }
 

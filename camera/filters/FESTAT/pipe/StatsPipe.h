@@ -54,7 +54,7 @@ class StatsPipe {
     void MetaDataProcess(sMetaData& meta, const HostBlock& host, bool borrowed);
     /// Keeps the windows inside the frame, then describes all settings in the header.
     void HeaderUpdate();
-    void UpdateHostMetaAFWindow(const sMetaData& meta, const HostBlock& host);
+    void UpdateHostMetaAFWindow(const HostBlock& host);
 
     /// Describes all settings in the header, which must have tiles; sets BufferSize().
     void StatHdrBufferFill();
@@ -160,7 +160,7 @@ class StatsPipe {
 
     // --- StatsPipeColour.cpp, StatsPipeFocus.cpp ---
     void ColourPathSet(sMetaData& meta, const HostBlock& host, bool borrowed);
-    void MetaDataProcessAFBayerYFilter(const sMetaData& meta);
+    void MetaDataProcessAFBayerYFilter();
     void MetaDataProcessConfigAFStats(const sMetaData& meta);
     void MetaDataProcessConfigAFPlintorOverride();
     void AFSwitchesSet(const sAFStatsConfig& config);
@@ -200,7 +200,6 @@ class StatsPipe {
         bool configured = false, applied = false;
         int restoresDue = 0; ///< one for each bank
     } bracket_;
-    sBTRect heldFocusWindows_[FE_NUM_AF_WINDOWS] = {};
 
     // Before the frame's gains.
     u32 black_[4] = {}, blackOut_[4] = {};

@@ -12,18 +12,6 @@ constexpr std::int32_t no_offsets[3] = {};
 constexpr eColorChannel all_colours[] = {COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GR,
                                          COLOR_CHANNEL_GB};
 
-/// Straightens a sensor that is a little too bright in the dark. A placeholder from entry 11 to
-/// 253.
-constexpr auto linearisation = [] {
-    constexpr std::int32_t first[] = {0, 0, 0, 0, -12, -15, -15, -15, -24, -30, -30, -30};
-    std::array<std::uint32_t, FESTAT_GAMMA_POINTS> table = {};
-    for (std::int32_t i = 0; i < 256; ++i)
-        table[i] =
-            256 * i + (i < std::ssize(first) ? first[i] : std::min(-30 + 46 * (i - 11) / 242, 16));
-    table[256] = 65535;
-    return table;
-}();
-
 /// A coefficient has 16 bits; one that would be larger must not change its sign.
 std::int16_t gained(std::int64_t coefficient, std::int64_t gain, int fraction_bits) {
     return static_cast<std::int16_t>(
@@ -34,10 +22,10 @@ std::int16_t gained(std::int64_t coefficient, std::int64_t gain, int fraction_bi
 
 void StatsPipe::MetaDataProcess(sMetaData& meta, const HostBlock& host, bool borrowed) {
     ColourPathSet(meta, host, borrowed);
-    if (!meta.stats.focusLock && meta.af.newStats[0]) {
+    if (meta.af.newStats[0]) {
         MetaDataProcessConfigAFStats(meta);
         if (meta.af.plintor) MetaDataProcessConfigAFPlintorOverride();
-    } else if (!meta.stats.focusLock) {
+    } else {
         engine_.AFInSelSet(0);
         engine_.AFLutEnable(false);
     }
@@ -76,11 +64,9 @@ void StatsPipe::ColourPathSet(sMetaData& meta, const HostBlock& host, bool borro
     engine_.LTMCoeffAvgYSet(festat::luma_weights(meta.awb.ccm).data());
 
     const bool ownCurve = !corrected && (meta.slin.slinEnable || meta.slin.performStatsBLCInSlin);
-    const bool serves = !borrowed || meta.stats.secondaryFocus;
-    const u32* const curve = ownCurve ? meta.slin.curves[0] : linearisation.data();
-    const bool linearises = serves && (ownCurve || meta.stats.linearise);
+    const bool linearises = !borrowed && ownCurve;
     if (linearises)
-        engine_.SLinMemAccess(FESTATS_CHANNEL_ALL, const_cast<u32*>(curve), 0, FESTAT_GAMMA_POINTS,
+        engine_.SLinMemAccess(FESTATS_CHANNEL_ALL, meta.slin.curves[0], 0, FESTAT_GAMMA_POINTS,
                               true);
     engine_.SlinEnable(linearises);
 
@@ -116,7 +102,7 @@ void StatsPipe::ColourPathSet(sMetaData& meta, const HostBlock& host, bool borro
     engine_.AWBAEStatsDBOffsetSet(sum_offsets);
     engine_.AWBAEStatsDBGainSet(sum_gains);
 
-    if (meta.stats.focusLock || meta.af.newStats[0]) return;
+    if (meta.af.newStats[0]) return;
     const u32 by_channel[] = {green, red, blue, green};
     std::int16_t taps[16], weights[3];
     for (int i = 0; i < 16; ++i)
@@ -125,11 +111,5 @@ void StatsPipe::ColourPathSet(sMetaData& meta, const HostBlock& host, bool borro
         weights[i] = gained(bayerLuma_[i], gains.rgb[i] / 2, 14);
     engine_.AFHorzFiltCoefSet(taps);
     engine_.AFbayerYCSCCoeffSet(weights);
-    MetaDataProcessAFBayerYFilter(meta);
-    if (!borrowed || !meta.stats.secondaryFocus) return;
-    constexpr u16 clip = 62000;
-    const u16 raw_clip = festat::half_word(festat::divided(clip << 8, meta.ae.gainDigi));
-    engine_.AFBayerYFiltClipThresSet(0xFFFF);
-    engine_.AFCamYFiltClipThresSet(clip);
-    engine_.AFHorzClipThresSet(raw_clip, raw_clip, raw_clip);
+    MetaDataProcessAFBayerYFilter();
 }

@@ -31,15 +31,12 @@ struct Bits {
 
 } // namespace
 
-void StatsPipe::MetaDataProcessAFBayerYFilter(const sMetaData& meta) {
-    using Pair = std::int16_t[2][9];
-    static constexpr Pair smoothed = {{-4916, 0, 4916, -16384, 0, 16384, -4916, 0, 4916},
-                                      {-4916, -16384, -4916, 0, 0, 0, 4916, 16384, 4916}};
-    static constexpr Pair narrow = {{-16384, 16384, 0, -16384, 16384, 0, 0, 0, 0},
-                                    {-16384, -16384, 0, 16384, 16384, 0, 0, 0, 0}};
+void StatsPipe::MetaDataProcessAFBayerYFilter() {
+    static constexpr std::int16_t smoothed[2][9] = {
+        {-4916, 0, 4916, -16384, 0, 16384, -4916, 0, 4916},
+        {-4916, -16384, -4916, 0, 0, 0, 4916, 16384, 4916}};
     for (const u16 filter : {0, 1}) {
-        engine_.SetAF2DFilterCoef(bayer_luma, filter,
-                                  (meta.stats.focusFilterMode == 2 ? narrow : smoothed)[filter]);
+        engine_.SetAF2DFilterCoef(bayer_luma, filter, smoothed[filter]);
         engine_.SetAF2DFilterCoef(camera_luma, filter, smoothed[filter]);
     }
 }
@@ -65,13 +62,10 @@ void StatsPipe::MetaDataProcessConfigAFStats(const sMetaData& meta) {
 
     AFSwitchesSet(config);
     engine_.AFbayerYCSCCoeffSet(config.bayer2Y);
-    const auto clip = [&](u32 tuned) -> u16 {
-        return meta.stats.focusTunedClip ? festat::half_word(tuned) : 0xFF9C;
-    };
-    const u16 rawClip = clip(config.horizontalClip);
+    const u16 rawClip = festat::half_word(config.horizontalClip);
     engine_.AFHorzClipThresSet(rawClip, rawClip, rawClip);
-    engine_.AFCamYFiltClipThresSet(clip(config.cameraYClip));
-    engine_.AFBayerYFiltClipThresSet(clip(config.bayerYClip));
+    engine_.AFCamYFiltClipThresSet(festat::half_word(config.cameraYClip));
+    engine_.AFBayerYFiltClipThresSet(festat::half_word(config.bayerYClip));
     engine_.AFLutMemAccess(config.lookup, 0, FESTAT_GAMMA_POINTS, true);
     engine_.AFLutEnable(true);
 

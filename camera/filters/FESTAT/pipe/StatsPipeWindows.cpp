@@ -11,7 +11,7 @@ using festat::half_word, festat::has_area;
 namespace {
 
 /// Bytes of the host's focus section.
-constexpr std::size_t host_face_window = 156, host_windows = 2844, host_held_windows = 3104;
+constexpr std::size_t host_face_window = 156, host_windows = 2844;
 
 template <typename T>
 void put_in_focus_section(const HostBlock& host, std::size_t at, const T& value) {
@@ -169,7 +169,7 @@ void StatsPipe::ValidateFloatingWindow() {
 
 // --- for others ----------------------------------------------------------------------------------
 
-void StatsPipe::UpdateHostMetaAFWindow(const sMetaData& meta, const HostBlock& host) {
+void StatsPipe::UpdateHostMetaAFWindow(const HostBlock& host) {
     if (!host) return;
     sBTRect windows[FE_NUM_AF_WINDOWS];
     for (u32 id = 0; id < FE_NUM_AF_WINDOWS; ++id) {
@@ -179,9 +179,7 @@ void StatsPipe::UpdateHostMetaAFWindow(const sMetaData& meta, const HostBlock& h
                  festat::Span::of(y.unscale(header_.afWindowStartY[id]), y.unscale(height))}
                 .rect();
     }
-    if (meta.stats.focusLock) std::ranges::copy(windows, heldFocusWindows_);
     put_in_focus_section(host, host_windows, windows);
-    put_in_focus_section(host, host_held_windows, heldFocusWindows_);
 }
 
 void StatsPipe::DrawAFWindows(const sMetaData& meta) const {

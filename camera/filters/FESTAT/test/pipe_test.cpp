@@ -104,27 +104,15 @@ TEST_F(StatisticsPipe, AHalvedFrameEndsWithItsLastWholePairOfQuads) {
     });
 }
 
-TEST_F(StatisticsPipe, MetadataChoosesCurveBlackLevelAndFocusKernels) {
+TEST_F(StatisticsPipe, MetadataChoosesCurveAndBlackLevel) {
     with_pipe([&](StatsPipe& it, RecordingEngine& engine, sMetaData& meta) {
-        constexpr std::int16_t narrow[9] = {-16384, 16384, 0, -16384, 16384};
         for (const bool on : {true, false}) {
-            meta.stats.linearise = on;
-            meta.stats.focusFilterMode = on ? 2 : 0;
+            meta.slin.slinEnable = on;
             meta.blc.average[0][COLOR_CHANNEL_B] = on ? 66 : 0;
             it.MetaDataProcess(meta, {}, false);
             EXPECT_TRUE(engine.is_as([on](StatsEngine& e) { e.SlinEnable(on); }));
-            EXPECT_EQ(engine.is_as([&](StatsEngine& e) {
-                e.SetAF2DFilterCoef(FEAF_SPACE_BAYER_Y, 0, narrow);
-            }),
-                      on);
             EXPECT_EQ(engine.black[COLOR_CHANNEL_B], on ? 0x20000 - 66 : 0);
         }
-        // A partner's frame is clipped before the digital gain.
-        meta.stats.secondaryFocus = true;
-        meta.ae.gainDigi = 0x200;
-        it.MetaDataProcess(meta, {}, true);
-        EXPECT_TRUE(
-            engine.is_as([](StatsEngine& e) { e.AFHorzClipThresSet(31000, 31000, 31000); }));
     });
 }
 
@@ -212,9 +200,9 @@ TEST_F(StatisticsPipe, WhatTheHostPlacesDuringABracketStaysBehindIt) {
     });
 }
 
-TEST_F(StatisticsPipe, TheHostSeesTheWindowsAndThoseOfTheLastFocusLock) {
-    with_pipe([&](StatsPipe& it, RecordingEngine&, sMetaData& meta) {
-        constexpr std::size_t first = sizeof(sCIspMetaDataShared), windows = 2844, held = 3104;
+TEST_F(StatisticsPipe, TheHostSeesTheWindows) {
+    with_pipe([&](StatsPipe& it, RecordingEngine&, sMetaData&) {
+        constexpr std::size_t first = sizeof(sCIspMetaDataShared), windows = 2844;
         std::vector<std::uint32_t> words((first + host_sections[CISP_META_DATA_AF].size) / 4);
         const HostBlock host(words.data(), 4 * words.size());
         host.header()->count = CISP_META_DATA_TOT;
@@ -223,11 +211,9 @@ TEST_F(StatisticsPipe, TheHostSeesTheWindowsAndThoseOfTheLastFocusLock) {
             run(festat_command::AFWindowSet, 0, sBTRect{x, 400, 400, 400});
             run(festat_command::AFWindowEnable, 0, true);
             it.HeaderUpdate();
-            meta.stats.focusLock = x == 400;
-            it.UpdateHostMetaAFWindow(meta, host);
+            it.UpdateHostMetaAFWindow(host);
+            EXPECT_EQ(std::int32_t(words[(first + windows) / 4]), x);
         }
-        EXPECT_EQ(words[(first + windows) / 4], 1200u);
-        EXPECT_EQ(words[(first + held) / 4], 400u);
     });
 }
 

@@ -126,10 +126,6 @@ void CImageCaptureAbrin::AeEnque(const sAEMetaDataExt& result) {
         ae.counter = static_cast<u16>(result.counter + frame);
         if (bracket && (frame == 0 || ae.firstBracket))
             SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
-        if (bracket && frame == 0 && result.preEnqueue) {
-            AEUpdateSplitAndEnque(exposure.restore, false);
-            SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
-        }
         AeAdjust(ae);
         AEUpdateSplitAndEnque(ae, false);
         if (bracket && ae.lastBracket && ae.bracketMode != modeWithoutRestore) {

@@ -370,9 +370,7 @@ ic::u32 CImageCaptureAbrin::GetVBlankMargin(void* filter, eDeviceI2CUpdateType t
     if (!sensor.IsLatchedOnRisingVsync()) {
         // Such a sensor's time runs from a frame's end.
         elapsed += clock.inProgress ? line * (lines - height) : -line * height;
-        lines -= self.exposure.shortLatch                 ? 8
-                 : self.currSetting->ae.sifrSkipRatio < 1 ? height / 2
-                                                          : height;
+        lines -= self.currSetting->ae.sifrSkipRatio < 1 ? height / 2 : height;
     }
     return arch::saturate<u32>(
         std::max(line * (lines - sensor.LatchPointLineCountGet(kind) - 2) - elapsed, 0.0));
