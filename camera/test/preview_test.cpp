@@ -155,39 +155,66 @@ TEST_F(PreviewRoad, DetectorsSeeATenBitStreamAsAnyOther) {
 
 using TwoExposures = WholeCamera;
 
-TEST_F(TwoExposures, HighlightsThatTheLongOneClipsComeFromTheShortOne) {
+/// A card, and beside it a bright window with a pattern that the long exposure clips.
+TEST_F(TwoExposures, AWindowKeepsItsPatternAndTheRestItsLevel) {
     constexpr std::uint32_t with_two = 9;
-    constexpr float first = -0.09f, pitch = 0.045f, brightness[] = {0.3f, 0.6f, 0.8f, 1, 1.3f};
+    constexpr float left = -0.09f, top = -0.045f, pitch = 0.045f;
+    constexpr std::size_t columns = 5, pieces = 15;
+    constexpr float brightness[pieces] = {0.3f,  0.6f, 0.8f,  1.0f,  1.3f, //
+                                          1.25f, 0.9f, 1.1f,  0.82f, 1.2f, //
+                                          0.95f, 1.3f, 0.85f, 1.15f, 1.0f};
+    const auto place = [&](std::size_t i) {
+        return std::pair(left + float(i % columns) * pitch, top + float(i / columns) * pitch);
+    };
     auto& surfaces = system.board.scene().surfaces = chip::subjects::grey_card(3);
-    for (std::size_t i = 0; i < std::size(brightness); ++i)
-        surfaces.push_back({.area = chip::Area::around(first + float(i) * pitch, 0, pitch, pitch),
-                            .colour = chip::grey(0.9f),
-                            .metres = 1,
-                            .lit = brightness[i]});
+    for (std::size_t i = 0; i < pieces; ++i)
+        surfaces.push_back(
+            {.area = chip::Area::around(place(i).first, place(i).second, pitch, pitch),
+             .colour = chip::grey(0.9f),
+             .metres = 1,
+             .lit = brightness[i]});
 
     ASSERT_TRUE(camera.start(1 << tele));
     PreviewStream stream(camera, tele);
-    std::array<int, 6> levels = {}; // the wall's is the last
+    std::array<float, pieces> levels = {};
+    int wall = 0;
     stream.on_picture = [&](const Picture& picture) {
         if (const char* const path = std::getenv("PREVIEW_PNG")) picture.save(path);
         const chip::SensorFrame& frame = system.cameras[tele].frame();
         const chip::Shot shot(system.board.scene(), frame);
         const float scale = float(picture.width) / float(frame.width);
-        for (std::size_t i = 0; i < levels.size(); ++i) {
-            const auto at = shot.locate(first + float(i) * pitch, i < 5 ? 0 : 0.08f);
-            levels[i] = picture.ycc(std::uint32_t(at.x * scale), std::uint32_t(at.y * scale))[0];
-        }
+        const auto level = [&](float x, float y) {
+            const auto at = shot.locate(x, y);
+            return picture.ycc(std::uint32_t(at.x * scale), std::uint32_t(at.y * scale))[0];
+        };
+        for (std::size_t i = 0; i < pieces; ++i)
+            levels[i] = level(place(i).first, place(i).second);
+        wall = level(0, 0.08f);
     };
     const auto size = camera.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(tele, {.configuration = with_two});
     ASSERT_TRUE(stream.configure(with_two, size->width / 4, size->height / 8) && stream.start());
     ASSERT_TRUE(stream.wait_for_pictures(20));
     const auto recovered = levels;
+    const int wall_beside_it = wall;
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_HR_ENABLE>(tele, {.first = 0, .second = 0}));
     ASSERT_TRUE(stream.wait_for_pictures(6) && stream.stop());
-    EXPECT_EQ(levels[2], levels[4]);
-    for (std::size_t i = 1; i < 5; ++i)
-        EXPECT_GT(recovered[i], recovered[i - 1] + 1);
-    EXPECT_NEAR(recovered[5], levels[5], 3);
+
+    // How like the scene it is where the long exposure shows nothing but white.
+    const auto likeness = [&](const std::array<float, pieces>& seen) {
+        double n = 0, x = 0, y = 0, xx = 0, yy = 0, xy = 0;
+        for (std::size_t i = 0; i < pieces; ++i) {
+            if (levels[i] != levels[4]) continue;
+            const double a = brightness[i], b = seen[i];
+            ++n, x += a, y += b, xx += a * a, yy += b * b, xy += a * b;
+        }
+        const double spread = (n * xx - x * x) * (n * yy - y * y);
+        return spread > 0 ? (n * xy - x * y) / std::sqrt(spread) : 0;
+    };
+    RecordProperty("likeness", std::to_string(likeness(recovered)));
+    EXPECT_GE(std::ranges::count(levels, levels[4]), 10) << "the window isn't clipped";
+    EXPECT_GT(likeness(recovered), 0.95);
+    EXPECT_EQ(likeness(levels), 0);
+    EXPECT_NEAR(wall_beside_it, wall, 3);
     EXPECT_EQ(log.find("pellumSemaWait"), std::string::npos); // each frame is measured in time
 }
 
