@@ -85,6 +85,21 @@ std::vector<FittedSensor> fitted_sensors(const chip::Scene& scene) {
     // clang-format on
 }
 
+std::vector<std::vector<FittedSensor>> power_ups(std::vector<FittedSensor> left) {
+    std::vector<std::vector<FittedSensor>> groups;
+    while (!left.empty()) {
+        const std::uint32_t board = left.front().board;
+        std::vector<FittedSensor>& now = groups.emplace_back();
+        std::erase_if(left, [&](const FittedSensor& it) {
+            const bool isNext =
+                it.board == board && std::ranges::count(now, it.camera, &FittedSensor::camera) == 0;
+            if (isNext) now.push_back(it);
+            return isNext;
+        });
+    }
+    return groups;
+}
+
 void SensorRound::fit(chip::CameraSystem& system, std::span<const FittedSensor> sensors) {
     system.board.scene().surfaces = chip::subjects::grey_card();
     for (unsigned camera = 0; camera < 4; ++camera)

@@ -19,6 +19,8 @@ struct FittedSensor {
 };
 /// With modules that are calibrated for the scene's optics.
 std::vector<FittedSensor> fitted_sensors(const chip::Scene& scene);
+/// One by one they go into a board: each group is for one board, with one sensor for each camera.
+std::vector<std::vector<FittedSensor>> power_ups(std::vector<FittedSensor> left);
 
 class SensorRound {
   public:

@@ -50,21 +50,14 @@ bool show(chip::CameraSystem& system, std::span<const FittedSensor> sensors) {
 } // namespace
 
 int main(int argc, char** argv) {
-    std::vector<FittedSensor> left = camera::demo::fitted_sensors(chip::Scene());
-    int result = 0;
-    for (int number = 1; result == 0 && !left.empty(); ++number) {
-        // The next of the board's for each of its cameras.
-        const std::uint32_t board = left.front().board;
-        std::vector<FittedSensor> now;
-        std::erase_if(left, [&](const FittedSensor& it) {
-            const bool isNext =
-                it.board == board && std::ranges::count(now, it.camera, &FittedSensor::camera) == 0;
-            if (isNext) now.push_back(it);
-            return isNext;
-        });
-        std::printf("%sPower-up %d\n", number == 1 ? "" : "\n", number);
-        result = camera::demo::run_unbooted(
-            argc, argv, [&](chip::CameraSystem& system) { return show(system, now); }, board);
+    int number = 0;
+    for (const auto& now : camera::demo::power_ups(camera::demo::fitted_sensors(chip::Scene()))) {
+        std::printf("%sPower-up %d\n", number == 0 ? "" : "\n", number + 1);
+        ++number;
+        const int result = camera::demo::run_unbooted(
+            argc, argv, [&](chip::CameraSystem& system) { return show(system, now); },
+            now.front().board);
+        if (result != 0) return result;
     }
-    return result;
+    return 0;
 }

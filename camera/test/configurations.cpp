@@ -22,14 +22,17 @@ bool send_the_usual(chip::CameraHost& camera, std::uint16_t channel, std::size_t
 
 } // namespace
 
-int stream_each_configuration(chip::CameraSystem& system, std::uint16_t channel) {
-    constexpr unsigned frames = 3;
+int stream_each_configuration(chip::CameraSystem& system, std::uint16_t channel,
+                              bool only_two_exposures) {
+    constexpr unsigned frames = 3, two_exposures = 1;
     chip::CameraHost& camera = system.camera;
     if (!camera.start(1u << channel)) return -1;
     const auto info = camera.ask<CISP_CMD_CH_INFO_GET>(channel);
+    int streamed = 0;
     for (std::uint32_t number = 0; number < info->configCount; ++number) {
         const auto it =
             camera.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(channel, {.configuration = number});
+        if (only_two_exposures && (it->flags & two_exposures) == 0) continue;
         std::printf("camera %u, configuration %u: %ux%u\n", channel, number, it->width, it->height);
         // The scalers reach down to a quarter.
         const std::uint32_t width = arch::round_up(it->width / 4, 16u),
@@ -39,8 +42,9 @@ int stream_each_configuration(chip::CameraSystem& system, std::uint16_t channel)
             !send_the_usual(camera, channel, info->faces.size) || !stream.start() ||
             !stream.wait_for_pictures(frames) || !stream.stop())
             return -1;
+        ++streamed;
     }
-    return camera.stop() ? info->configCount : -1;
+    return camera.stop() ? streamed : -1;
 }
 
 } // namespace camera::test
