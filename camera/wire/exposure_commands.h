@@ -65,7 +65,7 @@ struct sCIspCmdChAEStrobeParamSet {
     std::uint32_t manual = 0; ///< not 0: the next three are the main flash's exposure
     std::uint32_t time = 0;
     std::uint16_t analogGain = 256, digitalGain = 256;
-    std::uint16_t unnamed = 0;
+    std::uint16_t mainFlashLevel = 0; ///< 0: automatic
     std::uint32_t galdrinMode = 0;
     std::uint32_t maxLoad = 0, skipCount = 0;
     std::uint32_t auxFrameType = 0;

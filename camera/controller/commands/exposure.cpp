@@ -410,7 +410,7 @@ int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
                                   .autofocus = flash_focuses(call, it.autofocus != 0),
                                   .stabiliserBracketingMode = known ? it.galdrinMode : 0,
                                   .delay = it.delay,
-                                  .unnamed = it.unnamed,
+                                  .mainFlashLevel = it.mainFlashLevel,
                                   .maxLoad = it.maxLoad,
                                   .manual = it.manual,
                                   .skipCount = it.skipCount,

@@ -161,6 +161,21 @@ TEST_F(Commands, TheBusesAreOpenToTheHost) {
     EXPECT_EQ(send(0x0005, words({1, 0xDEAD}), 8, 0x10000).status, failed) << "the firmware's code";
 }
 
+TEST_F(Commands, ALinksRateIsChosenByItsPlaceOrByItsCode) {
+    ASSERT_TRUE(stream.start() && stream.wait_for_frames(1));
+    const auto chosen = [&](std::uint32_t rate) {
+        return bool(camera.ask<CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT>(wide, {.value = rate})) &&
+               stream.wait_for_frames(4);
+    };
+    const auto rate = [&] { return system.cameras[wide].frame().signal.bits_a_second; };
+    EXPECT_TRUE(chosen(1));
+    EXPECT_EQ(rate(), 6'100'000'000u);
+    EXPECT_TRUE(chosen(32000));
+    EXPECT_EQ(rate(), 6'400'000'000u);
+    EXPECT_FALSE(chosen(5));
+    EXPECT_TRUE(stream.wait_for_frames(2) && stream.stop());
+}
+
 TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
     ASSERT_TRUE(stream.start() && stream.wait_for_frames(1));
     const auto lit = [&] {

@@ -52,8 +52,8 @@ struct sCICFlashParam {
     std::uint8_t autofocus; ///< first
     std::uint32_t stabiliserBracketingMode;
     std::uint16_t delay;
-    std::uint16_t unnamed;
-    std::uint32_t maxLoad; ///< of the strobe
+    std::uint16_t mainFlashLevel; ///< cool and warm LED; 0, 0xFFFF: automatic, 0xFFFE: as it is
+    std::uint32_t maxLoad;        ///< of the strobe
     std::uint32_t manual;
     std::uint32_t skipCount;
     std::uint32_t auxFrameType;

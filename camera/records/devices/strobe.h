@@ -10,6 +10,7 @@ enum eFlashLEDType : std::uint32_t {
     FLASH_LED_TYPE_PROJECTOR = 4, ///< of structured light
     FLASH_LED_TYPE_PROJECTOR_2 = 5,
     FLASH_LED_TYPE_GPIO = 6,
+    FLASH_LED_TYPE_SINGLE_LED = 9,
     FLASH_LED_TYPE_DUAL_LED = 10, ///< a warm one and a cool one
     FLASH_LED_TYPE_DISPLAY = 11,
     FLASH_LED_TYPE_TOF_PROJECTOR = 12,

@@ -440,17 +440,25 @@ TEST_F(AlgoFrames, BothFlowsMayMakeFramesOfTwoJobs) {
     });
 }
 
-TEST_F(AlgoFrames, OfThreeCamerasOnlyTheActiveOneGoesOnAveragingFrames) {
+TEST_F(AlgoFrames, OfThreeCamerasOnlyTheMasterGoesOnAveragingFrames) {
     with_pipeline([&](Pipeline& pipeline) {
-        const auto active = std::make_unique<AlgoChannel>(pipeline, 0),
-                   other = std::make_unique<AlgoChannel>(pipeline, 1);
-        pipeline.algo.TFEnable(1, true);
-        other->Process();
-        pipeline.algo.MSControlEnable(0b111);
-        pipeline.algo.SlaveCameraProcessingConfig(1, CISP_CAM_PROCESSING_MODE_INFRARED);
-        pipeline.video.heard.clear();
-        active->Process();
-        EXPECT_THAT(pipeline.video.heard, testing::Contains(flow_command::StopCTF.opcode));
+        const auto wide = std::make_unique<AlgoChannel>(pipeline, 0),
+                   tele = std::make_unique<AlgoChannel>(pipeline, 1);
+        const auto stops = [&](AlgoChannel& slave, AlgoChannel& master) {
+            pipeline.algo.MSControlEnable(0);
+            pipeline.algo.TFEnable(slave.ch, true);
+            slave.Process();
+            pipeline.algo.MSControlEnable(0b111);
+            pipeline.algo.SlaveCameraProcessingConfig(slave.ch, CISP_CAM_PROCESSING_MODE_INFRARED);
+            pipeline.video.heard.clear();
+            master.Process([](sMetaData& meta) {
+                meta.masterCam = meta.masterCamPreview = 1;
+                meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
+            });
+            return std::ranges::count(pipeline.video.heard, flow_command::StopCTF.opcode) != 0;
+        };
+        EXPECT_TRUE(stops(*tele, *wide));
+        EXPECT_TRUE(stops(*wide, *tele));
     });
 }
 

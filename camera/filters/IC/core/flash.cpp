@@ -119,10 +119,9 @@ void CImageCaptureAbrin::FlashDelayStart(u32 milliseconds) {
 /// white balance has measured.
 void CImageCaptureAbrin::StrobeColorMatch() {
     const sAWBMetaData& awb = currSetting->awb;
-    constexpr eFlashLEDType singleLED{9};
     const eFlashLEDType type = hStrobe->GetLEDType();
-    const bool plain =
-        type == FLASH_LED_TYPE_GPIO || type == singleLED || type == FLASH_LED_TYPE_DISPLAY;
+    const bool plain = type == FLASH_LED_TYPE_GPIO || type == FLASH_LED_TYPE_SINGLE_LED ||
+                       type == FLASH_LED_TYPE_DISPLAY;
     hStrobe->SetCCT(plain ? awb.illuminantCCT : ic::gain16(awb.cct), currSetting->ae.luxLevel);
 }
 
@@ -255,7 +254,7 @@ void CImageCaptureAbrin::FSMPMainflashAEDone() {
 /// The host's, if it asks for one: most leave the field empty, and nobody wants a dark flash.
 ic::u32 CImageCaptureAbrin::MainFlashLevel(u32 most) const {
     constexpr u32 automatic = 0xFFFF;
-    const u32 wanted = flash.request.unnamed, scale = flash.aeRecord.flashPowerScale;
+    const u32 wanted = flash.request.mainFlashLevel, scale = flash.aeRecord.flashPowerScale;
     if (wanted != 0 && wanted != automatic) return wanted;
     return scale != 0 ? hStrobe->AdjustMainFlash(ic::gain16(scale), most) : most;
 }

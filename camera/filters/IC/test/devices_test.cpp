@@ -223,6 +223,49 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
     });
 }
 
+struct Light final : CStrobeDriver {
+    explicit Light(CObject* parent)
+        : CStrobeDriver("Light", parent, nullptr,
+                        CSystemConfigurator::Instance()->DummyInstanceGet(), 0x63) {}
+    int Reset() override { return 0; }
+    int Standby(bool) override { return 0; }
+    void PowerOff() override {}
+    int SetStrobe(unsigned int) override { return 0; }
+    void DurationGet(unsigned int*, unsigned int*) override {}
+    eFlashLEDType GetLEDType() const override { return type; }
+    void SetCCT(unsigned short cct, unsigned int) override { kelvin = cct; }
+
+    eFlashLEDType type = FLASH_LED_TYPE_DUAL_LED;
+    std::uint32_t kelvin = 0;
+};
+
+TEST_F(Capture, ALightOfOneColourIsToldTheIlluminant) {
+    constexpr std::uint32_t measured = 5200, shown_in = 3100;
+    Light* light = nullptr;
+    fit = [&](CImageCaptureAbrin& filter) {
+        filter.AttachDevice(DEVICE_STROBE, light = new Light(&filter));
+    };
+    with_camera([&](RawCamera& camera) {
+        Results results(camera);
+        camera.Start();
+        static sAWBMetaData balance;
+        balance = camera.Next()->awb;
+        balance.cct = measured;
+        balance.illuminantCCT = shown_in;
+        results.post(balance);
+        after(camera, 3);
+        for (const auto& [type, kelvin] : {std::pair(FLASH_LED_TYPE_DUAL_LED, measured),
+                                           {FLASH_LED_TYPE_GPIO, shown_in},
+                                           {FLASH_LED_TYPE_SINGLE_LED, shown_in},
+                                           {FLASH_LED_TYPE_DISPLAY, shown_in}}) {
+            light->type = type;
+            EXPECT_EQ(camera.filter.LEDTorchManualSet(0, 0x1010), 0);
+            EXPECT_EQ(light->kelvin, kelvin) << type;
+        }
+        camera.Stop();
+    });
+}
+
 TEST_F(Capture, TheFirstFramesHaveTheLightThatTheExposureControlHasChosen) {
     constexpr std::uint32_t flood = 3, fps = 256;
     Projector* projector = nullptr;
