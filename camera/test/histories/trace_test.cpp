@@ -68,13 +68,14 @@ struct LeavesNoTrace : StoryJudge {
         return story.kind == rest || story.kind == restart || story.kind == undone;
     }
     static bool fits(const Step& it, const Story& story) {
-        constexpr std::string_view of_streams[] = {"start", "end", "rest", "renew"};
+        // A rate that is read and set again may come out a line longer.
+        constexpr std::string_view not_undone[] = {"start", "end", "rest", "renew", "rate"};
         // A burst ends the sequence of patterns that an infrared camera repeats.
         if (story.kind == undone && it.camera == infrared &&
             std::string_view("burst") == it.act->name)
             return false;
         return story.kind == undone
-                   ? it.camera != story.camera || std::ranges::count(of_streams, it.act->name) == 0
+                   ? it.camera != story.camera || std::ranges::count(not_undone, it.act->name) == 0
                    : story.kind != stop || it.act->undo == nullptr;
     }
 
