@@ -1,10 +1,8 @@
 #pragma once
-// A typed handle for a state machine of the framework, and actions made of methods.
+// A typed handle for a state machine of the framework.
 
 #include "pellum/check.h"
 #include "pellum/objects/CFSM.h"
-
-#include <type_traits>
 
 namespace camera {
 
@@ -62,21 +60,5 @@ class StateMachine {
 
     void* handle_ = nullptr;
 };
-
-/// Makes an action of a method. One that answers anything but 0 stops its transition.
-template <typename Owner, auto method>
-int machine_action(void* owner) {
-    auto& self = *static_cast<Owner*>(owner);
-    if constexpr (std::is_void_v<decltype((self.*method)())>) {
-        (self.*method)();
-        return 0;
-    } else {
-        return (self.*method)();
-    }
-}
-template <typename Owner, auto method>
-int machine_enter_action(void* owner, int) {
-    return machine_action<Owner, method>(owner);
-}
 
 } // namespace camera

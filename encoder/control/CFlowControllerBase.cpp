@@ -74,7 +74,7 @@ int CFlowControllerBase::SignalProcessor(SEMA semaphore) {
     } else if (index < std::size(signals)) {
         const auto ends = [](Stage& stage, const char* text) {
             encoderDebug("%s", text);
-            stage.Post(hardwareDone);
+            stage.Post(DONE);
         };
         switch (static_cast<Signal>(index - MIREL_MAX_CLIENTS)) {
         case Signal::pipeDone:

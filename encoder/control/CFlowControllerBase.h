@@ -49,8 +49,8 @@ class CFlowControllerBase : public CController {
         sCMirelCmdComplete complete;
     };
 
-    enum StageState : int { idle, running, finishing };
-    enum StageEvent : int { start, hardwareDone, statisticsDone };
+    enum StageState : int { IDLE, RUNNING, FINISHING };
+    enum StageEvent : int { START, DONE, STATS_DONE };
     /// The stages take the same runs in the same order, in the two hardware contexts in turn.
     struct Stage {
         CFlowControllerBase* owner = nullptr;
@@ -67,6 +67,9 @@ class CFlowControllerBase : public CController {
 
         bool IsIdle() const;
         void Post(StageEvent event);
+        /// A step of the owner's as an action.
+        template <auto step>
+        static void Take(Stage& stage);
     };
 
     // --- host_commands.cpp ---

@@ -4,7 +4,7 @@
 
 #include "encoder/print.h"
 #include "pellum/check.h"
-#include "pellum/objects/CFSM.h"
+#include "pellum/objects/machine_rows.h"
 
 #include <cstring>
 
@@ -23,38 +23,36 @@ void CmdQuickCallback(void*, int result) {
 
 } // namespace
 
-bool CFlowControllerBase::Stage::IsIdle() const { return CFSM::Get(fsm) == idle; }
+bool CFlowControllerBase::Stage::IsIdle() const { return CFSM::Get(fsm) == IDLE; }
 
 void CFlowControllerBase::Stage::Post(StageEvent event) {
     CFSM::PostCallback(fsm, event, CmdQuickCallback);
 }
 
+template <auto step>
+void CFlowControllerBase::Stage::Take(Stage& stage) {
+    (stage.owner->*step)(stage);
+}
+
 void CFlowControllerBase::CreateStage(Stage& stage, EncoderStage kind, const char* suffix) {
-    static constexpr auto action = []<auto step>()->sCFSMElem::Action {
-        return [](void* context) {
-            Stage& its = *static_cast<Stage*>(context);
-            (its.owner->*step)(its);
-            return 0;
-        };
-    };
     using Self = CFlowControllerBase;
+    using fsm::on, fsm::state;
+    // clang-format off
     static constexpr sCFSMElem table[] = {
         sCFSMElem::Header("STAGE"),
-        sCFSMElem::State(idle, "IDLE"),
-        sCFSMElem::Transition(start, "START", running, "RUNNING",
-                              action.operator()<&Self::StartEvent>()),
-        sCFSMElem::State(running, "RUNNING"),
-        sCFSMElem::Transition(hardwareDone, "DONE", finishing, "FINISHING",
-                              action.operator()<&Self::DoneEvent>()),
-        sCFSMElem::State(finishing, "FINISHING"),
-        sCFSMElem::Transition(statisticsDone, "STATS_DONE", idle, "IDLE",
-                              action.operator()<&Self::GetStatsDoneEvent>()),
+        state<IDLE>,
+            on<START,      RUNNING,   Stage::Take<&Self::StartEvent>>,
+        state<RUNNING>,
+            on<DONE,       FINISHING, Stage::Take<&Self::DoneEvent>>,
+        state<FINISHING>,
+            on<STATS_DONE, IDLE,      Stage::Take<&Self::GetStatsDoneEvent>>,
         sCFSMElem::End(),
     };
+    // clang-format on
     char name[nameSize];
     stage.owner = this;
     stage.kind = kind;
-    stage.fsm = CFSM::Instance()->Create(table, NameAppend(name, suffix), &stage, idle, 10, 10, 10);
+    stage.fsm = CFSM::Instance()->Create(table, NameAppend(name, suffix), &stage, IDLE, 10, 10, 10);
     PELLUM_CHECK(ASSERT, stage.fsm != nullptr);
 }
 
@@ -64,7 +62,7 @@ void CFlowControllerBase::StartStage(Stage& stage) {
         encoderDebug("StartPipe client = %d, frame = %d\n", FrameOf(pipe).clientId,
                      FrameOf(pipe).Encode().Picture().sFrameInfo.frameNumber);
     }
-    stage.Post(start);
+    stage.Post(START);
     ++stage.started;
     if (!stage.runs[stage.context].skipped) return;
     // A search that was waiting for this pipe run to start it ends with it.
@@ -74,8 +72,8 @@ void CFlowControllerBase::StartStage(Stage& stage) {
 
 void CFlowControllerBase::EndWithoutHardware(Stage& stage) {
     stage.runs[stage.context] = {.skipped = true, .stats = {.frameDone = 1}};
-    stage.Post(hardwareDone);
-    stage.Post(statisticsDone);
+    stage.Post(DONE);
+    stage.Post(STATS_DONE);
 }
 
 void CFlowControllerBase::StartEvent(Stage& stage) {
@@ -129,8 +127,8 @@ void CFlowControllerBase::NotificationProcessor(const pellumMsg& message) {
         std::memcpy(&stats, message.data.bytes + sizeof(kind), sizeof(stats));
         encoderDebug("get NOTIFICATION_GET_%s_STATS_DONE signal, for client %d\n",
                      kWords[kind].statistics, FrameOf(stage).clientId);
-        stage.Post(statisticsDone);
-        if (&stage == &pipe && stats.lrmeDone == 1) lrme.Post(hardwareDone);
+        stage.Post(STATS_DONE);
+        if (&stage == &pipe && stats.lrmeDone == 1) lrme.Post(DONE);
         if (&stage == &transcode) encoderDebug("xcode is idle now \n");
     }
     encoderDebug("- CFlowControllerBase::NotificationProcessor\n");

@@ -1,6 +1,7 @@
 #include "pellum/objects/CFSM.h"
 
 #include "pellum/objects/CLogger.h"
+#include "pellum/objects/machine_rows.h"
 #include "pellum/profile.h"
 #include "pellum/test/firmware.h"
 
@@ -201,6 +202,49 @@ TEST(StateMachine, WhatIsNoneStopsTheImage) {
                   CFSM::Get(const_cast<char*>(other));
               }),
               "h->signature == CFSM_SIGNATURE");
+}
+
+struct Door {
+    enum class State { SHUT, OPEN };
+    enum Event { PUSH, PULL };
+
+    void Creak() { trace += "c"; }
+    void Draught() { trace += "d"; }
+    int Lock() const { return locked; }
+
+    static const sCFSMElem table[];
+    std::string trace;
+    bool locked = false;
+};
+void knock(Door& door) { door.trace += "k"; }
+
+constinit const sCFSMElem Door::table[] = {
+    sCFSMElem::Header("DOOR"),
+    fsm::state<State::SHUT, &Door::Creak>,
+    fsm::on<PUSH, State::OPEN, &Door::Lock>,
+    fsm::on<PULL, State::SHUT, knock>,
+    fsm::state_once<State::OPEN, &Door::Draught>,
+    fsm::on<PUSH, State::OPEN>,
+    fsm::on<PULL, State::SHUT>,
+    sCFSMElem::End(),
+};
+
+TEST(StateMachine, RowsTakeTheirWordsFromEnumeratorsAndActionsFromTheContext) {
+    run_engine([](CFSM& engine) {
+        Door door;
+        door.locked = true;
+        void* const machine = engine.Create(Door::table, &door, 0, 4, 4, 10);
+        const auto post = [&](Door::Event event) { CFSM::PostCallback(machine, event, nullptr); };
+        post(Door::PULL);
+        log().clear();
+        post(Door::PUSH);
+        EXPECT_THAT(log(), HasSubstr("DOOR: ACTION FAILED (0, PUSH): [0, SHUT]->[1, OPEN]"));
+        door.locked = false;
+        for (const Door::Event event : {Door::PUSH, Door::PUSH, Door::PULL})
+            post(event);
+        EXPECT_EQ(door.trace, "kcdc");
+        engine.Delete(machine);
+    });
 }
 
 TEST(StateMachine, WrongTablesAreRefusedWithTheReason) {

@@ -2,10 +2,10 @@
 // its partner is the channel in the other slot.
 
 #include "camera/bases/CICBase.h"
-#include "camera/bases/machine_rows.h"
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "pellum/objects/machine_rows.h"
 
 using camera::must, camera::slot_of;
 
@@ -56,16 +56,9 @@ constexpr Event events[][2] = {{START_CH0, START_CH1},         {START_CH0_DMA, S
 } // namespace dsc
 
 struct DscActions {
-    explicit DscActions(void* controller)
-        : it(*static_cast<CDSControllerCresk*>(controller)), own(it.channelInfo[it.currentCh]),
+    explicit DscActions(CDSControllerCresk& controller)
+        : it(controller), own(it.channelInfo[it.currentCh]),
           partner(it.channelInfo[it.dscCh_[1 - slot_of(own.id)]]) {}
-
-    template <void (DscActions::*action)()>
-    static int run(void* controller) {
-        DscActions actions(controller);
-        (actions.*action)();
-        return actions.rc;
-    }
 
     /// Fails while the filter's queue is full: the host can fill it when no frames come.
     void CaptureModeSet(const sDSCChannelInfo& chDescr, eStreamingMode mode) {
@@ -150,7 +143,8 @@ struct DscActions {
     void ContextSwitchEvent() { must(own.hIC->ISPConfigured(own.id, true)); }
     /// The capture waits for an answer in any case.
     static void ContextSwitchRejected(void* controller, int result) {
-        const sDSCChannelInfo& chDescr = DscActions(controller).own;
+        const sDSCChannelInfo& chDescr =
+            DscActions(*static_cast<CDSControllerCresk*>(controller)).own;
         if (result != CFSM_DONE) must(chDescr.hIC->ISPConfigured(chDescr.id, false));
     }
 
@@ -160,128 +154,133 @@ struct DscActions {
     int rc = 0;
 };
 
-#define DO(action) DscActions::run<&DscActions::action>
+template <void (DscActions::*action)()>
+static int run(CDSControllerCresk& controller) {
+    DscActions actions(controller);
+    (actions.*action)();
+    return actions.rc;
+}
+
 using enum dsc::State;
 using enum dsc::Event;
+using fsm::on, fsm::state;
 
 // clang-format off
 constinit const sCFSMElem CDSControllerCresk::fsmDSC[] = {
     sCFSMElem::Header("DSC"),
-    FSM_STATE(IDLE),
-        FSM_ON(START_CH0,          RUN_CH0,           DO(StartEvent)),
-        FSM_ON(START_CH1,          RUN_CH1,           DO(StartEvent)),
-        FSM_ON(START_CH0_DMA,      RUN_CH0_DMA,       DO(StartEventDMA)),
-        FSM_ON(START_CH1_DMA,      RUN_CH1_DMA,       DO(StartEventDMA)),
-        FSM_ON(START_RAW_CH0,      RAW_CH0,           DO(RawStartEvent)),
-        FSM_ON(START_RAW_CH1,      RAW_CH1,           DO(RawStartEvent)),
-    FSM_STATE(RAW_CH0),
-        FSM_ON(STOP_CH0,           IDLE,              DO(StopEvent)),
-        FSM_ON(STOP_RAW_CH0,       IDLE,              DO(StopEvent)),
-        FSM_ON(START_CH1,          RAWCH0_CH1,        DO(StartEventInRaw)),
-        FSM_ON(START_RAW_CH1,      RAW_DUAL,          DO(RawStartEvent)),
-    FSM_STATE(RAW_CH1),
-        FSM_ON(STOP_CH1,           IDLE,              DO(StopEvent)),
-        FSM_ON(STOP_RAW_CH1,       IDLE,              DO(StopEvent)),
-        FSM_ON(START_CH0,          RAWCH1_CH0,        DO(StartEventInRaw)),
-        FSM_ON(START_RAW_CH0,      RAW_DUAL,          DO(RawStartEvent)),
-    FSM_STATE(RUN_CH0),
-        FSM_ON(STOP_CH0,           IDLE,              DO(StopEvent)),
-        FSM_ON(STANDBY_CH0,        STANDBYCH0,        DO(StopEvent)),
-        FSM_ON(START_CH1,          RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(START_CH1_DMA,      RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(CONTEXT_SWITCH_CH0, RUN_CH0,           DO(ContextSwitchEvent)),
-        FSM_ON(START_RAW_CH1,      RAWCH1_CH0,        DO(RawStartBesideRun)),
-    FSM_STATE(RUN_CH1),
-        FSM_ON(STOP_CH1,           IDLE,              DO(StopEvent)),
-        FSM_ON(STANDBY_CH1,        STANDBYCH1,        DO(StopEvent)),
-        FSM_ON(START_CH0,          RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(START_CH0_DMA,      RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(CONTEXT_SWITCH_CH1, RUN_CH1,           DO(ContextSwitchEvent)),
-        FSM_ON(START_RAW_CH0,      RAWCH0_CH1,        DO(RawStartBesideRun)),
-    FSM_STATE(RUN_CH0_DMA),
-        FSM_ON(STOP_CH0,           IDLE,              DO(StopEvent)),
-        FSM_ON(STANDBY_CH0,        STANDBYCH0,        DO(StopEvent)),
-        FSM_ON(START_CH1,          RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(START_CH1_DMA,      RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(CONTEXT_SWITCH_CH0, RUN_CH0_DMA,       DO(ContextSwitchEvent)),
-        FSM_ON(START_RAW_CH1,      RAWCH1_CH0,        DO(RawStartBesideRun)),
-    FSM_STATE(RUN_CH1_DMA),
-        FSM_ON(STOP_CH1,           IDLE,              DO(StopEvent)),
-        FSM_ON(STANDBY_CH1,        STANDBYCH1,        DO(StopEvent)),
-        FSM_ON(START_CH0,          RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(START_CH0_DMA,      RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(CONTEXT_SWITCH_CH1, RUN_CH1_DMA,       DO(ContextSwitchEvent)),
-        FSM_ON(START_RAW_CH0,      RAWCH0_CH1,        DO(RawStartBesideRun)),
-    FSM_STATE(STANDBYCH0),
-        FSM_ON(STOP_CH0,           IDLE,              DO(StopEvent)),
-        FSM_ON(START_CH0,          RUN_CH0,           DO(StartEvent)),
-        FSM_ON(START_CH1,          STANDBYCH0_RUNCH1, DO(StartEvent)),
-        FSM_ON(START_RAW_CH0,      RAW_CH0,           DO(Standby2RawEvent)),
-        FSM_ON(START_RAW_CH1,      RAWCH1_STANDBYCH0, DO(RawStartBesideStandby)),
-    FSM_STATE(STANDBYCH1),
-        FSM_ON(STOP_CH1,           IDLE,              DO(StopEvent)),
-        FSM_ON(START_CH1,          RUN_CH1,           DO(StartEvent)),
-        FSM_ON(START_CH0,          STANDBYCH1_RUNCH0, DO(StartEvent)),
-        FSM_ON(START_RAW_CH1,      RAW_CH1,           DO(Standby2RawEvent)),
-        FSM_ON(START_RAW_CH0,      RAWCH0_STANDBYCH1, DO(RawStartBesideStandby)),
-    FSM_STATE(RUN_DUAL),
-        FSM_ON(STOP_CH0,           RUN_CH1,           DO(StopEventDual)),
-        FSM_ON(STOP_CH1,           RUN_CH0,           DO(StopEventDual)),
-        FSM_ON(CONTEXT_SWITCH_CH0, RUN_DUAL,          DO(ContextSwitchEvent)),
-        FSM_ON(CONTEXT_SWITCH_CH1, RUN_DUAL,          DO(ContextSwitchEvent)),
-        FSM_ON(STANDBY_CH0,        STANDBYCH0_RUNCH1, DO(StopEventDual)),
-        FSM_ON(STANDBY_CH1,        STANDBYCH1_RUNCH0, DO(StopEventDual)),
-    FSM_STATE(STANDBYCH0_RUNCH1),
-        FSM_ON(STOP_CH0,           RUN_CH1,           DO(StopEvent)),
-        FSM_ON(START_CH0,          RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(START_RAW_CH0,      RAWCH0_CH1,        DO(Standby2RawBesideRun)),
-        FSM_ON(STANDBY_CH1,        STANDBY_DUAL,      DO(StopEvent)),
-        FSM_ON(STOP_CH1,           STANDBYCH0,        DO(StopEvent)),
-    FSM_STATE(STANDBYCH1_RUNCH0),
-        FSM_ON(STOP_CH1,           RUN_CH0,           DO(StopEvent)),
-        FSM_ON(START_CH1,          RUN_DUAL,          DO(StartEventDual)),
-        FSM_ON(START_RAW_CH1,      RAWCH1_CH0,        DO(Standby2RawBesideRun)),
-        FSM_ON(STANDBY_CH0,        STANDBY_DUAL,      DO(StopEvent)),
-        FSM_ON(STOP_CH0,           STANDBYCH1,        DO(StopEvent)),
-    FSM_STATE(STANDBY_DUAL),
-        FSM_ON(STOP_CH0,           STANDBYCH1,        DO(StopEvent)),
-        FSM_ON(STOP_CH1,           STANDBYCH0,        DO(StopEvent)),
-        FSM_ON(START_CH0,          STANDBYCH1_RUNCH0, DO(StartEvent)),
-        FSM_ON(START_CH1,          STANDBYCH0_RUNCH1, DO(StartEvent)),
-        FSM_ON(START_RAW_CH0,      RAWCH0_STANDBYCH1, DO(Standby2RawEvent)),
-        FSM_ON(START_RAW_CH1,      RAWCH1_STANDBYCH0, DO(Standby2RawEvent)),
-    FSM_STATE(RAWCH0_CH1),
-        FSM_ON(STOP_CH0,           RUN_CH1,           DO(StopEventDual)),
-        FSM_ON(STOP_RAW_CH0,       RUN_CH1,           DO(StopEventDual)),
-        FSM_ON(STOP_CH1,           RAW_CH0,           DO(StopEvent)),
-        FSM_ON(STANDBY_CH1,        RAWCH0_STANDBYCH1, DO(StopEvent)),
-    FSM_STATE(RAWCH1_CH0),
-        FSM_ON(STOP_CH1,           RUN_CH0,           DO(StopEventDual)),
-        FSM_ON(STOP_RAW_CH1,       RUN_CH0,           DO(StopEventDual)),
-        FSM_ON(STOP_CH0,           RAW_CH1,           DO(StopEvent)),
-        FSM_ON(STANDBY_CH0,        RAWCH1_STANDBYCH0, DO(StopEvent)),
-    FSM_STATE(RAWCH0_STANDBYCH1),
-        FSM_ON(STOP_CH0,           STANDBYCH1,        DO(StopEvent)),
-        FSM_ON(STOP_RAW_CH0,       STANDBYCH1,        DO(StopEvent)),
-        FSM_ON(START_CH1,          RAWCH0_CH1,        DO(StartEventInRaw)),
-        FSM_ON(STOP_CH1,           RAW_CH0,           DO(StopEvent)),
-        FSM_ON(START_RAW_CH1,      RAW_DUAL,          DO(RawStartEvent)),
-    FSM_STATE(RAWCH1_STANDBYCH0),
-        FSM_ON(STOP_CH1,           STANDBYCH0,        DO(StopEvent)),
-        FSM_ON(STOP_RAW_CH1,       STANDBYCH0,        DO(StopEvent)),
-        FSM_ON(START_CH0,          RAWCH1_CH0,        DO(StartEventInRaw)),
-        FSM_ON(STOP_CH0,           RAW_CH1,           DO(StopEvent)),
-        FSM_ON(START_RAW_CH0,      RAW_DUAL,          DO(RawStartEvent)),
-    FSM_STATE(RAW_DUAL),
-        FSM_ON(STOP_CH0,           RAW_CH1,           DO(StopEvent)),
-        FSM_ON(STOP_RAW_CH0,       RAW_CH1,           DO(StopEvent)),
-        FSM_ON(STOP_CH1,           RAW_CH0,           DO(StopEvent)),
-        FSM_ON(STOP_RAW_CH1,       RAW_CH0,           DO(StopEvent)),
+    state<IDLE>,
+        on<START_CH0,          RUN_CH0,           run<&DscActions::StartEvent>>,
+        on<START_CH1,          RUN_CH1,           run<&DscActions::StartEvent>>,
+        on<START_CH0_DMA,      RUN_CH0_DMA,       run<&DscActions::StartEventDMA>>,
+        on<START_CH1_DMA,      RUN_CH1_DMA,       run<&DscActions::StartEventDMA>>,
+        on<START_RAW_CH0,      RAW_CH0,           run<&DscActions::RawStartEvent>>,
+        on<START_RAW_CH1,      RAW_CH1,           run<&DscActions::RawStartEvent>>,
+    state<RAW_CH0>,
+        on<STOP_CH0,           IDLE,              run<&DscActions::StopEvent>>,
+        on<STOP_RAW_CH0,       IDLE,              run<&DscActions::StopEvent>>,
+        on<START_CH1,          RAWCH0_CH1,        run<&DscActions::StartEventInRaw>>,
+        on<START_RAW_CH1,      RAW_DUAL,          run<&DscActions::RawStartEvent>>,
+    state<RAW_CH1>,
+        on<STOP_CH1,           IDLE,              run<&DscActions::StopEvent>>,
+        on<STOP_RAW_CH1,       IDLE,              run<&DscActions::StopEvent>>,
+        on<START_CH0,          RAWCH1_CH0,        run<&DscActions::StartEventInRaw>>,
+        on<START_RAW_CH0,      RAW_DUAL,          run<&DscActions::RawStartEvent>>,
+    state<RUN_CH0>,
+        on<STOP_CH0,           IDLE,              run<&DscActions::StopEvent>>,
+        on<STANDBY_CH0,        STANDBYCH0,        run<&DscActions::StopEvent>>,
+        on<START_CH1,          RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<START_CH1_DMA,      RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<CONTEXT_SWITCH_CH0, RUN_CH0,           run<&DscActions::ContextSwitchEvent>>,
+        on<START_RAW_CH1,      RAWCH1_CH0,        run<&DscActions::RawStartBesideRun>>,
+    state<RUN_CH1>,
+        on<STOP_CH1,           IDLE,              run<&DscActions::StopEvent>>,
+        on<STANDBY_CH1,        STANDBYCH1,        run<&DscActions::StopEvent>>,
+        on<START_CH0,          RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<START_CH0_DMA,      RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<CONTEXT_SWITCH_CH1, RUN_CH1,           run<&DscActions::ContextSwitchEvent>>,
+        on<START_RAW_CH0,      RAWCH0_CH1,        run<&DscActions::RawStartBesideRun>>,
+    state<RUN_CH0_DMA>,
+        on<STOP_CH0,           IDLE,              run<&DscActions::StopEvent>>,
+        on<STANDBY_CH0,        STANDBYCH0,        run<&DscActions::StopEvent>>,
+        on<START_CH1,          RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<START_CH1_DMA,      RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<CONTEXT_SWITCH_CH0, RUN_CH0_DMA,       run<&DscActions::ContextSwitchEvent>>,
+        on<START_RAW_CH1,      RAWCH1_CH0,        run<&DscActions::RawStartBesideRun>>,
+    state<RUN_CH1_DMA>,
+        on<STOP_CH1,           IDLE,              run<&DscActions::StopEvent>>,
+        on<STANDBY_CH1,        STANDBYCH1,        run<&DscActions::StopEvent>>,
+        on<START_CH0,          RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<START_CH0_DMA,      RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<CONTEXT_SWITCH_CH1, RUN_CH1_DMA,       run<&DscActions::ContextSwitchEvent>>,
+        on<START_RAW_CH0,      RAWCH0_CH1,        run<&DscActions::RawStartBesideRun>>,
+    state<STANDBYCH0>,
+        on<STOP_CH0,           IDLE,              run<&DscActions::StopEvent>>,
+        on<START_CH0,          RUN_CH0,           run<&DscActions::StartEvent>>,
+        on<START_CH1,          STANDBYCH0_RUNCH1, run<&DscActions::StartEvent>>,
+        on<START_RAW_CH0,      RAW_CH0,           run<&DscActions::Standby2RawEvent>>,
+        on<START_RAW_CH1,      RAWCH1_STANDBYCH0, run<&DscActions::RawStartBesideStandby>>,
+    state<STANDBYCH1>,
+        on<STOP_CH1,           IDLE,              run<&DscActions::StopEvent>>,
+        on<START_CH1,          RUN_CH1,           run<&DscActions::StartEvent>>,
+        on<START_CH0,          STANDBYCH1_RUNCH0, run<&DscActions::StartEvent>>,
+        on<START_RAW_CH1,      RAW_CH1,           run<&DscActions::Standby2RawEvent>>,
+        on<START_RAW_CH0,      RAWCH0_STANDBYCH1, run<&DscActions::RawStartBesideStandby>>,
+    state<RUN_DUAL>,
+        on<STOP_CH0,           RUN_CH1,           run<&DscActions::StopEventDual>>,
+        on<STOP_CH1,           RUN_CH0,           run<&DscActions::StopEventDual>>,
+        on<CONTEXT_SWITCH_CH0, RUN_DUAL,          run<&DscActions::ContextSwitchEvent>>,
+        on<CONTEXT_SWITCH_CH1, RUN_DUAL,          run<&DscActions::ContextSwitchEvent>>,
+        on<STANDBY_CH0,        STANDBYCH0_RUNCH1, run<&DscActions::StopEventDual>>,
+        on<STANDBY_CH1,        STANDBYCH1_RUNCH0, run<&DscActions::StopEventDual>>,
+    state<STANDBYCH0_RUNCH1>,
+        on<STOP_CH0,           RUN_CH1,           run<&DscActions::StopEvent>>,
+        on<START_CH0,          RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<START_RAW_CH0,      RAWCH0_CH1,        run<&DscActions::Standby2RawBesideRun>>,
+        on<STANDBY_CH1,        STANDBY_DUAL,      run<&DscActions::StopEvent>>,
+        on<STOP_CH1,           STANDBYCH0,        run<&DscActions::StopEvent>>,
+    state<STANDBYCH1_RUNCH0>,
+        on<STOP_CH1,           RUN_CH0,           run<&DscActions::StopEvent>>,
+        on<START_CH1,          RUN_DUAL,          run<&DscActions::StartEventDual>>,
+        on<START_RAW_CH1,      RAWCH1_CH0,        run<&DscActions::Standby2RawBesideRun>>,
+        on<STANDBY_CH0,        STANDBY_DUAL,      run<&DscActions::StopEvent>>,
+        on<STOP_CH0,           STANDBYCH1,        run<&DscActions::StopEvent>>,
+    state<STANDBY_DUAL>,
+        on<STOP_CH0,           STANDBYCH1,        run<&DscActions::StopEvent>>,
+        on<STOP_CH1,           STANDBYCH0,        run<&DscActions::StopEvent>>,
+        on<START_CH0,          STANDBYCH1_RUNCH0, run<&DscActions::StartEvent>>,
+        on<START_CH1,          STANDBYCH0_RUNCH1, run<&DscActions::StartEvent>>,
+        on<START_RAW_CH0,      RAWCH0_STANDBYCH1, run<&DscActions::Standby2RawEvent>>,
+        on<START_RAW_CH1,      RAWCH1_STANDBYCH0, run<&DscActions::Standby2RawEvent>>,
+    state<RAWCH0_CH1>,
+        on<STOP_CH0,           RUN_CH1,           run<&DscActions::StopEventDual>>,
+        on<STOP_RAW_CH0,       RUN_CH1,           run<&DscActions::StopEventDual>>,
+        on<STOP_CH1,           RAW_CH0,           run<&DscActions::StopEvent>>,
+        on<STANDBY_CH1,        RAWCH0_STANDBYCH1, run<&DscActions::StopEvent>>,
+    state<RAWCH1_CH0>,
+        on<STOP_CH1,           RUN_CH0,           run<&DscActions::StopEventDual>>,
+        on<STOP_RAW_CH1,       RUN_CH0,           run<&DscActions::StopEventDual>>,
+        on<STOP_CH0,           RAW_CH1,           run<&DscActions::StopEvent>>,
+        on<STANDBY_CH0,        RAWCH1_STANDBYCH0, run<&DscActions::StopEvent>>,
+    state<RAWCH0_STANDBYCH1>,
+        on<STOP_CH0,           STANDBYCH1,        run<&DscActions::StopEvent>>,
+        on<STOP_RAW_CH0,       STANDBYCH1,        run<&DscActions::StopEvent>>,
+        on<START_CH1,          RAWCH0_CH1,        run<&DscActions::StartEventInRaw>>,
+        on<STOP_CH1,           RAW_CH0,           run<&DscActions::StopEvent>>,
+        on<START_RAW_CH1,      RAW_DUAL,          run<&DscActions::RawStartEvent>>,
+    state<RAWCH1_STANDBYCH0>,
+        on<STOP_CH1,           STANDBYCH0,        run<&DscActions::StopEvent>>,
+        on<STOP_RAW_CH1,       STANDBYCH0,        run<&DscActions::StopEvent>>,
+        on<START_CH0,          RAWCH1_CH0,        run<&DscActions::StartEventInRaw>>,
+        on<STOP_CH0,           RAW_CH1,           run<&DscActions::StopEvent>>,
+        on<START_RAW_CH0,      RAW_DUAL,          run<&DscActions::RawStartEvent>>,
+    state<RAW_DUAL>,
+        on<STOP_CH0,           RAW_CH1,           run<&DscActions::StopEvent>>,
+        on<STOP_RAW_CH0,       RAW_CH1,           run<&DscActions::StopEvent>>,
+        on<STOP_CH1,           RAW_CH0,           run<&DscActions::StopEvent>>,
+        on<STOP_RAW_CH1,       RAW_CH0,           run<&DscActions::StopEvent>>,
     sCFSMElem::End(),
 };
 // clang-format on
-
-#undef DO
 
 bool CDSControllerCresk::IsPosted(Change change) const {
     if (change == Change::abandon) return false;
@@ -322,8 +321,7 @@ int CDSControllerCresk::DscRun(std::size_t ch, Change change) {
                                           starts ? StartEnded : nullptr);
         return rc != 0 ? rc : dscResult_;
     }
-    return starts ? DscActions::run<&DscActions::StartEventDMA>(this)
-                  : DscActions::run<&DscActions::StopEvent>(this);
+    return starts ? run<&DscActions::StartEventDMA>(*this) : run<&DscActions::StopEvent>(*this);
 }
 
 int CDSControllerCresk::ContextSwitchNotificaiton(std::size_t ch,

@@ -112,8 +112,8 @@ class CDualStreamControllerBase : public CController {
     void Answer();
     static void CmdQuickCallback(void* controller, int result);
     static void ChCmdQuickCallback(void* channel, int result);
-    static int ChannelCmd(void* channel);
-    static int ChannelCmdInvalid(void* channel);
+    static int ChannelCmd(const Channel& channel);
+    static int ChannelCmdInvalid(const Channel& channel);
 
     // --- system_commands.cpp ---
     void SystemCommandRun();
@@ -129,12 +129,12 @@ class CDualStreamControllerBase : public CController {
     int PowerOffEvent();
     int ForcePowerOffEvent();
     void ChannelsSetUpInPairs();
-    static int ChannelSetup(void* channel);
-    static int ChannelReset(void* channel);
-    static int ChannelStart(void* channel);
-    static int ChannelTearDown(void* channel);
-    static int ChannelStop(void* channel);
-    static int ChannelStandby(void* channel);
+    static int ChannelSetup(const Channel& channel);
+    static int ChannelReset(const Channel& channel);
+    static int ChannelStart(const Channel& channel);
+    static int ChannelTearDown(const Channel& channel);
+    static int ChannelStop(const Channel& channel);
+    static int ChannelStandby(const Channel& channel);
 
     // --- notifications.cpp ---
     int SignalProcessor(SEMA semaphore) override;

@@ -150,8 +150,8 @@ int CDualStreamControllerBase::ChannelCommandRun() {
     return settings.HasLost() ? -1 : rc;
 }
 
-int CDualStreamControllerBase::ChannelCmd(void* channel) {
-    CDualStreamControllerBase& it = *static_cast<Channel*>(channel)->owner;
+int CDualStreamControllerBase::ChannelCmd(const Channel& channel) {
+    CDualStreamControllerBase& it = *channel.owner;
     const std::uint16_t id = it.gate_.command().hdr.id;
     const std::size_t destination = it.gate_.command().chHdr.dest.word();
     const char* const name = it.gate_.row().name;
@@ -167,8 +167,8 @@ int CDualStreamControllerBase::ChannelCmd(void* channel) {
     return result;
 }
 
-int CDualStreamControllerBase::ChannelCmdInvalid(void* channel) {
-    const CDualStreamControllerBase& it = *static_cast<Channel*>(channel)->owner;
+int CDualStreamControllerBase::ChannelCmdInvalid(const Channel& channel) {
+    const CDualStreamControllerBase& it = *channel.owner;
     const sCIspControllerCmdHdrCh& header = it.gate_.command().chHdr;
     it.Print("CH = %zx NOT READY, CMD = %#04x [%s]\n", std::size_t{header.dest.word()}, header.id,
              it.gate_.row().name);

@@ -1,7 +1,6 @@
 // The state machines of the camera and of its channels, and their actions.
 
 #include "camera/IspEngine/common/Stock.h"
-#include "camera/bases/machine_rows.h"
 #include "camera/common/CParallelTaskProc.h"
 #include "camera/common/trace.h"
 #include "camera/controller/base/CDSControllerBase.h"
@@ -11,10 +10,12 @@
 #include "camera/system/boards.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 #include "pellum/objects/CLogger.h"
+#include "pellum/objects/machine_rows.h"
 
 #include <bit>
 
 using camera::has_channel, camera::must;
+using fsm::on, fsm::state;
 
 namespace {
 
@@ -24,67 +25,63 @@ constexpr std::uint32_t all_channels = 0xFFFFFFFF;
 
 } // namespace
 
-#define ACTION(name) camera::member_action<&CDualStreamControllerBase::name>
-
 // clang-format off
 constinit const sCFSMElem CDualStreamControllerBase::fsmMain[] = {
     sCFSMElem::Header("MAIN"),
-    FSM_STATE(OFF),
-        FSM_ON(POWERON,  IDLE_DEFAULT, ACTION(PowerOnEvent)),
-    FSM_STATE(IDLE_DEFAULT),
-        FSM_ON(RESET,    IDLE_DEFAULT, ACTION(ResetEvent)),
-        FSM_ON(STOP,     IDLE_DEFAULT, nullptr),
-        FSM_ON(START,    PROCESSING,   ACTION(StartEvent)),
-        FSM_ON(POWEROFF, OFF,          ACTION(PowerOffEvent)),
-    FSM_STATE(IDLE),
-        FSM_ON(RESET,    IDLE_DEFAULT, ACTION(ResetEvent)),
-        FSM_ON(STOP,     IDLE,         nullptr),
-        FSM_ON(START,    PROCESSING,   ACTION(StartEvent)),
-        FSM_ON(POWEROFF, OFF,          ACTION(PowerOffEvent)),
-    FSM_STATE(PROCESSING),
-        FSM_ON(START,    PROCESSING,   ACTION(StartEvent)),
-        FSM_ON(STOP,     PROCESSING,   ACTION(StopEvent)),
-        FSM_ON(POWEROFF, OFF,          ACTION(ForcePowerOffEvent)),
+    state<OFF>,
+        on<POWERON,  IDLE_DEFAULT, &CDualStreamControllerBase::PowerOnEvent>,
+    state<IDLE_DEFAULT>,
+        on<RESET,    IDLE_DEFAULT, &CDualStreamControllerBase::ResetEvent>,
+        on<STOP,     IDLE_DEFAULT>,
+        on<START,    PROCESSING,   &CDualStreamControllerBase::StartEvent>,
+        on<POWEROFF, OFF,          &CDualStreamControllerBase::PowerOffEvent>,
+    state<IDLE>,
+        on<RESET,    IDLE_DEFAULT, &CDualStreamControllerBase::ResetEvent>,
+        on<STOP,     IDLE>,
+        on<START,    PROCESSING,   &CDualStreamControllerBase::StartEvent>,
+        on<POWEROFF, OFF,          &CDualStreamControllerBase::PowerOffEvent>,
+    state<PROCESSING>,
+        on<START,    PROCESSING,   &CDualStreamControllerBase::StartEvent>,
+        on<STOP,     PROCESSING,   &CDualStreamControllerBase::StopEvent>,
+        on<POWEROFF, OFF,          &CDualStreamControllerBase::ForcePowerOffEvent>,
     sCFSMElem::End(),
 };
 
 constinit const sCFSMElem CDualStreamControllerBase::fsmChannel[] = {
     sCFSMElem::Header("STREAM"),
-    FSM_STATE(STREAM_OFF),
-        FSM_ON(STREAM_CMD_APPLY_NOW, STREAM_OFF,          ChannelCmd),
-        FSM_ON(STREAM_CMD_APPLY,     STREAM_OFF,          ChannelCmdInvalid),
-        FSM_ON(STREAM_STOP,          STREAM_OFF,          nullptr),
-        FSM_ON(STREAM_SETUP,         STREAM_IDLE_DEFAULT, ChannelSetup),
-    FSM_STATE(STREAM_IDLE_DEFAULT),
-        FSM_ON(STREAM_RESET,         STREAM_IDLE_DEFAULT, ChannelReset),
-        FSM_ON(STREAM_CMD_APPLY_NOW, STREAM_IDLE,         ChannelCmd),
-        FSM_ON(STREAM_CMD_APPLY,     STREAM_IDLE,         ChannelCmd),
-        FSM_ON(STREAM_STOP,          STREAM_IDLE_DEFAULT, nullptr),
-        FSM_ON(STREAM_START,         STREAM_PROCESSING,   ChannelStart),
-        FSM_ON(STREAM_TEARDOWN,      STREAM_OFF,          ChannelTearDown),
-    FSM_STATE(STREAM_IDLE),
-        FSM_ON(STREAM_RESET,         STREAM_IDLE_DEFAULT, ChannelReset),
-        FSM_ON(STREAM_CMD_APPLY_NOW, STREAM_IDLE,         ChannelCmd),
-        FSM_ON(STREAM_CMD_APPLY,     STREAM_IDLE,         ChannelCmd),
-        FSM_ON(STREAM_STOP,          STREAM_IDLE,         nullptr),
-        FSM_ON(STREAM_START,         STREAM_PROCESSING,   ChannelStart),
-        FSM_ON(STREAM_TEARDOWN,      STREAM_OFF,          ChannelTearDown),
-    FSM_STATE(STREAM_INSTANDBY),
-        FSM_ON(STREAM_STOP,          STREAM_IDLE,         ChannelStop),
-        FSM_ON(STREAM_START,         STREAM_PROCESSING,   ChannelStart),
-        FSM_ON(STREAM_CMD_APPLY_NOW, STREAM_INSTANDBY,    ChannelCmd),
-        FSM_ON(STREAM_CMD_APPLY,     STREAM_INSTANDBY,    ChannelCmd),
-    FSM_STATE(STREAM_PROCESSING),
-        FSM_ON(STREAM_START,         STREAM_PROCESSING,   nullptr),
-        FSM_ON(STREAM_CMD_APPLY_NOW, STREAM_PROCESSING,   ChannelCmd),
-        FSM_ON(STREAM_CMD_APPLY,     STREAM_PROCESSING,   ChannelCmd),
-        FSM_ON(STREAM_STANDBY,       STREAM_INSTANDBY,    ChannelStandby),
-        FSM_ON(STREAM_STOP,          STREAM_IDLE,         ChannelStop),
+    state<STREAM_OFF>,
+        on<STREAM_CMD_APPLY_NOW, STREAM_OFF,          ChannelCmd>,
+        on<STREAM_CMD_APPLY,     STREAM_OFF,          ChannelCmdInvalid>,
+        on<STREAM_STOP,          STREAM_OFF>,
+        on<STREAM_SETUP,         STREAM_IDLE_DEFAULT, ChannelSetup>,
+    state<STREAM_IDLE_DEFAULT>,
+        on<STREAM_RESET,         STREAM_IDLE_DEFAULT, ChannelReset>,
+        on<STREAM_CMD_APPLY_NOW, STREAM_IDLE,         ChannelCmd>,
+        on<STREAM_CMD_APPLY,     STREAM_IDLE,         ChannelCmd>,
+        on<STREAM_STOP,          STREAM_IDLE_DEFAULT>,
+        on<STREAM_START,         STREAM_PROCESSING,   ChannelStart>,
+        on<STREAM_TEARDOWN,      STREAM_OFF,          ChannelTearDown>,
+    state<STREAM_IDLE>,
+        on<STREAM_RESET,         STREAM_IDLE_DEFAULT, ChannelReset>,
+        on<STREAM_CMD_APPLY_NOW, STREAM_IDLE,         ChannelCmd>,
+        on<STREAM_CMD_APPLY,     STREAM_IDLE,         ChannelCmd>,
+        on<STREAM_STOP,          STREAM_IDLE>,
+        on<STREAM_START,         STREAM_PROCESSING,   ChannelStart>,
+        on<STREAM_TEARDOWN,      STREAM_OFF,          ChannelTearDown>,
+    state<STREAM_INSTANDBY>,
+        on<STREAM_STOP,          STREAM_IDLE,         ChannelStop>,
+        on<STREAM_START,         STREAM_PROCESSING,   ChannelStart>,
+        on<STREAM_CMD_APPLY_NOW, STREAM_INSTANDBY,    ChannelCmd>,
+        on<STREAM_CMD_APPLY,     STREAM_INSTANDBY,    ChannelCmd>,
+    state<STREAM_PROCESSING>,
+        on<STREAM_START,         STREAM_PROCESSING>,
+        on<STREAM_CMD_APPLY_NOW, STREAM_PROCESSING,   ChannelCmd>,
+        on<STREAM_CMD_APPLY,     STREAM_PROCESSING,   ChannelCmd>,
+        on<STREAM_STANDBY,       STREAM_INSTANDBY,    ChannelStandby>,
+        on<STREAM_STOP,          STREAM_IDLE,         ChannelStop>,
     sCFSMElem::End(),
 };
 // clang-format on
-
-#undef ACTION
 
 void CDualStreamControllerBase::EventPost(void* fsm, int event, void (*callback)(void*, int)) {
     must(CFSM::PostCallback(fsm, event, callback));
@@ -213,8 +210,7 @@ int CDualStreamControllerBase::ForcePowerOffEvent() {
 
 // --- a channel: what fails here leaves it in its state -------------------------------------------
 
-int CDualStreamControllerBase::ChannelSetup(void* context) {
-    const Channel& channel = *static_cast<Channel*>(context);
+int CDualStreamControllerBase::ChannelSetup(const Channel& channel) {
     PELLUM_CHECK_TEXT(PRE, "chDescr->id < ISP_CAMERA_CHANNEL_TOT",
                       channel.id < ISP_CAMERA_CHANNEL_TOT);
     must(channel.owner->hCtrl_->ChannelSetup(channel.id));
@@ -222,29 +218,24 @@ int CDualStreamControllerBase::ChannelSetup(void* context) {
     return 0;
 }
 
-int CDualStreamControllerBase::ChannelTearDown(void* context) {
-    const Channel& channel = *static_cast<Channel*>(context);
+int CDualStreamControllerBase::ChannelTearDown(const Channel& channel) {
     must(channel.owner->hCtrl_->ChannelTearDown(channel.id));
     must(channel.owner->hCtrl_->NotificationPipeInstall(channel.id, nullptr));
     return 0;
 }
 
-int CDualStreamControllerBase::ChannelReset(void* context) {
-    const Channel& channel = *static_cast<Channel*>(context);
+int CDualStreamControllerBase::ChannelReset(const Channel& channel) {
     return channel.owner->hCtrl_->ChannelReset(channel.id, 0);
 }
 
-int CDualStreamControllerBase::ChannelStart(void* context) {
-    const Channel& channel = *static_cast<Channel*>(context);
+int CDualStreamControllerBase::ChannelStart(const Channel& channel) {
     return channel.owner->hCtrl_->ChannelStart(channel.id);
 }
 
-int CDualStreamControllerBase::ChannelStop(void* context) {
-    const Channel& channel = *static_cast<Channel*>(context);
+int CDualStreamControllerBase::ChannelStop(const Channel& channel) {
     return channel.owner->hCtrl_->ChannelStop(channel.id, false);
 }
 
-int CDualStreamControllerBase::ChannelStandby(void* context) {
-    const Channel& channel = *static_cast<Channel*>(context);
+int CDualStreamControllerBase::ChannelStandby(const Channel& channel) {
     return channel.owner->hCtrl_->ChannelStop(channel.id, true);
 }

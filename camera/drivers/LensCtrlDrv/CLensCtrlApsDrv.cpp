@@ -86,10 +86,9 @@ void CLensCtrlApsDrv::ApsInit() {
     if (pAF->ApsInnerLoopControllerGet() != CAutoFocusDevice::noApsController &&
         m_apsFSMInnerLoop == nullptr) {
         using It = CLensCtrlApsDrv;
-        static constexpr auto machine = inner_loop_machine(
-            "FSMApsInnerLoop", [](void* it) { return static_cast<It*>(it)->ApsInnerLoopEnable(); },
-            [](void* it) { return static_cast<It*>(it)->ApsInnerLoopDisable(); },
-            [](void* it) { return static_cast<It*>(it)->ApsInnerLoopClose(); });
+        static constexpr auto machine =
+            inner_loop_machine<&It::ApsInnerLoopEnable, &It::ApsInnerLoopDisable,
+                               &It::ApsInnerLoopClose>("FSMApsInnerLoop");
         m_apsFSMInnerLoop = CFSM::instance->Create(machine.data(), this, 0, 8, 64, 10);
         PELLUM_CHECK(ASSERT, m_apsFSMInnerLoop != 0);
     }
@@ -138,7 +137,7 @@ void CLensCtrlApsDrv::ApsInitParameter() {
     temperatureFiltered = -200;
     ResetInnerLoopState();
     apsForceBackupMode = apsInnerLoopOpened = closesInnerLoop_ = false;
-    InnerLoopPost(DISABLE);
+    InnerLoopPost(INNER_LOOP_DISABLE);
     apsStatusFlags = calibrationPending;
     apsILGainOverride = false;
     apsILGainOverrideValue = 0;
@@ -168,7 +167,7 @@ void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
 void CLensCtrlApsDrv::ApsStop() {
     isStarted_ = false;
     if (!HasAps()) return;
-    InnerLoopPost(POWEROFF);
+    InnerLoopPost(INNER_LOOP_POWEROFF);
     saturation_.running = endStop_.running = false;
     pApsModel->ResetController();
     if (tsdCount == 0) return;
@@ -245,7 +244,7 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
         closesInnerLoop_ = false;
     }
     // It would take the others' codes for places.
-    InnerLoopPost(IsClosed(mode) && closesInnerLoop_ ? ENABLE : DISABLE);
+    InnerLoopPost(IsClosed(mode) && closesInnerLoop_ ? INNER_LOOP_ENABLE : INNER_LOOP_DISABLE);
     // The host may choose a mode before the capture starts, or after.
     if (mode != 0 && isStarted_) PowerInnerLoop();
     ApsSelectControllerRunTime();
@@ -269,7 +268,7 @@ void CLensCtrlApsDrv::APSDoModeSwitch(bool force) {
         if (!force) {
             apsInnerLoopOpened = true;
             closesInnerLoop_ = false;
-            InnerLoopPost(DISABLE);
+            InnerLoopPost(INNER_LOOP_DISABLE);
         }
         if (printsModeSwitches_)
             CLogger::Print("%s: ********** ch %d aps mode switched to %d\n", "APSDoModeSwitch",
@@ -326,13 +325,13 @@ int CLensCtrlApsDrv::InnerLoopPost(InnerLoopEvent event) {
 void CLensCtrlApsDrv::PowerInnerLoop() {
     const int state = InnerLoopState();
     if (state == INNER_LOOP_STOPPED_OPEN || state == INNER_LOOP_STOPPED_CLOSED)
-        InnerLoopPost(POWERON);
+        InnerLoopPost(INNER_LOOP_POWERON);
 }
 
 int CLensCtrlApsDrv::ApsInnerLoopSet(bool close) {
     if (close && (apsInnerLoopOpened || apsForceBackupMode)) return 0;
     closesInnerLoop_ = close;
-    const int result = InnerLoopPost(close ? ENABLE : DISABLE);
+    const int result = InnerLoopPost(close ? INNER_LOOP_ENABLE : INNER_LOOP_DISABLE);
     ApsSelectControllerRunTime();
     return result;
 }
@@ -380,7 +379,7 @@ void CLensCtrlApsDrv::ApsInnerLoopCheckSettle(bool force) {
     apsInnerLoopGain =
         apsILGainOverride ? apsILGainOverrideValue / 256 : pApsModel->QueryInnerLoopParam().gain;
     pAF->ApsInnerLoopGainSet(apsInnerLoopGain);
-    InnerLoopPost(CLOSE);
+    InnerLoopPost(INNER_LOOP_CLOSE);
     ApsSelectControllerRunTime();
     apsInnerLoopSettleCount = 0;
 }

@@ -40,7 +40,13 @@ class CLensCtrlApsDrv : public CObject {
         INNER_LOOP_CLOSED = 17,
         INNER_LOOP_SETTLING = 18
     };
-    enum InnerLoopEvent : int { POWEROFF, POWERON, ENABLE, CLOSE, DISABLE };
+    enum InnerLoopEvent : int {
+        INNER_LOOP_POWEROFF,
+        INNER_LOOP_POWERON,
+        INNER_LOOP_ENABLE,
+        INNER_LOOP_CLOSE,
+        INNER_LOOP_DISABLE
+    };
     enum StatusFlag : std::uint32_t {
         sensorAtItsEnd = 0x2,
         calibrationTimeout = 0x4,

@@ -69,10 +69,9 @@ void CLensCtrlOisDrv::OisInit() {
     pDegradedOisMode.reset(new (std::nothrow) DegradedOISMode("DegradedOISMode", this));
     if (pOis->OisControllerVersionILGet() != COisDevice::noOisController) {
         using It = CLensCtrlOisDrv;
-        static constexpr auto machine = inner_loop_machine(
-            "FSMOisInnerLoop", [](void* it) { return static_cast<It*>(it)->OisInnerLoopEnable(); },
-            [](void* it) { return static_cast<It*>(it)->OisInnerLoopDisable(); },
-            [](void* it) { return static_cast<It*>(it)->OisInnerLoopClose(); });
+        static constexpr auto machine =
+            inner_loop_machine<&It::OisInnerLoopEnable, &It::OisInnerLoopDisable,
+                               &It::OisInnerLoopClose>("FSMOisInnerLoop");
         m_oisFSMInnerLoop = CFSM::instance->Create(machine.data(), this, 0, 8, 64, 10);
         PELLUM_CHECK(ASSERT, m_oisFSMInnerLoop != 0);
     }
@@ -91,7 +90,7 @@ void CLensCtrlOisDrv::OisInitParameter() {
         data != nullptr && (data->flags & OIS_CAL_DYNAMIC_STOP_BUFFER) != 0;
     oisDynamicEsBuffer = {};
 
-    OisInnerLoopPost(DISABLE);
+    OisInnerLoopPost(INNER_LOOP_DISABLE);
     sInnerLoopParams x = {}, y = {};
     pOisModel->QueryInnerLoopParam(&x, &y);
     // A memory may name such controllers for a chip that has no loop of its own.
@@ -129,16 +128,16 @@ void CLensCtrlOisDrv::OisStart() {
     if (pOis == nullptr) return;
     isOisStarted_ = true;
     oisModeSwitchBusy = false; // its timer ends with the last capture
-    if (!oisSafeMode && pOisModel->QueryUseWithInnerLoop()) OisInnerLoopPost(ENABLE);
+    if (!oisSafeMode && pOisModel->QueryUseWithInnerLoop()) OisInnerLoopPost(INNER_LOOP_ENABLE);
     oisOutputDisturbance = oisInputDisturbance = oisWindupCorrection = {};
-    if (!is_direct(oisMode)) OisInnerLoopPost(POWERON);
+    if (!is_direct(oisMode)) OisInnerLoopPost(INNER_LOOP_POWERON);
 }
 
 void CLensCtrlOisDrv::OisStop() {
     if (pOis == nullptr) return;
     isOisStarted_ = false;
     if (oisModeSwitchRequested) EndTemporaryMode(); // the last frame of its burst won't come
-    OisInnerLoopPost(POWEROFF);
+    OisInnerLoopPost(INNER_LOOP_POWEROFF);
     pOisModel->ResetController();
     if (oisMode != LC_OIS_MODE_OFF) LetGo(); // it may be a standby, with the power on
     if (tsdCount != 0) oisSafeMode = false;
@@ -164,11 +163,11 @@ void CLensCtrlOisDrv::EngageMode() {
     pOisModel->SetMode(oisMode);
     const bool isOff = oisMode == LC_OIS_MODE_OFF || oisSafeMode;
     if (isOff || is_direct(oisMode)) {
-        OisInnerLoopPost(DISABLE);
+        OisInnerLoopPost(INNER_LOOP_DISABLE);
     } else {
-        if (pOisModel->QueryUseWithInnerLoop()) OisInnerLoopPost(ENABLE);
+        if (pOisModel->QueryUseWithInnerLoop()) OisInnerLoopPost(INNER_LOOP_ENABLE);
         // The host may choose a mode before the capture starts, or after.
-        if (isOisStarted_) OisInnerLoopPost(POWERON);
+        if (isOisStarted_) OisInnerLoopPost(INNER_LOOP_POWERON);
     }
     if (oisMode == LC_OIS_MODE_OFF) LetGo();
     pOis->SetOISBias(!isOff);
@@ -260,7 +259,7 @@ bool CLensCtrlOisDrv::OisInnerLoopIsClosed() const {
 
 void CLensCtrlOisDrv::OisInnerLoopSet(bool close) {
     if (close && oisSafeMode) return;
-    OisInnerLoopPost(close ? ENABLE : DISABLE);
+    OisInnerLoopPost(close ? INNER_LOOP_ENABLE : INNER_LOOP_DISABLE);
 }
 
 int CLensCtrlOisDrv::OisInnerLoopEnable() {
@@ -301,7 +300,7 @@ void CLensCtrlOisDrv::OisInnerLoopCheckSettle() {
     if (pOis == nullptr || OisInnerLoopState() != INNER_LOOP_SETTLING) return;
     if (oisInnerLoopSettleCount % patience == 0 &&
         pOis->OisInnerLoopSettled(oisInnerLoopSettleCount)) {
-        OisInnerLoopPost(CLOSE);
+        OisInnerLoopPost(INNER_LOOP_CLOSE);
         oisInnerLoopSettleCount = 0;
     } else {
         ++oisInnerLoopSettleCount;

@@ -4,49 +4,42 @@
 #include "camera/common/services/CLensService.h"
 #include "camera/devices/CAutoFocusDevice.h"
 #include "pellum/objects/CLogger.h"
+#include "pellum/objects/machine_rows.h"
 
 #include <algorithm>
 #include <utility>
 
-#define STATE(name, ...)                                                                           \
-    sCFSMElem::State(                                                                              \
-        static_cast<int>(State::name),                                                             \
-        #name __VA_OPT__(, camera::machine_enter_action<FocusMoves, &FocusMoves::__VA_ARGS__>))
-#define ON(event, next, ...)                                                                       \
-    sCFSMElem::Transition(                                                                         \
-        static_cast<int>(Event::event), #event, static_cast<int>(State::next),                     \
-        #next __VA_OPT__(, camera::machine_action<FocusMoves, &FocusMoves::__VA_ARGS__>))
+using fsm::on, fsm::state;
+
 // clang-format off
 constinit const sCFSMElem FocusMoves::definition_[] = {
     sCFSMElem::Header("ICFocus"),
-    STATE(FOCUS_IDLE),
-        ON(FOCUS_BEGIN,                FOCUS_RUN,         Step),
-        ON(FOCUS_STANDBY2INFINITY,     FOCUS_RUN_STANDBY2INFINITY),
-        ON(FOCUS_INFINITY2STANDBY,     FOCUS_RUN_PARKING, ParkStepDone),
-        ON(FOCUS_PARK2STANDBY,         FOCUS_RUN_PARKING, Step),
-    STATE(FOCUS_RUN),
-        ON(FOCUS_BEGIN,                FOCUS_RUN),
-        ON(FOCUS_DELAY_DONE,           FOCUS_RUN,         StepDone),
-        ON(FOCUS_MOVE,                 FOCUS_RUN,         Step),
-        ON(FOCUS_PARK2STANDBY,         FOCUS_RUN_PARKING),
-        ON(FOCUS_INFINITY2STANDBY,     FOCUS_RUN_PARKING),
-        ON(FOCUS_END,                  FOCUS_IDLE),
-    STATE(FOCUS_RUN_PARKING),
-        ON(FOCUS_MOVE,                 FOCUS_RUN_PARKING, Step),
-        ON(FOCUS_DELAY_DONE,           FOCUS_RUN_PARKING, ParkStepDone),
-        ON(FOCUS_PARK2STANDBY,         FOCUS_RUN_PARKING),
-        ON(FOCUS_END,                  FOCUS_IDLE),
-    STATE(FOCUS_RUN_STANDBY2INFINITY, Wake),
-        ON(FOCUS_DELAY_DONE,           FOCUS_RUN_STANDBY2INFINITY),
-        ON(FOCUS_INFINITY2STANDBY,     FOCUS_RUN_PARKING),
-        ON(FOCUS_PARK2STANDBY,         FOCUS_RUN_PARKING),
-        ON(FOCUS_BEGIN,                FOCUS_RUN_STANDBY2INFINITY),
-        ON(FOCUS_STANDBY2INFINITYDONE, FOCUS_RUN,         Step),
+    state<State::FOCUS_IDLE>,
+        on<Event::FOCUS_BEGIN,                State::FOCUS_RUN,         &FocusMoves::Step>,
+        on<Event::FOCUS_STANDBY2INFINITY,     State::FOCUS_RUN_STANDBY2INFINITY>,
+        on<Event::FOCUS_INFINITY2STANDBY,     State::FOCUS_RUN_PARKING, &FocusMoves::ParkStepDone>,
+        on<Event::FOCUS_PARK2STANDBY,         State::FOCUS_RUN_PARKING, &FocusMoves::Step>,
+    state<State::FOCUS_RUN>,
+        on<Event::FOCUS_BEGIN,                State::FOCUS_RUN>,
+        on<Event::FOCUS_DELAY_DONE,           State::FOCUS_RUN,         &FocusMoves::StepDone>,
+        on<Event::FOCUS_MOVE,                 State::FOCUS_RUN,         &FocusMoves::Step>,
+        on<Event::FOCUS_PARK2STANDBY,         State::FOCUS_RUN_PARKING>,
+        on<Event::FOCUS_INFINITY2STANDBY,     State::FOCUS_RUN_PARKING>,
+        on<Event::FOCUS_END,                  State::FOCUS_IDLE>,
+    state<State::FOCUS_RUN_PARKING>,
+        on<Event::FOCUS_MOVE,                 State::FOCUS_RUN_PARKING, &FocusMoves::Step>,
+        on<Event::FOCUS_DELAY_DONE,           State::FOCUS_RUN_PARKING, &FocusMoves::ParkStepDone>,
+        on<Event::FOCUS_PARK2STANDBY,         State::FOCUS_RUN_PARKING>,
+        on<Event::FOCUS_END,                  State::FOCUS_IDLE>,
+    state<State::FOCUS_RUN_STANDBY2INFINITY, &FocusMoves::Wake>,
+        on<Event::FOCUS_DELAY_DONE,           State::FOCUS_RUN_STANDBY2INFINITY>,
+        on<Event::FOCUS_INFINITY2STANDBY,     State::FOCUS_RUN_PARKING>,
+        on<Event::FOCUS_PARK2STANDBY,         State::FOCUS_RUN_PARKING>,
+        on<Event::FOCUS_BEGIN,                State::FOCUS_RUN_STANDBY2INFINITY>,
+        on<Event::FOCUS_STANDBY2INFINITYDONE, State::FOCUS_RUN,         &FocusMoves::Step>,
     sCFSMElem::End(),
 };
 // clang-format on
-#undef STATE
-#undef ON
 
 namespace {
 

@@ -6,9 +6,10 @@
 #include "camera/filters/AlgoControl/passes.h"
 #include "camera/filters/AlgoControl/tuning.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "pellum/objects/CFSM.h"
+#include "pellum/objects/machine_rows.h"
 
 using namespace algo;
+using fsm::on, fsm::state;
 
 struct CAlgoControl::Machine {
     static void FSMChStart(CAlgoControl& h, Descr& d) {
@@ -165,46 +166,39 @@ struct CAlgoControl::Machine {
     }
 
     template <void (*action)(CAlgoControl&, Descr&)>
-    static int Run(void* context) {
-        Descr& d = *static_cast<Descr*>(context);
+    static void Run(Descr& d) {
         action(*d.owner, d);
-        return 0;
     }
-    static int Enter(void* context, int) { return Run<FSMChProcess>(context); }
-};
 
-void* CAlgoControl::MachineCreate(Descr& d) {
-#define STATE(state, ...) sCFSMElem::State(state, #state __VA_OPT__(, ) __VA_ARGS__)
-#define ON(event, next, ...)                                                                       \
-    sCFSMElem::Transition(event, #event, next,                                                     \
-                          #next __VA_OPT__(, Machine::Run<Machine::__VA_ARGS__>))
     // clang-format off
     static constexpr sCFSMElem table[] = {
         sCFSMElem::Header("ALGOCTRLCh"),
-        STATE(ALGOCTRL_IDLE),
-            ON(ALGOCTRL_START,             ALGOCTRL_READY,   FSMChStart),
-        STATE(ALGOCTRL_READY),
-            ON(ALGOCTRL_BUFFER,            ALGOCTRL_PREPARE, FSMChGetResource),
-            ON(ALGOCTRL_PROCESS_NEXT_PASS, ALGOCTRL_PREPARE, FSMChStartOfPass),
-            ON(ALGOCTRL_PROCESS_NEXT_STEP, ALGOCTRL_PREPARE, FSMChStartOfStep),
-            ON(ALGOCTRL_STOP,              ALGOCTRL_IDLE,    FSMChStop),
-        STATE(ALGOCTRL_PREPARE, Machine::Enter),
-            ON(ALGOCTRL_PREP_DONE,         ALGOCTRL_READY,   FSMChOutput),
-            ON(ALGOCTRL_WAIT_RESOURCE,     ALGOCTRL_RESOURCE_WAITING),
-            ON(ALGOCTRL_WAIT_GO,           ALGOCTRL_GO_WAITING),
-        STATE(ALGOCTRL_RESOURCE_WAITING),
-            ON(ALGOCTRL_RESOURCE_READY,    ALGOCTRL_PREPARE, FSMChGetResource),
-            ON(ALGOCTRL_STOP,              ALGOCTRL_IDLE,    FSMChStop),
-        STATE(ALGOCTRL_GO_WAITING),
-            ON(ALGOCTRL_PROCESS_GO,        ALGOCTRL_READY,   FSMChOutput),
-            ON(ALGOCTRL_STOP,              ALGOCTRL_IDLE,    FSMChStop),
+        state<ALGOCTRL_IDLE>,
+            on<ALGOCTRL_START,             ALGOCTRL_READY,   Run<FSMChStart>>,
+        state<ALGOCTRL_READY>,
+            on<ALGOCTRL_BUFFER,            ALGOCTRL_PREPARE, Run<FSMChGetResource>>,
+            on<ALGOCTRL_PROCESS_NEXT_PASS, ALGOCTRL_PREPARE, Run<FSMChStartOfPass>>,
+            on<ALGOCTRL_PROCESS_NEXT_STEP, ALGOCTRL_PREPARE, Run<FSMChStartOfStep>>,
+            on<ALGOCTRL_STOP,              ALGOCTRL_IDLE,    Run<FSMChStop>>,
+        state<ALGOCTRL_PREPARE, Run<FSMChProcess>>,
+            on<ALGOCTRL_PREP_DONE,         ALGOCTRL_READY,   Run<FSMChOutput>>,
+            on<ALGOCTRL_WAIT_RESOURCE,     ALGOCTRL_RESOURCE_WAITING>,
+            on<ALGOCTRL_WAIT_GO,           ALGOCTRL_GO_WAITING>,
+        state<ALGOCTRL_RESOURCE_WAITING>,
+            on<ALGOCTRL_RESOURCE_READY,    ALGOCTRL_PREPARE, Run<FSMChGetResource>>,
+            on<ALGOCTRL_STOP,              ALGOCTRL_IDLE,    Run<FSMChStop>>,
+        state<ALGOCTRL_GO_WAITING>,
+            on<ALGOCTRL_PROCESS_GO,        ALGOCTRL_READY,   Run<FSMChOutput>>,
+            on<ALGOCTRL_STOP,              ALGOCTRL_IDLE,    Run<FSMChStop>>,
         sCFSMElem::End(),
     };
     // clang-format on
-#undef ON
-#undef STATE
+};
+
+void* CAlgoControl::MachineCreate(Descr& d) {
     char name[nameSize];
-    return CFSM::Instance()->Create(table, d.owner->NameAppend(name, "FSMCh", int(d.channel)), &d,
+    return CFSM::Instance()->Create(Machine::table,
+                                    d.owner->NameAppend(name, "FSMCh", int(d.channel)), &d,
                                     ALGOCTRL_IDLE, 5, 128, 10);
 }
 

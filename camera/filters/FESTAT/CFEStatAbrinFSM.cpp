@@ -2,76 +2,74 @@
 
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/filters/FESTAT/CFEStatAbrin.h"
+#include "pellum/objects/machine_rows.h"
 
-#define STATE(name, ...)                                                                           \
-    sCFSMElem::State(                                                                              \
-        static_cast<int>(State::name),                                                             \
-        #name __VA_OPT__(,                                                                         \
-                         camera::machine_enter_action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
-#define ON(event, next, ...)                                                                       \
-    sCFSMElem::Transition(                                                                         \
-        static_cast<int>(Event::event), #event, static_cast<int>(State::next),                     \
-        #next __VA_OPT__(, camera::machine_action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
-#define COLLECTING(state)                                                                          \
-    ON(CMD, state, EventCmd), ON(STAT_COLLECTED_AE, state, AEStatsProcess),                        \
-        ON(STAT_COLLECTED_AWB, state, AWBStatsProcess),                                            \
-        ON(STAT_COLLECTED_AF, state, AFStatsProcess),                                              \
-        ON(STAT_COLLECTED_LTM, state, LTMStatsProcess),                                            \
-        ON(STAT_COLLECTED_HR, state, HDRStatsProcess),                                             \
-        ON(STAT_COLLECTED, state, EventAllStatCollected)
-#define DRAINING(state)                                                                            \
-    ON(BUFFER, state, InputQueueFlush), ON(STAT_COLLECTED_AE, state, EventCollectedStopping<AE>),  \
-        ON(STAT_COLLECTED_AWB, state, EventCollectedStopping<AWB>),                                \
-        ON(STAT_COLLECTED_AF, state, EventCollectedStopping<AF>),                                  \
-        ON(STAT_COLLECTED_LTM, state, EventCollectedStopping<LTM>),                                \
-        ON(STAT_COLLECTED_HR, state, EventCollectedStopping<HR>),                                  \
-        ON(STAT_COLLECTED, state, EventAllStatCollected)
+using fsm::on, fsm::state;
 
 // clang-format off
 constinit const sCFSMElem CFEStatAbrin::statsFSMDefinition[] = {
     sCFSMElem::Header("FESTATS"),
-    STATE(OFF),
-        ON(RESET, DEFAULT, EventReset),
-    STATE(DEFAULT),
-        ON(CMD, STOPPED, EventCmdStopped),
-        ON(START, READY, EventStart),
-        ON(RESET, DEFAULT),
-        ON(TEARDOWN, OFF),
-    STATE(STOPPED),
-        ON(CMD, STOPPED, EventCmdStopped),
-        ON(START, READY, EventStart),
-        ON(HW_RESET, STOPPED, HwReset),
-        ON(RESET, DEFAULT, EventReset),
-        ON(TEARDOWN, OFF),
-    STATE(READY, Ready),
-        ON(CMD, READY, EventCmd),
-        ON(STOP, STOPPED, EventStopInReady),
-        ON(BUFFER, PROCESSING, InputProcess),
-    STATE(PROCESSING, WaitForStats),
-        COLLECTING(PROCESSING),
-        ON(BUFFER, PROCESSING, EventInputQueue),
-        ON(PROCESS_NEXT, PROCESSING_NEXT_READY, InputProcessNext),
-        ON(STAT_COMPLETED, READY, ProcessCompleted),
-        ON(STOP, STOPPING, EventStopping),
-    STATE(PROCESSING_NEXT_READY, WaitForStats),
-        COLLECTING(PROCESSING_NEXT_READY),
-        ON(BUFFER, PROCESSING_NEXT_READY),
-        ON(STAT_COMPLETED, PROCESSING, ProcessCompletedToNext),
-        ON(STOP, STOPPING_WAIT_NEXT, EventStopping),
-    STATE(STOPPING, WaitForStats),
-        DRAINING(STOPPING),
-        ON(STAT_COMPLETED, STOPPED, EventStop),
-    STATE(STOPPING_WAIT_NEXT, WaitForStats),
-        DRAINING(STOPPING_WAIT_NEXT),
-        ON(STAT_COMPLETED, STOPPING, ProcessCompletedToNext),
+    state<State::OFF>,
+        on<Event::RESET,              State::DEFAULT,               &CFEStatAbrin::EventReset>,
+    state<State::DEFAULT>,
+        on<Event::CMD,                State::STOPPED,               &CFEStatAbrin::EventCmdStopped>,
+        on<Event::START,              State::READY,                 &CFEStatAbrin::EventStart>,
+        on<Event::RESET,              State::DEFAULT>,
+        on<Event::TEARDOWN,           State::OFF>,
+    state<State::STOPPED>,
+        on<Event::CMD,                State::STOPPED,               &CFEStatAbrin::EventCmdStopped>,
+        on<Event::START,              State::READY,                 &CFEStatAbrin::EventStart>,
+        on<Event::HW_RESET,           State::STOPPED,               &CFEStatAbrin::HwReset>,
+        on<Event::RESET,              State::DEFAULT,               &CFEStatAbrin::EventReset>,
+        on<Event::TEARDOWN,           State::OFF>,
+    state<State::READY, &CFEStatAbrin::Ready>,
+        on<Event::CMD,                State::READY,                 &CFEStatAbrin::EventCmd>,
+        on<Event::STOP,               State::STOPPED,               &CFEStatAbrin::EventStopInReady>,
+        on<Event::BUFFER,             State::PROCESSING,            &CFEStatAbrin::InputProcess>,
+    state<State::PROCESSING, &CFEStatAbrin::WaitForStats>,
+        on<Event::CMD,                State::PROCESSING,            &CFEStatAbrin::EventCmd>,
+        on<Event::STAT_COLLECTED_AE,  State::PROCESSING,            &CFEStatAbrin::AEStatsProcess>,
+        on<Event::STAT_COLLECTED_AWB, State::PROCESSING,            &CFEStatAbrin::AWBStatsProcess>,
+        on<Event::STAT_COLLECTED_AF,  State::PROCESSING,            &CFEStatAbrin::AFStatsProcess>,
+        on<Event::STAT_COLLECTED_LTM, State::PROCESSING,            &CFEStatAbrin::LTMStatsProcess>,
+        on<Event::STAT_COLLECTED_HR,  State::PROCESSING,            &CFEStatAbrin::HDRStatsProcess>,
+        on<Event::STAT_COLLECTED,     State::PROCESSING,            &CFEStatAbrin::EventAllStatCollected>,
+        on<Event::BUFFER,             State::PROCESSING,            &CFEStatAbrin::EventInputQueue>,
+        on<Event::PROCESS_NEXT,       State::PROCESSING_NEXT_READY, &CFEStatAbrin::InputProcessNext>,
+        on<Event::STAT_COMPLETED,     State::READY,                 &CFEStatAbrin::ProcessCompleted>,
+        on<Event::STOP,               State::STOPPING,              &CFEStatAbrin::EventStopping>,
+    state<State::PROCESSING_NEXT_READY, &CFEStatAbrin::WaitForStats>,
+        on<Event::CMD,                State::PROCESSING_NEXT_READY, &CFEStatAbrin::EventCmd>,
+        on<Event::STAT_COLLECTED_AE,  State::PROCESSING_NEXT_READY, &CFEStatAbrin::AEStatsProcess>,
+        on<Event::STAT_COLLECTED_AWB, State::PROCESSING_NEXT_READY, &CFEStatAbrin::AWBStatsProcess>,
+        on<Event::STAT_COLLECTED_AF,  State::PROCESSING_NEXT_READY, &CFEStatAbrin::AFStatsProcess>,
+        on<Event::STAT_COLLECTED_LTM, State::PROCESSING_NEXT_READY, &CFEStatAbrin::LTMStatsProcess>,
+        on<Event::STAT_COLLECTED_HR,  State::PROCESSING_NEXT_READY, &CFEStatAbrin::HDRStatsProcess>,
+        on<Event::STAT_COLLECTED,     State::PROCESSING_NEXT_READY, &CFEStatAbrin::EventAllStatCollected>,
+        on<Event::BUFFER,             State::PROCESSING_NEXT_READY>,
+        on<Event::STAT_COMPLETED,     State::PROCESSING,            &CFEStatAbrin::ProcessCompletedToNext>,
+        on<Event::STOP,               State::STOPPING_WAIT_NEXT,    &CFEStatAbrin::EventStopping>,
+    state<State::STOPPING, &CFEStatAbrin::WaitForStats>,
+        on<Event::BUFFER,             State::STOPPING,              &CFEStatAbrin::InputQueueFlush>,
+        on<Event::STAT_COLLECTED_AE,  State::STOPPING,              &CFEStatAbrin::EventCollectedStopping<AE>>,
+        on<Event::STAT_COLLECTED_AWB, State::STOPPING,              &CFEStatAbrin::EventCollectedStopping<AWB>>,
+        on<Event::STAT_COLLECTED_AF,  State::STOPPING,              &CFEStatAbrin::EventCollectedStopping<AF>>,
+        on<Event::STAT_COLLECTED_LTM, State::STOPPING,              &CFEStatAbrin::EventCollectedStopping<LTM>>,
+        on<Event::STAT_COLLECTED_HR,  State::STOPPING,              &CFEStatAbrin::EventCollectedStopping<HR>>,
+        on<Event::STAT_COLLECTED,     State::STOPPING,              &CFEStatAbrin::EventAllStatCollected>,
+        on<Event::STAT_COMPLETED,     State::STOPPED,               &CFEStatAbrin::EventStop>,
+    state<State::STOPPING_WAIT_NEXT, &CFEStatAbrin::WaitForStats>,
+        on<Event::BUFFER,             State::STOPPING_WAIT_NEXT,    &CFEStatAbrin::InputQueueFlush>,
+        on<Event::STAT_COLLECTED_AE,  State::STOPPING_WAIT_NEXT,    &CFEStatAbrin::EventCollectedStopping<AE>>,
+        on<Event::STAT_COLLECTED_AWB, State::STOPPING_WAIT_NEXT,    &CFEStatAbrin::EventCollectedStopping<AWB>>,
+        on<Event::STAT_COLLECTED_AF,  State::STOPPING_WAIT_NEXT,    &CFEStatAbrin::EventCollectedStopping<AF>>,
+        on<Event::STAT_COLLECTED_LTM, State::STOPPING_WAIT_NEXT,    &CFEStatAbrin::EventCollectedStopping<LTM>>,
+        on<Event::STAT_COLLECTED_HR,  State::STOPPING_WAIT_NEXT,    &CFEStatAbrin::EventCollectedStopping<HR>>,
+        on<Event::STAT_COLLECTED,     State::STOPPING_WAIT_NEXT,    &CFEStatAbrin::EventAllStatCollected>,
+        on<Event::STAT_COMPLETED,     State::STOPPING,              &CFEStatAbrin::ProcessCompletedToNext>,
     sCFSMElem::End(),
 };
 // clang-format on
-
-#undef STATE
-#undef ON
-#undef COLLECTING
-#undef DRAINING
 
 void CFEStatAbrin::EventReset() {
     expected = collected = StatInterruptSelect(nullptr);

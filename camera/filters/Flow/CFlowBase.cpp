@@ -3,36 +3,35 @@
 #include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
 #include "camera/bases/post.h"
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "pellum/objects/machine_rows.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 
 #include <memory>
 
-#define FLOW_STATE(state) sCFSMElem::State(state, #state)
-#define FLOW_EVENT(event, next) sCFSMElem::Transition(event, #event, next, #next)
+using fsm::on, fsm::state;
+
 // clang-format off
 const sCFSMElem CFlowBase::mFSMDefinition[] = {
     sCFSMElem::Header("FlowFSM"),
-    FLOW_STATE(STATE_OFF),
-        FLOW_EVENT(EVENT_STARTED, STATE_IDLE),
-    FLOW_STATE(STATE_IDLE),
-        FLOW_EVENT(EVENT_SETUP_FLOW, STATE_READY),
-        FLOW_EVENT(EVENT_STOPPED, STATE_OFF),
-    FLOW_STATE(STATE_READY),
-        FLOW_EVENT(EVENT_START_FLOW, STATE_RUN),
-        FLOW_EVENT(EVENT_EXIT_FLOW, STATE_IDLE),
-        FLOW_EVENT(EVENT_STOPPED_FLOW, STATE_READY),
-    FLOW_STATE(STATE_RUN),
-        FLOW_EVENT(EVENT_STOPPING_FLOW, STATE_STOPPING),
-        FLOW_EVENT(EVENT_STOPPED_FLOW, STATE_READY),
-    FLOW_STATE(STATE_STOPPING),
-        FLOW_EVENT(EVENT_ISP_JOBDONE, STATE_READY),
-        FLOW_EVENT(EVENT_ISP_ERR, STATE_READY),
+    state<STATE_OFF>,
+        on<EVENT_STARTED, STATE_IDLE>,
+    state<STATE_IDLE>,
+        on<EVENT_SETUP_FLOW, STATE_READY>,
+        on<EVENT_STOPPED, STATE_OFF>,
+    state<STATE_READY>,
+        on<EVENT_START_FLOW, STATE_RUN>,
+        on<EVENT_EXIT_FLOW, STATE_IDLE>,
+        on<EVENT_STOPPED_FLOW, STATE_READY>,
+    state<STATE_RUN>,
+        on<EVENT_STOPPING_FLOW, STATE_STOPPING>,
+        on<EVENT_STOPPED_FLOW, STATE_READY>,
+    state<STATE_STOPPING>,
+        on<EVENT_ISP_JOBDONE, STATE_READY>,
+        on<EVENT_ISP_ERR, STATE_READY>,
     sCFSMElem::End(),
 };
 // clang-format on
-#undef FLOW_STATE
-#undef FLOW_EVENT
 
 // Every channel may fill its input queue, while a queue's worth of jobs is in flight.
 CFlowBase::CFlowBase(const char* name, CObject* parent, int priority, std::size_t inChannels,

@@ -100,6 +100,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
   protected:
     friend class CImageCaptureWrapper;
     friend class CProjectorControl;
+    using Self = CImageCaptureAbrin;
     using Event = ic::Event;
     using State = ic::State;
 

@@ -29,7 +29,7 @@ class CImageCaptureFiskeDualFront final : public CImageCaptureFiskePair {
     void MasterFrameEnd();
     void SlaveFrameEnd();
     void WatchdogRestart();
-    static int FSMMasterErrHandleRestart(void* pair);
+    static void FSMMasterErrHandleRestart(CImageCaptureFiskePair& pair);
 
     pellum::port::Timer* pErrorRestartTimer;
     SEMA errorRestartTimerSema;

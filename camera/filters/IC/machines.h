@@ -2,6 +2,7 @@
 // The capture filter's state machines: their states and events, and a typed handle for each.
 
 #include "camera/common/StateMachine.h"
+#include "pellum/objects/machine_rows.h"
 
 namespace ic {
 
@@ -87,13 +88,3 @@ template <typename State, typename Event>
 using Machine = camera::StateMachine<State, Event>;
 
 } // namespace ic
-
-// The rows of a capture filter's table; `States` and `Events` are the names of its enumerations.
-#define IC_STATE(States, name, ...)                                                                \
-    sCFSMElem::State(static_cast<int>(ic::States::name),                                           \
-                     #name __VA_OPT__(, camera::machine_enter_action<IC_METHOD(__VA_ARGS__)>))
-#define IC_TRANSITION(States, Events, event, next, ...)                                            \
-    sCFSMElem::Transition(static_cast<int>(ic::Events::event), #event,                             \
-                          static_cast<int>(ic::States::next),                                      \
-                          #next __VA_OPT__(, camera::machine_action<IC_METHOD(__VA_ARGS__)>))
-#define IC_METHOD(name) CImageCaptureAbrin, &CImageCaptureAbrin::name

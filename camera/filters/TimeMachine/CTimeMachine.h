@@ -161,8 +161,8 @@ class CTimeMachine : public CMultiFilter {
 
     // passes.cpp
     static const sCFSMElem multiPassChFSMDefinition[];
-    static int FSMChMultiPassInit(void* descr, int);
-    static int FSMChMultiPassOutput(void* descr, int);
+    static void FSMChMultiPassInit(Descr& descr);
+    static int FSMChMultiPassOutput(Descr& descr);
 
     // commands.cpp
     void CmdReset(const Head& head);

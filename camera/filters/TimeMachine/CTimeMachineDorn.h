@@ -111,8 +111,8 @@ class CTimeMachineDorn final : public CTimeMachine {
         TM_MULTICAP_DONE
     };
     static const sCFSMElem multiCapFSMDefinition[];
-    static int FSMCheckQueue(void* filter, int);
-    static int FSMOutputMultiCap(void* filter, int);
+    void FSMCheckQueue();
+    void FSMOutputMultiCap();
     void CmdMultiSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request);
     void FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType) override;
     bool PairCollect();

@@ -2,27 +2,25 @@
 // slaves' with the same tag.
 
 #include "camera/filters/TimeMachine/CTimeMachineDorn.h"
-#include "pellum/objects/CFSM.h"
+#include "pellum/objects/machine_rows.h"
 
-#define STATE(name, ...) sCFSMElem::State(name, #name __VA_OPT__(, __VA_ARGS__))
-#define ON(event, next) sCFSMElem::Transition(event, #event, next, #next)
+using fsm::on, fsm::state;
+
 // clang-format off
 constinit const sCFSMElem CTimeMachineDorn::multiCapFSMDefinition[] = {
     sCFSMElem::Header("TMMultiCap"),
-    STATE(TM_MULTICAP_IDLE),
-        ON(TM_MULTICAP_REQ,        TM_MULTICAP_PENDING),
-    STATE(TM_MULTICAP_PENDING, FSMCheckQueue),
-        ON(TM_MULTICAP_NO_PAIR,    TM_MULTICAP_WAIT_PAIR),
-        ON(TM_MULTICAP_PAIR_READY, TM_MULTICAP_OUTPUT),
-    STATE(TM_MULTICAP_WAIT_PAIR),
-        ON(TM_MULTICAP_PAIR_READY, TM_MULTICAP_OUTPUT),
-    STATE(TM_MULTICAP_OUTPUT, FSMOutputMultiCap),
-        ON(TM_MULTICAP_DONE,       TM_MULTICAP_IDLE),
+    state<TM_MULTICAP_IDLE>,
+        on<TM_MULTICAP_REQ,        TM_MULTICAP_PENDING>,
+    state<TM_MULTICAP_PENDING, &CTimeMachineDorn::FSMCheckQueue>,
+        on<TM_MULTICAP_NO_PAIR,    TM_MULTICAP_WAIT_PAIR>,
+        on<TM_MULTICAP_PAIR_READY, TM_MULTICAP_OUTPUT>,
+    state<TM_MULTICAP_WAIT_PAIR>,
+        on<TM_MULTICAP_PAIR_READY, TM_MULTICAP_OUTPUT>,
+    state<TM_MULTICAP_OUTPUT, &CTimeMachineDorn::FSMOutputMultiCap>,
+        on<TM_MULTICAP_DONE,       TM_MULTICAP_IDLE>,
     sCFSMElem::End(),
 };
 // clang-format on
-#undef STATE
-#undef ON
 
 void CTimeMachineDorn::MultiCapPost(MultiCapEvent event) {
     CFSM::PostCallback(hMultiCapFSM, event, nullptr);
@@ -88,10 +86,8 @@ void CTimeMachineDorn::FrameCapture(Descr& descr, const sFrameDescriptor& frame,
     MultiCapPost(TM_MULTICAP_REQ);
 }
 
-int CTimeMachineDorn::FSMCheckQueue(void* filter, int) {
-    auto& self = *static_cast<CTimeMachineDorn*>(filter);
-    self.MultiCapPost(self.PairCollect() ? TM_MULTICAP_PAIR_READY : TM_MULTICAP_NO_PAIR);
-    return 0;
+void CTimeMachineDorn::FSMCheckQueue() {
+    MultiCapPost(PairCollect() ? TM_MULTICAP_PAIR_READY : TM_MULTICAP_NO_PAIR);
 }
 
 /// False: the master's frame was taken alone, and the next pair has to stand in for it.
@@ -140,11 +136,9 @@ sFrameDescriptor CTimeMachineDorn::GetSlaveFrame(std::size_t ch, u32 tag) {
     return {};
 }
 
-int CTimeMachineDorn::FSMOutputMultiCap(void* filter, int) {
-    auto& self = *static_cast<CTimeMachineDorn*>(filter);
-    self.MultiCaptureOutput();
-    self.MultiCapPost(TM_MULTICAP_DONE);
-    return 0;
+void CTimeMachineDorn::FSMOutputMultiCap() {
+    MultiCaptureOutput();
+    MultiCapPost(TM_MULTICAP_DONE);
 }
 
 void CTimeMachineDorn::MultiCaptureOutput() {

@@ -2,7 +2,7 @@
 
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "pellum/check.h"
-#include "pellum/objects/CFSM.h"
+#include "pellum/objects/machine_rows.h"
 
 namespace {
 
@@ -53,29 +53,31 @@ void SetMultiPassPerBracket(sCIspBracketingTuningInfo& tuning, const sMetaData& 
 
 // --- a still whose passes are sent one by one ----------------------------------------------------
 
-#define STATE(state, ...) sCFSMElem::State(state, #state __VA_OPT__(, ) __VA_ARGS__)
-#define ON(event, next) sCFSMElem::Transition(event, #event, next, #next)
-const sCFSMElem CTimeMachine::multiPassChFSMDefinition[] = {
-    sCFSMElem::Header("TMMultiPass"),          STATE(TM_MULTIPASS_IDLE, FSMChMultiPassInit),
-    ON(TM_MULTIPASS_REQ, TM_MULTIPASS_OUTPUT), STATE(TM_MULTIPASS_IN_PROGRESS),
-    ON(TM_MULTIPASS_RUN, TM_MULTIPASS_OUTPUT), STATE(TM_MULTIPASS_OUTPUT, FSMChMultiPassOutput),
-    ON(TM_MULTIPASS_RUN, TM_MULTIPASS_OUTPUT), ON(TM_MULTIPASS_NEXT, TM_MULTIPASS_IN_PROGRESS),
-    ON(TM_MULTIPASS_DONE, TM_MULTIPASS_IDLE),  sCFSMElem::End(),
-};
-#undef STATE
-#undef ON
+using fsm::on, fsm::state;
 
-int CTimeMachine::FSMChMultiPassInit(void* context, int) {
-    Descr& descr = *static_cast<Descr*>(context);
+// clang-format off
+const sCFSMElem CTimeMachine::multiPassChFSMDefinition[] = {
+    sCFSMElem::Header("TMMultiPass"),
+    state<TM_MULTIPASS_IDLE, FSMChMultiPassInit>,
+        on<TM_MULTIPASS_REQ,  TM_MULTIPASS_OUTPUT>,
+    state<TM_MULTIPASS_IN_PROGRESS>,
+        on<TM_MULTIPASS_RUN,  TM_MULTIPASS_OUTPUT>,
+    state<TM_MULTIPASS_OUTPUT, FSMChMultiPassOutput>,
+        on<TM_MULTIPASS_RUN,  TM_MULTIPASS_OUTPUT>,
+        on<TM_MULTIPASS_NEXT, TM_MULTIPASS_IN_PROGRESS>,
+        on<TM_MULTIPASS_DONE, TM_MULTIPASS_IDLE>,
+    sCFSMElem::End(),
+};
+// clang-format on
+
+void CTimeMachine::FSMChMultiPassInit(Descr& descr) {
     descr.UpdateCaptureMode();
     descr.passId = 0;
     descr.bFlushPasses = false;
     descr.multiPassFrame = {};
-    return 0;
 }
 
-int CTimeMachine::FSMChMultiPassOutput(void* context, int) {
-    Descr& descr = *static_cast<Descr*>(context);
+int CTimeMachine::FSMChMultiPassOutput(Descr& descr) {
     PELLUM_CHECK_TEXT(ASSERT, "0", descr.currCaptureMode == TIMEMACHINE_CAPTURE_MULTI_PASS);
     sMultiPassProcessing passes = {};
     passes.passCount = descr.passCount & 15u;

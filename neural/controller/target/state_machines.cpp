@@ -5,46 +5,41 @@
 #include "neural/common/misc/time_code.h"
 #include "neural/controller/target/CNEXOController.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
+#include "pellum/objects/machine_rows.h"
 
-#define STATE(state) sCFSMElem::State(state, #state)
-#define ON(event, next, ...)                                                                       \
-    sCFSMElem::Transition(event, #event, next, #next __VA_OPT__(, ) __VA_ARGS__)
+using fsm::on, fsm::state;
 
 struct CNEXOController::Machines {
     static constexpr std::size_t events = 32, history = 0;
     static constexpr int debugLevel = 10;
 
-    static int Succeed(void*) { return 0; }
-    static int PowerOn(void* it) { return static_cast<CNEXOController*>(it)->PowerOnEvent(); }
-    static int PowerOff(void* it) { return static_cast<CNEXOController*>(it)->PowerOffEvent(); }
-    static constexpr sCFSMElem::Action ResetEvent = Succeed, StartEvent = Succeed,
-                                       StopEvent = Succeed, ForcePowerOffEvent = PowerOff;
-
     // Nothing leads to STATE_STOPPED: a firmware that was started stays so.
     enum State { STATE_POWERED_OFF, STATE_READY, STATE_STOPPED, STATE_STARTED };
+    // clang-format off
     static constexpr sCFSMElem main[] = {
         sCFSMElem::Header("FSM"),
-        STATE(STATE_POWERED_OFF),
-        ON(EVENT_POWER_ON, STATE_READY, PowerOn),
-        STATE(STATE_READY),
-        ON(EVENT_RESET, STATE_READY, ResetEvent),
-        ON(EVENT_STOP, STATE_READY),
-        ON(EVENT_START, STATE_STARTED, StartEvent),
-        ON(EVENT_POWER_OFF, STATE_POWERED_OFF, PowerOff),
-        STATE(STATE_STOPPED),
-        ON(EVENT_RESET, STATE_READY, ResetEvent),
-        ON(EVENT_STOP, STATE_STOPPED),
-        ON(EVENT_START, STATE_STARTED, StartEvent),
-        ON(EVENT_POWER_OFF, STATE_POWERED_OFF, PowerOff),
-        STATE(STATE_STARTED),
-        ON(EVENT_START, STATE_STARTED, StartEvent),
-        ON(EVENT_STOP, STATE_STARTED, StopEvent),
-        ON(EVENT_POWER_OFF, STATE_POWERED_OFF, ForcePowerOffEvent),
+        state<STATE_POWERED_OFF>,
+            on<EVENT_POWER_ON,  STATE_READY,       &CNEXOController::PowerOnEvent>,
+        state<STATE_READY>,
+            on<EVENT_RESET,     STATE_READY>,
+            on<EVENT_STOP,      STATE_READY>,
+            on<EVENT_START,     STATE_STARTED>,
+            on<EVENT_POWER_OFF, STATE_POWERED_OFF, &CNEXOController::PowerOffEvent>,
+        state<STATE_STOPPED>,
+            on<EVENT_RESET,     STATE_READY>,
+            on<EVENT_STOP,      STATE_STOPPED>,
+            on<EVENT_START,     STATE_STARTED>,
+            on<EVENT_POWER_OFF, STATE_POWERED_OFF, &CNEXOController::PowerOffEvent>,
+        state<STATE_STARTED>,
+            on<EVENT_START,     STATE_STARTED>,
+            on<EVENT_STOP,      STATE_STARTED>,
+            on<EVENT_POWER_OFF, STATE_POWERED_OFF, &CNEXOController::PowerOffEvent>,
         sCFSMElem::End(),
     };
+    // clang-format on
 
-    static int ChannelCmd(void* stream) {
-        const CNEXOController& it = *static_cast<Stream*>(stream)->controller;
+    static int ChannelCmd(const Stream& stream) {
+        const CNEXOController& it = *stream.controller;
         const double frequency = IspTimestampFrequency();
         const auto begin = static_cast<double>(IspTimeCodeGet());
         it.Print("[%s: %.6f] CH = %zx CMD = %#04x [%s]\n", it.NameGet(), begin / frequency,
@@ -55,20 +50,15 @@ struct CNEXOController::Machines {
                      it.current_.name);
         return 0;
     }
-    static int ChannelCmdInvalid(void* stream) {
-        const CNEXOController& it = *static_cast<Stream*>(stream)->controller;
+    static int ChannelCmdInvalid(const Stream& stream) {
+        const CNEXOController& it = *stream.controller;
         it.Print("CH = %zx NOT READY, CMD = %#04x [%s]\n", std::size_t{it.cmd_.word.value},
                  it.current_.id, it.current_.name);
         return -1;
     }
-    static int ChannelSetup(void*) {
+    static void ChannelSetup(Stream&) {
         if (CRPCClient::instance != nullptr) CRPCClient::instance->TracePost2Host(0, 0);
-        return 0;
     }
-    static constexpr sCFSMElem::Action ChannelReset = Succeed, ChannelStart = Succeed,
-                                       ChannelStop = Succeed, ChannelStandby = Succeed,
-                                       ChannelTearDown = Succeed;
-
     enum ChannelState {
         CH_STATE_OFF,
         CH_STATE_READY,
@@ -86,44 +76,43 @@ struct CNEXOController::Machines {
         CH_EVENT_SETUP,
         CH_EVENT_TEARDOWN,
     };
+    // clang-format off
     static constexpr sCFSMElem channel[] = {
         sCFSMElem::Header("FSMCh"),
-        STATE(CH_STATE_OFF),
-        ON(CH_EVENT_CMD, CH_STATE_OFF, ChannelCmd),
-        ON(CH_EVENT_CMD_READY, CH_STATE_OFF, ChannelCmdInvalid),
-        ON(CH_EVENT_STOP, CH_STATE_OFF),
-        ON(CH_EVENT_SETUP, CH_STATE_READY, ChannelSetup),
-        STATE(CH_STATE_READY),
-        ON(CH_EVENT_RESET, CH_STATE_READY, ChannelReset),
-        ON(CH_EVENT_CMD, CH_STATE_STOPPED, ChannelCmd),
-        ON(CH_EVENT_CMD_READY, CH_STATE_STOPPED, ChannelCmd),
-        ON(CH_EVENT_STOP, CH_STATE_READY),
-        ON(CH_EVENT_START, CH_STATE_RUN, ChannelStart),
-        ON(CH_EVENT_TEARDOWN, CH_STATE_OFF, ChannelTearDown),
-        STATE(CH_STATE_STOPPED),
-        ON(CH_EVENT_RESET, CH_STATE_READY, ChannelReset),
-        ON(CH_EVENT_CMD, CH_STATE_STOPPED, ChannelCmd),
-        ON(CH_EVENT_CMD_READY, CH_STATE_STOPPED, ChannelCmd),
-        ON(CH_EVENT_STOP, CH_STATE_STOPPED),
-        ON(CH_EVENT_START, CH_STATE_RUN, ChannelStart),
-        ON(CH_EVENT_TEARDOWN, CH_STATE_OFF, ChannelTearDown),
-        STATE(CH_STATE_STANDBY),
-        ON(CH_EVENT_STOP, CH_STATE_STOPPED, ChannelStop),
-        ON(CH_EVENT_START, CH_STATE_RUN, ChannelStart),
-        ON(CH_EVENT_CMD, CH_STATE_STANDBY, ChannelCmd),
-        ON(CH_EVENT_CMD_READY, CH_STATE_STANDBY, ChannelCmd),
-        STATE(CH_STATE_RUN),
-        ON(CH_EVENT_START, CH_STATE_RUN),
-        ON(CH_EVENT_CMD, CH_STATE_RUN, ChannelCmd),
-        ON(CH_EVENT_CMD_READY, CH_STATE_RUN, ChannelCmd),
-        ON(CH_EVENT_STANDBY, CH_STATE_STANDBY, ChannelStandby),
-        ON(CH_EVENT_STOP, CH_STATE_STOPPED, ChannelStop),
+        state<CH_STATE_OFF>,
+            on<CH_EVENT_CMD,       CH_STATE_OFF,     ChannelCmd>,
+            on<CH_EVENT_CMD_READY, CH_STATE_OFF,     ChannelCmdInvalid>,
+            on<CH_EVENT_STOP,      CH_STATE_OFF>,
+            on<CH_EVENT_SETUP,     CH_STATE_READY,   ChannelSetup>,
+        state<CH_STATE_READY>,
+            on<CH_EVENT_RESET,     CH_STATE_READY>,
+            on<CH_EVENT_CMD,       CH_STATE_STOPPED, ChannelCmd>,
+            on<CH_EVENT_CMD_READY, CH_STATE_STOPPED, ChannelCmd>,
+            on<CH_EVENT_STOP,      CH_STATE_READY>,
+            on<CH_EVENT_START,     CH_STATE_RUN>,
+            on<CH_EVENT_TEARDOWN,  CH_STATE_OFF>,
+        state<CH_STATE_STOPPED>,
+            on<CH_EVENT_RESET,     CH_STATE_READY>,
+            on<CH_EVENT_CMD,       CH_STATE_STOPPED, ChannelCmd>,
+            on<CH_EVENT_CMD_READY, CH_STATE_STOPPED, ChannelCmd>,
+            on<CH_EVENT_STOP,      CH_STATE_STOPPED>,
+            on<CH_EVENT_START,     CH_STATE_RUN>,
+            on<CH_EVENT_TEARDOWN,  CH_STATE_OFF>,
+        state<CH_STATE_STANDBY>,
+            on<CH_EVENT_STOP,      CH_STATE_STOPPED>,
+            on<CH_EVENT_START,     CH_STATE_RUN>,
+            on<CH_EVENT_CMD,       CH_STATE_STANDBY, ChannelCmd>,
+            on<CH_EVENT_CMD_READY, CH_STATE_STANDBY, ChannelCmd>,
+        state<CH_STATE_RUN>,
+            on<CH_EVENT_START,     CH_STATE_RUN>,
+            on<CH_EVENT_CMD,       CH_STATE_RUN,     ChannelCmd>,
+            on<CH_EVENT_CMD_READY, CH_STATE_RUN,     ChannelCmd>,
+            on<CH_EVENT_STANDBY,   CH_STATE_STANDBY>,
+            on<CH_EVENT_STOP,      CH_STATE_STOPPED>,
         sCFSMElem::End(),
     };
+    // clang-format on
 };
-
-#undef STATE
-#undef ON
 
 void* CNEXOController::MainMachineCreate() {
     char name[nameSize];

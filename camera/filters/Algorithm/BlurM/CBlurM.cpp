@@ -4,39 +4,39 @@
 
 #include "arch/tag.h"
 #include "camera/IspEngine/common/owned.h"
-#include "camera/bases/machine_rows.h"
 #include "camera/common/TaskSignals.h"
 #include "camera/records/metadata.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/objects/machine_rows.h"
 
 #include <cstring>
 
-using camera::member_action, camera::on_first_entry;
+using fsm::on, fsm::state, fsm::state_once;
 
 // clang-format off
 const sCFSMElem CBlurM::fsmDefinition[] = {
     sCFSMElem::Header("BLURM"),
-    FSM_STATE(OFF),
-        FSM_ON(RESET,    STANDBY,  nullptr),
-    FSM_STATE_ENTERED(STANDBY, on_first_entry<&CBlurM::FSMStandby>),
-        FSM_ON(RESET,    STANDBY,  nullptr),
-        FSM_ON(START,    READY,    nullptr),
-        FSM_ON(CMD,      STANDBY,  member_action<&CBlurM::FSMCmd>),
-        FSM_ON(INPUT,    STANDBY,  member_action<&CBlurM::FSMDrop>),
-        FSM_ON(TEARDOWN, OFF,      nullptr),
-    FSM_STATE_ENTERED(READY, on_first_entry<&CBlurM::FSMReady>),
-        FSM_ON(STOP,     STANDBY,  nullptr),
-        FSM_ON(CMD,      READY,    member_action<&CBlurM::FSMCmd>),
-        FSM_ON(INPUT,    BUSY,     member_action<&CBlurM::FSMProcess>),
-    FSM_STATE(BUSY),
-        FSM_ON(STOP,     STOPPING, nullptr),
-        FSM_ON(CMD,      BUSY,     nullptr),
-        FSM_ON(INPUT,    BUSY,     member_action<&CBlurM::FSMDrop>),
-        FSM_ON(DONE,     READY,    member_action<&CBlurM::FSMDone>),
-    FSM_STATE_ENTERED(STOPPING, on_first_entry<&CBlurM::FSMStopping>),
-        FSM_ON(CMD,      STOPPING, nullptr),
-        FSM_ON(INPUT,    STOPPING, member_action<&CBlurM::FSMDrop>),
-        FSM_ON(DONE,     STANDBY,  member_action<&CBlurM::FSMDiscard>),
+    state<OFF>,
+        on<RESET,    STANDBY>,
+    state_once<STANDBY, &CBlurM::FSMStandby>,
+        on<RESET,    STANDBY>,
+        on<START,    READY>,
+        on<CMD,      STANDBY,  &CBlurM::FSMCmd>,
+        on<INPUT,    STANDBY,  &CBlurM::FSMDrop>,
+        on<TEARDOWN, OFF>,
+    state_once<READY, &CBlurM::FSMReady>,
+        on<STOP,     STANDBY>,
+        on<CMD,      READY,    &CBlurM::FSMCmd>,
+        on<INPUT,    BUSY,     &CBlurM::FSMProcess>,
+    state<BUSY>,
+        on<STOP,     STOPPING>,
+        on<CMD,      BUSY>,
+        on<INPUT,    BUSY,     &CBlurM::FSMDrop>,
+        on<DONE,     READY,    &CBlurM::FSMDone>,
+    state_once<STOPPING, &CBlurM::FSMStopping>,
+        on<CMD,      STOPPING>,
+        on<INPUT,    STOPPING, &CBlurM::FSMDrop>,
+        on<DONE,     STANDBY,  &CBlurM::FSMDiscard>,
     sCFSMElem::End(),
 };
 // clang-format on

@@ -6,44 +6,42 @@
 #include "camera/filters/IC/algorithms/corrections.h"
 #include "camera/filters/LensController/CLensController.h"
 
+using fsm::on, fsm::state;
+using enum ic::ApsEvent;
+using enum ic::ApsState;
+using enum ic::OisEvent;
+using enum ic::OisState;
+
 // clang-format off
-#define STATE(...) IC_STATE(OisState, __VA_ARGS__)
-#define ON(...) IC_TRANSITION(OisState, OisEvent, __VA_ARGS__)
 constinit const sCFSMElem CImageCaptureAbrin::icFSMDefinitionOIS[] = {
     sCFSMElem::Header("IC-OIS"),
-    STATE(OIS_IDLE),
-        ON(OIS_START,              OIS_WAIT_NEXT),
-        ON(OIS_HALL_POS_AVAILABLE, OIS_IDLE),
-    STATE(OIS_WAIT_NEXT),
-        ON(OIS_STOP,               OIS_IDLE),
-        ON(OIS_NEXT,               OIS_WAIT_HALL_POS, FSMSOisEventProcessNext),
-    STATE(OIS_WAIT_HALL_POS),
-        ON(OIS_STOP,               OIS_IDLE),
-        ON(OIS_NEXT,               OIS_WAIT_HALL_POS, FSMSOisEventNextDropped),
-        ON(OIS_HALL_POS_AVAILABLE, OIS_WAIT_NEXT,     FSMSOisEventHallReady),
+    state<OIS_IDLE>,
+        on<OIS_START,              OIS_WAIT_NEXT>,
+        on<OIS_HALL_POS_AVAILABLE, OIS_IDLE>,
+    state<OIS_WAIT_NEXT>,
+        on<OIS_STOP,               OIS_IDLE>,
+        on<OIS_NEXT,               OIS_WAIT_HALL_POS, &Self::FSMSOisEventProcessNext>,
+    state<OIS_WAIT_HALL_POS>,
+        on<OIS_STOP,               OIS_IDLE>,
+        on<OIS_NEXT,               OIS_WAIT_HALL_POS, &Self::FSMSOisEventNextDropped>,
+        on<OIS_HALL_POS_AVAILABLE, OIS_WAIT_NEXT,     &Self::FSMSOisEventHallReady>,
     sCFSMElem::End(),
 };
-#undef STATE
-#undef ON
 
-#define STATE(...) IC_STATE(ApsState, __VA_ARGS__)
-#define ON(...) IC_TRANSITION(ApsState, ApsEvent, __VA_ARGS__)
 constinit const sCFSMElem CImageCaptureAbrin::icFSMDefinitionAPS[] = {
     sCFSMElem::Header("IC-APS"),
-    STATE(APS_IDLE),
-        ON(APS_START,             APS_WAIT_NEXT),
-        ON(APS_APS_POS_AVAILABLE, APS_IDLE),
-    STATE(APS_WAIT_NEXT),
-        ON(APS_STOP,              APS_IDLE),
-        ON(APS_NEXT,              APS_WAIT_APS_POS, FSMSApsEventProcessNext),
-    STATE(APS_WAIT_APS_POS),
-        ON(APS_STOP,              APS_IDLE),
-        ON(APS_NEXT,              APS_WAIT_APS_POS, FSMSApsEventNextDropped),
-        ON(APS_APS_POS_AVAILABLE, APS_WAIT_NEXT),
+    state<APS_IDLE>,
+        on<APS_START,             APS_WAIT_NEXT>,
+        on<APS_APS_POS_AVAILABLE, APS_IDLE>,
+    state<APS_WAIT_NEXT>,
+        on<APS_STOP,              APS_IDLE>,
+        on<APS_NEXT,              APS_WAIT_APS_POS, &Self::FSMSApsEventProcessNext>,
+    state<APS_WAIT_APS_POS>,
+        on<APS_STOP,              APS_IDLE>,
+        on<APS_NEXT,              APS_WAIT_APS_POS, &Self::FSMSApsEventNextDropped>,
+        on<APS_APS_POS_AVAILABLE, APS_WAIT_NEXT>,
     sCFSMElem::End(),
 };
-#undef STATE
-#undef ON
 // clang-format on
 
 void CImageCaptureAbrin::OisStart(u32 rate) {

@@ -7,76 +7,80 @@
 
 #include <bit>
 
+using fsm::on, fsm::state;
+using enum ic::MasterState;
+using enum ic::SlaveState;
+using enum ic::SyncEvent;
+
 // clang-format off
 constinit const sCFSMElem CImageCaptureFiskeDualFront::MasterFSMDefinition[] = {
     sCFSMElem::Header("IC_MASTER"),
-    IC_STATE(MasterState, MASTER_IDLE),
-        IC_MASTER_ON(HW_SYNC_TRIGGER,        MASTER_WAIT_SYNC,      FSMMasterHWSyncTrigger),
-        IC_MASTER_ON(MASTER_FV,              MASTER_IDLE),
-        IC_MASTER_ON(MASTER_RESTART,         MASTER_IDLE),
-    IC_STATE(MasterState, MASTER_WAIT_SYNC),
-        IC_MASTER_ON(MASTER_FV,              MASTER_WAIT_SYNC,      FSMMasterSyncProcessFrame),
-        IC_MASTER_ON(MASTER_RV,              MASTER_WAIT_SYNC,      FSMMasterSyncingRising),
-        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
-        IC_MASTER_ON(MASTER_SLAVE_SYNCED,    MASTER_LOCKED),
-        IC_MASTER_ON(MASTER_FV_NOSYNC,       MASTER_LOCKED,         FSMMasterSyncProcessFrame),
-    IC_STATE(MasterState, MASTER_LOCKED),
-        IC_MASTER_ON(MASTER_SYNC_START,      MASTER_LOCKED,         FSMMasterCaptureFrame),
-        IC_MASTER_ON(MASTER_FV,              MASTER_WAIT_FOR_SLAVE, FSMMasterSyncProcessFrame),
-        IC_MASTER_ON(MASTER_RV,              MASTER_LOCKED,         FSMMasterSyncingRising),
-        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
-        IC_MASTER_ON(MASTER_SLAVE_DONE,      MASTER_WAIT_FV),
-        IC_MASTER_ON(MASTER_FV_NOSYNC,       MASTER_LOCKED,         FSMMasterSyncProcessFrame),
-    IC_STATE(MasterState, MASTER_WAIT_FOR_SLAVE),
-        IC_MASTER_ON(MASTER_SLAVE_PROCESSED, MASTER_LOCKED),
-        IC_MASTER_ON(MASTER_FV,              MASTER_LOCKED),
-        IC_MASTER_ON(MASTER_RV,              MASTER_WAIT_FOR_SLAVE, FSMMasterSyncingRising),
-        IC_MASTER_ON(MASTER_SLAVE_SYNCED,    MASTER_LOCKED),
-        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
+    state<MASTER_IDLE>,
+        on<HW_SYNC_TRIGGER,        MASTER_WAIT_SYNC,      &Self::FSMMasterHWSyncTrigger>,
+        on<MASTER_FV,              MASTER_IDLE>,
+        on<MASTER_RESTART,         MASTER_IDLE>,
+    state<MASTER_WAIT_SYNC>,
+        on<MASTER_FV,              MASTER_WAIT_SYNC,      &Self::FSMMasterSyncProcessFrame>,
+        on<MASTER_RV,              MASTER_WAIT_SYNC,      &Self::FSMMasterSyncingRising>,
+        on<MASTER_SYNC_STOP,       MASTER_IDLE,           &Self::FSMMasterSyncExit>,
+        on<MASTER_SLAVE_SYNCED,    MASTER_LOCKED>,
+        on<MASTER_FV_NOSYNC,       MASTER_LOCKED,         &Self::FSMMasterSyncProcessFrame>,
+    state<MASTER_LOCKED>,
+        on<MASTER_SYNC_START,      MASTER_LOCKED,         &Self::FSMMasterCaptureFrame>,
+        on<MASTER_FV,              MASTER_WAIT_FOR_SLAVE, &Self::FSMMasterSyncProcessFrame>,
+        on<MASTER_RV,              MASTER_LOCKED,         &Self::FSMMasterSyncingRising>,
+        on<MASTER_SYNC_STOP,       MASTER_IDLE,           &Self::FSMMasterSyncExit>,
+        on<MASTER_SLAVE_DONE,      MASTER_WAIT_FV>,
+        on<MASTER_FV_NOSYNC,       MASTER_LOCKED,         &Self::FSMMasterSyncProcessFrame>,
+    state<MASTER_WAIT_FOR_SLAVE>,
+        on<MASTER_SLAVE_PROCESSED, MASTER_LOCKED>,
+        on<MASTER_FV,              MASTER_LOCKED>,
+        on<MASTER_RV,              MASTER_WAIT_FOR_SLAVE, &Self::FSMMasterSyncingRising>,
+        on<MASTER_SLAVE_SYNCED,    MASTER_LOCKED>,
+        on<MASTER_SYNC_STOP,       MASTER_IDLE,           &Self::FSMMasterSyncExit>,
     // Nothing leads here, so the watchdog restarts nothing.
-    IC_STATE(MasterState, MASTER_ERROR),
-        IC_MASTER_ON(MASTER_SLAVE_SYNCED,    MASTER_LOCKED),
-        IC_MASTER_ON(MASTER_FV,              MASTER_IDLE),
-        IC_MASTER_ON(MASTER_RV,              MASTER_ERROR),
-        sCFSMElem::Transition(int(Event::MASTER_RESTART), "MASTER_RESTART",
-                              int(ic::MasterState::MASTER_IDLE), "MASTER_IDLE", FSMMasterErrHandleRestart),
-        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
-    IC_STATE(MasterState, MASTER_WAIT_FV),
-        IC_MASTER_ON(MASTER_FV,              MASTER_LOCKED,         FSMMasterSyncProcessFrame),
-        IC_MASTER_ON(MASTER_RV,              MASTER_WAIT_FV,        FSMMasterSyncingRising),
-        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
+    state<MASTER_ERROR>,
+        on<MASTER_SLAVE_SYNCED,    MASTER_LOCKED>,
+        on<MASTER_FV,              MASTER_IDLE>,
+        on<MASTER_RV,              MASTER_ERROR>,
+        on<MASTER_RESTART,         MASTER_IDLE,           FSMMasterErrHandleRestart>,
+        on<MASTER_SYNC_STOP,       MASTER_IDLE,           &Self::FSMMasterSyncExit>,
+    state<MASTER_WAIT_FV>,
+        on<MASTER_FV,              MASTER_LOCKED,         &Self::FSMMasterSyncProcessFrame>,
+        on<MASTER_RV,              MASTER_WAIT_FV,        &Self::FSMMasterSyncingRising>,
+        on<MASTER_SYNC_STOP,       MASTER_IDLE,           &Self::FSMMasterSyncExit>,
     sCFSMElem::End(),
 };
 constinit const sCFSMElem CImageCaptureFiskeDualFront::SlaveFSMDefinition[] = {
     sCFSMElem::Header("IC_SLAVE"),
-    IC_STATE(SlaveState, SLAVE_IDLE),
-        IC_SLAVE_ON(HW_SYNC_TRIGGER,        SLAVE_WAIT_FOR_FIRST_SYNC, FSMSlaveHWSyncTrigger),
-        IC_SLAVE_ON(SLAVE_FV,               SLAVE_IDLE),
-        IC_SLAVE_ON(SLAVE_RV,               SLAVE_IDLE),
-    IC_STATE(SlaveState, SLAVE_LOCKED),
-        IC_SLAVE_ON(SLAVE_FV,               SLAVE_DEFERRED),
-        IC_SLAVE_ON(SLAVE_RV,               SLAVE_LOCKED,              FSMSlaveSyncingRising),
-        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
-        IC_SLAVE_ON(SLAVE_MASTER_DONE,      SLAVE_WAIT_FV),
-        IC_SLAVE_ON(SLAVE_FV_NOSYNC,        SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
-    IC_STATE(SlaveState, SLAVE_WAIT_FV),
-        IC_SLAVE_ON(SLAVE_FV,               SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
-        IC_SLAVE_ON(SLAVE_RV,               SLAVE_WAIT_FV,             FSMSlaveSyncingRising),
-        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
-    IC_STATE(SlaveState, SLAVE_DEFERRED),
-        IC_SLAVE_ON(SLAVE_FV,               SLAVE_ERROR),
-        IC_SLAVE_ON(SLAVE_RV,               SLAVE_ERROR),
-        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
-        IC_SLAVE_ON(SLAVE_MASTER_PROCESSED, SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
-    IC_STATE(SlaveState, SLAVE_ERROR),
-        IC_SLAVE_ON(SLAVE_FV,               SLAVE_ERROR),
-        IC_SLAVE_ON(SLAVE_RV,               SLAVE_ERROR),
-        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
-        IC_SLAVE_ON(SLAVE_MASTER_PROCESSED, SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
-    IC_STATE(SlaveState, SLAVE_WAIT_FOR_FIRST_SYNC),
-        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
-        IC_SLAVE_ON(SLAVE_MASTER_DONE,      SLAVE_WAIT_FOR_FIRST_SYNC),
-        IC_SLAVE_ON(SLAVE_RV,               SLAVE_LOCKED,              FSMSlaveSyncingRising),
+    state<SLAVE_IDLE>,
+        on<HW_SYNC_TRIGGER,        SLAVE_WAIT_FOR_FIRST_SYNC, &Slave::FSMSlaveHWSyncTrigger>,
+        on<SLAVE_FV,               SLAVE_IDLE>,
+        on<SLAVE_RV,               SLAVE_IDLE>,
+    state<SLAVE_LOCKED>,
+        on<SLAVE_FV,               SLAVE_DEFERRED>,
+        on<SLAVE_RV,               SLAVE_LOCKED,              &Slave::FSMSlaveSyncingRising>,
+        on<SLAVE_SYNC_STOP,        SLAVE_IDLE,                &Slave::FSMSlaveSyncExit>,
+        on<SLAVE_MASTER_DONE,      SLAVE_WAIT_FV>,
+        on<SLAVE_FV_NOSYNC,        SLAVE_LOCKED,              &Slave::FSMSlaveSyncProcessFrame>,
+    state<SLAVE_WAIT_FV>,
+        on<SLAVE_FV,               SLAVE_LOCKED,              &Slave::FSMSlaveSyncProcessFrame>,
+        on<SLAVE_RV,               SLAVE_WAIT_FV,             &Slave::FSMSlaveSyncingRising>,
+        on<SLAVE_SYNC_STOP,        SLAVE_IDLE,                &Slave::FSMSlaveSyncExit>,
+    state<SLAVE_DEFERRED>,
+        on<SLAVE_FV,               SLAVE_ERROR>,
+        on<SLAVE_RV,               SLAVE_ERROR>,
+        on<SLAVE_SYNC_STOP,        SLAVE_IDLE,                &Slave::FSMSlaveSyncExit>,
+        on<SLAVE_MASTER_PROCESSED, SLAVE_LOCKED,              &Slave::FSMSlaveSyncProcessFrame>,
+    state<SLAVE_ERROR>,
+        on<SLAVE_FV,               SLAVE_ERROR>,
+        on<SLAVE_RV,               SLAVE_ERROR>,
+        on<SLAVE_SYNC_STOP,        SLAVE_IDLE,                &Slave::FSMSlaveSyncExit>,
+        on<SLAVE_MASTER_PROCESSED, SLAVE_LOCKED,              &Slave::FSMSlaveSyncProcessFrame>,
+    state<SLAVE_WAIT_FOR_FIRST_SYNC>,
+        on<SLAVE_SYNC_STOP,        SLAVE_IDLE,                &Slave::FSMSlaveSyncExit>,
+        on<SLAVE_MASTER_DONE,      SLAVE_WAIT_FOR_FIRST_SYNC>,
+        on<SLAVE_RV,               SLAVE_LOCKED,              &Slave::FSMSlaveSyncingRising>,
     sCFSMElem::End(),
 };
 // clang-format on
@@ -166,7 +170,6 @@ void CImageCaptureFiskeDualFront::MasterFrameStart() {
 }
 
 void CImageCaptureFiskeDualFront::MasterFrameEnd() {
-    using enum ic::SlaveState;
     auto& slave = slaves[slaveCam].hFSM;
     PELLUM_MESSAGE(debugLevel_, "%s post MASTER_FV from %d\n", NameGet(),
                    static_cast<int>(hFSMMaster.Get()));
@@ -180,7 +183,6 @@ void CImageCaptureFiskeDualFront::MasterFrameEnd() {
 }
 
 void CImageCaptureFiskeDualFront::SlaveFrameEnd() {
-    using enum ic::SlaveState;
     auto& slave = slaves[slaveCam].hFSM;
     WatchdogRestart();
     slave.Post(Event::SLAVE_FV);
@@ -201,14 +203,13 @@ void CImageCaptureFiskeDualFront::WatchdogRestart() {
     port::start_timer(pErrorRestartTimer, std::max(frames * period, 1u), 0, errorRestartTimerSema);
 }
 
-int CImageCaptureFiskeDualFront::FSMMasterErrHandleRestart(void* pair) {
-    auto& self = static_cast<Self&>(*static_cast<CImageCaptureFiskePair*>(pair));
+void CImageCaptureFiskeDualFront::FSMMasterErrHandleRestart(CImageCaptureFiskePair& pair) {
+    auto& self = static_cast<Self&>(pair);
     port::stop_timer(self.pErrorRestartTimer);
     self.hFSMMaster.Post(Event::HW_SYNC_TRIGGER);
     self.slaves[slaveCam].hFSM.Post(Event::HW_SYNC_TRIGGER);
     for (std::size_t ch = 0; ch < cameras; ++ch)
         self.Camera(ch).OutOfSyncErrorRecoverStart();
-    return 0;
 }
 
 // --- the next frames -----------------------------------------------------------------------------

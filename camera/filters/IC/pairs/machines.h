@@ -28,13 +28,3 @@ enum class SyncEvent {
 // clang-format on
 
 } // namespace ic
-
-// The rows of their tables. A master's actions get the pair, a slave's its record.
-#define IC_SYNC_ROW(States, Owner, event, next, ...)                                               \
-    sCFSMElem::Transition(static_cast<int>(ic::SyncEvent::event), #event,                          \
-                          static_cast<int>(ic::States::next),                                      \
-                          #next __VA_OPT__(, camera::machine_action<Owner, __VA_ARGS__>))
-#define IC_MASTER_ON(event, next, ...)                                                             \
-    IC_SYNC_ROW(MasterState, CImageCaptureFiskePair, event, next __VA_OPT__(, &Self::__VA_ARGS__))
-#define IC_SLAVE_ON(event, next, ...)                                                              \
-    IC_SYNC_ROW(SlaveState, Slave, event, next __VA_OPT__(, &Slave::__VA_ARGS__))

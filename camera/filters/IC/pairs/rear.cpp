@@ -4,30 +4,35 @@
 #include "camera/filters/IC/core/common.h"
 #include "camera/records/white_balance/slave.h"
 
+using fsm::on, fsm::state;
+using enum ic::MasterState;
+using enum ic::SlaveState;
+using enum ic::SyncEvent;
+
 // clang-format off
 constinit const sCFSMElem CImageCaptureFiskeDualPrime::MasterFSMDefinition[] = {
     sCFSMElem::Header("IC_MASTER"),
-    IC_STATE(MasterState, MASTER_IDLE),
-        IC_MASTER_ON(HW_SYNC_TRIGGER,   MASTER_LOCKED, FSMMasterHWSyncTrigger),
-    IC_STATE(MasterState, MASTER_LOCKED),
-        IC_MASTER_ON(MASTER_SYNC_START, MASTER_LOCKED, FSMMasterCaptureFrame),
-        IC_MASTER_ON(MASTER_FV,         MASTER_LOCKED, FSMMasterSyncProcessFrame),
-        IC_MASTER_ON(MASTER_RV,         MASTER_LOCKED, FSMMasterSyncingRising),
-        IC_MASTER_ON(MASTER_SYNC_STOP,  MASTER_IDLE,   FSMMasterSyncExit),
+    state<MASTER_IDLE>,
+        on<HW_SYNC_TRIGGER,   MASTER_LOCKED, &Self::FSMMasterHWSyncTrigger>,
+    state<MASTER_LOCKED>,
+        on<MASTER_SYNC_START, MASTER_LOCKED, &Self::FSMMasterCaptureFrame>,
+        on<MASTER_FV,         MASTER_LOCKED, &Self::FSMMasterSyncProcessFrame>,
+        on<MASTER_RV,         MASTER_LOCKED, &Self::FSMMasterSyncingRising>,
+        on<MASTER_SYNC_STOP,  MASTER_IDLE,   &Self::FSMMasterSyncExit>,
     sCFSMElem::End(),
 };
 constinit const sCFSMElem CImageCaptureFiskeDualPrime::SlaveFSMDefinition[] = {
     sCFSMElem::Header("IC_SLAVE"),
-    IC_STATE(SlaveState, SLAVE_IDLE),
-        IC_SLAVE_ON(HW_SYNC_TRIGGER,    SLAVE_WAIT_FOR_FIRST_SYNC, FSMSlaveHWSyncTrigger),
-    IC_STATE(SlaveState, SLAVE_LOCKED),
-        IC_SLAVE_ON(SLAVE_FV,           SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
-        IC_SLAVE_ON(SLAVE_RV,           SLAVE_LOCKED,              FSMSlaveSyncingRising),
-        IC_SLAVE_ON(SLAVE_STREAM_START, SLAVE_WAIT_FOR_FIRST_SYNC),
-        IC_SLAVE_ON(SLAVE_SYNC_STOP,    SLAVE_IDLE,                FSMSlaveSyncExit),
-    IC_STATE(SlaveState, SLAVE_WAIT_FOR_FIRST_SYNC),
-        IC_SLAVE_ON(SLAVE_SYNC_STOP,    SLAVE_IDLE,                FSMSlaveSyncExit),
-        IC_SLAVE_ON(SLAVE_RV,           SLAVE_LOCKED,              FSMSlaveSyncingRising),
+    state<SLAVE_IDLE>,
+        on<HW_SYNC_TRIGGER,    SLAVE_WAIT_FOR_FIRST_SYNC, &Slave::FSMSlaveHWSyncTrigger>,
+    state<SLAVE_LOCKED>,
+        on<SLAVE_FV,           SLAVE_LOCKED,              &Slave::FSMSlaveSyncProcessFrame>,
+        on<SLAVE_RV,           SLAVE_LOCKED,              &Slave::FSMSlaveSyncingRising>,
+        on<SLAVE_STREAM_START, SLAVE_WAIT_FOR_FIRST_SYNC>,
+        on<SLAVE_SYNC_STOP,    SLAVE_IDLE,                &Slave::FSMSlaveSyncExit>,
+    state<SLAVE_WAIT_FOR_FIRST_SYNC>,
+        on<SLAVE_SYNC_STOP,    SLAVE_IDLE,                &Slave::FSMSlaveSyncExit>,
+        on<SLAVE_RV,           SLAVE_LOCKED,              &Slave::FSMSlaveSyncingRising>,
     sCFSMElem::End(),
 };
 // clang-format on

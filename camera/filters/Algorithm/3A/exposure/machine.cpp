@@ -1,93 +1,85 @@
 // A channel's life, and its states. Every frame becomes one event.
 
-#include "camera/bases/machine_rows.h"
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
+#include "pellum/objects/machine_rows.h"
 
-#define DO(action) camera::member_action<&AEChannel::action>
-#define ON_STOP FSM_ON(EV_AE_STOP, STATE_AE_NORMAL, nullptr)
-#define ON_FLASH_OFF FSM_ON(EV_AE_FLASHOFF, STATE_AE_NORMAL, DO(FSMFlashRestore))
-#define ON_MAIN_FLASH FSM_ON(EV_AE_MAINFLASH, STATE_AE_MAINFLASH, DO(FSMCalcParamsMainFlash))
+using fsm::on, fsm::state;
 
 constinit const sCFSMElem AEChannel::m_staAEFSMDefinition[] = {
     sCFSMElem::Header("AEVEMRA"),
 
-    FSM_STATE(STATE_AE_IDLE),
-    FSM_ON(EV_AE_START, STATE_AE_NORMAL, nullptr),
-    FSM_ON(EV_AE_STOP, STATE_AE_IDLE, nullptr),
+    state<STATE_AE_IDLE>,
+    on<EV_AE_START, STATE_AE_NORMAL>,
+    on<EV_AE_STOP, STATE_AE_IDLE>,
 
-    FSM_STATE(STATE_AE_NORMAL),
-    FSM_ON(EV_AE_FLASHOFF, STATE_AE_NORMAL, DO(FSMProcess)),
-    FSM_ON(EV_AE_PREFLASH1, STATE_AE_PREFLASH1, DO(FSMInitForPreflash1)),
-    FSM_ON(EV_AE_BRACKETING_START, STATE_AE_BRACKETING, DO(FSMBracketingInit)),
-    FSM_ON(EV_FORCE_TO_STABLE, STATE_AE_GOTO_STABLE, nullptr),
-    FSM_ON(EV_AE_REPEAT_SEQUENCE_START, STATE_AE_REPEAT_SEQUENCE, nullptr),
-    ON_STOP,
+    state<STATE_AE_NORMAL>,
+    on<EV_AE_FLASHOFF, STATE_AE_NORMAL, &AEChannel::FSMProcess>,
+    on<EV_AE_PREFLASH1, STATE_AE_PREFLASH1, &AEChannel::FSMInitForPreflash1>,
+    on<EV_AE_BRACKETING_START, STATE_AE_BRACKETING, &AEChannel::FSMBracketingInit>,
+    on<EV_FORCE_TO_STABLE, STATE_AE_GOTO_STABLE>,
+    on<EV_AE_REPEAT_SEQUENCE_START, STATE_AE_REPEAT_SEQUENCE>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE(STATE_AE_REPEAT_SEQUENCE),
-    FSM_ON(EV_AE_FLASHOFF, STATE_AE_REPEAT_SEQUENCE, DO(FSMRepeatSequenceProcess)),
-    FSM_ON(EV_AE_REPEAT_SEQUENCE_STOP, STATE_AE_NORMAL, nullptr),
-    ON_STOP,
+    state<STATE_AE_REPEAT_SEQUENCE>,
+    on<EV_AE_FLASHOFF, STATE_AE_REPEAT_SEQUENCE, &AEChannel::FSMRepeatSequenceProcess>,
+    on<EV_AE_REPEAT_SEQUENCE_STOP, STATE_AE_NORMAL>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE(STATE_AE_BRACKETING),
-    FSM_ON(EV_AE_FLASHOFF, STATE_AE_BRACKETING, DO(FSMBracketingProcess)),
-    FSM_ON(EV_AE_BRACKETING_STOP, STATE_AE_BRACKETING_RESTORE, DO(FSMBracketingRestore)),
-    ON_STOP,
+    state<STATE_AE_BRACKETING>,
+    on<EV_AE_FLASHOFF, STATE_AE_BRACKETING, &AEChannel::FSMBracketingProcess>,
+    on<EV_AE_BRACKETING_STOP, STATE_AE_BRACKETING_RESTORE, &AEChannel::FSMBracketingRestore>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE(STATE_AE_BRACKETING_RESTORE),
-    FSM_ON(EV_AE_FLASHOFF, STATE_AE_BRACKETING_OFF, DO(FSMSkipFrame)),
-    ON_STOP,
+    state<STATE_AE_BRACKETING_RESTORE>,
+    on<EV_AE_FLASHOFF, STATE_AE_BRACKETING_OFF, &AEChannel::FSMSkipFrame>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE(STATE_AE_BRACKETING_OFF),
-    FSM_ON(EV_AE_FLASHOFF, STATE_AE_NORMAL, DO(FSMSkipFrame)),
-    ON_STOP,
+    state<STATE_AE_BRACKETING_OFF>,
+    on<EV_AE_FLASHOFF, STATE_AE_NORMAL, &AEChannel::FSMSkipFrame>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE(STATE_AE_GOTO_STABLE),
-    FSM_ON(EV_AE_FLASHOFF, STATE_AE_GOTO_STABLE, DO(FSMForceToStable)),
-    FSM_ON(EV_FORCE_TO_STABLE_DONE, STATE_AE_NORMAL, nullptr),
-    ON_STOP,
+    state<STATE_AE_GOTO_STABLE>,
+    on<EV_AE_FLASHOFF, STATE_AE_GOTO_STABLE, &AEChannel::FSMForceToStable>,
+    on<EV_FORCE_TO_STABLE_DONE, STATE_AE_NORMAL>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE_ENTERED(STATE_AE_PREFLASH1, camera::on_each_entry<&AEChannel::FSMCheckAEDone>),
-    FSM_ON(EV_AE_PREFLASH1, STATE_AE_PREFLASH1, DO(FSMProcessPreflash)),
-    FSM_ON(EV_AE_SUSPEND1, STATE_AE_SUSPEND1, nullptr),
-    ON_MAIN_FLASH,
-    ON_FLASH_OFF,
-    ON_STOP,
+    state<STATE_AE_PREFLASH1, &AEChannel::FSMCheckAEDone>,
+    on<EV_AE_PREFLASH1, STATE_AE_PREFLASH1, &AEChannel::FSMProcessPreflash>,
+    on<EV_AE_SUSPEND1, STATE_AE_SUSPEND1>,
+    on<EV_AE_MAINFLASH, STATE_AE_MAINFLASH, &AEChannel::FSMCalcParamsMainFlash>,
+    on<EV_AE_FLASHOFF, STATE_AE_NORMAL, &AEChannel::FSMFlashRestore>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE(STATE_AE_SUSPEND1),
-    FSM_ON(EV_AE_PREFLASH1, STATE_AE_SUSPEND1, DO(FSMSkipFrame)),
-    FSM_ON(EV_AE_SUSPEND1, STATE_AE_SUSPEND1, DO(FSMSkipFrame)),
-    FSM_ON(EV_AE_PREFLASH2, STATE_AE_PREFLASH2, DO(FSMInitForPreflash2)),
-    ON_MAIN_FLASH,
-    ON_FLASH_OFF,
-    ON_STOP,
+    state<STATE_AE_SUSPEND1>,
+    on<EV_AE_PREFLASH1, STATE_AE_SUSPEND1, &AEChannel::FSMSkipFrame>,
+    on<EV_AE_SUSPEND1, STATE_AE_SUSPEND1, &AEChannel::FSMSkipFrame>,
+    on<EV_AE_PREFLASH2, STATE_AE_PREFLASH2, &AEChannel::FSMInitForPreflash2>,
+    on<EV_AE_MAINFLASH, STATE_AE_MAINFLASH, &AEChannel::FSMCalcParamsMainFlash>,
+    on<EV_AE_FLASHOFF, STATE_AE_NORMAL, &AEChannel::FSMFlashRestore>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE_ENTERED(STATE_AE_PREFLASH2, camera::on_each_entry<&AEChannel::FSMCheckAEDone>),
-    FSM_ON(EV_AE_PREFLASH2, STATE_AE_PREFLASH2, DO(FSMProcessPreflash)),
-    FSM_ON(EV_AE_SUSPEND2, STATE_AE_SUSPEND2, nullptr),
-    ON_MAIN_FLASH,
-    ON_FLASH_OFF,
-    ON_STOP,
+    state<STATE_AE_PREFLASH2, &AEChannel::FSMCheckAEDone>,
+    on<EV_AE_PREFLASH2, STATE_AE_PREFLASH2, &AEChannel::FSMProcessPreflash>,
+    on<EV_AE_SUSPEND2, STATE_AE_SUSPEND2>,
+    on<EV_AE_MAINFLASH, STATE_AE_MAINFLASH, &AEChannel::FSMCalcParamsMainFlash>,
+    on<EV_AE_FLASHOFF, STATE_AE_NORMAL, &AEChannel::FSMFlashRestore>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE(STATE_AE_SUSPEND2),
-    FSM_ON(EV_AE_PREFLASH2, STATE_AE_SUSPEND2, DO(FSMSkipFrame)),
-    FSM_ON(EV_AE_SUSPEND2, STATE_AE_SUSPEND2, DO(FSMSkipFrame)),
-    ON_MAIN_FLASH,
-    ON_FLASH_OFF,
-    ON_STOP,
+    state<STATE_AE_SUSPEND2>,
+    on<EV_AE_PREFLASH2, STATE_AE_SUSPEND2, &AEChannel::FSMSkipFrame>,
+    on<EV_AE_SUSPEND2, STATE_AE_SUSPEND2, &AEChannel::FSMSkipFrame>,
+    on<EV_AE_MAINFLASH, STATE_AE_MAINFLASH, &AEChannel::FSMCalcParamsMainFlash>,
+    on<EV_AE_FLASHOFF, STATE_AE_NORMAL, &AEChannel::FSMFlashRestore>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
-    FSM_STATE(STATE_AE_MAINFLASH),
-    FSM_ON(EV_AE_MAINFLASH, STATE_AE_MAINFLASH, DO(FSMSkipFrameUnderMainFlash)),
-    ON_FLASH_OFF,
-    ON_STOP,
+    state<STATE_AE_MAINFLASH>,
+    on<EV_AE_MAINFLASH, STATE_AE_MAINFLASH, &AEChannel::FSMSkipFrameUnderMainFlash>,
+    on<EV_AE_FLASHOFF, STATE_AE_NORMAL, &AEChannel::FSMFlashRestore>,
+    on<EV_AE_STOP, STATE_AE_NORMAL>,
 
     sCFSMElem::End(),
 };
-
-#undef DO
-#undef ON_STOP
-#undef ON_FLASH_OFF
-#undef ON_MAIN_FLASH
 
 AEChannel::AEChannel(CAEVemra& filter, std::size_t channel, CAEAFE* core)
     : Part(filter), owner(filter), ch(channel), pCAE(core), mains(filter, channel) {

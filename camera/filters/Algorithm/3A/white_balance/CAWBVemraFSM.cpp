@@ -2,79 +2,64 @@
 // a flash still, or nothing while a bracket lasts. An event without a row leaves the frame alone.
 
 #include "camera/filters/Algorithm/3A/white_balance/AWBChannel.h"
+#include "pellum/objects/machine_rows.h"
+
+using fsm::on, fsm::state;
 
 namespace {
-
-template <auto method, typename Context, typename... Repeat>
-int awb_action(void* context, Repeat...) {
-    (static_cast<Context*>(context)->*method)();
-    return 0;
-}
 
 /// A flash whose colour the core knows.
 constexpr bool is_flash(eFlashLEDType type) { return type <= 11 && (0xECE >> type & 1) != 0; }
 
 } // namespace
 
-#define STATE(state, ...)                                                                          \
-    sCFSMElem::State(                                                                              \
-        STATE_AWB_##state,                                                                         \
-        "STATE_AWB_" #state __VA_OPT__(, awb_action<&AWBChannel::__VA_ARGS__, AWBChannel, int>))
-#define ON(event, next, ...)                                                                       \
-    sCFSMElem::Transition(                                                                         \
-        EV_AWB_##event, "EV_AWB_" #event, STATE_AWB_##next,                                        \
-        "STATE_AWB_" #next __VA_OPT__(, awb_action<&AWBChannel::__VA_ARGS__, AWBChannel>))
-
 // clang-format off
 const sCFSMElem AWBChannel::m_staAWBFSMDefinition[] = {
     sCFSMElem::Header("AWBVEMRA"),
-    STATE(IDLE),
-        ON(START,            NORMAL,     FSMStart),
-        ON(STOP,             IDLE),
-    STATE(NORMAL),
-        ON(FLASHOFF,         NORMAL,     FSMProcess),
-        ON(PREFLASH1,        PREFLASH1,  FSMInitForPreflash1),
-        ON(BRACKETING_START, BRACKETING),
-        ON(MAINFLASH,        MAINFLASH,  FSMCalcParamsMainFlash),
-        ON(STOP,             IDLE),
+    state<STATE_AWB_IDLE>,
+        on<EV_AWB_START,            STATE_AWB_NORMAL,     &AWBChannel::FSMStart>,
+        on<EV_AWB_STOP,             STATE_AWB_IDLE>,
+    state<STATE_AWB_NORMAL>,
+        on<EV_AWB_FLASHOFF,         STATE_AWB_NORMAL,     &AWBChannel::FSMProcess>,
+        on<EV_AWB_PREFLASH1,        STATE_AWB_PREFLASH1,  &AWBChannel::FSMInitForPreflash1>,
+        on<EV_AWB_BRACKETING_START, STATE_AWB_BRACKETING>,
+        on<EV_AWB_MAINFLASH,        STATE_AWB_MAINFLASH,  &AWBChannel::FSMCalcParamsMainFlash>,
+        on<EV_AWB_STOP,             STATE_AWB_IDLE>,
     // A stop from here on leads to NORMAL, so that the next start doesn't reset the core.
-    STATE(BRACKETING),
-        ON(FLASHOFF,         BRACKETING, FSMBracketingProcess),
-        ON(BRACKETING_STOP,  NORMAL),
-        ON(STOP,             NORMAL),
-    STATE(PREFLASH1, FSMCheckAWBDone1),
-        ON(PREFLASH1,        PREFLASH1,  ProcessPreflash),
-        ON(SUSPEND1,         SUSPEND1),
-        ON(MAINFLASH,        MAINFLASH,  FSMCalcParamsMainFlash),
-        ON(FLASHOFF,         NORMAL,     Restore),
-        ON(STOP,             NORMAL),
-    STATE(SUSPEND1),
-        ON(SUSPEND1,         SUSPEND1,   FSMFlashInTransition),
-        ON(PREFLASH2,        PREFLASH2,  FSMInitForPreflash2),
-        ON(MAINFLASH,        MAINFLASH,  FSMCalcParamsMainFlash),
-        ON(FLASHOFF,         NORMAL,     Restore),
-        ON(STOP,             NORMAL),
-    STATE(PREFLASH2, FSMCheckAWBDone2),
-        ON(PREFLASH2,        PREFLASH2,  ProcessPreflash),
-        ON(SUSPEND2,         SUSPEND2),
-        ON(MAINFLASH,        MAINFLASH,  FSMCalcParamsMainFlash),
-        ON(FLASHOFF,         NORMAL,     Restore),
-        ON(STOP,             NORMAL),
-    STATE(SUSPEND2),
-        ON(SUSPEND2,         SUSPEND2,   FSMFlashInTransition),
-        ON(MAINFLASH,        MAINFLASH,  FSMCalcParamsMainFlash),
-        ON(FLASHOFF,         NORMAL,     Restore),
-        ON(STOP,             NORMAL),
-    STATE(MAINFLASH),
-        ON(MAINFLASH,        MAINFLASH),
-        ON(FLASHOFF,         NORMAL,     Restore),
-        ON(STOP,             NORMAL),
+    state<STATE_AWB_BRACKETING>,
+        on<EV_AWB_FLASHOFF,         STATE_AWB_BRACKETING, &AWBChannel::FSMBracketingProcess>,
+        on<EV_AWB_BRACKETING_STOP,  STATE_AWB_NORMAL>,
+        on<EV_AWB_STOP,             STATE_AWB_NORMAL>,
+    state<STATE_AWB_PREFLASH1, &AWBChannel::FSMCheckAWBDone1>,
+        on<EV_AWB_PREFLASH1,        STATE_AWB_PREFLASH1,  &AWBChannel::ProcessPreflash>,
+        on<EV_AWB_SUSPEND1,         STATE_AWB_SUSPEND1>,
+        on<EV_AWB_MAINFLASH,        STATE_AWB_MAINFLASH,  &AWBChannel::FSMCalcParamsMainFlash>,
+        on<EV_AWB_FLASHOFF,         STATE_AWB_NORMAL,     &AWBChannel::Restore>,
+        on<EV_AWB_STOP,             STATE_AWB_NORMAL>,
+    state<STATE_AWB_SUSPEND1>,
+        on<EV_AWB_SUSPEND1,         STATE_AWB_SUSPEND1,   &AWBChannel::FSMFlashInTransition>,
+        on<EV_AWB_PREFLASH2,        STATE_AWB_PREFLASH2,  &AWBChannel::FSMInitForPreflash2>,
+        on<EV_AWB_MAINFLASH,        STATE_AWB_MAINFLASH,  &AWBChannel::FSMCalcParamsMainFlash>,
+        on<EV_AWB_FLASHOFF,         STATE_AWB_NORMAL,     &AWBChannel::Restore>,
+        on<EV_AWB_STOP,             STATE_AWB_NORMAL>,
+    state<STATE_AWB_PREFLASH2, &AWBChannel::FSMCheckAWBDone2>,
+        on<EV_AWB_PREFLASH2,        STATE_AWB_PREFLASH2,  &AWBChannel::ProcessPreflash>,
+        on<EV_AWB_SUSPEND2,         STATE_AWB_SUSPEND2>,
+        on<EV_AWB_MAINFLASH,        STATE_AWB_MAINFLASH,  &AWBChannel::FSMCalcParamsMainFlash>,
+        on<EV_AWB_FLASHOFF,         STATE_AWB_NORMAL,     &AWBChannel::Restore>,
+        on<EV_AWB_STOP,             STATE_AWB_NORMAL>,
+    state<STATE_AWB_SUSPEND2>,
+        on<EV_AWB_SUSPEND2,         STATE_AWB_SUSPEND2,   &AWBChannel::FSMFlashInTransition>,
+        on<EV_AWB_MAINFLASH,        STATE_AWB_MAINFLASH,  &AWBChannel::FSMCalcParamsMainFlash>,
+        on<EV_AWB_FLASHOFF,         STATE_AWB_NORMAL,     &AWBChannel::Restore>,
+        on<EV_AWB_STOP,             STATE_AWB_NORMAL>,
+    state<STATE_AWB_MAINFLASH>,
+        on<EV_AWB_MAINFLASH,        STATE_AWB_MAINFLASH>,
+        on<EV_AWB_FLASHOFF,         STATE_AWB_NORMAL,     &AWBChannel::Restore>,
+        on<EV_AWB_STOP,             STATE_AWB_NORMAL>,
     sCFSMElem::End(),
 };
 // clang-format on
-
-#undef STATE
-#undef ON
 
 void AWBChannel::FSMStart() {
     PELLUM_MESSAGE(owner.resetLogLevel,
