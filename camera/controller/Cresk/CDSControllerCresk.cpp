@@ -5,9 +5,9 @@
 #include "camera/bases/CICBase.h"
 #include "camera/controller/base/back_end_input.h"
 #include "camera/controller/commands/tables.h"
-#include "camera/controller/properties.h"
 #include "camera/filters/FESTAT/CFEStatFiske.h"
 #include "camera/imageflow/CImageFlow.h"
+#include "camera/wire/properties.h"
 #include "pellum/objects/CFSM.h"
 
 using camera::must;

@@ -9,7 +9,6 @@
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/common/trace.h"
 #include "camera/controller/Cresk/CDSControllerCresk.h"
-#include "camera/controller/properties.h"
 #include "camera/devices/CSensorTuningParam.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
@@ -24,6 +23,7 @@
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/tunables/TunableManager.h"
+#include "camera/wire/properties.h"
 #include "pellum/link/CEnvironment.h"
 
 using camera::FrameSource, camera::must;

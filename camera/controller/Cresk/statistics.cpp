@@ -6,13 +6,13 @@
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/Cresk/stat_windows.h"
 #include "camera/controller/Cresk/tables.h"
-#include "camera/controller/properties.h"
 #include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
 #include "camera/filters/Algorithm/3A/pixel_filter_selection.h"
 #include "camera/imageflow/CImageFlow.h"
+#include "camera/wire/properties.h"
 
 using camera::must, camera::quotient, camera::whole;
 

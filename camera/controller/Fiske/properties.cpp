@@ -1,7 +1,7 @@
 // Numbered settings, which the host and the controller itself reach by one pair of operations. One
 // table says for each number who keeps it, and whether it can be written and read.
 
-#include "camera/controller/properties.h"
+#include "camera/wire/properties.h"
 
 #include "camera/IspEngine/agent/CIspEngineAgentFiske.h"
 #include "camera/bases/CICBase.h"
@@ -257,12 +257,11 @@ int face_pool_fit(Access& it) {
 }
 
 int scene_analysis(Access& it) {
-    constexpr std::uint32_t analysis_property = 0x1B08;
     const std::uint32_t on = it.bits(0, 1);
     it.channel.kestoForceEnable = false;
     const int rc = it.controller.PropertyWrite(it.channel.id, pyramid, on);
     it.controller.hFlow->ConfigKesto(static_cast<int>(on), it.channel.id);
-    return rc | it.controller.PropertyWrite(it.channel.id, analysis_property, it.value);
+    return rc | it.controller.PropertyWrite(it.channel.id, scene_attributes_test, it.value);
 }
 
 int depth_buffers(Access& it) {

@@ -4,10 +4,10 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
-#include "camera/controller/properties.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/boards.h"
+#include "camera/wire/properties.h"
 #include "pellum/link/CEnvironment.h"
 
 namespace {

@@ -4,7 +4,6 @@
 #include "camera/common/trace.h"
 #include "camera/controller/base/CDSControllerBase.h"
 #include "camera/controller/base/layouts.h"
-#include "camera/controller/properties.h"
 #include "camera/controller/rectangles.h"
 #include "camera/controller/windows.h"
 #include "camera/devices/CSensorTuningParam.h"
@@ -12,6 +11,7 @@
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
 #include "camera/imageflow/CImageFlowFiske.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "camera/wire/properties.h"
 #include "pellum/link/CEnvironment.h"
 
 using camera::must, camera::whole;

@@ -4,7 +4,6 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/controller/base/CDSControllerBase.h"
-#include "camera/controller/properties.h"
 #include "camera/devices/CImageSensor.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
@@ -12,6 +11,7 @@
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/boards.h"
+#include "camera/wire/properties.h"
 
 #include <bit>
 

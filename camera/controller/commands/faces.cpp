@@ -2,9 +2,9 @@
 
 #include "camera/controller/base/face_geometry.h"
 #include "camera/controller/commands/forward.h"
-#include "camera/controller/properties.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "camera/wire/properties.h"
 #include "pellum/hardware/CMMU.h"
 
 namespace camera {
@@ -54,7 +54,8 @@ int detection_config_set(BaseCall& call, sCIspCmdChFaceDetectionConfigSet& it) {
     call.channel.fdNumFaces = it.nFace = std::clamp(it.nFace, 1u, call.channel.fdMaxFaces);
     PELLUM_MESSAGE(controller.DbgLevelGet(), "FDConfig Eye %d Blink %d Smile %d nFace %d", it.eye,
                    it.blink, it.smile, it.nFace);
-    int rc = controller.PropertyWrite(ch, 0x1B14, (it.smile | it.blink | it.eye) != 0);
+    int rc = controller.PropertyWrite(ch, property::scene_attributes,
+                                      (it.smile | it.blink | it.eye) != 0);
     rc |= controller.PropertyWrite(ch, 0x1B19, it.switches[0] == 0);
     return rc | controller.PropertyWrite(ch, 0x1B18, it.switches[1] == 0);
 }

@@ -5,6 +5,7 @@
 #include "camera/controller/commands/forward.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/imageflow/filters.h"
+#include "camera/wire/properties.h"
 
 namespace camera {
 
@@ -103,10 +104,11 @@ int authentication_start(FiskeCall& call, const sCIspCmdChKVZStart& it) {
     if (known && it.frameRate <= 0xFFFF) {
         authentication_rate_set(call, static_cast<std::uint16_t>(it.frameRate));
         rc = call.channel.hAE->KVZStart(ch, it.mode, it.frameRate, it.sessionID, it.reTry);
-        filters.hFDDcnProc->PropertyWrite(ch, 0x180C, it.mode);
-        filters.hADDcnProc->PropertyWrite(ch, 0x190C, it.mode);
-        filters.hADDcnProc->PropertyWrite(ch, 0x190A, it.reTry);
-        if (filters.hPDEProc != nullptr) filters.hPDEProc->PropertyWrite(ch, 0x401B, it.reTry);
+        filters.hFDDcnProc->PropertyWrite(ch, property::face_flow, it.mode);
+        filters.hADDcnProc->PropertyWrite(ch, property::attention_flow, it.mode);
+        filters.hADDcnProc->PropertyWrite(ch, property::attention_retry, it.reTry);
+        if (filters.hPDEProc != nullptr)
+            filters.hPDEProc->PropertyWrite(ch, property::depth_retry, it.reTry);
     }
     CLogger::Log("[%s] CH = 0x%zx  KVZ (%s), fps %.3f, sessionID %u, reTry %u %s\n",
                  call.controller.NameGet(), ch, known ? modes[it.mode] : "INVALID",
@@ -117,8 +119,8 @@ int authentication_start(FiskeCall& call, const sCIspCmdChKVZStart& it) {
 int authentication_stop(FiskeCall& call) {
     const sImageFlowBackEnd& filters = call.controller.hFlow->BackEnd();
     const int rc = call.channel.hAE->KVZStop(call.channel.id);
-    filters.hFDDcnProc->PropertyWrite(call.channel.id, 0x180D, 0);
-    filters.hADDcnProc->PropertyWrite(call.channel.id, 0x190D, 0);
+    filters.hFDDcnProc->PropertyWrite(call.channel.id, property::face_flow_end, 0);
+    filters.hADDcnProc->PropertyWrite(call.channel.id, property::attention_flow_end, 0);
     call.Echo("KVZStop\n");
     return rc;
 }
@@ -133,7 +135,7 @@ int network_argument_set(FiskeCall& call, const wire::Value<wire::u16>& argument
 
 int attention_enable(FiskeCall& call, const wire::Value<wire::u8>& on) {
     call.Echo("Attn Enable %d\n", on.value);
-    return call.controller.PropertyWrite(call.channel.id, 0x1909, on.value);
+    return call.controller.PropertyWrite(call.channel.id, property::attention, on.value);
 }
 
 int attention_customise(FiskeCall& call, const sCIspCmdChAttnOnlineCustom& it) {

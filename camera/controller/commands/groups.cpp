@@ -1,11 +1,11 @@
 // Cameras that run in step: who is master, and how many frames the slaves leave out.
 
 #include "camera/controller/commands/forward.h"
-#include "camera/controller/properties.h"
 #include "camera/filters/Algorithm/3A/CLTM.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/boards.h"
+#include "camera/wire/properties.h"
 
 #include <bit>
 

@@ -2,8 +2,8 @@
 
 #include "arch/saturate.h"
 #include "camera/controller/commands/forward.h"
-#include "camera/controller/properties.h"
 #include "camera/filters/Algorithm/3A/CAFVemra.h"
+#include "camera/wire/properties.h"
 
 namespace camera {
 

@@ -3,10 +3,10 @@
 #include "camera/records/host/metadata.h"
 #include "camera/bases/CICBase.h"
 #include "camera/controller/commands/tables.h"
-#include "camera/controller/properties.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
 #include "camera/filters/LensController/CLensController.h"
+#include "camera/wire/properties.h"
 
 namespace camera {
 

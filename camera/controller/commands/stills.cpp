@@ -61,7 +61,8 @@ int still_prepare(BaseCall& call, const sCIspCmdChCommandCapturePrepare& record)
 }
 
 int underexposure_enable(BaseCall& call, const wire::Value<wire::u16>& on) {
-    return call.channel.hAE->PropertyWrite(call.channel.id, 0x104, on.value, PELLUM_FOR_EVER);
+    return call.channel.hAE->PropertyWrite(call.channel.id, AE_PROPERTY_EV_MINUS_ENABLE, on.value,
+                                           PELLUM_FOR_EVER);
 }
 
 // --- a four-cell sensor's full resolution --------------------------------------------------------

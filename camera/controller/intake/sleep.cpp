@@ -9,7 +9,6 @@
 #include "camera/controller/base/CDSControllerBase.h"
 #include "camera/controller/default_tunables.h"
 #include "camera/controller/intake/CDualStreamControllerBase.h"
-#include "camera/controller/properties.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/LPDP/CLPDPFISKE.h"
@@ -19,6 +18,7 @@
 #include "camera/drivers/STAT/CFEStatsDrv.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "camera/system/tunables/TunableManager.h"
+#include "camera/wire/properties.h"
 #include "pellum/link/CEnvironment.h"
 
 namespace {

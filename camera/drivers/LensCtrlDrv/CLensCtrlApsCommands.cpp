@@ -5,6 +5,7 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlApsDrv.h"
+#include "camera/wire/properties.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -313,7 +314,9 @@ void CLensCtrlApsDrv::ApsILGainSetManual(std::uint32_t gain) {
 void CLensCtrlApsDrv::SettingSet(std::uint32_t property, std::uint32_t value) {
     bool* const switches[] = {&apsMonitorVerbose, &apsCalVerbose, &apsModeSwitchPending,
                               &printsModeSwitches_};
-    constexpr std::uint32_t properties[] = {1366, 1375, 1376, 1378};
+    constexpr std::uint32_t properties[] = {
+        camera::property::focus_monitor_texts, camera::property::focus_calibration_texts,
+        camera::property::focus_mode_switch, camera::property::focus_mode_texts};
     const auto it = std::ranges::find(properties, property);
     if (it != std::end(properties)) *switches[it - properties] = value != 0;
 }

@@ -7,6 +7,7 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
 #include "camera/records/metadata.h"
+#include "camera/wire/properties.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 
@@ -311,16 +312,15 @@ void CLensCtrlDrv::RunAFTestScript() {
 
 std::uint32_t CLensCtrlDrv::PropertyAccess(std::uint32_t property, std::uint32_t value,
                                            bool write) {
-    enum : std::uint32_t { still_mode = 1314, settling = 1315, unsupported = 1336, script = 1840 };
     enum : std::uint32_t { clean, run, stop, is_running };
     switch (property) {
-    case still_mode:
+    case camera::property::still_mode:
         if (write && pOis != nullptr && (value == 1 || value == 8)) OisModeSwitchEnter(value);
         return 0;
-    case settling:
+    case camera::property::stabiliser_settling:
         if (write && pOis != nullptr) OisSettlingRequestSet(value != 0);
         return 0;
-    case script:
+    case camera::property::lens_script:
         if (!write || value == is_running) return afTestScriptRunning;
         if (value == clean && afTestScriptRunning)
             CLogger::Print("%s ERROR: Script is running, cannot clean.\n", __func__);

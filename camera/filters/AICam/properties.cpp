@@ -1,5 +1,6 @@
 // The host's switches.
 
+#include "camera/wire/properties.h"
 #include "camera/common/CDebugUtility.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/filters/AICam/Resource.h"
@@ -61,30 +62,22 @@ void CAICamProcKesto1::CmdPropertyWrite(const camera::ChannelHead& head, std::ui
         return CAMERA_REFUSE("%s: no channel %zu", NameGet(), std::size_t{head.channel});
     ControlBlock& cb = pCBlks[head.channel];
 
-    struct Switch {
-        std::uint32_t id;
-        std::uint8_t ControlBlock::*field;
-        const char* text;
+    static constexpr camera::Property<ControlBlock> switches[] = {
+        camera::property_word<&ControlBlock::unitTestInput>(0x1B06, "unitTestInput = %d\n"),
+        camera::property_word<&ControlBlock::testBitPerfect>(0x1B07, "testBitPerfect = %d\n"),
+        camera::property_word<&ControlBlock::frameDecimation>(0x1B0B, "frameDecimation = %d\n"),
+        camera::property_word<&ControlBlock::errorNotify>(0x1B0F),
+        camera::property_word<&ControlBlock::offlineEvalMode>(0x1B10, "offlineEvalMode = %d\n"),
+        camera::property_word<&ControlBlock::saveIntermediateOutput>(
+            0x1B11, "saveIntermediateOutput = %d\n"),
+        camera::property_word<&ControlBlock::enableTrk>(0x1B15, "enableTrk = %d\n"),
+        camera::property_word<&ControlBlock::enableDaOnly>(0x1B16, "enableDaOnly = %d\n"),
+        camera::property_word<&ControlBlock::skipTrkRestoreExtState>(
+            0x1B17, "skipTrkRestoreExtState = %d\n"),
+        camera::property_word<&ControlBlock::loadExternalArgb>(0x1B20, "loadExternalArgb = %d\n"),
+        camera::property_word<&ControlBlock::appendCornerFaces>(0x1B40, "appendCornerFaces = %d\n"),
     };
-    static constexpr Switch switches[] = {
-        {0x1B06, &ControlBlock::unitTestInput, "unitTestInput = %d\n"},
-        {0x1B07, &ControlBlock::testBitPerfect, "testBitPerfect = %d\n"},
-        {0x1B0B, &ControlBlock::frameDecimation, "frameDecimation = %d\n"},
-        {0x1B0F, &ControlBlock::errorNotify, nullptr},
-        {0x1B10, &ControlBlock::offlineEvalMode, "offlineEvalMode = %d\n"},
-        {0x1B11, &ControlBlock::saveIntermediateOutput, "saveIntermediateOutput = %d\n"},
-        {0x1B15, &ControlBlock::enableTrk, "enableTrk = %d\n"},
-        {0x1B16, &ControlBlock::enableDaOnly, "enableDaOnly = %d\n"},
-        {0x1B17, &ControlBlock::skipTrkRestoreExtState, "skipTrkRestoreExtState = %d\n"},
-        {0x1B20, &ControlBlock::loadExternalArgb, "loadExternalArgb = %d\n"},
-        {0x1B40, &ControlBlock::appendCornerFaces, "appendCornerFaces = %d\n"},
-    };
-    for (const Switch& it : switches) {
-        if (it.id != id) continue;
-        cb.*it.field = static_cast<std::uint8_t>(value);
-        if (it.text != nullptr) CLogger::Print(it.text, cb.*it.field);
-        return;
-    }
+    if (camera::write_property(switches, cb, id, value)) return;
 
     switch (id) {
     case 0x1B01:
@@ -105,7 +98,7 @@ void CAICamProcKesto1::CmdPropertyWrite(const camera::ChannelHead& head, std::ui
         cb.saveInputCount = value;
         CLogger::Print("saveInputCount = %d\n", value);
         break;
-    case 0x1B08:
+    case camera::property::scene_attributes_test:
         cb.enableAttrOfflineTest = (value & 4) != 0;
         if (cb.enableAttrOfflineTest) cb.enableAttr = (value & 2) != 0;
         CLogger::Print("\t enableAttrOfflineTest attrEn %d\n", cb.enableAttrOfflineTest);
@@ -132,7 +125,7 @@ void CAICamProcKesto1::CmdPropertyWrite(const camera::ChannelHead& head, std::ui
     case 0x1B13:
         CLogger::Print("NOT SUPPORTED: originalImageHeight \n");
         break;
-    case 0x1B14:
+    case camera::property::scene_attributes:
         if (!cb.enableAttrOfflineTest) cb.enableAttr = static_cast<std::uint8_t>(value);
         CLogger::Print(cb.enableAttrOfflineTest
                            ? "CISP_CMD_CH_FACE_DETECTION_CONFIG_SET enableAttr ignored during "

@@ -69,7 +69,7 @@ class CDPCVemra : public CFilter {
     using Maxima = dpc_command::Maxima;
 
   public:
-    static constexpr u32 PROPERTY_CORRECTION_OFF = 0x480;
+    static constexpr u32 PROPERTY_CORRECTION_OFF = 0x0480;
 
     CDPCVemra(const char* name, CObject* parent, int priority, std::size_t ch);
 

@@ -13,18 +13,18 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
 
     /// Written to any camera's filter. Masters are named by their channels.
     enum Property : std::uint32_t {
-        SENSOR_INTERFACE = 1288,
-        FRAME_PERIOD = 1289,
-        SYNC_CONTROL = 1331, ///< SyncControl; reads as SyncMode
-        EXPOSURE_RATIO = 1332,
-        CLOCK_MASTER = 1333,
-        PREVIEW_MASTER = 1334,
-        EXPOSURE_TIME_RATIO = 1336,
-        SLAVE_MAX_TIME = 1338,
-        SLAVE_MAX_GAIN = 1339,
-        LONG_EXPOSURE = 1341,
-        SENSOR_SYNC_MODE = 1344,
-        IGNORED = 1349,
+        SENSOR_INTERFACE = 0x0508,
+        FRAME_PERIOD = 0x0509,
+        SYNC_CONTROL = 0x0533, ///< SyncControl; reads as SyncMode
+        EXPOSURE_RATIO = 0x0534,
+        CLOCK_MASTER = 0x0535,
+        PREVIEW_MASTER = 0x0536,
+        EXPOSURE_TIME_RATIO = 0x0538,
+        SLAVE_MAX_TIME = 0x053A,
+        SLAVE_MAX_GAIN = 0x053B,
+        LONG_EXPOSURE = 0x053D,
+        SENSOR_SYNC_MODE = 0x0540,
+        IGNORED = 0x0545,
     };
     enum SyncControl : std::uint32_t {
         SYNC_CAPTURE = 1,

@@ -48,7 +48,7 @@ class CLensControllerEsko : public CLensController {
         std::uint64_t frameStart = 0, frameEnd = 0; ///< the interrupt writes them
     };
     struct Commands;
-    struct Property;
+    struct Properties;
     using Head = camera::ChannelHead;
 
     Channel& ChannelOf(const Head& head);

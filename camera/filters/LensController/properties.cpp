@@ -2,15 +2,10 @@
 
 #include "camera/filters/LensController/CLensControllerEsko.h"
 
-#include "pellum/objects/CLogger.h"
+#include "camera/wire/properties.h"
 
-struct CLensControllerEsko::Property {
-    std::uint32_t id;
-    void (*write)(Channel&, std::uint32_t value); ///< null: it can't be written
-    std::uint32_t (*read)(const Channel&);        ///< null: it has no value
-
-    static const Property rows[];
-    static const Property* find(std::uint32_t id);
+struct CLensControllerEsko::Properties {
+    static const camera::Property<Channel> rows[];
 };
 
 namespace {
@@ -25,41 +20,42 @@ std::uint32_t aps_mode(CLensCtrlDrv& driver) {
 } // namespace
 
 using Esko = CLensControllerEsko;
+namespace property = camera::property;
 
 // clang-format off
-#define SWITCH(id, set) {id, WRITE(it.driver->set(value)), nullptr}
+#define SWITCH(id, set) {id, WRITE(it.driver->set(value))}
 #define WRITE(...) [](Channel& it, std::uint32_t value) { __VA_ARGS__; }
 #define READ(...) [](const Channel& it) -> std::uint32_t { return __VA_ARGS__; }
-#define SETTING(id) {id, WRITE(it.driver->SettingSet(id, value)), nullptr}
-#define LOG_COUNTER(id) {id, nullptr, READ(it.driver->MetaLogCounterGet(id - 1382))}
+#define SETTING(id) {id, WRITE(it.driver->SettingSet(id, value))}
+#define LOG_COUNTER(which) {property::log_counters + which, nullptr, READ(it.driver->MetaLogCounterGet(which))}
 #define ACCESS(id) {id, WRITE(it.driver->PropertyAccess(id, value, true)), READ(it.driver->PropertyAccess(id, 0, false))}
-constinit const Esko::Property Esko::Property::rows[] = {
-    SWITCH(1312, OisVerboseFlag),
-    ACCESS(1314), ACCESS(1315),
-    SWITCH(1317, OisSetFFWOverride),
-    SWITCH(1322, OisInnerLoopSet),
-    SWITCH(1323, OisSelectController),
-    ACCESS(1336),
-    SWITCH(1360, ApsVerboseFlag),
-    {1364, WRITE(it.driver->ApsModeSet(eLCAbsolutePositionSystemMode{value})), READ(aps_mode<&CLensCtrlDrv::ApsRequestedModeGet>(*it.driver))},
-    {1365, WRITE(if (aps_mode<&CLensCtrlDrv::ApsRequestedModeGet>(*it.driver) == LC_APS_MODE_AUTO) it.driver->ApsAutoModeUpdate(value)),
+constinit const camera::Property<Esko::Channel> Esko::Properties::rows[] = {
+    SWITCH(0x0520, OisVerboseFlag),
+    ACCESS(property::still_mode), ACCESS(property::stabiliser_settling),
+    SWITCH(0x0525, OisSetFFWOverride),
+    SWITCH(0x052A, OisInnerLoopSet),
+    SWITCH(property::stabiliser_controller, OisSelectController),
+    ACCESS(0x0538),
+    SWITCH(0x0550, ApsVerboseFlag),
+    {0x0554, WRITE(it.driver->ApsModeSet(eLCAbsolutePositionSystemMode{value})), READ(aps_mode<&CLensCtrlDrv::ApsRequestedModeGet>(*it.driver))},
+    {0x0555, WRITE(if (aps_mode<&CLensCtrlDrv::ApsRequestedModeGet>(*it.driver) == LC_APS_MODE_AUTO) it.driver->ApsAutoModeUpdate(value)),
            READ(aps_mode<&CLensCtrlDrv::ApsModeGet>(*it.driver))},
-    SETTING(1366),
-    SWITCH(1367, ApsOffsetCalculationEnable),
-    SWITCH(1370, ApsInnerLoopSet),
-    SWITCH(1371, ApsSelectController),
-    SETTING(1375), SETTING(1376),
-    SWITCH(1377, EnableOffsetCorrection),
-    SETTING(1378),
-    SWITCH(1381, MetaLogCollectSet),
-    LOG_COUNTER(1382), LOG_COUNTER(1383), LOG_COUNTER(1384), LOG_COUNTER(1385),
-    SWITCH(1386, ApsControlArchSet),
-    SWITCH(1389, ApsILGainSetManual),
-    SWITCH(1390, ApsOpticalOffsetSetManual),
-    SWITCH(1391, SetPowerRegOffset),
-    SWITCH(1475, EnableCLToOLFocusPosMapping),
-    {1476, WRITE(it.driver->AFSyncForFactoryEnableSet(value)), READ(it.driver->AFSyncForFactoryEnableGet())},
-    ACCESS(1840),
+    SETTING(property::focus_monitor_texts),
+    SWITCH(0x0557, ApsOffsetCalculationEnable),
+    SWITCH(0x055A, ApsInnerLoopSet),
+    SWITCH(property::focus_controller, ApsSelectController),
+    SETTING(property::focus_calibration_texts), SETTING(property::focus_mode_switch),
+    SWITCH(0x0561, EnableOffsetCorrection),
+    SETTING(property::focus_mode_texts),
+    SWITCH(0x0565, MetaLogCollectSet),
+    LOG_COUNTER(0), LOG_COUNTER(1), LOG_COUNTER(2), LOG_COUNTER(3),
+    SWITCH(0x056A, ApsControlArchSet),
+    SWITCH(0x056D, ApsILGainSetManual),
+    SWITCH(0x056E, ApsOpticalOffsetSetManual),
+    SWITCH(0x056F, SetPowerRegOffset),
+    SWITCH(0x05C3, EnableCLToOLFocusPosMapping),
+    {0x05C4, WRITE(it.driver->AFSyncForFactoryEnableSet(value)), READ(it.driver->AFSyncForFactoryEnableGet())},
+    ACCESS(property::lens_script),
 };
 #undef ACCESS
 #undef LOG_COUNTER
@@ -69,27 +65,19 @@ constinit const Esko::Property Esko::Property::rows[] = {
 #undef SWITCH
 // clang-format on
 
-const Esko::Property* Esko::Property::find(std::uint32_t id) {
-    const auto row = std::ranges::find(rows, id, &Property::id);
-    return row != std::end(rows) ? row : nullptr;
-}
-
 void CLensControllerEsko::CmdPropertyWrite(const Head& head, std::uint32_t id,
                                            std::uint32_t value) {
-    constexpr std::uint32_t ois_controller = 1323, aps_controller = 1371;
     Channel& channel = ChannelOf(head);
     if (channel.driver == nullptr) return;
-    if (channel.streaming && (id == ois_controller || id == aps_controller))
+    if (channel.streaming &&
+        (id == property::stabiliser_controller || id == property::focus_controller))
         CLogger::Print("%s: controller set fail while streaming\n", "CmdPropertyWrite");
-    else if (const Property* const row = Property::find(id);
-             row != nullptr && row->write != nullptr)
-        row->write(channel, value);
+    else
+        camera::write_property(Properties::rows, channel, id, value);
 }
 
 void CLensControllerEsko::CmdPropertyRead(const Head& head, std::uint32_t id,
                                           std::uint32_t& value) {
     const Channel& channel = ChannelOf(head);
-    const Property* const row = Property::find(id);
-    if (channel.driver != nullptr && row != nullptr && row->read != nullptr)
-        value = row->read(channel);
+    if (channel.driver != nullptr) camera::read_property(Properties::rows, channel, id, value);
 }

@@ -143,7 +143,7 @@ void CMotionCaptureZeph::WatchdogStart() {
 namespace {
 
 enum : std::uint32_t {
-    log_flag = 2305,
+    log_flag = 0x0901,
     pack_type,
     loop_back,
     notify_projector,

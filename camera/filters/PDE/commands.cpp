@@ -1,6 +1,7 @@
 // What the host asks for: sizes, a module's calibration, files and properties.
 
 #include "camera/filters/PDE/CPDEProc.h"
+#include "camera/wire/properties.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 
@@ -19,31 +20,35 @@ std::uint32_t version_of(std::span<const std::byte> file) {
     return version;
 }
 
-struct Property {
-    std::uint32_t DepthProperties::*value;
-    const char* text;
-    bool flag = false;
-};
-constexpr std::uint32_t first_property = 0x400A, register_write = 0x400B, power_state = 0x4008;
-constexpr Property property_rows[] = {
-    {&DepthProperties::regAddr, nullptr},
-    {},
-    {&DepthProperties::rfcDebug, "RFC Debug"},
-    {&DepthProperties::enableAllTypes, "Enable All IR Types", true},
-    {&DepthProperties::regsTweak, "RegsUpdate Tweak"},
-    {&DepthProperties::gmcDebug, "GMC Debug"},
-    {&DepthProperties::faceTimeout, "Face IR Timeout"},
-    {&DepthProperties::ppdDebug, "PPD Debug"},
-    {&DepthProperties::useCase, "UseCase Debug"},
-    {&DepthProperties::frameDump, "RPC Frame Dump"},
-    {&DepthProperties::frameDumpRatio, "RPC Frame Dump Ratio"},
-    {&DepthProperties::stillDump, "RPC Still Dump"},
-    {&DepthProperties::rgbIrGmcDebug, "RGB IR GMC Debug"},
-    {&DepthProperties::forceDepth, "Force Depth", true},
-    {&DepthProperties::forceSplitPD, "Force SplitPD"},
-    {&DepthProperties::disableGMS, "Disable GMS correction", true},
-    {&DepthProperties::inputDumpRatio, "RPC Input Frame Dump Ratio"},
-    {&DepthProperties::attentionRetry, "Attention reTry"},
+using Property = camera::Property<DepthProperties>;
+
+template <auto member>
+constexpr Property flag(std::uint32_t id, const char* text) {
+    return {id, [](DepthProperties& it, std::uint32_t value) { it.*member = value != 0; },
+            [](const DepthProperties& it) { return it.*member; }, text};
+}
+
+constexpr std::uint32_t power_state = 0x4008, register_write = 0x400B, regs_tweak = 0x400E,
+                        gmc_debug = 0x400F, rgb_ir_gmc_debug = 0x4016;
+constexpr Property depth_properties[] = {
+    camera::property_word<&DepthProperties::regAddr>(0x400A),
+    camera::property_word<&DepthProperties::rfcDebug>(0x400C, "RFC Debug"),
+    flag<&DepthProperties::enableAllTypes>(0x400D, "Enable All IR Types"),
+    camera::property_word<&DepthProperties::regsTweak>(regs_tweak, "RegsUpdate Tweak"),
+    camera::property_word<&DepthProperties::gmcDebug>(gmc_debug, "GMC Debug"),
+    camera::property_word<&DepthProperties::faceTimeout>(0x4010, "Face IR Timeout"),
+    camera::property_word<&DepthProperties::ppdDebug>(0x4011, "PPD Debug"),
+    camera::property_word<&DepthProperties::useCase>(0x4012, "UseCase Debug"),
+    camera::property_word<&DepthProperties::frameDump>(0x4013, "RPC Frame Dump"),
+    camera::property_word<&DepthProperties::frameDumpRatio>(0x4014, "RPC Frame Dump Ratio"),
+    camera::property_word<&DepthProperties::stillDump>(0x4015, "RPC Still Dump"),
+    camera::property_word<&DepthProperties::rgbIrGmcDebug>(rgb_ir_gmc_debug, "RGB IR GMC Debug"),
+    flag<&DepthProperties::forceDepth>(0x4017, "Force Depth"),
+    camera::property_word<&DepthProperties::forceSplitPD>(0x4018, "Force SplitPD"),
+    flag<&DepthProperties::disableGMS>(0x4019, "Disable GMS correction"),
+    camera::property_word<&DepthProperties::inputDumpRatio>(0x401A, "RPC Input Frame Dump Ratio"),
+    camera::property_word<&DepthProperties::attentionRetry>(camera::property::depth_retry,
+                                                            "Attention reTry"),
 };
 
 /// Registers that neither start the engine nor say where it reads and writes.
@@ -172,16 +177,16 @@ void CPDEProc::CmdTarsaSetSpotDB(const camera::ChannelHead&, const sCIspDataFile
 // --- properties ----------------------------------------------------------------------------------
 
 void CPDEProc::CmdPropertyWrite(const camera::ChannelHead&, std::uint32_t id, std::uint32_t value) {
-    if (id < first_property || id - first_property >= std::size(property_rows)) return;
     if (id == register_write) return RegisterWrite(value);
-    const Property& row = property_rows[id - first_property];
-    if (row.flag) value = value != 0;
-    properties.*row.value = value;
-    if (row.text != nullptr) PELLUM_MESSAGE(debugLevel_, "%s: %d", row.text, value);
+    const Property* const row = camera::find_property(depth_properties, id);
+    if (row == nullptr) return;
+    row->write(properties, value);
+    if (row->text != nullptr)
+        PELLUM_MESSAGE(debugLevel_, "%s: %d", row->text, row->read(properties));
 
-    if (row.value == &DepthProperties::regsTweak) currRegsType = PDE_REGS_NONE;
-    if (row.value == &DepthProperties::rgbIrGmcDebug) calibration.Demand(GMC_RGB_IR_NEED_TO_RUN);
-    if (row.value == &DepthProperties::gmcDebug) {
+    if (id == regs_tweak) currRegsType = PDE_REGS_NONE;
+    if (id == rgb_ir_gmc_debug) calibration.Demand(GMC_RGB_IR_NEED_TO_RUN);
+    if (id == gmc_debug) {
         calibration.Demand(GMC_NEED_TO_RUN);
         calibration.gmcTemperature = calibration.no_temperature;
     }

@@ -7,14 +7,14 @@
 #include "camera/wire/general_process_commands.h"
 
 enum eTimeMachineProperty : std::uint32_t {
-    ISP_PROPERTY_TM_ATTACH_OLD_FRAME = 0xD00, ///< previews take along the frame that they evict
-    ISP_PROPERTY_TM_MS_SYNC_ENABLE = 0xD01,
-    ISP_PROPERTY_TM_MULTIPASS_PACING = 0xD02,
-    ISP_PROPERTY_TM_STORED_FLAG = 0xD03,
-    ISP_PROPERTY_TM_FLASH_MULTIPASS = 0xD04, ///< can only be written, as can the next two
-    ISP_PROPERTY_TM_SUSPEND_QUEUE = 0xD05,   ///< until the next frame with a trigger
-    ISP_PROPERTY_TM_ENQUEUE_ALL = 0xD06,
-    ISP_PROPERTY_TM_MULTICAM_SYNC_MASK = 0xD07,
+    ISP_PROPERTY_TM_ATTACH_OLD_FRAME = 0x0D00, ///< previews take along the frame that they evict
+    ISP_PROPERTY_TM_MS_SYNC_ENABLE = 0x0D01,
+    ISP_PROPERTY_TM_MULTIPASS_PACING = 0x0D02,
+    ISP_PROPERTY_TM_STORED_FLAG = 0x0D03,
+    ISP_PROPERTY_TM_FLASH_MULTIPASS = 0x0D04, ///< can only be written, as can the next two
+    ISP_PROPERTY_TM_SUSPEND_QUEUE = 0x0D05,   ///< until the next frame with a trigger
+    ISP_PROPERTY_TM_ENQUEUE_ALL = 0x0D06,
+    ISP_PROPERTY_TM_MULTICAM_SYNC_MASK = 0x0D07,
 };
 
 namespace tm_command {

@@ -6,7 +6,7 @@
 #include "pellum/objects/CObject.h"
 
 enum eLTMProperty : std::uint32_t {
-    LTM_PROPERTY_FREEZE = 512, ///< the tables stay as they are while it isn't 0
+    LTM_PROPERTY_FREEZE = 0x0200, ///< the tables stay as they are while it isn't 0
     LTM_PROPERTY_FILTER_STRENGTH,
     LTM_PROPERTY_VERSION, ///< the filter's
     LTM_PROPERTY_RESET_SMOOTHING,

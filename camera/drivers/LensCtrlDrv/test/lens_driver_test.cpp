@@ -16,7 +16,7 @@ namespace camera::test {
 namespace {
 
 constexpr auto closed_loop = LC_APS_MODE_CLOSED_LOOP;
-enum : std::uint32_t { script_property = 1840, clean = 0, run_script = 1, stop_script = 2 };
+enum : std::uint32_t { script_property = 0x0730, clean = 0, run_script = 1, stop_script = 2 };
 
 struct Module : Sensor {
     Module(CSMBusController* bus, const sApsCalData& data) : Sensor(bus), calibration(data) {}

@@ -23,7 +23,7 @@
 #define ALGO_TRACE(d, ...) PELLUM_ALGO((d).shared->dbgTopicLevel[algo::TOPIC_CMD], __VA_ARGS__)
 /// A member of the descriptor, for `stores` and `answers`.
 #define ALGO_FIELD(member)                                                                         \
-    [](sAlgoControlChDescr & d) -> auto& { return d.member; }
+    [](auto& d) -> auto& { return d.member; }
 
 template <auto handler, typename... Values>
 void CAlgoControl::OnChannel(const camera::ChannelHead& head, Values&... values) {

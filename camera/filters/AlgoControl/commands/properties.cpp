@@ -1,16 +1,13 @@
 // Properties. One that isn't in the table is ignored, and reads as 0.
 
+#include "camera/wire/properties.h"
 #include "camera/drivers/Distortion/CDistDrv.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
 
 namespace algo {
 namespace {
 
-struct Property {
-    u32 id;
-    void (*write)(Descr& d, u32 value);
-    u32 (*read)(Descr& d) = nullptr;
-};
+using Property = camera::Property<Descr>;
 
 template <auto field>
 void assign(Descr& d, u32 value) {
@@ -18,7 +15,7 @@ void assign(Descr& d, u32 value) {
 }
 template <auto field>
 constexpr Property readable(u32 id) {
-    return {id, assign<field>, [](Descr& d) -> u32 { return field(d); }};
+    return {id, assign<field>, [](const Descr& d) -> u32 { return field(d); }};
 }
 
 /// For debugging: a frame's steps run only as far as the host allows. The first write arms this.
@@ -67,10 +64,10 @@ void CropFix(Descr& d, u32 value) {
 }
 
 constexpr Property algo_properties[] = {
-    readable<ALGO_FIELD(paramBES.visOn)>(0x802),
-    readable<ALGO_FIELD(paramBES.visEffect)>(0x80B),
+    readable<ALGO_FIELD(paramBES.visOn)>(0x0802),
+    readable<ALGO_FIELD(paramBES.visEffect)>(0x080B),
     {0x1400, [](Descr& d, u32 value) { std::ranges::fill(d.pdeEnable, value != 0); },
-     [](Descr& d) -> u32 { return d.pdeEnable[ALGOCTRL_FLOW_VIDEO]; }},
+     [](const Descr& d) -> u32 { return d.pdeEnable[ALGOCTRL_FLOW_VIDEO]; }},
     readable<ALGO_FIELD(paramVision.dpmEnable)>(0x1401),
     readable<ALGO_FIELD(paramVision.bDynamicGDC)>(0x1402),
     readable<ALGO_FIELD(paramVision.option)>(0x1403),
@@ -93,13 +90,11 @@ constexpr Property algo_properties[] = {
 };
 
 void PropertyWrite(Descr& d, u32 id, u32 value) {
-    const Property* const it = std::ranges::find(algo_properties, id, &Property::id);
-    if (it != std::end(algo_properties)) it->write(d, value);
+    camera::write_property(algo_properties, d, id, value);
 }
 
 void PropertyRead(Descr& d, u32 id, u32& value) {
-    const Property* const it = std::ranges::find(algo_properties, id, &Property::id);
-    value = it != std::end(algo_properties) && it->read != nullptr ? it->read(d) : 0;
+    if (!camera::read_property(algo_properties, d, id, value)) value = 0;
 }
 
 } // namespace

@@ -45,7 +45,7 @@ TEST_F(AlgoLenses, OnlyVideoIsStabilisedAndEveryTableComesBack) {
         d.hVisDrv = std::make_unique<ScriptedStabiliser>();
         channel.frameCount = 1;
         channel.Process();
-        channel.algo.PropertyWrite(0, 0x802, 3);
+        channel.algo.PropertyWrite(0, 0x0802, 3);
         for (int frame = 2; frame < 5; ++frame)
             channel.Process();
         channel.Process({}, FRAME_KIND_STILL);

@@ -39,8 +39,8 @@ enum eAEMultiChUseCase : std::uint32_t {
 
 /// The filter's own properties; the others are the core's.
 enum eAEFilterProperty : std::uint32_t {
-    AE_PROPERTY_ASSUME_FACE = 270, ///< infrared: a capture that waits counts as a face
-    AE_PROPERTY_INTERMEDIATE_GAIN = 273,
+    AE_PROPERTY_ASSUME_FACE = 0x010E, ///< infrared: a capture that waits counts as a face
+    AE_PROPERTY_INTERMEDIATE_GAIN = 0x0111,
 };
 
 /// What the photometer has seen of the light's flicker. Frequencies have 16 fraction bits.

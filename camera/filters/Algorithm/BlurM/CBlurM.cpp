@@ -6,6 +6,7 @@
 #include "camera/IspEngine/common/owned.h"
 #include "camera/common/TaskSignals.h"
 #include "camera/records/metadata.h"
+#include "camera/wire/properties.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/objects/machine_rows.h"
 
@@ -51,24 +52,19 @@ std::size_t context_room() {
     return CBufferPoolStatic::PoolSizeGet(contexts, planes, &context_size, &line);
 }
 
-struct Property {
-    eBlurMProperty id;
-    const char* name;
-    bool hex;
-
-    void Print(const char* access, std::uint32_t value) const {
-        CLogger::Print(hex ? "BlurM: %s %s = 0x%08X\n" : "BlurM: %s %s = %d\n", access, name,
-                       value);
-    }
-};
-#define PROPERTY(id, hex)                                                                          \
-    { id, #id, hex }
-constexpr Property properties[] = {PROPERTY(ISP_PROPERTY_BLURM_WRITE, false),
-                                   PROPERTY(ISP_PROPERTY_BLURM_LOG, true),
-                                   PROPERTY(ISP_PROPERTY_BLURM_RPC_MODE, false)};
-#undef PROPERTY
-
 } // namespace
+
+struct CBlurM::Properties {
+    static const camera::Property<CBlurM> rows[];
+};
+constinit const camera::Property<CBlurM> CBlurM::Properties::rows[] = {
+    camera::property_word<&CBlurM::writeCount_>(ISP_PROPERTY_BLURM_WRITE,
+                                                "BlurM: %s ISP_PROPERTY_BLURM_WRITE = %d\n"),
+    camera::property_word<&CBlurM::logFlags_>(ISP_PROPERTY_BLURM_LOG,
+                                              "BlurM: %s ISP_PROPERTY_BLURM_LOG = 0x%08X\n"),
+    camera::property_word<&CBlurM::rpcMode_>(ISP_PROPERTY_BLURM_RPC_MODE,
+                                             "BlurM: %s ISP_PROPERTY_BLURM_RPC_MODE = %d\n"),
+};
 
 CBlurM::CBlurM(const char* name, CObject* parent, int priority, std::size_t channel)
     : CFilter(name, parent, priority, 1, 1, 0), channel_(channel),
@@ -241,30 +237,25 @@ void CBlurM::RunRead(void* filter, std::size_t opcode, std::size_t size, void* a
 }
 
 void CBlurM::CmdPropertyWrite(const camera::NowHead&, u32 property, u32 value) {
-    const auto* const known = std::ranges::find(properties, property, &Property::id);
-    if (known == std::end(properties))
-        return CAMERA_REFUSE("unexpected property with id = 0x%08X", property);
+    const auto* const known = camera::find_property(Properties::rows, property);
+    if (known == nullptr) return CAMERA_REFUSE("unexpected property with id = 0x%08X", property);
     if (property == ISP_PROPERTY_BLURM_RPC_MODE && value >= REMOTE_MODES) {
         CLogger::Print("BlurM: invalid RPC mode (%d), property ISP_PROPERTY_BLURM_RPC_MODE not "
                        "set\n",
                        value);
         return CmdRefuse();
     }
-    known->Print("set", value);
-    (property == ISP_PROPERTY_BLURM_WRITE ? writeCount_
-     : property == ISP_PROPERTY_BLURM_LOG ? logFlags_
-                                          : rpcMode_) = value;
+    CLogger::Print(known->text, "set", value);
+    known->write(*this, value);
 }
 
 void CBlurM::CmdPropertyRead(const camera::NowHead&, u32 property, u32& value) {
-    const auto* const known = std::ranges::find(properties, property, &Property::id);
-    if (known == std::end(properties)) {
+    const auto* const known = camera::find_property(Properties::rows, property);
+    if (known == nullptr) {
         PELLUM_ERROR(debugLevel_, "unexpected property with id = 0x%08X", property);
         if (std::exchange(reply_, nullptr) != nullptr) CmdAbandon();
         return;
     }
-    value = property == ISP_PROPERTY_BLURM_WRITE ? writeCount_
-            : property == ISP_PROPERTY_BLURM_LOG ? logFlags_
-                                                 : rpcMode_;
-    known->Print("get", value);
+    value = known->read(*this);
+    CLogger::Print(known->text, "get", value);
 }

@@ -65,6 +65,7 @@ class CBlurM final : public CFilter {
     };
 
     static const sCFSMElem fsmDefinition[];
+    struct Properties;
     static constexpr camera::NowCommand<u32, u32> propertyWrite{0};
     static constexpr camera::NowCommand<u32, camera::Answer<u32>> propertyRead{1};
 

@@ -23,8 +23,8 @@ enum eCLSCOutput : std::uint32_t { CLSC_OUTPUT_0 };
 enum eCLSCPool : std::uint32_t { CLSC_POOL_0 };
 
 enum eLSCProperty : std::uint32_t {
-    LSC_PROPERTY_MANUAL_STRENGTH = 0x300, ///< of 256; more: the modulation decides
-    LSC_PROPERTY_BRIGHTNESS_RANGE,        ///< these two are only stored
+    LSC_PROPERTY_MANUAL_STRENGTH = 0x0300, ///< of 256; more: the modulation decides
+    LSC_PROPERTY_BRIGHTNESS_RANGE,         ///< these two are only stored
     LSC_PROPERTY_STRENGTH_RANGE,
     LSC_PROPERTY_DEBUG,
     LSC_PROPERTY_SPLIT,

@@ -1,9 +1,10 @@
 // The host's switches.
 
+#include "camera/wire/properties.h"
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/DCN/CKvzDebugUtils.h"
 #include "camera/filters/DCN/attention/Resource.h"
-#include "camera/filters/DCN/switches.h"
+#include "camera/filters/DCN/debug_levels.h"
 #include "camera/filters/DCN/test_values.h"
 
 namespace {
@@ -46,80 +47,80 @@ void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint3
             debugLevel_, "DCN Propertywrite only for ch. 3 (0 as well for historial reasons"));
     ControlBlock& cb = *pCb;
 
-    static constexpr PropertySwitch<ControlBlock> switches[] = {
-        {6406, &ControlBlock::perfTest, "Attn: Perf Test %d\n"},
-        {6407, &ControlBlock::fakeAttention, "Attn: fake attn %d\n"},
-        {6417, &ControlBlock::cachesDepth, nullptr},
-        {6418, &ControlBlock::forceObstruction, "Attn: force OD %d\n"},
+    static constexpr camera::Property<ControlBlock> switches[] = {
+        camera::property_word<&ControlBlock::perfTest>(0x1906, "Attn: Perf Test %d\n"),
+        camera::property_word<&ControlBlock::fakeAttention>(0x1907, "Attn: fake attn %d\n"),
+        camera::property_word<&ControlBlock::cachesDepth>(0x1911),
+        camera::property_word<&ControlBlock::forceObstruction>(0x1912, "Attn: force OD %d\n"),
     };
-    if (set_switch(cb, switches, id, value)) return;
+    if (camera::write_property(switches, cb, id, value)) return;
 
     switch (id) {
-    case 6320:
+    case 0x18B0:
         SetUp(value);
         break;
-    case 6321:
+    case 0x18B1:
         DbgLevelSet(debug_level_of(value, DbgLevelGet()));
         break;
-    case 6322:
+    case 0x18B2:
         cb.dummy.reset(new (std::nothrow) sCIspFwDetectorADResults{});
         if (cb.dummy && getDummyADResult(*cb.dummy)) break;
         cb.dummy.reset();
         CLogger::Print("Fail:Check if dummy result file is in device, or its format is correct\n");
         break;
-    case 6324:
+    case 0x18B4:
         if (!Drain()) pRes->link.Abandon();
         Release();
         pRes->detectors.reset();
         break;
-    case 6400:
+    case 0x1900:
         if (value >= 3) return CAMERA_REFUSE("Attn: no input source %d", value);
         cb.inputSource = value;
         PELLUM_MESSAGE(debugLevel_, "Attn: Input source %d \n", value);
         break;
-    case 6402:
+    case 0x1902:
         PELLUM_WARNING(debugLevel_, "Attn: output mode for A0 obsolete");
         break;
-    case 6403:
+    case 0x1903:
         cb.setNetInput = true;
         PELLUM_MESSAGE(debugLevel_, "Attn: Set net input");
         break;
-    case 6408:
+    case 0x1908:
         if (value != 1 || cb.bypass) break;
         if (Enable() >= 0) CLogger::Print("AD: enabled models\n");
         break;
-    case 6409:
+    case camera::property::attention:
         cb.skipAdNet = value == 0;
         CLogger::Print("Attn: Enable %d skipAdNet %d\n", value, cb.skipAdNet);
         break;
-    case 6410:
+    case camera::property::attention_retry:
         cb.retryType = value;
         CLogger::Print("Attn: RetryType %d\n", value);
         break;
-    case 6411:
+    case 0x190B:
         cb.saveIntermediate = true;
         PELLUM_MESSAGE(debugLevel_, "Attn: save intermediate");
         break;
-    case 6412:
+    case camera::property::attention_flow:
         cb.flowType = value;
         cb.hasEngaged = false;
         CLogger::Print("Attn: FlowType %d Reset Engagement\n", value);
         break;
-    case 6413:
+    case camera::property::attention_flow_end:
         CLogger::Print("Attn: KVZ stopped\n");
         break;
-    case 6416:
+    case 0x1910:
         cb.testAttention = cb.testObstruction = value != 0;
         CLogger::Print("Attn: bit Perfect Test %d\n", cb.testAttention);
         break;
-    case 6419:
+    case 0x1913:
         if (value <= 1) cb.isPdpOff = value == 0;
         PELLUM_MESSAGE(debugLevel_, "Attn: PDP disable %d", cb.isPdpOff);
         break;
-    case 6420:
+    case 0x1914:
         ShowMemory();
         break;
-    case 6448:
+    case 0x1930:
         if (CDebugUtility::instance != nullptr)
             CDebugUtility::instance->DbgLevelSet(self_test_level);
         for (int round = 0; round < 3; ++round) {

@@ -1,8 +1,9 @@
 // The host's switches.
 
+#include "camera/wire/properties.h"
 #include "camera/common/CDebugUtility.h"
+#include "camera/filters/DCN/debug_levels.h"
 #include "camera/filters/DCN/faces/Resource.h"
-#include "camera/filters/DCN/switches.h"
 #include "camera/filters/DCN/test_values.h"
 
 namespace {
@@ -69,13 +70,15 @@ void CFDDcnProcFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uin
             CLogger::Print("FD Propertywrite only for ch. 3 (0 as well for historial reasons"));
     ControlBlock& cb = *pCb;
 
-    static constexpr PropertySwitch<ControlBlock> switches[] = {
-        {0x1806, &ControlBlock::perfTest, "FD: PerfTest %d\n"},
-        {0x1812, &ControlBlock::testRepeatedly, "FD: test repeated post processing %d\n"},
-        {0x1820, &ControlBlock::allValidFrames, "FD: all valid Kvz Frames match %d\n"},
-        {0x18A2, &ControlBlock::showLogsAtStop, nullptr},
+    static constexpr camera::Property<ControlBlock> switches[] = {
+        camera::property_word<&ControlBlock::perfTest>(0x1806, "FD: PerfTest %d\n"),
+        camera::property_word<&ControlBlock::testRepeatedly>(
+            0x1812, "FD: test repeated post processing %d\n"),
+        camera::property_word<&ControlBlock::allValidFrames>(0x1820,
+                                                             "FD: all valid Kvz Frames match %d\n"),
+        camera::property_word<&ControlBlock::showLogsAtStop>(0x18A2),
     };
-    if (set_switch(cb, switches, id, value)) return;
+    if (camera::write_property(switches, cb, id, value)) return;
 
     switch (id) {
     case 0x1800:
@@ -120,7 +123,7 @@ void CFDDcnProcFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uin
         cb.saveIntermediate = true;
         CLogger::Print("FD: save intermediate results\n");
         break;
-    case 0x180C: {
+    case camera::property::face_flow: {
         const sCIspFwDetectorFdFov fov = cb.fovInForce =
             value == KVZ_FLOW_ENROLLMENT && !cb.disableFov ? cb.fov : sCIspFwDetectorFdFov{};
         cb.flowType = value;
@@ -130,7 +133,7 @@ void CFDDcnProcFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uin
         CLogger::Print("FD: FlowType %d\n", value);
         break;
     }
-    case 0x180D:
+    case camera::property::face_flow_end:
         CLogger::Print("FD: KVZ stopped\n");
         break;
     case 0x180E:

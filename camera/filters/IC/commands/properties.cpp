@@ -3,98 +3,108 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/records/lens/stabiliser_calibration.h"
+#include "camera/wire/properties.h"
 
 namespace {
 
 constexpr std::uint64_t PROJECTOR_DEBUG_GUARD = 0xCA1B; // without it a driver ignores debug writes
 
-struct Property {
-    ic::u32 id;
-    ic::u32 (*read)(ic::IC&, ic::u32 value);
-    void (*write)(ic::IC&, ic::u32 value);
-    bool readWrites = false; ///< a read acts like a write
+/// Some answers depend on the word that comes with the request.
+struct PropertyRequest {
+    ic::IC& ic;
+    ic::u32 word;
 };
 
 } // namespace
 
-// Both have the filter as `ic`, and the request's word as `value`.
+// All have the filter as `ic`, and the request's word as `value`.
 #define READ(...)                                                                                  \
-    [](ic::IC& ic, [[maybe_unused]] u32 value) { return static_cast<u32>(__VA_ARGS__); }
-#define WRITE(...) []([[maybe_unused]] ic::IC& ic, [[maybe_unused]] u32 value) { __VA_ARGS__; }
+    [](const PropertyRequest& it) {                                                                \
+        [[maybe_unused]] const auto& [ic, value] = it;                                             \
+        return static_cast<u32>(__VA_ARGS__);                                                      \
+    }
+#define WRITE(...)                                                                                 \
+    [](PropertyRequest& it, [[maybe_unused]] u32 value) {                                          \
+        [[maybe_unused]] ic::IC& ic = it.ic;                                                       \
+        __VA_ARGS__;                                                                               \
+    }
 #define WORD(id, word)                                                                             \
     {                                                                                              \
-        id, READ(ic.word),                                                                         \
-            WRITE(ic.word = static_cast<std::remove_reference_t<decltype(ic.word)>>(value))        \
+        id, WRITE(ic.word = static_cast<std::remove_reference_t<decltype(ic.word)>>(value)),       \
+            READ(ic.word)                                                                          \
     }
+/// A read acts like a write.
 #define ACTION(id, ...)                                                                            \
-    { id, nullptr, WRITE(__VA_ARGS__), true }
+    {                                                                                              \
+        id, WRITE(__VA_ARGS__), READ([&] { __VA_ARGS__; }(), 0)                                    \
+    }
 #define DEVICE_ACTION(id, device, ...) ACTION(id, if (ic.device != nullptr) ic.device->__VA_ARGS__)
 #define STROBE(id, name, ...)                                                                      \
     {                                                                                              \
-        id, nullptr,                                                                               \
-            WRITE(if (ic.hStrobe == nullptr) return; ic.hStrobe->__VA_ARGS__;                      \
+        id, WRITE(if (ic.hStrobe == nullptr) return; ic.hStrobe->__VA_ARGS__;                      \
                   CLogger::Print("ISP_PROPERTY_IC_STROBE_" #name ": value: 0x%x\n", value))        \
     }
 #define DEVICE(id, device, ...)                                                                    \
-    { id, nullptr, WRITE(if (ic.device != nullptr) ic.device->__VA_ARGS__) }
+    { id, WRITE(if (ic.device != nullptr) ic.device->__VA_ARGS__) }
 
 ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
+    namespace property = camera::property;
     constexpr u32 proximityOffset = 1020;
     // clang-format off
-    static constexpr Property properties[] = {
+    static constexpr camera::Property<PropertyRequest> properties[] = {
         // The stream.
-        WORD(0x500, options.recoveryMask),
-        ACTION(0x501, ic.GenerateFakeMipiError(value)),
-        {0x502, READ(value < CISP_META_DATA_TOT && ic.metaDataParam[value].enabled), WRITE(ic.HostSectionToggle(value))},
-        ACTION(0x50E, ic.HostLayoutSet(ic.DefaultLayout())),
-        {0x509, READ(ic.sync.frameSkippingInterval), WRITE(ic.FrameSkippingSet(value))},
-        ACTION(0x50C, ic.options.debugHalt = value != 0),
-        {0x530, READ(ic.options.statInterval), WRITE(ic.options.statInterval = std::max(value, 1u))},
-        {0x532, nullptr, WRITE(ic.hFSMContexts.Post(value != 0 ? ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES
+        WORD(0x0500, options.recoveryMask),
+        ACTION(0x0501, ic.GenerateFakeMipiError(value)),
+        {property::metadata_section, WRITE(ic.HostSectionToggle(value)), READ(value < CISP_META_DATA_TOT && ic.metaDataParam[value].enabled)},
+        ACTION(property::metadata_reset, ic.HostLayoutSet(ic.DefaultLayout())),
+        {property::frame_skipping, WRITE(ic.FrameSkippingSet(value)), READ(ic.sync.frameSkippingInterval)},
+        ACTION(0x050C, ic.options.debugHalt = value != 0),
+        {0x0530, WRITE(ic.options.statInterval = std::max(value, 1u)), READ(ic.options.statInterval)},
+        {0x0532, WRITE(ic.hFSMContexts.Post(value != 0 ? ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES
                                                                 : ic::ContextEvent::CONTEXT_SWITCH_EXIT_QUARD_FULL_RES))},
-        WORD(0x53A, options.exposureMatch[0]),
-        WORD(0x53B, options.exposureMatch[1]),
-        {0x53C, READ(ic.start.keepExposureOnRestart), WRITE(ic.start.savedExposureValid &= ic.start.keepExposureOnRestart = value != 0)},
-        {0x541, nullptr, WRITE(ic.DeviceResetByType(value))},
-        WORD(0x571, options.sifrMode),
-        WORD(0x572, zoom.sensorCropChanged),
-        {0x580, READ(ic.options.testRequest), WRITE(ic.SpecialFn(2, value, 0, 0))},
-        WORD(0x5A0, options.reportErrors),
-        WORD(0x5C0, options.visionRawResize),
-        WORD(0x507, options.stored[0]), WORD(0x521, options.stored[1]), WORD(0x528, options.stored[2]),
-        WORD(0x542, options.stored[3]), WORD(0x543, options.stored[4]), WORD(0x551, options.stored[5]),
-        WORD(0x5C2, options.stored[6]),
-        {0x5A6, nullptr, WRITE()},
+        WORD(0x053A, options.exposureMatch[0]),
+        WORD(0x053B, options.exposureMatch[1]),
+        {0x053C, WRITE(ic.start.savedExposureValid &= ic.start.keepExposureOnRestart = value != 0), READ(ic.start.keepExposureOnRestart)},
+        {property::wake_up, WRITE(ic.DeviceResetByType(value))},
+        WORD(0x0571, options.sifrMode),
+        WORD(0x0572, zoom.sensorCropChanged),
+        {0x0580, WRITE(ic.SpecialFn(2, value, 0, 0)), READ(ic.options.testRequest)},
+        WORD(0x05A0, options.reportErrors),
+        WORD(0x05C0, options.visionRawResize),
+        WORD(property::statistics_on, options.stored[0]), WORD(0x0521, options.stored[1]), WORD(0x0528, options.stored[2]),
+        WORD(0x0542, options.stored[3]), WORD(0x0543, options.stored[4]), WORD(0x0551, options.stored[5]),
+        WORD(0x05C2, options.stored[6]),
+        {0x05A6, WRITE()},
 
         // The sensor and its link.
-        {0x504, READ(ic.hSensor != nullptr ? ic.hSensor->HdrRatioGet() : 0), WRITE(ic.HdrRatioSet(ic::gain16(value)))},
-        {0x570, READ(ic.hSensor != nullptr ? ic.hSensor->SifrSkipRatioGet() : 0), WRITE(if (ic.hSensor) ic.hSensor->SifrSkipRatioSet(value))},
-        DEVICE_ACTION(0x537, hSensor, SyncDelaySet(value)),
-        DEVICE_ACTION(0x539, hSensor, TemperatureForcedSet(value != 0)),
-        DEVICE(0x540, hSensor, SyncModeSet(value)),
-        DEVICE_ACTION(0x70F, hSensor, SidebandDisable(value)),
-        DEVICE(0x50A, hLPDP, PHYExternalFilterEnable(value != 0)),
-        DEVICE(0x50D, hLPDP, LaneMarkingSet(value != 0)),
-        {0x599, READ(ic.options.sensorBus), WRITE(ic.SensorBusSelect(value))},
-        {0x5B0, nullptr, WRITE(ic.InstallFakeSensor(value))},
+        {0x0504, WRITE(ic.HdrRatioSet(ic::gain16(value))), READ(ic.hSensor != nullptr ? ic.hSensor->HdrRatioGet() : 0)},
+        {0x0570, WRITE(if (ic.hSensor) ic.hSensor->SifrSkipRatioSet(value)), READ(ic.hSensor != nullptr ? ic.hSensor->SifrSkipRatioGet() : 0)},
+        DEVICE_ACTION(0x0537, hSensor, SyncDelaySet(value)),
+        DEVICE_ACTION(0x0539, hSensor, TemperatureForcedSet(value != 0)),
+        DEVICE(property::sensor_sync, hSensor, SyncModeSet(value)),
+        DEVICE_ACTION(0x070F, hSensor, SidebandDisable(value)),
+        DEVICE(0x050A, hLPDP, PHYExternalFilterEnable(value != 0)),
+        DEVICE(0x050D, hLPDP, LaneMarkingSet(value != 0)),
+        {0x0599, WRITE(ic.SensorBusSelect(value)), READ(ic.options.sensorBus)},
+        {0x05B0, WRITE(ic.InstallFakeSensor(value))},
 
         // The lens.
-        {0x516, nullptr, WRITE(ic.OisFudgeFactorSet(static_cast<float>(value) / 256))},
-        {0x526, nullptr, WRITE(CLogger::Print("No Gel Detection threshold changed to %d um", ic.ois.noGelThreshold = value))},
-        {0x527, nullptr, WRITE(CLogger::Print("No gel Detection #frame changed to %d ", ic.ois.noGelFrameLimit = value))},
-        WORD(0x5C1, hFSMFocus.ringingControl),
-        DEVICE(0x552, hAutoFocus, VelOLTuningSet(0, static_cast<float>(static_cast<int>(value)) / 256)),
-        DEVICE(0x553, hAutoFocus, VelOLTuningSet(1, static_cast<float>(static_cast<int>(value)) / 256)),
-        DEVICE(0x559, hAutoFocus, VelOLTuningSet(2, static_cast<float>(static_cast<int>(value)) / 256)),
-        DEVICE(0x558, hAutoFocus, VelOLEnable(value != 0)),
-        DEVICE_ACTION(0x71A, hAutoFocus, FocusARCControlSet(value)),
-        DEVICE_ACTION(0x71B, hAutoFocus, FocusDACLimitingEnable(value != 0)),
-        DEVICE_ACTION(0x71C, hAutoFocus, FocusISRCEnableSet(value != 0)),
-        DEVICE_ACTION(0x71D, hAutoFocus, FocusEnable((value & 0xFFFF) != 0, static_cast<u16>(value >> 16))),
-        DEVICE_ACTION(0x735, hAutoFocus, FocusMacroLimitingMode(value)),
+        {0x0516, WRITE(ic.OisFudgeFactorSet(static_cast<float>(value) / 256))},
+        {0x0526, WRITE(CLogger::Print("No Gel Detection threshold changed to %d um", ic.ois.noGelThreshold = value))},
+        {0x0527, WRITE(CLogger::Print("No gel Detection #frame changed to %d ", ic.ois.noGelFrameLimit = value))},
+        WORD(0x05C1, hFSMFocus.ringingControl),
+        DEVICE(0x0552, hAutoFocus, VelOLTuningSet(0, static_cast<float>(static_cast<int>(value)) / 256)),
+        DEVICE(0x0553, hAutoFocus, VelOLTuningSet(1, static_cast<float>(static_cast<int>(value)) / 256)),
+        DEVICE(0x0559, hAutoFocus, VelOLTuningSet(2, static_cast<float>(static_cast<int>(value)) / 256)),
+        DEVICE(0x0558, hAutoFocus, VelOLEnable(value != 0)),
+        DEVICE_ACTION(0x071A, hAutoFocus, FocusARCControlSet(value)),
+        DEVICE_ACTION(0x071B, hAutoFocus, FocusDACLimitingEnable(value != 0)),
+        DEVICE_ACTION(0x071C, hAutoFocus, FocusISRCEnableSet(value != 0)),
+        DEVICE_ACTION(0x071D, hAutoFocus, FocusEnable((value & 0xFFFF) != 0, static_cast<u16>(value >> 16))),
+        DEVICE_ACTION(0x0735, hAutoFocus, FocusMacroLimitingMode(value)),
 
         // Flash and projector.
-        {0x3000, READ(ic.hStrobe != nullptr ? ic.hStrobe->DebugEntryGet() : 0), WRITE(if (ic.hStrobe) ic.hStrobe->SetDebugEntry(value))},
+        {0x3000, WRITE(if (ic.hStrobe) ic.hStrobe->SetDebugEntry(value)), READ(ic.hStrobe != nullptr ? ic.hStrobe->DebugEntryGet() : 0)},
         STROBE(0x3101, NTC_ENABLE, LedEnableSet(value != 0)),
         STROBE(0x3102, NTC_OVERRIDE, StrobeOverrideASet(value)),
         STROBE(0x3103, IVFM_OVERRIDE, StrobeOverrideBSet(value)),
@@ -103,28 +113,29 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         STROBE(0x3106, MOVIETORCH_CURRENT_OVERRIDE, LEDTorchCurrentLimitSet(0, static_cast<u16>(value))),
         STROBE(0x3107, FLASHLIGHT_CURRENT_OVERRIDE, LEDFlashlightCurrentLimitSet(0, static_cast<u16>(value))),
         STROBE(0x3108, TX_PIN_FORCE_DISABLE, StrobeOverrideCSet(value)),
-        {0x5A1, READ(ic.projector.errorWord), WRITE(ic.ProjectorErrorWordSet(value))},
-        {0x5A2, READ(ic.projector.controlWord), WRITE(ic.ProjectorControlWordSet(value))},
-        {0x5A3, READ(ic.projector.proximityWindow - proximityOffset), WRITE(ic.projector.proximityWindow = value + proximityOffset)},
-        {0x5A4, READ(ic.projector.patternIndex), WRITE(ic.IdleFramesSet(value))},
-        ACTION(0x731, if (value != 0 && ic.hProjector) ic.hProjector->ScriptEnable()),
-        {0x10D, nullptr, WRITE(if (ic.HasProjector()) ic.hStrobe->SpecialFn(1, PROJECTOR_DEBUG_GUARD, 0, 1000))},
+        {0x05A1, WRITE(ic.ProjectorErrorWordSet(value)), READ(ic.projector.errorWord)},
+        {0x05A2, WRITE(ic.ProjectorControlWordSet(value)), READ(ic.projector.controlWord)},
+        {0x05A3, WRITE(ic.projector.proximityWindow = value + proximityOffset), READ(ic.projector.proximityWindow - proximityOffset)},
+        {0x05A4, WRITE(ic.IdleFramesSet(value)), READ(ic.projector.patternIndex)},
+        ACTION(0x0731, if (value != 0 && ic.hProjector) ic.hProjector->ScriptEnable()),
+        {0x010D, WRITE(if (ic.HasProjector()) ic.hStrobe->SpecialFn(1, PROJECTOR_DEBUG_GUARD, 0, 1000))},
 
         // Frames from memory.
-        WORD(0x503, replay.inputSource),
-        ACTION(0x53E, ic.CmdReplay("/BioCap", 10, false, {}, nullptr, nullptr, nullptr)),
-        WORD(0x53F, replay.singleRaw),
-        WORD(0x573, replay.optionWord),
+        WORD(0x0503, replay.inputSource),
+        ACTION(0x053E, ic.CmdReplay("/BioCap", 10, false, {}, nullptr, nullptr, nullptr)),
+        WORD(0x053F, replay.singleRaw),
+        WORD(0x0573, replay.optionWord),
     };
     // clang-format on
-    const Property* const property = std::ranges::find(properties, id, &Property::id);
-    if (property == std::end(properties))
-        CAMERA_REFUSE("Property not supported: 0x%x\n", id);
-    else if (write || property->readWrites)
-        property->write(*this, request);
-    else if (property->read != nullptr)
-        return property->read(*this, request);
-    return 0;
+    if (camera::find_property(properties, id) == nullptr)
+        return CAMERA_REFUSE("Property not supported: 0x%x\n", id), 0;
+    PropertyRequest its{*this, request};
+    u32 answer = 0;
+    if (write)
+        camera::write_property(properties, its, id, request);
+    else
+        camera::read_property(properties, its, id, answer);
+    return answer;
 }
 
 #undef READ

@@ -4,6 +4,7 @@
 
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/drivers/SENSOR/Dummy/CImageSensorDummy.h"
+#include "camera/wire/properties.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -122,10 +123,10 @@ int CImageCaptureAbrin::BufferPool(std::size_t pin, CBufferPool* pool) {
 }
 
 void CImageCaptureAbrin::ChannelReset() {
-    constexpr u32 syncControl = 0x533, syncStop = 2, sensorSyncMode = 0x540;
+    constexpr u32 alone = 2;
     PELLUM_MESSAGE(debugLevel_, "Channel Reset %zu ", channel);
-    PropertyWrite(channel, syncControl, syncStop);
-    PropertyWrite(channel, sensorSyncMode, 0);
+    PropertyWrite(channel, camera::property::sync, alone);
+    PropertyWrite(channel, camera::property::sensor_sync, 0);
     Reset(channel, true);
     if (hSensor != nullptr) hSensor->ManualSyncSet(0);
 }

@@ -126,7 +126,7 @@ bool show_trouble(RawCamera& camera) {
 
 bool raw_script(CImageCaptureWrapper& cameras) {
     RawCamera& camera = wide_camera(cameras, video_mode, shown);
-    camera.filter.PropertyWrite(0, 0x502,
+    camera.filter.PropertyWrite(0, 0x0502,
                                 CISP_META_DATA_POWER); // the supply's readings aren't wanted
     camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
 

@@ -378,8 +378,8 @@ TEST_F(Capture, WhatCannotBeDoneIsRefused) {
         EXPECT_EQ(ic.ManualExposureTimeSet(0, 0, true), -1);
         EXPECT_EQ(ic.ManualAnalogGainSet(0, 0, true), -1);
         EXPECT_EQ(ic.StreamingStart(0), -1);
-        EXPECT_EQ(ic.PropertyWrite(0, 0x502, CISP_META_DATA_OUTPUT), -1);
-        EXPECT_EQ(ic.PropertyWrite(0, 0x502, CISP_META_DATA_OIS), -1); // the buffers are too small
+        EXPECT_EQ(ic.PropertyWrite(0, 0x0502, CISP_META_DATA_OUTPUT), -1);
+        EXPECT_EQ(ic.PropertyWrite(0, 0x0502, CISP_META_DATA_OIS), -1); // the buffers are too small
         EXPECT_EQ(ic_command::BusRead.send(ic, {0, true}, &transfer), -1);
         EXPECT_EQ(ic_command::UBCaptureFramePropertySet.send(ic, {0, true}, frames), -1);
 
@@ -417,7 +417,7 @@ TEST_F(Capture, RecoveriesInARowHoldUpNoSender) {
         [&](RawCamera& camera) {
             camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 3 * 256, 0, true);
             camera.Start();
-            camera.filter.PropertyWrite(0, 0x501, 1'000'000); // errors, faster than the frames
+            camera.filter.PropertyWrite(0, 0x0501, 1'000'000); // errors, faster than the frames
             pellum::port::sleep(1000);
             const std::uint64_t asked = IspTimeCodeGet();
             EXPECT_EQ(camera.filter.StreamingModeSet(0, STREAMING_MODE_OTF, true), 0);
@@ -486,8 +486,8 @@ TEST_F(Capture, FramesGoOnThroughRandomCommandsAndResults) {
             EXPECT_TRUE(camera.PoolsAreFull());
             camera.filter.Reset(0, true);
             camera.filter.ConfigurationSet(0, video_mode, true);
-            camera.filter.PropertyWrite(0, 0x500, 1);
-            camera.filter.PropertyWrite(0, 0x509, 1);
+            camera.filter.PropertyWrite(0, 0x0500, 1);
+            camera.filter.PropertyWrite(0, 0x0509, 1);
             camera.Start();
             EXPECT_TRUE(camera.Next(3000));
         },

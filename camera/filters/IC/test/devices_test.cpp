@@ -217,7 +217,7 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
         results.post(ir);
         EXPECT_EQ(watch().size(), 1u);
         EXPECT_EQ(camera.Stop(), 0);
-        EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5A1, 4), 0);
+        EXPECT_EQ(camera.filter.PropertyWrite(0, 0x05A1, 4), 0);
         sCICProjectorTemp temperature;
         EXPECT_EQ(camera.filter.ProjectorTemperatureGet(0, &temperature), -1); // it is gone
     });

@@ -155,7 +155,7 @@ struct HostileHost : LaserStream {
         recover();
         model.surroundings = 20;
         model.laser.set_warmth(0);
-        camera->filter.PropertyWrite(0, 0x5A2, 0x400);
+        camera->filter.PropertyWrite(0, 0x05A2, 0x400);
         restart(fenwa::modes[1]);
         camera->filter.LEDTorchSet(0, 1);
     }

@@ -90,7 +90,7 @@ TEST_F(LaserStream, SomethingCloseEndsItInTestModeTooButNotInTheNextStream) {
     constexpr int allowed = 73;
     lit({dark}, [&] {
         set(2940, fenwa::modes[1]);
-        camera->filter.PropertyWrite(0, 0x5A2, CProjectorControl::testMode);
+        camera->filter.PropertyWrite(0, 0x05A2, CProjectorControl::testMode);
         EXPECT_EQ(next().dots, 1528);
         measured(true);
         after(*camera, allowed + 2);

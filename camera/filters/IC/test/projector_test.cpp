@@ -188,7 +188,7 @@ TEST_F(Pulses, ASequenceGivesItsPulsesInOrderUntilItIsSwitchedOff) {
             EXPECT_EQ(camera->Next()->frameCount, before + interval);
             EXPECT_THAT(next(4), testing::Each(testing::Ne(0u)));
         }
-        camera->filter.PropertyWrite(0, 0x509, 1);
+        camera->filter.PropertyWrite(0, 0x0509, 1);
         next(4);
 
         EXPECT_EQ(sequence(Steps(2, {1, 4000})), -1);
@@ -230,7 +230,7 @@ TEST_F(Pulses, InAPocketOrTooCloseTheFifthStaysOff) {
 TEST_F(Pulses, AFaultReachesTheHostAndRareOverCurrentsAreForgotten) {
     lit({{1, 1}}, [&] {
         next(2);
-        camera->filter.PropertyWrite(0, 0x5A1, 1); // as after the driver's first interrupt
+        camera->filter.PropertyWrite(0, 0x05A1, 1); // as after the driver's first interrupt
         driver->fault = {{1, 0x44, 3, 2, 5}};
         driver->fault.bytes[32] = 7, driver->fault.bytes[34] = 2;
         for (int i = 0; i < 3; ++i) {
@@ -251,7 +251,7 @@ TEST_F(Pulses, TheProximitySensorHearsWhenItMayMeasureBetweenThem) {
     lit({{1, 1}}, [&] {
         constexpr std::uint32_t period = 33'336, width = 2000, margin = 1020;
         next(2);
-        camera->filter.PropertyWrite(0, 0x5A2, CProjectorControl::tracesSignals);
+        camera->filter.PropertyWrite(0, 0x05A2, CProjectorControl::tracesSignals);
         next(1);
         said();
         next(2);
@@ -313,7 +313,7 @@ TEST_F(Pulses, RandomCommandsLeaveEveryPulseWithinItsLimits) {
                 if (below(3) == 0) camera->filter.LEDTurnOff(0);
                 break;
             case 5:
-                camera->filter.PropertyWrite(0, 0x509, 1 + below(2));
+                camera->filter.PropertyWrite(0, 0x0509, 1 + below(2));
                 break;
             case 6:
                 if (below(3) == 0) pocket(hidden = !hidden), shone = 0, camera->Next();

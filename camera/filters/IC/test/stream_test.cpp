@@ -34,7 +34,7 @@ TEST_F(Capture, FramesComeEvenlyAndWithoutGaps) {
 
 TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
     with_camera([&](RawCamera& camera) {
-        EXPECT_EQ(camera.filter.PropertyWrite(0, 0x502, CISP_META_DATA_POWER), 0);
+        EXPECT_EQ(camera.filter.PropertyWrite(0, 0x0502, CISP_META_DATA_POWER), 0);
         EXPECT_EQ(camera.filter.MetaDataSizeGet(0), 16'956u);
         camera.Start();
         const auto frame = camera.Next();
@@ -88,7 +88,7 @@ TEST_F(Capture, ASilentSensorTripsTheWatchdogAndIsStartedAnew) {
 
 TEST_F(Capture, ASilentSensorHoldsUpNoStop) {
     with_camera([&](RawCamera& camera) {
-        camera.filter.PropertyWrite(0, 0x500, 0);
+        camera.filter.PropertyWrite(0, 0x0500, 0);
         camera.Start();
         camera.Next();
         cameras[0].mute(true);
@@ -377,7 +377,7 @@ TEST_F(Capture, AnExposureOutlivesItsStreamIfTheHostAsks) {
 
 TEST_F(Capture, TheDummySensorStreamsWithoutHardware) {
     with_camera([&](RawCamera& camera) {
-        EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5B0, 0x1234), -1);
+        EXPECT_EQ(camera.filter.PropertyWrite(0, 0x05B0, 0x1234), -1);
         EXPECT_EQ(camera.filter.DevicesGet().sensor->IDGet(), 0x343u);
         for (int round = 0; round < 100; ++round) {
             ASSERT_EQ(camera.filter.SensorInstall(0, round % 2 ? 0x314 : 0x303), 0);

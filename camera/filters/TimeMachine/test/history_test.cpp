@@ -236,7 +236,7 @@ TEST_F(TimeMachine, WhatCantBeDoneIsRefusedOrLimited) {
         std::uint32_t value = 77;
         sCIspBracketingTuningInfo tuning = {22, {}, 0};
         EXPECT_EQ(tm->PropertyRead(0, ISP_PROPERTY_TM_ENQUEUE_ALL, &value), -1);
-        EXPECT_EQ(tm->PropertyWrite(0, 0xD08, 1), -1);
+        EXPECT_EQ(tm->PropertyWrite(0, 0x0D08, 1), -1);
         EXPECT_EQ(tm->CaptureConfig(0, TIMEMACHINE_CAPTURE_TOT), -1);
         EXPECT_EQ(tm->BracketingTuningSet(0, &tuning), -1);
         EXPECT_EQ(tm->DepthSet(4, 1, 1), -1);

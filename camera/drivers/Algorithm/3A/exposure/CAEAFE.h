@@ -266,6 +266,7 @@ class CAEAFE : public CObject {
     aaa::StatsView stats_;
 
   private:
+    struct Properties;
     /// The EITs to ask for if nothing else changes, if the time does, and if only the gain does.
     struct Steps {
         u64 whole, withTime, withGain;

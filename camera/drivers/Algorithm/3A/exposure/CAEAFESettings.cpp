@@ -1,4 +1,5 @@
 #include "camera/drivers/Algorithm/3A/exposure/CAEAFE.h"
+#include "camera/wire/properties.h"
 
 using namespace aaa;
 using namespace aaa::exposure;
@@ -276,25 +277,18 @@ void CAEAFE::GetMainFlashParams(sAEMainFlashParams& params) const {
 
 // --- properties ----------------------------------------------------------------------------------
 
-namespace {
-
-/// A property's effect, and its value where it can be read.
-struct Property {
-    eAEProperty id;
-    void (*write)(State&, Flash&, u32 value);
-    u32 (*read)(const State&, const Flash&) = nullptr;
+struct CAEAFE::Properties {
+    static const camera::Property<CAEAFE> rows[];
 };
 
 #define WRITES(...)                                                                                \
-    []([[maybe_unused]] State& s, [[maybe_unused]] Flash& flash, [[maybe_unused]] u32 value) {     \
+    [](CAEAFE& it, [[maybe_unused]] u32 value) {                                                   \
+        [[maybe_unused]] State& s = it.s;                                                          \
         __VA_ARGS__;                                                                               \
     }
-#define READS(value)                                                                               \
-    []([[maybe_unused]] const State& s, [[maybe_unused]] const Flash& flash) -> u32 {              \
-        return value;                                                                              \
-    }
+#define READS(field) [](const CAEAFE& it) -> u32 { return it.field; }
 
-constexpr Property exposure_properties[] = {
+constinit const camera::Property<CAEAFE> CAEAFE::Properties::rows[] = {
     {AE_PROPERTY_SHUTTER_GAIN_SCALE,
      WRITES(s.limits.shutterGainScale = value; s.limits.InitExposureModeRanges();
             s.limits.paramsChanged = true),
@@ -312,13 +306,13 @@ constexpr Property exposure_properties[] = {
     {AE_PROPERTY_EV_MINUS_RATIO,
      WRITES(s.evMinus.evMinusRatio = std::max(value, unity); s.limits.paramsChanged = true),
      READS(s.evMinus.evMinusRatio)},
-    {AE_PROPERTY_FLASH_LUX_THRESHOLD, WRITES(flash.luxThreshold = value),
+    {AE_PROPERTY_FLASH_LUX_THRESHOLD, WRITES(it.flash.luxThreshold = value),
      READS(flash.luxThreshold)},
     {AE_PROPERTY_TABLE_TYPE,
      WRITES(const bool other = std::exchange(s.tableType, value) != value;
             s.limits.paramsChanged |= other; s.limits.rangesDirty |= other),
      READS(s.tableType)},
-    {AE_PROPERTY_FLASH_TIMING, WRITES(flash.flashTimingWord = value)},
+    {AE_PROPERTY_FLASH_TIMING, WRITES(it.flash.flashTimingWord = value)},
     {AE_PROPERTY_SLOW_SYNC, WRITES(s.calibration.slowSyncFlash = value != 0)},
     {AE_PROPERTY_EXPOSURE_SCALE, WRITES()}, // the filter's
     {AE_PROPERTY_TARGET,
@@ -331,13 +325,6 @@ constexpr Property exposure_properties[] = {
 #undef WRITES
 #undef READS
 
-const Property* find_property(u32 id) {
-    const auto found = std::ranges::find(exposure_properties, eAEProperty(id), &Property::id);
-    return found != std::end(exposure_properties) ? found : nullptr;
-}
-
-} // namespace
-
 bool CAEAFE::PropertyWrite(u32 id, u32 value) {
     if (id == AE_PROPERTY_PREVIEW_TABLE_MODE) {
         constexpr u8 infraredCamera = 3;
@@ -346,21 +333,16 @@ bool CAEAFE::PropertyWrite(u32 id, u32 value) {
         return ExposureGainTableSet(*extras.channel, eCAETableType(table_preview), 0, nullptr,
                                     known ? u8(value) : u8{table_mode_built_in});
     }
-    const Property* const property = find_property(id);
-    if (property == nullptr) {
-        AE_ERROR("%s:PropertyWrite %d not handled!\n", NameGet(), id);
-        return false;
-    }
     if (id == AE_PROPERTY_TABLE_TYPE) {
         AE_REQUIRE((value == CAE_TABLE_NONE) || (value < CAE_TABLE_TOT));
     }
-    property->write(s, flash, value);
-    return true;
+    if (camera::write_property(Properties::rows, *this, id, value)) return true;
+    AE_ERROR("%s:PropertyWrite %d not handled!\n", NameGet(), id);
+    return false;
 }
 
 bool CAEAFE::PropertyRead(u32 id, u32& value) const {
-    const Property* const property = find_property(id);
-    AE_REQUIRE_TEXT("the property can be read", property != nullptr && property->read != nullptr);
-    value = property->read(s, flash);
+    AE_REQUIRE_TEXT("the property can be read",
+                    camera::read_property(Properties::rows, *this, id, value));
     return true;
 }

@@ -10,18 +10,18 @@
 
 /// Ratios, coefficients and thresholds have 8 fraction bits.
 enum eAEHdrProperty : std::uint32_t {
-    AE_HDR_PROPERTY_DISABLE = 2561,
-    AE_HDR_PROPERTY_ENABLE = 2562,
-    AE_HDR_PROPERTY_FORCE_UNITY = 2563, ///< forcing lasts for one frame
-    AE_HDR_PROPERTY_UP_COUNT = 2577,
-    AE_HDR_PROPERTY_DOWN_COUNT = 2578,
-    AE_HDR_PROPERTY_MIN_RATIO = 2593,
-    AE_HDR_PROPERTY_MAX_RATIO = 2594,
-    AE_HDR_PROPERTY_IIR_COEF = 2625,
-    AE_HDR_PROPERTY_THRESHOLD = 2626,
-    AE_HDR_PROPERTY_FORCE = 2641,
-    AE_HDR_PROPERTY_RATIO = 2642, ///< the only one to read
-    AE_HDR_PROPERTY_MODE = 2656,  ///< HDRexposureAdjustmentMode; others: no search
+    AE_HDR_PROPERTY_DISABLE = 0x0A01,
+    AE_HDR_PROPERTY_ENABLE = 0x0A02,
+    AE_HDR_PROPERTY_FORCE_UNITY = 0x0A03, ///< forcing lasts for one frame
+    AE_HDR_PROPERTY_UP_COUNT = 0x0A11,
+    AE_HDR_PROPERTY_DOWN_COUNT = 0x0A12,
+    AE_HDR_PROPERTY_MIN_RATIO = 0x0A21,
+    AE_HDR_PROPERTY_MAX_RATIO = 0x0A22,
+    AE_HDR_PROPERTY_IIR_COEF = 0x0A41,
+    AE_HDR_PROPERTY_THRESHOLD = 0x0A42,
+    AE_HDR_PROPERTY_FORCE = 0x0A51,
+    AE_HDR_PROPERTY_RATIO = 0x0A52, ///< the only one to read
+    AE_HDR_PROPERTY_MODE = 0x0A60,  ///< HDRexposureAdjustmentMode; others: no search
 };
 
 class CAEHdrExposureRatio final : public CObject {

@@ -3,6 +3,7 @@
 
 #include "camera/drivers/Algorithm/3A/focus/report_rows.h"
 #include "camera/filters/Algorithm/3A/focus/state.h"
+#include "camera/wire/properties.h"
 
 #include <functional>
 
@@ -197,19 +198,13 @@ void CmdFocusMultiCamBehaviorSet(State& it, u32 behavior) {
 // --- properties
 // --------------------------------------------------------------------------------------
 
-struct Property {
-    u32 id;
-    void (*write)(State&, u32);
-    u32 (*read)(State&);
-};
-
 /// Bytes are flags.
 template <typename T>
 void store(T& field, u32 value) {
     field = sizeof(T) == 1 ? T(value != 0) : T(value);
 }
 #define WRITE(field) [](State& it, u32 value) { store(it.field, value); }
-#define READ(field) [](State& it) { return u32(it.field); }
+#define READ(field) [](const State& it) { return u32(it.field); }
 #define BOTH(field) WRITE(field), READ(field)
 
 void write_continuous(State& it, u32 value) {
@@ -224,18 +219,18 @@ void suspend_for_bracket(State& it, u32) {
     it.all.bracket.since = it.all.services.time_code();
 }
 
-u32 read_slave_position(State& it) {
+u32 read_slave_position(const State& it) {
     const s32 position = it.slave.sync.position[0];
     CLogger::Print("slaveFocusPosition %f mm (0x%08x)\n\n", position / 256.0, position);
     return u32(position);
 }
-u32 read_slave_distance(State& it) {
+u32 read_slave_distance(const State& it) {
     const s32 distance = it.slave.sync.objectDistance;
     CLogger::Print("slaveObjectDistance %f cm (0x%08x)\n\n", distance / 256.0, distance);
     return u32(distance);
 }
 
-u32 read_any_one_shot(State& it) {
+u32 read_any_one_shot(const State& it) {
     bool any = false;
     it.all.EachStarted([&](State& camera) { any = any || camera.stream.oneShotFromContinuous; });
     return any;
@@ -246,59 +241,55 @@ void write_plintor(State& it, u32 value) {
     CLogger::Print("CAFVemra::CmdPropertyWrite plintorEnable=[%d]\n", value != 0);
 }
 
-constexpr u32 info_property = 0x714;
-constexpr Property properties[] = {
+constexpr u32 info_property = 0x0714;
+constexpr camera::Property<State> properties[] = {
     {AF_PROPERTY_SLAVE_POSITIONAL_FOCUS, WRITE(all.multi.positional), nullptr},
     {AF_PROPERTY_SLAVE_CONTRAST_FOCUS, WRITE(all.multi.contrast), nullptr},
-    {0x701, write_continuous, READ(wishes.continuous)},
-    {0x702, BOTH(stream.speed)},
-    {0x703, WRITE(phase.requested), READ(phase.active)},
-    {0x70d, BOTH(phase.confidence)},
-    {0x70e, BOTH(phase.abortDistance)},
-    {0x711, suspend_for_bracket, READ(all.bracket.state == Bracket::waitingForLens)},
-    {0x712, [](State& it, u32) { it.all.EndSuspension(); },
+    {0x0701, write_continuous, READ(wishes.continuous)},
+    {0x0702, BOTH(stream.speed)},
+    {0x0703, WRITE(phase.requested), READ(phase.active)},
+    {0x070D, BOTH(phase.confidence)},
+    {0x070E, BOTH(phase.abortDistance)},
+    {0x0711, suspend_for_bracket, READ(all.bracket.state == Bracket::waitingForLens)},
+    {0x0712, [](State& it, u32) { it.all.EndSuspension(); },
      READ(all.bracket.state == Bracket::running)},
     {AF_PROPERTY_DEFER_ONE_SHOT, BOTH(wishes.deferOneShot)},
     {AF_PROPERTY_KEEP_CONTINUOUS, BOTH(wishes.keepContinuous)},
-    {0x727, BOTH(stream.property727)},
-    {0x729, nullptr, read_slave_position},
-    {0x72a, nullptr, read_slave_distance},
+    {0x0727, BOTH(stream.property727)},
+    {0x0729, nullptr, read_slave_position},
+    {0x072A, nullptr, read_slave_distance},
     {AF_PROPERTY_MULTI_CAMERA, BOTH(all.multi.enabled)},
-    {0x732, CmdFocusMultiCamBehaviorSet, READ(all.multi.behavior)},
-    {0x733, BOTH(all.multi.reportBusy)},
-    {0x734, BOTH(all.switches.recordRegions)},
-    {0x736, WRITE(all.hold.requested), nullptr},
-    {0x737, nullptr, read_any_one_shot},
-    {0x738, BOTH(all.multi.slaveFollows)},
-    {0x739, BOTH(all.switches.filterBank)},
-    {0x740, BOTH(preFlashHint)},
+    {0x0732, CmdFocusMultiCamBehaviorSet, READ(all.multi.behavior)},
+    {0x0733, BOTH(all.multi.reportBusy)},
+    {0x0734, BOTH(all.switches.recordRegions)},
+    {0x0736, WRITE(all.hold.requested), nullptr},
+    {0x0737, nullptr, read_any_one_shot},
+    {0x0738, BOTH(all.multi.slaveFollows)},
+    {0x0739, BOTH(all.switches.filterBank)},
+    {0x0740, BOTH(preFlashHint)},
     {AF_PROPERTY_FIRMWARE_HINT, BOTH(all.switches.firmwareHint)},
-    {0x742, BOTH(all.switches.rangeRestriction)},
-    {0x743, BOTH(all.switches.adaptiveSearch)},
-    {0x744, BOTH(all.switches.adaptiveTracking)},
-    {0x745, BOTH(all.switches.probe)},
-    {0x746, BOTH(all.switches.hintV2)},
-    {0x747, BOTH(all.switches.tiles)},
-    {0x748, BOTH(all.switches.blur)},
-    {0x749, BOTH(all.lowLightProfile)},
-    {0x74a, BOTH(all.referenceScanEnable)},
-    {0x760, write_plintor, READ(all.switches.plintor)},
+    {0x0742, BOTH(all.switches.rangeRestriction)},
+    {0x0743, BOTH(all.switches.adaptiveSearch)},
+    {0x0744, BOTH(all.switches.adaptiveTracking)},
+    {0x0745, BOTH(all.switches.probe)},
+    {0x0746, BOTH(all.switches.hintV2)},
+    {0x0747, BOTH(all.switches.tiles)},
+    {0x0748, BOTH(all.switches.blur)},
+    {camera::property::lit_by_torch, BOTH(all.lowLightProfile)},
+    {0x074A, BOTH(all.referenceScanEnable)},
+    {0x0760, write_plintor, READ(all.switches.plintor)},
 };
 #undef WRITE
 #undef READ
 #undef BOTH
 
-/// An unknown one does nothing.
-Property property_of(State& it, u32 id) {
-    if (id == info_property) it.core.Parent()->Info();
-    const Property* const row = std::ranges::find(properties, id, &Property::id);
-    return row != std::end(properties) ? *row : Property{};
-}
 void CmdPropertyWrite(State& it, u32 id, u32 value) {
-    if (const auto write = property_of(it, id).write) write(it, value);
+    if (id == info_property) it.core.Parent()->Info();
+    camera::write_property(properties, it, id, value);
 }
 void CmdPropertyRead(State& it, u32 id, u32& value) {
-    if (const auto read = property_of(it, id).read) value = read(it);
+    if (id == info_property) it.core.Parent()->Info();
+    camera::read_property(properties, it, id, value);
 }
 
 // --- the rest

@@ -13,17 +13,17 @@ using s32 = std::int32_t;
 using u32 = std::uint32_t;
 
 enum Property : u32 {
-    PROTOCOL = 0x780,
-    ENGINE_IMPL = 0x782,
-    LOGGING = 0x783,
-    MULTI_CAM_BEHAVIOR = 0x784,
-    RECORDED_ROIS = 0x786,
-    HISTO_IIR_OVERRIDE = 0x788,
-    TRACES = 0x789,
-    IGNORE_UPDATES = 0x78A,
-    TEST = 0x78F,
-    OBJECT_CATEGORY = 0x790,
-    INTENT = 0x791,
+    PROTOCOL = 0x0780,
+    ENGINE_IMPL = 0x0782,
+    LOGGING = 0x0783,
+    MULTI_CAM_BEHAVIOR = 0x0784,
+    RECORDED_ROIS = 0x0786,
+    HISTO_IIR_OVERRIDE = 0x0788,
+    TRACES = 0x0789,
+    IGNORE_UPDATES = 0x078A,
+    TEST = 0x078F,
+    OBJECT_CATEGORY = 0x0790,
+    INTENT = 0x0791,
 };
 
 /// Those that set a number of one camera's.
@@ -34,17 +34,17 @@ struct Number {
     bool isChoice = false; ///< -1, 0 or 1
 };
 constexpr Number numbers[] = {
-    {0x785, "setMaxWorkload", "workload", [](Channel& it) -> s32& { return it.workload.most; }},
-    {0x787, "setCorrEnable", "value", [](Channel& it) -> s32& { return it.workload.correlation; }},
-    {0x78B, "setAFEVerticalMode", "verticalMode",
+    {0x0785, "setMaxWorkload", "workload", [](Channel& it) -> s32& { return it.workload.most; }},
+    {0x0787, "setCorrEnable", "value", [](Channel& it) -> s32& { return it.workload.correlation; }},
+    {0x078B, "setAFEVerticalMode", "verticalMode",
      [](Channel& it) -> s32& { return it.afeVerticalMode; }, true},
-    {0x78C, "setFocusMapMaxWorkload", "workload",
+    {0x078C, "setFocusMapMaxWorkload", "workload",
      [](Channel& it) -> s32& { return it.focusMapMaxWorkload; }},
-    {0x78D, "setFocusMapCorrEnable", "value",
+    {0x078D, "setFocusMapCorrEnable", "value",
      [](Channel& it) -> s32& { return it.focusMapCorrEnable; }},
-    {0x78E, "setFocusMapMergeMethod", "value",
+    {0x078E, "setFocusMapMergeMethod", "value",
      [](Channel& it) -> s32& { return it.focusMapMergeMethod; }, true},
-    {0x792, "setWeightMapEnable", "value", [](Channel& it) -> s32& { return it.weightMapEnable; }},
+    {0x0792, "setWeightMapEnable", "value", [](Channel& it) -> s32& { return it.weightMapEnable; }},
 };
 
 /// Prints the name of a choice; nothing when there is none of that number.

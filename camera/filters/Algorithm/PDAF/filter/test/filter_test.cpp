@@ -356,9 +356,9 @@ TEST_F(Filter, SaysWhichPropertiesItHasTaken) {
             pellum::port::sleep(10);
             EXPECT_EQ(log, it.line != nullptr ? it.line : "") << std::hex << it.id;
         }
-        EXPECT_EQ(filter->PropertyWrite(0, 0x78B, 2), -1);
+        EXPECT_EQ(filter->PropertyWrite(0, 0x078B, 2), -1);
         std::uint32_t value = 5;
-        EXPECT_EQ(filter->PropertyRead(0, 0x785, &value), 0);
+        EXPECT_EQ(filter->PropertyRead(0, 0x0785, &value), 0);
         EXPECT_EQ(value, 5u);
     });
 }
