@@ -14,8 +14,7 @@ void CNoiseModel::SensorNoiseModelSet(std::uint8_t ch, std::uint32_t sensorId,
                                       const sSensorNoiseModel* model,
                                       eCIspCameraConfigModeEnum mode, bool secondModel) {
     PELLUM_CHECK(PRE, ch < chTot);
-    const CTuningParamService* const tunings = CTuningParamService::instance;
-    CSensorTuningParam* const tuning = tunings != nullptr ? tunings->TuningParams(ch) : nullptr;
+    CSensorTuningParam* const tuning = CTuningParamService::OfChannel(ch);
 
     const CScopedLock guard(mutex_);
     Channel& channel = chParam[ch];

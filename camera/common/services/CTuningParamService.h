@@ -31,6 +31,15 @@ class CTuningParamService final : public CObject, public Singleton<CTuningParamS
         return default_;
     }
 
+    // What most ask. Also null while there is no service.
+    static CSensorTuningParam* OfChannel(std::size_t ch) {
+        return instance != nullptr && ch < ISP_CAMERA_CHANNEL_TOT ? instance->TuningParams(ch)
+                                                                  : nullptr;
+    }
+    static CSensorTuningParam* OfSensor(std::uint32_t sensorId) {
+        return instance != nullptr ? instance->TuningParamsByID(sensorId) : nullptr;
+    }
+
   private:
     CSensorTuningParam* channels_[ISP_CAMERA_CHANNEL_TOT] = {};
     CSensorTuningParam* default_ = nullptr;

@@ -119,10 +119,7 @@ void CAlgoControl::ChannelStopped(std::size_t ch) {
 void algo::ParamReset(sAlgoControlChDescr& d) {
     renew<Parameters>(d);
     d.paramVision.bUseBESforPDEScaling = d.channel == WIDE_CAM_CH;
-    const CTuningParamService* const tunings = CTuningParamService::instance;
-    CSensorTuningParam* const sensor = tunings != nullptr && d.channel < ISP_CAMERA_CHANNEL_TOT
-                                           ? tunings->TuningParams(d.channel)
-                                           : nullptr;
+    CSensorTuningParam* const sensor = CTuningParamService::OfChannel(d.channel);
     d.paramNoiClr.ccmHalfScale = sensor != nullptr && sensor->EnableStaticCLUT();
 }
 

@@ -63,8 +63,7 @@ void fill_settings(sRawProcDPCCreskSettings& settings, const sRawProcDPCFrame& f
                    std::uint16_t low_light_lux) {
     const sRawProcDPCFrame::PerFrame& it = frame.frame;
     std::uint8_t mode;
-    CSensorTuningParam* const tuning =
-        CTuningParamService::instance->TuningParamsByID(frame.sensorId);
+    CSensorTuningParam* const tuning = CTuningParamService::OfSensor(frame.sensorId);
     PELLUM_CHECK(ASSERT, tuning != nullptr);
     tuning->DPCSettings(it.gainAnalog, it.gainDigital, it.gainIsp, it.lux, it.exposureTime, &mode);
     std::ranges::fill(settings.mode, mode);

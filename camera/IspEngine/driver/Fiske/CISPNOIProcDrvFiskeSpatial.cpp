@@ -131,7 +131,7 @@ void CISPNOIProcDrvFiske::NFProcess(std::uint32_t sensorId, bool secondModel,
     luma[0] *= 4;
 
     sCLRProcNFConfigEsko tuning = {};
-    blocks::needed(blocks::find_tuning(sensorId)).NFSettingEsko(nfVariant, &tuning);
+    blocks::needed(CTuningParamService::OfSensor(sensorId)).NFSettingEsko(nfVariant, &tuning);
     const std::uint32_t lumaFactor = std::uint32_t{tuning.gain} * lumaStrength >> 7;
     std::ranges::transform(resampled<33>(luma), nfLuma_, [&](std::uint64_t it) {
         return static_cast<std::uint16_t>(

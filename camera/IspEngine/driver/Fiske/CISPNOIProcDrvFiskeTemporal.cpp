@@ -111,9 +111,8 @@ void CISPNOIProcDrvFiske::WriteCTFNoise(const std::array<std::uint32_t, 33>& dev
 
 void CISPNOIProcDrvFiske::WriteCTFScales(std::uint8_t chIndex, bool binned,
                                          std::uint32_t totalGain) {
-    const CTuningParamService* const service = CTuningParamService::instance;
     std::uint8_t a, b, c, d;
-    blocks::needed(service != nullptr ? service->TuningParams(chIndex) : nullptr)
+    blocks::needed(CTuningParamService::OfChannel(chIndex))
         .CTFScaleFactorGet(binned, static_cast<std::uint16_t>(totalGain), &a, &b, &c, &d);
     set(regs_, ctf::scales(by_component(a, b)));
     fill_row(regs_, ctf::scales[1], by_component(c, d), 2);

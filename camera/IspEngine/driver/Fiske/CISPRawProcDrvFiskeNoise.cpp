@@ -182,7 +182,7 @@ void CISPRawProcDrvFiske::RNFProcess(std::uint32_t sensorId, bool secondModel,
         stsParam = sts_param(equal_scales, stsGain, totalGain);
         return;
     }
-    CSensorTuningParam* const tuning = blocks::find_tuning(sensorId);
+    CSensorTuningParam* const tuning = CTuningParamService::OfSensor(sensorId);
     const std::uint64_t sigma = tuning != nullptr ? tuning->RNFSettings()->sigma : 65536;
     const std::array kernel = gaussian_kernel(sigma * sigma >> 16);
 

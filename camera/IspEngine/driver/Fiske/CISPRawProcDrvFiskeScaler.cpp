@@ -82,7 +82,7 @@ void CISPRawProcDrvFiske::FsclProcess(std::uint32_t tuningId, std::uint32_t sens
                       arch::saturate<std::uint16_t>(128 / std::sqrt(factor) + 0.5f));
     SetFsclHDecCoeff(decimation);
     const sFSCLSettings& settings =
-        *blocks::needed(blocks::find_tuning(tuningId)).FSCLSetting(sensorMode, level);
+        *blocks::needed(CTuningParamService::OfSensor(tuningId)).FSCLSetting(sensorMode, level);
     std::memcpy(fsclCSCoeff, settings.chromaSuppression, sizeof(fsclCSCoeff));
     std::ranges::copy(settings.highFrequency, fsclHFMem);
 }

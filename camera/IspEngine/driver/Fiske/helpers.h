@@ -72,11 +72,6 @@ inline CNoiseModel& noise_model() {
     return *CNoiseModel::instance;
 }
 
-/// Null without the service, or when it knows neither the sensor nor a default.
-inline CSensorTuningParam* find_tuning(std::uint32_t sensorId) {
-    const CTuningParamService* const service = CTuningParamService::instance;
-    return service != nullptr ? service->TuningParamsByID(sensorId) : nullptr;
-}
 inline CSensorTuningParam& needed(CSensorTuningParam* tuning) {
     PELLUM_CHECK(ASSERT, tuning != nullptr);
     return *tuning;

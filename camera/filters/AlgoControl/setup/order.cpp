@@ -34,9 +34,7 @@ constexpr u32 groups_behind(u32 source) {
 
 FrameSetup::FrameSetup(sAlgoControlChDescr& descr, const Frame& it, Pools from, CDistDrv* hDist)
     : d(descr), frame(it), pools(from), distortion(hDist),
-      sensor(CTuningParamService::instance != nullptr
-                 ? CTuningParamService::instance->TuningParamsByID(meta.sensorId)
-                 : nullptr) {}
+      sensor(CTuningParamService::OfSensor(meta.sensorId)) {}
 
 void FrameSetup::Run() {
     using S = FrameSetup;

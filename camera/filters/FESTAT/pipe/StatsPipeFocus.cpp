@@ -53,8 +53,7 @@ void StatsPipe::MetaDataProcessConfigAFPlintorOverride() {
 void StatsPipe::MetaDataProcessConfigAFStats(const sMetaData& meta) {
     std::ranges::fill(header_.afFilterSet, 0);
     engine_.AFInSelSet(1);
-    const CTuningParamService* const tunings = CTuningParamService::instance;
-    CSensorTuningParam* const tuning = tunings ? tunings->TuningParamsByID(meta.sensorId) : nullptr;
+    CSensorTuningParam* const tuning = CTuningParamService::OfSensor(meta.sensorId);
     if (tuning == nullptr) return;
     sAFStatsConfig* const pAfStatsConfigParams = tuning->GetAfStatsConfig();
     PELLUM_CHECK(ASSERT, pAfStatsConfigParams != 0);

@@ -271,9 +271,7 @@ void StatsPipe::MapAFRoi2DenseAFTileGrid(u32 roi, const Area& region, u32 cellsX
 
 void StatsPipe::DecimationProcess(const sMetaData& meta, const sBTRect& crop, unsigned bank) {
     PELLUM_CHECK(PRE, bank < std::size(given_.cropOfBank));
-    const CTuningParamService* const tunings = CTuningParamService::instance;
-    if (CSensorTuningParam* const tuning =
-            tunings ? tunings->TuningParamsByID(meta.sensorId) : nullptr) {
+    if (CSensorTuningParam* const tuning = CTuningParamService::OfSensor(meta.sensorId)) {
         u8 shiftX = 0, shiftY = 0;
         tuning->StatDecimationGet(meta.configIndex, meta.frameRate, &shiftX, &shiftY, true);
         given_.pendingShiftX = shiftX != 0;

@@ -45,16 +45,11 @@ class LensReading {
     const float temperature_;
 };
 
-CSensorTuningParam* wide_tuning() {
-    CTuningParamService* const service = CTuningParamService::instance;
-    return service != nullptr ? service->TuningParams(0) : nullptr;
-}
-
 } // namespace
 
 void CImageCaptureFiskeDualPrime::EstimatorDefaultsLoad() {
     estimatorDefaults_ = {};
-    CSensorTuningParam* const tuning = wide_tuning();
+    CSensorTuningParam* const tuning = CTuningParamService::OfChannel(WIDE_CAM_CH);
     if (tuning == nullptr) return;
     float slope = 0, offset = 0;
     if (!tuning->MSEstimatorDefaultSlopeGet(&slope)) {
@@ -69,7 +64,7 @@ void CImageCaptureFiskeDualPrime::EstimatorDefaultsLoad() {
 
 void CImageCaptureFiskeDualPrime::EstimatorStart() {
     MasterSlaveAFEstimatorConfigParams params;
-    CSensorTuningParam* const tuning = wide_tuning();
+    CSensorTuningParam* const tuning = CTuningParamService::OfChannel(WIDE_CAM_CH);
     const bool tuned = tuning != nullptr && tuning->MSEstimatorConfigGet(&params);
     params.defaultSlope = estimatorDefaults_.defaultSlope;
     params.defaultOffset = estimatorDefaults_.defaultOffset;

@@ -28,18 +28,18 @@ class FirmwareServices final : public Services {
     }
 
     std::optional<BayerToLuma> bayer_to_luma(u32 sensor) const override {
-        CSensorTuningParam* const tuning = tuning_of(sensor);
+        CSensorTuningParam* const tuning = CTuningParamService::OfSensor(sensor);
         const sAFStatsConfig* const config =
             tuning != nullptr ? tuning->GetAfStatsConfig() : nullptr;
         if (config == nullptr) return {};
         return std::to_array(config->bayer2Y);
     }
     void set_bayer_to_luma(u32 sensor, BayerToLuma weights) override {
-        if (CSensorTuningParam* const tuning = tuning_of(sensor))
+        if (CSensorTuningParam* const tuning = CTuningParamService::OfSensor(sensor))
             tuning->SetAfStatsConfigBayer2YCoeff(&weights[0], &weights[1], &weights[2]);
     }
     bool slow_sync_supported(const sMetaData& frame) const override {
-        CSensorTuningParam* const tuning = tuning_of(frame.sensorId);
+        CSensorTuningParam* const tuning = CTuningParamService::OfSensor(frame.sensorId);
         return tuning != nullptr && tuning->IsSlowSyncEnabled(&frame);
     }
 
@@ -95,10 +95,6 @@ class FirmwareServices final : public Services {
     static bool exists(u8 channel) { return channel < ISP_CAMERA_CHANNEL_TOT; }
     static const CProcWindowService* windows_of(u8 channel) {
         return exists(channel) ? CProcWindowService::instance : nullptr;
-    }
-    static CSensorTuningParam* tuning_of(u32 sensor) {
-        const CTuningParamService* const tunings = CTuningParamService::instance;
-        return tunings != nullptr ? tunings->TuningParamsByID(sensor) : nullptr;
     }
 };
 

@@ -188,8 +188,7 @@ void CAFProcess::DetectPanning() {
 }
 
 CSensorTuningParam* CAFProcess::Tuning() const {
-    const CTuningParamService* const tunings = CTuningParamService::instance;
-    return tunings != nullptr ? tunings->TuningParamsByID(meta.sensorId) : nullptr;
+    return CTuningParamService::OfSensor(meta.sensorId);
 }
 
 const sAFStatsConfig& CAFProcess::StatsConfig() const {
