@@ -1,8 +1,8 @@
 #include "chip/demo/previews.h"
 
 #include "camera/filters/AICam/wire.h"
-#include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
 #include "camera/records/host/metadata.h"
+#include "chip/host/camera/phase_engine.h"
 #include "chip/host/camera/shading.h"
 
 namespace chip::demo {
@@ -68,8 +68,8 @@ bool Previews::look_for_faces() {
 /// By itself the firmware measures only some tiles in each frame, and sees a new scene late.
 bool Previews::help_to_focus() {
     constexpr std::uint32_t calls = 1;
-    PDAF::test::serve_engine(camera_.rpc());
-    return bool{camera_.ask<CISP_CMD_RPC_ENABLE>({.enable = calls | PDAF::test::engineOffered})};
+    chip::serve_phase_engine(camera_.rpc());
+    return bool{camera_.ask<CISP_CMD_RPC_ENABLE>({.enable = calls | chip::phase_engine_offered})};
 }
 
 bool Previews::focus_by_phase() {

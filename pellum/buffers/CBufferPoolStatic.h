@@ -12,6 +12,10 @@ class CBufferPoolStatic : public CBufferPool {
     CBufferPoolStatic(const char* name, CObject* parent, std::size_t buffers,
                       std::size_t bundledBlocks, const std::size_t* size,
                       const std::size_t* alignment, const std::size_t* stride = nullptr);
+    /// Likewise, of buffers that are one block each.
+    CBufferPoolStatic(const char* name, CObject* parent, std::size_t buffers, std::size_t size,
+                      std::size_t alignment = 64)
+        : CBufferPoolStatic(name, parent, buffers, 1, &size, &alignment) {}
     /// Over the caller's memory. Without any, the buffers get theirs from Configure().
     CBufferPoolStatic(const char* name, CObject* parent, void* memory, std::size_t poolsize,
                       std::size_t buffers, std::size_t bundledBlocks, const std::size_t* size,

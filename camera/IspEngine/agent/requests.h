@@ -39,13 +39,13 @@ template <typename Record>
 class CRequestPool final : public CBufferPoolStatic {
   public:
     CRequestPool(const char* name, CObject* parent, std::size_t buffers)
-        : CBufferPoolStatic(name, parent, buffers, 1, &size, &alignment) {}
+        : CBufferPoolStatic(name, parent, buffers, sizeof(Record)) {}
 
     /// A buffer with a copy of the record and references of its own; null when none is free.
     CBuffer* Carry(const Record& record) {
         CBuffer* const carrier = Get(0);
         if (carrier == nullptr) return nullptr;
-        carrier->PayloadSet(size);
+        carrier->PayloadSet(sizeof(Record));
         *static_cast<Record*>(carrier->DataPointer()) = record;
         record.ForEachBuffer([](CBuffer* it) { it != nullptr ? it->Retain() : void(); });
         return carrier;
@@ -56,7 +56,4 @@ class CRequestPool final : public CBufferPoolStatic {
         });
         CBufferPoolStatic::Return(carrier);
     }
-
-  private:
-    static constexpr std::size_t size = sizeof(Record), alignment = 64;
 };

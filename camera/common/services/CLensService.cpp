@@ -52,7 +52,6 @@ void CLensService::Reset() {
         it.xy.Reset();
         it.z.Reset();
         it.aps.Reset();
-        it.temperature.Reset();
         it.debugReadIdx = 0;
     }
 }
@@ -164,31 +163,6 @@ int CLensService::GetLatestApsPos(std::size_t ch, sApsPositionSample* node) cons
     if (sample == nullptr) return -1;
     *node = *sample;
     return 0;
-}
-
-int CLensService::AddSensorTemp(std::size_t ch, std::uint64_t ts, float celsius) {
-    PELLUM_CHECK_TEXT(ASSERT, "sensorIndex < nbrofSensor", ch < ISP_CAMERA_CHANNEL_TOT);
-    const CScopedLock guard(mutex);
-    return channels_[ch].temperature.AddIfLater({ts, celsius}) ? 0 : -1;
-}
-
-int CLensService::GetSensorTempByIndex(std::size_t ch, std::uint64_t index, float* celsius) const {
-    PELLUM_CHECK_TEXT(ASSERT, "sensorIndex < nbrofSensor", ch < ISP_CAMERA_CHANNEL_TOT);
-    PELLUM_CHECK_TEXT(ASSERT, "NULL != node", celsius != nullptr);
-    const CScopedLock guard(mutex);
-    const Temperature* const record = channels_[ch].temperature.At(index);
-    if (record == nullptr) return -1;
-    *celsius = record->celsius;
-    return 0;
-}
-
-int CLensService::GetSensorTempIndexByTs(std::size_t ch, std::uint64_t ts, std::uint64_t& lower,
-                                         std::uint64_t& upper, bool& predict) const {
-    PELLUM_CHECK_TEXT(ASSERT, "sensorIndex < nbrofSensor", ch < ISP_CAMERA_CHANNEL_TOT);
-    const CScopedLock guard(mutex);
-    return report_bracket(channels_[ch].temperature.Find(ts, predict ? Prediction::from_one_record
-                                                                     : Prediction::never),
-                          lower, upper, predict);
 }
 
 // --- across the axis -----------------------------------------------------------------------------

@@ -61,12 +61,6 @@ class CLensService final : public CObject, public Singleton<CLensService> {
     // The newest of each; -1 when there is none.
     int GetLatestApsPos(std::size_t ch, sApsPositionSample* node) const;
 
-    /// The module's temperature, in degrees Celsius.
-    int AddSensorTemp(std::size_t ch, std::uint64_t ts, float celsius);
-    int GetSensorTempByIndex(std::size_t ch, std::uint64_t index, float* celsius) const;
-    int GetSensorTempIndexByTs(std::size_t ch, std::uint64_t ts, std::uint64_t& lower,
-                               std::uint64_t& upper, bool& predict) const;
-
     /// Where the stabiliser rests, in µm: one place for all channels.
     void SetOisNeutralPosition(float x, float y);
     void GetOisNeutralPosition(float* x, float* y) const;
@@ -89,20 +83,14 @@ class CLensService final : public CObject, public Singleton<CLensService> {
         /// used.
         std::uint64_t xIntegral, yIntegral;
     };
-    struct Temperature {
-        std::uint64_t ispTimeStamp;
-        float celsius;
-    };
     struct Channel {
-        explicit Channel(HistorySize size)
-            : xy(size, "NULL != pData[ch]"), z(size), aps(size), temperature({64, 20}) {}
+        explicit Channel(HistorySize size) : xy(size, "NULL != pData[ch]"), z(size), aps(size) {}
 
         std::optional<Module> module;
         std::optional<sLensCharacterizationEntry> calibration;
         CServiceFifo<XYRecord, &XYRecord::ispTimeStamp> xy;
         CServiceFifo<_sLenPositionZ, &_sLenPositionZ::ispTimeStamp> z;
         CServiceFifo<sApsPositionSample, &sApsPositionSample::ispTimeStamp> aps;
-        CServiceFifo<Temperature, &Temperature::ispTimeStamp> temperature;
         std::uint64_t debugReadIdx = 0;
         eLCAbsolutePositionSystemMode apsRunMode = {};
         std::uint16_t logicalOLPos = 0;

@@ -85,11 +85,11 @@ void CDSControllerBase::ChannelSetupBase(Channel& chDescr) {
     PoolsCreate(chDescr);
     PipesCreate(chDescr);
 
-    constexpr std::size_t records = 2, size = sizeof(sMetaData);
+    constexpr std::size_t records = 2;
     char name[nameSize];
     chDescr.pMetaDataPool = new (std::nothrow)
         CBufferPoolStatic(NameAppend(name, "ControllerMetaBP", static_cast<int>(chDescr.id)), this,
-                          records, 1, &size, &metaDataAlignment);
+                          records, sizeof(sMetaData), metaDataAlignment);
     PELLUM_CHECK_TEXT(ASSERT, "chDescr->pMetaDataPool != 0", chDescr.pMetaDataPool != nullptr);
 
     camera::back_end_input_set(chDescr.id);

@@ -81,12 +81,6 @@ CLensCtrlOisDrv::OisSample CLensCtrlOisDrv::Measure(std::uint64_t now) {
 }
 
 void CLensCtrlOisDrv::FollowTemperature() {
-    std::uint64_t newest = 0, after = 0;
-    bool predicted = false;
-    const CLensService* const service = CLensService::instance;
-    if (service != nullptr &&
-        service->GetSensorTempIndexByTs(channel, 0, newest, after, predicted) == 0)
-        service->GetSensorTempByIndex(channel, newest, &temperature);
     if (!sensorTemperatureValid) temperature = pOis->GetLensTemperture();
     temperature = std::max(temperature, 1.0f);
     ApsUpdateTemperatureDisturbanceEst(temperature);

@@ -8,7 +8,7 @@
 class CFlowBundlePool final : public CBufferPoolStatic {
   public:
     CFlowBundlePool(const char* name, CObject* parent, std::size_t buffers)
-        : CBufferPoolStatic(name, parent, buffers, 1, &size, &alignment) {}
+        : CBufferPoolStatic(name, parent, buffers, sizeof(sFlowBundle)) {}
 
     /// Whoever takes a bundle fills all of its slots.
     void Return(CBuffer* bundle) override {
@@ -16,7 +16,4 @@ class CFlowBundlePool final : public CBufferPoolStatic {
             if (buffer != nullptr) buffer->Release();
         CBufferPoolStatic::Return(bundle);
     }
-
-  private:
-    static constexpr std::size_t size = sizeof(sFlowBundle), alignment = 64;
 };

@@ -1,8 +1,8 @@
 #include "camera/test/histories/Device.h"
 
-#include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
 #include "camera/records/host/section_of_pulse.h"
 #include "chip/devices/calibration/measured.h"
+#include "chip/host/camera/phase_engine.h"
 
 namespace camera::test {
 
@@ -11,7 +11,7 @@ Device::Device() : CameraDevice(194) {
         system.cameras.fit(wide, chip::actuators::ad5844);
     else
         fit_other_modules();
-    PDAF::test::serve_engine(camera.rpc());
+    chip::serve_phase_engine(camera.rpc());
     system.board.front_end().set_detail(chip::Detail{33});
     system.board.isp().set_detail(chip::Detail{33});
     for (const std::uint16_t channel : {wide, tele, front})
@@ -37,7 +37,7 @@ void Device::fit_other_modules() {
 
 bool Device::open() {
     constexpr std::uint32_t calls = 1;
-    return camera.ask<CISP_CMD_RPC_ENABLE>({.enable = calls | PDAF::test::engineOffered}) &&
+    return camera.ask<CISP_CMD_RPC_ENABLE>({.enable = calls | chip::phase_engine_offered}) &&
            hand.connect() && camera.start((1 << cameras) - 1) && depth.calibrate_flood();
 }
 

@@ -19,9 +19,8 @@ namespace tone_test {
 inline constexpr int filter_priority = 10;
 
 struct Pool : CBufferPoolStatic {
-    static constexpr std::size_t alignment = 64;
     Pool(std::size_t buffers, std::size_t size)
-        : CBufferPoolStatic("Pool", nullptr, buffers, 1, &size, &alignment) {}
+        : CBufferPoolStatic("Pool", nullptr, buffers, size) {}
 
     HeldBuffer take_clear() {
         HeldBuffer it = HeldBuffer::From(this);

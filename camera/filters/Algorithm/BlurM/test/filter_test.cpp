@@ -17,11 +17,6 @@ using namespace testing;
 constexpr std::uint16_t width = 1056, height = 756;
 constexpr std::size_t line = 64;
 
-struct Pool : CBufferPoolStatic {
-    Pool(std::size_t buffers, std::size_t size)
-        : CBufferPoolStatic("Pool", nullptr, buffers, 1, &size, &line) {}
-};
-
 /// Pyramids of random grey, in memory that is shared with the host.
 struct Pyramids {
     static constexpr std::size_t levels = 3, stride[levels] = {576, 320, 192},
@@ -92,7 +87,7 @@ struct Station {
     }
 
     Pyramids pyramids;
-    Pool metas{4, sizeof(sMetaData)};
+    CBufferPoolStatic metas{"Pool", nullptr, 4, sizeof(sMetaData)};
     CPipe in{"In", nullptr, 3}, out{"Out", nullptr, 3};
     std::unique_ptr<CBlurM> filter = std::make_unique<CBlurM>("BlurM", nullptr, 10, 1);
     std::uint32_t frame = 0;

@@ -17,11 +17,6 @@ namespace {
 using namespace testing;
 
 constexpr std::uint16_t columns = 32, rows = 24, cell = 126;
-constexpr std::size_t line = 64;
-
-struct Pool : CBufferPoolStatic {
-    explicit Pool(std::size_t size) : CBufferPoolStatic("Pool", nullptr, 4, 1, &size, &line) {}
-};
 
 /// A room, with a window and a dark corner, at a place from 0 to 1.
 double room(double x, double y) {
@@ -115,7 +110,8 @@ struct Station {
     }
 
     CProcWindowService windows{"Windows", nullptr, 2, 4};
-    Pool records{sizeof(_FE_3A_Stats_Fiske) + 900 * 6 * 2}, metas{sizeof(sMetaData)};
+    CBufferPoolStatic records{"Pool", nullptr, 4, sizeof(_FE_3A_Stats_Fiske) + 900 * 6 * 2},
+        metas{"Pool", nullptr, 4, sizeof(sMetaData)};
     CPipe in[2] = {{"In", nullptr, 2}, {"In", nullptr, 2}},
           out[2] = {{"Out", nullptr, 1}, {"Out", nullptr, 1}};
     FOD filter{"FOD", nullptr, 10, 4};

@@ -81,10 +81,6 @@ TEST(KeyPointSettings, FollowWhatWasFound) {
 constexpr std::uint16_t width = 640, height = 480;
 constexpr std::size_t line = 64, list = 192;
 
-struct Pool : CBufferPoolStatic {
-    explicit Pool(std::size_t size) : CBufferPoolStatic("Pool", nullptr, 2, 1, &size, &line) {}
-};
-
 /// In algorithm control's place.
 struct Station {
     Station() {
@@ -134,8 +130,11 @@ struct Station {
 
     CProcWindowService windows{"Windows", nullptr, 1, 4};
     CROIService regions{"Regions", nullptr, 16, 4};
-    Pool outputs{16'580}, metas{sizeof(sMetaData)}, settings{sizeof(sKeypointSetting)},
-        hosts{sizeof(sCIspMetaDataShared) + sizeof(sCIspMetaDataSharedFoundKeypoints)};
+    CBufferPoolStatic outputs{"Pool", nullptr, 2, 16'580},
+        metas{"Pool", nullptr, 2, sizeof(sMetaData)},
+        settings{"Pool", nullptr, 2, sizeof(sKeypointSetting)},
+        hosts{"Pool", nullptr, 2,
+              sizeof(sCIspMetaDataShared) + sizeof(sCIspMetaDataSharedFoundKeypoints)};
     const HeldBuffer host = HeldBuffer::From(&hosts);
     CPipe in{"In", nullptr, 2}, out{"Out", nullptr, 2};
     CKeypointFiske filter{"Key", nullptr, 10, 96, 4};

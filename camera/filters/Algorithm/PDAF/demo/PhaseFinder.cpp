@@ -1,7 +1,7 @@
 #include "camera/filters/Algorithm/PDAF/demo/PhaseFinder.h"
 
-#include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
 #include "camera/records/focus/pdaf_result.h"
+#include "chip/host/camera/phase_engine.h"
 
 #include <cmath>
 #include <cstdio>
@@ -11,7 +11,7 @@ namespace camera::demo {
 PhaseFinder::PhaseFinder(chip::CameraSystem& system, std::uint16_t channel)
     : Viewfinder(system, channel), system_(system) {
     system.board.show_focus_pixels();
-    PDAF::test::serve_engine(system.camera.rpc());
+    chip::serve_phase_engine(system.camera.rpc());
 }
 
 bool PhaseFinder::use_focus_pixels() {
@@ -24,7 +24,7 @@ bool PhaseFinder::use_focus_pixels() {
 bool PhaseFinder::lead_by_phase(bool with_help) {
     constexpr std::uint32_t calls = 1;
     constexpr unsigned second = 32; // frames; the firmware looks once a second who helps
-    const std::uint32_t offered = with_help ? PDAF::test::engineOffered : 0;
+    const std::uint32_t offered = with_help ? chip::phase_engine_offered : 0;
     return bool{system_.camera.ask<CISP_CMD_RPC_ENABLE>({.enable = calls | offered})} &&
            use_focus_pixels() && pass(second);
 }

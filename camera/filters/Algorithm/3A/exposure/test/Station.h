@@ -14,12 +14,6 @@
 
 namespace aaa::test {
 
-struct Pool : CBufferPoolStatic {
-    static constexpr std::size_t alignment = 64;
-    Pool(std::size_t buffers, std::size_t size)
-        : CBufferPoolStatic("Pool", nullptr, buffers, 1, &size, &alignment) {}
-};
-
 template <typename Filter, std::size_t channel, auto... arguments>
 struct Station {
     static constexpr std::size_t ch = channel;
@@ -95,8 +89,9 @@ struct Station {
     std::vector<u32> bracketModes; ///< of those that have been played
     bool projectorOn = true;
 
-    Pool results{2, sizeof(sAEMetaDataExt)}, metas{1, sizeof(sMetaData)};
-    Pool statistics{1, scene.Header().statBufferSizeTotal};
+    CBufferPoolStatic results{"Pool", nullptr, 2, sizeof(sAEMetaDataExt)},
+        metas{"Pool", nullptr, 1, sizeof(sMetaData)},
+        statistics{"Pool", nullptr, 1, scene.Header().statBufferSizeTotal};
     const HeldBuffer metaBuffer = HeldBuffer::From(&metas), stats = HeldBuffer::From(&statistics);
     CPipe in{"In", nullptr, 2}, out{"Out", nullptr, 16};
     Filter filter{"AE", nullptr, 10, arguments...};

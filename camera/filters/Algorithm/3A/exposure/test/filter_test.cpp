@@ -473,7 +473,7 @@ TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
         constexpr std::size_t faces_pin = 3;
         HostLayout layout;
         layout.enable(sCIspMetaDataSharedFD::section, true);
-        Pool blocks{1, layout.size()};
+        CBufferPoolStatic blocks{"Pool", nullptr, 1, layout.size()};
         CPipe faces{"Faces", nullptr, 2};
         const auto settled = [&] {
             it.Frames(60);

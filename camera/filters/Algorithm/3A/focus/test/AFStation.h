@@ -19,9 +19,8 @@ namespace af::test {
 using aaa::u16, aaa::u32, aaa::u64, aaa::u8;
 
 struct AFPool : CBufferPoolStatic {
-    static constexpr std::size_t alignment = 64;
     AFPool(std::size_t buffers, std::size_t size)
-        : CBufferPoolStatic("Pool", nullptr, buffers, 1, &size, &alignment) {}
+        : CBufferPoolStatic("Pool", nullptr, buffers, size) {}
 
     HeldBuffer copy_of(const void* record, std::size_t size) {
         HeldBuffer it = HeldBuffer::From(this);

@@ -19,9 +19,8 @@
 namespace PDAF::test {
 
 struct Pool : CBufferPoolStatic {
-    static constexpr std::size_t alignment = 64;
     Pool(std::size_t buffers, std::size_t size)
-        : CBufferPoolStatic("Pool", nullptr, buffers, 1, &size, &alignment), total(buffers) {}
+        : CBufferPoolStatic("Pool", nullptr, buffers, size), total(buffers) {}
     /// Nobody holds a buffer.
     bool whole() {
         std::vector<HeldBuffer> all;

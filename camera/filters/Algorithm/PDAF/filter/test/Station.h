@@ -7,9 +7,9 @@
 #include "camera/common/test/client.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/filters/Algorithm/PDAF/filter/test/Camera.h"
-#include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
 #include "camera/filters/Algorithm/PDAF/test/Stage.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "chip/host/camera/phase_engine.h"
 #include "pellum/objects/CRoot.h"
 
 namespace PDAF::test {
@@ -30,7 +30,7 @@ struct Station : camera::test::Served {
         Served::run([&] {
             CSystemConfigurator configurator("SysConfigurator", CRoot::Instance(), false);
             CPowerSupply::Instance()->WaitHWReady();
-            camera::test::Client client(engineOffered);
+            camera::test::Client client(chip::phase_engine_offered);
             CNoiseModel noise("Noise", nullptr, 4);
             CROIService regions("Regions", nullptr, 0, 0);
             CProcWindowService windows("Windows", nullptr, 4, 4);

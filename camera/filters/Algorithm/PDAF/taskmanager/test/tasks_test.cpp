@@ -6,8 +6,8 @@
 #include "camera/filters/Algorithm/PDAF/config/sensors.h"
 #include "camera/filters/Algorithm/PDAF/pixelengine/test/Pairs.h"
 #include "camera/filters/Algorithm/PDAF/taskmanager/TaskPool.h"
-#include "camera/filters/Algorithm/PDAF/taskmanager/test/HostEngine.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "chip/host/camera/phase_engine.h"
 #include "pellum/objects/CRoot.h"
 #include "pellum/tasks/CSemaphorePool.h"
 
@@ -50,7 +50,7 @@ struct Planes {
 struct Tasks : camera::test::Served {
     Tasks() {
         offer.platform = 0x26;
-        test::serve_engine(server);
+        chip::serve_phase_engine(server);
     }
     /// With a client, two tasks, and the planes of a picture.
     void run(const std::function<void(CRPCClient&)>& body) {
@@ -59,7 +59,7 @@ struct Tasks : camera::test::Served {
             CPowerSupply::Instance()->WaitHWReady();
             for (SEMA& signal : signals)
                 signal = CSemaphorePool::Instance()->ObjectAcquire();
-            Client client(test::engineOffered);
+            Client client(chip::phase_engine_offered);
             const Planes held(slice);
             planes = held.buffers;
             start();
@@ -165,10 +165,10 @@ TEST_F(Tasks, WaitForAHostThatIsLate) {
 
 TEST_F(Tasks, AskForTheHostsHelpOnceASecond) {
     run([&](CRPCClient& client) {
-        client.Enable(test::engineOffered & ~(1u << 16));
+        client.Enable(chip::phase_engine_offered & ~(1u << 16));
         EXPECT_EQ(pool.getRPC(true), nullptr);
         finish(*begin(true));
-        client.Enable(test::engineOffered);
+        client.Enable(chip::phase_engine_offered);
         port::sleep(500);
         EXPECT_EQ(pool.getRPC(false), nullptr);
         port::sleep(510);

@@ -1,19 +1,20 @@
 #pragma once
-// A host that runs the pixel engine for the firmware.
+// The host runs the pixel engine of phase detection for the firmware.
 
 #include "camera/filters/Algorithm/PDAF/pixelengine/PDAFPixelEngine.h"
 #include "chip/host/camera/rpc_server.h"
 
-namespace PDAF::test {
+namespace chip {
 
-inline constexpr std::uint32_t engineOffered = 0xF << 14; ///< of the RPC client's enable word
+inline constexpr std::uint32_t phase_engine_offered = 0xF
+                                                      << 14; ///< of the RPC client's enable word
 
 /// The planes come first, then the context, which takes the results.
-inline rpc::Status run_engine(chip::RpcServer::Buffers buffers) {
+inline rpc::Status run_phase_engine(RpcServer::Buffers buffers) {
     const auto plane = [&](std::size_t k) {
         return reinterpret_cast<const std::uint8_t*>(buffers[k].data());
     };
-    auto* const context = reinterpret_cast<PixelEngine::Context*>(buffers.back().data());
+    auto* const context = reinterpret_cast<PDAF::PixelEngine::Context*>(buffers.back().data());
     if (buffers.back().size() != sizeof(*context)) return EXE_STATUS_RUN_ERROR_PARAMETER;
     if (buffers.size() == 2)
         Process_x1(plane(0), context);
@@ -24,9 +25,9 @@ inline rpc::Status run_engine(chip::RpcServer::Buffers buffers) {
     return EXE_STATUS_OK;
 }
 
-inline void serve_engine(chip::RpcServer& server) {
+inline void serve_phase_engine(RpcServer& server) {
     for (const std::uint32_t procedure : {14, 15, 17})
-        server.serve(procedure, run_engine);
+        server.serve(procedure, run_phase_engine);
 }
 
-} // namespace PDAF::test
+} // namespace chip
