@@ -16,6 +16,7 @@
 #include "camera/imageflow/Graph.h"
 #include "camera/imageflow/pool_ids.h"
 #include "camera/records/capture/messages.h"
+#include "pellum/make.h"
 
 namespace isp {
 class Stock;
@@ -281,8 +282,7 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     /// A child of the flow's. `check` is what the firmware stops with when there is no room.
     template <typename Object, typename... Arguments>
     void Create(Object*& handle, const char* check, const char* name, Arguments... arguments) {
-        handle = new (std::nothrow) Object(name, this, arguments...);
-        PELLUM_CHECK_TEXT(ASSERT, check, handle != nullptr);
+        handle = pellum::create<Object>(check, name, this, arguments...);
     }
     /// Stops and deletes those that exist.
     template <typename... Filters>

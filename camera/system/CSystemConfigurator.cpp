@@ -14,6 +14,7 @@
 #include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "camera/system/tunables/TunableManager.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <new>
@@ -40,18 +41,16 @@ CSystemConfigurator::CSystemConfigurator(const char* name, CObject* parent, bool
     PELLUM_CHECK_TEXT(ASSERT, "pConfigDrv != 0", pConfigDrv_ != nullptr);
     instance = this; // other tasks may ask for the clocks from here on
     char childName[nameSize];
-    pMemoryDump_ =
-        new (std::nothrow) CMemoryDump(NameAppend(childName, "MemDump"), this, memory_dump_size);
-    PELLUM_CHECK_TEXT(ASSERT, "pMemoryDump != 0", pMemoryDump_ != nullptr);
+    pMemoryDump_ = pellum::create<CMemoryDump>("pMemoryDump != 0", NameAppend(childName, "MemDump"),
+                                               this, memory_dump_size);
     TracePoint(KTRACE_EVENT_MSC_CONFIGDRV_AVAILABLE);
     tunables_ = TunableManager::Create(ChipIDGet(), tunableSets, this);
     TracePoint(KTRACE_EVENT_MSC_TUNABLE_DONE);
 
     ChannelMappingInit();
     CSystemConfigurator::SmbChannelInit();
-    dummy_smb_ = new (std::nothrow)
-        CSMBusControllerDummy(NameAppend(childName, "DummySmb", 0), this, nullptr, 0, busPriority);
-    PELLUM_CHECK_TEXT(ASSERT, "dummy_smb != 0", dummy_smb_ != nullptr);
+    dummy_smb_ = pellum::create<CSMBusControllerDummy>(
+        "dummy_smb != 0", NameAppend(childName, "DummySmb", 0), this, nullptr, 0, busPriority);
     TracePoint(KTRACE_EVENT_MSC_SMB_DONE);
     TracePoint(KTRACE_EVENT_MSC_LPDP_DONE);
 
@@ -132,9 +131,8 @@ void CSystemConfigurator::SmbChannelInit() {
             smb_[ch] = new (std::nothrow)
                 CSMBusController(NameAppend(name, "Smb", ch), this, registers, ch, busPriority);
         else
-            smb_[ch] = new (std::nothrow) CSMBusControllerDummy(NameAppend(name, "DummySmb1", 0),
-                                                                this, nullptr, ch, busPriority);
-        PELLUM_CHECK_TEXT(ASSERT, "smb[ch] != 0", smb_[ch] != nullptr);
+            smb_[ch] = pellum::create<CSMBusControllerDummy>(
+                "smb[ch] != 0", NameAppend(name, "DummySmb1", 0), this, nullptr, ch, busPriority);
         smb_[ch]->SetSMBRegisters(ch, false);
     }
 }

@@ -15,6 +15,7 @@
 #include "camera/system/boards.h"
 #include "camera/system/progress.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/objects/CRoot.h"
 #include "platform/lindu/registers.h"
@@ -56,9 +57,8 @@ CSystemConfiguratorFiske::CSystemConfiguratorFiske(const char* name, CObject* pa
                                                    bool restoreTunables)
     : CSystemConfigurator(name, parent, restoreTunables) {
     char childName[nameSize];
-    lpdp_ = new (std::nothrow) CLPDPFISKE(NameAppend(childName, "LPDP", 0), this,
-                                          reinterpret_cast<void*>(lpdp_receiver), 0);
-    PELLUM_CHECK_TEXT(ASSERT, "lpdp", lpdp_ != nullptr);
+    lpdp_ = pellum::create<CLPDPFISKE>("lpdp", NameAppend(childName, "LPDP", 0), this,
+                                       reinterpret_cast<void*>(lpdp_receiver), 0);
     for (unsigned int n = 0; n < timers_.size(); ++n) {
         std::snprintf(childName, sizeof(childName), "ISPTimer%u", n);
         CISPTimer* const timer = new (std::nothrow) CISPTimerFiske(
@@ -138,10 +138,9 @@ void CSystemConfiguratorFiske::CreateISPEngine(unsigned int depthRegPool) {
     CIspHWRegConfigFiske::Init(depthRegPool, depthRegPool);
     // Each client has one beside those of its requests.
     CIspFDRegConfigFiske::Init(depthRegPool + users);
-    server =
-        new (std::nothrow) CIspEngineServerFiske("IspEngServerFiske", CRoot::Instance(), priority,
-                                                 users, priorities, fifosPerPriority, fifoDepth);
-    PELLUM_CHECK_TEXT(ASSERT, "NULL!=pGlobalInstance", server != nullptr);
+    server = pellum::create<CIspEngineServerFiske>("NULL!=pGlobalInstance", "IspEngServerFiske",
+                                                   CRoot::Instance(), priority, users, priorities,
+                                                   fifosPerPriority, fifoDepth);
     TracePoint(KTRACE_EVENT_ISPENGINE_CREATED);
 
     if (pHWRegConfig_[0] != nullptr) return;

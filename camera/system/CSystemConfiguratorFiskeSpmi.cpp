@@ -9,6 +9,7 @@
 #include "camera/system/progress.h"
 #include "pellum/check.h"
 #include "pellum/link/HostMemory.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstring>
@@ -75,10 +76,9 @@ int CSystemConfiguratorFiske::SpmiBusInit(unsigned int spmiBus, std::uint32_t cs
     if (controller != nullptr)
         return controller->ConfigAndBaseAddressSet(as_pointer(csrBase), as_pointer(busBase));
     char name[nameSize];
-    controller = new (std::nothrow)
-        CSpmiControllerFiske(NameAppend(name, "Spmi", static_cast<int>(spmiBus)), this,
-                             as_pointer(csrBase), as_pointer(busBase), spmi_line, busPriority);
-    PELLUM_CHECK_TEXT(ASSERT, "spmi[spmiBus]", controller != nullptr);
+    controller = pellum::create<CSpmiControllerFiske>(
+        "spmi[spmiBus]", NameAppend(name, "Spmi", static_cast<int>(spmiBus)), this,
+        as_pointer(csrBase), as_pointer(busBase), spmi_line, busPriority);
     const int result = GpioMapAppendSpmiDev(spmiBus, controller);
     if (result != 0) PELLUM_ERROR(debugLevel_, "GPIO map append failed for bus %u", spmiBus);
     return result;
@@ -131,9 +131,8 @@ int CSystemConfiguratorFiske::SmbBridgeControllerInit(unsigned int bus, CGPIODri
         controller = new (std::nothrow)
             CSMBusControllerHollinBridgeB0(name, this, channel, spmiBus, busPriority);
     else
-        controller = new (std::nothrow)
-            CSMBusControllerHollinBridge(name, this, channel, spmiBus, busPriority);
-    PELLUM_CHECK_TEXT(ASSERT, "smb[bus] != 0", controller != nullptr);
+        controller = pellum::create<CSMBusControllerHollinBridge>("smb[bus] != 0", name, this,
+                                                                  channel, spmiBus, busPriority);
     controller->SetSMBRegisters(channel, false);
     mark_done();
     return 0;

@@ -2,6 +2,7 @@
 
 #include "pellum/check.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 
 #include <algorithm>
 #include <cstring>
@@ -18,12 +19,11 @@ constexpr std::uint32_t refused = LendingCommand::refused;
 CBufferPoolDynamicManagerSynch* build_manager(CObject* parent) {
     constexpr int priority = 40; // above the controller, and the filters to come
     char name[CObject::nameSize];
-    auto* const manager = new (std::nothrow) CBufferPoolDynamicManagerSynch(
-        parent->NameAppend(name, "PoolMan"), parent, priority,
+    auto* const manager = pellum::create<CBufferPoolDynamicManagerSynch>(
+        "manager != 0", parent->NameAppend(name, "PoolMan"), parent, priority,
         CEnvironment::ChannelManagerGet("BUF_H2T"), CEnvironment::ChannelIndexGet("BUF_H2T"),
         CEnvironment::ChannelManagerGet("BUF_T2H"), CEnvironment::ChannelIndexGet("BUF_T2H"),
         LendingCommand::pools, false);
-    PELLUM_CHECK(ASSERT, manager != 0);
     return manager;
 }
 
@@ -64,10 +64,9 @@ std::uint32_t TestLending::Configure(const LendingCommand& command) {
     CBufferPoolDynamic*& pool = pools_[command.pool];
     if (pool != nullptr || command.count == 0 || command.count > command.places) return refused;
     char name[CObject::nameSize];
-    pool = new (std::nothrow) CBufferPoolDynamic(
-        parent_->NameAppend(name, "Pool", static_cast<int>(command.pool)), parent_, manager_, false,
-        command.pool, command.count, false, true, false);
-    PELLUM_CHECK(ASSERT, pool != 0);
+    pool = pellum::create<CBufferPoolDynamic>(
+        "pool != 0", parent_->NameAppend(name, "Pool", static_cast<int>(command.pool)), parent_,
+        manager_, false, command.pool, command.count, false, true, false);
     const std::size_t size = command.value, alignment = 64;
     return static_cast<std::uint32_t>(pool->Configure(1, &size, &alignment, nullptr));
 }

@@ -5,6 +5,7 @@
 #include "camera/IspEngine/common/bundle_files.h"
 #include "camera/IspEngine/registers/routes.h"
 #include "pellum/bundle/CFile.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstdio>
@@ -39,22 +40,22 @@ CIspEngineClientFiske::CIspEngineClientFiske(const char* name, CObject* parent,
         return childName;
     };
     for (unsigned int i = 0; i < nbrOfReq; ++i) {
-        pReqInfo[i].image = make_owned<CIspHWRegConfigFiske>(
+        pReqInfo[i].image = pellum::make<CIspHWRegConfigFiske>(
             "NULL != ppReqList[i]", numbered("%s_Reg%d", i), this, 0u, false);
-        pReqInfo[i].fdImage = make_owned<CIspFDRegConfigFiske>(
+        pReqInfo[i].fdImage = pellum::make<CIspFDRegConfigFiske>(
             "NULL != ppFDReqList[i]", numbered("%s_FD%d", i), this, 0u, false);
         for (std::uint32_t source = DATA_SOURCE_VELMO_START; source < DATA_SOURCE_VELMO_TOTAL;
              ++source)
             DataDestinationConfig(eDataSource{source}, DATA_DST_NONE, i);
     }
     for (unsigned int i = 0; i < nbrOfDmaManager; ++i)
-        ppDmaManagerList[i] = make_owned<CISPLogicalDMAManagerFiske>("NULL != ppDmaManagerList[i]",
-                                                                     numbered("%s_Reg%d", i), this);
+        ppDmaManagerList[i] = pellum::make<CISPLogicalDMAManagerFiske>(
+            "NULL != ppDmaManagerList[i]", numbered("%s_Reg%d", i), this);
     if (withCfgDb)
-        pCfgDb = make_owned<CIspHWRegConfigFiske>("NULL != pCfgDb", NameAppend(childName, "_CfgDb"),
-                                                  this, 0u, false);
-    pFDDb = make_owned<CIspFDRegConfigFiske>("NULL != pFDDb", NameAppend(childName, "_FDDb"), this,
-                                             0u, false);
+        pCfgDb = pellum::make<CIspHWRegConfigFiske>(
+            "NULL != pCfgDb", NameAppend(childName, "_CfgDb"), this, 0u, false);
+    pFDDb = pellum::make<CIspFDRegConfigFiske>("NULL != pFDDb", NameAppend(childName, "_FDDb"),
+                                               this, 0u, false);
     PELLUM_CHECK(ASSERT, NULL != pServer);
     connId = pServer->CreateUserConnection(static_cast<CIspEngineClient*>(this), nullptr,
                                            ISRCallbackWithSource);
@@ -227,8 +228,8 @@ void CIspEngineClientFiske::Dump(const _sISPEngineUserRequestCmd& cmd) {
     for (const std::uint8_t sectionId : cmd.pipe.Sections())
         size += cmd.pDmaManager->GetWholeDMASizeBySection(sectionId);
     dump_.reset();
-    dump_ = make_owned<CBundle>("NULL != pDumpBundle", directories, files, size, name.data(),
-                                std::uint32_t{name.size()});
+    dump_ = pellum::make<CBundle>("NULL != pDumpBundle", directories, files, size, name.data(),
+                                  std::uint32_t{name.size()});
 
     const std::uint32_t dirId = isp::add_directory(*dump_, "FiskeDma");
     for (const std::uint8_t sectionId : cmd.pipe.Sections())

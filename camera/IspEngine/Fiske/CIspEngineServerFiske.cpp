@@ -6,6 +6,7 @@
 #include "camera/IspEngine/Fiske/CIspOperationFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPLogicalDMAManagerFiske.h"
 #include "camera/common/SysUtil.h"
+#include "pellum/make.h"
 
 CIspEngineServerFiske::CIspEngineServerFiske(const char* name, CObject* parent, int taskPriority,
                                              unsigned int maxUsrNbrIn, unsigned int maxPriorityNbr,
@@ -13,13 +14,13 @@ CIspEngineServerFiske::CIspEngineServerFiske(const char* name, CObject* parent, 
                                              unsigned int avgFifoDepth)
     : CIspEngineServer(name, parent, taskPriority, maxUsrNbrIn, maxPriorityNbr,
                        maxFifoNbrPerPriority, avgFifoDepth),
-      pHw(make_owned<CIspHwResourceServiceFiske>("pHw != 0", "CIspHWFiske", this, taskPriority - 1,
-                                                 true)),
+      pHw(pellum::make<CIspHwResourceServiceFiske>("pHw != 0", "CIspHWFiske", this,
+                                                   taskPriority - 1, true)),
       hwUser(pHw->RegisterOneUser({.name = arch::tag("SERV")})),
       // The loop takes the first three sizes for its own three: 40 FIFOs and 160 requests.
-      pExeLoop(make_owned<CIspEngineExeLoopFiske>("pExeLoop != 0", "CIspEngineServerFiskePipeLoop",
-                                                  this, taskPriority - 1, this, maxUsrNbr,
-                                                  maxPriorityNbr, maxFifoNbrPerPriority)),
+      pExeLoop(pellum::make<CIspEngineExeLoopFiske>(
+          "pExeLoop != 0", "CIspEngineServerFiskePipeLoop", this, taskPriority - 1, this, maxUsrNbr,
+          maxPriorityNbr, maxFifoNbrPerPriority)),
       connections_(static_cast<int>(maxUsrNbr), sizeof(sIspEngineConnection),
                    alignof(sIspEngineConnection)),
       pipe_("CIspEngineServerFiskePipe", this, 10),

@@ -5,8 +5,8 @@
 #include "camera/IspEngine/Fiske/hardware_blocks.h"
 #include "camera/IspEngine/common/CIspUUId.h"
 #include "camera/IspEngine/common/SharedPools.h"
-#include "camera/IspEngine/common/owned.h"
 #include "camera/IspEngine/registers/face_detector.h"
+#include "pellum/make.h"
 
 namespace {
 
@@ -60,10 +60,10 @@ void CIspFDRegConfigFiske::Init(unsigned int depthRegPool) {
     PELLUM_CHECK(ASSERT, depthRegPool >= 20);
     PELLUM_CHECK_TEXT(ASSERT, "0 == staticInit", shared_ == nullptr);
     PELLUM_CHECK_TEXT(ASSERT, "NULL != pUUId", CIspUUId::instance != nullptr);
-    shared_ = make_owned<Shared>("NULL != pRegPool", depthRegPool).release();
+    shared_ = pellum::make<Shared>("NULL != pRegPool", depthRegPool).release();
 
     const auto image = [](const char* check, const char* name, unsigned int bank, bool mapped) {
-        return make_owned<CIspFDRegConfigFiske>(check, name, nullptr, bank, mapped).release();
+        return pellum::make<CIspFDRegConfigFiske>(check, name, nullptr, bank, mapped).release();
     };
     PELLUM_CHECK(ASSERT, NULL == pDefaultHWRegValue);
     pHWBank = {image("NULL != pHWBank[0]", "DefaultFDFiskeHWBank0", 0, true),

@@ -2,9 +2,9 @@
 
 #include "arch/tag.h"
 #include "camera/IspEngine/Fiske/image_internals.h"
-#include "camera/IspEngine/common/owned.h"
 #include "camera/IspEngine/registers/blocks/configuration.h"
 #include "camera/system/tunables/TunableManager.h"
+#include "pellum/make.h"
 #include "pellum/objects/CRoot.h"
 
 #include <cstdio>
@@ -31,11 +31,11 @@ std::size_t CIspHWRegConfigFiske::Shared::MemorySize(unsigned int depthTablePool
 }
 
 CIspHWRegConfigFiske::Shared::Shared(unsigned int depthTablePool, unsigned int depthRegPool)
-    : pPioDma(make_owned<CPIODMA>("NULL != pPioDma", "myPIODMA", CRoot::Instance(),
-                                  reinterpret_cast<void*>(ISP_PIODMA_BASE_ADDR))),
-      pPioDma2(make_owned<CPIODMA>("NULL != pPioDma", "myPIODMA2", CRoot::Instance(),
-                                   reinterpret_cast<void*>(ISP_PIODMA_BASE_ADDR_2))),
-      pUUId(make_owned<CIspUUId>("NULL != pUUId", "IspFiskeUUId", nullptr)),
+    : pPioDma(pellum::make<CPIODMA>("NULL != pPioDma", "myPIODMA", CRoot::Instance(),
+                                    reinterpret_cast<void*>(ISP_PIODMA_BASE_ADDR))),
+      pPioDma2(pellum::make<CPIODMA>("NULL != pPioDma", "myPIODMA2", CRoot::Instance(),
+                                     reinterpret_cast<void*>(ISP_PIODMA_BASE_ADDR_2))),
+      pUUId(pellum::make<CIspUUId>("NULL != pUUId", "IspFiskeUUId", nullptr)),
       memory(MemorySize(depthTablePool, depthRegPool), arch::tag("CONF")),
       bankSlots(reinterpret_cast<DmaSlots*>(memory.Take(isp::bank_count * sizeof(DmaSlots)))) {
     std::uint32_t dumpSize = regSize;
@@ -50,17 +50,17 @@ CIspHWRegConfigFiske::Shared::Shared(unsigned int depthTablePool, unsigned int d
     pRegPool = memory.Pool("NULL != pRegPool", "IspFiskeRegPool", regSize, depthRegPool);
     memory.CheckAllUsed();
     constexpr std::string_view name = "Config";
-    pDumpBundle = make_owned<CBundle>("NULL != pDumpBundle", 1u, 1 + ISPHWFISKETableId_MaxNbr,
-                                      dumpSize, name.data(), std::uint32_t{name.size()});
+    pDumpBundle = pellum::make<CBundle>("NULL != pDumpBundle", 1u, 1 + ISPHWFISKETableId_MaxNbr,
+                                        dumpSize, name.data(), std::uint32_t{name.size()});
 }
 
 void CIspHWRegConfigFiske::Init(unsigned int depthTablePool, unsigned int depthRegPool) {
     PELLUM_CHECK(ASSERT, depthTablePool >= 20 && depthRegPool >= 20);
     PELLUM_CHECK_TEXT(ASSERT, "0 == staticInit", shared_ == nullptr);
-    shared_ = make_owned<Shared>("NULL != ppTablePool", depthTablePool, depthRegPool).release();
+    shared_ = pellum::make<Shared>("NULL != ppTablePool", depthTablePool, depthRegPool).release();
 
     const auto image = [](const char* check, const char* name, unsigned int bank, bool mapped) {
-        return make_owned<CIspHWRegConfigFiske>(check, name, nullptr, bank, mapped).release();
+        return pellum::make<CIspHWRegConfigFiske>(check, name, nullptr, bank, mapped).release();
     };
     PELLUM_CHECK(ASSERT, NULL == pDefaultHWRegValue);
     pHWBank = {image("NULL != pHWBank[0]", "DefaultFiskeHWBank0", 0, true),

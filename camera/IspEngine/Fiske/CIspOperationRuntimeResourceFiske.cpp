@@ -1,10 +1,9 @@
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"
-
-#include "camera/IspEngine/common/owned.h"
+#include "pellum/make.h"
 
 int CIspOperationRuntimeResourceFiske::Acquire(CIspEngineClient::Callback callback) {
     pIspClient =
-        make_owned<CIspEngineClientFiske>("NULL != pIspClient", "OpFiske", nullptr, 1u, false);
+        pellum::make<CIspEngineClientFiske>("NULL != pIspClient", "OpFiske", nullptr, 1u, false);
     dmaId = pIspClient->DmaManagerGet(&pDmaManager);
     PELLUM_CHECK(ASSERT, NULL != pDmaManager);
     pIspClient->Unmask(INTERRUPT_SRC_SOURCE_DONE);

@@ -1,8 +1,8 @@
 #include "camera/IspEngine/Fiske/CIspOperationVisPipeFiske.h"
 
 #include "arch/saturate.h"
-#include "camera/IspEngine/common/owned.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
+#include "pellum/make.h"
 
 #include <cstring>
 
@@ -40,8 +40,8 @@ CIspOperationVisPipeFiske::CIspOperationVisPipeFiske(const char* name, CObject* 
 
 int CIspOperationVisPipeFiske::RunTimeResource::Acquire() {
     CIspOperationRuntimeResourceFiske::Acquire(ISRVisPipeDone);
-    hPDP = make_owned<CISPPDPDrvFiske>("hPDP", "VisPipe1PDP", nullptr, pRegConfig,
-                                       isp::map.section_at(vis_pipe_pdp), vis_pipe_pdp);
+    hPDP = pellum::make<CISPPDPDrvFiske>("hPDP", "VisPipe1PDP", nullptr, pRegConfig,
+                                         isp::map.section_at(vis_pipe_pdp), vis_pipe_pdp);
     return 0;
 }
 

@@ -2,7 +2,6 @@
 
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"
 #include "camera/IspEngine/agent/requests.h"
-#include "camera/IspEngine/common/owned.h"
 #include "camera/IspEngine/common/shared_memory.h"
 #include "camera/bases/HeldBuffer.h"
 #include "camera/bases/command.h"
@@ -10,6 +9,7 @@
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 #include "rtxc/arm.h"
 
 CIspEngineAgentBesFiske::CIspEngineAgentBesFiske(const char* name, CObject* parent, int priority,
@@ -18,7 +18,7 @@ CIspEngineAgentBesFiske::CIspEngineAgentBesFiske(const char* name, CObject* pare
       pWarpM3DmaBuffer(static_cast<std::int32_t*>(isp::shared_memory(memorySize, memoryTag))) {
     char childName[nameSize];
     PELLUM_CHECK(ASSERT, NULL != pWarpM3DmaBuffer);
-    pIspClient = make_owned<CIspEngineClientFiske>(
+    pIspClient = pellum::make<CIspEngineClientFiske>(
         "NULL != pIspClient", NameAppend(childName, "IspEngClient", 0), this, 2u, false);
     pIspClient->Unmask(INTERRUPT_SRC_SOURCE_DONE);
     isrHandle_ = pIspClient->InterruptRegister(INTERRUPT_SRC_SOURCE_DONE, ISRBesProcDone, nullptr);
@@ -27,8 +27,8 @@ CIspEngineAgentBesFiske::CIspEngineAgentBesFiske(const char* name, CObject* pare
     PELLUM_CHECK(ASSERT, pIspClient->invalid_id != reqId);
     dmaId = pIspClient->DmaManagerGet(&pDmaManager);
     PELLUM_CHECK(ASSERT, NULL != pDmaManager);
-    hDrv = make_owned<CISPBESProcDrvFiske>("hDrv != 0", NameAppend(childName, "IspBesProcDrv", 0),
-                                           this, image, pDmaManager);
+    hDrv = pellum::make<CISPBESProcDrvFiske>("hDrv != 0", NameAppend(childName, "IspBesProcDrv", 0),
+                                             this, image, pDmaManager);
     SpawnTask();
 }
 

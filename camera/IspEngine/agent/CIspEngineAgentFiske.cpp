@@ -4,8 +4,8 @@
 #include "camera/IspEngine/agent/CIspEngineAgentVisionFiske.h"
 #include "camera/IspEngine/agent/key_self_check.h"
 #include "camera/IspEngine/agent/requests.h"
-#include "camera/IspEngine/common/owned.h"
 #include "camera/common/trace.h"
+#include "pellum/make.h"
 
 CIspEngineAgentFiske::CIspEngineAgentFiske(const char* name, CObject* parent, int priority,
                                            std::size_t, std::size_t channels)
@@ -13,12 +13,12 @@ CIspEngineAgentFiske::CIspEngineAgentFiske(const char* name, CObject* parent, in
     Spawn(CIspEngineSubAgent::stackSize, 0, nullptr, true);
     Setup();
     ISP_LOG(50, "%s: Created! (%p)", NameGet(), static_cast<void*>(this));
-    pBesAgent_ = make_owned<CIspEngineAgentBesFiske>("pBesAgent_", "BesUserAgent", this,
-                                                     priority + 5, channels);
+    pBesAgent_ = pellum::make<CIspEngineAgentBesFiske>("pBesAgent_", "BesUserAgent", this,
+                                                       priority + 5, channels);
     besInputPipes_ = Connect(*pBesAgent_, CISPENGINEAGENT_OUTPUT_BES, "UserAgentBESPipe",
                              "besInputPipes_[i] != 0");
-    pVisionAgent_ = make_owned<CIspEngineAgentVisionFiske>("pVisionAgent_", "VisionUserAgent", this,
-                                                           priority + 5, channels);
+    pVisionAgent_ = pellum::make<CIspEngineAgentVisionFiske>("pVisionAgent_", "VisionUserAgent",
+                                                             this, priority + 5, channels);
     visionInputPipes_ = Connect(*pVisionAgent_, CISPENGINEAGENT_OUTPUT_VISION,
                                 "UserAgentVISIONPipe", "visionInputPipes_[i] != 0");
 }
@@ -36,7 +36,7 @@ CIspEngineAgentFiske::Pipes CIspEngineAgentFiske::Connect(CMultiFilter& worker,
     constexpr int depth = 4;
     Pipes pipes(in_.channels, check);
     for (std::size_t ch = 0; ch < in_.channels; ++ch) {
-        pipes[ch] = make_owned<CPipe>(check, pipeName, this, depth);
+        pipes[ch] = pellum::make<CPipe>(check, pipeName, this, depth);
         const int bindStatus = BindOutput(ch, 0, output, pipes[ch].get()) |
                                worker.BindInput(ch, 0, 0, pipes[ch].get());
         PELLUM_CHECK(ASSERT, bindStatus == 0);

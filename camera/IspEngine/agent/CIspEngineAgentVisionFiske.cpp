@@ -1,9 +1,9 @@
 #include "camera/IspEngine/agent/CIspEngineAgentVisionFiske.h"
 
 #include "camera/IspEngine/agent/requests.h"
-#include "camera/IspEngine/common/owned.h"
 #include "camera/bases/HeldBuffer.h"
 #include "camera/common/trace.h"
+#include "pellum/make.h"
 
 namespace {
 
@@ -35,9 +35,9 @@ CIspEngineAgentVisionFiske::CIspEngineAgentVisionFiske(const char* name, CObject
                                                        int priority, std::size_t channels)
     : CIspEngineSubAgent(name, parent, priority, channels) {
     char clientName[nameSize];
-    runner_ = make_owned<OperationRunner>("NULL != pIspClient", *this,
-                                          NameAppend(clientName, "IspEngVisionClient", 0), 2u,
-                                          0x474C4750u /* GLGP */);
+    runner_ = pellum::make<OperationRunner>("NULL != pIspClient", *this,
+                                            NameAppend(clientName, "IspEngVisionClient", 0), 2u,
+                                            0x474C4750u /* GLGP */);
     SpawnTask();
 }
 

@@ -1,8 +1,8 @@
 #include "camera/IspEngine/agent/OperationRunner.h"
 
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"
-#include "camera/IspEngine/common/owned.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 
 OperationRunner::Place OperationRunner::Place::In(std::span<std::byte> memory,
                                                   const sCIspActionBuffer& entry) {
@@ -15,8 +15,8 @@ OperationRunner::Place OperationRunner::Place::In(std::span<std::byte> memory,
 OperationRunner::OperationRunner(CObject& owner, const char* clientName, unsigned int nbrOfReq,
                                  std::uint32_t memoryTag)
     : owner_(owner), memoryTag_(memoryTag),
-      pIspClient(make_owned<CIspEngineClientFiske>("NULL != pIspClient", clientName, &owner,
-                                                   nbrOfReq, false)) {
+      pIspClient(pellum::make<CIspEngineClientFiske>("NULL != pIspClient", clientName, &owner,
+                                                     nbrOfReq, false)) {
     pIspClient->Unmask(INTERRUPT_SRC_SOURCE_DONE);
     isrHandle_ = pIspClient->InterruptRegister(INTERRUPT_SRC_SOURCE_DONE, ISRVisProcDone, nullptr);
     for (Bank& bank : banks_) {

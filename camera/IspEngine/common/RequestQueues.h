@@ -2,10 +2,10 @@
 // The requests of the server or of the execution loop: a pool of records, and a FIFO for each queue
 // of each priority, in which requests wait for the hardware. Not thread-safe.
 
-#include "camera/IspEngine/common/owned.h"
 #include "camera/common/HeapArray.h"
 #include "pellum/containers/CPool.h"
 #include "pellum/filters/CPipe.h"
+#include "pellum/make.h"
 
 #include <cstring>
 
@@ -19,7 +19,7 @@ class RequestQueues {
           pool_(Checked(avgFifoDepth), sizeof(Request), alignof(Request)),
           pReqFifo(maxFifoNbr, "NULL != pReqFifo") {
         for (unsigned int i = 0; i < maxFifoNbr; ++i)
-            pReqFifo[i] = make_owned<CFifo>("pReqFifo[i] != 0", total_);
+            pReqFifo[i] = pellum::make<CFifo>("pReqFifo[i] != 0", total_);
     }
     /// Requests that still wait are dropped.
     ~RequestQueues() {

@@ -2,9 +2,9 @@
 
 #include "arch/cache.h"
 #include "arch/processor.h"
-#include "camera/IspEngine/common/owned.h"
 #include "camera/IspEngine/common/shared_memory.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 #include "platform/lindu/memory.h"
 
 std::size_t SharedPools::SizeOf(std::size_t bufferSize, std::size_t depth) {
@@ -34,8 +34,8 @@ std::byte* SharedPools::Take(std::size_t size) {
 std::unique_ptr<CBufferPoolStatic> SharedPools::Pool(const char* check, const char* name,
                                                      std::size_t bufferSize, std::size_t depth) {
     const std::size_t size = SizeOf(bufferSize, depth);
-    return make_owned<CBufferPoolStatic>(check, name, nullptr, static_cast<void*>(Take(size)), size,
-                                         depth, std::size_t{1}, &bufferSize, &alignment);
+    return pellum::make<CBufferPoolStatic>(check, name, nullptr, static_cast<void*>(Take(size)),
+                                           size, depth, std::size_t{1}, &bufferSize, &alignment);
 }
 
 void SharedPools::CheckAllUsed() const { PELLUM_CHECK(ASSERT, usedMemorySize == shareMemorySize); }

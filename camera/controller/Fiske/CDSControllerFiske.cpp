@@ -12,6 +12,7 @@
 #include "camera/system/boards.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/lending/CVideoBufferPoolDynamicDummy.h"
+#include "pellum/make.h"
 #include "pellum/objects/CFSM.h"
 
 using camera::must;
@@ -30,9 +31,8 @@ CDSControllerFiske::CDSControllerFiske(const char* name, CObject* parent, int pr
                                        bool prints, bool frequencyFixed)
     : CDSControllerCresk(name, parent, cached, poolManager, channels, prints, frequencyFixed) {
     char text[nameSize];
-    pSysConfigurator = new (std::nothrow)
-        CSystemConfiguratorFiske(NameAppend(text, "SysConfigurator"), this, frequencyFixed);
-    PELLUM_CHECK(ASSERT, pSysConfigurator != 0);
+    pSysConfigurator = pellum::create<CSystemConfiguratorFiske>(
+        "pSysConfigurator != 0", NameAppend(text, "SysConfigurator"), this, frequencyFixed);
     TracePoint(KTRACE_EVENT_MSC_SYSCONFIG_CREATED);
     pSysConfigurator->CreateISPEngine(camera::these_settings().register_images);
     CommonInitialization();
@@ -45,8 +45,8 @@ CDSControllerFiske::CDSControllerFiske(const char* name, CObject* parent, int pr
     PELLUM_CHECK(ASSERT, hFSM != 0);
     TracePoint(KTRACE_EVENT_MSC_FSM_CREATED);
 
-    hFlow = new (std::nothrow) CImageFlowFiske("Flow", this, priority, poolManager, chTot);
-    PELLUM_CHECK(ASSERT, hFlow != 0);
+    hFlow =
+        pellum::create<CImageFlowFiske>("hFlow != 0", "Flow", this, priority, poolManager, chTot);
     hMotionCapture = hFlow->MotionCaptureGet();
     hLensController = hFlow->LensControllerGet();
     for (std::size_t ch = 0; ch < chTot; ++ch) {
@@ -54,8 +54,8 @@ CDSControllerFiske::CDSControllerFiske(const char* name, CObject* parent, int pr
         PELLUM_CHECK(ASSERT, channelInfo[ch].hIC != NULL);
     }
 
-    pNexoClient = new (std::nothrow) CNexoClient("NexoClient", this, nexo_priority);
-    PELLUM_CHECK(ASSERT, NULL != pNexoClient);
+    pNexoClient =
+        pellum::create<CNexoClient>("NULL != pNexoClient", "NexoClient", this, nexo_priority);
     PELLUM_TRACE(debugLevel_, " OK");
     TracePoint(KTRACE_EVENT_DSC_CREATED);
 }
@@ -82,18 +82,16 @@ void CDSControllerFiske::ProcessBackEndInit() {
 
     char name[nameSize];
     constexpr std::size_t requests = 8;
-    generalProcessIODescrPool = new (std::nothrow) CRequestPool<sGeneralProcessIODescr>(
-        NameAppend(name, "ControllerGenProIODescrBP"), this, requests);
-    PELLUM_CHECK(ASSERT, generalProcessIODescrPool != 0);
-    generalProcessGPInfoPool = new (std::nothrow) CRequestPool<sGeneralProcessGPInfo>(
-        NameAppend(name, "ControllerGenProcInfo"), this, requests);
-    PELLUM_CHECK(ASSERT, generalProcessGPInfoPool != 0);
+    generalProcessIODescrPool = pellum::create<CRequestPool<sGeneralProcessIODescr>>(
+        "generalProcessIODescrPool != 0", NameAppend(name, "ControllerGenProIODescrBP"), this,
+        requests);
+    generalProcessGPInfoPool = pellum::create<CRequestPool<sGeneralProcessGPInfo>>(
+        "generalProcessGPInfoPool != 0", NameAppend(name, "ControllerGenProcInfo"), this, requests);
     constexpr std::size_t dummy_id = 30;
     constexpr int dummy_buffers = 128;
-    dummyVideoPool = new (std::nothrow)
-        CVideoBufferPoolDynamicDummy(NameAppend(name, "BPVideoDummy"), this, hPoolMan, sharedCached,
-                                     dummy_id, dummy_buffers, false);
-    PELLUM_CHECK(ASSERT, dummyVideoPool != 0);
+    dummyVideoPool = pellum::create<CVideoBufferPoolDynamicDummy>(
+        "dummyVideoPool != 0", NameAppend(name, "BPVideoDummy"), this, hPoolMan, sharedCached,
+        dummy_id, dummy_buffers, false);
 }
 
 void CDSControllerFiske::ProcessBackEndDeInit() {

@@ -12,6 +12,7 @@
 #include "pellum/filters/CPipe.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 #include "pellum/objects/CFSM.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -53,15 +54,13 @@ CDualStreamControllerBase::CDualStreamControllerBase(const char* name, CObject* 
     CEnvironment::instance->suspendArgument = this;
 
     char text[nameSize];
-    pTimeProfiler_ =
-        new (std::nothrow) CTimeProfiler(NameAppend(text, "TimeProfiler"), this, profile_entries);
-    PELLUM_CHECK_TEXT(ASSERT, "pTimeProfiler != 0", pTimeProfiler_ != nullptr);
+    pTimeProfiler_ = pellum::create<CTimeProfiler>(
+        "pTimeProfiler != 0", NameAppend(text, "TimeProfiler"), this, profile_entries);
     pTimeProfiler_->ProfilingBegin();
     TracePoint(KTRACE_EVENT_PROFILE_START);
 
-    hRpc_ = new (std::nothrow)
-        CRPCClient("RPCDaemon", this, priority, links.toHost.manager, links.toHost.index);
-    PELLUM_CHECK_TEXT(ASSERT, "NULL != hRpc", hRpc_ != nullptr);
+    hRpc_ = pellum::create<CRPCClient>("NULL != hRpc", "RPCDaemon", this, priority,
+                                       links.toHost.manager, links.toHost.index);
     camera::milestone(0);
     notificationBlock_ = CSharedMemory::Malloc(notification_block_size, notification_block_tag);
     PELLUM_CHECK_TEXT(ASSERT, "notificationBlock != 0", notificationBlock_ != nullptr);
@@ -90,16 +89,14 @@ void CDualStreamControllerBase::ChannelCreate(Channel& channel, std::uint32_t id
     PELLUM_CHECK_TEXT(ASSERT, "chDescr[i].notificationSema != (SEMA)0",
                       channel.notificationSema != 0);
     channel.notificationPipe =
-        new (std::nothrow) CPipe(NameAppend(text, "NotifCh", number), this, notification_depth);
-    PELLUM_CHECK_TEXT(ASSERT, "chDescr[i].notificationPipe != 0",
-                      channel.notificationPipe != nullptr);
+        pellum::create<CPipe>("chDescr[i].notificationPipe != 0",
+                              NameAppend(text, "NotifCh", number), this, notification_depth);
     channel.notificationPipe->AttachSemaphore(channel.notificationSema);
     channel.notificationPipe->AttachFilter(this);
 
-    channel.hParallelTask = new (std::nothrow)
-        CParallelTaskProc(NameAppend(text, "ParallelTask", number), this, worker_priority);
-    PELLUM_CHECK_TEXT(ASSERT, "chDescr[i].hParallelTask != nullptr",
-                      channel.hParallelTask != nullptr);
+    channel.hParallelTask = pellum::create<CParallelTaskProc>(
+        "chDescr[i].hParallelTask != nullptr", NameAppend(text, "ParallelTask", number), this,
+        worker_priority);
 }
 
 // The notification semaphores go with the framework's controller.

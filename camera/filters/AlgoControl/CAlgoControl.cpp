@@ -2,7 +2,6 @@
 
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 
-#include "camera/IspEngine/common/owned.h"
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/descriptor.h"
@@ -13,6 +12,7 @@
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/filters/CPipe.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 #include "pellum/objects/CFSM.h"
 
 using namespace algo;
@@ -30,8 +30,8 @@ CBufferPool* static_pool(const char* check, const char* suffix, CObject* parent,
                          std::size_t buffers, std::size_t size) {
     constexpr std::size_t alignment = 64;
     char name[CObject::nameSize];
-    return make_owned<CBufferPoolStatic>(check, parent->NameAppend(name, suffix), parent, buffers,
-                                         1, &size, &alignment)
+    return pellum::make<CBufferPoolStatic>(check, parent->NameAppend(name, suffix), parent, buffers,
+                                           1, &size, &alignment)
         .release();
 }
 
@@ -40,14 +40,16 @@ CBufferPool* static_pool(const char* check, const char* suffix, CObject* parent,
 CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std::size_t queueDepth,
                            std::size_t channels)
     : CAlgoControlCommands(name, parent, priority, channels), chDescr(channels, "chDescr != 0"),
-      shared_(make_owned<Shared>("chDescr != 0")), depth_(queueDepth),
-      msgPool(make_owned<CPool>("msgPool != 0", static_cast<int>(channels * queueDepth * QUEUE_TOT),
-                                sizeof(sEntry), alignof(sEntry))) {
+      shared_(pellum::make<Shared>("chDescr != 0")), depth_(queueDepth),
+      msgPool(pellum::make<CPool>("msgPool != 0",
+                                  static_cast<int>(channels * queueDepth * QUEUE_TOT),
+                                  sizeof(sEntry), alignof(sEntry))) {
     PELLUM_CHECK_TEXT(ASSERT, "mpInstance", AlgoMisc::mpInstance != nullptr);
     shared_->chDescr = {chDescr.get(), channels};
     for (const bool still : {false, true}) {
-        orderFifo_[still] = make_owned<CFifo>("orderSyncQ != 0", channels * (queueDepth + 1));
-        pOutgoingQ[still] = make_owned<CMsgQueue>("pOutgoingQ != 0", msgPool.get(), this, channels);
+        orderFifo_[still] = pellum::make<CFifo>("orderSyncQ != 0", channels * (queueDepth + 1));
+        pOutgoingQ[still] =
+            pellum::make<CMsgQueue>("pOutgoingQ != 0", msgPool.get(), this, channels);
     }
     for (std::size_t ch = 0; ch < channels; ++ch) {
         Descr& d = chDescr[ch];
@@ -58,15 +60,16 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
         d.hFSM = MachineCreate(d);
         PELLUM_CHECK(ASSERT, chDescr[ch].hFSM != 0);
         char luxName[nameSize];
-        d.pLuxAdaptiveController = make_owned<CLuxAdaptiveController>(
+        d.pLuxAdaptiveController = pellum::make<CLuxAdaptiveController>(
             "chDescr[ch].paramNoiClr.pLuxAdaptiveController != 0",
             NameAppend(luxName, "LUX_CTRL", int(ch)), this);
         char visName[nameSize];
-        d.hVisDrv = make_owned<CVisCtrlDrv>("NULL != chDescr[ch].paramBES.hVisDrv",
-                                            NameAppend(visName, NameGet(), int(ch)), this, u32(ch));
+        d.hVisDrv =
+            pellum::make<CVisCtrlDrv>("NULL != chDescr[ch].paramBES.hVisDrv",
+                                      NameAppend(visName, NameGet(), int(ch)), this, u32(ch));
         for (auto& queue : d.queue)
-            queue = make_owned<CMsgQueue>("chDescr[ch].queue[INPUT_FRAME] != 0", msgPool.get(),
-                                          this, queueDepth);
+            queue = pellum::make<CMsgQueue>("chDescr[ch].queue[INPUT_FRAME] != 0", msgPool.get(),
+                                            this, queueDepth);
     }
     shared_->ltmAuxPool = static_pool("ltmAuxPool != 0", "LTMAux", this, 2 * channels, 35328);
     shared_->warperM3BufPool = static_pool("warperM3BufPool != 0", "WarperM3Buf", this, 20, 1728);

@@ -3,10 +3,10 @@
 #include "arch/round_up.h"
 #include "camera/IspEngine/agent/CIspEngineSubAgent.h"
 #include "camera/IspEngine/agent/OperationRunner.h"
-#include "camera/IspEngine/common/owned.h"
 #include "camera/bases/HeldBuffer.h"
 #include "camera/common/trace.h"
 #include "camera/records/frame_info.h"
+#include "pellum/make.h"
 #include "rtxc/arm.h"
 
 namespace {
@@ -115,9 +115,9 @@ void CVioProcFiske::CmdSetEnable(const Head& head, u32 control) {
         return runner_.reset();
     char clientName[nameSize];
     if (!runner_)
-        runner_ = make_owned<OperationRunner>("NULL != pIspClient", *this,
-                                              NameAppend(clientName, "IspEngVioClient", 0), 3u,
-                                              0x474Cu /* GL */);
+        runner_ = pellum::make<OperationRunner>("NULL != pIspClient", *this,
+                                                NameAppend(clientName, "IspEngVioClient", 0), 3u,
+                                                0x474Cu /* GL */);
 }
 
 // --- frames --------------------------------------------------------------------------------------

@@ -4,31 +4,17 @@
 
 #include "pellum/check.h"
 #include "pellum/filters/CPipe.h"
+#include "pellum/make.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 
 #include <cstring>
-#include <memory>
-#include <new>
 
 namespace neural {
 
-template <typename T, typename... Arguments>
-std::unique_ptr<T> make(const char* check, Arguments&&... arguments) {
-    std::unique_ptr<T> object(new (std::nothrow) T(std::forward<Arguments>(arguments)...));
-    PELLUM_CHECK_TEXT(ASSERT, check, object != nullptr);
-    return object;
-}
-
-/// The elements are value-initialised.
-template <typename T>
-std::unique_ptr<T[]> make_array(const char* check, std::size_t count) {
-    std::unique_ptr<T[]> array(new (std::nothrow) T[count]());
-    PELLUM_CHECK_TEXT(ASSERT, check, array != nullptr);
-    return array;
-}
+using pellum::make, pellum::make_array;
 
 /// A lock of the resource pool, for CScopedLock.
 class Mutex {

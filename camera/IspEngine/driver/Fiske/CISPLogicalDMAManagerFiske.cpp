@@ -1,11 +1,11 @@
 #include "camera/IspEngine/driver/Fiske/CISPLogicalDMAManagerFiske.h"
 
-#include "camera/IspEngine/common/owned.h"
 #include "camera/IspEngine/common/shared_memory.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/IspEngine/registers/routes.h"
 #include "camera/drivers/PIODMA/CPIODMA.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 namespace {
@@ -30,7 +30,7 @@ CISPLogicalDMAManagerFiske::CISPLogicalDMAManagerFiske(const char* name, CObject
     const auto size = static_cast<unsigned int>(MemorySize());
     pPatchDmaSettingSharedMemory = isp::shared_memory(size, memoryTag);
     PELLUM_CHECK(ASSERT, NULL != pPatchDmaSettingSharedMemory);
-    pAction = make_owned<CISPRegActionFiske>(
+    pAction = pellum::make<CISPRegActionFiske>(
         "NULL != pAction", name, this, max_action_pairs, isp::register_space,
         static_cast<std::uint32_t*>(pPatchDmaSettingSharedMemory), size, false);
 }
@@ -43,7 +43,7 @@ CISPLogicalDMAFiske* CISPLogicalDMAManagerFiske::GetDma(_eISPHWFiskeDMAId dmaId,
     PELLUM_CHECK(ASSERT, dmaId < ISPHWFiskeDMAId_MaxNbr);
     auto& pDma = pDmaList[dmaId];
     if (!pDma)
-        pDma = make_owned<CISPLogicalDMAFiske>("NULL != pDma", NameGet(), this, dmaId, compEn);
+        pDma = pellum::make<CISPLogicalDMAFiske>("NULL != pDma", NameGet(), this, dmaId, compEn);
     pDma->setCompEn(compEn);
     return pDma.get();
 }
@@ -52,7 +52,7 @@ CISPLogicalFDDMAFiske*
 CISPLogicalDMAManagerFiske::GetFDDma(CISPLogicalFDDMAFiske::_eLogicalFDDMAFiske dmaId) {
     PELLUM_CHECK(ASSERT, dmaId < CISPLogicalFDDMAFiske::ISPHWFiskeFDDMAId_MAX_ITEM);
     auto& pDma = pFDDmaList[dmaId];
-    if (!pDma) pDma = make_owned<CISPLogicalFDDMAFiske>("NULL != pDma", NameGet(), this, dmaId);
+    if (!pDma) pDma = pellum::make<CISPLogicalFDDMAFiske>("NULL != pDma", NameGet(), this, dmaId);
     return pDma.get();
 }
 

@@ -3,11 +3,11 @@
 #include "camera/filters/Algorithm/BlurM/CBlurM.h"
 
 #include "arch/tag.h"
-#include "camera/IspEngine/common/owned.h"
 #include "camera/common/TaskSignals.h"
 #include "camera/records/metadata.h"
 #include "camera/wire/properties.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 #include "pellum/objects/machine_rows.h"
 
 #include <cstring>
@@ -77,13 +77,13 @@ CBlurM::CBlurM(const char* name, CObject* parent, int priority, std::size_t chan
         CFSM::Instance()->Create(fsmDefinition, NameAppend(fsmName, "FSM"), this, OFF, 8, 256, 10);
     PELLUM_CHECK_TEXT(ASSERT, "this->hFSM != 0", hFSM_ != nullptr);
     if (contextMem_ != nullptr)
-        contextPool_ = make_owned<CBufferPoolStatic>(
+        contextPool_ = pellum::make<CBufferPoolStatic>(
             "this->contextPool != nullptr", "BlurMContextPool", this, contextMem_, context_room(),
             contexts, planes, &context_size, &line);
     else
         PELLUM_ERROR(debugLevel_, "%s: no memory, so nothing is measured", NameGet());
-    outputPool_ = make_owned<CBufferPoolStatic>("this->outputPool != nullptr", "BlurMOutputPool",
-                                                this, outputs, planes, &output_size, &line);
+    outputPool_ = pellum::make<CBufferPoolStatic>("this->outputPool != nullptr", "BlurMOutputPool",
+                                                  this, outputs, planes, &output_size, &line);
     Post(RESET);
     Spawn(stack_size, 1, &rpcSemaDone_, true);
 }

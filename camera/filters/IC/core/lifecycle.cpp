@@ -7,6 +7,7 @@
 #include "camera/wire/properties.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 #include "pellum/tasks/CTaskPool.h"
@@ -158,8 +159,7 @@ void CImageCaptureAbrin::DeInitialization() {
 }
 
 void CImageCaptureAbrin::FSMPowerUp() {
-    hDummySensor = new (std::nothrow) CImageSensorDummy("DummySensor", this);
-    PELLUM_CHECK_TEXT(ASSERT, "h->hDummySensor != 0", hDummySensor != nullptr);
+    hDummySensor = pellum::create<CImageSensorDummy>("h->hDummySensor != 0", "DummySensor", this);
 }
 
 void CImageCaptureAbrin::FSMReset() {
@@ -259,8 +259,7 @@ bool CImageCaptureAbrin::HasProjector() const {
 
 void CImageCaptureAbrin::ProjectorInit() {
     if (!HasProjector()) return;
-    hProjector = new (std::nothrow) CProjectorControl(*this);
-    PELLUM_CHECK_TEXT(ASSERT, "projectorControlLUT != 0", hProjector != nullptr);
+    hProjector = pellum::create<CProjectorControl>("projectorControlLUT != 0", *this);
 }
 
 void CImageCaptureAbrin::ProjectorRelease() {

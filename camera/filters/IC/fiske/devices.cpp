@@ -7,14 +7,15 @@
 #include "camera/drivers/FE/config_registers.h"
 #include "camera/drivers/MIPI/CMipiCsi2_Fiske.h"
 #include "camera/filters/IC/core/common.h"
+#include "pellum/make.h"
 
 CImageCaptureFiske::CImageCaptureFiske(const char* name, CObject* parent, int priority,
                                        std::size_t channel, bool run)
     : CImageCaptureAbrin(name, parent, priority, channel) {
     constexpr std::size_t proxies = 12, none[] = {0};
     CommonInitialization();
-    proxyPool = new (std::nothrow) CBufferPoolProxy("RawProxy", this, proxies, 1, none, none, none);
-    PELLUM_CHECK(ASSERT, proxyPool != 0);
+    proxyPool = pellum::create<CBufferPoolProxy>("proxyPool != 0", "RawProxy", this, proxies, 1,
+                                                 none, none, none);
     if (run) Run();
 }
 
@@ -46,18 +47,16 @@ void CImageCaptureFiske::InstallDevices() {
         PELLUM_CHECK(ASSERT, hLPDP != 0);
     } else if (hMipiDrv == nullptr && wiring.mipi >= 0) {
         const auto& [receiver, wrapper, line] = CMipiCsi2_Fiske::places[wiring.mipi];
-        hMipiDrv = new (std::nothrow)
-            CMipiCsi2_Fiske(NameAppend(name, "Mipi"), this, reinterpret_cast<void*>(receiver),
-                            reinterpret_cast<void*>(wrapper), line);
-        PELLUM_CHECK(ASSERT, hMipiDrv != 0);
+        hMipiDrv = pellum::create<CMipiCsi2_Fiske>("hMipiDrv != 0", NameAppend(name, "Mipi"), this,
+                                                   reinterpret_cast<void*>(receiver),
+                                                   reinterpret_cast<void*>(wrapper), line);
     }
     if (hSif == nullptr) SelectSifInterface(wiring.sif >= 0 ? wiring.sif : channel);
 
     const std::uintptr_t input = fe::sif::places[ReplayGetDMAInputIndex()].input_dma;
-    hDMAIn = new (std::nothrow)
-        CDMADrvFiskeSrc("SIFDMAIn", this, reinterpret_cast<void*>(fe::banks[Bank()] + input),
-                        reinterpret_cast<void*>(fe::banks[!Bank()] + input));
-    PELLUM_CHECK(ASSERT, hDMAIn != 0);
+    hDMAIn = pellum::create<CDMADrvFiskeSrc>("hDMAIn != 0", "SIFDMAIn", this,
+                                             reinterpret_cast<void*>(fe::banks[Bank()] + input),
+                                             reinterpret_cast<void*>(fe::banks[!Bank()] + input));
     if (CPowerSupply::instance != nullptr) CPowerSupply::instance->WaitHWReady();
     if (hSensor == nullptr) SensorDiscover();
 }
@@ -68,10 +67,9 @@ void CImageCaptureFiske::SelectSifInterface(std::size_t interface) {
     char name[nameSize];
     delete hSif;
     const auto index = static_cast<unsigned>(sifIndex = interface);
-    hSif = new (std::nothrow) CSensorInterfaceFiske(NameAppend(name, "SensorCtrl"), this,
-                                                    CSensorInterfaceFiske::BaseOf(index, Bank()),
-                                                    CSensorInterfaceFiske::BaseOf(index, !Bank()));
-    PELLUM_CHECK(ASSERT, hSif != 0);
+    hSif = pellum::create<CSensorInterfaceFiske>("hSif != 0", NameAppend(name, "SensorCtrl"), this,
+                                                 CSensorInterfaceFiske::BaseOf(index, Bank()),
+                                                 CSensorInterfaceFiske::BaseOf(index, !Bank()));
     hDMAOut = hSif->OutputDMAGet();
     hThumbDMAOut = hSif->ThumbOutputDMAGet();
     config.format.input = static_cast<u8>(Source());

@@ -1,13 +1,13 @@
 // The rear pair and its distortion driver: calibrations go there, and what it makes of them to the
 // frames and to the host.
 
-#include "camera/IspEngine/common/owned.h"
 #include "camera/filters/IC/CImageCaptureFiskeDualPrime.h"
 #include "camera/filters/IC/algorithms/distortion_records.h"
 #include "camera/filters/IC/core/common.h"
+#include "pellum/make.h"
 
 void CImageCaptureFiskeDualPrime::AllChannelsReady() {
-    const auto distCalData = make_owned<sDistortionCalData>("distCalData != 0");
+    const auto distCalData = pellum::make<sDistortionCalData>("distCalData != 0");
     for (std::size_t ch = 0; ch < cameras; ++ch)
         CalibrationLoad(ch, *distCalData);
     EstimatorDefaultsLoad();
@@ -39,7 +39,7 @@ void CImageCaptureFiskeDualPrime::CalibrationLoad(std::size_t ch, sDistortionCal
 }
 
 void CImageCaptureFiskeDualPrime::GetDistortionInfo(std::size_t ch, sCICCmdDistortionInfo& info) {
-    const auto lens = make_owned<sDistStatic>("distCalData != 0");
+    const auto lens = pellum::make<sDistStatic>("distCalData != 0");
     CImageSensor* const sensor = Camera(ch).hSensor;
     if (sensor == nullptr || sensor->DistCalDataGet(&lens->calibration) != 0) return;
     if (!ic::distortion_info_fill(info, lens->calibration)) {
@@ -55,7 +55,7 @@ void CImageCaptureFiskeDualPrime::GetDistortionData(std::size_t ch,
                                                     const sCICCmdDistortionData& places) {
     CImageSensor* const sensor = Camera(ch).hSensor;
     if (sensor == nullptr || sensor->DistCalDataGet(places.calibration) != 0) return;
-    const auto lens = make_owned<sDistStatic>("distParams != 0");
+    const auto lens = pellum::make<sDistStatic>("distParams != 0");
     sDistortion now = {};
     hDist->GetDistortionParams(LensOf(ch), &now);
     hDist->GetDistortionStatic(LensOf(ch), lens.get());

@@ -1,0 +1,50 @@
+#pragma once
+// New objects without which their owner can't be: when there is no room, the firmware stops.
+//
+//     focus_ = pellum::make<CAutoFocus>("hFocus != 0", name, this);
+
+#include "pellum/check.h"
+
+#include <memory>
+#include <new>
+#include <source_location>
+#include <utility>
+
+namespace pellum {
+
+/// What the stop says, and where: at the caller's place.
+struct Need {
+    const char* text;
+    std::source_location place;
+
+    Need(const char* what, std::source_location where = std::source_location::current())
+        : text(what), place(where) {}
+    void Check(bool holds) const {
+        if (!holds) [[unlikely]]
+            check_failed(pellum::Check::ASSERT, place.file_name(), place.line(), text);
+    }
+};
+
+/// Its owner deletes it.
+template <typename T, typename... Arguments>
+T* create(Need need, Arguments&&... arguments) {
+    T* const object = new (std::nothrow) T(std::forward<Arguments>(arguments)...);
+    need.Check(object != nullptr);
+    return object;
+}
+
+/// It goes with its owner.
+template <typename T, typename... Arguments>
+std::unique_ptr<T> make(Need need, Arguments&&... arguments) {
+    return std::unique_ptr<T>(create<T>(need, std::forward<Arguments>(arguments)...));
+}
+
+/// Its elements are value-initialised.
+template <typename T>
+std::unique_ptr<T[]> make_array(Need need, std::size_t count) {
+    std::unique_ptr<T[]> array(new (std::nothrow) T[count]());
+    need.Check(array != nullptr);
+    return array;
+}
+
+} // namespace pellum
