@@ -1,6 +1,7 @@
 #include "encoder/bits/h264_parameter_sets.h"
 
 #include "encoder/bits/h264_scaling_list.h"
+#include "encoder/bits/video_signal.h"
 
 #include <algorithm>
 
@@ -87,21 +88,7 @@ void SPS::vui_parameters() {
     const H264_VUI_PARAMS& vui = params_.VUI;
     writer_.write_flag(0); // aspect_ratio_info_present_flag
     writer_.write_flag(0); // overscan_info_present_flag
-    writer_.write_flag(vui.video_signal_type_present_flag);
-    if (vui.video_signal_type_present_flag) {
-        writer_.write_u(vui.video_format, 3);
-        writer_.write_flag(vui.video_full_range_flag, vui.colour_description_present_flag);
-        if (vui.colour_description_present_flag) {
-            writer_.write_u(vui.colour_primaries, 8);
-            writer_.write_u(vui.transfer_characteristics, 8);
-            writer_.write_u(vui.matrix_coefficients, 8);
-        }
-    }
-    writer_.write_flag(vui.chroma_loc_info_present_flag);
-    if (vui.chroma_loc_info_present_flag) {
-        writer_.write_ue(vui.chroma_sample_loc_type_top_field);
-        writer_.write_ue(vui.chroma_sample_loc_type_bottom_field);
-    }
+    write_video_signal(writer_, vui, vui.matrix_coefficients);
     writer_.write_flag(0); // timing_info_present_flag
     writer_.write_flag(0); // nal_hrd_parameters_present_flag
     writer_.write_flag(0); // vcl_hrd_parameters_present_flag

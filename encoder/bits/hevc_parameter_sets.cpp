@@ -1,6 +1,7 @@
 #include "encoder/bits/hevc_parameter_sets.h"
 
 #include "encoder/bits/hevc_scaling_list_data.h"
+#include "encoder/bits/video_signal.h"
 
 namespace {
 constexpr std::uint32_t kNalSps = 33;
@@ -119,21 +120,7 @@ void HEVC_SPS::vui_parameters() {
         }
     }
     writer_.write_flag(0); // overscan_info_present_flag
-    writer_.write_flag(vui.video_signal_type_present_flag);
-    if (vui.video_signal_type_present_flag) {
-        writer_.write_u(vui.video_format, 3);
-        writer_.write_flag(vui.video_full_range_flag, vui.colour_description_present_flag);
-        if (vui.colour_description_present_flag) {
-            writer_.write_u(vui.colour_primaries, 8);
-            writer_.write_u(vui.transfer_characteristics, 8);
-            writer_.write_u(vui.matrix_coeffs, 8);
-        }
-    }
-    writer_.write_flag(vui.chroma_loc_info_present_flag);
-    if (vui.chroma_loc_info_present_flag) {
-        writer_.write_ue(vui.chroma_sample_loc_type_top_field);
-        writer_.write_ue(vui.chroma_sample_loc_type_bottom_field);
-    }
+    write_video_signal(writer_, vui, vui.matrix_coeffs);
     writer_.write_flag(vui.neutral_chroma_indication_flag, vui.field_seq_flag,
                        vui.frame_field_info_present_flag, vui.default_display_window_flag);
     if (vui.default_display_window_flag) {
