@@ -11,6 +11,8 @@ namespace detector_status = zeph::proximity::status;
 
 constexpr float unknown_level = 1e9f, usual_entry_level = 200;
 constexpr float least_confidence = 3, most_confidence = 88;
+/// mm: up to the first something comes near. It has left beyond one of the others, by how sure that
+/// is.
 constexpr float near_base = 50, far_base = 90, far_target = 100;
 /// Scaled excesses: that above which an object surely covers the glass, and that of a mark on it.
 constexpr float covering_excess = 600, smudge_excess = 250;
