@@ -3,6 +3,7 @@
 #include "camera/system/CSystemConfigurator.h"
 
 #include "arch/processor.h"
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/common/CMemoryDump.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/trace.h"
@@ -11,7 +12,6 @@
 #include "camera/drivers/LPDP/CLPDPFISKE.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/Timer/CISPTimer.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "camera/system/tunables/TunableManager.h"
 #include "pellum/check.h"
 #include "pellum/make.h"

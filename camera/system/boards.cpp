@@ -1,6 +1,6 @@
 #include "camera/system/boards.h"
 
-#include "camera/filters/IC/probe_lists.h"
+#include "camera/system/probe_lists.h"
 #include "pellum/link/CEnvironment.h"
 
 #include <algorithm>

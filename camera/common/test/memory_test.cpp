@@ -1,7 +1,7 @@
 // Memory of the host's, for jobs and for dumps.
 
-#include "camera/common/CAllocator.h"
 #include "camera/common/CMemoryDump.h"
+#include "camera/filters/nexo/CAllocator.h"
 #include "camera/filters/nexo/test/lonely_link.h"
 
 #include <gmock/gmock.h>

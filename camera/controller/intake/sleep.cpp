@@ -7,7 +7,6 @@
 #include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CPowerControlService.h"
 #include "camera/controller/base/CDSControllerBase.h"
-#include "camera/controller/default_tunables.h"
 #include "camera/controller/intake/CDualStreamControllerBase.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/drivers/I2C/CSMBusController.h"
@@ -18,6 +17,7 @@
 #include "camera/drivers/STAT/CFEStatsDrv.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "camera/system/tunables/TunableManager.h"
+#include "camera/system/tunables/default_tunables.h"
 #include "camera/wire/properties.h"
 #include "pellum/link/CEnvironment.h"
 

@@ -2,12 +2,12 @@
 
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/filters/AlgoControl/passes.h"
 #include "camera/filters/AlgoControl/slaves.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/filters/CPipe.h"

@@ -1,8 +1,8 @@
 #include "camera/filters/DCN/CKvzDebugUtils.h"
 
 #include "arch/tag.h"
+#include "camera/common/BufferDiff.h"
 #include "camera/common/CDebugUtility.h"
-#include "camera/filters/DCN/BufferDiff.h"
 
 #include <cstring>
 #include <memory>

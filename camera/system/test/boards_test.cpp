@@ -3,7 +3,7 @@
 #include "camera/devices/CStrobeDriver.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/filters/IC/probe_lists.h"
+#include "camera/system/probe_lists.h"
 #include "camera/system/test/board.h"
 #include "platform/lindu/CPlatformISRManager.h"
 #include "platform/lindu/registers.h"

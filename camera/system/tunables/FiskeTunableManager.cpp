@@ -3,7 +3,7 @@
 #include "arch/mmio.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CPowerControlService.h"
-#include "camera/controller/default_tunables.h"
+#include "camera/system/tunables/default_tunables.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 

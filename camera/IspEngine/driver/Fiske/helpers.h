@@ -2,12 +2,12 @@
 // What the Fiske block drivers share.
 
 #include "arch/saturate.h"
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/IspEngine/driver/ImageRegisters.h"
 #include "camera/IspEngine/registers/default_list.h"
 #include "camera/IspEngine/registers/stage_access.h"
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/common/services/CTuningParamService.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>

@@ -3,7 +3,7 @@
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/devices/CImageSensor.h"
 #include "camera/drivers/I2C/CSMBusController.h"
-#include "camera/filters/IC/probe_lists.h"
+#include "camera/system/probe_lists.h"
 #include "camera/system/test/board.h"
 #include "camera/system/test/wire_log.h"
 #include "chip/devices/actuator/actuator.h"

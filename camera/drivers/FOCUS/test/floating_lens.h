@@ -7,7 +7,7 @@
 #include "camera/drivers/FOCUS/test/older_modules.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
-#include "camera/filters/IC/probe_lists.h"
+#include "camera/system/probe_lists.h"
 #include "camera/system/test/board.h"
 #include "chip/devices/actuator/position_actuator.h"
 #include "chip/devices/calibration/measured.h"

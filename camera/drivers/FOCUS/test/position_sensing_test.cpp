@@ -4,7 +4,7 @@
 #include "camera/drivers/FOCUS/CAutoFocusAD5843.h"
 #include "camera/drivers/FOCUS/CAutoFocusAD5844.h"
 #include "camera/drivers/I2C/CSMBusControllerDummy.h"
-#include "camera/filters/IC/probe_lists.h"
+#include "camera/system/probe_lists.h"
 #include "camera/test/rig.h"
 
 #include <cstring>

@@ -4,7 +4,7 @@
 
 #include "camera/devices/CImageSensor.h"
 #include "camera/drivers/I2C/CSMBusController.h"
-#include "camera/filters/IC/probe_lists.h"
+#include "camera/system/probe_lists.h"
 #include "camera/system/test/board.h"
 #include "chip/devices/sensor/image_sensor.h"
 #include "chip/devices/sensor/test/frame_log.h"

@@ -1,8 +1,8 @@
 // The colour matrix, the tone curve, the conversion to luma and chroma, and the merge of a
 // side-by-side picture with its fine band.
 
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
 
 namespace algo {
 namespace {

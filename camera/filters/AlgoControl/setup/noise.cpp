@@ -1,8 +1,8 @@
 // From the demosaic to the noise filters and the sharpening.
 
 #include "arch/saturate.h"
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
 
 namespace algo {
 namespace {

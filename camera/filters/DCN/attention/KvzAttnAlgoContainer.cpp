@@ -1,8 +1,8 @@
 #include "camera/filters/DCN/attention/KvzAttnAlgoContainer.h"
 
+#include "camera/common/BufferDiff.h"
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/AICam/nodes/views.h"
-#include "camera/filters/DCN/BufferDiff.h"
 #include "camera/filters/DCN/CKvzDebugUtils.h"
 #include "camera/filters/DCN/detector_logs.h"
 #include "camera/filters/DCN/network_samples.h"

@@ -1,9 +1,9 @@
 // What the networks' answers mean, and how a frame is finished.
 
 #include "camera/bases/post.h"
+#include "camera/common/BufferDiff.h"
 #include "camera/common/CDebugUtility.h"
 #include "camera/common/SysUtil.h"
-#include "camera/filters/DCN/BufferDiff.h"
 #include "camera/filters/DCN/attention/Resource.h"
 #include "camera/filters/DCN/detector_logs.h"
 #include "camera/filters/DCN/devices.h"

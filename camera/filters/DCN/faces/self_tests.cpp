@@ -1,6 +1,6 @@
 // What engineers test on a device. A difference is in the log; the firmware goes on.
 
-#include "camera/filters/DCN/BufferDiff.h"
+#include "camera/common/BufferDiff.h"
 #include "camera/filters/DCN/CKvzDebugUtils.h"
 #include "camera/filters/DCN/devices.h"
 #include "camera/filters/DCN/faces/Resource.h"

@@ -8,7 +8,7 @@
 #include "camera/drivers/NVSTORAGE/CNVStorageLscCal.h"
 #include "camera/drivers/NVSTORAGE/CNVStorageSerialNumber.h"
 #include "camera/drivers/NVSTORAGE/FORMATS/NVStorageFormats.h"
-#include "camera/filters/IC/probe_lists.h"
+#include "camera/system/probe_lists.h"
 #include "pellum/board.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/link/CEnvironment.h"

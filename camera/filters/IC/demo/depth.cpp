@@ -6,8 +6,8 @@
 #include "camera/filters/IC/CImageCaptureAbrin.h"
 #include "camera/filters/IC/demo/RawCamera.h"
 #include "camera/filters/IC/demo/script.h"
-#include "camera/filters/IC/probe_lists.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "camera/system/probe_lists.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "camera/common/CAllocator.h"
+#include "camera/filters/nexo/CAllocator.h"
 
 #include "arch/round_up.h"
 #include "arch/tag.h"

@@ -1,5 +1,5 @@
 #include "arch/saturate.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "pellum/check.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "camera/filters/IC/probe_lists.h"
+#include "camera/system/probe_lists.h"
 
 #include "camera/common/services/sensor_tunings.h"
 #include "camera/drivers/FOCUS/CAutoFocusAD5840.h"

@@ -1,7 +1,7 @@
 // The scalers' coefficients are placeholders: windowed sinc filters, one for each range of scales.
 
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/IspEngine/registers/stages.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "pellum/objects/CLogger.h"
 
 #include <numbers>

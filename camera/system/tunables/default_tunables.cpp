@@ -1,4 +1,4 @@
-#include "camera/controller/default_tunables.h"
+#include "camera/system/tunables/default_tunables.h"
 
 #include "camera/IspEngine/Fiske/CIspHWRegConfigFiske.h"
 

@@ -2,8 +2,8 @@
 // and must be given what they would have done to it.
 
 #include "arch/saturate.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
-#include "camera/filters/AlgoMisc/IspMath.h"
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
+#include "camera/IspEngine/AlgoMisc/IspMath.h"
 
 #include <algorithm>
 #include <utility>

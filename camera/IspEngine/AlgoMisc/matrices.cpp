@@ -1,8 +1,8 @@
 // The inverses of colour conversions.
 
 #include "arch/saturate.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
-#include "camera/filters/AlgoMisc/IspMath.h"
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
+#include "camera/IspEngine/AlgoMisc/IspMath.h"
 #include "camera/records/pixel_formats.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 // Kernels and tables of the multi-band noise reduction.
 
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
+#include "camera/IspEngine/AlgoMisc/IspMath.h"
 #include "camera/IspEngine/registers/inverse_deviation.h"
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
-#include "camera/filters/AlgoMisc/IspMath.h"
 #include "camera/records/pixel_formats.h"
 
 #include <cstdlib>

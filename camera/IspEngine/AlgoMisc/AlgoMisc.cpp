@@ -1,4 +1,4 @@
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 
 #include "pellum/check.h"
 

@@ -1,7 +1,7 @@
 // Prints what the calculators make of some inputs. Both processors must print results.txt, which
 // judge.py holds against NumPy.
 
-#include "camera/filters/AlgoMisc/AlgoMisc.h"
+#include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 
 #include <array>
 #include <cstdio>
