@@ -15,12 +15,12 @@ struct Stage {
     double rate;
 };
 constexpr Stage frame_by_frame{
-    .epochs = 48, .batches = 312, .groups = 8, .takes = 0, .rate = 0.001};
+    .epochs = 24, .batches = 312, .groups = 8, .takes = 0, .rate = 0.001};
 /// Without frames among them the network would call silence the phrase's end, and the detector's
 /// hold-off would last.
-constexpr Stage whole_takes{.epochs = 20, .batches = 200, .groups = 1, .takes = 32, .rate = 0.0005};
+constexpr Stage whole_takes{.epochs = 12, .batches = 200, .groups = 1, .takes = 32, .rate = 0.0005};
 
-constexpr double colouring = 0.25; ///< in the features' deviations
+constexpr double colouring = 0.35; ///< in the features' deviations
 
 /// Moves the borders between a phrase's states to where the network hears them. A state keeps the
 /// frames of one step of the decoder at least.
@@ -96,7 +96,7 @@ void learn_take(Network& network, const Corpus& corpus, std::span<const nde::Sta
                 Random& random) {
     constexpr float middle = -4, steepness = 1.5f;
     // Of a phrase, a near miss and a sentence: a false trigger is the worst, but "Hey Alex" may.
-    constexpr float weights[] = {4, 1, 120};
+    constexpr float weights[] = {4, 1, 40};
 
     const auto& [frames, said] = corpus.takes[random.below(corpus.takes.size())];
     const Colour colour(random);

@@ -49,8 +49,8 @@ BlobDescription describe(const Network& network, const Corpus& corpus) {
     };
 }
 
-/// Of four hours of speech by voices that no model has heard, one sentence scores higher.
-constexpr float least_threshold = -3;
+/// In five hours of speech that the model hasn't heard, one sentence scores higher.
+constexpr float least_threshold = -2.95f;
 
 /// Halfway between the best of an hour's other speech and what nine tenths of the phrases reach.
 float choose_threshold(const BlobDescription& description, const Script& script, Studio studio) {
