@@ -172,7 +172,7 @@ int CDSControllerCresk::StaticDPCSetup(Channel& chDescr) {
     };
     const bool switches = chDescr.contextSwitchConfigNum != CIMAGESENSOR_CONFIG_INVALID;
     load(switches ? chDescr.contextSwitchConfigNum : chDescr.configNum, false, IMAGE_CAPTURE_STILL);
-    load(chDescr.configNum, chDescr.sifrMode == 1, IMAGE_CAPTURE_VIDEO);
+    load(chDescr.configNum, chDescr.quadraRawRegion, IMAGE_CAPTURE_VIDEO);
     return 0;
 }
 

@@ -116,7 +116,9 @@ int CBrell::Convert(bool pipelined, std::uint64_t called, std::uint8_t& reading)
 }
 
 int CBrell::GetTemperature(bool pipelined) {
+    constexpr std::uint64_t fresh = 1'000'000;
     const std::uint64_t called = brell::microseconds();
+    if (called - conversionStart_ > fresh) pipelined = false; // an earlier session's says nothing
     std::uint8_t reading = 0;
     int result = 0;
     if (offset_ == unknownOffset && (result = BrellSeqRead(brell::offset, &reading, 1)) >= 0)

@@ -167,6 +167,9 @@ TEST_F(Brell, IsFoundLateAndConvertsSinglyOrPipelined) {
         EXPECT_EQ(driver->GetTemperature(true), 55) << "that conversion isn't over";
         pellum::port::sleep(5);
         EXPECT_EQ(driver->GetTemperature(true), 17);
+        model.celsius = 55.8;
+        pellum::port::sleep(2000);
+        EXPECT_EQ(driver->GetTemperature(true), 55) << "a new session begins with its own";
 
         model.conversion_ticks *= 100;
         EXPECT_EQ(driver->GetTemperature(false), CBrell::noTemperature);

@@ -26,10 +26,13 @@ constexpr imx::DefectSection imx314_defects[] = {
 /// The factory measures a plane's corners further in: they are moved out along their rows.
 void fix_corners(std::span<std::uint8_t> plane, std::size_t columns, int left, int divisor) {
     constexpr int right = 336;
+    const auto stored = [](int level) {
+        return static_cast<std::uint8_t>(std::clamp(level, 0, 255));
+    };
     for (const auto row : {plane.first(columns), plane.last(columns)}) {
         const int first = row[0], inner = row[columns - 2];
-        row.front() = static_cast<std::uint8_t>(first + (row[1] - first) * left / divisor);
-        row.back() = static_cast<std::uint8_t>(inner + (row.back() - inner) * right / divisor);
+        row.front() = stored(first + (row[1] - first) * left / divisor);
+        row.back() = stored(inner + (row.back() - inner) * right / divisor);
     }
 }
 

@@ -97,14 +97,16 @@ void CImageSensorIMX356::ModeLoaded() {
     CImageSensorIMX353::ModeLoaded();
 }
 
-/// The thermometer needs the link's clock.
+/// The thermometer needs the link's clock. A camera that waits for its master has its link up
+/// already.
 float CImageSensorIMX356::SensorTemperatureReadGet() {
+    const bool rests = !isStreaming_ && Read(lanes_enable) == 0;
     if (!isStreaming_) {
         Send({lanes_enable(1), temperature_start(1)});
         ISP_delay(0, 2);
     }
     if (const auto reading = TryRead(temperature)) temperature_ = Celsius(*reading, -10);
-    if (!isStreaming_) Send({lanes_enable(0)});
+    if (rests) Send({lanes_enable(0)});
     Send({temperature_start(1)});
     return temperature_;
 }

@@ -206,13 +206,15 @@ void CImageSensorIMX403::SetHSOutputReg(int millivolts) {
     Send({{0x051A, 2}, {0x051B, 2}});
 }
 
-/// The thermometer needs the link's clock.
+/// The thermometer needs the link's clock. A camera that waits for its master has its link up
+/// already.
 float CImageSensorIMX403::SensorTemperatureReadGet() {
     const bool wakes = !isStreaming_ || temperatureForced_;
+    const bool rests = !isStreaming_ && Read(lanes_enable) == 0;
     if (wakes) Send({lanes_enable(1), {0x0129, 1}, imx::pause(2)});
     if (const auto reading = TryRead({0x012A, 2}))
         temperature_ = static_cast<float>(static_cast<int>(*reading) * 105 / 2047.0 - 10);
-    if (wakes && !isStreaming_) Send({lanes_enable(0)});
+    if (rests) Send({lanes_enable(0)});
     Send({{0x0129, 1}});
     return temperature_;
 }

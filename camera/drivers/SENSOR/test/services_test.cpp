@@ -36,6 +36,20 @@ TEST_F(SensorServices, PatternsTemperatureAndBlackLevel) {
     });
 }
 
+TEST_F(SensorServices, ACameraThatWaitsForItsMasterKeepsItsLinkWhileItsTemperatureIsRead) {
+    with_bus([&] {
+        for (const auto* kind : {&chip::imx356, &chip::imx403}) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind);
+            sensor->ConfigSet(0);
+            sensor->FullLinkTraining();
+            sensor->SensorTemperatureReadGet();
+            sensor->StreamingStart();
+            next_frame();
+        }
+    });
+}
+
 TEST_F(SensorServices, ImplausibleBlackLevelsAreDropped) {
     with_bus([&] {
         attach(chip::imx343);

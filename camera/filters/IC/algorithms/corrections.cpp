@@ -21,14 +21,22 @@ void GenerateRangeExpansionCurve(unsigned int* curve, unsigned int n, unsigned i
 namespace ic {
 
 std::size_t bin_defects(std::span<std::uint32_t> defects) {
-    constexpr unsigned column_bits = 13, row_bits = 11;
-    for (std::uint32_t& defect : defects) {
+    // Behind the separator rows count from 2048 on. Binned, none is left that far down.
+    constexpr std::uint32_t separator = 0xFFFFFF, column_bits = 13, lower_part = 2048;
+    std::size_t count = 0;
+    std::uint32_t base = 0;
+    for (const std::uint32_t defect : defects) {
+        if ((defect & separator) == separator) {
+            base = lower_part;
+            continue;
+        }
         const std::uint32_t column = defect & ((1u << column_bits) - 1);
-        const std::uint32_t row = defect >> column_bits & ((1u << row_bits) - 1);
-        defect = row / 2 << column_bits | column / 2;
+        const std::uint32_t row = (defect >> column_bits) % lower_part + base;
+        defects[count++] = row / 2 << column_bits | column / 2;
     }
-    std::ranges::sort(defects);
-    return static_cast<std::size_t>(std::unique(defects.begin(), defects.end()) - defects.begin());
+    const std::span binned = defects.first(count);
+    std::ranges::sort(binned);
+    return static_cast<std::size_t>(std::unique(binned.begin(), binned.end()) - binned.begin());
 }
 
 bool has_calibrated_shape(const sCameraCalibrationData& calibration,

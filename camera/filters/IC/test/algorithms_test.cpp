@@ -42,6 +42,10 @@ TEST(CaptureCorrections, DefectsThatAreBinnedTogetherCountOnce) {
     std::uint32_t defects[] = {21 << 13 | 11, 2 << 13 | 100, 20 << 13 | 10};
     ASSERT_EQ(ic::bin_defects(defects), 2u);
     EXPECT_THAT(std::span(defects, 2), ElementsAre(1 << 13 | 50, 10 << 13 | 5));
+
+    std::uint32_t tall[] = {20 << 13 | 10, 0xFFFFFF, 252 << 13 | 10}; // rows 20 and 2300
+    ASSERT_EQ(ic::bin_defects(tall), 2u);
+    EXPECT_THAT(std::span(tall, 2), ElementsAre(10 << 13 | 5, 1150 << 13 | 5));
 }
 
 TEST(CaptureCorrections, AScriptsLineCountsTheNumbersBeforeBlanks) {
