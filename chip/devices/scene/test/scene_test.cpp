@@ -219,15 +219,20 @@ TEST_F(Shots, ContrastPeaksAtTheSubjectsDistance) {
 TEST_F(Shots, AFlashLightsTheRowsThatAreOpenAndFallsWithDistance) {
     struct : Lamp {
         Dose dose(std::uint64_t from, std::uint64_t until) const override {
-            return {from <= time && time < until ? 10.0 : 0.0, 5000};
+            return {from <= time && time < until ? 10.0 : 0.0, 5000, is_infrared};
         }
         std::uint64_t time = 24'000'000 + 1000 * 125;
+        bool is_infrared = false;
     } flash;
     const float ambient = green(), top = green(2112, 900);
     scene.lamps = {&flash};
     EXPECT_NEAR(green() / ambient, 2, 1e-4);
     EXPECT_EQ(green(2112, 900), top);
     scene.surfaces = subjects::grey_card(2);
+    EXPECT_NEAR(green() / ambient, 1.25, 1e-4);
+    flash.is_infrared = true;
+    EXPECT_EQ(green(), ambient);
+    scene.optics[0].is_monochrome = true;
     EXPECT_NEAR(green() / ambient, 1.25, 1e-4);
 }
 
