@@ -23,7 +23,7 @@ constexpr Place pattern_mode = {0x0600, 2};
 /// By Bayer.
 constexpr Place solid_colours[] = {{0x0602, 2}, {0x0604, 2}, {0x0608, 2}, {0x0606, 2}};
 
-constexpr std::uint32_t sync_leader = 2, sync_follower = 3;
+constexpr std::uint32_t sync_leader = 2;
 /// From the start command to the first row's exposure.
 constexpr double waking_seconds = 0.001;
 
@@ -158,7 +158,7 @@ bool ImageSensor::lanes_are_on() const {
                                [this](Place enable) { return !enable || get(enable) != 0; });
 }
 
-bool ImageSensor::follows() const { return get(layout_.sync_mode) == sync_follower; }
+bool ImageSensor::follows() const { return get(layout_.sync_mode) == layout_.sync_follower; }
 
 /// A follower, too, has to be started before it heeds its leader's pulse.
 bool ImageSensor::is_streaming() const {

@@ -96,6 +96,7 @@ struct SensorLayout {
 
     // --- the rest ---
     Place sync_mode = {};
+    std::uint32_t sync_follower = 3;
     Place early_start = {}; ///< starts the stream on the first silicon
     Place ready = {};       ///< for an update of the chip's own firmware
     struct Flash {

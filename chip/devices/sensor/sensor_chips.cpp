@@ -146,6 +146,7 @@ constexpr SensorLayout vd56g0_layout = {
     .fixed_pixel_clock = 162'000'000, .frame_length = {0x015e, 2}, .line_length = {0x0120, 2}, .has_global_shutter = true, .margin = 200,
     .protection = {{0x0131, 0xff, 10}, 2, 1},
     .lanes_added = 2, .lane_clock = {0x0304, 2}, .usual_lane_clock = 0x847b,
+    .sync_mode = {0x0124, 1}, .sync_follower = 1,
     .thermometer = {{0x00b0, 2}, 0, 2, 10}, .frame_count = {0x00c1, 2}, .mapped_nvm = 0x0310,
 };
 
@@ -160,6 +161,7 @@ constexpr SensorLayout vd56g2_layout = [] {
     it.margin = 1397;
     it.protection.off.address = 0x0307;
     it.lane_clock = {};
+    it.sync_mode = {};
     it.thermometer = {{0x005a, 2}, 0, 4, 16};
     it.frame_count = {0x0180, 2};
     it.mapped_nvm = 0x0400;
