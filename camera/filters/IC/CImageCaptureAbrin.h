@@ -163,7 +163,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     static void CapturePrepTask();
     /// On the task "Capture_start", unless it is a restart.
     virtual void CaptureDataStartExecute(u32 settleAdjust, bool restart);
-    bool SensorProgram();
+    virtual bool SensorProgram();
     bool ReceiverExists() const;
     void ReceiverPrepare();
     void ReceiverStart(u32 settleAdjust);
@@ -560,8 +560,13 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool IsReprocessing() const { return ic::is_reprocessing(StreamingMode()); }
     /// From the start command until the sensor has stopped.
     bool IsCapturing() const { return captureStartState != ic::Progress::none; }
-    /// The sensor has been programmed, and may still wait for its master.
-    bool TakesExposures() const { return captureStartState == ic::Progress::done; }
+    /// "Capture_start" has the sensor and its queue of exposures.
+    bool IsBeingProgrammed() const { return captureStartState == ic::Progress::running; }
+    /// The sensor has been programmed for this stream. It may still wait for its master, or get
+    /// another role.
+    bool TakesExposures() const {
+        return IsCapturing() && (!IsBeingProgrammed() || startArguments.restart);
+    }
     bool IsReplaying() const { return replay.numFrames != 0; }
     bool HasProjector() const; ///< of structured light
     bool HasTofProjector() const;

@@ -40,8 +40,15 @@ int CImageCaptureFiskeStub::BindBufferPool(std::size_t, std::size_t port, std::s
 // --- in step with others -------------------------------------------------------------------------
 
 void CImageCaptureFiskeStub::SensorRoleSet(u32 role) {
-    hDetectedSensor->SyncModeSet(sensorRole_ = role);
-    config.lastIndex = ic::none32; // a sensor learns its role with its configuration
+    hDetectedSensor->SyncModeSet(role);
+    sensorRole_ = role; // last: "Capture_start" may be programming the sensor
+}
+
+/// It learns its role with its configuration.
+bool CImageCaptureFiskeStub::SensorProgram() {
+    const u32 role = sensorRole_;
+    if (std::exchange(roleInForce_, role) != role) config.lastIndex = ic::none32;
+    return CImageCaptureFiske::SensorProgram();
 }
 
 void CImageCaptureFiskeStub::SensorRoleApply() {
@@ -51,19 +58,23 @@ void CImageCaptureFiskeStub::SensorRoleApply() {
 /// A slave waits in IDLE, where commands run at once and a stop needs no frame: its master's start
 /// may lie behind them in the mailbox.
 void CImageCaptureFiskeStub::StartStreaming() {
-    SaveEitParams(deferredAE, currSetting->ae, 0);
-    deferredAE.exposure = currSetting->ae.exposure;
-    deferredAE.updateFlags = 0;
+    if (roleInForce_ != sensorRole_) return Reprogram(); // has changed meanwhile
+    if (deferredAE.updateFlags == 0) {
+        SaveEitParams(deferredAE, currSetting->ae, 0);
+        deferredAE.exposure = currSetting->ae.exposure;
+    }
     readsFewRows_ = false;
-    roleInForce_ = sensorRole_;
     sync.tag = {};
     awaitsMaster = wrapper_.Follows(camera_) && !hSensor->IsSimulated() && !IsReplaying();
     if (awaitsMaster) return StreamingPrepare();
     CImageCaptureFiske::StartStreaming();
+    if (!wrapper_.InStep()) DeferredApply();
 }
 
+/// Frames after a fault aren't trusted at once. Those after a new role are.
 void CImageCaptureFiskeStub::Restart() {
-    if (!wrapper_.Follows(camera_)) return CImageCaptureFiske::Restart();
+    const bool isFault = sensorRole_ == roleInForce_;
+    if (isFault && !wrapper_.Follows(camera_)) return CImageCaptureFiske::Restart();
     frameSent = false;
     pause.state = ic::StreamPause::running;
     MetaBufferGet();
@@ -88,7 +99,8 @@ ic::SensorTiming CImageCaptureFiskeStub::Timing() const {
 }
 
 void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) {
-    if (force || bypassesDeferral_) return CImageCaptureFiske::AEUpdateSplitAndEnque(ae, force);
+    if ((force && !IsBeingProgrammed()) || bypassesDeferral_)
+        return CImageCaptureFiske::AEUpdateSplitAndEnque(ae, force);
     if (ae.updateFlags > AE_REQUEST_FLASH) {
         // What this update says nothing about stays as the last one had it.
         sUpdateRow::Meta merged = sUpdateRow::Meta::Of(ae), last = sUpdateRow::Meta::Of(deferredAE);
@@ -102,17 +114,18 @@ void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool forc
         deferredAE.gainDigi = merged.gD;
         deferredAE.updateFlags |= due & 0xFF;
     }
-    if (wrapper_.InStep()) return;
+    if (wrapper_.InStep() || IsBeingProgrammed()) return;
     deferredAE.updateFlags = 0;
     CImageCaptureFiske::AEUpdateSplitAndEnque(ae, false);
 }
 
 void CImageCaptureFiskeStub::PendingExposureTake(sAEMetaData& ae) {
-    CImageCaptureFiske::PendingExposureTake(ae);
+    if (!IsBeingProgrammed()) CImageCaptureFiske::PendingExposureTake(ae);
     sUpdateRow::Meta::Of(deferredAE).Impose(ae);
 }
 
 void CImageCaptureFiskeStub::DeferredApply() {
+    if (IsBeingProgrammed()) return; // its start does it
     if (deferredAE.updateFlags != 0) CImageCaptureFiske::AEUpdateSplitAndEnque(deferredAE, true);
     deferredAE.updateFlags = 0;
 }

@@ -31,6 +31,7 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     friend class CImageCaptureFiskeDualPrime;
 
     using CImageCaptureFiske::SignalProcess;
+    bool SensorProgram() override;
     void StartStreaming() override;
     void Restart() override;
     /// Programs the sensor anew, on the task "Capture_start": the partner's frames go on meanwhile.
@@ -54,8 +55,8 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
 
     CImageCaptureWrapper& wrapper_;
     const std::size_t camera_; ///< within the group
-    /// While the cameras run in step, an exposure waits here for that of the others. Without flags:
-    /// none does, and this is the last.
+    /// While the cameras run in step, an exposure waits here for that of the others; while the
+    /// sensor is programmed anew, for its start. Without flags: none does, and this is the last.
     sAEMetaDataExt deferredAE = {};
     bool bypassesDeferral_ = false;
     bool awaitsMaster = false; ///< it is to stream, and the pair will start it

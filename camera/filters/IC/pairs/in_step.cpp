@@ -166,8 +166,8 @@ ic::u32 CImageCaptureFiskePair::MasterSlaveSynchronousUpdate(std::size_t ch) {
         BracketRun();
     else
         ExposuresApply(ch, both);
-    for (std::size_t i = 0; i < cameras; ++i)
-        Camera(i).deferredAE.updateFlags = 0;
+    Camera(ch).deferredAE.updateFlags = 0;
+    if (both) Camera(1 - ch).deferredAE.updateFlags = 0;
     return NextFrameCounts(ch) + (both && NextFrameCounts(1 - ch));
 }
 

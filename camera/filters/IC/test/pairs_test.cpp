@@ -349,6 +349,43 @@ TEST_F(Pair, ASlaveThatWaitsForItsMasterStreamsAloneWhenThePairEnds) {
     });
 }
 
+/// Programming a sensor takes long, and one with its old role would wait for pulses in vain, or run
+/// beside them.
+TEST_P(PairWith, TheTeleCameraGetsAnotherRoleAtAnyMomentOfItsStart) {
+    constexpr std::uint64_t limit = 100 * 6000;
+    const auto& [chip, mode] = GetParam();
+    cameras.fit(1, *chip, cameras[1].module);
+    const auto change = [&](unsigned from, unsigned to, int moment) {
+        write(PairFilter::SYNC_CONTROL, from);
+        ASSERT_EQ(camera[1]->filter.CaptureStart(1), 0);
+        collect(moment);
+        write(PairFilter::SYNC_CONTROL, to);
+        const std::uint64_t start = IspTimeCodeGet();
+        ASSERT_EQ(camera[1]->filter.StreamingStart(1), 0);
+        const int time = 2000 + 100 * moment;
+        expose(time, 256, to == PairFilter::SYNC_STOP);
+        if (to == PairFilter::SYNC_START) {
+            ASSERT_EQ(camera[0]->Start(), 0);
+        }
+        pass(8, 1);
+        EXPECT_LT(seen[1].front().time - start, limit) << moment;
+        EXPECT_NEAR(seen[to == PairFilter::SYNC_STOP].back().microseconds, time, 30) << moment;
+        for (const Seen& wide : seen[0])
+            if (const Seen* const tele = partner_of(wide, 1)) {
+                EXPECT_NEAR(double(tele->time), double(wide.time), 6) << moment;
+            }
+        EXPECT_EQ(camera[0]->Stop() + camera[1]->Stop(), 0);
+        forget();
+    };
+    const auto body = [&] {
+        for (int moment = 0; moment < 40; moment += 3) {
+            change(PairFilter::SYNC_START, PairFilter::SYNC_STOP, moment);
+            change(PairFilter::SYNC_STOP, PairFilter::SYNC_START, moment);
+        }
+    };
+    with_pair(body, mode);
+}
+
 TEST_F(Pair, ACameraThatWaitsForItsMasterTakesAnExposure) {
     cameras.fit(3, chip::imx354, cameras[2].module);
     const auto body = [&] {

@@ -227,7 +227,7 @@ TEST_F(Capture, AStopAtAnyMomentLeavesThePoolsFullAndTheOtherCameraAlone) {
             tele.Stop();
             const auto& counts = board.front_end().interface(1).counts();
             EXPECT_GT(counts.written, 100u);
-            EXPECT_LE(counts.seen - counts.written, 2u); // those of the stop
+            EXPECT_LE(counts.seen - counts.written, 3u); // those of the stop, by its moment
         },
         []() -> CAutoFocusDevice* { return new Lens; });
 }
