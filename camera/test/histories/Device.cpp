@@ -64,7 +64,11 @@ bool Device::launch(std::uint16_t channel) {
     } else {
         runs_[channel] = depth.start([this](const chip::CameraHost::Delivery& it) {
             const std::span<std::byte> metadata = it.of(CISP_POOL_META);
-            if (!metadata.empty()) take(infrared, {metadata, nullptr});
+            // A stop returns buffers as some earlier frame has left them.
+            const HostBlock block(metadata.data(), metadata.size());
+            if (!block || block.header()->timestamp.value() <= newest_infrared_) return;
+            newest_infrared_ = block.header()->timestamp.value();
+            take(infrared, {metadata, nullptr});
         }) && depth.light({flood, sparse, dark});
     }
     if (!runs_[channel]) camera.stop_channel(channel); // for the buffers

@@ -54,6 +54,7 @@ class Device : public CameraDevice {
     std::deque<chip::PreviewStream> streams_; ///< of all but the infrared camera
     std::array<bool, cameras> runs_ = {};
     std::array<unsigned, cameras> frames_ = {};
+    std::uint64_t newest_infrared_ = 0; ///< when it began
 };
 
 } // namespace camera::test

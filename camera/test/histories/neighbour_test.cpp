@@ -1,6 +1,7 @@
 // Cameras don't feel each other. One run watches a camera's stream while the host does something
 // with the others, and one while it does nothing: the stream must be the same.
 
+#include "camera/records/host/section_of_pulse.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/test/histories/StoryJudge.h"
@@ -23,8 +24,8 @@ class Watch {
     ~Watch() { device_.on_frame = nullptr; }
 
     /// The frames since it has been told to forget. So many restarts for a new role are permitted,
-    /// and each may cost a frame.
-    void describe(Sight& sight, const std::string& when, unsigned restarts) const {
+    /// and each may cost a frame. One that follows another has its exposures and times from there.
+    void describe(Sight& sight, const std::string& when, unsigned restarts, bool follows) const {
         const auto note = [&](const char* what, auto value) {
             sight[when + ": " + what] = std::to_string(value);
         };
@@ -32,13 +33,15 @@ class Watch {
         note("pauses", std::max(pauses_, restarts) - restarts);
         note("longer pauses", longPauses_);
         note("late for the host", late_);
+        if (follows) return;
         sight["~" + when + ": least light"] = std::to_string(least_);
         sight["~" + when + ": most light"] = std::to_string(most_);
     }
     /// The last frame, and how long after the one before it began.
-    void describe_last(Sight& sight, const std::string& when) const {
+    void describe_last(Sight& sight, const std::string& when, bool follows) const {
         sight["~" + when + ": light"] = std::to_string(light_);
-        sight["~" + when + ": milliseconds"] = std::to_string(std::lround(visible * period_));
+        if (!follows)
+            sight["~" + when + ": milliseconds"] = std::to_string(std::lround(visible * period_));
         for (std::size_t i = 0; i < picture_.size(); ++i)
             sight["~" + when + ": part " + std::to_string(i)] = std::to_string(picture_[i]);
     }
@@ -56,7 +59,7 @@ class Watch {
         const double now = static_cast<double>(device_.machine.now()) / 24'000,
                      begun = static_cast<double>(block.header()->timestamp.value()) / 6000;
         const std::uint32_t number = block.header()->frameCount;
-        if (last_) {
+        if (last_ && number > last_->number) {
             period_ = begun - last_->begun;
             lost_ += number > last_->number + 1;
             pauses_ += period_ > pause;
@@ -65,6 +68,9 @@ class Watch {
         late_ += now - begun > patience;
         last_ = {number, begun};
 
+        // Each of a projector's patterns has an exposure of its own.
+        const auto* const pulse = block.section<sCIspMetaDataSharedProjector>();
+        if (pulse != nullptr && pulse->pattern != chip::DepthCamera::flood) return;
         constexpr int step = 100; // a sixth of an exposure value is visible
         light_ = static_cast<int>(
             std::lround(step * std::log2(std::max(1., ae->exposureTime / 65536. * ae->gainAnalog *
@@ -93,16 +99,23 @@ class Watch {
 
 struct LeavesItsNeighbourAlone : StoryJudge {
     /// The others go their own way, or the camera's partner falls into step with it and out of it.
-    static constexpr std::string_view beside = "beside", joined = "joined";
+    /// Some can't stream at once: then the other does in a pause.
+    static constexpr std::string_view beside = "beside", joined = "joined", in_turns = "turns";
+    static std::uint16_t rival_of(std::uint16_t camera) {
+        return static_cast<std::uint16_t>(cameras - 1 - camera);
+    }
 
     Story invent(std::string_view kind, Dice& dice) const override {
         Story story = {kind, static_cast<std::uint16_t>(dice.below(cameras))};
+        if (kind == in_turns)
+            story.steps.push_back(step("start", rival_of(story.camera), dice.below(8)));
         for (std::size_t length = 6 + 2 * dice.below(6); story.steps.size() < length;) {
             const auto other = static_cast<std::uint16_t>(
-                kind == joined ? story.camera ^ 1
-                               : (story.camera + 1 + dice.below(cameras - 1)) % cameras);
+                kind == joined     ? story.camera ^ 1
+                : kind == in_turns ? rival_of(story.camera)
+                                   : (story.camera + 1 + dice.below(cameras - 1)) % cameras);
             const Step next = kind == joined ? step_with(story.camera, dice) : dice.step(other);
-            if (kind == beside && reaches_others(*next.act)) continue;
+            if (kind != joined && reaches_others(*next.act)) continue;
             story.steps.push_back(next);
             story.steps.push_back(step("pass", other, dice.below(32)));
         }
@@ -121,7 +134,7 @@ struct LeavesItsNeighbourAlone : StoryJudge {
     }
     /// A sensor starts anew for a role that is new to it. The pair's first camera can only lead.
     static unsigned new_roles(const Story& story) {
-        if (story.kind == beside) return 0;
+        if (story.kind != joined) return 0;
         return story.camera % 2 == 0 ? 1 : static_cast<unsigned>(story.steps.size());
     }
 
@@ -137,21 +150,36 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         tell<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(it, channel,
                                                 {.depth = depth, .frameSelectionType = 2});
         Watch watch(it, channel);
-        sight["streams"] = std::to_string(it.start(channel, channel == wide ? binned : 0) &&
-                                          it.wait_for_frames(channel, settled));
+        bool streams =
+            it.start(channel, channel == wide ? binned : 0) && it.wait_for_frames(channel, settled);
         watch.forget();
-        story.run(it);
+        if (story.kind == in_turns)
+            streams = streams && pause(it, story, sight);
+        else
+            story.run(it);
+        sight["streams"] = std::to_string(streams);
         it.pass(100);
-        watch.describe(sight, "meanwhile", new_roles(story));
+        const bool follows = story.kind == joined && channel % 2 != 0;
+        watch.describe(sight, "meanwhile", new_roles(story), follows);
 
         it.system.board.scene().light.lux /= 3;
         it.pass(a_while);
-        watch.describe_last(sight, "in other light");
+        watch.describe_last(sight, "in other light", follows);
         it.end_all_but(channel);
         it.show_the_usual();
         it.pass(a_while);
-        watch.describe_last(sight, "alone again");
+        watch.describe_last(sight, "alone again", false);
         it.end(channel);
+    }
+    /// False: the camera doesn't start again.
+    static bool pause(Device& it, const Story& story, Sight& sight) {
+        it.end(story.camera);
+        story.run(it);
+        it.end_all_but({});
+        const std::uint64_t before = it.machine.now();
+        const bool starts = it.start_again(story.camera) && it.wait_for_frames(story.camera, 1);
+        sight["~milliseconds of its start"] = std::to_string((it.machine.now() - before) / 24'000);
+        return starts;
     }
 };
 
@@ -164,7 +192,12 @@ TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {
           {"joined wide: pair tele 1, start tele 0, pass tele 30, pair tele 0, pass tele 5, "
            "pair tele 1, pass tele 5",
            "joined wide: pair tele 1, start tele 0, pair tele 0",
-           "joined tele: pair wide 5, pass wide 5"});
+           "joined tele: pair wide 5, pass wide 5",
+           "joined front: pair infrared 1, start infrared 0"});
+}
+TEST_F(LeavesItsNeighbourAlone, WhoTakesTurnsWithIt) {
+    judge(in_turns, {"turns tele: start front 0, pass front 20",
+                     "turns wide: start infrared 0, pass infrared 20"});
 }
 
 } // namespace
