@@ -50,6 +50,11 @@ class FaceMeter {
     void SetFaceData(const sCIspFDProcDescr& descr, const sCIspFDProcFaceDescr* faces,
                      bool flashSequence);
     Result fdAE(const Frame& frame, Services& services);
+    /// In other modes, faces ask for nothing.
+    void Rest() {
+        nonFilter = {};
+        fdToneGain = 1;
+    }
     /// Blends today's faces into what was metered of a frame before they were found.
     void ReCalculateLODOffAverage(sNonFilterParameters& metered, const TileMap& luma) const;
     /// The faces of the last metered frame, in its statistics' pixels.

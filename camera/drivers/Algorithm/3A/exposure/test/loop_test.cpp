@@ -210,6 +210,21 @@ TEST(ExposureLoop, WhileBinningTheTargetOfFacesRisesAgain) {
     EXPECT_EQ(rig.core.GetTargetBrightness(), target);
 }
 
+TEST(ExposureLoop, WhatFacesHaveAskedForEndsWithTheirMode) {
+    Rig rig(10);
+    rig.core.SetMeteringMode(METERING_MODE_FACES);
+    rig.scene.Paint(4, 4, 8, 8, chip::grey(0.4f));
+    const sCIspFDProcFaceDescr face[] = {rig.scene.Face(4, 4, 8, 8)};
+    rig.SetFaces(face);
+    rig.Frames(30);
+    ASSERT_GT(rig.result.fdToneGain, 1);
+    ASSERT_LT(rig.core.GetTargetBrightness(), 190u);
+    rig.core.SetMeteringMode(METERING_MODE_MATRIX);
+    rig.scene.lux = 300;
+    EXPECT_THAT(rig.Frames(30), on_target);
+    EXPECT_EQ(rig.result.fdToneGain, 1);
+}
+
 TEST(ExposureLoop, AFlashThatEndsBinningLeavesItItsLongestFrame) {
     Rig rig(5);
     rig.core.SetEITBoundaries(CONTEXT_SWITCH_CONFIG_LOW_LIGHT, sensor_limits());
