@@ -192,6 +192,8 @@ class AEChannel : protected aaa::exposure::Part {
     void NumberResult();
     void FollowBracket();
     void LockNow();
+    void HoldCurrent();
+    void BiasRestore();
     void LockedHeightsSet(u32 height, u32 maxHeight);
     void CompleteLock();
     void HostLockedSet(bool locked);
@@ -246,6 +248,7 @@ class AEChannel : protected aaa::exposure::Part {
     sFlashAEParams savedParams = {}; ///< its end brings them back
     sFlashAEParams heldParams = {};  ///< and a flash these
     u64 heldEIT = 0;
+    u16 heldBias = 256;       ///< with which that was found: later ones count from it
     bool lockPending = false; ///< its sender waits for the last result to show
     bool biasPending = false, resumeReport = false;
     u32 biasTransition = 0;

@@ -142,9 +142,15 @@ void AEChannel::CmdReset() {
     preflashRuns[0] = preflashRuns[1] = usual_runs;
     syncGroup = no_group;
     inFrameMatching = false;
+    byHand.reset();
+    setByHand = false;
     lastLux.reset();
     mains.Reset();
     pCAE->Initialize();
+    // These are a session's too, though the core keeps them.
+    pCAE->SetSlowSyncFlash(false);
+    pCAE->SetFDMeteringParams({});
+    pCAE->SetFdaeWeightMultiplier(16);
 }
 
 // --- the lock ------------------------------------------------------------------------------------
@@ -153,7 +159,20 @@ void AEChannel::LockNow() {
     if (std::exchange(suspended, true)) return;
     pCAE->StoreAEParams(savedParams);
     heldParams = savedParams;
+    HoldCurrent();
+}
+
+/// From now on, biases count from the exposure in force.
+void AEChannel::HoldCurrent() {
     heldEIT = pCAE->CurrentEIT();
+    heldBias = pCAE->GetExposureBias();
+    pCAE->SetExposureBiasInternal(heldBias, biasTransition, false);
+}
+
+/// After a measurement without it, or a stop.
+void AEChannel::BiasRestore() {
+    if (suspended) pCAE->SetExposureBiasInternal(heldBias, biasTransition, false);
+    pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, suspended);
 }
 
 void AEChannel::CompleteLock() {
@@ -287,7 +306,7 @@ void AEChannel::LockedHeightsSet(u32 height, u32 maxHeight) {
 bool AEChannel::CmdExpGainTableSet(eCAETableType type, u16 count, u8 mode,
                                    const sCAEExpGainEntry* table) {
     if (!pCAE->ExposureGainTableSet(ch, type, count, table, mode)) return false;
-    mains.hostTable = mode != 0;
+    mains.HostTableSet(type, mode != 0);
     return true;
 }
 

@@ -21,9 +21,11 @@ void AEChannel::CmdMainFlashParamsGet(sAEMainFlashParams& params) const {
 }
 
 /// Each flash is announced with it. A bracket knows no pre-flash, and neither may meet the other.
+/// A flash under way keeps what it has been announced with.
 bool AEChannel::CmdManualFlashExposureSet(const sAEFlashManualExposure& manual) {
     constexpr u32 longestRest = 240; // of the strobe, after the last flash
-    if (bracketingActive) return false;
+    const bool measuring = State() >= STATE_AE_PREFLASH1 && State() <= STATE_AE_SUSPEND2;
+    if (bracketingActive || measuring) return false;
     flashDue = longestRest;
     manualFlash = manual.enable != 0;
     pCAE->SetManualFlashExposure(manual);
@@ -63,7 +65,7 @@ int AEChannel::FSMForceToStable() {
     if (converged) {
         pCAE->StoreAEParamsWithFlashOff();
         pCAE->SetFlashRestorePending(false);
-        pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, false);
+        BiasRestore();
         Post(EV_FORCE_TO_STABLE_DONE);
         // Back to the held exposure.
         if (!manualRequest) manualRequest = byHand;
@@ -160,7 +162,7 @@ int AEChannel::FSMFlashRestore() {
     pCAE->RestoreFlashOffAEParams(frame->meta, result, frame->hostAE,
                                   suspended ? &heldParams : nullptr, &frame->meta.flash);
     restorePending = true;
-    if (suspended) heldEIT = pCAE->CurrentEIT();
+    if (suspended) HoldCurrent();
     if (std::exchange(restoreQueued, false)) {
         result.updateFlags = 0;
         result.ev0Ratio = unity;

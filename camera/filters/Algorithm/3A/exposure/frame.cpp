@@ -191,7 +191,10 @@ void AEChannel::Run(Purpose purpose) {
             byHand = std::exchange(manualRequest, {});
         }
     } else {
-        if (hold && bFirstFrame) pCAE->StoreAEParams(heldParams); // the host has set it before
+        if (hold && bFirstFrame) { // the host has set it before
+            pCAE->StoreAEParams(heldParams);
+            HoldCurrent();
+        }
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
         biasPending = false;

@@ -120,7 +120,7 @@ void AEChannel::Start() {
     stopped = false;
     // The sensor has to get the held exposure, unless the host has set another one since.
     biasPending = suspended && !setByHand;
-    if (std::exchange(setByHand, false)) heldEIT = pCAE->CurrentEIT();
+    setByHand = false;
     bFirstFrame = true;
     framesReceived = framesSkipped = flashDue = lastRequest = 0;
     biasTransition = 0xDEADBEEF;
@@ -141,7 +141,7 @@ void AEChannel::ChannelCleanUp() {
     lockPending = restorePending = restoreQueued = bracketingActive = false;
     if (State() == STATE_AE_BRACKETING) pCAE->RestoreBracketingConstraints();
     pCAE->Reset();
-    if (!suspended) pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, false);
+    BiasRestore();
     Post(EV_AE_STOP);
 }
 
@@ -150,7 +150,7 @@ void AEChannel::GiveUp() {
     lockPending = false;
     if (State() == STATE_AE_GOTO_STABLE) {
         pCAE->SetFlashRestorePending(false);
-        pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, suspended);
+        BiasRestore();
         Post(EV_FORCE_TO_STABLE_DONE);
     }
     owner.EndWait(*this, false);

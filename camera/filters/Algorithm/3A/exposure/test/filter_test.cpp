@@ -6,6 +6,7 @@
 #include "camera/records/host/sections_faces.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/test/rig.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <gmock/gmock.h>
 #include <random>
@@ -135,6 +136,87 @@ TEST_F(ExposureFilter, FrameRatesThatAreSetUnderAFlashOutliveIt) {
         it.Flash(FlashPhase::off, 0);
         it.Frames(8);
         EXPECT_EQ(heights(), std::pair(least + 20, most - 20));
+    });
+}
+
+/// Asks from a task of its own, since the caller waits for frames.
+struct Preparation {
+    explicit Preparation(RearStation& station) : it(station) {
+        CTaskPool::Instance()->Spawn("PREPARE", 11, 4096, ask, this, true);
+        for (int frame = 0; frame < 30 && !answer; ++frame)
+            it.Frames(), ISP_delay(0, 1);
+    }
+    static void ask() {
+        auto& self = *static_cast<Preparation*>(CTaskPool::InqTaskArg());
+        self.answer = self.it.filter.ConvergeAndSaveAEParams(self.it.ch, false, true);
+        CTaskPool::Instance()->Terminate(0);
+    }
+    RearStation& it;
+    std::optional<int> answer;
+};
+
+TEST_F(ExposureFilter, ABiasThatIsSetUnderALockOutlivesWhatIsMeasuredWithoutIt) {
+    with<RearStation>(1000, [](RearStation& it) {
+        const auto biased = [&](u16 bias) {
+            EXPECT_EQ(it.filter.ExposureBiasSet(it.ch, bias, 0, true), 0);
+            return it.Frames(8);
+        };
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        EXPECT_NEAR(biased(512), 400, 16);
+
+        ASSERT_EQ(Preparation(it).answer, 0);
+        EXPECT_NEAR(it.Frames(8), 400, 16);
+        EXPECT_NEAR(biased(256), 200, 8);
+        EXPECT_NEAR(biased(512), 400, 16);
+
+        it.Flash(FlashPhase::preflash1, 100);
+        it.Frames(3);
+        it.Stop();
+        it.Flash(FlashPhase::off, 0);
+        it.Start();
+        EXPECT_NEAR(it.Frames(8), 400, 16);
+        EXPECT_NEAR(biased(256), 200, 8);
+    });
+}
+
+/// The sensor starts with it, so the filter is only told.
+TEST_F(ExposureFilter, BiasesCountFromAnExposureThatIsSetByHandAtRest) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        it.Stop();
+        ASSERT_EQ(it.filter.IntegrationTimeSet(it.ch, 4000, true), 0);
+        ASSERT_EQ(it.filter.GainSet(it.ch, 512, true), 0);
+        it.scene.meta.ae.exposure = SmallScene::pixel_clock / 250;
+        it.scene.meta.ae.gainAnalog = 512;
+        it.Start();
+        const u32 byHand = it.Frames(5);
+        ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 256, 0, true), 0);
+        EXPECT_NEAR(it.Frames(8), byHand, byHand * 0.04);
+    });
+}
+
+TEST_F(ExposureFilter, AFlashUnderWayKeepsWhatItWasAnnouncedWith) {
+    with<RearStation>(20, [](RearStation& it) {
+        constexpr sAEFlashManualExposure manual = {1, 0, 0, 0, 0};
+        it.Frames(20);
+        it.Flash(FlashPhase::preflash1, 100);
+        it.Frames(5);
+        EXPECT_EQ(it.filter.ManualFlashExposureSet(it.ch, &manual, true), -1);
+        it.Flash(FlashPhase::off, 0);
+        it.Frames(8);
+        EXPECT_EQ(it.filter.ManualFlashExposureSet(it.ch, &manual, true), 0);
+    });
+}
+
+TEST_F(ExposureFilter, ASessionDoesntTakeOverTheLastOnesFlash) {
+    with<RearStation>(20, [](RearStation& it) {
+        ASSERT_EQ(it.filter.SlowSyncFlashSet(it.ch, true, true), 0);
+        ASSERT_EQ(it.filter.Reset(it.ch, true), 0);
+        bool slow = true;
+        EXPECT_EQ(it.filter.SlowSyncFlashGet(it.ch, &slow), 0);
+        EXPECT_FALSE(slow);
     });
 }
 
@@ -275,8 +357,10 @@ TEST_F(ExposureFilter, ItKeepsOutOfAFastFocusSearch) {
 TEST_F(ExposureFilter, ThePhotometerNamesTheMainsOnceTheLightIsSteady) {
     with<RearStation>(1000, [](RearStation& it) {
         const auto mains_after = [&](float hertz) {
-            const sAEPhotometerData data = {
-                .status = AE_PHOTOMETER_FLICKER, .count = 1, .freq = {u32(hertz * 65536)}};
+            const sAEPhotometerData data = {.status = hertz != 0 ? AE_PHOTOMETER_FLICKER
+                                                                 : AE_PHOTOMETER_STEADY,
+                                            .count = 1,
+                                            .freq = {u32(hertz * 65536)}};
             EXPECT_EQ(it.filter.FlickerFreqSet(it.ch, data, true, true), 0);
             it.Frames();
             sAEControlParam limits = {};
@@ -288,6 +372,13 @@ TEST_F(ExposureFilter, ThePhotometerNamesTheMainsOnceTheLightIsSteady) {
             EXPECT_EQ(mains_after(50.3f), 60);
         for (const auto& [hertz, mains] : {std::pair{50.3f, 50}, {100.2f, 50}, {59.7f, 60}})
             EXPECT_EQ(mains_after(hertz), mains) << hertz;
+
+        // A table of the host's needs no bands then, whichever others are set behind it.
+        EXPECT_EQ(mains_after(0), 60);
+        for (const auto& [type, mode] : {std::pair{4, u8{2}}, {14, u8{0}}})
+            ASSERT_EQ(it.filter.ExpGainTableSet(it.ch, eCAETableType(type), 0, nullptr, mode, true),
+                      0);
+        EXPECT_GT(mains_after(0), 1000);
     });
 }
 
