@@ -110,8 +110,9 @@ struct sDSCChannelSession {
     bool bForceM2M = false;
     bool localRawBufferEnabled = true;
     std::uint32_t sifrMode = 0;
-    bool capturePrepared = false; ///< until the next flash or the stop
-    bool torchOn = false;         ///< as the host has set it, until the stop
+    /// A time code: till then a flash finds the room as the still's preparation has measured it.
+    std::uint64_t capturePreparedUntil = 0;
+    bool torchOn = false; ///< as the host has set it, until the stop
     bool outOfBoundDepthEnabled = false;
 
     // As the slave of another camera.

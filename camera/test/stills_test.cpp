@@ -159,6 +159,17 @@ TEST_F(Stills, BehindAFlashALockHasTheExposureThatTheHostHasSet) {
     expect_the_old_preview();
 }
 
+TEST_F(Stills, AFlashMeasuresTheRoomAgainWhenItsPreparationIsOld) {
+    ASSERT_NO_FATAL_FAILURE(begin(5));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));
+    system.board.scene().light.lux = 500;
+    ASSERT_TRUE(it.stream.wait_for_pictures(220));
+    ASSERT_TRUE(it.flash());
+    const double luma = it.stills().at(0).luma;
+    ASSERT_TRUE(it.stream.wait_for_pictures(10) && it.flash());
+    EXPECT_NEAR(it.stills().at(0).luma, luma, 10);
+}
+
 TEST_F(Stills, AFlashThatNobodyWouldMeasureIsRefused) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     const auto fires = [&] {

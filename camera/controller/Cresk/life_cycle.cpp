@@ -296,7 +296,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
 
     if (chDescr.started) ChannelRest(chDescr); // in standby it does already
     chDescr.besOutSel = 0;
-    chDescr.capturePrepared = false;
+    chDescr.capturePreparedUntil = 0;
     if (!standby) chDescr.yccFormat = {};
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);

@@ -1,5 +1,6 @@
 // The settings of automatic exposure, exposures by hand, and the flash.
 
+#include "camera/common/SysUtil.h"
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/commands/forward.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
@@ -429,7 +430,7 @@ int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
     int rc = chDescr.hAE->ManualFlashExposureSet(ch, &manual, true);
     if (rc == 0 && chDescr.hAF != nullptr)
         chDescr.hAF->PropertyWrite(ch, focus_property, 1, PELLUM_FOR_EVER);
-    if (rc == 0 && !std::exchange(chDescr.capturePrepared, false))
+    if (rc == 0 && IspTimeCodeGet() >= std::exchange(chDescr.capturePreparedUntil, 0))
         rc = chDescr.hAE->ConvergeAndSaveAEParams(ch, false, true);
     chDescr.hIC->PropertyWrite(ch, capture_property, dest.group ? dest.chBitMask : 1u << ch);
     if (rc == 0) rc = chDescr.hIC->DoFlash(ch, &flash);

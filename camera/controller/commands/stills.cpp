@@ -1,5 +1,6 @@
 // Stills: of the next frame, or from the history of recent ones.
 
+#include "camera/common/SysUtil.h"
 #include "camera/controller/commands/forward.h"
 #include "camera/controller/commands/snapshot.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
@@ -47,6 +48,7 @@ int history_range_get(BaseCall& call, wire::Answer<sCIspTimeRange>& answer) {
 
 /// The exposure settles, and is kept for after the still.
 int still_prepare(BaseCall& call, const sCIspCmdChCommandCapturePrepare& record) {
+    constexpr std::uint64_t lasts = 3'000 * ISP_TIME_CODES_PER_MS; // then the light may be another
     sDSCChannelInfo& chDescr = call.channel;
     int rc = 0;
     if (!chDescr.started || record.type != 1) {
@@ -54,7 +56,7 @@ int still_prepare(BaseCall& call, const sCIspCmdChCommandCapturePrepare& record)
     } else {
         rc = chDescr.hAE->ConvergeAndSaveAEParams(chDescr.id, false, true);
         rc |= chDescr.hIC->CapturePrepare(chDescr.id, eCICStillCapturePrepareType{0});
-        chDescr.capturePrepared = true;
+        chDescr.capturePreparedUntil = rc == 0 ? IspTimeCodeGet() + lasts : 0;
     }
     call.Echo("  Command Prepare [%u] %d\n", record.type, call.status);
     return rc;
