@@ -36,10 +36,11 @@ Recordings::Recordings(Cast cast, Subject subject, const std::filesystem::path& 
     if (found == std::end(collections)) throw std::runtime_error("there are no such recordings");
 
     const std::string file = folder / found->file, partial = file + ".part";
-    const std::string command = std::string("dpkg -L ") + found->packages +
-                                " | grep -E '[.](g722|mp3|ogg)$' | LC_ALL=C sort | " +
-                                found->decoder + " >'" + partial + "' && mv '" + partial + "' '" +
-                                file + "'";
+    // The packages are large, and nothing else needs them.
+    const std::string command =
+        std::string("'" SETUP "' ") + found->packages + " && dpkg -L " + found->packages +
+        " | grep -E '[.](g722|mp3|ogg)$' | LC_ALL=C sort | " + found->decoder + " >'" + partial +
+        "' && mv '" + partial + "' '" + file + "'";
     if (!std::filesystem::exists(file) && std::system(command.c_str()) != 0)
         throw std::runtime_error("failed: " + command);
     samples_.resize(std::filesystem::file_size(file) / 2);
