@@ -79,6 +79,7 @@ struct RawStream {
     bool bFSCL = false; ///< video frames go through the full-size scaler
     u8 rnfKnob = neutral_knob;
     std::array<u8, USE_CASE_TOT> rnfStrength = filled<u8, USE_CASE_TOT>(neutral_knob);
+    std::array<bool, USE_CASE_TOT> mbnrEnable = {true, true, true};
     std::array<sIspMBNRConfigInfo, USE_CASE_TOT> mbnr =
         filled<sIspMBNRConfigInfo, USE_CASE_TOT>(neutral_bands);
     bool mbnrConfigChanged = false;
@@ -134,7 +135,6 @@ struct RawParams : RawStream {
     bool rnfEnable = false, rvfEnable = true, hrdEnable = true, lscEnable = false;
     bool bSBSEnabled = false; ///< side-by-side: the picture goes on at half its size
     std::array<bool, USE_CASE_TOT> hrEnable = {true, true, true};
-    std::array<bool, USE_CASE_TOT> mbnrEnable = {true, true, true};
     std::array<u16, 4> rawBlackLevel = {}, rawBlcPostOffset = {}; ///< by eColorChannel
     bool rnfGainAdaptationEnable = false; ///< kept only: this generation's knob doesn't adapt
     bool pdcRawEnable[ALGOCTRL_FLOW_TOT] = {}, fpcDataEnable[ALGOCTRL_FLOW_TOT] = {};
@@ -266,7 +266,8 @@ struct NoiClrParams : NoiClrStream {
     HithConfig hith;
     ToneCurve toneCurveDefault = camera::baseGammaTable1;
 
-    Gains lastWbGains = {7611, 4096, 4096, 9183};
+    /// Of previews, and of flash stills.
+    std::array<Gains, 2> lastWbGains = {{{7611, 4096, 4096, 9183}, {7611, 4096, 4096, 9183}}};
     Matrix3 lastCcm = {6876, -2423, -357, -1144, 6600, -1361, 189, -3088, 6996};
     sCLRProcColorRangeSetting colorRange[ALGOCTRL_FLOW_TOT], colorRangeCurr;
     u32 clrProcOutFormat = 0; ///< eCIspOutputFormats

@@ -234,7 +234,7 @@ void FrameSetup::RawProcReport(sCIspMetaDataSharedRawProc& to) {
     const bool automatic =
         d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB] ==
         CONTROL_MODE_AUTO;
-    copy_rgb(automatic ? meta.awb.gains : noi.lastWbGains.data(), to.wbGains);
+    copy_rgb(automatic ? meta.awb.gains : noi.lastWbGains[d.bStillFlash].data(), to.wbGains);
     copy_rgb(meta.awb.wbGains, to.awbGains);
     copy_rgb(meta.awb.normGains, to.normGains);
     std::ranges::copy(meta.awb.colorCalGain, to.colorCalGain);

@@ -280,13 +280,16 @@ void FrameSetup::WBGSetup() {
         d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB];
     const bool flash =
         d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE;
+    Gains& used = noi.lastWbGains[d.bStillFlash];
     if (mode == CONTROL_MODE_MANUAL)
-        noi.lastWbGains = d.paramManual.wbGains[d.bStillFlash];
+        used = d.paramManual.wbGains[d.bStillFlash];
     else if (mode == CONTROL_MODE_AUTO)
-        noi.lastWbGains = std::to_array(flash ? meta.awb.gains : meta.wbGains);
+        used = std::to_array(flash ? meta.awb.gains : meta.wbGains);
+    else
+        used = noi.lastWbGains[0];
 
     std::array<u64, 4> gains;
-    std::ranges::transform(noi.lastWbGains, gains.begin(),
+    std::ranges::transform(used, gains.begin(),
                            [&](u64 gain) { return gain * meta.lsGainForWBG >> 13; });
     const auto shift = static_cast<u16>(std::bit_width(std::ranges::max(gains) >> 16));
     for (std::size_t i = 0; const eColorChannel c : {COLOR_CHANNEL_R, COLOR_CHANNEL_GR,

@@ -50,7 +50,9 @@ void FrameSetup::MiscSetup() {
                     : !yccTap                              ? OUTPUT_MODE_SCALERS
                     : bes.outEnable[0] || bes.outEnable[1] ? OUTPUT_MODE_YCC_AND_SCALERS
                                                            : OUTPUT_MODE_YCC;
-    if (std::exchange(d.outputsChanged, false)) d.lastConfigChangeFrame = meta.frameCount;
+    // A still's number may be older than those of the previews before it.
+    if (frame.video() && std::exchange(d.outputsChanged, false))
+        d.lastConfigChangeFrame = meta.frameCount;
 }
 
 void FrameSetup::RawSizesSet() {

@@ -268,6 +268,24 @@ TEST_F(AlgoReports, GainsAndCurveFollowTheFlashAndHighlightRecovery) {
     });
 }
 
+TEST_F(AlgoReports, AFlashLeavesAloneWhatWhiteBalanceThePreviewsHold) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto red_of = [&](std::uint16_t gain, bool flash) {
+            const Output output = channel.Process(
+                [=](sMetaData& meta) {
+                    meta.wbGains[0] = meta.awb.gains[0] = gain;
+                    meta.strobeActive = meta.flash.flashState = meta.flash.mainFlashFired = flash;
+                },
+                flash ? FRAME_KIND_STILL : FRAME_KIND_PREVIEW);
+            return output.host().section<sCIspMetaDataSharedRawProc>()->wbGains[0];
+        };
+        const auto before = red_of(5000, false);
+        channel.algo.ManualControlEnable(0, CONTROL_TYPE_WB, CONTROL_MODE_HOLD);
+        EXPECT_NE(red_of(9000, true), before);
+        EXPECT_EQ(red_of(6000, false), before);
+    });
+}
+
 TEST_F(AlgoReports, AFrameOfABracketHasItsOwnKnobs) {
     with_channel([&](AlgoChannel& channel) {
         sCIspBracketingTuningInfo brackets = {};

@@ -37,6 +37,11 @@ void host_block_preset(const HostBlock& block) {
         motion->kind = 1, motion->count = 0;
     if (auto* const warp = block.section<sCIspMetaDataSharedVisTransform>()) warp->count = 0;
     host_word_set<ic::u32>(block, CISP_META_DATA_DMA, 0, 0);
+    // Whether there are a histogram, local ones, thumbnails, and patterns of focus pixels.
+    host_word_set<ic::u8>(block, CISP_META_DATA_OUTPUT, 8, 0);
+    host_word_set<ic::u32>(block, CISP_META_DATA_LOCAL_HIST, 8, 0);
+    host_word_set<std::array<ic::u16, 6>>(block, CISP_META_DATA_THUMBNAIL, 4, {});
+    host_word_set<ic::u32>(block, 55, 0, 0);
     for (const std::size_t section : {35, 36, 39, 41})
         if (const auto bytes = block.bytes(section); !bytes.empty()) bytes[2] &= ~std::byte{1};
     host_word_set<ic::u32>(block, 30, 0, 0x1007);
