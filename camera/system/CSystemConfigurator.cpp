@@ -128,8 +128,8 @@ void CSystemConfigurator::SmbChannelInit() {
         char name[nameSize];
         void* const registers = reinterpret_cast<void*>(first_bus + ch * bus_stride);
         if (is_wired(ch))
-            smb_[ch] = new (std::nothrow)
-                CSMBusController(NameAppend(name, "Smb", ch), this, registers, ch, busPriority);
+            smb_[ch] = pellum::create<CSMBusController>("smb[ch] != 0", NameAppend(name, "Smb", ch),
+                                                        this, registers, ch, busPriority);
         else
             smb_[ch] = pellum::create<CSMBusControllerDummy>(
                 "smb[ch] != 0", NameAppend(name, "DummySmb1", 0), this, nullptr, ch, busPriority);

@@ -128,8 +128,8 @@ int CSystemConfiguratorFiske::SmbBridgeControllerInit(unsigned int bus, CGPIODri
     CSMBusController*& controller = BridgedBus(bus);
     if (controller != nullptr) controller->Reset(); // it must not take the new one's interrupts
     if (is_b0_bridge(revision))
-        controller = new (std::nothrow)
-            CSMBusControllerHollinBridgeB0(name, this, channel, spmiBus, busPriority);
+        controller = pellum::create<CSMBusControllerHollinBridgeB0>("smb[bus] != 0", name, this,
+                                                                    channel, spmiBus, busPriority);
     else
         controller = pellum::create<CSMBusControllerHollinBridge>("smb[bus] != 0", name, this,
                                                                   channel, spmiBus, busPriority);

@@ -87,7 +87,7 @@ void CDSControllerBase::DefaultSetupAE(std::size_t ch) {
 void CDSControllerBase::AEConfigure(Channel& chDescr, std::uint32_t configNum) {
     constexpr eContextSwitchConfiguration usual_context{0};
     constexpr std::int32_t custom_table = 4;
-    constexpr std::uint32_t table_property = 264, high_rate_table = 14;
+    constexpr std::uint32_t high_rate_table = 14;
     CAEVemra& exposure = *chDescr.hAE;
     const std::size_t ch = chDescr.id;
 
@@ -104,7 +104,7 @@ void CDSControllerBase::AEConfigure(Channel& chDescr, std::uint32_t configNum) {
                                       table.format, true));
     }
     const bool fast = chDescr.frameRateMax > 120 << 8;
-    must(exposure.PropertyWrite(ch, table_property,
+    must(exposure.PropertyWrite(ch, AE_PROPERTY_TABLE_TYPE,
                                 fast ? high_rate_table : std::uint32_t{CAE_TABLE_NONE},
                                 PELLUM_FOR_EVER));
 
