@@ -90,7 +90,6 @@ struct sDSCChannelDefaults {
     std::uint32_t aeGainCap = 4096, aeGainCapContext = 4096;
     std::uint16_t ltmMode = LTM_MODE_INVALID;
     std::uint64_t timeMachineDepth = 0; ///< as the host has asked for it
-    std::uint8_t besOutSel = 0;         ///< which output is the preview: a scaler's, or 2 for YCC
     std::uint32_t previewStream = 1;
     bool bPerOutputZoom = false; ///< the second scaler works on the first one's output
     std::uint16_t vioDownScaleFactor = 2 * camera::zoom_1x; ///< from the preview to odometry
@@ -198,6 +197,7 @@ struct sDSCFrameGeometry {
     std::uint16_t fesOutputWidth = 0, fesOutputHeight = 0;
     std::array<sBTRect, IMAGE_BE_OUTPUT_TOT> croppedRectScaler = {};
     sBTRect yccCrop = {}, auxCrop = {};
+    std::uint8_t besOutSel = 0; ///< which output is the preview: a scaler's, or 2 for YCC
 };
 
 struct sDSCChannelInfo : sDSCChannelDefaults,

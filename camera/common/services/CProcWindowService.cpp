@@ -47,7 +47,9 @@ void CProcWindowService::FlushData(std::uint8_t pipe) {
     Pipe& it = chData[pipe];
     it.useDatabase = false;
     it.nextEntry = 0;
-    it.current = {};
+    FrameGeometry none = {};
+    take_settings(none, it.current);
+    it.current = none;
     for (std::size_t entry = 0; entry < entryCount; ++entry)
         it.database[entry].frameNo = FrameGeometry::noFrame;
 }

@@ -23,6 +23,7 @@ class CProcWindowService final : public CObject, public Singleton<CProcWindowSer
                        bool updateVisionConfig, bool updatePdeConfig);
     static void UpdateNormailizedCropDatabase(sProcWindowRectDatabase* record,
                                               std::uint32_t cropMask);
+    /// The settings stay, as the next stream may begin without a new configuration.
     void FlushData(std::uint8_t pipe);
 
     // Settings, which reach a frame's geometry with its next ProcWindowSet.

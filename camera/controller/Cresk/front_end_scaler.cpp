@@ -84,6 +84,7 @@ int CDSControllerCresk::ProcessFESSizeCommand(std::size_t ch, std::uint32_t widt
         constexpr std::size_t alignments[] = {outputAlignment, outputAlignment};
         must(chDescr.dynPool[CIMAGEFLOW_POOL_ID_YCC]->Configure(2, sizes, alignments, strides));
     }
+    CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(ch), true, false);
     camera::WindowChange().size(PROC_WINDOW_SIZE_FES, {width, height}).apply(chDescr);
     return rc;
 }

@@ -295,9 +295,11 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
         return Refuse(chDescr, "its capture takes no commands now");
 
     if (chDescr.started) ChannelRest(chDescr); // in standby it does already
-    chDescr.besOutSel = 0;
     chDescr.capturePreparedUntil = 0;
-    if (!standby) chDescr.yccFormat = {};
+    if (!standby) {
+        chDescr.besOutSel = 0;
+        chDescr.yccFormat = {};
+    }
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);
 
@@ -337,7 +339,6 @@ void CDSControllerCresk::StreamRestore(Channel& chDescr) {
     if (!chDescr.streamGeometry) return;
     static_cast<sDSCFrameGeometry&>(chDescr) = *chDescr.streamGeometry;
     chDescr.streamGeometry.reset();
-    chDescr.besOutSel = 0;
     chDescr.bProcWindowUpdate = true;
 }
 

@@ -34,6 +34,7 @@ void crops_reset(sDSCChannelInfo& chDescr) {
     chDescr.croppedRectScaler = {scaled, scaled, chDescr.sensorRect};
     chDescr.yccCrop = scaled;
     chDescr.auxCrop = chDescr.sensorRect;
+    chDescr.besOutSel = 0;
     chDescr.fes = {};
     chDescr.fesRef = {scaled, {scaled.width, scaled.height}};
     chDescr.yccBufferStride = 0;
@@ -231,8 +232,9 @@ void CDSControllerBase::InitProcWindowService(const Channel& chDescr) {
                                        PROC_WINDOW_SIZE_VISION1, PROC_WINDOW_SIZE_VISION2})
         change.size(size, size_of(scaled));
 
-    CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(chDescr.id), false,
-                                                false);
+    const auto pipe = static_cast<std::uint8_t>(chDescr.id);
+    CProcWindowService::instance->FsclEnableSet(pipe, false, false);
+    CProcWindowService::instance->AuxSclCascadeEn(pipe, chDescr.bPerOutputZoom);
     change.apply(chDescr);
 }
 

@@ -1,5 +1,6 @@
 // What zoom and crops make of the host's pictures.
 
+#include "camera/common/services/CProcWindowService.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/pipeline/outputs.h"
@@ -92,6 +93,45 @@ TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
               failed);
     ASSERT_TRUE(stream.start());
     EXPECT_GT(likeness(doubled), 0.9);
+}
+
+TEST_F(Zooming, APlaceInThePictureIsFoundInTheSensorsFrameAfterAStopToo) {
+    const auto place = [&] {
+        constexpr std::uint32_t newest = 1000;
+        sBTRect it = {0, 0, 100, 100};
+        CProcWindowService::instance->MapAbsoluteRect(wide, DOMAIN_BES0, DOMAIN_SENSOR, &it, &it,
+                                                      newest, false);
+        return std::array<std::int64_t, 3>{it.x, it.y, it.width};
+    };
+    const auto stream_again = [&] {
+        return rest() && stream.start() && stream.wait_for_pictures(3);
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2 * width, 2 * height}));
+    ASSERT_TRUE(stream_again());
+    EXPECT_THAT(place(), testing::ElementsAre(0, 0, 400));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, width, height}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(stream_again());
+        EXPECT_THAT(place(), testing::ElementsAre(1056, 756, 200));
+    }
+}
+
+TEST_F(Zooming, ARestLeavesThePreviewAsItWasChosen) {
+    ASSERT_TRUE(rest() && stream.set_output(stream.second, width, height) && stream.start() &&
+                stream.wait_for_pictures(1, stream.second));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PREVIEW_SCALER_SET>(wide, {.value = stream.second}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
+    const auto focus_window = [&] {
+        const sCIspRectNormalized it =
+            camera.ask<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_GET>(wide)->window;
+        return std::array{it.x, it.y, it.width, it.height};
+    };
+    const auto before = focus_window();
+    for (const std::uint8_t enter : {1, 0}) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = enter}));
+        EXPECT_EQ(focus_window(), before);
+    }
 }
 
 TEST_F(Zooming, AZoomThatACropHasReplacedDoesntComeBack) {
