@@ -158,8 +158,7 @@ int CImageFlow::Reset(std::size_t ch) {
     if (channel.gpActive) GeneralProcessStop(ch);
     if (channel.hAE == nullptr) return 0; // filters that aren't there have nothing to forget
     channel.hAE->Reset(ch, true);
-    backEnd_.hTimeMachine->Reset(ch);
-    return backEnd_.mpAlgoControl->Reset(ch);
+    return backEnd_.hTimeMachine->Reset(ch);
 }
 
 int CImageFlow::InfoHandle(const char* format, const CObject* object) const {

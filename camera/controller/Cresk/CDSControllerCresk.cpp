@@ -31,7 +31,13 @@ void CDSControllerCresk::Reset() {
         ManualExposureKeep(chDescr);
         MasterChannelReset(ch);
         ChannelCommonInit(ch);
+        if (!chDescr.IsSetUp()) continue;
+        // Its session goes on. The exposure filter has forgotten what only a set-up tells it;
+        // algorithm control has not, but for what is off again here.
+        DefaultSetupAE(ch);
+        must(hAlgoControl->AuxSclCascadeEnable(ch, chDescr.bPerOutputZoom));
     }
+    if (hAlgoControl != nullptr) must(MasterSlaveControlSet(0, std::nullopt));
     bMultiCamSession = msSyncActive = bMirrokPair = false;
 }
 

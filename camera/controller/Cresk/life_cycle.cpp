@@ -46,6 +46,8 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
     cresk.hDPC = filters.hDpc;
     // The filters may have gone on for another channel.
     must(hFlow->Reset(ch));
+    must(hAlgoControl->Reset(ch));
+    must(chDescr.hAF->Reset(ch, true));
     if (chDescr.hAWB != nullptr) must(chDescr.hAWB->Reset(ch, true));
 
     // The raw noise filter starts with one strength for every gain.

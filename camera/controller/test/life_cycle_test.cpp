@@ -368,6 +368,33 @@ TEST_F(LifeCycle, FramesComeAgainAfterSleep) {
     }
 }
 
+TEST_F(LifeCycle, ASleepWithinASessionKeepsWhatItsSetUpAndItsHostHaveSet) {
+    constexpr std::uint32_t distortion_by_focus = 0x1402;
+    ASSERT_TRUE(camera.start(1 << wide));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, distortion_by_focus, 1}));
+    CameraStream stream(camera, wide);
+    for (const bool sleeps : {false, true}) {
+        ASSERT_TRUE((!sleeps || system.sleep()) && stream.configure(small_configuration));
+        const auto speed = camera.ask<CISP_CMD_CH_AE_2WAYSPEED_GET>(wide);
+        EXPECT_EQ(speed->value[0], 128);
+        EXPECT_EQ(speed->value[1], 128);
+        EXPECT_EQ(
+            camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = distortion_by_focus})->value,
+            1u);
+        ASSERT_TRUE(stream.start() && stream.wait_for_frames(2) && stream.stop());
+    }
+}
+
+TEST_F(LifeCycle, ACamerasContinuousFocusEndsWithItsSession) {
+    constexpr std::uint32_t continuous_focus = 0x701, given_channels = 1;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << front));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, continuous_focus, 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}) &&
+                camera.start(1 << wide));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = continuous_focus})->value,
+              0u);
+}
+
 TEST_F(LifeCycle, ASessionBeginsWithoutTheTestPatternAndTheRatioOfTheLast) {
     constexpr std::uint16_t test_pattern = 0x0600;
     for (const bool first : {true, false}) {

@@ -57,6 +57,8 @@ void CAFVemra::ChannelStarted(std::size_t cafChannel) {
     PELLUM_CHECK(ASSERT, cafChannel < cafChannelTot);
     sCAFCameraFocusState& state = *cameras_->state[cafChannel];
     state.ChannelStart();
+    cameras_->hold = {};
+    cameras_->masterExposureStable = false;
     state.m_stReceivedMsg = {};
     state.started = true;
     CAFBase::ChannelStarted(cafChannel);

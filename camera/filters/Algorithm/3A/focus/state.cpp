@@ -47,10 +47,6 @@ void sCAFCameraFocusState::ChannelResetState() {
     wishes = {};
     slave = {};
     regions = {};
-    all.EndSuspension();
-    all.switches = {};
-    all.multi = {};
-    all.bracket = {};
     ChannelStart();
 }
 
@@ -65,8 +61,6 @@ void sCAFCameraFocusState::ChannelStart() {
     renew(hint);
     hinting = {};
     plan = {};
-    all.hold = {};
-    all.masterExposureStable = false;
     core.Reset();
     core.EnableContinuousFocus(wishes.continuous);
 

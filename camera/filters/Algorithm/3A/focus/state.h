@@ -165,7 +165,6 @@ struct Cameras {
     Hold hold;
     bool masterExposureStable = false;
 
-    // A reset leaves these.
     bool updateSuspended = false;
     bool lowLightProfile = false, referenceScanEnable = false;
     bool flashPairing = false; ///< a flash waits for both rear cameras
@@ -176,7 +175,7 @@ struct Cameras {
 struct sCAFCameraFocusState {
     sCAFCameraFocusState(af::Cameras& cameras, std::size_t number, CObject& filter);
 
-    /// For all cameras, too.
+    /// What the cameras share stays: another may rely on it.
     void ChannelResetState();
     void ChannelStart();
     /// Camera 1 for camera 0, and camera 0 for all others.

@@ -133,7 +133,8 @@ TEST_F(FocusFilter, PropertiesAndSwitchesReadBack) {
         EXPECT_THAT((std::array{it.wide.result.afStepSizeFine, it.wide.result.afStepSizeMedium,
                                 it.wide.result.afStepSizeCoarse}),
                     ElementsAre(10, 16, 24));
-        EXPECT_EQ(it.read(AF_PROPERTY_FIRMWARE_HINT), 0u);
+        EXPECT_EQ(it.read(0x701), 0u);
+        EXPECT_EQ(it.read(AF_PROPERTY_FIRMWARE_HINT), 1u) << "the other camera may rely on it";
         EXPECT_EQ(it.filter->FocusNow(0, {.intent = 3}), -1);
     });
 }
