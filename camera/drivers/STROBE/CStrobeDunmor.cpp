@@ -300,7 +300,7 @@ int CStrobeDunmor::ValidateTamperTrace(float* resistance) {
 
 /// A reading that fails changes nothing.
 float CStrobeDunmor::FollowHeat() {
-    const float volts = bypassTemperatureRead_ ? 0 : Measure(DUNMOR_ADC_DIE).value_or(0);
+    const float volts = Measure(DUNMOR_ADC_DIE).value_or(0);
     if (volts == 0) return unread;
     const float celsius = dunmor::chip_celsius(volts);
     if (celsius >= too_hot && !std::exchange(thermalOff_, true))
@@ -315,12 +315,12 @@ float CStrobeDunmor::FollowHeat() {
 bool CStrobeDunmor::ProjectorTemperatureReadGet(sProjectorTemperature* t) {
     enum : std::size_t { ntcActive = 2, dieActive = 5 };
     *t = {};
-    if (bypassTemperatureRead_) return true;
     const CScopedLock guard(mutexProjector_);
     const float celsius = FollowHeat();
     if (isLit_ && !IsPermitted()) Standby(true);
     if (isLit_ && thermalOff_) Rest(true);
     if (!isLit_ && !thermalOff_ && !tamperFault_ && isWanted_) Rest(false);
+    if (bypassTemperatureRead_) return true; // nobody asks, but the guard goes on
 
     const float volts = Measure(DUNMOR_ADC_NTC).value_or(0);
     t->temperatures[ntcActive] = volts != 0 ? dunmor::module_celsius(volts) : unread;

@@ -240,12 +240,17 @@ std::uint64_t CStrobeFenwa::Tune(u64 a, u64 b, u64 c) {
     };
 
     enum : u64 { trim, entry, noCC, current, width, serial = 6, withoutBus = 0xFFFF };
+    // A host may reach this, so it makes no limit looser.
+    const auto lower = [](u32& limit, u64 value) {
+        limit = static_cast<u32>(std::min<u64>(limit, value));
+    };
     if (a == guards.limits) {
-        // A host may reach this, so it makes no limit looser.
-        if (b < limits_.currents.size())
-            limits_.currents[b] = static_cast<u32>(std::min<u64>(limits_.currents[b], c));
+        if (b < limits_.currents.size()) lower(limits_.currents[b], c);
     } else if (a == guards.constants) {
-        if (b < specConstants_.size()) specConstants_[b] = static_cast<u32>(c);
+        if (b == mostFloods)
+            lower(specConstants_[b], c);
+        else if (b < specConstants_.size() && (b != floodSpacing || c > specConstants_[b]))
+            specConstants_[b] = static_cast<u32>(std::min<u64>(c, ~0u));
     } else if (a == guards.consistency) {
         return ConsistencyCheck();
     } else if (a == guards.testPattern) {
@@ -261,10 +266,11 @@ std::uint64_t CStrobeFenwa::Tune(u64 a, u64 b, u64 c) {
         play(withoutCC);
         CLogger::Print("FENWA: %s - CC disabled\n", "SpecialFn");
     } else if (a == current) {
-        limits_.flood.microamperes = static_cast<u32>(b);
+        u32& most = limits_.flood.microamperes; // 0: none is known
+        if (b != 0 && (most == 0 || b < most)) most = static_cast<u32>(std::min<u64>(b, ~0u));
         CLogger::Print("GAVREL DL: %d uA.\n", limits_.flood.microamperes);
     } else if (a == width) {
-        limits_.flood.width = static_cast<u32>(b);
+        lower(limits_.flood.width, b);
         CLogger::Print("GAVREL PW: %d uS.\n", limits_.flood.width);
     } else if (a == serial) {
         SerialPrint();

@@ -183,6 +183,21 @@ TEST_F(Fenwa, NothingShinesOnAfterwards) {
     });
 }
 
+TEST_F(Fenwa, NoDebugCallMakesALimitLooser) {
+    enum : std::uint64_t { tune = 1, width_limit = 4 };
+    ProjectorMode too_long = fenwa::modes[5];
+    too_long.low.pulseWidth = 9500;
+    with_chip([&] {
+        for (const std::uint64_t limit : {10'000, 20'000}) {
+            probe();
+            allow();
+            driver->SpecialFn(tune, width_limit, limit, 0);
+            EXPECT_EQ(shoot(fenwa::modes[5]), Light(0, 225));
+            EXPECT_EQ(shoot(too_long), none) << limit;
+        }
+    });
+}
+
 TEST_F(Fenwa, ASilentChipLosesItsSupply) {
     offer.platform = chip::PellumHost::Offer().platform; // it has such a GPIO
     with_chip([&] {
@@ -392,7 +407,8 @@ TEST_F(Fenwa, NoOrderOfCommandsGivesForbiddenLight) {
                 model.speak_again();
                 break;
             case 11:
-                driver->SpecialFn(random.below(10), random.below(22), random.below(9), word());
+                driver->SpecialFn(random.below(10), random.below(22),
+                                  random.below(2) != 0 ? random.below(9) : word(), word());
                 break;
             case 12:
                 driver->EnterProtectionMode(random.below(2) != 0, 7680);
@@ -655,7 +671,6 @@ TEST_F(Dunmor, NoOrderOfCommandsGivesForbiddenLight) {
                 break;
             case 8:
                 driver->SpecialFn(random.below(6), random.below(12), 0, 0);
-                driver->SpecialFn(3, 0, 0, 0);
                 break;
             default:
                 on();
