@@ -4,6 +4,7 @@
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/SENSOR/Dummy/CImageSensorDummyCore.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -35,11 +36,10 @@ CImageSensor::CImageSensor(const char* name, CObject* parent, void* base, CSMBus
       i2cAddress_(i2cAddress), bFakeSensor_(fake) {
     ioCtrl_ = ioCtrlDefault_ = bus;
     streamInfo_[DATA_IMAGE].available = true;
-    moduleInfo_ = new (std::nothrow) sCImageSensorModuleInfo();
-    PELLUM_CHECK_TEXT(ASSERT, "moduleInfo", moduleInfo_);
+    moduleInfo_ = pellum::create<sCImageSensorModuleInfo>("moduleInfo");
     if (fake) {
-        pFakeSesnorCore_ = new (std::nothrow) CImageSensorDummyCore("fakeSensorCore", this);
-        PELLUM_CHECK_TEXT(ASSERT, "NULL != pFakeSesnorCore", pFakeSesnorCore_ != nullptr);
+        pFakeSesnorCore_ = pellum::create<CImageSensorDummyCore>("NULL != pFakeSesnorCore",
+                                                                 "fakeSensorCore", this);
     }
 }
 

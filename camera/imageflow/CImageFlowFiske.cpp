@@ -12,6 +12,7 @@
 #include "camera/imageflow/wires.h"
 #include "pellum/filters/CPipe.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 #include "pellum/tasks/CScopedLock.h"
 
 using namespace imageflow;
@@ -210,8 +211,7 @@ int CImageFlowFiske::SetupAWB() {
 int CImageFlowFiske::Setup() {
     TracePoint(KTRACE_EVENT_IMAGEFLOW_SETUPSTART);
     PELLUM_CHECK(PRE, descrCommon_ == 0);
-    descrCommon_ = new (std::nothrow) Common();
-    PELLUM_CHECK(ASSERT, descrCommon_ != 0);
+    descrCommon_ = pellum::create<Common>("descrCommon_ != 0");
     SetupMotion();
     SetupPools();
     TracePoint(KTRACE_EVENT_COMMON_BUF_POOL_CREATED);

@@ -3,6 +3,7 @@
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/memory/heap.h"
 #include "pellum/objects/CLogger.h"
 
@@ -17,9 +18,9 @@ constexpr unsigned int register_images = 42;
 void power_on(CObject& controller) {
     if (CSystemConfigurator::Instance() != nullptr) return;
     char name[CObject::nameSize];
-    auto* const pSysConfigurator = new (std::nothrow) CSystemConfiguratorFiske(
-        controller.NameAppend(name, "SysConfigurator"), &controller, false);
-    PELLUM_CHECK(ASSERT, pSysConfigurator != 0);
+    auto* const pSysConfigurator = pellum::create<CSystemConfiguratorFiske>(
+        "pSysConfigurator != 0", controller.NameAppend(name, "SysConfigurator"), &controller,
+        false);
     pSysConfigurator->CreateISPEngine(register_images);
     if (CPowerSupply::Instance() != nullptr) CPowerSupply::Instance()->WaitHWReady();
 }

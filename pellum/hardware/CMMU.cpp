@@ -4,6 +4,7 @@
 #include "arch/round_up.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
 
@@ -45,8 +46,7 @@ CMMU::~CMMU() {
 
 void CMMU::InitLogger() {
     PELLUM_CHECK_TEXT(PRE, "pMMULogger == NULL", pMMULogger_ == nullptr, return );
-    pMMULogger_ = new (std::nothrow) CMMULogger(mmuLoggerOn_, wiringPageSize);
-    PELLUM_CHECK_TEXT(ASSERT, "pMMULogger != NULL", pMMULogger_ != nullptr);
+    pMMULogger_ = pellum::create<CMMULogger>("pMMULogger != NULL", mmuLoggerOn_, wiringPageSize);
 }
 
 /// There are no locks yet when the manager is built.

@@ -2,6 +2,7 @@
 
 #include "pellum/check.h"
 #include "pellum/filters/CPipe.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstring>
@@ -17,8 +18,7 @@ CJobTask::CJobTask(const char* name, CObject* parent, int priority, std::uint32_
     Spawn(stackSize, 0, nullptr, true);
     Setup();
     Start();
-    pipe_ = new (std::nothrow) CPipe("DCNPipeIn", this, static_cast<int>(pipeCapacity));
-    PELLUM_CHECK(ASSERT, pipe_ != 0);
+    pipe_ = pellum::create<CPipe>("pipe_ != 0", "DCNPipeIn", this, static_cast<int>(pipeCapacity));
     BindInput(0, pipe_);
 }
 

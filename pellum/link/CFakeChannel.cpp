@@ -4,6 +4,7 @@
 #include "pellum/check.h"
 #include "pellum/link/CSharedMemoryHost.h"
 #include "pellum/link/hooks.h"
+#include "pellum/make.h"
 
 #include <new>
 
@@ -17,8 +18,8 @@ ChannelPlaces target_places, host_places;
 CFakeChannel* build(const char* side, CObject* parent, int priority, const ChannelGroup& group) {
     char name[CObject::nameSize];
     parent->NameAppend(name, side, static_cast<int>(group.number));
-    auto* const manager = new (std::nothrow) CFakeChannel(name, parent, priority, group);
-    PELLUM_CHECK(ASSERT, manager != 0);
+    auto* const manager =
+        pellum::create<CFakeChannel>("manager != 0", name, parent, priority, group);
     return manager;
 }
 

@@ -4,6 +4,7 @@
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/link/CRealChannel.h"
+#include "pellum/make.h"
 
 #include <cstring>
 #include <new>
@@ -93,9 +94,8 @@ void RealChannelCreate(CObject* parent, std::byte* table, bool host_view, int pr
         if (group.count == 0) continue;
         char name[CObject::nameSize];
         parent->NameAppend(name, "ChMan", static_cast<int>(group.number));
-        auto* const manager = new (std::nothrow)
-            CRealChannel(name, parent, priority, host_view, group.number, group.all());
-        PELLUM_CHECK(ASSERT, manager != 0);
+        auto* const manager = pellum::create<CRealChannel>("manager != 0", name, parent, priority,
+                                                           host_view, group.number, group.all());
         served.Add(group, manager);
     }
 }

@@ -1,4 +1,5 @@
 #include "pellum/mediabus/CDMediaBusManager.h"
+#include "pellum/make.h"
 
 #include "pellum/mediabus/check.h"
 #include "pellum/tasks/CResourcePool.h"
@@ -63,8 +64,8 @@ CDMediaBusManager::CDMediaBusManager(const char* name, CObject* parent, int prio
         PELLUM_CHECK(ASSERT, serialPortSignal[i] != (SEMA)0);
         const bool signalAvail = CSignalPool::Instance()->Acquire();
         PELLUM_CHECK(ASSERT, signalAvail == true);
-        endPointCb_[i] = new (std::nothrow) Endpoint(bus_, i, serialPortSignal[i]);
-        PELLUM_CHECK_TEXT(ASSERT, "pResourceIndex[i] != NULL", endPointCb_[i] != nullptr);
+        endPointCb_[i] =
+            pellum::create<Endpoint>("pResourceIndex[i] != NULL", bus_, i, serialPortSignal[i]);
     }
     Spawn(task_stack, maxEndpoint, serialPortSignal, true);
     Setup();

@@ -1,6 +1,7 @@
 #include "pellum/objects/CObject.h"
 
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CObjectTree.h"
 
 #include <cstdarg>
@@ -42,8 +43,8 @@ PellumPrinter CObject::infoOutputterDefault = nullptr;
 
 CObject::CObject(const char* name, CObject* parent) : outputter_(DefaultOutputter()) {
     PELLUM_CHECK(PRE, name != 0, name = "");
-    tree_ = new (std::nothrow) CObjectTree(this, parent != nullptr ? parent->tree_ : nullptr);
-    PELLUM_CHECK(ASSERT, tree_ != 0);
+    tree_ = pellum::create<CObjectTree>("tree_ != 0", this,
+                                        parent != nullptr ? parent->tree_ : nullptr);
     std::strncpy(name_, name, nameSize - 1);
     magic_ = object_magic;
     DbgLevelSet(pellum::profile.debug_level);

@@ -1,6 +1,7 @@
 #include "pellum/tasks/pools.h"
 
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CObjectTree.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CMailboxPool.h"
@@ -20,8 +21,7 @@ namespace {
 
 template <typename Pool, typename Count>
 void build(const char* name, CObject* parent, Count count) {
-    Pool* const pool = new (std::nothrow) Pool(name, parent, count);
-    PELLUM_CHECK(ASSERT, pool != 0);
+    pellum::create<Pool>("pool != 0", name, parent, count);
 }
 
 void guard_tree() {

@@ -17,6 +17,7 @@
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/link/CSharedMemoryHost.h"
 #include "pellum/link/CTerminalOut.h"
+#include "pellum/make.h"
 #include "pellum/objects/CFSM.h"
 #include "pellum/tasks/pools.h"
 #include "pellum/version.h"
@@ -38,9 +39,7 @@ namespace {
 /// Objects that live as long as the firmware; the tree knows them.
 template <typename Object, typename... Arguments>
 Object* build(Arguments... arguments) {
-    auto* const object = new (std::nothrow) Object(arguments...);
-    PELLUM_CHECK(ASSERT, object != 0);
-    return object;
+    return pellum::create<Object>("object != 0", arguments...);
 }
 
 // With a host the console has no device, and what is written to it is lost.

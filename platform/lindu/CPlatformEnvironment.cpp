@@ -16,6 +16,7 @@
 #include "pellum/link/CTerminalOut.h"
 #include "pellum/link/channel_table.h"
 #include "pellum/link/handshake.h"
+#include "pellum/make.h"
 #include "pellum/memory/heap.h"
 #include "pellum/objects/CFSM.h"
 #include "pellum/port/port.h"
@@ -50,9 +51,7 @@ constexpr std::uint32_t tick_period = 1'000'000;
 /// Objects that live as long as the firmware; the tree knows them.
 template <typename Object, typename... Arguments>
 Object* build(Arguments... arguments) {
-    auto* const object = new (std::nothrow) Object(arguments...);
-    PELLUM_CHECK(ASSERT, object != 0);
-    return object;
+    return pellum::create<Object>("object != 0", arguments...);
 }
 
 void build_debug_agent(CObject* parent) {

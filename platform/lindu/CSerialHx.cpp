@@ -5,6 +5,7 @@
 #include "arch/wrapper/uart_registers.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CISRManager.h"
+#include "pellum/make.h"
 #include "pellum/port/port.h"
 #include "platform/lindu/registers.h"
 
@@ -44,8 +45,7 @@ CSerialHx::CSerialHx(const char* name, CObject* parent, std::uintptr_t base, int
     : CObject(name, parent), base_(base), rx_(Attach(rxInterrupt, ISRRxCallback)),
       tx_(Attach(txInterrupt, ISRTxCallback)), err_(Attach(errInterrupt, ISRErrCallback)) {
     if (!rx_.IsUsed()) return;
-    buffer_ = new (std::nothrow) std::array<char, 2048>;
-    PELLUM_CHECK_TEXT(ASSERT, "NULL != buffer", buffer_ != nullptr);
+    buffer_ = pellum::create<std::array<char, 2048>>("NULL != buffer");
 }
 
 CSerialHx::~CSerialHx() {

@@ -1,11 +1,11 @@
 #include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 
 #include "pellum/check.h"
+#include "pellum/make.h"
 
 #include <new>
 
 void AlgoMisc::CreateInstance() {
     PELLUM_CHECK(ASSERT, mpInstance == __null);
-    mpInstance = new (std::nothrow) AlgoMisc;
-    PELLUM_CHECK(ASSERT, mpInstance);
+    mpInstance = pellum::create<AlgoMisc>("mpInstance");
 }

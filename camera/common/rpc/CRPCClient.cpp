@@ -7,6 +7,7 @@
 #include "pellum/filters/CPipe.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/link/exchange.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
@@ -64,10 +65,9 @@ CRPCClient::CRPCClient(const char* name, CObject* parent, int priority, CChannel
     Spawn(task_stack, std::size(extra), extra, true);
     Setup();
     CFilter::Start();
-    pPipe_ = new (std::nothrow) CPipe("CRPCClientPipe", this, request_depth);
-    PELLUM_CHECK(ASSERT, pPipe_ != 0);
-    pPipeForNotification_ = new (std::nothrow) CPipe("CRPCClientPipe", this, notification_depth);
-    PELLUM_CHECK(ASSERT, pPipeForNotification_ != 0);
+    pPipe_ = pellum::create<CPipe>("pPipe_ != 0", "CRPCClientPipe", this, request_depth);
+    pPipeForNotification_ = pellum::create<CPipe>("pPipeForNotification_ != 0", "CRPCClientPipe",
+                                                  this, notification_depth);
     BindInput(0, pPipe_);
     BindInput(1, pPipeForNotification_);
     instance = this;

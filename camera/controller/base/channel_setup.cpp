@@ -10,6 +10,7 @@
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/filters/CPipe.h"
 #include "pellum/lending/CBufferPoolDynamic.h"
+#include "pellum/make.h"
 
 using camera::must;
 
@@ -87,10 +88,10 @@ void CDSControllerBase::ChannelSetupBase(Channel& chDescr) {
 
     constexpr std::size_t records = 2;
     char name[nameSize];
-    chDescr.pMetaDataPool = new (std::nothrow)
-        CBufferPoolStatic(NameAppend(name, "ControllerMetaBP", static_cast<int>(chDescr.id)), this,
-                          records, sizeof(sMetaData), metaDataAlignment);
-    PELLUM_CHECK_TEXT(ASSERT, "chDescr->pMetaDataPool != 0", chDescr.pMetaDataPool != nullptr);
+    chDescr.pMetaDataPool = pellum::create<CBufferPoolStatic>(
+        "chDescr->pMetaDataPool != 0",
+        NameAppend(name, "ControllerMetaBP", static_cast<int>(chDescr.id)), this, records,
+        sizeof(sMetaData), metaDataAlignment);
 
     camera::back_end_input_set(chDescr.id);
     chDescr.fovDeltaX = camera::these_settings().field_of_view[camera::is_rear(chDescr.id) ? 0 : 1];
@@ -130,10 +131,10 @@ void CDSControllerBase::PoolCreate(Channel& chDescr, std::size_t pool, const cha
                                    bool synced, std::size_t size) {
     char name[nameSize];
     const bool depth = pool >= CIMAGEFLOW_POOL_ID_PDE_0 && pool <= CIMAGEFLOW_POOL_ID_PDE_5;
-    CBufferPoolDynamic* const it = new (std::nothrow) CBufferPoolDynamic(
+    CBufferPoolDynamic* const it = pellum::create<CBufferPoolDynamic>(
+        "chDescr->dynPool[i] != 0",
         NameAppend(name, suffix, static_cast<int>(depth ? pool : chDescr.id)), this, hPoolMan,
         sharedCached, cisp_pool_id(chDescr.id, pool), maxBufferCount, false, synced, false);
-    PELLUM_CHECK_TEXT(ASSERT, "chDescr->dynPool[i] != 0", it != nullptr);
     if (size != 0) PoolConfigure(*it, size, 0);
     chDescr.dynPool[pool] = it;
 }
@@ -157,9 +158,9 @@ void CDSControllerBase::PipesCreate(Channel& chDescr) {
     must(hFlow->Bind(chDescr.id));
     for (const InputPipe& row : input_pipes) {
         char name[nameSize];
-        CPipe* const pipe = new (std::nothrow)
-            CPipe(NameAppend(name, row.suffix, static_cast<int>(chDescr.id)), this, row.depth);
-        PELLUM_CHECK(ASSERT, pipe != 0);
+        CPipe* const pipe = pellum::create<CPipe>(
+            "pipe != 0", NameAppend(name, row.suffix, static_cast<int>(chDescr.id)), this,
+            row.depth);
         chDescr.*row.pipe = pipe;
         must(hFlow->BindInput(chDescr.id, row.input, pipe));
     }

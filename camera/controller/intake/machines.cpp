@@ -9,6 +9,7 @@
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/system/boards.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/objects/machine_rows.h"
 
@@ -93,11 +94,10 @@ int CDualStreamControllerBase::PowerOnEvent() {
     TracePoint(KTRACE_EVENT_POWER_ON_START);
     Print("[%s] POWERON (this=%p)\n", NameGet(), static_cast<void*>(this));
     char name[nameSize];
-    hPoolMan_ = new (std::nothrow) CBufferPoolDynamicManagerSynch(
-        NameAppend(name, "PoolMan"), this, priority_ + pool_manager_priority, links_.bufH2T.manager,
-        links_.bufH2T.index, links_.bufT2H.manager, links_.bufT2H.index,
+    hPoolMan_ = pellum::create<CBufferPoolDynamicManagerSynch>(
+        "h->hPoolMan != 0", NameAppend(name, "PoolMan"), this, priority_ + pool_manager_priority,
+        links_.bufH2T.manager, links_.bufH2T.index, links_.bufT2H.manager, links_.bufT2H.index,
         CISP_POOL_IDS_PER_CHANNEL * chTot_, poolManagerFlag_);
-    PELLUM_CHECK_TEXT(ASSERT, "h->hPoolMan != 0", hPoolMan_ != nullptr);
     TracePoint(KTRACE_EVENT_DYNPOOL_CREATED);
 
     hCtrl_ =

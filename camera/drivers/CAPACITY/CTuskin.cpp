@@ -6,6 +6,7 @@
 #include "camera/drivers/CAPACITY/tuskin_registers.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -75,9 +76,8 @@ CTuskin* CTuskin::IsAttached(CSMBusController* bus, const char* name, CObject* p
         return nullptr;
     }
     if (wk::mode_of(status) > 2 && wk::mode_of(status) != 6) return nullptr;
-    CTuskin* const hDriver =
-        new (std::nothrow) CTuskin(name, parent, nullptr, bus, static_cast<unsigned short>(status));
-    PELLUM_CHECK(ASSERT, hDriver != 0);
+    CTuskin* const hDriver = pellum::create<CTuskin>("hDriver != 0", name, parent, nullptr, bus,
+                                                     static_cast<unsigned short>(status));
     return hDriver;
 }
 

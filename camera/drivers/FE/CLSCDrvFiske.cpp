@@ -3,6 +3,7 @@
 #include "camera/drivers/FE/CDMADrvFiske.h"
 #include "camera/drivers/FE/lsc_grid.h"
 #include "camera/drivers/FE/stage_region.h"
+#include "pellum/make.h"
 
 #include <new>
 
@@ -11,8 +12,7 @@ namespace lsc = fe::lsc;
 CLSCDrvFiske::CLSCDrvFiske(const char* name, CObject* parent, void* bank0, void* bank1,
                            void* dmaBank0, void* dmaBank1)
     : CLSCDrv(name, parent, bank0, bank1, dmaBank0, dmaBank1) {
-    hDMA = new (std::nothrow) CDMADrvFiskeSrc("LSCDMA", this, dmaBank0, dmaBank1);
-    PELLUM_CHECK(ASSERT, hDMA != 0);
+    hDMA = pellum::create<CDMADrvFiskeSrc>("hDMA != 0", "LSCDMA", this, dmaBank0, dmaBank1);
 }
 
 void CLSCDrvFiske::RegisterBankSelect(eRegisterBankSelection bank) {

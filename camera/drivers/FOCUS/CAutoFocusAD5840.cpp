@@ -3,6 +3,7 @@
 #include "arch/saturate.h"
 #include "camera/drivers/FOCUS/ad584x_registers.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -43,8 +44,8 @@ CAutoFocusDevice* CAutoFocusAD5840::IsAttached(CSMBusController* ioCtrl, const c
     PELLUM_CHECK(ASSERT, sensorInfo != nullptr);
     const auto answer = Ask(ioCtrl, regs::identification);
     if (!answer || (*answer & 0xFF) != 0x01) return nullptr;
-    CAutoFocusDevice* const hFocus = new (std::nothrow) CAutoFocusAD5840(name, parent, ioCtrl);
-    PELLUM_CHECK(ASSERT, hFocus != 0);
+    CAutoFocusDevice* const hFocus =
+        pellum::create<CAutoFocusAD5840>("hFocus != 0", name, parent, ioCtrl);
     return hFocus;
 }
 

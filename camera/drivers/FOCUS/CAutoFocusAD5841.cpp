@@ -2,6 +2,7 @@
 
 #include "camera/drivers/FOCUS/ad584x_registers.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <new>
@@ -43,8 +44,8 @@ CAutoFocusDevice* CAutoFocusAD5841::IsAttached(CSMBusController* ioCtrl, const c
     if (Ask(ioCtrl, regs::revision) != only_revision) return nullptr;
     const auto answer = Ask(ioCtrl, regs::identification);
     if (!answer || (*answer & 0xFF) != 0x02) return nullptr;
-    CAutoFocusDevice* const hFocus = new (std::nothrow) CAutoFocusAD5841(name, parent, ioCtrl);
-    PELLUM_CHECK(ASSERT, hFocus != 0);
+    CAutoFocusDevice* const hFocus =
+        pellum::create<CAutoFocusAD5841>("hFocus != 0", name, parent, ioCtrl);
     return hFocus;
 }
 

@@ -6,6 +6,7 @@
 #include "camera/drivers/FOCUS/report.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <new>
@@ -41,8 +42,7 @@ CAutoFocusDevice* CAutoFocusAD5842::IsAttached(CSMBusController* ioCtrl, const c
     const int identity = answer.value_or(0) & 0xFF;
     if (identity < 2 || identity > 4) return nullptr;
     CAutoFocusDevice* const hFocus =
-        new (std::nothrow) CAutoFocusAD5842(name, parent, ioCtrl, regs::other_address);
-    PELLUM_CHECK(ASSERT, hFocus != 0);
+        pellum::create<CAutoFocusAD5842>("hFocus != 0", name, parent, ioCtrl, regs::other_address);
     return hFocus;
 }
 

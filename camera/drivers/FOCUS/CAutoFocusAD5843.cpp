@@ -3,6 +3,7 @@
 #include "camera/drivers/FOCUS/position/chips.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <new>
@@ -32,8 +33,7 @@ CAutoFocusDevice* CAutoFocusAD5843::IsAttached(CSMBusController* ioCtrl, const c
              "Failed to instantiate CAutoFocusAD5843 for QV line %d rcv: %02x %02x !!!!\n");
     if (address == 0) return nullptr;
     CAutoFocusDevice* const hFocus =
-        new (std::nothrow) CAutoFocusAD5843(name, parent, ioCtrl, address);
-    PELLUM_CHECK(ASSERT, hFocus != 0);
+        pellum::create<CAutoFocusAD5843>("hFocus != 0", name, parent, ioCtrl, address);
     return hFocus;
 }
 

@@ -9,6 +9,7 @@
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -72,8 +73,7 @@ CAutoFocusDevice* CAutoFocusAD5844::IsAttached(CSMBusController* ioCtrl, const c
         return nullptr;
     }
     CAutoFocusDevice* const hFocus =
-        new (std::nothrow) CAutoFocusAD5844(name, parent, ioCtrl, address);
-    PELLUM_CHECK(ASSERT, hFocus != 0);
+        pellum::create<CAutoFocusAD5844>("hFocus != 0", name, parent, ioCtrl, address);
     CLogger::Print(address == regs::usual_address ? "%s: %s AD5844 succeed!\n"
                                                   : "%s: %s AD5844 succeed\n",
                    name, __func__);

@@ -8,6 +8,7 @@
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/drivers/FOCUS/chip.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 
 #include <algorithm>
 #include <new>
@@ -24,8 +25,8 @@ class CAutoFocusOpenLoop : public CAutoFocusDevice {
     static CAutoFocusDevice* Attach(const Row& row, CSMBusController* ioCtrl, const char* name,
                                     CObject* parent, const sCImageSensorInfo* sensorInfo) {
         if (!Answers(row.chip, ioCtrl, sensorInfo)) return nullptr;
-        CAutoFocusDevice* const hFocus = new (std::nothrow) Driver(name, parent, ioCtrl, row);
-        PELLUM_CHECK(ASSERT, hFocus != 0);
+        CAutoFocusDevice* const hFocus =
+            pellum::create<Driver>("hFocus != 0", name, parent, ioCtrl, row);
         return hFocus;
     }
 

@@ -7,6 +7,7 @@
 #include "camera/drivers/FOCUS/report.h"
 #include "camera/drivers/FOCUS/transfers.h"
 #include "camera/drivers/I2C/CSMBusController.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>
@@ -61,8 +62,7 @@ CAutoFocusDevice* CAutoFocusROHM64293::IsAttached(CSMBusController* ioCtrl, cons
     const auto answer = focus::read(*ioCtrl, rohm64293.address, focus::no_register, 2);
     CAutoFocusDevice* hFocus = nullptr;
     if (answer && (*answer & 0xFF) == rohm64293_identity) {
-        hFocus = new (std::nothrow) CAutoFocusROHM64293(name, parent, ioCtrl, module);
-        PELLUM_CHECK(ASSERT, hFocus != 0);
+        hFocus = pellum::create<CAutoFocusROHM64293>("hFocus != 0", name, parent, ioCtrl, module);
     }
     tell(command::identified);
     return hFocus;

@@ -5,6 +5,7 @@
 #include "camera/drivers/FOCUS/rohm6430x_registers.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -40,8 +41,8 @@ CAutoFocusDevice* CAutoFocusROHM64303::IsAttached(CSMBusController* ioCtrl, cons
     pellum::port::sleep(10);
     if (focus::read(*ioCtrl, rohm::address, rohm::identification, 2) != rohm64303_identity)
         return nullptr;
-    CAutoFocusDevice* const hFocus = new (std::nothrow) CAutoFocusROHM64303(name, parent, ioCtrl);
-    PELLUM_CHECK(ASSERT, hFocus != 0);
+    CAutoFocusDevice* const hFocus =
+        pellum::create<CAutoFocusROHM64303>("hFocus != 0", name, parent, ioCtrl);
     return hFocus;
 }
 

@@ -7,6 +7,7 @@
 #include "camera/drivers/FOCUS/rohm6430x_registers.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <new>
@@ -75,8 +76,7 @@ CAutoFocusDevice* CAutoFocusROHM64305::IsAttached(CSMBusController* ioCtrl, cons
     const auto variant = focus::read(*ioCtrl, rohm::address, rohm::identification, 2);
     if (variant != early_variant && variant != late_variant) return nullptr;
     CAutoFocusDevice* const hFocus =
-        new (std::nothrow) CAutoFocusROHM64305(name, parent, ioCtrl, *variant);
-    PELLUM_CHECK(ASSERT, hFocus != 0);
+        pellum::create<CAutoFocusROHM64305>("hFocus != 0", name, parent, ioCtrl, *variant);
     return hFocus;
 }
 

@@ -6,6 +6,7 @@
 #include "camera/drivers/FE/CSideBandDrvFiske.h"
 #include "camera/drivers/LPDP/link_registers.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -78,11 +79,10 @@ CLPDPFISKE::CLPDPFISKE(const char* name, CObject* parent, void* base, int intSrc
     PELLUM_CHECK_TEXT(PRE, "intSrcLine >=0 && intSrcLine <= 31",
                       intSrcLine >= 0 && intSrcLine <= 31);
     for (int i = 0; i < lpdp::side_bands; ++i) {
-        hSideBandIn[i] = new (std::nothrow) CSideBandInDrvFiske("SideBandIn", this, i);
-        PELLUM_CHECK(ASSERT, hSideBandIn[i] != 0);
-        hSideBandOut[i] = new (std::nothrow)
-            CSideBandOutDrvFiske("SideBandOut", this, static_cast<eSBDataDestination>(i));
-        PELLUM_CHECK(ASSERT, hSideBandOut[i] != 0);
+        hSideBandIn[i] =
+            pellum::create<CSideBandInDrvFiske>("hSideBandIn[i] != 0", "SideBandIn", this, i);
+        hSideBandOut[i] = pellum::create<CSideBandOutDrvFiske>(
+            "hSideBandOut[i] != 0", "SideBandOut", this, static_cast<eSBDataDestination>(i));
     }
     Reset();
 }

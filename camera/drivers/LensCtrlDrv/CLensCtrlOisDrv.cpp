@@ -8,6 +8,7 @@
 #include "camera/drivers/LensCtrlDrv/inner_loop_machine.h"
 #include "camera/records/lens/stabiliser_calibration.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CTimerPool.h"
 
@@ -37,8 +38,7 @@ CLensCtrlOisDrv::CLensCtrlOisDrv(const char* name, CObject* parent, CAutoFocusDe
     if (pOis == nullptr) return;
     char model[nameSize];
     std::snprintf(model, sizeof(model), "OisModel%u", channel);
-    pOisModel.reset(new (std::nothrow) COisModelDrv(model, this));
-    PELLUM_CHECK_TEXT(ASSERT, "pOisModel != 0", pOisModel != nullptr);
+    pOisModel = pellum::make<COisModelDrv>("pOisModel != 0", model, this);
 }
 
 CLensCtrlOisDrv::~CLensCtrlOisDrv() {

@@ -5,6 +5,7 @@
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/STROBE/laser/heat.h"
 #include "camera/records/devices/tof_compliance.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -90,8 +91,8 @@ CStrobeDriver* CStrobeDunmor::IsAttached(CSMBusController* bus, const char* name
     CLogger::Log("DUNMOR %s (Addr=0x%x) ID=0x%x%x\n", address == first_address ? "A0" : "B0",
                  address, id[0], id[1]);
     if (!std::ranges::equal(id, identity)) return nullptr;
-    auto* const hDriver = new (std::nothrow) CStrobeDunmor(name, parent, nullptr, bus, address);
-    PELLUM_CHECK(ASSERT, hDriver != 0);
+    auto* const hDriver =
+        pellum::create<CStrobeDunmor>("hDriver != 0", name, parent, nullptr, bus, address);
     hDriver->AuxHandleSet(channel);
     power.HandOver(*hDriver);
     return hDriver;

@@ -5,6 +5,7 @@
 #include "camera/drivers/CAPACITY/CTuskin.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/STROBE/fenwa_registers.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -54,9 +55,8 @@ CStrobeDriver* CStrobeFenwa::IsAttached(CSMBusController* bus, const char* name,
             CLogger::Print("Unrecognized Fenwa DEVID %02x%02x%02x\n", id[0], id[1], id[2]);
         return nullptr;
     }
-    auto* const hDriver =
-        new (std::nothrow) CStrobeFenwa(name, parent, nullptr, bus, chip << 16 | id[2] << 8);
-    PELLUM_CHECK(ASSERT, hDriver != 0);
+    auto* const hDriver = pellum::create<CStrobeFenwa>("hDriver != 0", name, parent, nullptr, bus,
+                                                       chip << 16 | id[2] << 8);
     hDriver->AuxHandleSet(channel);
     const unsigned version = hDriver->ProjectorHWVersionGet();
     if (version <= last_unsafe_module)

@@ -3,6 +3,7 @@
 #include "arch/saturate.h"
 #include "camera/devices/CBoardServices.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>
@@ -72,8 +73,7 @@ CStrobeDriver* CStrobeLM3566::IsAttached(CSMBusController* bus, const char* name
         CLogger::Print("Skarn Strobe Driver Revision < 3 Error. REV: %d\n", *revision);
         return nullptr;
     }
-    CStrobeDriver* const hDriver = new (std::nothrow) CStrobeLM3566(name, parent, bus);
-    PELLUM_CHECK(ASSERT, hDriver != 0);
+    CStrobeDriver* const hDriver = pellum::create<CStrobeLM3566>("hDriver != 0", name, parent, bus);
     return hDriver;
 }
 

@@ -5,6 +5,7 @@
 #include "camera/drivers/sensor_control.h"
 #include "pellum/check.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>
@@ -59,8 +60,8 @@ CStrobeDriver* CStrobeLM3567::IsAttached(CSMBusController* bus, const char* name
         bus = WiredBus(0);
     const auto revision = Registers{bus, row.address}.Probe(lm3567::revision);
     if (!revision) return nullptr;
-    CStrobeDriver* const hDriver = new (std::nothrow) CStrobeLM3567(name, parent, bus, *revision);
-    PELLUM_CHECK(ASSERT, hDriver != 0);
+    CStrobeDriver* const hDriver =
+        pellum::create<CStrobeLM3567>("hDriver != 0", name, parent, bus, *revision);
     return hDriver;
 }
 

@@ -6,6 +6,7 @@
 #include "camera/IspEngine/registers/curves.h"
 #include "camera/filters/AlgoControl/FlowRequest.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "pellum/make.h"
 
 using namespace algo;
 
@@ -74,9 +75,9 @@ void CAlgoControlFiske::CreateHWDriver(Descr& d) {
     PELLUM_CHECK_TEXT(ASSERT, "chDescrFiske[ch].pCfgDb", pCfgDb != nullptr);
     if (d.drivers != nullptr && &d.drivers->cfgDb == pCfgDb) return;
     DeleteHWDriver(d);
-    d.drivers = new (std::nothrow) Drivers(*this, static_cast<int>(d.channel), *pCfgDb,
-                                           *client_of(d).FDDbGet(), client_of(d).RequestsGet());
-    PELLUM_CHECK_TEXT(ASSERT, "chDescr[ch].hRawDrv != 0", d.drivers != nullptr);
+    d.drivers =
+        pellum::create<Drivers>("chDescr[ch].hRawDrv != 0", *this, static_cast<int>(d.channel),
+                                *pCfgDb, *client_of(d).FDDbGet(), client_of(d).RequestsGet());
 }
 
 void CAlgoControlFiske::DeleteHWDriver(Descr& d) { delete std::exchange(d.drivers, nullptr); }

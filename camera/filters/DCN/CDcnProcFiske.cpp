@@ -4,6 +4,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/DCN/NeuralLink.h"
 #include "pellum/filters/CPipe.h"
+#include "pellum/make.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 
@@ -26,8 +27,7 @@ CDcnProcFiske::CDcnProcFiske(const char* name, CObject* parent, int priority, st
     PELLUM_CHECK(ASSERT, semaProcDone_ != (SEMA)0);
     Spawn(4096, 1, &semaProcDone_, true);
     Setup();
-    hPipe_ = new (std::nothrow) CPipe("PostProcPipe", this, finished_depth);
-    PELLUM_CHECK(ASSERT, hPipe_ != 0);
+    hPipe_ = pellum::create<CPipe>("hPipe_ != 0", "PostProcPipe", this, finished_depth);
     const int ret = BindInput(finished_channel, 0, finished_pin, hPipe_);
     PELLUM_CHECK(ASSERT, ret == 0);
     pCtxPool_.emplace(queueSize);

@@ -1,6 +1,7 @@
 #include "camera/filters/IC/CImageCaptureFiskePair.h"
 
 #include "camera/filters/IC/core/common.h"
+#include "pellum/make.h"
 
 CImageCaptureFiskePair::CImageCaptureFiskePair(const char* name, CObject* parent, int priority,
                                                std::size_t channelBase, std::size_t chTot,
@@ -22,10 +23,9 @@ void CImageCaptureFiskePair::InstallDevices() {
     for (std::size_t i = 0; i < cameras; ++i) {
         const std::size_t channel = channelBaseNumber + i;
         const char* const boardName = ic::connectivity(channel).name;
-        hIC[i] =
-            new (std::nothrow) Stub(kind_.boardNames && *boardName ? boardName : kind_.names[i],
-                                    this, priority, channel, this);
-        PELLUM_CHECK(ASSERT, hIC[i] != 0);
+        hIC[i] = pellum::create<Stub>("hIC[i] != 0",
+                                      kind_.boardNames && *boardName ? boardName : kind_.names[i],
+                                      this, priority, channel, this);
         Camera(i).InstallDevices();
     }
 }

@@ -10,6 +10,7 @@
 #include "camera/records/host/metadata.h"
 #include "camera/records/lens/focus_calibration.h"
 #include "camera/records/lens/optics_calibration.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstdio>
@@ -144,11 +145,10 @@ void CLensControllerEsko::CmdSetupLensDeviceByChannel(const Head& head, CAutoFoc
     ChannelRelease(ch); // a host may take a camera apart and set it up again
     char name[24];
     std::snprintf(name, sizeof(name), "LensDrv%zu", ch);
-    channel.driver.reset(new (std::nothrow) CLensCtrlDrv(
-        name, this, focus, stabiliser, sensor, nullptr,
+    channel.driver = pellum::make<CLensCtrlDrv>(
+        "pCtrlDrvArray", name, this, focus, stabiliser, sensor, nullptr,
         CLensCtrlDrv::Semaphores{Signal(ch, measured), Signal(ch, modeSwitched)},
-        static_cast<std::uint32_t>(ch), timer_rate, nullptr));
-    PELLUM_CHECK_TEXT(ASSERT, "pCtrlDrvArray", channel.driver != nullptr);
+        static_cast<std::uint32_t>(ch), timer_rate, nullptr);
 }
 
 void CLensControllerEsko::CmdCaptureStart(const Head& head, bool start) {

@@ -4,6 +4,7 @@
 
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/filters/nexo/commands.h"
+#include "pellum/make.h"
 #include "pellum/mediabus/CDMediaBusManager.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
@@ -32,9 +33,8 @@ CNexoClient::CNexoClient(const char* name, CObject* parent, int priority)
     Spawn(stack, std::size(signals), signals, true);
     Setup();
 
-    pDMBus = new (std::nothrow)
-        CDMediaBusManager("DMBusManager", this, priority, bus_commands, false, true);
-    PELLUM_CHECK(ASSERT, NULL != pDMBus);
+    pDMBus = pellum::create<CDMediaBusManager>("NULL != pDMBus", "DMBusManager", this, priority,
+                                               bus_commands, false, true);
     pDMBus->Start();
     instance = this;
     PELLUM_MESSAGE(debugLevel_, "%s: Created! (%p)", NameGet(), static_cast<void*>(this));

@@ -4,6 +4,7 @@
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstdio>
@@ -272,9 +273,8 @@ CNVMSectionParser* Parser::Create(const Walk& walk, Slot slot, std::uint16_t off
     char suffix[nameSize], name[nameSize];
     std::snprintf(suffix, sizeof suffix, walk.header == 1 || slot == FPDC ? "%sV%u" : "%s_H2V%u",
                   kind.tag, number);
-    auto* const parser = new (std::nothrow)
-        CNVMSectionParser(NameAppend(name, suffix), *this, kind, *revision, data);
-    PELLUM_CHECK(ASSERT, parser);
+    auto* const parser = pellum::create<CNVMSectionParser>("parser", NameAppend(name, suffix),
+                                                           *this, kind, *revision, data);
     return parser;
 }
 

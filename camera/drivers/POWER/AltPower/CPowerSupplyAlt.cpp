@@ -3,6 +3,7 @@
 #include "camera/common/trace.h"
 #include "camera/drivers/sensor_control.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 
 #include <new>
 
@@ -27,8 +28,7 @@ constexpr AltCamera alt_cameras[] = {
 CPowerSupply* CPowerSupplyAlt::IsAttached(CSMBusController*, const char* name, CObject* parent) {
     const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
     if (!(board >= 167 && board <= 170) && !(board >= 180 && board <= 183)) return nullptr;
-    CPowerSupply* const hDriver = new (std::nothrow) CPowerSupplyAlt(name, parent);
-    PELLUM_CHECK(ASSERT, hDriver != 0);
+    CPowerSupply* const hDriver = pellum::create<CPowerSupplyAlt>("hDriver != 0", name, parent);
     return hDriver;
 }
 

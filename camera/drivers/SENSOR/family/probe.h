@@ -4,6 +4,7 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/drivers/POWER/ProbePower.h"
 #include "camera/drivers/SENSOR/family/script.h"
+#include "pellum/make.h"
 
 #include <new>
 #include <optional>
@@ -34,8 +35,7 @@ std::uint32_t platform_id();
 
 template <typename Driver>
 Driver* create(auto... arguments) {
-    Driver* const hSensor = new (std::nothrow) Driver(arguments...);
-    PELLUM_CHECK(ASSERT, hSensor != 0);
+    Driver* const hSensor = pellum::create<Driver>("hSensor != 0", arguments...);
     return hSensor;
 }
 

@@ -2,6 +2,7 @@
 
 #include "camera/filters/AlgoControl/StillShading.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
+#include "pellum/make.h"
 
 namespace algo {
 namespace {
@@ -10,8 +11,7 @@ namespace {
 lsc::Shader& shader_of(Descr& d) {
     RawParams& raw = d.paramRaw;
     if (!d.shading) {
-        d.shading.reset(new (std::nothrow) StillShading);
-        PELLUM_CHECK_TEXT(ASSERT, "pLS != 0", d.shading != nullptr);
+        d.shading.reset(pellum::create<StillShading>("pLS != 0"));
     }
     lsc::Shader& shader = d.shading->shader;
     shader.SetMode(raw.lsMode);

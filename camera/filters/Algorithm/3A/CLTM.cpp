@@ -5,6 +5,7 @@
 #include "camera/drivers/Algorithm/LTM/CLTMDrvLTM51.h"
 #include "camera/records/metadata.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 
 namespace {
 
@@ -15,8 +16,7 @@ constexpr eLTMMode invalid_mode{255};
 CLTM::CLTM(const char* name, CObject* parent, int priority)
     : CAFilterBase(name, parent, priority, 2, 1, 1) {
     char driverName[nameSize];
-    pLTMDrv.reset(new (std::nothrow) CLTMDrvLTM51(NameAppend(driverName, "Dev"), this));
-    PELLUM_CHECK(ASSERT, pLTMDrv != 0);
+    pLTMDrv = pellum::make<CLTMDrvLTM51>("pLTMDrv != 0", NameAppend(driverName, "Dev"), this);
 }
 
 CLTM::~CLTM() = default;

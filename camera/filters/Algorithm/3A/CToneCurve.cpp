@@ -8,6 +8,7 @@
 #include "camera/records/capture/messages.h"
 #include "camera/records/pipeline/multi_pass.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 
 namespace {
 
@@ -32,9 +33,8 @@ CToneCurve::CToneCurve(const char* name, CObject* parent, int priority)
     : CAFilterBase(name, parent, priority, 1, 2, 1) {
     constexpr std::size_t stack_size = 1280;
     char driverName[nameSize];
-    pHDRRatioDrv.reset(new (std::nothrow)
-                           CAEHdrExposureRatio(NameAppend(driverName, "HDRRatioDrv"), this));
-    PELLUM_CHECK(ASSERT, pHDRRatioDrv != 0);
+    pHDRRatioDrv = pellum::make<CAEHdrExposureRatio>("pHDRRatioDrv != 0",
+                                                     NameAppend(driverName, "HDRRatioDrv"), this);
     bUpdateSuspended_ = true;
     Spawn(stack_size, 0, nullptr, true);
     TracePoint(KTRACE_EVENT_TONECURVE_CREATED);

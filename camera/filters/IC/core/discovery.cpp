@@ -12,6 +12,7 @@
 #include "pellum/board.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 
 namespace {
 
@@ -295,9 +296,8 @@ void CImageCaptureAbrin::ProcessNVStorage() {
     const auto create = [&]<typename Section>(Section*& section, const char* suffix,
                                               auto... protection) {
         char name[nameSize];
-        section = new (std::nothrow)
-            Section(NameAppend(name, suffix), this, nullptr, 0, protection..., NVM_BANKS);
-        PELLUM_CHECK(ASSERT, section != 0);
+        section = pellum::create<Section>("section != 0", NameAppend(name, suffix), this, nullptr,
+                                          0, protection..., NVM_BANKS);
     };
     create(hNVStorageSerialNumber, "SerialNumber");
     create(hNVStorageColorCal, "ColorCal");

@@ -4,6 +4,7 @@
 #include "camera/common/SysUtil.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 
 RawCamera::RawCamera(CImageCaptureWrapper& wrapper, std::size_t camera, std::size_t channel,
                      std::uint32_t configuration)
@@ -29,9 +30,9 @@ void RawCamera::PoolCreate(Pool& pool, std::size_t size, std::size_t stride) {
     const std::size_t bytes = CBufferPoolStatic::PoolSizeGet(pool.buffers, 1, &size, &alignment);
     pool.memory = CSharedMemory::Malloc(bytes, tag);
     PELLUM_CHECK(ASSERT, pool.memory != 0);
-    pool.pool = new (std::nothrow) CBufferPoolStatic("Pool", nullptr, pool.memory, bytes,
-                                                     pool.buffers, 1, &size, &alignment, &stride);
-    PELLUM_CHECK(ASSERT, pool.pool != 0);
+    pool.pool =
+        pellum::create<CBufferPoolStatic>("pool.pool != 0", "Pool", nullptr, pool.memory, bytes,
+                                          pool.buffers, 1, &size, &alignment, &stride);
     filter.BindBufferPool(channel, 0, pool.pin, pool.pool);
 }
 

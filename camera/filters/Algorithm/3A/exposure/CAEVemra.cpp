@@ -1,5 +1,6 @@
 #include "camera/common/trace.h"
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
+#include "pellum/make.h"
 
 namespace {
 
@@ -23,8 +24,7 @@ CAEVemra::CAEVemra(const char* name, CObject* parent, int priority, eAEMultiChUs
         char coreName[nameSize];
         auto* const core = new (std::nothrow)
             CAEAFE(NameAppend(coreName, "Dev", int(ch)), this, aaa::firmware_services());
-        records_[ch].reset(new (std::nothrow) AEChannel(*this, ch, core));
-        PELLUM_CHECK_TEXT(ASSERT, "caeRec", records_[ch] != nullptr);
+        records_[ch] = pellum::make<AEChannel>("caeRec", *this, ch, core);
     }
     const SEMA signal = patience_.Signal();
     Spawn(18432, 1, &signal, true);

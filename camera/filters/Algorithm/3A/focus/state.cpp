@@ -1,6 +1,7 @@
 #include "camera/filters/Algorithm/3A/focus/state.h"
 
 #include "camera/common/services/CMotionService.h"
+#include "pellum/make.h"
 
 using aaa::focus::renew;
 
@@ -20,8 +21,7 @@ af::Cameras::Cameras(CObject& filter, std::size_t chTot, aaa::Services& world) :
     PELLUM_CHECK(ASSERT, chTot <= ISP_CAMERA_CHANNEL_TOT);
     // Each camera has a partner, if only one that never starts.
     for (std::size_t i = 0; i < std::max<std::size_t>(chTot, 2); ++i) {
-        state[i].reset(new (std::nothrow) sCAFCameraFocusState(*this, i, filter));
-        PELLUM_CHECK_TEXT(ASSERT, "cameraFocusState", state[i] != nullptr);
+        state[i] = pellum::make<sCAFCameraFocusState>("cameraFocusState", *this, i, filter);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "camera/common/trace.h"
 #include "camera/filters/Algorithm/3A/white_balance/AWBChannel.h"
+#include "pellum/make.h"
 
 namespace {
 
@@ -25,8 +26,8 @@ CAWBVemra::CAWBVemra(const char* name, CObject* parent, int priority, eAWBMultiC
             resetLogLevel,
             "AWB RESET: CAWBVemra::CAWBVemra channel %zu calling CAWBAFEFISKE::CAWBAFEFISKE", ch);
         char coreName[nameSize];
-        records_[ch].reset(new (std::nothrow) AWBChannel(*this, ch, NameAppend(coreName, "Dev")));
-        PELLUM_CHECK_TEXT(ASSERT, "cawbDesc[ch] && cawbRec[ch]", records_[ch] != nullptr);
+        records_[ch] = pellum::make<AWBChannel>("cawbDesc[ch] && cawbRec[ch]", *this, ch,
+                                                NameAppend(coreName, "Dev"));
     }
     Spawn(stackSize, 0, nullptr, true);
     TracePoint(KTRACE_EVENT_AWB_CREATED);

@@ -4,6 +4,7 @@
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
 #include "camera/filters/Algorithm/PDAF/filter/Cameras.h"
 #include "camera/filters/Algorithm/PDAF/filter/collected.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 using PDAF::Cameras, PDAF::Channel, PDAF::FrameInfo;
@@ -112,8 +113,8 @@ void CPDAF::printTraces(std::size_t ch, u32 mask) {
     const Channel& channel = *cameras_->at(ch);
     if ((mask & (cells | profiles)) != 0) {
         auto& _pTrace = cameras_->trace;
-        if (_pTrace == nullptr) _pTrace.reset(new (std::nothrow) PDAF::Trace::Channel);
-        PELLUM_CHECK_TEXT(ASSERT, "this->_pTrace != nullptr", _pTrace != nullptr);
+        if (_pTrace == nullptr)
+            _pTrace = pellum::make<PDAF::Trace::Channel>("this->_pTrace != nullptr");
         channel.getTrace((mask & cells) != 0 ? 0 : 1, *_pTrace);
         _pTrace->Print();
     }

@@ -5,6 +5,7 @@
 #include "pellum/hardware/CMMU.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 
 #include <new>
 
@@ -37,9 +38,9 @@ void TaskPool::init(CObject* owner, std::span<const SEMA> signals) {
         updateMem_ = CSharedMemory::Malloc(bytes, arch::tag("PDAF"));
         // Without the host's memory there is no phase detection; searches still find focus.
         if (updateMem_ != nullptr) {
-            updatePool_ = new (std::nothrow) CBufferPoolStatic(
-                "PDAFUpdatePool", owner, updateMem_, bytes, taskCount_, 1, &size, &alignment);
-            PELLUM_CHECK_TEXT(ASSERT, "this->_updatePool != nullptr", updatePool_ != nullptr);
+            updatePool_ = pellum::create<CBufferPoolStatic>(
+                "this->_updatePool != nullptr", "PDAFUpdatePool", owner, updateMem_, bytes,
+                taskCount_, 1, &size, &alignment);
         }
     }
     for (std::size_t k = 0; k < taskCount_; ++k)
