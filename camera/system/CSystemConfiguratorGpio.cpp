@@ -7,6 +7,7 @@
 #include "camera/drivers/GPIO/CGPIODriverPirol.h"
 #include "camera/system/boards.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
@@ -60,9 +61,7 @@ CGPIODriver* driver_of(const sGPIOMapEntry& entry) {
 }
 
 void append_isp_driver(sGPIOConfig& gpioCfg, CObject* parent, const char* check) {
-    CGPIODriver* const driver = new (std::nothrow) CGPIODriverISP("GPIODrvISP", parent);
-    PELLUM_CHECK_TEXT(ASSERT, check, driver != nullptr);
-    gpioCfg.Append(driver, true);
+    gpioCfg.Append(pellum::create<CGPIODriverISP>(check, "GPIODrvISP", parent), true);
 }
 
 /// -1 for what isn't measured.

@@ -11,14 +11,12 @@
 #include "camera/common/services/CROIService.h"
 #include "camera/common/services/CTuningParamService.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 
 template <typename Service, typename... Arguments>
 CObject* CServices::Make(const char* suffix, const char* check, Arguments... arguments) {
     char name[nameSize];
-    CObject* const service =
-        new (std::nothrow) Service(NameAppend(name, suffix), this, arguments...);
-    PELLUM_CHECK_TEXT(ASSERT, check, service != nullptr);
-    return service;
+    return pellum::create<Service>(check, NameAppend(name, suffix), this, arguments...);
 }
 
 CServices::CServices(const char* name, CObject* parent) : CObject(name, parent) {

@@ -6,15 +6,15 @@
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/filters/AICam/Resource.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 
 #include <new>
 
 CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t,
                                    std::size_t channels)
-    : CAICamProc(name, parent, priority, channels), pRes(new (std::nothrow) Resource),
+    : CAICamProc(name, parent, priority, channels), pRes(pellum::create<Resource>("pRes")),
       numChls(std::min(channels, kAICamV1MaxChl)) {
     constexpr std::size_t stack = 4096;
-    PELLUM_CHECK(ASSERT, pRes);
     Spawn(stack, 0, nullptr, true);
     Setup();
 }

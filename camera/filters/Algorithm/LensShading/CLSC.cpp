@@ -10,10 +10,11 @@
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 
 CLSC::CLSC(const char* name, CObject* parent, int priority)
-    : CAFilterBase(name, parent, priority, 2, 1, 1), shader_(new (std::nothrow) lsc::Shader) {
-    PELLUM_CHECK_TEXT(ASSERT, "pLS != 0", shader_ != nullptr);
+    : CAFilterBase(name, parent, priority, 2, 1, 1),
+      shader_(pellum::create<lsc::Shader>("pLS != 0")) {
     Initialization();
 }
 

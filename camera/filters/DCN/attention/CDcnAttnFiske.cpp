@@ -7,6 +7,7 @@
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/filters/DCN/attention/Resource.h"
 #include "camera/filters/DCN/devices.h"
+#include "pellum/make.h"
 
 #include <new>
 
@@ -19,9 +20,7 @@ void attention_trace(std::uint32_t type, std::uint32_t event, std::uint32_t fram
 CDcnAttnFiske::CDcnAttnFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
                              std::size_t channels)
     : CDcnProcFiske(name, parent, priority, msgCount, channels),
-      pCb(new (std::nothrow) ControlBlock), pRes(new (std::nothrow) Resource(*this)) {
-    PELLUM_CHECK(ASSERT, pCb);
-    PELLUM_CHECK(ASSERT, pRes);
+      pCb(pellum::create<ControlBlock>("pCb")), pRes(pellum::create<Resource>("pRes", *this)) {
     PELLUM_TRACE(debugLevel_, " %s: Created! (%p)", NameGet(), static_cast<void*>(this));
 }
 

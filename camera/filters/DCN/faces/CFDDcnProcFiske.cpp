@@ -6,15 +6,14 @@
 #include "camera/filters/DCN/devices.h"
 #include "camera/filters/DCN/faces/Resource.h"
 #include "camera/filters/DCN/faces/face_network.h"
+#include "pellum/make.h"
 
 #include <new>
 
 CFDDcnProcFiske::CFDDcnProcFiske(const char* name, CObject* parent, int priority,
                                  std::size_t msgCount, std::size_t channels)
     : CDcnProcFiske(name, parent, priority, msgCount, channels, kFDQueueSize),
-      pCb(new (std::nothrow) ControlBlock), pRes(new (std::nothrow) Resource(*this)) {
-    PELLUM_CHECK(ASSERT, pCb);
-    PELLUM_CHECK(ASSERT, pRes);
+      pCb(pellum::create<ControlBlock>("pCb")), pRes(pellum::create<Resource>("pRes", *this)) {
     PELLUM_TRACE(debugLevel_, "%s: Created! (%p)", NameGet(), static_cast<void*>(this));
 }
 

@@ -86,7 +86,7 @@ TEST_F(Detectors, OnceSomebodyHasLookedOnlyLandmarksAreLookedFor) {
         const auto status_of = [&] { return std::uint64_t{see({}).attention().status}; };
         EXPECT_EQ(status_of(), 9u);
         EXPECT_EQ(status_of(), 11u);
-        parts->attention.PropertyWrite(3, 6412, flow);
+        parts->attention.PropertyWrite(3, 0x190C, flow);
         EXPECT_EQ(status_of(), 9u);
     });
 }
@@ -108,7 +108,7 @@ TEST_F(Detectors, WithoutTheAcceleratorNobodyWaits) {
         accelerator.unbind();
         EXPECT_EQ(parts->Told(), 2u);
         see({});
-        parts->attention.PropertyWrite(3, 6320, 1);
+        parts->attention.PropertyWrite(3, 0x18B0, 1);
         bind();
         const Frame next = see({});
         EXPECT_EQ(next.attention().status, 9u);
@@ -183,7 +183,7 @@ TEST_F(Detectors, DepthsTellHowFarAwayAFaceIs) {
 TEST_F(Detectors, SomethingThatCoversTheCameraIsTold) {
     with_detectors([&] {
         bind();
-        parts->attention.PropertyWrite(3, 6418, 1);
+        parts->attention.PropertyWrite(3, 0x1912, 1);
         const auto is_obstructed = [&](std::size_t share) {
             pellum::port::sleep(150); // older results don't count
             Frame it = draw({});
@@ -252,17 +252,17 @@ TEST_F(Detectors, EngineersCanPutAFaceThereAndTestTheNetworks) {
         faces.PropertyWrite(0, 0x1807, 0);
         EXPECT_EQ(faces.PropertyWrite(3, 0x1800, 3), -1);
         EXPECT_EQ(faces.PropertyWrite(3, 0x1811, 1'000'000'000), -1);
-        EXPECT_EQ(parts->attention.PropertyWrite(3, 6400, 3), -1);
+        EXPECT_EQ(parts->attention.PropertyWrite(3, 0x1900, 3), -1);
 
         log.clear();
         faces.PropertyWrite(3, 0x1810, 1);
         faces.PropertyWrite(3, 0x1813, 2); // one frame of three
-        parts->attention.PropertyWrite(3, 6416, 1);
+        parts->attention.PropertyWrite(3, 0x1910, 1);
         std::size_t judged = 0;
         for (int frame = 0; frame < 6; ++frame)
             judged += see({}).faces().numResults;
         EXPECT_EQ(judged, 2u);
-        parts->attention.PropertyWrite(3, 6418, 1); // looks for obstruction now
+        parts->attention.PropertyWrite(3, 0x1912, 1); // looks for obstruction now
         for (int frame = 0; frame < 3; ++frame)
             see({});
         pellum::port::sleep(5);
@@ -291,7 +291,7 @@ TEST_F(Detectors, AnythingIsTaken) {
                 parts->attention.PropertyWrite(random() % 4, id, value);
             if (n % 8 == 0) {
                 parts->faces.PropertyWrite(3, 0x18B0, 0);
-                parts->attention.PropertyWrite(3, 6320, 0);
+                parts->attention.PropertyWrite(3, 0x18B0, 0);
             }
             for (const std::uint32_t slot : Accelerator::networks) {
                 accelerator.outputs[slot].resize(slot == 0 ? 65536 : slot == 2 ? 128 : 8192);

@@ -3,6 +3,7 @@
 #include "camera/filters/IC/CImageCaptureFiskeDualPrime.h"
 #include "camera/filters/IC/core/common.h"
 #include "camera/records/white_balance/slave.h"
+#include "pellum/make.h"
 
 using fsm::on, fsm::state;
 using enum ic::MasterState;
@@ -43,9 +44,7 @@ CImageCaptureFiskeDualPrime::CImageCaptureFiskeDualPrime(const char* name, CObje
     : CImageCaptureFiskePair(
           name, parent, priority, channelBase, chTot,
           {{"BackWide", "BackTele"}, true, 3, MasterFSMDefinition, SlaveFSMDefinition}),
-      hDist(new (std::nothrow) CDistDrv("DistDrv", nullptr, LENS_PAIR_WIDE_TELE)) {
-    PELLUM_CHECK(ASSERT, hDist != 0);
-}
+      hDist(pellum::create<CDistDrv>("hDist != 0", "DistDrv", nullptr, LENS_PAIR_WIDE_TELE)) {}
 
 // --- commands and inputs -------------------------------------------------------------------------
 

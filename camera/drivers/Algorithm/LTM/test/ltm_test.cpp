@@ -250,7 +250,7 @@ TEST_F(LocalToneMapping, AnyStatisticsGiveRisingCurves) {
         ASSERT_TRUE(std::ranges::is_sorted(out->ltmGlobalLUT) &&
                     std::ranges::is_sorted(out->rgbToneCurve));
         ASSERT_GT(out->ltmGlobalLUT[256], 65000) << round;
-        driver->PropertyWrite(512 + random() % 16, random() >> random() % 32);
+        driver->PropertyWrite(0x0200 + random() % 16, random() >> random() % 32);
         driver->SetRGBToneCurveState(eRGBToneCurveState(random() % 3));
         meta->ae.hdrRatio = 256 << random() % 4;
     }

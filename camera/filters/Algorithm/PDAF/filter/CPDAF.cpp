@@ -1,15 +1,15 @@
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
 
 #include "camera/filters/Algorithm/PDAF/filter/Cameras.h"
+#include "pellum/make.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 
 CPDAF::CPDAF(const char* name, CObject* parent, int priority, std::size_t channels)
     : CMultiFilter(name, parent, priority, channels, channels, 1, 1, CPDAF_INPUT_PIN_TOT,
                    CPDAF_OUTPUT_PIN_TOT, CPDAF_BUFFERPOOL_TOT),
-      cameras_(new (std::nothrow) PDAF::Cameras) {
+      cameras_(pellum::create<PDAF::Cameras>("cameras_ != nullptr")) {
     constexpr std::size_t stack_size = 8192;
-    PELLUM_CHECK(ASSERT, cameras_ != nullptr);
     const std::span signals = cameras_->signals();
     for (SEMA& signal : signals) {
         const bool signalAvailable = CSignalPool::Instance()->Acquire();

@@ -1,4 +1,5 @@
 #include "camera/filters/Algorithm/PDAF/filter/Cameras.h"
+#include "pellum/make.h"
 
 #include <new>
 
@@ -8,9 +9,8 @@ Cameras::Cameras() { setLogging(0); }
 
 Channel& Cameras::create(std::size_t ch) {
     PELLUM_CHECK_TEXT(ASSERT, "this->_pChannels[ch] == nullptr", at(ch) == nullptr);
-    channels[ch].reset(new (std::nothrow) Channel(ch, roiManagers[ch]));
+    channels[ch] = pellum::make<Channel>("pChannel != nullptr", ch, roiManagers[ch]);
     Channel* const pChannel = channels[ch].get();
-    PELLUM_CHECK(ASSERT, pChannel != nullptr);
     pChannel->setLogging(logging);
     pChannel->debug = debug[ch];
     return *pChannel;

@@ -306,7 +306,7 @@ TEST(ExposureSettings, ARefusalChangesNothing) {
     const u8 weights[33] = {};
     u32 value;
     for (const bool taken : {
-             core.PropertyWrite(263, 0), core.PropertyWrite(AE_PROPERTY_TABLE_TYPE, 15),
+             core.PropertyWrite(0x0107, 0), core.PropertyWrite(AE_PROPERTY_TABLE_TYPE, 15),
              core.PropertyRead(AE_PROPERTY_TARGET, value), core.SetMaxFrameRateGainLimit(4097),
              core.SetVirtualFrameSize(100, 2, 1, 0), core.SetManualMode(eAEManualMode(2)),
              core.SetTileWeights(33, 1, weights),

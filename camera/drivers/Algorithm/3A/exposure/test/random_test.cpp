@@ -49,7 +49,7 @@ class Abuser {
     void Setting() {
         CAEAFE& core = rig.core;
         const std::function<void()> settings[] = {
-            [&] { core.PropertyWrite(256 + random.below(23), Word()); },
+            [&] { core.PropertyWrite(0x0100 + random.below(23), Word()); },
             [&] { core.PropertyWrite(AE_PROPERTY_MODE, random.below(10)); },
             [&] { core.PropertyWrite(AE_PROPERTY_TABLE_TYPE, random.below(16)); },
             [&] { core.SetEITBoundaries(Context(), Any<sEITParams>()); },

@@ -98,7 +98,7 @@ constexpr Change changes[] = {
     [](Dice& d, CAWBAFE& core) { core.SetCCMStrengthTuningTable(d.curve()); },
     [](Dice& d, CAWBAFE& core) { core.SetScheme(eAWBScheme(d.below(6))); },
     [](Dice& d, CAWBAFE& core) { core.SetRgbColorspace(eAWBColorspace(d.below(4))); },
-    [](Dice& d, CAWBAFE& core) { core.PropertyWrite(1025 + d.below(4), 1); },
+    [](Dice& d, CAWBAFE& core) { core.PropertyWrite(0x0401 + d.below(4), 1); },
     [](Dice& d, CAWBAFE& core) { core.SetManualCCT(d.number(), 0); },
     [](Dice& d, CAWBAFE& core) { core.SetCCMDesatForSkinEnable(true, d.any<u16>()); },
     [](Dice& d, CAWBAFE& core) {
