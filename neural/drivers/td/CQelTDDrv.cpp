@@ -17,12 +17,6 @@ nexo_TD_HEADER_t short_header(const void* pTD, std::size_t tdSize) {
 
 } // namespace
 
-std::uint32_t CQelTDDrv::GetNID(const void* pTD, std::size_t tdSize) {
-    const std::uint32_t nid = td::NetID.of(short_header(pTD, tdSize).Hdr0);
-    PELLUM_CHECK_TEXT(ASSERT, "ptd->r.Hdr0.f.NetID", nid != 0);
-    return nid;
-}
-
 bool CQelTDDrv::AssignNID(void* pTD, std::size_t tdSize, std::uint32_t nid) {
     PELLUM_CHECK(PRE, nid && nid < 0x100);
     std::uint32_t word = short_header(pTD, tdSize).Hdr0;

@@ -7,7 +7,6 @@ class CQelTDDrv {
   public:
     CQelTDDrv() = delete;
 
-    static std::uint32_t GetNID(const void* pTD, std::size_t tdSize);
     static bool AssignNID(void* pTD, std::size_t tdSize, std::uint32_t nid);
     /// False, and nothing written, when the TD has a header of another length or no room for it.
     static bool UpdateTDHdr(void* pTD, std::size_t tdSize, const nexo_TD_HEADER_t* pInTd);

@@ -2,8 +2,6 @@
 
 #include "kernel/sync/wait.h"
 #include "neural/common/Debug/CTraceBuffer.h"
-#include "neural/drivers/td/CQelTDDrv.h"
-#include "pellum/board.h"
 #include "pellum/objects/CLogger.h"
 
 namespace tmr = neural::reg::tm;
@@ -85,9 +83,6 @@ int CQelTMDrv::AddTDList(const sTDList& list, std::uint32_t queueId, std::uint32
     const std::uint32_t queue = Queue(queueId);
     PELLUM_CHECK(PRE, slot < 2);
     check_list(list.address, list.firstSize);
-    // Read before the wait: the TD lies in shared memory, where a running list could write.
-    const std::uint32_t nid =
-        CQelTDDrv::GetNID(pellum::board.pointer_to(list.address), list.areaSize);
     const auto& bar = list.bar;
     NEURAL_TRACE_AS(255, debugLevel_, "bar: 0x%x, 0x%x, 0x%x, 0x%x, 0x%x, 0x%x, 0x%x, 0x%x\n",
                     bar[0], bar[1], bar[2], bar[3], bar[4], bar[5], bar[6], bar[7]);
@@ -96,17 +91,17 @@ int CQelTMDrv::AddTDList(const sTDList& list, std::uint32_t queueId, std::uint32
 
     if (split) {
         for (std::uint32_t i = 0; i < list.count; ++i) {
-            AddTDList({list.address + split_stride * i, list.firstSize, list.firstSize, 1, bar},
-                      queueId, slot, timeout, timer);
+            AddTDList({list.address + split_stride * i, list.nid, list.firstSize, 1, bar}, queueId,
+                      slot, timeout, timer);
             KOR_scheduler_pause(split_pause_us);
         }
         return 0;
     }
 
     Write(queue + tmr::queue_prepare, 1);
-    NEURAL_TRACE(debugLevel_, "Pushing a TD List with NID %d slot %d queue %d\n", nid, slot,
+    NEURAL_TRACE(debugLevel_, "Pushing a TD List with NID %d slot %d queue %d\n", list.nid, slot,
                  queueId);
-    FillSlot(list, queueId, slot, nid);
+    FillSlot(list, queueId, slot);
     Write(tmr::list_address, list.address);
     Write(tmr::list_size, (list.firstSize / 4 - 1) << 16 | list.count);
     Write(tmr::list_push, queueId << 8 | queuePriority[queueId]);
@@ -115,11 +110,10 @@ int CQelTMDrv::AddTDList(const sTDList& list, std::uint32_t queueId, std::uint32
     return 0;
 }
 
-void CQelTMDrv::FillSlot(const sTDList& list, std::uint32_t queueId, std::uint32_t slot,
-                         std::uint32_t nid) {
+void CQelTMDrv::FillSlot(const sTDList& list, std::uint32_t queueId, std::uint32_t slot) {
     const std::uint32_t queue = Queue(queueId);
     const tmr::Slot &own = tmr::slot[slot], &other = tmr::slot[slot ^ 1];
-    Write(queue + own.nid, nid << 8 | tmr::nid_valid);
+    Write(queue + own.nid, list.nid << 8 | tmr::nid_valid);
     for (std::uint32_t i = 0; i < tmr::bars; ++i)
         Write(queue + own.bar + 4 * i, list.bar[i]);
     Write(queue + own.size, (list.firstSize / 4 - 1) << 24);

@@ -14,8 +14,8 @@ struct NEXORegs_t {
 };
 
 struct sTDList {
-    std::uint32_t address; ///< of the first TD: a multiple of 256
-    std::uint32_t areaSize;
+    std::uint32_t address;   ///< of the first TD: a multiple of 256
+    std::uint32_t nid;       ///< as in the first TD, which others could change
     std::uint32_t firstSize; ///< bytes; the TD ends before its block of 16 KiB does
     std::uint32_t count;
     std::span<const std::uint32_t, neural::reg::tm::bars> bar;
@@ -40,7 +40,7 @@ class CQelTMDrv final : public CDeviceDriver {
     using CObject::Info;
     int Info() const override;
 
-    /// The first TD has its NID already. A timer, if given, signals `timeout` after 2 s. With
+    /// A timer, if given, signals `timeout` after 2 s. With
     /// `split`, for debugging, TDs that lie 512 bytes apart are pushed one at a time.
     int AddTDList(const sTDList& list, std::uint32_t queueId, std::uint32_t slot, SEMA timeout,
                   pellum::port::Timer* timer, bool split = false);
@@ -68,6 +68,5 @@ class CQelTMDrv final : public CDeviceDriver {
   private:
     std::uint32_t Queue(std::uint32_t queueId) const; ///< the offset of its registers
     void SetPriority(std::uint32_t queueId, std::uint32_t priority);
-    void FillSlot(const sTDList& list, std::uint32_t queueId, std::uint32_t slot,
-                  std::uint32_t nid);
+    void FillSlot(const sTDList& list, std::uint32_t queueId, std::uint32_t slot);
 };

@@ -60,7 +60,6 @@ struct _sEngineRequest {
 
     // --- what the loop reads ---
     std::uint32_t tdAddress; ///< of the first TD
-    std::uint32_t tdSectionSize;
     std::uint32_t firstTdSize;
     std::uint32_t tdCount;
     std::uint32_t bar[neural::reg::tm::bars];

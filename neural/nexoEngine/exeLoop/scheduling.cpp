@@ -105,10 +105,9 @@ void CNexoEngineExeLoopFiske::pushToHW(sNexoRequest* pReq) {
     const bool rc = CQelTDDrv::AssignNID(pellum::board.pointer_to(request.tdAddress),
                                          request.firstTdSize, request.nid);
     PELLUM_CHECK(ASSERT, rc);
-    pQelDrv->AddTDList({request.tdAddress, request.tdSectionSize, request.firstTdSize,
-                        request.tdCount, request.bar},
-                       place.queue, place.slot, myTimeoutSema,
-                       resetMode != 0 ? pFrameDoneTimer : nullptr);
+    pQelDrv->AddTDList(
+        {request.tdAddress, request.nid, request.firstTdSize, request.tdCount, request.bar},
+        place.queue, place.slot, myTimeoutSema, resetMode != 0 ? pFrameDoneTimer : nullptr);
     request.startTime = IspTimeCodeGet();
     Report(request, eNexoRequestCallBackEvent_pushed);
 }

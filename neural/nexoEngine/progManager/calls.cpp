@@ -137,7 +137,6 @@ bool CNexoProgramManagerFiske::RunProcInternal(const sCQelCmdProcedureCall& call
     request.id = static_cast<std::uint32_t>(slot);
     request.owner = this;
     request.tdAddress = process->tdBase + copy * process->slotSize;
-    request.tdSectionSize = program->load().tdSection.size;
     request.firstTdSize =
         is_graph ? process->slotSize : program->tds()[operation.nexo.firstTd].size;
     request.tdCount = operation.nexo.lastTd - operation.nexo.firstTd + 1u;
