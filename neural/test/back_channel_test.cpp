@@ -97,6 +97,7 @@ TEST_F(NeuralBackChannel, BelievesNeitherTagsNorAddresses) {
 
     back.stall(false);
     on_firmware([] { client().signalResetNotification(true, true, nullptr); });
+    host.rest(1);
     EXPECT_EQ(back.resets.size(), 1u);
 }
 

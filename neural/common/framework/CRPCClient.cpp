@@ -144,10 +144,8 @@ void CRPCClient::signalResetNotification(bool start, bool end, const std::uint16
     for (std::size_t n = 0; ids != nullptr && n < it.most; ++n)
         if (ids[n] != it.none) it.ids[it.count++] = ids[n];
 
-    const CScopedLock guard(resetMutex_);
     NEURAL_TRACE(DbgLevelGet(), "sending reset notification to driver");
-    Post(Opcode::reset_notification, it, {resetSema_});
-    resetSema_.wait();
+    Post(Opcode::reset_notification, it, {});
 }
 
 int CRPCClient::FileInfo(const char* name, std::size_t nameLen, std::uint32_t* length,

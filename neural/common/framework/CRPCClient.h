@@ -24,7 +24,8 @@ class CRPCClient final : public CFilter {
                   std::uint32_t word, std::uint64_t uuid, std::uint32_t value, SEMA semaphore = 0);
     void ErrorNotification(std::uint32_t channel, std::uint64_t error, SEMA semaphore = 0);
 
-    /// Waits until the host has seen it. `ids` is null, or 16 of them with 0xFFFF for none.
+    /// `ids` is null, or 16 of them with 0xFFFF for none. Doesn't wait for the host, which may
+    /// answer only after a command that needs the sender.
     void signalResetNotification(bool start, bool end, const std::uint16_t* ids);
 
     // Files of the host's; the data lie in shared memory. Without a semaphore each waits for the
@@ -83,9 +84,8 @@ class CRPCClient final : public CFilter {
 
     CChannelManager* const t2hchIOMan_;
     sIOPChannel* ch_ = nullptr;
-    neural::Mutex mutex_, resetMutex_;
-    neural::Semaphore fileSema_{"fileSema != (SEMA)0"}, pcSema_{"pcSema != (SEMA)0"},
-        resetSema_{"resetSema != (SEMA)0"};
+    neural::Mutex mutex_;
+    neural::Semaphore fileSema_{"fileSema != (SEMA)0"}, pcSema_{"pcSema != (SEMA)0"};
     const SEMA cmdSemaT2H_, traceFlushSema_;
     std::unique_ptr<CPipe> pipes_[2];
 
