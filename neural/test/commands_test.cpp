@@ -40,6 +40,8 @@ TEST_F(NeuralCommands, AreAnsweredByTheirSizesAndRules) {
         std::vector<std::pair<std::size_t, std::uint32_t>> words = {};
     };
     constexpr std::uint32_t none = neural::no_id;
+    const chip::SharedMemory memory = machine.lend(4096);
+    const auto lent = static_cast<std::uint32_t>(memory.address);
     const Case cases[] = {
         {CQEL_CMD_CONFIG_GET, 16, 64, 0, 16},
         {CQEL_CMD_CONFIG_GET, 16, 12, 1, 12},
@@ -63,6 +65,7 @@ TEST_F(NeuralCommands, AreAnsweredByTheirSizesAndRules) {
         {0x1234, 8, 8, 0, 8},
         {CQEL_CMD_IPC_ENDPOINT_SET, 36, 36, 1, 36},
         {CQEL_CMD_SET_QEL_PMU_BASE, 12, 12, 1, 12, {{8, 0x8000}}}, // the firmware's own memory
+        {CQEL_CMD_SET_QEL_PMU_BASE, 12, 12, 1, 12, {{8, lent}}},   // the host's
         {CQEL_CMD_STATS_BUFFER_SIZE_GET, 24, 24, 1, 24},
         {CQEL_CMD_STATS_BUFFER_SIZE_GET, 16, 16, 1, 16}, // no such program
         {CQEL_CMD_UNLOAD_PROGRAM, 12, 12, 0, 12, {{8, none}}},
@@ -79,7 +82,6 @@ TEST_F(NeuralCommands, AreAnsweredByTheirSizesAndRules) {
         {CQEL_CMD_DSID_SET, 12, 12, 0, 12}, // that was no load
         {CQEL_CMD_START, 4, 4, 0xffff, 4},  // no room for a status
     };
-    const chip::SharedMemory memory = machine.lend(4096);
     for (const Case& it : cases) {
         SCOPED_TRACE(&it - cases);
         const std::size_t size = std::max(it.insize, it.outsize);

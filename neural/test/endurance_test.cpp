@@ -15,6 +15,11 @@ struct NeuralEndurance : NeuralFirmware {
     }
 };
 
+/// The firmware never switches the engine off.
+struct NeuralWithoutPowerManager : NeuralEndurance {
+    void SetUp() override { ASSERT_TRUE(host.boot()) << machine.stop_text(); }
+};
+
 /// Damages good commands. It keeps from what a host may do but can't expect to go on after: ending
 /// the firmware, and naming addresses in the window at which there is nothing.
 class Mutator {
@@ -99,7 +104,7 @@ class Mutator {
             (id == CQEL_CMD_TERMINATE_PROCESS && is_own && it_.process.processId == own.processId))
             id = CQEL_CMD_STOP;
         if (id == CQEL_CMD_SET_QEL_PMU_BASE && it_.word.value >= 1 << 24)
-            it_.word.value = chip::NeuralHardware::pmu_base;
+            it_.word.value = any() % 2 ? chip::NeuralHardware::pmu_base : own.buffers[0].buffer;
         if (id == CQEL_CMD_CH_PROPERTY_WRITE || id == CQEL_CMD_CH_BUFFER_POOL_CONFIG_SET) {
             auto& [header, unused, property, value] = it_.property;
             if (property == neural::property::inject_fault) value = 0;
@@ -144,6 +149,13 @@ TEST_F(NeuralEndurance, AProgramGivesTheSameNumbersAfterEachSleep) {
         EXPECT_EQ(result_of(task), before);
     }
     EXPECT_THAT(log, testing::HasSubstr("1 programs are NOT unloaded!"));
+}
+
+TEST_F(NeuralWithoutPowerManager, AProgramRunsAlsoAfterASleep) {
+    chip::NeuralTask task(host, chip::random_network(5));
+    const std::optional before = result_of(task);
+    ASSERT_TRUE(before && host.suspend() && host.resume()) << machine.stop_text();
+    EXPECT_EQ(result_of(task), before);
 }
 
 // NEURAL_COMMANDS says how many, NEURAL_SEED which.

@@ -35,6 +35,7 @@ NeuralHardware::NeuralHardware(Coprocessor& coprocessor, Line& events, Line& deb
 }
 
 void NeuralHardware::power_on() {
+    lose_settings();
     domains_ = {};
     for (const reg::SavedGroup& group : reg::saved_groups) {
         for (std::uint32_t i = 0; i < group.words; ++i)
@@ -45,7 +46,6 @@ void NeuralHardware::power_on() {
 
 void NeuralHardware::reset() {
     tasks_.reset();
-    lose_settings();
     power_on();
 }
 

@@ -23,7 +23,7 @@ class NeuralHardware {
     NeuralHardware& operator=(const NeuralHardware&) = delete;
 
     // --- the host's part ---
-    /// Switches on whatever is off, and fills the groups. Comes before a resume.
+    /// After everything has been off: switches it on, and fills the groups. Comes before a resume.
     void power_on();
     /// A cold start: also the task manager forgets everything.
     void reset();

@@ -11,7 +11,10 @@ class CPowerControlService : public CObject {
     CPowerControlService(const char* name, CObject* parent, bool enabled);
     ~CPowerControlService() override;
 
-    /// Where the power manager's registers are, mapped. Until then the engine stays on.
+    /// Whether the power manager's registers seem to be there. The host names them, and may be
+    /// wrong.
+    virtual bool AreRegisters(std::uintptr_t) const { return true; }
+    /// Where they are, mapped. Until then the engine stays on.
     void SetPMUBaseAddress(std::uintptr_t address);
 
     virtual void Reset(); ///< after a suspension, when the host has switched everything on

@@ -126,7 +126,7 @@ class CNEXOController : public CController {
     Status CmdDsidSet();
     Status CmdMCacheSize();
     Status propertyWrite(std::uint32_t property, std::uint32_t value);
-    /// False, with nothing done, while the camera's endpoint is in use.
+    /// False while the camera's endpoint is in use, and when calls don't end.
     bool Quiesce();
 
     // --- link_commands.cpp ---

@@ -108,7 +108,9 @@ eCQelCmdStatus CNEXOController::CmdTerminateProcess() {
     hRpc_->TracePost2Host(command_class, trace_terminate, program, process);
     Announce("[%s]  CMD = %#04x [%s] : ProgramId = %d Process = %d \n", program, process);
     if (program == no_id || pServer_->HasProcess(process)) return CQEL_STATUS_FAILURE;
-    pCallManager_->flushRequest();
+    // A repeated call may hang until its process ends. Those behind it then end as aborted.
+    constexpr std::int64_t patience_us = 1'000'000;
+    pCallManager_->flushRequest(patience_us);
     const bool done = pProgManager_->TerminateProcess(program, process) == 0;
     hRpc_->TracePost2Host(command_class, trace_terminate + 1, program, process);
     return status_of(done);

@@ -89,8 +89,12 @@ bool CNEXOController::Quiesce() {
         PELLUM_ERROR(DbgLevelGet(), "Wrong DMBUS EndPoint Status");
         return false;
     }
-    pCallManager_->flushRequest();
-    pNexoExe_->WaitAllIdle();
+    // A call that hangs ends with its process, which takes another command.
+    constexpr std::int64_t patience_us = 2'000'000;
+    if (!pCallManager_->flushRequest(patience_us) || !pNexoExe_->WaitAllIdle(patience_us)) {
+        PELLUM_ERROR(DbgLevelGet(), "Calls are still running");
+        return false;
+    }
 
     const int builtIn = pServer_->ProgramCount(); // each has one process
     if (const auto programs = static_cast<int>(pProgManager_->ProgramCount()) - builtIn)
@@ -181,7 +185,8 @@ eCQelCmdStatus CNEXOController::CmdPmuBase() {
         const bool is_own_memory = base < kedri::ram_size || pellum::board.keeps(base, size);
         if (is_own_memory || base % sizeof(std::uint32_t) != 0) return CQEL_STATUS_FAILURE;
         registers = CMMU::MapDevice(base, size);
-        if (registers == 0) return CQEL_STATUS_FAILURE;
+        if (registers == 0 || !pPowerControlService_->AreRegisters(registers))
+            return CQEL_STATUS_FAILURE;
     }
     pPowerControlService_->SetPMUBaseAddress(registers);
     pNexoExe_->powerDownNexo();

@@ -1,5 +1,6 @@
 #include "neural/nexoEngine/callManager/CNexoCallManagerFiske.h"
 
+#include "kernel/sync/wait.h"
 #include "neural/common/Debug/CTraceBuffer.h"
 #include "neural/common/framework/CRPCClient.h"
 #include "pellum/objects/CLogger.h"
@@ -12,7 +13,6 @@ CNexoCallManagerFiske* CNexoCallManagerFiske::instance = nullptr;
 namespace {
 
 constexpr std::size_t call_stack = 14336;
-constexpr int call_pipe_depth = 10;
 
 void report_refusal(const sCQelCmdProcedureCall& call, const sCallCompletion& completion) {
     if (completion.function != nullptr)
@@ -30,7 +30,8 @@ CNexoCallManagerFiske::CNexoCallManagerFiske(const char* name, CObject* parent, 
                                              int poolSize, CNexoProgramManagerFiske* programs)
     : CFilter(name, parent, priority, 1, 0, 0), programs_(*programs),
       items_(poolSize, sizeof(Item), alignof(Item)),
-      pipe_("CNexoCallManagerFiskePipe", this, call_pipe_depth) {
+      // All of them fit, so that nobody who sends one waits.
+      pipe_("CNexoCallManagerFiskePipe", this, poolSize) {
     PELLUM_CHECK_TEXT(ASSERT, "__null == instance", instance == nullptr);
     Spawn(call_stack, 0, nullptr, true);
     Setup();
@@ -40,7 +41,7 @@ CNexoCallManagerFiske::CNexoCallManagerFiske(const char* name, CObject* parent, 
 }
 
 CNexoCallManagerFiske::~CNexoCallManagerFiske() {
-    flushRequest();
+    flushRequest(INT64_MAX);
     Stop();
     BindInput(0, nullptr);
     instance = nullptr;
@@ -53,14 +54,18 @@ int CNexoCallManagerFiske::SendCall(const sCQelCmdProcedureCall& call,
         PELLUM_ERROR(debugLevel_, "Allocate proc call request failed");
         return -1;
     }
-    Item* const item = new (memory) Item{call, completion};
-    neural::post(pipe_, deliveredMessages_++, Message{Message::call, item});
+    neural::post(pipe_, deliveredMessages_++, new (memory) Item{call, completion});
     return 0;
 }
 
-void CNexoCallManagerFiske::flushRequest() {
-    neural::post(pipe_, deliveredMessages_++, Message{Message::flush, nullptr});
-    flushDone_.wait();
+bool CNexoCallManagerFiske::flushRequest(std::int64_t patience_us) {
+    constexpr std::int64_t poll_us = 1000;
+    const auto is_done = [this] { return CScopedLock(lock_), items_.Outstanding() == 0; };
+    for (; !is_done(); patience_us -= poll_us) {
+        if (patience_us <= 0) return false;
+        KOR_scheduler_pause(poll_us);
+    }
+    return true;
 }
 
 void CNexoCallManagerFiske::propertyWrite(std::uint32_t id, std::uint32_t value) {
@@ -79,8 +84,7 @@ int CNexoCallManagerFiske::Info() const {
 // --- on the call manager's task ------------------------------------------------------------------
 
 void CNexoCallManagerFiske::DataProcessor(std::size_t, std::size_t size, void* data) {
-    const auto [kind, item] = neural::posted<Message>(size, data);
-    if (kind == Message::flush) return flushDone_.signal();
+    Item* const item = neural::posted<Item*>(size, data);
     if (!Run(*item)) report_refusal(item->call, item->completion);
     const CScopedLock guard(lock_);
     items_.Return(item);

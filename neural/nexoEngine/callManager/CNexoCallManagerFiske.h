@@ -21,7 +21,9 @@ class CNexoCallManagerFiske final : public CFilter {
 
     /// Copies the call. Without a function it is the host's. -1: too many wait.
     int SendCall(const sCQelCmdProcedureCall& call, const sCallCompletion& completion = {});
-    void flushRequest(); ///< waits until the program manager has had all calls sent so far
+    /// Waits until the program manager has had all calls. False: that takes longer, because one is
+    /// being repeated.
+    bool flushRequest(std::int64_t patience_us);
     void propertyWrite(std::uint32_t id, std::uint32_t value);
 
     void DataProcessor(std::size_t pin, std::size_t size, void* data) override;
@@ -36,10 +38,6 @@ class CNexoCallManagerFiske final : public CFilter {
         sCQelCmdProcedureCall call;
         sCallCompletion completion;
     };
-    struct Message {
-        enum : std::uint32_t { call = 1, flush } kind;
-        Item* item;
-    };
 
     bool Run(const Item& item);
     bool Repeat(const sCQelCmdProcedureCall& call, std::uint32_t runs);
@@ -53,7 +51,6 @@ class CNexoCallManagerFiske final : public CFilter {
     CPool items_;
     CPipe pipe_;
     neural::Semaphore batchDone_{"batchDoneSema != (SEMA)0"};
-    neural::Semaphore flushDone_{"flushDoneSema != (SEMA)0"};
     std::uint32_t repeats_ = 1;
     bool firstBatch_ = true;
     std::atomic<bool> runRefused_ = false; ///< by the execution loop

@@ -123,9 +123,12 @@ bool CNexoEngineExeLoopFiske::CheckIdle() {
     return idle;
 }
 
-void CNexoEngineExeLoopFiske::WaitAllIdle() {
-    while (!CheckIdle())
+bool CNexoEngineExeLoopFiske::WaitAllIdle(std::int64_t patience_us) {
+    for (; !CheckIdle(); patience_us -= idle_poll_us) {
+        if (patience_us <= 0) return false;
         KOR_scheduler_pause(idle_poll_us);
+    }
+    return true;
 }
 
 void CNexoEngineExeLoopFiske::powerUpNexo() {
@@ -140,6 +143,7 @@ void CNexoEngineExeLoopFiske::Reset() {
     CISRManager::Instance()->Unmask(neural::reg::debug_event_line);
     pQelDrv->Reset();
     pTunables->Reset();
+    if (powered) pTunables->ReloadTunables(); // nobody will switch it on
 }
 
 CNexoEngineExeLoopFiske::sNexoRequest* CNexoEngineExeLoopFiske::allocRequest() {

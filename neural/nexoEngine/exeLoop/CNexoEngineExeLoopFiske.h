@@ -26,7 +26,8 @@ class CNexoEngineExeLoopFiske final : public CNexoEngineExeLoop {
     // --- for the controller's task: these three wait for the loop's ---
     void powerUpNexo() override;
     void powerDownNexo() override; ///< a busy engine goes off when its work is done
-    void WaitAllIdle();            ///< until nothing waits or runs, and the engine is off
+    /// Until nothing waits or runs, and the engine is off. False: that takes longer.
+    bool WaitAllIdle(std::int64_t patience_us);
 
     void Reset(); ///< after a suspension
     void updateDSID(std::uint32_t dsid) { pTunables->UpdateDSID(dsid); }

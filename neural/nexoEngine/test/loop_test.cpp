@@ -176,6 +176,54 @@ TEST_F(NeuralLoop, TerminationEndsListsThatNeverReportTheirEnd) {
     EXPECT_EQ(holdings().domains_on, 0u);
 }
 
+TEST_F(NeuralLoop, NobodyWaitsForeverForAListThatHangs) {
+    const auto hang = [&] {
+        a->td(9).Hdr2 = 0;
+        return a->send();
+    };
+    std::uint64_t call = hang();
+    for (const auto id : {CQEL_CMD_STOP, CQEL_CMD_SUSPEND})
+        EXPECT_EQ(host.tell(id), CQEL_STATUS_FAILURE) << machine.stop_text();
+    ASSERT_TRUE(a->stop());
+    EXPECT_EQ(host.wait_for_end(call), ProgramEvent::aborted);
+    EXPECT_EQ(host.tell(CQEL_CMD_STOP), CQEL_STATUS_SUCCESS);
+
+    // The call manager waits for the end of a repeated one, and 20 more wait for the call manager.
+    ASSERT_TRUE(a->start());
+    set(CNexoCallManagerFiske::repeat_count, 20);
+    call = hang();
+    for (int n = 0; n < 20; ++n)
+        a->send();
+    ASSERT_TRUE(a->stop()) << machine.stop_text();
+    EXPECT_EQ(host.wait_for_end(call), ProgramEvent::aborted);
+    EXPECT_EQ(host.tell(CQEL_CMD_STOP), CQEL_STATUS_SUCCESS);
+    EXPECT_EQ(ended().size(), 22u);
+}
+
+TEST_F(NeuralLoop, AHostMayTerminateBeforeItHandsTheWatchdogsMessageBack) {
+    set(Manager::reset_mode, 1);
+    a->td(9).Hdr2 = 0;
+    a->send();
+    host.rest(20);
+    host.back_channel().stall(true);
+    host.rest(2100);
+    ASSERT_EQ(host.back_channel().waiting().size(), 1u);
+    EXPECT_TRUE(a->stop()) << machine.stop_text();
+    host.back_channel().stall(false);
+}
+
+TEST_F(NeuralLoop, TheEngineStaysOnWithoutItsPowerManager) {
+    const chip::SharedMemory memory = machine.lend(4096);
+    std::fill_n(memory.data, memory.size, std::byte{0xff}); // looks like four domains that are on
+    set(neural::property::engine_power, 1);
+    host.tell(CQEL_CMD_SET_QEL_PMU_BASE, static_cast<std::uint32_t>(memory.address));
+    EXPECT_EQ(b->run(b->call()), ProgramEvent::completed) << machine.stop_text();
+    EXPECT_EQ(holdings().domains_on, 4u);
+    host.tell(CQEL_CMD_SET_QEL_PMU_BASE, host.hardware().pmu_base);
+    EXPECT_EQ(b->run(b->call()), ProgramEvent::completed);
+    EXPECT_EQ(holdings().domains_on, 0u);
+}
+
 TEST_F(NeuralLoop, TheEngineStaysOnUnderItsListsAndGoesOffWithoutThem) {
     tasks().hold(true);
     const std::uint64_t call = a->send();
