@@ -95,7 +95,8 @@ OSPRYResult PDMDevice::_setHighPowerConfig(OSPRYBytes data) {
     const PDMHighPowerConfig before = mHighPowerConfig;
     AUDIO_TRY(super::_setProperty(PDMProperties::kHighPowerConfig, data));
     const bool on = mHighPowerConfig.source != clock_source::off;
-    if (on && mLowPowerEnableCount >= 1 && _frequenciesDiffer() && mHighPowerConfig.pdmFrequency) {
+    const std::uint32_t wanted = mHighPowerConfig.pdmFrequency;
+    if (on && mLowPowerEnableCount >= 1 && wanted != decimatedFrequency_ && wanted != 0) {
         AUDIO_LOG("Attempt to set high power configuration while low power pdm is running at a "
                   "different frequency");
         return OSPRY_ERR_BUSY;
@@ -113,7 +114,7 @@ OSPRYResult PDMDevice::_setHighPowerConfig(OSPRYBytes data) {
 }
 
 bool PDMDevice::_frequenciesDiffer() const {
-    return mHighPowerConfig.pdmFrequency != mLowPowerConfig.pdmFrequency;
+    return accepted_.pdmFrequency != mLowPowerConfig.pdmFrequency;
 }
 
 // --- the clock --------------------------------------------------------------------------------

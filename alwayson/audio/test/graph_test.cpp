@@ -234,16 +234,19 @@ TEST_F(Audio, ANewFrequencyHoldsFromTheNextPowerUp) {
     ASSERT_TRUE(capture());
     ASSERT_TRUE(sound.configure_microphones({768'000, {8, 3, 2}}));
     EXPECT_EQ(board.audio_clocks.microphone_hertz(), 2'400'000);
-    ASSERT_TRUE(sound.configure_microphones());
     const auto high_power = [&](std::uint32_t hertz) {
         return sound
             .set(node::low_power_pdm, PDMProperties::kHighPowerConfig, clock_source::pll, hertz)
             .status;
     };
+    EXPECT_EQ(high_power(768'000), OSPRY_ERR_BUSY) << "the decimators don't run at that";
+    ASSERT_TRUE(sound.configure_microphones());
     EXPECT_EQ(high_power(2'400'000), OSPRY_OK);
     EXPECT_EQ(high_power(3'072'000), OSPRY_ERR_BUSY);
     ASSERT_TRUE(hub.sleep() && hub.wake());
     EXPECT_EQ(board.audio_clocks.microphone_hertz(), 2'400'000) << "what was refused stays so";
+    ASSERT_EQ(go(node::low_power_chain, kReady), OSPRY_OK);
+    EXPECT_EQ(go(node::low_power_chain, kRunning), OSPRY_OK) << "and the next power-up, too";
 }
 
 TEST_F(Audio, ANodeServesTheHighestOfTwoChainsAndItsOwnSwitches) {
