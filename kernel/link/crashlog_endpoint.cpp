@@ -10,7 +10,6 @@
 #include "kernel/link/mbi.h"
 #include "kernel/link/route.h"
 #include "kernel/memory/cache.h"
-#include "kernel/memory/vm.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/scheduler.h"
 
@@ -48,31 +47,24 @@ std::uint32_t take_message(void*, std::uint64_t message) {
     return 1; // nobody would ever take anything from the queue
 }
 
-/// Address 0 asks the host for such a buffer.
-kor_status announce(std::uint64_t address, std::size_t size) {
-    return KOR_mbi_endpoint_send_msg(kor_endpoints::crashlog,
-                                     kor_buffer_message::make(address, size).value, KOR_FOREVER);
+kor_status announce(const std::byte* data, std::size_t size) {
+    return _kor_announce_memory(kor_endpoints::crashlog, data, size);
 }
 
 kor_status install_host_buffer() {
     awaits_buffer = true;
     kor_status status = _kor_ask_for_memory(
-        endpoint(), [] { return announce(0, wanted_size); }, [] { return !awaits_buffer; });
+        endpoint(), [] { return announce(nullptr, wanted_size); }, [] { return !awaits_buffer; });
     if (status == KOR_ST_OK)
         status = host_buffer.map(lent_buffer.address(), lent_buffer.size(), kor_mc::transient);
     return status ? status : KOR_crashlog_init(host_buffer.data, host_buffer.size);
 }
 
-kor_status announce(std::span<std::byte> buffer) {
-    std::uint64_t physical = 0;
-    KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(buffer.data()), &physical);
-    return announce(physical, buffer.size());
-}
-
 void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
     const std::span<std::byte> own = KOR_image.diagnostics.crashlog_buffer;
     if (next == KOR_POWER_ON && _kor_power_state_loses_buffers(previous)) {
-        const kor_status status = own.empty() ? install_host_buffer() : announce(own);
+        const kor_status status =
+            own.empty() ? install_host_buffer() : announce(own.data(), own.size());
         KOR_ASSERT("crashlog_mbi", status == KOR_ST_OK);
     } else if (own.empty() && next != previous && _kor_power_state_loses_buffers(next)) {
         KOR_crashlog_init(nullptr, 0);
@@ -94,11 +86,8 @@ kor_status _kor_crashlog_endpoint_start(std::uint32_t handle) {
 
 kor_status _kor_crashlog_buffer_flush(const std::byte* buffer, std::size_t size) {
     KOR_cache_clean_invalidate(buffer, size);
-    std::uint64_t physical = 0;
-    KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(buffer), &physical);
-    const std::uint64_t message = kor_buffer_message::make(physical, size).value;
     kor_status status;
-    while ((status = KOR_mbi_endpoint_send_msg(kor_endpoints::crashlog, message, 0)) == KOR_ST_FULL)
+    while ((status = _kor_announce_memory(kor_endpoints::crashlog, buffer, size, 0)) == KOR_ST_FULL)
         arch::relax();
     return status;
 }

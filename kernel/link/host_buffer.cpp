@@ -1,7 +1,9 @@
 #include "kernel/link/host_buffer.h"
 
 #include "arch/round_up.h"
+#include "kernel/link/mbi.h"
 #include "kernel/memory/mmu.h"
+#include "kernel/memory/vm.h"
 
 #include <limits>
 
@@ -29,4 +31,12 @@ void kor_host_buffer::unmap() {
         _kor_mc_unregister(cookie);
     }
     *this = {};
+}
+
+kor_status _kor_announce_memory(std::uint32_t endpoint, const std::byte* data, std::size_t size,
+                                std::uint32_t time) {
+    std::uint64_t physical = 0;
+    if (data) KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(data), &physical);
+    return KOR_mbi_endpoint_send_msg(endpoint, kor_buffer_message::make(physical, size).value,
+                                     time);
 }

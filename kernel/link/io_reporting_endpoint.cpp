@@ -10,7 +10,6 @@
 #include "kernel/link/route.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/memory/vm.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/workloop.h"
 
@@ -187,26 +186,18 @@ std::uint32_t add(void* argument) {
 
 // --- power ------------------------------------------------------------------------------------
 
-/// Address 0 asks the host for such a buffer.
-kor_status announce(std::uint64_t address, std::size_t size) {
-    return KOR_mbi_endpoint_send_msg(kor_endpoints::io_reporting,
-                                     kor_buffer_message::make(address, size).value, KOR_FOREVER);
+kor_status announce(const std::byte* data, std::size_t size) {
+    return _kor_announce_memory(kor_endpoints::io_reporting, data, size);
 }
 
 kor_status use_host_buffer() {
     state.offered_buffer = 0;
     if (const kor_status status = _kor_ask_for_memory(
-            endpoint(), [] { return announce(0, buffer_size); },
+            endpoint(), [] { return announce(nullptr, buffer_size); },
             [] { return state.offered_buffer != 0; }))
         return status;
     const kor_buffer_message offered{state.offered_buffer};
     return state.buffer.map(offered.address(), offered.size(), kor_mc::shared | kor_mc::transient);
-}
-
-kor_status announce_own_buffer() {
-    std::uint64_t physical = 0;
-    KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(state.buffer.data), &physical);
-    return announce(physical, state.buffer.size);
 }
 
 /// No report outlives the buffer that it was in.
@@ -226,7 +217,7 @@ void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
         kor_status status = own_buffer ? KOR_ST_OK : use_host_buffer();
         KOR_ASSERT("io_reporting", KOR_ST_OK == status);
         start_anew();
-        if (own_buffer) status = announce_own_buffer();
+        if (own_buffer) status = announce(state.buffer.data, state.buffer.size);
         if (status == KOR_ST_OK) status = send(ToHost::fresh_buffer);
         KOR_ASSERT("io_reporting", KOR_ST_OK == status);
     } else if (!own_buffer && next != previous && _kor_power_state_loses_buffers(next)) {

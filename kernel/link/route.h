@@ -1,6 +1,7 @@
 #pragma once
 // A mailbox interface and its endpoints, as the kernel keeps them.
 
+#include "arch/processor.h"
 #include "kernel/containers/queue.h"
 #include "kernel/devices/mailbox.h"
 #include "kernel/link/endpoint.h"
@@ -24,6 +25,12 @@ struct kor_mbi_endpoint {
     void* argument;
 
     bool may_send() const { return (state & (started | held)) == started; }
+    /// The number of the start that lets the next message out. The host starts and stops endpoints
+    /// in interrupts.
+    std::uint32_t next_sending_start() const {
+        const arch::IrqMask masked;
+        return starts + !(state & started);
+    }
 };
 
 struct kor_mbi_route {

@@ -12,7 +12,7 @@
 #include "kernel/link/syslog_ring.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/memory/vm.h"
+#include "kernel/memory/mmu.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/scheduler.h"
 #include "kernel/threads/workloop.h"
@@ -176,17 +176,14 @@ std::uint32_t handle_messages(void* argument) {
 /// Tells the host how the lines lie, and where; or asks it for a place.
 void meet_host(Device& instance) {
     const kor_syslog_ring& ring = instance.active();
-    std::uint64_t physical = 0;
-    if (instance.shared)
-        KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(ring.base), &physical);
+    const auto* const own =
+        reinterpret_cast<const std::byte*>(instance.shared ? ring.base : nullptr);
     const auto introduce = [&] {
         constexpr unsigned size_shift = 24;
         const std::uint64_t geometry = ring.entries | std::uint64_t{ring.message_size}
                                                           << size_shift;
         const kor_status status = send(instance, geometry_type, geometry, KOR_FOREVER);
-        return status ? status
-                      : send(instance, 0, kor_buffer_message::make(physical, ring.bytes()).value,
-                             KOR_FOREVER);
+        return status ? status : _kor_announce_memory(instance.handle, own, ring.bytes());
     };
     const kor_status status =
         _kor_ask_for_memory(endpoint(instance), introduce, [&] { return ring.base != nullptr; });

@@ -365,6 +365,21 @@ TEST_F(Link, MemoryIsAskedForAgainByAnEndpointThatHasBeenStopped) {
     EXPECT_TRUE(host->greet());
 }
 
+TEST_F(Link, NoRestartIsMissedWhileMemoryIsBeingAskedFor) {
+    start_thread([] {
+        const kor_mbi_endpoint& it = *_mbi_routes[0]->endpoint(endpoint);
+        _kor_wait_until(&it, [&] { return it.may_send(); });
+        int asked = 0;
+        const auto ask = [&] {
+            if (++asked == 2) return KOR_ST_OK;
+            _kor_mbi_endpoint_stop(endpoint);
+            return _kor_mbi_endpoint_start(endpoint);
+        };
+        EXPECT_EQ(_kor_ask_for_memory(it, ask, [&] { return asked == 2; }), KOR_ST_OK);
+    });
+    EXPECT_EQ(finish(), "done");
+}
+
 TEST_F(Link, ReportsNeedNoListener) {
     constexpr std::uint64_t refresh = std::uint64_t{1} << 54;
     start_demo();
