@@ -133,7 +133,8 @@ void Calibrator::fit() {
     VQ_judge_coverage(fFit, fSamples);
     VQ_judge_quality(fFit, fMagnitude);
     // The device has been magnetised: what was found before would only outvote the new fits.
-    if (!isMounted() && latestResidual(fPublished) >= lost_residual) {
+    if (fPublished.level != vq::CalibrationLevel::none && !isMounted() &&
+        latestResidual(fPublished) >= lost_residual) {
         fSelector = {};
         fGoal = fPublished.confidence = 0;
     }

@@ -42,9 +42,15 @@ void VQOspryServiceInterface::apply() {
         if (!value) continue;
         VQ_log_detail("SENSOR,Generic,VQOspryServiceInterface{%x} setProperty %d = %d", handle,
                       settable[i], *value);
-        if (const OSPRYResult result =
-                OSPRY_service_set_property(fService, settable[i], &*value, sizeof *value, this))
-            VQ_log("OSPRY_service_set_property(%x, %d, ...) = %d.", handle, settable[i], result);
+        const OSPRYResult result =
+            OSPRY_service_set_property(fService, settable[i], &*value, sizeof *value, this);
+        if (result == OSPRY_OK) continue;
+        VQ_log("OSPRY_service_set_property(%x, %d, ...) = %d.", handle, settable[i], result);
+        if (result != OSPRY_ERR_NOT_READY) continue;
+        // A locked sensor doesn't tell when it takes wishes again.
+        const kor_lock_guard guard(fLock);
+        if (!fWanted[i]) fWanted[i] = value;
+        fSource.arm(vq::one_second, 0);
     }
     if (whenApplied) whenApplied->signal();
 }
@@ -86,9 +92,8 @@ std::optional<VQGyroSample> VQ_gyro_sample_of(const OSPRYReport& report) {
 
 float VQ_compass_limit() {
     constexpr std::uint32_t wide_range = 216;
-    static constinit VQOspryServiceInterface compass;
     static constinit float limit = 0;
-    if (limit == 0)
+    if (VQOspryServiceInterface compass; limit == 0)
         limit = compass.findService(VQ_compass) && compass.getProperty<std::uint8_t>(wide_range)
                     ? 4800
                     : 2400;

@@ -47,7 +47,7 @@ class VQOspryServiceInterface {
     static constexpr std::uint32_t settable[] = {zeph::property::periodic, zeph::property::interval,
                                                  zeph::property::latency};
     OSPRYServiceRecord* fService = nullptr;
-    RunLoopEventSource fSource;
+    TimerRunLoopEventSource fSource;
     kor_lock fLock{};
     std::optional<std::uint32_t> fWanted[std::size(settable)];
 };

@@ -7,11 +7,15 @@
 #include <utility>
 
 void VQOrientationDetector::stopFollowing() {
-    if (!std::exchange(fFollowing, false)) return;
+    if (std::exchange(fFollowing, false)) forgetRotation();
+}
+
+void VQOrientationDetector::forgetRotation() {
     endRotation();
     fGyroWindow.clear();
     fGyroMeanHistory.clear();
     rotationAroundZ = fFastRotation = false;
+    fLastGyroTime = 0;
 }
 
 void VQOrientationDetector::restartRotation() {

@@ -204,6 +204,27 @@ TEST_F(MotionCompass, AMagnetThatSaturatesItEndsTheCalibrationAndANewOneFollows)
     EXPECT_LT(length(records.back().calibration.offset() - VQVector{-300, 50, 0}), 1);
 }
 
+TEST_F(MotionCompass, AWeakMagnetThatHasPassedCostsNoCalibration) {
+    const VQVector iron{100, -20, 30};
+    sweep(iron, 48);
+    const float confidence = records.back().calibration.confidence;
+    add({2400, 0, 0});
+    add(iron), add(iron);
+    ASSERT_TRUE(records.back().wasReset);
+    time += 5'000'000;
+    // The device is only tilted a little now.
+    for (int i = 0; i < 24; ++i) {
+        const float turn = static_cast<float>(i) * 2.4f,
+                    tilt = 0.09f * std::sqrt(static_cast<float>(i));
+        const VQVector direction{std::sin(tilt) * std::cos(turn), std::sin(tilt) * std::sin(turn),
+                                 std::cos(tilt)};
+        for (int repeat = 0; repeat < 2; ++repeat)
+            add(iron + direction * 48 + drawn(noise, 0.3));
+    }
+    EXPECT_EQ(records.back().calibration.confidence, confidence);
+    EXPECT_LT(length(records.back().calibration.offset() - iron), 1);
+}
+
 TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibration) {
     const VQVector iron{60, -20, 0}, earth{30, 0, -37.5f};
     const auto drive = [&](int samples, float turn, float sway) {
@@ -267,6 +288,16 @@ TEST(MotionOrientation, AQuickTurnAboutZCountsAsSoonAsItSlowsDown) {
         if (tick % 4 == 0) detector.addAccel(felt, tick * 10'000);
     }
     EXPECT_GT(angle, 76);
+}
+
+TEST(MotionOrientation, AGyroscopeThatFallsSilentInATurnDoesNotHoldTheScreen) {
+    VQOrientationDetector detector;
+    detector.startFollowing();
+    for (unsigned tick = 1; tick <= 100; ++tick) {
+        if (tick < 50) detector.addGyro({0, 0, 100}, tick * 40'000);
+        detector.addAccel({0, -1, 0}, tick * 40'000);
+    }
+    EXPECT_EQ(detector.orientation(), vq::Orientation::minus_y);
 }
 
 // --- activity ---------------------------------------------------------------------------------

@@ -46,6 +46,17 @@ TEST_F(MotionHub, TheAttitudeFollowsAQuarterTurnAtTheHostsInterval) {
     EXPECT_EQ(hub.get("gyro", interval).word(), 0u);
 }
 
+TEST_F(MotionHub, WhatIsWantedOfALockedSensorHoldsOnceItIsUnlocked) {
+    using zeph::property::locked;
+    ASSERT_TRUE(motion.send(vq::Configure{.proactiveBiasInterval = vq::Configure::never}) &&
+                hub.set("gyro", locked, 1) && hub.set("devmotion6", interval, 5000) && wait(1) &&
+                hub.set("gyro", locked, 0) && wait(1.5));
+    EXPECT_NEAR(motion.attitudes.back().time, now() * 1e6, 10'000);
+    ASSERT_TRUE(hub.set("gyro", locked, 1) && hub.set("devmotion6", interval, 0) && wait(11) &&
+                hub.set("gyro", locked, 0) && wait(1.5));
+    EXPECT_EQ(hub.get("gyro", interval).word(), 0u);
+}
+
 TEST_F(MotionHub, FastPathClientsGetSamplesWhileTheDeviceMoves) {
     std::deque<PingPongClient> clients;
     for (std::uint64_t id = 1; id <= 16; ++id)
