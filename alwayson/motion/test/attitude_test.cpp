@@ -179,6 +179,20 @@ TEST_F(MotionHub, TheCamerasBiasTurnsTheHeadingOfThoseWhoAskForIt) {
     }
 }
 
+TEST_F(MotionHub, AfterAGapTheCompassSaysHowFarTheDeviceHasTurned) {
+    using zeph::property::locked;
+    const float scale = 1 / std::hypot(20.f, 40.f);
+    ASSERT_TRUE(motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}) &&
+                hub.set("devmotion", interval, 20'000) && wait(1));
+    world.turn(now(), 2, z_axis, 90);
+    ASSERT_TRUE(wait(1));
+    for (const std::uint32_t on : {1, 0}) {
+        ASSERT_TRUE(hub.set("gyro", locked, on) && hub.set("compass", locked, on));
+        ASSERT_TRUE(wait(on ? 60 : 3));
+    }
+    EXPECT_LT(degrees_apart(motion.device_motions["devmotion"].back().heading, 180), 5);
+}
+
 TEST_F(MotionHub, AHeldDeviceGivesItsOrientationsAndAMagnetDoesNotTurnTheHeading) {
     const auto file = chip::read_file(MOTION_RECORDING);
     const auto recording = file ? chip::Recording::parse(*file) : chip::Recording::modelled();
