@@ -213,7 +213,9 @@ bool CFlowBase::IsReadyToPrepare(Channel& channel) {
         return channel.FreeDmaManagers() != 0;
     }
     const bool stuck = queued >= Channel::maxQueuedFrames && InFlight() == 0;
-    if (channel.pendingFrmCount > channel.maxPendingFrames || stuck) {
+    const bool late = channel.pendingFrmCount > channel.maxPendingFrames &&
+                      !channel.inputFrameBufQ.front().IsHosts();
+    if (late || stuck) {
         const std::uint32_t dropped = DropFrame(channel);
         PELLUM_MESSAGE(level_.drops,
                        "flow=%d, ch=%d queued too many frames (%d,%ld), drop frame=%d (%d) %d",

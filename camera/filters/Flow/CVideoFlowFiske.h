@@ -29,6 +29,7 @@ class CVideoFlowFiske : public CFlowBase {
     /// These two answer the output for which there is no buffer that fits.
     std::optional<flow::Buffer> TakeOutputs(Channel& channel, Job& job);
     std::optional<flow::Buffer> PrepareDma(Channel& channel, Job& job, const Job* partner);
+    bool MayWait(const Channel& channel, const Job& job, flow::Buffer missing) const;
     Prepared WaitOrDrop(Channel& channel, Job& job, flow::Buffer missing);
     void Issue(Channel& channel, Job& job);
     /// Takes its route out of the request, and gives its DMA managers back.

@@ -62,14 +62,12 @@ void CVideoFlowFiske::GetPplInfo(Channel& channel, Job& job) {
                 depth.frameCount, channel.chId, sync_.Order());
 }
 
-/// What the temporal filter writes for this frame is the next one's reference.
+/// What the temporal filter writes for this frame is the next one's reference. A job that doesn't
+/// go through it leaves the last one's.
 void CVideoFlowFiske::PassOnReferences(Channel& channel, Job& job) {
     flow::Settings& next = channel.settings;
     HeldBuffer &in = next.buf[flow::CTF_REF_IN], &out = next.buf[flow::CTF_REF_OUT];
-    const bool has_steps =
-        job.msMode == MULTI_STEP_MODE_HUEMAP || job.msMode == MULTI_STEP_MODE_PYRAMID;
-    const bool wanted = job.ctf.enableLuTF || job.ctf.enableChTF;
-    const bool filters = wanted && (!has_steps || job.frame.stepId == PICTURE_STEP);
+    const bool filters = (job.ctf.enableLuTF || job.ctf.enableChTF) && job.Runs(FLOW_DST_NOI);
     CBufferPool* const pool = PoolsOf(channel)[VFLOWFISKE_BUFFER_POOL_CTF];
     for (HeldBuffer* const reference : {&in, &out})
         if (filters && !*reference) *reference = flow::take_buffer(pool);
@@ -191,7 +189,7 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
               job.IsStill() ? FLOWBASE_BUFFER_POOL_STILL_CLRPROC : FLOWBASE_BUFFER_POOL_CLRPROC))
         return flow::OUT_CLRPROC;
     if (job.Selects(FLOW_OUT_STRM_BAYERPROC)) {
-        if (job.frame.kind == FRAME_KIND_GENERAL_PROCESS)
+        if (job.IsHosts())
             job.buf[flow::OUT_BAYERPROC] = job.buf[flow::IN_REPROCESS_OUTPUT];
         else if (!take(flow::OUT_BAYERPROC, FLOWBASE_BUFFER_POOL_BAYERPROC))
             return flow::OUT_BAYERPROC;
@@ -238,18 +236,24 @@ std::optional<flow::Buffer> CVideoFlowFiske::PrepareDma(Channel& channel, Job& j
     return missing;
 }
 
-/// A frame keeps nothing while it waits. It doesn't wait if that could starve the sensor of
-/// buffers.
-CFlowBase::Prepared CVideoFlowFiske::WaitOrDrop(Channel& channel, Job& job, flow::Buffer missing) {
-    LeaveEngine(channel, job);
-    std::fill(job.buf.begin() + flow::OUT_STREAM0, job.buf.end(), HeldBuffer());
-
+/// Whether a frame may get what it is missing by waiting. It doesn't wait if that could starve the
+/// sensor of buffers.
+bool CVideoFlowFiske::MayWait(const Channel& channel, const Job& job, flow::Buffer missing) const {
     const bool is_raw = missing >= flow::OUT_BAYERPROC && missing <= flow::OUT_PRE_SCALE1;
+    // The memory that the host has sent for its picture gets no larger. Jobs bring back the rest.
+    if (job.IsHosts()) return missing != flow::OUT_STREAM0 && !is_raw && InFlight() != 0;
     const HeldBuffer& input = job.buf[flow::IN_FRAME];
     const bool input_to_spare = !input || input->Owner()->BufferInPoolGet() != 0;
     const bool under_way = job.IsStill() || channel.jobDoneCnt != 0;
-    if (channel.pendingFrmCount < channel.maxPendingFrames &&
-        (is_raw || (under_way && input_to_spare))) {
+    return channel.pendingFrmCount < channel.maxPendingFrames &&
+           (is_raw || (under_way && input_to_spare));
+}
+
+/// A frame keeps nothing while it waits.
+CFlowBase::Prepared CVideoFlowFiske::WaitOrDrop(Channel& channel, Job& job, flow::Buffer missing) {
+    LeaveEngine(channel, job);
+    std::fill(job.buf.begin() + flow::OUT_STREAM0, job.buf.end(), HeldBuffer());
+    if (MayWait(channel, job, missing)) {
         PELLUM_MESSAGE(level_.drops, "[%d] ch=%d frame=%d,can't get %s", flowId_, channel.chId,
                        job.frame.frameCount, output_name(missing));
         return Prepared::waiting;

@@ -108,6 +108,8 @@ struct Job : Settings {
     bool IsStill() const {
         return pplMode == FLOW_PPL_MODE_STILL_CAPTURE || frame.kind == FRAME_KIND_STILL;
     }
+    /// A picture that the host has sent. It waits for what is made of it, however late that is.
+    bool IsHosts() const { return frame.kind == FRAME_KIND_GENERAL_PROCESS; }
     bool IsPyramidStep() const {
         return msMode == MULTI_STEP_MODE_PYRAMID && frame.stepId == PYRAMID_GENERATION_STEP;
     }

@@ -224,12 +224,15 @@ TEST_F(FlowJobs, TheTemporalFilterSwapsItsReferencesAndGivesThemUpWhenItStops) {
         it.Start();
         it.flow.StartCTF(DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, true, true, 64, 48, 0);
         it.Send(frame(1));
-        it.Send(frame(2));
-        ASSERT_EQ(jobs.size(), 2u);
+        it.flow.EnableOptionalPipeDst(FLOW_DST_RSCL0 | FLOW_DST_BAYER, 0);
+        it.Send(frame(2)); // that one stays raw
+        it.flow.EnableOptionalPipeDst(it.setup.dstEn, 0);
+        it.Send(frame(3));
+        ASSERT_EQ(jobs.size(), 3u);
         EXPECT_THAT(jobs[0].channels, ElementsAre(20, 92, 94, 158, 159));
-        EXPECT_THAT(jobs[1].channels, ElementsAre(20, 88, 90, 92, 94, 158, 159));
-        EXPECT_EQ(jobs[1].planes[88].address, jobs[0].planes[92].address);
-        EXPECT_NE(jobs[1].planes[92].address, jobs[0].planes[92].address);
+        EXPECT_THAT(jobs[2].channels, ElementsAre(20, 88, 90, 92, 94, 158, 159));
+        EXPECT_EQ(jobs[2].planes[88].address, jobs[0].planes[92].address);
+        EXPECT_NE(jobs[2].planes[92].address, jobs[0].planes[92].address);
         it.flow.StopCTF(0, false);
         EXPECT_TRUE(references.IsFull());
     });
