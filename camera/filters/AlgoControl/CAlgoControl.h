@@ -158,7 +158,7 @@ class CAlgoControl : public CAlgoControlCommands {
     bool MayStart(Descr& d, const sMetaData& meta, bool still);
     void FlushStaleStill();
     bool StartOfFrameInit(Descr& d, bool still);
-    void FrameFlagsSet(Descr& d, sMetaData& meta, bool still);
+    void FrameFlagsSet(Descr& d, const Frame& frame);
     /// Starts what waits in the channel, if anything can be.
     bool StartWaiting(Descr& d);
 

@@ -30,13 +30,13 @@ struct CAlgoControl::Machine {
 
     /// Previews may have run since the last pass.
     static void FSMChStartOfPass(CAlgoControl& h, Descr& d) {
-        const sEntry* const pEntry = d.held[true];
+        sEntry* const pEntry = d.held[true];
         PELLUM_CHECK(ASSERT, pEntry);
-        sMetaData& meta = metadata_of(*pEntry);
-        h.FrameFlagsSet(d, meta, true);
+        const Frame frame(*pEntry);
+        h.FrameFlagsSet(d, frame);
         h.TopicLevelsSet(d);
         FSMChGetResource(h, d);
-        TuningParamsUpdate(d, meta, h.debugLevel_);
+        TuningParamsUpdate(d, frame.meta, h.debugLevel_);
     }
 
     static void FSMChStartOfStep(CAlgoControl& h, Descr& d) {

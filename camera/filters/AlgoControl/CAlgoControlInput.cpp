@@ -254,12 +254,15 @@ void CAlgoControl::FlushStaleStill() {
     OutputBufferToFlow(pOutgoingQ[true]->GetBuffRef());
 }
 
-void CAlgoControl::FrameFlagsSet(Descr& d, sMetaData& meta, bool still) {
+void CAlgoControl::FrameFlagsSet(Descr& d, const Frame& frame) {
     const RawParams& raw = d.paramRaw;
+    const sMetaData& meta = frame.meta;
+    const bool still = frame.still();
     d.bStillCap = still;
     d.bMultiPassPrep = pass_mode_of(meta) != MULTI_PASS_MODE_NONE;
     d.bMultiStepPrep = false;
-    d.bCurrFrameDualRsclEnabled = !still && raw.bDualRsclEnabled;
+    // Stills and the host's pictures have whole lines.
+    d.bCurrFrameDualRsclEnabled = frame.video() && raw.bDualRsclEnabled;
     d.bCurrFrameSBSEnabled = raw.bSBSEnabled || (still && meta.projector.kind != 1);
     d.bStillFlash =
         still && meta.strobeActive && meta.flash.mainFlashFired != 0 && meta.flash.flashState == 1;
@@ -270,7 +273,8 @@ void CAlgoControl::FrameFlagsSet(Descr& d, sMetaData& meta, bool still) {
 bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
     // Nothing comes between a frame's steps; previews may come between a still's passes.
     if (d.currMultiStepInfo.bOnGoing || (still && d.currMultiPassInfo.bOnGoing)) return false;
-    sMetaData& meta = metadata_of(*d.queue[still ? STILL_FRAME : INPUT_FRAME]->PeekByIndex(0));
+    const Frame frame(*d.queue[still ? STILL_FRAME : INPUT_FRAME]->PeekByIndex(0));
+    sMetaData& meta = frame.meta;
     Shared& shared = *shared_;
     const sProcessingMeta& proc = meta.proc;
     const bool bOk = MayStart(d, meta, still);
@@ -285,9 +289,9 @@ bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
         return false;
     }
 
-    FrameFlagsSet(d, meta, still);
+    FrameFlagsSet(d, frame);
     WhiteBalanceChoose(d, shared, meta);
-    FieldOfViewUpdate(d, shared, meta);
+    if (!frame.general()) FieldOfViewUpdate(d, shared, meta);
     TopicLevelsSet(d);
     const int level = level_for(still, shared);
     PELLUM_MESSAGE(level,

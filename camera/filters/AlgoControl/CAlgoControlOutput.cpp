@@ -79,7 +79,7 @@ void CAlgoControl::ChannelProcessInit(Descr& d, const Frame& frame) {
         OutputBufferToFlow(TakeIf(*ahead, own));
     for (std::size_t i = 0; i < IMAGE_BE_OUTPUT_TOT; ++i)
         d.paramBES.outEnable[i] |= d.paramBES.outLeftOut[i];
-    MasterUpdate(d, meta);
+    if (!frame.general()) MasterUpdate(d, meta);
 
     const auto wanted = [&](Slot slot, int outputs) {
         return is_due(slot, meta, false) ? outputs : 0;

@@ -266,9 +266,11 @@ struct NoiClrParams : NoiClrStream {
     HithConfig hith;
     ToneCurve toneCurveDefault = camera::baseGammaTable1;
 
-    /// Of previews, and of flash stills.
-    std::array<Gains, 2> lastWbGains = {{{7611, 4096, 4096, 9183}, {7611, 4096, 4096, 9183}}};
-    Matrix3 lastCcm = {6876, -2423, -357, -1144, 6600, -1361, 189, -3088, 6996};
+    /// Of previews, of flash stills and of the host's pictures.
+    std::array<Gains, 3> lastWbGains = filled<Gains, 3>({7611, 4096, 4096, 9183});
+    /// Of the camera's frames, and of the host's pictures.
+    std::array<Matrix3, 2> lastCcm =
+        filled<Matrix3, 2>({6876, -2423, -357, -1144, 6600, -1361, 189, -3088, 6996});
     sCLRProcColorRangeSetting colorRange[ALGOCTRL_FLOW_TOT], colorRangeCurr;
     u32 clrProcOutFormat = 0; ///< eCIspOutputFormats
     bool clrProcOutCmp = false;

@@ -162,7 +162,7 @@ void RegionsPublish(std::size_t from, std::size_t to, const FaceResult& result) 
 
 void GroupMetaDataUpdate(sAlgoControlChDescr& d, const Frame& frame) {
     PairViewReport(d, frame);
-    if (!d.bInSync) return;
+    if (!d.bInSync || frame.general()) return;
     MasterFactsShare(d, frame);
     const sSyncTag& sync = frame.meta.syncTag;
     Shared::GroupBlock& group = d.shared->groupBlock[frame.still()];

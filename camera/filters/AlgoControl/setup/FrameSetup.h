@@ -77,6 +77,8 @@ class FrameSetup {
     void HRDSetup();
     void LSCSetup();
     uLensShadingConfiguration StillShadingMake(const sLensShadingMeta& record);
+    eControlMode WhiteBalanceMode() const;
+    Gains& UsedWbGains() const;
     void WBGSetup();
     void HRSetup();
     void HueMapSetup();
@@ -173,6 +175,10 @@ class FrameSetup {
     /// A knob that the sensor's tuning may fix.
     u8 Knob(std::size_t index, u8 otherwise);
     sBTRect Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect) const;
+    /// The host may set or hold what its camera uses. A picture of its own brings that.
+    eControlMode ModeOf(eControlType type) const {
+        return frame.general() ? CONTROL_MODE_AUTO : d.paramManual.mode[type];
+    }
     std::size_t Scalers() const { return d.bCurrFrameDualRsclEnabled ? 2 : 1; }
     u8 RadiusScale(bool halved = false) const {
         return static_cast<u8>(std::max(raw.rnfRadiusScale - (meta.binW && meta.binH) - halved, 0));

@@ -18,15 +18,16 @@ constexpr ToneCurve sqrtToneCurve = [] {
 
 /// The matrix also stretches the pipeline's white to the full range.
 void FrameSetup::CCMSetup() {
-    const eControlMode mode = d.paramManual.mode[CONTROL_TYPE_CCM];
+    const eControlMode mode = ModeOf(CONTROL_TYPE_CCM);
     const Matrix3 of_frame = std::to_array(meta.awb.ccm);
+    Matrix3& used = noi.lastCcm[frame.general()];
     if (mode == CONTROL_MODE_MANUAL)
-        noi.lastCcm = d.paramManual.ccm;
+        used = d.paramManual.ccm;
     else if (mode == CONTROL_MODE_AUTO && of_frame != Matrix3{})
-        noi.lastCcm = of_frame;
+        used = of_frame;
 
     Matrix3 stretched;
-    std::ranges::transform(noi.lastCcm, stretched.begin(), [&](s32 coefficient) {
+    std::ranges::transform(used, stretched.begin(), [&](s32 coefficient) {
         return static_cast<s16>(std::clamp(coefficient * 65535 / 57087, -32768, 32767) >>
                                 noi.ccmHalfScale);
     });

@@ -231,14 +231,12 @@ void FrameSetup::RawProcReport(sCIspMetaDataSharedRawProc& to) {
     std::ranges::copy(meta.blc.latest[0], to.blackOthers[1]);
     std::ranges::copy(meta.blc.latest[1], to.blackOthers[2]);
     to.cct = meta.awb.cct;
-    const bool automatic =
-        d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB] ==
-        CONTROL_MODE_AUTO;
-    copy_rgb(automatic ? meta.awb.gains : noi.lastWbGains[d.bStillFlash].data(), to.wbGains);
+    const bool automatic = WhiteBalanceMode() == CONTROL_MODE_AUTO;
+    copy_rgb(automatic ? meta.awb.gains : UsedWbGains().data(), to.wbGains);
     copy_rgb(meta.awb.wbGains, to.awbGains);
     copy_rgb(meta.awb.normGains, to.normGains);
     std::ranges::copy(meta.awb.colorCalGain, to.colorCalGain);
-    std::ranges::copy(noi.lastCcm, to.ccm);
+    std::ranges::copy(noi.lastCcm[frame.general()], to.ccm);
 }
 
 void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {

@@ -184,7 +184,7 @@ void FrameSetup::MainProcessingDestSetup() {
 
 void FrameSetup::UpdateProcWindow() {
     CProcWindowService* const service = CProcWindowService::instance;
-    if (service == nullptr || d.bStillCap) return;
+    if (service == nullptr || !frame.video()) return;
     sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {};
     sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {};
     if (bes.outEnable[0] || bes.outEnable[1] || noi.streamYCCTapEnable) {

@@ -265,6 +265,14 @@ void FrameSetup::LSCSetup() {
     raw.lscTable = window.table;
 }
 
+eControlMode FrameSetup::WhiteBalanceMode() const {
+    return ModeOf(d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB);
+}
+
+Gains& FrameSetup::UsedWbGains() const {
+    return noi.lastWbGains[frame.general() ? 2 : d.bStillFlash];
+}
+
 void FrameSetup::WBGSetup() {
     constexpr u32 floor = minus(8448), white = 57087;
     // A frame that keeps its raw pixels gets back the room below black instead.
@@ -276,11 +284,10 @@ void FrameSetup::WBGSetup() {
         return drv.hWBG.GainSet(COLOR_CHANNEL_ALL, 4096);
     }
 
-    const eControlMode mode =
-        d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB];
+    const eControlMode mode = WhiteBalanceMode();
     const bool flash =
         d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE;
-    Gains& used = noi.lastWbGains[d.bStillFlash];
+    Gains& used = UsedWbGains();
     if (mode == CONTROL_MODE_MANUAL)
         used = d.paramManual.wbGains[d.bStillFlash];
     else if (mode == CONTROL_MODE_AUTO)

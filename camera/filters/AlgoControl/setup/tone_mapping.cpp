@@ -111,7 +111,7 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
     const float exposure =
         float(ae.gainSensor) * float(ae.integrationTimeUs) * float(ae.gainAnalog);
     float eit = meta.hr.on && meta.hr.gain != 0 ? exposure * 4096 / meta.hr.gain : exposure;
-    if (d.bInSync) {
+    if (d.bInSync && !frame.general()) {
         const float product = exposure * ae.gainDigi * ae.ev0Ratio;
         const float masters = shared.master().paramNoiClr.ltm.msExposureProduct;
         if (d.bMaster)

@@ -328,9 +328,16 @@ TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) 
                         FRAME_KIND_GENERAL_PROCESS);
         EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST), IsEmpty())
             << "the previews keep their tone curve";
+
+        channel.algo.DualRsclEnable(0, true, true);
+        channel.Process({}, FRAME_KIND_GENERAL_PROCESS);
+        const sAlgoControlChDescr& d = channel.Descriptor();
+        EXPECT_EQ(d.paramRaw.rawOutWidth, channel.width) << "only the previews' lines are halved";
+        EXPECT_FALSE(d.flowState[0].input.bJoint);
     });
-    EXPECT_THAT(gains, ElementsAre(algo::BlackLevelGain(4096), 3624));
-    EXPECT_THAT(thresholds, ElementsAre(0, testing::Gt(0u))) << "of its noise";
+    EXPECT_THAT(std::span(gains).first(2), ElementsAre(algo::BlackLevelGain(4096), 3624));
+    EXPECT_EQ(thresholds[0], 0u);
+    EXPECT_GT(thresholds[1], 0u) << "of its noise";
 }
 
 TEST_F(AlgoPictures, AFrameWithTablesOfItsOwnLeavesThePreviewsTheirNoiseFilters) {

@@ -176,6 +176,33 @@ TEST_F(AlgoReports, AMastersBlockHasCopiesFromItsSlaves) {
     });
 }
 
+TEST_F(AlgoReports, APictureOfTheHostsIsNothingThatTheCamerasSee) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 4, 8);
+        const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
+                   slave = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        const auto together = [](bool leads) {
+            return [leads](sMetaData& meta) {
+                meta.masterCam = meta.masterCamPreview = leads;
+                meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
+            };
+        };
+        master->frameCount = 5;
+        const Output shown = master->Process(together(true));
+        const auto seen_in = [&] {
+            return windows->ProcWindowAbsoluteCropGet(0, PROC_WINDOW_CROP_ALGO, 5)->width;
+        };
+        EXPECT_EQ(seen_in(), master->width);
+        master->frameCount = 5;
+        master->Process([](sMetaData& meta) { meta.zoom.windows.outputCrop[0].width /= 2; },
+                        FRAME_KIND_GENERAL_PROCESS);
+        EXPECT_EQ(seen_in(), master->width);
+        slave->Process(together(false));
+        EXPECT_EQ(shown.host().section<sCIspMetaDataSharedMultiSlave>()->numSlaves, 1u);
+    });
+}
+
 TEST_F(AlgoReports, TheWideCameraTellsWhatTheTeleCameraSees) {
     with_pipeline([&](Pipeline& pipeline) {
         const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 4, 8);
@@ -268,21 +295,27 @@ TEST_F(AlgoReports, GainsAndCurveFollowTheFlashAndHighlightRecovery) {
     });
 }
 
-TEST_F(AlgoReports, AFlashLeavesAloneWhatWhiteBalanceThePreviewsHold) {
+TEST_F(AlgoReports, AFlashAndTheHostsPicturesLeaveAloneWhatThePreviewsHold) {
     with_channel([&](AlgoChannel& channel) {
-        const auto red_of = [&](std::uint16_t gain, bool flash) {
+        const auto colour_of = [&](std::uint16_t gain, eFrameKind kind) {
             const Output output = channel.Process(
                 [=](sMetaData& meta) {
                     meta.wbGains[0] = meta.awb.gains[0] = gain;
-                    meta.strobeActive = meta.flash.flashState = meta.flash.mainFlashFired = flash;
+                    meta.awb.ccm[0] = static_cast<std::int16_t>(gain);
+                    meta.strobeActive = meta.flash.flashState = meta.flash.mainFlashFired =
+                        kind == FRAME_KIND_STILL;
                 },
-                flash ? FRAME_KIND_STILL : FRAME_KIND_PREVIEW);
-            return output.host().section<sCIspMetaDataSharedRawProc>()->wbGains[0];
+                kind);
+            const auto& it = *output.host().section<sCIspMetaDataSharedRawProc>();
+            return std::array<int, 2>{it.wbGains[0], it.ccm[0]};
         };
-        const auto before = red_of(5000, false);
-        channel.algo.ManualControlEnable(0, CONTROL_TYPE_WB, CONTROL_MODE_HOLD);
-        EXPECT_NE(red_of(9000, true), before);
-        EXPECT_EQ(red_of(6000, false), before);
+        const auto before = colour_of(5000, FRAME_KIND_PREVIEW);
+        for (const eControlType type : {CONTROL_TYPE_WB, CONTROL_TYPE_CCM})
+            channel.algo.ManualControlEnable(0, type, CONTROL_MODE_HOLD);
+        EXPECT_NE(colour_of(9000, FRAME_KIND_STILL)[0], before[0]);
+        const auto own = colour_of(9000, FRAME_KIND_GENERAL_PROCESS);
+        EXPECT_TRUE(own[0] != before[0] && own[1] != before[1]);
+        EXPECT_EQ(colour_of(6000, FRAME_KIND_PREVIEW), before);
     });
 }
 
