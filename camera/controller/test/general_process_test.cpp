@@ -221,12 +221,38 @@ TEST_F(HostRawPictures, SeveralOutputsOfAnyFormat) {
     EXPECT_NEAR(int(middle(in_one_plane, 2)[1]), 128, 2);
     EXPECT_NEAR(*reinterpret_cast<std::uint16_t*>(middle(pixels, 2)), 200 << 4, 300) << "14 bits";
 
+    // One whose memory is too small is left out.
+    *middle(small, 1) = {};
+    const auto size = std::exchange(request.outputData[2].planes.first.size, 1 << 10);
+    ASSERT_TRUE(jobs.send(request) == 0 && jobs.wait());
+    EXPECT_NEAR(int(*middle(small, 1)), luma, 1);
+    request.outputData[2].planes.first.size = size;
+
     // One that can't be made leaves all of them undone.
     *middle(out, 1) = {};
     request.outputData[3].picture.format = GENERAL_PROCESS_OUTPUT_FACE_MAPS;
     EXPECT_TRUE(jobs.send(request) == 0 && jobs.wait());
     EXPECT_EQ(int(*middle(out, 1)), 0);
     EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
+}
+
+TEST_F(HostRawPictures, AreAllMadeHoweverManyWait) {
+    constexpr std::uint16_t size = 2048;
+    const auto session = jobs.start(GENERAL_PROCESSING_RAW);
+    ASSERT_TRUE(session);
+    const auto source = raw(size, size, 200);
+    const gp::Bytes parameters = gp::parameter_block(settings());
+    std::vector<chip::HostJobs::Picture> made;
+    for (int i = 0; i < 3; ++i) {
+        Request request = jobs.request(*session, source, parameters, out);
+        request.outputTot = 4;
+        for (auto& output : std::span(request.outputData).first(request.outputTot))
+            output = made.emplace_back(jobs.picture(size, size, GENERAL_PROCESS_OUTPUT_RAW)).image;
+        ASSERT_EQ(jobs.send(request), 0);
+    }
+    ASSERT_TRUE(jobs.wait());
+    for (const chip::HostJobs::Picture& it : made)
+        EXPECT_NE(it.luma[it.stride * (size / 2) + size], std::byte{}) << &it - made.data();
 }
 
 TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
@@ -260,6 +286,8 @@ TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
             GENERAL_PROCESS_OUTPUT_YCC420_10, GENERAL_PROCESS_OUTPUT_YCC422_10,
             GENERAL_PROCESS_OUTPUT_RAW,       GENERAL_PROCESS_OUTPUT_FACE_MAPS};
         to.format = formats[random() % std::size(formats)];
+        if (to.format == GENERAL_PROCESS_OUTPUT_RAW)
+            std::tie(to.width, to.height) = std::pair(from.width, from.height);
         request.inputParameter =
             jobs.request(0, source, gp::parameter_block(it), out).inputParameter;
         ASSERT_TRUE(jobs.send(request) == 0 && jobs.wait()) << round;

@@ -26,7 +26,8 @@ CTimeMachine::CTimeMachine(const char* name, CObject* parent, int priority, std:
         PELLUM_CHECK(ASSERT, descr->hMultiPassFSM != 0);
         CTimeMachine::ParamReset(ch);
     }
-    Spawn(stack_size, 0, nullptr, true);
+    const SEMA signal = hostRequestsTimer_.Signal();
+    Spawn(stack_size, 1, &signal, true);
     Setup();
     PELLUM_MESSAGE(debugLevel_, "%s: Created! (%p)", NameGet(), static_cast<void*>(this));
 }
@@ -45,6 +46,7 @@ void CTimeMachine::ParamReset(std::size_t channel) {
 }
 
 void CTimeMachine::Stopped() {
+    HostRequestsDrop(nullptr);
     for (Descr& descr : chDescr)
         descr.ClearCachedSetting();
     CMultiFilter::Stopped();
@@ -63,6 +65,7 @@ void CTimeMachine::ChannelStarted(std::size_t channel) {
 // The cached tone maps go as well: their pools are the channel's, and are deleted with it.
 void CTimeMachine::ChannelStopped(std::size_t channel) {
     Descr& descr = chDescr[channel];
+    HostRequestsDrop(&descr);
     if (CFSM::Get(descr.hMultiPassFSM) == TM_MULTIPASS_IN_PROGRESS) {
         descr.bFlushPasses = true;
         CFSM::PostCallback(descr.hMultiPassFSM, TM_MULTIPASS_RUN, nullptr);
@@ -102,8 +105,13 @@ void CTimeMachine::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
             Post(descr, CTIMEMACHINE_OUTPUT_PDE, {in[0], in[1], in[2], nullptr}, in.info);
         return;
     case CTIMEMACHINE_INPUT_GENERAL_PROCESS:
-        return GeneralProcessing(descr, in);
+        return HostRequestAdd(descr, in);
     }
+}
+
+int CTimeMachine::SignalProcessor(SEMA) {
+    HostRequestsServe();
+    return 0;
 }
 
 CPipe* CTimeMachine::PipeOf(const Descr& descr, eCTimeMachineOutput output) const {

@@ -2,6 +2,7 @@
 // The history of recent frames, from which stills are taken. Previews pass through it on their way
 // from the capture filter to algorithm control.
 
+#include "camera/filters/Algorithm/3A/common/TaskTimer.h"
 #include "camera/filters/TimeMachine/ChTimeMachineDescr.h"
 #include "camera/filters/TimeMachine/commands.h"
 #include "camera/records/capture/pins.h"
@@ -84,6 +85,7 @@ class CTimeMachine : public CMultiFilter {
                          void* extra) override;
     int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
                      void* arguments) override;
+    int SignalProcessor(SEMA semaphore) override;
     virtual void ParamReset(std::size_t channel);
 
     using CObject::Info;
@@ -153,6 +155,16 @@ class CTimeMachine : public CMultiFilter {
 
   private:
     // general_process.cpp
+    /// For a picture of the host's own, which waits until there are copies of metadata to spare.
+    struct HostRequest {
+        Descr* descr = nullptr;
+        Input in;
+    };
+    void HostRequestAdd(Descr& descr, Input& in);
+    bool HasCopiesFor(const HostRequest& request) const;
+    void HostRequestsServe();
+    /// Those of a channel, or of a session, go back to the host undone.
+    void HostRequestsDrop(const Descr* channel, std::optional<u16> session = {});
     void GeneralProcessing(Descr& descr, const Input& in);
     /// Of a raw picture with that output, or of a strip. Answers why the request can't be served;
     /// null when it can.
@@ -181,4 +193,7 @@ class CTimeMachine : public CMultiFilter {
 
     const std::size_t depthMax_;
     std::array<std::optional<eGeneralProcessingType>, MAX_GENERAL_PROCESS_SESSIONS> genProcSession;
+    std::array<HostRequest, 8> hostRequests_; ///< as many as the controller takes; the oldest first
+    std::size_t hostRequestsWaiting_ = 0;
+    TaskTimer hostRequestsTimer_;
 };

@@ -252,6 +252,7 @@ int CTimeMachine::GeneralProcessSessionStop(u16 sessionId, u16* stillOpen) {
 void CTimeMachine::CmdSessionStop(const Head&, u16 id, u16& stillOpen, u32& status) {
     if (id < genProcSession.size()) {
         genProcSession[id].reset();
+        HostRequestsDrop(nullptr, id);
         status = 0;
     } else {
         PELLUM_ERROR(debugLevel_, "%s: Invalid session ID!\n", NameGet());

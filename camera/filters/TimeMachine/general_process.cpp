@@ -176,6 +176,44 @@ const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in,
     return nullptr;
 }
 
+void CTimeMachine::HostRequestAdd(Descr& descr, Input& in) {
+    if (hostRequestsWaiting_ == hostRequests_.size())
+        return void(PELLUM_ERROR(debugLevel_, "%s: no room for the host's request", NameGet()));
+    hostRequests_[hostRequestsWaiting_++] = {&descr, std::move(in)};
+    HostRequestsServe();
+}
+
+/// Each output needs one. So do stills, which can't wait.
+bool CTimeMachine::HasCopiesFor(const HostRequest& request) const {
+    constexpr std::uint32_t for_stills = 4;
+    const auto& io = *request.in.ref[GENERAL_PROCESS_IO_DESCR].as<sGeneralProcessIODescr>();
+    const CBufferPool* const pool =
+        buffPool_[pools_.index(request.descr->ch, 0, CTIMEMACHINE_POOL_META)];
+    return pool == nullptr || pool->BufferInPoolGet() >= int(io.outputTot + for_stills);
+}
+
+void CTimeMachine::HostRequestsServe() {
+    constexpr std::uint32_t milliseconds_to_next_look = 2;
+    while (hostRequestsWaiting_ != 0 && HasCopiesFor(hostRequests_[0])) {
+        const HostRequest next = std::move(hostRequests_[0]);
+        std::ranges::move(std::span(hostRequests_).subspan(1), hostRequests_.begin());
+        --hostRequestsWaiting_;
+        GeneralProcessing(*next.descr, next.in);
+    }
+    if (hostRequestsWaiting_ != 0) hostRequestsTimer_.Start(milliseconds_to_next_look);
+}
+
+void CTimeMachine::HostRequestsDrop(const Descr* channel, std::optional<u16> session) {
+    const auto goes = [&](const HostRequest& it) {
+        const auto& io = *it.in.ref[GENERAL_PROCESS_IO_DESCR].as<sGeneralProcessIODescr>();
+        return (channel == nullptr || it.descr == channel) && (!session || io.sessionId == session);
+    };
+    const std::span waiting = std::span(hostRequests_).first(hostRequestsWaiting_);
+    const auto gone = std::ranges::remove_if(waiting, goes);
+    std::ranges::fill(gone, HostRequest());
+    hostRequestsWaiting_ -= gone.size();
+}
+
 void CTimeMachine::GeneralProcessing(Descr& descr, const Input& in) {
     PELLUM_MESSAGE(debugLevel_, "ChTimeMachineDescr pDescr = %p\n", static_cast<void*>(&descr));
     PELLUM_MESSAGE(debugLevel_, "CBuffer inputImageBuf = %p\n",
