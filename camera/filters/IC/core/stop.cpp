@@ -150,6 +150,8 @@ void CImageCaptureAbrin::CaptureDataStop(bool restarts) {
     watchdogRuns = false;
     SensorInterfaceUnArm();
     RawDMADisable();
+    // The next stream may have no second exposure to make a thumbnail of.
+    if (IsSifrOn()) hSif->ThumbConfig(false, 0, 0, 0, 0, false);
     const bool real = !hSensor->IsSimulated();
     if (real && hMipiDrv != nullptr && hSensor->InterfaceType() == ic::interface_mipi) {
         hMipiDrv->InterruptDisable(CMipiCsi2::ALL);
