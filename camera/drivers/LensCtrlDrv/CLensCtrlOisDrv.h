@@ -39,7 +39,9 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     // --- samples ---
     /// Runs both loops, from one measurement.
     int I2CEventApsOis();
-    void OisInnerLoopCheckSettle(); ///< at each tick
+    // At each tick.
+    void OisInnerLoopCheckSettle();
+    void OisCheckFall();
     void OisMotionDataProcess(const sMotionDataMeta* motion);
 
     // --- modes ---
@@ -94,6 +96,8 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     /// Feed-forward and rate, as the motion's records choose them.
     void OisMotionSettingsFollow(const sMotionDataMeta& motion);
 
+    /// Its places count while it holds the lens, and until one that it has let go comes to rest.
+    bool OisIsMeasured() const { return oisMode != LC_OIS_MODE_OFF || fallingTicks_ != 0; }
     /// The chip's own loop is, or will be as soon as it can.
     bool OisInnerLoopIsClosed() const;
 
@@ -153,6 +157,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
         std::uint64_t timeCode;
         sLCOISPosition position = {}, withoutFudge = {};
         std::int16_t west = 0, east = 0;
+        bool isMeasured = true; ///< across the axis
     };
     void WatchMotion(std::uint64_t now);
     OisSample Measure(std::uint64_t now);
@@ -176,6 +181,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     void* m_oisFSMInnerLoop = nullptr;
     std::uint32_t oisInnerLoopSettleCount = 0;
     bool isOisStarted_ = false;
+    std::uint16_t fallingTicks_ = 0; ///< until a lens that was let go rests
 
     const SEMA oisModeSwitchSema;
     pellum::port::Timer* pOisModeSwitchTimer = nullptr;

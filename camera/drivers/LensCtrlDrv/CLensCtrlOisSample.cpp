@@ -72,9 +72,11 @@ CLensCtrlOisDrv::OisSample CLensCtrlOisDrv::Measure(std::uint64_t now) {
     pOis->OisGetRawSensorMeasurement(&oisHall1, &oisHall2, false, aps ? &it.west : nullptr,
                                      aps ? &it.east : nullptr);
     pOis->OisGetLastPositionWoFudge(&it.withoutFudge.x, &it.withoutFudge.y);
-    // Some chips don't supply its sensors while it is off.
-    if (oisMode == LC_OIS_MODE_OFF && oisHall1 == 0 && oisHall2 == 0)
-        it.position = it.withoutFudge = oisGravityOffset;
+    // One chip doesn't supply its sensors while it is off. The lens counts as where it was last.
+    if (oisMode == LC_OIS_MODE_OFF && oisHall1 == 0 && oisHall2 == 0) {
+        it.position = it.withoutFudge = oisPosition;
+        it.isMeasured = false;
+    }
     apsRawWest = it.west;
     apsRawEast = it.east;
     return it;
@@ -153,9 +155,9 @@ void CLensCtrlOisDrv::OisStep(OisSample& it) {
         pOisModel->SafeStateStep(it.position.x, it.position.y, drive.x, drive.y);
         pOis->OisMoveToPosition(drive.x, drive.y, &applied.x, &applied.y);
         return;
-    } else if (oisMode == LC_OIS_MODE_OFF || OisInnerLoopState() == INNER_LOOP_SETTLING) {
+    } else if (!OisIsMeasured() || OisInnerLoopState() == INNER_LOOP_SETTLING) {
         return;
-    } else {
+    } else if (oisMode != LC_OIS_MODE_OFF) {
         OisControl(it);
     }
     oisReadState = ReadState::handled;
@@ -215,17 +217,6 @@ void CLensCtrlOisDrv::OisUpdateExternalDisturbanceEst(sLCOISPosition position,
 
 // --- what others are told ------------------------------------------------------------------------
 
-/// Often nobody measures it any more. Then it is where gravity leaves it.
-void CLensCtrlOisDrv::LetGo() {
-    pOis->OisSetRawActuatorValue(0, 0);
-    if (CLensService::instance == nullptr) return;
-    _sLenPositionXY place = {};
-    place.x = place.xWithoutFudge = static_cast<float>(oisGravityOffset.x) / 256;
-    place.y = place.yWithoutFudge = static_cast<float>(oisGravityOffset.y) / 256;
-    place.ispTimeStamp = IspTimeCodeGet();
-    CLensService::instance->AddLenXYPos(channel, &place);
-}
-
 void CLensCtrlOisDrv::Report(const OisSample& it) {
     constexpr unsigned many_misses = 3;
     const OisStops stops = OisHardStopPosGet(KeepsToTheMiddle());
@@ -261,7 +252,8 @@ void CLensCtrlOisDrv::Report(const OisSample& it) {
                                     .xWithoutFudge = part(it.withoutFudge.x),
                                     .yWithoutFudge = part(it.withoutFudge.y),
                                     .ispTimeStamp = it.timeCode};
-    if (CLensService::instance != nullptr) CLensService::instance->AddLenXYPos(channel, &sample);
+    if (it.isMeasured && CLensService::instance != nullptr)
+        CLensService::instance->AddLenXYPos(channel, &sample);
     LogSample(it);
     TallySample(it);
 }

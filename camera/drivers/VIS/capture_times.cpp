@@ -133,14 +133,18 @@ void GVSGetPicIn(const _sGVSMetaIn& from, _sGVSPicInData& to) {
 // --- the lens ------------------------------------------------------------------------------------
 
 void GVSAddRawHallDataIntoRing(_sGVSStorageCore& it, const _sGVSPicInData& picIn) {
+    constexpr double longest_gap = 0.25; ///< seconds between the samples of a lens that is held
     for (const sHallSample& sample : std::span(picIn.hallSample).first(picIn.hallSampleCount)) {
-        const std::uint32_t slot = it.hallWriteIndex;
+        const std::uint32_t slot = it.hallWriteIndex, last = (slot + GVS_HISTORY - 1) % GVS_HISTORY;
         it.hallWriteIndex = (slot + 1) % GVS_HISTORY;
         it.hallTime[slot] = sample.time + sample_delay;
         it.hallPosition[slot] = sample.position;
-        // There it has stood while nobody measured it.
-        if (std::exchange(it.resetBaseline, 0))
-            it.meanShiftX = sample.position.x, it.meanShiftY = sample.position.y;
+        // What has moved it while nobody measured it has moved the picture by now.
+        if (std::exchange(it.resetBaseline, 0) ||
+            it.hallTime[slot] - it.hallTime[last] > longest_gap) {
+            const _sPosition moved = sample.position - it.hallPosition[last];
+            it.meanShiftX += moved.x, it.meanShiftY += moved.y;
+        }
     }
 }
 
@@ -182,7 +186,7 @@ std::size_t lens_shifts_find(_sGVSStorageCore& it, const _sGVSPicInData& picIn) 
 
 } // namespace
 
-void GVSUpdateCaptureTimes(_sGVSStorageCore& it, _sGVSPicInData& picIn) {
+void GVSUpdateCaptureTimes(_sGVSStorageCore& it, _sGVSPicInData& picIn, bool begins) {
     const double start =
         picIn.frameTime + sample_delay - picIn.exposureTime / 2 + it.captureTimeOffset;
     const double centre = start + picIn.readoutTime / 2;
@@ -198,12 +202,15 @@ void GVSUpdateCaptureTimes(_sGVSStorageCore& it, _sGVSPicInData& picIn) {
 
     const std::size_t count = lens_shifts_find(it, picIn);
     const std::span shifts = std::span(it.lensShift).first(count);
-    if (it.firstFrame && count != 0) {
+    // The picture stays where it is, unless that leaves no room for the shake.
+    constexpr float room_back = 0.05f; ///< of the lens's way, with each frame
+    const float follows = begins ? 1 : it.minBlend < 1 ? room_back : 0;
+    if (follows != 0 && count != 0) {
         _sPosition sum = {};
         for (const _sPosition& shift : shifts)
             sum.x += shift.x, sum.y += shift.y;
-        it.meanShiftX = sum.x / static_cast<float>(count);
-        it.meanShiftY = sum.y / static_cast<float>(count);
+        it.meanShiftX += follows * (sum.x / static_cast<float>(count) - it.meanShiftX);
+        it.meanShiftY += follows * (sum.y / static_cast<float>(count) - it.meanShiftY);
     }
     for (_sPosition& shift : shifts)
         shift = shift - _sPosition{it.meanShiftX, it.meanShiftY};

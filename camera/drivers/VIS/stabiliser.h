@@ -26,8 +26,9 @@ void GVSAddRawHallDataIntoRing(_sGVSStorageCore& storage, const _sGVSPicInData& 
 /// Without a sample within a second `found` is cleared, and the answer is no rotation.
 _sQuaternion GVSComputeQuaternionForTimeStamp(_sGVSStorageCore& storage, double time);
 _sPosition GVSComputeLensMovementForTimeStamp(const _sGVSStorageCore& storage, double time);
-/// When the frame was exposed, and the attitudes and the lens's shifts at those times.
-void GVSUpdateCaptureTimes(_sGVSStorageCore& storage, _sGVSPicInData& picIn);
+/// When the frame was exposed, and the attitudes and the lens's shifts at those times. They count
+/// from where the lens is as a view `begins`.
+void GVSUpdateCaptureTimes(_sGVSStorageCore& storage, _sGVSPicInData& picIn, bool begins);
 /// Null: the lens hasn't moved.
 sHomography GVSComputeTransformFromCameraMotion(const _sQuaternion& rotation,
                                                 const _sGVSStorageCore& storage,

@@ -164,15 +164,17 @@ void GVSProcessOneFrame(_sGVSStorageCore& it, _sGVSPicInData& picIn,
     rows_of_zoom_find(it, picIn);
     motion_add(it, picIn);
     GVSAddRawHallDataIntoRing(it, picIn);
-    GVSUpdateCaptureTimes(it, picIn);
-    it.bypass = !it.found || it.forceBypass;
 
     // A zoom moves the first row's time, but not the middle's.
     const double middle = picIn.frameTime + picIn.readoutTime / 2;
     const double passed = middle - std::exchange(it.previousFrameTime, middle);
     it.rateScale = passed > 0 ? 1 / (30 * passed) : 1;
-
     const bool first = it.firstFrame != 0;
+    // Nobody expects the old view after a pause.
+    const bool begins = first || passed > longest_pause;
+    GVSUpdateCaptureTimes(it, picIn, begins);
+    it.bypass = !it.found || it.forceBypass;
+
     if (first) {
         it.firstFrame = 0;
         std::ranges::fill(it.poseTransform, sHomography{{1, 0, 0, 0, 1, 0, 0, 0, 1}});
@@ -180,8 +182,7 @@ void GVSProcessOneFrame(_sGVSStorageCore& it, _sGVSPicInData& picIn,
         it.bypass = 1;
         it.poseTransform[0] = GVSComputeTransformFromCameraMotion(none, it, picIn, nullptr);
     }
-    // Nobody expects the old view after a pause.
-    if (first || (it.found && (!it.previousFound || passed > longest_pause))) seed(it, picIn);
+    if (first || (it.found && (!it.previousFound || begins))) seed(it, picIn);
     it.previousFound = it.found;
     if (first || !it.found) return GVSComputeTransforms(it, picIn, slices);
 

@@ -5,7 +5,9 @@
 #include "camera/common/PooledSemaphore.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CLensService.h"
+#include "camera/drivers/FOCUS/rohm6430x_registers.h"
 #include "camera/drivers/FOCUS/test/unstabilised_lens.h"
+#include "camera/drivers/FOCUS/transfers.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/drivers/LensCtrlDrv/FocusMoves.h"
 #include "camera/drivers/LensCtrlDrv/test/measured_module.h"
@@ -38,14 +40,24 @@ struct Kind {
     struct {
         std::uint32_t base = 8, inner = 23, creep = 23;
     } controllers = {};
+    std::uint32_t sideways_loop = 26; ///< the controller for the chip's own; 26: none
 };
 const Kind kinds[] = {
     {.name = "AD5840", .skill = Skill::codes, .chip = &chips::ad5840},
     {.name = "AD5841", .skill = Skill::codes, .chip = &chips::ad5841},
     {.name = "AD5842", .fitting = &fittings[0]},
+    {.name = "AD5842, by codes", .skill = Skill::codes, .fitting = &fittings[0]},
     {.name = "AD5843", .fitting = &fittings[1]},
+    {.name = "AD5843, by codes", .skill = Skill::codes, .fitting = &fittings[1]},
     {.name = "AD5844", .fitting = &fittings[3]},
-    {.name = "AD5844 with a loop", .fitting = &fittings[3], .controllers = {8, 21, 23}},
+    {.name = "AD5844 with loops",
+     .fitting = &fittings[3],
+     .controllers = {8, 21, 23},
+     .sideways_loop = 22},
+    {.name = "AD5844 with loops, by codes",
+     .skill = Skill::codes,
+     .fitting = &fittings[3],
+     .sideways_loop = 22},
     {.name = "AD5844 that creeps", .fitting = &fittings[3], .controllers = {8, 21, 18}},
     {.name = "AD5844, open",
      .skill = Skill::heights,
@@ -68,10 +80,11 @@ struct LensPlace : PredictedLens {
         CAutoFocusDevice* focus;
         COisDevice* stabiliser;
         std::function<Vector3()> place;
-        std::function<void(double)> turn; ///< 1: it looks up
+        std::function<void(const Vector3&)> turn; ///< in g; z is 1 when it looks up
         std::function<void(bool)> power;
         std::function<void()> overheat = {}; ///< empty: nobody would notice
         chip::LensStops stops;
+        double sag = 0;                ///< at one g, across the axis
         unsigned short limits[2] = {}; ///< of the codes, as the host sets them; 0: the driver's
         sApsCalData aps = {};
         sOisCalData ois = {};
@@ -93,7 +106,7 @@ struct LensPlace : PredictedLens {
                         [this] {
                             return Vector3{0, 0, double(plain->code())};
                         },
-                    .turn = [this](double z) { plain->set_gravity(z); },
+                    .turn = [this](const Vector3& g) { plain->set_gravity(g.z); },
                     .power = [this](bool on) { plain->set(on); },
                     .stops = {-1, 1025}};
         }
@@ -105,12 +118,10 @@ struct LensPlace : PredictedLens {
             return {.focus = focus.get(),
                     .stabiliser = nullptr,
                     .place = [this] { return words->lens().place(); },
-                    .turn =
-                        [this](double z) {
-                            words->set_gravity({0, 0, z});
-                        },
+                    .turn = [this](const Vector3& g) { words->set_gravity(g); },
                     .power = [this](bool on) { words->set(on); },
                     .stops = module.height_stops,
+                    .sag = module.sag,
                     .aps = with_optics(record(), module)};
         }
         if (it.chip == &chips::rohm64305) {
@@ -143,12 +154,10 @@ struct LensPlace : PredictedLens {
         Lens it = {.focus = lens,
                    .stabiliser = stabiliser,
                    .place = [this] { return model->lens().place(); },
-                   .turn =
-                       [this](double z) {
-                           model->set_gravity({0, 0, z});
-                       },
+                   .turn = [this](const Vector3& g) { model->set_gravity(g); },
                    .power = [this](bool on) { model->set(on); },
                    .stops = model->module().height_stops,
+                   .sag = model->module().sag,
                    .limits = {450, 750},
                    .aps = record};
         // With a loop they only keep the lens off its stops.
@@ -160,6 +169,8 @@ struct LensPlace : PredictedLens {
         it.aps.ApsControllerVersionParvo = kind.controllers.creep;
         it.aps.ApsViscoElasticEnable = kind.controllers.creep != 23;
         if (stabiliser != nullptr) stabiliser->OisCalibrationDataGet(&it.ois);
+        it.ois.controllerVersionIL = kind.sideways_loop;
+        if (kind.sideways_loop != 26) it.ois.controllerVersion = kind.sideways_loop;
         return it;
     }
     void leave(const Kind& it) {
@@ -187,6 +198,7 @@ class Camera final : FocusMoves::Owner {
         moves_.Create(0);
         moves_.SettingsRead(*lens.focus);
         lens.focus->Standby(true);
+        lens.turn(weight());
     }
 
     static constexpr std::uint16_t first = 60; ///< position of a capture
@@ -223,12 +235,17 @@ class Camera final : FocusMoves::Owner {
     void turn(double z) {
         constexpr int steps = 20;
         for (const double step = (z - gravity_) / steps; std::abs(z - gravity_) > 1e-6;) {
-            lens_.turn(gravity_ += step);
+            gravity_ += step;
+            lens_.turn(weight());
             run(10);
         }
         gravity_ = z;
     }
     double gravity() const { return gravity_; }
+    /// Held upright, it stands on its side.
+    Vector3 weight() const {
+        return {std::sqrt(std::max(1 - gravity_ * gravity_, 0.0)), 0, gravity_};
+    }
 
     void start() {
         lens_.power(true);
@@ -270,7 +287,7 @@ class Camera final : FocusMoves::Owner {
         sMotionDataMeta it = {};
         it.kind = MOTION_DATA_PROCESSED;
         it.attitude = it.predictedAttitude = {1, shake, -shake, 0};
-        it.gravity = {0, 0, static_cast<float>(gravity_)};
+        it.gravity = {static_cast<float>(weight().x), 0, static_cast<float>(weight().z)};
         it.acceleration = it.gravity;
         it.accelerationFlag = 1;
         it.zephTime = IspTimeCodeGet() / 6;
@@ -297,7 +314,7 @@ class Story {
 
     /// Empty: all is well.
     std::string run(int events) {
-        camera_.turn(1);
+        camera_.turn(few(2));
         camera_.start();
         went_to(Camera::first);
         std::string fault = judge();
@@ -324,6 +341,11 @@ class Story {
     void say(const std::string& what) { told_ += " " + what; }
     bool closes() const {
         return camera_.mode() == LC_APS_MODE_CLOSED_LOOP || camera_.mode() == LC_APS_MODE_DISTANCE;
+    }
+    eLCOpticalImageStabilizationMode stabiliser() const {
+        eLCOpticalImageStabilizationMode it;
+        camera_.loops().OisModeGet(it);
+        return it;
     }
     bool opens() const {
         return camera_.mode() == LC_APS_MODE_GCOL || camera_.mode() == LC_APS_MODE_VELOCITY;
@@ -414,16 +436,18 @@ class Story {
     void go_aside() {
         if (lens_.stabiliser == nullptr || kind_.fitting == nullptr || isHot_) return;
         CLensCtrlDrv& loops = camera_.loops();
-        constexpr eLCOpticalImageStabilizationMode modes[] = {LC_OIS_MODE_OFF, LC_OIS_MODE_CENTRED,
-                                                              LC_OIS_MODE_REST, LC_OIS_MODE_HELD,
-                                                              LC_OIS_MODE_VIDEO};
+        constexpr eLCOpticalImageStabilizationMode modes[] = {
+            LC_OIS_MODE_OFF,  LC_OIS_MODE_OFF,  LC_OIS_MODE_CENTRED,
+            LC_OIS_MODE_REST, LC_OIS_MODE_HELD, LC_OIS_MODE_VIDEO};
         const auto mode = modes[few(std::size(modes))];
         say("aside(" + std::to_string(mode) + ")");
+        if (mode != stabiliser()) wasFollowed_ = true;
         loops.OisModeSet(mode);
-        if (mode == LC_OIS_MODE_OFF || mode == LC_OIS_MODE_CENTRED) aside_ = {0, 0, 0};
+        if (mode == LC_OIS_MODE_CENTRED) aside_ = {0, 0, 0};
         if (mode == LC_OIS_MODE_VIDEO || mode == LC_OIS_MODE_HELD) aside_.reset();
         if (mode != LC_OIS_MODE_REST) return;
-        aside_ = {double(few(80)) - 40, double(few(80)) - 40, 0};
+        // As far as the coils take it upwards, too.
+        aside_ = {double(few(30)) - 15, double(few(30)) - 15, 0};
         loops.OisPositionSet(fixed(aside_->x), fixed(aside_->y));
     }
     void overheat() {
@@ -447,6 +471,7 @@ class Story {
         const double z = static_cast<int>(few(3)) - 1, old = camera_.gravity();
         say("turn(" + std::to_string(int(z)) + ")");
         camera_.turn(z);
+        wasFollowed_ = false;
         if (closes() || opens()) return;
         if (std::abs(camera_.height() - before_) > sag * std::abs(z - old) + 5)
             fault_ = "it leaves its place";
@@ -473,12 +498,14 @@ class Story {
     void rest() {
         say("standby");
         is_rough_ = true; // a reset lets the lens go
+        wasFollowed_ = false;
         camera_.loops().Stop();
         pellum::port::sleep(100);
         camera_.loops().Start(false);
     }
     void stop() {
         say("stop");
+        wasFollowed_ = false;
         is_rough_ = true;
         isHot_ = false;
         camera_.stop();
@@ -487,19 +514,18 @@ class Story {
     }
     void sleep() {
         say("sleep");
+        wasFollowed_ = false;
         camera_.stop();
         camera_.loops().Suspend();
         distance_ = 100;
         isHot_ = false;
-        aside_ = {0, 0, 0};
         camera_.start();
         went_to(Camera::first);
     }
     void burst() {
         const unsigned end = few(3);
         say(end == 0 ? "burst" : end == 1 ? "cut-burst" : "burst+mode");
-        eLCOpticalImageStabilizationMode before{}, after{};
-        camera_.loops().OisModeGet(before);
+        const auto before = stabiliser();
         camera_.loops().OisModeSwitchEnter(LC_OIS_MODE_STILL);
         camera_.run(100);
         if (end == 0) {
@@ -510,8 +536,7 @@ class Story {
         } else {
             rest();
         }
-        camera_.loops().OisModeGet(after);
-        if (before != after) fault_ = "the stabiliser stays in the still's mode";
+        if (stabiliser() != before) fault_ = "the stabiliser stays in the still's mode";
     }
     void be_measured() {
         say("measured");
@@ -536,16 +561,18 @@ class Story {
             return "it strikes a stop: " + std::to_string(camera_.lowest) + " to " +
                    std::to_string(camera_.highest);
         const Vector3 place = lens_.place();
+        if (stabiliser() == LC_OIS_MODE_OFF && !isHot_)
+            aside_ = camera_.weight() * -lens_.sag; // nobody holds it
         if (aside_ && std::hypot(place.x - aside_->x, place.y - aside_->y) > 3)
-            return "it is aside by " + std::to_string(place.x) + ", " + std::to_string(place.y);
+            return "it is aside by " + std::to_string(place.x) + ", " + std::to_string(place.y) +
+                   ", not " + std::to_string(aside_->x) + ", " + std::to_string(aside_->y);
         float x = 0, y = 0;
-        if (aside_ && kind_.fitting != nullptr &&
+        const bool isTold = wasFollowed_ || stabiliser() != LC_OIS_MODE_OFF;
+        if (aside_ && isTold && kind_.fitting != nullptr &&
             CLensService::instance->GetLatestXY(0, &x, &y) == 0 &&
             std::hypot(place.x - x, place.y - y) > 3)
             return "it says that it is aside by " + std::to_string(x) + ", " + std::to_string(y);
-        eLCOpticalImageStabilizationMode stabiliser;
-        camera_.loops().OisModeGet(stabiliser);
-        if (stabiliser == LC_OIS_MODE_HELD && !isHot_) aside_ = place;
+        if (stabiliser() == LC_OIS_MODE_HELD && !isHot_) aside_ = place;
         if (!closes() && !opens()) {
             if (!held_) held_ = height;
             return differs("was left at ", *held_);
@@ -567,7 +594,8 @@ class Story {
     int distance_ = 100;
     std::optional<double> held_; ///< where nothing but its coil's code holds it
     std::map<std::pair<int, double>, double> places_;
-    std::optional<Vector3> aside_ = Vector3{0, 0, 0}; ///< where the stabiliser holds it
+    std::optional<Vector3> aside_; ///< where the stabiliser holds it
+    bool wasFollowed_ = false;     ///< to where it lies since it was let go
     bool isHot_ = false, wasHot_ = false;
     bool is_rough_ = false; ///< a stop may be touched
 };
@@ -586,6 +614,78 @@ TEST_F(LensPlace, LensIsWhereItWasSent) {
                     Camera camera(lens, bus);
                     EXPECT_EQ(Story(kind, lens, camera, seed + i).run(events), "")
                         << kind.name << ", CAMERA_SEED=" << seed + i;
+                }
+                leave(kind);
+            }
+    });
+}
+
+TEST_F(LensPlace, AChipDampsItsLensAsTheHostWantsExceptInALoop) {
+    with_lens([&] {
+        const auto damps = [&](const Kind& kind) {
+            using namespace focus::rohm6430x;
+            if (kind.chip != nullptr) return focus::read(*bus, address, control, 2) != on;
+            CAutoFocusSoftwareSlewRateConfigGet steps = {};
+            this->focus->SoftwareSlewRateControlConfigGet(&steps, false);
+            return steps.maxStep > 100; // it softens them itself
+        };
+        for (const Kind& kind : kinds) {
+            if (kind.fitting != nullptr || kind.skill == Skill::codes) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                EXPECT_TRUE(damps(kind)) << kind.name;
+                lens.focus->FocusISRCEnableSet(false);
+                camera.stop();
+                camera.start();
+                EXPECT_FALSE(damps(kind)) << kind.name << ", which the host doesn't want";
+                lens.focus->FocusISRCEnableSet(true);
+                camera.loops().ApsModeSet(LC_APS_MODE_VELOCITY);
+                EXPECT_FALSE(damps(kind)) << kind.name;
+                camera.stop();
+                camera.loops().Suspend();
+                camera.start();
+                EXPECT_TRUE(damps(kind)) << kind.name << ", after a sleep";
+            }
+            leave(kind);
+        }
+    });
+}
+
+/// The recording's stabiliser takes out what the lens moves, so it must see all of that, and
+/// nothing else.
+TEST_F(LensPlace, ALensThatIsTakenAndLetGoIsFollowedByTheMillisecond) {
+    machine.limit_time(std::chrono::hours(10));
+    with_lens([&] {
+        for (const Kind& kind : kinds)
+            for (const auto focus : {LC_APS_MODE_OFF, LC_APS_MODE_CLOSED_LOOP}) {
+                if (kind.fitting == nullptr) continue;
+                Lens lens = fit(kind);
+                {
+                    Camera camera(lens, bus); // held upright
+                    const auto error = [&] {
+                        const Vector3 place = lens.place();
+                        float x = 0, y = 0;
+                        return CLensService::instance->GetLatestXY(0, &x, &y) == 0
+                                   ? std::hypot(place.x - x, place.y - y)
+                                   : 0; // nobody says anything
+                    };
+                    lens.stabiliser->SetOISBias(false);
+                    camera.start();
+                    camera.loops().ApsModeSet(focus);
+                    camera.run(50);
+                    EXPECT_LT(error(), 3) << kind.name << ", before, focus mode " << focus;
+                    for (const auto mode : {LC_OIS_MODE_CENTRED, LC_OIS_MODE_OFF}) {
+                        camera.loops().OisModeSet(mode);
+                        double most = 0;
+                        for (int i = 0; i < 250; ++i) {
+                            camera.run(1);
+                            most = std::max(most, error());
+                        }
+                        EXPECT_LT(most, 20) << kind.name << ", " << mode << ", focus " << focus;
+                        EXPECT_LT(error(), 3) << kind.name << ", " << mode << ", focus " << focus;
+                    }
                 }
                 leave(kind);
             }

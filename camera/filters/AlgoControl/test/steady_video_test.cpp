@@ -113,9 +113,13 @@ class Recording : public MovingCamera {
     // --- what may happen ---
     void stabilise(eLCOpticalImageStabilizationMode mode, Point place) {
         host().section<sCIspMetaDataSharedInput>()->oisMode = mode;
-        isOn_ = mode != LC_OIS_MODE_OFF;
+        if (std::exchange(isOn_, mode != LC_OIS_MODE_OFF) && !isOn_) fallen_ = passed() + 0.2;
         wanted_ = place;
-        if (!isOn_) tell(place); // the last that is said of it
+    }
+    /// The device is held otherwise, and nobody sees where that leaves its lens.
+    void sink(Point place) {
+        wanted_ = place;
+        film(30);
     }
     void zoom(double factor, bool inMemory) {
         const sBTRect all = {0, 0, width, height};
@@ -167,12 +171,13 @@ class Recording : public MovingCamera {
     // --- the lens, by the millisecond ---
     void pass(double until) {
         constexpr double sluggishness = 5;
-        for (; passed() < until; places_.push_back(lens_)) {
+        while (passed() < until) {
+            if (isOn_ || passed() < fallen_) tell(lens_);
             const auto [right, down] = hand_.ahead(passed());
             const double helped = isOn_ ? focal * pixel : 0;
+            places_.push_back(lens_);
             lens_.x += (wanted_.x - helped * right - lens_.x) / sluggishness;
             lens_.y += (wanted_.y - helped * down - lens_.y) / sluggishness;
-            if (isOn_) tell(lens_);
         }
     }
     double passed() const { return 0.5 + static_cast<double>(places_.size()) / 1000; }
@@ -188,6 +193,7 @@ class Recording : public MovingCamera {
 
     const ShakenDevice hand_;
     bool isOn_ = false;
+    double fallen_ = 0; ///< when the lens had come to rest since it was let go
     Point wanted_ = resting, lens_ = resting;
     std::vector<Point> places_;
     double turned_ = 0, zoom_ = 1;
@@ -211,7 +217,11 @@ constexpr struct {
     {"a standby, in which the device turns", [](auto& it) { it.standby(3 * degree); }},
     {"the lens's history is emptied", [](auto& it) { it.lens.ResetLenXY(0); }},
     {"the lens is let go", [](auto& it) { it.stabilise(LC_OIS_MODE_OFF, it.resting); }},
-    {"and steadied again", [](auto& it) { it.stabilise(LC_OIS_MODE_VIDEO, it.middle); }},
+    {"it sinks",
+     [](auto& it) {
+         it.sink({-15, 35});
+     }},
+    {"and is steadied again", [](auto& it) { it.stabilise(LC_OIS_MODE_VIDEO, it.middle); }},
 };
 
 using SteadyVideo = AlgoBench;
@@ -234,6 +244,16 @@ TEST_F(SteadyVideo, TheLensAndTheWarpDontTakeOutTheSameShake) {
             it.film(15);
             EXPECT_LT(it.film(60).between, 1) << name;
         }
+    });
+}
+
+TEST_F(SteadyVideo, ALensThatLiesAsideLeavesAZoomRoomForTheShake) {
+    with_channel([](AlgoChannel& channel) {
+        Recording it(channel, hand(0.5, 0.3), true);
+        it.zoom(3, false);
+        it.stabilise(LC_OIS_MODE_OFF, {60, 0});
+        it.film(60);
+        EXPECT_LT(it.film(60).between, 0.5);
     });
 }
 
