@@ -145,6 +145,8 @@ void CLensCtrlApsDrv::ApsInitParameter() {
 }
 
 void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
+    // A sleep may have ended a loop that damped the lens by itself.
+    if (RunMode() == LC_APS_MODE_OFF && !isDamped_) RingingControl(true);
     if (!HasAps()) return;
     ApsSelectControllerRunTime();
     const sInnerLoopParams& loop = pApsModel->QueryInnerLoopParam();
@@ -158,10 +160,7 @@ void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
     pAF->AFDeviceInfoGet(&info);
     apsRawActuatorValue = info.rawDrive;
     isStarted_ = isTakenOver_ = true;
-    if (RunMode() != 0)
-        PowerInnerLoop();
-    else
-        RingingControl(true); // a sleep may have ended a loop that damped the lens by itself
+    if (RunMode() != 0) PowerInnerLoop();
 }
 
 void CLensCtrlApsDrv::ApsStop() {
@@ -227,6 +226,7 @@ int CLensCtrlApsDrv::ApsAutoModeUpdate(std::uint32_t value) {
 }
 
 void CLensCtrlApsDrv::RingingControl(bool on) {
+    isDamped_ = on;
     pAF->ARCOnOff(on);
     pAF->FocusISRCEnableSet(on);
 }
@@ -331,7 +331,8 @@ void CLensCtrlApsDrv::PowerInnerLoop() {
 int CLensCtrlApsDrv::ApsInnerLoopSet(bool close) {
     if (close && (apsInnerLoopOpened || apsForceBackupMode)) return 0;
     closesInnerLoop_ = close;
-    const int result = InnerLoopPost(close ? INNER_LOOP_ENABLE : INNER_LOOP_DISABLE);
+    const int result =
+        InnerLoopPost(close && IsClosed(RunMode()) ? INNER_LOOP_ENABLE : INNER_LOOP_DISABLE);
     ApsSelectControllerRunTime();
     return result;
 }

@@ -179,7 +179,10 @@ void CLensCtrlApsDrv::Calibrate(eLCAbsolutePositionSystemMode mode) {
         endStop_.bestVariance = 1000;
     }
     endStop_.running = isClosed && endStop_.requested;
-    if (endStop_.running) ApsEndStopCalibration();
+    if (endStop_.running)
+        ApsEndStopCalibration();
+    else if (isDamped_ && IsClosed(mode))
+        RingingControl(false); // the host has called the search off
 }
 
 void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool wasCalibrating) {

@@ -4,6 +4,7 @@
 #include "camera/common/services/CLensService.h"
 #include "camera/devices/test/devices.h"
 #include "camera/drivers/FOCUS/test/floating_lens.h"
+#include "camera/drivers/FOCUS/transfers.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlApsDrv.h"
 #include "camera/records/motion.h"
 
@@ -135,6 +136,10 @@ TEST_F(FocusLoop, ClosesTheChipsLoopAgainAfterAnotherModeButNotAfterASleep) {
             loop.ApsInnerLoopSet(true);
             for (const auto mode : {closed_loop, LC_APS_MODE_GCOL, LC_APS_MODE_HELD})
                 EXPECT_TRUE(closes_after(mode)) << mode;
+            loop.ApsModeSet(LC_APS_MODE_GCOL);
+            loop.ApsInnerLoopSet(true); // takes the coil's codes for places
+            run(loop, 200);
+            EXPECT_EQ(loop.InnerLoopState(), Loop::INNER_LOOP_OPEN);
             loop.ApsStop();
             loop.ApsInitParameter();
             loop.ApsStart(false);
@@ -164,6 +169,21 @@ TEST_F(FocusLoop, FindsByHowMuchItsSensorsHaveShifted) {
                 }
                 EXPECT_EQ(loop.mode(), closed_loop);
             });
+    });
+}
+
+TEST_F(FocusLoop, ASearchThatIsCalledOffLeavesTheChipsStepsAsTheyWere) {
+    with_loop(fittings[3], {.noise = 0}, {}, [&](Loop& loop) {
+        const auto softens_steps = [&] {
+            constexpr std::uint8_t address = 0x3C, ringing = 0x12;
+            return focus::read(*bus, address, ringing, 2) != 0;
+        };
+        loop.ApsModeSet(automatic);
+        run(loop, 20);
+        EXPECT_TRUE(softens_steps());
+        loop.ApsOffsetCorrModeSet({});
+        run(loop, 1);
+        EXPECT_FALSE(softens_steps());
     });
 }
 
