@@ -212,7 +212,8 @@ OSPRYResult ALSCT720::applyBoost(std::uint8_t level) {
 void ALSCT720::alsWakeUpCallback() {
     ALS_LOG("%s: ALS WAKEUP _powerON = %d, _wakeHintMode = %d", record->name, powered_,
             wake_hint_mode_);
-    if (!calibration_ || wake_hint_mode_ || powered_) return;
+    if (!calibration_ || calibration_->wake_hint_interval == 0 || wake_hint_mode_ || powered_)
+        return;
     wake_hint_mode_ = setALSReportInterval(calibration_->wake_hint_interval * 1000u) == OSPRY_OK;
     updateResidency();
 }

@@ -164,7 +164,9 @@ OSPRYResult ALSZephDriver::setTestMode(OSPRYRequest& request) {
 
 OSPRYResult ALSZephDriver::setCalibration(OSPRYRequest& request) {
     ALS_LOG("%s: Recieve calibration data.", record->name);
-    return loadALSCalibrationData(request.data);
+    const OSPRYResult result = loadALSCalibrationData(request.data);
+    // Gains and times are chosen with the interval.
+    return result == OSPRY_OK && powered_ ? setALSReportInterval(interval_) : result;
 }
 
 OSPRYResult ALSZephDriver::setOperatingMode(OSPRYRequest& request) {

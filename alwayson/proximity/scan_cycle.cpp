@@ -27,8 +27,10 @@ constexpr bool needs_new_baseline(zeph::proximity::Mode from, zeph::proximity::M
 
 void QuentiService::runCycle() {
     if (state_ == ScanState::running) {
-        if (OSPRY_get_current_timestamp() < scan_start_ + longestScan()) return;
-        return scanFinished();
+        const std::uint64_t now = OSPRY_get_current_timestamp();
+        const std::uint64_t latest = scan_start_ + longestScan();
+        // The end of a window has taken the timer away.
+        return now < latest ? scan_timer_.arm(latest - now, 0) : scanFinished();
     }
     if (wants_configuration_) return configure();
     if (state_ != ScanState::waiting) return;

@@ -121,7 +121,7 @@ OSPRYResult ZephTouchService::setProperty(std::uint32_t id, OSPRYRequest& reques
     case touch::link_enable:
         if (!is_byte) return OSPRY_ERR_BAD_ARGUMENT;
         link_.setEnabled(is_on);
-        relay_.signal();
+        if (is_on) wakeSources();
         return OSPRY_OK;
     default:
         return OSPRYService::setProperty(id, request);
@@ -141,6 +141,13 @@ void ZephTouchService::relay() {
         std::ranges::find_if(sources_,
                              [this](TouchSource* source) { return source->relayStep(link_); });
     if (!link_.isReady()) sent_messages_.add();
+}
+
+/// What has failed meanwhile is sent again.
+void ZephTouchService::wakeSources() {
+    for (TouchSource* const source : sources_)
+        source->wake();
+    relay_.signal();
 }
 
 void ZephTouchService::requestCompleted(Kind kind, std::uint8_t status, std::uint8_t, OSPRYBytes) {
@@ -168,10 +175,7 @@ void ZephTouchService::frameReceived(Kind kind, OSPRYBytes data) {
         return;
     case Kind::wake:
         ++counts.wakes;
-        for (TouchSource* const source : sources_)
-            source->wake();
-        relay_.signal();
-        return;
+        return wakeSources();
     case Kind::attention:
         ++counts.attentions;
         return publishAttention();

@@ -38,6 +38,12 @@ TEST_F(Light, TheHostsIntervalHolds) {
     EXPECT_LE(+shine(5, 3'000'000).back().integration_time, 150'000u);
 }
 
+TEST_F(Light, ACalibrationHoldsAtOnce) {
+    hub.set("als", property::interval, 500'000);
+    calibrate();
+    EXPECT_EQ(+shine(5, 5'000'000).back().integration_time, 697'780u);
+}
+
 TEST_F(Light, TheGainFollowsTheLight) {
     ASSERT_EQ(calibrate(), OSPRY_OK);
     world.light.set(0, 1000);
@@ -124,6 +130,15 @@ TEST_F(Light, TheHostCanOverruleAWakeHintOnlyBySwitchingOff) {
     hub.set("als", property::interval, 300'000);
     hint();
     EXPECT_EQ(+shine(300, 310'000).at(0).integration_time, 107 * 2780u);
+}
+
+TEST_F(Light, AModuleWithoutAnIntervalForWakeHintsStaysOff) {
+    CalibrationBlock block = chip::hub::light_calibration();
+    block.wake_hint_interval = 0;
+    ASSERT_EQ(calibrate(block), OSPRY_OK);
+    board.touch->tap(1, 1);
+    hub.pass(10'000);
+    EXPECT_FALSE(board.light_sensors[0].is_measuring());
 }
 
 TEST_F(Light, AnIntervalThatComesDuringAWakeHintHoldsAfterIt) {

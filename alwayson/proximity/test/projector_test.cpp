@@ -70,6 +70,23 @@ TEST_F(ProximityAndProjector, ScansKeepToTheCamerasWindows) {
     expect_a_hand_to_come_and_go();
 }
 
+TEST_F(ProximityAndProjector, ScansGoOnWhenOneIsLostAsTheSessionEnds) {
+    set_mode(Mode::active);
+    hold(nothing, 200'000);
+    tell(CoexistencePacket::session_on, frame);
+    hub.pass(20'000);
+    part.loses_scans = true;
+    tell(CoexistencePacket::window_open, 15'000);
+    hub.pass(5000);
+    tell(CoexistencePacket::window_close);
+    tell(CoexistencePacket::session_off);
+    hub.pass(1000);
+    part.loses_scans = false;
+    scans.clear();
+    hold(nothing, 1'000'000);
+    EXPECT_GT(scans.size(), 10u);
+}
+
 TEST_F(ProximityAndProjector, AShortPacketBeginsNoSession) {
     set_mode(Mode::active);
     auto packet = chip::hub::pack(

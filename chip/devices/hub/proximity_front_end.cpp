@@ -181,6 +181,7 @@ tof::Integration ProximityFrontEnd::integration() const {
 
 void ProximityFrontEnd::start_scan() {
     set_status(0);
+    if (loses_scans) return;
     const auto [pulses, ambient_pulses] = integration();
     const double microseconds = 6. * (pulses + ambient_pulses) * cycles() / (64 * megahertz());
     const std::uint64_t end = clock_.now() + static_cast<std::uint64_t>(24 * microseconds);

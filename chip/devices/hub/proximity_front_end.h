@@ -54,7 +54,7 @@ class ProximityFrontEnd final : public SmbusRegisters, private Alarm {
     std::function<bool(const Scan&)> projector = [](const Scan&) { return false; };
     /// Hears of each scan at its end, and may change the registers then.
     std::function<void(const Scan&)> on_scan = [](const Scan&) {};
-    bool is_silent = false, misses_pulses = false;
+    bool is_silent = false, misses_pulses = false, loses_scans = false;
 
   private:
     struct Pulse final : Line {
