@@ -196,7 +196,8 @@ class StatsPipe {
     u16 floatingWindow_ = FE_STATS_NO_WINDOW;
     sBTRect floatingRect_ = {};
     struct Bracket {
-        sCFEStatAFWindowsSet wanted = {}, saved = {};
+        sCFEStatAFWindowsSet wanted = {};
+        sCFEStatAFWindowsSet saved = {}; ///< as the host has set them, bracket or not
         bool configured = false, applied = false;
         int restoresDue = 0; ///< one for each bank
     } bracket_;

@@ -388,10 +388,10 @@ void StatsPipe::AFWindowSwitch(int window, bool enable) {
 
 void StatsPipe::AF4FDWindowSet(u16 window, u16 scale) {
     if (window != FE_STATS_NO_WINDOW) check_focus_window(window);
+    AFWindowsProgram(bracket_.saved); // another may have followed until now
     face_.window = window;
     face_.scale = scale;
-    if (window != FE_STATS_NO_WINDOW && festat::same(face_.focus, face_.focusDefault))
-        face_.focus = face_.focusDefault = AFWindowRead(window);
+    if (window != FE_STATS_NO_WINDOW) face_.focus = face_.focusDefault = AFWindowRead(window);
 }
 
 void StatsPipe::AFFloatingWindowSet(u16 windows) {

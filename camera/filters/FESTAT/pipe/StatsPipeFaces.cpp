@@ -113,6 +113,7 @@ void StatsPipe::ConfigAFWindow4FD() {
     ConfigAFWindow(face_.window, face_.focus);
 
     const bool follows = !festat::same(face_.focus, face_.focusDefault);
+    engine_.AFCongfig(face_.window, follows || bracket_.saved.enable[face_.window]);
     if (!HasDenseTiles() || (!follows && header_.afRoiEnable[1] == 0)) return;
     const u32 width = given_.regions[FESTAT_AF_TILES].width;
     PELLUM_CHECK(ASSERT, width != 0);

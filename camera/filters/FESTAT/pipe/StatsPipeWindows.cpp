@@ -136,11 +136,6 @@ void StatsPipe::AFWindowsProgram(const sCFEStatAFWindowsSet& windows) {
 /// A bracket has windows of its own, from its first frame to its last.
 void StatsPipe::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
     if (bracket_.configured && meta.ae.bracketingCapture) {
-        for (u32 id = 0; !bracket_.applied && bracket_.restoresDue == 0 && id < FE_NUM_AF_WINDOWS;
-             ++id) {
-            bracket_.saved.window[id] = AFWindowRead(id);
-            bracket_.saved.enable[id] = engine_.IsAFWindowEnable(id);
-        }
         bracket_.applied = true;
         return AFWindowsProgram(bracket_.wanted);
     }

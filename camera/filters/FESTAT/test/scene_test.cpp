@@ -85,7 +85,8 @@ TEST_F(Statistics, AWindowStaysOnItsRedPatchThroughCropAndDecimation) {
 TEST_F(Statistics, WindowsFollowALargeFaceAndGoBackWhenItLeaves) {
     with_meter([&](Meter& meter) {
         const std::uint32_t width = meter.camera.sensor.width, height = meter.camera.sensor.height;
-        meter.FocusOn(3, square_at(meter, 0, 0, 256));
+        const sBTRect home = square_at(meter, 0, 0, 256);
+        meter.filter.AFWindowSet(3, home, true); // and off
         meter.filter.AF4FDWindowSet(3, 0x1000, true);
         meter.filter.AF4FDEnableSet(true, true);
         meter.filter.CropScaleWindowSet(640, 480, {0, 0, width, height}, true);
@@ -99,9 +100,8 @@ TEST_F(Statistics, WindowsFollowALargeFaceAndGoBackWhenItLeaves) {
             return meter.After(3);
         };
         streaming(meter, [&] {
-            const std::int32_t home = with_face(0)->afWindowStartX[3];
             constexpr float between = 0.035f;
-            EXPECT_EQ(with_face(between)->afWindowStartX[3], home) << "too small to focus on";
+            EXPECT_FALSE(with_face(between)->afWindowEnable[3]) << "too small to focus on";
             {
                 const auto it = with_face(0.25f);
                 const double across = it->inputWidth, down = it->inputHeight;
@@ -114,7 +114,10 @@ TEST_F(Statistics, WindowsFollowALargeFaceAndGoBackWhenItLeaves) {
                 EXPECT_NEAR(with_face(between)->afWindowStartX[3], 0.1 * across, 4);
             }
             const auto it = with_face(0);
-            EXPECT_NEAR(it->afWindowStartX[3], home, 4);
+            sBTRect back;
+            meter.filter.AFWindowGet(3, &back);
+            EXPECT_NEAR(back.x, home.x, 8);
+            EXPECT_FALSE(it->afWindowEnable[3]);
             EXPECT_FALSE(it->awbWindowEnable[2] || it->awbWindowEnable[3] || it->afRoiEnable[1]);
         });
     });

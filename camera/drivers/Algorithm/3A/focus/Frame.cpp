@@ -150,7 +150,8 @@ void Frame::ScorePlain(const Scoring& scoring) {
 /// `score` gets a window's number and its rank.
 template <typename Score>
 void Frame::ScoreWindows(const Scoring& scoring, bool bank, Score score) {
-    Mean all, face;
+    Mean all;
+    std::optional<Scores> face;
     numValidWindows = 0;
     excludedAverage = slaveAverage = no_scores;
     for (std::size_t window = 0; window < max_places; ++window) {
@@ -168,12 +169,12 @@ void Frame::ScoreWindows(const Scoring& scoring, bool bank, Score score) {
         } else {
             all.add(scores, scoring.weights[window]);
         }
-        if (roi && window == roi.index) face.add(scores, scoring.weights[window]);
+        if (roi && window == roi.index) face = scores;
         if (s32(window) == scoring.slaveWindowID) slaveAverage = scores;
         report_window(scoring, window, excluded ? no_scores : scores, bank);
     }
     all.write(weighted);
-    face.write(roiAverage);
+    roiAverage = face.value_or(weighted); // its window may be off
     weightedSum = all.sum();
 }
 

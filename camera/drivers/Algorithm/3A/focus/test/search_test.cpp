@@ -75,6 +75,14 @@ TEST(PresetSearch, HasItsListAgainAfterAnAdaptiveOne) {
     EXPECT_EQ(rig.host.scanPositions[1], 32);
 }
 
+TEST(PresetSearch, ForAFaceWhoseWindowIsOffGoesByTheWholePicture) {
+    FocusRig rig;
+    rig.core.PeakPredictionEnable(true);
+    rig.scene.UseFaceWindow(15);
+    rig.scene.Place({100});
+    EXPECT_NEAR(rig.Search(), 100, 2);
+}
+
 TEST(PresetSearch, RefusesListsThatDoNotFit) {
     FocusRig rig;
     u8 codes[257];
