@@ -18,6 +18,7 @@ void Core::BeginScan() {
     run.state = {};
     run.params = run.configured;
     run.scanStartTime = services.time_code();
+    run.afMaxScanAngle = 0; // a scan that gives up finds none
     renew(run.log);
     renew(run.probe);
     history.scan.Clear();

@@ -62,7 +62,8 @@ void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
 
 void Tracking::Measure() {
     const Frame& frame = core_.frame;
-    const Scores& scores = options_.useExcludedWindow ? frame.excludedAverage : frame.weighted;
+    const bool excluded = options_.useExcludedWindow && frame.hasExcludedWindow;
+    const Scores& scores = excluded ? frame.excludedAverage : frame.weighted;
     now_ = {modes_.newStats ? scores : Scores{.main = scores.main}};
     if (modes_.newStats && modes_.blurMMode)
         now_.blur = frame.detail.blur[run_.blurObjectId].average;

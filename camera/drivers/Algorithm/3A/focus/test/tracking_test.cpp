@@ -100,6 +100,19 @@ TEST(PeakTracking, GoesBackOnAFlatWallAndWhilePanning) {
     EXPECT_THAT(rig.path, ElementsAre(191, 136, 114, 105, 101, 100));
 }
 
+TEST(PeakTracking, ThatGivesUpHasTurnedByNothing) {
+    FocusRig rig;
+    rig.around = [&](const auto& work) {
+        const double angle = 0.02 * rig.scene.meta.frameCount;
+        rig.scene.down = {float(std::sin(angle)), 0, float(-std::cos(angle))};
+        work();
+    };
+    track(rig, 100, {160});
+    EXPECT_GT(rig.core.GetAfMaxScanAngle(), 0.088f);
+    track(rig, 100, {0, 0});
+    EXPECT_EQ(rig.core.GetAfMaxScanAngle(), 0);
+}
+
 TEST(PeakTracking, EndsAtASubjectBeyondTheRange) {
     FocusRig rig;
     rig.tracking.startDir = 1;
