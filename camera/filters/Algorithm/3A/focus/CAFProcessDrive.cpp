@@ -269,6 +269,7 @@ bool CAFProcess::EndSlaveSearch() {
     multi.slaveOneShotPending = false;
     slave.window = -1;
     core.ResetSlaveWindowID();
+    core.MatrixModeOverrideDefaultPosition(-1);
     const auto saved = u16(std::exchange(slave.saved.count, 0));
     return core.SetSearchPosition(slave.saved.table.data(), saved);
 }

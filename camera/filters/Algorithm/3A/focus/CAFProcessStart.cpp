@@ -191,9 +191,12 @@ void CAFProcess::setupSearchPositions(bool narrowToPhase) {
     plan.Restrict(switches.rangeRestriction);
 
     const bool narrows = narrowToPhase && switches.filterBank && !plan.restricted;
-    if (narrows && pdaf.searchPosCount > 0)
+    plan.whole.count = 0;
+    if (narrows && pdaf.searchPosCount > 0) {
+        plan.whole = plan.positions;
         plan.positions.Narrow(pdaf.searchPositions[0],
                               pdaf.searchPositions[pdaf.searchPosCount - 1]);
+    }
     state.hinting.narrowToPhase = narrowToPhase && !narrows;
     ConfigureCore(lensCurve);
 }

@@ -23,8 +23,10 @@ void CmdWindowWeightGet(State& it, sAFWindowWeights& weights) {
 }
 
 bool CmdSearchPositionSet(State& it, sAFSearchPos list) {
-    if (it.core.CanSetOneShotSearchPositions())
+    if (it.core.CanSetOneShotSearchPositions()) {
+        it.plan.whole.count = 0;
         return it.core.SetSearchPosition(list.positions, list.count);
+    }
     CLogger::Print("CAFVemra::CmdSearchPositionSet: Setting pos array while scanning! ch=%zu\n",
                    it.channel);
     return false;
@@ -106,7 +108,11 @@ void CmdNewCBAFSearchParamsGet(State& it, sAFNewCBAFSearchParams& params) {
 
 void CmdOneShot(State& it) {
     const bool goesOn = it.phase.requested && it.wishes.keepContinuous && it.wishes.continuous;
-    if (goesOn && it.wishes.deferOneShot) { // only continuous focus would start it later
+    const bool deferred = goesOn && it.wishes.deferOneShot;
+    // Phase detection may have named the last search's positions. An empty list changes nothing.
+    if (PositionList& whole = it.plan.whole; !deferred || it.core.CanSetOneShotSearchPositions())
+        it.core.SetSearchPosition(whole.table.data(), u16(std::exchange(whole.count, 0)));
+    if (deferred) { // only continuous focus would start it later
         it.stream.oneShotAsked = true;
     } else {
         it.stream.settingsChanged = false;

@@ -1,5 +1,7 @@
 #include "camera/filters/Algorithm/3A/focus/hint/FocusHint.h"
 
+#include <numbers>
+
 namespace af {
 
 namespace {
@@ -12,6 +14,20 @@ constexpr u8 centre_weighted[CAF_WINDOWS - 1] = {2, 8, 16, 8, 2, 4, 16, 16, 16, 
 
 bool has_target(const _FE_3A_Stats_Fiske& stats) {
     return stats.faceAFSize && stats.faceAFWindow < CAF_WINDOWS;
+}
+
+/// A face's window counts alone; the floating one never does.
+bool is_watched(const _FE_3A_Stats_Fiske& stats, u32 window) {
+    const bool active =
+        stats.faceAFSize ? window == stats.faceAFWindow : bool(stats.afWindowSize[window]);
+    return active && window != stats.floatingAFWindow;
+}
+
+/// The face, once its blur has been measured.
+eBlurMObject blur_object(const HintFrame& frame) {
+    const sBlurMFrame& it = frame.blur.frame;
+    const bool measured = it.useLvl < BLURM_LEVELS && it.levels[it.useLvl].enable[BLURM_FD] == 1;
+    return measured && has_target(frame.stats) ? BLURM_FD : BLURM_DEFAULT;
 }
 
 /// What the last search has looked at: the words of the AF record's snapshot.
@@ -29,8 +45,9 @@ float diagonal_of(float width, float height) { return std::sqrt(width * width + 
 bool FocusHint::GetFocusHint(const HintFrame& frame) {
     const bool first = frame.version == HintVersion::v1;
     BeginFrame(frame);
+    watch.panned = watch.panned || (frame.panning && !watch.referenceValid);
     if (frame.searching || frame.meta.af.focusStatus != 0 || (first && frame.phaseInProcess)) {
-        watch = {};
+        watch = {.panned = watch.panned};
         return false;
     }
     if (frame.lock && watch.lock.start == 0) watch.lock.start = frame.now;
@@ -54,11 +71,8 @@ void FocusHint::BeginFrame(const HintFrame& frame) {
 
     const _FE_3A_Stats_Fiske& stats = frame.stats;
     windowCount = 0;
-    for (u16 window = 0; window < CAF_WINDOWS; ++window) {
-        const bool active =
-            stats.faceAFSize ? window == stats.faceAFWindow : bool(stats.afWindowSize[window]);
-        windowCount += active && window != stats.floatingAFWindow;
-    }
+    for (u32 window = 0; window < CAF_WINDOWS; ++window)
+        windowCount += is_watched(stats, window);
     if (frame.version != HintVersion::v1) TrackTarget(frame);
 
     const sAEMetaData& ae = frame.meta.ae;
@@ -95,15 +109,20 @@ void FocusHint::TrackTarget(const HintFrame& frame) {
 bool FocusHint::Settle(const HintFrame& frame) {
     constexpr s64 largest_score = INT64_MAX / 8; // seven of them add up
     const sAFMetaData& applied = frame.meta.af;
-    for (u32 i = 0; i < windowCount; ++i) {
-        Window& window = windows[i];
-        window.score.Enter(std::clamp<s64>(applied.windowScores[i], 0, largest_score));
-        window.luma.Enter(applied.windowMeans[AF_STAT_BAYER_Y][i]);
+    const eBlurMObject object = blur_object(frame);
+    // Scores lie by rank among the windows in use, brightness by number.
+    for (u32 number = 0, rank = 0, watched = 0; number < CAF_WINDOWS; ++number) {
+        const s64 score = applied.windowScores[rank];
+        rank += bool(frame.stats.afWindowSize[number]);
+        if (!is_watched(frame.stats, number)) continue;
+        const sBlurMTileScores& tile = frame.blur.tiles[watched];
+        Window& window = windows[watched++];
+        window.score.Enter(std::clamp<s64>(score, 0, largest_score));
+        window.luma.Enter(applied.windowMeans[AF_STAT_BAYER_Y][number]);
         if (frame.version != HintVersion::v3) continue;
-        const sBlurMTileScores& tile = frame.blur.tiles[i];
-        window.blur[0].Enter(tile.blurExtent[BLURM_DEFAULT] - tile.blurConf[BLURM_DEFAULT]);
-        window.blur[1].Enter(tile.sharpnessL1[BLURM_DEFAULT]);
-        window.blur[2].Enter(tile.sharpnessL2[BLURM_DEFAULT]);
+        window.blur[0].Enter(tile.blurExtent[object] - tile.blurConf[object]);
+        window.blur[1].Enter(tile.sharpnessL1[object]);
+        window.blur[2].Enter(tile.sharpnessL2[object]);
     }
     if (watch.settleCount >= tuning.settleFrames) return true;
     ++watch.settleCount;
@@ -127,7 +146,8 @@ void FocusHint::CountExposure(const HintFrame& frame) {
 bool FocusHint::HaveReference(const HintFrame& frame) {
     if (watch.referenceValid) return true;
     if (watch.aeStableCount < tuning.aeStableFrames) return false;
-    watch.scanAngle = frame.scanAngle;
+    // Gravity doesn't tell of a turn to the side.
+    watch.scanAngle = watch.panned ? std::numbers::pi_v<float> : frame.scanAngle;
     scan = frame.scan;
     gravityLogAtReference = std::exchange(motion.logCount, 0);
     frame.version == HintVersion::v3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
@@ -231,7 +251,7 @@ std::optional<bool> FocusHint::DecideByTarget(const HintFrame& frame) {
     const u32 height = frame.stats.faceAFSize.height, then = searched.height;
     target.present = frame.stats.faceAFWindow != FE_STATS_NO_WINDOW && height != 0;
     if (!target.present) return {};
-    if (searched.window == FE_STATS_NO_WINDOW) return true;
+    if (searched.window == FE_STATS_NO_WINDOW || then == 0) return true;
     const u32 percent = tuning.sizeSimilarity;
     if (percent * height / 100 >= then || percent * then / 100 >= height)
         return marks.roleChange ? std::optional(true) : std::nullopt;

@@ -50,6 +50,8 @@ struct SearchPlan {
     float nearEnd = 1, farEnd = 0;
     bool restricted = false;
     PositionList positions = {.count = plainCount};
+    /// The same before phase detection has narrowed it for one search; empty if it hasn't.
+    PositionList whole;
 };
 
 } // namespace af

@@ -276,6 +276,32 @@ TEST_F(FocusFilter, WhatTheHostAsksForWhileTheCameraPansIsDoneAfterwards) {
     });
 }
 
+TEST_F(FocusFilter, ASearchDuringWhichTheCameraPannedIsRepeated) {
+    with_station([](AFStation& it) {
+        Hand hand(it);
+        keep_sharp(it, 100);
+        it.wide.scene.Place({200});
+        ASSERT_NE(hand.frames_to_start(false, 20), 0u);
+        for (int frame = 0; frame < 12; ++frame)
+            hand.frames_to_start(true, 1);
+        it.wide.scene.Place({60});
+        it.finish();
+        EXPECT_NE(hand.frames_to_start(false, 40), 0u);
+        EXPECT_NEAR(it.finish(), 60, 2);
+    });
+}
+
+TEST_F(FocusFilter, PeakTrackingSeesThePictureWherePhaseDetectionHasNoAnswer) {
+    with_station([](AFStation& it) {
+        it.wide.expect_phase(Status::NO_DATA);
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
+        it.wide.scene.Place({60});
+        it.filter->FocusHint(0);
+        ASSERT_NE(it.frames_to_start(), 0u);
+        EXPECT_NEAR(it.finish(), 60, 2);
+    });
+}
+
 TEST_F(FocusFilter, ContrastTakesOverWhenPhaseDetectionFallsSilent) {
     with_station([](AFStation& it) {
         it.wide.expect_phase(Status::TRACKING, 100);
@@ -372,6 +398,10 @@ TEST_F(FocusFilter, PhaseDetectionWithoutAnAnswerPutsTheHintOffOrNamesThePositio
         EXPECT_NEAR(it.finish(), 150, 1);
         EXPECT_THAT(std::vector(it.wide.path.begin(), it.wide.path.begin() + 2),
                     ElementsAre(190, 180));
+
+        it.wide.scene.Place({40});
+        it.filter->OneShot(0, true);
+        EXPECT_NEAR(it.finish(), 40, 2) << "the host's search has the whole range";
     });
 }
 
@@ -413,6 +443,12 @@ TEST_F(FocusFilter, ASlaveFollowsItsMasterAndThenSearchesNearIt) {
         it.pass(30);
         EXPECT_THAT(it.tele.path, testing::SizeIs(8));
         EXPECT_FALSE(it.wide.result.anyChannelBusy);
+
+        it.filter->FocusModeSet(1, 1, true);
+        it.tele.scene.Place({0, 0});
+        it.filter->OneShot(1, true);
+        it.pass(20);
+        EXPECT_EQ(it.tele.lens(), 42) << "not at what its master had found";
     });
 }
 

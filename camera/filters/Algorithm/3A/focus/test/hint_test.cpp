@@ -127,6 +127,25 @@ TEST(Hint, AFaceStartsASearchWhenItComesAndIsGivenRoomWhileItKeepsItsSize) {
     EXPECT_EQ(second.due_in(40), 2);
 }
 
+TEST(Hint, AFacesOwnWindowIsWatchedWhicheverItIs) {
+    for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
+        Watcher it(version, 16);
+        it.stats.faceAFWindow = 15;
+        it.stats.faceAFSize = {100, 100};
+        it.meta.af.roiSnapshot[4] = 15;
+        EXPECT_NE(it.due_in(20), 0) << "there was none when it last searched";
+        it.searched_face(100);
+        it.due_in(10);
+        it.stats.faceAFSize = {200, 200};
+        std::fill_n(it.meta.af.windowScores, 15, 250);
+        EXPECT_EQ(it.due_in(40), 0);
+        it.show(1000);
+        it.due_in(10);
+        it.meta.af.windowScores[15] = 250;
+        EXPECT_NE(it.due_in(40), 0);
+    }
+}
+
 TEST(Hint, TheThirdVersionGoesByBlurAlone) {
     Watcher it(HintVersion::v3);
     it.show(250);
