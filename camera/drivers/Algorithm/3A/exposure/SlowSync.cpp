@@ -150,7 +150,7 @@ class SlowSync::Planner {
 
     bool ShortFlash(float roomTime) {
         exposure = roomTime;
-        window = 16 * ms;
+        window = std::min(16 * ms, ask.longestWindow);
         const float forSubject = GainForSubject();
         const float forAll = lux.eit(low, flash * window + terms.ambient * exposure);
         out.ssGainA = forSubject * 1000;

@@ -260,11 +260,16 @@ TEST_F(FlashCapture, SlowSyncMetersAsPredicted) {
 TEST_F(FlashCapture, SlowSyncKeepsTheRoomBehindANearSubject) {
     scene.lux = 30;
     core.SetSlowSyncFlash(true);
+    sAEMainFlashParams limits = {};
+    core.GetMainFlashParams(limits);
+    limits.uMaxShutterMainFlash = 8 * 792'000;
+    core.SetMainFlashParamsSet(limits);
     for (int i = 0; i < 256; ++i)
         scene.flash_reach[i / 16][i % 16] = i / 16 / 4 % 3 && i % 16 / 4 % 3 ? 1 : 0.02f;
     PreFlash(200, 4);
     ASSERT_TRUE(result.slowSyncActive);
     EXPECT_GT(host.slowSyncExposure2Us, 100'000);
+    EXPECT_GT(core.FlashParts().slowSync.ssPredicted, 170);
     EXPECT_NEAR(MainFrame(), core.FlashParts().slowSync.ssPredicted, 20);
     EXPECT_GT(scene.Level(0, 0).g * 3.5, 50);
 }
