@@ -159,10 +159,9 @@ void CAEAFE::MeterTiles(const LumaWeights& weights, bool inWholeNumbers) {
 
 u32 CAEAFE::MeterByMode() {
     Meter& meter = s.meter;
-    const bool binning = s.limits.contextSwitchConfigCurr == CONTEXT_SWITCH_CONFIG_LOW_LIGHT;
     if (meter.meteringMode != METERING_MODE_FACES) {
         s.faces.Rest();
-        if (!binning) s.target.inputTargetBrightness = s.target.savedTargetBrightness;
+        s.target.inputTargetBrightness = s.target.restingTargetBrightness;
     }
     switch (meter.meteringMode) {
     case METERING_MODE_SCENE_DYNAMIC:
@@ -176,6 +175,7 @@ u32 CAEAFE::MeterByMode() {
                           s.firstFrame || s.flashRestorePending, s.flashSequenceActive,
                           s.flashSequenceActive || s.flashExposureOverride},
                          services_);
+        const bool binning = s.limits.contextSwitchConfigCurr == CONTEXT_SWITCH_CONFIG_LOW_LIGHT;
         s.target.inputTargetBrightness =
             binning ? std::min(target, s.target.savedTargetBrightness) : target;
         return brightness;

@@ -177,9 +177,7 @@ u32 CAEAFE::GetPreFrame() const {
 
 // --- the target ----------------------------------------------------------------------------------
 
-void CAEAFE::SetTargetBrightness(u32 target) {
-    s.target.inputTargetBrightness = s.target.savedTargetBrightness = target;
-}
+void CAEAFE::SetTargetBrightness(u32 target) { s.target.SetByHost(target); }
 
 void CAEAFE::SetExposureBias(u16 bias, u32 id, bool relative) {
     s.target.exposureBias = bias;
@@ -315,8 +313,7 @@ constinit const camera::Property<CAEAFE> CAEAFE::Properties::rows[] = {
     {AE_PROPERTY_FLASH_TIMING, WRITES(it.flash.flashTimingWord = value)},
     {AE_PROPERTY_SLOW_SYNC, WRITES(s.calibration.slowSyncFlash = value != 0)},
     {AE_PROPERTY_EXPOSURE_SCALE, WRITES()}, // the filter's
-    {AE_PROPERTY_TARGET,
-     WRITES(s.target.inputTargetBrightness = s.target.savedTargetBrightness = value)},
+    {AE_PROPERTY_TARGET, WRITES(s.target.SetByHost(value))},
     {AE_PROPERTY_IR_MIN_EXPOSURE, WRITES()}, // the infrared core's
     {AE_PROPERTY_HDR_RATIO, WRITES(s.hdrExposureRatio = u16(value))},
     {AE_PROPERTY_FIXED_LUX, WRITES(s.meter.fixedLux = value)},

@@ -79,14 +79,14 @@ void ContextSwitch::Settle(Phase done) {
 void ContextSwitch::TuneForLowLight() {
     constexpr u8 speed = 40, target = 100;
     s.target.gainConvSpeed = {speed, speed};
-    s.target.inputTargetBrightness = target;
+    s.target.Rest(target);
     s.faces.params.sceneTarget = s.faces.params.faceTarget = target;
 }
 
 void ContextSwitch::RestoreTuning() {
     constexpr sCAEFDExposureParameters usual;
     s.target.gainConvSpeed = s.target.savedConvSpeed;
-    s.target.inputTargetBrightness = s.target.savedTargetBrightness;
+    s.target.Rest(s.target.savedTargetBrightness);
     s.faces.params.sceneTarget = usual.sceneTarget;
     s.faces.params.faceTarget = usual.faceTarget;
 }

@@ -6,9 +6,10 @@
 namespace aaa::exposure {
 
 struct Target {
-    u32 inputTargetBrightness = 200; ///< face metering and binning change it
-    u32 savedTargetBrightness = 200; ///< the host's
-    u32 targetSceneBrightness = 200; ///< with lux and bias
+    u32 inputTargetBrightness = 200;   ///< the one in use, which may be a face's
+    u32 restingTargetBrightness = 200; ///< without faces: the host's, or that of binning
+    u32 savedTargetBrightness = 200;   ///< the host's
+    u32 targetSceneBrightness = 200;   ///< with lux and bias
     bool luxTargetEnable = false;
 
     u32 exposureBias = unity;
@@ -22,6 +23,8 @@ struct Target {
         u8 down = 255, up = 255; ///< from a long exposure to a short one, and back
     } gainConvSpeed, savedConvSpeed;
 
+    void Rest(u32 target) { inputTargetBrightness = restingTargetBrightness = target; }
+    void SetByHost(u32 target) { Rest(savedTargetBrightness = target); }
     void SetBias(u16 bias, u32 id, bool relative);
     /// With lux and bias, and 8 fraction bits. Unless exposure is held, a new bias now counts.
     u64 Biased(u32 lux, bool hold);

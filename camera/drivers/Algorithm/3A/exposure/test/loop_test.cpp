@@ -211,18 +211,23 @@ TEST(ExposureLoop, WhileBinningTheTargetOfFacesRisesAgain) {
 }
 
 TEST(ExposureLoop, WhatFacesHaveAskedForEndsWithTheirMode) {
-    Rig rig(10);
-    rig.core.SetMeteringMode(METERING_MODE_FACES);
-    rig.scene.Paint(4, 4, 8, 8, chip::grey(0.4f));
-    const sCIspFDProcFaceDescr face[] = {rig.scene.Face(4, 4, 8, 8)};
-    rig.SetFaces(face);
-    rig.Frames(30);
-    ASSERT_GT(rig.result.fdToneGain, 1);
-    ASSERT_LT(rig.core.GetTargetBrightness(), 190u);
-    rig.core.SetMeteringMode(METERING_MODE_MATRIX);
-    rig.scene.lux = 300;
-    EXPECT_THAT(rig.Frames(30), on_target);
-    EXPECT_EQ(rig.result.fdToneGain, 1);
+    for (const auto configuration :
+         {CONTEXT_SWITCH_CONFIG_NORMAL, CONTEXT_SWITCH_CONFIG_LOW_LIGHT}) {
+        Rig rig(10);
+        rig.core.SetEITBoundaries(CONTEXT_SWITCH_CONFIG_LOW_LIGHT, sensor_limits());
+        rig.scene.meta.binningKind = configuration;
+        rig.core.SetMeteringMode(METERING_MODE_FACES);
+        rig.scene.Paint(4, 4, 8, 8, chip::grey(0.4f));
+        const sCIspFDProcFaceDescr face[] = {rig.scene.Face(4, 4, 8, 8)};
+        rig.SetFaces(face);
+        rig.Frames(30);
+        ASSERT_GT(rig.result.fdToneGain, 1);
+        ASSERT_LT(rig.core.GetTargetBrightness(), 190u);
+        rig.core.SetMeteringMode(METERING_MODE_MATRIX);
+        rig.scene.lux = 300;
+        EXPECT_THAT(rig.Frames(30), on_target);
+        EXPECT_EQ(rig.result.fdToneGain, 1);
+    }
 }
 
 TEST(ExposureLoop, AFlashThatEndsBinningLeavesItItsLongestFrame) {
