@@ -159,6 +159,20 @@ TEST_F(Stills, BehindAFlashALockHasTheExposureThatTheHostHasSet) {
     expect_the_old_preview();
 }
 
+TEST_F(Stills, ABiasUnderALockIsInForceBehindTheFlashThatFollowsOrMeetsIt) {
+    ASSERT_NO_FATAL_FAILURE(begin(300));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    const auto bias = [&](std::uint16_t value) {
+        return bool(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = value}));
+    };
+    ASSERT_TRUE(bias(512) && it.flash() && it.stream.wait_for_pictures(8));
+    EXPECT_NEAR(it.shots.back().exposure() / before.exposure(), 2, 0.1);
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}));
+    ASSERT_TRUE(it.stream.wait_for_pictures(8) && bias(256) && it.stream.wait_for_pictures(45));
+    expect_the_old_preview();
+}
+
 TEST_F(Stills, AFlashMeasuresTheRoomAgainWhenItsPreparationIsOld) {
     ASSERT_NO_FATAL_FAILURE(begin(5));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));

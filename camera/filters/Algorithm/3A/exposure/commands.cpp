@@ -147,10 +147,6 @@ void AEChannel::CmdReset() {
     lastLux.reset();
     mains.Reset();
     pCAE->Initialize();
-    // These are a session's too, though the core keeps them.
-    pCAE->SetSlowSyncFlash(false);
-    pCAE->SetFDMeteringParams({});
-    pCAE->SetFdaeWeightMultiplier(16);
 }
 
 // --- the lock ------------------------------------------------------------------------------------

@@ -68,7 +68,7 @@ int AEChannel::FSMForceToStable() {
         BiasRestore();
         Post(EV_FORCE_TO_STABLE_DONE);
         // Back to the held exposure.
-        if (!manualRequest) manualRequest = byHand;
+        if (!manualRequest && !biasPending) manualRequest = byHand;
         biasPending = suspended && !manualRequest;
     }
     if (runsLeft.most + 1 == preflashRuns[0].most) frame->result.updateFlags |= request_all;
@@ -86,7 +86,7 @@ void AEChannel::InitForPreflash(bool first) {
     runsLeft = preflashRuns[!first];
     flashRatioA = frame->meta.flash.flashRatioA;
     flashRatioB = frame->meta.flash.flashRatioB;
-    restoreQueued = biasPending = false;
+    restoreQueued = false;
     pCAE->SetExposureBiasInternal(unity, biasTransition, false);
     pCAE->SetFlashRestorePending(true);
 }
@@ -155,14 +155,13 @@ int AEChannel::FSMFlashRestore() {
     sAEMetaDataExt& result = frame->result;
     flashDue = 0; // one that was asked for meanwhile has been refused
     pCAE->SetFlashRestorePending(false);
-    pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, false);
+    BiasRestore();
     EstimateSceneBrightness();
     HostLockedSet(false);
     pCAE->SetRequestCounter(updatesSent);
     pCAE->RestoreFlashOffAEParams(frame->meta, result, frame->hostAE,
                                   suspended ? &heldParams : nullptr, &frame->meta.flash);
     restorePending = true;
-    if (suspended) HoldCurrent();
     if (std::exchange(restoreQueued, false)) {
         result.updateFlags = 0;
         result.ev0Ratio = unity;

@@ -174,10 +174,9 @@ void AEChannel::Run(Purpose purpose) {
     TracePoint(KTRACE_EVENT_B_AE);
     PostExposureControlProcess(false);
     if (lockPending) CompleteLock();
-    // An exposure by hand would spoil what a pre-flash measures.
-    const bool setsByHand = manualRequest && purpose == Purpose::regular;
-    const bool hold = suspended && purpose == Purpose::regular;
-    if (suspended && owner.autoResumeMask_ == 0 && (biasPending || setsByHand)) {
+    // An exposure by hand or a bias would spoil what a pre-flash measures.
+    const bool regular = purpose == Purpose::regular, hold = suspended && regular;
+    if (hold && owner.autoResumeMask_ == 0 && (biasPending || manualRequest)) {
         pCAE->EstimateCurrentBrightness();
         result.contextSwitchConfig = meta.binningKind;
         if (std::exchange(biasPending, false)) {
@@ -197,7 +196,7 @@ void AEChannel::Run(Purpose purpose) {
         }
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
-        biasPending = false;
+        if (regular) biasPending = false;
         pCAE->GetMetaData(meta, result, frame->hostAE, &meta.flash);
         if (intermediateGain && !bFirstFrame) pCAE->GetIntermediateGain(meta, result);
         PreExposureControlProcess();

@@ -210,16 +210,6 @@ TEST_F(ExposureFilter, AFlashUnderWayKeepsWhatItWasAnnouncedWith) {
     });
 }
 
-TEST_F(ExposureFilter, ASessionDoesntTakeOverTheLastOnesFlash) {
-    with<RearStation>(20, [](RearStation& it) {
-        ASSERT_EQ(it.filter.SlowSyncFlashSet(it.ch, true, true), 0);
-        ASSERT_EQ(it.filter.Reset(it.ch, true), 0);
-        bool slow = true;
-        EXPECT_EQ(it.filter.SlowSyncFlashGet(it.ch, &slow), 0);
-        EXPECT_FALSE(slow);
-    });
-}
-
 TEST_F(ExposureFilter, ABracketOfThreeTakesFourNumbers) {
     with<RearStation>(1000, [](RearStation& it) {
         it.Frames(20);
