@@ -9,6 +9,7 @@
 #include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
+#include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
 #include "camera/filters/Algorithm/3A/pixel_filter_selection.h"
 #include "camera/imageflow/CImageFlow.h"
@@ -66,6 +67,10 @@ void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
     const std::size_t ch = chDescr.id;
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
     DefaultSetupAE(ch);
+    // These outlive a sleep within the session.
+    must(chDescr.hAE->SlowSyncFlashSet(ch, false, true));
+    must(chDescr.hAE->FDMeteringConfigSet(ch, {}, true));
+    must(chDescr.hAE->FdaeWeightMultiplierSet(ch, 16, true));
     DefaultSetupAF(ch);
     DefaultSetupAWB(ch);
     DefaultSetupLSC(ch);

@@ -372,6 +372,7 @@ TEST_F(LifeCycle, ASleepWithinASessionKeepsWhatItsSetUpAndItsHostHaveSet) {
     constexpr std::uint32_t distortion_by_focus = 0x1402;
     ASSERT_TRUE(camera.start(1 << wide));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, distortion_by_focus, 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_SET>(wide, {.value = 1}));
     CameraStream stream(camera, wide);
     for (const bool sleeps : {false, true}) {
         ASSERT_TRUE((!sleeps || system.sleep()) && stream.configure(small_configuration));
@@ -381,18 +382,21 @@ TEST_F(LifeCycle, ASleepWithinASessionKeepsWhatItsSetUpAndItsHostHaveSet) {
         EXPECT_EQ(
             camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = distortion_by_focus})->value,
             1u);
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 1);
         ASSERT_TRUE(stream.start() && stream.wait_for_frames(2) && stream.stop());
     }
 }
 
-TEST_F(LifeCycle, ACamerasContinuousFocusEndsWithItsSession) {
+TEST_F(LifeCycle, ACamerasContinuousFocusAndSlowSyncEndWithItsSession) {
     constexpr std::uint32_t continuous_focus = 0x701, given_channels = 1;
     ASSERT_TRUE(camera.start(1 << wide | 1 << front));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, continuous_focus, 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, continuous_focus, 1}) &&
+                camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_SET>(wide, {.value = 1}));
     ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}) &&
                 camera.start(1 << wide));
     EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = continuous_focus})->value,
               0u);
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 0);
 }
 
 TEST_F(LifeCycle, ASessionBeginsWithoutTheTestPatternAndTheRatioOfTheLast) {
