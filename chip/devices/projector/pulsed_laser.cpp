@@ -18,9 +18,11 @@ double seconds(std::uint64_t from, std::uint64_t until) {
 } // namespace
 
 void PulsedLaser::strobe(std::uint64_t from, std::uint64_t until) {
-    if (until <= latest_.until) return;
-    if (from > latest_.until) former_ = std::exchange(latest_, {from, until});
-    latest_.until = until;
+    if (const std::uint64_t now = clock_.now(); latest_.until > now) {
+        latest_ = {std::min(latest_.from, now), now};
+        ring();
+    }
+    former_ = std::exchange(latest_, {from, until});
     clock_.set_alarm(*this, until);
 }
 

@@ -35,7 +35,8 @@ class PulsedLaser : private Alarm {
     explicit PulsedLaser(Clock& clock, Judge judge = {})
         : clock_(clock), judge_(std::move(judge)) {}
 
-    /// At the strobe input. A pulse that overlaps the one before lengthens it.
+    /// At the strobe input. A sensor tells of the next pulse when a frame starts. If the one before
+    /// hasn't ended by then, its exposure was given up, and it lasts no longer.
     void strobe(std::uint64_t from, std::uint64_t until);
     /// What flows from now on while a pulse lasts.
     void drive(const Currents& currents);

@@ -1,4 +1,5 @@
-#include "chip/devices/camera/test/bare_board.h"
+#include "chip/devices/camera/test/bare_cameras.h"
+#include "chip/devices/projector/dot_projector.h"
 #include "chip/devices/projector/light_meter.h"
 
 namespace {
@@ -62,6 +63,37 @@ TEST_F(Lasers, TheMeterEndsTheRunWhenForbiddenLightGoesOn) {
     meter.is_allowed = false;
     pulse(projector.laser, 1000);
     EXPECT_DEATH(pulse(projector.laser, 1000), "the host forbids it");
+}
+
+struct LasersUnderASensor : BareCameras {
+    chip::DotProjector projector{board.clock(), board.bus(3), board.bus(3)};
+};
+
+TEST_F(LasersUnderASensor, EachPulseLastsAsLongAsItsExposureAfterARestartToo) {
+    constexpr std::uint32_t frame_length = 3198; // 16.7 ms
+    std::vector<double> widths;
+    projector.lasers.laser.on_light = [&](const chip::PulsedLaser::Light& light) {
+        widths.push_back(light.widths[chip::Fenwa::B0]);
+    };
+    const std::uint8_t settings[][2] = {
+        {0x4C, 155}, {0x54, 1}, {0x49, 2}, {0x2E, projector.lasers.arm_key}};
+    for (const auto& [at, value] : settings) {
+        chip::SmbusWire::Transfer transfer{chip::Fenwa::bus_address, {at, value}};
+        board.bus(3).carry(transfer);
+    }
+    cameras[0].listen([&](const auto&) { projector.follow(cameras[0]); });
+    load_rear_mode(0);
+    set(0, {{0x0155, 4 * frame_length, 3}});
+    stream(0);
+    core.advance(104 * millisecond); // its second frame would go on until 144
+    stream(0, false);
+    set(0, {{0x0155, frame_length, 3}});
+    stream(0);
+    core.advance(100 * millisecond);
+    cameras[0].listen({});
+    EXPECT_EQ(widths.size(), 6u);
+    for (const double width : widths)
+        EXPECT_NEAR(width, 9997, 2);
 }
 
 } // namespace
