@@ -48,6 +48,7 @@ void CImageCaptureFiskePair::ChannelStopped(std::size_t ch) {
 void CImageCaptureFiskePair::StreamEnds(std::size_t ch) {
     Camera(ch).deferredAE.updateFlags = 0;
     Camera(ch).awaitsMaster = false;
+    Camera(ch).recoveryFrameCountdown = 0;
     pendingZoom[ch].reset();
     slaves[ch].framesRemaining = 0;
     slaves[ch].syncedFrame = false;

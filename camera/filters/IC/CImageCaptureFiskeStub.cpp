@@ -73,8 +73,9 @@ void CImageCaptureFiskeStub::StartStreaming() {
 
 /// Frames after a fault aren't trusted at once. Those after a new role are.
 void CImageCaptureFiskeStub::Restart() {
+    constexpr u32 untrusted = 2;
     const bool isFault = sensorRole_ == roleInForce_;
-    if (isFault && !wrapper_.Follows(camera_)) return CImageCaptureFiske::Restart();
+    recoveryFrameCountdown = isFault && !wrapper_.Follows(camera_) ? untrusted : 0;
     frameSent = false;
     pause.state = ic::StreamPause::running;
     MetaBufferGet();
@@ -88,7 +89,7 @@ void CImageCaptureFiskeStub::Reprogram() {
 }
 
 bool CImageCaptureFiskeStub::IsRunning() const {
-    return streaming && !IsStopping() &&
+    return streaming && !IsStopping() && recoveryFrameCountdown == 0 &&
            !hFSM.In(State::MIPI_RECOVERY_PHASE0, State::MIPI_RECOVERY_PHASE1);
 }
 
@@ -140,6 +141,10 @@ void CImageCaptureFiskeStub::AeControlNow(const sAEMetaDataExt& result) {
 /// the others the sensor reads only a few rows.
 void CImageCaptureFiskeStub::NewFrameProcessing(eStreamingMode mode) {
     constexpr u32 fewRows = 8;
+    if (recoveryFrameCountdown != 0) { // it isn't trusted yet
+        --recoveryFrameCountdown;
+        return CImageCaptureFiske::NewFrameProcessing(STREAMING_MODE_STANDBY);
+    }
     const bool wanted = wrapper_.IsSyncedFrame(camera_);
     if (wanted) sync.skipCounter = 0;
     const bool skipped = sync.skipCounter != 0 || (sync.frameSkippingInterval == 0 && !wanted);

@@ -386,6 +386,31 @@ TEST_P(PairWith, TheTeleCameraGetsAnotherRoleAtAnyMomentOfItsStart) {
     with_pair(body, mode);
 }
 
+/// Until the task has time, the other one's lasers repeat their last pulse, however long the next
+/// exposure is.
+TEST_P(PairWith, AFaultOfOneCameraKeepsTheOtherFromTheTaskForNoHalfFrame) {
+    constexpr std::uint64_t limit = 8 * 6000;
+    const auto& [chip, mode] = GetParam();
+    cameras.fit(1, *chip, cameras[1].module);
+    const auto body = [&] {
+        ASSERT_EQ(camera[0]->Start() + camera[1]->Start(), 0);
+        pass(5, 1);
+        forget();
+        camera[1]->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
+        std::uint64_t longest = 0;
+        for (int i = 0; i < 200; ++i) {
+            const std::uint64_t asked = IspTimeCodeGet();
+            expose(4000, 256);
+            longest = std::max(longest, IspTimeCodeGet() - asked);
+            collect(1);
+        }
+        EXPECT_LT(longest, limit);
+        pass(2, 1);
+        EXPECT_EQ(gaps(0), 0u);
+    };
+    with_pair(body, mode);
+}
+
 TEST_F(Pair, ACameraThatWaitsForItsMasterTakesAnExposure) {
     cameras.fit(3, chip::imx354, cameras[2].module);
     const auto body = [&] {
