@@ -50,7 +50,7 @@ int CPDEProc::Info() const {
 
 void CPDEProc::ChannelStarted(std::size_t channel) {
     // The host's own jobs may have kept the channel started over its stop.
-    if (channel <= TELE_CAM_CH && pass_.flow == nullptr) {
+    if (channel <= TELE_CAM_CH && !IsInPass(CPDEPROC_UC_SDOF)) {
         if (adjacent.useCase == CPDEPROC_UC_SDOF) FreeAdjacent();
         adjacent.syncTag.reset();
         rearPair_.Reset();
@@ -77,9 +77,9 @@ void CPDEProc::ChannelStopped(std::size_t channel) {
         if (useCaseIn[useCase].channel == channel && !(pass_.flow && pass_.useCase == useCase))
             FreeFrame(eCPDEUseCase{useCase});
     // Its partner's frame would wait in vain.
-    const bool partner =
-        adjacent.useCase == CPDEPROC_UC_SDOF ? channel <= TELE_CAM_CH : channel == RGB_CAM_CH;
-    if (paired || (partner && adjacent.frame && pass_.flow == nullptr)) FreeAdjacent();
+    if (paired ||
+        (adjacent.frame && !IsInPass(adjacent.useCase) && PartnerOf(adjacent.channel) == channel))
+        FreeAdjacent();
     if (channel == adjacent.channel) adjacent.syncTag.reset();
     if (inputUnderProcess_.channel == channel) inputUnderProcess_ = {};
     if (channel <= TELE_CAM_CH) rearPair_.Reset(); // its next frames know of no corrections
@@ -186,7 +186,8 @@ void CPDEProc::PassDone() {
     case DepthFlow::After::finished:
         return Finish(pass.useCase);
     case DepthFlow::After::awaits_partner:
-        return StoreAdjacentInputBuffers(pass.useCase);
+        if (!StoreAdjacentInputBuffers(pass.useCase)) Finish(pass.useCase);
+        return;
     case DepthFlow::After::next_pass:
         return;
     }

@@ -149,8 +149,8 @@ class CPDEProc final : public CMultiFilter {
     HeldBuffer BufferFrom(std::size_t channel, std::uint32_t pool) const {
         return HeldBuffer::From(buffPool_[pools_.index(channel, 0, pool)]);
     }
-    /// The frame's inputs wait for its partner.
-    void StoreAdjacentInputBuffers(eCPDEUseCase useCase);
+    /// The frame's inputs wait for its partner. False: that one's camera has stopped.
+    bool StoreAdjacentInputBuffers(eCPDEUseCase useCase);
     /// It doesn't any more; what it has of outputs goes, too.
     void FreeAdjacent();
 
@@ -209,6 +209,8 @@ class CPDEProc final : public CMultiFilter {
     eCPDEUseCase GetUseCaseFromPin(std::size_t pin) const;
     Turn TurnOf(const DepthFrame& frame) const;
     bool WaitsForPartner(const DepthFrame& frame) const;
+    /// The channels of a pair are neighbours.
+    static std::size_t PartnerOf(std::size_t channel) { return channel ^ 1; }
     void PopAndHandleFromFilterQueue();
     void Handle(DepthFrame frame, bool takesOutputs);
     bool JoinPair(const DepthFrame& frame);
@@ -220,6 +222,9 @@ class CPDEProc final : public CMultiFilter {
     void CalibrationDone();
     void Finish(eCPDEUseCase useCase);
     void FreeFrame(eCPDEUseCase useCase);
+    bool IsInPass(eCPDEUseCase useCase) const {
+        return pass_.flow != nullptr && pass_.useCase == useCase;
+    }
     bool IsBusy() const {
         return pass_.flow != nullptr || (inFaceFlow && calibration.HoldsFrame());
     }

@@ -88,7 +88,7 @@ bool RearPairFlow::SDoFHandleFrameWide(DepthFrame& in) {
     if (!replaces && (leads_preview(in) || (first.busy && !completes))) return Refuse(in);
     SDoFCheckAndUseOutOfBoundMetaData(in, false);
     if (completes) return SDoFProduceTeleWideDepth({in, first.frame});
-    filter_.StoreAdjacentInputBuffers(rear);
+    if (!filter_.StoreAdjacentInputBuffers(rear)) return false;
     filter_.useCaseOut[rear] = {}; // the tele frame brings the pair's
     return true;
 }
@@ -98,9 +98,7 @@ bool RearPairFlow::SDoFHandleFrameTele(DepthFrame& in) {
     filter_.useCaseOut[rear].sinkHostMeta = in.inputRefs[DepthFrame::HOST_METADATA];
     SDoFCheckAndUseOutOfBoundMetaData(in, leads_preview(in));
     if (!first.busy || first.channel == TELE_CAM_CH) {
-        filter_.StoreAdjacentInputBuffers(rear);
-        filter_.keepOutputBuffers = true;
-        return true;
+        return filter_.keepOutputBuffers = filter_.StoreAdjacentInputBuffers(rear);
     }
     return *first.syncTag == in.syncTag() ? SDoFProduceTeleWideDepth({first.frame, in})
                                           : Refuse(in);

@@ -201,15 +201,17 @@ bool CPDEProc::HandleFrontFrame() {
     return projector_.HandleFrame(CPDEPROC_UC_FRONT_STEREO);
 }
 
-void CPDEProc::StoreAdjacentInputBuffers(eCPDEUseCase useCase) {
+bool CPDEProc::StoreAdjacentInputBuffers(eCPDEUseCase useCase) {
     PELLUM_MESSAGE(debugLevel_, "StoreAdjacentInputBuffers, useCase %u", useCase);
+    if ((startedChannels_ >> PartnerOf(useCaseIn[useCase].channel) & 1) == 0) return false;
     if (adjacent.frame && adjacent.useCase != useCase) FreeAdjacent(); // there is one place
     adjacent.frame = std::exchange(useCaseIn[useCase], {});
     adjacent.channel = adjacent.frame.channel;
     adjacent.useCase = useCase;
-    if (useCase != CPDEPROC_UC_SDOF) return;
+    if (useCase != CPDEPROC_UC_SDOF) return true;
     adjacent.busy = true;
     adjacent.syncTag = adjacent.frame.syncTag();
+    return true;
 }
 
 void CPDEProc::FreeAdjacent() {

@@ -150,13 +150,26 @@ TEST_F(RearPair, ALateFrameIsDroppedButNotTheFirstOfANewCount) {
 
 TEST_F(RearPair, NoFrameWaitsForACameraThatHasStopped) {
     pair_streaming([&] {
-        for (const bool tele_stops : {false, true}) {
-            pass(tele_stops ? wide : tele, 1 + tele_stops);
-            const std::size_t stops = tele_stops ? TELE_CAM_CH : WIDE_CAM_CH;
-            filter->ChannelStop(stops);
-            EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
-            filter->ChannelStart(stops);
-        }
+        ready();
+        std::uint32_t tag = 0;
+        for (const bool tele_stops : {false, true})
+            for (const bool engine_works : {false, true}) { // on a frame of the infrared camera's
+                SCOPED_TRACE(testing::Message() << tele_stops << engine_works);
+                CPipe* const other = tele_stops ? wide : tele;
+                const std::size_t stops = tele_stops ? TELE_CAM_CH : WIDE_CAM_CH;
+                pass(other, ++tag);
+                engine.hangs = engine_works;
+                if (engine_works) frame(sparse);
+                filter->ChannelStop(stops);
+                EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers - engine_works);
+                engine.hangs = false;
+                if (engine_works) engine.finish();
+                pass(other, ++tag); // it has been on its way
+                sent(*to_sink), sent(*to_faces);
+                EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
+                EXPECT_FALSE(filter->useCaseOut[CPDEPROC_UC_SDOF].outBuf[DepthOutputs::DX]);
+                filter->ChannelStart(stops);
+            }
     });
 }
 
