@@ -7,6 +7,7 @@ MirelStatus prepareH264ParameterSets(H264_SEQUENCE_HEADER_PARAMS& sps,
     headers.clear();
     if (!sps.bFWCreatesHeader != !pps.bFWCreatesHeader) return MIREL_STATUS_INVALID_PARAMETERS;
     if (sps.bFWCreatesHeader) {
+        pps.pic_scaling_matrix_present_flag = 0; // the record has no lists for it
         WriteBits writer(true);
         SPS spsWriter(sps, writer);
         PPS ppsWriter(pps, writer);

@@ -4,6 +4,7 @@
 
 #include "encoder/avc/parameter_dump.h"
 #include "encoder/avc/parameter_sets.h"
+#include "encoder/bits/h264_parameter_sets.h"
 #include "encoder/codec/fingerprint.h"
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
@@ -38,6 +39,7 @@ MirelStatus CAVCController::InitEncodingParameters(void* record) {
     if (status != MIREL_STATUS_SUCCESS) return status;
     TakeRecord(sps, request, offsetof(sCMirelCmdAvcInit, sps));
     TakeRecord(pps, request, offsetof(sCMirelCmdAvcInit, pps));
+    inferAbsentFields(sps);
     widthInMbs = sps.pic_width_in_mbs_minus1 + 1;
     heightInMbs = sps.pic_height_in_map_units_minus1 + 1;
     isSnrMode = false;
@@ -51,6 +53,8 @@ MirelStatus CAVCController::InitEncodingParameters(void* record) {
     if ((status = prepareH264ParameterSets(sps, pps, headers)) != MIREL_STATUS_SUCCESS)
         return status;
     if ((status = PublishHeaders(headers)) != MIREL_STATUS_SUCCESS) return status;
+    // A decoder wouldn't expect them.
+    if (!pps.transform_8x8_mode_flag) video.mode_8x8_transform = 0;
     GetPicCropInfoFlag();
     BuildTables();
     encoderDebug(" - CAVCController::InitEncodingParameters\n");
@@ -77,6 +81,9 @@ MirelStatus CAVCController::CheckParameters() const {
     if (widthInMbs - 1 >= mostMacroblocks || heightInMbs - 1 >= mostMacroblocks ||
         sps.chroma_format_idc > 3 || pps.pic_init_qp_minus26 < -26 || pps.pic_init_qp_minus26 > 25)
         return kInvalid;
+    const bool isOrdinary = sps.chroma_format_idc == 1 && sps.bit_depth_luma_minus8 == 0 &&
+                            sps.bit_depth_chroma_minus8 == 0;
+    if (!isOrdinary && !isHighProfile(sps.profile_idc)) return kInvalid; // the stream can't say it
     if (rc.ui32RCFlag == MIREL_RC_FIXQP &&
         std::max({rc.ui32InitialQpI, rc.ui32InitialQpP, rc.ui32InitialQpB}) > 51)
         return kInvalid;

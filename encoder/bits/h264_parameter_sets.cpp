@@ -1,6 +1,5 @@
 #include "encoder/bits/h264_parameter_sets.h"
 
-#include "encoder/bits/h264_scaling_list.h"
 #include "encoder/bits/video_signal.h"
 
 #include <algorithm>
@@ -9,8 +8,6 @@ namespace {
 
 constexpr std::uint32_t kNalSps = 7;
 constexpr std::uint32_t kNalPps = 8;
-constexpr std::uint32_t kBaseline = 66;
-constexpr std::uint32_t kMain = 77;
 
 } // namespace
 
@@ -19,7 +16,15 @@ bool isHighProfile(std::uint32_t profile_idc) {
     return std::ranges::find(kHighProfiles, profile_idc) != std::end(kHighProfiles);
 }
 
+void inferAbsentFields(H264_SEQUENCE_HEADER_PARAMS& sps) {
+    if (!hasSeparatePlanes(sps)) sps.separate_colour_plane_flag = 0;
+    if (isHighProfile(sps.profile_idc)) return;
+    if (sps.chroma_format_idc == 0) sps.chroma_format_idc = 1;
+    sps.qpprime_y_zero_transform_bypass_flag = sps.seq_scaling_matrix_present_flag = 0;
+}
+
 std::uint32_t SPS::seq_parameter_set_rbsp() {
+    inferAbsentFields(params_);
     writer_.startUnit();
     writer_.nal_header(1, kNalSps);
     writer_.write_u(params_.profile_idc, 8);
@@ -49,10 +54,16 @@ std::uint32_t SPS::seq_parameter_set_rbsp() {
     }
     writer_.write_flag(params_.VUI.vui_parameters_present_flag);
     if (params_.VUI.vui_parameters_present_flag) vui_parameters();
+    scalingLists().inferAbsent(params_.seq_scaling_matrix_present_flag);
 
     const std::uint32_t bytes = writer_.RbspTrailingBits(params_.header_bytes);
     params_.header_len = bytes * 8;
     return bytes;
+}
+
+H264ScalingLists SPS::scalingLists() {
+    return {params_.seq_scaling_list_present_flag, params_.UseDefaultScalingMatrixFlag,
+            params_.ScalingList4x4, params_.ScalingList8x8};
 }
 
 void SPS::high_profile_fields() {
@@ -63,9 +74,7 @@ void SPS::high_profile_fields() {
     writer_.write_flag(params_.qpprime_y_zero_transform_bypass_flag,
                        params_.seq_scaling_matrix_present_flag);
     if (params_.seq_scaling_matrix_present_flag)
-        H264ScalingLists{params_.seq_scaling_list_present_flag, params_.UseDefaultScalingMatrixFlag,
-                         params_.ScalingList4x4, params_.ScalingList8x8}
-            .write(writer_, params_.chroma_format_idc == 3 ? 12 : 8);
+        scalingLists().write(writer_, params_.chroma_format_idc == 3 ? 12 : 8);
 }
 
 void SPS::picture_order_count() {
@@ -122,8 +131,13 @@ std::uint32_t PPS::pic_parameter_set_rbsp(const SPS& sps) {
     writer_.write_se(params_.chroma_qp_index_offset[0]);
     writer_.write_flag(params_.deblocking_filter_control_present_flag,
                        params_.constrained_intra_pred_flag, params_.redundant_pic_cnt_present_flag);
-    // Decoders of these two profiles know no more fields.
-    if (sps.profile_idc() != kBaseline && sps.profile_idc() != kMain) high_profile_fields(sps);
+    if (isHighProfile(sps.profile_idc())) {
+        high_profile_fields(sps);
+    } else {
+        // The pipe codes by the record, and a decoder as if these were so.
+        params_.transform_8x8_mode_flag = params_.pic_scaling_matrix_present_flag = 0;
+        std::ranges::copy(params_.chroma_qp_index_offset, params_.second_chroma_qp_index_offset);
+    }
 
     const std::uint32_t bytes = writer_.RbspTrailingBits(params_.header_bytes);
     params_.header_len = bytes * 8;

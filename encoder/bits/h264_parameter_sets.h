@@ -1,5 +1,6 @@
 #pragma once
 
+#include "encoder/bits/h264_scaling_list.h"
 #include "encoder/bits/write_bits.h"
 #include "encoder/records/h264_parameter_sets.h"
 
@@ -9,7 +10,8 @@
 // header bytes and returns the number of bytes, or 0 when the record can't be coded or doesn't fit;
 // WriteBits::status tells which.
 
-/// Only these profiles code the chroma format and scaling lists; the others are 4:2:0.
+/// Only these profiles code the chroma format, scaling lists, 8x8 transforms and a QP offset of
+/// Cr's own; the others are 4:2:0.
 bool isHighProfile(std::uint32_t profile_idc);
 
 /// Three monochrome pictures in place of one in colour.
@@ -17,6 +19,10 @@ inline bool hasSeparatePlanes(const H264_SEQUENCE_HEADER_PARAMS& sps) {
     return isHighProfile(sps.profile_idc) && sps.chroma_format_idc == 3 &&
            sps.separate_colour_plane_flag;
 }
+
+/// Gives the fields that the profile leaves out of the stream the values that a decoder infers. The
+/// hardware codes by the record, so this comes before everything else.
+void inferAbsentFields(H264_SEQUENCE_HEADER_PARAMS& sps);
 
 class SPS {
   public:
@@ -36,6 +42,7 @@ class SPS {
     std::uint32_t profile_idc() const { return params_.profile_idc; }
 
   private:
+    H264ScalingLists scalingLists();
     void high_profile_fields();
     void picture_order_count();
     void vui_parameters();

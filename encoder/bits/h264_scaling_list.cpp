@@ -51,3 +51,22 @@ void H264ScalingLists::write(WriteBits& writer, std::uint32_t count) const {
             writeList(writer, lists8x8[i - 6], kDefault8x8[i % 2], useDefault[i]);
     }
 }
+
+void H264ScalingLists::inferAbsent(bool hasLists) const {
+    constexpr std::int16_t kFlat = 16;
+    const auto take = [](std::span<std::int16_t> list, const auto& from) {
+        std::ranges::copy(from, list.begin());
+    };
+    for (std::uint32_t i = 0; i < 6; ++i) {
+        if (!hasLists) {
+            std::ranges::fill(lists4x4[i], kFlat);
+            std::ranges::fill(lists8x8[i], kFlat);
+            continue;
+        }
+        // The first list of a kind falls back to the default, the next to the one before.
+        if (!present[i])
+            i % 3 == 0 ? take(lists4x4[i], kDefault4x4[i / 3]) : take(lists4x4[i], lists4x4[i - 1]);
+        if (!present[6 + i])
+            i < 2 ? take(lists8x8[i], kDefault8x8[i]) : take(lists8x8[i], lists8x8[i - 2]);
+    }
+}

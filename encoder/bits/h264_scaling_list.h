@@ -16,4 +16,7 @@ struct H264ScalingLists {
     /// Writes the first lists and leaves in them what a decoder reads: the hardware quantises with
     /// these values.
     void write(WriteBits& writer, std::uint32_t count) const;
+
+    /// Fills the lists that a sequence doesn't code: all are flat unless it `hasLists`.
+    void inferAbsent(bool hasLists) const;
 };

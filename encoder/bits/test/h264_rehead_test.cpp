@@ -193,9 +193,9 @@ TEST(H264Headers, aReheadedStreamIsTheSame) {
     }
 }
 
-/// The decoder knows the default lists by itself: a stream that says "default" must look like one
-/// that spells out what the writer left in the record.
-TEST(H264Headers, aListThatStartsWithZeroIsTheDefaultList) {
+/// The decoder knows by itself which lists a stream means that doesn't spell them out: it must look
+/// like one that spells out what the writer left in the record.
+TEST(H264Headers, theRecordKeepsTheScalingListsThatADecoderTakes) {
     const Bytes original = encode(Codec::H264, "testsrc2=size=96x80:rate=10,format=yuv444p", 4);
     H264Rehead rehead(original);
     rehead.run();
@@ -216,14 +216,33 @@ TEST(H264Headers, aListThatStartsWithZeroIsTheDefaultList) {
         std::ranges::fill(sps.UseDefaultScalingMatrixFlag, 1);
         std::ranges::fill(sps.ScalingList4x4[0], std::int16_t(99));
     });
-    const auto [zero, afterZero] = write([](H264_SEQUENCE_HEADER_PARAMS&) {});
-    const auto [spelled, afterSpelled] = write([&](H264_SEQUENCE_HEADER_PARAMS& sps) {
-        std::memcpy(sps.ScalingList4x4, afterZero.ScalingList4x4, sizeof(sps.ScalingList4x4));
-        std::memcpy(sps.ScalingList8x8, afterZero.ScalingList8x8, sizeof(sps.ScalingList8x8));
+    const auto [zero, afterZero] = write([](H264_SEQUENCE_HEADER_PARAMS& sps) {
+        for (auto& list : sps.ScalingList4x4)
+            list[0] = 0;
+        for (auto& list : sps.ScalingList8x8)
+            list[0] = 0;
     });
+    const auto [absent, afterAbsent] = write([](H264_SEQUENCE_HEADER_PARAMS& sps) {
+        std::ranges::fill(sps.seq_scaling_list_present_flag, 0);
+        for (const unsigned coded : {1, 4, 7, 8})
+            sps.seq_scaling_list_present_flag[coded] = 1;
+        std::ranges::fill(sps.ScalingList4x4[1], std::int16_t(30));
+        std::ranges::fill(sps.ScalingList4x4[4], std::int16_t(50));
+        std::ranges::fill(sps.ScalingList8x8[1], std::int16_t(70));
+        std::ranges::fill(sps.ScalingList8x8[2], std::int16_t(90));
+    });
+    const auto spell = [&](const H264_SEQUENCE_HEADER_PARAMS& from) {
+        return write([&](H264_SEQUENCE_HEADER_PARAMS& sps) {
+            std::memcpy(sps.ScalingList4x4, from.ScalingList4x4, sizeof(sps.ScalingList4x4));
+            std::memcpy(sps.ScalingList8x8, from.ScalingList8x8, sizeof(sps.ScalingList8x8));
+        });
+    };
+    const auto [spelled, afterSpelled] = spell(afterZero);
     EXPECT_EQ(marked, zero);
     EXPECT_EQ(spelled, zero);
     EXPECT_NE(rehead.report.pictures, zero);
     EXPECT_GT(afterSpelled.header_len, afterZero.header_len + 500);
     EXPECT_EQ(afterMarked.ScalingList4x4[0][15], 42);
+    EXPECT_EQ(spell(afterAbsent).first, absent);
+    EXPECT_NE(absent, zero);
 }

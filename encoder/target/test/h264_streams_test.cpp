@@ -53,6 +53,23 @@ void scaleAndOffset(uCMirelCmd& init) {
     init.avcInit.pps.pic_init_qp_minus26 = -2;
 }
 
+/// Nothing of this is in a stream of the Main profile.
+void askForMoreThanMainProfile(uCMirelCmd& init) {
+    scaleAndOffset(init);
+    init.avcInit.sps.profile_idc = 77;
+    init.avcInit.sps.chroma_format_idc = 0;
+    video_of(init).mode_8x8_transform = 1;
+}
+
+/// Most lists are what the default or the list before says.
+void codeTwoScalingLists(uCMirelCmd& init) {
+    scaleAndOffset(init);
+    H264_SEQUENCE_HEADER_PARAMS& sps = init.avcInit.sps;
+    for (const unsigned list : {0, 2, 3, 5})
+        sps.seq_scaling_list_present_flag[list] = 0;
+    init.avcInit.pps.pic_scaling_matrix_present_flag = 1;
+}
+
 // clang-format off
 const StreamCase kStreamCases[] = {
     {"Cabac", [](auto&) {}},
@@ -101,6 +118,8 @@ const StreamCase kStreamCases[] = {
             wp.luma_log2_weight_denom = wp.chroma_log2_weight_denom = 7; }; }},
     {"Cropping", [](auto& s) { s.width = 170, s.height = 130; }},
     {"ScalingListsAndOffsets", [](auto& s) { s.adjust_init = scaleAndOffset; }},
+    {"TwoScalingLists", [](auto& s) { s.adjust_init = codeTwoScalingLists; }},
+    {"MainProfile", [](auto& s) { s.adjust_init = askForMoreThanMainProfile; }},
     {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},
     {"NoMcpuModeWithSearch", [](auto& s) { s.no_mcpu_mode = s.search = true; }},
     {"NoController", [](auto& s) { s.mcpu_controller = false, s.b_frames = 1; }},

@@ -24,6 +24,8 @@ const Damage<sCMirelCmdAvcInit> kDamagedInits[] = {
     {"fixed QP", [](auto& c) { c.video.rc.ui32InitialQpB = 52; }},
     {"references", [](auto& c) { c.sps.max_num_ref_frames = 17; }},
     {"half of the headers", [](auto& c) { c.pps.bFWCreatesHeader = 0; }},
+    {"ten bits in the Main profile", [](auto& c) {
+        c.sps.profile_idc = 77, c.sps.bit_depth_luma_minus8 = c.sps.bit_depth_chroma_minus8 = 2; }},
     {"no room for them", [](auto& c) { c.video.HeaderBufferSize = 8; },
      MIREL_STATUS_HEADER_BUFFER_TOO_SMALL},
     {"headers into the image", [](auto& c) { c.video.HeaderBufferAddr = 0x4000; }},
