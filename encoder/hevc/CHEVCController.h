@@ -81,6 +81,7 @@ class CHEVCController final : public CCodecController {
     /// The search's frame, and its place there. It has references of its own.
     struct Search {
         std::uint32_t context = 0;
+        std::uint32_t pass = 0;
         std::uint32_t startRow = 0;
         std::uint32_t frames = 0;
         std::uint32_t counters[4][8] = {}; ///< by frame and result channel
@@ -298,5 +299,7 @@ class CHEVCController final : public CCodecController {
     /// What the search has seen.
     bool bGlobalMotion = false;
     std::array<_globalMotionDetector_t, 2> detectors = {};
-    WeightedPrediction weightedPrediction;
+    /// Look-ahead and final pass see the same pictures at different times. Only for sessions that
+    /// want weights.
+    std::unique_ptr<WeightedPrediction> weightedPrediction[kPasses];
 };

@@ -192,8 +192,8 @@ void CHEVCController::ChooseWeights(const Run& run) const {
         const std::uint32_t refHistSlot[] = {slotOf(0, 0), slotOf(0, 1), slotOf(1, 0)};
         WeightedPrediction::initWeights(slice.wp, l0, l1);
         if (search.startRow == 0)
-            weightedPrediction.computeWeights(BitDepth(), false, refHistSlot, search.curHistSlot,
-                                              slice.wp, l0, l1, type);
+            weightedPrediction[search.pass]->computeWeights(
+                BitDepth(), false, refHistSlot, search.curHistSlot, slice.wp, l0, l1, type);
     }
     WeightedPrediction::finalizeWeightsSEs(slice);
 }

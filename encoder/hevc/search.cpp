@@ -240,6 +240,7 @@ void CHEVCController::ProcessLRMEStart(void* record) {
     if (bLrmeEnabled) {
         SelectPass(command.picture);
         search.context = request.context;
+        search.pass = video.lookaheadDepth != 0 ? EncCommParams.dpbPassIndex : 0;
         if (search.startRow == 0 && !BeginSearch(request)) {
             request.status = MIREL_STATUS_INVALID_PARAMETERS;
             return;
@@ -257,7 +258,8 @@ void CHEVCController::processLowResMeStats() {
     const std::uint32_t width = video.ui32Width / 4, height = video.ui32Height / 4;
     const std::uint32_t padding = roundUp(width, 16) * roundUp(height, 16) - width * height;
     if ((lowResHistogram[0] & countBits) >= padding) lowResHistogram[0] -= padding;
-    weightedPrediction.derive_async_wp_params(lowResHistogram, search.curHistSlot, BitDepth());
+    weightedPrediction[search.pass]->derive_async_wp_params(lowResHistogram, search.curHistSlot,
+                                                            BitDepth());
 }
 
 void CHEVCController::DetectGlobalMotion() {

@@ -47,6 +47,9 @@ MirelStatus CHEVCController::InitEncodingParameters(void* record) {
     std::ranges::fill(passes, Pass{});
     search = {};
     detectors = {};
+    for (std::uint32_t pass = 0; pass <= std::uint32_t{video.lookaheadDepth != 0}; ++pass)
+        if (bLrmeEnabled && video.LowResOption && !weightedPrediction[pass])
+            weightedPrediction[pass] = std::make_unique<WeightedPrediction>();
 
     if ((status = TakeGeometry()) != MIREL_STATUS_SUCCESS) return status;
     if ((status = TakeModulation()) != MIREL_STATUS_SUCCESS) return status;

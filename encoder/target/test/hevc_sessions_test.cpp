@@ -208,6 +208,36 @@ TEST_F(HevcSessions, AFadeIsSmallerWithWeights) {
     }
 }
 
+/// The first pass has seen the next scene before the second is through with this one.
+TEST_F(HevcSessions, WhatFollowsAnIdrFrameChangesNothingBeforeIt) {
+    constexpr unsigned idr = 20;
+    std::vector<std::uint8_t> scenes[2];
+    for (const bool isNextBright : {false, true}) {
+        Recording recording(system, hevc({.width = 96,
+                                          .height = 64,
+                                          .idr_period = idr,
+                                          .look_ahead = 3,
+                                          .search = true,
+                                          .weighted_prediction = true}));
+        recording.clip = [=](unsigned number) {
+            chip::VideoPicture picture = chip::numbered_picture(96, 64, number);
+            for (std::uint8_t& luma : std::span(picture.samples).first(96 * 64))
+                luma = static_cast<std::uint8_t>(luma / 4 + (number >= idr && isNextBright) * 150);
+            return picture;
+        };
+        ASSERT_TRUE(recording.record(idr + 4));
+        recording.expectRight();
+        std::size_t later = 0;
+        for (const auto& frame : std::span(recording.frames()).subspan(idr))
+            later += frame.bytes;
+        scenes[isNextBright] = recording.stream();
+        scenes[isNextBright].resize(recording.stream().size() - later);
+        ASSERT_EQ(recording.stop(), kSuccess);
+    }
+    EXPECT_TRUE(scenes[false] == scenes[true])
+        << scenes[false].size() << " " << scenes[true].size();
+}
+
 // --- what is refused ---
 
 TEST_F(HevcSessions, NothingIsWrittenBeyondTooSmallAnOutput) {
