@@ -158,6 +158,10 @@ class CAVCController final : public CCodecController {
     bool stitchColoData(const Run& run) const;
 
     Pass& CurrentPass() { return passes[EncCommParams.lookAheadPassRcIndex]; }
+    /// The look-ahead pass sees each frame too, and would count it a second time.
+    bool IsFinalPass() const { return EncCommParams.lookAheadPassRcIndex == 0; }
+    bool LowersStaticAreas() const { return staticAreas.IsOn() && IsFinalPass(); }
+    bool KeepsHistory() const { return video.rc.bMacroblockHistory && IsFinalPass(); }
     std::uint32_t Macroblocks() const { return widthInMbs * heightInMbs; }
     bool IsDeep() const { return sps.bit_depth_luma_minus8 != 0; }
     bool RestrictsVectors() const { return video.MaxMvsPer2Mb - 1 < 16; }

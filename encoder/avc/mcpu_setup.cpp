@@ -121,7 +121,7 @@ void CAVCController::ChooseQpModulation(const Run& run) {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     const StaticAreaLowering::Frame frame = StaticAreaFrame(run);
     qpModulation = {};
-    qpModulation.staticAreas = staticAreas.Choose(frame);
+    qpModulation.staticAreas = staticAreas.Choose(frame, LowersStaticAreas());
     const std::uint32_t variance = AverageVariance(run);
 
     // What static areas have lowered already leaves fewer steps for variance.
@@ -175,8 +175,8 @@ void CAVCController::WriteMbInputBlock(const Run& run, const avc_block::Common& 
     avc_block::MbInput block = {};
     block.features = Features(run);
     block.qpFeatures = flagAt(0, rc.bEnableQPMod) | flagAt(2, video.bEnableFwOverride) |
-                       flagAt(4, picture.bOwnFirmwareData) | flagAt(5, rc.bMacroblockHistory) |
-                       flagAt(6, staticAreas.IsOn()) | flagAt(7, LowersFlatAreas()) |
+                       flagAt(4, picture.bOwnFirmwareData) | flagAt(5, KeepsHistory()) |
+                       flagAt(6, LowersStaticAreas()) | flagAt(7, LowersFlatAreas()) |
                        flagAt(8, LowersFlatAreas() && rc.bPerceptualQualityOptimization) |
                        flagAt(9, rc.vQPMod);
     block.blocksPerSlice = run.slice->macroblocksPerSlice;
@@ -187,7 +187,7 @@ void CAVCController::WriteMbInputBlock(const Run& run, const avc_block::Common& 
     block.qpModData = qpModulation;
     block.visible = visible;
     std::size_t size = offsetof(avc_block::MbInput, historyWeights);
-    if (rc.bMacroblockHistory) {
+    if (KeepsHistory()) {
         std::ranges::copy(std::array{picture.staticAreaOption, picture.staticAreaSubMode,
                                      picture.bHostStaticMap, picture.staticAreaValue,
                                      picture.staticAreaDeltaQp},

@@ -86,10 +86,10 @@ bool CAVCController::CollectDataFromCpus(const Run& run) {
     header->averageVariance = pass.varianceSum / Macroblocks();
     header->varianceExtremes[0] = varianceMin;
     header->varianceExtremes[1] = varianceMax;
-    if (video.rc.bMacroblockHistory)
-        std::ranges::copy(input.lumaStatistics, header->lumaStatistics);
+    if (KeepsHistory()) std::ranges::copy(input.lumaStatistics, header->lumaStatistics);
     addSelectedStatistics(*header, chroma, video.EnableSelStatsFlags);
-    if (run.frameDone) staticAreas.Collect(StaticAreaFrame(run), sums.totalLowQPMBHasCBP, *header);
+    if (run.frameDone && LowersStaticAreas())
+        staticAreas.Collect(StaticAreaFrame(run), sums.totalLowQPMBHasCBP, *header);
     if (video.verbose >> 7 & 1) DebugStats(*header);
     encoderDebug("- CAVCController::CollectDataFromCpus\n");
     return true;
@@ -98,7 +98,7 @@ bool CAVCController::CollectDataFromCpus(const Run& run) {
 /// The statistics channel leaves the last macroblock's entry behind.
 bool CAVCController::KeepLastHistoryEntry(const Run& run) const {
     constexpr std::uint32_t entry = 0x12C58D8, words = 4;
-    if (!video.rc.bMacroblockHistory) return true;
+    if (!KeepsHistory()) return true;
     const std::uint64_t buffer = video.historyBuffers[(run.encodeOrder + 1) % 2];
     const Mapped<std::uint32_t> last(buffer + 4 * words * (Macroblocks() - 1), words);
     if (last) hw::readWords(entry, {last.get(), words});

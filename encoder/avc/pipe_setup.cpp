@@ -171,7 +171,7 @@ void CAVCController::SetMacroblockRecords(const Run& run) const {
     constexpr std::uint32_t shortRecord = 16, overrideRecord = 384, statisticsRecord = 432;
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     const std::uint32_t skipped = run.startRow * widthInMbs;
-    const bool hasHistory = video.rc.bMacroblockHistory;
+    const bool hasHistory = KeepsHistory();
     const bool isOverridden = video.bEnableFwOverride || picture.bOwnFirmwareData;
 
     if (isOverridden || hasHistory) {

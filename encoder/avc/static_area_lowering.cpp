@@ -56,10 +56,13 @@ void StaticAreaLowering::FollowHost(const MIREL_PICMGMT_PARAMS& picture) {
     lowering.LowerDeltaQP = isTooMuch ? 0 : std::min(picture.staticAreaValue, 51u);
 }
 
-avc_block::StaticAreaWords StaticAreaLowering::Choose(const Frame& frame) {
+avc_block::StaticAreaWords StaticAreaLowering::Choose(const Frame& frame, bool isOn) {
     lowering = {.mode = lowering.off, .subMode = 0, .LowerDeltaQP = 0, .mapWidth = mapWidth};
-    if (selector == kByHost) FollowHost(frame.picture);
-    if (selector == kByHost || !IsOn()) return lowering;
+    if (!isOn) return lowering;
+    if (selector == kByHost) {
+        FollowHost(frame.picture);
+        return lowering;
+    }
 
     const MIREL_PICMGMT_FRAMEINFO_DATA& info = frame.picture.sFrameInfo;
     encoderDebug("------ pipeDoneFrmNumWrap = %d, lowerMbQpFrmNum = %d , eFrmType = %d, fnumdrv = "
@@ -107,7 +110,6 @@ void StaticAreaLowering::Count(std::uint32_t frameNumber, bool restarts) {
 
 void StaticAreaLowering::Collect(const Frame& frame, std::uint32_t totalLowQPMBHasCBP,
                                  CODED_DATA_HDR& header) {
-    if (!IsOn()) return;
     const MIREL_PICMGMT_FRAMEINFO_DATA& info = frame.picture.sFrameInfo;
     if (lowering.mode == lowering.byHost) {
         header.totalLowQPMB = flags.count;

@@ -30,8 +30,8 @@ class StaticAreaLowering {
     /// Whether the host's own map, if the frame has one, can be read.
     bool Accepts(const MIREL_PICMGMT_PARAMS& picture) const;
 
-    /// At a frame's start: what the sub-processors are to do.
-    avc_block::StaticAreaWords Choose(const Frame& frame);
+    /// At a frame's start: what the sub-processors are to do. Nothing unless `isOn`.
+    avc_block::StaticAreaWords Choose(const Frame& frame, bool isOn);
     /// At each run's start: another client may have had them since.
     void WriteFlags() const;
     /// At the frame's end.

@@ -22,10 +22,16 @@ TEST_F(EncoderFirmware, StillMacroblocksAreLoweredOnceAPeriod) {
         return system.board.hardware().peek(avc_block::at(encoder_reg::mcpu::motionEst, offset));
     };
     // By frame: the lowering, or "-". The model never finds a residual in a lowered macroblock.
-    for (const auto& [selector, expected] : {std::pair{1u, "---0--4--8"}, {2u, "----0---4-"}}) {
+    const struct {
+        std::uint32_t selector;
+        const char* expected;
+        unsigned look_ahead = 0;
+    } cases[] = {{1, "---0--4--8"}, {2, "----0---4-"}, {1, "---0--4--8", 1}};
+    for (const auto& [selector, expected, look_ahead] : cases) {
         Recording recording(system,
                             {.width = 96,
                              .height = 48,
+                             .look_ahead = look_ahead,
                              .deblocking = false, // it changes still macroblocks beside moving ones
                              .adjust_init = [mode = selector](uCMirelCmd& init) {
                                  chip::video_of(init).rc.bEnableQPMod = 1;

@@ -147,4 +147,31 @@ TEST_F(H264Registers, TheLastMacroblocksRecordsReachTheHostsBuffers) {
     EXPECT_EQ(wordAt(machine.memory(colocated, 4 * size), 64 * (8 * columns - 1)), 300u);
 }
 
+/// The first pass would write over the history that the second reads next.
+TEST_F(H264Registers, OnlyTheFinalPassReadsAndWritesHistories) {
+    constexpr std::uint32_t size = 4096;
+    const chip::SharedMemory memory = machine.lend(2 * size);
+    const auto bufferOf = [&](std::uint32_t channel) {
+        if (!hardware.peek(channel + reg::dma::control)) return '-';
+        return hardware.peek(channel + reg::dma::address) == memory.address ? '0' : '1';
+    };
+    std::string read, written;
+    atEachRunsEnd([&] {
+        read += bufferOf(reg::dma::firmwareData);
+        written += bufferOf(reg::dma::statistics);
+    });
+    chip::SessionSettings settings = small();
+    settings.look_ahead = 1;
+    settings.adjust_init = [&](uCMirelCmd& init) {
+        video_of(init).rc.bMacroblockHistory = 1;
+        for (const std::uint32_t i : {0, 1})
+            video_of(init).historyBuffers[i] =
+                static_cast<std::uint32_t>(memory.address) + i * size;
+    };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(4));
+    EXPECT_EQ(read, "--0-1-01");
+    EXPECT_EQ(written, "--1-0-10");
+}
+
 } // namespace
