@@ -47,6 +47,7 @@ TaskProfiler::~TaskProfiler() {
     mInstance = nullptr;
     if (task_ != 0) {
         abort_ = true;
+        port::signal(wake_);
         const int rc = port::wait(mAbortSema, PELLUM_FOR_EVER);
         PELLUM_CHECK(ASSERT, rc == PELLUM_OK);
     }
@@ -80,7 +81,8 @@ void TaskProfiler::ProfilingTask() {
     auto& profiler = *static_cast<TaskProfiler*>(CTaskPool::InqTaskArg());
     do {
         // A period of 0 would keep every less urgent task from running.
-        port::sleep(static_cast<int>(std::clamp<std::uint32_t>(profiler.period_, 1, INT_MAX)));
+        port::wait(profiler.wake_,
+                   static_cast<int>(std::clamp<std::uint32_t>(profiler.period_, 1, INT_MAX)));
         profiler.GetRTOSStat();
     } while (!profiler.abort_.exchange(false));
     PELLUM_MESSAGE(profiler.debugLevel_, "Aborted!");

@@ -5,6 +5,7 @@
 
 #include "camera/common/HeapArray.h"
 #include "camera/common/PooledMutex.h"
+#include "camera/common/PooledSemaphore.h"
 #include "camera/common/TaskAccount.h"
 #include "pellum/objects/CObject.h"
 
@@ -17,7 +18,7 @@ class TaskProfiler final : public CObject {
     /// Every `period` ticks it evaluates `window` milliseconds of events.
     TaskProfiler(const char* name, CObject* parent, unsigned int maxTasks, unsigned int window,
                  unsigned int period);
-    ~TaskProfiler() override; ///< waits for the next measurement
+    ~TaskProfiler() override;
 
     // There is one afterwards, or none.
     static void Start();
@@ -55,6 +56,7 @@ class TaskProfiler final : public CObject {
     std::uint32_t totalEvents_ = 0;
     std::uint32_t countedEvents_ = 0;
     std::atomic<bool> abort_ = false;
+    PooledSemaphore wake_; ///< ends the period early: the host may have chosen one of days
     HeapArray<sTaskTime> mCurTaskTime, mPeakTaskTime; ///< the interrupts' bucket is last
     PooledMutex mMutex{"mMutex != (PELLUMMUTEX)0"};   ///< guards those, and the settings
 };

@@ -489,7 +489,8 @@ class CImageSensor : public CDeviceDriverPeripheral {
     std::uint32_t inputClock_ = 0;
     eImageSensorBinningType binningMode_ = SENSOR_BINNING_AVERAGE;
     bool nvmLoadedWhole_ = false;
-    bool nvmWasRead_ = false; ///< once; a module's memory doesn't change
+    bool nvmWasRead_ = false;  ///< once by the driver; a module's memory doesn't change
+    bool nvmIsCached_ = false; ///< by somebody's read, which decodes nothing
     std::uint32_t numTestPatterns_ = 0;
     sCImageSensorModuleInfo* moduleInfo_;
     std::uint16_t customSettingCount_ = 0;

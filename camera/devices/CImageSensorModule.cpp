@@ -64,9 +64,9 @@ unsigned int CImageSensor::NVMDataGet(unsigned int offset, unsigned char* buffer
     if (reload || !nvmLoadedWhole_) {
         nvmLoadedWhole_ = false; // drivers don't load what they believe to be there
         const bool read = NVMDataLoadFromSensor(offset, count);
-        if (!read && (reload || !nvmWasRead_)) return 0;
+        if (!read && (reload || !(nvmWasRead_ || nvmIsCached_))) return 0;
         nvmLoadedWhole_ = read && offset == 0 && length == nvmDataSize_;
-        nvmWasRead_ |= nvmLoadedWhole_;
+        nvmIsCached_ |= nvmLoadedWhole_;
     }
     if (buffer != nullptr) std::memcpy(buffer, nvmData_ + offset, count);
     return count;

@@ -126,7 +126,10 @@ TEST(TaskAccount, SharesOutTheTimeBetweenEvents) {
 }
 
 TEST_F(Profilers, AnIdleProcessorIsTheIdleTasks) {
-    run([] { TaskProfiler profiler("TaskProfiler", nullptr, 128, 100, 300); });
+    run([] {
+        TaskProfiler profiler("TaskProfiler", nullptr, 128, 100, 300);
+        port::sleep(301);
+    });
     EXPECT_THAT(log, HasSubstr("freq=1/300ms, winSize=100ms, totEvts=512, countedEvts="));
     EXPECT_THAT(log, Not(ContainsRegex("ISRs +- time +[0-9]{2}")));
     EXPECT_THAT(log, ContainsRegex("IDLETASK \\[  0\\] - time +(9[0-9]|100)\\."));
@@ -162,6 +165,17 @@ TEST_F(Profilers, TheTaskProfilerSurvivesAPeriodOfZero) {
         TaskProfiler::mInstance->SetFrequency(0);
         port::sleep(1010); // the first period is the default one
         TaskProfiler::Stop();
+    });
+}
+
+TEST_F(Profilers, ATaskProfilerWithAPeriodOfDaysEndsAtOnce) {
+    run([] {
+        const auto start = IspCounterMicrosecondsGet();
+        {
+            TaskProfiler profiler("TaskProfiler", nullptr, 128, 100, ~0u);
+            port::sleep(1);
+        }
+        EXPECT_LT(IspCounterMicrosecondsGet() - start, 10'000u);
     });
 }
 

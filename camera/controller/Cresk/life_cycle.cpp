@@ -83,11 +83,19 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
         StepLeave(chDescr);
     TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
+    TorchForget(chDescr); // it may have been lit without a stream
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
     ActiveChannelLeave(chDescr);
     must(hFlow->ChannelTearDown(ch));
     return 0;
+}
+
+/// The capture filter puts the torch out itself. The focus filter is all cameras', so another's
+/// torch still counts.
+void CDSControllerCresk::TorchForget(Channel& chDescr) {
+    if (std::exchange(chDescr.torchOn, false))
+        chDescr.hAF->PropertyWrite(chDescr.id, camera::property::lit_by_torch, 0, PELLUM_FOR_EVER);
 }
 
 void CDSControllerCresk::ActiveChannelLeave(Channel& chDescr) {
@@ -319,11 +327,8 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     PostCameraStopConfig(chDescr);
     PropertyWrite(ch, camera::property::wait_for_devices, 0);
     if (standby) return rc;
-    // The capture filter has put the torch out, and forgotten the full resolution's mode. The focus
-    // filter is all cameras', so another's torch still counts.
-    if (std::exchange(chDescr.torchOn, false))
-        chDescr.hAF->PropertyWrite(ch, camera::property::lit_by_torch, 0, PELLUM_FOR_EVER);
-    chDescr.quadraMode = 0;
+    TorchForget(chDescr);
+    chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
     ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);
     if (chDescr.rawReprocessEnable == FrameSource::replay)

@@ -202,6 +202,29 @@ TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
     ASSERT_TRUE(stream.stop());
     EXPECT_FALSE(lit());
     EXPECT_EQ(read(0x749), 0) << "focus goes on as if the torch shone";
+
+    // A flashlight needs no stream, and its client may leave without a word.
+    EXPECT_EQ(send(0x0603, words({1})).status, done);
+    EXPECT_TRUE(lit());
+    EXPECT_EQ(read(0x749), 1);
+    constexpr std::uint16_t given_channels = 1;
+    ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}));
+    EXPECT_FALSE(lit()) << "the other camera keeps the supply on";
+    ASSERT_TRUE(camera.start(1 << wide));
+    EXPECT_EQ(read(0x749), 0);
+}
+
+TEST_F(Commands, RegistersThatAClientForcesUponASensorAreItsOwnAgainInTheNextSession) {
+    const auto are_forced = [&] {
+        log.clear();
+        EXPECT_TRUE(stream.configure(small_configuration) && stream.start() &&
+                    stream.wait_for_frames(1) && stream.stop());
+        return log.find("sensor setting overwritten!") != std::string::npos;
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_SENSOR_CUSTOM_SETTING_CONFIG>(wide, {{}, 1, {0x3001}, {1}}));
+    EXPECT_TRUE(are_forced());
+    ASSERT_TRUE(camera.stop() && camera.start(1 << wide));
+    EXPECT_FALSE(are_forced());
 }
 
 TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {

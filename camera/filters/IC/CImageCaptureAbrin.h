@@ -133,6 +133,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FSMPowerUp();
     void FSMReset();
     void FSMTearDown();
+    void DevicesRelease();
     void PendingControlFlush();
     void SensorPowerOn();
     void SensorPowerOff();

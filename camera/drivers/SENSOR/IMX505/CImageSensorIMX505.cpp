@@ -56,6 +56,7 @@ int CImageSensorIMX505::Start() {
 void CImageSensorIMX505::ModuleInfoGet() {
     Send({imx::pause(40)});
     RevisionRead();
+    if (!nvmWasRead_) delete std::exchange(pNVMParser_, nullptr); // of a memory that was silent
     nvmWasRead_ |= NVMDataLoadFromSensor(0, nvmDataSize_);
     mipiFreqConfigTot_ = static_cast<std::uint16_t>(link_.rates.size());
     agileFreqArrayTot_ = 2;

@@ -371,6 +371,17 @@ TEST_F(WideModule, TheOthersHaveSections) {
             EXPECT_EQ(sensor->GetProjectID(), 0x36);
             EXPECT_EQ(module_info().CameraBuild >> 8, kind == &chip::imx505 ? 0x51 : 0);
             EXPECT_EQ(module_info().ColorCal[1].D50BG, 3200);
+
+            // A memory that was silent is decoded as soon as it speaks, though a host has read it.
+            fit(*kind, {nvm});
+            sensor.reset(search(sensorArray));
+            model->fall_silent();
+            sensor->ModuleInfoGet();
+            model->speak_again();
+            EXPECT_NE(sensor->NVMDataGet(0, nullptr, sensor->NVMDataSizeGet(), true), 0u);
+            EXPECT_FALSE(sensor->ModuleIsKnown());
+            sensor->ModuleInfoGet();
+            EXPECT_EQ(module_info().ColorCal[1].D50BG, 3200);
         }
     });
 }

@@ -106,6 +106,8 @@ void CImageCaptureAbrin::SetupExecute() {
 }
 
 void CImageCaptureAbrin::TearDownExecute() {
+    // Another camera of the same supply may keep it on.
+    if (HasFlash() && hStrobe->TorchOnGet()) TorchOff();
     hFSM.Post(Event::TEARDOWN);
     ic::rail_off(channel, POWER_RAIL_ALL);
 }
@@ -197,6 +199,20 @@ void CImageCaptureAbrin::FSMReset() {
                      was.missedArmCount, was.projErrorCount, was.flagThrottle);
 }
 
+/// What a client has forced upon the devices, which stay.
+void CImageCaptureAbrin::DevicesRelease() {
+    if (hSensor != nullptr) {
+        constexpr u16 address = 0;
+        constexpr u8 value = 0;
+        hSensor->CustomSettingsSet(0, &address, &value);
+    }
+    if (HasFlash()) {
+        constexpr unsigned char automatic = 0;
+        hStrobe->SetColorMode(automatic, 0);
+        hStrobe->LEDTotalStrobeOverrideSet(0, 0);
+    }
+}
+
 void CImageCaptureAbrin::FSMTearDown() {
     static_cast<ic::SessionOptions&>(options) = {};
     blc = {};
@@ -204,6 +220,7 @@ void CImageCaptureAbrin::FSMTearDown() {
     sync.defaultInterval = 0;
     hDetectedFocus = std::exchange(hAutoFocus, nullptr);
     hDetectedOis = std::exchange(hOis, nullptr);
+    DevicesRelease();
     hSensor = nullptr;
 }
 
