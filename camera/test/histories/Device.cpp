@@ -41,6 +41,8 @@ bool Device::open() {
            hand.connect() && camera.start((1 << cameras) - 1) && depth.calibrate_flood();
 }
 
+bool Device::nap() { return system.sleep() && hand.connect(); }
+
 bool Device::start(std::uint16_t channel, std::uint32_t configuration, bool withStills) {
     if (runs(channel)) return false;
     if (channel == infrared)
@@ -62,14 +64,15 @@ bool Device::launch(std::uint16_t channel) {
     if (channel != infrared) {
         runs_[channel] = streams_[channel].start();
     } else {
-        runs_[channel] = depth.start([this](const chip::CameraHost::Delivery& it) {
-            const std::span<std::byte> metadata = it.of(CISP_POOL_META);
+        const auto listener = [this, newest = std::uint64_t{0}](const auto& delivery) mutable {
+            const std::span<std::byte> metadata = delivery.of(CISP_POOL_META);
             // A stop returns buffers as some earlier frame has left them.
             const HostBlock block(metadata.data(), metadata.size());
-            if (!block || block.header()->timestamp.value() <= newest_infrared_) return;
-            newest_infrared_ = block.header()->timestamp.value();
+            if (!block || block.header()->timestamp.value() <= newest) return;
+            newest = block.header()->timestamp.value();
             take(infrared, {metadata, nullptr});
-        }) && depth.light({flood, sparse, dark});
+        };
+        runs_[channel] = depth.start(listener) && depth.light({flood, sparse, dark});
     }
     if (!runs_[channel]) camera.stop_channel(channel); // for the buffers
     return runs_[channel];

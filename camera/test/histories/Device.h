@@ -18,6 +18,8 @@ class Device : public CameraDevice {
     Device();
 
     bool open();
+    /// It sleeps and wakes within the session, while no camera streams.
+    bool nap();
     /// With a small preview, and with stills of that size if it should. The infrared camera has
     /// neither: its projector shines.
     bool start(std::uint16_t channel, std::uint32_t configuration, bool withStills = false);
@@ -54,7 +56,6 @@ class Device : public CameraDevice {
     std::deque<chip::PreviewStream> streams_; ///< of all but the infrared camera
     std::array<bool, cameras> runs_ = {};
     std::array<unsigned, cameras> frames_ = {};
-    std::uint64_t newest_infrared_ = 0; ///< when it began
 };
 
 } // namespace camera::test

@@ -54,18 +54,22 @@ void look(Device& it, std::uint16_t channel, const std::function<void()>& meanwh
 }
 
 struct LeavesNoTrace : StoryJudge {
-    // What lies between the story and the look. After a rest and a restart the stream goes on as it
-    // was configured, and the story is of the other cameras. In the last kind the stream never
-    // ends, but each setting is undone.
+    // What lies between the story and the look. After a rest, a restart and a nap, which is a sleep
+    // within the session, the stream goes on as it was configured, and the story is of the other
+    // cameras. In the last kind the stream never ends, but each setting is undone.
     static constexpr std::string_view stop = "stop", session = "session", sleep = "sleep",
-                                      rest = "rest", restart = "restart", undone = "undone";
+                                      rest = "rest", restart = "restart", nap = "nap",
+                                      undone = "undone";
     // In a new session, which one rear camera leads while the other follows.
     static constexpr std::string_view pair = "pair";
     // In a new session, where the tele camera's focus goes by its phase pixels, which the host
     // measures.
     static constexpr std::string_view phase = "phase";
+    static bool is_of_others(std::string_view kind) {
+        return kind == rest || kind == restart || kind == nap;
+    }
     static bool goes_on(const Story& story) {
-        return story.kind == rest || story.kind == restart || story.kind == undone;
+        return is_of_others(story.kind) || story.kind == undone;
     }
     static bool fits(const Step& it, const Story& story) {
         // A rate that is read and set again may come out a line longer.
@@ -82,7 +86,7 @@ struct LeavesNoTrace : StoryJudge {
     Story invent(std::string_view kind, Dice& dice) const override {
         const std::uint16_t among = kind == pair ? 2 : cameras;
         Story story = {kind, kind == phase ? tele : static_cast<std::uint16_t>(dice.below(among))};
-        const bool ofOthers = kind == rest || kind == restart;
+        const bool ofOthers = is_of_others(kind);
         std::array<bool, cameras> begun = {};
         if (kind == undone) begun[story.camera] = true;
         for (std::size_t length = 4 + dice.below(8); story.steps.size() < length;) {
@@ -133,7 +137,7 @@ struct LeavesNoTrace : StoryJudge {
     static void interrupt(Device& it, const Story& story) {
         if (story.steps.empty()) return;
         if (story.kind == rest) tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 1});
-        if (story.kind == restart) it.end(story.camera);
+        if (story.kind == restart || story.kind == nap) it.end(story.camera);
         story.run(it);
         if (story.kind == undone)
             for (const Step& step : story.steps)
@@ -141,6 +145,10 @@ struct LeavesNoTrace : StoryJudge {
         it.end_all_but(story.camera);
         if (story.kind == rest) tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 0});
         if (story.kind == restart) it.start_again(story.camera);
+        if (story.kind == nap && it.nap()) {
+            it.steady(story.camera); // its loops have lost their power
+            it.start(story.camera, it.usual_configurations[story.camera]);
+        }
     }
 };
 
@@ -165,6 +173,7 @@ TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) { judge(rest, {"rest wide: 
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) {
     judge(restart, {"restart tele: start front 2"});
 }
+TEST_F(LeavesNoTrace, ASleepWithinTheSession) { judge(nap, {"nap wide: start front 0"}); }
 TEST_F(LeavesNoTrace, WhatIsUndoneWithinItsStream) {
     judge(undone,
           {"undone wide: start infrared 7", "undone wide: start front 0, zoom wide 7",
