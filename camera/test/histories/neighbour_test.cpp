@@ -25,14 +25,16 @@ class Watch {
 
     /// The frames since it has been told to forget. So many restarts for a new role are permitted,
     /// and each may cost a frame. One that follows another has its exposures and times from there.
-    void describe(Sight& sight, const std::string& when, unsigned restarts, bool follows) const {
+    /// A frame may wait in vain for a partner that has just gone to rest: so many may be late.
+    void describe(Sight& sight, const std::string& when, unsigned restarts, unsigned rests,
+                  bool follows) const {
         const auto note = [&](const char* what, auto value) {
             sight[when + ": " + what] = std::to_string(value);
         };
         note("frames lost", std::max(lost_, restarts) - restarts);
         note("pauses", std::max(pauses_, restarts) - restarts);
         note("longer pauses", longPauses_);
-        note("late for the host", late_);
+        note("late for the host", std::max(late_, rests) - rests);
         if (follows) return;
         sight["~" + when + ": least light"] = std::to_string(least_);
         sight["~" + when + ": most light"] = std::to_string(most_);
@@ -138,6 +140,15 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         return story.camera % 2 == 0 ? 1 : static_cast<unsigned>(story.steps.size());
     }
 
+    static unsigned rests(const Story& story) {
+        const auto is_rest = [](const Step& it) {
+            return std::string_view("rest") == it.act->name;
+        };
+        return story.kind == joined
+                   ? static_cast<unsigned>(std::ranges::count_if(story.steps, is_rest))
+                   : 0;
+    }
+
     Story without_steps(const Story& it) const override { return {it.kind, it.camera}; }
 
     void live(const Story& story, Sight& sight) const override {
@@ -160,7 +171,7 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         sight["streams"] = std::to_string(streams);
         it.pass(100);
         const bool follows = story.kind == joined && channel % 2 != 0;
-        watch.describe(sight, "meanwhile", new_roles(story), follows);
+        watch.describe(sight, "meanwhile", new_roles(story), rests(story), follows);
 
         it.system.board.scene().light.lux /= 3;
         it.pass(a_while);
@@ -193,7 +204,8 @@ TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {
            "pair tele 1, pass tele 5",
            "joined wide: pair tele 1, start tele 0, pair tele 0",
            "joined tele: pair wide 5, pass wide 5",
-           "joined front: pair infrared 1, start infrared 0"});
+           "joined front: pair infrared 1, start infrared 0",
+           "joined infrared: pair front 5, start front 0, rest front 1, pass front 23"});
 }
 TEST_F(LeavesItsNeighbourAlone, WhoTakesTurnsWithIt) {
     judge(in_turns, {"turns tele: start front 0, pass front 20",

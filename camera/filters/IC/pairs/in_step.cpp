@@ -172,7 +172,8 @@ ic::u32 CImageCaptureFiskePair::MasterSlaveSynchronousUpdate(std::size_t ch) {
 }
 
 bool CImageCaptureFiskePair::NextFrameCounts(std::size_t ch) const {
-    return Camera(ch).sync.skipCounter == 0 || slaves[ch].framesRemaining != 0;
+    return Camera(ch).StreamingMode() != STREAMING_MODE_STANDBY &&
+           (Camera(ch).sync.skipCounter == 0 || slaves[ch].framesRemaining != 0);
 }
 
 void CImageCaptureFiskePair::BracketRun() {
