@@ -92,7 +92,8 @@ void Device::steady(std::uint16_t channel) {
 }
 
 void Device::end(std::uint16_t channel) {
-    if (std::exchange(runs_[channel], false)) camera.stop_channel(channel);
+    runs_[channel] = false;
+    camera.stop_channel(channel); // the end of a rest may have started it, too
 }
 
 void Device::end_all_but(std::optional<std::uint16_t> channel) {
