@@ -76,7 +76,8 @@ void Witness::take(const Device::Frame& frame) {
     note_measured("milliseconds since the frame before",
                   static_cast<double>(before_ - before) / codes_a_millisecond, 0.2);
     note("frames that exposure measures", exposed_);
-    note("frames that white balance measures", balanced_);
+    // Every second one, and the one in which the hand begins to shake.
+    note_measured("frames that white balance measures", balanced_, 1.5);
     note("frames that focus measures", focused_);
     note_input(block);
     note_lens(block);
