@@ -36,8 +36,8 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
     info.bOnGoing = true;
     if (flash && meta.syncTag.msEnabled && d.channel == TELE_CAM_CH)
         info.syncTag = meta.syncTag.tag;
-    if (mode >= MULTI_PASS_MODE_FLASH_CAPTURE && !d.paramNoiClr.ltm.stopped)
-        info.dependency[2] = PASS_DATA_LTM;
+    const u32 tables = d.paramNoiClr.ltm.new_ones_come() ? u32{PASS_DATA_LTM} : 0;
+    if (mode >= MULTI_PASS_MODE_FLASH_CAPTURE) info.dependency[2] = tables;
 
     if (flash) {
         // At night the flash changes too little for a white balance of its own.
@@ -50,7 +50,7 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
             take_white_balance(meta, d.awbData);
         else if (!d.bAWBSuspend)
             info.dependency[1] = PASS_DATA_AWB;
-        info.dependency[3] = d.paramNoiClr.bUseLtmRgbGTC ? PASS_DATA_LTM : PASS_DATA_TONE_CURVE;
+        info.dependency[3] = d.paramNoiClr.bUseLtmRgbGTC ? tables : u32{PASS_DATA_TONE_CURVE};
     }
     if (mode == MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE)
         PELLUM_ALGO(d.shared->dbgTopicLevel[TOPIC_REFLOW],
@@ -165,6 +165,8 @@ void CAlgoControl::WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb) {
 }
 
 void CAlgoControl::PassDataForgo(Descr& d, std::uint32_t data) {
+    for (u32& each : d.currMultiPassInfo.dependency)
+        each &= ~data;
     if (awaits(d, data)) PassDataArrived(d, data);
 }
 

@@ -8,6 +8,9 @@ namespace {
 void ManualControlEnable(Descr& d, eControlType type, eControlMode mode) {
     ALGO_REQUIRE(d, type < CONTROL_TYPE_TOT && mode <= CONTROL_MODE_MANUAL);
     d.paramManual.mode[type] = mode;
+    if (type != CONTROL_TYPE_LTM && type != CONTROL_TYPE_LTM_GTC) return;
+    d.paramNoiClr.ltm.held = mode == CONTROL_MODE_HOLD;
+    if (mode == CONTROL_MODE_HOLD) d.owner->PassDataForgo(d, PASS_DATA_LTM);
 }
 
 /// Red, green and blue.

@@ -60,6 +60,8 @@ AlgoChannel::AlgoChannel(Filters& filters, std::size_t channel)
          {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB})
         algo.BLCConfig(ch, c, 4096, black, 0, 0x1FE00, 1023, 10);
     algo.SBSEnable(ch, true);
+    for (std::uint16_t thumbnail = 0; thumbnail < 4; ++thumbnail)
+        algo.ThumbnailConfigSet(ch, {thumbnail, true, 1, thumbnail + 2u});
     algo.OutputSizeSet(ch, previewWidth, previewHeight, 0, previewHeight, IMAGE_BE_OUTPUT_0);
     algo.OutputSizeSet(ch, width, height, 0, height, IMAGE_BE_OUTPUT_STILL);
     algo.Zoom1xCropSet(ch, whole, 0);
