@@ -2,6 +2,7 @@
 
 #include "arch/saturate.h"
 #include "camera/drivers/FE/lsc_grid.h"
+#include "camera/records/pipeline/defect_list.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>
@@ -308,23 +309,18 @@ sRawProcDPCFrame DefectFrameOf(const sMetaData& meta, sSize16 size) {
 }
 
 std::size_t DefectsInWindow(std::span<const u32> list, const sBTRect& window, std::span<u32> out) {
-    // An entry has 13 bits of x and 11 of y. Those behind a separator lie 2048 rows further down.
-    constexpr u32 separator = 0xFFFFFF, x_bits = 13, lower_half = 2048;
+    using namespace defect_list;
     std::size_t count = 0;
-    for (u32 base = 0; const u32 entry : list) {
-        if ((entry & separator) == separator) {
-            base = lower_half;
-            continue;
-        }
-        const u32 dx = (entry & 0x1FFF) - u32(window.x);
-        const u32 dy = ((entry & separator) >> x_bits) + base - u32(window.y);
+    for_each(list, [&](u32 column, u32 row) {
+        const u32 dx = column - u32(window.x), dy = row - u32(window.y);
         if (dx < window.width && dy < window.height && count < out.size())
-            out[count++] = dx | dy << x_bits;
-    }
+            out[count++] = dx | dy << column_bits;
+    });
     const auto kept = out.first(count);
     std::ranges::make_heap(kept);
     std::ranges::sort_heap(kept);
-    const std::size_t lower = std::ranges::lower_bound(kept, lower_half << x_bits) - kept.begin();
+    const std::size_t lower =
+        std::ranges::lower_bound(kept, rows_in_part << column_bits) - kept.begin();
     if (lower == count) return count;
     count = std::min(count + 1, out.size());
     for (std::size_t i = count - 1; i > lower; --i)

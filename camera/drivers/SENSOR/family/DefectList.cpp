@@ -1,6 +1,7 @@
 #include "camera/drivers/SENSOR/family/DefectList.h"
 
 #include "arch/round_up.h"
+#include "camera/records/pipeline/defect_list.h"
 #include "rtxc/arm.h"
 
 #include <algorithm>
@@ -122,20 +123,16 @@ unsigned DefectList::MapTo(const sSensorModeConfig& mode, const Readout& readout
     return static_cast<unsigned>(shown.count);
 }
 
-/// A word has 13 bits of column and 11 of row. A separator tells the ISP that rows count from 2048
-/// on.
 sCImageSensorStaticDefecTableInfo DefectList::Pack(std::span<const Pixel> pixels) const {
-    constexpr unsigned rows_in_part = 2048, row_shift = 13;
-    constexpr std::uint32_t separator = 0x00FFFFFF;
     if (list_.count == 0) return {};
     const auto memory = reinterpret_cast<std::uintptr_t>(tableMemory_.get());
     auto* const words = reinterpret_cast<std::uint32_t*>(arch::round_up(memory, table_alignment));
     std::uint32_t count = 0;
     bool separated = false;
     for (const Pixel& pixel : pixels) {
-        if (pixel.row >= rows_in_part && !std::exchange(separated, true))
-            words[count++] = separator;
-        words[count++] = pixel.row % rows_in_part << row_shift | pixel.column;
+        if (pixel.row >= defect_list::rows_in_part && !std::exchange(separated, true))
+            words[count++] = defect_list::separator;
+        words[count++] = defect_list::word(pixel.column, pixel.row);
     }
     const std::size_t size = count * sizeof(*words);
     if (size != 0) WriteBackDataCacheRange(words, size);

@@ -2,6 +2,7 @@
 
 #include "arch/saturate.h"
 #include "camera/common/SysUtil.h"
+#include "camera/records/pipeline/defect_list.h"
 #include "pellum/check.h"
 
 #include <algorithm>
@@ -21,19 +22,11 @@ void GenerateRangeExpansionCurve(unsigned int* curve, unsigned int n, unsigned i
 namespace ic {
 
 std::size_t bin_defects(std::span<std::uint32_t> defects) {
-    // Behind the separator rows count from 2048 on. Binned, none is left that far down.
-    constexpr std::uint32_t separator = 0xFFFFFF, column_bits = 13, lower_part = 2048;
     std::size_t count = 0;
-    std::uint32_t base = 0;
-    for (const std::uint32_t defect : defects) {
-        if ((defect & separator) == separator) {
-            base = lower_part;
-            continue;
-        }
-        const std::uint32_t column = defect & ((1u << column_bits) - 1);
-        const std::uint32_t row = (defect >> column_bits) % lower_part + base;
-        defects[count++] = row / 2 << column_bits | column / 2;
-    }
+    // No row is left so far down that it would need the separator.
+    defect_list::for_each(defects, [&](std::uint32_t column, std::uint32_t row) {
+        defects[count++] = defect_list::word(column / 2, row / 2);
+    });
     const std::span binned = defects.first(count);
     std::ranges::sort(binned);
     return static_cast<std::size_t>(std::unique(binned.begin(), binned.end()) - binned.begin());
