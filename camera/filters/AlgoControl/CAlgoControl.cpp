@@ -143,6 +143,7 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
     std::ranges::fill(shared.lastProcessedCh, Shared::no_channel);
     std::ranges::fill(shared.bPDEActive, false);
     shared.processedChMaskStill = 0;
+    shared.stillPair = {};
     if (!d.orderSync) return;
     for (const auto& fifo : orderFifo_)
         fifo->Flush();

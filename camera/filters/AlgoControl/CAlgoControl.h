@@ -94,7 +94,7 @@ class CAlgoControl : public CAlgoControlCommands {
 
     /// The sender of the current command waits for a frame, which has a second to come.
     void FrameAwait();
-    /// Whoever makes these `PassData` has been stopped: a capture that waits takes what there is.
+    /// These `PassData` won't be made: a capture takes what there is, now and in its later passes.
     void PassDataForgo(sAlgoControlChDescr& d, std::uint32_t data);
 
   protected:
@@ -156,6 +156,7 @@ class CAlgoControl : public CAlgoControlCommands {
     /// False: refused, and the references are still the caller's.
     bool ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtraInfo extra);
     bool MayStart(Descr& d, const sMetaData& meta, bool still);
+    bool PairedStillMayStart(const Descr& d, const sMetaData& meta) const;
     void FlushStaleStill();
     bool StartOfFrameInit(Descr& d, bool still);
     void FrameFlagsSet(Descr& d, const Frame& frame);

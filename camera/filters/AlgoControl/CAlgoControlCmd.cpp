@@ -58,6 +58,7 @@ void CAlgoControl::CmdMSControlEnable(const camera::NowHead&, std::uint32_t chan
     shared.msChannelMask = channelMask;
     std::ranges::fill(shared.lastProcessedCh, shared.no_channel);
     shared.processedChMaskStill = 0;
+    shared.stillPair = {};
     std::ranges::fill(shared.groupBlock, algo::Shared::GroupBlock());
     for (Descr& d : shared.chDescr) {
         d.bInSync = (channelMask >> d.channel & 1) != 0;

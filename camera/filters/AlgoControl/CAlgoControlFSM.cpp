@@ -132,9 +132,11 @@ struct CAlgoControl::Machine {
 
     static void NextPassSet(CAlgoControl& h, Descr& d) {
         MultiPassInfo& info = d.currMultiPassInfo;
-        // Tables that bring their own curve save the flash its pass for the histograms.
-        const bool skips =
-            d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) && info.dependency[3] == PASS_DATA_LTM;
+        // No tables come of a pass that has measured no tones.
+        if (info.passId == 1 && !d.dmaEnable[DMA_THUMBNAIL]) h.PassDataForgo(d, PASS_DATA_LTM);
+        // Without a curve from its histograms the flash needs no pass for them.
+        const bool skips = d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) &&
+                           !(info.dependency[3] & PASS_DATA_TONE_CURVE);
         info.passId = static_cast<u16>(info.passId + 1 + skips);
         info.dataExp = info.dependency[info.passId];
         info.dataAct = 0;
@@ -144,14 +146,15 @@ struct CAlgoControl::Machine {
 
     static void Complete(CAlgoControl& h, Descr& d, const Frame& frame) {
         Shared& shared = *h.shared_;
-        if (d.bStillCap && d.bInSync && frame.meta.syncTag.chInSync > 2) {
+        const sSyncTag& sync = frame.meta.syncTag;
+        if (d.bStillCap && d.bInSync && sync.chInSync > 2) {
             shared.processedChMaskStill |= 1u << d.channel;
             if (shared.processedChMaskStill == shared.syncStillMask) {
                 shared.processedChMaskStill = 0;
                 shared.lastProcessedCh[true] = Shared::no_channel;
             }
-        } else if (d.bStillCap && d.bMultiPassPrep) {
-            shared.lastProcessedCh[true] = static_cast<u8>(d.channel);
+        } else if (d.bStillCap && d.bInSync && sync.chInSync == 2 && frame.meta.masterCamPreview) {
+            shared.stillPair = {sync.tag, false};
         }
         if (d.bMultiPassPrep) d.currMultiPassInfo = {};
         if (d.held[d.bStillCap] == &frame.entry) d.held[d.bStillCap] = nullptr;

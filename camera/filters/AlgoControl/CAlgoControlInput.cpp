@@ -189,6 +189,26 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
     return true;
 }
 
+/// Either may have been lost on its way here.
+bool CAlgoControl::PairedStillMayStart(const Descr& d, const sMetaData& meta) const {
+    const auto is_older = [](u32 tag, u32 than) {
+        constexpr u32 range = 1 << 24;
+        return (than - tag - 1) % range < range / 2;
+    };
+    const Descr& partner = chDescr[d.channel ^ 1];
+    const auto wont_come = [&](u32 tag) {
+        if (partner.currMultiPassInfo.bOnGoing) return false;
+        if (const sEntry* const next = partner.queue[STILL_FRAME]->PeekByIndex(0))
+            return is_older(tag, metadata_of(*next).syncTag.tag);
+        return IspTimeCodeGet() - meta.proc.arrivalTime > longest_wait_for_partner;
+    };
+    const auto& [last, followed] = shared_->stillPair;
+    const u32 tag = meta.syncTag.tag;
+    if (meta.masterCamPreview) return followed || wont_come(*last);
+    const bool masterWasHere = last && (is_older(tag, *last) || (tag == *last && !followed));
+    return masterWasHere || wont_come(tag);
+}
+
 /// The cameras of a group take turns, the master first.
 bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
     constexpr std::size_t most_in_turn = 5;
@@ -201,19 +221,15 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
         return false;
     }
 
+    const bool paired = still && meta.syncTag.chInSync <= 2;
     u8& last = shared.lastProcessedCh[still];
-    // The last pair's slave may be this one's master.
-    if (still && meta.masterCamPreview && std::exchange(shared.lastStillWasSlaves, false))
-        last = Shared::no_channel;
     bool bOk = last != d.channel;
-    if (!bOk && !still && meta.masterCamPreview) {
+    if (paired)
+        bOk = PairedStillMayStart(d, meta);
+    else if (!bOk && !still && meta.masterCamPreview)
         bOk = shared.masterCh != d.channel;
-    } else if (still && !meta.masterCamPreview) {
-        if (meta.syncTag.chInSync <= 2)
-            bOk = shared.masterCh == last && !shared.lastStillWasSlaves;
-        else if (d.bInSync)
-            bOk = shared.processedChMaskStill >> shared.masterCh & 1;
-    }
+    else if (still && !meta.masterCamPreview && d.bInSync)
+        bOk = shared.processedChMaskStill >> shared.masterCh & 1;
     if (!bOk && !still && waiting > most_in_turn) {
         PELLUM_WARNING(debugLevel_, "more than 5 frames are accumulated");
         bOk = true;
@@ -224,8 +240,8 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
         PELLUM_ALGO(level_for(still, shared), " pMetaDataOutgoing->channel %d chId %zu", int(leads),
                     d.channel);
     }
-    if (bOk && still && !meta.masterCamPreview && meta.syncTag.chInSync <= 2)
-        shared.lastStillWasSlaves = true;
+    if (bOk && paired && !meta.masterCamPreview && shared.stillPair.tag == meta.syncTag.tag)
+        shared.stillPair.followed = true;
     // A slave's still needs results of its master's passes: the master's turn ends with the last.
     const eMultiPassMode mode = pass_mode_of(meta);
     if (bOk && mode != MULTI_PASS_MODE_FLASH_CAPTURE &&

@@ -1,6 +1,7 @@
 #pragma once
 // All that algorithm control knows of a channel. Only the filter's task touches it.
 
+#include "camera/common/SysUtil.h"
 #include "camera/drivers/VIS/CVisCtrlDrv.h"
 #include "camera/filters/AlgoControl/parameters.h"
 #include "camera/filters/LuxAdaptiveCtrl/CLuxAdaptiveController.h"
@@ -325,6 +326,9 @@ enum Topic : std::size_t {
     TOPIC_TOT
 };
 
+/// So long a still waits for another camera's of the same moment, which may have been lost.
+inline constexpr u64 longest_wait_for_partner = 1000 * ISP_TIME_CODES_PER_MS;
+
 /// What the channels have in common.
 struct Shared {
     static constexpr u8 no_channel = 0xFF;
@@ -340,12 +344,17 @@ struct Shared {
     u32 msChannelMask = 0;
     std::size_t masterCh = 0, statMasterCh = 0;
     u8 lastProcessedCh[2] = {no_channel, no_channel}; ///< previews, stills
-    bool lastStillWasSlaves = false;
+    /// The last two stills that belong together: the master has had its turn, and maybe its slave.
+    struct StillPair {
+        std::optional<u32> tag;
+        bool followed = true;
+    } stillPair;
     u32 processedChMaskStill = 0, syncStillMask = 0;
     struct GroupBlock {
         HeldBuffer pSyncMetaBuffer; ///< the master's host metadata, for its slaves to add to
         u32 tag = 0;
-        u32 mask = 0;         ///< of the channels that have
+        u32 mask = 0; ///< of the channels that have
+        u64 since = 0;
     } groupBlock[2];          ///< previews, stills
     HeldBuffer sharedToneBuf; ///< the master's, for its slaves
     ToneCurve sharedToneCurve = camera::baseGammaTable1;

@@ -167,10 +167,14 @@ void GroupMetaDataUpdate(sAlgoControlChDescr& d, const Frame& frame) {
     const sSyncTag& sync = frame.meta.syncTag;
     Shared::GroupBlock& group = d.shared->groupBlock[frame.still()];
     if (d.bMaster) {
+        // The host gets a photograph only with its block, and the slave's still may be lost.
+        const u64 now = IspTimeCodeGet();
+        Shared::GroupBlock& still = d.shared->groupBlock[true];
+        if (now - still.since > longest_wait_for_partner) still = {};
         if (auto* const it = frame.host.section<sCIspMetaDataSharedMultiSlave>()) it->numSlaves = 0;
         CBuffer* const block = frame.buffer(CIC_BUFFER_HOST_METADATA);
         group = {HeldBuffer::Share(is_synchronised(frame.meta) ? block : nullptr), sync.tag,
-                 1u << d.channel};
+                 1u << d.channel, now};
         return;
     }
     if (!group.pSyncMetaBuffer || group.tag != sync.tag || group.mask >> d.channel & 1) return;

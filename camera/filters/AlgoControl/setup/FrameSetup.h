@@ -179,6 +179,8 @@ class FrameSetup {
     eControlMode ModeOf(eControlType type) const {
         return frame.general() ? CONTROL_MODE_AUTO : d.paramManual.mode[type];
     }
+    /// The raw scalers halve the frame's lines.
+    bool Halves() const { return raw.bFHSEnabled && d.bCurrFrameDualRsclEnabled; }
     std::size_t Scalers() const { return d.bCurrFrameDualRsclEnabled ? 2 : 1; }
     u8 RadiusScale(bool halved = false) const {
         return static_cast<u8>(std::max(raw.rnfRadiusScale - (meta.binW && meta.binH) - halved, 0));

@@ -139,8 +139,9 @@ void FrameSetup::CTFSetup() {
     // The first frame only fills the reference, and so does the first of another size.
     const sSize16& reference = d.flowState[ALGOCTRL_FLOW_VIDEO].ctfSize;
     const bool resized = reference.width != noi.inWidth || reference.height != noi.inHeight;
-    block.CTFBypass(std::exchange(noi.bypassTF, bypass) || bypass || noi.ctfFrameCount == 0 ||
-                    resized);
+    const bool anew = std::exchange(noi.bypassTF, bypass) || noi.ctfFrameCount == 0 || resized;
+    if (anew) noi.tnrAverageCount = 0;
+    block.CTFBypass(anew || bypass);
 
     float strength = 0;
     if (noi.tnrAverageEnable) {

@@ -26,7 +26,7 @@ void FrameSetup::RsclCropMergeSetup() {
 
 void FrameSetup::FHSSetup() {
     for (u32 i = 0; i < Scalers(); ++i) {
-        if (d.bCurrFrameDualRsclEnabled && raw.bFHSEnabled)
+        if (Halves())
             drv.hRawDrv.FHSConfig(raw.inRsmWidth, raw.inRsmWidth / 2, i);
         else
             drv.hRawDrv.FHSBypass(true, i);
@@ -218,12 +218,12 @@ void FrameSetup::HRDSetup() {
     drv.hRawDrv.HRDProcess(&meta, neutral_knob);
 }
 
-/// Without a table to spare the still shares the preview's.
+/// Without a table to spare the still shares the preview's, which may be for halved lines.
 uLensShadingConfiguration FrameSetup::StillShadingMake(const sLensShadingMeta& record) {
-    if (!d.shading || !d.shading->shader.IsReady()) return record.config;
+    if (!d.shading || !d.shading->shader.IsReady()) return record.for_whole_lines();
     raw.lscStillTable = HeldBuffer::From(&d.shading->tables);
     auto* const table = raw.lscStillTable.as<std::byte[LSC_TABLE_SIZE]>();
-    if (table == nullptr) return record.config;
+    if (table == nullptr) return record.for_whole_lines();
 
     sLSCState state = record.state;
     if (meta.strobeActive) state.strength = lsc::Shader::FlashStrength(meta.flash.flashValue);
@@ -256,8 +256,8 @@ void FrameSetup::LSCSetup() {
                                                              : shading->config;
     const sBTRect &delivered = meta.zoom.binningRect, &crop = raw.rawDMASrcCropRect;
     // Where lines are halved, they are so already, and so is the table.
-    const ShadingWindow window(config, {(delivered.x + crop.x) >> raw.bFHSEnabled,
-                                        delivered.y + crop.y, raw.rawOutWidth, raw.rawOutHeight});
+    const ShadingWindow window(config, {(delivered.x + crop.x) >> Halves(), delivered.y + crop.y,
+                                        raw.rawOutWidth, raw.rawOutHeight});
     drv.hLSC.GridIntervalSet(window.x.step, window.y.step);
     drv.hLSC.GridOffsetSet(window.x.offset, window.y.offset);
     drv.hLSC.GridSpacingSet(config.spacingX, config.spacingY);

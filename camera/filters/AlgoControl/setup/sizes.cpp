@@ -68,8 +68,7 @@ void FrameSetup::RawSizesSet() {
     raw.inRsmWidth =
         d.bCurrFrameDualRsclEnabled ? static_cast<u16>(raw.inWidth / 2 + overlap) : raw.inWidth;
     raw.inRsmHeight = raw.inHeight;
-    raw.rawOutWidth =
-        static_cast<u16>(raw.inWidth >> (raw.bFHSEnabled && d.bCurrFrameDualRsclEnabled));
+    raw.rawOutWidth = static_cast<u16>(raw.inWidth >> Halves());
     raw.rawOutHeight = raw.inHeight;
 
     const sRectSize all = {raw.rawOutWidth, raw.rawOutHeight};

@@ -418,6 +418,60 @@ void take_flash_still(AlgoChannel& channel, int results) {
     EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
 }
 
+TEST_F(AlgoFrames, AFlashWaitsForNothingThatNobodyMakes) {
+    const auto stop_tones = [](AlgoChannel& it) { it.algo.LTMTablesEnable(0, false); };
+    const auto hold_tones = [](AlgoChannel& it) {
+        it.algo.ManualControlEnable(0, CONTROL_TYPE_LTM, CONTROL_MODE_HOLD);
+    };
+    const auto own_curve = [](AlgoChannel& it) { it.algo.LTMRGBToneCurveEnable(0, true); };
+    const auto stop_white_balance = [](AlgoChannel& it) { it.algo.SuspendAWB(0, true); };
+    const auto measure_nothing = [](AlgoChannel& it) {
+        for (std::uint16_t thumbnail = 0; thumbnail < HITH_MAX_THUMBNAIL_COUNT; ++thumbnail)
+            it.algo.ThumbnailConfigSet(0, {thumbnail, false, 1, 2});
+    };
+    const auto nothing = [](AlgoChannel&) {};
+    const struct {
+        const char* name;
+        std::function<void(AlgoChannel&)> before, during;
+        bool tables = false;
+    } cases[] = {{"no tones measured", measure_nothing, nothing},
+                 {"tones held", hold_tones, nothing},
+                 {"tones held meanwhile", nothing, hold_tones},
+                 {"tones stopped, with their curve", own_curve, stop_tones},
+                 {"tones stopped before, with their curve",
+                  [&](AlgoChannel& it) { own_curve(it), stop_tones(it); }, nothing},
+                 {"white balance stopped", nothing, stop_white_balance, true}};
+    with_pipeline([&](Pipeline& pipeline) {
+        for (const auto& it : cases) {
+            const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+            it.before(*channel);
+            // Its raw pixels are kept first, while the engine is busy.
+            channel->HoldAnswers(true);
+            for (int frame = 0; frame < 6; ++frame)
+                channel->Send();
+            channel->Send(
+                [](sMetaData& meta) {
+                    sMultiPassProcessing passes = {};
+                    passes.multiPassMode = MULTI_PASS_MODE_FLASH_CAPTURE;
+                    passes.multiPassCapture = 1;
+                    meta.tm.multiPass = passes.word();
+                },
+                FRAME_KIND_STILL);
+            it.during(*channel);
+            channel->HoldAnswers(false);
+            channel->Give(CALGOCONTROL_INPUT_AWB,
+                          [](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = 6; });
+            for (int pass = 0; pass < 2; ++pass) {
+                channel->Sent(CALGOCONTROL_OUTPUT_RGBHIST);
+                if (it.tables) channel->Give(CALGOCONTROL_INPUT_LTM, tables_for(6));
+                channel->Give(
+                    CALGOCONTROL_INPUT_TONE_CURVE, [](void*) {}, 6);
+            }
+            EXPECT_THAT(numbers_of(channel->Receive()), testing::Contains(6u)) << it.name;
+        }
+    });
+}
+
 TEST_F(AlgoFrames, AStillGoesOnOnceAPreviewHasGivenItsBuffersBack) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.MBNREnable(0, eCIspNoiseReductionUseCase{1}, CISP_MBNR_MODE_MULTI_SCALE, true);
@@ -589,13 +643,15 @@ TEST_F(AlgoFrames, TheHostIsToldWhenEnoughFramesAreAveraged) {
         channel.algo.TFTNRAverageFrameCountSet(0, 3);
         channel.algo.TFTNRAverageEnable(0, true, {});
         std::vector<int> marks;
-        for (int frame = 0; frame < 5; ++frame) {
+        for (int frame = 0; frame < 8; ++frame) {
+            // After a bracket's frame and after a still the average begins anew.
+            if (frame == 6) channel.Process({}, FRAME_KIND_STILL);
             const Output output = channel.Process([&](sMetaData& meta) {
-                meta.ae.bracketMode = meta.ae.bracketingCapture = frame == 1; // not filtered
+                meta.ae.bracketMode = meta.ae.bracketingCapture = frame == 1;
             });
             marks.push_back(output.host().section<sCIspMetaDataSharedRGBProc>()->tnrAverageDone);
         }
-        EXPECT_THAT(marks, ElementsAre(0, 0, 0, 1, 1));
+        EXPECT_THAT(marks, ElementsAre(0, 0, 0, 0, 1, 1, 0, 0));
     });
 }
 
@@ -626,6 +682,43 @@ TEST_F(AlgoFrames, AStillThatWaitsForItsPartnerLeavesOnceItIsMoreThanTenTagsBehi
             tele->Receive();
             EXPECT_EQ(!pipeline.still.frames.empty(), it.leaves) << it.waiting;
         }
+    });
+}
+
+TEST_F(AlgoFrames, PairedStillsGoOnInStepWhicheverIsLost) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto wide = std::make_unique<AlgoChannel>(pipeline, 0),
+                   tele = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        const auto send = [&](AlgoChannel& camera, std::uint32_t tag, eFrameKind kind) {
+            camera.frameCount = 10 * tag + std::uint32_t(camera.ch);
+            camera.Send(
+                [&](sMetaData& meta) {
+                    meta.masterCam = meta.masterCamPreview = camera.ch == 0;
+                    meta.syncTag = {.tag = tag & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                },
+                kind);
+            camera.Receive();
+        };
+        std::uint32_t preview = 100;
+        const auto previews = [&] {
+            ++preview;
+            for (AlgoChannel* const camera : {wide.get(), tele.get()})
+                send(*camera, preview, FRAME_KIND_PREVIEW);
+        };
+        // 10 times the tag, and 1 for the slave's.
+        for (const std::uint32_t still : {10, 20, 21, 31, 40, 41, 50, 51}) {
+            send(still % 10 == 0 ? *wide : *tele, still / 10, FRAME_KIND_STILL);
+            previews();
+        }
+        EXPECT_THAT(pipeline.still.frames, ElementsAre(10, 20, 21, 40, 31, 41, 50, 51));
+        send(*wide, 6, FRAME_KIND_STILL);
+        send(*wide, 7, FRAME_KIND_STILL);
+        previews();
+        EXPECT_EQ(pipeline.still.frames.back(), 60u);
+        pellum::port::sleep(1200);
+        previews();
+        EXPECT_EQ(pipeline.still.frames.back(), 70u);
     });
 }
 

@@ -130,6 +130,29 @@ TEST_F(AlgoPictures, TheMiddleHalfIsTheSameWhereverItIsCutOut) {
     });
 }
 
+TEST_F(AlgoPictures, AStillTakesThePreviewsShadingAlsoWhereThatIsForHalvedLines) {
+    constexpr int shading = 11;
+    with_pipeline([&](Pipeline& pipeline) {
+        TestPool grids(1, 1, sizeof(sLensShadingMeta), 0);
+        const HeldBuffer grid = grids.Take();
+        sLensShadingMeta& record = *grid.as<sLensShadingMeta>();
+        fill_shading(record);
+        const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+        channel->shading = grid.get();
+        channel->algo.ComponentEnable(0, shading, true);
+        const auto still = [&] {
+            return channel->Process({}, FRAME_KIND_STILL).columns(channel->width);
+        };
+        const Columns whole = still();
+        EXPECT_LT(whole[4][0], 250);
+        record.config.intervalX /= 2;
+        record.baseProfile.layout.columns = 2;
+        record.profile.layout.columns = 1;
+        channel->algo.DualRsclEnable(0, true, true);
+        EXPECT_THAT(still(), AreNear(whole, 0));
+    });
+}
+
 TEST_F(AlgoPictures, AHalvedMatrixIsMadeUpForAndStillsHaveTheirOwnChromaFilter) {
     constexpr std::uint32_t halved = 0x1404;
     std::int32_t row[3] = {};

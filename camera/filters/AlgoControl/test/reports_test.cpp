@@ -176,6 +176,30 @@ TEST_F(AlgoReports, AMastersBlockHasCopiesFromItsSlaves) {
     });
 }
 
+TEST_F(AlgoReports, APhotographDoesntWaitForAPartnersThatIsLost) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
+                   slave = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        const auto show = [&](AlgoChannel& camera, eFrameKind kind = FRAME_KIND_PREVIEW) {
+            return camera.Process(
+                [&](sMetaData& meta) {
+                    meta.masterCam = meta.masterCamPreview = camera.ch == 0;
+                    meta.syncTag = {
+                        .tag = meta.frameCount & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                },
+                kind);
+        };
+        const Output still = show(*master, FRAME_KIND_STILL);
+        const CBuffer& block = *still.message.buffers[FLOW_FRAME_HOST_METADATA].get();
+        show(*master), show(*slave);
+        EXPECT_EQ(block.GetRetain(), 2);
+        pellum::port::sleep(1200);
+        show(*master);
+        EXPECT_EQ(block.GetRetain(), 1);
+    });
+}
+
 TEST_F(AlgoReports, APictureOfTheHostsIsNothingThatTheCamerasSee) {
     with_pipeline([&](Pipeline& pipeline) {
         const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 4, 8);
