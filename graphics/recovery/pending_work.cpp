@@ -4,6 +4,7 @@
 #include "graphics/power/idle_time.h"
 #include "graphics/work/priority.h"
 #include "graphics/work/queues.h"
+#include "graphics/work/stamps.h"
 
 #include <algorithm>
 
@@ -32,7 +33,9 @@ bool are_host_queues_empty() {
 }
 
 bool has_unfinished_work() {
-    return !are_host_queues_empty() || std::ranges::any_of(all_data_masters, has_channels);
+    // A channel that has lost its place in a full table is only in the graph.
+    return !are_host_queues_empty() || std::ranges::any_of(all_data_masters, has_channels) ||
+           has_open_stamps();
 }
 
 bool kqoWorkPending() {

@@ -1,5 +1,6 @@
 // From a channel's ring through the graph to the stamps, with streams that only wait for an event.
 
+#include "graphics/recovery/pending_work.h"
 #include "graphics/test/work.h"
 #include "graphics/wire/stream.h"
 #include "graphics/work/command_processor.h"
@@ -173,6 +174,32 @@ TEST_F(Stamps, WorkThatIsDoneButNotSignalledHoldsNobodyUp) {
         add(consumer);
         kick(consumer);
         EXPECT_EQ(consumer.stamp, 1u);
+    });
+}
+
+/// The table of channels has 32 places. The GPU must not go off for good before this one.
+TEST_F(Stamps, AChannelThatHasLostItsPlaceIsStillWaitedFor) {
+    run([&] {
+        Line &waiting = open(1), &last = open(33);
+        wait_for(waiting, last, 1);
+        add(waiting);
+        announce(waiting);
+        for (std::uint32_t row = 2; row < 33; ++row) {
+            Line& other = open(row);
+            add(other);
+            announce(other);
+        }
+        add(last, true);
+        announce(last);
+        EXPECT_EQ(waiting.channel.in_table, 0u);
+        work();
+        kqoGPUEvents |= 1u << gpu::interrupt::pixel_done;
+        kqoProcessCommand();
+        free_all_stamps(); // all that happens before the GPU goes off
+        EXPECT_TRUE(kqoWorkPending());
+        work();
+        EXPECT_EQ(waiting.stamp, 1u);
+        EXPECT_FALSE(kqoWorkPending());
     });
 }
 

@@ -175,6 +175,8 @@ bool stamps_can_progress(std::uint32_t open_data_masters) {
     return (graph.ready & open) || graph.completed || slots_with_early_render;
 }
 
+bool has_open_stamps() { return graph.ready || graph.completed; }
+
 namespace {
 
 /// True when more urgent work has turned up.

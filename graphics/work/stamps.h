@@ -15,6 +15,9 @@ void kqoConsumeChannels(wire::Channel* channel, std::uint32_t row, DataMaster ki
 /// (bit n: data master n), or work that is done.
 bool stamps_can_progress(std::uint32_t open_data_masters);
 
+/// Whether there is work that is ready, or done and not retired, for whichever data master.
+bool has_open_stamps();
+
 /// Submits what is ready and retires what is done, class by class, until more urgent work turns up.
 /// False when there was nothing that could be done.
 bool run_stamp_passes();
