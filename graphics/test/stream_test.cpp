@@ -215,10 +215,7 @@ TEST_F(Streams, AStopLeavesWorkAloneThatHasEnded) {
         process();
         queue(2, stream()(KQO_CMD_STOP_SLOTS | 1 << 24 | 3 << 28, &pixel_record().slots,
                           uint64_t{0}, 0u, 0u));
-        process(0x20);
-        EXPECT_EQ(pixel_record().slots[0].stop_requested, 1u);
-        EXPECT_EQ(pixel_record().slots[1].stop_requested, 0u);
-        EXPECT_EQ(pixel.reserving_slots, 1u);
+        EXPECT_THAT(process(0x20), ElementsAre(11, 0)) << "only the other starts anew";
     });
 }
 

@@ -41,6 +41,12 @@ void ask_to_stop(Register32 stop, std::uint32_t slot, Status& status, std::uint3
     status.stop_requested = 1;
 }
 
+/// Work that has ended looks to the hardware like work that hasn't begun, and must not run twice.
+/// It may have ended since its events were last read.
+bool has_just_ended(DataMaster kind, std::uint32_t slot) {
+    return scheduler(kind).has_news(slot, read(gpu::interrupt_status));
+}
+
 // These answer whether the slot stays busy until it has stopped.
 
 bool stop_vertex(std::uint32_t slot, SlotStatus& status) {
@@ -50,6 +56,7 @@ bool stop_vertex(std::uint32_t slot, SlotStatus& status) {
         ask_to_stop(gpu::vertex_stop, slot, status, 0x11);
         return true;
     }
+    if (has_just_ended(DataMaster::vertex, slot)) return false;
     drop_buffer(gpu::vertex_parameter_buffer);
     take_back(DataMaster::vertex, slot, status, 0x25);
     return false;
@@ -64,6 +71,7 @@ bool stop_pixel(std::uint32_t slot, PixelSlotStatus& status) {
         ask_to_stop(gpu::pixel_stop, slot, status, 0x13);
         return true;
     }
+    if (has_just_ended(DataMaster::pixel, slot)) return false;
     constexpr std::uint64_t without_geometry = 1 << 1;
     if (!(read(gpu::pixel_control) & without_geometry)) drop_buffer(gpu::pixel_parameter_buffer);
     take_back(DataMaster::pixel, slot, status, 0x26);
@@ -75,7 +83,7 @@ bool stop_compute(std::uint32_t slot, SlotStatus& status) {
     return true;
 }
 
-/// Work that has ended looks to the hardware like work that hasn't begun, and must not run twice.
+/// Its finish command is about to run, or waits for the pages only.
 bool has_ended(const kqoDataMasterScheduler& slots, std::uint32_t slot) {
     constexpr std::uint32_t after_its_end = 1u << gpu::interrupt::pixel_saved;
     return slots.has_news(slot, kqoGPUEvents) ||

@@ -68,13 +68,13 @@ void GpuPixelSlot::write(std::uint64_t offset, std::uint64_t value) {
 }
 
 void GpuPixelSlot::control(std::uint64_t value) {
-    const bool starts = value & 1;
+    const bool starts = value & 1, has_work = state_ != State::idle;
     registers_[gpu::pixel_start.offset] = starts ? 0 : try_to_withdraw();
     if (starts)
         start(registers_[gpu::pixel_control.offset] & is_restored
                   ? static_cast<std::uint32_t>(registers_[saved_steps])
                   : 0);
-    else if (registers_[gpu::pixel_start.offset] == 0)
+    else if (has_work && registers_[gpu::pixel_start.offset] == 0)
         pages_ = 0;
 }
 

@@ -54,8 +54,8 @@ void GpuSlot::go_on() {
 }
 
 std::uint64_t GpuSlot::try_to_withdraw() {
-    // Work that has ended is the firmware's to collect, so it counts as begun.
     constexpr std::uint64_t has_begun = 1 << 17;
+    if (state_ == State::idle) return 0; // also behind work that has ended
     if (state_ != State::queued && state_ != State::starting) return has_begun;
     become_idle();
     report(What::withdrawn);
