@@ -16,7 +16,7 @@ bool FaceNetworks::Run(eAcV1Net net, std::initializer_list<std::uint64_t> buffer
         PELLUM_ERROR(CNexoClient::instance->DbgLevelGet(), texts[net], frame);
         if (errorNotify && CRPCClient::instance != nullptr)
             CRPCClient::instance->ErrorNotification(10, 0, 0);
-        PELLUM_CHECK(ASSERT, 0);
+        Abandon();
     }
     return answer == Answer::done;
 }

@@ -28,6 +28,7 @@ NeuralLink::~NeuralLink() {
 }
 
 int NeuralLink::Load(void (*progress)(std::uint32_t net, bool isLoaded)) {
+    if (isSilent_) return -1;
     isDown_ = false;
     for (std::uint32_t i = 0; i < networks_; ++i) {
         if (progress != nullptr) progress(i, false);
@@ -66,6 +67,7 @@ void NeuralLink::IpcDownCb(void* link) {
     auto& it = *static_cast<NeuralLink*>(link);
     const CScopedLock guard(it.mutex_);
     it.isDown_ = true;
+    it.isSilent_ = false;
     pellum::port::signal(it.done_);
     if (it.filter_ != nullptr) it.filter_->LinkGone();
 }
@@ -75,6 +77,7 @@ void NeuralLink::NetProcDone(void* pData, std::size_t size, void* link) {
     PELLUM_CHECK(ASSERT, NULL != pData);
     PELLUM_CHECK_TEXT(ASSERT, "NULL != pContext", link != nullptr);
     auto& it = *static_cast<NeuralLink*>(link);
+    it.isSilent_ = false;
     if (it.filter_ != nullptr) return CDcnProcFiske::NetProcDone(pData, size, it.filter_);
     const auto& answer = static_cast<const sNexoIpcProgramCallParam*>(pData)->progCallPacket;
     if (call_id(answer.builtinProgramId, answer.frameNbr) == it.awaited_)

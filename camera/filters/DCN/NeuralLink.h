@@ -57,8 +57,12 @@ class NeuralLink {
     /// Runs a network and waits for it. `buffers` are in the order of its description.
     Answer Run(std::uint32_t net, std::span<const std::uint64_t> buffers, std::uint32_t procedure,
                std::uint32_t frame);
-    /// Leaves the block to the link's end, since a silent network may still write to it.
-    void Abandon() { memory_ = {}; }
+    /// Leaves the block to the link's end, since a silent network may still write to it. Nobody
+    /// waits for the next one's answers before that, or before a late answer.
+    void Abandon() {
+        memory_ = {};
+        isSilent_ = isDown_ = true;
+    }
     const CNexoSharedMemoryHandle& Memory() const { return memory_; }
 
     CNexoModelInfo mInfo[most_networks] = {};
@@ -72,7 +76,7 @@ class NeuralLink {
     CDcnProcFiske* const filter_;
     PooledMutex mutex_;
     PooledSignal done_{"detDone != (SEMA)0", "signalAvail == true"};
-    std::atomic<bool> isDown_ = true;
+    std::atomic<bool> isDown_ = true, isSilent_ = false;
     std::atomic<std::uint32_t> awaited_ = 0; ///< network and frame
     CNexoSharedMemoryHandle memory_;
 };

@@ -24,6 +24,9 @@ void CNexoClient::CmdPropertyRead(const Head&, std::uint32_t id, std::uint32_t& 
 /// Without an address: the host has no memory.
 void CNexoClient::CmdGetIpcSharedBuffer(const Head&, SharedMem& it) {
     PELLUM_MESSAGE(debugLevel_, "%s : GetBuffer size = 0x%zx\n", NameGet(), std::size_t{it.size});
+    // The bus has as many blocks as this table, and the programs have some of them.
+    if (std::ranges::count(sharedMem_, nullptr, &SharedMem::address) <= maxNexoProgramItem)
+        return CAMERA_REFUSE("%s: all shared buffers are lent", NameGet());
     const std::uint64_t start = IspCounterMicrosecondsGet();
     const int rc = pDMBus->IpcSharedMemoryMalloc(neural::link::endpoint, it.size, it.index,
                                                  it.handle, it.address);

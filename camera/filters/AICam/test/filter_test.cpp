@@ -268,17 +268,18 @@ TEST_F(FaceFilter, FacesThatCouldNotBeFollowedAreNotTold) {
     });
 }
 
-TEST_F(FaceFilter, ABoundAcceleratorThatIsSilentStopsTheFirmware) {
-    FakeNodes::now = &nodes;
-    EXPECT_EQ(stop_with_engine([&] {
-                  client = new CNexoClient("NexoClient", nullptr, 50);
-                  Parts it;
-                  bind();
-                  client->PropertyWrite(CNexoClient::bypassProperty, 0);
-                  it.send();
-                  pellum::port::sleep(1200);
-              }),
-              "0");
+TEST_F(FaceFilter, AnAcceleratorThatIsSilentIsLeftAloneUntilItIsBoundAgain) {
+    run_with_client([&] {
+        Parts it;
+        bind();
+        client->PropertyWrite(CNexoClient::bypassProperty, 0);
+        it.send();
+        EXPECT_EQ(it.receive(1200), 0);
+        EXPECT_EQ(it.pass(), 0) << "the next frame doesn't wait";
+        unbind_neural_link(0);
+        bind();
+        EXPECT_EQ(it.pass(), 2);
+    });
     EXPECT_THAT(log, HasSubstr("detNet timeout 1"));
 }
 

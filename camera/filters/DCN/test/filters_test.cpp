@@ -116,6 +116,25 @@ TEST_F(Detectors, WithoutTheAcceleratorNobodyWaits) {
     });
 }
 
+TEST_F(Detectors, AnAcceleratorThatNeverAnswersCostsEachFilterOneBlock) {
+    with_detectors([&] {
+        for (int round = 0; round < 2; ++round) {
+            bind();
+            for (int stream = 0; stream < 10; ++stream) {
+                post(parts->infrared, draw({}));
+                for (CDcnProcFiske* const filter : parts->Filters())
+                    filter->ChannelStop(3), filter->ChannelStart(3);
+                parts->Told();
+            }
+            EXPECT_LE(accelerator.calls.size(), 3u);
+            accelerator.calls.clear();
+            accelerator.unbind();
+        }
+        bind();
+        EXPECT_EQ(see({}).faces().numResults, 1u);
+    });
+}
+
 TEST_F(Detectors, EachFrameLeavesOnceHoweverTheNetworksAnswer) {
     with_detectors([&] {
         bind();

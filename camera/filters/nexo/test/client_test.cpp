@@ -194,16 +194,19 @@ TEST_F(NexoClient, RandomAnswersWithinTheRulesAreTaken) {
 }
 
 TEST_F(NexoClient, HasSixteenUsersAndSeventeenBuffers) {
-    std::uint32_t buffers = 0;
-    const std::string stop = stop_of_bound([&] {
+    run_bound([&] {
         for (std::uint32_t n = 2; n <= 17; ++n)
             for (int attempt = 0; attempt < 2; ++attempt)
                 EXPECT_EQ(client->RegIpcSapCallBack(n, 0, count, this, nullptr), n <= 16 ? 0 : -1);
-        for (std::uint32_t index;; ++buffers)
-            client->GetIpcSharedBuffer(64, index);
+        std::uint32_t index = 0;
+        void* last = nullptr;
+        for (int n = 0; n < 17; ++n)
+            EXPECT_NE(last = client->GetIpcSharedBuffer(64, index), nullptr);
+        const std::uint32_t lastIndex = index;
+        EXPECT_EQ(client->GetIpcSharedBuffer(64, index), nullptr);
+        EXPECT_EQ(client->ReturnIpcSharedBuffer(last, lastIndex), 0);
+        EXPECT_NE(client->GetIpcSharedBuffer(64, index), nullptr);
     });
-    EXPECT_NE(stop, "");
-    EXPECT_EQ(buffers, 17u);
 }
 
 TEST_F(NexoClient, AModelHasTheLargestSizeOfEachKind) {
