@@ -82,6 +82,10 @@ int CAutoFocusSTAMFI::Pulse(bool charge, unsigned pulses, unsigned period) {
 
 int CAutoFocusSTAMFI::MoveToPosition(unsigned short position, unsigned short fraction) {
     position = Position(position);
+    if (!focusEnable_) {
+        currentPosition_ = position; // or whoever moves it would try on
+        return 0;
+    }
     const float codes = (fraction / 65536.0f + position) * (maxPosition_ - minPosition_ + 1) / 256;
     targetCode_ = Code(minPosition_ + static_cast<unsigned>(codes));
     if (const int err = Discharge(full_pulses, full_period)) return err;

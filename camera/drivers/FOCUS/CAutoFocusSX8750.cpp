@@ -54,7 +54,9 @@ int CAutoFocusSX8750::Go(std::uint16_t code) {
 }
 
 int CAutoFocusSX8750::MoveToPosition(unsigned short position) {
-    const std::uint16_t code = CodeOf(position);
+    // Without focusing the lens stays where the host wants it.
+    const std::uint16_t code =
+        focusEnable_ ? CodeOf(position) : std::clamp(dacSetting_, chip_.min, chip_.max);
     if (const int err = Go(code)) return err;
     targetCode_ = code;
     currentPosition_ = Position(position);

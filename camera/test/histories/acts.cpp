@@ -163,6 +163,14 @@ constexpr Act all_acts[] = {
      [](Device& it, std::uint16_t channel) {
          tell<CISP_CMD_CH_FOCUS_GRAVITY_Z_OVERRIDE>(it, channel);
      }},
+    {"fix",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         tell<CISP_CMD_CH_FOCUS_ENABLE>(it, channel,
+                                        {.enable = 0, .position = std::uint16_t(400 + value)});
+     },
+     [](Device& it, std::uint16_t channel) {
+         tell<CISP_CMD_CH_FOCUS_ENABLE>(it, channel, {.enable = 1});
+     }},
     {"faces",
      [](Device& it, std::uint16_t channel, unsigned) {
          set<CISP_CMD_CH_FACE_DETECTION_ENABLE>(it, channel, 1);

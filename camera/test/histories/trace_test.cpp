@@ -72,8 +72,9 @@ struct LeavesNoTrace : StoryJudge {
         return is_of_others(story.kind) || story.kind == undone;
     }
     static bool fits(const Step& it, const Story& story) {
-        // A rate that is read and set again may come out a line longer.
-        constexpr std::string_view not_undone[] = {"start", "end", "rest", "renew", "rate"};
+        // A rate that is read and set again may come out a line longer, and a lens that isn't fixed
+        // any more waits for its next move.
+        constexpr std::string_view not_undone[] = {"start", "end", "rest", "renew", "rate", "fix"};
         // A burst ends the sequence of patterns that an infrared camera repeats.
         if (story.kind == undone && it.camera == infrared &&
             std::string_view("burst") == it.act->name)
@@ -156,7 +157,8 @@ struct LeavesNoTrace : StoryJudge {
 TEST_F(LeavesNoTrace, AnEarlierStream) { judge(stop, {"stop wide: start wide 6, burst wide 3"}); }
 TEST_F(LeavesNoTrace, AnEarlierSession) {
     judge(session, {"session wide: start tele 1, start wide 3, pass wide 20",
-                    "session wide: start wide 0, pattern wide 1, gravity wide 0, meter wide 9"});
+                    "session wide: start wide 0, pattern wide 1, gravity wide 0, meter wide 9",
+                    "session tele: fix tele 200"});
 }
 TEST_F(LeavesNoTrace, AnEarlierDay) {
     judge(sleep, {"sleep infrared: start infrared 0, pass infrared 9, rate infrared 1"});

@@ -182,7 +182,10 @@ void CImageCaptureAbrin::FSMReset() {
     flash.inProgress = false;
     ois.droppedOis = 0;
     focus.afDelayFrames = 0;
-    if (hAutoFocus != nullptr) hAutoFocus->FocusGravityZOverride(false, 0);
+    if (hAutoFocus != nullptr) {
+        hAutoFocus->FocusGravityZOverride(false, 0);
+        hAutoFocus->FocusEnable(true, 0);
+    }
     if (hSensor != nullptr) {
         PELLUM_CHECK_TEXT(PRE, "h->hI2C != 0", hI2C != nullptr);
         PELLUM_CHECK_TEXT(PRE, "h->hSif != 0", hSif != nullptr);
