@@ -72,7 +72,7 @@ void CStrobeDualLED::SetColorMode(unsigned char mode, unsigned short param) {
         return;
     if (!torchOn_) return;
     SetCCT(mode == fixedCCT ? param : mixer_.warmestCCT(), 10'000);
-    LEDTorchControl(torchControlLevel_);
+    if (torchControlLevel_ != 0) LEDTorchControl(torchControlLevel_);
 }
 
 void CStrobeDualLED::SetCCT(unsigned short cct, unsigned int lux) {
@@ -142,7 +142,10 @@ void CStrobeDualLED::GetWhitePointProjector(unsigned int cstr, float* intensity,
 
 // --- currents ------------------------------------------------------------------------------------
 
-void CStrobeDualLED::NoteDark() { torchOn_ = coolOn_ = warmOn_ = false; }
+void CStrobeDualLED::NoteDark() {
+    torchOn_ = coolOn_ = warmOn_ = false;
+    torchControlLevel_ = 0;
+}
 
 int CStrobeDualLED::LEDTorchControl(unsigned int level) {
     PELLUM_MESSAGE(debugLevel_, "level=0x%x", level);

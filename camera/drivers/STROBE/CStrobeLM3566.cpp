@@ -292,6 +292,7 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
 
 int CStrobeLM3566::LEDIndividualFlashlightControl(unsigned int levels) {
     using namespace lm3566;
+    NoteDark(); // whatever the torch was
     powerOn_ = true;
     torchOn_ = levels != 0;
     if (colourByChip_) levels = (levels & 0xFFFF) * 0x10001;

@@ -253,6 +253,7 @@ int CStrobeLM3567::SetStrobe(unsigned int cstr) {
 }
 
 int CStrobeLM3567::LEDIndividualFlashlightControl(unsigned int levels) {
+    NoteDark(); // whatever the torch was
     UpdateStrobeOverrides();
     powerOn_ = true;
     PELLUM_MESSAGE(debugLevel_, "levels: 0x%08x. maxFlashlightCurrent: %d mA", levels,

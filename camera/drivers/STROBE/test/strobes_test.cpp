@@ -119,7 +119,7 @@ TEST_F(Strobes, TheLM3566sTorchFillsItsLimit) {
         strobe->SetCCT(3500, 5);
         EXPECT_EQ(strobe->GetCPreMax(), 0x1F03u) << "it keeps the colour of 0 K and 0 lux";
         strobe->SetColorMode(2, 50);
-        EXPECT_EQ(torch(first), dark) << "no level was given";
+        EXPECT_EQ(torch(first), Milliamperes(49, 0)) << "no level was given";
         strobe->LEDTorchControl(128);
         EXPECT_EQ(torch(first), Milliamperes(11, 11));
         strobe->SetColorMode(3, 0x0020);
@@ -149,6 +149,9 @@ TEST_F(Strobes, TheLM3566sTorchFillsItsLimit) {
         EXPECT_EQ(alike(), "0900 052323 0901 0947 011B");
         EXPECT_THAT(said(), HasSubstr("Flashlight currents > 100%."));
         strobe->LEDIndividualFlashlightControl(0x4000'0080);
+        EXPECT_EQ(std::pair(torch(first), torch(second)),
+                  std::pair(Milliamperes(50, 0), Milliamperes(0, 99)));
+        strobe->SetColorMode(2, 50);
         EXPECT_EQ(std::pair(torch(first), torch(second)),
                   std::pair(Milliamperes(50, 0), Milliamperes(0, 99)));
         strobe->LEDIndividualFlashlightControl(0);
