@@ -79,7 +79,7 @@ constinit const Coil dw9712 = {
 constinit const Coil dw9717a = {
     .chip = {.driver = "CAutoFocusDW9717A", .id = 0x9717A, .address = 0x0C, .gate = {5, any_chip}},
     .shift = 4, .strides = {{0, 0x4}},
-    .startUp = dw9717a_start,
+    .startUp = dw9717a_start, .resets = true,
     .park = word(0x8000)};
 
 constinit const Coil dw9718 = {

@@ -137,6 +137,22 @@ TEST_F(Actuators, EachWakesTravelsAndParks) {
     });
 }
 
+TEST_F(Actuators, EachGetsItsSettingsBackAfterAPowerCut) {
+    with_bus([&] {
+        for (const Fitting& it : fittings) {
+            attach(it.chip, it.focus_id);
+            wake();
+            lens->Standby(true);
+            model->set(false);
+            model->set(true);
+            written();
+            lens->Reset();
+            lens->Standby(false);
+            EXPECT_THAT(written(), HasSubstr(it.start_up)) << it.place;
+        }
+    });
+}
+
 TEST_F(Actuators, WhatAFullBusRefusesIsntDone) {
     constexpr std::uint8_t elsewhere = 0x51;
     with_bus([&] {
@@ -281,6 +297,7 @@ TEST_F(Actuators, WithFocusingDisabledTheSX8750HoldsACode) {
         EXPECT_EQ(written(), "0001D6");
         EXPECT_EQ(wake(), 0);
         EXPECT_EQ(code(), 400);
+        EXPECT_EQ(go(200), 400);
         lens->Standby(true);
         EXPECT_EQ(code(), 400);
         lens->FocusEnable(true, 0);
@@ -308,6 +325,12 @@ TEST_F(Actuators, TheSTAMFIIsDrainedAndChargedForEachMove) {
             EXPECT_NEAR(go(position), wanted, 4);
             EXPECT_EQ(lens->FocusDACPositionGet(), wanted);
         }
+        lens->FocusEnable(false, 0);
+        written();
+        lens->MoveToPosition(255);
+        EXPECT_EQ(written(), "") << "the host holds it";
+        lens->FocusEnable(true, 0);
+        go(0);
         EXPECT_EQ(ramp(&CAutoFocusDevice::InfinityToStandby), 0);
     });
 }

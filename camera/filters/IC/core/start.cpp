@@ -98,7 +98,11 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
         CaptureDataConfig();
         hI2C->RegisterVBlankMargin(GetVBlankMargin, this);
         if (hProjector != nullptr) hProjector->Start();
-        if (HasTofProjector()) hStrobe->PowerOn(); // it has lost its registers with the supply
+        // They have lost their registers with the supply.
+        if (HasTofProjector())
+            hStrobe->PowerOn();
+        else if (HasFlash())
+            hStrobe->Reset();
     }
     zoom.sensorCropChanged = true; // the sensor forgets its window with its configuration
     ic::trace_to_host(channel, 0, 7);

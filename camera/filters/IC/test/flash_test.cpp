@@ -118,6 +118,21 @@ TEST_F(CaptureFlash, AStopAtAnyMomentLeavesTheLEDDarkAndTheNextStreamWithoutAFla
     });
 }
 
+TEST_F(CaptureFlash, AChipThatWasWithoutPowerGetsItsTimesBack) {
+    constexpr std::uint8_t times = 0x08;
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        script.start();
+        const unsigned usual = cameras.flash(0).number(times);
+        EXPECT_NE(usual, 0);
+        EXPECT_EQ(camera.Stop(), 0);
+        for (const bool power : {false, true})
+            cameras.flash(0).set(power);
+        script.start();
+        EXPECT_EQ(cameras.flash(0).number(times), usual);
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
 TEST_F(CaptureFlash, OneThatNobodyMeasuresGoesOutAndHoldsNoSenderForEver) {
     interface().detail = chip::Detail::none;
     with_flash([&](RawCamera& camera, FlashScript& script) {
