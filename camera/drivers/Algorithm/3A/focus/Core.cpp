@@ -9,6 +9,8 @@ Core::Core(Services& world) : services(world), speedTable(&default_peak_tracking
 Modes Core::Possible(Modes wanted) const {
     constexpr u32 longest_wait = 30;
     if (historyPositionCount == 0) return {.referenceScan = wanted.referenceScan};
+    // Adaptive steps, and the votes on a direction, come from the filter bank.
+    if (!wanted.newStats) wanted.adaptiveSearch = wanted.jitterEnable = false;
     wanted.blurMMode =
         wanted.blurMMode && frame.blurOutput != nullptr && run.blurWaits < longest_wait;
     return wanted;

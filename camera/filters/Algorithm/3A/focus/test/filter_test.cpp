@@ -746,7 +746,7 @@ void random_frame(AFCamera& camera, aaa::Random& random) {
 
 TEST_F(FocusFilter, AfterAnythingItHasGivenAllBuffersBackAndFindsTheSubject) {
     const char* const wanted = std::getenv("FOCUS_ROUNDS");
-    const int rounds = wanted != nullptr ? std::atoi(wanted) : 6;
+    const int rounds = wanted != nullptr ? std::atoi(wanted) : 40;
     with_station([&](AFStation& it) {
         aaa::Random random(1);
         it.wide.scene.UseBlurObject(BLURM_DEFAULT);
