@@ -408,6 +408,7 @@ int CImageFlowFiske::DeInit(std::size_t ch) {
     sImageFlowChDescrFiske& fiske = Fiske(ch);
     if (!channel.bChannelInitialized) return 0;
     if (channel.depth != 0) ChannelTearDown(ch);
+    if (channel.focusCapable) channel.hAF->AllocateAFHistoryBuffers(ch, 0, true);
     backEnd_.mpAlgoControl->DownstreamExit(ch);
     delete std::exchange(fiske.pIspEngClient, nullptr);
     Dispose(fiske.hVisionRes);

@@ -387,15 +387,16 @@ TEST_F(LifeCycle, ASleepWithinASessionKeepsWhatItsSetUpAndItsHostHaveSet) {
     }
 }
 
-TEST_F(LifeCycle, ACamerasContinuousFocusAndSlowSyncEndWithItsSession) {
-    constexpr std::uint32_t continuous_focus = 0x701, given_channels = 1;
+TEST_F(LifeCycle, ACamerasFocusAndSlowSyncEndWithItsSession) {
+    constexpr std::uint32_t continuous = 0x701, near_only = 0x742, given_channels = 1;
     ASSERT_TRUE(camera.start(1 << wide | 1 << front));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, continuous_focus, 1}) &&
-                camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_SET>(wide, {.value = 1}));
+    for (const std::uint32_t property : {continuous, near_only})
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, property, 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_SET>(wide, {.value = 1}));
     ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}) &&
                 camera.start(1 << wide));
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = continuous_focus})->value,
-              0u);
+    for (const std::uint32_t property : {continuous, near_only})
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property})->value, 0u);
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 0);
 }
 

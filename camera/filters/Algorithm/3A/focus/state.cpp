@@ -47,6 +47,15 @@ void sCAFCameraFocusState::ChannelResetState() {
     wishes = {};
     slave = {};
     regions = {};
+    const auto relies = [this](const auto& it) {
+        return it && it.get() != this && it->historyCount != 0;
+    };
+    if (std::ranges::none_of(all.state, relies)) {
+        all.switches = {};
+        all.multi = {};
+        all.bracket = {};
+        all.lowLightProfile = all.referenceScanEnable = all.flashPairing = false;
+    }
     ChannelStart();
 }
 

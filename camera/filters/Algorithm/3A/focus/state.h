@@ -175,7 +175,7 @@ struct Cameras {
 struct sCAFCameraFocusState {
     sCAFCameraFocusState(af::Cameras& cameras, std::size_t number, CObject& filter);
 
-    /// What the cameras share stays: another may rely on it.
+    /// What the cameras share stays while another's session relies on it.
     void ChannelResetState();
     void ChannelStart();
     /// Camera 1 for camera 0, and camera 0 for all others.
@@ -190,7 +190,7 @@ struct sCAFCameraFocusState {
     const std::size_t channel;
     CAFAFEESKO core;
     bool started = false, preFlashHint = false;
-    std::uint32_t historyCount = 0;
+    std::uint32_t historyCount = 0; ///< 0 between sessions, and for a lens that doesn't move
 
     af::Wishes wishes;
     af::Stream stream;
