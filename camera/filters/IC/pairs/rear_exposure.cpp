@@ -102,15 +102,20 @@ void CImageCaptureFiskeDualPrime::ExposureMatch(std::size_t reference, const sAE
 void CImageCaptureFiskeDualPrime::SlaveStart(std::size_t) {
     Stub &master = Camera(ClockSyncMasterCam), &slave = Camera(SlaveCam());
     sifrSkipRatio_ = master.currSetting->ae.sifrSkipRatio;
-    ExposureMatch(ClockSyncMasterCam, master.currSetting->ae);
-    sAEMetaData &ae = slave.deferredAE, &first = slave.currSetting->ae;
-    ae.updateFlags = 0;
-    slave.hSensor->SifrSkipRatioSet(first.sifrSkipRatio = ae.sifrSkipRatio);
-    slave.hSensor->AnalogGainUpdate(ae.gainAnalog, ae.sifrAG);
-    slave.hSensor->DigitalGainUpdate(first.gainSensor = ae.gainSensor);
-    first.gainDigi = ae.gainDigi;
-    slave.StartStreamingSlave(ae.vFrameSize, std::max(ae.exposure, slave.Timing().lineLength),
-                              std::max(ae.gainAnalog, ic::unity));
+    sAEMetaData& first = slave.currSetting->ae;
+    if (!slave.BurstIsUnderWay()) { // which has frames of its own
+        ExposureMatch(ClockSyncMasterCam, master.currSetting->ae);
+        sAEMetaData& ae = slave.deferredAE;
+        ae.updateFlags = 0;
+        slave.hSensor->SifrSkipRatioSet(ae.sifrSkipRatio);
+        slave.hSensor->AnalogGainUpdate(ae.gainAnalog, ae.sifrAG);
+        slave.hSensor->DigitalGainUpdate(ae.gainSensor);
+        first.sifrSkipRatio = ae.sifrSkipRatio, first.gainSensor = ae.gainSensor;
+        first.gainAnalog = ae.gainAnalog, first.gainDigi = ae.gainDigi;
+        first.exposure = ae.exposure, first.vFrameSize = ae.vFrameSize;
+    }
+    slave.StartStreamingSlave(first.vFrameSize, std::max(first.exposure, slave.Timing().lineLength),
+                              std::max(first.gainAnalog, ic::unity));
     EstimatorStart();
     if (Slave& record = slaves[SlaveCam()]; record.hFSM.In(ic::SlaveState::SLAVE_LOCKED))
         record.hFSM.Post(Event::SLAVE_STREAM_START);

@@ -216,6 +216,22 @@ TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
     });
 }
 
+TEST_F(Pair, AFollowerWhoseLinkBreaksGoesOnWithItsOwnFramesOfTheBracket) {
+    with_pair([&] {
+        Results results(*camera[0]);
+        start(1);
+        results.post(bracket_of({1000, 8000, 16'000, 2000, 4000, 12'000, 1000, 8000}));
+        pass(5);
+        cameras[1].mute(true);
+        pass(12); // it starts anew
+        cameras[1].mute(false);
+        pass(12);
+        EXPECT_EQ(std::ranges::count(seen[1], true, &Seen::bracket), 8);
+        for (auto frame = sent[1].begin(); const Seen& tele : seen[1])
+            EXPECT_NEAR(1e6 * (frame++)->second.exposure.seconds, tele.microseconds, 5);
+    });
+}
+
 /// Its optical position is `focal` mm and its height.
 struct MeasuredLens final : CAutoFocusDevice {
     MeasuredLens(CObject& parent, double millimetres)
