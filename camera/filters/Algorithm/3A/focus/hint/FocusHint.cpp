@@ -47,7 +47,8 @@ bool FocusHint::GetFocusHint(const HintFrame& frame) {
     BeginFrame(frame);
     watch.panned = watch.panned || (frame.panning && !watch.referenceValid);
     if (frame.searching || frame.meta.af.focusStatus != 0 || (first && frame.phaseInProcess)) {
-        watch = {.panned = watch.panned};
+        // Phase detection follows the camera to each new scene.
+        watch = {.panned = watch.panned && !frame.phaseInProcess};
         return false;
     }
     if (frame.lock && watch.lock.start == 0) watch.lock.start = frame.now;
