@@ -60,6 +60,20 @@ bool is_blank(const Bytes& bytes) {
     return std::all_of(bytes.begin(), bytes.begin() + 8, [](auto byte) { return byte == 0; });
 }
 
+/// By Steinhart and Hart's equation.
+float celsius_of(const bexil::Thermistor& ntc, int ohms) {
+    const auto [a, b, c] = ntc;
+    if ((a == 0 && b == 0 && c == 0) || ohms <= 0) return CTuskin::noTemperature;
+    const float L = std::log(static_cast<float>(ohms));
+    return 1 / (a + b * L + c * L * L * L) - 273.15f;
+}
+
+int nominal_ohms(float celsius) {
+    constexpr double at_25_degrees = 10'000, kelvin = 25 + 273.15, beta = 3435;
+    return arch::saturate<int>(at_25_degrees *
+                               std::exp((1 / (celsius + 273.15) - 1 / kelvin) * beta));
+}
+
 } // namespace wk
 } // namespace
 
@@ -259,22 +273,18 @@ const unsigned char* CTuskin::OTPDataGet(unsigned long* length) {
 
 float CTuskin::TemperatureCal(int ohms) {
     if (wk::is_blank(serial_)) GetOTPMap();
-    const auto [a, b, c] = ntc_;
-    if ((a == 0 && b == 0 && c == 0) || ohms <= 0) return noTemperature;
-    const float L = std::log(static_cast<float>(ohms));
-    return 1 / (a + b * L + c * L * L * L) - 273.15f; // Steinhart and Hart's equation
+    return wk::celsius_of(ntc_, ohms);
 }
 
-float CTuskin::TemperatureCal(float celsius) {
-    constexpr double nominal_ohms = 10'000, at_kelvin = 25 + 273.15, beta = 3435;
-    return TemperatureCal(arch::saturate<int>(
-        nominal_ohms * std::exp((1 / (celsius + 273.15) - 1 / at_kelvin) * beta)));
-}
+float CTuskin::TemperatureCal(float celsius) { return TemperatureCal(wk::nominal_ohms(celsius)); }
 
 std::uint64_t CTuskin::SpecialFn(std::uint64_t cmd, std::uint64_t a, std::uint64_t b,
                                  std::uint64_t c) {
-    const auto example = [this](float celsius) {
-        CLogger::Print("Example ntc temp cal: %f\n", TemperatureCal(celsius));
+    const auto measured = [this](int ohms) {
+        return tried_ ? wk::celsius_of(*tried_, ohms) : TemperatureCal(ohms);
+    };
+    const auto example = [&](float celsius) {
+        CLogger::Print("Example ntc temp cal: %f\n", measured(wk::nominal_ohms(celsius)));
     };
     const auto scaled = [](std::uint64_t value, double unit) {
         return static_cast<float>(static_cast<double>(static_cast<std::int64_t>(value)) / unit);
@@ -288,12 +298,13 @@ std::uint64_t CTuskin::SpecialFn(std::uint64_t cmd, std::uint64_t a, std::uint64
         for (const float celsius : {51.0f, 15.0f, 40.0f, 50.0f})
             example(celsius);
     } else if (cmd == 2 && a == 1) {
-        CLogger::Print("Example ntc R temp cal: %f\n", TemperatureCal(static_cast<int>(b)));
+        CLogger::Print("Example ntc R temp cal: %f\n", measured(static_cast<int>(b)));
     } else if (cmd == 2) {
         example(scaled(b - 10'000, 100));
     } else if (cmd == 3) {
-        ntc_ = {scaled(a, 1e8), scaled(b, 1e8), scaled(c, 1e8)};
-        CLogger::Print("[BEXIL] - NTC Calibration:  a %f, b %f, c %f\n", ntc_[0], ntc_[1], ntc_[2]);
+        const auto& ntc =
+            tried_.emplace(bexil::Thermistor{scaled(a, 1e8), scaled(b, 1e8), scaled(c, 1e8)});
+        CLogger::Print("[BEXIL] - NTC Calibration:  a %f, b %f, c %f\n", ntc[0], ntc[1], ntc[2]);
     } else if (cmd == 4) {
         std::array<std::uint8_t, 16> code;
         std::ranges::copy(HighByteFirst(b), std::ranges::copy(HighByteFirst(a), code.begin()).out);

@@ -7,6 +7,8 @@
 #include "camera/devices/CDeviceDriverPeripheral.h"
 #include "camera/drivers/CAPACITY/bexil_otp.h"
 
+#include <optional>
+
 class CSMBusController;
 
 enum eMeasureWKCap : std::uint32_t { WK_CAP_START_AND_WAIT, WK_CAP_START, WK_CAP_RESULT };
@@ -28,8 +30,8 @@ class CTuskin final : public CDeviceDriverPeripheral {
             unsigned short status);
     ~CTuskin() override { PowerOff(); }
 
-    /// 0: resets and measures; 1: reads the OTP; 2: prints temperatures; 3: sets the thermistor's
-    /// coefficients, in units of 1e-8; 4: prints a and b as a serial number.
+    /// 0: resets and measures; 1: reads the OTP; 2: prints temperatures; 3: sets the coefficients
+    /// for these, in units of 1e-8; 4: prints a and b as a serial number.
     std::uint64_t SpecialFn(std::uint64_t cmd, std::uint64_t a, std::uint64_t b,
                             std::uint64_t c) override;
     int Reset() override;
@@ -72,4 +74,6 @@ class CTuskin final : public CDeviceDriverPeripheral {
     bexil::Otp otp_ = {};
     bexil::Serial serial_ = {};
     bexil::Thermistor ntc_ = {};
+    /// By a debug call. The projector's guard against heat goes by the module's own.
+    std::optional<bexil::Thermistor> tried_;
 };

@@ -87,8 +87,10 @@ TEST_F(Tuskin, TheFirstLayoutHasItsReportAndItsThermistor) {
                   HasSubstr("Fesk vendor 02, Fesk version 03, Fesk variant 02\n"),
                   HasSubstr("FOL Number: 000abcd?011ABCDEF\n"), HasSubstr("Name: C1234B\n"),
                   HasSubstr("HCS:  PTOT 0987 mW, CWL 940.25 nm, TEMP 25.50 C, SPW 1.234 nm")));
-        driver->SpecialFn(3, 0, 0, 0);
-        EXPECT_EQ(driver->TemperatureCal(10'000), CTuskin::noTemperature);
+        driver->SpecialFn(3, 341'122, 0, 0); // 1 / 293.15
+        driver->SpecialFn(2, 1, 500, 0);
+        EXPECT_THAT(said(), HasSubstr("Example ntc R temp cal: 20.0"));
+        EXPECT_GT(driver->TemperatureCal(500), 100) << "the lasers' guard wouldn't see the heat";
     });
 }
 
