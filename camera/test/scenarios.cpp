@@ -202,8 +202,8 @@ bool counts_cycles(const Started& it) {
     chip::DebugClient debug(it.host);
     chip::Coprocessor& clock = it.host.coprocessor();
     constexpr std::uint32_t cycle = 0x11, bus_cycle = 0x1d;
-    // The second run finds the events of the first in its counters.
-    REQUIRE(debug.start_counters(std::array{bus_cycle, cycle}) && debug.stop_counters());
+    // The second run finds the events of the first in its counters, and these still at work.
+    REQUIRE(debug.start_counters(std::array{bus_cycle, cycle}));
     REQUIRE(debug.start_counters(std::array{cycle, 0u, 0u, 0u, 0u, 0u, 0u, bus_cycle}));
     it.host.wait([&, end = clock.now() + 10 * 24'000] { return clock.now() > end; });
     debug.print(true);

@@ -30,6 +30,8 @@ Status start_counters(const Request& request, StartCounters& record) {
     pmuEnable();
     pmuCounterCycleReset();
     pmuCycleDivider(1);
+    for (unsigned i = 0; i < counters; ++i)
+        pmuCounterProgrammableStop(counter(i)); // of a start that nobody has ended
     pmuCounterProgrammableReset();
     pmuCounterCycleStart();
     for (unsigned i = 0; i < counters; ++i) {
