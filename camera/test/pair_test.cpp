@@ -1,8 +1,10 @@
 // The rear pair in the whole camera, with the real filters for exposure, white balance and focus.
 
+#include "arch/tag.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/TwoCameras.h"
 #include "chip/devices/scene/scene.h"
+#include "pellum/link/CSharedMemory.h"
 
 namespace camera::test {
 namespace {
@@ -101,6 +103,41 @@ TEST_F(WholePair, ExposureFollowsTheLightWhenTheyHaveFallenInStepAgain) {
     EXPECT_GT(previews(wide).back().tag.chInSync, 1u);
     EXPECT_NEAR(previews(wide).back().exposure() / before, 3, 0.6);
     EXPECT_TRUE(it.stop());
+}
+
+struct PairWithTwoExposures : WholePair {
+    PairWithTwoExposures() {
+        system.cameras.fit(wide, chip::imx405, system.cameras[wide].module);
+        system.cameras.fit(tele, chip::imx505, system.cameras[tele].module);
+    }
+    std::size_t thumbnails() {
+        std::uint32_t tag = 0;
+        CSharedMemory::EncodeLegacy(arch::tag("HRTN"), &tag, CACHE_MODE_LEGACY);
+        std::size_t bytes = 0;
+        for (const auto& it : system.host.memory().blocks())
+            if (it.tag == tag) bytes += it.memory.size;
+        return bytes;
+    }
+};
+
+/// The wide camera's are larger, and both take them from one pool.
+TEST_F(PairWithTwoExposures, ThumbnailsHaveRoomWhicheverStartsFirst) {
+    constexpr std::uint32_t two_exposures = 4;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    for (const std::uint16_t ch : {wide, tele}) {
+        it.cameras[ch].stream.raw_buffers = 2;
+        ASSERT_TRUE(it.cameras[ch].stream.configure(two_exposures, 528, 378) &&
+                    camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}));
+    }
+    std::array<std::size_t, 2> room;
+    for (const std::uint16_t first : {wide, tele}) {
+        ASSERT_TRUE(it.cameras[first].stream.start());
+        room[first] = thumbnails();
+        EXPECT_TRUE(it.cameras[first].stream.stop());
+    }
+    EXPECT_GT(room[wide], 0u);
+    EXPECT_EQ(room[tele], room[wide]);
 }
 
 TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {

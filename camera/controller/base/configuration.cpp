@@ -310,7 +310,14 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
                                                       chDescr.sifDmaCompress, true);
     }
     if (rc != 0 || !chDescr.sifrEnabled) return rc;
-    rc = hFlow->AllocateBufForSifr(ch, chDescr.sensorConfig.thumbnailWidth,
-                                   chDescr.sensorConfig.thumbnailHeight);
+    // The first camera to start gets the buffers that it may share.
+    auto [width, height] =
+        std::pair(chDescr.sensorConfig.thumbnailWidth, chDescr.sensorConfig.thumbnailHeight);
+    for (const Channel& it : Channels()) {
+        if (!common || !SharesLocalRaw(it.id)) continue;
+        width = std::max(width, it.sensorConfig.thumbnailWidth);
+        height = std::max(height, it.sensorConfig.thumbnailHeight);
+    }
+    rc = hFlow->AllocateBufForSifr(ch, width, height);
     return rc != 0 ? rc : chDescr.hIC->InitSifrBufferConfig(ch);
 }
