@@ -84,6 +84,7 @@ MirelStatus CAVCController::CheckParameters() const {
     const bool isOrdinary = sps.chroma_format_idc == 1 && sps.bit_depth_luma_minus8 == 0 &&
                             sps.bit_depth_chroma_minus8 == 0;
     if (!isOrdinary && !isHighProfile(sps.profile_idc)) return kInvalid; // the stream can't say it
+    if (pps.num_slice_groups_minus1 != 0) return kInvalid;               // the hardware has one
     if (rc.ui32RCFlag == MIREL_RC_FIXQP &&
         std::max({rc.ui32InitialQpI, rc.ui32InitialQpP, rc.ui32InitialQpB}) > 51)
         return kInvalid;

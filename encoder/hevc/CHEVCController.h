@@ -170,6 +170,7 @@ class CHEVCController final : public CCodecController {
     void StartPipeHardware(const Run& run);
     SourceFormat Source() const;
     std::uint32_t PictureWord(bool hasQpDeltas) const;
+    std::uint32_t ScalingWeightMode(const Run& run) const;
     bool ReadsColocated(const Run& run) const;
 
     // --- pipe_references.cpp ---
@@ -234,6 +235,7 @@ class CHEVCController final : public CCodecController {
     bool LowersStaticAreas() const {
         return switches.staticAreas && EncCommParams.lookAheadPassRcIndex == 0;
     }
+    bool ModulatesQp() const { return video.rc.bEnableQPMod || video.bEnableMBInputCtrl; }
     bool IsDeep() const { return sps.bit_depth_luma_minus8 != 0; }
     std::uint32_t BitDepth() const { return IsDeep() ? 10 : 8; }
     std::uint32_t BitDepthWord() const {

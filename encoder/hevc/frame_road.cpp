@@ -212,6 +212,9 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
     }
     if (!TakeFrame(request, pipeContext)) return false;
     HEVC_Slice(command.slice).inferAbsentFields(sps, pps);
+    // The pipe knows the picture's chroma offsets only.
+    if (command.slice.bFWCreatesHeader)
+        command.slice.slice_cb_qp_offset = command.slice.slice_cr_qp_offset = 0;
     if (ManagesPictures() && !ChooseReferences(request, run)) return false;
     // A decoder must not take over motion that the pipe hasn't got.
     if (!run.IsIntra() && command.picture.coLocatedSource == 0)

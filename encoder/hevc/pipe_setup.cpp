@@ -298,7 +298,7 @@ void CHEVCController::SetPipeWords(const Run& run) const {
         hevc::sps::pcm(sps.pcm_enabled_flag != 0) |
         hevc::sps::strongSmoothing(sps.strong_intra_smoothing_enabled_flag != 0);
     const std::uint32_t picture =
-        PictureWord(video.rc.bEnableQPMod || video.bEnableMBInputCtrl) |
+        PictureWord(ModulatesQp()) |
         (set < ids.size() ? offsets(pps.pps_cb_qp_offset[set], pps.pps_cr_qp_offset[set]) : 0);
     const std::uint32_t header =
         hevc::slice::dependent(slice.dependent_slice_segment_flag != 0) |

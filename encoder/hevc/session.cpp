@@ -224,6 +224,8 @@ MirelStatus CHEVCController::WriteParameterSets(const InitRecord& request) {
     const auto scratch = std::make_unique<Scratch>();
     auto& [vps, sets] = *scratch;
     TakeRecord(vps, request, offsetof(sCMirelCmdHevcInit, vps));
+    // Without it a decoder takes all blocks to have the slice's QP.
+    if (pps.bFWCreatesHeader && ModulatesQp()) pps.cu_qp_delta_enabled_flag = 1;
     MirelStatus status =
         sets.prepare(vps, sps, pps, rps, video.pps_ids, video.num_pps, video.rc.bQPModOption != 0);
     if (status == MIREL_STATUS_SUCCESS) status = PublishHeaders(sets.headers());

@@ -24,6 +24,18 @@ enum CodingMode : std::uint32_t { kFast = 1, kFaster = 2, kFastest = 3 };
 
 } // namespace
 
+/// The weights that a decoder takes, where the firmware has written the lists or left them out.
+std::uint32_t CHEVCController::ScalingWeightMode(const Run& run) const {
+    constexpr std::uint32_t flat = 0, byDefault = 1, ownLists = 2;
+    const std::uint32_t asked = run.picture->scalingWeightMode;
+    if (!sps.bFWCreatesHeader) return asked;
+    if (!sps.scaling_list_enabled_flag) return flat;
+    const std::uint32_t set = run.slice->slice_pic_parameter_set_id;
+    if (set == video.pps_ids[0]) return sps.sps_scaling_list_data_present_flag ? asked : byDefault;
+    const std::span others = std::span(video.pps_ids).first(std::max(video.num_pps, 1u)).subspan(1);
+    return std::ranges::count(others, set) ? ownLists : asked;
+}
+
 // --- mode decision ---
 
 void CHEVCController::SetMdFwParams(const Run& run) const {
@@ -54,7 +66,7 @@ void CHEVCController::SetMdFwParams(const Run& run) const {
             hw::writeWords(reg::decision::chromaWeights[size],
                            std::array{intra * 0x10001, inter * 0x10001});
 
-        if (const auto* const weights = hevc_cost::scalingWeights(run.picture->scalingWeightMode))
+        if (const auto* const weights = hevc_cost::scalingWeights(ScalingWeightMode(run)))
             for (const std::uint32_t kind : {0, 1}) {
                 hw::writeWords(reg::decision::scaling4x4[kind], weights->small[kind]);
                 hw::writeWords(reg::decision::scaling8x8[kind], weights->large[kind]);
@@ -195,7 +207,7 @@ void CHEVCController::SetRcrFwParams(const Run& run) const {
         hw::fill(reg::residual::blockMasks, 4, ~0u);
         hw::fill(reg::residual::blockSizes, 4, 7);
         // Luma and chroma have the same weights.
-        if (const auto* const weights = hevc_cost::scalingWeights(run.picture->scalingWeightMode))
+        if (const auto* const weights = hevc_cost::scalingWeights(ScalingWeightMode(run)))
             for (std::uint32_t list = 0; list < reg::hevc::scaling4x4.count; ++list) {
                 hw::writeWords(reg::hevc::scaling4x4[list], weights->small[list / 2]);
                 hw::writeWords(reg::hevc::scaling8x8[list], weights->large[list / 2]);

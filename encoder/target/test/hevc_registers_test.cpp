@@ -40,11 +40,11 @@ void withStaticAreas(uCMirelCmd& init, std::uint32_t selector) {
 }
 
 TEST_F(HevcRegisters, TellThresholdsStrengthAndWeights) {
-    Recording recording(system, with([](uCMirelCmd& init) { withStaticAreas(init, 0); },
-                                     [](uCMirelCmd& it) {
-                                         it.hevcEncode.picture.averageVariance = 100;
-                                         it.hevcEncode.picture.scalingWeightMode = 2;
-                                     }));
+    chip::SessionSettings settings =
+        with([](uCMirelCmd& init) { withStaticAreas(init, 0); },
+             [](uCMirelCmd& it) { it.hevcEncode.picture.averageVariance = 100; });
+    settings.own_scaling = true;
+    Recording recording(system, settings);
     ASSERT_TRUE(recording.record(2));
     EXPECT_THAT(words(reg::mcpu::word(reg::mcpu::mbInput, 4), 8),
                 ElementsAre(58, 36, 23, 16, 11, 8, 5, ~0u));

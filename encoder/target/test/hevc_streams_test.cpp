@@ -26,7 +26,6 @@ void modulateQp(SessionSettings& settings) {
         MIREL_FW_RC_PARAMS& rc = video_of(init).rc;
         rc.bEnableQPMod = rc.bFlatAreaLowQpEn = rc.vQPMod = rc.lvQPMod = rc.deRQPMod = 1;
         rc.eStaticAreasLowQpSel = mode;
-        init.hevcInit.pps.cu_qp_delta_enabled_flag = 1;
     };
 }
 
@@ -75,7 +74,9 @@ const HevcCase kHevcCases[] = {
     {"SegmentsOfSoManyBlocks", [](auto& s) {
         s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.slice.sliceInsertionCtuNum = 12; }; }, 3},
     {"Cropping", [](auto& s) { s.width = 200, s.height = 120; }},
-    {"SecondPpsWithOwnWeights", [](auto& s) { s.own_scaling = true, s.qp = 22; }},
+    {"SecondPpsWithOwnWeights", [](auto& s) {
+        s.own_scaling = true, s.qp = 22;
+        s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.scalingWeightMode = 0; }; }},
     {"DefaultScalingLists", [](auto& s) {
         s.adjust_init = [](uCMirelCmd& init) { init.hevcInit.sps.scaling_list_enabled_flag = 1; };
         s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.scalingWeightMode = 1; }; }},
@@ -84,15 +85,18 @@ const HevcCase kHevcCases[] = {
             HEVC_PICTURE_HEADER_PARAMS& pps = init.hevcInit.pps;
             pps.pps_cb_qp_offset[0] = -4, pps.pps_cr_qp_offset[0] = 3, pps.init_qp_minus26 = -2;
             pps.cabac_init_present_flag = pps.transform_skip_enabled_flag = 1;
+            pps.pps_slice_chroma_qp_offsets_present_flag = 1;
             init.hevcInit.sps.sample_adaptive_offset_enabled_flag = 1; };
         s.adjust_encode = [](uCMirelCmd& it) {
-            it.hevcEncode.slice.cabac_init_flag = it.hevcEncode.slice.slice_sao_luma_flag = 1; }; }},
+            it.hevcEncode.slice.cabac_init_flag = it.hevcEncode.slice.slice_sao_luma_flag = 1;
+            it.hevcEncode.slice.slice_cb_qp_offset = 6; }; }},
     {"FieldsThatTheHeadersLeaveOut", [](auto& s) {
         s.deblocking = false, s.weighted_prediction = true;
         s.adjust_encode = [](uCMirelCmd& it) {
             HEVC_SLICE_HEADER_PARAMS& slice = it.hevcEncode.slice;
             slice.cabac_init_flag = slice.slice_sao_luma_flag = slice.slice_sao_chroma_flag = 1;
             slice.slice_deblocking_filter_disabled_flag = 0;
+            it.hevcEncode.picture.scalingWeightMode = 2;
             slice.wp.luma_log2_weight_denom = 5, slice.wp.delta_chroma_log2_weight_denom = 1;
             slice.wp.LumaWeightL0[0] = 30, slice.wp.ChromaWeightL0[0][1] = 65; }; }},
     {"WeightsWithSevenBits", [](auto& s) {
@@ -140,13 +144,16 @@ TEST_P(HevcStream, IsRight) {
     }
     recording.expectRight(highestQp);
 
-    std::int64_t highestLayer = 0, longTermPictures = 0;
+    std::int64_t highestLayer = 0, longTermPictures = 0, hasQpDeltas = 0;
     for (const judge::Unit& unit : judge::trace(judge::Codec::H265, recording.stream())) {
         highestLayer = std::max(highestLayer, unit.value("nuh_temporal_id_plus1") - 1);
         longTermPictures += unit.value("num_long_term_pics");
+        hasQpDeltas |= unit.value("cu_qp_delta_enabled_flag");
     }
     EXPECT_EQ(highestLayer, settings.temporal_layers);
     EXPECT_EQ(longTermPictures > 0, settings.long_term_period > 0);
+    namespace reg = encoder_reg::hevc;
+    EXPECT_EQ(hasQpDeltas, reg::pps::qpDelta.of(system.board.hardware().peek(reg::PPS)));
 }
 
 INSTANTIATE_TEST_SUITE_P(, HevcStream, testing::ValuesIn(kHevcCases));

@@ -26,6 +26,7 @@ const Damage<sCMirelCmdAvcInit> kDamagedInits[] = {
     {"half of the headers", [](auto& c) { c.pps.bFWCreatesHeader = 0; }},
     {"ten bits in the Main profile", [](auto& c) {
         c.sps.profile_idc = 77, c.sps.bit_depth_luma_minus8 = c.sps.bit_depth_chroma_minus8 = 2; }},
+    {"slice groups", [](auto& c) { c.pps.num_slice_groups_minus1 = 1; }},
     {"no room for them", [](auto& c) { c.video.HeaderBufferSize = 8; },
      MIREL_STATUS_HEADER_BUFFER_TOO_SMALL},
     {"headers into the image", [](auto& c) { c.video.HeaderBufferAddr = 0x4000; }},
