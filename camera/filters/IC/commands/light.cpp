@@ -87,9 +87,12 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
                 if (!ready) return;
                 ic.flash.request = request;
                 ic.flash.inProgress = true;
+                // The host may have set another limit since the last one.
+                const bool exceeds = IC_STROBE(LEDMainFlashLimitScaleGet()) > request.maxLoad;
                 if (request.maxLoad > 0x10000) {
                     CLogger::Print("CIC_CMD_DO_FLASH: camStrobeMaxLoad > 0x10000\n");
-                } else if (std::exchange(ic.flash.maxLoad, request.maxLoad) != request.maxLoad) {
+                } else if (std::exchange(ic.flash.maxLoad, request.maxLoad) != request.maxLoad ||
+                           exceeds) {
                     CLogger::Print("CIC_CMD_DO_FLASH: camStrobeMaxLoad : 0x%08x\n",
                                    request.maxLoad);
                     IC_STROBE(

@@ -25,7 +25,7 @@ struct FlashScript {
         answered = {};
     }
     int fire(sCICFlashParam request = {}) {
-        request.maxLoad = 0x10000;
+        if (request.maxLoad == 0) request.maxLoad = 0x10000;
         return camera.filter.DoFlash(0, &request);
     }
     Seen step() {

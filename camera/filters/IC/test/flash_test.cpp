@@ -133,6 +133,25 @@ TEST_F(CaptureFlash, AChipThatWasWithoutPowerGetsItsTimesBack) {
     });
 }
 
+TEST_F(CaptureFlash, ItsGreatestLoadHoldsAlsoAfterAnotherLimit) {
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        script.start();
+        const auto strength = [&](std::uint32_t load) {
+            sCICFlashParam request = {};
+            request.maxLoad = load;
+            EXPECT_EQ(script.fire(request), 0);
+            const std::uint32_t ratio = script.until_still().back().flash.flashRatioA;
+            after(camera, 14);
+            return ratio;
+        };
+        const std::uint32_t whole = strength(0x10000), half = strength(0x8000);
+        EXPECT_NEAR(half, whole / 2, 2);
+        camera.filter.LEDMainFlashCurrentSet(0, 0, 243); // the usual 0.95 A
+        EXPECT_NEAR(strength(0x8000), half, 2);
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
 TEST_F(CaptureFlash, OneThatNobodyMeasuresGoesOutAndHoldsNoSenderForEver) {
     interface().detail = chip::Detail::none;
     with_flash([&](RawCamera& camera, FlashScript& script) {
