@@ -297,6 +297,7 @@ int CLensCtrlOisDrv::OisInnerLoopDisable() {
         CLogger::Print("%s: OPEN failed\n", "OisInnerLoopOpen");
         return -1;
     }
+    isOutdated_ = oisReadState == ReadState::outstanding;
     if (pOis->OisInnerLoopEnable(false) != 0) {
         CLogger::Print("%s: DISABLE failed\n", __func__);
         return -1;
@@ -305,6 +306,7 @@ int CLensCtrlOisDrv::OisInnerLoopDisable() {
 }
 
 int CLensCtrlOisDrv::OisInnerLoopClose() {
+    isOutdated_ = oisReadState == ReadState::outstanding;
     if (pOis->OisInnerLoopClose(true) == 0) return 0;
     CLogger::Print("%s: CLOSE failed\n", __func__);
     return -1;

@@ -181,6 +181,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     void* m_oisFSMInnerLoop = nullptr;
     std::uint32_t oisInnerLoopSettleCount = 0;
     bool isOisStarted_ = false;
+    bool isOutdated_ = false; ///< the measurement that is under way, by another state of the loop
     std::uint16_t fallingTicks_ = 0; ///< until a lens that was let go rests
 
     const SEMA oisModeSwitchSema;

@@ -72,8 +72,10 @@ CLensCtrlOisDrv::OisSample CLensCtrlOisDrv::Measure(std::uint64_t now) {
     pOis->OisGetRawSensorMeasurement(&oisHall1, &oisHall2, false, aps ? &it.west : nullptr,
                                      aps ? &it.east : nullptr);
     pOis->OisGetLastPositionWoFudge(&it.withoutFudge.x, &it.withoutFudge.y);
-    // One chip doesn't supply its sensors while it is off. The lens counts as where it was last.
-    if (oisMode == LC_OIS_MODE_OFF && oisHall1 == 0 && oisHall2 == 0) {
+    // One chip doesn't supply its sensors while it is off, and a loop that has closed or opened
+    // meanwhile counts otherwise. The lens counts as where it was last.
+    const bool isDark = oisMode == LC_OIS_MODE_OFF && oisHall1 == 0 && oisHall2 == 0;
+    if (std::exchange(isOutdated_, false) || isDark) {
         it.position = it.withoutFudge = oisPosition;
         it.isMeasured = false;
     }

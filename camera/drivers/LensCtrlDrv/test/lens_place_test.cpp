@@ -664,8 +664,7 @@ TEST_F(LensPlace, ALensThatIsTakenAndLetGoIsFollowedByTheMillisecond) {
                 Lens lens = fit(kind);
                 {
                     Camera camera(lens, bus); // held upright
-                    const auto error = [&] {
-                        const Vector3 place = lens.place();
+                    const auto error = [](const Vector3& place) {
                         float x = 0, y = 0;
                         return CLensService::instance->GetLatestXY(0, &x, &y) == 0
                                    ? std::hypot(place.x - x, place.y - y)
@@ -675,16 +674,16 @@ TEST_F(LensPlace, ALensThatIsTakenAndLetGoIsFollowedByTheMillisecond) {
                     camera.start();
                     camera.loops().ApsModeSet(focus);
                     camera.run(50);
-                    EXPECT_LT(error(), 3) << kind.name << ", before, focus mode " << focus;
+                    EXPECT_LT(error(lens.place()), 3) << kind.name << ", before, " << focus;
                     for (const auto mode : {LC_OIS_MODE_CENTRED, LC_OIS_MODE_OFF}) {
                         camera.loops().OisModeSet(mode);
                         double most = 0;
                         for (int i = 0; i < 250; ++i) {
+                            const Vector3 measured = lens.place();
                             camera.run(1);
-                            most = std::max(most, error());
+                            most = std::max(most, error(measured));
                         }
-                        EXPECT_LT(most, 20) << kind.name << ", " << mode << ", focus " << focus;
-                        EXPECT_LT(error(), 3) << kind.name << ", " << mode << ", focus " << focus;
+                        EXPECT_LT(most, 5) << kind.name << ", " << mode << ", focus " << focus;
                     }
                 }
                 leave(kind);
