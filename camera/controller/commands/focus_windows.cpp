@@ -24,6 +24,12 @@ int tell_focus_statistics(const CreskCall& call, const sDSCChannelInfo& chDescr,
     return rc != 0 || !chDescr.dualFlow ? rc : tell(focus_statistics(call, partner_of(chDescr.id)));
 }
 
+/// Until a stream has placed the windows, its engine may be another camera's: the next start does
+/// it then.
+int tell_of_windows(const CreskCall& call, const sDSCChannelInfo& chDescr, auto tell) {
+    return chDescr.bStatWindowsSet ? tell_focus_statistics(call, chDescr, tell) : 0;
+}
+
 bool focus_window_is_set(const sCIspRectNormalized& it) { return it.width != 0 && it.height != 0; }
 
 /// Into the preview, while the host has switched that display on.
@@ -80,7 +86,7 @@ int focus_window_place(const CreskCall& call, sDSCChannelInfo& chDescr, int id,
     chDescr.windowAF[id] = window;
     const bool set = focus_window_is_set(window);
     const sBTRect rect = set ? MapNormalizedRawRect2Stat(chDescr, window) : sBTRect{};
-    const int rc = tell_focus_statistics(call, chDescr, [&](CFEStat& stat) {
+    const int rc = tell_of_windows(call, chDescr, [&](CFEStat& stat) {
         return stat.AFWindowSet(id, rect, true) |
                stat.AFWindowEnable(id, set && chDescr.windowAFFlags[id], true);
     });
@@ -113,6 +119,7 @@ int focus_window_set(CreskCall& call, const sCIspCmdVemraChAFWindowParamSet& it)
 
 int focus_window_get(CreskCall& call, sCIspCmdVemraChAFWindowParamGet& it) {
     if (it.winID >= CAF_WINDOWS) return call.Refuse("no such focus window");
+    if (!call.channel.bStatWindowsSet) return it.window = call.channel.windowAF[it.winID], 0;
     sBTRect rect = {};
     if (focus_statistics(call, call.channel.id).AFWindowGet(static_cast<int>(it.winID), &rect) != 0)
         return -1;
@@ -134,7 +141,7 @@ int ProcessAFWindowWeightSet(CreskCall& call, const sCIspCmdVemraChAFWindowWeigh
         call.Echo("  AF Window Set [#%d: %u, %u, %u, %u] %s\n\n", i, rect.x, rect.y, rect.width,
                   rect.height, verdict(0));
     }
-    const int rc = tell_focus_statistics(
+    const int rc = tell_of_windows(
         call, chDescr, [&](CFEStat& stat) { return stat.AFWindowsSet(&windows, true); });
     if (rc != 0) return rc;
     DrawAFWindows(call, chDescr, false);
