@@ -179,7 +179,8 @@ TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) {
 TEST_F(LeavesNoTrace, ASleepWithinTheSession) { judge(nap, {"nap wide: start front 0"}); }
 TEST_F(LeavesNoTrace, WhatIsUndoneWithinItsStream) {
     judge(undone,
-          {"undone wide: start infrared 7", "undone wide: start front 0, zoom wide 7",
+          {"undone wide: start infrared 7, tap infrared 9",
+           "undone wide: start front 0, zoom wide 7",
            "undone infrared: flash infrared 2, pair front 2, start front 7, pass front 30"});
 }
 
