@@ -149,7 +149,8 @@ void CStrobeFenwa::Measure(bool readsBrell) {
     dieReadPhase_ = dieReadPhase_ == 5 ? 2 : dieReadPhase_ + 1;
     module_ = GetTemperature(true);
     module_.active = active_.Add(module_.active);
-    if (readsBrell && brell_ != nullptr)
+    // One that was hot has to be seen cool, and nobody else may ask again.
+    if ((readsBrell || thermalOff_) && brell_ != nullptr)
         brellCelsius_ = static_cast<float>(brell_->GetTemperature(true));
 }
 

@@ -279,6 +279,26 @@ TEST_F(Fenwa, HeatLeavesOneWeakPulseInElevenUntilItIsCool) {
     });
 }
 
+/// It is read at a stream's start, and by a host's sequence of modes.
+TEST_F(Fenwa, TheHubsThermometerIsSeenCoolAgain) {
+    with_chip([&] {
+        allow();
+        brell.celsius = 80;
+        while (dots() != none) {
+        }
+        EXPECT_THAT(said(), HasSubstr("BL  overheated"));
+        brell.celsius = 40;
+        sProjectorTemperature reading;
+        for (int i = 0; i < 4; ++i) {
+            reading = {};
+            driver->ProjectorTemperatureReadGet(&reading);
+            pellum::port::sleep(33);
+        }
+        EXPECT_EQ(reading.shutdownCause, 0);
+        EXPECT_EQ(dots(), Light(1528, 0));
+    });
+}
+
 TEST_F(Fenwa, APulseThatServesManyFramesHasToPassForEach) {
     with_chip([&] {
         allow();
