@@ -3,6 +3,7 @@
 
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Chart.h"
+#include "camera/drivers/FE/sif_registers.h"
 #include "camera/filters/AICam/wire.h"
 
 namespace camera::test {
@@ -229,7 +230,15 @@ TEST_F(TwoExposures, AnExposureByHandGetsAFrameThatHasRoomForBoth) {
                     tele, {.time = microseconds, .analogGain = 256}) &&
                 stream.wait_for_pictures(8));
     EXPECT_NEAR(system.cameras[tele].frame().exposure.seconds * 1e6, microseconds, 100);
+
+    const auto makes_thumbnails = [&] {
+        constexpr std::uint32_t live_bank = 1,
+                                stage = fe::sif::places[tele].fep + fe::fep::thumbnail;
+        return fe::fep::thumbnail_on.of(system.board.isp().bank(live_bank).read(stage)) != 0;
+    };
+    EXPECT_TRUE(makes_thumbnails());
     EXPECT_TRUE(stream.stop());
+    EXPECT_FALSE(makes_thumbnails()) << "the next stream may have one exposure";
 }
 
 } // namespace
