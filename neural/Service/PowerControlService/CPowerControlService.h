@@ -11,8 +11,8 @@ class CPowerControlService : public CObject {
     CPowerControlService(const char* name, CObject* parent, bool enabled);
     ~CPowerControlService() override;
 
-    /// Whether the power manager's registers seem to be there. The host names them, and may be
-    /// wrong.
+    /// Whether the power manager's registers seem to be there: ask while the engine is on. The host
+    /// names them, and may be wrong.
     virtual bool AreRegisters(std::uintptr_t) const { return true; }
     /// Where they are, mapped. Until then the engine stays on.
     void SetPMUBaseAddress(std::uintptr_t address);

@@ -26,8 +26,6 @@ CPowerControlService* PowerControlManager(CObject* parent, eChipRevision) {
 
 bool CPowerControlServiceNexoFiske::AreRegisters(std::uintptr_t address) const {
     const arch::IrqMask mask; // the execution loop may be about to switch
-    // Memory that is all zeros looks like domains that are off, but keeps what is written.
-    if (!on_[0]) arch::write32(address, reg::power::switch_off);
     return AreAsLeft(address);
 }
 

@@ -185,12 +185,13 @@ eCQelCmdStatus CNEXOController::CmdPmuBase() {
         const bool is_own_memory = base < kedri::ram_size || pellum::board.keeps(base, size);
         if (is_own_memory || base % sizeof(std::uint32_t) != 0) return CQEL_STATUS_FAILURE;
         registers = CMMU::MapDevice(base, size);
-        if (registers == 0 || !pPowerControlService_->AreRegisters(registers))
-            return CQEL_STATUS_FAILURE;
+        if (registers == 0) return CQEL_STATUS_FAILURE;
     }
-    pPowerControlService_->SetPMUBaseAddress(registers);
+    pNexoExe_->powerUpNexo(); // domains that are off look like empty memory
+    const bool is_usable = registers == 0 || pPowerControlService_->AreRegisters(registers);
+    if (is_usable) pPowerControlService_->SetPMUBaseAddress(registers);
     pNexoExe_->powerDownNexo();
-    return CQEL_STATUS_SUCCESS;
+    return is_usable ? CQEL_STATUS_SUCCESS : CQEL_STATUS_FAILURE;
 }
 
 eCQelCmdStatus CNEXOController::CmdRpcCheck() {

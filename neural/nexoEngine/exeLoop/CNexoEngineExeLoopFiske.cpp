@@ -124,8 +124,13 @@ bool CNexoEngineExeLoopFiske::CheckIdle() {
 }
 
 bool CNexoEngineExeLoopFiske::WaitAllIdle(std::int64_t patience_us) {
-    for (; !CheckIdle(); patience_us -= idle_poll_us) {
-        if (patience_us <= 0) return false;
+    std::uint32_t ended = endedLists;
+    for (std::int64_t left_us = patience_us; !CheckIdle(); left_us -= idle_poll_us) {
+        if (const std::uint32_t now = endedLists; now != ended) {
+            ended = now;
+            left_us = patience_us;
+        }
+        if (left_us <= 0) return false;
         KOR_scheduler_pause(idle_poll_us);
     }
     return true;
@@ -198,7 +203,8 @@ void CNexoEngineExeLoopFiske::Report(const sNexoRequest& request,
 void CNexoEngineExeLoopFiske::SwitchOn() {
     isAllIdle = false;
     CPowerControlService* const power = CPowerControlService::instance;
-    if (power == nullptr || powered || !power->PowerUp()) return;
+    if (power == nullptr || powered) return;
+    power->PowerUp(); // in vain once its power manager is forgotten: then the engine is on already
     powered = true;
     pTunables->ReloadTunables();
     power->PostPowerUp();

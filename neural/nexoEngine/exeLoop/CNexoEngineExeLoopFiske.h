@@ -12,6 +12,7 @@
 #include "neural/nexoEngine/common/NexoDebugEvents.h"
 #include "neural/nexoEngine/exeLoop/CNexoEngineExeLoop.h"
 
+#include <atomic>
 #include <optional>
 
 class CNexoEngineExeLoopFiske final : public CNexoEngineExeLoop {
@@ -26,7 +27,7 @@ class CNexoEngineExeLoopFiske final : public CNexoEngineExeLoop {
     // --- for the controller's task: these three wait for the loop's ---
     void powerUpNexo() override;
     void powerDownNexo() override; ///< a busy engine goes off when its work is done
-    /// Until nothing waits or runs, and the engine is off. False: that takes longer.
+    /// Until nothing waits or runs, and the engine is off. False: no list has ended for so long.
     bool WaitAllIdle(std::int64_t patience_us);
 
     void Reset(); ///< after a suspension
@@ -152,6 +153,7 @@ class CNexoEngineExeLoopFiske final : public CNexoEngineExeLoop {
     std::uint8_t reqRunningStatus[queues] = {}; ///< a bit for each busy slot
     sNexoRequest reqRunning[queues][slots] = {};
     std::uint32_t flushCount = 0;
+    std::atomic<std::uint32_t> endedLists = 0;
 
     std::unique_ptr<CInterruptBuffer> pIntBuf, pDbgIntBuf;
     std::uint32_t intHandler = 0, dbgQintHandler = 0;

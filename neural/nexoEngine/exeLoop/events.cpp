@@ -84,6 +84,7 @@ void CNexoEngineExeLoopFiske::Finish(Place place, bool aborted) {
     if (!request.isAborting)
         NEURAL_TRACE(debugLevel_, "    Found Matched Priority %d Slot %d", place.queue, place.slot);
     request.isLastTDCompleted = true;
+    ++endedLists;
     const std::uint32_t nid = request.nid;
     pQelDrv->ClearNID(place.queue, place.slot, nid);
     PELLUM_CHECK(ASSERT, (nid > 0) && (nid <= 64));

@@ -200,6 +200,15 @@ TEST_F(NeuralLoop, NobodyWaitsForeverForAListThatHangs) {
     EXPECT_EQ(ended().size(), 22u);
 }
 
+TEST_F(NeuralLoop, StopWaitsForMuchWorkAsLongAsItGoesOn) {
+    tasks().set_td_time(10 * millisecond); // a call takes 100 ms
+    for (int n = 0; n < 32; ++n)
+        a->send();
+    EXPECT_EQ(host.tell(CQEL_CMD_STOP), CQEL_STATUS_SUCCESS);
+    host.rest(20);
+    EXPECT_EQ(ended().size(), 32u);
+}
+
 TEST_F(NeuralLoop, AHostMayTerminateBeforeItHandsTheWatchdogsMessageBack) {
     set(Manager::reset_mode, 1);
     a->td(9).Hdr2 = 0;
