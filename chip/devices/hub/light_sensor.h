@@ -19,6 +19,10 @@ class LightSensor final : public SmbusRegisters, private Alarm {
 
     bool is_measuring() const { return number(ct720::enable) != 0; }
 
+    /// For tests: it misses the transfer behind so many.
+    std::size_t answers_left = ~std::size_t{0};
+    bool acknowledges() override { return answers_left-- != 0; }
+
   private:
     void store(std::uint16_t address, std::uint8_t value) override;
     std::uint32_t cycles() const { return 256 - number(ct720::integration); }
