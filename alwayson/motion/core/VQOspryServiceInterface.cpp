@@ -33,6 +33,9 @@ void VQOspryServiceInterface::setProperty(std::uint32_t id, std::uint32_t value)
 }
 
 void VQOspryServiceInterface::apply() {
+    // A locked sensor refuses everything, and doesn't tell when that ends.
+    if (getProperty<std::uint32_t>(zeph::property::locked) != 0)
+        return fSource.arm(vq::one_second, 0);
     const auto handle = reinterpret_cast<std::uintptr_t>(fService);
     for (std::size_t i = 0; i < std::size(settable); ++i) {
         const auto value = [&] {
@@ -44,13 +47,8 @@ void VQOspryServiceInterface::apply() {
                       settable[i], *value);
         const OSPRYResult result =
             OSPRY_service_set_property(fService, settable[i], &*value, sizeof *value, this);
-        if (result == OSPRY_OK) continue;
-        VQ_log("OSPRY_service_set_property(%x, %d, ...) = %d.", handle, settable[i], result);
-        if (result != OSPRY_ERR_NOT_READY) continue;
-        // A locked sensor doesn't tell when it takes wishes again.
-        const kor_lock_guard guard(fLock);
-        if (!fWanted[i]) fWanted[i] = value;
-        fSource.arm(vq::one_second, 0);
+        if (result != OSPRY_OK)
+            VQ_log("OSPRY_service_set_property(%x, %d, ...) = %d.", handle, settable[i], result);
     }
     if (whenApplied) whenApplied->signal();
 }

@@ -55,6 +55,7 @@ TEST_F(MotionHub, WhatIsWantedOfALockedSensorHoldsOnceItIsUnlocked) {
     ASSERT_TRUE(hub.set("gyro", locked, 1) && hub.set("devmotion6", interval, 0) && wait(11) &&
                 hub.set("gyro", locked, 0) && wait(1.5));
     EXPECT_EQ(hub.get("gyro", interval).word(), 0u);
+    EXPECT_EQ(logged("AssertMacros"), 0u) << "nobody asks it in vain";
 }
 
 TEST_F(MotionHub, FastPathClientsGetSamplesWhileTheDeviceMoves) {
