@@ -30,10 +30,10 @@ class CMMU final : public CObject {
     /// Ranges that are wired now; 0 without the logger's tracking.
     std::size_t WiredRanges() const { return pMMULogger_->Ranges(); }
 
-    // On Korvo only: the platform defines these.
-    /// Gives the whole pages of a physical range to the kernel's heap.
+    // The platform defines these.
+    /// On Korvo only: gives the whole pages of a physical range to the kernel's heap.
     void WireHeap(std::uint64_t address, std::size_t length);
-    /// The address at which the registers can be reached; 0 when there is no room.
+    /// The address at which the registers can be reached; 0 when there is none.
     static std::uintptr_t MapDevice(std::uint64_t address, std::size_t length);
 
     bool PageWiring() const { return pageWiring_; }

@@ -4,9 +4,12 @@
 #include "arch/processor.h"
 #include "arch/translation.h"
 #include "pellum/check.h"
+#include "pellum/hardware/CMMU.h"
 #include "platform/lindu/page_tables.h"
 #include "platform/lindu/registers.h"
 #include "platform/lindu/translation.h"
+
+#include <algorithm>
 
 namespace lindu {
 
@@ -70,6 +73,15 @@ int MMUReconfigure(const sMMURegion& region) {
     arch::barrier();
     arch::translation_invalidate_all();
     return 0;
+}
+
+/// All devices are mapped from the start, each at its own address.
+std::uintptr_t CMMU::MapDevice(std::uint64_t address, std::size_t length) {
+    const auto holds_it = [&](const sMMURegion& region) {
+        return region.attributes == ARM_MEMORY_DEVICE && address >= region.virtualBase &&
+               length <= region.length && address - region.virtualBase <= region.length - length;
+    };
+    return std::ranges::any_of(memory_regions(false, alias_bit), holds_it) ? address : 0;
 }
 
 std::uint64_t MMUPhysicalAddress(std::uint64_t virtualAddress) {

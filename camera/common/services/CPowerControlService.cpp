@@ -3,15 +3,21 @@
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
-void CPowerControlService::SetPMUBaseAddress(void* address) {
-    if (address == nullptr) return;
+bool CPowerControlService::SetPMUBaseAddress(void* address) {
+    if (address == nullptr) return true;
+    if (!AreRegisters(reinterpret_cast<std::uintptr_t>(address))) {
+        PELLUM_ERROR(debugLevel_, "There is no power manager at %p", address);
+        return false;
+    }
     ++baseCount_;
     if (pPMUAddress != nullptr) PELLUM_ERROR(debugLevel_, "PMU address already set %d", baseCount_);
     pPMUAddress = address;
     CLogger::Print("PowerControlSet: pPMUAddress %p\n", address);
     pellum::port::sleep(1);
     CLogger::Print("PowerControlSet: Delay 1ms\n");
-    PowerControl(PowerDomain_Id_Fiske_TARSA, false);
+    if (PowerControl(PowerDomain_Id_Fiske_TARSA, false) == 1) return true;
+    pPMUAddress = nullptr;
+    return false;
 }
 
 bool CPowerControlService::IsPMUValid() const {

@@ -18,8 +18,8 @@ class CPowerControlService : public CObject, public Singleton<CPowerControlServi
         Publish(this);
     }
 
-    /// Switches the depth block off. Null is ignored.
-    void SetPMUBaseAddress(void* address);
+    /// Switches the depth block off. Null is ignored. False: the power manager isn't there.
+    bool SetPMUBaseAddress(void* address);
     void PowerServiceEnable(bool enable) { serviceEnable = enable; }
     bool IsPMUValid() const;
 
@@ -32,6 +32,9 @@ class CPowerControlService : public CObject, public Singleton<CPowerControlServi
     virtual int RegisterDomainClientPriv(_ePowerDomainId powerDomain, bool use) = 0;
 
   protected:
+    /// Whether the power manager's registers seem to be there. The host may be wrong.
+    virtual bool AreRegisters(std::uintptr_t address) = 0;
+
     void* pPMUAddress = nullptr;
     bool serviceEnable = false;
 

@@ -4,6 +4,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/FE/config_registers.h"
 #include "camera/drivers/RegisterBlock.h"
+#include "pellum/hardware/CMMU.h"
 #include "pellum/objects/CLogger.h"
 
 static_assert(PowerDomain_Id_Fiske_BACK_END == power_manager::back_end &&
@@ -23,47 +24,61 @@ bool CPowerControlServiceFiske::CanSwitch(_ePowerDomainId powerDomain) const {
     return powerDomain < power_manager::domain_count;
 }
 
-std::uintptr_t CPowerControlServiceFiske::Register(_ePowerDomainId powerDomain) const {
-    return reinterpret_cast<std::uintptr_t>(pPMUAddress) + power_manager::control(powerDomain);
+bool CPowerControlServiceFiske::AreRegisters(std::uintptr_t address) {
+    constexpr std::size_t size = power_manager::control(power_manager::domain_count);
+    if (address % sizeof(std::uint32_t) != 0 || CMMU::MapDevice(address, size) != address)
+        return false;
+    const CScopedLock guard(mutex_);
+    return IsAsLeft(address, PowerDomain_Id_Fiske_BACK_END) &&
+           IsAsLeft(address, PowerDomain_Id_Fiske_TARSA);
 }
 
-void CPowerControlServiceFiske::CheckState(_ePowerDomainId powerDomain,
-                                           std::uint32_t powerstatus) const {
-    if (domainPowerOn_[powerDomain])
-        PELLUM_CHECK(ASSERT, 0xFF == (powerstatus & 0xFF));
-    else
-        PELLUM_CHECK(ASSERT, 0x00 == (powerstatus & 0xFF));
+bool CPowerControlServiceFiske::IsAsLeft(std::uintptr_t base, _ePowerDomainId powerDomain) const {
+    using namespace power_manager;
+    return (arch::read32(base + control(powerDomain)) & state_bits) ==
+           (domainPowerOn_[powerDomain] ? state_on : state_off);
 }
 
-void CPowerControlServiceFiske::Request(_ePowerDomainId powerDomain, bool on) const {
+/// False when the domain doesn't follow.
+bool CPowerControlServiceFiske::Request(_ePowerDomainId powerDomain, bool on) const {
     using namespace power_manager;
     constexpr unsigned patient_reads = 1000;
-    arch::write32(Register(powerDomain), on ? request_on : request_off);
-    for (unsigned reads = 1;
-         (arch::read32(Register(powerDomain)) & state_bits) != (on ? state_on : state_off); ++reads)
-        if (reads >= patient_reads)
+    constexpr std::uint64_t patience = 100 * ISP_TIME_CODES_PER_MS;
+    const std::uintptr_t address = Base() + control(powerDomain);
+    const std::uint64_t start = IspTimeCodeGet();
+    arch::write32(address, on ? request_on : request_off);
+    for (unsigned reads = 1;; ++reads) {
+        const bool isLate = IspTimeCodeGet() - start > patience;
+        if ((arch::read32(address) & state_bits) == (on ? state_on : state_off)) return true;
+        if (reads == patient_reads)
             CLogger::Print("PowerControlSet: slow %s,  Failed with %d ms\n",
                            on ? "bootup" : "shutdown", reads);
+        if (isLate) break;
+    }
+    PELLUM_ERROR(debugLevel_, "Domain %d doesn't follow", powerDomain);
+    return false;
 }
 
-void CPowerControlServiceFiske::PowerUp(_ePowerDomainId powerDomain) {
+bool CPowerControlServiceFiske::PowerUp(_ePowerDomainId powerDomain) {
     ++powerOnCount_;
-    Request(powerDomain, true);
+    if (!Request(powerDomain, true)) return false;
     if (powerDomain == PowerDomain_Id_Fiske_BACK_END) {
         // A wake-up loads the core also while it has no power, and then believes it loaded.
         CISPBESProcDrvFiske::staticWarpM3Loaded = false;
         CISPBESProcDrvFiske::LoadWarpM3();
     }
     RegisterBlock(isp_config::base).set(isp_config::control, isp_config::control_on);
-    if (powerDomain != PowerDomain_Id_Fiske_TARSA) return;
+    if (powerDomain != PowerDomain_Id_Fiske_TARSA) return true;
     arch::write32(power_manager::depth_smmu, 1);
     PELLUM_MESSAGE(debugLevel_, "PowerControl: Tarsa SMMU addr 0x%zx", power_manager::depth_smmu);
+    return true;
 }
 
-void CPowerControlServiceFiske::PowerDown(_ePowerDomainId powerDomain) {
+bool CPowerControlServiceFiske::PowerDown(_ePowerDomainId powerDomain) {
     ++powerOffCount_;
-    Request(powerDomain, false);
+    if (!Request(powerDomain, false)) return false;
     if (powerDomain == PowerDomain_Id_Fiske_BACK_END) CISPBESProcDrvFiske::StopWarpM3();
+    return true;
 }
 
 int CPowerControlServiceFiske::PowerControl(_ePowerDomainId powerDomain, bool on) {
@@ -72,22 +87,22 @@ int CPowerControlServiceFiske::PowerControl(_ePowerDomainId powerDomain, bool on
                       !domainPowerOn_[powerDomain];
     if (!owed && !CanSwitch(powerDomain)) return 0;
     const CScopedLock guard(mutex_);
-    const std::uint32_t status = arch::read32(Register(powerDomain));
-    PELLUM_MESSAGE(debugLevel_, "PowerControlSet: Pre-set status: 0x%x, Target %s", status,
-                   on ? "True" : "False");
+    const std::uintptr_t address = Base() + power_manager::control(powerDomain);
+    PELLUM_MESSAGE(debugLevel_, "PowerControlSet: Pre-set status: 0x%x, Target %s",
+                   arch::read32(address), on ? "True" : "False");
     PELLUM_MESSAGE(debugLevel_, "base=%p, offset=0x%x\n", pPMUAddress,
                    static_cast<unsigned>(power_manager::control(powerDomain)));
-    CheckState(powerDomain, status);
 
     std::uint64_t took = 0;
-    if (on != domainPowerOn_[powerDomain]) {
+    // A sleep or a late answer may have changed it meanwhile.
+    if (on != domainPowerOn_[powerDomain] || !IsAsLeft(Base(), powerDomain)) {
         const std::uint64_t start = IspTimeCodeGet();
-        on ? PowerUp(powerDomain) : PowerDown(powerDomain);
+        if (!(on ? PowerUp(powerDomain) : PowerDown(powerDomain))) return 0;
         domainPowerOn_[powerDomain] = on;
         took = IspTimeCodeGet() - start;
     }
     PELLUM_MESSAGE(debugLevel_, "PowerControlSet: Base %p index %d : 0x%x using %fms", pPMUAddress,
-                   powerDomain, arch::read32(Register(powerDomain)),
+                   powerDomain, arch::read32(address),
                    static_cast<double>(took) / ISP_TIME_CODES_PER_MS);
     return 1;
 }
@@ -95,8 +110,7 @@ int CPowerControlServiceFiske::PowerControl(_ePowerDomainId powerDomain, bool on
 bool CPowerControlServiceFiske::GetPowerStatus(_ePowerDomainId powerDomain) {
     if (!CanSwitch(powerDomain)) return false;
     const CScopedLock guard(mutex_);
-    CheckState(powerDomain, arch::read32(Register(powerDomain)));
-    const bool on = domainPowerOn_[powerDomain];
+    const bool on = domainPowerOn_[powerDomain] && IsAsLeft(Base(), powerDomain);
     if (debugLevel_ >= 30)
         CLogger::Log("PowerControlGet: Domain: %d status %s", powerDomain, on ? "on" : "off");
     return on;

@@ -52,8 +52,7 @@ int power_manager_base_set(BoardCall& call, const sCIspCmdSetPmuBase& record) {
     call.controller.Print("PMU base is 0x%x\n", static_cast<unsigned>(record.base));
     CPowerControlService* const pPC = CPowerControlService::instance;
     PELLUM_CHECK(ASSERT, NULL != pPC);
-    pPC->SetPMUBaseAddress(reinterpret_cast<void*>(record.base));
-    return 0;
+    return pPC->SetPMUBaseAddress(reinterpret_cast<void*>(record.base)) ? 0 : -1;
 }
 
 int performance_manager_set(BoardCall& call, const sCIspCmdPmpCtrlSet& record) {

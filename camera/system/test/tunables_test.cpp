@@ -152,6 +152,7 @@ TEST_F(Tunables, TheBackEndHasPowerWhileTheyAreWritten) {
         bool GetPowerStatus(_ePowerDomainId) override { return isOn; }
         int Resume() override { return 1; }
         int RegisterDomainClientPriv(_ePowerDomainId, bool) override { return 1; }
+        bool AreRegisters(std::uintptr_t) override { return true; }
         Tunables& test;
         const std::size_t before = test.writes(0);
         bool isOn = false;

@@ -1,6 +1,8 @@
 #include "camera/IspEngine/driver/Fiske/CISPBESProcDrvFiske.h"
 #include "camera/common/services/CPowerControlService.h"
 #include "camera/common/services/test/services.h"
+#include "chip/devices/core/register_memory.h"
+#include "platform/lindu/memory.h"
 
 namespace {
 
@@ -51,17 +53,33 @@ TEST_F(PowerDomains, TwoUsersOfTheDepthBlockSwitchItOnAndOffOnce) {
               "domainUserCounts[powerDomain]>0");
 }
 
-TEST_F(PowerDomains, AfterSleepTheDepthBlockIsOnUntilResume) {
-    bool resumed = false;
-    EXPECT_EQ(stop_while_serving([&] {
-                  name_base();
-                  manager.sleep();
-                  resumed = service().Resume() == 1 && !manager.on(depth);
-                  manager.sleep();
-                  service().GetPowerStatus(depth);
-              }),
-              "0x00 == (powerstatus & 0xFF)");
-    EXPECT_TRUE(resumed);
+TEST_F(PowerDomains, ADepthBlockThatASleepHasSwitchedOnIsSwitchedOffOrUsed) {
+    serve([&] {
+        name_base();
+        manager.sleep();
+        EXPECT_TRUE(service().Resume() == 1 && !manager.on(depth));
+        manager.sleep();
+        EXPECT_FALSE(service().GetPowerStatus(depth));
+        EXPECT_TRUE(service().PowerControl(depth, true) == 1 && manager.depth_translates());
+    });
+}
+
+TEST_F(PowerDomains, AnAddressWithoutThePowerManagerIsRefused) {
+    constexpr std::uint64_t similar = chip::IspPowerManager::address + 0x1000;
+    chip::RegisterMemory registers("similar registers", 56);
+    for (const unsigned domain : {back_end, depth})
+        registers.write(power_manager::control(domain), 4, power_manager::state_on);
+    machine.attach(similar, 56, registers);
+    serve([&] {
+        const auto name = [](std::uint64_t address) {
+            return service().SetPMUBaseAddress(reinterpret_cast<void*>(address));
+        };
+        for (const std::uint64_t address :
+             {std::uint64_t{0x8000}, chip::IspPowerManager::address + 2,
+              std::uint64_t{lindu::shared_base}, ~std::uint64_t{3}, similar})
+            EXPECT_FALSE(name(address) || service().IsPMUValid()) << address;
+        EXPECT_TRUE(name(chip::IspPowerManager::address) && !manager.on(depth));
+    });
 }
 
 TEST_F(PowerDomains, ADisabledServiceStillSwitchesOnWhatItHasSwitchedOff) {
