@@ -233,6 +233,18 @@ TEST_F(NeuralLoop, TheEngineStaysOnWithoutItsPowerManager) {
     EXPECT_EQ(holdings().domains_on, 0u);
 }
 
+TEST_F(NeuralLoop, AHoleIsNoPowerManagerAlsoWhileTheEngineIsOff) {
+    struct Hole final : chip::Device {
+        std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
+        void write(std::uint64_t, unsigned, std::uint64_t) override {}
+    } hole;
+    constexpr std::uint32_t address = chip::NeuralHardware::pmu_base + 0x10000;
+    machine.attach(address, 0x1000, hole);
+    ASSERT_EQ(holdings().domains_on, 0u);
+    EXPECT_EQ(host.tell(CQEL_CMD_SET_QEL_PMU_BASE, address), CQEL_STATUS_FAILURE);
+    EXPECT_EQ(b->run(b->call()), ProgramEvent::completed) << machine.stop_text();
+}
+
 TEST_F(NeuralLoop, TheEngineStaysOnUnderItsListsAndGoesOffWithoutThem) {
     tasks().hold(true);
     const std::uint64_t call = a->send();
