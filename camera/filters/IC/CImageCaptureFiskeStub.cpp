@@ -142,8 +142,9 @@ void CImageCaptureFiskeStub::AeControlNow(const sAEMetaDataExt& result) {
 void CImageCaptureFiskeStub::NewFrameProcessing(eStreamingMode mode) {
     constexpr u32 fewRows = 8;
     if (recoveryFrameCountdown != 0) { // it isn't trusted yet
+        CImageCaptureFiske::NewFrameProcessing(STREAMING_MODE_STANDBY);
         --recoveryFrameCountdown;
-        return CImageCaptureFiske::NewFrameProcessing(STREAMING_MODE_STANDBY);
+        return;
     }
     const bool wanted = wrapper_.IsSyncedFrame(camera_);
     if (wanted) sync.skipCounter = 0;

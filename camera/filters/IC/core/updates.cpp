@@ -151,6 +151,7 @@ void CImageCaptureAbrin::IntermediateGainPlace(sUpdateRow& row, const sAEMetaDat
 void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     // A sensor that hasn't sent a frame yet would show a write earlier than its delays say.
     if (currSetting == nullptr || (clock.risingVSyncTime == 0 && !IsReplaying())) return;
+    if (recoveryFrameCountdown != 0) return; // nobody gets the frame, so a burst's next one waits
     PELLUM_MESSAGE(debugLevel_, "trigger %s", risingEdge ? "Rsync\n" : "Fsync\n");
     if (!risingEdge) {
         std::shift_right(exposure.written.begin(), exposure.written.end(), 1);
