@@ -200,6 +200,14 @@ TEST_F(HubI2c, RegistersAreReachedOnBothKindsOfBus) {
         }
         EXPECT_EQ(service.access({0, 2, chip_address, 0}, {}, true), OSPRY_ERR_GENERAL);
 
+        // A protected bus says how much it doesn't tell.
+        const Bytes order = pack(I2CService::Request{0, 0, chip_address + 1, 5}, std::uint8_t{3});
+        Bytes reply(4, std::byte{9});
+        OSPRYRequest request{.data = order, .reply = reply};
+        EXPECT_EQ(service.processCommand(I2CService::read, request), OSPRY_ERR_NO_DEVICE);
+        EXPECT_EQ(request.replyLength, 3u);
+        EXPECT_EQ(reply, pack('\0', '\0', '\0', '\11'));
+
         std::uint32_t two[] = {0x166, 0, 5, 0x167, 0x601, 0x166, 0, 9, 0x167, 0x602};
         Bytes data(3);
         EXPECT_EQ(device.execute({two, 10}, data), OSPRY_OK);

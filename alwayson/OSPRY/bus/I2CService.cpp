@@ -64,12 +64,15 @@ OSPRYResult I2CService::processCommand(std::uint32_t code, OSPRYRequest& request
     if (request.data.size() < data_offset + (code == write ? count : 0) ||
         (code == read && count > longest_read))
         return OSPRY_ERR_BAD_ARGUMENT;
-    if (!allowed(wanted)) return OSPRY_ERR_NO_DEVICE;
     if (code == write) {
+        if (!allowed(wanted)) return OSPRY_ERR_NO_DEVICE;
         auto data = request.read<std::array<std::byte, UINT8_MAX>>(data_offset);
         return access(wanted, {data.data(), count}, false);
     }
+    // A read that is refused has its length, too.
     if (count > request.reply.size()) return OSPRY_ERR_NO_SPACE;
+    const std::span reply = request.reply.first(count);
+    std::ranges::fill(reply, std::byte{});
     request.replyLength = count;
-    return access(wanted, request.reply.first(count), true);
+    return allowed(wanted) ? access(wanted, reply, true) : OSPRY_ERR_NO_DEVICE;
 }
