@@ -63,7 +63,7 @@ TEST_P(ExposureInEveryMode, FollowsTheLightAndThenRests) {
         EXPECT_EQ(it.exposure(), settled);
 }
 
-TEST_P(ExposureInEveryMode, AStreamThatBeginsAgainStillFollowsFaces) {
+TEST_P(ExposureInEveryMode, StreamsThatBeginAgainStillFollowFaces) {
     constexpr std::uint16_t window = 3, same_size = 0x1000;
     constexpr std::uint32_t with_faces = 2;
     ASSERT_TRUE(begin(GetParam()));
@@ -71,13 +71,6 @@ TEST_P(ExposureInEveryMode, AStreamThatBeginsAgainStillFollowsFaces) {
         wide, {.first = window, .second = same_size}));
     EXPECT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(
         wide, {.value = {.strictness = with_faces, .secFocus = AF_CONTINUOUS_PEAK_TRACKING}}));
-    ASSERT_TRUE(watch.stream.stop() && watch.stream.set_output(watch.stream.preview, 528, 378) &&
-                watch.stream.start());
-    _sROIInfoNode face = {};
-    face.timeStamp = machine.now();
-    face.numWindows = 1;
-    face.windows[0].rect = {0.3f, 0.3f, 0.4f, 0.4f};
-    EXPECT_EQ(CROIService::instance->AddROI(eROIIndex_Face, &face), 0);
     std::uint32_t followed = 0;
     const auto take = watch.stream.on_picture;
     watch.stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
@@ -87,8 +80,42 @@ TEST_P(ExposureInEveryMode, AStreamThatBeginsAgainStillFollowsFaces) {
             std::memcpy(&followed, &section[face_window], sizeof(followed));
         take(it);
     };
-    EXPECT_EQ(watch.watch(8).size(), 8);
-    EXPECT_EQ(followed, window);
+    // The second time another engine makes the statistics.
+    for (const bool elsewhere : {false, true}) {
+        ASSERT_TRUE(watch.stream.stop() &&
+                    (elsewhere ? watch.configure(GetParam() == at_60 ? from_memory : at_60)
+                               : watch.stream.set_output(watch.stream.preview, 528, 378)) &&
+                    watch.stream.start());
+        _sROIInfoNode face = {};
+        face.timeStamp = machine.now();
+        face.numWindows = 1;
+        face.windows[0].rect = {0.3f, 0.3f, 0.4f, 0.4f};
+        EXPECT_EQ(CROIService::instance->AddROI(eROIIndex_Face, &face), 0);
+        followed = 0;
+        EXPECT_EQ(watch.watch(8).size(), 8);
+        EXPECT_EQ(followed, window);
+    }
+}
+
+TEST_F(Exposure, AStageEndsWithItsStream) {
+    constexpr std::size_t stage = 1; // of the classes
+    lux = 300;
+    system.board.scene().surfaces = {{.colour = chip::grey(0.05f)},
+                                     {chip::Area::around(0, 0, 0.8f, 0.6f), chip::grey(1), 1}};
+    const auto exposure = [&] {
+        watch.watch(60);
+        return watch.last.exposure();
+    };
+    EXPECT_EQ(set<CISP_CMD_VEMRA_CH_AE_METERING_MODE_SET>(METERING_MODE_FACES), done);
+    ASSERT_TRUE(watch.configure(at_60) && watch.stream.start());
+    const double usual = exposure();
+    sCIspSceneClasses scene = {};
+    scene.confidences[stage] = 0.9f;
+    EXPECT_EQ(set<CISP_CMD_SCENE_CLASSIFIER_SET>(scene), done);
+    EXPECT_LT(exposure() / usual, 0.8);
+    ASSERT_TRUE(watch.stream.stop() && watch.configure(at_60) && watch.stream.start());
+    EXPECT_NEAR(exposure() / usual, 1, 0.05);
+    EXPECT_TRUE(watch.stream.stop());
 }
 
 TEST_F(Exposure, ANewPixelClockKeepsTheFrameRate) {

@@ -4,6 +4,7 @@
 // capture rests, until the next start lets it go on.
 
 #include "camera/bases/CICBase.h"
+#include "camera/common/services/CClassifierService.h"
 #include "camera/common/services/CLensService.h"
 #include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CPipelineDecimationService.h"
@@ -178,6 +179,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     PipelineFrequencyRequest(chDescr);
     UpdateSetFileParams(ch);
     ExposureStart(chDescr);
+        CClassifierService::instance->ChannelRestart(ch);
     MasterExposureHold(chDescr);
 
     TracePoint(KTRACE_EVENT_CaptureStart);

@@ -81,6 +81,12 @@ constexpr Act all_acts[] = {
                                                          .secFocus = value / 4 % 3,
                                                          .direction = 1}});
      }},
+    {"classify",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         sCIspSceneClasses scene = {};
+         scene.confidences[value % std::size(scene.confidences)] = 0.9f;
+         set<CISP_CMD_SCENE_CLASSIFIER_SET>(it, channel, scene);
+     }},
     {"torch", [](Device& it, std::uint16_t channel,
                  unsigned value) { set<CISP_CMD_CH_LED_TORCH_ON>(it, channel, value % 100); }},
     {"light",

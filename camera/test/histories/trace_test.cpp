@@ -73,9 +73,10 @@ struct LeavesNoTrace : StoryJudge {
     }
     static bool fits(const Step& it, const Story& story) {
         // A rate that is read and set again may come out a line longer, a lens that isn't fixed any
-        // more waits for its next move, and a search that the host has asked for moves it.
-        constexpr std::string_view not_undone[] = {"start", "end", "rest", "renew",
-                                                   "rate",  "fix", "phase"};
+        // more waits for its next move, and a search that the host has asked for moves it. Scene
+        // classes hold until others come.
+        constexpr std::string_view not_undone[] = {"start", "end", "rest",  "renew",
+                                                   "rate",  "fix", "phase", "classify"};
         // A burst ends the sequence of patterns that an infrared camera repeats.
         if (story.kind == undone && it.camera == infrared &&
             std::string_view("burst") == it.act->name)
