@@ -10,12 +10,14 @@ bool CPowerControlService::SetPMUBaseAddress(void* address) {
         return false;
     }
     ++baseCount_;
-    if (pPMUAddress != nullptr) PELLUM_ERROR(debugLevel_, "PMU address already set %d", baseCount_);
+    const bool wasKnown = pPMUAddress != nullptr;
+    if (wasKnown) PELLUM_ERROR(debugLevel_, "PMU address already set %d", baseCount_);
     pPMUAddress = address;
     CLogger::Print("PowerControlSet: pPMUAddress %p\n", address);
     pellum::port::sleep(1);
     CLogger::Print("PowerControlSet: Delay 1ms\n");
-    if (PowerControl(PowerDomain_Id_Fiske_TARSA, false) == 1) return true;
+    // The depth block is on from the start. Later it is on only while it works.
+    if (wasKnown || PowerControl(PowerDomain_Id_Fiske_TARSA, false) == 1) return true;
     pPMUAddress = nullptr;
     return false;
 }

@@ -53,6 +53,15 @@ TEST_F(PowerDomains, TwoUsersOfTheDepthBlockSwitchItOnAndOffOnce) {
               "domainUserCounts[powerDomain]>0");
 }
 
+TEST_F(PowerDomains, ABaseThatIsNamedAgainLeavesTheDepthBlockAtWork) {
+    serve([&] {
+        name_base();
+        service().PowerControl(depth, true);
+        name_base();
+        EXPECT_TRUE(manager.on(depth));
+    });
+}
+
 TEST_F(PowerDomains, ADepthBlockThatASleepHasSwitchedOnIsSwitchedOffOrUsed) {
     serve([&] {
         name_base();
