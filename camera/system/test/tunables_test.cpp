@@ -190,6 +190,11 @@ TEST_F(Tunables, RealTimeDmaAddsUpByChannelAndDirection) {
         manager().InitRTDmaConfig(0, true);
         EXPECT_EQ(manager().GetRTBWR(), 501u);
 
+        // The infrared camera borrows an engine of the wide one's.
+        manager().ConfigRTDma(3, true, 9, 0);
+        manager().InitRTDmaConfig(3, true);
+        EXPECT_EQ(manager().GetRTBWR(), 501u);
+
         // An engine that runs keeps its figure.
         manager().InitRTDmaConfig(3, false);
         EXPECT_THAT(said(), Not(HasSubstr("bigger")));

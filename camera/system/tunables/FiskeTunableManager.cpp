@@ -137,7 +137,8 @@ void FiskeTunableManager::InitRTDmaConfig(unsigned long ch, bool disable) {
     for (std::size_t id = 0; id < FISKERTDMA_ID_TOT; ++id) {
         const sRTDmaConfig& expected = (*expectedDma_)[id];
         sRTDmaConfig& live = liveDma_[id];
-        if (expected.channel != ch) continue;
+        // Cameras share the statistics pipes: one that ends gives back what it has used.
+        if ((disable ? live : expected).channel != ch) continue;
         if (disable) {
             live.enabled = false;
         } else if (!live.enabled) {
