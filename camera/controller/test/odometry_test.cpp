@@ -45,12 +45,12 @@ struct Odometry : WholeCamera {
         camera.ask<CISP_CMD_CH_VIO_SET_META_RESERVE>(wide, {.first = reserve, .second = dump});
         return camera.ask<CISP_CMD_CH_VIO_GET_OUTPUT_SIZE>(wide)->value;
     }
-    /// For every frame, on the preview made smaller by that factor.
-    bool start(std::uint32_t size, std::uint16_t factor) {
+    /// For each `period`th frame, on the preview made smaller by that factor.
+    bool start(std::uint32_t size, std::uint16_t factor, std::uint32_t period = 1) {
         using namespace chip::general_process;
         if (!camera.ask<CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET>(
                 wide, {.factor = std::uint16_t(factor << 10)}) ||
-            !camera.ask<CISP_CMD_CH_VIO_SET_RUN_TIME_PARAM>(wide, {.frameDecimation = 1}) ||
+            !camera.ask<CISP_CMD_CH_VIO_SET_RUN_TIME_PARAM>(wide, {.frameDecimation = period}) ||
             !camera.ask<CISP_CMD_CH_VIO_SET_ENABLE>(wide, {.value = 1}) ||
             !camera.lend(wide, CISP_POOL_VIO, 3, {size + guard_bytes}, guard) || !stream.start() ||
             !stream.wait_for_pictures(1))
@@ -132,6 +132,18 @@ TEST_F(Odometry, ASmallPictureIsTheRightLevelOfThePyramid) {
     set_detail(chip::Detail::fine);
     EXPECT_EQ(next(1).points, 9u);
     set_detail(chip::Detail::coarse);
+    EXPECT_TRUE(stream.stop());
+}
+
+TEST_F(Odometry, TakesEverySecondFrameAlsoOfASlowedStream) {
+    set_detail(chip::Detail::none);
+    ASSERT_TRUE(stream.configure(binned, 528, 378));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = 30 << 8}));
+    ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 1, 2));
+    next();
+    outputs.clear();
+    EXPECT_TRUE(stream.wait_for_pictures(12));
+    EXPECT_NEAR(double(outputs.size()), 6, 1);
     EXPECT_TRUE(stream.stop());
 }
 
