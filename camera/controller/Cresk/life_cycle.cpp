@@ -77,9 +77,6 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     if (chDescr.rawReprocessEnable == FrameSource::replay)
         chDescr.hIC->Replay(ch, "", 0, false, REPLAY_INPUT_NUMBERED_FILES, "", nullptr, nullptr);
     must(FDEnd(chDescr));
-    // The capture filter would start the next session's first stream with it.
-    chDescr.manualExposure.reset();
-    ManualExposureKeep(chDescr);
     // Its sensor would wait for its master in the next session, too.
     if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
         StepLeave(chDescr);

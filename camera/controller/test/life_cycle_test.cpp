@@ -469,6 +469,27 @@ TEST_F(LifeCycle, ASleepOrARestartEndsTheHoldOfTheExposure) {
     }
 }
 
+TEST_F(LifeCycle, AGainByHandEndsWithItsSession) {
+    constexpr std::uint16_t none = 0x100, high = 0x1000;
+    for (int session = 0; session < 2; ++session) {
+        ASSERT_TRUE(camera.start(0b0001));
+        CameraStream stream(camera, wide);
+        std::optional<std::uint32_t> first;
+        stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+            const std::span block = delivery.of(CISP_POOL_META);
+            if (!block.empty() && !first)
+                first = HostBlock(block.data(), block.size())
+                            .section<sCIspMetaDataSharedAE>()
+                            ->gainAnalog;
+        };
+        ASSERT_TRUE(stream.configure(small_configuration) && stream.start() &&
+                    stream.wait_for_frames(1));
+        EXPECT_EQ(first, none);
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_AGC_PARAM_SET>(wide, {.value = high}));
+        ASSERT_TRUE(stream.stop() && camera.stop());
+    }
+}
+
 TEST_F(LifeCycle, PicturesComeAgainAfterSleep) {
     ASSERT_TRUE(camera.start(0b0001));
     std::vector<std::array<std::uint8_t, 3>> middles;

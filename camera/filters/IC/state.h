@@ -71,11 +71,15 @@ struct Config {
     bool warmStartup = false;
 };
 
-/// What the host has asked for before the start.
-struct StartValues {
+/// What the host has asked for before the start, in this session.
+struct HostStartValues {
     u32 hostExposureTime = none32, initExposureTime = none32; ///< µs
     u16 hostAnalogGain = none16, hostDigitalGain = none16, hostSensorDigitalGain = none16;
     u32 hostFrameRate = 0, initFrameRate = 0;
+};
+
+/// With the last stream's, if the host wants it to go on, in later sessions too.
+struct StartValues : HostStartValues {
     bool keepExposureOnRestart = false, savedExposureValid = false;
     sAEMetaData savedAE = {};
     sAWBMetaData savedAWB = {};

@@ -218,6 +218,7 @@ void CImageCaptureAbrin::DevicesRelease() {
 
 void CImageCaptureAbrin::FSMTearDown() {
     static_cast<ic::SessionOptions&>(options) = {};
+    static_cast<ic::HostStartValues&>(start) = {};
     blc = {};
     sync.frameSkippingInterval = 1;
     sync.defaultInterval = 0;
