@@ -8,6 +8,7 @@
 
 #include "camera/controller/base/CDSControllerBase.h"
 #include "camera/records/statistics/config.h"
+#include "camera/records/statistics/statistics.h"
 
 #include <optional>
 
@@ -53,6 +54,12 @@ struct sDSCChannelInfoCresk {
     bool localHistogramForLtm = true, localHistogramForHost = false;
     std::optional<sCIspRectNormalized> fixedPatternWindow;
     std::uint32_t pixelOutputSource = 0xFFFFFFFF;
+    /// Focus windows that go with what they see.
+    struct MovingWindows {
+        std::uint16_t ofFace = FE_STATS_NO_WINDOW, scale = 0x1000; ///< its size over the face's
+        std::uint16_t floating = 0;                                ///< a bit for each
+        std::uint32_t faceSource = ~0u;                            ///< another camera's faces
+    } movingWindows;
     // What the host has set goes to the filter again at each start.
     std::optional<sFEStatCSCConfig> hostCSC;
     std::optional<sFEStatCSC2Config> hostCSC2;
@@ -244,6 +251,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void StatisticsBlackLevelSet(const Channel& chDescr, CFEStat& stat);
     void UpdateSetFileParams(std::size_t ch);
     void ThumbnailsSet(const Channel& chDescr, CFEStat& stat);
+    void MovingWindowsSet(const Channel& chDescr, CFEStat& stat);
     void LocalHistogramWindowSet(std::size_t ch, CFEStat& stat);
 
     std::size_t dscCh_[2] = {}; ///< the channel that was last started in each slot

@@ -65,7 +65,6 @@ sBTRect sDSCChannelInfoCresk::TileGrid::Over(const sBTRect& shown) const {
 
 void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
     const std::size_t ch = chDescr.id;
-    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
     DefaultSetupAE(ch);
     // These outlive a sleep within the session.
     must(chDescr.hAE->SlowSyncFlashSet(ch, false, true));
@@ -79,20 +78,19 @@ void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
     must(hBayerProc->ALSEnableSet(ch, false, eCIspALSMethod{2}));
 
     // White balance has to know the colour space in which its statistics come.
-    CFEStat& stat = *cresk.hFEStat;
     UpdateSetFileParams(ch);
     if (chDescr.hAWB != nullptr) {
         must(chDescr.hAWB->CSCConfigUpdate(ch, camera::default_csc));
         must(chDescr.hAWB->ColorHistConfigUpdate(ch, camera::default_color_histogram));
     }
-    must(stat.StatPixelOutputConfig(0, cresk.pixelOutputSource));
 
     if (ch != WIDE_CAM_CH) return;
     for (int table = 0; table < std::ssize(camera::duty_cycles); ++table)
         PipelineDutyCyclControlInit(camera::duty_cycles[table], table);
 }
 
-/// Each start needs it: the statistics engine loses these settings with its power.
+/// Each start needs it: the statistics engine loses these settings with its power, and its filter
+/// the choice of pixels with a reset.
 void CDSControllerCresk::UpdateSetFileParams(std::size_t ch) {
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
     CFEStat& stat = *cresk.hFEStat;
@@ -102,6 +100,7 @@ void CDSControllerCresk::UpdateSetFileParams(std::size_t ch) {
     must(stat.CSCGammaSet(cresk.hostCSCGamma ? cresk.hostCSCGamma->data()
                                              : camera::default_csc_gamma,
                           FESTAT_GAMMA_POINTS));
+    must(stat.StatPixelOutputConfig(0, cresk.pixelOutputSource));
 }
 
 // --- with a configuration ------------------------------------------------------------------------
@@ -192,6 +191,7 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     component_set(stat, FESTAT_HISTOGRAM_1, area, cresk.histogram1);
     must(stat.ComponentEnable(FESTAT_SLIN, false, true));
     host_windows_set(stat, chDescr);
+    MovingWindowsSet(chDescr, stat);
 
     FixedPatternWindowSet(ch);
     const bool needed =
@@ -199,6 +199,16 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram, needed));
     if (needed) return LocalHistogramWindowSet(ch, stat);
     must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
+}
+
+/// They have a place in the frame by now.
+void CDSControllerCresk::MovingWindowsSet(const Channel& chDescr, CFEStat& stat) {
+    constexpr std::uint32_t with_faces = 2;
+    const auto& it = channelInfoCresk[chDescr.id].movingWindows;
+    must(stat.AF4FDWindowSet(it.ofFace, it.scale, true));
+    must(stat.AF4FDEnableSet(chDescr.focusNow.strictness == with_faces, true));
+    must(stat.AF4FDSourceSet(it.faceSource < 2, it.faceSource, true));
+    must(stat.AFFloatingWindowSet(it.floating, true));
 }
 
 void CDSControllerCresk::TilesSet(std::size_t ch, CFEStat& stat) {

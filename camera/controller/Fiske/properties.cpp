@@ -159,7 +159,7 @@ int sensor_crop(Access& it) {
 
 int floating_window(Access& it) {
     if (it.value >> CAF_WINDOWS != 0) return it.Refuse("no such window");
-    const auto windows = static_cast<std::uint16_t>(it.value);
+    const auto windows = it.cresk().movingWindows.floating = static_cast<std::uint16_t>(it.value);
     const int rc = it.cresk().hFEStat->AFFloatingWindowSet(windows, true);
     const std::size_t partner = partner_of(it.channel.id);
     if (!it.channel.bUseSecondaryStatAF || !it.controller.channelInfo[partner].IsSetUp()) return rc;
@@ -167,7 +167,10 @@ int floating_window(Access& it) {
 }
 
 int face_window_source(Access& it) {
-    if (it.writes) return it.cresk().hFEStat->AF4FDSourceSet(it.value < 2, it.value, true);
+    if (it.writes) {
+        it.cresk().movingWindows.faceSource = it.value;
+        return it.cresk().hFEStat->AF4FDSourceSet(it.value < 2, it.value, true);
+    }
     std::uint64_t source = 0;
     const int rc = it.cresk().hFEStat->AF4FDSourceGet(&source, true);
     it.value = static_cast<std::uint32_t>(source);

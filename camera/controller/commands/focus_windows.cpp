@@ -18,6 +18,10 @@ CFEStat& focus_statistics(const CreskCall& call, std::size_t ch) {
     return *call.controller.channelInfoCresk[ch].hFEStat;
 }
 
+sDSCChannelInfoCresk::MovingWindows& moving_windows(const CreskCall& call) {
+    return call.controller.channelInfoCresk[call.channel.id].movingWindows;
+}
+
 /// Tells the channel's statistics, and its partner's where those measure for it.
 int tell_focus_statistics(const CreskCall& call, const sDSCChannelInfo& chDescr, auto tell) {
     const int rc = tell(focus_statistics(call, chDescr.id));
@@ -154,6 +158,8 @@ int focus_face_window_set(CreskCall& call, const wire::Pair<std::uint16_t>& it) 
     const std::uint16_t window = it.first, scale = it.second != 0 ? it.second : same_size;
     if (window >= CAF_WINDOWS && window != FE_STATS_NO_WINDOW)
         return call.Refuse("no such focus window");
+    auto& kept = moving_windows(call);
+    kept.ofFace = window, kept.scale = scale;
     call.Echo("  AF FD Config [win %u] [scale %d]\n", window, scale);
     return tell_focus_statistics(call, call.channel, [&](CFEStat& stat) {
         return stat.AF4FDWindowSet(window, scale, true);
@@ -162,6 +168,7 @@ int focus_face_window_set(CreskCall& call, const wire::Pair<std::uint16_t>& it) 
 
 int focus_floating_window_set(CreskCall& call, const wire::Value<std::uint16_t>& mask) {
     call.Echo("  AF Floating Config [mask %u]\n", mask.value);
+    moving_windows(call).floating = mask.value;
     return tell_focus_statistics(call, call.channel, [&](CFEStat& stat) {
         return stat.AFFloatingWindowSet(mask.value, true);
     });
