@@ -1,7 +1,9 @@
 // Raw frames that the host sends back, through the whole firmware and the engine's model.
 
+#include "camera/IspEngine/registers/blocks/statistics.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Darkroom.h"
+#include "camera/drivers/FE/stage_registers.h"
 #include "chip/devices/scene/scene.h"
 #include "pellum/link/CEnvironment.h"
 
@@ -47,6 +49,17 @@ TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain
     EXPECT_TRUE(room.expose(binned, 3));
     const auto clocks = CEnvironment::instance->clockPairs.Latest();
     EXPECT_TRUE(clocks && clocks->first == 7) << "videos would be steadied by the picture's";
+}
+
+TEST_F(Reprocessing, AFrameKeepsItsBlackLevelBehindACorrectedOne) {
+    using namespace isp::statistics;
+    for (const bool corrected : {true, false}) {
+        room.recorded().section<Input>()->rawProcessed = corrected;
+        ASSERT_TRUE(room.develop());
+        const auto stage = system.board.isp().bank(0).read(bases[0] + black_level_stage);
+        EXPECT_EQ((stage & fe::stage::bypass) != 0, corrected);
+    }
+    EXPECT_TRUE(room.close());
 }
 
 TEST_F(Reprocessing, AFrameWithoutABufferForItsPictureFails) {

@@ -183,6 +183,7 @@ class StatsPipe {
         bool bankIsStale[2] = {true, true};
     } given_;
     bool zoomConfigured_ = false;
+    bool takesBlackLevel_ = true; ///< of frames that still have it
 
     struct Face {
         u16 window = FE_STATS_NO_WINDOW;

@@ -50,10 +50,8 @@ void StatsPipe::ColourPathSet(sMetaData& meta, const HostBlock& host, bool borro
     const auto* const input = host.section<sCIspMetaDataSharedInput>();
     const bool corrected = meta.format.path == STREAMING_MODE_REPROCESS && input != nullptr &&
                            input->rawProcessed == 1;
-    if (corrected) {
-        engine_.StageEnable(FESTAT_LSC, false);
-        engine_.StageEnable(FESTAT_BLC, false);
-    }
+    if (corrected) engine_.StageEnable(FESTAT_LSC, false);
+    engine_.StageEnable(FESTAT_BLC, takesBlackLevel_ && !corrected);
     const auto balance = [&](int colour) {
         return static_cast<std::int32_t>(
             festat::stretched(corrected ? 0x1000 : meta.wbGains[colour]));

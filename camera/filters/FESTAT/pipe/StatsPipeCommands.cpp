@@ -407,6 +407,8 @@ void StatsPipe::ComponentEnable(eCFEStatComponent component, bool enable) {
     case FESTAT_DPR:
         return engine_.DPREnable(enable);
     case FESTAT_BLC:
+        takesBlackLevel_ = enable;
+        [[fallthrough]];
     case FESTAT_IBLC:
     case FESTAT_LSC:
         return engine_.StageEnable(component, enable);
