@@ -5,6 +5,7 @@
 #include "camera/demo/Darkroom.h"
 #include "camera/demo/tone/Viewer.h"
 #include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_pipeline.h"
 #include "chip/host/camera/shading.h"
 
 namespace camera::test {
@@ -136,6 +137,22 @@ TEST_F(ToneRoad, StoppedToneMappingLeavesNothingOfTheLastScene) {
     ASSERT_TRUE(viewer.look(24));
     for (const float x : {0.1f, 0.5f, 0.9f})
         EXPECT_NEAR(viewer.level(x, 0.3f).g, viewer.level(0.5f, 0.7f).g, 8) << x;
+    ASSERT_TRUE(viewer.stream.stop());
+}
+
+TEST_F(ToneRoad, AHeldCurveGoesWithItsStreamAndTheNextAdaptsAgain) {
+    const auto is_held = [&] {
+        return HostBlock(viewer.metadata().data(), viewer.metadata().size())
+                   .section<sCIspMetaDataSharedToneCurve>()
+                   ->hostFlag != 0;
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>(wide));
+    ASSERT_TRUE(viewer.start(small_configuration) && viewer.look(8));
+    EXPECT_FALSE(is_held());
+    ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_UPDATE_SUSPEND>(wide) && viewer.look(6));
+    EXPECT_TRUE(is_held());
+    ASSERT_TRUE(viewer.stream.stop() && viewer.start(small_configuration) && viewer.look(8));
+    EXPECT_FALSE(is_held());
     ASSERT_TRUE(viewer.stream.stop());
 }
 

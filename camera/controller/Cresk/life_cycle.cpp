@@ -160,9 +160,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     hLensController->ChannelStart(ch);
     hMotionCapture->StartCapture();
     hLensController->ApsMotionProcessStart(ch, true);
-    const bool mapsTones = chDescr.bLSParamsSet && chDescr.ltmEnabled;
-    must(mapsTones ? chDescr.hLTM->Start() : chDescr.hLTM->Stop());
-    must(hAlgoControl->LTMTablesEnable(ch, mapsTones));
+    must(LTMRun(chDescr, chDescr.bLSParamsSet && chDescr.ltmEnabled));
     if (chDescr.hAWB != nullptr) {
         const std::uint32_t main = chDescr.mainSetfileVersion[ch],
                             sub = chDescr.subSetfileVersion[ch];
@@ -176,12 +174,12 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     PipelineFrequencyRequest(chDescr);
     UpdateSetFileParams(ch);
     ExposureStart(chDescr);
-        CClassifierService::instance->ChannelRestart(ch);
     MasterExposureHold(chDescr);
 
     TracePoint(KTRACE_EVENT_CaptureStart);
     if (!resumes) {
         CPipelineDecimationService::instance->ChannelRestart(ch);
+        CClassifierService::instance->ChannelRestart(ch);
         chDescr.hIC->CaptureStart(ch);
     }
     const int rc = DscRun(ch, change);
@@ -328,6 +326,9 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (standby) return rc;
     TorchForget(chDescr);
     chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
+    // The curve that was held has gone with the stream.
+    if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled)
+        must(ToneCurveHold(chDescr, false));
     ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);
     if (chDescr.rawReprocessEnable == FrameSource::replay)

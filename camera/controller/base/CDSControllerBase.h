@@ -182,6 +182,8 @@ class CDSControllerBase : public CObject {
     int AFFocusModeGet(std::size_t ch, std::uint16_t* mode);
     int AFOverrideFocusPos(std::size_t ch, std::uint16_t position);
     int ToneCurveEnable(std::size_t ch, bool on);
+    int ToneCurveHold(Channel& chDescr, bool hold);
+    int LTMRun(const Channel& chDescr, bool on);
     int LTMRGBToneCurveEnable(std::size_t ch, bool on);
     /// True when it is not valid.
     static bool WindowParamsValidate(const sCIspRectNormalized& window);

@@ -105,6 +105,23 @@ int CDSControllerBase::ToneCurveEnable(std::size_t ch, bool on) {
     return on ? chDescr.hGammaCurve->UpdateResume(true) : chDescr.hGammaCurve->UpdateSuspend(true);
 }
 
+/// While the local tone mapping makes the curve, this is for the time after.
+int CDSControllerBase::ToneCurveHold(Channel& chDescr, bool hold) {
+    if (chDescr.ltmRgbToneCurveEnabled && chDescr.ltmEnabled) {
+        chDescr.toneCurveSuspended &= hold;
+        return 0;
+    }
+    chDescr.toneCurveSuspended = hold;
+    return hold ? chDescr.hGammaCurve->UpdateSuspend(true)
+                : chDescr.hGammaCurve->UpdateResume(true);
+}
+
+/// Stills wait for its tables only while it makes some.
+int CDSControllerBase::LTMRun(const Channel& chDescr, bool on) {
+    const int rc = on ? chDescr.hLTM->Start() : chDescr.hLTM->Stop();
+    return rc != 0 ? rc : hAlgoControl->LTMTablesEnable(chDescr.id, on);
+}
+
 /// The local tone mapping then makes the curve, in place of the tone-curve filter.
 int CDSControllerBase::LTMRGBToneCurveEnable(std::size_t ch, bool on) {
     Channel& chDescr = channelInfo[ch];

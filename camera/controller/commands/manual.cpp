@@ -19,13 +19,14 @@ int replay_option_change(CreskCall& call, std::uint32_t mask, std::uint32_t bits
 }
 
 int manual_mode_apply(CreskCall& call, eCIspManualControlType type, eControlMode mode) {
-    const sDSCChannelInfo& chDescr = call.channel;
+    sDSCChannelInfo& chDescr = call.channel;
     const auto enable = [&](eControlType control) {
         return call.controller.hAlgoControl->ManualControlEnable(chDescr.id, control, mode);
     };
     // What is held stays as it is because its filter makes nothing new.
-    const auto follow = [&](CAFilterBase& filter) {
-        return mode == CONTROL_MODE_HOLD ? filter.UpdateSuspend(true) : filter.UpdateResume(true);
+    const bool holds = mode == CONTROL_MODE_HOLD;
+    const auto ltm_hold = [&] {
+        return holds ? chDescr.hLTM->UpdateSuspend(true) : chDescr.hLTM->UpdateResume(true);
     };
     switch (type) {
     case CISP_MANUAL_CONTROL_WB:
@@ -35,11 +36,11 @@ int manual_mode_apply(CreskCall& call, eCIspManualControlType type, eControlMode
     case CISP_MANUAL_CONTROL_CCM:
         return enable(CONTROL_TYPE_CCM);
     case CISP_MANUAL_CONTROL_GTC:
-        return enable(CONTROL_TYPE_GTC) | follow(*chDescr.hGammaCurve);
+        return enable(CONTROL_TYPE_GTC) | call.controller.ToneCurveHold(chDescr, holds);
     case CISP_MANUAL_CONTROL_LTM:
-        return enable(CONTROL_TYPE_LTM) | follow(*chDescr.hLTM);
+        return enable(CONTROL_TYPE_LTM) | ltm_hold();
     case CISP_MANUAL_CONTROL_LTM_GTC:
-        return enable(CONTROL_TYPE_LTM_GTC) | follow(*chDescr.hLTM);
+        return enable(CONTROL_TYPE_LTM_GTC) | ltm_hold();
     case CISP_MANUAL_CONTROL_LTM_STRENGTH:
         return chDescr.hLTM->PropertyWrite(ltm_strength_mode, mode, PELLUM_FOR_EVER);
     case CISP_MANUAL_CONTROL_REPLAY_OPTION:

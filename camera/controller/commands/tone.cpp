@@ -21,14 +21,7 @@ int tone_curve_enable(CreskCall& call) {
 
 template <bool suspend>
 int tone_curve_suspend(CreskCall& call) {
-    sDSCChannelInfo& chDescr = call.channel;
-    if (chDescr.ltmRgbToneCurveEnabled && chDescr.ltmEnabled) {
-        chDescr.toneCurveSuspended &= suspend; // the ordinary curve goes on when it is back
-        return 0;
-    }
-    chDescr.toneCurveSuspended = suspend;
-    return suspend ? chDescr.hGammaCurve->UpdateSuspend(true)
-                   : chDescr.hGammaCurve->UpdateResume(true);
+    return call.controller.ToneCurveHold(call.channel, suspend);
 }
 
 int tone_params_set(CreskCall& call, const sCIspCmdVemraChToneCurveParamSet& record) {
@@ -68,17 +61,17 @@ void ltm_curve_follow(CreskCall& call, bool on) {
 }
 
 int ltm_start(CreskCall& call) {
-    if (const int rc = call.channel.hLTM->Start(); rc != 0) return rc;
+    if (const int rc = call.controller.LTMRun(call.channel, true); rc != 0) return rc;
     call.channel.ltmEnabled = true;
     ltm_curve_follow(call, true);
-    return call.controller.hAlgoControl->LTMTablesEnable(call.channel.id, true);
+    return 0;
 }
 
 int ltm_stop(CreskCall& call) {
     ltm_curve_follow(call, false);
-    if (const int rc = call.channel.hLTM->Stop(); rc != 0) return rc;
+    if (const int rc = call.controller.LTMRun(call.channel, false); rc != 0) return rc;
     call.channel.ltmEnabled = false;
-    return call.controller.hAlgoControl->LTMTablesEnable(call.channel.id, false);
+    return 0;
 }
 
 template <bool lock>
