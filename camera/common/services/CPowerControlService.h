@@ -18,7 +18,8 @@ class CPowerControlService : public CObject, public Singleton<CPowerControlServi
         Publish(this);
     }
 
-    /// The first switches the depth block off. Null is ignored. False: the power manager isn't there.
+    /// The first switches the depth block off. Null is ignored. False: the power manager isn't
+    /// there.
     bool SetPMUBaseAddress(void* address);
     void PowerServiceEnable(bool enable) { serviceEnable = enable; }
     bool IsPMUValid() const;

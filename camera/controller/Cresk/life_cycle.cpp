@@ -327,8 +327,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     TorchForget(chDescr);
     chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
     // The curve that was held has gone with the stream.
-    if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled)
-        must(ToneCurveHold(chDescr, false));
+    if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled) must(ToneCurveHold(chDescr, false));
     ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);
     if (chDescr.rawReprocessEnable == FrameSource::replay)

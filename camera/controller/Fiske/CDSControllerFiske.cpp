@@ -142,7 +142,7 @@ int CDSControllerFiske::ChannelSetup(std::size_t ch) {
 
 int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     GeneralProcessEnd(ch);
-    hFlow->BackEnd().hVioProc->SetEnable(ch, 0);
+    must(hFlow->BackEnd().hVioProc->SessionEnd(ch));
     must(CDSControllerCresk::ChannelTearDown(ch));
     hFlow->TeardownHardware(ch);
     hFlow->DeInit(ch);

@@ -147,6 +147,19 @@ TEST_F(Odometry, TakesEverySecondFrameAlsoOfASlowedStream) {
     EXPECT_TRUE(stream.stop());
 }
 
+/// The other camera keeps the filter alive.
+TEST_F(Odometry, AThresholdEndsWithItsCamerasSession) {
+    constexpr std::uint32_t given_channels = 1;
+    set_detail(chip::Detail::none);
+    ASSERT_TRUE(camera.start(1 << front));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_VIO_SET_RUN_TIME_PARAM>(wide, {.responseThreshold = 65000}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}) &&
+                camera.start(1 << wide) && stream.configure(small_configuration, 640, 480));
+    ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 1));
+    EXPECT_EQ(next(1).shared.responseThreshold, sCIspCmdChVioRunTimeParam::unchanged);
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(Odometry, SpoiltListsAndSizesCostOnlyTheirFrames) {
     const std::uint32_t blob = chip::general_process::key_bytes(most), size = sections(blob, 0, 0);
     set_detail(chip::Detail::none);
