@@ -128,6 +128,8 @@ int main(int argc, char** argv) {
             chip::Cameras& cameras = chip.camera.cameras;
             chip::PositionActuator& lens = cameras.fit(wide, chip::actuators::ad5844);
             lens.set_temperature(cameras[wide].celsius);
-            lens.set_gravity({0, 0, -1}); // the device lies face up
+            // The device is held upright, where a lens that nobody holds sags.
+            chip.hub.world.turn(-1, 0.5, chip::x_axis, 90);
+            lens.set_gravity({0, 1, 0});
         });
 }
