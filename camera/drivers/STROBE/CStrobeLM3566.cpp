@@ -6,6 +6,7 @@
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
+#include <algorithm>
 #include <cmath>
 #include <new>
 
@@ -155,7 +156,9 @@ int CStrobeLM3566::Reset() {
     using namespace lm3566;
     const auto clearFlags = [](const Registers& chip) { chip.Read(flags), chip.Read(flags + 1); };
     clearFlags(chip_);
-    const bool driven = (chip_.Read(enable).value_or(0) & both) != 0 || torchOn_;
+    const bool driven = torchOn_ || std::ranges::any_of(chips_, [](const Registers& chip) {
+                            return (chip.Read(enable).value_or(0) & both) != 0;
+                        });
     if (!driven) {
         const bool overridden = strobeOverrideB_ >= 1 && strobeOverrideB_ <= 7;
         if (overridden)
@@ -188,7 +191,7 @@ void CStrobeLM3566::PowerOn() {
 }
 
 void CStrobeLM3566::PowerOff() {
-    Standby(powerOn_);
+    Standby(torchOn_); // the other rear camera has a driver of its own for the same chips
     powerOn_ = false;
 }
 

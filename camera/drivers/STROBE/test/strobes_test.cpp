@@ -82,7 +82,7 @@ constexpr Milliamperes dark = {0, 0};
 
 TEST_F(Strobes, TheLM3566IsFoundAndLeftIdle) {
     with<CStrobeLM3566>(164, [&] {
-        EXPECT_EQ(alike(), "0100 080E 0269 0947 0120 070D 0120");
+        EXPECT_EQ(alike(), "0100 080E 0269 0947 0120 070D");
         EXPECT_THAT(info_of(*strobe), HasSubstr("PowerOn = NO"));
         strobe->StrobeOverrideASet(9);
         strobe->StrobeOverrideBSet(1);
@@ -232,7 +232,10 @@ TEST_F(Strobes, Board172HasAColourForEachChip) {
         strobe->SetTorch(0x2200);
         EXPECT_EQ(std::pair(torch(first), torch(second)), std::pair(Milliamperes(97, 0), dark));
         strobe->LEDIndividualFlashlightControl(0xFFFF'0040);
-        EXPECT_EQ(std::pair(torch(first), torch(second)), std::pair(dark, Milliamperes(0, 100)));
+        const std::unique_ptr<CStrobeDriver> other(
+            CStrobeLM3566::IsAttached(bus, "Other", nullptr, 0));
+        EXPECT_EQ(std::pair(torch(first), torch(second)), std::pair(dark, Milliamperes(0, 100)))
+            << "another camera's driver leaves it on";
         strobe->SetStrobe(0x3818);
         EXPECT_EQ(std::pair(armed(first), armed(second)),
                   std::pair(Milliamperes(1335, 0), Milliamperes(0, 585)));
