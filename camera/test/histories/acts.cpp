@@ -87,8 +87,11 @@ constexpr Act all_acts[] = {
          scene.confidences[value % std::size(scene.confidences)] = 0.9f;
          set<CISP_CMD_SCENE_CLASSIFIER_SET>(it, channel, scene);
      }},
-    {"torch", [](Device& it, std::uint16_t channel,
-                 unsigned value) { set<CISP_CMD_CH_LED_TORCH_ON>(it, channel, value % 100); }},
+    {"torch",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         set<CISP_CMD_CH_LED_TORCH_ON>(it, channel, value % 100);
+     },
+     [](Device& it, std::uint16_t channel) { set<CISP_CMD_CH_LED_TORCH_ON>(it, channel, 0); }},
     {"light",
      [](Device& it, std::uint16_t, unsigned value) {
          constexpr double lux[] = {2, 100, 1000, 20'000};

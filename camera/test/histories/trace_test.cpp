@@ -142,9 +142,11 @@ struct LeavesNoTrace : StoryJudge {
         if (story.kind == rest) tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 1});
         if (story.kind == restart || story.kind == nap) it.end(story.camera);
         story.run(it);
-        if (story.kind == undone)
-            for (const Step& step : story.steps)
-                if (step.act->undo != nullptr) step.act->undo(it, step.camera);
+        // In the other kinds only what the camera itself would feel.
+        for (const Step& step : story.steps)
+            if (step.act->undo != nullptr &&
+                (story.kind == undone || std::string_view("pair") == step.act->name))
+                step.act->undo(it, step.camera);
         it.end_all_but(story.camera);
         if (story.kind == rest) tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 0});
         if (story.kind == restart) it.start_again(story.camera);
