@@ -179,7 +179,7 @@ void CLensCtrlOisDrv::LetGo() {
     pOis->OisSetRawActuatorValue(0, 0);
     if (isOisStarted_ && !oisSafeMode)
         fallingTicks_ = fall;
-    else if (std::exchange(fallingTicks_, 0) != 0)
+    else if (std::exchange(fallingTicks_, 0) != 0 && oisMode == LC_OIS_MODE_OFF)
         pOis->SetOISBias(false);
 }
 

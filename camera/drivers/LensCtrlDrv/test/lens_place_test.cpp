@@ -685,6 +685,15 @@ TEST_F(LensPlace, ALensThatIsTakenAndLetGoIsFollowedByTheMillisecond) {
                         }
                         EXPECT_LT(most, 5) << kind.name << ", " << mode << ", focus " << focus;
                     }
+                    for (const auto mode :
+                         {LC_OIS_MODE_CENTRED, LC_OIS_MODE_OFF, LC_OIS_MODE_CENTRED}) {
+                        camera.loops().OisModeSet(mode);
+                        camera.run(50);
+                    }
+                    camera.stop();
+                    camera.start();
+                    camera.run(300);
+                    EXPECT_LT(error(lens.place()), 3) << kind.name << ", in the next capture";
                 }
                 leave(kind);
             }
