@@ -142,10 +142,12 @@ struct LeavesNoTrace : StoryJudge {
         if (story.kind == rest) tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 1});
         if (story.kind == restart || story.kind == nap) it.end(story.camera);
         story.run(it);
-        // In the other kinds only what the camera itself would feel.
+        // In the other kinds only what the camera itself would feel: cameras share the switch that
+        // lets the firmware decide when to focus.
+        constexpr std::string_view shared[] = {"pair", "phase"};
         for (const Step& step : story.steps)
             if (step.act->undo != nullptr &&
-                (story.kind == undone || std::string_view("pair") == step.act->name))
+                (story.kind == undone || std::ranges::count(shared, step.act->name) != 0))
                 step.act->undo(it, step.camera);
         it.end_all_but(story.camera);
         if (story.kind == rest) tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 0});
