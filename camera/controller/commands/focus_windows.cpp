@@ -161,15 +161,14 @@ int focus_face_window_set(CreskCall& call, const wire::Pair<std::uint16_t>& it) 
     auto& kept = moving_windows(call);
     kept.ofFace = window, kept.scale = scale;
     call.Echo("  AF FD Config [win %u] [scale %d]\n", window, scale);
-    return tell_focus_statistics(call, call.channel, [&](CFEStat& stat) {
-        return stat.AF4FDWindowSet(window, scale, true);
-    });
+    return tell_of_windows(call, call.channel,
+                           [&](CFEStat& stat) { return stat.AF4FDWindowSet(window, scale, true); });
 }
 
 int focus_floating_window_set(CreskCall& call, const wire::Value<std::uint16_t>& mask) {
     call.Echo("  AF Floating Config [mask %u]\n", mask.value);
     moving_windows(call).floating = mask.value;
-    return tell_focus_statistics(call, call.channel, [&](CFEStat& stat) {
+    return tell_of_windows(call, call.channel, [&](CFEStat& stat) {
         return stat.AFFloatingWindowSet(mask.value, true);
     });
 }
