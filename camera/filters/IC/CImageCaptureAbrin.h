@@ -172,6 +172,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void StartExposureSet();
     void StartExposureRestore();
     bool BurstIsUnderWay();
+    std::size_t BurstFramesLeft();
+    bool BurstsGoOn() const;
     void StartSifrSet();
     void BlackLevelStart();
     void StreamingPrepare();

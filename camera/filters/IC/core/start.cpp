@@ -6,6 +6,12 @@
 
 using ic::Progress;
 
+namespace {
+
+bool is_of_burst(const sUpdateRow& row) { return row.meta && row.meta->bracketingCapture; }
+
+} // namespace
+
 void CImageCaptureAbrin::CaptureStartProcess() {
     PELLUM_TRACE(debugLevel_, " CMD=CIC_CMD_CAPTURE_START received");
     if (captureStartState != Progress::none)
@@ -285,16 +291,23 @@ void CImageCaptureAbrin::StartExposureRestore() {
     hSensor->DigitalGainUpdate(ae.gainSensor);
 }
 
-/// A flash and a projector begin anew by themselves.
 bool CImageCaptureAbrin::BurstIsUnderWay() {
-    const auto isOfBurst = [](const sUpdateRow& row) {
-        return row.meta && row.meta->bracketingCapture;
-    };
-    bool found = exposure.unsent && isOfBurst(*exposure.unsent);
-    for (std::size_t i = 0; i < exposure.aeUpdateQueue.UpdateQueueSize(); ++i)
-        found = found || isOfBurst(exposure.aeUpdateQueue[i]);
-    return found && !IsInfrared() && !hFSMFlash.Active();
+    const bool returns = exposure.unsent && is_of_burst(*exposure.unsent);
+    return BurstFramesLeft() != 0 || (returns && BurstsGoOn());
 }
+
+/// Up to the burst's last row.
+std::size_t CImageCaptureAbrin::BurstFramesLeft() {
+    if (!BurstsGoOn()) return 0;
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    std::size_t left = queue.UpdateQueueSize();
+    while (left != 0 && !is_of_burst(queue[left - 1]))
+        --left;
+    return left;
+}
+
+/// A flash and a projector begin anew by themselves.
+bool CImageCaptureAbrin::BurstsGoOn() const { return !IsInfrared() && !hFSMFlash.Active(); }
 
 void CImageCaptureAbrin::StartSifrSet() {
     sAEMetaData& ae = currSetting->ae;

@@ -105,6 +105,8 @@ void CImageCaptureFiskePair::FSMMasterSyncingRising() {
 void CImageCaptureFiskePair::Slave::FSMSlaveSyncingRising() { pair->slaveStarting = false; }
 
 void CImageCaptureFiskePair::Slave::CountFrame() {
+    // A fault of the link costs frames, but no rows.
+    framesRemaining = std::max<ic::u64>(framesRemaining, pair->Camera(camera).BurstFramesLeft());
     syncedFrame = framesRemaining != 0;
     framesRemaining -= syncedFrame;
 }

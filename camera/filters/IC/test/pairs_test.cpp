@@ -232,6 +232,19 @@ TEST_F(Pair, AFollowerWhoseLinkBreaksGoesOnWithItsOwnFramesOfTheBracket) {
     });
 }
 
+TEST_F(Pair, ALeaderWhoseLinkBreaksTakesItsWholeBracketThoughItIsntPreviewed) {
+    with_pair([&] {
+        Results results(*camera[0]);
+        write(PairFilter::PREVIEW_MASTER, 1);
+        start();
+        results.post(bracket_of({1000, 8000, 16'000, 2000, 4000, 12'000, 1000, 8000}));
+        pass(5, 1);
+        camera[0]->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
+        pass(20, 1);
+        EXPECT_EQ(std::ranges::count(seen[0], true, &Seen::bracket), 8);
+    });
+}
+
 /// Its optical position is `focal` mm and its height.
 struct MeasuredLens final : CAutoFocusDevice {
     MeasuredLens(CObject& parent, double millimetres)
