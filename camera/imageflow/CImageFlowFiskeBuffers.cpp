@@ -207,7 +207,8 @@ int CImageFlowFiske::AllocateBufForSifr(std::size_t ch, std::size_t width, std::
 void CImageFlowFiske::ReleaseBufForSifr(std::size_t ch) {
     Fiske(ch).thumbnailBuffer.Free();
     Fiske(ch).hueMapBuffer.Free();
-    if (chStartedCount_ != 0) return;
+    for (std::size_t other = 0; other < chTot_; ++other)
+        if (other != ch && Channel(other).bCommonHRBuffer && Channel(other).bStreaming) return;
     CommonGet().memory[BUFFPOOL_THUMBNAIL].Free();
     CommonGet().memory[BUFFPOOL_HUEMAP].Free();
 }

@@ -55,6 +55,8 @@ TEST_F(GraphBuffers, PyramidsHaveTheirStridesAndRefuseWhatDoesntFit) {
 
 TEST_F(GraphBuffers, SharedOnesGoWithTheirLastChannel) {
     with_channels([&](Flow& flow) {
+        flow.Open(2);
+        flow.Stream(2); // which has buffers of its own
         flow.ThumbnailBufCountSet(0, 4);
         for (const std::size_t ch : {0, 1}) {
             EXPECT_EQ(flow.RequestMBNRBuffers(ch, 1920, 1080), 0);
