@@ -88,7 +88,10 @@ int session_stop(FiskeCall& call, const wire::Value<wire::u16>& session) {
             controller.hTimeMachine->GeneralProcessSessionStop(session.value, &remaining);
         rc != 0)
         return rc;
-    controller.generalProcessSession[session.value].reset();
+    // Strips that still waited have gone back past the agent, by whose count others are taken.
+    if (std::exchange(controller.generalProcessSession[session.value], std::nullopt) ==
+        GENERAL_PROCESSING_STRIP)
+        controller.stripsBeforeStop = controller.stripProcessingFrameCnt;
     for (std::size_t ch = 0; remaining == 0 && ch < ISP_CAMERA_CHANNEL_TOT; ++ch)
         controller.GeneralProcessEnd(ch);
     return 0;

@@ -255,6 +255,27 @@ TEST_F(HostRawPictures, AreAllMadeHoweverManyWait) {
         EXPECT_NE(it.luma[it.stride * (size / 2) + size], std::byte{}) << &it - made.data();
 }
 
+TEST_F(HostRawPictures, StripsThatWaitedBehindThemAreForgottenWithTheirSession) {
+    constexpr std::uint16_t size = 2048;
+    const auto session = jobs.start(GENERAL_PROCESSING_RAW),
+               strips = jobs.start(GENERAL_PROCESSING_STRIP);
+    ASSERT_TRUE(session && strips);
+    ASSERT_TRUE(warps(shifted(*strips)));
+    const auto made = jobs.picture(size, size, GENERAL_PROCESS_OUTPUT_RAW);
+    Request request =
+        jobs.request(*session, raw(size, size, 200), gp::parameter_block(settings()), made);
+    request.outputTot = std::size(request.outputData);
+    std::ranges::fill(request.outputData, made.image);
+    const Request strip = shifted(*strips);
+    for (int i = 0; i < 3; ++i)
+        ASSERT_EQ(jobs.send(request), 0);
+    for (int i = 0; i < 6; ++i)
+        ASSERT_EQ(jobs.send(strip), 0) << i;
+    ASSERT_TRUE(jobs.stop(*strips) && jobs.wait());
+    const auto again = jobs.start(GENERAL_PROCESSING_STRIP);
+    EXPECT_TRUE(again && warps(shifted(*again)));
+}
+
 TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
     std::mt19937 random(7);
     const auto rarely = [&](auto& field) {
