@@ -181,7 +181,7 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
         orderFifo_[still]->Put(OrderTag::of(d.channel, meta).pointer()) != 0)
         orderFifo_[still]->Flush();
     HighlightRecoveryDecide(d, meta, use, ref, debugLevel_);
-    PendingOutputsEnable(d, meta.frameCount);
+    if (extra.kind != FRAME_KIND_GENERAL_PROCESS) PendingOutputsEnable(d, meta.frameCount);
     StepsDecide(d, meta, extra.kind);
     ISPPowerControl();
 

@@ -225,6 +225,9 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
     sEntry* const entry = TakeIf(*d.queue[SENT_FRAME], [&](sEntry& it) {
         return extra_of<Processed>(it).reqId == info.ispConfigId;
     });
+    // The host chooses its own pictures' numbers, which tell nothing of the camera's time.
+    const bool tellsTime = !stillFlow && entry != nullptr &&
+                           extra_of<Processed>(*entry).kind != FRAME_KIND_GENERAL_PROCESS;
     // Without an entry the request has been returned already.
     if (entry != nullptr) {
         const Processed& job = extra_of<Processed>(*entry);
@@ -245,7 +248,7 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
     }
     // The host may have stopped the filter that would answer, or it has nothing to go by. The
     // capture then takes what there is.
-    if (const u32 missing = stillFlow ? 0 : given_up(d.currMultiPassInfo, info.frameNum)) {
+    if (const u32 missing = tellsTime ? given_up(d.currMultiPassInfo, info.frameNum) : 0) {
         PELLUM_ALGO_ERROR(debugLevel_, "ch=%ld, frame=%d goes on without %#x", d.channel,
                           d.currMultiPassInfo.frameCount, missing);
         PassDataArrived(d, missing);
@@ -276,7 +279,8 @@ void CAlgoControl::JobEnded(Descr& d, sEntry* entry, bool done) {
         ISPPowerControl();
     }
 
-    if (job.frameCount >= d.lastConfigChangeFrame) d.lastConfigChangeFrame = INVALID_FRAME_COUNT;
+    if (job.kind != FRAME_KIND_GENERAL_PROCESS && job.frameCount >= d.lastConfigChangeFrame)
+        d.lastConfigChangeFrame = INVALID_FRAME_COUNT;
     const bool change_ahead = d.outputsChanged || d.lastConfigChangeFrame != INVALID_FRAME_COUNT;
     if ((!change_ahead || d.queue[SENT_FRAME]->Size() == 0) &&
         std::exchange(d.changeAwaited, false))

@@ -418,6 +418,15 @@ void take_flash_still(AlgoChannel& channel, int results) {
     EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
 }
 
+TEST_F(AlgoFrames, AFlashGoesOnWaitingWhateverNumberAHostsPictureHas) {
+    with_channel([&](AlgoChannel& channel) {
+        take_flash_still(channel, 0);
+        channel.frameCount += 1000;
+        channel.Process({}, FRAME_KIND_GENERAL_PROCESS);
+        EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_LTM), IsEmpty());
+    });
+}
+
 TEST_F(AlgoFrames, AFlashWaitsForNothingThatNobodyMakes) {
     const auto stop_tones = [](AlgoChannel& it) { it.algo.LTMTablesEnable(0, false); };
     const auto hold_tones = [](AlgoChannel& it) {
