@@ -222,6 +222,8 @@ bool CAlgoControl::SendFrameBufferToFlow(Descr& d, sEntry& entry) {
 void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bundle,
                                  const sFlowExtraInfo& info) {
     d.frameDropped += info.dropped;
+    // The temporal filter begins anew behind a frame that was dropped.
+    if (info.dropped && !stillFlow) d.paramNoiClr.tnrAverageCount = 0;
     sEntry* const entry = TakeIf(*d.queue[SENT_FRAME], [&](sEntry& it) {
         return extra_of<Processed>(it).reqId == info.ispConfigId;
     });

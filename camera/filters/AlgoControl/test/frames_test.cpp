@@ -661,6 +661,19 @@ TEST_F(AlgoFrames, TheHostIsToldWhenEnoughFramesAreAveraged) {
             marks.push_back(output.host().section<sCIspMetaDataSharedRGBProc>()->tnrAverageDone);
         }
         EXPECT_THAT(marks, ElementsAre(0, 0, 0, 0, 1, 1, 0, 0));
+
+        const auto mark = [&] {
+            const Output output = channel.Process();
+            return output.host().section<sCIspMetaDataSharedRGBProc>()->tnrAverageDone;
+        };
+        EXPECT_EQ(mark(), 1);
+        std::vector<HeldBuffer> taken;
+        while (HeldBuffer buffer = channel.Lent(FLOWBASE_BUFFER_POOL_YUV0).Take())
+            taken.push_back(std::move(buffer));
+        channel.Send();
+        EXPECT_THAT(channel.Receive(), IsEmpty());
+        taken.clear();
+        EXPECT_EQ(mark(), 0) << "the filter has lost its reference with the dropped frame";
     });
 }
 
