@@ -93,7 +93,7 @@ void CAlgoControl::TaskSpawn() {
     PELLUM_CHECK(ASSERT, signalAvail == true);
     signal_ = CSemaphorePool::Instance()->ObjectAcquire();
     PELLUM_CHECK_TEXT(ASSERT, "mpSignalSemas[i] != (SEMA)0", signal_ != 0);
-    const SEMA signals[] = {signal_, frameTimer_.Signal()};
+    const SEMA signals[] = {signal_, frameTimer_.Signal(), partnerTimer_.Signal()};
     Spawn(stack_size, std::size(signals), signals, true);
 }
 
@@ -258,6 +258,12 @@ int CAlgoControl::SignalProcessor(SEMA semaphore) {
     if (semaphore == frameTimer_.Signal()) {
         for (Descr& d : shared_->chDescr)
             if (d.drivers) FrameAwaitAbandon(d);
+        return 0;
+    }
+    if (semaphore == partnerTimer_.Signal()) {
+        LatePartnerForget(*shared_);
+        for (Descr& d : shared_->chDescr)
+            StartWaiting(d);
         return 0;
     }
     PELLUM_CHECK_TEXT(ASSERT, "0", semaphore == signal_);

@@ -157,6 +157,8 @@ class CAlgoControl : public CAlgoControlCommands {
     bool ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtraInfo extra);
     bool MayStart(Descr& d, const sMetaData& meta, bool still);
     bool PairedStillMayStart(const Descr& d, const sMetaData& meta) const;
+    /// A photograph waits for its partner's. If that is lost, no other frame may come, either.
+    void PartnerAwait();
     void FlushStaleStill();
     bool StartOfFrameInit(Descr& d, bool still);
     void FrameFlagsSet(Descr& d, const Frame& frame);
@@ -191,6 +193,6 @@ class CAlgoControl : public CAlgoControlCommands {
     std::unique_ptr<CFifo> orderFifo_[2];
     std::unique_ptr<CMsgQueue> pOutgoingQ[2];
     SEMA signal_ = 0;
-    TaskTimer frameTimer_;
+    TaskTimer frameTimer_, partnerTimer_;
     std::uint32_t stillCaptureInQueue = 0;
 };

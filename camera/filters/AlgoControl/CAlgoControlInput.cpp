@@ -240,6 +240,7 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
         PELLUM_ALGO(level_for(still, shared), " pMetaDataOutgoing->channel %d chId %zu", int(leads),
                     d.channel);
     }
+    if (!bOk && paired) PartnerAwait();
     if (bOk && paired && !meta.masterCamPreview && shared.stillPair.tag == meta.syncTag.tag)
         shared.stillPair.followed = true;
     // A slave's still needs results of its master's passes: the master's turn ends with the last.
@@ -253,6 +254,11 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
                 meta.frameCount, d.channel, int(shared.masterCh), shared.lastProcessedCh[true],
                 shared.processedChMaskStill, bOk, meta.syncTag.tag);
     return bOk;
+}
+
+void CAlgoControl::PartnerAwait() {
+    constexpr u64 margin = 100;
+    partnerTimer_.Start(u32(longest_wait_for_partner / ISP_TIME_CODES_PER_MS + margin));
 }
 
 /// A still whose partner never came.

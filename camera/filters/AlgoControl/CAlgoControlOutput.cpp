@@ -279,6 +279,7 @@ void CAlgoControl::JobEnded(Descr& d, sEntry* entry, bool done) {
         PELLUM_CHECK(ASSERT, stillCaptureInQueue);
         --stillCaptureInQueue;
         ISPPowerControl();
+        if (shared_->groupBlock[true].pSyncMetaBuffer) PartnerAwait();
     }
 
     if (job.kind != FRAME_KIND_GENERAL_PROCESS && job.frameCount >= d.lastConfigChangeFrame)

@@ -160,6 +160,11 @@ void RegionsPublish(std::size_t from, std::size_t to, const FaceResult& result) 
 
 } // namespace
 
+void LatePartnerForget(Shared& shared) {
+    Shared::GroupBlock& still = shared.groupBlock[true];
+    if (IspTimeCodeGet() - still.since > longest_wait_for_partner) still = {};
+}
+
 void GroupMetaDataUpdate(sAlgoControlChDescr& d, const Frame& frame) {
     PairViewReport(d, frame);
     if (!d.bInSync || frame.general()) return;
@@ -167,14 +172,11 @@ void GroupMetaDataUpdate(sAlgoControlChDescr& d, const Frame& frame) {
     const sSyncTag& sync = frame.meta.syncTag;
     Shared::GroupBlock& group = d.shared->groupBlock[frame.still()];
     if (d.bMaster) {
-        // The host gets a photograph only with its block, and the slave's still may be lost.
-        const u64 now = IspTimeCodeGet();
-        Shared::GroupBlock& still = d.shared->groupBlock[true];
-        if (now - still.since > longest_wait_for_partner) still = {};
+        LatePartnerForget(*d.shared);
         if (auto* const it = frame.host.section<sCIspMetaDataSharedMultiSlave>()) it->numSlaves = 0;
         CBuffer* const block = frame.buffer(CIC_BUFFER_HOST_METADATA);
         group = {HeldBuffer::Share(is_synchronised(frame.meta) ? block : nullptr), sync.tag,
-                 1u << d.channel, now};
+                 1u << d.channel, IspTimeCodeGet()};
         return;
     }
     if (!group.pSyncMetaBuffer || group.tag != sync.tag || group.mask >> d.channel & 1) return;

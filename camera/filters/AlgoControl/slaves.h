@@ -10,6 +10,9 @@ namespace algo {
 /// For a frame that has been set up. A master's block is kept until all its slaves have been here.
 void GroupMetaDataUpdate(sAlgoControlChDescr& d, const Frame& frame);
 
+/// The host gets a photograph only with its block, and the slave's still may be lost.
+void LatePartnerForget(Shared& shared);
+
 /// A grid of tone curves, moved to another picture in which its own region lies at `view`. Nothing
 /// if the two don't meet.
 std::optional<LtmGrid> carried_over(const LtmGrid& grid, const sFloatRect& view,

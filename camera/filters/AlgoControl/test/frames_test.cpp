@@ -739,8 +739,7 @@ TEST_F(AlgoFrames, PairedStillsGoOnInStepWhicheverIsLost) {
         previews();
         EXPECT_EQ(pipeline.still.frames.back(), 60u);
         pellum::port::sleep(1200);
-        previews();
-        EXPECT_EQ(pipeline.still.frames.back(), 70u);
+        EXPECT_EQ(pipeline.still.frames.back(), 70u) << "though no frame has come since";
     });
 }
 

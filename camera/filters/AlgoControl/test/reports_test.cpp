@@ -195,8 +195,7 @@ TEST_F(AlgoReports, APhotographDoesntWaitForAPartnersThatIsLost) {
         show(*master), show(*slave);
         EXPECT_EQ(block.GetRetain(), 2);
         pellum::port::sleep(1200);
-        show(*master);
-        EXPECT_EQ(block.GetRetain(), 1);
+        EXPECT_EQ(block.GetRetain(), 1) << "though no frame has come since";
     });
 }
 
