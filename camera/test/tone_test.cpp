@@ -156,6 +156,22 @@ TEST_F(ToneRoad, AHeldCurveGoesWithItsStreamAndTheNextAdaptsAgain) {
     ASSERT_TRUE(viewer.stream.stop());
 }
 
+TEST_F(ToneRoad, ToneMappingThatTookAHeldCurveOverMakesOneForTheNextStream) {
+    scene.surfaces = chip::subjects::room();
+    scene.light = {.lux = 1000};
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_START>(wide) &&
+                camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>(wide) &&
+                camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_UPDATE_SUSPEND>(wide) &&
+                camera.ask<CISP_CMD_CH_LTM_RGB_TONE_CURVE_ENABLE>(wide, {.value = 1}));
+    ASSERT_TRUE(viewer.start(small_configuration) && viewer.look(4) && viewer.stream.stop());
+    ASSERT_TRUE(viewer.start(small_configuration) && viewer.look(36));
+    const float level = viewer.level(0.1f, 0.5f).g;
+    // Starting it again changes nothing.
+    ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>(wide) && viewer.look(12));
+    EXPECT_NEAR(viewer.level(0.1f, 0.5f).g, level, 3);
+    ASSERT_TRUE(viewer.stream.stop());
+}
+
 TEST_F(ToneRoad, ARoomLooksAlikeAfterARefusedStartAndAfterReprocessing) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_START>(wide));
     scene.surfaces = chip::subjects::room();

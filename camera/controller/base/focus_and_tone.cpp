@@ -108,8 +108,9 @@ int CDSControllerBase::ToneCurveEnable(std::size_t ch, bool on) {
 /// While the local tone mapping makes the curve, this is for the time after.
 int CDSControllerBase::ToneCurveHold(Channel& chDescr, bool hold) {
     if (chDescr.ltmRgbToneCurveEnabled && chDescr.ltmEnabled) {
-        chDescr.toneCurveSuspended &= hold;
-        return 0;
+        // It has begun under the hold, with its default curve.
+        const bool ends = !hold && std::exchange(chDescr.toneCurveSuspended, false);
+        return ends && chDescr.toneCurveEnabled ? chDescr.hLTM->StartRGBToneCurve() : 0;
     }
     chDescr.toneCurveSuspended = hold;
     return hold ? chDescr.hGammaCurve->UpdateSuspend(true)
