@@ -21,7 +21,7 @@ Alarms alarms;
 // A host that waits for longer than any firmware needs waits in vain. The first limit is the
 // machine's time, in which idle minutes pass quickly; the second is for firmware that never rests.
 constexpr std::uint64_t longest_wait = std::uint64_t{600} * 24'000'000;
-constexpr std::uint64_t longest_work = 240; // seconds of the computer that runs the machine
+constexpr std::uint64_t longest_work = 600; // seconds of the computer that runs the machine
 constexpr unsigned pauses_between_looks = 256;
 std::uint64_t waits_since, works_since; // in these units
 
