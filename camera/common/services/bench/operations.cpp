@@ -7,11 +7,15 @@
 #include "camera/common/services/CServices.h"
 #include "camera/common/services/bench/results.h"
 #include "chip/monitor/bench/firmware.h"
+#include "pellum/hardware/CMMU.h"
 #include "pellum/memory/heap.h"
 #include "pellum/objects/CRoot.h"
 #include "pellum/tasks/pools.h"
 
 extern "C" std::byte __heap_start[], __heap_end[];
+
+/// This image runs without translation, and without the platform that has it.
+std::uintptr_t CMMU::MapDevice(std::uint64_t address, std::size_t) { return address; }
 
 namespace {
 
