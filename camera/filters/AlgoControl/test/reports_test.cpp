@@ -14,6 +14,14 @@ namespace {
 
 using AlgoReports = AlgoBench;
 
+/// The first frame of two cameras in step.
+auto together(bool leads) {
+    return [leads](sMetaData& meta) {
+        meta.masterCam = meta.masterCamPreview = leads;
+        meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
+    };
+}
+
 TEST_F(AlgoReports, TheBlockKeepsAllBlackLevelsAndTheHostsOwnTags) {
     with_channel([&](AlgoChannel& channel) {
         const Output output = channel.Process([](sMetaData& meta) {
@@ -149,12 +157,6 @@ TEST_F(AlgoReports, AMastersBlockHasCopiesFromItsSlaves) {
         const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
                    slave = std::make_unique<AlgoChannel>(pipeline, 1);
         pipeline.algo.MSControlEnable(0b11);
-        const auto together = [](bool leads) {
-            return [leads](sMetaData& meta) {
-                meta.masterCam = meta.masterCamPreview = leads;
-                meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
-            };
-        };
         std::vector<std::byte> recorded(slave->layout.size());
         for (std::size_t i = 0; i < recorded.size(); ++i)
             recorded[i] = std::byte(i * 37 + i / 256 * 11);
@@ -205,12 +207,6 @@ TEST_F(AlgoReports, APictureOfTheHostsIsNothingThatTheCamerasSee) {
         const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
                    slave = std::make_unique<AlgoChannel>(pipeline, 1);
         pipeline.algo.MSControlEnable(0b11);
-        const auto together = [](bool leads) {
-            return [leads](sMetaData& meta) {
-                meta.masterCam = meta.masterCamPreview = leads;
-                meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
-            };
-        };
         master->frameCount = 5;
         const Output shown = master->Process(together(true));
         const auto seen_in = [&] {
