@@ -8,7 +8,6 @@
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
-#include <new>
 
 namespace {
 

@@ -2,12 +2,9 @@
 
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
-#include "pellum/check.h"
 #include "pellum/make.h"
 #include "pellum/memory/heap.h"
 #include "pellum/objects/CLogger.h"
-
-#include <new>
 
 namespace camera {
 

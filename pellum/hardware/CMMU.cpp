@@ -9,7 +9,6 @@
 #include "pellum/tasks/CScopedLock.h"
 
 #include <algorithm>
-#include <new>
 
 using pellum::board;
 

@@ -6,8 +6,6 @@
 #include "pellum/link/hooks.h"
 #include "pellum/make.h"
 
-#include <new>
-
 using pellum::ChannelGroup;
 using pellum::ChannelPlaces;
 

@@ -7,7 +7,6 @@
 #include "pellum/make.h"
 
 #include <cstring>
-#include <new>
 
 using pellum::board;
 using pellum::ChannelRow;

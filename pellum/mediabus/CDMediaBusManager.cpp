@@ -1,6 +1,6 @@
 #include "pellum/mediabus/CDMediaBusManager.h"
-#include "pellum/make.h"
 
+#include "pellum/make.h"
 #include "pellum/mediabus/check.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
@@ -8,7 +8,6 @@
 #include "pellum/tasks/CSignalPool.h"
 
 #include <cstring>
-#include <new>
 
 namespace port = pellum::port;
 using namespace pellum::mediabus;

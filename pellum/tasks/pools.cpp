@@ -13,8 +13,6 @@
 #include "pellum/tasks/CTimerPool.h"
 #include "pellum/tasks/mailbox.h"
 
-#include <new>
-
 namespace pellum {
 
 namespace {

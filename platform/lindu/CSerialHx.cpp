@@ -10,7 +10,6 @@
 #include "platform/lindu/registers.h"
 
 #include <algorithm>
-#include <new>
 
 namespace {
 

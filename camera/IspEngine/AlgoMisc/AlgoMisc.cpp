@@ -3,8 +3,6 @@
 #include "pellum/check.h"
 #include "pellum/make.h"
 
-#include <new>
-
 void AlgoMisc::CreateInstance() {
     PELLUM_CHECK(ASSERT, mpInstance == __null);
     mpInstance = pellum::create<AlgoMisc>("mpInstance");

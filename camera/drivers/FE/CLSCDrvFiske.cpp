@@ -5,8 +5,6 @@
 #include "camera/drivers/FE/stage_region.h"
 #include "pellum/make.h"
 
-#include <new>
-
 namespace lsc = fe::lsc;
 
 CLSCDrvFiske::CLSCDrvFiske(const char* name, CObject* parent, void* bank0, void* bank1,

@@ -9,8 +9,6 @@
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
-#include <new>
-
 namespace {
 
 using focus::word;

@@ -6,8 +6,6 @@
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
-#include <new>
-
 namespace {
 
 using focus::word;

@@ -13,8 +13,6 @@
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
-#include <new>
-
 namespace {
 
 using focus::word;

@@ -7,11 +7,9 @@
 
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/drivers/FOCUS/chip.h"
-#include "pellum/check.h"
 #include "pellum/make.h"
 
 #include <algorithm>
-#include <new>
 #include <optional>
 
 struct sCImageSensorInfo;

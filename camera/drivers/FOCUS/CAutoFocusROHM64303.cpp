@@ -9,7 +9,6 @@
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
-#include <new>
 
 namespace {
 

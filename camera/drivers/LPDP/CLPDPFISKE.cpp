@@ -11,7 +11,6 @@
 #include "pellum/port/port.h"
 
 #include <algorithm>
-#include <new>
 
 namespace {
 

@@ -10,7 +10,6 @@
 #include "pellum/port/port.h"
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
 namespace {

@@ -3,13 +3,11 @@
 #include "arch/mmio.h"
 #include "camera/devices/CBoardServices.h"
 #include "camera/drivers/sensor_control.h"
-#include "pellum/check.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>
-#include <new>
 
 namespace lm3567 {
 namespace {

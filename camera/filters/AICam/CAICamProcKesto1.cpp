@@ -8,8 +8,6 @@
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/make.h"
 
-#include <new>
-
 CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t,
                                    std::size_t channels)
     : CAICamProc(name, parent, priority, channels), pRes(pellum::create<Resource>("pRes")),

@@ -9,7 +9,6 @@
 #include "pellum/tasks/CSignalPool.h"
 
 #include <cstring>
-#include <new>
 
 namespace {
 // Where finished contexts come in.

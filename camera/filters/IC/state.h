@@ -231,8 +231,7 @@ struct Flash {
     bool supplyTold = false;          ///< that a flash has begun
     u32 framesLeft = 0;               ///< of the main flash
     u32 maxLoad = 0x10000;
-    bool ntcReporting = false, torchOn = false;
-    u64 torchOnTime = 0, torchOffTime = 0;
+    bool ntcReporting = false;
     std::array<u64, 2> strobeTimes = {}; ///< the pre-flash went on, and off
 };
 

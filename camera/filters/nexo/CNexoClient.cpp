@@ -12,8 +12,6 @@
 #include "pellum/tasks/CSignalPool.h"
 #include "pellum/tasks/CTimerPool.h"
 
-#include <new>
-
 CNexoClient::CNexoClient(const char* name, CObject* parent, int priority)
     : CFilter(name, parent, priority, 1, 1, 1), mutex_(CResourcePool::Instance()->ObjectAcquire()),
       cmdTimeoutSema(CSemaphorePool::Instance()->ObjectAcquire()),

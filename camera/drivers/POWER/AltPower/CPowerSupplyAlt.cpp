@@ -5,8 +5,6 @@
 #include "pellum/link/CEnvironment.h"
 #include "pellum/make.h"
 
-#include <new>
-
 namespace {
 
 struct AltCamera {

@@ -6,7 +6,6 @@
 #include "camera/drivers/SENSOR/family/script.h"
 #include "pellum/make.h"
 
-#include <new>
 #include <optional>
 
 namespace imx {

@@ -9,8 +9,6 @@
 #include "camera/filters/DCN/devices.h"
 #include "pellum/make.h"
 
-#include <new>
-
 void attention_trace(std::uint32_t type, std::uint32_t event, std::uint32_t frame) {
     if (CRPCClient::instance != nullptr)
         CRPCClient::instance->TracePost2Host(CDcnAttnFiske::kKVZChlNumber, type, event, frame, 0,

@@ -8,8 +8,6 @@
 #include "camera/filters/DCN/faces/face_network.h"
 #include "pellum/make.h"
 
-#include <new>
-
 CFDDcnProcFiske::CFDDcnProcFiske(const char* name, CObject* parent, int priority,
                                  std::size_t msgCount, std::size_t channels)
     : CDcnProcFiske(name, parent, priority, msgCount, channels, kFDQueueSize),

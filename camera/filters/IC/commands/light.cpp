@@ -226,10 +226,6 @@ void CImageCaptureAbrin::CmdProjectorScriptSet(u32 size, u32 address) {
 void CImageCaptureAbrin::TorchOn(u32 level) {
     if (hProjector != nullptr) return hProjector->PowerOn();
     if (hStrobe == nullptr) return;
-    if (!hStrobe->TorchOnGet()) {
-        flash.torchOnTime = IspTimeCodeGet();
-        flash.torchOn = true;
-    }
     if (streaming) hStrobe->SetCCT(ic::gain16(currSetting->awb.cct), currSetting->ae.luxLevel);
     ic::rail_off(channel, POWER_RAIL_FLASH);
     ic::rail_on(channel, POWER_RAIL_STROBE);
@@ -238,10 +234,6 @@ void CImageCaptureAbrin::TorchOn(u32 level) {
 
 void CImageCaptureAbrin::TorchOff() {
     if (hStrobe == nullptr) return;
-    if (hStrobe->TorchOnGet()) {
-        flash.torchOffTime = IspTimeCodeGet();
-        flash.torchOn = false;
-    }
     if (hProjector != nullptr) return hProjector->PowerOff();
     hStrobe->PowerOff();
     ic::rail_on(channel, POWER_RAIL_FLASH);

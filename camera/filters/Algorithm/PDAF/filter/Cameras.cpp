@@ -1,7 +1,6 @@
 #include "camera/filters/Algorithm/PDAF/filter/Cameras.h"
-#include "pellum/make.h"
 
-#include <new>
+#include "pellum/make.h"
 
 namespace PDAF {
 

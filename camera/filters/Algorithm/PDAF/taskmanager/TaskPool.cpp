@@ -7,8 +7,6 @@
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/make.h"
 
-#include <new>
-
 namespace PDAF::PixelEngine {
 
 TaskPool::TaskPool(std::size_t taskCount, Protocol protocol)
