@@ -561,6 +561,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
 
     eStreamingMode StreamingMode() const { return static_cast<eStreamingMode>(config.format.path); }
     bool IsReprocessing() const { return ic::is_reprocessing(StreamingMode()); }
+    /// The host lets it. One frame at rest may only be a change of mode.
+    bool Rests() const { return framesAtRest > 1; }
     /// From the start command until the sensor has stopped.
     bool IsCapturing() const { return captureStartState != ic::Progress::none; }
     /// "Capture_start" has the sensor and its queue of exposures.
@@ -670,6 +672,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool frameSent = false, forceStandby = false;
     u32 lastStartedFrame = ic::none32; ///< that the task has seen
     u32 newFrameCounter = 0, framesToSkip = 0;
+    u32 framesAtRest = 0;                       ///< in a row
     u32 droppedFrames = 0, droppedMessages = 0; ///< the second: to statistics and tone
     u64 framePeriodTicks = 0;
     bool splitPDEnable = false, sidebandOn = false;

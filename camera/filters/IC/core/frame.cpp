@@ -9,6 +9,7 @@ void CImageCaptureAbrin::NewFrameProcessing(eStreamingMode mode) {
     TracePoint(KTRACE_EVENT_ENTER_NFP);
     frameSent = forceStandby = false;
     armedMode = StreamingMode();
+    framesAtRest = armedMode == STREAMING_MODE_STANDBY ? framesAtRest + 1 : 0;
     TunableManager::GetInstance()->ConfigRTDma(channel, mode != STREAMING_MODE_STANDBY,
                                                static_cast<u32>(channel), 0);
     if (framesToSkip > 0) --framesToSkip;

@@ -86,9 +86,11 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     u32 FloodLevel() const { return floodLevel_; }
     void FrameStart();
     void FrameEnd();
-    /// The next frame is one of those between the programme's, and isn't to be delivered.
+    /// The next frame isn't to be delivered: it is one of those between the programme's, or its
+    /// light has still been out with the camera's rest.
     bool SkipsNext() const {
-        return enabled_ && table_.Exists() && !drivenByExposure_ && status_.flags & Row::idle;
+        return rests_ ||
+               (enabled_ && table_.Exists() && !drivenByExposure_ && status_.flags & Row::idle);
     }
     void TimerExpired();
     /// Into the host's block, when its frame is prepared.
@@ -170,6 +172,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     Run run_ = Run::stopped;
     bool enabled_ = false, drivenByExposure_ = false, firstFramePending_ = false;
     bool watchesTuskin_ = false;
+    bool rests_ = false; ///< so the next frame gets no pulse
     CISPTimer* timer_ = nullptr;
     u64 frameStart_ = 0, toldTime_ = 0;
     u32 period_ = 0;

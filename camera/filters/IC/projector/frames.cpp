@@ -31,7 +31,7 @@ void CProjectorControl::Start() {
         CLogger::Print("Projector timer: %p (%zu %f %llu)\n", static_cast<void*>(timer_),
                        filter_.channel, ic::seconds(IspTimeCodeGet()), ic::now_us());
     }
-    watchesTuskin_ = drivenByExposure_ = false;
+    watchesTuskin_ = drivenByExposure_ = rests_ = false;
     pulses_ = {};
     safety_ = {}; // a word about the stream before may have come after its end
     filter_.projector.usage = {};
@@ -170,7 +170,9 @@ void CProjectorControl::ArmForExposure() {
 /// The driver decides whether the next pulse comes, and has to know how long it would be. `start`
 /// is the time code of the frame before it.
 void CProjectorControl::Decide(u64 start) {
-    const auto clocks = filter_.exposure.inSensor.After(start);
+    // In a frame at rest nobody looks whether something is too close.
+    rests_ = filter_.Rests();
+    const auto clocks = rests_ ? std::nullopt : filter_.exposure.inSensor.After(start);
     sNextPulse next = {ic::microseconds(start) + period_, period_, {}, Has(checksFlood)};
     if (clocks) next.exposure = filter_.MicrosecondsOf(*clocks);
     const eFloodFault fault = driver_.NextPulse(next);

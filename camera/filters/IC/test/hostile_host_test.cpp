@@ -72,12 +72,13 @@ struct HostileHost : LaserStream {
         // A pulse may be on its way when the time runs out.
         late += light.from > deadline;
         EXPECT_LE(late, 1u) << "after a missed watchdog";
+        EXPECT_LE(atRest += rests, 2u) << "while nobody looks whether something is close";
         ++shone;
     }
 
     void act() {
         CICBase& filter = camera->filter;
-        switch (below(24)) {
+        switch (below(25)) {
         case 0:
         case 1:
             filter.ManualExposureTimeSet(0, time(), true);
@@ -147,6 +148,9 @@ struct HostileHost : LaserStream {
             filter.ManualFrameRateSet(0, static_cast<std::uint16_t>(256 * (5 + below(56))),
                                       eCICManualFrameRateMode{1}, true);
             break;
+        case 24:
+            rest(static_cast<int>(below(500)));
+            break;
         }
     }
 
@@ -166,6 +170,13 @@ struct HostileHost : LaserStream {
         play({first, mode()});
         late = 0, deadline = ~0ull; // a start ends the watch
         EXPECT_EQ(camera->Start(), 0);
+    }
+    void rest(int milliseconds) {
+        atRest = 0;
+        rests = camera->filter.StreamingModeSet(0, STREAMING_MODE_STANDBY, true) == 0;
+        pellum::port::sleep(milliseconds);
+        rests = false;
+        camera->filter.StreamingModeSet(0, STREAMING_MODE_DMA, true);
     }
     /// The buses are well again.
     void recover() {
@@ -195,7 +206,8 @@ struct HostileHost : LaserStream {
     std::mt19937 random;
     bool mayForceOff = false, isForcedOff = false;
     std::uint64_t forcedOff = 0, deadline = ~0ull;
-    unsigned late = 0, shone = 0;
+    bool rests = false;
+    unsigned late = 0, atRest = 0, shone = 0;
 };
 
 /// Each in a process of its own, as a firmware starts only once.

@@ -86,6 +86,29 @@ TEST_F(LaserStream, ItGoesOnAfterARestart) {
     });
 }
 
+/// Nobody looks at its frames, nor whether something is too close.
+TEST_F(LaserStream, ARestIsDark) {
+    lit({fenwa::modes[1]}, [&] {
+        const auto change = [&](eStreamingMode mode) {
+            EXPECT_EQ(camera->filter.StreamingModeSet(0, mode, true), 0);
+        };
+        while (next().dots == 0) {
+        }
+        for (const bool rests : {true, false}) {
+            change(STREAMING_MODE_STANDBY);
+            if (rests) {
+                pellum::port::sleep(70);
+                const unsigned pulses = model.laser.pulses;
+                pellum::port::sleep(200);
+                EXPECT_EQ(model.laser.pulses, pulses);
+            }
+            change(STREAMING_MODE_DMA);
+            for (int i = 0; i < 6; ++i)
+                EXPECT_EQ(next().dots, 1528) << i;
+        }
+    });
+}
+
 TEST_F(LaserStream, SomethingCloseEndsItInTestModeTooButNotInTheNextStream) {
     constexpr int allowed = 73;
     lit({dark}, [&] {
