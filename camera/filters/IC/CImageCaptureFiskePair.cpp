@@ -42,6 +42,9 @@ void CImageCaptureFiskePair::ChannelStopped(std::size_t ch) {
     StreamEnds(ch);
     if (ch == SlaveCam()) heldSignals_ = 0;
     CImageCaptureWrapper::ChannelStopped(ch);
+    if (!Camera(0).hFSM.In(ic::State::OFF) || !Camera(1).hFSM.In(ic::State::OFF)) return;
+    masterCamPreview = 0; // what the host has set ends with its session
+    longExposure = false;
 }
 
 /// Nothing stays behind for the camera's next stream, and no buffer of its pools.

@@ -94,13 +94,13 @@ void CImageCaptureAbrin::FlashDescribe(sMetaData& meta) {
 }
 
 /// One that the 3A don't answer would never end: its light would burn on, and a held sender would
-/// keep even the stop out.
+/// keep even the stop out. Frames at rest have no statistics to answer.
 void CImageCaptureAbrin::FlashAge() {
     constexpr u32 usualRate = 30 * 256;
     // In seconds: 240 frames, but no less because the sensor is fast.
     const double patience = 240 * 256.0 / std::clamp(currentFrameRate, 256u, usualRate);
-    if (!flash.record.active || ic::seconds(IspTimeCodeGet() - flash.strobeTimes[0]) < patience)
-        return;
+    const double age = ic::seconds(IspTimeCodeGet() - flash.strobeTimes[0]);
+    if (!flash.record.active || (age < patience && !Rests())) return;
     PELLUM_ERROR(debugLevel_, "%s: nobody measures the flash, it ends without a still", NameGet());
     hFSMFlash.Post(STROBE_RESET);
 }

@@ -211,7 +211,10 @@ void CImageCaptureAbrin::DevicesRelease() {
     }
     if (HasFlash()) {
         constexpr unsigned char automatic = 0;
+        constexpr u16 daylight = 5500;
+        constexpr u32 bright = 10'000;
         hStrobe->SetColorMode(automatic, 0);
+        hStrobe->SetCCT(daylight, bright); // a torch without a stream shines in the last colour
         hStrobe->LEDTotalStrobeOverrideSet(0, 0);
     }
 }
@@ -222,6 +225,7 @@ void CImageCaptureAbrin::FSMTearDown() {
     blc = {};
     sync.frameSkippingInterval = 1;
     sync.defaultInterval = 0;
+    if (hProjector != nullptr) IdleFramesSet(0); // it has skipped frames by these
     hDetectedFocus = std::exchange(hAutoFocus, nullptr);
     hDetectedOis = std::exchange(hOis, nullptr);
     DevicesRelease();

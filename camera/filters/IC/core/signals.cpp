@@ -213,6 +213,8 @@ void CImageCaptureAbrin::WatchdogExpired() {
     // No frame will end. Neither a sender nor a state that knows no time-out may wait for one.
     if (awaited == ic::Awaited::queuedCommand) FSMCmdProcessor();
     Answer(ic::Awaited::flash);
+    FlashAge(); // which frames' starts would see to
+    if (flash.record.active) WatchdogStart(frameDoneTimeoutFrames);
     if (hFSM.In(State::FRAME_UNARM_WAITDMA, State::FRAME_UNARM_WAITIDLE, State::STOPPING_W_VSYNC))
         hFSM.Post(Event::FVSYNC);
     if (hFSM.In(State::STOPPING_IR)) {

@@ -339,7 +339,8 @@ void CImageCaptureAbrin::MetaRecord(const sUpdateRow::Meta& unit) {
     ae.lastBracket = unit.lastBracket;
     ae.captureRequest = unit.captureRequest;
     ae.sifrTurningOff = unit.sifrTurningOff;
-    hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_3A_SETTING_APPLIED);
+    // What a restart takes over at once is in no frame yet.
+    if (!IsBeingProgrammed()) hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_3A_SETTING_APPLIED);
 }
 
 /// After a failed write the rows no longer meet. The frame gets what the sensor has really taken.

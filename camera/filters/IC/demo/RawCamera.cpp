@@ -8,13 +8,9 @@
 
 RawCamera::RawCamera(CImageCaptureWrapper& wrapper, std::size_t camera, std::size_t channel,
                      std::uint32_t configuration)
-    : CObject("RawCamera", nullptr), filter(*wrapper.CaptureFilterGet(camera)), channel(channel) {
-    wrapper.ChannelStartAsync(camera);
-    wrapper.WaitForAsyncStartDone(camera);
-    filter.ConfigurationGet(channel, configuration, &sensor, CONTEXT_SWITCH_CONFIG_NONE);
-    filter.ConfigurationSet(channel, configuration, true);
-    filter.SensorInterfaceConfig(channel, FE_PIXEL_FORMAT_RAW10, FE_PIXEL_UNPACKED, false, false);
-
+    : CObject("RawCamera", nullptr), filter(*wrapper.CaptureFilterGet(camera)), channel(channel),
+      wrapper_(wrapper), camera_(camera), configuration_(configuration) {
+    Open();
     const std::size_t stride =
         RawImageBufferSizeGet(sensor.width, 1, FE_PIXEL_FORMAT_RAW10, FE_PIXEL_UNPACKED);
     PoolCreate(pools_[0], stride * sensor.height, stride);
@@ -23,6 +19,16 @@ RawCamera::RawCamera(CImageCaptureWrapper& wrapper, std::size_t camera, std::siz
     frames_.AttachFilter(this);
     filter.BindOutput(channel, 0, CIC_OUTPUT_0, &frames_);
 }
+
+void RawCamera::Open() {
+    wrapper_.ChannelStartAsync(camera_);
+    wrapper_.WaitForAsyncStartDone(camera_);
+    filter.ConfigurationGet(channel, configuration_, &sensor, CONTEXT_SWITCH_CONFIG_NONE);
+    filter.ConfigurationSet(channel, configuration_, true);
+    filter.SensorInterfaceConfig(channel, FE_PIXEL_FORMAT_RAW10, FE_PIXEL_UNPACKED, false, false);
+}
+
+void RawCamera::Close() { filter.ChannelStop(channel); }
 
 void RawCamera::PoolCreate(Pool& pool, std::size_t size, std::size_t stride) {
     constexpr std::size_t alignment = 64;
@@ -37,7 +43,7 @@ void RawCamera::PoolCreate(Pool& pool, std::size_t size, std::size_t stride) {
 }
 
 RawCamera::~RawCamera() {
-    filter.ChannelStop(channel);
+    Close();
     filter.BindOutput(channel, 0, CIC_OUTPUT_0, nullptr);
     frames_.Drop();
     frames_.AttachFilter(nullptr);

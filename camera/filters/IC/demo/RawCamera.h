@@ -30,6 +30,9 @@ class RawCamera : public CObject {
               std::uint32_t configuration);
     ~RawCamera() override; ///< stopped, and with all frames let go
 
+    // Its host's session.
+    void Open();
+    void Close();
     int Start(eStreamingMode mode = STREAMING_MODE_DMA);
     int Stop();
     /// Empty when none comes within so many milliseconds.
@@ -49,6 +52,10 @@ class RawCamera : public CObject {
         void* memory = nullptr;
     };
     void PoolCreate(Pool& pool, std::size_t size, std::size_t stride);
+
+    CImageCaptureWrapper& wrapper_;
+    const std::size_t camera_;
+    const std::uint32_t configuration_;
 
     std::array<Pool, 3> pools_ = {
         {{CIC_POOL_RAW, rawBuffers}, {CIC_POOL_METADATA, 12}, {CIC_POOL_HOST_METADATA, 12}}};

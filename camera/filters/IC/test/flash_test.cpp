@@ -165,5 +165,71 @@ TEST_F(CaptureFlash, OneThatNobodyMeasuresGoesOutAndHoldsNoSenderForEver) {
     });
 }
 
+TEST_F(CaptureFlash, APreflashIsEndedByARestAndByASensorThatFallsSilent) {
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        const auto light = [&] {
+            EXPECT_EQ(script.fire(), 0);
+            while (is_dark())
+                EXPECT_TRUE(camera.Next());
+        };
+        script.start();
+        light();
+        EXPECT_EQ(camera.filter.StreamingModeSet(0, STREAMING_MODE_STANDBY, true), 0);
+        pellum::port::sleep(200);
+        EXPECT_TRUE(is_dark());
+        EXPECT_EQ(camera.filter.StreamingModeSet(0, STREAMING_MODE_DMA, true), 0);
+        for (const std::uint32_t recovers : {1, 0}) {
+            SCOPED_TRACE(recovers);
+            light();
+            camera.filter.PropertyWrite(0, 0x0500, recovers);
+            cameras[0].mute(true);
+            pellum::port::sleep(9000);
+            EXPECT_TRUE(is_dark());
+            cameras[0].mute(false);
+            EXPECT_TRUE(camera.Next(1000));
+        }
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
+TEST_F(CaptureFlash, ALinkThatBreaksBeforeTheMainFlashCostsNoPhotograph) {
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        script.start();
+        for (const bool later : {false, true}) {
+            SCOPED_TRACE(later);
+            ASSERT_EQ(script.fire(), 0);
+            while (script.step().flash.flashPhase != Phase::mainFlash) {
+            }
+            if (later) camera.Next();
+            camera.filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
+            const auto still = script.until_still().back();
+            EXPECT_TRUE(still.still && still.level > dark) << still.level;
+            EXPECT_NEAR(still.microseconds, 5000, 20);
+            after(camera, 14);
+        }
+        EXPECT_THAT(said(), HasSubstr("Perform error recovery"));
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
+TEST_F(CaptureFlash, ATorchHasNoColourOfTheLastSession) {
+    constexpr std::uint8_t warm_percent = 2;
+    with_flash([&](RawCamera& camera, FlashScript&) {
+        const auto torch = [&] {
+            camera.filter.LEDTorchSet(0, 255);
+            pellum::port::sleep(2);
+            const auto it = cameras.flash(0).torch();
+            camera.filter.LEDTurnOff(0);
+            return std::pair(it.cool, it.warm);
+        };
+        const auto usual = torch();
+        camera.filter.LEDTorchSet(0, 255); // one that shines takes the colour at once
+        camera.filter.LEDTorchColorModeSet(0, warm_percent, 100);
+        EXPECT_NE(torch(), usual);
+        camera.Close(), camera.Open();
+        EXPECT_EQ(torch(), usual);
+    });
+}
+
 } // namespace
 } // namespace camera::test

@@ -198,6 +198,19 @@ TEST_F(Pulses, ASequenceGivesItsPulsesInOrderUntilItIsSwitchedOff) {
     });
 }
 
+TEST_F(Pulses, ItSkipsNoFramesForTheLastSession) {
+    lit({{1, 1}}, [&] {
+        camera->filter.PropertyWrite(0, 0x0509, 3);
+        EXPECT_EQ(camera->Stop(), 0);
+        camera->Close(), camera->Open();
+        EXPECT_EQ(sequence({{1, 1}}), 0);
+        camera->filter.LEDTorchSet(0, 1);
+        EXPECT_EQ(camera->Start(), 0);
+        const std::uint32_t before = camera->Next()->frameCount;
+        EXPECT_EQ(camera->Next()->frameCount, before + 1);
+    });
+}
+
 TEST_F(Pulses, InAPocketOrTooCloseTheFifthStaysOff) {
     lit({{1, 1}}, [&] {
         CPipe depth("PDE", nullptr, 2);
