@@ -229,8 +229,9 @@ int CImageSensorVD56::StreamingStart() {
     ForgetGains();
     if (exposureLines_ != 0) Send({registers_.exposure(exposureLines_)});
     const int result = Send({family_.registers.drive(drive_)});
+    // Only its leader starts one that follows, but it wakes by itself.
     const bool follows = (syncRole_ & ~1u) == 2;
-    return follows ? result : StreamResume();
+    return follows && !isStarted_ ? result : StreamResume();
 }
 
 int CImageSensorVD56::StreamingStart(unsigned int totalV, unsigned int exposure,
@@ -247,7 +248,7 @@ int CImageSensorVD56::StreamingStart(unsigned int totalV, unsigned int exposure,
 
 int CImageSensorVD56::StreamResume() {
     if (currentConfig_ == noConfig) return 1;
-    isStreaming_ = true;
+    isStreaming_ = isStarted_ = true;
     return currentConfig_ == secure_mode && secureStreamReady_ ? SecureStreamingStart()
                                                                : StreamCommand(vd56::start);
 }
@@ -287,7 +288,7 @@ int CImageSensorVD56::SecureStreamingStart() {
 int CImageSensorVD56::StreamingStop() {
     PELLUM_MESSAGE(debugLevel_, "%s\n", NameGet());
     const int result = Standby(true);
-    isStreaming_ = false;
+    isStreaming_ = isStarted_ = false;
     exposureLines_ = 0;
     return result;
 }

@@ -131,6 +131,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     imx::HostSequence hostSequence_;
     std::uint32_t chipStatus_ = 0; ///< revision, ROM revision and boot state
     bool booted_ = false;
+    bool isStarted_ = false; ///< until it is stopped, also while it sleeps
     bool secureStreamReady_ = false;
     bool keysWait_ = false; ///< the host has given some since the last exchange
     std::optional<Key> sensorKey_, hostKey_;

@@ -64,7 +64,7 @@ void CImageSensorVD56G0::PowerOff() { power_off_of_board().Run(&powerRailMap_); 
 
 int CImageSensorVD56G0::Reset() {
     PELLUM_MESSAGE(debugLevel_, "%s: Reset\n", NameGet());
-    isStreaming_ = booted_ = false;
+    isStreaming_ = isStarted_ = booted_ = false;
     currentConfig_ = noConfig;
     return 0;
 }

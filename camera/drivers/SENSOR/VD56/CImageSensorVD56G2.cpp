@@ -17,7 +17,7 @@ void CImageSensorVD56G2::PowerOff() { imx::PowerSequence{g2_down, false, 0}.Run(
 
 int CImageSensorVD56G2::Reset() {
     PELLUM_MESSAGE(debugLevel_, "%s: Reset\n", NameGet());
-    isStreaming_ = false;
+    isStreaming_ = isStarted_ = false;
     return 0;
 }
 

@@ -174,8 +174,10 @@ ic::u32 CImageCaptureFiskePair::MasterSlaveSynchronousUpdate(std::size_t ch) {
 }
 
 bool CImageCaptureFiskePair::NextFrameCounts(std::size_t ch) const {
-    return Camera(ch).StreamingMode() != STREAMING_MODE_STANDBY &&
-           (Camera(ch).sync.skipCounter == 0 || slaves[ch].framesRemaining != 0);
+    const Stub& camera = Camera(ch);
+    const bool comes = camera.StreamingMode() != STREAMING_MODE_STANDBY &&
+                       camera.pause.state != ic::StreamPause::paused;
+    return comes && (camera.sync.skipCounter == 0 || slaves[ch].framesRemaining != 0);
 }
 
 void CImageCaptureFiskePair::BracketRun() {

@@ -33,9 +33,10 @@ struct Pair : PoweredBoard {
             cameras[base + i].listen(
                 [this, i](const auto& frame) { sent[i][frame.start] = frame; });
         powered([&](Configurator& system) {
-            // The infrared camera's place has a second colour sensor.
-            const_cast<sConnectivities*>(system.ConnectivitiesGet(3))->sensors =
-                system.ConnectivitiesGet(2)->sensors;
+            // Mostly the infrared camera's place has a second colour sensor.
+            if (!hasInfrared)
+                const_cast<sConnectivities*>(system.ConnectivitiesGet(3))->sensors =
+                    system.ConnectivitiesGet(2)->sensors;
             const CServices services("Services", nullptr);
             CPowerSupply::instance->TurnOnAllRail();
             CLensControllerFiske controller("Lenses", nullptr, 42, 0, 4);
@@ -122,6 +123,7 @@ struct Pair : PoweredBoard {
     std::function<CAutoFocusDevice*(unsigned, CObject&)> lens;
     std::function<void(unsigned, const RawCamera::Frame&)> on_frame;
     unsigned base = 0;
+    bool hasInfrared = false;
     std::array<RawCamera*, 2> camera = {};
     std::array<std::vector<Seen>, 2> seen;
     std::array<std::map<std::uint64_t, chip::SensorFrame>, 2> sent; ///< by their starts

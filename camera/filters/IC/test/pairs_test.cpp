@@ -510,6 +510,47 @@ TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
         0);
 }
 
+TEST_F(Pair, ItsPreviewIsLedByNobodyOfTheLastSession) {
+    with_pair([&] {
+        write(PairFilter::PREVIEW_MASTER, 1);
+        for (RawCamera* const it : camera)
+            it->Close();
+        for (RawCamera* const it : camera)
+            it->Open();
+        start();
+        pass(6);
+        EXPECT_EQ(gaps(0), 0u);
+        EXPECT_TRUE(seen[0].back().leads);
+    });
+}
+
+/// While it looks for a face in vain, the exposure control lets its sensor sleep now and then.
+TEST_F(Pair, AFollowerThatHasSleptGoesOnWithItsLeader) {
+    hasInfrared = true;
+    cameras.fit(3, chip::vd56g0, {.has_global_shutter = true});
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            constexpr std::uint32_t sleep = 0x30000000, wake = 0x30000001;
+            Results results(*camera[1]);
+            start();
+            for (int round = 0; round < 3; ++round) {
+                results.say({sleep});
+                pass(6); // it ends what it has begun
+                forget();
+                pass(6);
+                EXPECT_TRUE(seen[1].empty());
+                for (const Seen& colour : seen[0])
+                    EXPECT_EQ(colour.tag.chInSync, 1u) << colour.number;
+                results.say({wake});
+                pass(5);
+                EXPECT_GE(seen[1].size(), 3u);
+                EXPECT_EQ(seen[0].back().tag.chInSync, 2u);
+            }
+            EXPECT_THAT(said(), Not(HasSubstr("Frame done timeout")));
+        },
+        0);
+}
+
 struct RandomPair : Pair, testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(, RandomPair, testing::Bool());
 
