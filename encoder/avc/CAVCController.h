@@ -12,7 +12,6 @@
 
 #include <array>
 #include <cstdint>
-#include <initializer_list> // the freestanding <memory> lacks it
 #include <memory>
 
 /// One client's H.264 session. By subject: session.cpp (INIT), frame_road.cpp (the stages' steps),

@@ -9,7 +9,6 @@
 #include "encoder/records/common_params.h"
 
 #include <cstdint>
-#include <initializer_list> // the freestanding <memory> lacks it
 #include <memory>
 #include <span>
 

@@ -16,7 +16,6 @@
 
 #include <array>
 #include <cstdint>
-#include <initializer_list> // the freestanding <memory> lacks it
 #include <memory>
 #include <span>
 

@@ -6,7 +6,6 @@
 #include "encoder/records/coded_data.h"
 
 #include <cstdint>
-#include <initializer_list> // the freestanding <memory> lacks it
 #include <memory>
 
 /// Gives still macroblocks a lower QP now and then, so that they get better instead of staying as
