@@ -39,12 +39,18 @@ std::unique_ptr<T> make(Need need, Arguments&&... arguments) {
     return std::unique_ptr<T>(create<T>(need, std::forward<Arguments>(arguments)...));
 }
 
-/// Its elements are value-initialised.
+/// Its elements are value-initialised. Its owner deletes it.
 template <typename T>
-std::unique_ptr<T[]> make_array(Need need, std::size_t count) {
-    std::unique_ptr<T[]> array(new (std::nothrow) T[count]());
+T* create_array(Need need, std::size_t count) {
+    T* const array = new (std::nothrow) T[count]();
     need.Check(array != nullptr);
     return array;
+}
+
+/// The same, but it goes with its owner.
+template <typename T>
+std::unique_ptr<T[]> make_array(Need need, std::size_t count) {
+    return std::unique_ptr<T[]>(create_array<T>(need, count));
 }
 
 } // namespace pellum

@@ -2,6 +2,7 @@
 // A zero-filled array from the heap that goes with its owner.
 
 #include "pellum/check.h"
+#include "pellum/make.h"
 
 #include <new>
 #include <utility>
@@ -13,9 +14,8 @@ class HeapArray {
     /// Is null when there is no room.
     HeapArray(std::size_t count, std::nothrow_t) : data_(new (std::nothrow) T[count]()) {}
     /// `check` is what the firmware stops with when there is no room.
-    HeapArray(std::size_t count, const char* check) : HeapArray(count, std::nothrow) {
-        PELLUM_CHECK_TEXT(ASSERT, check, data_ != nullptr);
-    }
+    HeapArray(std::size_t count, pellum::Need check)
+        : data_(pellum::create_array<T>(check, count)) {}
     ~HeapArray() { delete[] data_; }
     HeapArray(HeapArray&& other) : data_(std::exchange(other.data_, nullptr)) {}
     HeapArray& operator=(HeapArray&& other) {

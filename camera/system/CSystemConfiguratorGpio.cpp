@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <new>
 
 namespace {
 
@@ -87,10 +86,9 @@ void CSystemConfigurator::GeneralGpioInit() {
     else if (gpios != Gpios::none) // also where the supply isn't the chip that has the other pins
         append_isp_driver(gpioCfg_, this, "(&gpioCfg)->expDrv[0]");
 
-    if (!gpioCfg_.map.empty()) {
-        gpioCfg_.refCnts = new (std::nothrow) std::uint8_t[gpioCfg_.map.size()]();
-        PELLUM_CHECK_TEXT(ASSERT, "gpioCfg.refCnts", gpioCfg_.refCnts != nullptr);
-    }
+    if (!gpioCfg_.map.empty())
+        gpioCfg_.refCnts =
+            pellum::create_array<std::uint8_t>("gpioCfg.refCnts", gpioCfg_.map.size());
     PELLUM_MESSAGE(debugLevel_, "GeneralGpioInit num %d\n", static_cast<int>(gpioCfg_.map.size()));
 }
 

@@ -2,10 +2,9 @@
 
 #include "pellum/bundle/CBundle.h"
 #include "pellum/bundle/CFile.h"
-#include "pellum/check.h"
+#include "pellum/make.h"
 
 #include <algorithm>
-#include <new>
 #include <string_view>
 
 namespace camera {
@@ -49,9 +48,8 @@ void TestDump::Write(std::uint32_t bytes) {
     bundle_ = nullptr;
     if (bytes == 0 || bytes > most_bytes) return;
     constexpr std::string_view name = "TestDump";
-    bundle_ =
-        new (std::nothrow) CBundle(2, 3, bytes + empty_size + note_size, name.data(), name.size());
-    PELLUM_CHECK(ASSERT, bundle_ != 0);
+    bundle_ = pellum::create<CBundle>("bundle_ != 0", 2, 3, bytes + empty_size + note_size,
+                                      name.data(), name.size());
     CBundle& bundle = *bundle_;
     const std::uint32_t counting = add_directory(bundle, "Counting");
     write_bytes(bundle, add_file(bundle, counting, "Bytes", bytes), bytes);

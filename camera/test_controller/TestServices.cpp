@@ -9,6 +9,7 @@
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "pellum/board.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 #include "pellum/tasks/CSemaphorePool.h"
 
 #include <algorithm>
@@ -64,9 +65,9 @@ void profile_tasks(std::uint32_t period) {
 TestServices::TestServices(CObject* controller, int priority, CChannelManager* toHost,
                            std::size_t index)
     : CObject("Services", controller) {
-    auto* const profiler = new (std::nothrow) CTimeProfiler("TimeProfiler", this, profile_depth);
-    auto* const client = new (std::nothrow) CRPCClient("RPCDaemon", this, priority, toHost, index);
-    PELLUM_CHECK(ASSERT, profiler && client);
+    auto* const profiler =
+        pellum::create<CTimeProfiler>("profiler != 0", "TimeProfiler", this, profile_depth);
+    pellum::create<CRPCClient>("client != 0", "RPCDaemon", this, priority, toHost, index);
     profiler->ProfilingBegin();
 }
 

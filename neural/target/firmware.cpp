@@ -3,6 +3,7 @@
 #include "neural/target/firmware.h"
 
 #include "neural/controller/target/CNexoControllerFiske.h"
+#include "pellum/make.h"
 #include "pellum/objects/CRoot.h"
 #include "pellum/tasks/CTaskPool.h"
 #include "pellum/version.h"
@@ -42,10 +43,10 @@ CNEXOController::Channel channel(const char* name) {
 /// "MAIN" lives only while it builds the controller.
 void target_task() {
     constexpr int priority = 20;
-    const CObject* const controller = new (std::nothrow) CNexoControllerFiske(
-        "NEXO", CRoot::Instance(), priority,
-        {channel("IO"), channel("IO_T2H"), channel("BUF_H2T"), channel("BUF_T2H")}, false);
-    PELLUM_CHECK(ASSERT, controller);
+    const CNEXOController::Channels channels = {channel("IO"), channel("IO_T2H"),
+                                                channel("BUF_H2T"), channel("BUF_T2H")};
+    pellum::create<CNexoControllerFiske>("controller", "NEXO", CRoot::Instance(), priority,
+                                         channels, false);
     CLogger::Print("Heap used: %ld bytes\n", static_cast<long>(CPlatformEnvironment::HeapUsed()));
     CTaskPool::Instance()->Terminate(0);
 }

@@ -3,6 +3,7 @@
 #include "arch/cache.h"
 #include "arch/round_up.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CQueuePool.h"
 
@@ -27,8 +28,7 @@ CBufferPool::CBufferPool(const char* name, CObject* parent, bool cached, std::si
     PELLUM_CHECK(PRE, buffers != 0, (void)0);
     PELLUM_CHECK(PRE, bundledBlocks <= CBuffer::idTot, bundledBlocks = 0);
     PELLUM_CHECK(PRE, CQueuePool::Instance() != 0);
-    array_ = new (std::nothrow) CBuffer*[3 * buffers];
-    PELLUM_CHECK(ASSERT, array_ != 0);
+    array_ = pellum::create_array<CBuffer*>("array_ != 0", 3 * buffers);
     queue_ = define_queue(array_, buffers);
     queueEmptyBuffer_ = define_queue(array_ + buffers, buffers);
     ConfigureInternal(bundledBlocks, size, alignment, stride);

@@ -5,6 +5,7 @@
 #include "arch/round_up.h"
 #include "pellum/check.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 
 #include <algorithm>
 #include <new>
@@ -38,8 +39,7 @@ CBundle::CBundle(std::uint32_t maxDirectories, std::uint32_t maxFiles, std::uint
     pSharedMemory_ =
         static_cast<std::byte*>(CSharedMemory::Malloc(maxTotBundleSize_, pellum_bundle_tag));
     PELLUM_CHECK(ASSERT, NULL != pSharedMemory_);
-    areas_ = new (std::nothrow) Area[maxFiles];
-    PELLUM_CHECK(ASSERT, NULL != areas_);
+    areas_ = pellum::create_array<Area>("NULL != areas_", maxFiles);
 
     pHeader_ = new (pSharedMemory_) sBundleHeader{};
     pHeader_->name = name_of(name, nameLength);

@@ -1,13 +1,11 @@
 #include "pellum/containers/CFifo.h"
 
 #include "pellum/check.h"
-
-#include <new>
+#include "pellum/make.h"
 
 CFifo::CFifo(std::size_t entries) : entries_(entries) {
     PELLUM_CHECK(PRE, entries != 0, (void)0);
-    values_ = new (std::nothrow) const void*[entries];
-    PELLUM_CHECK_TEXT(ASSERT, "memory != 0", values_ != nullptr);
+    values_ = pellum::create_array<const void*>("memory != 0", entries);
 }
 
 CFifo::~CFifo() {

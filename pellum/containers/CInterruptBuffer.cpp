@@ -2,15 +2,11 @@
 
 #include "arch/processor.h"
 #include "pellum/board.h"
-#include "pellum/check.h"
-
-#include <new>
+#include "pellum/make.h"
 
 CInterruptBuffer::CInterruptBuffer(const char* name, CObject* parent, std::size_t depth)
     : CObject(name, parent), nodes_(depth + 1),
-      pNodeBuf_(new (std::nothrow) sInterruptBufferNode[depth + 1]()) {
-    PELLUM_CHECK_TEXT(ASSERT, "NULL != pNodeBuf", pNodeBuf_ != nullptr);
-}
+      pNodeBuf_(pellum::create_array<sInterruptBufferNode>("NULL != pNodeBuf", depth + 1)) {}
 
 CInterruptBuffer::~CInterruptBuffer() { delete[] pNodeBuf_; }
 

@@ -2,15 +2,13 @@
 
 #include "arch/round_up.h"
 #include "pellum/check.h"
-
-#include <new>
+#include "pellum/make.h"
 
 CPool::CPool(int count, std::size_t size, std::size_t alignment)
     : CFifo(static_cast<std::size_t>(count)) {
     const std::size_t stride = arch::round_up(size, alignment);
     const std::size_t bytes = static_cast<std::size_t>(count) * (stride + alignment - 1);
-    pool_ = new (std::nothrow) std::byte[bytes]();
-    PELLUM_CHECK(ASSERT, pool_ != 0);
+    pool_ = pellum::create_array<std::byte>("pool_ != 0", bytes);
     std::byte* entry =
         pool_ + (alignment - reinterpret_cast<std::uintptr_t>(pool_) % alignment) % alignment;
     for (int i = 0; i < count; ++i, entry += stride)

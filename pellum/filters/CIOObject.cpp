@@ -5,6 +5,7 @@
 #include "pellum/buffers/CBufferPool.h"
 #include "pellum/check.h"
 #include "pellum/filters/CPipe.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CMailboxPool.h"
@@ -14,7 +15,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 namespace port = pellum::port;
 
@@ -26,9 +26,7 @@ constexpr std::size_t mailbox_depth = 32;
 template <typename T>
 std::span<T> allocate(std::size_t count, const char* check) {
     if (count == 0) return {};
-    T* const array = new (std::nothrow) T[count]();
-    PELLUM_CHECK_TEXT(ASSERT, check, array != nullptr);
-    return {array, count};
+    return {pellum::create_array<T>(check, count), count};
 }
 
 SEMA acquire_semaphore(const char* check) {

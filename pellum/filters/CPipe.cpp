@@ -3,13 +3,13 @@
 #include "arch/processor.h"
 #include "pellum/buffers/CBuffer.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/tasks/CQueuePool.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
 #include "pellum/tasks/CSemaphorePool.h"
 
 #include <algorithm>
-#include <new>
 
 namespace {
 
@@ -44,8 +44,7 @@ CPipe::CPipe(const char* name, CObject* parent, int messages) : CObject(name, pa
     PELLUM_CHECK(PRE, messages > 0);
     const auto depth = static_cast<std::size_t>(messages);
     const std::size_t width = offsetof(pellumMsg, data) + pellum::profile.message_payload;
-    array_ = new (std::nothrow) std::byte[width * depth];
-    PELLUM_CHECK(ASSERT, array_ != 0);
+    array_ = pellum::create_array<std::byte>("array_ != 0", width * depth);
     mutex_ = CResourcePool::Instance()->ObjectAcquire();
     PELLUM_CHECK_TEXT(ASSERT, "mutex != (PELLUMMUTEX) 0", mutex_ != 0);
     queue_ = CQueuePool::Instance()->ObjectAcquire();

@@ -2,9 +2,8 @@
 
 #include "arch/processor.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
-
-#include <new>
 
 CISRManager* CISRManager::instance = nullptr;
 
@@ -18,8 +17,8 @@ constexpr std::uint32_t handle_of(std::size_t bank, std::size_t source, std::siz
 } // namespace
 
 CISRManager::CISRManager(const char* name, CObject* parent, std::size_t banks)
-    : CObject(name, parent), lines_(banks), irqLine_(new (std::nothrow) Bank[banks]) {
-    PELLUM_CHECK(ASSERT, irqLine_ != 0);
+    : CObject(name, parent), lines_(banks),
+      irqLine_(pellum::create_array<Bank>("irqLine_ != 0", banks)) {
     for (std::size_t bank = 0; bank < banks; ++bank)
         for (std::size_t line = 0; line < perBank; ++line) {
             Source& source = irqLine_[bank].sources[line];

@@ -1,20 +1,19 @@
 #include "pellum/hardware/CMMULogger.h"
 
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CTaskPool.h"
 
 #include <algorithm>
-#include <new>
 #include <numeric>
 
 CMMULogger::CMMULogger(bool tracking, std::size_t wiringPageSize)
     : logDepth_(tracking && !pellum::profile.strict ? depthForHost : usualDepth),
-      logEntry_(new (std::nothrow) Entry[logDepth_]()),
-      order_(new (std::nothrow) std::uint16_t[logDepth_]), wiringPageSize_(wiringPageSize),
-      tracking_(tracking) {
-    PELLUM_CHECK_TEXT(ASSERT, "CMMULogger::logEntry != 0", logEntry_ && order_);
+      logEntry_(pellum::create_array<Entry>("CMMULogger::logEntry != 0", logDepth_)),
+      order_(pellum::create_array<std::uint16_t>("CMMULogger::order != 0", logDepth_)),
+      wiringPageSize_(wiringPageSize), tracking_(tracking) {
     std::iota(order_, order_ + logDepth_, 0);
 }
 

@@ -1,18 +1,15 @@
 #include "pellum/jobs/CJobTask.h"
 
-#include "pellum/check.h"
 #include "pellum/filters/CPipe.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstring>
-#include <new>
 
 CJobTask::CJobTask(const char* name, CObject* parent, int priority, std::uint32_t pipeCapacity,
                    std::uint32_t jobDepth, std::uint32_t stackSize)
-    : CFilter(name, parent, priority, 1, 0, 0), slots_(new (std::nothrow) Slot[jobDepth]),
-      free_(std::max(jobDepth, 1u)) {
-    PELLUM_CHECK(ASSERT, slots_ != 0);
+    : CFilter(name, parent, priority, 1, 0, 0),
+      slots_(pellum::create_array<Slot>("slots_ != 0", jobDepth)), free_(std::max(jobDepth, 1u)) {
     for (Slot& slot : std::span(slots_, jobDepth))
         free_.Put(&slot);
     Spawn(stackSize, 0, nullptr, true);

@@ -4,6 +4,7 @@
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/link/host_check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CMailboxPool.h"
@@ -11,7 +12,6 @@
 #include "pellum/tasks/mailbox.h"
 
 #include <algorithm>
-#include <new>
 
 namespace lending = pellum::lending;
 namespace port = pellum::port;
@@ -46,12 +46,11 @@ CBufferPoolDynamicManager::CBufferPoolDynamicManager(
     CChannelManager* chManT2H, std::size_t indexT2H, std::size_t maxBuff, bool describeEmptySlots)
     : CObject(name, parent), toHost_(chManT2H, indexT2H), chManH2T_(chManH2T), indexH2T_(indexH2T),
       maxBuff_(maxBuff), describeEmptySlots_(describeEmptySlots),
-      accounts_(new (std::nothrow) Account[maxBuff]),
+      accounts_(pellum::create_array<Account>("poolArray != 0", maxBuff)),
       cmdMbox_(CMailboxPool::Instance()->ObjectAcquire()),
       cmdMboxSema_(CSemaphorePool::Instance()->ObjectAcquire()) {
     PELLUM_CHECK(PRE, chManH2T != 0);
     PELLUM_CHECK(PRE, maxBuff != 0, (void)0);
-    PELLUM_CHECK_TEXT(ASSERT, "poolArray != 0", accounts_ != nullptr);
     PELLUM_CHECK(ASSERT, cmdMboxSema_ != (SEMA)0);
     PELLUM_CHECK_TEXT(ASSERT, "cmdMbox != (MBOX)0",
                       cmdMbox_ != 0 &&

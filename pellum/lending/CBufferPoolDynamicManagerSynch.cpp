@@ -4,6 +4,7 @@
 #include "pellum/check.h"
 #include "pellum/link/HostMemory.h"
 #include "pellum/link/host_check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
@@ -11,7 +12,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <new>
 #include <utility>
 
 namespace lending = pellum::lending;
@@ -23,8 +23,7 @@ CBufferPoolDynamicManagerSynch::CBufferPoolDynamicManagerSynch(
     : CBufferPoolDynamicManager(name, parent, chManH2T, indexH2T, chManT2H, indexT2H, maxBuff,
                                 describeEmptySlots),
       lock_(CResourcePool::Instance()->ObjectAcquire()),
-      entryList_(new (std::nothrow) Entry[toHost_.Depth()]) {
-    PELLUM_CHECK(ASSERT, entryList_ != 0);
+      entryList_(pellum::create_array<Entry>("entryList_ != 0", toHost_.Depth())) {
     PELLUM_CHECK_TEXT(ASSERT, "lock != (PELLUMMUTEX) 0", lock_ != 0);
     Start(priority);
 }

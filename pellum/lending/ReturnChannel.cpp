@@ -6,11 +6,11 @@
 #include "pellum/check.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/link/host_check.h"
+#include "pellum/make.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CQueuePool.h"
 #include "pellum/tasks/CSemaphorePool.h"
 
-#include <new>
 #include <numeric>
 #include <utility>
 
@@ -26,9 +26,8 @@ ReturnChannel::ReturnChannel(CChannelManager* chMan, std::size_t index)
         CSharedMemory::Malloc(queueDepth_ * sizeof(pellumInterProcMsg), tag));
     PELLUM_CHECK(ASSERT, pMsg_ != 0);
 
-    places_ = new (std::nothrow) Ticket[queueDepth_];
-    out_ = new (std::nothrow) bool[queueDepth_]();
-    PELLUM_CHECK(ASSERT, places_ && out_);
+    places_ = create_array<Ticket>("places_ != 0", queueDepth_);
+    out_ = create_array<bool>("out_ != 0", queueDepth_);
     std::iota(places_, places_ + queueDepth_, Ticket{0});
     queue_ = CQueuePool::Instance()->ObjectAcquire();
     PELLUM_CHECK(ASSERT, queue_ != (PELLUMQUEUE)0);

@@ -5,13 +5,13 @@
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/hardware/CTimerManager.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 namespace port = pellum::port;
 
@@ -38,11 +38,10 @@ RingType ring_type(CChannelManagerType direction) {
 } // namespace
 
 CChannelManager::CChannelManager(const char* name, CObject* parent, std::size_t maxchannels)
-    : CObject(name, parent), array_(new (std::nothrow) Channel[maxchannels]),
+    : CObject(name, parent), array_(pellum::create_array<Channel>("array_ != 0", maxchannels)),
       interruptTimerSignal_(CSemaphorePool::Instance()->ObjectAcquire()),
       maxchannels_(maxchannels) {
     PELLUM_CHECK(PRE, maxchannels != 0, (void)0);
-    PELLUM_CHECK(ASSERT, array_ != 0);
     PELLUM_CHECK(ASSERT, interruptTimerSignal_ != 0);
     for (int i = 0; i < interrupt_signals; ++i) {
         const bool rc = CSignalPool::Instance()->Acquire();

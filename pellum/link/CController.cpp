@@ -4,6 +4,7 @@
 #include "pellum/check.h"
 #include "pellum/link/HostMemory.h"
 #include "pellum/link/exchange.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -11,7 +12,6 @@
 #include "pellum/tasks/CTaskPool.h"
 
 #include <algorithm>
-#include <new>
 
 namespace port = pellum::port;
 using pellum::board;
@@ -39,8 +39,7 @@ void CController::Spawn(std::size_t stacksize, std::span<const SEMA> extra, bool
     PELLUM_CHECK(ASSERT, cmdSemaT2H_ != (SEMA)0);
 
     extra_ = extra.size();
-    semaArray_ = new (std::nothrow) SEMA[ownSemaphores + extra_ + 1]();
-    PELLUM_CHECK(ASSERT, semaArray_ != (SEMA*)0);
+    semaArray_ = pellum::create_array<SEMA>("semaArray_ != (SEMA*)0", ownSemaphores + extra_ + 1);
     semaArray_[0] = cmdInternalSema_;
     semaArray_[1] = cmdSema_;
     semaArray_[2] = cmdSemaT2H_;

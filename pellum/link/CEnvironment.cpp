@@ -1,19 +1,17 @@
 #include "pellum/link/CEnvironment.h"
 
-#include "pellum/check.h"
 #include "pellum/hardware/CGPIOManager.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/version.h"
 
 #include <cstdio>
 #include <cstring>
-#include <new>
 
 CEnvironment* CEnvironment::instance = nullptr;
 
 CEnvironment::CEnvironment(const char* name, std::size_t bootArguments) : CObject(name, nullptr) {
-    auto* const bootArgs = new (std::nothrow) std::uint32_t[bootArguments]();
-    PELLUM_CHECK(ASSERT, bootArgs != 0);
+    auto* const bootArgs = pellum::create_array<std::uint32_t>("bootArgs != 0", bootArguments);
     bootArgs_ = {bootArgs, bootArguments};
     instance = this;
 }

@@ -1,16 +1,15 @@
 #include "pellum/tasks/CRTOSObjectPool.h"
 
 #include "pellum/check.h"
+#include "pellum/make.h"
 
 #include <algorithm>
-#include <new>
 
 void CRTOSObjectPool::Start(long first, std::size_t count) {
     PELLUM_CHECK(PRE, queue_ != 0);
     tot_ = count;
     watermark_ = 0;
-    array_ = new (std::nothrow) long[count];
-    PELLUM_CHECK(ASSERT, array_ != 0);
+    array_ = pellum::create_array<long>("array_ != 0", count);
     for (std::size_t i = 0; i < count; ++i)
         array_[i] = first + static_cast<long>(i);
     pellum::queue(queue_).define(sizeof(long), count, array_, count);

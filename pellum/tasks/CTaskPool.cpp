@@ -1,6 +1,7 @@
 #include "pellum/tasks/CTaskPool.h"
 
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/tasks/CQueuePool.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
@@ -48,10 +49,8 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int maxtask) : CObject(n
     PELLUM_CHECK(PRE, CQueuePool::Instance() != 0);
     const auto count = static_cast<std::size_t>(maxtask);
 
-    records_ = {new (std::nothrow) Record[count], count};
-    PELLUM_CHECK_TEXT(ASSERT, "descr.list != 0", records_.data() != nullptr);
-    taskqueuearray_ = new (std::nothrow) long[count];
-    PELLUM_CHECK_TEXT(ASSERT, "descr.taskqueuearray != 0", taskqueuearray_ != nullptr);
+    records_ = {pellum::create_array<Record>("descr.list != 0", count), count};
+    taskqueuearray_ = pellum::create_array<long>("descr.taskqueuearray != 0", count);
     for (std::size_t i = 0; i + 1 < count; ++i)
         taskqueuearray_[i] = static_cast<long>(i + 1);
     taskqueue_ = CQueuePool::Instance()->ObjectAcquire();

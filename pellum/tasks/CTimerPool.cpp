@@ -1,11 +1,11 @@
 #include "pellum/tasks/CTimerPool.h"
 
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
 
 #include <algorithm>
-#include <new>
 
 namespace port = pellum::port;
 
@@ -16,8 +16,7 @@ CTimerPool::CTimerPool(const char* name, CObject* parent, std::size_t maxtimers)
     PELLUM_CHECK(PRE, maxtimers > 0);
     mutex_ = CResourcePool::Instance()->ObjectAcquire();
     PELLUM_CHECK(ASSERT, mutex_ != (PELLUMMUTEX)0);
-    timerArray_ = new (std::nothrow) port::Timer*[maxtimers]();
-    PELLUM_CHECK(ASSERT, timerArray_ != 0);
+    timerArray_ = pellum::create_array<port::Timer*>("timerArray_ != 0", maxtimers);
     instance = this;
 }
 

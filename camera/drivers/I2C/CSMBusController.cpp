@@ -9,6 +9,7 @@
 #include "camera/drivers/FE/config_registers.h"
 #include "camera/drivers/time_stamp.h"
 #include "pellum/hardware/CISRManager.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CTaskPool.h"
 #include "platform/lindu/CPlatformTimerManager.h"
@@ -16,7 +17,6 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <new>
 
 namespace {
 
@@ -41,8 +41,7 @@ CSMBusController::CSMBusController(const char* name, CObject* parent, void* regi
     : CIOController(name, parent, registerBase),
       divider_(std::max(smb_clock() / (clocks_a_bit * 400'000), least_divider)) {
     if (registerBase == nullptr) return;
-    master_ = new (std::nothrow) Master{line};
-    PELLUM_CHECK_TEXT(ASSERT, "requestPool != 0", master_ != nullptr);
+    master_ = pellum::create<Master>("requestPool != 0", line);
     CTaskPool::Instance()->Spawn(NameGet(), static_cast<int>(taskPriority), 2048, SmbTask, this,
                                  true, &master_->smbTaskId);
     PELLUM_CHECK_TEXT(ASSERT, "smbTaskId != 0", master_->smbTaskId != 0);

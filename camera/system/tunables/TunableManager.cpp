@@ -4,6 +4,7 @@
 #include "camera/records/channels.h"
 #include "camera/system/tunables/FiskeTunableManager.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -52,13 +53,10 @@ TunableManager* TunableManager::GetInstance() {
 TunableManager::TunableManager(const char* name, CObject* parent, std::uint32_t sets,
                                std::uint32_t entriesPerSet)
     : CObject(name, parent), mBankTot(sets), mMaxTunableCnt(entriesPerSet),
-      mpOriginalHwTunables(new (std::nothrow) Originals[sets]),
+      mpOriginalHwTunables(pellum::create_array<Originals>("mpOriginalHwTunables != 0", sets)),
       abort_(CSemaphorePool::Instance()->ObjectAcquire()) {
-    PELLUM_CHECK(ASSERT, mpOriginalHwTunables != 0);
-    for (Originals& set : std::span(mpOriginalHwTunables, mBankTot)) {
-        set.entries = new (std::nothrow) Original[mMaxTunableCnt];
-        PELLUM_CHECK_TEXT(ASSERT, "mpOriginalHwTunables != 0", set.entries != nullptr);
-    }
+    for (Originals& set : std::span(mpOriginalHwTunables, mBankTot))
+        set.entries = pellum::create_array<Original>("mpOriginalHwTunables != 0", mMaxTunableCnt);
     PELLUM_CHECK(ASSERT, abort_ != 0);
     mpInstance = this;
 }

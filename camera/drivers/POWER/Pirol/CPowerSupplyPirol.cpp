@@ -7,9 +7,8 @@
 #include "camera/drivers/POWER/Pirol/CPowerSupplyPirolW59.h"
 #include "camera/drivers/time_stamp.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
-
-#include <new>
 
 namespace {
 namespace pirol {
@@ -49,18 +48,18 @@ CPowerSupply* CPowerSupplyPirol::IsAttached(CSMBusController* bus, const char* n
         bus->CounterAdd(-1u); // that was no error of the bus's
         return nullptr;
     }
+    const pellum::Need need("hDriver != 0");
     CPowerSupply* const hDriver = [&]() -> CPowerSupply* {
         switch (CEnvironment::instance->PlatformIdGet()) {
         case 194:
         case 195:
-            return new (std::nothrow) CPowerSupplyPirolQ57(name, parent, bus);
+            return pellum::create<CPowerSupplyPirolQ57>(need, name, parent, bus);
         case 196:
-            return new (std::nothrow) CPowerSupplyPirolW59(name, parent, bus);
+            return pellum::create<CPowerSupplyPirolW59>(need, name, parent, bus);
         default:
-            return new (std::nothrow) CPowerSupplyPirol(name, parent, bus);
+            return pellum::create<CPowerSupplyPirol>(need, name, parent, bus);
         }
     }();
-    PELLUM_CHECK(ASSERT, hDriver != 0);
     hDriver->Init();
     return hDriver;
 }

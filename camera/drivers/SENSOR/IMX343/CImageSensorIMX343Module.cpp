@@ -4,6 +4,7 @@
 #include "camera/drivers/NVMParser/legacy/CNVMParserY37V1.h"
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
+#include "pellum/make.h"
 
 #include <algorithm>
 
@@ -67,16 +68,16 @@ void CImageSensorIMX343::ParsersCreate(bool wanted, bool knowsOldest, bool maybe
     const bool oldest = knowsOldest && (image[0] == 20 || image[0] == 243) && image[4] == 'P';
     ParsersDelete();
     if (!oldest && !wanted) return;
+    const pellum::Need need("pNVMParser");
     char name[nameSize];
     if (oldest) {
-        pNVMParser_ = new (std::nothrow) CNVMParserY37V1(NameAppend(name, "NVM"), this, image);
+        pNVMParser_ = pellum::create<CNVMParserY37V1>(need, NameAppend(name, "NVM"), this, image);
     } else {
         if (maybeSectioned)
             pNVMParserDual_ =
                 CNVMParserDualCamera::IsSupported(NameAppend(name, "NVMV2"), this, image, chip_.id);
-        pNVMParser_ = new (std::nothrow) CNVMParserV6(NameAppend(name, "NVM"), this, image);
+        pNVMParser_ = pellum::create<CNVMParserV6>(need, NameAppend(name, "NVM"), this, image);
     }
-    PELLUM_CHECK_TEXT(ASSERT, "pNVMParser", pNVMParser_ != nullptr);
 }
 
 void CImageSensorIMX343::ModuleInfoGet() {

@@ -3,6 +3,7 @@
 #include "camera/drivers/SENSOR/family/CImageSensorFamily.h"
 
 #include "camera/common/SysUtil.h"
+#include "pellum/make.h"
 
 #include <algorithm>
 #include <cstring>
@@ -18,8 +19,7 @@ CImageSensorFamily::CImageSensorFamily(const imx::Chip& chip, const char* name, 
     numTestPatterns_ = chip.testPatterns;
     pixFreqConfigTot_ = 1;
     nvmDataSize_ = chip.nvmSize;
-    nvmData_ = new (std::nothrow) std::uint8_t[nvmDataSize_]();
-    PELLUM_CHECK_TEXT(ASSERT, "nvmData != 0", nvmData_ != nullptr);
+    nvmData_ = pellum::create_array<std::uint8_t>("nvmData != 0", nvmDataSize_);
     if (module != nullptr)
         std::memcpy(nvmData_, module->nvm(), std::min(module->nvmSize, nvmDataSize_));
 }

@@ -3,6 +3,7 @@
 #include "arch/round_up.h"
 #include "arch/tag.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 
 #include <new>
 
@@ -26,9 +27,8 @@ int CropPipe::Create(CObject* parent) {
     if (memory_ == nullptr) return -1;
     crop_ = static_cast<std::byte*>(memory_) + place;
     Operation::configReset(config_);
-    operation_.reset(new (std::nothrow) Operation("Attn", parent, nullptr, memory_, own));
-    resource_.reset(new (std::nothrow) Operation::RunTimeResource);
-    PELLUM_CHECK_TEXT(ASSERT, "pVispipeOp", operation_ != nullptr && resource_ != nullptr);
+    operation_ = pellum::make<Operation>("pVispipeOp", "Attn", parent, nullptr, memory_, own);
+    resource_ = pellum::make<Operation::RunTimeResource>("pVispipeOp");
     const int rc = resource_->Acquire();
     PELLUM_CHECK(ASSERT, rc == 0);
     return 0;

@@ -2,18 +2,15 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/records/metadata.h"
-#include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>
-#include <new>
 #include <span>
 #include <utility>
 
-FrameLog::FrameLog() : entries_(new (std::nothrow) Entry[capacity]) {
-    PELLUM_CHECK(ASSERT, entries_);
-}
+FrameLog::FrameLog() : entries_(pellum::make_array<Entry>("entries_", capacity)) {}
 
 FrameLog::Entry& FrameLog::Open(std::uint32_t frame, const sMetaData& meta,
                                 std::uint32_t contexts) {

@@ -1,6 +1,7 @@
 #include "camera/drivers/Algorithm/3A/exposure/CFlickerDetection.h"
 
 #include "pellum/check.h"
+#include "pellum/make.h"
 
 #include <numeric>
 
@@ -45,8 +46,8 @@ int CFlickerDetection::Info() const {
 
 void CFlickerDetection::Init(int statSize) {
     PELLUM_CHECK(PRE, statSize > 0, return );
-    entries_.reset(new (std::nothrow) Entry[statSize]());
-    PELLUM_CHECK_TEXT(ASSERT, "m_puaPrevBrightness != 0", entries_ != nullptr);
+    entries_ =
+        pellum::make_array<Entry>("m_puaPrevBrightness != 0", static_cast<std::size_t>(statSize));
     m_nStatSize = statSize;
     StartAnew();
 }

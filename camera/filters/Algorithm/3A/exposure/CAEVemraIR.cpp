@@ -1,5 +1,7 @@
 #include "camera/filters/Algorithm/3A/exposure/AEChannelIR.h"
 
+#include "pellum/make.h"
+
 namespace {
 
 template <auto method>
@@ -14,9 +16,8 @@ CAEVemraIR::CAEVemraIR(const char* name, CObject* parent, int priority, std::siz
     : CAEVemra(name, parent, priority, eUseCase) {
     PELLUM_CHECK(ASSERT, eUseCase == AE_MULTICH_IR);
     PELLUM_CHECK(ASSERT, ChannelInMF(channel));
-    records_[channel].reset(channel_ =
-                                new (std::nothrow) AEChannelIR(*this, channel, coolDownTimer));
-    PELLUM_CHECK_TEXT(ASSERT, "caeRec", channel_ != nullptr);
+    channel_ = pellum::create<AEChannelIR>("caeRec", *this, channel, coolDownTimer);
+    records_[channel].reset(channel_);
     const SEMA signals[] = {patience_.Signal(), coolDownTimer.Signal()};
     Spawn(8192, std::size(signals), signals, true);
     Reset(channel, true);
