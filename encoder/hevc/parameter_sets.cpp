@@ -5,6 +5,21 @@
 #include "encoder/hevc/scaling_lists.h"
 #include "encoder/print.h"
 
+namespace {
+
+/// The pipe is told of the chroma offsets only, and codes as if the range extension's other fields
+/// were absent. Older profiles have none of them.
+void leaveOutUnknownTools(const HEVC_SEQUENCE_HEADER_PARAMS& sps, HEVC_PICTURE_HEADER_PARAMS& pps) {
+    constexpr std::uint32_t rangeExtensions = 4;
+    if (sps.PTL.general_profile_idc < rangeExtensions) pps.pps_range_extension_flag = 0;
+    if (!hasRangeExtension(pps)) pps.chroma_qp_offset_list_enabled_flag = 0;
+    pps.cross_component_prediction_enabled_flag = 0;
+    pps.log2_max_transform_skip_block_size_minus2 = 0;
+    pps.log2_sao_offset_scale_luma = pps.log2_sao_offset_scale_chroma = 0;
+}
+
+} // namespace
+
 MirelStatus HevcParameterSets::prepare(HEVC_VIDEO_HEADER_PARAMS& vps,
                                        HEVC_SEQUENCE_HEADER_PARAMS& sps,
                                        HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS_PARAMS& rps,
@@ -41,6 +56,7 @@ MirelStatus HevcParameterSets::write(HEVC_VIDEO_HEADER_PARAMS& vps,
     sps.sps_video_parameter_set_id = vps.vps_video_parameter_set_id;
     HEVC_SPS(sps, writer).seq_parameter_set_rbsp(HEVC_RPS(rps, 0));
 
+    leaveOutUnknownTools(sps, pps);
     pps.header_len = 0;
     pps.pps_seq_parameter_set_id = sps.sps_seq_parameter_set_id;
     pps.pps_pic_parameter_set_id = pps_ids[0];

@@ -34,6 +34,14 @@ void searchInRange(SessionSettings& settings) {
     settings.adjust_init = [](uCMirelCmd& init) { video_of(init).search_range = range; };
 }
 
+/// The pipe knows only the chroma offsets of these, and no decoder of the Main profile any.
+void askForRangeExtension(uCMirelCmd& init) {
+    HEVC_PICTURE_HEADER_PARAMS& pps = init.hevcInit.pps;
+    pps.pps_extension_flag = pps.pps_range_extension_flag = 1;
+    pps.transform_skip_enabled_flag = pps.log2_max_transform_skip_block_size_minus2 = 1;
+    pps.cross_component_prediction_enabled_flag = pps.chroma_qp_offset_list_enabled_flag = 1;
+}
+
 void makePyramid(uCMirelCmd& init) { video_of(init).RpsOption = 0; }
 
 // clang-format off
@@ -86,7 +94,8 @@ const HevcCase kHevcCases[] = {
             pps.pps_cb_qp_offset[0] = -4, pps.pps_cr_qp_offset[0] = 3, pps.init_qp_minus26 = -2;
             pps.cabac_init_present_flag = pps.transform_skip_enabled_flag = 1;
             pps.pps_slice_chroma_qp_offsets_present_flag = 1;
-            init.hevcInit.sps.sample_adaptive_offset_enabled_flag = 1; };
+            init.hevcInit.sps.sample_adaptive_offset_enabled_flag = 1;
+            init.hevcInit.sps.amp_enabled_flag = 1; };
         s.adjust_encode = [](uCMirelCmd& it) {
             it.hevcEncode.slice.cabac_init_flag = it.hevcEncode.slice.slice_sao_luma_flag = 1;
             it.hevcEncode.slice.slice_cb_qp_offset = 6; }; }},
@@ -99,6 +108,12 @@ const HevcCase kHevcCases[] = {
             it.hevcEncode.picture.scalingWeightMode = 2;
             slice.wp.luma_log2_weight_denom = 5, slice.wp.delta_chroma_log2_weight_denom = 1;
             slice.wp.LumaWeightL0[0] = 30, slice.wp.ChromaWeightL0[0][1] = 65; }; }},
+    {"RangeExtension", [](auto& s) {
+        s.adjust_init = [](uCMirelCmd& init) {
+            askForRangeExtension(init);
+            for (auto* const it : {&init.hevcInit.vps.PTL, &init.hevcInit.sps.PTL})
+                it->general_profile_idc = 4, it->general_profile_compatibility_flag[4] = 1; }; }},
+    {"RangeExtensionInTheMainProfile", [](auto& s) { s.adjust_init = askForRangeExtension; }},
     {"WeightsWithSevenBits", [](auto& s) {
         s.weighted_prediction = true, s.b_frames = 1;
         s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.slice.wp.luma_log2_weight_denom = 7; }; }},
