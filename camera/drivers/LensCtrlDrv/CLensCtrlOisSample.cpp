@@ -153,9 +153,12 @@ void CLensCtrlOisDrv::OisStep(OisSample& it) {
                            seconds(it.timeCode), um(it.position.x), um(it.position.y), oisHall1,
                            oisHall2, oisDrive1, oisDrive2);
     } else if (oisSafeMode) {
-        sLCOISPosition drive, applied;
-        pOisModel->SafeStateStep(it.position.x, it.position.y, drive.x, drive.y);
+        sLCOISPosition estimate, drive, applied;
+        pOisModel->SafeStateStep(estimate.x, estimate.y, drive.x, drive.y);
         pOis->OisMoveToPosition(drive.x, drive.y, &applied.x, &applied.y);
+        // Started again, the chip measures the lens, which goes another way than the model's.
+        it.isMeasured = it.isMeasured && (oisHall1 != 0 || oisHall2 != 0);
+        if (!it.isMeasured) it.position = estimate;
         return;
     } else if (!OisIsMeasured() || OisInnerLoopState() == INNER_LOOP_SETTLING) {
         return;
