@@ -62,6 +62,15 @@ void NeuralLink::Release() {
     memory_ = {};
 }
 
+void NeuralLink::Abandon() {
+    if (filter_ != nullptr) { // Run() knows better: the answer may have come this moment
+        const CScopedLock guard(mutex_);
+        isSilent_ = !isDown_;
+    }
+    Release();
+    isDown_ = true;
+}
+
 /// On the task that unbinds.
 void NeuralLink::IpcDownCb(void* link) {
     auto& it = *static_cast<NeuralLink*>(link);
@@ -94,9 +103,12 @@ NeuralLink::Answer NeuralLink::Run(std::uint32_t net, std::span<const std::uint6
     pellum::port::clear(done_);
     awaited_ = call_id(model.builtinProgramId, frame);
     const std::uint64_t start = IspTimeCodeGet();
-    if (isDown_ ||
-        client->CallProcedure(model.userId, neural::link::sap, model.builtinProgramId, &call) != 0)
+    isSilent_ = true;
+    if (isDown_ || client->CallProcedure(model.userId, neural::link::sap, model.builtinProgramId,
+                                         &call) != 0) {
+        isSilent_ = false;
         return Answer::gone;
+    }
     // Whoever unbinds gives the last answers their time, too.
     while (pellum::port::wait(done_, timeout) != PELLUM_OK && !isDown_)
         if (!client->IsUnbinding()) return Answer::silent;

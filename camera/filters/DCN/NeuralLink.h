@@ -57,12 +57,9 @@ class NeuralLink {
     /// Runs a network and waits for it. `buffers` are in the order of its description.
     Answer Run(std::uint32_t net, std::span<const std::uint64_t> buffers, std::uint32_t procedure,
                std::uint32_t frame);
-    /// Leaves the block to the link's end, since a silent network may still write to it. Nobody
-    /// waits for the next one's answers before that, or before a late answer.
-    void Abandon() {
-        memory_ = {};
-        isSilent_ = isDown_ = true;
-    }
+    /// Leaves the block to the silent networks, which may still write to it. Nobody waits for the
+    /// next one's answers before a late answer, or the link's end.
+    void Abandon();
     const CNexoSharedMemoryHandle& Memory() const { return memory_; }
 
     CNexoModelInfo mInfo[most_networks] = {};
@@ -76,7 +73,8 @@ class NeuralLink {
     CDcnProcFiske* const filter_;
     PooledMutex mutex_;
     PooledSignal done_{"detDone != (SEMA)0", "signalAvail == true"};
-    std::atomic<bool> isDown_ = true, isSilent_ = false;
+    std::atomic<bool> isDown_ = true;
+    std::atomic<bool> isSilent_ = false;     ///< a call waits for its answer, or has waited in vain
     std::atomic<std::uint32_t> awaited_ = 0; ///< network and frame
     CNexoSharedMemoryHandle memory_;
 };

@@ -47,6 +47,7 @@ class CNexoClient : public CFilter {
     /// Memory for both firmwares; null when the link is gone. A call names it by `index`. There are
     /// 17 of these.
     void* GetIpcSharedBuffer(std::uint64_t size, std::uint32_t& index);
+    /// A buffer that calls still have goes with the last one's answer, however late that is.
     int ReturnIpcSharedBuffer(void* address, std::uint32_t index);
     int RegIpcSapCallBack(std::uint32_t userId, std::uint32_t sapId, Callback callback,
                           void* context, DownCallback downCallback);
@@ -98,6 +99,8 @@ class CNexoClient : public CFilter {
         std::uint64_t size = 0;
         std::uint32_t index = 0, handle = 0;
         void* address = nullptr; ///< null: the entry is free
+        std::uint32_t calls = 0; ///< have it
+        bool isReturned = false;
     };
     /// It stays with its caller, who waits.
     struct Request {
@@ -129,6 +132,11 @@ class CNexoClient : public CFilter {
     void CmdPropertyRead(const Head&, std::uint32_t id, std::uint32_t& value);
     void CmdGetIpcSharedBuffer(const Head&, SharedMem& buffer);
     void CmdReturnIpcSharedBuffer(const Head&, void* address, std::uint32_t index, int& rc);
+    int Free(SharedMem& buffer);
+    /// Does the call, or its answer, have this buffer? Places without one name a program's block.
+    static bool IsIn(const auto& call, const SharedMem& buffer) {
+        return buffer.address != nullptr && std::ranges::count(call.bufIndex, buffer.index) != 0;
+    }
     void CmdRegIpcSap(const Head&, const SapInfo& info);
     void CmdGetProgramDescription(const Head&, Request* request);
     void CmdLoadProgram(const Head&, Request* request);
@@ -149,6 +157,7 @@ class CNexoClient : public CFilter {
     void ProcessSubPacket(const Letter& answer);
     void TakeBack(std::uint32_t sapId, const sNexoIpcProgCallSubPacket& packet);
     void TakeProgramAnswer(std::uint32_t sapId, const sNexoIpcProgCallSubPacket& packet);
+    void TakeBuffersBack(const sCDMediaBusManagerRecvBufMsg& call);
     void TakeCallAnswer(const SapInfo& user, sNexoIpcProgramCallParam record);
     const SapInfo* FindSap(std::uint32_t userId, std::uint32_t sapId) const;
     void CountDown();

@@ -64,6 +64,7 @@ void CNexoClient::ProcessSubPacket(const Letter& answer) {
         return;
     }
     CountDown();
+    if (cmd == link::call || cmd == link::called) TakeBuffersBack(answer.message);
     if (cmd < link::described)
         TakeBack(answer.message.sapId, packet);
     else if (cmd != link::called)
@@ -80,6 +81,12 @@ void CNexoClient::TakeBack(std::uint32_t sapId, const sNexoIpcProgCallSubPacket&
     if (pProgramItem == nullptr || packet.hdr.cmd == neural::link::call) return;
     pProgramItem->validPending = pProgramItem->loadPending = false;
     WakeAll(*pProgramItem, true);
+}
+
+/// Those whose users haven't waited are free now.
+void CNexoClient::TakeBuffersBack(const sCDMediaBusManagerRecvBufMsg& call) {
+    for (SharedMem& it : sharedMem_)
+        if (it.calls != 0 && IsIn(call, it) && --it.calls == 0 && it.isReturned) Free(it);
 }
 
 void CNexoClient::TakeProgramAnswer(std::uint32_t sapId, const sNexoIpcProgCallSubPacket& packet) {

@@ -45,11 +45,19 @@ void CNexoClient::CmdGetIpcSharedBuffer(const Head&, SharedMem& it) {
 void CNexoClient::CmdReturnIpcSharedBuffer(const Head&, void* address, std::uint32_t index,
                                            int& rc) {
     PELLUM_MESSAGE(debugLevel_, "%s : ReturnBuffer %p index %d\n", NameGet(), address, index);
-    rc = pDMBus->IpcSharedMemoryFree(neural::link::endpoint, address, index);
-    if (rc != 0) return;
-    SharedMem* const entry = std::ranges::find(sharedMem_, address, &SharedMem::address);
-    PELLUM_CHECK_TEXT(ASSERT, "i < maxNexoSharedMem", entry != std::end(sharedMem_));
-    *entry = {};
+    SharedMem* const entry = std::ranges::find_if(sharedMem_, [&](const SharedMem& it) {
+        return it.address != nullptr && it.address == address && it.index == index;
+    });
+    if (entry == std::end(sharedMem_)) return;
+    entry->isReturned = true;
+    rc = entry->calls == 0 ? Free(*entry) : 0;
+}
+
+int CNexoClient::Free(SharedMem& buffer) {
+    const int rc =
+        pDMBus->IpcSharedMemoryFree(neural::link::endpoint, buffer.address, buffer.index);
+    if (rc == 0) buffer = {};
+    return rc;
 }
 
 void CNexoClient::CmdRegIpcSap(const Head&, const SapInfo& info) {
@@ -149,6 +157,8 @@ void CNexoClient::CmdCallProcedure(const Head&, Request* request) {
     if (bypassFlagBits == 0) {
         if (!Send(request->sapId, &call.progCallPacket, sizeof(call.progCallPacket), call))
             return CmdRefuse();
+        for (SharedMem& it : sharedMem_)
+            it.calls += IsIn(call, it);
     } else if (const SapInfo* const user = FindSap(request->userId, request->sapId)) {
         user->callback(&call, sizeof(call), user->context);
     }

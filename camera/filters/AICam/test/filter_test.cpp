@@ -1,6 +1,7 @@
 // The filter on the engine's model. Its nodes find what they are told to; the networks end at once,
 // or never.
 
+#include "arch/tag.h"
 #include "camera/IspEngine/agent/test/agent_rig.h"
 #include "camera/bases/post.h"
 #include "camera/common/services/CROIService.h"
@@ -281,6 +282,34 @@ TEST_F(FaceFilter, AnAcceleratorThatIsSilentIsLeftAloneUntilItIsBoundAgain) {
         EXPECT_EQ(it.pass(), 2);
     });
     EXPECT_THAT(log, HasSubstr("detNet timeout 1"));
+}
+
+TEST_F(FaceFilter, AnAcceleratorThatAnswersLateCostsNoBuffers) {
+    run_with_client([&] {
+        Parts it;
+        bind();
+        sCDMediaBusManagerRecvBufMsg answer = {};
+        answer.bufNbr = 1;
+        // The filter's next one has the same index.
+        void* const buffer = client->GetIpcSharedBuffer(64, answer.bufIndex[0]);
+        client->ReturnIpcSharedBuffer(buffer, answer.bufIndex[0]);
+        EXPECT_EQ(it.pass(), 2);
+        client->PropertyWrite(CNexoClient::bypassProperty, 0);
+        const std::size_t blocks = host.memory().blocks().size();
+        for (int frame = 0; frame < 18; ++frame) {
+            it.send();
+            EXPECT_EQ(it.receive(1200), 0);
+            EXPECT_EQ(host.memory().blocks().size(), blocks) << "a network may write to it";
+            sNexoIpcProgCallSubPacket call{
+                .hdr = {0, neural::link::called, arch::tag("acam"), sizeof(call)}};
+            CNexoClient::SAPServiceCallBackFunc(&answer, sizeof(answer), &call, sizeof(call),
+                                                client);
+            pellum::port::sleep(2);
+            ASSERT_EQ(host.memory().blocks().size(), blocks - 1) << frame;
+        }
+        client->PropertyWrite(CNexoClient::bypassProperty, 1);
+        EXPECT_EQ(it.pass(), 2);
+    });
 }
 
 TEST_F(FaceFilter, WithoutTrackingFacesAreLookedForInEveryFrame) {
