@@ -1,7 +1,12 @@
 #pragma once
-// New objects without which their owner can't be: when there is no room, the firmware stops.
+// New objects. When there is no room for one without which its owner can't be, the firmware stops:
 //
 //     focus_ = pellum::make<CAutoFocus>("hFocus != 0", name, this);
+//
+// What its owner can do without is null then:
+//
+//     const auto record = pellum::try_make<Record>();
+//     if (record == nullptr) return -1;
 
 #include "pellum/check.h"
 
@@ -37,6 +42,12 @@ T* create(Need need, Arguments&&... arguments) {
 template <typename T, typename... Arguments>
 std::unique_ptr<T> make(Need need, Arguments&&... arguments) {
     return std::unique_ptr<T>(create<T>(need, std::forward<Arguments>(arguments)...));
+}
+
+/// Is null when there is no room.
+template <typename T, typename... Arguments>
+std::unique_ptr<T> try_make(Arguments&&... arguments) {
+    return std::unique_ptr<T>(new (std::nothrow) T(std::forward<Arguments>(arguments)...));
 }
 
 /// Its elements are value-initialised. Its owner deletes it.

@@ -75,8 +75,8 @@ isp::Refusal OperationRunner::Check(const Request& request) const {
 isp::Refusal OperationRunner::Provide(std::size_t place) {
     std::unique_ptr<Operation>& it = operations_[place];
     if (!it)
-        it.reset(new (std::nothrow) Operation("KeyOp", &owner_, nullptr,
-                                              pMemoryNewM2MGlobal + place * opBlock, opBlock));
+        it = pellum::try_make<Operation>("KeyOp", &owner_, nullptr,
+                                         pMemoryNewM2MGlobal + place * opBlock, opBlock);
     ISP_REQUIRE_TEXT("NULL != *pTemp", it != nullptr);
     return nullptr;
 }

@@ -10,12 +10,12 @@
 #include "camera/records/lens/focus_calibration.h"
 #include "camera/records/lens/optics_calibration.h"
 #include "pellum/check.h"
+#include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <new>
 
 namespace {
 
@@ -30,7 +30,7 @@ CLensCtrlApsDrv::CLensCtrlApsDrv(const char* name, CObject* parent, CAutoFocusDe
     if (!pAF->HasAps()) return;
     char model[nameSize];
     std::snprintf(model, sizeof(model), "ApsModel%u", channel);
-    pApsModel.reset(new (std::nothrow) CApsModelDrv(model, this));
+    pApsModel = pellum::try_make<CApsModelDrv>(model, this);
 }
 
 CLensCtrlApsDrv::~CLensCtrlApsDrv() {
@@ -56,7 +56,7 @@ void CLensCtrlApsDrv::ApsInit() {
         CLogger::Print("ch %d APS/GCOL not available !!!!\n", channel);
         return;
     }
-    const std::unique_ptr<sApsCalData> cal(new (std::nothrow) sApsCalData());
+    const auto cal = pellum::try_make<sApsCalData>();
     if (cal == nullptr) return;
     if (pSensor != nullptr && pSensor->ApsCalDataGet(cal.get()) == 0) {
         pAF->APSCalibrationDataSet(cal.get());
@@ -75,7 +75,7 @@ void CLensCtrlApsDrv::ApsInit() {
         lenses->GetOisNeutralPosition(&x, &y);
         pAF->SetOisNeutralPosition(x, y);
     }
-    const std::unique_ptr<sExtBaseCalData> extrinsic(new (std::nothrow) sExtBaseCalData());
+    const auto extrinsic = pellum::try_make<sExtBaseCalData>();
     if (pSensor == nullptr || extrinsic == nullptr ||
         pSensor->ExtBaseCalDataGet(extrinsic.get()) != 0)
         CLogger::Print("ch %d Blank Extrinsic Cal data\n", channel);
@@ -108,7 +108,7 @@ void CLensCtrlApsDrv::ApsInitParameter() {
             apsInnerLoopGain = loop.gain /= 3;
             pAF->ApsInnerLoopParamSet(&loop);
         }
-        const std::unique_ptr<sApsCalData> cal(new (std::nothrow) sApsCalData());
+        const auto cal = pellum::try_make<sApsCalData>();
         if (cal != nullptr && pSensor != nullptr && pSensor->ApsCalDataGet(cal.get()) == 0) {
             apsArcControlDisable = cal->useOffsetFeedback != 0;
             endStop_.isFast = cal->useBescDirect != 0;

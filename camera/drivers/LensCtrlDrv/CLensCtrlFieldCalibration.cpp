@@ -10,6 +10,7 @@
 #include "camera/drivers/LensCtrlDrv/edge.h"
 #include "camera/records/devices/sensor.h"
 #include "camera/records/lens/focus_calibration.h"
+#include "pellum/make.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>
@@ -17,8 +18,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
-#include <memory>
-#include <new>
 #include <utility>
 
 namespace {
@@ -37,7 +36,7 @@ std::uint32_t CLensCtrlDrv::FieldEndstopCalibration(LensBench& bench, sLCApsFiel
     constexpr int settling = 50, pause = 5, no_edge = 10;
     constexpr int code_limit = 1500, height_limit = 100 << 8, cross_limit = 10'001;
     constexpr int least_way = 5 << 8;
-    const std::unique_ptr<Sweep> sweep(new (std::nothrow) Sweep);
+    const auto sweep = pellum::try_make<Sweep>();
     if (sweep == nullptr) return foundNothing;
     // These projects' lenses stand beside a stabilised one.
     const int project = pSensor != nullptr ? pSensor->GetProjectID() : 0;
@@ -112,7 +111,7 @@ std::uint32_t CLensCtrlDrv::FieldEndstopCalibration(LensBench& bench, sLCApsFiel
 /// looking up.
 void CLensCtrlDrv::FitGravity(float height, sLCApsFieldCalibration& it) const {
     constexpr float smallest = 1e-5f;
-    const std::unique_ptr<sApsCalData> factory(new (std::nothrow) sApsCalData());
+    const auto factory = pellum::try_make<sApsCalData>();
     if (factory != nullptr) pAF->APSCalibrationDataGet(factory.get());
     const float sag = factory != nullptr ? std::abs(factory->VCMSag_um) : 0;
     const auto neutralQ8 = static_cast<float>(pAF->ApsGetNeutralPositionValue(false));

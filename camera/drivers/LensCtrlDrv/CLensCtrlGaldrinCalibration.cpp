@@ -7,6 +7,7 @@
 #include "camera/drivers/LensCtrlDrv/quadratic_surface.h"
 #include "camera/records/lens/focus_calibration.h"
 #include "camera/records/lens/stabiliser_calibration.h"
+#include "pellum/make.h"
 #include "pellum/port/port.h"
 
 #include "arch/saturate.h"
@@ -50,7 +51,7 @@ std::uint32_t CLensCtrlDrv::APSGAldrinCal(LensBench& bench, sLCApsGldIntrCalibra
     constexpr int ramp = 64, samples = 16, settling = 40, cross_limit = 10'001;
     constexpr float spread_limit = 10 * 256;
     if (pOis == nullptr) return 0;
-    const std::unique_ptr<sApsCalData> factory(new (std::nothrow) sApsCalData());
+    const auto factory = pellum::try_make<sApsCalData>();
     const std::unique_ptr<GridPass[]> passes(new (std::nothrow) GridPass[2]);
     if (factory == nullptr || passes == nullptr) return foundNothing;
     pAF->APSCalibrationDataGet(factory.get());
@@ -139,7 +140,7 @@ std::uint32_t CLensCtrlDrv::GaldrinEndStopCal(LensBench& bench, sLCGldEndStopCal
     constexpr int stride = 5 << 8, farthest = 400 << 8, hold = 150, strongest = 1020;
     constexpr int shift_limit = 100 << 8;
     if (pOis == nullptr) return 0;
-    const std::unique_ptr<sOisCalData> factory(new (std::nothrow) sOisCalData());
+    const auto factory = pellum::try_make<sOisCalData>();
     if (factory == nullptr) return foundNothing;
 
     bench.Start();

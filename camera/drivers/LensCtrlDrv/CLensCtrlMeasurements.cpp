@@ -9,13 +9,12 @@
 #include "camera/drivers/LensCtrlDrv/step_response.h"
 #include "camera/records/lens/focus_calibration.h"
 #include "camera/records/lens/stabiliser_calibration.h"
+#include "pellum/make.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <memory>
-#include <new>
 #include <numbers>
 #include <type_traits>
 
@@ -155,8 +154,8 @@ constexpr float quality_limit = 5, hertz_limit = 10;
 std::uint32_t CLensCtrlDrv::AFPlantCal(LensBench& bench, sLCAfIdentCalibration& it) {
     constexpr std::int16_t step = 50;
     constexpr int reach = 30, cross_limit = 10'001;
-    const std::unique_ptr<sApsCalData> factory(new (std::nothrow) sApsCalData());
-    const std::unique_ptr<StepRecord<1>> record(new (std::nothrow) StepRecord<1>);
+    const auto factory = pellum::try_make<sApsCalData>();
+    const auto record = pellum::try_make<StepRecord<1>>();
     if (factory == nullptr || record == nullptr) return foundNothing;
     pAF->APSCalibrationDataGet(factory.get());
     const lens::Resonance usual = {factory->AFResFrequency, factory->AFResFrequencyQ};
@@ -217,8 +216,8 @@ std::uint32_t CLensCtrlDrv::AFPlantCal(LensBench& bench, sLCAfIdentCalibration& 
 std::uint32_t CLensCtrlDrv::GaldrinPlantCal(LensBench& bench, sLCGldIdentCalibration& it) {
     constexpr int step = 50 << 8, radius = 20 << 8, reach = 20;
     if (pOis == nullptr) return 0;
-    const std::unique_ptr<sOisCalData> factory(new (std::nothrow) sOisCalData());
-    const std::unique_ptr<StepRecord<2>> record(new (std::nothrow) StepRecord<2>);
+    const auto factory = pellum::try_make<sOisCalData>();
+    const auto record = pellum::try_make<StepRecord<2>>();
     if (factory == nullptr || record == nullptr) return foundNothing;
 
     bench.Start();

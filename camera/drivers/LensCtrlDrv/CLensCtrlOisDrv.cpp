@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <new>
 #include <utility>
 
 namespace {
@@ -24,7 +23,7 @@ bool is_direct(std::uint32_t mode) { return mode == LC_OIS_MODE_DIRECT || mode =
 
 /// The sensor's, or an empty one.
 std::unique_ptr<sOisCalData> calibration_of(CImageSensor* sensor) {
-    std::unique_ptr<sOisCalData> data(new (std::nothrow) sOisCalData());
+    auto data = pellum::try_make<sOisCalData>();
     if (data != nullptr && sensor != nullptr) sensor->OisCalDataGet(data.get());
     return data;
 }
@@ -66,7 +65,7 @@ void CLensCtrlOisDrv::OisInit() {
     }
     pOisModeSwitchTimer = CTimerPool::Instance()->Acquire();
     PELLUM_CHECK(ASSERT, pOisModeSwitchTimer != 0);
-    pDegradedOisMode.reset(new (std::nothrow) DegradedOISMode("DegradedOISMode", this));
+    pDegradedOisMode = pellum::try_make<DegradedOISMode>("DegradedOISMode", this);
     if (pOis->OisControllerVersionILGet() != COisDevice::noOisController) {
         using It = CLensCtrlOisDrv;
         static constexpr auto machine =

@@ -1,11 +1,10 @@
 #include "camera/drivers/LensCtrlDrv/quadratic_surface.h"
 
 #include "camera/numerics/svd.h"
+#include "pellum/make.h"
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
-#include <new>
 
 std::optional<lens::Surface> lens::surface_through(std::span<const SurfacePoint, 9> points) {
     constexpr std::size_t order = points.size(), terms = std::tuple_size<Surface>();
@@ -13,7 +12,7 @@ std::optional<lens::Surface> lens::surface_through(std::span<const SurfacePoint,
         double a[order][order] = {}; ///< column after column, as are the others
         double u[order][order], s[order], vt[order][order];
     };
-    const std::unique_ptr<Factors> it(new (std::nothrow) Factors);
+    const auto it = pellum::try_make<Factors>();
     if (it == nullptr) return std::nullopt;
     for (std::size_t k = 0; k < order; ++k) {
         const auto [x, y, _] = points[k];

@@ -2,8 +2,7 @@
 
 #include "arch/tag.h"
 #include "pellum/link/CSharedMemory.h"
-
-#include <new>
+#include "pellum/make.h"
 
 CutPipe::~CutPipe() {
     resource_.reset();
@@ -17,8 +16,8 @@ int CutPipe::Create(CObject* parent) {
     const std::size_t size = Operation::GetPIOMemroySize();
     if (memory_ == nullptr) memory_ = CSharedMemory::Malloc(size, arch::tag("MISC"));
     if (memory_ != nullptr && operation_ == nullptr)
-        operation_.reset(new (std::nothrow) Operation("CVOp", parent, nullptr, memory_, size));
-    if (operation_ != nullptr) resource_.reset(new (std::nothrow) Operation::RunTimeResource);
+        operation_ = pellum::try_make<Operation>("CVOp", parent, nullptr, memory_, size);
+    if (operation_ != nullptr) resource_ = pellum::try_make<Operation::RunTimeResource>();
     if (resource_ == nullptr) return -1;
     Operation::resetConfig(config_);
     const int rc = resource_->Acquire();

@@ -14,7 +14,6 @@
 #include "pellum/objects/CLogger.h"
 
 #include <cstdio>
-#include <new>
 
 struct CLensControllerEsko::Commands {
     /// The handler that calls an operation of the driver with the command's values.
@@ -253,8 +252,8 @@ void CLensControllerEsko::NVMDataExchange() {
     if (wide == nullptr || tele == nullptr || wide->Sensor() == nullptr ||
         tele->Sensor() == nullptr)
         return;
-    const std::unique_ptr<sExtBaseCalData> pair(new (std::nothrow) sExtBaseCalData());
-    const std::unique_ptr<sApsCalData> aps(new (std::nothrow) sApsCalData());
+    const auto pair = pellum::try_make<sExtBaseCalData>();
+    const auto aps = pellum::try_make<sApsCalData>();
     if (pair == nullptr || aps == nullptr) return;
     if (wide->Sensor()->ExtBaseCalDataGet(pair.get()) == 0) {
         CLogger::Print("%s: Valid WIDE Extrinsic Cal data, void exchange\n", name);

@@ -17,6 +17,7 @@
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/make.h"
 #include "pellum/mediabus/CDMediaBusManager.h"
 #include "pellum/objects/CLogger.h"
 
@@ -86,7 +87,7 @@ void CNEXOController::ServicesCreate(const Channel& ioT2H) {
         make<CNexoSwEngineMaster>("pNexoSwMaster", CNexoSwEngineMaster::Config{8, 8, 8});
     pDMBus_ = make<CDMediaBusManager>("__null != pDMBus", "QelDMBusManager", this, priority_,
                                       bus_commands, true, true, IspTimeCodeGet);
-    pTraceBuffer_.reset(new (std::nothrow) CTraceBuffer("NEXOTraceBuffer", this, trace_lines));
+    pTraceBuffer_ = pellum::try_make<CTraceBuffer>("NEXOTraceBuffer", this, trace_lines);
     pDbg_ = make<CDebugUtility>("__null != pDbg", "DebugUtil", this);
     pServer_ = make<CNexoServer>("__null != pServer", "NexoServer", this, server_priority);
 }

@@ -5,8 +5,6 @@
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/make.h"
 
-#include <new>
-
 using Operation = CIspOperationVisPipeFiske;
 
 namespace {
@@ -90,7 +88,7 @@ int CropPipe::SelfTest(CObject* parent, int level) {
         const Operation operation("test", parent, nullptr, memory, own);
     }
     {
-        const std::unique_ptr<Operation::Config> config(new (std::nothrow) Operation::Config);
+        const auto config = pellum::make<Operation::Config>("config");
         Operation::RunTimeResource resource;
         const int rc = resource.Acquire();
         PELLUM_CHECK(ASSERT, rc == 0);

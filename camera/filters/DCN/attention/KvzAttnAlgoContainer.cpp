@@ -6,10 +6,9 @@
 #include "camera/filters/DCN/CKvzDebugUtils.h"
 #include "camera/filters/DCN/detector_logs.h"
 #include "camera/filters/DCN/network_samples.h"
+#include "pellum/make.h"
 
 #include <cstring>
-#include <memory>
-#include <new>
 
 void KvzAttnAlgoContainer::initialize(SysPlatformId id, bool singleFrameMode) {
     FwDetectorAdPreProcParams params;
@@ -91,7 +90,7 @@ void* data_of(std::span<const std::byte> sample) { return const_cast<std::byte*>
 bool KvzAttnAlgoContainer::verifyResults(const sCIspFwDetectorADResults& results,
                                          sCIspFwDetectorFace face, std::uint32_t faceIndex,
                                          bool withAttention, SysPlatformId id) {
-    const std::unique_ptr<Reference> it(new (std::nothrow) Reference);
+    const auto it = pellum::try_make<Reference>();
     if (!it) return false;
     it->detectors.initialize(id, true);
     void* const eyes = withAttention ? data_of(network_samples::attention_output()) : nullptr;
@@ -103,7 +102,7 @@ bool KvzAttnAlgoContainer::verifyResults(const sCIspFwDetectorADResults& results
 
 bool KvzAttnAlgoContainer::verifyResults(const sCIspFwDetectorOdResults& results,
                                          SysPlatformId id) {
-    const std::unique_ptr<Reference> it(new (std::nothrow) Reference);
+    const auto it = pellum::try_make<Reference>();
     if (!it) return false;
     it->detectors.initialize(id, true);
     return it->detectors.odPost.process(obstruction(data_of(network_samples::obstruction_output())),

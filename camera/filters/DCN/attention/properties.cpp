@@ -6,6 +6,7 @@
 #include "camera/filters/DCN/attention/Resource.h"
 #include "camera/filters/DCN/debug_levels.h"
 #include "camera/filters/DCN/test_values.h"
+#include "pellum/make.h"
 
 namespace {
 constexpr int self_test_level = 255;
@@ -63,7 +64,7 @@ void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint3
         DbgLevelSet(debug_level_of(value, DbgLevelGet()));
         break;
     case 0x18B2:
-        cb.dummy.reset(new (std::nothrow) sCIspFwDetectorADResults{});
+        cb.dummy = pellum::try_make<sCIspFwDetectorADResults>();
         if (cb.dummy && getDummyADResult(*cb.dummy)) break;
         cb.dummy.reset();
         CLogger::Print("Fail:Check if dummy result file is in device, or its format is correct\n");

@@ -6,6 +6,7 @@
 #include "camera/filters/DCN/faces/Resource.h"
 #include "camera/filters/DCN/faces/face_network.h"
 #include "camera/filters/DCN/network_samples.h"
+#include "pellum/make.h"
 
 #include <memory>
 #include <new>
@@ -105,7 +106,7 @@ int CFDDcnProcFiske::testPostProcessing(std::uint32_t passes) const {
         sCIspFwDetectorFDResults first, results;
     };
     SampleJudge judge(this_device(debugLevel_));
-    const std::unique_ptr<Run> it(new (std::nothrow) Run);
+    const auto it = pellum::try_make<Run>();
     if (!judge.isReady || !it || !judge.Run(it->first)) return -1;
     int rc = 0;
     for (std::uint32_t pass = 0; pass < passes; ++pass) {
@@ -124,8 +125,7 @@ void CFDDcnProcFiske::CompareWithReference(const void* output) const {
                face_network::size, stat, level);
     CLogger::Print("%s FD Net output verification", detector_verdict(stat.numDiff == 0));
     SampleJudge judge(this_device(debugLevel_));
-    const std::unique_ptr<sCIspFwDetectorFDResults> reference(new (std::nothrow)
-                                                                  sCIspFwDetectorFDResults);
+    const auto reference = pellum::try_make<sCIspFwDetectorFDResults>();
     const bool isSame = judge.isReady && reference && judge.Run(*reference) &&
                         compareFDResult(pRes->results, *reference) == 0;
     CLogger::Print("%s FD final result verification", detector_verdict(isSame));
