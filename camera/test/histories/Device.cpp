@@ -60,7 +60,6 @@ bool Device::start_again(std::uint16_t channel) {
 }
 
 bool Device::launch(std::uint16_t channel) {
-    using enum chip::DepthCamera::Pattern;
     if (channel != infrared) {
         runs_[channel] = streams_[channel].start();
     } else {
@@ -72,10 +71,15 @@ bool Device::launch(std::uint16_t channel) {
             newest = block.header()->timestamp.value();
             take(infrared, {metadata, nullptr});
         };
-        runs_[channel] = depth.start(listener) && depth.light({flood, sparse, dark});
+        runs_[channel] = depth.start(listener) && light();
     }
     if (!runs_[channel]) camera.stop_channel(channel); // for the buffers
     return runs_[channel];
+}
+
+bool Device::light() {
+    using enum chip::DepthCamera::Pattern;
+    return depth.light({flood, sparse, dark});
 }
 
 void Device::steady(std::uint16_t channel) {

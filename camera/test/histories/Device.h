@@ -25,6 +25,8 @@ class Device : public CameraDevice {
     bool start(std::uint16_t channel, std::uint32_t configuration, bool withStills = false);
     /// As it was configured before.
     bool start_again(std::uint16_t channel);
+    /// The projector's usual patterns.
+    bool light();
     /// Both stabilisers work and the lens is held in its place; before the start.
     void steady(std::uint16_t channel);
     void end(std::uint16_t channel);

@@ -189,6 +189,18 @@ constexpr Act all_acts[] = {
          tell<CISP_CMD_CH_FACE_DETECTION_STOP>(it, channel);
          tell<CISP_CMD_CH_FACE_DETECTION_DISABLE>(it, channel);
      }},
+    // In vain, so that the infrared camera's sensor sleeps now and then.
+    {"identify",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         if (channel != infrared) return;
+         tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>(it, channel);
+         tell<CISP_CMD_CH_KVZ_START>(it, channel, {.mode = std::uint8_t(value % 3)});
+     },
+     [](Device& it, std::uint16_t channel) {
+         if (channel != infrared) return;
+         tell<CISP_CMD_CH_KVZ_STOP>(it, channel);
+         it.light();
+     }},
 };
 
 } // namespace

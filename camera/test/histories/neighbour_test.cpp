@@ -124,7 +124,7 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         return story;
     }
     static Step step_with(std::uint16_t leader, Dice& dice) {
-        constexpr std::string_view acts[] = {"pair", "pair", "start", "end", "rest"};
+        constexpr std::string_view acts[] = {"pair", "pair", "start", "end", "rest", "identify"};
         const std::string_view act = acts[dice.below(std::size(acts))];
         const unsigned value = dice.below(2);
         return step(act, leader ^ 1, act == "pair" && value != 0 ? 1 + leader % 2 * 4 : value);
@@ -205,7 +205,9 @@ TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {
            "joined wide: pair tele 1, start tele 0, pair tele 0",
            "joined tele: pair wide 5, pass wide 5",
            "joined front: pair infrared 1, start infrared 0",
-           "joined infrared: pair front 5, start front 0, rest front 1, pass front 23"});
+           "joined infrared: pair front 5, start front 0, rest front 1, pass front 23",
+           "joined front: start infrared 0, identify infrared 0, pass infrared 31, "
+           "pass infrared 15, pair infrared 1, pass infrared 31"});
 }
 TEST_F(LeavesItsNeighbourAlone, WhoTakesTurnsWithIt) {
     judge(in_turns, {"turns tele: start front 0, pass front 20",
