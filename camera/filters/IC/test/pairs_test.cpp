@@ -596,6 +596,8 @@ TEST_P(RandomPair, NoCommandAndNoLostFrameHangsIt) {
             for (unsigned pauses = random() % 30; pauses > 0; --pauses)
                 collect();
         }
+        for (const unsigned i : {1, 0}) // they may still hold a result
+            EXPECT_EQ(camera[i]->Stop(), 0);
     };
     if (!GetParam()) return with_pair(body);
     cameras.fit(3, chip::imx354, cameras[2].module);
