@@ -359,8 +359,10 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void ProjectorWrite(const sUpdateRow::Projector& unit);
     void RowRecord(const sUpdateRow& row);
     void MetaRecord(const sUpdateRow::Meta& unit);
-    void ExposureRecord(const sUpdateRow::Exposure& unit);
-    void SlipRecord();
+    void ExposureRecord(sMetaData& meta, const sUpdateRow::Exposure& unit);
+    void SlipRecord(sMetaData& meta, u32 lostFrames = 0);
+    u32 LostFrames() const;
+    void LostFramesRecord();
     /// Any task that writes to the sensor asks through the bus.
     static u32 GetVBlankMargin(void* filter, eDeviceI2CUpdateType type);
 

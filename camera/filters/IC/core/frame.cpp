@@ -145,6 +145,7 @@ void CImageCaptureAbrin::ReadyToArm(bool dma) {
 
 void CImageCaptureAbrin::FSMRisingVsync() {
     if (currSetting == nullptr) return;
+    LostFramesRecord();
     UpdateHostMetaData(pHostMetaDataBuf.get());
     ProcessAtSOF();
     ComputeBLC();
@@ -158,7 +159,6 @@ void CImageCaptureAbrin::ProcessAtSOF() {
     sMetaData& meta = *currSetting;
     meta.sensorTemperature = sensorTemperature = hSensor->SensorTemperatureReadGet();
     meta.slin.rangeExpansion[0] = meta.slin.rangeExpansion[1] = ic::unity;
-    framePeriodTicks = ic::quotient(u64{IspTimestampFrequency()} * 256, currentFrameRate);
     if (meta.slin.isHDR || meta.slin.slinEnable) {
         const u32 ratio =
             StreamingMode() == STREAMING_MODE_SIF_DMA ? meta.ae.hdrRatio : hSensor->HdrRatioGet();

@@ -125,6 +125,7 @@ void CImageCaptureAbrin::FrameStarted() {
                       meta ? meta->ae.integrationTimeUs : 0);
     trace_requested_frame(channel, meta, clock);
     if (!streaming) return;
+    framePeriodTicks = ic::quotient(u64{IspTimestampFrequency()} * 256, currentFrameRate);
     if (hLPDP != nullptr) {
         const int link = static_cast<int>(channel);
         errors.lpdpErrorCount = hLPDP->ErrorCheck(link, static_cast<u16>(config.index),

@@ -166,13 +166,13 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     if (sharesBus) hI2C->RegisterVBlankMargin(GetVBlankMargin, this); // it asks the last one
     if (!RowWrite(*head) && !IsInfrared()) {
         exposure.slipped = true; // the row is tried again at the next edge
-        return SlipRecord();
+        return SlipRecord(*currSetting);
     }
     const sUpdateRow row = queue.UpdateGet();
     exposure.unsent = row;
     RowRecord(row);
     RowTrace(row);
-    if (exposure.slipped) SlipRecord();
+    if (exposure.slipped) SlipRecord(*currSetting);
     if (row.Repeats()) queue.UpdatePut(row);
     if (currSetting->ae.lastBracket) exposure.irBracketing = false;
     if (queue.UpdateQueueSize() != 0) return;
@@ -288,8 +288,8 @@ void CImageCaptureAbrin::RowRecord(const sUpdateRow& row) {
     focus.focusMoved = row.focus && !ae.bracketingCapture;
 }
 
-void CImageCaptureAbrin::ExposureRecord(const sUpdateRow::Exposure& unit) {
-    sAEMetaData& ae = currSetting->ae;
+void CImageCaptureAbrin::ExposureRecord(sMetaData& meta, const sUpdateRow::Exposure& unit) {
+    sAEMetaData& ae = meta.ae;
     ae.exposure = unit.exposure;
     ae.integrationTimeUs = MicrosecondsOf(unit.exposure);
     if (unit.sifrExposure != 0) {
@@ -297,13 +297,13 @@ void CImageCaptureAbrin::ExposureRecord(const sUpdateRow::Exposure& unit) {
         ae.sifrTimeUs = MicrosecondsOf(unit.sifrExposure);
     }
     ae.hdrRatio = hSensor->HdrRatioGet();
-    currSetting->spd.on = ae.splitPDOn = splitPDEnable = unit.splitPDOn && !IsReplaying();
+    meta.spd.on = ae.splitPDOn = splitPDEnable = unit.splitPDOn && !IsReplaying();
 }
 
 void CImageCaptureAbrin::MetaRecord(const sUpdateRow::Meta& unit) {
     sMetaData& meta = *currSetting;
     sAEMetaData& ae = meta.ae;
-    if (unit.request & AE_REQUEST_EXPOSURE) ExposureRecord(unit.exposure);
+    if (unit.request & AE_REQUEST_EXPOSURE) ExposureRecord(meta, unit.exposure);
     if (unit.request & AE_REQUEST_FRAME_LENGTH) {
         ae.vFrameSize = unit.frameLength.v;
         ae.RDOffset = unit.frameLength.rd;
@@ -343,16 +343,44 @@ void CImageCaptureAbrin::MetaRecord(const sUpdateRow::Meta& unit) {
     if (!IsBeingProgrammed()) hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_3A_SETTING_APPLIED);
 }
 
-/// After a failed write the rows no longer meet. The frame gets what the sensor has really taken.
-void CImageCaptureAbrin::SlipRecord() {
-    const auto shown = [&](u32 delay) -> const ic::Exposure::Written& {
-        return exposure.written[std::min<std::size_t>(delay, exposure.written.size() - 1)];
+/// After a failed write the rows no longer meet, nor after frames that were lost: the next one
+/// shows what was written for a later one. Its record gets what the sensor has really taken.
+void CImageCaptureAbrin::SlipRecord(sMetaData& meta, u32 lostFrames) {
+    using Written = ic::Exposure::Written;
+    const auto shown = [&](u32 delay, auto Written::*unit) {
+        const u32 oldest = std::min<u32>(delay, exposure.written.size() - 1);
+        u32 age = oldest - std::min(oldest, lostFrames);
+        while (age < oldest && !(exposure.written[age].*unit))
+            ++age;
+        return exposure.written[age].*unit;
     };
-    if (const auto& unit = shown(hSensor->ExposureUpdateDelayGet()).exposure) ExposureRecord(*unit);
-    if (const auto& unit = shown(hSensor->GainUpdateDelayGet()).gain) {
-        currSetting->ae.gainAnalog = unit->gA;
-        currSetting->ae.sifrAG = unit->sifrGA;
+    if (const auto unit = shown(hSensor->ExposureUpdateDelayGet(), &Written::exposure))
+        ExposureRecord(meta, *unit);
+    if (const auto unit = shown(hSensor->GainUpdateDelayGet(), &Written::gain)) {
+        meta.ae.gainAnalog = unit->gA;
+        meta.ae.sifrAG = unit->sifrGA;
     }
+}
+
+/// Before the frame that has just started. Its record tells when it was expected.
+ic::u32 CImageCaptureAbrin::LostFrames() const {
+    constexpr u32 follower = 2, tags = 0xFFFFFF;
+    const sMetaData& meta = *FrameSetting();
+    if (clock.frameCount != meta.frameCount || clock.risingVSyncTime <= meta.timestamp) return 0;
+    const auto late =
+        static_cast<u32>(ic::rounded(clock.risingVSyncTime - meta.timestamp, framePeriodTicks));
+    // A sensor that waits for a slow leader has lost none.
+    return hSensor->SyncModeGet() != follower
+               ? late
+               : std::min(late, (sync.tag.tag - meta.syncTag.tag) & tags);
+}
+
+void CImageCaptureAbrin::LostFramesRecord() {
+    const u32 lost = LostFrames();
+    if (lost == 0 || IsReplaying()) return;
+    sMetaData& meta = *FrameSetting();
+    meta.syncTag = sync.tag;
+    if (!IsInfrared()) SlipRecord(meta, lost);
 }
 
 ic::u32 CImageCaptureAbrin::GetVBlankMargin(void* filter, eDeviceI2CUpdateType type) {

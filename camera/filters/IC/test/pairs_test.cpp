@@ -216,19 +216,27 @@ TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
     });
 }
 
-TEST_F(Pair, AFollowerWhoseLinkBreaksGoesOnWithItsOwnFramesOfTheBracket) {
+/// After a longer silence it starts anew.
+struct PairWithSilence : Pair, testing::WithParamInterface<unsigned> {};
+INSTANTIATE_TEST_SUITE_P(, PairWithSilence, testing::Values(1, 2, 12));
+
+TEST_P(PairWithSilence, AFollowerThatWasSilentInABracketGoesOnWithItsOwnFrames) {
     with_pair([&] {
         Results results(*camera[0]);
         start(1);
         results.post(bracket_of({1000, 8000, 16'000, 2000, 4000, 12'000, 1000, 8000}));
         pass(5);
         cameras[1].mute(true);
-        pass(12); // it starts anew
+        pass(GetParam());
         cameras[1].mute(false);
         pass(12);
         EXPECT_EQ(std::ranges::count(seen[1], true, &Seen::bracket), 8);
-        for (auto frame = sent[1].begin(); const Seen& tele : seen[1])
+        for (auto frame = sent[1].begin(); const Seen& tele : seen[1]) {
             EXPECT_NEAR(1e6 * (frame++)->second.exposure.seconds, tele.microseconds, 5);
+            if (const Seen* const wide = partner_of(tele, 0)) {
+                EXPECT_NEAR(double(tele.time), double(wide->time), 6);
+            }
+        }
     });
 }
 
