@@ -370,16 +370,19 @@ ic::u32 CImageCaptureAbrin::FrameRateOf(u32 frameLength) const {
 void CImageCaptureAbrin::CaptureRequestProcess() {
     using enum ic::Exposure::QuadraState;
     auto& state = exposure.quadraFullResCaptureState;
+    u32& left = exposure.captureRequestCountdown;
     const auto change = [&](ic::ContextEvent event, ic::Exposure::QuadraState next) {
         if (options.quadraFullResCaptureEnable == 1) hFSMContexts.Post(event);
         state = next;
     };
     if (state == requested) {
         change(ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES, waiting);
-    } else if (state == waiting && exposure.captureRequestCountdown == 0) {
+    } else if (state == waiting && left == 0) {
         const sUpdateRow* const row = exposure.aeUpdateQueue.UpdatePeek();
         if (row != nullptr && row->meta && row->meta->captureRequest) state = over;
-    } else if (state == over || (state == waiting && --exposure.captureRequestCountdown == 0)) {
+    } else if (state == over ||
+               (state == waiting && // a fault of the link costs frames, but no rows
+                (left = std::max(left - 1, static_cast<u32>(BurstFramesLeft()))) == 0)) {
         change(ic::ContextEvent::CONTEXT_SWITCH_EXIT_QUARD_FULL_RES, QUADRA_FULL_RES_IDLE);
     }
 }

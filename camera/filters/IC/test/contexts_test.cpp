@@ -240,27 +240,34 @@ TEST_F(Contexts, AStopInEachStateOfAFlashLeavesItDarkAndTheNextStreamWithoutOne)
     });
 }
 
-TEST_F(Contexts, ABracketAtFullResolutionComesBackToTheExposureBeforeIt) {
+struct FullResolution : Contexts, testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, FullResolution, testing::Bool());
+
+/// Even if the link has a fault meanwhile.
+TEST_P(FullResolution, ABracketIsWholeAndComesBackToTheExposureBeforeIt) {
     switching([&](RawCamera& camera, Results& results) {
         camera.filter.QudraFullResCaptureEnable(0, eCICQudraFullCaptureMode{1});
         camera.Next();
         static sAEMetaDataExt bracket = {};
         bracket.bracketingCapture = 1;
-        bracket.bracketFrameCount = 2;
-        for (std::uint8_t i = 0; i < 2; ++i) {
+        bracket.bracketFrameCount = 5;
+        for (std::uint8_t i = 0; i < 5; ++i) {
             EITUpdateParams& frame = bracket.pair.masterFrames[i];
             frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN;
-            frame.exposure = 792'000 << i, frame.analogGain = frame.digitalGain = 256;
-            frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 1;
+            frame.exposure = 792'000 * (i + 1), frame.analogGain = frame.digitalGain = 256;
+            frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 4;
         }
         results.post(bracket);
         EXPECT_EQ(told(camera), std::pair(0u, 4u));
         camera.filter.ISPConfigured(0, true);
         std::vector<long> milliseconds;
-        while (const auto frame = camera.Next(100))
-            if (frame->ae.bracketingCapture && frame->binningKind == 4)
-                milliseconds.push_back(std::lround(frame->ae.integrationTimeUs / 1000.0));
-        EXPECT_THAT(milliseconds, testing::ElementsAre(1, 2));
+        while (const auto frame = camera.Next(100)) {
+            if (!frame->ae.bracketingCapture || frame->binningKind != 4) continue;
+            milliseconds.push_back(std::lround(frame->ae.integrationTimeUs / 1000.0));
+            if (GetParam() && milliseconds.size() == 2)
+                camera.filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
+        }
+        EXPECT_THAT(milliseconds, testing::ElementsAre(1, 2, 3, 4, 5));
         EXPECT_EQ(told(camera), std::pair(4u, 0u));
         camera.filter.ISPConfigured(0, true);
         expect_in(camera, video_mode, 0, 0);
