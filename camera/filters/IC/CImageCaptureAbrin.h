@@ -222,6 +222,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void SifErrorProcess();
     void AxiErrorProcess();
     void WatchdogExpired();
+    void SilenceReport();
     void Notify(eNotificationId id);
     void PauseRequest(bool pause);
     void PauseStep();
@@ -627,6 +628,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     pellum::port::Timer *pTimer = nullptr, *pFrameDoneTimer = nullptr;
     CISPTimer* errorTimer = nullptr; ///< makes errors up
     bool watchdogRuns = false;
+    u32 silentTimeouts = 0; ///< since a frame has ended
     static constexpr u32 usualTimeoutFrames = 4;
     u32 frameDoneTimeoutFrames = usualTimeoutFrames;
 

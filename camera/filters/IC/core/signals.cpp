@@ -4,6 +4,8 @@
 
 #include "camera/system/tunables/TunableManager.h"
 
+#include <bit>
+
 namespace {
 
 void bandwidth_request() {
@@ -145,6 +147,7 @@ void CImageCaptureAbrin::FrameEnded() {
     TunableManager::GetInstance()->InitRTDmaConfig(channel, true);
     bandwidth_request();
     if (hSensor != nullptr && hSensor->IsSimulated()) FrameEndStamp();
+    silentTimeouts = 0;
     if (streaming) {
         constexpr std::size_t infraredChannel = 3;
         ic::profile("\tFVSYNC");
@@ -191,15 +194,8 @@ void CImageCaptureAbrin::Notify(eNotificationId id) {
     if (pipe != nullptr) PostData(pipe, &notification, sizeof(notification));
 }
 
-void CImageCaptureAbrin::WatchdogExpired() {
+void CImageCaptureAbrin::SilenceReport() {
     constexpr u64 sensorDiagnosis = 0xEAA0A;
-    watchdogRuns = false;
-    if (!streaming) {
-        PELLUM_ERROR(debugLevel_, "Received frameDone Timeout when streaming is not started yet!");
-        return;
-    }
-    // A sensor that rests misses no frame: the watchdog only sees to a sender who waits for one.
-    if (pause.state == ic::StreamPause::paused) return FSMCmdProcessor();
     PELLUM_ERROR(
         debugLevel_,
         "%s: Frame done timeout! rvsync signaled %d, proccessed %d. mipi errcnt %d @%llu uS\n",
@@ -210,6 +206,17 @@ void CImageCaptureAbrin::WatchdogExpired() {
     hSensor->SpecialFn(sensorDiagnosis, 0, 0, 0);
     hFSM.Log(CLogger::Log);
     Notify(NOTIFICATION_FRAMEDONE_TIMEOUT);
+}
+
+void CImageCaptureAbrin::WatchdogExpired() {
+    watchdogRuns = false;
+    if (!streaming) {
+        PELLUM_ERROR(debugLevel_, "Received frameDone Timeout when streaming is not started yet!");
+        return;
+    }
+    // A sensor that rests misses no frame: the watchdog only sees to a sender who waits for one.
+    if (pause.state == ic::StreamPause::paused) return FSMCmdProcessor();
+    if (++silentTimeouts == 1) SilenceReport();
 
     // No frame will end. Neither a sender nor a state that knows no time-out may wait for one.
     if (awaited == ic::Awaited::queuedCommand) FSMCmdProcessor();
@@ -222,6 +229,12 @@ void CImageCaptureAbrin::WatchdogExpired() {
         pMetaDataBufPrev.Release(); // the frame in flight isn't delivered
         hFSM.Post(Event::DMADONE);
     }
-    if (IsStopping() || (options.recoveryMask != 0 && !hSensor->IsSimulated()))
+    if (IsStopping()) return hFSM.Post(Event::FRAMEDONE_TIMEOUT);
+    if (options.recoveryMask == 0 || hSensor->IsSimulated()) return;
+
+    // The longer a sensor is silent, the more seldom it is started anew: others share its bus.
+    constexpr u32 mostTimeouts = 32;
+    WatchdogStart(frameDoneTimeoutFrames);
+    if (std::has_single_bit(silentTimeouts) || silentTimeouts % mostTimeouts == 0)
         hFSM.Post(Event::FRAMEDONE_TIMEOUT);
 }

@@ -40,7 +40,7 @@ void CImageCaptureAbrin::FSMStart() {
     clock = {};
     lastStartedFrame = ic::none32;
     streamingStartPending = false;
-    options.captureNow = 0;
+    options.captureNow = silentTimeouts = 0;
     options.bracketFrames = {};
     currSetting = nullptr;
     for (const ic::Signal stale : {ic::risingVSynch, ic::frameDoneSema, ic::dmaDoneSema})

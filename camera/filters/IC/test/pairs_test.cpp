@@ -448,6 +448,29 @@ TEST_P(PairWith, AFaultOfOneCameraKeepsTheOtherFromTheTaskForNoHalfFrame) {
     with_pair(body, mode);
 }
 
+TEST_F(Pair, ASensorWithoutPowerIsReportedOnceAndStartedMoreAndMoreSeldomUntilItComesBack) {
+    with_pair([&] {
+        Tap controller(*camera[1], CIC_OUTPUT_ERROR);
+        start(1);
+        said();
+        cameras[1].set(false);
+        pass(150);
+        pellumMsg message;
+        EXPECT_EQ(controller.pipe.Pend(&message, 0), 0);
+        EXPECT_NE(controller.pipe.Pend(&message, 0), 0);
+        const std::string log = said();
+        std::size_t starts = 0;
+        for (std::size_t at = 0; (at = log.find("Perform error recovery", at) + 1) != 0;)
+            ++starts;
+        EXPECT_THAT(starts, testing::AllOf(testing::Ge(5u), testing::Le(8u)));
+        cameras[1].set(true);
+        forget();
+        pass(150);
+        EXPECT_GT(seen[1].size(), 10u);
+        EXPECT_EQ(gaps(0) + gaps(1), 0u);
+    });
+}
+
 TEST_F(Pair, ACameraThatWaitsForItsMasterTakesAnExposure) {
     cameras.fit(3, chip::imx354, cameras[2].module);
     const auto body = [&] {
