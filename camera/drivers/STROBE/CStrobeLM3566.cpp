@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace lm3566 {
 namespace {
@@ -40,6 +41,8 @@ std::uint8_t ivfm_of_board() {
 
 } // namespace
 } // namespace lm3566
+
+constinit CStrobeLM3566* CStrobeLM3566::inCharge_ = nullptr;
 
 constinit const CStrobeDualLED::Row CStrobeLM3566::row = {.leds = led::lm3566,
                                                           .id = 0x3566,
@@ -87,6 +90,16 @@ CStrobeLM3566::CStrobeLM3566(const char* name, CObject* parent, CSMBusController
     PELLUM_CHECK_TEXT(ASSERT, "0", chips_[1].bus != nullptr);
     Reset();
     PowerOff();
+}
+
+CStrobeLM3566::~CStrobeLM3566() {
+    if (inCharge_ == this) inCharge_ = nullptr;
+}
+
+/// The torch that another camera has lit is this one's from now on, or out.
+void CStrobeLM3566::TakeOver() {
+    CStrobeLM3566* const last = std::exchange(inCharge_, this);
+    if (last != nullptr && last != this) last->NoteDark();
 }
 
 // --- values --------------------------------------------------------------------------------------
@@ -179,7 +192,10 @@ int CStrobeLM3566::Reset() {
 }
 
 int CStrobeLM3566::Standby(bool enter) {
-    if (enter) WriteBoth(lm3566::enable, lm3566::idle);
+    if (enter) {
+        TakeOver();
+        WriteBoth(lm3566::enable, lm3566::idle);
+    }
     NoteDark();
     return 0;
 }
@@ -190,7 +206,7 @@ void CStrobeLM3566::PowerOn() {
 }
 
 void CStrobeLM3566::PowerOff() {
-    Standby(torchOn_); // the other rear camera has a driver of its own for the same chips
+    Standby(torchOn_); // another camera's torch shines on
     powerOn_ = false;
 }
 
@@ -214,6 +230,7 @@ int CStrobeLM3566::SetPreFlash(unsigned int cpre) {
 void CStrobeLM3566::Shine(unsigned cpre, std::uint32_t override, std::uint32_t limit,
                           std::uint32_t ratio, std::uint8_t threshold) {
     using namespace lm3566;
+    TakeOver();
     powerOn_ = true;
     ivfmRegPreset_ = strobeOverrideB_ != 0 ? ivfm_value(strobeOverrideB_) : ivfm_of_board();
     if (strobeOverrideB_ != 0)
@@ -294,6 +311,7 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
 
 int CStrobeLM3566::LEDIndividualFlashlightControl(unsigned int levels) {
     using namespace lm3566;
+    TakeOver();
     NoteDark(); // whatever the torch was
     powerOn_ = true;
     torchOn_ = levels != 0;

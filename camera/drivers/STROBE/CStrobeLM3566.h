@@ -10,6 +10,7 @@ class CStrobeLM3566 final : public CStrobeDualLED {
     static CStrobeDriver* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                      unsigned long channel);
     CStrobeLM3566(const char* name, CObject* parent, CSMBusController* bus);
+    ~CStrobeLM3566() override;
 
     /// Chips that drive an LED are left alone.
     int Reset() override;
@@ -40,6 +41,11 @@ class CStrobeLM3566 final : public CStrobeDualLED {
     std::uint8_t WithNtc(unsigned enable) const;
     std::uint8_t NtcValue(bool mayOverride) const;
     void WriteBoth(std::uint8_t reg, std::uint8_t value) const;
+    void TakeOver();
+
+    /// Both rear cameras have a driver of their own for the same chips. This one has set their
+    /// light.
+    static CStrobeLM3566* inCharge_;
 
     const std::array<Registers, 2> chips_;
     const bool colourByChip_;

@@ -242,6 +242,21 @@ TEST_F(Strobes, Board172HasAColourForEachChip) {
     });
 }
 
+TEST_F(Strobes, OfTwoDriversTheOneThatHasSetTheChipsAnswersForTheirLight) {
+    with<CStrobeLM3566>(194, [&] {
+        const std::unique_ptr<CStrobeDriver> other(
+            CStrobeLM3566::IsAttached(bus, "Other", nullptr, 1));
+        strobe->LEDTorchControl(255);
+        other->LEDTorchControl(255);
+        EXPECT_FALSE(strobe->TorchOnGet());
+        strobe->PowerOff();
+        EXPECT_NE(torch(first), dark);
+        strobe->Standby(true);
+        EXPECT_EQ(torch(first), dark);
+        EXPECT_FALSE(other->TorchOnGet());
+    });
+}
+
 TEST_F(Strobes, TheLM3567IsSetUpOnceAndTakesThresholds) {
     machine.attach(0x22BAE8000, 0x10, pin);
     offer.words.resize(14);

@@ -471,6 +471,19 @@ TEST_F(Pair, ASensorWithoutPowerIsReportedOnceAndStartedMoreAndMoreSeldomUntilIt
     });
 }
 
+TEST_F(Pair, EitherCameraPutsOutTheTorchThatTheOtherHasLit) {
+    with_pair([&] {
+        const auto lit = [&] {
+            collect(); // the bus has a task of its own
+            return cameras.flash(0).torch().cool > 0;
+        };
+        camera[0]->filter.LEDTorchSet(0, 200);
+        EXPECT_TRUE(lit());
+        camera[1]->filter.LEDTurnOff(1);
+        EXPECT_FALSE(lit());
+    });
+}
+
 TEST_F(Pair, ACameraThatWaitsForItsMasterTakesAnExposure) {
     cameras.fit(3, chip::imx354, cameras[2].module);
     const auto body = [&] {
