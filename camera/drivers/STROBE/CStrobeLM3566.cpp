@@ -43,6 +43,7 @@ std::uint8_t ivfm_of_board() {
 } // namespace lm3566
 
 constinit CStrobeLM3566* CStrobeLM3566::inCharge_ = nullptr;
+constinit bool CStrobeLM3566::flashes_ = false;
 
 constinit const CStrobeDualLED::Row CStrobeLM3566::row = {.leds = led::lm3566,
                                                           .id = 0x3566,
@@ -100,6 +101,7 @@ CStrobeLM3566::~CStrobeLM3566() {
 void CStrobeLM3566::TakeOver() {
     CStrobeLM3566* const last = std::exchange(inCharge_, this);
     if (last != nullptr && last != this) last->NoteDark();
+    flashes_ = false;
 }
 
 // --- values --------------------------------------------------------------------------------------
@@ -212,6 +214,10 @@ void CStrobeLM3566::PowerOff() {
 
 // --- light ---------------------------------------------------------------------------------------
 
+int CStrobeLM3566::LEDTorchControl(unsigned int level) {
+    return level == 0 && flashes_ ? 0 : CStrobeDualLED::LEDTorchControl(level);
+}
+
 int CStrobeLM3566::SetTorch(unsigned int cpre) {
     Shine(cpre, 0, torchCurrentLimit_, torchLimitScale_, NtcValue(false));
     coolOn_ = warmOn_ = true;
@@ -224,6 +230,7 @@ int CStrobeLM3566::SetTorch(unsigned int cpre) {
 int CStrobeLM3566::SetPreFlash(unsigned int cpre) {
     Shine(cpre, totalStrobeOverride_.preFlash, preFlashCurrentLimit_, preFlashLimitScale_,
           NtcValue(true));
+    flashes_ = true;
     return 0;
 }
 
@@ -275,6 +282,8 @@ void CStrobeLM3566::Shine(unsigned cpre, std::uint32_t override, std::uint32_t l
 
 int CStrobeLM3566::SetStrobe(unsigned int cstr) {
     using namespace lm3566;
+    TakeOver();
+    flashes_ = true;
     constexpr unsigned alone = 94; // an LED with this code takes all that a chip can give
     if (Board() == 164) WriteBoth(boost, boost_of_board_164);
     const std::uint32_t override = totalStrobeOverride_.mainFlash;

@@ -18,6 +18,8 @@ class CStrobeLM3566 final : public CStrobeDualLED {
     void PowerOn() override;
     void PowerOff() override;
 
+    /// Puts out any camera's torch, but no flash.
+    int LEDTorchControl(unsigned int level) override;
     int SetTorch(unsigned int cpre) override;
     int SetPreFlash(unsigned int cpre) override;
     /// Arms the chips; the sensor's pulse fires them.
@@ -46,6 +48,7 @@ class CStrobeLM3566 final : public CStrobeDualLED {
     /// Both rear cameras have a driver of their own for the same chips. This one has set their
     /// light.
     static CStrobeLM3566* inCharge_;
+    static bool flashes_; ///< it shines before a flash, or is armed for it
 
     const std::array<Registers, 2> chips_;
     const bool colourByChip_;

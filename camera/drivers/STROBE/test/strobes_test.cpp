@@ -251,9 +251,12 @@ TEST_F(Strobes, OfTwoDriversTheOneThatHasSetTheChipsAnswersForTheirLight) {
         EXPECT_FALSE(strobe->TorchOnGet());
         strobe->PowerOff();
         EXPECT_NE(torch(first), dark);
-        strobe->Standby(true);
+        strobe->LEDTorchControl(0);
         EXPECT_EQ(torch(first), dark);
         EXPECT_FALSE(other->TorchOnGet());
+        other->SetStrobe(0x3818);
+        strobe->LEDTorchControl(0);
+        EXPECT_NE(armed(first), dark) << "it is no torch";
     });
 }
 

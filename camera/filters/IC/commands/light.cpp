@@ -235,7 +235,7 @@ void CImageCaptureAbrin::TorchOn(u32 level) {
 void CImageCaptureAbrin::TorchOff() {
     if (hStrobe == nullptr) return;
     if (hProjector != nullptr) return hProjector->PowerOff();
-    if (!HasTofProjector()) hStrobe->Standby(true); // whichever camera has lit it
+    if (!HasTofProjector()) hStrobe->LEDTorchControl(0); // whichever camera has lit it
     hStrobe->PowerOff();
     ic::rail_on(channel, POWER_RAIL_FLASH);
 }
