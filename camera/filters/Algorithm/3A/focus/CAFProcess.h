@@ -42,7 +42,7 @@ class CAFProcess {
     void TimeFocusNow();
     bool FocusNowIsOverdue() const;
     void PassToPartner();
-    void NewSearch(bool narrowToPhase);
+    bool NewSearch(bool narrowToPhase);
     void setupSearchPositions(bool narrowToPhase = false);
     void ConfigureCore(const PositionList& lensCurve);
     void Start();
@@ -87,6 +87,7 @@ class CAFProcess {
     bool MayFocusContinuously() const {
         return wishes.continuous && !stream.suspended && !InBracket();
     }
+    bool PhaseLeads() const { return state.phase.active && pdaf.status != Status::NO_DATA; }
     /// The last move that was asked for has been made.
     bool MoveApplied() const {
         return (applied.request & applied.status) == 0 && applied.counter == stream.counter;

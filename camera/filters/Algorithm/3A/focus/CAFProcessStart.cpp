@@ -135,10 +135,9 @@ void CAFProcess::TimeFocusNow() {
         request.timingSince = now;
     }
     const bool panning = wishes.video() && stream.panning; // no search would start
-    if (request.timing && free && !panning && FocusNowIsOverdue()) {
+    if (request.timing && free && !panning && FocusNowIsOverdue() && NewSearch(false)) {
         if (!wishes.video()) stream.panning = false;
         request.pending = false;
-        NewSearch(false);
         restart = true;
     }
     if (request.timing && (stream.trigger || pdaf.status > Status::NO_DATA ||
@@ -148,8 +147,7 @@ void CAFProcess::TimeFocusNow() {
     const bool unaided = !wishes.focusNow.focusPixelsEnable || pdaf.status == Status::NONE;
     const bool forced = pdaf.forcedTrigger && !pdaf.muteFocusHint && wishes.continuous;
     if (!forced && !(unaided && wishes.focusNow.lock && request.pending)) return;
-    NewSearch(false); // the request is pending until it starts
-    restart = false;
+    if (NewSearch(false)) restart = false; // the request is pending until it starts
 }
 
 bool CAFProcess::FocusNowIsOverdue() const {
@@ -170,10 +168,13 @@ void CAFProcess::PassToPartner() {
     partner.toPass = together && stream.trigger;
 }
 
-void CAFProcess::NewSearch(bool narrowToPhase) {
+/// False: one is under way, which has begun with another scene or window. What asks for the new one
+/// waits for its end.
+bool CAFProcess::NewSearch(bool narrowToPhase) {
+    if (state.Searches()) return false;
     setupSearchPositions(narrowToPhase);
-    stream.trigger = true;
     state.ResetFocusHintParams();
+    return stream.trigger = true;
 }
 
 // --- a search's settings
@@ -266,14 +267,20 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
 // -------------------------------------------------------------------------------------
 
 void CAFProcess::Start() {
-    if (MayStart() && !Flashes() && !all.hold.armed) {
-        state.request.pending = stream.oneShotAsked = false;
+    const bool searches = state.Searches();
+    // Phase detection hands a lock over only once, and takes the search under way for the answer.
+    if (searches && state.request.pending && pdaf.forcedTrigger) stream.oneShotAsked = true;
+    if (PhaseLeads()) {
+        stream.oneShotAsked = false;
+    } else if (!searches && !Flashes() && !all.hold.armed && MayStart()) {
+        if (std::exchange(stream.oneShotAsked, false)) state.SearchWholeRange();
+        state.request.pending = false;
         if (switches.firmwareHint) {
             state.hinting.startTime = now;
             state.hinting.startUs = MicrosecondsSince(state.hint.triggerTime);
             state.hinting.mutedAtStart = pdaf.muteFocusHint;
         }
-        searchStarted = !state.Searches();
+        searchStarted = true;
     }
     stream.trigger = false;
     if (!searchStarted) return;
@@ -289,7 +296,6 @@ void CAFProcess::Start() {
 }
 
 bool CAFProcess::MayStart() {
-    if (state.phase.active && pdaf.status != Status::NO_DATA) return stream.oneShotAsked = false;
     if (!MayFocusContinuously()) return false;
     const u32 fallback = pdaf.focusNow.secFocus;
     stream.startMode = stream.continuousMode != AF_CONTINUOUS_AUTOMATIC ? stream.continuousMode
@@ -298,7 +304,6 @@ bool CAFProcess::MayStart() {
     Hinting& hinting = state.hinting;
     if (switches.firmwareHint && multi.enabled && multi.behavior == CAF_FOCUS_MULTICAM_ALL &&
         std::exchange(hinting.received, false)) {
-        if (!core.CanSetOneShotSearchPositions()) return false;
         NewSearch(false);
         hinting.flashSetUp = false;
         return true;

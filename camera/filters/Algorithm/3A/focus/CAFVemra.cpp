@@ -71,7 +71,8 @@ void CAFVemra::ChannelStopped(std::size_t cafChannel) {
     state.started = false;
     state.m_stReceivedMsg = {};
     // The frame that would end a bracket can't come any more.
-    if (cameras_->totActiveCh() == 0) cameras_->EndSuspension();
+    if (cafChannel == cameras_->bracket.camera || cameras_->totActiveCh() == 0)
+        cameras_->EndSuspension();
     CAFBase::ChannelStopped(cafChannel);
 }
 
@@ -140,11 +141,12 @@ void CAFVemra::RunFrame(std::size_t cafChannel) {
 // frames don't.
 void CAFVemra::CmdFocusAndSuspendForBracket(const Head& head, u32 everyCamera) {
     constexpr u32 patience_ms = 1000;
-    StateOf(head);
+    const std::size_t camera = StateOf(head).channel;
     if (processCmdOnly_ || cameras_->totActiveCh() == 0)
         return CAMERA_REFUSE("%s: no camera streams that a bracket could wait for", NameGet());
     af::Bracket& bracket = cameras_->bracket;
     bracket.state = af::Bracket::waitingForLens;
+    bracket.camera = camera;
     bracket.since = cameras_->services.time_code();
     bracket.everyCamera = u8(everyCamera) != 0;
     bracketCallerWaits_ = true;

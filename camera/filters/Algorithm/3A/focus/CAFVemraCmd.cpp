@@ -108,13 +108,10 @@ void CmdNewCBAFSearchParamsGet(State& it, sAFNewCBAFSearchParams& params) {
 
 void CmdOneShot(State& it) {
     const bool goesOn = it.phase.requested && it.wishes.keepContinuous && it.wishes.continuous;
-    const bool deferred = goesOn && it.wishes.deferOneShot;
-    // Phase detection may have named the last search's positions. An empty list changes nothing.
-    if (PositionList& whole = it.plan.whole; !deferred || it.core.CanSetOneShotSearchPositions())
-        it.core.SetSearchPosition(whole.table.data(), u16(std::exchange(whole.count, 0)));
-    if (deferred) { // only continuous focus would start it later
+    if (goesOn && it.wishes.deferOneShot) { // only continuous focus would start it later
         it.stream.oneShotAsked = true;
     } else {
+        it.SearchWholeRange();
         it.stream.settingsChanged = false;
         it.core.SingleAF(false);
     }
@@ -156,7 +153,8 @@ void CmdPDAFEnable(State& it, bool enable) {
 
 void CmdFocusHint(State& it) {
     const auto hint = [](State& camera) {
-        camera.stream.trigger = !camera.phase.noContinuousFocus;
+        if (camera.wishes.continuous && !camera.phase.noContinuousFocus)
+            camera.stream.oneShotAsked = true;
     };
     hint(it);
     if (it.all.multi.behavior == CAF_FOCUS_MULTICAM_ALL) hint(it.Paired());
@@ -222,6 +220,7 @@ void write_continuous(State& it, u32 value) {
 
 void suspend_for_bracket(State& it, u32) {
     it.all.bracket.state = Bracket::waitingForLens;
+    it.all.bracket.camera = it.channel;
     it.all.bracket.since = it.all.services.time_code();
 }
 

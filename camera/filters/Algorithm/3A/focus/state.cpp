@@ -55,6 +55,7 @@ void sCAFCameraFocusState::ChannelResetState() {
         all.multi = {};
         all.bracket = {};
         all.lowLightProfile = all.referenceScanEnable = all.flashPairing = false;
+        all.updateSuspended = false;
     }
     ChannelStart();
 }
@@ -83,6 +84,11 @@ void sCAFCameraFocusState::ContinuousSet(bool on) {
     // Or a search, of its own or of a slave's, would switch it on again.
     if (!on) stream.oneShotFromContinuous = false, stream.startMode = 0;
     core.EnableContinuousFocus(on);
+}
+
+void sCAFCameraFocusState::SearchWholeRange() {
+    const auto count = static_cast<aaa::u16>(std::exchange(plan.whole.count, 0));
+    core.SetSearchPosition(plan.whole.table.data(), count);
 }
 
 void sCAFCameraFocusState::ResetFocusHintParams() {

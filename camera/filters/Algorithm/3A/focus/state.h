@@ -36,7 +36,7 @@ struct Stream {
 
     // How the next search starts.
     bool trigger = false;
-    bool oneShotAsked = false; ///< by the host: it waits until a search can start
+    bool oneShotAsked = false; ///< it waits until a search can start
     u8 continuousMode = AF_CONTINUOUS_AUTOMATIC, startMode = 0;
     bool settingsChanged = false; ///< a probe then starts upwards
     u32 direction = 0, speed = 3; ///< of peak tracking
@@ -138,6 +138,7 @@ struct Bracket {
     static constexpr u32 hard_limit_us = 243'750, resume_limit_us = 10'000'000;
 
     enum { none, waitingForLens, running } state = none;
+    std::size_t camera = 0; ///< that takes it: its last frame ends the rest
     u64 since = 0;
     bool everyCamera = false;
     u32 focusWaitUs = 500'000;
@@ -184,6 +185,8 @@ struct sCAFCameraFocusState {
     bool Searches() const {
         return core.IsOneShotFocusInProcess() || core.IsPeakTrackingFocusInProcess();
     }
+    /// Phase detection may have named the last search's positions. Otherwise it changes nothing.
+    void SearchWholeRange();
     void ResetFocusHintParams();
 
     af::Cameras& all;

@@ -166,6 +166,26 @@ TEST_F(FocusFilter, ABracketWaitsForASearchButNotForLongAndKeepsOthersAway) {
     });
 }
 
+TEST_F(FocusFilter, ABracketAndAHeldLensEndForOthersWithTheCameraThatHadThem) {
+    with_station([](AFStation& it) {
+        it.both = true;
+        BracketCaller caller(it, true);
+        it.pass(3);
+        ASSERT_EQ(caller.answer, 0);
+        EXPECT_TRUE(it.tele.result.suspended);
+        it.filter->UpdateSuspend(0, true);
+        it.filter->AllocateAFHistoryBuffers(1, 0, true); // the other lens doesn't move
+        it.filter->ChannelStop(0);
+        it.tele.frame();
+        EXPECT_FALSE(it.tele.result.suspended);
+
+        it.filter->Reset(0, true);
+        it.filter->ChannelStart(0);
+        it.filter->OneShot(0, true);
+        EXPECT_NEAR(it.finish(), 128, 1);
+    });
+}
+
 TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFocusBack) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
@@ -252,15 +272,21 @@ TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions)
     });
 }
 
+/// What a host can ask for, and which has to wait while no search can start.
+const std::function<void(AFStation&)> requests[] = {
+    [](AFStation& it) { it.filter->FocusNow(0, {.lock = 1, .time = 5000, .id = 2}); },
+    [](AFStation& it) { it.filter->FocusNow(0, {.intent = AF_INTENT_VIDEO, .id = 3}); },
+    [](AFStation& it) {
+        it.write(AF_PROPERTY_DEFER_ONE_SHOT, 1);
+        it.write(AF_PROPERTY_KEEP_CONTINUOUS, 1);
+        it.filter->OneShot(0, true);
+    },
+    [](AFStation& it) {
+        it.write(AF_PROPERTY_FIRMWARE_HINT, 0);
+        it.filter->FocusHint(0);
+    }};
+
 TEST_F(FocusFilter, WhatTheHostAsksForWhileTheCameraPansIsDoneAfterwards) {
-    const std::function<void(AFStation&)> requests[] = {
-        [](AFStation& it) { it.filter->FocusNow(0, {.lock = 1, .time = 5000, .id = 2}); },
-        [](AFStation& it) { it.filter->FocusNow(0, {.intent = AF_INTENT_VIDEO, .id = 3}); },
-        [](AFStation& it) {
-            it.write(AF_PROPERTY_DEFER_ONE_SHOT, 1);
-            it.write(AF_PROPERTY_KEEP_CONTINUOUS, 1);
-            it.filter->OneShot(0, true);
-        }};
     with_station([&](AFStation& it) {
         Hand hand(it);
         keep_sharp(it, 100);
@@ -272,6 +298,43 @@ TEST_F(FocusFilter, WhatTheHostAsksForWhileTheCameraPansIsDoneAfterwards) {
             EXPECT_NE(hand.frames_to_start(false, 12), 0u) << &request - requests;
             it.finish();
             it.pass();
+        }
+    });
+}
+
+TEST_F(FocusFilter, WhatTheHostAsksForDuringASearchHasOneOfItsOwn) {
+    std::vector<std::function<void(AFStation&)>> all(std::begin(requests), std::end(requests));
+    all.push_back([](AFStation& it) {
+        const sAFFocusNow tap = {.focusPixelsEnable = 1, .lock = 1, .time = 5000, .id = 2};
+        it.filter->FocusNow(0, tap);
+        CPDAFResult& phase = it.wide.expect_phase(Status::NO_DATA);
+        phase.focusNow = tap;
+        phase.forcedTrigger = 1; // it hands over, and takes the search under way for the answer
+        it.pass();
+        phase.forcedTrigger = 0;
+    });
+    with_station([&](AFStation& it) {
+        keep_sharp(it, 100);
+        for (const auto& request : all) {
+            it.wide.scene.Place({220});
+            ASSERT_NE(it.frames_to_start(), 0u);
+            it.pass(8);
+            it.wide.scene.Place({40});
+            request(it);
+            bool saidTooSoon = false;
+            const auto is_sharp = [&] {
+                const bool sharp = std::abs(it.wide.lens() - 40) <= 2;
+                saidTooSoon |= !sharp && it.wide.host().focusNowRequest == 2;
+                return sharp && !it.wide.busy();
+            };
+            EXPECT_NE(it.frames_until(is_sharp), 0u) << &request - &all[0];
+            EXPECT_FALSE(saidTooSoon) << &request - &all[0];
+            EXPECT_EQ(it.frames_to_start(12), 0u) << &request - &all[0];
+            it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+            it.filter->FocusNow(0, {.id = 1}); // without a lock, which would keep the hint away
+            ASSERT_NE(it.frames_to_start(), 0u);
+            it.finish();
+            it.pass(12);
         }
     });
 }
