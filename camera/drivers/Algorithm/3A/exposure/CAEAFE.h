@@ -108,6 +108,8 @@ class CAEAFE : public CObject {
     // --- flash. A null record stands for the ambient one. ---
     void StoreAEParams(sFlashAEParams& record) const { flash.StoreAEParams(record); }
     void StoreAEParamsAmbient() { flash.StoreAEParams(flash.ambient); }
+    const sFlashAEParams& AmbientParams() const { return flash.ambient; }
+    void AmbientParamsSet(const sFlashAEParams& params) { flash.ambient = params; }
     void StoreAEParamsWithFlashOff() { flash.StoreAEParamsWithFlashOff(); }
     void BeginFlash() { flash.Begin(); }
     void StoreAEParamsWithPreflash() { flash.StoreAEParams(flash.preFlash); }

@@ -80,7 +80,7 @@ class AEChannel : protected aaa::exposure::Part {
     void Resume(bool keepExposure);
 
     // --- commands (commands.cpp, brackets.cpp, flash.cpp). False: refused. ---
-    void CmdReset();
+    virtual void CmdReset();
     bool CmdUpdateSuspend();
     void CmdUpdateResume() { Resume(false); }
     bool CmdSuspendAutoResume(std::size_t locked, std::size_t awaited);
@@ -138,6 +138,7 @@ class AEChannel : protected aaa::exposure::Part {
     virtual void ProcessRepeatSequence() {}
 
     eAEState State() const { return eAEState(CFSM::Get(hFSM)); }
+    bool Flashes() const { return State() >= STATE_AE_PREFLASH1 && State() <= STATE_AE_MAINFLASH; }
     void Post(eAEEvent event) const;
     void CoreModeSet(u32 mode) { pCAE->PropertyWrite(AE_PROPERTY_MODE, mode); }
     bool IsCurrent() const { return frame->meta.ae.counter == updatesSent; }
@@ -177,7 +178,7 @@ class AEChannel : protected aaa::exposure::Part {
     };
     /// What commands and other channels need to know of a frame whose buffers have gone back.
     struct LastFrame {
-        bool fastAF, endsStream;
+        bool fastAF, endsStream, inBracket;
         u16 counter, status, request;
     };
 
@@ -222,6 +223,10 @@ class AEChannel : protected aaa::exposure::Part {
     // brackets.cpp
     bool MayBracket() const { return State() == STATE_AE_NORMAL && flashDue == 0; }
     u32 BracketCount() const;
+    /// Then the exposure in force isn't the preview's.
+    bool ShowsBracket() const {
+        return lastFrame && lastFrame->inBracket && beforeBracket.set.currentEIT != 0;
+    }
     int FSMBracketingInit();
     int FSMBracketingProcess();
     int FSMBracketingRestore();
@@ -268,7 +273,7 @@ class AEChannel : protected aaa::exposure::Part {
     // Brackets.
     sAEUnifiedBracketingParams unifiedParams = {};
     sAEMultiChUnifiedBracketingParams multiChParams = {};
-    u64 bracketReference = 0;
+    sFlashAEParams beforeBracket = {}; ///< from which its exposures count
     bool bracketingActive = false;
     u32 bracketingCountdown = 0; ///< frames that its last one may take to come
 };

@@ -122,6 +122,12 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
     return true;
 }
 
+/// The host may have gone, or the device slept, in the midst of an identification.
+void AEChannelIR::CmdReset() {
+    if (KVZState() != kvz::OFF) CmdKVZStop();
+    AEChannel::CmdReset();
+}
+
 void AEChannelIR::CmdKVZStop() {
     tell_always_on(&CMotionCaptureBase::QuentiDetectionModeUnsubscribe);
     coachingFirstTimeout = gmcSkipAllowed = gmcCollected = false;

@@ -67,6 +67,7 @@ class AEChannelIR final : public AEChannel {
     void ProcessFDInput(const HostBlock& host);
     void CoolDownDone();
 
+    void CmdReset() override;
     bool CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
                                 const Legacy::Focus*, const Legacy::Infrared* infrared) override;
     bool CmdKVZStart(u8 type, u32, u32, u32 argument);

@@ -97,7 +97,7 @@ AEChannel::u32 AEChannel::BracketCount() const {
 
 int AEChannel::FSMBracketingInit() {
     bracketingCountdown = 2 * BracketCount() + 2;
-    bracketReference = pCAE->CurrentEIT();
+    if (!ShowsBracket()) pCAE->StoreAEParams(beforeBracket); // else one follows upon another
     bracketingActive = true;
     const Legacy::Plan limits = is_legacy(bracketingMode) ? bracketingParams.plan : Legacy::Plan{};
     pCAE->SetBracketingConstraints(limits.maxIntegrationTime, limits.maxGain);
@@ -137,8 +137,12 @@ int AEChannel::FSMBracketingRestore() {
 
 /// False: the core has refused the plan.
 bool AEChannel::ProcessBracketing() {
-    const CAEAFE::Batch batch = {
-        bracketReference, 0, u8(BracketCount()), frame->meta, frame->result, frame->hostAE};
+    const CAEAFE::Batch batch = {beforeBracket.set.currentEIT,
+                                 0,
+                                 u8(BracketCount()),
+                                 frame->meta,
+                                 frame->result,
+                                 frame->hostAE};
     if (bracketingMode == AE_BRACKET_MODE_MULTI_CHANNEL) return ProcessMultiChBracketing(batch);
     const SensorConfigParams& partner = FindDefaultSlaveChannel().chConfig;
     if (is_unified(bracketingMode)) {

@@ -138,7 +138,8 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
 
 void AEChannel::CmdReset() {
     ChannelCleanUp();
-    suspended = biasPending = resumeReport = intermediateGain = manualFlash = false;
+    suspended = biasPending = resumeReport = intermediateGain = manualFlash = assumeFace = false;
+    operationMode = AE_MODE_NORMAL;
     preflashRuns[0] = preflashRuns[1] = usual_runs;
     syncGroup = no_group;
     inFrameMatching = false;
@@ -153,9 +154,15 @@ void AEChannel::CmdReset() {
 
 void AEChannel::LockNow() {
     if (std::exchange(suspended, true)) return;
-    pCAE->StoreAEParams(savedParams);
-    heldParams = savedParams;
-    HoldCurrent();
+    if (!Flashes()) {
+        pCAE->StoreAEParams(savedParams);
+        heldParams = savedParams;
+        return HoldCurrent();
+    }
+    // What is held is the preview's exposure, which comes back behind the flash. Its bias, too.
+    heldParams = savedParams = pCAE->AmbientParams();
+    heldEIT = savedParams.set.currentEIT;
+    heldBias = pCAE->GetExposureBias();
 }
 
 /// From now on, biases count from the exposure in force.
@@ -178,13 +185,14 @@ void AEChannel::CompleteLock() {
 }
 
 /// The exposure that is locked is the one that the last result asks for, so the lock waits until a
-/// frame shows that.
+/// frame shows that. Under a flash it is known already.
 bool AEChannel::CmdUpdateSuspend() {
     if (!stopped && lastFrame && lastFrame->fastAF) {
         AE_ERROR("%s: Lock AE in the middle of fast AF!", NameGet());
         return false;
     }
-    const bool framesFollow = !stopped && masterCam && lastFrame && !lastFrame->endsStream;
+    const bool framesFollow =
+        !stopped && masterCam && lastFrame && !lastFrame->endsStream && !Flashes();
     if (framesFollow && (aaa::s16(updatesSent - lastFrame->counter) > 0 || biasPending) &&
         owner.WaitForFrames(*this))
         return lockPending = true;
@@ -293,7 +301,7 @@ bool AEChannel::CmdEITBoundariesUpdate(eContextSwitchConfiguration context) {
 
 /// The end of a lock, or a flash, must not bring the old frame rates back.
 void AEChannel::LockedHeightsSet(u32 height, u32 maxHeight) {
-    for (sFlashAEParams* const record : {&savedParams, &heldParams}) {
+    for (sFlashAEParams* const record : {&savedParams, &heldParams, &beforeBracket}) {
         record->virtFrmHeight = height;
         record->maxVirtFrmHeight = maxHeight;
     }

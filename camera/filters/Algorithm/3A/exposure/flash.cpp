@@ -46,10 +46,10 @@ bool AEChannel::HasConverged() {
 /// A locked or biased exposure doesn't tell the room's light, so that has to be found first.
 void AEChannel::CmdConvergeSaveAEParam(bool immediate) {
     constexpr u8 longest = 4;
-    const bool flashes = State() >= STATE_AE_PREFLASH1 && State() <= STATE_AE_MAINFLASH;
-    if (flashes && !stopped) return; // what it has saved is still needed
-    pCAE->StoreAEParamsAmbient();
-    const bool settled = !suspended && !immediate && pCAE->GetExposureBias() == unity;
+    if (Flashes() && !stopped) return; // what it has saved is still needed
+    ShowsBracket() ? pCAE->AmbientParamsSet(beforeBracket) : pCAE->StoreAEParamsAmbient();
+    const bool settled =
+        !suspended && !immediate && !ShowsBracket() && pCAE->GetExposureBias() == unity;
     if (stopped || settled || State() != STATE_AE_NORMAL || !owner.WaitForFrames(*this))
         return pCAE->StoreAEParamsWithFlashOff();
     pCAE->SetExposureBiasInternal(unity, biasTransition, false);
@@ -81,6 +81,10 @@ int AEChannel::FSMForceToStable() {
 
 void AEChannel::InitForPreflash(bool first) {
     flashDue = 0;
+    if (lockPending) { // of the exposure before it
+        pCAE->SetCurrentEITUpdateParam(frame->meta.ae);
+        CompleteLock();
+    }
     if (first) pCAE->BeginFlash();
     firstPreflash = first;
     runsLeft = preflashRuns[!first];

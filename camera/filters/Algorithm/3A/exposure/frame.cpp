@@ -47,8 +47,10 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
         updatesSent = meta.ae.counter;
     if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
     if (const auto event = EventOf(meta)) Post(*event);
-    lastFrame = {in_fast_focus(meta), meta.tm.bLastFrame != 0, meta.ae.counter, meta.ae.status,
-                 meta.ae.updateFlags};
+    const bool inBracket =
+        meta.ae.bracketingCapture && meta.ae.bracketMode != AE_BRACKET_MODE_FLASH;
+    lastFrame = {in_fast_focus(meta), meta.tm.bLastFrame != 0, inBracket,
+                 meta.ae.counter,     meta.ae.status,          meta.ae.updateFlags};
     frame = nullptr;
 }
 

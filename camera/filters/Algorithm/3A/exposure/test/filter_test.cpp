@@ -180,6 +180,25 @@ TEST_F(ExposureFilter, ABiasThatIsSetUnderALockOutlivesWhatIsMeasuredWithoutIt) 
     });
 }
 
+TEST_F(ExposureFilter, BehindAFlashComesThePreviewsExposureAlsoWhenABracketWasPrepared) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        const double preview = double(it.result.currentEIT);
+        sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
+        std::ranges::fill(plan.exposures.evSteps, std::int16_t{-512});
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
+        for (int frame = 0; it.Frames() > 150; ++frame)
+            ASSERT_LT(frame, 10);
+        ASSERT_EQ(Preparation(it).answer, 0);
+        it.Frames(8);
+        it.Flash(FlashPhase::preflash1, 1000);
+        it.Frames(8);
+        it.Flash(FlashPhase::off, 0);
+        it.Frames();
+        EXPECT_NEAR(double(it.result.currentEIT) / preview, 1, 0.05);
+    });
+}
+
 /// The sensor starts with it, so the filter is only told.
 TEST_F(ExposureFilter, BiasesCountFromAnExposureThatIsSetByHandAtRest) {
     with<RearStation>(1000, [](RearStation& it) {
@@ -224,6 +243,24 @@ TEST_F(ExposureFilter, ABracketOfThreeTakesFourNumbers) {
 }
 
 /// Focused near, a lens passes less light: beside it the other camera needs less exposure.
+TEST_F(ExposureFilter, ABracketUponAnotherCountsFromThePreviewsExposure) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
+        std::ranges::fill(plan.exposures.evSteps, std::int16_t{-512});
+        std::vector<double> exposures;
+        for (int bracket = 0; bracket < 2; ++bracket) {
+            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
+            while (it.Frames(), it.result.bracketFrameCount == 0) {
+            }
+            exposures.push_back(double(it.result.pair.masterFrames[0].currentEIT));
+            while (it.Frames() > 150) {
+            } // its first frame has come
+        }
+        EXPECT_NEAR(exposures[1] / exposures[0], 1, 0.02);
+    });
+}
+
 TEST_F(ExposureFilter, ABracketOfTwoCamerasCountsWhereTheLensIs) {
     with<RearStation>(1000, [](RearStation& it) {
         CLensService lenses("Lenses", nullptr, 0, 0);
@@ -525,6 +562,20 @@ TEST_F(ExposureFilter, ACaptureThatAStopCutsOffLeavesTheNextStreamItsOwn) {
             ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
             it.Frames(4);
         }
+    });
+}
+
+TEST_F(ExposureFilter, AnIdentificationThatNobodyHasStoppedEndsWithItsSession) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        const u32 unlit = it.Frames(20);
+        it.filter.OperationModeSet(it.ch, eAEMode{exposure::ir_mode_lit}, true);
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
+        it.Frames(4);
+        it.Stop();
+        it.filter.Reset(it.ch, true);
+        it.Start();
+        EXPECT_EQ(it.Frames(20), unlit);
+        EXPECT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ENROLLMENT, 0, 0, 0), 0);
     });
 }
 
