@@ -60,6 +60,7 @@ struct sDSCChannelInfoCresk {
         std::uint16_t floating = 0;                                ///< a bit for each
         std::uint32_t faceSource = ~0u;                            ///< another camera's faces
     } movingWindows;
+    std::uint32_t ltmHolds = 0; ///< a bit for each manual control by which the tone mapping rests
     // What the host has set goes to the filter again at each start.
     std::optional<sFEStatCSCConfig> hostCSC;
     std::optional<sFEStatCSC2Config> hostCSC2;

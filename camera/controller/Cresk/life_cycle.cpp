@@ -326,7 +326,8 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (standby) return rc;
     TorchForget(chDescr);
     chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
-    // The curve that was held has gone with the stream.
+    // The curves that were held have gone with the stream.
+    channelInfoCresk[ch].ltmHolds = 0;
     if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled) must(ToneCurveHold(chDescr, false));
     ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);
