@@ -173,6 +173,21 @@ TEST_F(Stills, ABiasUnderALockIsInForceBehindTheFlashThatFollowsOrMeetsIt) {
     expect_the_old_preview();
 }
 
+TEST_F(Stills, ALockDuringAFlashHoldsThePreviewsExposure) {
+    ASSERT_NO_FATAL_FAILURE(begin(20));
+    for (const unsigned pictures : {8, 14, 20}) { // before, between and under its lights
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}));
+        ASSERT_TRUE(it.stream.wait_for_pictures(pictures));
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide)) << pictures;
+        ASSERT_TRUE(it.stream.wait_for_pictures(45));
+        EXPECT_NEAR(it.shots.back().exposure() / before.exposure(), 1, 0.1) << pictures;
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide));
+        ASSERT_TRUE(it.stream.wait_for_pictures(10));
+    }
+    EXPECT_TRUE(it.stream.stop());
+}
+
 TEST_F(Stills, AFlashMeasuresTheRoomAgainWhenItsPreparationIsOld) {
     ASSERT_NO_FATAL_FAILURE(begin(5));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));

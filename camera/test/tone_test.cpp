@@ -156,18 +156,27 @@ TEST_F(ToneRoad, AHeldCurveGoesWithItsStreamAndTheNextAdaptsAgain) {
     ASSERT_TRUE(viewer.stream.stop());
 }
 
-TEST_F(ToneRoad, ToneMappingThatTookAHeldCurveOverMakesOneForTheNextStream) {
+TEST_F(ToneRoad, ToneMappingThatTakesTheCurveOverMakesOneOnceItsHoldHasEnded) {
     scene.surfaces = chip::subjects::room();
     scene.light = {.lux = 1000};
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_START>(wide) &&
-                camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>(wide) &&
-                camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_UPDATE_SUSPEND>(wide) &&
-                camera.ask<CISP_CMD_CH_LTM_RGB_TONE_CURVE_ENABLE>(wide, {.value = 1}));
+    const auto starts = [&] {
+        return bool(camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>(wide));
+    };
+    const auto holds = [&] {
+        return bool(camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_UPDATE_SUSPEND>(wide));
+    };
+    const auto takes_over = [&](bool on) {
+        return bool(camera.ask<CISP_CMD_CH_LTM_RGB_TONE_CURVE_ENABLE>(wide, {.value = on}));
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_START>(wide) && starts() && holds() && takes_over(true));
     ASSERT_TRUE(viewer.start(small_configuration) && viewer.look(4) && viewer.stream.stop());
     ASSERT_TRUE(viewer.start(small_configuration) && viewer.look(36));
     const float level = viewer.level(0.1f, 0.5f).g;
     // Starting it again changes nothing.
-    ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>(wide) && viewer.look(12));
+    ASSERT_TRUE(starts() && viewer.look(12));
+    EXPECT_NEAR(viewer.level(0.1f, 0.5f).g, level, 3);
+    // It also ends a hold.
+    ASSERT_TRUE(takes_over(false) && holds() && starts() && takes_over(true) && viewer.look(36));
     EXPECT_NEAR(viewer.level(0.1f, 0.5f).g, level, 3);
     ASSERT_TRUE(viewer.stream.stop());
 }
