@@ -21,6 +21,7 @@ class Photographer {
         unsigned flashPhase = 0;  ///< 0 without a flash
         unsigned flashOutput = 0; ///< 1 or 2 for the stills of a flash
         unsigned bracketIndex = 0, lensPosition = 0;
+        sRect16 focusWindow = {}; ///< the first one, in thousandths
 
         double exposure() const { return microseconds * gain; }
     };
@@ -107,8 +108,10 @@ class Photographer {
         shot.flashPhase = input->strobeRequest;
         shot.flashOutput = shot.still ? ae->flashOutput : 0;
         shot.bracketIndex = ae->bracketIndex;
-        if (const auto* const af = block.section<sCIspMetaDataSharedAF>())
+        if (const auto* const af = block.section<sCIspMetaDataSharedAF>()) {
             shot.lensPosition = af->lensPosition;
+            shot.focusWindow = af->windows[0];
+        }
     }
 
     chip::CameraHost& camera_;

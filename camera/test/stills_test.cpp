@@ -111,6 +111,29 @@ TEST_F(Stills, AFlashAndABracketDontMeet) {
     expect_the_old_preview();
 }
 
+TEST_F(Stills, ARefusedBracketLeavesItsFocusWindowToNoOther) {
+    it.stream.raw_buffers = 6;
+    ASSERT_NO_FATAL_FAILURE(begin(20));
+    const int usual = it.shots.back().focusWindow.width;
+    sCIspCmdChAEBracketingManualSet plan = {.count = 3, .times = {1000, 1000, 1000}};
+    const auto width_under_it = [&] {
+        it.shots.clear();
+        std::ranges::fill(plan.gains, std::uint16_t{256});
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(wide, plan) &&
+                    it.stream.wait_for_pictures(30));
+        const auto stills = it.stills();
+        return stills.empty() ? 0 : stills.back().focusWindow.width;
+    };
+    plan.afWindowCnt = 1;
+    plan.afWindows[0] = {0, {600, 600, 100, 100}};
+    EXPECT_NEAR(width_under_it(), 100, 10);
+    std::ranges::fill(plan.gains, std::uint16_t{}); // nothing can be exposed without
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(wide, plan));
+    plan.afWindowCnt = 0;
+    EXPECT_EQ(width_under_it(), usual);
+    EXPECT_TRUE(it.stream.stop());
+}
+
 struct SteadiedStills : Stills {
     void SetUp() override {
         system.cameras.fit(wide, chip::actuators::ad5844);

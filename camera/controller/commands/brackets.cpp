@@ -68,16 +68,21 @@ void burst_stabiliser_prepare(CreskCall& call) {
             call.controller.hLensController->PropertyWrite(it.id, mode_property, mode);
 }
 
-int BracketingCaptureFocusHelper(CreskCall& call, const auto& record) {
+void burst_focus(CreskCall& call, const auto& record) {
     CDSControllerCresk& controller = call.controller;
     const sDSCChannelInfo& chDescr = call.channel;
-    if (chDescr.rawReprocessEnable == FrameSource::replay) return 0;
+    if (chDescr.rawReprocessEnable == FrameSource::replay) return;
     const bool followMaster =
         record.header.dest.group && controller.msSyncActive &&
         controller.channelInfo[partner_of(burst_master(call))].frameSkipHostRatio == 1;
     if (chDescr.hAF != nullptr) chDescr.hAF->FocusAndSuspendForBracket(chDescr.id, followMaster);
-    if (record.afWindowCnt == 0) return 0;
+}
 
+/// They wait for the next burst, so only one that will come may have them.
+int burst_windows_place(CreskCall& call, const auto& record) {
+    CDSControllerCresk& controller = call.controller;
+    const sDSCChannelInfo& chDescr = call.channel;
+    if (chDescr.rawReprocessEnable == FrameSource::replay || record.afWindowCnt == 0) return 0;
     const auto place = [&](std::size_t ch) {
         CFEStat* const stat = controller.channelInfoCresk[ch].hFEStat;
         if (stat == nullptr) return 0;
@@ -158,7 +163,7 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     sDSCChannelInfo& chDescr = call.channel;
     if (!burst_is_valid(call, record)) return -1;
     if (!burst_can_start(call, record.count)) return 0;
-    const int focused = params.plan.withInfrared ? 0 : BracketingCaptureFocusHelper(call, record);
+    if (!params.plan.withInfrared) burst_focus(call, record);
     if (deltas != Deltas::none)
         std::ranges::copy(chDescr.bracketFocusDelta.focusDelta, params.focus.focusDelta);
     if (deltas == Deltas::both)
@@ -168,8 +173,12 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     // The history must not wait for a burst that doesn't come.
     if (const int rc = chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true))
         return burst_refused(call, rc);
-    if (!params.plan.withInfrared) burst_stabiliser_prepare(call);
-    return focused | (record.historyEnable ? TimeMachineCapture(call, record.history) : 0);
+    int rc = 0;
+    if (!params.plan.withInfrared) {
+        burst_stabiliser_prepare(call);
+        rc = burst_windows_place(call, record);
+    }
+    return rc | (record.historyEnable ? TimeMachineCapture(call, record.history) : 0);
 }
 
 template <Deltas deltas>
@@ -299,12 +308,14 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
     int rc = 0;
     const bool armed = ch != IR_CAM_CH && it.count != 0;
     if (armed) {
-        if (it.focusWait > 0 && chDescr.hAF != nullptr) {
+        const bool focuses = it.focusWait > 0 && chDescr.hAF != nullptr;
+        if (focuses) {
             chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
-            rc = BracketingCaptureFocusHelper(call, it);
+            burst_focus(call, it);
         }
         if (const int refused = send()) return burst_refused(call, refused);
         burst_stabiliser_prepare(call);
+        if (focuses) rc = burst_windows_place(call, it);
         PerBracketFrame<u8> types;
         std::ranges::transform(frames, types, &sAEUnifiedFrame::frameTag);
         rc |= chDescr.hIC->UBCaptureFramePropertySet(ch, types, nullptr, u8(it.count));
