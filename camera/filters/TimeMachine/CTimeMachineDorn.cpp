@@ -30,7 +30,6 @@ void CTimeMachineDorn::ChannelStarted(std::size_t channel) {
 
 void CTimeMachineDorn::ChannelStopped(std::size_t channel) {
     CmdFlushSyncFrames({channel, true});
-    multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
     CTimeMachine::ChannelStopped(channel);
 }
 
@@ -39,6 +38,7 @@ void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     if (DescrOf(head) == nullptr) return;
     chDescrDorn[head.channel].waiting = {};
     chDescrDorn[head.channel].bStreaming = false;
+    multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
     if (head.channel == currMasterCh) currMasterCh = noMaster;
     if (InSyncGroup(head.channel)) PairingEnd();
 }
@@ -54,6 +54,7 @@ void CTimeMachineDorn::GroupHistoriesFlush() {
 }
 
 void CTimeMachineDorn::PairingEnd() {
+    framesAlone_ = 0;
     MultiCaptureAbandon();
     for (std::size_t ch = 0; ch < chDescr.size(); ++ch)
         WaitingPushOut(ch);

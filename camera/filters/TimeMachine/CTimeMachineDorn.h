@@ -28,6 +28,7 @@ class CTimeMachineDorn final : public CTimeMachine {
 
   private:
     static constexpr std::size_t noMaster = 0xFF;
+    static constexpr u32 longestWaitForPair = 30; ///< frames; a slave may send only each 24th
 
     struct ChTimeMachineDornDescr {
         static constexpr sSlaveCameraAWBParam usualMatch = {
@@ -84,6 +85,9 @@ class CTimeMachineDorn final : public CTimeMachine {
     void PairedFrameProcess(std::size_t ch, Input& in);
     void GroupCaptureFollow();
     void AloneProcess(std::size_t ch, Input& in);
+    void LeaderAloneFollow(const sMetaData& meta);
+    /// The master's partner rests, or its link is lost: nobody is to wait for a pair.
+    bool LeadsAlone() const { return framesAlone_ >= longestWaitForPair; }
     void WaitingPushOut(std::size_t ch);
     void MasterSlaveProcess();
     void MembersDescribe();
@@ -116,6 +120,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void CmdMultiSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request);
     void FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType) override;
     bool PairCollect();
+    void PairStandIn();
     sFrameDescriptor GetSlaveFrame(std::size_t ch, u32 tag);
     void MultiCaptureOutput();
     void MultiCaptureAbandon();
@@ -128,6 +133,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     u32 syncGroup_ = 0; ///< a bit for each channel
     std::size_t currMasterCh = noMaster;
     bool bMasterChanged = false;
+    u32 framesAlone_ = 0; ///< of the master's, since the last pair
 
     void* hMultiCapFSM;
     bool severalAskedFor_ = false; ///< by the snapshot that is being served

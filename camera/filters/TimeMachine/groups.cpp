@@ -70,6 +70,15 @@ void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
     if (meta.syncTag.chInSync > 1) chDescr[ch].framesInGroup = meta.syncTag.chInSync = 1;
     if (ch <= TELE_CAM_CH) SlaveAWBProcess(ch, meta);
     FrameProcess(chDescr[ch], in);
+    LeaderAloneFollow(meta);
+}
+
+void CTimeMachineDorn::LeaderAloneFollow(const sMetaData& meta) {
+    if (!meta.tm.bEnqueueFrame || !meta.syncTag.msEnabled) return;
+    if (!LeadsAlone()) ++framesAlone_;
+    if (!LeadsAlone()) return;
+    bMasterChanged |= std::exchange(currMasterCh, meta.channel) != meta.channel;
+    PairStandIn();
 }
 
 /// Its partners won't come. The preview must not suffer for that, so its master's goes on alone.
@@ -95,6 +104,7 @@ void CTimeMachineDorn::MasterSlaveProcess() {
         return;
     }
     if (group_.shown == nullptr) group_.shown = group_.queued;
+    framesAlone_ = 0;
     MembersDescribe();
     if (std::exchange(bMasterChanged, false)) GroupHistoriesFlush();
 

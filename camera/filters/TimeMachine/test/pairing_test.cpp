@@ -19,6 +19,7 @@ struct Pairing : TimeMachine {
                 meta.masterCamPreview = meta.tm.bEnqueueFrame = std::isupper(frames[i]) != 0;
                 meta.syncTag.tag = frames[i + 1] - '0';
                 meta.syncTag.chInSync = frames.substr(i + 2).starts_with('!') ? 1 : 2;
+                meta.syncTag.msEnabled = 1;
                 meta.format.path = STREAMING_MODE_DMA;
                 if (edit) edit(meta);
             });
@@ -109,6 +110,32 @@ TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
     });
 }
 
+TEST_F(Pairing, APhotographOfBothGoesAloneWhileOneRests) {
+    const auto second = [&](const char* frames) {
+        std::string stills;
+        for (int i = 0; i < 15; ++i)
+            for (arrive(frames); const Sent& it : sent())
+                if (it.info.kind == FRAME_KIND_STILL) stills += it.meta.channel == 0 ? "W" : "T";
+        return stills;
+    };
+    paired([&] {
+        arrive("W1 t1 W2!"), left();
+        EXPECT_EQ(snapshot(number), 0);
+        EXPECT_EQ(second("W3! W4!"), "W");
+        EXPECT_EQ(snapshot(number), 0);
+        EXPECT_EQ(left(), "W4!*");
+
+        arrive("W5 t5 W6 W7"), left();
+        EXPECT_EQ(snapshot(number), 0); // now its link has been lost
+        EXPECT_EQ(second("W8 W9"), "W");
+
+        arrive("W1 t1"), left();
+        second("T2! T3!"); // the master rests
+        EXPECT_EQ(snapshot(number), 0);
+        EXPECT_EQ(left(), "T3!*");
+    });
+}
+
 TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
     const auto bracket = [](bool last) {
         return [last](sMetaData& meta) {
@@ -141,6 +168,8 @@ TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
 TEST_F(Pairing, ACameraWhoseChannelStaysStartedOverItsStopIsPairedAgain) {
     paired([&] {
         arrive("W1 t1"), left();
+        const sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
+        EXPECT_EQ(tm->SnapShot(both.dest.word(), at(0, false, 0)), 0); // a burst is to follow
         tm->FlushMasterSlaveSyncFrames(1);
         arrive("W2 t2 W3 t3");
         EXPECT_EQ(left(), "W2! W3 t3");
