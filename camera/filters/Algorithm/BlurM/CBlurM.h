@@ -90,18 +90,18 @@ class CBlurM final : public CFilter {
     void Fill(BlurM::Context& context) const;
     bool HasMeasuredLevel(const BlurM::Context& context) const;
     void ProcessHere(BlurM::Context& context) const;
-    void ProcessRemotely(BlurM::Context& context);
+    void ProcessRemotely(CRPCClient& client, BlurM::Context& context);
     static void RemoteDone(_sRPCUserRequestCmd* request, rpc::Status status);
     void Complete();
     void DumpInputs(const BlurM::Context& context);
     void DumpContext(const BlurM::Context& context);
-    void Dump(const void* data, std::size_t size, const char* name);
+    void Dump(CRPCClient& client, const void* data, std::size_t size, const char* name);
 
     const sMetaData& MetaData() const;
     /// Where the cache is, which the host's view of the record passes by.
     BlurM::Context& ContextCached() const;
-    /// Null as long as the host doesn't take requests. One that has begun to goes on.
-    CRPCClient* RpcClient();
+    /// Null while the host doesn't take requests.
+    static CRPCClient* RpcClient();
 
     const std::size_t channel_;
     CPool msgPool_;
@@ -114,6 +114,5 @@ class CBlurM final : public CFilter {
     u32 writeCount_ = 0, logFlags_ = 0, rpcMode_ = LOCAL;
     PooledSemaphore rpcSemaWait_{"this->rpcSemaWait != (SEMA)0"};
     const SEMA rpcSemaDone_;
-    CRPCClient* rpcClient_ = nullptr;
     void* reply_ = nullptr; ///< to whom a property is read for; null: he doesn't wait
 };

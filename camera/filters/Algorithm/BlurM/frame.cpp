@@ -25,8 +25,7 @@ BlurM::Context& CBlurM::ContextCached() const {
 
 CRPCClient* CBlurM::RpcClient() {
     CRPCClient* const client = CRPCClient::instance;
-    if (rpcClient_ == nullptr && client != nullptr && client->Enabled() != 0) rpcClient_ = client;
-    return rpcClient_;
+    return client != nullptr && client->Enabled() != 0 ? client : nullptr;
 }
 
 // --- the measurement -----------------------------------------------------------------------------
@@ -40,11 +39,11 @@ void CBlurM::Process() {
         PELLUM_ERROR(debugLevel_, "%s: frame %u has no level %u", NameGet(), task_.frame.frameCount,
                      context.frame.useLvl);
         Post(DONE);
-    } else if (rpcMode_ == LOCAL || RpcClient() == nullptr) {
+    } else if (CRPCClient* const client = rpcMode_ != LOCAL ? RpcClient() : nullptr) {
+        ProcessRemotely(*client, context);
+    } else {
         ProcessHere(context);
         Post(DONE);
-    } else {
-        ProcessRemotely(context);
     }
 }
 
@@ -109,7 +108,7 @@ void CBlurM::ProcessHere(BlurM::Context& context) const {
     BlurM::Process(&context, inputs);
 }
 
-void CBlurM::ProcessRemotely(BlurM::Context& context) {
+void CBlurM::ProcessRemotely(CRPCClient& client, BlurM::Context& context) {
     const auto address = pellum::board.address_of;
     WriteBackDataCacheRange(&context, BlurM::Context::size);
     task_.remote = true;
@@ -124,10 +123,10 @@ void CBlurM::ProcessRemotely(BlurM::Context& context) {
         request.pCb = RemoteDone;
         request.context[0] = reinterpret_cast<std::uintptr_t>(this);
         request.context[1] = context.frameNumber;
-        rpcClient_->SendUserRequest(&request);
+        client.SendUserRequest(&request);
     } else {
         request.sem = rpcSemaWait_;
-        rpcClient_->SendUserRequest(&request);
+        client.SendUserRequest(&request);
         Post(DONE);
     }
 }
@@ -164,8 +163,8 @@ void CBlurM::Complete() {
 
 // --- files ---------------------------------------------------------------------------------------
 
-void CBlurM::Dump(const void* data, std::size_t size, const char* name) {
-    const int status = rpcClient_->FileWrite(name, std::strlen(name), data, size, false);
+void CBlurM::Dump(CRPCClient& client, const void* data, std::size_t size, const char* name) {
+    const int status = client.FileWrite(name, std::strlen(name), data, size, false);
     CLogger::Print("BlurM: CH%d wrote %s (%zu bytes, status = %s)\n", MetaData().channel, name,
                    size, rpc::name_of(rpc::Status(status)));
 }
@@ -173,7 +172,8 @@ void CBlurM::Dump(const void* data, std::size_t size, const char* name) {
 void CBlurM::DumpInputs(const BlurM::Context& context) {
     if (writeCount_ == 0) return;
     const sMetaData& meta = MetaData();
-    if (RpcClient() == nullptr) {
+    CRPCClient* const client = RpcClient();
+    if (client == nullptr) {
         CLogger::Print("BlurM: CH%d #%08d failed to write inputs (RPC client not available)\n",
                        meta.channel, meta.frameCount);
         return;
@@ -188,20 +188,21 @@ void CBlurM::DumpInputs(const BlurM::Context& context) {
                       context.frameNumber, meta.af.lensPosition, context.frameWidth,
                       context.frameHeight, i++, std::size_t{width}, std::size_t{height},
                       plane.stride);
-        if (plane.block != nullptr && plane.size != 0) Dump(plane.block, plane.size, name);
+        if (plane.block != nullptr && plane.size != 0) Dump(*client, plane.block, plane.size, name);
     }
 }
 
 void CBlurM::DumpContext(const BlurM::Context& context) {
     if (writeCount_ == 0) return;
-    if (RpcClient() == nullptr) {
+    CRPCClient* const client = RpcClient();
+    if (client == nullptr) {
         CLogger::Print("BlurM: CH%d #%08d failed to write context (RPC client not available)\n",
                        context.channel, context.frameNumber);
     } else {
         char name[CRPCClient::maxNameLen];
         std::snprintf(name, sizeof(name), "CH%d-%08d-pos%d.ctx", context.channel,
                       context.frameNumber, context.lensPosition);
-        Dump(&context, BlurM::Context::size, name);
+        Dump(*client, &context, BlurM::Context::size, name);
     }
     if (--writeCount_ != 0)
         CLogger::Print("BlurM: CH%zu finished writing #%08d (%d to go)\n", channel_,

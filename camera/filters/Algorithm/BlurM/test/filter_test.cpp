@@ -116,7 +116,7 @@ constexpr int a_while = 50;
 
 TEST_F(BlurFilter, MeasuresTheSameHereAndOnTheHost) {
     run([&] {
-        const camera::test::Client client;
+        camera::test::Client client;
         Station it;
         sBlurMOutput here = {};
         it.send();
@@ -136,6 +136,10 @@ TEST_F(BlurFilter, MeasuresTheSameHereAndOnTheHost) {
             EXPECT_EQ(std::memcmp(here.tiles, there.tiles, sizeof(here.tiles)), 0) << mode;
         }
         EXPECT_EQ(calls, 6);
+        client.Enable(0);
+        it.send();
+        EXPECT_EQ(it.result(), it.frame);
+        EXPECT_EQ(calls, 6) << "the host has withdrawn its help";
         it.expect_all_buffers_back();
     });
 }

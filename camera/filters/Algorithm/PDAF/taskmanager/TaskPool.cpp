@@ -81,14 +81,17 @@ CRPCClient* TaskPool::getRPC(bool force) {
         rpc_ = nullptr;
         rpcCheckTime_ = 0;
     }
-    if (rpc_ != nullptr) return rpc_;
+    const auto serves = [](const CRPCClient* client) {
+        return client != nullptr && (client->Enabled() & offered) == offered;
+    };
+    if (serves(rpc_)) return rpc_; // a host that has withdrawn its help may never answer
+    rpc_ = nullptr;
     const std::uint64_t now = milliseconds();
     if (rpcCheckTime_ != 0 && now >= rpcCheckTime_ && now - rpcCheckTime_ <= patience)
         return nullptr;
     rpcCheckTime_ = now;
     CRPCClient* const client = CRPCClient::instance;
-    if (client != nullptr && (client->Enabled() & offered) == offered) rpc_ = client;
-    return rpc_;
+    return rpc_ = serves(client) ? client : nullptr;
 }
 
 void TaskPool::remoteFailed(bool tearDown) {

@@ -174,8 +174,8 @@ TEST_F(Tasks, AskForTheHostsHelpOnceASecond) {
         port::sleep(510);
         EXPECT_EQ(pool.getRPC(false), &client);
         client.Enable(0);
-        EXPECT_EQ(pool.getRPC(false), &client); // until it fails, or somebody says so
-        EXPECT_EQ(pool.getRPC(true), nullptr);
+        EXPECT_EQ(pool.getRPC(false), nullptr);
+        finish(*begin(true));
     });
 }
 
