@@ -2,6 +2,7 @@
 // Switches those power domains of the ISP that the firmware looks after itself. Nothing is switched
 // until the host has told where the power manager's registers are. Any task may call.
 
+#include "camera/common/PooledMutex.h"
 #include "camera/common/services/Singleton.h"
 #include "pellum/objects/CObject.h"
 
@@ -31,6 +32,8 @@ class CPowerControlService : public CObject, public Singleton<CPowerControlServi
     virtual int Resume() = 0;
     /// A domain is on from its first user's coming to its last user's leaving.
     virtual int RegisterDomainClientPriv(_ePowerDomainId powerDomain, bool use) = 0;
+    /// Nobody else switches a domain while somebody has locked this.
+    PELLUMMUTEX Mutex() const { return mutex_; }
 
   protected:
     /// Whether the power manager's registers seem to be there. The host may be wrong.
@@ -38,6 +41,7 @@ class CPowerControlService : public CObject, public Singleton<CPowerControlServi
 
     void* pPMUAddress = nullptr;
     bool serviceEnable = false;
+    PooledMutex mutex_{"mutex_ != (PELLUMMUTEX)0"};
 
   private:
     int baseCount_ = 0; ///< how often the host has named an address

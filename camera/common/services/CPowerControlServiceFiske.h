@@ -1,6 +1,5 @@
 #pragma once
 
-#include "camera/common/PooledMutex.h"
 #include "camera/common/services/CPowerControlService.h"
 #include "camera/common/services/power_registers.h"
 
@@ -27,6 +26,5 @@ class CPowerControlServiceFiske final : public CPowerControlService {
 
     std::array<bool, power_manager::domain_count> domainPowerOn_;
     std::array<std::uint32_t, power_manager::domain_count> domainUserCounts_ = {};
-    PooledMutex mutex_{"mutex_ != (PELLUMMUTEX)0"};
     std::uint32_t powerOnCount_ = 0, powerOffCount_ = 0; ///< for a debugger
 };

@@ -145,7 +145,11 @@ TEST_F(Tunables, ThreeOrFourCamerasGetAnErrorAndTheDefaultTable) {
 TEST_F(Tunables, TheBackEndHasPowerWhileTheyAreWritten) {
     struct Service : CPowerControlService {
         explicit Service(Tunables& it) : CPowerControlService("Power", nullptr), test(it) {}
+        static void develop() { instance->PowerControl(PowerDomain_Id_Fiske_BACK_END, true); }
         int PowerControl(_ePowerDomainId domain, bool on) override {
+            const CScopedLock guard(Mutex());
+            if (std::exchange(isContested, false))
+                CTaskPool::Instance()->Spawn("Develops", 5, 1024, develop, nullptr, true);
             switched.emplace_back(domain, isOn = on, test.writes(0) - before);
             return 1;
         }
@@ -155,7 +159,7 @@ TEST_F(Tunables, TheBackEndHasPowerWhileTheyAreWritten) {
         bool AreRegisters(std::uintptr_t) override { return true; }
         Tunables& test;
         const std::size_t before = test.writes(0);
-        bool isOn = false;
+        bool isOn = false, isContested = false;
         std::vector<std::tuple<int, bool, int>> switched;
     };
     powered([&](Configurator&) {
@@ -165,6 +169,12 @@ TEST_F(Tunables, TheBackEndHasPowerWhileTheyAreWritten) {
         manager().LoadTunables(0, 6);
         EXPECT_THAT(service.switched,
                     testing::ElementsAre(std::tuple{5, true, 0}, std::tuple{5, false, 401}));
+
+        service.isOn = false;
+        service.isContested = true;
+        manager().LoadTunables(0, 1);
+        pellum::port::sleep(1);
+        EXPECT_TRUE(service.isOn) << "a picture lost its power";
     });
 }
 

@@ -9,19 +9,22 @@
 
 namespace {
 
-/// Some of the tuned registers lie in a domain that is often off. It is on while this lives.
+/// Some of the tuned registers lie in a domain that is often off. It is on while this lives, and a
+/// picture that is to be developed meanwhile waits, as it would lose its power in the end.
 class BackEndPower {
   public:
-    BackEndPower() : wasOff_(service_ != nullptr && !service_->GetPowerStatus(domain)) {
-        if (wasOff_) service_->PowerControl(domain, true);
+    explicit BackEndPower(CPowerControlService& service)
+        : service_(service), lock_(service.Mutex()), wasOff_(!service.GetPowerStatus(domain)) {
+        if (wasOff_) service_.PowerControl(domain, true);
     }
     ~BackEndPower() {
-        if (wasOff_) service_->PowerControl(domain, false);
+        if (wasOff_) service_.PowerControl(domain, false);
     }
 
   private:
     static constexpr _ePowerDomainId domain = PowerDomain_Id_Fiske_BACK_END;
-    CPowerControlService* const service_ = CPowerControlService::instance;
+    CPowerControlService& service_;
+    const CScopedLock lock_;
     const bool wasOff_;
 };
 
@@ -70,12 +73,19 @@ void FiskeTunableManager::LoadTunables(std::uint32_t bankId, std::uint32_t mode)
     PELLUM_ENTER(debugLevel_,
                  " bankId=%d, tunableMode=%d, bank_base_addr=%#zx, tunable_entry_cnt=%d", bankId,
                  mode, base, static_cast<int>(tables.tunables.size()));
-    const BackEndPower power;
-    for (const TunableTriplet& triplet : tables.tunables) {
-        const std::uint32_t value =
-            triplet.AppliedTo(TunableRegisterRead(bankId, base, triplet.offset));
-        arch::write32(base + triplet.offset, value);
-        PELLUM_TRACE(debugLevel_, " regAddr=%#lx, value=%#x", base + triplet.offset, value);
+    const auto write = [&] {
+        for (const TunableTriplet& triplet : tables.tunables) {
+            const std::uint32_t value =
+                triplet.AppliedTo(TunableRegisterRead(bankId, base, triplet.offset));
+            arch::write32(base + triplet.offset, value);
+            PELLUM_TRACE(debugLevel_, " regAddr=%#lx, value=%#x", base + triplet.offset, value);
+        }
+    };
+    if (CPowerControlService* const service = CPowerControlService::instance) {
+        const BackEndPower power(*service);
+        write();
+    } else {
+        write();
     }
     hasMode_[bank] = true;
     CompleteLoading(bankId);
