@@ -33,6 +33,8 @@ class CImageCaptureFiskeDualPrime final : public CImageCaptureFiskePair {
     void CommandDone(std::size_t ch, std::int32_t opcode) override;
     void PreviewMasterChanged() override;
     std::size_t RolesAssign() override;
+    std::size_t PreviewCam() const override { return AwakeCam(masterCamPreview); }
+    std::size_t AwakeCam(std::size_t ch) const;
     std::size_t ReferenceCam() const;
     bool WideLeadsStatistics() const;
     bool MasterFrameIsOpen() const;

@@ -107,6 +107,7 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
 
     /// Settles who does what in the next frames, and answers the camera whose exposure counts.
     virtual std::size_t RolesAssign() = 0;
+    virtual std::size_t PreviewCam() const { return masterCamPreview; }
     /// Starts the slave's sensor, at the end of a master's frame.
     virtual void SlaveStart(std::size_t reference) = 0;
     /// Queues the reference's exposure and, where both capture, the other camera's.

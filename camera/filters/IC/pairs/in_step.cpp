@@ -121,7 +121,7 @@ void CImageCaptureFiskePair::FSMMasterSyncProcessFrame() {
     for (std::size_t ch = 0; ch < cameras; ++ch) {
         ic::Sync& sync = Camera(ch).sync;
         sync.statisticsMaster = ch == reference;
-        sync.previewMaster = ch == masterCamPreview;
+        sync.previewMaster = ch == PreviewCam();
         sync.flashSource = ch != flashCam ? &Camera(flashCam).flash.record : nullptr;
     }
 

@@ -176,16 +176,28 @@ bool CImageCaptureFiskeDualPrime::WideLeadsStatistics() const {
            system.StatsMasterGet() == CICWRAPPER_CAM_WIDE;
 }
 
+/// The other one, while this one has no frames: it hasn't begun, or rests.
+std::size_t CImageCaptureFiskeDualPrime::AwakeCam(std::size_t ch) const {
+    const auto sends = [this](std::size_t it) {
+        return Camera(it).streaming && Camera(it).StreamingMode() != STREAMING_MODE_STANDBY;
+    };
+    const std::size_t other = 1 - ch;
+    return !sends(ch) && sends(other) && Camera(other).IsRunning() ? other : ch;
+}
+
 std::size_t CImageCaptureFiskeDualPrime::ReferenceCam() const {
-    if (WideLeadsStatistics() && Camera(CICWRAPPER_CAM_WIDE).streaming) return CICWRAPPER_CAM_WIDE;
-    return Camera(masterCamPreview).IsRunning() ? masterCamPreview : 1 - masterCamPreview;
+    if (WideLeadsStatistics() && Camera(CICWRAPPER_CAM_WIDE).streaming)
+        return AwakeCam(CICWRAPPER_CAM_WIDE);
+    const std::size_t preview = PreviewCam();
+    return Camera(preview).IsRunning() ? preview : 1 - preview;
 }
 
 void CImageCaptureFiskeDualPrime::PreviewMasterChanged() { slaves[ReferenceCam()].rematch = true; }
 
 std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
     const std::size_t reference = ReferenceCam();
-    flashCam = WideLeadsStatistics() ? CICWRAPPER_CAM_WIDE : masterCamPreview;
+    const std::size_t preview = PreviewCam();
+    flashCam = WideLeadsStatistics() ? AwakeCam(CICWRAPPER_CAM_WIDE) : preview;
     const ic::Flash& flash = Camera(flashCam).flash;
     const bool litForBoth =
         flash.request.multiCamera && flash.record.exposurePhase == ic::Flash::mainFlash;
@@ -195,7 +207,7 @@ std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
                              camera.hSensorTuning != nullptr &&
                              camera.hSensorTuning->AFFrameSkippingOverrideSupported(
                                  static_cast<ic::u16>(camera.config.index));
-        PeriodSet(ch, ch == masterCamPreview || ch == flashCam || focuses || litForBoth);
+        PeriodSet(ch, ch == preview || ch == flashCam || focuses || litForBoth);
     }
 
     // Where statistics are taken from memory, the history matches the colours.

@@ -63,7 +63,7 @@ ic::MatchRules CImageCaptureFiskeDualPrime::Rules(std::size_t reference, u32 fli
 
 /// Nobody looks at that of a camera that is neither previewed nor captured from.
 bool CImageCaptureFiskeDualPrime::WantsSecondExposure(std::size_t ch) const {
-    return ch == masterCamPreview || slaves[ch].framesRemaining != 0;
+    return ch == PreviewCam() || slaves[ch].framesRemaining != 0;
 }
 
 void CImageCaptureFiskeDualPrime::ExposureMatch(std::size_t reference, const sAEMetaData& from) {
