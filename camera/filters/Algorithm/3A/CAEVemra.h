@@ -190,5 +190,6 @@ class CAEVemra : public camera::ChannelFilter<CAEBase, AEChannel> {
 
     AEChannel* waiting_ = nullptr;
     std::uint8_t autoResumeMask_ = 0, autoResumeChannel_ = 0;
+    std::uint32_t autoResumeFrames_ = 0; ///< that the channel stays locked for at most
     std::optional<std::uint32_t> newestSyncTag_;
 };

@@ -211,12 +211,14 @@ void AEChannel::Resume(bool keepExposure) {
 
 /// A master holds its exposure while a slave starts.
 bool AEChannel::CmdSuspendAutoResume(std::size_t locked, std::size_t awaited) {
+    constexpr u32 longest = 120; // frames
     AEChannel* const master = owner.RecordOf(locked);
     AE_REQUIRE(master != nullptr && owner.RecordOf(awaited) != nullptr);
     if (locked == awaited) return true;
     if (!master->CmdUpdateSuspend()) return false;
     owner.autoResumeChannel_ = u8(locked);
     owner.autoResumeMask_ |= 1u << awaited;
+    owner.autoResumeFrames_ = longest;
     return true;
 }
 

@@ -112,8 +112,13 @@ bool AEChannel::RunProcess(Purpose purpose) {
     const sMetaData& meta = frame->meta;
     const u32 together = aaa::firmware_services().sync_mask();
     const bool inStep = together >> ch & 1;
-    // Nobody is awaited who has come into step, or who is no longer to.
-    owner.AutoResume(meta.syncTag.chInSync > 1 ? together : inStep ? ~together : ~0u, true);
+    // Nobody is awaited who has come into step, or who is no longer to. A slave may also rest from
+    // its start on, or have lost its master.
+    const bool late = owner.autoResumeFrames_ == 0 || --owner.autoResumeFrames_ == 0;
+    owner.AutoResume(meta.syncTag.chInSync > 1 ? together
+                     : inStep && !late         ? ~together
+                                               : ~0u,
+                     true);
     const bool waits = !bFirstFrame && (bracketingActive || restorePending || lockPending);
     const bool newest = !inStep || owner.IsNewest(meta.syncTag.tag);
     const u32 every = owner.processFreq_;

@@ -326,6 +326,12 @@ void expect_to_wait_for_the_other(Station& it) {
     EXPECT_NEAR(it.Frames(8), 400, 16);
     it.scene.meta.syncTag.chInSync = 2;
     EXPECT_NEAR(it.Frames(20), 200, 8);
+
+    // The other one may rest from its start on.
+    it.scene.meta.syncTag.chInSync = 1;
+    ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
+    it.scene.lux = 500;
+    EXPECT_NEAR(it.Frames(140), 200, 8);
 }
 
 TEST_F(ExposureFilter, AMasterHoldsItsExposureUntilTheSlaveIsInStep) {
