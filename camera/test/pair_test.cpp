@@ -61,6 +61,32 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, WhoeverRestsLeavesItsRolesToTheOther) {
+    it.history = 2;
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const std::uint16_t master : {wide, tele}) {
+        const std::uint16_t other = tele - master;
+        ASSERT_TRUE(it.lead_with(master) && it.pass(20));
+        const double before = previews(other).back().exposure();
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(master, {.enter = 1}));
+        system.board.scene().light.lux /= 3;
+        ASSERT_TRUE(it.cameras[other].stream.wait_for_pictures(40));
+        EXPECT_NEAR(previews(other).back().exposure() / before, 3, 0.6) << master;
+
+        stills(other).clear();
+        for (std::size_t taken = 1; taken < 3; ++taken) {
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
+                other, {.header = {.dest = {.chBitMask = 0b11, .group = 1}}, .mode = 2}));
+            ASSERT_TRUE(it.cameras[other].stream.wait_for_pictures(4));
+            EXPECT_EQ(stills(other).size(), taken) << master;
+        }
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(master, {.enter = 0}) && it.pass(20));
+        expect_alike(previews(wide).back(), previews(tele).back());
+        EXPECT_TRUE(it.snapshot());
+    }
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     ASSERT_NO_FATAL_FAILURE(begin(3));
     for (unsigned later = 0; later < 4; ++later) {
@@ -164,6 +190,32 @@ TEST_F(WholePair, AFlashLightsBoth) {
         expect_alike(stills(wide)[0], stills(tele)[0]);
     }
     EXPECT_TRUE(it.pass(8) && it.snapshot() && it.stop());
+}
+
+TEST_F(WholePair, FlashesAndBurstsDontWaitForALensThatRests) {
+    constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
+    system.board.isp().set_detail(chip::Detail{24});
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_MULTI_BIT_ENABLE_SET>(wide, {.value = 1}) &&
+                camera.ask<CISP_CMD_CH_AF_FOCUSNOWHINTFW_SET>(wide, {.value = {1}}) &&
+                camera.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(
+                    wide, {.value = {.secFocus = AF_CONTINUOUS_ONE_SHOT}}) &&
+                it.pass(60) && camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 1}) && it.pass(4));
+
+    const std::size_t asked = previews(wide).size();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+        wide, {.header = both, .count = 3, .values = {-256, 0, 256}}));
+    EXPECT_LT(previews(wide).size() - asked, 15);
+    EXPECT_TRUE(it.pass(20));
+
+    system.board.scene().light.lux = 0.2;
+    ASSERT_TRUE(it.pass(30));
+    stills(wide).clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
+                    wide, {.header = both, .delay = 40, .maxLoad = 0x10000}) &&
+                it.pass(90));
+    EXPECT_EQ(stills(wide).size(), 1);
+    EXPECT_TRUE(it.stop());
 }
 
 TEST_F(WholePair, TheTeleCameraGoesOnWithoutItsClockAndFallsInStepAgain) {

@@ -61,7 +61,8 @@ void burst_stabiliser_prepare(CreskCall& call) {
     constexpr u32 mode_property = 0x522;
     if (call.channel.rawReprocessEnable == FrameSource::replay) return;
     const u32 mode = call.channel.oisBracketingMode;
-    const u32 cameras = call.command.chHdr.dest.group ? 0b11 : 1u << burst_master(call);
+    const std::size_t master = burst_master(call);
+    const u32 cameras = call.command.chHdr.dest.group && is_rear(master) ? 0b11 : 1u << master;
     if (mode != 1 && mode != 8) return;
     for (const sDSCChannelInfo& it : call.controller.Channels())
         if (has_channel(cameras, it.id) && it.oisSupported)
@@ -72,9 +73,9 @@ void burst_focus(CreskCall& call, const auto& record) {
     CDSControllerCresk& controller = call.controller;
     const sDSCChannelInfo& chDescr = call.channel;
     if (chDescr.rawReprocessEnable == FrameSource::replay) return;
-    const bool followMaster =
-        record.header.dest.group && controller.msSyncActive &&
-        controller.channelInfo[partner_of(burst_master(call))].frameSkipHostRatio == 1;
+    const sDSCChannelInfo& partner = controller.channelInfo[partner_of(burst_master(call))];
+    const bool followMaster = record.header.dest.group && controller.msSyncActive &&
+                              partner.started && partner.frameSkipHostRatio == 1;
     if (chDescr.hAF != nullptr) chDescr.hAF->FocusAndSuspendForBracket(chDescr.id, followMaster);
 }
 

@@ -385,7 +385,7 @@ bool flash_focuses(BaseCall& call, bool asked) {
                         : dest.chBitMask != 0 ? dest.chBitMask
                                               : controller.SyncGroupMask(chDescr.id);
     const auto lenses = std::ranges::count_if(controller.Channels(), [&](const auto& it) {
-        return has_channel(cameras, it.id) && it.afAvailable;
+        return has_channel(cameras, it.id) && it.afAvailable && it.started;
     });
     sAFFocusNowHintPreFlashFWParams hint = {0, lenses == 2};
     return chDescr.hAF->FocusNowHintPreFlashFWGet(chDescr.id, &hint) != 0 || hint.hint != 0;
