@@ -19,6 +19,8 @@ Device::Device() : CameraDevice(194) {
             if (picture.output == chip::PreviewStream::preview)
                 take(channel, {picture.metadata, &picture});
         };
+    for (chip::PreviewStream& it : streams_)
+        it.still_blocks = 6; // a history takes some
     system.boot() && open();
 }
 

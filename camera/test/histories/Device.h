@@ -42,6 +42,9 @@ class Device : public CameraDevice {
     };
     std::function<void(std::uint16_t channel, const Frame&)> on_frame;
     unsigned frames(std::uint16_t channel) const { return frames_[channel]; }
+    unsigned stills(std::uint16_t channel) const {
+        return streams_[channel].pictures(chip::PreviewStream::still);
+    }
     /// So many more. False: none comes for too long.
     bool wait_for_frames(std::uint16_t channel, unsigned count);
 

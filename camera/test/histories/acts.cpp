@@ -72,6 +72,20 @@ constexpr Act all_acts[] = {
      [](Device& it, std::uint16_t channel, unsigned) {
          tell<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(it, channel, {.retain = 1, .mode = 2});
      }},
+    {"together", // a still, a burst or a flash of the pair
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         const auto both = static_cast<std::uint16_t>(3 << (channel & ~1));
+         const sCIspControllerCmdHdrCh header = {.dest = {.chBitMask = both, .group = 1}};
+         if (value % 3 == 0)
+             tell<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(it, channel,
+                                                       {.header = header, .retain = 1, .mode = 2});
+         else if (value % 3 == 1)
+             tell<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+                 it, channel, {.header = header, .count = 3, .values = {-256, 0, 256}});
+         else
+             tell<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
+                 it, channel, {.header = header, .delay = 40, .maxLoad = 0x10000});
+     }},
     {"focus",
      [](Device& it, std::uint16_t channel, unsigned value) {
          tell<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(it, channel,

@@ -103,12 +103,15 @@ struct LeavesItsNeighbourAlone : StoryJudge {
     /// The others go their own way, or the camera's partner falls into step with it and out of it.
     /// Some can't stream at once: then the other does in a pause.
     static constexpr std::string_view beside = "beside", joined = "joined", in_turns = "turns";
+    /// The other rear camera leads, and rests in the end.
+    static constexpr std::string_view left = "left";
     static std::uint16_t rival_of(std::uint16_t camera) {
         return static_cast<std::uint16_t>(cameras - 1 - camera);
     }
 
     Story invent(std::string_view kind, Dice& dice) const override {
-        Story story = {kind, static_cast<std::uint16_t>(dice.below(cameras))};
+        Story story = {kind, static_cast<std::uint16_t>(dice.below(kind == left ? 2 : cameras))};
+        if (kind == left) return invent_partner(story.camera, dice);
         if (kind == in_turns)
             story.steps.push_back(step("start", rival_of(story.camera), dice.below(8)));
         for (std::size_t length = 6 + 2 * dice.below(6); story.steps.size() < length;) {
@@ -123,6 +126,22 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         }
         return story;
     }
+    static Story invent_partner(std::uint16_t camera, Dice& dice) {
+        const std::uint16_t other = camera ^ 1;
+        Story story = {left,
+                       camera,
+                       {step("pair", other, 1 + 4 * other), step("start", other, dice.below(8)),
+                        step("pass", other, dice.below(32))}};
+        for (std::size_t length = 4 + 2 * dice.below(4); story.steps.size() < length;) {
+            const Step next = dice.step(other);
+            constexpr std::string_view others[] = {"end", "renew", "shake"};
+            if (next.act->undo != nullptr || std::ranges::count(others, next.act->name) != 0)
+                continue;
+            story.steps.push_back(next);
+            story.steps.push_back(step("pass", other, dice.below(32)));
+        }
+        return story;
+    }
     static Step step_with(std::uint16_t leader, Dice& dice) {
         constexpr std::string_view acts[] = {"pair", "pair", "start", "end", "rest", "identify"};
         const std::string_view act = acts[dice.below(std::size(acts))];
@@ -130,8 +149,8 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         return step(act, leader ^ 1, act == "pair" && value != 0 ? 1 + leader % 2 * 4 : value);
     }
     static bool reaches_others(const Act& act) {
-        constexpr std::string_view names[] = {"light", "subject", "torch",
-                                              "flash", "shake",   "pair"};
+        constexpr std::string_view names[] = {"light", "subject", "torch",   "flash",
+                                              "shake", "pair",    "together"};
         return std::ranges::count(names, act.name) != 0;
     }
     /// A sensor starts anew for a role that is new to it. The pair's first camera can only lead.
@@ -161,8 +180,8 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         tell<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(it, channel,
                                                 {.depth = depth, .frameSelectionType = 2});
         Watch watch(it, channel);
-        bool streams =
-            it.start(channel, channel == wide ? binned : 0) && it.wait_for_frames(channel, settled);
+        bool streams = it.start(channel, channel == wide ? binned : 0, story.kind == left) &&
+                       it.wait_for_frames(channel, settled);
         watch.forget();
         if (story.kind == in_turns)
             streams = streams && pause(it, story, sight);
@@ -171,7 +190,10 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         sight["streams"] = std::to_string(streams);
         it.pass(100);
         const bool follows = story.kind == joined && channel % 2 != 0;
-        watch.describe(sight, "meanwhile", new_roles(story), rests(story), follows);
+        if (story.kind != left)
+            watch.describe(sight, "meanwhile", new_roles(story), rests(story), follows);
+        else
+            rest_and_photograph(it, channel, sight);
 
         it.system.board.scene().light.lux /= 3;
         it.pass(a_while);
@@ -181,6 +203,19 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         it.pass(a_while);
         watch.describe_last(sight, "alone again", false);
         it.end(channel);
+    }
+    /// The pair's still, of which this camera has its part. One that is refused is none.
+    static void rest_and_photograph(Device& it, std::uint16_t channel, Sight& sight) {
+        constexpr unsigned longest = 3000; // milliseconds, of a flash that is under way
+        const sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
+        step("rest", channel ^ 1, 1).run(it);
+        it.show_the_usual();
+        it.pass(longest);
+        const unsigned before = it.stills(channel);
+        const bool comes = bool{it.camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
+            channel, {.header = both, .retain = 1, .mode = 2})};
+        it.pass(longest / 2);
+        sight["stills that are missing"] = std::to_string(before + comes - it.stills(channel));
     }
     /// False: the camera doesn't start again.
     static bool pause(Device& it, const Story& story, Sight& sight) {
@@ -208,6 +243,10 @@ TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {
            "joined infrared: pair front 5, start front 0, rest front 1, pass front 23",
            "joined front: start infrared 0, identify infrared 0, pass infrared 31, "
            "pass infrared 15, pair infrared 1, pass infrared 31"});
+}
+TEST_F(LeavesItsNeighbourAlone, WhoHasLedItAndRests) {
+    judge(left, {"left wide: pair tele 5, start tele 0, pass tele 9",
+                 "left tele: pair wide 1, start wide 2, pass wide 9"});
 }
 TEST_F(LeavesItsNeighbourAlone, WhoTakesTurnsWithIt) {
     judge(in_turns, {"turns tele: start front 0, pass front 20",
