@@ -133,7 +133,7 @@ TEST_F(Rpc, GivesBackAllThatItHad) {
     run([&] {
         const std::size_t blocks = host.memory().blocks().size();
         const std::size_t semaphores = CSemaphorePool::Instance()->Available();
-        for (int life = 0; life < 40; ++life) { // there are fewer timers
+        for (int life = 0; life < 50; ++life) { // there are fewer timers
             Client client;
             client.PropertyWrite(CRPCClient::traceMaskProperty, 1);
             client.TracePost2Host(0, 0, 0, 0, 0, 0);

@@ -88,6 +88,17 @@ TEST_F(LifeCycle, AllFourChannelsAreSetUpWithOrWithoutASensor) {
     EXPECT_TRUE(camera.stop());
 }
 
+TEST_F(LifeCycle, EachChannelMayHaveEverySimulatedSensor) {
+    constexpr std::uint32_t simulated_sensor = 0x5B0;
+    ASSERT_TRUE(camera.start(0b1111));
+    for (const std::uint16_t channel : {wide, tele, front, infrared})
+        for (const std::uint32_t sensor : {0x303, 0x314})
+            EXPECT_TRUE(
+                camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(channel, {{}, simulated_sensor, sensor}));
+    CameraStream stream(camera, wide);
+    EXPECT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(2));
+}
+
 TEST_F(LifeCycle, TheFrontPairInStepCostsTheRearCamerasNoFrames) {
     constexpr std::uint32_t with_front_pair = 2;
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
