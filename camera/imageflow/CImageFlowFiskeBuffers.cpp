@@ -186,8 +186,10 @@ int CImageFlowFiske::AllocateBufForSifr(std::size_t ch, std::size_t width, std::
     Common& common = CommonGet();
     const auto provide = [&](Pin pin, PoolMemory& own, eImageFlowBuffPool index, std::uint32_t tag,
                              std::size_t count, const Planes& planes) {
-        if (Channel(ch).bCommonHRBuffer) {
-            if (!common.memory[index] && !Provide(index, shared(tag), count, planes)) return false;
+        // The partner may stream already, with smaller ones.
+        const PoolMemory& shares = common.memory[index];
+        if (Channel(ch).bCommonHRBuffer && (!shares || shares.PlanesGet().hold(planes))) {
+            if (!shares && !Provide(index, shared(tag), count, planes)) return false;
             graph_.Bind(ch, pin, common.buffPools[index]);
         } else {
             if (!own.Provide(as_static(graph_.Pool(ch, pin)), shared(tag), count, planes))

@@ -148,7 +148,7 @@ struct PairWithTwoExposures : WholePair {
 
 /// The wide camera's are larger, and both take them from one pool.
 TEST_F(PairWithTwoExposures, ThumbnailsHaveRoomWhicheverStartsFirst) {
-    constexpr std::uint32_t two_exposures = 4;
+    constexpr std::uint32_t two_exposures = 4, halved = 7;
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
     for (const std::uint16_t ch : {wide, tele}) {
         it.cameras[ch].stream.raw_buffers = 2;
@@ -164,6 +164,15 @@ TEST_F(PairWithTwoExposures, ThumbnailsHaveRoomWhicheverStartsFirst) {
     }
     EXPECT_GT(room[wide], 0u);
     EXPECT_EQ(room[tele], room[wide]);
+
+    // One that begins while the other streams with smaller ones has its own.
+    ASSERT_TRUE(it.cameras[wide].stream.configure(halved, 528, 378) &&
+                it.cameras[tele].stream.start() &&
+                it.cameras[wide].stream.configure(two_exposures, 528, 378) &&
+                it.cameras[wide].stream.start());
+    log.clear();
+    EXPECT_TRUE(it.cameras[wide].stream.wait_for_pictures(3));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("thumbnail buffer")));
 }
 
 TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
