@@ -3,14 +3,13 @@
 namespace camera::demo {
 
 Viewfinder::Viewfinder(chip::CameraSystem& system, std::uint16_t channel)
-    : system_(system), channel_(channel), stream_(system.camera, channel) {
+    : configuration(channel == wide ? 6 : 0), system_(system), channel_(channel),
+      stream_(system.camera, channel) {
     stream_.on_picture = [this](const Picture& picture) { take(picture); };
 }
 
 bool Viewfinder::start() {
-    constexpr std::uint32_t binned = 6, whole_sensor = 0;
-    return (channel_ == wide ? stream_.configure(binned, 1008, 756)
-                             : stream_.configure(whole_sensor, 1056, 756)) &&
+    return stream_.configure(configuration, channel_ == wide ? 1008 : 1056, 756) &&
            stream_.start() && pass(2);
 }
 

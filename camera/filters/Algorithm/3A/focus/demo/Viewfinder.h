@@ -17,6 +17,7 @@ class Viewfinder {
 
     Viewfinder(chip::CameraSystem& system, std::uint16_t channel);
 
+    std::uint32_t configuration; ///< of the sensor
     bool start();
     bool stop() { return stream_.stop(); }
     template <eCIspCmdID id>

@@ -158,6 +158,8 @@ bool windows_pick_their_cards(CameraSystem& system) {
 
 bool both_cameras(CameraSystem& system) {
     Viewfinder it(system, wide), other(system, tele);
+    // Natively a host hasn't the memory for large frames of two cameras.
+    it.configuration = 8;
     it.show_card(0.5f);
     REQUIRE(system.camera.start(1 << wide | 1 << tele) && it.start() && other.start());
     for (Viewfinder* const camera : {&it, &other})
