@@ -81,6 +81,8 @@ class CAEAFE : public CObject {
         sAEMetaDataExt& ae;
         HostSection* host = nullptr;
     };
+    /// A plan of an unknown mode is refused.
+    static bool Knows(const sAEBracketingParams::Plan& plan);
     /// 0 leaves a limit as it is.
     void SetBracketingConstraints(u32 longestMs, s16 gainCap);
     void RestoreBracketingConstraints();

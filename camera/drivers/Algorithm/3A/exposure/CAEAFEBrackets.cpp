@@ -29,6 +29,11 @@ BracketMode mode_of(const sAEBracketingParams::Plan& plan) {
                                                 : BracketMode{BracketKind::none};
 }
 
+/// With the infrared camera as the partner.
+constexpr bool is_rgbir(u32 mode) {
+    return mode >= AE_BRACKET_MODE_DUAL_AUTO && mode <= AE_BRACKET_MODE_DUAL_SIS;
+}
+
 /// One camera's arrays of a plan.
 struct PlanSide {
     const s16* steps;
@@ -188,6 +193,10 @@ bool CAEAFE::RefuseBatch(const Batch& batch) {
 
 // --- plans ---------------------------------------------------------------------------------------
 
+bool CAEAFE::Knows(const sAEBracketingParams::Plan& plan) {
+    return plan.withInfrared ? is_rgbir(plan.mode) : mode_of(plan).kind != BracketKind::none;
+}
+
 bool CAEAFE::GetMetaDataBracketing(const Batch& batch, const sAEBracketingParams& params,
                                    const SensorConfigParams& own,
                                    const SensorConfigParams& partner) {
@@ -238,7 +247,7 @@ bool CAEAFE::GetMetaDataBracketing(const Batch& batch, const sAEBracketingParams
 
 bool CAEAFE::GetMetaDataRGBIRBracketing(const Batch& batch, const sAEBracketingParams& params) {
     const u32 mode = params.plan.mode;
-    const bool known = mode >= AE_BRACKET_MODE_DUAL_AUTO && mode <= AE_BRACKET_MODE_DUAL_SIS;
+    const bool known = is_rgbir(mode);
     if (!known) AE_ERROR("%s: Wrong type of bracketing mode (%d) go to RGB+IR", NameGet(), mode);
     if (!known || !BatchFits(batch)) return RefuseBatch(batch);
     Follow(batch.meta);

@@ -35,7 +35,8 @@ bool AEChannel::IsPlayable(const Legacy::Plan& plan, const Legacy::Exposures& ex
 bool AEChannel::CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
                                        const Legacy::Focus* focus,
                                        const Legacy::Infrared* infrared) {
-    if (!MayBracket() || !IsPlayable(plan, *exposures)) {
+    // Refused later, its frames would be awaited for ever.
+    if (!MayBracket() || !IsPlayable(plan, *exposures) || !CAEAFE::Knows(plan)) {
         AE_MESSAGE("%s: BracketingParamsSet ignored.", NameGet());
         return false;
     }

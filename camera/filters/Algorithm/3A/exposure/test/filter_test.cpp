@@ -440,6 +440,10 @@ TEST_F(ExposureFilter, RefusesAndGoesOn) {
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &withoutGains, true), -1);
         withoutGains = plan_of(AE_BRACKET_MODE_DUAL_MANUAL, 3);
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &withoutGains, true), -1);
+        for (const std::uint32_t unknown : {4, 12}) {
+            const sAEBracketingParams plan = plan_of(unknown, 3);
+            EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), -1) << unknown;
+        }
         EXPECT_EQ(it.filter.KVZStop(it.ch), -1);
         EXPECT_EQ(it.filter.MaxFrameRateGainLimitSet(it.ch, 4097, true), -1);
         EXPECT_EQ(it.filter.ManualExposureGainSet(it.ch, 0, 256, 256, 256, 0, 0, true), -1);
