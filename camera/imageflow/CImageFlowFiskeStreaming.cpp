@@ -218,8 +218,9 @@ void CImageFlowFiske::StopFilters(std::size_t ch) {
     }
     StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN,
                  FILTER_BEFDPROC});
-    if (channel.gpActive) return StopAll(ch, {FILTER_VIO});
-    StopAll(ch, {FILTER_PDEPROC, FILTER_VIO, FILTER_USERAGENT});
+    StopAll(ch, {FILTER_PDEPROC, FILTER_VIO});
+    if (channel.gpActive) return;
+    StopAll(ch, {FILTER_USERAGENT});
     backEnd_.hSink->ChannelStop(ch);
 }
 
@@ -240,8 +241,8 @@ int CImageFlowFiske::GeneralProcessStart(std::size_t ch) {
 int CImageFlowFiske::GeneralProcessStop(std::size_t ch) {
     sImageFlowChDescr& channel = Channel(ch);
     if (!channel.bStreaming) {
-        StopAll(ch, {FILTER_PDEPROC, FILTER_TIMEMACHINE, FILTER_USERAGENT, FILTER_KEY,
-                     FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
+        StopAll(ch, {FILTER_TIMEMACHINE, FILTER_USERAGENT, FILTER_KEY, FILTER_ALGOCONTROL,
+                     FILTER_VIDEOFLOW, FILTER_STILLFLOW});
         backEnd_.hSink->ChannelStop(ch);
     }
     channel.gpActive = false;

@@ -49,12 +49,6 @@ int CPDEProc::Info() const {
 }
 
 void CPDEProc::ChannelStarted(std::size_t channel) {
-    // The host's own jobs may have kept the channel started over its stop.
-    if (channel <= TELE_CAM_CH && !IsInPass(CPDEPROC_UC_SDOF)) {
-        if (adjacent.useCase == CPDEPROC_UC_SDOF) FreeAdjacent();
-        adjacent.syncTag.reset();
-        rearPair_.Reset();
-    }
     startedChannels_ |= 1u << channel;
     PELLUM_MESSAGE(debugLevel_, "PDE ChannelStarted. ch %zu, startedChannels mask = 0x%x", channel,
                    startedChannels_);

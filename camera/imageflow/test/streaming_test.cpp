@@ -58,10 +58,11 @@ TEST_F(GraphStreaming, GeneralProcessingOutlivesAStream) {
             "AFDualPrime FEStat00 VisionRes00 FOD DPC00 ToneCurve00 PDE FDDcn ADDcn Vio AICam "
             "VFlow SFlow LSC200 PDAF FiskeLensController");
         const std::string stopped = that_say("STOP", flow, [&] { flow.ChannelStop(0); });
-        for (const char* const kept : {"TimeMachine", "PDE", "UserAgent", "Sink"})
+        for (const char* const kept : {"TimeMachine", "UserAgent", "Sink"})
             EXPECT_THAT(stopped, Not(HasSubstr(kept)));
+        EXPECT_THAT(stopped, HasSubstr("PDE")) << "it may hold a frame whose partner won't come";
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.Reset(0); }),
-                  "PDE TimeMachine UserAgent Key AlgoCtrl VFlow SFlow Sink");
+                  "TimeMachine UserAgent Key AlgoCtrl VFlow SFlow Sink");
     });
 }
 

@@ -122,12 +122,14 @@ TEST_F(RearPair, FramesWithTheSameTagAreComparedWhicheverComesFirst) {
     });
 }
 
-/// The host's own jobs keep the channels started over a stop. Tags and corrections begin anew.
+/// Tags and corrections begin anew.
 TEST_F(RearPair, ASecondStartKnowsNothingOfTheStreamBefore) {
     pair_streaming([&] {
         find_matches(1);
         for (const std::uint32_t first_tag : {100, 0}) {
             engine.passes.clear();
+            for (const std::size_t rear : {WIDE_CAM_CH, TELE_CAM_CH})
+                filter->ChannelStop(rear);
             for (const std::size_t rear : {WIDE_CAM_CH, TELE_CAM_CH})
                 filter->ChannelStart(rear);
             pass(wide, first_tag), pass(tele, first_tag);
