@@ -63,6 +63,16 @@ TEST_F(Replay, AFilmEndsAndTheNextOrderIsAnsweredWhenItHasRun) {
     expect_the_sensor_streams();
 }
 
+TEST_F(Replay, OneThatIsCalledOffLeavesTheNextStreamsBurstsTheirFocus) {
+    constexpr std::uint32_t held = 0x712;
+    ASSERT_TRUE(cinema.order("film", 3, false) && cinema.order("film", 0, false) &&
+                cinema.start() && cinema.wait_for(2));
+    EXPECT_EQ(cinema.shown[1].origin, 0);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, {.count = 2}));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = held})->value, 1u);
+    EXPECT_TRUE(cinema.stop());
+}
+
 TEST_F(Replay, AFrameThatCannotBeReadEndsIt) {
     using Input = sCIspMetaDataSharedInput;
     const auto input = [&]() -> Input& { return *block("film-1.meta").section<Input>(); };

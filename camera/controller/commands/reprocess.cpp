@@ -122,7 +122,9 @@ int replay(BaseCall& call, const sCIspCmdChReplay& record) {
     const eReplayInputOption option{record.inputOption <= 2 ? record.inputOption : 0};
     const int rc = chDescr.hIC->Replay(chDescr.id, record.name, record.frames, record.loopback != 0,
                                        option, record.metaDataName, raw.get(), data.get());
-    if (rc == 0) chDescr.rawReprocessEnable = FrameSource::replay;
+    // One of no frames cancels the last.
+    if (rc == 0)
+        chDescr.rawReprocessEnable = record.frames != 0 ? FrameSource::replay : FrameSource::sensor;
     call.Echo("  Replay [%s, %d, loopback %d] %s\n", record.name, record.frames, record.loopback,
               verdict(rc));
     return rc;
