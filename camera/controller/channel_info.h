@@ -145,8 +145,9 @@ struct sDSCChannelSession {
     // A zoom that waits for the start.
     camera::ZoomFactors zoomFactor = {camera::zoom_1x, camera::zoom_1x, camera::zoom_1x};
     std::array<std::uint16_t, 2> zoomAxisFactor = {camera::zoom_1x, camera::zoom_1x};
-    bool bZoomSync = false;  ///< it has a factor for each output
-    bool bZoomWaits = false; ///< even if it is one of no zoom
+    bool bZoomSync = false;   ///< it has a factor for each output
+    bool bZoomWaits = false;  ///< even if it is one of no zoom
+    bool zoomPending = false; ///< the front-end scaler shrinks by itself to what the outputs show
 
     std::uint32_t fdInputWidth = 448, fdInputHeight = 336;
     sCIspRectNormalized fdUserWindow = {0, 0, 1000, 1000};
@@ -283,7 +284,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     } fes;
     static constexpr std::uint8_t ycc = 2; ///< its place behind the two scalers
     sScaledWindow fesRef = {};             ///< as the host has set it
-    bool zoomPending = false;              ///< it shrinks by itself to what the outputs show
     std::uint32_t yccBufferStride = 0;     ///< 0: the host hasn't configured that output
     bool bYccCompression = false;
     /// The formats of the YCC outputs for video and for stills, once the host has configured them.

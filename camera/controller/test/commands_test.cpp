@@ -295,6 +295,15 @@ TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
             camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = fps, .pool = CISP_POOL_YCC}));
         EXPECT_EQ(period(), expected) << rate;
     }
+
+    constexpr std::uint32_t at_240 = 3;
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = 10 << 8, .pool = CISP_POOL_YCC}));
+    const auto fast = [&] { return bool(stream.configure(at_240)); };
+    ASSERT_TRUE(fast());
+    const std::uint32_t slowed = period();
+    ASSERT_TRUE(camera.stop() && camera.start(1 << wide) && fast());
+    EXPECT_LT(period(), slowed) << "the next client hasn't asked for that";
 }
 
 TEST_F(Commands, AConfigurationNamesThePoolsAndWhatTheyNeed) {
@@ -337,6 +346,11 @@ TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
     ASSERT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = wide, .mode = 1}));
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "0"); // the wide camera measures for both
+
+    // That was this client's choice.
+    ASSERT_TRUE(camera.stop() && camera.start(1 << wide | 1 << tele));
+    ASSERT_EQ(send(0x0138, words({1})).status, done);
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
 }
 
 TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {

@@ -186,6 +186,16 @@ TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
     EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
 }
 
+TEST_F(Zooming, TheFrontEndShrinksToNoCropOfTheNextClients) {
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
+    ASSERT_TRUE(camera.stop() && camera.start(1 << wide) && stream.configure(0, width, height) &&
+                stream.start());
+    const auto source = [&] { return camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value; };
+    const sCIspRect whole = source();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {0, 504, 4224, 2016}}));
+    EXPECT_EQ(source(), whole) << "the second output would show less";
+}
+
 TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
     chip::PreviewStream other(camera, tele);
     ASSERT_TRUE(stream.stop() && stream.configure(small_configuration, 504, 378));
