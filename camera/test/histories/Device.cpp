@@ -63,7 +63,7 @@ bool Device::start_again(std::uint16_t channel) {
 
 bool Device::launch(std::uint16_t channel) {
     if (channel != infrared) {
-        runs_[channel] = streams_[channel].start();
+        runs_[channel] = streams_[channel].start(picture_buffers);
     } else {
         const auto listener = [this, newest = std::uint64_t{0}](const auto& delivery) mutable {
             const std::span<std::byte> metadata = delivery.of(CISP_POOL_META);

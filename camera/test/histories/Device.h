@@ -40,6 +40,7 @@ class Device : public CameraDevice {
         std::span<std::byte> metadata;
         const chip::PreviewStream::Picture* picture; ///< null for the infrared camera's
     };
+    unsigned picture_buffers = 4; ///< for each stream
     std::function<void(std::uint16_t channel, const Frame&)> on_frame;
     unsigned frames(std::uint16_t channel) const { return frames_[channel]; }
     unsigned stills(std::uint16_t channel) const {

@@ -1,0 +1,172 @@
+// A camera does what its host asks for, whatever has been before, and whether the others stream or
+// rest: it follows the light, focuses, and takes photographs.
+
+#include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/test/histories/StoryJudge.h"
+#include "chip/host/camera/shading.h"
+
+#include <cmath>
+
+namespace camera::test {
+namespace {
+
+/// Asks until the camera has time for it, and waits for what comes of it.
+class Customer {
+  public:
+    Customer(Device& it, std::uint16_t channel, Sight& sight)
+        : device_(it), channel_(channel), sight_(sight) {
+        it.on_frame = [this](std::uint16_t from, const Device::Frame& frame) {
+            if (from == channel_) take(frame);
+        };
+    }
+    ~Customer() { device_.on_frame = nullptr; }
+
+    void ask_all() {
+        follow_the_light();
+        focus();
+        photograph("a photograph", 1, [&] { return still({}); });
+        photograph("a burst", 3, [&] { return burst(); });
+        photograph("a photograph with flash", 1, [&] { return flash(); });
+        photograph("another photograph", 1, [&] { return still({}); });
+        if (channel_ <= tele) photograph_of_both();
+        follow_the_light();
+    }
+
+  private:
+    static constexpr unsigned patience = 9000; // milliseconds, as a flash waits for its measurement
+
+    bool wait_until(const std::function<bool()>& isSo) {
+        for (unsigned waited = 0; !isSo(); waited += 30) {
+            if (waited > patience) return false;
+            device_.pass(30);
+        }
+        return true;
+    }
+    void expect(const std::string& what, const std::function<bool()>& ask,
+                const std::function<bool()>& isDone) {
+        sight_[what] = !wait_until(ask) ? "refused" : wait_until(isDone) ? "done" : "not done";
+    }
+    void photograph(const char* what, unsigned count, const std::function<bool()>& ask) {
+        const unsigned before = device_.stills(channel_);
+        expect(what, ask, [&] { return device_.stills(channel_) >= before + count; });
+    }
+    bool still(const sCIspControllerCmdHdrCh& header) {
+        return bool(device_.camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
+            channel_, {.header = header, .retain = 1, .mode = 2}));
+    }
+    bool burst() {
+        return device_.camera.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(
+                   channel_, {.mode = AE_BRACKET_MODE_AUTO}) &&
+               device_.camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+                   channel_, {.count = 3, .values = {-256, 0, 256}});
+    }
+    bool flash() {
+        return bool(device_.camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
+            channel_, {.delay = 40, .maxLoad = 0x10000}));
+    }
+    /// May be refused at once, but not forgotten.
+    void photograph_of_both() {
+        const unsigned before = device_.stills(channel_);
+        const bool isTaken = still({.dest = {.chBitMask = 0b11, .group = 1}});
+        sight_["a photograph of both"] =
+            !isTaken || wait_until([&] { return device_.stills(channel_) != before; })
+                ? "done or refused"
+                : "not done";
+        photograph("a photograph after that of both", 1, [&] { return still({}); });
+    }
+    void focus() {
+        ++request_;
+        expect(
+            "focus",
+            [&] {
+                return bool(device_.camera.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(
+                    channel_, {.value = {.lock = 1, .time = 2000, .id = request_}}));
+            },
+            [&] { return focused_ == request_; });
+    }
+    void follow_the_light() {
+        const double before = exposure_;
+        device_.system.board.scene().light.lux /= 4;
+        expect(
+            "exposure follows the light", [] { return true; },
+            [&] { return exposure_ > before + 1.5; });
+        device_.system.board.scene().light.lux *= 4;
+        wait_until([&] { return exposure_ < before + 0.5; });
+    }
+
+    void take(const Device::Frame& frame) {
+        const HostBlock block(frame.metadata.data(), frame.metadata.size());
+        if (const auto* const ae = block.section<sCIspMetaDataSharedAE>())
+            exposure_ = std::log2(std::max(1., ae->exposureTime / 65536. * ae->gainAnalog *
+                                                   ae->gainSensor * ae->gainDigi));
+        if (const auto* const af = block.section<sCIspMetaDataSharedAF>())
+            focused_ = af->focusNowRequest;
+    }
+
+    Device& device_;
+    const std::uint16_t channel_;
+    Sight& sight_;
+    double exposure_ = 0; ///< its logarithm
+    std::uint32_t request_ = 1000, focused_ = 0;
+};
+
+struct DoesWhatItIsAskedFor : StoryJudge {
+    /// What the others do meanwhile.
+    static constexpr std::string_view resting = "resting", streaming = "streaming";
+
+    static bool is_in(std::string_view name, std::initializer_list<std::string_view> names) {
+        return std::ranges::count(names, name) != 0;
+    }
+
+    Story invent(std::string_view kind, Dice& dice) const override {
+        Story story = {kind, static_cast<std::uint16_t>(dice.below(infrared))};
+        const auto partner = static_cast<std::uint16_t>(story.camera ^ 1);
+        story.steps.push_back(step("start", partner, dice.below(8)));
+        for (std::size_t length = 4 + dice.below(8); story.steps.size() < length;) {
+            const std::uint16_t among[] = {story.camera, partner, partner,
+                                           static_cast<std::uint16_t>(dice.below(cameras))};
+            const Step next = dice.step(among[dice.below(std::size(among))]);
+            // Its own stream goes on, but for a rest.
+            if (next.camera == story.camera && is_in(next.act->name, {"start", "end", "renew"}))
+                continue;
+            story.steps.push_back(next);
+            if (dice.below(2) != 0) story.steps.push_back(step("pass", 0, dice.below(32)));
+        }
+        return story;
+    }
+    Story without_steps(const Story& it) const override { return {it.kind, it.camera}; }
+
+    void live(const Story& story, Sight& sight) const override {
+        constexpr unsigned settled = 40;
+        Device it;
+        it.show_the_usual();
+        it.picture_buffers = 14; // previews wait during a pre-flash
+        chip::start_shading_and_tones(it.camera, story.camera);
+        Customer customer(it, story.camera, sight);
+        sight["streams"] =
+            std::to_string(it.start(story.camera, it.usual_configurations[story.camera], true) &&
+                           it.wait_for_frames(story.camera, settled));
+        story.run(it);
+        for (const Step& each : story.steps)
+            if (each.act->undo != nullptr && !is_in(each.act->name, {"pair"}))
+                each.act->undo(it, each.camera);
+        for (std::uint16_t other = 0; story.kind == resting && other < cameras; ++other)
+            if (other != story.camera && it.runs(other))
+                tell<CISP_CMD_CH_STANDBY>(it, other, {.enter = 1});
+        tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 0});
+        it.show_the_usual();
+        customer.ask_all();
+        it.end_all_but({});
+    }
+};
+
+TEST_F(DoesWhatItIsAskedFor, WhileTheOthersRest) {
+    judge(resting, {"resting wide: start tele 0, pair tele 1"});
+}
+TEST_F(DoesWhatItIsAskedFor, WhileTheOthersStream) {
+    judge(streaming, {"streaming tele: pair wide 11"});
+}
+
+} // namespace
+} // namespace camera::test
