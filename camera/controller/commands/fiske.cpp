@@ -104,6 +104,8 @@ int authentication_start(FiskeCall& call, const sCIspCmdChKVZStart& it) {
     if (known && it.frameRate <= 0xFFFF) {
         authentication_rate_set(call, static_cast<std::uint16_t>(it.frameRate));
         rc = call.channel.hAE->KVZStart(ch, it.mode, it.frameRate, it.sessionID, it.reTry);
+    }
+    if (rc == 0) { // otherwise another one may be under way
         filters.hFDDcnProc->PropertyWrite(ch, property::face_flow, it.mode);
         filters.hADDcnProc->PropertyWrite(ch, property::attention_flow, it.mode);
         filters.hADDcnProc->PropertyWrite(ch, property::attention_retry, it.reTry);
@@ -121,6 +123,8 @@ int authentication_stop(FiskeCall& call) {
     const int rc = call.channel.hAE->KVZStop(call.channel.id);
     filters.hFDDcnProc->PropertyWrite(call.channel.id, property::face_flow_end, 0);
     filters.hADDcnProc->PropertyWrite(call.channel.id, property::attention_flow_end, 0);
+    if (filters.hPDEProc != nullptr)
+        filters.hPDEProc->PropertyWrite(call.channel.id, property::depth_retry, 0);
     call.Echo("KVZStop\n");
     return rc;
 }

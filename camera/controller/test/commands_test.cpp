@@ -2,6 +2,7 @@
 
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/controller/test/whole_camera.h"
+#include "camera/filters/PDE/CPDEProc.h"
 #include "camera/records/host/metadata.h"
 #include "camera/system/CSystemConfigurator.h"
 
@@ -410,6 +411,27 @@ TEST_F(Commands, DetectionLensAndDepthAnswer) {
         {0x3009, words({0, 128}), failed},
         {0x014A, words({0, 16, 0x200, 0, 0, 0}), failed, {}, "SysCfgKey corrupted. 0 fe 200"},
     });
+}
+
+// At its third retry the projector may shine although something covers the camera.
+TEST_F(Commands, WhatAnIdentificationPermitsBeginsAndEndsWithIt) {
+    ASSERT_TRUE(camera.stop() && camera.start(0b1111));
+    const auto& depth = dynamic_cast<const CPDEProc&>(*CObject::GetByName("PDE"));
+    const auto start = [&](std::uint8_t mode, std::uint32_t retry) {
+        return camera.ask<CISP_CMD_CH_KVZ_START>(infrared, {.mode = mode, .reTry = retry}).status;
+    };
+    ASSERT_EQ(start(KVZ_FLOW_ENROLLMENT, 0), done);
+    log.clear();
+    EXPECT_EQ(start(KVZ_FLOW_AUTHENTICATION, 3), failed);
+    pass(1);
+    EXPECT_EQ(depth.properties.attentionRetry, 0u);
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("FlowType")));
+
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared));
+    ASSERT_EQ(start(KVZ_FLOW_AUTHENTICATION, 3), done);
+    EXPECT_EQ(depth.properties.attentionRetry, 3u);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared));
+    EXPECT_EQ(depth.properties.attentionRetry, 0u);
 }
 
 } // namespace camera::test

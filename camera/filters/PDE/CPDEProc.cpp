@@ -50,6 +50,7 @@ int CPDEProc::Info() const {
 
 void CPDEProc::ChannelStarted(std::size_t channel) {
     startedChannels_ |= 1u << channel;
+    awaitedChannels_ &= ~(1u << channel);
     PELLUM_MESSAGE(debugLevel_, "PDE ChannelStarted. ch %zu, startedChannels mask = 0x%x", channel,
                    startedChannels_);
     CMultiFilter::ChannelStarted(channel);
@@ -80,6 +81,7 @@ void CPDEProc::ChannelStopped(std::size_t channel) {
     if (channel == IR_CAM_CH) {
         calibration.Drop();
         inFaceFlow = false;
+        properties.attentionRetry = 0; // it lets the projector shine at what covers the camera
     }
     if (startedChannels_ == 0 && wasOn) {
         PDEPowerDown();
@@ -123,14 +125,22 @@ void CPDEProc::ResetVars() {
     inputUnderProcess_ = {};
     for (DepthFlow* const flow : flows_)
         if (flow != nullptr) flow->Reset();
-    requests = {};
+    RequestsForget();
     currRegsType = PDE_REGS_NONE;
     inFaceFlow = false;
     currFrontStereoState = FRONT_IDLE;
     calibration.Reset();
-    properties.attentionRetry = 0;
-    std::ranges::fill(outOfBoundDepth, false);
     framesSentToPCE_ = framesCompletedByPCE_ = 0;
+}
+
+/// But for those of the cameras that are still to start.
+void CPDEProc::RequestsForget() {
+    constexpr std::uint32_t infrared = 1 << IR_CAM_CH, rear = 1 << WIDE_CAM_CH | 1 << TELE_CAM_CH;
+    if ((awaitedChannels_ & infrared) == 0)
+        requests[CPDEPROC_UC_TARSA] = requests[CPDEPROC_UC_FRONT_STEREO] = {};
+    if ((awaitedChannels_ & rear) != 0) return;
+    requests[CPDEPROC_UC_SDOF] = {};
+    std::ranges::fill(outOfBoundDepth, false);
 }
 
 // --- its passes ----------------------------------------------------------------------------------

@@ -231,12 +231,15 @@ class CPDEProc final : public CMultiFilter {
     void PassAbandon();
     void PDEPowerDown();
     void ResetVars();
+    void RequestsForget();
+    void SetUpNoted(std::size_t channel) { awaitedChannels_ |= 1u << channel & ~startedChannels_; }
 
     std::uint32_t isrHandle_ = 0;
 
     Pass pass_;
     bool poweredUp_ = false;
     std::uint32_t startedChannels_ = 0;
+    std::uint32_t awaitedChannels_ = 0; ///< the host has set them up for a stream to come
     std::uint32_t framesSentToPCE_ = 0, framesCompletedByPCE_ = 0;
     FrameQueue queue_;
     DepthFrame inputUnderProcess_; ///< waits for the result of a calibration

@@ -97,6 +97,7 @@ void CPDEProc::CmdOutputConfig(const camera::ChannelHead& head, const sPDEOutput
 
     DepthRequest& request = requests[projector ? CPDEPROC_UC_TARSA : CPDEPROC_UC_SDOF];
     request.configured = true;
+    SetUpNoted(head.channel);
     const bool ctm = (config.options & DepthRequest::CTM) != 0;
     if (config.type == normalised || config.type == depth || (config.type <= dy && ctm))
         request = {true, config.width, config.height, config.options};
@@ -108,7 +109,9 @@ void CPDEProc::CmdOutputConfig(const camera::ChannelHead& head, const sPDEOutput
 }
 
 void CPDEProc::CmdEnableOutOfBoundDepth(const camera::ChannelHead& head, bool enable) {
-    if (head.channel < std::size(outOfBoundDepth)) outOfBoundDepth[head.channel] = enable;
+    if (head.channel >= std::size(outOfBoundDepth)) return;
+    outOfBoundDepth[head.channel] = enable;
+    SetUpNoted(head.channel);
 }
 
 // --- the module's calibration --------------------------------------------------------------------

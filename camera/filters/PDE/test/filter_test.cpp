@@ -214,6 +214,34 @@ TEST_F(DepthFilter, ACoveredCameraIsToldOnEachFrameAndAFreeOneOnce) {
         reference(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER, 0, 20);
         frame(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER);
         EXPECT_THAT(told_to_capture(), ElementsAre(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER));
+
+        // What an identification's last try may do ends with the stream, whoever else streams.
+        filter->ChannelStart(RGB_CAM_CH);
+        filter->ChannelStop(infrared, 1500);
+        filter->ChannelStart(infrared);
+        frame(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER);
+        EXPECT_THAT(told_to_capture(),
+                    ElementsAre(0x10000 | CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER));
+        filter->ChannelStop(RGB_CAM_CH, 1500);
+    });
+}
+
+TEST_F(DepthFilter, WhatIsSetUpForTheNextStreamOutlivesTheEndOfAnothers) {
+    streaming([&] {
+        ready();
+        filter->ChannelStart(RGB_CAM_CH);
+        frame(sparse);
+        expect_map(true);
+        filter->ChannelStop(infrared, 1500);
+        configure();
+        filter->ChannelStop(RGB_CAM_CH, 1500);
+        for (const bool set_up : {true, false}) {
+            filter->ChannelStart(infrared);
+            frame(sparse);
+            expect_map(set_up);
+            filter->ChannelStop(infrared, 1500);
+        }
+        filter->ChannelStart(infrared);
     });
 }
 
