@@ -113,7 +113,7 @@ void CDSControllerCresk::AlgorithmsStart(Channel& chDescr) {
     TracePoint(KTRACE_EVENT_DSC_3A_ENABLE);
     must(AEEnable(chDescr.id, chDescr.aeEnabled));
     must(AWBEnable(chDescr.id, chDescr.awbEnabled));
-    if (chDescr.awbSuspended) must(AWBSuspend(chDescr.id, true)); // its start has ended the hold
+    AWBHoldAgain(chDescr);
     must(chDescr.hAF->Start());
 }
 
