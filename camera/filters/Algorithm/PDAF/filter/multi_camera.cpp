@@ -52,9 +52,9 @@ void Cameras::forgetHints(std::size_t ch) {
     hints_[ch] = 0;
 }
 
-/// One that rests has no say, whatever it has seen last.
+/// One that rests has no say, whatever it has seen last. A follower may send only each 24th frame.
 Cameras::Verdict Cameras::judge() {
-    constexpr std::uint64_t patience = 1000;
+    constexpr std::uint64_t patience = 2000; // milliseconds
     const std::uint64_t now = milliseconds();
     std::uint64_t unavailable = 0, locked = 0;
     for (std::size_t ch = 0; ch < count; ++ch) {
