@@ -201,6 +201,29 @@ TEST_F(WholePair, AFlashLightsBoth) {
     EXPECT_TRUE(it.pass(8) && it.snapshot() && it.stop());
 }
 
+/// Nobody would measure its light, so it would burn on, and no still would come.
+TEST_F(WholePair, AFlashOfTheOneThatFollowsIsRefused) {
+    constexpr sCIspCmdChAEStrobeParamSet flash = {.delay = 40, .maxLoad = 0x10000};
+    system.board.isp().set_detail(chip::Detail{24});
+    system.board.scene().light.lux = 0.2;
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const std::uint16_t leader : {tele, wide}) {
+        const std::uint16_t other = tele - leader;
+        const auto lights = [&](std::uint16_t ch) {
+            stills(ch).clear();
+            return camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(ch, flash) &&
+                   it.cameras[ch].stream.wait_for_pictures(40) && stills(ch).size() == 1;
+        };
+        ASSERT_TRUE(it.lead_with(leader));
+        EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(other, flash)) << leader;
+        EXPECT_TRUE(lights(leader)) << leader;
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(leader, {.enter = 1}));
+        EXPECT_TRUE(lights(other)) << leader;
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(leader, {.enter = 0}) && it.pass(20));
+    }
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, FlashesAndBurstsDontWaitForALensThatRests) {
     constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
     system.board.isp().set_detail(chip::Detail{24});

@@ -10,6 +10,7 @@
 #include "camera/filters/Algorithm/3A/CToneCurve.h"
 #include "camera/filters/Algorithm/LensShading/CLSC.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "camera/wire/properties.h"
 
 #include <bit>
 
@@ -391,6 +392,14 @@ bool flash_focuses(BaseCall& call, bool asked) {
     return chDescr.hAF->FocusNowHintPreFlashFWGet(chDescr.id, &hint) != 0 || hint.hint != 0;
 }
 
+/// Of cameras in step, only one is metered.
+bool is_metered(const sDSCChannelInfo& chDescr) {
+    u32 metered = u32(chDescr.id);
+    chDescr.hIC->PropertyRead(chDescr.id, property::statistics_master, &metered);
+    return metered == chDescr.id && chDescr.aeEnabled && chDescr.hAWB != nullptr &&
+           chDescr.awbEnabled;
+}
+
 int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
     constexpr u32 focus_property = 0x736, capture_property = 0x5A6, history_property = 0xD07;
     sDSCChannelInfo& chDescr = call.channel;
@@ -401,8 +410,7 @@ int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
     if (it.manual != 0 && (it.time == 0 || it.analogGain == 0))
         return call.Refuse("that can't be exposed");
     // The pre-flash would burn on, and no still would come.
-    if (!chDescr.aeEnabled || chDescr.hAWB == nullptr || !chDescr.awbEnabled)
-        return call.Refuse("nobody would measure its light");
+    if (!is_metered(chDescr)) return call.Refuse("nobody would measure its light");
     const bool known = it.galdrinMode != 3 && it.galdrinMode <= 8;
     if (!known) PELLUM_ERROR(level, "Invalid OIS bracketing mode  0x%08x\n", it.galdrinMode);
     if (call.insize != sizeof(it))

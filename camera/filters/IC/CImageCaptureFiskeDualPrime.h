@@ -34,6 +34,7 @@ class CImageCaptureFiskeDualPrime final : public CImageCaptureFiskePair {
     void PreviewMasterChanged() override;
     std::size_t RolesAssign() override;
     std::size_t PreviewCam() const override { return AwakeCam(masterCamPreview); }
+    std::size_t MeteredCam(std::size_t ch) const override { return InStep() ? ReferenceCam() : ch; }
     std::size_t AwakeCam(std::size_t ch) const;
     std::size_t ReferenceCam() const;
     bool WideLeadsStatistics() const;

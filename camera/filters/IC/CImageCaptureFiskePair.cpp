@@ -117,7 +117,7 @@ bool CImageCaptureFiskePair::GroupCommand(std::size_t ch, std::int32_t opcode, v
     const bool write = opcode == ic_command::PropertyWrite.opcode;
     if (!write && opcode != ic_command::PropertyRead.opcode) return false;
     auto [id, value] = camera::load<std::array<u32, 2>>(words);
-    const std::optional<u32> answer = write ? std::nullopt : PropertyRead(id);
+    const std::optional<u32> answer = write ? std::nullopt : PropertyRead(ch, id);
     const bool taken = write ? PropertyWrite(ch, id, value) : answer.has_value();
     value = answer.value_or(value);
     std::memcpy(words + sizeof(id), &value, sizeof(value));
@@ -175,11 +175,11 @@ bool CImageCaptureFiskePair::PropertyWrite(std::size_t ch, u32 id, u32& value) {
     case SENSOR_SYNC_MODE:
         return InStep(); // the pair has given the sensors their roles
     default:
-        return id == IGNORED;
+        return id == STATISTICS_MASTER;
     }
 }
 
-std::optional<std::uint32_t> CImageCaptureFiskePair::PropertyRead(u32 id) const {
+std::optional<std::uint32_t> CImageCaptureFiskePair::PropertyRead(std::size_t ch, u32 id) const {
     switch (id) {
     case SYNC_CONTROL:
         return syncMode;
@@ -187,6 +187,8 @@ std::optional<std::uint32_t> CImageCaptureFiskePair::PropertyRead(u32 id) const 
         return masterCamPreview;
     case LONG_EXPOSURE:
         return longExposure;
+    case STATISTICS_MASTER:
+        return channelBaseNumber + MeteredCam(ch);
     default:
         return {};
     }

@@ -24,7 +24,7 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
         SLAVE_MAX_GAIN = 0x053B,
         LONG_EXPOSURE = 0x053D,
         SENSOR_SYNC_MODE = 0x0540,
-        IGNORED = 0x0545,
+        STATISTICS_MASTER = 0x0545, ///< writing changes nothing; reads as MeteredCam()
     };
     enum SyncControl : std::uint32_t {
         SYNC_CAPTURE = 1,
@@ -108,6 +108,8 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     /// Settles who does what in the next frames, and answers the camera whose exposure counts.
     virtual std::size_t RolesAssign() = 0;
     virtual std::size_t PreviewCam() const { return masterCamPreview; }
+    /// Whose frames exposure and white balance measure for that camera.
+    virtual std::size_t MeteredCam(std::size_t ch) const { return ch; }
     /// Starts the slave's sensor, at the end of a master's frame.
     virtual void SlaveStart(std::size_t reference) = 0;
     /// Queues the reference's exposure and, where both capture, the other camera's.
@@ -138,7 +140,7 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
 
   private:
     bool PropertyWrite(std::size_t ch, std::uint32_t id, std::uint32_t& value);
-    std::optional<std::uint32_t> PropertyRead(std::uint32_t id) const;
+    std::optional<std::uint32_t> PropertyRead(std::size_t ch, std::uint32_t id) const;
     bool BothCapture() const { return Camera(0).IsCapturing() && Camera(1).IsCapturing(); }
     bool AeIntercept(std::size_t ch, CBuffer* buffer);
     void BracketRun();

@@ -45,6 +45,11 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
     // Started in the midst of a stream, the numbers go on from the frames'.
     if (framesReceived++ == 0 && u16(updatesSent - meta.ae.counter) > 1)
         updatesSent = meta.ae.counter;
+    // A slave's frames have had its master's results. It may take over under a flash of its own.
+    if (!std::exchange(masterCam, meta.masterCam != 0) && masterCam) {
+        bFirstFrame = true;
+        updatesSent = meta.ae.counter;
+    }
     if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
     if (const auto event = EventOf(meta)) Post(*event);
     const bool inBracket =
@@ -153,11 +158,6 @@ bool AEChannel::Process(Purpose purpose) {
         pCAE->SetPreSceneBrightness(host->prevSceneBrightness);
     } else {
         pCAE->SetCurrentEITUpdateParam(meta.ae);
-    }
-    // A slave's frames have had its master's results.
-    if (!std::exchange(masterCam, meta.masterCam != 0) && masterCam) {
-        bFirstFrame = true;
-        updatesSent = meta.ae.counter;
     }
     pCAE->SetRequestCounter(updatesSent);
 
