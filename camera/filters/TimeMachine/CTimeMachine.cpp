@@ -71,11 +71,9 @@ void CTimeMachine::ChannelStopped(std::size_t channel) {
         CFSM::PostCallback(descr.hMultiPassFSM, TM_MULTIPASS_RUN, nullptr);
     }
     descr.ReleaseInternalBuffers();
-    descr.ResetCaptureParams();
+    descr.StreamEnd();
     descr.msgQueue.Flush();
     descr.depth = 0;
-    descr.bLockLTM = false;
-    descr.slaveCamProcMode = {};
     CMultiFilter::ChannelStopped(channel);
 }
 

@@ -33,9 +33,11 @@ void CTimeMachineDorn::ChannelStopped(std::size_t channel) {
     CTimeMachine::ChannelStopped(channel);
 }
 
-/// The frames of the others have waited for this channel's in vain.
+/// A stream ends whose channel may stay started. The others' frames have waited for its in vain.
 void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
-    if (DescrOf(head) == nullptr) return;
+    Descr* const descr = DescrOf(head);
+    if (descr == nullptr) return;
+    descr->StreamEnd();
     chDescrDorn[head.channel].waiting = {};
     chDescrDorn[head.channel].bStreaming = false;
     multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;

@@ -90,6 +90,13 @@ struct ChTimeMachineDescr : ChTimeMachineState {
         hueMap.Release();
         ClearCachedSetting();
     }
+    /// Algorithm control forgets these with its stream, too.
+    void StreamEnd() {
+        ResetCaptureParams();
+        bLockLTM = bLiveCapture = bPDEEnable = false;
+        slaveCamProcMode = {};
+        bracketingTuningInfo = {};
+    }
     void CacheSetting() { frozenSetting = cachedSetting; }
     void ClearCachedSetting() {
         cachedSetting = {};

@@ -177,6 +177,24 @@ TEST_F(Pairing, ACameraWhoseChannelStaysStartedOverItsStopIsPairedAgain) {
     });
 }
 
+TEST_F(Pairing, AStreamLeavesTheNextNothingEvenIfItsChannelStaysStarted) {
+    const std::function<void(std::size_t)> ends[] = {
+        [&](std::size_t ch) { tm->ChannelStop(ch), tm->ChannelStart(ch); },
+        [&](std::size_t ch) { tm->FlushMasterSlaveSyncFrames(ch); }};
+    paired([&] {
+        for (const auto& end : ends) {
+            SCOPED_TRACE(&end - ends);
+            tm->PDEEnable(0, true, false);
+            arrive("W1 t1");
+            EXPECT_EQ(left(), "W1! t1!"); // taken apart for depth
+            end(0), end(1);
+            arrive("W2 t2"), left(); // they find each other
+            arrive("W3 t3");
+            EXPECT_EQ(left(), "W3 t3");
+        }
+    });
+}
+
 TEST_F(Pairing, AFormerMasterKeepsItsColoursUntilItIsMatched) {
     const auto wide_is_matched = [&] {
         for (const Sent& it : sent())
