@@ -133,6 +133,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     u32 syncGroup_ = 0; ///< a bit for each channel
     std::size_t currMasterCh = noMaster;
     bool bMasterChanged = false;
+    u32 framesArmed_ = 0; ///< since a capture was armed that hasn't begun
     u32 framesAlone_ = 0; ///< of the master's, since the last pair
 
     void* hMultiCapFSM;

@@ -18,10 +18,16 @@ void CTimeMachineDorn::BufferProcessor(std::size_t pin, std::size_t count, CBuff
     GroupCaptureFollow();
 }
 
-/// A capture ends for all with its master's last frame, as those of others may be lost.
+/// A capture ends for all with its master's last frame, as those of others may be lost. One that
+/// has been armed may never begin, as when exposure is switched off meanwhile.
 void CTimeMachineDorn::GroupCaptureFollow() {
+    constexpr u32 longestWait = 300; // frames of all cameras
+    const bool waits =
+        multiCamsSyncBitMaskInit != 0 && std::ranges::none_of(chDescr, &Descr::bLiveCapture);
+    framesArmed_ = waits ? framesArmed_ + 1 : 0;
     const u32 master = currMasterCh != noMaster ? 1u << currMasterCh : 0;
-    if (multiCamsSyncBitMaskInit & master && !(multiCamsSyncBitMask & master))
+    if (framesArmed_ > longestWait ||
+        (multiCamsSyncBitMaskInit & master && !(multiCamsSyncBitMask & master)))
         multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
 }
 
@@ -35,7 +41,7 @@ void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
                      static_cast<long>(ch), tag.tag);
     WaitingPushOut(ch);
 
-    if (meta.tm.bEnqueueFrame && tag.chInSync >= 2)
+    if (meta.tm.bEnqueueFrame && tag.msEnabled) // alone, too: its partner may rest
         bMasterChanged |= std::exchange(currMasterCh, ch) != ch;
     if (!std::exchange(own.bPreviewOn, meta.masterCamPreview != 0) && own.bPreviewOn)
         own.previewStartFrame = meta.frameCount;
@@ -76,9 +82,7 @@ void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
 void CTimeMachineDorn::LeaderAloneFollow(const sMetaData& meta) {
     if (!meta.tm.bEnqueueFrame || !meta.syncTag.msEnabled) return;
     if (!LeadsAlone()) ++framesAlone_;
-    if (!LeadsAlone()) return;
-    bMasterChanged |= std::exchange(currMasterCh, meta.channel) != meta.channel;
-    PairStandIn();
+    if (LeadsAlone()) PairStandIn();
 }
 
 /// Its partners won't come. The preview must not suffer for that, so its master's goes on alone.

@@ -119,8 +119,9 @@ bool CTimeMachineDorn::PairCollect() {
 
 /// Whoever waits for a pair gets the newest frame of the master's.
 void CTimeMachineDorn::PairStandIn() {
+    if (!MultiCapIs(TM_MULTICAP_WAIT_PAIR) || currMasterCh == noMaster) return;
     FrameHistory& history = chDescr[currMasterCh].msgQueue;
-    if (!MultiCapIs(TM_MULTICAP_WAIT_PAIR) || history.Size() == 0) return;
+    if (history.Size() == 0) return;
     chDescrDorn[currMasterCh].multiCaptureFrame = history[history.Size() - 1];
     history.Flush();
     MultiCapPost(TM_MULTICAP_PAIR_READY);

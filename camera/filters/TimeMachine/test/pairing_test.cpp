@@ -130,9 +130,12 @@ TEST_F(Pairing, APhotographOfBothGoesAloneWhileOneRests) {
         EXPECT_EQ(second("W8 W9"), "W");
 
         arrive("W1 t1"), left();
-        second("T2! T3!"); // the master rests
+        arrive("T2! T3!"), left(); // the master rests
         EXPECT_EQ(snapshot(number), 0);
-        EXPECT_EQ(left(), "T3!*");
+        EXPECT_EQ(left(), "") << "nobody wants to see its last frames";
+        EXPECT_EQ(second("T4! T5!"), "T");
+        EXPECT_EQ(snapshot(number), 0);
+        EXPECT_EQ(left(), "T5!*");
     });
 }
 
@@ -162,6 +165,12 @@ TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
             EXPECT_EQ(owed(), 0u) << &end - ends;
             left();
         }
+
+        arrive("W4 t4"), left();
+        EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
+        for (int i = 0; i < 160; ++i) // it never begins
+            arrive("W5 t5"), left();
+        EXPECT_EQ(owed(), 0u);
     });
 }
 
