@@ -426,14 +426,15 @@ CImageCaptureWrapper& CImageFlowFiske::Wrapper(std::size_t ch) const {
     return *hICDualFront_;
 }
 
+// A camera's power is switched here and not on the capture task: that takes longer than the pause
+// between two frames of the camera that shares the task.
+
 int CImageFlowFiske::SetupHardware(std::size_t ch) {
-    CImageCaptureWrapper& wrapper = Wrapper(ch);
-    if (CPowerSupply* const supply = CPowerSupply::Instance();
-        supply != nullptr && ch == front_colour) {
+    if (CPowerSupply* const supply = CPowerSupply::Instance()) {
         supply->TurnOnPower(ch, POWER_RAIL_ALL);
         supply->WaitHWReady();
     }
-    wrapper.ChannelStartAsync(ch % cameras_per_wrapper);
+    Wrapper(ch).ChannelStartAsync(ch % cameras_per_wrapper);
     return 0;
 }
 
@@ -449,5 +450,7 @@ int CImageFlowFiske::WaitHardware(std::size_t ch) {
 
 int CImageFlowFiske::TeardownHardware(std::size_t ch) {
     Wrapper(ch).ChannelStop(ch % cameras_per_wrapper, stopLimit);
+    if (CPowerSupply* const supply = CPowerSupply::Instance())
+        supply->TurnOffPower(ch, POWER_RAIL_ALL);
     return 0;
 }

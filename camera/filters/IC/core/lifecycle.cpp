@@ -109,7 +109,6 @@ void CImageCaptureAbrin::TearDownExecute() {
     // Another camera of the same supply may keep it on.
     if (HasFlash() && hStrobe->TorchOnGet()) TorchOff();
     hFSM.Post(Event::TEARDOWN);
-    ic::rail_off(channel, POWER_RAIL_ALL);
 }
 
 void CImageCaptureAbrin::Stopped() {
