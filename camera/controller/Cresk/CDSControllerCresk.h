@@ -6,8 +6,7 @@
 // for 1 and 2. While the system is in direct mode, starts and stops run their actions at once
 // instead, and only raw reprocessing and context switches are posted.
 
-#include "camera/controller/base/CDSControllerBase.h"
-#include "camera/records/statistics/config.h"
+#include "camera/controller/Cresk/tables.h"
 #include "camera/records/statistics/statistics.h"
 
 #include <optional>
@@ -61,11 +60,16 @@ struct sDSCChannelInfoCresk {
         std::uint32_t faceSource = ~0u;                            ///< another camera's faces
     } movingWindows;
     std::uint32_t ltmHolds = 0; ///< a bit for each manual control by which the tone mapping rests
-    // What the host has set goes to the filter again at each start.
-    std::optional<sFEStatCSCConfig> hostCSC;
-    std::optional<sFEStatCSC2Config> hostCSC2;
-    std::optional<sFEStatColorHistConfig> hostColorHist;
-    std::optional<std::array<std::uint16_t, FESTAT_GAMMA_POINTS>> hostCSCGamma;
+    // Of these the filter is told at each start.
+    sFEStatCSCConfig csc = camera::default_csc;
+    sFEStatCSC2Config csc2 = camera::default_csc2;
+    sFEStatColorHistConfig colorHist = camera::default_color_histogram;
+    std::array<std::uint16_t, FESTAT_GAMMA_POINTS> cscGamma = camera::default_csc_gamma;
+    // Those of the focus filter that works along the lines; by colour, but for the last.
+    std::array<std::int16_t, 16> focusTaps = camera::default_focus_taps;
+    std::array<std::uint8_t, 4> focusColours = {1, 1, 1, 1}; ///< whether it works on them
+    std::array<std::uint16_t, 4> focusThresholds = {};
+    std::array<std::uint8_t, CAF_WINDOWS> focusSumModes = {}; ///< by window, a bit for each colour
 
     // The small raw image of an infrared camera.
     sSize16 visionSize = {};
@@ -96,6 +100,8 @@ class CDSControllerCresk : public CDSControllerBase {
 
     // --- dsc_machine.cpp ---
     int ContextSwitchNotificaiton(std::size_t ch, const sContextSwitchParams* params) override;
+    /// Two cameras in one slot would write to the same statistics engine. Resting ones don't.
+    bool SlotIsFree(std::size_t ch) const;
 
     // --- sessions.cpp ---
     int EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate* create) override;
@@ -135,6 +141,8 @@ class CDSControllerCresk : public CDSControllerBase {
     int StatisticsFollowPreview(const Channel& chDescr);
 
     // --- statistics.cpp ---
+    /// While another camera uses the engine, it is left alone: the next start tells all of it.
+    void UpdateSetFileParams(std::size_t ch);
     void StatWindowsSet(std::size_t ch, CFEStat& stat);
     void TilesSet(std::size_t ch, CFEStat& stat);
     void FixedPatternWindowSet(std::size_t ch);
@@ -189,8 +197,6 @@ class CDSControllerCresk : public CDSControllerBase {
     bool IsPosted(Change change) const;
     /// Whether the machine's state has a transition for it.
     bool DscAccepts(std::size_t ch, Change change) const;
-    /// Two cameras in one slot would write to the same statistics engine. Resting ones don't.
-    bool SlotIsFree(std::size_t ch) const;
     int DscRun(std::size_t ch, Change change);
     static void StartEnded(void* controller, int result);
 
@@ -250,7 +256,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void DefaultConfigurationSetup(Channel& chDescr);
     void SecondaryStatPipeConfig(Channel& chDescr);
     void StatisticsBlackLevelSet(const Channel& chDescr, CFEStat& stat);
-    void UpdateSetFileParams(std::size_t ch);
+    void FocusFilterSet(const sDSCChannelInfoCresk& cresk, CFEStat& stat);
     void ThumbnailsSet(const Channel& chDescr, CFEStat& stat);
     void MovingWindowsSet(const Channel& chDescr, CFEStat& stat);
     void LocalHistogramWindowSet(std::size_t ch, CFEStat& stat);

@@ -111,10 +111,7 @@ int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
     hFlow->StatAlgoControlEnable(ch, channelInfo[ch].streamingMode == camera::memory_to_memory);
     TracePoint(KTRACE_EVENT_DSC_STAT_INIT);
     // A start does this again. Until then the engine may be another camera's.
-    if (std::ranges::none_of(Channels(), [ch](const Channel& it) {
-            return it.started && it.id != ch && camera::slot_of(it.id) == camera::slot_of(ch);
-        }))
-        must(FEStatPipeInit(ch, *channelInfoCresk[ch].hFEStat));
+    if (SlotIsFree(ch)) must(FEStatPipeInit(ch, *channelInfoCresk[ch].hFEStat));
     TracePoint(KTRACE_EVENT_DSC_PP_INIT);
     ProcessingPipeInit(ch);
     TracePoint(KTRACE_EVENT_DSC_CTRLLOOP_INIT);

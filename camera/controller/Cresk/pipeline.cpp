@@ -37,7 +37,8 @@ int CDSControllerCresk::BlackLevelSet(Channel& chDescr, std::uint16_t level) {
     if (const int rc = chDescr.hIC->SensorBlackLevelUpdate(chDescr.id, level); rc != 0) return rc;
     chDescr.blackLevel = level;
     PipelineBlackLevelSet(chDescr);
-    StatisticsBlackLevelSet(chDescr, *channelInfoCresk[chDescr.id].hFEStat);
+    if (SlotIsFree(chDescr.id))
+        StatisticsBlackLevelSet(chDescr, *channelInfoCresk[chDescr.id].hFEStat);
     return 0;
 }
 

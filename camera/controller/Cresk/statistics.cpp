@@ -89,18 +89,33 @@ void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
         PipelineDutyCyclControlInit(camera::duty_cycles[table], table);
 }
 
-/// Each start needs it: the statistics engine loses these settings with its power, and its filter
-/// the choice of pixels with a reset.
+/// Each start needs it: the statistics engine loses these settings with its power or to another
+/// camera, and its filter the choice of pixels with a reset.
 void CDSControllerCresk::UpdateSetFileParams(std::size_t ch) {
+    if (!SlotIsFree(ch)) return;
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
     CFEStat& stat = *cresk.hFEStat;
-    must(stat.CSCConfigSet(cresk.hostCSC.value_or(camera::default_csc)));
-    must(stat.CSC2ConfigSet(cresk.hostCSC2.value_or(camera::default_csc2)));
-    must(stat.ColorHistConfigSet(cresk.hostColorHist.value_or(camera::default_color_histogram)));
-    must(stat.CSCGammaSet(cresk.hostCSCGamma ? cresk.hostCSCGamma->data()
-                                             : camera::default_csc_gamma,
-                          FESTAT_GAMMA_POINTS));
+    must(stat.CSCConfigSet(cresk.csc));
+    must(stat.CSC2ConfigSet(cresk.csc2));
+    must(stat.ColorHistConfigSet(cresk.colorHist));
+    must(stat.CSCGammaSet(cresk.cscGamma.data(), FESTAT_GAMMA_POINTS));
     must(stat.StatPixelOutputConfig(0, cresk.pixelOutputSource));
+    FocusFilterSet(cresk, stat);
+}
+
+void CDSControllerCresk::FocusFilterSet(const sDSCChannelInfoCresk& cresk, CFEStat& stat) {
+    must(stat.AFHorzFiltCoefSet(std::bit_cast<sAFHorzFilterTaps>(cresk.focusTaps)));
+    const auto& [gr, r, b, gb] = cresk.focusColours;
+    must(stat.AFHorzFiltEnableSet(gr, r, b, gb));
+    const auto& thresholds = cresk.focusThresholds;
+    must(stat.AFHorzFiltThdSet(thresholds[0], thresholds[1], thresholds[2], thresholds[3]));
+    for (unsigned modes = 0; modes < 16; ++modes) {
+        std::uint16_t windows = 0;
+        for (std::size_t window = 0; window < cresk.focusSumModes.size(); ++window)
+            if (cresk.focusSumModes[window] == modes) windows |= 1u << window;
+        if (windows != 0)
+            must(stat.AFHorzFiltSumModeSet(windows, modes & 1, modes & 2, modes & 4, modes & 8));
+    }
 }
 
 // --- with a configuration ------------------------------------------------------------------------

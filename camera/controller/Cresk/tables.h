@@ -25,7 +25,7 @@ inline constexpr sFEStatColorHistConfig default_color_histogram = {{
     221, 223, 226, 228, 230, 232, 234, 237, 239, 242, 244, 246, 248, 251, 253,
     512, 514, 514, 770, 771, 771, 771, 3, 0, 16384, 0, 0, 0, 0, 1,
 }};
-inline constexpr std::uint16_t default_csc_gamma[FESTAT_GAMMA_POINTS] = {
+inline constexpr std::array<std::uint16_t, FESTAT_GAMMA_POINTS> default_csc_gamma = {
     0, 16, 32, 51, 64, 74, 83, 90, 96, 101, 106, 111, 115, 118, 122, 125, 128, 131, 133, 136, 138,
     141, 143, 145, 147, 149, 150, 152, 154, 155, 157, 159, 160, 161, 163, 164, 165, 167, 168, 169,
     170, 171, 173, 174, 175, 176, 177, 178, 179, 180, 181, 182, 182, 183, 184, 185, 186, 187, 187,
@@ -40,6 +40,11 @@ inline constexpr std::uint16_t default_csc_gamma[FESTAT_GAMMA_POINTS] = {
     247, 247, 248, 248, 248, 248, 248, 249, 249, 249, 249, 249, 250, 250, 250, 250, 250, 251, 251,
     251, 251, 251, 252, 252, 252, 252, 252, 253, 253, 253, 253, 253, 254, 254, 254, 254, 254, 255,
     255, 255, 255, 255, 255, 255, 255, 255,
+};
+
+/// A step along the line, for each colour.
+inline constexpr std::array<std::int16_t, 16> default_focus_taps = {
+    0, 0, -4096, 8192, 0, 0, -4096, 8192, 0, 0, -4096, 8192, 0, 0, -4096, 8192,
 };
 
 /// The first pixel filter lets everything pass.

@@ -28,24 +28,28 @@ int stat_config_get(CreskCall& call, wire::Answer<sCIspFEStatConfig>& it) {
 
 // --- colour --------------------------------------------------------------------------------------
 
-/// White balance has to know how its statistics are made, and may refuse that. `kept` is for the
-/// next start.
-template <auto tell, auto set, auto kept = nullptr>
-constexpr auto stat_colour_set = [](CreskCall& call, const auto& it) {
-    if (call.channel.hAWB == nullptr) return call.Refuse("it has no white balance");
-    if (const int rc = (call.channel.hAWB->*tell)(call.channel.id, it.value); rc != 0) return rc;
-    if constexpr (!std::is_null_pointer_v<decltype(kept)>) stat_settings(call).*kept = it.value;
-    return (stat_filter(call).*set)(it.value);
+/// Each start tells the statistics these, too.
+template <auto kept>
+constexpr auto stat_choice = [](CreskCall& call, const auto& it) {
+    stat_settings(call).*kept = it.value;
+    call.controller.UpdateSetFileParams(call.channel.id);
+    return 0;
 };
 
-template <auto get>
-constexpr auto stat_get =
-    [](CreskCall& call, auto& it) { return (stat_filter(call).*get)(&it.value); };
+/// White balance has to know how its statistics are made, and may refuse that.
+template <auto tell, auto kept>
+constexpr auto stat_colour_set = [](CreskCall& call, const auto& it) {
+    if (call.channel.hAWB == nullptr) return call.Refuse("it has no white balance");
+    const int rc = (call.channel.hAWB->*tell)(call.channel.id, it.value);
+    return rc != 0 ? rc : stat_choice<kept>(call, it);
+};
 
-int stat_gamma_set(CreskCall& call, const wire::Words<FESTAT_GAMMA_POINTS>& curve) {
-    const auto& kept = stat_settings(call).hostCSCGamma.emplace(curve.value);
-    return stat_filter(call).CSCGammaSet(kept.data(), FESTAT_GAMMA_POINTS);
-}
+/// The engine may be another camera's now.
+template <auto get, auto kept>
+constexpr auto stat_colour_get = [](CreskCall& call, auto& it) {
+    it.value = stat_settings(call).*kept;
+    return call.controller.SlotIsFree(call.channel.id) ? (stat_filter(call).*get)(&it.value) : 0;
+};
 
 /// The answer waits for the next frame.
 int stat_histogram_capture(CreskCall& call,
@@ -72,6 +76,8 @@ constexpr bool is_awb_window(std::int32_t winID) { return winID >= 0 && winID < 
 int awb_window_set(CreskCall& call, const sCIspCmdVemraChAWBWindowParamSet& it) {
     if (!is_awb_window(it.winID) || call.controller.WindowParamsValidate(it.window))
         return call.Refuse("no such window");
+    if (!call.controller.SlotIsFree(call.channel.id))
+        return call.Refuse("another camera uses its statistics");
     CFEStat& stat = stat_filter(call);
     int rc = stat.AWBWindowSet(it.winID, StatWindowMap(call.channel, it.window), true);
     if (rc == 0) rc = stat.AWBWindowEnable(it.winID, true, true);
@@ -133,20 +139,14 @@ int stat_taps_get(CreskCall& call, sCIspCmdVemraChAFFilterCoeffGet& it) {
     return rc;
 }
 
-constexpr auto stat_horizontal_taps_set = [](CreskCall& call, const auto& it) {
-    return stat_filter(call).AFHorzFiltCoefSet(std::bit_cast<sAFHorzFilterTaps>(it.value));
-};
-
-/// For the methods that take a value for each colour.
-template <auto set>
-constexpr auto stat_by_colour = [](CreskCall& call, const auto& it) {
-    const auto& [gr, r, b, gb] = it.value;
-    return (stat_filter(call).*set)(gr, r, b, gb);
-};
-
 int stat_sum_mode_set(CreskCall& call, const wire::Value<sCIspAFHorzFiltSumMode>& it) {
     const auto& [gr, r, b, gb] = it.value.mode;
-    return stat_filter(call).AFHorzFiltSumModeSet(it.value.windows, gr, r, b, gb);
+    const int modes = (gr != 0) | (r != 0) << 1 | (b != 0) << 2 | (gb != 0) << 3;
+    auto& kept = stat_settings(call).focusSumModes;
+    for (std::size_t window = 0; window < kept.size(); ++window)
+        if ((it.value.windows >> window & 1) != 0) kept[window] = static_cast<wire::u8>(modes);
+    call.controller.UpdateSetFileParams(call.channel.id);
+    return 0;
 }
 
 // --- the image of the statistics' pixels ---------------------------------------------------------
@@ -195,16 +195,13 @@ using Kept = sDSCChannelInfoCresk;
 constexpr HostHandler<CreskCall> statistics_handlers[] = {
     on<CISP_CMD_VEMRA_CH_FESTAT_CONFIG_GET, stat_config_get>,
 
-    on<CISP_CMD_VEMRA_CH_CSC_CONFIG_SET,
-       stat_colour_set<&CAWBVemra::CSCConfigUpdate, &CFEStat::CSCConfigSet, &Kept::hostCSC>>,
-    on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_SET,
-       stat_colour_set<&CAWBVemra::CSC2ConfigUpdate, &CFEStat::CSC2ConfigSet, &Kept::hostCSC2>>,
-    on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_SET,
-       stat_colour_set<&CAWBVemra::ColorHistConfigUpdate, &CFEStat::ColorHistConfigSet, &Kept::hostColorHist>>,
-    on<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET, stat_get<&CFEStat::CSCConfigGet>>,
-    on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_GET, stat_get<&CFEStat::CSC2ConfigGet>>,
-    on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_GET, stat_get<&CFEStat::ColorHistConfigGet>>,
-    on<CISP_CMD_VEMRA_CH_CSC_GAMMA_SET, stat_gamma_set>,
+    on<CISP_CMD_VEMRA_CH_CSC_CONFIG_SET, stat_colour_set<&CAWBVemra::CSCConfigUpdate, &Kept::csc>>,
+    on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_SET, stat_colour_set<&CAWBVemra::CSC2ConfigUpdate, &Kept::csc2>>,
+    on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_SET, stat_colour_set<&CAWBVemra::ColorHistConfigUpdate, &Kept::colorHist>>,
+    on<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET, stat_colour_get<&CFEStat::CSCConfigGet, &Kept::csc>>,
+    on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_GET, stat_colour_get<&CFEStat::CSC2ConfigGet, &Kept::csc2>>,
+    on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_GET, stat_colour_get<&CFEStat::ColorHistConfigGet, &Kept::colorHist>>,
+    on<CISP_CMD_VEMRA_CH_CSC_GAMMA_SET, stat_choice<&Kept::cscGamma>>,
     on<CISP_CMD_VEMRA_CH_COLOR_HIST_CAPTURE, stat_histogram_capture>,
 
     on<CISP_CMD_VEMRA_CH_TILE_REGION_SET, stat_tiles_set>,
@@ -217,9 +214,9 @@ constexpr HostHandler<CreskCall> statistics_handlers[] = {
 
     on<CISP_CMD_VEMRA_CH_AFFILTER_COEFF_SET, stat_taps_set>,
     on<CISP_CMD_VEMRA_CH_AFFILTER_COEFF_GET, stat_taps_get>,
-    on<CISP_CMD_VEMRA_CH_AFHORZFILT_COEFF_SET, stat_horizontal_taps_set>,
-    on<CISP_CMD_VEMRA_CH_AFHORZFILT_ENABLE_SET, stat_by_colour<&CFEStat::AFHorzFiltEnableSet>>,
-    on<CISP_CMD_VEMRA_CH_AFHORZFILT_THD_SET, stat_by_colour<&CFEStat::AFHorzFiltThdSet>>,
+    on<CISP_CMD_VEMRA_CH_AFHORZFILT_COEFF_SET, stat_choice<&Kept::focusTaps>>,
+    on<CISP_CMD_VEMRA_CH_AFHORZFILT_ENABLE_SET, stat_choice<&Kept::focusColours>>,
+    on<CISP_CMD_VEMRA_CH_AFHORZFILT_THD_SET, stat_choice<&Kept::focusThresholds>>,
     on<CISP_CMD_VEMRA_CH_AFHORZFILT_SUMMODE_SET, stat_sum_mode_set>,
 
     on<CISP_CMD_VEMRA_CH_STATPIXELDMAOUTPUT_SOURCE_SET, stat_pixel_source_set>,

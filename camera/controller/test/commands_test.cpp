@@ -1,5 +1,7 @@
 // Channel commands as bytes: what they do to the board, and what comes back.
 
+#include "camera/IspEngine/registers/blocks/statistics.h"
+#include "camera/IspEngine/registers/blocks/statistics_fields.h"
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/filters/PDE/CPDEProc.h"
@@ -258,6 +260,28 @@ TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
         EXPECT_EQ(write(0x0010, it.asked), done);
         EXPECT_EQ(CSystemConfigurator::Instance()->FreqDitherModeGet(), it.dither) << it.clock;
     }
+}
+
+/// The tele and the front camera have one engine.
+TEST_F(Commands, AFocusFilterIsItsCamerasOwn) {
+    const auto threshold = [this] {
+        using namespace isp::statistics;
+        return system.board.isp().bank(0).read(bases[1] + focus::horizontal_threshold.offset);
+    };
+    const auto set = [this](std::uint16_t channel, std::uint16_t value) {
+        return bool(camera.ask<CISP_CMD_VEMRA_CH_AFHORZFILT_THD_SET>(
+            channel, {.value = {value, value, value, value}}));
+    };
+    ASSERT_TRUE(camera.start(1 << front));
+    chip::CameraStream one(camera, tele), other(camera, front);
+    ASSERT_TRUE(one.configure(0) && other.configure(0) && set(tele, 100) && one.start());
+    EXPECT_EQ(threshold(), 100u);
+    EXPECT_TRUE(set(front, 200));
+    EXPECT_EQ(threshold(), 100u);
+    ASSERT_TRUE(one.stop() && other.start());
+    EXPECT_EQ(threshold(), 200u);
+    ASSERT_TRUE(other.stop() && one.start());
+    EXPECT_EQ(threshold(), 100u);
 }
 
 TEST_F(Commands, AWindowOfTheWideCamerasIsLargerInTheTelesView) {

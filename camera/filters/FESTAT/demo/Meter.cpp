@@ -90,7 +90,7 @@ void Meter::Configure() {
                             RawPixelCountGet(sensor.rawFormat));
     settings->CSCConfigSet(camera::default_csc);
     settings->CSC2ConfigSet(camera::default_csc2);
-    settings->CSCGammaSet(camera::default_csc_gamma, FESTAT_GAMMA_POINTS);
+    settings->CSCGammaSet(camera::default_csc_gamma.data(), FESTAT_GAMMA_POINTS);
     settings->ColorHistConfigSet(camera::default_color_histogram);
     settings->PixelFilterConfig(camera::every_pixel);
     settings->TilePixelFilterSel({{0, 2, 1, 0}}, true);
