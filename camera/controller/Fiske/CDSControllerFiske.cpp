@@ -143,6 +143,7 @@ int CDSControllerFiske::ChannelSetup(std::size_t ch) {
 int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     GeneralProcessEnd(ch);
     must(hFlow->BackEnd().hVioProc->SessionEnd(ch));
+    OdometryPeriodSet(ch, {});
     must(CDSControllerCresk::ChannelTearDown(ch));
     hFlow->TeardownHardware(ch);
     hFlow->DeInit(ch);

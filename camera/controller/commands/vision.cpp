@@ -1,7 +1,5 @@
 // Small pictures for detection, depth and odometry.
 
-#include "camera/common/services/CPipelineDecimationService.h"
-#include "camera/controller/Cresk/tables.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 #include "camera/controller/commands/forward.h"
 #include "camera/controller/rectangles.h"
@@ -145,25 +143,12 @@ int odometry_size_get(FiskeCall& call, wire::Answer<wire::u32>& size) {
     return 0;
 }
 
-/// The pyramid is made at least as often as odometry wants it. Each start and stop may choose
-/// another table, so all of them get the rate.
 int odometry_parameters_set(FiskeCall& call, const sCIspCmdChVioRunTimeParam& it) {
-    constexpr std::uint16_t pyramid_slot = 21, odometry_slot = 22;
-    CPipelineDecimationService* const decimationService = CPipelineDecimationService::instance;
-    PELLUM_CHECK(ASSERT, decimationService != 0);
     odometer(call).SetParameters(call.channel.id, it);
     call.Echo("Set VIO parameters: frameRate %d thresh %d\n", it.frameDecimation,
               it.responseThreshold);
-    if (it.frameDecimation == it.unchanged) return 0;
-    const std::uint32_t period = std::max(it.frameDecimation, 1u);
-    for (int table = 0; table < std::ssize(duty_cycles); ++table) {
-        int index = -1;
-        const auto* const pyramid =
-            decimationService->FindConfigHandler(pyramid_slot, 0, index, table);
-        if (pyramid != nullptr && pyramid->threshold > float(period))
-            must(decimationService->AddOrModifyOneConfig(pyramid_slot, 1, period, table));
-        must(decimationService->AddOrModifyOneConfig(odometry_slot, 1, period, table));
-    }
+    if (it.frameDecimation != it.unchanged)
+        call.controller.OdometryPeriodSet(call.channel.id, std::max(it.frameDecimation, 1u));
     return 0;
 }
 

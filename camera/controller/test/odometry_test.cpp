@@ -1,4 +1,5 @@
 #include "camera/bases/command.h"
+#include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/records/host/metadata.h"
 #include "chip/host/camera/general_process.h"
@@ -158,6 +159,28 @@ TEST_F(Odometry, AThresholdEndsWithItsCamerasSession) {
     ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 1));
     EXPECT_EQ(next(1).shared.responseThreshold, sCIspCmdChVioRunTimeParam::unchanged);
     EXPECT_TRUE(stream.stop());
+}
+
+TEST_F(Odometry, ARateHoldsWhileOthersComeAndEndsWithItsCamerasSession) {
+    constexpr std::uint32_t given_channels = 1;
+    constexpr std::uint16_t odometry = 22;
+    const auto period = [] {
+        int index = -1, table = -1;
+        std::uint32_t pattern = 0, frames = 0;
+        CPipelineDecimationService::instance->GetConfigSetting(odometry, index, table, pattern,
+                                                               frames);
+        return frames;
+    };
+    const auto end = [this](std::uint16_t channel) {
+        return bool(
+            camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1u << channel}));
+    };
+    ASSERT_TRUE(camera.start(1 << front) &&
+                camera.ask<CISP_CMD_CH_VIO_SET_RUN_TIME_PARAM>(front, {.frameDecimation = 5}));
+    EXPECT_TRUE(end(wide) && camera.start(1 << wide));
+    EXPECT_EQ(period(), 5u);
+    EXPECT_TRUE(end(front));
+    EXPECT_EQ(period(), 1u);
 }
 
 TEST_F(Odometry, SpoiltListsAndSizesCostOnlyTheirFrames) {
