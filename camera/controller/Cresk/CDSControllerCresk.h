@@ -143,8 +143,6 @@ class CDSControllerCresk : public CDSControllerBase {
     int StatisticsFollowPreview(const Channel& chDescr);
 
     // --- statistics.cpp ---
-    /// While another camera uses the engine, it is left alone: the next start tells all of it.
-    void UpdateSetFileParams(std::size_t ch);
     void StatWindowsSet(std::size_t ch, CFEStat& stat);
     void TilesSet(std::size_t ch, CFEStat& stat);
     void FixedPatternWindowSet(std::size_t ch);
@@ -258,7 +256,8 @@ class CDSControllerCresk : public CDSControllerBase {
     void DefaultConfigurationSetup(Channel& chDescr);
     void SecondaryStatPipeConfig(Channel& chDescr);
     void StatisticsBlackLevelSet(const Channel& chDescr, CFEStat& stat);
-    void FocusFilterSet(const sDSCChannelInfoCresk& cresk, CFEStat& stat);
+    /// While another camera uses the engine, it is left alone: the next start tells all of it.
+    void UpdateSetFileParams(std::size_t ch);
     void ThumbnailsSet(const Channel& chDescr, CFEStat& stat);
     void MovingWindowsSet(const Channel& chDescr, CFEStat& stat);
     void LocalHistogramWindowSet(std::size_t ch, CFEStat& stat);

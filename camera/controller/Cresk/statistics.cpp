@@ -4,6 +4,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/controller/Cresk/stat_settings.h"
 #include "camera/controller/Cresk/stat_windows.h"
 #include "camera/controller/Cresk/tables.h"
 #include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
@@ -15,7 +16,7 @@
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/wire/properties.h"
 
-using camera::must, camera::quotient, camera::whole;
+using camera::must, camera::quotient, camera::stat_tell, camera::whole;
 
 namespace {
 
@@ -97,20 +98,10 @@ void CDSControllerCresk::UpdateSetFileParams(std::size_t ch) {
     if (!SlotIsFree(ch)) return;
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
     CFEStat& stat = *cresk.hFEStat;
-    must(stat.CSCConfigSet(cresk.csc));
-    must(stat.CSC2ConfigSet(cresk.csc2));
-    must(stat.ColorHistConfigSet(cresk.colorHist));
-    must(stat.CSCGammaSet(cresk.cscGamma.data(), FESTAT_GAMMA_POINTS));
+    const auto tell = [&stat](const auto&... settings) { (must(stat_tell(stat, settings)), ...); };
+    tell(cresk.csc, cresk.csc2, cresk.colorHist, cresk.cscGamma, cresk.focusTaps,
+         cresk.focusColours, cresk.focusThresholds);
     must(stat.StatPixelOutputConfig(0, cresk.pixelOutputSource));
-    FocusFilterSet(cresk, stat);
-}
-
-void CDSControllerCresk::FocusFilterSet(const sDSCChannelInfoCresk& cresk, CFEStat& stat) {
-    must(stat.AFHorzFiltCoefSet(std::bit_cast<sAFHorzFilterTaps>(cresk.focusTaps)));
-    const auto& [gr, r, b, gb] = cresk.focusColours;
-    must(stat.AFHorzFiltEnableSet(gr, r, b, gb));
-    const auto& thresholds = cresk.focusThresholds;
-    must(stat.AFHorzFiltThdSet(thresholds[0], thresholds[1], thresholds[2], thresholds[3]));
     for (unsigned modes = 0; modes < 16; ++modes) {
         std::uint16_t windows = 0;
         for (std::size_t window = 0; window < cresk.focusSumModes.size(); ++window)

@@ -2,6 +2,7 @@
 // and the image that they can put out.
 
 #include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/controller/Cresk/stat_settings.h"
 #include "camera/controller/Cresk/stat_windows.h"
 #include "camera/controller/commands/forward.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
@@ -28,12 +29,11 @@ int stat_config_get(CreskCall& call, wire::Answer<sCIspFEStatConfig>& it) {
 
 // --- colour --------------------------------------------------------------------------------------
 
-/// Each start tells the statistics these, too.
+/// Each start tells the statistics these, too. Until then the engine may be another camera's.
 template <auto kept>
 constexpr auto stat_choice = [](CreskCall& call, const auto& it) {
-    stat_settings(call).*kept = it.value;
-    call.controller.UpdateSetFileParams(call.channel.id);
-    return 0;
+    const auto& value = stat_settings(call).*kept = it.value;
+    return call.controller.SlotIsFree(call.channel.id) ? stat_tell(stat_filter(call), value) : 0;
 };
 
 /// White balance has to know how its statistics are made, and may refuse that.
@@ -145,8 +145,8 @@ int stat_sum_mode_set(CreskCall& call, const wire::Value<sCIspAFHorzFiltSumMode>
     auto& kept = stat_settings(call).focusSumModes;
     for (std::size_t window = 0; window < kept.size(); ++window)
         if ((it.value.windows >> window & 1) != 0) kept[window] = static_cast<wire::u8>(modes);
-    call.controller.UpdateSetFileParams(call.channel.id);
-    return 0;
+    if (!call.controller.SlotIsFree(call.channel.id)) return 0;
+    return stat_filter(call).AFHorzFiltSumModeSet(it.value.windows, gr, r, b, gb);
 }
 
 // --- the image of the statistics' pixels ---------------------------------------------------------

@@ -266,7 +266,9 @@ TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
 TEST_F(Commands, AFocusFilterIsItsCamerasOwn) {
     const auto threshold = [this] {
         using namespace isp::statistics;
-        return system.board.isp().bank(0).read(bases[1] + focus::horizontal_threshold.offset);
+        constexpr std::uint32_t live_bank = 1;
+        return system.board.isp().bank(live_bank).read(bases[1] +
+                                                       focus::horizontal_threshold.offset);
     };
     const auto set = [this](std::uint16_t channel, std::uint16_t value) {
         return bool(camera.ask<CISP_CMD_VEMRA_CH_AFHORZFILT_THD_SET>(
@@ -282,6 +284,19 @@ TEST_F(Commands, AFocusFilterIsItsCamerasOwn) {
     EXPECT_EQ(threshold(), 200u);
     ASSERT_TRUE(other.stop() && one.start());
     EXPECT_EQ(threshold(), 100u);
+
+    // No frame takes the settings out of the filter's queue meanwhile.
+    ASSERT_TRUE(one.standby(true));
+    for (std::uint16_t value = 300; value <= 330; ++value)
+        EXPECT_TRUE(set(tele, value));
+    ASSERT_TRUE(one.standby(false) && one.wait_for_frames(2));
+    EXPECT_EQ(threshold(), 330u);
+
+    // The host's own raw pictures are measured elsewhere.
+    ASSERT_TRUE(one.stop() && camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(tele) &&
+                camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(tele) && set(tele, 400) &&
+                one.start());
+    EXPECT_EQ(threshold(), 400u);
 }
 
 TEST_F(Commands, AWindowOfTheWideCamerasIsLargerInTheTelesView) {
