@@ -84,12 +84,6 @@ void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
         must(chDescr.hAWB->CSCConfigUpdate(ch, camera::default_csc));
         must(chDescr.hAWB->ColorHistConfigUpdate(ch, camera::default_color_histogram));
     }
-
-    // All cameras share these, so they stay while another one may use them.
-    const auto is_another = [ch](const Channel& it) { return it.id != ch && it.IsSetUp(); };
-    if (std::ranges::any_of(Channels(), is_another)) return;
-    for (int table = 0; table < std::ssize(camera::duty_cycles); ++table)
-        PipelineDutyCyclControlInit(camera::duty_cycles[table], table);
 }
 
 /// Each start needs it: the statistics engine loses these settings with its power or to another

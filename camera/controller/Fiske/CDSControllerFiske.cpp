@@ -3,6 +3,7 @@
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 
 #include "camera/common/trace.h"
+#include "camera/controller/Cresk/tables.h"
 #include "camera/controller/commands/tables.h"
 #include "camera/controller/milestone.h"
 #include "camera/filters/nexo/CNexoClient.h"
@@ -92,6 +93,10 @@ void CDSControllerFiske::ProcessBackEndInit() {
     dummyVideoPool = pellum::create<CVideoBufferPoolDynamicDummy>(
         "dummyVideoPool != 0", NameAppend(name, "BPVideoDummy"), this, hPoolMan, sharedCached,
         dummy_id, dummy_buffers, false);
+
+    // All cameras share how often stages run, and may be set up at the same time.
+    for (int table = 0; table < std::ssize(camera::duty_cycles); ++table)
+        PipelineDutyCyclControlInit(camera::duty_cycles[table], table);
 }
 
 void CDSControllerFiske::ProcessBackEndDeInit() {

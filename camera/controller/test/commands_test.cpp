@@ -344,6 +344,10 @@ TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
     const std::uint32_t slowed = period();
     ASSERT_TRUE(camera.stop() && camera.start(1 << wide) && fast());
     EXPECT_LT(period(), slowed) << "the next client hasn't asked for that";
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = 10 << 8, .pool = CISP_POOL_YCC}));
+    ASSERT_TRUE(camera.stop() && camera.start(1 << tele));
+    EXPECT_LT(period(), slowed) << "nor has that of another camera";
 }
 
 TEST_F(Commands, AConfigurationNamesThePoolsAndWhatTheyNeed) {
