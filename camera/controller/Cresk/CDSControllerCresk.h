@@ -215,6 +215,7 @@ class CDSControllerCresk : public CDSControllerBase {
 
     // --- sessions.cpp ---
     int SyncGroupForm(std::uint8_t group, std::uint32_t mask);
+    void PairReset(const Channel& chDescr);
 
     // --- pipeline.cpp ---
     void PipelineBlackLevelSet(const Channel& chDescr);

@@ -480,6 +480,18 @@ TEST_F(LifeCycle, ASleepOrARestartEndsTheHoldOfTheExposure) {
     }
 }
 
+TEST_F(LifeCycle, ASleepEndsTheRolesOfAPair) {
+    constexpr std::uint32_t preview_master = 0x536;
+    const auto master = [&] {
+        return camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = preview_master})->value;
+    };
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SELECT_MASTER>(wide, {.value = tele}));
+    EXPECT_EQ(master(), tele);
+    ASSERT_TRUE(system.sleep());
+    EXPECT_EQ(master(), wide);
+}
+
 TEST_F(LifeCycle, AGainByHandEndsWithItsSession) {
     constexpr std::uint16_t none = 0x100, high = 0x1000;
     for (int session = 0; session < 2; ++session) {
