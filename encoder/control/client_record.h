@@ -22,7 +22,7 @@ struct sMirelClientState {
     CMIRELControllerBase::Session session;
     bool hasSession = false; ///< its last INIT has succeeded
     std::uint32_t initsQueued = 0;
-    /// Frames whose type the next session decides, and those behind them.
+    /// Frames behind a queued INIT, whose session decides their types and their order.
     EncodeCommand* framesAwaitingInit[MIREL_MAX_ENCODES_PER_CLIENT] = {};
     std::uint32_t awaitingInit = 0;
     bool bTranscodeIdle = true;

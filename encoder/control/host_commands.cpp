@@ -270,11 +270,11 @@ sCmdInformation CFlowControllerBase::Describe(EncodeCommand& frame) {
             .plane = planeOf(frame)};
 }
 
-/// A host needn't wait for its INIT to be answered. That decides the type of the frames behind it.
+/// A host needn't wait for its INIT to be answered. That decides the types of the frames behind it,
+/// and whether they are put in order.
 MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
     sMirelClientRecord& client = Client(command.header.clientId);
-    const bool isUndecided = command.Picture().sFrameInfo.frameType == FRAME_TYPE_UNDECIDED;
-    if (client.initsQueued != 0 && (isUndecided || client.awaitingInit != 0))
+    if (client.initsQueued != 0)
         client.framesAwaitingInit[client.awaitingInit++] = &command;
     else if (const MirelStatus status = QueueFrame(command); status != MIREL_STATUS_SUCCESS)
         return status;

@@ -88,7 +88,7 @@ void CFlowControllerBase::RunInit(const sCmdInformation& init) {
     client.hasSession = status == MIREL_STATUS_SUCCESS;
     client.session = client.pController->GetSession();
     queue.SetClientUseFirmwareRC(init.clientId, client.session.bReorder);
-    bSerialLrme = bSerialLrme && client.session.bUseCAVLCBits;
+    if (client.hasSession) bSerialLrme = bSerialLrme && client.session.bUseCAVLCBits;
     if (lastPipeClient == init.clientId) lastPipeClient = CMIRELPriorityQueue::kNoClient;
     Answer(CMIREL_DONE_INIT, init.clientId, init.tag, status);
     if (client.initsQueued == 0) QueueFramesAwaitingInit(init.clientId);

@@ -1,5 +1,6 @@
 // Several clients, and the order in which their frames are served.
 
+#include "encoder/registers.h"
 #include "encoder/target/test/firmware.h"
 #include "kernel/memory/malloc.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -239,6 +240,59 @@ TEST_F(EncoderFirmware, AHostNeedntWaitForItsInit) {
         ASSERT_EQ(busy.stop(), MIREL_STATUS_SUCCESS);
     }
     expectEachAnsweredOnce(host.answers().back().tag);
+}
+
+/// The first session's B frames wait for the frame behind them, the second's come after it.
+TEST_F(EncoderFirmware, FramesBehindAnInitKeepTheOrderOfTheirSession) {
+    std::deque<uCMirelCmd> inits, frames;
+    chip::SessionSettings settings = small();
+    settings.b_frames = 2;
+    settings.adjust_init = [&](uCMirelCmd& it) { inits.push_back(it); };
+    settings.adjust_encode = [&](uCMirelCmd& it) { frames.push_back(it); };
+    Recording byFirmware(system, settings); // both lend their buffers to the hasty client
+    ASSERT_TRUE(byFirmware.record(1));
+    ASSERT_EQ(byFirmware.stop(), MIREL_STATUS_SUCCESS);
+    settings.rate_control = MIREL_RC_OFF;
+    Recording byHost(system, settings);
+    ASSERT_TRUE(byHost.record(4)); // IDR 0, P 3, B 1, B 2
+    ASSERT_EQ(byHost.stop(), MIREL_STATUS_SUCCESS);
+
+    sCMirelCmdHeader start = bare(CMIREL_CMD_START, 1);
+    ASSERT_EQ(ask(start), MIREL_STATUS_SUCCESS);
+    ASSERT_TRUE(host.wait_for(host.send(inits[0].avcInit)));
+    std::vector<std::uint32_t> tags = {host.send(frames[0].avcEncode), host.send(inits[1].avcInit)};
+    for (std::size_t i = 1; i < 5; ++i)
+        tags.push_back(host.send(frames[i].avcEncode));
+    for (const std::uint32_t tag : tags) {
+        const auto answer = host.wait_for(tag);
+        ASSERT_TRUE(answer) << tag - tags.front();
+        EXPECT_EQ(answer->error, MIREL_STATUS_SUCCESS);
+    }
+}
+
+/// With CAVLC's bits a search runs beside the pipe's work on the frame before.
+TEST_F(EncoderFirmware, ARefusedInitSlowsNoOtherClient) {
+    std::string starts; // of searches and of pipe runs, and their ends
+    system.board.hardware().watch([&](std::uint32_t address, std::uint32_t value) {
+        if (address == encoder_reg::common::lrmeStart) starts += 's';
+        if (address == encoder_reg::common::pipeStart && value & 1) starts += 'p';
+        if (address == encoder_reg::common::interruptStatus) starts += '.';
+    });
+    chip::SessionSettings settings = {.width = 272, .height = 256, .search = true};
+    settings.adjust_init = [](uCMirelCmd& it) { chip::video_of(it).rc.bUseCAVLCBits = 1; };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.open());
+    const auto startsForFive = [&] {
+        starts.clear();
+        EXPECT_TRUE(recording.encodeNext(5) && recording.finish());
+        return starts;
+    };
+    const std::string expected = startsForFive();
+    settings.client = 2;
+    settings.adjust_init = [](uCMirelCmd& it) { chip::video_of(it).ui32Width = 0; };
+    ASSERT_EQ(ask(bare(CMIREL_CMD_START, 2)), MIREL_STATUS_SUCCESS);
+    ASSERT_EQ(Recording(system, settings).initialise(), MIREL_STATUS_INVALID_PARAMETERS);
+    EXPECT_EQ(startsForFive(), expected);
 }
 
 /// The kernel has 128 mappings: one left behind by each session would fail the last ones.
