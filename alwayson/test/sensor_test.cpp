@@ -186,7 +186,14 @@ TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {
     EXPECT_EQ(client.latest()->value, last) << "the host's memory sleeps too";
     ASSERT_TRUE(hub.wake() && hub.pass(50'000));
     EXPECT_GT(client.latest()->value, last);
-    EXPECT_TRUE(client.close() && hub.pass(10'000));
+    // Its host has lost it, and opens it again elsewhere.
+    PingPongClient again(machine, hub, "accel", 7);
+    ASSERT_TRUE(again.open(hub.get("accel", property::fast_path_size).word()));
+    const std::uint64_t lost = client.latest()->value;
+    hub.pass(10'000);
+    EXPECT_EQ(client.latest()->value, lost);
+    EXPECT_GT(again.latest()->value, lost);
+    EXPECT_TRUE(client.close() && again.close() && hub.pass(10'000));
     hub.command("accel", zeph::command::open_client,
                 pack(zeph::OpenClient{8, 0, machine.lend(4096).address, 319, 100}));
     EXPECT_THAT(last_words(), HasSubstr("[PingPongBuffer:30]"));
