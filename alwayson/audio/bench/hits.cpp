@@ -1,5 +1,5 @@
 // voice-hits SPEECH-FOLDER BLOB: how well the firmware's detector hears speech that its model
-// wasn't trained on, with white noise and with music 20 and 10 dB below it.
+// wasn't trained on, with white noise and with music 20 and 10 dB below it, and in quiet.
 
 #include "alwayson/audio/trainer/Detector.h"
 #include "alwayson/audio/trainer/Recordings.h"
@@ -20,6 +20,7 @@ struct Background {
 };
 constexpr Background backgrounds[] = {
     {false, 20, 180}, {false, 10, 170}, {true, 20, 180}, {true, 10, 165}};
+constexpr Background quiet{false, 60, 0};
 constexpr int phrases = 200;
 
 constexpr struct {
@@ -91,6 +92,7 @@ int main(int argc, char** argv) try {
         std::printf("%4d dB", background.below);
     std::printf("\nhits of %d phrases\n", phrases);
     std::vector<Line> sentences, near_misses;
+    std::vector<std::vector<Line>> said; // by each synthesiser
     std::array<int, std::size(backgrounds)> placed{};
     for (const auto& [synthesiser, about, is_known] : synthesisers) {
         const std::vector<Speaker> cast = speakers.of(synthesiser);
@@ -102,6 +104,7 @@ int main(int argc, char** argv) try {
             near_misses.push_back(Speakers::line(speaker, speakers.near_miss(random), random));
         }
         speakers.rehearse(lines);
+        said.push_back(lines);
         std::printf("  %-48s", about);
         for (std::size_t i = 0; i < placed.size(); ++i) {
             const auto tally = listener.hear(lines, backgrounds[i]);
@@ -131,8 +134,12 @@ int main(int argc, char** argv) try {
     for (const Background& background : backgrounds)
         std::printf("%7d", listener.hear(near_misses, background).heard);
     const std::size_t of_music = listener.triggers_of_music();
-    std::printf("\nfalse triggers in %.0f minutes of music alone: %zu   allowed: 0\n",
+    std::printf("\nfalse triggers in %.0f minutes of music alone: %zu   allowed: 0\n"
+                "hits in quiet, of the three synthesisers:",
                 music.samples().size() / 60.0 / sample_rate, of_music);
+    for (const std::vector<Line>& lines : said)
+        std::printf(" %d", listener.hear(lines, quiet).heard);
+    std::printf("\n");
     return is_good && false_triggers + of_music == 0 ? 0 : 1;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

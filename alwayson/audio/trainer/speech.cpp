@@ -158,8 +158,10 @@ void Speakers::rehearse(const std::vector<Line>& lines) const {
         const std::string file = file_of(line).filename(), partial = file + ".part";
         const std::string move = "mv " + partial + " " + file;
         if (line.program == "festival")
-            script << "(set! file \"" << partial << "\") " << line.command << " (system \"" << move
-                   << "\")\n";
+            // The Czech voices vary at random, but a line sounds the same whenever it is spoken.
+            script << "(set! czech-rand-range 1) (srand " << line.command.size()
+                   << ") (set! file \"" << partial << "\") " << line.command << " (system \""
+                   << move << "\")\n";
         else
             script << "file=" << partial << "; " << line.command << " && " << move << '\n';
     }
