@@ -196,6 +196,7 @@ struct sDSCChannelSession {
 /// all of this, too.
 struct sDSCChannelSent {
     bool bStatWindowsSet = false;
+    std::array<bool, 3> outputsOn = {}; ///< the two scalers' and YCC, one of which is the preview
     std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID;
 };
 

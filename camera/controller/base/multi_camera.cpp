@@ -180,7 +180,8 @@ void CDSControllerBase::PipelineDutyCyclControlInit(
 // --- sizes ---------------------------------------------------------------------------------------
 
 int CDSControllerBase::DeterminePreviewScaler(Channel& chDescr) {
-    chDescr.besOutSel = chDescr.fes.bFESZoomYcc ? 2 : chDescr.fes.bFESZoomOut0 ? 0 : 1;
+    const auto& [first, second, ycc] = chDescr.outputsOn;
+    chDescr.besOutSel = ycc ? 2 : first ? 0 : 1;
     return chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel);
 }
 

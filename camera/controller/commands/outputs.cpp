@@ -57,6 +57,7 @@ int preview_output_set(BaseCall& call, sCIspCmdChOutputConfigSet& record) {
         return rc;
     const bool changes = std::exchange(
         output == IMAGE_BE_OUTPUT_0 ? chDescr.fes.bFESZoomOut0 : chDescr.fes.bFESZoomOut1, true);
+    chDescr.outputsOn[output] = true;
     controller.DeterminePreviewScaler(chDescr);
     must(controller.OutputConfigSet(chDescr));
     if (changes && chDescr.started)

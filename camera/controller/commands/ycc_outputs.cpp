@@ -46,7 +46,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     chDescr.yccFormat[still] = it.format;
     if (still) return controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, true);
     chDescr.yccBufferStride = static_cast<std::uint32_t>(layout->stride[0]);
-    chDescr.fes.bFESZoomYcc = true;
+    chDescr.fes.bFESZoomYcc = chDescr.outputsOn[chDescr.ycc] = true;
     controller.DeterminePreviewScaler(chDescr);
     return controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
 }
@@ -54,13 +54,17 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
 /// Comes back when the first frame with the change is through.
 int output_enable(CreskCall& call, const sCIspCmdChOutputEnable& it) {
     CDSControllerCresk& controller = call.controller;
-    const std::size_t ch = call.channel.id;
-    const auto& fes = call.channel.fes;
+    sDSCChannelInfo& chDescr = call.channel;
+    const std::size_t ch = chDescr.id;
+    const auto& fes = chDescr.fes;
     const bool on = it.enable != 0;
     const bool configured[] = {fes.bFESZoomOut0, fes.bFESZoomOut1, fes.bFESZoomYcc};
     if (it.output >= CISP_OUTPUT_TOT || (on && !configured[it.output]))
         return call.Refuse("no such output has been configured");
     call.Echo("  OutputIndex %d: En=%d\n", it.output, it.enable);
+    // A stop has switched it off. A stream's preview stays the same while others come and go.
+    const bool comes = !std::exchange(chDescr.outputsOn[it.output], on) && on;
+    if (comes && !chDescr.IsBusy()) controller.DeterminePreviewScaler(chDescr);
     const int rc =
         it.output == CISP_OUTPUT_YCC
             ? controller.hAlgoControl->ClrProcOutputEnable(ch, on, 0)
