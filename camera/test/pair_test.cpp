@@ -3,6 +3,7 @@
 #include "arch/tag.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/TwoCameras.h"
+#include "camera/records/host/sections_for_depth.h"
 #include "chip/devices/scene/scene.h"
 #include "pellum/link/CSharedMemory.h"
 
@@ -184,6 +185,21 @@ TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
     ASSERT_TRUE(it.snapshot());
     EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
     EXPECT_TRUE(it.stop());
+}
+
+TEST_F(WholePair, ASleepWithinASessionLeavesTheTeleCameraItsNarrowerView) {
+    int edge = 0; // in thousandths of what the wide camera sees
+    it.cameras[wide].stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+        const auto words = delivery.of(CISP_POOL_META);
+        if (words.empty()) return;
+        const HostBlock block(words.data(), words.size());
+        edge = block.section<sCIspMetaDataSharedPairView>()->relativeFOV[0][0];
+    };
+    for (int life = 0; life < 2; ++life) {
+        ASSERT_NO_FATAL_FAILURE(begin(3));
+        EXPECT_NEAR(edge, 250, 10) << life;
+        ASSERT_TRUE(it.stop() && system.sleep());
+    }
 }
 
 TEST_F(WholePair, AFlashLightsBoth) {

@@ -33,21 +33,14 @@ void CDSControllerCresk::Reset() {
         ChannelCommonInit(ch);
         if (!chDescr.IsSetUp()) continue;
         PairReset(chDescr);
-        // Its session goes on. The exposure filter has forgotten what only a set-up tells it;
+        // Its session goes on. Exposure and capture have forgotten what only a set-up tells them;
         // algorithm control has not, but for what is off again here.
         DefaultSetupAE(ch);
+        must(chDescr.hIC->MultiCamFOVDeltaSet(ch, chDescr.fovDeltaX, chDescr.fovDeltaY));
         must(hAlgoControl->AuxSclCascadeEnable(ch, chDescr.bPerOutputZoom));
     }
     if (hAlgoControl != nullptr) must(MasterSlaveControlSet(0, std::nullopt));
     bMultiCamSession = msSyncActive = bMirrokPair = false;
-}
-
-/// What the capture filter has from the host would last until both cameras' sessions end.
-void CDSControllerCresk::PairReset(const Channel& chDescr) {
-    constexpr std::uint32_t preview_master = 0x536, gain_priority = 0x53D;
-    const std::size_t ch = chDescr.id, first = ch & ~std::size_t{1};
-    chDescr.hIC->PropertyWrite(ch, preview_master, static_cast<std::uint32_t>(first));
-    chDescr.hIC->PropertyWrite(ch, gain_priority, 0);
 }
 
 void CDSControllerCresk::Resume() {

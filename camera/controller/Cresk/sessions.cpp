@@ -4,6 +4,7 @@
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "camera/wire/properties.h"
 
 #include <bit>
 
@@ -47,7 +48,6 @@ int CDSControllerCresk::EnableMultiCamSession(bool enable,
 
 /// Its first camera gives the others their clock.
 int CDSControllerCresk::SyncGroupForm(std::uint8_t group, std::uint32_t mask) {
-    constexpr std::uint32_t clock_master_property = 0x535;
     int rc = 0;
     for (const Channel& chDescr : Channels()) {
         const int ch = static_cast<int>(chDescr.id);
@@ -58,9 +58,17 @@ int CDSControllerCresk::SyncGroupForm(std::uint8_t group, std::uint32_t mask) {
                        group, activeSyncGroupChMask[group]);
         if (ch != std::countr_zero(mask)) continue;
         PELLUM_MESSAGE(debugLevel_, "SyncGroup:%d, SyncChMask %x, ClockMaster %d", group, mask, ch);
-        chDescr.hIC->PropertyWrite(ch, clock_master_property, ch);
+        chDescr.hIC->PropertyWrite(ch, camera::property::clock_master, ch);
     }
     for (const Channel& chDescr : Channels())
         if (mask >> chDescr.id != 0) rc |= GroupsAnnounce(chDescr, syncGroupID.data());
     return rc;
+}
+
+/// What the capture filter has from the host would last until both cameras' sessions end.
+void CDSControllerCresk::PairReset(const Channel& chDescr) {
+    const std::size_t ch = chDescr.id, first = ch & ~std::size_t{1};
+    chDescr.hIC->PropertyWrite(ch, camera::property::preview_master,
+                               static_cast<std::uint32_t>(first));
+    chDescr.hIC->PropertyWrite(ch, camera::property::gain_priority, 0);
 }

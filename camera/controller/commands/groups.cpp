@@ -81,9 +81,9 @@ void masters_set(const BaseCall& call, std::size_t preview) {
 }
 
 int master_select(BaseCall& call, const wire::Value<wire::u32>& master) {
-    constexpr std::uint32_t master_property = 0x536;
     if (is_no_partner(call, master.value)) return -1;
-    if (const int rc = written<&CICBase::PropertyWrite, master_property>(call, master); rc != 0)
+    if (const int rc = written<&CICBase::PropertyWrite, property::preview_master>(call, master);
+        rc != 0)
         return rc;
     masters_set(call, master.value);
     call.controller.SlaveCameraFrameSkippingControl(call.channel);
@@ -172,7 +172,8 @@ constexpr HostHandler<BaseCall> group_handlers[] = {
     on<CISP_CMD_CH_MS_SYNC_SET, echoed<"MS_SYNC_SET mode [%u] %s\n", sync_mode_set>>,
     on<CISP_CMD_CH_MS_SELECT_MASTER, echoed<"Select Master [%u] %s\n", master_select>>,
     on<CISP_CMD_CH_MS_MINIMUM_GAIN_PRIORITY_ENABLE,
-       echoed<"MS MinGain Priority [%u] %s\n", written<&CICBase::PropertyWrite, 0x53D>>>,
+       echoed<"MS MinGain Priority [%u] %s\n",
+              written<&CICBase::PropertyWrite, property::gain_priority>>>,
     on<CISP_CMD_CH_MULTICAM_MASTER_SLAVE_PARAMS_SET, group_roles_set>,
     on<CISP_CMD_CH_FRAME_SKIPPING_RATIO,
        echoed<"Frame Skipping Ratio Master [%u] %s\n", skip_ratio_set>>,

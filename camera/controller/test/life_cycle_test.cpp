@@ -7,6 +7,7 @@
 #include "camera/records/host/metadata.h"
 #include "camera/records/lens/place.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "camera/wire/properties.h"
 #include "chip/host/camera/preview_stream.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -481,9 +482,9 @@ TEST_F(LifeCycle, ASleepOrARestartEndsTheHoldOfTheExposure) {
 }
 
 TEST_F(LifeCycle, ASleepEndsTheRolesOfAPair) {
-    constexpr std::uint32_t preview_master = 0x536;
     const auto master = [&] {
-        return camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = preview_master})->value;
+        return camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::preview_master})
+            ->value;
     };
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SELECT_MASTER>(wide, {.value = tele}));

@@ -242,7 +242,6 @@ TEST_F(ExposureFilter, ABracketOfThreeTakesFourNumbers) {
     });
 }
 
-/// Focused near, a lens passes less light: beside it the other camera needs less exposure.
 TEST_F(ExposureFilter, ABracketUponAnotherCountsFromThePreviewsExposure) {
     with<RearStation>(1000, [](RearStation& it) {
         it.Frames(20);
@@ -261,6 +260,7 @@ TEST_F(ExposureFilter, ABracketUponAnotherCountsFromThePreviewsExposure) {
     });
 }
 
+/// Focused near, a lens passes less light: beside it the other camera needs less exposure.
 TEST_F(ExposureFilter, ABracketOfTwoCamerasCountsWhereTheLensIs) {
     with<RearStation>(1000, [](RearStation& it) {
         CLensService lenses("Lenses", nullptr, 0, 0);
