@@ -179,8 +179,11 @@ std::uint32_t add(void* argument) {
         KOR_ASSERT("io_reporting", (KOR_ST_OK == status));
     }
     state.acknowledged = false;
+    const std::uint32_t start = endpoint().next_sending_start();
     if (const kor_status status = send(ToHost::added)) return status;
-    _kor_workloop_sleep(&endpoint(), [] { return state.acknowledged || !endpoint().may_send(); });
+    _kor_workloop_sleep(&endpoint(), [start] {
+        return state.acknowledged || !endpoint().has_listened_since(start);
+    });
     return KOR_ST_OK;
 }
 

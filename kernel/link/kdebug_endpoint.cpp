@@ -30,9 +30,10 @@ struct Device : kor_device {
     kor_kdebug_event* own_events = nullptr;   ///< while the host lends no ring
     const std::uint8_t* own_filter = nullptr; ///< the same for its filter
     std::uint32_t sent_time_type = 0;
-    bool forwarding = false; ///< the host has asked for events
-    bool flushing = false;   ///< the host reads
-    bool stopped = false;    ///< the coprocessor is about to sleep
+    std::uint32_t reader_start = 0; ///< of the endpoint: with it came the host that reads
+    bool forwarding = false;        ///< the host has asked for events
+    bool flushing = false;          ///< the host reads
+    bool stopped = false;           ///< the coprocessor is about to sleep
 };
 Device& self(kor_device* device) { return *static_cast<Device*>(device); }
 
@@ -153,6 +154,7 @@ void handle(Device& device, std::uint64_t message) {
 void flush(Device& device) {
     kor_kdebug_ring& ring = *device.ring;
     device.flushing = true;
+    device.reader_start = endpoint().starts;
     if (ring.time_type != device.sent_time_type) {
         device.sent_time_type = ring.time_type;
         send(ToHost::time_type, device.sent_time_type);
@@ -225,7 +227,9 @@ kor_status start(Device& device, kor_kdebug_ring* ring) {
 std::uint32_t suspend(void* argument) {
     Device& device = *static_cast<Device*>(argument);
     device.stopped = true;
-    _kor_workloop_sleep(&endpoint(), [&] { return !device.flushing || !endpoint().may_send(); });
+    _kor_workloop_sleep(&endpoint(), [&] {
+        return !device.flushing || !endpoint().has_listened_since(device.reader_start);
+    });
     device.flushing = false;
     return 0;
 }

@@ -98,11 +98,10 @@ kor_status set_started(std::uint32_t handle, bool started) {
     if (const kor_status status = _kor_mbi_find(handle, &route, &endpoint)) return status;
     {
         const arch::IrqMask masked;
+        const bool was_started = endpoint->state & kor_mbi_endpoint::started;
+        if (started && !was_started) ++endpoint->starts;
         endpoint->state &= ~kor_mbi_endpoint::started;
-        if (started) {
-            endpoint->state |= kor_mbi_endpoint::started;
-            ++endpoint->starts;
-        }
+        if (started) endpoint->state |= kor_mbi_endpoint::started;
     }
     _kor_thread_wakeup(endpoint);
     return KOR_ST_OK;

@@ -25,6 +25,8 @@ struct kor_mbi_endpoint {
     void* argument;
 
     bool may_send() const { return (state & (started | held)) == started; }
+    /// The host has listened ever since: it still knows what it was told.
+    bool has_listened_since(std::uint32_t start) const { return may_send() && starts == start; }
     /// The number of the start that lets the next message out. The host starts and stops endpoints
     /// in interrupts.
     std::uint32_t next_sending_start() const {

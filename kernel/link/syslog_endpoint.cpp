@@ -29,7 +29,8 @@ struct Device : kor_device {
     kor_host_buffer host_buffer{}; ///< the remote ring's
     bool shared = false;           ///< the host reads the local ring: there is no other
     bool is_remote_awake = false;
-    bool is_host_slow = false; ///< somebody has waited in vain, and it hasn't read all since
+    std::uint32_t reader_start = 0; ///< of the endpoint: with it came who was told of the lines
+    bool is_host_slow = false;      ///< somebody has waited in vain, and it hasn't read all since
     std::uint32_t handle = 0;
     std::uint32_t host_settings[2] = {}; ///< kept for the host, without a meaning here
     kor_event_source loop{};
@@ -57,11 +58,17 @@ const kor_mbi_endpoint& endpoint(const Device& device) {
     return *found;
 }
 
+/// Microseconds. A reader that has come anew may not know of earlier lines, and never read them.
+constexpr std::uint32_t patience_with_new_reader = 100'000;
+
 /// Waits until the host has read what it was told of, or listens no more.
 template <typename Condition>
 void wait_for_reader(const Device& device, Condition has_read) {
     const kor_mbi_endpoint& host = endpoint(device);
-    _kor_wait_until(&host, [&] { return has_read() || !host.may_send(); });
+    _kor_wait_until(&host,
+                    [&] { return has_read() || !host.has_listened_since(device.reader_start); });
+    _kor_wait_until(&host, kor_time_limit(patience_with_new_reader),
+                    [&] { return has_read() || !host.may_send(); });
 }
 
 /// Bits 54 and 55 tell what the host sends.
@@ -201,6 +208,7 @@ void wake(Device& instance, std::uint32_t previous) {
     const kor_lock_guard guard(instance.lock);
     KOR_ASSERT("dev_syslog_mbi", false == instance.is_remote_awake);
     if (!instance.shared) ring.take_from(instance.local);
+    instance.reader_start = endpoint(instance).next_sending_start();
     for (std::uint32_t index = ring.rdptr; index != ring.wrptr; index = ring.after(index))
         send(instance, line_type, index, KOR_FOREVER);
     instance.is_remote_awake = true;

@@ -148,6 +148,9 @@ TEST_F(Syslog, ASleepDoesNotWaitForAReaderThatHasGone) {
     ASSERT_TRUE(host->stop_endpoint(2));
     EXPECT_TRUE(host->set_host_power(Power::reduced) && host->set_firmware_power(Power::reduced));
     EXPECT_TRUE(host->set_firmware_power(Power::on) && host->set_host_power(Power::on));
+    ASSERT_TRUE(host->send(2, unknown_command) && host->ping(1));
+    ASSERT_TRUE(host->stop_endpoint(2) && host->start_endpoint(2));
+    EXPECT_TRUE(host->set_host_power(Power::reduced)) << "who comes anew knows of no line";
 }
 
 TEST_F(Syslog, ReadingWhatWasNeverWrittenStopsTheFirmware) {
@@ -365,6 +368,35 @@ TEST_F(Link, MemoryIsAskedForAgainByAnEndpointThatHasBeenStopped) {
     EXPECT_TRUE(host->greet());
 }
 
+TEST_F(Link, AStartSaidTwiceIsOne) {
+    int asked = 0;
+    start_demo();
+    host->handle(2, [&](std::uint64_t payload) {
+        if (payload >> 52 != 1) return;
+        if (++asked == 1)
+            host->post(
+                0, kor_management::make(kor_management::Type::endpoint,
+                                        std::uint64_t{2} << 32 | kor_management::start_endpoint));
+        host->post(2, payload | machine->lend(4096).address);
+    });
+    ASSERT_TRUE(host->greet() && host->ping(1));
+    EXPECT_EQ(asked, 1);
+}
+
+TEST_F(Link, AReportIsNotHeldUpByAHostThatHasForgottenIt) {
+    constexpr std::uint64_t acknowledged = std::uint64_t{2} << 54;
+    start_demo();
+    host->handle(4, [this, has_restarted = false](std::uint64_t payload) mutable {
+        if (payload >> 52 == 1) return host->post(4, payload | machine->lend(64 << 10).address);
+        if (payload >> 52 != 8) return;
+        if (std::exchange(has_restarted, true)) return host->post(4, acknowledged);
+        for (const auto order : {kor_management::stop_endpoint, kor_management::start_endpoint})
+            host->post(0, kor_management::make(kor_management::Type::endpoint,
+                                               std::uint64_t{4} << 32 | order));
+    });
+    EXPECT_TRUE(host->greet());
+}
+
 TEST_F(Link, NoRestartIsMissedWhileMemoryIsBeingAskedFor) {
     start_thread([] {
         const kor_mbi_endpoint& it = *_mbi_routes[0]->endpoint(endpoint);
@@ -493,8 +525,8 @@ TEST_F(Trace, TheHostMayAskBeforeItListensAndLeaveWhileItReads) {
     ASSERT_TRUE(host->start_endpoint(3) && host->send(3, message(7)));
     for (int reader = 0; reader < 2; ++reader)
         EXPECT_EQ(host->receive(3), message(4, 1));
-    ASSERT_TRUE(host->stop_endpoint(3));
-    EXPECT_TRUE(host->set_firmware_power(Power::reduced)) << "it doesn't wait for the reader";
+    ASSERT_TRUE(host->stop_endpoint(3) && host->start_endpoint(3));
+    EXPECT_TRUE(host->set_firmware_power(Power::reduced)) << "it doesn't wait for the old reader";
 }
 
 TEST_F(Trace, TheHostMayLendTheRingAndSayMuchAtOnce) {

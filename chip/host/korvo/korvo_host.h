@@ -39,6 +39,8 @@ class KorvoHost {
     void listen(Listener listener) { listener_ = std::move(listener); }
 
     /// After the start of the firmware: waits until it is awake, and tells it that the host is too.
+    /// A firmware that is started again after a crash wants a new KorvoHost: this one counts on
+    /// what it was told before.
     bool greet();
     bool ping(std::uint32_t value);
     /// Bit n: the firmware has endpoint n.
