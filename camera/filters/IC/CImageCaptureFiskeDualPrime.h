@@ -33,9 +33,7 @@ class CImageCaptureFiskeDualPrime final : public CImageCaptureFiskePair {
     void CommandDone(std::size_t ch, std::int32_t opcode) override;
     void PreviewMasterChanged() override;
     std::size_t RolesAssign() override;
-    std::size_t PreviewCam() const override { return AwakeCam(masterCamPreview); }
     std::size_t MeteredCam(std::size_t ch) const override { return InStep() ? ReferenceCam() : ch; }
-    std::size_t AwakeCam(std::size_t ch) const;
     std::size_t ReferenceCam() const;
     bool WideLeadsStatistics() const;
     bool MasterFrameIsOpen() const;

@@ -107,7 +107,8 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
 
     /// Settles who does what in the next frames, and answers the camera whose exposure counts.
     virtual std::size_t RolesAssign() = 0;
-    virtual std::size_t PreviewCam() const { return masterCamPreview; }
+    std::size_t AwakeCam(std::size_t ch) const;
+    std::size_t PreviewCam() const { return AwakeCam(masterCamPreview); }
     /// Whose frames exposure and white balance measure for that camera.
     virtual std::size_t MeteredCam(std::size_t ch) const { return ch; }
     /// Starts the slave's sensor, at the end of a master's frame.

@@ -18,6 +18,8 @@ Device::Device() : CameraDevice(194) {
         streams_.emplace_back(camera, channel).on_picture = [this, channel](const auto& picture) {
             if (picture.output == chip::PreviewStream::preview)
                 take(channel, {picture.metadata, &picture});
+            else if (on_still)
+                on_still(channel, {picture.metadata, &picture});
         };
     for (chip::PreviewStream& it : streams_)
         it.still_blocks = 6; // a history takes some

@@ -41,7 +41,7 @@ class Device : public CameraDevice {
         const chip::PreviewStream::Picture* picture; ///< null for the infrared camera's
     };
     unsigned picture_buffers = 4; ///< for each stream
-    std::function<void(std::uint16_t channel, const Frame&)> on_frame;
+    std::function<void(std::uint16_t channel, const Frame&)> on_frame, on_still;
     unsigned frames(std::uint16_t channel) const { return frames_[channel]; }
     unsigned stills(std::uint16_t channel) const {
         return streams_[channel].pictures(chip::PreviewStream::still);

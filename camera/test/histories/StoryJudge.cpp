@@ -78,12 +78,19 @@ void StoryJudge::judge(std::string_view kind, std::initializer_list<const char*>
     }
 }
 
+bool StoryJudge::is_sound(const Sight& plain) {
+    return plain.at("exit") == "0" && !plain.contains("end") && plain.at("streams") == "1" &&
+           std::ranges::none_of(plain, [](const auto& it) {
+               return it.second == "refused" || it.second == "not done";
+           });
+}
+
 void StoryJudge::judge(Story story) {
     Sight& plain = plain_[story.camera];
     if (plain.empty()) {
         plain = see(without_steps(story));
-        EXPECT_TRUE(plain["exit"] == "0" && !plain.contains("end") && plain["streams"] == "1")
-            << without_steps(story);
+        EXPECT_TRUE(is_sound(plain)) << without_steps(story) << "\n"
+                                     << testing::PrintToString(plain);
     }
     std::string found = differences(plain, see(story));
     if (found.empty()) return;

@@ -36,6 +36,7 @@ class StoryJudge : public testing::Test {
     virtual void live(const Story& story, Sight& sight) const = 0;
 
   private:
+    static bool is_sound(const Sight& plain);
     Sight see(const Story& story) const;
     /// Leaves out whatever isn't needed to see a difference.
     void judge(Story story);

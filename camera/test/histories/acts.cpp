@@ -222,9 +222,10 @@ constexpr Act all_acts[] = {
 std::span<const Act> acts() { return all_acts; }
 
 Step step(std::string_view act, std::uint16_t camera, unsigned value) {
-    const auto it = std::ranges::find(all_acts, act, &Act::name);
-    if (it == std::end(all_acts)) throw std::invalid_argument("no act " + std::string(act));
-    return {it, camera, value};
+    for (const std::span<const Act> among : {acts(), settings()})
+        if (const auto it = std::ranges::find(among, act, &Act::name); it != among.end())
+            return {&*it, camera, value};
+    throw std::invalid_argument("no act " + std::string(act));
 }
 
 } // namespace camera::test

@@ -13,6 +13,11 @@ struct Act {
 };
 std::span<const Act> acts();
 
+/// Whatever else a host can set for a camera: a command each, with numbers in all its fields.
+std::span<const Act> settings();
+/// It sets something that ends with the session.
+bool is_setting(const wire::CommandRow& row);
+
 struct Step {
     const Act* act;
     std::uint16_t camera;
@@ -28,12 +33,15 @@ class Dice {
   public:
     explicit Dice(unsigned seed) : random_(seed) {}
     unsigned below(std::size_t limit) { return static_cast<unsigned>(random_() % limit); }
-    Step step(std::uint16_t camera) {
-        const Act& act = acts()[below(acts().size())];
+    Step step(std::uint16_t camera) { return one_of(acts(), camera); }
+    Step setting(std::uint16_t camera) { return one_of(settings(), camera); }
+
+  private:
+    Step one_of(std::span<const Act> among, std::uint16_t camera) {
+        const Act& act = among[below(among.size())];
         return {&act, camera, below(64)};
     }
 
-  private:
     std::mt19937 random_;
 };
 

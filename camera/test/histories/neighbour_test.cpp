@@ -119,6 +119,9 @@ struct LeavesItsNeighbourAlone : StoryJudge {
                 kind == joined     ? story.camera ^ 1
                 : kind == in_turns ? rival_of(story.camera)
                                    : (story.camera + 1 + dice.below(cameras - 1)) % cameras);
+            if (kind != joined && dice.below(2) != 0)
+                for (unsigned i = 0; i < 6; ++i)
+                    story.steps.push_back(dice.setting(other));
             const Step next = kind == joined ? step_with(story.camera, dice) : dice.step(other);
             if (kind != joined && reaches_others(*next.act)) continue;
             story.steps.push_back(next);

@@ -19,14 +19,17 @@ class Customer {
         it.on_frame = [this](std::uint16_t from, const Device::Frame& frame) {
             if (from == channel_) take(frame);
         };
+        it.on_still = [this](std::uint16_t from, const Device::Frame& frame) {
+            if (from == channel_) brightness_.push_back(brightness_of(*frame.picture));
+        };
     }
-    ~Customer() { device_.on_frame = nullptr; }
+    ~Customer() { device_.on_frame = device_.on_still = nullptr; }
 
     void ask_all() {
         follow_the_light();
         focus();
         photograph("a photograph", 1, [&] { return still({}); });
-        photograph("a burst", 3, [&] { return burst(); });
+        photograph("a burst", 4, [&] { return burst(); });
         photograph("a photograph with flash", 1, [&] { return flash(); });
         photograph("another photograph", 1, [&] { return still({}); });
         if (channel_ <= tele) photograph_of_both();
@@ -48,8 +51,12 @@ class Customer {
         sight_[what] = !wait_until(ask) ? "refused" : wait_until(isDone) ? "done" : "not done";
     }
     void photograph(const char* what, unsigned count, const std::function<bool()>& ask) {
-        const unsigned before = device_.stills(channel_);
-        expect(what, ask, [&] { return device_.stills(channel_) >= before + count; });
+        device_.pass(300); // the exposure finds its way back from the last
+        brightness_.clear();
+        expect(what, ask, [&] { return brightness_.size() >= count; });
+        for (unsigned i = 0; i < std::min<std::size_t>(count, brightness_.size()); ++i)
+            sight_["~" + std::string(what) + ", brightness " + std::to_string(i)] =
+                std::to_string(brightness_[i]);
     }
     bool still(const sCIspControllerCmdHdrCh& header) {
         return bool(device_.camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
@@ -92,7 +99,16 @@ class Customer {
             "exposure follows the light", [] { return true; },
             [&] { return exposure_ > before + 1.5; });
         device_.system.board.scene().light.lux *= 4;
-        wait_until([&] { return exposure_ < before + 0.5; });
+        wait_until([&] { return exposure_ < before + 0.2; });
+        device_.pass(200); // for the history, from which a photograph comes
+    }
+
+    static int brightness_of(const chip::PreviewStream::Picture& it) {
+        unsigned sum = 0, count = 0;
+        for (std::uint32_t y = 0; y < it.height; y += 9)
+            for (std::uint32_t x = 0; x < it.width; x += 11, ++count)
+                sum += it.ycc(x, y)[0];
+        return static_cast<int>(sum / count);
     }
 
     void take(const Device::Frame& frame) {
@@ -109,6 +125,7 @@ class Customer {
     Sight& sight_;
     double exposure_ = 0; ///< its logarithm
     std::uint32_t request_ = 1000, focused_ = 0;
+    std::vector<int> brightness_; ///< of the photographs that have come
 };
 
 struct DoesWhatItIsAskedFor : StoryJudge {
@@ -123,10 +140,16 @@ struct DoesWhatItIsAskedFor : StoryJudge {
         Story story = {kind, static_cast<std::uint16_t>(dice.below(infrared))};
         const auto partner = static_cast<std::uint16_t>(story.camera ^ 1);
         story.steps.push_back(step("start", partner, dice.below(8)));
-        for (std::size_t length = 4 + dice.below(8); story.steps.size() < length;) {
+        for (std::size_t length = 4 + dice.below(12); story.steps.size() < length;) {
             const std::uint16_t among[] = {story.camera, partner, partner,
                                            static_cast<std::uint16_t>(dice.below(cameras))};
-            const Step next = dice.step(among[dice.below(std::size(among))]);
+            const std::uint16_t who = among[dice.below(std::size(among))];
+            if (who != story.camera && dice.below(2) != 0) {
+                for (unsigned i = 0; i < 6; ++i)
+                    story.steps.push_back(dice.setting(who));
+                continue;
+            }
+            const Step next = dice.step(who);
             // Its own stream goes on, but for a rest.
             if (next.camera == story.camera && is_in(next.act->name, {"start", "end", "renew"}))
                 continue;
@@ -155,6 +178,9 @@ struct DoesWhatItIsAskedFor : StoryJudge {
             if (other != story.camera && it.runs(other))
                 tell<CISP_CMD_CH_STANDBY>(it, other, {.enter = 1});
         tell<CISP_CMD_CH_STANDBY>(it, story.camera, {.enter = 0});
+        // The one that follows takes no photographs of its own.
+        if (story.kind == streaming)
+            tell<CISP_CMD_CH_MS_SELECT_MASTER>(it, story.camera, {.value = story.camera});
         it.show_the_usual();
         customer.ask_all();
         it.end_all_but({});
@@ -162,7 +188,7 @@ struct DoesWhatItIsAskedFor : StoryJudge {
 };
 
 TEST_F(DoesWhatItIsAskedFor, WhileTheOthersRest) {
-    judge(resting, {"resting wide: start tele 0, pair tele 1"});
+    judge(resting, {"resting wide: start tele 0, pair tele 1", "resting front: pair infrared 5"});
 }
 TEST_F(DoesWhatItIsAskedFor, WhileTheOthersStream) {
     judge(streaming, {"streaming tele: pair wide 11"});

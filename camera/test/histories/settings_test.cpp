@@ -5,19 +5,7 @@
 namespace camera::test {
 namespace {
 
-/// How the module is built and driven, and the frequencies that leave the radio alone: the host
-/// tells these once.
-constexpr eCIspCmdID kept[] = {
-    CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,       CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT,
-    CISP_CMD_CH_CAMERA_CHARGEPUMP_FREQ_SELECT, CISP_CMD_CH_AF_SOFTLANDING_SET,
-    CISP_CMD_CH_FOCUS_STEP_SIZE_SET,           CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET};
-
 struct Setting : testing::Test {
-    static bool is_setting(const wire::CommandRow& row) {
-        return !row.is(wire::query) && !row.is(wire::system) && row.size > sizeof(wire::Bare) &&
-               (row.id < CISP_CMD_CH_START || row.id > CISP_CMD_CH_BUFFER_POOL_CONFIG_SET) &&
-               std::ranges::count(kept, row.id) == 0;
-    }
     Sight answers() {
         constexpr const char* measured[] = {"PTS_RANGE", "TORCH_CURRENTS"};
         Sight sight;

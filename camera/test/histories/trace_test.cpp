@@ -68,6 +68,9 @@ struct LeavesNoTrace : StoryJudge {
     static bool is_of_others(std::string_view kind) {
         return kind == rest || kind == restart || kind == nap;
     }
+    static bool ends_settings(std::string_view kind) {
+        return kind == session || kind == sleep || kind == pair || kind == phase;
+    }
     static bool goes_on(const Story& story) {
         return is_of_others(story.kind) || story.kind == undone;
     }
@@ -92,12 +95,15 @@ struct LeavesNoTrace : StoryJudge {
         const bool ofOthers = is_of_others(kind);
         std::array<bool, cameras> begun = {};
         if (kind == undone) begun[story.camera] = true;
-        for (std::size_t length = 4 + dice.below(8); story.steps.size() < length;) {
+        for (std::size_t length = 8 + dice.below(16); story.steps.size() < length;) {
             const auto camera = static_cast<std::uint16_t>(
                 (story.camera + ofOthers + dice.below(cameras - ofOthers)) % cameras);
             if (!std::exchange(begun[camera], true)) {
                 story.steps.push_back(step("start", camera, dice.below(8)));
                 story.steps.push_back(step("pass", camera, dice.below(32)));
+            } else if (ends_settings(kind) && dice.below(2) != 0) {
+                for (unsigned i = 0; i < 8; ++i)
+                    story.steps.push_back(dice.setting(camera));
             } else if (const Step next = dice.step(camera); fits(next, story)) {
                 story.steps.push_back(next);
             }

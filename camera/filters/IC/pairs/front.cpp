@@ -145,7 +145,7 @@ int CImageCaptureFiskeDualFront::SignalProcessor(SEMA semaphore) {
     if (ch == slaveCam && signal == ic::dmaDoneSema && SlaveIsHeld()) return SlaveHold(signal), 0;
     if (ch == slaveCam && signal == ic::frameDoneTimerSema) SlaveRelease();
     if (signal == ic::risingVSynch) {
-        if (ch == masterCamPreview) ApplySynchronizedZoom();
+        if (ch == PreviewCam()) ApplySynchronizedZoom();
         if (ch == masterCam) {
             MasterFrameStart();
         } else {
@@ -215,8 +215,8 @@ void CImageCaptureFiskeDualFront::FSMMasterErrHandleRestart(CImageCaptureFiskePa
 // --- the next frames -----------------------------------------------------------------------------
 
 std::size_t CImageCaptureFiskeDualFront::RolesAssign() {
-    flashCam = masterCamPreview;
-    PeriodSet(masterCamPreview, true);
+    flashCam = PreviewCam();
+    PeriodSet(flashCam, true);
 
     short x = 0, y = 0;
     Camera(masterCam).hSensor->OpticalCenterGet(&x, &y);

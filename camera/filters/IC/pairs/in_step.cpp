@@ -173,6 +173,15 @@ ic::u32 CImageCaptureFiskePair::MasterSlaveSynchronousUpdate(std::size_t ch) {
     return NextFrameCounts(ch) + (both && NextFrameCounts(1 - ch));
 }
 
+/// The other one, while this one has no frames: it hasn't begun, or rests.
+std::size_t CImageCaptureFiskePair::AwakeCam(std::size_t ch) const {
+    const auto sends = [this](std::size_t it) {
+        return Camera(it).streaming && Camera(it).StreamingMode() != STREAMING_MODE_STANDBY;
+    };
+    const std::size_t other = 1 - ch;
+    return !sends(ch) && sends(other) && Camera(other).IsRunning() ? other : ch;
+}
+
 bool CImageCaptureFiskePair::NextFrameCounts(std::size_t ch) const {
     const Stub& camera = Camera(ch);
     const bool comes = camera.StreamingMode() != STREAMING_MODE_STANDBY &&

@@ -176,15 +176,6 @@ bool CImageCaptureFiskeDualPrime::WideLeadsStatistics() const {
            system.StatsMasterGet() == CICWRAPPER_CAM_WIDE;
 }
 
-/// The other one, while this one has no frames: it hasn't begun, or rests.
-std::size_t CImageCaptureFiskeDualPrime::AwakeCam(std::size_t ch) const {
-    const auto sends = [this](std::size_t it) {
-        return Camera(it).streaming && Camera(it).StreamingMode() != STREAMING_MODE_STANDBY;
-    };
-    const std::size_t other = 1 - ch;
-    return !sends(ch) && sends(other) && Camera(other).IsRunning() ? other : ch;
-}
-
 std::size_t CImageCaptureFiskeDualPrime::ReferenceCam() const {
     if (WideLeadsStatistics() && Camera(CICWRAPPER_CAM_WIDE).streaming)
         return AwakeCam(CICWRAPPER_CAM_WIDE);
