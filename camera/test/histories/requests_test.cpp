@@ -181,6 +181,7 @@ struct DoesWhatItIsAskedFor : StoryJudge {
         // The one that follows takes no photographs of its own.
         if (story.kind == streaming)
             tell<CISP_CMD_CH_MS_SELECT_MASTER>(it, story.camera, {.value = story.camera});
+        it.hand.rest();
         it.show_the_usual();
         customer.ask_all();
         it.end_all_but({});

@@ -4,12 +4,15 @@ namespace camera::test {
 
 namespace {
 
-/// How the module is built and driven, and the frequencies that leave the radio alone: the host
-/// tells these once.
-constexpr eCIspCmdID kept[] = {
-    CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,       CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT,
-    CISP_CMD_CH_CAMERA_CHARGEPUMP_FREQ_SELECT, CISP_CMD_CH_AF_SOFTLANDING_SET,
-    CISP_CMD_CH_FOCUS_STEP_SIZE_SET,           CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET};
+/// How the module is built, driven and linked, and the frequencies that leave the radio alone: the
+/// host tells these once.
+constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
+                               CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT,
+                               CISP_CMD_CH_CAMERA_CHARGEPUMP_FREQ_SELECT,
+                               CISP_CMD_CH_AF_SOFTLANDING_SET,
+                               CISP_CMD_CH_FOCUS_STEP_SIZE_SET,
+                               CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET,
+                               CISP_CMD_CH_LPDP_EQUALIZTION};
 
 /// Numbers that mean something in many records, in an order that `value` decides.
 void send(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsigned value) {
