@@ -30,6 +30,9 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     void IOControllerRestore() override;
     void PowerRailUpdate(const sPowerRailInfo* rails) override;
 
+    /// A client's session begins: nothing lasts of what another has forced upon the chip.
+    virtual void SessionBegin() {}
+
     // The chip.
     virtual void ApsGetZOffsetEstBesc(float* estimate, float* a, float* b) const {
         Clear(estimate, a, b);

@@ -24,6 +24,16 @@ CAutoFocusAD584x::CAutoFocusAD584x(const char* name, CObject* parent, CSMBusCont
     linearTop_ = linearGCOLTop_ = 220 << 8;
 }
 
+/// Also a loop that damps its lens itself is gone, and a module's memory may have been silent once.
+void CAutoFocusAD584x::SessionBegin() {
+    CAutoFocusStabilised::SessionBegin();
+    apsEnabled_ = 1;
+    oisPwmMode_ = afPwmMode_ = usualPwmMode;
+    arcRequested_ = true;
+    EnableAFRingingControlSet(true);
+    FocusISRCEnableSet(true);
+}
+
 std::uint8_t CAutoFocusAD584x::Find(CSMBusController* ioCtrl, const Row& row, const char* refused,
                                     const char* absent) {
     for (const std::uint8_t address : {regs::usual_address, regs::other_address}) {

@@ -22,6 +22,7 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
 
     using CObject::Info;
     int Info() const override;
+    void SessionBegin() override;
 
     // The focus coil in open loop.
     using CAutoFocusStabilised::MoveToPosition;

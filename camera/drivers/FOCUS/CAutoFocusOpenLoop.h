@@ -29,6 +29,7 @@ class CAutoFocusOpenLoop : public CAutoFocusDevice {
     }
 
     std::uint64_t IDGet() const override { return chip_.id; }
+    void SessionBegin() override { bEnableFocusDACLimiting_ = chip_.dacLimiting; }
     int Standby(bool enter) override;
     unsigned int SettlingTimeGet() override { return chip_.settlingTime; }
     void SoftwareSlewRateControlConfigGet(CAutoFocusSoftwareSlewRateConfigGet* config,

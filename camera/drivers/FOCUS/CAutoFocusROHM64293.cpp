@@ -95,7 +95,12 @@ CAutoFocusROHM64293::CAutoFocusROHM64293(const char* name, CObject* parent,
     }
     CLogger::Print("refPos set to 0x%x\n", referencePos_);
     CLogger::Print("vcmResFreq set to %f\n", static_cast<double>(vcmResFreq_));
-    CAutoFocusROHM64293::FocusISRCEnableSet(tells);
+    enableISRC_ = isrcByModule_ = tells;
+}
+
+void CAutoFocusROHM64293::SessionBegin() {
+    CAutoFocusOpenLoop::SessionBegin();
+    enableISRC_ = isrcByModule_;
 }
 
 int CAutoFocusROHM64293::Info() const {

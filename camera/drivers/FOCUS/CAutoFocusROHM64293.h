@@ -19,6 +19,7 @@ class CAutoFocusROHM64293 final : public CAutoFocusOpenLoop {
 
     using CObject::Info;
     int Info() const override;
+    void SessionBegin() override;
     int Standby(bool enter) override;
     using CAutoFocusDevice::MoveToPosition;
     int MoveToPosition(unsigned short position) override;
@@ -65,7 +66,7 @@ class CAutoFocusROHM64293 final : public CAutoFocusOpenLoop {
 
     std::uint8_t referencePos_ = 0x60;
     float vcmResFreq_ = 80; ///< Hz
-    bool enableISRC_ = false;
+    bool enableISRC_ = false, isrcByModule_ = false;
     bool isDriven_ = false; ///< since it was woken
     std::optional<float> gravity_;
 

@@ -33,6 +33,11 @@ CAutoFocusStabilised::CAutoFocusStabilised(const char* name, CObject* parent,
         stop = std::clamp(stop, -farthest, farthest);
 }
 
+void CAutoFocusStabilised::SessionBegin() {
+    galdrinBoost_ = false;
+    if (!window_.calibrated) FocusDACLimitingEnable(true);
+}
+
 // --- the bus -------------------------------------------------------------------------------------
 
 int CAutoFocusStabilised::Send(const focus::Write& write) {

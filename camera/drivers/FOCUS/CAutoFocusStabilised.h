@@ -35,6 +35,7 @@ class CAutoFocusStabilised : public COisDevice {
     int Info() const override;
     std::uint64_t IDGet() const override { return chip_.id; }
     int Standby(bool enter) override;
+    void SessionBegin() override;
 
     // The focus coil in open loop.
     using CAutoFocusDevice::MoveToPosition;
@@ -151,7 +152,8 @@ class CAutoFocusStabilised : public COisDevice {
 
     const Chip& chip_;
     std::uint16_t chipRevision_ = 0;
-    std::uint8_t oisPwmMode_ = 2, afPwmMode_ = 2;
+    static constexpr std::uint8_t usualPwmMode = 2;
+    std::uint8_t oisPwmMode_ = usualPwmMode, afPwmMode_ = usualPwmMode;
     std::int16_t lastCode_ = 0;
     bool focusEnabled_ = true;
     float currentGravityZ_ = -1;

@@ -27,6 +27,7 @@ CLensCtrlApsDrv::CLensCtrlApsDrv(const char* name, CObject* parent, CAutoFocusDe
                                  COisDevice* ois, CImageSensor* sensor, std::uint32_t ch)
     : CObject(name, parent), pAF(af), pOis(ois), pSensor(sensor), channel(ch) {
     PELLUM_CHECK(ASSERT, NULL != pAF);
+    pAF->SessionBegin();
     if (!pAF->HasAps()) return;
     char model[nameSize];
     std::snprintf(model, sizeof(model), "ApsModel%u", channel);

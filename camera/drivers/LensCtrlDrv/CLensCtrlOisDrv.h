@@ -157,7 +157,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
         std::uint64_t timeCode;
         sLCOISPosition position = {}, withoutFudge = {};
         std::int16_t west = 0, east = 0;
-        bool isMeasured = true; ///< across the axis
+        bool isKnown = true; ///< across the axis
     };
     void WatchMotion(std::uint64_t now);
     OisSample Measure(std::uint64_t now);

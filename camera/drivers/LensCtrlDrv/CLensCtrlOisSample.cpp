@@ -77,7 +77,7 @@ CLensCtrlOisDrv::OisSample CLensCtrlOisDrv::Measure(std::uint64_t now) {
     const bool isDark = oisMode == LC_OIS_MODE_OFF && oisHall1 == 0 && oisHall2 == 0;
     if (std::exchange(isOutdated_, false) || isDark) {
         it.position = it.withoutFudge = oisPosition;
-        it.isMeasured = false;
+        it.isKnown = false;
     }
     apsRawWest = it.west;
     apsRawEast = it.east;
@@ -157,8 +157,9 @@ void CLensCtrlOisDrv::OisStep(OisSample& it) {
         pOisModel->SafeStateStep(estimate.x, estimate.y, drive.x, drive.y);
         pOis->OisMoveToPosition(drive.x, drive.y, &applied.x, &applied.y);
         // Started again, the chip measures the lens, which goes another way than the model's.
-        it.isMeasured = it.isMeasured && (oisHall1 != 0 || oisHall2 != 0);
-        if (!it.isMeasured) it.position = estimate;
+        if (it.isKnown && (oisHall1 != 0 || oisHall2 != 0)) return;
+        it.position = it.withoutFudge = estimate;
+        it.isKnown = true;
         return;
     } else if (!OisIsMeasured() || OisInnerLoopState() == INNER_LOOP_SETTLING) {
         return;
@@ -257,7 +258,7 @@ void CLensCtrlOisDrv::Report(const OisSample& it) {
                                     .xWithoutFudge = part(it.withoutFudge.x),
                                     .yWithoutFudge = part(it.withoutFudge.y),
                                     .ispTimeStamp = it.timeCode};
-    if (it.isMeasured && CLensService::instance != nullptr)
+    if (it.isKnown && CLensService::instance != nullptr)
         CLensService::instance->AddLenXYPos(channel, &sample);
     LogSample(it);
     TallySample(it);

@@ -246,6 +246,43 @@ TEST_F(LensDriver, AfterASleepTheChipDampsItsLensAgain) {
     });
 }
 
+TEST_F(LensDriver, WhatAClientForcesUponTheChipEndsWithItsSession) {
+    using Session = std::function<void(Channel&)>;
+    const std::pair<const char*, Session> sessions[] = {
+        {"nothing", [](Channel&) {}},
+        {"a loop that damps the lens itself",
+         [&](Channel& it) { it.loops.ApsModeSet(closed_loop), run(it, 50); }},
+        {"no damping", [](Channel& it) { it.loops.EnableAFRingingControlSet(0); }},
+        {"other pulses", [](Channel& it) { it.loops.PWMModeset(1, 1); }},
+        {"codes beyond the calibration's",
+         [&](Channel&) { driver->FocusDACLimitingEnable(false); }},
+        {"the coils' full current",
+         [](Channel& it) { it.loops.OisBoostModeSet(eLCOpticalImageStabilizationBoostMode{1}); }},
+        {"a silent memory", [&](Channel&) { driver->ApsEnabledSet(0); }},
+    };
+    with_bus([&] {
+        attach(fittings[3], {.noise = 0});
+        std::vector<int> usual;
+        for (const auto& [what, session] : sessions) {
+            {
+                Channel it(*this);
+                session(it);
+                it.loops.Stop();
+            }
+            Channel next(*this);
+            turn(0);
+            next.loops.OisActuatorSet(1000, 0);
+            next.loops.MoveToPosition(0, 0, false);
+            std::vector<int> chip = {driver->HasAps(), driver->OisGetActuatorIsSaturated()};
+            for (const int reg : {0x06, 0x12}) // the focus coil's code, and its damping
+                chip.push_back(focus::read(*bus, 0x3C, reg, 2).value_or(-1));
+            if (usual.empty()) usual = chip;
+            EXPECT_EQ(chip, usual) << what;
+            next.loops.Stop();
+        }
+    });
+}
+
 TEST_F(LensDriver, SurvivesWhateverComes) {
     with_channel([&](Channel& it) {
         const auto any = [&] { return static_cast<std::uint32_t>(dice()); };

@@ -290,6 +290,19 @@ TEST_F(StabiliserLoop, LetsTheLensGoWhenItsChipOverheats) {
     });
 }
 
+TEST_F(StabiliserLoop, GuessesWhereAHotChipsLensHasFallenThatStaysDark) {
+    with_loop({}, [&](Loop& loop) {
+        loop.set(LC_OIS_MODE_REST);
+        loop.OisPositionSet(fixed(50), fixed(50));
+        run(loop, 100);
+        model->overheat();
+        run(loop, 400, [&](int) { model->overheat(); });
+        float toldX = 0, toldY = 0;
+        EXPECT_EQ(CLensService::instance->GetLatestXY(0, &toldX, &toldY), 0);
+        EXPECT_LT(std::hypot(x() - toldX, y() - toldY), 10);
+    });
+}
+
 TEST_F(StabiliserLoop, LearnsWhereGravityLeavesItsLens) {
     with_loop({}, [&](Loop& loop) {
         model->set_gravity({0.5, 0, 0.866});
