@@ -215,7 +215,7 @@ void CStrobeLM3566::PowerOff() {
 // --- light ---------------------------------------------------------------------------------------
 
 int CStrobeLM3566::LEDTorchControl(unsigned int level) {
-    return level == 0 && flashes_ ? 0 : CStrobeDualLED::LEDTorchControl(level);
+    return level == 0 && flashes_ ? 1 : CStrobeDualLED::LEDTorchControl(level);
 }
 
 int CStrobeLM3566::SetTorch(unsigned int cpre) {

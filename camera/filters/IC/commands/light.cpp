@@ -15,7 +15,10 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
     using ic::IC, ic::Method, ic::now;
     static constexpr ic::CommandRow rows[] = {
         now(cmd::LEDTorchSet, Method<&IC::TorchOn>{}),
-        now(cmd::LEDTurnOff, Method<&IC::TorchOff>{}),
+        now(cmd::LEDTurnOff,
+            [](IC& ic) {
+                if (!ic.flash.record.active) ic.TorchOff(); // a flash at work is no torch
+            }),
         now(cmd::LEDTorchManualSet,
             [](IC& ic, u16 level) {
                 if (!ic.HasFlash()) return;
@@ -235,7 +238,8 @@ void CImageCaptureAbrin::TorchOn(u32 level) {
 void CImageCaptureAbrin::TorchOff() {
     if (hStrobe == nullptr) return;
     if (hProjector != nullptr) return hProjector->PowerOff();
-    if (!HasTofProjector()) hStrobe->LEDTorchControl(0); // whichever camera has lit it
+    // Whichever camera has lit it. Another one's flash and its supply are left alone.
+    if (!HasTofProjector() && hStrobe->LEDTorchControl(0) != 0) return;
     hStrobe->PowerOff();
     ic::rail_on(channel, POWER_RAIL_FLASH);
 }

@@ -69,6 +69,19 @@ TEST_F(CaptureFlash, PreflashesAndAPauseLeadToOneLitStill) {
     });
 }
 
+TEST_F(CaptureFlash, TorchOffIsNotMeantForIt) {
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        script.start();
+        ASSERT_EQ(script.fire(), 0);
+        EXPECT_TRUE(script.run_until([&] { return !is_dark(); }));
+        camera.filter.LEDTurnOff(0);
+        after(camera, 1);
+        EXPECT_FALSE(is_dark());
+        EXPECT_GT(script.until_still().back().level, dark);
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
 TEST_F(CaptureFlash, ARequestDuringTheRestIsServedAfterIt) {
     with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
