@@ -137,8 +137,8 @@ void CImageCaptureFiskeStub::AeControlNow(const sAEMetaDataExt& result) {
     bypassesDeferral_ = false;
 }
 
-/// One frame of each period is captured, and every one that belongs to a burst or to a capture of
-/// the group. For the others the sensor reads only a few rows.
+/// One frame of each period is captured, and every one that belongs to a burst, a flash or a
+/// capture of the group. For the others the sensor reads only a few rows.
 void CImageCaptureFiskeStub::NewFrameProcessing(eStreamingMode mode) {
     constexpr u32 fewRows = 8;
     if (recoveryFrameCountdown != 0) { // it isn't trusted yet
@@ -146,7 +146,8 @@ void CImageCaptureFiskeStub::NewFrameProcessing(eStreamingMode mode) {
         --recoveryFrameCountdown;
         return;
     }
-    const bool wanted = wrapper_.IsSyncedFrame(camera_) || BurstFramesLeft() != 0;
+    const bool wanted =
+        wrapper_.IsSyncedFrame(camera_) || BurstFramesLeft() != 0 || flash.inProgress;
     if (wanted) sync.skipCounter = 0;
     const bool skipped = sync.skipCounter != 0 || (sync.frameSkippingInterval == 0 && !wanted);
     const bool shortened = skipped && wrapper_.InStep();

@@ -1,6 +1,8 @@
 #include "camera/filters/IC/test/pair_rig.h"
 
 #include "camera/filters/IC/demo/picture.h"
+#include "camera/filters/IC/test/flash_script.h"
+#include "camera/wire/properties.h"
 #include "camera/wire/sensor_commands.h"
 #include "chip/devices/scene/scene.h"
 
@@ -481,6 +483,20 @@ TEST_F(Pair, EitherCameraPutsOutTheTorchThatTheOtherHasLit) {
         EXPECT_TRUE(lit());
         camera[1]->filter.LEDTurnOff(1);
         EXPECT_FALSE(lit());
+    });
+}
+
+TEST_F(Pair, AFlashEndsWithItsStillThoughTheHostLetsFramesBeLeftOut) {
+    with_pair([&] {
+        Results results(*camera[0]);
+        FlashScript script{*camera[0], results};
+        script.start();
+        for (const std::uint32_t period : {3, 0}) {
+            write(property::frame_skipping, period);
+            ASSERT_EQ(script.fire(), 0);
+            EXPECT_TRUE(script.until_still().back().still) << "one frame in " << period;
+            pellum::port::sleep(1000);
+        }
     });
 }
 
