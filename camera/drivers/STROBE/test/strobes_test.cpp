@@ -260,6 +260,23 @@ TEST_F(Strobes, OfTwoDriversTheOneThatHasSetTheChipsAnswersForTheirLight) {
     });
 }
 
+TEST_F(Strobes, ATorchEndsWithItsPowerAndTheChipIsSetUpAnew) {
+    constexpr std::uint8_t timing = 0x08;
+    with<CStrobeLM3566>(194, [&] {
+        wire.settle();
+        const unsigned usual = first.number(timing);
+        strobe->LEDTorchControl(255);
+        wire.settle();
+        for (const bool power : {false, true})
+            first.set(power), second.set(power);
+        strobe->PowerLost();
+        EXPECT_FALSE(strobe->TorchOnGet());
+        strobe->Reset();
+        wire.settle();
+        EXPECT_EQ(first.number(timing), usual);
+    });
+}
+
 TEST_F(Strobes, TheLM3567IsSetUpOnceAndTakesThresholds) {
     machine.attach(0x22BAE8000, 0x10, pin);
     offer.words.resize(14);
