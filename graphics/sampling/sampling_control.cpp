@@ -18,16 +18,14 @@ namespace {
 
 wire::SamplingRecord& sampling() { return kqoInitRecord->sampling; }
 
-/// Nothing may change while somebody samples. The thread needs the command lock to come to rest.
+/// Nothing may change while somebody samples. The thread needs the command lock to come to rest;
+/// the timeline block writes into the host's buffer until it is told to stop, with its old
+/// settings.
 void disable() {
     sampling().enabled = 0;
     stop_sampler();
-}
-
-/// The timeline block writes into the host's buffer until it is told to stop.
-void stop_timeline() {
+    const kor_lock_guard guard(kqoCommandLock);
     pause_timeline();
-    sampling().blocks[0].started = 0;
 }
 
 void forget_settings() {
@@ -101,7 +99,6 @@ void start_sampling() {
 void stop_sampling() {
     disable();
     const kor_lock_guard guard(kqoCommandLock);
-    stop_timeline();
     trace(0x605);
 }
 
@@ -120,7 +117,6 @@ void load_counters() {
 void load_timeline_blocks(const wire::ControlEntry& entry) {
     disable();
     const kor_lock_guard guard(kqoCommandLock);
-    stop_timeline();
     const auto* const descriptors = reinterpret_cast<const wire::TimelineDescriptor*>(
         entry.timeline_descriptors & wire::timeline_address_mask);
     const std::uint32_t count =
@@ -137,7 +133,6 @@ void load_timeline_blocks(const wire::ControlEntry& entry) {
 void load_block_selections() {
     disable();
     const kor_lock_guard guard(kqoCommandLock);
-    stop_timeline();
     for (std::uint32_t i = 0; i < wire::timeline_block_count; ++i) {
         const wire::BlockSelection& selection = kqoFirmwareArea->block_selections[i];
         wire::TimelineBlock& block = sampling().blocks[i];

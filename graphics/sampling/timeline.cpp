@@ -137,6 +137,7 @@ void pause_timeline() {
     kqoStopCounterSampling();
     block.positions[0] = read(gpu::timeline_position);
     block.positions[1] = read(gpu::timeline_second_position);
+    block.started = 0; // without power the registers lose what is saved now
 }
 
 } // namespace graphics

@@ -251,7 +251,8 @@ TEST_F(SampledJobs, NewSettingsStopARunningTimelineBlock) {
     boot();
     char name = 'a';
     for (const auto change :
-         {wire::Control::load_timeline_blocks, wire::Control::load_block_selections}) {
+         {wire::Control::load_timeline_blocks, wire::Control::load_block_selections,
+          wire::Control::configure_sampling, wire::Control::load_counters}) {
         host.control(wire::Control::load_timeline_blocks, blocks);
         start(SamplingMode::overwrite, wire::sampling_flag::write_pointer, 0, 100);
         const GpuTicket work = driver.submit(compute, job(name, 100));

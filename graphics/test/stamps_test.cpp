@@ -241,6 +241,24 @@ TEST_F(Stamps, AreBatchedUntilTheirItemIsDue) {
     });
 }
 
+/// Work that is left out ends inside the pass, which is thereby cut short.
+TEST_F(Stamps, ARowThatWasLetGoKeepsNothingOn) {
+    run([&] {
+        Line &gone = open(1), &urgent = open(2);
+        gone.channel.priority_class = 1;
+        add(gone).command.context = 64;
+        announce(gone);
+        wait_for(urgent, gone, 1);
+        add(urgent);
+        announce(urgent);
+        ASSERT_TRUE(kqoDispatchStamps(1, DataMaster::pixel)) << "more urgent work has turned up";
+        free_all_stamps();
+        work();
+        EXPECT_EQ(urgent.stamp, 1u);
+        EXPECT_FALSE(kqoWorkPending());
+    });
+}
+
 TEST_F(Stamps, WhatMakesNoSenseIsLoggedAndTheChannelGoesOn) {
     const std::function<void(Line&)> mistakes[] = {
         [&](Line& line) { add(line).command.context = 64; },

@@ -85,6 +85,9 @@ void StampGraph::release(std::uint32_t row) {
     of_kind[index_of(root.kind)] &= ~row_bit(row);
     root.entries = nullptr;
     root.channel = nullptr;
+    // A pass that was cut short hasn't seen that the row has nothing more to start.
+    const kor_lock_guard guard(lock);
+    ready &= ~row_bit(row);
 }
 
 bool StampGraph::add_dependent(kqoStampEntry& producer, std::uint32_t row, std::uint32_t index) {

@@ -177,6 +177,8 @@ void MailboxSharedMemoryEndpoint::wakeHost(std::uint32_t reason) {
     const kor_lock_guard guard(wake_lock_);
     const State now = state();
     if (now == State::stopping) late_wake_ = reason;
+    // It has started since the report was kept for it.
+    if (now == State::running && store) store->sendToHistorical(this);
     if (now != State::stopped) return;
     ringDoorbell(reason > 0xffff ? reason >> 16 : reason);
     if (client_id_ && !std::exchange(holds_host_awake_, true))
