@@ -71,9 +71,9 @@ int CAutoFocusAD584x::FinishReset() {
 
 void CAutoFocusAD584x::Supply(bool& on, bool wanted, std::uint16_t bits) {
     if (on == wanted) return;
+    on = wanted; // a chip without power learns it from its next reset
     const auto control = Read(regs::control);
-    if (control && Send(word(regs::control, wanted ? *control | bits : *control & ~bits)) == 0)
-        on = wanted;
+    if (control) Send(word(regs::control, wanted ? *control | bits : *control & ~bits));
 }
 
 // --- codes ---------------------------------------------------------------------------------------

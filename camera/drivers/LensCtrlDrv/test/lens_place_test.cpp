@@ -242,13 +242,14 @@ class Camera final : FocusMoves::Owner {
         gravity_ = z;
     }
     double gravity() const { return gravity_; }
+    bool has_power() const { return hasPower_; }
     /// Held upright, it stands on its side.
     Vector3 weight() const {
         return {std::sqrt(std::max(1 - gravity_ * gravity_, 0.0)), 0, gravity_};
     }
 
     void start() {
-        lens_.power(true);
+        lens_.power(hasPower_ = true);
         loops_.Start(false);
         if (lens_.focus->ResetStatusGet() == 1) go(first);
     }
@@ -258,7 +259,7 @@ class Camera final : FocusMoves::Owner {
         move(0, true);
         moves_.Reset();
         lens_.focus->Standby(true);
-        lens_.power(false);
+        lens_.power(hasPower_ = false);
         pellum::port::sleep(100);
         runs_ = true;
     }
@@ -303,7 +304,7 @@ class Camera final : FocusMoves::Owner {
     std::uint32_t delay_ = 0;
     unsigned felt_ = 0;
     double gravity_ = 0;
-    bool runs_ = true;
+    bool runs_ = true, hasPower_ = false;
 };
 
 /// One order of events, and where each should leave the lens.
@@ -488,7 +489,7 @@ class Story {
         camera_.loops().ApsModeSet(mode);
         if (mode == LC_APS_MODE_AUTO) {
             is_rough_ = true; // it looks for its stop
-            camera_.run(200);
+            if (camera_.has_power()) camera_.run(200);
         }
         if (closes() || opens() || camera_.mode() == old) return;
         held_ = before_;
@@ -505,12 +506,20 @@ class Story {
     }
     void stop() {
         say("stop");
-        wasFollowed_ = false;
         is_rough_ = true;
         isHot_ = false;
         camera_.stop();
+        if (few(2) == 0) choose_without_power();
+        wasFollowed_ = false;
         camera_.start();
         went_to(Camera::first);
+    }
+    /// Hosts may do that between two streams.
+    void choose_without_power() {
+        if (kind_.skill != Skill::codes && few(2) == 0)
+            choose();
+        else
+            go_aside();
     }
     void sleep() {
         say("sleep");
@@ -617,6 +626,32 @@ TEST_F(LensPlace, LensIsWhereItWasSent) {
                 }
                 leave(kind);
             }
+    });
+}
+
+TEST_F(LensPlace, LoopsThatAreChosenBetweenTwoStreamsHaveTheirSensors) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.fitting == nullptr || kind.skill != Skill::closed_loop) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                for (const auto mode : {LC_OIS_MODE_CENTRED, LC_OIS_MODE_OFF}) {
+                    camera.loops().OisModeSet(mode);
+                    camera.run(250);
+                }
+                camera.stop();
+                camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+                camera.loops().OisModeSet(LC_OIS_MODE_REST);
+                camera.loops().OisPositionSet(fixed(10), 0);
+                camera.start();
+                camera.run(300);
+                EXPECT_NEAR(lens.place().x, 10, 3) << kind.name;
+                EXPECT_NEAR(lens.place().z, camera.told(), 5) << kind.name;
+            }
+            leave(kind);
+        }
     });
 }
 
