@@ -99,6 +99,7 @@ void CDcnProcFiske::NetDone(const sNexoIpcProgCallSubPacket& answer) {
                        answer.frameNbr);
         return;
     }
+    if (answer.hdr.cmd == CNexoClient::unserved) return PostBack(ctxIdx);
     ctx.doneTime = IspTimeCodeGet();
     ctx.netDone[netId] = true;
     if (CDebugUtility::InstanceDbgLevel() >= 30)

@@ -89,8 +89,9 @@ void NeuralLink::NetProcDone(void* pData, std::size_t size, void* link) {
     it.isSilent_ = false;
     if (it.filter_ != nullptr) return CDcnProcFiske::NetProcDone(pData, size, it.filter_);
     const auto& answer = static_cast<const sNexoIpcProgramCallParam*>(pData)->progCallPacket;
-    if (call_id(answer.builtinProgramId, answer.frameNbr) == it.awaited_)
-        pellum::port::signal(it.done_);
+    if (call_id(answer.builtinProgramId, answer.frameNbr) != it.awaited_) return;
+    it.isUnserved_ = answer.hdr.cmd == CNexoClient::unserved;
+    pellum::port::signal(it.done_);
 }
 
 NeuralLink::Answer NeuralLink::Run(std::uint32_t net, std::span<const std::uint64_t> buffers,
@@ -114,7 +115,7 @@ NeuralLink::Answer NeuralLink::Run(std::uint32_t net, std::span<const std::uint6
         if (!client->IsUnbinding()) return Answer::silent;
     awaited_ = 0;
     netTime = IspTimeCodeGet() - start;
-    return isDown_ ? Answer::gone : Answer::done;
+    return isDown_ || isUnserved_ ? Answer::gone : Answer::done;
 }
 
 CachedView::CachedView(std::uint64_t shared, std::size_t size)

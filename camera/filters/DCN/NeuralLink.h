@@ -52,7 +52,7 @@ class NeuralLink {
     enum class Answer {
         done,
         silent, ///< for a second: the network may still write
-        gone,   ///< the link has
+        gone,   ///< the link has, or the call came back unserved
     };
     /// Runs a network and waits for it. `buffers` are in the order of its description.
     Answer Run(std::uint32_t net, std::span<const std::uint64_t> buffers, std::uint32_t procedure,
@@ -76,6 +76,7 @@ class NeuralLink {
     std::atomic<bool> isDown_ = true;
     std::atomic<bool> isSilent_ = false;     ///< a call waits for its answer, or has waited in vain
     std::atomic<std::uint32_t> awaited_ = 0; ///< network and frame
+    std::atomic<bool> isUnserved_ = false;   ///< that call
     CNexoSharedMemoryHandle memory_;
 };
 

@@ -22,6 +22,8 @@ class CNexoClient : public CFilter {
     static constexpr std::uint32_t maxNexoProgramItem = NEXO_NET_TOT, maxNexoSharedMem = 32;
     static constexpr std::uint32_t bypassProperty = 0x6301; ///< calls end at once, and aren't sent
 
+    /// In the place of a call's command: the server has sent it back without running it.
+    static constexpr std::uint16_t unserved = 0xFFFF;
     /// Hears of a call's end, with its sNexoIpcProgramCallParam.
     using Callback = void (*)(void* record, std::size_t size, void* context);
     /// The link goes; it may return its buffers. On the task that unbinds.

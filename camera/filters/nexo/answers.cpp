@@ -64,21 +64,22 @@ void CNexoClient::ProcessSubPacket(const Letter& answer) {
         return;
     }
     CountDown();
-    if (cmd == link::call || cmd == link::called) TakeBuffersBack(answer.message);
-    if (cmd < link::described)
+    if (cmd == link::call || cmd == link::called) {
+        TakeBuffersBack(answer.message);
+        if (cmd == link::call) packet.hdr.cmd = unserved;
+        if (user != nullptr) TakeCallAnswer(*user, link::call_in(answer.message, packet));
+    } else if (cmd < link::described) {
         TakeBack(answer.message.sapId, packet);
-    else if (cmd != link::called)
+    } else {
         TakeProgramAnswer(answer.message.sapId, packet);
-    else if (user != nullptr)
-        TakeCallAnswer(*user, link::call_in(answer.message, packet));
+    }
     if (unanswered_ != 0) --unanswered_;
 }
 
-/// The server hasn't served the request: it may have had no memory for the network. A call stays
-/// without an answer.
+/// The server hasn't served the request: it may have had no memory for the network.
 void CNexoClient::TakeBack(std::uint32_t sapId, const sNexoIpcProgCallSubPacket& packet) {
     ProgramItem* const pProgramItem = FindProgram(sapId, packet.builtinProgramId);
-    if (pProgramItem == nullptr || packet.hdr.cmd == neural::link::call) return;
+    if (pProgramItem == nullptr) return;
     pProgramItem->validPending = pProgramItem->loadPending = false;
     WakeAll(*pProgramItem, true);
 }

@@ -196,6 +196,40 @@ TEST_F(NetworkRunner, NobodyWaitsForALinkThatIsGone) {
     EXPECT_THAT(log, HasSubstr("nexoclient not ready"));
 }
 
+/// The server is out of slots for a moment, say.
+TEST_F(NetworkRunner, ACallThatComesBackUnservedCostsItsFrameAndNoOther) {
+    run([&] {
+        client = new CNexoClient("NexoClient", nullptr, 50);
+        accelerator.link.bind_with_networks(*client, {8}, [](std::uint32_t) { return 64u; });
+        {
+            constexpr std::uint32_t user = 7;
+            NeuralLink link{user, {NEXO_NET_Z415_OD}};
+            std::uint64_t buffers[3] = {};
+            ASSERT_EQ(link.Load(), 0);
+            ASSERT_EQ(link.Allocate(std::array<NeuralLink::Request, 3>{
+                          {{&buffers[0], 64}, {&buffers[1], 64}, {&buffers[2], 64}}}),
+                      0);
+            client->PropertyWrite(CNexoClient::bypassProperty, 0);
+            const auto send_back = [] {
+                pellum::port::sleep(5);
+                sCDMediaBusManagerRecvBufMsg message = {};
+                sNexoIpcProgCallSubPacket packet{
+                    .hdr = {0, neural::link::call, user, sizeof(packet)},
+                    .builtinProgramId = NEXO_NET_Z415_OD,
+                    .frameNbr = 3};
+                CNexoClient::SAPServiceCallBackFunc(&message, sizeof(message), &packet,
+                                                    sizeof(packet), CNexoClient::instance);
+                CTaskPool::Instance()->Terminate(0);
+            };
+            CTaskPool::Instance()->Spawn("SERVER", 60, 8192, send_back, nullptr, true);
+            EXPECT_EQ(link.Run(0, buffers, 0, 3), NeuralLink::Answer::gone);
+            client->PropertyWrite(CNexoClient::bypassProperty, 1);
+            EXPECT_EQ(link.Run(0, buffers, 0, 4), NeuralLink::Answer::done);
+        }
+        delete client;
+    });
+}
+
 TEST_F(NetworkRunner, ANetworkIsTestedForAsLongAsItTakes) {
     run([&] {
         client = new CNexoClient("NexoClient", nullptr, 50);
