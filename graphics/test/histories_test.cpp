@@ -20,6 +20,17 @@ struct Device : Jobs {
         keep(driver.submit(driver.open_channel(other, {kind, priority_class}),
                            {.name = 'd', .steps = 20, .value = 1, .sum = sum}));
     }
+    /// The control processor's, after what the GPU still has to do.
+    void sleep(std::uint64_t microseconds) {
+        if (!link.set_firmware_power(chip::KorvoHost::Power::sleep_8)) return;
+        while (!machine.stopped())
+            machine.pause();
+        link.poll();
+        run_for(microseconds);
+        wrapper.reset();
+        machine.start();
+        link.greet();
+    }
     void keep(const GpuTicket& ticket) { tickets.push_back(ticket); }
     void rest() {
         for (const GpuTicket& ticket : std::exchange(tickets, {}))
@@ -29,6 +40,7 @@ struct Device : Jobs {
 
     std::vector<GpuTicket> tickets;
     chip::GpuParameterBuffer& others = driver.open_buffer(space);
+    chip::GpuParameterBuffer& small = driver.open_buffer(space, {.most_blocks = 1});
     chip::GpuParameterBuffer& own = driver.open_buffer(space);
 };
 
@@ -49,6 +61,8 @@ const Act acts[] = {
      [](Device& it, std::uint32_t value) {
          it.keep(it.draw(it.others, 1 + value, 'c', {.skips_render = value % 4 == 0}).render);
      }},
+    {"overflow",
+     [](Device& it, std::uint32_t value) { it.keep(it.draw(it.small, 20 + value, 'e').render); }},
     {"program",
      [](Device& it, std::uint32_t value) {
          it.work_elsewhere(value % 2 ? GpuDataMaster::pixel : GpuDataMaster::compute, value % 4);
@@ -78,6 +92,7 @@ const Act acts[] = {
     {"busy", [](Device& it, std::uint32_t value) { it.ignore_for(100 * value); }},
     {"pass", [](Device& it, std::uint32_t value) { it.run_for(100 * value); }},
     {"off", [](Device& it, std::uint32_t) { it.rest(); }},
+    {"sleep", [](Device& it, std::uint32_t value) { it.sleep(100 * value); }},
 };
 
 chip::Story invent(std::mt19937& random) {
@@ -90,6 +105,7 @@ chip::Story invent(std::mt19937& random) {
 
 void live(const chip::Story& story, chip::Sight& sight) {
     Device it;
+    it.config->follow_local_power = it.area->options.power_down = 1; // so that it can sleep
     it.boot();
     for (const std::string& step : story) {
         std::istringstream words(step);

@@ -1,6 +1,6 @@
-// Whatever sessions there have been, a clip gives the same bytes. ENCODER_STORIES and ENCODER_SEED
-// choose the stories, ENCODER_STORY tells one again, as a failure has printed it: "open 2 hevc b2,
-// encode 2 7, flush 2".
+// Whatever sessions there have been, and are beside it, a clip gives the same bytes.
+// ENCODER_STORIES and ENCODER_SEED choose the stories, ENCODER_STORY tells one again, as a failure
+// has printed it: "open 2 hevc b2, encode 2 7, flush 2".
 
 #include "chip/native/histories.h"
 #include "encoder/target/test/firmware.h"
@@ -72,12 +72,11 @@ class Encoder : public EncoderFirmware {
         std::uint32_t client = 0;
         unsigned pictures = 0;
         words >> act >> client;
+        if (client == watched) return;
         std::unique_ptr<Recording>& session = sessions[client];
         if (act == "open") {
-            if (session) session->stop();
             std::getline(words, word);
-            session = std::make_unique<Recording>(system, settings_of(client, word));
-            session->open();
+            begin(settings_of(client, word)).open();
         } else if (!session) {
             return;
         } else if (act == "encode" && words >> pictures) {
@@ -94,21 +93,35 @@ class Encoder : public EncoderFirmware {
         }
     }
 
-    void look(chip::Sight& sight) {
-        for (auto& [client, session] : sessions)
-            if (session) session->stop();
-        sessions.clear();
-        for (const char* const chosen :
-             {"rate b1", "search two still", "hevc rate b2 search weighted", "hevc layers drops"})
-            look(chosen, sight);
+    /// The other clients go on meanwhile.
+    void look(const chip::Story& others, chip::Sight& sight) {
+        watched = 1;
+        for (const char* const chosen : {"rate b1", "search two still", "unmanaged b1",
+                                         "hevc rate b2 search weighted", "hevc layers drops"})
+            look(chosen, others, sight);
         if (machine.stopped()) sight.note("last words", machine.stop_text());
     }
 
   private:
-    /// A clip of twelve pictures, for a client that others may have been.
-    void look(const std::string& chosen, chip::Sight& sight) {
-        Recording clip(system, settings_of(1, chosen));
-        sight.note(chosen + ": finishes", std::to_string(clip.record(12)));
+    /// A client's session takes the place of its last one, without a STOP unless the codec changes.
+    Recording& begin(const chip::SessionSettings& settings) {
+        std::unique_ptr<Recording>& session = sessions[settings.client];
+        if (session && session->settings().codec != settings.codec) session->stop();
+        if (session) former.push_back(std::move(session));
+        session = std::make_unique<Recording>(system, settings);
+        return *session;
+    }
+
+    /// A clip of twelve pictures.
+    void look(const std::string& chosen, const chip::Story& others, chip::Sight& sight) {
+        Recording& clip = begin(settings_of(watched, chosen));
+        bool finishes = clip.open();
+        for (std::size_t n = 0; n < 12; ++n) {
+            finishes = finishes && clip.encodeNext();
+            if (n < others.size()) tell(others[n]);
+        }
+        finishes = finishes && clip.finish();
+        sight.note(chosen + ": finishes", std::to_string(finishes));
         for (const auto& frame : clip.frames())
             sight.note(chosen + ": frame " + std::to_string(frame.number),
                        std::to_string(frame.type) + " of " + std::to_string(frame.bytes) +
@@ -116,10 +129,11 @@ class Encoder : public EncoderFirmware {
         const auto& stream = clip.stream();
         const std::string_view bytes(reinterpret_cast<const char*>(stream.data()), stream.size());
         sight.note(chosen + ": bytes", std::to_string(std::hash<std::string_view>()(bytes)));
-        clip.stop();
     }
 
     std::map<std::uint32_t, std::unique_ptr<Recording>> sessions; ///< by client
+    std::vector<std::unique_ptr<Recording>> former; ///< the hardware may still have their buffers
+    std::uint32_t watched = 0;                      ///< the client whose clips are compared
 };
 
 chip::Story invent(std::mt19937& random) {
@@ -146,7 +160,7 @@ void live(const chip::Story& story, chip::Sight& sight) {
     Encoder encoder;
     for (const std::string& step : story)
         encoder.tell(step);
-    encoder.look(sight);
+    encoder.look(story, sight);
 }
 
 TEST(EncoderHistories, LeavesNoTrace) {
