@@ -198,6 +198,7 @@ class CDSControllerCresk : public CDSControllerBase {
     /// Whether the machine's state has a transition for it.
     bool DscAccepts(std::size_t ch, Change change) const;
     int DscRun(std::size_t ch, Change change);
+    void SlotTake(std::size_t ch);
     static void StartEnded(void* controller, int result);
 
     // --- life_cycle.cpp ---
@@ -221,6 +222,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void PipelineBlackLevelSet(const Channel& chDescr);
     void ProcessingPipeInit(std::size_t ch);
     void StatisticsApply(Channel& chDescr);
+    void StatisticsRestore(Channel& chDescr);
     void FlowConfigurationApply(Channel& chDescr);
     void SecondaryStatPipeSetup(const Channel& chDescr);
     void AlgorithmsStart(Channel& chDescr);

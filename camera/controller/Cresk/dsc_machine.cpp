@@ -80,7 +80,7 @@ struct DscActions {
     /// Out of standby the capture goes on as it was started.
     void Start(eStreamingMode mode) {
         if (own.standby) {
-            it.StatisticsApply(own); // another camera may have used its engine
+            own.bStatWindowsSet ? it.StatisticsApply(own) : it.StatisticsRestore(own);
             if (mode == STREAMING_MODE_DMA && own.captureMode == STREAMING_MODE_DMA_OTF)
                 own.captureMode = mode;
             CaptureModeSet(own, own.captureMode);
@@ -309,6 +309,23 @@ bool CDSControllerCresk::DscAccepts(std::size_t ch, Change change) const {
 
 void CDSControllerCresk::StartEnded(void* controller, int result) {
     static_cast<CDSControllerCresk*>(controller)->dscResult_ = result;
+}
+
+/// A camera that is sent to rest still captures a frame or two, which its engine measures. It gets
+/// that back with its next start.
+void CDSControllerCresk::SlotTake(std::size_t ch) {
+    constexpr int tries = 50, pause = 10, measurement = 20; // milliseconds
+    for (Channel& other : Channels()) {
+        if (other.id == ch || slot_of(other.id) != slot_of(ch) || !other.standby) continue;
+        eStreamingMode mode = other.captureMode;
+        must(other.hIC->StreamingModeGet(other.id, &mode, true));
+        for (int left = tries; left > 0 && mode != STREAMING_MODE_STANDBY; --left) {
+            pellum::port::sleep(pause);
+            must(other.hIC->StreamingModeGet(other.id, &mode, true));
+        }
+        pellum::port::sleep(measurement);
+        other.bStatWindowsSet = false;
+    }
 }
 
 int CDSControllerCresk::DscRun(std::size_t ch, Change change) {

@@ -152,6 +152,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
         return Refuse(chDescr, "there is no memory for its buffers");
     }
 
+    SlotTake(ch);
     if (!resumes) PowerSet(chDescr, true);
     if (!resumes && !replays) must(PixelClockFollow(chDescr));
     if (!AnyStarted() || bMirrokPair) StatisticsPipesChoose(chDescr);
@@ -362,6 +363,7 @@ int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
         !DscAccepts(ch, change))
         return Refuse(chDescr, "raw reprocessing can't begin or end now");
 
+    if (enable) SlotTake(ch);
     chDescr.rawReprocessEnable = enable ? FrameSource::reprocessing : FrameSource::sensor;
     chDescr.bStandbyRequested = false;
     const int rc = DscRun(ch, change);

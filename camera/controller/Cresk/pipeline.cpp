@@ -14,6 +14,7 @@
 #include "camera/filters/Algorithm/3A/CAFVemra.h"
 #include "camera/filters/Algorithm/3A/CToneCurve.h"
 #include "camera/filters/DPCPROC/CDPCVemraDorn.h"
+#include "camera/filters/FESTAT/CFEStatFiske.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/numerics/curves.h"
 
@@ -108,6 +109,18 @@ int CDSControllerCresk::RawReprocessConfigurationApply(Channel& chDescr) {
 void CDSControllerCresk::StatisticsApply(Channel& chDescr) {
     must(channelInfoCresk[chDescr.id].hFEStat->ModeSet(STREAMING_MODE_OTF, true));
     SecondaryStatPipeConfig(chDescr);
+}
+
+/// For a camera that has rested while another had its engine. A filter at work couldn't keep so
+/// many settings until its next frame.
+void CDSControllerCresk::StatisticsRestore(Channel& chDescr) {
+    CFEStatFiske& filter = *hFlow->FEStatGet(chDescr.id);
+    must(filter.Stop());
+    UpdateSetFileParams(chDescr.id);
+    StatisticsApply(chDescr);
+    StatWindowsSet(chDescr.id, *channelInfoCresk[chDescr.id].hFEStat);
+    chDescr.bStatWindowsSet = true;
+    must(filter.Start());
 }
 
 void CDSControllerCresk::AlgorithmsStart(Channel& chDescr) {

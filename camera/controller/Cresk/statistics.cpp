@@ -96,6 +96,7 @@ void CDSControllerCresk::UpdateSetFileParams(std::size_t ch) {
     tell(cresk.csc, cresk.csc2, cresk.colorHist, cresk.cscGamma, cresk.focusTaps,
          cresk.focusColours, cresk.focusThresholds);
     must(stat.StatPixelOutputConfig(0, cresk.pixelOutputSource));
+    must(stat.LocalHistMetaDataEnable(cresk.localHistogramForHost));
     for (unsigned modes = 0; modes < 16; ++modes) {
         std::uint16_t windows = 0;
         for (std::size_t window = 0; window < cresk.focusSumModes.size(); ++window)

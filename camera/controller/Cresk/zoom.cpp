@@ -148,6 +148,7 @@ int CDSControllerCresk::ApplySynchronziedZoomFactor(std::span<const ZoomOfMember
 }
 
 int CDSControllerCresk::StatisticsFollowPreview(const Channel& chDescr) {
+    if (!SlotIsFree(chDescr.id)) return 0; // it rests while another camera has its engine
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[chDescr.id];
     const sBTRect& frame = chDescr.sensorRect;
     const sBTRect area = camera::moved_into(frame, camera::mapped_area(chDescr));

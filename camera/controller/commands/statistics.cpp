@@ -29,11 +29,15 @@ int stat_config_get(CreskCall& call, wire::Answer<sCIspFEStatConfig>& it) {
 
 // --- colour --------------------------------------------------------------------------------------
 
-/// Each start tells the statistics these, too. Until then the engine may be another camera's.
+/// Each start tells the statistics all that is kept. Until then the engine may be another camera's.
+int tell_own_engine(const CreskCall& call, auto tell) {
+    return call.controller.SlotIsFree(call.channel.id) ? tell(stat_filter(call)) : 0;
+}
+
 template <auto kept>
 constexpr auto stat_choice = [](CreskCall& call, const auto& it) {
     const auto& value = stat_settings(call).*kept = it.value;
-    return call.controller.SlotIsFree(call.channel.id) ? stat_tell(stat_filter(call), value) : 0;
+    return tell_own_engine(call, [&](CFEStat& stat) { return stat_tell(stat, value); });
 };
 
 /// White balance has to know how its statistics are made, and may refuse that.
@@ -66,8 +70,9 @@ int stat_tiles_set(CreskCall& call, const wire::Value<sCIspTileRegion>& it) {
     if (across - 1u >= most || down - 1u >= most || call.controller.WindowParamsValidate(area))
         return call.Refuse("no such grid of tiles");
     stat_settings(call).tiles = {across, down, area};
-    if (call.channel.bStatWindowsSet) call.controller.TilesSet(call.channel.id, stat_filter(call));
-    return 0;
+    if (!call.channel.bStatWindowsSet) return 0;
+    return tell_own_engine(
+        call, [&](CFEStat& stat) { return call.controller.TilesSet(call.channel.id, stat), 0; });
 }
 
 /// The other four of the eight are exposure's.
@@ -97,8 +102,9 @@ int awb_window_get(CreskCall& call, sCIspCmdVemraChAWBWindowParamGet& it) {
 int stat_sum_window_set(CreskCall& call, const wire::Value<sCIspRectNormalized>& it) {
     if (call.controller.WindowParamsValidate(it.value)) return call.Refuse("no such window");
     stat_settings(call).fixedPatternWindow = it.value;
-    if (call.channel.bStatWindowsSet) call.controller.FixedPatternWindowSet(call.channel.id);
-    return 0;
+    if (!call.channel.bStatWindowsSet) return 0;
+    return tell_own_engine(
+        call, [&](CFEStat&) { return call.controller.FixedPatternWindowSet(call.channel.id), 0; });
 }
 
 int stat_sums_enable(CreskCall& call, const wire::Value<sCFEStatFPNSConfig>& it) {
@@ -107,9 +113,10 @@ int stat_sums_enable(CreskCall& call, const wire::Value<sCFEStatFPNSConfig>& it)
 
 int stat_local_histogram_enable(CreskCall& call, const wire::Value<wire::u8>& enable) {
     stat_settings(call).localHistogramForHost = enable.value != 0;
-    if (call.channel.bStatWindowsSet)
-        call.controller.StatWindowsSet(call.channel.id, stat_filter(call));
-    return stat_filter(call).LocalHistMetaDataEnable(enable.value != 0);
+    return tell_own_engine(call, [&](CFEStat& stat) {
+        if (call.channel.bStatWindowsSet) call.controller.StatWindowsSet(call.channel.id, stat);
+        return stat.LocalHistMetaDataEnable(enable.value != 0);
+    });
 }
 
 int stat_raw_average_enable(CreskCall& call, const wire::Value<wire::u8>& enable) {
@@ -124,10 +131,13 @@ constexpr eFEAF2DFitlerColorSpace focus_space(wire::u32 colorSpace) {
     return colorSpace == 1 ? FEAF_SPACE_BAYER_Y : FEAF_SPACE_CAMERA_Y;
 }
 
+/// Until the next frame, which brings its own.
 int stat_taps_set(CreskCall& call, const sCIspCmdVemraChAFFilterCoeffSet& it) {
     if (it.filter >= focus_filters) return call.Refuse("no such filter");
-    return stat_filter(call).AF2DFilterCoefSet(focus_space(it.colorSpace), it.filter,
-                                               std::bit_cast<sAF2DFilterTaps>(it.taps));
+    return tell_own_engine(call, [&](CFEStat& stat) {
+        return stat.AF2DFilterCoefSet(focus_space(it.colorSpace), it.filter,
+                                      std::bit_cast<sAF2DFilterTaps>(it.taps));
+    });
 }
 
 int stat_taps_get(CreskCall& call, sCIspCmdVemraChAFFilterCoeffGet& it) {
@@ -145,8 +155,9 @@ int stat_sum_mode_set(CreskCall& call, const wire::Value<sCIspAFHorzFiltSumMode>
     auto& kept = stat_settings(call).focusSumModes;
     for (std::size_t window = 0; window < kept.size(); ++window)
         if ((it.value.windows >> window & 1) != 0) kept[window] = static_cast<wire::u8>(modes);
-    if (!call.controller.SlotIsFree(call.channel.id)) return 0;
-    return stat_filter(call).AFHorzFiltSumModeSet(it.value.windows, gr, r, b, gb);
+    return tell_own_engine(call, [&](CFEStat& stat) {
+        return stat.AFHorzFiltSumModeSet(it.value.windows, gr, r, b, gb);
+    });
 }
 
 // --- the image of the statistics' pixels ---------------------------------------------------------
@@ -168,7 +179,8 @@ sStatPixelOutputInfo StatPixelOutputWidthRatioGet(const sDSCChannelInfo& chDescr
 int stat_pixel_source_set(CreskCall& call, const wire::Pair<wire::u32>& it) {
     const wire::u32 destination = it.first, source = StatPixelOutputSrcConvert(it.second);
     stat_settings(call).pixelOutputSource = source;
-    return stat_filter(call).StatPixelOutputConfig(destination, source);
+    return tell_own_engine(
+        call, [&](CFEStat& stat) { return stat.StatPixelOutputConfig(destination, source); });
 }
 
 int stat_pixel_info_get(CreskCall& call, sCIspCmdVemraChStatPixelOutputInfoGet& it) {

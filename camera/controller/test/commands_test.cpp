@@ -299,6 +299,31 @@ TEST_F(Commands, AFocusFilterIsItsCamerasOwn) {
     EXPECT_EQ(threshold(), 400u);
 }
 
+/// In the second round the other camera starts while the last frame is still measured, from memory.
+TEST_F(Commands, ACameraThatRestsFindsItsEngineAsItHasLeftIt) {
+    using namespace isp::statistics;
+    constexpr std::uint32_t settings[] = {
+        tiles::region.end.x.offset, focus::region(0).end.x.offset, window::region(0).end.x.offset,
+        histogram.region.end.x.offset, local::thumbnail_step.x.offset};
+    ASSERT_TRUE(camera.start(1 << front));
+    chip::CameraStream one(camera, tele), other(camera, front);
+    for (const auto& [configuration, bank] : {std::pair{0u, 1}, {binned, 0}}) {
+        const auto engine = [&] {
+            std::vector<std::uint32_t> all;
+            for (const std::uint32_t at : settings)
+                all.push_back(system.board.isp().bank(bank).read(bases[1] + at));
+            return all;
+        };
+        ASSERT_TRUE(one.configure(configuration) && other.configure(0) && one.start() &&
+                    one.wait_for_frames(3));
+        const auto before = engine();
+        ASSERT_TRUE(one.standby(true) && other.start() && other.wait_for_frames(3) &&
+                    other.stop() && one.standby(false) && one.wait_for_frames(3));
+        EXPECT_EQ(engine(), before) << configuration;
+        ASSERT_TRUE(one.stop());
+    }
+}
+
 TEST_F(Commands, AWindowOfTheWideCamerasIsLargerInTheTelesView) {
     constexpr std::uint32_t tele_of_group = tele | 1u << 31;
     const auto window = [](std::initializer_list<std::uint16_t> thousandths) {
