@@ -113,6 +113,71 @@ TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther)
     expect_no_gap(numbers);
 }
 
+/// Those that wait for buffers have the settings of their time, and end no sooner.
+TEST_F(PreviewRoad, PicturesThatTheHostHasNoBuffersForHoldUpNoCommandAndComeWithTheBuffers) {
+    ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) &&
+                stream.set_output(stream.second, 1024, 768) && stream.start() &&
+                stream.wait_for_pictures(3));
+    camera.listen(wide, nullptr); // what comes back isn't lent again
+    pass(400);
+    const auto switch_second = [&](bool on) {
+        return bool{camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(
+            wide, {{}, CISP_OUTPUT_SCALER_1, std::uint8_t(on)})};
+    };
+    EXPECT_TRUE(switch_second(false));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}) && switch_second(true));
+
+    unsigned pictures = 0;
+    camera.listen(wide, [&](const chip::CameraHost::Delivery& it) {
+        pictures += it.pin && !it.of(CISP_POOL_RENDERED).empty();
+    });
+    for (const std::uint32_t pool : {CISP_POOL_RENDERED, CISP_POOL_RENDERED_SCL1})
+        ASSERT_TRUE(camera.lend(wide, pool, 4, {1 << 20, 1 << 19}));
+    pass(200);
+    EXPECT_GE(pictures, 2u);
+    EXPECT_TRUE(stream.stop());
+}
+
+/// Then each of the engine's requests is a frame's that waits, so that no other can begin.
+TEST_F(PreviewRoad, PhotographsAndPreviewsThatWaitTogetherGoOnWithTheirBuffers) {
+    constexpr std::uint16_t newest = 2;
+    stream.still_blocks = 10;
+    ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) &&
+                stream.set_output(stream.still, 1280, 960) &&
+                camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide, {{}, 4, newest}) &&
+                stream.start() && stream.wait_for_pictures(6));
+    const std::size_t block = camera.ask<CISP_CMD_CH_INFO_GET>(wide)->metaData.size;
+    camera.listen(wide, nullptr);
+    for (int still = 0; still < 4; ++still) {
+        EXPECT_TRUE(
+            camera.lend(wide, CISP_POOL_META_CAPTURE_FULL_RES, 2, {block}) &&
+            camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(wide, {.retain = 1, .mode = newest}));
+        pass(40);
+    }
+    pass(800);
+    unsigned pictures[2] = {};
+    camera.listen(wide, [&](const chip::CameraHost::Delivery& it) {
+        pictures[0] += it.pin && !it.of(CISP_POOL_RENDERED).empty();
+        pictures[1] += it.pin && !it.of(CISP_POOL_CAPTURE_FULL_RES).empty();
+    });
+    for (const std::uint32_t pool : {CISP_POOL_RENDERED, CISP_POOL_CAPTURE_FULL_RES})
+        ASSERT_TRUE(camera.lend(wide, pool, 4, {5 << 18, 5 << 17}));
+    ASSERT_TRUE(camera.lend(wide, CISP_POOL_META, 4, {block}));
+    pass(500);
+    EXPECT_GT(pictures[0], 8u);
+    EXPECT_EQ(pictures[1], 2u);
+    EXPECT_TRUE(stream.stop());
+}
+
+/// The firmware's own raw buffers are counted for the history of the start.
+TEST_F(PreviewRoad, AHistoryMayGetLongerWhileThePreviewRuns) {
+    ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&
+                stream.wait_for_pictures(3));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide, {{}, 6, 2}));
+    EXPECT_TRUE(stream.wait_for_pictures(20));
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(PreviewRoad, DetectorsSeeATenBitStreamAsAnyOther) {
     constexpr std::uint32_t small = 8, ten_bits = 18, debug_data = 1 << 4;
     std::vector<std::byte> list;

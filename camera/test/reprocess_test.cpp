@@ -70,6 +70,13 @@ TEST_F(Reprocessing, AFrameWithoutABufferForItsPictureFails) {
     EXPECT_TRUE(room.develop() && room.close());
 }
 
+TEST_F(Reprocessing, AFrameWithoutABufferForItsRawCopyFails) {
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAPTURE_CONFIG>(wide, {.pdcRawEnable = 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = 1}));
+    EXPECT_FALSE(room.develop());
+    EXPECT_TRUE(room.close());
+}
+
 TEST_F(Reprocessing, APartOfTheFrameStaysThatPartAfterARestartAndInTheDarkroom) {
     ASSERT_TRUE(room.close());
     room.arrange = [&] {

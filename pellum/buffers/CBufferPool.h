@@ -29,6 +29,8 @@ class CBufferPool : public CObject {
     /// Whether all buffers are back. With a time-out it waits for that, by means of the caller's
     /// semaphore.
     bool WaitUntilFull(SEMA queue_full_sema, int timeout);
+    /// Signals the event once, as soon as so many buffers are free; see pellum::Queue.
+    void Announce(std::size_t buffers, SEMA event) { Queue().announce(buffers, event); }
     int BufferInPoolGet() const { return static_cast<int>(Queue().count()); }
 
     std::size_t BundledBlocksGet() const { return bundledBlocks_; }

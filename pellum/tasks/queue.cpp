@@ -1,11 +1,13 @@
 #include "pellum/tasks/queue.h"
 
+#include "pellum/check.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 #include <new>
+#include <utility>
 
 namespace pellum {
 
@@ -133,7 +135,24 @@ void Queue::remove(void* entry) {
 void Queue::attach(QueueCondition condition, SEMA event) {
     const port::Section section;
     events_[static_cast<std::size_t>(condition)] = event;
-    has_events_ = std::ranges::any_of(events_, [](SEMA it) { return it != 0; });
+    watch();
+}
+
+void Queue::announce(std::size_t entries, SEMA event) {
+    const port::Section section;
+    auto place = std::ranges::find(announcements_, event, &Announcement::event);
+    if (place != std::end(announcements_))
+        entries = std::min(entries, place->entries); // the thread then looks at all that it wants
+    else
+        place = std::ranges::find(announcements_, SEMA{0}, &Announcement::event);
+    PELLUM_CHECK_TEXT(ASSERT, "place != end", place != std::end(announcements_), return );
+    *place = {event, entries};
+    watch();
+}
+
+void Queue::watch() {
+    has_events_ = std::ranges::any_of(events_, [](SEMA it) { return it != 0; }) ||
+                  std::ranges::any_of(announcements_, [](const auto& it) { return it.event != 0; });
     tell();
 }
 
@@ -160,6 +179,8 @@ void Queue::tell() {
         else
             port::clear(events_[i]);
     }
+    for (Announcement& it : announcements_)
+        if (it.event != 0 && count_ >= it.entries) port::signal(std::exchange(it, {}).event);
 }
 
 } // namespace pellum

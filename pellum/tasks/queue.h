@@ -31,6 +31,10 @@ class Queue {
         return events_[static_cast<std::size_t>(condition)];
     }
 
+    /// Signals the event once, as soon as there are that many entries: for a thread that looks into
+    /// several queues and takes what it needs from all or none. Two events may wait here.
+    void announce(std::size_t entries, SEMA event);
+
     /// The task has been ended while it may have waited here.
     void forget(TASK task);
 
@@ -53,10 +57,15 @@ class Queue {
     /// Takes the next waiter out and wakes it once `move` has served its entry.
     template <typename Move>
     static bool serve(Waiter*& list, Move move);
+    struct Announcement {
+        SEMA event = 0;
+        std::size_t entries = 0;
+    };
 
     void append(const void* entry);
     void remove(void* entry);
     bool holds(QueueCondition condition) const;
+    void watch();
     void tell();
 
     std::byte* storage_ = nullptr;
@@ -67,6 +76,7 @@ class Queue {
     Waiter* takers_ = nullptr;
     Waiter* givers_ = nullptr;
     SEMA events_[4] = {};
+    Announcement announcements_[2] = {};
     bool has_events_ = false;
 };
 

@@ -93,6 +93,25 @@ TEST(Queue, EventsFollowItsState) {
     });
 }
 
+TEST(Queue, AnnouncesOnceThatThereIsEnough) {
+    run([] {
+        Fixture<3> queue;
+        const auto told = [](SEMA event) { return port::wait(event, 0) == PELLUM_OK; };
+        for (int round = 0; round < 2; ++round) {
+            queue.announce(1, 1);
+            queue.announce(2, 2);
+            queue.add(1);
+            EXPECT_TRUE(told(1) && !told(2));
+            queue.add(2);
+            EXPECT_TRUE(told(2) && !told(1));
+            queue.announce(2, 1);
+            EXPECT_TRUE(told(1)) << "they are there";
+            queue.next();
+            queue.next();
+        }
+    });
+}
+
 TEST(Queue, TheMostUrgentWaiterIsServedFirstAndNobodyInBetween) {
     run([] {
         Fixture<1> queue;

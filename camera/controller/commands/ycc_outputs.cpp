@@ -51,7 +51,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     return controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
 }
 
-/// Comes back when the first frame with the change is through.
+/// Comes back when the first frame with the change is through. A camera that rests sends none.
 int output_enable(CreskCall& call, const sCIspCmdChOutputEnable& it) {
     CDSControllerCresk& controller = call.controller;
     sDSCChannelInfo& chDescr = call.channel;
@@ -69,6 +69,7 @@ int output_enable(CreskCall& call, const sCIspCmdChOutputEnable& it) {
         it.output == CISP_OUTPUT_YCC
             ? controller.hAlgoControl->ClrProcOutputEnable(ch, on, 0)
             : controller.hBESProc->OutputStreamEnable(ch, eBackEndOutput{it.output}, on, 0);
+    if (!call.channel.started) return rc;
     return rc | controller.hAlgoControl->WaitOutputStreamChangeReady(ch);
 }
 

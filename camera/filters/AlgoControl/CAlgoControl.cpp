@@ -252,6 +252,8 @@ void CAlgoControl::FrameAwaitAbandon(Descr& d) {
     }
     for (Drivers::Statistics& stats : d.drivers->stats)
         if (std::exchange(stats.pipe.colorHistDestination, nullptr) != nullptr) CmdAbandon();
+    // Whatever comes next has the change.
+    if (std::exchange(d.changeAwaited, false)) CmdAcknowledge();
 }
 
 int CAlgoControl::SignalProcessor(SEMA semaphore) {

@@ -256,8 +256,6 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
         PassDataArrived(d, missing);
     }
 
-    // The two flows share buffers, and only their own jobs wake them.
-    if (stillCaptureInQueue != 0 && d.pStillFlow != nullptr) d.pStillFlow->Continue();
     if (State(d) == ALGOCTRL_RESOURCE_WAITING) return Event(d, ALGOCTRL_RESOURCE_READY);
     for (Descr& other : shared_->chDescr)
         if (&other != &d) StartWaiting(other);

@@ -52,6 +52,7 @@ CFlowBase::CFlowBase(const char* name, CObject* parent, int priority, std::size_
         Channel* const pChInfo = &channels_[chId];
         char fsmName[nameSize];
         pChInfo->chId = chId;
+        pChInfo->buffersSema = jobSignal_;
         pChInfo->ispConfigId.fill(INVALID_ISPCONFIG_ID);
         pChInfo->hFSM = CFSM::Instance()->Create(
             mFSMDefinition, NameAppend(fsmName, "FSMCh", static_cast<int>(chId)), this, STATE_OFF,

@@ -55,8 +55,6 @@ class CFlowBase : public CMultiFilter {
     /// For all channels. While one of them runs, false only discards what this one has waiting.
     int EnableSyncOutput(bool enable, std::size_t chId);
     int PropertyWrite(std::size_t chId, std::uint32_t property, std::uint32_t value);
-    /// Frames that wait for a buffer try again: another flow may have given one back. Doesn't wait.
-    void Continue() { pellum::port::signal(jobSignal_); }
     int Cmd(sCIOObjectCmd* cmd, int timeout) override;
 
     int DbgLevelSet(int level) override;
@@ -134,7 +132,7 @@ class CFlowBase : public CMultiFilter {
     void CheckSyncBufferQ();
 
     const std::uint32_t flowId_;
-    SEMA jobSignal_; ///< a job has ended, so that frames may go on
+    SEMA jobSignal_; ///< a job has ended or a buffer has come, so that frames may go on
     std::size_t mLastDoneChId = 0;
     flow::SyncQueue sync_;
     struct {

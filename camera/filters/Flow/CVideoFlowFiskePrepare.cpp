@@ -4,6 +4,7 @@
 #include "camera/IspEngine/common/CIspEngineServer.h"
 #include "camera/filters/Flow/CVideoFlowFiske.h"
 #include "camera/filters/Flow/JobDma.h"
+#include "camera/records/capture/messages.h"
 
 namespace {
 
@@ -27,6 +28,13 @@ const char* output_name(flow::Buffer output) {
     default:
         return "a buffer that fits";
     }
+}
+
+/// A raw frame that the host has sent to be processed again.
+bool is_reprocessed(const flow::Job& job) {
+    const sMetaData* const meta = job.Meta();
+    return meta != nullptr && (meta->format.path == STREAMING_MODE_REPROCESS ||
+                               meta->format.path == STREAMING_MODE_REPROCESS_2);
 }
 
 } // namespace
@@ -110,9 +118,10 @@ CFlowBase::Prepared CVideoFlowFiske::PrepareIspEngJob(Channel& channel) {
 
 CFlowBase::Prepared CVideoFlowFiske::PrepareOldest(Channel& channel) {
     Job& job = channel.inputFrameBufQ.front();
-    const CBufferPool* const levels = PoolsOf(channel)[VFLOWFISKE_BUFFER_POOL_SBS_HIGH];
+    CBufferPool* const levels = PoolsOf(channel)[VFLOWFISKE_BUFFER_POOL_SBS_HIGH];
     if (job.frame.bMsMbnrEn && (levels == nullptr || levels->BufferInPoolGet() == 0)) {
         if (InFlight() == 0) PELLUM_ERROR(debugLevel_, "No MsMBNR buffer available");
+        if (levels != nullptr) levels->Announce(1, jobSignal_);
         return Prepared::waiting;
     }
     const Job* const partner = PartnerOf(channel, job);
@@ -153,7 +162,7 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
                !ShouldOutputPreivewStrm(meta->channel, job.frame.frameCount, meta->scaleRatio);
     };
     const auto take = [&](flow::Buffer output, std::size_t pool) {
-        job.buf[output] = flow::take_buffer(PoolsOf(channel)[pool]);
+        job.buf[output] = flow::take_or_await(PoolsOf(channel)[pool], job, channel);
         return static_cast<bool>(job.buf[output]);
     };
     const auto pool_of = [&](std::size_t stream) {
@@ -240,8 +249,10 @@ std::optional<flow::Buffer> CVideoFlowFiske::PrepareDma(Channel& channel, Job& j
 /// sensor of buffers.
 bool CVideoFlowFiske::MayWait(const Channel& channel, const Job& job, flow::Buffer missing) const {
     const bool is_raw = missing >= flow::OUT_BAYERPROC && missing <= flow::OUT_PRE_SCALE1;
-    // The memory that the host has sent for its picture gets no larger. Jobs bring back the rest.
-    if (job.IsHosts()) return missing != flow::OUT_STREAM0 && !is_raw && InFlight() != 0;
+    // The host waits for what becomes of a frame that it has sent, and may lend nothing meanwhile.
+    // Jobs bring back the rest.
+    if (job.IsHosts() || is_reprocessed(job))
+        return missing != flow::OUT_STREAM0 && !is_raw && InFlight() != 0;
     const HeldBuffer& input = job.buf[flow::IN_FRAME];
     const bool input_to_spare = !input || input->Owner()->BufferInPoolGet() != 0;
     const bool under_way = job.IsStill() || channel.jobDoneCnt != 0;
@@ -249,11 +260,13 @@ bool CVideoFlowFiske::MayWait(const Channel& channel, const Job& job, flow::Buff
            (is_raw || (under_way && input_to_spare));
 }
 
-/// A frame keeps nothing while it waits.
+/// A frame keeps nothing while it waits. It doesn't wait for what it should have brought, nor for a
+/// buffer that fits: a pool's are all alike.
 CFlowBase::Prepared CVideoFlowFiske::WaitOrDrop(Channel& channel, Job& job, flow::Buffer missing) {
+    const bool mayCome = missing >= flow::OUT_STREAM0 && !job.buf[missing];
     LeaveEngine(channel, job);
     std::fill(job.buf.begin() + flow::OUT_STREAM0, job.buf.end(), HeldBuffer());
-    if (MayWait(channel, job, missing)) {
+    if (mayCome && MayWait(channel, job, missing)) {
         PELLUM_MESSAGE(level_.drops, "[%d] ch=%d frame=%d,can't get %s", flowId_, channel.chId,
                        job.frame.frameCount, output_name(missing));
         return Prepared::waiting;

@@ -26,6 +26,15 @@ HeldBuffer take_buffer(CBufferPool* pool) {
     return buffer;
 }
 
+HeldBuffer take_or_await(CBufferPool* pool, const Job& job, const Channel& channel) {
+    HeldBuffer buffer = take_buffer(pool);
+    const auto is_of_pool = [&](const HeldBuffer& it) { return it && it->Owner() == pool; };
+    if (!buffer && pool != nullptr)
+        pool->Announce(std::size_t(1 + std::ranges::count_if(job.buf, is_of_pool)),
+                       channel.buffersSema);
+    return buffer;
+}
+
 std::optional<Buffer> JobDma::Prepare() {
     AddPart(0, job_.dataSource);
     for (const Block* const block : blocks_of(job_))
@@ -93,8 +102,11 @@ std::optional<Buffer> JobDma::Run(const Block& block) {
 bool JobDma::Run(const Block& block, const Path& path, Buffer buffer) {
     HeldBuffer& held = job_.buf[buffer];
     const SideOutput* const side = side_output(buffer);
-    if (side != nullptr && !held) held = take_buffer(pools_[side->pool(job_)]);
     const bool is_optional = side != nullptr && side->missing != nullptr;
+    if (side != nullptr && !held) {
+        CBufferPool* const pool = pools_[side->pool(job_)];
+        held = is_optional ? take_buffer(pool) : take_or_await(pool, job_, channel_);
+    }
 
     if (held || buffer == OUT_CLRPROC) {
         const std::optional transfer = path.describe(job_);

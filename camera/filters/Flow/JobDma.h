@@ -8,6 +8,9 @@ namespace flow {
 
 /// A free buffer for the hardware to fill, if the pool is there and has one.
 HeldBuffer take_buffer(CBufferPool* pool);
+/// One that the job can't do without. If there is none, it waits for all that it takes: the channel
+/// hears when it could have one more than now.
+HeldBuffer take_or_await(CBufferPool* pool, const Job& job, const Channel& channel);
 
 class JobDma {
   public:

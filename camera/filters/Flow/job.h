@@ -184,6 +184,7 @@ struct Channel {
     CIspEngineClientFiske* pClient = nullptr;
     int callbackId = 0;
     SEMA frameSema = 0;
+    SEMA buffersSema = 0; ///< wakes the flow when there are buffers that a frame waits for
     std::array<DmaManager, 6> dmaMgr = {};
 
     Settings settings = {};

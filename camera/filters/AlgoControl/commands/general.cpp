@@ -39,7 +39,7 @@ void ReProcessingGo(Descr& d) {
 void WaitOutputStreamChangeReady(Descr& d) {
     if (d.queue[SENT_FRAME]->Size() == 0) return;
     d.changeAwaited = true;
-    d.owner->CmdDeferringRequest();
+    d.owner->FrameAwait(); // the frames may wait for buffers that the host keeps
 }
 
 void CameraProcessingConfig(Descr& d, eCIspCamProcessingMode mode) {

@@ -139,7 +139,7 @@ TEST_F(FlowJobs, AStopSendsPendingFramesOnWithoutAnswers) {
     });
 }
 
-TEST_F(FlowJobs, FramesWaitForTheHostThenTheOldestAreDroppedAndTheStreamResumes) {
+TEST_F(FlowJobs, FramesWaitForTheHostThenTheOldestAreDroppedAndEachBufferLetsTheNextGo) {
     with_channel([](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1);
         it.Start();
@@ -149,9 +149,11 @@ TEST_F(FlowJobs, FramesWaitForTheHostThenTheOldestAreDroppedAndTheStreamResumes)
             it.Send(frame(number));
         EXPECT_THAT(it.Answers(), ElementsAre(1, -2, -3));
         kept.clear();
-        it.Send(frame(8));
-        EXPECT_THAT(it.Frames(), ElementsAre(4));
-        EXPECT_THAT(info_of(it.flow), HasSubstr("frameDropped=3"));
+        for (const std::uint32_t number : {4, 5, 6, 7}) {
+            pellum::port::sleep(2);
+            EXPECT_THAT(it.Frames(), ElementsAre(number));
+        }
+        EXPECT_THAT(info_of(it.flow), HasSubstr("frameDropped=2"));
     });
 }
 
@@ -252,7 +254,6 @@ TEST_F(FlowJobs, AFrameBehindADroppedOneStartsTheTemporalFilterAfresh) {
         EXPECT_THAT(it.Answers(), ElementsAre(1, -2));
         kept.clear();
         for (const std::uint32_t number : {3, 4}) {
-            it.flow.Continue();
             pellum::port::sleep(2);
             EXPECT_THAT(it.Frames(), ElementsAre(number));
         }

@@ -184,6 +184,43 @@ TEST_F(FlowOutputs, AFrameDoesntWaitWithTheSensorsLastBuffer) {
     });
 }
 
+TEST_F(FlowOutputs, APhotographThatHasBecomeTooLargeForItsBuffersHoldsUpNoOther) {
+    with_channel([](FlowChannel& it) {
+        it.setup.pplMode = FLOW_PPL_MODE_STILL_CAPTURE;
+        it.Start();
+        it.Send(it.Frame(1));
+        it.Lend(FLOWBASE_BUFFER_POOL_STILL_YUV, 2, 2, 256 * 12);
+        sFlowBaseOutStrmConfig smaller = it.stream;
+        smaller.width = smaller.height = 12;
+        it.flow.ConfigOutStream(FLOW_OUT_STRM_BESPROC, &smaller, 1, it.ch);
+        it.Send(it.Frame(2));
+        it.Send(it.Frame(3));
+        EXPECT_THAT(it.Answers(), ElementsAre(-1, 2, 3));
+    });
+}
+
+TEST_F(FlowOutputs, AFrameThatNeedsTwoBuffersOfAPoolWaitsForBoth) {
+    with_channel([](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        TestPool& defects = it.Lend(VFLOWFISKE_BUFFER_POOL_DPC_STAT, 2, 1);
+        it.data.algBufInfo.dpcStatSize = 64;
+        it.setup.dstEn |= FLOW_DST_RSCL1;
+        it.Start();
+        it.Send(it.Frame(1));
+        pellum::port::sleep(5);
+        EXPECT_THAT(it.Answers(), ElementsAre(1));
+        for (const std::uint32_t path : {2, 10})
+            it.flow.EnableDma(FLOWFISKE_DMA_GROUP_RSCL, path, true, 0);
+        std::vector busy = {defects.Take(), defects.Take()};
+        it.Send(it.Frame(2));
+        for (const bool free : {false, true}) {
+            busy.pop_back();
+            pellum::port::sleep(5);
+            EXPECT_EQ(it.Answers().size(), free);
+        }
+    });
+}
+
 TEST_F(FlowOutputs, TheInfraredCamerasDepthIsMadeFromItsRawPicture) {
     with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
         FlowChannel it(video, IR_CAM_CH);
