@@ -236,6 +236,8 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     virtual int ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t stride, std::size_t width,
                                               std::size_t height, std::size_t count,
                                               bool compressed, bool still) = 0;
+    /// So many at least, if it has any. The stream may run.
+    virtual int ImageCaptureLocalRawOutExtend(std::size_t ch, std::size_t count) = 0;
     virtual int ImageCaptureLocalRawOutDisable(std::size_t ch) = 0;
     virtual int ImageCaptureNonImageEnable(std::size_t /*ch*/) { return 1; }
     virtual int ImageCaptureNonImageDisable(std::size_t /*ch*/) { return 1; }

@@ -145,6 +145,7 @@ class CImageFlowFiske : public CImageFlow {
     int ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t stride, std::size_t width,
                                       std::size_t height, std::size_t count, bool compressed,
                                       bool still) override;
+    int ImageCaptureLocalRawOutExtend(std::size_t ch, std::size_t count) override;
     int ImageCaptureLocalRawOutDisable(std::size_t ch) override;
     void* CTFBufferMalloc(std::size_t ch, std::size_t size, std::size_t stride) override;
     int CTFBufferFree(std::size_t ch) override;

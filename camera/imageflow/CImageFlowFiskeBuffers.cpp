@@ -156,8 +156,22 @@ int CImageFlowFiske::ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t s
         PELLUM_ERROR(debugLevel_, "ch=%ld: raw frames don't fit those of its partner", ch);
         return -1;
     }
+    // Its history may have been shorter.
+    if (!still && ImageCaptureLocalRawOutExtend(ch, count) != 0) return -1;
     graph_.Bind(ch, pin, common.pool);
     return 0;
+}
+
+int CImageFlowFiske::ImageCaptureLocalRawOutExtend(std::size_t ch, std::size_t count) {
+    sImageFlowChDescrFiske& fiske = Fiske(ch);
+    const bool common = fiske.localRawPool == RAW_POOL_COMMON;
+    PoolMemory& memory = common ? commonRaw_[false].memory : fiske.icRawBufferOut;
+    if (!memory || count <= memory.Count()) return 0;
+    CBufferPool* const buffers =
+        common ? commonRaw_[false].pool : graph_.Pool(ch, pool(FILTER_IC, CIC_POOL_RAW_1));
+    const bool ok = count <= rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1) &&
+                    memory.Provide(as_discrete(buffers), {}, count, memory.PlanesGet());
+    return Granted(ch, ok, "more raw frames");
 }
 
 int CImageFlowFiske::ImageCaptureLocalRawOutDisable(std::size_t ch) {
@@ -192,13 +206,15 @@ int CImageFlowFiske::AllocateBufForSifr(std::size_t ch, std::size_t width, std::
             if (!shares && !Provide(index, shared(tag), count, planes)) return false;
             graph_.Bind(ch, pin, common.buffPools[index]);
         } else {
-            if (!own.Provide(as_static(graph_.Pool(ch, pin)), shared(tag), count, planes))
+            // Two cameras may share more than one has room for.
+            if (!own.Provide(as_static(graph_.Pool(ch, pin)), shared(tag),
+                             std::min<std::size_t>(count, own_thumbnails), planes))
                 return false;
             graph_.Bind(ch, pin, ch, pin);
         }
         return true;
     };
-    const std::size_t count = common.thumbnailBufCount;
+    const std::size_t count = std::min<std::size_t>(common.thumbnailBufCount, common_thumbnails);
     const bool ok = provide(thumbnail_pool, Fiske(ch).thumbnailBuffer, BUFFPOOL_THUMBNAIL,
                             arch::tag("HRTN"), count, thumbnail_planes(width, height)) &&
                     provide(hue_map_pool, Fiske(ch).hueMapBuffer, BUFFPOOL_HUEMAP,

@@ -18,6 +18,7 @@ inline constexpr int raw_buffers = CImageFlow::rawBuffers, still_raw_buffers = 6
 inline constexpr int common_raw_buffers = raw_buffers * MAX_CH_PER_COMMON_RAW_POOL;
 inline constexpr int statistics_buffers = 10, hith_buffers = 10, focus_pixel_buffers = 7;
 inline constexpr int reference_frames = 2, face_maps = 5, depth_buffers = 16;
+inline constexpr int own_thumbnails = 12, common_thumbnails = 36;
 inline constexpr int side_by_side_buffers = 3, pyramid_buffers = 5;
 
 // clang-format off
@@ -59,9 +60,9 @@ inline constexpr PoolRow common_pools[] = {
 inline constexpr PoolRow fiske_pools[] = {
     {FILTER_IC, PLAIN, "StillLocalRaw", {DISCRETE, still_raw_buffers, 0, raw_alignment},
      IMAGEFLOW_POOL(FILTER_IC, CIC_POOL_RAW_SIFR)},
-    {FILTER_IC, PLAIN, "FEPThumb", {STATIC, 12, 0, 64},
+    {FILTER_IC, PLAIN, "FEPThumb", {STATIC, own_thumbnails, 0, 64},
      IMAGEFLOW_POOL(FILTER_IC, CIC_POOL_NON_IMAGE)},
-    {FILTER_TIMEMACHINE, PLAIN, "HueMap", {STATIC, 12, 0, 64},
+    {FILTER_TIMEMACHINE, PLAIN, "HueMap", {STATIC, own_thumbnails, 0, 64},
      IMAGEFLOW_POOL(FILTER_TIMEMACHINE, CTIMEMACHINE_POOL_HUEMAP)},
     {FILTER_KEY, CHANNEL, "keyPool", {STATIC, channel_depth, 108, 64},
      IMAGEFLOW_POOL(FILTER_KEY, CKEYPOINT_POOL_0)},
@@ -94,10 +95,10 @@ constexpr std::array<Pin, 2> in_both_flows(std::size_t index) {
 
 #define IMAGEFLOW_INDEX(index) index, "buffPools[" #index "]"
 inline constexpr FlowPoolRow flow_pools[] = {
-    {IMAGEFLOW_INDEX(BUFFPOOL_THUMBNAIL), "FEPThumb", {STATIC, 36, 0, 64}},
+    {IMAGEFLOW_INDEX(BUFFPOOL_THUMBNAIL), "FEPThumb", {STATIC, common_thumbnails, 0, 64}},
     {IMAGEFLOW_INDEX(BUFFPOOL_TM_META), "TMMeta", {STATIC, 12, sizeof(sMetaData), 8},
      {pool(FILTER_TIMEMACHINE, CTIMEMACHINE_POOL_META)}},
-    {IMAGEFLOW_INDEX(BUFFPOOL_HUEMAP), "HueMap", {STATIC, 36, 0, 64}},
+    {IMAGEFLOW_INDEX(BUFFPOOL_HUEMAP), "HueMap", {STATIC, common_thumbnails, 0, 64}},
     {IMAGEFLOW_INDEX(BUFFPOOL_DPC_STAT), "VFlowDPCStat", {STATIC, 14, 16444, 64},
      in_both_flows(VFLOWFISKE_BUFFER_POOL_DPC_STAT)},
     {IMAGEFLOW_INDEX(BUFFPOOL_RGBHIST), "rgbHist2Tone", {STATIC, 6, 4096, 8},

@@ -141,6 +141,11 @@ class CDSControllerBase : public CObject {
     int BufferReturn(Channel& chDescr);
     void BufferPoolReturn(Channel& chDescr, std::size_t pool);
     std::size_t LocalStreamingBufferCountGet(const Channel& chDescr, bool synchronized) const;
+    /// The raw buffers that a stream needs whose history keeps so many frames.
+    std::size_t LocalStreamingBufferCountGet(const Channel& chDescr, bool synchronized,
+                                             std::size_t kept) const;
+    /// Makes room for a longer history in a stream that may run.
+    int HistoryExtend(const Channel& chDescr, std::size_t depth);
     std::uint32_t MetaDataBufferSize(const Channel& chDescr) const;
 
     // --- outputs: the generation programs them ---

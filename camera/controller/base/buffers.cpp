@@ -233,10 +233,16 @@ CDSControllerBase::BufferPoolInfoGet(const Channel& chDescr,
 
 std::size_t CDSControllerBase::LocalStreamingBufferCountGet(const Channel& chDescr,
                                                             bool synchronized) const {
-    constexpr std::uint16_t high_rate = 120 << 8;
-    const std::size_t inFlight = !chDescr.sifrEnabled ? 6 : chDescr.sifrMode == 1 ? 4 : 5;
     // A history ends with its stream, unless the host's own jobs need it.
     const std::size_t kept = hTimeMachine->DepthGet(chDescr.id) != 0 ? chDescr.timeMachineDepth : 0;
+    return LocalStreamingBufferCountGet(chDescr, synchronized, kept);
+}
+
+std::size_t CDSControllerBase::LocalStreamingBufferCountGet(const Channel& chDescr,
+                                                            bool synchronized,
+                                                            std::size_t kept) const {
+    constexpr std::uint16_t high_rate = 120 << 8;
+    const std::size_t inFlight = !chDescr.sifrEnabled ? 6 : chDescr.sifrMode == 1 ? 4 : 5;
     const std::size_t own = kept + inFlight + (chDescr.frameRateMax >= high_rate ? 4 : 0);
     if (!synchronized) return own;
     const std::size_t skip = std::max<std::size_t>(chDescr.minFrameSkipRatio, 1);

@@ -285,19 +285,24 @@ bool CDSControllerBase::LocalRawPoolSuffices(const Channel& chDescr) const {
                               CImageFlow::rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1);
 }
 
+int CDSControllerBase::HistoryExtend(const Channel& chDescr, std::size_t depth) {
+    const std::size_t count =
+        LocalStreamingBufferCountGet(chDescr, SharesLocalRaw(chDescr.id), depth);
+    return hFlow->ImageCaptureLocalRawOutExtend(chDescr.id, count);
+}
+
 int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
     const Channel& chDescr = channelInfo[ch];
     const sRectSize size = local_raw_size(chDescr);
     const bool common = SharesLocalRaw(ch);
     const std::size_t count = LocalStreamingBufferCountGet(chDescr, common);
+    std::size_t thumbnails = count;
     const std::size_t stills =
         chDescr.stillBufferCount * (common ? GetNumberOfChannelsInSync(ch) : 1);
     if (common)
         PELLUM_TRACE(debugLevel_, " ch %zu stillBufferCount %zu GetNumberOfChannelsInSync(ch) %d",
                      ch, stills, GetNumberOfChannelsInSync(ch));
     hFlow->EnableCommonHRBuffer(ch, common);
-    hFlow->ThumbnailBufCountSet(ch, count);
-
     int rc = 0;
     if (size.width != 0 && size.height != 0) {
         hFlow->LocalRawPoolSelect(ch, common ? RAW_POOL_COMMON : RAW_POOL_OWN);
@@ -318,7 +323,9 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
         if (!common || !SharesLocalRaw(it.id)) continue;
         width = std::max(width, it.sensorConfig.thumbnailWidth);
         height = std::max(height, it.sensorConfig.thumbnailHeight);
+        thumbnails = std::max(thumbnails, LocalStreamingBufferCountGet(it, common));
     }
+    hFlow->ThumbnailBufCountSet(ch, thumbnails);
     rc = hFlow->AllocateBufForSifr(ch, width, height);
     return rc != 0 ? rc : chDescr.hIC->InitSifrBufferConfig(ch);
 }

@@ -157,6 +157,39 @@ TEST_F(GraphBuffers, CamerasThatShareRawBuffersHaveFramesThatFitThem) {
     });
 }
 
+TEST_F(GraphBuffers, ALongerHistoryGetsMoreRawBuffersWhileFramesAreInThem) {
+    with_channels([&](Flow& flow) {
+        const auto enable = [&](std::size_t ch, std::size_t count) {
+            return flow.ImageCaptureLocalRawOutEnable(ch, 640, 512, 48, count, false, false);
+        };
+        CBufferPool& pool = pool_of_capture(flow, "LocalRaw");
+        EXPECT_EQ(flow.ImageCaptureLocalRawOutExtend(0, 8), 0) << "the host lends them";
+        EXPECT_EQ(enable(0, 6), 0);
+        flow.Stream(0);
+        const HeldBuffer frame(pool.Get(0));
+        for (const auto& [wanted, has] : {std::pair(10, 10), {8, 10}, {13, 10}}) {
+            EXPECT_EQ(flow.ImageCaptureLocalRawOutExtend(0, wanted), wanted > 12 ? -1 : 0);
+            EXPECT_EQ(blocks("SRAW"), std::size_t(has));
+        }
+    });
+}
+
+TEST_F(GraphBuffers, TheSecondOfAPairMayNeedMoreThanTheFirst) {
+    with_channels([&](Flow& flow) {
+        for (const std::size_t ch : {0, 1}) {
+            const std::size_t count = ch == 0 ? 12 : 28;
+            flow.LocalRawPoolSelect(ch, RAW_POOL_COMMON);
+            EXPECT_EQ(
+                flow.ImageCaptureLocalRawOutEnable(ch, 640, 512, 48 >> ch, count, false, false), 0);
+            EXPECT_EQ(blocks("LRAW"), count);
+            flow.EnableCommonHRBuffer(ch, true);
+            flow.ThumbnailBufCountSet(ch, count);
+            EXPECT_EQ(flow.AllocateBufForSifr(ch, 100 << ch, 76 << ch), 0);
+            flow.Stream(ch);
+        }
+    });
+}
+
 TEST_F(GraphBuffers, MemoryStaysWhileAJobHoldsABuffer) {
     with_channels([&](Flow& flow) {
         flow.FDEnable(0, FD_OPTION_HARDWARE);
