@@ -116,7 +116,9 @@ TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther)
 /// Those that wait for buffers have the settings of their time, and end no sooner.
 TEST_F(PreviewRoad, PicturesThatTheHostHasNoBuffersForHoldUpNoCommandAndComeWithTheBuffers) {
     ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) &&
-                stream.set_output(stream.second, 1024, 768) && stream.start() &&
+                stream.set_output(stream.second, 1024, 768) &&
+                camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_START>(wide) &&
+                camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_ENABLE>(wide) && stream.start() &&
                 stream.wait_for_pictures(3));
     camera.listen(wide, nullptr); // what comes back isn't lent again
     pass(400);

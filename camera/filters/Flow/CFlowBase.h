@@ -50,7 +50,8 @@ class CFlowBase : public CMultiFilter {
     int SetVIODownScaleFactor(std::uint16_t factor, std::size_t chId);
     int StartCTF(eDMAPixelFormat pixelFormat, eFEPixelPackType packType, bool enableLuTF,
                  bool enableChTF, std::uint16_t imgW, std::uint16_t imgH, std::size_t chId);
-    /// The channel gives its two reference pictures up; jobs that use them keep them to their end.
+    /// The channel gives its two reference pictures up. Jobs that the engine has keep them to their
+    /// end.
     int StopCTF(std::size_t chId, bool flag);
     /// For all channels. While one of them runs, false only discards what this one has waiting.
     int EnableSyncOutput(bool enable, std::size_t chId);

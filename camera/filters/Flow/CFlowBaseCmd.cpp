@@ -1,6 +1,7 @@
 // The handlers of a flow's commands.
 
 #include "camera/filters/Flow/CFlowBase.h"
+#include "camera/filters/Flow/dma_paths.h"
 
 namespace {
 
@@ -319,11 +320,21 @@ void CFlowBase::CmdStartCTF(const Head& head, const sFlowCTFConfig& config) {
     settings.bCTFRestart = true;
 }
 
+// A frame that waits for a buffer goes unfiltered: its memory is wanted back before the host may
+// lend that.
 void CFlowBase::CmdStopCTF(const Head& head, bool) {
-    flow::Settings& settings = ChannelOf(head).settings;
-    settings.ctf.enableLuTF = settings.ctf.enableChTF = false;
-    settings.buf[flow::CTF_REF_IN].Release();
-    settings.buf[flow::CTF_REF_OUT].Release();
+    Channel& channel = ChannelOf(head);
+    const auto stop = [](flow::Settings& settings) {
+        settings.ctf.enableLuTF = settings.ctf.enableChTF = false;
+        settings.buf[flow::CTF_REF_IN].Release();
+        settings.buf[flow::CTF_REF_OUT].Release();
+    };
+    stop(channel.settings);
+    for (Job* const job : channel.inputFrameBufQ) {
+        job->bCTFRestart |= job->ctf.enableLuTF || job->ctf.enableChTF;
+        stop(*job);
+        flow::select_paths(*job);
+    }
 }
 
 void CFlowBase::CmdEnableSyncOutput(const Head& head, bool enable) {

@@ -240,6 +240,24 @@ TEST_F(FlowJobs, TheTemporalFilterSwapsItsReferencesAndGivesThemUpWhenItStops) {
     });
 }
 
+TEST_F(FlowJobs, AFrameThatWaitsGoesOnWithoutTheTemporalFilterWhenThatStops) {
+    with_channel([&](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1);
+        const TestPool& references = it.Lend(VFLOWFISKE_BUFFER_POOL_CTF, 2);
+        it.Start();
+        it.flow.StartCTF(DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, true, true, 64, 48, 0);
+        it.Send(frame(1));
+        std::vector kept = it.Receive(FLOWBASE_OUTPUT_FRAME);
+        it.Send(frame(2));
+        it.flow.StopCTF(0, false);
+        EXPECT_TRUE(references.IsFull());
+        kept.clear();
+        pellum::port::sleep(2);
+        EXPECT_THAT(it.Frames(), ElementsAre(2));
+        EXPECT_THAT(jobs.back().channels, ElementsAre(20, 158, 159));
+    });
+}
+
 TEST_F(FlowJobs, AFrameBehindADroppedOneStartsTheTemporalFilterAfresh) {
     with_channel([&](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1);
