@@ -50,6 +50,17 @@ const Option options[] = {
      }},
     {"ahead", [](auto& it) { it.look_ahead = 1; }},
     {"tiny", [](auto& it) { it.output_size = 64; }}, // its frames fail
+    {"refused",
+     [](auto& it) {
+         it.adjust_init = [](uCMirelCmd& init) { chip::video_of(init).HeaderBufferSize = 8; };
+     }},
+    {"damaged",
+     [](auto& it) {
+         it.adjust_encode = [](uCMirelCmd& encode) {
+             MIREL_PICMGMT_PARAMS& picture = chip::picture_of(encode);
+             if (picture.sFrameInfo.frameNumber % 3 == 1) picture.sOutput.index = 5;
+         };
+     }},
 };
 
 chip::SessionSettings settings_of(std::uint32_t client, const std::string& chosen) {
