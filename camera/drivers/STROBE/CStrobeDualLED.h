@@ -19,7 +19,7 @@ class CStrobeDualLED : public CStrobeDriver {
     void SetLEDType(eFlashLEDType type, unsigned short) override { ledType_ = type; }
     eFlashLEDType GetLEDType() const override { return ledType_; }
     bool TorchOnGet() override { return torchOn_; }
-    void PowerLost() override { NoteDark(); }
+    void PowerLost() override { NoteDark(), powerOn_ = false; }
 
     void SetColorMode(unsigned char mode, unsigned short param) override;
     void SetCCT(unsigned short cct, unsigned int lux) override;

@@ -34,9 +34,10 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
             }),
         now(cmd::LEDFlashlightSelectSet,
             [](IC& ic, u32 levels) {
-                if (!ic.HasFlash()) return;
+                if (!ic.HasFlash() || ic.HasTofProjector()) return;
                 ic::rail_off(ic.channel, POWER_RAIL_FLASH);
                 ic::rail_on(ic.channel, POWER_RAIL_STROBE);
+                ic.hStrobe->Reset();
                 ic.hStrobe->LEDIndividualFlashlightControl(levels);
             }),
         now(cmd::LEDIndicatorSet,
@@ -232,6 +233,8 @@ void CImageCaptureAbrin::TorchOn(u32 level) {
     if (streaming) hStrobe->SetCCT(ic::gain16(currSetting->awb.cct), currSetting->ae.luxLevel);
     ic::rail_off(channel, POWER_RAIL_FLASH);
     ic::rail_on(channel, POWER_RAIL_STROBE);
+    // It has lost its settings with the supply, and a start changes nothing while it shines.
+    if (!HasTofProjector()) hStrobe->Reset();
     hStrobe->LEDTorchControl(level);
 }
 

@@ -137,11 +137,15 @@ TEST_F(CaptureFlash, AChipThatWasWithoutPowerGetsItsTimesBack) {
         script.start();
         const unsigned usual = cameras.flash(0).number(times);
         EXPECT_NE(usual, 0);
-        EXPECT_EQ(camera.Stop(), 0);
-        for (const bool power : {false, true})
-            cameras.flash(0).set(power);
-        script.start();
-        EXPECT_EQ(cameras.flash(0).number(times), usual);
+        for (const bool shines : {false, true}) {
+            EXPECT_EQ(camera.Stop(), 0);
+            for (const bool power : {false, true})
+                cameras.flash(0).set(power);
+            if (shines) camera.filter.LEDTorchSet(0, 255);
+            script.start();
+            EXPECT_EQ(cameras.flash(0).number(times), usual) << shines;
+        }
+        EXPECT_FALSE(is_dark());
         EXPECT_EQ(camera.Stop(), 0);
     });
 }
