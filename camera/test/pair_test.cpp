@@ -240,6 +240,24 @@ TEST_F(WholePair, AFlashOfTheOneThatFollowsIsRefused) {
     EXPECT_TRUE(it.stop());
 }
 
+/// Who has begun it measures it to its end.
+TEST_F(WholePair, AFlashOutlivesAChangeOfTheLeader) {
+    constexpr sCIspCmdChAEStrobeParamSet flash = {.delay = 40, .maxLoad = 0x10000};
+    system.board.isp().set_detail(chip::Detail{24});
+    system.board.scene().light.lux = 0.2;
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const std::uint16_t leader : {wide, tele}) {
+        ASSERT_TRUE(it.lead_with(leader) && it.pass(8));
+        stills(leader).clear();
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(leader, flash) && it.pass(2) &&
+                    it.lead_with(tele - leader) && it.pass(40));
+        ASSERT_EQ(stills(leader).size(), 1u) << leader;
+        EXPECT_GT(stills(leader)[0].colour[1], previews(leader).back().colour[1] + 20) << leader;
+        EXPECT_NEAR(previews(tele).back().exposure() / previews(wide).back().exposure(), 2.83, 0.1);
+    }
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, FlashesAndBurstsDontWaitForALensThatRests) {
     constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
     system.board.isp().set_detail(chip::Detail{24});

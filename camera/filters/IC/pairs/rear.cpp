@@ -177,6 +177,9 @@ bool CImageCaptureFiskeDualPrime::WideLeadsStatistics() const {
 }
 
 std::size_t CImageCaptureFiskeDualPrime::ReferenceCam() const {
+    // Who flashes is measured until its end: else its light would burn on.
+    for (std::size_t ch = 0; ch < cameras; ++ch)
+        if (Camera(ch).flash.inProgress && AwakeCam(ch) == ch) return ch;
     if (WideLeadsStatistics() && Camera(CICWRAPPER_CAM_WIDE).streaming)
         return AwakeCam(CICWRAPPER_CAM_WIDE);
     const std::size_t preview = PreviewCam();
@@ -188,7 +191,9 @@ void CImageCaptureFiskeDualPrime::PreviewMasterChanged() { slaves[ReferenceCam()
 std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
     const std::size_t reference = ReferenceCam();
     const std::size_t preview = PreviewCam();
-    flashCam = WideLeadsStatistics() ? AwakeCam(CICWRAPPER_CAM_WIDE) : preview;
+    flashCam = Camera(reference).flash.inProgress ? reference
+               : WideLeadsStatistics()            ? AwakeCam(CICWRAPPER_CAM_WIDE)
+                                                  : preview;
     const ic::Flash& flash = Camera(flashCam).flash;
     const bool litForBoth =
         flash.request.multiCamera && flash.record.exposurePhase == ic::Flash::mainFlash;
