@@ -258,6 +258,18 @@ TEST_F(WholePair, AFlashOutlivesAChangeOfTheLeader) {
     EXPECT_TRUE(it.stop());
 }
 
+/// It would wait until that camera leads, and refuse each other one meanwhile.
+TEST_F(WholePair, ABurstOfTheOneThatFollowsIsRefused) {
+    constexpr sCIspCmdChAEBracketingParamsSet burst = {.count = 3, .values = {-256, 0, 256}};
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    system.board.scene().light.lux /= 3;
+    ASSERT_TRUE(it.pass(20));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(tele, burst));
+    ASSERT_TRUE(it.lead_with(tele) && it.pass(20));
+    EXPECT_EQ(stills(tele).size(), 0u);
+    EXPECT_TRUE(it.bracket() && it.stop());
+}
+
 TEST_F(WholePair, FlashesAndBurstsDontWaitForALensThatRests) {
     constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
     system.board.isp().set_detail(chip::Detail{24});

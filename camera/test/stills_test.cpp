@@ -236,6 +236,16 @@ TEST_F(Stills, AFlashThatNobodyWouldMeasureIsRefused) {
     EXPECT_TRUE(it.flash() && it.stream.stop());
 }
 
+TEST_F(Stills, ABurstWithoutAutomaticExposureIsRefused) {
+    constexpr sCIspCmdChAEBracketingParamsSet burst = {.count = 3, .values = {-256, 0, 256}};
+    ASSERT_NO_FATAL_FAILURE(begin(300));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(wide));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, burst));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_START>(wide) && it.stream.wait_for_pictures(20));
+    EXPECT_EQ(it.stills().size(), 0u);
+    EXPECT_TRUE(it.bracket() && it.stream.stop());
+}
+
 TEST_F(Stills, AFlashDoesntNeedLocalToneMapping) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_STOP>(wide));

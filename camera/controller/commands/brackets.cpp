@@ -164,6 +164,7 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     sDSCChannelInfo& chDescr = call.channel;
     if (!burst_is_valid(call, record)) return -1;
     if (!burst_can_start(call, record.count)) return 0;
+    if (!exposes_itself(chDescr)) return call.Refuse("nobody would expose it");
     if (!params.plan.withInfrared) burst_focus(call, record);
     if (deltas != Deltas::none)
         std::ranges::copy(chDescr.bracketFocusDelta.focusDelta, params.focus.focusDelta);
@@ -309,6 +310,7 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
     int rc = 0;
     const bool armed = ch != IR_CAM_CH && it.count != 0;
     if (armed) {
+        if (!exposes_itself(chDescr)) return call.Refuse("nobody would expose it");
         const bool focuses = it.focusWait > 0 && chDescr.hAF != nullptr;
         if (focuses) {
             chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
@@ -392,6 +394,7 @@ int multi_unified_burst(CreskCall& call, const sCIspCmdChMultiUnifiedBracketingP
 int infrared_burst_arm(CreskCall& call, const sAEBracketingParams& params) {
     if (call.channel.id != IR_CAM_CH) return call.Refuse("it isn't the infrared camera");
     if (!burst_can_start(call, params.plan.count)) return 0;
+    if (!exposes_itself(call.channel)) return call.Refuse("nobody would expose it");
     return call.channel.hAE->BracketingParamsSet(call.channel.id, &params, true);
 }
 

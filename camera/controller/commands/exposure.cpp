@@ -10,7 +10,6 @@
 #include "camera/filters/Algorithm/3A/CToneCurve.h"
 #include "camera/filters/Algorithm/LensShading/CLSC.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
-#include "camera/wire/properties.h"
 
 #include <bit>
 
@@ -392,12 +391,8 @@ bool flash_focuses(BaseCall& call, bool asked) {
     return chDescr.hAF->FocusNowHintPreFlashFWGet(chDescr.id, &hint) != 0 || hint.hint != 0;
 }
 
-/// Of cameras in step, only one is metered.
 bool is_metered(const sDSCChannelInfo& chDescr) {
-    u32 metered = u32(chDescr.id);
-    chDescr.hIC->PropertyRead(chDescr.id, property::statistics_master, &metered);
-    return metered == chDescr.id && chDescr.aeEnabled && chDescr.hAWB != nullptr &&
-           chDescr.awbEnabled;
+    return exposes_itself(chDescr) && chDescr.hAWB != nullptr && chDescr.awbEnabled;
 }
 
 int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {

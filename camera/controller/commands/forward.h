@@ -9,6 +9,7 @@
 #include "camera/bases/CICBase.h"
 #include "camera/controller/commands/tables.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
+#include "camera/wire/properties.h"
 
 #include <tuple>
 
@@ -112,6 +113,13 @@ inline constexpr auto powered = [](auto& call, auto& record) -> int {
         if ((borrowed >> rail & 1) != 0) supply->TurnOffPower(call.channel.id, rail);
     return rc;
 };
+
+/// Of cameras in step, only one has an exposure of its own: the others follow it.
+inline bool exposes_itself(const sDSCChannelInfo& chDescr) {
+    auto metered = static_cast<std::uint32_t>(chDescr.id);
+    chDescr.hIC->PropertyRead(chDescr.id, property::statistics_master, &metered);
+    return metered == chDescr.id && chDescr.aeEnabled;
+}
 
 /// What the middle layer knows of the call's channel.
 auto& cresk_of(const auto& call) { return call.controller.channelInfoCresk[call.channel.id]; }

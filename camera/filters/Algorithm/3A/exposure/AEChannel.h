@@ -275,5 +275,5 @@ class AEChannel : protected aaa::exposure::Part {
     sAEMultiChUnifiedBracketingParams multiChParams = {};
     sFlashAEParams beforeBracket = {}; ///< from which its exposures count
     bool bracketingActive = false;
-    u32 bracketingCountdown = 0; ///< frames that its last one may take to come
+    u32 bracketingCountdown = 0; ///< frames that it may take to begin, and then to end
 };

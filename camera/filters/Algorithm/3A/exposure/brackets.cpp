@@ -97,7 +97,8 @@ AEChannel::u32 AEChannel::BracketCount() const {
 // --- the machine's actions -----------------------------------------------------------------------
 
 int AEChannel::FSMBracketingInit() {
-    bracketingCountdown = 2 * BracketCount() + 2;
+    constexpr u32 longestWay = 8; // of a result, in frames
+    bracketingCountdown = longestWay;
     if (!ShowsBracket()) pCAE->StoreAEParams(beforeBracket); // else one follows upon another
     bracketingActive = true;
     const Legacy::Plan limits = is_legacy(bracketingMode) ? bracketingParams.plan : Legacy::Plan{};
@@ -109,6 +110,8 @@ int AEChannel::FSMBracketingProcess() {
     constexpr u32 bracketSent = 14;
     EstimateSceneBrightness();
     PostExposureControlProcess(true);
+    // The camera may have lost the lead, or rested, and its frames have another's numbers.
+    if (!IsCurrent() && bracketingCountdown-- == 0) updatesSent = frame->meta.ae.counter;
     if (!IsCurrent() || !aaa::exposure::is_metered(frame->meta.ae.strobePattern)) {
         ReportOnly();
         PostResult();
@@ -116,6 +119,7 @@ int AEChannel::FSMBracketingProcess() {
     }
     TracePoint(KTRACE_EVENT_AE_BRACKETING);
     HostLockedSet(false);
+    bracketingCountdown = 2 * BracketCount() + 2;
     if (ProcessBracketing()) {
         frame->result.counter = ++updatesSent;
         updatesSent += frame->result.bracketFrameCount;

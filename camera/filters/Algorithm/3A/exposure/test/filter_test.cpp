@@ -302,6 +302,18 @@ TEST_F(ExposureFilter, ANewMasterGoesOnFromTheNumberOfItsFrames) {
     });
 }
 
+/// Its camera rests, or loses the lead, in the few frames before the bracket begins.
+TEST_F(ExposureFilter, ABracketComesAlsoWhenAnotherCamerasResultsShow) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        sAEBracketingParams params = plan_of(AE_BRACKET_MODE_HDR, 3);
+        it.scene.meta.ae.counter += 5;
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &params, true), 0);
+        it.Frames(12);
+        EXPECT_EQ(it.bracketModes.size(), 1u);
+    });
+}
+
 TEST_F(ExposureFilter, ABracketThatIsCutOffLeavesNoLimits) {
     with<RearStation>(300, [](RearStation& it) {
         it.Frames(20);
