@@ -37,7 +37,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
                 if (!ic.HasFlash() || ic.HasTofProjector()) return;
                 ic::rail_off(ic.channel, POWER_RAIL_FLASH);
                 ic::rail_on(ic.channel, POWER_RAIL_STROBE);
-                ic.hStrobe->Reset();
+                if (!ic.hStrobe->TorchOnGet()) ic.hStrobe->Reset();
                 ic.hStrobe->LEDIndividualFlashlightControl(levels);
             }),
         now(cmd::LEDIndicatorSet,
@@ -234,7 +234,7 @@ void CImageCaptureAbrin::TorchOn(u32 level) {
     ic::rail_off(channel, POWER_RAIL_FLASH);
     ic::rail_on(channel, POWER_RAIL_STROBE);
     // It has lost its settings with the supply, and a start changes nothing while it shines.
-    if (!HasTofProjector()) hStrobe->Reset();
+    if (!HasTofProjector() && !hStrobe->TorchOnGet()) hStrobe->Reset();
     hStrobe->LEDTorchControl(level);
 }
 
