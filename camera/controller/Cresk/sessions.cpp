@@ -17,6 +17,8 @@ int CDSControllerCresk::EnableMultiCamSession(bool enable,
         for (const Channel& chDescr : Channels())
             if (has_channel(activeChMask, chDescr.id)) rc |= GroupsAnnounce(chDescr, nullptr);
         bMirrokPair = false;
+        // Cameras that are still in step go on sharing the pipeline until they leave it.
+        if (hAlgoControl != nullptr && !msSyncActive) rc |= MasterSlaveControlSet(0, std::nullopt);
         return rc | CDSControllerBase::EnableMultiCamSession(false, nullptr);
     }
     if (hAlgoControl == nullptr) return Refuse(channelInfo[0], "a session needs a started camera");

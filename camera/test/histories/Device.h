@@ -41,6 +41,8 @@ class Device : public CameraDevice {
         const chip::PreviewStream::Picture* picture; ///< null for the infrared camera's
     };
     unsigned picture_buffers = 4; ///< for each stream
+    /// What a story has changed, by command and camera.
+    std::map<std::pair<eCIspCmdID, std::uint16_t>, std::vector<std::uint32_t>> settings_before;
     std::function<void(std::uint16_t channel, const Frame&)> on_frame, on_still;
     unsigned frames(std::uint16_t channel) const { return frames_[channel]; }
     unsigned stills(std::uint16_t channel) const {

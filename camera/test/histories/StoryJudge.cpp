@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <bit>
 #include <cstring>
 #include <sstream>
 
@@ -94,12 +95,14 @@ void StoryJudge::judge(Story story) {
     }
     std::string found = differences(plain, see(story));
     if (found.empty()) return;
-    for (std::size_t i = story.steps.size(); i-- > 0;) {
-        Story shorter = story;
-        shorter.steps.erase(shorter.steps.begin() + std::ptrdiff_t(i));
-        if (const std::string still = differences(plain, see(shorter)); !still.empty())
-            story = shorter, found = still;
-    }
+    for (std::size_t count = std::bit_ceil(story.steps.size()); count != 0; count /= 2)
+        for (std::size_t end = story.steps.size(); end != 0; end -= std::min(end, count)) {
+            Story shorter = story;
+            const auto last = shorter.steps.begin() + std::ptrdiff_t(end);
+            shorter.steps.erase(last - std::ptrdiff_t(std::min(end, count)), last);
+            if (const std::string still = differences(plain, see(shorter)); !still.empty())
+                story = shorter, found = still;
+        }
     ADD_FAILURE() << "CAMERA_STORY=\"" << story << "\"\n" << found;
 }
 

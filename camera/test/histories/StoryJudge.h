@@ -9,6 +9,8 @@
 #include "camera/test/histories/Witness.h"
 #include "camera/test/histories/acts.h"
 
+#include <ranges>
+
 namespace camera::test {
 
 struct Story {

@@ -44,6 +44,32 @@ void focus_by_phase(Device& it, std::uint16_t channel, bool on) {
     tell<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(it, channel, {.value = {.focusPixelsEnable = on}});
 }
 
+/// What goes on by itself stands still.
+void pause_all(Device& it, std::uint16_t channel, unsigned which) {
+    using Pause = void (*)(Device&, std::uint16_t, wire::Bare);
+    constexpr Pause pauses[] = {tell<CISP_CMD_CH_AWB_UPDATE_SUSPEND>,
+                                tell<CISP_CMD_CH_SENSOR_BLC_UPDATE_SUSPEND>,
+                                tell<CISP_CMD_CH_ALS_SUSPEND>, tell<CISP_CMD_CH_LTM_UPDATE_SUSPEND>,
+                                tell<CISP_CMD_VEMRA_CH_TONE_CURVE_UPDATE_SUSPEND>};
+    for (std::size_t i = 0; i < std::size(pauses); ++i)
+        if (which >> i & 1) pauses[i](it, channel, {});
+}
+void resume_all(Device& it, std::uint16_t channel) {
+    tell<CISP_CMD_CH_AWB_UPDATE_RESUME>(it, channel);
+    tell<CISP_CMD_CH_SENSOR_BLC_UPDATE_RESUME>(it, channel);
+    tell<CISP_CMD_CH_ALS_RESUME>(it, channel);
+    tell<CISP_CMD_CH_LTM_UPDATE_RESUME>(it, channel);
+    tell<CISP_CMD_VEMRA_CH_TONE_CURVE_UPDATE_RESUME>(it, channel);
+}
+
+/// The other way to run in step: the host names the group.
+void bind(Device& it, std::uint16_t channel) {
+    const auto both = static_cast<std::uint16_t>(3 << (channel & ~1));
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};
+    session.groups[0] = {2, both, 1};
+    it.camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session);
+}
+
 constexpr Act all_acts[] = {
     {"start",
      [](Device& it, std::uint16_t channel, unsigned value) {
@@ -101,6 +127,20 @@ constexpr Act all_acts[] = {
          scene.confidences[value % std::size(scene.confidences)] = 0.9f;
          set<CISP_CMD_SCENE_CLASSIFIER_SET>(it, channel, scene);
      }},
+    {"silence", // its sensor sends nothing for a while
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         it.system.cameras[channel].mute(true);
+         it.pass(20 * (value % 32));
+         it.system.cameras[channel].mute(false);
+     }},
+    {"prepare",
+     [](Device& it, std::uint16_t channel, unsigned) {
+         tell<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(it, channel, {.type = 1});
+     }},
+    {"next",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         tell<CISP_CMD_CH_CAPTURE_NOW>(it, channel, {.option = value % 2});
+     }},
     {"torch",
      [](Device& it, std::uint16_t channel, unsigned value) {
          set<CISP_CMD_CH_LED_TORCH_ON>(it, channel, value % 100);
@@ -155,6 +195,39 @@ constexpr Act all_acts[] = {
          tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>(it, channel);
      },
      [](Device& it, std::uint16_t channel) { tell<CISP_CMD_CH_AE_UPDATE_RESUME>(it, channel); }},
+    {"expose",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>(it, channel);
+         tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(it, channel, {.time = 500 * (1 + value)});
+     },
+     [](Device& it, std::uint16_t channel) { tell<CISP_CMD_CH_AE_UPDATE_RESUME>(it, channel); }},
+    {"white",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         tell<CISP_CMD_CH_AWB_UPDATE_SUSPEND>(it, channel);
+         set<CISP_CMD_CH_AWB_CCT_MANUAL>(it, channel, sCAWBManualCCT{2500 + 100 * value, 0});
+     },
+     [](Device& it, std::uint16_t channel) { tell<CISP_CMD_CH_AWB_UPDATE_RESUME>(it, channel); }},
+    {"pause", pause_all, resume_all},
+    {"hide", // the preview
+     [](Device& it, std::uint16_t channel, unsigned) {
+         tell<CISP_CMD_CH_OUTPUT_ENABLE>(it, channel, {.output = CISP_OUTPUT_SCALER_0});
+     },
+     [](Device& it, std::uint16_t channel) {
+         tell<CISP_CMD_CH_OUTPUT_ENABLE>(it, channel,
+                                         {.output = CISP_OUTPUT_SCALER_0, .enable = 1});
+     }},
+    {"bind", [](Device& it, std::uint16_t channel, unsigned) { bind(it, channel); },
+     [](Device& it, std::uint16_t) { it.camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>(); }},
+    {"attend",
+     [](Device& it, std::uint16_t channel, unsigned) {
+         set<CISP_CMD_CH_ATTN_ENABLE>(it, channel, 1);
+     },
+     [](Device& it, std::uint16_t channel) { set<CISP_CMD_CH_ATTN_ENABLE>(it, channel, 0); }},
+    {"track", // its own movement
+     [](Device& it, std::uint16_t channel, unsigned) {
+         set<CISP_CMD_CH_VIO_SET_ENABLE>(it, channel, 1);
+     },
+     [](Device& it, std::uint16_t channel) { set<CISP_CMD_CH_VIO_SET_ENABLE>(it, channel, 0); }},
     {"bias",
      [](Device& it, std::uint16_t channel, unsigned value) {
          tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(it, channel,

@@ -13,7 +13,7 @@ struct Act {
 };
 std::span<const Act> acts();
 
-/// Whatever else a host can set for a camera: a command each, with numbers in all its fields.
+/// Whatever else a host can set for a camera, a command each. What it can ask for can be undone.
 std::span<const Act> settings();
 /// It sets something that ends with the session.
 bool is_setting(const wire::CommandRow& row);
@@ -35,6 +35,10 @@ class Dice {
     unsigned below(std::size_t limit) { return static_cast<unsigned>(random_() % limit); }
     Step step(std::uint16_t camera) { return one_of(acts(), camera); }
     Step setting(std::uint16_t camera) { return one_of(settings(), camera); }
+    Step setting_to_undo(std::uint16_t camera) {
+        for (;;)
+            if (const Step it = setting(camera); it.act->undo != nullptr) return it;
+    }
 
   private:
     Step one_of(std::span<const Act> among, std::uint16_t camera) {

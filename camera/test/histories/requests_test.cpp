@@ -144,9 +144,10 @@ struct DoesWhatItIsAskedFor : StoryJudge {
             const std::uint16_t among[] = {story.camera, partner, partner,
                                            static_cast<std::uint16_t>(dice.below(cameras))};
             const std::uint16_t who = among[dice.below(std::size(among))];
-            if (who != story.camera && dice.below(2) != 0) {
+            if (dice.below(2) != 0) {
                 for (unsigned i = 0; i < 6; ++i)
-                    story.steps.push_back(dice.setting(who));
+                    story.steps.push_back(who != story.camera ? dice.setting(who)
+                                                              : dice.setting_to_undo(who));
                 continue;
             }
             const Step next = dice.step(who);
@@ -171,7 +172,7 @@ struct DoesWhatItIsAskedFor : StoryJudge {
             std::to_string(it.start(story.camera, it.usual_configurations[story.camera], true) &&
                            it.wait_for_frames(story.camera, settled));
         story.run(it);
-        for (const Step& each : story.steps)
+        for (const Step& each : story.steps | std::views::reverse)
             if (each.act->undo != nullptr && !is_in(each.act->name, {"pair"}))
                 each.act->undo(it, each.camera);
         for (std::uint16_t other = 0; story.kind == resting && other < cameras; ++other)

@@ -14,23 +14,62 @@ constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET,
                                CISP_CMD_CH_LPDP_EQUALIZTION};
 
-/// Numbers that mean something in many records, in an order that `value` decides.
-void send(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsigned value) {
-    constexpr std::uint32_t words[] = {1, 0, 2, 3, 0x100, 0x400, 640, 480};
-    std::vector<std::uint32_t> record(row.size / 4 + 1);
-    for (std::size_t i = 0; i < record.size(); ++i)
-        record[i] = words[(value + (value / 8 % 8) * i) % std::size(words)];
-    record[0] = 0, record[1] = row.id, record[2] = channel;
-    it.camera.ask(std::as_writable_bytes(std::span(record)).first(row.size));
+/// Which asks for what this one sets, in the same words. Null: there is none.
+const wire::CommandRow* question_for(const wire::CommandRow& row) {
+    std::string name = row.name;
+    if (!name.ends_with("_SET") || row.size == sizeof(wire::Bare)) return nullptr;
+    // These may come back a line longer, or in other units.
+    if (name.find("FRAME_RATE") != name.npos || name.find("OFFSET_EST") != name.npos)
+        return nullptr;
+    name.replace(name.size() - 3, 1, "G");
+    const auto it = std::ranges::find(wire::commands, name, &wire::CommandRow::name);
+    return it != std::end(wire::commands) && it->size == row.size ? it : nullptr;
 }
 
-constexpr std::size_t prefix = sizeof("CISP_CMD_") - 1;
+/// They hold for all cameras, whichever is named.
+constexpr eCIspCmdID shared[] = {CISP_CMD_CH_TIMEMACHINE_SUSPEND_QUEUE};
+
+using Record = std::vector<std::uint32_t>;
+constexpr std::size_t head = wire::payload_start / sizeof(std::uint32_t);
+
+bool ask(Device& it, const wire::CommandRow& row, std::uint16_t channel, Record& record) {
+    record.resize(row.size / 4 + 1);
+    record[0] = 0, record[1] = row.id, record[2] = channel;
+    return it.camera.ask(std::as_writable_bytes(std::span(record)).first(row.size)) == done;
+}
+
+/// Another number in one field of what it is now; else some in all of them.
+void change(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsigned value) {
+    constexpr std::uint32_t words[] = {1, 0, 2, 3, 0x100, 0x400, 640, 480};
+    Record record(row.size / 4 + 1);
+    if (const auto* const question = question_for(row)) {
+        if (!ask(it, *question, channel, record)) return;
+        it.settings_before.try_emplace({row.id, channel}, record);
+        std::uint32_t& word = record[head + value / 4 % (row.size / 4 - head)];
+        const std::uint32_t others[] = {word + 1, word / 2, word * 2, word == 0};
+        word = others[value % 4];
+    } else {
+        for (std::size_t i = head; i < record.size(); ++i)
+            record[i] = words[(value + (value / 8 % 8) * i) % std::size(words)];
+    }
+    ask(it, row, channel, record);
+}
+
+void change_back(Device& it, const wire::CommandRow& row, std::uint16_t channel) {
+    const auto before = it.settings_before.find({row.id, channel});
+    if (before != it.settings_before.end()) ask(it, row, channel, before->second);
+}
 
 template <std::size_t i>
-constexpr Act act_of = {wire::commands[i].name + prefix,
-                        [](Device& it, std::uint16_t channel, unsigned value) {
-                            send(it, wire::commands[i], channel, value);
-                        }};
+Act act_of() {
+    constexpr std::size_t prefix = sizeof("CISP_CMD_") - 1;
+    constexpr const wire::CommandRow& row = wire::commands[i];
+    const auto undo = [](Device& it, std::uint16_t channel) { change_back(it, row, channel); };
+    return {
+        row.name + prefix,
+        [](Device& it, std::uint16_t channel, unsigned value) { change(it, row, channel, value); },
+        question_for(row) != nullptr ? +undo : nullptr};
+}
 
 } // namespace
 
@@ -43,8 +82,11 @@ bool is_setting(const wire::CommandRow& row) {
 std::span<const Act> settings() {
     static const std::vector<Act> acts = [] {
         std::vector<Act> all;
+        const auto add = [&](const wire::CommandRow& row, const Act& act) {
+            if (is_setting(row) && std::ranges::count(shared, row.id) == 0) all.push_back(act);
+        };
         [&]<std::size_t... i>(std::index_sequence<i...>) {
-            ((is_setting(wire::commands[i]) ? all.push_back(act_of<i>) : void()), ...);
+            (add(wire::commands[i], act_of<i>()), ...);
         }
         (std::make_index_sequence<std::size(wire::commands)>());
         return all;

@@ -104,6 +104,9 @@ struct LeavesNoTrace : StoryJudge {
             } else if (ends_settings(kind) && dice.below(2) != 0) {
                 for (unsigned i = 0; i < 8; ++i)
                     story.steps.push_back(dice.setting(camera));
+            } else if (kind == undone && dice.below(2) != 0) {
+                for (unsigned i = 0; i < 4; ++i)
+                    story.steps.push_back(dice.setting_to_undo(camera));
             } else if (const Step next = dice.step(camera); fits(next, story)) {
                 story.steps.push_back(next);
             }
@@ -150,8 +153,8 @@ struct LeavesNoTrace : StoryJudge {
         story.run(it);
         // In the other kinds only what the camera itself would feel: cameras share the switch that
         // lets the firmware decide when to focus.
-        constexpr std::string_view shared[] = {"pair", "phase"};
-        for (const Step& step : story.steps)
+        constexpr std::string_view shared[] = {"pair", "phase", "bind"};
+        for (const Step& step : story.steps | std::views::reverse)
             if (step.act->undo != nullptr &&
                 (story.kind == undone || std::ranges::count(shared, step.act->name) != 0))
                 step.act->undo(it, step.camera);
@@ -191,7 +194,7 @@ TEST_F(LeavesNoTrace, ASleepWithinTheSession) { judge(nap, {"nap wide: start fro
 TEST_F(LeavesNoTrace, WhatIsUndoneWithinItsStream) {
     judge(undone,
           {"undone wide: start infrared 7, tap infrared 9",
-           "undone wide: start front 0, zoom wide 7",
+           "undone wide: start front 0, zoom wide 7, bind wide 0",
            "undone infrared: flash infrared 2, pair front 2, start front 7, pass front 30"});
 }
 
