@@ -140,6 +140,7 @@ class CFEStatAbrin : public CFEStat {
     // --- CFEStatAbrinInput.cpp ---
     void InputQueueFlush();
     void InputLate();
+    void InputLost();
     void InputTake(FrameDesc& frame);
     void InputProcess();
     void InputProcessNext();
