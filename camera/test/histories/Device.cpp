@@ -47,6 +47,12 @@ bool Device::open() {
 
 bool Device::nap() { return system.sleep() && hand.connect(); }
 
+void Device::abandon() {
+    runs_ = {};
+    camera.stop();
+    open();
+}
+
 bool Device::start(std::uint16_t channel, std::uint32_t configuration, bool withStills) {
     if (runs(channel)) return false;
     if (channel == infrared)

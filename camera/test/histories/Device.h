@@ -20,6 +20,8 @@ class Device : public CameraDevice {
     bool open();
     /// It sleeps and wakes within the session, while no camera streams.
     bool nap();
+    /// Its client goes without a word, and another comes.
+    void abandon();
     /// With a small preview, and with stills of that size if it should. The infrared camera has
     /// neither: its projector shines.
     bool start(std::uint16_t channel, std::uint32_t configuration, bool withStills = false);

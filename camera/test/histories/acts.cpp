@@ -133,6 +133,17 @@ constexpr Act all_acts[] = {
          it.pass(20 * (value % 32));
          it.system.cameras[channel].mute(false);
      }},
+    {"stall", // the host, which looks at no message and gives nothing back
+     [](Device& it, std::uint16_t, unsigned value) {
+         it.machine.run_until(10 * 24'000ull * (value % 64), [] { return false; });
+     }},
+    {"nap",
+     [](Device& it, std::uint16_t, unsigned) {
+         for (std::uint16_t each = 0; each < cameras; ++each)
+             if (it.runs(each)) return;
+         it.nap();
+     }},
+    {"abandon", [](Device& it, std::uint16_t, unsigned) { it.abandon(); }},
     {"prepare",
      [](Device& it, std::uint16_t channel, unsigned) {
          tell<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(it, channel, {.type = 1});

@@ -84,6 +84,7 @@ struct LeavesNoTrace : StoryJudge {
         if (story.kind == undone && it.camera == infrared &&
             std::string_view("burst") == it.act->name)
             return false;
+        if (goes_on(story) && std::string_view("abandon") == it.act->name) return false;
         return story.kind == undone
                    ? it.camera != story.camera || std::ranges::count(not_undone, it.act->name) == 0
                    : story.kind != stop || it.act->undo == nullptr;

@@ -26,6 +26,7 @@ bool is_overrun(std::span<const std::byte> plane, std::size_t width, std::size_t
 
 bool PreviewStream::configure(std::uint32_t configuration, std::uint32_t width,
                               std::uint32_t height) {
+    std::ranges::fill(output_, sCIspCmdChOutputConfigSet{}); // the last stream's
     return camera_.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(channel_,
                                                          {.configuration = configuration}) &&
            (raw_buffers != 0 ? raw_.configure(configuration)
