@@ -191,6 +191,7 @@ int CDualStreamControllerBase::StopEvent() {
         if (has_channel(leaving, channel.id)) EventPost(channel.fsm, STREAM_TEARDOWN);
     if (lastStop) {
         must(hCtrl_->TearDown(channelMask_));
+        links_.bufT2H.manager->DoorBellCadenceSet(0); // the next client wants each frame at once
         backEndRuns_ = false;
     }
     return 0;

@@ -70,6 +70,28 @@ void bind(Device& it, std::uint16_t channel) {
     it.camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session);
 }
 
+/// For all cameras at once, until the session ends.
+void choose(Device& it, std::uint16_t channel, unsigned value) {
+    switch (value % 5) {
+    case 0:
+        it.camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = channel, .mode = 1});
+        break;
+    case 1:
+        it.camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>(
+            {.frameRate = 10 << 8, .pool = CISP_POOL_RENDERED_SCL1});
+        break;
+    case 2:
+        it.camera.ask<CISP_CMD_FRAME_COALESCE_FREQ_SET>({.cadence = 50'000});
+        break;
+    case 3:
+        it.camera.ask<CISP_CMD_FW_RUN_MODE>({.mode = 1});
+        break;
+    case 4:
+        it.camera.ask<CISP_CMD_IR_RGB_STEREO_DEPTH_ENABLE>({.enable = 1});
+        break;
+    }
+}
+
 constexpr Act all_acts[] = {
     {"start",
      [](Device& it, std::uint16_t channel, unsigned value) {
@@ -227,6 +249,7 @@ constexpr Act all_acts[] = {
          tell<CISP_CMD_CH_OUTPUT_ENABLE>(it, channel,
                                          {.output = CISP_OUTPUT_SCALER_0, .enable = 1});
      }},
+    {"choose", choose},
     {"bind", [](Device& it, std::uint16_t channel, unsigned) { bind(it, channel); },
      [](Device& it, std::uint16_t) { it.camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>(); }},
     {"attend",

@@ -137,7 +137,7 @@ struct LeavesItsNeighbourAlone : StoryJudge {
                         step("pass", other, dice.below(32))}};
         for (std::size_t length = 4 + 2 * dice.below(4); story.steps.size() < length;) {
             const Step next = dice.step(other);
-            constexpr std::string_view others[] = {"end", "renew", "shake", "abandon"};
+            constexpr std::string_view others[] = {"end", "renew", "shake", "abandon", "choose"};
             if (next.act->undo != nullptr || std::ranges::count(others, next.act->name) != 0)
                 continue;
             story.steps.push_back(next);
@@ -152,8 +152,9 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         return step(act, leader ^ 1, act == "pair" && value != 0 ? 1 + leader % 2 * 4 : value);
     }
     static bool reaches_others(const Act& act) {
-        constexpr std::string_view names[] = {"light", "subject", "torch", "flash",   "bind",
-                                              "shake", "pair", "together", "abandon", "stall"};
+        constexpr std::string_view names[] = {"light",   "subject", "torch", "flash",
+                                              "bind",    "shake",   "pair",  "together",
+                                              "abandon", "choose",  "stall"};
         return std::ranges::count(names, act.name) != 0;
     }
     /// A sensor starts anew for a role that is new to it. The pair's first camera can only lead.

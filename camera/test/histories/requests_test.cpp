@@ -151,7 +151,7 @@ struct DoesWhatItIsAskedFor : StoryJudge {
                 continue;
             }
             const Step next = dice.step(who);
-            if (is_in(next.act->name, {"abandon"})) continue;
+            if (is_in(next.act->name, {"abandon", "choose"})) continue;
             // Its own stream goes on, but for a rest.
             if (next.camera == story.camera && is_in(next.act->name, {"start", "end", "renew"}))
                 continue;

@@ -84,7 +84,8 @@ struct LeavesNoTrace : StoryJudge {
         if (story.kind == undone && it.camera == infrared &&
             std::string_view("burst") == it.act->name)
             return false;
-        if (goes_on(story) && std::string_view("abandon") == it.act->name) return false;
+        if (std::string_view("choose") == it.act->name) return ends_settings(story.kind);
+        if (std::string_view("abandon") == it.act->name) return !goes_on(story);
         return story.kind == undone
                    ? it.camera != story.camera || std::ranges::count(not_undone, it.act->name) == 0
                    : story.kind != stop || it.act->undo == nullptr;
@@ -174,7 +175,7 @@ TEST_F(LeavesNoTrace, AnEarlierStream) { judge(stop, {"stop wide: start wide 6, 
 TEST_F(LeavesNoTrace, AnEarlierSession) {
     judge(session, {"session wide: start tele 1, start wide 3, pass wide 20",
                     "session wide: start wide 0, pattern wide 1, gravity wide 0, meter wide 9",
-                    "session tele: fix tele 200"});
+                    "session tele: fix tele 200, choose tele 2"});
 }
 TEST_F(LeavesNoTrace, AnEarlierDay) {
     judge(sleep, {"sleep infrared: start infrared 0, pass infrared 9, rate infrared 1"});
