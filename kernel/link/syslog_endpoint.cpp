@@ -99,6 +99,8 @@ void write(Device& instance, bool waits, std::uint32_t flags, const char* file, 
         instance.is_host_slow =
             !_kor_wait_until(&endpoint(instance), limit, [&] { return !ring.full(); });
     if (ring.full()) return lose_line();
+    // Whoever comes while all is read knows of every line from now on.
+    if (awake && ring.empty()) instance.reader_start = endpoint(instance).next_sending_start();
     const std::uint32_t index = ring.write(flags, file, line, format, arguments);
     if (!awake || send(instance, line_type, index, limit.left()) == KOR_ST_OK) return;
     instance.is_host_slow = true;

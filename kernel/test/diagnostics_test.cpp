@@ -153,6 +153,14 @@ TEST_F(Syslog, ASleepDoesNotWaitForAReaderThatHasGone) {
     EXPECT_TRUE(host->set_host_power(Power::reduced)) << "who comes anew knows of no line";
 }
 
+TEST_F(Syslog, ASleepWaitsForAReaderWhoKnowsOfEveryLine) {
+    start_demo();
+    ignore_lines();
+    ASSERT_TRUE(host->greet() && host->stop_endpoint(2) && host->start_endpoint(2));
+    ASSERT_TRUE(host->send(2, unknown_command) && host->ping(1));
+    EXPECT_FALSE(host->set_host_power(Power::reduced)) << "it would read what is no longer there";
+}
+
 TEST_F(Syslog, ReadingWhatWasNeverWrittenStopsTheFirmware) {
     start_demo();
     ASSERT_TRUE(host->greet());
