@@ -275,7 +275,8 @@ CFlowBase::Prepared CVideoFlowFiske::WaitOrDrop(Channel& channel, Job& job, flow
     PELLUM_MESSAGE(level_.drops, "flow=%d, ch=%d can't get %s, dropped frame=%d (%d) %d", flowId_,
                    channel.chId, output_name(missing), channel.seqNum, channel.frameDropped,
                    channel.jobPendingCnt);
-    return Prepared::dropped;
+    // For want of buffers one at a time is enough: what it has held comes back a little later.
+    return mayCome ? Prepared::dropped : Prepared::all;
 }
 
 // --- the engine ----------------------------------------------------------------------------------
