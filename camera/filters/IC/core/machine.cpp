@@ -37,6 +37,7 @@ constinit const sCFSMElem CImageCaptureAbrin::icFSMDefinition[] = {
         on<Event::STREAMING_FAILED,   State::IDLE>,
         on<Event::FVSYNC,             State::CONFIGURED>,
         on<Event::MIPI_ERR,           State::MIPI_RECOVERY_PHASE0>,
+        on<Event::FRAMEDONE_TIMEOUT,  State::MIPI_RECOVERY_PHASE1,       &Self::FSMEventFrameDoneTimeout>,
         on<Event::CMD,                State::IDLE,                       &Self::FSMEventQueueCmd>,
         on<Event::STOP,               State::STOPPING_W_FOCUS_VSYNC,     &Self::FSMEventStopInIdle>,
         on<Event::OUTOFSYNC_ERR,      State::WAIT_FOR_START>,

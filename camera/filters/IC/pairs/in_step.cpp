@@ -142,13 +142,11 @@ void CImageCaptureFiskePair::FSMMasterSyncProcessFrame() {
 /// Answers how many cameras will deliver their next frame.
 ic::u32 CImageCaptureFiskePair::MasterSlaveSynchronousUpdate(std::size_t ch) {
     Stub& slave = Camera(SlaveCam());
-    if (!slave.streaming) slaveStarting = false;
+    if (!slave.IsRunning()) slaveStarting = false; // one that stays silent keeps nobody waiting
     if (slave.awaitsMaster && !Camera(ClockSyncMasterCam).IsStopping()) {
         slave.awaitsMaster = false;
         slave.sync.skipCounter = 0;
         SlaveStart(ch);
-        PELLUM_CHECK_TEXT(ASSERT, "hIC[slaveCam]->hSensor->IsStreaming() == true",
-                          slave.hSensor->IsStreaming());
         PELLUM_TRACE(debugLevel_, " %s streaming started: totalV %d (sent %d) %f", slave.NameGet(),
                      slave.hSensor->TotalVGet(), slave.currSetting->ae.vFrameSize,
                      ic::seconds(IspTimeCodeGet()));

@@ -456,7 +456,12 @@ TEST_F(Pair, ASensorWithoutPowerIsReportedOnceAndStartedMoreAndMoreSeldomUntilIt
         start(1);
         said();
         cameras[1].set(false);
-        pass(150);
+        pass(100);
+        for (const std::uint32_t time : {1000, 2000, 3000}) { // the other one has a scene, too
+            expose(time, 256), pass(8);
+            EXPECT_NEAR(seen[0].back().microseconds, time, 30);
+        }
+        pass(26);
         pellumMsg message;
         EXPECT_EQ(controller.pipe.Pend(&message, 0), 0);
         EXPECT_NE(controller.pipe.Pend(&message, 0), 0);
@@ -607,6 +612,32 @@ TEST_F(Pair, AFollowerThatHasSleptGoesOnWithItsLeader) {
                 EXPECT_EQ(seen[0].back().tag.chInSync, 2u);
             }
             EXPECT_THAT(said(), Not(HasSubstr("Frame done timeout")));
+        },
+        0);
+}
+
+/// The restart finds no sensor to program: nobody answers.
+struct SilentInfrared : Pair, testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, SilentInfrared, testing::Bool());
+
+TEST_P(SilentInfrared, GoesOnWhenItsSupplyComesBack) {
+    hasInfrared = true;
+    cameras.fit(3, chip::vd56g0, {.has_global_shutter = true});
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            const bool inStep = GetParam();
+            if (inStep)
+                start();
+            else
+                ASSERT_EQ(camera[1]->Start(), 0);
+            collect(500);
+            cameras[3].set(false);
+            collect(1500);
+            cameras[3].set(true);
+            collect(200);
+            forget();
+            pass(10, 1);
+            EXPECT_EQ(seen[1].back().tag.chInSync, inStep ? 2u : 0u);
         },
         0);
 }
