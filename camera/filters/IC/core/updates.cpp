@@ -44,7 +44,8 @@ void CImageCaptureAbrin::RedundantRequestsDrop(sAEMetaDataExt& ae) const {
     if (same && (!ae.bracketingCapture || (ae.bracketMode == modeSameExposure && infrared)))
         ae.updateFlags &= ~AE_REQUEST_EXPOSURE;
     if (!ae.bracketingCapture && infrared && !(ae.updateFlags & AE_REQUEST_EXPOSURE) &&
-        ae.ir.pattern == now.strobePattern)
+        ae.ir.pattern == now.strobePattern &&
+        (hProjector == nullptr || !hProjector->HasForgotten()))
         ae.updateFlags &= ~AE_REQUEST_INFRARED;
 }
 

@@ -81,6 +81,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void PowerDown();
     /// The exposure control has chosen the next pulse, and will go on doing so.
     void ArmForExposure();
+    /// What the exposure control has wanted: it has to say it again.
+    bool HasForgotten() const { return wish_ == Wish::forgotten; }
     u32 LongestPulse() const { return made_.pulseWidth[2]; } ///< that the lasers may give, in µs
     /// How bright the flood is to be, of 255.
     u32 FloodLevel() const { return floodLevel_; }
@@ -117,6 +119,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
   private:
     using Row = ic::IRProjectorControl;
     enum class Run { stopped, running, stopRequested, offRequested };
+    enum class Wish { inForce, forgotten, revoked };
     enum TorchCode : u32 { powerUp, latch = 3 };
     static constexpr u32 noId = 0xFF;
     static constexpr u64 never = ~u64{0};
@@ -131,6 +134,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
 
     void ManualStart();
     void Idle();
+    void Forget();
     void Standby(bool keepPower);
     void Control();
     void Play(bool mayFire);
@@ -170,6 +174,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     ic::ProjectorTable table_{*this};
     Row status_ = {}; ///< the last that was played
     Run run_ = Run::stopped;
+    Wish wish_ = Wish::inForce; ///< the exposure control's
     bool enabled_ = false, drivenByExposure_ = false, firstFramePending_ = false;
     bool watchesTuskin_ = false;
     bool rests_ = false; ///< so the next frame gets no pulse

@@ -9,6 +9,7 @@ namespace {
 
 constexpr eProjectorComponent tuskin{1};
 constexpr ic::u32 tuskin_is_well = 0x15;
+constexpr float absoluteZero = -273; ///< what can't be read is below
 
 constexpr ic::u32 period_of(ic::u32 rate) {
     return static_cast<ic::u32>(ic::quotient(256'000'000, rate));
@@ -23,7 +24,7 @@ constexpr ic::u32 strobe_type_of(ic::u32 pattern) {
 } // namespace
 
 void CProjectorControl::Start() {
-    constexpr float absoluteZero = -273, frost = -4;
+    constexpr float frost = -4;
     const CScopedLock guard(mutex_);
     if (timer_ == nullptr) {
         timer_ = CSystemConfigurator::Instance()->ISPTimerGet();
@@ -57,6 +58,7 @@ void CProjectorControl::Start() {
         ManualStart();
     }
     run_ = Run::running;
+    wish_ = Wish::inForce;
     PowerUp();
     ProximityStart();
     driver_.StrobePulseCountGet(true);
@@ -119,6 +121,7 @@ void CProjectorControl::PowerUp() {
     enum : u32 { sleeping = 1, waking, idle, active };
     constexpr int patience = 100; // ms
     driver_.LEDTorchControl(powerUp);
+    Forget();
     for (int left = patience; left > 0; --left) {
         const u32 state = driver_.ProjectorState(false);
         if (state == idle || state == active) {
@@ -131,7 +134,7 @@ void CProjectorControl::PowerUp() {
         if (state != sleeping && state != waking) {
             PROJECTOR_ERROR("INVALID ProjectorState %x\n", state);
             driver_.ProjectorState(true);
-            PELLUM_CHECK(ASSERT, 0);
+            return PowerDown(); // it stays dark until somebody asks anew
         }
         if (left % 16 == 0) driver_.LEDTorchControl(powerUp);
         ISP_delay(0, 1);
@@ -161,10 +164,16 @@ void CProjectorControl::Standby(bool keepPower) {
 
 void CProjectorControl::ArmForExposure() {
     drivenByExposure_ = true;
+    wish_ = Wish::inForce;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;
     const bool isOff = run_ == Run::stopped || run_ == Run::stopRequested;
     if (isOff && (mode.low.current | mode.high.current | mode.flood.current) != 0)
         CLogger::Print("trying to config projector in OFF state!\n");
+}
+
+/// The driver does, when it gets too hot or sleeps. What the host has put out stays out.
+void CProjectorControl::Forget() {
+    if (wish_ == Wish::inForce) wish_ = Wish::forgotten;
 }
 
 /// The driver decides whether the next pulse comes, and has to know how long it would be. `start`
@@ -231,6 +240,7 @@ void CProjectorControl::Control() {
     const bool brell = std::exchange(proximity_.justOn, false) || table_.Exists();
     const sProjectorTemperature reading = Temperatures(brell && !Has(silent), false);
     filter_.currSetting->projector.temperature = reading.temperatures[2];
+    if (reading.shutdownCause != 0 || reading.temperatures[2] <= absoluteZero) Forget();
     filter_.errors.frameWord |=
         static_cast<u16>((reading.shutdownCause & 6) << 8 | (reading.warning & 2) << 10);
 }

@@ -84,6 +84,7 @@ void CProjectorControl::PowerOn() {
     driver_.AllowOn();
     if (!table_.Exists()) table_.Build(Exposed());
     enabled_ = true;
+    wish_ = Wish::forgotten;
     if (run_ == Run::offRequested) run_ = Run::running;
     if (run_ != Run::running) return;
     if (const u32 state = driver_.ProjectorState(false); state == 3 || state == 4)
@@ -95,6 +96,7 @@ void CProjectorControl::PowerOn() {
 void CProjectorControl::PowerOff() {
     const CScopedLock guard(mutex_);
     enabled_ = false;
+    wish_ = Wish::revoked;
     status_.flags = 0;
     if (run_ == Run::running) run_ = Run::offRequested;
 }

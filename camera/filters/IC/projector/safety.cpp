@@ -78,7 +78,8 @@ void CProjectorControl::OverCurrentTrack(u32 code) {
                             ic::now_us());
             PROJECTOR_ERROR("STREAMING SHUTTING DOWN.\n");
             PowerDown();
-            PELLUM_CHECK(ASSERT, 0);
+            driver_.LockDown();
+            frames = errors = 0;
         }
     }
     if ((code >> 8 & 0xFF) != 0x7C || (code & 3) == 0) return;

@@ -68,6 +68,7 @@ void CProjectorControl::FloodReport(eFloodFault fault) {
     driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level, Configured().mode,
                                  &filter_.currSetting->projector.mode);
     PowerDown();
+    wish_ = Wish::revoked;
     HistoryDump();
 }
 

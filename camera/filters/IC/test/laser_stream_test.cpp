@@ -215,6 +215,36 @@ TEST_F(LaserStream, HeatLeavesItWeakPulsesAndAHotStartIsDark) {
     });
 }
 
+/// In a steady scene the exposure control asks for the same again and again.
+TEST_F(LaserStream, AfterHeatItShinesAgainThoughTheSceneHasntChanged) {
+    constexpr std::uint8_t dots = 5;
+    meter.on_their_way = 5;
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt result;
+        static_cast<sAEMetaData&>(result) = camera->Next()->ae;
+        result.exposure = 2940 * 792;
+        result.ir.pattern = dots;
+        const auto lights_up = [&] {
+            for (int i = 0; i < 40; ++i) {
+                result.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_ISP_GAIN |
+                                     AE_REQUEST_FRAME_LENGTH | AE_REQUEST_INFRARED;
+                ++result.counter;
+                results.post(result);
+                if (next().dots == 1528) return true;
+            }
+            return false;
+        };
+        EXPECT_TRUE(lights_up());
+        model.surroundings = 75;
+        while (next().dots != 0) {
+        }
+        model.surroundings = 20, model.laser.set_warmth(0);
+        after(*camera, 20);
+        EXPECT_TRUE(lights_up());
+    });
+}
+
 TEST_F(Capture, EachStartSetsATimeOfFlightProjectorUp) {
     constexpr std::uint16_t configured = 0x3E; // in its start-up table
     chip::Dunmor model{machine, chip::Dunmor::Revision::b0};

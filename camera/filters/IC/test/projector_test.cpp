@@ -260,6 +260,31 @@ TEST_F(Pulses, AFaultReachesTheHostAndRareOverCurrentsAreForgotten) {
     });
 }
 
+TEST_F(Pulses, ABrokenDriverStaysDarkAndItsCameraGoesOn) {
+    lit({{1, 1}}, [&] {
+        next(2);
+        for (const std::uint32_t broken : {0u, 0xFFFEu}) {
+            EXPECT_EQ(camera->Stop(), 0);
+            driver->state = broken;
+            camera->filter.LEDTorchSet(0, 1);
+            EXPECT_EQ(camera->Start(), 0);
+            EXPECT_THAT(next(4), testing::Each(0u));
+        }
+        EXPECT_EQ(camera->Stop(), 0);
+        driver->state = 3;
+        sequence({{1, 1}});
+        camera->filter.LEDTorchSet(0, 1);
+        EXPECT_EQ(camera->Start(), 0);
+        EXPECT_THAT(next(4), testing::Contains(1300u));
+
+        camera->filter.PropertyWrite(0, 0x05A1, 1); // as after the driver's first interrupt
+        driver->fault_code = 0x7C01;
+        next(16);
+        EXPECT_THAT(next(4), testing::Each(0u));
+        EXPECT_FALSE(driver->IsAllowedOn());
+    });
+}
+
 TEST_F(Pulses, TheProximitySensorHearsWhenItMayMeasureBetweenThem) {
     lit({{1, 1}}, [&] {
         constexpr std::uint32_t period = 33'336, width = 2000, margin = 1020;

@@ -44,7 +44,7 @@ struct Projector final : CStrobeDriver {
     int ProjectorModeControl(const ProjectorMode* it) override { return mode = *it, 0; }
     const ProjectorMode* CurrentModeGet() override { return &mode; }
     int LEDTorchControl(unsigned int code) override { return powered |= code == 0, 0; }
-    unsigned int ProjectorState(bool) override { return powered ? 3 : 1; }
+    unsigned int ProjectorState(bool) override { return powered ? state : 1; }
     int GetProjectorStatus(eProjectorComponent, bool) override { return 0x15; }
     /// It has been told to; protection may still keep it dark.
     bool ProjectorIsFiring(unsigned int, bool* flood, unsigned int* count) override {
@@ -70,6 +70,7 @@ struct Projector final : CStrobeDriver {
     float degrees = 20;
     std::vector<std::uint64_t> capacitance_steps;
     std::uint32_t type = 0, fault_code = 0;
+    std::uint32_t state = 3; ///< once it has power
     ProjectorMode mode = {};
     ProjectorError fault = {};
     bool powered = false, protects = false;
