@@ -574,6 +574,17 @@ TEST_F(Board180, EachSessionBeginsWithTheLimitsOfTheRearModulesActuator) {
     }
 }
 
+/// Only its memory says which lens the rear module has.
+TEST_F(Board180, AModuleWhoseMemoryWasSilentHasItsLensAsSoonAsItSpeaks) {
+    system.cameras[wide].fall_silent();
+    ASSERT_TRUE(camera.start(1 << wide) && camera.stop());
+    system.cameras[wide].speak_again();
+    ASSERT_TRUE(camera.start(1 << wide));
+    const auto limits = camera.ask<CISP_CMD_CH_FOCUS_NATIVE_LIMITS_GET>(wide);
+    ASSERT_TRUE(limits);
+    EXPECT_EQ(limits->value.upper, 1023);
+}
+
 TEST_F(Board180, AStartOfAllChannelsIsForTheCamerasThatItHas) {
     ASSERT_TRUE(camera.start(0b1111));
     CameraStream stream(camera, wide);

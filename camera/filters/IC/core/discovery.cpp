@@ -190,6 +190,8 @@ void CImageCaptureAbrin::ModuleAnnounce() {
         CLensService::instance->SetSensorModuleInfo(channel, static_cast<u32>(hSensor->IDGet()),
                                                     module.LensId, module.ActuatorId,
                                                     module.IntegratorId);
+    // A memory that was silent before says only now which lens there is.
+    if (discovered && hAutoFocus == nullptr && hSensor->ModuleIsKnown()) AutoFocusDiscover();
 }
 
 /// The supply tells a camera's devices when it switches their rails.
