@@ -69,6 +69,21 @@ TEST_F(Power, OneRearCameraGoesAndTheOtherKeepsWhatTheyShare) {
     });
 }
 
+/// There two switches feed more cameras than their own.
+TEST_F(Power, OnBoard164ACameraKeepsItsSwitchesThoughAnotherGoes) {
+    constexpr std::uint16_t of_wide_and_tele = 0x902, of_all_but_wide = 0x904;
+    on_board(164, [&](CPowerSupply& supply) {
+        supply.TurnOnPower(2, POWER_RAIL_SENSOR);
+        supply.TurnOnPower(0, POWER_RAIL_SENSOR);
+        supply.TurnOnPower(1, POWER_RAIL_SENSOR);
+        supply.TurnOffPower(0, POWER_RAIL_SENSOR);
+        EXPECT_TRUE(chip.is_on(of_wide_and_tele));
+        supply.TurnOffPower(1, POWER_RAIL_SENSOR);
+        EXPECT_FALSE(chip.is_on(of_wide_and_tele));
+        EXPECT_TRUE(chip.is_on(of_all_but_wide));
+    });
+}
+
 struct Told : CDeviceDriverPeripheral {
     Told() : CDeviceDriverPeripheral("Told", nullptr, 0ul) {}
     int Reset() override { return 0; }

@@ -61,6 +61,7 @@ class CPowerSupplyPirol : public CPowerSupply {
     void FrontOn(std::uint32_t bits);
     void CorviOn();
     void CamerasOff(std::uint32_t bits);
+    void SwitchOff(unsigned short reg, std::uint32_t othersOnBoard164);
 
     const std::uint32_t board_;
 };

@@ -163,16 +163,26 @@ int CPowerSupplyPirol::CmdTurnOffDevicePower(std::uint32_t bits) {
     return 1;
 }
 
+/// Board 164 feeds other cameras through it, too.
+void CPowerSupplyPirol::SwitchOff(unsigned short reg, std::uint32_t othersOnBoard164) {
+    if (board_ != 164 || !AnyOn(othersOnBoard164)) Play({put(reg, 0x80)});
+}
+
 void CPowerSupplyPirol::CamerasOff(std::uint32_t bits) {
     if (bits & POWER_GROUP_WIDE) {
         Play({hold_reset(0)});
         Report(pirol_line::wide_off, ResetLine(0));
         ReportWindow();
-        Play({stop_clock(0), put(0x902, 0x80), put(0x304, 0), put(0x308, 0), put(0x30A, 0)});
+        Play({stop_clock(0)});
+        SwitchOff(0x902, POWER_GROUP_TELE);
+        Play({put(0x304, 0), put(0x308, 0), put(0x30A, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_WIDE;
     }
     if (bits & POWER_GROUP_TELE) {
-        Play({hold_reset(1), put(0x904, 0x80), stop_clock(1)});
+        Play({hold_reset(1)});
+        SwitchOff(0x904, POWER_GROUP_FCAM | POWER_GROUP_CORVI);
+        if (board_ == 164) SwitchOff(0x902, POWER_GROUP_WIDE);
+        Play({stop_clock(1)});
         Report("%s: TS: %f Disble CAM1_SHUTDOWN=%x\n", ResetLine(1));
         if (!AnyOn(POWER_GROUP_CORVI)) Play({put(0x30C, 0), put(0x305, 0), put(0x307, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_TELE;
