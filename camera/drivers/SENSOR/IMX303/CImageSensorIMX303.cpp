@@ -61,8 +61,8 @@ int CImageSensorIMX303::StreamingStart() {
 
 int CImageSensorIMX303::StreamingStart(unsigned int totalV, unsigned int exposure,
                                        unsigned int gain) {
-    IMX_MUST_SUCCEED(ASSERT, ExposureWithTotalVUpdate(totalV, exposure));
-    IMX_MUST_SUCCEED(ASSERT, AnalogGainUpdate(static_cast<uBTColorEntry16>(gain)));
+    if (const int failure = ExposureWithTotalVUpdate(totalV, exposure)) return failure;
+    if (const int failure = AnalogGainUpdate(static_cast<uBTColorEntry16>(gain))) return failure;
     return CImageSensorFamily::StreamingStart();
 }
 

@@ -240,8 +240,8 @@ int CImageSensorVD56::StreamingStart(unsigned int totalV, unsigned int exposure,
     if (!booted_ || currentConfig_ == noConfig) return 1;
     ExposureSettle();
     ForgetGains();
-    IMX_MUST_SUCCEED(ASSERT, ExposureWithTotalVUpdate(totalV, exposure));
-    IMX_MUST_SUCCEED(ASSERT, AnalogGainUpdate(static_cast<uBTColorEntry16>(gain)));
+    if (const int failure = ExposureWithTotalVUpdate(totalV, exposure)) return failure;
+    if (const int failure = AnalogGainUpdate(static_cast<uBTColorEntry16>(gain))) return failure;
     Send({registers_.exposure(exposureLines_), family_.registers.drive(drive_)});
     return StreamResume();
 }

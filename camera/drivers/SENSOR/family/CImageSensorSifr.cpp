@@ -29,12 +29,13 @@ int CImageSensorSifr::StreamingStart(unsigned int totalV, unsigned int exposure,
 
 int CImageSensorSifr::StreamingStart(unsigned int totalV, unsigned int exposure, unsigned int gain,
                                      unsigned int secondExposure) {
-    IMX_MUST_SUCCEED(
-        ASSERT, IsSifrOnGet(currentConfig_)
-                    ? ExposureWithTotalVUpdate(totalV, secondFrameLength_, exposure, secondExposure)
-                    : ExposureWithTotalVUpdate(totalV, exposure));
+    if (const int failure =
+            IsSifrOnGet(currentConfig_)
+                ? ExposureWithTotalVUpdate(totalV, secondFrameLength_, exposure, secondExposure)
+                : ExposureWithTotalVUpdate(totalV, exposure))
+        return failure;
     ForgetGains();
-    IMX_MUST_SUCCEED(ASSERT, AnalogGainUpdate(static_cast<uBTColorEntry16>(gain)));
+    if (const int failure = AnalogGainUpdate(static_cast<uBTColorEntry16>(gain))) return failure;
     return Start();
 }
 

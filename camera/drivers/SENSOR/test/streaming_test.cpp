@@ -133,6 +133,27 @@ TEST_F(SensorStreaming, ARefusedBurstChangesNothingAndItsRetryArrives) {
     });
 }
 
+/// Another sensor on its bus may leave it no time.
+TEST_F(SensorStreaming, AFollowerThatCantTakeItsExposureYetRefusesToStart) {
+    std::uint32_t margin = 100'000;
+    with_bus([&] {
+        bus->RegisterVBlankMargin(
+            [](void* left, eDeviceI2CUpdateType) { return *static_cast<std::uint32_t*>(left); },
+            &margin);
+        for (const auto* kind : {&chip::imx343, &chip::imx303, &chip::vd56g0}) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind);
+            ASSERT_EQ(sensor->ConfigSet(0), 0);
+            const unsigned lines = sensor->TotalVGet(), clocks = 500 * sensor->TotalHGet();
+            margin = 1;
+            EXPECT_NE(sensor->StreamingStart(lines, clocks, 512), 0);
+            EXPECT_FALSE(sensor->IsStreaming() && model->is_streaming());
+            margin = 100'000;
+            EXPECT_EQ(sensor->StreamingStart(lines, clocks, 512), 0);
+        }
+    });
+}
+
 TEST_F(SensorStreaming, ExposuresKeepWithinTheirLimits) {
     constexpr unsigned longest = 0x7FFFFFFF;
     const struct {

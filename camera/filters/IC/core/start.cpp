@@ -392,6 +392,7 @@ void CImageCaptureAbrin::StreamingAnnounce(int result) {
 
 int CImageCaptureAbrin::StartDeviceStreaming(u32 frameLength, u32 time, u16 analogGain) {
     streams = ic::STREAM_IMAGE;
+    if (sharesBus) hI2C->RegisterVBlankMargin(GetVBlankMargin, this); // it asks the last one
     if (hLPDP != nullptr && !hSensor->IsSimulated()) SidebandConfigure(true);
     // Not every driver can start with an exposure.
     const bool exposed = frameLength != 0 && time != 0 && analogGain != 0;
