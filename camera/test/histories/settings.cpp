@@ -19,8 +19,8 @@ const wire::CommandRow* question_for(const wire::CommandRow& row) {
     std::string name = row.name;
     if (!name.ends_with("_SET") || row.size == sizeof(wire::Bare)) return nullptr;
     // These may come back a line longer, or in other units.
-    if (name.find("FRAME_RATE") != name.npos || name.find("OFFSET_EST") != name.npos)
-        return nullptr;
+    for (const char* const part : {"FRAME_RATE", "OFFSET_EST", "FOCUS_LIMITS"})
+        if (name.find(part) != name.npos) return nullptr;
     name.replace(name.size() - 3, 1, "G");
     const auto it = std::ranges::find(wire::commands, name, &wire::CommandRow::name);
     return it != std::end(wire::commands) && it->size == row.size ? it : nullptr;
