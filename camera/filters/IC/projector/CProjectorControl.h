@@ -155,6 +155,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void FaultReport();
     void OverCurrentTrack(u32 code);
     bool SafetyCheck(); ///< false: this pulse is one too many
+    u32 SpentBefore();
     void QuentiSafetyUpdate();
     void Notify(u32 code, u32 detail) const;
 
@@ -225,6 +226,11 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
         u64 earliest = never, episodeStart = 0, lastDetection = 0, lastSwitchOff = 0;
         u32 closeChecks = 0, pocketChecks = 0, switchOffs = 0;
     } safety_;
+    /// What an eye had got when the last stream ended. The next one goes on counting.
+    struct {
+        u32 pulses;
+        u64 time;
+    } spent_ = {};
 
     struct Proximity {
         u32 id = noId; ///< in force

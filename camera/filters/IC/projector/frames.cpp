@@ -105,6 +105,7 @@ void CProjectorControl::Stop() {
     ErrorPoll();
     PowerDown();
     driver_.EnterProtectionMode(false, 0);
+    if (safety_.pulses != 0) spent_ = {safety_.pulses, IspCounterMicrosecondsGet()};
     safety_ = {};
     Idle();
     ProximityStop();

@@ -112,7 +112,11 @@ bool CProjectorControl::SafetyCheck() {
         flags |= keptOff;
         return true; // a protected driver lets weak pulses pass, which show when the view is free
     }
-    if (it.pulses++ == 0) it.episodeStart = it.earliest;
+    if (it.pulses == 0) {
+        it.episodeStart = it.earliest;
+        it.pulses = SpentBefore();
+    }
+    ++it.pulses;
     PROJECTOR_TRACE(tracesSafety, "ProjSafetyChk: %d max(f %d r %d) @%llu\n", it.pulses,
                     flood ? limit : 0xFFFF, flood ? 0xFFFF : limit, ic::now_us());
     if (it.pulses < limit) {
@@ -129,6 +133,13 @@ bool CProjectorControl::SafetyCheck() {
     CLogger::Log("Pulses exceed limit. Projector Off. {%d %d, %d %d}\n", it.pulses, limit, flood,
                  it.tooClose);
     return false;
+}
+
+/// An eye recovers in a while, but not because the host starts anew.
+ic::u32 CProjectorControl::SpentBefore() {
+    constexpr u64 recovery = 10'000'000;
+    const auto [pulses, time] = std::exchange(spent_, {});
+    return IspCounterMicrosecondsGet() - time < recovery ? pulses : 0;
 }
 
 /// A state that can't be read leaves the last in force.
@@ -156,7 +167,10 @@ void CProjectorControl::PDESafetyUpdate(u32 status, u64 time) {
     const u32 mode = status & 0xFFFF;
     if (std::exchange(safety_.tooClose, close) && !close)
         CLogger::Log("%s: Object too close (no depth) cleared. md %x\n", filter_.NameGet(), mode);
-    if (!close) return;
+    if (!close) {
+        spent_ = {};
+        return;
+    }
     CLogger::Log("%s: Object too close (no depth) detected #%d\n", filter_.NameGet(),
                  safety_.closeChecks);
     safety_.closeUnderFlood = mode == ic::flood_pattern;

@@ -240,6 +240,31 @@ TEST_F(Pulses, InAPocketOrTooCloseTheFifthStaysOff) {
     });
 }
 
+TEST_F(Pulses, AnEyeBearsNoMoreBecauseTheStreamIsANewOne) {
+    lit({{1, 1}}, [&] {
+        const auto shone = [&] {
+            const Numbers currents = next(10);
+            return currents.size() - std::ranges::count(currents, 0u);
+        };
+        const auto restart = [&](int pause) {
+            EXPECT_EQ(camera->Stop(), 0);
+            pellum::port::sleep(pause);
+            sequence({{1, 1}});
+            camera->filter.LEDTorchSet(0, 1);
+            EXPECT_EQ(camera->Start(), 0);
+        };
+        next(3);
+        pocket(true);
+        EXPECT_GE(shone(), Projector::allowed);
+        for (int stream = 0; stream < 3; ++stream) {
+            restart(100);
+            EXPECT_LE(shone(), 1u);
+        }
+        restart(11'000);
+        EXPECT_GE(shone(), Projector::allowed - 1);
+    });
+}
+
 TEST_F(Pulses, AFaultReachesTheHostAndRareOverCurrentsAreForgotten) {
     lit({{1, 1}}, [&] {
         next(2);
