@@ -1,7 +1,7 @@
 // The windows that follow the largest face.
 
 #include "camera/common/services/CProcWindowService.h"
-#include "camera/common/services/CROIService.h"
+#include "camera/filters/Algorithm/3A/common/FrameFaces.h"
 #include "camera/filters/FESTAT/pipe/common.h"
 #include "camera/system/CSystemConfigurator.h"
 
@@ -17,12 +17,10 @@ sRectSize sensor_size_of(const sMetaData& meta) {
 }
 
 /// The newest that the detector has found. Its record is large, so it doesn't stay on the stack.
-[[gnu::noinline]] std::optional<sFloatRect> largest_face(std::size_t channel) {
+[[gnu::noinline]] std::optional<sFloatRect> largest_face(const sMetaData& meta,
+                                                         std::size_t channel) {
     _sROIInfoNode node;
-    if (channel >= CROIService::maxChannel ||
-        CROIService::instance->GetLatest(eROIIndex_Face, &node,
-                                         static_cast<std::uint32_t>(channel)) != 0 ||
-        node.primaryWindow >= node.Windows().size())
+    if (!FrameFaces::Newest(meta, channel, node) || node.primaryWindow >= node.Windows().size())
         return std::nullopt;
     return node.windows[node.primaryWindow].rect;
 }
@@ -49,9 +47,9 @@ std::size_t StatsPipe::FaceChannel(const sMetaData& meta) const {
 void StatsPipe::FacesProcess(const sMetaData& meta, bool withFocus) {
     if (CROIService::instance != nullptr && CProcWindowService::instance != nullptr) {
         const std::size_t source = FaceChannel(meta);
-        const std::optional<sFloatRect> own = largest_face(meta.channel);
+        const std::optional<sFloatRect> own = largest_face(meta, meta.channel);
         ProcessAWBFDInput(meta, own);
-        if (withFocus) UpdateAFFD(meta, source == meta.channel ? own : largest_face(source));
+        if (withFocus) UpdateAFFD(meta, source == meta.channel ? own : largest_face(meta, source));
     }
     if (withFocus) ConfigAFWindow4FD();
     ConfigAWBWindow4FD();

@@ -2,6 +2,7 @@
 // The newest faces of a frame's camera, from the region service, in the form that the cores take.
 
 #include "arch/saturate.h"
+#include "camera/common/SysUtil.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/records/faces/faces.h"
@@ -12,16 +13,23 @@
 
 class FrameFaces {
   public:
+    /// The newest that have been found for a camera. False: there are none, or they are too old for
+    /// the frame, since who has found them may have stopped, or rests.
+    static bool Newest(const sMetaData& meta, std::size_t channel, _sROIInfoNode& node) {
+        constexpr std::uint64_t oldest = 2000 * ISP_TIME_CODES_PER_MS;
+        const CROIService* const regions = CROIService::instance;
+        return regions != nullptr && channel < CROIService::maxChannel &&
+               regions->GetLatest(eROIIndex_Face, &node, std::uint32_t(channel)) == 0 &&
+               meta.timestamp <= node.timeStamp + oldest;
+    }
+
     /// `place` turns an sROIWindow into an optional sCIspFDRect, in a frame of the size `window`;
-    /// a face without a place is left out. False: the service has nothing, as their stream or the
-    /// detector has ended. The list is empty then, and makes the core forget the last faces.
+    /// a face without a place is left out. False: nobody looks for faces any more. The list is
+    /// empty then, and makes the core forget the last faces.
     template <typename Place>
     bool Take(const sMetaData& meta, eProcWindowSize window, Place&& place) {
         descr = {};
-        const CROIService* const regions = CROIService::instance;
-        if (regions == nullptr || CProcWindowService::instance == nullptr ||
-            meta.channel >= CROIService::maxChannel ||
-            regions->GetLatest(eROIIndex_Face, &node_, meta.channel) != 0)
+        if (CProcWindowService::instance == nullptr || !Newest(meta, meta.channel, node_))
             return false;
         const sRectSize size = SizeOf(meta, window);
         descr.frameNo = node_.frameNo;

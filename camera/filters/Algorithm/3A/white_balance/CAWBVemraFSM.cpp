@@ -28,6 +28,7 @@ const sCFSMElem AWBChannel::m_staAWBFSMDefinition[] = {
     // A stop from here on leads to NORMAL, so that the next start doesn't reset the core.
     state<STATE_AWB_BRACKETING>,
         on<EV_AWB_FLASHOFF,         STATE_AWB_BRACKETING, &AWBChannel::FSMBracketingProcess>,
+        on<EV_AWB_PREFLASH1,        STATE_AWB_PREFLASH1,  &AWBChannel::FSMInitForPreflash1>,
         on<EV_AWB_BRACKETING_STOP,  STATE_AWB_NORMAL>,
         on<EV_AWB_STOP,             STATE_AWB_NORMAL>,
     state<STATE_AWB_PREFLASH1, &AWBChannel::FSMCheckAWBDone1>,

@@ -81,6 +81,12 @@ TEST_F(ExposureFilter, AFaceIsMeteredWhereTheSensorHasIt) {
         ASSERT_EQ(it.filter.MeteringModeSet(it.ch, {METERING_MODE_FACES}, true), 0);
         it.Frames();
         EXPECT_NEAR(it.result.fdExposureDebug.faceLuma, 80, 1);
+        it.Frames(80);
+        EXPECT_EQ(it.result.fdExposureDebug.cappedWeight, 0) << "nobody has looked for long";
+        node->timeStamp = it.scene.meta.timestamp;
+        regions->AddROI(eROIIndex_Face, node.get());
+        it.Frames();
+        EXPECT_NE(it.result.fdExposureDebug.cappedWeight, 0);
         regions->ResetROIByChannel(it.ch);
         // A still that is only prepared has no pre-flash for which the face would be kept.
         ASSERT_EQ(it.filter.ConvergeAndSaveAEParams(it.ch, false, true), 0);

@@ -316,7 +316,8 @@ TEST_F(WhiteBalanceFilter, ABracketsFramesGetNoResultAndOneThatIsIgnoredFails) {
         EXPECT_EQ(bracket(5), -1);
         EXPECT_FALSE(it.frame().to_capture);
         EXPECT_TRUE(it.frame().to_capture);
-        it.frame(preflash1);
+        EXPECT_EQ(bracket(8), 0);
+        EXPECT_TRUE(it.frame(preflash1).to_capture) << "a flash waits for its colour";
         EXPECT_EQ(bracket(1), -1);
         it.frame();
 
