@@ -117,6 +117,8 @@ struct sDSCChannelSession {
     bool bForceM2M = false;
     bool localRawBufferEnabled = true;
     std::uint32_t sifrMode = 0;
+    std::uint32_t quadraMode = 0; ///< how a four-cell sensor's full resolution is taken
+    bool bStatsShared = false;    ///< by the two exposures of video HDR
     /// A time code: till then a flash finds the room as the still's preparation has measured it.
     std::uint64_t capturePreparedUntil = 0;
     bool torchOn = false; ///< as the host has set it, until the stream or the session ends
@@ -259,7 +261,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     std::uint16_t blackLevel = 0;
     bool sifrEnabled = false; ///< a second, short exposure comes with each frame
     bool quadraRawRegion = false;
-    std::uint32_t quadraMode = 0;
     bool contextSwitchEnabled = false;
     std::uint32_t contextSwitchConfigNum = CIMAGESENSOR_CONFIG_INVALID;
     sRectSize contextSwitchMaxSize = {};
@@ -271,7 +272,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     bool bUseSecondaryStatAF = false; ///< the partner's statistics serve its focus
     bool dualFlow = false;
     bool statsLentToPartner = false;
-    bool bStatsShared = false;
     bool bSBSEnabled = false;  ///< side by side: two halves of a line at once
     std::uint8_t sbsShift = 0; ///< 1: lines are halved before the front-end scaler
 

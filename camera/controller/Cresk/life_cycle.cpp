@@ -85,9 +85,11 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
     ActiveChannelLeave(chDescr);
-    // Who measures for the rear pair is its client's choice.
-    if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp())
+    // Who measures for the rear pair, and whether it focuses together, is its client's choice.
+    if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
         pSysConfigurator->StatsMasterModeSet(CISP_STATS_MASTER_OFF);
+        groupOneShotAF = false;
+    }
     must(hFlow->ChannelTearDown(ch));
     return 0;
 }

@@ -188,8 +188,9 @@ bool CDSControllerCresk::ZoomIsPending(const Channel& chDescr) const {
 
 void CDSControllerCresk::PendingZoomApply(Channel& chDescr) {
     chDescr.bZoomWaits = false;
+    const bool perOutput = std::exchange(chDescr.bZoomSync, false) || chDescr.bPerOutputZoom;
     must(ApplyZoomFactor(chDescr.id, std::exchange(chDescr.zoomFactor, no_zoom), true, true,
-                         chDescr.zoomAxisFactor, chDescr.bPerOutputZoom || chDescr.bZoomSync));
+                         std::exchange(chDescr.zoomAxisFactor, {zoom_1x, zoom_1x}), perOutput));
 }
 
 int CDSControllerCresk::ZoomApplyAgain(Channel& chDescr) {

@@ -53,6 +53,8 @@ int CDSControllerBase::FDDisable(Channel& chDescr) {
 }
 
 int CDSControllerBase::FDEnd(Channel& chDescr) {
+    if (chDescr.fdState == Channel::FD_OFF) return 0;
+    hFlow->ConfigKesto(0, chDescr.id); // as when the host ends it
     const int rc = FDStop(chDescr);
     return rc != 0 ? rc : FDDisable(chDescr);
 }

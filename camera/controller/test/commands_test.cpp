@@ -415,9 +415,12 @@ TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
     ASSERT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = wide, .mode = 1}));
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "0"); // the wide camera measures for both
+    constexpr std::uint32_t focus_together = 0x0009;
+    ASSERT_EQ(write(focus_together, 1), done);
 
     // That was this client's choice.
     ASSERT_TRUE(camera.stop() && camera.start(1 << wide | 1 << tele));
+    EXPECT_EQ(read(focus_together), 0u);
     ASSERT_EQ(send(0x0138, words({1})).status, done);
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
 }

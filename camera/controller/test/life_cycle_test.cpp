@@ -2,8 +2,10 @@
 
 #include "camera/bases/command.h"
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/controller/base/CDSControllerBase.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/drivers/FE/config_registers.h"
+#include "camera/imageflow/CImageFlow.h"
 #include "camera/records/host/metadata.h"
 #include "camera/records/lens/place.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -313,10 +315,32 @@ TEST_F(LifeCycle, ASessionForgetsHowTheLastOneTookItsFrames) {
             EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 3}));
         }
         chip::PreviewStream stream(camera, wide);
-        ASSERT_TRUE(stream.configure(small_configuration, 528, 378) && stream.start());
+        ASSERT_TRUE(stream.configure(small_configuration, 528, 378) &&
+                    camera.ask<CISP_CMD_CH_AUXSCL_PYR_CONFIG_SET>(wide, {.numberOfLevels = 1}) &&
+                    stream.start());
         pass(500);
         EXPECT_EQ(stream.pictures() > 8, !first) << stream.pictures();
+        // Video HDR would have switched it on again.
+        const auto& controller = dynamic_cast<CDSControllerBase&>(*CObject::GetByName("MSC"));
+        EXPECT_FALSE(controller.channelInfo[wide].bAuxSclPyrEn);
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_VHDR_ENABLE>(wide, {.value = 1}));
         ASSERT_TRUE(stream.stop() && camera.stop());
+    }
+}
+
+TEST_F(LifeCycle, ANewConfigurationOrASleepEndsTheSearchForFaces) {
+    ASSERT_TRUE(camera.start(1 << wide));
+    CameraStream stream(camera, wide);
+    const auto& controller = dynamic_cast<CDSControllerBase&>(*CObject::GetByName("MSC"));
+    const bool& searches = controller.hFlow->ChannelGet(wide).aiCamBound;
+    for (const bool sleeps : {false, true}) {
+        ASSERT_TRUE(stream.configure(small_configuration));
+        EXPECT_FALSE(searches);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_FACE_DETECTION_ENABLE>(wide, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_FACE_DETECTION_START>(wide));
+        EXPECT_TRUE(searches);
+        ASSERT_TRUE(sleeps ? system.sleep() : stream.configure(small_configuration));
+        EXPECT_FALSE(searches);
     }
 }
 
