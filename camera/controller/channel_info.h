@@ -199,6 +199,7 @@ struct sDSCChannelSession {
 struct sDSCChannelSent {
     bool bStatWindowsSet = false;
     std::array<bool, 3> outputsOn = {}; ///< the two scalers' and YCC, one of which is the preview
+    bool previewIsChosen = false;       ///< by the host
     std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID;
 };
 

@@ -36,6 +36,7 @@ void crops_reset(sDSCChannelInfo& chDescr) {
     chDescr.auxCrop = chDescr.sensorRect;
     chDescr.besOutSel = 0;
     chDescr.outputsOn = {};
+    chDescr.previewIsChosen = false;
     chDescr.fes = {};
     chDescr.fesRef = {scaled, {scaled.width, scaled.height}};
     chDescr.yccBufferStride = 0;

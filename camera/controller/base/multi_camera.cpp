@@ -182,6 +182,7 @@ void CDSControllerBase::PipelineDutyCyclControlInit(
 int CDSControllerBase::DeterminePreviewScaler(Channel& chDescr) {
     const auto& [first, second, ycc] = chDescr.outputsOn;
     chDescr.besOutSel = ycc ? 2 : first ? 0 : 1;
+    chDescr.previewIsChosen = false;
     return chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel);
 }
 

@@ -150,6 +150,16 @@ TEST_F(Zooming, ThePreviewIsAnOutputOfItsOwnStream) {
     EXPECT_EQ(focus_window(), middle);
 }
 
+TEST_F(Zooming, TheMiddleIsMeasuredAgainWhenARecordingOfAllEnds) {
+    ASSERT_TRUE(zoom(0x800));
+    const auto middle = focus_window();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+        wide, {.width = 4224, .height = 3024, .stride = {4224, 4224}}));
+    EXPECT_NE(focus_window(), middle);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_YCC}));
+    EXPECT_EQ(focus_window(), middle);
+}
+
 TEST_F(Zooming, AZoomThatACropHasReplacedDoesntComeBack) {
     ASSERT_TRUE(zoom(0x800) && rest());
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {0, 0, 4224, 3024}}));
