@@ -46,7 +46,7 @@ void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
                      static_cast<const void*>(meta), static_cast<void*>(frame.host().header()));
         return;
     }
-    if (IsWithoutPartner(frame)) return;
+    if (IsWithoutPartner(frame)) return PopAndHandleFromFilterQueue(); // some waited for another's
     PELLUM_MESSAGE(debugLevel_, "isBusy %d, gmcState %s[%d], BM %d, FT %d, SM %s[%d], FC %d",
                    IsBusy(), name_of(calibration.gmcState), calibration.gmcState,
                    meta->ae.bracketMode, meta->ae.irMarker, name_of(pattern_of(*meta)),

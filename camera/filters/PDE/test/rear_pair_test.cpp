@@ -188,6 +188,8 @@ TEST_F(RearPair, NoFrameWaitsForAPartnerThatWasNeverTaken) {
         EXPECT_THAT(engine.passes, SizeIs(1));
         sent(*to_sink);
         pass(tele, tag += 3);
+        for (int queued = 0; queued < 2; ++queued)
+            pass(tele, ++tag);
         for (int i = 0; i < 20; ++i)
             pass(tele, ++tag, alone);
         EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
