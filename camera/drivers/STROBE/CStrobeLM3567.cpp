@@ -214,10 +214,8 @@ unsigned CStrobeLM3567::Shine(unsigned cpre, std::uint32_t override, std::uint32
 }
 
 int CStrobeLM3567::SetTorch(unsigned int cpre) {
-    if (!IsPowerOn()) {
-        powerOn_ = true;
-        UpdateStrobeOverrides();
-    }
+    powerOn_ = true;
+    UpdateStrobeOverrides(); // a reset has brought the usual ones back
     Shine(cpre, 0, torchCurrentLimit_, torchLimitScale_);
     coolOn_ = warmOn_ = true;
     return 0;
