@@ -316,7 +316,8 @@ void CDSControllerCresk::StartEnded(void* controller, int result) {
 void CDSControllerCresk::SlotTake(std::size_t ch) {
     constexpr int tries = 50, pause = 10, measurement = 20; // milliseconds
     for (Channel& other : Channels()) {
-        if (other.id == ch || slot_of(other.id) != slot_of(ch) || !other.standby) continue;
+        const bool hasEngine = other.standby && other.bStatWindowsSet;
+        if (other.id == ch || slot_of(other.id) != slot_of(ch) || !hasEngine) continue;
         eStreamingMode mode = other.captureMode;
         must(other.hIC->StreamingModeGet(other.id, &mode, true));
         for (int left = tries; left > 0 && mode != STREAMING_MODE_STANDBY; --left) {
