@@ -148,6 +148,10 @@ TEST_F(Zooming, ThePreviewIsAnOutputOfItsOwnStream) {
                     wide, {.output = CISP_OUTPUT_SCALER_1, .enable = 1}) &&
                 stream.start() && stream.wait_for_pictures(1, stream.second));
     EXPECT_EQ(focus_window(), middle);
+    ASSERT_TRUE(rest() && stream.set_output(stream.second, width, height) &&
+                camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_SCALER_0}) &&
+                stream.start() && stream.wait_for_pictures(1, stream.second));
+    EXPECT_EQ(focus_window(), middle);
 }
 
 TEST_F(Zooming, TheMiddleIsMeasuredAgainWhenARecordingOfAllEnds) {
