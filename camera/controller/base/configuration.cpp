@@ -271,6 +271,11 @@ sRectSize local_raw_size(const sDSCChannelInfo& chDescr) {
             std::max<std::uint32_t>(size.height, chDescr.cfgSize.height)};
 }
 
+/// Cameras that share them have as many as all of them together.
+constexpr std::size_t most_raw_buffers(bool common) {
+    return CImageFlow::rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1);
+}
+
 } // namespace
 
 /// Rear cameras that run in step share their buffers.
@@ -282,14 +287,16 @@ bool CDSControllerBase::SharesLocalRaw(std::size_t ch) const {
 bool CDSControllerBase::LocalRawPoolSuffices(const Channel& chDescr) const {
     const bool common = SharesLocalRaw(chDescr.id);
     const bool hasBuffers = local_raw_size(chDescr).width != 0 || chDescr.sifrEnabled;
-    return !hasBuffers || LocalStreamingBufferCountGet(chDescr, common) <=
-                              CImageFlow::rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1);
+    return !hasBuffers || LocalStreamingBufferCountGet(chDescr, common) <= most_raw_buffers(common);
 }
 
 int CDSControllerBase::HistoryExtend(const Channel& chDescr, std::size_t depth) {
-    const std::size_t count =
-        LocalStreamingBufferCountGet(chDescr, SharesLocalRaw(chDescr.id), depth);
-    return hFlow->ImageCaptureLocalRawOutExtend(chDescr.id, count);
+    constexpr std::size_t spare = 4; // which a fast stream rather does without
+    const bool common = SharesLocalRaw(chDescr.id);
+    const std::size_t count = LocalStreamingBufferCountGet(chDescr, common, depth),
+                      most = most_raw_buffers(common);
+    const bool fits = chDescr.frameRateMax >= 120 << 8 && count <= most + spare;
+    return hFlow->ImageCaptureLocalRawOutExtend(chDescr.id, fits ? std::min(count, most) : count);
 }
 
 int CDSControllerBase::ImageCaptureInit(std::size_t ch) {

@@ -17,7 +17,8 @@ int next_frame_take(BaseCall& call, const sCIspCmdChCaptureNow& record) {
 }
 
 int history_depth_set(BaseCall& call, const sCIspCmdChTimeMachineDepthSet& record) {
-    if (call.controller.HistoryExtend(call.channel, record.depth) != 0)
+    if (call.controller.HistoryExtend(call.channel,
+                                      kept_frames(record.depth, record.frameSelectionType)) != 0)
         return call.Refuse("its stream has no memory for that");
     const int rc = call.controller.hTimeMachine->DepthSet(call.channel.id, record.depth,
                                                           record.frameSelectionType);

@@ -293,6 +293,30 @@ TEST_F(LifeCycle, AStreamHasNoRoomToKeepForTheHistoryOfTheLast) {
                     stream.wait_for_pictures(1) && stream.stop());
 }
 
+TEST_F(LifeCycle, ARunningStreamTakesAHistoryForWhichThereIsRoom) {
+    constexpr std::uint16_t oldest = 0, newest = 2;
+    constexpr std::uint32_t at_120 = 4;
+    constexpr struct {
+        std::uint32_t configuration;
+        std::uint16_t depth, selection;
+        bool fits;
+    } histories[] = {{small_configuration, 8, oldest, true}, // of which it keeps one
+                     {small_configuration, 7, newest, false},
+                     {at_120, 4, newest, true}};
+    ASSERT_TRUE(camera.start(1 << wide));
+    for (const auto& it : histories) {
+        SCOPED_TRACE(testing::Message() << it.configuration << ", " << it.depth);
+        chip::PreviewStream stream(camera, wide);
+        ASSERT_TRUE(stream.configure(it.configuration, 528, 378) && stream.start() &&
+                    stream.wait_for_pictures(1));
+        EXPECT_EQ(bool(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+                      wide, {.depth = it.depth, .frameSelectionType = it.selection})),
+                  it.fits);
+        EXPECT_TRUE(stream.wait_for_pictures(8) && stream.stop());
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide));
+    }
+}
+
 TEST_F(LifeCycle, AHistoryTooDeepForTheSecondExposuresThumbnailsIsRefused) {
     constexpr std::uint32_t with_second_exposure = 9; // of the tele camera
     ASSERT_TRUE(camera.start(1 << tele));

@@ -145,13 +145,12 @@ void CTimeMachine::CmdDepthSet(const Head& head, u16 depth, u16 frameSelectionTy
         taken += other.depth;
     const std::size_t free = depthMax_ - std::min(taken, depthMax_);
 
-    descr->depth = depth;
-    if (depth >= 2 && frameSelectionType == FRAME_SELECTION_OLDEST) {
+    descr->depth = kept_frames(depth, frameSelectionType);
+    if (descr->depth != depth) {
         PELLUM_WARNING(
             debugLevel_,
             "TM depth %zu replacement scheme %d, not supported combination, change TM depth to 1",
-            descr->depth, frameSelectionType);
-        descr->depth = 1;
+            std::size_t{depth}, frameSelectionType);
     }
     if (descr->depth > free) {
         PELLUM_WARNING(debugLevel_, "TM depth %zu is limited to the %zu frames that are free",

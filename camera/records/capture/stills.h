@@ -48,6 +48,11 @@ enum eFrameSelectionType : std::uint16_t {
     FRAME_SELECTION_NEWEST = 2,
 };
 
+/// Of a history with that depth. The oldest frame is that of a history of one.
+constexpr std::uint16_t kept_frames(std::uint16_t depth, std::uint16_t frameSelectionType) {
+    return depth != 0 && frameSelectionType == FRAME_SELECTION_OLDEST ? 1 : depth;
+}
+
 enum eCaptureFlag : std::uint32_t {
     CAPTURE_FLAG_MORE_REQUESTS = 1u << 16, ///< of the same capture follow: keep its reference frame
     CAPTURE_FLAG_BRACKET = 1u << 17,       ///< number the frames, and use the reference's settings
