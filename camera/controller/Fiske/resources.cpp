@@ -54,17 +54,20 @@ std::uint64_t CDSControllerFiske::PipelineLoad(const Channel& chDescr) const {
     if (CSystemConfigurator::MasterChannelGet(chDescr.id) != chDescr.id)
         chDescr.hIC->PropertyRead(chDescr.id, camera::property::frame_skipping, &skip);
     const std::uint64_t fps = (chDescr.frameRateMax + 255u) >> 8;
+    // A zoom shrinks what the front end gives out, and nobody asks again when it ends.
+    const sRectSize frontEnd = chDescr.fes.bFESCropFirst
+                                   ? sRectSize{chDescr.fesOutputWidth, chDescr.fesOutputHeight}
+                                   : camera::size_of(chDescr.FrontEndFrame());
     const std::uint64_t scaled =
-        camera::quotient(fps * chDescr.fesOutputWidth * chDescr.fesOutputHeight, skip) >>
-        chDescr.bSBSEnabled;
+        camera::quotient(fps * frontEnd.width * frontEnd.height, skip) >> chDescr.bSBSEnabled;
     const std::uint64_t raw =
         camera::quotient(fps * chDescr.rawWidth * chDescr.rawHeight, skip) >> chDescr.sbsShift;
     PELLUM_MESSAGE(
         debugLevel_,
         "ch=(%zu): SkipRatio %d, FES:%dx%d, raw:%dx%d, FHS %d, SBS %d, freq=%d, %d MHz\n",
-        chDescr.id, skip, chDescr.fesOutputWidth, chDescr.fesOutputHeight, chDescr.rawWidth,
-        chDescr.rawHeight, chDescr.sbsShift, chDescr.bSBSEnabled,
-        static_cast<int>(raw / 2 / megahertz), static_cast<int>(scaled / megahertz));
+        chDescr.id, skip, frontEnd.width, frontEnd.height, chDescr.rawWidth, chDescr.rawHeight,
+        chDescr.sbsShift, chDescr.bSBSEnabled, static_cast<int>(raw / 2 / megahertz),
+        static_cast<int>(scaled / megahertz));
     return std::max(scaled, raw / 2); // raw pixels pass two at a time
 }
 
@@ -107,8 +110,8 @@ void CDSControllerFiske::PostCameraStopConfig(const Channel&) {
 
 // --- the queues ----------------------------------------------------------------------------------
 
-/// They can be dealt out only while nothing streams, so a camera by itself leaves some for its
-/// partner.
+/// They can be dealt out only while nothing streams, and a camera without any receives nothing. So
+/// all get some: those that are known to stream together first, then whoever may join them.
 void CDSControllerFiske::SensorInterfacesConfig(const Channel& chDescr) {
     DecimationTableSelect(chDescr);
     CConfigDrv& hardware = *CConfigDrv::Instance(nullptr);
@@ -133,15 +136,10 @@ void CDSControllerFiske::SensorInterfacesConfig(const Channel& chDescr) {
         PELLUM_MESSAGE(debugLevel_, "MultiCam session SIFQs allocation mask %x", mask);
     } else {
         mask = 1u << chDescr.id;
-        for (const Channel& each : Channels()) {
-            hardware.SensorInterfaceQChainSet(each.id, 0);
+        for (const Channel& each : Channels())
             mask |= std::uint32_t{each.multiCamEnabled} << each.id;
-        }
-        if (mask == 1u << chDescr.id) {
-            deal(chDescr.id);
-            return deal(chDescr.id ^ 1);
-        }
     }
-    for (const Channel& each : Channels())
-        if (camera::has_channel(mask, each.id)) deal(each.id);
+    for (const bool together : {true, false})
+        for (const Channel& each : Channels())
+            if (camera::has_channel(mask, each.id) == together) deal(each.id);
 }

@@ -40,7 +40,11 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
     const SyncMode mode{asked.value};
     if (mode > sensor_leads || (mode == with_front_pair && is_rear(ch)))
         return call.Refuse("it has no such way to run in step");
-    if (mode == alone) return it.StepLeave(call.channel);
+    if (mode == alone) {
+        const int rc = it.StepLeave(call.channel);
+        it.PipelineFrequencyRequest(call.channel); // a slave delivers all its frames again
+        return rc;
+    }
     const bool inStep = mode == with_group || mode == with_front_pair;
     if (capture.PropertyWrite(ch, property::sync, inStep ? 3 : 2) != 0 && inStep) return -1;
 

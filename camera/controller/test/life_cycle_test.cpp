@@ -263,6 +263,43 @@ TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
     }
 }
 
+TEST_F(LifeCycle, AClockAskedForInAZoomSufficesAfterIt) {
+    constexpr std::uint16_t twice = 0x800;
+    ASSERT_TRUE(camera.start(1 << wide));
+    chip::PreviewStream stream(camera, wide);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_SBS_ENABLE>(wide, {.value = 0}) &&
+                stream.configure(1, 1056, 756) && stream.start() &&
+                camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = twice}) &&
+                stream.wait_for_pictures(3));
+    log.clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = 30 << 8}));
+    pass(10);
+    EXPECT_THAT(log, HasSubstr("reported freq: Vmid"));
+    EXPECT_TRUE(stream.stop());
+}
+
+TEST_F(LifeCycle, ASlaveThatLeavesItsStepNeedsAFasterClock) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    CameraStream one(camera, wide), other(camera, tele);
+    for (CameraStream* const it : {&one, &other}) {
+        const std::uint16_t ch = it == &one ? wide : tele;
+        ASSERT_TRUE(it->configure(0) &&
+                    camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(ch, {.value = 30 << 8}));
+    }
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SELECT_MASTER>(wide, {.value = wide}) && one.start() &&
+                other.start() && one.wait_for_frames(3));
+    pass(10);
+    EXPECT_THAT(log.substr(log.rfind("reported freq")), testing::StartsWith("reported freq: Vmin"));
+    log.clear();
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 0}));
+    pass(10);
+    EXPECT_THAT(log, HasSubstr("reported freq: Vmid"));
+    EXPECT_TRUE(other.stop() && one.stop());
+}
+
 TEST_F(LifeCycle, AFastStreamNeedsMoreRawBuffersAndThinsItsStagesOut) {
     constexpr struct {
         std::uint32_t configuration;

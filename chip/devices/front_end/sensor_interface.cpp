@@ -125,7 +125,7 @@ bool SensorInterface::take_order(const IspConfig::Route& route) {
 
 void SensorInterface::start(Input& input, const SensorFrame& frame) {
     const isp::Bank* const bank = listening_bank();
-    if (bank == nullptr || receiving_ != nullptr) return;
+    if (bank == nullptr || receiving_ != nullptr || !config_.has_queues(number_)) return;
     const bool from_link = fe::sif::input_select.of(word(*bank, fe::sif::input)) != 0;
     if (&input != (from_link ? &link_ : &csi_)) return;
 

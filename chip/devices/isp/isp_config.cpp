@@ -5,6 +5,7 @@
 #include "camera/drivers/FE/sif_registers.h"
 
 #include <bit>
+#include <ranges>
 #include <utility>
 
 namespace chip {
@@ -50,6 +51,17 @@ void IspConfig::reset() {
     busy_.clear();
     code_ = 0;
     update_lines();
+}
+
+bool IspConfig::has_queues(unsigned interface) {
+    const std::uintptr_t stride = fe::sif::layout(identification & 0xffff).stride;
+    const auto chain = [&](unsigned i) {
+        const std::uintptr_t place = stride * i + fe::sif::queue_chain;
+        return interface_queues_.read(place, 4) | interface_queues_.read(place + 4, 4);
+    };
+    const auto interfaces = std::views::iota(0u, fe::sif::count);
+    return chain(interface) != 0 ||
+           std::ranges::none_of(interfaces, [&](unsigned i) { return chain(i) != 0; });
 }
 
 std::uint64_t IspConfig::read(std::uint64_t offset, unsigned bytes) {

@@ -62,6 +62,8 @@ class IspConfig final : public Device {
     // --- the few registers outside the block ---
     RegisterMemory& front_end() { return front_end_; }
     RegisterMemory& interface_queues() { return interface_queues_; }
+    /// Whether a sensor interface can receive. Until the queues are dealt out, all can.
+    bool has_queues(unsigned interface);
 
     /// Generation 9, in its later revision.
     std::uint32_t identification = 0x0009'01d5;
