@@ -90,10 +90,7 @@ int frame_rate_limit_set(BaseCall& call, const wire::Value<u32>& rate) {
     int rc = call.controller.AEMinMaxFrameRateSet(chDescr, u16(rate.value), isMax);
     if (rc == 0 && isMax) rc = chDescr.hIC->InitFrameRateSet(chDescr.id, rate.value);
     if (rc != 0) return rc;
-    // What follows from the rate counts on one that the sensor can have.
-    const sCICConfigurationGet& config = chDescr.sensorConfig;
-    (isMax ? chDescr.frameRateMax : chDescr.frameRateMin) =
-        std::min(std::max(u16(rate.value), config.minFrameRate), config.maxFrameRate);
+    (isMax ? chDescr.frameRateMax : chDescr.frameRateMin) = chDescr.AttainableRate(u16(rate.value));
     if (isMax) {
         call.controller.SlaveCameraFrameSkippingControl(chDescr);
         call.controller.PipelineFrequencyRequest(chDescr);

@@ -90,6 +90,7 @@ void authentication_rate_set(FiskeCall& call, std::uint16_t rate) {
         it.AEMinMaxFrameRateSet(chDescr, rate, true) != 0 ||
         chDescr.hIC->InitFrameRateSet(chDescr.id, rate) != 0)
         return;
+    chDescr.frameRateMin = chDescr.frameRateMax = chDescr.AttainableRate(rate);
     it.SlaveCameraFrameSkippingControl(chDescr);
     it.PipelineFrequencyRequest(chDescr);
 }

@@ -215,6 +215,10 @@ TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
     EXPECT_FALSE(lit()) << "the other camera keeps the supply on";
     ASSERT_TRUE(camera.start(1 << wide));
     EXPECT_EQ(read(0x749), 0);
+
+    EXPECT_EQ(send(0x0603, words({1})).status, done);
+    ASSERT_TRUE(system.sleep());
+    EXPECT_EQ(read(0x749), 0) << "it is dark after a sleep";
 }
 
 TEST_F(Commands, RegistersThatAClientForcesUponASensorAreItsOwnAgainInTheNextSession) {
@@ -482,6 +486,15 @@ TEST_F(Commands, DetectionLensAndDepthAnswer) {
         {0x3009, words({0, 128}), failed},
         {0x014A, words({0, 16, 0x200, 0, 0, 0}), failed, {}, "SysCfgKey corrupted. 0 fe 200"},
     });
+}
+
+TEST_F(Commands, AnIdentificationsFrameRateIsTheOneThatTheClockIsAskedFor) {
+    ASSERT_TRUE(stream.start() && stream.wait_for_frames(1));
+    log.clear();
+    camera.ask<CISP_CMD_CH_KVZ_START>(wide, {.mode = KVZ_FLOW_ENROLLMENT, .frameRate = 15 << 8});
+    pass(10);
+    EXPECT_THAT(log, testing::HasSubstr("fps=15, "));
+    EXPECT_TRUE(stream.stop());
 }
 
 // At its third retry the projector may shine although something covers the camera.

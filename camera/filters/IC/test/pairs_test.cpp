@@ -575,13 +575,20 @@ TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
         0);
 }
 
-TEST_F(Pair, ItsPreviewIsLedByNobodyOfTheLastSession) {
+TEST_F(Pair, ItIsLedByNobodyOfTheLastSession) {
     with_pair([&] {
         write(PairFilter::PREVIEW_MASTER, 1);
+        write(PairFilter::CLOCK_MASTER, 1);
         for (RawCamera* const it : camera)
             it->Close();
         for (RawCamera* const it : camera)
             it->Open();
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+        expose(4000, 256);
+        ASSERT_EQ(camera[0]->Start(), 0);
+        pass(3); // though the other doesn't stream
+        ASSERT_EQ(camera[0]->Stop(), 0);
+
         start();
         pass(6);
         EXPECT_EQ(gaps(0), 0u);
