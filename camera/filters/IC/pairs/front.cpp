@@ -242,7 +242,8 @@ void CImageCaptureFiskeDualFront::SlaveStart(std::size_t) {
 void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
     sAEMetaDataExt &led = master.deferredAE, &own = slave.deferredAE;
-    const bool due = std::exchange(slaves[slaveCam].rematch, false) || led.updateFlags != 0;
+    const bool due =
+        (both && std::exchange(slaves[slaveCam].rematch, false)) || led.updateFlags != 0;
     // A projector needs its rows a frame earlier than a sensor.
     if (slave.HasProjector()) led.aeMode = AE_UPDATE_SYNCHRONISED;
     master.DeferredApply();

@@ -167,10 +167,7 @@ void CProjectorControl::PDESafetyUpdate(u32 status, u64 time) {
     const u32 mode = status & 0xFFFF;
     if (std::exchange(safety_.tooClose, close) && !close)
         CLogger::Log("%s: Object too close (no depth) cleared. md %x\n", filter_.NameGet(), mode);
-    if (!close) {
-        spent_ = {};
-        return;
-    }
+    if (!close) return; // a flood always says so: it takes nothing from what an eye has got
     CLogger::Log("%s: Object too close (no depth) detected #%d\n", filter_.NameGet(),
                  safety_.closeChecks);
     safety_.closeUnderFlood = mode == ic::flood_pattern;

@@ -211,19 +211,32 @@ TEST_F(Pulses, ItSkipsNoFramesForTheLastSession) {
     });
 }
 
+/// What it tells of each frame: whether something was too close, and the light's pattern.
+class DepthFilter {
+  public:
+    explicit DepthFilter(CICBase& camera) : camera_(camera) {
+        camera_.BindInput(0, 0, CIC_INPUT_PDE, &pipe_);
+    }
+    ~DepthFilter() { camera_.BindInput(0, 0, CIC_INPUT_PDE, nullptr); }
+    void tell(std::uint32_t status) const {
+        const std::uint32_t words[4] = {status};
+        pellumMsg message = {};
+        message.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(words));
+        std::memcpy(&message.data, words, sizeof(words));
+        pipe_.Post(&message, PELLUM_FOR_EVER);
+    }
+
+  private:
+    CICBase& camera_;
+    mutable CPipe pipe_{"PDE", nullptr, 2};
+};
+constexpr std::uint32_t too_close = 0x10002, safe_flood = 0x1000;
+
 TEST_F(Pulses, InAPocketOrTooCloseTheFifthStaysOff) {
     lit({{1, 1}}, [&] {
-        CPipe depth("PDE", nullptr, 2);
-        camera->filter.BindInput(0, 0, CIC_INPUT_PDE, &depth);
+        const DepthFilter depth(camera->filter);
         const std::function<void(bool)> reasons[] = {
-            [&](bool on) { pocket(on); },
-            [&](bool on) {
-                const std::uint32_t words[4] = {on ? 0x10002u : 0u};
-                pellumMsg message = {};
-                message.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(words));
-                std::memcpy(&message.data, words, sizeof(words));
-                depth.Post(&message, PELLUM_FOR_EVER);
-            }};
+            [&](bool on) { pocket(on); }, [&](bool on) { depth.tell(on ? too_close : 0); }};
         for (std::uint32_t episodes = 0; const auto& reason : reasons) {
             next(3);
             reason(true); // one pulse is on its way
@@ -236,7 +249,6 @@ TEST_F(Pulses, InAPocketOrTooCloseTheFifthStaysOff) {
             reason(false);
             EXPECT_THAT(next(3), ElementsAre(0, 1300, 1300));
         }
-        camera->filter.BindInput(0, 0, CIC_INPUT_PDE, nullptr);
     });
 }
 
@@ -262,6 +274,18 @@ TEST_F(Pulses, AnEyeBearsNoMoreBecauseTheStreamIsANewOne) {
         }
         restart(11'000);
         EXPECT_GE(shone(), Projector::allowed - 1);
+
+        pocket(false);
+        const DepthFilter depth(camera->filter);
+        depth.tell(too_close);
+        shone();
+        for (int stream = 0; stream < 2; ++stream) {
+            restart(100);
+            depth.tell(safe_flood);
+            next(1);
+            depth.tell(too_close);
+            EXPECT_LE(shone(), 2u) << "no dots are no free view";
+        }
     });
 }
 

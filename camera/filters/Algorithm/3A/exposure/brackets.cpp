@@ -98,7 +98,8 @@ AEChannel::u32 AEChannel::BracketCount() const {
 
 int AEChannel::FSMBracketingInit() {
     constexpr u32 longestWay = 8; // of a result, in frames
-    bracketingCountdown = longestWay;
+    // One that follows upon another waits for that one's end, too.
+    bracketingCountdown = longestWay + (bracketingActive ? bracketingCountdown : 0);
     if (!ShowsBracket()) pCAE->StoreAEParams(beforeBracket); // else one follows upon another
     bracketingActive = true;
     const Legacy::Plan limits = is_legacy(bracketingMode) ? bracketingParams.plan : Legacy::Plan{};
@@ -111,7 +112,8 @@ int AEChannel::FSMBracketingProcess() {
     EstimateSceneBrightness();
     PostExposureControlProcess(true);
     // The camera may have lost the lead, or rested, and its frames have another's numbers.
-    if (!IsCurrent() && bracketingCountdown-- == 0) updatesSent = frame->meta.ae.counter;
+    if (!IsCurrent() && (bracketingCountdown == 0 || --bracketingCountdown == 0))
+        updatesSent = frame->meta.ae.counter;
     if (!IsCurrent() || !aaa::exposure::is_metered(frame->meta.ae.strobePattern)) {
         ReportOnly();
         PostResult();

@@ -266,6 +266,22 @@ TEST_F(ExposureFilter, ABracketUponAnotherCountsFromThePreviewsExposure) {
     });
 }
 
+TEST_F(ExposureFilter, ABracketUponALongOneWaitsForItsEnd) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 12);
+        std::vector<u16> numbers;
+        for (int bracket = 0; bracket < 2; ++bracket) {
+            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
+            while (it.Frames(), it.result.bracketFrameCount == 0) {
+            }
+            numbers.push_back(it.result.counter);
+            it.Frames(3); // from then on it takes another
+        }
+        EXPECT_GE(u16(numbers[1] - numbers[0]), 13);
+    });
+}
+
 /// Focused near, a lens passes less light: beside it the other camera needs less exposure.
 TEST_F(ExposureFilter, ABracketOfTwoCamerasCountsWhereTheLensIs) {
     with<RearStation>(1000, [](RearStation& it) {
