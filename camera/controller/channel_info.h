@@ -256,11 +256,11 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     sCICConfigurationGet sensorConfig = {};
     sSize16 cfgSize = {};
     std::uint16_t frameRateMax = 0, frameRateMin = 0;
-    /// With which a slave of this camera delivers about ten frames a second.
     /// What follows from a frame rate counts on one that the sensor can have.
     std::uint16_t AttainableRate(std::uint16_t rate) const {
         return std::min(std::max(rate, sensorConfig.minFrameRate), sensorConfig.maxFrameRate);
     }
+    /// With which a slave of this camera delivers about ten frames a second.
     std::uint32_t SlaveSkipRatio() const { return (frameRateMax + (10u << 8) - 1) / (10u << 8); }
     std::uint32_t minFrameLength = 0, maxFrameLength = 0; ///< lines, for the exposure
     std::uint16_t blackLevel = 0;

@@ -142,7 +142,8 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     if (chDescr.bUseSecondaryStatAF && !channelInfo[camera::partner_of(ch)].IsSetUp())
         return Refuse(chDescr, "its focus needs the partner's statistics");
     if (!RawPoolFits(chDescr)) return Refuse(chDescr, "frames don't fit the raw buffers");
-    if (!LocalRawPoolSuffices(chDescr)) return Refuse(chDescr, "its history is too deep");
+    if (!chDescr.standby && !LocalRawPoolSuffices(chDescr)) // one that rests has its buffers
+        return Refuse(chDescr, "its history is too deep");
     if (const char* const obstacle = CropsObstacle(chDescr)) return Refuse(chDescr, obstacle);
     if (!PreviewFitsSource(chDescr))
         return Refuse(chDescr, "the preview is higher than its source");

@@ -124,8 +124,15 @@ void CDSControllerFiske::SensorInterfacesConfig(const Channel& chDescr) {
     if (std::ranges::any_of(Channels(), [](const Channel& it) { return it.started || it.standby; }))
         return;
 
+    constexpr unsigned long interfaces = 4;
+    for (unsigned long each = 0; each < interfaces; ++each)
+        hardware.SensorInterfaceQChainSet(each, 0);
     unsigned position = 0;
+    std::uint32_t dealt = 0;
     const auto deal = [&](std::size_t ch) {
+        // The host may have put a camera on another's interface.
+        const std::uint32_t bit = 1u << interface_of(ch);
+        if ((std::exchange(dealt, dealt | bit) & bit) != 0) return;
         const camera::QueueChain chain = camera::queue_chain_of(wiring_of(ch));
         hardware.SensorInterfaceQChainSet(interface_of(ch), chain.mask << position);
         position += chain.width;

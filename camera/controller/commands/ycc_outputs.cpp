@@ -16,7 +16,8 @@ namespace {
 int preview_follow(const CreskCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     const int rc = call.controller.DeterminePreviewScaler(chDescr);
-    return chDescr.started ? rc | call.controller.StatisticsFollowPreview(chDescr) : rc;
+    const bool hasWindows = chDescr.started || chDescr.standby;
+    return hasWindows ? rc | call.controller.StatisticsFollowPreview(chDescr) : rc;
 }
 
 /// Video and stills share one format, and the picture's size is that of its crop.
@@ -71,7 +72,7 @@ int output_enable(CreskCall& call, const sCIspCmdChOutputEnable& it) {
     call.Echo("  OutputIndex %d: En=%d\n", it.output, it.enable);
     auto& outputs = chDescr.outputsOn;
     const bool changes = std::exchange(outputs[it.output], on) != on;
-    const bool stays = chDescr.previewIsChosen && outputs[chDescr.besOutSel];
+    const bool stays = chDescr.previewIsChosen && (on || outputs[chDescr.besOutSel]);
     const bool any = std::ranges::count(outputs, true) != 0;
     int rc = changes && any && !stays ? preview_follow(call) : 0;
     rc |= it.output == CISP_OUTPUT_YCC

@@ -349,6 +349,8 @@ TEST_F(LifeCycle, ARunningStreamTakesAHistoryForWhichThereIsRoom) {
         EXPECT_EQ(bool(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
                       wide, {.depth = it.depth, .frameSelectionType = it.selection})),
                   it.fits);
+        for (const std::uint8_t enter : {1, 0})
+            EXPECT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = enter}));
         EXPECT_TRUE(stream.wait_for_pictures(8) && stream.stop());
         EXPECT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide));
     }

@@ -157,11 +157,18 @@ TEST_F(Zooming, ThePreviewIsAnOutputOfItsOwnStream) {
 TEST_F(Zooming, TheMiddleIsMeasuredAgainWhenARecordingOfAllEnds) {
     ASSERT_TRUE(zoom(0x800));
     const auto middle = focus_window();
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
-        wide, {.width = 4224, .height = 3024, .stride = {4224, 4224}}));
-    EXPECT_NE(focus_window(), middle);
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_YCC}));
-    EXPECT_EQ(focus_window(), middle);
+    for (const std::uint8_t rests : {0, 1}) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+            wide, {.width = 4224, .height = 3024, .stride = {4224, 4224}}));
+        EXPECT_NE(focus_window(), middle);
+        const auto standby = [&](std::uint8_t enter) {
+            return !rests || camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = enter});
+        };
+        ASSERT_TRUE(standby(1));
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_YCC}));
+        ASSERT_TRUE(standby(0));
+        EXPECT_EQ(focus_window(), middle) << int{rests};
+    }
 }
 
 TEST_F(Zooming, AZoomThatACropHasReplacedDoesntComeBack) {

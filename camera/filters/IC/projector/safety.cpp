@@ -136,10 +136,9 @@ bool CProjectorControl::SafetyCheck() {
 }
 
 /// An eye recovers in a while, but not because the host starts anew.
-ic::u32 CProjectorControl::SpentBefore() {
+ic::u32 CProjectorControl::SpentBefore() const {
     constexpr u64 recovery = 10'000'000;
-    const auto [pulses, time] = std::exchange(spent_, {});
-    return IspCounterMicrosecondsGet() - time < recovery ? pulses : 0;
+    return IspCounterMicrosecondsGet() - spent_.time < recovery ? spent_.pulses : 0;
 }
 
 /// A state that can't be read leaves the last in force.
@@ -167,7 +166,7 @@ void CProjectorControl::PDESafetyUpdate(u32 status, u64 time) {
     const u32 mode = status & 0xFFFF;
     if (std::exchange(safety_.tooClose, close) && !close)
         CLogger::Log("%s: Object too close (no depth) cleared. md %x\n", filter_.NameGet(), mode);
-    if (!close) return; // a flood always says so: it takes nothing from what an eye has got
+    if (!close) return; // not every frame is measured: it takes nothing from what an eye has got
     CLogger::Log("%s: Object too close (no depth) detected #%d\n", filter_.NameGet(),
                  safety_.closeChecks);
     safety_.closeUnderFlood = mode == ic::flood_pattern;

@@ -285,6 +285,10 @@ TEST_F(Pulses, AnEyeBearsNoMoreBecauseTheStreamIsANewOne) {
             next(1);
             depth.tell(too_close);
             EXPECT_LE(shone(), 2u) << "no dots are no free view";
+            depth.tell(safe_flood);
+            next(2);
+            depth.tell(too_close);
+            EXPECT_LE(shone(), 2u) << "nor the second time";
         }
     });
 }
