@@ -315,6 +315,13 @@ TEST_F(ModemAndMotion, TheModemAsksForNoticesAndGetsThem) {
                                  &Heard::payload, pack(vq::ShortReport{vq::Kind::speed, 3}))));
 }
 
+TEST_F(ModemAndMotion, AModemThatAsksForEverythingGetsIt) {
+    modem.send({wire::motion_request, {vq::BasebandUartConfig::own_code, 3, 0}});
+    ASSERT_TRUE(hub.pass(60'000));
+    EXPECT_THAT(types(),
+                ElementsAre('w', wire::motion_answer, wire::motion_data, wire::motion_data, 's'));
+}
+
 TEST(ModemPresence, ABoardWithoutOneHasNoService) {
     HubRig rig;
     rig.boot.modem_present = 0;

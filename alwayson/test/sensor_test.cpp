@@ -164,6 +164,19 @@ TEST_F(HubSensors, ABusyLoopLosesNoSamples) {
                 static_cast<double>(samples.size()), 1);
 }
 
+TEST_F(HubSensors, ASleepingHostIsNotWokenForSamplesThatItHas) {
+    hub.set("accel", property::latency, 1'000'000);
+    hub.set("accel", property::interval, 10'000);
+    ASSERT_TRUE(hub.pass(250'000) && hub.sleep());
+    inside([] {
+        const std::uint32_t period = 10'000;
+        OSPRY_service_set_property(OSPRY_services::gyro->record, property::interval, &period,
+                                   sizeof period, OSPRY_services::systick);
+    });
+    hub.pass(100'000);
+    EXPECT_TRUE(hub.wake_requests().empty());
+}
+
 TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {
     PingPongClient client(machine, hub, "accel", 7);
     ASSERT_TRUE(client.open(hub.get("accel", property::fast_path_size).word()));

@@ -87,7 +87,9 @@ OSPRYResult UartBasebandService::send(std::uint8_t type, OSPRYBytes payload, boo
         statistics_.sent_at = OSPRY_get_current_timestamp();
     }
     trace(service_event::sent, type);
-    for (Packet& packet : data_packets_) {
+    // A request of the modem's can set off an answer and two of the motion service's reports.
+    const std::size_t usable = type == modem::motion_data ? 3 : 2;
+    for (Packet& packet : std::span(data_packets_).first(usable)) {
         if (!packet.claim()) continue;
         packet.begin(type, urgent);
         packet.append(payload);

@@ -47,7 +47,7 @@ class UartBasebandService final : public OSPRYService {
     void traceFrame(std::uint16_t event) const;
 
     BasebandLink& link_;
-    Packet received_, data_packets_[2];
+    Packet received_, data_packets_[3];
     BufferedBasebandPacket<BasebandPacket::control_capacity> control_;
     std::uint32_t sequence_ = 0;
     OSPRYServiceRecord* motion_ = nullptr;

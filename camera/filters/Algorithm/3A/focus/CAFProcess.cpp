@@ -275,6 +275,13 @@ void CAFProcess::FlashStart(State& camera) {
 
 // --- bracket -------------------------------------------------------------------------------------
 
+/// Others may stream, or rest, beside the camera that takes it and the one in step with that.
+bool CAFProcess::TakesBracket() const {
+    State& taker = *all.state[all.bracket.camera];
+    const bool together = all.bracket.everyCamera || meta.syncTag.chInSync != 0;
+    return &state == &taker || (together && &state == &taker.Paired());
+}
+
 bool CAFProcess::LensRestsForBracket() const {
     const u32 waited = MicrosecondsSince(all.bracket.since);
     return MoveApplied() &&
@@ -284,13 +291,12 @@ bool CAFProcess::LensRestsForBracket() const {
 
 void CAFProcess::Bracket() {
     af::Bracket& bracket = all.bracket;
-    if (bracket.state == bracket.waitingForLens && LensRestsForBracket()) {
+    const bool takes = TakesBracket();
+    if (takes && bracket.state == bracket.waitingForLens && LensRestsForBracket()) {
+        State& partner = state.Paired();
         stream.suspended = true;
-        if (!bracket.everyCamera && meta.masterCamPreview)
-            all.EachStarted([](State& it) { it.stream.suspended = true; });
-        bool everyone = true;
-        all.EachStarted([&](State& it) { everyone = everyone && it.stream.suspended; });
-        if (everyone) {
+        if (!bracket.everyCamera && meta.masterCamPreview) partner.stream.suspended = true;
+        if (partner.stream.suspended || !partner.started) {
             bracket.state = bracket.running;
             bracket.since = now;
         }
@@ -300,7 +306,7 @@ void CAFProcess::Bracket() {
     if (overdue)
         PELLUM_MESSAGE(filter.DbgLevelGet(),
                        "Timed out waiting for focus resume after bracket capture\n");
-    if (overdue || meta.ae.lastBracket) all.EndSuspension();
+    if (overdue || (takes && meta.ae.lastBracket)) all.EndSuspension();
 }
 
 } // namespace af

@@ -30,6 +30,7 @@ class CAFProcess {
     void Flash();
     void FlashStart(State& camera);
     void Bracket();
+    bool TakesBracket() const;
     bool LensRestsForBracket() const;
     bool StatisticsAreUsable() const;
     void Score();

@@ -139,6 +139,17 @@ TEST_F(FocusFilter, PropertiesAndSwitchesReadBack) {
     });
 }
 
+TEST_F(FocusFilter, ABracketAsksOnlyTheCameraThatTakesIt) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.both = true; // side by side, not in step
+        it.wide.scene.Place({220});
+        ASSERT_NE(it.frames_to_start(), 0u);
+        BracketCaller alone(it, false);
+        EXPECT_EQ(it.frames_until([&] { return alone.answer == 0; }), 8u);
+    });
+}
+
 TEST_F(FocusFilter, ABracketWaitsForASearchButNotForLongAndKeepsOthersAway) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
