@@ -17,8 +17,9 @@ struct Stage {
 constexpr Stage frame_by_frame{
     .epochs = 24, .batches = 312, .groups = 8, .takes = 0, .rate = 0.001};
 /// Without frames among them the network would call silence the phrase's end, and the detector's
-/// hold-off would last.
-constexpr Stage whole_takes{.epochs = 12, .batches = 200, .groups = 1, .takes = 32, .rate = 0.0005};
+/// hold-off would last. With few of them it would find the phrase's start too late.
+constexpr Stage whole_takes{.epochs = 12, .batches = 200, .groups = 4, .takes = 32, .rate = 0.0005};
+constexpr int rounds = 3; ///< of whole takes
 
 constexpr double colouring = 0.35; ///< in the features' deviations
 
@@ -90,6 +91,27 @@ float learn_frames(Network& network, const Corpus& corpus, Random& random) {
     return loss;
 }
 
+/// What the detector makes of a take in some colour.
+struct Hearing {
+    Hearing(const Network& network, const Corpus& corpus, const Corpus::Range& frames,
+            Random& random) {
+        const Colour colour(random);
+        const std::size_t end = frames.end - stacked / 2;
+        std::size_t at = frames.first + stacked / 2 + random.below(frame_skip + 1);
+        while (at < end) {
+            std::array<Input, group>& some = inputs_of_steps.emplace_back();
+            std::size_t count = 0;
+            for (; count < group && at < end; at += frame_skip + 1)
+                some[count++] = colour(corpus.around(at));
+            const auto scores = network.scores(some);
+            steps.insert(steps.end(), scores.begin(), scores.begin() + count);
+        }
+    }
+
+    std::vector<std::array<Input, group>> inputs_of_steps;
+    std::vector<Network::Scores> steps;
+};
+
 /// Learns what the detector should make of a take: a phrase's score belongs above the middle, that
 /// of other words below it.
 void learn_take(Network& network, const Corpus& corpus, std::span<const nde::StateEntry> keyword,
@@ -98,28 +120,16 @@ void learn_take(Network& network, const Corpus& corpus, std::span<const nde::Sta
     // Of a phrase, a near miss and a sentence: a false trigger is the worst, but "Hey Alex" may.
     constexpr float weights[] = {4, 1, 40};
 
-    const auto& [frames, said] = corpus.takes[random.below(corpus.takes.size())];
-    const Colour colour(random);
-    std::vector<std::array<Input, group>> x;
-    std::vector<Network::Scores> steps;
-    const std::size_t end = frames.end - stacked / 2;
-    for (std::size_t at = frames.first + stacked / 2 + random.below(frame_skip + 1); at < end;) {
-        std::array<Input, group>& some = x.emplace_back();
-        std::size_t count = 0;
-        for (; count < group && at < end; at += frame_skip + 1)
-            some[count++] = colour(corpus.around(at));
-        const auto scores = network.scores(some);
-        steps.insert(steps.end(), scores.begin(), scores.begin() + count);
-    }
-
-    const Match match = best_match(steps, keyword);
+    const auto& [frames, said] = random.pick(corpus.takes);
+    const Hearing heard(network, corpus, frames, random);
+    const Match match = best_match(heard.steps, keyword);
     const float wrong = said == Said::phrase ? middle - match.score : match.score - middle;
     const float error = weights[static_cast<int>(said)] / (1 + std::exp(-steepness * wrong)) /
                         match.outputs.size() * (said == Said::phrase ? -1 : 1);
     // A step scores with its output's distance from the largest.
     const std::size_t last = match.first + match.outputs.size();
     for (std::size_t i = match.first / group; i * group < last; ++i)
-        network.learn(x[i], [&](auto& scores) {
+        network.learn(heard.inputs_of_steps[i], [&](auto& scores) {
             for (std::size_t j = 0; j < group; ++j) {
                 const std::size_t step = i * group + j;
                 const auto largest = std::ranges::max_element(scores[j]) - scores[j].begin();
@@ -174,11 +184,25 @@ void train(Network& network, Corpus& corpus, const Stage& stage, Random& random)
     }
 }
 
+/// Most sentences are nothing like the phrase. The others come up more often without them.
+void forget_easy_sentences(Corpus& corpus, const Network& network, Random& random) {
+    constexpr float easy = -7;
+    const std::vector<nde::StateEntry> keyword = corpus.keyword();
+    std::erase_if(corpus.takes, [&](const Corpus::Heard& take) {
+        if (take.said != Said::sentence) return false;
+        const Hearing heard(network, corpus, take.frames, random);
+        return best_match(heard.steps, keyword).score < easy;
+    });
+}
+
 } // namespace
 
 void train(Network& network, Corpus& corpus, Random& random) {
-    for (const Stage& stage : {frame_by_frame, whole_takes})
-        train(network, corpus, stage, random);
+    train(network, corpus, frame_by_frame, random);
+    for (int round = 0; round < rounds; ++round) {
+        if (round > 0) forget_easy_sentences(corpus, network, random);
+        train(network, corpus, whole_takes, random);
+    }
 }
 
 } // namespace trainer

@@ -76,7 +76,8 @@ struct Network {
     Dense<hidden, classes> last;
 };
 
-/// First on single frames, then on whole takes, scored as the detector scores them.
+/// First on single frames, then on whole takes, scored as the detector scores them. Forgets the
+/// takes that teach nothing more.
 void train(Network& network, Corpus& corpus, Random& random);
 
 } // namespace trainer

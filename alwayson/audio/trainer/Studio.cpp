@@ -23,6 +23,18 @@ Script::Script(const Speakers& speakers, Random random, std::size_t scale) {
         phrases.push_back({Speakers::line(caller, caller.call + ",", random),
                            Speakers::line(caller, caller.called, random)});
     }
+    // People don't swallow the last vowel, as most of the American voices do.
+    std::vector<Speaker> clear = speakers.of(Synthesiser::festival);
+    std::erase_if(clear, [](const Speaker& each) { return each.clearly.empty(); });
+    for (Speaker& each : clear)
+        each.called = each.clearly;
+    for (std::size_t i = 0; i < 2 * scale; ++i)
+        phrases.push_back({Speakers::phrase(random.pick(clear), random)});
+    // "Derelicts" or "have legs" in the middle of a sentence is taken for the phrase most often.
+    for (std::size_t i = 0; i < 6 * scale; ++i) {
+        const std::string text = speakers.sentence(random, true);
+        sentences.push_back(Speakers::line(speaker(), text, random));
+    }
     std::vector<Line> all = near_misses;
     all.insert(all.end(), sentences.begin(), sentences.end());
     for (const std::vector<Line>& lines : phrases)
@@ -102,10 +114,10 @@ void Studio::add_surroundings(Audio& audio, double loudness) {
     const std::size_t kind = random_.below(6);
     if (kind < 3) {
         const Recordings& recordings = kind < 2 ? surroundings_.music : surroundings_.talk;
-        add(audio, recordings.excerpt(audio.size(), below(random_.between(4, 30)), random_));
+        add(audio, recordings.excerpt(audio.size(), below(random_.between(4, 22)), random_));
     }
     const bool is_quiet = kind < 3 || random_.one_in(5);
-    add_noise(audio, below(is_quiet ? random_.between(25, 70) : random_.between(6, 30)), random_);
+    add_noise(audio, below(is_quiet ? random_.between(25, 70) : random_.between(4, 22)), random_);
 }
 
 Take Studio::surroundings() {

@@ -2,7 +2,8 @@
 //
 // The phrase is cut into twelve states. A network learns to tell them from each other and from all
 // other sound, on the features of the firmware's own front end. Then it learns from whole takes
-// what the detector makes of them. The threshold comes from the firmware's own detector, on speech
+// what the detector makes of them, and in the last rounds only from those sentences that still
+// sound like the phrase to it. The threshold comes from the firmware's own detector, on speech
 // that the network hasn't heard.
 
 #include "alwayson/audio/trainer/Detector.h"
@@ -49,8 +50,8 @@ BlobDescription describe(const Network& network, const Corpus& corpus) {
     };
 }
 
-/// In five hours of speech that the model hasn't heard, one sentence scores higher.
-constexpr float least_threshold = -2.95f;
+/// Of 8,000 takes of sentences that the model hasn't heard, five score higher.
+constexpr float least_threshold = -3.7f;
 
 /// Halfway between the best of an hour's other speech and what nine tenths of the phrases reach.
 float choose_threshold(const BlobDescription& description, const Script& script, Studio studio) {
@@ -94,7 +95,7 @@ Corpus gather(const std::vector<Script>& scripts, const Speakers& speakers,
                 add(Said::phrase, script.phrases, script.near_misses);
                 add(Said::near_miss, script.near_misses);
                 add(Said::sentence, script.sentences);
-                for (std::size_t i = worker; i < script.sentences.size() / 2; i += workers)
+                for (std::size_t i = worker; i < script.sentences.size() / 6; i += workers)
                     part.add(studio.surroundings(), Said::sentence);
             }
     });

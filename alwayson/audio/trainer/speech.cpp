@@ -16,9 +16,9 @@ namespace {
 // Festival's voices of other languages speak with an accent. Two voices of flite's are recordings
 // of people whom Festival has, too, and so aren't here.
 const Speaker speakers[] = {
-    {Synthesiser::festival, "kal_diphone"},
-    {Synthesiser::festival, "ked_diphone"},
-    {Synthesiser::festival, "cmu_us_slt_arctic_hts"},
+    {Synthesiser::festival, "kal_diphone", "Hey", "Ellix", "Ell icks"},
+    {Synthesiser::festival, "ked_diphone", "Hey", "Ellix", "Ell icks"},
+    {Synthesiser::festival, "cmu_us_slt_arctic_hts", "Hey", "Ellix", "Ell icks"},
     {Synthesiser::festival, "suo_fi_lj_diphone", "Hei", "Elliks"},
     {Synthesiser::festival, "hy_fi_mv_diphone", "Hei", "Eliks"},
     {Synthesiser::festival, "lp_diphone", "Ei", "Elics"},
@@ -39,6 +39,14 @@ constexpr const char* small_words[] = {
     "the", "a",    "and",  "of",   "to",   "in",   "is",    "it",    "that", "they", "we",
     "you", "he",   "she",  "was",  "for",  "on",   "with",  "at",    "by",   "this", "have",
     "say", "well", "tell", "will", "make", "next", "likes", "takes", "day",  "way",  "six"};
+
+/// They have a vowel, an L or an X of the phrase.
+constexpr const char* close_words[] = {
+    "they",  "say",   "day",    "way",   "a",     "the",   "have", "well",  "tell",
+    "will",  "next",  "likes",  "takes", "six",   "licks", "legs", "lakes", "lacks",
+    "looks", "links", "locks",  "lists", "lips",  "let",   "less", "left",  "live",
+    "leaks", "hello", "else",   "elbow", "all",   "ill",   "fell", "sell",  "bell",
+    "mix",   "fix",   "sticks", "kicks", "checks"};
 
 constexpr const char* close_names[] = {
     "Alex", "Alexa", "Felix", "Ellen", "Ella", "Ellie", "Elliot",  "Alice", "Eric", "Elvis",
@@ -180,10 +188,13 @@ Audio Speakers::say(const Line& line) const {
     return trimmed({samples.begin(), samples.end()});
 }
 
-std::string Speakers::sentence(Random& random) const {
+std::string Speakers::sentence(Random& random, bool is_close) const {
     std::string text = random.one_in(8) ? "Hey " : "";
-    for (std::size_t words = 8 + random.below(12); words > 0; --words) {
-        text += random.one_in(2) ? random.pick(small_words) : random.pick(words_).c_str();
+    for (std::size_t count = 8 + random.below(12); count > 0; --count) {
+        if (random.one_in(2))
+            text += is_close ? random.pick(close_words) : random.pick(small_words);
+        else
+            text += random.pick(is_close && random.one_in(2) ? similar_words_ : words_);
         text += random.one_in(12) ? ", " : " ";
     }
     return text + (random.one_in(4) ? "?" : ".");

@@ -37,6 +37,8 @@ struct Speaker {
     std::string name;
     /// The phrase as the speaker's language spells it.
     std::string call = "Hey", called = "Ellix";
+    /// How one writes it for a speaker who would swallow its last vowel.
+    std::string clearly = {};
 };
 
 /// What one speaker says in one way, as a command that writes it into a file.
@@ -57,8 +59,9 @@ class Speakers {
     /// In one of the speaker's ways to speak.
     static Line line(const Speaker& speaker, const std::string& text, Random& random);
     static Line phrase(const Speaker& speaker, Random& random);
-    /// Words of the dictionary and the small words between them; some begin with "Hey".
-    std::string sentence(Random& random) const;
+    /// Words of the dictionary and the small words between them; some begin with "Hey". Many words
+    /// of a close one share sounds with the phrase.
+    std::string sentence(Random& random, bool is_close = false) const;
     /// A few words that are close to the phrase, or parts of it.
     std::string near_miss(Random& random) const;
 
