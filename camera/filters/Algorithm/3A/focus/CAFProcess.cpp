@@ -36,6 +36,7 @@ CAFProcess::CAFProcess(const CObject& owner, State& camera, sAFMetaData& result)
 }
 
 void CAFProcess::Run() {
+    stream.seen = now;
     const bool usable = StatisticsAreUsable();
     BeginResult();
     TakeResults();
@@ -257,8 +258,14 @@ void CAFProcess::Flash() {
     if (!multi.HelpsSlave()) return;
     if (multi.behavior == CAF_FOCUS_MULTICAM_MASTER_ONLY)
         multi.flashOneShot = true;
-    else if (state.Paired().started)
+    else if (const State& partner = state.Paired(); partner.started && !Rests(partner))
         FlashStart(state.Paired());
+}
+
+/// A search would wait for its next frames, and run when nobody needs it any more.
+bool CAFProcess::Rests(const State& camera) const {
+    constexpr u32 longest_gap_us = 2'000'000; // one that follows may send only each 24th frame
+    return MicrosecondsSince(camera.stream.seen) > longest_gap_us;
 }
 
 void CAFProcess::FlashStart(State& camera) {

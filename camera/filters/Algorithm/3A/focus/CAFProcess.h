@@ -29,6 +29,7 @@ class CAFProcess {
     void ReportSwitches();
     void Flash();
     void FlashStart(State& camera);
+    bool Rests(const State& camera) const;
     void Bracket();
     bool TakesBracket() const;
     bool LensRestsForBracket() const;
@@ -99,7 +100,10 @@ class CAFProcess {
                (applied.newStats[0] != 0) == (switches.filterBank != 0);
     }
     bool Leads() const { return multi.enabled && meta.masterCam; }
-    u32 MicrosecondsSince(u64 time) const { return services.microseconds(u32(now - time)); }
+    /// Less than it is from some twelve minutes on, when it is long for any purpose.
+    u32 MicrosecondsSince(u64 time) const {
+        return services.microseconds(std::min<u64>(now - time, ~u32{}));
+    }
     CSensorTuningParam* Tuning() const;
     const sAFStatsConfig& StatsConfig() const;
     /// With 8 fraction bits, and within the sensor's and the exposure's limits.

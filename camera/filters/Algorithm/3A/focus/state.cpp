@@ -63,7 +63,7 @@ void sCAFCameraFocusState::ChannelResetState() {
 void sCAFCameraFocusState::ChannelStart() {
     // A flash that was cut off had only lent it.
     if (stream.bInFlash) wishes.continuous = wishes.continuousRequested;
-    stream = {};
+    stream = {.seen = all.services.time_code()};
     request = {};
     phase = {};
     slave.saved.count = 0;

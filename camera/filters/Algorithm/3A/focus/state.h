@@ -31,6 +31,7 @@ struct Wishes {
 /// Starts again with each stream.
 struct Stream {
     u16 counter = 0; ///< of the moves that were asked for; frames tell which one they have seen
+    u64 seen = 0;    ///< when its last frame came
     bool firstFrame = true, positionKnown = false, hasBlur = false;
     bool wasMaster = true, wasPreviewMaster = true;
 

@@ -203,6 +203,7 @@ TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFoc
         it.both = true;
         it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
         it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+        it.pass();
         sAFFocusNowHintPreFlashFWParams asked = {.hint = 0, .dualCamera = 1};
         it.filter->FocusNowHintPreFlashFWGet(0, &asked);
         EXPECT_EQ(asked.hint, 1);
@@ -219,6 +220,25 @@ TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFoc
         EXPECT_NEAR(it.tele.lens(), 200, 2);
         EXPECT_EQ(it.frames_until(reported, 20), 0u);
         EXPECT_TRUE(it.wide.result.continuousFocus && !it.wide.result.inFlash);
+    });
+}
+
+TEST_F(FocusFilter, AFlashLeavesTheFocusOfACameraThatRestsAlone) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.both = true;
+        it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
+        it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+        it.pass(2);
+        it.both = false;
+        it.pass(70);
+        it.wide.meta.flash.active = it.wide.meta.af.flashFocusCanStart = 1;
+        ASSERT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone != 0; }), 0u);
+        it.wide.meta.flash.active = 0;
+        it.both = true;
+        it.tele.path.clear();
+        it.pass(10);
+        EXPECT_THAT(it.tele.path, testing::IsEmpty());
     });
 }
 
