@@ -194,6 +194,8 @@ class AEChannel : protected aaa::exposure::Part {
     void FollowBracket();
     void LockNow();
     void HoldCurrent();
+    void HeldRestore();
+    bool LockIsShared() const;
     void BiasRestore();
     void LockedHeightsSet(u32 height, u32 maxHeight);
     void CompleteLock();

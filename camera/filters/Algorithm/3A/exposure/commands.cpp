@@ -172,6 +172,19 @@ void AEChannel::HoldCurrent() {
     pCAE->SetExposureBiasInternal(heldBias, biasTransition, false);
 }
 
+/// With the next frame that counts.
+void AEChannel::HeldRestore() {
+    if (!manualRequest && !biasPending) manualRequest = byHand;
+    biasPending = suspended && !manualRequest;
+}
+
+/// With a camera that it works with: what that one leaves is as locked as its own.
+bool AEChannel::LockIsShared() const {
+    bool shared = false;
+    owner.EachRecord([&](const AEChannel& other) { shared |= Matches(other) && other.suspended; });
+    return shared;
+}
+
 /// After a measurement without it, or a stop.
 void AEChannel::BiasRestore() {
     if (suspended) pCAE->SetExposureBiasInternal(heldBias, biasTransition, false);

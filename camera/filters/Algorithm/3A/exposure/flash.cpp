@@ -67,9 +67,7 @@ int AEChannel::FSMForceToStable() {
         pCAE->SetFlashRestorePending(false);
         BiasRestore();
         Post(EV_FORCE_TO_STABLE_DONE);
-        // Back to the held exposure.
-        if (!manualRequest && !biasPending) manualRequest = byHand;
-        biasPending = suspended && !manualRequest;
+        HeldRestore();
     }
     if (runsLeft.most + 1 == preflashRuns[0].most) frame->result.updateFlags |= request_all;
     PostResult();

@@ -49,6 +49,7 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
     if (!std::exchange(masterCam, meta.masterCam != 0) && masterCam) {
         bFirstFrame = true;
         updatesSent = meta.ae.counter;
+        if (suspended && !LockIsShared()) HeldRestore();
     }
     if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
     if (const auto event = EventOf(meta)) Post(*event);

@@ -324,6 +324,18 @@ TEST_F(ExposureFilter, ANewMasterGoesOnFromTheNumberOfItsFrames) {
     });
 }
 
+TEST_F(ExposureFilter, ALockHoldsItsOwnExposureWhenTheLeadComesBack) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        it.scene.meta.masterCam = 0;
+        it.scene.meta.ae.exposure /= 2; // the other one leads, and isn't locked
+        EXPECT_NEAR(it.Frames(8), 100, 8);
+        it.scene.meta.masterCam = 1;
+        EXPECT_NEAR(it.Frames(8), 200, 8);
+    });
+}
+
 /// Its camera rests, or loses the lead, in the few frames before the bracket begins.
 TEST_F(ExposureFilter, ABracketComesAlsoWhenAnotherCamerasResultsShow) {
     with<RearStation>(1000, [](RearStation& it) {
