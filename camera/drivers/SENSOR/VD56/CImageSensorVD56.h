@@ -9,6 +9,7 @@
 #include "camera/records/focus_pixels/settings.h"
 
 #include <array>
+#include <utility>
 
 class CImageSensorVD56 : public CImageSensorFamily {
   public:
@@ -20,7 +21,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     using CImageSensorFamily::StreamingStart;
     using CImageSensorFamily::TotalVSizeSet;
 
-    void PowerLost() override { booted_ = secureStreamReady_ = false; }
+    void PowerLost() override { booted_ = secureStreamReady_ = hasPattern_ = false; }
     void InfoGet(sCImageSensorInfo* pInfo) const override;
     void GetBasicModuleInfo(bool* a, bool* b, eSensorType* type, bool* c) override;
     int GetProjectVer() override { return static_cast<std::int8_t>(chipStatus_ >> 8); }
@@ -122,6 +123,8 @@ class CImageSensorVD56 : public CImageSensorFamily {
     void SectionSend(imx::HostSequence::Section section, const vd56::BootLists& own);
     /// In the way that the mode wants.
     int StreamResume();
+    /// Whether the chip must hear of it. A test pattern outlasts the stream that it was chosen for.
+    bool PatternMatters(bool on) { return std::exchange(hasPattern_, on) || on || isStreaming_; }
     void StatusRegistersDump();
 
     const vd56::Family& family_;
@@ -133,6 +136,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     bool booted_ = false;
     bool isStarted_ = false; ///< until it is stopped, also while it sleeps
     bool secureStreamReady_ = false;
+    bool hasPattern_ = false;
     bool keysWait_ = false; ///< the host has given some since the last exchange
     std::optional<Key> sensorKey_, hostKey_;
     std::array<std::uint8_t, kdfSize> kdfKeys_ = {};

@@ -93,11 +93,12 @@ int CImageSensorVD56G0::TestPatternSet(unsigned int index, bool enable) {
     constexpr std::uint32_t later_silicon = 0xB2000000;
     PELLUM_CHECK_TEXT(PRE, "index < VD56G0_TEST_PATTERN_TOT", index < std::size(codes));
     const bool later = (chipStatus_ & later_silicon) == later_silicon;
+    if (!PatternMatters(enable)) return Burst({});
     if (enable)
         Queue({imx::word(0x012E, 0x0100 | codes[index])});
-    else if (isStreaming_)
+    else
         Queue({{0x012E, 0}});
-    if (later && (enable || isStreaming_)) Queue({{0x013A, enable}});
+    if (later) Queue({{0x013A, enable}});
     return Burst({});
 }
 
@@ -147,6 +148,6 @@ int CImageSensorVD56G0A4::InitSettingsSet(unsigned int selector) {
 }
 
 int CImageSensorVD56G0A0::TestPatternSet(unsigned int, bool enable) {
-    if (enable || isStreaming_) Queue({{0x012E, enable}});
+    if (PatternMatters(enable)) Queue({{0x012E, enable}});
     return Burst({});
 }

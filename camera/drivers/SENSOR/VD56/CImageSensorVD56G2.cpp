@@ -41,7 +41,8 @@ int CImageSensorVD56G2::TestPatternSet(unsigned int index, bool enable) {
     constexpr imx::Field pattern{0x0347};
     const imx::Field stream = family_.registers.stream;
     PELLUM_CHECK_TEXT(PRE, "index < VD56G2_TEST_PATTERN_TOT", index < std::size(codes));
-    if (!enable) return isStreaming_ ? Send({pattern(0)}) : 0;
+    if (!PatternMatters(enable)) return 0;
+    if (!enable) return Send({pattern(0)});
     if (!isStreaming_) return Send({pattern(codes[index] | 1)});
     return Send({stream(vd56::stop), pattern(codes[index] | 1), stream(vd56::start)});
 }

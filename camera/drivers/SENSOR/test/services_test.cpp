@@ -64,6 +64,25 @@ TEST_F(SensorServices, ImplausibleBlackLevelsAreDropped) {
     });
 }
 
+/// As the capture filter starts it, which tells each sensor that there is none.
+TEST_F(SensorServices, APatternOfAnEarlierStreamIsGone) {
+    const std::pair<const chip::SensorChip*, std::uint16_t> cases[] = {{&chip::vd56g0, 0x012E},
+                                                                       {&chip::vd56g2, 0x0347}};
+    with_bus([&] {
+        for (const auto& [kind, pattern] : cases) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind);
+            stream(0);
+            sensor->TestPatternSet(0, true);
+            EXPECT_NE(reg(pattern), 0u);
+            sensor->StreamingStop();
+            sensor->ConfigSet(0);
+            sensor->TestPatternSet(0, false);
+            EXPECT_EQ(reg(pattern), 0u);
+        }
+    });
+}
+
 TEST_F(SensorServices, PatternsOnTheLinkNeedAStream) {
     with_bus([&] {
         attach(chip::imx343);
