@@ -57,6 +57,7 @@ class ImageSensor final : public PoweredChip, private Alarm {
 
     // --- what can go wrong ---
     std::optional<std::uint8_t> bad_page; ///< of the NVM: it never gets ready
+    std::uint64_t page_ticks = 0;         ///< until any other page of it is ready
     /// The auxiliary channel and the firmware's loader are never ready, or the channel never
     /// ends a transaction.
     enum class Stuck { no, always, after_command } stuck = Stuck::no;
@@ -110,6 +111,7 @@ class ImageSensor final : public PoweredChip, private Alarm {
     enum class Select { untouched, standby, streaming } select_ = Select::untouched;
     std::size_t access_steps_ = 0;
     std::optional<std::uint8_t> page_;
+    std::uint64_t page_ready_ = 0;
     bool auxiliary_busy_ = false;
     bool flash_wanted_ = false;
     std::uint32_t frames_ = 0;

@@ -72,9 +72,11 @@ void ImageSensor::store(std::uint16_t address, std::uint8_t value) {
             (*this)[static_cast<std::uint16_t>(layout_.fuses.first + i)] =
                 i < module.nvm.size() ? module.nvm[i] : 0;
     const std::uint16_t nvm = layout_.nvm;
-    if (address == nvm || (address == nvm + nvm_page && !layout_.fetches_pages))
+    if (address == nvm || (address == nvm + nvm_page && !layout_.fetches_pages)) {
         page_ =
             number(nvm) != 0 ? std::optional<std::uint8_t>(number(nvm + nvm_page)) : std::nullopt;
+        page_ready_ = clock_.now() + page_ticks;
+    }
     if (chip_.has_link() && address == layout_.link.auxiliary + auxiliary_command)
         run_auxiliary_command(value);
     if (is_at(layout_.flash.trigger, address)) {
@@ -150,7 +152,7 @@ std::optional<std::uint8_t> ImageSensor::nvm_byte(std::uint16_t address) const {
         if (offset >= mapped_size) return std::nullopt;
         return rom_->has_booted() && offset < module.nvm.size() ? module.nvm[offset] : 0;
     }
-    const bool ready = page_ && page_ != bad_page;
+    const bool ready = page_ && page_ != bad_page && clock_.now() >= page_ready_;
     const int place = address - layout_.nvm;
     if (place == nvm_status) return ready;
     if (place < nvm_data || place >= nvm_data + nvm_page_size) return std::nullopt;

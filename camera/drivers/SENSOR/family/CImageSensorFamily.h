@@ -105,8 +105,9 @@ class CImageSensorFamily : public CImageSensor {
     std::optional<std::uint32_t> TryRead(imx::Field field);
     /// Zeros and false when the chip is silent.
     bool Read(unsigned address, std::span<std::uint8_t> bytes);
-    /// Until it isn't 0. False after 1,002 reads, and when the chip is silent.
-    bool Poll(imx::Field field);
+    bool Poll(imx::Field field, std::uint32_t bits = ~0u) {
+        return imx::poll(Bus(), i2cAddress_, field, bits);
+    }
     imx::AuxResult AuxRead(const imx::AuxWindow& window, unsigned dpcd, std::span<std::uint8_t> to);
     imx::AuxResult AuxWrite(const imx::AuxWindow& window, unsigned dpcd,
                             std::span<const std::uint8_t> from);

@@ -18,8 +18,7 @@ bool CImageSensorFamily::NvmPageSelect(unsigned int page, Paging paging) {
     const unsigned start = chip_.nvmBase, status = start + 1, number = start + 2;
     if (Send({{number, page}}) != SMB_OK) return false;
     return paging == Paging::plain ||
-           (Send({{start, 1}}) == SMB_OK &&
-            (Read(imx::Field{static_cast<std::uint16_t>(status)}) & 1) != 0);
+           (Send({{start, 1}}) == SMB_OK && Poll({static_cast<std::uint16_t>(status)}, 1));
 }
 
 bool CImageSensorFamily::NvmRead(unsigned int offset, unsigned int size, Paging paging) {

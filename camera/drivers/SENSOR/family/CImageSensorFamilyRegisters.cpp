@@ -45,15 +45,6 @@ bool CImageSensorFamily::Read(unsigned address, std::span<std::uint8_t> bytes) {
     return read;
 }
 
-bool CImageSensorFamily::Poll(imx::Field field) {
-    for (int reads = 0; reads < 1002; ++reads) {
-        const auto value = TryRead(field);
-        if (!value) return false;
-        if (*value != 0) return true;
-    }
-    return false;
-}
-
 unsigned CImageSensorFamily::RegistersPrint(unsigned from, std::span<const std::uint8_t> bytes,
                                             unsigned lines) {
     constexpr std::size_t length = 8;

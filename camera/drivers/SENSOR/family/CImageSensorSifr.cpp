@@ -14,7 +14,7 @@ using namespace imx::linked;
 
 bool CImageSensorSifr::NVMDataAccessible(unsigned short busAddress, CSMBusController* bus) {
     if (imx::run_script(bus, busAddress, {imx::nvm_page(0), imx::nvm_start(1)}) == SMB_OK &&
-        (imx::read_field(bus, busAddress, imx::nvm_status).value_or(0) & 1) != 0)
+        imx::poll(bus, busAddress, imx::nvm_status, 1))
         return true;
     CLogger::Error("ERR: ", __FILE__, __LINE__, "Sensor NVM Data not accessible\n");
     return false;

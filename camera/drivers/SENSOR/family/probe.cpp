@@ -50,6 +50,15 @@ std::optional<std::uint32_t> read_field(CSMBusController* bus, std::uint16_t dev
     return arch::big_endian({data, field.size});
 }
 
+bool poll(CSMBusController* bus, std::uint16_t device, Field field, std::uint32_t bits) {
+    for (int reads = 0; reads < 1002; ++reads) {
+        const auto value = read_field(bus, device, field);
+        if (!value) return false;
+        if ((*value & bits) != 0) return true;
+    }
+    return false;
+}
+
 int run_script(CSMBusController* bus, std::uint16_t device, Script script) {
     int failure = 0;
     for (const Write& write : script) {

@@ -17,6 +17,8 @@ bool read_bytes(CSMBusController* bus, std::uint16_t device, unsigned address,
                 std::span<std::uint8_t> bytes);
 /// Nothing when the chip is silent.
 std::optional<std::uint32_t> read_field(CSMBusController* bus, std::uint16_t device, Field field);
+/// Until one of the bits is set. False after 1,002 reads, and when the chip is silent.
+bool poll(CSMBusController* bus, std::uint16_t device, Field field, std::uint32_t bits = ~0u);
 /// At once. Goes on after a transfer that has failed, and returns the first such result.
 int run_script(CSMBusController* bus, std::uint16_t device, Script script);
 
