@@ -81,6 +81,14 @@ TEST_F(Power, OnBoard164ACameraKeepsItsSwitchesThoughAnotherGoes) {
         supply.TurnOffPower(1, POWER_RAIL_SENSOR);
         EXPECT_FALSE(chip.is_on(of_wide_and_tele));
         EXPECT_TRUE(chip.is_on(of_all_but_wide));
+
+        supply.Reset(); // after which the front camera no longer counts as on
+        supply.TurnOnPower(1, POWER_RAIL_SENSOR);
+        supply.TurnOnPower(3, POWER_RAIL_SENSOR);
+        supply.TurnOffPower(1, POWER_RAIL_SENSOR);
+        EXPECT_TRUE(chip.is_on(of_all_but_wide));
+        supply.TurnOffPower(3, POWER_RAIL_SENSOR);
+        EXPECT_FALSE(chip.is_on(of_all_but_wide));
     });
 }
 
@@ -210,12 +218,14 @@ TEST_F(Power, TheRailThatAFlashHasSwitchedOffComesBackWithTheNext) {
     });
 }
 
-struct Asleep : Power, testing::WithParamInterface<unsigned> {};
+/// A board, and its wish of the 3.3 V.
+struct Asleep : Power, testing::WithParamInterface<std::pair<unsigned, unsigned>> {};
 TEST_P(Asleep, NoRegulatorStaysOn) {
-    on_board(GetParam(), [&](CPowerSupply& supply) {
+    offer.words = std::vector<std::uint32_t>(14);
+    offer.words[13] = GetParam().second;
+    on_board(GetParam().first, [&](CPowerSupply& supply) {
         for (int sleep = 0; sleep < 2; ++sleep) {
-            supply.TurnOnPower(3, POWER_RAIL_ALL);
-            supply.TurnOffPower(3, POWER_RAIL_ALL);
+            supply.TurnOnAllRail();
             supply.TurnOffAllRail();
             for (std::uint16_t regulator = 0x302; regulator <= 0x30E; ++regulator)
                 EXPECT_FALSE(chip.is_on(regulator)) << std::hex << regulator;
@@ -223,7 +233,9 @@ TEST_P(Asleep, NoRegulatorStaysOn) {
         }
     });
 }
-INSTANTIATE_TEST_SUITE_P(, Asleep, testing::Values(162, 194));
+INSTANTIATE_TEST_SUITE_P(, Asleep,
+                         testing::Values(std::pair(162, 0), std::pair(194, 0), std::pair(194, 2),
+                                         std::pair(196, 0), std::pair(196, 2)));
 
 TEST_F(Power, Board164KeepsItsFrontCameraOnAndHasItsOwnTeleSwitch) {
     on_board(164, [&](CPowerSupply& supply) {
@@ -235,6 +247,18 @@ TEST_F(Power, Board164KeepsItsFrontCameraOnAndHasItsOwnTeleSwitch) {
         supply.TurnOnPower(1, POWER_RAIL_SENSOR);
         EXPECT_EQ(chip[0x902], 0x40);
         EXPECT_EQ(chip[0x305], 1);
+    });
+}
+
+/// It has slept with power, so it is switched off and on again. They share a clock.
+TEST_F(Power, OnBoard164AFrontCameraThatStartsLeavesTheInfraredOneItsClock) {
+    on_board(164, [&](CPowerSupply& supply) {
+        supply.Reset();
+        supply.TurnOnPower(3, POWER_RAIL_ALL);
+        supply.TurnOnDevicePower(POWER_GROUP_FCAM);
+        for (int tick = 0; tick < 20; ++tick, pellum::port::sleep(1))
+            ASSERT_TRUE(is_supplied(3)) << tick;
+        EXPECT_THAT(said(), HasSubstr("FCAM power sb off"));
     });
 }
 

@@ -62,6 +62,7 @@ class CPowerSupplyPirol : public CPowerSupply {
     void CorviOn();
     void CamerasOff(std::uint32_t bits);
     void SwitchOff(unsigned short reg, std::uint32_t othersOnBoard164);
+    void SharedClockStop(ePowerGroup other);
 
     const std::uint32_t board_;
 };

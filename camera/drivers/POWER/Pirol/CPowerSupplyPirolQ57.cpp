@@ -112,7 +112,7 @@ int CPowerSupplyPirolQ57::CmdTurnOffDevicePower(std::uint32_t bits) {
         cameraPowerBitEnable &= ~POWER_GROUP_SHARED;
     }
     cameraPowerBitEnable &= ~(bits & POWER_GROUP_AUXILIARY);
-    if (!AnyOn(POWER_GROUPS_REAR | POWER_GROUP_AUXILIARY)) Play({put(0x30B, 0)});
+    UnusedOff();
     Play({delay(1)});
     TimeCodesSet(bits & timedGroups, false);
     return 1;

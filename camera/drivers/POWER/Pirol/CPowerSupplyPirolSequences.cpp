@@ -121,9 +121,11 @@ void CPowerSupplyPirol::TeleBusCheck() {
 }
 
 void CPowerSupplyPirol::FrontOn(std::uint32_t bits) {
-    if (IsLeftOn(POWER_GROUP_FCAM, 0x303, bits))
-        Play({put(0x906, 0x80), hold_reset(2), delay(2), stop_clock(2), put(0x306, 0),
-              put(0x303, 0), delay(2)});
+    if (IsLeftOn(POWER_GROUP_FCAM, 0x303, bits)) {
+        Play({put(0x906, 0x80), hold_reset(2), delay(2)});
+        SharedClockStop(POWER_GROUP_CORVI);
+        Play({put(0x306, 0), put(0x303, 0), delay(2)});
+    }
     Play({put(0x306, 1), put(0x303, 1), delay(2), start_clock(2), put(0x906, 0x81),
           release_reset(2, plain_release)});
     Report(pirol_line::front_on, ResetLine(2));
@@ -168,6 +170,11 @@ void CPowerSupplyPirol::SwitchOff(unsigned short reg, std::uint32_t othersOnBoar
     if (board_ != 164 || !AnyOn(othersOnBoard164)) Play({put(reg, 0x80)});
 }
 
+/// The front and the infrared camera have one clock.
+void CPowerSupplyPirol::SharedClockStop(ePowerGroup other) {
+    if (!AnyOn(other)) Play({stop_clock(2)});
+}
+
 void CPowerSupplyPirol::CamerasOff(std::uint32_t bits) {
     if (bits & POWER_GROUP_WIDE) {
         Play({hold_reset(0)});
@@ -184,21 +191,23 @@ void CPowerSupplyPirol::CamerasOff(std::uint32_t bits) {
         if (board_ == 164) SwitchOff(0x902, POWER_GROUP_WIDE);
         Play({stop_clock(1)});
         Report("%s: TS: %f Disble CAM1_SHUTDOWN=%x\n", ResetLine(1));
-        if (!AnyOn(POWER_GROUP_CORVI)) Play({put(0x30C, 0), put(0x305, 0), put(0x307, 0)});
+        Play({put(0x30C, 0)});
+        if (!AnyOn(POWER_GROUP_CORVI)) Play({put(0x305, 0), put(0x307, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_TELE;
     }
     if (bits & POWER_GROUP_FCAM) {
         Play({hold_reset(2)});
         Report(pirol_line::front_off, ResetLine(2));
-        if (!AnyOn(POWER_GROUP_CORVI)) Play({stop_clock(2)});
+        SharedClockStop(POWER_GROUP_CORVI);
         Play({put(0x906, 0x80), put(0x306, 0), put(0x303, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_FCAM;
     }
     if (bits & POWER_GROUP_CORVI) {
         Play({hold_reset(3)});
         Report(pirol_line::corvi_off, ResetLine(3));
-        if (!AnyOn(POWER_GROUP_FCAM)) Play({stop_clock(2)});
+        SharedClockStop(POWER_GROUP_FCAM);
         Play({put(0x908, 0x80)});
+        if (board_ == 164) SwitchOff(0x904, POWER_GROUP_TELE | POWER_GROUP_FCAM);
         if (!AnyOn(POWER_GROUP_TELE)) Play({put(0x305, 0), put(0x307, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_CORVI;
     }

@@ -83,7 +83,8 @@ int CPowerSupplyPirolW59::CmdTurnOffDevicePower(std::uint32_t bits) {
         Report(pirol_line::corvi_off, ResetLine(3));
         Play({hold_reset(3), stop_clock(2), put(0x308, 0), put(0x309, 0)});
     }
-    cameraPowerBitEnable &= ~(bits & timedGroups & ~POWER_GROUP_FLASH);
+    cameraPowerBitEnable &= ~(bits & ~POWER_GROUP_FLASH);
+    UnusedOff();
     Play({delay(1)});
     TimeCodesSet(bits & timedGroups, false);
     return 1;

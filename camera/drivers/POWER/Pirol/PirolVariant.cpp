@@ -36,6 +36,12 @@ void PirolVariant::AuxiliaryOn() {
     Play({delay(1), put(0x90A, 0x81), start_clock(2)});
 }
 
+void PirolVariant::UnusedOff() {
+    using namespace power_script;
+    if (mode_ == Mode3V3::separate && !AnyOn(POWER_GROUP_AUXILIARY)) Play({put(0x30A, 0)});
+    if (!AnyOn(POWER_GROUPS_REAR | POWER_GROUP_AUXILIARY)) Play({put(0x30B, 0)});
+}
+
 std::uint64_t PirolVariant::SpecialFn(std::uint64_t code, std::uint64_t, std::uint64_t,
                                       std::uint64_t) {
     constexpr unsigned int dvdd_switch = 2;

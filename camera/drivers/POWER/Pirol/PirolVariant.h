@@ -23,6 +23,8 @@ class PirolVariant : public CPowerSupplyPirol {
                  const char* sharedWarning);
 
     void AuxiliaryOn();
+    /// After a group has gone off: the 3.3 V that nobody needs any more.
+    void UnusedOff();
 
     Mode3V3 mode_;
 };
