@@ -19,7 +19,9 @@ int CDSControllerCresk::EnableMultiCamSession(bool enable,
         bMirrokPair = false;
         // Cameras that are still in step go on sharing the pipeline until they leave it.
         if (hAlgoControl != nullptr && !msSyncActive) rc |= MasterSlaveControlSet(0, std::nullopt);
-        return rc | CDSControllerBase::EnableMultiCamSession(false, nullptr);
+        rc |= CDSControllerBase::EnableMultiCamSession(false, nullptr);
+        ClockMasterForget();
+        return rc;
     }
     if (hAlgoControl == nullptr) return Refuse(channelInfo[0], "a session needs a started camera");
     CDSControllerBase::EnableMultiCamSession(true, create);

@@ -218,6 +218,7 @@ class CDSControllerBase : public CObject {
     int SetStatsMaster(std::size_t ch, std::uint32_t mode);
     /// The channel runs alone from now on.
     int StepLeave(const Channel& chDescr);
+    void ClockMasterForget();
     /// The group's channels; without a group, the board's rear cameras.
     std::uint32_t SyncGroupMask(std::size_t ch) const;
     std::uint8_t GetNumberOfChannelsInSync(std::size_t ch) const;

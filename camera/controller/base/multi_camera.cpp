@@ -117,7 +117,16 @@ int CDSControllerBase::StepLeave(const Channel& chDescr) {
     const int rc = chDescr.hLTM->MSControlEnable(false);
     if (othersStay) return rc;
     msSyncActive = false;
+    ClockMasterForget();
     return bMultiCamSession ? rc : rc | MasterSlaveControlSet(0, std::nullopt);
+}
+
+/// That of a session, which another camera would wait for. Sensors in step keep their roles. The
+/// front pair has always the same one.
+void CDSControllerBase::ClockMasterForget() {
+    if (bMultiCamSession || msSyncActive) return;
+    channelInfo[WIDE_CAM_CH].hIC->PropertyWrite(WIDE_CAM_CH, camera::property::clock_master,
+                                                WIDE_CAM_CH);
 }
 
 void CDSControllerBase::MasterChannelReset(std::size_t ch) {

@@ -121,13 +121,13 @@ int authentication_start(FiskeCall& call, const sCIspCmdChKVZStart& it) {
 
 int authentication_stop(FiskeCall& call) {
     const sImageFlowBackEnd& filters = call.controller.hFlow->BackEnd();
-    const int rc = call.channel.hAE->KVZStop(call.channel.id);
+    if (const int rc = call.channel.hAE->KVZStop(call.channel.id)) return rc; // it goes on
     filters.hFDDcnProc->PropertyWrite(call.channel.id, property::face_flow_end, 0);
     filters.hADDcnProc->PropertyWrite(call.channel.id, property::attention_flow_end, 0);
     if (filters.hPDEProc != nullptr)
         filters.hPDEProc->PropertyWrite(call.channel.id, property::depth_retry, 0);
     call.Echo("KVZStop\n");
-    return rc;
+    return 0;
 }
 
 /// They are the infrared camera's, whichever channel is named.

@@ -66,6 +66,7 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
                           : mode == sensor_follows ? 3
                                                    : 0);
     it.msSyncActive = inStep;
+    if (!inStep) it.PipelineFrequencyRequest(call.channel);
     return rc;
 }
 

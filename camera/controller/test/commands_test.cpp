@@ -455,6 +455,27 @@ TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
     EXPECT_THAT(log, testing::HasSubstr("totalChInGroup 2"));
 }
 
+TEST_F(Commands, ACameraWaitsForNoLeaderOfAFormerGroup) {
+    const auto in_step = [&](std::uint32_t mode) {
+        return bool(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = mode}));
+    };
+    const auto destroy = [&] { return bool(camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>()); };
+    const std::pair<const char*, std::function<bool()>> ends[] = {
+        {"a session of its own", destroy},
+        {"while the cameras are in step", [&] { return in_step(1) && destroy() && in_step(0); }},
+        {"with a sleep", [&] { return system.sleep(); }},
+    };
+    sCIspCmdMultiCamSessionCreate led_by_tele = {.numCh = 1, .chMask = 1 << tele, .numGrps = 1};
+    led_by_tele.groups[0] = {1, 1 << tele, 1};
+    for (const auto& [how, end] : ends) {
+        SCOPED_TRACE(how);
+        ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(led_by_tele) && end());
+        ASSERT_TRUE(in_step(1) && stream.configure(small_configuration) && stream.start());
+        EXPECT_TRUE(stream.wait_for_frames(1));
+        ASSERT_TRUE(stream.stop() && in_step(0));
+    }
+}
+
 TEST_F(Commands, CaptureRefusesFramesForATimeOfFlightSensor) {
     for (std::uint16_t id = CISP_CMD_CH_TOF_PRELOAD_FRAME_SET;
          id <= CISP_CMD_CH_TOF_PROJECTOR_COMPLIANCE_GET; ++id) {
@@ -513,6 +534,7 @@ TEST_F(Commands, WhatAnIdentificationPermitsBeginsAndEndsWithIt) {
 
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared));
     ASSERT_EQ(start(KVZ_FLOW_AUTHENTICATION, 3), done);
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_KVZ_STOP>(wide).status, failed);
     EXPECT_EQ(depth.properties.attentionRetry, 3u);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared));
     EXPECT_EQ(depth.properties.attentionRetry, 0u);

@@ -292,11 +292,19 @@ TEST_F(LifeCycle, ASlaveThatLeavesItsStepNeedsAFasterClock) {
                 other.start() && one.wait_for_frames(3));
     pass(10);
     EXPECT_THAT(log.substr(log.rfind("reported freq")), testing::StartsWith("reported freq: Vmin"));
-    log.clear();
-    for (const std::uint16_t ch : {wide, tele})
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 0}));
-    pass(10);
-    EXPECT_THAT(log, HasSubstr("reported freq: Vmid"));
+    const auto both_set = [&](std::uint32_t mode) {
+        return camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = mode}) &&
+               camera.ask<CISP_CMD_CH_MS_SYNC_SET>(tele, {.value = mode});
+    };
+    constexpr std::uint32_t alone = 0, with_group = 1, sensor_leads = 4;
+    for (const std::uint32_t mode : {alone, sensor_leads}) {
+        ASSERT_TRUE(both_set(with_group) &&
+                    camera.ask<CISP_CMD_CH_MS_SELECT_MASTER>(wide, {.value = wide}));
+        log.clear();
+        ASSERT_TRUE(both_set(mode));
+        pass(10);
+        EXPECT_THAT(log, HasSubstr("reported freq: Vmid")) << mode;
+    }
     EXPECT_TRUE(other.stop() && one.stop());
 }
 

@@ -43,7 +43,9 @@ void CImageCaptureFiskePair::ChannelStopped(std::size_t ch) {
     if (ch == SlaveCam()) heldSignals_ = 0;
     CImageCaptureWrapper::ChannelStopped(ch);
     if (!Camera(0).hFSM.In(ic::State::OFF) || !Camera(1).hFSM.In(ic::State::OFF)) return;
-    masterCamPreview = ClockSyncMasterCam = 0; // what the host has set ends with its session
+    // What the host has set ends with its session.
+    CImageCaptureFiskePair::SyncControlSet(SYNC_STOP);
+    masterCamPreview = ClockSyncMasterCam = 0;
     longExposure = false;
 }
 

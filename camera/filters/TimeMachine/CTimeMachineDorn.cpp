@@ -29,6 +29,7 @@ void CTimeMachineDorn::ChannelStarted(std::size_t channel) {
 }
 
 void CTimeMachineDorn::ChannelStopped(std::size_t channel) {
+    SuspensionEnd(channel);
     CmdFlushSyncFrames({channel, true});
     CTimeMachine::ChannelStopped(channel);
 }
@@ -84,6 +85,7 @@ int CTimeMachineDorn::CmdProcessor(std::size_t opcode, std::size_t size, std::si
 }
 
 void CTimeMachineDorn::ParamReset(std::size_t channel) {
+    SuspensionEnd(channel);
     CTimeMachine::ParamReset(channel);
     if (InSyncGroup(channel)) PairingEnd();
     syncGroup_ &= ~(1u << channel);
@@ -120,9 +122,16 @@ void CTimeMachineDorn::CmdMSControlEnable(const Head&, u32 channelMask) {
             PELLUM_MESSAGE(debugLevel_, "TM: ch %zu in sync group", descr.ch);
 }
 
-void CTimeMachineDorn::CmdSuspendAll(const Head&, u16 on) {
+void CTimeMachineDorn::CmdSuspendAll(const Head& head, u16 on) {
+    suspendedBy_ = on != 0 ? suspendedBy_ | 1u << head.channel : 0;
     for (Descr& descr : chDescr)
         descr.bSuspendQueue = descr.bSuspendHold = on != 0;
+}
+
+/// The other cameras' histories would wait for a client that has gone.
+void CTimeMachineDorn::SuspensionEnd(std::size_t channel) {
+    if (suspendedBy_ == 1u << channel) CmdSuspendAll({channel, true}, false);
+    suspendedBy_ &= ~(1u << channel);
 }
 
 void CTimeMachineDorn::CmdRelease(const Head& head) {

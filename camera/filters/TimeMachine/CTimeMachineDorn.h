@@ -72,6 +72,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void CmdPairingRead(const Head& head, u32 id, u32& value);
     void CmdMSControlEnable(const Head& head, u32 channelMask);
     void CmdSuspendAll(const Head& head, u16 on);
+    void SuspensionEnd(std::size_t channel);
     void CmdRelease(const Head& head);
     void CmdEnqueueFrameEnable(const Head& head, bool enable, bool all);
     void CmdFlushSyncFrames(const Head& head);
@@ -130,7 +131,8 @@ class CTimeMachineDorn final : public CTimeMachine {
     std::array<ChTimeMachineDornDescr, ISP_CAMERA_CHANNEL_TOT> chDescrDorn;
     Group group_; ///< that is being processed; the task's stack is small
     bool bMSSyncEnable = false;
-    u32 syncGroup_ = 0; ///< a bit for each channel
+    u32 syncGroup_ = 0;   ///< a bit for each channel
+    u32 suspendedBy_ = 0; ///< likewise: who has asked for all histories to rest
     std::size_t currMasterCh = noMaster;
     bool bMasterChanged = false;
     u32 framesArmed_ = 0; ///< since a capture was armed that hasn't begun

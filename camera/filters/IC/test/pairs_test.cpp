@@ -579,6 +579,7 @@ TEST_F(Pair, ItIsLedByNobodyOfTheLastSession) {
     with_pair([&] {
         write(PairFilter::PREVIEW_MASTER, 1);
         write(PairFilter::CLOCK_MASTER, 1);
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
         for (RawCamera* const it : camera)
             it->Close();
         for (RawCamera* const it : camera)
@@ -587,6 +588,10 @@ TEST_F(Pair, ItIsLedByNobodyOfTheLastSession) {
         expose(4000, 256);
         ASSERT_EQ(camera[0]->Start(), 0);
         pass(3); // though the other doesn't stream
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+        expose(9000, 256);
+        pass(5);
+        EXPECT_NEAR(seen[0].back().microseconds, 9000, 30);
         ASSERT_EQ(camera[0]->Stop(), 0);
 
         start();

@@ -202,6 +202,20 @@ TEST_F(TimeMachine, ATriggerLiftsASuspensionThatNobodyHolds) {
     });
 }
 
+TEST_F(TimeMachine, ASuspensionEndsWithTheLastChannelThatHasAskedForIt) {
+    streaming([&] {
+        tm->DepthSet(0, 2, FRAME_SELECTION_NEAREST);
+        tm->ChannelStart(1), tm->ChannelStart(2);
+        tm->SuspendQueue(1, 1), tm->SuspendQueue(2, 1);
+        tm->ChannelStop(1);
+        previews(1);
+        EXPECT_THAT(range(), ElementsAre(0, 0));
+        tm->ChannelStop(2);
+        previews(1);
+        EXPECT_THAT(range(), Each(number));
+    });
+}
+
 TEST_F(TimeMachine, ABracketFromTheHistorySharesItsFirstFramesSettings) {
     streaming([&] {
         tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
