@@ -106,6 +106,7 @@ kor_status SCMController::configureBlock(SCMChannel& channel, const kor_spi_conf
 }
 
 kor_status SCMController::releaseChannel(SCMChannel& channel) {
+    endRun(channel);
     const kor_status status = block_.release(channel.index);
     releaseBuffers(channel);
     channel.owner = nullptr;
@@ -194,8 +195,19 @@ void SCMController::startPeriodic(SCMChannel& channel, const SCMScript& script,
 
 void SCMController::trigger(SCMChannel& channel) { require_block(146, block_.kick(channel.index)); }
 
+/// A run gets its time. One that doesn't end, as while a chip holds the bus, is halted: the block's
+/// driver takes a channel that can't be disabled for a broken block, and stops the firmware.
+void SCMController::endRun(const SCMChannel& channel) {
+    block_.abandon(channel.index);
+    const std::uint64_t deadline = OSPRY_get_current_timestamp() + block_.wait_limit;
+    while (!block_.is_idle(channel.index) && OSPRY_get_current_timestamp() < deadline)
+        arch::relax();
+    if (!block_.is_idle(channel.index)) block_.operate(KOR_SCM_RECOVER, recovers);
+}
+
 void SCMController::setEnabled(SCMChannel& channel, bool on) {
     channel.enabled = on;
+    if (!on) endRun(channel);
     if (!on || !channel.pending) require_block(517, block_.enable(channel.index, on));
 }
 
@@ -222,6 +234,7 @@ void SCMController::deviceRestart(SCMChannel& channel) {
 
 void SCMController::stop(SCMChannel& channel) {
     channel.enabled = false;
+    endRun(channel);
     require_block(628, block_.enable(channel.index, false));
     block_.set_period(channel.index, false, 0);
     block_.disable_interrupts(channel.index);

@@ -138,6 +138,7 @@ class SCMController {
                               const std::uint32_t* words, BusDevice::Buffer received) const = 0;
 
   private:
+    void endRun(const SCMChannel& channel);
     void loadScript(SCMChannel& channel, const SCMScript& script);
     void loadCommands(SCMChannel& channel, BusOperations steps);
     void releaseBuffers(SCMChannel& channel);
