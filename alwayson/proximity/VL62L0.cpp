@@ -370,7 +370,19 @@ void VL62L0::trimOscillator() {
 
 // --- scans ------------------------------------------------------------------------------------
 
+/// The pin stays low until the status has been read.
+OSPRYResult VL62L0::dropResult() {
+    const OSPRYResult result = bus.read(tof::interrupt_status, OSPRY_room_of(status_));
+    has_old_result_ = result != OSPRY_OK;
+    return result;
+}
+
 OSPRYResult VL62L0::startScan() {
+    // An old result would pass for this scan's as soon as the interrupt is enabled.
+    if (const OSPRYResult result = has_old_result_ ? dropResult() : OSPRY_OK) {
+        errors_.count(zeph::proximity::read_errors);
+        return result;
+    }
     bus.enableInterrupt();
     const std::uint8_t start[] = {settings_.gainMask, tof::start_scan};
     const OSPRYResult result = bus.write(tof::gain_mask, OSPRY_bytes_of(start));
@@ -387,8 +399,7 @@ VL62L0::Measurement VL62L0::finishScan() {
     if (!bus.readCompletion(read, scan.finishedAt)) {
         QUENTI_LOG(error, "ReadOne failure");
         errors_.count(zeph::proximity::read_errors);
-        // The pin stays low until the status has been read.
-        bus.read(tof::interrupt_status, OSPRY_room_of(status_));
+        dropResult();
         return scan;
     }
     status_ = read.status;

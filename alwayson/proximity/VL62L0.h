@@ -98,6 +98,7 @@ class VL62L0 {
     OSPRYResult weighChannels();
     OSPRYResult configure();
     std::uint8_t findDelayStep(Sequence& steps);
+    OSPRYResult dropResult();
     float measureFrequency();
     void trimTo(float megahertz);
     float cycleTime(bool isShort) const;
@@ -111,4 +112,5 @@ class VL62L0 {
     VL62L0Nvm::OscillatorChannel oscillator_;
     std::uint8_t delay_step_ = 0, status_ = 0;
     bool powered_ = false;
+    bool has_old_result_ = false; ///< which keeps its pin low
 };

@@ -94,6 +94,28 @@ TEST_F(Proximity, ScansGoOnAfterTheBusHasFailed) {
     const auto counters = get<ErrorCounters>(feature::error_counters);
     EXPECT_GT(counters[write_errors], 1);
     EXPECT_GT(counters[read_errors], 0);
+
+    // Each result is of the scan that has just ended, not of the one before.
+    set_byte(feature::input_mask, 2);
+    take("prox");
+    hub.pass(100'000);
+    for (const Heard& each : take("prox")) {
+        const auto report = chip::hub::proximity_report<ScanReport>(each.payload);
+        const std::uint64_t start = report ? report->head.scan_start : 0;
+        EXPECT_GT(each.time() - start, 3000u) << "the result of the scan before";
+    }
+    set_byte(feature::input_mask, 1);
+    expect_a_hand_to_come_and_go();
+}
+
+TEST_F(Proximity, AChipThatHoldsTheBusWithItsResultsStopsNobody) {
+    set_mode(Mode::active);
+    hold(nothing, 100'000);
+    part.on_scan = [this](const Scan&) { board.scripts[0].stall(true); };
+    ASSERT_TRUE(hub.pass(300'000)) << machine.stop_text();
+    part.on_scan = [this](const Scan& scan) { scans.push_back(scan); };
+    board.scripts[0].stall(false);
+    hold(nothing, 200'000);
     expect_a_hand_to_come_and_go();
 }
 

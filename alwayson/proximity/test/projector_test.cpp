@@ -101,11 +101,19 @@ TEST_F(ProximityAndProjector, AShortPacketBeginsNoSession) {
 TEST_F(ProximityAndProjector, ASessionEndsWithItsLink) {
     set_mode(Mode::active);
     hold(nothing, 200'000);
-    tell(CoexistencePacket::session_on, 33'333);
+    tell(CoexistencePacket::session_on, frame);
     hold(nothing, 100'000);
+    tell(CoexistencePacket::window_open, 15'000);
     ASSERT_TRUE(hub.set("galdrincontrol", isp::enabled, isp::tarsa, 1u));
     hold(nothing, 1'000'000);
     EXPECT_GT(scans.size(), 10u) << "the camera has started anew";
+
+    tell(CoexistencePacket::session_on, frame);
+    hub.pass(20'000);
+    scans.clear();
+    tell(CoexistencePacket::window_open, 15'000);
+    hub.pass(15'000);
+    EXPECT_FALSE(scans.empty()) << "in the new session's first window";
 }
 
 TEST_F(ProximityAndProjector, ScansKeepToSimulatedWindows) {
