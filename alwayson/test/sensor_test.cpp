@@ -25,6 +25,14 @@ struct HubSensors : StartedHub {
     std::string state(const char* sensor, std::uint32_t level) {
         return state_text(hub.get(sensor, property::state_text + level).reply);
     }
+    /// Two g along x for so many seconds.
+    void push(double length, double delay = 0) {
+        world.add([start = now() + delay, length](double time) {
+            const double t = time - start, pushed = std::clamp(t, 0., length);
+            return chip::Pose{.position = chip::x_axis * (2 * chip::Surroundings::gravity * pushed *
+                                                          (t - pushed / 2))};
+        });
+    }
 };
 
 TEST_F(HubSensors, AccelerationIsFilteredAndThinnedOutToTheClientsPeriod) {
@@ -152,6 +160,37 @@ TEST_F(HubSensors, LatencyBatchesFramesAndDoorbells) {
     EXPECT_NEAR(doorbells, 50, 1);
 }
 
+TEST_F(HubSensors, EventsDoNotWaitForTheBatchesOfSamplesThatTheHostHasGivenUp) {
+    // Another client keeps the sensor at work.
+    inside([] {
+        constexpr std::uint32_t latency = 20'000, period = 10'000;
+        for (const auto& [id, value] :
+             {std::pair(property::latency, latency), {property::interval, period}})
+            OSPRY_service_set_property(OSPRY_services::accel->record, id, &value, sizeof value,
+                                       OSPRY_services::systick);
+    });
+    hub.set("accel", property::latency, 1'000'000);
+    hub.set("accel", property::interval, 10'000);
+    hub.pass(250'000);
+    hub.set("accel", property::interval, 0);
+    hub.set("accel", property::motion_detector, 1, one_g * 3 / 2, 50'000);
+    hub.pass(100'000);
+    push(0.1);
+    EXPECT_FALSE(during("accel", 300'000).empty());
+}
+
+TEST_F(HubSensors, ASensorThatCouldNotBeSwitchedOffComesBack) {
+    hub.set("accel", property::interval, 10'000);
+    hub.pass(50'000);
+    board.spi().stall(true);
+    hub.set("accel", property::interval, 0);
+    hub.pass(300'000);
+    board.spi().stall(false);
+    hub.set("accel", property::interval, 10'000);
+    hub.pass(100'000);
+    EXPECT_NEAR(during("accel", 200'000).size(), 20, 1);
+}
+
 TEST_F(HubSensors, ABusyLoopLosesNoSamples) {
     hub.set("accel", property::interval, 1250);
     during("accel", 100'000);
@@ -242,14 +281,6 @@ TEST_F(HubSensors, FramesThatWaitInTheChipAreNotScaledByANewRange) {
 }
 
 TEST_F(HubSensors, AnAccelerometerThatWasOffForgetsWhatItMeasured) {
-    // Two g for so many seconds.
-    const auto push = [&](double length) {
-        world.add([start = now(), length](double time) {
-            const double t = time - start, pushed = std::clamp(t, 0., length);
-            return chip::Pose{.position = chip::x_axis * (2 * chip::Surroundings::gravity * pushed *
-                                                          (t - pushed / 2))};
-        });
-    };
     hub.set("accel", property::interval, 10'000);
     ASSERT_TRUE(hub.set("accel", property::motion_detector, 1, one_g * 3 / 2, 50'000));
     push(0.2);
@@ -280,18 +311,20 @@ TEST_F(HubSensors, ATimingCalibrationStretchesTheStampsOfABatch) {
     const auto samples = during("accel", 110'000);
     ASSERT_GE(samples.size(), 2u);
     EXPECT_EQ(samples[1].time() - samples[0].time(), 1300u);
+
+    // A better one takes effect at once.
+    EXPECT_TRUE(hub.set("accel", property::timing, 4, 5000, 200, 5000));
+    hub.pass(110'000);
+    const auto later = during("accel", 110'000);
+    ASSERT_GE(later.size(), 2u);
+    EXPECT_EQ(later[1].time() - later[0].time(), 1250u);
 }
 
 TEST_F(HubSensors, MotionThatLastsIsAnEventForEachSample) {
     hub.set("accel", property::interval, 20'000);
     ASSERT_TRUE(hub.set("accel", property::motion_detector, 1, one_g * 3 / 2, 50'000));
     EXPECT_EQ(hub.get("accel", property::motion_detector).reply, pack(1, one_g * 3 / 2, 50'000, 0));
-    // Two g from the 100th to the 200th millisecond.
-    world.add([start = now()](double time) {
-        const double t = time - start - 0.1, pushed = std::clamp(t, 0., 0.1);
-        return chip::Pose{.position = chip::x_axis * (2 * chip::Surroundings::gravity * pushed *
-                                                      (t - pushed / 2))};
-    });
+    push(0.1, 0.1);
     const auto events = std::ranges::count_if(
         during("accel", 400'000), [](const Heard& each) { return each.axes().index == 1; });
     EXPECT_NEAR(events, 50'000 / 1250, 1);

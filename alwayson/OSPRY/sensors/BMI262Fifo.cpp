@@ -17,8 +17,11 @@ OSPRYResult BMI262::setInterruptEnable(bool on) {
 }
 
 OSPRYResult BMI262::setEnabledSensors(std::uint32_t mask) {
-    if (mask == enabled_sensors) return OSPRY_OK;
-    mode_ = mask == 0 ? 0 : mask == accelerometer ? bmi::accel_only : bmi::both_sensors;
+    const std::uint8_t mode = mask == 0               ? 0
+                              : mask == accelerometer ? bmi::accel_only
+                                                      : bmi::both_sensors;
+    // The modes differ after a write that has failed.
+    if (std::exchange(mode_, mode) == mode && mask == enabled_sensors) return OSPRY_OK;
     if (const OSPRYResult result = writePower()) return result;
     if (mask == 0) {
         // After the last frame, or that would be the first of the next start.
@@ -56,13 +59,14 @@ bool BMI262::chooseDutyFactors(const Periods& wanted, std::uint32_t period) {
 
 OSPRYResult BMI262::setSamplePeriod(const Periods& wanted) {
     const auto [period, code] = OSPRY_table_first_at_most(accel.periodTable, wanted.chip);
+    // Also for the period in force: the chip's clock may have been measured anew.
+    frame_interval_ = OSPRY_us_to_ticks(second() / (1'000'000 / period));
     const bool duty_changed = chooseDutyFactors(wanted, period);
     if (duty_changed)
         if (const OSPRYResult result = put(bmi::averaging, averaging_)) return result;
     if (period == sample_period && !duty_changed) return setWatermark(period, wanted.latency);
 
     tellPeriod(period, accel_duty, gyro_duty);
-    frame_interval_ = OSPRY_us_to_ticks(second() / (1'000'000 / period));
     const bool is_new_rate = std::exchange(rate_code_, static_cast<std::uint8_t>(code)) != code;
     if (const OSPRYResult result = writePower()) return result;
     // Frames of the rate before would get the wrong times.

@@ -231,9 +231,11 @@ void UmbelSensor::setBatchInterval(std::uint32_t interval) {
     batch_log_.enterValue(period_ != 0 ? interval : 0);
     const std::uint32_t period = controller.clients.query(SensorClient::Value::period, endpoint);
     const std::uint32_t latency = controller.clients.query(SensorClient::Value::latency, endpoint);
-    // One doorbell for the host's reports of as many whole batches as its latency allows.
-    if (interval != 0 && period != 0 && period_ != 0)
-        endpoint->setDoorbellBatching(latency / interval * interval / period);
+    if (!endpoint) return;
+    // One doorbell for the host's reports of as many whole batches as its latency allows. Without
+    // samples there are only events, of which the host hears at once.
+    const bool has_batches = interval != 0 && period != 0 && period_ != 0;
+    endpoint->setDoorbellBatching(has_batches ? latency / interval * interval / period : 0);
 }
 
 void UmbelSensor::setReportInterval(std::uint32_t interval) {
