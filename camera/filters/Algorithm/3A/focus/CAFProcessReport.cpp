@@ -57,11 +57,11 @@ void CAFProcess::CompleteFlash() {
     const auto finish = [](State& it) { it.stream.flashFocusDone = it.stream.bInFlash = false; };
     const bool several = multi.enabled && all.totActiveCh() > 1;
     if (several && all.flashPairing) {
-        // A slave that only searches after its master takes no part.
+        // A slave that only searches after its master takes no part, nor does one that rests.
         bool any = false, waits = false;
         all.EachStarted([&](const State& it) {
             any = any || it.stream.flashFocusDone;
-            waits = waits || (it.stream.bInFlash && !it.stream.flashFocusDone);
+            waits = waits || (it.stream.bInFlash && !it.stream.flashFocusDone && !Rests(it));
         });
         if (!any || waits) return;
         all.flashPairing = false;

@@ -223,22 +223,30 @@ TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFoc
     });
 }
 
-TEST_F(FocusFilter, AFlashLeavesTheFocusOfACameraThatRestsAlone) {
+TEST_F(FocusFilter, AFlashNeitherMovesNorAwaitsTheLensOfACameraThatRests) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
         it.both = true;
         it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
         it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+        const auto focus_under_flash = [&](unsigned framesOfBoth) {
+            sAFFocusNowHintPreFlashFWParams asked = {.hint = 0, .dualCamera = 1};
+            it.filter->FocusNowHintPreFlashFWGet(0, &asked);
+            it.wide.meta.flash.active = it.wide.meta.af.flashFocusCanStart = 1;
+            it.pass(framesOfBoth);
+            it.both = false;
+            EXPECT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone != 0; }), 0u);
+            it.wide.meta.flash.active = 0;
+        };
         it.pass(2);
         it.both = false;
         it.pass(70);
-        it.wide.meta.flash.active = it.wide.meta.af.flashFocusCanStart = 1;
-        ASSERT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone != 0; }), 0u);
-        it.wide.meta.flash.active = 0;
+        focus_under_flash(0);
         it.both = true;
         it.tele.path.clear();
         it.pass(10);
         EXPECT_THAT(it.tele.path, testing::IsEmpty());
+        focus_under_flash(3);
     });
 }
 
