@@ -226,7 +226,9 @@ void CDcnAttnFiske::FrameDone(const DcnFrame& frame, const Context* ctx, std::ui
 
     Resource::CachedDepth& depth = it.depth;
     if (pCb->testAttention) depth.Clear(); // nothing but the samples counts
-    if (!Detectors().uxFeedback.process(depth.View(), depth.time, IspTimeCodeGet(), depth.fpdStatus,
+    // It counts for half a second from when it was last told, so it is told once.
+    const auto fpdStatus = std::exchange(depth.fpdStatus, kFwDetectorFpdStatusUnknown);
+    if (!Detectors().uxFeedback.process(depth.View(), depth.time, IspTimeCodeGet(), fpdStatus,
                                         it.face, obstruction, it.attention)) {
         PELLUM_ERROR(debugLevel_, "AD Error: Ux feedback processing failed!");
         status |= Attention::judgementFailed;

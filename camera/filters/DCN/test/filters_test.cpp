@@ -196,6 +196,12 @@ TEST_F(Detectors, DepthsTellHowFarAwayAFaceIs) {
         EXPECT_NEAR(measured(40), 400, 1);
         EXPECT_LE(measured(30), 0);
         measured(100, 0);
+        const auto is_engaged = [&] {
+            return (see({}).attention().header & Attention::isUserEngaged) != 0;
+        };
+        EXPECT_FALSE(is_engaged());
+        pellum::port::sleep(600);
+        EXPECT_TRUE(is_engaged()) << "nobody measures depths any more";
     });
 }
 
