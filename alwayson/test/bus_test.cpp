@@ -122,6 +122,18 @@ TEST(HubBus, IsFreeAgainWhenItsChipLetsGo) {
     EXPECT_EQ(read().status, OSPRY_OK);
 }
 
+TEST(HubBus, ThatIsHeldForLongStopsNobody) {
+    HubRig rig;
+    ASSERT_TRUE(rig.start());
+    for (const bool is_held : {false, true}) {
+        rig.board.scripts[0].stall(is_held);
+        for (const std::uint32_t interval : {500'000, 150'000})
+            for (const char* const sensor : {"als", "als2"})
+                rig.hub.set(sensor, zeph::property::interval, interval);
+        EXPECT_TRUE(rig.hub.pass(500'000)) << rig.machine.stop_text();
+    }
+}
+
 TEST_F(HubScripts, ScriptsRunByPinAndByPeriodAndOutliveALossOfPower) {
     static int interrupts;
     const dev_scm::Handler count{[](void*) { ++interrupts; }};

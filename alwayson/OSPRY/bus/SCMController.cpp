@@ -267,6 +267,9 @@ kor_status SCMController::transfer(SCMChannel& channel, BusOperations steps,
         // A run that never ends has to be halted: its channel can't be stopped before, and if it is
         // another's, the bus is held up.
         if (recovers || !block_.is_idle()) block_.operate(KOR_SCM_RECOVER, recovers);
+        // A loop that has several chips to serve on a held bus turns slowly, and is still alive.
+        RunLoop::pauseHeartbeat();
+        RunLoop::resumeHeartbeat();
     }
     stop(channel);
     return status;
