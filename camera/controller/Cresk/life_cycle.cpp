@@ -18,6 +18,7 @@
 #include "camera/filters/Algorithm/3A/CAFVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
 #include "camera/filters/Algorithm/3A/CLTMFiske.h"
+#include "camera/filters/Algorithm/FingerOcclusionDetection/FOD.h"
 #include "camera/filters/Algorithm/LensShading/CLSC2.h"
 #include "camera/filters/LensController/CLensController.h"
 #include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
@@ -85,8 +86,10 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
     ActiveChannelLeave(chDescr);
-    // Who measures for the rear pair, and whether it focuses together, is its client's choice.
+    // Who measures for the rear pair, whether it focuses together and looks for a finger on its
+    // lenses, is its client's choice.
     if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
+        must(hFlow->BackEnd().hFOD->Enable(false));
         pSysConfigurator->StatsMasterModeSet(CISP_STATS_MASTER_OFF);
         groupOneShotAF = false;
     }

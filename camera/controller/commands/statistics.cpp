@@ -48,11 +48,11 @@ constexpr auto stat_colour_set = [](CreskCall& call, const auto& it) {
     return rc != 0 ? rc : stat_choice<kept>(call, it);
 };
 
-/// The engine may be another camera's now.
-template <auto get, auto kept>
+/// The engine may be another camera's now, or have lost them in a sleep.
+template <auto kept>
 constexpr auto stat_colour_get = [](CreskCall& call, auto& it) {
     it.value = stat_settings(call).*kept;
-    return call.controller.SlotIsFree(call.channel.id) ? (stat_filter(call).*get)(&it.value) : 0;
+    return 0;
 };
 
 /// The answer waits for the next frame.
@@ -210,9 +210,9 @@ constexpr HostHandler<CreskCall> statistics_handlers[] = {
     on<CISP_CMD_VEMRA_CH_CSC_CONFIG_SET, stat_colour_set<&CAWBVemra::CSCConfigUpdate, &Kept::csc>>,
     on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_SET, stat_colour_set<&CAWBVemra::CSC2ConfigUpdate, &Kept::csc2>>,
     on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_SET, stat_colour_set<&CAWBVemra::ColorHistConfigUpdate, &Kept::colorHist>>,
-    on<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET, stat_colour_get<&CFEStat::CSCConfigGet, &Kept::csc>>,
-    on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_GET, stat_colour_get<&CFEStat::CSC2ConfigGet, &Kept::csc2>>,
-    on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_GET, stat_colour_get<&CFEStat::ColorHistConfigGet, &Kept::colorHist>>,
+    on<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET, stat_colour_get<&Kept::csc>>,
+    on<CISP_CMD_VEMRA_CH_CSC2_CONFIG_GET, stat_colour_get<&Kept::csc2>>,
+    on<CISP_CMD_VEMRA_CH_COLOR_HIST_CONFIG_GET, stat_colour_get<&Kept::colorHist>>,
     on<CISP_CMD_VEMRA_CH_CSC_GAMMA_SET, stat_choice<&Kept::cscGamma>>,
     on<CISP_CMD_VEMRA_CH_COLOR_HIST_CAPTURE, stat_histogram_capture>,
 

@@ -1,5 +1,6 @@
 // Channels from their set-up over their streams to their tear-down.
 
+#include "camera/IspEngine/registers/blocks/statistics.h"
 #include "camera/bases/command.h"
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/controller/base/CDSControllerBase.h"
@@ -612,7 +613,11 @@ TEST_F(LifeCycle, AGainByHandEndsWithItsSession) {
 TEST_F(LifeCycle, PicturesComeAgainAfterSleep) {
     ASSERT_TRUE(camera.start(0b0001));
     std::vector<std::array<std::uint8_t, 3>> middles;
-    std::vector<sFEStatCSCConfig> spaces; // the colour space of the statistics
+    std::vector<std::uint32_t> spaces; // of the statistics' colours, as their engine has it
+    const auto space_told = [this] {
+        return camera.ask<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET>(wide)->value;
+    };
+    const sFEStatCSCConfig told = space_told();
     for (int life = 0; life < 2; ++life) {
         EXPECT_EQ(isp_config::chroma_alignment.of(
                       system.board.isp().bank(0).read(isp_config::back_end_interface)),
@@ -623,11 +628,13 @@ TEST_F(LifeCycle, PicturesComeAgainAfterSleep) {
         };
         ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start());
         ASSERT_TRUE(stream.wait_for_pictures(2));
-        spaces.push_back(camera.ask<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET>(wide)->value);
+        spaces.push_back(system.board.isp().bank(0).read(isp::statistics::bases[0] +
+                                                         isp::statistics::csc.matrix[1].offset));
         ASSERT_TRUE(stream.stop() && system.sleep());
+        EXPECT_TRUE(std::ranges::equal(space_told().csc, told.csc));
     }
-    EXPECT_NE(spaces[0].csc[1], 0);
-    EXPECT_TRUE(std::ranges::equal(spaces[1].csc, spaces[0].csc));
+    EXPECT_NE(spaces[0], 0u);
+    EXPECT_EQ(spaces[1], spaces[0]);
     for (std::size_t component = 0; component < 3; ++component)
         EXPECT_NEAR(middles.at(1)[component], middles.at(0)[component], 8);
 }

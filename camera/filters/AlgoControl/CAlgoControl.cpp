@@ -121,6 +121,7 @@ void CAlgoControl::ChannelStopped(std::size_t ch) {
 
 void algo::ParamReset(sAlgoControlChDescr& d) {
     renew<Parameters>(d);
+    if (d.pLuxAdaptiveController) d.pLuxAdaptiveController->Reset();
     d.paramVision.bUseBESforPDEScaling = d.channel == WIDE_CAM_CH;
     CSensorTuningParam* const sensor = CTuningParamService::OfChannel(d.channel);
     d.paramNoiClr.ccmHalfScale = sensor != nullptr && sensor->EnableStaticCLUT();

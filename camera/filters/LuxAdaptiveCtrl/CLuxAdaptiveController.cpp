@@ -15,6 +15,12 @@ CLuxAdaptiveController::Purpose& CLuxAdaptiveController::Of(std::size_t id) {
     return const_cast<Purpose&>(std::as_const(*this).Of(id));
 }
 
+void CLuxAdaptiveController::Reset() {
+    std::ranges::fill(purposes_, Purpose());
+    scale_ = LUX_SCALE_LOG2;
+    m_luxLevel = 0;
+}
+
 void CLuxAdaptiveController::SetLuxLevel(std::uint16_t lux) {
     m_luxLevel = scale_ == LUX_SCALE_LOG2 ? camera::EstimateLog2(lux) : lux;
 }

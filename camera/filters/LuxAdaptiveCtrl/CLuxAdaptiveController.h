@@ -15,6 +15,9 @@ class CLuxAdaptiveController final : public CObject {
 
     using CObject::CObject;
 
+    /// Everything is as after construction.
+    void Reset();
+
     void SetLuxScale(eLuxScale scale) { scale_ = scale; }
     void GetLuxScale(eLuxScale* scale) const { *scale = scale_; }
     /// The level is the lux on the scale of the tables.

@@ -12,6 +12,12 @@ struct Setting : testing::Test {
         Witness(device, wide, sight).ask_all(measured);
         return sight;
     }
+    /// Of the rear cameras, while those of the front ones go on.
+    bool renew_rear_sessions() {
+        constexpr std::uint32_t given_channels = 1, rear = 1 << wide | 1 << tele;
+        return device.camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = rear}) &&
+               device.camera.start(rear);
+    }
     /// In all words of its record.
     void send(const wire::CommandRow& row, std::uint32_t value) {
         std::vector<std::uint32_t> words(row.size / 4 + 1, value);
@@ -19,10 +25,13 @@ struct Setting : testing::Test {
         device.camera.ask(std::as_writable_bytes(std::span(words)).first(row.size));
     }
 
+    /// Of all settings, a few at once, in the session that `renew` begins.
+    void expect_no_trace(auto renew);
+
     Device device;
 };
 
-TEST_F(Setting, LeavesNoTraceInTheNextSession) {
+void Setting::expect_no_trace(auto renew) {
     constexpr std::size_t at_once = 8;
     const unsigned value = count_from("CAMERA_SEED", 1);
     Sight before = answers();
@@ -33,7 +42,7 @@ TEST_F(Setting, LeavesNoTraceInTheNextSession) {
             sent.emplace_back(row.name);
         }
         if (sent.size() < at_once && &row != std::end(wire::commands) - 1) continue;
-        ASSERT_TRUE(device.camera.stop() && device.open());
+        ASSERT_TRUE(renew());
         Sight after = answers();
         for (const auto& [name, answer] : before)
             EXPECT_EQ(after[name], answer)
@@ -41,6 +50,14 @@ TEST_F(Setting, LeavesNoTraceInTheNextSession) {
         before = std::move(after);
         sent.clear();
     }
+}
+
+TEST_F(Setting, LeavesNoTraceInTheNextSession) {
+    expect_no_trace([this] { return device.camera.stop() && device.open(); });
+}
+
+TEST_F(Setting, LeavesNoTraceWhileOtherCamerasGoOn) {
+    expect_no_trace([this] { return renew_rear_sessions(); });
 }
 
 } // namespace
