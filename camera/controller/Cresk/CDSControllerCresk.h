@@ -52,6 +52,8 @@ struct sDSCChannelInfoCresk {
     bool rowColumnSums = true; ///< in which exposure finds the flicker of the mains
     bool localHistogramForLtm = true, localHistogramForHost = false;
     std::optional<sCIspRectNormalized> fixedPatternWindow;
+    /// White balance's, where the host has placed them.
+    std::array<std::optional<sCIspRectNormalized>, 4> balanceWindows;
     std::uint32_t pixelOutputSource = 0xFFFFFFFF;
     /// Focus windows that go with what they see.
     struct MovingWindows {
@@ -146,6 +148,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void StatWindowsSet(std::size_t ch, CFEStat& stat);
     void TilesSet(std::size_t ch, CFEStat& stat);
     void FixedPatternWindowSet(std::size_t ch);
+    int BalanceWindowSet(std::size_t ch, CFEStat& stat, int window);
     /// From the thousandths of the rear cameras' widest view to those of one of them.
     void MapRefCamNormalizedRect2TargetCam(std::size_t targetCh, const sCIspRectNormalized* in,
                                            sCIspRectNormalized* out) const;

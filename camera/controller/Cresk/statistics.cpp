@@ -186,10 +186,8 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     component_set(stat, FESTAT_ROW_COLUMN_SUMS, cresk.rowColumnSums ? area : sBTRect{},
                   cresk.rowColumnSums);
     component_set(stat, FESTAT_COLOR_HISTOGRAM, area, true);
-    for (const int window : {0, 2, 3}) {
-        must(stat.AWBWindowSet(window, area, true));
-        must(stat.AWBWindowEnable(window, true, true));
-    }
+    for (int window = 0; window < std::ssize(cresk.balanceWindows); ++window)
+        must(BalanceWindowSet(ch, stat, window));
     component_set(stat, FESTAT_HISTOGRAM_0, area, true);
     component_set(stat, FESTAT_HISTOGRAM_1, area, cresk.histogram1);
     must(stat.ComponentEnable(FESTAT_SLIN, false, true));
@@ -202,6 +200,18 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram, needed));
     if (needed) return LocalHistogramWindowSet(ch, stat);
     must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
+}
+
+/// Unless the host has placed it: all that the preview shows, or none for the second.
+int CDSControllerCresk::BalanceWindowSet(std::size_t ch, CFEStat& stat, int window) {
+    const Channel& chDescr = channelInfo[ch];
+    const auto& hosts = channelInfoCresk[ch].balanceWindows[window];
+    const bool on = hosts || window != 1;
+    const sBTRect place = hosts ? camera::StatWindowMap(chDescr, *hosts)
+                          : on  ? camera::mapped_area(chDescr)
+                                : sBTRect{};
+    const int rc = stat.AWBWindowSet(window, place, true);
+    return rc != 0 ? rc : stat.AWBWindowEnable(window, on, true);
 }
 
 /// They have a place in the frame by now.

@@ -75,17 +75,23 @@ int stat_tiles_set(CreskCall& call, const wire::Value<sCIspTileRegion>& it) {
         call, [&](CFEStat& stat) { return call.controller.TilesSet(call.channel.id, stat), 0; });
 }
 
+/// Until a start has placed them, or while it rests and another camera has its engine, they are
+/// only kept.
+bool has_own_windows(const CreskCall& call) {
+    return call.channel.bStatWindowsSet && call.controller.SlotIsFree(call.channel.id);
+}
+
 /// The other four of the eight are exposure's.
 constexpr bool is_awb_window(std::int32_t winID) { return winID >= 0 && winID < 4; }
 
 int awb_window_set(CreskCall& call, const sCIspCmdVemraChAWBWindowParamSet& it) {
     if (!is_awb_window(it.winID) || call.controller.WindowParamsValidate(it.window))
         return call.Refuse("no such window");
-    if (!call.controller.SlotIsFree(call.channel.id))
-        return call.Refuse("another camera uses its statistics");
-    CFEStat& stat = stat_filter(call);
-    int rc = stat.AWBWindowSet(it.winID, StatWindowMap(call.channel, it.window), true);
-    if (rc == 0) rc = stat.AWBWindowEnable(it.winID, true, true);
+    stat_settings(call).balanceWindows[it.winID] = it.window;
+    const int rc =
+        has_own_windows(call)
+            ? call.controller.BalanceWindowSet(call.channel.id, stat_filter(call), it.winID)
+            : 0;
     call.Echo("  AWB Window Set [#%d: %u, %u, %u, %u] %s\n", it.winID, it.window.x, it.window.y,
               it.window.width, it.window.height, verdict(rc));
     return rc;
@@ -93,6 +99,9 @@ int awb_window_set(CreskCall& call, const sCIspCmdVemraChAWBWindowParamSet& it) 
 
 int awb_window_get(CreskCall& call, sCIspCmdVemraChAWBWindowParamGet& it) {
     if (!is_awb_window(it.winID)) return call.Refuse("no such window");
+    if (const auto& hosts = stat_settings(call).balanceWindows[it.winID];
+        hosts && !has_own_windows(call))
+        return it.window = *hosts, 0;
     sBTRect region = {};
     const int rc = stat_filter(call).AWBWindowGet(it.winID, &region);
     it.window = StatWindow2User(call.channel, region);

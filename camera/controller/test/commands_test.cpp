@@ -328,6 +328,33 @@ TEST_F(Commands, ACameraThatRestsFindsItsEngineAsItHasLeftIt) {
     }
 }
 
+/// Somebody taps on what is grey.
+TEST_F(Commands, WhiteBalanceLooksWhereItsHostHasSaidInEachStream) {
+    const auto place = [this] {
+        using namespace isp::statistics;
+        return system.board.isp().bank(1).read(bases[1] + window::region(0).start.x.offset);
+    };
+    const auto tap = [this](std::uint16_t channel, std::uint16_t at) {
+        return bool(camera.ask<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_SET>(
+            channel, {.winID = 0, .window = {at, at, 200, 200}}));
+    };
+    ASSERT_TRUE(camera.start(1 << front));
+    chip::CameraStream one(camera, tele), other(camera, front);
+    ASSERT_TRUE(one.configure(0) && other.configure(0) && one.start() && one.wait_for_frames(2));
+    const std::uint32_t whole = place();
+    ASSERT_TRUE(tap(tele, 400) && one.wait_for_frames(3));
+    const std::uint32_t tapped = place();
+    EXPECT_NE(tapped, whole);
+    ASSERT_TRUE(one.stop() && one.start() && one.wait_for_frames(2));
+    EXPECT_EQ(place(), tapped);
+
+    ASSERT_TRUE(one.standby(true) && other.start() && tap(tele, 600) && other.wait_for_frames(2));
+    EXPECT_EQ(place(), whole);
+    ASSERT_TRUE(other.stop() && one.standby(false) && one.wait_for_frames(2));
+    EXPECT_NE(place(), tapped);
+    EXPECT_NE(place(), whole);
+}
+
 TEST_F(Commands, AWindowOfTheWideCamerasIsLargerInTheTelesView) {
     constexpr std::uint32_t tele_of_group = tele | 1u << 31;
     const auto window = [](std::initializer_list<std::uint16_t> thousandths) {
