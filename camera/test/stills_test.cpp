@@ -236,6 +236,29 @@ TEST_F(Stills, AFlashThatNobodyWouldMeasureIsRefused) {
     EXPECT_TRUE(it.flash() && it.stream.stop());
 }
 
+TEST_F(Stills, AFlashGoesOutWhenNobodyMeasuresItsLightAnyMore) {
+    ASSERT_NO_FATAL_FAILURE(begin(0.2f));
+    const auto shines = [&] {
+        const auto torch = system.cameras.flash(0).torch();
+        return torch.cool + torch.warm > 0;
+    };
+    const std::function<bool()> stops[] = {
+        [&] { return bool(camera.ask<CISP_CMD_CH_AE_STOP>(wide)); },
+        [&] { return bool(camera.ask<CISP_CMD_CH_AWB_STOP>(wide)); }};
+    for (const auto& stop : stops) {
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}));
+        pass(150);
+        EXPECT_TRUE(shines());
+        EXPECT_TRUE(stop());
+        pass(50);
+        EXPECT_FALSE(shines());
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_START>(wide) &&
+                    camera.ask<CISP_CMD_CH_AWB_START>(wide) && it.stream.wait_for_pictures(20));
+    }
+    EXPECT_TRUE(it.flash() && it.stream.stop());
+}
+
 TEST_F(Stills, ABurstWithoutAutomaticExposureIsRefused) {
     constexpr sCIspCmdChAEBracketingParamsSet burst = {.count = 3, .values = {-256, 0, 256}};
     ASSERT_NO_FATAL_FAILURE(begin(300));

@@ -91,6 +91,7 @@ inline constexpr std::uint32_t gain_priority = 0x053D; ///< a longer exposure ra
 inline constexpr std::uint32_t sensor_sync = 0x0540;
 inline constexpr std::uint32_t wake_up = 0x0541;
 inline constexpr std::uint32_t statistics_master = 0x0545;
+inline constexpr std::uint32_t flash_unmeasured = 0x0546; ///< exposure or white balance has stopped
 
 // The lens controller's.
 inline constexpr std::uint32_t still_mode = 0x0522; ///< for the stabiliser

@@ -5,6 +5,7 @@
 #include "camera/devices/CSensorTuningParam.h"
 #include "camera/devices/CStrobeDriver.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/wire/properties.h"
 #include "pellum/link/CEnvironment.h"
 
 using camera::must, camera::quotient;
@@ -212,5 +213,8 @@ void CDSControllerBase::ExposureStart(const Channel& chDescr) {
 int CDSControllerBase::AEEnable(std::size_t ch, bool on) {
     Channel& chDescr = channelInfo[ch];
     chDescr.aeEnabled = on;
-    return on ? chDescr.hAE->ChannelStart(ch) : chDescr.hAE->ChannelStop(ch, PELLUM_FOR_EVER);
+    if (on) return chDescr.hAE->ChannelStart(ch);
+    const int rc = chDescr.hAE->ChannelStop(ch, PELLUM_FOR_EVER);
+    chDescr.hIC->PropertyWrite(ch, camera::property::flash_unmeasured, 0);
+    return rc;
 }

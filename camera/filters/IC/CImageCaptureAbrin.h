@@ -398,6 +398,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     // --- flash.cpp ---
     void FlashDescribe(sMetaData& meta);
     void FlashAge();
+    void FlashGiveUp();
     void FlashDelayStart(u32 milliseconds);
     void StrobeColorMatch();
     void FlashWhitePointRecord(u32 currents);

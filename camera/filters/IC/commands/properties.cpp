@@ -65,6 +65,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         WORD(0x053A, options.exposureMatch[0]),
         WORD(0x053B, options.exposureMatch[1]),
         {0x053C, WRITE(ic.start.savedExposureValid &= ic.start.keepExposureOnRestart = value != 0), READ(ic.start.keepExposureOnRestart)},
+        {property::flash_unmeasured, WRITE(ic.FlashGiveUp())},
         {property::wake_up, WRITE(ic.DeviceResetByType(value))},
         WORD(0x0571, options.sifrMode),
         WORD(0x0572, zoom.sensorCropChanged),

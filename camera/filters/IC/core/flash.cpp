@@ -105,6 +105,13 @@ void CImageCaptureAbrin::FlashAge() {
     hFSMFlash.Post(STROBE_RESET);
 }
 
+/// The 3A have stopped. What they have measured is enough for a main flash that has begun.
+void CImageCaptureAbrin::FlashGiveUp() {
+    if (hFSMFlash.In(STROBE_IDLE, STROBE_PREFLASH1, STROBE_PREFLASH2, STROBE_MAINFLASH_DELAY,
+                     STROBE_MAINFLASH_W_AE_DONE))
+        hFSMFlash.Post(STROBE_RESET);
+}
+
 void CImageCaptureAbrin::FlashDelayStart(u32 milliseconds) {
     PELLUM_CHECK_TEXT(ASSERT, "handle != NULL", pTimer != nullptr);
     port::start_timer(pTimer, std::max(milliseconds, 1u), 0, semaArray[ic::flashDelaySema]);
