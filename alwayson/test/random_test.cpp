@@ -138,7 +138,7 @@ TEST(HubRandom, PacketsGetAnAnswerOrAKnownStop) {
     auto& sent = *static_cast<unsigned*>(
         mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     const std::regex known(
-        R"((user panic|scheduled panic|ringbuffer abort|Cannot handle version|\[EndpointAdapter:(99|103)\]|External client table full)[^]*|)");
+        R"((user panic|scheduled panic|ringbuffer abort|Cannot handle version|\[EndpointAdapter:(99|103)\])[^]*|)");
     for (unsigned life = 1; sent < wanted; ++life) {
         if (fork() == 0) {
             const std::string words = Hostile(seed + life - 1).live(life % 2 ? 600 : 10, sent);

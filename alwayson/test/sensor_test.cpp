@@ -246,6 +246,9 @@ TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {
     EXPECT_EQ(client.latest()->value, lost);
     EXPECT_GT(again.latest()->value, lost);
     EXPECT_TRUE(client.close() && again.close() && hub.pass(10'000));
+    for (std::uint64_t id = 1; id <= 17; ++id)
+        EXPECT_EQ(hub.command("accel", zeph::command::open_client, pack(id, 1)).status,
+                  id <= 16 ? OSPRY_OK : OSPRY_ERR_BUSY);
     hub.command("accel", zeph::command::open_client,
                 pack(zeph::OpenClient{8, 0, machine.lend(4096).address, 319, 100}));
     EXPECT_THAT(last_words(), HasSubstr("[PingPongBuffer:30]"));

@@ -35,7 +35,7 @@ OSPRY_SAMPLE_PATH void Accel::takeSample(std::uint64_t time, std::int32_t temper
 // --- ping-pong clients ------------------------------------------------------------------------
 
 OSPRYResult Accel::openClient(OSPRYServiceClient* client) {
-    if (external_count_ == external_.size()) KOR_abort("External client table full \n");
+    if (external_count_ == external_.size()) return OSPRY_ERR_BUSY;
     external_[external_count_++] = client;
     return OSPRY_OK;
 }
