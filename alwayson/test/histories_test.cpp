@@ -6,6 +6,7 @@
 #include "alwayson/motion/wire.h"
 #include "alwayson/test/rig.h"
 #include "chip/host/hub/audio_host.h"
+#include "chip/host/hub/camera_peer.h"
 #include "chip/host/hub/hid_host.h"
 #include "chip/host/hub/ping_pong.h"
 #include "chip/native/histories.h"
@@ -30,7 +31,8 @@ struct Device : HubRig {
                   .microphones = PdmController::Detail::samples}) {
         boot.without_motion = 0;
         start() && hub.set("als", zeph::light::property::calibration, light_calibration()) &&
-            sound.configure_microphones() && sound.load_keyword(audio_data::keyword_blob());
+            sound.configure_microphones() && sound.load_keyword(audio_data::keyword_blob()) &&
+            camera.open(zeph::link::tarsa);
     }
 
     void pass_until(double time) {
@@ -39,6 +41,13 @@ struct Device : HubRig {
     void set_proximity(zeph::proximity::Mode mode) {
         set_report(hub, "prox", zeph::proximity::feature::mode, mode);
     }
+    void restart_projector_link() {
+        hub.set("galdrincontrol", zeph::link::enabled, zeph::link::tarsa, 1u);
+    }
+    void enable_modem_link(std::uint32_t on) {
+        hub.set("baseband", zeph::modem::disabled, std::uint32_t{on == 0});
+    }
+    void enable_touch_link(std::uint8_t on) { hub.set("ttw", zeph::touch::link_enable, on); }
     /// Activities and steps.
     void follow_walks(std::uint8_t on) {
         hub.command("vqa", zeph::motion::service_command,
@@ -62,6 +71,9 @@ struct Device : HubRig {
         for (const char* const service : {"als", "devmotion"})
             hub.set(service, property::interval, 0);
         set_proximity(zeph::proximity::Mode::off);
+        restart_projector_link();
+        enable_modem_link(0);
+        enable_touch_link(1);
         follow_walks(0);
         listen(false);
         flip(microphones_run, 0);
@@ -71,6 +83,7 @@ struct Device : HubRig {
     }
 
     AudioHost sound{hub};
+    CameraPeer camera{machine, board.wrapper, hub};
     PingPongClient client{machine, hub, "accel", 7};
     bool is_open = false;
 };
@@ -186,6 +199,45 @@ const Act acts[] = {
      {5, 100, 400},
      [](Device& it, const std::string&, std::uint32_t milliseconds) {
          it.hub.pass(1000 * milliseconds);
+     }},
+    {"projector", // its link begins anew
+     false,
+     {1},
+     [](Device& it, const std::string&, std::uint32_t) { it.restart_projector_link(); }},
+    {"projects", // what happens to a session and its windows
+     false,
+     {0, 1, 1, 2, 3, 3},
+     [](Device& it, const std::string&, std::uint32_t event) {
+         using Packet = zeph::proximity::CoexistencePacket;
+         it.camera.send(zeph::link::tarsa, ZephPacketKind::report, zeph::link::projector_message,
+                        pack(Packet{.time = it.machine.now() / 24,
+                                    .event = Packet::Event(event),
+                                    .duration = event == Packet::session_on ? 33'333u : 15'000u}));
+     }},
+    {"ask", // the proximity sensor, for the camera
+     false,
+     {zeph::link::subscribe_detection, zeph::link::unsubscribe_detection,
+      zeph::link::subscribe_proximity, zeph::link::unsubscribe_proximity},
+     [](Device& it, const std::string&, std::uint32_t code) {
+         it.camera.ask(zeph::link::tarsa, static_cast<std::uint16_t>(code));
+     }},
+    {"modem",
+     false,
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t on) { it.enable_modem_link(on); }},
+    {"touch",
+     false,
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t on) {
+         it.enable_touch_link(static_cast<std::uint8_t>(on));
+     }},
+    {"hang", // an I2C bus, which a chip holds for a while
+     false,
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t bus) {
+         it.board.scripts[bus].stall(true);
+         it.hub.pass(80'000);
+         it.board.scripts[bus].stall(false);
      }},
     {"turn",
      false,
@@ -310,8 +362,9 @@ void see_reports(Device& it, chip::Sight& sight) {
 void see_properties(Device& it, chip::Sight& sight) {
     for (const Service& service : it.hub.services())
         for (std::uint32_t id = 0; id < properties; ++id) {
-            const bool is_of_the_moment =
-                (id >= property::register_dump && id < 61) || id == property::statistics;
+            const bool is_of_the_moment = (id >= property::register_dump && id < 61) ||
+                                          id == property::statistics ||
+                                          id == zeph::link::last_payload;
             if (is_of_the_moment) continue;
             const Response answer = it.hub.get(service.name, id);
             std::ostringstream text;
