@@ -199,6 +199,7 @@ void SCMController::trigger(SCMChannel& channel) { require_block(146, block_.kic
 /// driver takes a channel that can't be disabled for a broken block, and stops the firmware.
 void SCMController::endRun(const SCMChannel& channel) {
     block_.abandon(channel.index);
+    if (block_.is_idle(channel.index)) return;
     const std::uint64_t deadline = OSPRY_get_current_timestamp() + block_.wait_limit;
     while (!block_.is_idle(channel.index) && OSPRY_get_current_timestamp() < deadline)
         arch::relax();
