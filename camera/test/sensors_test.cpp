@@ -47,6 +47,15 @@ std::vector<FittedSensor> sensors_without_keys() {
 INSTANTIATE_TEST_SUITE_P(, EverySensorWithoutKeys, testing::ValuesIn(sensors_without_keys()),
                          name_of);
 
+/// These start from a ROM.
+struct EverySensorWithKeys : EverySensor {};
+std::vector<FittedSensor> sensors_with_keys() {
+    std::vector<FittedSensor> all = demo::fitted_sensors(chip::Scene());
+    std::erase_if(all, [](const FittedSensor& it) { return !it.boot.is_provisioned; });
+    return all;
+}
+INSTANTIATE_TEST_SUITE_P(, EverySensorWithKeys, testing::ValuesIn(sensors_with_keys()), name_of);
+
 TEST_P(EverySensor, SaysWhoItIsAndGivesPicturesAndAllOfItOnceMore) {
     ASSERT_TRUE(system.boot());
     SensorRound first(system, it), second(system, it);
@@ -75,6 +84,20 @@ TEST_P(EverySensorWithoutKeys, ExposesByHandForAsLongAsItsHostSays) {
         it.camera, {.time = microseconds, .analogGain = 256}));
     ASSERT_TRUE(stream.wait_for_pictures(8));
     EXPECT_NEAR(system.cameras[it.camera].frame().exposure.seconds * 1e6, microseconds, 200);
+}
+
+TEST_P(EverySensorWithKeys, BootsAgainWhenItHasLostItsPower) {
+    ASSERT_TRUE(system.boot());
+    SensorRound round(system, it); // which gives its driver the boot sequence
+    ASSERT_TRUE(round.play(false) == round.pictures && system.camera.start(1u << it.camera));
+    chip::PreviewStream stream(system.camera, it.camera);
+    ASSERT_TRUE(stream.configure(it.configuration, 528, 378) && stream.start() &&
+                stream.wait_for_pictures(2));
+    for (const bool power : {false, true}) {
+        system.cameras[it.camera].set(power);
+        machine.run_until(100 * 24'000, [] { return false; });
+    }
+    EXPECT_TRUE(stream.wait_for_pictures(8));
 }
 
 /// The bus repeats what it can, and what is lost for all that mustn't end in silence.

@@ -29,6 +29,7 @@ class CImageSensorIMX414 : public CImageSensorSifr {
                             std::uint64_t c) override;
     void PowerOn() override { kind_.powerOn.Run(&powerRailMap_); }
     void PowerOff() override { kind_.powerOff.Run(&powerRailMap_); }
+    void PowerLost() override { hasBootBegun_ = false; }
     int Reset() override;
     int Standby(bool enable) override;
     int StreamingStart() override;
@@ -181,6 +182,7 @@ class CImageSensorIMX414 : public CImageSensorSifr {
     bool LeadsByRegister() const { return places_ && places_->leads != 0 && Nvm()[places_->leads]; }
 
     PooledMutex mutexBoot_{"bootSequence.mutexBoot != (PELLUMMUTEX)0"};
+    bool hasBootBegun_ = false; ///< since it was switched on
     imx::HostSequence hostSequence_;
     std::optional<Key> hostKey_;
     std::optional<std::array<std::uint8_t, 2 * keySize>> sensorKey_;

@@ -158,6 +158,8 @@ bool CImageSensorIMX414::Run(unsigned int flags) {
     PELLUM_MESSAGE(debugLevel_, "%s %p %x %016llx\n", "BootSequence", hostSequence_.memory(), flags,
                    before);
     if ((before & wanted) == wanted) return true;
+    // One that has lost its power by itself may have got half a boot since, or a frame's settings.
+    if (std::exchange(hasBootBegun_, true)) HWReset();
 
     SegmentSend(imx::RegisterList(std::size(clock_list)).add(clock_list));
     Send({imx::pause(kind_.clockTime)});

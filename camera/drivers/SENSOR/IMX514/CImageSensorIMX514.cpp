@@ -64,6 +64,9 @@ CImageSensorIMX514::CImageSensorIMX514(const char* name, CObject* parent, CSMBus
 }
 
 void CImageSensorIMX514::HWReset() {
+    const auto& pins = powerRailMap_.gpio;
+    if (std::ranges::count(pins, powerRailMap_.absent) == std::ssize(pins))
+        return CImageSensorIMX414::HWReset(); // the board switches its supplies in another way
     PowerOff();
     Send({imx::pause(8)});
     PowerOn();
