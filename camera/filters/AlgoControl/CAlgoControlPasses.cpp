@@ -146,10 +146,9 @@ void CAlgoControl::ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const
 void CAlgoControl::ProcInputAWB(Descr& d, const sAWBMetaData* pAwb) {
     PELLUM_CHECK(ASSERT, pAwb);
     WhiteBalanceArrived(d, *pAwb);
-    if (!pAwb->bStatsSlave) return;
-    PELLUM_CHECK_TEXT(ASSERT, "chId == WIDE_CAM_CH", d.channel == WIDE_CAM_CH);
-    PELLUM_CHECK_TEXT(ASSERT, "!pAwb->awbReflow.bGenerateReflowAWB", !pAwb->bGenerateReflowAWB);
-    if (&shared_->master() != &d) WhiteBalanceArrived(shared_->master(), *pAwb);
+    // Either rear camera may lose the lead under its own flash or burst, and measures to its end.
+    if (pAwb->bStatsSlave && &shared_->master() != &d)
+        WhiteBalanceArrived(shared_->master(), *pAwb);
 }
 
 void CAlgoControl::WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb) {

@@ -418,6 +418,20 @@ void take_flash_still(AlgoChannel& channel, int results) {
     EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
 }
 
+TEST_F(AlgoFrames, AFlashOfEitherRearCameraGoesOnWhenItHasLostTheLead) {
+    with_pipeline([](Pipeline& pipeline) {
+        for (const std::size_t ch : {0, 1}) {
+            const auto channel = std::make_unique<AlgoChannel>(pipeline, ch);
+            channel->Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
+            channel->Give(CALGOCONTROL_INPUT_AWB, [](void* data) {
+                auto& awb = *static_cast<sAWBMetaData*>(data);
+                awb.bStatsSlave = awb.bGenerateReflowAWB = 1;
+            });
+            EXPECT_EQ(channel->Sent(CALGOCONTROL_OUTPUT_LTM).size(), 1u) << ch;
+        }
+    });
+}
+
 TEST_F(AlgoFrames, AFlashGoesOnWaitingWhateverNumberAHostsPictureHas) {
     with_channel([&](AlgoChannel& channel) {
         take_flash_still(channel, 0);
