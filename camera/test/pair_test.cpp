@@ -177,14 +177,18 @@ TEST_F(PairWithTwoExposures, ThumbnailsHaveRoomWhicheverStartsFirst) {
 }
 
 TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
-    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = 3, .numGrps = 1};
-    session.groups[0] = {2, 3, 1};
-    ASSERT_TRUE(camera.start(1 << wide | 1 << tele) &&
-                camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) && camera.stop());
-    ASSERT_NO_FATAL_FAILURE(begin(3));
-    ASSERT_TRUE(it.snapshot());
-    EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
-    EXPECT_TRUE(it.stop());
+    constexpr std::uint32_t both = 1 << wide | 1 << tele, others[] = {0, 1 << front};
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};
+    session.groups[0] = {2, both, 1};
+    for (const std::uint32_t other : others) { // another client's, which stay
+        ASSERT_TRUE(camera.start(both | other) &&
+                    camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) &&
+                    camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = both}));
+        ASSERT_NO_FATAL_FAILURE(begin(3));
+        ASSERT_TRUE(it.snapshot()) << other;
+        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+        EXPECT_TRUE(it.stop() && camera.stop());
+    }
 }
 
 TEST_F(WholePair, ASleepWithinASessionLeavesTheTeleCameraItsNarrowerView) {

@@ -86,6 +86,8 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
     ActiveChannelLeave(chDescr);
+    // Another client's cameras may go on, and the next one has no such session.
+    if (bMultiCamSession && activeChMask == 0) must(EnableMultiCamSession(false, nullptr));
     // Who measures for the rear pair, whether it focuses together and looks for a finger on its
     // lenses, is its client's choice.
     if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
