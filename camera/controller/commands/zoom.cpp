@@ -13,9 +13,10 @@ namespace {
 
 int zoom_set(CreskCall& call, wire::Value<wire::u16>& zoom) {
     zoom.value = std::max(zoom.value, zoom_1x);
-    const bool stopped = !call.channel.started;
     if (!call.channel.bPerOutputZoom)
-        return call.controller.ProcessZoomCommand(zoom.header.dest, zoom.value, stopped);
+        return call.controller.ProcessZoomCommand(zoom.header.dest, zoom.value,
+                                                  !call.channel.started);
+    const bool stopped = !call.channel.IsBusy();
     sCIspCmdMultiCamZoom alone = {.numCh = 1};
     alone.entries[0] = {static_cast<std::uint16_t>(call.channel.id), zoom.value, zoom.value,
                         zoom.value};

@@ -460,7 +460,7 @@ int SystemCommands::MultiCamZoom(sCIspCmdMultiCamZoom& record) {
                  factor(entry.bes), entry.bes, factor(entry.aux), entry.aux, factor(entry.ycc),
                  entry.ycc);
         if (entry.channel >= it.chTot_) return -1;
-        force1x[i] = !it.hCtrl_->channelInfo[entry.channel].started;
+        force1x[i] = !it.hCtrl_->channelInfo[entry.channel].IsBusy(); // who rests wakes with it
     }
     return it.hCtrl_->ProcessMulitCamZoomCommand(&record, force1x);
 }

@@ -4,6 +4,7 @@
 #include "camera/controller/test/whole_camera.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/pipeline/outputs.h"
+#include "chip/devices/calibration/measured.h"
 #include "chip/host/camera/preview_stream.h"
 
 #include <cmath>
@@ -264,6 +265,26 @@ TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
     EXPECT_EQ(camera.ask<CISP_CMD_MULTICAM_ZOOM>(each).status, failed);
     EXPECT_THAT(factors(), near(0x400, 0x800));
     EXPECT_TRUE(other.wait_for_pictures(2) && other.stop());
+}
+
+// This sensor's read-out changes only between streams.
+TEST(ZoomOfACameraThatRests, CountsWhenItWakes) {
+    CameraDevice it(194);
+    using namespace chip::calibration;
+    Module module = measured_module(Position::tele, it.system.board.scene().optics[tele]);
+    const Image nvm = imx514_image(module);
+    it.system.cameras.fit(tele, chip::imx514, {.nvm = nvm});
+    chip::CameraHost& camera = it.camera;
+    chip::PreviewStream stream(camera, tele);
+    ASSERT_TRUE(it.system.boot() && camera.start(1 << tele) && stream.configure(3, 528, 378) &&
+                stream.start() && stream.wait_for_pictures(1));
+    for (const std::uint8_t rests : {0, 1}) {
+        const auto factor = static_cast<std::uint16_t>(0x600 + 0x200 * rests);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = rests}) &&
+                    camera.ask<CISP_CMD_MULTICAM_ZOOM>({.numCh = 1, .entries = {{tele, factor}}}));
+        EXPECT_NEAR(camera.ask<CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET>(tele)->value.factor[0], factor,
+                    8);
+    }
 }
 
 } // namespace camera::test
