@@ -114,7 +114,6 @@ int CDSControllerFiske::DetermineFlowType(Channel& chDescr) {
     return 0;
 }
 
-/// Each start and stop may choose another table, so all of them get it.
 void CDSControllerFiske::OdometryPeriodSet(std::size_t ch, std::optional<std::uint32_t> period) {
     constexpr std::uint16_t odometry_slot = 22;
     channelInfoCresk[ch].odometryPeriod = period;
@@ -122,12 +121,21 @@ void CDSControllerFiske::OdometryPeriodSet(std::size_t ch, std::optional<std::ui
         const auto& wanted = channelInfoCresk[it.id].odometryPeriod;
         if (wanted) period = std::min(period.value_or(*wanted), *wanted);
     }
+    StagePeriodSet(odometry_slot, period);
+}
+
+void CDSControllerFiske::StagePeriodSet(std::uint16_t slot, std::optional<std::uint32_t> period) {
     for (int table = 0; const auto& stages : camera::duty_cycles) {
-        const auto& usual =
-            *std::ranges::find(stages, odometry_slot, &sDSCProcessingDutyCycleConfig::slot);
+        const auto& usual = *std::ranges::find(stages, slot, &sDSCProcessingDutyCycleConfig::slot);
         must(CPipelineDecimationService::instance->AddOrModifyOneConfig(
-            odometry_slot, period ? 1 : usual.pattern, period.value_or(usual.period), table++));
+            slot, period ? 1 : usual.pattern, period.value_or(usual.period), table++));
     }
+}
+
+void CDSControllerFiske::PreviewFrameRateForget() {
+    constexpr std::uint16_t preview_slot = 17;
+    previewFrameRate = invalidFrameRate;
+    StagePeriodSet(preview_slot, {});
 }
 
 /// The slowest stream decides.

@@ -89,7 +89,6 @@ int CDSControllerBase::Setup(std::uint32_t) {
 int CDSControllerBase::TearDown(std::uint32_t) {
     hFlow->TearDown();
     ProcessBackEndDeInit();
-    previewFrameRate = invalidFrameRate; // the next client's preview has its stream's
     return CDSControllerBase::EnableMultiCamSession(false, nullptr); // who kept its roles has gone
 }
 

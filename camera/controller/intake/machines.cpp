@@ -191,9 +191,11 @@ int CDualStreamControllerBase::StopEvent() {
         if (has_channel(leaving, channel.id)) EventPost(channel.fsm, STREAM_TEARDOWN);
     if (lastStop) {
         must(hCtrl_->TearDown(channelMask_));
-        links_.bufT2H.manager->DoorBellCadenceSet(0); // the next client wants each frame at once
         backEndRuns_ = false;
     }
+    // The next client wants each frame at once. The infrared camera may go on for another one.
+    if (leaving != 0 && (channelsSetUp_ & ~(1u << IR_CAM_CH)) == 0)
+        links_.bufT2H.manager->DoorBellCadenceSet(0);
     return 0;
 }
 

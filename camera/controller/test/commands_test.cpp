@@ -404,6 +404,15 @@ TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
         camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = 10 << 8, .pool = CISP_POOL_YCC}));
     ASSERT_TRUE(camera.stop() && camera.start(1 << tele));
     EXPECT_LT(period(), slowed) << "nor has that of another camera";
+
+    constexpr std::uint32_t all = 0b1111, with_previews = 0b0111;
+    ASSERT_TRUE(
+        camera.stop() && camera.start(all) && fast() &&
+        camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = 10 << 8, .pool = CISP_POOL_YCC}));
+    EXPECT_EQ(period(), slowed);
+    ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = with_previews}) &&
+                camera.start(1 << wide) && fast());
+    EXPECT_LT(period(), slowed) << "nor has one whom the infrared camera outlives";
 }
 
 TEST_F(Commands, AConfigurationNamesThePoolsAndWhatTheyNeed) {

@@ -45,6 +45,12 @@ bool Device::open() {
            hand.connect() && camera.start((1 << cameras) - 1) && depth.calibrate_flood();
 }
 
+bool Device::renew(std::uint32_t channels) {
+    constexpr std::uint32_t given_channels = 1;
+    return camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = channels}) &&
+           camera.start(channels);
+}
+
 bool Device::nap() { return system.sleep() && hand.connect(); }
 
 void Device::abandon() {

@@ -18,6 +18,8 @@ class Device : public CameraDevice {
     Device();
 
     bool open();
+    /// The session of these cameras ends, and begins anew, while the others go on.
+    bool renew(std::uint32_t channels);
     /// It sleeps and wakes within the session, while no camera streams.
     bool nap();
     /// Its client goes without a word, and another comes.

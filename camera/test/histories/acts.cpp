@@ -15,14 +15,6 @@ constexpr sCIspRectNormalized somewhere(unsigned value) {
     return {std::uint16_t(100 * (value % 8)), std::uint16_t(100 * (value / 8 % 8)), 200, 200};
 }
 
-/// The session of one camera ends, and begins anew, while the others go on.
-void renew(Device& it, std::uint16_t channel) {
-    constexpr std::uint32_t given_channels = 1;
-    it.end(channel);
-    it.camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1u << channel});
-    it.camera.start(1u << channel);
-}
-
 /// The rear cameras run in step, or the front ones, or each by itself again.
 void pair_up(Device& it, std::uint16_t channel, unsigned value) {
     enum Company : unsigned { none, group, front_pair };
@@ -102,7 +94,11 @@ constexpr Act all_acts[] = {
     {"end", [](Device& it, std::uint16_t channel, unsigned) { it.end(channel); }},
     {"rest", [](Device& it, std::uint16_t channel,
                 unsigned value) { tell<CISP_CMD_CH_STANDBY>(it, channel, {.enter = value % 2}); }},
-    {"renew", [](Device& it, std::uint16_t channel, unsigned) { renew(it, channel); }},
+    {"renew",
+     [](Device& it, std::uint16_t channel, unsigned) {
+         it.end(channel);
+         it.renew(1u << channel);
+     }},
     {"shake", [](Device& it, std::uint16_t, unsigned) { it.hand.shake(); }},
     {"burst",
      [](Device& it, std::uint16_t channel, unsigned value) {

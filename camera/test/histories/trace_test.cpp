@@ -65,11 +65,15 @@ struct LeavesNoTrace : StoryJudge {
     // In a new session, where the tele camera's focus goes by its phase pixels, which the host
     // measures.
     static constexpr std::string_view phase = "phase";
+    // In a new session, while the infrared camera's goes on, as that of somebody who watches for
+    // faces does.
+    static constexpr std::string_view successor = "successor";
     static bool is_of_others(std::string_view kind) {
         return kind == rest || kind == restart || kind == nap;
     }
     static bool ends_settings(std::string_view kind) {
-        return kind == session || kind == sleep || kind == pair || kind == phase;
+        return kind == session || kind == sleep || kind == pair || kind == phase ||
+               kind == successor;
     }
     static bool goes_on(const Story& story) {
         return is_of_others(story.kind) || story.kind == undone;
@@ -84,6 +88,12 @@ struct LeavesNoTrace : StoryJudge {
         if (story.kind == undone && it.camera == infrared &&
             std::string_view("burst") == it.act->name)
             return false;
+        constexpr std::string_view of_all[] = {"nap", "abandon"},
+                                   of_both[] = {"pair", "bind", "together"};
+        if (story.kind == successor &&
+            (it.camera == infrared || std::ranges::count(of_all, it.act->name) != 0 ||
+             (it.camera == front && std::ranges::count(of_both, it.act->name) != 0)))
+            return false;
         if (std::string_view("choose") == it.act->name) return ends_settings(story.kind);
         if (std::string_view("abandon") == it.act->name) return !goes_on(story);
         return story.kind == undone
@@ -92,7 +102,7 @@ struct LeavesNoTrace : StoryJudge {
     }
 
     Story invent(std::string_view kind, Dice& dice) const override {
-        const std::uint16_t among = kind == pair ? 2 : cameras;
+        const std::uint16_t among = kind == pair ? 2 : kind == successor ? infrared : cameras;
         Story story = {kind, kind == phase ? tele : static_cast<std::uint16_t>(dice.below(among))};
         const bool ofOthers = is_of_others(kind);
         std::array<bool, cameras> begun = {};
@@ -100,6 +110,7 @@ struct LeavesNoTrace : StoryJudge {
         for (std::size_t length = 8 + dice.below(16); story.steps.size() < length;) {
             const auto camera = static_cast<std::uint16_t>(
                 (story.camera + ofOthers + dice.below(cameras - ofOthers)) % cameras);
+            if (kind == successor && camera == infrared) continue;
             if (!std::exchange(begun[camera], true)) {
                 story.steps.push_back(step("start", camera, dice.below(8)));
                 story.steps.push_back(step("pass", camera, dice.below(32)));
@@ -131,7 +142,9 @@ struct LeavesNoTrace : StoryJudge {
                 it, story.camera, [&] { interrupt(it, story); }, sight);
         story.run(it);
         it.end_all_but({});
-        if (story.kind != stop)
+        if (story.kind == successor)
+            sight["opens"] = std::to_string(it.renew((1 << infrared) - 1));
+        else if (story.kind != stop)
             sight["opens"] = std::to_string(
                 it.camera.stop() && (story.kind != sleep || it.system.sleep()) && it.open());
         if (story.kind == pair) {
@@ -176,6 +189,9 @@ TEST_F(LeavesNoTrace, AnEarlierSession) {
     judge(session, {"session wide: start tele 1, start wide 3, pass wide 20",
                     "session wide: start wide 0, pattern wide 1, gravity wide 0, meter wide 9",
                     "session tele: fix tele 200, choose tele 2"});
+}
+TEST_F(LeavesNoTrace, AnEarlierClientBesideOneThatStays) {
+    judge(successor, {"successor wide: choose wide 2"});
 }
 TEST_F(LeavesNoTrace, AnEarlierDay) {
     judge(sleep, {"sleep infrared: start infrared 0, pass infrared 9, rate infrared 1"});
