@@ -152,13 +152,11 @@ int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     must(CDSControllerCresk::ChannelTearDown(ch));
     hFlow->TeardownHardware(ch);
     hFlow->DeInit(ch);
-    // What holds for all that give pictures ends with the last of them. The infrared camera
-    // doesn't, and may go on for another client.
-    if (std::ranges::none_of(
-            Channels(), [](const Channel& it) { return it.id != IR_CAM_CH && it.IsSetUp(); })) {
+    // What holds for all previews ends with the last. The infrared camera has none, and may go on
+    // for another client.
+    if (std::ranges::none_of(Channels(),
+                             [](const Channel& it) { return it.id != IR_CAM_CH && it.IsSetUp(); }))
         PreviewFrameRateForget();
-        must(hFlow->BackEnd().hFOD->Enable(false));
-    }
     return 0;
 }
 

@@ -12,12 +12,6 @@ struct Setting : testing::Test {
         Witness(device, wide, sight).ask_all(measured);
         return sight;
     }
-    /// Of the rear cameras, while those of the front ones go on.
-    bool renew_rear_sessions() {
-        constexpr std::uint32_t given_channels = 1, rear = 1 << wide | 1 << tele;
-        return device.camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = rear}) &&
-               device.camera.start(rear);
-    }
     /// In all words of its record.
     void send(const wire::CommandRow& row, std::uint32_t value) {
         std::vector<std::uint32_t> words(row.size / 4 + 1, value);
@@ -57,7 +51,7 @@ TEST_F(Setting, LeavesNoTraceInTheNextSession) {
 }
 
 TEST_F(Setting, LeavesNoTraceWhileOtherCamerasGoOn) {
-    expect_no_trace([this] { return renew_rear_sessions(); });
+    expect_no_trace([this] { return device.renew(1 << wide | 1 << tele); });
 }
 
 } // namespace
