@@ -21,8 +21,8 @@ constexpr auto IMX353T_ES2_198_Configs = [] {
         {0x3C02, 0x200,  8864, 5956},
     });
     // clang-format on
-    for (sSensorModeConfig& mode : std::span(modes).first(4))
-        mode.lanes = 0;
+    for (sSensorModeConfig& mode : modes)
+        mode.lanes = 0; // less one
     return modes;
 }();
 constexpr auto imx353t_modes =

@@ -47,6 +47,7 @@ TEST_F(SensorProbe, OneBoardHasTheSlowIMX353) {
         EXPECT_EQ(sensor->ConfigGet(0)->lineLength, 16512);
         sensor->ConfigSet(4);
         EXPECT_EQ(reg(0x015A, 2), 0x5100u);
+        sensor->FullLinkTraining(); // with the one lane that the board has for it
         EXPECT_EQ(reg(0x0511), 0x81u);
     });
 }
