@@ -224,7 +224,7 @@ bool CImageSensorIMX229::NVMDataLoadFromSensor(unsigned int offset, unsigned int
     Send({access_sequence[0], pause(20), access_sequence[1], pause(2), access_sequence[2],
           access_sequence[3], second_access_sequence[0], pause(20), second_access_sequence[1],
           pause(2), imx::nvm_start(1)});
-    return NvmRead(offset, size, Paging::with_handshake);
+    return NvmRead(offset, size, Paging::plain);
 }
 
 void CImageSensorIMX229::ModuleInfoGet() {

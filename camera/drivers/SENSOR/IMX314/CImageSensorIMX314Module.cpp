@@ -41,7 +41,7 @@ void fix_corners(std::span<std::uint8_t> plane, std::size_t columns, int left, i
 bool CImageSensorIMX314::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
     if (!NvmIsInSensor(offset, size) || nvmLoadedWhole_) return true;
     Send({imx::nvm_start(1), imx::pause(2)});
-    const bool read = NvmRead(offset, size, Paging::with_handshake);
+    const bool read = NvmRead(offset, size, Paging::plain);
     nvmLoadedWhole_ = read && size == nvmDataSize_;
     return read;
 }
