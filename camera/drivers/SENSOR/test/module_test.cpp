@@ -501,6 +501,7 @@ TEST_F(SensorModuleData, ASlowPageIsWaitedFor) {
             fit(*kind, {NvmImage{1, 25}.put(200, 9)});
             model->page_ticks = 24'000; // a millisecond
             sensor.reset(search(sensorArray));
+            if (!sensor) sensor.reset(search(sensorArrayQ3x_CH2));
             ASSERT_TRUE(sensor) << kind->name;
             sensor->ModuleInfoGet();
             EXPECT_EQ(sensor->NVMDataBufferGet()[200], 9) << kind->name;
