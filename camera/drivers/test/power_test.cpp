@@ -250,15 +250,23 @@ TEST_F(Power, Board164KeepsItsFrontCameraOnAndHasItsOwnTeleSwitch) {
     });
 }
 
-/// It has slept with power, so it is switched off and on again. They share a clock.
-TEST_F(Power, OnBoard164AFrontCameraThatStartsLeavesTheInfraredOneItsClock) {
+/// Each has slept with power, so it is switched off and on again. They share switches and a clock.
+TEST_F(Power, OnBoard164ACameraThatStartsLeavesTheOthersTheirPower) {
     on_board(164, [&](CPowerSupply& supply) {
-        supply.Reset();
-        supply.TurnOnPower(3, POWER_RAIL_ALL);
-        supply.TurnOnDevicePower(POWER_GROUP_FCAM);
-        for (int tick = 0; tick < 20; ++tick, pellum::port::sleep(1))
-            ASSERT_TRUE(is_supplied(3)) << tick;
-        EXPECT_THAT(said(), HasSubstr("FCAM power sb off"));
+        for (const std::string order : {"012", "10", "21", "32"}) {
+            supply.TurnOnAllRail();
+            supply.Reset();
+            for (std::string on; const char camera : order) {
+                supply.TurnOnDevicePower(1u << (camera - '0'));
+                for (int tick = 0; tick < 30; ++tick, pellum::port::sleep(1))
+                    for (const char other : on)
+                        ASSERT_TRUE(is_supplied(other - '0')) << order << " at " << tick;
+                on += camera;
+            }
+        }
+        const std::string text = said();
+        for (const char* const name : {"WIDE", "TELE", "FCAM"})
+            EXPECT_THAT(text, HasSubstr(std::string(name) + " power sb off"));
     });
 }
 

@@ -65,9 +65,11 @@ int CPowerSupplyPirol::CmdTurnOnDevicePower(std::uint32_t bits) {
 }
 
 void CPowerSupplyPirol::WideOn(std::uint32_t bits) {
-    if (IsLeftOn(POWER_GROUP_WIDE, 0x30A, bits))
-        Play({put(0x902, 0x80), hold_reset(0), delay(2), stop_clock(0), put(0x304, 0),
-              put(0x308, 0), put(0x30A, 0), delay(2)});
+    if (IsLeftOn(POWER_GROUP_WIDE, 0x30A, bits)) {
+        SwitchOff(0x902, POWER_GROUP_TELE);
+        Play({hold_reset(0), delay(2), stop_clock(0), put(0x304, 0), put(0x308, 0), put(0x30A, 0),
+              delay(2)});
+    }
     Play({put(0x304, 1), put(0x308, 1), put(0x30A, 1), delay(2), start_clock(0), put(0x902, 0x81),
           release_reset(0, plain_release)});
     Report(pirol_line::wide_on, ResetLine(0));
@@ -75,8 +77,9 @@ void CPowerSupplyPirol::WideOn(std::uint32_t bits) {
 
 void CPowerSupplyPirol::TeleCycle(std::uint32_t bits) {
     if (AnyOn(POWER_GROUP_CORVI) || !IsLeftOn(POWER_GROUP_TELE, 0x307, bits)) return;
-    if (board_ == 164) Play({put(0x904, 0x80), put(0x902, 0x80)});
-    Play({put(0x908, 0x80), put(0x904, 0x80), hold_reset(1), hold_reset(3)});
+    SwitchOff(0x904, POWER_GROUP_FCAM);
+    if (board_ == 164) SwitchOff(0x902, POWER_GROUP_WIDE);
+    Play({put(0x908, 0x80), hold_reset(1), hold_reset(3)});
     Report("%s:sboff TS: %f Disable CAM1_SHUTDOWN=%x\n", ResetLine(1));
     Report("%s:snoff TS: %f Disable CAM3_SHUTDOWN=%x\n", ResetLine(3));
     Play({delay(2), stop_clock(1), put(0x30C, 0), put(0x305, 0), put(0x307, 0), delay(5)});
