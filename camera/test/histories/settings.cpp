@@ -4,15 +4,16 @@ namespace camera::test {
 
 namespace {
 
-/// How the module is built, driven and linked, and the frequencies that leave the radio alone: the
-/// host tells these once.
+/// How the module is built, driven and linked, its noise, and the frequencies that leave the radio
+/// alone: the host tells these once.
 constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_CHARGEPUMP_FREQ_SELECT,
                                CISP_CMD_CH_AF_SOFTLANDING_SET,
                                CISP_CMD_CH_FOCUS_STEP_SIZE_SET,
                                CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET,
-                               CISP_CMD_CH_LPDP_EQUALIZTION};
+                               CISP_CMD_CH_LPDP_EQUALIZTION,
+                               CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET};
 
 /// Which asks for what this one sets, in the same words. Null: there is none.
 const wire::CommandRow* question_for(const wire::CommandRow& row) {
