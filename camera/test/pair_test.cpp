@@ -191,6 +191,17 @@ TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
     }
 }
 
+TEST_F(WholePair, PhotographsTogetherWhateverBecomesOfTheFrontPairsStep) {
+    constexpr std::uint32_t with_front_pair = 2, alone = 0;
+    ASSERT_TRUE(camera.start(1 << front));
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const std::uint32_t mode : {with_front_pair, alone}) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(front, {.value = mode}));
+        ASSERT_TRUE(it.snapshot()) << mode;
+        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+    }
+}
+
 TEST_F(WholePair, ASleepWithinASessionLeavesTheTeleCameraItsNarrowerView) {
     int edge = 0; // in thousandths of what the wide camera sees
     it.cameras[wide].stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {

@@ -42,6 +42,7 @@ void CDSControllerCresk::Reset() {
     }
     if (hAlgoControl != nullptr) must(MasterSlaveControlSet(0, std::nullopt));
     bMultiCamSession = msSyncActive = bMirrokPair = false;
+    inStep = {};
 }
 
 void CDSControllerCresk::Resume() {

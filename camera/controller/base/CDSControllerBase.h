@@ -216,8 +216,13 @@ class CDSControllerBase : public CObject {
     /// Which cameras the pipeline, and which the history, treat as master and slaves.
     int MasterSlaveControlSet(std::uint32_t inPipeline, std::optional<std::uint32_t> inHistory);
     int SetStatsMaster(std::size_t ch, std::uint32_t mode);
+    /// These cameras run in step from now on, the channel among them.
+    int StepEnter(const Channel& chDescr, std::uint32_t cameras);
     /// The channel runs alone from now on.
     int StepLeave(const Channel& chDescr);
+    void StepForget(std::size_t ch);
+    /// Only one pair's frames can be joined: those of the one that streams.
+    int StepJoin(std::size_t pair);
     void ClockMasterForget();
     /// The group's channels; without a group, the board's rear cameras.
     std::uint32_t SyncGroupMask(std::size_t ch) const;
@@ -255,6 +260,8 @@ class CDSControllerBase : public CObject {
 
     static constexpr std::uint8_t noGroup = 0xFF;
     bool msSyncActive = false; ///< cameras run in step, as master and slaves
+    /// Which ones, as a camera of the rear pair and one of the front pair has been asked to.
+    std::array<std::uint32_t, 2> inStep = {};
     bool bMultiCamSession = false;
     std::uint32_t activeChCnt = 0, activeChMask = 0;
     std::uint32_t syncGroupTot = 0;

@@ -103,28 +103,48 @@ int CDSControllerBase::SetStatsMaster(std::size_t ch, std::uint32_t mode) {
     return channelInfo[ch].hIC->PropertyWrite(ch, camera::property::statistics_master, mode);
 }
 
-/// The others stay in step, unless it has been one of them.
+int CDSControllerBase::StepEnter(const Channel& chDescr, std::uint32_t cameras) {
+    const std::size_t pair = !camera::is_rear(chDescr.id);
+    pSysConfigurator->SysConfigGet()->syncChannelMask |= cameras;
+    inStep[pair] = cameras;
+    msSyncActive = true;
+    const bool othersStream = std::ranges::any_of(Channels(), [&](const Channel& it) {
+        return it.started && has_channel(inStep[1 - pair], it.id);
+    });
+    return othersStream ? 0 : StepJoin(pair);
+}
+
+int CDSControllerBase::StepJoin(std::size_t pair) {
+    if (bMultiCamSession) return 0;
+    return MasterSlaveControlSet(pair == 0 ? inStep[pair] : 0, inStep[pair]);
+}
+
+void CDSControllerBase::StepForget(std::size_t ch) {
+    for (std::uint32_t& cameras : inStep)
+        if (has_channel(cameras, ch)) cameras = 0;
+    msSyncActive = std::ranges::count(inStep, 0u) != std::ssize(inStep);
+    ClockMasterForget();
+}
+
 int CDSControllerBase::StepLeave(const Channel& chDescr) {
     constexpr unsigned long none = -1ul;
     const std::size_t ch = chDescr.id;
-    std::uint32_t& synchronised = pSysConfigurator->SysConfigGet()->syncChannelMask;
-    const bool othersStay = synchronised != 0 && !has_channel(synchronised, ch);
-    synchronised &= ~(1u << ch);
+    pSysConfigurator->SysConfigGet()->syncChannelMask &= ~(1u << ch);
     chDescr.hIC->PropertyWrite(ch, camera::property::sync, 2);
     chDescr.hIC->PropertyWrite(ch, camera::property::sensor_sync, 0);
     CSystemConfigurator::MasterChannelSet(ch, none);
     CSystemConfigurator::Master3AChannelSet(ch, none);
     const int rc = chDescr.hLTM->MSControlEnable(false);
-    if (othersStay) return rc;
-    msSyncActive = false;
-    ClockMasterForget();
+    const bool wasInStep = has_channel(inStep[0] | inStep[1], ch);
+    StepForget(ch);
+    if (msSyncActive) return wasInStep ? rc | StepJoin(inStep[0] == 0) : rc;
     return bMultiCamSession ? rc : rc | MasterSlaveControlSet(0, std::nullopt);
 }
 
 /// That of a session, which another camera would wait for. Sensors in step keep their roles. The
 /// front pair has always the same one.
 void CDSControllerBase::ClockMasterForget() {
-    if (bMultiCamSession || msSyncActive) return;
+    if (bMultiCamSession || inStep[0] != 0) return;
     channelInfo[WIDE_CAM_CH].hIC->PropertyWrite(WIDE_CAM_CH, camera::property::clock_master,
                                                 WIDE_CAM_CH);
 }

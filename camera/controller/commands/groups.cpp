@@ -48,24 +48,22 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
     const bool inStep = mode == with_group || mode == with_front_pair;
     if (capture.PropertyWrite(ch, property::sync, inStep ? 3 : 2) != 0 && inStep) return -1;
 
-    std::uint32_t& synchronised = it.pSysConfigurator->SysConfigGet()->syncChannelMask;
     int rc = call.channel.hLTM->MSControlEnable(mode == with_group);
     if (inStep) {
-        const std::uint32_t mask = mode == with_group ? cameras_in_step_with(call) : front_pair;
-        synchronised |= mask;
-        if (!it.bMultiCamSession) rc |= it.MasterSlaveControlSet(is_rear(ch) ? mask : 0, mask);
+        rc |= it.StepEnter(call.channel,
+                           mode == with_group ? cameras_in_step_with(call) : front_pair);
     } else {
         constexpr unsigned long none = -1ul;
         CSystemConfigurator::MasterChannelSet(ch, none);
         CSystemConfigurator::Master3AChannelSet(ch, none);
-        if (!it.bMultiCamSession)
+        it.StepForget(ch);
+        if (!it.bMultiCamSession && !it.msSyncActive)
             rc |= it.hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 0);
     }
     capture.PropertyWrite(ch, property::sensor_sync,
                           mode == sensor_leads     ? 1
                           : mode == sensor_follows ? 3
                                                    : 0);
-    it.msSyncActive = inStep;
     if (!inStep) it.PipelineFrequencyRequest(call.channel);
     return rc;
 }
