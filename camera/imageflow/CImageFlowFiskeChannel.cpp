@@ -80,6 +80,8 @@ int CImageFlowFiske::ChannelTearDown(std::size_t ch) {
     if (Channel(ch).depth == 0) return 0;
     ChannelStop(ch);
     if (Channel(ch).gpActive) GeneralProcessStop(ch);
+    // Its client may have suspended all cameras' histories, and others go on.
+    backEnd_.hTimeMachine->Reset(ch);
     FDDisable(ch, FD_OPTION_HARDWARE);
     Unbind(ch);
 

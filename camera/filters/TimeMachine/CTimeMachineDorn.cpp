@@ -29,7 +29,6 @@ void CTimeMachineDorn::ChannelStarted(std::size_t channel) {
 }
 
 void CTimeMachineDorn::ChannelStopped(std::size_t channel) {
-    SuspensionEnd(channel);
     CmdFlushSyncFrames({channel, true});
     CTimeMachine::ChannelStopped(channel);
 }

@@ -202,15 +202,16 @@ TEST_F(TimeMachine, ATriggerLiftsASuspensionThatNobodyHolds) {
     });
 }
 
-TEST_F(TimeMachine, ASuspensionEndsWithTheLastChannelThatHasAskedForIt) {
+TEST_F(TimeMachine, ASuspensionEndsWithTheLastSessionThatHasAskedForIt) {
     streaming([&] {
         tm->DepthSet(0, 2, FRAME_SELECTION_NEAREST);
         tm->ChannelStart(1), tm->ChannelStart(2);
         tm->SuspendQueue(1, 1), tm->SuspendQueue(2, 1);
-        tm->ChannelStop(1);
+        tm->ChannelStop(1), tm->ChannelStop(2);
+        tm->Reset(1);
         previews(1);
         EXPECT_THAT(range(), ElementsAre(0, 0));
-        tm->ChannelStop(2);
+        tm->Reset(2);
         previews(1);
         EXPECT_THAT(range(), Each(number));
     });
