@@ -177,15 +177,18 @@ TEST_F(PairWithTwoExposures, ThumbnailsHaveRoomWhicheverStartsFirst) {
 }
 
 TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
-    constexpr std::uint32_t both = 1 << wide | 1 << tele, others[] = {0, 1 << front};
+    constexpr std::uint32_t both = 1 << wide | 1 << tele;
     sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};
     session.groups[0] = {2, both, 1};
-    for (const std::uint32_t other : others) { // another client's, which stay
-        ASSERT_TRUE(camera.start(both | other) &&
+    constexpr struct {
+        std::uint32_t started, other; ///< another client's stay
+    } cases[] = {{both, 0}, {both, 1 << front}, {1 << wide, 1 << front}};
+    for (const auto [started, other] : cases) {
+        ASSERT_TRUE(camera.start(started | other) &&
                     camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) &&
                     camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = both}));
         ASSERT_NO_FATAL_FAILURE(begin(3));
-        ASSERT_TRUE(it.snapshot()) << other;
+        ASSERT_TRUE(it.snapshot()) << started << " " << other;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
         EXPECT_TRUE(it.stop() && camera.stop());
     }

@@ -86,8 +86,13 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
     ActiveChannelLeave(chDescr);
-    // Another client's cameras may go on, and the next one has no such session.
-    if (bMultiCamSession && activeChMask == 0) must(EnableMultiCamSession(false, nullptr));
+    // Another client's cameras may go on, and the next one has no such session. It may have named
+    // cameras that were never started.
+    const auto is_member = [this](const Channel& it) {
+        return it.IsSetUp() && camera::has_channel(activeChMask, it.id);
+    };
+    if (bMultiCamSession && std::ranges::none_of(Channels(), is_member))
+        must(EnableMultiCamSession(false, nullptr));
     // Who measures for the rear pair, whether it focuses together and looks for a finger on its
     // lenses, is its client's choice.
     if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
