@@ -101,12 +101,12 @@ int authentication_start(FiskeCall& call, const sCIspCmdChKVZStart& it) {
     const sImageFlowBackEnd& filters = call.controller.hFlow->BackEnd();
     const std::size_t ch = call.channel.id;
     const bool known = it.mode < std::size(modes);
-    int rc = -1;
-    if (known && it.frameRate <= 0xFFFF) {
-        authentication_rate_set(call, static_cast<std::uint16_t>(it.frameRate));
-        rc = call.channel.hAE->KVZStart(ch, it.mode, it.frameRate, it.sessionID, it.reTry);
-    }
+    const int rc =
+        known && it.frameRate <= 0xFFFF
+            ? call.channel.hAE->KVZStart(ch, it.mode, it.frameRate, it.sessionID, it.reTry)
+            : -1;
     if (rc == 0) { // otherwise another one may be under way
+        authentication_rate_set(call, static_cast<std::uint16_t>(it.frameRate));
         filters.hFDDcnProc->PropertyWrite(ch, property::face_flow, it.mode);
         filters.hADDcnProc->PropertyWrite(ch, property::attention_flow, it.mode);
         filters.hADDcnProc->PropertyWrite(ch, property::attention_retry, it.reTry);

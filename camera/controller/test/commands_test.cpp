@@ -7,6 +7,7 @@
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/records/host/metadata.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "chip/host/camera/depth_camera.h"
 
 namespace camera::test {
 
@@ -545,13 +546,26 @@ TEST_F(Commands, DetectionLensAndDepthAnswer) {
     });
 }
 
-TEST_F(Commands, AnIdentificationsFrameRateIsTheOneThatTheClockIsAskedFor) {
-    ASSERT_TRUE(stream.start() && stream.wait_for_frames(1));
-    log.clear();
-    camera.ask<CISP_CMD_CH_KVZ_START>(wide, {.mode = KVZ_FLOW_ENROLLMENT, .frameRate = 15 << 8});
-    pass(10);
-    EXPECT_THAT(log, testing::HasSubstr("fps=15, "));
-    EXPECT_TRUE(stream.stop());
+struct Identification : WholeCamera {
+    chip::DepthCamera depth{system};
+};
+
+TEST_F(Identification, SetsItsFrameRateWhenItBegins) {
+    ASSERT_TRUE(camera.start(1 << infrared) && camera.ask<CISP_CMD_PRINT_ENABLE>({.enable = 1}));
+    ASSERT_TRUE(depth.configure({}) && depth.start([](const auto&) {}));
+    const auto start = [&](std::uint32_t rate) {
+        log.clear();
+        const auto begun = camera.ask<CISP_CMD_CH_KVZ_START>(
+            infrared, {.mode = KVZ_FLOW_ENROLLMENT, .frameRate = rate << 8});
+        pass(10);
+        return begun.status;
+    };
+    EXPECT_EQ(start(15), done);
+    EXPECT_THAT(log, testing::HasSubstr("fps=15, ")) << "the clock is asked for it";
+    EXPECT_EQ(start(10), failed) << "one is under way";
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("fps=10")));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_GET>(infrared)->value, 15u << 8);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared) && depth.stop());
 }
 
 // At its third retry the projector may shine although something covers the camera.
