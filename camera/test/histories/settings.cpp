@@ -13,7 +13,8 @@ constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
                                CISP_CMD_CH_FOCUS_STEP_SIZE_SET,
                                CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET,
                                CISP_CMD_CH_LPDP_EQUALIZTION,
-                               CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET};
+                               CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET,
+                               CISP_CMD_CH_ISO_PARAMS_SET};
 
 /// Which asks for what this one sets, in the same words. Null: there is none.
 const wire::CommandRow* question_for(const wire::CommandRow& row) {
