@@ -78,6 +78,7 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     if (chDescr.rawReprocessEnable == FrameSource::replay)
         chDescr.hIC->Replay(ch, "", 0, false, REPLAY_INPUT_NUMBERED_FILES, "", nullptr, nullptr);
     must(FDEnd(chDescr));
+    must(PropertyWrite(ch, camera::property::scene_attributes, 0)); // eyes and smiles
     // Its sensor would wait for its master in the next session, too.
     if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
         StepLeave(chDescr);
