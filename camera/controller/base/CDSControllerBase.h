@@ -144,6 +144,8 @@ class CDSControllerBase : public CObject {
     /// The raw buffers that a stream needs whose history keeps so many frames.
     std::size_t LocalStreamingBufferCountGet(const Channel& chDescr, bool synchronized,
                                              std::size_t kept) const;
+    /// How many of them a fast stream has for comfort.
+    static std::size_t SpareStreamingBuffers(const Channel& chDescr);
     /// Makes room for a longer history in a stream that may run.
     int HistoryExtend(const Channel& chDescr, std::size_t depth);
     std::uint32_t MetaDataBufferSize(const Channel& chDescr) const;

@@ -231,6 +231,11 @@ CDSControllerBase::BufferPoolInfoGet(const Channel& chDescr,
     return count;
 }
 
+std::size_t CDSControllerBase::SpareStreamingBuffers(const Channel& chDescr) {
+    constexpr std::uint16_t high_rate = 120 << 8;
+    return chDescr.frameRateMax >= high_rate ? 4 : 0;
+}
+
 std::size_t CDSControllerBase::LocalStreamingBufferCountGet(const Channel& chDescr,
                                                             bool synchronized) const {
     // A history ends with its stream, unless the host's own jobs need it.
@@ -241,9 +246,8 @@ std::size_t CDSControllerBase::LocalStreamingBufferCountGet(const Channel& chDes
 std::size_t CDSControllerBase::LocalStreamingBufferCountGet(const Channel& chDescr,
                                                             bool synchronized,
                                                             std::size_t kept) const {
-    constexpr std::uint16_t high_rate = 120 << 8;
     const std::size_t inFlight = !chDescr.sifrEnabled ? 6 : chDescr.sifrMode == 1 ? 4 : 5;
-    const std::size_t own = kept + inFlight + (chDescr.frameRateMax >= high_rate ? 4 : 0);
+    const std::size_t own = kept + inFlight + SpareStreamingBuffers(chDescr);
     if (!synchronized) return own;
     const std::size_t skip = std::max<std::size_t>(chDescr.minFrameSkipRatio, 1);
     return own + (own + skip - 1) / skip;

@@ -291,11 +291,11 @@ bool CDSControllerBase::LocalRawPoolSuffices(const Channel& chDescr) const {
 }
 
 int CDSControllerBase::HistoryExtend(const Channel& chDescr, std::size_t depth) {
-    constexpr std::size_t spare = 4; // which a fast stream rather does without
     const bool common = SharesLocalRaw(chDescr.id);
     const std::size_t count = LocalStreamingBufferCountGet(chDescr, common, depth),
                       most = most_raw_buffers(common);
-    const bool fits = chDescr.frameRateMax >= 120 << 8 && count <= most + spare;
+    // A fast stream rather does without its spare ones.
+    const bool fits = count <= most + SpareStreamingBuffers(chDescr);
     return hFlow->ImageCaptureLocalRawOutExtend(chDescr.id, fits ? std::min(count, most) : count);
 }
 
