@@ -135,7 +135,8 @@ void CDSControllerBase::PoolCreate(Channel& chDescr, std::size_t pool, const cha
         "chDescr->dynPool[i] != 0",
         NameAppend(name, suffix, static_cast<int>(depth ? pool : chDescr.id)), this, hPoolMan,
         sharedCached, cisp_pool_id(chDescr.id, pool), maxBufferCount, false, synced, false);
-    if (size != 0) PoolConfigure(*it, size, 0);
+    // What the host lends before the planes are known has an address to go back with, too.
+    PoolConfigure(*it, size, 0);
     chDescr.dynPool[pool] = it;
 }
 

@@ -238,6 +238,15 @@ TEST_F(LifeCycle, ABufferThatIsLentTooLateComesBackUnused) {
     EXPECT_TRUE(system.host.wait([&] { return stopped && camera.lent(wide) == 0; }));
 }
 
+TEST_F(LifeCycle, ABufferForAnOutputThatIsntConfiguredComesBack) {
+    ASSERT_TRUE(camera.start(1 << wide));
+    for (const std::uint32_t pool :
+         {CISP_POOL_CAPTURE_FULL_RES, CISP_POOL_RENDERED_SCL1, CISP_POOL_VIO})
+        ASSERT_TRUE(camera.lend(wide, pool, 1, {1 << 16, 1 << 15}));
+    EXPECT_TRUE(camera.stop_channel(wide));
+    EXPECT_EQ(camera.lent(wide), 0u);
+}
+
 TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
     ASSERT_TRUE(camera.start(0b0001));
     CameraStream stream(camera, wide);
