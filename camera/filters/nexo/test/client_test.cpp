@@ -238,32 +238,21 @@ TEST_F(NexoClient, AModelHasTheLargestSizeOfEachKind) {
     });
 }
 
-struct BadAnswer {
-    std::uint16_t cmd;
-    std::uint32_t slot, size, sent;
-    const char* stop;
-};
-void PrintTo(const BadAnswer& it, std::ostream* out) {
-    *out << it.cmd << '_' << it.size << '_' << it.sent;
+/// Whatever the server says, the camera goes on.
+TEST_F(NexoClient, AnswersAgainstTheRulesAreIgnored) {
+    constexpr struct {
+        std::uint16_t cmd;
+        std::uint32_t program, size, sent;
+    } answers[] = {{8, 0, 64, 64}, {7, 0, 64, 69}, {4, 0, 64, 64}, {5, 15, 48, 48}, {5, 0, 48, 90}};
+    run_bound([&] {
+        for (const auto& it : answers)
+            answer(it.cmd, user, it.program, it.size, it.sent);
+        pellum::port::sleep(2);
+        EXPECT_EQ(heard, 0u);
+        answer(wire::called, user, 0, 64);
+        pellum::port::sleep(2);
+        EXPECT_EQ(heard, 1u);
+    });
 }
-struct NexoClientStops : NexoClient, testing::WithParamInterface<BadAnswer> {};
-
-TEST_P(NexoClientStops, At) {
-    const BadAnswer& it = GetParam();
-    EXPECT_EQ(stop_of_bound([&] {
-                  answer(it.cmd, user, it.slot, it.size, it.sent);
-                  pellum::port::sleep(2);
-              }),
-              it.stop);
-}
-
-constexpr BadAnswer bad_answers[] = {
-    {8, 0, 64, 64, "0"},
-    {7, 0, 64, 69, "cmdBuf->Size() >= sizeof(*pMsg) + subPacketSize"},
-    {7, 0, 69, 64, "maxCmdBufSize >= sizeof(*pMsg) + pCmdHdr->size"},
-    {4, 0, 64, 64, "pProgDescSubPacket->hdr.size == sizeof(sNexoIpcProgDescSubPacket)"},
-    {5, 15, 48, 48, "pProgramItem"},
-};
-INSTANTIATE_TEST_SUITE_P(Answers, NexoClientStops, testing::ValuesIn(bad_answers));
 
 } // namespace
