@@ -284,6 +284,10 @@ class CAEBase : public CAMFBase {
         return ae_command::KVZStart.send(*this, {channel, true}, flow, value, state, argument);
     }
     int KVZStop(std::size_t channel) { return ae_command::KVZStop.send(*this, {channel, true}); }
+    /// One that hasn't begun.
+    int BracketingDrop(std::size_t channel) {
+        return ae_command::BracketingDrop.send(*this, {channel, true});
+    }
     int StableGet(std::size_t channel, std::uint8_t* stable, std::uint8_t* overexposed,
                   std::uint8_t* underexposed) {
         return ae_command::StableGet.send(*this, {channel, true}, stable, overexposed,

@@ -74,6 +74,21 @@ TEST_F(Stills, ABurstGoesOnWhereTheSensorsLinkBroke) {
     expect_the_old_preview();
 }
 
+/// It waits for the exposure that is on its way, and its camera rests meanwhile.
+TEST_F(Stills, ABurstDoesntOutliveARest) {
+    ASSERT_NO_FATAL_FAILURE(begin(3000));
+    system.board.scene().light.lux /= 6;
+    ASSERT_TRUE(it.stream.wait_for_pictures(2) &&
+                camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+                    wide, {.count = 3, .values = {-512, 0, 512}}) &&
+                camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+    pass(400);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}) &&
+                it.stream.wait_for_pictures(20));
+    EXPECT_EQ(it.stills().size(), 0u);
+    EXPECT_TRUE(it.bracket() && it.stream.stop());
+}
+
 struct StillsByConfiguration : Stills, testing::WithParamInterface<std::uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(, StillsByConfiguration, testing::Values(binned, small_configuration));
 

@@ -325,6 +325,8 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     }
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);
+    // A rest cuts off a burst that is under way. One that waits would come when nobody expects it.
+    if (standby && ch != IR_CAM_CH) chDescr.hAE->BracketingDrop(ch);
 
     if (!standby)
         hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});

@@ -121,6 +121,7 @@ class AEChannel : protected aaa::exposure::Part {
                                         const Legacy::Infrared* infrared);
     bool CmdUnifiedBracketingParamsSet(const sAEUnifiedBracketingParams* params);
     bool CmdMultiChUnifiedBracketingParamsSet(const sAEMultiChUnifiedBracketingParams* params);
+    void CmdBracketingDrop();
 
   protected:
     /// What a state wants of a frame.

@@ -88,6 +88,12 @@ bool AEChannel::CmdMultiChUnifiedBracketingParamsSet(
     return true;
 }
 
+void AEChannel::CmdBracketingDrop() {
+    if (State() != STATE_AE_BRACKETING) return;
+    bracketingActive = false;
+    Post(EV_AE_BRACKETING_STOP);
+}
+
 AEChannel::u32 AEChannel::BracketCount() const {
     return is_legacy(bracketingMode)    ? bracketingParams.plan.count
            : is_unified(bracketingMode) ? unifiedParams.count

@@ -132,6 +132,7 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
         Row<&Channel::CmdUnifiedBracketingParamsSet>(base::UnifiedBracketingParamsSet),
         Row<&Channel::CmdMultiChUnifiedBracketingParamsSet>(
             base::MultiChUnifiedBracketingParamsSet),
+        Row<&Channel::CmdBracketingDrop>(base::BracketingDrop),
     };
     return Intake(handlers[opcode], opcode, size, arguments);
 }
