@@ -27,9 +27,10 @@ constexpr std::uint16_t reported_type(std::uint16_t pool) {
     return pool >= first && pool < first + std::size(types) ? types[pool - first] : pool;
 }
 
+/// Each once: the host may lend again at once whatever returns.
 void give_back_free_buffers(CBufferPoolDynamic& pool) {
-    while (CBuffer* const buffer = pool.Get(0))
-        buffer->Release();
+    for (int left = pool.BufferInPoolGet(); left > 0; --left)
+        if (CBuffer* const buffer = pool.Get(0)) buffer->Release();
 }
 
 Manager::eRecycleMode recycle_mode_of(const sDSCChannelInfo& chDescr) {

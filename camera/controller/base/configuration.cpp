@@ -284,26 +284,33 @@ bool CDSControllerBase::SharesLocalRaw(std::size_t ch) const {
            camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch);
 }
 
-bool CDSControllerBase::LocalRawPoolSuffices(const Channel& chDescr) const {
-    const bool common = SharesLocalRaw(chDescr.id);
-    const bool hasBuffers = local_raw_size(chDescr).width != 0 || chDescr.sifrEnabled;
-    return !hasBuffers || LocalStreamingBufferCountGet(chDescr, common) <= most_raw_buffers(common);
-}
-
-int CDSControllerBase::HistoryExtend(const Channel& chDescr, std::size_t depth) {
+/// Too many when there isn't room for all. A fast stream rather does without its spare ones.
+std::size_t CDSControllerBase::LocalRawBufferCount(const Channel& chDescr,
+                                                   std::size_t depth) const {
     const bool common = SharesLocalRaw(chDescr.id);
     const std::size_t count = LocalStreamingBufferCountGet(chDescr, common, depth),
                       most = most_raw_buffers(common);
-    // A fast stream rather does without its spare ones.
-    const bool fits = count <= most + SpareStreamingBuffers(chDescr);
-    return hFlow->ImageCaptureLocalRawOutExtend(chDescr.id, fits ? std::min(count, most) : count);
+    return count <= most + SpareStreamingBuffers(chDescr) ? std::min(count, most) : count;
+}
+
+bool CDSControllerBase::LocalRawPoolSuffices(const Channel& chDescr) const {
+    const bool hasBuffers = local_raw_size(chDescr).width != 0 || chDescr.sifrEnabled;
+    return !hasBuffers || LocalRawBufferCount(chDescr, hTimeMachine->DepthGet(chDescr.id)) <=
+                              most_raw_buffers(SharesLocalRaw(chDescr.id));
+}
+
+int CDSControllerBase::HistoryExtend(const Channel& chDescr, std::size_t depth) {
+    return hFlow->ImageCaptureLocalRawOutExtend(chDescr.id, LocalRawBufferCount(chDescr, depth));
 }
 
 int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
     const Channel& chDescr = channelInfo[ch];
     const sRectSize size = local_raw_size(chDescr);
     const bool common = SharesLocalRaw(ch);
-    const std::size_t count = LocalStreamingBufferCountGet(chDescr, common);
+    const auto buffers_of = [&](const Channel& it) {
+        return LocalRawBufferCount(it, hTimeMachine->DepthGet(it.id));
+    };
+    const std::size_t count = buffers_of(chDescr);
     std::size_t thumbnails = count;
     const std::size_t stills =
         chDescr.stillBufferCount * (common ? GetNumberOfChannelsInSync(ch) : 1);
@@ -331,7 +338,7 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
         if (!common || !SharesLocalRaw(it.id)) continue;
         width = std::max(width, it.sensorConfig.thumbnailWidth);
         height = std::max(height, it.sensorConfig.thumbnailHeight);
-        thumbnails = std::max(thumbnails, LocalStreamingBufferCountGet(it, common));
+        thumbnails = std::max(thumbnails, buffers_of(it));
     }
     hFlow->ThumbnailBufCountSet(ch, thumbnails);
     rc = hFlow->AllocateBufForSifr(ch, width, height);

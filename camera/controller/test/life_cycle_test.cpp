@@ -348,7 +348,7 @@ TEST_F(LifeCycle, AStreamHasNoRoomToKeepForTheHistoryOfTheLast) {
                     stream.wait_for_pictures(1) && stream.stop());
 }
 
-TEST_F(LifeCycle, ARunningStreamTakesAHistoryForWhichThereIsRoom) {
+TEST_F(LifeCycle, AStreamTakesAHistoryForWhichThereIsRoomBeforeItsStartOrLater) {
     constexpr std::uint16_t oldest = 0, newest = 2;
     constexpr std::uint32_t at_120 = 4;
     constexpr struct {
@@ -361,12 +361,18 @@ TEST_F(LifeCycle, ARunningStreamTakesAHistoryForWhichThereIsRoom) {
     ASSERT_TRUE(camera.start(1 << wide));
     for (const auto& it : histories) {
         SCOPED_TRACE(testing::Message() << it.configuration << ", " << it.depth);
+        const auto ask = [&] {
+            return bool(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+                wide, {.depth = it.depth, .frameSelectionType = it.selection}));
+        };
         chip::PreviewStream stream(camera, wide);
-        ASSERT_TRUE(stream.configure(it.configuration, 528, 378) && stream.start() &&
+        ASSERT_TRUE(stream.configure(it.configuration, 528, 378) && ask());
+        EXPECT_EQ(bool(camera.ask<CISP_CMD_CH_START>(wide)), it.fits);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STOP>(wide) &&
+                    camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide) &&
+                    stream.configure(it.configuration, 528, 378) && stream.start() &&
                     stream.wait_for_pictures(1));
-        EXPECT_EQ(bool(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
-                      wide, {.depth = it.depth, .frameSelectionType = it.selection})),
-                  it.fits);
+        EXPECT_EQ(ask(), it.fits);
         for (const std::uint8_t enter : {1, 0})
             EXPECT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = enter}));
         EXPECT_TRUE(stream.wait_for_pictures(8) && stream.stop());
