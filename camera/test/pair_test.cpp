@@ -193,6 +193,24 @@ TEST_F(PairWithTwoExposures, ThumbnailsAreThereForAHistoryThatGetsLongerWhileThe
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(WholePair, NoPictureFromBeforeARestComesAfterIt) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    for (const std::uint16_t leader : {wide, tele}) {
+        ASSERT_TRUE(it.lead_with(leader) && it.pass(10));
+        // Its last frame waits for the other's.
+        for (const std::uint16_t ch : {std::uint16_t(tele - leader), leader})
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(ch, {.enter = 1}));
+        pass(500);
+        const unsigned before = previews(leader).back().frame;
+        previews(leader).clear();
+        for (const std::uint16_t ch : {wide, tele})
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(ch, {.enter = 0}));
+        ASSERT_TRUE(it.pass(3));
+        EXPECT_GT(previews(leader)[0].frame, before + 5) << leader;
+    }
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
     constexpr std::uint32_t both = 1 << wide | 1 << tele;
     sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};

@@ -171,6 +171,28 @@ TEST_F(PreviewRoad, PhotographsAndPreviewsThatWaitTogetherGoOnWithTheirBuffers) 
     EXPECT_TRUE(stream.stop());
 }
 
+/// What the history had before is no longer what the camera sees.
+TEST_F(PreviewRoad, APhotographAfterARestIsANewOne) {
+    std::uint32_t newest = 0, photograph = 0;
+    stream.on_picture = [&](const Picture& picture) {
+        (picture.output == stream.still ? photograph : newest) = frame_number(picture);
+    };
+    ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) &&
+                stream.set_output(stream.still, 1280, 960) &&
+                camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+                    wide, {.depth = 2, .frameSelectionType = 2}) &&
+                stream.start() && stream.wait_for_pictures(6) &&
+                camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+    pass(1000);
+    const std::uint32_t before = newest;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}));
+    for (int i = 0; i < 20 && !stream.take_still(); ++i)
+        pass(10);
+    EXPECT_GT(photograph, before + 10);
+    EXPECT_TRUE(stream.stop());
+    log.clear(); // of refusals
+}
+
 /// The firmware's own raw buffers are counted for the history of the start.
 TEST_F(PreviewRoad, AHistoryMayGetLongerWhileThePreviewRuns) {
     ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&

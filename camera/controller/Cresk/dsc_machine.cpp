@@ -3,6 +3,7 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/machine_rows.h"
@@ -80,6 +81,7 @@ struct DscActions {
     /// Out of standby the capture goes on as it was started.
     void Start(eStreamingMode mode) {
         if (own.standby) {
+            it.hTimeMachine->Awake(own.id);
             own.bStatWindowsSet ? it.StatisticsApply(own) : it.StatisticsRestore(own);
             if (mode == STREAMING_MODE_DMA && own.captureMode == STREAMING_MODE_DMA_OTF)
                 own.captureMode = mode;

@@ -66,6 +66,8 @@ class CTimeMachine : public CMultiFilter {
     int FlushCapturedFrames(std::size_t channel);
     int CaptureConfig(std::size_t channel, eTimeMachineCaptureMode mode);
     int FlushMasterSlaveSyncFrames(std::size_t channel);
+    /// Its camera has rested. What it saw before goes, unless the host has suspended the history.
+    int Awake(std::size_t channel);
     int MSControlEnable(u32 channelMask);
     int SuspendQueue(std::size_t channel, u16 on);
     /// The time codes of the oldest and the newest frame; 0 where there is none.

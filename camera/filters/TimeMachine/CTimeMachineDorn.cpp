@@ -45,6 +45,13 @@ void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     if (InSyncGroup(head.channel)) PairingEnd();
 }
 
+void CTimeMachineDorn::CmdAwake(const Head& head) {
+    Descr* const descr = DescrOf(head);
+    if (descr == nullptr) return;
+    if (!descr->bSuspendQueue) descr->msgQueue.Flush();
+    chDescrDorn[head.channel].waiting = {}; // its partner has rested, too
+}
+
 std::size_t CTimeMachineDorn::StreamingCount() const {
     return static_cast<std::size_t>(
         std::ranges::count(chDescrDorn, true, &ChTimeMachineDornDescr::bStreaming));
@@ -75,6 +82,7 @@ int CTimeMachineDorn::CmdProcessor(std::size_t opcode, std::size_t size, std::si
         c::SuspendQueue.on<&T::CmdSuspendAll>(),
         c::CmdReleaseInternalBuffers.on<&T::CmdRelease>(),
         c::EnqueueFrameEnable.on<&T::CmdEnqueueFrameEnable>(),
+        c::Awake.on<&T::CmdAwake>(),
     };
     const auto handler = handlers[opcode];
     if (handler == nullptr)

@@ -76,6 +76,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void CmdRelease(const Head& head);
     void CmdEnqueueFrameEnable(const Head& head, bool enable, bool all);
     void CmdFlushSyncFrames(const Head& head);
+    void CmdAwake(const Head& head);
     bool InSyncGroup(std::size_t channel) const { return syncGroup_ >> channel & 1; }
     std::size_t StreamingCount() const;
     void GroupHistoriesFlush();

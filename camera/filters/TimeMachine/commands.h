@@ -47,6 +47,7 @@ inline constexpr Command<eTimeMachineSlaveCamProcMode> SlaveCameraProcessingConf
 inline constexpr Command<const sCIspBracketingTuningInfo*> BracketingTuningSet{17};
 inline constexpr Command<bool, bool> PDEEnable{18};
 inline constexpr Command<bool, bool> EnqueueFrameEnable{19};
-inline constexpr std::size_t total = 20;
+inline constexpr Command<> Awake{20};
+inline constexpr std::size_t total = 21;
 
 } // namespace tm_command
