@@ -238,6 +238,12 @@ TEST_F(WholePair, PhotographsTogetherWhateverBecomesOfTheFrontPairsStep) {
         ASSERT_TRUE(it.snapshot()) << mode;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
     }
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 1, .chMask = 1 << front, .numGrps = 1};
+    session.groups[0] = {1, 1 << front, 1};
+    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) &&
+                camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>());
+    ASSERT_TRUE(it.snapshot()) << "after a session of the front camera";
+    EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
 }
 
 TEST_F(WholePair, ASleepWithinASessionLeavesTheTeleCameraItsNarrowerView) {

@@ -189,7 +189,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     PipelineFrequencyRequest(chDescr);
     UpdateSetFileParams(ch);
     ExposureStart(chDescr);
-    if (std::ranges::count(inStep, 0u) == 0) must(StepJoin(!camera::is_rear(ch)));
+    if (std::ranges::count(inStep, 0u) == 0) must(StepJoin());
     MasterExposureHold(chDescr);
 
     TracePoint(KTRACE_EVENT_CaptureStart);

@@ -17,11 +17,10 @@ int CDSControllerCresk::EnableMultiCamSession(bool enable,
         for (const Channel& chDescr : Channels())
             if (has_channel(activeChMask, chDescr.id)) rc |= GroupsAnnounce(chDescr, nullptr);
         bMirrokPair = false;
-        // Cameras that are still in step go on sharing the pipeline until they leave it.
-        if (hAlgoControl != nullptr && !msSyncActive) rc |= MasterSlaveControlSet(0, std::nullopt);
         rc |= CDSControllerBase::EnableMultiCamSession(false, nullptr);
         ClockMasterForget();
-        return rc;
+        // Cameras that are still in step go on sharing the pipeline until they leave it.
+        return hAlgoControl != nullptr ? rc | StepJoin() : rc;
     }
     if (hAlgoControl == nullptr) return Refuse(channelInfo[0], "a session needs a started camera");
     CDSControllerBase::EnableMultiCamSession(true, create);

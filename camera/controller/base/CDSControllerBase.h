@@ -223,8 +223,9 @@ class CDSControllerBase : public CObject {
     /// The channel runs alone from now on.
     int StepLeave(const Channel& chDescr);
     void StepForget(std::size_t ch);
-    /// Only one pair's frames can be joined: those of the one that streams.
-    int StepJoin(std::size_t pair);
+    /// Only one pair's frames can be joined: those of the one that streams. A session has its own
+    /// groups.
+    int StepJoin();
     void ClockMasterForget();
     /// The group's channels; without a group, the board's rear cameras.
     std::uint32_t SyncGroupMask(std::size_t ch) const;

@@ -104,19 +104,23 @@ int CDSControllerBase::SetStatsMaster(std::size_t ch, std::uint32_t mode) {
 }
 
 int CDSControllerBase::StepEnter(const Channel& chDescr, std::uint32_t cameras) {
-    const std::size_t pair = !camera::is_rear(chDescr.id);
     pSysConfigurator->SysConfigGet()->syncChannelMask |= cameras;
-    inStep[pair] = cameras;
+    inStep[!camera::is_rear(chDescr.id)] = cameras;
     msSyncActive = true;
-    const bool othersStream = std::ranges::any_of(Channels(), [&](const Channel& it) {
-        return it.started && has_channel(inStep[1 - pair], it.id);
-    });
-    return othersStream ? 0 : StepJoin(pair);
+    return StepJoin();
 }
 
-int CDSControllerBase::StepJoin(std::size_t pair) {
+int CDSControllerBase::StepJoin() {
     if (bMultiCamSession) return 0;
-    return MasterSlaveControlSet(pair == 0 ? inStep[pair] : 0, inStep[pair]);
+    const auto [rear, front] = inStep;
+    if ((rear | front) == 0) return MasterSlaveControlSet(0, std::nullopt);
+    const auto stream = [this](std::uint32_t cameras) {
+        return std::ranges::any_of(Channels(), [cameras](const Channel& it) {
+            return it.started && has_channel(cameras, it.id);
+        });
+    };
+    const bool ofFront = rear == 0 || (stream(front) && !stream(rear));
+    return ofFront ? MasterSlaveControlSet(0, front) : MasterSlaveControlSet(rear, rear);
 }
 
 void CDSControllerBase::StepForget(std::size_t ch) {
@@ -135,10 +139,8 @@ int CDSControllerBase::StepLeave(const Channel& chDescr) {
     CSystemConfigurator::MasterChannelSet(ch, none);
     CSystemConfigurator::Master3AChannelSet(ch, none);
     const int rc = chDescr.hLTM->MSControlEnable(false);
-    const bool wasInStep = has_channel(inStep[0] | inStep[1], ch);
     StepForget(ch);
-    if (msSyncActive) return wasInStep ? rc | StepJoin(inStep[0] == 0) : rc;
-    return bMultiCamSession ? rc : rc | MasterSlaveControlSet(0, std::nullopt);
+    return rc | StepJoin();
 }
 
 /// That of a session, which another camera would wait for. Sensors in step keep their roles. The

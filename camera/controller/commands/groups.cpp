@@ -57,7 +57,9 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
         CSystemConfigurator::MasterChannelSet(ch, none);
         CSystemConfigurator::Master3AChannelSet(ch, none);
         it.StepForget(ch);
-        if (!it.bMultiCamSession && !it.msSyncActive)
+        if (it.msSyncActive)
+            rc |= it.StepJoin();
+        else if (!it.bMultiCamSession)
             rc |= it.hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 0);
     }
     capture.PropertyWrite(ch, property::sensor_sync,
