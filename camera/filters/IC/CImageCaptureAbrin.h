@@ -407,6 +407,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FlashEnd();
     void FSMFlashPreflashAEUpdate(u32 phase, u32 measurement);
     void FSMFlashReset();
+    void FSMFlashWithdraw();
     void FSMFlashOffFrameDone();
     void FSMFlashPreflash1Start();
     void FSMFlashPreflashCommon();

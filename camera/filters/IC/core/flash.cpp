@@ -67,6 +67,7 @@ constinit const sCFSMElem CImageCaptureAbrin::icFSMDefinitionFlash[] = {
     state<STROBE_PENDING_ON_CHARGING>,
         on<STROBE_FRAMEDONE,           STROBE_PENDING_ON_CHARGING,         &Self::FSMFlashOffFrameDone>,
         on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
+        on<STROBE_STOP,                STROBE_CHARGING,                    &Self::FSMFlashWithdraw>,
         on<STROBE_DELAY_DONE,          STROBE_IDLE>,
     sCFSMElem::End(),
 };
@@ -110,6 +111,8 @@ void CImageCaptureAbrin::FlashGiveUp() {
     if (hFSMFlash.In(STROBE_IDLE, STROBE_PREFLASH1, STROBE_PREFLASH2, STROBE_MAINFLASH_DELAY,
                      STROBE_MAINFLASH_W_AE_DONE))
         hFSMFlash.Post(STROBE_RESET);
+    else if (hFSMFlash.In(STROBE_PENDING_ON_CHARGING))
+        hFSMFlash.Post(STROBE_STOP); // the strobe still needs its rest
 }
 
 void CImageCaptureAbrin::FlashDelayStart(u32 milliseconds) {
@@ -148,6 +151,8 @@ void CImageCaptureAbrin::FSMFlashReset() {
     FSMFlashOffFrameDone();
     Answer(ic::Awaited::flash);
 }
+
+void CImageCaptureAbrin::FSMFlashWithdraw() { flash.inProgress = false; }
 
 void CImageCaptureAbrin::FSMFlashOffFrameDone() {
     constexpr u32 usualMode = 4;
