@@ -21,8 +21,7 @@ CDSControllerCresk::~CDSControllerCresk() {
 void CDSControllerCresk::Reset() {
     for (Channel& chDescr : Channels()) {
         const std::size_t ch = chDescr.id;
-        if (chDescr.rawReprocessEnable == camera::FrameSource::reprocessing)
-            RawReprocessEnable(ch, false);
+        HostFramesEnd(chDescr);
         must(FDEnd(chDescr));
         PropertyWrite(ch, camera::property::wait_for_devices, 0);
         if (hAlgoControl != nullptr) hFlow->FEStatGet(ch)->Reset(true);

@@ -214,6 +214,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void ChannelRest(Channel& chDescr); ///< its lens and motion
     void StartUndo(Channel& chDescr);
     void StreamRestore(Channel& chDescr);
+    void HostFramesEnd(Channel& chDescr);
     void TorchForget(Channel& chDescr);
     void ActiveChannelLeave(Channel& chDescr);
 

@@ -73,10 +73,7 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
 
 int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
-    if (chDescr.rawReprocessEnable == FrameSource::reprocessing) RawReprocessEnable(ch, false);
-    // One that was never started would take the next session's first stream.
-    if (chDescr.rawReprocessEnable == FrameSource::replay)
-        chDescr.hIC->Replay(ch, "", 0, false, REPLAY_INPUT_NUMBERED_FILES, "", nullptr, nullptr);
+    HostFramesEnd(chDescr);
     must(FDEnd(chDescr));
     must(PropertyWrite(ch, camera::property::scene_attributes, 0)); // eyes and smiles
     // Its sensor would wait for its master in the next session, too.
@@ -365,6 +362,14 @@ void CDSControllerCresk::StreamRestore(Channel& chDescr) {
     static_cast<sDSCFrameGeometry&>(chDescr) = *chDescr.streamGeometry;
     chDescr.streamGeometry.reset();
     chDescr.bProcWindowUpdate = true;
+}
+
+/// A replay that was never started would take the next session's first stream.
+void CDSControllerCresk::HostFramesEnd(Channel& chDescr) {
+    const std::size_t ch = chDescr.id;
+    if (chDescr.rawReprocessEnable == FrameSource::reprocessing) RawReprocessEnable(ch, false);
+    if (chDescr.rawReprocessEnable == FrameSource::replay)
+        chDescr.hIC->Replay(ch, "", 0, false, REPLAY_INPUT_NUMBERED_FILES, "", nullptr, nullptr);
 }
 
 int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
