@@ -10,6 +10,7 @@
 #include "camera/filters/FESTAT/CFEStat.h"
 #include "camera/filters/LensController/CLensController.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "camera/wire/properties.h"
 
 namespace camera {
 
@@ -56,17 +57,17 @@ std::size_t burst_master(const CreskCall& call) {
 }
 
 /// Some of the stabiliser's modes have to be entered before the burst, and its last frame ends
-/// them: so only a burst that will come may ask for one.
+/// them: so only a burst that will come may ask for one, and only for cameras that take it.
 void burst_stabiliser_prepare(CreskCall& call) {
-    constexpr u32 mode_property = 0x522;
     if (call.channel.rawReprocessEnable == FrameSource::replay) return;
     const u32 mode = call.channel.oisBracketingMode;
     const std::size_t master = burst_master(call);
-    const u32 cameras = call.command.chHdr.dest.group && is_rear(master) ? 0b11 : 1u << master;
+    const bool together = call.command.chHdr.dest.group && call.controller.msSyncActive;
+    const u32 cameras = together && is_rear(master) ? 0b11 : 1u << master;
     if (mode != 1 && mode != 8) return;
     for (const sDSCChannelInfo& it : call.controller.Channels())
-        if (has_channel(cameras, it.id) && it.oisSupported)
-            call.controller.hLensController->PropertyWrite(it.id, mode_property, mode);
+        if (has_channel(cameras, it.id) && it.oisSupported && it.started)
+            call.controller.hLensController->PropertyWrite(it.id, property::still_mode, mode);
 }
 
 void burst_focus(CreskCall& call, const auto& record) {
