@@ -1,5 +1,6 @@
 // The engine's two pipes of statistics, for frames that their own filter doesn't see.
 
+#include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/records/channels.h"
 #include "camera/records/pipeline/shading_grid.h"
@@ -11,8 +12,13 @@ void FrameSetup::FEStatSetup() {
     const bool reads_raw = frame.source() < DATA_SOURCE_VELMO_SENS0_DMA + ISP_CAMERA_CHANNEL_TOT &&
                            !bes.bVIOReplay &&
                            (!d.bMultiStepPrep || d.currMultiStepInfo.stepId == PICTURE_STEP);
-    // A frame from memory takes the first pipe, whichever the camera's own take.
-    const bool from_host = d.bM2MInput && (d.paramStat[0].bEnable || d.paramStat[1].bEnable);
+    // A frame from memory takes the first pipe, whichever the camera's own take, unless another
+    // camera's stream may be measured there.
+    const bool alone = std::ranges::none_of(shared.chDescr, [&](const sAlgoControlChDescr& it) {
+        return it.channel != d.channel && d.owner->IsChannelStarted(it.channel);
+    });
+    const bool from_host =
+        alone && d.bM2MInput && (d.paramStat[0].bEnable || d.paramStat[1].bEnable);
     const u16 lacking = meta.ae.intermediateGain;
     for (std::size_t i = 0; i < std::size(drv.stats); ++i) {
         const bool wanted = d.paramStat[i].bEnable || (i == 0 && from_host);
