@@ -59,14 +59,30 @@ void Device::abandon() {
     open();
 }
 
-bool Device::start(std::uint16_t channel, std::uint32_t configuration, bool withStills) {
+bool Device::start(std::uint16_t channel, std::uint32_t configuration, unsigned extras) {
     if (runs(channel)) return false;
     if (channel == infrared)
         return depth.configure({sCIspMetaDataSharedProjector::section}) && launch(channel);
     chip::PreviewStream& it = streams_[channel];
     if (!it.configure(configuration, width, height)) return false;
     usual_rates[channel] = camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_GET>(channel)->value;
-    return (!withStills || it.set_output(it.still, width, height)) && launch(channel);
+    return add(channel, extras) && launch(channel);
+}
+
+bool Device::add(std::uint16_t channel, unsigned extras) {
+    constexpr std::uint32_t stride = 576; // of pictures that no scaler makes
+    chip::PreviewStream& it = streams_[channel];
+    return ((extras & stills_too) == 0 || it.set_output(it.still, width, height)) &&
+           ((extras & second_preview) == 0 || it.set_output(it.second, width, height)) &&
+           ((extras & colours) == 0 ||
+            (camera.ask<CISP_CMD_CH_YCC_DMAOUT_CROP_SET>(channel,
+                                                         {.value = {0, 0, width, height}}) &&
+             camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+                 channel, {.width = width, .height = height, .stride = {stride, stride}}) &&
+             camera.lend(channel, CISP_POOL_YCC, picture_buffers,
+                         {stride * height, stride * height / 2}))) &&
+           ((extras & pyramid) == 0 || camera.ask<CISP_CMD_CH_AUXSCL_PYR_CONFIG_SET>(
+                                           channel, {.enable = 1, .numberOfLevels = 2}));
 }
 
 bool Device::start_again(std::uint16_t channel) {

@@ -24,9 +24,10 @@ class Device : public CameraDevice {
     bool nap();
     /// Its client goes without a word, and another comes.
     void abandon();
-    /// With a small preview, and with stills of that size if it should. The infrared camera has
-    /// neither: its projector shines.
-    bool start(std::uint16_t channel, std::uint32_t configuration, bool withStills = false);
+    /// What a stream may have beside its small preview.
+    enum Extra : unsigned { stills_too = 1, second_preview = 2, colours = 4, pyramid = 8 };
+    /// The infrared camera has none of all this: its projector shines.
+    bool start(std::uint16_t channel, std::uint32_t configuration, unsigned extras = 0);
     /// As it was configured before.
     bool start_again(std::uint16_t channel);
     /// The projector's usual patterns.
@@ -62,6 +63,7 @@ class Device : public CameraDevice {
     static constexpr std::uint32_t width = 528, height = 378;
 
     void fit_other_modules();
+    bool add(std::uint16_t channel, unsigned extras);
     bool launch(std::uint16_t channel);
     void take(std::uint16_t channel, const Frame& frame);
 

@@ -1,5 +1,7 @@
 #include "camera/test/histories/acts.h"
 
+#include "camera/test/histories/long_acts.h"
+
 namespace camera::test {
 
 namespace {
@@ -64,34 +66,45 @@ void bind(Device& it, std::uint16_t channel) {
 
 /// For all cameras at once, until the session ends.
 void choose(Device& it, std::uint16_t channel, unsigned value) {
-    switch (value % 5) {
-    case 0:
-        it.camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = channel, .mode = 1});
-        break;
-    case 1:
-        it.camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>(
-            {.frameRate = 10 << 8, .pool = CISP_POOL_RENDERED_SCL1});
-        break;
-    case 2:
-        it.camera.ask<CISP_CMD_FRAME_COALESCE_FREQ_SET>({.cadence = 50'000});
-        break;
-    case 3:
-        it.camera.ask<CISP_CMD_FW_RUN_MODE>({.mode = 1});
-        break;
-    case 4:
-        it.camera.ask<CISP_CMD_IR_RGB_STEREO_DEPTH_ENABLE>({.enable = 1});
-        break;
-    }
+    using Choice = void (*)(chip::CameraHost & camera, std::uint16_t channel);
+    constexpr Choice choices[] = {
+        [](chip::CameraHost& camera, std::uint16_t named) {
+            camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = named, .mode = 1});
+        },
+        [](chip::CameraHost& camera, std::uint16_t) {
+            camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>(
+                {.frameRate = 10 << 8, .pool = CISP_POOL_RENDERED_SCL1});
+        },
+        [](chip::CameraHost& camera, std::uint16_t) {
+            camera.ask<CISP_CMD_FRAME_COALESCE_FREQ_SET>({.cadence = 50'000});
+        },
+        [](chip::CameraHost& camera, std::uint16_t) {
+            camera.ask<CISP_CMD_FW_RUN_MODE>({.mode = 1});
+        },
+        [](chip::CameraHost& camera, std::uint16_t) {
+            camera.ask<CISP_CMD_IR_RGB_STEREO_DEPTH_ENABLE>({.enable = 1});
+        },
+        [](chip::CameraHost& camera, std::uint16_t named) {
+            camera.ask<CISP_CMD_MULTICAM_ZOOM>(
+                {.numCh = 1, .entries = {{named, 0x600, 0x600, 0x600}}});
+        },
+        [](chip::CameraHost& camera, std::uint16_t) {
+            camera.ask<CISP_CMD_FLICKER_FREQ_SET>(
+                {.dataStatus = 1, .detectionStatus = 1, .count = 1, .freq = {100}});
+        }};
+    choices[value % std::size(choices)](it.camera, channel);
 }
 
 constexpr Act all_acts[] = {
     {"start",
      [](Device& it, std::uint16_t channel, unsigned value) {
          constexpr std::uint32_t of_wide[] = {0, 6, 8, 3};
-         it.start(channel, channel == wide ? of_wide[value % 4] : 0, value / 4 % 2);
+         it.start(channel, channel == wide ? of_wide[value % 4] : 0, value / 4 % 16);
      }},
     {"pass", [](Device& it, std::uint16_t, unsigned value) { it.pass(20 + 10 * (value % 32)); }},
     {"end", [](Device& it, std::uint16_t channel, unsigned) { it.end(channel); }},
+    {"reset",
+     [](Device& it, std::uint16_t channel, unsigned) { tell<CISP_CMD_CH_RESET>(it, channel); }},
     {"rest", [](Device& it, std::uint16_t channel,
                 unsigned value) { tell<CISP_CMD_CH_STANDBY>(it, channel, {.enter = value % 2}); }},
     {"renew",
@@ -170,6 +183,10 @@ constexpr Act all_acts[] = {
      [](Device& it, std::uint16_t channel, unsigned value) {
          tell<CISP_CMD_CH_CAPTURE_NOW>(it, channel, {.option = value % 2});
      }},
+    {"series", burst_as_planned},
+    {"replay", replay},
+    {"develop", develop},
+    {"warp", warp},
     {"torch",
      [](Device& it, std::uint16_t channel, unsigned value) {
          set<CISP_CMD_CH_LED_TORCH_ON>(it, channel, value % 100);
@@ -245,6 +262,12 @@ constexpr Act all_acts[] = {
          tell<CISP_CMD_CH_OUTPUT_ENABLE>(it, channel,
                                          {.output = CISP_OUTPUT_SCALER_0, .enable = 1});
      }},
+    {"keep", // the host's buffers, instead of giving them back
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         tell<CISP_CMD_CH_BUFFER_RECYCLE_MODE_SET>(it, channel, {.emptyOnly = value % 2});
+         tell<CISP_CMD_CH_BUFFER_RECYCLE_START>(it, channel);
+     },
+     [](Device& it, std::uint16_t channel) { tell<CISP_CMD_CH_BUFFER_RECYCLE_STOP>(it, channel); }},
     {"choose", choose},
     {"bind", [](Device& it, std::uint16_t channel, unsigned) { bind(it, channel); },
      [](Device& it, std::uint16_t) { it.camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>(); }},
@@ -297,6 +320,20 @@ constexpr Act all_acts[] = {
      [](Device& it, std::uint16_t channel) {
          tell<CISP_CMD_CH_FOCUS_ENABLE>(it, channel, {.enable = 1});
      }},
+    {"film", [](Device& it, std::uint16_t channel, unsigned) { order_replay(it, channel, 2); },
+     [](Device& it, std::uint16_t channel) { order_replay(it, channel, 0); }},
+    {"darkroom",
+     [](Device& it, std::uint16_t channel, unsigned) {
+         tell<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(it, channel);
+     },
+     [](Device& it, std::uint16_t channel) {
+         tell<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(it, channel);
+     }},
+    {"tune",
+     [](Device& it, std::uint16_t channel, unsigned value) {
+         load_set_file(it, channel, 1 + value, std::uint16_t(128 << value % 3));
+     },
+     [](Device& it, std::uint16_t channel) { load_set_file(it, channel, 0, 256); }},
     {"faces",
      [](Device& it, std::uint16_t channel, unsigned) {
          set<CISP_CMD_CH_FACE_DETECTION_ENABLE>(it, channel, 1);
@@ -323,6 +360,11 @@ constexpr Act all_acts[] = {
 } // namespace
 
 std::span<const Act> acts() { return all_acts; }
+
+bool ends_stream(const Act& act) {
+    constexpr std::string_view names[] = {"end", "renew", "replay", "develop"};
+    return std::ranges::count(names, act.name) != 0;
+}
 
 Step step(std::string_view act, std::uint16_t camera, unsigned value) {
     for (const std::span<const Act> among : {acts(), settings()})

@@ -12,6 +12,8 @@ struct Act {
     void (*undo)(Device& it, std::uint16_t channel) = nullptr;
 };
 std::span<const Act> acts();
+/// Its camera doesn't stream any more afterwards.
+bool ends_stream(const Act& act);
 
 /// Whatever else a host can set for a camera, a command each. What it can ask for can be undone.
 std::span<const Act> settings();

@@ -25,8 +25,8 @@ class Watch {
 
     /// The frames since it has been told to forget. So many restarts for a new role are permitted,
     /// and each may cost a frame. One that follows another has its exposures and times from there.
-    /// A frame may wait in vain for a partner that has just gone to rest: so many may be late.
-    void describe(Sight& sight, const std::string& when, unsigned restarts, unsigned rests,
+    /// So many may be late.
+    void describe(Sight& sight, const std::string& when, unsigned restarts, unsigned late,
                   bool follows) const {
         const auto note = [&](const char* what, auto value) {
             sight[when + ": " + what] = std::to_string(value);
@@ -34,7 +34,7 @@ class Watch {
         note("frames lost", std::max(lost_, restarts) - restarts);
         note("pauses", std::max(pauses_, restarts) - restarts);
         note("longer pauses", longPauses_);
-        note("late for the host", std::max(late_, rests) - rests);
+        note("late for the host", std::max(late_, late) - late);
         if (follows) return;
         sight["~" + when + ": least light"] = std::to_string(least_);
         sight["~" + when + ": most light"] = std::to_string(most_);
@@ -113,7 +113,7 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         Story story = {kind, static_cast<std::uint16_t>(dice.below(kind == left ? 2 : cameras))};
         if (kind == left) return invent_partner(story.camera, dice);
         if (kind == in_turns)
-            story.steps.push_back(step("start", rival_of(story.camera), dice.below(8)));
+            story.steps.push_back(step("start", rival_of(story.camera), dice.below(64)));
         for (std::size_t length = 6 + 2 * dice.below(6); story.steps.size() < length;) {
             const auto other = static_cast<std::uint16_t>(
                 kind == joined     ? story.camera ^ 1
@@ -133,12 +133,13 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         const std::uint16_t other = camera ^ 1;
         Story story = {left,
                        camera,
-                       {step("pair", other, 1 + 4 * other), step("start", other, dice.below(8)),
+                       {step("pair", other, 1 + 4 * other), step("start", other, dice.below(64)),
                         step("pass", other, dice.below(32))}};
         for (std::size_t length = 4 + 2 * dice.below(4); story.steps.size() < length;) {
             const Step next = dice.step(other);
-            constexpr std::string_view others[] = {"end", "renew", "shake", "abandon", "choose"};
-            if (next.act->undo != nullptr || std::ranges::count(others, next.act->name) != 0)
+            constexpr std::string_view others[] = {"shake", "abandon", "choose"};
+            if (next.act->undo != nullptr || ends_stream(*next.act) ||
+                std::ranges::count(others, next.act->name) != 0)
                 continue;
             story.steps.push_back(next);
             story.steps.push_back(step("pass", other, dice.below(32)));
@@ -154,7 +155,7 @@ struct LeavesItsNeighbourAlone : StoryJudge {
     static bool reaches_others(const Act& act) {
         constexpr std::string_view names[] = {"light",   "subject", "torch", "flash",
                                               "bind",    "shake",   "pair",  "together",
-                                              "abandon", "choose",  "stall"};
+                                              "abandon", "choose",  "stall", "nap"};
         return std::ranges::count(names, act.name) != 0;
     }
     /// A sensor starts anew for a role that is new to it. The pair's first camera can only lead.
@@ -163,13 +164,16 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         return story.camera % 2 == 0 ? 1 : static_cast<unsigned>(story.steps.size());
     }
 
-    static unsigned rests(const Story& story) {
-        const auto is_rest = [](const Step& it) {
-            return std::string_view("rest") == it.act->name;
-        };
-        return story.kind == joined
-                   ? static_cast<unsigned>(std::ranges::count_if(story.steps, is_rest))
-                   : 0;
+    /// A frame may wait in vain for a partner that has just gone to rest, and a few wait for the
+    /// engine while it makes a picture of another's raw frame.
+    static unsigned late_frames(const Story& story) {
+        constexpr unsigned for_a_picture = 4;
+        unsigned count = 0;
+        for (const Step& it : story.steps) {
+            const std::string_view act = it.act->name;
+            count += act == "develop" ? for_a_picture : story.kind == joined && act == "rest";
+        }
+        return count;
     }
 
     Story without_steps(const Story& it) const override { return {it.kind, it.camera}; }
@@ -195,7 +199,7 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         it.pass(100);
         const bool follows = story.kind == joined && channel % 2 != 0;
         if (story.kind != left)
-            watch.describe(sight, "meanwhile", new_roles(story), rests(story), follows);
+            watch.describe(sight, "meanwhile", new_roles(story), late_frames(story), follows);
         else
             rest_and_photograph(it, channel, sight);
 
@@ -234,10 +238,11 @@ struct LeavesItsNeighbourAlone : StoryJudge {
 };
 
 TEST_F(LeavesItsNeighbourAlone, WhoGoesItsOwnWay) {
-    judge(beside, {"beside wide: start tele 0, pass tele 20, end tele 0, pass tele 5",
-                   "beside tele: pair front 1, start wide 2, end wide 0",
-                   "beside tele: pass wide 31, renew wide 0",
-                   "beside front: start infrared 0, silence infrared 9"});
+    judge(beside,
+          {"beside wide: start tele 0, pass tele 20, end tele 0, pass tele 5, develop tele 0",
+           "beside tele: pair front 1, start wide 2, end wide 0",
+           "beside tele: pass wide 31, renew wide 0",
+           "beside front: start infrared 0, silence infrared 9"});
 }
 TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {
     judge(joined,

@@ -139,7 +139,7 @@ struct DoesWhatItIsAskedFor : StoryJudge {
     Story invent(std::string_view kind, Dice& dice) const override {
         Story story = {kind, static_cast<std::uint16_t>(dice.below(infrared))};
         const auto partner = static_cast<std::uint16_t>(story.camera ^ 1);
-        story.steps.push_back(step("start", partner, dice.below(8)));
+        story.steps.push_back(step("start", partner, dice.below(64)));
         for (std::size_t length = 4 + dice.below(12); story.steps.size() < length;) {
             const std::uint16_t among[] = {story.camera, partner, partner,
                                            static_cast<std::uint16_t>(dice.below(cameras))};
@@ -153,7 +153,8 @@ struct DoesWhatItIsAskedFor : StoryJudge {
             const Step next = dice.step(who);
             if (is_in(next.act->name, {"abandon", "choose"})) continue;
             // Its own stream goes on, but for a rest.
-            if (next.camera == story.camera && is_in(next.act->name, {"start", "end", "renew"}))
+            if (next.camera == story.camera &&
+                (is_in(next.act->name, {"start"}) || ends_stream(*next.act)))
                 continue;
             story.steps.push_back(next);
             if (dice.below(2) != 0) story.steps.push_back(step("pass", 0, dice.below(32)));

@@ -82,11 +82,12 @@ struct LeavesNoTrace : StoryJudge {
         // A rate that is read and set again may come out a line longer, a lens that isn't fixed any
         // more waits for its next move, and a search that the host has asked for moves it. Scene
         // classes hold until others come.
-        constexpr std::string_view not_undone[] = {"start", "end", "rest",  "renew",
-                                                   "rate",  "fix", "phase", "classify"};
-        // A burst ends the sequence of patterns that an infrared camera repeats.
+        constexpr std::string_view not_undone[] = {"start", "rest",  "rate",
+                                                   "fix",   "phase", "classify"};
+        // They end the sequence of patterns that an infrared camera repeats.
+        constexpr std::string_view bursts[] = {"burst", "series"};
         if (story.kind == undone && it.camera == infrared &&
-            std::string_view("burst") == it.act->name)
+            std::ranges::count(bursts, it.act->name) != 0)
             return false;
         constexpr std::string_view of_all[] = {"nap", "abandon"},
                                    of_both[] = {"pair", "bind", "together"};
@@ -96,9 +97,10 @@ struct LeavesNoTrace : StoryJudge {
             return false;
         if (std::string_view("choose") == it.act->name) return ends_settings(story.kind);
         if (std::string_view("abandon") == it.act->name) return !goes_on(story);
-        return story.kind == undone
-                   ? it.camera != story.camera || std::ranges::count(not_undone, it.act->name) == 0
-                   : story.kind != stop || it.act->undo == nullptr;
+        return story.kind == undone ? it.camera != story.camera ||
+                                          (!ends_stream(*it.act) &&
+                                           std::ranges::count(not_undone, it.act->name) == 0)
+                                    : story.kind != stop || it.act->undo == nullptr;
     }
 
     Story invent(std::string_view kind, Dice& dice) const override {
@@ -112,7 +114,7 @@ struct LeavesNoTrace : StoryJudge {
                 (story.camera + ofOthers + dice.below(cameras - ofOthers)) % cameras);
             if (kind == successor && camera == infrared) continue;
             if (!std::exchange(begun[camera], true)) {
-                story.steps.push_back(step("start", camera, dice.below(8)));
+                story.steps.push_back(step("start", camera, dice.below(64)));
                 story.steps.push_back(step("pass", camera, dice.below(32)));
             } else if (ends_settings(kind) && dice.below(2) != 0) {
                 for (unsigned i = 0; i < 8; ++i)
@@ -188,7 +190,7 @@ TEST_F(LeavesNoTrace, AnEarlierStream) { judge(stop, {"stop wide: start wide 6, 
 TEST_F(LeavesNoTrace, AnEarlierSession) {
     judge(session, {"session wide: start tele 1, start wide 3, pass wide 20",
                     "session wide: start wide 0, pattern wide 1, gravity wide 0, meter wide 9",
-                    "session tele: fix tele 200, choose tele 2"});
+                    "session tele: film tele 0, nap tele 0, fix tele 200, choose tele 2"});
 }
 TEST_F(LeavesNoTrace, AnEarlierClientBesideOneThatStays) {
     judge(successor, {"successor wide: choose wide 2"});
@@ -204,7 +206,9 @@ TEST_F(LeavesNoTrace, AnEarlierSessionInAPair) {
 TEST_F(LeavesNoTrace, AnEarlierSessionBeforeFocusGoesByPhase) {
     judge(phase, {"phase tele: start tele 0, phase tele 0, pass tele 9"});
 }
-TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) { judge(rest, {"rest wide: start front 0"}); }
+TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) {
+    judge(rest, {"rest wide: start tele 3, series tele 5, end tele 0, start front 0"});
+}
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) {
     judge(restart, {"restart tele: start front 2"});
 }
