@@ -118,7 +118,13 @@ void CDSControllerCresk::ActiveChannelLeave(Channel& chDescr) {
 int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
     const camera::SettingsWatch settings;
     if (const int rc = CDSControllerBase::ChannelReset(ch, configNum); rc != 0) return rc;
-    hFlow->StatAlgoControlEnable(ch, channelInfo[ch].streamingMode == camera::memory_to_memory);
+    const Channel& chDescr = channelInfo[ch];
+    hFlow->StatAlgoControlEnable(ch, chDescr.streamingMode == camera::memory_to_memory);
+    // Outputs of a stream that never began would wait for buffers that nobody lends.
+    for (const eBackEndOutput output : {IMAGE_BE_OUTPUT_0, IMAGE_BE_OUTPUT_1})
+        must(hAlgoControl->OutputStreamEnable(ch, output, chDescr.outputsOn[output], 0));
+    must(hAlgoControl->ClrProcOutputEnable(ch, chDescr.outputsOn[chDescr.ycc], 0));
+    must(hAlgoControl->StillClrProcOutputEnable(ch, chDescr.yccFormat[true].has_value()));
     TracePoint(KTRACE_EVENT_DSC_STAT_INIT);
     // A start does this again. Until then the engine may be another camera's.
     if (SlotIsFree(ch)) must(FEStatPipeInit(ch, *channelInfoCresk[ch].hFEStat));

@@ -186,7 +186,10 @@ struct LeavesNoTrace : StoryJudge {
 };
 
 // Each of these has left one once.
-TEST_F(LeavesNoTrace, AnEarlierStream) { judge(stop, {"stop wide: start wide 6, burst wide 3"}); }
+TEST_F(LeavesNoTrace, AnEarlierStream) {
+    judge(stop,
+          {"stop wide: start wide 6, burst wide 3, end wide 0, start infrared 0, start wide 26"});
+}
 TEST_F(LeavesNoTrace, AnEarlierSession) {
     judge(session, {"session wide: start tele 1, start wide 3, pass wide 20",
                     "session wide: start wide 0, pattern wide 1, gravity wide 0, meter wide 9",
