@@ -153,9 +153,9 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         return step(act, leader ^ 1, act == "pair" && value != 0 ? 1 + leader % 2 * 4 : value);
     }
     static bool reaches_others(const Act& act) {
-        constexpr std::string_view names[] = {"light",   "subject", "torch", "flash",
-                                              "bind",    "shake",   "pair",  "together",
-                                              "abandon", "choose",  "stall", "nap"};
+        constexpr std::string_view names[] = {"light", "subject", "torch",    "flash",   "bind",
+                                              "shake", "pair",    "together", "abandon", "choose",
+                                              "stall", "nap",     "darkroom"};
         return std::ranges::count(names, act.name) != 0;
     }
     /// A sensor starts anew for a role that is new to it. The pair's first camera can only lead.

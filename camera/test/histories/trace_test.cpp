@@ -169,8 +169,8 @@ struct LeavesNoTrace : StoryJudge {
         if (story.kind == restart || story.kind == nap) it.end(story.camera);
         story.run(it);
         // In the other kinds only what the camera itself would feel: cameras share the switch that
-        // lets the firmware decide when to focus.
-        constexpr std::string_view shared[] = {"pair", "phase", "bind"};
+        // lets the firmware decide when to focus, and two of them an engine.
+        constexpr std::string_view shared[] = {"pair", "phase", "bind", "darkroom"};
         for (const Step& step : story.steps | std::views::reverse)
             if (step.act->undo != nullptr &&
                 (story.kind == undone || std::ranges::count(shared, step.act->name) != 0))
