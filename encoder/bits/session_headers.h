@@ -15,6 +15,10 @@ class SessionHeaders {
     void clear() { *this = {}; }
 
     std::uint32_t bits() const { return bits_; }
+    /// All but the last, which is the pictures'.
+    std::span<const std::span<const std::uint8_t>> ofSequence() const {
+        return std::span(headers_).first(count_ - (count_ != 0));
+    }
     MirelStatus fits(std::uint32_t bufferSize) const;
     /// Into a buffer that they fit in.
     void copy(std::span<std::uint8_t> buffer) const;

@@ -1,5 +1,6 @@
 #include "encoder/codec/CCodecController.h"
 
+#include "encoder/codec/fingerprint.h"
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
 #include "encoder/registers.h"
@@ -9,6 +10,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 CCodecController::CCodecController(const char* name, CObject* parent, int taskPriority,
                                    std::size_t stackSize, const char* itsLogName)
@@ -218,6 +220,11 @@ MirelStatus CCodecController::PublishHeaders(const SessionHeaders& headers) {
     const Mapped<std::uint8_t> buffer(video.HeaderBufferAddr, bytes);
     if (!buffer) return MIREL_STATUS_INVALID_PARAMETERS;
     headers.copy({buffer.get(), bytes});
+    // What a decoder knows of the sequence can't change between two IDR frames.
+    std::uint64_t sequence = 0;
+    for (const std::span<const std::uint8_t> header : headers.ofSequence())
+        sequence = fingerprint(sequence, header);
+    if (std::exchange(sequenceFingerprint, sequence) != sequence) StartAnew();
     return MIREL_STATUS_SUCCESS;
 }
 

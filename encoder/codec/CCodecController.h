@@ -77,7 +77,7 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
     MirelStatus StartRateControl(const sCRCInitParams& params);
     /// The decision goes on through later INITs, unless `anew`.
     MirelStatus StartFrameTypes(const sCFrameTypeInitParams& params, bool anew);
-    /// Into the host's buffer. Sets headerLength.
+    /// Into the host's buffer. Sets headerLength. Another sequence begins with an IDR frame.
     MirelStatus PublishHeaders(const SessionHeaders& headers);
     virtual void DumpParameters() const {}
 
@@ -132,6 +132,7 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
 
     const char* const logName;
     sCFrameTypeInitParams frameTypeParams = {};
+    std::uint64_t sequenceFingerprint = 0;
     bool hasSession = false;
     CMIRELPipeMcpuController* pMcpuController = nullptr;
     std::unique_ptr<CRateControlTask> rateControlTask;

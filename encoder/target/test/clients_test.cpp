@@ -132,6 +132,33 @@ TEST_F(EncoderFirmware, ASecondInitMayChangeThePatternOfFrames) {
     }
 }
 
+/// Decoders take them with an IDR frame only.
+TEST_F(EncoderFirmware, OtherSequenceParametersBeginAnotherStream) {
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
+        SCOPED_TRACE(codec);
+        bool hasFullRange = false;
+        const auto describe = [&](auto& vui) {
+            vui.vui_parameters_present_flag = vui.video_signal_type_present_flag = 1;
+            vui.video_full_range_flag = hasFullRange;
+        };
+        chip::SessionSettings settings = small();
+        settings.codec = codec;
+        settings.adjust_init = [&](uCMirelCmd& it) {
+            codec == MIREL_CODEC_AVC ? describe(it.avcInit.sps.VUI) : describe(it.hevcInit.sps.VUI);
+        };
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(3));
+        hasFullRange = true;
+        ASSERT_EQ(recording.initialise(), MIREL_STATUS_SUCCESS);
+        ASSERT_TRUE(recording.encodeNext(2) && recording.finish());
+        EXPECT_THAT(numbersAndTypes(recording),
+                    ElementsAre(testing::Pair(0, FRAME_TYPE_IDR), testing::Pair(1, FRAME_TYPE_P),
+                                testing::Pair(2, FRAME_TYPE_P), testing::Pair(3, FRAME_TYPE_IDR),
+                                testing::Pair(4, FRAME_TYPE_P)));
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
 /// Numbers may go on from another session.
 TEST_F(EncoderFirmware, EachStreamBeginsWithAnIdrFrameWhateverItsNumber) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
