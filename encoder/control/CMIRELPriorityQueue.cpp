@@ -94,7 +94,9 @@ bool CMIRELPriorityQueue::Enqueue(std::uint32_t clientId, std::uint32_t arrival,
         return false;
     }
     // No frame passes another command, so B frames before one would wait for ever.
-    if (!frameInfo) queue.CompleteWaiting();
+    if (!frameInfo)
+        for (CommandQueue& plane : client->queues)
+            plane.CompleteWaiting();
 
     const std::uint32_t index = queue.head++;
     Command& entry = queue.At(index);

@@ -79,6 +79,13 @@ TEST_F(PriorityQueue, PutsFramesIntoCodingOrder) {
     }
 }
 
+TEST_F(PriorityQueue, ACommandEndsTheWaitOfBothPlanes) {
+    add(1);
+    send(1, 'P', 0, 0, 1), send(1, 'B', 1, 0, 1), send(1, 'B', 2, 0, 1);
+    queue.Enqueue(1, arrival++, CMIREL_CMD_STOP, 0, nullptr, nullptr);
+    EXPECT_EQ(served(), "P0 p2 B1 S");
+}
+
 TEST_F(PriorityQueue, ServesByPriorityThenByArrivalAcrossItsWrap) {
     add(1, 5), add(2, 5), add(3, 7), add(4, -1);
     arrival = 0xFFFFFFFE;
