@@ -176,10 +176,8 @@ class CAEVemra : public camera::ChannelFilter<CAEBase, AEChannel> {
 
   private:
     friend class AEChannel;
-    static constexpr std::uint32_t patience_ms = 1000;
-
     /// The sender of the current command waits, and with it all other senders, until the channel
-    /// has had the frames that it needs, or a second without one. False: another waits already.
+    /// has had the frames that it needs, or lost its patience. False: another waits already.
     bool WaitForFrames(AEChannel& channel);
     void EndWait(const AEChannel& channel, bool success);
 

@@ -74,6 +74,8 @@ class AEChannel : protected aaa::exposure::Part {
 
     /// Any of the three but the metadata may be null.
     void TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* host);
+    /// How many milliseconds a command waits for a frame that shows what was asked for last.
+    u32 Patience() const;
     /// No frame has come for the command that waits.
     void GiveUp();
     /// After a lock. With `keepExposure` it goes on from where it is now.
@@ -181,6 +183,7 @@ class AEChannel : protected aaa::exposure::Part {
     struct LastFrame {
         bool fastAF, endsStream, inBracket;
         u16 counter, status, request;
+        u16 frameRate; ///< 8 fraction bits
     };
 
     // --- a frame (frame.cpp) ---

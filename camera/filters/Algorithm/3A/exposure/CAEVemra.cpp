@@ -79,7 +79,7 @@ bool CAEVemra::WaitForFrames(AEChannel& channel) {
     if (waiting_ != nullptr) return false;
     waiting_ = &channel;
     CmdDeferringRequest();
-    patience_.Start(patience_ms);
+    patience_.Start(channel.Patience());
     return true;
 }
 

@@ -146,20 +146,38 @@ TEST_F(ExposureFilter, FrameRatesThatAreSetUnderAFlashOutliveIt) {
 }
 
 /// Asks from a task of its own, since the caller waits for frames.
-struct Preparation {
-    explicit Preparation(RearStation& station) : it(station) {
-        CTaskPool::Instance()->Spawn("PREPARE", 11, 4096, ask, this, true);
+struct Asker {
+    using Request = int (*)(CAEVemra&, std::size_t);
+
+    Asker(RearStation& station, Request request, int frameMs = 1) : it(station), send(request) {
+        CTaskPool::Instance()->Spawn("ASK", 11, 4096, ask, this, true);
         for (int frame = 0; frame < 30 && !answer; ++frame)
-            it.Frames(), ISP_delay(0, 1);
+            it.Frames(), ISP_delay(0, frameMs);
     }
     static void ask() {
-        auto& self = *static_cast<Preparation*>(CTaskPool::InqTaskArg());
-        self.answer = self.it.filter.ConvergeAndSaveAEParams(self.it.ch, false, true);
+        auto& self = *static_cast<Asker*>(CTaskPool::InqTaskArg());
+        self.answer = self.send(self.it.filter, self.it.ch);
         CTaskPool::Instance()->Terminate(0);
     }
     RearStation& it;
+    const Request send;
     std::optional<int> answer;
 };
+
+int prepare(CAEVemra& filter, std::size_t ch) {
+    return filter.ConvergeAndSaveAEParams(ch, false, true);
+}
+int lock(CAEVemra& filter, std::size_t ch) { return filter.UpdateSuspend(ch, true); }
+
+TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
+    with<RearStation>(1000, [](RearStation& it) {
+        constexpr int frameMs = 500;
+        it.scene.meta.ae.vFrameSize = SmallScene::frame_lines * 15;
+        it.Frames(2);
+        EXPECT_EQ(Asker(it, lock, frameMs).answer, 0);
+        EXPECT_EQ(Asker(it, prepare, frameMs).answer, 0);
+    });
+}
 
 TEST_F(ExposureFilter, ABiasThatIsSetUnderALockOutlivesWhatIsMeasuredWithoutIt) {
     with<RearStation>(1000, [](RearStation& it) {
@@ -171,7 +189,7 @@ TEST_F(ExposureFilter, ABiasThatIsSetUnderALockOutlivesWhatIsMeasuredWithoutIt) 
         ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
         EXPECT_NEAR(biased(512), 400, 16);
 
-        ASSERT_EQ(Preparation(it).answer, 0);
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
         EXPECT_NEAR(it.Frames(8), 400, 16);
         EXPECT_NEAR(biased(256), 200, 8);
         EXPECT_NEAR(biased(512), 400, 16);
@@ -195,7 +213,7 @@ TEST_F(ExposureFilter, BehindAFlashComesThePreviewsExposureAlsoWhenABracketWasPr
         ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
         for (int frame = 0; it.Frames() > 150; ++frame)
             ASSERT_LT(frame, 10);
-        ASSERT_EQ(Preparation(it).answer, 0);
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
         it.Frames(8);
         it.Flash(FlashPhase::preflash1, 1000);
         it.Frames(8);
