@@ -50,33 +50,31 @@ BlobDescription describe(const Network& network, const Corpus& corpus) {
     };
 }
 
-/// Of 8,000 takes of sentences that the model hasn't heard, five score higher.
-constexpr float least_threshold = -3.7f;
-
-/// Halfway between the best of an hour's other speech and what nine tenths of the phrases reach.
+/// One of 1,000 takes of other speech scores higher. Most of these sentences are made of words that
+/// are close to the phrase.
 float choose_threshold(const BlobDescription& description, const Script& script, Studio studio) {
     Detector detector(description.write());
     if (!detector.accepted()) throw std::runtime_error("the detector refuses the blob");
-    const auto scores = [&](const auto& lines, const auto&... others) {
+    const auto scores = [&](int takes, const auto& lines, const auto&... others) {
         std::vector<float> all;
-        for (const auto& line : lines) {
-            detector.reset();
-            detector.hear(studio.take(line, others...).samples);
-            all.push_back(detector.state.bestScore);
-        }
-        std::ranges::sort(all);
+        for (; takes > 0; --takes)
+            for (const auto& line : lines) {
+                detector.reset();
+                detector.hear(studio.take(line, others...).samples);
+                all.push_back(detector.state.bestScore);
+            }
+        std::ranges::sort(all, std::greater{});
         return all;
     };
-    const auto said = scores(script.phrases, script.near_misses), other = scores(script.sentences),
-               near = scores(script.near_misses);
-    const float threshold =
-        std::max({least_threshold, other.back(), (other.back() + said[said.size() / 10]) / 2});
-    const auto above = [&](const std::vector<float>& all) {
-        return all.end() - std::ranges::upper_bound(all, threshold);
+    const auto other = scores(3, script.sentences);
+    const float threshold = other[other.size() / 1000];
+    const auto passed = [&](const std::vector<float>& all) {
+        return std::ranges::lower_bound(all, threshold, std::greater{}) - all.begin();
     };
-    std::printf("threshold %.3f passes %td of %zu phrases and %td of %zu near misses; other speech "
-                "reaches %.3f\n",
-                threshold, above(said), said.size(), above(near), near.size(), other.back());
+    const auto said = scores(1, script.phrases, script.near_misses),
+               near = scores(1, script.near_misses);
+    std::printf("threshold %.3f passes %td of %zu phrases and %td of %zu near misses\n", threshold,
+                passed(said), said.size(), passed(near), near.size());
     return threshold;
 }
 
