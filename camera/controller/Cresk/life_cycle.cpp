@@ -329,7 +329,10 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);
     // A rest cuts off a burst that is under way. One that waits would come when nobody expects it.
-    if (standby && ch != IR_CAM_CH) chDescr.hAE->BracketingDrop(ch);
+    if (standby && ch != IR_CAM_CH) {
+        chDescr.hAE->BracketingDrop(ch);
+        chDescr.hAF->PropertyWrite(ch, camera::property::burst_dropped, 0, PELLUM_FOR_EVER);
+    }
 
     if (!standby)
         hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});

@@ -282,6 +282,11 @@ constexpr camera::Property<State> properties[] = {
     {0x0748, BOTH(all.switches.blur)},
     {camera::property::lit_by_torch, BOTH(all.lowLightProfile)},
     {0x074A, BOTH(all.referenceScanEnable)},
+    {camera::property::burst_dropped,
+     [](State& it, u32) {
+         if (it.channel == it.all.bracket.camera) it.all.EndSuspension();
+     },
+     nullptr},
     {0x0760, write_plintor, READ(all.switches.plintor)},
 };
 #undef WRITE
