@@ -114,5 +114,22 @@ TEST_F(OutOfMemory, WorkThatTheHostAbortsStartsAnew) {
     expect_rest();
 }
 
+TEST_F(OutOfMemory, AnAnswerForWorkThatTheHostThenAbortsCountsForNoOther) {
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
+    boot();
+    const chip::GpuDrawTickets work = draw(buffer, 40);
+    driver.listener = [&, heard = std::move(driver.listener)](const wire::EventRecord& event) {
+        heard(event);
+        driver.refuses = count(wire::Event::out_of_memory) <= 2;
+        if (driver.refuses)
+            vertex.ring_records(work.vertex.stamp).command.vertex.stop_requested = 1;
+    };
+    ASSERT_TRUE(driver.wait(work.render));
+    EXPECT_THAT(story, ElementsAre("v starts", "v out of memory", "v stops", "v starts",
+                                   "v out of memory", "v stops", "v starts", "v out of memory",
+                                   "v goes on", "v done", "p starts", "p done"));
+    expect_rest();
+}
+
 } // namespace
 } // namespace graphics_test

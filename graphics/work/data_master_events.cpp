@@ -12,6 +12,7 @@
 #include "graphics/work/queues.h"
 #include "graphics/work/scheduler.h"
 #include "graphics/work/stamps.h"
+#include "kernel/memory/cache.h"
 
 namespace graphics {
 
@@ -100,11 +101,18 @@ class StalledSlot {
         if (state_ == SlotStatus::saved) {
             if (is_partial_render_done(group_of(slot_))) restore();
         } else if (record_.answer != OutOfMemory::asked) {
-            work_.vertex.stop_requested ? abort() : find_memory();
+            is_given_up() ? abort() : find_memory();
         }
     }
 
   private:
+    /// The host may have said so since the record came into the cache.
+    bool is_given_up() const {
+        const wire::u32& request = work_.vertex.stop_requested;
+        KOR_cache_clean_invalidate(&request, sizeof request);
+        return request != 0;
+    }
+
     void find_memory() {
         if (record_.parameter_buffer != as_word(&buffer_)) {
             record_.parameter_buffer = as_word(&buffer_);
@@ -144,8 +152,10 @@ class StalledSlot {
         write(gpu::vertex_slot, slot_);
         write(gpu::vertex_stop, 1);
         state_ = SlotStatus::aborted;
+        record_.answer = OutOfMemory::none; // the host's was for this work
         trace(48, work_.vertex.submission, buffer_.array);
         work_.vertex.stop_requested = 0;
+        KOR_cache_clean(&work_.vertex.stop_requested, sizeof(wire::u32)); // it may ask again
     }
 
     void save() {
