@@ -66,15 +66,19 @@ void CTimeMachine::ChannelStarted(std::size_t channel) {
 void CTimeMachine::ChannelStopped(std::size_t channel) {
     Descr& descr = chDescr[channel];
     HostRequestsDrop(&descr);
+    StreamEnd(descr);
+    descr.ReleaseInternalBuffers();
+    CMultiFilter::ChannelStopped(channel);
+}
+
+void CTimeMachine::StreamEnd(Descr& descr) {
     if (CFSM::Get(descr.hMultiPassFSM) == TM_MULTIPASS_IN_PROGRESS) {
         descr.bFlushPasses = true;
         CFSM::PostCallback(descr.hMultiPassFSM, TM_MULTIPASS_RUN, nullptr);
     }
-    descr.ReleaseInternalBuffers();
     descr.StreamEnd();
     descr.msgQueue.Flush();
     descr.depth = 0;
-    CMultiFilter::ChannelStopped(channel);
 }
 
 CTimeMachine::Input::Input(std::size_t count, CBuffer** buffers, std::size_t size,

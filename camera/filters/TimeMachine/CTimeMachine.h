@@ -97,6 +97,9 @@ class CTimeMachine : public CMultiFilter {
     using Head = camera::ChannelHead;
     using Descr = ChTimeMachineDescr;
 
+    /// The host's own pictures may keep the channel started.
+    void StreamEnd(Descr& descr);
+
     /// A message that has come in; its buffers are released with it.
     struct Input {
         std::array<HeldBuffer, PELLUMMSG_REF_MAX> ref;

@@ -37,7 +37,7 @@ void CTimeMachineDorn::ChannelStopped(std::size_t channel) {
 void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     Descr* const descr = DescrOf(head);
     if (descr == nullptr) return;
-    descr->StreamEnd();
+    StreamEnd(*descr);
     chDescrDorn[head.channel].waiting = {};
     chDescrDorn[head.channel].bStreaming = false;
     multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;

@@ -194,9 +194,11 @@ TEST_F(Pairing, AStreamLeavesTheNextNothingEvenIfItsChannelStaysStarted) {
         for (const auto& end : ends) {
             SCOPED_TRACE(&end - ends);
             tm->PDEEnable(0, true, false);
+            tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
             arrive("W1 t1");
             EXPECT_EQ(left(), "W1! t1!"); // taken apart for depth
             end(0), end(1);
+            EXPECT_EQ(tm->DepthGet(0) + tm->DepthGet(1), 0u) << "others could keep fewer frames";
             arrive("W2 t2"), left(); // they find each other
             arrive("W3 t3");
             EXPECT_EQ(left(), "W3 t3");
