@@ -91,7 +91,10 @@ void CIspEngineAgentBesFiske::BufferProcessor(std::size_t pin, std::size_t buffe
     std::ranges::transform(ref, ref + buffers, held, [](CBuffer* it) { return HeldBuffer(it); });
 
     const sMetaData* const meta = held[STRIP_JOB_METADATA].as<sMetaData>();
-    if (meta != nullptr) stripProcessingFrameCnt = meta->proc.gpStripFrameCnt;
+    // One camera's jobs may have overtaken another's.
+    if (meta != nullptr)
+        stripProcessingFrameCnt =
+            std::max(stripProcessingFrameCnt.load(), meta->proc.gpStripFrameCnt);
     isp::log_refusal(*this, Process(ref, meta != nullptr ? meta->proc.gpSharpnessKnob : 0));
 
     // Behind the host's metadata stand a request's five outputs; a warp has only the third.
