@@ -50,14 +50,21 @@ class CDSControllerFiske final : public CDSControllerCresk {
                                         bool force) override;
 
     // --- commands/general_process.cpp ---
+    /// With the sessions that have begun on it: their client may be gone without a word.
     void GeneralProcessEnd(std::size_t ch);
+    /// The last one ends general processing on all channels.
+    int GeneralProcessSessionEnd(std::uint16_t id);
 
     CNexoClient* pNexoClient = nullptr;
     // For general processing; from Setup() to TearDown().
     CRequestPool<sGeneralProcessIODescr>* generalProcessIODescrPool = nullptr;
     CRequestPool<sGeneralProcessGPInfo>* generalProcessGPInfoPool = nullptr;
     CVideoBufferPoolDynamicDummy* dummyVideoPool = nullptr;
-    std::array<std::optional<eGeneralProcessingType>, MAX_GENERAL_PROCESS_SESSIONS>
+    struct GeneralProcessSession {
+        eGeneralProcessingType type;
+        std::size_t channel; ///< on which it has begun
+    };
+    std::array<std::optional<GeneralProcessSession>, MAX_GENERAL_PROCESS_SESSIONS>
         generalProcessSession;
     std::uint32_t generalProcessChannels = 0; ///< a bit for each on which a session has begun
     /// The strips that have been sent, and those of them that a stop has ended at the latest.

@@ -76,25 +76,13 @@ int session_start(FiskeCall& call, sCIspCmdChGeneralProcessStart& it) {
     if (const int rc = controller.hTimeMachine->GeneralProcessSessionStart(type, &session); rc != 0)
         return rc;
     it.sessionId = session;
-    controller.generalProcessSession[session] = type;
+    controller.generalProcessSession[session] = {type, call.channel.id};
     controller.generalProcessChannels |= 1u << call.channel.id;
     return controller.hFlow->GeneralProcessStart(call.channel.id);
 }
 
 int session_stop(FiskeCall& call, const wire::Value<wire::u16>& session) {
-    CDSControllerFiske& controller = call.controller;
-    std::uint16_t remaining = 0;
-    if (const int rc =
-            controller.hTimeMachine->GeneralProcessSessionStop(session.value, &remaining);
-        rc != 0)
-        return rc;
-    // Strips that still waited have gone back past the agent, by whose count others are taken.
-    if (std::exchange(controller.generalProcessSession[session.value], std::nullopt) ==
-        GENERAL_PROCESSING_STRIP)
-        controller.stripsBeforeStop = controller.stripProcessingFrameCnt;
-    for (std::size_t ch = 0; remaining == 0 && ch < ISP_CAMERA_CHANNEL_TOT; ++ch)
-        controller.GeneralProcessEnd(ch);
-    return 0;
+    return call.controller.GeneralProcessSessionEnd(session.value);
 }
 
 int compress_config(FiskeCall& call, const sCIspCmdChGeneralProcessCompressConfig& it) {
@@ -199,8 +187,9 @@ int process(FiskeCall& call, sCIspCmdChGeneralProcess& it) {
     it.errorFlags = 0;
     if (const char* const fault = fault_of(call, it))
         return fail(call, it, GENERAL_PROCESS_ERROR_REQUEST, fault);
-    const bool counts = !call.channel.started &&
-                        controller.generalProcessSession[it.sessionId] == GENERAL_PROCESSING_STRIP;
+    const bool counts =
+        !call.channel.started &&
+        controller.generalProcessSession[it.sessionId]->type == GENERAL_PROCESSING_STRIP;
     if (counts && strips_fill_the_queue(call)) return fail(call, it, busy, "too many strips wait");
     if (controller.generalProcessIODescrPool->BufferInPoolGet() == 0)
         return fail(call, it, busy, "pIODescrBuffer == 0");
@@ -296,15 +285,25 @@ HostHandlers<FiskeCall> general_process_commands() { return general_process_hand
 
 } // namespace camera
 
-// What still waits goes back to the host undone. The sessions end with their last channel.
+// What still waits goes back to the host undone.
 void CDSControllerFiske::GeneralProcessEnd(std::size_t ch) {
     if ((generalProcessChannels >> ch & 1) == 0) return;
     generalProcessChannels &= ~(1u << ch);
     hFlow->GeneralProcessStop(ch);
     stripsBeforeStop = stripProcessingFrameCnt;
+    for (std::uint16_t id = 0; id < generalProcessSession.size(); ++id)
+        if (generalProcessSession[id] && generalProcessSession[id]->channel == ch)
+            GeneralProcessSessionEnd(id);
+}
+
+int CDSControllerFiske::GeneralProcessSessionEnd(std::uint16_t id) {
     std::uint16_t remaining = 0;
-    for (std::uint16_t id = 0; generalProcessChannels == 0 && id < generalProcessSession.size();
-         ++id)
-        if (std::exchange(generalProcessSession[id], std::nullopt))
-            hTimeMachine->GeneralProcessSessionStop(id, &remaining);
+    if (const int rc = hTimeMachine->GeneralProcessSessionStop(id, &remaining); rc != 0) return rc;
+    // Strips that still waited have gone back past the agent, by whose count others are taken.
+    const auto ended = std::exchange(generalProcessSession[id], std::nullopt);
+    if (ended && ended->type == GENERAL_PROCESSING_STRIP)
+        stripsBeforeStop = stripProcessingFrameCnt;
+    for (std::size_t ch = 0; remaining == 0 && ch < ISP_CAMERA_CHANNEL_TOT; ++ch)
+        GeneralProcessEnd(ch);
+    return 0;
 }

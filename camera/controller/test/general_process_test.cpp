@@ -26,6 +26,14 @@ struct HostPictures : WholeCamera {
         const gp::Warp warp = gp::Warp().add(all, all, gp::shift(8, 0));
         return jobs.request(session, in, gp::parameter_block({.image = image, .warp = warp}), out);
     }
+    /// Many tiles make a strip last longer than the host takes to send the others.
+    Request slow(std::uint16_t session) {
+        const auto large = jobs.picture(1024, 1024, CISP_INPUT_FORMAT_YCC420);
+        gp::Warp warp;
+        for (unsigned i = 0; i < SCBESWARPCMD_MAXIMUM_NBR; ++i)
+            warp.add({0, 0, 1024, 1024}, {0, 0, 1024, 1024}, {});
+        return jobs.request(session, large, gp::parameter_block({.warp = warp}), large);
+    }
     /// Whether the request has been carried out, once its memory is back.
     bool warps(const Request& request) {
         out.luma[0] = {};
@@ -62,17 +70,11 @@ TEST_F(HostPictures, AreWarpedAndSearchedBesideAStream) {
 }
 
 TEST_F(HostPictures, SevenStripsMayWaitAndStopGivesAllBack) {
-    // Many tiles make a strip last longer than the host takes to send the others.
     system.board.isp().set_detail(chip::Detail::none);
-    const auto large = jobs.picture(1024, 1024, CISP_INPUT_FORMAT_YCC420);
-    gp::Warp slow;
-    for (unsigned i = 0; i < SCBESWARPCMD_MAXIMUM_NBR; ++i)
-        slow.add({0, 0, 1024, 1024}, {0, 0, 1024, 1024}, {});
     for (int round = 0; round < 2; ++round) {
         const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
         ASSERT_TRUE(session);
-        const Request request =
-            jobs.request(*session, large, gp::parameter_block({.warp = slow}), large);
+        const Request request = slow(*session);
         for (int i = 0; i < 7; ++i)
             ASSERT_EQ(jobs.send(request), 0) << i;
         EXPECT_EQ(jobs.send(request), GENERAL_PROCESS_ERROR_RESOURCE);
@@ -88,13 +90,51 @@ TEST_F(HostPictures, SevenStripsMayWaitAndStopGivesAllBack) {
     EXPECT_TRUE(warps(shifted(0)));
 }
 
+/// The engine serves the first camera first, so the other's strip is the last.
+TEST_F(HostPictures, StripsThatAnotherCamerasHaveOvertakenBlockNobody) {
+    system.board.isp().set_detail(chip::Detail::none);
+    ASSERT_TRUE(camera.start(1 << tele));
+    const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
+    ASSERT_TRUE(session && camera.ask<CISP_CMD_CH_GENERAL_PROCESS_START>(
+                               tele, {.type = GENERAL_PROCESSING_STRIP}));
+    const Request strip = slow(*session);
+    for (int i = 0; i < 12; ++i) {
+        if (i == 2) {
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_GENERAL_PROCESS>(tele, strip));
+        }
+        for (int tries = 0; jobs.send(strip) != 0; pass(1))
+            ASSERT_LT(++tries, 500) << i;
+    }
+    ASSERT_TRUE(jobs.wait());
+    pass(50);
+    EXPECT_EQ(jobs.send(strip), 0);
+}
+
 TEST_F(HostPictures, ASessionEndsWithASleep) {
     for (int life = 0; life < 2; ++life) {
         ASSERT_EQ(jobs.start(GENERAL_PROCESSING_STRIP), 0);
         EXPECT_TRUE(warps(shifted(0)));
+        system.board.isp().set_detail(chip::Detail::none);
+        const Request strip = slow(0);
+        for (int i = 0; i < 3; ++i)
+            ASSERT_EQ(jobs.send(strip), 0);
         ASSERT_TRUE(system.sleep());
+        EXPECT_TRUE(jobs.wait());
+        system.board.isp().set_detail(chip::Detail::coarse);
         EXPECT_EQ(jobs.send(shifted(0)), GENERAL_PROCESS_ERROR_REQUEST) << "nobody would run it";
     }
+}
+
+TEST_F(HostPictures, ASessionEndsWithTheCameraOfItsClient) {
+    const auto own = jobs.start(GENERAL_PROCESSING_STRIP);
+    for (std::size_t client = 0; client < MAX_GENERAL_PROCESS_SESSIONS; ++client) {
+        ASSERT_TRUE(camera.start(1 << tele));
+        EXPECT_TRUE(
+            camera.ask<CISP_CMD_CH_GENERAL_PROCESS_START>(tele, {.type = GENERAL_PROCESSING_STRIP}))
+            << client;
+        ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = 1 << tele}));
+    }
+    EXPECT_TRUE(own && warps(shifted(*own)));
 }
 
 TEST_F(HostPictures, InvalidRequestsAreFlaggedAndTheNextOneRuns) {
