@@ -108,11 +108,14 @@ TEST_F(Reprocessing, TheStreamGoesOnWithItsOwnGeometryWithoutAConfiguration) {
 
     ASSERT_TRUE(room.open());
     room.raw = raw, room.block = block;
+    using Output = sCIspMetaDataSharedOutput;
+    std::ranges::fill(room.recorded().section<Output>()->chromaOffset, 1);
     ASSERT_TRUE(room.develop());
     ASSERT_TRUE(room.close());
     ASSERT_TRUE(room.expose({}, 14));
     room.developed = whole;
     EXPECT_LT(room.difference(), 1);
+    EXPECT_THAT(room.recorded().section<Output>()->chromaOffset, testing::Each(0));
 }
 
 TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {

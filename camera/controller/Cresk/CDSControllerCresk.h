@@ -34,6 +34,11 @@ struct sDSCChannelInfoCresk {
     sContextSwitchParams contextSwitch = {};
     sCIspDataFile notedFile = {};
 
+    struct ChromaOffset {
+        std::uint8_t across = 0, down = 0;
+    };
+    std::array<ChromaOffset, IMAGE_BE_OUTPUT_TOT> chromaOffsets; ///< of the outputs' samples
+
     // The temporal filter.
     bool bTFEnabled = false, bTFHistEnable = false;
     std::uint16_t tfParam0 = 0, tfParam1 = 0;

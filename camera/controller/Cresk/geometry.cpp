@@ -154,6 +154,8 @@ int CDSControllerCresk::OutputConfigSet(Channel& chDescr) {
         must(hBESProc->OutputSizeSet(chDescr.id, narrow(config.width), narrow(config.height),
                                      narrow(config.paddingRows), narrow(config.bufferHeight),
                                      output));
+        const auto& [across, down] = channelInfoCresk[chDescr.id].chromaOffsets[output];
+        must(hBESProc->ChromaSampleOffsetSet(chDescr.id, across, down, output));
         OutputColorRangeConfig(chDescr, config.colorRangeMode, output);
         const sRectSize size = {config.width, config.height};
         must(chDescr.hIC->ProcWindowSizeSet(chDescr.id, window_of(output), nullptr, &size));

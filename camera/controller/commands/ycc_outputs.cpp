@@ -83,6 +83,9 @@ int output_enable(CreskCall& call, const sCIspCmdChOutputEnable& it) {
 }
 
 int chroma_offset_set(CreskCall& call, const sCIspCmdChChromaSampleOffset& it) {
+    auto& offsets = call.controller.channelInfoCresk[call.channel.id].chromaOffsets;
+    if (it.output >= offsets.size()) return call.Refuse("no such output");
+    offsets[it.output] = {it.offsetH, it.offsetV};
     return call.controller.hBESProc->ChromaSampleOffsetSet(call.channel.id, it.offsetH, it.offsetV,
                                                            eBackEndOutput{it.output});
 }
