@@ -50,6 +50,11 @@ void CTimeMachineDorn::CmdAwake(const Head& head) {
     if (descr == nullptr) return;
     if (!descr->bSuspendQueue) descr->msgQueue.Flush();
     chDescrDorn[head.channel].waiting = {}; // its partner has rested, too
+    // The frames of a burst that was to come won't.
+    descr->ResetCaptureParams();
+    descr->bLiveCapture = false;
+    if (std::ranges::none_of(chDescr, &Descr::bLiveCapture))
+        multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
 }
 
 std::size_t CTimeMachineDorn::StreamingCount() const {

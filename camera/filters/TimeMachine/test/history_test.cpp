@@ -432,6 +432,32 @@ TEST_F(TimeMachine, ABracketIsNumberedAnewAfterOneThatLostItsEnd) {
     });
 }
 
+/// The history has given its first frame, and the others were to come when the camera went to rest.
+TEST_F(TimeMachine, ABurstThatARestHasDroppedLeavesTheNextItsColours) {
+    streaming([&] {
+        const auto coloured = [](std::uint16_t gain, bool burst) {
+            return [=](sMetaData& meta) {
+                meta.wbGains[0] = gain;
+                meta.ae.bracketingCapture = meta.ae.lastBracket = burst;
+            };
+        };
+        tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
+        frame(coloured(5000, false)), sent();
+        sTimeMachineSnapShot request = at(number * period, true);
+        request.bracketingMode = 2;
+        request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+        EXPECT_EQ(tm->SnapShot(0, request), 0);
+        EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
+        EXPECT_EQ(sent().size(), 1);
+        tm->Awake(0);
+        EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
+        frame(coloured(7000, true));
+        const std::vector<Sent> next = sent();
+        ASSERT_EQ(next.size(), 1);
+        EXPECT_EQ(next[0].meta.wbGains[0], 7000);
+    });
+}
+
 TEST_F(TimeMachine, EveryBufferComesBackWhateverIsAskedAndWhateverRunsOut) {
     std::mt19937 random(40);
     const auto below = [&](unsigned limit) { return static_cast<std::uint8_t>(random() % limit); };
