@@ -110,6 +110,9 @@ void CImageSensorIMX343::ModuleInfoGet_New() {
     sCImageSensorModuleInfo& info = *moduleInfo_;
     parser.UpdateModuleBuildInfo(&info);
     FixedModuleInfoSet(imx343_focus_id);
+    // A parser writes only what its layout has, and a silent memory was decoded as zeros before.
+    Ois() = {};
+    Aps() = {};
     parser.GetOISCalData(&Ois());
     parser.GetAPSCalData(&Aps());
     info.IntegratorByte = Nvm()[36];

@@ -382,6 +382,13 @@ TEST_F(WideModule, TheOthersHaveSections) {
             EXPECT_FALSE(sensor->ModuleIsKnown());
             sensor->ModuleInfoGet();
             EXPECT_EQ(module_info().ColorCal[1].D50BG, 3200);
+            // Nothing is left of what its silence was taken for.
+            sApsCalData focus = {};
+            sOisCalData stabiliser = {};
+            sensor->ApsCalDataGet(&focus);
+            sensor->OisCalDataGet(&stabiliser);
+            EXPECT_EQ(focus.topEndStopZDAC, 0);
+            EXPECT_EQ(stabiliser.vcmStartStepValid, 0);
         }
     });
 }
