@@ -244,7 +244,9 @@ void CSyncSink::UpdateMetaDataCrc(Buffers buffers) const {
         volatile sSectionCrc& stored = section->crcInfo[CISP_META_DATA_INPUT];
         const std::size_t length = stored.numBytes;
         const std::span<const std::byte> covered = block.bytes(CISP_META_DATA_INPUT);
-        if (length == 0 || length > CISP_META_CRC_MAX_NUM_BYTES || covered.empty()) continue;
+        if (length == 0 || length % sizeof(std::uint32_t) != 0 ||
+            length > CISP_META_CRC_MAX_NUM_BYTES || covered.empty())
+            continue;
 
         const std::uint16_t found = stored.crc;
         const std::uint16_t crc =

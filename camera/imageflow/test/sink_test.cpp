@@ -170,10 +170,10 @@ TEST_F(SyncSink, AWrongCrcIsMendedUnlessTheBlockIsBroken) {
             std::uint32_t input_offset, crc_offset;
             std::uint16_t length;
             bool mended;
-        } cases[] = {{input, crc, 512, true},        {input, crc, 40, true},
-                     {input, crc, 0, false},         {input, crc, 513, false},
-                     {0, crc, 512, false},           {beyond, crc, 512, false},
-                     {input, 0xFFFFFFF0, 512, false}};
+        } cases[] = {{input, crc, 512, true},   {input, crc, 40, true},
+                     {input, crc, 0, false},    {input, crc, 38, false},
+                     {input, crc, 513, false},  {0, crc, 512, false},
+                     {beyond, crc, 512, false}, {input, 0xFFFFFFF0, 512, false}};
         for (const auto& it : cases) {
             CBuffer* const buffer = metadata(0);
             auto* const words = static_cast<std::uint32_t*>(buffer->DataPointer());
