@@ -89,8 +89,10 @@ void CNexoClient::TakeProgramAnswer(std::uint32_t sapId, const sNexoIpcProgCallS
     const std::uint16_t cmd = packet.hdr.cmd;
     PELLUM_MESSAGE(debugLevel_, "NexoClient ProgramInfo cmd %d", cmd);
     ProgramItem* const pProgramItem = FindProgram(sapId, packet.builtinProgramId);
-    if (pProgramItem == nullptr || packet.hdr.size != sizeof(sNexoIpcProgDescSubPacket))
-        return void(CLogger::Print("ERROR: NexoClient doesn't know that program\n"));
+    if (pProgramItem == nullptr || packet.hdr.size != sizeof(sNexoIpcProgDescSubPacket)) {
+        CLogger::Print("ERROR: NexoClient doesn't know that program\n");
+        return TakeBack(sapId, packet); // it may be asked for again
+    }
     pProgramItem->valid = true;
     pProgramItem->loaded = cmd == neural::link::loaded;
     pProgramItem->validPending = pProgramItem->loadPending = false;

@@ -78,10 +78,12 @@ TEST_F(NexoClient, ARequestThatComesBackHasFailed) {
         answer(wire::call, user, 4, 64);
         pellum::port::sleep(2);
         EXPECT_THAT(results, ElementsAre(-1, -1));
-        ask_for_description(user);
-        answer(wire::described, user, 3);
-        pellum::port::sleep(2);
-        EXPECT_THAT(results, ElementsAre(-1, -1, 0));
+        for (const std::uint32_t size : {64, 48}) { // no description is so large
+            ask_for_description(user);
+            answer(wire::described, user, 3, size);
+            pellum::port::sleep(2);
+        }
+        EXPECT_THAT(results, ElementsAre(-1, -1, -1, 0));
     });
     EXPECT_THAT(log, HasSubstr("ERROR: NexoClient cmd 0 not expected"));
 }
