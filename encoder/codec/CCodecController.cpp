@@ -176,7 +176,8 @@ sCRCInitParams CCodecController::RateControlParameters() const {
     params.softMinQpEnable = rc.softMinQpEnable;
     params.softMaxQpEnable = rc.softMaxQpEnable;
     params.tightRateMode = !rc.bPerceptualQualityOptimization;
-    params.useFrameDrop = rc.bUseFrameDrop;
+    // Once the pipe's bits are counted the next frame refers to this one already.
+    params.useFrameDrop = rc.bUseFrameDrop && !rc.bUseCAVLCBits;
     params.useCAVLCBits = rc.bUseCAVLCBits;
     params.unused2 = rc.refPatternCounts[0] || rc.refPatternCounts[1] || rc.refPatternCounts[2];
     std::ranges::copy(rc.refPatternCounts, params.refPatternCounts);

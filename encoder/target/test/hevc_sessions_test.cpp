@@ -137,34 +137,43 @@ TEST_P(HevcRate, IsThatOfAFixedQpAfterTenSeconds) {
 INSTANTIATE_TEST_SUITE_P(, HevcRate, testing::Combine(testing::Values(24, 36), testing::Bool()));
 
 /// The parameter is the number of B frames.
-class HevcDrops : public HevcSessions, public testing::WithParamInterface<unsigned> {};
+class HevcDrops : public HevcSessions, public testing::WithParamInterface<unsigned> {
+  protected:
+    static constexpr unsigned width = 96, height = 64, bitrate = 60'000;
 
-TEST_P(HevcDrops, FramesOfABurstOfNoiseButNeverSixInARow) {
-    constexpr unsigned width = 96, height = 64, bitrate = 60'000;
-    Recording recording(system, hevc({.width = width,
-                                      .height = height,
-                                      .rate_control = MIREL_RC_ON,
-                                      .bitrate = bitrate,
-                                      .b_frames = GetParam(),
-                                      .search = GetParam() != 0,
-                                      .adjust_init =
-                                          [](uCMirelCmd& init) {
-                                              video_of(init).bDataRateLimit = 1;
-                                              video_of(init).rc.bUseFrameDrop = 1;
-                                          },
-                                      .adjust_encode =
-                                          [](uCMirelCmd& it) {
-                                              it.hevcEncode.picture.limitBytes[0] =
-                                                  bitrate * 3 / 16;
-                                              it.hevcEncode.picture.limitDuration[0] = 10'000;
-                                          }}));
-    recording.clip = [](unsigned number) {
+    /// A limit that a burst of noise would break.
+    SessionSettings limited(bool usesFrameDrop, bool usesCavlcBits) const {
+        return hevc({.width = width,
+                     .height = height,
+                     .rate_control = MIREL_RC_ON,
+                     .bitrate = bitrate,
+                     .b_frames = GetParam(),
+                     .search = GetParam() != 0,
+                     .adjust_init =
+                         [=](uCMirelCmd& init) {
+                             video_of(init).bDataRateLimit = 1;
+                             video_of(init).rc.bUseFrameDrop = usesFrameDrop;
+                             video_of(init).rc.bUseCAVLCBits = usesCavlcBits;
+                         },
+                     .adjust_encode =
+                         [](uCMirelCmd& it) {
+                             it.hevcEncode.picture.limitBytes[0] = bitrate * 3 / 16;
+                             it.hevcEncode.picture.limitDuration[0] = 10'000;
+                         }});
+    }
+
+    static chip::VideoPicture burst(unsigned number) {
         chip::VideoPicture picture = chip::numbered_picture(width, height, number);
         std::mt19937 random(number);
         if (number >= 30 && number < 60)
             std::ranges::generate(picture.samples, [&] { return std::uint8_t(random()); });
         return picture;
-    };
+    }
+};
+
+TEST_P(HevcDrops, FramesOfABurstOfNoiseButNeverSixInARow) {
+    Recording recording(system, limited(true, false));
+    recording.clip = burst;
     ASSERT_TRUE(recording.record(100));
 
     std::string types;
@@ -180,6 +189,20 @@ TEST_P(HevcDrops, FramesOfABurstOfNoiseButNeverSixInARow) {
             EXPECT_EQ(frames[i].type, FRAME_TYPE_P) << frames[i].number;
         }
     recording.expectRight(51);
+}
+
+/// The next frame refers to this one by the time that its bits are counted.
+TEST_P(HevcDrops, NothingThatIsCountedAfterThePipe) {
+    std::vector<std::uint8_t> streams[2];
+    for (const bool usesFrameDrop : {false, true}) {
+        Recording recording(system, limited(usesFrameDrop, true));
+        recording.clip = burst;
+        ASSERT_TRUE(recording.record(70));
+        streams[usesFrameDrop] = recording.stream();
+        ASSERT_EQ(recording.stop(), kSuccess);
+    }
+    EXPECT_TRUE(streams[false] == streams[true])
+        << streams[false].size() << " " << streams[true].size();
 }
 
 INSTANTIATE_TEST_SUITE_P(, HevcDrops, testing::Values(0, 1, 2));
