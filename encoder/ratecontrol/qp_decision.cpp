@@ -65,7 +65,8 @@ QpDecision::QpDecision(const SessionSettings& session, PassState& pass, bool fin
 
 std::uint32_t QpDecision::Choose() {
     const bool isFirst = displayed == 0;
-    if (isFirst) p.secondsAtRateChange = now;
+    // The frame that a stream is to begin with may never come, and those before it still do.
+    if (displayed <= 0 || encoded == 0) p.secondsAtRateChange = now;
     CountStaticFrame(isFirst);
     TakeRequestedBitrate();
 

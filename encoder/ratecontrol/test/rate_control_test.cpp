@@ -268,6 +268,19 @@ TEST(RateControl, ResetKeepsTheFrameRateInWholeFrames) {
     EXPECT_NEAR(stream.CodeSeconds(20) / stream.requestedBitrate, 1, 0.05);
 }
 
+/// The host has flagged a frame that never gets as far as the pipe.
+TEST(RateControl, AStreamBeginsWithoutItsFirstFrame) {
+    CodedStream stream(CodedStream::Session(10 * oneMegabit));
+    stream.CodeSeconds(60);
+    RCFrameInfo info = {};
+    info.frameNumber = stream.frames;
+    info.pts = stream.pts(stream.frames++);
+    info.timescale = 90000;
+    stream.rateControl.updatePTS(info);
+    stream.rateControl.Reset(info);
+    EXPECT_NEAR(stream.CodeSeconds(20) / stream.requestedBitrate, 1, 0.1);
+}
+
 /// Bits are counted after the pipe first: two frames later the entropy coder's count replaces them.
 TEST(RateControl, EstimatedBitsComeRight) {
     sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
