@@ -54,9 +54,10 @@ std::int32_t FlatAreas::Decrease(double avgDeltaQps) const {
 
 void FlatAreas::Adapt(const Frame& frame) {
     last = frame;
+    if (frame.number == 0) frames = 0;
     deltaQpSums[frames++ % 3] = static_cast<double>(macroblocks) * frame.qp - frame.qpSum;
-    if (frame.number == 0) countThreshold = 0.9 * frame.FlatMBCount;
-    if (frame.number < 2) return;
+    if (frames == 1) countThreshold = 0.9 * frame.FlatMBCount;
+    if (frames < 3) return;
 
     const double avgDeltaQps = (deltaQpSums[0] + deltaQpSums[1] + deltaQpSums[2]) / 3 / macroblocks;
     decFlatAreasDeltaQP = Decrease(avgDeltaQps);

@@ -36,11 +36,15 @@ TEST(FlatAreas, GrowWhileCheapAndShrinkWhenTheQpsFallTooFar) {
         std::int32_t expected;
     } cases[] = {{30, 10, 200, 5}, {30, 10, 50, 6}, {30, 80, 50, 9}, {30, 4, 200, 4},
                  {12, 80, 50, 4},  {10, 80, 50, 3}, {9, 80, 50, 1}};
-    for (const auto& [meanQp, count, bits, expected] : cases) {
-        FlatAreas areas = flatAreasAt(0.2);
-        for (const std::uint32_t number : {0, 1, 2})
-            areas.Adapt({number, 30, 100 * meanQp, 1000, number ? count : 10, bits});
-        EXPECT_EQ(areas.FlatAreasDeltaQP, expected) << meanQp << " " << count << " " << bits;
+    // A session's first frame may bear any number.
+    for (const std::uint32_t first : {0, 30}) {
+        for (const auto& [meanQp, count, bits, expected] : cases) {
+            FlatAreas areas = flatAreasAt(0.2);
+            for (const std::uint32_t i : {0, 1, 2})
+                areas.Adapt({first + i, 30, 100 * meanQp, 1000, i ? count : 10, bits});
+            EXPECT_EQ(areas.FlatAreasDeltaQP, expected)
+                << first << " " << meanQp << " " << count << " " << bits;
+        }
     }
 }
 
