@@ -30,7 +30,7 @@ struct HevcSliceState {
         Reference l1[4] = {};
     };
     /// Look-ahead and final pass code the same pictures, each with its own memory. A picture lies
-    /// at its picture order count modulo 16: references are never further back than that.
+    /// at its picture order count modulo 16. Those further back have no motion to take over.
     struct Pass {
         std::uint32_t idrBase; ///< frame number of the last IDR frame
         Picture pictures[16];

@@ -75,7 +75,10 @@ void scaleCoLocated(const sCommonParams& common, HEVC_SLICE_HEADER_PARAMS& slice
                     const References& current, const ReferencePicture& coLocated) {
     const Picture& picture =
         common.hevc.pass[common.dpbPassIndex].pictures[std::uint32_t(coLocated.identifier) % 16];
-    if (picture.poc != coLocated.identifier) return;
+    if (picture.poc != coLocated.identifier) { // another one has taken its place
+        slice.slice_temporal_mvp_enabled_flag = 0;
+        return;
+    }
 
     slice.collocated_ref_id_map = 0;
     for (std::uint32_t i = 0; i < picture.l0Count; ++i)
@@ -248,9 +251,12 @@ int PrepareHevcSliceHeaderForSearch(sCommonParams& common, const HEVC_PICTURE_HE
                                     HEVC_SLICE_HEADER_PARAMS* slice, std::uint32_t context,
                                     bool bIntraAsTrailing) {
     const HevcSliceState remembered = common.hevc;
+    const std::uint8_t takesMotion = slice ? slice->slice_temporal_mvp_enabled_flag : 0;
     const int result =
         MIREL_HEVC_PrepareSliceHeader(&common, pps, slice, context, bIntraAsTrailing, 0);
     common.hevc = remembered;
+    // With the low bits of the pictures' counts alone, ones that are remembered seem forgotten.
+    if (slice) slice->slice_temporal_mvp_enabled_flag = takesMotion;
     return result;
 }
 

@@ -106,6 +106,19 @@ TEST_F(HevcSlicePreparation, MotionVectorsScaleWithDistance) {
     EXPECT_EQ(slice.collocated_ref_id_map, 1u);
 }
 
+TEST_F(HevcSlicePreparation, NoMotionIsTakenOverFromAPictureThatIsForgotten) {
+    Prepare(FRAME_TYPE_IDR, 0, {});
+    Prepare(FRAME_TYPE_P, 8, {0});
+    EXPECT_EQ(slice.slice_temporal_mvp_enabled_flag, 1);
+    Prepare(FRAME_TYPE_P, 24, {8}); // after a pause: it takes the other one's place
+    EXPECT_EQ(slice.slice_temporal_mvp_enabled_flag, 0);
+    slice.slice_temporal_mvp_enabled_flag = 1;
+    PrepareHevcSliceHeaderForSearch(common, &pps, &slice, 0, false); // leaves that to the pipe
+    EXPECT_EQ(slice.slice_temporal_mvp_enabled_flag, 1);
+    Prepare(FRAME_TYPE_P, 25, {24});
+    EXPECT_EQ(slice.slice_temporal_mvp_enabled_flag, 1);
+}
+
 TEST(HevcShortTermSet, LongTermReferencesStandInForPicturesOfTheSet) {
     NamedPictures named;
     for (const std::int32_t poc : {9, 8, 4, 3})
