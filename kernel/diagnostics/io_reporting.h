@@ -28,7 +28,7 @@ struct kor_reporter {
     std::uint32_t place = 0; ///< in the buffer
 };
 
-// KOR_ST_NOT_ACTIVE while the host reads no reports, as without an endpoint for them.
+// KOR_ST_NOT_ACTIVE while the host lends no memory for reports, as without an endpoint for them.
 
 /// The description stays where it is. When the coprocessor or the host has been off, reports must
 /// be added anew: a power callback that is registered after the start of the platform comes in

@@ -180,7 +180,9 @@ std::uint32_t add(void* argument) {
     }
     state.acknowledged = false;
     const std::uint32_t start = endpoint().next_sending_start();
-    if (const kor_status status = send(ToHost::added)) return status;
+    const kor_status status = send(ToHost::added);
+    if (status == KOR_ST_NOT_ACTIVE) return KOR_ST_OK; // who listens later reads all reports
+    if (status != KOR_ST_OK) return status;
     _kor_workloop_sleep(&endpoint(), [start] {
         return state.acknowledged || !endpoint().has_listened_since(start);
     });

@@ -467,6 +467,24 @@ TEST_F(Link, AReportOfOnesOwn) {
     EXPECT_EQ(report.values[1].detail, 7u);
 }
 
+TEST_F(Link, AReportNeedsNoListenerToBeAdded) {
+    static kor_reporter reporter{
+        1,         kor_reporter::named,
+        "Colours", "Test",
+        0,         0,
+        1,         [](const kor_reporter&, std::uint32_t, void*) { return std::uint64_t{1}; }};
+    start_thread([] {
+        std::uint64_t unused;
+        KOR_mgmt_wait_for_services();
+        KOR_mbi_endpoint_receive_msg(endpoint, &unused, KOR_FOREVER);
+        EXPECT_EQ(_kor_ioreporting_add(&reporter), KOR_ST_OK);
+        EXPECT_EQ(_kor_ioreporting_update_one(1, 0, "red"), KOR_ST_OK);
+    });
+    ASSERT_TRUE(host->greet() && host->stop_endpoint(4) && host->ping(1));
+    ASSERT_TRUE(host->send(endpoint, 0));
+    EXPECT_EQ(finish(), "done");
+}
+
 // --- the trace --------------------------------------------------------------------------------
 
 struct Trace : Link {
