@@ -14,16 +14,12 @@ namespace {
 
 constexpr eQispInterruptSource vision_done{isp::vision::interrupt_source};
 constexpr eDataDestination to_pipe{570}, to_infrared_pipe{571};
-constexpr int stop_limit = 250; ///< milliseconds
+// In milliseconds. The capture filter doesn't wait longer than three for an announced frame's pipe.
+constexpr int stop_limit = 250, next_frame_limit = 1;
 /// By channel, for each pipe.
 constexpr std::uint32_t pipe_sources[] = {0, 1, 2, 12}, infrared_pipe_sources[] = {9, 10, 11, 12};
 
 CConfigDrv& configuration() { return *CConfigDrv::Instance(nullptr); }
-
-void let_capture_go_on(sFrameExtraInfo& info) {
-    if (const auto ready = static_cast<SEMA>(std::exchange(info.semaAckReady, 0)))
-        pellum::port::signal(ready);
-}
 
 /// The infrared sensor's own mode, whose image always has the same size.
 bool is_fixed_mode(const sMetaData& meta) {
@@ -69,10 +65,7 @@ void CVisionResizeFiske::Started() {
 }
 
 void CVisionResizeFiske::Stopped() {
-    if (inPipe_ && pellum::port::wait(semaDMADone, stop_limit) == PELLUM_OK)
-        OutputFrame(frames_[0]);
-    while (frameCount_ != 0)
-        ProcessCompleted();
+    FinishFrame(stop_limit);
     configuration().Mask(vision_done);
     CVisionResize::Stopped();
 }
@@ -81,50 +74,44 @@ void CVisionResizeFiske::BufferProcessor(std::size_t pin, std::size_t count, CBu
                                          std::size_t size, void* extra) {
     PELLUM_CHECK_TEXT(ASSERT, "0", pin == 0);
     PELLUM_CHECK(PRE, count == 3 && size == sizeof(sFrameExtraInfo));
-    Frame frame = {HeldBuffer(buffers[0]),
+    // One frame is armed at a time: the one in the pipe has ended, or its sensor has lost it.
+    FinishFrame(next_frame_limit);
+    frame_ = Frame{HeldBuffer(buffers[0]),
                    HeldBuffer(buffers[1]),
                    HeldBuffer(buffers[2]),
                    camera::load<sFrameExtraInfo>(extra),
                    {},
                    {}};
-    if (frameCount_ == frames_.size()) {
-        PELLUM_ERROR(debugLevel_, "%s: Buffer reference cannot be put to the queue!\n", NameGet());
-        return let_capture_go_on(frame.info);
-    }
-    frames_[frameCount_++] = std::move(frame);
-    ProcessQueue();
+    pellum::port::clear(semaDMADone);
+    const bool inPipe = InputProcessCommon(*frame_);
+    if (const auto ready = static_cast<SEMA>(frame_->info.semaAckReady))
+        pellum::port::signal(ready);
+    if (!inPipe) ProcessCompleted();
 }
 
 // All channels' filters hear of every picture's end.
 int CVisionResizeFiske::SignalProcessor(SEMA signal) {
     PELLUM_CHECK_TEXT(ASSERT, "0", signal == semaDMADone);
-    if (!inPipe_) return 0;
-    OutputFrame(frames_[0]);
+    if (!frame_) return 0;
+    OutputFrame();
     ProcessCompleted();
-    ProcessQueue();
     return 0;
 }
 
-void CVisionResizeFiske::ProcessQueue() {
-    while (!inPipe_ && frameCount_ != 0) {
-        pellum::port::clear(semaDMADone);
-        inPipe_ = InputProcessCommon(frames_[0]);
-        let_capture_go_on(frames_[0].info);
-        if (!inPipe_) ProcessCompleted();
-    }
+void CVisionResizeFiske::FinishFrame(int milliseconds) {
+    if (!frame_) return;
+    if (pellum::port::wait(semaDMADone, milliseconds) == PELLUM_OK) OutputFrame();
+    ProcessCompleted();
 }
 
 void CVisionResizeFiske::ProcessCompleted() {
-    Frame& frame = frames_[0];
-    if (frame.outBuff) pipe_.hProcPipe0ResDMA.Enable(false);
-    if (frame.outBuff1) infraredPipe_->hProcPipe0ResDMA.Enable(false);
-    let_capture_go_on(frame.info);
-    frame = {};
-    std::rotate(frames_.begin(), frames_.begin() + 1, frames_.begin() + frameCount_--);
-    inPipe_ = false;
+    if (frame_->outBuff) pipe_.hProcPipe0ResDMA.Enable(false);
+    if (frame_->outBuff1) infraredPipe_->hProcPipe0ResDMA.Enable(false);
+    frame_.reset();
 }
 
-void CVisionResizeFiske::OutputFrame(const Frame& frame) {
+void CVisionResizeFiske::OutputFrame() {
+    const Frame& frame = *frame_;
     sFrameExtraInfo info = {};
     info.frameCount = frame.meta.as<sMetaData>()->frameCount;
     info.width = outputWidth;

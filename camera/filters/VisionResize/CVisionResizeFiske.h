@@ -36,23 +36,20 @@ class CVisionResizeFiske final : public CVisionResize {
     };
 
     static int ISRDMADoneIRQ(void* filter, unsigned int status, eQispInterruptSource source);
-    /// Sets the pipes up for the oldest frames, until there is one to wait for.
-    void ProcessQueue();
     bool InputProcessCommon(Frame& frame);
     bool SetUpResizer(const sMetaData& meta);
     void InputProcessForIR(Frame& frame, const sMetaData& meta, eRegisterBank bank);
     void SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData& meta, std::uint32_t source) const;
     bool SetUpOutput(CVisionStatsDrvFiske& pipe, const CBuffer& buffer, std::uint32_t width,
                      std::uint32_t height) const;
-    void OutputFrame(const Frame& frame);
-    /// Ends the oldest frame's work.
+    void OutputFrame();
     void ProcessCompleted();
+    /// Sends on what is in the pipe if its end comes within the time, and else gives it up.
+    void FinishFrame(int milliseconds);
 
     CVisionStatsDrvFiske pipe_;
     std::optional<CVisionStatsDrvFiske> infraredPipe_;
     SEMA semaDMADone;
     int isrHandleDMADone;
-    std::array<Frame, 4> frames_ = {}; ///< the oldest first
-    std::size_t frameCount_ = 0;
-    bool inPipe_ = false; ///< the oldest is in a pipe
+    std::optional<Frame> frame_; ///< in the pipe
 };

@@ -144,7 +144,7 @@ TEST_F(VisionResize, TheInfraredCameraAlsoGivesItsWholeImage) {
     });
 }
 
-TEST_F(VisionResize, ABadCropCostsTheImageAndAStopOutlastsASensorThatHasStopped) {
+TEST_F(VisionResize, ABadCropOrALostFrameCostsOneImageAndAStopOutlastsASilentSensor) {
     powered([&](Configurator&) {
         Parts it;
         it.filter.InputCropSet({2, 0, width, height});
@@ -154,7 +154,11 @@ TEST_F(VisionResize, ABadCropCostsTheImageAndAStopOutlastsASensorThatHasStopped)
 
         it.filter.InputCropSet({0, 0, width, height});
         EXPECT_TRUE(it.announce());
-        EXPECT_FALSE(it.announce()) << "it waits for the pipe";
+        EXPECT_TRUE(it.announce()) << "the sensor has lost the one before";
+        EXPECT_EQ(it.metas.BufferInPoolGet() + it.images.BufferInPoolGet(), 4);
+        pass_frame(to_pipe);
+        EXPECT_EQ(it.out.Drop().messages, 1u);
+        EXPECT_TRUE(it.announce());
     });
 }
 
