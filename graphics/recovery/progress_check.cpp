@@ -100,6 +100,14 @@ void run_tests() {
     if (every(kqoHostConfig.random_state_interval)) post(PowerEvent::random_state);
 }
 
+/// Whether an idle GPU may go off the host also says in its queue, which holds until the next
+/// power-up.
+void refresh_options() {
+    const std::uint32_t power_down = kqoOptions.power_down;
+    copy_options();
+    kqoOptions.power_down = power_down;
+}
+
 } // namespace
 
 void release_compute() {
@@ -125,7 +133,7 @@ void KQOAcceleratorCheckGPUProgress(std::uint32_t, std::uint32_t*) {
     if (!(kqoPowerState & power_state::on) || !kqoProgressTimer.is_armed()) return;
     ++checks;
     trace(0x105);
-    copy_options();
+    refresh_options();
     if (every(kqoOptions.compute_stop_interval)) kqoStopComputeForGraphics();
     if (is_power_managed() && every(kqoHostConfig.utilisation_interval)) kqoSampleUtilisation();
     if (every(kqoHostConfig.check_interval)) check_work();

@@ -106,7 +106,6 @@ TEST_F(Power, WithoutStepsFromTheHostTheSlowestStateHolds) {
 
 TEST_F(Power, TheHostCanForbidThePowerDownThroughItsQueue) {
     area->options.power_down = 1;
-    config->progress_period = 0; // a check would read the option anew
     boot();
     wire::ControlEntry entry{};
     host.control(wire::Control::set_power_down, entry);
