@@ -42,7 +42,7 @@ void VQOspryDMProvider::takeCourse(Client::Attachment& state, const vq::Gps& gps
     constexpr float degree = vq::radians_per_degree;
     const float speed = static_cast<float>(gps.speed) * gps.speed_unit;
     const float doubt = static_cast<float>(gps.speedUncertainty) * gps.speed_unit;
-    const bool stands = fSource.fRates.mean() < 1.5f * degree && speed < 0.5f && doubt < 1;
+    const bool stands = !fSource.isTurning() && speed < 0.5f && doubt < 1;
     const bool has_course = speed >= 0 && speed - doubt > 1 && gps.course >= 0 &&
                             gps.course <= 360 && gps.courseUncertainty >= 0 &&
                             gps.courseUncertainty <= 45;
@@ -50,7 +50,7 @@ void VQOspryDMProvider::takeCourse(Client::Attachment& state, const vq::Gps& gps
         state.course.reset();
         if (has_course) state.course = {gps.course * degree, gps.courseUncertainty * degree};
     } else if (!state.hasHeldCourse) {
-        // A vehicle that stands keeps the heading with which it stopped.
+        // A vehicle that stands keeps the heading with which it stopped, until it turns.
         state.course = {state.filter.heading(state.filter.quaternion()) * degree,
                         std::min(2 * state.filter.headingDeviation(), vq::pi / 2)};
         if (!state.filter.hasNorth()) state.course.reset();
