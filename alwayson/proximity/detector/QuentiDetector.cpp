@@ -158,7 +158,9 @@ bool QuentiDetector::restartFrom(const zeph::proximity::Accumulator& accumulator
 bool QuentiDetector::accumulate() {
     const float noise = record_.noise;
     accumulating_ = true;
-    noisy_ |= low_ratio_ && (high_ambient_ || noise / (scan_.alternateTiming ? 6 : 1) >= 8);
+    // Without the settings made for it, no scan would count that ends the flag.
+    noisy_ = (noisy_ && scan_.spreadOverride) ||
+             (low_ratio_ && (high_ambient_ || noise / (scan_.alternateTiming ? 6 : 1) >= 8));
     if (noisy_ && !scan_.spreadOverride) {
         events.noisyScan = true;
         return false;

@@ -57,6 +57,16 @@ TEST_F(Detector, InBrightLightTheBaselineIsAMeanUntilSomethingComes) {
     EXPECT_EQ(events.samples[1], 3);
 }
 
+TEST_F(Detector, WithoutTheOverrideABrightMomentPasses) {
+    ambient = 4000;
+    scan(13);
+    EXPECT_TRUE(result.noisy);
+    ambient = 1;
+    scan(13);
+    EXPECT_EQ(record().countdown, 0);
+    EXPECT_EQ(record().baseline, 13);
+}
+
 TEST_F(Detector, ABrightObjectStaysNearForLonger) {
     scan(13);
     for (const auto& [signal, threshold] : {std::pair{15.f, 90 + 30 / 88.f}, {4000.f, 100.f}}) {
