@@ -46,6 +46,8 @@ class BMP284 final : public Pressure {
     // The periodic kind.
     void headFor(State target);
     void changeState();
+    OSPRYResult fallAsleep();
+    OSPRYResult wake();
     // The triggered kind.
     void loadTriggerScript(RunLoop* loop);
     void trigger();
