@@ -191,6 +191,22 @@ TEST_F(HubSensors, ASensorThatCouldNotBeSwitchedOffComesBack) {
     EXPECT_NEAR(during("accel", 200'000).size(), 20, 1);
 }
 
+TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsRateWhenAskedAgain) {
+    for (const char* const sensor : {"compass", "gyro"}) {
+        hub.set(sensor, property::latency, 20'000);
+        hub.set(sensor, property::interval, 20'000);
+        hub.pass(250'000);
+        board.spi().stall(true);
+        hub.set(sensor, property::interval, 5000);
+        board.spi().stall(false);
+        for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block still at work
+            hub.set(sensor, property::interval, 5000);
+        hub.pass(100'000);
+        EXPECT_NEAR(during(sensor, 500'000).size(), 100, 4) << sensor;
+        hub.set(sensor, property::interval, 0);
+    }
+}
+
 TEST_F(HubSensors, ABusyLoopLosesNoSamples) {
     hub.set("accel", property::interval, 1250);
     during("accel", 100'000);

@@ -54,6 +54,7 @@ class BMI262 final : public VemraAccelGyroCombo {
     void registerCounters();
 
     OSPRYResult writePower();
+    OSPRYResult writeRate(std::uint8_t code);
     bool chooseDutyFactors(const Periods& wanted, std::uint32_t period);
     OSPRYResult setWatermark(std::uint32_t period, std::uint32_t latency);
     OSPRYResult flushFifo();

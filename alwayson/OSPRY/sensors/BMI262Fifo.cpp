@@ -59,19 +59,22 @@ bool BMI262::chooseDutyFactors(const Periods& wanted, std::uint32_t period) {
 
 OSPRYResult BMI262::setSamplePeriod(const Periods& wanted) {
     const auto [period, code] = OSPRY_table_first_at_most(accel.periodTable, wanted.chip);
+    const bool is_new = chooseDutyFactors(wanted, period) || period != sample_period;
+    if (is_new)
+        if (const OSPRYResult result = writeRate(static_cast<std::uint8_t>(code))) return result;
     // Also for the period in force: the chip's clock may have been measured anew.
     frame_interval_ = OSPRY_us_to_ticks(second() / (1'000'000 / period));
-    const bool duty_changed = chooseDutyFactors(wanted, period);
-    if (duty_changed)
-        if (const OSPRYResult result = put(bmi::averaging, averaging_)) return result;
-    if (period == sample_period && !duty_changed) return setWatermark(period, wanted.latency);
-
-    tellPeriod(period, accel_duty, gyro_duty);
-    const bool is_new_rate = std::exchange(rate_code_, static_cast<std::uint8_t>(code)) != code;
-    if (const OSPRYResult result = writePower()) return result;
-    // Frames of the rate before would get the wrong times.
-    if (is_new_rate) watermark_ = 0;
+    if (is_new) tellPeriod(period, accel_duty, gyro_duty);
     return setWatermark(period, wanted.latency);
+}
+
+OSPRYResult BMI262::writeRate(std::uint8_t code) {
+    sample_period = 0; // after a failure the next request writes all of it again
+    if (id_ == bmi::bmi282)
+        if (const OSPRYResult result = put(bmi::averaging, averaging_)) return result;
+    // Frames of the rate before would get the wrong times.
+    if (std::exchange(rate_code_, code) != code) watermark_ = 0;
+    return writePower();
 }
 
 // --- the FIFO ---------------------------------------------------------------------------------
@@ -80,7 +83,10 @@ OSPRYResult BMI262::setWatermark(std::uint32_t period, std::uint32_t latency) {
     const std::uint32_t frames =
         period == 0 || latency == 0 ? most_frames : std::clamp(latency / period, 1u, most_frames);
     if (std::exchange(watermark_, frames) != frames) {
-        if (const OSPRYResult result = flushFifo()) return result;
+        if (const OSPRYResult result = flushFifo()) {
+            watermark_ = 0; // the next request tries again
+            return result;
+        }
         armScript();
     }
     forEachEnabled([interval = frames * period](InertialSensor& sensor) {
