@@ -282,8 +282,7 @@ void CHEVCController::SetPipeWords(const Run& run) const {
         0x1C80; // coding blocks from 8 to 32, transforms from 4 to 32
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     const auto offsets = [](std::int32_t cb, std::int32_t cr) {
-        const auto given = [](std::int32_t it) { return asWord(it) == NOT_GIVEN ? 0 : asWord(it); };
-        return hevc::pps::cbQpOffset(given(cb)) | hevc::pps::crQpOffset(given(cr));
+        return hevc::pps::cbQpOffset(asWord(cb)) | hevc::pps::crQpOffset(asWord(cr));
     };
     // An id beyond the eight that have offsets has none.
     const auto ids = std::span(video.pps_ids).first(std::size(pps.pps_cb_qp_offset));

@@ -13,7 +13,18 @@
 
 namespace {
 constexpr MirelStatus kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
+
+/// A decoder would take what the host has never set for offsets.
+void settleOffsets(HEVC_PICTURE_HEADER_PARAMS& pps) {
+    const auto settle = [](auto& offsets) {
+        std::ranges::replace(offsets, static_cast<std::int32_t>(NOT_GIVEN), 0);
+    };
+    settle(pps.pps_cb_qp_offset);
+    settle(pps.pps_cr_qp_offset);
+    settle(pps.cb_qp_offset_list);
+    settle(pps.cr_qp_offset_list);
 }
+} // namespace
 
 CHEVCController::CHEVCController(const char* name, CObject* parent, int taskPriority,
                                  std::size_t stackSize)
@@ -42,6 +53,7 @@ MirelStatus CHEVCController::InitEncodingParameters(void* record) {
     if (status != MIREL_STATUS_SUCCESS) return status;
     TakeRecord(sps, request, offsetof(sCMirelCmdHevcInit, sps));
     TakeRecord(pps, request, offsetof(sCMirelCmdHevcInit, pps));
+    settleOffsets(pps);
     TakeRecord(rps, request, offsetof(sCMirelCmdHevcInit, rps));
     isFrameDropped = bGlobalMotion = false;
     std::ranges::fill(passes, Pass{});
