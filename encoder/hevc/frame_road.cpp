@@ -301,9 +301,13 @@ void CHEVCController::ProcessPipeStart(void* record) {
     run.frameDone = run.startRow + run.rows >= picHeightInMb;
 
     const bool bPipe4PFrame = request.continuation && TakesFastPath(run);
-    run.holdsSettings = request.continuation && video.rc.ui32IdrPeriod == 1 && !picture.bFullReset;
+    // The scaling weights come with the parameter set.
+    run.holdsSettings =
+        request.continuation && video.rc.ui32IdrPeriod == 1 && !picture.bFullReset &&
+        command.slice.slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id;
     previous = {picture.sFrameInfo.frameType, picture.codingMode,
-                command.slice.num_ref_idx_l0_active_minus1};
+                command.slice.num_ref_idx_l0_active_minus1,
+                command.slice.slice_pic_parameter_set_id};
 
     if (Mcpus()) Mcpus()->WriteMCPUCtrl(false, reg::mcpu::halt);
     ResetPipe(bPipe4PFrame || run.holdsSettings);

@@ -85,6 +85,17 @@ const HevcCase kHevcCases[] = {
     {"SecondPpsWithOwnWeights", [](auto& s) {
         s.own_scaling = true, s.qp = 22;
         s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.scalingWeightMode = 0; }; }},
+    {"SecondPpsWithOffsetsThatWereNeverSet", [](auto& s) {
+        s.own_scaling = true;
+        s.adjust_init = [](uCMirelCmd& init) {
+            HEVC_PICTURE_HEADER_PARAMS& pps = init.hevcInit.pps;
+            pps.pps_cb_qp_offset[1] = pps.pps_cr_qp_offset[1] =
+                static_cast<std::int32_t>(NOT_GIVEN); }; }},
+    {"IntraOnlyWithTwoPpsInTurn", [](auto& s) {
+        s.own_scaling = true, s.idr_period = 1, s.qp = 22;
+        s.adjust_encode = [](uCMirelCmd& it) {
+            it.hevcEncode.slice.slice_pic_parameter_set_id =
+                it.hevcEncode.picture.sFrameInfo.frameNumber % 2; }; }},
     {"DefaultScalingLists", [](auto& s) {
         s.adjust_init = [](uCMirelCmd& init) { init.hevcInit.sps.scaling_list_enabled_flag = 1; };
         s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.scalingWeightMode = 1; }; }},
