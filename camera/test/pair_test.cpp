@@ -229,6 +229,20 @@ TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
     }
 }
 
+TEST_F(WholePair, PhotographsTogetherThoughOneHasEndedAndComeBackWithinTheirSession) {
+    constexpr std::uint32_t both = 1 << wide | 1 << tele;
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};
+    session.groups[0] = {2, both, 1};
+    for (const std::uint16_t ch : {tele, wide}) {
+        ASSERT_TRUE(camera.start(both) && camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) &&
+                    camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = 1u << ch}));
+        ASSERT_NO_FATAL_FAILURE(begin(3));
+        ASSERT_TRUE(it.snapshot()) << ch;
+        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+        EXPECT_TRUE(it.stop() && camera.stop());
+    }
+}
+
 TEST_F(WholePair, PhotographsTogetherWhateverBecomesOfTheFrontPairsStep) {
     constexpr std::uint32_t with_front_pair = 2, alone = 0;
     ASSERT_TRUE(camera.start(1 << front));

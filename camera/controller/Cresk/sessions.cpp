@@ -45,8 +45,8 @@ int CDSControllerCresk::EnableMultiCamSession(bool enable,
         }
         if (mask != 0) ((mask & rear) != 0 ? ofRear : ofFront) = activeSyncGroupChMask[g];
     }
-    // Only the rear cameras share the pipeline as master and slave.
-    return rc | MasterSlaveControlSet(ofRear.value_or(0), ofRear ? ofRear : ofFront);
+    inSession = {ofRear, ofFront};
+    return rc | StepJoin();
 }
 
 /// Its first camera gives the others their clock.

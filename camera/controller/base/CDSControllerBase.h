@@ -224,7 +224,7 @@ class CDSControllerBase : public CObject {
     int StepLeave(const Channel& chDescr);
     void StepForget(std::size_t ch);
     /// Only one pair's frames can be joined: those of the one that streams. A session has its own
-    /// groups.
+    /// groups, which a member that has ended comes back to.
     int StepJoin();
     void ClockMasterForget();
     /// The group's channels; without a group, the board's rear cameras.
@@ -266,6 +266,7 @@ class CDSControllerBase : public CObject {
     /// Which ones, as a camera of the rear pair and one of the front pair has been asked to.
     std::array<std::uint32_t, 2> inStep = {};
     bool bMultiCamSession = false;
+    std::array<std::optional<std::uint32_t>, 2> inSession = {}; ///< its rear and its front group
     std::uint32_t activeChCnt = 0, activeChMask = 0;
     std::uint32_t syncGroupTot = 0;
     std::array<std::uint8_t, MAX_CHANNELS> syncGroupID = {};

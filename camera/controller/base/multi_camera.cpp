@@ -111,7 +111,10 @@ int CDSControllerBase::StepEnter(const Channel& chDescr, std::uint32_t cameras) 
 }
 
 int CDSControllerBase::StepJoin() {
-    if (bMultiCamSession) return 0;
+    if (bMultiCamSession) { // only the rear cameras share the pipeline as master and slave
+        const auto [rear, front] = inSession;
+        return MasterSlaveControlSet(rear.value_or(0), rear ? rear : front);
+    }
     const auto [rear, front] = inStep;
     if ((rear | front) == 0) return MasterSlaveControlSet(0, std::nullopt);
     const auto stream = [this](std::uint32_t cameras) {
