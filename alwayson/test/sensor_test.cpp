@@ -191,18 +191,26 @@ TEST_F(HubSensors, ASensorThatCouldNotBeSwitchedOffComesBack) {
     EXPECT_NEAR(during("accel", 200'000).size(), 20, 1);
 }
 
-TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsRateWhenAskedAgain) {
+TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsSettingsWhenAskedAgain) {
     for (const char* const sensor : {"compass", "gyro"}) {
+        const auto fail_and_repeat = [&](std::uint32_t id, std::uint32_t value) {
+            board.spi().stall(true);
+            hub.set(sensor, id, value);
+            board.spi().stall(false);
+            for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block at work
+                hub.set(sensor, property::interval, 5000);
+            hub.pass(200'000);
+        };
         hub.set(sensor, property::latency, 20'000);
         hub.set(sensor, property::interval, 20'000);
         hub.pass(250'000);
-        board.spi().stall(true);
-        hub.set(sensor, property::interval, 5000);
-        board.spi().stall(false);
-        for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block still at work
-            hub.set(sensor, property::interval, 5000);
-        hub.pass(100'000);
+        fail_and_repeat(property::interval, 5000);
         EXPECT_NEAR(during(sensor, 500'000).size(), 100, 4) << sensor;
+
+        fail_and_repeat(property::latency, 100'000);
+        const std::size_t runs = board.spi().runs();
+        hub.pass(500'000);
+        EXPECT_NEAR(board.spi().runs() - runs, 5, 1) << sensor;
         hub.set(sensor, property::interval, 0);
     }
 }

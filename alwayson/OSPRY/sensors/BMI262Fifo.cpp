@@ -70,10 +70,10 @@ OSPRYResult BMI262::setSamplePeriod(const Periods& wanted) {
 
 OSPRYResult BMI262::writeRate(std::uint8_t code) {
     sample_period = 0; // after a failure the next request writes all of it again
-    if (id_ == bmi::bmi282)
+    if (duty_bits_ != 0)
         if (const OSPRYResult result = put(bmi::averaging, averaging_)) return result;
     // Frames of the rate before would get the wrong times.
-    if (std::exchange(rate_code_, code) != code) watermark_ = 0;
+    if (std::exchange(rate_code_, code) != code) flushed_ = false;
     return writePower();
 }
 
@@ -82,9 +82,10 @@ OSPRYResult BMI262::writeRate(std::uint8_t code) {
 OSPRYResult BMI262::setWatermark(std::uint32_t period, std::uint32_t latency) {
     const std::uint32_t frames =
         period == 0 || latency == 0 ? most_frames : std::clamp(latency / period, 1u, most_frames);
-    if (std::exchange(watermark_, frames) != frames) {
+    if (frames != watermark_ || !flushed_) {
+        const std::uint32_t before = std::exchange(watermark_, frames);
         if (const OSPRYResult result = flushFifo()) {
-            watermark_ = 0; // the next request tries again
+            watermark_ = before;
             return result;
         }
         armScript();
@@ -97,8 +98,10 @@ OSPRYResult BMI262::setWatermark(std::uint32_t period, std::uint32_t latency) {
 }
 
 OSPRYResult BMI262::flushFifo() {
-    if (const OSPRYResult result = put(bmi::fifo_control, watermark_)) return result;
-    return put(bmi::fifo_control, watermark_ | bmi::fifo_enable);
+    OSPRYResult result = put(bmi::fifo_control, watermark_);
+    if (result == OSPRY_OK) result = put(bmi::fifo_control, watermark_ | bmi::fifo_enable);
+    flushed_ = result == OSPRY_OK;
+    return result;
 }
 
 /// What the script before has read and nobody has taken is dropped.
