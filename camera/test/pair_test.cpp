@@ -275,6 +275,14 @@ TEST_F(WholePair, ASleepWithinASessionLeavesTheTeleCameraItsNarrowerView) {
     }
 }
 
+TEST_F(WholePair, EndsThoughItHasLeftItsStepWhileOneRested) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 1}) && it.pass(4));
+    for (const std::uint16_t ch : {wide, tele})
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 0}));
+    EXPECT_TRUE(it.stop() && camera.stop());
+}
+
 TEST_F(WholePair, AFlashLightsBoth) {
     system.board.isp().set_detail(chip::Detail{24});
     system.board.scene().light.lux = 0.2;

@@ -91,6 +91,17 @@ TEST_F(Stills, ABurstDoesntOutliveARest) {
     EXPECT_TRUE(it.bracket() && it.stream.stop());
 }
 
+TEST_F(Stills, AFlashThatARestCutsOffHoldsUpNoBurst) {
+    ASSERT_NO_FATAL_FAILURE(begin(0.2f));
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}) &&
+        camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+    pass(400);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}) &&
+                it.stream.wait_for_pictures(5));
+    EXPECT_TRUE(it.bracket() && it.stream.stop());
+}
+
 struct StillsByConfiguration : Stills, testing::WithParamInterface<std::uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(, StillsByConfiguration, testing::Values(binned, small_configuration));
 

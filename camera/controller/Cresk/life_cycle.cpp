@@ -330,6 +330,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     const int rc = DscRun(ch, change);
     // A rest cuts off a burst that is under way. One that waits would come when nobody expects it.
     if (standby && ch != IR_CAM_CH) {
+        chDescr.hIC->PropertyWrite(ch, camera::property::flash_unmeasured, 0);
         chDescr.hAE->BracketingDrop(ch);
         chDescr.hAF->PropertyWrite(ch, camera::property::burst_dropped, 0, PELLUM_FOR_EVER);
     }

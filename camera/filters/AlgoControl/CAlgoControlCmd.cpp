@@ -56,6 +56,7 @@ void CAlgoControl::CmdMSControlEnable(const camera::NowHead&, std::uint32_t chan
     algo::Shared& shared = *shared_;
     shared.bMSControlActive = channelMask != 0;
     if (std::exchange(shared.msChannelMask, channelMask) != channelMask) {
+        shared.sharedToneBuf.Release(); // its pool ends with its camera
         std::ranges::fill(shared.lastProcessedCh, shared.no_channel);
         shared.processedChMaskStill = 0;
         shared.stillPair = {};

@@ -89,6 +89,7 @@ bool AEChannel::CmdMultiChUnifiedBracketingParamsSet(
 }
 
 void AEChannel::CmdBracketingDrop() {
+    flashDue = 0; // a flash that hasn't begun won't, either
     if (State() != STATE_AE_BRACKETING) return;
     bracketingActive = false;
     Post(EV_AE_BRACKETING_STOP);
