@@ -170,6 +170,7 @@ class AEChannel : protected aaa::exposure::Part {
 
     u32 bracketingMode = AE_BRACKET_MODE_NONE; ///< tells which of the three plans counts
     sAEBracketingParams bracketingParams = {};
+    bool bracketingActive = false; ///< one is to begin, or hasn't ended yet
 
   private:
     static constexpr u8 no_group = 255;
@@ -280,6 +281,5 @@ class AEChannel : protected aaa::exposure::Part {
     sAEUnifiedBracketingParams unifiedParams = {};
     sAEMultiChUnifiedBracketingParams multiChParams = {};
     sFlashAEParams beforeBracket = {}; ///< from which its exposures count
-    bool bracketingActive = false;
-    u32 bracketingCountdown = 0; ///< frames that it may take to begin, and then to end
+    u32 bracketingCountdown = 0;       ///< frames that it may take to begin, and then to end
 };

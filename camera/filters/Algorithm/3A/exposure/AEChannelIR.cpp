@@ -225,10 +225,22 @@ void AEChannelIR::BracketingCaptureStart(u32 mode) {
     Post(EV_AE_BRACKETING_START);
 }
 
+/// A capture's last frame may be lost. Then the one behind it, with the last of its numbers, tells
+/// that it is over.
+void AEChannelIR::FollowCapture() {
+    const sAEMetaData& ae = frame->meta.ae;
+    const bool sent = State() != STATE_AE_BRACKETING; // else the next one is still to begin
+    const bool isBehind = sent && bracketingActive && IsCurrent();
+    if (!ae.lastBracket && !isBehind) return;
+    if (sent) bracketingActive = false;
+    EndOfCapture(ae.lastBracket ? ae.bracketMode : bracketingMode);
+}
+
 void AEChannelIR::EndOfCapture(u32 mode) {
     switch (mode) {
     case AE_BRACKET_MODE_IR_PLANNED:
     case AE_BRACKET_MODE_IR_PROBE_PAIRS:
+    case AE_BRACKET_MODE_IR_LED_PROBE_PAIRS: // a whole capture's, whose frames have the others
         bioCapturePending = false;
         return Post(kvz::BIO_CAPTURE_DONE);
     case AE_BRACKET_MODE_IR_SECRET_PROBE:
@@ -311,7 +323,7 @@ void AEChannelIR::PostExposureControlProcess(bool skipped) {
         input != nullptr && input->frameErrors & needsPattern6)
         Infrared().SetMiscAEParams({sAEIRMiscParam::FORCE_TYPE_6, 1, 0});
     LogFrame(skipped);
-    if (ae.lastBracket) EndOfCapture(ae.bracketMode);
+    FollowCapture();
     if (skipped) return;
 
     if (dark) UpdateTarsaSessionState(false);

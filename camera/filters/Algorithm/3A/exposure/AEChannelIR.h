@@ -105,6 +105,7 @@ class AEChannelIR final : public AEChannel {
     bool CaptureIsInTheWay(const Legacy::Plan& plan) const;
     void BracketingCaptureStart(u32 mode);
     void LogFrame(bool skipped) const;
+    void FollowCapture();
     void EndOfCapture(u32 mode);
     void FollowProjector();
 

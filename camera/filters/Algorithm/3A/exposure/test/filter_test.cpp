@@ -618,24 +618,45 @@ void expect_captures(InfraredStation& it, const sAEBracketingParams& plan) {
     }
 }
 
+/// `cut` keeps the first capture of each flow from its end.
+void expect_captures_after(InfraredStation& it, const std::function<void()>& cut) {
+    const auto pairs = plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4);
+    for (const u8 flow : {KVZ_FLOW_AUTHENTICATION, KVZ_FLOW_ENROLLMENT}) {
+        SCOPED_TRACE(int{flow});
+        ASSERT_EQ(it.filter.KVZStart(it.ch, flow, 0, 0, 0), 0);
+        it.Frames(4);
+        it.bracketModes.clear();
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
+        cut();
+        expect_captures(it, pairs);
+        ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
+        it.Frames(4);
+    }
+}
+
 TEST_F(ExposureFilter, ACaptureThatAStopCutsOffLeavesTheNextStreamItsOwn) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
-        const auto pairs = plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4);
-        for (const u8 flow : {KVZ_FLOW_AUTHENTICATION, KVZ_FLOW_ENROLLMENT}) {
-            SCOPED_TRACE(flow);
-            ASSERT_EQ(it.filter.KVZStart(it.ch, flow, 0, 0, 0), 0);
-            it.Frames(4);
-            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
+        expect_captures_after(it, [&] {
             it.Frames();
             it.Stop();
             for (int frame = 0; frame < 20; ++frame)
                 it.scene.Shoot();
             it.Start();
             it.Frames(4);
-            expect_captures(it, pairs);
-            ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
-            it.Frames(4);
-        }
+        });
+    });
+}
+
+TEST_F(ExposureFilter, ACaptureWhoseLastFrameIsLostBlocksNoOther) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        expect_captures_after(it, [&] {
+            for (int frame = 0; frame < 20 && it.bracketModes.empty(); ++frame)
+                it.Frames();
+            for (int frame = 0; frame < 20; ++frame)
+                it.scene.Shoot(); // nobody measures these
+            for (int frame = 0; frame < 8; ++frame)
+                it.Frames(), ISP_delay(0, 5);
+        });
     });
 }
 
