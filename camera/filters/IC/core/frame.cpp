@@ -242,7 +242,9 @@ void CImageCaptureAbrin::SplitPDDescribe(sMetaData& meta) {
                        window.offsets[1], ic::us(IspTimeCodeGet() - clock.risingVSyncTime));
 }
 
+/// A still whose frame is lost, as when its link breaks, becomes that of a later one.
 void CImageCaptureAbrin::BuffersRelease() {
+    if (pCapturedFrame && !frameSent && FrameSetting()->tm.bCaptureNow) ++options.captureNow;
     for (HeldBuffer* const buffer :
          {&pSifrCapturedFrame, &pCapturedFrame, &pSensorNonImageData, &statOutBuffer0,
           &statOutBuffer1, &pHostMetaDataBuf, &pMetaDataBufPrev})

@@ -149,6 +149,24 @@ TEST_F(Capture, The128thInterfaceErrorStartsTheRecovery) {
     });
 }
 
+TEST_F(Capture, AStillWhoseLinkBreaksIsTakenOfALaterFrame) {
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        const sCICCaptureNowOptions usual = {};
+        for (int milliseconds = 0; milliseconds <= 60; milliseconds += 10) {
+            SCOPED_TRACE(milliseconds);
+            after(camera, 4);
+            camera.filter.CaptureNow(0, &usual);
+            sleep(milliseconds);
+            camera.filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
+            int stills = 0;
+            for (int frame = 0; frame < 12; ++frame)
+                stills += camera.Next()->tm.bCaptureNow;
+            EXPECT_EQ(stills, 1);
+        }
+    });
+}
+
 TEST_F(Capture, EachModeDeliversOnItsOwnPins) {
     struct Row {
         eStreamingMode mode;
