@@ -71,16 +71,16 @@ TEST_F(WholePair, WhoeverRestsLeavesItsRolesToTheOther) {
         const double before = previews(other).back().exposure();
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(master, {.enter = 1}));
         system.board.scene().light.lux /= 3;
-        ASSERT_TRUE(it.cameras[other].stream.wait_for_pictures(40));
-        EXPECT_NEAR(previews(other).back().exposure() / before, 3, 0.6) << master;
-
         stills(other).clear();
-        for (std::size_t taken = 1; taken < 3; ++taken) {
+        std::size_t taken = 0;
+        for (const unsigned later : {5, 4, 40, 4}) {
+            ASSERT_TRUE(it.cameras[other].stream.wait_for_pictures(later));
             ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
                 other, {.header = {.dest = {.chBitMask = 0b11, .group = 1}}, .mode = 2}));
             ASSERT_TRUE(it.cameras[other].stream.wait_for_pictures(4));
-            EXPECT_EQ(stills(other).size(), taken) << master;
+            EXPECT_EQ(stills(other).size(), ++taken) << master << " " << later;
         }
+        EXPECT_NEAR(previews(other).back().exposure() / before, 3, 0.6) << master;
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(master, {.enter = 0}) && it.pass(20));
         expect_alike(previews(wide).back(), previews(tele).back());
         EXPECT_TRUE(it.snapshot());

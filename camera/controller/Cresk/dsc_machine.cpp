@@ -129,6 +129,7 @@ struct DscActions {
     void StopEvent() {
         PELLUM_TRACE(it.DbgLevelGet(), " ch=%ld", static_cast<long>(own.id));
         own.standby = own.bStandbyRequested;
+        if (own.standby) it.hTimeMachine->Rest(own.id);
         if (!own.standby) StreamEnd(); // or the capture rests already
         must(it.TemporalFilterStop(own.id, own.sensorRect.width, own.sensorRect.height));
         // Resting filters may still hold a frame.

@@ -40,14 +40,25 @@ void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     StreamEnd(*descr);
     chDescrDorn[head.channel].waiting = {};
     chDescrDorn[head.channel].bStreaming = false;
+    resting_ &= ~(1u << head.channel);
     multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
     if (head.channel == currMasterCh) currMasterCh = noMaster;
     if (InSyncGroup(head.channel)) PairingEnd();
 }
 
+/// A photograph that waits for a pair takes what there is, or the next frame that comes alone.
+void CTimeMachineDorn::CmdRest(const Head& head) {
+    if (DescrOf(head) == nullptr) return;
+    resting_ |= 1u << head.channel;
+    if (LeadsAlone()) PairStandIn();
+}
+
 void CTimeMachineDorn::CmdAwake(const Head& head) {
     Descr* const descr = DescrOf(head);
     if (descr == nullptr) return;
+    // All have rested: a photograph from before that would come when nobody expects it.
+    if ((syncGroup_ & ~resting_) == 0) MultiCaptureAbandon();
+    resting_ &= ~(1u << head.channel);
     if (!descr->bSuspendQueue) descr->msgQueue.Flush();
     chDescrDorn[head.channel].waiting = {}; // its partner has rested, too
     // The frames of a burst that was to come won't.
@@ -87,6 +98,7 @@ int CTimeMachineDorn::CmdProcessor(std::size_t opcode, std::size_t size, std::si
         c::SuspendQueue.on<&T::CmdSuspendAll>(),
         c::CmdReleaseInternalBuffers.on<&T::CmdRelease>(),
         c::EnqueueFrameEnable.on<&T::CmdEnqueueFrameEnable>(),
+        c::Rest.on<&T::CmdRest>(),
         c::Awake.on<&T::CmdAwake>(),
     };
     const auto handler = handlers[opcode];

@@ -6,6 +6,8 @@
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/records/host/metadata.h"
 
+#include <bit>
+
 class CTimeMachineDorn final : public CTimeMachine {
   public:
     /// A bit of a snapshot's channel word: several cameras, with their mask in the bits from 16 on.
@@ -76,6 +78,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void CmdRelease(const Head& head);
     void CmdEnqueueFrameEnable(const Head& head, bool enable, bool all);
     void CmdFlushSyncFrames(const Head& head);
+    void CmdRest(const Head& head);
     void CmdAwake(const Head& head);
     bool InSyncGroup(std::size_t channel) const { return syncGroup_ >> channel & 1; }
     std::size_t StreamingCount() const;
@@ -89,7 +92,9 @@ class CTimeMachineDorn final : public CTimeMachine {
     void AloneProcess(std::size_t ch, Input& in);
     void LeaderAloneFollow(const sMetaData& meta);
     /// The master's partner rests, or its link is lost: nobody is to wait for a pair.
-    bool LeadsAlone() const { return framesAlone_ >= longestWaitForPair; }
+    bool LeadsAlone() const {
+        return std::popcount(syncGroup_ & ~resting_) < 2 || framesAlone_ >= longestWaitForPair;
+    }
     void WaitingPushOut(std::size_t ch);
     void MasterSlaveProcess();
     void MembersDescribe();
@@ -133,6 +138,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     Group group_; ///< that is being processed; the task's stack is small
     bool bMSSyncEnable = false;
     u32 syncGroup_ = 0;   ///< a bit for each channel
+    u32 resting_ = 0;     ///< likewise
     u32 suspendedBy_ = 0; ///< likewise: who has asked for all histories to rest
     std::size_t currMasterCh = noMaster;
     bool bMasterChanged = false;

@@ -81,7 +81,7 @@ void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
 
 void CTimeMachineDorn::LeaderAloneFollow(const sMetaData& meta) {
     if (!meta.tm.bEnqueueFrame || !meta.syncTag.msEnabled) return;
-    if (!LeadsAlone()) ++framesAlone_;
+    framesAlone_ = std::min(framesAlone_ + 1, longestWaitForPair);
     if (LeadsAlone()) PairStandIn();
 }
 

@@ -139,6 +139,31 @@ TEST_F(Pairing, APhotographOfBothGoesAloneWhileOneRests) {
     });
 }
 
+TEST_F(Pairing, APhotographOfBothDoesntWaitForOneThatIsKnownToRest) {
+    paired([&] {
+        arrive("W1 t1 W2!"), left();
+        EXPECT_EQ(snapshot(number), 0);
+        tm->Rest(1);
+        arrive("W3!");
+        EXPECT_EQ(left(), "W3! W3!*");
+        arrive("W4 t4 W5!"), left(); // its last frame was on its way
+        EXPECT_EQ(snapshot(number), 0);
+        EXPECT_EQ(left(), "W5!*");
+
+        tm->Awake(1);
+        arrive("W6 t6 W7!"), left();
+        EXPECT_EQ(snapshot(number), 0);
+        for (const std::size_t ch : {1, 0})
+            tm->Rest(ch);
+        for (const std::size_t ch : {0, 1})
+            tm->Awake(ch);
+        arrive("W8 t8");
+        EXPECT_EQ(left(), "W8 t8") << "it would come long after it was asked for";
+        EXPECT_EQ(snapshot(number), 0);
+        EXPECT_EQ(left(), "W8* t8*");
+    });
+}
+
 TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
     const auto bracket = [](bool last) {
         return [last](sMetaData& meta) {
