@@ -11,6 +11,7 @@
 #include "camera/records/lens/place.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/wire/properties.h"
+#include "chip/host/camera/depth_camera.h"
 #include "chip/host/camera/preview_stream.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -687,6 +688,51 @@ TEST_F(LifeCycle, AModuleMayHaveManyDefectivePixels) {
     EXPECT_TRUE(stream.wait_for_frames(2));
     const auto listed = camera.ask<CISP_CMD_CH_SENSOR_STATIC_DPC_INFO_GET>(wide);
     EXPECT_GT(listed->value.count, 50u);
+}
+
+TEST_F(LifeCycle, ALensAndAFlashThatWereSilentAtFirstAreFoundWithTheNextSession) {
+    system.cameras.actuator(wide).fall_silent();
+    system.cameras.flash(0).fall_silent();
+    ASSERT_TRUE(camera.start(1 << wide) && camera.stop());
+    system.cameras.actuator(wide).speak_again();
+    system.cameras.flash(0).speak_again();
+    ASSERT_TRUE(camera.start(1 << wide));
+    const auto limits = camera.ask<CISP_CMD_CH_FOCUS_NATIVE_LIMITS_GET>(wide);
+    EXPECT_TRUE(limits && limits->value.upper != 0);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_LED_TORCH_ON>(wide, {.value = 255}));
+    pass(10); // for the chip to hear of it
+    const auto torch = system.cameras.flash(0).torch();
+    EXPECT_GT(torch.cool + torch.warm, 0);
+}
+
+struct WithProjector : WholeCamera {
+    bool has_projector() {
+        return bool{camera.ask<CISP_CMD_CH_PROJECTOR_TEMPERATURE_GET>(chip::DepthCamera::channel)};
+    }
+    bool session() { return camera.start(1 << chip::DepthCamera::channel); }
+
+    chip::DepthCamera depth{system};
+};
+
+TEST_F(WithProjector, ItIsFoundWithTheNextSessionUnlessTheHostHasTakenItAway) {
+    depth.projector.lasers.fall_silent();
+    ASSERT_TRUE(session());
+    EXPECT_FALSE(has_projector());
+    ASSERT_TRUE(camera.stop());
+    depth.projector.lasers.speak_again();
+    ASSERT_TRUE(session());
+    EXPECT_TRUE(has_projector());
+    ASSERT_TRUE(depth.configure({}));
+    ASSERT_TRUE(depth.start({}) && depth.light({chip::DepthCamera::sparse}));
+    pass(200);
+    EXPECT_GT(depth.projector.lasers.laser.pulses, 0u);
+    ASSERT_TRUE(depth.stop());
+
+    constexpr std::uint32_t errors = 0x05A1, without_projector = 4;
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(chip::DepthCamera::channel,
+                                                       {{}, errors, without_projector}));
+    ASSERT_TRUE(camera.stop() && session());
+    EXPECT_FALSE(has_projector());
 }
 
 using Board180 = OnBoard<180>;

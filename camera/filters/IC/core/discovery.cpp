@@ -166,9 +166,9 @@ void CImageCaptureAbrin::DevicesDiscover() {
     if (hSensor->IsBootRequired()) SensorBootStart();
     ModuleAnnounce();
     TracePoint(KTRACE_EVENT_SensorBooted);
-    if (hAutoFocus == nullptr) AutoFocusDiscover();
+    AutoFocusDiscover();
     TracePoint(KTRACE_EVENT_IC_AutoFocusDiscover);
-    if (hStrobe == nullptr) StrobeDiscover();
+    StrobeDiscover();
     TracePoint(KTRACE_EVENT_IC_StrobeDiscover);
     if (hLED == nullptr) hLED = hSensor->IndicatorLEDGet();
     if (hLED != nullptr && hNVStorageColorCal != nullptr)
@@ -191,7 +191,7 @@ void CImageCaptureAbrin::ModuleAnnounce() {
                                                     module.LensId, module.ActuatorId,
                                                     module.IntegratorId);
     // A memory that was silent before says only now which lens there is.
-    if (discovered && hAutoFocus == nullptr && hSensor->ModuleIsKnown()) AutoFocusDiscover();
+    if (discovered && hSensor->ModuleIsKnown()) AutoFocusDiscover();
 }
 
 /// The supply tells a camera's devices when it switches their rails.
@@ -238,7 +238,7 @@ void CImageCaptureAbrin::InstallFakeSensor(u32 mode) {
 
 void CImageCaptureAbrin::AutoFocusDiscover() {
     const int number = ic::connectivity(channel).i2c[I2C_FOCUS];
-    if (!sensorInfo.moduleInfo.FocusIdValid || number < 0) return;
+    if (hAutoFocus != nullptr || !sensorInfo.moduleInfo.FocusIdValid || number < 0) return;
     CSMBusController* const bus = CSystemConfigurator::Instance()->SMBInstanceGet(number);
     if (bus == nullptr) return;
     char name[nameSize];
@@ -256,6 +256,8 @@ void CImageCaptureAbrin::AutoFocusDiscover() {
 }
 
 void CImageCaptureAbrin::StrobeDiscover() {
+    constexpr u32 withoutProjector = 4; // the host has taken it away
+    if (hStrobe != nullptr || projector.errorWord & withoutProjector) return;
     if (!sensorInfo.moduleInfo.LEDIdValid || strobeArray[strobeDiscoverIndex[channel]] == nullptr)
         return;
     CSystemConfigurator& system = *CSystemConfigurator::Instance();

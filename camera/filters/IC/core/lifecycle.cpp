@@ -142,7 +142,6 @@ void CImageCaptureAbrin::Initialization() {
     hFSMContexts.Create(icFSMDefinitionContexts, this, "FSMCSs", "hFSMContexts != 0");
     hFSMOis.Create(icFSMDefinitionOIS, this, "FSMOis", "hFSMOis != 0");
     hFSMAps.Create(icFSMDefinitionAPS, this, "FSMAps", "hFSMAps != 0");
-    ProjectorInit();
     initialised = true;
 }
 
@@ -169,11 +168,15 @@ void CImageCaptureAbrin::FSMReset() {
     if (hSensor == nullptr) hSensor = hDetectedSensor;
     if (hAutoFocus == nullptr) hAutoFocus = hDetectedFocus;
     if (hOis == nullptr) hOis = hDetectedOis;
-    if (!discovered && hI2C != nullptr && hI2C->SmbHwOK())
+    if (!discovered && hI2C != nullptr && hI2C->SmbHwOK()) {
         DevicesDiscover();
-    else if (hSensor != nullptr && !hSensor->ModuleIsKnown() && !hSensor->IsBootRequired())
-        ModuleAnnounce(); // which was silent before
+    } else if (hSensor != nullptr) { // what was silent before may answer now
+        if (!hSensor->ModuleIsKnown() && !hSensor->IsBootRequired()) ModuleAnnounce();
+        AutoFocusDiscover();
+        StrobeDiscover();
+    }
     if (!initialised) Initialization();
+    ProjectorInit();
 
     options.statInterval = 1;
     options.sifrMode = 0;
@@ -282,7 +285,7 @@ bool CImageCaptureAbrin::HasProjector() const {
 }
 
 void CImageCaptureAbrin::ProjectorInit() {
-    if (!HasProjector()) return;
+    if (hProjector != nullptr || !HasProjector()) return;
     hProjector = pellum::create<CProjectorControl>("projectorControlLUT != 0", *this);
 }
 
