@@ -355,6 +355,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void IntermediateGainPlace(sUpdateRow& row, const sAEMetaData& ae);
     void AEUpdateTrigger(bool risingEdge);
     bool RowWrite(const sUpdateRow& row);
+    void LostWritesRepeat();
     void ExposureRepeat();
     int ExposureWrite(const sUpdateRow& row);
     void ProjectorWrite(const sUpdateRow::Projector& unit);

@@ -149,6 +149,7 @@ struct Exposure {
     u32 captureRequestCountdown = 0;
     std::array<Written, 4> written = {}; ///< by falling edges since
     bool slipped = false;                ///< a write has failed: rows are late
+    u32 busErrors = 0;                   ///< up to these, what has been lost has been written again
     std::optional<sUpdateRow> unsent;    ///< of the frame that is being captured
     // Records are too large for the task's stack.
     sAEMetaDataExt update = {}, restore = {};

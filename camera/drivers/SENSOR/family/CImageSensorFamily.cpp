@@ -230,7 +230,13 @@ void CImageSensorFamily::QueueAnalogGain(unsigned int code) {
     Queue({registers_.analogGain(code)});
 }
 
+void CImageSensorFamily::CheckGains() {
+    const std::uint32_t errors = Bus()->CounterGet();
+    if (std::exchange(busErrors_, errors) != errors) ForgetGains();
+}
+
 int CImageSensorFamily::AnalogGainUpdate(uBTColorEntry16 gain) {
+    CheckGains();
     const unsigned int code = SensorAnalogGainQuery(gain);
     if (code == analogGainCode_) return 0;
     QueueAnalogGain(code);

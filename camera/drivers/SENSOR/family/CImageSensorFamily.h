@@ -121,6 +121,8 @@ class CImageSensorFamily : public CImageSensor {
     /// Whole lines of the exposure, within the limits; the lower limit wins.
     unsigned int LinesOf(unsigned int exposure, int least, int most) const;
     virtual void ForgetGains() { analogGainCode_ = noGainCode; }
+    /// After an error of the bus the sensor may not have the last ones.
+    void CheckGains();
     /// Patterns 1 to 4: grey, red, green, blue.
     int SolidPatternSet(unsigned int index);
     /// Five levels: of the four colours, and of all. Those that aren't read are 0.
@@ -152,6 +154,8 @@ class CImageSensorFamily : public CImageSensor {
     unsigned int analogGainCode_ = noGainCode; ///< the last that the sensor got
 
   private:
+    std::uint32_t busErrors_ = 0; ///< when the gains were last checked
+
     imx::AuxResult AuxStart(const imx::AuxWindow& window, unsigned dpcd, std::size_t length,
                             unsigned command);
     imx::AuxResult AuxFinish(const imx::AuxWindow& window);

@@ -87,6 +87,7 @@ imx::Write CImageSensorSifr::SkipRatioWrite() const {
 }
 
 int CImageSensorSifr::AnalogGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) {
+    CheckGains();
     const unsigned int code = SensorAnalogGainQuery(gain);
     const unsigned int secondCode = second != 0 ? SensorAnalogGainQuery(second) : secondGainCode_;
     if (code != analogGainCode_) Queue({registers_.analogGain(code)});

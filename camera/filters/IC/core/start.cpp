@@ -116,7 +116,8 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
 
     // After a restart the watchdog sees to a sensor that sends nothing.
     sensorConfigured = (ReceiverExists() && SensorProgram()) || restart;
-    exposure.inSensor.Restart(hI2C->CounterGet());
+    exposure.busErrors = hI2C->CounterGet();
+    exposure.inSensor.Restart(exposure.busErrors);
     if (!sensorConfigured) return;
     ReceiverPrepare();
     config.lastIndex = config.startIndex = config.index;

@@ -161,10 +161,11 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     const bool repeating = exposure.irUpdateQueue.UpdateQueueSize() != 0 && !exposure.irBracketing;
     CImageCaptureAEMultiQ& queue = repeating ? exposure.irUpdateQueue : exposure.aeUpdateQueue;
     const sUpdateRow* const head = queue.UpdatePeek();
+    if (sharesBus) hI2C->RegisterVBlankMargin(GetVBlankMargin, this); // it asks the last one
     if (head == nullptr) exposure.irBracketing = false;
+    if (head == nullptr && !risingEdge) LostWritesRepeat();
     if (head == nullptr || head->Rising() != risingEdge) return;
 
-    if (sharesBus) hI2C->RegisterVBlankMargin(GetVBlankMargin, this); // it asks the last one
     if (!RowWrite(*head) && !IsInfrared()) {
         exposure.slipped = true; // the row is tried again at the next edge
         return SlipRecord(*currSetting);
@@ -214,6 +215,23 @@ bool CImageCaptureAbrin::RowWrite(const sUpdateRow& row) {
     if (row.focus && hAutoFocus != nullptr && !IsStopping()) FocusPositionUpdate(*row.focus);
     if (row.projector && hStrobe != nullptr) ProjectorWrite(*row.projector);
     return rc == 0;
+}
+
+/// A queued write may get lost after all, and only a running exposure control would notice. While
+/// no row waits, the sensor should have what the record says.
+void CImageCaptureAbrin::LostWritesRepeat() {
+    const u32 errors = hI2C->CounterGet();
+    if (errors == exposure.busErrors || IsInfrared() || IsReplaying() ||
+        currSetting->ae.exposure == 0)
+        return;
+    sUpdateRow row;
+    row.meta = sUpdateRow::Meta::Of(currSetting->ae);
+    row.meta->request = AE_REQUEST_SENSOR_GAIN_REWRITE;
+    row.exposure = row.meta->exposure;
+    if (!IsSifrOn()) row.exposure->sifrExposure = 0;
+    row.frameLength = {hSensor->TotalVGet(), row.meta->frameLength.rd};
+    row.gain = row.meta->gain;
+    if (RowWrite(row)) exposure.busErrors = errors;
 }
 
 /// What the sensor hasn't taken, it gets again, with the frame length that belongs to it.

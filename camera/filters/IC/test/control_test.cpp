@@ -66,6 +66,25 @@ TEST_F(Exposure, AWriteThatComesTooLateLeavesTheMetadataTrue) {
     });
 }
 
+/// Nobody corrects one that is set by hand, and asking for it again changes nothing.
+TEST_F(Exposure, WhatIsLostOnTheBusIsWrittenAgain) {
+    with_camera([&](RawCamera& camera) {
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        for (std::uint16_t transfer = 0; transfer < 8; ++transfer) {
+            SCOPED_TRACE(transfer);
+            after(camera, 4);
+            const std::uint16_t time = transfer % 2 ? 5000 : 10'000;
+            cameras[0].miss(cameras[0].transfers() + transfer);
+            camera.filter.ManualExposureGainSet(0, time, transfer % 2 ? 0x200 : 0x100, 0x100, 0x100,
+                                                0, 0, true);
+            const auto frame = after(camera, 10);
+            expect_truthful(frame);
+            EXPECT_NEAR(frame->ae.integrationTimeUs, time, 30);
+        }
+    });
+}
+
 TEST_F(Exposure, ItsTimeIsItsOwnWhereTwoSensorsShareABus) {
     const auto connect = []() -> CAutoFocusDevice* {
         sVirtualChannel* const camera = CSystemConfigurator::vcList;
