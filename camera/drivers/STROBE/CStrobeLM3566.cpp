@@ -208,8 +208,12 @@ void CStrobeLM3566::PowerOn() {
 }
 
 void CStrobeLM3566::PowerOff() {
-    Standby(torchOn_); // another camera's torch shines on
-    powerOn_ = false;
+    // Another camera's torch shines on. An own one is out for certain: Standby(), which a frame may
+    // call, doesn't wait to see whether the chips have heard it.
+    if (std::exchange(powerOn_, false) && inCharge_ == this)
+        for (const Registers& chip : chips_)
+            chip.WriteSurely(lm3566::enable, lm3566::idle);
+    NoteDark();
 }
 
 // --- light ---------------------------------------------------------------------------------------

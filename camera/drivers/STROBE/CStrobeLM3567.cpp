@@ -155,7 +155,8 @@ void CStrobeLM3567::PowerOn() {
 }
 
 void CStrobeLM3567::PowerOff() {
-    Standby(true);
+    chip_.WriteSurely(lm3567::enable, lm3567::idle); // or a torch might shine on
+    Standby(false);
     powerOn_ = false;
 }
 

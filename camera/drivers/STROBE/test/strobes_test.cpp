@@ -260,6 +260,30 @@ TEST_F(Strobes, OfTwoDriversTheOneThatHasSetTheChipsAnswersForTheirLight) {
     });
 }
 
+TEST_F(Strobes, ATorchIsOutThoughEitherChipHasMissedThatItShallBe) {
+    with<CStrobeLM3566>(194, [&] {
+        for (chip::FlashChip* const chip : {&first, &second}) {
+            strobe->LEDTorchControl(255);
+            EXPECT_NE(torch(*chip), dark);
+            chip->miss(chip->transfers());
+            strobe->LEDTorchControl(0);
+            strobe->PowerOff();
+            EXPECT_EQ(torch(first), dark);
+            EXPECT_EQ(torch(second), dark);
+        }
+    });
+}
+
+TEST_F(Strobes, TheLM3567sTorchIsOutThoughTheChipHasMissedThatItShallBe) {
+    with<CStrobeLM3567>(194, [&] {
+        strobe->LEDTorchControl(255);
+        EXPECT_NE(torch(single), dark);
+        single.miss(single.transfers());
+        strobe->PowerOff();
+        EXPECT_EQ(torch(single), dark);
+    });
+}
+
 TEST_F(Strobes, ATorchEndsWithItsPowerAndTheChipIsSetUpAnew) {
     constexpr std::uint8_t timing = 0x08;
     with<CStrobeLM3566>(194, [&] {
