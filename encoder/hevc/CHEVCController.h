@@ -291,6 +291,7 @@ class CHEVCController final : public CCodecController {
         std::uint32_t codingMode = 0;
         std::int32_t num_ref_idx_l0_active_minus1 = 0;
         std::uint32_t slice_pic_parameter_set_id = 0;
+        std::uint8_t slice_temporal_mvp_enabled_flag = 0;
     } previous; ///< of the pipe's last frame
     sCRCStatPerFrame rcStatsParam = {};
     hevc_block::FrameSums sums = {};

@@ -260,6 +260,8 @@ bool CHEVCController::TakesFastPath(const Run& run) const {
     return picture.bAllowPipe4PFrame && !bNoMcpuMode && !bLrmeEnabled && !run.IsRestart() &&
            picture.sFrameInfo.frameType == FRAME_TYPE_P && previous.frameType == FRAME_TYPE_P &&
            run.slice->num_ref_idx_l0_active_minus1 == previous.num_ref_idx_l0_active_minus1 &&
+           run.slice->slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id &&
+           run.slice->slice_temporal_mvp_enabled_flag == previous.slice_temporal_mvp_enabled_flag &&
            picture.codingMode == previous.codingMode && run.searchRange != kAroundGlobalMotion &&
            !bGlobalMotion;
 }
@@ -307,7 +309,8 @@ void CHEVCController::ProcessPipeStart(void* record) {
         command.slice.slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id;
     previous = {picture.sFrameInfo.frameType, picture.codingMode,
                 command.slice.num_ref_idx_l0_active_minus1,
-                command.slice.slice_pic_parameter_set_id};
+                command.slice.slice_pic_parameter_set_id,
+                command.slice.slice_temporal_mvp_enabled_flag};
 
     if (Mcpus()) Mcpus()->WriteMCPUCtrl(false, reg::mcpu::halt);
     ResetPipe(bPipe4PFrame || run.holdsSettings);

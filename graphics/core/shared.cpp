@@ -20,9 +20,18 @@ std::uint32_t kqoGPUEvents;
 
 namespace {
 std::uint64_t time_offset;
-}
+std::uint32_t shared_power_down; ///< as it was when the options were last copied
+} // namespace
 
-void copy_options() { kqoOptions = kqoFirmwareArea->options; }
+void copy_options() {
+    kqoOptions = kqoFirmwareArea->options;
+    shared_power_down = kqoOptions.power_down;
+}
+void refresh_options() {
+    const std::uint32_t ordered = kqoOptions.power_down, before = shared_power_down;
+    copy_options();
+    if (shared_power_down == before) kqoOptions.power_down = ordered;
+}
 
 bool is_power_managed() {
     return kqoHostConfig.power_management_1 && kqoHostConfig.power_management_2;

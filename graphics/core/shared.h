@@ -21,6 +21,8 @@ extern wire::HostConfig kqoHostConfig;
 /// As they were at the latest power-up or progress check.
 extern wire::FirmwareOptions kqoOptions;
 void copy_options();
+/// Whether an idle GPU may go off the host also says in its queue: its latest word counts.
+void refresh_options();
 
 inline wire::FirmwareStatus& firmware_status() { return *kqoFirmwareStatus; }
 inline wire::PowerRecord& power_record() { return *kqoInitRecord->power; }

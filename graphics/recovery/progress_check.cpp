@@ -100,14 +100,6 @@ void run_tests() {
     if (every(kqoHostConfig.random_state_interval)) post(PowerEvent::random_state);
 }
 
-/// Whether an idle GPU may go off the host also says in its queue, which holds until the next
-/// power-up.
-void refresh_options() {
-    const std::uint32_t power_down = kqoOptions.power_down;
-    copy_options();
-    kqoOptions.power_down = power_down;
-}
-
 } // namespace
 
 void release_compute() {

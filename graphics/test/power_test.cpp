@@ -116,6 +116,15 @@ TEST_F(Power, TheHostCanForbidThePowerDownThroughItsQueue) {
     EXPECT_TRUE(wait_for_state(0));
 }
 
+TEST_F(Power, TheHostCanAllowThePowerDownWhileItRuns) {
+    area->options.power_down = 0;
+    boot();
+    kick();
+    ASSERT_TRUE(wait_for_state(1));
+    area->options.power_down = 1;
+    EXPECT_TRUE(wait_for_state(0));
+}
+
 TEST_F(Power, SettingsThatMakeNoSenseLeaveItRunning) {
     power->energy_counters = power->saving.enabled = area->reload_filters = 1;
     area->filter_count = 1000;

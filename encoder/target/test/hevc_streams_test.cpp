@@ -96,6 +96,12 @@ const HevcCase kHevcCases[] = {
         s.adjust_encode = [](uCMirelCmd& it) {
             it.hevcEncode.slice.slice_pic_parameter_set_id =
                 it.hevcEncode.picture.sFrameInfo.frameNumber % 2; }; }},
+    {"FastPathWithTwoPpsInTurn", [](auto& s) {
+        s.own_scaling = true, s.qp = 22;
+        s.adjust_encode = [](uCMirelCmd& it) {
+            it.hevcEncode.picture.bAllowPipe4PFrame = 1;
+            it.hevcEncode.slice.slice_pic_parameter_set_id =
+                it.hevcEncode.picture.sFrameInfo.frameNumber % 2; }; }},
     {"DefaultScalingLists", [](auto& s) {
         s.adjust_init = [](uCMirelCmd& init) { init.hevcInit.sps.scaling_list_enabled_flag = 1; };
         s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.scalingWeightMode = 1; }; }},
