@@ -2,6 +2,7 @@
 
 #include "dmaio/clock.h"
 #include "dmaio/dma_endpoint.h"
+#include "dmaio/interrupts.h"
 
 #include <algorithm>
 #include <utility>
@@ -174,7 +175,7 @@ void stop(dma_endpoint& self, const dma_ep_msg& request) {
         if (!self.completed.empty()) return; // they report the end
         self.state = State::inactive;
         ep_deactivate(self);
-    } else {
+    } else if (is_up(*self.channel.block)) { // the host may have switched it off
         shim_reset(self.channel);
     }
     ep_send_msg(self, {self.index, 0, dma_reply::done, 0, 0});

@@ -144,6 +144,23 @@ TEST_F(Setup, ABlockOfTheHostsWorksOnceItIsGiven) {
     EXPECT_EQ(receive(), done(dunvo_tx, 1, 10));
 }
 
+TEST_F(Setup, ABlockOfTheHostsMayGoOffWhileItsChannelsRest) {
+    set_up();
+    give_windows();
+    configure(dunvo_tx, 64, 16, 64);
+    write_at(data.address, "0123456789");
+    for (const std::uint8_t tag : {1, 2}) {
+        queue(dunvo_tx, tag, {{data.address, 10}});
+        EXPECT_EQ(take(dunvo_shim), "0123456789");
+        EXPECT_EQ(receive(), done(dunvo_tx, tag, 10));
+        hardware.block(dunvo_shim).set_power(false);
+        const Message stop{dunvo_tx, 3, dma_request::stop, 0, 0};
+        EXPECT_EQ(ask(stop), ack(stop));
+        EXPECT_EQ(receive()->opcode, dma_reply::done);
+        hardware.block(dunvo_shim).set_power(true);
+    }
+}
+
 // --- sleep ------------------------------------------------------------------------------------
 
 TEST_F(Setup, WorksOnAfterASleepWithoutPower) {

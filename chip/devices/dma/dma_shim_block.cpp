@@ -57,6 +57,15 @@ void DmaShimBlock::reset() {
     report();
 }
 
+void DmaShimBlock::set_power(bool on) {
+    has_power_ = on;
+    reset();
+}
+
+void DmaShimBlock::require_power(std::uint64_t offset) const {
+    if (!has_power_) refuse(block_name, offset, "the block has no power");
+}
+
 DmaShimBlock::Way& DmaShimBlock::way(std::uint32_t shim, DmaDirection direction) {
     const auto place = shim - description_.first_shim;
     if (place >= description_.shims) refuse(block_name, shim, "the block has no such shim");
@@ -90,6 +99,7 @@ void DmaShimBlock::report() {
 
 std::uint64_t DmaShimBlock::read(std::uint64_t offset, unsigned bytes) {
     namespace window = dmaio::shim_window;
+    require_power(offset);
     if (offset >= block_registers) {
         if (bytes != 4) refuse(block_name, offset, "its registers have 32 bits");
         return read_block(offset);
@@ -108,6 +118,7 @@ std::uint64_t DmaShimBlock::read(std::uint64_t offset, unsigned bytes) {
 
 void DmaShimBlock::write(std::uint64_t offset, unsigned bytes, std::uint64_t wide_value) {
     namespace window = dmaio::shim_window;
+    require_power(offset);
     const auto value = static_cast<std::uint32_t>(wide_value);
     const auto shim = description_.first_shim + static_cast<std::uint32_t>(offset / window::size);
     const auto place = static_cast<std::uint32_t>(offset % window::size);

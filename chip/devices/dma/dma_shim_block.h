@@ -31,6 +31,8 @@ class DmaShimBlock final : public Device {
     void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
     /// As after power was lost.
     void reset();
+    /// Without power it loses everything, and firmware must leave it alone.
+    void set_power(bool on);
 
   private:
     /// One bit for each shim, in the order of the registers: to the device, from it.
@@ -46,6 +48,7 @@ class DmaShimBlock final : public Device {
         DmaChannel channel;
     };
 
+    void require_power(std::uint64_t offset) const;
     static std::size_t index(DmaDirection way) { return way == DmaDirection::to_device ? 0 : 1; }
     Way& way(std::uint32_t shim, DmaDirection direction);
     std::uint32_t read_block(std::uint64_t offset);
@@ -55,6 +58,7 @@ class DmaShimBlock final : public Device {
 
     const dmaio::ShimBlock description_;
     const Lines lines_;
+    bool has_power_ = true;
     std::deque<Way> ways_;
     Pair requests_{}, timeouts_{}, errors_{};
     Pair service_masks_{~0u, ~0u}, error_masks_{~0u, ~0u};
