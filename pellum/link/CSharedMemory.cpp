@@ -135,7 +135,9 @@ void* CSharedMemory::Remap(std::uint32_t handle, std::size_t* pSize) {
     *pSize = 0;
     const CScopedLock guard(instance->mutex_);
     const Message answer = instance->Ask({0, 0, handle}, Wait::asleep);
-    PELLUM_CHECK_TEXT(ASSERT, "handler == memHandler", answer.argument == handle, (void)0);
+    PELLUM_HOST_CHECK(answer.argument == handle, // it's another block
+                      if (answer.address != 0) instance->Ask({answer.address, 0, 0}, Wait::asleep);
+                      return nullptr);
     *pSize = answer.size;
     return instance->Take(answer, arch::round_up(answer.size, CMMU::WiringPageSize()));
 }

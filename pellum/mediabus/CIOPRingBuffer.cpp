@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <utility>
 
 namespace port = pellum::port;
 
@@ -46,14 +45,6 @@ void publish(std::uint32_t& position, std::uint32_t value) {
     static_cast<volatile std::uint32_t&>(position) = value;
     clean(&position, sizeof(position));
 }
-
-/// What the other side has to keep to.
-#define PEER_CHECK(text, condition)                                                                \
-    if (!(condition)) {                                                                            \
-        if (!forgiving_) MEDIABUS_CHECK(ASSERT, text, false, return false);                        \
-        PELLUM_ERROR(DbgLevelGet(), "%s: %s\n", NameGet(), text);                                  \
-        return false;                                                                              \
-    }
 
 void put_header(std::byte* place, const Header& header) {
     std::memcpy(place, &header, offsetof(Header, reserved));
@@ -120,20 +111,19 @@ void CIOPRingBuffer::Listen(int irq) {
              .write = read_once(pBuffer_->_wrptr)};
     PEER_CHECK("version == IOP_RINGBUFFER_VERSION || version == IOP_RINGBUFFER_VERSION_V2",
                state.version == IOP_RINGBUFFER_VERSION ||
-                   state.version == IOP_RINGBUFFER_VERSION_V2);
-    PEER_CHECK("pBuf->_header._size <= granted", state.size <= granted_);
+                   state.version == IOP_RINGBUFFER_VERSION_V2,
+               return false);
+    PEER_CHECK("pBuf->_header._size <= granted", state.size <= granted_, return false);
     PEER_CHECK("pBuf->_header._rdptr and _wrptr are slots below pBuf->_header._size",
                state.read < state.size && state.write < state.size &&
-                   (state.read | state.write) % line == 0);
+                   (state.read | state.write) % line == 0,
+               return false);
     return true;
 }
 
-bool CIOPRingBuffer::IsSound() {
-    const bool forgiving = std::exchange(forgiving_, true);
+bool CIOPRingBuffer::IsSound() const {
     State state;
-    const bool is_sound = Look(state);
-    forgiving_ = forgiving;
-    return is_sound;
+    return Look(state);
 }
 
 // --- the writer ------------------------------------------------------------------------------
@@ -249,7 +239,7 @@ inline Header CIOPRingBuffer::HeaderAt(const State& state, std::uint32_t place) 
                        (wrapped && lies_at(0, state.write));
     PEER_CHECK("pBuf->_header._rdptr + GET_CACHE_LINE_ALGIN_SIZE(payloadSize + "
                "sizeof(sIOPRingBufferMsgHeaderV2_t)) <= pBuf->_header._wrptr",
-               found);
+               found, return false);
     return true;
 }
 

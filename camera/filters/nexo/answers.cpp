@@ -2,7 +2,8 @@
 
 #include "camera/filters/nexo/commands.h"
 
-/// On the media bus's task.
+/// On the media bus's task. An answer brings back what the client has lent, so of the server's own
+/// memory it keeps nothing.
 int CNexoClient::SAPServiceCallBackFunc(sCDMediaBusManagerRecvBufMsg* pMsg, unsigned,
                                         void* subPacket, unsigned subPacketSize, void* pContext) {
     PELLUM_CHECK(ASSERT, pContext);
@@ -14,12 +15,11 @@ int CNexoClient::SAPServiceCallBackFunc(sCDMediaBusManagerRecvBufMsg* pMsg, unsi
             "sapId 0x%x with nbrOfBuf %d subPacketSize %d send %zu post+ %zu receive %zu",
             pMsg->sapId, pMsg->bufNbr, subPacketSize, it.requested_[neural::link::call], it.posted_,
             it.received_[neural::link::call]);
-    if (subPacketSize <= neural::link::longest_sub_packet &&
-        it.answers_.Put(*pMsg, subPacket, subPacketSize))
+    if (it.answers_.Put(*pMsg, subPacket, subPacketSize))
         pellum::port::signal(it.answerSema_);
     else
         CLogger::Print("ERROR: NexoClient has no room for an answer of %d bytes\n", subPacketSize);
-    return 0;
+    return -1;
 }
 
 /// After a time-out the callers go on waiting, and a late answer is as good as any.
@@ -49,8 +49,12 @@ void CNexoClient::ProcessSubPacket(const Letter& answer) {
     sNexoIpcProgCallSubPacket packet;
     std::memcpy(static_cast<void*>(&packet), answer.subPacket,
                 std::min<std::size_t>(answer.size, sizeof(packet)));
-    const std::uint16_t cmd = packet.hdr.cmd;
+    std::uint16_t cmd = packet.hdr.cmd;
     PELLUM_MESSAGE(debugLevel_, "NexoClient BufferProcessor cmd %d", cmd);
+    if (answer.size > link::longest_sub_packet && cmd >= link::answered && cmd <= link::called) {
+        CLogger::Print("ERROR: NexoClient takes no answer of %d bytes\n", answer.size);
+        cmd -= link::answered; // the request has ended, but isn't served
+    }
 
     // An answer without a user still counts, and wakes those who wait for its program.
     const SapInfo* const user = FindSap(packet.hdr.userId, answer.message.sapId);

@@ -112,7 +112,10 @@ bool spoilt_ring(Pair& pair) {
     EXPECT(says(pair, pair.neural, "_size <= granted"));
     pair.ring_bell_of_camera();
     EXPECT(says(pair, pair.camera, "_size <= granted"));
-    EXPECT(pair.camera.log.find("ASSERT: ") != std::string::npos);
+    for (Side* const side : {&pair.camera, &pair.neural})
+        EXPECT(pair.ask(*side, {Verb::unbind}).state == idle);
+    EXPECT(pair.bind());
+    EXPECT(pair.ask(pair.camera, {Verb::exchange, {}, 100, 1}).result == 0);
     return true;
 }
 
@@ -122,7 +125,7 @@ constexpr Scene all[] = {
     {"HeldBufferOutlivesItsUnmapping", both_ways<block_taken_back>},
     {"UnbindingWaitsForAHeldBuffer", both_ways<unbinding_waits>},
     {"FullRingLosesNoTicket", full_ring},
-    {"SpoiltRingIsRefusedOrStops", spoilt_ring},
+    {"SpoiltRingIsRefusedUntilTheNextBinding", spoilt_ring},
 };
 
 } // namespace

@@ -25,14 +25,18 @@ struct NexoClient : camera::test::Rig {
         });
     }
     void run_bound(const std::function<void()>& body) { EXPECT_EQ(stop_of_bound(body), "") << log; }
-    static void count(void*, std::size_t, void* test) { ++static_cast<NexoClient*>(test)->heard; }
+    static void count(void* record, std::size_t, void* test) {
+        auto& it = *static_cast<NexoClient*>(test);
+        const auto& packet = static_cast<sNexoIpcProgramCallParam*>(record)->progCallPacket;
+        ++(packet.hdr.cmd == CNexoClient::unserved ? it.unserved : it.heard);
+    }
 
     void answer(std::uint16_t cmd, std::uint32_t to, std::uint32_t slot, std::uint32_t size = 48,
                 unsigned sent = 64) {
         sCDMediaBusManagerRecvBufMsg message = {};
         struct {
             sNexoIpcProgCallSubPacket packet;
-            std::byte more[8];
+            std::byte more[32];
         } it{{.hdr = {0, cmd, to, size}, .builtinProgramId = slot}, {}};
         CNexoClient::SAPServiceCallBackFunc(&message, sizeof(message), &it, sent, client);
     }
@@ -52,7 +56,7 @@ struct NexoClient : camera::test::Rig {
 
     camera::test::LonelyLink link{machine};
     CNexoClient* client = nullptr;
-    std::uint32_t asker = 0, heard = 0;
+    std::uint32_t asker = 0, heard = 0, unserved = 0;
     std::vector<int> results;
 };
 
@@ -86,6 +90,19 @@ TEST_F(NexoClient, ARequestThatComesBackHasFailed) {
         EXPECT_THAT(results, ElementsAre(-1, -1, -1, 0));
     });
     EXPECT_THAT(log, HasSubstr("ERROR: NexoClient cmd 0 not expected"));
+}
+
+TEST_F(NexoClient, ARequestWhoseAnswerIsTooLongHasFailed) {
+    run_bound([&] {
+        for (const unsigned sent : {69, 64}) {
+            ask_for_description(user);
+            answer(wire::described, user, 3, 48, sent);
+            answer(wire::called, user, 4, 64, sent);
+            pellum::port::sleep(2);
+        }
+        EXPECT_THAT(results, ElementsAre(-1, 0));
+        EXPECT_EQ(std::pair(heard, unserved), std::pair(1u, 1u));
+    });
 }
 
 TEST_F(NexoClient, UnbindingWaits200msAndThenFailsItsCallers) {
