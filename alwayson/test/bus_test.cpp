@@ -3,6 +3,7 @@
 #include "alwayson/OSPRY/bus/SCMClient.h"
 #include "alwayson/test/rig.h"
 #include "chip/devices/hub/i2c_controller.h"
+#include "chip/host/hub/hid_host.h"
 
 namespace {
 
@@ -120,6 +121,26 @@ TEST(HubBus, IsFreeAgainWhenItsChipLetsGo) {
     };
     read(); // this one finds the block at work, and halts it
     EXPECT_EQ(read().status, OSPRY_OK);
+}
+
+TEST(HubBus, ThatWasHeldKeepsNoSensorSilent) {
+    HubRig rig;
+    ASSERT_TRUE(rig.start());
+    ASSERT_TRUE(
+        rig.hub.set("als", zeph::light::property::calibration, chip::hub::light_calibration()));
+    const char* const sensors[] = {"accel", "gyro", "compass", "pressure", "als"};
+    for (const char* const sensor : sensors)
+        ASSERT_TRUE(rig.hub.set(sensor, zeph::property::interval, 40'000));
+    for (const bool is_held : {true, false}) {
+        for (chip::hub::ScriptController* const block : {&rig.board.scripts[0], &rig.board.spi()})
+            block->stall(is_held);
+        ASSERT_TRUE(rig.hub.pass(3'000'000)) << rig.machine.stop_text();
+    }
+    for (const char* const sensor : sensors)
+        rig.take(sensor);
+    rig.hub.pass(1'000'000);
+    for (const char* const sensor : sensors)
+        EXPECT_GE(rig.take(sensor).size(), 9u) << sensor;
 }
 
 TEST(HubBus, ThatIsHeldForLongStopsNobody) {

@@ -206,6 +206,14 @@ void SCMController::endRun(const SCMChannel& channel) {
     if (!block_.is_idle(channel.index)) block_.operate(KOR_SCM_RECOVER, recovers);
 }
 
+void SCMController::watchRuns() {
+    constexpr std::uint32_t no_coincidence = 5; // a bus that works is idle most of the time
+    seen_running_ = block_.is_running() ? seen_running_ + 1 : 0;
+    if (seen_running_ < no_coincidence) return;
+    seen_running_ = 0;
+    block_.operate(KOR_SCM_RECOVER, recovers);
+}
+
 void SCMController::setEnabled(SCMChannel& channel, bool on) {
     channel.enabled = on;
     if (!on) endRun(channel);

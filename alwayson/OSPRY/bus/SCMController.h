@@ -118,6 +118,10 @@ class SCMController {
     void deviceRestart(SCMChannel& channel);
     void stop(SCMChannel& channel);
 
+    /// Every half second. Nobody waits for a run that a pin has begun, so one that doesn't end, as
+    /// after a chip has held the bus, is found and halted here. It then begins anew.
+    void watchRuns();
+
     virtual std::size_t resultWordCount(const SCMChannel& channel, BusOperations steps) const = 0;
     std::size_t entryBytes(const SCMChannel& channel, BusOperations steps, std::size_t entries,
                            bool withHeaders) const;
@@ -144,6 +148,7 @@ class SCMController {
     void releaseBuffers(SCMChannel& channel);
 
     dev_scm& block_;
+    std::uint32_t seen_running_ = 0; ///< so often in a row
 };
 
 class I2CSCMController final : public SCMController {
