@@ -198,7 +198,7 @@ TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsSettingsWhenAskedAgain) {
             hub.set(sensor, id, value);
             board.spi().stall(false);
             for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block at work
-                hub.set(sensor, property::interval, 5000);
+                hub.set(sensor, id, value);
             hub.pass(200'000);
         };
         hub.set(sensor, property::latency, 20'000);

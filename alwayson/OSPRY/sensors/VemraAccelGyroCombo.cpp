@@ -36,10 +36,10 @@ OSPRYResult VemraAccelGyroCombo::enable(Sensor sensor, bool on) {
     if (const OSPRYResult result = setEnabledSensors(mask)) return result;
     chooseActiveScale();
     if (sensor == gyroscope && notifies_gyro_power) gyro.setPowerReason(Gyro::chip_asks, on);
-    if (on)
-        tellPeriod(sample_period, accel_duty, gyro_duty);
-    else // the chip may be slower for the one that is left
+    if (!on) // the chip may be slower for the one that is left
         forEachEnabled([](InertialSensor& other) { other.setClientPeriod(0, nullptr); });
+    else if (sample_period != 0) // unknown since a write that has failed: the request to come tells
+        tellPeriod(sample_period, accel_duty, gyro_duty);
     return OSPRY_OK;
 }
 
