@@ -20,8 +20,8 @@ constexpr OSPRYPair triggered_rates[] = {{4'000'000, 0}, {2'000'000, 0}, {1'000'
                                          {40'000, 0},    {10'000, 0},    {8333, 0}};
 constexpr std::size_t usual_rates = 7;
 constexpr std::uint64_t mode_change_spacing = 50'000;
-/// Each attempt on a bus that hangs keeps the loop waiting.
-constexpr std::uint64_t retry_spacing = 1'000'000;
+/// Each attempt on a bus that hangs keeps the loop waiting, so they become rare.
+constexpr std::uint64_t first_retry_spacing = 1'000'000, longest_retry_spacing = 60'000'000;
 /// Far longer than any measurement. A trigger that the chip hasn't heard is then repeated.
 constexpr std::uint64_t longest_answer_time = 100'000;
 
@@ -169,7 +169,9 @@ OSPRYResult BMP284::setEnabled(bool on) {
 OSPRYResult BMP284::requestPeriodAndLatency(std::uint32_t wanted, std::uint32_t) {
     if (board_.kind > Barometer::triggered) return OSPRY_ERR_UNSUPPORTED;
     const auto [period, code] = OSPRY_table_first_at_most(periodTable, wanted);
-    if (const std::uint32_t before = std::exchange(interval_, period); before != period) {
+    const std::uint32_t before = std::exchange(interval_, period);
+    const bool has_failed = std::exchange(retry_spacing_, 0) != 0;
+    if (before != period || has_failed) {
         if (board_.kind == Barometer::periodic) {
             pending_code_ = code;
             headFor(state_ == State::sleep ? State::normal : State::sleep);
@@ -221,8 +223,10 @@ void BMP284::changeState() {
         // The chip may be in either state: it starts anew from its sleep.
         state_ = State::normal;
         target_ = State::sleep;
-        return armTimerFor(changed_at_ + retry_spacing);
+        retry_spacing_ = std::clamp(2 * retry_spacing_, first_retry_spacing, longest_retry_spacing);
+        return armTimerFor(changed_at_ + retry_spacing_);
     }
+    retry_spacing_ = 0;
     state_ = target;
     if (target == State::normal)
         pending_code_.reset();
