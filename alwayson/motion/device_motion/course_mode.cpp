@@ -48,11 +48,17 @@ void VQOspryDMProvider::takeCourse(Client::Attachment& state, const vq::Gps& gps
                             gps.courseUncertainty <= 45;
     if (!stands) {
         state.course.reset();
-        if (has_course) state.course = {gps.course * degree, gps.courseUncertainty * degree};
+        if (has_course) {
+            state.course = {gps.course * degree, gps.courseUncertainty * degree};
+            state.heldAccuracy = 0;
+        }
     } else if (!state.hasHeldCourse) {
         // A vehicle that stands keeps the heading with which it stopped, until it turns.
-        state.course = {state.filter.heading(state.filter.quaternion()) * degree,
-                        std::min(2 * state.filter.headingDeviation(), vq::pi / 2)};
+        float accuracy = std::min(2 * state.filter.headingDeviation(), vq::pi / 2);
+        // Without a compass that is the filter's own, and taking it again makes it no surer.
+        if (state.filter.hasCourse()) accuracy = std::max(accuracy, state.heldAccuracy);
+        state.heldAccuracy = accuracy;
+        state.course = {state.filter.heading(state.filter.quaternion()) * degree, accuracy};
         if (!state.filter.hasNorth()) state.course.reset();
     }
     state.hasHeldCourse = stands;

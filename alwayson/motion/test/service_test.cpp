@@ -229,6 +229,14 @@ TEST_F(MotionHub, ADriveIsRecognisedAndItsCourseThenGivesTheHeading) {
     ASSERT_TRUE(motion.send(stop) && wait(0.5));
     EXPECT_LT(degrees_apart(steered.back().heading, turned), 5);
 
+    // Touching the tablet while the car waits is no reason to be surer of the heading.
+    const float doubt = steered.back().headingAccuracy;
+    for (int touch = 0; touch < 20; ++touch) {
+        world.turn(now(), 0.3, {0, std::sin(tilt), std::cos(tilt)}, touch % 2 ? 2 : -2);
+        ASSERT_TRUE(wait(1) && motion.send(stop) && wait(0.1));
+    }
+    EXPECT_GT(steered.back().headingAccuracy, doubt / 3);
+
     ASSERT_TRUE(motion.send(vq::SimulateMotionState{.enabled = 1, .value = vq::word::walking}) &&
                 wait(0.5));
     EXPECT_FALSE(steered.back().flags & vq::status::course_mode);
