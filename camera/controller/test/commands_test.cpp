@@ -2,6 +2,7 @@
 
 #include "camera/IspEngine/registers/blocks/statistics.h"
 #include "camera/IspEngine/registers/blocks/statistics_fields.h"
+#include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/filters/PDE/CPDEProc.h"
@@ -566,6 +567,30 @@ TEST_F(Identification, SetsItsFrameRateWhenItBegins) {
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("fps=10")));
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_GET>(infrared)->value, 15u << 8);
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared) && depth.stop());
+}
+
+// The proximity sensor needs time between the frames of an identification, but not of later
+// streams.
+TEST_F(Identification, LeavesTheHostItsFrameRate) {
+    constexpr std::uint8_t interleaved = 3, alone = 2;
+    ASSERT_TRUE(camera.start(1 << infrared) && depth.configure({}));
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(infrared, {.value = std::uint32_t{25} << 8}));
+    const auto rate_of_stream = [&](std::uint8_t mode, std::uint64_t time) {
+        sQuentiState state = {};
+        state.timestamp = time, state.type = QUENTI_MESSAGE_TYPE_DETECTION_MODE, state.mode = mode;
+        EXPECT_EQ(CMotionService::instance->AddQuentiState(&state), 0);
+        EXPECT_TRUE(depth.start([](const auto&) {}));
+        const auto rate = camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_GET>(infrared)->value;
+        EXPECT_TRUE(depth.stop());
+        return (rate + 128) >> 8;
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_KVZ_START>(infrared, {.mode = KVZ_FLOW_AUTHENTICATION}));
+    EXPECT_EQ(rate_of_stream(interleaved, 1), 20u);
+    EXPECT_EQ(rate_of_stream(alone, 2), 25u);
+    EXPECT_EQ(rate_of_stream(interleaved, 3), 20u);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared));
+    EXPECT_EQ(rate_of_stream(interleaved, 4), 25u);
 }
 
 // At its third retry the projector may shine although something covers the camera.

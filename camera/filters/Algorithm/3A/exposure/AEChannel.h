@@ -139,6 +139,8 @@ class AEChannel : protected aaa::exposure::Part {
     /// When it has run.
     virtual void PreExposureControlProcess() {}
     virtual void ProcessRepeatSequence() {}
+    /// The host has set other frame rates.
+    virtual void LockedHeightsSet(u32 height, u32 maxHeight);
 
     eAEState State() const { return eAEState(CFSM::Get(hFSM)); }
     bool Flashes() const { return State() >= STATE_AE_PREFLASH1 && State() <= STATE_AE_MAINFLASH; }
@@ -202,7 +204,6 @@ class AEChannel : protected aaa::exposure::Part {
     void HeldRestore();
     bool LockIsShared() const;
     void BiasRestore();
-    void LockedHeightsSet(u32 height, u32 maxHeight);
     void CompleteLock();
     void HostLockedSet(bool locked);
 

@@ -77,6 +77,8 @@ void AEChannelIR::ProjectorStreaming(bool on) { PostWords({0x30000000u | on}); }
 
 void AEChannelIR::CaptureStartInit(u32 exposure) {
     constexpr u32 sharedRate = 20 << 8, coachingUs = 2940;
+    if (const auto own = hostLimits)
+        CmdVirtualFrameSizeSet(own->virtFrmWidth, own->virtFrmHeight, own->maxVirtFrmHeight, 0);
     if (KVZState() == kvz::OFF) return;
     CAEAFEIR& core = Infrared();
     sAEControlParam limits = {};
@@ -86,6 +88,7 @@ void AEChannelIR::CaptureStartInit(u32 exposure) {
         const u32 lines = core.FrameRateToVsize(rate = sharedRate);
         core.SetVirtualFrameSize(limits.virtFrmWidth, lines,
                                  std::max(lines, limits.maxVirtFrmHeight), 0);
+        hostLimits = limits;
     }
     CoreModeSet(Coaching() ? ir_mode_doublet : ir_mode_lit);
     exposure = Coaching() ? coachingUs : projectorExposure != 0 ? projectorExposure : exposure / 2;

@@ -92,6 +92,10 @@ class AEChannelIR final : public AEChannel {
     void PostExposureControlProcess(bool skipped) override;
     void PreExposureControlProcess() override;
     void ProcessRepeatSequence() override;
+    void LockedHeightsSet(u32 height, u32 maxHeight) override {
+        hostLimits.reset();
+        AEChannel::LockedHeightsSet(height, maxHeight);
+    }
 
     CAEAFEIR& Infrared() const { return static_cast<CAEAFEIR&>(*pCAE); }
     kvz::State KVZState() const { return kvz::State(CFSM::Get(hFSMKVZ)); }
@@ -150,6 +154,7 @@ class AEChannelIR final : public AEChannel {
     u32 timeoutCount = 0, timeoutLevel = 0;
     u32 projectorExposure = 0; ///< µs, of the last lit frame
     bool sessionActive = false;
+    std::optional<sAEControlParam> hostLimits; ///< while frames are longer for the proximity sensor
 
     /// A plan that waits for its state.
     sAEBracketingParams parkedParams = {};
