@@ -226,7 +226,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void Notify(eNotificationId id);
     void PauseRequest(bool pause);
     void PauseStep();
-    void PauseWaitOut();
+    void PauseEnd(bool forStop);
+    bool PauseSuffices();
     void UpdateCoolDownState();
 
     // --- inputs.cpp ---

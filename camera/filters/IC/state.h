@@ -102,7 +102,14 @@ struct Errors {
 
 /// The exposure control may put the sensor to sleep for a while.
 struct StreamPause {
-    enum State : u32 { running, requested, counting1, counting2, paused };
+    enum State : u32 {
+        running,
+        requested,
+        counting1,
+        counting2,
+        paused,
+        waking, ///< is to, but has only just gone to rest
+    };
     State state = running;
     u64 start = 0;
     u16 minimum = 0;           ///< in 100 µs

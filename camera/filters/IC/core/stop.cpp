@@ -41,14 +41,13 @@ void CImageCaptureAbrin::FSMEventStopInIdle() {
 void CImageCaptureAbrin::FSMStopping() {
     if (hProjector != nullptr) hProjector->StopRequest();
     OisStop();
-    if (pause.state == ic::StreamPause::paused) {
+    if (pause.state < ic::StreamPause::paused) {
+        pause.state = ic::StreamPause::running;
+        WatchdogStart(2 * frameDoneTimeoutFrames);
+    } else if (pause.state == ic::StreamPause::paused) {
         CLogger::Print("sensor in pause state, restarting %llu\n", ic::now_us());
-        PauseWaitOut();
-        hSensor->StreamingStart();
-        UpdateCoolDownState();
+        PauseEnd(true);
     }
-    pause.state = ic::StreamPause::running;
-    WatchdogStart(2 * frameDoneTimeoutFrames);
     Hold(ic::Awaited::stop);
 }
 

@@ -624,6 +624,22 @@ TEST_F(Pair, AFollowerThatHasSleptGoesOnWithItsLeader) {
                 EXPECT_EQ(seen[0].back().tag.chInSync, 2u);
             }
             EXPECT_THAT(said(), Not(HasSubstr("Frame done timeout")));
+
+            // It has only just gone to sleep when it is woken, and then when it is stopped.
+            forget();
+            results.say({sleep});
+            pass(3);
+            results.say({wake});
+            pass(6);
+            EXPECT_TRUE(cameras[3].is_streaming());
+            results.say({sleep});
+            pass(3);
+            sCIOObjectCmd stop = ic_command::CaptureStop.build(camera[1]->filter, {3, true});
+            ASSERT_EQ(camera[1]->filter.Cmd(&stop, 0), 0);
+            pass(6);
+            EXPECT_FALSE(cameras[3].is_streaming());
+            EXPECT_EQ(gaps(0), 0u);
+            EXPECT_THAT(said(), testing::ContainsRegex("too short.*too short"));
         },
         0);
 }
