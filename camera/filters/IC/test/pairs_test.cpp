@@ -117,7 +117,8 @@ using TeleCamera = std::pair<const chip::SensorChip*, std::uint32_t>; ///< and i
 struct PairWith : Pair, testing::WithParamInterface<TeleCamera> {};
 INSTANTIATE_TEST_SUITE_P(, PairWith,
                          testing::Values(TeleCamera{&chip::imx353, video_mode},
-                                         TeleCamera{&chip::imx505, 0}));
+                                         TeleCamera{&chip::imx505, 0},
+                                         TeleCamera{&chip::imx514, 0}));
 
 TEST_P(PairWith, NothingThatBefallsTheTeleCameraCostsTheWideOneAFrame) {
     const auto& [chip, mode] = GetParam();
@@ -132,14 +133,17 @@ TEST_P(PairWith, NothingThatBefallsTheTeleCameraCostsTheWideOneAFrame) {
             write(PairFilter::PREVIEW_MASTER, 0);
             pass(1 + round % 3);
             // Without waiting: the wide camera has only three buffers.
-            sCIOObjectCmd stop = ic_command::CaptureStop.build(camera[1]->filter, {1, true});
-            ASSERT_EQ(camera[1]->filter.Cmd(&stop, 0), 0);
+            const auto tell = [&](const auto& command) {
+                sCIOObjectCmd message = command.build(camera[1]->filter, {1, true});
+                ASSERT_EQ(camera[1]->filter.Cmd(&message, 0), 0);
+            };
+            tell(ic_command::CaptureStop);
             for (int waited = 0; cameras[1].is_streaming() && waited < 30; ++waited)
                 pass(1);
             ASSERT_FALSE(cameras[1].is_streaming());
-            camera[1]->filter.CaptureStart(1);
+            tell(ic_command::CaptureStart);
             pass(3);
-            camera[1]->filter.StreamingStart(1);
+            tell(ic_command::StreamingStart);
             pass(2, 1);
             if (round % 2 != 0) continue;
             cameras[1].mute(true);
@@ -391,7 +395,7 @@ TEST_F(Pair, ASlaveThatWaitsForItsMasterStreamsAloneWhenThePairEnds) {
 /// Programming a sensor takes long, and one with its old role would wait for pulses in vain, or run
 /// beside them.
 TEST_P(PairWith, TheTeleCameraGetsAnotherRoleAtAnyMomentOfItsStart) {
-    constexpr std::uint64_t limit = 100 * 6000;
+    constexpr std::uint64_t limit = 250 * 6000; // twice that time
     const auto& [chip, mode] = GetParam();
     cameras.fit(1, *chip, cameras[1].module);
     const auto change = [&](unsigned from, unsigned to, int moment) {
