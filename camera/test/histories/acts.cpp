@@ -13,10 +13,6 @@ void set(Device& it, std::uint16_t channel, auto value) {
     it.camera.ask<id>(channel, record);
 }
 
-constexpr sCIspRectNormalized somewhere(unsigned value) {
-    return {std::uint16_t(100 * (value % 8)), std::uint16_t(100 * (value / 8 % 8)), 200, 200};
-}
-
 /// The rear cameras run in step, or the front ones, or each by itself again.
 void pair_up(Device& it, std::uint16_t channel, unsigned value) {
     enum Company : unsigned { none, group, front_pair };

@@ -5,9 +5,11 @@
 
 namespace camera::test {
 
+using Send = void (*)(Device& it, std::uint16_t channel, unsigned value);
+
 struct Act {
     const char* name;
-    void (*run)(Device& it, std::uint16_t channel, unsigned value);
+    Send run;
     /// For a setting, which holds until the session's end: as it is without the story.
     void (*undo)(Device& it, std::uint16_t channel) = nullptr;
 };
@@ -19,6 +21,12 @@ bool ends_stream(const Act& act);
 std::span<const Act> settings();
 /// It sets something that ends with the session.
 bool is_setting(const wire::CommandRow& row);
+/// For a record that a few numbers don't make; null for all others.
+Send sender_of_table(eCIspCmdID id);
+
+constexpr sCIspRectNormalized somewhere(unsigned value) {
+    return {std::uint16_t(100 * (value % 8)), std::uint16_t(100 * (value / 8 % 8)), 200, 200};
+}
 
 struct Step {
     const Act* act;

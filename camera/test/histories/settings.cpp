@@ -66,6 +66,7 @@ template <std::size_t i>
 Act act_of() {
     constexpr std::size_t prefix = sizeof("CISP_CMD_") - 1;
     constexpr const wire::CommandRow& row = wire::commands[i];
+    if (const Send send = sender_of_table(row.id)) return {row.name + prefix, send};
     const auto undo = [](Device& it, std::uint16_t channel) { change_back(it, row, channel); };
     return {
         row.name + prefix,

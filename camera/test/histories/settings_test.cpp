@@ -14,6 +14,7 @@ struct Setting : testing::Test {
     }
     /// In all words of its record.
     void send(const wire::CommandRow& row, std::uint32_t value) {
+        if (const Send table = sender_of_table(row.id)) return table(device, wide, value);
         std::vector<std::uint32_t> words(row.size / 4 + 1, value);
         words[0] = 0, words[1] = row.id, words[2] = wide;
         device.camera.ask(std::as_writable_bytes(std::span(words)).first(row.size));
