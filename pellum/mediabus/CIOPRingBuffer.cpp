@@ -109,16 +109,18 @@ void CIOPRingBuffer::Listen(int irq) {
              .version = read_once(pBuffer_->_version) >> sIOPRingBuffer_t::versionShift,
              .read = read_once(pBuffer_->_rdptr),
              .write = read_once(pBuffer_->_wrptr)};
-    PEER_CHECK("version == IOP_RINGBUFFER_VERSION || version == IOP_RINGBUFFER_VERSION_V2",
-               state.version == IOP_RINGBUFFER_VERSION ||
-                   state.version == IOP_RINGBUFFER_VERSION_V2,
-               return false);
-    PEER_CHECK("pBuf->_header._size <= granted", state.size <= granted_, return false);
-    PEER_CHECK("pBuf->_header._rdptr and _wrptr are slots below pBuf->_header._size",
-               state.read < state.size && state.write < state.size &&
-                   (state.read | state.write) % line == 0,
-               return false);
+    if (state.version != IOP_RINGBUFFER_VERSION && state.version != IOP_RINGBUFFER_VERSION_V2)
+        return Refuse("version == IOP_RINGBUFFER_VERSION || version == IOP_RINGBUFFER_VERSION_V2");
+    if (state.size > granted_) return Refuse("pBuf->_header._size <= granted");
+    if (state.read >= state.size || state.write >= state.size ||
+        (state.read | state.write) % line != 0)
+        return Refuse("pBuf->_header._rdptr and _wrptr are slots below pBuf->_header._size");
     return true;
+}
+
+bool CIOPRingBuffer::Refuse(const char* text) const {
+    if (!std::exchange(isBroken_, true)) PELLUM_ERROR(debugLevel_, "%s: %s\n", NameGet(), text);
+    return false;
 }
 
 bool CIOPRingBuffer::IsSound() const {
@@ -157,6 +159,7 @@ int CIOPRingBuffer::WriteMessage(Bytes head, Bytes tail, std::uint32_t secondUse
     if (!tail.empty()) std::memcpy(slot + sizeof(Header) + head.size(), tail.data(), tail.size());
     clean(slot, sizeof(Header) + msgLen);
     publish(pBuffer_->_wrptr, message.next);
+    isBroken_ = false;
 
     Notify();
     ++writeCount_;
@@ -237,10 +240,8 @@ inline Header CIOPRingBuffer::HeaderAt(const State& state, std::uint32_t place) 
     const bool wrapped = state.read > state.write;
     const bool found = lies_at(state.read, wrapped ? state.size : state.write) ||
                        (wrapped && lies_at(0, state.write));
-    PEER_CHECK("pBuf->_header._rdptr + GET_CACHE_LINE_ALGIN_SIZE(payloadSize + "
-               "sizeof(sIOPRingBufferMsgHeaderV2_t)) <= pBuf->_header._wrptr",
-               found, return false);
-    return true;
+    return found || Refuse("pBuf->_header._rdptr + GET_CACHE_LINE_ALGIN_SIZE(payloadSize + "
+                           "sizeof(sIOPRingBufferMsgHeaderV2_t)) <= pBuf->_header._wrptr");
 }
 
 inline void CIOPRingBuffer::CopyOut(const Message& message, void* to) const {
@@ -251,6 +252,7 @@ inline void CIOPRingBuffer::CopyOut(const Message& message, void* to) const {
 inline void CIOPRingBuffer::Consume(const State& state, const Message& message) {
     arch::memory_barrier(); // the writer may have the slot only when it has been read
     publish(pBuffer_->_rdptr, message.next);
+    isBroken_ = false;
     ++readCount_;
     PELLUM_MESSAGE(debugLevel_, "IOP read done: rtPtr %d wtPtr %d readCount %d", message.next,
                    state.write, readCount_);

@@ -73,6 +73,7 @@ class CIOPRingBuffer final : public CObject {
     void Initialise();
     void Listen(int irq);
     bool Look(State& state) const;
+    bool Refuse(const char* text) const;
     bool MakeRoom(const State& state, Message& message);
     void Notify();
     bool Await(State& state, std::size_t room, bool wait);
@@ -89,6 +90,7 @@ class CIOPRingBuffer final : public CObject {
     std::size_t bufLen_;
     std::size_t granted_ = 0; ///< the most that the data area can be
     const bool reader_;
+    mutable bool isBroken_ = false; ///< that has been said, and nothing has gone through since
     void (*peerNotifier_)() = nullptr;
     const TimeStamp timeStamp_;
     const SEMA newMsgSema_;
