@@ -39,6 +39,8 @@ class CHEVCController final : public CCodecController {
     static constexpr std::uint32_t kFourReferences = 6, kAroundGlobalMotion = 7;
 
     using ReferenceWords = std::array<std::uint32_t, kSlots>; ///< `encoder_reg::reference`, by slot
+    /// What the pipe knows of a slice's header: `encoder_reg::hevc`, SliceHeader and referenceCounts.
+    using SliceWords = std::array<std::uint32_t, 2>;
 
     /// What the stages know of a run of the pipe. Rows are of macroblocks.
     struct Run {
@@ -165,6 +167,7 @@ class CHEVCController final : public CCodecController {
     void SetNeighbours(const Run& run) const;
     void SetEntropyBuffers(Run& run) const;
     void SetPipeWords(const Run& run) const;
+    SliceWords PipeSlice(const HEVC_SLICE_HEADER_PARAMS& slice) const;
     void SetFrameWords(Run& run) const;
     void StartPipeHardware(const Run& run);
     SourceFormat Source() const;
@@ -289,9 +292,8 @@ class CHEVCController final : public CCodecController {
     struct {
         std::uint32_t frameType = NOT_GIVEN;
         std::uint32_t codingMode = 0;
-        std::int32_t num_ref_idx_l0_active_minus1 = 0;
         std::uint32_t slice_pic_parameter_set_id = 0;
-        std::uint8_t slice_temporal_mvp_enabled_flag = 0;
+        SliceWords slice = {};
     } previous; ///< of the pipe's last frame
     sCRCStatPerFrame rcStatsParam = {};
     hevc_block::FrameSums sums = {};

@@ -259,9 +259,8 @@ bool CHEVCController::TakesFastPath(const Run& run) const {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     return picture.bAllowPipe4PFrame && !bNoMcpuMode && !bLrmeEnabled && !run.IsRestart() &&
            picture.sFrameInfo.frameType == FRAME_TYPE_P && previous.frameType == FRAME_TYPE_P &&
-           run.slice->num_ref_idx_l0_active_minus1 == previous.num_ref_idx_l0_active_minus1 &&
            run.slice->slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id &&
-           run.slice->slice_temporal_mvp_enabled_flag == previous.slice_temporal_mvp_enabled_flag &&
+           PipeSlice(*run.slice) == previous.slice &&
            picture.codingMode == previous.codingMode && run.searchRange != kAroundGlobalMotion &&
            !bGlobalMotion;
 }
@@ -308,9 +307,7 @@ void CHEVCController::ProcessPipeStart(void* record) {
         request.continuation && video.rc.ui32IdrPeriod == 1 && !picture.bFullReset &&
         command.slice.slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id;
     previous = {picture.sFrameInfo.frameType, picture.codingMode,
-                command.slice.num_ref_idx_l0_active_minus1,
-                command.slice.slice_pic_parameter_set_id,
-                command.slice.slice_temporal_mvp_enabled_flag};
+                command.slice.slice_pic_parameter_set_id, PipeSlice(command.slice)};
 
     if (Mcpus()) Mcpus()->WriteMCPUCtrl(false, reg::mcpu::halt);
     ResetPipe(bPipe4PFrame || run.holdsSettings);

@@ -276,6 +276,24 @@ std::uint32_t CHEVCController::PictureWord(bool hasQpDeltas) const {
            field::wavefronts(pps.entropy_coding_sync_enabled_flag != 0);
 }
 
+CHEVCController::SliceWords
+CHEVCController::PipeSlice(const HEVC_SLICE_HEADER_PARAMS& slice) const {
+    namespace hevc = reg::hevc;
+    const std::uint32_t header =
+        hevc::slice::dependent(slice.dependent_slice_segment_flag != 0) |
+        hevc::slice::type(slice.slice_type) |
+        hevc::slice::temporalMvp(slice.slice_temporal_mvp_enabled_flag != 0) |
+        hevc::slice::saoLuma(slice.slice_sao_luma_flag != 0) |
+        hevc::slice::saoChroma(slice.slice_sao_chroma_flag != 0) |
+        hevc::slice::mvdL1Zero(slice.mvd_l1_zero_flag != 0) |
+        hevc::slice::signHiding(pps.sign_data_hiding_enabled_flag != 0) |
+        hevc::slice::cabacInit(slice.cabac_init_flag != 0) |
+        hevc::slice::collocatedFromL0(slice.collocated_from_l0_flag != 0) |
+        hevc::slice::fiveMinusMergeCandidates(slice.five_minus_max_num_merge_cand) |
+        hevc::slice::chromaQpOffset(slice.cu_chroma_qp_offset_enabled_flag != 0);
+    return {header, ReferenceCountsWord(slice) | hevc::collocatedIndex(slice.collocated_ref_idx)};
+}
+
 void CHEVCController::SetPipeWords(const Run& run) const {
     namespace hevc = reg::hevc;
     constexpr std::uint32_t blockSizes =
@@ -299,18 +317,7 @@ void CHEVCController::SetPipeWords(const Run& run) const {
     const std::uint32_t picture =
         PictureWord(ModulatesQp()) |
         (set < ids.size() ? offsets(pps.pps_cb_qp_offset[set], pps.pps_cr_qp_offset[set]) : 0);
-    const std::uint32_t header =
-        hevc::slice::dependent(slice.dependent_slice_segment_flag != 0) |
-        hevc::slice::type(slice.slice_type) |
-        hevc::slice::temporalMvp(slice.slice_temporal_mvp_enabled_flag != 0) |
-        hevc::slice::saoLuma(slice.slice_sao_luma_flag != 0) |
-        hevc::slice::saoChroma(slice.slice_sao_chroma_flag != 0) |
-        hevc::slice::mvdL1Zero(slice.mvd_l1_zero_flag != 0) |
-        hevc::slice::signHiding(pps.sign_data_hiding_enabled_flag != 0) |
-        hevc::slice::cabacInit(slice.cabac_init_flag != 0) |
-        hevc::slice::collocatedFromL0(slice.collocated_from_l0_flag != 0) |
-        hevc::slice::fiveMinusMergeCandidates(slice.five_minus_max_num_merge_cand) |
-        hevc::slice::chromaQpOffset(slice.cu_chroma_qp_offset_enabled_flag != 0);
+    const auto [header, references] = PipeSlice(slice);
 
     hw::write(hevc::options, std::uint32_t{ReadsColocated(run)} << 1 |
                                  std::uint32_t{video.rc.ui32IdrPeriod != 0} << 2 | 1 << 4 |
@@ -323,8 +330,7 @@ void CHEVCController::SetPipeWords(const Run& run) const {
         hw::write(hevc::chromaQpOffsetList[i],
                   offsets(pps.cb_qp_offset_list[i], pps.cr_qp_offset_list[i]));
     hw::write(hevc::SliceHeader, header);
-    hw::write(hevc::referenceCounts,
-              ReferenceCountsWord(slice) | hevc::collocatedIndex(slice.collocated_ref_idx));
+    hw::write(hevc::referenceCounts, references);
 
     if (!encoderDebugPrints) return;
     encoderDebug("HEVC COMMON:: search_range: %x\n", run.searchRange);

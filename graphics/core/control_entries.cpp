@@ -69,6 +69,7 @@ void finish_request(const ControlEntry& entry) {
 }
 
 void set_power_down(const ControlEntry& entry) {
+    refresh_options(); // what the shared area says by now is older
     kqoOptions.power_down = entry.power_down;
     if (!kqoOptions.power_down) KQOAInitSequence();
 }

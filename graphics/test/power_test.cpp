@@ -125,6 +125,18 @@ TEST_F(Power, TheHostCanAllowThePowerDownWhileItRuns) {
     EXPECT_TRUE(wait_for_state(0));
 }
 
+TEST_F(Power, WhatTheHostSaysInItsQueueIsNewerThanTheSharedArea) {
+    area->options.power_down = 0;
+    boot();
+    kick();
+    ASSERT_TRUE(wait_for_state(1));
+    area->options.power_down = 1;
+    wire::ControlEntry leave_it_on{};
+    host.control(wire::Control::set_power_down, leave_it_on);
+    run_for(5000);
+    EXPECT_EQ(state(), 1u);
+}
+
 TEST_F(Power, SettingsThatMakeNoSenseLeaveItRunning) {
     power->energy_counters = power->saving.enabled = area->reload_filters = 1;
     area->filter_count = 1000;

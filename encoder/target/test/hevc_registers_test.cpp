@@ -71,6 +71,21 @@ TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
     EXPECT_THAT(words(0x1170120, 5), ElementsAre(5, 0x11, 0x923692A1, 0x7F00000, 0x7F00000));
 }
 
+TEST_F(HevcRegisters, TellEachFramesSliceAlsoWhereFramesAreMuchAlike) {
+    std::uint32_t cabacInit = 0;
+    Recording recording(
+        system, with([](uCMirelCmd& init) { init.hevcInit.pps.cabac_init_present_flag = 1; },
+                     [&](uCMirelCmd& it) {
+                         it.hevcEncode.picture.bAllowPipe4PFrame = 1;
+                         it.hevcEncode.slice.cabac_init_flag = cabacInit;
+                     }));
+    ASSERT_TRUE(recording.record(3));
+    const std::uint32_t without = hardware.peek(reg::hevc::SliceHeader);
+    cabacInit = 1;
+    ASSERT_TRUE(recording.encodeNext() && recording.finish());
+    EXPECT_EQ(hardware.peek(reg::hevc::SliceHeader), without | reg::hevc::slice::cabacInit(1));
+}
+
 TEST_F(HevcRegisters, HaveNoChromaOffsetsForTheNinthSetOrAnUnknownOne) {
     std::uint32_t id = 0;
     Recording recording(
