@@ -30,8 +30,9 @@ void EncoderUnits::program_async_gmv_params(std::span<const _globalMotionDetecto
             if (hasSixthUnit || place < sixthUnit) arch::write32(registers + place, value);
         };
         const _globalMotionDetector_t& detector = detectors[k];
-        const std::uint32_t start = 0xC0000000 | k | (detector.gmvCoarseY & 0xFu) << 25 |
-                                    (detector.gmvCoarseX & 0x1Fu) << 20;
+        // A P frame may have its second reference here, too.
+        const std::uint32_t start =
+            refCtrl[k] | (detector.gmvCoarseY & 0xFu) << 25 | (detector.gmvCoarseX & 0x1Fu) << 20;
         for (const std::uint32_t place : coarse)
             write(place + 4 * k, start);
         const std::uint32_t fine = (detector.gmvFineX & 0x1FFu) | (detector.gmvFineY & 0xFFu) << 11;

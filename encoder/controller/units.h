@@ -14,8 +14,8 @@ class EncoderUnits {
     void ResetChip() const;
     void Stop(std::uint32_t unit) const; ///< 0 to 2
 
-    /// Where the search starts in each of the frame's references. Bit 31 of a reference's control
-    /// word tells that the frame uses it.
+    /// Where the search starts in the first two of the frame's references. Their control words say
+    /// which those are; bit 31 tells that the frame uses it.
     void program_async_gmv_params(std::span<const _globalMotionDetector_t, 2> detectors,
                                   std::span<const std::uint32_t> refCtrl, bool hasSixthUnit) const;
 

@@ -96,13 +96,10 @@ class Reader {
             return render_ ? std::uint32_t{render_->partial_renders} : 0;
         case 2:
         case 3:
-        case 4: {
-            constexpr std::uint32_t background = 3;
+        case 4:
             if (!usage_is_current_) kqoUpdateArbitrationUsage(true);
             usage_is_current_ = true;
-            return saved_.difference(
-                arbitration_usage(static_cast<DataMaster>(kind - 2), background));
-        }
+            return saved_.difference(background_time(static_cast<DataMaster>(kind - 2)));
         case 5:
         case 6:
         case 7:
@@ -183,6 +180,7 @@ void kqoSetUpCounters() {
     const bool all = sampling.options & wire::sampling_option::by_thread;
     sampling.entries_used = all ? count : of_firmware;
     SavedValues(sampling).clear();
+    restart_background_times();
     trace(0x607, count, count - of_firmware);
 }
 

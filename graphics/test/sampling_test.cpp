@@ -106,12 +106,14 @@ TEST_F(Sampling, TooManyCountersAreCutAndReported) {
 struct SampledJobs : Jobs {
     static constexpr std::uint32_t sample_words = 5;
 
-    /// With one counter: the GPU's cycles.
+    SampledJobs() {
+        counter.registers = 1;
+        counter.source = gpu::cycles.offset;
+    }
     void start(SamplingMode mode, std::uint8_t flags, std::uint8_t options, std::uint32_t words) {
         ring = make<wire::u64>(words);
         area->counter_count = 1;
-        area->counters[0].registers = 1;
-        area->counters[0].source = gpu::cycles.offset;
+        area->counters[0] = counter;
         wire::ControlEntry buffers{}, settings{};
         buffers.sample_ring = address_of(ring);
         buffers.sample_ring_size = words * 8;
@@ -140,6 +142,7 @@ struct SampledJobs : Jobs {
     std::uint32_t words_written() const { return area->sample_write_offset / 8; }
 
     wire::u64* ring = nullptr;
+    wire::CounterEntry counter{};
 };
 
 TEST_F(SampledJobs, ALinearRingKeepsTheFirstSamples) {
@@ -156,6 +159,20 @@ TEST_F(SampledJobs, AnOverwritingRingKeepsTheLatest) {
     sample_boundaries(SamplingMode::overwrite);
     EXPECT_EQ(words_written(), 6 * sample_words - 22);
     EXPECT_EQ(ring[5 * sample_words - 22], header(Mark::end, 3));
+}
+
+TEST_F(SampledJobs, EachSampleHasTheBusyTimeSinceTheLast) {
+    constexpr std::uint32_t background = 3, busy_compute = 4;
+    counter.registers = 0;
+    counter.kind = busy_compute;
+    boot();
+    start(SamplingMode::linear, wire::sampling_flag::interval, wire::sampling_option::by_thread,
+          1000);
+    driver.submit(open(GpuDataMaster::compute, background), job('a', 200));
+    expect_rest();
+    EXPECT_GT(words_written(), 5 * sample_words);
+    for (std::uint32_t at = 0; at < words_written(); at += sample_words)
+        EXPECT_LE(ring[at + 4], 110 * ticks_per_microsecond) << at;
 }
 
 TEST_F(SampledJobs, TheThreadSamplesWhileWorkRunsAndNotAfterwards) {

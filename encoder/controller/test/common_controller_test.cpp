@@ -94,7 +94,7 @@ TEST_F(CommonController, GlobalMotionReachesTheUnitsOfUsedReferences) {
     detectors[1].gmvCoarseY = -1;
     detectors[1].gmvFineX = -2;
     detectors[1].gmvFineY = 9;
-    const std::uint32_t refCtrl[] = {0, 1u << 31, 0, 0};
+    const std::uint32_t refCtrl[] = {0, 0xC0000001, 0, 0};
     controller.units.program_async_gmv_params(detectors, refCtrl, false);
     for (std::uint32_t place : {0x11E0010, 0x11E4010, 0x11E8010, 0x1110010, 0x1190010, 0x1170010})
         EXPECT_EQ(Register(place), 0xC0000001u | 0xFu << 25 | 3u << 20);

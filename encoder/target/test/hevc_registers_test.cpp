@@ -86,6 +86,18 @@ TEST_F(HevcRegisters, TellEachFramesSliceAlsoWhereFramesAreMuchAlike) {
     EXPECT_EQ(hardware.peek(reg::hevc::SliceHeader), without | reg::hevc::slice::cabacInit(1));
 }
 
+TEST_F(HevcRegisters, NameASecondReferenceAlikeToAllUnits) {
+    chip::SessionSettings settings =
+        with([](uCMirelCmd& init) { video_of(init).bGlobalMotionEn = 1; });
+    settings.rate_control = MIREL_RC_OFF;
+    settings.search = true;
+    settings.references = 2;
+    ASSERT_TRUE(Recording(system, settings).record(3));
+    const std::uint32_t second = reg::reference::valid | reg::reference::index(1);
+    EXPECT_EQ(hardware.peek(reg::hevc::references[1]), second);
+    EXPECT_EQ(hardware.peek(reg::common::references[1]), second);
+}
+
 TEST_F(HevcRegisters, HaveNoChromaOffsetsForTheNinthSetOrAnUnknownOne) {
     std::uint32_t id = 0;
     Recording recording(
