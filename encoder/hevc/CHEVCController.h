@@ -39,7 +39,8 @@ class CHEVCController final : public CCodecController {
     static constexpr std::uint32_t kFourReferences = 6, kAroundGlobalMotion = 7;
 
     using ReferenceWords = std::array<std::uint32_t, kSlots>; ///< `encoder_reg::reference`, by slot
-    /// What the pipe knows of a slice's header: `encoder_reg::hevc`, SliceHeader and referenceCounts.
+    /// What the pipe knows of a slice's header: `encoder_reg::hevc`, SliceHeader and
+    /// referenceCounts.
     using SliceWords = std::array<std::uint32_t, 2>;
 
     /// What the stages know of a run of the pipe. Rows are of macroblocks.
@@ -130,6 +131,7 @@ class CHEVCController final : public CCodecController {
     void ChooseSearchRange(Run& run) const;
     void ChooseWeights(const Run& run) const;
     void ChooseSlices(Run& run) const;
+    bool IsLikePrevious(const HEVC_SLICE_HEADER_PARAMS& slice) const;
     bool TakesFastPath(const Run& run) const;
     void HandleDPBForFrameDrop(const Run& run);
     std::uint32_t ContextHeight(const MIREL_CONTEXT_PARAMS& asked) const;

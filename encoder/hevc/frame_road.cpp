@@ -254,15 +254,20 @@ void CHEVCController::ResumeFrame(Run& run, std::uint32_t before) {
     slice.slices_map_in_use = 1;
 }
 
+/// Whether the pipe knows all that it has to of this slice from the one before. The scaling weights
+/// come with the parameter set.
+bool CHEVCController::IsLikePrevious(const HEVC_SLICE_HEADER_PARAMS& slice) const {
+    return slice.slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id &&
+           PipeSlice(slice) == previous.slice;
+}
+
 /// For a frame whose client had the pipe last.
 bool CHEVCController::TakesFastPath(const Run& run) const {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     return picture.bAllowPipe4PFrame && !bNoMcpuMode && !bLrmeEnabled && !run.IsRestart() &&
            picture.sFrameInfo.frameType == FRAME_TYPE_P && previous.frameType == FRAME_TYPE_P &&
-           run.slice->slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id &&
-           PipeSlice(*run.slice) == previous.slice &&
-           picture.codingMode == previous.codingMode && run.searchRange != kAroundGlobalMotion &&
-           !bGlobalMotion;
+           IsLikePrevious(*run.slice) && picture.codingMode == previous.codingMode &&
+           run.searchRange != kAroundGlobalMotion && !bGlobalMotion;
 }
 
 // --- the pipe ---
@@ -302,10 +307,8 @@ void CHEVCController::ProcessPipeStart(void* record) {
     run.frameDone = run.startRow + run.rows >= picHeightInMb;
 
     const bool bPipe4PFrame = request.continuation && TakesFastPath(run);
-    // The scaling weights come with the parameter set.
-    run.holdsSettings =
-        request.continuation && video.rc.ui32IdrPeriod == 1 && !picture.bFullReset &&
-        command.slice.slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id;
+    run.holdsSettings = request.continuation && video.rc.ui32IdrPeriod == 1 &&
+                        !picture.bFullReset && IsLikePrevious(command.slice);
     previous = {picture.sFrameInfo.frameType, picture.codingMode,
                 command.slice.slice_pic_parameter_set_id, PipeSlice(command.slice)};
 

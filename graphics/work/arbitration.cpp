@@ -77,8 +77,8 @@ void update_usage(DataMaster kind) {
     // numbers must not grow into the class that stands above them in a key.
     std::uint32_t& used = usage.by_class[usage.top_class];
     const std::uint64_t time = std::exchange(accounts[index_of(kind)].total, 0);
-    used = static_cast<std::uint32_t>(
-        std::min<std::uint64_t>(used + time, (1u << class_shift) - 1));
+    used =
+        static_cast<std::uint32_t>(std::min<std::uint64_t>(used + time, (1u << class_shift) - 1));
     if (usage.top_class == class_count - 1) usage.background_time += time;
 }
 

@@ -86,6 +86,14 @@ TEST_F(HevcRegisters, TellEachFramesSliceAlsoWhereFramesAreMuchAlike) {
     EXPECT_EQ(hardware.peek(reg::hevc::SliceHeader), without | reg::hevc::slice::cabacInit(1));
 }
 
+TEST_F(HevcRegisters, SearchAPFrameThoughTheSessionWasToHaveNone) {
+    chip::SessionSettings settings =
+        with([](uCMirelCmd& init) { video_of(init).rc.ui32IdrPeriod = 1; });
+    settings.rate_control = MIREL_RC_OFF;
+    ASSERT_TRUE(Recording(system, settings).record(2));
+    EXPECT_EQ(hardware.peek(reg::decision::interShapes), 0x1FFFFFu);
+}
+
 TEST_F(HevcRegisters, NameASecondReferenceAlikeToAllUnits) {
     chip::SessionSettings settings =
         with([](uCMirelCmd& init) { video_of(init).bGlobalMotionEn = 1; });
