@@ -74,7 +74,7 @@ class AEChannel : protected aaa::exposure::Part {
 
     /// Any of the three but the metadata may be null.
     void TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* host);
-    /// How many milliseconds a command waits for a frame that shows what was asked for last.
+    /// How many milliseconds a command waits for the next frame.
     u32 Patience() const;
     /// No frame has come for the command that waits.
     void GiveUp();

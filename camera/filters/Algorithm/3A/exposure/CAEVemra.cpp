@@ -78,9 +78,16 @@ void CAEVemra::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** ref
 bool CAEVemra::WaitForFrames(AEChannel& channel) {
     if (waiting_ != nullptr) return false;
     waiting_ = &channel;
+    framesAwaited_ = 8;
     CmdDeferringRequest();
     patience_.Start(channel.Patience());
     return true;
+}
+
+void CAEVemra::FrameTaken(const AEChannel& channel) {
+    if (waiting_ != &channel || framesAwaited_ == 0) return;
+    --framesAwaited_;
+    patience_.Start(channel.Patience());
 }
 
 void CAEVemra::EndWait(const AEChannel& channel, bool success) {

@@ -58,6 +58,7 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
     lastFrame = {in_fast_focus(meta), meta.tm.bLastFrame != 0, inBracket,     meta.ae.counter,
                  meta.ae.status,      meta.ae.updateFlags,     meta.frameRate};
     frame = nullptr;
+    owner.FrameTaken(*this);
 }
 
 /// Under a flash each result has to show before the next is made.

@@ -146,7 +146,7 @@ void AEChannel::ChannelCleanUp() {
 }
 
 AEChannel::u32 AEChannel::Patience() const {
-    constexpr u32 frames = 8, least = 1000, most = 8000;
+    constexpr u32 frames = 3, least = 1000, most = 3000;
     if (!lastFrame || lastFrame->frameRate == 0) return least;
     return std::clamp(frames * 1000 * 256 / lastFrame->frameRate, least, most);
 }

@@ -149,10 +149,11 @@ TEST_F(ExposureFilter, FrameRatesThatAreSetUnderAFlashOutliveIt) {
 struct Asker {
     using Request = int (*)(CAEVemra&, std::size_t);
 
-    Asker(RearStation& station, Request request, int frameMs = 1) : it(station), send(request) {
+    Asker(RearStation& station, Request request, int frameMs = 1, bool silent = false)
+        : it(station), send(request) {
         CTaskPool::Instance()->Spawn("ASK", 11, 4096, ask, this, true);
-        for (int frame = 0; frame < 30 && !answer; ++frame)
-            it.Frames(), ISP_delay(0, frameMs);
+        for (; frames < 30 && !answer; ++frames)
+            it.Frames(!silent), ISP_delay(0, frameMs);
     }
     static void ask() {
         auto& self = *static_cast<Asker*>(CTaskPool::InqTaskArg());
@@ -162,6 +163,7 @@ struct Asker {
     RearStation& it;
     const Request send;
     std::optional<int> answer;
+    int frames = 0; ///< that it has taken
 };
 
 int prepare(CAEVemra& filter, std::size_t ch) {
@@ -172,10 +174,19 @@ int lock(CAEVemra& filter, std::size_t ch) { return filter.UpdateSuspend(ch, tru
 TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
     with<RearStation>(1000, [](RearStation& it) {
         constexpr int frameMs = 500;
-        it.scene.meta.ae.vFrameSize = SmallScene::frame_lines * 15;
-        it.Frames(2);
+        const auto slow_down = [&] {
+            it.scene.meta.ae.vFrameSize = SmallScene::frame_lines * 15;
+            it.Frames(2);
+        };
+        slow_down();
         EXPECT_EQ(Asker(it, lock, frameMs).answer, 0);
         EXPECT_EQ(Asker(it, prepare, frameMs).answer, 0);
+
+        // The host's other commands wait as long.
+        slow_down();
+        const Asker inVain(it, prepare, frameMs, true);
+        EXPECT_EQ(inVain.answer, -1);
+        EXPECT_LE(inVain.frames, 4);
     });
 }
 
