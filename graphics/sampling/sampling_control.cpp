@@ -86,6 +86,7 @@ void start_sampling() {
     const kor_lock_guard guard(kqoCommandLock);
     wire::SamplingRecord& record = sampling();
     const bool by_thread = record.options & wire::sampling_option::by_thread;
+    if (record.enabled) return; // the timeline would write over what it has written
     if (!record.ring || (!by_thread && !record.blocks[0].buffer)) return;
     kqoSetUpCounters();
     if (!by_thread)

@@ -250,6 +250,9 @@ TEST_F(SampledJobs, TheTimelineBlockGoesOnWhereItWasBeforeAPowerOff) {
     EXPECT_EQ(gpu.read(0x1fa48, 8), 0x40ff0u) << "the buffer's last line";
     EXPECT_EQ(gpu.read(gpu::timeline_running.offset, 8), 1u);
     gpu.write(gpu::timeline_position.offset, 8, 0x40120);
+    host.control(wire::Control::start_sampling);
+    run_for(100);
+    EXPECT_EQ(gpu.read(gpu::timeline_position.offset, 8), 0x40120u) << "it runs already";
     ASSERT_TRUE(driver.wait(work));
     expect_rest();
 
