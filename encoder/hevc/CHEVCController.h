@@ -190,6 +190,7 @@ class CHEVCController final : public CCodecController {
     std::uint32_t LowBitsStride() const;
 
     // --- unit_parameters.cpp ---
+    void SetQpWords(const Run& run) const;
     void SetMdFwParams(const Run& run) const;
     void SetDecisionModes(const Run& run) const;
     void SetDecisionPresets(const Run& run) const;

@@ -77,6 +77,7 @@ void CHEVCController::setPipe4PFrame(Run& run) {
 /// What differs from run to run.
 void CHEVCController::SetFrameWords(Run& run) const {
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+    SetQpWords(run);
     SetSearchResultInputs(run);
     SetReferences(run);
     SetRows(run);

@@ -15,6 +15,7 @@ namespace reg = encoder_reg;
 namespace {
 
 constexpr std::uint32_t kNeutralCost = 0x100000;
+constexpr reg::Array lanes{0x1190300, 4, 0x100}; ///< of the motion search
 
 /// Masks of the block shapes that mode decision may choose.
 constexpr std::uint32_t kAllShapes = 0x1FFFFF, kLargeShapes = 0x1F0000;
@@ -36,22 +37,37 @@ std::uint32_t CHEVCController::ScalingWeightMode(const Run& run) const {
     return std::ranges::count(others, set) ? ownLists : asked;
 }
 
-// --- mode decision ---
-
-void CHEVCController::SetMdFwParams(const Run& run) const {
+/// What follows from the QP, which rate control may change with every frame.
+void CHEVCController::SetQpWords(const Run& run) const {
     constexpr std::uint32_t rowOfType[] = {1, 2, 0}; // P, B, I
-    const std::uint32_t mode = run.picture->codingMode;
-    encoderDebug("HEVC COMMON:: +SetMdFwParams\n");
     if (!switches.enable_qp_mod) {
         hw::write(reg::decision::qp, run.qp);
         hw::fill(reg::decision::blockQps, 5, run.qp * 0x01010101);
     }
-    if (!video.rc.bEnableLamdaMod) {
-        const auto lambda = hevc_cost::kDecisionLambdas[rowOfType[run.slice->slice_type]][run.qp];
-        hw::fill(reg::decision::squaredLambdas, 21, lambda.squared);
-        hw::fill(reg::decision::lambdas, 21, lambda.absolute);
-        hw::fill(reg::decision::chromaLambdas, 5, lambda.squared);
-    }
+    if (video.rc.bEnableLamdaMod) return;
+    const auto decision = hevc_cost::kDecisionLambdas[rowOfType[run.slice->slice_type]][run.qp];
+    hw::fill(reg::decision::squaredLambdas, 21, decision.squared);
+    hw::fill(reg::decision::lambdas, 21, decision.absolute);
+    hw::fill(reg::decision::chromaLambdas, 5, decision.squared);
+
+    const auto scaled = [&](std::uint32_t lambda) {
+        return (16 * hevc_cost::searchScale(run.qp) * lambda + 512) >> 10;
+    };
+    const std::uint32_t full = scaled(video.rc.ME_FullPelLambda),
+                        sub = scaled(video.rc.ME_SubPelLambda);
+    for (std::uint32_t lane = 0; lane < lanes.count; ++lane)
+        hw::writeWords(lanes[lane],
+                       std::array{full, full, full, std::min(sub, 0x3FFFu), std::min(sub, 0xFFFu),
+                                  std::min(sub, 0x3FFu), std::min(sub, 0xFFu)});
+    hw::fill(reg::residual::lambdas, 2,
+             (*hevc_cost::kReconstructionLambdas[!run.IsIntra()])[run.qp].squared);
+}
+
+// --- mode decision ---
+
+void CHEVCController::SetMdFwParams(const Run& run) const {
+    const std::uint32_t mode = run.picture->codingMode;
+    encoderDebug("HEVC COMMON:: +SetMdFwParams\n");
     const std::uint32_t pcm = std::uint32_t{sps.pcm_enabled_flag != 0} << 24;
     hw::write(reg::decision::skipShapes, mode == kFaster || mode == kFastest ? pcm | kLargeShapes
                                          : pps.transquant_bypass_enabled_flag && !run.IsIntra()
@@ -154,17 +170,7 @@ void CHEVCController::SetDecisionPresets(const Run& run) const {
 
 void CHEVCController::SetMeFwParams(const Run& run) const {
     namespace format = reg::common::format;
-    constexpr reg::Array lanes{0x1190300, 4, 0x100};
     encoderDebug("HEVC COMMON:: +SetMeFwParams\n");
-    const auto scaled = [&](std::uint32_t lambda) {
-        return (16 * hevc_cost::searchScale(run.qp) * lambda + 512) >> 10;
-    };
-    const std::uint32_t full = scaled(video.rc.ME_FullPelLambda),
-                        sub = scaled(video.rc.ME_SubPelLambda);
-    for (std::uint32_t lane = 0; lane < lanes.count && !video.rc.bEnableLamdaMod; ++lane)
-        hw::writeWords(lanes[lane],
-                       std::array{full, full, full, std::min(sub, 0x3FFFu), std::min(sub, 0xFFFu),
-                                  std::min(sub, 0x3FFu), std::min(sub, 0xFFu)});
     if (!run.holdsSettings) {
         const std::uint32_t mode = run.picture->codingMode;
         const auto byMode = [mode](std::uint32_t faster, std::uint32_t fastest,
@@ -195,9 +201,6 @@ void CHEVCController::SetMeFwParams(const Run& run) const {
 
 void CHEVCController::SetRcrFwParams(const Run& run) const {
     encoderDebug("HEVC COMMON:: +SetRcrFwParams\n");
-    if (!video.rc.bEnableLamdaMod)
-        hw::fill(reg::residual::lambdas, 2,
-                 (*hevc_cost::kReconstructionLambdas[!run.IsIntra()])[run.qp].squared);
     if (!run.holdsSettings) {
         const bool isFastest444 = run.picture->codingMode == kFastest && sps.chroma_format_idc == 3;
         hw::write(reg::residual::options, std::uint32_t{pps.transform_skip_enabled_flag == 2} |

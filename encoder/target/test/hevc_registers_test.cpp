@@ -72,14 +72,22 @@ TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
 }
 
 TEST_F(HevcRegisters, TellEachFramesSliceAlsoWhereFramesAreMuchAlike) {
-    std::uint32_t cabacInit = 0;
-    Recording recording(
-        system, with([](uCMirelCmd& init) { init.hevcInit.pps.cabac_init_present_flag = 1; },
-                     [&](uCMirelCmd& it) {
-                         it.hevcEncode.picture.bAllowPipe4PFrame = 1;
-                         it.hevcEncode.slice.cabac_init_flag = cabacInit;
-                     }));
+    std::uint32_t cabacInit = 0, qpDelta = 0;
+    chip::SessionSettings settings =
+        with([](uCMirelCmd& init) { init.hevcInit.pps.cabac_init_present_flag = 1; },
+             [&](uCMirelCmd& it) {
+                 it.hevcEncode.picture.bAllowPipe4PFrame = 1;
+                 it.hevcEncode.slice.cabac_init_flag = cabacInit;
+                 it.hevcEncode.slice.slice_qp_delta = static_cast<std::int32_t>(qpDelta);
+             });
+    settings.rate_control = MIREL_RC_OFF;
+    Recording recording(system, settings);
     ASSERT_TRUE(recording.record(3));
+    qpDelta = 9;
+    ASSERT_TRUE(recording.encodeNext() && recording.finish());
+    EXPECT_EQ(hardware.peek(reg::hevc::qp), 35u);
+    EXPECT_EQ(hardware.peek(reg::decision::qp), 35u);
+    EXPECT_THAT(words(reg::decision::blockQps, 5), testing::Each(0x23232323));
     const std::uint32_t without = hardware.peek(reg::hevc::SliceHeader);
     cabacInit = 1;
     ASSERT_TRUE(recording.encodeNext() && recording.finish());
