@@ -88,6 +88,22 @@ TEST_F(WholePair, WhoeverRestsLeavesItsRolesToTheOther) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, APhotographDoesntWaitForACameraThatCouldntWake) {
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 1}));
+    ASSERT_TRUE(it.cameras[wide].stream.wait_for_pictures(5));
+    system.cameras[tele].mute(true);
+    while (camera.ask<CISP_CMD_CH_FACE_DETECTION_IMAGE_ORIENTATION_SET>(tele, {.value = 0})) {
+    }
+    ASSERT_FALSE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 0})) << "its queue is full";
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
+        wide, {.header = {.dest = {.chBitMask = 0b11, .group = 1}}, .mode = 2}));
+    ASSERT_TRUE(it.cameras[wide].stream.wait_for_pictures(4));
+    EXPECT_EQ(stills(wide).size(), 1u);
+    system.cameras[tele].mute(false);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     ASSERT_NO_FATAL_FAILURE(begin(3));
     for (unsigned later = 0; later < 4; ++later) {

@@ -87,6 +87,7 @@ struct DscActions {
                 own.captureMode = mode;
             CaptureModeSet(own, own.captureMode);
             own.standby = rc != 0;
+            if (own.standby) it.hTimeMachine->Rest(own.id);
             return;
         }
         const camera::SettingsWatch settings;

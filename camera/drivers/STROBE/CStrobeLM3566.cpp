@@ -100,7 +100,10 @@ CStrobeLM3566::~CStrobeLM3566() {
 /// The torch that another camera has lit is this one's from now on, or out.
 void CStrobeLM3566::TakeOver() {
     CStrobeLM3566* const last = std::exchange(inCharge_, this);
-    if (last != nullptr && last != this) last->NoteDark();
+    if (last != nullptr && last != this) {
+        powerOn_ |= last->powerOn_; // so its PowerOff() must see to them
+        last->NoteDark();
+    }
     flashes_ = false;
 }
 

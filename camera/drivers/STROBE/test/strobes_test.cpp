@@ -271,6 +271,15 @@ TEST_F(Strobes, ATorchIsOutThoughEitherChipHasMissedThatItShallBe) {
             EXPECT_EQ(torch(first), dark);
             EXPECT_EQ(torch(second), dark);
         }
+        const std::unique_ptr<CStrobeDriver> other(
+            CStrobeLM3566::IsAttached(bus, "Other", nullptr, 1));
+        other->PowerOff();
+        strobe->LEDTorchControl(255);
+        EXPECT_NE(torch(first), dark);
+        first.miss(first.transfers());
+        other->LEDTorchControl(0);
+        other->PowerOff();
+        EXPECT_EQ(torch(first), dark) << "put out by a driver that rests";
     });
 }
 
