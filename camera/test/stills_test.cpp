@@ -115,6 +115,28 @@ TEST_P(StillsByConfiguration, AFlashLightsTheDark) {
     expect_the_old_preview();
 }
 
+TEST_F(Stills, AFlashWhosePhotographIsLostWithTheLinkBeginsAnew) {
+    ASSERT_NO_FATAL_FAILURE(begin(0.2f));
+    for (const auto& [slowSync, later] : {std::pair(false, 0u), {false, 40}, {true, 40}}) {
+        SCOPED_TRACE(testing::Message() << slowSync << " " << later);
+        it.shots.clear();
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_SET>(wide, {.value = slowSync}) &&
+            camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}));
+        while (system.cameras.flash(0).armed().cool == 0)
+            pass(1);
+        pass(later);
+        system.board.link_receiver().cut_lanes = 0xFF;
+        pass(50);
+        system.board.link_receiver().cut_lanes = 0;
+        ASSERT_TRUE(it.stream.wait_for_pictures(60));
+        ASSERT_EQ(it.stills().size(), 1u);
+        EXPECT_GT(it.stills()[0].luma, before.luma + 30);
+        EXPECT_NEAR(it.shots.back().exposure() / before.exposure(), 1, 0.1);
+    }
+    expect_the_old_preview();
+}
+
 TEST_F(Stills, AFlashAndABracketDontMeet) {
     it.stream.raw_buffers = 6;
     ASSERT_NO_FATAL_FAILURE(begin(20));

@@ -427,6 +427,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FSMFlashMainFlash1Done();
     void FSMFlashMainFlash2FrameDone();
     void FSMFlashMainFlash2Done();
+    void FSMFlashFrameLost();
+    void FSMFlashRepeat();
 
     // --- stabiliser.cpp ---
     void OisStart(u32 rate);

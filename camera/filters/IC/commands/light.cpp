@@ -91,6 +91,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
                 if (!ready) return;
                 ic.flash.request = request;
                 ic.flash.inProgress = true;
+                ic.flash.repeated = false;
                 // The host may have set another limit since the last one.
                 const bool exceeds = IC_STROBE(LEDMainFlashLimitScaleGet()) > request.maxLoad;
                 if (request.maxLoad > 0x10000) {

@@ -117,7 +117,6 @@ void CImageCaptureAbrin::AeControlRegular(const sAEMetaDataExt& result) {
 }
 
 void CImageCaptureAbrin::AeEnque(const sAEMetaDataExt& result) {
-    constexpr u8 modeWithoutRestore = 101;
     sAEMetaDataExt& ae = exposure.update = result;
     const bool bracket = result.bracketingCapture;
     const std::size_t frames = bracket ? result.bracketFrameCount : 1;
@@ -128,7 +127,7 @@ void CImageCaptureAbrin::AeEnque(const sAEMetaDataExt& result) {
             SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
         AeAdjust(ae);
         AEUpdateSplitAndEnque(ae, false);
-        if (bracket && ae.lastBracket && ae.bracketMode != modeWithoutRestore) {
+        if (bracket && ae.lastBracket && ae.bracketMode != AE_BRACKET_MODE_FLASH) {
             exposure.restore.counter = static_cast<u16>(ae.counter + 1);
             AEUpdateSplitAndEnque(exposure.restore, false);
         }

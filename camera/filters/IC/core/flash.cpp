@@ -38,27 +38,36 @@ constinit const sCFSMElem CImageCaptureAbrin::icFSMDefinitionFlash[] = {
         on<STROBE_AE_UPDATED,          STROBE_MAINFLASH_W_AEUPDATE_SENT,   &Self::FSMPMainflashAEDone>,
     state<STROBE_MAINFLASH_W_AEUPDATE_SENT>,
         on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
+        on<STROBE_FRAME_LOST,          STROBE_W_LINK,                      &Self::FSMFlashFrameLost>,
         on<STROBE_3A_SETTING_APPLIED,  STROBE_W_CONTEXT_SWITCH_DONE>,
         on<STROBE_CONTEXT_SWITCH_DONE, STROBE_W_3A_APPLED>,
     state<STROBE_W_CONTEXT_SWITCH_DONE>,
         on<STROBE_FRAMEDONE,           STROBE_W_CONTEXT_SWITCH_DONE>,
         on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
+        on<STROBE_FRAME_LOST,          STROBE_W_LINK,                      &Self::FSMFlashFrameLost>,
         on<STROBE_RVSYNC,              STROBE_W_CONTEXT_SWITCH_DONE>,
         on<STROBE_CONTEXT_SWITCH_DONE, STROBE_W_FULLY_EXPOSED_FRAME_START, &Self::FSMFlashMainFlashSettingApplied>,
     state<STROBE_W_3A_APPLED>,
         on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
+        on<STROBE_FRAME_LOST,          STROBE_W_LINK,                      &Self::FSMFlashFrameLost>,
         on<STROBE_3A_SETTING_APPLIED,  STROBE_W_FULLY_EXPOSED_FRAME_START, &Self::FSMFlashMainFlashSettingApplied>,
     state<STROBE_W_FULLY_EXPOSED_FRAME_START>,
         on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
+        on<STROBE_FRAME_LOST,          STROBE_W_LINK,                      &Self::FSMFlashFrameLost>,
         on<STROBE_RVSYNC,              STROBE_MAINFLASH_AE>,
     state<STROBE_MAINFLASH_AE>,
         on<STROBE_FRAMEDONE,           STROBE_MAINFLASH_AE,                &Self::FSMFlashMainFlash1FrameDone>,
         on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
+        on<STROBE_FRAME_LOST,          STROBE_W_LINK,                      &Self::FSMFlashFrameLost>,
         on<STROBE_MAINFLASH_AE_DONE,   STROBE_MAINFLASH_AWB,               &Self::FSMFlashMainFlash1Done>,
     state<STROBE_MAINFLASH_AWB>,
         on<STROBE_FRAMEDONE,           STROBE_MAINFLASH_AWB,               &Self::FSMFlashMainFlash2FrameDone>,
         on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
+        on<STROBE_FRAME_LOST,          STROBE_W_LINK,                      &Self::FSMFlashFrameLost>,
         on<STROBE_STOP,                STROBE_CHARGING,                    &Self::FSMFlashMainFlash2Done>,
+    state<STROBE_W_LINK>,
+        on<STROBE_FRAMEDONE,           STROBE_PENDING_ON_CHARGING,         &Self::FSMFlashRepeat>,
+        on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
     state<STROBE_CHARGING>,
         on<STROBE_FRAMEDONE,           STROBE_CHARGING,                    &Self::FSMFlashOffFrameDone>,
         on<STROBE_DELAY_DONE,          STROBE_OFF>,
@@ -79,6 +88,9 @@ using enum ic::Flash::Phase;
 
 /// In these modes the stabiliser changes its control for the still, and needs time to settle.
 constexpr bool stabiliser_switches(ic::u32 mode) { return mode == 1 || mode == 8; }
+
+/// The host can set the period, and less than two frames would leave none for the still.
+ic::u32 frames_lit() { return std::max(CStrobeDriver::strobe_hi_period_frames, 2u) - 1; }
 
 } // namespace
 
@@ -109,7 +121,7 @@ void CImageCaptureAbrin::FlashAge() {
 /// The 3A have stopped. What they have measured is enough for a main flash that has begun.
 void CImageCaptureAbrin::FlashGiveUp() {
     if (hFSMFlash.In(STROBE_IDLE, STROBE_PREFLASH1, STROBE_PREFLASH2, STROBE_MAINFLASH_DELAY,
-                     STROBE_MAINFLASH_W_AE_DONE))
+                     STROBE_MAINFLASH_W_AE_DONE, STROBE_W_LINK))
         hFSMFlash.Post(STROBE_RESET);
     else if (hFSMFlash.In(STROBE_PENDING_ON_CHARGING))
         hFSMFlash.Post(STROBE_STOP); // the strobe still needs its rest
@@ -152,7 +164,10 @@ void CImageCaptureAbrin::FSMFlashReset() {
     Answer(ic::Awaited::flash);
 }
 
-void CImageCaptureAbrin::FSMFlashWithdraw() { flash.inProgress = false; }
+void CImageCaptureAbrin::FSMFlashWithdraw() {
+    flash.inProgress = false;
+    flash.record.active = 0;
+}
 
 void CImageCaptureAbrin::FSMFlashOffFrameDone() {
     constexpr u32 usualMode = 4;
@@ -327,8 +342,7 @@ void CImageCaptureAbrin::FSMFlashMainFlash1Done() {
     record.flashValue = flash.aeRecord.sceneBrightness;
     record.measurementPhase = mainFlash;
     flash.awbReceived = false;
-    // The host can set the period, and less than two frames would leave none for the still.
-    flash.framesLeft = std::max(CStrobeDriver::strobe_hi_period_frames, 2u) - 1;
+    flash.framesLeft = frames_lit();
     ++record.mainFlashFired;
     record.flashState = flash.framesLeft == 1;
 }
@@ -363,4 +377,24 @@ void CImageCaptureAbrin::FSMFlashMainFlash2Done() {
     }
     FlashEnd();
     TracePoint(KTRACE_EVENT_FLASH_CAPTURE_DONE);
+}
+
+// --- a photograph that is lost with the link -----------------------------------------------------
+
+/// The flash begins anew. Meanwhile the history and focus count on it, but exposure and white
+/// balance have to come back from this one.
+void CImageCaptureAbrin::FSMFlashFrameLost() {
+    PELLUM_ERROR(debugLevel_, "%s: the flash's frame is lost", NameGet());
+    FlashEnd();
+    flash.inProgress = true;
+    flash.record.active = 1;
+    flash.request.autofocus = 0; // the lens has stayed where it was
+}
+
+/// After the strobe's rest, and only once: its current may be what breaks the link.
+void CImageCaptureAbrin::FSMFlashRepeat() {
+    constexpr u32 restPerFrame = 10;
+    FlashDelayStart(static_cast<u32>(
+        ic::quotient(u64{restPerFrame} * frames_lit() * 256'000, currentFrameRate)));
+    if (std::exchange(flash.repeated, true)) hFSMFlash.Post(STROBE_STOP);
 }

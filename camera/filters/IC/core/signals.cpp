@@ -152,7 +152,8 @@ void CImageCaptureAbrin::FrameEnded() {
         constexpr std::size_t infraredChannel = 3;
         ic::profile("\tFVSYNC");
         hFSMContextSwitch.PostIfActive(ic::SwitchEvent::FVSYNC);
-        hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_FRAMEDONE);
+        if (!hFSM.In(State::MIPI_RECOVERY_PHASE0)) // or the frame is lost
+            hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_FRAMEDONE);
         const bool stopInfrared = channel == infraredChannel && hFSM.In(State::STOPPING);
         hFSM.Post(stopInfrared ? Event::FVSYNC_STOP_IR : Event::FVSYNC);
     }

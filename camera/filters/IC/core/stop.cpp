@@ -189,6 +189,7 @@ void CImageCaptureAbrin::MipiErrorRecovery() {
     ++errorRecoveryCount;
     PELLUM_ERROR(debugLevel_, "%s: Perform error recovery (%d), fc(%d).", NameGet(),
                  errorRecoveryCount, clock.frameCount);
+    hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_FRAME_LOST);
     RawDMADisable(); // before its buffer is somebody else's
     BuffersRelease();
     CaptureDataStop(true);

@@ -131,7 +131,10 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
     if (ae.bracketingCapture && ae.firstBracket && exposes && queued + last > lit &&
         !before(lit + 1).bracket) {
         const u8 mode = writes & AE_REQUEST_BRACKET_EARLY ? ae.bracketMode : ic::no_bracket;
-        before(lit + 1).bracket = {mode,  0,         ae.bracketTag,         true,
+        // Most are preceded by a still of the usual exposure.
+        const bool leads = ae.bracketMode != AE_BRACKET_MODE_FLASH &&
+                           ae.bracketMode != AE_BRACKET_MODE_IR_SHORT_FRAME;
+        before(lit + 1).bracket = {mode,  0,         ae.bracketTag,         leads,
                                    false, ic::unity, ae.bracketingExpRatio, 0};
     }
     if (replaced) row_inherit(before(0), *replaced);
@@ -289,19 +292,18 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
 }
 
 void CImageCaptureAbrin::RowRecord(const sUpdateRow& row) {
-    constexpr u8 modeUnreported = 101;
     sAEMetaData& ae = currSetting->ae;
     if (row.meta) MetaRecord(*row.meta);
     if (row.bracket) {
         const sUpdateRow::Bracket& bracket = *row.bracket;
-        ae.bracketMode = bracket.mode != modeUnreported ? bracket.mode : ic::no_bracket;
+        ae.bracketMode = bracket.mode != AE_BRACKET_MODE_FLASH ? bracket.mode : ic::no_bracket;
         ae.bracketIndex = bracket.index;
         ae.bracketTag = bracket.oisType;
         ae.preBracket = bracket.preBracket;
         ae.bracketingExpRatio = bracket.ratio;
         ae.nextBracketRatio = bracket.nextRatio;
         ae.bracketEV = bracket.capEV;
-        if (bracket.mode == modeUnreported)
+        if (bracket.mode == AE_BRACKET_MODE_FLASH)
             ae.bracketingCapture = ae.firstBracket = ae.lastBracket = ae.preBracket = 0;
     }
     focus.focusMoved = row.focus && !ae.bracketingCapture;
@@ -400,6 +402,12 @@ void CImageCaptureAbrin::LostFramesRecord() {
     sMetaData& meta = *FrameSetting();
     meta.syncTag = sync.tag;
     if (!IsInfrared()) SlipRecord(meta, lost);
+    // The flash's pulse hasn't waited.
+    if (frameSent ||
+        !hFSMFlash.In(ic::FlashState::STROBE_MAINFLASH_AE, ic::FlashState::STROBE_MAINFLASH_AWB))
+        return;
+    hFSMFlash.Post(ic::FlashEvent::STROBE_FRAME_LOST);
+    FlashDescribe(meta);
 }
 
 ic::u32 CImageCaptureAbrin::GetVBlankMargin(void* filter, eDeviceI2CUpdateType type) {

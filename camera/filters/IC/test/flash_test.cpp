@@ -209,15 +209,15 @@ TEST_F(CaptureFlash, APreflashIsEndedByARestAndByASensorThatFallsSilent) {
     });
 }
 
-TEST_F(CaptureFlash, ALinkThatBreaksBeforeTheMainFlashCostsNoPhotograph) {
+TEST_F(CaptureFlash, ALinkThatBreaksCostsNoPhotograph) {
     with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
-        for (const bool later : {false, true}) {
+        for (int later = 0; later < 6; ++later) {
             SCOPED_TRACE(later);
             ASSERT_EQ(script.fire(), 0);
             while (script.step().flash.flashPhase != Phase::mainFlash) {
             }
-            if (later) camera.Next();
+            pellum::port::sleep(later * 25);
             camera.filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
             const auto still = script.until_still().back();
             EXPECT_TRUE(still.still && still.level > dark) << still.level;
@@ -225,6 +225,19 @@ TEST_F(CaptureFlash, ALinkThatBreaksBeforeTheMainFlashCostsNoPhotograph) {
             after(camera, 14);
         }
         EXPECT_THAT(said(), HasSubstr("Perform error recovery"));
+
+        // Its current may be what breaks the link.
+        ASSERT_EQ(script.fire(), 0);
+        for (int time = 0; time < 2; ++time) {
+            EXPECT_TRUE(script.run_until([&] { return cameras.flash(0).armed().cool != 0; }));
+            camera.filter.SpecialFn(0, 2, 0, 0);
+            EXPECT_TRUE(script.run_until([&] { return is_dark(); }));
+        }
+        EXPECT_EQ(camera.filter.CapturePrepare(0, eCICStillCapturePrepareType{}), 0);
+        for (int frame = 0; frame < 20; ++frame)
+            EXPECT_FALSE(script.step().still);
+        ASSERT_EQ(script.fire(), 0);
+        EXPECT_GT(script.until_still().back().level, dark);
         EXPECT_EQ(camera.Stop(), 0);
     });
 }

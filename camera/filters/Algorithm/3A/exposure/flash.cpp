@@ -155,7 +155,8 @@ int AEChannel::FSMSkipFrameUnderMainFlash() {
 
 int AEChannel::FSMFlashRestore() {
     sAEMetaDataExt& result = frame->result;
-    flashDue = 0; // one that was asked for meanwhile has been refused
+    // One that was asked for meanwhile has been refused, but this one may begin anew.
+    flashDue = frame->meta.flash.active;
     pCAE->SetFlashRestorePending(false);
     BiasRestore();
     EstimateSceneBrightness();

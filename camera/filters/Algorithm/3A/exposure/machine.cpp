@@ -163,7 +163,7 @@ void AEChannel::GiveUp() {
 }
 
 int AEChannel::FSMProcess() {
-    flashDue -= flashDue != 0;
+    flashDue = std::max<u32>(flashDue - (flashDue != 0), frame->meta.flash.active);
     Process(Purpose::regular);
     PostResult();
     return 0;
