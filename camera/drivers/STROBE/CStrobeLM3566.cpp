@@ -100,10 +100,7 @@ CStrobeLM3566::~CStrobeLM3566() {
 /// The torch that another camera has lit is this one's from now on, or out.
 void CStrobeLM3566::TakeOver() {
     CStrobeLM3566* const last = std::exchange(inCharge_, this);
-    if (last != nullptr && last != this) {
-        powerOn_ |= last->powerOn_; // so its PowerOff() must see to them
-        last->NoteDark();
-    }
+    if (last != nullptr && last != this) last->NoteDark();
     flashes_ = false;
 }
 
@@ -196,10 +193,14 @@ int CStrobeLM3566::Reset() {
     return 0;
 }
 
+/// Waits for the chips only while they shine: a main flash ends by itself, and its frame is urgent.
 int CStrobeLM3566::Standby(bool enter) {
     if (enter) {
+        const bool shines = inCharge_ != nullptr && inCharge_->torchOn_;
         TakeOver();
-        WriteBoth(lm3566::enable, lm3566::idle);
+        for (const Registers& chip : chips_)
+            shines ? chip.WriteSurely(lm3566::enable, lm3566::idle)
+                   : chip.Write(lm3566::enable, lm3566::idle);
     }
     NoteDark();
     return 0;
@@ -211,12 +212,8 @@ void CStrobeLM3566::PowerOn() {
 }
 
 void CStrobeLM3566::PowerOff() {
-    // Another camera's torch shines on. An own one is out for certain: Standby(), which a frame may
-    // call, doesn't wait to see whether the chips have heard it.
-    if (std::exchange(powerOn_, false) && inCharge_ == this)
-        for (const Registers& chip : chips_)
-            chip.WriteSurely(lm3566::enable, lm3566::idle);
-    NoteDark();
+    Standby(torchOn_); // another camera's torch shines on
+    powerOn_ = false;
 }
 
 // --- light ---------------------------------------------------------------------------------------

@@ -141,8 +141,11 @@ int CStrobeLM3567::Reset() {
     return 0;
 }
 
+/// Waits for the chip only while it shines: a main flash ends by itself, and its frame is urgent.
 int CStrobeLM3567::Standby(bool enter) {
-    if (enter) chip_.Write(lm3567::enable, lm3567::idle);
+    if (enter)
+        torchOn_ ? chip_.WriteSurely(lm3567::enable, lm3567::idle)
+                 : chip_.Write(lm3567::enable, lm3567::idle);
     PinSet(false);
     NoteDark();
     return 0;
@@ -155,8 +158,7 @@ void CStrobeLM3567::PowerOn() {
 }
 
 void CStrobeLM3567::PowerOff() {
-    chip_.WriteSurely(lm3567::enable, lm3567::idle); // or a torch might shine on
-    Standby(false);
+    Standby(true);
     powerOn_ = false;
 }
 

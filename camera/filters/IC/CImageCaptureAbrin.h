@@ -632,7 +632,6 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     std::array<SEMA, ic::signalCount> semaArray = {};
     bool signalsHandedOver = false;
     pellum::port::Timer *pTimer = nullptr, *pFrameDoneTimer = nullptr;
-    CISPTimer* errorTimer = nullptr; ///< makes errors up
     bool watchdogRuns = false;
     u32 silentTimeouts = 0; ///< since a frame has ended
     static constexpr u32 usualTimeoutFrames = 4;

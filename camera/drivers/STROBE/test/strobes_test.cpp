@@ -260,26 +260,26 @@ TEST_F(Strobes, OfTwoDriversTheOneThatHasSetTheChipsAnswersForTheirLight) {
     });
 }
 
-TEST_F(Strobes, ATorchIsOutThoughEitherChipHasMissedThatItShallBe) {
+TEST_F(Strobes, ALightIsOutThoughEitherChipHasMissedThatItShallBe) {
     with<CStrobeLM3566>(194, [&] {
-        for (chip::FlashChip* const chip : {&first, &second}) {
-            strobe->LEDTorchControl(255);
-            EXPECT_NE(torch(*chip), dark);
-            chip->miss(chip->transfers());
-            strobe->LEDTorchControl(0);
-            strobe->PowerOff();
-            EXPECT_EQ(torch(first), dark);
-            EXPECT_EQ(torch(second), dark);
-        }
         const std::unique_ptr<CStrobeDriver> other(
             CStrobeLM3566::IsAttached(bus, "Other", nullptr, 1));
-        other->PowerOff();
-        strobe->LEDTorchControl(255);
+        for (const auto& ends : {std::function<void()>([&] { strobe->LEDTorchControl(0); }),
+                                 {[&] { strobe->PowerOff(); }},
+                                 {[&] { other->LEDTorchControl(0); }}})
+            for (chip::FlashChip* const chip : {&first, &second}) {
+                strobe->LEDTorchControl(255);
+                EXPECT_NE(torch(*chip), dark);
+                chip->miss(chip->transfers());
+                ends();
+                EXPECT_EQ(torch(first), dark);
+                EXPECT_EQ(torch(second), dark);
+            }
+        strobe->SetPreFlash(strobe->GetCPreMax());
         EXPECT_NE(torch(first), dark);
         first.miss(first.transfers());
-        other->LEDTorchControl(0);
-        other->PowerOff();
-        EXPECT_EQ(torch(first), dark) << "put out by a driver that rests";
+        strobe->Standby(true);
+        EXPECT_EQ(torch(first), dark);
     });
 }
 
@@ -288,7 +288,7 @@ TEST_F(Strobes, TheLM3567sTorchIsOutThoughTheChipHasMissedThatItShallBe) {
         strobe->LEDTorchControl(255);
         EXPECT_NE(torch(single), dark);
         single.miss(single.transfers());
-        strobe->PowerOff();
+        strobe->Standby(true);
         EXPECT_EQ(torch(single), dark);
     });
 }

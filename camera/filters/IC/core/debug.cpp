@@ -143,16 +143,15 @@ void CImageCaptureAbrin::RowTrace(const sUpdateRow& row) const {
     CLogger::Print(" HALT ALL CORES:");
 }
 
-/// With a timer to spare the errors come at some moment within the next frames.
+/// With a lens they come at some moment within the next frames, by its timer: there is no other to
+/// spare when all cameras stream. A move of the lens ends them, or keeps them from beginning.
 void CImageCaptureAbrin::GenerateFakeMipiError(u32 count) {
     constexpr u32 earliest = 200'000'000, step = 20'000'000;
     const auto fail = [](unsigned long, void* filter) {
         static_cast<CImageCaptureAbrin*>(filter)->Signal(ic::mipiErrorSema);
     };
-    if (errorTimer == nullptr && hAutoFocus != nullptr && streaming)
-        errorTimer = CSystemConfigurator::Instance()->ISPTimerGet();
-    if (errorTimer == nullptr) return fail(0, this);
-    errorTimer->Stop();
-    errorTimer->Start(earliest + static_cast<u32>(IspTimeCodeGet() % 10) * step,
-                      static_cast<int>(count), fail, this);
+    CISPTimer* const timer = focus.afMultiStepTimer; // held while the camera streams
+    if (timer == nullptr) return fail(0, this);
+    timer->Start(earliest + static_cast<u32>(IspTimeCodeGet() % 10) * step, static_cast<int>(count),
+                 fail, this);
 }

@@ -108,7 +108,6 @@ void CImageCaptureAbrin::FSMStopped() {
     InterruptsUnregister();
     hThumbDMAOut = nullptr;
     ic::timer_return(focus.afMultiStepTimer);
-    ic::timer_return(errorTimer);
     pause.state = ic::StreamPause::running;
     Answer(ic::Awaited::stop);
 }

@@ -432,11 +432,22 @@ TEST_F(Capture, CommandsMayWaitForATrigger) {
 }
 
 TEST_F(Capture, RecoveriesInARowHoldUpNoSender) {
+    const auto spare_timers = [] {
+        CSystemConfigurator& system = *CSystemConfigurator::Instance();
+        std::vector<CISPTimer*> taken;
+        while (CISPTimer* const timer = system.ISPTimerGet())
+            taken.push_back(timer);
+        for (CISPTimer* const timer : taken)
+            system.ISPTimerReturn(timer);
+        return taken.size();
+    };
     with_camera(
         [&](RawCamera& camera) {
             camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 3 * 256, 0, true);
             camera.Start();
+            const std::size_t spare = spare_timers();          // other cameras need them
             camera.filter.PropertyWrite(0, 0x0501, 1'000'000); // errors, faster than the frames
+            EXPECT_EQ(spare_timers(), spare);
             pellum::port::sleep(1000);
             const std::uint64_t asked = IspTimeCodeGet();
             EXPECT_EQ(camera.filter.StreamingModeSet(0, STREAMING_MODE_OTF, true), 0);

@@ -66,7 +66,6 @@ class Region {
     Tile tiles[tilesMax] = {}; ///< row by row
 
   private:
-    void zero_unused(int from);
     void summarise();
 
     int nextChunk_ = 0; ///< its first column
