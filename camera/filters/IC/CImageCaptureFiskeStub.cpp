@@ -135,6 +135,10 @@ void CImageCaptureFiskeStub::AeControlNow(const sAEMetaDataExt& result) {
     bypassesDeferral_ = true;
     AeControl(result);
     bypassesDeferral_ = false;
+    // Exposure control waits for its last number, so what follows keeps that.
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    if (const std::size_t rows = queue.UpdateQueueSize(); rows != 0 && queue[rows - 1].meta)
+        deferredAE.counter = queue[rows - 1].meta->counter;
 }
 
 /// One frame of each period is captured, and every one that belongs to a burst, a flash or a

@@ -674,10 +674,34 @@ TEST_P(SilentInfrared, GoesOnWhenItsSupplyComesBack) {
         0);
 }
 
-struct RandomPair : Pair, testing::WithParamInterface<bool> {};
-INSTANTIATE_TEST_SUITE_P(, RandomPair, testing::Bool());
+struct EitherPair : Pair, testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, EitherPair, testing::Bool());
 
-TEST_P(RandomPair, NoCommandAndNoLostFrameHangsIt) {
+/// Exposure control waits for it.
+TEST_P(EitherPair, ABracketsLastNumberStaysThoughTheExposureIsMatchedAnew) {
+    const bool isFront = GetParam();
+    const auto body = [&] {
+        Results results(*camera[isFront]);
+        start();
+        sAEMetaDataExt& bracket = bracket_of({1000, 2000, 3000});
+        bracket.counter = 2;
+        results.post(bracket);
+        pass(8);
+        isFront ? expose(6000, 256) : void(write(PairFilter::PREVIEW_MASTER, 1));
+        std::uint16_t number = 0;
+        on_frame = [&](unsigned i, const auto& frame) {
+            if (i == isFront) number = frame->ae.counter;
+        };
+        pass(8);
+        on_frame = nullptr;
+        EXPECT_EQ(number, 5);
+    };
+    if (!isFront) return with_pair(body);
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    with_pair<CImageCaptureFiskeDualFront>(body, 0);
+}
+
+TEST_P(EitherPair, NoCommandAndNoLostFrameHangsIt) {
     const auto body = [&] {
         std::mt19937 random(pair_count("PAIR_SEED", 1));
         Results results(*camera[0]);
