@@ -135,10 +135,13 @@ void CImageCaptureFiskeStub::AeControlNow(const sAEMetaDataExt& result) {
     bypassesDeferral_ = true;
     AeControl(result);
     bypassesDeferral_ = false;
-    // Exposure control waits for its last number, so what follows keeps that.
-    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
-    if (const std::size_t rows = queue.UpdateQueueSize(); rows != 0 && queue[rows - 1].meta)
-        deferredAE.counter = queue[rows - 1].meta->counter;
+    DeferredFollow(exposure.aeUpdateQueue);
+}
+
+/// Exposure control waits for the last number of what is queued, so what follows has to keep it.
+void CImageCaptureFiskeStub::DeferredFollow(CImageCaptureAEMultiQ& queue) {
+    for (std::size_t row = 0; row < queue.UpdateQueueSize(); ++row)
+        if (queue[row].meta) deferredAE.counter = queue[row].meta->counter;
 }
 
 /// One frame of each period is captured, and every one that belongs to a burst, a flash or a

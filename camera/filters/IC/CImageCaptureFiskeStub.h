@@ -48,6 +48,7 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     void DeferredApply();
     /// Even while the cameras run in step.
     void AeControlNow(const sAEMetaDataExt& result);
+    void DeferredFollow(CImageCaptureAEMultiQ& queue);
 
     void NewFrameProcessing(eStreamingMode mode) override;
     void AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) override;

@@ -1,6 +1,7 @@
 // A camera does what its host asks for, whatever has been before, and whether the others stream or
 // rest: it follows the light, focuses, and takes photographs.
 
+#include "camera/records/host/section_of_pulse.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/test/histories/StoryJudge.h"
@@ -196,6 +197,33 @@ TEST_F(DoesWhatItIsAskedFor, WhileTheOthersRest) {
 }
 TEST_F(DoesWhatItIsAskedFor, WhileTheOthersStream) {
     judge(streaming, {"streaming tele: pair wide 11"});
+}
+
+/// Nobody measures in its light then.
+TEST(Projector, GoesOutAndOnAgainWhileItsCameraFollows) {
+    unsigned lit = 0;
+    Device it;
+    it.show_the_usual();
+    ASSERT_TRUE(it.start(front, 0) && it.wait_for_frames(front, 20));
+    step("pair", infrared, 1).run(it);
+    it.on_frame = [&](std::uint16_t from, const Device::Frame& frame) {
+        if (from != infrared) return;
+        const HostBlock block(frame.metadata.data(), frame.metadata.size());
+        const auto* const pulse = block.section<sCIspMetaDataSharedProjector>();
+        lit += pulse != nullptr && pulse->pattern != chip::DepthCamera::dark;
+    };
+    ASSERT_TRUE(it.start(infrared, 0));
+    for (int round = 0; round < 3; ++round) {
+        it.pass(600);
+        EXPECT_GT(lit, 3u) << round;
+        tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>(it, infrared);
+        it.system.board.scene().light.lux /= 3; // its leader's frames get longer
+        it.pass(400);
+        lit = 0;
+        it.pass(300);
+        EXPECT_EQ(lit, 0u) << round;
+        ASSERT_TRUE(it.light());
+    }
 }
 
 } // namespace

@@ -242,6 +242,14 @@ void CImageCaptureFiskeDualFront::SlaveStart(std::size_t) {
 void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
     sAEMetaDataExt &led = master.deferredAE, &own = slave.deferredAE;
+    if (own.updateFlags == 0) slave.DeferredFollow(slave.exposure.irUpdateQueue);
+    // Exposure control measures no follower, so it would leave a sequence's last pattern on.
+    const bool repeats = slave.exposure.irUpdateQueue.UpdateQueueSize() != 0;
+    if (std::exchange(slaveRepeats, repeats) && !repeats &&
+        !(own.updateFlags & AE_REQUEST_INFRARED)) {
+        own.updateFlags |= AE_REQUEST_INFRARED;
+        own.ir.pattern = own.ir.subMode = own.ir.probeMode = 0; // dark
+    }
     const bool due =
         (both && std::exchange(slaves[slaveCam].rematch, false)) || led.updateFlags != 0;
     // A projector needs its rows a frame earlier than a sensor.
