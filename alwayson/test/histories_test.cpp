@@ -18,8 +18,11 @@ namespace {
 
 using namespace chip::hub;
 namespace property = zeph::property;
+namespace motion = zeph::motion;
 
 constexpr const char* sensors[] = {"accel", "gyro", "compass", "pressure"};
+constexpr const char* reporters[] = {"als", "devmotion6", "devmotion", "devmotion10",
+                                     "orientation"};
 
 constexpr std::uint32_t microphones_warm = audio::AudioNodeProperties::kPreWarmed,
                         microphones_run = audio::AudioNodeProperties::kIORunning;
@@ -50,15 +53,27 @@ struct Device : HubRig {
     void enable_touch_link(std::uint8_t on) { hub.set("ttw", zeph::touch::link_enable, on); }
     /// Activities and steps.
     void follow_walks(std::uint8_t on) {
-        hub.command("vqa", zeph::motion::service_command,
-                    pack(zeph::motion::Configure{.enableActivity = on, .enableStepCounting = on}));
+        tell_motion(motion::Configure{.enableActivity = on, .enableStepCounting = on});
+    }
+    void tell_motion(const auto& command) {
+        hub.command("vqa", motion::service_command, pack(command));
+    }
+    void tell_speed(std::int32_t speed) {
+        tell_motion(motion::Gps{
+            .source = motion::Gps::current, .speed = speed, .course = 45, .courseUncertainty = 3});
+    }
+    void batch(std::int32_t hertz) {
+        tell_motion(motion::BatchRates{.accel = hertz, .gyro = hertz, .pressure = hertz});
     }
     void listen(bool on) {
         hub.command(AudioHost::voice_service, on ? voice::command::start : voice::command::reset);
     }
     /// The microphones' own switches, beside their chain.
     void flip(std::uint32_t id, std::uint32_t on) { sound.set(audio::node::input, id, on); }
-    void go(audio::Code state) { sound.request(audio::node::low_power_chain, state); }
+    void run(audio::Code chain, std::uint32_t on) {
+        sound.request(chain,
+                      on ? audio::AudioNodeStates::kRunning : audio::AudioNodeStates::kReady);
+    }
 
     /// What a host does when nobody wants anything any more.
     void end_all() {
@@ -68,8 +83,12 @@ struct Device : HubRig {
             hub.set(sensor, property::interval, 0);
             hub.set(sensor, property::latency, 0);
         }
-        for (const char* const service : {"als", "devmotion"})
+        for (const char* const service : reporters)
             hub.set(service, property::interval, 0);
+        for (std::uint32_t trigger = 0; trigger < motion::trigger_count; ++trigger)
+            tell_motion(motion::SetAlarm{.clear = 1, .trigger = trigger});
+        tell_motion(motion::SimulateMotionState{});
+        batch(0);
         set_proximity(zeph::proximity::Mode::off);
         restart_projector_link();
         enable_modem_link(0);
@@ -78,7 +97,8 @@ struct Device : HubRig {
         listen(false);
         flip(microphones_run, 0);
         flip(microphones_warm, 0);
-        go(audio::AudioNodeStates::kReady);
+        run(audio::node::low_power_chain, 0);
+        run(audio::node::high_performance_chain, 0);
         if (std::exchange(is_open, false)) client.close();
     }
 
@@ -98,114 +118,142 @@ std::uint32_t number(std::istream& words) {
 
 struct Act {
     const char* name;
-    bool of_sensor;
+    std::span<const char* const> subjects;
     std::vector<std::uint32_t> numbers; ///< to choose from
     void (*run)(Device& it, const std::string& sensor, std::uint32_t value);
 };
 const Act acts[] = {
     {"interval",
-     true,
+     sensors,
      {0, 1250, 5000, 20'000, 100'000},
      [](Device& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::interval, value);
      }},
     {"latency",
-     true,
+     sensors,
      {0, 5000, 60'000, 500'000},
      [](Device& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::latency, value);
      }},
     {"lock",
-     true,
+     sensors,
      {0, 1, 1},
      [](Device& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::locked, value);
      }},
     {"off",
-     true,
+     sensors,
      {1},
      [](Device& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::power_off, value);
      }},
     {"mode",
-     true,
+     sensors,
      {0, 1, 2, 3, 4, 5, 6},
      [](Device& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::test_mode, value);
      }},
     {"client",
-     false,
+     {},
      {0, 1},
      [](Device& it, const std::string&, std::uint32_t wanted) {
          if (it.is_open != (wanted != 0)) wanted ? it.client.open(34) : it.client.close();
          it.is_open = wanted != 0;
      }},
     {"capture",
-     false,
+     {},
      {0, 1},
      [](Device& it, const std::string&, std::uint32_t on) {
-         it.go(on ? audio::AudioNodeStates::kRunning : audio::AudioNodeStates::kReady);
+         it.run(audio::node::low_power_chain, on);
+     }},
+    {"fast", // microphones
+     {},
+     {0, 1},
+     [](Device& it, const std::string&, std::uint32_t on) {
+         it.run(audio::node::high_performance_chain, on);
      }},
     {"warm",
-     false,
+     {},
      {0, 1},
      [](Device& it, const std::string&, std::uint32_t on) { it.flip(microphones_warm, on); }},
     {"run",
-     false,
+     {},
      {0, 1},
      [](Device& it, const std::string&, std::uint32_t on) { it.flip(microphones_run, on); }},
-    {"light",
-     false,
-     {0, 150'000, 500'000},
-     [](Device& it, const std::string&, std::uint32_t interval) {
-         it.hub.set("als", property::interval, interval);
+    {"report",
+     reporters,
+     {0, 10'000, 150'000, 500'000},
+     [](Device& it, const std::string& service, std::uint32_t interval) {
+         it.hub.set(service, property::interval, interval);
      }},
-    {"attitude",
-     false,
-     {0, 10'000, 50'000},
-     [](Device& it, const std::string&, std::uint32_t interval) {
-         it.hub.set("devmotion", property::interval, interval);
+    {"alarm",
+     {},
+     {0, 1, 2, 4, 5, 6, 9, 11, 13},
+     [](Device& it, const std::string&, std::uint32_t trigger) {
+         it.tell_motion(motion::SetAlarm{.trigger = trigger, .duration = 1'000'000});
      }},
+    {"batch",
+     {},
+     {0, 25, 100},
+     [](Device& it, const std::string&, std::uint32_t hertz) {
+         it.batch(static_cast<std::int32_t>(hertz));
+     }},
+    {"simulate",
+     {},
+     {motion::word::walking, motion::word::driving, motion::word::at_rest},
+     [](Device& it, const std::string&, std::uint32_t word) {
+         it.tell_motion(motion::SimulateMotionState{.enabled = 1, .value = word});
+     }},
+    {"drive",
+     {},
+     {0, 15 << 24},
+     [](Device& it, const std::string&, std::uint32_t speed) {
+         it.tell_speed(static_cast<std::int32_t>(speed));
+     }},
+    {"tap",
+     {},
+     {1},
+     [](Device& it, const std::string&, std::uint32_t) { it.board.touch->tap(1, 1); }},
     {"near",
-     false,
+     {},
      {0, 1, 2, 3},
      [](Device& it, const std::string&, std::uint32_t mode) {
          it.set_proximity(zeph::proximity::Mode(mode));
      }},
     {"follow",
-     false,
+     {},
      {0, 1},
      [](Device& it, const std::string&, std::uint32_t on) {
          it.follow_walks(static_cast<std::uint8_t>(on));
      }},
     {"listen",
-     false,
+     {},
      {0, 1},
      [](Device& it, const std::string&, std::uint32_t on) { it.listen(on != 0); }},
     {"walk",
-     false,
+     {},
      {5, 20},
      [](Device& it, const std::string&, std::uint32_t steps) {
          it.pass_until(chip::go(it.world, it.now(), steps, chip::Gait::walking(2)));
      }},
     {"sleep",
-     false,
+     {},
      {5, 100, 400},
      [](Device& it, const std::string&, std::uint32_t milliseconds) {
          it.hub.sleep() && it.hub.pass(1000 * milliseconds) && it.hub.wake();
      }},
     {"pass",
-     false,
+     {},
      {5, 100, 400},
      [](Device& it, const std::string&, std::uint32_t milliseconds) {
          it.hub.pass(1000 * milliseconds);
      }},
     {"projector", // its link begins anew
-     false,
+     {},
      {1},
      [](Device& it, const std::string&, std::uint32_t) { it.restart_projector_link(); }},
     {"projects", // what happens to a session and its windows
-     false,
+     {},
      {0, 1, 1, 2, 3, 3},
      [](Device& it, const std::string&, std::uint32_t event) {
          using Packet = zeph::proximity::CoexistencePacket;
@@ -215,32 +263,32 @@ const Act acts[] = {
                                     .duration = event == Packet::session_on ? 33'333u : 15'000u}));
      }},
     {"ask", // the proximity sensor, for the camera
-     false,
+     {},
      {zeph::link::subscribe_detection, zeph::link::unsubscribe_detection,
       zeph::link::subscribe_proximity, zeph::link::unsubscribe_proximity},
      [](Device& it, const std::string&, std::uint32_t code) {
          it.camera.ask(zeph::link::tarsa, static_cast<std::uint16_t>(code));
      }},
     {"modem",
-     false,
+     {},
      {0, 1},
      [](Device& it, const std::string&, std::uint32_t on) { it.enable_modem_link(on); }},
     {"touch",
-     false,
+     {},
      {0, 1},
      [](Device& it, const std::string&, std::uint32_t on) {
          it.enable_touch_link(static_cast<std::uint8_t>(on));
      }},
-    {"hang", // an I2C bus, which a chip holds for a while
-     false,
-     {0, 1},
+    {"hang", // a bus, for a while
+     {},
+     {0, 1, zeph::board::spi_block},
      [](Device& it, const std::string&, std::uint32_t bus) {
          it.board.scripts[bus].stall(true);
          it.hub.pass(80'000);
          it.board.scripts[bus].stall(false);
      }},
     {"turn",
-     false,
+     {},
      {10, 180},
      [](Device& it, const std::string&, std::uint32_t degrees) {
          it.world.turn(it.now(), 0.1, chip::x_axis, degrees);
@@ -277,7 +325,7 @@ void tell(Device& it, const std::string& step) {
     }
     const auto act = std::ranges::find(acts, name, &Act::name);
     if (act == std::end(acts)) throw std::invalid_argument("no act " + name);
-    if (act->of_sensor) words >> subject;
+    if (!act->subjects.empty()) words >> subject;
     act->run(it, subject, number(words));
 }
 
@@ -294,7 +342,7 @@ chip::Story invent(std::mt19937& random) {
         } else {
             const Act& act = acts[random() % std::size(acts)];
             step << act.name << " ";
-            if (act.of_sensor) step << one_of(sensors) << " ";
+            if (!act.subjects.empty()) step << one_of(act.subjects) << " ";
             step << one_of(act.numbers);
         }
         story.push_back(step.str());
@@ -323,10 +371,9 @@ void see_report(const HubRig::Heard& report, chip::Sight& sight) {
     if (name == "als") sight.measure(name, unpack<zeph::light::Report>(payload).lux, 20);
     if (name == "prox") sight.note(name, std::to_string(payload.size()) + " bytes");
     if (name == "devmotion") {
-        const auto sample = unpack<zeph::motion::DeviceMotionSample>(payload);
+        const auto sample = unpack<motion::DeviceMotionSample>(payload);
         const auto& [x, y, z, w] = sample.attitude;
-        const zeph::motion::Vector up{2 * (x * z - w * y), 2 * (y * z + w * x),
-                                      1 - 2 * (x * x + y * y)};
+        const motion::Vector up{2 * (x * z - w * y), 2 * (y * z + w * x), 1 - 2 * (x * x + y * y)};
         measure_axes(sight, "up", up, 0.03);
         measure_axes(sight, "own acceleration", sample.userAcceleration, 0.02);
     }
@@ -337,9 +384,9 @@ void see_report(const HubRig::Heard& report, chip::Sight& sight) {
 
 /// Calibrations are meant to last.
 bool is_learned(const HubRig::Heard& report) {
-    constexpr zeph::motion::Kind kinds[] = {zeph::motion::Kind::compass, zeph::motion::Kind::bias};
+    constexpr motion::Kind kinds[] = {motion::Kind::compass, motion::Kind::bias};
     return report.service == "vqa" &&
-           std::ranges::count(kinds, unpack<zeph::motion::Kind>(report.payload)) != 0;
+           std::ranges::count(kinds, unpack<motion::Kind>(report.payload)) != 0;
 }
 
 void see_reports(Device& it, chip::Sight& sight) {
@@ -400,7 +447,7 @@ void look(Device& it, chip::Sight& sight) {
     it.hub.set("devmotion", property::interval, 20'000);
     it.set_proximity(zeph::proximity::Mode::active);
     it.client.open(34);
-    it.go(audio::AudioNodeStates::kRunning);
+    it.run(audio::node::low_power_chain, 1);
     it.pass_until(start + 3);
     see_reports(it, sight);
     see_properties(it, sight);
@@ -414,12 +461,12 @@ void look_on(Device& it, chip::Sight& sight) {
     it.pass_until(chip::go(it.world, it.now() + 1, 20, chip::Gait::walking(1)) + 4);
     std::vector<std::uint32_t> steps;
     for (const HubRig::Heard& each : it.take("vqa"))
-        if (unpack<zeph::motion::Kind>(each.payload) == zeph::motion::Kind::steps)
-            steps.push_back(unpack<zeph::motion::StepReport>(each.payload).count);
+        if (unpack<motion::Kind>(each.payload) == motion::Kind::steps)
+            steps.push_back(unpack<motion::StepReport>(each.payload).count);
     sight.measure("steps", steps.empty() ? 0 : steps.back() - steps.front(), 3);
 
     it.listen(true);
-    it.go(audio::AudioNodeStates::kRunning);
+    it.run(audio::node::low_power_chain, 1);
     it.hub.sleep();
     it.world.sound.play(it.now() + 0.3, audio_data::phrase(), 16000);
     it.hub.pass(2'500'000);

@@ -38,7 +38,7 @@ void OSPRYBoard::startBuses(std::uint32_t flags) {
 }
 
 void OSPRYBoard::watchBuses(RunLoop& loop) const {
-    constexpr std::uint64_t half_second = 500'000;
+    constexpr std::uint64_t period = 200'000;
     static TimerRunLoopEventSource timer;
     timer.initWithCallback(
         [](void*, RunLoopEventSource*) {
@@ -48,7 +48,7 @@ void OSPRYBoard::watchBuses(RunLoop& loop) const {
         },
         nullptr);
     loop.addEventSource(&timer);
-    timer.arm(0, half_second);
+    timer.arm(0, period);
 }
 
 std::optional<zeph::board::Channels> OSPRYBoard::channels(std::uint32_t kind) const {

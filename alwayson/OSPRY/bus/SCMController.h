@@ -118,7 +118,7 @@ class SCMController {
     void deviceRestart(SCMChannel& channel);
     void stop(SCMChannel& channel);
 
-    /// Every half second. Nobody waits for a run that a pin has begun, so one that doesn't end, as
+    /// Every 200 ms. Nobody waits for a run that a pin has begun, so one that doesn't end, as
     /// after a chip has held the bus, is found and halted here. It then begins anew.
     void watchRuns();
 
