@@ -17,6 +17,7 @@ inline constexpr std::uint64_t power_manager = 0x24a808000;
 inline constexpr std::uint64_t audio_power_manager = 0x24a80c000;
 inline constexpr std::uint64_t force_wake = 0x24a804000;
 
+inline constexpr std::uint32_t external_lines = 128;
 /// An interrupt identifier for one of the wrapper's external lines.
 constexpr std::uint32_t line(std::uint32_t number) { return 0x10000 + number; }
 

@@ -31,6 +31,7 @@ TEST_F(CameraLinks, ABadConfigurationLeavesTheLinkFreeForAGoodOne) {
     EXPECT_EQ(status_with([](auto& c) { c.doorbell_address += 0x1000; }), OSPRY_ERR_BAD_ARGUMENT);
     EXPECT_EQ(status_with([](auto& c) { c.from_camera_size = 200; }), OSPRY_ERR_BAD_ARGUMENT);
     EXPECT_EQ(status_with([](auto& c) { c.index = isp::count; }), OSPRY_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(status_with([](auto& c) { c.interrupt = 128; }), OSPRY_ERR_BAD_ARGUMENT);
     EXPECT_EQ(status_with([](auto& c) { c.to_camera += 1; }), OSPRY_ERR_INTERNAL);
     EXPECT_EQ(hub.set("galdrincontrol", isp::enabled, isp::motion, 1).status, OSPRY_ERR_NOT_READY);
     EXPECT_EQ(hub.command("galdrincontrol", isp::ping, Bytes(1)).status, OSPRY_ERR_OFFLINE);

@@ -49,14 +49,15 @@ OSPRYResult GaldrinService::configure(OSPRYRequest& request) {
     if (offset >= zeph::link::doorbell_page_size || offset % 4 != 0)
         return OSPRY_fail("Galdrin", 107, OSPRY_ERR_BAD_ARGUMENT);
     if (wanted.from_camera_size == 0 && wanted.to_camera_size == 0) return OSPRY_OK;
+    const std::uint32_t interrupt = wanted.interrupt & 0x3ff;
+    if (interrupt >= zeph::board::external_lines) return OSPRY_ERR_BAD_ARGUMENT;
     for (const std::uint32_t size : {wanted.from_camera_size, wanted.to_camera_size})
         if (size != 0 && size < least_ring) return OSPRY_ERR_BAD_ARGUMENT;
 
     // The interrupt comes last, so that a failure leaves nothing behind.
     if (const OSPRYResult result = mapRings(wanted)) return result;
     doorbell_ = doorbell_page_ + offset;
-    link_->initInterrupt(zeph::board::line(wanted.interrupt & 0x3ff),
-                         {ringDoorbell, this, wanted.doorbell_value});
+    link_->initInterrupt(zeph::board::line(interrupt), {ringDoorbell, this, wanted.doorbell_value});
     return OSPRY_OK;
 }
 
