@@ -67,7 +67,7 @@ constinit decltype(KOR_dev_scm) KOR_dev_scm{dev_scm(board::script_blocks[0]),
 constinit dev_prng KOR_dev_prng;
 constinit dev_shim KOR_dev_shim(board::shim);
 
-// The watchdogs' limits are placeholders.
+// The watchdogs' limits are placeholders. The host's tests may hold its memory for 9 seconds.
 dev_force_wake KOR_dev_ap_force_wake(board::force_wake, board::window_size,
                                      {.name = "ap",
                                       .domain = board::host_domain,
@@ -76,7 +76,7 @@ dev_force_wake KOR_dev_ap_force_wake(board::force_wake, board::window_size,
 dev_force_wake KOR_dev_dram_force_wake(board::force_wake, board::window_size,
                                        {.name = "dram",
                                         .domain = board::dram_domain,
-                                        .longest_on_time = 2'000'000,
+                                        .longest_on_time = 10'000'000,
                                         .ready_while_host_runs = true,
                                         .report_group = "DRAM force wake"});
 

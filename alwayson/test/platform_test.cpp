@@ -113,7 +113,7 @@ TEST_F(HubPlatform, ARequestForMemoryThatIsGivenUpNeverRuns) {
     inside([] { source.request(), source.request(); });
     hub.pass(700'000);
     EXPECT_EQ(std::pair(runs, DRAMRunLoopEventSource::timeouts), std::pair(1, 1u));
-    EXPECT_EQ(last_words(), "dram wdog (on > 2000ms)") << "nobody releases it";
+    EXPECT_EQ(last_words(), "dram wdog (on > 10000ms)") << "nobody releases it";
 }
 
 TEST_F(HubPlatform, ADomainStaysAwakeUntilItsLastUserLetsGo) {

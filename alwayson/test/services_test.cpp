@@ -167,6 +167,8 @@ TEST_F(StartedHub, TheApplicationReachesOtherServicesAndPins) {
     EXPECT_TRUE(run(OSPRYApp::test_flags, 0) && hub.set("gyro", zeph::property::interval, 10'000));
     EXPECT_TRUE(run(OSPRYApp::hold_dram, 0, 3) && hub.pass(3'100'000))
         << "no watchdog limits it while the host runs";
+    EXPECT_TRUE(run(OSPRYApp::hold_dram, 1, 9) && hub.sleep() && hub.pass(10'100'000) && hub.wake())
+        << "it allows for the longest test while the host sleeps";
     run(OSPRYApp::user_panic, "abc");
     EXPECT_THAT(last_words(), StartsWith("user panic: abc"));
     EXPECT_THAT(crash_log(), AllOf(HasSubstr("user panic: abc"), HasSubstr("GPIO8 [CONFIG:")));
