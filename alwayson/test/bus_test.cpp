@@ -106,6 +106,29 @@ TEST_F(HubScripts, ARefusalAndASilenceFailOneTransferOnly) {
     }));
 }
 
+TEST_F(HubScripts, APeriodicOneMayBeAtWorkWheneverSomebodyLooks) {
+    constexpr std::uint32_t period = 10'000, shift = 2000;
+    const BusOperation steps[] = {BusOperation::with_value(BusOperation::address_to_read, 0),
+                                  BusOperation::reading(250)}; // longer than a shift
+    inside([&] { device.open(); });
+    for (std::uint32_t phase = 0; phase < period; phase += shift) {
+        const auto passed = static_cast<std::uint32_t>(std::fmod(now() * 1e6, period));
+        hub.pass(period + phase - passed);
+        inside([&] { device.startPeriodic({.steps = steps, .entries = 12}, period, true); });
+        std::vector<std::uint64_t> times;
+        while (times.size() < 150) {
+            ASSERT_TRUE(hub.pass(50'000)) << machine.stop_text();
+            inside([&] {
+                for (std::uint64_t time; device.runScriptRead({}, &time);)
+                    times.push_back(time / 24);
+                device.kickScript();
+            });
+        }
+        for (std::size_t i = 1; i < times.size(); ++i)
+            ASSERT_NEAR(times[i] - times[i - 1], period, 1) << phase;
+    }
+}
+
 /// A chip that holds the bus hangs the script of whoever reads it then.
 TEST(HubBus, IsFreeAgainWhenItsChipLetsGo) {
     HubRig rig;

@@ -142,6 +142,8 @@ class SCMController {
                               const std::uint32_t* words, BusDevice::Buffer received) const = 0;
 
   private:
+    template <typename Condition>
+    void haltUnless(Condition hasEnded);
     void endRun(const SCMChannel& channel);
     void loadScript(SCMChannel& channel, const SCMScript& script);
     void loadCommands(SCMChannel& channel, BusOperations steps);
