@@ -31,6 +31,7 @@ class CAFProcess {
     void FlashStart(State& camera);
     bool Rests(const State& camera) const;
     void Bracket();
+    bool BracketIsShared() const;
     bool TakesBracket() const;
     bool LensRestsForBracket() const;
     bool StatisticsAreUsable() const;

@@ -147,6 +147,9 @@ TEST_F(FocusFilter, ABracketAsksOnlyTheCameraThatTakesIt) {
         ASSERT_NE(it.frames_to_start(), 0u);
         BracketCaller alone(it, false);
         EXPECT_EQ(it.frames_until([&] { return alone.answer == 0; }), 8u);
+        it.pass(1);
+        EXPECT_TRUE(it.wide.result.suspended);
+        EXPECT_FALSE(it.tele.result.suspended) << "it goes on focusing";
     });
 }
 
