@@ -121,6 +121,23 @@ TEST_F(LifeCycle, TheFrontPairInStepCostsTheRearCamerasNoFrames) {
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(LifeCycle, TheSearchForACamerasDevicesCostsItsNeighbourNoFrame) {
+    ASSERT_TRUE(camera.start(1 << wide));
+    chip::PreviewStream stream(camera, wide);
+    std::vector<std::uint64_t> starts;
+    stream.on_picture = [&](const auto& picture) {
+        const HostBlock block(picture.metadata.data(), picture.metadata.size());
+        starts.push_back(block.header()->timestamp.value());
+    };
+    ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&
+                stream.wait_for_pictures(10));
+    const std::uint64_t usual = starts.back() - starts[starts.size() - 2];
+    ASSERT_TRUE(camera.start(1 << tele) && stream.wait_for_pictures(10));
+    for (std::size_t i = 10; i < starts.size(); ++i)
+        EXPECT_LT(starts[i] - starts[i - 1], usual * 3 / 2) << i;
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(LifeCycle, CamerasOfOneSlotDontStreamAtOnce) {
     ASSERT_TRUE(camera.start(1 << tele | 1 << front));
     CameraStream one(camera, tele), other(camera, front);

@@ -91,6 +91,9 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     // --- discovery.cpp ---
     void AttachDevice(eDeviceType type, CDeviceDriver* driver);
     std::size_t SensorDiscover(); ///< answers its place in the probe list
+    /// For a set-up that is to follow, on its caller's task: the filter's may serve another
+    /// camera's frames, which a search would hold up.
+    void DevicesSearchAhead();
 
     static inline std::array<std::size_t, ISP_CAMERA_CHANNEL_TOT> sensorDiscoverIndex,
         fakeSensorDiscoverIndex, autoFocusDiscoverIndex, strobeDiscoverIndex,
@@ -143,6 +146,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void Retire();
 
     // --- discovery.cpp ---
+    void DevicesSearch();
     void DevicesDiscover();
     void SensorAdopt(const sSensorProbe& probe);
     void TuningInstall(CSensorTuningParam* (*create)(const char*, CObject*));
@@ -627,6 +631,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     /// A host's copy of the module's memory, for as long as the sensor lives.
     std::span<const std::byte> moduleData;
     bool discovered = false, initialised = false;
+    bool searched = false;      ///< for the set-up that is to follow
     bool busesDetached = false; ///< the module's devices talk to nobody
 
     std::array<SEMA, ic::signalCount> semaArray = {};

@@ -51,6 +51,8 @@ CICBase* CImageCaptureWrapper::CaptureFilterGet(std::size_t ch) const {
 
 int CImageCaptureWrapper::ChannelStartAsync(std::size_t ch) {
     PELLUM_CHECK_TEXT(PRE, "ch < inchannels", ch < in_.channels, return -1);
+    const auto captures = [](const CImageCaptureAbrin* it) { return it && it->IsCapturing(); };
+    if (std::ranges::any_of(hIC, captures)) hIC[ch]->DevicesSearchAhead();
     return Request(IOObjectOpcode::channel_start, {ch, in_.index(ch, 0, 0), in_.per_channel()}, 0);
 }
 

@@ -157,6 +157,27 @@ void CImageCaptureAbrin::TuningInstall(CSensorTuningParam* (*create)(const char*
     delete old;
 }
 
+/// A channel that is set up again has the devices that it had. What was silent before may answer
+/// now.
+void CImageCaptureAbrin::DevicesSearch() {
+    if (hSensor == nullptr) hSensor = hDetectedSensor;
+    if (hAutoFocus == nullptr) hAutoFocus = hDetectedFocus;
+    if (hOis == nullptr) hOis = hDetectedOis;
+    if (!discovered && hI2C != nullptr && hI2C->SmbHwOK()) {
+        DevicesDiscover();
+    } else if (hSensor != nullptr) {
+        if (!hSensor->ModuleIsKnown() && !hSensor->IsBootRequired()) ModuleAnnounce();
+        AutoFocusDiscover();
+        StrobeDiscover();
+    }
+}
+
+void CImageCaptureAbrin::DevicesSearchAhead() {
+    if (!hFSM.In(State::OFF)) return;
+    DevicesSearch();
+    searched = true;
+}
+
 void CImageCaptureAbrin::DevicesDiscover() {
     if (hNVStorage == nullptr) NVStorageDiscover();
     if (hSensor == nullptr) return;

@@ -164,17 +164,7 @@ void CImageCaptureAbrin::FSMPowerUp() {
 
 void CImageCaptureAbrin::FSMReset() {
     TracePoint(KTRACE_EVENT_IC_RESET_START);
-    // A channel that is set up again has the devices that it had.
-    if (hSensor == nullptr) hSensor = hDetectedSensor;
-    if (hAutoFocus == nullptr) hAutoFocus = hDetectedFocus;
-    if (hOis == nullptr) hOis = hDetectedOis;
-    if (!discovered && hI2C != nullptr && hI2C->SmbHwOK()) {
-        DevicesDiscover();
-    } else if (hSensor != nullptr) { // what was silent before may answer now
-        if (!hSensor->ModuleIsKnown() && !hSensor->IsBootRequired()) ModuleAnnounce();
-        AutoFocusDiscover();
-        StrobeDiscover();
-    }
+    if (!std::exchange(searched, false)) DevicesSearch();
     if (!initialised) Initialization();
     ProjectorInit();
 
