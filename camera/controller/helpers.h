@@ -44,4 +44,11 @@ constexpr bool is_rear(std::uint64_t channel) {
     return channel == WIDE_CAM_CH || channel == TELE_CAM_CH;
 }
 
+inline constexpr std::uint32_t front_cameras = 1 << RGB_CAM_CH | 1 << IR_CAM_CH;
+
+/// The cameras whose frames are counted together.
+constexpr std::uint32_t cameras_beside(std::uint64_t channel) {
+    return is_rear(channel) ? ~front_cameras : front_cameras;
+}
+
 } // namespace camera

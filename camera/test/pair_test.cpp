@@ -268,12 +268,52 @@ TEST_F(WholePair, PhotographsTogetherWhateverBecomesOfTheFrontPairsStep) {
         ASSERT_TRUE(it.snapshot()) << mode;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
     }
+}
+
+TEST_F(WholePair, PhotographsTogetherWhileTheFrontCameraHasASessionAndAfterIt) {
     sCIspCmdMultiCamSessionCreate session = {.numCh = 1, .chMask = 1 << front, .numGrps = 1};
     session.groups[0] = {1, 1 << front, 1};
-    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) &&
-                camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>());
-    ASSERT_TRUE(it.snapshot()) << "after a session of the front camera";
-    EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+    ASSERT_TRUE(camera.start(1 << front));
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const bool lasts : {true, false}) {
+        ASSERT_TRUE(lasts ? bool(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session))
+                          : bool(camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>()));
+        ASSERT_TRUE(it.snapshot()) << lasts;
+        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+    }
+    EXPECT_TRUE(it.stop());
+}
+
+TEST_F(WholePair, AFrontCameraInTheWideOnesGroupTakesItsOwnPhotographs) {
+    constexpr std::uint32_t both = 1 << wide | 1 << front;
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};
+    session.groups[0] = {2, both, 1};
+    ASSERT_TRUE(camera.start(both) && camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session));
+    chip::PreviewStream one(camera, wide), other(camera, front);
+    std::array<unsigned, 3> photographs = {};
+    for (const auto& [ch, stream] : {std::pair(wide, &one), std::pair(front, &other)}) {
+        stream->still_blocks = 6;
+        stream->on_picture = [&, ch, stream](const auto& picture) {
+            photographs[ch] += picture.output == stream->still;
+        };
+        ASSERT_TRUE(stream->configure(ch == wide ? binned : 0, 528, 378) &&
+                    stream->set_output(stream->still, 528, 378) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+                        ch, {.depth = 2, .frameSelectionType = 2}) &&
+                    stream->start(8));
+    }
+    for (unsigned taken = 1; taken < 6; ++taken) {
+        ASSERT_TRUE(one.wait_for_pictures(3 + taken));
+        for (const std::uint16_t ch : {wide, front}) {
+            EXPECT_EQ(photographs[front], taken - 1);
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
+                ch, {.header = {.dest = {.chBitMask = both, .group = 1}}, .retain = 1, .mode = 2}));
+            ASSERT_TRUE(one.wait_for_pictures(4));
+            EXPECT_EQ(photographs[ch], taken);
+        }
+    }
+    EXPECT_TRUE(other.stop() && one.stop());
 }
 
 TEST_F(WholePair, ASleepWithinASessionLeavesTheTeleCameraItsNarrowerView) {

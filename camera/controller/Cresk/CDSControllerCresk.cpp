@@ -39,9 +39,9 @@ void CDSControllerCresk::Reset() {
         must(chDescr.hIC->MultiCamFOVDeltaSet(ch, chDescr.fovDeltaX, chDescr.fovDeltaY));
         must(hAlgoControl->AuxSclCascadeEnable(ch, chDescr.bPerOutputZoom));
     }
-    if (hAlgoControl != nullptr) must(MasterSlaveControlSet(0, std::nullopt));
-    bMultiCamSession = msSyncActive = bMirrokPair = false;
-    inStep = {};
+    if (hAlgoControl != nullptr) must(MasterSlaveControlSet(0, 0));
+    GroupsForget();
+    bMirrokPair = false;
 }
 
 void CDSControllerCresk::Resume() {

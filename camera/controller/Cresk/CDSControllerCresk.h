@@ -221,10 +221,10 @@ class CDSControllerCresk : public CDSControllerBase {
     void StreamRestore(Channel& chDescr);
     void HostFramesEnd(Channel& chDescr);
     void TorchForget(Channel& chDescr);
-    void ActiveChannelLeave(Channel& chDescr);
 
     // --- sessions.cpp ---
-    int SyncGroupForm(std::uint8_t group, std::uint32_t mask);
+    void SyncGroupsForm(const sCIspCmdMultiCamSessionCreate& create);
+    void SyncGroupForm(std::uint8_t group, std::uint32_t mask);
     void PairReset(const Channel& chDescr);
 
     // --- pipeline.cpp ---

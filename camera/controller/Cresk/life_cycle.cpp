@@ -83,11 +83,11 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     TorchForget(chDescr); // it may have been lit without a stream
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
-    ActiveChannelLeave(chDescr);
+    ActiveChannelLeave(ch);
     // Another client's cameras may go on, and the next one has no such session. It may have named
     // cameras that were never started.
     const auto is_member = [this](const Channel& it) {
-        return it.IsSetUp() && camera::has_channel(activeChMask, it.id);
+        return it.IsSetUp() && camera::has_channel(sessionChMask, it.id);
     };
     if (bMultiCamSession && std::ranges::none_of(Channels(), is_member))
         must(EnableMultiCamSession(false, nullptr));
@@ -107,12 +107,6 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
 void CDSControllerCresk::TorchForget(Channel& chDescr) {
     if (std::exchange(chDescr.torchOn, false))
         chDescr.hAF->PropertyWrite(chDescr.id, camera::property::lit_by_torch, 0, PELLUM_FOR_EVER);
-}
-
-void CDSControllerCresk::ActiveChannelLeave(Channel& chDescr) {
-    if (!camera::has_channel(activeChMask, chDescr.id)) return;
-    --activeChCnt;
-    activeChMask &= ~(1u << chDescr.id);
 }
 
 int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
@@ -192,7 +186,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     PipelineFrequencyRequest(chDescr);
     UpdateSetFileParams(ch);
     ExposureStart(chDescr);
-    if (std::ranges::count(inStep, 0u) == 0) must(StepJoin());
+    if (std::ranges::count(Joined(), 0u) == 0) must(StepJoin());
     MasterExposureHold(chDescr);
 
     TracePoint(KTRACE_EVENT_CaptureStart);
@@ -255,9 +249,9 @@ void CDSControllerCresk::PowerSet(const Channel& chDescr, bool on) {
 
 /// The hardware's priorities depend on whether each of the two statistics pipes reads from memory.
 void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
-    if (activeChCnt < 2) bMirrokPair = false;
-    std::uint32_t mask = activeChMask != 0 ? activeChMask : 1u << chDescr.id;
-    if (bMirrokPair) {
+    if ((activeChMask & camera::front_cameras) != camera::front_cameras) bMirrokPair = false;
+    std::uint32_t mask = activeChMask | 1u << chDescr.id;
+    if (bMirrokPair && !camera::is_rear(chDescr.id)) {
         PELLUM_WARNING(debugLevel_, "activeChCnt %d activeChMask %x activeSyncGroupChMask %x",
                        activeChCnt, activeChMask, activeSyncGroupChMask[0]);
         mask = 1u << RGB_CAM_CH | 1u << IR_CAM_CH;
@@ -268,7 +262,9 @@ void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
                                      : chDescr.statsPipeMode;
     bool onTheFly[2] = {true, true};
     for (const Channel& member : Channels()) {
-        if (!camera::has_channel(mask, member.id)) continue;
+        if (!camera::has_channel(mask, member.id) ||
+            HasSession(member.id) != HasSession(chDescr.id))
+            continue;
         const std::uint32_t mode =
             forced != camera::no_override ? forced & 0xF : hFlow->FlowStreamingModeGet(member.id);
         const std::size_t pipe = camera::slot_of(member.id);
@@ -338,13 +334,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (!standby)
         hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
     if (ch == IR_CAM_CH) bMirrokPair = false;
-    if (!bMultiCamSession && activeChCnt > 0) {
-        ActiveChannelLeave(chDescr);
-        if (activeChCnt == 0) {
-            chDescr.multiCamEnabled = false;
-            SyncGroupsClear();
-        }
-    }
+    if (!HasSession(ch)) ActiveChannelLeave(ch);
     TunableManager::GetInstance()->InitRTDmaConfig(ch, true);
     PostCameraStopConfig(chDescr);
     PropertyWrite(ch, camera::property::wait_for_devices, 0);

@@ -12,46 +12,38 @@ using camera::has_channel;
 
 int CDSControllerCresk::EnableMultiCamSession(bool enable,
                                               const sCIspCmdMultiCamSessionCreate* create) {
-    if (!enable) {
-        int rc = 0;
-        for (const Channel& chDescr : Channels())
-            if (has_channel(activeChMask, chDescr.id)) rc |= GroupsAnnounce(chDescr, nullptr);
-        bMirrokPair = false;
-        rc |= CDSControllerBase::EnableMultiCamSession(false, nullptr);
-        ClockMasterForget();
-        // Cameras that are still in step go on sharing the pipeline until they leave it.
-        return hAlgoControl != nullptr ? rc | StepJoin() : rc;
-    }
-    if (hAlgoControl == nullptr) return Refuse(channelInfo[0], "a session needs a started camera");
-    CDSControllerBase::EnableMultiCamSession(true, create);
-    std::uint64_t rates[ISP_CAMERA_CHANNEL_TOT];
-    MaxDataRateGet(create->chMask, std::popcount(create->chMask), rates);
+    if (enable && hAlgoControl == nullptr)
+        return Refuse(channelInfo[0], "a session needs a started camera");
+    CDSControllerBase::EnableMultiCamSession(enable, create);
+    bMirrokPair = false;
+    enable ? SyncGroupsForm(*create) : ClockMasterForget();
+    const int rc = GroupsAnnounce();
+    // Cameras that are still in step go on sharing the pipeline until they leave it.
+    return hAlgoControl != nullptr ? rc | StepJoin() : rc;
+}
 
-    PELLUM_MESSAGE(debugLevel_, "grps %d", create->numGrps);
-    syncGroupID.fill(noGroup);
-    syncGroupTot = create->numGrps;
-    activeSyncGroupChMask = {};
-    constexpr std::uint32_t rear = 1 << WIDE_CAM_CH | 1 << TELE_CAM_CH,
-                            front = 1 << RGB_CAM_CH | 1 << IR_CAM_CH;
-    std::optional<std::uint32_t> ofRear, ofFront;
-    int rc = 0;
+void CDSControllerCresk::SyncGroupsForm(const sCIspCmdMultiCamSessionCreate& create) {
+    std::uint64_t rates[ISP_CAMERA_CHANNEL_TOT];
+    MaxDataRateGet(create.chMask, rates);
+    ActiveChannelsSet(activeChMask | create.chMask);
+    PELLUM_MESSAGE(debugLevel_, "grps %d", create.numGrps);
+    syncGroupTot = create.numGrps;
     for (std::uint8_t g = 0; g < syncGroupTot; ++g) {
-        const std::uint32_t mask = create->groups[g].chMaskInGrp;
-        if (create->groups[g].syncType == 1) {
-            rc |= SyncGroupForm(g, mask);
-        } else if (syncGroupTot == 1 && mask == front) {
+        const std::uint32_t mask = create.groups[g].chMaskInGrp;
+        if (create.groups[g].syncType == 1) {
+            SyncGroupForm(g, mask);
+        } else if (syncGroupTot == 1 && mask == camera::front_cameras) {
             PELLUM_MESSAGE(debugLevel_, "Mirrok usecase");
             bMirrokPair = true;
         }
-        if (mask != 0) ((mask & rear) != 0 ? ofRear : ofFront) = activeSyncGroupChMask[g];
+        for (const std::size_t leader : {WIDE_CAM_CH, RGB_CAM_CH})
+            if (const std::uint32_t pair = camera::cameras_beside(leader); (mask & pair) != 0)
+                inSession[!camera::is_rear(leader)] = activeSyncGroupChMask[g] & pair;
     }
-    inSession = {ofRear, ofFront};
-    return rc | StepJoin();
 }
 
 /// Its first camera gives the others their clock.
-int CDSControllerCresk::SyncGroupForm(std::uint8_t group, std::uint32_t mask) {
-    int rc = 0;
+void CDSControllerCresk::SyncGroupForm(std::uint8_t group, std::uint32_t mask) {
     for (const Channel& chDescr : Channels()) {
         const int ch = static_cast<int>(chDescr.id);
         if (!has_channel(mask, ch)) continue;
@@ -63,9 +55,6 @@ int CDSControllerCresk::SyncGroupForm(std::uint8_t group, std::uint32_t mask) {
         PELLUM_MESSAGE(debugLevel_, "SyncGroup:%d, SyncChMask %x, ClockMaster %d", group, mask, ch);
         chDescr.hIC->PropertyWrite(ch, camera::property::clock_master, ch);
     }
-    for (const Channel& chDescr : Channels())
-        if (mask >> chDescr.id != 0) rc |= GroupsAnnounce(chDescr, syncGroupID.data());
-    return rc;
 }
 
 /// What the capture filter has from the host would last until both cameras' sessions end.

@@ -19,18 +19,66 @@ using camera::has_channel, camera::must;
 
 // --- sessions and groups -------------------------------------------------------------------------
 
-int CDSControllerBase::EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate*) {
+int CDSControllerBase::EnableMultiCamSession(bool enable,
+                                             const sCIspCmdMultiCamSessionCreate* create) {
     bMultiCamSession = enable;
     PELLUM_MESSAGE(debugLevel_, "bMultiCamSession %d enable %d", enable, enable);
-    if (enable) return 0;
-    activeChCnt = activeChMask = syncGroupTot = 0;
-    SyncGroupsClear();
+    if (enable) {
+        sessionChMask = create->chMask;
+        for (const auto& group : std::span(create->groups, create->numGrps))
+            sessionChMask |= group.chMaskInGrp;
+    }
+    for (const Channel& chDescr : Channels()) {
+        if (!HasSession(chDescr.id)) continue;
+        ActiveChannelsSet(activeChMask & ~(1u << chDescr.id));
+        activeSyncGroupChMask[ownGroup] &= ~(1u << chDescr.id);
+        syncGroupID[chDescr.id] = enable ? noGroup : ownGroup;
+    }
+    std::fill_n(activeSyncGroupChMask.begin(), std::size_t{MAX_GROUPS}, 0u);
+    inSession = {};
+    syncGroupTot = 0;
+    if (!enable) sessionChMask = 0;
     return 0;
 }
 
-void CDSControllerBase::SyncGroupsClear() {
-    syncGroupID = {};
+/// They belong to it again.
+void CDSControllerBase::SessionRejoin(std::uint32_t cameras) {
+    cameras &= sessionChMask;
+    if (cameras == 0) return;
+    ActiveChannelsSet(activeChMask | cameras);
+    for (const Channel& chDescr : Channels())
+        if (has_channel(cameras, chDescr.id)) SetMultiCamBit(chDescr.id, sessionChMask, true);
+    must(GroupsAnnounce());
+}
+
+void CDSControllerBase::ActiveChannelsSet(std::uint32_t mask) {
+    activeChMask = mask;
+    activeChCnt = static_cast<std::uint32_t>(std::popcount(mask));
+}
+
+/// The group of those that were enabled one by one lasts until the last of them leaves.
+void CDSControllerBase::ActiveChannelLeave(std::size_t ch) {
+    if (!has_channel(activeChMask, ch)) return;
+    ActiveChannelsSet(activeChMask & ~(1u << ch));
+    const auto isOwn = [this](const Channel& it) {
+        return has_channel(activeChMask, it.id) && !HasSession(it.id);
+    };
+    if (HasSession(ch) || std::ranges::any_of(Channels(), isOwn)) return;
+    channelInfo[ch].multiCamEnabled = false;
+    activeSyncGroupChMask[ownGroup] = 0;
+    for (const Channel& chDescr : Channels())
+        if (!HasSession(chDescr.id)) syncGroupID[chDescr.id] = ownGroup;
+}
+
+void CDSControllerBase::GroupsForget() {
+    sessionChMask = syncGroupTot = 0;
+    inSession = inStep = {};
+    bMultiCamSession = msSyncActive = false;
+    pSysConfigurator->SysConfigGet()->syncChannelMask = 0;
+    ActiveChannelsSet(0);
+    syncGroupID.fill(ownGroup);
     activeSyncGroupChMask = {};
+    must(GroupsAnnounce());
 }
 
 void CDSControllerBase::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable) {
@@ -40,10 +88,7 @@ void CDSControllerBase::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool 
     if (!enable) chDescr.statsPipeMode = camera::no_override;
 }
 
-void CDSControllerBase::MaxDataRateGet(std::uint32_t mask, std::int32_t count,
-                                       std::uint64_t* rates) {
-    activeChCnt = static_cast<std::uint32_t>(count);
-    activeChMask = mask;
+void CDSControllerBase::MaxDataRateGet(std::uint32_t mask, std::uint64_t* rates) {
     for (const Channel& chDescr : Channels()) {
         const int ch = static_cast<int>(chDescr.id);
         if (!has_channel(mask, ch)) continue;
@@ -62,31 +107,37 @@ void CDSControllerBase::MaxDataRateGet(std::uint32_t mask, std::int32_t count,
     }
 }
 
-int CDSControllerBase::GroupsAnnounce(const Channel& chDescr, const std::uint8_t* groups) {
+int CDSControllerBase::GroupsAnnounce() {
+    std::array<std::uint8_t, MAX_CHANNELS> groups;
+    for (std::size_t ch = 0; ch < groups.size(); ++ch) {
+        const std::uint8_t group = syncGroupID[ch];
+        const bool isMember = group != noGroup && has_channel(activeSyncGroupChMask[group], ch);
+        groups[ch] = isMember ? group : noGroup;
+    }
     constexpr std::uint8_t all = ISP_CAMERA_CHANNEL_TOT;
-    const int rc =
-        chDescr.hAE != nullptr ? chDescr.hAE->MultiCamSessionSet(chDescr.id, all, groups) : 0;
-    return chDescr.hAWB != nullptr ? rc | chDescr.hAWB->MultiCamSessionSet(chDescr.id, all, groups)
-                                   : rc;
+    int rc = 0;
+    for (const Channel& it : Channels()) {
+        if (it.hAE != nullptr) rc |= it.hAE->MultiCamSessionSet(it.id, all, groups.data());
+        if (it.hAWB != nullptr) rc |= it.hAWB->MultiCamSessionSet(it.id, all, groups.data());
+    }
+    return rc;
 }
 
-int CDSControllerBase::MasterSlaveControlSet(std::uint32_t inPipeline,
-                                             std::optional<std::uint32_t> inHistory) {
+int CDSControllerBase::MasterSlaveControlSet(std::uint32_t inPipeline, std::uint32_t inHistory) {
     int rc = hAlgoControl->MSControlEnable(inPipeline);
-    rc |= hTimeMachine->MSControlEnable(inHistory.value_or(0));
-    return rc |
-           hTimeMachine->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, inHistory.has_value());
+    rc |= hTimeMachine->MSControlEnable(inHistory);
+    return rc | hTimeMachine->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, inHistory != 0);
 }
 
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
     const std::uint32_t mask =
-        syncGroupID[ch] < MAX_GROUPS ? activeSyncGroupChMask[syncGroupID[ch]] : 1u << ch;
+        syncGroupID[ch] != noGroup ? activeSyncGroupChMask[syncGroupID[ch]] : 1u << ch;
     return mask != 0 ? mask : camera::these_settings().rear_group;
 }
 
 std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const {
     PELLUM_CHECK(PRE, ch < chTot);
-    if (syncGroupID[ch] >= MAX_GROUPS) return 1;
+    if (syncGroupID[ch] == noGroup) return 1;
     if (const std::uint32_t mask = activeSyncGroupChMask[syncGroupID[ch]]; mask != 0)
         return static_cast<std::uint8_t>(std::popcount(mask));
     return has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch) ? 2 : 1;
@@ -103,32 +154,41 @@ int CDSControllerBase::SetStatsMaster(std::size_t ch, std::uint32_t mode) {
     return channelInfo[ch].hIC->PropertyWrite(ch, camera::property::statistics_master, mode);
 }
 
+/// A group may have cameras of both pairs, but their frames are counted apart.
 int CDSControllerBase::StepEnter(const Channel& chDescr, std::uint32_t cameras) {
+    cameras &= camera::cameras_beside(chDescr.id);
     pSysConfigurator->SysConfigGet()->syncChannelMask |= cameras;
     inStep[!camera::is_rear(chDescr.id)] = cameras;
     msSyncActive = true;
     return StepJoin();
 }
 
+std::array<std::uint32_t, 2> CDSControllerBase::Joined() const {
+    return {HasSession(WIDE_CAM_CH) ? inSession[0] : inStep[0],
+            HasSession(RGB_CAM_CH) ? inSession[1] : inStep[1]};
+}
+
 int CDSControllerBase::StepJoin() {
-    if (bMultiCamSession) { // only the rear cameras share the pipeline as master and slave
-        const auto [rear, front] = inSession;
-        return MasterSlaveControlSet(rear.value_or(0), rear ? rear : front);
-    }
-    const auto [rear, front] = inStep;
-    if ((rear | front) == 0) return MasterSlaveControlSet(0, std::nullopt);
+    const auto [rear, front] = Joined();
     const auto stream = [this](std::uint32_t cameras) {
         return std::ranges::any_of(Channels(), [cameras](const Channel& it) {
             return it.started && has_channel(cameras, it.id);
         });
     };
     const bool ofFront = rear == 0 || (stream(front) && !stream(rear));
+    // Only the rear cameras share the pipeline as master and slave.
     return ofFront ? MasterSlaveControlSet(0, front) : MasterSlaveControlSet(rear, rear);
 }
 
+/// Nobody would take a camera out of step that was never set up.
 void CDSControllerBase::StepForget(std::size_t ch) {
-    for (std::uint32_t& cameras : inStep)
-        if (has_channel(cameras, ch)) cameras = 0;
+    std::uint32_t& cameras = inStep[!camera::is_rear(ch)];
+    if (has_channel(cameras, ch)) {
+        for (const Channel& it : Channels())
+            if (has_channel(cameras, it.id) && !it.IsSetUp())
+                pSysConfigurator->SysConfigGet()->syncChannelMask &= ~(1u << it.id);
+        cameras = 0;
+    }
     msSyncActive = std::ranges::count(inStep, 0u) != std::ssize(inStep);
     ClockMasterForget();
 }
@@ -149,7 +209,7 @@ int CDSControllerBase::StepLeave(const Channel& chDescr) {
 /// That of a session, which another camera would wait for. Sensors in step keep their roles. The
 /// front pair has always the same one.
 void CDSControllerBase::ClockMasterForget() {
-    if (bMultiCamSession || inStep[0] != 0) return;
+    if (HasSession(WIDE_CAM_CH) || inStep[0] != 0) return;
     channelInfo[WIDE_CAM_CH].hIC->PropertyWrite(WIDE_CAM_CH, camera::property::clock_master,
                                                 WIDE_CAM_CH);
 }

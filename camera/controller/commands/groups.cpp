@@ -13,8 +13,6 @@ namespace camera {
 
 namespace {
 
-constexpr std::uint32_t front_pair = 1 << RGB_CAM_CH | 1 << IR_CAM_CH;
-
 int several_cameras_enable(BaseCall& call, const wire::Value<wire::u8>& on) {
     call.channel.multiCamEnabled = on.value != 0;
     call.Echo(" multiCam enable [%u]\n", on.value);
@@ -28,8 +26,8 @@ enum SyncMode : std::uint32_t { alone, with_group, with_front_pair, sensor_follo
 std::uint32_t cameras_in_step_with(const BaseCall& call) {
     const CDSControllerBase& it = call.controller;
     const std::uint8_t group = it.syncGroupID[call.channel.id];
-    if (group < MAX_GROUPS && it.activeSyncGroupChMask[group] == 0 && !is_rear(call.channel.id))
-        return front_pair;
+    if (group != it.noGroup && it.activeSyncGroupChMask[group] == 0 && !is_rear(call.channel.id))
+        return front_cameras;
     return it.SyncGroupMask(call.channel.id);
 }
 
@@ -51,16 +49,13 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
     int rc = call.channel.hLTM->MSControlEnable(mode == with_group);
     if (inStep) {
         rc |= it.StepEnter(call.channel,
-                           mode == with_group ? cameras_in_step_with(call) : front_pair);
+                           mode == with_group ? cameras_in_step_with(call) : front_cameras);
     } else {
         constexpr unsigned long none = -1ul;
         CSystemConfigurator::MasterChannelSet(ch, none);
         CSystemConfigurator::Master3AChannelSet(ch, none);
         it.StepForget(ch);
-        if (it.msSyncActive)
-            rc |= it.StepJoin();
-        else if (!it.bMultiCamSession)
-            rc |= it.hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 0);
+        rc |= it.StepJoin();
     }
     capture.PropertyWrite(ch, property::sensor_sync,
                           mode == sensor_leads     ? 1
@@ -161,7 +156,7 @@ int group_limit_set(BaseCall& call, const wire::Value<wire::u16>& most) {
     CDSControllerBase& it = call.controller;
     const std::uint8_t group = it.syncGroupID[call.channel.id];
     const std::uint32_t mask = !most.header.dest.group ? 0
-                               : group < MAX_GROUPS    ? it.activeSyncGroupChMask[group]
+                               : group != it.noGroup   ? it.activeSyncGroupChMask[group]
                                                        : 1u << call.channel.id;
     const int members = std::popcount(mask);
     if (most.header.dest.group && most.value >= members + spare)

@@ -45,6 +45,12 @@ void CTimeMachineDorn::CmdMultiSnapShot(const Head& head, u32& result,
         PELLUM_WARNING(debugLevel_, "TM: numOfReqFrames zero but multibit is not set\n");
         return;
     }
+    // One that isn't joined has a history of its own, and captures the frames of a burst in any
+    // case.
+    if (!InSyncGroup(head.channel & 0xFFFF)) {
+        result = 0;
+        return request.numOfReqFrames != 0 ? CmdSnapShot(head, result, request) : void();
+    }
     if (!MultiCapIs(TM_MULTICAP_IDLE)) {
         PELLUM_ERROR(debugLevel_, "Previous capture in progress. Discard capture request!\n");
         return;
