@@ -18,7 +18,7 @@ extern wire::FirmwareStatus* kqoFirmwareStatus;
 
 /// As it was at the start. The host's own is kqoInitRecord->host_config.
 extern wire::HostConfig kqoHostConfig;
-/// As they were at the latest power-up or progress check.
+/// As they were when the firmware last looked.
 extern wire::FirmwareOptions kqoOptions;
 void copy_options();
 /// Whether an idle GPU may go off the host also says in its queue: its latest word counts.

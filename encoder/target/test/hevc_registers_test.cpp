@@ -72,13 +72,14 @@ TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
 }
 
 TEST_F(HevcRegisters, TellEachFramesSliceAlsoWhereFramesAreMuchAlike) {
-    std::uint32_t cabacInit = 0, qpDelta = 0;
+    std::uint32_t cabacInit = 0;
+    std::int32_t qpDelta = 0;
     chip::SessionSettings settings =
         with([](uCMirelCmd& init) { init.hevcInit.pps.cabac_init_present_flag = 1; },
              [&](uCMirelCmd& it) {
                  it.hevcEncode.picture.bAllowPipe4PFrame = 1;
                  it.hevcEncode.slice.cabac_init_flag = cabacInit;
-                 it.hevcEncode.slice.slice_qp_delta = static_cast<std::int32_t>(qpDelta);
+                 it.hevcEncode.slice.slice_qp_delta = qpDelta;
              });
     settings.rate_control = MIREL_RC_OFF;
     Recording recording(system, settings);
