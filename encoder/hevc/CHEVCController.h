@@ -131,7 +131,7 @@ class CHEVCController final : public CCodecController {
     void ChooseSearchRange(Run& run) const;
     void ChooseWeights(const Run& run) const;
     void ChooseSlices(Run& run) const;
-    bool IsLikePrevious(const HEVC_SLICE_HEADER_PARAMS& slice) const;
+    bool IsLikePrevious(const Run& run) const;
     bool TakesFastPath(const Run& run) const;
     void HandleDPBForFrameDrop(const Run& run);
     std::uint32_t ContextHeight(const MIREL_CONTEXT_PARAMS& asked) const;
@@ -295,6 +295,7 @@ class CHEVCController final : public CCodecController {
     struct {
         std::uint32_t frameType = NOT_GIVEN;
         std::uint32_t codingMode = 0;
+        std::uint32_t mergeOption = 0;
         std::uint32_t slice_pic_parameter_set_id = 0;
         SliceWords slice = {};
     } previous; ///< of the pipe's last frame

@@ -254,19 +254,20 @@ void CHEVCController::ResumeFrame(Run& run, std::uint32_t before) {
     slice.slices_map_in_use = 1;
 }
 
-/// Whether the pipe knows all that it has to of this slice from the one before. The scaling weights
-/// come with the parameter set.
-bool CHEVCController::IsLikePrevious(const HEVC_SLICE_HEADER_PARAMS& slice) const {
-    return slice.slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id &&
-           PipeSlice(slice) == previous.slice;
+/// Whether the units are set up for such a frame already. The scaling weights come with the
+/// parameter set.
+bool CHEVCController::IsLikePrevious(const Run& run) const {
+    return run.picture->codingMode == previous.codingMode &&
+           run.picture->mergeOption == previous.mergeOption &&
+           run.slice->slice_pic_parameter_set_id == previous.slice_pic_parameter_set_id &&
+           PipeSlice(*run.slice) == previous.slice;
 }
 
-/// For a frame whose client had the pipe last.
+/// For a frame that the units are set up for.
 bool CHEVCController::TakesFastPath(const Run& run) const {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     return picture.bAllowPipe4PFrame && !bNoMcpuMode && !bLrmeEnabled && !run.IsRestart() &&
            picture.sFrameInfo.frameType == FRAME_TYPE_P && previous.frameType == FRAME_TYPE_P &&
-           IsLikePrevious(*run.slice) && picture.codingMode == previous.codingMode &&
            run.searchRange != kAroundGlobalMotion && !bGlobalMotion;
 }
 
@@ -278,7 +279,9 @@ void CHEVCController::ProcessPipeStart(void* record) {
     const MIREL_PICMGMT_PARAMS& picture = command.picture;
     encoderDebug(" + CHEVCController::ProcessPipeStart thread :%ld pipe_context_id %d\n",
                  long{encoderTaskId()}, request.context);
-    if (!bNoMcpuMode && (picture.sFrameInfo.frameNumber == 0 || picture.bFirstFrame)) RcrFifoPush();
+    const bool primes =
+        !bNoMcpuMode && (picture.sFrameInfo.frameNumber == 0 || picture.bFirstFrame);
+    if (primes) RcrFifoPush(); // which also leaves other settings there
     SelectPass(picture);
     encoderDebug("laDebug: ProcessPipeStart EncCommParams.lookAheadPassRcIndex %d\n",
                  EncCommParams.lookAheadPassRcIndex);
@@ -306,10 +309,10 @@ void CHEVCController::ProcessPipeStart(void* record) {
     run.rows = RunRows(run.startRow, run.contextHeight);
     run.frameDone = run.startRow + run.rows >= picHeightInMb;
 
-    const bool bPipe4PFrame = request.continuation && TakesFastPath(run);
-    run.holdsSettings = request.continuation && video.rc.ui32IdrPeriod == 1 &&
-                        !picture.bFullReset && IsLikePrevious(command.slice);
-    previous = {picture.sFrameInfo.frameType, picture.codingMode,
+    const bool isSetUp = request.continuation && !primes && IsLikePrevious(run);
+    const bool bPipe4PFrame = isSetUp && TakesFastPath(run);
+    run.holdsSettings = isSetUp && video.rc.ui32IdrPeriod == 1 && !picture.bFullReset;
+    previous = {picture.sFrameInfo.frameType, picture.codingMode, picture.mergeOption,
                 command.slice.slice_pic_parameter_set_id, PipeSlice(command.slice)};
 
     if (Mcpus()) Mcpus()->WriteMCPUCtrl(false, reg::mcpu::halt);

@@ -66,13 +66,7 @@ void CHEVCController::SetQpWords(const Run& run) const {
 // --- mode decision ---
 
 void CHEVCController::SetMdFwParams(const Run& run) const {
-    const std::uint32_t mode = run.picture->codingMode;
     encoderDebug("HEVC COMMON:: +SetMdFwParams\n");
-    const std::uint32_t pcm = std::uint32_t{sps.pcm_enabled_flag != 0} << 24;
-    hw::write(reg::decision::skipShapes, mode == kFaster || mode == kFastest ? pcm | kLargeShapes
-                                         : pps.transquant_bypass_enabled_flag && !run.IsIntra()
-                                             ? 0
-                                             : pcm | kAllShapes);
     if (!run.holdsSettings || HasSubWindow()) {
         const std::uint32_t usual = run.IsIntra() ? 0x2AC : 0x154,
                             option = video.MdSearchOption & 0xFFFF;
@@ -97,6 +91,10 @@ void CHEVCController::SetMdFwParams(const Run& run) const {
 void CHEVCController::SetDecisionModes(const Run& run) const {
     const std::uint32_t mode = run.picture->codingMode, merge = run.picture->mergeOption;
     const std::uint32_t pcm = std::uint32_t{sps.pcm_enabled_flag != 0} << 24;
+    hw::write(reg::decision::skipShapes, mode == kFaster || mode == kFastest ? pcm | kLargeShapes
+                                         : pps.transquant_bypass_enabled_flag && !run.IsIntra()
+                                             ? 0
+                                             : pcm | kAllShapes);
     const bool isB = run.slice->slice_type == SLICE_TYPE_B;
     const auto set = [&](std::uint32_t sizes, std::uint32_t shapes,
                          std::array<std::uint32_t, 2> candidates, std::uint32_t predictions,
@@ -231,13 +229,13 @@ void CHEVCController::SetBefFwParams(const Run& run) const {
         encoderDebug("HEVC COMMON:: QPY %d LAMBDA %d\n", run.qp, lambda);
         hw::fill(reg::loop_filter::lambdas, 6, lambda);
     }
+    hw::write(reg::hevc::deblocking,
+              reg::hevc::deblockingOff(slice.slice_deblocking_filter_disabled_flag != 0) |
+                  reg::hevc::deblockingAcrossSlices(
+                      slice.slice_loop_filter_across_slices_enabled_flag != 0) |
+                  reg::hevc::tcOffset(asWord(slice.slice_tc_offset_div2)) |
+                  reg::hevc::betaOffset(asWord(slice.slice_beta_offset_div2)));
     if (!run.holdsSettings) {
-        hw::write(reg::hevc::deblocking,
-                  reg::hevc::deblockingOff(slice.slice_deblocking_filter_disabled_flag != 0) |
-                      reg::hevc::deblockingAcrossSlices(
-                          slice.slice_loop_filter_across_slices_enabled_flag != 0) |
-                      reg::hevc::tcOffset(asWord(slice.slice_tc_offset_div2)) |
-                      reg::hevc::betaOffset(asWord(slice.slice_beta_offset_div2)));
         hw::write(reg::loop_filter::blockMask, ~0u);
         const std::uint32_t offsets = video.sao_eo_bo_offset_config;
         hw::write(reg::loop_filter::offsetLimits,

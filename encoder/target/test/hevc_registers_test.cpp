@@ -3,6 +3,8 @@
 #include "encoder/hevc/mcpu_blocks.h"
 #include "encoder/target/test/firmware.h"
 
+#include <map>
+
 namespace {
 
 namespace reg = encoder_reg;
@@ -71,36 +73,62 @@ TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
     EXPECT_THAT(words(0x1170120, 5), ElementsAre(5, 0x11, 0x923692A1, 0x7F00000, 0x7F00000));
 }
 
-TEST_F(HevcRegisters, TellEachFramesSliceAlsoWhereFramesAreMuchAlike) {
-    std::uint32_t cabacInit = 0;
-    std::int32_t qpDelta = 0;
-    chip::SessionSettings settings =
-        with([](uCMirelCmd& init) { init.hevcInit.pps.cabac_init_present_flag = 1; },
-             [&](uCMirelCmd& it) {
-                 it.hevcEncode.picture.bAllowPipe4PFrame = 1;
-                 it.hevcEncode.slice.cabac_init_flag = cabacInit;
-                 it.hevcEncode.slice.slice_qp_delta = qpDelta;
-             });
-    settings.rate_control = MIREL_RC_OFF;
-    Recording recording(system, settings);
-    ASSERT_TRUE(recording.record(3));
-    qpDelta = 9;
-    ASSERT_TRUE(recording.encodeNext() && recording.finish());
-    EXPECT_EQ(hardware.peek(reg::hevc::qp), 35u);
-    EXPECT_EQ(hardware.peek(reg::decision::qp), 35u);
-    EXPECT_THAT(words(reg::decision::blockQps, 5), testing::Each(0x23232323));
-    const std::uint32_t without = hardware.peek(reg::hevc::SliceHeader);
-    cabacInit = 1;
-    ASSERT_TRUE(recording.encodeNext() && recording.finish());
-    EXPECT_EQ(hardware.peek(reg::hevc::SliceHeader), without | reg::hevc::slice::cabacInit(1));
-}
-
-TEST_F(HevcRegisters, SearchAPFrameThoughTheSessionWasToHaveNone) {
-    chip::SessionSettings settings =
-        with([](uCMirelCmd& init) { video_of(init).rc.ui32IdrPeriod = 1; });
-    settings.rate_control = MIREL_RC_OFF;
-    ASSERT_TRUE(Recording(system, settings).record(2));
-    EXPECT_EQ(hardware.peek(reg::decision::interShapes), 0x1FFFFFu);
+/// What the units know already needn't be written again, but it must be what the frame needs.
+TEST_F(HevcRegisters, AreTheSameWhetherTheSetUpIsWholeOrNot) {
+    using Settings = chip::SessionSettings;
+    using Encode = sCMirelCmdHevcEncode;
+    constexpr unsigned frames = 6; // the last one differs
+    const struct {
+        const char* name;
+        void (*choose)(Settings&);
+        void (*change)(Encode&);
+    } cases[] = {
+        {"QP", [](auto&) {}, [](auto& last) { last.slice.slice_qp_delta = 9; }},
+        {"slice", [](auto&) {}, [](auto& last) { last.slice.cabac_init_flag = 1; }},
+        {"merge", [](auto&) {}, [](auto& last) { last.picture.mergeOption = 2; }},
+        {"intra", [](auto& it) { it.idr_period = 1; }, [](auto&) {}},
+        {"intra runs", [](auto& it) { it.idr_period = 1, it.height = 240, it.context_rows = 8; },
+         [](auto&) {}},
+        {"intra mode", [](auto& it) { it.idr_period = 1; },
+         [](auto& last) { last.picture.codingMode = 2; }},
+        {"intra filter", [](auto& it) { it.idr_period = 1; },
+         [](auto& last) {
+             last.slice.deblocking_filter_override_flag = 1;
+             last.slice.slice_beta_offset_div2 = 2;
+         }},
+        {"P frames where there were to be none",
+         [](auto& it) {
+             it.adjust_init = [](uCMirelCmd& init) { video_of(init).rc.ui32IdrPeriod = 1; };
+         },
+         [](auto&) {}},
+    };
+    for (const auto& [name, choose, change] : cases) {
+        std::map<std::uint32_t, std::uint32_t> written[2];
+        for (const bool isWhole : {false, true}) {
+            Settings settings = with(
+                [](uCMirelCmd& init) {
+                    HEVC_PICTURE_HEADER_PARAMS& pps = init.hevcInit.pps;
+                    pps.cabac_init_present_flag = pps.deblocking_filter_control_present_flag =
+                        pps.deblocking_filter_override_enabled_flag = 1;
+                },
+                [&](uCMirelCmd& it) {
+                    MIREL_PICMGMT_PARAMS& picture = it.hevcEncode.picture;
+                    picture.bAllowPipe4PFrame = !isWhole;
+                    picture.bFullReset = isWhole;
+                    if (picture.sFrameInfo.frameNumber == frames - 1) change(it.hevcEncode);
+                });
+            settings.rate_control = MIREL_RC_OFF;
+            choose(settings);
+            hardware.watch([&](std::uint32_t address, std::uint32_t value) {
+                written[isWhole][address] = value;
+            });
+            Recording recording(system, settings);
+            EXPECT_TRUE(recording.record(frames) && recording.stop()) << name;
+        }
+        for (const auto& [address, value] : written[true])
+            EXPECT_EQ(written[false][address], value) << name << ", " << std::hex << address;
+    }
+    hardware.watch({});
 }
 
 TEST_F(HevcRegisters, NameASecondReferenceAlikeToAllUnits) {
