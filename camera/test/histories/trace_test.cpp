@@ -85,7 +85,7 @@ struct LeavesNoTrace : StoryJudge {
         constexpr std::string_view not_undone[] = {"start", "rest",  "rate",
                                                    "fix",   "phase", "classify"};
         // They end the sequence of patterns that an infrared camera repeats.
-        constexpr std::string_view bursts[] = {"burst", "series"};
+        constexpr std::string_view bursts[] = {"burst", "series", "together"};
         if (story.kind == undone && it.camera == infrared &&
             std::ranges::count(bursts, it.act->name) != 0)
             return false;
