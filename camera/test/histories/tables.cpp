@@ -42,8 +42,11 @@ constexpr auto lamps = [](sCIspCmdChAls2ProfileSet& it, unsigned value) {
     it.colours[0].means[0] += static_cast<std::uint16_t>(64 * value);
 };
 
-/// Somebody has measured the projector's place anew.
+/// The host loads what the factory has measured. Then somebody has measured the projector's place
+/// anew.
 void calibrate_depth(Device& it, std::uint16_t channel, unsigned value) {
+    if (channel != infrared || !it.depth.load_references({chip::calibration::sparse_references}))
+        return;
     const auto now = it.camera.ask<CISP_CMD_CH_PDE_CALDATA_GET>(channel);
     if (!now || now->valid == 0) return;
     sCIspCmdChTarsaCalibration module;
