@@ -135,7 +135,8 @@ void* CSharedMemory::Remap(std::uint32_t handle, std::size_t* pSize) {
     *pSize = 0;
     const CScopedLock guard(instance->mutex_);
     const Message answer = instance->Ask({0, 0, handle}, Wait::asleep);
-    PELLUM_HOST_CHECK(answer.argument == handle, // it's another block
+    // Not every image's host repeats the handle. Where it does, another one means another block.
+    PELLUM_HOST_CHECK(!pellum::profile.strict || answer.argument == handle,
                       if (answer.address != 0) instance->Ask({answer.address, 0, 0}, Wait::asleep);
                       return nullptr);
     *pSize = answer.size;

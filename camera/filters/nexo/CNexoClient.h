@@ -144,6 +144,7 @@ class CNexoClient : public CFilter {
     void CmdLoadProgram(const Head&, Request* request);
     void CmdUnloadProgram(const Head&, Request* request);
     void CmdCallProcedure(const Head&, Request* request);
+    bool HasAllBuffers(const sNexoIpcProgramCallParam& call) const;
     void CmdWithdraw(const Head&, Request* request);
     void CmdUnRegIpcSap(const Head&, void* context);
     ProgramItem* FindProgram(std::uint32_t sapId, std::uint32_t builtinProgramId);

@@ -144,6 +144,21 @@ void CNexoClient::CmdUnloadProgram(const Head&, Request* request) {
     pItem->loaded = false;
 }
 
+/// Their number and sizes are what the server has said of its network, which may be wrong.
+bool CNexoClient::HasAllBuffers(const sNexoIpcProgramCallParam& call) const {
+    for (std::uint32_t i = 1; i < call.bufNbr; ++i) { // the first is the program's block
+        const SharedMem* const it = std::ranges::find_if(sharedMem_, [&](const SharedMem& lent) {
+            return lent.address != nullptr && lent.index == call.bufIndex[i];
+        });
+        if (it == std::end(sharedMem_)) return false;
+        const std::uint64_t offset = reinterpret_cast<std::uintptr_t>(call.bufAddr[i]) -
+                                     reinterpret_cast<std::uintptr_t>(it->address);
+        if (offset > it->size || call.bufSize[i] == 0 || call.bufSize[i] > it->size - offset)
+            return false;
+    }
+    return true;
+}
+
 void CNexoClient::CmdCallProcedure(const Head&, Request* request) {
     const ProgramItem* const pItem = &ProgramOf(*request, "CallProc");
     if (!pItem->loaded) return CAMERA_REFUSE("%s: a program that isn't loaded", NameGet());
@@ -155,6 +170,8 @@ void CNexoClient::CmdCallProcedure(const Head&, Request* request) {
     call.progCallPacket.hdr.userId = request->userId;
 
     if (bypassFlagBits == 0) {
+        if (!HasAllBuffers(call))
+            return CAMERA_REFUSE("%s: a call without all its buffers", NameGet());
         if (!Send(request->sapId, &call.progCallPacket, sizeof(call.progCallPacket), call))
             return CmdRefuse();
         for (SharedMem& it : sharedMem_)

@@ -88,6 +88,18 @@ bool unbinding_waits(Pair& pair, Side& lender, Side& borrower) {
     return true;
 }
 
+/// The camera's host says which block it means, the accelerator's needn't.
+bool handles_left_out(Pair& pair) {
+    pair.camera.host.memory().repeats_handles = pair.neural.host.memory().repeats_handles = false;
+    EXPECT(pair.bind());
+    EXPECT(pair.ask(pair.camera, {Verb::lend}).result == 0);
+    EXPECT(pair.ask(pair.camera, {Verb::exchange, {.buffers = 1}, 3, 1}).result == 0);
+    EXPECT(pair.ask(pair.neural, {Verb::lend}).result == 0);
+    EXPECT(says(pair, pair.camera, "answer.argument == handle"));
+    EXPECT(pair.camera.blocks() == 1);
+    return true;
+}
+
 bool full_ring(Pair& pair) {
     constexpr std::uint32_t fitting = 3, small_ring = 0x1000;
     constexpr Load load = {.sub_packet = 812};
@@ -124,6 +136,7 @@ constexpr Scene all[] = {
     {"LargestMessagesGoAndComeBack", both_ways<largest_messages>},
     {"HeldBufferOutlivesItsUnmapping", both_ways<block_taken_back>},
     {"UnbindingWaitsForAHeldBuffer", both_ways<unbinding_waits>},
+    {"HostNeedNotRepeatAHandle", handles_left_out},
     {"FullRingLosesNoTicket", full_ring},
     {"SpoiltRingIsRefusedUntilTheNextBinding", spoilt_ring},
 };

@@ -40,7 +40,9 @@ RingMessage MemoryServer::answer(const RingMessage& request) {
     if (request.size != 0 && refuses != 0 && ++asked_ % refuses == 0) return {};
     if (request.size != 0) return describe(lend(request.size, request.argument));
     const auto block = map(request.argument);
-    return block ? describe(*block) : RingMessage{0, 0, request.argument};
+    RingMessage answer = block ? describe(*block) : RingMessage{0, 0, request.argument};
+    if (!repeats_handles) answer.argument = 0;
+    return answer;
 }
 
 MemoryServer::Block MemoryServer::lend(std::size_t size, std::uint32_t tag) {

@@ -36,6 +36,7 @@ class MemoryServer {
     /// When the firmware that had it is gone.
     void take_back_all();
 
+    bool repeats_handles = true; ///< when a firmware asks for a block that it has heard of
     unsigned refuses = 0; ///< every so many requests of firmwares; 0: as long as there is memory
 
   private:

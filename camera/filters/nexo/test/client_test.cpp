@@ -139,6 +139,31 @@ TEST_F(NexoClient, OutlivesAServerThatHasCrashed) {
     });
 }
 
+TEST_F(NexoClient, ACallNeedsAllItsBuffers) {
+    run_bound([&] {
+        answer(wire::described, user, 4);
+        answer(wire::loaded, user, 4);
+        constexpr std::uint64_t size = 64;
+        std::uint32_t index;
+        auto* const buffer = static_cast<std::byte*>(client->GetIpcSharedBuffer(size, index));
+        const struct {
+            std::byte* address;
+            std::uint64_t size;
+            std::uint32_t index;
+            int rc;
+        } calls[] = {{nullptr, size, index, -1},    {buffer, 0, index, -1},
+                     {buffer, size + 1, index, -1}, {buffer - 1, size, index, -1},
+                     {buffer, size, index + 1, -1}, {buffer + 1, size - 1, index, 0}};
+        for (const auto& it : calls) {
+            sNexoIpcProgramCallParam call{.bufNbr = 2,
+                                          .bufAddr = {nullptr, it.address},
+                                          .bufSize = {0, it.size},
+                                          .bufIndex = {0, it.index}};
+            EXPECT_EQ(client->CallProcedure(user, 0, 4, &call), it.rc) << &it - calls;
+        }
+    });
+}
+
 TEST_F(NexoClient, BadBindingsChangeNothing) {
     run_bound([&] {
         EXPECT_EQ(camera::bind_neural_link(link.rings()), -1);
