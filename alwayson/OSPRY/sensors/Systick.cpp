@@ -52,8 +52,12 @@ void SystickClient::setReference(std::uint64_t time) {
 /// Of the batches around the due time, the nearest is taken.
 void SystickClient::updateDeadline() {
     deadline_ = base_;
-    if (mode_ == Mode::aligned)
-        deadline_ -= std::min<std::uint64_t>(settings_.period, source_interval_ / 2);
+    if (mode_ != Mode::aligned) return;
+    deadline_ -= std::min<std::uint64_t>(settings_.period, source_interval_ / 2);
+    if (!running_ || settings_.fallback != Mode::own_timer || settings_.watchdog) return;
+    // Without a watchdog, the ticks go on when the source falls silent.
+    const std::uint64_t usual_wait = 2 * settings_.period;
+    timer_.arm(last_batch_ + usual_wait < base_ ? settings_.period : usual_wait, 0);
 }
 
 void SystickClient::tick(std::uint64_t time) {

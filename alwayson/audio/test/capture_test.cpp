@@ -274,6 +274,16 @@ TEST_F(Audio, TicksKeepStepWithTheAccelerometerWithoutLosingFrames) {
     EXPECT_EQ(sound.get(node::low_power_pdm, PDMProperties::kDecimatorStatus).word(), 0u);
 }
 
+TEST_F(Audio, AnAccelerometerThatFallsSilentDoesNotSilenceTheMicrophones) {
+    ASSERT_TRUE(hub.set("accel", zeph::property::interval, 10'000) && capture() &&
+                hub.pass(200'000));
+    board.inertial->freeze();
+    ASSERT_TRUE(hub.pass(100'000));
+    blocks();
+    ASSERT_TRUE(hub.pass(1'000'000));
+    EXPECT_NEAR(frame_rate(blocks()), 16000, 5);
+}
+
 TEST_F(Audio, AWakeHintStartsCaptureAndWakesTheHost) {
     using namespace IOHandlerProperties;
     EXPECT_EQ(sound.set(node::input, kListenOnGesture, 1).status, OSPRY_ERR_UNSUPPORTED);
