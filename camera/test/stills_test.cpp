@@ -327,6 +327,22 @@ TEST_F(Stills, ABurstWithoutAutomaticExposureIsRefused) {
     EXPECT_TRUE(it.bracket() && it.stream.stop());
 }
 
+TEST_F(Stills, ABurstWhoseHistoryHasTooFewFramesIsRefusedWhole) {
+    sCIspCmdChAEBracketingParamsSet burst = {
+        .count = 3, .values = {-256, 0, 256}, .historyEnable = 1};
+    burst.history.frames = 8;
+    ASSERT_NO_FATAL_FAILURE(begin(300));
+    it.shots.clear();
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, burst));
+    ASSERT_TRUE(it.stream.wait_for_pictures(20));
+    EXPECT_EQ(it.stills().size(), 0u);
+    burst.history.frames = 0;
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, burst));
+    ASSERT_TRUE(it.stream.wait_for_pictures(20));
+    EXPECT_EQ(it.stills().size(), 4u);
+    EXPECT_TRUE(it.stream.stop());
+}
+
 TEST_F(Stills, AFlashDoesntNeedLocalToneMapping) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_STOP>(wide));

@@ -116,12 +116,22 @@ void burst_count(sDSCChannelInfo& chDescr, bool armed, bool kept) {
 int TimeMachineCapture(CreskCall& call, const sCIspCmdChTimeMachineCaptureNow& request) {
     const sDSCChannelInfo& chDescr = call.channel;
     const sCIspCmdDestination dest = call.command.chHdr.dest;
+    const bool several = dest.group && call.controller.msSyncActive;
     if (request.frames > std::size(request.entries)) return call.Refuse("too many frames");
     chDescr.hIC->PropertyWrite(chDescr.id, captured_channels_property,
                                request.header.dest.chBitMask);
+    if (request.frames == 0 && !several) return 0; // the burst's own frames are enough
     return call.controller.hTimeMachine->SnapShot(
-        dest.group && call.controller.msSyncActive ? dest.word() : burst_master(call),
+        several ? dest.word() : burst_master(call),
         snapshot_of(request, chDescr, chDescr.bracketState));
+}
+
+/// Without its frames of the history a burst is withdrawn: the host takes it for refused.
+int burst_history_take(CreskCall& call, const sCIspCmdChTimeMachineCaptureNow& request) {
+    const int rc = TimeMachineCapture(call, request);
+    if (rc == 0) return 0;
+    call.channel.hAE->BracketingDrop(call.channel.id);
+    return burst_refused(call, rc);
 }
 
 // --- plans of steps, or of times and gains -------------------------------------------------------
@@ -176,12 +186,11 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     // The history must not wait for a burst that doesn't come.
     if (const int rc = chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true))
         return burst_refused(call, rc);
-    int rc = 0;
-    if (!params.plan.withInfrared) {
-        burst_stabiliser_prepare(call);
-        rc = burst_windows_place(call, record);
-    }
-    return rc | (record.historyEnable ? TimeMachineCapture(call, record.history) : 0);
+    if (const int rc = record.historyEnable ? burst_history_take(call, record.history) : 0)
+        return rc;
+    if (params.plan.withInfrared) return 0;
+    burst_stabiliser_prepare(call);
+    return burst_windows_place(call, record);
 }
 
 template <Deltas deltas>
@@ -308,27 +317,29 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
     if (!burst_is_valid(call, it)) return -1;
     if (!chDescr.started) return call.status = 1, 0;
 
-    int rc = 0;
     const bool armed = ch != IR_CAM_CH && it.count != 0;
+    const bool focuses = armed && it.focusWait > 0 && chDescr.hAF != nullptr;
     if (armed) {
         if (!exposes_itself(chDescr)) return call.Refuse("nobody would expose it");
-        const bool focuses = it.focusWait > 0 && chDescr.hAF != nullptr;
         if (focuses) {
             chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
             burst_focus(call, it);
         }
         if (const int refused = send()) return burst_refused(call, refused);
+    }
+    chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
+    burst_count(chDescr, armed, it.historyEnable);
+    chDescr.hIC->PropertyWrite(ch, captured_channels_property,
+                               dest.group ? dest.chBitMask : 1u << ch);
+    const auto take = armed ? burst_history_take : TimeMachineCapture;
+    int rc = it.historyEnable || dest.group ? take(call, it.history) : 0;
+    if (armed && rc == 0) {
         burst_stabiliser_prepare(call);
         if (focuses) rc = burst_windows_place(call, it);
         PerBracketFrame<u8> types;
         std::ranges::transform(frames, types, &sAEUnifiedFrame::frameTag);
         rc |= chDescr.hIC->UBCaptureFramePropertySet(ch, types, nullptr, u8(it.count));
     }
-    chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
-    burst_count(chDescr, armed, it.historyEnable);
-    chDescr.hIC->PropertyWrite(ch, captured_channels_property,
-                               dest.group ? dest.chBitMask : 1u << ch);
-    if (it.historyEnable || dest.group) rc |= TimeMachineCapture(call, it.history);
     call.Echo("UB Set [count #%d, mode %d] %sTM brackets [retain %d numFrames %d] af %d\n",
               it.count, mode, verdict(rc), it.history.retain, it.history.frames, it.focusWait);
     return rc;

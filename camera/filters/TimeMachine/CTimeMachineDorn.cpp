@@ -46,10 +46,15 @@ void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     if (InSyncGroup(head.channel)) PairingEnd();
 }
 
-/// A photograph that waits for a pair takes what there is, or the next frame that comes alone.
+/// A photograph that waits for a pair takes what there is, or the next frame that comes alone. A
+/// burst or flash is cut off, for all if its master rests.
 void CTimeMachineDorn::CmdRest(const Head& head) {
-    if (DescrOf(head) == nullptr) return;
+    Descr* const descr = DescrOf(head);
+    if (descr == nullptr) return;
     resting_ |= 1u << head.channel;
+    descr->bLiveCapture = false;
+    multiCamsSyncBitMask &= head.channel == currMasterCh ? 0 : ~resting_;
+    if (multiCamsSyncBitMask == 0) multiCamsSyncBitMaskInit = 0;
     if (LeadsAlone()) PairStandIn();
 }
 

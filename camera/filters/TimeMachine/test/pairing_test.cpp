@@ -196,6 +196,17 @@ TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
         for (int i = 0; i < 160; ++i) // it never begins
             arrive("W5 t5"), left();
         EXPECT_EQ(owed(), 0u);
+
+        for (const bool begun : {false, true}) { // when its master is sent to rest
+            arrive("W6 t6"), left();
+            EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
+            if (begun) arrive("W7 t7", bracket(false));
+            tm->Rest(0);
+            arrive("T8!"), left();
+            EXPECT_EQ(snapshot(number), 0) << begun;
+            EXPECT_EQ(left(), "T8!*");
+            tm->Awake(0);
+        }
     });
 }
 
