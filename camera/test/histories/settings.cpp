@@ -20,8 +20,9 @@ constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
 const wire::CommandRow* question_for(const wire::CommandRow& row) {
     std::string name = row.name;
     if (!name.ends_with("_SET") || row.size == sizeof(wire::Bare)) return nullptr;
-    // These may come back a line longer, or in other units.
-    for (const char* const part : {"FRAME_RATE", "OFFSET_EST", "FOCUS_LIMITS"})
+    // These may come back a line longer, or in other units, and who moves an actuator by hand takes
+    // it from its loop.
+    for (const char* const part : {"FRAME_RATE", "OFFSET_EST", "FOCUS_LIMITS", "ACTUATOR"})
         if (name.find(part) != name.npos) return nullptr;
     name.replace(name.size() - 3, 1, "G");
     const auto it = std::ranges::find(wire::commands, name, &wire::CommandRow::name);
