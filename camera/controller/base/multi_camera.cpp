@@ -146,7 +146,7 @@ std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const 
 // --- masters and slaves --------------------------------------------------------------------------
 
 bool CDSControllerBase::UseWideAsStats3AMaster() const {
-    return msSyncActive && pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
+    return inStep[0] != 0 && pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
            pSysConfigurator->StatsMasterGet() == WIDE_CAM_CH;
 }
 

@@ -461,9 +461,15 @@ TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
     ASSERT_EQ(write(focus_together, 1), done);
 
     // That was this client's choice.
-    ASSERT_TRUE(camera.stop() && camera.start(1 << wide | 1 << tele));
+    ASSERT_TRUE(camera.stop() && camera.start(1 << wide | 1 << tele | 1 << front));
     EXPECT_EQ(read(focus_together), 0u);
     ASSERT_EQ(send(0x0138, words({1})).status, done);
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
+
+    // The rear cameras go apart, and the front ones fall in step.
+    ASSERT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = wide, .mode = 1}));
+    ASSERT_EQ(send(0x0138, words({0})).status, done);
+    ASSERT_EQ(send(0x0138, words({2}), 4, front).status, done);
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
 }
 

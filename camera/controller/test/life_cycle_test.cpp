@@ -620,6 +620,18 @@ TEST_F(LifeCycle, ASleepOrARestartEndsTheHoldOfTheExposure) {
     }
 }
 
+/// It would share its partner's raw buffers.
+TEST_F(LifeCycle, NoCameraStaysInStepThatWasNeverStartedOrHasSlept) {
+    const std::function<bool()> ends[] = {[&] { return camera.stop(); },
+                                          [&] { return system.sleep(); }};
+    for (const auto& end : ends) {
+        ASSERT_TRUE(camera.start(1 << wide) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 1}) && end());
+        EXPECT_EQ(CSystemConfigurator::Instance()->SysConfigGet()->syncChannelMask, 0u)
+            << &end - ends;
+    }
+}
+
 TEST_F(LifeCycle, ASleepEndsTheRolesOfAPair) {
     const auto master = [&] {
         return camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::preview_master})
