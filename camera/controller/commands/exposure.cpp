@@ -45,7 +45,8 @@ int exposure_lock(BaseCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     u8 mask = 0;
     if (chDescr.hAE->suspendMaskGet(chDescr.id, &mask) != 0) return -1;
-    if (mask != 0) {
+    // A master holds its exposure until the slave has started. The host may lock it meanwhile.
+    if (lock ? camera::has_channel(mask, chDescr.id) : mask != 0) {
         CLogger::Log(lock ? "WRN:AE suspend not supported during startup of slave channel "
                             "(autoSuspendMask = 0x%x)\n"
                           : "WRN:AE resume not supported during startup of slave channel "

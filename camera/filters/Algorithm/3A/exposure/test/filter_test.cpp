@@ -407,6 +407,15 @@ void expect_to_wait_for_the_other(Station& it) {
     ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
     it.scene.lux = 500;
     EXPECT_NEAR(it.Frames(140), 200, 8);
+
+    // The host may lock it meanwhile.
+    ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
+    ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+    it.scene.lux = 1000;
+    it.scene.meta.syncTag.chInSync = 2;
+    EXPECT_NEAR(it.Frames(20), 400, 16);
+    ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
+    EXPECT_NEAR(it.Frames(20), 200, 8);
 }
 
 TEST_F(ExposureFilter, AMasterHoldsItsExposureUntilTheSlaveIsInStep) {
