@@ -143,6 +143,8 @@ class AEChannel : protected aaa::exposure::Part {
     virtual void LockedHeightsSet(u32 height, u32 maxHeight);
 
     eAEState State() const { return eAEState(CFSM::Get(hFSM)); }
+    /// Its last photograph was lost. A slave's frames tell of its master's flash, too.
+    bool FlashBeginsAnew() const { return masterCam && frame->meta.flash.active; }
     bool Flashes() const { return State() >= STATE_AE_PREFLASH1 && State() <= STATE_AE_MAINFLASH; }
     void Post(eAEEvent event) const;
     void CoreModeSet(u32 mode) { pCAE->PropertyWrite(AE_PROPERTY_MODE, mode); }

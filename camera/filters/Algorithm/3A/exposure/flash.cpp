@@ -156,7 +156,7 @@ int AEChannel::FSMSkipFrameUnderMainFlash() {
 int AEChannel::FSMFlashRestore() {
     sAEMetaDataExt& result = frame->result;
     // One that was asked for meanwhile has been refused, but this one may begin anew.
-    flashDue = frame->meta.flash.active;
+    flashDue = FlashBeginsAnew();
     pCAE->SetFlashRestorePending(false);
     BiasRestore();
     EstimateSceneBrightness();

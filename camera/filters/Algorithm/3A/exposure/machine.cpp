@@ -163,7 +163,7 @@ void AEChannel::GiveUp() {
 }
 
 int AEChannel::FSMProcess() {
-    flashDue = std::max<u32>(flashDue - (flashDue != 0), frame->meta.flash.active);
+    flashDue = std::max<u32>(flashDue - (flashDue != 0), FlashBeginsAnew());
     Process(Purpose::regular);
     PostResult();
     return 0;
