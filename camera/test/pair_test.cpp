@@ -4,6 +4,7 @@
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/TwoCameras.h"
 #include "camera/records/host/sections_for_depth.h"
+#include "camera/wire/properties.h"
 #include "chip/devices/scene/scene.h"
 #include "pellum/link/CSharedMemory.h"
 
@@ -161,6 +162,26 @@ TEST_F(WholePair, AnExposureThatIsLockedWhileTheOtherCameraStartsStaysLocked) {
     EXPECT_GT(previews(wide).back().tag.chInSync, 1u);
     EXPECT_NEAR(previews(wide).back().exposure() / locked, 1, 0.01);
     EXPECT_TRUE(it.stop());
+}
+
+TEST_F(WholePair, TheFollowersLimitsAreThoseThatTheHostHasSet) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    system.board.scene().light.lux = 20;
+    ASSERT_TRUE(it.pass(40));
+    const unsigned before = previews(tele).back().microseconds;
+    ASSERT_GT(before, 8000u);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_GAIN_CAP_SET>(tele, {.value = 0x1000}) && it.pass(8));
+    EXPECT_NEAR(previews(tele).back().microseconds, before, before / 10.0);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_TIME_MAX_SET>(tele, {.value = 5000}) &&
+                it.pass(8));
+    EXPECT_LE(previews(tele).back().microseconds, 5010u);
+
+    // A configuration brings limits of its own.
+    EXPECT_TRUE(it.stop() && it.cameras[tele].stream.configure(binned, 528, 378));
+    for (const std::uint32_t limit :
+         {property::follower_gain_cap, property::follower_longest_exposure})
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(tele, {.property = limit})->value, 0u)
+            << limit;
 }
 
 struct PairWithTwoExposures : WholePair {

@@ -55,6 +55,8 @@ class CDSControllerBase : public CObject {
     static constexpr std::size_t fdDataAlignment = 64, fdDataStrideDivider = 1;
     static constexpr std::uint32_t fifoDepth = 3; ///< of a channel's pipes
     static constexpr std::uint16_t invalidFrameRate = 0xFFFF;
+    /// So far the dark may slow a configuration's frames down, until the host sets a rate.
+    static constexpr std::uint16_t framesInLongest = 2;
 
     CDSControllerBase(const char* name, CObject* parent, bool sharedCached,
                       CBufferPoolDynamicManager* hPoolMan, std::size_t chTot, bool printEnable,

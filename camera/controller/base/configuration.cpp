@@ -169,7 +169,8 @@ void CDSControllerBase::SensorConfigSelect(Channel& chDescr, std::uint32_t confi
     RawRegionSet(chDescr, configNum);
     chDescr.binningH = config.binW;
     chDescr.binningV = config.binH;
-    chDescr.frameRateMax = chDescr.frameRateMin = config.maxFrameRate;
+    chDescr.frameRateMax = config.maxFrameRate;
+    chDescr.frameRateMin = config.maxFrameRate / framesInLongest;
     chDescr.blackLevel = config.blackLevel;
     chDescr.contextSwitchConfigNum = config.contextConfig;
     chDescr.sifrEnabled = config.sifrOn != 0;

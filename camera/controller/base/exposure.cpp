@@ -22,7 +22,7 @@ sEITParams exposure_limits(std::uint32_t configNum, const sCICConfigurationGet& 
         .nSensorConfig = static_cast<std::int16_t>(configNum),
         .uVirtFrmWidth = config.lineLength,
         .uVirtFrmHeight = config.frameLength,
-        .uMaxVirtFrmHeight = 2 * config.frameLength,
+        .uMaxVirtFrmHeight = CDSControllerBase::framesInLongest * config.frameLength,
         .uMinEIT = config.minExposure,
         .uVirtFrmOffsetX = 4,
         .uVirtFrmOffsetY = 3,
@@ -96,6 +96,9 @@ void CDSControllerBase::AEConfigure(Channel& chDescr, std::uint32_t configNum) {
     const sEITParams limits = exposure_limits(configNum, chDescr.sensorConfig, chDescr.aeGainCap);
     must(exposure.EITBoundariesSet(ch, usual_context, &limits, true));
     must(exposure.EITBoundariesUpdate(ch, usual_context, true));
+    // The host's limits were for the last configuration.
+    chDescr.hIC->PropertyWrite(ch, camera::property::follower_gain_cap, 0);
+    chDescr.hIC->PropertyWrite(ch, camera::property::follower_longest_exposure, 0);
     chDescr.minFrameLength = limits.uVirtFrmHeight;
     chDescr.maxFrameLength = limits.uMaxVirtFrmHeight;
 

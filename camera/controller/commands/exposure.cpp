@@ -10,6 +10,7 @@
 #include "camera/filters/Algorithm/3A/CToneCurve.h"
 #include "camera/filters/Algorithm/LensShading/CLSC.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "camera/wire/properties.h"
 
 #include <bit>
 
@@ -116,7 +117,7 @@ int matched_limit_set(BaseCall& call, const wire::Value<u32>& limit) {
 
 int gain_cap_set(BaseCall& call, const wire::Value<u32>& cap) {
     call.channel.aeGainCap = cap.value;
-    return matched_limit_set<&CAEBase::GainCapSet, 0x53A>(call, cap);
+    return matched_limit_set<&CAEBase::GainCapSet, property::follower_gain_cap>(call, cap);
 }
 
 template <bool longest>
@@ -195,7 +196,8 @@ int exposure_table_get(BaseCall& call, TableRecord& record) {
 int exposure_bias_set(BaseCall& call, const sCIspCmdChAEBiasExposureSet& record) {
     const int rc =
         call.channel.hAE->ExposureBiasSet(call.channel.id, record.bias, record.ramp, true);
-    call.channel.manualExposure.reset(); // the lock now holds another one
+    if (call.channel.aeEnabled)
+        call.channel.manualExposure.reset(); // the lock now holds another one
     call.Echo("  AE Bias Exposure Set [%u] %s\n", record.bias, verdict(rc));
     return rc;
 }
@@ -470,7 +472,8 @@ constexpr HostHandler<BaseCall> exposure_handlers[] = {
     on<CISP_CMD_CH_AE_FRAME_RATE_MIN_GET, frame_rate_limit_get<false>>,
     on<CISP_CMD_CH_AE_INTEGRATION_TIME_MAX_SET,
        AE_ECHO("AE Integration Time Max Set",
-               matched_limit_set<&CAEBase::MaxIntegrationTimeSet, 0x53B>)>,
+               matched_limit_set<&CAEBase::MaxIntegrationTimeSet,
+                                 property::follower_longest_exposure>)>,
     on<CISP_CMD_CH_AE_INTEGRATION_TIME_MAX_GET, passed<&CAEBase::MaxIntegrationTimeGet>>,
     on<CISP_CMD_CH_AE_SENSOR_INTEGRATION_TIME_MIN_GET, sensor_time_get<false>>,
     on<CISP_CMD_CH_AE_SENSOR_INTEGRATION_TIME_MAX_GET, sensor_time_get<true>>,

@@ -1,6 +1,7 @@
 #include "camera/filters/IC/CImageCaptureFiskePair.h"
 
 #include "camera/filters/IC/core/common.h"
+#include "camera/wire/properties.h"
 #include "pellum/make.h"
 
 CImageCaptureFiskePair::CImageCaptureFiskePair(const char* name, CObject* parent, int priority,
@@ -166,8 +167,8 @@ bool CImageCaptureFiskePair::PropertyWrite(std::size_t ch, u32 id, u32& value) {
     case EXPOSURE_TIME_RATIO:
         exposureRatio[id == EXPOSURE_TIME_RATIO] = static_cast<float>(value) / 256;
         return true;
-    case SLAVE_MAX_TIME:
-    case SLAVE_MAX_GAIN:
+    case camera::property::follower_gain_cap:
+    case camera::property::follower_longest_exposure:
         slaves[ch].rematch = true;
         return false;
     case LONG_EXPOSURE:

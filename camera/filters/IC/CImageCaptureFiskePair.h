@@ -20,8 +20,6 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
         CLOCK_MASTER = 0x0535,
         PREVIEW_MASTER = 0x0536,
         EXPOSURE_TIME_RATIO = 0x0538,
-        SLAVE_MAX_TIME = 0x053A,
-        SLAVE_MAX_GAIN = 0x053B,
         LONG_EXPOSURE = 0x053D,
         SENSOR_SYNC_MODE = 0x0540,
         STATISTICS_MASTER = 0x0545, ///< writing changes nothing; reads as MeteredCam()

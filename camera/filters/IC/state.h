@@ -316,7 +316,7 @@ struct SessionOptions {
     bool visionRawResize = false;
     bool highFpsAF = false, highFpsAFRestoreAE = false;
     u32 sifrMode = 0; ///< 1: the second exposure goes through the raw DMA
-    std::array<u32, 2> exposureMatch = {};
+    u32 followerGainCap = 0, followerLongestExposure = 0; ///< 0: none
     u32 captureNow = 0;
     sUBCaptureFrames bracketFrames = {};
 };

@@ -62,8 +62,8 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         {0x0530, WRITE(ic.options.statInterval = std::max(value, 1u)), READ(ic.options.statInterval)},
         {0x0532, WRITE(ic.hFSMContexts.Post(value != 0 ? ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES
                                                                 : ic::ContextEvent::CONTEXT_SWITCH_EXIT_QUARD_FULL_RES))},
-        WORD(0x053A, options.exposureMatch[0]),
-        WORD(0x053B, options.exposureMatch[1]),
+        WORD(property::follower_gain_cap, options.followerGainCap),
+        WORD(property::follower_longest_exposure, options.followerLongestExposure),
         {0x053C, WRITE(ic.start.savedExposureValid &= ic.start.keepExposureOnRestart = value != 0), READ(ic.start.keepExposureOnRestart)},
         {property::flash_unmeasured, WRITE(ic.FlashGiveUp())},
         {property::wake_up, WRITE(ic.DeviceResetByType(value))},

@@ -57,8 +57,8 @@ ic::MatchRules CImageCaptureFiskeDualPrime::Rules(std::size_t reference, u32 fli
             .timeRatio = exposureRatio[1],
             .sparesGain = masterCamPreview == CICWRAPPER_CAM_TELE || longExposure,
             .flicker = flicker,
-            .maxMicroseconds = other.options.exposureMatch[0],
-            .maxGain = other.options.exposureMatch[1]};
+            .maxMicroseconds = other.options.followerLongestExposure,
+            .maxGain = other.options.followerGainCap};
 }
 
 /// Nobody looks at that of a camera that is neither previewed nor captured from.

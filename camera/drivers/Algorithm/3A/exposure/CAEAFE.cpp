@@ -42,7 +42,6 @@ void CAEAFE::Reset() {
     // The next stream starts in the usual configuration, where the host's limits still hold.
     if (s.limits.contextSwitchConfigCurr != CONTEXT_SWITCH_CONFIG_NORMAL)
         s.limits.contextSwitchConfigCurr = CONTEXT_SWITCH_CONFIG_NONE;
-    s.limits.maxITimeFromHost = false;
     contextSwitch.RestoreTuning();
     s.faces.SetFaceData({}, nullptr, false);
     s.faces.fdResetRequest = true;

@@ -10,14 +10,12 @@ CAEAFEIR::CAEAFEIR(const char* name, CObject* parent, Services& services)
     Initialize();
 }
 
-constexpr u32 longestUs = 16'666;
-
 void CAEAFEIR::Initialize() {
     CAEAFE::Initialize();
     settings = {};
     irMeta = {};
     SetTargetBrightness(irMeta.irTarget);
-    SetMaxIntegrationTime(longestUs);
+    SetMaxIntegrationTime(OwnLongestTime());
     irMeta.irFrameRate = VsizeToFrameRate(s.limits.virtFrmHeight);
     irMeta.next = {ExposureToExpTimeUS(s.curParams.exposure)};
     irMeta.irGainedExposure = float(irMeta.next.time);
@@ -25,7 +23,7 @@ void CAEAFEIR::Initialize() {
 
 void CAEAFEIR::Reset() {
     CAEAFE::Reset();
-    SetMaxIntegrationTime(longestUs);
+    SetMaxIntegrationTime(OwnLongestTime());
 }
 
 u32 CAEAFEIR::VsizeToFrameRate(u32 lines) const {

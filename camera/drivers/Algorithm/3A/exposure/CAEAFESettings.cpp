@@ -13,6 +13,8 @@ bool CAEAFE::SetEITBoundaries(eContextSwitchConfiguration context, const sEITPar
     AE_REQUIRE(pstEITParams->nSensorConfig != INVALID_CONTEXT_SWITCH_INDEX);
     AE_REQUIRE_TEXT("uHeight <= uMaxHeight", params.uVirtFrmHeight <= params.uMaxVirtFrmHeight);
     calibration.eitBoundaries[context] = params;
+    // The host's was for the last sensor configuration.
+    if (context == CONTEXT_SWITCH_CONFIG_NORMAL) s.limits.maxIntegrationTimeUs = OwnLongestTime();
     return true;
 }
 
@@ -103,6 +105,8 @@ bool CAEAFE::SetMaxFrameRateGainLimit(u32 maxAGC) {
     const u32 maxHighAGC = s.limits.maxHighAGC;
     AE_REQUIRE(maxAGC <= maxHighAGC);
     s.limits.maxAGC = s.limits.uncappedAGC = maxAGC;
+    if (const s32 inUse = s.limits.contextSwitchConfigCurr; is_configuration(inUse))
+        calibration.eitBoundaries[inUse].uMaxAGC = maxAGC; // comes back like the cap
     s.limits.InitExposureModeRanges();
     return true;
 }
@@ -111,7 +115,7 @@ void CAEAFE::SetMaxIntegrationTime(u32 time) {
     Limits& limits = s.limits;
     limits.maxIntegrationTimeUs = time;
     limits.LimitIntegrationTime(limits.Ticks(time));
-    limits.rangesDirty = limits.paramsChanged = limits.maxITimeFromHost = true;
+    limits.rangesDirty = limits.paramsChanged = true;
 }
 
 bool CAEAFE::ExposureGainTableSet(u64 sensorIndex, eCAETableType type, u16 count,

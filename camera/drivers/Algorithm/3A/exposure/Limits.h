@@ -46,8 +46,7 @@ struct Limits : Part {
     u64 minEIT = 157;
     u64 maxEITOfOneFrame = 3'832'093, maxITimeAtMaxFrame = 3'832'093;
     u32 maxFrameTicks = 3'831'936;
-    u32 maxIntegrationTimeUs = ~0u;
-    bool maxITimeFromHost = false;
+    u32 maxIntegrationTimeUs = ~0u;   ///< the host's, or none
     u32 minEITwGainCapInMicroSec = 0; ///< below it minAG doesn't hold
     u32 shutterLimitUs = 0;
     u64 shutterLimit = 0, shutterLimitBanded = 0;
@@ -71,7 +70,7 @@ struct Limits : Part {
     u64 LinesRoundedUp(u64 ticks) const { return Lines(ticks + virtFrmWidth - 1); }
     /// A time, unless the host allows only a shorter one.
     u64 WithinHosts(u64 ticks) const {
-        return maxITimeFromHost ? std::min(ticks, Ticks(maxIntegrationTimeUs)) : ticks;
+        return maxIntegrationTimeUs != ~0u ? std::min(ticks, Ticks(maxIntegrationTimeUs)) : ticks;
     }
     u64 TicksOfLines(u64 lines) const { return lines * virtFrmWidth; }
     Bands FlickerBands() const { return {pixelClock, flickerFreq}; }

@@ -115,6 +115,7 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
 TEST(ExposureLoop, TheHostsLimitsOutliveAFastFocusSearch) {
     Rig rig(10);
     rig.core.SetMaxIntegrationTime(17'000);
+    rig.core.SetMaxFrameRateGainLimit(1000);
     rig.core.SetGainCap(2 * 256); // which can be raised again
     rig.core.SetGainCap(8 * 256);
     sEITParams fast = sensor_limits();
@@ -125,7 +126,7 @@ TEST(ExposureLoop, TheHostsLimitsOutliveAFastFocusSearch) {
     rig.Frames(12);
     EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 16.67, 0.05);
     EXPECT_EQ(rig.scene.meta.ae.gainAnalog, 8 * 256);
-    EXPECT_EQ(rig.core.GetMaxFrameRateGainLimit(), std::min(sensor_limits().uMaxAGC, 8u * 256));
+    EXPECT_EQ(rig.core.GetMaxFrameRateGainLimit(), 1000u);
 }
 
 TEST(ExposureLoop, FollowsTheMains) {
