@@ -158,6 +158,18 @@ TEST_F(Exposure, TheDarkSlowsTheFramesDownToTheHostsLimit) {
     EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
 }
 
+TEST_F(Exposure, TheDarkSlowsTheFramesDownWithAnotherPixelClockToo) {
+    lux = 2;
+    for (const std::uint32_t clock : {0u, 1u}) {
+        ASSERT_TRUE(watch.configure(at_60));
+        EXPECT_EQ(set<CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT>(clock), done);
+        ASSERT_TRUE(watch.stream.start());
+        watch.watch(16);
+        EXPECT_NEAR(sensor().period_seconds, 1 / 30.0, 2e-4) << clock;
+        ASSERT_TRUE(watch.stream.stop());
+    }
+}
+
 struct ExposureUnderFlicker : Exposure, testing::WithParamInterface<std::uint32_t> {};
 /// The second has more lines than the statistics measure.
 INSTANTIATE_TEST_SUITE_P(, ExposureUnderFlicker, testing::Values(from_memory, 0));
@@ -188,6 +200,45 @@ TEST_F(Exposure, ALockHoldsAndTakesABias) {
 
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 256}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide));
+    EXPECT_TRUE(settles(watch));
+}
+
+TEST_F(Exposure, ALockTakesAnotherFrameRate) {
+    ASSERT_TRUE(begin());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    watch.watch(3);
+    const double held = watch.last.exposure();
+    for (const unsigned rate : {30u, 60u}) {
+        EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(rate << 8), done);
+        watch.watch(8);
+        EXPECT_NEAR(sensor().period_seconds, 1.0 / rate, 2e-4);
+        EXPECT_NEAR(watch.last.exposure() / held, 1, 0.02);
+    }
+}
+
+TEST_F(Exposure, ACameraThatRestsCanBeLocked) {
+    ASSERT_TRUE(begin());
+    lux /= 6;
+    watch.watch(2);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}));
+    watch.watch(5);
+    EXPECT_TRUE(watch.last.locked);
+    // What its frames show is what it holds: no bias changes nothing.
+    const double held = watch.last.exposure();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 256}));
+    watch.watch(5);
+    EXPECT_NEAR(watch.last.exposure() / held, 1, 0.02);
+}
+
+TEST_F(Exposure, APanoramaEndsWithItsStream) {
+    ASSERT_TRUE(begin());
+    EXPECT_EQ(set<CISP_CMD_CH_AE_MODE_SET>(std::uint16_t{AE_MODE_EV_LOCK}), done);
+    watch.watch(5);
+    ASSERT_TRUE(watch.stream.stop());
+    lux /= 8;
+    ASSERT_TRUE(watch.configure(at_60) && watch.stream.start());
     EXPECT_TRUE(settles(watch));
 }
 
@@ -240,6 +291,8 @@ TEST_F(Exposure, WhatTheHostHasSetByHandOutlivesAStop) {
                            : camera.ask<CISP_CMD_CH_AE_STOP>(wide));
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
             wide, {.time = 4000, .analogGain = 512}));
+        // While exposure is off, a bias changes nothing.
+        ASSERT_TRUE(locked || camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 256}));
         watch.watch(5);
         for (const bool anew : {false, true}) {
             ASSERT_TRUE(watch.stream.stop() && (!anew || watch.configure(at_60)) &&
@@ -291,6 +344,25 @@ TEST_F(Exposure, LimitsSetBetweenTwoStreamsHold) {
     watch.watch(10);
     EXPECT_NEAR(sensor().period_seconds, 1 / 24.0, 2e-4);
     EXPECT_LE(sensor().exposure.analog_gain, 2.01);
+}
+
+TEST_F(Exposure, ALongestTimeHoldsUntilTheNextConfiguration) {
+    constexpr std::uint32_t longest = 10'000;
+    lux = 5;
+    ASSERT_TRUE(watch.configure(at_60));
+    EXPECT_EQ(set<CISP_CMD_CH_AE_INTEGRATION_TIME_MAX_SET>(longest), done);
+    const auto time = [&] {
+        watch.watch(12);
+        return watch.last.microseconds;
+    };
+    ASSERT_TRUE(watch.stream.start());
+    EXPECT_LE(time(), longest);
+    ASSERT_TRUE(watch.stream.stop() && watch.stream.set_output(watch.stream.preview, 528, 378) &&
+                watch.stream.start());
+    EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(30u << 8), done);
+    EXPECT_LE(time(), longest);
+    ASSERT_TRUE(watch.stream.stop() && watch.configure(at_60) && watch.stream.start());
+    EXPECT_GT(time(), longest);
 }
 
 /// The tele and the front camera share a statistics engine, which only one can use at a time.

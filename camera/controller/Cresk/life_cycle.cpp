@@ -340,6 +340,8 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     PropertyWrite(ch, camera::property::wait_for_devices, 0);
     if (standby) return rc;
     TorchForget(chDescr);
+    // A panorama ends with its stream: the host can't end it until the next one runs.
+    if (ch != IR_CAM_CH) must(chDescr.hAE->OperationModeSet(ch, AE_MODE_NORMAL, true));
     chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
     // The curves that were held have gone with the stream.
     channelInfoCresk[ch].ltmHolds = 0;

@@ -88,8 +88,11 @@ bool AEChannel::CmdMultiChUnifiedBracketingParamsSet(
     return true;
 }
 
+/// The camera goes to rest.
 void AEChannel::CmdBracketingDrop() {
-    flashDue = 0; // a flash that hasn't begun won't, either
+    // A lock can't wait for the next frame, and a flash that hasn't begun won't.
+    if (lastFrame) lastFrame->endsStream = true;
+    flashDue = 0;
     if (State() != STATE_AE_BRACKETING) return;
     bracketingActive = false;
     Post(EV_AE_BRACKETING_STOP);

@@ -72,7 +72,7 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
         Row<&CAEAFE::GetAGC>(base::AGCGet),
         Row<&CAEAFE::SetManualMode>(base::ManualModeSet),
         Row<&Channel::CmdIntegrationTimeSet>(base::IntegrationTimeSet),
-        Row<&CAEAFE::SetGain>(base::GainSet),
+        Row<&Channel::CmdGainSet>(base::GainSet),
         Row<&Channel::CmdExposureGainSet>(base::ManualExposureGainSet),
         Row<&Channel::CmdOperationModeSet>(base::OperationModeSet),
         Row<&Channel::CmdOperationModeGet>(base::OperationModeGet),
@@ -155,6 +155,7 @@ void AEChannel::CmdReset() {
 
 void AEChannel::LockNow() {
     if (std::exchange(suspended, true)) return;
+    heldByHand = false;
     if (!Flashes()) {
         pCAE->StoreAEParams(savedParams);
         heldParams = savedParams;
@@ -292,6 +293,9 @@ void AEChannel::CmdOperationModeGet(eAEMode& mode) const {
 bool AEChannel::CmdVirtualFrameSizeSet(u32 width, u32 height, u32 maxHeight, u32 clock) {
     if (!pCAE->SetVirtualFrameSize(width, height, maxHeight, clock)) return false;
     LockedHeightsSet(height, maxHeight);
+    // What is held gets frames of that length, too. An exposure by hand has a rate of its own.
+    if ((suspended || lockPending) && masterCam && !byHand && !manualRequest && !heldByHand)
+        biasPending = true;
     return true;
 }
 

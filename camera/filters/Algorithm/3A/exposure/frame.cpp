@@ -193,6 +193,7 @@ void AEChannel::Run(Purpose purpose) {
             pCAE->StoreAEParams(savedParams);
             heldParams = savedParams;
             byHand.reset();
+            heldByHand = false;
         } else {
             pCAE->GetMetaDataExpManual(meta, result, *manualRequest, frame->hostAE, chConfig);
             pCAE->StoreAEParams(heldParams);

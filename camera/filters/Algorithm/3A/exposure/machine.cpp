@@ -119,8 +119,8 @@ void AEChannel::Start() {
     if (!stopped) return;
     stopped = false;
     // The sensor has to get the held exposure, unless the host has set another one since.
-    biasPending = suspended && !setByHand;
-    setByHand = false;
+    heldByHand = std::exchange(setByHand, false);
+    biasPending = suspended && !heldByHand;
     bFirstFrame = true;
     framesReceived = framesSkipped = flashDue = lastRequest = 0;
     biasTransition = 0xDEADBEEF;
