@@ -158,6 +158,15 @@ TEST_F(Exposure, TheDarkSlowsTheFramesDownToTheHostsLimit) {
     EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
 }
 
+TEST_F(Exposure, TellsThatAGlareIsTooBright) {
+    ASSERT_TRUE(begin());
+    lux = 1e8;
+    watch.watch(40);
+    const sCIspAEStability glare = camera.ask<CISP_CMD_CH_AE_STABLE_GET>(wide)->value;
+    EXPECT_TRUE(!glare.stable && !glare.under && glare.over)
+        << int(glare.stable) << int(glare.under) << int(glare.over);
+}
+
 TEST_F(Exposure, TheDarkSlowsTheFramesDownWithAnotherPixelClockToo) {
     lux = 2;
     for (const std::uint32_t clock : {0u, 1u}) {

@@ -233,7 +233,7 @@ int exposure_params_get(BaseCall& call, wire::Answer<sCIspAEParams>& answer) {
 
 int exposure_stability_get(BaseCall& call, wire::Answer<sCIspAEStability>& answer) {
     sCIspAEStability& it = answer.value;
-    const int rc = call.channel.hAE->StableGet(call.channel.id, &it.stable, &it.under, &it.over);
+    const int rc = call.channel.hAE->StableGet(call.channel.id, &it.stable, &it.over, &it.under);
     call.Echo("  AE Stable Get [stable:%u under:%u over:%u]  %s\n", it.stable, it.under, it.over,
               verdict(rc));
     return rc;
