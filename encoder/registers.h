@@ -268,6 +268,7 @@ namespace motion { // the second unit is for global motion
 constexpr std::uint32_t sourceGo = 0x1190100, rows = 0x1190108;
 constexpr std::uint32_t colocated = 0x119025C, slice = 0x1190268, sliceExtension = 0x119026C;
 constexpr std::uint32_t searchFlags = 0x11902A0;
+constexpr Array fineVectors{0x11903DC, 2, 0x100}; ///< where to begin, by global motion
 constexpr std::uint32_t units[2] = {0x11E0000, 0x11F0000};
 /// Within a unit. The second half refines what the first has found.
 constexpr std::uint32_t unitReferences = 0xC, refinement = 0x4000, startVectors = 0x4118;

@@ -19,7 +19,8 @@ constexpr std::uint32_t motionControl = 0x1190000;
 constexpr std::uint32_t qp[] = {0x117008C, 0x119008C, 0x124A08C, 0x126A08C, 0x128A08C, 0x12AA08C};
 constexpr reg::Array fullPelLambdas{0x11E0110, 2, 0x10}, subPelLambdas{0x11E4120, 2, 0x10};
 constexpr std::uint32_t costs = 0x126A058, decisionLambdas = 0x126A080, perQp = 0x126A090;
-constexpr reg::Array satdScaling{0x126A070, 2}, motionWeights{0x11903D4, 2, 0x100};
+constexpr reg::Array satdScaling{0x126A070, reg::referenceSlots},
+    motionWeights{0x11903D4, reg::referenceSlots, 0x100};
 constexpr std::uint32_t transform8x8 = 0x128A090, lumaSkipMode = 0x128A094,
                         chromaSkipMode = 0x12AA094;
 constexpr reg::Array deblockingOrder{0x12BA098, 2};
@@ -29,6 +30,11 @@ constexpr std::uint32_t kColocatedBytes = 64; ///< of a macroblock
 
 ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t list, std::uint32_t i) {
     return weightsOf(wp, wp.chroma_log2_weight_denom, list, i);
+}
+
+std::int32_t inverseFactor(const MIREL_PRED_WEIGHT_TABLE& wp, const ReferenceWeights& weights) {
+    const std::int32_t factor = weights.factor[0];
+    return factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor : 1024;
 }
 
 /// The standard bounds the sum of two explicit weights.
@@ -68,7 +74,7 @@ void CAVCController::setPipe(Run& run) {
     SetNeighbours(run);
     SetEntropyBuffers(run);
     SetLambdas(run.qp);
-    if (!bLrmeEnabled) SetSatdScaling(run);
+    SetSatdScaling(run);
     SetPipeWords(run);
     SetModeDecision(run);
     StartPipeHardware(run);
@@ -113,14 +119,17 @@ void CAVCController::SetPipeControl(const Run& run) const {
     hw::write(reg::common::pictureSize, size);
     for (const std::uint32_t unit : MotionUnits()) {
         hw::write(unit, chroma | range | 0x50 | IsDeep());
-        hw::write(unit + 4, size);
+        hw::fill(unit + 4, 2, size);
     }
 
     encoderDebug("AVC COMMON:: Adjusting contextHeight new = %d old = %d\n", run.rows,
                  run.contextHeight ? run.contextHeight : heightInMbs);
+    const std::uint32_t rows[] = {run.startRow & 0xFF, run.rows & 0x1FE};
+    hw::writeWords(reg::common::startRowByte, rows);
+    hw::writeWords(reg::motion::rows, rows);
+    for (const std::uint32_t unit : MotionUnits())
+        hw::writeWords(unit + 0x108, rows);
     hw::write(reg::common::startRow, run.startRow);
-    hw::write(reg::common::startRowByte, run.startRow & 0xFF);
-    hw::write(reg::common::rows, run.rows & 0x1FE);
     hw::write(reg::common::rowsWide, run.rows & 0x1FFE);
 }
 
@@ -130,8 +139,11 @@ void CAVCController::SetReferences(Run& run) const {
     const std::uint32_t resultSize = SearchResultSize();
     for (std::uint32_t channel = 0; const std::uint32_t address : picture.lowResolutionResults) {
         encoderDebug("AVC COMMON:: low_res_results_saddr[%d]:%08x\n", channel, address);
-        if (address != 0) hw::write(dma::lrmeResultsIn[channel] + dma::address, address);
-        hw::write(dma::lrmeResultsIn[channel++] + dma::size, resultSize);
+        const std::uint32_t results = dma::lrmeResultsIn[channel++];
+        if (address != 0) hw::write(results + dma::address, address);
+        hw::write(results + dma::size, resultSize);
+        for (const std::uint32_t word : {dma::contextCount, dma::contextOffset})
+            hw::write(results + word + 4 * pipeContext, 0);
     }
 
     encoderDebug("AVC COMMON:: slice->num_ref_idx_l0_active_minus1 %d "
@@ -286,24 +298,26 @@ void CAVCController::SetLambdas(std::uint32_t qp) const {
     hw::writeWords(tuning::costs, costs);
 }
 
-/// The search compares with the source divided by the reference's weight, and its sums are scaled
-/// back.
+/// The searches compare with the source divided by the reference's weight. 1024 stands for 1.
+std::uint32_t CAVCController::InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t list,
+                                            std::uint32_t i) {
+    const ReferenceWeights weights = weightsOf(wp, list, i);
+    return (asWord(-weights.offset[0]) & 0xFF) << 16 |
+           (asWord(inverseFactor(wp, weights)) & 0x3FFF);
+}
+
+/// The sums of the motion search are scaled back.
 void CAVCController::SetSatdScaling(Run& run) const {
     const MIREL_PRED_WEIGHT_TABLE& wp = run.slice->wp;
     for (std::uint32_t slot = 0; slot < tuning::satdScaling.count; ++slot) {
         const std::uint32_t descriptor = run.Word(reg::avc::references[slot]);
         if (!reg::reference::active.of(descriptor)) continue;
-        const ReferenceWeights weights = weightsOf(wp, reg::reference::list.of(descriptor),
-                                                   reg::reference::index.of(descriptor));
-        const std::int32_t factor = weights.factor[0];
-        const std::int32_t scale =
-            factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor : 1024;
-        const std::uint32_t inverse =
-            (asWord(-weights.offset[0]) & 0xFF) << 16 | (asWord(scale) & 0x3FFF);
-        hw::write(reg::lrme::inverseWeights[slot], inverse);
-        hw::write(tuning::motionWeights[slot], inverse);
-        hw::write(tuning::satdScaling[slot], asWord(0x40000 / scale));
-        encoderDebug("AVC_MODEDECISIONCONFIG_MESATDSCALING(%d) = %x\n", slot, 0x40000 / scale);
+        const std::uint32_t list = reg::reference::list.of(descriptor),
+                            i = reg::reference::index.of(descriptor);
+        const std::int32_t scaling = 0x40000 / inverseFactor(wp, weightsOf(wp, list, i));
+        hw::write(tuning::motionWeights[slot], InverseWeight(wp, list, i));
+        hw::write(tuning::satdScaling[slot], asWord(scaling));
+        encoderDebug("AVC_MODEDECISIONCONFIG_MESATDSCALING(%d) = %x\n", slot, scaling);
     }
 }
 
@@ -354,8 +368,7 @@ void CAVCController::SetPipeWords(Run& run) const {
     hw::writeWords(avc::pipe, run.words);
     hw::write(reg::motion::colocated, std::uint32_t{HasColocatedSource(run)} << 1);
     hw::write(reg::motion::slice, run.Word(avc::SliceHeader));
-    if (bNoMcpuMode && !video.bEnableFwOverride && !run.picture->bOwnFirmwareData)
-        hw::set(reg::input::records, 2);
+    doWithoutRecords(bNoMcpuMode && !video.bEnableFwOverride && !run.picture->bOwnFirmwareData);
     if (!encoderDebugPrints) return;
     encoderDebug("AVC COMMON:: search_range: %x\n", video.search_range);
     encoderDebug("AVC COMMON:: disable_skip_mode: %x\n", video.disable_skip_mode);
@@ -392,6 +405,7 @@ void CAVCController::SetModeDecision(const Run& run) const {
     encoderDebug("AVC PIPE:: AVC_RECONLCONFIG_SKIPMODE %x\n", video.skip_mode & 1);
     encoderDebug("AVC PIPE:: AVC_RECONCCONFIG_SKIPMODE %x\n", video.skip_mode >> 1 & 1);
     if (bLargeFrame) return;
+    hw::write(reg::avc::deblockEnable, 1);
     const std::uint32_t deblocking =
         reg::avc::deblockIdc(slice.disable_deblocking_filter_idc) |
         reg::avc::deblockAlpha(asWord(slice.slice_alpha_c0_offset_div2)) |

@@ -21,8 +21,7 @@ void setSearchLambda(std::uint32_t lambda, std::uint32_t qp) {
                                    cost((b & 0x1FF) * 64, b & 0x1FF, 0x7FF000),
                                    cost(a >> 4 & 0xFFC0, b & 0x3FF, 0xFFF000)};
     for (std::uint32_t kind = 0; kind < std::size(words); ++kind)
-        for (const std::uint32_t slot : {0, 1})
-            hw::write(reg::lrme::lambdas[reg::referenceSlots * kind + slot], words[kind]);
+        hw::fill(reg::lrme::lambdas[reg::referenceSlots * kind], reg::referenceSlots, words[kind]);
 }
 
 } // namespace
@@ -50,6 +49,7 @@ void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
             hw::write(dma::lrmeReference[slots] + dma::stride, pitch);
             hw::write(dma::lrmeReference[slots], enabled);
             hw::write(reg::lrme::references[slots], reg::reference::valid);
+            hw::write(reg::lrme::inverseWeights[slots], InverseWeight(slice.wp, list, i));
         }
 
     // Each reference has two result channels. A resumed run goes on where the last one stopped.

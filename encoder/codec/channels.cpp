@@ -61,15 +61,30 @@ void resetPipe() {
           0x1190198u, 0x119019Cu, 0x11901D0u, 0x11901D4u, 0x11901D8u, 0x11901DCu, 0x1190250u,
           0x119025Cu, reg::common::startRow})
         hw::write(word, 0);
+    // What the run before had switched on, perhaps another client's, for the other codec.
+    for (const std::uint32_t word :
+         {dma::sourceLuma + dma::source::order, dma::sourceChroma + dma::source::order,
+          dma::reconChroma, dma::reconChromaLsb, reg::input::mode, reg::input::qp,
+          reg::input::subsampling, reg::input::depths, reg::input::rangeScale,
+          reg::motion::searchFlags, reg::motion::fineVectors[0], reg::motion::fineVectors[1]})
+        hw::write(word, 0);
+    hw::clear(reg::input::start, 2);
+    hw::clear(reg::input::control, 2);
+}
+
+void doWithoutRecords(bool isSo) {
+    constexpr std::uint32_t without = 2;
+    hw::change(reg::input::records, without, isSo ? without : 0);
 }
 
 void resetReferenceSlots(bool hasSecondMotionUnit) {
     for (std::uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
-        for (const std::uint32_t first :
-             {reg::common::references.first, 0x119000Cu, 0x11E000Cu, 0x11E4118u})
+        for (const std::uint32_t first : {reg::common::references.first, 0x117000Cu, 0x119000Cu,
+                                          0x11E000Cu, 0x11E400Cu, 0x11E4118u, 0x11E800Cu})
             hw::write(first + 4 * slot, 0);
         hw::write(dma::referenceLuma[slot], dma::idle);
         hw::write(dma::referenceChroma[slot], dma::idle);
+        hw::write(dma::referenceChromaLsb[slot], dma::idle);
         if (!hasSecondMotionUnit) continue;
         for (const std::uint32_t word : {reg::motion::unitReferences, reg::motion::startVectors})
             hw::write(reg::motion::units[1] + word + 4 * slot, 0);
@@ -78,6 +93,7 @@ void resetReferenceSlots(bool hasSecondMotionUnit) {
 
 void resetSearch() {
     hw::pulse(reg::reset::control, reg::reset::lrme);
+    hw::write(dma::lrmeSource + dma::source::order, 0);
     for (std::uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
         hw::write(reg::lrme::references[slot], 0);
         hw::write(dma::lrmeReference[slot], dma::idle);

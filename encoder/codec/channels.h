@@ -21,8 +21,10 @@ constexpr std::uint32_t lastSearchRow(std::uint32_t height) {
 // --- resets ---
 
 void resetSourceChannels();
-/// The pipe's reset line, and what the motion stage keeps of the last run.
+/// The pipe's reset line, and what its first stages keep of the last run.
 void resetPipe();
+/// Whether the input stage works without the firmware's records of blocks.
+void doWithoutRecords(bool isSo);
 void resetReferenceSlots(bool hasSecondMotionUnit);
 /// The search's reset line, its references and its result channels.
 void resetSearch();

@@ -241,6 +241,8 @@ class CHEVCController final : public CCodecController {
         return switches.staticAreas && EncCommParams.lookAheadPassRcIndex == 0;
     }
     bool ModulatesQp() const { return video.rc.bEnableQPMod || video.bEnableMBInputCtrl; }
+    /// The sub-processors do.
+    bool ModulatesLambdas() const { return video.rc.bEnableLamdaMod && bUseMcpuController; }
     bool IsDeep() const { return sps.bit_depth_luma_minus8 != 0; }
     std::uint32_t BitDepth() const { return IsDeep() ? 10 : 8; }
     std::uint32_t BitDepthWord() const {
@@ -291,6 +293,7 @@ class CHEVCController final : public CCodecController {
     std::uint32_t pipeContext = 0;
     std::uint32_t transcodeContext = 0;
     std::uint32_t encode_row_init = 0; ///< where the pipe's next run begins
+    std::uint32_t weightMode = 0;      ///< of the last frame that named scaling weights
     std::uint32_t reconstructionResume[2] = {};
     struct {
         std::uint32_t frameType = NOT_GIVEN;

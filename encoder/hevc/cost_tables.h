@@ -72,7 +72,7 @@ constexpr auto flatWords() {
     return words;
 }
 
-/// By a picture's scalingWeightMode. Null for a mode that leaves the weights as they are.
+/// By a picture's scalingWeightMode. Null for a mode that leaves the client's weights as they are.
 inline const ScalingWeights* scalingWeights(std::uint32_t mode) {
     static constexpr ScalingWeights modes[] = {
         {{flatWords<4>(), flatWords<4>()}, {flatWords<8>(), flatWords<8>()}},

@@ -2,6 +2,7 @@
 
 #include "encoder/hevc/CHEVCController.h"
 
+#include "encoder/hevc/cost_tables.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
 
@@ -27,8 +28,7 @@ void CHEVCController::ResetPipe(bool isLight) const {
         hw::fill(reg::decision::blockCosts, 5, 0x100000);
         resetReferenceSlots(video.bGlobalMotionEn);
         for (const std::uint32_t references :
-             {0x135003C, 0x131003C, 0x133003C, 0x137003C, 0x139003C, 0x13D003C, 0x11E400C,
-              0x11E800C, 0x117000C})
+             {0x135003C, 0x131003C, 0x133003C, 0x137003C, 0x139003C, 0x13D003C})
             hw::fill(references, kSlots, 0);
         if (!bLrmeEnabled) resetSearch();
         if (bLargeFrame) {
@@ -57,6 +57,8 @@ void CHEVCController::setPipe(Run& run) {
     hw::write(reg::common::pipeStart, PipeStartWord(pipeContext, search.context));
     SetPipeControl(run);
     if (bNoMcpuMode) hw::fill(reg::decision::interShapes, 2, 0);
+    if (const std::uint32_t asked = ScalingWeightMode(run); hevc_cost::scalingWeights(asked))
+        weightMode = asked;
     SetMdFwParams(run);
     SetMeFwParams(run);
     SetRcrFwParams(run);
@@ -179,7 +181,9 @@ void CHEVCController::SetBlockRecords(const Run& run) const {
     const std::uint32_t blocks = WidthInCtbs() * HeightInCtbs();
     const std::uint32_t skipped = run.startRow / 2 * WidthInCtbs();
 
-    if (video.bEnableFwOverride || picture.bOwnFirmwareData) {
+    const bool hasRecords = video.bEnableFwOverride || picture.bOwnFirmwareData;
+    doWithoutRecords(bNoMcpuMode && !hasRecords);
+    if (hasRecords) {
         const std::uint32_t record = picture.bOwnFirmwareData ? shortRecord : overrideRecord;
         const std::uint32_t address = picture.firmwareData + skipped * record;
         const std::uint32_t size = roundUp(record * blocks, 64);
@@ -190,7 +194,6 @@ void CHEVCController::SetBlockRecords(const Run& run) const {
     } else {
         hw::write(dma::firmwareData + dma::recordSize, 1024);
         closeChannel(dma::firmwareData);
-        if (bNoMcpuMode) hw::set(reg::input::records, 2);
     }
 
     if (!(video.EnableSelStatsFlags & statisticsFlags)) return closeChannel(dma::statistics);

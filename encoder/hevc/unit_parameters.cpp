@@ -40,11 +40,11 @@ std::uint32_t CHEVCController::ScalingWeightMode(const Run& run) const {
 /// What follows from the QP, which rate control may change with every frame.
 void CHEVCController::SetQpWords(const Run& run) const {
     constexpr std::uint32_t rowOfType[] = {1, 2, 0}; // P, B, I
-    if (!switches.enable_qp_mod) {
+    if (!switches.enable_qp_mod || !bUseMcpuController) {
         hw::write(reg::decision::qp, run.qp);
         hw::fill(reg::decision::blockQps, 5, run.qp * 0x01010101);
     }
-    if (video.rc.bEnableLamdaMod) return;
+    if (ModulatesLambdas()) return;
     const auto decision = hevc_cost::kDecisionLambdas[rowOfType[run.slice->slice_type]][run.qp];
     hw::fill(reg::decision::squaredLambdas, 21, decision.squared);
     hw::fill(reg::decision::lambdas, 21, decision.absolute);
@@ -76,12 +76,12 @@ void CHEVCController::SetMdFwParams(const Run& run) const {
             hw::writeWords(reg::decision::chromaWeights[size],
                            std::array{intra * 0x10001, inter * 0x10001});
 
-        if (const auto* const weights = hevc_cost::scalingWeights(ScalingWeightMode(run)))
-            for (const std::uint32_t kind : {0, 1}) {
-                hw::writeWords(reg::decision::scaling4x4[kind], weights->small[kind]);
-                hw::writeWords(reg::decision::scaling8x8[kind], weights->large[kind]);
-                hw::write(reg::decision::scalingOfDc[kind], weights->large[kind][0]);
-            }
+        const auto& [small, large] = *hevc_cost::scalingWeights(weightMode);
+        for (const std::uint32_t kind : {0, 1}) {
+            hw::writeWords(reg::decision::scaling4x4[kind], small[kind]);
+            hw::writeWords(reg::decision::scaling8x8[kind], large[kind]);
+            hw::write(reg::decision::scalingOfDc[kind], large[kind][0]);
+        }
         SetDecisionModes(run);
         SetDecisionPresets(run);
     }
@@ -118,7 +118,7 @@ void CHEVCController::SetDecisionModes(const Run& run) const {
             run.IsIntra() ? 0x10 : 0x13);
     } else {
         const std::uint32_t count = (5 - run.slice->five_minus_max_num_merge_cand) & 7;
-        hw::fill(reg::decision::intraModes + 0x10, 4, 7);
+        hw::writeWords(reg::decision::intraModes, std::array{~0u, ~0u, ~0u, ~0u, 7u, 7u, 7u, 7u});
         set(0x1F, kAllShapes,
             {count * 0x11101111 | (count == 2 ? 1 : count) << 16, count * 0x1111111},
             mode == kFast            ? 0xFCFE7F
@@ -159,7 +159,7 @@ void CHEVCController::SetDecisionPresets(const Run& run) const {
     hw::writeWords(reg::decision::presets, presets[hasOption]);
     if (hasOption && run.slice->num_ref_idx_l0_active_minus1 == 1)
         hw::write(reg::decision::singleReferencePreset, 0x40);
-    if (pps.transquant_bypass_enabled_flag) hw::write(reg::decision::bypassShapes, kAllShapes);
+    hw::write(reg::decision::bypassShapes, pps.transquant_bypass_enabled_flag ? kAllShapes : 0);
     hw::write(reg::decision::pcmOption,
               video.MdOption && !run.IsIntra() && !sps.pcm_enabled_flag ? 4 : 0);
 }
@@ -208,11 +208,11 @@ void CHEVCController::SetRcrFwParams(const Run& run) const {
         hw::fill(reg::residual::blockMasks, 4, ~0u);
         hw::fill(reg::residual::blockSizes, 4, 7);
         // Luma and chroma have the same weights.
-        if (const auto* const weights = hevc_cost::scalingWeights(ScalingWeightMode(run)))
-            for (std::uint32_t list = 0; list < reg::hevc::scaling4x4.count; ++list) {
-                hw::writeWords(reg::hevc::scaling4x4[list], weights->small[list / 2]);
-                hw::writeWords(reg::hevc::scaling8x8[list], weights->large[list / 2]);
-            }
+        const auto& [small, large] = *hevc_cost::scalingWeights(weightMode);
+        for (std::uint32_t list = 0; list < reg::hevc::scaling4x4.count; ++list) {
+            hw::writeWords(reg::hevc::scaling4x4[list], small[list / 2]);
+            hw::writeWords(reg::hevc::scaling8x8[list], large[list / 2]);
+        }
     }
     encoderDebug("HEVC COMMON:: -SetRcrFwParams\n");
 }
@@ -224,7 +224,7 @@ void CHEVCController::SetBefFwParams(const Run& run) const {
     const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
     encoderDebug("HEVC COMMON:: +SetBefFwParams\n");
     hw::write(reg::loop_filter::enable, 1);
-    if (!video.rc.bEnableLamdaMod) {
+    if (!ModulatesLambdas()) {
         const std::uint32_t lambda = hevc_cost::kDecisionLambdas[0][run.qp].squared;
         encoderDebug("HEVC COMMON:: QPY %d LAMBDA %d\n", run.qp, lambda);
         hw::fill(reg::loop_filter::lambdas, 6, lambda);
