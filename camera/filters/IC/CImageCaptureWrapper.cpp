@@ -127,8 +127,10 @@ int CImageCaptureWrapper::CmdProcessor(std::size_t opcode, std::size_t size,
         CAMERA_REFUSE("%s: invalid channel %zu\n", NameGet(), ch);
     else if (handler != std::end(own))
         handler->run(static_cast<CIOObject*>(this), opcode, size, arguments);
-    else if (!GroupCommand(ch, code, arguments))
+    else if (!GroupCommand(ch, code, arguments)) {
+        if (code == ic_command::ZoomUpdate.opcode) ApplyPendingZoom(ch);
         hIC[ch]->CmdProcessor(opcode, size, replyCapacity, arguments), CommandDone(ch, code);
+    }
     return 0;
 }
 
@@ -173,14 +175,23 @@ void CImageCaptureWrapper::CmdMultiCamZoomUpdate(const camera::ChannelHead&, std
     for (const auto& [channel, zoom] : std::span(zooms, count)) {
         const std::size_t ch = channel - channelBaseNumber;
         if (ch >= in_.channels) continue;
-        if (zoom.applyNow || !InStep())
+        if (zoom.applyNow || !InStep()) {
+            ApplyPendingZoom(ch);
             hIC[ch]->ProcessZoomUpdate(zoom);
-        else
-            pendingZoom[ch] = zoom;
+            continue;
+        }
+        // The sensor hasn't got the older one's crop yet, so the newer one may not leave it out.
+        const bool owesCrop = pendingZoom[ch] && pendingZoom[ch]->valid.sensorReadOutCrop;
+        pendingZoom[ch] = zoom;
+        pendingZoom[ch]->valid.sensorReadOutCrop |= owesCrop;
     }
 }
 
 void CImageCaptureWrapper::ApplySynchronizedZoom() {
     for (std::size_t ch = 0; ch < in_.channels; ++ch)
-        if (const auto zoom = std::exchange(pendingZoom[ch], {})) hIC[ch]->ProcessZoomUpdate(*zoom);
+        ApplyPendingZoom(ch);
+}
+
+void CImageCaptureWrapper::ApplyPendingZoom(std::size_t ch) {
+    if (const auto zoom = std::exchange(pendingZoom[ch], {})) hIC[ch]->ProcessZoomUpdate(*zoom);
 }

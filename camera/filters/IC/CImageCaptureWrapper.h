@@ -73,4 +73,6 @@ class CImageCaptureWrapper : public CMultiFilter {
     void CmdSessionStatusGet(const camera::ChannelHead&, sCICWrapperCmdSessionStatusGet* status);
     void CmdMultiCamZoomUpdate(const camera::ChannelHead&, std::uint8_t count,
                                sMultiCamZoomCmdParam* zooms);
+    /// Before a newer one that doesn't wait: else it would come after that.
+    void ApplyPendingZoom(std::size_t ch);
 };

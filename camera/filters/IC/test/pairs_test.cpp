@@ -78,6 +78,28 @@ TEST_F(Pair, AnExposureAndAZoomReachBothInOneFrame) {
     });
 }
 
+TEST_F(Pair, ANewerZoomTakesTheWaitingOnesPlaceAndLosesNothingOfIt) {
+    with_pair([&] {
+        start(1);
+        const auto group = [&](std::uint32_t width, bool crops) {
+            sMultiCamZoomCmdParam it = {};
+            it.zoom.valid.sensorReadOutCrop = crops;
+            it.zoom.sensorReadOutCropRect = {64, 64, width, 768};
+            camera[0]->filter.MultiCamZoomUpdate(1, &it);
+            return it.zoom;
+        };
+        sZoomParam own = group(1024, true);
+        own.sensorReadOutCropRect.width = 896;
+        camera[0]->filter.ZoomUpdate(0, &own);
+        pass(6);
+        EXPECT_EQ(seen[0].back().cropWidth, 896u) << "one camera's own";
+
+        group(1024, true), group(1024, false);
+        pass(6);
+        EXPECT_EQ(seen[0].back().cropWidth, 1024u) << "a second one of the group";
+    });
+}
+
 TEST_F(Pair, ARateKeepsTheTimeThatWasSetJustBefore) {
     with_pair([&] {
         start(1);
