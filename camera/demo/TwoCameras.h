@@ -22,7 +22,8 @@ class TwoCameras {
         double gain = 0;
         chip::Rgb8 colour = {}; ///< in the middle
         unsigned lensPosition = 0;
-        double delay = 0; ///< from the frame's start to the host, in milliseconds
+        double delay = 0;     ///< from the frame's start to the host, in milliseconds
+        unsigned covered = 0; ///< how likely a finger is on a lens, of 255, if it is looked for
 
         double exposure() const { return microseconds * gain; }
     };
@@ -129,6 +130,7 @@ class TwoCameras {
         if (input == nullptr || ae == nullptr || af == nullptr) return;
         shot.frame = block.header()->frameCount;
         shot.tag = std::bit_cast<sSyncTag>(input->syncTag);
+        shot.covered = input->fodValue;
         shot.microseconds = ae->exposureTime;
         shot.gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;
         shot.lensPosition = af->lensPosition;

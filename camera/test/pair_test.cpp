@@ -281,6 +281,22 @@ TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
     }
 }
 
+TEST_F(WholePair, TheLightOfTheOneThatFollowsIsOfItsOwnSession) {
+    constexpr std::uint32_t both = 1 << wide | 1 << tele, like_the_leader = 256;
+    ASSERT_TRUE(camera.start(both | 1 << front) &&
+                camera.ask<CISP_CMD_CH_AE_MS_RATIO_SET>(wide, {.value = like_the_leader}) &&
+                camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = both}));
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    EXPECT_NEAR(previews(tele).back().exposure() / previews(wide).back().exposure(), 2.8286, 0.06);
+
+    // A covered lens is only noticed when both get the light that is expected.
+    system.board.scene().surfaces = chip::subjects::room();
+    system.board.scene().optics[tele].covered = true;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FOD_ENABLE>(wide, {.value = 1}) && it.pass(20));
+    EXPECT_GT(previews(wide).back().covered, 200u);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, PhotographsTogetherThoughOneHasEndedAndComeBackWithinTheirSession) {
     constexpr std::uint32_t both = 1 << wide | 1 << tele;
     sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};

@@ -91,10 +91,12 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     };
     if (bMultiCamSession && std::ranges::none_of(Channels(), is_member))
         must(EnableMultiCamSession(false, nullptr));
-    // Who measures for the rear pair, whether it focuses together and looks for a finger on its
-    // lenses, is its client's choice.
+    // Who measures for the rear pair, how much light its cameras get, whether it focuses together
+    // and looks for a finger on its lenses, is its client's choice.
     if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
-        must(hFlow->BackEnd().hFOD->Enable(false));
+        FOD& fingers = *hFlow->BackEnd().hFOD;
+        must(fingers.Enable(false));
+        fingers.SetSyncExposureRatio(FOD::usualRatio);
         pSysConfigurator->StatsMasterModeSet(CISP_STATS_MASTER_OFF);
         groupOneShotAF = false;
     }

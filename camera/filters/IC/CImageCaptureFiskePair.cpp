@@ -47,6 +47,7 @@ void CImageCaptureFiskePair::ChannelStopped(std::size_t ch) {
     // What the host has set ends with its session.
     CImageCaptureFiskePair::SyncControlSet(SYNC_STOP);
     masterCamPreview = ClockSyncMasterCam = 0;
+    exposureRatio = usualRatio;
     longExposure = false;
 }
 

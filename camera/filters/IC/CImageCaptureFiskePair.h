@@ -127,7 +127,8 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     std::size_t masterCamPreview = 0;
     std::size_t flashCam = 0;
     /// How much more light the slave needs, and how much of that may be time.
-    std::array<float, 2> exposureRatio = {2.8286f, 1};
+    static constexpr std::array<float, 2> usualRatio = {2.8286f, 1};
+    std::array<float, 2> exposureRatio = usualRatio;
     bool longExposure = false;
 
     ic::Machine<ic::MasterState, Event> hFSMMaster;
