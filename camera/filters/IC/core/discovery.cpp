@@ -168,7 +168,6 @@ void CImageCaptureAbrin::DevicesSearch() {
     } else if (hSensor != nullptr) {
         if (!hSensor->ModuleIsKnown() && !hSensor->IsBootRequired()) ModuleAnnounce();
         AutoFocusDiscover();
-        StrobeDiscover();
     }
 }
 
@@ -189,8 +188,6 @@ void CImageCaptureAbrin::DevicesDiscover() {
     TracePoint(KTRACE_EVENT_SensorBooted);
     AutoFocusDiscover();
     TracePoint(KTRACE_EVENT_IC_AutoFocusDiscover);
-    StrobeDiscover();
-    TracePoint(KTRACE_EVENT_IC_StrobeDiscover);
     if (hLED == nullptr) hLED = hSensor->IndicatorLEDGet();
     if (hLED != nullptr && hNVStorageColorCal != nullptr)
         hLED->CorrectionSet(hNVStorageColorCal->GetIndicatorLEDCorrectionFactor());

@@ -165,6 +165,8 @@ void CImageCaptureAbrin::FSMPowerUp() {
 void CImageCaptureAbrin::FSMReset() {
     TracePoint(KTRACE_EVENT_IC_RESET_START);
     if (!std::exchange(searched, false)) DevicesSearch();
+    if (hSensor != nullptr) StrobeDiscover(); // here: the rear cameras' flashes share their chips
+    TracePoint(KTRACE_EVENT_IC_StrobeDiscover);
     if (!initialised) Initialization();
     ProjectorInit();
 
