@@ -336,6 +336,28 @@ TEST_F(WholePair, PhotographsTogetherWhileTheFrontCameraHasASessionAndAfterIt) {
     EXPECT_TRUE(it.stop());
 }
 
+struct AllCameras : WholePair {
+    AllCameras() { system.cameras.fit(infrared, chip::vd56g0); }
+};
+
+TEST_F(AllCameras, PhotographTogetherWhenTheRearSessionEndsWhileTheFrontCamerasAreEnabled) {
+    constexpr std::uint32_t both = 1 << wide | 1 << tele;
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};
+    session.groups[0] = {2, both, 1};
+    ASSERT_TRUE(camera.start(1 << front | 1 << infrared));
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) &&
+                camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(front, {.value = 1}) &&
+                camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(infrared, {.value = 1}) &&
+                camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>());
+    for (const std::uint32_t inStep : {0, 1})
+        for (const std::uint16_t ch : {wide, tele})
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = inStep}));
+    ASSERT_TRUE(it.pass(5) && it.snapshot());
+    EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AFrontCameraInTheWideOnesGroupTakesItsOwnPhotographs) {
     constexpr std::uint32_t both = 1 << wide | 1 << front;
     sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};

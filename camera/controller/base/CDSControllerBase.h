@@ -239,7 +239,9 @@ class CDSControllerBase : public CObject {
     /// the other no engine.
     int StepJoin();
     void ClockMasterForget();
-    /// The group's channels; without a group, the board's rear cameras.
+    /// 0: the host has named none for it.
+    std::uint32_t GroupOf(std::size_t ch) const;
+    /// The group's channels; without a group, those of its pair.
     std::uint32_t SyncGroupMask(std::size_t ch) const;
     std::uint8_t GetNumberOfChannelsInSync(std::size_t ch) const;
     void SlaveCameraFrameSkippingControl(const Channel& chDescr);

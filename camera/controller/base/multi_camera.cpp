@@ -129,16 +129,20 @@ int CDSControllerBase::MasterSlaveControlSet(std::uint32_t inPipeline, std::uint
     return rc | hTimeMachine->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, inHistory != 0);
 }
 
+std::uint32_t CDSControllerBase::GroupOf(std::size_t ch) const {
+    if (syncGroupID[ch] == noGroup) return 1u << ch;
+    const std::uint32_t mask = activeSyncGroupChMask[syncGroupID[ch]];
+    return has_channel(mask, ch) ? mask : 0;
+}
+
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
-    const std::uint32_t mask =
-        syncGroupID[ch] != noGroup ? activeSyncGroupChMask[syncGroupID[ch]] : 1u << ch;
-    return mask != 0 ? mask : camera::these_settings().rear_group;
+    if (const std::uint32_t mask = GroupOf(ch); mask != 0) return mask;
+    return camera::is_rear(ch) ? camera::these_settings().rear_group : camera::front_cameras;
 }
 
 std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const {
     PELLUM_CHECK(PRE, ch < chTot);
-    if (syncGroupID[ch] == noGroup) return 1;
-    if (const std::uint32_t mask = activeSyncGroupChMask[syncGroupID[ch]]; mask != 0)
+    if (const std::uint32_t mask = GroupOf(ch); mask != 0)
         return static_cast<std::uint8_t>(std::popcount(mask));
     return has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch) ? 2 : 1;
 }

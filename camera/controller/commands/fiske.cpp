@@ -28,7 +28,8 @@ int camera_join(FiskeCall& call, const wire::Value<wire::u8>& on) {
         return 0;
     }
     for (const sDSCChannelInfo& other : it.Channels())
-        if (!it.HasSession(other.id)) it.syncGroupID[other.id] = it.noGroup;
+        if (!it.HasSession(other.id) && is_rear(other.id) == is_rear(ch))
+            it.syncGroupID[other.id] = it.noGroup;
     it.syncGroupID[ch] = it.ownGroup;
     it.ActiveChannelsSet(it.activeChMask | 1u << ch);
     PELLUM_MESSAGE(it.DbgLevelGet(), "ch %zx activeChCnt %d activeChMask %x enable %d", ch,

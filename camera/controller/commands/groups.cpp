@@ -23,14 +23,6 @@ int several_cameras_enable(BaseCall& call, const wire::Value<wire::u8>& on) {
 
 enum SyncMode : std::uint32_t { alone, with_group, with_front_pair, sensor_follows, sensor_leads };
 
-std::uint32_t cameras_in_step_with(const BaseCall& call) {
-    const CDSControllerBase& it = call.controller;
-    const std::uint8_t group = it.syncGroupID[call.channel.id];
-    if (group != it.noGroup && it.activeSyncGroupChMask[group] == 0 && !is_rear(call.channel.id))
-        return front_cameras;
-    return it.SyncGroupMask(call.channel.id);
-}
-
 int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
     CDSControllerBase& it = call.controller;
     CICBase& capture = *call.channel.hIC;
@@ -48,8 +40,7 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
 
     int rc = call.channel.hLTM->MSControlEnable(mode == with_group);
     if (inStep) {
-        rc |= it.StepEnter(call.channel,
-                           mode == with_group ? cameras_in_step_with(call) : front_cameras);
+        rc |= it.StepEnter(call.channel, mode == with_group ? it.SyncGroupMask(ch) : front_cameras);
     } else {
         constexpr unsigned long none = -1ul;
         CSystemConfigurator::MasterChannelSet(ch, none);
@@ -154,10 +145,7 @@ int least_skip_ratio_set(BaseCall& call, const wire::Value<wire::u32>& ratio) {
 template <std::uint16_t sDSCChannelSession::*limit, int spare, detail::Text text>
 int group_limit_set(BaseCall& call, const wire::Value<wire::u16>& most) {
     CDSControllerBase& it = call.controller;
-    const std::uint8_t group = it.syncGroupID[call.channel.id];
-    const std::uint32_t mask = !most.header.dest.group ? 0
-                               : group != it.noGroup   ? it.activeSyncGroupChMask[group]
-                                                       : 1u << call.channel.id;
+    const std::uint32_t mask = most.header.dest.group ? it.GroupOf(call.channel.id) : 0;
     const int members = std::popcount(mask);
     if (most.header.dest.group && most.value >= members + spare)
         return call.Refuse("its group isn't as large");
