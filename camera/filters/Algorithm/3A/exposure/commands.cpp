@@ -202,12 +202,12 @@ void AEChannel::CompleteLock() {
 /// The exposure that is locked is the one that the last result asks for, so the lock waits until a
 /// frame shows that. Under a flash it is known already.
 bool AEChannel::CmdUpdateSuspend() {
-    // The host's lock outlasts the start of a slave.
-    if (owner.autoResumeChannel_ == ch) owner.autoResumeMask_ = 0;
     if (!stopped && lastFrame && lastFrame->fastAF) {
         AE_ERROR("%s: Lock AE in the middle of fast AF!", NameGet());
         return false;
     }
+    // The host's lock outlasts the start of a slave.
+    if (owner.autoResumeChannel_ == ch) owner.autoResumeMask_ = 0;
     const bool framesFollow =
         !stopped && masterCam && lastFrame && !lastFrame->endsStream && !Flashes();
     if (framesFollow && (aaa::s16(updatesSent - lastFrame->counter) > 0 || biasPending) &&

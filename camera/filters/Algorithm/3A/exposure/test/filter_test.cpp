@@ -416,6 +416,18 @@ void expect_to_wait_for_the_other(Station& it) {
     EXPECT_NEAR(it.Frames(20), 400, 16);
     ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
     EXPECT_NEAR(it.Frames(20), 200, 8);
+
+    // A lock that is refused leaves the hold its end.
+    it.scene.meta.syncTag.chInSync = 1;
+    it.Frames(2);
+    ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
+    it.scene.meta.binningKind = CONTEXT_SWITCH_CONFIG_HIGH_FPS_BINNED;
+    it.Frames(1);
+    EXPECT_NE(it.filter.UpdateSuspend(it.ch, true), 0);
+    it.scene.meta.binningKind = CONTEXT_SWITCH_CONFIG_NORMAL;
+    it.scene.lux = 500;
+    it.scene.meta.syncTag.chInSync = 2;
+    EXPECT_NEAR(it.Frames(40), 200, 8);
 }
 
 TEST_F(ExposureFilter, AMasterHoldsItsExposureUntilTheSlaveIsInStep) {
