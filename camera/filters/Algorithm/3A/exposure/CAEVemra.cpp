@@ -78,7 +78,7 @@ void CAEVemra::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** ref
 bool CAEVemra::WaitForFrames(AEChannel& channel) {
     if (waiting_ != nullptr) return false;
     waiting_ = &channel;
-    framesAwaited_ = 8;
+    framesAwaited_ = 5; // and three may be overdue
     CmdDeferringRequest();
     patience_.Start(channel.Patience());
     return true;

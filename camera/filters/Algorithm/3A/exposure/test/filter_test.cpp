@@ -183,10 +183,21 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
         EXPECT_EQ(Asker(it, prepare, frameMs).answer, 0);
 
         // The host's other commands wait as long.
-        slow_down();
-        const Asker inVain(it, prepare, frameMs, true);
-        EXPECT_EQ(inVain.answer, -1);
-        EXPECT_LE(inVain.frames, 4);
+        const auto expect_refused = [&](Asker::Request request, bool silent, int frames) {
+            slow_down();
+            const Asker inVain(it, request, frameMs, silent);
+            EXPECT_EQ(inVain.answer, -1);
+            EXPECT_LE(inVain.frames, frames);
+        };
+        expect_refused(prepare, true, 4);
+
+        // Frames come, but the sensor takes no exposure.
+        ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
+        it.scene.meta.frameCount = 1000;
+        it.scene.Request(it.scene.meta.ae);
+        it.scene.lux = 100;
+        it.Frames(SmallScene::request_delay);
+        expect_refused(lock, false, 8);
     });
 }
 
