@@ -363,6 +363,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void LostWritesRepeat();
     void ExposureRepeat();
     int ExposureWrite(const sUpdateRow& row);
+    int GainWrite(const sUpdateRow::Gain& gain);
     void ProjectorWrite(const sUpdateRow::Projector& unit);
     void RowRecord(const sUpdateRow& row);
     void MetaRecord(const sUpdateRow::Meta& unit);

@@ -156,8 +156,9 @@ struct Exposure {
     u32 captureRequestCountdown = 0;
     std::array<Written, 4> written = {}; ///< by falling edges since
     bool slipped = false;                ///< a write has failed: rows are late
-    u32 busErrors = 0;                   ///< up to these, what has been lost has been written again
-    std::optional<sUpdateRow> unsent;    ///< of the frame that is being captured
+    /// Up to these, what has been lost has been written again. Nothing: a write has failed since.
+    std::optional<u32> busErrors;
+    std::optional<sUpdateRow> unsent; ///< of the frame that is being captured
     // Records are too large for the task's stack.
     sAEMetaDataExt update = {}, restore = {};
 };

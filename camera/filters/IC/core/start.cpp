@@ -116,8 +116,7 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
 
     // After a restart the watchdog sees to a sensor that sends nothing.
     sensorConfigured = (ReceiverExists() && SensorProgram()) || restart;
-    exposure.busErrors = hI2C->CounterGet();
-    exposure.inSensor.Restart(exposure.busErrors);
+    exposure.inSensor.Restart(exposure.busErrors.emplace(hI2C->CounterGet()));
     if (!sensorConfigured) return;
     ReceiverPrepare();
     config.lastIndex = config.startIndex = config.index;

@@ -169,9 +169,12 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     if (head == nullptr && !risingEdge) LostWritesRepeat();
     if (head == nullptr || head->Rising() != risingEdge) return;
 
-    if (!RowWrite(*head) && !IsInfrared()) {
-        exposure.slipped = true; // the row is tried again at the next edge
-        return SlipRecord(*currSetting);
+    if (!RowWrite(*head)) {
+        if (!IsInfrared()) {
+            exposure.slipped = true; // the row is tried again at the next edge
+            return SlipRecord(*currSetting);
+        }
+        exposure.busErrors.reset();
     }
     const sUpdateRow row = queue.UpdateGet();
     exposure.unsent = row;
@@ -191,47 +194,57 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
 
 bool CImageCaptureAbrin::RowWrite(const sUpdateRow& row) {
     const sAEMetaData& now = currSetting->ae;
+    int rc = 0;
+    // An infrared camera's row isn't tried again, so one write that fails must not take the others
+    // along.
+    const auto write = [&](u32 step, const auto& send) {
+        const int result = rc == 0 || IsInfrared() ? send() : 0;
+        if (result == 0) return;
+        rc = result;
+        if (IsInfrared()) CLogger::Print("AEIRTrigger fail on %u (err %d)!\n", step, rc);
+    };
     if (row.hdrRatio) hSensor->UpdateHdrRatio(*row.hdrRatio);
-    int rc = ExposureWrite(row);
-    u32 step = !row.frameLength ? 2 : row.exposure ? 1 : 3; // which write was the last
-    if (rc == 0 && row.gain) {
-        step = 4;
-        if (!IsReplaying()) hSensor->SifrSkipRatioSet(row.gain->skipRatio);
-        rc = hSensor->AnalogGainUpdate(row.gain->gA, row.gain->sifrGA);
-        if (rc == 0) exposure.written[0].gain = row.gain;
-    }
+    write(!row.frameLength ? 2 : row.exposure ? 1 : 3, [&] { return ExposureWrite(row); });
+    if (row.gain) write(4, [&] { return GainWrite(*row.gain); });
     const u16 request =
         row.meta && !(row.meta->request & AE_REQUEST_METADATA_ONLY) ? row.meta->request : 0;
-    if (rc == 0 && request & AE_REQUEST_BINNING_GAIN &&
+    if (request & AE_REQUEST_BINNING_GAIN &&
         row.meta->inverseBinningGain != now.inverseBinningGain &&
         hSensor->IsInverseBinningGainSupported(row.meta->inverseBinningGain))
-        step = 5, rc = hSensor->InverseBinningGainFactorSet(row.meta->inverseBinningGain);
-    if (rc == 0 && ((request & AE_REQUEST_SENSOR_GAIN && row.meta->gDS != now.gainSensor) ||
-                    request & AE_REQUEST_SENSOR_GAIN_REWRITE))
-        step = 6, rc = hSensor->DigitalGainUpdate(row.meta->gDS, row.meta->sifrGDS);
-    if (rc != 0 && IsInfrared())
-        CLogger::Print("AEIRTrigger fail on %u (err %d)!\n", step, rc);
-    else if (rc != 0)
+        write(5,
+              [&] { return hSensor->InverseBinningGainFactorSet(row.meta->inverseBinningGain); });
+    if ((request & AE_REQUEST_SENSOR_GAIN && row.meta->gDS != now.gainSensor) ||
+        request & AE_REQUEST_SENSOR_GAIN_REWRITE)
+        write(6, [&] { return hSensor->DigitalGainUpdate(row.meta->gDS, row.meta->sifrGDS); });
+    if (rc != 0 && !IsInfrared()) {
         PELLUM_WARNING(debugLevel_, "%s: AETrigger i2c fail! # %u rc %d (%d %d)\n", NameGet(),
                        now.counter, rc, row.exposure.has_value(), row.frameLength.has_value());
-    if (rc != 0 && !IsInfrared()) return false;
+        return false;
+    }
     if (row.focus && hAutoFocus != nullptr && !IsStopping()) FocusPositionUpdate(*row.focus);
     if (row.projector && hStrobe != nullptr) ProjectorWrite(*row.projector);
     return rc == 0;
+}
+
+int CImageCaptureAbrin::GainWrite(const sUpdateRow::Gain& gain) {
+    if (!IsReplaying()) hSensor->SifrSkipRatioSet(gain.skipRatio);
+    const int rc = hSensor->AnalogGainUpdate(gain.gA, gain.sifrGA);
+    if (rc == 0) exposure.written[0].gain = gain;
+    return rc;
 }
 
 /// A queued write may get lost after all, and only a running exposure control would notice. While
 /// no row waits, the sensor should have what the record says.
 void CImageCaptureAbrin::LostWritesRepeat() {
     const u32 errors = hI2C->CounterGet();
-    if (errors == exposure.busErrors || IsInfrared() || IsReplaying() ||
-        currSetting->ae.exposure == 0)
-        return;
+    if (errors == exposure.busErrors || IsReplaying() || currSetting->ae.exposure == 0) return;
     sUpdateRow row;
     row.meta = sUpdateRow::Meta::Of(currSetting->ae);
     row.meta->request = AE_REQUEST_SENSOR_GAIN_REWRITE;
-    row.exposure = row.meta->exposure;
-    if (!IsSifrOn()) row.exposure->sifrExposure = 0;
+    if (!IsInfrared()) { // the projector sees to its sensor's exposure
+        row.exposure = row.meta->exposure;
+        if (!IsSifrOn()) row.exposure->sifrExposure = 0;
+    }
     row.frameLength = {hSensor->TotalVGet(), row.meta->frameLength.rd};
     row.gain = row.meta->gain;
     if (RowWrite(row)) exposure.busErrors = errors;

@@ -116,7 +116,7 @@ struct Infrared : Capture {
                                    cold_flood = Projector::flood_current * 0xCC / 255;
     struct Light {
         std::uint32_t type, width, current;
-        double exposure;
+        double exposure, gain;
     };
 
     void lit(const std::function<void(RawCamera&, Results&)>& body) {
@@ -127,7 +127,7 @@ struct Infrared : Capture {
         with_camera([&](RawCamera& camera) {
             cameras[0].listen([&](const chip::SensorFrame& frame) {
                 real[frame.number] = {projector->type, projector->mode.mode, projector->current(),
-                                      frame.exposure.seconds * 1e6};
+                                      frame.exposure.seconds * 1e6, frame.exposure.analog_gain};
             });
             Results results(camera);
             camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
@@ -177,6 +177,45 @@ TEST_F(Infrared, AnExposureMeetsItsLightInOneFrame) {
         const auto last = camera.Next();
         EXPECT_NEAR(last->ae.integrationTimeUs, 220, 20);
         EXPECT_EQ(last->ae.irMarker, KVZ_FLOW_ATTENTION);
+    });
+}
+
+/// Its rows aren't tried again, but the sensor gets what they tell of.
+TEST_F(Infrared, AGainThatIsLostIsWrittenAgain) {
+    lit([&](RawCamera& camera, Results&) {
+        const auto expose = [&](std::uint16_t i) {
+            camera.filter.ManualExposureGainSet(0, 5000 + i % 8 * 500, i % 2 ? 0x200 : 0x100, 0x100,
+                                                0x100, 0, 0, true);
+        };
+        const auto expect_truthful = [&](int frames) {
+            const auto frame = after(camera, frames);
+            EXPECT_NEAR(real.at(frame->frameCount).gain, frame->ae.gainAnalog / 256.0, 0.01);
+        };
+        for (std::uint16_t transfer = 0; transfer < 20; ++transfer) {
+            SCOPED_TRACE(transfer);
+            cameras[0].miss(cameras[0].transfers() + transfer);
+            expose(transfer);
+            expect_truthful(12);
+        }
+
+        // There is no time for one write of a row: a gain and the next exposure.
+        CSMBusController& bus = *configurator->SMBInstanceGet(
+            CSystemConfigurator::ConnectivitiesGet(0)->i2c[I2C_SENSOR]);
+        static eDeviceI2CUpdateType late;
+        std::uint16_t next = 0;
+        for (const auto type : {I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH, I2C_UPDATE_ANALOG_GAIN}) {
+            SCOPED_TRACE(late = type);
+            const auto margin = [](void*, eDeviceI2CUpdateType it) {
+                return it == late ? 0u : ~0u;
+            };
+            bus.RegisterVBlankMargin(margin, nullptr);
+            expose(next++);
+            camera.Next();
+            camera.filter.ManualExposureTimeSet(0, 4000, true);
+            after(camera, 5);
+            if (type == I2C_UPDATE_ANALOG_GAIN) bus.RegisterVBlankMargin(nullptr, nullptr);
+            expect_truthful(3);
+        }
     });
 }
 
