@@ -114,6 +114,11 @@ class CImageCaptureAEMultiQ {
         return row;
     }
     void UpdateFlush() { size_ = 0; }
+    /// For rows that wait while others are shown, since exposure control waits for its last number.
+    void CounterSet(std::uint16_t counter) {
+        for (std::size_t row = 0; row < size_; ++row)
+            if (auto& meta = (*this)[row].meta) meta->counter = counter;
+    }
 
   private:
     HeapArray<sUpdateRow> rows_{depth, "pool != 0"};

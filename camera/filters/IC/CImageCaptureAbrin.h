@@ -380,6 +380,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir);
     void AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir);
     u32 RepeatingIRFrameSet(u32 lines);
+    void RepeatingIRResume();
     /// No leader stretches its frames any more.
     void RepeatingIRLeave();
     void AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bool cancel);

@@ -134,6 +134,7 @@ void CImageCaptureAbrin::AeEnque(const sAEMetaDataExt& result) {
         AeHostReport(ae);
     }
     exposure.lastAEUpdateCounter = result.counter + result.bracketFrameCount;
+    if (bracket) exposure.irUpdateQueue.CounterSet(static_cast<u16>(exposure.lastAEUpdateCounter));
     exposure.lastAEUpdateRequest = ae.updateFlags;
 }
 

@@ -5,6 +5,8 @@
 
 void CImageCaptureAbrin::AeControlRepeatIREnque(const sAEMetaDataIR& result) {
     if (!TriggersAtFrameStart()) return;
+    exposure.lastAEUpdateCounter = result.counter;
+    exposure.aeUpdateQueue.CounterSet(result.counter);
     switch (result.aeMode) {
     case AE_UPDATE_IR_REPEAT:
         return AEUpdateSplitAndEnqueRepeatingIR(result);
@@ -123,6 +125,13 @@ ic::u32 CImageCaptureAbrin::RepeatingIRFrameSet(u32 lines) {
             before =
                 std::exchange(row.Rising() ? row.frameLength->v : row.meta->frameLength.v, lines);
     return before;
+}
+
+/// A sequence that a capture has interrupted is the way back itself.
+void CImageCaptureAbrin::RepeatingIRResume() {
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    while (exposure.irUpdateQueue.UpdateQueueSize() != 0 && queue.UpdateQueueSize() != 0)
+        if (queue.UpdateGet().meta) return;
 }
 
 void CImageCaptureAbrin::RepeatingIRLeave() {

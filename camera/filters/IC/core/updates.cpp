@@ -182,7 +182,8 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     RowTrace(row);
     if (exposure.slipped) SlipRecord(*currSetting);
     if (row.Repeats()) queue.UpdatePut(row);
-    if (currSetting->ae.lastBracket) exposure.irBracketing = false;
+    if (currSetting->ae.lastBracket && std::exchange(exposure.irBracketing, false))
+        RepeatingIRResume();
     if (queue.UpdateQueueSize() != 0) return;
 
     exposure.slipped = false;

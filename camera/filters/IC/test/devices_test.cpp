@@ -219,6 +219,72 @@ TEST_F(Infrared, AGainThatIsLostIsWrittenAgain) {
     });
 }
 
+/// Exposure control waits for it.
+TEST_F(Infrared, TheLastNumberStaysWhateverInterruptsASequence) {
+    lit([&](RawCamera& camera, Results& results) {
+        static sAEMetaDataExt result = {};
+        const auto plan = [&](std::uint16_t number) {
+            result.counter = number;
+            result.updateFlags = AE_REQUEST_INFRARED;
+            result.bracketFrameCount = 2;
+            for (std::uint32_t i = 0; i < 2; ++i) {
+                EITUpdateParams& frame = result.pair.masterFrames[i];
+                frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN | AE_REQUEST_INFRARED;
+                frame.exposure = (2 + i) * clocks_a_millisecond;
+                frame.analogGain = frame.digitalGain = 0x100;
+                frame.bracketMode = AE_BRACKET_MODE_IR_PLANNED;
+                frame.bracketIndex = std::uint8_t(i);
+                frame.firstBracket = i == 0, frame.lastBracket = i == 1;
+                result.ir.irStrobe[i] = i == 0 ? flood : dots;
+            }
+            results.post(result);
+        };
+        const auto seen = [&] {
+            std::set<std::uint32_t> patterns;
+            for (int i = 0; i < 4; ++i)
+                patterns.insert(camera.Next()->ae.strobePattern);
+            return patterns;
+        };
+        result.aeMode = AE_UPDATE_IR_REPEAT;
+        plan(5);
+        EXPECT_EQ(after(camera, 8)->ae.counter, 5);
+
+        result.aeMode = AE_UPDATE_REGULAR;
+        result.bracketingCapture = 1;
+        plan(6);
+        EXPECT_EQ(after(camera, 16)->ae.counter, 8);
+        EXPECT_THAT(seen(), testing::ElementsAre(flood, dots));
+
+        result.aeMode = AE_UPDATE_IR_CANCEL;
+        result.bracketingCapture = 0;
+        result.bracketFrameCount = 0;
+        result.counter = 8;
+        results.post(result);
+        EXPECT_EQ(after(camera, 8)->ae.counter, 8);
+
+        // An exposure that is set by hand waits for the sequence's end.
+        const auto expose = [&](std::uint16_t milliseconds) {
+            camera.filter.ManualExposureGainSet(0, milliseconds * 1000, 0x100, 0x100, 0x100, 0, 0,
+                                                true);
+        };
+        result.aeMode = AE_UPDATE_IR_REPEAT;
+        plan(10);
+        after(camera, 8);
+        expose(5);
+        result.aeMode = AE_UPDATE_IR_EXPOSURE;
+        result.counter = 11;
+        result.exposure = clocks_a_millisecond;
+        result.ir.pattern = flood;
+        results.post(result);
+        after(camera, 8);
+        result.aeMode = AE_UPDATE_IR_CANCEL;
+        results.post(result);
+        EXPECT_EQ(after(camera, 12)->ae.counter, 11);
+        expose(4);
+        EXPECT_EQ(after(camera, 8)->ae.counter, 11);
+    });
+}
+
 TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
     lit([&](RawCamera& camera, Results& results) {
         const auto watch = [&] {
