@@ -203,8 +203,10 @@ int AcTrkV1Handle::PreProcess(const AcTrkV1Control& control, const AcV1Result& d
     if (tracks.count > max_tracks) {
         state.trackingSkipped = 1;
     } else {
-        const std::uint32_t refreshed = tracks.numNew + tracks.numMatched;
-        AssignSlots(state, state.trackingSkipped ? tracks.count : refreshed);
+        // Behind a frame with too many faces to follow, no slot's template is that of its face.
+        const std::uint32_t refreshed =
+            state.trackingSkipped ? tracks.count : tracks.numNew + tracks.numMatched;
+        AssignSlots(state, refreshed);
         state.trackingSkipped = 0;
         CutInstances(control, state, control.trackAll ? 0 : refreshed, crops);
         CutExemplars(control, state, refreshed, crops);

@@ -238,9 +238,10 @@ TEST(FaceNodes, AMovingCardKeepsItsIdentifier) {
     }
 }
 
-/// The grey band, before the eyes.
-Surfaces hidden(const Card& card) {
-    Surfaces scene = scene_of({&card, 1});
+/// A grey band hides the eyes of the last card.
+Surfaces hidden(std::span<const Card> cards) {
+    const Card& card = cards.back();
+    Surfaces scene = scene_of(cards);
     scene.push_back({Area{card.x - card.size / 2, card.y - 0.32f * card.size,
                           card.x + card.size / 2, card.y - 0.02f * card.size},
                      grey(0.3f)});
@@ -249,7 +250,7 @@ Surfaces hidden(const Card& card) {
 
 TEST(FaceNodes, HiddenEyesAreForgivenForOneRunOfTheDetector) {
     const Card card{300, 220, 80};
-    const Surfaces shown = scene_of({&card, 1}), band = hidden(card), empty = scene_of({});
+    const Surfaces shown = scene_of({&card, 1}), band = hidden({&card, 1}), empty = scene_of({});
     const auto ids = [](const std::vector<const Surfaces*>& scenes) {
         Nodes nodes;
         std::vector<std::uint32_t> seen;
@@ -283,6 +284,31 @@ TEST(FaceNodes, MoreFacesThanCanBeFollowedStayWhereTheyAre) {
     cards.pop_back();
     for (int frame = 0; frame < 4; ++frame)
         EXPECT_EQ(nodes.Frame(scene_of(cards)).numObjects, frame < 1 ? 6 : 5) << frame;
+}
+
+TEST(FaceNodes, AFaceThatIsMissedAsTheCrowdThinsOutIsFollowedByItsOwnLooks) {
+    Nodes nodes;
+    std::vector<Card> cards;
+    for (int i = 0; i < 6; ++i)
+        cards.push_back({100 + 195.0f * static_cast<float>(i % 3),
+                         120 + 200.0f * static_cast<float>(i / 3), 80});
+    EXPECT_EQ(nodes.Frame(scene_of(cards)).numObjects, 6);
+    cards.pop_back();
+    EXPECT_EQ(nodes.Frame(scene_of(cards)).numObjects, 6);
+    cards.pop_back();
+    EXPECT_EQ(nodes.Frame(hidden(cards)).numObjects, 5);
+    AcV1Result result;
+    for (int frame = 0; frame < 4; ++frame) {
+        EXPECT_FALSE(nodes.Detects());
+        for (Card& card : cards)
+            card.x += 9;
+        result = nodes.Frame(scene_of(cards));
+    }
+    for (const Card& card : cards)
+        EXPECT_EQ(
+            std::ranges::count_if(result.Objects(), [&](auto& face) { return shows(face, card); }),
+            1)
+            << card.x << ' ' << card.y;
 }
 
 TEST(FaceNodes, AFrameWithoutItsNetworksIsForgottenByARestart) {
