@@ -68,7 +68,7 @@ void CAICamProcKesto1::ShowBuffers(std::size_t ch) {
     const Resource::Buffers& buffers = pRes->buffers;
     AcTrkV1NetBufferPointers& tracker = pRes->pCtn[ch]->TrkBufferPointers();
     tracker.instanceCrops.address = buffers.instanceCrops;
-    tracker.exemplarCrops.address = buffers.exemplarCrops;
+    tracker.exemplarCrops.address = buffers.exemplarCrops[ch];
     tracker.templates.address = buffers.templates[ch];
     tracker.netOutputs.address = buffers.netOutputs[ch];
     AcAttrV1NetBufferPointers& attributes = pRes->pCtn[ch]->AttrBufferPointers();
@@ -112,18 +112,19 @@ int CAICamProcKesto1::Initialize() {
         kAICamV1DetInputHeight * CutPipe::Stride(kAICamV1DetInputWidth);
     buffers.attrOutputSize =
         static_cast<std::uint32_t>(room(attribute_output_bytes, {{describer, 2}}));
-    NeuralLink::Request requests[7 + 2 * kAICamV1MaxChl] = {
+    NeuralLink::Request requests[6 + 3 * kAICamV1MaxChl] = {
         {&buffers.detInput, room(detInput, {{detector, 1}})},
         {&buffers.detOutput, link.mInfo[0].outputBufSize},
         {&buffers.intermediate, intermediate},
         {&buffers.instanceCrops, room(trk.instanceCrops.bytes, {{xcorr, 1}})},
-        {&buffers.exemplarCrops, room(trk.exemplarCrops.bytes, {{exemplar, 1}})},
         {&buffers.attrInput, room(attr.inputCrops.bytes, {{describer, 1}})},
         {&buffers.attrOutput, buffers.attrOutputSize}};
-    std::size_t count = 7;
+    std::size_t count = 6;
     for (std::size_t ch = 0; ch < numChls; ++ch) {
         requests[count++] = {&buffers.templates[ch],
                              room(trk.templates.bytes, {{exemplar, 2}, {xcorr, 2}})};
+        requests[count++] = {&buffers.exemplarCrops[ch],
+                             room(trk.exemplarCrops.bytes, {{exemplar, 1}})};
         requests[count++] = {&buffers.netOutputs[ch], room(trk.netOutputs.bytes, {{xcorr, 3}})};
     }
     it.profile.startNode(PROFILE_MALLOC, "IpcMalloc");

@@ -36,9 +36,11 @@ struct CAICamProcKesto1::Resource {
     struct Buffers {
         std::uint64_t detInput, detOutput;
         std::uint64_t intermediate; ///< of whichever network runs
-        std::uint64_t instanceCrops, exemplarCrops;
+        std::uint64_t instanceCrops;
         std::uint64_t attrInput, attrOutput;
         std::uint32_t attrOutputSize;
+        /// The templates of all slots are made anew together, also of those whose exemplar is old.
+        std::uint64_t exemplarCrops[kAICamV1MaxChl];
         std::uint64_t templates[kAICamV1MaxChl], netOutputs[kAICamV1MaxChl];
     };
 
