@@ -156,8 +156,15 @@ void FrameSetup::ToneRegionsSet() {
                           crop.height >> sbs};
     const bool cropped = d.bStillCap && !d.bMultiPassPrep && !raw.bFHSEnabled &&
                          ltm_takes(seen.width, seen.height) && lies_within(seen, width, height);
-    if (cropped && meta.masterCamPreview)
+    if (cropped && meta.masterCamPreview) {
+        const Region whole = grid.region;
         grid = grid_over(seen, GetLTMBlockSize(seen.width, seen.height));
+        // The rear pair's photographs are mapped whole, the master's like the slave's.
+        const sFloatRect view = {float(seen.x), float(seen.y), float(seen.width),
+                                 float(seen.height)};
+        if (d.bInSync && d.channel <= TELE_CAM_CH)
+            grid = carried_over(grid, view, whole).value_or(grid);
+    }
     if (frame.video()) {
         noi.ltm.previewGrid = grid;
         noi.ltm.previewFrame = meta.frameCount;

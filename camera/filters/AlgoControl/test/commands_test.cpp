@@ -328,6 +328,32 @@ TEST_F(AlgoCommands, ASlavesToneGridLiesOverWhatItsMastersDoes) {
     EXPECT_THAT(edges, testing::ElementsAre(middle(1), middle(0.5), middle(1), middle(2)));
 }
 
+TEST_F(AlgoCommands, APairsPhotographHasItsTonesMappedAlsoWhereThePreviewDidNotLook) {
+    namespace tone = isp::colour::tone;
+    std::array<int, 4> mapped = {};
+    double left = 0, step = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        const auto start = get(job.bank, tone::region.start), end = get(job.bank, tone::region.end);
+        mapped = {int(start.x), int(start.y), int(end.x), int(end.y)};
+        left = get(job.bank, tone::grid_offset_x) / 65536.0;
+        step = get(job.bank, tone::grid_step_x) / 4294967296.0;
+    };
+    constexpr int width = AlgoChannel::width / 2, height = AlgoChannel::height / 2;
+    with_pipeline([&](Pipeline& pipeline) {
+        AlgoChannel camera(pipeline, 0);
+        const auto zoomed = [](sMetaData& meta) {
+            meta.zoom.windows.fes.rect = {32, 16, 2 * (width - 32), 2 * (height - 16)};
+        };
+        camera.Process(zoomed, FRAME_KIND_STILL);
+        EXPECT_THAT(mapped, ElementsAre(16, 8, width - 16, height - 8));
+        const double alone = left;
+        pipeline.algo.MSControlEnable(0b11);
+        camera.Process(zoomed, FRAME_KIND_STILL);
+        EXPECT_THAT(mapped, ElementsAre(0, 0, width, height));
+        EXPECT_NEAR(left + 16 * step, alone, 0.001) << "the curves stay where they were";
+    });
+}
+
 TEST_F(AlgoCommands, ThePartnerGetsTheFacesInItsOwnView) {
     with_pipeline([&](Pipeline&) {
         const auto regions = std::make_unique<CROIService>("Regions", nullptr, 0, 0);
