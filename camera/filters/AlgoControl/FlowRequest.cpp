@@ -4,6 +4,7 @@
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/Flow/CFlowBase.h"
+#include "camera/records/host/sections.h"
 
 namespace algo {
 namespace {
@@ -137,6 +138,31 @@ sFlowBaseInputConfig FlowRequest::Input() const {
                  DMA_PIXEL_FORMAT_RAW16, FE_PIXEL_UNPACKED, DATA_SOURCE_VELMO_HUE_MAP_PIPE_DMA);
 }
 
+sRect16 FlowRequest::PlaceOf(const BESParams::Output& out) const {
+    const sRect16 usual = {0, out.margin(), out.outWidth, u16(out.paddingRows + out.outHeight)};
+    const auto* const recorded = frame.host.section<sCIspMetaDataSharedOutput>();
+    if (!frame.meta.out.bReprocess || recorded == nullptr) return usual;
+    // Where only a part of it had its tones mapped, nothing tells the place of the whole.
+    const sBTRect& mapped = recorded->validRectYuv[IMAGE_BE_OUTPUT_STILL];
+    if (mapped.width == 0 || mapped.width != recorded->crop.width ||
+        mapped.height != recorded->crop.height || mapped.x < 0 || mapped.y < 0 ||
+        (mapped.x | mapped.y) % 2 != 0)
+        return usual;
+
+    const CBuffer& buffer = *frame.buffer(CIC_BUFFER_RAW_REF);
+    const bool small =
+        out.outFormat == BES_PROC_OUTPUT_YCC420 || out.outFormat == BES_PROC_OUTPUT_YCC422_2PLANE;
+    const u32 bytes = small ? 1 : 2;
+    const u64 right = u64(mapped.x) + usual.width, bottom = u64(mapped.y) + usual.height;
+    for (std::size_t plane = 0; plane < buffer.Planes().size(); ++plane) {
+        const u64 rows = plane != 0 && is_420(out.outFormat) ? bottom / 2 : bottom;
+        if (right * bytes > buffer.Stride(plane) ||
+            rows * buffer.Stride(plane) > buffer.Size(plane))
+            return usual;
+    }
+    return {u16(mapped.x), u16(mapped.y), usual.width, usual.height};
+}
+
 FlowRequest::Streams FlowRequest::ScaledStreams() const {
     Streams streams = {};
     const auto add = [&](const BESParams::Output& out, sRect16 at, u8 scaler) {
@@ -163,7 +189,7 @@ FlowRequest::Streams FlowRequest::ScaledStreams() const {
                           out.refHeight >= out.outHeight);
         PELLUM_MESSAGE(d.shared->debugLevel, "output offset %d = refHt %d - imgHt %d", out.margin(),
                        out.refHeight, out.outHeight);
-        add(out, {0, out.margin(), out.outWidth, u16(out.paddingRows + out.outHeight)}, i);
+        add(out, PlaceOf(out), i);
     }
     return streams;
 }

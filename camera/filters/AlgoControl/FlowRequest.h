@@ -26,6 +26,9 @@ class FlowRequest {
     /// None: the job doesn't write this output.
     Streams StreamsOf(eFlowBaseOutStrmSelect output) const;
     Streams ScaledStreams() const;
+    /// Of a video output in its buffer. A photograph that the host sends back with a buffer takes
+    /// the place that it had in its own, if there is room.
+    sRect16 PlaceOf(const BESParams::Output& out) const;
     /// False: only the depth engine or a pyramid wants this slave's picture, not the host.
     bool GoesToHost() const;
     u32 Destinations() const;

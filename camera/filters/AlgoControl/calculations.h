@@ -28,6 +28,8 @@ constexpr u32 BlackLevelGain(std::int64_t black) {
 /// As the gain stages take a negative offset: in 17 bits.
 constexpr u32 minus(s32 offset) { return static_cast<u32>(-offset) & 0x1FFFF; }
 
+constexpr bool is_420(eBESProcOutputFormat format) { return format >= BES_PROC_OUTPUT_YCC420; }
+
 inline constexpr eDMAPixelFormat no_dma_format{0xFFFFFFFF};
 constexpr eDMAPixelFormat dma_format_of(eBESProcOutputFormat format) {
     constexpr u8 formats[] = {16, 18, 17, 19, 20, 21, 5};

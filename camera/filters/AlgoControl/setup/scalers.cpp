@@ -9,7 +9,6 @@ namespace {
 constexpr u8 main_scaler = VFLOWFISKE_BES_SCL, aux_scaler = VFLOWFISKE_AUX_SCL;
 constexpr u16 filled_by_scalers = 4, largest_height = 0x1FFF;
 
-constexpr bool is_420(eBESProcOutputFormat format) { return format >= BES_PROC_OUTPUT_YCC420; }
 constexpr sSize16 size_of(const BESParams::Output& out) { return {out.outWidth, out.outHeight}; }
 constexpr sBTRect all_of(sSize16 size) { return {0, 0, size.width, size.height}; }
 constexpr sBTRect widened(sRect16 rect) { return {rect.x, rect.y, rect.width, rect.height}; }

@@ -188,8 +188,8 @@ void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::b
     extra.height = height;
     extra.kind = kind;
     const HeldBuffer hues = meta.hr.on ? tables_.Take() : HeldBuffer();
-    Send({raw_.get(), buffer.get(), block.get(), hues.get(), shading, raw_.get(), nullptr,
-          meta.hr.on ? raw_.get() : nullptr},
+    Send({raw_.get(), buffer.get(), block.get(), hues.get(), shading,
+          output != nullptr ? output : raw_.get(), nullptr, meta.hr.on ? raw_.get() : nullptr},
          extra);
 }
 

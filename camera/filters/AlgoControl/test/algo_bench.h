@@ -127,6 +127,7 @@ class AlgoChannel {
     std::uint32_t frameCount = 0; ///< of the next frame
     HostLayout layout;            ///< of its host block
     CBuffer* shading = nullptr;   ///< of the frames to come
+    CBuffer* output = nullptr;    ///< that they bring
     CPipe toVideo{"ToVideo", nullptr, 4};
 
   private:

@@ -490,6 +490,33 @@ TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
     });
 }
 
+TEST_F(AlgoPictures, APhotographThatComesBackTakesItsPlaceIfTheBufferHasRoom) {
+    static constexpr std::uint16_t width = AlgoChannel::width, rows = 800,
+                                   all = AlgoChannel::height;
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.OutputSizeSet(0, width, rows, 0, all, IMAGE_BE_OUTPUT_STILL);
+        channel.algo.ScalerCropSet(0, {0, 0, width, rows}, IMAGE_BE_OUTPUT_STILL);
+        std::vector<std::byte> recorded = block_of(channel.Process(
+            [](sMetaData& meta) {
+                meta.zoom.windows.outputCrop[2] = {0, 0, width, rows};
+            },
+            FRAME_KIND_STILL));
+        // Nothing maps windows here.
+        HostBlock(recorded.data(), recorded.size())
+            .section<sCIspMetaDataSharedOutput>()
+            ->validRectYuv[2] = {0, 32, width, rows};
+        for (const auto& [room, place] : {std::pair{all, 32}, std::pair{rows, 0}}) {
+            TestPool pool(1, 2, std::size_t{width} * room, width);
+            const HeldBuffer buffer = pool.Take();
+            channel.output = buffer.get();
+            EXPECT_THAT(replay(channel, recorded), testing::SizeIs(1));
+            const auto& streams = channel.Descriptor().flowState[0].streams;
+            EXPECT_EQ(streams[FLOW_OUT_STRM_BESPROC].config[0].y, place);
+        }
+        channel.output = nullptr;
+    });
+}
+
 TEST_F(AlgoPictures, AReplayIsMeasuredByTheFirstPipeWhicheverTheCameraUses) {
     constexpr std::size_t first = 18, second = 19;
     std::vector<std::array<bool, 2>> measured;
