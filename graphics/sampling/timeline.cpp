@@ -31,10 +31,10 @@ std::uint64_t interval_value() {
     const std::uint64_t old = read(gpu::counter_interval);
     const std::uint64_t upper =
         flags & wire::sampling_flag::write_pointer ? old >> 33 | 0xfff : old >> 45 << 12;
+    constexpr std::uint64_t on = 1ull << 32, longest = on - 1;
+    const std::uint64_t nanoseconds = sampling().interval / ticks_per_microsecond * 1000;
     const std::uint64_t lower =
-        flags & wire::sampling_flag::interval
-            ? sampling().interval / ticks_per_microsecond * 1000 + 0x100000000
-            : 0;
+        flags & wire::sampling_flag::interval ? on | std::min(nanoseconds, longest) : 0;
     return upper << 33 | lower;
 }
 

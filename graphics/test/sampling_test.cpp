@@ -261,6 +261,29 @@ TEST_F(SampledJobs, TheTimelineBlockGoesOnWhereItWasBeforeAPowerOff) {
     EXPECT_EQ(gpu.read(gpu::timeline_position.offset, 8), 0x40120u);
 }
 
+TEST_F(SampledJobs, ALongIntervalStaysInItsPartOfTheRegister) {
+    auto* const descriptor = make<wire::TimelineDescriptor>();
+    descriptor->buffer = descriptor->first_position = 0x40000;
+    descriptor->buffer_size = 0x1000;
+    wire::ControlEntry blocks{}, settings{};
+    blocks.timeline_descriptors = address_of(descriptor);
+    blocks.timeline_count = 1;
+    settings.sampling_interval = 5'000'000;
+    settings.sampling_mode = SamplingMode::overwrite;
+    settings.sampling_flags = wire::sampling_flag::interval;
+    area->block_selections[0].count = 1;
+    boot();
+    host.control(wire::Control::load_timeline_blocks, blocks);
+    host.control(wire::Control::load_block_selections);
+    start(SamplingMode::overwrite, wire::sampling_flag::interval, 0, 100);
+    host.control(wire::Control::configure_sampling, settings);
+    host.control(wire::Control::start_sampling);
+    driver.submit(compute, job('a', 100));
+    ASSERT_TRUE(wait_for("a starts"));
+    run_for(100);
+    EXPECT_EQ(gpu.read(gpu::counter_interval.offset, 8), 0x1ffffffffu);
+}
+
 TEST_F(SampledJobs, NewSettingsStopARunningTimelineBlock) {
     auto* const descriptor = make<wire::TimelineDescriptor>();
     descriptor->buffer = descriptor->first_position = 0x40000;
