@@ -34,7 +34,8 @@ class VQOrientationService final : public OSPRYService {
 
     VQOrientationDetector fDetector;
     vq::OrientationReport fCachedReport;
-    bool fEnabled = false; ///< the gyroscope may run
+    bool fEnabled = false;  ///< the gyroscope may run
+    bool fDeclined = false; ///< by the host, until it asks for orientation again
     std::uint64_t fLastMotionTime = 0;
     /// For the touch sensor's service.
     struct {
