@@ -295,6 +295,15 @@ TEST_F(HubSensors, RangeAndOrientationKeepTheUnits) {
     EXPECT_NEAR(settled().z, -2048, 16);
 }
 
+TEST_F(HubSensors, RawSamplesAreWhatTheChipHasCounted) {
+    hub.set("gyro", property::raw_output, 1);
+    hub.set("gyro", property::interval, 10'000);
+    const auto samples = during("gyro", 300'000);
+    ASSERT_GE(samples.size(), 20u);
+    for (const Heard& each : samples)
+        ASSERT_NEAR(each.axes().x, 0, 2);
+}
+
 TEST_F(HubSensors, FramesThatWaitInTheChipAreNotScaledByANewRange) {
     hub.set("accel", property::latency, 60'000);
     hub.set("accel", property::interval, 1250);
@@ -347,6 +356,30 @@ TEST_F(HubSensors, ATimingCalibrationStretchesTheStampsOfABatch) {
     EXPECT_EQ(later[1].time() - later[0].time(), 1250u);
 }
 
+TEST_F(HubSensors, ATimingCalibrationKeepsTheUnits) {
+    using Matrix = std::array<std::int32_t, 9>;
+    const auto settled = [&] {
+        hub.set("accel", property::interval, 5000);
+        const std::int32_t z = during("accel", 200'000).back().axes().z;
+        hub.set("accel", property::interval, 0);
+        return z;
+    };
+    ASSERT_TRUE(hub.set("accel", property::timing, 4, 5000, 200, 5000));
+    EXPECT_NEAR(settled(), -one_g, 32) << "without a matrix of the host's";
+    ASSERT_TRUE(
+        hub.set("accel", property::matrix, Matrix{32'000, 0, 0, 0, 32'000, 0, 0, 0, 32'000}));
+    EXPECT_NEAR(settled(), -one_g, 32) << "with one for the calibration's range";
+}
+
+TEST_F(HubSensors, ATimingCalibrationLeavesAMatrixItsRange) {
+    using Matrix = std::array<std::int32_t, 9>;
+    ASSERT_TRUE(hub.set("accel", property::orientation, 1, 16,
+                        Matrix{32'000, 0, 0, 0, 32'000, 0, 0, 0, 32'000}));
+    ASSERT_TRUE(hub.set("accel", property::timing, 1, 5100));
+    hub.set("accel", property::interval, 5000);
+    EXPECT_NEAR(during("accel", 200'000).back().axes().z, -one_g, 32);
+}
+
 TEST_F(HubSensors, MotionThatLastsIsAnEventForEachSample) {
     hub.set("accel", property::interval, 20'000);
     ASSERT_TRUE(hub.set("accel", property::motion_detector, 1, one_g * 3 / 2, 50'000));
@@ -395,6 +428,16 @@ TEST_F(HubSensors, TestModesAndTheLock) {
     EXPECT_EQ(hub.set("gyro", property::power_off, 1).status, OSPRY_ERR_NOT_READY);
     ASSERT_TRUE(hub.set("gyro", property::locked, 0));
     EXPECT_NEAR(during("gyro", 145'000).size(), 10, 1);
+}
+
+TEST_F(HubSensors, ADitherTestsLevelEndsWithTheTest) {
+    hub.set("gyro", property::interval, 10'000);
+    hub.set("gyro", property::test_mode, 8, 0, 0x1000000);
+    hub.set("gyro", property::test_mode, 0);
+    const auto samples = during("gyro", 300'000);
+    ASSERT_GE(samples.size(), 20u);
+    for (const Heard& each : samples)
+        ASSERT_NEAR(each.axes().x, 0, 20'000);
 }
 
 TEST_F(HubSensors, EightClientsLeaveRoomForARequestWithoutSenderButNotForANinth) {

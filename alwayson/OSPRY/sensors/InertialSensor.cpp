@@ -26,6 +26,14 @@ OSPRYResult InertialSensor::setReferenceRange(std::uint32_t range) {
     return OSPRY_OK;
 }
 
+OSPRYResult InertialSensor::setUsualRange(std::uint32_t range) {
+    if (hostMatrix() == HostMatrix::with_range) return setRange(range);
+    const OSPRYResult result = setReferenceRange(range);
+    if (result == OSPRY_OK && hostMatrix() == HostMatrix::none)
+        setScale(kind_.scale * static_cast<std::int32_t>(range / kind_.range));
+    return result;
+}
+
 OSPRYResult InertialSensor::answerRange(OSPRYRequest& request) {
     std::uint32_t range = 0;
     const OSPRYResult result = getRange(&range);

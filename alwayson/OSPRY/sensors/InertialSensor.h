@@ -17,6 +17,8 @@ class InertialSensor : public VemraAxisSensor {
     }
     OSPRYResult getReportDescriptor(OSPRYRequest& request) override;
     OSPRYResult setReferenceRange(std::uint32_t range) override;
+    /// Sets it, and makes it the range of every matrix that comes without one.
+    OSPRYResult setUsualRange(std::uint32_t range);
 
     /// When the chip has been set up.
     OSPRYResult applyDefaults();

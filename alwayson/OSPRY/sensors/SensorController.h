@@ -73,8 +73,9 @@ class SensorController {
     std::uint32_t primaryDeliveries = 0;
     SensorTestMode mode = SensorTestMode::none;
     std::uint8_t options = only_when_due;
-    std::uint32_t ditherKind = 0;       ///< in its test mode: 0 fixed, 1 random
-    std::uint32_t ditherLevel = 0x8000; ///< in the chip's counts
+    std::uint32_t ditherKind = 0; ///< in its test mode: 0 fixed, 1 random
+    static constexpr std::uint32_t usual_dither = 0x8000;
+    std::uint32_t ditherLevel = usual_dither; ///< in the chip's counts, 16.16
 
   protected:
     using Value = SensorClient::Value;

@@ -188,6 +188,7 @@ OSPRYResult UmbelSensor::prepareTestMode(SensorTestMode, SensorTestMode to, cons
 void UmbelSensor::leaveTestMode(SensorTestMode mode) {
     if (mode == SensorTestMode::active) setClientPeriod(0, testClient());
     if (mode == SensorTestMode::suspended) setSuspended(false);
+    if (mode == SensorTestMode::dither) controller.ditherLevel = controller.usual_dither;
     setClientPeriod(0, nullptr);
 }
 
@@ -214,7 +215,7 @@ OSPRYResult UmbelSensor::setTestMode(OSPRYRequest& request) {
         setClientPeriod(0, nullptr);
     } else if (to == dither) {
         controller.ditherKind = request.hasWord(1) ? request.word(1) : 0;
-        controller.ditherLevel = request.hasWord(2) ? request.word(2) : 0x8000;
+        controller.ditherLevel = request.hasWord(2) ? request.word(2) : controller.usual_dither;
         OSPRY_log(OSPRY_level::information, "SensorController", 91,
                   "%s %s: activating FingerID test mode [mode=%d level=%d amplitude: %d]", vendor,
                   model, static_cast<int>(controller.ditherKind),

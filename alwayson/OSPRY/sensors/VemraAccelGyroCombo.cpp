@@ -93,7 +93,7 @@ OSPRYResult VemraAccelGyroCombo::calibrate(OSPRYRequest& request) {
     calibration_ = {kind, scale, scale, alone, base};
     chooseActiveScale();
     forEachEnabled([](InertialSensor& sensor) { sensor.setClientPeriod(0, nullptr); });
-    if (accel.controller.minimumInterval() == 0) accel.setReferenceRange(kind == 4 ? 16 : 8);
+    if (accel.controller.minimumInterval() == 0) accel.setUsualRange(kind == 4 ? 16 : 8);
     return OSPRY_OK;
 }
 

@@ -99,6 +99,11 @@ class ComboSensor : public Service {
         return result == OSPRY_ERR_UNSUPPORTED ? Service::setProperty(id, request) : result;
     }
 
+    std::int32_t convertCounts(std::int32_t count) const override {
+        if (!this->isCalibrated()) return count >> 16; // raw samples are whole counts
+        return sensor == VemraAccelGyroCombo::accelerometer ? chip->accelCountsToG(count)
+                                                            : chip->gyroCountsToDps(count);
+    }
     OSPRYResult setEnabled(bool on) override { return chip->enable(sensor, on); }
     OSPRYResult setInterruptUsers(bool on) override { return chip->setInterruptUsers(sensor, on); }
     OSPRYResult requestPeriodAndLatency(std::uint32_t period, std::uint32_t latency) override {
@@ -127,9 +132,6 @@ class ComboSensor : public Service {
 
 class ComboAccel final : public ComboSensor<Accel, VemraAccelGyroCombo::accelerometer> {
   public:
-    std::int32_t convertCounts(std::int32_t count) const override {
-        return chip->accelCountsToG(count);
-    }
     OSPRYResult getRange(std::uint32_t* range) override { return chip->getAccelRange(range); }
 
   private:
@@ -143,9 +145,6 @@ class ComboAccel final : public ComboSensor<Accel, VemraAccelGyroCombo::accelero
 
 class ComboGyro final : public ComboSensor<Gyro, VemraAccelGyroCombo::gyroscope> {
   public:
-    std::int32_t convertCounts(std::int32_t count) const override {
-        return chip->gyroCountsToDps(count);
-    }
     OSPRYResult getRange(std::uint32_t* range) override { return chip->getGyroRange(range); }
 
   private:

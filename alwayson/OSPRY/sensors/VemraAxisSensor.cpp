@@ -118,11 +118,13 @@ OSPRYResult VemraAxisSensor::setOrientation(std::int32_t kind, OSPRYRequest& req
     if (kind > 1) return OSPRY_fail(axis_sensor, 115, OSPRY_ERR_BAD_ARGUMENT);
     if (request.data.size() < matrixOffset + sizeof matrix_)
         return OSPRY_fail(axis_sensor, kind == 1 ? 109 : 104, OSPRY_ERR_BAD_ARGUMENT);
-    if (const std::uint32_t range = kind == 1 ? request.word(1) : 0)
+    const std::uint32_t range = kind == 1 ? request.word(1) : 0;
+    if (range != 0)
         if (const OSPRYResult result = setReferenceRange(range))
             return OSPRY_fail(axis_sensor, 120, result);
     matrix_ = request.read<decltype(matrix_)>(matrixOffset);
     orientation_kind_ = kind;
+    host_matrix_ = range != 0 ? HostMatrix::with_range : HostMatrix::alone;
     return OSPRY_OK;
 }
 

@@ -26,6 +26,9 @@ class VemraAxisSensor : public UmbelSensor {
     }
     const std::array<Axes, 3>& axisMatrix() const { return matrix_; }
     void setAxisMatrix(const std::array<Axes, 3>& rows) { matrix_ = rows; }
+    /// Whether it came with the range that it was measured for.
+    enum class HostMatrix : std::uint8_t { none, alone, with_range };
+    HostMatrix hostMatrix() const { return host_matrix_; }
     const Axes& hostVector() const { return vector_; }
     /// From the chip's counts to the device's axes and units, unless the output is raw.
     Axes transform(const Axes& counts) const;
@@ -60,6 +63,7 @@ class VemraAxisSensor : public UmbelSensor {
     void count(std::uint64_t time, const Axes& axes, std::uint32_t index);
 
     std::int32_t orientation_kind_ = -1; ///< a higher one is the better measurement
+    HostMatrix host_matrix_ = HostMatrix::none;
     std::array<Axes, 3> matrix_{};
     Axes vector_{}; ///< only kept for the host
     bool keeps_statistics_ = false;
