@@ -4,6 +4,7 @@
 #include "camera/common/services/CROIService.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/ExposureWatch.h"
+#include "camera/wire/properties.h"
 #include "chip/devices/scene/scene.h"
 
 namespace camera::test {
@@ -249,6 +250,9 @@ TEST_F(Exposure, APanoramaEndsWithItsStream) {
     lux /= 8;
     ASSERT_TRUE(watch.configure(at_60) && watch.stream.start());
     EXPECT_TRUE(settles(watch));
+    for (const std::uint32_t tones : {property::panorama_tones, property::panorama_pipeline})
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = tones})->value, 0u)
+            << tones;
 }
 
 TEST_F(Exposure, ALockOutlivesItsStreamAndASecondLock) {

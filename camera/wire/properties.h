@@ -79,6 +79,10 @@ inline constexpr std::uint32_t pyramid = 0x1419;
 inline constexpr std::uint32_t wait_for_devices = 0x6080;
 inline constexpr std::uint32_t test_conditions = 0x6400; ///< and the 255 that follow
 
+// What a panorama holds: its tone mapping, and the pipeline.
+inline constexpr std::uint32_t panorama_tones = 0x0203;
+inline constexpr std::uint32_t panorama_pipeline = 0x140E;
+
 // The capture filter's.
 inline constexpr std::uint32_t metadata_section = 0x0502; ///< writing a section's number toggles it
 inline constexpr std::uint32_t statistics_on = 0x0507;

@@ -64,13 +64,12 @@ int exposure_lock(BaseCall& call) {
 
 /// A panorama keeps its exposure and its tones near those of its first frame.
 int exposure_mode_set(BaseCall& call, const wire::Value<u16>& mode) {
-    constexpr u32 pipeline_property = 0x140E, tone_property = 0x203;
     const sDSCChannelInfo& chDescr = call.channel;
-    call.controller.hAlgoControl->PropertyWrite(chDescr.id, pipeline_property,
+    call.controller.hAlgoControl->PropertyWrite(chDescr.id, property::panorama_pipeline,
                                                 mode.value == AE_MODE_EV_LOCK);
     if (!chDescr.started) return call.status = 1, 0;
     if (chDescr.hLTM != nullptr)
-        chDescr.hLTM->PropertyWrite(tone_property, mode.value, PELLUM_FOR_EVER);
+        chDescr.hLTM->PropertyWrite(property::panorama_tones, mode.value, PELLUM_FOR_EVER);
     const int rc = chDescr.hAE->OperationModeSet(chDescr.id, eAEMode{mode.value}, true);
     call.Echo("  AE Mode %d %s\n", mode.value, verdict(rc));
     return rc;
