@@ -230,6 +230,7 @@ std::size_t CImageCaptureFiskeDualFront::RolesAssign() {
 
 /// It runs a little faster than its master, to be ready for the first pulse.
 void CImageCaptureFiskeDualFront::SlaveStart(std::size_t) {
+    slaveRepeats = false; // that was its last stream's sequence
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
     PELLUM_MESSAGE(debugLevel_, "%s slave streamon\n", NameGet());
     const u32 rate = master.currentFrameRate;
@@ -245,7 +246,7 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
     if (own.updateFlags == 0) slave.DeferredFollow(slave.exposure.irUpdateQueue);
     // Exposure control measures no follower, so it would leave a sequence's last pattern on.
     const bool repeats = slave.exposure.irUpdateQueue.UpdateQueueSize() != 0;
-    if (std::exchange(slaveRepeats, repeats) && !repeats &&
+    if (both && std::exchange(slaveRepeats, repeats) && !repeats &&
         !(own.updateFlags & AE_REQUEST_INFRARED)) {
         own.updateFlags |= AE_REQUEST_INFRARED;
         own.ir.pattern = own.ir.subMode = own.ir.probeMode = 0; // dark

@@ -1,4 +1,5 @@
 #include "camera/filters/IC/test/pair_rig.h"
+#include "camera/filters/IC/test/scripted_projector.h"
 
 #include "camera/filters/IC/demo/picture.h"
 #include "camera/filters/IC/test/flash_script.h"
@@ -692,6 +693,48 @@ TEST_P(SilentInfrared, GoesOnWhenItsSupplyComesBack) {
             forget();
             pass(10, 1);
             EXPECT_EQ(seen[1].back().tag.chInSync, inStep ? 2u : 0u);
+        },
+        0);
+}
+
+/// The next stream counts anew.
+TEST_F(Pair, AProjectorsSequenceEndsWithItsCamerasStream) {
+    hasInfrared = true;
+    cameras.fit(3, chip::vd56g0, {.has_global_shutter = true});
+    lens = [](unsigned i, CObject& filter) -> CAutoFocusDevice* {
+        if (i == 1)
+            static_cast<CImageCaptureAbrin&>(filter).AttachDevice(DEVICE_STROBE,
+                                                                  new Projector(&filter));
+        return nullptr;
+    };
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            std::vector<std::uint16_t> numbers;
+            on_frame = [&](unsigned i, const auto& frame) {
+                if (i == 1) numbers.push_back(frame->ae.counter);
+            };
+            Results results(*camera[1]);
+            start();
+            static sAEMetaDataExt sequence = {};
+            sequence.aeMode = AE_UPDATE_IR_REPEAT;
+            sequence.updateFlags = AE_REQUEST_INFRARED;
+            sequence.counter = 5;
+            sequence.bracketFrameCount = 2;
+            for (EITUpdateParams& frame : std::span(sequence.pair.masterFrames, 2))
+                frame.exposure = 100'000, frame.analogGain = 256;
+            results.post(sequence);
+            pass(8);
+            EXPECT_EQ(numbers.back(), 5);
+
+            for (RawCamera* const it : {camera[1], camera[0]})
+                EXPECT_EQ(it->Stop(), 0);
+            ASSERT_EQ(camera[0]->Start(), 0);
+            pass(4);
+            numbers.clear();
+            ASSERT_EQ(camera[1]->Start(), 0);
+            pass(8);
+            EXPECT_THAT(numbers, testing::AllOf(testing::SizeIs(testing::Ge(3)), testing::Each(0)));
+            on_frame = nullptr;
         },
         0);
 }
