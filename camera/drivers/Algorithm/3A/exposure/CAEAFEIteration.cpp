@@ -354,7 +354,9 @@ void CAEAFE::Process(u32 flickerFreq, const sMetaData& meta, bool hold, bool kee
     else
         putOff = !Request(steps, reference, latencies);
     s.isStable = hold || settled;
-    s.underexposedAtLimit = !s.isStable && set.currentEIT <= eit && brightness < target;
+    // Sensors round down: with all the gain there is, a frame has a little less than was asked for.
+    const u64 rounding = s.solver.gainCapped ? eit / 16 : 0;
+    s.underexposedAtLimit = !s.isStable && set.currentEIT <= eit + rounding && brightness < target;
     s.overexposedAtLimit = !s.isStable && set.currentEIT >= eit && brightness > target;
     if (!hold) {
         // A new setting must not get lost with a request for which the sensor had no room.

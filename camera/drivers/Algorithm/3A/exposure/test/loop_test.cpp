@@ -61,14 +61,22 @@ TEST(ExposureLoop, SettlesAfterAnyStepWithoutOvershoot) {
 }
 
 TEST(ExposureLoop, RunsOutOfExposureInTheDarkAndSaysSo) {
-    Rig rig(10);
-    rig.Frames(12);
-    EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 66.7, 0.05);
-    EXPECT_EQ(rig.scene.meta.ae.gainAnalog, 16 * 256);
-    bool stable, over, under;
-    rig.core.GetStability(stable, over, under);
-    EXPECT_TRUE(!stable && !over && under);
-    EXPECT_TRUE(rig.host.gainCapped && rig.host.atMaxFrame);
+    for (const u32 steps : {1, 100}) { // of the sensor's gain, which it rounds down
+        SCOPED_TRACE(steps);
+        Rig rig(10);
+        for (int frame = 0; frame < 12; ++frame) {
+            rig.scene.Shoot();
+            rig.scene.meta.ae.gainAnalog -= rig.scene.meta.ae.gainAnalog % steps;
+            rig.Iterate();
+            rig.Send();
+        }
+        EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 66.7, 0.05);
+        EXPECT_EQ(rig.scene.meta.ae.gainAnalog, 16 * 256 / steps * steps);
+        bool stable, over, under;
+        rig.core.GetStability(stable, over, under);
+        EXPECT_TRUE(!stable && !over && under);
+        EXPECT_TRUE(rig.host.gainCapped && rig.host.atMaxFrame);
+    }
 }
 
 TEST(ExposureLoop, SettingsMoveTheResult) {
