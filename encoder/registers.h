@@ -268,7 +268,9 @@ namespace motion { // the second unit is for global motion
 constexpr std::uint32_t sourceGo = 0x1190100, rows = 0x1190108;
 constexpr std::uint32_t colocated = 0x119025C, slice = 0x1190268, sliceExtension = 0x119026C;
 constexpr std::uint32_t searchFlags = 0x11902A0;
-constexpr Array fineVectors{0x11903DC, 2, 0x100}; ///< where to begin, by global motion
+constexpr Array lanes{0x1190300, referenceSlots, 0x100}; ///< each begins with its lambdas
+constexpr std::uint32_t windows = 0x1C, window2 = 0xD0;  ///< within a lane
+constexpr Array fineVectors{0x11903DC, 2, 0x100};        ///< where to begin, by global motion
 constexpr std::uint32_t units[2] = {0x11E0000, 0x11F0000};
 /// Within a unit. The second half refines what the first has found.
 constexpr std::uint32_t unitReferences = 0xC, refinement = 0x4000, startVectors = 0x4118;
@@ -326,7 +328,7 @@ constexpr Field pSkip{0}, bDirect{1}; ///< of `SkipDirectEnable`
 /// Intra 4x4, 8x8 and 16x16, on with bit 0. With all off, I slices are I_PCM.
 constexpr Array intraModes{0x126A098, 3};
 constexpr Array candidates{0x126A0A4, 25};
-constexpr std::uint32_t deblockEnable = 0x12BA090, DeblockControl = 0x12BA094;
+constexpr std::uint32_t DeblockControl = 0x12BA090;
 constexpr Field deblockIdc{0, 2}, deblockAlpha{16, 4}, deblockBeta{20, 4};
 /// Scaling lists of 4x4 blocks, column by column, each entry in the low byte of its word.
 constexpr Array lumaScaling{0x128A0B4, 2, 0x40};   ///< intra, inter

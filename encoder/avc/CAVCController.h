@@ -114,8 +114,6 @@ class CAVCController final : public CCodecController {
     void SetEntropyBuffers(Run& run) const;
     void SetLambdas(std::uint32_t qp) const;
     void SetSatdScaling(Run& run) const;
-    static std::uint32_t InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t list,
-                                       std::uint32_t i);
     void SetPipeWords(Run& run) const;
     void SetModeDecision(const Run& run) const;
     void StartPipeHardware(Run& run);

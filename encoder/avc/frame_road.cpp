@@ -224,8 +224,8 @@ void CAVCController::ProcessPipeReset() {
     for (std::uint32_t channel = 0; channel < reg::dma::lrmeResultsIn.count; ++channel)
         hw::write(reg::dma::lrmeResultsIn[channel], 0);
     if (bLargeFrame) {
-        switchOffReconstruction(video, sps.chroma_format_idc != 0);
-        hw::write(reg::avc::deblockEnable, 0);
+        switchOffReconstruction(video);
+        hw::write(reg::avc::DeblockControl, 0);
     }
     encoderDebug(" - CAVCommonController::ProcessPipeReset\n");
 }

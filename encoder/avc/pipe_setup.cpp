@@ -17,8 +17,7 @@ namespace {
 namespace tuning {
 constexpr std::uint32_t motionControl = 0x1190000;
 constexpr std::uint32_t qp[] = {0x117008C, 0x119008C, 0x124A08C, 0x126A08C, 0x128A08C, 0x12AA08C};
-constexpr reg::Array fullPelLambdas{0x11E0110, 2, 0x10}, subPelLambdas{0x11E4120, 2, 0x10};
-constexpr std::uint32_t costs = 0x126A058, decisionLambdas = 0x126A080, perQp = 0x126A090;
+constexpr std::uint32_t decisionLambdas = 0x126A108, perQp = 0x126A090;
 constexpr reg::Array satdScaling{0x126A070, reg::referenceSlots},
     motionWeights{0x11903D4, reg::referenceSlots, 0x100};
 constexpr std::uint32_t transform8x8 = 0x128A090, lumaSkipMode = 0x128A094,
@@ -30,11 +29,6 @@ constexpr std::uint32_t kColocatedBytes = 64; ///< of a macroblock
 
 ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t list, std::uint32_t i) {
     return weightsOf(wp, wp.chroma_log2_weight_denom, list, i);
-}
-
-std::int32_t inverseFactor(const MIREL_PRED_WEIGHT_TABLE& wp, const ReferenceWeights& weights) {
-    const std::int32_t factor = weights.factor[0];
-    return factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor : 1024;
 }
 
 /// The standard bounds the sum of two explicit weights.
@@ -139,11 +133,8 @@ void CAVCController::SetReferences(Run& run) const {
     const std::uint32_t resultSize = SearchResultSize();
     for (std::uint32_t channel = 0; const std::uint32_t address : picture.lowResolutionResults) {
         encoderDebug("AVC COMMON:: low_res_results_saddr[%d]:%08x\n", channel, address);
-        const std::uint32_t results = dma::lrmeResultsIn[channel++];
-        if (address != 0) hw::write(results + dma::address, address);
-        hw::write(results + dma::size, resultSize);
-        for (const std::uint32_t word : {dma::contextCount, dma::contextOffset})
-            hw::write(results + word + 4 * pipeContext, 0);
+        if (address != 0) hw::write(dma::lrmeResultsIn[channel] + dma::address, address);
+        hw::write(dma::lrmeResultsIn[channel++] + dma::size, resultSize);
     }
 
     encoderDebug("AVC COMMON:: slice->num_ref_idx_l0_active_minus1 %d "
@@ -285,25 +276,10 @@ void CAVCController::SetLambdas(std::uint32_t qp) const {
     encoderDebug("AVC COMMON:: QPY %d nQuant %d\n", qp, quantiser);
     for (const std::uint32_t place : tuning::qp)
         hw::write(place, qp);
-    const std::uint32_t full = scaled(rc.ME_FullPelLambda), sub = scaled(rc.ME_SubPelLambda);
-    for (const std::uint32_t list : {0, 1}) {
-        hw::writeWords(tuning::fullPelLambdas[list], std::array{full, full, full});
-        hw::writeWords(tuning::subPelLambdas[list],
-                       std::array{std::min(sub, 0x3FFFu), std::min(sub, 4095u),
-                                  std::min(sub, 1023u), std::min(sub, 255u)});
-    }
+    setVectorLambdas(scaled(rc.ME_FullPelLambda), scaled(rc.ME_SubPelLambda));
+    setSearchWindows(0x100000C, 0x10000A);
     hw::writeWords(tuning::decisionLambdas,
                    std::array{scaled(rc.MD_InterLambda), scaled(rc.MD_IntraLambda)});
-    static constexpr std::uint32_t costs[] = {64, 192, 192, 0x3FFFF, 0x100000C, 0x10000A};
-    hw::writeWords(tuning::costs, costs);
-}
-
-/// The searches compare with the source divided by the reference's weight. 1024 stands for 1.
-std::uint32_t CAVCController::InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t list,
-                                            std::uint32_t i) {
-    const ReferenceWeights weights = weightsOf(wp, list, i);
-    return (asWord(-weights.offset[0]) & 0xFF) << 16 |
-           (asWord(inverseFactor(wp, weights)) & 0x3FFF);
 }
 
 /// The sums of the motion search are scaled back.
@@ -312,10 +288,8 @@ void CAVCController::SetSatdScaling(Run& run) const {
     for (std::uint32_t slot = 0; slot < tuning::satdScaling.count; ++slot) {
         const std::uint32_t descriptor = run.Word(reg::avc::references[slot]);
         if (!reg::reference::active.of(descriptor)) continue;
-        const std::uint32_t list = reg::reference::list.of(descriptor),
-                            i = reg::reference::index.of(descriptor);
-        const std::int32_t scaling = 0x40000 / inverseFactor(wp, weightsOf(wp, list, i));
-        hw::write(tuning::motionWeights[slot], InverseWeight(wp, list, i));
+        const std::int32_t scaling = 0x40000 / inverseFactor(wp, descriptor);
+        hw::write(tuning::motionWeights[slot], inverseWeight(wp, descriptor));
         hw::write(tuning::satdScaling[slot], asWord(scaling));
         encoderDebug("AVC_MODEDECISIONCONFIG_MESATDSCALING(%d) = %x\n", slot, scaling);
     }
@@ -405,7 +379,6 @@ void CAVCController::SetModeDecision(const Run& run) const {
     encoderDebug("AVC PIPE:: AVC_RECONLCONFIG_SKIPMODE %x\n", video.skip_mode & 1);
     encoderDebug("AVC PIPE:: AVC_RECONCCONFIG_SKIPMODE %x\n", video.skip_mode >> 1 & 1);
     if (bLargeFrame) return;
-    hw::write(reg::avc::deblockEnable, 1);
     const std::uint32_t deblocking =
         reg::avc::deblockIdc(slice.disable_deblocking_filter_idc) |
         reg::avc::deblockAlpha(asWord(slice.slice_alpha_c0_offset_div2)) |

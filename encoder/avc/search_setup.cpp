@@ -48,8 +48,9 @@ void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
             hw::write(dma::lrmeReference[slots] + dma::address, address);
             hw::write(dma::lrmeReference[slots] + dma::stride, pitch);
             hw::write(dma::lrmeReference[slots], enabled);
+            const std::uint32_t descriptor = reg::reference::list(list) | reg::reference::index(i);
             hw::write(reg::lrme::references[slots], reg::reference::valid);
-            hw::write(reg::lrme::inverseWeights[slots], InverseWeight(slice.wp, list, i));
+            hw::write(reg::lrme::inverseWeights[slots], inverseWeight(slice.wp, descriptor));
         }
 
     // Each reference has two result channels. A resumed run goes on where the last one stopped.
@@ -58,9 +59,11 @@ void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
         const std::uint32_t channel = dma::lrmeResultsOut[k],
                             address = picture.lowResolutionResults[k];
         encoderDebug("AVC COMMON:: low_res_results_saddr[%d]:%08x\n", k, address);
+        const std::uint32_t before = search.counters[search.frames % 4][k];
         hw::write(channel + dma::contextCount + 4 * search.context, 0);
-        hw::write(channel + dma::contextOffset + 4 * search.context,
-                  search.counters[search.frames % 4][k]);
+        hw::write(channel + dma::contextOffset + 4 * search.context, before);
+        hw::write(dma::lrmeResultsIn[k] + dma::contextCount + 4 * search.context, before);
+        hw::write(dma::lrmeResultsIn[k] + dma::contextOffset + 4 * search.context, 0);
         hw::write(channel + dma::size, resultSize);
         if (address == 0) continue;
         hw::write(channel + dma::address, address);

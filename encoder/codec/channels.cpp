@@ -4,6 +4,9 @@
 #include "encoder/registers.h"
 #include "encoder/window.h"
 
+#include <algorithm>
+#include <array>
+
 namespace {
 
 namespace reg = encoder_reg;
@@ -102,15 +105,31 @@ void resetSearch() {
         hw::write(dma::lrmeResultsOut[channel], 0);
 }
 
-void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video, bool hasChroma) {
+void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video) {
     if (video.PipeFlags.compressedReferences)
         hw::write(dma::reconLuma + dma::recon_luma::compression,
                   std::uint32_t{video.PipeFlags.compressionLevel} << 9 | 0x102);
     hw::write(dma::reconLuma, 0);
-    if (hasChroma) hw::write(dma::reconChroma, 0);
     hw::write(dma::lrmeSource, dma::idle);
     hw::write(dma::lrmeScaled, 0);
     hw::clear(reg::common::interruptEnable, reg::common::done::lrme);
+}
+
+// --- the motion search ---
+
+void setVectorLambdas(std::uint32_t full, std::uint32_t sub) {
+    for (std::uint32_t lane = 0; lane < reg::motion::lanes.count; ++lane)
+        hw::writeWords(reg::motion::lanes[lane],
+                       std::array{full, full, full, std::min(sub, 0x3FFFu), std::min(sub, 0xFFFu),
+                                  std::min(sub, 0x3FFu), std::min(sub, 0xFFu)});
+}
+
+void setSearchWindows(std::uint32_t first, std::uint32_t second) {
+    for (std::uint32_t lane = 0; lane < reg::motion::lanes.count; ++lane) {
+        hw::writeWords(reg::motion::lanes[lane] + reg::motion::windows,
+                       std::array{0x40u, 0xC0u, 0xC0u, 0x3FFFFu, first});
+        hw::write(reg::motion::lanes[lane] + reg::motion::window2, second);
+    }
 }
 
 // --- channels ---

@@ -28,8 +28,14 @@ void doWithoutRecords(bool isSo);
 void resetReferenceSlots(bool hasSecondMotionUnit);
 /// The search's reset line, its references and its result channels.
 void resetSearch();
-/// For bLargeFrame: no reconstruction and no search.
-void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video, bool hasChroma);
+/// For bLargeFrame: no reconstruction and no search. The pipe's reset has switched off the chroma.
+void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video);
+
+// --- the motion search ---
+
+/// What vectors cost, in whole samples and in parts of one.
+void setVectorLambdas(std::uint32_t full, std::uint32_t sub);
+void setSearchWindows(std::uint32_t first, std::uint32_t second);
 
 // --- channels ---
 

@@ -63,6 +63,22 @@ inline ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, std::int32_
     return weights;
 }
 
+/// The searches compare with the source divided by the reference's weight. 1024 stands for 1.
+inline std::int32_t inverseFactor(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t descriptor) {
+    namespace reference = encoder_reg::reference;
+    const std::int32_t factor =
+        weightsOf(wp, 0, reference::list.of(descriptor), reference::index.of(descriptor)).factor[0];
+    return factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor : 1024;
+}
+
+/// The same with the offset, as the searches take it.
+inline std::uint32_t inverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t descriptor) {
+    namespace reference = encoder_reg::reference;
+    const std::int32_t offset =
+        weightsOf(wp, 0, reference::list.of(descriptor), reference::index.of(descriptor)).offset[0];
+    return (asWord(-offset) & 0xFF) << 16 | (asWord(inverseFactor(wp, descriptor)) & 0x3FFF);
+}
+
 /// A weight of 1 with seven fractional bits fits neither the table nor the pipe. References that
 /// the slice header would leave out are coded with the nearest weight then, so that a decoder sees
 /// what the pipe does.

@@ -185,7 +185,6 @@ class CHEVCController final : public CCodecController {
     void SetReconstruction(const Run& run) const;
     void SetWeights(const Run& run) const;
     static void PlaceReferenceChannels();
-    static std::uint32_t InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t descriptor);
     PictureLayout Layout() const;
     std::uint32_t LowBitsStride() const;
 

@@ -15,13 +15,6 @@ ReferenceWeights weightsInSlot(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t 
                      reg::reference::list.of(descriptor), reg::reference::index.of(descriptor));
 }
 
-/// 1024 stands for 1.
-std::int16_t inverseFactor(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t descriptor) {
-    const std::int32_t factor = weightsInSlot(wp, descriptor).factor[0];
-    return static_cast<std::int16_t>(factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor
-                                            : 1024);
-}
-
 } // namespace
 
 /// For a slice whose references the slots have room for.
@@ -89,10 +82,7 @@ void CHEVCController::SetReferences(const Run& run) const {
             hw::write(reg::decision::references + 4 * slot, descriptor);
         }
         hw::write(reg::hevc::references[slot], descriptor);
-        if (descriptor == 0) {
-            if (lowBitsStride != 0) hw::write(dma::referenceChromaLsb[slot], dma::idle);
-            continue;
-        }
+        if (descriptor == 0) continue;
 
         const std::uint32_t list = reg::reference::list.of(descriptor);
         const std::uint32_t i = reg::reference::index.of(descriptor);
@@ -131,7 +121,7 @@ void CHEVCController::SetReconstruction(const Run& run) const {
                  picture.reconstructedLumaMsb, picture.reconstructedLumaLsb);
     encoderDebug("HEVC COMMON:: encoder_addr_dst_chroma_msb = 0x%08x lsb = 0x%08x\n",
                  picture.reconstructedChromaMsb, picture.reconstructedChromaLsb);
-    if (bLargeFrame) return switchOffReconstruction(video, sps.chroma_format_idc != 0);
+    if (bLargeFrame) return switchOffReconstruction(video);
 
     constexpr std::uint32_t lastGroup[] = {0, 3, 5, 4};
     const std::uint32_t rows = video.ui32Height / 16;
@@ -140,13 +130,6 @@ void CHEVCController::SetReconstruction(const Run& run) const {
     programReconstruction(picture, Layout(), run.IsRestart() ? reconstructionResume : fromTop);
     if (const std::uint32_t stride = LowBitsStride())
         openChannel(dma::reconChromaLsb, picture.reconstructedChromaLsb, stride);
-}
-
-/// The searches compare with the source divided by the reference's weight.
-std::uint32_t CHEVCController::InverseWeight(const MIREL_PRED_WEIGHT_TABLE& wp,
-                                             std::uint32_t descriptor) {
-    const auto offset = static_cast<std::uint8_t>(-weightsInSlot(wp, descriptor).offset[0]);
-    return std::uint32_t{offset} << 16 | (inverseFactor(wp, descriptor) & 0x3FFFu);
 }
 
 void CHEVCController::SetWeights(const Run& run) const {
@@ -161,8 +144,8 @@ void CHEVCController::SetWeights(const Run& run) const {
         const std::uint32_t descriptor = run.refDescriptor[slot];
         if (descriptor == 0) continue;
         hw::writeWords(reg::hevc::weights[slot], weightsInSlot(wp, descriptor).Words());
-        hw::write(motionWeights[slot], InverseWeight(wp, descriptor));
-        const std::int32_t inverse = inverseFactor(wp, descriptor);
+        hw::write(motionWeights[slot], inverseWeight(wp, descriptor));
+        const auto inverse = static_cast<std::int16_t>(inverseFactor(wp, descriptor));
         hw::write(reg::decision::satdScaling + 4 * slot, inverse ? asWord(0x40000 / inverse) : 0);
     }
 }

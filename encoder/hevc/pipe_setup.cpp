@@ -32,7 +32,7 @@ void CHEVCController::ResetPipe(bool isLight) const {
             hw::fill(references, kSlots, 0);
         if (!bLrmeEnabled) resetSearch();
         if (bLargeFrame) {
-            switchOffReconstruction(video, sps.chroma_format_idc != 0);
+            switchOffReconstruction(video);
             hw::write(reg::loop_filter::enable, 0); // the loop filters
             hw::write(reg::loop_filter::offsetEnable, 0);
         }

@@ -158,7 +158,7 @@ void CHEVCController::SetSearchReferences() const {
         // Weights that follow from this search can't be known yet.
         const bool isUnweighted = bLrmeEnabled && video.LowResOption;
         hw::write(reg::lrme::inverseWeights[slot],
-                  isUnweighted ? 1024 : InverseWeight(search.slice->wp, word));
+                  isUnweighted ? 1024 : inverseWeight(search.slice->wp, word));
     }
 }
 

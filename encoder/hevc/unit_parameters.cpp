@@ -15,7 +15,6 @@ namespace reg = encoder_reg;
 namespace {
 
 constexpr std::uint32_t kNeutralCost = 0x100000;
-constexpr reg::Array lanes{0x1190300, 4, 0x100}; ///< of the motion search
 
 /// Masks of the block shapes that mode decision may choose.
 constexpr std::uint32_t kAllShapes = 0x1FFFFF, kLargeShapes = 0x1F0000;
@@ -53,12 +52,7 @@ void CHEVCController::SetQpWords(const Run& run) const {
     const auto scaled = [&](std::uint32_t lambda) {
         return (16 * hevc_cost::searchScale(run.qp) * lambda + 512) >> 10;
     };
-    const std::uint32_t full = scaled(video.rc.ME_FullPelLambda),
-                        sub = scaled(video.rc.ME_SubPelLambda);
-    for (std::uint32_t lane = 0; lane < lanes.count; ++lane)
-        hw::writeWords(lanes[lane],
-                       std::array{full, full, full, std::min(sub, 0x3FFFu), std::min(sub, 0xFFFu),
-                                  std::min(sub, 0x3FFu), std::min(sub, 0xFFu)});
+    setVectorLambdas(scaled(video.rc.ME_FullPelLambda), scaled(video.rc.ME_SubPelLambda));
     hw::fill(reg::residual::lambdas, 2,
              (*hevc_cost::kReconstructionLambdas[!run.IsIntra()])[run.qp].squared);
 }
@@ -178,11 +172,10 @@ void CHEVCController::SetMeFwParams(const Run& run) const {
         const bool isWide = run.searchRange == 4 || run.searchRange == 5;
         const std::uint32_t window =
             isWide ? 0x222C : byMode(0x114, 0x12, (video.numFPCPUCand & 0xF) * 0x110000 | 0x1126);
-        for (std::uint32_t lane = 0; lane < lanes.count; ++lane) {
-            hw::writeWords(lanes[lane] + 0x1C, std::array{0x40u, 0xC0u, 0xC0u, 0x3FFFFu, window});
-            hw::write(lanes[lane] + 0xD0, byMode(0x310004, 0x310003, 0x340005));
-            if (isWide) hw::write(lanes[lane] + 0xD8, byMode(0x86, 0x25, 0xC6));
-            if (lane < 2) hw::fill(lanes[lane] + 0xDC, 2, 0);
+        setSearchWindows(window, byMode(0x310004, 0x310003, 0x340005));
+        for (std::uint32_t lane = 0; lane < reg::motion::lanes.count; ++lane) {
+            if (isWide) hw::write(reg::motion::lanes[lane] + 0xD8, byMode(0x86, 0x25, 0xC6));
+            if (lane < 2) hw::fill(reg::motion::lanes[lane] + 0xDC, 2, 0);
         }
         encoderDebug("hevc_slice_header_params[%d].slice_type = %d \n", pipeContext,
                      run.slice->slice_type);

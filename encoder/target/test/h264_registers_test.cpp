@@ -13,11 +13,11 @@ class H264Registers : public EncoderFirmware {
     std::uint32_t inputWord(std::size_t offset) {
         return hardware.peek(avc_block::at(reg::mcpu::mbInput, offset));
     }
-    /// What the sub-processors leave when the pipe has finished a run.
-    void atEachRunsEnd(std::function<void()> leave) {
+    /// What the sub-processors leave when the stage has finished a run.
+    void atEachRunsEnd(std::function<void()> leave,
+                       std::uint32_t stage = reg::common::done::avcPipe) {
         hardware.watch([=](std::uint32_t address, std::uint32_t value) {
-            if (address == reg::common::interruptStatus && value == reg::common::done::avcPipe)
-                leave();
+            if (address == reg::common::interruptStatus && value == stage) leave();
         });
     }
 
@@ -87,6 +87,16 @@ TEST_F(H264Registers, ASecondRunBeginsASliceUnlessTheHostHasBegunOneThere) {
         EXPECT_EQ(inputWord(offsetof(avc_block::MbInput, sliceMap) + 4), 0u) << slices;
         EXPECT_EQ(inputWord(offsetof(avc_block::MbInput, sliceMap) + 8), 0x01010101u) << slices;
     }
+}
+
+TEST_F(H264Registers, ASecondRunTakesTheSearchsResultsFromWhereTheFirstHasStopped) {
+    constexpr std::uint32_t results = 5;
+    atEachRunsEnd(
+        [&] { hardware.write(reg::dma::lrmeResultsOut[0] + reg::dma::contextCount, 4, results); },
+        reg::common::done::lrme);
+    Recording recording(system, {.width = 32, .height = 256, .search = true, .context_rows = 8});
+    ASSERT_TRUE(recording.record(1) && recording.stop());
+    EXPECT_EQ(hardware.peek(reg::dma::lrmeResultsIn[0] + reg::dma::contextCount + 4), results);
 }
 
 TEST_F(H264Registers, TheDeblockingFilterIsAsStrongAsTheSliceSays) {

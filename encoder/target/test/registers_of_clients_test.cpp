@@ -33,16 +33,14 @@ constexpr Left left[] = {
     {Left::h265, 0x11306C0, 0x11306FF},
     {Left::h264, reg::common::avcTranscodeStart, reg::common::avcTranscodeStart},
     {Left::h265, reg::common::hevcTranscodeStart, reg::common::hevcTranscodeStart},
-    // Lambdas and windows of the motion search, here and below for each of its lanes.
     {Left::h264, 0x1190000, 0x1190000},
-    {Left::h265, 0x1190300, 0x119032F},
-    {Left::h265, 0x11903D0, 0x11903D0},
     // Where planes are compressed: the pipe's reset ends that. Nobody places that buffer otherwise.
     {Left::whoeverWritesThem, 0x1120184, 0x1120184},
     {Left::whoeverWritesThem, 0x1120190, 0x1120194},
     {Left::whoeverWritesThem, 0x11201D0, 0x11201D4},
     {Left::whoeverWritesThem, 0x113024C, 0x1130258},
-    // Details of what another word switches on: range conversion, QP modulation, the wide search.
+    // Details of what another word switches on: range conversion, QP modulation, the wide search in
+    // each lane.
     {Left::whoeverWritesThem, 0x117012C, 0x1170130},
     {Left::whoeverWritesThem, 0x117013C, 0x117019C},
     {Left::whoeverWritesThem, 0x11903D8, 0x11903D8},
@@ -62,8 +60,9 @@ constexpr Left left[] = {
 /// Whether a frame of this codec goes by the word even if it hasn't written it. Sub-processors get
 /// whole records, and their words aren't looked at.
 bool isRead(MIREL_VIDEO_CODEC_TYPE codec, std::uint32_t address) {
-    constexpr std::uint32_t lanes = 0x1190300, lane = 0x100;
-    if (address - lanes < 4 * lane) address = lanes + address % lane;
+    constexpr reg::Array lanes = reg::motion::lanes;
+    if (address - lanes.first < lanes.count * lanes.stride)
+        address = lanes.first + address % lanes.stride;
     const auto own = codec == MIREL_CODEC_HEVC ? Left::h265 : Left::h264;
     return std::ranges::none_of(left,
                                 [&](const Left& it) {
