@@ -3,6 +3,7 @@
 #include "arch/tag.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/TwoCameras.h"
+#include "camera/devices/CBoardServices.h"
 #include "camera/records/host/sections_for_depth.h"
 #include "camera/wire/properties.h"
 #include "chip/devices/scene/scene.h"
@@ -426,6 +427,36 @@ TEST_F(WholePair, AFlashLightsBoth) {
         expect_alike(stills(wide)[0], stills(tele)[0]);
     }
     EXPECT_TRUE(it.pass(8) && it.snapshot() && it.stop());
+}
+
+TEST_F(WholePair, AFlashGivesOnePhotographEachThoughALinkBreaks) {
+    constexpr sCIspCmdChAEStrobeParamSet flash = {
+        .header = {.dest = {.chBitMask = 0b11, .group = 1}}, .delay = 40, .maxLoad = 0x10000};
+    system.board.isp().set_detail(chip::Detail{24});
+    system.board.scene().light.lux = 0.2;
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    std::uint8_t& cut_lanes = system.board.link_receiver().cut_lanes;
+    for (const auto& [leader, broken, later] :
+         {std::tuple(wide, wide, 20u), {wide, tele, 0}, {wide, tele, 60}, {tele, wide, 60}}) {
+        SCOPED_TRACE(testing::Message() << leader << " " << broken << " " << later);
+        ASSERT_TRUE(it.lead_with(leader) && it.pass(8));
+        stills(wide).clear(), stills(tele).clear();
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(leader, flash));
+        while (system.cameras.flash(0).armed().cool == 0)
+            pass(1);
+        pass(later);
+        const int lane = CBoardServices::ConnectivitiesGet(broken)->phys[0];
+        cut_lanes = static_cast<std::uint8_t>(1 << lane);
+        pass(30);
+        cut_lanes = 0;
+        ASSERT_TRUE(it.pass(50));
+        ASSERT_TRUE(stills(wide).size() == 1 && stills(tele).size() == 1)
+            << stills(wide).size() << " " << stills(tele).size();
+        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+        for (const std::uint16_t ch : {wide, tele})
+            EXPECT_GT(stills(ch)[0].colour[1], previews(ch).back().colour[1] + 20) << ch;
+    }
+    EXPECT_TRUE(it.stop());
 }
 
 /// Nobody would measure its light, so it would burn on, and no still would come.

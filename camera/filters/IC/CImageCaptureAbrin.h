@@ -433,6 +433,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FSMFlashMainFlash1Done();
     void FSMFlashMainFlash2FrameDone();
     void FSMFlashMainFlash2Done();
+    void FlashRepeat();
     void FSMFlashFrameLost();
     void FSMFlashRepeat();
 

@@ -416,12 +416,12 @@ void CImageCaptureAbrin::LostFramesRecord() {
     sMetaData& meta = *FrameSetting();
     meta.syncTag = sync.tag;
     if (!IsInfrared()) SlipRecord(meta, lost);
-    // The flash's pulse hasn't waited.
-    if (frameSent ||
-        !hFSMFlash.In(ic::FlashState::STROBE_MAINFLASH_AE, ic::FlashState::STROBE_MAINFLASH_AWB))
-        return;
-    hFSMFlash.Post(ic::FlashEvent::STROBE_FRAME_LOST);
-    FlashDescribe(meta);
+    if (frameSent) return;
+    // The flash's pulse hasn't waited, whosever it is.
+    if (hFSMFlash.In(ic::FlashState::STROBE_MAINFLASH_AE, ic::FlashState::STROBE_MAINFLASH_AWB))
+        FlashRepeat();
+    else if (sync.flashSource != nullptr && !flash.inProgress)
+        FlashDescribe(meta);
 }
 
 ic::u32 CImageCaptureAbrin::GetVBlankMargin(void* filter, eDeviceI2CUpdateType type) {
