@@ -143,7 +143,8 @@ sRect16 FlowRequest::PlaceOf(const BESParams::Output& out) const {
     const auto* const recorded = frame.host.section<sCIspMetaDataSharedOutput>();
     if (!frame.meta.out.bReprocess || recorded == nullptr) return usual;
     // Where only a part of it had its tones mapped, nothing tells the place of the whole.
-    const sBTRect& mapped = recorded->validRectYuv[IMAGE_BE_OUTPUT_STILL];
+    const sBTRect mapped = // a copy: the host may write there
+        recorded->validRectYuv[IMAGE_BE_OUTPUT_STILL];
     if (mapped.width == 0 || mapped.width != recorded->crop.width ||
         mapped.height != recorded->crop.height || mapped.x < 0 || mapped.y < 0 ||
         (mapped.x | mapped.y) % 2 != 0)
