@@ -39,9 +39,9 @@ void CAEAFE::Initialize() {
 void CAEAFE::Reset() {
     flash.Finish(); // the stream may have ended under a flash's limits
     s.contextSwitchConfigNext = CONTEXT_SWITCH_CONFIG_NONE;
-    // The next stream starts in the usual configuration, where the host's limits still hold.
+    // The next stream starts in the usual configuration, and the host may set its limits before.
     if (s.limits.contextSwitchConfigCurr != CONTEXT_SWITCH_CONFIG_NORMAL)
-        s.limits.contextSwitchConfigCurr = CONTEXT_SWITCH_CONFIG_NONE;
+        s.UpdateEITBoundaries(CONTEXT_SWITCH_CONFIG_NORMAL);
     contextSwitch.RestoreTuning();
     s.faces.SetFaceData({}, nullptr, false);
     s.faces.fdResetRequest = true;

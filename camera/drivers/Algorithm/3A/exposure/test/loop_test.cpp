@@ -135,6 +135,13 @@ TEST(ExposureLoop, TheHostsLimitsOutliveAFastFocusSearch) {
     EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 16.67, 0.05);
     EXPECT_EQ(rig.scene.meta.ae.gainAnalog, 8 * 256);
     EXPECT_EQ(rig.core.GetMaxFrameRateGainLimit(), 1000u);
+
+    // Also those that are set between two streams, when the first has ended in the search.
+    rig.core.UpdateEITBoundaries(CONTEXT_SWITCH_CONFIG_HIGH_FPS);
+    rig.core.Reset();
+    rig.core.SetGainCap(4 * 256);
+    rig.Frames(12);
+    EXPECT_EQ(rig.scene.meta.ae.gainAnalog, 4 * 256);
 }
 
 TEST(ExposureLoop, FollowsTheMains) {
