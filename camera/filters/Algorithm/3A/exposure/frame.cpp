@@ -206,7 +206,7 @@ void AEChannel::Run(Purpose purpose) {
         }
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
-        if (regular) biasPending = false;
+        if (regular && !hold) biasPending = false; // a lock may take a master's hold over
         pCAE->GetMetaData(meta, result, frame->hostAE, &meta.flash);
         if (intermediateGain && !bFirstFrame) pCAE->GetIntermediateGain(meta, result);
         PreExposureControlProcess();

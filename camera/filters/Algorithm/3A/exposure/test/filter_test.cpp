@@ -449,6 +449,24 @@ TEST_F(ExposureFilter, ATeleCameraThatLeadsHoldsItsExposureToo) {
     with<TeleStation>(1000, expect_to_wait_for_the_other);
 }
 
+TEST_F(ExposureFilter, AFrameRateThatIsSetWhileAMasterWaitsCountsUnderTheHostsLockToo) {
+    with<RearStation>(1000, [](RearStation& it) {
+        constexpr u32 lines = SmallScene::frame_lines * 3 / 2;
+        CSystemConfigurator system("System", nullptr, false);
+        system.SysConfigGet()->syncChannelMask = 0b11;
+        it.scene.meta.syncTag.chInSync = 1;
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
+        ASSERT_EQ(it.filter.VirtualFrameSizeSet(it.ch, sensor_limits().uVirtFrmWidth, lines, lines,
+                                                0, true),
+                  0);
+        it.Frames(2);
+        ASSERT_EQ(Asker(it, lock).answer, 0);
+        it.Frames(8);
+        EXPECT_EQ(it.scene.meta.ae.vFrameSize, lines);
+    });
+}
+
 TEST_F(ExposureFilter, AMasterDoesntWaitForASlaveThatIsNoLongerToCome) {
     run([] {
         for (const std::uint32_t stays : {0b00, 0b01, 0b10}) {
