@@ -702,6 +702,5 @@ class CICBase : public CMultiFilter {
 
     const std::uint32_t rawBuffPools_; ///< of each output port
     const std::size_t channelBaseNumber_;
-    bool bRunning_ = false;
     bool bSensorPowered_ = false;
 };

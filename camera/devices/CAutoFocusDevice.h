@@ -260,7 +260,6 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     std::uint32_t gravitySag_ = 50 << 8;
     std::uint32_t linearTop_ = 0, linearBottom_ = 0; ///< macro and infinity, in closed loop
     std::uint32_t linearGCOLTop_ = 0, linearGCOLBottom_ = 0;
-    float linearScaleBottom_ = 1.0f, linearScaleTop_ = 1.0f;
     float moveGain_ = 1.0f, velGain_ = -1.5f; ///< of moves whose velocity is limited
     float vcmSensitivity_um_per_mA_ = 0.0f;
     float afDriverSensitivity_mA_per_hwdac_ = 0.0f;

@@ -51,9 +51,6 @@ class CGPIODriver : public CDeviceDriverPeripheral {
     virtual int IsrUnregister(unsigned int /*pin*/, Handler) { return 1; }
 
   protected:
-    // For drivers that need them; all ones is none.
-    std::uint64_t handle_ = ~std::uint64_t{0};
-    std::uint8_t busAddress_ = 0xFF;
     std::uint16_t pinCount_;
     std::uint32_t chipRevision_ = 0;
 };

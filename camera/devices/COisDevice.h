@@ -60,5 +60,4 @@ class COisDevice : public CAutoFocusDevice {
     std::int16_t lastOisTemperature_ = 0; ///< degrees Celsius
     std::uint32_t oisConstantField_ = 0;
     SEMA oisHandle_ = 0;
-    bool hasInnerLoop_ = false;
 };

@@ -162,7 +162,6 @@ class CSensorTuningParam : public CObject {
   protected:
     sIspConfigurationParam ispConfigurationParam_ = {0, 0, 1};
     std::uint32_t id_ = 0; ///< the model's number, read as hexadecimal
-    std::uint16_t modelWord_ = 0;
     CImageSensor* imageSensor_ = nullptr;
 
   private:

@@ -206,7 +206,6 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
     OnState onState_ = OnState::denied;
     std::uint64_t wdtStart_ = 0;    ///< a time code
     std::uint32_t wdtInterval_ = 0; ///< in its ticks
-    std::uint32_t auxScale_ = one;
     sPerModuleLEDCalibData ledCalibData_ = {};
     std::uint8_t auxFlag_ = 0; ///< the chip's revision
     sPowerRailInfo powerRailMap_;

@@ -6,7 +6,7 @@
 
 class OSPRYBoard {
   public:
-    static constexpr std::size_t bus_count = 2, pin_count = 15;
+    static constexpr std::size_t bus_count = 2;
     /// Kinds of devices are numbers that their drivers know. This one is whoever the host names.
     static constexpr std::uint32_t register_access = 2;
     static constexpr std::uint32_t spi_sensors = 6;

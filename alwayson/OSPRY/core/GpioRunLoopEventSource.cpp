@@ -4,8 +4,8 @@
 
 #include <utility>
 
-void GpioRunLoopEventSource::setPin(OSPRYPin specification) {
-    pin_ = specification;
+void GpioRunLoopEventSource::setPin(OSPRYPin pin) {
+    pin_ = pin;
     filter = nullptr;
     debounce = 0;
     armed_ = false;

@@ -1,5 +1,5 @@
 #pragma once
-// Pins by their specification, and an event source that a pin's interrupt signals.
+// The pins of both controllers by one number, and an event source that a pin's interrupt signals.
 
 #include "alwayson/OSPRY/core/RunLoop.h"
 #include "alwayson/kernel/platform.h"
@@ -16,7 +16,7 @@ struct GpioRunLoopEventSource : RunLoopEventSource {
     using Filter = bool (*)(void* context);
 
     /// Forgets the filter and the debounce time.
-    void setPin(OSPRYPin specification);
+    void setPin(OSPRYPin pin);
     void setDefaultConfig() { setConfig(0, kor_gpio::falling_edge); }
     /// The pin keeps its pull, whatever the configuration says.
     void setConfig(std::uint8_t onlyChanges, std::uint32_t word);

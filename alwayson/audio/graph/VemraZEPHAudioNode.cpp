@@ -97,7 +97,7 @@ OSPRYResult VemraZEPHAudioNode::_setProperty(std::uint32_t id, OSPRYBytes data) 
         return result;
     }
     const Code target = id == kPreWarmed ? (on ? kPowered : kReady) : (on ? kRunning : kPowered);
-    // What a chain has brought up stays up: so far the two switches only take note.
+    // What a chain has brought up stays up: up to there the two switches only take note.
     const int held = ord(mClientInfo.GetMaxRequestedState());
     const bool is_held = held > ord(kReady) && std::max(ord(target), ord(getState())) <= held;
     const bool is_off = !on && getState() == kReady;

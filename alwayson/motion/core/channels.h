@@ -33,8 +33,8 @@ struct VQChannels {
     VQSampleChannel<VQGyroSample, 64> slowGyro;            ///< 24: the gyroscope, at 50 Hz
     VQSampleChannel<VQGyroSample, 128> gyro;               ///< 25: the gyroscope, at 200 Hz
     VQEventChannel<VQNotice> classifying;                  ///< 26: the activity module
-    VQEventChannel<VQNotice> auxiliaryActivity;            ///< 27: nobody yet
-    VQEventChannel<VQNotice> auxiliaryMotion;              ///< 28: nobody yet
+    VQEventChannel<VQNotice> auxiliaryActivity;            ///< 27: nobody
+    VQEventChannel<VQNotice> auxiliaryMotion;              ///< 28: nobody
 };
 extern VQChannels VQ_channels;
 

@@ -72,7 +72,7 @@ class CISPNOIProcDrv : public CISPDriver {
                             std::uint16_t sensorMode, std::uint16_t levelScale,
                             std::uint32_t areaRatio, bool, bool chromaTaps, float* levelsOut,
                             float* normOut, float divisor, std::uint8_t strength) = 0;
-    /// Reads the filter's statistics, of which nothing is made yet.
+    /// Reads the filter's statistics. Nothing is made of them.
     virtual void CTFStatProcess(std::uint16_t /*width*/) = 0;
 
     // --- the spatial filters ---

@@ -41,7 +41,6 @@ class CPipelineDecimationService final : public CObject,
     /// Makes a table the current one; `rate` is its positions a second. Ignores one that isn't
     /// there.
     void TableSelect(std::uint32_t table, float rate);
-    std::uint32_t CurrentTableGet() const { return currentTable_; }
     float CurrentRateGet() const { return pTableConfig[currentTable_]; }
 
     sDecimationConfig* FindConfigHandler(std::uint16_t slot, std::uint8_t subId, int& configIndex,

@@ -26,13 +26,12 @@ struct sDSCChannelInfoCresk {
     CFEStat* hFEStat = nullptr;
     CDPCVemraDorn* hDPC = nullptr;
     CVisionResizeFiske* hVisionRes = nullptr;
-    bool bSNFEnable = true, bRNFEnable = true;
+    bool bRNFEnable = true;
     enum : std::uint32_t {
         LTM_INPUT_SOURCE_STATISTICS,
         LTM_INPUT_SOURCE_HITH
     } ltmInputSrc = LTM_INPUT_SOURCE_HITH;
     sContextSwitchParams contextSwitch = {};
-    sCIspDataFile notedFile = {};
 
     struct ChromaOffset {
         std::uint8_t across = 0, down = 0;

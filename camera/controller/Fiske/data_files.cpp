@@ -82,10 +82,8 @@ int focus_script_take(const DataFile& it) {
                                                           it.bytes.size(), append);
 }
 
-int file_note(const DataFile& it) {
-    it.controller.channelInfoCresk[it.chDescr.id].notedFile = it.file;
-    return 0;
-}
+/// Nobody needs it here.
+int file_pass(const DataFile&) { return 0; }
 
 constexpr struct {
     std::uint32_t first, last;
@@ -93,13 +91,13 @@ constexpr struct {
     bool kept;
     bool forBackEnd = false; ///< which is there once the camera has started
 } file_types[] = {
-    {1, 4, [](const DataFile&) { return 0; }, false},
+    {1, 4, file_pass, false},
     {5, 5, script_take<&CICBase::SensorSecureBootSequenceSet>, true},
     {6, 6, projector_identity_take, false},
     {7, 7, projector_parameters_take, false},
     {16, 16, focus_script_take<false>, false},
     {17, 17, script_take<&CICBase::ProjectorScriptSet>, true},
-    {18, 18, file_note, true},
+    {18, 18, file_pass, false},
     {19, 19, depth_file_take<&CPDEProc::TarsaSetSpotDB>, true, true},
     {255, 255, depth_calibration_take, false, true},
     {0x100, 0x1FF, depth_file_take<&CPDEProc::TarsaSetRef>, true, true},

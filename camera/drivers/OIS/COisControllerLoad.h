@@ -82,7 +82,6 @@ class COisControllerLoad final : public CObject {
     State ControllerState() const { return state_; }
     std::uint32_t StatusFlags() const { return statusFlags_; }
     std::uint32_t ErrorFlags() const { return errorFlags_; }
-    bool IsFitted() const { return isFitted_; }
     /// The resonances that the estimate expects.
     const sGaldrinObserverModalParams& ObserverModal() const { return modal_; }
 

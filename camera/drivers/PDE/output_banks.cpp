@@ -23,6 +23,51 @@ std::uint32_t put_bank_lens(tarsaRegs_t& regs, std::uint32_t offset, const CamPa
     return arch::saturate<std::uint32_t>(scale);
 }
 
+/// Both lenses' centres, 32 pixels around them, and what the lenses do to pixels.
+void put_bank_lenses(tarsaRegs_t& regs, std::uint32_t bank, const CamParams& source,
+                     const CamParams& target) {
+    namespace reg = tarsa::carrier;
+    const double sourceCentre[] = {source.cx(), source.cy()};
+    const double targetCentre[] = {target.cx(), target.cy()};
+    for (std::uint32_t axis = 0; axis < 2; ++axis) {
+        const double from = sourceCentre[axis], to = targetCentre[axis];
+        const unsigned half = 16 * axis;
+        for (std::uint32_t word = 0; word < 4; ++word)
+            regs.put({0x02C + 4 * word, {half, 11}, fixed(from) - 1}, bank);
+        regs.put({{reg::source.centre, {half, 10}, fixed(from)},
+                  {0x040, {half, 11}, fixed(-32 - from)},
+                  {0x044, {half, 11}, fixed(from + 32)},
+                  {reg::target.centre + 4 * axis, {0, 18}, fixed(to, 7)},
+                  {0x05C + 4 * axis, {0, 19}, fixed(-32 - to, 7)},
+                  {0x064 + 4 * axis, {0, 19}, fixed(to + 32, 7)}},
+                 bank);
+    }
+    const std::uint32_t sourceScale =
+        put_bank_lens(regs, bank + reg::source.table, source, Lens::undistort);
+    const std::uint32_t targetScale =
+        put_bank_lens(regs, bank + reg::target.table, target, Lens::distort);
+    for (const std::uint32_t again : {0, 4})
+        regs.put({{reg::source.scale, {0, 20}, sourceScale},
+                  {reg::target.scale, {0, 20}, targetScale},
+                  {0x074, {0, 22}, 0},
+                  {0x07C, {0, 21}, 0},
+                  {0x084, {0, 26}, (983040 - 1) * 64}},
+                 bank + again);
+}
+
+/// Four groups for each direction.
+void put_bank_scales(tarsaRegs_t& regs, std::uint32_t bank, double scaleX, double scaleY,
+                     bool stereoOutput) {
+    for (std::uint32_t group = 0; group < 8; ++group) {
+        const std::uint32_t at = bank + 0x200 + 0x20 * group;
+        for (std::uint32_t word = 0; word < 5; ++word)
+            regs.put({4 * word, {0, word < 3 ? 18u : 21u}, 0}, at);
+        const bool overridden = stereoOutput && group % 4 == 0;
+        regs.put({0x14, {0, 23}, overridden ? 0x40000 : fixed(group < 4 ? scaleX : scaleY, 17)},
+                 at);
+    }
+}
+
 /// The engine knows one over a distance by the primary camera's z. In another camera, which stands
 /// `ahead` millimetres from it, that becomes a u² + b u + c: fitted over the engine's range.
 Vector3 moved_inverse_distance(double ahead) {
@@ -145,43 +190,8 @@ void RegsUpdate::ProduceRgsRfvConfig(const CamParams& source, const CamParams& t
     for (unsigned i = 0; i < 4; ++i)
         regs_.put({{0x01C, {8 * i, 6}, 2}, {0x024, {5 * i, 5}, fixed(weight, 5)}}, bank);
 
-    // Four groups for each direction.
-    for (std::uint32_t group = 0; group < 8; ++group) {
-        const std::uint32_t at = bank + 0x200 + 0x20 * group;
-        for (std::uint32_t word = 0; word < 5; ++word)
-            regs_.put({4 * word, {0, word < 3 ? 18u : 21u}, 0}, at);
-        const bool overridden = stereoOutput && group % 4 == 0;
-        regs_.put({0x14, {0, 23}, overridden ? 0x40000 : fixed(group < 4 ? scaleX : scaleY, 17)},
-                  at);
-    }
-
-    // Both lenses' centres, and 32 pixels around them.
-    const double sourceCentre[] = {source.cx(), source.cy()};
-    const double targetCentre[] = {target.cx(), target.cy()};
-    for (std::uint32_t axis = 0; axis < 2; ++axis) {
-        const double from = sourceCentre[axis], to = targetCentre[axis];
-        const unsigned half = 16 * axis;
-        for (std::uint32_t word = 0; word < 4; ++word)
-            regs_.put({0x02C + 4 * word, {half, 11}, fixed(from) - 1}, bank);
-        regs_.put({{reg::source.centre, {half, 10}, fixed(from)},
-                   {0x040, {half, 11}, fixed(-32 - from)},
-                   {0x044, {half, 11}, fixed(from + 32)},
-                   {reg::target.centre + 4 * axis, {0, 18}, fixed(to, 7)},
-                   {0x05C + 4 * axis, {0, 19}, fixed(-32 - to, 7)},
-                   {0x064 + 4 * axis, {0, 19}, fixed(to + 32, 7)}},
-                  bank);
-    }
-    const std::uint32_t sourceScale =
-        put_bank_lens(regs_, bank + reg::source.table, source, Lens::undistort);
-    const std::uint32_t targetScale =
-        put_bank_lens(regs_, bank + reg::target.table, target, Lens::distort);
-    for (const std::uint32_t again : {0, 4})
-        regs_.put({{reg::source.scale, {0, 20}, sourceScale},
-                   {reg::target.scale, {0, 20}, targetScale},
-                   {0x074, {0, 22}, 0},
-                   {0x07C, {0, 21}, 0},
-                   {0x084, {0, 26}, (983040 - 1) * 64}},
-                  bank + again);
+    put_bank_scales(regs_, bank, scaleX, scaleY, stereoOutput);
+    put_bank_lenses(regs_, bank, source, target);
     for (std::uint32_t i = 0; i < 12 * 16; ++i)
         regs_.put({0x5B0 + 4 * i, {0, 20}, 0}, bank);
 }

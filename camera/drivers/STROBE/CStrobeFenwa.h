@@ -165,8 +165,8 @@ class CStrobeFenwa final : public CStrobeLaser {
 
     std::array<u8, 80> otpImage_ = {};
     fenwa::Limits limits_;
-    /// For those who make a projector's programme, who find them in its specification. The two with
-    /// a name guard eyes: never let floods come closer, or more of them.
+    /// For those who make a projector's programme. The two with a name guard eyes: never let floods
+    /// come closer, or more of them.
     std::array<u32, 7> specConstants_ = {220, 141'000, 14'882, 7, 200'000, 16'000, 7};
     enum : std::size_t {
         floodSpacing = 2, ///< µs from a flood's start to the next one's, at least

@@ -26,6 +26,61 @@ void print_rows(const char* format, std::span<const std::uint8_t> bytes, std::si
 constexpr const char* register_row = "FENWA -  %02x: %02x %02x %02x %02x\n";
 constexpr const char* memory_row = "     %02x: %02x %02x %02x %02x\n";
 
+/// A register and its value. Register 0 waits for a tick.
+struct Trim {
+    std::uint8_t reg, value;
+};
+constexpr Trim trims[] = {{reg::trim_access, 1},
+                          {0xE0, 0x00},
+                          {0xE2, 0x04},
+                          {0xE3, 0xAA},
+                          {0xE4, 0x00},
+                          {0xE5, 0x00},
+                          {0xE6, 0x40},
+                          {0xE7, 0x1C},
+                          {0xE8, 0x13},
+                          {0xE9, 0x1C},
+                          {0xEA, 0x2D},
+                          {},
+                          {0xEB, 0x02},
+                          {0xEC, 0xAE},
+                          {0xED, 0x3C},
+                          {0xEE, 0x29},
+                          {0xEF, 0xFF},
+                          {0xF0, 0x2C},
+                          {0xF1, 0x1E},
+                          {0xF2, 0x67},
+                          {0xF3, 0x20},
+                          {0xF4, 0x40},
+                          {0xF5, 0x60},
+                          {0xF6, 0xA8},
+                          {},
+                          {0xF7, 0x61},
+                          {0xF8, 0x96},
+                          {0xF9, 0x00},
+                          {0xFA, 0x00},
+                          {0xFB, 0x80},
+                          {0xFC, 0x75},
+                          {0xFD, 0xED},
+                          {0xFE, 0x0D},
+                          {0xFF, 0xF0},
+                          {0xCA, 0xF0},
+                          {0xCB, 0x77},
+                          {0xCC, 0xFA},
+                          {},
+                          {0xCD, 0x1B},
+                          {0xD0, 0x60},
+                          {0xD1, 0xC2},
+                          {0xD2, 0x5F},
+                          {0xD3, 0x89},
+                          {0xD4, 0xA5},
+                          {0xD5, 0x1D},
+                          {0xD6, 0x72},
+                          {0xD7, 0xC2},
+                          {}};
+constexpr Trim without_cc[] = {{reg::trim_access, 1}, {0xE4, 0x00},          {0xE5, 0x20},
+                               {0xE6, 0x40},          {reg::trim_access, 0}, {}};
+
 } // namespace
 
 // --- registers -----------------------------------------------------------------------------------
@@ -178,58 +233,7 @@ std::uint64_t CStrobeFenwa::SpecialFn(std::uint64_t cmd, std::uint64_t a, std::u
 }
 
 std::uint64_t CStrobeFenwa::Tune(u64 a, u64 b, u64 c) {
-    // A register 0 waits for a tick.
-    static constexpr Setting trims[] = {{reg::trim_access, 1},
-                                        {0xE0, 0x00},
-                                        {0xE2, 0x04},
-                                        {0xE3, 0xAA},
-                                        {0xE4, 0x00},
-                                        {0xE5, 0x00},
-                                        {0xE6, 0x40},
-                                        {0xE7, 0x1C},
-                                        {0xE8, 0x13},
-                                        {0xE9, 0x1C},
-                                        {0xEA, 0x2D},
-                                        {},
-                                        {0xEB, 0x02},
-                                        {0xEC, 0xAE},
-                                        {0xED, 0x3C},
-                                        {0xEE, 0x29},
-                                        {0xEF, 0xFF},
-                                        {0xF0, 0x2C},
-                                        {0xF1, 0x1E},
-                                        {0xF2, 0x67},
-                                        {0xF3, 0x20},
-                                        {0xF4, 0x40},
-                                        {0xF5, 0x60},
-                                        {0xF6, 0xA8},
-                                        {},
-                                        {0xF7, 0x61},
-                                        {0xF8, 0x96},
-                                        {0xF9, 0x00},
-                                        {0xFA, 0x00},
-                                        {0xFB, 0x80},
-                                        {0xFC, 0x75},
-                                        {0xFD, 0xED},
-                                        {0xFE, 0x0D},
-                                        {0xFF, 0xF0},
-                                        {0xCA, 0xF0},
-                                        {0xCB, 0x77},
-                                        {0xCC, 0xFA},
-                                        {},
-                                        {0xCD, 0x1B},
-                                        {0xD0, 0x60},
-                                        {0xD1, 0xC2},
-                                        {0xD2, 0x5F},
-                                        {0xD3, 0x89},
-                                        {0xD4, 0xA5},
-                                        {0xD5, 0x1D},
-                                        {0xD6, 0x72},
-                                        {0xD7, 0xC2},
-                                        {}};
-    static constexpr Setting withoutCC[] = {
-        {reg::trim_access, 1}, {0xE4, 0x00}, {0xE5, 0x20}, {0xE6, 0x40}, {reg::trim_access, 0}, {}};
-    const auto play = [this](std::span<const Setting> settings) {
+    const auto play = [this](std::span<const Trim> settings) {
         Arm(false);
         EnableTestMode(true);
         for (const auto& [address, value] : settings)
@@ -263,7 +267,7 @@ std::uint64_t CStrobeFenwa::Tune(u64 a, u64 b, u64 c) {
     } else if (a == entry) {
         SetDebugEntry(1);
     } else if (a == noCC) {
-        play(withoutCC);
+        play(without_cc);
         CLogger::Print("FENWA: %s - CC disabled\n", "SpecialFn");
     } else if (a == current) {
         u32& most = limits_.flood.microamperes; // 0: none is known

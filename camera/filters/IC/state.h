@@ -89,7 +89,7 @@ struct StartValues : HostStartValues {
 struct FrameClock {
     u32 frameCount = none32; ///< the first frame is 0
     u64 risingVSyncTime = 0, fallingVSyncTime = 0;
-    u64 dmaDoneTime = 0, armTime = 0;
+    u64 armTime = 0;
     bool inProgress = false;
 };
 
@@ -312,7 +312,6 @@ struct SessionOptions {
     u32 orientation = 0, previewStream = 0;
     u8 lscTableSource = 0;
     u32 quadraFullResCaptureEnable = 0;
-    bool quadraFullResCaptureConfig = false;
     bool statsUseSlinForBLC = false, afStatConfig = false, sbsEnable = false, vhdrEnable = false;
     bool visionRawResize = false;
     bool highFpsAF = false, highFpsAFRestoreAE = false;

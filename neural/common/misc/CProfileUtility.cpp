@@ -13,7 +13,6 @@ void CProfileUtility::startNode(std::uint32_t node) {
     const CScopedLock guard(mutex_);
     nodes_[node].used = nodes_[node].running = true;
     nodes_[node].start = IspTimeCodeGet();
-    lastNode_ = static_cast<int>(node);
 }
 
 void CProfileUtility::stopNode(std::uint32_t node) {

@@ -23,6 +23,5 @@ class CProfileUtility {
     neural::Mutex mutex_{"mutex_ != (RESOURCE) 0"};
     const char* const* names_;
     std::uint32_t numNodes_;
-    int lastNode_ = -1;
     Node nodes_[kMaxNodeNum] = {};
 };

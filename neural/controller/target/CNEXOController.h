@@ -68,7 +68,7 @@ class CNEXOController : public CController {
     enum InternalCommand : std::uint32_t { powerOn, powerOff };
     enum Event { EVENT_START, EVENT_STOP, EVENT_RESET, EVENT_POWER_ON, EVENT_POWER_OFF };
 
-    /// No command uses the streams yet.
+    /// No command uses the streams.
     struct Stream {
         std::uint32_t index = 0;
         void* fsm = nullptr;

@@ -152,7 +152,6 @@ class CNexoEngineExeLoopFiske final : public CNexoEngineExeLoop {
     std::unique_ptr<CIndexPool> pNidPool;       ///< a NID is its index + 1
     std::uint8_t reqRunningStatus[queues] = {}; ///< a bit for each busy slot
     sNexoRequest reqRunning[queues][slots] = {};
-    std::uint32_t flushCount = 0;
     std::atomic<std::uint32_t> endedLists = 0;
 
     std::unique_ptr<CInterruptBuffer> pIntBuf, pDbgIntBuf;

@@ -57,7 +57,6 @@ void CNexoEngineExeLoopFiske::flushJobQueue(Job job) {
 void CNexoEngineExeLoopFiske::Flushed(sNexoRequest* pReq) {
     Report(*pReq, eNexoRequestCallBackEvent_aborted);
     releaseRequest(pReq);
-    ++flushCount;
 }
 
 // --- what runs -----------------------------------------------------------------------------------

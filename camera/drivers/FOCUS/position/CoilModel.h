@@ -42,7 +42,6 @@ class CoilModel {
     float Tangent(float height) const { return aroundNeutral_.slope(height - neutral_); }
     /// Kept near the module's nominal slope, if it has one.
     float Bounded(float slope, float low, float high) const;
-    float NominalSlope() const { return nominalSlope_; }
     float CodesPerMilliampere() const { return codesPerMilliampere_; }
     const Cubic& AroundNeutral() const { return aroundNeutral_; }
 

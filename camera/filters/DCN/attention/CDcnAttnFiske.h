@@ -53,6 +53,8 @@ class CDcnAttnFiske final : public CDcnProcFiske {
     // --- results.cpp ---
     int PostProcessor(std::uint32_t ctxIdx) override;
     int AdPostProcessor(Context& ctx);
+    void ResultsReplace(sCIspFwDetectorADResults& results) const;
+    void TimesPrint() const;
     int OdPostProcessor(Context& ctx);
     void JudgeByFace(const DcnFrame& frame, std::uint64_t& status);
     void FrameDone(const DcnFrame& frame, const Context* ctx, std::uint64_t status);

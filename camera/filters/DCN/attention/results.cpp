@@ -98,7 +98,17 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
     LogADResult(ctx.attention, debugLevel_);
     cb.judgementTime += IspTimeCodeGet() - start;
 
-    sCIspFwDetectorADResults& results = ctx.attention;
+    ResultsReplace(ctx.attention);
+    if (ctx.attention.isUserEngaged) cb.hasEngaged = true;
+    ctx.status |= Attention::attentionDone |
+                  (ctx.skipsAttention ? std::uint64_t{Attention::landmarksOnly} : 0);
+    if (debugLevel_ >= 40) TimesPrint();
+    return 0;
+}
+
+/// Engineers can have the host told something else.
+void CDcnAttnFiske::ResultsReplace(sCIspFwDetectorADResults& results) const {
+    const ControlBlock& cb = *pCb;
     sCIspFwDetectorADResult& told = results.results[0];
     if ((cb.fakeAttention && !cb.testAttention) || cb.dummy) {
         results.isUserEngaged = 1;
@@ -124,18 +134,16 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
         told.occlusionFlags = from.occlusionFlags;
         std::ranges::copy(from.occlusionValues, told.occlusionValues);
     }
-    if (results.isUserEngaged) cb.hasEngaged = true;
-    ctx.status |= Attention::attentionDone |
-                  (ctx.skipsAttention ? std::uint64_t{Attention::landmarksOnly} : 0);
-    if (debugLevel_ >= 40) {
-        const auto mean = [&](std::uint64_t sum) {
-            return double(sum) / (double{ISP_TIME_CODES_PER_MS} * cb.framesJudged);
-        };
-        CLogger::Debug("MSG: ", nullptr, 0, "Ad Pre  %.3f ms", mean(cb.preparationTime));
-        CLogger::Debug("MSG: ", nullptr, 0, "AD Net  %.3f ms", mean(cb.networkTime));
-        CLogger::Debug("MSG: ", nullptr, 0, "AD Post %.3f ms", mean(cb.judgementTime));
-    }
-    return 0;
+}
+
+void CDcnAttnFiske::TimesPrint() const {
+    const ControlBlock& cb = *pCb;
+    const auto mean = [&](std::uint64_t sum) {
+        return double(sum) / (double{ISP_TIME_CODES_PER_MS} * cb.framesJudged);
+    };
+    CLogger::Debug("MSG: ", nullptr, 0, "Ad Pre  %.3f ms", mean(cb.preparationTime));
+    CLogger::Debug("MSG: ", nullptr, 0, "AD Net  %.3f ms", mean(cb.networkTime));
+    CLogger::Debug("MSG: ", nullptr, 0, "AD Post %.3f ms", mean(cb.judgementTime));
 }
 
 int CDcnAttnFiske::OdPostProcessor(Context& ctx) {

@@ -56,12 +56,11 @@ class StatsPipe {
     void HeaderUpdate();
     void UpdateHostMetaAFWindow(const HostBlock& host);
 
-    /// Describes all settings in the header, which must have tiles; sets BufferSize().
+    /// Describes all settings in the header, which must have tiles, and sizes the buffers.
     void StatHdrBufferFill();
     void DecimationAndCropUpdate();
 
     const _FE_3A_Stats_Fiske& Header() const { return header_; }
-    u32 BufferSize() const { return bufferSize_; }
 
     festat::Axis x, y;
 

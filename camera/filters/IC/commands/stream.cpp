@@ -113,8 +113,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
         held(cmd::CapturePrepare, Method<&IC::CmdCapturePrepare>{}),
         queued(cmd::QudraFullResCaptureEnable,
                [](IC& ic, u32 mode) { ic.options.quadraFullResCaptureEnable = mode; }),
-        queued(cmd::QuadraFullResCaptureConfig,
-               [](IC& ic, bool on) { ic.options.quadraFullResCaptureConfig = on; }),
+        queued(cmd::QuadraFullResCaptureConfig, nothing),
         now(cmd::CaptureNow,
             [](IC& ic, sCICCaptureNowOptions capture) {
                 const bool onTheFly = ic.StreamingMode() == STREAMING_MODE_OTF ||

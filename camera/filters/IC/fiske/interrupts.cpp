@@ -100,7 +100,6 @@ void CImageCaptureFiske::DMACollect(u32 done) {
         return;
     intCollectDMA = 0;
     sourceDone = false;
-    clock.dmaDoneTime = IspTimeCodeGet();
     if (clock.inProgress && capturedFrame.frameCount + 1 == clock.frameCount)
         capturedFrame = {clock.frameCount, clock.risingVSyncTime};
     Signal(ic::dmaDoneSema);
