@@ -283,12 +283,21 @@ TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
 }
 
 TEST_F(WholePair, TheLightOfTheOneThatFollowsIsOfItsOwnSession) {
-    constexpr std::uint32_t both = 1 << wide | 1 << tele, like_the_leader = 256;
+    constexpr std::uint32_t both = 1 << wide | 1 << tele, four_times = 1024;
     ASSERT_TRUE(camera.start(both | 1 << front) &&
-                camera.ask<CISP_CMD_CH_AE_MS_RATIO_SET>(wide, {.value = like_the_leader}) &&
+                camera.ask<CISP_CMD_CH_AE_MS_RATIO_SET>(wide, {.value = four_times}) &&
                 camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = both}));
     ASSERT_NO_FATAL_FAILURE(begin(1));
     EXPECT_NEAR(previews(tele).back().exposure() / previews(wide).back().exposure(), 2.8286, 0.06);
+
+    sCIspCmdChAEBracketingDualParamsSet burst;
+    burst.header = {.dest = {.chBitMask = 0b11, .group = 1}};
+    burst.count = 1;
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(wide, {.mode = AE_BRACKET_MODE_DUAL_AUTO}) &&
+        camera.ask<CISP_CMD_CH_AE_BRACKETING_DUAL_PARAMS_SET>(wide, burst) && it.pass(20));
+    ASSERT_TRUE(!stills(wide).empty() && !stills(tele).empty());
+    EXPECT_NEAR(stills(tele).back().exposure() / stills(wide).back().exposure(), 1.7535, 0.06);
 
     // A covered lens is only noticed when both get the light that is expected.
     system.board.scene().surfaces = chip::subjects::room();

@@ -97,6 +97,9 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
         FOD& fingers = *hFlow->BackEnd().hFOD;
         must(fingers.Enable(false));
         fingers.SetSyncExposureRatio(FOD::usualRatio);
+        constexpr std::uint32_t usual_scale = 449; // 1.7535, as the filter starts with
+        must(hFlow->ChannelGet(ch).hAE->PropertyWrite(TELE_CAM_CH, AE_PROPERTY_EXPOSURE_SCALE,
+                                                      usual_scale, PELLUM_FOR_EVER));
         pSysConfigurator->StatsMasterModeSet(CISP_STATS_MASTER_OFF);
         groupOneShotAF = false;
     }
