@@ -539,6 +539,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool ReplayRowsCopy();
     void ReplayFrameRawInputSetup();
     bool ReplayFrameTrigger();
+    void ReplayFrameFeed();
     void ReplayFrameSkip();
     bool ReplayFrameDone();
     eDataSource ReplaySource() const {
@@ -639,7 +640,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
 
     std::array<SEMA, ic::signalCount> semaArray = {};
     bool signalsHandedOver = false;
-    pellum::port::Timer *pTimer = nullptr, *pFrameDoneTimer = nullptr;
+    pellum::port::Timer *pTimer = nullptr, *pFrameDoneTimer = nullptr, *pReplayTimer = nullptr;
     bool watchdogRuns = false;
     u32 silentTimeouts = 0; ///< since a frame has ended
     static constexpr u32 usualTimeoutFrames = 4;

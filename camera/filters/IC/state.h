@@ -40,7 +40,7 @@ enum Signal : std::size_t {
     risingVSynch, sensorNonImageDoneSema, subband0Sema, frameDoneSema, dmaDoneSema, flashDelaySema,
     i2cSema, oisModeSwitchSema, frameDoneTimerSema, oisTimerSema, afTimerSema, streamingStartSema,
     i2cApsSema, apsTimerSema, subband0ErrSema, strobeErrorSema, projectorTimerSema, thumbDmaDoneSema,
-    semaSensorBootDone, tofTimerSema, srcDoneSema,
+    semaSensorBootDone, tofTimerSema, srcDoneSema, replaySema,
     signalCount
 };
 // clang-format on
@@ -286,6 +286,7 @@ struct Replay {
     sCaptureFormat format = {}; ///< of the recording
     u64 frameTime = 0;
     bool ready = false;     ///< the input DMA points at a frame
+    bool waits = false;     ///< that frame does, for its time
     bool singleRaw = false; ///< one file of pixels serves all frames
     bool noCopy = false;    ///< only the interface writes the frame, in the channel's format
     u32 recoveryMask = 0;   ///< the channel's, for afterwards

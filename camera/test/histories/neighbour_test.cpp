@@ -242,7 +242,8 @@ TEST_F(LeavesItsNeighbourAlone, WhoGoesItsOwnWay) {
           {"beside wide: start tele 0, pass tele 20, end tele 0, pass tele 5, develop tele 0",
            "beside tele: pair front 1, start wide 2, end wide 0",
            "beside tele: pass wide 31, renew wide 0",
-           "beside front: start infrared 0, silence infrared 9"});
+           "beside front: start infrared 0, silence infrared 9",
+           "beside front: pass tele 5, replay infrared 3"});
 }
 TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {
     judge(joined,

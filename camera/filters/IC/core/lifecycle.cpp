@@ -32,6 +32,8 @@ void CImageCaptureAbrin::CommonInitialization() {
     PELLUM_CHECK(ASSERT, pTimer != 0);
     pFrameDoneTimer = CTimerPool::Instance()->Acquire();
     PELLUM_CHECK(ASSERT, pFrameDoneTimer != 0);
+    pReplayTimer = CTimerPool::Instance()->Acquire();
+    PELLUM_CHECK(ASSERT, pReplayTimer != 0);
     for (SEMA& semaphore : semaArray) {
         const bool signalAvail = CSignalPool::Instance()->Acquire();
         PELLUM_CHECK(ASSERT, signalAvail == true);
@@ -54,7 +56,7 @@ CImageCaptureAbrin::~CImageCaptureAbrin() {
     while (sensorBootState == ic::Progress::running)
         port::sleep(1);
     DeInitialization();
-    for (port::Timer* const timer : {pTimer, pFrameDoneTimer}) {
+    for (port::Timer* const timer : {pTimer, pFrameDoneTimer, pReplayTimer}) {
         port::stop_timer(timer);
         CTimerPool::Instance()->Return(timer);
     }

@@ -94,7 +94,8 @@ void CImageCaptureAbrin::ReplayEnd() {
     isp.DataDestinationConfig(ReplaySource(), DATA_DST_NONE, REGISTER_BANK_0);
     isp.SourceGo(ReplaySource(), Bank(), Bank());
     isp.InSel(eInSel{static_cast<u32>(sifIndex)}, InterfaceDestination());
-    port::stop_timer(pTimer);
+    port::stop_timer(pReplayTimer);
+    replay.waits = false;
     ReplayRelease();
     replay.numFrames = 0;
     options.recoveryMask = replay.recoveryMask;
@@ -269,6 +270,8 @@ void CImageCaptureAbrin::ReplayFrameRawInputSetup() {
     if (++replay.frameIndex == replay.numFrames && replay.loop) replay.frameIndex = 0;
 }
 
+/// The frame is fed in after the recorded blanking. A timer waits for that: other cameras' frames
+/// need the filter's task meanwhile.
 bool CImageCaptureAbrin::ReplayFrameTrigger() {
     if (!std::exchange(replay.ready, false)) {
         ReplayFrameSkip();
@@ -278,32 +281,37 @@ bool CImageCaptureAbrin::ReplayFrameTrigger() {
     const auto blanking = arch::saturate<u32>(
         hSensor->MicrosecondPerHLineGet() *
         static_cast<float>(frameLength - std::min<u32>(frameLength, config.sensorHeight)));
-    // The recorded rate is the host's word, and no command is served meanwhile.
-    constexpr u32 longest = 1000;
-    if (const u32 gap = std::min(blanking / 1000, longest)) port::sleep(gap);
+    constexpr u32 longest = 1000; // the recorded rate is the host's word
+    const u32 gap = std::min(blanking / 1000, longest);
     PELLUM_MESSAGE(debugLevel_, "%s: ReplayFrameTrigger with vblank %d us @%f ", NameGet(),
                    blanking, ic::seconds(IspTimeCodeGet()));
+    ic::checkpoints_copy(replay.Block(), HostBlock(pHostMetaDataBuf.get()), debugLevel_);
+    replay.waits = true;
+    port::start_timer(pReplayTimer, std::max(gap, 1u), 0, semaArray[ic::replaySema]);
+    return true;
+}
 
+void CImageCaptureAbrin::ReplayFrameFeed() {
+    if (!std::exchange(replay.waits, false)) return;
+    port::stop_timer(pReplayTimer);
     constexpr u32 first_memory_input = 4;
     CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
     hDMAIn->Enable(true);
     isp.InSel(eInSel{first_memory_input + ReplayGetDMAInputIndex()}, InterfaceDestination());
     isp.DataDestinationConfig(ReplaySource(), InterfaceDestination(), REGISTER_BANK_0);
-    const bool started = isp.SourceGo(ReplaySource(), Bank(), Bank()) == 0;
+    isp.SourceGo(ReplaySource(), Bank(), Bank());
     isp.DataDestinationConfig(ReplaySource(), DATA_DST_NONE, REGISTER_BANK_0); // for the next frame
     clock.armTime = IspTimeCodeGet();
     ic::profile("\tSIFGO");
 
     port::stop_timer(pFrameDoneTimer);
     hFSM.Post(Event::RVSYNC);
-    ic::checkpoints_copy(replay.Block(), HostBlock(pHostMetaDataBuf.get()), debugLevel_);
-    return started;
 }
 
 /// No interrupt ends a frame that hasn't been fed in; a timer does, and commands get their turn.
 void CImageCaptureAbrin::ReplayFrameSkip() {
     constexpr u32 pause_ms = 5;
-    port::start_timer(pTimer, pause_ms, 0, semaArray[ic::frameDoneSema]);
+    port::start_timer(pReplayTimer, pause_ms, 0, semaArray[ic::frameDoneSema]);
 }
 
 /// False: it was the last.

@@ -99,6 +99,8 @@ void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
                        static_cast<int>(captureStartState), ic::now_us());
         if (captureStartState != ic::Progress::running) Answer(ic::Awaited::device);
         return;
+    case ic::replaySema:
+        return ReplayFrameFeed();
     case ic::projectorTimerSema:
         if (hProjector != nullptr) hProjector->TimerExpired();
         return;

@@ -9,6 +9,7 @@ void CImageCaptureAbrin::CaptureStopProcess() {
         PELLUM_WARNING(debugLevel_, "%s: very short start-stop duraton  (%f seconds, fc %d)!",
                        NameGet(), duration, clock.frameCount);
     if (IsStopping()) Hold(ic::Awaited::stop); // with the first, whose sender may not have waited
+    ReplayFrameFeed();                         // its end goes on with the stop
     hFSMFlash.Post(ic::FlashEvent::STROBE_RESET); // first: the stop may switch the strobe off
     hFSM.Post(Event::STOP);
     if (IsReplaying()) ReplayStop();
