@@ -106,6 +106,13 @@ void dma_interrupts_attach(BlockDevice& block) {
         KOR_interrupt_enable(kor_interrupt::external + line.number);
 }
 
+void dma_interrupts_prepare(BlockDevice& block) {
+    if (!block.attached)
+        dma_interrupts_attach(block);
+    else if (!is_up(block))
+        quiet_interrupts(block); // each shim unmasks its own when it starts
+}
+
 bool is_up(const BlockDevice& block) {
     return KOR_dev_is_mapped(&block) && (block.is_built_in() || is_at_work(block));
 }

@@ -11,6 +11,8 @@ namespace dmaio {
 void dma_interrupts_init();
 /// Sets up a block, which resets its shims, and attaches its lines.
 void dma_interrupts_attach(BlockDevice& block);
+/// Before a shim is configured: the host may have switched its block off while all of them rested.
+void dma_interrupts_prepare(BlockDevice& block);
 
 // Each handler serves all blocks.
 void shim_service_isr(void*);

@@ -104,7 +104,7 @@ void shim_configure(shim& self, const dma_configuration& configuration) {
 
     const kor_status mapped = KOR_dev_map_registers(self.block);
     KOR_ASSERT("shim", mapped == KOR_ST_OK);
-    if (!self.block->attached) dma_interrupts_attach(*self.block);
+    dma_interrupts_prepare(*self.block);
 
     const arch::IrqMask masked;
     const bool was_running = shim_pause(self);

@@ -152,12 +152,17 @@ TEST_F(Setup, ABlockOfTheHostsMayGoOffWhileItsChannelsRest) {
     for (const std::uint8_t tag : {1, 2}) {
         queue(dunvo_tx, tag, {{data.address, 10}});
         EXPECT_EQ(take(dunvo_shim), "0123456789");
+        hardware.block(dunvo_shim).fail(dunvo_shim, chip::DmaDirection::to_device); // masked
         EXPECT_EQ(receive(), done(dunvo_tx, tag, 10));
         hardware.block(dunvo_shim).set_power(false);
         const Message stop{dunvo_tx, 3, dma_request::stop, 0, 0};
         EXPECT_EQ(ask(stop), ack(stop));
         EXPECT_EQ(receive()->opcode, dma_reply::done);
         hardware.block(dunvo_shim).set_power(true);
+        // Nobody knows what its masks are now.
+        constexpr std::uint32_t masks = shim_blocks[3].interrupts + shim_interrupt::error_masks;
+        for (const std::uint32_t way : {0u, from_device_pair})
+            hardware.block(dunvo_shim).write(masks + way, 4, 0);
     }
 }
 
