@@ -22,7 +22,6 @@ OSPRYResult VQOrientationService::setProperty(std::uint32_t id, OSPRYRequest& re
     if (request.data.size() != sizeof(std::uint32_t)) return OSPRY_ERR_BAD_ARGUMENT;
     const bool on = request.word() != 0;
     VQ_log(on ? "[Orientation] AP wants orientation on" : "[Orientation] AP wants orientation off");
-    fDeclined = !on;
     fEnabled = on && fDetector.fFormFactor != 0;
     if (!on) stopGyro();
     return OSPRY_OK;
@@ -71,7 +70,7 @@ OSPRYResult VQOrientationService::processCommand(std::uint32_t code, OSPRYReques
 void VQOrientationService::powerStateChanged(SharedMemoryEndpoint*, bool hostRuns) {
     VQ_log("[Orientation] Turning off gyro on endpoint power state change");
     stopGyro();
-    fEnabled = hostRuns && !fDeclined && fDetector.fFormFactor != 0;
+    fEnabled = hostRuns && fDetector.fFormFactor != 0;
     if (!hostRuns) return VQ_log("[Orientation] endpoint off");
     VQ_trace(1536);
     VQ_log("[Orientation] endpoint wake; resending %u", fCachedReport.orientation);

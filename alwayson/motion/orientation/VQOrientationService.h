@@ -34,8 +34,7 @@ class VQOrientationService final : public OSPRYService {
 
     VQOrientationDetector fDetector;
     vq::OrientationReport fCachedReport;
-    bool fEnabled = false;  ///< the gyroscope may run
-    bool fDeclined = false; ///< by the host, until it asks for orientation again
+    bool fEnabled = false; ///< the gyroscope may run
     std::uint64_t fLastMotionTime = 0;
     /// For the touch sensor's service.
     struct {

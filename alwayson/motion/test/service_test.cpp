@@ -452,17 +452,4 @@ TEST_F(MotionHub, ACoversSlopeIsAnOrientationAndTheGyroscopeRunsOnlyInMotion) {
     EXPECT_EQ(hub.get("gyro", interval).word(), 0u);
 }
 
-TEST_F(MotionHub, AHostThatWantsNoOrientationStillWantsNoneAfterASleep) {
-    ASSERT_TRUE(
-        motion.send(vq::Configure{.proactiveBiasInterval = vq::Configure::never}) &&
-        motion.send_to("orientation", vq::orientation_command::form_factor, std::uint8_t{7}, yes));
-    for (const std::uint32_t wanted : {1u, 0u}) {
-        ASSERT_TRUE(hub.set("orientation", interval, wanted) && hub.sleep() && wait(1) &&
-                    hub.wake());
-        world.turn(now(), 0.8, y_axis, 78);
-        ASSERT_TRUE(wait(0.5));
-        EXPECT_EQ(hub.get("gyro", interval).word() != 0, wanted != 0);
-    }
-}
-
 } // namespace
