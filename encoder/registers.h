@@ -270,7 +270,8 @@ constexpr std::uint32_t colocated = 0x119025C, slice = 0x1190268, sliceExtension
 constexpr std::uint32_t searchFlags = 0x11902A0;
 constexpr Array lanes{0x1190300, referenceSlots, 0x100}; ///< each begins with its lambdas
 constexpr std::uint32_t windows = 0x1C, window2 = 0xD0;  ///< within a lane
-constexpr Array fineVectors{0x11903DC, 2, 0x100};        ///< where to begin, by global motion
+constexpr Array inverseWeights{0x11903D4, referenceSlots, 0x100};
+constexpr Array fineVectors{0x11903DC, 2, 0x100}; ///< where to begin, by global motion
 constexpr std::uint32_t units[2] = {0x11E0000, 0x11F0000};
 /// Within a unit. The second half refines what the first has found.
 constexpr std::uint32_t unitReferences = 0xC, refinement = 0x4000, startVectors = 0x4118;

@@ -284,7 +284,7 @@ class CAEBase : public CAMFBase {
         return ae_command::KVZStart.send(*this, {channel, true}, flow, value, state, argument);
     }
     int KVZStop(std::size_t channel) { return ae_command::KVZStop.send(*this, {channel, true}); }
-    /// One that hasn't begun.
+    /// Of a burst that hasn't begun. Also for a camera that goes to rest without one.
     int BracketingDrop(std::size_t channel) {
         return ae_command::BracketingDrop.send(*this, {channel, true});
     }

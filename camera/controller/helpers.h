@@ -46,8 +46,8 @@ constexpr bool is_rear(std::uint64_t channel) {
 
 inline constexpr std::uint32_t front_cameras = 1 << RGB_CAM_CH | 1 << IR_CAM_CH;
 
-/// The cameras whose frames are counted together.
-constexpr std::uint32_t cameras_beside(std::uint64_t channel) {
+/// The camera itself and the other one whose frames are counted with its own.
+constexpr std::uint32_t pair_of(std::uint64_t channel) {
     return is_rear(channel) ? ~front_cameras : front_cameras;
 }
 

@@ -451,7 +451,7 @@ TEST_F(WholePair, AFlashGivesOnePhotographEachThoughALinkBreaks) {
         ASSERT_TRUE(it.lead_with(leader) && it.pass(8));
         stills(wide).clear(), stills(tele).clear();
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(leader, flash));
-        while (system.cameras.flash(0).armed().cool == 0)
+        for (int ms = 0; ms < 5000 && system.cameras.flash(0).armed().cool == 0; ++ms)
             pass(1);
         pass(later);
         const int lane = CBoardServices::ConnectivitiesGet(broken)->phys[0];

@@ -18,8 +18,7 @@ namespace tuning {
 constexpr std::uint32_t motionControl = 0x1190000;
 constexpr std::uint32_t qp[] = {0x117008C, 0x119008C, 0x124A08C, 0x126A08C, 0x128A08C, 0x12AA08C};
 constexpr std::uint32_t decisionLambdas = 0x126A108, perQp = 0x126A090;
-constexpr reg::Array satdScaling{0x126A070, reg::referenceSlots},
-    motionWeights{0x11903D4, reg::referenceSlots, 0x100};
+constexpr reg::Array satdScaling{0x126A070, reg::referenceSlots};
 constexpr std::uint32_t transform8x8 = 0x128A090, lumaSkipMode = 0x128A094,
                         chromaSkipMode = 0x12AA094;
 constexpr reg::Array deblockingOrder{0x12BA098, 2};
@@ -289,7 +288,7 @@ void CAVCController::SetSatdScaling(Run& run) const {
         const std::uint32_t descriptor = run.Word(reg::avc::references[slot]);
         if (!reg::reference::active.of(descriptor)) continue;
         const std::int32_t scaling = 0x40000 / inverseFactor(wp, descriptor);
-        hw::write(tuning::motionWeights[slot], inverseWeight(wp, descriptor));
+        hw::write(reg::motion::inverseWeights[slot], inverseWeight(wp, descriptor));
         hw::write(tuning::satdScaling[slot], asWord(scaling));
         encoderDebug("AVC_MODEDECISIONCONFIG_MESATDSCALING(%d) = %x\n", slot, scaling);
     }

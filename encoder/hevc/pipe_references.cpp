@@ -133,7 +133,6 @@ void CHEVCController::SetReconstruction(const Run& run) const {
 }
 
 void CHEVCController::SetWeights(const Run& run) const {
-    constexpr reg::Array motionWeights{0x11903D4, kSlots, 0x100};
     const MIREL_PRED_WEIGHT_TABLE& wp = run.slice->wp;
     hw::write(reg::hevc::weighting,
               reg::hevc::weightedPred(pps.weighted_pred_flag != 0) |
@@ -144,7 +143,7 @@ void CHEVCController::SetWeights(const Run& run) const {
         const std::uint32_t descriptor = run.refDescriptor[slot];
         if (descriptor == 0) continue;
         hw::writeWords(reg::hevc::weights[slot], weightsInSlot(wp, descriptor).Words());
-        hw::write(motionWeights[slot], inverseWeight(wp, descriptor));
+        hw::write(reg::motion::inverseWeights[slot], inverseWeight(wp, descriptor));
         const auto inverse = static_cast<std::int16_t>(inverseFactor(wp, descriptor));
         hw::write(reg::decision::satdScaling + 4 * slot, inverse ? asWord(0x40000 / inverse) : 0);
     }

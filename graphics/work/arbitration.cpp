@@ -23,7 +23,7 @@ std::array<Account, 3> accounts;
 struct Usage {
     std::array<std::uint32_t, class_count> by_class;
     std::uint32_t top_class;       ///< at the last update of the shares
-    std::uint64_t background_time; ///< isn't forgotten
+    std::uint64_t background_time; ///< since the samples began, for them
 };
 std::array<Usage, 3> usages;
 std::uint32_t usage_updates;

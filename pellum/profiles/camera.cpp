@@ -11,7 +11,7 @@ constexpr pellum::Profile pellum::profile = {
               .semaphores = 2048,
               .signals = 1536,
               .tasks = 128,
-              .timers = 40},
+              .timers = 48},
     .time_unit_us = 1000,
     .stack = {.factor = 6, .granule = 16},
     .kernel_priority = as_it_is,

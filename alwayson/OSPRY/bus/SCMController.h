@@ -150,7 +150,7 @@ class SCMController {
     void releaseBuffers(SCMChannel& channel);
 
     dev_scm& block_;
-    std::uint32_t seen_running_ = 0; ///< so often in a row
+    std::uint32_t seen_running_ = 0; ///< how many looks in a row have found it at work
 };
 
 class I2CSCMController final : public SCMController {

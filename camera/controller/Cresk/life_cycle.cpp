@@ -259,7 +259,7 @@ void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
     if (bMirrokPair && !camera::is_rear(chDescr.id)) {
         PELLUM_WARNING(debugLevel_, "activeChCnt %d activeChMask %x activeSyncGroupChMask %x",
                        activeChCnt, activeChMask, activeSyncGroupChMask[0]);
-        mask = 1u << RGB_CAM_CH | 1u << IR_CAM_CH;
+        mask = camera::front_cameras;
     }
 
     const std::uint32_t forced = chDescr.forcedStreamingMode != camera::no_override

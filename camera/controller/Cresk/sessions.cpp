@@ -37,7 +37,7 @@ void CDSControllerCresk::SyncGroupsForm(const sCIspCmdMultiCamSessionCreate& cre
             bMirrokPair = true;
         }
         for (const std::size_t leader : {WIDE_CAM_CH, RGB_CAM_CH})
-            if (const std::uint32_t pair = camera::cameras_beside(leader); (mask & pair) != 0)
+            if (const std::uint32_t pair = camera::pair_of(leader); (mask & pair) != 0)
                 inSession[!camera::is_rear(leader)] = activeSyncGroupChMask[g] & pair;
     }
 }

@@ -55,7 +55,7 @@ class CDSControllerBase : public CObject {
     static constexpr std::size_t fdDataAlignment = 64, fdDataStrideDivider = 1;
     static constexpr std::uint32_t fifoDepth = 3; ///< of a channel's pipes
     static constexpr std::uint16_t invalidFrameRate = 0xFFFF;
-    /// So far the dark may slow a configuration's frames down, until the host sets a rate.
+    /// In the dark a frame may last as long as so many usual ones, until the host sets a rate.
     static constexpr std::uint16_t framesInLongest = 2;
 
     CDSControllerBase(const char* name, CObject* parent, bool sharedCached,
@@ -210,9 +210,7 @@ class CDSControllerBase : public CObject {
     // --- several cameras at once: multi_camera.cpp ---
     virtual int EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate* create);
     /// A session leaves a pair alone of which it names no camera: that may be another client's.
-    bool HasSession(std::size_t ch) const {
-        return (sessionChMask & camera::cameras_beside(ch)) != 0;
-    }
+    bool HasSession(std::size_t ch) const { return (sessionChMask & camera::pair_of(ch)) != 0; }
     void SessionRejoin(std::uint32_t cameras); ///< which have been set up
     void GroupsForget();
     void ActiveChannelsSet(std::uint32_t mask);

@@ -160,7 +160,7 @@ int CDSControllerBase::SetStatsMaster(std::size_t ch, std::uint32_t mode) {
 
 /// A group may have cameras of both pairs, but their frames are counted apart.
 int CDSControllerBase::StepEnter(const Channel& chDescr, std::uint32_t cameras) {
-    cameras &= camera::cameras_beside(chDescr.id);
+    cameras &= camera::pair_of(chDescr.id);
     pSysConfigurator->SysConfigGet()->syncChannelMask |= cameras;
     inStep[!camera::is_rear(chDescr.id)] = cameras;
     msSyncActive = true;

@@ -95,6 +95,7 @@ TEST_F(LifeCycle, AllFourChannelsAreSetUpWithOrWithoutASensor) {
 
 TEST_F(LifeCycle, EachChannelMayHaveEverySimulatedSensor) {
     constexpr std::uint32_t simulated_sensor = 0x5B0;
+    system.cameras.fit(wide, chip::actuators::ad5844); // a stabilised lens needs a timer, too
     ASSERT_TRUE(camera.start(0b1111));
     for (const std::uint16_t channel : {wide, tele, front, infrared})
         for (const std::uint32_t sensor : {0x303, 0x314})

@@ -108,7 +108,7 @@ struct StreamPause {
         counting1,
         counting2,
         paused,
-        waking, ///< is to, but has only just gone to rest
+        waking, ///< as soon as it has rested for long enough
     };
     State state = running;
     u64 start = 0;
@@ -286,7 +286,7 @@ struct Replay {
     sCaptureFormat format = {}; ///< of the recording
     u64 frameTime = 0;
     bool ready = false;     ///< the input DMA points at a frame
-    bool waits = false;     ///< that frame does, for its time
+    bool waits = false;     ///< that frame isn't due yet
     bool singleRaw = false; ///< one file of pixels serves all frames
     bool noCopy = false;    ///< only the interface writes the frame, in the channel's format
     u32 recoveryMask = 0;   ///< the channel's, for afterwards

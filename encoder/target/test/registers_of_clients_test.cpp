@@ -84,7 +84,7 @@ bool isOn(Registers& registers, std::uint32_t address) {
     };
     for (std::uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
         if (address == reg::lrme::inverseWeights[slot]) return isThere(reg::lrme::references[slot]);
-        if (address == 0x11903D4 + 0x100 * slot || address == 0x126A070 + 4 * slot ||
+        if (address == reg::motion::inverseWeights[slot] || address == 0x126A070 + 4 * slot ||
             address == reg::decision::satdScaling + 4 * slot)
             return isThere(reg::common::references[slot]);
         if (address - reg::hevc::weights[slot] < reg::hevc::weights.stride)

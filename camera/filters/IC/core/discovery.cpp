@@ -173,10 +173,9 @@ void CImageCaptureAbrin::DevicesSearch() {
 
 void CImageCaptureAbrin::DevicesSearchAhead() {
     if (!hFSM.In(State::OFF)) return;
-    constexpr std::size_t infraredChannel = 3;
     DevicesSearch();
     // Setting a projector up takes long, and it is nobody else's.
-    if (hSensor != nullptr && channel == infraredChannel) StrobeDiscover();
+    if (hSensor != nullptr && channel == IR_CAM_CH) StrobeDiscover();
     searched = true;
 }
 

@@ -296,6 +296,10 @@ void CImageCaptureAbrin::ReplayFrameFeed() {
     port::stop_timer(pReplayTimer);
     constexpr u32 first_memory_input = 4;
     CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
+    // The neighbours' frames have taken back what the last replayed one had asked for.
+    constexpr u8 most = 127;
+    isp.SispBWROverride(true, most, true, most);
+    isp.SispLTROverride(true, most, true, most);
     hDMAIn->Enable(true);
     isp.InSel(eInSel{first_memory_input + ReplayGetDMAInputIndex()}, InterfaceDestination());
     isp.DataDestinationConfig(ReplaySource(), InterfaceDestination(), REGISTER_BANK_0);

@@ -151,12 +151,11 @@ void CImageCaptureAbrin::FrameEnded() {
     if (hSensor != nullptr && hSensor->IsSimulated()) FrameEndStamp();
     silentTimeouts = 0;
     if (streaming) {
-        constexpr std::size_t infraredChannel = 3;
         ic::profile("\tFVSYNC");
         hFSMContextSwitch.PostIfActive(ic::SwitchEvent::FVSYNC);
         if (!hFSM.In(State::MIPI_RECOVERY_PHASE0)) // or the frame is lost
             hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_FRAMEDONE);
-        const bool stopInfrared = channel == infraredChannel && hFSM.In(State::STOPPING);
+        const bool stopInfrared = channel == IR_CAM_CH && hFSM.In(State::STOPPING);
         hFSM.Post(stopInfrared ? Event::FVSYNC_STOP_IR : Event::FVSYNC);
     }
     trace_requested_frame(channel, currSetting, clock);

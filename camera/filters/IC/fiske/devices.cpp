@@ -81,13 +81,12 @@ void CImageCaptureFiske::GetThumbOutputDMA() {
 }
 
 bool CImageCaptureFiske::SensorInterfaceGo() {
-    constexpr u8 most = 127;
-    CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
-    isp.SispBWROverride(IsReplaying(), IsReplaying() ? most : 0, IsReplaying(),
-                        IsReplaying() ? most : 0);
-    isp.SispLTROverride(IsReplaying(), most, IsReplaying(), most);
     if (IsReplaying()) return ReplayFrameTrigger();
 
+    constexpr u8 most = 127;
+    CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
+    isp.SispBWROverride(false, 0, false, 0);
+    isp.SispLTROverride(false, most, false, most);
     u32 read = 0, write = 0;
     CSystemConfigurator::Instance()->GetRTBWR(channel, read, write);
     hSif->UpdateBandwidth(read, write);

@@ -418,7 +418,7 @@ TEST_F(Pair, ASlaveThatWaitsForItsMasterStreamsAloneWhenThePairEnds) {
 /// Programming a sensor takes long, and one with its old role would wait for pulses in vain, or run
 /// beside them.
 TEST_P(PairWith, TheTeleCameraGetsAnotherRoleAtAnyMomentOfItsStart) {
-    constexpr std::uint64_t limit = 250 * 6000; // twice that time
+    constexpr std::uint64_t limit = 250 * 6000; // twice what programming takes
     const auto& [chip, mode] = GetParam();
     cameras.fit(1, *chip, cameras[1].module);
     const auto change = [&](unsigned from, unsigned to, int moment) {

@@ -46,7 +46,7 @@ struct Limits : Part {
     u64 minEIT = 157;
     u64 maxEITOfOneFrame = 3'832'093, maxITimeAtMaxFrame = 3'832'093;
     u32 maxFrameTicks = 3'831'936;
-    u32 maxIntegrationTimeUs = ~0u;   ///< the host's, or none
+    u32 maxIntegrationTimeUs = ~0u;   ///< the host's or the camera's own; ~0: none
     u32 minEITwGainCapInMicroSec = 0; ///< below it minAG doesn't hold
     u32 shutterLimitUs = 0;
     u64 shutterLimit = 0, shutterLimitBanded = 0;

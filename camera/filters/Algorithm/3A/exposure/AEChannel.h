@@ -76,7 +76,7 @@ class AEChannel : protected aaa::exposure::Part {
     void TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* host);
     /// How many milliseconds a command waits for the next frame.
     u32 Patience() const;
-    /// No frame has come for the command that waits.
+    /// The frame that a command waits for hasn't come in time.
     void GiveUp();
     /// After a lock. With `keepExposure` it goes on from where it is now.
     void Resume(bool keepExposure);

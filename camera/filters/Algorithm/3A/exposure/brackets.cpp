@@ -88,9 +88,9 @@ bool AEChannel::CmdMultiChUnifiedBracketingParamsSet(
     return true;
 }
 
-/// The camera goes to rest.
+/// The camera goes to rest, or its host has been refused the rest of the burst.
 void AEChannel::CmdBracketingDrop() {
-    // A lock can't wait for the next frame, and a flash that hasn't begun won't.
+    // At rest no frame comes for a lock to wait for, and no flash begins.
     if (lastFrame) lastFrame->endsStream = true;
     flashDue = 0;
     if (State() != STATE_AE_BRACKETING) return;
