@@ -465,7 +465,17 @@ TEST_F(WholePair, AFlashGivesOnePhotographEachThoughALinkBreaks) {
         for (const std::uint16_t ch : {wide, tele})
             EXPECT_GT(stills(ch)[0].colour[1], previews(ch).back().colour[1] + 20) << ch;
     }
-    EXPECT_TRUE(it.stop());
+
+    // It doesn't blink again for a camera that stops meanwhile.
+    ASSERT_TRUE(it.lead_with(wide) && it.pass(8));
+    stills(wide).clear(), log.clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, flash));
+    for (int ms = 0; ms < 5000 && system.cameras.flash(0).armed().cool == 0; ++ms)
+        pass(1);
+    pass(30);
+    EXPECT_TRUE(it.cameras[tele].stream.stop() && it.pass(50) && it.cameras[wide].stream.stop());
+    EXPECT_EQ(stills(wide).size(), 1u);
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("the flash's frame is lost")));
 }
 
 /// Nobody would measure its light, so it would burn on, and no still would come.

@@ -241,13 +241,13 @@ void CImageCaptureFiskePair::SlaveRelease() {
 }
 
 /// At the end of its frame, before that goes out. A flash for both gives two photographs, or begins
-/// anew: the other's may be lost with its link.
+/// anew: the other's may be lost with its link. One that stops gives none the second time, either.
 void CImageCaptureFiskePair::FlashPartnerCheck(std::size_t ch) {
     Stub& own = Camera(ch);
     const Stub& other = Camera(1 - ch);
     const ic::Flash& flash = own.flash;
     const bool shared = flash.inProgress && flash.request.multiCamera && other.IsCapturing() &&
-                        other.silentTimeouts == 0 &&
+                        !other.IsStopping() && other.silentTimeouts == 0 &&
                         other.StreamingMode() != STREAMING_MODE_STANDBY;
     if (!shared || flash.repeated || own.frameSent || !own.FrameSetting()->tm.bFlashCapture) return;
 
