@@ -96,7 +96,7 @@ bool handles_left_out(Pair& pair) {
     EXPECT(pair.ask(pair.camera, {Verb::exchange, {.buffers = 1}, 3, 1}).result == 0);
     EXPECT(pair.ask(pair.neural, {Verb::lend}).result == 0);
     EXPECT(says(pair, pair.camera, "answer.argument == handle"));
-    EXPECT(pair.camera.blocks() == 1);
+    EXPECT(pair.wait([&] { return pair.camera.blocks() == 1; })); // it gives the other back
     return true;
 }
 
