@@ -53,6 +53,11 @@ TEST_F(MeasuredLens, LosesNoFrameOfAStream) {
     ASSERT_TRUE(stream.wait_for_frames(3) && other.wait_for_frames(3));
     expect_resonances();
     EXPECT_TRUE(stream.wait_for_frames(20) && other.wait_for_frames(20));
+
+    // The oldest chip switches the rear cameras on and off around each measurement.
+    system.wrapper.isp_config().identification = 0x0008'01d5;
+    expect_resonances();
+    EXPECT_TRUE(stream.wait_for_frames(20) && other.wait_for_frames(20));
     EXPECT_TRUE(stream.stop() && other.stop() && camera.stop());
 }
 

@@ -20,7 +20,11 @@ RearCameraPower::RearCameraPower()
 
 RearCameraPower::~RearCameraPower() {
     if (!isSwitched_) return;
-    CPowerSupply::Instance()->TurnOffDevicePower(POWER_GROUPS_REAR);
+    CPowerSupply& supply = *CPowerSupply::Instance();
+    // A camera that streams keeps its power.
+    for (const unsigned long ch : {0ul, 1ul})
+        if (!supply.IsPowerOn(ch, POWER_RAIL_SENSOR))
+            supply.TurnOffDevicePower(supply.ConvertPowerRailBitfields(ch, POWER_RAIL_SENSOR));
     pellum::port::sleep(10);
 }
 
