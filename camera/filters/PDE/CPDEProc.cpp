@@ -128,7 +128,6 @@ void CPDEProc::ResetVars() {
     RequestsForget();
     currRegsType = PDE_REGS_NONE;
     inFaceFlow = false;
-    currFrontStereoState = FRONT_IDLE;
     calibration.Reset();
     framesSentToPCE_ = framesCompletedByPCE_ = 0;
 }

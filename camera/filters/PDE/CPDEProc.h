@@ -180,9 +180,6 @@ class CPDEProc final : public CMultiFilter {
     } adjacent;
     /// The rear pair's second frame gets the outputs of the first.
     bool keepOutputBuffers = false;
-    /// Which frame of a front pair is in process.
-    enum FrontState : std::uint8_t { FRONT_IDLE, FRONT_INFRARED, FRONT_COLOR };
-    FrontState currFrontStereoState = FRONT_IDLE;
 
   private:
     struct Pass {

@@ -49,8 +49,7 @@ bool CalibrationLoop::TarsaGMCProcessResults() {
     if (!answered) results.status = sGMCParams::call_failed;
     CLogger::Print("Got GMC Results: RPCStatus=%d controllerStatus=%f (%d uSec)! T:%d UC:%u\n",
                    gmcRpcStatus_, results.status, MicrosecondsSince(gmcStartTime_), kind_,
-                   filter_.currFrontStereoState != CPDEProc::FRONT_IDLE ? CPDEPROC_UC_FRONT_STEREO
-                                                                        : CPDEPROC_UC_TARSA);
+                   kind_ == sGMCParams::RGB_IR ? CPDEPROC_UC_FRONT_STEREO : CPDEPROC_UC_TARSA);
     if (CRPCClient::instance != nullptr) CRPCClient::instance->TracePost2Host(3, 4, 8, 0, 0, 0);
 
     if (!answered)

@@ -105,9 +105,12 @@ void CPDEProc::Handle(DepthFrame frame, bool takesOutputs) {
     const eCPDEUseCase useCase = GetUseCaseFromPin(frame.pin);
     if (useCase == CPDEPROC_UC_SDOF && !JoinPair(frame)) return;
     useCaseIn[useCase] = std::move(frame);
-    const bool keeps = useCase == CPDEPROC_UC_SDOF ? keepOutputBuffers
-                                                   : useCase == CPDEPROC_UC_FRONT_STEREO &&
-                                                         currFrontStereoState == FRONT_INFRARED;
+    // A pair's second frame gets what the first one has taken.
+    const bool keeps = useCase == CPDEPROC_UC_SDOF
+                           ? keepOutputBuffers
+                           : useCase == CPDEPROC_UC_FRONT_STEREO && adjacent.frame &&
+                                 adjacent.useCase == useCase &&
+                                 useCaseIn[useCase].channel != adjacent.channel;
     if (takesOutputs && !keeps) SaveOutputBuffers(useCase);
 
     DepthFlow* const flow = flows_[useCase];
@@ -132,7 +135,6 @@ void CPDEProc::SaveOutputBuffers(eCPDEUseCase useCase) {
 }
 
 bool CPDEProc::HandleProjectorFrame() {
-    currFrontStereoState = FRONT_IDLE;
     const DepthFrame& in = useCaseIn[CPDEPROC_UC_TARSA];
     const sMetaData& meta = *in.meta();
     if (is_for_calibration(meta) && calibration.gmcState != GMC_SCANMODE) {
@@ -202,7 +204,6 @@ bool CPDEProc::HandleFrontFrame() {
                    infrared ? "IR" : "RGB");
     if (flow == nullptr) return false;
     if (!infrared) {
-        currFrontStereoState = FRONT_COLOR;
         if (in.info.kind != FRAME_KIND_STILL) return flow->HandleFrame(CPDEPROC_UC_FRONT_STEREO);
         PELLUM_MESSAGE(debugLevel_, "Still frame, skipping RGB-IR stereo processing!");
         return false;
@@ -210,7 +211,6 @@ bool CPDEProc::HandleFrontFrame() {
     if (in.image() == nullptr) return false;
     if (auto* const report = in.host().section<sCIspMetaDataSharedDepth>())
         report->format = report->current_format;
-    currFrontStereoState = FRONT_INFRARED;
     return projector_.HandleFrame(CPDEPROC_UC_FRONT_STEREO);
 }
 
@@ -230,7 +230,5 @@ bool CPDEProc::StoreAdjacentInputBuffers(eCPDEUseCase useCase) {
 void CPDEProc::FreeAdjacent() {
     adjacent.frame = {};
     adjacent.busy = keepOutputBuffers = false;
-    if (adjacent.useCase == CPDEPROC_UC_TARSA) return;
-    useCaseOut[adjacent.useCase] = {};
-    if (adjacent.useCase == CPDEPROC_UC_FRONT_STEREO) currFrontStereoState = FRONT_IDLE;
+    if (adjacent.useCase != CPDEPROC_UC_TARSA) useCaseOut[adjacent.useCase] = {};
 }

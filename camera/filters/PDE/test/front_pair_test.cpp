@@ -1,4 +1,5 @@
 #include "camera/common/test/client.h"
+#include "camera/filters/PDE/test/depth_pairs.h"
 #include "camera/filters/PDE/test/depth_scene.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "chip/host/camera/projector_solver.h"
@@ -8,55 +9,11 @@ namespace {
 
 using testing::IsEmpty, testing::SizeIs;
 
-/// The infrared and the colour camera stream into the filter.
-template <typename Rig>
-struct FrontPairOf : Rig {
-    using Pool = DepthStream::Pool;
-    using Rig::filter, Rig::infrared, Rig::to_sink, Rig::to_faces, Rig::streaming, Rig::sent,
-        Rig::post;
-
-    CPipe *infrared_frames = nullptr, *color_frames = nullptr;
-    bool has_second_map = true;
-
-    void pair_streaming(const std::function<void()>& body) {
-        streaming([&] {
-            Pool maps("Second", Rig::buffers, 1152 * Rig::map_rows, 1152);
-            CPipe infrareds("Infrared", nullptr, 32), colors("Colour", nullptr, 32);
-            infrared_frames = &infrareds, color_frames = &colors;
-            filter->BindInput(infrared, 0, CPDEPROC_INPUT_STEREO, &infrareds);
-            filter->BindInput(RGB_CAM_CH, 0, CPDEPROC_INPUT_STEREO, &colors);
-            if (has_second_map) filter->BindBufferPool(infrared, 0, CPDEPROC_POOL_6, &maps.pool);
-            filter->ChannelStart(RGB_CAM_CH);
-            body();
-            for (const std::size_t channel : {infrared, RGB_CAM_CH})
-                EXPECT_EQ(filter->ChannelStop(channel, 1500), 0);
-            sent(*to_sink), sent(*to_faces);
-            filter->ChannelStart(infrared);
-            filter->BindInput(infrared, 0, CPDEPROC_INPUT_STEREO, nullptr);
-            filter->BindInput(RGB_CAM_CH, 0, CPDEPROC_INPUT_STEREO, nullptr);
-            filter->BindBufferPool(infrared, 0, CPDEPROC_POOL_6, nullptr);
-        });
-    }
-    void infrared_frame() {
-        post(*infrared_frames, [](sMetaData& meta) { meta.projector.evaluation = Rig::sparse; });
-    }
-    void color_frame() {
-        post(
-            *color_frames, [](sMetaData&) {},
-            [](std::vector<CBuffer*>& all) {
-                HostBlock(all[2]).section<sCIspMetaDataSharedAE>()->aeStable = 1;
-            });
-    }
-    static std::span<const std::uint16_t> values(const HeldBuffer& map) {
-        return {static_cast<const std::uint16_t*>(map->DataPointer()), map->Size() / 2};
-    }
-};
-
 struct FrontPair : FrontPairOf<DepthRig> {
     static constexpr std::uint16_t hole = 0x1FFF, by_dots = 100, by_both = 200;
 
     void pairing(const std::function<void()>& body) {
-        pair_streaming([&] {
+        streaming([&] {
             ready();
             configure(480, 512); // the colour picture lies on its side
             body();
@@ -128,6 +85,19 @@ TEST_F(FrontPair, AColourFrameAloneIsNothing) {
         EXPECT_EQ(filter->ChannelStop(RGB_CAM_CH, 1500), 0);
         engine.hangs = false;
         engine.finish();
+    });
+}
+
+/// The host still reads the first one's maps.
+TEST_F(FrontPair, AnInfraredFrameWhoseColourFrameIsLostKeepsItsMaps) {
+    streaming([&] {
+        ready();
+        infrared_frame(), infrared_frame();
+        ASSERT_THAT(engine.passes, SizeIs(2));
+        EXPECT_NE(engine.passes[0].outputs.at(1).address, engine.passes[1].outputs.at(1).address);
+        const auto maps = sent(*to_sink);
+        ASSERT_THAT(maps, SizeIs(2));
+        EXPECT_NE(maps[0].buffers[5].get(), maps[1].buffers[5].get());
     });
 }
 
@@ -216,7 +186,7 @@ struct FrontPairOfAScene : FrontPairOf<DepthOfAScene> {
     }
     void measuring(const std::function<void()>& body) {
         const auto infrared_picture = expose;
-        pair_streaming([&] {
+        streaming([&] {
             const Client client;
             load_all();
             calibrate(module());

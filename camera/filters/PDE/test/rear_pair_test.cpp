@@ -1,81 +1,13 @@
 #include "camera/drivers/PDE/GMS/PairCorrection.h"
 #include "camera/filters/PDE/demo/paired_cards.h"
-#include "camera/filters/PDE/test/depth_rig.h"
+#include "camera/filters/PDE/test/depth_pairs.h"
 
 namespace camera::test {
 namespace {
 
 using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
 
-/// The two rear cameras stream into the filter.
-template <typename Rig>
-struct PairOf : Rig {
-    using Edit = DepthStream::Edit;
-    using Pool = DepthStream::Pool;
-    using Rig::filter, Rig::to_sink, Rig::streaming, Rig::sent, Rig::post;
-
-    /// What a frame's image is at, by the engine's address.
-    std::uint32_t image = 0;
-    CPipe* corrections = nullptr;
-
-    void pair_streaming(const std::function<void()>& body) {
-        streaming([&] {
-            Pool maps("RearMaps", 24, 1280 * 480, 1280), points("RearPoints", 1, 64064),
-                copies("Copies", 24, 64064, 64064), blocks("Blocks", 24, 2048);
-            CPipe aligned("Corrections", nullptr, 32);
-            CObject reader("Reader", nullptr);
-            aligned.AttachFilter(&reader);
-            corrections = &aligned;
-            const auto bind = [&](bool on) {
-                for (std::uint32_t slot = 0; slot < DepthOutputs::DEPTH; ++slot)
-                    filter->BindBufferPool(TELE_CAM_CH, 0, slot,
-                                           !on                         ? nullptr
-                                           : slot == DepthOutputs::GMS ? &copies.pool
-                                                                       : &maps.pool);
-                filter->BindBufferPool(TELE_CAM_CH, 0, CPDEPROC_POOL_META,
-                                       on ? &blocks.pool : nullptr);
-                filter->BindBufferPool(WIDE_CAM_CH, 0, CPDEPROC_POOL_GMS_INTERNAL,
-                                       on ? &points.pool : nullptr);
-                filter->BindOutput(TELE_CAM_CH, 0, CPDEPROC_OUTPUT_FRAME, on ? to_sink : nullptr);
-                filter->BindOutput(WIDE_CAM_CH, 0, CPDEPROC_OUTPUT_IC, on ? &aligned : nullptr);
-            };
-            bind(true);
-            for (const std::size_t rear : {WIDE_CAM_CH, TELE_CAM_CH})
-                filter->ChannelStart(rear);
-            request(640, 480);
-            body();
-            for (const std::size_t rear : {WIDE_CAM_CH, TELE_CAM_CH})
-                EXPECT_EQ(filter->ChannelStop(rear, 1500), 0);
-            sent(*to_sink), corrected();
-            bind(false);
-            aligned.AttachFilter(nullptr);
-        });
-    }
-    void request(std::uint16_t columns, std::uint16_t rows, std::uint32_t options = 0) {
-        EXPECT_EQ(filter->OutputConfig(TELE_CAM_CH, {3, columns, rows, options}), 0);
-    }
-    void pass(CPipe* camera, std::uint32_t tag, const Edit& edit = nullptr) {
-        post(
-            *camera,
-            [&](sMetaData& meta) {
-                meta.syncTag.tag = tag & 0xFFFFFF;
-                meta.distortion.crop = {0, 0, 640, 480};
-                if (edit) edit(meta);
-            },
-            [&](std::vector<CBuffer*>& all) {
-                image = static_cast<std::uint32_t>(
-                    reinterpret_cast<std::uintptr_t>(all[0]->DataPointer()));
-            });
-    }
-    std::vector<sPDE_GMSCorrections> corrected() {
-        std::vector<sPDE_GMSCorrections> all;
-        for (pellumMsg message; corrections->Pend(&message, 0) == 0;)
-            all.push_back(load<sPDE_GMSCorrections>(message.references.extra));
-        return all;
-    }
-};
-
-struct RearPair : PairOf<DepthRig> {
+struct RearPair : RearPairOf<DepthRig> {
     /// The engine finds matches all over the picture, so many rows further down.
     void find_matches(double dy) {
         engine.check = [this, dy](const ScriptedEngine::Pass&) {
@@ -93,7 +25,7 @@ struct RearPair : PairOf<DepthRig> {
 };
 
 TEST_F(RearPair, FramesWithTheSameTagAreComparedWhicheverComesFirst) {
-    pair_streaming([&] {
+    streaming([&] {
         find_matches(0);
         for (const bool tele_first : {false, true}) {
             pass(tele_first ? tele : wide, 1 + tele_first);
@@ -124,7 +56,7 @@ TEST_F(RearPair, FramesWithTheSameTagAreComparedWhicheverComesFirst) {
 
 /// Tags and corrections begin anew.
 TEST_F(RearPair, ASecondStartKnowsNothingOfTheStreamBefore) {
-    pair_streaming([&] {
+    streaming([&] {
         find_matches(1);
         for (const std::uint32_t first_tag : {100, 0}) {
             engine.passes.clear();
@@ -141,7 +73,7 @@ TEST_F(RearPair, ASecondStartKnowsNothingOfTheStreamBefore) {
 }
 
 TEST_F(RearPair, ALateFrameIsDroppedButNotTheFirstOfANewCount) {
-    pair_streaming([&] {
+    streaming([&] {
         for (const auto& [tag, measured] : {std::pair{100, true}, {98, false}, {1, true}}) {
             engine.passes.clear();
             pass(wide, tag), pass(tele, tag);
@@ -151,7 +83,7 @@ TEST_F(RearPair, ALateFrameIsDroppedButNotTheFirstOfANewCount) {
 }
 
 TEST_F(RearPair, NoFrameWaitsForACameraThatHasStopped) {
-    pair_streaming([&] {
+    streaming([&] {
         ready();
         std::uint32_t tag = 0;
         for (const bool tele_stops : {false, true})
@@ -177,7 +109,7 @@ TEST_F(RearPair, NoFrameWaitsForACameraThatHasStopped) {
 
 /// The other camera leaves frames out, or rests.
 TEST_F(RearPair, NoFrameWaitsForAPartnerThatWasNeverTaken) {
-    pair_streaming([&] {
+    streaming([&] {
         std::uint32_t tag = 0;
         const auto alone = [](sMetaData& meta) { meta.syncTag.chInSync = 1; };
         pass(tele, ++tag);
@@ -198,7 +130,7 @@ TEST_F(RearPair, NoFrameWaitsForAPartnerThatWasNeverTaken) {
 
 TEST_F(RearPair, OnlyWhatCanBeMeasuredStartsTheEngine) {
     const Edit leads = [](sMetaData& meta) { meta.masterCamPreview = 1; };
-    pair_streaming([&] {
+    streaming([&] {
         std::uint32_t tag = 1;
         const auto measured = [&](const Edit& edit = nullptr) {
             engine.passes.clear();
@@ -220,7 +152,7 @@ TEST_F(RearPair, OnlyWhatCanBeMeasuredStartsTheEngine) {
 }
 
 TEST_F(RearPair, DriftIsCorrectedOnceForEachCorrectionThatFramesWereTakenWith) {
-    pair_streaming([&] {
+    streaming([&] {
         find_matches(1.5);
         std::uint32_t tag = 1;
         const auto ids = [&](std::uint16_t taken_with, std::uint32_t focusing = 0) {
@@ -252,7 +184,7 @@ TEST_F(RearPair, DriftIsCorrectedOnceForEachCorrectionThatFramesWereTakenWith) {
 }
 
 TEST_F(RearPair, TheHostCanHaveDepthsPartOfItsBlockInABufferOfItsOwn) {
-    pair_streaming([&] {
+    streaming([&] {
         filter->EnableOutOfBoundDepth(TELE_CAM_CH, true);
         const Edit leads = [](sMetaData& meta) { meta.masterCamPreview = 1; };
         for (const std::uint32_t tele_frame : {2, 3}) {
@@ -276,7 +208,7 @@ TEST_F(RearPair, TheHostCanHaveDepthsPartOfItsBlockInABufferOfItsOwn) {
 TEST_F(RearPair, EveryBufferComesBackWhateverComes) {
     std::mt19937 random(1);
     const auto any = [&](std::uint32_t most) { return std::uint32_t(random() % most); };
-    pair_streaming([&] {
+    streaming([&] {
         engine.check = [&](const ScriptedEngine::Pass&) {
             const HeldBuffer& points = filter->useCaseOut[CPDEPROC_UC_SDOF].gmsPointsBuf;
             if (points)
@@ -319,7 +251,7 @@ TEST_F(RearPair, EveryBufferComesBackWhateverComes) {
 }
 
 /// Two cards before aligned cameras, drawn as both see them; and the engine's model.
-struct RearPairOfCards : PairOf<DepthStream> {
+struct RearPairOfCards : RearPairOf<DepthStream> {
     RearPairOfCards() {
         width = PairedCards::wide_columns;
         buffers = 8;
@@ -338,7 +270,7 @@ struct RearPairOfCards : PairOf<DepthStream> {
 };
 
 TEST_F(RearPairOfCards, ReadsTheirDistances) {
-    pair_streaming([&] {
+    streaming([&] {
         pair(1);
         const auto maps = sent(*to_sink);
         ASSERT_THAT(maps, SizeIs(1));
@@ -362,7 +294,7 @@ TEST_F(RearPairOfCards, ReadsTheirDistances) {
 }
 
 TEST_F(RearPairOfCards, BecomeDisparitiesForToneMapsInTwoPasses) {
-    pair_streaming([&] {
+    streaming([&] {
         request(320, 240, DepthRequest::CTM);
         pair(1);
         const auto maps = sent(*to_sink);
@@ -387,7 +319,7 @@ TEST_F(RearPairOfCards, BecomeDisparitiesForToneMapsInTwoPasses) {
 }
 
 TEST_F(RearPairOfCards, AreInTheSameRowsAfterThreeCorrections) {
-    pair_streaming([&] {
+    streaming([&] {
         constexpr double begin_low = 1.5, begin_large = 0.004;
         sPDE_GMSCorrections last = {0, 0, 1, 0, {}};
         for (std::uint32_t tag = 1; tag <= 4; ++tag) {
