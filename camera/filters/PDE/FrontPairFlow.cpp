@@ -68,6 +68,7 @@ bool FrontPairFlow::FronStereoReconfigurePDE(eCPDERegsType type) {
                 filter_.currRegsType, type, request.width, request.height, 0);
     if (!filter_.PDEPowerUp(filter_.useCaseIn[front].channel)) return false;
     filter_.currRegsType = PDE_REGS_NONE;
+    filter_.driver.SetOutputFormatFP16((request.options & DepthRequest::HALF_FLOAT) != 0);
     const int status = filter_.driver.PrepareCfg(
         *filter_.tarsaCalib, type, filter_.properties.regsTweak, {request.width, request.height});
     if (status != 0) {

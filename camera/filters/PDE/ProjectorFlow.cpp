@@ -149,8 +149,9 @@ bool ProjectorFlow::HandleReprocessFrame(eCPDEUseCase useCase) {
 
     filter_.calibration.End(GMC_PASSED);
     filter_.currRegsType = PDE_REGS_NONE;
-    return reference_ != nullptr && ReconfigurePDE(useCase, {true, size.width, size.height}) &&
-           Start(useCase);
+    // Like the stream's depth, but for its size.
+    const DepthRequest request = {true, size.width, size.height, filter_.requests[useCase].options};
+    return reference_ != nullptr && ReconfigurePDE(useCase, request) && Start(useCase);
 }
 
 void ProjectorFlow::Dump(const DepthFrame& in) const {
@@ -292,6 +293,7 @@ bool ProjectorFlow::BindFrame(const DepthFrame& in) {
         constexpr std::size_t stride = 448;
         PDE_MESSAGE("GMC Scan Mode - Reusing original DR GMC output!");
         const std::span<std::byte> tiles = filter_.workspace[Workspace::dr0Buffer];
+        setup_ = {}; // frames need registers of their own again
         return filter_.driver.SetRMAChannelDR({tiles.data(), tiles.size(), stride});
     }
     return filter_.driver.SetRMAChannel(PDE_READ_FRAME, in.image()->DataPointer(),

@@ -31,9 +31,11 @@ class ScriptedEngine final : public chip::Device {
         std::map<unsigned, Range> outputs; ///< by their enable bits
     };
 
-    ScriptedEngine(chip::Machine& machine, chip::Line& interrupt) : interrupt_(interrupt) {
+    ScriptedEngine(chip::Machine& machine, chip::IspPowerManager& power, chip::Line& interrupt)
+        : interrupt_(interrupt) {
         CPDEProc::engine = 0x22A400000;
         machine.attach(CPDEProc::engine, sizeof(registers), *this);
+        power.connect(PowerDomain_Id_Fiske_TARSA, power_);
     }
 
     std::uint64_t read(std::uint64_t offset, unsigned) override {
@@ -42,7 +44,7 @@ class ScriptedEngine final : public chip::Device {
     void write(std::uint64_t offset, unsigned, std::uint64_t value) override {
         if (offset == 0x1A0A8) return interrupt_.set(false);
         registers.at(static_cast<std::uint32_t>(offset)) = static_cast<std::uint32_t>(value);
-        if (offset == 0x40 && value == 1) start();
+        if ((offset == 0x40 || offset == 0x50) && value == 1) start();
     }
 
     void finish() { interrupt_.set(true); }
@@ -73,7 +75,16 @@ class ScriptedEngine final : public chip::Device {
         if (!hangs) finish();
     }
 
+    struct Power final : chip::Line {
+        explicit Power(ScriptedEngine& it) : engine(it) {}
+        void set(bool on) override {
+            if (!on) engine.registers = {};
+        }
+        ScriptedEngine& engine;
+    };
+
     chip::Line& interrupt_;
+    Power power_{*this};
 };
 
 struct DepthStream : WithServices {
@@ -265,7 +276,7 @@ struct DepthStream : WithServices {
 };
 
 struct DepthRig : DepthStream {
-    ScriptedEngine engine{machine,
+    ScriptedEngine engine{machine, board.power_manager(),
                           wrapper.core().interrupt(chip::InterruptController::external + 14)};
 };
 

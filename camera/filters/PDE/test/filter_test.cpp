@@ -313,12 +313,14 @@ TEST_F(DepthFilter, TheHostGetsTheDepthOfAFrameThatItHasSentBack) {
                     all.push_back(depth.get());
                 });
         };
+        configure(552, 512, DepthRequest::HALF_FLOAT);
         again(8);
         EXPECT_THAT(engine.passes, IsEmpty());
         again(9);
         ASSERT_THAT(engine.passes, SizeIs(1));
         EXPECT_EQ(engine.passes[0].outputs[1].address, low(depth->DataPointer()));
         EXPECT_EQ(engine.passes[0].outputs[1].size, 512u * 100);
+        EXPECT_EQ(engine.registers.at(0x1A018) & 3, 3u) << "half floats, as the stream has them";
         EXPECT_THAT(sent(*to_faces), SizeIs(1));
         EXPECT_THAT(sent(*to_sink), IsEmpty());
         EXPECT_EQ(depth->GetRetain(), 1);
