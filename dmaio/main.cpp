@@ -45,7 +45,9 @@ std::uint32_t dma_mbi_callback(void*, std::uint64_t) {
 }
 
 void dma_power_callback(void*, std::uint32_t previous, std::uint32_t) {
-    if (has_lost_registers(previous)) dma_interrupts_init();
+    if (!has_lost_registers(previous)) return;
+    dma_interrupts_init();
+    tunables_apply(shim_tunables); // that has written one of their registers whole
 }
 
 void dma_platform_init() {

@@ -170,12 +170,14 @@ TEST_F(Setup, ABlockOfTheHostsMayGoOffWhileItsChannelsRest) {
 
 TEST_F(Setup, WorksOnAfterASleepWithoutPower) {
     set_up();
-    hand_over(dma_item::shim_tunables, dma_tunable{0x10, 4, ~0u, 0x1234});
+    hand_over(dma_item::shim_tunables,
+              std::array<dma_tunable, 2>{{{0x10, 4, ~0u, 0x1234}, {0, 4, 0xff, 0x55}}});
     configure(uart_rx, 64, 16, 64);
     queue(uart_rx, 1, {{data.address, 10}});
 
     sleep_and_wake();
     EXPECT_EQ(hardware.shim_control().read(0x10, 4), 0x1234u);
+    EXPECT_EQ(hardware.shim_control().read(0, 4), 0x1000f55u);
     give(uart_shim, "0123456789");
     EXPECT_EQ(receive(), done(uart_rx, 1, 10));
     EXPECT_EQ(text_at(data.address, 10), "0123456789");
