@@ -6,6 +6,13 @@
 
 #include <cstring>
 
+namespace {
+
+/// How many frames later a camera's partner has certainly left one out, or rests.
+constexpr std::int32_t partner_patience = 10;
+
+} // namespace
+
 eCPDEUseCase CPDEProc::GetUseCaseFromPin(std::size_t pin) const {
     const std::size_t channel = InputPinChannel(pin);
     switch (pin % CPDEPROC_INPUT_TOT) {
@@ -137,6 +144,10 @@ void CPDEProc::SaveOutputBuffers(eCPDEUseCase useCase) {
 bool CPDEProc::HandleProjectorFrame() {
     const DepthFrame& in = useCaseIn[CPDEPROC_UC_TARSA];
     const sMetaData& meta = *in.meta();
+    if (adjacent.frame && adjacent.useCase == CPDEPROC_UC_FRONT_STEREO &&
+        static_cast<std::int32_t>(meta.frameCount - adjacent.frame.meta()->frameCount) >
+            partner_patience)
+        FreeAdjacent(); // the last one of a pair
     if (is_for_calibration(meta) && calibration.gmcState != GMC_SCANMODE) {
         PELLUM_MESSAGE(debugLevel_, "GMC Frame. Pushing to inputUnderProcess");
         inputUnderProcess_ = in;
@@ -158,11 +169,11 @@ bool CPDEProc::HandleProjectorFrame() {
 /// The other camera leaves frames out, or rests. In the end the last one with a partner hopes for
 /// it in vain, too.
 bool CPDEProc::IsWithoutPartner(const DepthFrame& frame) {
-    constexpr std::int32_t patience = 10; // frames
     if (GetUseCaseFromPin(frame.pin) != CPDEPROC_UC_SDOF || frame.info.kind == FRAME_KIND_STILL ||
         frame.meta()->syncTag.chInSync != 1)
         return false;
-    if (adjacent.busy && camera::frames_between(*adjacent.syncTag, frame.syncTag()) > patience)
+    if (adjacent.busy &&
+        camera::frames_between(*adjacent.syncTag, frame.syncTag()) > partner_patience)
         FreeAdjacent();
     return true;
 }

@@ -101,6 +101,19 @@ TEST_F(FrontPair, AnInfraredFrameWhoseColourFrameIsLostKeepsItsMaps) {
     });
 }
 
+TEST_F(FrontPair, NoInfraredFrameWaitsForAColourCameraThatRests) {
+    streaming([&] {
+        ready();
+        infrared_frame();
+        for (const std::size_t waiting : {1, 0}) {
+            for (int alone = 0; alone < 10; ++alone)
+                frame(sparse);
+            sent(*to_sink), sent(*to_faces);
+            EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers - waiting);
+        }
+    });
+}
+
 TEST_F(FrontPair, WithoutASecondMapTheColourFrameIsntLookedAt) {
     has_second_map = false;
     pairing([&] {
