@@ -29,6 +29,7 @@ class Pass {
     explicit Pass(const wire::Ring<Entry>& ring)
         : control_(*ring.control), entries_(ring.records), read_(control_.read),
           end_(control_.write) {
+        arch::memory_barrier(); // whatever is read from now on is no older than the index
         if (read_ < wire::ring_size && end_ < wire::ring_size) return;
         kqoLogPrintf("ERROR: host queue at %u of %u", read_, end_);
         end_ = read_;
@@ -88,10 +89,11 @@ void set_busy(bool busy) {
 
 /// Answers which work queues (bit n: data master n) have more than belongs into one pass.
 std::uint32_t serve_queues() {
-    Pass control(kqoInitRecord->control_queue);
     Pass<wire::WorkEntry> work[] = {Pass(kqoInitRecord->work_queues[0]),
                                     Pass(kqoInitRecord->work_queues[1]),
                                     Pass(kqoInitRecord->work_queues[2])};
+    // Last, so that no work is taken without what the host has ordered for it before.
+    Pass control(kqoInitRecord->control_queue);
     trace(0x112, control.indices(), work[0].indices(), work[1].indices(), work[2].indices());
     kqoProcessMapRequests();
     control.serve(wire::ring_size, handle_control_entry);

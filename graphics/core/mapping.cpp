@@ -1,5 +1,6 @@
 #include "graphics/core/mapping.h"
 
+#include "arch/processor.h"
 #include "graphics/core/gpu.h"
 #include "graphics/core/reports.h"
 #include "graphics/core/shared.h"
@@ -79,6 +80,7 @@ void kqoProcessMapRequests() {
     const std::uint32_t end = control.write;
     std::uint32_t read = control.read;
     if (end == read) return;
+    arch::memory_barrier(); // the requests are no older than the index
     if (end >= wire::ring_size || read >= wire::ring_size) {
         kqoLogPrintf("ERROR: map request ring at %u of %u", read, end);
         return;
