@@ -31,7 +31,9 @@ bool host_has_changed() {
     return _kor_power.overtaken_host_state != 0 ||
            _kor_power.requested_host_state != _kor_power.host_state;
 }
-bool shall_change() { return _kor_power.requested_state != _kor_power.state; }
+bool shall_change() {
+    return _kor_power.owes_answer || _kor_power.requested_state != _kor_power.state;
+}
 
 /// The host may announce something at any moment, which makes the thread urgent: that must not be
 /// undone. Switches wait until it is decided.
@@ -105,11 +107,13 @@ void change_state() {
     {
         const kor_lock_guard guard(power.lock);
         const std::uint32_t next = power.requested_state;
-        if (std::ranges::find(targets, next) != std::end(targets))
+        const bool is_target = std::ranges::find(targets, next) != std::end(targets);
+        if (is_target && next != power.state) // the host may have taken its request back
             go_to(next);
         else
             _kor_swap_if(&power.requested_state, next, power.state); // the host gets to know
     }
+    power.owes_answer = false; // before the answer: a request from now on wants its own
     KOR_platform_ack_local_power_state(power.state);
 }
 
@@ -194,6 +198,7 @@ void _kor_power_vote(bool take) {
 void _kor_power_request(std::uint32_t state) {
     if (state == _kor_power.requested_state) return;
     _kor_power.requested_state = state;
+    _kor_power.owes_answer = true;
     _kor_thread_wakeup(&_kor_power);
 }
 

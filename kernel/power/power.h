@@ -37,6 +37,7 @@ struct kor_power {
     kor_lock lock{}; ///< held during every change
     std::uint32_t state = KOR_POWER_OFF;
     std::uint32_t requested_state = KOR_POWER_OFF;
+    bool owes_answer = false; ///< the host waits to hear which state its request has led to
     kor_power_callbacks callbacks{};
 
     std::uint32_t host_state = KOR_POWER_OFF;           ///< that everybody knows of

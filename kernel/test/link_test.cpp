@@ -128,6 +128,17 @@ TEST_F(Link, AnImpossiblePowerRequestIsAnsweredWithTheStateThatIs) {
     EXPECT_TRUE(host->set_firmware_power(Power::reduced)) << "others are still served";
 }
 
+TEST_F(Link, APowerRequestThatIsTakenBackIsAnsweredToo) {
+    constexpr std::uint64_t reduce = 0x0060000000000010, stay_on = 0x0060000000000020;
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    take_heard();
+    host->post(0, reduce);
+    host->post(0, stay_on);
+    host->wait([this] { return heard.size() == 3; });
+    EXPECT_THAT(take_heard(), ElementsAre(H(reduce), H(stay_on), F(0x0070000000000020)));
+}
+
 TEST_F(Link, ServicesAreThereAgainWhenTheFirmwareIs) {
     static bool ready;
     start_thread([] {
