@@ -5,7 +5,7 @@
 #include "kernel/abort.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/threads/thread.h"
+#include "kernel/threads/scheduler.h"
 
 #include <algorithm>
 
@@ -41,18 +41,21 @@ void deliver(kor_mbi_route& route, const Message& message) {
     if (endpoint->callback && (endpoint->callback(endpoint->argument, message.payload) & 1)) return;
     if (KOR_queue_try_add(&endpoint->queue, &message.payload) == KOR_ST_OK) return;
     endpoint->state |= kor_mbi_endpoint::overflowed;
-    KOR_abort("MBI queue overflow:%s", endpoint->name);
+    // Whoever is told of messages reads them sooner or later.
+    if (!endpoint->callback || route.late_count == std::size(route.late))
+        KOR_abort("MBI queue overflow:%s", endpoint->name);
+    route.late[route.late_count++] = {endpoint, message.payload};
 }
 
 /// Entries have arrived.
 void receive(void* argument) {
     kor_mbi_route& route = *static_cast<kor_mbi_route*>(argument);
-    arch::Word128 entries[8]; // more than that the mailbox doesn't hold
+    arch::Word128 entries[kor_mbox::most_entries];
     auto count = static_cast<std::uint32_t>(std::size(entries));
     KOR_DEV_CALL("mbi", kor_mbox::receive_many, route.inbox, entries, &count);
     for (std::uint32_t i = 0; i < count; ++i)
         deliver(route, Message::from(entries[i], route.kind));
-    operate(route.inbox, KOR_MBOX_ENABLE_DATA, 1);
+    operate(route.inbox, KOR_MBOX_ENABLE_DATA, route.late_count == 0);
 }
 
 // --- construction -----------------------------------------------------------------------------
@@ -156,6 +159,20 @@ kor_status _kor_mbi_route_enable(std::uint32_t number, bool on) {
     route->state |= kor_mbi_route::enabled;
     arch::barrier();
     return operate(route->inbox, KOR_MBOX_ENABLE_DATA, 1);
+}
+
+void _kor_mbi_deliver_late(kor_mbi_route& route) {
+    const bool was_paused = _kor_scheduler_pause();
+    {
+        const arch::IrqMask masked;
+        const std::span<kor_mbi_route::Late> late(route.late, route.late_count);
+        const auto in = std::ranges::remove_if(late, [](const kor_mbi_route::Late& each) {
+            return KOR_queue_try_add(&each.endpoint->queue, &each.message) == KOR_ST_OK;
+        });
+        route.late_count -= static_cast<std::uint32_t>(in.size());
+        operate(route.inbox, KOR_MBOX_ENABLE_DATA, route.late_count == 0);
+    }
+    _kor_scheduler_resume(was_paused);
 }
 
 kor_status _kor_mbi_endpoint_start(std::uint32_t handle) { return set_started(handle, true); }

@@ -276,6 +276,25 @@ TEST_F(Link, AFullQueueStopsTheFirmware) {
     EXPECT_EQ(finish(), "MBI queue overflow:kdebug");
 }
 
+TEST_F(Link, AHostWaitsForWhoeverReadsItsMessages) {
+    constexpr std::uint64_t count = 200;
+    start_thread([] {
+        const auto tell = [](void*, std::uint64_t) { return 0u; };
+        KOR_mbi_endpoint_attach(endpoint, tell, nullptr);
+        KOR_mgmt_wait_for_services();
+        _kor_sleep(10'000);
+        std::uint64_t message;
+        for (std::uint64_t i = 0; i < count; ++i) {
+            KOR_mbi_endpoint_receive_msg(endpoint, &message, KOR_FOREVER);
+            EXPECT_EQ(message, i);
+        }
+    });
+    ASSERT_TRUE(host->greet());
+    for (std::uint64_t i = 0; i < count; ++i)
+        ASSERT_TRUE(host->send(endpoint, i));
+    EXPECT_EQ(finish(), "done");
+}
+
 /// The host takes entries so slowly that the outbox is nearly always full.
 TEST_F(Link, LosesNothingWhenTheHostIsSlow) {
     constexpr std::uint64_t count = 100'000, window = 64;
