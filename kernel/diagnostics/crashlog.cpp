@@ -100,7 +100,8 @@ void finish() {
     header.state = 0;
 }
 
-void write_log(const kor_crash_report& report) {
+/// From here on a second crash can finish the log.
+void begin_log(const kor_crash_report& report) {
     State& state = mCrashlogState;
     state.cuts = 0;
     state.header = {Header::expected_magic,
@@ -112,11 +113,14 @@ void write_log(const kor_crash_report& report) {
                     Header::unfinished};
     publish_header();
     _kor_mc_transient_enter();
+}
+
+void write_log(const kor_crash_report& report) {
     _kor_crash_being_reported = &report;
     write_sections();
     _kor_crash_being_reported = nullptr;
     finish();
-    hand_over(state.header.used);
+    hand_over(mCrashlogState.header.used);
     _kor_mc_transient_leave();
 }
 
@@ -141,7 +145,10 @@ kor_status write(const kor_crash_report& report) {
     State& state = mCrashlogState;
     if (state.crashes == most_crashes) _kor_halt();
     ++state.crashes;
-    if (state.crashes == 1) remember(report);
+    if (state.crashes == 1) {
+        if (state.buffer) begin_log(report);
+        remember(report); // a message of damaged objects may fault when it is printed
+    }
     if (!state.buffer) return KOR_ST_NOT_PRESENT;
     if (state.crashes == 1)
         write_log(report);

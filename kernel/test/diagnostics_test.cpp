@@ -296,6 +296,16 @@ TEST_F(CrashLog, ACrashInsideASectionEndsTheLogBeforeIt) {
     EXPECT_EQ(tags_of(*log).back(), "Ccdp");
 }
 
+TEST_F(CrashLog, AMessageThatCannotBePrintedLeavesOne) {
+    start_thread([] {
+        KOR_mgmt_wait_for_services();
+        KOR_abort("%s", reinterpret_cast<const char*>(0x123000));
+    });
+    ASSERT_TRUE(host->greet());
+    expect_log(32, "");
+    EXPECT_EQ(services->crash_logs.latest()->second_type(), 4u);
+}
+
 void snapshot(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
