@@ -82,15 +82,15 @@ class CFlowControllerBase : public CController {
     MirelStatus CopyEncode(const sCMirelCmdHeader& header, const void* message,
                            EncodeCommand** copy);
     MirelStatus ProcessEncode(EncodeCommand& command);
-    MirelStatus QueueFrame(EncodeCommand& command);
-    void QueueFramesAwaitingInit(std::uint32_t clientId);
-    static sCmdInformation Describe(EncodeCommand& frame);
+    MirelStatus QueueBehindInit(const sCmdInformation& command);
+    MirelStatus QueueFrame(const sCmdInformation& frame);
+    void QueueCommandsAwaitingInit(std::uint32_t clientId);
     void ProcessFlush(const sCMirelCmdFlush& flush);
     void ProcessStop(const sCMirelCmdHeader& header);
     void ProcessComplete(const sCMirelCmdComplete& complete);
     sMirelClientRecord* CreateClient(std::uint32_t clientId, std::uint32_t codec);
     sMirelClientRecord* Registered(const sCMirelCmdHeader& header);
-    bool Enqueue(const sCMirelCmdHeader& header, void* record,
+    bool Enqueue(const sCmdInformation& command,
                  const CMIRELPriorityQueue::FrameInfo* frame = nullptr);
     void PrepareHardware(std::uint32_t codec);
 

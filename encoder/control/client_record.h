@@ -16,15 +16,17 @@ struct PendingComplete {
 /// What the flow controller keeps of one client.
 struct sMirelClientState {
     static constexpr std::uint32_t kMaxCompletes = 8;
+    static constexpr std::uint32_t kMaxAwaitingInit = 16;
 
     CMIRELControllerBase* pController = nullptr;
     std::uint32_t codec = 0;
     CMIRELControllerBase::Session session;
     bool hasSession = false; ///< its last INIT has succeeded
-    std::uint32_t initsQueued = 0;
-    /// Frames behind a queued INIT, whose session decides their types and their order.
-    EncodeCommand* framesAwaitingInit[MIREL_MAX_ENCODES_PER_CLIENT] = {};
-    std::uint32_t awaitingInit = 0;
+    bool isInitQueued = false;
+    /// Frames and further INITs behind the queued one, whose session decides the frames' types and
+    /// their order.
+    sCmdInformation awaitingInit[kMaxAwaitingInit];
+    std::uint32_t numAwaitingInit = 0;
     bool bTranscodeIdle = true;
 
     std::uint32_t encodesQueued[MIREL_PLANES] = {};
@@ -50,9 +52,15 @@ struct sMirelClientRecord : sMirelClientState {
         buffersInUse |= 1u << index;
         return &cmdBuffers[index];
     }
-    /// They are the caller's now.
-    std::span<EncodeCommand* const> TakeFramesAwaitingInit() {
-        return {framesAwaitingInit, std::exchange(awaitingInit, 0)};
+    /// False when there is no room.
+    bool AwaitInit(const sCmdInformation& command) {
+        if (numAwaitingInit == kMaxAwaitingInit) return false;
+        awaitingInit[numAwaitingInit++] = command;
+        return true;
+    }
+    /// They are the caller's now, who may let each that it has copied wait again.
+    std::span<const sCmdInformation> TakeCommandsAwaitingInit() {
+        return {awaitingInit, std::exchange(numAwaitingInit, 0)};
     }
     void ReturnBuffer(const EncodeCommand& buffer) {
         buffersInUse &= ~(1u << (&buffer - cmdBuffers));

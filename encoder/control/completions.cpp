@@ -135,19 +135,24 @@ void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, std::uint32_t c
 
 /// Answers the client's queued frames without running them, and all of its commands when it leaves.
 void CFlowControllerBase::FlushQueueForClient(std::uint32_t clientId, bool isLeaving) {
-    for (EncodeCommand* const frame : Client(clientId).TakeFramesAwaitingInit())
-        AnswerFrame(Describe(*frame), true);
-    sCmdInformation command;
-    while (queue.Flush(clientId, &command, !isLeaving)) {
-        if (IsEncodeCommand(command.id)) {
+    const auto answer = [&](const sCmdInformation& command) {
+        if (IsEncodeCommand(command.id))
             AnswerFrame(command, true);
-        } else if (command.id == CMIREL_CMD_AVC_INIT || command.id == CMIREL_CMD_HEVC_INIT) {
-            --Client(clientId).initsQueued;
+        else if (command.id == CMIREL_CMD_AVC_INIT || command.id == CMIREL_CMD_HEVC_INIT)
             Answer(CMIREL_DONE_INIT, clientId, command.tag, MIREL_STATUS_SUCCESS);
-        } else if (command.id == CMIREL_CMD_STOP) {
+        else if (command.id == CMIREL_CMD_STOP)
             Answer(CMIREL_DONE_STOP, clientId, command.tag, MIREL_STATUS_NOT_REGISTERED);
-        } else {
+        else
             encoderPrint("FlushQueueForClient: unexpected command ID:%d\n", command.id);
-        }
+    };
+    sCmdInformation queued;
+    while (queue.Flush(clientId, &queued, !isLeaving))
+        answer(queued);
+    sMirelClientRecord& client = Client(clientId);
+    for (sCmdInformation command : client.TakeCommandsAwaitingInit()) {
+        if (isLeaving || IsEncodeCommand(command.id))
+            answer(command);
+        else
+            client.AwaitInit(command);
     }
 }

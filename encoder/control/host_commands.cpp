@@ -40,6 +40,14 @@ std::uint32_t planeOf(EncodeCommand& frame) {
     return frame.IsHevc() && frame.Picture().passSelector == PASS_SECOND;
 }
 
+sCmdInformation describe(const sCMirelCmdHeader& header, void* record = nullptr) {
+    return {.codec = header.codec,
+            .clientId = header.clientId,
+            .id = header.id,
+            .tag = header.tag,
+            .pCmd = record};
+}
+
 void copyRange(void* to, const void* from, std::size_t begin, std::size_t end) {
     std::memcpy(static_cast<std::byte*>(to) + begin, static_cast<const std::byte*>(from) + begin,
                 end - begin);
@@ -128,11 +136,12 @@ sMirelClientRecord* CFlowControllerBase::Registered(const sCMirelCmdHeader& head
     return nullptr;
 }
 
-bool CFlowControllerBase::Enqueue(const sCMirelCmdHeader& header, void* record,
+bool CFlowControllerBase::Enqueue(const sCmdInformation& command,
                                   const CMIRELPriorityQueue::FrameInfo* frame) {
-    if (queue.Enqueue(header.clientId, cmdHistoryIndex, header.id, header.tag, record, frame))
+    if (queue.Enqueue(command.clientId, cmdHistoryIndex, command.id, command.tag, command.pCmd,
+                      frame))
         return true;
-    encoderPrint("Error: Failed to enqueue %s\n", kCommandKinds[header.id].name);
+    encoderPrint("Error: Failed to enqueue %s\n", kCommandKinds[command.id].name);
     return false;
 }
 
@@ -154,7 +163,7 @@ sMirelClientRecord* CFlowControllerBase::CreateClient(std::uint32_t clientId, st
     controller->SetStitchingPtrAndSemas(&stitcher.arguments);
     controller->NotificationPipeInstall(notifCh[index]);
     static_cast<sMirelClientState&>(clients[index]) = {
-        .pController = controller, .codec = codec, .session = {}};
+        .pController = controller, .codec = codec, .session = {}, .awaitingInit = {}};
     return &clients[index];
 }
 
@@ -187,7 +196,7 @@ void CFlowControllerBase::ProcessConfig(const sCMirelCmdConfig& config) {
     if (config.doorbellCadenceT2H == 0) chMan->DoorBellCadenceSet(config.doorbellCadence);
 
     const sMirelClientRecord* const client = CreateClient(header.clientId, header.codec);
-    const bool isQueued = Enqueue(header, nullptr);
+    const bool isQueued = Enqueue(describe(header));
     if (isQueued) PrepareHardware(client->codec);
     Answer(CMIREL_DONE_CONFIG, header.clientId, header.tag,
            isQueued ? MIREL_STATUS_SUCCESS : MIREL_STATUS_NOT_QUEUED);
@@ -216,15 +225,16 @@ void CFlowControllerBase::ProcessInit(const sCMirelCmdHeader& header, void* mess
         isHevc ? offsetof(sCMirelCmdHevcInit, priority) : offsetof(sCMirelCmdAvcInit, priority);
     std::memcpy(&clientPriority, static_cast<std::byte*>(message) + place, sizeof(clientPriority));
     queue.SetClientPriority(header.clientId, clientPriority);
-    if (!Enqueue(header, message)) return refuse(MIREL_STATUS_NOT_QUEUED);
-    ++client->initsQueued;
+    if (const MirelStatus status = QueueBehindInit(describe(header, message));
+        status != MIREL_STATUS_SUCCESS)
+        return refuse(status);
     encoderDebug("- CFlowControllerBase::Process%sInit\n", codecName);
 }
 
 void CFlowControllerBase::ProcessStop(const sCMirelCmdHeader& header) {
     if (!Registered(header))
         Answer(CMIREL_DONE_STOP, header.clientId, header.tag, MIREL_STATUS_NOT_REGISTERED);
-    else if (!Enqueue(header, nullptr))
+    else if (!Enqueue(describe(header)))
         Answer(CMIREL_DONE_STOP, header.clientId, header.tag, MIREL_STATUS_NOT_QUEUED);
 }
 
@@ -237,7 +247,7 @@ MirelStatus CFlowControllerBase::CopyEncode(const sCMirelCmdHeader& header, cons
                  encoderTaskId());
     sMirelClientRecord* const client = Registered(header);
     if (!client) return MIREL_STATUS_NOT_REGISTERED;
-    if (client->codec != codec || (!client->hasSession && client->initsQueued == 0))
+    if (client->codec != codec || (!client->hasSession && !client->isInitQueued))
         return MIREL_STATUS_INVALID_PARAMETERS;
     EncodeCommand* const buffer = client->TakeBuffer();
     if (!buffer) {
@@ -261,33 +271,35 @@ MirelStatus CFlowControllerBase::CopyEncode(const sCMirelCmdHeader& header, cons
     return MIREL_STATUS_SUCCESS;
 }
 
-sCmdInformation CFlowControllerBase::Describe(EncodeCommand& frame) {
-    return {.codec = frame.header.codec,
-            .clientId = frame.header.clientId,
-            .id = frame.header.id,
-            .tag = frame.header.tag,
-            .pCmd = &frame,
-            .plane = planeOf(frame)};
+MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
+    sCmdInformation frame = describe(command.header, &command);
+    frame.plane = planeOf(command);
+    const MirelStatus status = QueueBehindInit(frame);
+    if (status == MIREL_STATUS_SUCCESS) ++Client(frame.clientId).encodesQueued[frame.plane];
+    return status;
 }
 
 /// A host needn't wait for its INIT to be answered. That decides the types of the frames behind it,
-/// and whether they are put in order.
-MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
-    sMirelClientRecord& client = Client(command.header.clientId);
-    if (client.initsQueued != 0)
-        client.framesAwaitingInit[client.awaitingInit++] = &command;
-    else if (const MirelStatus status = QueueFrame(command); status != MIREL_STATUS_SUCCESS)
-        return status;
-    ++client.encodesQueued[planeOf(command)];
-    return MIREL_STATUS_SUCCESS;
+/// and whether they are put in order, so it has to run before they are queued, and they before the
+/// next INIT.
+MirelStatus CFlowControllerBase::QueueBehindInit(const sCmdInformation& command) {
+    sMirelClientRecord& client = Client(command.clientId);
+    if (client.isInitQueued)
+        return client.AwaitInit(command) ? MIREL_STATUS_SUCCESS : MIREL_STATUS_NOT_QUEUED;
+    if (IsEncodeCommand(command.id)) return QueueFrame(command);
+    client.isInitQueued = Enqueue(command);
+    return client.isInitQueued ? MIREL_STATUS_SUCCESS : MIREL_STATUS_NOT_QUEUED;
 }
 
-void CFlowControllerBase::QueueFramesAwaitingInit(std::uint32_t clientId) {
+void CFlowControllerBase::QueueCommandsAwaitingInit(std::uint32_t clientId) {
     sMirelClientRecord& client = Client(clientId);
-    for (EncodeCommand* const frame : client.TakeFramesAwaitingInit()) {
-        sCmdInformation info = Describe(*frame);
-        info.error = QueueFrame(*frame);
-        if (info.error != MIREL_STATUS_SUCCESS) AnswerFrame(info, false);
+    for (sCmdInformation command : client.TakeCommandsAwaitingInit()) {
+        command.error = QueueBehindInit(command);
+        if (command.error == MIREL_STATUS_SUCCESS) continue;
+        if (IsEncodeCommand(command.id))
+            AnswerFrame(command, false);
+        else
+            Answer(CMIREL_DONE_INIT, clientId, command.tag, command.error);
     }
     for (std::uint32_t index = client.completeRead; index != client.completeWrite; ++index) {
         const PendingComplete& complete = client.pendingComplete[index % client.kMaxCompletes];
@@ -295,9 +307,9 @@ void CFlowControllerBase::QueueFramesAwaitingInit(std::uint32_t clientId) {
     }
 }
 
-MirelStatus CFlowControllerBase::QueueFrame(EncodeCommand& command) {
-    sMirelClientRecord& client = Client(command.header.clientId);
-    MIREL_PICMGMT_PARAMS& picture = command.Picture();
+MirelStatus CFlowControllerBase::QueueFrame(const sCmdInformation& frame) {
+    sMirelClientRecord& client = Client(frame.clientId);
+    MIREL_PICMGMT_PARAMS& picture = frame.Encode().Picture();
     CMIRELControllerBase::FramePlace place;
     if (picture.sFrameInfo.frameType == FRAME_TYPE_UNDECIDED) {
         if (!client.hasSession) return MIREL_STATUS_INVALID_PARAMETERS;
@@ -305,12 +317,11 @@ MirelStatus CFlowControllerBase::QueueFrame(EncodeCommand& command) {
                      picture.limitBytes[0], picture.limitDuration[1], picture.limitBytes[1]);
         place = client.pController->GetFrameType(picture);
     }
-    const CMIRELPriorityQueue::FrameInfo frame = {.temporalId = place.temporalId,
-                                                  .virtualTemporalId = place.virtualTemporalId,
-                                                  .referenceWord = place.referenceWord,
-                                                  .plane = planeOf(command)};
-    return Enqueue(command.header, &command, &frame) ? MIREL_STATUS_SUCCESS
-                                                     : MIREL_STATUS_NOT_QUEUED;
+    const CMIRELPriorityQueue::FrameInfo info = {.temporalId = place.temporalId,
+                                                 .virtualTemporalId = place.virtualTemporalId,
+                                                 .referenceWord = place.referenceWord,
+                                                 .plane = frame.plane};
+    return Enqueue(frame, &info) ? MIREL_STATUS_SUCCESS : MIREL_STATUS_NOT_QUEUED;
 }
 
 void CFlowControllerBase::ProcessFlush(const sCMirelCmdFlush& flush) {

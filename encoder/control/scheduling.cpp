@@ -84,14 +84,14 @@ void CFlowControllerBase::RunInit(const sCmdInformation& init) {
     const MirelStatus status = client.pController->Init(
         {init.pCmd, init.clientId, pMcpuController, bNoMcpuMode, bUseMcpuController}, -1);
     client.pController->PostInit(postInitArg0, postInitArg1);
-    --client.initsQueued;
+    client.isInitQueued = false;
     client.hasSession = status == MIREL_STATUS_SUCCESS;
     client.session = client.pController->GetSession();
     queue.SetClientUseFirmwareRC(init.clientId, client.session.bReorder);
     if (client.hasSession) bSerialLrme = bSerialLrme && client.session.bUseCAVLCBits;
     if (lastPipeClient == init.clientId) lastPipeClient = CMIRELPriorityQueue::kNoClient;
     Answer(CMIREL_DONE_INIT, init.clientId, init.tag, status);
-    if (client.initsQueued == 0) QueueFramesAwaitingInit(init.clientId);
+    QueueCommandsAwaitingInit(init.clientId);
 }
 
 void CFlowControllerBase::RunStop(const sCmdInformation& stop) {

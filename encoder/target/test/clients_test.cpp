@@ -225,7 +225,8 @@ TEST_F(EncoderFirmware, WithLowDelayNoFrameWaits) {
     }
 }
 
-/// The INIT has to wait for another client's frames, and those behind it for their types.
+/// The INIT has to wait for another client's frames, those behind it for their types, and the next
+/// INIT for them.
 TEST_F(EncoderFirmware, AHostNeedntWaitForItsInit) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
         SCOPED_TRACE(codec);
@@ -254,11 +255,18 @@ TEST_F(EncoderFirmware, AHostNeedntWaitForItsInit) {
             for (uCMirelCmd& frame : frames)
                 tags.push_back(send(frame, false));
             if (isFlushed) tags.push_back(host.send(flush));
+            tags.push_back(send(*init, true));
+            tags.push_back(send(frames.front(), false));
             for (const std::uint32_t tag : tags) {
                 const auto answer = host.wait_for(tag);
                 ASSERT_TRUE(answer);
                 EXPECT_EQ(answer->error, MIREL_STATUS_SUCCESS) << tag - tags.front();
             }
+            std::vector<std::uint32_t> answered;
+            for (const auto& answer : host.answers())
+                if (answer.client == 1 && answer.tag >= tags.front())
+                    answered.push_back(answer.tag);
+            EXPECT_EQ(answered == tags, !isFlushed);
         }
         EXPECT_EQ(host.wait_for(send(frames.front(), false)).value().error, MIREL_STATUS_SUCCESS)
             << "the flush has left the INIT";
