@@ -41,6 +41,13 @@ class CFlowControllerBase : public CController {
     static constexpr std::uint32_t kNotificationSlots = 24;
     static constexpr std::uint32_t kHistorySize = 16;
 
+    /// As it came, until the host gets it back.
+    struct HostCommand {
+        void* message;
+        std::uint32_t length;
+        std::uint32_t replyLength;
+    };
+
     /// The short commands whole, of the others the header.
     union ShortCommand {
         sCMirelCmdHeader header;
@@ -73,24 +80,22 @@ class CFlowControllerBase : public CController {
     };
 
     // --- host_commands.cpp ---
-    void Dispatch(const ShortCommand& command, void* message, std::uint32_t length,
-                  std::uint32_t reply);
-    void Ack(const void* message, std::uint32_t length);
+    void Take(const HostCommand& it);
+    void TakeHeldCommands();
+    void Dispatch(const ShortCommand& command, const HostCommand& it);
+    void Ack(const HostCommand& it);
     void ProcessConfig(const sCMirelCmdConfig& config);
     void ProcessStart(const sCMirelCmdHeader& header);
     void ProcessInit(const sCMirelCmdHeader& header, void* message);
     MirelStatus CopyEncode(const sCMirelCmdHeader& header, const void* message,
                            EncodeCommand** copy);
     MirelStatus ProcessEncode(EncodeCommand& command);
-    MirelStatus QueueBehindInit(const sCmdInformation& command);
-    MirelStatus QueueFrame(const sCmdInformation& frame);
-    void QueueCommandsAwaitingInit(std::uint32_t clientId);
     void ProcessFlush(const sCMirelCmdFlush& flush);
     void ProcessStop(const sCMirelCmdHeader& header);
     void ProcessComplete(const sCMirelCmdComplete& complete);
     sMirelClientRecord* CreateClient(std::uint32_t clientId, std::uint32_t codec);
     sMirelClientRecord* Registered(const sCMirelCmdHeader& header);
-    bool Enqueue(const sCmdInformation& command,
+    bool Enqueue(const sCMirelCmdHeader& header, void* record = nullptr,
                  const CMIRELPriorityQueue::FrameInfo* frame = nullptr);
     void PrepareHardware(std::uint32_t codec);
 
@@ -121,7 +126,7 @@ class CFlowControllerBase : public CController {
     void AnswerFrame(const sCmdInformation& frame, bool dropped);
     void AnswerFlushMark(sCmdInformation& frame);
     void AnswerPendingCompletes(std::uint32_t clientId);
-    void FlushQueueForClient(std::uint32_t clientId, bool isLeaving = false);
+    void FlushQueueForClient(std::uint32_t clientId);
     void Answer(MirelCompletion code, std::uint32_t clientId, std::uint32_t tag, MirelStatus error);
     void AnswerComplete(std::uint32_t clientId, const PendingComplete& complete, MirelStatus error);
     template <typename Notification>
@@ -149,6 +154,8 @@ class CFlowControllerBase : public CController {
 
     std::uint32_t cmdHistory[kHistorySize] = {}; ///< ids, for whoever looks at a dump
     std::uint32_t cmdHistoryIndex = 0;           ///< commands ever received
+    HostCommand held[MIREL_MAX_COMMANDS];        ///< behind their client's INIT or STOP, in order
+    std::uint32_t numHeld = 0;
     CMIRELPriorityQueue queue;
     sMirelClientRecord clients[MIREL_MAX_CLIENTS];
 

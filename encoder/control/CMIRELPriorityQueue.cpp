@@ -216,6 +216,8 @@ CMIRELPriorityQueue::Choice CMIRELPriorityQueue::GetCommandQueueToDequeue() {
         if (!client.bRegistered) continue;
         for (CommandQueue& queue : client.queues) {
             if (queue.IsEmpty() || !queue.At(queue.tail).bReady) continue;
+            // It waits until the hardware is empty, and more urgent frames would keep it busy.
+            if (queue.At(queue.tail).id == CMIREL_CMD_CONFIG) return {&client, &queue};
             if (!choice.client || client.priority > choice.client->priority ||
                 (client.priority == choice.client->priority &&
                  isAfter(choice.queue->At(choice.queue->tail).arrival,
@@ -258,7 +260,7 @@ bool CMIRELPriorityQueue::Dequeue(sCmdInformation* info) {
     return true;
 }
 
-bool CMIRELPriorityQueue::Flush(std::uint32_t clientId, sCmdInformation* info, bool onlyFrames) {
+bool CMIRELPriorityQueue::Flush(std::uint32_t clientId, sCmdInformation* info) {
     Client* const client = Find(clientId);
     if (!client) {
         encoderPrint("Client not found:%d\n", clientId);
@@ -266,7 +268,7 @@ bool CMIRELPriorityQueue::Flush(std::uint32_t clientId, sCmdInformation* info, b
     }
     for (CommandQueue& queue : client->queues) {
         std::uint32_t index = queue.tail;
-        while (onlyFrames && index != queue.head && !IsEncodeCommand(queue.At(index).id))
+        while (index != queue.head && !IsEncodeCommand(queue.At(index).id))
             ++index;
         if (index == queue.head) continue;
         for (; index != queue.tail; --index)

@@ -4,9 +4,9 @@
 
 #include <cstdint>
 
-/// The commands that wait for the encoder. Serves the client of the highest priority, among equals
-/// the earliest command. Where the firmware manages references it puts frames into coding order: B
-/// frames wait until the frame behind them has come, and follow it.
+/// The commands that wait for the encoder. A CONFIG goes first, then the client of the highest
+/// priority, among equals the earliest command. Where the firmware manages references it puts
+/// frames into coding order: B frames wait until the frame behind them has come, and follow it.
 ///
 /// Not thread-safe: only the flow controller's task uses it.
 class CMIRELPriorityQueue {
@@ -40,8 +40,8 @@ class CMIRELPriorityQueue {
                  std::uint32_t tag, void* record, const FrameInfo* frameInfo);
     bool Peek(sCmdInformation* info);
     bool Dequeue(sCmdInformation* info);
-    /// Takes the client's oldest command, ready or not; or its oldest frame.
-    bool Flush(std::uint32_t clientId, sCmdInformation* info, bool onlyFrames = false);
+    /// Takes the client's oldest frame, ready or not.
+    bool Flush(std::uint32_t clientId, sCmdInformation* info);
 
     /// No later frame will come: a waiting B frame of this number becomes a P frame.
     bool Complete(std::uint32_t clientId, std::uint32_t frameNumber, std::uint32_t plane);

@@ -4,8 +4,6 @@
 
 #include <bit>
 #include <cstdint>
-#include <span>
-#include <utility>
 
 struct PendingComplete {
     std::uint32_t frameNumber;
@@ -16,17 +14,12 @@ struct PendingComplete {
 /// What the flow controller keeps of one client.
 struct sMirelClientState {
     static constexpr std::uint32_t kMaxCompletes = 8;
-    static constexpr std::uint32_t kMaxAwaitingInit = 16;
 
     CMIRELControllerBase* pController = nullptr;
     std::uint32_t codec = 0;
     CMIRELControllerBase::Session session;
     bool hasSession = false; ///< its last INIT has succeeded
-    bool isInitQueued = false;
-    /// Frames and further INITs behind the queued one, whose session decides the frames' types and
-    /// their order.
-    sCmdInformation awaitingInit[kMaxAwaitingInit];
-    std::uint32_t numAwaitingInit = 0;
+    bool isChanging = false; ///< an INIT or a STOP is queued
     bool bTranscodeIdle = true;
 
     std::uint32_t encodesQueued[MIREL_PLANES] = {};
@@ -51,16 +44,6 @@ struct sMirelClientRecord : sMirelClientState {
         if (index == MIREL_MAX_ENCODES_PER_CLIENT) return nullptr;
         buffersInUse |= 1u << index;
         return &cmdBuffers[index];
-    }
-    /// False when there is no room.
-    bool AwaitInit(const sCmdInformation& command) {
-        if (numAwaitingInit == kMaxAwaitingInit) return false;
-        awaitingInit[numAwaitingInit++] = command;
-        return true;
-    }
-    /// They are the caller's now, who may let each that it has copied wait again.
-    std::span<const sCmdInformation> TakeCommandsAwaitingInit() {
-        return {awaitingInit, std::exchange(numAwaitingInit, 0)};
     }
     void ReturnBuffer(const EncodeCommand& buffer) {
         buffersInUse &= ~(1u << (&buffer - cmdBuffers));

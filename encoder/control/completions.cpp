@@ -133,26 +133,9 @@ void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, std::uint32_t c
         stage.runs[context].done = false;
 }
 
-/// Answers the client's queued frames without running them, and all of its commands when it leaves.
-void CFlowControllerBase::FlushQueueForClient(std::uint32_t clientId, bool isLeaving) {
-    const auto answer = [&](const sCmdInformation& command) {
-        if (IsEncodeCommand(command.id))
-            AnswerFrame(command, true);
-        else if (command.id == CMIREL_CMD_AVC_INIT || command.id == CMIREL_CMD_HEVC_INIT)
-            Answer(CMIREL_DONE_INIT, clientId, command.tag, MIREL_STATUS_SUCCESS);
-        else if (command.id == CMIREL_CMD_STOP)
-            Answer(CMIREL_DONE_STOP, clientId, command.tag, MIREL_STATUS_NOT_REGISTERED);
-        else
-            encoderPrint("FlushQueueForClient: unexpected command ID:%d\n", command.id);
-    };
-    sCmdInformation queued;
-    while (queue.Flush(clientId, &queued, !isLeaving))
-        answer(queued);
-    sMirelClientRecord& client = Client(clientId);
-    for (sCmdInformation command : client.TakeCommandsAwaitingInit()) {
-        if (isLeaving || IsEncodeCommand(command.id))
-            answer(command);
-        else
-            client.AwaitInit(command);
-    }
+/// Answers the client's queued frames without running them.
+void CFlowControllerBase::FlushQueueForClient(std::uint32_t clientId) {
+    sCmdInformation frame;
+    while (queue.Flush(clientId, &frame))
+        AnswerFrame(frame, true);
 }

@@ -40,14 +40,6 @@ std::uint32_t planeOf(EncodeCommand& frame) {
     return frame.IsHevc() && frame.Picture().passSelector == PASS_SECOND;
 }
 
-sCmdInformation describe(const sCMirelCmdHeader& header, void* record = nullptr) {
-    return {.codec = header.codec,
-            .clientId = header.clientId,
-            .id = header.id,
-            .tag = header.tag,
-            .pCmd = record};
-}
-
 void copyRange(void* to, const void* from, std::size_t begin, std::size_t end) {
     std::memcpy(static_cast<std::byte*>(to) + begin, static_cast<const std::byte*>(from) + begin,
                 end - begin);
@@ -58,52 +50,63 @@ void copyRange(void* to, const void* from, std::size_t begin, std::size_t end) {
 int CFlowControllerBase::CmdProcessor(void* message, std::uint32_t length,
                                       std::uint32_t* replyLength) {
     encoderDebug("+ CFlowControllerBase::CmdProcessor\n");
-    // Without a header there is nobody to answer: the command only goes back.
-    if (length < sizeof(sCMirelCmdHeader)) {
-        Ack(message, std::exchange(*replyLength, 0));
-        return 0;
-    }
-    ShortCommand command;
-    std::memset(&command, 0, sizeof(command));
-    std::memcpy(&command, message, std::min<std::size_t>(length, sizeof(command)));
-    std::memset(static_cast<std::byte*>(message) + offsetof(sCMirelCmdHeader, status), 0,
-                sizeof(sCMirelCmdHeader::status));
-
-    const std::uint32_t id = command.header.id;
-    const char* const name = id < std::size(kCommandKinds) ? kCommandKinds[id].name : nullptr;
-    cmdHistory[cmdHistoryIndex++ % kHistorySize] = id;
-    encoderDebug("---------------- MIREL CODEC [%d] CMD = %#04x [%s] --------------------------\n",
-                 command.header.codec, id, name ? name : "(null)");
-    encoderDebug("CMD = %#04x [%s]\n", id, name ? name : "(null)");
-    if (name) Dispatch(command, message, length, *replyLength);
-    if (id == CMIREL_CMD_POWER_DOWN) {
-        encoderDebug("+ CFlowControllerBase::ProcessPowerDown thread:%d\n", encoderTaskId());
-        CEnvironment::instance->Shutdown();
-    }
-
-    *replyLength = 0;
+    Take({message, length, std::exchange(*replyLength, 0)});
     ProcessQueue();
     encoderDebug("- CFlowControllerBase::CmdProcessor\n");
     return 0;
 }
 
-void CFlowControllerBase::Ack(const void* message, std::uint32_t length) {
+/// A host needn't wait for an answer before it sends the next command. What it sends behind an INIT
+/// or a STOP means the session, or the client, that comes after it, and is held until there is one.
+void CFlowControllerBase::Take(const HostCommand& it) {
+    // Without a header there is nobody to answer: the command only goes back.
+    if (it.length < sizeof(sCMirelCmdHeader)) return Ack(it);
+    ShortCommand command;
+    std::memset(&command, 0, sizeof(command));
+    std::memcpy(&command, it.message, std::min<std::size_t>(it.length, sizeof(command)));
+
+    const std::uint32_t id = command.header.id, clientId = command.header.clientId;
+    const char* const name = id < std::size(kCommandKinds) ? kCommandKinds[id].name : nullptr;
+    if (name && queue.IsClientRegistered(clientId) && Client(clientId).isChanging) {
+        held[numHeld++] = it;
+        return;
+    }
+    std::memset(static_cast<std::byte*>(it.message) + offsetof(sCMirelCmdHeader, status), 0,
+                sizeof(sCMirelCmdHeader::status));
+    cmdHistory[cmdHistoryIndex++ % kHistorySize] = id;
+    encoderDebug("---------------- MIREL CODEC [%d] CMD = %#04x [%s] --------------------------\n",
+                 command.header.codec, id, name ? name : "(null)");
+    encoderDebug("CMD = %#04x [%s]\n", id, name ? name : "(null)");
+    if (name) Dispatch(command, it);
+    if (id == CMIREL_CMD_POWER_DOWN) {
+        encoderDebug("+ CFlowControllerBase::ProcessPowerDown thread:%d\n", encoderTaskId());
+        CEnvironment::instance->Shutdown();
+    }
+}
+
+/// Some may have to wait for the next INIT or STOP.
+void CFlowControllerBase::TakeHeldCommands() {
+    const std::uint32_t count = std::exchange(numHeld, 0);
+    for (std::uint32_t index = 0; index < count; ++index)
+        Take(HostCommand(held[index]));
+}
+
+void CFlowControllerBase::Ack(const HostCommand& it) {
     encoderDebug("+ CFlowControllerBase::Ack\n");
-    Post(message, length);
+    Post(it.message, it.replyLength);
     encoderDebug("- CFlowControllerBase::Ack\n");
 }
 
 /// Once a command is handed back the host may write the next one in its place. Only an INIT stays.
-void CFlowControllerBase::Dispatch(const ShortCommand& command, void* message, std::uint32_t length,
-                                   std::uint32_t reply) {
+void CFlowControllerBase::Dispatch(const ShortCommand& command, const HostCommand& it) {
     const sCMirelCmdHeader& header = command.header;
     const CommandKind& kind = kCommandKinds[header.id];
     MirelStatus status =
-        length < kind.size ? MIREL_STATUS_INVALID_PARAMETERS : MIREL_STATUS_SUCCESS;
+        it.length < kind.size ? MIREL_STATUS_INVALID_PARAMETERS : MIREL_STATUS_SUCCESS;
     EncodeCommand* frame = nullptr;
     if (status == MIREL_STATUS_SUCCESS && IsEncodeCommand(header.id))
-        status = CopyEncode(header, message, &frame);
-    Ack(message, reply);
+        status = CopyEncode(header, it.message, &frame);
+    Ack(it);
     if (frame) status = ProcessEncode(*frame);
 
     if (status != MIREL_STATUS_SUCCESS) {
@@ -119,7 +122,7 @@ void CFlowControllerBase::Dispatch(const ShortCommand& command, void* message, s
         return ProcessStart(header);
     case CMIREL_CMD_AVC_INIT:
     case CMIREL_CMD_HEVC_INIT:
-        return ProcessInit(header, message);
+        return ProcessInit(header, it.message);
     case CMIREL_CMD_FLUSH:
         return ProcessFlush(command.flush);
     case CMIREL_CMD_STOP:
@@ -136,12 +139,11 @@ sMirelClientRecord* CFlowControllerBase::Registered(const sCMirelCmdHeader& head
     return nullptr;
 }
 
-bool CFlowControllerBase::Enqueue(const sCmdInformation& command,
+bool CFlowControllerBase::Enqueue(const sCMirelCmdHeader& header, void* record,
                                   const CMIRELPriorityQueue::FrameInfo* frame) {
-    if (queue.Enqueue(command.clientId, cmdHistoryIndex, command.id, command.tag, command.pCmd,
-                      frame))
+    if (queue.Enqueue(header.clientId, cmdHistoryIndex, header.id, header.tag, record, frame))
         return true;
-    encoderPrint("Error: Failed to enqueue %s\n", kCommandKinds[command.id].name);
+    encoderPrint("Error: Failed to enqueue %s\n", kCommandKinds[header.id].name);
     return false;
 }
 
@@ -163,7 +165,7 @@ sMirelClientRecord* CFlowControllerBase::CreateClient(std::uint32_t clientId, st
     controller->SetStitchingPtrAndSemas(&stitcher.arguments);
     controller->NotificationPipeInstall(notifCh[index]);
     static_cast<sMirelClientState&>(clients[index]) = {
-        .pController = controller, .codec = codec, .session = {}, .awaitingInit = {}};
+        .pController = controller, .codec = codec, .session = {}};
     return &clients[index];
 }
 
@@ -196,7 +198,7 @@ void CFlowControllerBase::ProcessConfig(const sCMirelCmdConfig& config) {
     if (config.doorbellCadenceT2H == 0) chMan->DoorBellCadenceSet(config.doorbellCadence);
 
     const sMirelClientRecord* const client = CreateClient(header.clientId, header.codec);
-    const bool isQueued = Enqueue(describe(header));
+    const bool isQueued = Enqueue(header);
     if (isQueued) PrepareHardware(client->codec);
     Answer(CMIREL_DONE_CONFIG, header.clientId, header.tag,
            isQueued ? MIREL_STATUS_SUCCESS : MIREL_STATUS_NOT_QUEUED);
@@ -225,16 +227,17 @@ void CFlowControllerBase::ProcessInit(const sCMirelCmdHeader& header, void* mess
         isHevc ? offsetof(sCMirelCmdHevcInit, priority) : offsetof(sCMirelCmdAvcInit, priority);
     std::memcpy(&clientPriority, static_cast<std::byte*>(message) + place, sizeof(clientPriority));
     queue.SetClientPriority(header.clientId, clientPriority);
-    if (const MirelStatus status = QueueBehindInit(describe(header, message));
-        status != MIREL_STATUS_SUCCESS)
-        return refuse(status);
+    if (!Enqueue(header, message)) return refuse(MIREL_STATUS_NOT_QUEUED);
+    client->isChanging = true;
     encoderDebug("- CFlowControllerBase::Process%sInit\n", codecName);
 }
 
 void CFlowControllerBase::ProcessStop(const sCMirelCmdHeader& header) {
-    if (!Registered(header))
-        Answer(CMIREL_DONE_STOP, header.clientId, header.tag, MIREL_STATUS_NOT_REGISTERED);
-    else if (!Enqueue(describe(header)))
+    sMirelClientRecord* const client = Registered(header);
+    if (!client)
+        return Answer(CMIREL_DONE_STOP, header.clientId, header.tag, MIREL_STATUS_NOT_REGISTERED);
+    client->isChanging = Enqueue(header);
+    if (!client->isChanging)
         Answer(CMIREL_DONE_STOP, header.clientId, header.tag, MIREL_STATUS_NOT_QUEUED);
 }
 
@@ -247,8 +250,7 @@ MirelStatus CFlowControllerBase::CopyEncode(const sCMirelCmdHeader& header, cons
                  encoderTaskId());
     sMirelClientRecord* const client = Registered(header);
     if (!client) return MIREL_STATUS_NOT_REGISTERED;
-    if (client->codec != codec || (!client->hasSession && !client->isInitQueued))
-        return MIREL_STATUS_INVALID_PARAMETERS;
+    if (client->codec != codec || !client->hasSession) return MIREL_STATUS_INVALID_PARAMETERS;
     EncodeCommand* const buffer = client->TakeBuffer();
     if (!buffer) {
         encoderDebug("Error: encCmdBufPool of client_idx%u is empty!\n",
@@ -272,56 +274,21 @@ MirelStatus CFlowControllerBase::CopyEncode(const sCMirelCmdHeader& header, cons
 }
 
 MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
-    sCmdInformation frame = describe(command.header, &command);
-    frame.plane = planeOf(command);
-    const MirelStatus status = QueueBehindInit(frame);
-    if (status == MIREL_STATUS_SUCCESS) ++Client(frame.clientId).encodesQueued[frame.plane];
-    return status;
-}
-
-/// A host needn't wait for its INIT to be answered. That decides the types of the frames behind it,
-/// and whether they are put in order, so it has to run before they are queued, and they before the
-/// next INIT.
-MirelStatus CFlowControllerBase::QueueBehindInit(const sCmdInformation& command) {
-    sMirelClientRecord& client = Client(command.clientId);
-    if (client.isInitQueued)
-        return client.AwaitInit(command) ? MIREL_STATUS_SUCCESS : MIREL_STATUS_NOT_QUEUED;
-    if (IsEncodeCommand(command.id)) return QueueFrame(command);
-    client.isInitQueued = Enqueue(command);
-    return client.isInitQueued ? MIREL_STATUS_SUCCESS : MIREL_STATUS_NOT_QUEUED;
-}
-
-void CFlowControllerBase::QueueCommandsAwaitingInit(std::uint32_t clientId) {
-    sMirelClientRecord& client = Client(clientId);
-    for (sCmdInformation command : client.TakeCommandsAwaitingInit()) {
-        command.error = QueueBehindInit(command);
-        if (command.error == MIREL_STATUS_SUCCESS) continue;
-        if (IsEncodeCommand(command.id))
-            AnswerFrame(command, false);
-        else
-            Answer(CMIREL_DONE_INIT, clientId, command.tag, command.error);
-    }
-    for (std::uint32_t index = client.completeRead; index != client.completeWrite; ++index) {
-        const PendingComplete& complete = client.pendingComplete[index % client.kMaxCompletes];
-        queue.Complete(clientId, complete.frameNumber, complete.plane);
-    }
-}
-
-MirelStatus CFlowControllerBase::QueueFrame(const sCmdInformation& frame) {
-    sMirelClientRecord& client = Client(frame.clientId);
-    MIREL_PICMGMT_PARAMS& picture = frame.Encode().Picture();
+    sMirelClientRecord& client = Client(command.header.clientId);
+    MIREL_PICMGMT_PARAMS& picture = command.Picture();
     CMIRELControllerBase::FramePlace place;
     if (picture.sFrameInfo.frameType == FRAME_TYPE_UNDECIDED) {
-        if (!client.hasSession) return MIREL_STATUS_INVALID_PARAMETERS;
         encoderDebug("ProcEnc:: (%d, %d); (%d, %d) \n", picture.limitDuration[0],
                      picture.limitBytes[0], picture.limitDuration[1], picture.limitBytes[1]);
         place = client.pController->GetFrameType(picture);
     }
-    const CMIRELPriorityQueue::FrameInfo info = {.temporalId = place.temporalId,
-                                                 .virtualTemporalId = place.virtualTemporalId,
-                                                 .referenceWord = place.referenceWord,
-                                                 .plane = frame.plane};
-    return Enqueue(frame, &info) ? MIREL_STATUS_SUCCESS : MIREL_STATUS_NOT_QUEUED;
+    const CMIRELPriorityQueue::FrameInfo frame = {.temporalId = place.temporalId,
+                                                  .virtualTemporalId = place.virtualTemporalId,
+                                                  .referenceWord = place.referenceWord,
+                                                  .plane = planeOf(command)};
+    if (!Enqueue(command.header, &command, &frame)) return MIREL_STATUS_NOT_QUEUED;
+    ++client.encodesQueued[frame.plane];
+    return MIREL_STATUS_SUCCESS;
 }
 
 void CFlowControllerBase::ProcessFlush(const sCMirelCmdFlush& flush) {

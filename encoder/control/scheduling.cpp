@@ -84,18 +84,17 @@ void CFlowControllerBase::RunInit(const sCmdInformation& init) {
     const MirelStatus status = client.pController->Init(
         {init.pCmd, init.clientId, pMcpuController, bNoMcpuMode, bUseMcpuController}, -1);
     client.pController->PostInit(postInitArg0, postInitArg1);
-    client.isInitQueued = false;
+    client.isChanging = false;
     client.hasSession = status == MIREL_STATUS_SUCCESS;
     client.session = client.pController->GetSession();
     queue.SetClientUseFirmwareRC(init.clientId, client.session.bReorder);
     if (client.hasSession) bSerialLrme = bSerialLrme && client.session.bUseCAVLCBits;
     if (lastPipeClient == init.clientId) lastPipeClient = CMIRELPriorityQueue::kNoClient;
     Answer(CMIREL_DONE_INIT, init.clientId, init.tag, status);
-    QueueCommandsAwaitingInit(init.clientId);
+    TakeHeldCommands();
 }
 
 void CFlowControllerBase::RunStop(const sCmdInformation& stop) {
-    FlushQueueForClient(stop.clientId, true);
     sMirelClientRecord& client = Client(stop.clientId);
     delete client.pController;
     client.pController = nullptr;
@@ -105,6 +104,7 @@ void CFlowControllerBase::RunStop(const sCmdInformation& stop) {
     queue.GetNumClientsPerCodec(&avc, &hevc);
     if (pMcpuController) pMcpuController->ResetStatePerActiveClients(avc, hevc);
     Answer(CMIREL_DONE_STOP, stop.clientId, stop.tag, MIREL_STATUS_SUCCESS);
+    TakeHeldCommands();
 }
 
 // --- stages ---

@@ -11,8 +11,9 @@
 #include <cstddef>
 #include <cstdint>
 
-// What the host sends on "IO". The firmware hands a command back at once, and answers it later with
-// a notification that bears its tag. A command is as long as its record here, or longer.
+// What the host sends on "IO". The firmware hands a command back at once, or when the client's INIT
+// or STOP before it has run, and answers it later with a notification that bears its tag. A command
+// is as long as its record here, or longer.
 
 enum MirelCommandId : std::uint16_t {
     CMIREL_CMD_CONFIG = 1,
@@ -33,6 +34,7 @@ enum MIREL_VIDEO_CODEC_TYPE : std::uint32_t {
     MIREL_CODEC_HEVC = 1,
 };
 
+constexpr std::uint32_t MIREL_MAX_COMMANDS = 16; // sent and not yet handed back
 constexpr std::uint32_t MIREL_MAX_CLIENTS = 12;
 constexpr std::uint32_t MIREL_MAX_ENCODES_PER_CLIENT = 5; // sent and not yet answered
 constexpr std::uint32_t MIREL_PLANES = 2;                 // queues of a client

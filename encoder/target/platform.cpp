@@ -123,7 +123,7 @@ void leaveHost() { sharedRegion.Unmap(); }
 
 constexpr pellum::ChannelRow kChannels[] = {
     {"TERMINAL", CHANNEL_TERMINAL, doorbell::terminal, 512},
-    {"IO", CHANNEL_HOST_TO_TARGET, doorbell::commands, 16},
+    {"IO", CHANNEL_HOST_TO_TARGET, doorbell::commands, MIREL_MAX_COMMANDS},
     {"DEBUG", CHANNEL_HOST_TO_TARGET, doorbell::commands, 8},
     {"BUF_H2T", CHANNEL_HOST_TO_TARGET, doorbell::commands, 64},
     {"BUF_T2H", CHANNEL_TARGET_TO_HOST, doorbell::memory, 64},

@@ -94,6 +94,13 @@ TEST_F(PriorityQueue, ServesByPriorityThenByArrivalAcrossItsWrap) {
     EXPECT_EQ(served(), "P4 P1 P2 P3 P0");
 }
 
+TEST_F(PriorityQueue, AResetOvertakesMoreUrgentFrames) {
+    add(1, 7), add(2);
+    send(1, 'P', 0);
+    queue.Enqueue(2, arrival++, CMIREL_CMD_CONFIG, 0, nullptr, nullptr);
+    EXPECT_EQ(served(), "S P0");
+}
+
 TEST_F(PriorityQueue, EachPlaneHolds64) {
     add(1);
     for (std::uint32_t number = 0; number < 64; ++number)

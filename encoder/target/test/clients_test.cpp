@@ -1,5 +1,6 @@
 // Several clients, and the order in which their frames are served.
 
+#include "encoder/records/coded_data.h"
 #include "encoder/registers.h"
 #include "encoder/target/test/firmware.h"
 #include "kernel/memory/malloc.h"
@@ -7,8 +8,10 @@
 #include "pellum/tasks/CSignalPool.h"
 #include "pellum/tasks/CTaskPool.h"
 
+#include <cctype>
 #include <deque>
 #include <list>
+#include <map>
 
 namespace {
 
@@ -225,56 +228,86 @@ TEST_F(EncoderFirmware, WithLowDelayNoFrameWaits) {
     }
 }
 
-/// The INIT has to wait for another client's frames, those behind it for their types, and the next
-/// INIT for them.
-TEST_F(EncoderFirmware, AHostNeedntWaitForItsInit) {
+/// CONFIG, START, INIT, a Frame, fLush and STOP (X) of a client, in small letters for H.265. Among
+/// the answers "F-" is a dropped frame, and "?" stands behind what is refused.
+constexpr std::pair<const char*, const char*> kSequences[] = {
+    {"S I F F I F", "S I F F I F"},
+    {"C I F I C F F", "C I F I C F F"},
+    {"s i f f l i f", "s i f- f- l i f"},
+    {"S I F X S I F", "S I F- X S I F"},
+    {"S I F X s i f i X c i f", "S I F- X s i f i X c i f"},
+    {"S I X F I X S F I F", "S I X F? I? X? S F? I F"},
+    {"S I F L X L S S I F", "S I F- L X L? S S I F"},
+};
+
+/// Each does what it would do if the host had waited for the INIT or the STOP before it, and these
+/// have to wait for frames.
+TEST_F(EncoderFirmware, AHostNeedntWaitForAnswers) {
+    std::deque<uCMirelCmd> inits, frames[2];
+    std::list<Recording> lenders; // of buffers
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
-        SCOPED_TRACE(codec);
-        const auto init = std::make_unique<uCMirelCmd>();
-        std::deque<uCMirelCmd> frames;
         chip::SessionSettings settings = small(1);
         settings.codec = codec;
-        settings.adjust_init = [&](uCMirelCmd& it) { *init = it; };
-        settings.adjust_encode = [&](uCMirelCmd& it) { frames.push_back(it); };
-        Recording model(system, settings); // whose buffers serve the hasty client, too
-        ASSERT_TRUE(model.record(3));
-        Recording busy(system, small(2));
-        ASSERT_TRUE(busy.open());
-
-        const auto send = [&](uCMirelCmd& it, bool isInit) {
-            if (codec == MIREL_CODEC_AVC)
-                return isInit ? host.send(it.avcInit) : host.send(it.avcEncode);
-            return isInit ? host.send(it.hevcInit) : host.send(it.hevcEncode);
-        };
-        for (const bool isFlushed : {false, true}) {
-            ASSERT_EQ(model.stop(), MIREL_STATUS_SUCCESS);
-            ASSERT_TRUE(busy.encodeNext(4));
-            sCMirelCmdHeader start = bare(CMIREL_CMD_START, 1, codec);
-            sCMirelCmdFlush flush{bare(CMIREL_CMD_FLUSH, 1), 0};
-            std::vector<std::uint32_t> tags = {host.send(start), send(*init, true)};
-            for (uCMirelCmd& frame : frames)
-                tags.push_back(send(frame, false));
-            if (isFlushed) tags.push_back(host.send(flush));
-            tags.push_back(send(*init, true));
-            tags.push_back(send(frames.front(), false));
-            for (const std::uint32_t tag : tags) {
-                const auto answer = host.wait_for(tag);
-                ASSERT_TRUE(answer);
-                EXPECT_EQ(answer->error, MIREL_STATUS_SUCCESS) << tag - tags.front();
-            }
-            std::vector<std::uint32_t> answered;
-            for (const auto& answer : host.answers())
-                if (answer.client == 1 && answer.tag >= tags.front())
-                    answered.push_back(answer.tag);
-            EXPECT_EQ(answered == tags, !isFlushed);
-        }
-        EXPECT_EQ(host.wait_for(send(frames.front(), false)).value().error, MIREL_STATUS_SUCCESS)
-            << "the flush has left the INIT";
-        ASSERT_TRUE(busy.finish());
-        ASSERT_EQ(model.stop(), MIREL_STATUS_SUCCESS);
-        ASSERT_EQ(busy.stop(), MIREL_STATUS_SUCCESS);
+        settings.adjust_init = [&](uCMirelCmd& it) { inits.push_back(it); };
+        settings.adjust_encode = [&, codec](uCMirelCmd& it) { frames[codec].push_back(it); };
+        ASSERT_TRUE(lenders.emplace_back(system, settings).record(5));
+        ASSERT_EQ(lenders.back().stop(), MIREL_STATUS_SUCCESS);
     }
-    expectEachAnsweredOnce(host.answers().back().tag);
+    Recording busy(system, small(2));
+    ASSERT_TRUE(busy.open());
+
+    const auto command = std::make_unique<uCMirelCmd>();
+    const auto prepare = [&](char letter, std::size_t number) {
+        const std::uint32_t codec = std::islower(letter) != 0;
+        constexpr std::pair<char, MirelCommandId> ids[] = {{'C', CMIREL_CMD_CONFIG},
+                                                           {'S', CMIREL_CMD_START},
+                                                           {'L', CMIREL_CMD_FLUSH},
+                                                           {'X', CMIREL_CMD_STOP}};
+        letter = static_cast<char>(std::toupper(letter));
+        if (letter == 'I') *command = inits[codec];
+        if (letter == 'F') *command = frames[codec][number];
+        for (const auto& [name, id] : ids)
+            if (name == letter) command->config = {bare(id, 1, codec), 0, 1, 1, 1, 0, 0, 0, 0, 0};
+    };
+    for (const auto& [sent, expected] : kSequences) {
+        SCOPED_TRACE(sent);
+        ASSERT_TRUE(busy.encodeNext(4));
+        host.answers().clear();
+        std::map<std::uint32_t, std::pair<char, CODED_DATA_HDR*>> sentByTag;
+        for (std::size_t number = 0; const char letter : std::string_view(sent)) {
+            if (letter == ' ') continue;
+            prepare(letter, number);
+            CODED_DATA_HDR* coded = nullptr;
+            if (std::toupper(letter) == 'F') {
+                ++number;
+                const auto bytes = machine.memory(
+                    chip::picture_of(*command).sOutput.CodedDataHeader, sizeof(CODED_DATA_HDR));
+                coded = reinterpret_cast<CODED_DATA_HDR*>(bytes.data());
+                coded->frameType = FRAME_TYPE_UNDECIDED;
+            }
+            sentByTag[host.send(*command)] = {letter, coded};
+        }
+        std::string answered;
+        std::size_t count = 0;
+        EXPECT_TRUE(host.wait([&] {
+            for (; !host.answers().empty(); host.answers().erase(host.answers().begin())) {
+                const auto& answer = host.answers().front();
+                if (answer.client != 1) continue;
+                const auto [letter, coded] = sentByTag.at(answer.tag);
+                answered += count++ ? " " : "";
+                answered += letter;
+                if (answer.error != MIREL_STATUS_SUCCESS)
+                    answered += '?';
+                else if (coded && coded->frameType == FRAME_TYPE_DROPPED)
+                    answered += '-';
+            }
+            return count == sentByTag.size();
+        }));
+        EXPECT_EQ(answered, expected);
+        ask(bare(CMIREL_CMD_STOP, 1));
+    }
+    ASSERT_TRUE(busy.finish());
+    busy.expectRight();
 }
 
 /// The first session's B frames wait for the frame behind them, the second's come after it.

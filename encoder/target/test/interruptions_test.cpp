@@ -131,21 +131,13 @@ TEST_F(EncoderFirmware, TheStreamIsRightAfterAFlush) {
         }
 }
 
-TEST_F(EncoderFirmware, AStopIsNotHeldUpByWaitingBFramesNorLostInAFlush) {
+TEST_F(EncoderFirmware, AStopIsNotHeldUpByWaitingBFrames) {
     chip::SessionSettings settings = small();
     settings.b_frames = 3;
     Recording recording(system, settings);
     ASSERT_TRUE(recording.open() && recording.encodeNext(3));
     EXPECT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
     EXPECT_EQ(recording.frames().size(), 3u);
-
-    Recording again(system, small());
-    ASSERT_TRUE(again.open() && again.encodeNext(4));
-    sCMirelCmdHeader stop = again.header(CMIREL_CMD_STOP);
-    const std::uint32_t stopTag = host.send(stop);
-    EXPECT_EQ(again.flush(), MIREL_STATUS_SUCCESS);
-    EXPECT_EQ(host.wait_for(stopTag).value().error, MIREL_STATUS_SUCCESS);
-    expectEachAnsweredOnce(stopTag + 1);
 }
 
 } // namespace
