@@ -69,6 +69,7 @@ void Statistics::finish(const isp::Job& job, std::uint32_t section) {
 /// Of a frame with two exposures the first is measured. Each ends a pass.
 void Statistics::measure(isp::Bank& bank, int unit, statistics::RawInput& input, unsigned passes) {
     namespace done = isp::statistics::done;
+    on_frame(bank, unit);
     const auto [windows, dma] =
         statistics::Measurement(coprocessor_, {bank, unit}, input, detail).run();
     ++measured_[unit];

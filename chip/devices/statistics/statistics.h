@@ -6,6 +6,7 @@
 #include "chip/devices/front_end/front_end.h"
 
 #include <deque>
+#include <functional>
 
 namespace chip {
 
@@ -25,6 +26,8 @@ class Statistics final : private Alarm, private isp::Stage {
     std::uint32_t shuffle = 0;
     /// The engines measure nothing, and never answer.
     bool silent = false;
+    /// Hears of each frame before it is measured.
+    std::function<void(const isp::Bank&, int unit)> on_frame = [](const isp::Bank&, int) {};
 
     std::uint32_t frames_measured(int unit) const { return measured_.at(unit); }
 
