@@ -271,7 +271,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void UpdateSetFileParams(std::size_t ch);
     void ThumbnailsSet(const Channel& chDescr, CFEStat& stat);
     void MovingWindowsSet(const Channel& chDescr, CFEStat& stat);
-    void LocalHistogramWindowSet(std::size_t ch, CFEStat& stat);
+    void LocalHistogramWindowSet(const Channel& chDescr, CFEStat& stat);
 
     std::size_t dscCh_[2] = {}; ///< the channel that was last started in each slot
     int dscResult_ = 0;         ///< of the machine's last start

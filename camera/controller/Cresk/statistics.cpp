@@ -195,10 +195,12 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     MovingWindowsSet(chDescr, stat);
 
     FixedPatternWindowSet(ch);
-    const bool needed =
-        (cresk.localHistogramForLtm || cresk.localHistogramForHost) && pipeline_maps_tones(chDescr);
-    must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram, needed));
-    if (needed) return LocalHistogramWindowSet(ch, stat);
+    const bool maps = pipeline_maps_tones(chDescr), forHost = cresk.localHistogramForHost;
+    must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram,
+                                      maps && (cresk.localHistogramForLtm || forHost)));
+    const bool forLtm =
+        cresk.localHistogramForLtm && cresk.ltmInputSrc == cresk.LTM_INPUT_SOURCE_STATISTICS;
+    if (maps && (forLtm || forHost)) return LocalHistogramWindowSet(chDescr, stat);
     must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
 }
 
@@ -273,12 +275,7 @@ void CDSControllerCresk::ThumbnailsSet(const Channel& chDescr, CFEStat& stat) {
 }
 
 /// Eight blocks by six.
-void CDSControllerCresk::LocalHistogramWindowSet(std::size_t ch, CFEStat& stat) {
-    const Channel& chDescr = channelInfo[ch];
-    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
-    const bool feedsLtm =
-        cresk.localHistogramForLtm && cresk.ltmInputSrc == cresk.LTM_INPUT_SOURCE_STATISTICS;
-    if (!feedsLtm && !cresk.localHistogramForHost) return;
+void CDSControllerCresk::LocalHistogramWindowSet(const Channel& chDescr, CFEStat& stat) {
     const sBTRect& crop = chDescr.PreviewCrop();
     const auto blockWidth = static_cast<std::uint16_t>(crop.width / 64 * 8);
     const auto blockHeight = static_cast<std::uint16_t>(crop.height / 48 * 8);
