@@ -44,7 +44,9 @@ void CTimeMachine::CmdSnapShot(const Head& head, u32& result, const sTimeMachine
     }
     result = !(request.multiBit != 0 ? SnapShotByEntry(*descr, request)
                                      : SnapShotByTime(*descr, request));
-    if (!(descr->captureFlags & CAPTURE_FLAG_MORE_REQUESTS)) descr->ResetCaptureParams();
+    // Nothing follows one that has failed, either.
+    if (result != 0 || !(descr->captureFlags & CAPTURE_FLAG_MORE_REQUESTS))
+        descr->ResetCaptureParams();
 }
 
 bool CTimeMachine::SnapShotByTime(Descr& descr, const sTimeMachineSnapShot& request) {

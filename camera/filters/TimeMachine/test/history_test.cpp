@@ -432,8 +432,9 @@ TEST_F(TimeMachine, ABracketIsNumberedAnewAfterOneThatLostItsEnd) {
     });
 }
 
-/// The history has given its first frame, and the others were to come when the camera went to rest.
-TEST_F(TimeMachine, ABurstThatARestHasDroppedLeavesTheNextItsColours) {
+/// The history has given its first frame. It hasn't the second, or the others were to come when the
+/// camera went to rest.
+TEST_F(TimeMachine, ABurstThatIsDroppedLeavesTheNextItsColours) {
     streaming([&] {
         const auto coloured = [](std::uint16_t gain, bool burst) {
             return [=](sMetaData& meta) {
@@ -442,19 +443,25 @@ TEST_F(TimeMachine, ABurstThatARestHasDroppedLeavesTheNextItsColours) {
             };
         };
         tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
-        frame(coloured(5000, false)), sent();
-        sTimeMachineSnapShot request = at(number * period, true);
-        request.bracketingMode = 2;
-        request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
-        EXPECT_EQ(tm->SnapShot(0, request), 0);
-        EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
-        EXPECT_EQ(sent().size(), 1);
-        tm->Awake(0);
-        EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
-        frame(coloured(7000, true));
-        const std::vector<Sent> next = sent();
-        ASSERT_EQ(next.size(), 1);
-        EXPECT_EQ(next[0].meta.wbGains[0], 7000);
+        for (const bool rests : {true, false}) {
+            frame(coloured(5000, false)), sent();
+            sTimeMachineSnapShot request = at(number * period, rests, 2 - rests);
+            request.bracketingMode = 2;
+            request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+            request.multiBit = !rests;
+            request.frameIndex[1] = 1;
+            EXPECT_EQ(tm->SnapShot(0, request), !rests);
+            EXPECT_EQ(sent().size(), 1);
+            if (rests) {
+                EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
+                tm->Awake(0);
+                EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
+            }
+            frame(coloured(7000, true));
+            const std::vector<Sent> next = sent();
+            ASSERT_EQ(next.size(), 1) << rests;
+            EXPECT_EQ(next[0].meta.wbGains[0], 7000) << rests;
+        }
     });
 }
 
