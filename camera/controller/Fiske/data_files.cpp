@@ -57,7 +57,7 @@ int projector_parameters_take(const DataFile& it) {
 int depth_calibration_take(const DataFile& it) {
     constexpr std::size_t optics_at = 4288, optics_size = 32, resolution_at = 8544;
     if (it.bytes.size() < resolution_at + sizeof(std::uint32_t)) return it.TooShort();
-    const int rc = it.depth().TarsaSetCalib(it.chDescr.id, it.file);
+    if (const int rc = it.depth().TarsaSetCalib(it.chDescr.id, it.file); rc != 0) return rc;
     sCameraCalibrationData optics = {};
     std::memcpy(&optics, &it.bytes[optics_at], optics_size);
     optics.resX = camera::load<std::uint16_t>(&it.bytes[resolution_at]);
@@ -65,7 +65,7 @@ int depth_calibration_take(const DataFile& it) {
     optics.configIndex = 1;
     if (it.controller.chTot > RGB_CAM_CH)
         it.controller.channelInfo[RGB_CAM_CH].hIC->CameraCalibrationDataSet(RGB_CAM_CH, &optics);
-    return rc;
+    return 0;
 }
 
 template <int (CICBase::*set)(std::size_t, std::uint32_t, std::uint32_t)>

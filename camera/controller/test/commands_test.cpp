@@ -551,6 +551,12 @@ TEST_F(Commands, DetectionLensAndDepthAnswer) {
         {0x3009, words({0, 128}), failed},
         {0x014A, words({0, 16, 0x200, 0, 0, 0}), failed, {}, "SysCfgKey corrupted. 0 fe 200"},
     });
+    const chip::SharedMemory file = machine.lend(9000);
+    const auto address = static_cast<std::uint32_t>(file.address);
+    for (const std::uint32_t type : {19, 255}) // spots and a calibration, which it doesn't hold
+        EXPECT_EQ(
+            camera.ask<CISP_CMD_CH_DATA_FILE_LOAD>(wide, {.value = {type, address, 9000}}).status,
+            failed);
 }
 
 struct Identification : WholeCamera {

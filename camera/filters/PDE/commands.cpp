@@ -141,11 +141,9 @@ void CPDEProc::CmdTarsaSetCalib(const camera::ChannelHead&, const sCIspDataFile&
     tarsaCalib.reset();
     calibration.Forget();
     const std::span<const std::byte> bytes = bytes_of(file);
-    if (bytes.size() != sizeof(*tarsaCalib)) {
-        PELLUM_ERROR(debugLevel_, "PCE Calibration loading failed! (%x, %d != %lu)",
-                     version_of(bytes), file.size, sizeof(*tarsaCalib));
-        return;
-    }
+    if (bytes.size() != sizeof(*tarsaCalib))
+        return CAMERA_REFUSE("PCE Calibration loading failed! (%x, %d != %lu)", version_of(bytes),
+                             file.size, sizeof(*tarsaCalib));
     std::memcpy(&tarsaCalib.emplace(), bytes.data(), sizeof(*tarsaCalib));
     const auto& uuid = tarsaCalib->uuid;
     CLogger::Print("[PDE] PCE Calibration v%d loaded! (UUID: %02X%02X%02X%02X-%02X%02X-%02X%02X-"
@@ -174,7 +172,7 @@ void CPDEProc::CmdTarsaSetSpotDB(const camera::ChannelHead&, const sCIspDataFile
         CLogger::Print("[PDE] PPD v%s: Spot DB v%d loaded!\n", ProbingPatternDetection::version,
                        version);
     else
-        PELLUM_ERROR(debugLevel_, "Spot DB loading failed! (%x)", version);
+        CAMERA_REFUSE("Spot DB loading failed! (%x)", version);
 }
 
 // --- properties ----------------------------------------------------------------------------------

@@ -289,7 +289,7 @@ TEST_F(DepthFilter, TheCalibrationTravelsBothWays) {
         EXPECT_NE(engine.registers.at(TARSA_S2D + 4), before.at(TARSA_S2D + 4));
 
         const std::byte few[100] = {};
-        EXPECT_EQ(filter->TarsaSetCalib(infrared, file(255, few)), 0);
+        EXPECT_NE(filter->TarsaSetCalib(infrared, file(255, few)), 0);
         engine.passes.clear(), sent(*to_sink);
         frame(sparse);
         expect_map(false);
