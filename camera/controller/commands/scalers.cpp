@@ -99,10 +99,19 @@ int output_crop_set(CreskCall& call, const RectCommand& asked) {
 
 /// The front end has to cover the still's crop, too.
 int still_crop_follow(CreskCall& call) {
+    sDSCChannelInfo& chDescr = call.channel;
+    sBTRect& crop = chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL];
+    const sBTRect before = crop;
+    const bool covered = chDescr.fes.bUnionOut2Crop;
     const int rc = base_command_run(call);
-    if (rc != 0 || !call.channel.fes.bFESCropFirst || !call.channel.zoomPending) return rc;
-    return call.controller.ApplyFESAdjustment(call.channel.id) |
-           call.controller.ZoomApplyAgain(call.channel);
+    if (rc != 0 || !chDescr.fes.bFESCropFirst || !chDescr.zoomPending) return rc;
+    if (call.controller.ApplyFESAdjustment(chDescr.id) == 0)
+        return call.controller.ZoomApplyAgain(chDescr);
+    crop = before;
+    chDescr.fes.bUnionOut2Crop = covered;
+    must(call.controller.OutputCropSet(chDescr, IMAGE_BE_OUTPUT_STILL));
+    WindowChange().crop(PROC_WINDOW_CROP_AUX0, before).apply(chDescr);
+    return -1;
 }
 
 int ycc_still_crop_set(CreskCall& call, const RectCommand& asked) {

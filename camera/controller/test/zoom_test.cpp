@@ -224,6 +224,22 @@ TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
     EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
 }
 
+/// The front end would have to grow while the host lends buffers for its output.
+TEST_F(Zooming, AStillsCropThatIsRefusedChangesNothing) {
+    constexpr sCIspRect middle = {1056, 756, 2112, 1512};
+    ASSERT_TRUE(rest() && camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+        wide, {.width = 2112, .height = 1512, .stride = {2112, 2112}}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {528, 378, width, height}}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_SET>(wide, {.crop = middle}));
+    ASSERT_TRUE(camera.lend(wide, CISP_POOL_YCC, 1, {2112 * 1512, 2112 * 756}));
+    EXPECT_EQ(
+        camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_SET>(wide, {.crop = {0, 0, 4224, 3024}}).status,
+        failed);
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_GET>(wide)->crop, middle);
+}
+
 TEST_F(Zooming, TheFrontEndShrinksToNoCropOfTheNextClients) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
     ASSERT_TRUE(camera.stop() && camera.start(1 << wide) && stream.configure(0, width, height) &&
