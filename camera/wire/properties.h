@@ -113,7 +113,8 @@ inline constexpr std::uint32_t lens_script = 0x0730;
 
 // The focus filter's.
 inline constexpr std::uint32_t lit_by_torch = 0x0749;
-inline constexpr std::uint32_t burst_dropped = 0x074B; ///< the lens needn't rest for this camera's
+inline constexpr std::uint32_t burst_hold =
+    0x074B; ///< the lens rests for this camera's; 0 ends that
 
 // Depth's, and the detectors'.
 inline constexpr std::uint32_t depth_retry = 0x401B;

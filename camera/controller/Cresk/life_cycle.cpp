@@ -333,7 +333,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (standby && ch != IR_CAM_CH) {
         chDescr.hIC->PropertyWrite(ch, camera::property::flash_unmeasured, 0);
         chDescr.hAE->BracketingDrop(ch);
-        chDescr.hAF->PropertyWrite(ch, camera::property::burst_dropped, 0, PELLUM_FOR_EVER);
+        chDescr.hAF->PropertyWrite(ch, camera::property::burst_hold, 0, PELLUM_FOR_EVER);
     }
 
     if (!standby)

@@ -101,10 +101,20 @@ int burst_windows_place(CreskCall& call, const auto& record) {
 /// Focus waits for each burst, and nothing else lets it go on before its time limit when none
 /// comes.
 int burst_refused(CreskCall& call, int rc) {
-    constexpr u32 hold_property = 0x712;
     if (call.channel.hAF != nullptr)
-        call.channel.hAF->PropertyWrite(call.channel.id, hold_property, 0, PELLUM_FOR_EVER);
+        call.channel.hAF->PropertyWrite(call.channel.id, property::burst_hold, 0, PELLUM_FOR_EVER);
     return rc;
+}
+
+/// `send` gives the exposure filter its plan. One that comes too soon leaves the focus to the burst
+/// that is under way.
+int burst_send(CreskCall& call, bool focuses, const auto& record, const auto& send) {
+    u32 held = 0;
+    if (call.channel.hAF != nullptr)
+        call.channel.hAF->PropertyRead(call.channel.id, property::burst_hold, &held);
+    if (focuses) burst_focus(call, record);
+    const int rc = send();
+    return rc == 0 || held != 0 ? rc : burst_refused(call, rc);
 }
 
 void burst_count(sDSCChannelInfo& chDescr, bool armed, bool kept) {
@@ -176,7 +186,6 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     if (!burst_is_valid(call, record)) return -1;
     if (!burst_can_start(call, record.count)) return 0;
     if (!exposes_itself(chDescr)) return call.Refuse("nobody would expose it");
-    if (!params.plan.withInfrared) burst_focus(call, record);
     if (deltas != Deltas::none)
         std::ranges::copy(chDescr.bracketFocusDelta.focusDelta, params.focus.focusDelta);
     if (deltas == Deltas::both)
@@ -184,8 +193,10 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
                           params.focus.focusDeltaPartner);
     burst_count(chDescr, true, record.historyEnable);
     // The history must not wait for a burst that doesn't come.
-    if (const int rc = chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true))
-        return burst_refused(call, rc);
+    if (const int rc = burst_send(call, !params.plan.withInfrared, record, [&] {
+            return chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true);
+        }))
+        return rc;
     if (const int rc = record.historyEnable ? burst_history_take(call, record.history) : 0)
         return rc;
     if (params.plan.withInfrared) return 0;
@@ -321,11 +332,8 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
     const bool focuses = armed && it.focusWait > 0 && chDescr.hAF != nullptr;
     if (armed) {
         if (!exposes_itself(chDescr)) return call.Refuse("nobody would expose it");
-        if (focuses) {
-            chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
-            burst_focus(call, it);
-        }
-        if (const int refused = send()) return burst_refused(call, refused);
+        if (focuses) chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
+        if (const int refused = burst_send(call, focuses, it, send)) return refused;
     }
     chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
     burst_count(chDescr, armed, it.historyEnable);

@@ -472,6 +472,24 @@ TEST_F(LifeCycle, ABurstThatIsRefusedDoesntHoldTheFocus) {
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(LifeCycle, ABurstThatIsRefusedLeavesTheFocusToTheOneUnderWay) {
+    constexpr std::uint32_t held = 0x712;
+    ASSERT_TRUE(camera.start(1 << wide));
+    chip::PreviewStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&
+                stream.wait_for_pictures(3));
+    sCIspCmdChAEBracketingManualSet burst = {.count = 8};
+    std::ranges::fill(burst.times, 5000u);
+    std::ranges::fill(burst.gains, std::uint16_t{0x100});
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(wide, burst));
+    for (const int gain : {0x100, 0}) {
+        std::ranges::fill(burst.gains, static_cast<std::uint16_t>(gain));
+        EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(wide, burst)) << gain;
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = held})->value, 1u);
+    }
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(LifeCycle, RecycledBuffersReachTheHostAgainWhenThatEnds) {
     ASSERT_TRUE(camera.start(0b0001));
     CameraStream stream(camera, wide);

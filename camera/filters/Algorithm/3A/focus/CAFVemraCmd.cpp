@@ -282,11 +282,14 @@ constexpr camera::Property<State> properties[] = {
     {0x0748, BOTH(all.switches.blur)},
     {camera::property::lit_by_torch, BOTH(all.lowLightProfile)},
     {0x074A, BOTH(all.referenceScanEnable)},
-    {camera::property::burst_dropped,
+    {camera::property::burst_hold,
      [](State& it, u32) {
          if (it.channel == it.all.bracket.camera) it.all.EndSuspension();
      },
-     nullptr},
+     [](const State& it) {
+         return u32{it.all.bracket.state == Bracket::running &&
+                    it.channel == it.all.bracket.camera};
+     }},
     {0x0760, write_plintor, READ(all.switches.plintor)},
 };
 #undef WRITE
