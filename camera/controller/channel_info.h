@@ -194,12 +194,16 @@ struct sDSCChannelSession {
     } aeCustomTable;
 };
 
-/// What its filters have been told and keep only as long as their stream: whatever ends that clears
-/// all of this, too.
-struct sDSCChannelSent {
-    bool bStatWindowsSet = false;
+struct sDSCChannelOutputs {
     std::array<bool, 3> outputsOn = {}; ///< the two scalers' and YCC, one of which is the preview
     bool previewIsChosen = false;       ///< by the host
+    bool stillOn = false;               ///< the scaler's
+};
+
+/// What its filters have been told and keep only as long as their stream: whatever ends that clears
+/// all of this, too.
+struct sDSCChannelSent : sDSCChannelOutputs {
+    bool bStatWindowsSet = false;
     std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID;
 };
 

@@ -216,7 +216,8 @@ class CDSControllerCresk : public CDSControllerBase {
     void StatisticsPipesChoose(const Channel& chDescr);
     void MasterExposureHold(const Channel& chDescr);
     void ChannelRest(Channel& chDescr); ///< its lens and motion
-    void StartUndo(Channel& chDescr);
+    void StartUndo(Channel& chDescr, const sDSCChannelOutputs& outputs, std::size_t depth);
+    void OutputsTell(const Channel& chDescr);
     void StreamRestore(Channel& chDescr);
     void HostFramesEnd(Channel& chDescr);
     void TorchForget(Channel& chDescr);

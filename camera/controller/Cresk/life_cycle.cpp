@@ -22,6 +22,7 @@
 #include "camera/filters/Algorithm/LensShading/CLSC2.h"
 #include "camera/filters/LensController/CLensController.h"
 #include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
+#include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/tunables/TunableManager.h"
@@ -120,10 +121,7 @@ int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
     const Channel& chDescr = channelInfo[ch];
     hFlow->StatAlgoControlEnable(ch, chDescr.streamingMode == camera::memory_to_memory);
     // Outputs of a stream that never began would wait for buffers that nobody lends.
-    for (const eBackEndOutput output : {IMAGE_BE_OUTPUT_0, IMAGE_BE_OUTPUT_1})
-        must(hAlgoControl->OutputStreamEnable(ch, output, chDescr.outputsOn[output], 0));
-    must(hAlgoControl->ClrProcOutputEnable(ch, chDescr.outputsOn[chDescr.ycc], 0));
-    must(hAlgoControl->StillClrProcOutputEnable(ch, chDescr.yccFormat[true].has_value()));
+    OutputsTell(chDescr);
     TracePoint(KTRACE_EVENT_DSC_STAT_INIT);
     // A start does this again. Until then the engine may be another camera's.
     if (SlotIsFree(ch)) must(FEStatPipeInit(ch, *channelInfoCresk[ch].hFEStat));
@@ -132,6 +130,15 @@ int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
     TracePoint(KTRACE_EVENT_DSC_CTRLLOOP_INIT);
     ControlLoopInit(ch);
     return settings.HasLost() ? -1 : 0;
+}
+
+void CDSControllerCresk::OutputsTell(const Channel& chDescr) {
+    const std::size_t ch = chDescr.id;
+    for (const eBackEndOutput output : {IMAGE_BE_OUTPUT_0, IMAGE_BE_OUTPUT_1})
+        must(hAlgoControl->OutputStreamEnable(ch, output, chDescr.outputsOn[output], 0));
+    must(hAlgoControl->OutputStreamEnable(ch, IMAGE_BE_OUTPUT_STILL, chDescr.stillOn, 0));
+    must(hAlgoControl->ClrProcOutputEnable(ch, chDescr.outputsOn[chDescr.ycc], 0));
+    must(hAlgoControl->StillClrProcOutputEnable(ch, chDescr.yccFormat[true].has_value()));
 }
 
 // --- starting ------------------------------------------------------------------------------------
@@ -163,6 +170,8 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     if (chDescr.rawReprocessEnable == FrameSource::reprocessing || !DscAccepts(ch, change))
         return Refuse(chDescr, "its stream slot is in use");
     const bool resumes = chDescr.standby;
+    const sDSCChannelOutputs outputs = chDescr;
+    const std::size_t depth = hTimeMachine->DepthGet(ch);
     if (PyramidRequest(chDescr) != 0 || (!resumes && ImageCaptureInit(ch) != 0)) {
         if (!resumes) hFlow->ChannelBuffersReturn(ch);
         return Refuse(chDescr, "there is no memory for its buffers");
@@ -204,16 +213,22 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     hLensController->OisMotionProcessStart(ch, true);
     if (rc == 0 && !chDescr.standby) return 0;
     ChannelRest(chDescr);
-    if (!resumes) StartUndo(chDescr); // otherwise the capture hasn't woken up
+    if (!resumes) StartUndo(chDescr, outputs, depth); // otherwise the capture hasn't woken up
     return -1;
 }
 
-void CDSControllerCresk::StartUndo(Channel& chDescr) {
+void CDSControllerCresk::StartUndo(Channel& chDescr, const sDSCChannelOutputs& outputs,
+                                   std::size_t depth) {
     chDescr.bStandbyRequested = false;
     DscRun(chDescr.id, Change::abandon);
     hFlow->RestoreDefautFlowConnection(chDescr.id, eImageFlowConnectionType{chDescr.flowType});
     TunableManager::GetInstance()->InitRTDmaConfig(chDescr.id, true);
     PowerSet(chDescr, false);
+    // The next try is for the same pictures and stills.
+    static_cast<sDSCChannelOutputs&>(chDescr) = outputs;
+    OutputsTell(chDescr);
+    must(hTimeMachine->DepthSet(chDescr.id, static_cast<std::uint16_t>(depth),
+                                FRAME_SELECTION_NEWEST));
 }
 
 /// Only the correction of distortion in tiles needs that.

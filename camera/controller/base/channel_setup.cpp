@@ -82,6 +82,7 @@ int CDSControllerBase::NotificationAckProcess(std::size_t ch, std::uint32_t noti
 void CDSControllerBase::ChannelSetupBase(Channel& chDescr) {
     PELLUM_CHECK(PRE, hPoolMan != 0);
     static_cast<sDSCChannelSession&>(chDescr) = {};
+    static_cast<sDSCChannelSent&>(chDescr) = {};
     CameraFactsGet(chDescr);
     PoolsCreate(chDescr);
     PipesCreate(chDescr);

@@ -151,6 +151,7 @@ template <eBackEndOutput output>
 int scaler_output_set(CreskCall& call, const sCIspCmdChOutputConfigSet& record) {
     sDSCChannelInfo& chDescr = call.channel;
     if (const int rc = base_command_run(call); rc != 0) return rc;
+    if (output == IMAGE_BE_OUTPUT_STILL) chDescr.stillOn = true;
     WindowChange()
         .size(eProcWindowSize{PROC_WINDOW_SIZE_BES0 + std::uint32_t{output}},
               {record.width, record.height})

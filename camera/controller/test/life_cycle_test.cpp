@@ -233,13 +233,12 @@ TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
     granted = 100;
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_MBNR_ENABLE>(
         wide, {.mbnrMode = CISP_MBNR_MODE_MULTI_SCALE, .enChrom = 1})); // with buffers of its own
+    EXPECT_TRUE(configure() && stream.set_output(stream.still, 1008, 756));
     granted = 0;
-    EXPECT_GT(refusals_of([&] {
-                  return configure() && camera.ask<CISP_CMD_CH_START>(wide).status == done;
-              }),
-              0u);
+    EXPECT_GT(refusals_of([&] { return camera.ask<CISP_CMD_CH_START>(wide).status == done; }), 0u);
     granted = 100;
-    EXPECT_TRUE(stream.start() && stream.wait_for_pictures(2) && stream.stop());
+    EXPECT_TRUE(stream.start() && stream.wait_for_pictures(2) && stream.take_still() &&
+                stream.stop());
 }
 
 TEST_F(LifeCycle, ABufferThatIsLentTooLateComesBackUnused) {
