@@ -73,6 +73,25 @@ TEST_F(Replay, OneThatIsCalledOffLeavesTheNextStreamsBurstsTheirFocus) {
     EXPECT_TRUE(cinema.stop());
 }
 
+struct ReplayThatIsReadAtOnce : Replay {
+    void SetUp() override {
+        constexpr std::size_t switches = 16;
+        system.offer.words.resize(switches + 1);
+        system.offer.words[switches] = 1 << 2;
+        Replay::SetUp();
+    }
+};
+
+TEST_F(ReplayThatIsReadAtOnce, AndRefusedChangesNothing) {
+    EXPECT_FALSE(cinema.order("none", 1, false));
+    ASSERT_TRUE(cinema.start() && cinema.wait_for(2) && cinema.stop());
+    ASSERT_TRUE(cinema.order("film", 3, false));
+    EXPECT_FALSE(cinema.order("none", 1, false));
+    ASSERT_TRUE(cinema.start() && cinema.wait_for(2));
+    EXPECT_EQ(cinema.shown[1].level, cinema.filmed[1].level);
+    EXPECT_TRUE(cinema.stop());
+}
+
 TEST_F(Replay, AFrameThatCannotBeReadEndsIt) {
     using Input = sCIspMetaDataSharedInput;
     const auto input = [&]() -> Input& { return *block("film-1.meta").section<Input>(); };

@@ -47,7 +47,10 @@ void CImageCaptureAbrin::CmdReplay(const char* input, std::size_t frames, bool l
     }
     if (rests && frames == 0) return CAMERA_REFUSE("%s: a replay of no frames", NameGet());
 
-    if (!IsReplaying()) replay.recoveryMask = options.recoveryMask;
+    const u32 recoveryMask = options.recoveryMask;
+    ic::Replay last; // which stays ordered when this one is refused
+    if (!rests) last = std::move(replay);
+    if (!IsReplaying()) replay.recoveryMask = recoveryMask;
     options.recoveryMask = frames != 0 ? 0 : replay.recoveryMask;
     std::snprintf(replay.rawName, sizeof(replay.rawName), "%s", input);
     std::snprintf(replay.metaDataName, sizeof(replay.metaDataName), "%s", metadata ? metadata : "");
@@ -67,7 +70,10 @@ void CImageCaptureAbrin::CmdReplay(const char* input, std::size_t frames, bool l
     } else if (u32 word = 0; IsReplaying() &&
                              CEnvironment::instance->BootArg(switches, &word) == 0 &&
                              word & no_interface) {
-        if (!ReplayReadInputRawFormat()) CAMERA_REFUSE("%s: the replay has no format", NameGet());
+        if (ReplayReadInputRawFormat()) return;
+        replay = std::move(last);
+        options.recoveryMask = recoveryMask;
+        CAMERA_REFUSE("%s: the replay has no format", NameGet());
     }
 }
 
