@@ -94,6 +94,11 @@ class Encoder : public EncoderFirmware {
             session->encodeNext(pictures);
         } else if (act == "again") {
             session->initialise();
+        } else if (act == "renew") { // without waiting for the client to have gone
+            sCMirelCmdHeader stop = session->header(CMIREL_CMD_STOP),
+                             start = session->header(CMIREL_CMD_START);
+            host.send(stop), host.send(start);
+            session->initialise();
         } else if (act == "finish") {
             session->finish();
         } else if (act == "flush") {
@@ -149,7 +154,7 @@ class Encoder : public EncoderFirmware {
 
 chip::Story invent(std::mt19937& random) {
     constexpr const char* acts[] = {"encode", "encode", "encode", "again",
-                                    "finish", "flush",  "stop"};
+                                    "renew",  "finish", "flush",  "stop"};
     chip::Story story;
     std::set<unsigned> opened;
     for (std::size_t length = 4 + random() % 9; story.size() < length;) {
