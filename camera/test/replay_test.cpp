@@ -55,6 +55,8 @@ TEST_F(Replay, AFilmEndsAndTheNextOrderIsAnsweredWhenItHasRun) {
     ASSERT_TRUE(cinema.play("film", 2, false) && cinema.wait_for(2));
     let_pass(100);
     EXPECT_EQ(cinema.shown.size(), 2);
+    const std::uint64_t asked = system.wrapper.isp_config().bandwidth_override().read(0, 4);
+    EXPECT_EQ(asked & 0x80008000, 0) << "the memory may slow down";
     files["one.raw"] = files["film-2.raw"];
     files["one.meta"] = files["film-2.meta"];
     ASSERT_TRUE(cinema.order("one", 1, false) && cinema.wait_for(3));

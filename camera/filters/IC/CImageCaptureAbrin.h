@@ -540,6 +540,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void ReplayFrameRawInputSetup();
     bool ReplayFrameTrigger();
     void ReplayFrameFeed();
+    void ReplayInputEnable(bool on);
     void ReplayFrameSkip();
     bool ReplayFrameDone();
     eDataSource ReplaySource() const {

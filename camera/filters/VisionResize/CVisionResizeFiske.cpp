@@ -241,6 +241,10 @@ void CVisionResizeFiske::InputProcessForIR(Frame& frame, const sMetaData& meta,
     HeldBuffer image = HeldBuffer::From(buffPool_[CVISIONRESIZE_POOL_OUTPUT_INFRARED]);
     if (!image || !SetUpOutput(pipe, *image.get(), width, height)) return;
     frame.outBuff1 = std::move(image);
+    // The engine runs this pipe, too, and leaves its own settings.
+    pipe.PreProcessingConfig(0, 0);
+    pipe.PreProcessingLumaCoeffSet(0, 0, 0);
+    pipe.PreProcessingSubsampleFactorSet(0, 0, false);
     pipe.hProcRes.Enable(false);
     pipe.hProcRes.SetSrcSize(width, height);
     pipe.hProcRes.SetupRes(0, 0, width, height, width, height);

@@ -62,6 +62,7 @@ class IspConfig final : public Device {
     // --- the few registers outside the block ---
     RegisterMemory& front_end() { return front_end_; }
     RegisterMemory& interface_queues() { return interface_queues_; }
+    RegisterMemory& bandwidth_override() { return bandwidth_override_; }
     /// Whether a sensor interface can receive. Until the queues are dealt out, all can.
     bool has_queues(unsigned interface);
 

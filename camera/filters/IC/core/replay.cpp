@@ -95,7 +95,7 @@ void CImageCaptureAbrin::ReplayStop() {
 /// When the channel has stopped. Its next start is with the sensor again.
 void CImageCaptureAbrin::ReplayEnd() {
     if (!IsReplaying()) return;
-    hDMAIn->Enable(false);
+    ReplayInputEnable(false);
     CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
     isp.DataDestinationConfig(ReplaySource(), DATA_DST_NONE, REGISTER_BANK_0);
     isp.SourceGo(ReplaySource(), Bank(), Bank());
@@ -302,11 +302,7 @@ void CImageCaptureAbrin::ReplayFrameFeed() {
     port::stop_timer(pReplayTimer);
     constexpr u32 first_memory_input = 4;
     CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
-    // The neighbours' frames have taken back what the last replayed one had asked for.
-    constexpr u8 most = 127;
-    isp.SispBWROverride(true, most, true, most);
-    isp.SispLTROverride(true, most, true, most);
-    hDMAIn->Enable(true);
+    ReplayInputEnable(true);
     isp.InSel(eInSel{first_memory_input + ReplayGetDMAInputIndex()}, InterfaceDestination());
     isp.DataDestinationConfig(ReplaySource(), InterfaceDestination(), REGISTER_BANK_0);
     isp.SourceGo(ReplaySource(), Bank(), Bank());
@@ -318,6 +314,15 @@ void CImageCaptureAbrin::ReplayFrameFeed() {
     hFSM.Post(Event::RVSYNC);
 }
 
+/// The frame is read as fast as the memory gives it, and the bus has to know for so long.
+void CImageCaptureAbrin::ReplayInputEnable(bool on) {
+    constexpr u8 most = 127;
+    CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
+    isp.SispBWROverride(on, on ? most : 0, on, on ? most : 0);
+    isp.SispLTROverride(on, most, on, most);
+    hDMAIn->Enable(on);
+}
+
 /// No interrupt ends a frame that hasn't been fed in; a timer does, and commands get their turn.
 void CImageCaptureAbrin::ReplayFrameSkip() {
     constexpr u32 pause_ms = 5;
@@ -326,7 +331,7 @@ void CImageCaptureAbrin::ReplayFrameSkip() {
 
 /// False: it was the last.
 bool CImageCaptureAbrin::ReplayFrameDone() {
-    hDMAIn->Enable(false);
+    ReplayInputEnable(false);
     if (replay.frameIndex < replay.numFrames) return true;
     ReplayRelease();
     FSMCmdProcessor();

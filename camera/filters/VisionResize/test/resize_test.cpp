@@ -127,7 +127,14 @@ TEST_F(VisionResize, TheInfraredCameraAlsoGivesItsWholeImage) {
         Parts it(true);
         it.filter.BindBufferPool(CVISIONRESIZE_POOL_OUTPUT_INFRARED, &whole);
         it.filter.PropertyWrite(IR_CAM_CH, it.filter.PROPERTY_INFRARED_OUTPUT, 1);
+        // The engine has cut a face out.
+        constexpr std::uint32_t subsampling = isp::vision::pipe_bases[1] + 0x1F8;
+        constexpr std::uint32_t weights = isp::vision::pipe_bases[1] + 0x200;
+        board.isp().bank(0).write(subsampling, 0xF1F);
+        board.isp().bank(0).write(weights, 0x101010);
         ASSERT_TRUE(it.announce(sensor));
+        EXPECT_EQ(board.isp().bank(0).read(subsampling), 0);
+        EXPECT_EQ(board.isp().bank(0).read(weights), 0);
         const auto source = isp::vision::resizer::source_size.in(isp::vision::pipe_bases[0] +
                                                                  isp::vision::resizer_stage);
         EXPECT_EQ(board.isp().bank(0).read(source.x.offset), source(276, 328).bits)
