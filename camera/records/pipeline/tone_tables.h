@@ -58,6 +58,7 @@ struct sToneCurveRequest {
 /// one cell before the blocks and two behind them.
 inline constexpr std::uint16_t LTM_CURVE_ENTRIES = 33, LTM_CCM_CELL_ENTRIES = 60, LTM_BORDER = 3;
 inline constexpr std::uint32_t LTM_MODE_GLOBAL_CURVE = 3;
+inline constexpr std::uint16_t LTM_NO_COMPENSATION = 16384; ///< the gain of all tables
 
 struct sLTMMetaData {
     std::uint32_t stride; ///< bytes of a row of the grid

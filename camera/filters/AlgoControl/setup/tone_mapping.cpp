@@ -7,6 +7,9 @@
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 
 namespace algo {
+namespace {
+constexpr u16 compensation_gains = 81;
+}
 
 void FrameSetup::LTMSetup() {
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
@@ -168,7 +171,6 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
 }
 
 bool FrameSetup::LTMTablesSet(const sLTMMetaDataBuffer& tables) {
-    constexpr u16 compensation_gains = 81;
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
     ManualParams& manual = d.paramManual;
     LtmState& ltm = noi.ltm;
@@ -230,6 +232,8 @@ bool FrameSetup::LTMReplay() {
     drv.hClrDrv.LTMGridConfig(grid.offsetX, grid.offsetY, grid.intervalX, grid.intervalY);
     drv.hClrDrv.LTMGTCEnable(true);
     drv.cfgDb.WriteTable(TABLE_LTM_GLOBAL, luts->globalLut, u32(std::size(luts->globalLut)));
+    drv.hClrDrv.CompGainMemAccess(filled<u16, compensation_gains>(LTM_NO_COMPENSATION).data(), 0,
+                                  compensation_gains, true);
     LTMGridUse(ltm.tableOwner->DataPointer(), stride, columns, rows, matrices);
     return true;
 }

@@ -25,6 +25,8 @@ void FrameSetup::VisionPipeSet(const VisionScaling& scaling, sRectSize output, u
     CISPVisionStatsDrvFiske& pipe = drv.hVisionStats;
     pipe.PDPEnable(false);
     pipe.GlobalLutConfig(false);
+    pipe.VNFEnable(false);
+    pipe.MMSEnable(false);
     pipe.PreProcessingScaleFactorSet(scaling.factorX, scaling.factorY);
     CISPVisionResDrv& resizer = pipe.Pipe0ResGet();
     resizer.Enable(true);
@@ -57,8 +59,6 @@ void FrameSetup::VisionRawResize() {
     }
     sVisionDrvIOConfig config = {raw.inWidth, raw.inHeight, meta.format.firstPixel};
     pipe.InputConfig(&config);
-    pipe.VNFEnable(false);
-    pipe.MMSEnable(false);
     pipe.PreProcessingConfig(prescribed ? luma_pixels : bayer_pixels,
                              eVisionDrvPreDownSize{prescribed ? 2u : scaling->subsamples},
                              scaling->wide);
@@ -140,6 +140,7 @@ void FrameSetup::PDESetup() {
         drv.hVisionStats.SetPipe0SrcFrame(input.width, input.height);
         drv.hVisionStats.PreProcessingConfig(luma_pixels,
                                              eVisionDrvPreDownSize{scaling->subsamples}, false);
+        drv.hVisionStats.PreProcessingLumaCoeffSet(0, 0, 0);
         VisionPipeSet(*scaling, output, from_colour ? vision_from_colour : vision_from_scaler,
                       CISPVisionResDrv::_eVisionResMode{1});
         VisionParams& vision = d.paramVision;

@@ -158,6 +158,21 @@ inline void with_hue_map(sMetaData& meta) {
     meta.hr.exposureRatio = 4;
 }
 
+/// As local tone mapping makes them from a frame's statistics.
+inline auto tables_for(std::uint32_t frame) {
+    return [frame](void* data) {
+        sLTMMetaData& header = static_cast<sLTMMetaDataBuffer*>(data)->meta;
+        header = {};
+        header.valid = 1;
+        header.frameCount = frame;
+        header.lutsCountX = 8;
+        header.lutsCountY = 6;
+        header.stride = 1472;
+        header.outputGain = 1024;
+        header.softGain = header.exposureRatio = header.gainDownFactor = 1;
+    };
+}
+
 inline int algo_rounds(int usual) {
     const char* const text = std::getenv("ALGO_ROUNDS");
     return text != nullptr ? std::atoi(text) : usual;

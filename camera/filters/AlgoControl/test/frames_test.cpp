@@ -33,19 +33,6 @@ AlgoChannel::Edit in_passes(eMultiPassMode mode) {
         meta.tm.multiPass = passes.word();
     };
 }
-auto tables_for(std::uint32_t frame) {
-    return [frame](void* data) {
-        sLTMMetaData& header = static_cast<sLTMMetaDataBuffer*>(data)->meta;
-        header = {};
-        header.valid = 1;
-        header.frameCount = frame;
-        header.lutsCountX = 8;
-        header.lutsCountY = 6;
-        header.stride = 1472;
-        header.outputGain = 1024;
-        header.softGain = header.exposureRatio = header.gainDownFactor = 1;
-    };
-}
 
 /// The second scaler can't make a large output and a pyramid at once.
 void want_pyramid_and_large_output(AlgoChannel& channel) {

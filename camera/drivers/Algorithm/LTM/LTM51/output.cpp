@@ -78,7 +78,7 @@ void CLTMCoreLTM51::Output(const sImageMetaData& frame, std::span<const sCIspFDR
     header.lutsCountX = LTM_BLOCKS_X;
     header.lutsCountY = LTM_BLOCKS_Y;
     header.outputGain = 1024;
-    std::ranges::fill(header.compensationGains, 16384);
+    std::ranges::fill(header.compensationGains, LTM_NO_COMPENSATION);
     header.rgbToneCurveValid = frame.genRGBToneCurve;
 
     KeepLastIfBroken(frame.genRGBToneCurve);
