@@ -22,7 +22,8 @@ class TwoCameras {
         double gain = 0;
         chip::Rgb8 colour = {}; ///< in the middle
         unsigned lensPosition = 0;
-        double delay = 0;     ///< from the frame's start to the host, in milliseconds
+        double start = 0;     ///< in milliseconds
+        double delay = 0;     ///< from then until the host has it
         unsigned covered = 0; ///< how likely a finger is on a lens, of 255, if it is looked for
 
         double exposure() const { return microseconds * gain; }
@@ -135,9 +136,9 @@ class TwoCameras {
         shot.gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;
         shot.lensPosition = af->lensPosition;
         constexpr double clocks_per_stamp = 4, stamps_per_ms = 6000;
-        shot.delay = (static_cast<double>(picture.arrival) / clocks_per_stamp -
-                      static_cast<double>(block.header()->timestamp.value())) /
-                     stamps_per_ms;
+        shot.start = static_cast<double>(block.header()->timestamp.value()) / stamps_per_ms;
+        shot.delay =
+            static_cast<double>(picture.arrival) / clocks_per_stamp / stamps_per_ms - shot.start;
     }
 
     chip::CameraHost& host_;

@@ -28,6 +28,13 @@ struct WholePair : WholeCamera {
                         1.0 * other.colour[i] / other.colour[1], 0.06)
                 << one.frame << " " << other.frame;
     }
+    /// For two frames or so.
+    void break_link(std::uint16_t ch) {
+        const int lane = CBoardServices::ConnectivitiesGet(ch)->phys[0];
+        system.board.link_receiver().cut_lanes = static_cast<std::uint8_t>(1 << lane);
+        pass(30);
+        system.board.link_receiver().cut_lanes = 0;
+    }
     std::vector<Shot>& previews(std::uint16_t ch) { return it.cameras[ch].previews; }
     std::vector<Shot>& stills(std::uint16_t ch) { return it.cameras[ch].stills; }
 
@@ -321,6 +328,41 @@ TEST_F(WholePair, PhotographsTogetherThoughOneHasEndedAndComeBackWithinTheirSess
     }
 }
 
+TEST_F(WholePair, PhotographsTogetherThoughOneIsStartedAfterTheOrderToRunInStep) {
+    const auto stream = [&](std::uint16_t ch) {
+        chip::PreviewStream& one = it.cameras[ch].stream;
+        one.still_blocks = 6;
+        return one.configure(binned, 528, 378) && one.set_output(one.still, 528, 378) &&
+               one.start(8);
+    };
+    const auto order = [&] {
+        return camera.start(1 << wide) && camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 1});
+    };
+    for (const bool streams : {false, true}) {
+        ASSERT_TRUE(order() && (!streams || (stream(wide) && it.pass(5))) &&
+                    camera.start(1 << tele) && (streams || stream(wide)) && stream(tele));
+        for (const std::uint16_t ch : {wide, tele})
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_MIN_FRAME_SKIPPING_RATIO>(ch, {.value = 1}));
+        ASSERT_TRUE(it.lead_with(wide) && it.pass(10) && it.snapshot()) << streams;
+        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+        EXPECT_TRUE(it.cameras[tele].stream.stop() && it.pass(20)) << "its history holds it up";
+        EXPECT_TRUE(it.cameras[wide].stream.stop() && camera.stop());
+    }
+
+    // The order ends with its client, and with a sleep.
+    const auto leave_tele_to_another = [&] {
+        return camera.start(1 << tele) &&
+               camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = 1 << wide});
+    };
+    for (const bool sleeps : {false, true}) {
+        ASSERT_TRUE(order() && (sleeps ? system.sleep() : leave_tele_to_another()));
+        ASSERT_TRUE(camera.start(1 << wide | 1 << tele) && stream(wide) && stream(tele) &&
+                    it.pass(10));
+        EXPECT_LT(previews(wide).back().tag.chInSync, 2u) << sleeps;
+        EXPECT_TRUE(it.stop() && camera.stop());
+    }
+}
+
 TEST_F(WholePair, PhotographsTogetherWhateverBecomesOfTheFrontPairsStep) {
     constexpr std::uint32_t with_front_pair = 2, alone = 0;
     ASSERT_TRUE(camera.start(1 << front));
@@ -444,9 +486,11 @@ TEST_F(WholePair, AFlashGivesOnePhotographEachThoughALinkBreaks) {
     system.board.isp().set_detail(chip::Detail{24});
     system.board.scene().light.lux = 0.2;
     ASSERT_NO_FATAL_FAILURE(begin(3));
-    std::uint8_t& cut_lanes = system.board.link_receiver().cut_lanes;
-    for (const auto& [leader, broken, later] :
-         {std::tuple(wide, wide, 20u), {wide, tele, 0}, {wide, tele, 60}, {tele, wide, 60}}) {
+    for (const auto& [leader, broken, later] : {std::tuple(wide, wide, 20u),
+                                                {wide, tele, 0},
+                                                {wide, tele, 60},
+                                                {tele, wide, 0},
+                                                {tele, wide, 60}}) {
         SCOPED_TRACE(testing::Message() << leader << " " << broken << " " << later);
         ASSERT_TRUE(it.lead_with(leader) && it.pass(8));
         stills(wide).clear(), stills(tele).clear();
@@ -454,10 +498,7 @@ TEST_F(WholePair, AFlashGivesOnePhotographEachThoughALinkBreaks) {
         for (int ms = 0; ms < 5000 && system.cameras.flash(0).armed().cool == 0; ++ms)
             pass(1);
         pass(later);
-        const int lane = CBoardServices::ConnectivitiesGet(broken)->phys[0];
-        cut_lanes = static_cast<std::uint8_t>(1 << lane);
-        pass(30);
-        cut_lanes = 0;
+        break_link(broken);
         ASSERT_TRUE(it.pass(50));
         ASSERT_TRUE(stills(wide).size() == 1 && stills(tele).size() == 1)
             << stills(wide).size() << " " << stills(tele).size();
@@ -476,6 +517,29 @@ TEST_F(WholePair, AFlashGivesOnePhotographEachThoughALinkBreaks) {
     EXPECT_TRUE(it.cameras[tele].stream.stop() && it.pass(50) && it.cameras[wide].stream.stop());
     EXPECT_EQ(stills(wide).size(), 1u);
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("the flash's frame is lost")));
+}
+
+/// The break may come between two frames or within one, whose end is lost then.
+TEST_F(WholePair, FramesOfTheSameMomentBelongTogetherAfterALinkBroke) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    for (const auto& [leader, broken, later] :
+         {std::tuple(wide, wide, 0u), {wide, wide, 12}, {tele, wide, 0}, {wide, tele, 12}}) {
+        SCOPED_TRACE(testing::Message() << leader << " " << broken << " " << later);
+        ASSERT_TRUE(it.lead_with(leader) && it.pass(4));
+        previews(wide).clear(), previews(tele).clear();
+        pass(later);
+        break_link(broken);
+        ASSERT_TRUE(it.pass(16));
+        unsigned pairs = 0;
+        for (const Shot& one : previews(wide))
+            for (const Shot& other : previews(tele)) {
+                if (one.tag.tag != other.tag.tag || one.tag.chInSync != 2) continue;
+                EXPECT_NEAR(one.start, other.start, 2);
+                ++pairs;
+            }
+        EXPECT_GT(pairs, 6u);
+    }
+    EXPECT_TRUE(it.stop());
 }
 
 /// Nobody would measure its light, so it would burn on, and no still would come.

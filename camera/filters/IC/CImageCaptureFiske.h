@@ -51,6 +51,7 @@ class CImageCaptureFiske : public CImageCaptureAbrin {
     template <auto handler>
     void Listen(std::size_t source);
     void DMACollect(u32 done);
+    bool CapturedFrameIsCutOff() const;
 
     HeldBuffer RawBufferTake(eCICPool pool, u32 rows);
     void RawDMAProgram(u32 rows);

@@ -37,6 +37,7 @@ class CImageCaptureFiskeDualPrime final : public CImageCaptureFiskePair {
     std::size_t ReferenceCam() const;
     bool WideLeadsStatistics() const;
     bool MasterFrameIsOpen() const;
+    void LostFrameCount();
     void MasterSignal(ic::Signal signal);
     void SlaveSignal(ic::Signal signal);
     void HeldFrameEnd();

@@ -137,6 +137,7 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     bool slaveStarting = false; ///< its sensor has been started, and has sent nothing yet
     ic::u64 masterFrameStart = 0;
     ic::u64 framesToCapture = 0;
+    u32 syncTagCounter = 0;
     sAEMetaDataExt followerResult = {}; ///< too large for the stack
 
   private:
@@ -147,7 +148,6 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     void BracketRun();
 
     const Kind kind_;
-    u32 syncTagCounter = 0;
     u32 heldSignals_ = 0;
     HeldBuffer bracketingRequest;
     std::size_t bracketCam = 0; ///< for which it was made

@@ -182,6 +182,12 @@ void CImageCaptureFiske::MIPIInterruptCallback(u32 status) {
         DMACollect(DONE_SIDEBAND);
 }
 
+/// By a link that has failed just for a moment: others begin, but that one will never be in memory.
+bool CImageCaptureFiske::CapturedFrameIsCutOff() const {
+    return hFSM.In(State::WAITDMA) && intCollectDMA != 0 && !IsReplaying() &&
+           FrameSetting()->frameCount + 1 < clock.frameCount;
+}
+
 void CImageCaptureFiske::SignalProcess(ic::Signal signal) {
     constexpr u32 sideBandFaults = 0x1C;
     switch (signal) {
@@ -191,6 +197,7 @@ void CImageCaptureFiske::SignalProcess(ic::Signal signal) {
         if (const u32 skipped = clock.frameCount - lastStartedFrame - 1; skipped != 0)
             PELLUM_ERROR(debugLevel_, "%s RVsync not match! %d skipped, last %d\n", NameGet(),
                          skipped, clock.frameCount);
+        if (CapturedFrameIsCutOff() && RecoveryEnabled()) hFSM.Post(Event::MIPI_ERR);
         if (hProjector != nullptr)
             hProjector->FrameStart();
         else if (TriggersAtFrameStart())

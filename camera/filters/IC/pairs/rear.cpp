@@ -145,7 +145,7 @@ void CImageCaptureFiskeDualPrime::SlaveSignal(ic::Signal signal) {
     if (signal == ic::risingVSynch || signal == ic::frameDoneTimerSema) HeldFrameEnd();
     if (signal == ic::risingVSynch) slave.hFSM.PostIfActive(Event::SLAVE_RV);
     if (ends && slave.hFSM.In(ic::SlaveState::SLAVE_LOCKED)) slave.hFSM.Post(Event::SLAVE_FV);
-    if (ends) FlashPartnerCheck(slave.camera);
+    if (ends) LostFrameCount(), FlashPartnerCheck(slave.camera);
     Camera(slave.camera).SignalProcess(signal);
     if (ends) FlashCatchUp();
 }
@@ -157,6 +157,17 @@ bool CImageCaptureFiskeDualPrime::MasterFrameIsOpen() const {
     if (!master.streaming || slave.IsReplaying()) return false;
     return masterFrameEnded_ != master.capturedFrame.frameCount ||
            (master.clock.inProgress && master.clock.risingVSyncTime < slave.clock.fallingVSyncTime);
+}
+
+/// A frame that the master has lost has a tag, too: its next one is no partner of the slave's last.
+void CImageCaptureFiskeDualPrime::LostFrameCount() {
+    const Stub &master = Camera(ClockSyncMasterCam), &slave = Camera(SlaveCam());
+    const ic::u64 ended = master.capturedFrame.timestamp + slave.framePeriodTicks / 2;
+    if (!master.IsRunning() || slave.IsReplaying() || ended >= slave.capturedFrame.timestamp)
+        return;
+    ++syncTagCounter;
+    for (std::size_t ch = 0; ch < cameras; ++ch)
+        Camera(ch).sync.tag.tag = syncTagCounter & 0xFFFFFF;
 }
 
 void CImageCaptureFiskeDualPrime::HeldFrameEnd() {
