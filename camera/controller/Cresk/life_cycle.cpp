@@ -68,6 +68,12 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
     must(chDescr.hIC->MultiCamFOVDeltaSet(ch, chDescr.fovDeltaX, chDescr.fovDeltaY));
     TracePoint(KTRACE_EVENT_DSC_DEFAULT_CONFIG);
     DefaultConfigurationSetup(chDescr);
+    // The filters have just forgotten that its partner was told to run in step with it.
+    if (camera::has_channel(inStep[!camera::is_rear(ch)], ch)) {
+        constexpr std::uint32_t in_step = 3;
+        chDescr.hIC->PropertyWrite(ch, camera::property::sync, in_step);
+        must(StepJoin());
+    }
     TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);
     return 0;
 }
