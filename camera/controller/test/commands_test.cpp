@@ -605,6 +605,15 @@ TEST_F(Identification, LeavesTheHostItsFrameRate) {
     EXPECT_EQ(rate_of_stream(interleaved, 4), 25u);
 }
 
+TEST_F(Identification, ALockDoesntWaitForFramesOfACameraThatRests) {
+    ASSERT_TRUE(camera.start(1 << infrared) && depth.configure({}) && depth.start([](const auto&) {
+    }) && camera.ask<CISP_CMD_CH_KVZ_START>(infrared, {.mode = KVZ_FLOW_AUTHENTICATION}));
+    pass(500);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(infrared, {.enter = 1}));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(infrared));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared) && depth.stop());
+}
+
 // At its third retry the projector may shine although something covers the camera.
 TEST_F(Commands, WhatAnIdentificationPermitsBeginsAndEndsWithIt) {
     ASSERT_TRUE(camera.stop() && camera.start(0b1111));

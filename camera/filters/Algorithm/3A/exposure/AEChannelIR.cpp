@@ -220,6 +220,13 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
     return true;
 }
 
+/// An identification waits for the end of its capture.
+void AEChannelIR::CmdBracketingDrop() {
+    const bool wasDue = State() == STATE_AE_BRACKETING;
+    AEChannel::CmdBracketingDrop();
+    if (wasDue) EndOfCapture(bracketingMode);
+}
+
 void AEChannelIR::BracketingCaptureStart(u32 mode) {
     if (!std::exchange(parked, false)) return;
     bracketingParams = parkedParams;
