@@ -24,6 +24,7 @@
 #include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/imageflow/CImageFlow.h"
+#include "camera/records/exposure/tele_light.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/tunables/TunableManager.h"
 #include "camera/wire/properties.h"
@@ -103,8 +104,8 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
         FOD& fingers = *hFlow->BackEnd().hFOD;
         must(fingers.Enable(false));
-        fingers.SetSyncExposureRatio(FOD::usualRatio);
-        constexpr std::uint32_t usual_scale = 449; // 1.7535, as the filter starts with
+        fingers.SetSyncExposureRatio(tele_exposure_ratio);
+        constexpr auto usual_scale = static_cast<std::uint32_t>(256 * tele_sensitivity + 0.5f);
         must(hFlow->ChannelGet(ch).hAE->PropertyWrite(TELE_CAM_CH, AE_PROPERTY_EXPOSURE_SCALE,
                                                       usual_scale, PELLUM_FOR_EVER));
         pSysConfigurator->StatsMasterModeSet(CISP_STATS_MASTER_OFF);

@@ -6,6 +6,7 @@
 #include "camera/filters/IC/CImageCaptureFiskeStub.h"
 #include "camera/filters/IC/CImageCaptureWrapper.h"
 #include "camera/filters/IC/pairs/machines.h"
+#include "camera/records/exposure/tele_light.h"
 
 class CImageCaptureFiskePair : public CImageCaptureWrapper {
   public:
@@ -128,7 +129,7 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     std::size_t masterCamPreview = 0;
     std::size_t flashCam = 0;
     /// How much more light the slave needs, and how much of that may be time.
-    static constexpr std::array<float, 2> usualRatio = {2.8286f, 1};
+    static constexpr std::array<float, 2> usualRatio = {tele_exposure_ratio, 1};
     std::array<float, 2> exposureRatio = usualRatio;
     bool longExposure = false;
 

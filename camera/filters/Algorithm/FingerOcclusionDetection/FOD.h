@@ -4,6 +4,7 @@
 
 #include "camera/bases/command.h"
 #include "camera/records/channels.h"
+#include "camera/records/exposure/tele_light.h"
 #include "camera/records/geometry.h"
 #include "pellum/filters/CMultiFilter.h"
 
@@ -36,7 +37,6 @@ class FOD final : public CMultiFilter {
 
     int Enable(bool on) { return enable.send(*this, {true}, on); }
     int EnableGet(bool* on) { return enableGet.send(*this, {true}, on); }
-    static constexpr float usualRatio = 2.8286f;
     /// How the second camera's exposure stands to the first one's when both see the same.
     void SetSyncExposureRatio(float ratio) { syncExposureRatio = ratio; }
 
@@ -89,5 +89,5 @@ class FOD final : public CMultiFilter {
     bool enabled = false, pending = false;
     std::uint8_t pendingId = nobody;
     std::optional<std::uint32_t> lastDiscardedFrame;
-    float syncExposureRatio = usualRatio;
+    float syncExposureRatio = tele_exposure_ratio;
 };
