@@ -60,6 +60,16 @@ TEST_F(SensorsWithKeys, TakeOrRefuseWhateverTheirHostSends) {
     EXPECT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(2));
 }
 
+TEST_F(SensorsWithKeys, HaveTheirPicturesWhenOnlyTheStartIsTriedAgain) {
+    chip::PreviewStream stream(camera, infrared);
+    ASSERT_TRUE(stream.configure(0, 552, 656) && stream.set_output(stream.still, 552, 656));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(infrared).status, failed);
+    load(infrared, chip::boot_sequence({fuses.certificate, fuses.patch}));
+    EXPECT_TRUE(stream.start());
+    EXPECT_TRUE(stream.wait_for_pictures(2));
+    EXPECT_TRUE(stream.take_still());
+}
+
 // The rows that protect it lie in front of it in memory.
 TEST_F(SensorsWithKeys, ShowAProtectedPictureAlikeInAPreviewAndInAStill) {
     constexpr std::uint32_t secure = 2, width = 276, height = 328;
