@@ -130,7 +130,8 @@ void process() {
 void kqoProcessHostQueue(std::uint32_t queue, std::uint32_t*) {
     trace(0x100, queue);
     if ((kqoPowerState & power_state::off) && !has_failed()) post(PowerEvent::power_up_requested);
-    if (kqoCanStartWork(static_cast<DataMaster>(queue)))
+    // The answer that stalled vertex work waits for may come with any kick.
+    if (kqoCanStartWork(DataMaster::pixel))
         process();
     else
         trace(0x207, queue, power_record().duty_mode, power_record().duty_phase,

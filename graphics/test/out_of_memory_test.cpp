@@ -29,6 +29,20 @@ TEST_F(OutOfMemory, TheHostIsAskedAndNewPagesLetTheWorkGoOn) {
     expect_rest();
 }
 
+TEST_F(OutOfMemory, AnAnswerIsHeardWhileTheGpuIsBeingDrained) {
+    area->host_limits[0] = 60;
+    power->period = 2;
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
+    boot();
+    const GpuTicket render = draw(buffer, 40).render;
+    link.poll();
+    ignore_for(10'000);
+    EXPECT_THAT(story, ElementsAre("v starts", "v out of memory"));
+    ASSERT_TRUE(driver.wait(render));
+    EXPECT_EQ(sum('p'), 40u);
+    expect_rest();
+}
+
 TEST_F(OutOfMemory, TheAnswerZeroLeadsToAPartialRender) {
     area->options.always_ask_host = 1;
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space, {.most_blocks = 1});

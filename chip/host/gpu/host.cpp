@@ -70,10 +70,8 @@ bool GpuHost::submit(const wire::WorkEntry& entry) {
 bool GpuHost::control(wire::Control type, wire::ControlEntry entry) {
     entry.type = static_cast<std::uint32_t>(type);
     if (!put(shared.record->control_queue, entry)) return false;
-    // Any queue will do, but only this one is served while vertex work waits for an answer and the
-    // GPU is being drained.
-    constexpr std::uint32_t pixel_queue = 1;
-    post(Message::kick, pixel_queue);
+    constexpr std::uint32_t any_queue = 0;
+    post(Message::kick, any_queue);
     return true;
 }
 
