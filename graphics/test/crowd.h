@@ -60,6 +60,7 @@ class Crowd {
     /// False when work is refused or doesn't signal.
     bool work(unsigned jobs) {
         while (tickets_.size() < jobs) {
+            if (below(30) == 0 && !replace(programs_[below(programs_.size())])) return false;
             tickets_.push_back(submit_something(programs_[below(programs_.size())]));
             if (!tickets_.back()) return false;
             if (below(3) == 0) board_.run_for(below(20) ? 100 : 5000);
@@ -80,6 +81,8 @@ class Crowd {
         chip::GpuParameterBuffer& buffer;
         chip::GpuObject<std::uint64_t> sum;
         std::uint64_t expected = 0;
+
+        std::array<chip::GpuChannel*, 3> channels() const { return {&vertex, &pixel, &compute}; }
     };
 
     void add_program(std::uint32_t priority_class, bool preempts, std::uint32_t most_blocks) {
@@ -93,6 +96,19 @@ class Crowd {
                              space.make<std::uint64_t>()});
     }
 
+    /// Another program comes, with the numbers and the memory of one that has gone.
+    bool replace(Program& program) {
+        for (chip::GpuChannel* const channel : program.channels()) {
+            const auto work = std::ranges::find(tickets_.rbegin(), tickets_.rend(), channel,
+                                                &chip::GpuTicket::channel);
+            if (work != tickets_.rend() && !driver_.wait(*work)) return false;
+        }
+        for (chip::GpuChannel* const channel : program.channels())
+            channel->forget();
+        program.buffer.forget();
+        return true;
+    }
+
     chip::GpuTicket submit_something(Program& program) {
         const chip::GpuJob job{.name = 'x',
                                .delay = below(2) * 30,
@@ -100,16 +116,17 @@ class Crowd {
                                .value = 1 + below(1000),
                                .sum = program.sum.address};
         if (below(5) == 0)
-            for (chip::GpuChannel* const each : {&program.vertex, &program.pixel, &program.compute})
+            for (chip::GpuChannel* const each : program.channels())
                 each->record().priority_class = below(4);
         program.expected += std::uint64_t{job.steps} * job.value;
         switch (below(3)) {
         case 0: {
             const chip::GpuJob render{.name = 'r', .steps = 1 + below(10), .sum = job.sum};
             const chip::GpuDrawOptions options{.reports_parts = below(2) == 0};
-            return driver_
-                .draw({program.vertex, program.pixel, program.buffer, job, render, options})
-                .render;
+            const auto [geometry, picture] =
+                driver_.draw({program.vertex, program.pixel, program.buffer, job, render, options});
+            tickets_.push_back(geometry);
+            return picture;
         }
         case 1:
             return driver_.submit(program.pixel, job);
