@@ -152,6 +152,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void StatWindowsSet(std::size_t ch, CFEStat& stat);
     void TilesSet(std::size_t ch, CFEStat& stat);
     void FixedPatternWindowSet(std::size_t ch);
+    void LocalHistogramsSet(std::size_t ch, CFEStat& stat);
     int BalanceWindowSet(std::size_t ch, CFEStat& stat, int window);
     /// From the thousandths of the rear cameras' widest view to those of one of them.
     void MapRefCamNormalizedRect2TargetCam(std::size_t targetCh, const sCIspRectNormalized* in,
@@ -272,7 +273,6 @@ class CDSControllerCresk : public CDSControllerBase {
     void UpdateSetFileParams(std::size_t ch);
     void ThumbnailsSet(const Channel& chDescr, CFEStat& stat);
     void MovingWindowsSet(const Channel& chDescr, CFEStat& stat);
-    void LocalHistogramWindowSet(const Channel& chDescr, CFEStat& stat);
 
     std::size_t dscCh_[2] = {}; ///< the channel that was last started in each slot
     int dscResult_ = 0;         ///< of the machine's last start

@@ -165,7 +165,6 @@ void CDSControllerCresk::SecondaryStatPipeConfig(Channel& chDescr) {
 }
 
 void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
-    constexpr int pipeline_local_histogram = 21;
     const Channel& chDescr = channelInfo[ch];
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
     const sBTRect frame = whole(chDescr.sensorRect.width, chDescr.sensorRect.height);
@@ -195,13 +194,7 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     MovingWindowsSet(chDescr, stat);
 
     FixedPatternWindowSet(ch);
-    const bool maps = pipeline_maps_tones(chDescr), forHost = cresk.localHistogramForHost;
-    must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram,
-                                      maps && (cresk.localHistogramForLtm || forHost)));
-    const bool forLtm =
-        cresk.localHistogramForLtm && cresk.ltmInputSrc == cresk.LTM_INPUT_SOURCE_STATISTICS;
-    if (maps && (forLtm || forHost)) return LocalHistogramWindowSet(chDescr, stat);
-    must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
+    LocalHistogramsSet(ch, stat);
 }
 
 /// Unless the host has placed it: all that the preview shows, or none for the second.
@@ -274,8 +267,19 @@ void CDSControllerCresk::ThumbnailsSet(const Channel& chDescr, CFEStat& stat) {
     must(hNoiClrProc->ComponentEnable(chDescr.id, pipeline_global_histogram, maps));
 }
 
-/// Eight blocks by six.
-void CDSControllerCresk::LocalHistogramWindowSet(const Channel& chDescr, CFEStat& stat) {
+/// Eight blocks by six, for the local tone mapping or the host.
+void CDSControllerCresk::LocalHistogramsSet(std::size_t ch, CFEStat& stat) {
+    constexpr int pipeline_local_histogram = 21;
+    const Channel& chDescr = channelInfo[ch];
+    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
+    const bool maps = pipeline_maps_tones(chDescr), forHost = cresk.localHistogramForHost;
+    must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram,
+                                      maps && (cresk.localHistogramForLtm || forHost)));
+    const bool forLtm =
+        cresk.localHistogramForLtm && cresk.ltmInputSrc == cresk.LTM_INPUT_SOURCE_STATISTICS;
+    if (!maps || !(forLtm || forHost))
+        return must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
+
     const sBTRect& crop = chDescr.PreviewCrop();
     const auto blockWidth = static_cast<std::uint16_t>(crop.width / 64 * 8);
     const auto blockHeight = static_cast<std::uint16_t>(crop.height / 48 * 8);

@@ -123,7 +123,7 @@ int stat_sums_enable(CreskCall& call, const wire::Value<sCFEStatFPNSConfig>& it)
 int stat_local_histogram_enable(CreskCall& call, const wire::Value<wire::u8>& enable) {
     stat_settings(call).localHistogramForHost = enable.value != 0;
     return tell_own_engine(call, [&](CFEStat& stat) {
-        if (call.channel.bStatWindowsSet) call.controller.StatWindowsSet(call.channel.id, stat);
+        if (call.channel.bStatWindowsSet) call.controller.LocalHistogramsSet(call.channel.id, stat);
         return stat.LocalHistMetaDataEnable(enable.value != 0);
     });
 }

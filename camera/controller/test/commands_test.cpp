@@ -295,6 +295,8 @@ TEST_F(Commands, AFocusFilterIsItsCamerasOwn) {
     ASSERT_TRUE(one.standby(true));
     for (std::uint16_t value = 300; value <= 330; ++value)
         EXPECT_TRUE(set(tele, value));
+    for (const std::uint8_t on : {1, 0, 1, 0})
+        EXPECT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_LOCAL_HISTOGRAM_ENABLE>(tele, {.value = on}));
     ASSERT_TRUE(one.standby(false) && one.wait_for_frames(2));
     EXPECT_EQ(threshold(), 330u);
 
