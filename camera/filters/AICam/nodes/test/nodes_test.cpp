@@ -179,12 +179,18 @@ bool shows(const AcV1Object& face, const Card& card) {
            std::abs(face.height - card.size) < most_size;
 }
 
+/// One more than can be followed.
+std::vector<Card> six_cards() {
+    std::vector<Card> cards;
+    for (const float y : {120.0f, 320.0f})
+        for (const float x : {100.0f, 295.0f, 490.0f})
+            cards.push_back({x, y, 80});
+    return cards;
+}
+
 TEST(FaceNodes, EachCardIsAFace) {
     Nodes nodes;
-    std::vector<Card> cards;
-    for (int i = 0; i < 6; ++i)
-        cards.push_back({100 + 195.0f * static_cast<float>(i % 3),
-                         120 + 200.0f * static_cast<float>(i / 3), 80});
+    std::vector<Card> cards = six_cards();
     const AcV1Result six = nodes.Detect(scene_of(cards));
     EXPECT_EQ(six.numObjects, 6);
     for (const Card& card : cards)
@@ -272,10 +278,7 @@ TEST(FaceNodes, HiddenEyesAreForgivenForOneRunOfTheDetector) {
 
 TEST(FaceNodes, MoreFacesThanCanBeFollowedStayWhereTheyAre) {
     Nodes nodes;
-    std::vector<Card> cards;
-    for (int i = 0; i < 6; ++i)
-        cards.push_back({100 + 195.0f * static_cast<float>(i % 3),
-                         120 + 200.0f * static_cast<float>(i / 3), 80});
+    std::vector<Card> cards = six_cards();
     for (int frame = 0; frame < 3; ++frame) {
         EXPECT_TRUE(nodes.Detects());
         EXPECT_EQ(nodes.Frame(scene_of(cards)).numObjects, 6);
@@ -288,10 +291,7 @@ TEST(FaceNodes, MoreFacesThanCanBeFollowedStayWhereTheyAre) {
 
 TEST(FaceNodes, AFaceThatIsMissedAsTheCrowdThinsOutIsFollowedByItsOwnLooks) {
     Nodes nodes;
-    std::vector<Card> cards;
-    for (int i = 0; i < 6; ++i)
-        cards.push_back({100 + 195.0f * static_cast<float>(i % 3),
-                         120 + 200.0f * static_cast<float>(i / 3), 80});
+    std::vector<Card> cards = six_cards();
     EXPECT_EQ(nodes.Frame(scene_of(cards)).numObjects, 6);
     cards.pop_back();
     EXPECT_EQ(nodes.Frame(scene_of(cards)).numObjects, 6);
