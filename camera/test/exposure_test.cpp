@@ -298,12 +298,21 @@ TEST_F(Exposure, TheHostSetsItByHandOnlyWhileItIsLocked) {
 }
 
 TEST_F(Exposure, WhatTheHostHasSetByHandOutlivesAStop) {
-    for (const bool locked : {true, false}) {
+    struct Way {
+        bool locked, atOnce;
+    };
+    for (const auto [locked, atOnce] : {Way{true, true}, {false, true}, {false, false}}) {
         ASSERT_TRUE(begin());
         ASSERT_TRUE(locked ? camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide)
                            : camera.ask<CISP_CMD_CH_AE_STOP>(wide));
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
-            wide, {.time = 4000, .analogGain = 512}));
+        if (atOnce) {
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+                wide, {.time = 4000, .analogGain = 512}));
+        } else {
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(wide, {.value = 4000}));
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_AGC_PARAM_SET>(wide, {.value = 512}));
+        }
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_SDGC_PARAM_SET>(wide, {.value = 384}));
         // While exposure is off, a bias changes nothing.
         ASSERT_TRUE(locked || camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 256}));
         watch.watch(5);
@@ -313,6 +322,7 @@ TEST_F(Exposure, WhatTheHostHasSetByHandOutlivesAStop) {
             watch.watch(8);
             EXPECT_NEAR(sensor().exposure.seconds, 0.004, 4 * sensor().line_seconds) << locked;
             EXPECT_NEAR(sensor().exposure.analog_gain, 2, 0.02) << locked;
+            EXPECT_NEAR(sensor().exposure.digital_gain, 1.5, 0.02) << locked;
         }
         ASSERT_TRUE(watch.stream.stop());
         ASSERT_TRUE(locked ? camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide)

@@ -260,24 +260,8 @@ int manual_mode_set(BaseCall& call, const wire::Value<u8>& mode) {
     return call.channel.hAE->ManualModeSet(call.channel.id, eAEManualMode{mode.value}, true);
 }
 
-int analog_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
-    sDSCChannelInfo& chDescr = call.channel;
-    if (const int rc = chDescr.hIC->ManualAnalogGainSet(chDescr.id, gain.value, true)) return rc;
-    if (chDescr.manualExposure) chDescr.manualExposure->analogGain = gain.value;
-    return chDescr.hAE->GainSet(chDescr.id, gain.value, true);
-}
-
-int integration_time_set(BaseCall& call, const wire::Value<u32>& asked) {
-    sDSCChannelInfo& chDescr = call.channel;
-    const u32 longest = chDescr.started ? period_us(chDescr.sensorConfig.minFrameRate) : ~0u;
-    const u32 time = std::min(asked.value, longest);
-    if (!is_automatic(chDescr))
-        if (const int rc = chDescr.hIC->ManualExposureTimeSet(chDescr.id, time, true)) return rc;
-    if (chDescr.manualExposure) chDescr.manualExposure->time = time;
-    return chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true);
-}
-
 using ManualExposure = sCIspCmdChAEIntegrationGainSet;
+constexpr u32 no_time = ~0u;
 
 u16 total_gain(const ManualExposure& it) {
     const std::uint64_t total =
@@ -300,7 +284,7 @@ std::optional<u32> manual_time(const sDSCChannelInfo& chDescr, const ManualExpos
 
 /// So that automatic exposure goes on from there.
 int manual_exposure_tell(const sDSCChannelInfo& chDescr, u32 time, const ManualExposure& it) {
-    const int rc = chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true);
+    const int rc = time != no_time ? chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true) : 0;
     return rc | chDescr.hAE->GainSet(chDescr.id, total_gain(it), true);
 }
 
@@ -328,6 +312,44 @@ int manual_exposure_set(BaseCall& call, const ManualExposure& it) {
     }
     if (rc != 0) call.Echo("  Manual AE set %s\n", verdict(rc));
     return rc;
+}
+
+/// Time and gains one by one. While exposure is off, nobody else brings them back behind a stop.
+int manual_part_keep(sDSCChannelInfo& chDescr, auto part, auto value) {
+    auto& manual = chDescr.manualExposure;
+    if (!manual && !chDescr.aeEnabled) manual = ManualExposure{.time = no_time};
+    if (!manual) return 0;
+    (*manual).*part = value;
+    if (chDescr.started) return 0;
+    chDescr.manualExposureKept = true;
+    return manual_exposure_apply(chDescr, *manual);
+}
+
+int integration_time_set(BaseCall& call, const wire::Value<u32>& asked) {
+    sDSCChannelInfo& chDescr = call.channel;
+    const u32 longest = chDescr.started ? period_us(chDescr.sensorConfig.minFrameRate) : ~0u;
+    const u32 time = std::min(asked.value, longest);
+    if (!is_automatic(chDescr))
+        if (const int rc = chDescr.hIC->ManualExposureTimeSet(chDescr.id, time, true)) return rc;
+    if (const int rc = manual_part_keep(chDescr, &ManualExposure::time, time)) return rc;
+    return chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true);
+}
+
+template <auto set, auto part>
+int gain_set(BaseCall& call, const wire::Value<u16>& gain) {
+    sDSCChannelInfo& chDescr = call.channel;
+    if (const int rc = (chDescr.hIC->*set)(chDescr.id, gain.value, true)) return rc;
+    return manual_part_keep(chDescr, part, gain.value);
+}
+
+/// The capture filter puts it in the place of all three.
+int analog_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
+    const sDSCChannelInfo& chDescr = call.channel;
+    if (auto& manual = call.channel.manualExposure) manual->ispGain = manual->digitalGain = 256;
+    if (const int rc =
+            gain_set<&CICBase::ManualAnalogGainSet, &ManualExposure::analogGain>(call, gain))
+        return rc;
+    return chDescr.hAE->GainSet(chDescr.id, gain.value, true);
 }
 
 int manual_projector_set(BaseCall& call, const sCIspCmdChAEIntegrationGainProjectorSet& it) {
@@ -524,9 +546,11 @@ constexpr HostHandler<BaseCall> exposure_handlers[] = {
        AE_ECHO("AE Integration Time Set", integration_time_set)>,
     on<CISP_CMD_CH_AE_AGC_PARAM_SET, AE_ECHO("AE AGC param Set", analog_gain_set)>,
     on<CISP_CMD_CH_AE_SDGC_PARAM_SET,
-       AE_ECHO("AE SDGC param Set", passed<&CICBase::ManualSensorDigitalGainSet, true>)>,
+       AE_ECHO("AE SDGC param Set",
+               gain_set<&CICBase::ManualSensorDigitalGainSet, &ManualExposure::digitalGain>)>,
     on<CISP_CMD_CH_AE_DGC_PARAM_SET,
-       AE_ECHO("AE DGC param Set", passed<&CICBase::ManualDigitalGainSet, true>)>,
+       AE_ECHO("AE DGC param Set",
+               gain_set<&CICBase::ManualDigitalGainSet, &ManualExposure::ispGain>)>,
     on<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET, manual_exposure_set>,
     on<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET, manual_projector_set>,
     on<CISP_CMD_CH_AE_MS_RATIO_SET,
