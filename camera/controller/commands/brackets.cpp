@@ -140,7 +140,7 @@ int TimeMachineCapture(CreskCall& call, const sCIspCmdChTimeMachineCaptureNow& r
 int burst_history_take(CreskCall& call, const sCIspCmdChTimeMachineCaptureNow& request) {
     const int rc = TimeMachineCapture(call, request);
     if (rc == 0) return 0;
-    call.channel.hAE->BracketingDrop(call.channel.id);
+    call.channel.hAE->BracketingDrop(call.channel.id, false);
     return burst_refused(call, rc);
 }
 

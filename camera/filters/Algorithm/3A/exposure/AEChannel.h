@@ -128,7 +128,7 @@ class AEChannel : protected aaa::exposure::Part {
                                         const Legacy::Infrared* infrared);
     bool CmdUnifiedBracketingParamsSet(const sAEUnifiedBracketingParams* params);
     bool CmdMultiChUnifiedBracketingParamsSet(const sAEMultiChUnifiedBracketingParams* params);
-    virtual void CmdBracketingDrop();
+    virtual void CmdBracketingDrop(bool rests);
 
   protected:
     /// What a state wants of a frame.

@@ -221,9 +221,9 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
 }
 
 /// An identification waits for the end of its capture.
-void AEChannelIR::CmdBracketingDrop() {
+void AEChannelIR::CmdBracketingDrop(bool rests) {
     const bool wasDue = State() == STATE_AE_BRACKETING;
-    AEChannel::CmdBracketingDrop();
+    AEChannel::CmdBracketingDrop(rests);
     if (wasDue) EndOfCapture(bracketingMode);
 }
 

@@ -89,9 +89,9 @@ bool AEChannel::CmdMultiChUnifiedBracketingParamsSet(
 }
 
 /// The camera goes to rest, or its host has been refused the rest of the burst.
-void AEChannel::CmdBracketingDrop() {
+void AEChannel::CmdBracketingDrop(bool rests) {
     // At rest no frame comes for a lock to wait for, and no flash begins.
-    if (lastFrame) lastFrame->endsStream = true;
+    if (lastFrame) lastFrame->endsStream |= rests;
     flashDue = 0;
     if (State() != STATE_AE_BRACKETING) return;
     bracketingActive = false;

@@ -207,12 +207,14 @@ bool AEChannel::CmdUpdateSuspend() {
         return false;
     }
     // The host's lock outlasts the start of a slave.
-    if (owner.autoResumeChannel_ == ch) owner.autoResumeMask_ = 0;
+    const u8 hold = owner.autoResumeChannel_ == ch ? std::exchange(owner.autoResumeMask_, 0) : 0;
     const bool framesFollow =
         !stopped && masterCam && lastFrame && !lastFrame->endsStream && !Flashes();
     if (framesFollow && (aaa::s16(updatesSent - lastFrame->counter) > 0 || biasPending) &&
-        owner.WaitForFrames(*this))
+        owner.WaitForFrames(*this)) {
+        owner.holdTakenOver_ = hold;
         return lockPending = true;
+    }
     LockNow();
     return true;
 }

@@ -60,7 +60,6 @@ void AEChannel::CmdConvergeSaveAEParam(bool immediate) {
 
 int AEChannel::FSMForceToStable() {
     if (!Process(Purpose::settle)) return 0;
-    owner.patience_.Start(Patience());
     const bool converged = HasConverged();
     if (converged) {
         pCAE->StoreAEParamsWithFlashOff();

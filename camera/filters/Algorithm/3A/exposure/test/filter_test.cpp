@@ -322,6 +322,23 @@ TEST_F(ExposureFilter, ABracketUponALongOneWaitsForItsEnd) {
     });
 }
 
+TEST_F(ExposureFilter, ALockWaitsForItsExposureUnlessTheCameraRests) {
+    with<RearStation>(1000, [](RearStation& it) {
+        for (const bool rests : {false, true}) {
+            it.scene.lux *= 4;
+            it.Frames(1);
+            const sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
+            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
+            ASSERT_EQ(it.filter.BracketingDrop(it.ch, rests), 0);
+            const Asker locked(it, lock);
+            EXPECT_EQ(locked.answer, 0);
+            EXPECT_EQ(locked.frames == 0, rests);
+            it.filter.UpdateResume(it.ch, true);
+            it.Frames(20);
+        }
+    });
+}
+
 /// Focused near, a lens passes less light: beside it the other camera needs less exposure.
 TEST_F(ExposureFilter, ABracketOfTwoCamerasCountsWhereTheLensIs) {
     with<RearStation>(1000, [](RearStation& it) {
@@ -455,15 +472,26 @@ TEST_F(ExposureFilter, AFrameRateThatIsSetWhileAMasterWaitsCountsUnderTheHostsLo
         CSystemConfigurator system("System", nullptr, false);
         system.SysConfigGet()->syncChannelMask = 0b11;
         it.scene.meta.syncTag.chInSync = 1;
-        it.Frames(20);
-        ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
-        ASSERT_EQ(it.filter.VirtualFrameSizeSet(it.ch, sensor_limits().uVirtFrmWidth, lines, lines,
-                                                0, true),
-                  0);
-        it.Frames(2);
+        const auto hold = [&] {
+            it.Frames(20);
+            ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
+            ASSERT_EQ(it.filter.VirtualFrameSizeSet(it.ch, sensor_limits().uVirtFrmWidth, lines,
+                                                    lines, 0, true),
+                      0);
+            it.Frames(2);
+        };
+        hold();
         ASSERT_EQ(Asker(it, lock).answer, 0);
         it.Frames(8);
         EXPECT_EQ(it.scene.meta.ae.vFrameSize, lines);
+
+        // One that is refused, as the sensor has fallen silent, leaves the hold its end.
+        ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
+        hold();
+        ASSERT_EQ(Asker(it, lock, 50, true).answer, -1);
+        it.scene.lux = 2000;
+        it.scene.meta.syncTag.chInSync = 2;
+        EXPECT_NEAR(it.Frames(40), 200, 8);
     });
 }
 
