@@ -46,8 +46,9 @@ int exposure_lock(BaseCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     u8 mask = 0;
     if (chDescr.hAE->suspendMaskGet(chDescr.id, &mask) != 0) return -1;
-    // A master holds its exposure until the slave has started. The host may lock it meanwhile.
-    if (lock ? camera::has_channel(mask, chDescr.id) : mask != 0) {
+    // A master holds its exposure until the slave has started. The host may lock it meanwhile, and
+    // end a lock of its own.
+    if (lock ? camera::has_channel(mask, chDescr.id) : mask != 0 && !chDescr.aeSuspended) {
         CLogger::Log(lock ? "WRN:AE suspend not supported during startup of slave channel "
                             "(autoSuspendMask = 0x%x)\n"
                           : "WRN:AE resume not supported during startup of slave channel "
