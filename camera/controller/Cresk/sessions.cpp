@@ -23,8 +23,7 @@ int CDSControllerCresk::EnableMultiCamSession(bool enable,
 }
 
 void CDSControllerCresk::SyncGroupsForm(const sCIspCmdMultiCamSessionCreate& create) {
-    std::uint64_t rates[ISP_CAMERA_CHANNEL_TOT];
-    MaxDataRateGet(create.chMask, rates);
+    DataRatesLog(create.chMask);
     ActiveChannelsSet(activeChMask | create.chMask);
     PELLUM_MESSAGE(debugLevel_, "grps %d", create.numGrps);
     syncGroupTot = create.numGrps;

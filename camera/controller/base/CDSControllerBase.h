@@ -218,8 +218,7 @@ class CDSControllerBase : public CObject {
     virtual void SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable);
     virtual int ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom* command, const bool* force1x) = 0;
     virtual int ProcessMultiCamSessionStatusCommand(sCIspCmdMultiCamSessionStatus*) { return 0; }
-    /// A rate is that of all lanes, in bits a second.
-    void MaxDataRateGet(std::uint32_t mask, std::uint64_t* rates);
+    void DataRatesLog(std::uint32_t mask) const;
     /// Tells exposure and white balance each channel's group.
     int GroupsAnnounce();
     /// Which cameras the pipeline, and which the history, treat as master and slaves.

@@ -88,12 +88,12 @@ void CDSControllerBase::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool 
     if (!enable) chDescr.statsPipeMode = camera::no_override;
 }
 
-void CDSControllerBase::MaxDataRateGet(std::uint32_t mask, std::uint64_t* rates) {
+/// Of all lanes together, in bits a second.
+void CDSControllerBase::DataRatesLog(std::uint32_t mask) const {
     for (const Channel& chDescr : Channels()) {
         const int ch = static_cast<int>(chDescr.id);
         if (!has_channel(mask, ch)) continue;
         CImageSensor* const sensor = chDescr.IsSetUp() ? chDescr.hIC->DevicesGet().sensor : nullptr;
-        rates[ch] = 0;
         if (sensor == nullptr) {
             PELLUM_WARNING(debugLevel_,
                            "Possible error: maxDataRate[%d]= %lld sensor not detected!", ch, 0ll);
@@ -102,7 +102,6 @@ void CDSControllerBase::MaxDataRateGet(std::uint32_t mask, std::uint64_t* rates)
         const long long frequency = static_cast<long long>(
             sensor->InterfaceType() != 0 ? sensor->LpdpFreqGet(0) : sensor->MipiFreqGet(0));
         const long long rate = frequency * (sensor->ConfigGet(0)->lanes + 1);
-        rates[ch] = static_cast<std::uint64_t>(rate);
         CLogger::Log("%s: maxDataRate[%d]= %lld freq %lld", sensor->NameGet(), ch, rate, frequency);
     }
 }

@@ -3,13 +3,14 @@
 
 #include "camera/drivers/Algorithm/LTM/LTM51/types.h"
 #include "camera/records/faces/faces.h"
+#include "camera/wire/properties.h"
 #include "pellum/objects/CObject.h"
 
 enum eLTMProperty : std::uint32_t {
     LTM_PROPERTY_FREEZE = 0x0200, ///< the tables stay as they are while it isn't 0
     LTM_PROPERTY_FILTER_STRENGTH,
     LTM_PROPERTY_VERSION, ///< the filter's
-    LTM_PROPERTY_RESET_SMOOTHING,
+    LTM_PROPERTY_RESET_SMOOTHING = camera::property::panorama_tones,
     LTM_PROPERTY_STRENGTH_MODE,
     LTM_PROPERTY_MANUAL_STRENGTH,
     LTM_PROPERTY_SPARE,
