@@ -156,6 +156,7 @@ void AEChannel::GiveUp() {
     AE_ERROR("%s: ch %zu, no frame has run for the command that waits", NameGet(), ch);
     lockPending = false;
     if (State() == STATE_AE_GOTO_STABLE) {
+        flashDue = 0; // its host is told that it doesn't come
         pCAE->SetFlashRestorePending(false);
         BiasRestore();
         Post(EV_FORCE_TO_STABLE_DONE);

@@ -189,7 +189,14 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
             EXPECT_EQ(inVain.answer, -1);
             EXPECT_LE(inVain.frames, frames);
         };
+        const sAEFlashManualExposure flash = {};
+        ASSERT_EQ(it.filter.ManualFlashExposureSet(it.ch, &flash, true), 0);
         expect_refused(prepare, true, 4);
+        it.Frames(2);
+        const sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
+        EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0); // no flash is to come
+        EXPECT_EQ(it.filter.BracketingDrop(it.ch, false), 0);
+        it.Frames(4);
 
         // Frames come, but the sensor takes no exposure.
         ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
