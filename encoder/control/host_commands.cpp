@@ -236,6 +236,7 @@ void CFlowControllerBase::ProcessStop(const sCMirelCmdHeader& header) {
     sMirelClientRecord* const client = Registered(header);
     if (!client)
         return Answer(CMIREL_DONE_STOP, header.clientId, header.tag, MIREL_STATUS_NOT_REGISTERED);
+    FlushQueueForClient(header.clientId); // or it would wait for frames that more urgent ones pass
     client->isChanging = Enqueue(header);
     if (!client->isChanging)
         Answer(CMIREL_DONE_STOP, header.clientId, header.tag, MIREL_STATUS_NOT_QUEUED);

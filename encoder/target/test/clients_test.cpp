@@ -83,6 +83,23 @@ TEST_F(EncoderFirmware, Priority7Overtakes5) {
     EXPECT_EQ(order, "5777775555");
 }
 
+/// Its frames wait for a pause, but it comes and goes.
+TEST_F(EncoderFirmware, ABusyClientOfHigherPriorityKeepsNoOtherFromOpeningAndClosing) {
+    chip::SessionSettings settings = small(7);
+    settings.priority = 7;
+    Recording busy(system, settings), other(system, small(1));
+    ASSERT_TRUE(busy.open());
+    constexpr unsigned pictures = 300;
+    unsigned coded = 0;
+    busy.on_frame = [&](const auto&, const auto&) {
+        if (++coded < pictures) busy.encodeNext();
+    };
+    ASSERT_TRUE(busy.encodeNext(2) && other.open() && other.encodeNext(2));
+    EXPECT_EQ(other.stop(), MIREL_STATUS_SUCCESS);
+    EXPECT_LT(coded, pictures);
+    ASSERT_TRUE(busy.finish());
+}
+
 TEST_F(EncoderFirmware, BFramesFollowTheFrameBehindThemAndCompleteEndsTheirWait) {
     chip::SessionSettings settings = small();
     settings.b_frames = 2;
