@@ -1,6 +1,7 @@
 #include "camera/filters/Flow/SyncQueue.h"
 
-#include "camera/records/frame/source.h"
+#include "camera/records/channels.h"
+#include "camera/records/metadata.h"
 
 #include <algorithm>
 
@@ -59,11 +60,24 @@ bool SyncQueue::AddStill(std::size_t channel, const sFrameExtraInfo& frame, std:
     return lone_.push(std::move(still));
 }
 
+/// Whether it would only wait in the depth filter until its partner has come. That may be dropped,
+/// and the host would miss the buffers.
+bool SyncQueue::NeedsPartner(const sFlowSyncBuffer& record) {
+    const auto* const meta = record.buffers[SYNCED_BUF_METADATA].as<const sMetaData>();
+    return record.isFirst && record.state == sFlowSyncBuffer::COMPLETE &&
+           record.channel <= TELE_CAM_CH && meta != nullptr && meta->masterCamPreview == 0;
+}
+
 std::optional<sFlowSyncBuffer> SyncQueue::Next() {
     if (std::exchange(stillFollows_, false)) return stills_.take(0);
-    if (frames_.size != 0 && frames_.items[0].state != sFlowSyncBuffer::OPEN) {
+    const auto isDone = [this](std::size_t place) {
+        return place < frames_.size && frames_.items[place].state != sFlowSyncBuffer::OPEN;
+    };
+    const bool needsPartner = NeedsPartner(frames_.items[0]);
+    if (isDone(0) && (!needsPartner || isDone(1))) {
         sFlowSyncBuffer record = frames_.take(0);
-        if (dropPartner_) record.state = sFlowSyncBuffer::DROPPED;
+        if (dropPartner_ || (needsPartner && frames_.items[0].state == sFlowSyncBuffer::DROPPED))
+            record.state = sFlowSyncBuffer::DROPPED;
         dropPartner_ = record.isFirst && record.state == sFlowSyncBuffer::DROPPED;
         return record;
     }

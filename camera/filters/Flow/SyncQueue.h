@@ -67,6 +67,7 @@ class SyncQueue {
         sFlowSyncBuffer take(std::size_t index);
     };
     sFlowSyncBuffer* FindOpen(std::uint32_t serial);
+    static bool NeedsPartner(const sFlowSyncBuffer& record);
 
     Records<12> frames_;
     Records<8> stills_; ///< in pairs

@@ -323,8 +323,9 @@ TEST_F(FlowJobs, DepthGetsWholePairsInTheOrderOfAdmission) {
 
 TEST_F(FlowJobs, StillsForDepthGoBetweenTwoPairs) {
     with_channel([](FlowChannel& it) {
-        const HeldBuffer any = it.tables.Take();
-        const flow::sFlowSyncBuffer::Buffers buffers = {any, any, any, any};
+        const HeldBuffer any = it.tables.Take(), meta = it.metas.Take();
+        (*meta.as<sMetaData>() = {}).masterCamPreview = 1; // so the first doesn't wait
+        const flow::sFlowSyncBuffer::Buffers buffers = {any, meta, any, any};
         flow::SyncQueue queue;
         const std::uint32_t first = queue.Open(0, frame(1)), second = queue.Open(1, frame(2));
         const auto sent = [&] {
@@ -342,6 +343,32 @@ TEST_F(FlowJobs, StillsForDepthGoBetweenTwoPairs) {
         queue.Complete(second, buffers);
         EXPECT_THAT(sent(), ElementsAre(2, 20, 21, 30, 31, 50, 51));
         queue.Clear();
+    });
+}
+
+/// There it would wait, and the host would miss its picture: one that leads the preview never does.
+TEST_F(FlowJobs, ARearCamerasFrameGoesForDepthOnlyWithItsPartner) {
+    with_channel([](FlowChannel& it) {
+        const HeldBuffer any = it.tables.Take(), meta = it.metas.Take();
+        sMetaData& preview = *meta.as<sMetaData>() = {};
+        for (const auto& [leads, arrives] :
+             {std::pair(false, true), {false, false}, {true, false}}) {
+            preview.masterCamPreview = leads;
+            flow::SyncQueue queue;
+            const std::uint32_t first = queue.Open(0, frame(1)), second = queue.Open(1, frame(2));
+            const auto sent = [&] {
+                std::size_t count = 0;
+                while (const std::optional record = queue.Next())
+                    count += record->state == flow::sFlowSyncBuffer::COMPLETE;
+                return count;
+            };
+            queue.Complete(first, {any, meta, any, any});
+            EXPECT_EQ(sent(), leads ? 1u : 0u);
+            if (arrives) queue.Complete(second, {any, meta, any, any});
+            queue.Drop(second);
+            EXPECT_EQ(sent(), arrives ? 2u : 0u);
+            EXPECT_EQ(queue.Size(), 0u);
+        }
     });
 }
 
