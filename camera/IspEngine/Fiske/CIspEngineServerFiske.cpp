@@ -17,6 +17,7 @@ CIspEngineServerFiske::CIspEngineServerFiske(const char* name, CObject* parent, 
       pHw(pellum::make<CIspHwResourceServiceFiske>("pHw != 0", "CIspHWFiske", this,
                                                    taskPriority - 1, true)),
       hwUser(pHw->RegisterOneUser({.name = arch::tag("SERV")})),
+      frontEndUser_(pHw->RegisterOneUser({.name = arch::tag("FEND")})),
       // The loop takes the first three sizes for its own three: 40 FIFOs and 160 requests.
       pExeLoop(pellum::make<CIspEngineExeLoopFiske>(
           "pExeLoop != 0", "CIspEngineServerFiskePipeLoop", this, taskPriority - 1, this, maxUsrNbr,
@@ -36,6 +37,7 @@ CIspEngineServerFiske::CIspEngineServerFiske(const char* name, CObject* parent, 
 CIspEngineServerFiske::~CIspEngineServerFiske() {
     Stop(); // first: a late bank update would reach for the loop
     pExeLoop.reset();
+    pHw->UnRegisterOneUser(frontEndUser_);
     pHw->UnRegisterOneUser(hwUser);
     BindInput(userRequests, nullptr);
     BindInput(bankUpdates, nullptr);
@@ -71,6 +73,14 @@ int CIspEngineServerFiske::SendUserRequest(const _sISPEngineUserRequestCmd* pCmd
         pItem = requests_.New(*pCmd);
     }
     return PostRecord(pipe_, deliveredMessages_++, pItem);
+}
+
+bool CIspEngineServerFiske::KeepBank(std::uint8_t section, std::uint8_t bank) {
+    return pHw->KeepHWSecBank(section, bank, frontEndUser_);
+}
+
+void CIspEngineServerFiske::GiveBankBack(std::uint8_t section, std::uint8_t bank) {
+    SendRegisterBankUpdate(&section, 1, &bank);
 }
 
 int CIspEngineServerFiske::SendRegisterBankUpdate(const std::uint8_t* sections, unsigned int count,

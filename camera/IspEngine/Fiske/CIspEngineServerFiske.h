@@ -21,6 +21,8 @@ class CIspEngineServerFiske final : public CIspEngineServer {
                              sIspEngineConnection::Interrupt interrupt) override;
     void DeleteUserConnection(int connId) override;
     int SendUserRequest(const _sISPEngineUserRequestCmd* pCmd) override;
+    bool KeepBank(std::uint8_t section, std::uint8_t bank) override;
+    void GiveBankBack(std::uint8_t section, std::uint8_t bank) override;
     /// For the execution loop: these banks are free again.
     int SendRegisterBankUpdate(const std::uint8_t* sections, unsigned int count,
                                const std::uint8_t* banks);
@@ -52,7 +54,7 @@ class CIspEngineServerFiske final : public CIspEngineServer {
     void Trace(const char* format, const Request& request) const;
 
     std::unique_ptr<CIspHwResourceServiceFiske> pHw;
-    int hwUser;
+    int hwUser, frontEndUser_;
     std::unique_ptr<CIspEngineExeLoopFiske> pExeLoop;
     CPoolSecured connections_;
     CPipe pipe_, pipeForExecLoop_;

@@ -216,6 +216,16 @@ bool CIspHwResourceServiceFiske::TakeHWSecBank(const std::uint8_t* sections, uns
     });
 }
 
+bool CIspHwResourceServiceFiske::KeepHWSecBank(std::uint8_t section, std::uint8_t bank, int user) {
+    return Take(bank_texts, user, false, false, [&] {
+        for (std::uint8_t other = 0; other < chosenHW_.nbrOfBanks; ++other)
+            if (chosenHW_.IsSectionBankOf(section, other, user)) return false;
+        if (!chosenHW_.CheckSectionBankAvalible(section, bank)) return false;
+        chosenHW_.TakeSectionBank(section, bank, user);
+        return true;
+    });
+}
+
 void CIspHwResourceServiceFiske::ReturnHWSecBank(const std::uint8_t* sections, unsigned int count,
                                                  const std::uint8_t* banks, int user) {
     Return(bank_texts, user, [&] {

@@ -45,6 +45,8 @@ class CIspHwResourceServiceFiske final : public CIspHwResourceService {
     /// Every section gets the same bank: the lowest that is free in all of them.
     bool TakeHWSecBank(const std::uint8_t* sections, unsigned int count, std::uint8_t* banks,
                        int user, bool pleaseWait, bool pleaseNotify);
+    /// This one bank, unless the user has the other.
+    bool KeepHWSecBank(std::uint8_t section, std::uint8_t bank, int user);
     void ReturnHWSecBank(const std::uint8_t* sections, unsigned int count,
                          const std::uint8_t* banks, int user);
 

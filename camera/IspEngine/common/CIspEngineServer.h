@@ -17,6 +17,11 @@ class CIspEngineServer : public CFilter {
     /// Copies the request. Its images and its DMA manager are the engine's until its callback.
     virtual int SendUserRequest(const _sISPEngineUserRequestCmd* pCmd) = 0;
 
+    /// For a frame that a sensor sends through one of the engine's sections: its requests use the
+    /// other bank until this one is given back. False: it isn't free, or the other is kept, too.
+    virtual bool KeepBank(std::uint8_t section, std::uint8_t bank) = 0;
+    virtual void GiveBankBack(std::uint8_t section, std::uint8_t bank) = 0;
+
     /// Held around the two requests of a job with two sources, so that no other such pair comes
     /// between them. Outside all of the engine's own locks.
     static void lockCmpnReq() { pellum::port::lock(mutexCmpnDma); }

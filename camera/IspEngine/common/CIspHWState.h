@@ -20,6 +20,9 @@ class CIspHWState : public CObject {
     bool CheckSectionBankAvalible(unsigned int sectionId, unsigned int bankId) const {
         return !Bank(sectionId, bankId).taken;
     }
+    bool IsSectionBankOf(unsigned int sectionId, unsigned int bankId, int user) const {
+        return Bank(sectionId, bankId).taken && Bank(sectionId, bankId).owner == user;
+    }
     bool IsSectionPowerOn(unsigned int sectionId) const { return !Section(sectionId).poweredOff; }
     bool IsSectionReadyToPowerOn(unsigned int sectionId) const;
     void TakeSection(unsigned int sectionId, int user);

@@ -1,5 +1,6 @@
 #include "camera/filters/VisionResize/CVisionResizeFiske.h"
 
+#include "camera/IspEngine/common/CIspEngineServer.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/bases/post.h"
 #include "camera/drivers/FE/CConfigDrv.h"
@@ -16,6 +17,7 @@ constexpr eQispInterruptSource vision_done{isp::vision::interrupt_source};
 constexpr eDataDestination to_pipe{570}, to_infrared_pipe{571};
 // In milliseconds. The capture filter doesn't wait longer than three for an announced frame's pipe.
 constexpr int stop_limit = 250, next_frame_limit = 1;
+constexpr std::uint8_t sections[] = {isp::vision::pipe(0).id, isp::vision::pipe(1).id};
 /// By channel, for each pipe.
 constexpr std::uint32_t pipe_sources[] = {0, 1, 2, 12}, infrared_pipe_sources[] = {9, 10, 11, 12};
 
@@ -107,6 +109,7 @@ void CVisionResizeFiske::FinishFrame(int milliseconds) {
 void CVisionResizeFiske::ProcessCompleted() {
     if (frame_->outBuff) pipe_.hProcPipe0ResDMA.Enable(false);
     if (frame_->outBuff1) infraredPipe_->hProcPipe0ResDMA.Enable(false);
+    GivePipesBack(*frame_);
     frame_.reset();
 }
 
@@ -138,6 +141,17 @@ void CVisionResizeFiske::OutputFrame() {
 
 // --- the pipes -----------------------------------------------------------------------------------
 
+bool CVisionResizeFiske::KeepPipe(Frame& frame, unsigned int unit) {
+    CIspEngineServer* const engine = CIspEngineServer::pGlobalInstance;
+    return frame.keeps[unit] = engine == nullptr || engine->KeepBank(sections[unit], frame.bank);
+}
+
+void CVisionResizeFiske::GivePipesBack(const Frame& frame) {
+    CIspEngineServer* const engine = CIspEngineServer::pGlobalInstance;
+    for (std::size_t unit = 0; engine != nullptr && unit < frame.keeps.size(); ++unit)
+        if (frame.keeps[unit]) engine->GiveBankBack(sections[unit], frame.bank);
+}
+
 /// False: neither pipe will write anything.
 bool CVisionResizeFiske::InputProcessCommon(Frame& frame) {
     const sMetaData* const pMetaData = frame.meta.as<sMetaData>();
@@ -146,6 +160,13 @@ bool CVisionResizeFiske::InputProcessCommon(Frame& frame) {
     const bool swapped = channel_ == 1 || channel_ == 2;
     const eRegisterBank bank =
         frame.info.bank == (swapped ? 0 : 1) ? REGISTER_BANK_1 : REGISTER_BANK_0;
+    frame.bank = bank;
+    if (KeepPipe(frame, 0)) SmallImageSetUp(frame, meta, bank);
+    if (infraredPipe_ && infraredOutput && KeepPipe(frame, 1)) InputProcessForIR(frame, meta, bank);
+    return frame.outBuff || frame.outBuff1;
+}
+
+void CVisionResizeFiske::SmallImageSetUp(Frame& frame, const sMetaData& meta, eRegisterBank bank) {
     pipe_.RegisterBankSelect(eRegisterBankSelection{bank});
     SetUpInput(pipe_, meta, pipe_sources[channel_]);
 
@@ -163,8 +184,6 @@ bool CVisionResizeFiske::InputProcessCommon(Frame& frame) {
                      inputCrop.width, inputCrop.height);
     }
     if (!frame.outBuff) pipe_.hProcPipe0ResDMA.Enable(false);
-    if (infraredPipe_ && infraredOutput) InputProcessForIR(frame, meta, bank);
-    return frame.outBuff || frame.outBuff1;
 }
 
 void CVisionResizeFiske::SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData& meta,

@@ -33,10 +33,16 @@ class CVisionResizeFiske final : public CVisionResize {
         HeldBuffer meta, hostMeta, raw;
         sFrameExtraInfo info;
         HeldBuffer outBuff, outBuff1;
+        std::uint8_t bank = 0;
+        std::array<bool, 2> keeps = {}; ///< that bank of each pipe
     };
 
     static int ISRDMADoneIRQ(void* filter, unsigned int status, eQispInterruptSource source);
     bool InputProcessCommon(Frame& frame);
+    /// The engine runs these pipes, too, with settings of its own.
+    static bool KeepPipe(Frame& frame, unsigned int unit);
+    static void GivePipesBack(const Frame& frame);
+    void SmallImageSetUp(Frame& frame, const sMetaData& meta, eRegisterBank bank);
     bool SetUpResizer(const sMetaData& meta);
     void InputProcessForIR(Frame& frame, const sMetaData& meta, eRegisterBank bank);
     void SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData& meta, std::uint32_t source) const;

@@ -1,5 +1,8 @@
 // The filter on the vision pipe's model, with the test in the place of capture and the history.
 
+#include "arch/round_up.h"
+#include "arch/tag.h"
+#include "camera/IspEngine/Fiske/CIspOperationVisPipeFiske.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/bases/post.h"
 #include "camera/common/PooledSemaphore.h"
@@ -10,6 +13,7 @@
 #include "camera/system/test/board.h"
 #include "chip/devices/front_end/vision_pipe.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
+#include "pellum/link/CSharedMemory.h"
 
 namespace camera::test {
 namespace {
@@ -148,6 +152,57 @@ TEST_F(VisionResize, TheInfraredCameraAlsoGivesItsWholeImage) {
         const auto* const row = static_cast<std::uint16_t*>(image->DataPointer()) +
                                 (sensor.height - 1) * whole_stride / 2;
         EXPECT_NE(row[sensor.width - 1], 0);
+    });
+}
+
+/// As the attention filter cuts a face out, with the second pipe.
+void scale_a_picture() {
+    using Operation = CIspOperationVisPipeFiske;
+    constexpr std::uint16_t across = 512;
+    const std::size_t own = arch::round_up(Operation::GetPIOMemroySize(), 64);
+    const std::unique_ptr<void, void (*)(void*)> memory(
+        CSharedMemory::Malloc(own + across * across, arch::tag("TEST")), CSharedMemory::Free);
+    const auto config = std::make_unique<Operation::Config>();
+    Operation::RunTimeResource resource;
+    resource.Acquire();
+    Operation operation("resize", nullptr, nullptr, memory.get(), Operation::GetPIOMemroySize());
+    Operation::ResizeConfig resize;
+    Operation::getResizeConfig(resize,
+                               {across | across << 16, across, across, 0, 0, across, across});
+    Operation::configReset(*config);
+    Operation::configRes(*config, resize, 1);
+    operation.setConfig(*config);
+    const sCIspBuffer picture = {static_cast<std::byte*>(memory.get()) + own,
+                                 1,
+                                 across,
+                                 across,
+                                 across,
+                                 CISP_INPUT_FORMAT_RAW8};
+    operation.Operate(resource, &picture, &picture, 1, 1);
+}
+
+TEST_F(VisionResize, TheEngineRunsAPipeBesideTheFrameThatIsToCome) {
+    constexpr sRectSize sensor = {1104, 1312};
+    constexpr std::size_t whole_stride = 2240, whole_size = whole_stride * sensor.height;
+    board.scene().surfaces = {{.colour = chip::grey(0.8f)}};
+    powered([&](Configurator& system) {
+        system.CreateISPEngine(20);
+        CBufferPoolStatic whole("Whole", nullptr, 1, 1, &whole_size, &alignment, &whole_stride);
+        Parts it(true);
+        it.filter.BindBufferPool(CVISIONRESIZE_POOL_OUTPUT_INFRARED, &whole);
+        it.filter.PropertyWrite(IR_CAM_CH, it.filter.PROPERTY_INFRARED_OUTPUT, 1);
+        for (int frame = 0; frame < 3; ++frame) {
+            ASSERT_TRUE(it.announce(sensor));
+            scale_a_picture();
+            pass_frame(to_pipe | to_infrared_pipe, sensor);
+            pellumMsg message;
+            ASSERT_EQ(it.infraredOut.Pend(&message, 0), 0);
+            const HeldBuffer image(message.buffers()[0]), meta(message.buffers()[1]);
+            it.out.Drop();
+            auto* const last = static_cast<std::uint16_t*>(image->DataPointer()) +
+                               (sensor.height - 1) * whole_stride / 2 + sensor.width - 1;
+            EXPECT_NE(std::exchange(*last, 0), 0) << frame;
+        }
     });
 }
 
