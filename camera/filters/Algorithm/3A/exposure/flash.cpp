@@ -50,7 +50,9 @@ void AEChannel::CmdConvergeSaveAEParam(bool immediate) {
     ShowsBracket() ? pCAE->AmbientParamsSet(beforeBracket) : pCAE->StoreAEParamsAmbient();
     const bool settled =
         !suspended && !immediate && !ShowsBracket() && pCAE->GetExposureBias() == unity;
-    if (stopped || settled || State() != STATE_AE_NORMAL || !owner.WaitForFrames(*this))
+    // Who follows another camera measures nothing.
+    if (stopped || !masterCam || settled || State() != STATE_AE_NORMAL ||
+        !owner.WaitForFrames(*this))
         return pCAE->StoreAEParamsWithFlashOff();
     pCAE->SetExposureBiasInternal(unity, biasTransition, false);
     pCAE->SetFlashRestorePending(true);

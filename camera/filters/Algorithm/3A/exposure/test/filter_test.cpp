@@ -208,6 +208,17 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
     });
 }
 
+TEST_F(ExposureFilter, ACameraThatFollowsIsPreparedForAStillAtOnce) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.scene.meta.masterCam = 0;
+        it.Frames(4);
+        it.filter.ExposureBiasSet(it.ch, 512, 0, true);
+        const Asker prepared(it, prepare, 50);
+        EXPECT_EQ(prepared.answer, 0);
+        EXPECT_EQ(prepared.frames, 0);
+    });
+}
+
 TEST_F(ExposureFilter, ABiasThatIsSetUnderALockOutlivesWhatIsMeasuredWithoutIt) {
     with<RearStation>(1000, [](RearStation& it) {
         const auto biased = [&](u16 bias) {
