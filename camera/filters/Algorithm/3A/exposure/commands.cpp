@@ -244,7 +244,7 @@ bool AEChannel::CmdSuspendAutoResume(std::size_t locked, std::size_t awaited) {
 void AEChannel::CmdExposureBiasSet(u16 bias, u32 transition) {
     pCAE->SetExposureBias(bias, transition, suspended);
     biasTransition = transition;
-    if (owner.autoResumeMask_ == 0) biasPending = true;
+    biasPending = true;
 }
 
 bool AEChannel::CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16 ispGain,

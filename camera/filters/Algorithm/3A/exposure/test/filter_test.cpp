@@ -513,6 +513,21 @@ TEST_F(ExposureFilter, AFrameRateThatIsSetWhileAMasterWaitsCountsUnderTheHostsLo
     });
 }
 
+TEST_F(ExposureFilter, ABiasThatIsSetWhileAMasterWaitsCountsUnderTheHostsLockToo) {
+    with<RearStation>(1000, [](RearStation& it) {
+        CSystemConfigurator system("System", nullptr, false);
+        system.SysConfigGet()->syncChannelMask = 0b11;
+        it.scene.meta.syncTag.chInSync = 1;
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
+        it.Frames(2);
+        it.filter.ExposureBiasSet(it.ch, 512, 0, true);
+        it.Frames(2);
+        EXPECT_EQ(Asker(it, lock).answer, 0);
+        EXPECT_NEAR(it.Frames(12), 400, 20);
+    });
+}
+
 TEST_F(ExposureFilter, AMasterDoesntWaitForASlaveThatIsNoLongerToCome) {
     run([] {
         for (const std::uint32_t stays : {0b00, 0b01, 0b10}) {
