@@ -49,6 +49,7 @@ void CFEStatAbrin::Started() {
 void CFEStatAbrin::Stopped() {
     pipe_->ResetDecimationSetting();
     wasMaster_.reset();
+    masterChanged_ = false;
     hFSM.Post(Event::STOP);
     CFEStat::Stopped();
 }

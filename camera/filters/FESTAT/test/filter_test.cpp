@@ -107,6 +107,41 @@ TEST_F(Statistics, AFrameFromMemoryMeasuresAsOnItsWayThereAndCommandsReachBothBa
     });
 }
 
+TEST_F(Statistics, AChangeOfMasterThatNobodyWasToldOfEndsWithItsStream) {
+    board.statistics().detail = chip::Detail::none;
+    with_meter([&](Meter& meter) {
+        meter.keepsFrames = true;
+        meter.Start();
+        meter.camera.Start();
+        meter.Next();
+        RawCamera::Frame frame = meter.camera.Next();
+        meter.camera.Stop();
+        meter.Stop();
+
+        meter.filter.ModeSet(STREAMING_MODE_DMA, true);
+        frame.info.semaAckReady = 0;
+        std::size_t sent = 0;
+        const auto measure = [&](bool master) {
+            frame.metadata.as<sMetaData>()->masterCam = master;
+            frame.metadata.as<sMetaData>()->proc.masterSwitched = 0;
+            post_buffers(&meter.input, sent, {frame.raw.get(), frame.metadata.get()}, frame.info);
+            const bool measured{meter.Next()};
+            return measured ? int(frame.metadata.as<sMetaData>()->proc.masterSwitched) : -1;
+        };
+        meter.Start();
+        EXPECT_EQ(measure(false), 0);
+        EXPECT_EQ(measure(true), 1);
+        EXPECT_EQ(measure(false), 0);
+        board.statistics().silent = true;
+        EXPECT_EQ(measure(true), -1);
+        EXPECT_EQ(meter.Stop(), 0);
+        board.statistics().silent = false;
+        meter.Start();
+        EXPECT_EQ(measure(true), 0);
+        EXPECT_EQ(meter.Stop(), 0);
+    });
+}
+
 TEST_F(Statistics, AHostMayAskForAnOutputThatThereIsNot) {
     with_meter([&](Meter& meter) {
         meter.keepsFrames = true;
