@@ -59,7 +59,7 @@ void set_state(std::uint32_t state) {
     _kor_thread_wakeup(&management_endpoint);
 }
 
-const kor_mbi_route& route() {
+kor_mbi_route& route() {
     kor_mbi_route* found;
     const kor_status status = _kor_mbi_find(management_endpoint.route, &found);
     KOR_ASSERT("management", KOR_ST_OK == status);
@@ -160,7 +160,10 @@ void open_route() {
 void bring_up() {
     // What a former host has left in the inbox must be gone before the route can deliver it.
     const bool is_up = management_endpoint.state == kor_management_endpoint::up;
-    if (!is_up) KOR_DEV_CALL("management", kor_dispatch, route().inbox, KOR_MBOX_DRAIN, 0, nullptr);
+    if (!is_up) {
+        KOR_DEV_CALL("management", kor_dispatch, route().inbox, KOR_MBOX_DRAIN, 0, nullptr);
+        route().late_count = 0;
+    }
     open_route();
     const kor_status status = _kor_mbi_endpoint_start(management_endpoint.handle);
     KOR_ASSERT("management", KOR_ST_OK == status);

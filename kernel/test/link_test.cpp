@@ -295,6 +295,25 @@ TEST_F(Link, AHostWaitsForWhoeverReadsItsMessages) {
     EXPECT_EQ(finish(), "done");
 }
 
+TEST_F(Link, WhatAReaderHadNoRoomForBeforeASleepKeepsNoHostWaiting) {
+    start_thread([] {
+        const auto tell = [](void*, std::uint64_t) { return 0u; };
+        KOR_mbi_endpoint_attach(endpoint, tell, nullptr);
+        KOR_mgmt_wait_for_services();
+        while (_kor_power.state == KOR_POWER_ON)
+            _kor_sleep(100);
+        KOR_mgmt_wait_for_services();
+    });
+    ASSERT_TRUE(host->greet());
+    constexpr std::uint64_t room = 64;
+    for (std::uint64_t i = 0; i < room; ++i)
+        ASSERT_TRUE(host->send(endpoint, i));
+    ASSERT_TRUE(host->ping(1));
+    host->post(endpoint, room);
+    sleep_and_wake(Power::sleep_8);
+    EXPECT_TRUE(host->greet());
+}
+
 /// The host takes entries so slowly that the outbox is nearly always full.
 TEST_F(Link, LosesNothingWhenTheHostIsSlow) {
     constexpr std::uint64_t count = 100'000, window = 64;
