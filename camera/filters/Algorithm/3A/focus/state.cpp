@@ -63,6 +63,7 @@ void sCAFCameraFocusState::ChannelResetState() {
 void sCAFCameraFocusState::ChannelStart() {
     // A flash that was cut off had only lent it.
     if (stream.bInFlash) wishes.continuous = wishes.continuousRequested;
+    if (!stream.wasMaster) all.multi.slaveOneShotPending = false; // cut off with its stream
     stream = {.seen = all.services.time_code()};
     request = {};
     phase = {};

@@ -582,6 +582,22 @@ TEST_F(FocusFilter, ASlaveGetsItsOwnPositionsBackHoweverItsSearchEnds) {
     });
 }
 
+TEST_F(FocusFilter, ASlaveWhoseSearchAStopCutsOffFollowsAgain) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.filter->OneShot(0, true);
+        it.finish();
+        ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 32; }), 0u);
+        it.filter->ChannelStop(1);
+        it.filter->ChannelStart(1);
+        it.tele.meta.af.counter = 0; // a new stream's
+        it.tele.path.clear();
+        it.filter->OneShot(0, true);
+        it.finish();
+        EXPECT_THAT(it.tele.path, ElementsAre(10));
+    });
+}
+
 TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});
