@@ -46,7 +46,15 @@ class CFlowControllerBase : public CController {
         void* message;
         std::uint32_t length;
         std::uint32_t replyLength;
+        bool isHandedBack = false;
     };
+    /// Behind its client's INIT or STOP. The host has it back, and may have written the next one
+    /// there: this is the copy. Only an INIT stays where it is.
+    struct HeldCommand {
+        HostCommand command;
+        std::byte copy[sizeof(EncodeCommand)];
+    };
+    static constexpr std::uint32_t kMaxHeld = 32;
 
     /// The short commands whole, of the others the header.
     union ShortCommand {
@@ -81,9 +89,11 @@ class CFlowControllerBase : public CController {
 
     // --- host_commands.cpp ---
     void Take(const HostCommand& it);
+    void Hold(const sCMirelCmdHeader& header, const HostCommand& it);
     void TakeHeldCommands();
     void Dispatch(const ShortCommand& command, const HostCommand& it);
     void Ack(const HostCommand& it);
+    void Refuse(const sCMirelCmdHeader& header, MirelStatus status);
     void ProcessConfig(const sCMirelCmdConfig& config);
     void ProcessStart(const sCMirelCmdHeader& header);
     void ProcessInit(const sCMirelCmdHeader& header, void* message);
@@ -154,7 +164,7 @@ class CFlowControllerBase : public CController {
 
     std::uint32_t cmdHistory[kHistorySize] = {}; ///< ids, for whoever looks at a dump
     std::uint32_t cmdHistoryIndex = 0;           ///< commands ever received
-    HostCommand held[MIREL_MAX_COMMANDS];        ///< behind their client's INIT or STOP, in order
+    HeldCommand held[kMaxHeld];                  ///< in order
     std::uint32_t numHeld = 0;
     CMIRELPriorityQueue queue;
     sMirelClientRecord clients[MIREL_MAX_CLIENTS];

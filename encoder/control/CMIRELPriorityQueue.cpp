@@ -216,8 +216,11 @@ CMIRELPriorityQueue::Choice CMIRELPriorityQueue::GetCommandQueueToDequeue() {
         if (!client.bRegistered) continue;
         for (CommandQueue& queue : client.queues) {
             if (queue.IsEmpty() || !queue.At(queue.tail).bReady) continue;
-            // It waits until the hardware is empty, and more urgent frames would keep it busy.
-            if (queue.At(queue.tail).id == CMIREL_CMD_CONFIG) return {&client, &queue};
+            // These wait for frames in the hardware, and more urgent ones would keep it busy. An
+            // INIT and a STOP come after the client's frames of both planes.
+            const std::uint32_t id = queue.At(queue.tail).id;
+            if (id == CMIREL_CMD_CONFIG || (!IsEncodeCommand(id) && client.queues[1].IsEmpty()))
+                return {&client, &queue};
             if (!choice.client || client.priority > choice.client->priority ||
                 (client.priority == choice.client->priority &&
                  isAfter(choice.queue->At(choice.queue->tail).arrival,

@@ -67,12 +67,10 @@ void CFlowControllerBase::Take(const HostCommand& it) {
 
     const std::uint32_t id = command.header.id, clientId = command.header.clientId;
     const char* const name = id < std::size(kCommandKinds) ? kCommandKinds[id].name : nullptr;
-    if (name && queue.IsClientRegistered(clientId) && Client(clientId).isChanging) {
-        held[numHeld++] = it;
-        return;
-    }
     std::memset(static_cast<std::byte*>(it.message) + offsetof(sCMirelCmdHeader, status), 0,
                 sizeof(sCMirelCmdHeader::status));
+    if (name && queue.IsClientRegistered(clientId) && Client(clientId).isChanging)
+        return Hold(command.header, it);
     cmdHistory[cmdHistoryIndex++ % kHistorySize] = id;
     encoderDebug("---------------- MIREL CODEC [%d] CMD = %#04x [%s] --------------------------\n",
                  command.header.codec, id, name ? name : "(null)");
@@ -84,14 +82,32 @@ void CFlowControllerBase::Take(const HostCommand& it) {
     }
 }
 
+/// The host gets its commands back in their order, whoever has to wait.
+void CFlowControllerBase::Hold(const sCMirelCmdHeader& header, const HostCommand& it) {
+    if (numHeld == kMaxHeld) {
+        Ack(it);
+        return Refuse(header, MIREL_STATUS_NOT_QUEUED);
+    }
+    HeldCommand& place = held[numHeld++];
+    void* message = it.message;
+    if (kCommandKinds[header.id].answer != CMIREL_DONE_INIT) {
+        // One that has to wait again may lie in this place already.
+        const std::size_t size = std::min<std::size_t>(it.length, sizeof(place.copy));
+        message = std::memmove(place.copy, it.message, size);
+    }
+    Ack(it);
+    place.command = {message, it.length, 0, true};
+}
+
 /// Some may have to wait for the next INIT or STOP.
 void CFlowControllerBase::TakeHeldCommands() {
     const std::uint32_t count = std::exchange(numHeld, 0);
     for (std::uint32_t index = 0; index < count; ++index)
-        Take(HostCommand(held[index]));
+        Take(held[index].command);
 }
 
 void CFlowControllerBase::Ack(const HostCommand& it) {
+    if (it.isHandedBack) return;
     encoderDebug("+ CFlowControllerBase::Ack\n");
     Post(it.message, it.replyLength);
     encoderDebug("- CFlowControllerBase::Ack\n");
@@ -111,9 +127,7 @@ void CFlowControllerBase::Dispatch(const ShortCommand& command, const HostComman
 
     if (status != MIREL_STATUS_SUCCESS) {
         if (frame) Client(header.clientId).ReturnBuffer(*frame);
-        if (header.id == CMIREL_CMD_COMPLETE)
-            return AnswerComplete(header.clientId, {0, header.tag, 0}, status);
-        return Answer(kind.answer, header.clientId, header.tag, status);
+        return Refuse(header, status);
     }
     switch (header.id) {
     case CMIREL_CMD_CONFIG:
@@ -130,6 +144,12 @@ void CFlowControllerBase::Dispatch(const ShortCommand& command, const HostComman
     case CMIREL_CMD_COMPLETE:
         return ProcessComplete(command.complete);
     }
+}
+
+void CFlowControllerBase::Refuse(const sCMirelCmdHeader& header, MirelStatus status) {
+    if (header.id == CMIREL_CMD_COMPLETE)
+        return AnswerComplete(header.clientId, {0, header.tag, 0}, status);
+    Answer(kCommandKinds[header.id].answer, header.clientId, header.tag, status);
 }
 
 sMirelClientRecord* CFlowControllerBase::Registered(const sCMirelCmdHeader& header) {

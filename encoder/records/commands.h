@@ -11,9 +11,8 @@
 #include <cstddef>
 #include <cstdint>
 
-// What the host sends on "IO". The firmware hands a command back at once, or when the client's INIT
-// or STOP before it has run, and answers it later with a notification that bears its tag. A command
-// is as long as its record here, or longer.
+// What the host sends on "IO". The firmware hands a command back at once, and answers it later with
+// a notification that bears its tag. A command is as long as its record here, or longer.
 
 enum MirelCommandId : std::uint16_t {
     CMIREL_CMD_CONFIG = 1,

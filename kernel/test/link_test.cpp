@@ -314,6 +314,19 @@ TEST_F(Link, WhatAReaderHadNoRoomForBeforeASleepKeepsNoHostWaiting) {
     EXPECT_TRUE(host->greet());
 }
 
+/// Nobody else would hear of the host's messages, either.
+TEST_F(Link, AReaderThatHangsStopsTheFirmware) {
+    start_thread([] {
+        const auto tell = [](void*, std::uint64_t) { return 0u; };
+        KOR_mbi_endpoint_attach(endpoint, tell, nullptr);
+        _kor_sleep(60'000'000);
+    });
+    ASSERT_TRUE(host->greet());
+    for (int i = 0; i < 65; ++i) // one more than there is room for
+        ASSERT_TRUE(host->send(endpoint, 0));
+    EXPECT_THAT(finish(), HasSubstr("MBI queue overflow:"));
+}
+
 /// The host takes entries so slowly that the outbox is nearly always full.
 TEST_F(Link, LosesNothingWhenTheHostIsSlow) {
     constexpr std::uint64_t count = 100'000, window = 64;

@@ -99,7 +99,11 @@ bool EncoderHost::send_bytes(std::span<const std::byte> command) {
 
     const auto size = static_cast<std::uint32_t>(command.size());
     const RingMessage message{static_cast<std::uint32_t>(buffer.address), size, size};
-    const auto handed_back = [this, address = buffer.address](const RingMessage&) {
+    const auto handed_back = [this, address = buffer.address,
+                              number = ++last_sent_](const RingMessage&) {
+        if (number < last_handed_back_)
+            refuse("encoder's commands", address, "one that was sent later came back before it");
+        last_handed_back_ = number;
         for (Sent& sent : sent_)
             sent.is_handed_back |= sent.buffer.address == address;
         release_buffers();

@@ -86,6 +86,7 @@ class EncoderHost {
     CommandSender commands_;
     std::vector<Sent> sent_;
     std::uint32_t last_tag_ = 0;
+    std::uint64_t last_sent_ = 0, last_handed_back_ = 0; ///< commands, counted
     std::vector<Answer> answers_;
     std::map<std::uint32_t, Listener> listeners_;
 };

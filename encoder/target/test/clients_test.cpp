@@ -94,7 +94,7 @@ TEST_F(EncoderFirmware, ABusyClientOfHigherPriorityKeepsNoOtherFromOpeningAndClo
     busy.on_frame = [&](const auto&, const auto&) {
         if (++coded < pictures) busy.encodeNext();
     };
-    ASSERT_TRUE(busy.encodeNext(2) && other.open() && other.encodeNext(2));
+    ASSERT_TRUE(busy.encodeNext(5) && other.open() && other.encodeNext(2));
     EXPECT_EQ(other.stop(), MIREL_STATUS_SUCCESS);
     EXPECT_LT(coded, pictures);
     ASSERT_TRUE(busy.finish());
@@ -304,6 +304,7 @@ TEST_F(EncoderFirmware, AHostNeedntWaitForAnswers) {
             }
             sentByTag[host.send(*command)] = {letter, coded};
         }
+        ASSERT_TRUE(busy.encodeNext());
         std::string answered;
         std::size_t count = 0;
         EXPECT_TRUE(host.wait([&] {
