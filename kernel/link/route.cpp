@@ -31,6 +31,19 @@ struct Message {
     }
 };
 
+[[noreturn]] void stop_for(const kor_mbi_endpoint& endpoint) {
+    KOR_abort("MBI queue overflow:%s", endpoint.name);
+}
+
+/// While messages are late nobody hears the host: a reader that hangs would silence it for ever.
+/// Seconds are counted one by one, as those of a sleep are none of the reader's.
+void lose_patience(void* argument) {
+    constexpr std::uint32_t most_seconds = 10;
+    kor_mbi_route& route = *static_cast<kor_mbi_route*>(argument);
+    if (route.late_count == 0) return KOR_timer_cancel(&route.patience);
+    if (++route.seconds_late == most_seconds) stop_for(*route.late[0].endpoint);
+}
+
 void deliver(kor_mbi_route& route, const Message& message) {
     _kor_mbi_log_add(route.log, kor_mbi_direction::received, message.endpoint, message.payload);
     kor_mbi_endpoint* const endpoint = route.endpoint(message.endpoint);
@@ -42,8 +55,11 @@ void deliver(kor_mbi_route& route, const Message& message) {
     if (KOR_queue_try_add(&endpoint->queue, &message.payload) == KOR_ST_OK) return;
     endpoint->state |= kor_mbi_endpoint::overflowed;
     // Whoever is told of messages reads them sooner or later.
-    if (!endpoint->callback || route.late_count == std::size(route.late))
-        KOR_abort("MBI queue overflow:%s", endpoint->name);
+    if (!endpoint->callback || route.late_count == std::size(route.late)) stop_for(*endpoint);
+    if (route.late_count == 0) {
+        route.seconds_late = 0;
+        KOR_timer_call_every(&route.patience, 1'000'000);
+    }
     route.late[route.late_count++] = {endpoint, message.payload};
 }
 
@@ -121,6 +137,8 @@ kor_status _kor_mbi_route_build(std::span<const kor_endpoint> table) {
     std::uint32_t kind = 0;
     operate(route->inbox, KOR_MBOX_GET_KIND, 0, &kind);
     route->kind = kor_mailbox_kind{kind};
+    route->patience.callback = lose_patience;
+    route->patience.argument = route;
     if (!add_endpoints(*route, table)) {
         _kor_mbi_route_free(route);
         return KOR_ST_NO_MEMORY;

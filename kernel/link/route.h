@@ -7,6 +7,7 @@
 #include "kernel/link/endpoint.h"
 #include "kernel/link/mbi.h"
 #include "kernel/link/message_log.h"
+#include "kernel/time/timer.h"
 
 #include <cstdint>
 #include <span>
@@ -57,6 +58,8 @@ struct kor_mbi_route {
     /// that the host waits, too.
     Late late[kor_mbox::most_entries];
     std::uint32_t late_count;
+    kor_timer patience; ///< with their readers, each second
+    std::uint32_t seconds_late;
 
     /// Null when there is no such endpoint.
     kor_mbi_endpoint* endpoint(std::uint32_t number) const {
