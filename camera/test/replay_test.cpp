@@ -75,6 +75,27 @@ TEST_F(Replay, OneThatIsCalledOffLeavesTheNextStreamsBurstsTheirFocus) {
     EXPECT_TRUE(cinema.stop());
 }
 
+/// The host has memory for one block more at each try.
+TEST_F(Replay, OneWhoseStartFailsIsOverAndBurstsHaveTheirFocus) {
+    constexpr std::uint32_t held = 0x712;
+    unsigned granted = 0, tries = 0;
+    chip::PreviewStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(binned, 528, 378) && cinema.order("film", 3, false));
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const bool asks = request.address == 0 && request.size != 0;
+        if (asks && granted == 0) return chip::RingMessage{0, 0, request.argument};
+        granted -= asks;
+        return system.host.memory().answer(request);
+    });
+    while (camera.ask<CISP_CMD_CH_START>(wide).status != done && tries < 100)
+        granted = ++tries;
+    granted = 100;
+    ASSERT_TRUE(stream.start() && stream.wait_for_pictures(2) &&
+                camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, {.count = 2}));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = held})->value, 1u);
+    EXPECT_TRUE(stream.stop());
+}
+
 struct ReplayThatIsReadAtOnce : Replay {
     void SetUp() override {
         constexpr std::size_t switches = 16;

@@ -76,6 +76,8 @@ struct DscActions {
     void StreamEnd() {
         must(it.hFlow->ChannelStop(own.id));
         static_cast<sDSCChannelSent&>(own) = {};
+        if (own.rawReprocessEnable == camera::FrameSource::replay)
+            own.rawReprocessEnable = camera::FrameSource::sensor;
     }
 
     /// Out of standby the capture goes on as it was started.

@@ -378,8 +378,6 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled) must(ToneCurveHold(chDescr, false));
     ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);
-    if (chDescr.rawReprocessEnable == FrameSource::replay)
-        chDescr.rawReprocessEnable = FrameSource::sensor;
     return rc;
 }
 

@@ -64,8 +64,8 @@ TEST_F(SensorsWithKeys, HaveTheirPicturesWhenOnlyTheStartIsTriedAgain) {
     chip::PreviewStream stream(camera, infrared);
     ASSERT_TRUE(stream.configure(0, 552, 656) && stream.set_output(stream.still, 552, 656));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(infrared) &&
-                camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
-                    infrared, {.time = 4000, .analogGain = 512}));
+                camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(infrared,
+                                                                {.time = 4000, .analogGain = 512}));
     EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(infrared).status, failed);
     load(infrared, chip::boot_sequence({fuses.certificate, fuses.patch}));
     EXPECT_TRUE(stream.start());
