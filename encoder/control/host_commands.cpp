@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <utility>
 
 namespace {
@@ -97,6 +98,9 @@ void CFlowControllerBase::Hold(const sCMirelCmdHeader& header, const HostCommand
     }
     Ack(it);
     place.command = {message, it.length, 0, true};
+    // The INIT before it waits for the client's last few frames, and those for more urgent ones.
+    if (header.id == CMIREL_CMD_STOP)
+        queue.SetClientPriority(header.clientId, std::numeric_limits<std::int32_t>::max());
 }
 
 /// Some may have to wait for the next INIT or STOP.

@@ -87,15 +87,23 @@ TEST_F(EncoderFirmware, Priority7Overtakes5) {
 TEST_F(EncoderFirmware, ABusyClientOfHigherPriorityKeepsNoOtherFromOpeningAndClosing) {
     chip::SessionSettings settings = small(7);
     settings.priority = 7;
-    Recording busy(system, settings), other(system, small(1));
+    Recording busy(system, settings);
+    settings = small(1);
+    uCMirelCmd init;
+    settings.adjust_init = [&](uCMirelCmd& it) { init = it; };
+    Recording other(system, settings);
     ASSERT_TRUE(busy.open());
     constexpr unsigned pictures = 300;
     unsigned coded = 0;
     busy.on_frame = [&](const auto&, const auto&) {
         if (++coded < pictures) busy.encodeNext();
     };
-    ASSERT_TRUE(busy.encodeNext(5) && other.open() && other.encodeNext(2));
-    EXPECT_EQ(other.stop(), MIREL_STATUS_SUCCESS);
+    ASSERT_TRUE(busy.encodeNext(5));
+    for (const bool isChanging : {false, true}) {
+        ASSERT_TRUE(other.open() && other.encodeNext(2));
+        if (isChanging) host.send(init.avcInit);
+        EXPECT_EQ(other.stop(), MIREL_STATUS_SUCCESS);
+    }
     EXPECT_LT(coded, pictures);
     ASSERT_TRUE(busy.finish());
 }
