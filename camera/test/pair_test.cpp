@@ -610,6 +610,27 @@ TEST_F(WholePair, AFlashOutlivesAChangeOfTheLeader) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, AFlashOutlivesItsPairsFallingInStep) {
+    constexpr sCIspCmdChAEStrobeParamSet flash = {.delay = 40, .maxLoad = 0x10000};
+    const auto step = [&](std::uint32_t inStep) {
+        return camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = inStep}) &&
+               camera.ask<CISP_CMD_CH_MS_SYNC_SET>(tele, {.value = inStep});
+    };
+    system.board.isp().set_detail(chip::Detail{24});
+    system.board.scene().light.lux = 0.2;
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const unsigned later : {0, 90, 200, 300}) {
+        ASSERT_TRUE(step(0) && it.pass(8));
+        stills(tele).clear();
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(tele, flash));
+        pass(later);
+        ASSERT_TRUE(step(1) && it.pass(60));
+        ASSERT_EQ(stills(tele).size(), 1u) << later;
+        EXPECT_GT(stills(tele)[0].colour[1], previews(tele).back().colour[1] + 20) << later;
+    }
+    EXPECT_TRUE(it.stop());
+}
+
 /// It would wait until that camera leads, and refuse each other one meanwhile.
 TEST_F(WholePair, ABurstOfTheOneThatFollowsIsRefused) {
     constexpr sCIspCmdChAEBracketingParamsSet burst = {.count = 3, .values = {-256, 0, 256}};

@@ -190,9 +190,11 @@ bool CImageCaptureFiskeDualPrime::WideLeadsStatistics() const {
 }
 
 std::size_t CImageCaptureFiskeDualPrime::ReferenceCam() const {
-    // Who flashes is measured until its end: else its light would burn on.
+    // Who flashes is measured until its end, from the first frame on behind a restart: else its
+    // light would burn on.
     for (std::size_t ch = 0; ch < cameras; ++ch)
-        if (Camera(ch).flash.inProgress && AwakeCam(ch) == ch) return ch;
+        if (Camera(ch).flash.inProgress && (Camera(ch).awaitsMaster || AwakeCam(ch) == ch))
+            return ch;
     if (WideLeadsStatistics() && Camera(CICWRAPPER_CAM_WIDE).streaming)
         return AwakeCam(CICWRAPPER_CAM_WIDE);
     const std::size_t preview = PreviewCam();

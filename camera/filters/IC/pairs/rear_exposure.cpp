@@ -103,7 +103,8 @@ void CImageCaptureFiskeDualPrime::SlaveStart(std::size_t) {
     Stub &master = Camera(ClockSyncMasterCam), &slave = Camera(SlaveCam());
     sifrSkipRatio_ = master.currSetting->ae.sifrSkipRatio;
     sAEMetaData& first = slave.currSetting->ae;
-    if (!slave.BurstIsUnderWay()) { // which has frames of its own
+    // These have frames of their own.
+    if (!slave.BurstIsUnderWay() && !slave.flash.inProgress) {
         ExposureMatch(ClockSyncMasterCam, master.currSetting->ae);
         sAEMetaData& ae = slave.deferredAE;
         ae.updateFlags = 0;
