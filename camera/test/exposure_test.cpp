@@ -242,6 +242,19 @@ TEST_F(Exposure, ACameraThatRestsCanBeLocked) {
     EXPECT_NEAR(watch.last.exposure() / held, 1, 0.02);
 }
 
+TEST_F(Exposure, AGainThatIsSetAtRestLeavesTheTimeAlone) {
+    ASSERT_TRUE(begin() && camera.ask<CISP_CMD_CH_AE_STOP>(wide));
+    watch.watch(3);
+    const auto before = sensor();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_SDGC_PARAM_SET>(wide, {.value = 384}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}));
+    watch.watch(8);
+    EXPECT_NEAR(sensor().exposure.seconds, before.exposure.seconds, 4 * before.line_seconds);
+    EXPECT_NEAR(sensor().exposure.analog_gain, before.exposure.analog_gain, 0.02);
+    EXPECT_NEAR(sensor().period_seconds, before.period_seconds, 2e-4);
+}
+
 TEST_F(Exposure, APanoramaEndsWithItsStream) {
     ASSERT_TRUE(begin());
     EXPECT_EQ(set<CISP_CMD_CH_AE_MODE_SET>(std::uint16_t{AE_MODE_EV_LOCK}), done);

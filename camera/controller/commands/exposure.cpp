@@ -31,7 +31,9 @@ bool is_automatic(const sDSCChannelInfo& chDescr) {
 void manual_exposure_forget(BaseCall& call) {
     if (!is_automatic(call.channel)) return;
     call.channel.manualExposure.reset();
-    if (!call.channel.started) call.controller.ManualExposureKeep(call.channel);
+    // The sensor of a camera that rests would take that for an exposure. Its stop forgets it, too.
+    if (!call.channel.started && !call.channel.standby)
+        call.controller.ManualExposureKeep(call.channel);
 }
 
 template <bool on>
@@ -321,7 +323,7 @@ int manual_part_keep(sDSCChannelInfo& chDescr, auto part, auto value) {
     if (!manual && !chDescr.aeEnabled) manual = ManualExposure{.time = no_time};
     if (!manual) return 0;
     (*manual).*part = value;
-    if (chDescr.started) return 0;
+    if (chDescr.started || chDescr.standby) return 0; // the sensor has it, and a stop keeps it
     chDescr.manualExposureKept = true;
     return manual_exposure_apply(chDescr, *manual);
 }
