@@ -35,8 +35,7 @@ void crops_reset(sDSCChannelInfo& chDescr) {
     chDescr.yccCrop = scaled;
     chDescr.auxCrop = chDescr.sensorRect;
     chDescr.besOutSel = 0;
-    chDescr.outputsOn = {};
-    chDescr.previewIsChosen = false;
+    static_cast<sDSCChannelOutputs&>(chDescr) = {};
     chDescr.fes = {};
     chDescr.fesRef = {scaled, {scaled.width, scaled.height}};
     chDescr.yccBufferStride = 0;

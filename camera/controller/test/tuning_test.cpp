@@ -197,6 +197,32 @@ TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
     EXPECT_TRUE(stream.stop());
 }
 
+/// The still of an earlier configuration's scaler would take its place.
+TEST_F(Tuning, TheColourBlockMakesTheStillsOfANewConfiguration) {
+    constexpr std::uint32_t unscaled_stills = 19, stride = 1024;
+    ASSERT_TRUE(stream.set_output(stream.still, width, height) &&
+                stream.configure(small_configuration, width, height));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CROP_SET>(
+        wide, {.value = {128, 64, width, height}}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(
+        wide, {.width = width, .height = height, .stride = {stride, stride}}));
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide, {.depth = 1, .frameSelectionType = 2}));
+    const auto info = camera.ask<CISP_CMD_CH_INFO_GET>(wide);
+    ASSERT_TRUE(camera.lend(wide, CISP_POOL_META_CAPTURE_FULL_RES, 2, {info->metaData.size}) &&
+                camera.lend(wide, unscaled_stills, 2, {stride * height, stride * height / 2}) &&
+                stream.start() && stream.wait_for_pictures(3));
+    unsigned stills = 0;
+    stream.on_delivery = [&](const chip::CameraHost::Delivery& it) {
+        const auto picture = it.of(unscaled_stills);
+        stills += !picture.empty() && picture[stride * (height - 1) + width - 1] != std::byte{};
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(wide, {.retain = 1, .mode = 2}));
+    pass(200);
+    EXPECT_EQ(stills, 1u);
+    EXPECT_TRUE(stream.stop());
+}
+
 /// Its memory is as large as the frames that the front-end scaler may make.
 TEST_F(Tuning, TheTemporalFilterFitsTheFramesOfEachStream) {
     const auto front_end = [&](std::uint32_t w, std::uint32_t h) {
