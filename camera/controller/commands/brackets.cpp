@@ -98,23 +98,26 @@ int burst_windows_place(CreskCall& call, const auto& record) {
     return chDescr.bUseSecondaryStatAF ? rc | place(partner_of(chDescr.id)) : rc;
 }
 
-/// Focus waits for each burst, and nothing else lets it go on before its time limit when none
-/// comes.
-int burst_refused(CreskCall& call, int rc) {
-    if (call.channel.hAF != nullptr)
-        call.channel.hAF->PropertyWrite(call.channel.id, property::burst_hold, 0, PELLUM_FOR_EVER);
-    return rc;
-}
-
-/// `send` gives the exposure filter its plan. One that comes too soon leaves the focus to the burst
-/// that is under way.
-int burst_send(CreskCall& call, bool focuses, const auto& record, const auto& send) {
+/// `send` gives the exposure filter its plan, and `take` asks for frames of the history. Without
+/// those a burst is withdrawn: the host takes it for refused.
+int burst_send(CreskCall& call, bool focuses, const auto& record, const auto& send,
+               const auto& take) {
+    CAFVemra* const focus = call.channel.hAF;
+    const std::size_t ch = call.channel.id;
     u32 held = 0;
-    if (call.channel.hAF != nullptr)
-        call.channel.hAF->PropertyRead(call.channel.id, property::burst_hold, &held);
+    if (focus != nullptr) focus->PropertyRead(ch, property::burst_hold, &held);
     if (focuses) burst_focus(call, record);
-    const int rc = send();
-    return rc == 0 || held != 0 ? rc : burst_refused(call, rc);
+    int rc = send();
+    if (rc == 0) {
+        rc = take();
+        if (rc == 0) return 0;
+        call.channel.hAE->BracketingDrop(ch, false);
+    }
+    // Focus waits for each burst, and nothing else lets it go on before its time limit when none
+    // comes. Another one may be under way.
+    if (focus != nullptr && held == 0)
+        focus->PropertyWrite(ch, property::burst_hold, 0, PELLUM_FOR_EVER);
+    return rc;
 }
 
 void burst_count(sDSCChannelInfo& chDescr, bool armed, bool kept) {
@@ -134,14 +137,6 @@ int TimeMachineCapture(CreskCall& call, const sCIspCmdChTimeMachineCaptureNow& r
     return call.controller.hTimeMachine->SnapShot(
         several ? dest.word() : burst_master(call),
         snapshot_of(request, chDescr, chDescr.bracketState));
-}
-
-/// Without its frames of the history a burst is withdrawn: the host takes it for refused.
-int burst_history_take(CreskCall& call, const sCIspCmdChTimeMachineCaptureNow& request) {
-    const int rc = TimeMachineCapture(call, request);
-    if (rc == 0) return 0;
-    call.channel.hAE->BracketingDrop(call.channel.id, false);
-    return burst_refused(call, rc);
 }
 
 // --- plans of steps, or of times and gains -------------------------------------------------------
@@ -193,12 +188,11 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
                           params.focus.focusDeltaPartner);
     burst_count(chDescr, true, record.historyEnable);
     // The history must not wait for a burst that doesn't come.
-    if (const int rc = burst_send(call, !params.plan.withInfrared, record, [&] {
-            return chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true);
-        }))
-        return rc;
-    if (const int rc = record.historyEnable ? burst_history_take(call, record.history) : 0)
-        return rc;
+    const auto send = [&] { return chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true); };
+    const auto take = [&] {
+        return record.historyEnable ? TimeMachineCapture(call, record.history) : 0;
+    };
+    if (const int rc = burst_send(call, !params.plan.withInfrared, record, send, take)) return rc;
     if (params.plan.withInfrared) return 0;
     burst_stabiliser_prepare(call);
     return burst_windows_place(call, record);
@@ -333,14 +327,15 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
     if (armed) {
         if (!exposes_itself(chDescr)) return call.Refuse("nobody would expose it");
         if (focuses) chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
-        if (const int refused = burst_send(call, focuses, it, send)) return refused;
     }
-    chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
-    burst_count(chDescr, armed, it.historyEnable);
-    chDescr.hIC->PropertyWrite(ch, captured_channels_property,
-                               dest.group ? dest.chBitMask : 1u << ch);
-    const auto take = armed ? burst_history_take : TimeMachineCapture;
-    int rc = it.historyEnable || dest.group ? take(call, it.history) : 0;
+    const auto take = [&] {
+        chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
+        burst_count(chDescr, armed, it.historyEnable);
+        chDescr.hIC->PropertyWrite(ch, captured_channels_property,
+                                   dest.group ? dest.chBitMask : 1u << ch);
+        return it.historyEnable || dest.group ? TimeMachineCapture(call, it.history) : 0;
+    };
+    int rc = armed ? burst_send(call, focuses, it, send, take) : take();
     if (armed && rc == 0) {
         burst_stabiliser_prepare(call);
         if (focuses) rc = burst_windows_place(call, it);
