@@ -96,6 +96,7 @@ void AEChannel::CmdBracketingDrop(bool rests) {
     if (State() != STATE_AE_BRACKETING) return;
     bracketingActive = false;
     Post(EV_AE_BRACKETING_STOP);
+    if (rests) Post(EV_AE_STOP); // no frame leads back from there
 }
 
 AEChannel::u32 AEChannel::BracketCount() const {

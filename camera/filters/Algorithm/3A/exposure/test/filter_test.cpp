@@ -769,6 +769,15 @@ TEST_F(ExposureFilter, ACaptureThatAStopCutsOffLeavesTheNextStreamItsOwn) {
     });
 }
 
+TEST_F(ExposureFilter, ACaptureThatARestDropsBlocksNoOther) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        expect_captures_after(it, [&] {
+            EXPECT_EQ(it.filter.BracketingDrop(it.ch, true), 0);
+            ISP_delay(0, 5);
+        });
+    });
+}
+
 TEST_F(ExposureFilter, ACaptureWhoseLastFrameIsLostBlocksNoOther) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         expect_captures_after(it, [&] {
