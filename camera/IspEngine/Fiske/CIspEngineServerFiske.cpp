@@ -80,7 +80,8 @@ bool CIspEngineServerFiske::KeepBank(std::uint8_t section, std::uint8_t bank) {
 }
 
 void CIspEngineServerFiske::GiveBankBack(std::uint8_t section, std::uint8_t bank) {
-    SendRegisterBankUpdate(&section, 1, &bank);
+    pHw->ReturnHWSecBank(&section, 1, &bank, frontEndUser_); // the next frame wants it at once
+    SendRegisterBankUpdate(nullptr, 0, nullptr);             // requests may have waited for it
 }
 
 int CIspEngineServerFiske::SendRegisterBankUpdate(const std::uint8_t* sections, unsigned int count,
@@ -152,17 +153,16 @@ void CIspEngineServerFiske::OnRequest(Request* pReq) {
 void CIspEngineServerFiske::OnBankUpdate(const BankUpdate& update) {
     PELLUM_MESSAGE(debugLevel_, "Got an update from the Exec Loop now here (0x%x) , %llu \n",
                    update.count, static_cast<unsigned long long>(IspTimeCodeGet()));
-    if (update.count != 0) {
+    if (update.count != 0)
         pHw->ReturnHWSecBank(update.sections, update.count, update.banks, hwUser);
-        const auto reserve = [this](const Request& it) {
-            if (TakeBanks(it)) return true;
-            Trace("The Peek one contains the request from the user now here (0x%x 0x%llx userId "
-                  "0x%x)\n",
-                  it);
-            return false;
-        };
-        requests_.Rescan(reserve, [this](Request* it) { Execute(it); });
-    }
+    const auto reserve = [this](const Request& it) {
+        if (TakeBanks(it)) return true;
+        Trace("The Peek one contains the request from the user now here (0x%x 0x%llx userId "
+              "0x%x)\n",
+              it);
+        return false;
+    };
+    requests_.Rescan(reserve, [this](Request* it) { Execute(it); });
     std::uint32_t count = 0;
     const std::uint32_t* const off = pHw->PowerOffOneDomain(CIspHWStateFiske::backEndDomain, count);
     for (const std::uint32_t sectionId : std::span(off, count))

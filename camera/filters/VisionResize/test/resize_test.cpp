@@ -48,7 +48,7 @@ struct VisionResize : PoweredBoard {
 
     struct Parts {
         explicit Parts(bool infrared = false)
-            : filter("VisionRes", nullptr, 60, 4, infrared ? IR_CAM_CH : WIDE_CAM_CH, infrared) {
+            : filter("VisionRes", nullptr, 46, 4, infrared ? IR_CAM_CH : WIDE_CAM_CH, infrared) {
             out.AttachFilter(&metas);
             infraredOut.AttachFilter(&metas);
             filter.BindInput(0, &in);
@@ -193,6 +193,7 @@ TEST_F(VisionResize, TheEngineRunsAPipeBesideTheFrameThatIsToCome) {
         it.filter.PropertyWrite(IR_CAM_CH, it.filter.PROPERTY_INFRARED_OUTPUT, 1);
         for (int frame = 0; frame < 3; ++frame) {
             ASSERT_TRUE(it.announce(sensor));
+            ASSERT_TRUE(it.announce(sensor)) << "the sensor has lost the one before";
             scale_a_picture();
             pass_frame(to_pipe | to_infrared_pipe, sensor);
             pellumMsg message;
