@@ -115,6 +115,11 @@ TEST_F(ReplayThatIsReadAtOnce, AndRefusedChangesNothing) {
     EXPECT_TRUE(cinema.stop());
 }
 
+TEST_F(ReplayThatIsReadAtOnce, CanBeOrderedTwice) {
+    ASSERT_TRUE(cinema.order("film", 3, false) && cinema.order("film", 3, false));
+    ASSERT_TRUE(cinema.start() && cinema.wait_for(2) && cinema.stop());
+}
+
 TEST_F(Replay, AFrameThatCannotBeReadEndsIt) {
     using Input = sCIspMetaDataSharedInput;
     const auto input = [&]() -> Input& { return *block("film-1.meta").section<Input>(); };

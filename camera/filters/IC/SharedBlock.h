@@ -12,7 +12,7 @@ class SharedBlock {
     /// The contents are lost. False: the host has no such block, aligned for DMA.
     bool Resize(std::size_t size, std::uint32_t tag) {
         constexpr std::size_t alignment = 64;
-        if (size > capacity_) {
+        if (memory_ == nullptr || size > capacity_) { // it may have been moved away
             *this = {};
             memory_.reset(static_cast<std::byte*>(CSharedMemory::Malloc(size, tag)));
             if (memory_ == nullptr || reinterpret_cast<std::uintptr_t>(data()) % alignment != 0)
