@@ -90,6 +90,7 @@ struct FrameClock {
     u32 frameCount = none32; ///< the first frame is 0
     u64 risingVSyncTime = 0, fallingVSyncTime = 0;
     u64 armTime = 0;
+    u32 armedFrame = none32; ///< the first that the sensor interface can take
     bool inProgress = false;
 };
 

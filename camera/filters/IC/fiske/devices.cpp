@@ -82,6 +82,7 @@ void CImageCaptureFiske::GetThumbOutputDMA() {
 
 bool CImageCaptureFiske::SensorInterfaceGo() {
     if (IsReplaying()) return ReplayFrameTrigger();
+    clock.armedFrame = clock.frameCount + 1; // a filter's late answer may have cost the one before
 
     constexpr u8 most = 127;
     CConfigDrv& isp = *CConfigDrv::Instance(nullptr);

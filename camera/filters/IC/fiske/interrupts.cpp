@@ -185,7 +185,7 @@ void CImageCaptureFiske::MIPIInterruptCallback(u32 status) {
 /// By a link that has failed just for a moment: others begin, but that one will never be in memory.
 bool CImageCaptureFiske::CapturedFrameIsCutOff() const {
     return hFSM.In(State::WAITDMA) && intCollectDMA != 0 && !IsReplaying() &&
-           FrameSetting()->frameCount + 1 < clock.frameCount;
+           clock.armedFrame + 1 < clock.frameCount;
 }
 
 void CImageCaptureFiske::SignalProcess(ic::Signal signal) {

@@ -226,6 +226,21 @@ TEST_F(Capture, AFrameThatIsArmedTooLateLosesNoCommand) {
     });
 }
 
+TEST_F(Capture, AFastFrameThatIsArmedLateIsWaitedFor) {
+    with_camera([&](RawCamera& camera) {
+        constexpr std::uint32_t fastest = 3; // 240 frames a second
+        camera.filter.ConfigurationSet(0, fastest, true);
+        Tap statistics(camera, CIC_OUTPUT_STAT0); // nobody answers
+        ASSERT_EQ(camera.Start(), 0);
+        for (int late = 0; late < 5; ++late) {
+            EXPECT_TRUE(after(camera, 4)) << late;
+            statistics.pipe.Drop();
+        }
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_THAT(said(), Not(HasSubstr("error recovery")));
+    });
+}
+
 TEST_F(Capture, AStopAtAnyMomentLeavesThePoolsFullAndTheOtherCameraAlone) {
     constexpr eStreamingMode modes[] = {STREAMING_MODE_DMA, STREAMING_MODE_OTF,
                                         STREAMING_MODE_DMA_OTF, STREAMING_MODE_SIF_DMA};
