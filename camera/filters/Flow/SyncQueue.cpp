@@ -90,6 +90,13 @@ std::optional<sFlowSyncBuffer> SyncQueue::Next() {
 }
 
 void SyncQueue::Purge(std::size_t channel) {
+    if (!nextIsFirst_ && frames_.size != 0) {
+        const std::size_t last = frames_.items[frames_.size - 1].channel;
+        if (last != channel && std::max(last, channel) <= TELE_CAM_CH) {
+            frames_.take(frames_.size - 1); // its partner can't come any more
+            nextIsFirst_ = true;
+        }
+    }
     for (sFlowSyncBuffer& record : frames_.all()) {
         if (record.channel != channel) continue;
         record.state = sFlowSyncBuffer::DROPPED;

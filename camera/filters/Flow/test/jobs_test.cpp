@@ -369,6 +369,12 @@ TEST_F(FlowJobs, ARearCamerasFrameGoesForDepthOnlyWithItsPartner) {
             EXPECT_EQ(sent(), arrives ? 2u : 0u);
             EXPECT_EQ(queue.Size(), 0u);
         }
+        preview.masterCamPreview = 0;
+        flow::SyncQueue queue;
+        queue.Complete(queue.Open(0, frame(1)), {any, meta, any, any});
+        queue.Purge(1);
+        EXPECT_EQ(queue.Size(), 0u) << "the other camera has stopped before its frame came";
+        EXPECT_EQ(queue.Order(), 0);
     });
 }
 
