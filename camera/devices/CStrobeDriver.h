@@ -107,10 +107,15 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
     virtual bool IsPDECompatible(ProjectorMode* mode, eStrobeType* type, unsigned short* pattern,
                                  unsigned short* sel);
     virtual bool ProjectorTemperatureReadGet(sProjectorTemperature*) { return false; }
-    virtual void LEDColorParamsConfig(unsigned short /*cctMin*/, unsigned short /*cctMax*/,
-                                      unsigned short /*points*/, void* /*table*/) {}
-    virtual void LEDLumaParamsConfig(unsigned short /*ratio*/, unsigned short /*points*/,
-                                     void* /*table*/) {}
+    /// False: that is no such table, and the last one holds.
+    virtual bool LEDColorParamsConfig(unsigned short /*cctMin*/, unsigned short /*cctMax*/,
+                                      unsigned short /*points*/, void* /*table*/) {
+        return true;
+    }
+    virtual bool LEDLumaParamsConfig(unsigned short /*ratio*/, unsigned short /*points*/,
+                                     void* /*table*/) {
+        return true;
+    }
 
     virtual bool IsPowerOn() { return powerOn_; }
     virtual void LedEnableSet(bool on) { ledEnable_ = on; }

@@ -97,22 +97,25 @@ void CStrobeDualLED::SetCCT(unsigned short cct, unsigned int lux) {
                    colorMode_, CpreNom, CstrNom, preFlashCCTEstimate_, ambientLux_);
 }
 
-void CStrobeDualLED::LEDColorParamsConfig(unsigned short cctMin, unsigned short cctMax,
+bool CStrobeDualLED::LEDColorParamsConfig(unsigned short cctMin, unsigned short cctMax,
                                           unsigned short nPoints, void* table) {
     if (!mixer_.setColours(cctMin, cctMax, nPoints, table)) {
         PELLUM_ERROR(debugLevel_, "%s: the colour table of %d rows is refused", NameGet(), nPoints);
-        return;
+        return false;
     }
     CpreNom = mixer_.nominal(led::torch);
     CstrNom = mixer_.nominal(led::flash);
     PELLUM_MESSAGE(debugLevel_, "CpreNom=0x%x CstrNom=0x%x", CpreNom, CstrNom);
+    return true;
 }
 
-void CStrobeDualLED::LEDLumaParamsConfig(unsigned short luminanceRatio, unsigned short nPoints,
+bool CStrobeDualLED::LEDLumaParamsConfig(unsigned short luminanceRatio, unsigned short nPoints,
                                          void* table) {
-    if (!mixer_.setLuminances(luminanceRatio, nPoints, table))
+    const bool taken = mixer_.setLuminances(luminanceRatio, nPoints, table);
+    if (!taken)
         PELLUM_ERROR(debugLevel_, "%s: the luminance table of %d rows is refused", NameGet(),
                      nPoints);
+    return taken;
 }
 
 void CStrobeDualLED::SetLEDPerModuleCalibData(unsigned char* data, unsigned long size) {

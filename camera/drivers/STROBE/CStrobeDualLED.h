@@ -33,9 +33,9 @@ class CStrobeDualLED : public CStrobeDriver {
     unsigned int AdjustMainFlash(unsigned short factor, unsigned int cstr) override {
         return mixer_.adjusted(cstr, factor);
     }
-    void LEDColorParamsConfig(unsigned short cctMin, unsigned short cctMax, unsigned short nPoints,
+    bool LEDColorParamsConfig(unsigned short cctMin, unsigned short cctMax, unsigned short nPoints,
                               void* table) override;
-    void LEDLumaParamsConfig(unsigned short luminanceRatio, unsigned short nPoints,
+    bool LEDLumaParamsConfig(unsigned short luminanceRatio, unsigned short nPoints,
                              void* table) override;
     void SetLEDPerModuleCalibData(unsigned char* data, unsigned long size) override;
     void GetWhitePointProjector(unsigned int cstr, float* intensity, float* warmFraction,

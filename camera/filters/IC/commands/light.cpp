@@ -68,11 +68,15 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
             [](IC& ic, u32 pre, u32 main) { IC_FLASH(LEDTotalStrobeOverrideSet(pre, main)); }),
         now(cmd::LEDColorConfigParamsSet,
             [](IC& ic, u16 low, u16 high, u16 points, void* table) {
-                IC_STROBE(LEDColorParamsConfig(low, high, points, table));
+                IC_REQUIRE(ic.hStrobe == nullptr ||
+                               ic.hStrobe->LEDColorParamsConfig(low, high, points, table),
+                           "%s: no such table of colours", ic.NameGet());
             }),
         now(cmd::LEDLumaConfigParamsSet,
             [](IC& ic, u16 ratio, u16 points, void* table) {
-                IC_STROBE(LEDLumaParamsConfig(ratio, points, table));
+                IC_REQUIRE(ic.hStrobe == nullptr ||
+                               ic.hStrobe->LEDLumaParamsConfig(ratio, points, table),
+                           "%s: no such table of luminances", ic.NameGet());
             }),
         now(cmd::LEDPerModuleCalibDataSet,
             [](IC& ic, const void* data, std::size_t size) {

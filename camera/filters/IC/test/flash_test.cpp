@@ -242,6 +242,22 @@ TEST_F(CaptureFlash, ALinkThatBreaksCostsNoPhotograph) {
     });
 }
 
+TEST_F(CaptureFlash, ATableOfItsLEDsThatItDoesntTakeIsRefused) {
+    with_camera([&](RawCamera& camera) {
+        struct Luminance {
+            std::uint16_t current, cool, warm;
+        } luminances[] = {{0, 0, 0}, {1000, 1000, 1000}};
+        const auto set = [&] {
+            return camera.filter.LEDLumaConfigParamsSet(0, 523, 2, luminances);
+        };
+        EXPECT_EQ(set(), 0);
+        luminances[1].current = 999;
+        EXPECT_NE(set(), 0);
+        std::uint16_t colours[64] = {}; // whose temperatures don't rise
+        EXPECT_NE(camera.filter.LEDColorConfigParamsSet(0, 3500, 5000, 2, colours), 0);
+    });
+}
+
 TEST_F(CaptureFlash, ATorchHasNoColourOfTheLastSession) {
     constexpr std::uint8_t warm_percent = 2;
     with_flash([&](RawCamera& camera, FlashScript&) {
