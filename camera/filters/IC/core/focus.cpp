@@ -107,7 +107,9 @@ void CImageCaptureAbrin::UpdateMetaData(const ic::sTimeSensitiveUpdate& update) 
     af.lensPosition = update.position;
     af.counter = update.counter;
     af.status &= ~move_requests;
-    hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_3A_SETTING_APPLIED);
+    // A flash waits for its exposure, which may still be on its way.
+    if (exposure.aeUpdateQueue.UpdateQueueSize() == 0)
+        hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_3A_SETTING_APPLIED);
 }
 
 void CImageCaptureAbrin::UpdateAFDelayedList() {

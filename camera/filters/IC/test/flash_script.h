@@ -63,6 +63,12 @@ struct FlashScript {
             focus.flashFocusDone = 1;
             results.post(focus);
         }
+        if (movesLens) {
+            sAFMetaData move = {};
+            move.request = 3;
+            move.lensPosition = lens ^= 16;
+            results.post(move);
+        }
     }
     void expose(bool main) {
         const auto result = std::make_unique<sAEMetaDataExt>();
@@ -72,12 +78,32 @@ struct FlashScript {
         result->gainAnalog = result->gainDigi = result->hdrRatio = 0x100;
         result->flashUpdate = 1;
         result->contextSwitchPending = main && leavesLowLight;
+        if (main && timed) bracket(*result);
         results.post(*result);
+    }
+    /// The pre-flash's exposure, the still's, and the way back.
+    void bracket(sAEMetaDataExt& result) const {
+        result.bracketingCapture = 1;
+        result.bracketMode = AE_BRACKET_MODE_FLASH;
+        result.bracketFrameCount = 3;
+        for (std::uint8_t i = 0; i < 3; ++i) {
+            EITUpdateParams& it = result.pair.masterFrames[i] = {};
+            it.request = AE_REQUEST_EXPOSURE;
+            it.exposure = camera.sensor.pixelClock / (i == 1 ? 200 : 100);
+            it.analogGain = it.digitalGain = 0x100;
+            it.bracketRatio = it.nextBracketRatio = 0x100;
+            it.bracketMode = AE_BRACKET_MODE_FLASH;
+            it.bracketIndex = i;
+            it.firstBracket = i == 0, it.lastBracket = i == 2;
+        }
     }
 
     RawCamera& camera;
     Results& results;
     bool leavesLowLight = false; ///< for the still
+    bool timed = false;          ///< the still's exposure lasts for one frame
+    bool movesLens = false;      ///< with every frame
+    std::uint16_t lens = 100;
     std::array<std::uint32_t, 2> answered = {};
 };
 

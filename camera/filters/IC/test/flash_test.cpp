@@ -242,6 +242,22 @@ TEST_F(CaptureFlash, ALinkThatBreaksCostsNoPhotograph) {
     });
 }
 
+TEST_F(CaptureFlash, ALensThatMovesDoesntSetItOffEarly) {
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        script.start();
+        script.timed = true;
+        for (const bool moves : {false, true, true, true}) {
+            script.movesLens = moves;
+            ASSERT_EQ(script.fire(), 0);
+            const auto still = script.until_still().back();
+            EXPECT_TRUE(still.still && still.level > dark) << still.level;
+            EXPECT_NEAR(still.microseconds, 5000, 20) << moves;
+            after(camera, 14);
+        }
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
 TEST_F(CaptureFlash, ATableOfItsLEDsThatItDoesntTakeIsRefused) {
     with_camera([&](RawCamera& camera) {
         struct Luminance {
