@@ -242,6 +242,18 @@ TEST_F(Exposure, ACameraThatRestsCanBeLocked) {
     EXPECT_NEAR(watch.last.exposure() / held, 1, 0.02);
 }
 
+TEST_F(Exposure, ACameraThatHasRestedForAWhileCanBeLocked) {
+    ASSERT_TRUE(begin(from_memory));
+    lux /= 6;
+    watch.watch(2);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+    pass(200);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}));
+    watch.watch(5);
+    EXPECT_TRUE(watch.last.locked);
+}
+
 TEST_F(Exposure, AGainThatIsSetAtRestLeavesTheTimeAlone) {
     ASSERT_TRUE(begin() && camera.ask<CISP_CMD_CH_AE_STOP>(wide));
     watch.watch(3);

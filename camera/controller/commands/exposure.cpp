@@ -58,6 +58,8 @@ int exposure_lock(BaseCall& call) {
                      mask);
         return 0;
     }
+    // The last frames before a rest have come behind its beginning.
+    if (lock && chDescr.standby) chDescr.hAE->BracketingDrop(chDescr.id, true);
     const int rc = lock ? chDescr.hAE->UpdateSuspend(chDescr.id, true)
                         : chDescr.hAE->UpdateResume(chDescr.id, true);
     if (rc == 0) chDescr.aeSuspended = lock;
