@@ -137,6 +137,18 @@ TEST_F(Exposure, ANewPixelClockKeepsTheFrameRate) {
     EXPECT_TRUE(keeps_rate());
 }
 
+TEST_F(Exposure, WhatIsSetByHandCountsWithTheNewPixelClock) {
+    ASSERT_TRUE(watch.configure(at_60));
+    EXPECT_EQ(set<CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT>(1u), done);
+    ASSERT_TRUE(watch.stream.start());
+    watch.watch(16);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+        wide, {.time = 10'000, .analogGain = 512, .frameRate = 30 << 8}));
+    watch.watch(8);
+    EXPECT_NEAR(sensor().period_seconds * 30, 1, 0.001);
+}
+
 /// Only every fourth frame is metered.
 TEST_F(Exposure, FollowsTheLightAt240FramesASecond) {
     lux = 8000;

@@ -146,6 +146,7 @@ class AEChannel : protected aaa::exposure::Part {
     virtual void ProcessRepeatSequence() {}
     /// The host has set other frame rates.
     virtual void LockedHeightsSet(u32 height, u32 maxHeight);
+    void PixelClockSet(u32 clock);
 
     eAEState State() const { return eAEState(CFSM::Get(hFSM)); }
     /// Its last photograph was lost. A slave's frames tell of its master's flash, too.

@@ -294,6 +294,7 @@ void AEChannel::CmdOperationModeGet(eAEMode& mode) const {
 
 bool AEChannel::CmdVirtualFrameSizeSet(u32 width, u32 height, u32 maxHeight, u32 clock) {
     if (!pCAE->SetVirtualFrameSize(width, height, maxHeight, clock)) return false;
+    if (clock != 0) PixelClockSet(clock); // another may be chosen after the configuration
     LockedHeightsSet(height, maxHeight);
     // What is held gets frames of that length, too. An exposure by hand has a rate of its own.
     if ((suspended || lockPending) && masterCam && !byHand && !manualRequest && !heldByHand)
@@ -308,11 +309,14 @@ bool AEChannel::CmdEITBoundariesSet(eContextSwitchConfiguration context, const s
     chConfig.minFrameRate = params.minFrameRate;
     chConfig.lineLength = u16(params.uVirtFrmWidth);
     chConfig.minFrameLength = params.uVirtFrmHeight;
-    chConfig.pixelClock = params.uPixelClock;
-    chConfig.lineTime =
-        aaa::quotient(float(params.uVirtFrmWidth) * 1e6f, float(params.uPixelClock));
+    PixelClockSet(params.uPixelClock);
     inFrameMatching = params.uPixelClock != 0;
     return true;
+}
+
+void AEChannel::PixelClockSet(u32 clock) {
+    chConfig.pixelClock = clock;
+    chConfig.lineTime = aaa::quotient(float(chConfig.lineLength) * 1e6f, float(clock));
 }
 
 bool AEChannel::CmdEITBoundariesUpdate(eContextSwitchConfiguration context) {
