@@ -110,14 +110,15 @@ void CAEHdrExposureRatio::searchOptAEBais(const sMetaData& meta) {
 void CAEHdrExposureRatio::Process(const sMetaData& meta, sAEHDRExposureOutputMeta& out) {
     const auto fixed = [](float value) { return saturate<u16>(value * unity); };
     out.changed = false;
+    out.hold = disabled && !forced;
     if (mode == HDR_ADJUST_AE_BIAS) searchOptAEBais(meta);
     if (mode == HDR_ADJUST_EXPOSURE_RATIO) out.changed = searchOptExposureRatio(meta);
     if (mode == HDR_ADJUST_AE_BIAS || mode == HDR_ADJUST_EXPOSURE_RATIO) {
         out.mode = HDRexposureAdjustmentMode(mode);
         out.value = fixed(mode == HDR_ADJUST_AE_BIAS ? aeBias : ratio);
-        out.changed |= std::exchange(lastOutput, out.value) != out.value;
+        out.changed |= out.value != lastOutput;
+        if (!out.hold) lastOutput = out.value; // exposure doesn't hear of the others
     }
-    out.hold = disabled && !forced;
     out.iirCoef = fixed(scoring.iirCoef);
     out.smoothedScore = fixed(smoothedScore);
     out.scoreThreshold = fixed(scoring.scoreThreshold);

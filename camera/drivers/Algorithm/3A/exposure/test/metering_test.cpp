@@ -245,6 +245,20 @@ TEST_F(HdrRatio, RisesWithClippingToWhatTheLightAllows) {
     EXPECT_EQ(Step(0), 7.5);
 }
 
+TEST_F(HdrRatio, TellsOfAChangeThatWasHeldBack) {
+    Step(0);
+    estimator.PropertyWrite(AE_HDR_PROPERTY_DISABLE, 0);
+    for (const auto limit : {AE_HDR_PROPERTY_MAX_RATIO, AE_HDR_PROPERTY_MIN_RATIO})
+        estimator.PropertyWrite(limit, 4 * 256);
+    EXPECT_EQ(Step(0), 4);
+    EXPECT_TRUE(out.hold);
+    estimator.PropertyWrite(AE_HDR_PROPERTY_ENABLE, 0);
+    EXPECT_EQ(Step(0), 4);
+    EXPECT_TRUE(out.changed && !out.hold);
+    Step(0);
+    EXPECT_FALSE(out.changed);
+}
+
 TEST_F(HdrRatio, SurvivesAnEmptyRegionAndALowCurve) {
     meta.rgbHistWidth = 0;
     EXPECT_EQ(Step(500), 1);
