@@ -291,5 +291,6 @@ class AEChannel : protected aaa::exposure::Part {
     sAEUnifiedBracketingParams unifiedParams = {};
     sAEMultiChUnifiedBracketingParams multiChParams = {};
     sFlashAEParams beforeBracket = {}; ///< from which its exposures count
+    bool bracketBefore = false;        ///< the one before it hasn't ended yet
     u32 bracketingCountdown = 0;       ///< frames that it may take to begin, and then to end
 };

@@ -94,7 +94,7 @@ void AEChannel::CmdBracketingDrop(bool rests) {
     if (lastFrame) lastFrame->endsStream |= rests;
     flashDue = 0;
     if (State() != STATE_AE_BRACKETING) return;
-    bracketingActive = false;
+    bracketingActive = bracketBefore && !rests;
     Post(EV_AE_BRACKETING_STOP);
     if (rests) Post(EV_AE_STOP); // no frame leads back from there
 }
@@ -112,7 +112,7 @@ int AEChannel::FSMBracketingInit() {
     // One that follows upon another waits for that one's end, too.
     bracketingCountdown = longestWay + (bracketingActive ? bracketingCountdown : 0);
     if (!ShowsBracket()) pCAE->StoreAEParams(beforeBracket); // else one follows upon another
-    bracketingActive = true;
+    bracketBefore = std::exchange(bracketingActive, true);
     const Legacy::Plan limits = is_legacy(bracketingMode) ? bracketingParams.plan : Legacy::Plan{};
     pCAE->SetBracketingConstraints(limits.maxIntegrationTime, limits.maxGain);
     return 0;
@@ -120,6 +120,7 @@ int AEChannel::FSMBracketingInit() {
 
 int AEChannel::FSMBracketingProcess() {
     constexpr u32 bracketSent = 14;
+    if (frame->meta.ae.lastBracket) bracketBefore = false;
     EstimateSceneBrightness();
     PostExposureControlProcess(true);
     // The camera may have lost the lead, or rested, and its frames have another's numbers.

@@ -340,6 +340,24 @@ TEST_F(ExposureFilter, ABracketUponALongOneWaitsForItsEnd) {
     });
 }
 
+/// Its own frames are as dark or bright as the host wants them, so they tell nothing of the room.
+TEST_F(ExposureFilter, ABracketIsNotMeteredWhenTheNextOneIsWithdrawn) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 12);
+        std::ranges::fill(plan.exposures.evSteps, std::int16_t{-512});
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
+        while (it.Frames(), it.result.bracketFrameCount == 0) {
+        }
+        const u16 behind = it.result.counter + 12;
+        it.Frames(3); // from then on it takes another
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
+        ASSERT_EQ(it.filter.BracketingDrop(it.ch, false), 0);
+        while (it.Frames(), it.scene.meta.ae.counter != behind)
+            ASSERT_EQ(it.result.counter, behind);
+    });
+}
+
 TEST_F(ExposureFilter, ALockWaitsForItsExposureUnlessTheCameraRests) {
     with<RearStation>(1000, [](RearStation& it) {
         for (const bool rests : {false, true}) {
