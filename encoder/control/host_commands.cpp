@@ -95,6 +95,7 @@ void CFlowControllerBase::Hold(const sCMirelCmdHeader& header, const HostCommand
         // One that has to wait again may lie in this place already.
         const std::size_t size = std::min<std::size_t>(it.length, sizeof(place.copy));
         message = std::memmove(place.copy, it.message, size);
+        std::memcpy(message, &header, sizeof(header)); // the host may have changed it meanwhile
     }
     Ack(it);
     place.command = {message, it.length, 0, true};
