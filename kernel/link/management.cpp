@@ -152,6 +152,8 @@ std::uint32_t take_message(void*, std::uint64_t message) {
 // --- the link follows the power state ---------------------------------------------------------
 
 void open_route() {
+    // What is late keeps the host unheard, and only after an idle sleep do its readers go on.
+    if (management_endpoint.state != kor_management_endpoint::up) route().late_count = 0;
     kor_status status = _kor_mbi_route_enable(management_endpoint.route, false);
     if (status == KOR_ST_OK) status = _kor_mbi_route_enable(management_endpoint.route, true);
     KOR_ASSERT("management", KOR_ST_OK == status);
@@ -160,10 +162,7 @@ void open_route() {
 void bring_up() {
     // What a former host has left in the inbox must be gone before the route can deliver it.
     const bool is_up = management_endpoint.state == kor_management_endpoint::up;
-    if (!is_up) {
-        KOR_DEV_CALL("management", kor_dispatch, route().inbox, KOR_MBOX_DRAIN, 0, nullptr);
-        route().late_count = 0;
-    }
+    if (!is_up) KOR_DEV_CALL("management", kor_dispatch, route().inbox, KOR_MBOX_DRAIN, 0, nullptr);
     open_route();
     const kor_status status = _kor_mbi_endpoint_start(management_endpoint.handle);
     KOR_ASSERT("management", KOR_ST_OK == status);
@@ -189,6 +188,8 @@ void take_down(std::uint32_t power_state) {
     // Crashes on the way to sleep are still to be heard of.
     if (power_state == 7 || power_state == 8)
         _kor_mbi_endpoint_start(handle_of(kor_endpoints::crashlog));
+    // Their readers may wait for power, and the host's request for that comes behind them.
+    _kor_mbi_drop_late(route());
 }
 
 void power_changed(void*, std::uint32_t previous, std::uint32_t next) {

@@ -176,7 +176,8 @@ kor_status _kor_mbi_route_enable(std::uint32_t number, bool on) {
     if (const kor_status status = operate(route->inbox, KOR_MBOX_SET_CONTROL, 0)) return status;
     route->state |= kor_mbi_route::enabled;
     arch::barrier();
-    return operate(route->inbox, KOR_MBOX_ENABLE_DATA, 1);
+    const arch::IrqMask masked; // or a reader could take what is late in between
+    return operate(route->inbox, KOR_MBOX_ENABLE_DATA, route->late_count == 0);
 }
 
 void _kor_mbi_deliver_late(kor_mbi_route& route) {
@@ -188,9 +189,16 @@ void _kor_mbi_deliver_late(kor_mbi_route& route) {
             return KOR_queue_try_add(&each.endpoint->queue, &each.message) == KOR_ST_OK;
         });
         route.late_count -= static_cast<std::uint32_t>(in.size());
+        if (!in.empty()) route.seconds_late = 0; // slow, but it doesn't hang
         operate(route.inbox, KOR_MBOX_ENABLE_DATA, route.late_count == 0);
     }
     _kor_scheduler_resume(was_paused);
+}
+
+void _kor_mbi_drop_late(kor_mbi_route& route) {
+    const arch::IrqMask masked;
+    route.late_count = 0;
+    operate(route.inbox, KOR_MBOX_ENABLE_DATA, 1);
 }
 
 kor_status _kor_mbi_endpoint_start(std::uint32_t handle) { return set_started(handle, true); }

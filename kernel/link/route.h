@@ -84,6 +84,8 @@ kor_status _kor_mbi_route_enable(std::uint32_t number, bool on);
 
 /// Goes on with the host's messages, if somebody has made room for those that are late.
 void _kor_mbi_deliver_late(kor_mbi_route& route);
+/// Goes on with them without those that are late.
+void _kor_mbi_drop_late(kor_mbi_route& route);
 
 /// The host lets the endpoint send, or no longer. Safe in interrupt handlers.
 kor_status _kor_mbi_endpoint_start(std::uint32_t handle);

@@ -276,7 +276,10 @@ TEST_F(Link, AFullQueueStopsTheFirmware) {
     EXPECT_EQ(finish(), "MBI queue overflow:kdebug");
 }
 
-TEST_F(Link, AHostWaitsForWhoeverReadsItsMessages) {
+/// Whether the firmware may sleep idle meanwhile.
+struct LinkReader : Link, testing::WithParamInterface<bool> {};
+
+TEST_P(LinkReader, IsWaitedFor) {
     constexpr std::uint64_t count = 200;
     start_thread([] {
         const auto tell = [](void*, std::uint64_t) { return 0u; };
@@ -290,12 +293,38 @@ TEST_F(Link, AHostWaitsForWhoeverReadsItsMessages) {
         }
     });
     ASSERT_TRUE(host->greet());
+    if (GetParam()) {
+        ASSERT_TRUE(host->hold_awake(false));
+    }
     for (std::uint64_t i = 0; i < count; ++i)
         ASSERT_TRUE(host->send(endpoint, i));
     EXPECT_EQ(finish(), "done");
 }
+INSTANTIATE_TEST_SUITE_P(, LinkReader, testing::Bool());
 
-TEST_F(Link, WhatAReaderHadNoRoomForBeforeASleepKeepsNoHostWaiting) {
+TEST_F(Link, ASlowReaderDoesNotHang) {
+    start_thread([] {
+        const auto tell = [](void*, std::uint64_t) { return 0u; };
+        KOR_mbi_endpoint_attach(endpoint, tell, nullptr);
+        KOR_mgmt_wait_for_services();
+        std::uint64_t message;
+        for (int i = 0; i < 8; ++i) {
+            _kor_sleep(2'000'000);
+            KOR_mbi_endpoint_receive_msg(endpoint, &message, KOR_FOREVER);
+        }
+    });
+    ASSERT_TRUE(host->greet());
+    for (int i = 0; i < 64; ++i)
+        ASSERT_TRUE(host->send(endpoint, 0));
+    ASSERT_TRUE(host->ping(1));
+    for (int i = 0; i < 8; ++i)
+        host->post(endpoint, 0);
+    EXPECT_EQ(finish(), "done");
+}
+
+struct LinkRest : Link, testing::WithParamInterface<Power> {};
+
+TEST_P(LinkRest, EndsWhateverAReaderHadNoRoomForBefore) {
     start_thread([] {
         const auto tell = [](void*, std::uint64_t) { return 0u; };
         KOR_mbi_endpoint_attach(endpoint, tell, nullptr);
@@ -310,9 +339,15 @@ TEST_F(Link, WhatAReaderHadNoRoomForBeforeASleepKeepsNoHostWaiting) {
         ASSERT_TRUE(host->send(endpoint, i));
     ASSERT_TRUE(host->ping(1));
     host->post(endpoint, room);
-    sleep_and_wake(Power::sleep_8);
-    EXPECT_TRUE(host->greet());
+    if (GetParam() == Power::reduced) {
+        EXPECT_TRUE(host->set_firmware_power(Power::reduced));
+        EXPECT_TRUE(host->set_firmware_power(Power::on));
+    } else {
+        sleep_and_wake(GetParam());
+        EXPECT_TRUE(host->greet());
+    }
 }
+INSTANTIATE_TEST_SUITE_P(, LinkRest, testing::Values(Power::reduced, Power::sleep_8));
 
 /// Nobody else would hear of the host's messages, either.
 TEST_F(Link, AReaderThatHangsStopsTheFirmware) {
