@@ -21,11 +21,25 @@ sFlowSyncBuffer SyncQueue::Records<capacity>::take(std::size_t index) {
     return taken;
 }
 
+void SyncQueue::Reach(std::size_t channel, std::uint32_t tag) {
+    const bool isAlone = !nextIsFirst_ && isRear_ && camera::frames_between(tag_, tag) > 0;
+    if (channel > TELE_CAM_CH || !(nextIsFirst_ || isAlone)) return;
+    tag_ = tag;
+    nextIsFirst_ = true;
+    if (!isAlone) return;
+    // Marked as dropped, it would take the next pair's first along.
+    if (frames_.size != 0)
+        frames_.take(frames_.size - 1);
+    else
+        dropPartner_ = false;
+}
+
 std::uint32_t SyncQueue::Open(std::size_t channel, const sFrameExtraInfo& frame) {
     if (++serial_ == 0) ++serial_;
     if (!frames_.push({serial_, channel, 0, sFlowSyncBuffer::OPEN, nextIsFirst_, frame, {}}))
         return 0;
     nextIsFirst_ = !nextIsFirst_;
+    isRear_ = channel <= TELE_CAM_CH;
     return serial_;
 }
 

@@ -378,6 +378,34 @@ TEST_F(FlowJobs, ARearCamerasFrameGoesForDepthOnlyWithItsPartner) {
     });
 }
 
+/// One camera stops, and its partner's frame comes only then.
+TEST_F(FlowJobs, AFrameWhosePartnerStaysAwayDoesNotShiftTheLaterPairs) {
+    with_channel([](FlowChannel& it) {
+        const HeldBuffer any = it.tables.Take(), meta = it.metas.Take();
+        *meta.as<sMetaData>() = {};
+        for (const bool isDropped : {false, true}) {
+            flow::SyncQueue queue;
+            const auto open = [&](std::size_t channel, std::uint32_t tag) {
+                queue.Reach(channel, tag);
+                return queue.Open(channel, frame(tag));
+            };
+            const std::uint32_t alone = open(0, 1);
+            isDropped ? queue.Drop(alone) : queue.Complete(alone, {any, meta, any, any});
+            EXPECT_EQ(queue.Next().has_value(), isDropped);
+            for (const std::size_t channel : {0, 1})
+                queue.Complete(open(channel, 2), {any, meta, any, any});
+            for (const std::size_t channel : {0, 1}) {
+                const std::optional record = queue.Next();
+                ASSERT_TRUE(record);
+                EXPECT_EQ(record->state, flow::sFlowSyncBuffer::COMPLETE);
+                EXPECT_EQ(record->frame.frameCount, 2u);
+                EXPECT_EQ(record->isFirst, channel == 0);
+            }
+            EXPECT_EQ(queue.Size(), 0u);
+        }
+    });
+}
+
 TEST_F(FlowJobs, RandomSizesAndShortagesNeverLeaveABufferAndAreAllAnswered) {
     const char* const wanted = std::getenv("FLOW_FRAMES");
     const std::uint32_t frames = wanted != nullptr ? std::stoul(wanted) : 150;
