@@ -347,7 +347,7 @@ int gain_set(BaseCall& call, const wire::Value<u16>& gain) {
     return manual_part_keep(chDescr, part, gain.value);
 }
 
-/// The capture filter puts it in the place of all three.
+/// This one is the whole gain: the capture filter sets the other two to 1.
 int analog_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
     const sDSCChannelInfo& chDescr = call.channel;
     if (auto& manual = call.channel.manualExposure) manual->ispGain = manual->digitalGain = 256;

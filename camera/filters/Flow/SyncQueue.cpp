@@ -74,8 +74,8 @@ bool SyncQueue::AddStill(std::size_t channel, const sFrameExtraInfo& frame, std:
     return lone_.push(std::move(still));
 }
 
-/// Whether it would only wait in the depth filter until its partner has come. That may be dropped,
-/// and the host would miss the buffers.
+/// Whether it would only wait in the depth filter, with the host's buffers, for a partner that may
+/// never come.
 bool SyncQueue::NeedsPartner(const sFlowSyncBuffer& record) {
     const auto* const meta = record.buffers[SYNCED_BUF_METADATA].as<const sMetaData>();
     return record.isFirst && record.state == sFlowSyncBuffer::COMPLETE &&

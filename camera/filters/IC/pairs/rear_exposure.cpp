@@ -103,7 +103,7 @@ void CImageCaptureFiskeDualPrime::SlaveStart(std::size_t) {
     Stub &master = Camera(ClockSyncMasterCam), &slave = Camera(SlaveCam());
     sifrSkipRatio_ = master.currSetting->ae.sifrSkipRatio;
     sAEMetaData& first = slave.currSetting->ae;
-    // These have frames of their own.
+    // A burst and a flash have exposures of their own.
     if (!slave.BurstIsUnderWay() && !slave.flash.inProgress) {
         ExposureMatch(ClockSyncMasterCam, master.currSetting->ae);
         sAEMetaData& ae = slave.deferredAE;
