@@ -17,6 +17,18 @@ std::vector<std::byte> windows_of(const Meter::Reading& it) {
     return bytes;
 }
 
+/// To be measured from memory.
+RawCamera::Frame recorded_by(Meter& meter) {
+    meter.keepsFrames = true;
+    meter.Start();
+    meter.camera.Start();
+    meter.Next();
+    RawCamera::Frame frame = meter.camera.Next();
+    meter.camera.Stop();
+    meter.Stop();
+    return frame;
+}
+
 int rounds(int usual) {
     const char* const text = std::getenv("STATISTICS_ROUNDS");
     return text != nullptr ? std::atoi(text) : usual;
@@ -110,13 +122,7 @@ TEST_F(Statistics, AFrameFromMemoryMeasuresAsOnItsWayThereAndCommandsReachBothBa
 TEST_F(Statistics, AChangeOfMasterThatNobodyWasToldOfEndsWithItsStream) {
     board.statistics().detail = chip::Detail::none;
     with_meter([&](Meter& meter) {
-        meter.keepsFrames = true;
-        meter.Start();
-        meter.camera.Start();
-        meter.Next();
-        RawCamera::Frame frame = meter.camera.Next();
-        meter.camera.Stop();
-        meter.Stop();
+        RawCamera::Frame frame = recorded_by(meter);
 
         meter.filter.ModeSet(STREAMING_MODE_DMA, true);
         frame.info.semaAckReady = 0;
@@ -144,13 +150,7 @@ TEST_F(Statistics, AChangeOfMasterThatNobodyWasToldOfEndsWithItsStream) {
 
 TEST_F(Statistics, AHostMayAskForAnOutputThatThereIsNot) {
     with_meter([&](Meter& meter) {
-        meter.keepsFrames = true;
-        meter.Start();
-        meter.camera.Start();
-        meter.Next();
-        RawCamera::Frame frame = meter.camera.Next();
-        meter.camera.Stop();
-        meter.Stop();
+        RawCamera::Frame frame = recorded_by(meter);
 
         frame.metadata.as<sMetaData>()->format.path = STREAMING_MODE_REPROCESS;
         frame.info.semaAckReady = 0;
