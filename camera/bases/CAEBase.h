@@ -284,7 +284,7 @@ class CAEBase : public CAMFBase {
         return ae_command::KVZStart.send(*this, {channel, true}, flow, value, state, argument);
     }
     int KVZStop(std::size_t channel) { return ae_command::KVZStop.send(*this, {channel, true}); }
-    /// Of a burst that hasn't begun. With `rests`, also for a camera that has none.
+    /// Of a burst that hasn't begun. With `rests` also of a flash, and no frame is waited for.
     int BracketingDrop(std::size_t channel, bool rests) {
         return ae_command::BracketingDrop.send(*this, {channel, true}, rests);
     }

@@ -2,6 +2,7 @@
 
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Cinema.h"
+#include "camera/wire/properties.h"
 #include "chip/devices/scene/scene.h"
 #include "chip/host/camera/shading.h"
 
@@ -66,18 +67,17 @@ TEST_F(Replay, AFilmEndsAndTheNextOrderIsAnsweredWhenItHasRun) {
 }
 
 TEST_F(Replay, OneThatIsCalledOffLeavesTheNextStreamsBurstsTheirFocus) {
-    constexpr std::uint32_t held = 0x712;
     ASSERT_TRUE(cinema.order("film", 3, false) && cinema.order("film", 0, false) &&
                 cinema.start() && cinema.wait_for(2));
     EXPECT_EQ(cinema.shown[1].origin, 0);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, {.count = 2}));
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = held})->value, 1u);
+    EXPECT_EQ(
+        camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})->value, 1u);
     EXPECT_TRUE(cinema.stop());
 }
 
 /// The host has memory for one block more at each try.
 TEST_F(Replay, OneWhoseStartFailsIsOverAndBurstsHaveTheirFocus) {
-    constexpr std::uint32_t held = 0x712;
     unsigned granted = 0, tries = 0;
     chip::PreviewStream stream(camera, wide);
     ASSERT_TRUE(stream.configure(binned, 528, 378) && cinema.order("film", 3, false));
@@ -92,7 +92,8 @@ TEST_F(Replay, OneWhoseStartFailsIsOverAndBurstsHaveTheirFocus) {
     granted = 100;
     ASSERT_TRUE(stream.start() && stream.wait_for_pictures(2) &&
                 camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, {.count = 2}));
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = held})->value, 1u);
+    EXPECT_EQ(
+        camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})->value, 1u);
     EXPECT_TRUE(stream.stop());
 }
 

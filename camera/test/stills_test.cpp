@@ -3,6 +3,7 @@
 
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Photographer.h"
+#include "camera/wire/properties.h"
 #include "chip/devices/scene/scene.h"
 
 namespace camera::test {
@@ -82,8 +83,8 @@ TEST_F(Stills, ABurstDoesntOutliveARest) {
                 camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
                     wide, {.count = 3, .values = {-512, 0, 512}}) &&
                 camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
-    constexpr std::uint32_t focus_held = 0x712;
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = focus_held})->value, 0u);
+    EXPECT_EQ(
+        camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})->value, 0u);
     pass(400);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}) &&
                 it.stream.wait_for_pictures(20));

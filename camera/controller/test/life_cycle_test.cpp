@@ -460,19 +460,18 @@ TEST_F(LifeCycle, TheLookAtEyesAndSmilesEndsWithItsSession) {
 }
 
 TEST_F(LifeCycle, ABurstThatIsRefusedDoesntHoldTheFocus) {
-    constexpr std::uint32_t held = 0x712;
     ASSERT_TRUE(camera.start(1 << wide));
     chip::PreviewStream stream(camera, wide);
     ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&
                 stream.wait_for_pictures(3));
     EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(
         wide, {.count = 2, .times = {5000, 5000}})); // without gains
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = held})->value, 0u);
+    EXPECT_EQ(
+        camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})->value, 0u);
     EXPECT_TRUE(stream.stop());
 }
 
 TEST_F(LifeCycle, ABurstThatIsRefusedLeavesTheFocusToTheOneUnderWay) {
-    constexpr std::uint32_t held = 0x712;
     ASSERT_TRUE(camera.start(1 << wide));
     chip::PreviewStream stream(camera, wide);
     ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&
@@ -484,7 +483,9 @@ TEST_F(LifeCycle, ABurstThatIsRefusedLeavesTheFocusToTheOneUnderWay) {
     for (const int gain : {0x100, 0}) {
         std::ranges::fill(burst.gains, static_cast<std::uint16_t>(gain));
         EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(wide, burst)) << gain;
-        EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = held})->value, 1u);
+        EXPECT_EQ(
+            camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})->value,
+            1u);
     }
     // Exposure takes this one, and the history hasn't as many frames.
     EXPECT_TRUE(stream.wait_for_pictures(5));
@@ -492,7 +493,8 @@ TEST_F(LifeCycle, ABurstThatIsRefusedLeavesTheFocusToTheOneUnderWay) {
     burst.historyEnable = 1;
     burst.history.frames = 8;
     EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(wide, burst));
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = held})->value, 1u);
+    EXPECT_EQ(
+        camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})->value, 1u);
     EXPECT_TRUE(stream.stop());
 }
 

@@ -2,6 +2,7 @@
 #include "camera/bases/post.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/filters/Algorithm/FingerOcclusionDetection/FOD.h"
+#include "camera/records/exposure/tele_light.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
 #include "camera/records/statistics/statistics.h"
@@ -147,7 +148,7 @@ TEST_F(FingerDetection, TellsACoveredLensFromARoom) {
         EXPECT_EQ(pair({0, 0}, {1, 0, finger, 1.05}), 0u) << "they get different light";
         EXPECT_GT(pair({0, 0}, {1, 0, finger, 1.02}), 200u);
         EXPECT_EQ(pair({0, 0}, {1, 0, finger, 0}), 0u);
-        it.filter.SetSyncExposureRatio(2 * 2.8286f);
+        it.filter.SetSyncExposureRatio(2 * tele_exposure_ratio);
         EXPECT_GT(pair({0, 0}, {1, 0, finger, 2}), 200u);
     });
 }
