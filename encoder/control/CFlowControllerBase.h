@@ -168,6 +168,7 @@ class CFlowControllerBase : public CController {
     std::uint32_t numHeld = 0;
     CMIRELPriorityQueue queue;
     sMirelClientRecord clients[MIREL_MAX_CLIENTS];
+    CMIRELControllerBase* resetting = nullptr; ///< of the CONFIG whose turn it is
 
     sCmdInformation ring[kRingSize]; ///< frames in flight
     std::uint32_t write = 0;         ///< frames that have entered it

@@ -216,11 +216,6 @@ CMIRELPriorityQueue::Choice CMIRELPriorityQueue::GetCommandQueueToDequeue() {
         if (!client.bRegistered) continue;
         for (CommandQueue& queue : client.queues) {
             if (queue.IsEmpty() || !queue.At(queue.tail).bReady) continue;
-            // These wait for frames in the hardware, and more urgent ones would keep it busy. An
-            // INIT and a STOP come after the client's frames of both planes.
-            const std::uint32_t id = queue.At(queue.tail).id;
-            if (id == CMIREL_CMD_CONFIG || (!IsEncodeCommand(id) && client.queues[1].IsEmpty()))
-                return {&client, &queue};
             if (!choice.client || client.priority > choice.client->priority ||
                 (client.priority == choice.client->priority &&
                  isAfter(choice.queue->At(choice.queue->tail).arrival,

@@ -4,10 +4,9 @@
 
 #include <cstdint>
 
-/// The commands that wait for the encoder. What isn't a frame goes first, once its client's frames
-/// before it are out; then the client of the highest priority, among equals the earliest command.
-/// Where the firmware manages references it puts frames into coding order: B frames wait until the
-/// frame behind them has come, and follow it.
+/// The commands that wait for the encoder. Serves the client of the highest priority, among equals
+/// the earliest command. Where the firmware manages references it puts frames into coding order: B
+/// frames wait until the frame behind them has come, and follow it.
 ///
 /// Not thread-safe: only the flow controller's task uses it.
 class CMIRELPriorityQueue {

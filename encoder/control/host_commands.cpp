@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <limits>
 #include <utility>
 
 namespace {
@@ -99,9 +98,6 @@ void CFlowControllerBase::Hold(const sCMirelCmdHeader& header, const HostCommand
     }
     Ack(it);
     place.command = {message, it.length, 0, true};
-    // The INIT before it waits for the client's last few frames, and those for more urgent ones.
-    if (header.id == CMIREL_CMD_STOP)
-        queue.SetClientPriority(header.clientId, std::numeric_limits<std::int32_t>::max());
 }
 
 /// Some may have to wait for the next INIT or STOP.
@@ -261,7 +257,6 @@ void CFlowControllerBase::ProcessStop(const sCMirelCmdHeader& header) {
     sMirelClientRecord* const client = Registered(header);
     if (!client)
         return Answer(CMIREL_DONE_STOP, header.clientId, header.tag, MIREL_STATUS_NOT_REGISTERED);
-    FlushQueueForClient(header.clientId); // or it would wait for frames that more urgent ones pass
     client->isChanging = Enqueue(header);
     if (!client->isChanging)
         Answer(CMIREL_DONE_STOP, header.clientId, header.tag, MIREL_STATUS_NOT_QUEUED);

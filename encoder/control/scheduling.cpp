@@ -4,6 +4,8 @@
 
 #include "encoder/print.h"
 
+#include <utility>
+
 /// Goes on until nothing moves: a run that is refused ends at once, and no signal follows it.
 void CFlowControllerBase::ProcessQueue() {
     for (bool moved = true; moved;) {
@@ -17,17 +19,21 @@ void CFlowControllerBase::ProcessQueue() {
 // --- commands ---
 
 /// False when there is none, or it has to wait. While it waits it holds up all that are less
-/// urgent.
+/// urgent, and a CONFIG all others: among busy clients the hardware would never be idle for it.
 bool CFlowControllerBase::RunNextCommand() {
+    if (resetting) {
+        if (write != retire) return false; // the reset would hit frames in the hardware
+        std::exchange(resetting, nullptr)->Reset(-1);
+        lastPipeClient = CMIRELPriorityQueue::kNoClient;
+        return true;
+    }
     sCmdInformation next;
     if (!queue.Peek(&next)) return false;
     switch (next.id) {
     case CMIREL_CMD_CONFIG:
-        if (write != retire) return false; // the reset would hit frames in the hardware
         encoderDebug("Next cmd is CMIREL_CMD_CONFIG\n");
         queue.Dequeue(&next);
-        Client(next.clientId).pController->Reset(-1);
-        lastPipeClient = CMIRELPriorityQueue::kNoClient;
+        resetting = Client(next.clientId).pController;
         return true;
     case CMIREL_CMD_AVC_INIT:
     case CMIREL_CMD_HEVC_INIT:

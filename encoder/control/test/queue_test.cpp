@@ -94,15 +94,11 @@ TEST_F(PriorityQueue, ServesByPriorityThenByArrivalAcrossItsWrap) {
     EXPECT_EQ(served(), "P4 P1 P2 P3 P0");
 }
 
-TEST_F(PriorityQueue, WhatIsNoFrameOvertakesMoreUrgentFramesButNotItsClients) {
+TEST_F(PriorityQueue, WhatIsNoFrameWaitsForMoreUrgentFramesAndForItsClients) {
     add(1, 7), add(2);
-    for (const std::uint32_t id : {CMIREL_CMD_CONFIG, CMIREL_CMD_AVC_INIT, CMIREL_CMD_STOP}) {
-        send(1, 'P', 0);
-        queue.Enqueue(2, arrival++, id, 0, nullptr, nullptr);
-        EXPECT_EQ(served(), "S P0") << id;
-    }
-    send(1, 'P', 0), send(2, 'P', 1, 0, 1);
+    send(2, 'P', 1, 0, 1);
     queue.Enqueue(2, arrival++, CMIREL_CMD_STOP, 0, nullptr, nullptr);
+    send(1, 'P', 0);
     EXPECT_EQ(served(), "P0 P1 S");
 }
 

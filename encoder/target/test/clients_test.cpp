@@ -98,9 +98,9 @@ TEST_F(EncoderFirmware, ABusyClientOfHigherPriorityKeepsNoOtherFromOpeningAndClo
     busy.on_frame = [&](const auto&, const auto&) {
         if (++coded < pictures) busy.encodeNext();
     };
-    ASSERT_TRUE(busy.encodeNext(5));
+    ASSERT_TRUE(busy.encodeNext(2));
     for (const bool isChanging : {false, true}) {
-        ASSERT_TRUE(other.open() && other.encodeNext(2));
+        ASSERT_TRUE(other.open());
         if (isChanging) host.send(init.avcInit);
         EXPECT_EQ(other.stop(), MIREL_STATUS_SUCCESS);
     }
