@@ -151,15 +151,6 @@ TEST_F(NeuralEndurance, AProgramGivesTheSameNumbersAfterEachSleep) {
     EXPECT_THAT(log, testing::HasSubstr("1 programs are NOT unloaded!"));
 }
 
-TEST_F(NeuralEndurance, AProgramRunsAlsoWhenThePowerManagerIsDeafAfterASleep) {
-    chip::NeuralTask task(host, chip::random_network(5));
-    const std::optional before = result_of(task);
-    ASSERT_TRUE(before && host.suspend());
-    host.hardware().is_deaf = true;
-    ASSERT_TRUE(host.resume()) << machine.stop_text();
-    EXPECT_EQ(result_of(task), before);
-}
-
 TEST_F(NeuralWithoutPowerManager, AProgramRunsAlsoAfterASleep) {
     chip::NeuralTask task(host, chip::random_network(5));
     const std::optional before = result_of(task);

@@ -126,7 +126,6 @@ void NeuralHardware::write_power(std::uint32_t offset, std::uint32_t value) {
         refuse("neural power", offset, "a domain is switched on or off");
     if (value == reg::power::switch_off && tasks_.has_work())
         refuse("neural power", offset, "a domain is switched off under a list");
-    if (is_deaf) return;
     Domain& domain = domains_[offset / reg::power::stride];
     domain.wanted = value == reg::power::switch_on;
     domain.reads_left = reads_until_switched;

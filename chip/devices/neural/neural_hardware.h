@@ -34,9 +34,6 @@ class NeuralHardware {
     bool is_ready(); ///< to run a TD
     std::uint64_t core_resets() const { return core_resets_; }
 
-    /// For tests: the power manager takes no orders.
-    bool is_deaf = false;
-
   private:
     /// Registers of 32 bits that two of the hardware's methods answer for.
     class Block final : public Device {

@@ -26,10 +26,6 @@ CPowerControlService* PowerControlManager(CObject* parent, eChipRevision) {
 
 bool CPowerControlServiceNexoFiske::AreRegisters(std::uintptr_t address) const {
     const arch::IrqMask mask; // the execution loop may be about to switch
-    return AreAsLeft(address);
-}
-
-bool CPowerControlServiceNexoFiske::AreAsLeft(std::uintptr_t address) const {
     for (std::uint32_t domain = 0; domain < reg::power::domains; ++domain)
         if ((ordered_read(address + reg::power::stride * domain) & reg::power::state_mask) !=
             (on_[domain] ? reg::power::is_on : reg::power::is_off))
@@ -37,89 +33,97 @@ bool CPowerControlServiceNexoFiske::AreAsLeft(std::uintptr_t address) const {
     return true;
 }
 
-bool CPowerControlServiceNexoFiske::HasBase() {
-    if (pPMUAddress_ == 0) {
-        NEURAL_TRACE(debugLevel_, "PMU address is not set");
-        return false;
-    }
-    if (!AreAsLeft(pPMUAddress_)) ForgetBase();
+bool CPowerControlServiceNexoFiske::HasBase() const {
+    if (pPMUAddress_ == 0) NEURAL_TRACE(debugLevel_, "PMU address is not set");
     return pPMUAddress_ != 0;
 }
 
-/// Other memory can look like the registers for a while. Then the engine has been on all the time.
-void CPowerControlServiceNexoFiske::ForgetBase() {
-    PELLUM_ERROR(debugLevel_, "There is no power manager at %p",
-                 reinterpret_cast<void*>(pPMUAddress_));
-    pPMUAddress_ = 0;
-    std::ranges::fill(on_, true);
-}
-
 std::uintptr_t CPowerControlServiceNexoFiske::Register(ePowerDomainId domain) const {
+    PELLUM_CHECK(PRE, domain <= PowerDomain_Id_Fiske_NEXO_SET3);
     return pPMUAddress_ + reg::power::stride * domain;
 }
 
-/// False when the domain doesn't follow.
-bool CPowerControlServiceNexoFiske::PowerControl(ePowerDomainId domain, bool on) {
-    constexpr std::uint32_t patience_us = 100'000;
-    if (on == on_[domain]) return true;
-    NEURAL_TRACE(debugLevel_, "PowerControlSet: Pre-set status: 0x%x, Target %s",
-                 ordered_read(Register(domain)), on ? "True" : "False");
-    ++(on ? switchedOn_ : switchedOff_);
-    arch::write32(Register(domain), on ? reg::power::switch_on : reg::power::switch_off);
-    const std::uint64_t start = IspTimeCodeGet();
-    const std::uint32_t wanted = on ? reg::power::is_on : reg::power::is_off;
-    std::uint32_t status, used_us;
-    do {
-        used_us = ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - start));
-        status = ordered_read(Register(domain));
-        if (used_us > patience_us) return false;
-    } while ((status & reg::power::state_mask) != wanted);
-    on_[domain] = on;
+std::uint32_t CPowerControlServiceNexoFiske::CheckedStatus(ePowerDomainId domain) const {
+    const std::uint32_t powerstatus = ordered_read(Register(domain));
+    if (on_[domain])
+        PELLUM_CHECK(ASSERT, 0xFF == (powerstatus & 0xFF));
+    else
+        PELLUM_CHECK(ASSERT, 0x00 == (powerstatus & 0xFF));
+    return powerstatus;
+}
 
+bool CPowerControlServiceNexoFiske::GetPowerStatus(ePowerDomainId domain) const {
+    PELLUM_CHECK(PRE, mPowerControlServiceCreated);
+    if (pPMUAddress_ == 0) return false;
+    CheckedStatus(domain);
+    NEURAL_TRACE(debugLevel_, "PowerControlGet: Domain: %d status %s", domain,
+                 on_[domain] ? "on" : "off");
+    return on_[domain];
+}
+
+bool CPowerControlServiceNexoFiske::PowerControl(ePowerDomainId domain, bool on) {
+    if (pPMUAddress_ == 0) return false;
+    const std::uint64_t start = CTraceBuffer::Wanted(debugLevel_) ? IspTimeCodeGet() : 0;
+    std::uint32_t status = CheckedStatus(domain);
+    NEURAL_TRACE(debugLevel_, "PowerControlSet: Pre-set status: 0x%x, Target %s", status,
+                 on ? "True" : "False");
+    if (on != on_[domain]) {
+        ++(on ? switchedOn_ : switchedOff_);
+        arch::write32(Register(domain), on ? reg::power::switch_on : reg::power::switch_off);
+        const std::uint32_t wanted = on ? reg::power::is_on : reg::power::is_off;
+        do
+            status = ordered_read(Register(domain));
+        while ((status & reg::power::state_mask) != wanted);
+        on_[domain] = on;
+    }
+    if (!CTraceBuffer::Wanted(debugLevel_)) return true;
+
+    const std::uint32_t used =
+        ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - start)) / 1000;
     NEURAL_TRACE(debugLevel_, "PowerControlSet: Base %p index %d : 0x%x using %d ms",
-                 reinterpret_cast<void*>(pPMUAddress_), domain, status, used_us / 1000);
+                 reinterpret_cast<void*>(pPMUAddress_), domain, status, used);
     NEURAL_TRACE(debugLevel_,
                  on ? "PowerControlSet: Domain: %d On %d times, Used %d"
                     : "PowerControlSet: Domain: %d Off %d times, Used %d",
-                 domain, on ? switchedOn_ : switchedOff_, used_us / 1000);
+                 domain, on ? switchedOn_ : switchedOff_, used);
     return true;
 }
 
-bool CPowerControlServiceNexoFiske::SwitchAll(bool on) {
-    for (std::uint32_t domain = 0; domain < reg::power::domains; ++domain) {
-        if (PowerControl(ePowerDomainId{domain}, on)) continue;
-        ForgetBase();
-        return false;
-    }
-    return true;
+void CPowerControlServiceNexoFiske::SwitchAll(bool on) {
+    for (std::uint32_t domain = 0; domain < reg::power::domains; ++domain)
+        PowerControl(ePowerDomainId{domain}, on);
 }
 
 bool CPowerControlServiceNexoFiske::PowerUp() {
-    if (!HasBase() || !SwitchAll(true)) return false;
-    RestoreGroups();
-    return true;
-}
-
-void CPowerControlServiceNexoFiske::RestoreGroups() const {
+    if (!HasBase()) return false;
+    PELLUM_CHECK(PRE, false == GetPowerStatus(PowerDomain_Id_Fiske_NEXO_BASE));
+    PELLUM_CHECK(PRE, false == GetPowerStatus(PowerDomain_Id_Fiske_NEXO_SET1));
+    PELLUM_CHECK(PRE, false == GetPowerStatus(PowerDomain_Id_Fiske_NEXO_SET2));
+    PELLUM_CHECK(PRE, false == GetPowerStatus(PowerDomain_Id_Fiske_NEXO_SET3));
+    SwitchAll(true);
     for (const auto* saved = saved_; const reg::SavedGroup& group : reg::saved_groups) {
         for (std::uint32_t i = 0; i < group.words; ++i)
             arch::write32(reg::engine + group.word(i), (*saved)[i]);
         arch::write32(reg::engine + group.control, group.in_use);
         ++saved;
     }
+    return true;
 }
 
 bool CPowerControlServiceNexoFiske::PowerDown() {
     if (!HasBase()) return false;
+    PELLUM_CHECK(PRE, true == GetPowerStatus(PowerDomain_Id_Fiske_NEXO_BASE));
+    PELLUM_CHECK(PRE, true == GetPowerStatus(PowerDomain_Id_Fiske_NEXO_SET1));
+    PELLUM_CHECK(PRE, true == GetPowerStatus(PowerDomain_Id_Fiske_NEXO_SET2));
+    PELLUM_CHECK(PRE, true == GetPowerStatus(PowerDomain_Id_Fiske_NEXO_SET3));
     for (auto* saved = saved_; const reg::SavedGroup& group : reg::saved_groups) {
         arch::write32(reg::engine + group.control, 0);
         for (std::uint32_t i = 0; i < group.words; ++i)
             (*saved)[i] = arch::read32(reg::engine + group.word(i));
         ++saved;
     }
-    if (SwitchAll(false)) return true;
-    RestoreGroups();
-    return false;
+    SwitchAll(false);
+    return true;
 }
 
 void CPowerControlServiceNexoFiske::Reset() {

@@ -21,14 +21,16 @@ class CPowerControlServiceNexoFiske final : public CPowerControlService {
     bool PowerUp() override;
     bool PowerDown() override;
 
-  private:
-    bool AreAsLeft(std::uintptr_t address) const;
-    bool HasBase();
-    void ForgetBase();
-    std::uintptr_t Register(ePowerDomainId domain) const;
+    // Both are false without a register base, and stop the firmware when the domain isn't as it
+    // was left.
+    bool GetPowerStatus(ePowerDomainId domain) const;
     bool PowerControl(ePowerDomainId domain, bool on);
-    bool SwitchAll(bool on);
-    void RestoreGroups() const;
+
+  private:
+    bool HasBase() const;
+    std::uintptr_t Register(ePowerDomainId domain) const;
+    std::uint32_t CheckedStatus(ePowerDomainId domain) const;
+    void SwitchAll(bool on);
 
     bool on_[neural::reg::power::domains] = {true, true, true, true};
     std::uint32_t saved_[neural::reg::saved_groups.size()][neural::reg::saved_words_max] = {};

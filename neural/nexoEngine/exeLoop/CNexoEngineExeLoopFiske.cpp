@@ -203,8 +203,7 @@ void CNexoEngineExeLoopFiske::Report(const sNexoRequest& request,
 void CNexoEngineExeLoopFiske::SwitchOn() {
     isAllIdle = false;
     CPowerControlService* const power = CPowerControlService::instance;
-    if (power == nullptr || powered) return;
-    power->PowerUp(); // in vain once its power manager is forgotten: then the engine is on already
+    if (power == nullptr || powered || !power->PowerUp()) return;
     powered = true;
     pTunables->ReloadTunables();
     power->PostPowerUp();

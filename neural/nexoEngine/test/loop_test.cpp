@@ -221,18 +221,6 @@ TEST_F(NeuralLoop, AHostMayTerminateBeforeItHandsTheWatchdogsMessageBack) {
     host.back_channel().stall(false);
 }
 
-TEST_F(NeuralLoop, TheEngineStaysOnWithoutItsPowerManager) {
-    const chip::SharedMemory memory = machine.lend(4096);
-    std::fill_n(memory.data, memory.size, std::byte{0xff}); // looks like four domains that are on
-    set(neural::property::engine_power, 1);
-    host.tell(CQEL_CMD_SET_QEL_PMU_BASE, static_cast<std::uint32_t>(memory.address));
-    EXPECT_EQ(b->run(b->call()), ProgramEvent::completed) << machine.stop_text();
-    EXPECT_EQ(holdings().domains_on, 4u);
-    host.tell(CQEL_CMD_SET_QEL_PMU_BASE, host.hardware().pmu_base);
-    EXPECT_EQ(b->run(b->call()), ProgramEvent::completed);
-    EXPECT_EQ(holdings().domains_on, 0u);
-}
-
 TEST_F(NeuralLoop, AHoleIsNoPowerManagerAlsoWhileTheEngineIsOff) {
     struct Hole final : chip::Device {
         std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
