@@ -98,6 +98,8 @@ void CFlowControllerBase::Hold(const sCMirelCmdHeader& header, const HostCommand
     }
     Ack(it);
     place.command = {message, it.length, 0, true};
+    // It need not wait to drop what is queued already.
+    if (header.id == CMIREL_CMD_FLUSH) FlushQueueForClient(header.clientId);
 }
 
 /// Some may have to wait for the next INIT or STOP.

@@ -259,6 +259,7 @@ constexpr std::pair<const char*, const char*> kSequences[] = {
     {"S I F F I F", "S I F F I F"},
     {"C I F I C F F", "C I F I C F F"},
     {"s i f f l i f", "s i f- f- l i f"},
+    {"S I F F I L F", "S I F- F- I L F"},
     {"S I F X S I F", "S I F- X S I F"},
     {"S I F X s i f i X c i f", "S I F- X s i f i X c i f"},
     {"S I X F I X S F I F", "S I X F? I? X? S F? I F"},
