@@ -2,11 +2,9 @@
 
 namespace {
 
-constexpr std::uint32_t most_orders = 4096; ///< all buffers of all channels, and some more
-
 constexpr kor_endpoint endpoints[] = {
     {0, 32, "management"}, {1, 8, "crashlog"},    {2, 256, "syslog"},
-    {3, 8, "kdebug"},      {4, 8, "ioreporting"}, {6, most_orders, "vardo_msg"},
+    {3, 8, "kdebug"},      {4, 8, "ioreporting"}, {6, 64, "vardo_msg"},
 };
 constexpr kor_image image{.client_version = "dmaio-fw",
                           .platform = {.devices = kor_standard_devices},

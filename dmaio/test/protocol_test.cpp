@@ -73,12 +73,10 @@ TEST_F(Protocol, NobodyAnswersForNobody) {
     EXPECT_TRUE(is_quiet());
 }
 
-// The host takes no answers for a while, then all: no request gets lost, and none waits. So many
-// are the buffers of three channels.
+// The host takes no answers for a while, then all: no request gets lost, and none waits.
 TEST_F(Protocol, RequestsWaitWhileAnswersFindNoRoom) {
-    constexpr std::uint8_t count = 3 * (buffers_per_endpoint - 1);
     chip::Mailbox& mailbox = wrapper.mailbox();
-    for (std::uint8_t tag = 1; tag <= count; ++tag) {
+    for (std::uint8_t tag = 1; tag <= 30; ++tag) {
         while (mailbox.read(mailbox_registers::inbox_control, 4) & mailbox_registers::full)
             machine.pause();
         mailbox.write128(mailbox_registers::inbox_enqueue,
@@ -87,7 +85,7 @@ TEST_F(Protocol, RequestsWaitWhileAnswersFindNoRoom) {
     const auto later = machine.now() + 24'000;
     while (machine.now() < later)
         machine.pause();
-    for (std::uint8_t tag = 1; tag <= count; ++tag)
+    for (std::uint8_t tag = 1; tag <= 30; ++tag)
         EXPECT_EQ(receive()->tag, tag);
 }
 

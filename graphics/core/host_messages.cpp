@@ -28,17 +28,12 @@ std::uint32_t kqoHandleHostMessage(void*, std::uint64_t word) {
 }
 
 void attach_host() {
-    const auto ignore = [](void*, std::uint64_t) { return 1u; };
-    KOR_mbi_endpoint_attach(wire::message_endpoint, ignore, nullptr); // its only message has come
     KOR_mbi_endpoint_attach(wire::host_endpoint, kqoHandleHostMessage, nullptr);
     std::uint64_t message;
     while (KOR_mbi_endpoint_receive_msg(wire::host_endpoint, &message, 0) == KOR_ST_OK)
         kqoHandleHostMessage(nullptr, message);
 }
 
-void detach_host() {
-    const auto keep = [](void*, std::uint64_t) { return 0u; };
-    KOR_mbi_endpoint_attach(wire::host_endpoint, keep, nullptr);
-}
+void detach_host() { KOR_mbi_endpoint_attach(wire::host_endpoint, nullptr, nullptr); }
 
 } // namespace graphics

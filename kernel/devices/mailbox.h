@@ -65,7 +65,6 @@ extern kor_device* const KOR_DEV_WRAPPER_OUTBOX;
 extern kor_device* const KOR_DEV_WISP_OUTBOX; ///< the same one
 
 namespace kor_mbox {
-inline constexpr std::size_t most_entries = 8; ///< that a mailbox holds
 /// Handles the arrival of entries, in interrupt context. Null removes the handler.
 using attach = kor_slot<3, kor_status(kor_interrupt_handler, void* argument)>;
 /// A time limit in microseconds: 0 never waits, KOR_FOREVER never gives up. KOR_ST_FULL or

@@ -59,7 +59,7 @@ void set_state(std::uint32_t state) {
     _kor_thread_wakeup(&management_endpoint);
 }
 
-kor_mbi_route& route() {
+const kor_mbi_route& route() {
     kor_mbi_route* found;
     const kor_status status = _kor_mbi_find(management_endpoint.route, &found);
     KOR_ASSERT("management", KOR_ST_OK == status);
@@ -152,8 +152,6 @@ std::uint32_t take_message(void*, std::uint64_t message) {
 // --- the link follows the power state ---------------------------------------------------------
 
 void open_route() {
-    // What is late keeps the host unheard, and only after an idle sleep do its readers go on.
-    if (management_endpoint.state != kor_management_endpoint::up) route().late_count = 0;
     kor_status status = _kor_mbi_route_enable(management_endpoint.route, false);
     if (status == KOR_ST_OK) status = _kor_mbi_route_enable(management_endpoint.route, true);
     KOR_ASSERT("management", KOR_ST_OK == status);
@@ -188,8 +186,6 @@ void take_down(std::uint32_t power_state) {
     // Crashes on the way to sleep are still to be heard of.
     if (power_state == 7 || power_state == 8)
         _kor_mbi_endpoint_start(handle_of(kor_endpoints::crashlog));
-    // Their readers may wait for power, and the host's request for that comes behind them.
-    _kor_mbi_drop_late(route());
 }
 
 void power_changed(void*, std::uint32_t previous, std::uint32_t next) {

@@ -31,12 +31,6 @@ kor_status find_enabled(std::uint32_t handle, kor_mbi_route** route, kor_mbi_end
     return (*route)->state & kor_mbi_route::enabled ? KOR_ST_OK : KOR_ST_NOT_ACTIVE;
 }
 
-kor_status take(kor_mbi_route& route, kor_queue& queue, std::uint64_t* message) {
-    const kor_status status = KOR_queue_try_remove(&queue, message);
-    if (status == KOR_ST_OK && route.late_count != 0) _kor_mbi_deliver_late(route);
-    return status;
-}
-
 } // namespace
 
 kor_status KOR_mbi_endpoint_attach(std::uint32_t handle, kor_mbi_callback callback,
@@ -80,11 +74,11 @@ kor_status KOR_mbi_endpoint_receive_msg(std::uint32_t handle, std::uint64_t* mes
     kor_mbi_endpoint* endpoint;
     if (const kor_status status = find_enabled(handle, &route, &endpoint)) return status;
     kor_queue& queue = endpoint->queue;
-    kor_status status = take(*route, queue, message);
+    kor_status status = KOR_queue_try_remove(&queue, message);
     if (time == 0 || !arch::in_thread_context()) return status;
 
     const kor_time_limit limit(time);
-    for (; status != KOR_ST_OK; status = take(*route, queue, message)) {
+    for (; status != KOR_ST_OK; status = KOR_queue_try_remove(&queue, message)) {
         const std::uint32_t left = limit.left();
         if (left == 0) return KOR_ST_TIMED_OUT;
         if (left == KOR_FOREVER)

@@ -5,7 +5,7 @@
 #include "kernel/abort.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/threads/scheduler.h"
+#include "kernel/threads/thread.h"
 
 #include <algorithm>
 
@@ -31,19 +31,6 @@ struct Message {
     }
 };
 
-[[noreturn]] void stop_for(const kor_mbi_endpoint& endpoint) {
-    KOR_abort("MBI queue overflow:%s", endpoint.name);
-}
-
-/// While messages are late nobody hears the host: a reader that hangs would silence it for ever.
-/// Seconds are counted one by one, as those of a sleep are none of the reader's.
-void lose_patience(void* argument) {
-    constexpr std::uint32_t most_seconds = 10;
-    kor_mbi_route& route = *static_cast<kor_mbi_route*>(argument);
-    if (route.late_count == 0) return KOR_timer_cancel(&route.patience);
-    if (++route.seconds_late == most_seconds) stop_for(*route.late[0].endpoint);
-}
-
 void deliver(kor_mbi_route& route, const Message& message) {
     _kor_mbi_log_add(route.log, kor_mbi_direction::received, message.endpoint, message.payload);
     kor_mbi_endpoint* const endpoint = route.endpoint(message.endpoint);
@@ -54,24 +41,18 @@ void deliver(kor_mbi_route& route, const Message& message) {
     if (endpoint->callback && (endpoint->callback(endpoint->argument, message.payload) & 1)) return;
     if (KOR_queue_try_add(&endpoint->queue, &message.payload) == KOR_ST_OK) return;
     endpoint->state |= kor_mbi_endpoint::overflowed;
-    // Whoever is told of messages reads them sooner or later.
-    if (!endpoint->callback || route.late_count == std::size(route.late)) stop_for(*endpoint);
-    if (route.late_count == 0) {
-        route.seconds_late = 0;
-        KOR_timer_call_every(&route.patience, 1'000'000);
-    }
-    route.late[route.late_count++] = {endpoint, message.payload};
+    KOR_abort("MBI queue overflow:%s", endpoint->name);
 }
 
 /// Entries have arrived.
 void receive(void* argument) {
     kor_mbi_route& route = *static_cast<kor_mbi_route*>(argument);
-    arch::Word128 entries[kor_mbox::most_entries];
+    arch::Word128 entries[8]; // more than that the mailbox doesn't hold
     auto count = static_cast<std::uint32_t>(std::size(entries));
     KOR_DEV_CALL("mbi", kor_mbox::receive_many, route.inbox, entries, &count);
     for (std::uint32_t i = 0; i < count; ++i)
         deliver(route, Message::from(entries[i], route.kind));
-    operate(route.inbox, KOR_MBOX_ENABLE_DATA, route.late_count == 0);
+    operate(route.inbox, KOR_MBOX_ENABLE_DATA, 1);
 }
 
 // --- construction -----------------------------------------------------------------------------
@@ -137,8 +118,6 @@ kor_status _kor_mbi_route_build(std::span<const kor_endpoint> table) {
     std::uint32_t kind = 0;
     operate(route->inbox, KOR_MBOX_GET_KIND, 0, &kind);
     route->kind = kor_mailbox_kind{kind};
-    route->patience.callback = lose_patience;
-    route->patience.argument = route;
     if (!add_endpoints(*route, table)) {
         _kor_mbi_route_free(route);
         return KOR_ST_NO_MEMORY;
@@ -176,29 +155,7 @@ kor_status _kor_mbi_route_enable(std::uint32_t number, bool on) {
     if (const kor_status status = operate(route->inbox, KOR_MBOX_SET_CONTROL, 0)) return status;
     route->state |= kor_mbi_route::enabled;
     arch::barrier();
-    const arch::IrqMask masked; // or a reader could take what is late in between
-    return operate(route->inbox, KOR_MBOX_ENABLE_DATA, route->late_count == 0);
-}
-
-void _kor_mbi_deliver_late(kor_mbi_route& route) {
-    const bool was_paused = _kor_scheduler_pause();
-    {
-        const arch::IrqMask masked;
-        const std::span<kor_mbi_route::Late> late(route.late, route.late_count);
-        const auto in = std::ranges::remove_if(late, [](const kor_mbi_route::Late& each) {
-            return KOR_queue_try_add(&each.endpoint->queue, &each.message) == KOR_ST_OK;
-        });
-        route.late_count -= static_cast<std::uint32_t>(in.size());
-        if (!in.empty()) route.seconds_late = 0; // slow, but it doesn't hang
-        operate(route.inbox, KOR_MBOX_ENABLE_DATA, route.late_count == 0);
-    }
-    _kor_scheduler_resume(was_paused);
-}
-
-void _kor_mbi_drop_late(kor_mbi_route& route) {
-    const arch::IrqMask masked;
-    route.late_count = 0;
-    operate(route.inbox, KOR_MBOX_ENABLE_DATA, 1);
+    return operate(route->inbox, KOR_MBOX_ENABLE_DATA, 1);
 }
 
 kor_status _kor_mbi_endpoint_start(std::uint32_t handle) { return set_started(handle, true); }

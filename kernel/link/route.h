@@ -7,7 +7,6 @@
 #include "kernel/link/endpoint.h"
 #include "kernel/link/mbi.h"
 #include "kernel/link/message_log.h"
-#include "kernel/time/timer.h"
 
 #include <cstdint>
 #include <span>
@@ -40,11 +39,6 @@ struct kor_mbi_route {
     static constexpr std::uint32_t enabled = 1 << 0;
     static constexpr std::uint32_t unknown_endpoint = 1 << 30; ///< a message for one was dropped
 
-    struct Late {
-        kor_mbi_endpoint* endpoint;
-        std::uint64_t message;
-    };
-
     std::uint32_t state;
     kor_device* outbox;
     kor_device* inbox;
@@ -53,13 +47,6 @@ struct kor_mbi_route {
     std::uint64_t bitmap;         ///< bit n: there is an endpoint n
     kor_mbi_endpoint** endpoints; ///< by number; null where there is none
     kor_mbi_log* log;
-
-    /// Messages whose queues were full when they came. Until they are in, the inbox isn't read, so
-    /// that the host waits, too.
-    Late late[kor_mbox::most_entries];
-    std::uint32_t late_count;
-    kor_timer patience; ///< with their readers, each second
-    std::uint32_t seconds_late;
 
     /// Null when there is no such endpoint.
     kor_mbi_endpoint* endpoint(std::uint32_t number) const {
@@ -81,11 +68,6 @@ kor_status _kor_mbi_find(std::uint32_t handle, kor_mbi_route** route, kor_mbi_en
 kor_status _kor_mbi_route_build(std::span<const kor_endpoint> table);
 /// Switches the mailbox and its interrupts on or off.
 kor_status _kor_mbi_route_enable(std::uint32_t number, bool on);
-
-/// Goes on with the host's messages, if somebody has made room for those that are late.
-void _kor_mbi_deliver_late(kor_mbi_route& route);
-/// Goes on with them without those that are late.
-void _kor_mbi_drop_late(kor_mbi_route& route);
 
 /// The host lets the endpoint send, or no longer. Safe in interrupt handlers.
 kor_status _kor_mbi_endpoint_start(std::uint32_t handle);
