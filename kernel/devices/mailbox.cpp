@@ -125,9 +125,8 @@ kor_status start(dev_mailbox128& mailbox) {
         mask(mailbox, mailbox.at.sources(), true);
         if (const kor_status status = attach_handlers(mailbox)) return status;
     }
-    // The first sender doesn't wait. One from before a stop, which has masked what would wake it,
-    // is sent back.
-    ++mailbox.starts;
+    // The first sender doesn't wait. Nor does one from before a stop, which has masked what would
+    // wake it.
     tell_of_room(mailbox);
     return KOR_ST_OK;
 }
@@ -200,13 +199,8 @@ kor_status send(kor_device* device, const arch::Word128* entry, std::uint32_t ti
     if (put(*instance, *entry)) return KOR_ST_OK;
     if (time == 0) return KOR_ST_FULL;
     const kor_time_limit limit(time);
-    const std::uint32_t starts = instance->starts;
     do {
         if (!wait_for_space(*instance, limit)) return KOR_ST_TIMED_OUT;
-        if (instance->starts != starts) {
-            KOR_semaphore_signal(&instance->semaphore); // for the next one that waits
-            return KOR_ST_CANCELLED;
-        }
     } while (!put(*instance, *entry));
     return KOR_ST_OK;
 }

@@ -53,8 +53,7 @@ struct dev_mailbox128 : kor_device {
 
     Registers at{};
     bool xmt_only = false, rcv_only = false;
-    bool active = false; ///< an entry has gone through
-    std::uint32_t starts = 0;
+    bool active = false;                          ///< an entry has gone through
     _kor_semaphore semaphore{};                   ///< signalled whenever there may be room again
     kor_interrupt_handler room_handler = nullptr; ///< who else waits for that
     void* room_argument = nullptr;
@@ -68,8 +67,7 @@ namespace kor_mbox {
 /// Handles the arrival of entries, in interrupt context. Null removes the handler.
 using attach = kor_slot<3, kor_status(kor_interrupt_handler, void* argument)>;
 /// A time limit in microseconds: 0 never waits, KOR_FOREVER never gives up. KOR_ST_FULL or
-/// KOR_ST_TIMED_OUT when the entry found no room, KOR_ST_CANCELLED when the mailbox was started
-/// anew while it waited for some.
+/// KOR_ST_TIMED_OUT when the entry found no room.
 using send = kor_slot<4, kor_status(const arch::Word128* entry, std::uint32_t time)>;
 /// KOR_ST_NO_MEMORY when there is none; what is stored is then zero.
 using receive = kor_slot<5, kor_status(arch::Word128* entry)>;

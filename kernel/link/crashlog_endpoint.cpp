@@ -8,10 +8,8 @@
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/mbi.h"
-#include "kernel/link/route.h"
 #include "kernel/memory/cache.h"
 #include "kernel/power/power.h"
-#include "kernel/threads/scheduler.h"
 
 #include <utility>
 
@@ -24,9 +22,6 @@ constexpr std::uint64_t command_bits = (std::uint64_t{1} << 56) - 1;
 
 constinit kor_host_buffer host_buffer;
 bool awaits_buffer = false;
-constinit kor_buffer_message lent_buffer{};
-
-const kor_mbi_endpoint& endpoint() { return *_mbi_routes[0]->endpoint(kor_endpoints::crashlog); }
 
 std::uint32_t take_message(void*, std::uint64_t message) {
     switch (static_cast<Command>(message & command_bits)) {
@@ -40,11 +35,8 @@ std::uint32_t take_message(void*, std::uint64_t message) {
         _kor_crashlog_clear();
         return 1;
     }
-    if (std::exchange(awaits_buffer, false)) {
-        lent_buffer = {message};
-        _kor_thread_wakeup(&endpoint());
-    }
-    return 1; // nobody would ever take anything from the queue
+    const bool is_buffer = std::exchange(awaits_buffer, false);
+    return is_buffer ? 0 : 1; // nobody would ever take anything else from the queue
 }
 
 kor_status announce(const std::byte* data, std::size_t size) {
@@ -53,10 +45,13 @@ kor_status announce(const std::byte* data, std::size_t size) {
 
 kor_status install_host_buffer() {
     awaits_buffer = true;
-    kor_status status = _kor_ask_for_memory(
-        endpoint(), [] { return announce(nullptr, wanted_size); }, [] { return !awaits_buffer; });
+    std::uint64_t message = 0;
+    kor_status status = announce(nullptr, wanted_size);
     if (status == KOR_ST_OK)
-        status = host_buffer.map(lent_buffer.address(), lent_buffer.size(), kor_mc::transient);
+        status = KOR_mbi_endpoint_receive_msg(kor_endpoints::crashlog, &message, KOR_FOREVER);
+    const kor_buffer_message buffer{message};
+    if (status == KOR_ST_OK)
+        status = host_buffer.map(buffer.address(), buffer.size(), kor_mc::transient);
     return status ? status : KOR_crashlog_init(host_buffer.data, host_buffer.size);
 }
 

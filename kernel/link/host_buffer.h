@@ -1,7 +1,6 @@
 #pragma once
 // Memory that firmware and host share for an endpoint.
 
-#include "kernel/link/route.h"
 #include "kernel/link/wire.h"
 #include "kernel/memory/mc.h"
 #include "kernel/sync/wait.h"
@@ -24,16 +23,3 @@ struct kor_host_buffer {
 /// much instead.
 kor_status _kor_announce_memory(std::uint32_t endpoint, const std::byte* data, std::size_t size,
                                 std::uint32_t time = KOR_FOREVER);
-
-/// Has `ask` send a request for memory, and waits until the host has lent some; who notes that
-/// wakes the endpoint. A host that stops the endpoint forgets the request, so it comes again with
-/// the next start.
-template <typename Ask, typename Condition>
-kor_status _kor_ask_for_memory(const kor_mbi_endpoint& endpoint, Ask ask, Condition has_lent) {
-    do {
-        const std::uint32_t start = endpoint.next_sending_start();
-        if (const kor_status status = ask()) return status;
-        _kor_wait_until(&endpoint, [&] { return has_lent() || endpoint.starts != start; });
-    } while (!has_lent());
-    return KOR_ST_OK;
-}

@@ -179,13 +179,10 @@ std::uint32_t add(void* argument) {
         KOR_ASSERT("io_reporting", (KOR_ST_OK == status));
     }
     state.acknowledged = false;
-    const std::uint32_t start = endpoint().next_sending_start();
     const kor_status status = send(ToHost::added);
     if (status == KOR_ST_NOT_ACTIVE) return KOR_ST_OK; // who listens later reads all reports
     if (status != KOR_ST_OK) return status;
-    _kor_workloop_sleep(&endpoint(), [start] {
-        return state.acknowledged || !endpoint().has_listened_since(start);
-    });
+    _kor_workloop_sleep(&endpoint(), [] { return state.acknowledged || !endpoint().may_send(); });
     return KOR_ST_OK;
 }
 
@@ -197,10 +194,8 @@ kor_status announce(const std::byte* data, std::size_t size) {
 
 kor_status use_host_buffer() {
     state.offered_buffer = 0;
-    if (const kor_status status = _kor_ask_for_memory(
-            endpoint(), [] { return announce(nullptr, buffer_size); },
-            [] { return state.offered_buffer != 0; }))
-        return status;
+    if (const kor_status status = announce(nullptr, buffer_size)) return status;
+    _kor_wait_until(&endpoint(), [] { return state.offered_buffer != 0; });
     const kor_buffer_message offered{state.offered_buffer};
     return state.buffer.map(offered.address(), offered.size(), kor_mc::shared | kor_mc::transient);
 }

@@ -30,10 +30,9 @@ struct Device : kor_device {
     kor_kdebug_event* own_events = nullptr;   ///< while the host lends no ring
     const std::uint8_t* own_filter = nullptr; ///< the same for its filter
     std::uint32_t sent_time_type = 0;
-    std::uint32_t reader_start = 0; ///< of the endpoint: with it came the host that reads
-    bool forwarding = false;        ///< the host has asked for events
-    bool flushing = false;          ///< the host reads
-    bool stopped = false;           ///< the coprocessor is about to sleep
+    bool forwarding = false; ///< the host has asked for events
+    bool flushing = false;   ///< the host reads
+    bool stopped = false;    ///< the coprocessor is about to sleep
 };
 Device& self(kor_device* device) { return *static_cast<Device*>(device); }
 
@@ -77,11 +76,6 @@ void describe(const kor_kdebug_ring& ring) {
     send(ToHost::filter, physical(ring.filter));
 }
 
-void end_flush(Device& device) {
-    device.flushing = false;
-    _kor_thread_wakeup(&endpoint());
-}
-
 /// The host has read up to here.
 void consume(Device& device, std::uint32_t index) {
     kor_kdebug_ring& ring = *device.ring;
@@ -89,8 +83,8 @@ void consume(Device& device, std::uint32_t index) {
     for (std::uint32_t i = ring.read_index; i != index; i = (i + 1) % ring.slots)
         ring.events[i].time = 0;
     ring.read_index = index;
-    device.forwarding = false;
-    end_flush(device);
+    device.forwarding = device.flushing = false;
+    _kor_thread_wakeup(&endpoint());
 }
 
 void reset(kor_kdebug_ring& ring) {
@@ -143,7 +137,7 @@ void handle(Device& device, std::uint64_t message) {
         return;
     case FromHost::forward:
         device.forwarding = true;
-        return end_flush(device); // whoever has read before may have gone without a word
+        return;
     case FromHost::describe:
         return describe(*device.ring);
     case FromHost::filter_changed:
@@ -154,7 +148,6 @@ void handle(Device& device, std::uint64_t message) {
 void flush(Device& device) {
     kor_kdebug_ring& ring = *device.ring;
     device.flushing = true;
-    device.reader_start = endpoint().starts;
     if (ring.time_type != device.sent_time_type) {
         device.sent_time_type = ring.time_type;
         send(ToHost::time_type, device.sent_time_type);
@@ -227,9 +220,7 @@ kor_status start(Device& device, kor_kdebug_ring* ring) {
 std::uint32_t suspend(void* argument) {
     Device& device = *static_cast<Device*>(argument);
     device.stopped = true;
-    _kor_workloop_sleep(&endpoint(), [&] {
-        return !device.flushing || !endpoint().has_listened_since(device.reader_start);
-    });
+    _kor_workloop_sleep(&endpoint(), [&] { return !device.flushing || !endpoint().may_send(); });
     device.flushing = false;
     return 0;
 }

@@ -54,16 +54,15 @@ kor_status KOR_mbi_endpoint_send_msg(std::uint32_t handle, std::uint64_t message
     const kor_time_limit limit(time);
     // The host's request to start an endpoint comes to the endpoints' workloop itself.
     const bool may_wait = time != 0 && !KOR_workloop_in_gate(&_kor_endpoint_workloop);
+    if (!endpoint->may_send() &&
+        (!may_wait || !_kor_wait_until(endpoint, limit, [&] { return endpoint->may_send(); })))
+        return KOR_ST_NOT_ACTIVE;
+
     const std::uint32_t number = _kor_mbi_number_of(handle);
     arch::Word128 entry;
-    kor_status status = make_entry(route->kind, number, message, &entry);
-    if (status != KOR_ST_OK) return status;
-    do {
-        if (!endpoint->may_send() &&
-            (!may_wait || !_kor_wait_until(endpoint, limit, [&] { return endpoint->may_send(); })))
-            return KOR_ST_NOT_ACTIVE;
-        status = KOR_DEV_CALL("mbi", kor_mbox::send, route->outbox, &entry, limit.left());
-    } while (status == KOR_ST_CANCELLED); // by a sleep, after which the host starts endpoints anew
+    if (const kor_status status = make_entry(route->kind, number, message, &entry)) return status;
+    const kor_status status =
+        KOR_DEV_CALL("mbi", kor_mbox::send, route->outbox, &entry, limit.left());
     if (status == KOR_ST_OK) _kor_mbi_log_add(route->log, kor_mbi_direction::sent, number, message);
     return status;
 }

@@ -98,8 +98,6 @@ kor_status set_started(std::uint32_t handle, bool started) {
     if (const kor_status status = _kor_mbi_find(handle, &route, &endpoint)) return status;
     {
         const arch::IrqMask masked;
-        const bool was_started = endpoint->state & kor_mbi_endpoint::started;
-        if (started && !was_started) ++endpoint->starts;
         endpoint->state &= ~kor_mbi_endpoint::started;
         if (started) endpoint->state |= kor_mbi_endpoint::started;
     }

@@ -1,7 +1,6 @@
 #pragma once
 // A mailbox interface and its endpoints, as the kernel keeps them.
 
-#include "arch/processor.h"
 #include "kernel/containers/queue.h"
 #include "kernel/devices/mailbox.h"
 #include "kernel/link/endpoint.h"
@@ -19,20 +18,11 @@ struct kor_mbi_endpoint {
     std::uint32_t state;
     const char* name;
     std::uint8_t flag;
-    std::uint32_t starts; ///< by the host, counted
-    kor_queue queue;      ///< of messages that nobody has taken yet
+    kor_queue queue; ///< of messages that nobody has taken yet
     kor_mbi_callback callback;
     void* argument;
 
     bool may_send() const { return (state & (started | held)) == started; }
-    /// The host has listened ever since: it still knows what it was told.
-    bool has_listened_since(std::uint32_t start) const { return may_send() && starts == start; }
-    /// The number of the start that lets the next message out. The host starts and stops endpoints
-    /// in interrupts.
-    std::uint32_t next_sending_start() const {
-        const arch::IrqMask masked;
-        return starts + !(state & started);
-    }
 };
 
 struct kor_mbi_route {

@@ -29,8 +29,7 @@ struct Device : kor_device {
     kor_host_buffer host_buffer{}; ///< the remote ring's
     bool shared = false;           ///< the host reads the local ring: there is no other
     bool is_remote_awake = false;
-    std::uint32_t reader_start = 0; ///< of the endpoint: with it came who was told of the lines
-    bool is_host_slow = false;      ///< somebody has waited in vain, and it hasn't read all since
+    bool is_host_slow = false; ///< somebody has waited in vain, and it hasn't read all since
     std::uint32_t handle = 0;
     std::uint32_t host_settings[2] = {}; ///< kept for the host, without a meaning here
     kor_event_source loop{};
@@ -58,17 +57,11 @@ const kor_mbi_endpoint& endpoint(const Device& device) {
     return *found;
 }
 
-/// Microseconds. A reader that has come anew may not know of earlier lines, and never read them.
-constexpr std::uint32_t patience_with_new_reader = 100'000;
-
 /// Waits until the host has read what it was told of, or listens no more.
 template <typename Condition>
 void wait_for_reader(const Device& device, Condition has_read) {
     const kor_mbi_endpoint& host = endpoint(device);
-    _kor_wait_until(&host,
-                    [&] { return has_read() || !host.has_listened_since(device.reader_start); });
-    _kor_wait_until(&host, kor_time_limit(patience_with_new_reader),
-                    [&] { return has_read() || !host.may_send(); });
+    _kor_wait_until(&host, [&] { return has_read() || !host.may_send(); });
 }
 
 /// Bits 54 and 55 tell what the host sends.
@@ -99,8 +92,6 @@ void write(Device& instance, bool waits, std::uint32_t flags, const char* file, 
         instance.is_host_slow =
             !_kor_wait_until(&endpoint(instance), limit, [&] { return !ring.full(); });
     if (ring.full()) return lose_line();
-    // Whoever comes while all is read knows of every line from now on.
-    if (awake && ring.empty()) instance.reader_start = endpoint(instance).next_sending_start();
     const std::uint32_t index = ring.write(flags, file, line, format, arguments);
     if (!awake || send(instance, line_type, index, limit.left()) == KOR_ST_OK) return;
     instance.is_host_slow = true;
@@ -187,16 +178,13 @@ void meet_host(Device& instance) {
     const kor_syslog_ring& ring = instance.active();
     const auto* const own =
         reinterpret_cast<const std::byte*>(instance.shared ? ring.base : nullptr);
-    const auto introduce = [&] {
-        constexpr unsigned size_shift = 24;
-        const std::uint64_t geometry = ring.entries | std::uint64_t{ring.message_size}
-                                                          << size_shift;
-        const kor_status status = send(instance, geometry_type, geometry, KOR_FOREVER);
-        return status ? status : _kor_announce_memory(instance.handle, own, ring.bytes());
-    };
-    const kor_status status =
-        _kor_ask_for_memory(endpoint(instance), introduce, [&] { return ring.base != nullptr; });
+    constexpr unsigned size_shift = 24;
+    const std::uint64_t geometry = ring.entries | std::uint64_t{ring.message_size} << size_shift;
+    kor_status status = send(instance, geometry_type, geometry, KOR_FOREVER);
     KOR_ASSERT("dev_syslog_mbi", KOR_ST_OK == status);
+    status = _kor_announce_memory(instance.handle, own, ring.bytes());
+    KOR_ASSERT("dev_syslog_mbi", KOR_ST_OK == status);
+    _kor_wait_until(&endpoint(instance), [&] { return ring.base != nullptr; });
 }
 
 void wake(Device& instance, std::uint32_t previous) {
@@ -210,7 +198,6 @@ void wake(Device& instance, std::uint32_t previous) {
     const kor_lock_guard guard(instance.lock);
     KOR_ASSERT("dev_syslog_mbi", false == instance.is_remote_awake);
     if (!instance.shared) ring.take_from(instance.local);
-    instance.reader_start = endpoint(instance).next_sending_start();
     for (std::uint32_t index = ring.rdptr; index != ring.wrptr; index = ring.after(index))
         send(instance, line_type, index, KOR_FOREVER);
     instance.is_remote_awake = true;

@@ -148,16 +148,12 @@ TEST_F(Syslog, ASleepDoesNotWaitForAReaderThatHasGone) {
     ASSERT_TRUE(host->stop_endpoint(2));
     EXPECT_TRUE(host->set_host_power(Power::reduced) && host->set_firmware_power(Power::reduced));
     EXPECT_TRUE(host->set_firmware_power(Power::on) && host->set_host_power(Power::on));
-    ASSERT_TRUE(host->send(2, unknown_command) && host->ping(1));
-    ASSERT_TRUE(host->stop_endpoint(2) && host->start_endpoint(2));
-    EXPECT_TRUE(host->set_host_power(Power::reduced)) << "who comes anew knows of no line";
 }
 
-TEST_F(Syslog, ASleepWaitsForAReaderWhoKnowsOfEveryLine) {
+TEST_F(Syslog, ASleepWaitsUntilEveryLineIsRead) {
     start_demo();
     ignore_lines();
-    ASSERT_TRUE(host->greet() && host->stop_endpoint(2) && host->start_endpoint(2));
-    ASSERT_TRUE(host->send(2, unknown_command) && host->ping(1));
+    ASSERT_TRUE(host->greet() && host->send(2, unknown_command) && host->ping(1));
     EXPECT_FALSE(host->set_host_power(Power::reduced)) << "it would read what is no longer there";
 }
 
@@ -371,63 +367,16 @@ TEST_F(Link, ReportsTimesStacksAndSleeps) {
     EXPECT_EQ(find(services->io_reports.refresh(), arch::tag("KOSlpCnt")).values[0].value, 1u);
 }
 
-TEST_F(Link, MemoryIsAskedForAgainByAnEndpointThatHasBeenStopped) {
-    constexpr std::uint64_t report_added = 8, acknowledged = std::uint64_t{2} << 54;
+TEST_F(Link, AReportIsNotHeldUpByAHostThatStopsListening) {
     start_demo();
-    for (const std::uint32_t number : {1, 2, 4})
-        host->handle(number, [this, number, asked = 0](std::uint64_t payload) mutable {
-            if (number == 4 && payload >> 52 == report_added) host->post(number, acknowledged);
-            if (payload >> 52 != 1) return;
-            if (++asked > 1) return host->post(number, payload | machine->lend(64 << 10).address);
-            for (const auto order : {kor_management::stop_endpoint, kor_management::start_endpoint})
-                host->post(0, kor_management::make(kor_management::Type::endpoint,
-                                                   std::uint64_t{number} << 32 | order));
-        });
-    EXPECT_TRUE(host->greet());
-}
-
-TEST_F(Link, AStartSaidTwiceIsOne) {
-    int asked = 0;
-    start_demo();
-    host->handle(2, [&](std::uint64_t payload) {
-        if (payload >> 52 != 1) return;
-        if (++asked == 1)
+    host->handle(4, [this](std::uint64_t payload) {
+        if (payload >> 52 == 1) return host->post(4, payload | machine->lend(64 << 10).address);
+        if (payload >> 52 == 8)
             host->post(
                 0, kor_management::make(kor_management::Type::endpoint,
-                                        std::uint64_t{2} << 32 | kor_management::start_endpoint));
-        host->post(2, payload | machine->lend(4096).address);
-    });
-    ASSERT_TRUE(host->greet() && host->ping(1));
-    EXPECT_EQ(asked, 1);
-}
-
-TEST_F(Link, AReportIsNotHeldUpByAHostThatHasForgottenIt) {
-    constexpr std::uint64_t acknowledged = std::uint64_t{2} << 54;
-    start_demo();
-    host->handle(4, [this, has_restarted = false](std::uint64_t payload) mutable {
-        if (payload >> 52 == 1) return host->post(4, payload | machine->lend(64 << 10).address);
-        if (payload >> 52 != 8) return;
-        if (std::exchange(has_restarted, true)) return host->post(4, acknowledged);
-        for (const auto order : {kor_management::stop_endpoint, kor_management::start_endpoint})
-            host->post(0, kor_management::make(kor_management::Type::endpoint,
-                                               std::uint64_t{4} << 32 | order));
+                                        std::uint64_t{4} << 32 | kor_management::stop_endpoint));
     });
     EXPECT_TRUE(host->greet());
-}
-
-TEST_F(Link, NoRestartIsMissedWhileMemoryIsBeingAskedFor) {
-    start_thread([] {
-        const kor_mbi_endpoint& it = *_mbi_routes[0]->endpoint(endpoint);
-        _kor_wait_until(&it, [&] { return it.may_send(); });
-        int asked = 0;
-        const auto ask = [&] {
-            if (++asked == 2) return KOR_ST_OK;
-            _kor_mbi_endpoint_stop(endpoint);
-            return _kor_mbi_endpoint_start(endpoint);
-        };
-        EXPECT_EQ(_kor_ask_for_memory(it, ask, [&] { return asked == 2; }), KOR_ST_OK);
-    });
-    EXPECT_EQ(finish(), "done");
 }
 
 TEST_F(Link, ReportsNeedNoListener) {
@@ -559,10 +508,9 @@ TEST_F(Trace, TheHostMayAskBeforeItListensAndLeaveWhileItReads) {
     meet({.endpoints = ~std::uint64_t{1 << 3}});
     ASSERT_TRUE(host->greet() && host->send(3, message(7)) && host->ping(1));
     ASSERT_TRUE(host->start_endpoint(3) && host->send(3, message(7)));
-    for (int reader = 0; reader < 2; ++reader)
-        EXPECT_EQ(host->receive(3), message(4, 1));
-    ASSERT_TRUE(host->stop_endpoint(3) && host->start_endpoint(3));
-    EXPECT_TRUE(host->set_firmware_power(Power::reduced)) << "it doesn't wait for the old reader";
+    EXPECT_EQ(host->receive(3), message(4, 1));
+    ASSERT_TRUE(host->stop_endpoint(3));
+    EXPECT_TRUE(host->set_firmware_power(Power::reduced)) << "it doesn't wait for the reader";
 }
 
 TEST_F(Trace, TheHostMayLendTheRingAndSayMuchAtOnce) {

@@ -324,22 +324,6 @@ TEST_F(Link, ARestartedMailboxForgetsNoSender) {
         ASSERT_EQ(host->receive(endpoint), i);
 }
 
-TEST_F(Link, WhatWaitedForRoomWaitsForTheStartAfterASleep) {
-    start_thread([] {
-        for (std::uint64_t i = 0;; ++i)
-            KOR_mbi_endpoint_send_msg(endpoint, i, KOR_FOREVER);
-    });
-    meet({.endpoints = all_but_own});
-    ASSERT_TRUE(host->greet() && host->start_endpoint(endpoint) && host->receive(endpoint));
-    sleep_and_wake(Power::sleep_8);
-    take_heard();
-    ASSERT_TRUE(host->greet() && host->ping(1));
-    EXPECT_THAT(take_heard(),
-                testing::Each(testing::Field(&Said::endpoint, testing::Ne(endpoint))));
-    ASSERT_TRUE(host->start_endpoint(endpoint));
-    EXPECT_TRUE(host->receive(endpoint));
-}
-
 TEST_F(Link, MailboxesOf64BitsCarryTheEndpointInTheMessage) {
     start([] {
         _kor_inbox.kind = kor_mailbox_kind::word_1;
