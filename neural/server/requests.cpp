@@ -50,10 +50,8 @@ int CNexoServer::SAPServiceCallBackFunc(sCDMediaBusManagerRecvBufMsg* message, u
                                         void* subPacket, unsigned subPacketSize, void* server) {
     CNexoServer& it = *static_cast<CNexoServer*>(server);
     Trace(trace_received);
-    if (!it.requests_.Put(*message, subPacket, subPacketSize)) {
+    if (!it.requests_.Put(*message, subPacket, subPacketSize))
         PELLUM_ERROR(it.debugLevel_, "%s: no memory for a request", it.NameGet());
-        return -1;
-    }
     pellum::port::signal(it.news_);
     return 0;
 }

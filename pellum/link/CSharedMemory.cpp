@@ -135,10 +135,7 @@ void* CSharedMemory::Remap(std::uint32_t handle, std::size_t* pSize) {
     *pSize = 0;
     const CScopedLock guard(instance->mutex_);
     const Message answer = instance->Ask({0, 0, handle}, Wait::asleep);
-    // Not every image's host repeats the handle. Where it does, another one means another block.
-    PELLUM_HOST_CHECK(!pellum::profile.strict || answer.argument == handle,
-                      if (answer.address != 0) instance->Ask({answer.address, 0, 0}, Wait::asleep);
-                      return nullptr);
+    PELLUM_CHECK_TEXT(ASSERT, "handler == memHandler", answer.argument == handle, (void)0);
     *pSize = answer.size;
     return instance->Take(answer, arch::round_up(answer.size, CMMU::WiringPageSize()));
 }

@@ -47,6 +47,14 @@ void publish(std::uint32_t& position, std::uint32_t value) {
     clean(&position, sizeof(position));
 }
 
+/// What the other side has to keep to.
+#define PEER_CHECK(text, condition)                                                                \
+    if (!(condition)) {                                                                            \
+        if (!forgiving_) MEDIABUS_CHECK(ASSERT, text, false, return false);                        \
+        PELLUM_ERROR(DbgLevelGet(), "%s: %s\n", NameGet(), text);                                  \
+        return false;                                                                              \
+    }
+
 void put_header(std::byte* place, const Header& header) {
     std::memcpy(place, &header, offsetof(Header, reserved));
 }
@@ -110,23 +118,22 @@ void CIOPRingBuffer::Listen(int irq) {
              .version = read_once(pBuffer_->_version) >> sIOPRingBuffer_t::versionShift,
              .read = read_once(pBuffer_->_rdptr),
              .write = read_once(pBuffer_->_wrptr)};
-    if (state.version != IOP_RINGBUFFER_VERSION && state.version != IOP_RINGBUFFER_VERSION_V2)
-        return Refuse("version == IOP_RINGBUFFER_VERSION || version == IOP_RINGBUFFER_VERSION_V2");
-    if (state.size > granted_) return Refuse("pBuf->_header._size <= granted");
-    if (state.read >= state.size || state.write >= state.size ||
-        (state.read | state.write) % line != 0)
-        return Refuse("pBuf->_header._rdptr and _wrptr are slots below pBuf->_header._size");
+    PEER_CHECK("version == IOP_RINGBUFFER_VERSION || version == IOP_RINGBUFFER_VERSION_V2",
+               state.version == IOP_RINGBUFFER_VERSION ||
+                   state.version == IOP_RINGBUFFER_VERSION_V2);
+    PEER_CHECK("pBuf->_header._size <= granted", state.size <= granted_);
+    PEER_CHECK("pBuf->_header._rdptr and _wrptr are slots below pBuf->_header._size",
+               state.read < state.size && state.write < state.size &&
+                   (state.read | state.write) % line == 0);
     return true;
 }
 
-bool CIOPRingBuffer::Refuse(const char* text) const {
-    if (!std::exchange(isBroken_, true)) PELLUM_ERROR(debugLevel_, "%s: %s\n", NameGet(), text);
-    return false;
-}
-
-bool CIOPRingBuffer::IsSound() const {
+bool CIOPRingBuffer::IsSound() {
+    const bool forgiving = std::exchange(forgiving_, true);
     State state;
-    return Look(state);
+    const bool is_sound = Look(state);
+    forgiving_ = forgiving;
+    return is_sound;
 }
 
 // --- the writer ------------------------------------------------------------------------------
@@ -160,7 +167,6 @@ int CIOPRingBuffer::WriteMessage(Bytes head, Bytes tail, std::uint32_t secondUse
     if (!tail.empty()) std::memcpy(slot + sizeof(Header) + head.size(), tail.data(), tail.size());
     clean(slot, sizeof(Header) + msgLen);
     publish(pBuffer_->_wrptr, message.next);
-    isBroken_ = false;
 
     Notify();
     ++writeCount_;
@@ -241,8 +247,10 @@ inline Header CIOPRingBuffer::HeaderAt(const State& state, std::uint32_t place) 
     const bool wrapped = state.read > state.write;
     const bool found = lies_at(state.read, wrapped ? state.size : state.write) ||
                        (wrapped && lies_at(0, state.write));
-    return found || Refuse("pBuf->_header._rdptr + GET_CACHE_LINE_ALGIN_SIZE(payloadSize + "
-                           "sizeof(sIOPRingBufferMsgHeaderV2_t)) <= pBuf->_header._wrptr");
+    PEER_CHECK("pBuf->_header._rdptr + GET_CACHE_LINE_ALGIN_SIZE(payloadSize + "
+               "sizeof(sIOPRingBufferMsgHeaderV2_t)) <= pBuf->_header._wrptr",
+               found);
+    return true;
 }
 
 inline void CIOPRingBuffer::CopyOut(const Message& message, void* to) const {
@@ -253,7 +261,6 @@ inline void CIOPRingBuffer::CopyOut(const Message& message, void* to) const {
 inline void CIOPRingBuffer::Consume(const State& state, const Message& message) {
     arch::memory_barrier(); // the writer may have the slot only when it has been read
     publish(pBuffer_->_rdptr, message.next);
-    isBroken_ = false;
     ++readCount_;
     PELLUM_MESSAGE(debugLevel_, "IOP read done: rtPtr %d wtPtr %d readCount %d", message.next,
                    state.write, readCount_);

@@ -3,8 +3,8 @@
 // its position and rings the other's doorbell; the reader's interrupt wakes the task that copies it
 // out. There is no lock: one task may use each side.
 //
-// All that the ring says may be wrong. The answer is -1 then, until the host has bound both sides
-// anew. Several rings may share an interrupt.
+// All that the ring says may be wrong. Strict images stop then, the others answer -1. Several rings
+// may share an interrupt.
 
 #include "pellum/mediabus/ring_layout.h"
 #include "pellum/objects/CObject.h"
@@ -31,7 +31,10 @@ class CIOPRingBuffer final : public CObject {
                    std::size_t grantedLen = 0);
     ~CIOPRingBuffer() override;
 
-    bool IsSound() const; ///< Can its header be true?
+    /// A bad ring is only an error from now on, in strict images as well.
+    void Forgive() { forgiving_ = true; }
+    /// Whether its header can be true. No image stops over that.
+    bool IsSound();
 
     // --- the writer; -1: no room ---
     int WriteMessage(const void* pMsg, std::size_t msgLen, std::uint32_t secondUserWord,
@@ -73,7 +76,6 @@ class CIOPRingBuffer final : public CObject {
     void Initialise();
     void Listen(int irq);
     bool Look(State& state) const;
-    bool Refuse(const char* text) const;
     bool MakeRoom(const State& state, Message& message);
     void Notify();
     bool Await(State& state, std::size_t room, bool wait);
@@ -90,7 +92,7 @@ class CIOPRingBuffer final : public CObject {
     std::size_t bufLen_;
     std::size_t granted_ = 0; ///< the most that the data area can be
     const bool reader_;
-    mutable bool isBroken_ = false; ///< that has been said, and nothing has gone through since
+    bool forgiving_ = false;
     void (*peerNotifier_)() = nullptr;
     const TimeStamp timeStamp_;
     const SEMA newMsgSema_;

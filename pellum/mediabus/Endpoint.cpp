@@ -178,11 +178,8 @@ int Endpoint::CmdIpcSharedMemoryMalloc(Block& block) {
         return -1;
     }
     Item& item = shareMem_.item.Add(handle, base, block.size);
-    if (PostBlock(CDMEDIABUSMANAGER_ENDPOINT_CMD_REMAP, item) != 0) { // the peer doesn't read
-        PELLUM_ERROR(DbgLevelGet(), "remap WriteMessage failed\n");
-        Free(item);
-        return -1;
-    }
+    const int rc = PostBlock(CDMEDIABUSMANAGER_ENDPOINT_CMD_REMAP, item);
+    PELLUM_CHECK(ASSERT, 0 == rc, Free(item); return rc);
     block = {block.size, shareMem_.item.IndexOf(item), handle, base};
     return 0;
 }

@@ -19,8 +19,7 @@ enum eCDMediaBusManagerEndPointCBState : std::uint32_t {
 };
 
 /// On the manager's task, so it can't use the manager. Message and sub-packet (null: none) are gone
-/// when it returns; buffers in the peer's memory stay until they are sent back. Not 0: it has kept
-/// none of those.
+/// when it returns; buffers in the peer's memory stay until they are sent back.
 using MediaBusSapCallback = int (*)(sCDMediaBusManagerRecvBufMsg* msg, unsigned msgSize,
                                     void* subPacket, unsigned subPacketSize, void* context);
 
@@ -106,7 +105,7 @@ class Endpoint {
     static constexpr std::size_t accessPoints = 16;
 
     int DbgLevelGet() const { return bus_.manager.DbgLevelGet(); }
-    const char* NameGet() const { return bus_.manager.NameGet(); }
+    const char* Name() const { return bus_.manager.NameGet(); }
     unsigned long long TimeCode() const { return bus_.timeCode != nullptr ? bus_.timeCode() : 0; }
 
     bool HasRings() const;
@@ -127,7 +126,6 @@ class Endpoint {
     int EndpointCmdUnmap(RemapCmd& message);
     int EndpointCmdSendBufMsg(const BufMsgCmd& message, std::span<std::byte> subPacket);
     int Resolve(const BufMsgCmd& message, std::size_t i, sCDMediaBusManagerRecvBufMsg& record);
-    void Forget(const sCDMediaBusManagerRecvBufMsg& record);
 
     Bus& bus_;
     const std::uint32_t id_;

@@ -10,7 +10,7 @@ namespace pellum::mediabus {
 
 Inbox::Inbox(std::size_t letters) {
     while (letters-- != 0)
-        if (Letter* const letter = Make()) Spare(letter);
+        if (Letter* const letter = new (std::nothrow) Letter) Spare(letter);
 }
 
 Inbox::~Inbox() {
@@ -18,12 +18,6 @@ Inbox::~Inbox() {
         DropOldest();
     while (spare_ != nullptr)
         delete std::exchange(spare_, spare_->next);
-}
-
-Inbox::Letter* Inbox::Make() {
-    Letter* const letter = letters_ < most ? new (std::nothrow) Letter : nullptr;
-    letters_ += letter != nullptr;
-    return letter;
 }
 
 void Inbox::Spare(Letter* letter) { letter->next = std::exchange(spare_, letter); }
@@ -34,7 +28,7 @@ bool Inbox::Put(const sCDMediaBusManagerRecvBufMsg& message, const void* subPack
         const port::Section section;
         if (spare_ != nullptr) letter = std::exchange(spare_, spare_->next);
     }
-    if (letter == nullptr) letter = Make();
+    if (letter == nullptr) letter = new (std::nothrow) Letter;
     if (letter == nullptr) return false;
     letter->message = message;
     letter->size = size;

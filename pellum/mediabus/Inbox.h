@@ -1,9 +1,9 @@
 #pragma once
 // Carries an access point's messages from the manager's task to that of their user, in order.
 //
-// The manager's task must never wait for a user, who may be waiting for it to send. So where all
-// letters are in use, the heap gives one more, which is then kept: steady traffic allocates
-// nothing. A peer that never stops sending gets no more than `most`.
+// The manager's task must never wait for a user, who may be waiting for it to send, and the peer
+// may send any number of messages. So where all letters are in use, the heap gives one more, which
+// is then kept: steady traffic allocates nothing.
 
 #include "pellum/mediabus/messages.h"
 
@@ -20,14 +20,12 @@ class Inbox {
         Letter* next;
     };
 
-    static constexpr std::size_t most = 1024;
-
     explicit Inbox(std::size_t letters);
     ~Inbox();
     Inbox(const Inbox&) = delete;
     Inbox& operator=(const Inbox&) = delete;
 
-    /// For the manager's task. False when there is no letter left.
+    /// For the manager's task. False when the heap is used up.
     bool Put(const sCDMediaBusManagerRecvBufMsg& message, const void* subPacket, unsigned size);
 
     // For one other task. A letter stays where it is until it is dropped.
@@ -35,13 +33,11 @@ class Inbox {
     void DropOldest();
 
   private:
-    Letter* Make();
     void Spare(Letter* letter);
 
     Letter* oldest_ = nullptr;
     Letter* newest_ = nullptr;
     Letter* spare_ = nullptr;
-    std::size_t letters_ = 0;
 };
 
 } // namespace pellum::mediabus

@@ -1,26 +1,16 @@
 #pragma once
-// What must hold between two processors. For classes that have DbgLevelGet() and NameGet().
+// What must hold between two processors. A strict image stops; the others say the same text as an
+// error and do what the last argument says. For classes that have DbgLevelGet().
 
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 
-/// For this side's users. A strict image stops; the others say the same text as an error and do
-/// what the last argument says.
 #define MEDIABUS_CHECK(kind, text, condition, ...)                                                 \
     PELLUM_CHECK_TEXT(kind, text, condition, PELLUM_ERROR(DbgLevelGet(), "%s\n", text); __VA_ARGS__)
 
-/// For the peer, who stops no image: each says the text and does what the last argument says.
-#define PEER_CHECK(text, condition, ...)                                                           \
-    do {                                                                                           \
-        if (!(condition)) [[unlikely]] {                                                           \
-            PELLUM_ERROR(DbgLevelGet(), "%s: %s\n", NameGet(), text);                              \
-            __VA_ARGS__;                                                                           \
-        }                                                                                          \
-    } while (false)
-
 namespace pellum::mediabus {
 
-/// After an error line that has said it all, for a user. Strict images don't come back.
+/// After an error line that has said it all. Strict images don't come back.
 inline int give_up(const char* file = __builtin_FILE(), std::size_t line = __builtin_LINE()) {
     if (profile.strict) check_failed(Check::ASSERT, file, line, "0");
     return -1;

@@ -26,10 +26,10 @@ void Endpoint::ProcessEndpointCmd() {
 
 inline int Endpoint::Receive(Incoming& message, std::size_t cmdBufLen) {
     const Header& hdr = message.hdr;
-    PEER_CHECK("cmdBufLen >= sizeof(sCDMediaBusManagerEndPointCmdHdr)", cmdBufLen >= sizeof(hdr),
-               return -1);
+    MEDIABUS_CHECK(ASSERT, "cmdBufLen >= sizeof(sCDMediaBusManagerEndPointCmdHdr)",
+                   cmdBufLen >= sizeof(hdr), return -1);
     PELLUM_MESSAGE(DbgLevelGet(),
-                   "%s : *** endPoint %d cmd %d ack 0x%x ack_rc 0x%x ticket %u seq %u\n", NameGet(),
+                   "%s : *** endPoint %d cmd %d ack 0x%x ack_rc 0x%x ticket %u seq %u\n", Name(),
                    id_, hdr.cmd, hdr.ack, hdr.ack_rc, hdr.ticket, hdr.seq);
     if (hdr.ack != 0) return TakeAck(hdr);
 
@@ -37,25 +37,25 @@ inline int Endpoint::Receive(Incoming& message, std::size_t cmdBufLen) {
     int rc;
     switch (hdr.cmd) {
     case CDMEDIABUSMANAGER_ENDPOINT_CMD_PING:
-        PEER_CHECK("cmdBufLen >= sizeof(sCDMediaBusManagerEndPointPingCmd)",
-                   cmdBufLen >= sizeof(PingCmd), return -1);
+        MEDIABUS_CHECK(ASSERT, "cmdBufLen >= sizeof(sCDMediaBusManagerEndPointPingCmd)",
+                       cmdBufLen >= sizeof(PingCmd), return -1);
         rc = EndpointCmdPing(message.ping);
         break;
     case CDMEDIABUSMANAGER_ENDPOINT_CMD_REMAP:
     case CDMEDIABUSMANAGER_ENDPOINT_CMD_UNMAP:
-        PEER_CHECK("cmdBufLen >= sizeof(sCDMediaBusManagerEndPointRemapCmd)",
-                   cmdBufLen >= sizeof(RemapCmd), return -1);
+        MEDIABUS_CHECK(ASSERT, "cmdBufLen >= sizeof(sCDMediaBusManagerEndPointRemapCmd)",
+                       cmdBufLen >= sizeof(RemapCmd), return -1);
         return hdr.cmd == CDMEDIABUSMANAGER_ENDPOINT_CMD_REMAP ? EndpointCmdRemap(message.remap)
                                                                : EndpointCmdUnmap(message.remap);
     case CDMEDIABUSMANAGER_ENDPOINT_CMD_SEND_BUF_MSG:
-        PEER_CHECK("cmdBufLen >= sizeof(sCDMediaBusManagerEndPointSendBufMsgCmd)",
-                   cmdBufLen >= sizeof(BufMsgCmd), return -1);
+        MEDIABUS_CHECK(ASSERT, "cmdBufLen >= sizeof(sCDMediaBusManagerEndPointSendBufMsgCmd)",
+                       cmdBufLen >= sizeof(BufMsgCmd), return -1);
         rc = EndpointCmdSendBufMsg(message.bufMsg,
                                    std::span(message.bytes, cmdBufLen).subspan(sizeof(BufMsgCmd)));
         break;
     default:
         PELLUM_ERROR(DbgLevelGet(), "Got an unknown EndPoint command %d\n", hdr.cmd);
-        return -1;
+        return give_up();
     }
     if (rc != 0) PELLUM_ERROR(DbgLevelGet(), "IPC Endpoint cmd failed %d", hdr.cmd);
     return rc;
@@ -64,11 +64,11 @@ inline int Endpoint::Receive(Incoming& message, std::size_t cmdBufLen) {
 /// Whatever its result says: only the ticket matters.
 inline int Endpoint::TakeAck(const Header& hdr) {
     ++bus_.acked;
-    PEER_CHECK("ticket < cmdDepth", hdr.ticket < bus_.cmdDepth, return -1);
+    MEDIABUS_CHECK(ASSERT, "ticket < cmdDepth", hdr.ticket < bus_.cmdDepth, return -1);
     const int rc = tickets_.Return(hdr.ticket);
-    PEER_CHECK("0 == rc", rc == 0, return -1);
+    MEDIABUS_CHECK(ASSERT, "0 == rc", rc == 0, return -1);
     PELLUM_MESSAGE(DbgLevelGet(), "%s : *** ACK: Endpoint command %d with ticket %u seq %u\n",
-                   NameGet(), hdr.cmd, hdr.ticket, hdr.seq);
+                   Name(), hdr.cmd, hdr.ticket, hdr.seq);
     return 0;
 }
 
@@ -77,7 +77,7 @@ int Endpoint::Acknowledge(Header& hdr, std::size_t size) {
     if (hdr.ticket == Header::noTicket) return 0;
     hdr.ack = 1;
     const int rc = pIpcRingBufferOut_->WriteMessage({reinterpret_cast<std::byte*>(&hdr), size}, {});
-    PEER_CHECK("0 == rc", rc == 0, (void)0);
+    MEDIABUS_CHECK(ASSERT, "0 == rc", rc == 0, (void)0);
     return rc;
 }
 
@@ -98,11 +98,12 @@ Endpoint::Header::Result Endpoint::Map(const RemapCmd& message) {
     if (shareMem_.nbrOfRemapItem() == shareMem_.maxSharedMemInfo) {
         PELLUM_ERROR(DbgLevelGet(), "ERROR: Remap out of space : handle 0x%x size 0x%lx\n",
                      message.handle, message.size);
+        give_up();
         return Header::notMapped;
     }
     std::size_t size; // the host knows it better than the peer
     void* const base = CSharedMemory::Remap(message.handle, &size);
-    PEER_CHECK("NULL != pItem->pBase", base != nullptr, return Header::notMapped);
+    MEDIABUS_CHECK(ASSERT, "NULL != pItem->pBase", base != nullptr, return Header::notMapped);
     shareMem_.remap.Add(message.handle, base, size);
     PELLUM_MESSAGE(DbgLevelGet(), "Remap :  handle 0x%x : base %p : len 0x%lx\n", message.handle,
                    base, size);
@@ -114,6 +115,7 @@ int Endpoint::EndpointCmdUnmap(RemapCmd& message) {
     if (item == nullptr) {
         PELLUM_ERROR(DbgLevelGet(), "ERROR: UnRemap out of space : handle 0x%x size 0x%lx\n",
                      message.handle, message.size);
+        give_up();
     } else if (item->bufferRefCount == 0) {
         Unmap(*item);
     } else {
@@ -137,22 +139,15 @@ inline int Endpoint::Resolve(const BufMsgCmd& message, std::size_t i,
     Item* const item = foreign != nullptr ? foreign : shareMem_.item.Find(handle);
     if (item == nullptr || !item->Contains(message.offset[i], message.length[i])) {
         PELLUM_ERROR(DbgLevelGet(), "ERROR: couldn't find shared buffer item\n");
-        return -1;
+        return give_up();
     }
-    PEER_CHECK("pItem->refCount", item->refCount, return -1);
+    MEDIABUS_CHECK(ASSERT, "pItem->refCount", item->refCount, return -1);
     if (foreign != nullptr) ++item->bufferRefCount;
     record.bufAddr[i] = item->pBase + message.offset[i];
     record.bufSize[i] = message.length[i];
     record.bufIndex[i] = foreign != nullptr ? borrowed | shareMem_.remap.IndexOf(*item)
                                             : shareMem_.item.IndexOf(*item);
     return 0;
-}
-
-/// Nobody will send its buffers back.
-void Endpoint::Forget(const sCDMediaBusManagerRecvBufMsg& record) {
-    for (std::size_t i = 0; i < record.bufNbr; ++i)
-        if ((record.bufIndex[i] & borrowed) != 0)
-            --shareMem_.remap[record.bufIndex[i] & ~borrowed].bufferRefCount;
 }
 
 inline int Endpoint::EndpointCmdSendBufMsg(const BufMsgCmd& message,
@@ -162,13 +157,14 @@ inline int Endpoint::EndpointCmdSendBufMsg(const BufMsgCmd& message,
                    message.bufNbr, subPacketSize);
     alignas(std::uint64_t) BufMsgCmd answer = {.hdr = message.hdr};
     answer.hdr.len = sizeof(answer);
-    const int rc = Acknowledge(answer.hdr, sizeof(answer));
+    if (Acknowledge(answer.hdr, sizeof(answer)) != 0) return -1;
 
-    PEER_CHECK("bufNbr <= maxNexoIpcBufMsg", message.bufNbr <= maxNexoIpcBufMsg, return -1);
+    MEDIABUS_CHECK(ASSERT, "bufNbr <= maxNexoIpcBufMsg", message.bufNbr <= maxNexoIpcBufMsg,
+                   return -1);
     const AccessPoint* const point = FindSAP(message.sapId);
     if (point == nullptr || point->callback == nullptr) {
         PELLUM_ERROR(DbgLevelGet(), "ERROR: couldn't find SAP callback registered\n");
-        return -1;
+        return give_up();
     }
     alignas(std::uint64_t) sCDMediaBusManagerRecvBufMsg record = {};
     record.endpoint = id_;
@@ -177,10 +173,9 @@ inline int Endpoint::EndpointCmdSendBufMsg(const BufMsgCmd& message,
     for (std::size_t i = 0; i < message.bufNbr; ++i)
         Resolve(message, i, record);
     PELLUM_MESSAGE(DbgLevelGet(), "[ipc] pCb %llu", TimeCode());
-    if (point->callback(&record, sizeof(record), subPacket.empty() ? nullptr : subPacket.data(),
-                        subPacketSize, point->context) != 0)
-        Forget(record);
-    return rc;
+    point->callback(&record, sizeof(record), subPacket.empty() ? nullptr : subPacket.data(),
+                    subPacketSize, point->context);
+    return 0;
 }
 
 } // namespace pellum::mediabus

@@ -50,12 +50,14 @@ int LinkEndpoint::Set(const sZephRings& rings) {
         writer_.emplace("IOPRingBufferWriter", parent_, written.data(), written.size(), false,
                         interrupt, SEMA{0}, std::uintptr_t{doorbell}, rings.notifierValue, init_,
                         IspTimeCodeGet);
+        writer_->Forgive();
     }
     {
         const Change change(mutex_);
         reader_.emplace("IOPRingBufferReader", parent_, read.data(), std::size_t{0}, true,
                         interrupt, newMessage_, acknowledge_register, acknowledge_value, false,
                         IspTimeCodeGet, read.size());
+        reader_->Forgive();
     }
     if (!reader_->IsSound() || (writes && !writer_->IsSound())) return Reset(), -1;
     reader_->DiscardAllMessage();

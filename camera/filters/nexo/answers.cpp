@@ -2,8 +2,7 @@
 
 #include "camera/filters/nexo/commands.h"
 
-/// On the media bus's task. An answer brings back what the client has lent, so of the server's own
-/// memory it keeps nothing.
+/// On the media bus's task.
 int CNexoClient::SAPServiceCallBackFunc(sCDMediaBusManagerRecvBufMsg* pMsg, unsigned,
                                         void* subPacket, unsigned subPacketSize, void* pContext) {
     PELLUM_CHECK(ASSERT, pContext);
@@ -19,7 +18,7 @@ int CNexoClient::SAPServiceCallBackFunc(sCDMediaBusManagerRecvBufMsg* pMsg, unsi
         pellum::port::signal(it.answerSema_);
     else
         CLogger::Print("ERROR: NexoClient has no room for an answer of %d bytes\n", subPacketSize);
-    return -1;
+    return 0;
 }
 
 /// After a time-out the callers go on waiting, and a late answer is as good as any.

@@ -89,7 +89,7 @@ struct Link {
         link.received.push_back(*msg);
         auto* const bytes = static_cast<std::byte*>(subPacket);
         link.sub_packet.assign(bytes, bytes + subPacketSize);
-        return link.keeps_buffers ? 0 : -1;
+        return 0;
     }
 
     // --- as the peer ---
@@ -164,7 +164,6 @@ struct Link {
                               []() -> std::uint64_t { return 4711; }};
     std::vector<sCDMediaBusManagerRecvBufMsg> received;
     Bytes sub_packet;
-    bool keeps_buffers = true;
 };
 
 std::string text_of(const Bytes& message) {
@@ -316,16 +315,6 @@ TEST(Manager, ClosesWhenTheLastBufferIsReturned) {
     });
 }
 
-TEST(Manager, IsIdleAtOnceWhenItsUserHasKeptNothing) {
-    run([] {
-        Link link;
-        link.keeps_buffers = false;
-        link.hand_over(1, 2);
-        EXPECT_EQ(link.manager.IpcEndpointUnset(Link::endpoint), 0);
-        EXPECT_EQ(std::tuple(link.state(), host::blocks), std::tuple(0u, 0));
-    });
-}
-
 TEST(Manager, ReportsWhatAFullRingDropsAndLosesNothing) {
     run([] {
         Link link(0x1000);
@@ -371,8 +360,7 @@ struct Fault {
     const char* instead = nullptr; ///< what the images that go on say
 };
 
-/// Of a user. Strict images stop, after the same error line if there is one; the others are still
-/// of use.
+/// Strict images stop, after the same error line if there is one; the others are still of use.
 void expect_faults(const std::vector<Fault>& faults) {
     for (const Fault& fault : faults) {
         const auto body = [&] {
@@ -411,31 +399,25 @@ TEST(Manager, DoesNotTrustItsPeer) {
         };
     };
     const char* const no_buffer = "ERROR: couldn't find shared buffer item\n";
-    const std::vector<Fault> faults = {
+    expect_faults({
         {"EndPointCmdHdr)", undelivered(Bytes(43))},
         {"EndPointPingCmd)", undelivered(command(ping, 75))},
         {"EndPointRemapCmd)", undelivered(command(unmap, 55))},
         {"EndPointSendBufMsgCmd)", undelivered(command(buffers, 211))},
-        {"Got an unknown EndPoint command 4\n", undelivered(command(4, 76))},
+        {"0", undelivered(command(4, 76)), "Got an unknown EndPoint command 4\n"},
         {"ticket < cmdDepth", undelivered(acknowledged(command(ping, 76, depth)))},
         {"0 == rc", undelivered(acknowledged(command(ping, 76)))},
         {"bufNbr <= maxNexoIpcBufMsg", undelivered(with(with_buffers({}), count_at, 9))},
-        {"couldn't find SAP callback", undelivered(with(with_buffers({}), body_at, 4))},
-        {no_buffer, left_empty({2})},
-        {no_buffer, left_empty({1, host::block_size - 15})},
-        {no_buffer, left_empty({1, ~0ull - 7})},
-        {no_buffer, left_empty({1, 16, ~0ull - 7})},
+        {"0", undelivered(with(with_buffers({}), body_at, 4)), "couldn't find SAP callback"},
+        {"0", left_empty({2}), no_buffer},
+        {"0", left_empty({1, host::block_size - 15}), no_buffer},
+        {"0", left_empty({1, ~0ull - 7}), no_buffer},
+        {"0", left_empty({1, 16, ~0ull - 7}), no_buffer},
         {"pItem->refCount", left_empty({1}, true)},
-        {"ERROR: Remap out of space : handle 0x1 ", answered(about_block(remap, 1), 1, 32)},
+        {"0", answered(about_block(remap, 1), 1, 32), "ERROR: Remap out of space : handle 0x1 "},
         {"NULL != pItem->pBase", answered(about_block(remap, host::unknown_handle), 1)},
-        {"ERROR: UnRemap out of space : handle 0x1 ", answered(about_block(unmap, 1), 3, 2)},
-    };
-    for (const Fault& fault : faults)
-        expect_refusal(fault.text, [&] {
-            Link link;
-            fault.commit(link);
-            EXPECT_TRUE(link.is_alive());
-        });
+        {"0", answered(about_block(unmap, 1), 3, 2), "ERROR: UnRemap out of space : handle 0x1 "},
+    });
 }
 
 TEST(Manager, RefusesWhatCannotBe) {
@@ -523,13 +505,8 @@ TEST(Manager, NeedsRoomToLendAndToAcknowledge) {
     };
     const auto lend = [](Link& link) { EXPECT_FALSE(link.lend().address); };
     const auto answer = [](Link& link) { link.tell(command(ping, 76)); };
-    const auto receive = [](Link& link) {
-        link.tell(with_buffers({}));
-        EXPECT_EQ(link.received.size(), 1u) << "it may end what somebody waits for";
-    };
-    expect_refusal("remap WriteMessage failed", on_full_ring(lend));
-    expect_refusal("IPC Endpoint cmd failed 0", on_full_ring(answer));
-    expect_refusal("IPC Endpoint cmd failed 3", on_full_ring(receive));
+    expect_fault("0 == rc", on_full_ring(lend), "");
+    expect_fault("0 == rc", on_full_ring(answer), "IPC Endpoint cmd failed 0");
 }
 
 TEST(Manager, GoesOnWhenTheHostHasNoMemory) {
@@ -566,12 +543,19 @@ TEST(Manager, OutlivesAPeerThatHasCrashed) {
     });
 }
 
-TEST(Manager, ReachesNothingButItsOwnWhateverAPeerSends) {
+/// A strict profile ends at the first fault, so its manager meets nobody.
+struct PeersOfAManager : testing::TestWithParam<unsigned> {};
+GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(PeersOfAManager);
+INSTANTIATE_TEST_SUITE_P(Seeds, PeersOfAManager,
+                         testing::ValuesIn(pellum::profile.strict ? std::vector<unsigned>{}
+                                                                  : std::vector<unsigned>{7}));
+
+TEST_P(PeersOfAManager, ReachNothingButItsOwnWhateverTheySend) {
     run([] {
         Link link;
         link.manager.DbgRecursiveSet(0);
         link.lend();
-        std::mt19937 random(7);
+        std::mt19937 random(GetParam());
         const auto handle = [&] { return static_cast<std::uint32_t>(1 + random() % 3); };
         for (int step = 0; step < 20'000; ++step) {
             const Bytes kinds[] = {about_block(remap, handle()), about_block(unmap, handle()),

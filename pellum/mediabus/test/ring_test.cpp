@@ -182,7 +182,7 @@ TEST(Ring, DoesNotTrustItsHeader) {
     };
     for (const auto& it : cases)
         for (const bool writes : {false, true})
-            expect_refusal(it.text, [&] {
+            expect_fault(it.text, [&] {
                 Ring ring;
                 ring.write(pattern(8));
                 put(ring.block, it.offset, it.value);
@@ -193,7 +193,7 @@ TEST(Ring, DoesNotTrustItsHeader) {
 TEST(Ring, DoesNotTrustTheLengthOfAMessage) {
     for (const std::uint32_t read : {0, 960})
         for (const std::uint32_t length : {113u, 0xffffffffu})
-            expect_refusal("<= pBuf->_header._wrptr", [=] {
+            expect_fault("<= pBuf->_header._wrptr", [=] {
                 Ring ring;
                 put(ring.block, read_at, read);
                 put(ring.block, write_at, 128);

@@ -51,16 +51,14 @@ std::uint32_t& far_register() {
     return *word;
 }
 
-void expect_refusal(const std::string& text, const std::function<void()>& body) {
-    SCOPED_TRACE(text);
-    run(body);
-    EXPECT_THAT(log(), testing::HasSubstr(text));
-}
-
 void expect_fault(const std::string& text, const std::function<void()>& body, const char* instead) {
-    if (!profile.strict) return expect_refusal(instead != nullptr ? instead : text, body);
     SCOPED_TRACE(text);
-    EXPECT_THAT(stop_of(body), testing::HasSubstr(text));
+    if (profile.strict) {
+        EXPECT_THAT(stop_of(body), testing::HasSubstr(text));
+    } else {
+        run(body);
+        EXPECT_THAT(log(), testing::HasSubstr(instead != nullptr ? instead : text));
+    }
 }
 
 } // namespace pellum::test

@@ -49,8 +49,6 @@ inline constexpr std::uint32_t first_handle = 0x500; ///< of those that it lends
 inline int blocks = 0;
 } // namespace host
 
-/// All images must come back from the body, having logged the text.
-void expect_refusal(const std::string& text, const std::function<void()>& body);
 /// A strict image must stop in the body with the check's text. The others must come back, having
 /// logged it, or what they say instead.
 void expect_fault(const std::string& text, const std::function<void()>& body,

@@ -211,14 +211,11 @@ TEST_F(NexoClient, AHostWithoutMemoryGetsABindingOrABufferRefused) {
 TEST_F(NexoClient, ABurstOfAnswersNeverHoldsTheBusUp) {
     run_bound([&] {
         pellum::port::set_priority(pellum::port::self(), 40); // as urgent as a bus can be
-        for (const unsigned count : {100, 5000}) {
-            heard = 0;
-            for (unsigned n = 0; n < count; ++n)
-                answer(wire::called, user, 0, 64);
-            EXPECT_EQ(heard, 0u);
-            pellum::port::sleep(2);
-            EXPECT_EQ(heard, std::min<std::size_t>(count, pellum::mediabus::Inbox::most));
-        }
+        for (int n = 0; n < 100; ++n)
+            answer(wire::called, user, 0, 64);
+        EXPECT_EQ(heard, 0u);
+        pellum::port::sleep(2);
+        EXPECT_EQ(heard, 100u);
     });
 }
 
