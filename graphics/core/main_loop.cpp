@@ -151,7 +151,6 @@ void kqoMainEventLoop() {
         const std::uint32_t pending = kqoWaitEvents(kqoMainEvents) & ~main_event::wake;
         kqoProcessMapRequests();
         dispatch(kqoMainEventTable, pending);
-        repeat_event_records();
         consider_power_down();
     }
 }

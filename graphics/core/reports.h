@@ -83,10 +83,7 @@ void kqoStatsAdd(Statistics type, Fields... fields) {
     kqoStatsAdd(type, std::span<const std::uint64_t>(all));
 }
 
-/// False when the host doesn't read and the ring is full. Stamps that have changed are told as soon
-/// as there is room again, in one record. For threads.
-bool post_event_record(const wire::EventRecord& record);
-/// Tells what the host hasn't been able to hear. The main thread is woken for that.
-void repeat_event_records();
+/// Waits until the host has room for it. For threads.
+void post_event_record(const wire::EventRecord& record);
 
 } // namespace graphics

@@ -5,9 +5,8 @@
 
 namespace graphics {
 
-RingClaim::RingClaim() {
-    const bool may_wait = arch::in_thread_context() && arch::irq_enabled();
-    taken_ = (may_wait ? KOR_lock_lock(&kqoTraceLock) : KOR_lock_try(&kqoTraceLock)) == KOR_ST_OK;
+RingClaim::RingClaim() : may_wait_(arch::in_thread_context() && arch::irq_enabled()) {
+    taken_ = (may_wait_ ? KOR_lock_lock(&kqoTraceLock) : KOR_lock_try(&kqoTraceLock)) == KOR_ST_OK;
 }
 
 void advance(wire::RingControl& control) {

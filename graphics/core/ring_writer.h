@@ -18,8 +18,10 @@ class RingClaim {
     RingClaim& operator=(const RingClaim&) = delete;
 
     explicit operator bool() const { return taken_; }
+    bool may_wait() const { return may_wait_; }
 
   private:
+    bool may_wait_;
     bool taken_;
 };
 

@@ -1,3 +1,4 @@
+#include "arch/processor.h"
 #include "graphics/core/ring_writer.h"
 
 namespace graphics {
@@ -15,6 +16,21 @@ RingNotifier notifier;
 /// A report of dropped records needs a place of its own.
 bool has_room(const wire::RingControl& control) {
     return free_records(control.read, control.write) >= (dropped.count ? 2 : 1);
+}
+
+/// How long a thread waits for the host, which then has a problem of its own.
+constexpr std::uint64_t patience = 11'000 * ticks_per_microsecond;
+
+bool wait_for_room(const wire::RingControl& control) {
+    const std::uint64_t start = firmware_time();
+    bool told = notify_host();
+    if (dropped.count) return false;
+    while (!has_room(control)) {
+        if (firmware_time() - start >= patience) return false;
+        if (!told) told = notify_host();
+        arch::relax();
+    }
+    return true;
 }
 
 void write_record(std::uint32_t code, std::uint32_t word,
@@ -38,8 +54,7 @@ void kqoTraceEvent(std::uint32_t code, std::uint32_t word,
     const RingClaim claim;
     if (!claim) return;
     const wire::RingControl& control = *kqoInitRecord->trace.control;
-    if (!has_room(control)) { // work doesn't wait for a host that reads slowly
-        notify_host();
+    if (!has_room(control) && !(claim.may_wait() && wait_for_room(control))) {
         if (dropped.count++ == 0) dropped.since = firmware_time();
         return;
     }

@@ -84,10 +84,8 @@ void wait_for_host() {
     arch::barrier();
     ring.token += 1;
     arch::barrier();
-    while (!ring.reset_acknowledge) {
-        repeat_event_records(); // the main thread can't
+    while (!ring.reset_acknowledge)
         arch::relax();
-    }
     ring.reset_acknowledge = 0;
 }
 

@@ -75,7 +75,7 @@ TEST_F(Jobs, RingsAndRowsGoRound) {
     expect_rest();
 }
 
-TEST_F(Jobs, WorkNeedsNoHostThatReads) {
+TEST_F(Jobs, WorkWaitsForAHostThatDoesNotRead) {
     constexpr std::uint32_t jobs = 300; // more than the ring of events holds
     area->options.trace_categories = ~0u;
     GpuChannel& deep =
@@ -85,8 +85,9 @@ TEST_F(Jobs, WorkNeedsNoHostThatReads) {
     for (std::uint32_t i = 0; i < jobs; ++i)
         last = driver.submit(deep, job('a', 1));
     ignore_for(100'000);
+    EXPECT_LT(sum('a'), jobs);
+    ASSERT_TRUE(driver.wait(last));
     EXPECT_EQ(sum('a'), jobs);
-    ASSERT_TRUE(driver.wait(last)) << "it hears of all in the end";
     expect_rest();
 }
 

@@ -95,8 +95,10 @@ TEST_F(Reports, DroppedTracesAreCounted) {
             add(i);
         const std::uint64_t start = firmware_time();
         add(255);
+        const std::uint64_t waited = firmware_time() - start;
+        EXPECT_GE(waited, 264'000u);
         add(256);
-        EXPECT_LT(firmware_time() - start, 2400u) << "nobody waits for the host";
+        EXPECT_LT(firmware_time() - start - waited, 2400u) << "nobody waits twice";
         ring.read = 1;
         add(257);
         EXPECT_EQ(ring.write, 255u) << "one place is too little for the record and the report";

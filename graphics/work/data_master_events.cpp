@@ -145,7 +145,7 @@ class StalledSlot {
         buffer_.questions += 1;
         record_.answer = OutOfMemory::asked;
         trace(31, work_.vertex.submission, event.context, event.parameter_buffer, event.question);
-        if (!post_event_record(event)) record_.answer = OutOfMemory::render;
+        post_event_record(event);
     }
 
     void abort() {
