@@ -39,8 +39,6 @@ class CChannelManager : public CObject {
     /// From now on the other side hears at most one doorbell in that time. 0: each at once. -1 and
     /// at once when that can't be.
     int DoorBellCadenceSet(std::uint32_t microseconds);
-    /// Rings a doorbell that is held back, at once: for who waits for an answer.
-    virtual void DoorBellCoalesce() {}
 
     using CObject::Info;
     int Info() const override;
@@ -54,6 +52,7 @@ class CChannelManager : public CObject {
     static constexpr int none = -1;
 
     virtual void SignalManage() = 0; ///< acknowledges the doorbell, in interrupt context
+    virtual void DoorBellCoalesce() {}
     std::uint32_t Cadence() const { return cadence_; }
     /// What the doorbell's interrupt does.
     static int Signal(void* manager);

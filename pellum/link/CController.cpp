@@ -149,10 +149,8 @@ int CController::Post(const void* message, std::uint32_t size) {
 int CController::PostCmdSynchronous(void* message, std::uint32_t insize, std::uint32_t* outsize) {
     if (t2hchIOMan_ == nullptr) return -1;
     if (patience_.waits != 0)
-        return pellum::exchange(*t2hchIOMan_, chT2H_, cmdSemaT2H_, message, insize, outsize,
-                                patience_);
-    return pellum::exchange(*t2hchIOMan_, chT2H_, cmdSemaT2H_, message, insize, outsize,
-                            PELLUM_FOR_EVER);
+        return pellum::exchange(chT2H_, cmdSemaT2H_, message, insize, outsize, patience_);
+    return pellum::exchange(chT2H_, cmdSemaT2H_, message, insize, outsize, PELLUM_FOR_EVER);
 }
 
 void CController::CmdInternalProcessor(std::uint32_t) {

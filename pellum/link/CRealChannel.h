@@ -10,10 +10,9 @@ class CRealChannel final : public CChannelManager {
                  std::span<const chDescriptor> channels);
     ~CRealChannel() override;
 
-    void DoorBellCoalesce() override;
-
   private:
     static void DoorBellRingThrottled(void* channel);
+    void DoorBellCoalesce() override;
     void SignalManage() override;
 
     std::uint32_t pending_ = 0; ///< messages of which the host hasn't heard

@@ -4,7 +4,6 @@
 #include "arch/processor.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
-#include "pellum/link/CChannelManager.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>
@@ -32,8 +31,8 @@ void invalidate(const void* address, std::size_t size) {
     maintain(arch::CacheOperation::invalidate, address, size);
 }
 
-int exchange(CChannelManager& manager, sIOPChannel* ring, SEMA answered, void* message,
-             std::uint32_t insize, std::uint32_t* outsize, int timeout) {
+int exchange(sIOPChannel* ring, SEMA answered, void* message, std::uint32_t insize,
+             std::uint32_t* outsize, int timeout) {
     PELLUM_CHECK(PRE, message != 0, return -1);
     PELLUM_CHECK(PRE, insize > 0, return -1);
     PELLUM_CHECK(PRE, outsize != 0, return -1);
@@ -42,7 +41,6 @@ int exchange(CChannelManager& manager, sIOPChannel* ring, SEMA answered, void* m
     port::clear(answered);
     const int rc = IOProcessorChannelSend(ring, board.address_of(message), insize, maxOutsize);
     PELLUM_CHECK(ASSERT, rc == 0);
-    manager.DoorBellCoalesce();
 
     std::uint64_t pointer;
     std::uint32_t argument;
@@ -56,8 +54,8 @@ int exchange(CChannelManager& manager, sIOPChannel* ring, SEMA answered, void* m
     return 0;
 }
 
-int exchange(CChannelManager& manager, sIOPChannel* ring, SEMA answered, void* message,
-             std::uint32_t insize, std::uint32_t* outsize, const Patience& patience) {
+int exchange(sIOPChannel* ring, SEMA answered, void* message, std::uint32_t insize,
+             std::uint32_t* outsize, const Patience& patience) {
     std::uint64_t pointer;
     std::uint32_t size = 0, argument;
     // Answers come in order: the last one that is due is this message's.
@@ -70,7 +68,6 @@ int exchange(CChannelManager& manager, sIOPChannel* ring, SEMA answered, void* m
     clean(message, insize);
     port::clear(answered);
     if (IOProcessorChannelSend(ring, board.address_of(message), insize, *outsize) != 0) return -1;
-    manager.DoorBellCoalesce();
 
     for (unsigned waits = 0; waits < patience.waits;) {
         if (port::wait(answered, patience.timeout) != PELLUM_OK) {

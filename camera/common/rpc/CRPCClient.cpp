@@ -94,8 +94,7 @@ int CRPCClient::PostCmdSynchronous(void* message, std::uint32_t insize, std::uin
         return static_cast<double>(time) / ISP_TIME_CODES_PER_MS;
     };
     const double sent = milliseconds();
-    const int rc =
-        pellum::exchange(*t2hchIOMan_, chT2H_, cmdSemaT2H_, message, insize, outsize, patience);
+    const int rc = pellum::exchange(chT2H_, cmdSemaT2H_, message, insize, outsize, patience);
     const double received = milliseconds();
     const rpc::Procedure& call = pRpcOrig_->call.rpcList[0];
     PELLUM_MESSAGE(debugLevel_, "timestamp : FW Send %fms FW Received %fms\n", sent, received);

@@ -5,7 +5,6 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/test/client.h"
 #include "pellum/board.h"
-#include "pellum/link/CChannelManager.h"
 #include "pellum/tasks/CSemaphorePool.h"
 
 #include <gmock/gmock.h>
@@ -88,21 +87,6 @@ TEST_F(Rpc, ACallCarriesEightBuffersAndNoMore) {
         call.insert(call.end(), {0x1000 + i, 0, 0x20 + i, i % 2});
     EXPECT_THAT(heard, ElementsAre(call));
     EXPECT_THAT(told, ElementsAre(1234, EXE_STATUS_RUN_ERROR_FILE_ACCESS));
-}
-
-/// The cadence is for messages that nobody waits for.
-TEST_F(Rpc, CallsDoNotWaitForTheDoorbellsCadence) {
-    run([] {
-        CChannelManager& manager = *CEnvironment::ChannelManagerGet("IO_T2H");
-        EXPECT_EQ(manager.DoorBellCadenceSet(50'000), 0);
-        const std::uint64_t before = IspCounterMicrosecondsGet();
-        {
-            Client client; // which borrows memory
-            client.PowerControl(true);
-        }
-        EXPECT_LT(IspCounterMicrosecondsGet() - before, 10'000u);
-        EXPECT_EQ(manager.DoorBellCadenceSet(0), 0);
-    });
 }
 
 struct Breach {
