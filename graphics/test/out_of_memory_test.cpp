@@ -90,6 +90,23 @@ TEST_F(OutOfMemory, TwoFramesMayFillOneBufferTogether) {
     expect_rest();
 }
 
+TEST_F(OutOfMemory, BothSlotsMayRunOutAtOnce) {
+    chip::GpuParameterBuffer &buffer = driver.open_buffer(space),
+                             &other_buffer = driver.open_buffer(space);
+    GpuChannel &other_vertex = open(GpuDataMaster::vertex),
+               &other_pixel = open(GpuDataMaster::pixel);
+    boot();
+    for (const std::uint32_t pages : {40, 70}) { // one block is too little, then two
+        const GpuTicket other =
+            driver.draw({other_vertex, other_pixel, other_buffer, job('u', pages), job('q')})
+                .render;
+        const GpuTicket own = draw(buffer, pages).render;
+        ASSERT_TRUE(driver.wait(own) && driver.wait(other));
+    }
+    EXPECT_EQ(count(wire::Event::out_of_memory), 4u);
+    expect_rest();
+}
+
 TEST_F(OutOfMemory, PagesThatAnEarlierRenderWillFreeAreWaitedFor) {
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
     boot();

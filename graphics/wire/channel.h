@@ -26,7 +26,7 @@ struct kqoStampEntry {
     u32 waits_for;                                      ///< so many other entries
     u32 state;
     u32 links; ///< its row, its dependents and the barriers in front of it (work/stamp_graph.h)
-    u32 partial_render; ///< bit 0 while it is started early; the vertex slots' group above
+    u32 partial_render; ///< bit 0 while it is started early; the vertex slot above
     u64 command;        ///< with the class in bits 2 and 3 and the data master below
     u64 attached;       ///< a record about its parameter buffer; bit 0 when that is done
     u32 ring_index;

@@ -119,7 +119,7 @@ union PriorityTable {
 static_assert(sizeof(PriorityTable) == 484);
 
 union VertexRecord {
-    /// What a group of slots reports.
+    /// Of a slot.
     struct OutOfMemory {
         enum Answer : std::uint32_t { none, asked, resume, render };
         u32 answer;

@@ -23,8 +23,6 @@ using OutOfMemory = wire::VertexRecord::OutOfMemory;
 
 constexpr std::uint32_t both_slots = all_slots_of(DataMaster::vertex);
 
-std::uint32_t group_of(std::uint32_t slot) { return scheduler(Scheduler::vertex).slot_group[slot]; }
-
 wire::Command* work_in(std::uint32_t slot) {
     const wire::QueueEntry* const entry = queue_entry_in(DataMaster::vertex, slot);
     return entry ? command_of(*entry) : nullptr;
@@ -57,7 +55,8 @@ void enter(std::uint32_t slot, SlotStatus::VertexState state) {
     SlotStatus& status = vertex_record().slots[slot];
     if (status.flag_a) status.flag_b = state;
     // It stood still for a reason.
-    wire::u32& suspicion = vertex_record().progress[group_of(slot)].state;
+    const std::uint32_t group = scheduler(Scheduler::vertex).slot_group[slot];
+    wire::u32& suspicion = vertex_record().progress[group].state;
     if (suspicion == wire::ProgressCheck::moving) return;
     suspicion = wire::ProgressCheck::moving;
     kqoPostEvent(kqoRecoveryEvents, recovery_event::stop);
@@ -94,12 +93,12 @@ class StalledSlot {
   public:
     StalledSlot(std::uint32_t slot, wire::Command& work, wire::ParameterBuffer& buffer)
         : slot_(slot), work_(work), buffer_(buffer), state_(vertex_record().slots[slot].flag_b),
-          record_(vertex_record().out_of_memory[group_of(slot)]),
-          render_(pixel_record().partial_renders[group_of(slot)]) {}
+          record_(vertex_record().out_of_memory[slot]),
+          render_(pixel_record().partial_renders[slot]) {}
 
     void look() {
         if (state_ == SlotStatus::saved) {
-            if (is_partial_render_done(group_of(slot_))) restore();
+            if (is_partial_render_done(slot_)) restore();
         } else if (record_.answer != OutOfMemory::asked) {
             is_given_up() ? abort() : find_memory();
         }
@@ -166,9 +165,9 @@ class StalledSlot {
         buffer_.saves += 1;
         render_.waiting_vertex_work = command.render_row;
         render_.started += 1;
-        wait_for_partial_render(group_of(slot_), nullptr);
-        request_partial_render(
-            slot_, {command.render_row, command.render_entry, command.stamp.row, group_of(slot_)});
+        wait_for_partial_render(slot_, nullptr);
+        request_partial_render(slot_,
+                               {command.render_row, command.render_entry, command.stamp.row});
         kqoPostEvent(kqoMainEvents, main_event::queue_1);
         state_ = SlotStatus::saved;
     }
@@ -237,7 +236,7 @@ void kqoHandleDataMasterEvents(EventKind kind, bool force) {
 }
 
 void answer_vertex_slot(std::uint32_t slot, OutOfMemory::Answer answer) {
-    vertex_record().out_of_memory[group_of(slot)].answer = answer;
+    vertex_record().out_of_memory[slot].answer = answer;
 }
 
 } // namespace graphics

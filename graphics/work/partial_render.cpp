@@ -9,7 +9,8 @@ namespace graphics {
 
 namespace {
 
-std::array<std::atomic<const wire::RenderCommand*>, 8> awaited; ///< by group
+/// By vertex slot.
+std::array<std::atomic<const wire::RenderCommand*>, slot_count(DataMaster::vertex)> awaited;
 
 constexpr std::uint64_t bit_if(std::uint64_t value, unsigned number) {
     return std::uint64_t{value != 0} << number;
@@ -71,12 +72,12 @@ void end_partial_render(wire::RenderCommand& render) {
     render.started = 0;
 }
 
-void wait_for_partial_render(std::uint32_t group, const wire::RenderCommand* render) {
-    awaited[group % awaited.size()] = render;
+void wait_for_partial_render(std::uint32_t vertex_slot, const wire::RenderCommand* render) {
+    awaited[vertex_slot] = render;
 }
 
-bool is_partial_render_done(std::uint32_t group) {
-    const wire::RenderCommand* const render = awaited[group % awaited.size()];
+bool is_partial_render_done(std::uint32_t vertex_slot) {
+    const wire::RenderCommand* const render = awaited[vertex_slot];
     return render && !render->started;
 }
 

@@ -13,10 +13,10 @@ void kqoLoadPixelRenderRegisters(wire::RenderCommand& render);
 /// Its vertex work may go on.
 void end_partial_render(wire::RenderCommand& render);
 
-/// Which render a group of vertex slots waits for: none yet when one is asked for, then the one
-/// that has been submitted. Others may share its parameter buffer.
-void wait_for_partial_render(std::uint32_t group, const wire::RenderCommand* render);
+/// Which render a vertex slot waits for: none yet when one is asked for, then the one that has been
+/// submitted. Others may share its parameter buffer.
+void wait_for_partial_render(std::uint32_t vertex_slot, const wire::RenderCommand* render);
 /// Whether that has run.
-bool is_partial_render_done(std::uint32_t group);
+bool is_partial_render_done(std::uint32_t vertex_slot);
 
 } // namespace graphics

@@ -40,14 +40,14 @@ std::array<EarlyRender, slot_count(DataMaster::vertex)> early_renders;
 std::atomic<std::uint32_t> slots_with_early_render;
 
 /// The entry stays where it is, for the final render.
-bool start_early(const EarlyRender& render) {
+bool start_early(const EarlyRender& render, std::uint32_t vertex_slot) {
     const kqoStampRoot& root = graph.rows[render.row];
     const bool is_next = root.entries && root.kind == DataMaster::pixel &&
                          root.dispatch != root.add && root.dispatch == entry_index(render.entry);
     if (!is_next) return false;
     kqoStampEntry& entry = root.entries[root.dispatch];
     if (entry.waits_for > 1 || !passes_barriers(root, entry, render.vertex_row)) return false;
-    entry.partial_render = render.group << 1 | 1;
+    entry.partial_render = vertex_slot << 1 | 1;
     const Submission result = submit(root, entry);
     entry.partial_render = 0;
     return result != Submission::refused;
@@ -57,7 +57,7 @@ void start_partial_renders() {
     for (const std::uint32_t slot : members(slots_with_early_render.load())) {
         // Once it runs, the slot may ask for the next at any moment.
         slots_with_early_render &= ~(1u << slot);
-        if (start_early(EarlyRender{early_renders[slot]}))
+        if (start_early(EarlyRender{early_renders[slot]}, slot))
             ++steps;
         else
             slots_with_early_render |= 1u << slot;

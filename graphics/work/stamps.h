@@ -36,7 +36,6 @@ void complete_stamp(wire::kqoStampEntry& entry);
 struct EarlyRender {
     std::uint32_t row, entry;
     std::uint32_t vertex_row;
-    std::uint32_t group; ///< of the vertex slot
 };
 /// On the interrupt thread.
 void request_partial_render(std::uint32_t vertex_slot, const EarlyRender& render);

@@ -141,10 +141,9 @@ Submission start_partial_render(Channel& channel, wire::RenderCommand& render,
     wire::QueueTable& table = queue_table(work.kind);
     if (!stage(work, table)) return Submission::refused;
     render.started = 1;
-    const std::uint32_t group = entry.partial_render >> 1;
-    wait_for_partial_render(group, &render);
-    auto& groups = pixel_record().partial_renders;
-    groups[group % groups.size()].deferred += 1;
+    const std::uint32_t vertex_slot = entry.partial_render >> 1;
+    wait_for_partial_render(vertex_slot, &render);
+    pixel_record().partial_renders[vertex_slot].deferred += 1;
     end_idle_period(work.kind);
     kqoPublishQueue(table, work.submission);
     make_room_for(work);

@@ -1,6 +1,7 @@
 #include "chip/devices/gpu/slot.h"
 
 #include "chip/devices/gpu/layout.h"
+#include "graphics/registers.h"
 
 #include <algorithm>
 #include <utility>
@@ -41,7 +42,7 @@ void GpuSlot::start(std::uint32_t steps_done) {
     job_ = job_in_memory();
     steps_done_ = steps_done;
     is_stop_wanted_ = false;
-    state_ = partner_ && partner_->state_ != State::idle ? State::queued : State::starting;
+    state_ = has_to_queue() ? State::queued : State::starting;
     report(steps_done ? What::resumed : What::started);
     if (!has_faulted() && state_ == State::starting) wake_in(job_.delay);
 }
@@ -84,6 +85,12 @@ void GpuSlot::ring() {
     const bool is_complete = steps_done_ >= job_.steps;
     if (is_complete || is_stop_wanted_) return finish(is_complete);
     wake_in(job_.step_time);
+}
+
+bool GpuSlot::has_to_queue() {
+    constexpr std::uint64_t buffer = graphics::gpu::vertex_parameter_buffer.offset;
+    return partner_ && partner_->state_ != State::idle &&
+           partner_->registers_[buffer] == registers_[buffer];
 }
 
 void GpuSlot::become_idle() {

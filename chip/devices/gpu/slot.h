@@ -63,7 +63,7 @@ class GpuSlot : private Alarm {
     GpuSlot(const GpuSlot&) = delete;
     GpuSlot& operator=(const GpuSlot&) = delete;
 
-    /// The two have one pipeline: what is started second begins when the first has left it.
+    /// With the same parameter buffer, what is started second begins when the first has ended.
     void take_turns_with(GpuSlot& other) {
         partner_ = &other;
         other.partner_ = this;
@@ -118,6 +118,7 @@ class GpuSlot : private Alarm {
     void wake_in(std::uint32_t microseconds);
     void finish(bool is_complete);
     void become_idle();
+    bool has_to_queue();
     void report(GpuActivity::What what) const;
 
     const Description& description_;
