@@ -103,22 +103,6 @@ TEST_F(Preemption, PausedWorkNeedsNoProgressCheckToGoOn) {
     expect_rest();
 }
 
-TEST_F(Preemption, BackgroundWorkIsHeldForEachFrameAlsoIfThatHasComputeWork) {
-    config->progress_period = 100 * 24'000; // no check comes between
-    boot();
-    GpuJob slow = job('a', 200);
-    slow.step_time = 1000; // it takes as long to stop
-    driver.submit(open(GpuDataMaster::compute, 3), slow);
-    run_until_step('a', 1);
-    driver.submit(pixel, job('b', 3000));
-    driver.submit(compute, job('c'));
-    ASSERT_TRUE(wait_for("a goes on"));
-    run_for(100); // c retires
-    driver.submit(pixel, job('d', 3000));
-    run_for(3000);
-    EXPECT_EQ(std::ranges::count(story, "a stops"), 2);
-}
-
 TEST_F(Preemption, AChannelMayChangeItsClassWhileItWorks) {
     boot();
     const GpuTicket work = driver.submit(compute, job('a', 50));

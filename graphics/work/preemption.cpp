@@ -24,7 +24,6 @@ void stop_work_of(Channel* channel, DataMaster kind, Preparation prepare) {
     prepare();
     kqoStopDataMaster(kind, channel, every_slot);
     hold_new_work(scheduler_of(kind), false);
-    priorities(kind).compute_stop = 0; // the next frame holds compute work again
     post_commands();
 }
 
