@@ -28,7 +28,7 @@ class SavedValues {
         wire::u64& saved = values_[next_++];
         const std::uint64_t before = saved;
         saved = now;
-        return now - before;
+        return now < before ? now : now - before; // it may have been cleared in between
     }
 
   private:
@@ -96,10 +96,13 @@ class Reader {
             return render_ ? std::uint32_t{render_->partial_renders} : 0;
         case 2:
         case 3:
-        case 4:
+        case 4: {
+            constexpr std::uint32_t background = 3;
             if (!usage_is_current_) kqoUpdateArbitrationUsage(true);
             usage_is_current_ = true;
-            return saved_.difference(background_time(static_cast<DataMaster>(kind - 2)));
+            return saved_.difference(
+                arbitration_usage(static_cast<DataMaster>(kind - 2), background));
+        }
         case 5:
         case 6:
         case 7:
@@ -180,7 +183,6 @@ void kqoSetUpCounters() {
     const bool all = sampling.options & wire::sampling_option::by_thread;
     sampling.entries_used = all ? count : of_firmware;
     SavedValues(sampling).clear();
-    restart_background_times();
     trace(0x607, count, count - of_firmware);
 }
 

@@ -22,8 +22,7 @@ std::array<Account, 3> accounts;
 
 struct Usage {
     std::array<std::uint32_t, class_count> by_class;
-    std::uint32_t top_class;       ///< at the last update of the shares
-    std::uint64_t background_time; ///< since the samples began, for them
+    std::uint32_t top_class; ///< at the last update of the shares
 };
 std::array<Usage, 3> usages;
 std::uint32_t usage_updates;
@@ -76,10 +75,8 @@ void update_usage(DataMaster kind) {
     // Short work may pass for hours without a progress check, which would clear the table. Its
     // numbers must not grow into the class that stands above them in a key.
     std::uint32_t& used = usage.by_class[usage.top_class];
-    const std::uint64_t time = std::exchange(accounts[index_of(kind)].total, 0);
-    used =
-        static_cast<std::uint32_t>(std::min<std::uint64_t>(used + time, (1u << class_shift) - 1));
-    if (usage.top_class == class_count - 1) usage.background_time += time;
+    used = static_cast<std::uint32_t>(std::min<std::uint64_t>(
+        used + std::exchange(accounts[index_of(kind)].total, 0), (1u << class_shift) - 1));
 }
 
 void kqoUpdateArbitrationUsage(bool keep_shares) {
@@ -118,12 +115,8 @@ void arbitrate_for(DataMaster kind, std::uint32_t priority_class) {
         kqoUpdateArbitration();
 }
 
-std::uint64_t background_time(DataMaster kind) { return usages[index_of(kind)].background_time; }
-
-void restart_background_times() {
-    const kor_lock_guard guard(kqoSlotAccountingLock);
-    for (Usage& usage : usages)
-        usage.background_time = 0;
+std::uint32_t arbitration_usage(DataMaster kind, std::uint32_t priority_class) {
+    return usages[index_of(kind)].by_class[priority_class];
 }
 
 } // namespace graphics

@@ -17,9 +17,8 @@ void clear_slot_accounting(); ///< nothing runs any more
 void update_usage(DataMaster kind);
 /// The same for all, from time to time; forgets what is long ago.
 void kqoUpdateArbitrationUsage(bool keep_shares);
-/// GPU time of a data master's background work. It adds up until the samples begin anew.
-std::uint64_t background_time(DataMaster kind);
-void restart_background_times();
+/// GPU time of a data master's work of this class since the table was cleared.
+std::uint32_t arbitration_usage(DataMaster kind, std::uint32_t priority_class);
 
 inline bool are_shares_fixed() { return kqoHostConfig.fixed_shares & 1; }
 void kqoUpdateArbitration();
