@@ -83,10 +83,8 @@ void VQActivityAnalysis::classify() {
 
     if (rests) fClassifier.reset();
     fLastClass = rests ? vq::word::settling : fClassifier.classify(likelihoods, input.now);
-    // A ride's last speed says nothing about a later walk.
-    const bool has_speed = !rests && input.isRecent(context.fGpsSpeedTime, 60);
     for (VQActivityMachine* const machine : {&fFirst, &fSecond})
-        machine->postClass(fLastClass, has_speed ? context.fGpsSpeed : 0, fSums);
+        machine->postClass(fLastClass, rests ? 0 : context.fGpsSpeed, fSums);
     if (rests) return;
     fContextFlags &= ~VQActivityRecord::was_driving;
     if (fFirst.isInVehicle()) fContextFlags |= VQActivityRecord::was_driving;

@@ -157,11 +157,11 @@ TEST(MotionGaits, SpeedAndBluetoothTellOfAVehicleOnlyToTheSecondMachine) {
     EXPECT_FALSE(user.analysis->activityRecord().firstInVehicle);
 }
 
-TEST(MotionGaits, ARidesLastSpeedMakesNoCyclistOfALaterWalker) {
+TEST(MotionGaits, TheLastSpeedTellsOfCyclingHoweverOldItIs) {
     Wearer user;
     user.analysis->context = {.fGpsSpeed = 4, .fGpsSpeedTime = 1'000'000};
     chip::go(user.world, 90, 60, chip::Gait::walking(1));
-    EXPECT_EQ(user.word_at(110), word::walking);
+    EXPECT_EQ(user.word_at(110), word::cycling);
 }
 
 } // namespace
