@@ -66,7 +66,7 @@ VQOnBodyRecord VQOnBodyDetection::decide() {
     std::size_t ayes = 0;
     for (const bool each : fVotes)
         ayes += each;
-    if (ayes < (fModel.useHysteresis ? 1 : (fVotes.size() + 1) / 2))
+    if (ayes < (fModel.useHysteresis ? 1 : (fVoteLength + 1) / 2))
         return {VQOnBodyRecord::off_body, 1 - on > fModel.decisionThreshold};
     if (fModel.useVariability && fVariabilities.mean() > fModel.variabilityLimit)
         return {VQOnBodyRecord::off_body, true};

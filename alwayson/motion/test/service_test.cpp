@@ -321,8 +321,7 @@ TEST_F(MotionHub, TheHostsModelDecidesWhetherTheDeviceIsOnTheBody) {
     EXPECT_EQ(state_with([](auto& model) { model.voteLength = 30; }), 3u) << "it has no length yet";
     EXPECT_EQ(state_with([](auto&) {}), 3u) << "warming up";
     EXPECT_EQ(state_with([](auto&) {}), 1u);
-    EXPECT_EQ(state_with([](auto& model) { model.voteLength = 5; }), 1u)
-        << "of the votes there are";
+    EXPECT_EQ(state_with([](auto& model) { model.voteLength = 5; }), 0u) << "one vote of five";
     EXPECT_EQ(state_with([](auto& model) { model.lowerLimitA = 1; }), 0u);
     EXPECT_EQ(state_with([](auto& model) { model.bandB.last = 128; }), 3u);
 }
