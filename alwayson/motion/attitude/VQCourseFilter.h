@@ -35,8 +35,6 @@ class VQCourseFilter : public VQAttitudeFilter {
         return conjugate(fReferenceQuaternion) * fQuaternion;
     }
     bool hasNorth() const { return fNorthInitialized; }
-    /// Since the last leaveCourse().
-    bool hasCourse() const { return fCourseInitialized; }
     vq::CalibrationLevel calibrationLevel() const { return fLastCalibrationLevel; }
     /// In radians.
     float headingDeviation() const { return std::sqrt(fCovariance.along(down_of(fQuaternion))); }

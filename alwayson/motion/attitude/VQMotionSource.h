@@ -57,7 +57,6 @@ class VQMotionSource {
     /// No gyroscope sample has come since.
     bool isRestartPending() const { return fGyroTime == 0; }
     VQVector rotationRate() const { return fGyro - fBias; }
-    bool isTurning() const { return fRates.mean() >= 1.5f * vq::radians_per_degree; }
     VQVector average() const { return fAverage.value(); }
     /// The long average is the better gravity while it agrees with the short one.
     bool isAverageUsable() const {

@@ -134,7 +134,6 @@ void VQOspryDMProvider::processGyro() {
                 state.mark(vq::status::gyro_saturated);
                 state.filter.addUncertainty(1e-4f);
             }
-            if (fSource.isTurning()) state.hasHeldCourse = false;
             if (state.inCourseMode) steer(state, sample->time);
             publish(client, sample->time);
         });
@@ -192,7 +191,7 @@ void VQOspryDMProvider::processCompass() {
             // The field lags behind the gyroscope, which shows above a radian a second.
             fCompassInput.isReliable = *is_undisturbed && fSource.fRates.mean() < 1;
             state.mark(vq::status::field_disturbed, !*is_undisturbed);
-            if (state.inCourseMode && state.filter.hasCourse())
+            if (state.inCourseMode && state.filter.hasNorth())
                 state.mark(vq::status::course_aided);
             else if (state.filter.updateHeading())
                 state.mark(vq::status::field_fused);

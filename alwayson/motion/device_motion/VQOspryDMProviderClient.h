@@ -29,7 +29,6 @@ class VQOspryDMProviderClient {
             float angle, accuracy;
         };
         std::optional<Course> course{};
-        float heldAccuracy = 0; ///< of the headings kept at stops since the last course
         std::uint64_t courseTime = 0, courseUsedAt = 0;
 
         void mark(std::uint16_t flag, bool holds = true) {

@@ -42,23 +42,17 @@ void VQOspryDMProvider::takeCourse(Client::Attachment& state, const vq::Gps& gps
     constexpr float degree = vq::radians_per_degree;
     const float speed = static_cast<float>(gps.speed) * gps.speed_unit;
     const float doubt = static_cast<float>(gps.speedUncertainty) * gps.speed_unit;
-    const bool stands = !fSource.isTurning() && speed < 0.5f && doubt < 1;
+    const bool stands = fSource.fRates.mean() < 1.5f * degree && speed < 0.5f && doubt < 1;
     const bool has_course = speed >= 0 && speed - doubt > 1 && gps.course >= 0 &&
                             gps.course <= 360 && gps.courseUncertainty >= 0 &&
                             gps.courseUncertainty <= 45;
     if (!stands) {
         state.course.reset();
-        if (has_course) {
-            state.course = {gps.course * degree, gps.courseUncertainty * degree};
-            state.heldAccuracy = 0;
-        }
+        if (has_course) state.course = {gps.course * degree, gps.courseUncertainty * degree};
     } else if (!state.hasHeldCourse) {
-        // A vehicle that stands keeps the heading with which it stopped, until it turns.
-        float accuracy = std::min(2 * state.filter.headingDeviation(), vq::pi / 2);
-        // Without a compass that is the filter's own, and taking it again makes it no surer.
-        if (state.filter.hasCourse()) accuracy = std::max(accuracy, state.heldAccuracy);
-        state.heldAccuracy = accuracy;
-        state.course = {state.filter.heading(state.filter.quaternion()) * degree, accuracy};
+        // A vehicle that stands keeps the heading with which it stopped.
+        state.course = {state.filter.heading(state.filter.quaternion()) * degree,
+                        std::min(2 * state.filter.headingDeviation(), vq::pi / 2)};
         if (!state.filter.hasNorth()) state.course.reset();
     }
     state.hasHeldCourse = stands;

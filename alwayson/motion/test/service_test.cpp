@@ -217,41 +217,12 @@ TEST_F(MotionHub, ADriveIsRecognisedAndItsCourseThenGivesTheHeading) {
     EXPECT_NEAR(steered.back().heading, 45, 1);
     EXPECT_EQ(motion.device_motions["devmotion"].back().headingAccuracy + 0, 180);
     EXPECT_EQ(motion.latest<vq::StepReport>().count + 0, 0u);
-
-    // A turn between two stops, with no fix on the way.
-    const vq::Gps stop{.source = vq::Gps::current};
-    ASSERT_TRUE(wait_until(104) && motion.send(stop) && wait(0.5));
-    const double tilt = 70 * chip::degree;
-    world.turn(now(), 4, {0, std::sin(tilt), std::cos(tilt)}, 90); // about the vertical
-    ASSERT_TRUE(wait(6));
-    const float turned = steered.back().heading;
-    EXPECT_GT(degrees_apart(turned, 45), 80);
-    ASSERT_TRUE(motion.send(stop) && wait(0.5));
-    EXPECT_LT(degrees_apart(steered.back().heading, turned), 5);
-
-    // Touching the tablet while the car waits is no reason to be surer of the heading.
-    const float doubt = steered.back().headingAccuracy;
-    for (int touch = 0; touch < 20; ++touch) {
-        world.turn(now(), 0.3, {0, std::sin(tilt), std::cos(tilt)}, touch % 2 ? 2 : -2);
-        ASSERT_TRUE(wait(1) && motion.send(stop) && wait(0.1));
-    }
-    EXPECT_GT(steered.back().headingAccuracy, doubt / 3);
+    ASSERT_TRUE(wait_until(104) && motion.send(vq::Gps{.source = vq::Gps::current}) && wait(1));
+    EXPECT_NEAR(steered.back().heading, 45, 2) << "a stop keeps it";
 
     ASSERT_TRUE(motion.send(vq::SimulateMotionState{.enabled = 1, .value = vq::word::walking}) &&
                 wait(0.5));
     EXPECT_FALSE(steered.back().flags & vq::status::course_mode);
-
-    // Until a fix has a course, the compass is all there is.
-    const float scale = 1 / std::hypot(20.f, 40.f);
-    ASSERT_TRUE(motion.send(vq::SimulateMotionState{}) && wait(0.5) &&
-                motion.send(vq::Gps{.source = vq::Gps::current, .speed = 15 << 24}) &&
-                motion.send(vq::Opcode::reset_compass) &&
-                motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}) &&
-                wait(3));
-    EXPECT_TRUE(steered.back().flags & vq::status::course_mode);
-    EXPECT_LT(
-        degrees_apart(steered.back().heading, motion.device_motions["devmotion"].back().heading),
-        5);
 }
 
 TEST_F(MotionHub, ThePressureIsCorrectedForTemperatureAndForGravity) {
