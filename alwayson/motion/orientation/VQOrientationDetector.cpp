@@ -10,10 +10,7 @@ float VQOrientationDetector::accelVariance() const {
 }
 
 bool VQOrientationDetector::addAccel(VQVector sample, std::uint64_t time) {
-    constexpr std::uint64_t gyro_silence = 500'000; // batches of the two don't come together
     ++fAccelCount;
-    if (fFollowing && fLastGyroTime != 0 && vq::age(time, fLastGyroTime) > gyro_silence)
-        forgetRotation();
     if (const std::uint64_t before = std::exchange(fLastAccelTime, time);
         before != 0 && time - before > 80'000) {
         VQ_log("[Orientation] Accelerometer gap or out of order! seq %u, deltaInterval=%llu",

@@ -18,7 +18,7 @@ class VQOrientationDetector {
     Orientation orientation() const { return fOrientation; }
     bool isInMotion() const { return accelVariance() > 1e-4f; }
     /// The gyroscope has been switched on, or off.
-    void startFollowing() { fFollowing = true; }
+    void startFollowing() { fFollowing = true, fLastGyroTime = 0; }
     void stopFollowing();
 
     // From the host.
@@ -55,7 +55,6 @@ class VQOrientationDetector {
     bool isTransient(float rate);
     bool isRotationAroundZ(float rate, float excess);
     void restartRotation();
-    void forgetRotation(); ///< for want of samples
     void endRotation() { restartRotation(), fRotating = false; }
 
     VQStatWindow<VQVector, 5> fAccelWindow, fGyroWindow;

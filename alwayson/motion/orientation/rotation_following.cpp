@@ -7,15 +7,11 @@
 #include <utility>
 
 void VQOrientationDetector::stopFollowing() {
-    if (std::exchange(fFollowing, false)) forgetRotation();
-}
-
-void VQOrientationDetector::forgetRotation() {
+    if (!std::exchange(fFollowing, false)) return;
     endRotation();
     fGyroWindow.clear();
     fGyroMeanHistory.clear();
     rotationAroundZ = fFastRotation = false;
-    fLastGyroTime = 0;
 }
 
 void VQOrientationDetector::restartRotation() {

@@ -290,16 +290,6 @@ TEST(MotionOrientation, AQuickTurnAboutZCountsAsSoonAsItSlowsDown) {
     EXPECT_GT(angle, 76);
 }
 
-TEST(MotionOrientation, AGyroscopeThatFallsSilentInATurnDoesNotHoldTheScreen) {
-    VQOrientationDetector detector;
-    detector.startFollowing();
-    for (unsigned tick = 1; tick <= 100; ++tick) {
-        if (tick < 50) detector.addGyro({0, 0, 100}, tick * 40'000);
-        detector.addAccel({0, -1, 0}, tick * 40'000);
-    }
-    EXPECT_EQ(detector.orientation(), vq::Orientation::minus_y);
-}
-
 // --- activity ---------------------------------------------------------------------------------
 
 TEST(MotionPeaks, NeighboursMergeAndTheSpectrumsEndIsSafe) {
