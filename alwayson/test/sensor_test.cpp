@@ -262,13 +262,11 @@ TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {
     EXPECT_EQ(client.latest()->value, last) << "the host's memory sleeps too";
     ASSERT_TRUE(hub.wake() && hub.pass(50'000));
     EXPECT_GT(client.latest()->value, last);
-    // Its host has lost it, and opens it again elsewhere.
+    // Only a close ends a client, also when its host opens another under its id.
     PingPongClient again(machine, hub, "accel", 7);
     ASSERT_TRUE(again.open(hub.get("accel", property::fast_path_size).word()));
-    const std::uint64_t lost = client.latest()->value;
     hub.pass(10'000);
-    EXPECT_EQ(client.latest()->value, lost);
-    EXPECT_GT(again.latest()->value, lost);
+    EXPECT_EQ(client.latest()->value, again.latest()->value);
     EXPECT_TRUE(client.close() && again.close() && hub.pass(10'000));
     for (std::uint64_t id = 1; id <= 17; ++id)
         EXPECT_EQ(hub.command("accel", zeph::command::open_client, pack(id, 1)).status,

@@ -136,8 +136,6 @@ OSPRYResult OSPRYService::open(OSPRYRequest& request) {
     const auto wanted = request.read<zeph::OpenClient>();
     const bool has_region = wanted.kind == zeph::OpenClient::ping_pong;
     if (has_region && request.data.size() < sizeof wanted) return OSPRY_ERR_BAD_ARGUMENT;
-    // A client that has died without a word: its region is the host's again.
-    if (findClient(wanted.id)) close(request);
     void* const memory = _kor_malloc(sizeof(OSPRYServiceClient));
     if (!memory) return OSPRY_fail("OSPRYService", 579, OSPRY_ERR_NO_MEMORY);
     auto* const client =
