@@ -259,10 +259,12 @@ TEST_F(HubEndpoints, WakeReportsRingOnceHoldTheHostAwakeAndArriveInOrder) {
     EXPECT_EQ(waking.power, "01");
 }
 
-TEST_F(HubEndpoints, AReportWhileItsEndpointStopsWakesTheHostAfterwards) {
+TEST_F(HubEndpoints, AReportWhileItsEndpointStopsWaitsForTheNextStart) {
     waking.reports_late = true;
     ASSERT_TRUE(hub.sleep() && hub.pass(1000));
-    EXPECT_EQ(hub.wake_requests().size(), 1u);
+    EXPECT_TRUE(hub.wake_requests().empty());
+    ASSERT_TRUE(hub.wake() && hub.pass(1000));
+    EXPECT_EQ(numbers("als"), up_to(1));
 }
 
 TEST_F(HubEndpoints, KeptReportsMoveToTheStoreRingWithTheMemoryWokenForIt) {

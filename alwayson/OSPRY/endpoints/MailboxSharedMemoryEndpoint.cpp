@@ -111,7 +111,9 @@ void MailboxSharedMemoryEndpoint::drainMessages() {
             hostStarts();
             break;
         case MessageType::stop:
-            hostStops();
+            enter(State::stopping);
+            tell(MessageType::stopped);
+            enter(State::stopped);
             break;
         case MessageType::hello_answer:
         case MessageType::memory_granted:
@@ -175,23 +177,11 @@ void MailboxSharedMemoryEndpoint::layOutArea(std::uint64_t address) {
 
 void MailboxSharedMemoryEndpoint::wakeHost(std::uint32_t reason) {
     const kor_lock_guard guard(wake_lock_);
-    const State now = state();
-    if (now == State::stopping) late_wake_ = reason;
-    // It has started since the report was kept for it.
-    if (now == State::running && store) store->sendToHistorical(this);
-    if (now != State::stopped) return;
+    if (state() != State::stopped) return;
     ringDoorbell(reason > 0xffff ? reason >> 16 : reason);
     if (client_id_ && !std::exchange(holds_host_awake_, true))
         OSPRY_ap_force_wake.netRefCount(*client_id_, true);
     enter(State::starting);
-}
-
-void MailboxSharedMemoryEndpoint::hostStops() {
-    enter(State::stopping);
-    tell(MessageType::stopped);
-    enter(State::stopped);
-    const kor_lock_guard guard(wake_lock_);
-    if (const auto reason = std::exchange(late_wake_, std::nullopt)) wakeHost(*reason);
 }
 
 void MailboxSharedMemoryEndpoint::hostStarts() {

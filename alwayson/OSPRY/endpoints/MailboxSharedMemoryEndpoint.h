@@ -51,7 +51,6 @@ class MailboxSharedMemoryEndpoint : public SharedMemoryEndpoint {
     void handshake(zeph::Message message);
     void layOutArea(std::uint64_t address);
     void hostStarts();
-    void hostStops();
 
     EndpointRunLoopEventSource source_;
     Awaits awaits_ = Awaits::hello;
@@ -64,5 +63,4 @@ class MailboxSharedMemoryEndpoint : public SharedMemoryEndpoint {
     kor_lock wake_lock_{};
     std::optional<std::uint8_t> client_id_; ///< for keeping the host's domain awake
     bool holds_host_awake_ = false;
-    std::optional<std::uint32_t> late_wake_; ///< its reason, while the host stops the endpoint
 };
