@@ -227,7 +227,7 @@ TEST_F(HubSensors, ABusyLoopLosesNoSamples) {
                 static_cast<double>(samples.size()), 1);
 }
 
-TEST_F(HubSensors, ASleepingHostIsNotWokenForSamplesThatItHas) {
+TEST_F(HubSensors, ANewRateTellsAlsoASleepingHostOfTheSamplesBeforeOnce) {
     hub.set("accel", property::latency, 1'000'000);
     hub.set("accel", property::interval, 10'000);
     ASSERT_TRUE(hub.pass(250'000) && hub.sleep());
@@ -237,7 +237,7 @@ TEST_F(HubSensors, ASleepingHostIsNotWokenForSamplesThatItHas) {
                                    sizeof period, OSPRY_services::systick);
     });
     hub.pass(100'000);
-    EXPECT_TRUE(hub.wake_requests().empty());
+    EXPECT_EQ(hub.wake_requests().size(), 1u);
 }
 
 TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {

@@ -149,9 +149,7 @@ void OSPRYRing::ringDoorbell(std::uint32_t value) {
 
 void OSPRYRing::flush() {
     const kor_lock_guard guard(lock_);
-    // A host that sleeps would wake up, and it looks into the ring when it starts anyway.
-    const bool listens = endpoint_.state() == SharedMemoryEndpoint::State::running;
-    if (listens && untold_ != 0) ringDoorbell(zeph::doorbell::new_reports);
+    if (untold_ != 0) ringDoorbell(zeph::doorbell::new_reports);
 }
 
 void OSPRYRing::setBatching(std::int16_t entries) {
