@@ -191,26 +191,18 @@ TEST_F(HubSensors, ASensorThatCouldNotBeSwitchedOffComesBack) {
     EXPECT_NEAR(during("accel", 200'000).size(), 20, 1);
 }
 
-TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsSettingsWhenAskedAgain) {
+TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsRateWhenAskedAgain) {
     for (const char* const sensor : {"compass", "gyro"}) {
-        const auto fail_and_repeat = [&](std::uint32_t id, std::uint32_t value) {
-            board.spi().stall(true);
-            hub.set(sensor, id, value);
-            board.spi().stall(false);
-            for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block at work
-                hub.set(sensor, id, value);
-            hub.pass(200'000);
-        };
         hub.set(sensor, property::latency, 20'000);
         hub.set(sensor, property::interval, 20'000);
         hub.pass(250'000);
-        fail_and_repeat(property::interval, 5000);
+        board.spi().stall(true);
+        hub.set(sensor, property::interval, 5000);
+        board.spi().stall(false);
+        for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block still at work
+            hub.set(sensor, property::interval, 5000);
+        hub.pass(100'000);
         EXPECT_NEAR(during(sensor, 500'000).size(), 100, 4) << sensor;
-
-        fail_and_repeat(property::latency, 100'000);
-        const std::size_t runs = board.spi().runs();
-        hub.pass(500'000);
-        EXPECT_NEAR(board.spi().runs() - runs, 5, 1) << sensor;
         hub.set(sensor, property::interval, 0);
     }
 }
@@ -467,27 +459,6 @@ TEST(HubSensorsOfTheBmi282, TheSlowerSensorSleepsBetweenItsSamples) {
     EXPECT_NEAR(samples.size(), 20, 1);
     EXPECT_NEAR(samples.back().axes().z, -one_g, 32);
     EXPECT_GT(rig.io_report("accel power", "power mode")->values[2].value, 390'000u);
-}
-
-TEST_F(HubSensors, OneWhoseInterruptCouldNotBeEnabledDeliversWhenAskedAgain) {
-    struct FailsOncePowered final : SpiTarget {
-        explicit FailsOncePowered(Board& its) : board(its) {}
-        void exchange(std::span<std::uint32_t> words) override {
-            const bool powers = !words.empty() && words[0] == bmi262_registers::power;
-            board.inertial->exchange(words);
-            if (powers) board.spi().stall(true);
-        }
-        Board& board;
-    } chip{board};
-    constexpr std::uint32_t channel = zeph::board::inertial_channels.immediate;
-    board.spi().connect(channel, &chip);
-    hub.set("accel", property::interval, 10'000);
-    board.spi().connect(channel, &*board.inertial);
-    board.spi().stall(false);
-    for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block at work
-        hub.set("accel", property::interval, 10'000);
-    hub.pass(100'000);
-    EXPECT_NEAR(during("accel", 200'000).size(), 20, 1);
 }
 
 struct Ticker final : SystickUser {

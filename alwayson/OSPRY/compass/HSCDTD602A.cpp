@@ -59,18 +59,16 @@ std::span<const std::uint8_t> HSCDTD602A::getRegisterDumpList() const {
 
 OSPRYResult HSCDTD602A::setMode(std::uint32_t mode) {
     const OSPRYResult result = put(d602::mode, mode);
-    // What the chip has after a failure is unknown: then it is a mode that no request asks for.
-    mode_ = static_cast<std::uint8_t>(result == OSPRY_OK ? mode : mode & 0xf0);
+    if (result == OSPRY_OK) mode_ = static_cast<std::uint8_t>(mode); // or it couldn't be asked for
     return result;
 }
 
 OSPRYResult HSCDTD602A::flushFifo() {
     previous_.reset();
     const std::uint32_t control = watermark_ | d602::fifo_enable;
-    OSPRYResult result = put(d602::fifo_control, control | d602::fifo_flush);
-    if (result == OSPRY_OK) result = put(d602::fifo_control, control);
-    flushed_ = result == OSPRY_OK;
-    return result;
+    if (const OSPRYResult result = put(d602::fifo_control, control | d602::fifo_flush))
+        return result;
+    return put(d602::fifo_control, control);
 }
 
 OSPRYResult HSCDTD602A::setEnabled(bool on) {
@@ -87,18 +85,16 @@ OSPRYResult HSCDTD602A::requestPeriodAndLatency(std::uint32_t wanted, std::uint3
         holdOffTime = OSPRY_get_current_timestamp() + 3 * period + period / 2;
     const std::uint32_t mode =
         (mode_ & 0xf0) | (saves_power ? d602::low_power : d602::low_noise) | code;
+    rate_code_ = static_cast<std::uint8_t>(code);
     if (mode != mode_)
         if (const OSPRYResult result = setMode(mode)) return result;
-    rate_code_ = static_cast<std::uint8_t>(code);
     setSampleInterval(period, 1);
 
     const std::uint32_t watermark =
         latency == 0 ? most_packets : std::clamp(latency / period, 1u, most_packets);
-    if (watermark != watermark_ || !flushed_) {
+    if (std::exchange(watermark_, watermark) != watermark) {
         bus.stop();
-        const std::uint32_t before = std::exchange(watermark_, watermark);
         const OSPRYResult result = flushFifo();
-        if (result != OSPRY_OK) watermark_ = before;
         armScript();
         if (result != OSPRY_OK) return result;
     }

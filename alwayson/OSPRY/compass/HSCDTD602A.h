@@ -27,7 +27,6 @@ class HSCDTD602A final : public AlpsCompass {
 
     std::uint8_t revision_ = 0, mode_ = 0, rate_code_ = 0;
     std::uint32_t watermark_ = 4;
-    bool flushed_ = true;           ///< the chip has the watermark
     std::optional<Field> previous_; ///< nothing after a restart or a spike
     std::uint64_t counters_[counter_count] = {};
     kor_lasting_report reports_[counter_count];

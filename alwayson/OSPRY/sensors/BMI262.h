@@ -54,7 +54,6 @@ class BMI262 final : public VemraAccelGyroCombo {
     void registerCounters();
 
     OSPRYResult writePower();
-    OSPRYResult writeRate(std::uint8_t code);
     bool chooseDutyFactors(const Periods& wanted, std::uint32_t period);
     OSPRYResult setWatermark(std::uint32_t period, std::uint32_t latency);
     OSPRYResult flushFifo();
@@ -69,7 +68,6 @@ class BMI262 final : public VemraAccelGyroCombo {
     // What the chip's registers have been told.
     std::uint8_t mode_ = 0, rate_code_ = 0, duty_bits_ = 0, averaging_ = 0, auxiliary_ = 0;
     std::uint32_t watermark_ = 0;
-    bool flushed_ = true; ///< it has the watermark, and no frames of another rate
 
     std::uint64_t frame_interval_ = 0; ///< ticks
     std::int32_t temperature_ = 0;

@@ -59,22 +59,22 @@ bool BMI262::chooseDutyFactors(const Periods& wanted, std::uint32_t period) {
 
 OSPRYResult BMI262::setSamplePeriod(const Periods& wanted) {
     const auto [period, code] = OSPRY_table_first_at_most(accel.periodTable, wanted.chip);
-    const bool is_new = chooseDutyFactors(wanted, period) || period != sample_period;
-    if (is_new)
-        if (const OSPRYResult result = writeRate(static_cast<std::uint8_t>(code))) return result;
     // Also for the period in force: the chip's clock may have been measured anew.
     frame_interval_ = OSPRY_us_to_ticks(second() / (1'000'000 / period));
-    if (is_new) tellPeriod(period, accel_duty, gyro_duty);
-    return setWatermark(period, wanted.latency);
-}
-
-OSPRYResult BMI262::writeRate(std::uint8_t code) {
-    sample_period = 0; // after a failure the next request writes all of it again
-    if (duty_bits_ != 0)
+    const bool duty_changed = chooseDutyFactors(wanted, period);
+    if (duty_changed)
         if (const OSPRYResult result = put(bmi::averaging, averaging_)) return result;
+    if (period == sample_period && !duty_changed) return setWatermark(period, wanted.latency);
+
+    const std::uint8_t before = std::exchange(rate_code_, static_cast<std::uint8_t>(code));
+    if (const OSPRYResult result = writePower()) {
+        rate_code_ = before; // and the period, so that it can be asked for again
+        return result;
+    }
+    tellPeriod(period, accel_duty, gyro_duty);
     // Frames of the rate before would get the wrong times.
-    if (std::exchange(rate_code_, code) != code) flushed_ = false;
-    return writePower();
+    if (rate_code_ != before) watermark_ = 0;
+    return setWatermark(period, wanted.latency);
 }
 
 // --- the FIFO ---------------------------------------------------------------------------------
@@ -82,12 +82,8 @@ OSPRYResult BMI262::writeRate(std::uint8_t code) {
 OSPRYResult BMI262::setWatermark(std::uint32_t period, std::uint32_t latency) {
     const std::uint32_t frames =
         period == 0 || latency == 0 ? most_frames : std::clamp(latency / period, 1u, most_frames);
-    if (frames != watermark_ || !flushed_) {
-        const std::uint32_t before = std::exchange(watermark_, frames);
-        if (const OSPRYResult result = flushFifo()) {
-            watermark_ = before;
-            return result;
-        }
+    if (std::exchange(watermark_, frames) != frames) {
+        if (const OSPRYResult result = flushFifo()) return result;
         armScript();
     }
     forEachEnabled([interval = frames * period](InertialSensor& sensor) {
@@ -98,10 +94,8 @@ OSPRYResult BMI262::setWatermark(std::uint32_t period, std::uint32_t latency) {
 }
 
 OSPRYResult BMI262::flushFifo() {
-    OSPRYResult result = put(bmi::fifo_control, watermark_);
-    if (result == OSPRY_OK) result = put(bmi::fifo_control, watermark_ | bmi::fifo_enable);
-    flushed_ = result == OSPRY_OK;
-    return result;
+    if (const OSPRYResult result = put(bmi::fifo_control, watermark_)) return result;
+    return put(bmi::fifo_control, watermark_ | bmi::fifo_enable);
 }
 
 /// What the script before has read and nobody has taken is dropped.

@@ -98,19 +98,12 @@ void UmbelSensor::followClients(std::uint32_t period) {
         setInterruptUsers(false);
         return powerOff();
     }
-    if (!powered_ && OSPRY_logged(umbel, 987, powerOn())) return;
-    // Each time, since the chip may have missed it when power came.
-    if (OSPRY_logged(umbel, 990, setInterruptUsers(true))) return;
+    if (!powered_ &&
+        (OSPRY_logged(umbel, 987, powerOn()) || OSPRY_logged(umbel, 990, setInterruptUsers(true))))
+        return;
     latency_ = controller.effectiveLatency();
     updatePowerModeRequest(false);
-    OSPRY_logged(umbel, 1000, applyWishes(period));
-}
-
-/// A chip that has missed some of it gets all of it when any of it is asked for again.
-OSPRYResult UmbelSensor::applyWishes(std::uint32_t period) {
-    const OSPRYResult result = requestPeriodAndLatency(period, latency_);
-    has_missed_wishes_ = has_failed(result);
-    return result;
+    OSPRY_logged(umbel, 1000, requestPeriodAndLatency(period, latency_));
 }
 
 void UmbelSensor::setClientPeriod(std::uint32_t period, const void* client) {
@@ -137,9 +130,9 @@ void UmbelSensor::setClientPeriod(std::uint32_t period, const void* client) {
 
 OSPRYResult UmbelSensor::setLatency(OSPRYRequest& request) {
     controller.setClientLatency(request.word(), request.sender);
-    const std::uint32_t before = std::exchange(latency_, controller.effectiveLatency());
-    if (powered_ && (latency_ != before || has_missed_wishes_))
-        applyWishes(controller.effectivePeriod());
+    const std::uint32_t wanted = controller.effectiveLatency();
+    if (std::exchange(latency_, wanted) != wanted && powered_)
+        requestPeriodAndLatency(controller.effectivePeriod(), latency_);
     else
         setBatchInterval(batch_interval_); // the host's own latency counts for its doorbells
     if (endpoint && request.sender == endpoint) endpoint->flushDoorbell();
@@ -149,9 +142,8 @@ OSPRYResult UmbelSensor::setLatency(OSPRYRequest& request) {
 void UmbelSensor::updatePowerModeRequest(bool apply) {
     const std::uint32_t wanted =
         power_mode_override_ != 0 ? power_mode_override_ : controller.powerModeRequest();
-    const std::uint32_t before = std::exchange(power_mode_request_, wanted);
-    if (apply && powered_ && (wanted != before || has_missed_wishes_))
-        applyWishes(controller.effectivePeriod());
+    if (std::exchange(power_mode_request_, wanted) != wanted && apply && powered_)
+        requestPeriodAndLatency(controller.effectivePeriod(), latency_);
 }
 
 // --- suspension and test modes ----------------------------------------------------------------

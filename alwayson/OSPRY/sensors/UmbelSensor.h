@@ -99,7 +99,6 @@ class UmbelSensor : public OSPRYService {
     OSPRYResult powerOn();
     void powerOff();
     void followClients(std::uint32_t period);
-    OSPRYResult applyWishes(std::uint32_t period);
     void setSuspended(bool on);
     void updatePowerModeRequest(bool apply);
     OSPRYResult setLatency(OSPRYRequest& request);
@@ -112,7 +111,7 @@ class UmbelSensor : public OSPRYService {
     /// The client of the active test mode.
     const void* testClient() const { return reinterpret_cast<const std::byte*>(this) + 1; }
 
-    bool powered_ = false, locked_ = false, raw_output_ = false, has_missed_wishes_ = false;
+    bool powered_ = false, locked_ = false, raw_output_ = false;
     std::uint8_t second_lock_ = 0; ///< only kept for the host
     std::uint64_t accept_after_ = 0;
     std::uint32_t delivery_ = 0;

@@ -36,20 +36,17 @@ OSPRYResult VemraAccelGyroCombo::enable(Sensor sensor, bool on) {
     if (const OSPRYResult result = setEnabledSensors(mask)) return result;
     chooseActiveScale();
     if (sensor == gyroscope && notifies_gyro_power) gyro.setPowerReason(Gyro::chip_asks, on);
-    if (!on) // the chip may be slower for the one that is left
-        forEachEnabled([](InertialSensor& other) { other.setClientPeriod(0, nullptr); });
-    else if (sample_period != 0) // unknown since a write that has failed: the request to come tells
+    if (on)
         tellPeriod(sample_period, accel_duty, gyro_duty);
+    else // the chip may be slower for the one that is left
+        forEachEnabled([](InertialSensor& other) { other.setClientPeriod(0, nullptr); });
     return OSPRY_OK;
 }
 
 OSPRYResult VemraAccelGyroCombo::setInterruptUsers(Sensor sensor, bool on) {
     const std::uint32_t before = std::exchange(interrupt_users_, on ? interrupt_users_ | sensor
                                                                     : interrupt_users_ & ~sensor);
-    if ((before == 0) == (interrupt_users_ == 0)) return OSPRY_OK;
-    const OSPRYResult result = setInterruptEnable(on);
-    if (result != OSPRY_OK) interrupt_users_ = 0; // whoever asks next writes it again
-    return result;
+    return (before == 0) == (interrupt_users_ == 0) ? OSPRY_OK : setInterruptEnable(before == 0);
 }
 
 OSPRYResult VemraAccelGyroCombo::requestPeriod(Sensor sensor, std::uint32_t period,
