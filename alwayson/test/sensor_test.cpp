@@ -145,7 +145,7 @@ TEST_F(HubSensors, LatencyBatchesFramesAndDoorbells) {
     EXPECT_EQ(during("gyro", 1'000'000).size(), 100u);
     EXPECT_EQ(doorbells, 10);
 
-    // Another client's latency keeps the chip's batches as they are.
+    // Another client's latency keeps the chip's batches, and the host's counts with its next interval.
     inside([] {
         constexpr std::uint32_t latency = 20'000, period = 10'000;
         for (const auto& [id, value] :
@@ -154,6 +154,7 @@ TEST_F(HubSensors, LatencyBatchesFramesAndDoorbells) {
                                        OSPRY_services::systick);
     });
     hub.set("gyro", property::latency, 0);
+    hub.set("gyro", property::interval, 10'000);
     hub.pass(250'000);
     doorbells = 0;
     during("gyro", 1'000'000);
@@ -450,9 +451,9 @@ TEST(HubSensorsOfTheBmi282, TheSlowerSensorSleepsBetweenItsSamples) {
     HubRig rig({.inertial = InertialChip::Settings{.id = bmi262_registers::bmi282}});
     ASSERT_TRUE(rig.start());
     rig.hub.set("accel", property::clamp_to_filter, 0);
+    rig.hub.set("accel", property::power_mode_request, 2);
     rig.hub.set("accel", property::interval, 20'000);
     rig.hub.set("gyro", property::interval, 5000);
-    rig.hub.set("accel", property::power_mode_request, 2);
     EXPECT_EQ(rig.hub.get("accel", property::power_mode).reply, pack(2, 4, 0));
     rig.hub.pass(400'000);
     const auto samples = rig.take("accel");
@@ -495,7 +496,7 @@ TEST_F(HubSensors, ASystickClientTicksWithTheBatchesAndStopsTheHubWhenItStarves)
     ASSERT_TRUE(hub.set("accel", property::locked, 1));
     ticker.ticks.clear();
     hub.pass(210'000);
-    EXPECT_EQ(ticker.ticks.size(), 10u) << "while its source is off";
+    EXPECT_TRUE(ticker.ticks.empty()) << "while its source is off";
     ASSERT_TRUE(hub.set("accel", property::locked, 0));
 
     // No watchdog runs while a sensor is suspended.

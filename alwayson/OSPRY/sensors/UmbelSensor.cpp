@@ -82,9 +82,6 @@ OSPRYResult UmbelSensor::powerOn() {
 
 void UmbelSensor::powerOff() {
     if (!std::exchange(powered_, false)) return;
-    // Who keeps step with the batches must not wait for them.
-    setBatchInterval(0);
-    setReportInterval(0);
     if (OSPRY_logged(umbel, 934, setEnabled(false)) || has_failed(preparePower(false))) return;
     power_log_.enter(0);
     accept_after_ = 0;
@@ -95,6 +92,8 @@ void UmbelSensor::followClients(std::uint32_t period) {
         // A sensor that was switched off by force still has its period to give up.
         if (!powered_ && period_ == 0) return;
         setSampleInterval(0, 1);
+        setBatchInterval(0);
+        setReportInterval(0);
         setInterruptUsers(false);
         return powerOff();
     }
@@ -131,10 +130,8 @@ void UmbelSensor::setClientPeriod(std::uint32_t period, const void* client) {
 OSPRYResult UmbelSensor::setLatency(OSPRYRequest& request) {
     controller.setClientLatency(request.word(), request.sender);
     const std::uint32_t wanted = controller.effectiveLatency();
-    if (std::exchange(latency_, wanted) != wanted && powered_)
-        requestPeriodAndLatency(controller.effectivePeriod(), latency_);
-    else
-        setBatchInterval(batch_interval_); // the host's own latency counts for its doorbells
+    if (std::exchange(latency_, wanted) == wanted) return OSPRY_OK;
+    if (period_ != 0) requestPeriodAndLatency(period_, latency_);
     if (endpoint && request.sender == endpoint) endpoint->flushDoorbell();
     return OSPRY_OK;
 }
@@ -142,8 +139,8 @@ OSPRYResult UmbelSensor::setLatency(OSPRYRequest& request) {
 void UmbelSensor::updatePowerModeRequest(bool apply) {
     const std::uint32_t wanted =
         power_mode_override_ != 0 ? power_mode_override_ : controller.powerModeRequest();
-    if (std::exchange(power_mode_request_, wanted) != wanted && apply && powered_)
-        requestPeriodAndLatency(controller.effectivePeriod(), latency_);
+    if (std::exchange(power_mode_request_, wanted) != wanted && apply && period_ != 0)
+        requestPeriodAndLatency(period_, latency_);
 }
 
 // --- suspension and test modes ----------------------------------------------------------------
