@@ -339,12 +339,15 @@ TEST_F(HubSensors, ATimingCalibrationStretchesTheStampsOfABatch) {
     ASSERT_GE(samples.size(), 2u);
     EXPECT_EQ(samples[1].time() - samples[0].time(), 1300u);
 
-    // A better one takes effect at once.
+    // A better one counts from the next change of the period on.
     EXPECT_TRUE(hub.set("accel", property::timing, 4, 5000, 200, 5000));
-    hub.pass(110'000);
-    const auto later = during("accel", 110'000);
-    ASSERT_GE(later.size(), 2u);
-    EXPECT_EQ(later[1].time() - later[0].time(), 1250u);
+    for (const std::uint32_t spacing : {1300, 1250}) {
+        const auto later = during("accel", 110'000);
+        ASSERT_GE(later.size(), 2u);
+        EXPECT_EQ(later[1].time() - later[0].time(), spacing);
+        hub.set("accel", property::interval, 0);
+        hub.set("accel", property::interval, 1250);
+    }
 }
 
 TEST_F(HubSensors, ATimingCalibrationKeepsTheUnits) {

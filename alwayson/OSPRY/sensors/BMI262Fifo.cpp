@@ -59,8 +59,6 @@ bool BMI262::chooseDutyFactors(const Periods& wanted, std::uint32_t period) {
 
 OSPRYResult BMI262::setSamplePeriod(const Periods& wanted) {
     const auto [period, code] = OSPRY_table_first_at_most(accel.periodTable, wanted.chip);
-    // Also for the period in force: the chip's clock may have been measured anew.
-    frame_interval_ = OSPRY_us_to_ticks(second() / (1'000'000 / period));
     const bool duty_changed = chooseDutyFactors(wanted, period);
     if (duty_changed)
         if (const OSPRYResult result = put(bmi::averaging, averaging_)) return result;
@@ -72,6 +70,7 @@ OSPRYResult BMI262::setSamplePeriod(const Periods& wanted) {
         return result;
     }
     tellPeriod(period, accel_duty, gyro_duty);
+    frame_interval_ = OSPRY_us_to_ticks(second() / (1'000'000 / period));
     // Frames of the rate before would get the wrong times.
     if (rate_code_ != before) watermark_ = 0;
     return setWatermark(period, wanted.latency);
