@@ -118,10 +118,9 @@ TEST_F(HubSensors, TheChipRunsAtTheShortestPeriodUntilTheLastClientLeaves) {
     EXPECT_EQ(hub.shared_command("accel", zeph::command::list_clients, {}, 4096).reply.size(),
               9 * 31u);
 
-    for (const std::uint32_t locked : {1, 0}) {
-        ASSERT_TRUE(hub.set("gyro", property::locked, locked));
-        EXPECT_EQ(board.inertial->period(), locked ? 10'000u : 5000u);
-    }
+    ASSERT_TRUE(hub.set("gyro", property::locked, 1));
+    EXPECT_EQ(board.inertial->period(), 5000u) << "its clients stay";
+    ASSERT_TRUE(hub.set("gyro", property::locked, 0));
     hub.set("gyro", property::interval, 0);
     EXPECT_EQ(board.inertial->period(), 10'000u);
     ask_inside(0);

@@ -51,10 +51,7 @@ OSPRYResult VemraAccelGyroCombo::setInterruptUsers(Sensor sensor, bool on) {
 OSPRYResult VemraAccelGyroCombo::requestPeriod(Sensor sensor, std::uint32_t period,
                                                std::uint32_t latency) {
     const auto wish_of = [&](Sensor which, SensorController& controller) {
-        // One that is locked keeps its clients, but the chip doesn't measure for them.
-        const std::uint32_t its = which == sensor           ? period
-                                  : enabled_sensors & which ? controller.effectivePeriod()
-                                                            : 0;
+        const std::uint32_t its = which == sensor ? period : controller.effectivePeriod();
         return std::pair(its, its == 0          ? 0
                               : which == sensor ? latency
                                                 : controller.effectiveLatency());
