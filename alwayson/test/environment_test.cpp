@@ -183,33 +183,6 @@ TEST_F(StartedHub, TheBarometerSleepsFor50MillisecondsBetweenTwoRates) {
     EXPECT_TRUE(board.barometer->is_measuring());
 }
 
-TEST_F(StartedHub, ABarometerWhoseBusHasFailedWakesLater) {
-    ASSERT_TRUE(hub.set("pressure", property::interval, 100'000) && hub.pass(200'000) &&
-                hub.set("pressure", property::interval, 40'000) && hub.pass(20'000));
-    board.spi().stall(true);
-    hub.pass(200'000);
-    board.spi().stall(false);
-    hub.pass(3'000'000);
-    take("pressure");
-    hub.pass(400'000);
-    EXPECT_NEAR(take("pressure").size(), 10, 1);
-}
-
-TEST_F(StartedHub, ABarometerOnADeadBusIsSeldomTriedAndStillServesWhoeverAsksAgain) {
-    hub.set("pressure", property::interval, 100'000);
-    hub.pass(200'000);
-    board.spi().stall(true);
-    hub.set("pressure", property::interval, 40'000);
-    hub.pass(130'000'000);
-    EXPECT_THAT(logged("AssertMacros"), testing::AllOf(testing::Gt(3u), testing::Lt(12u)));
-    board.spi().stall(false);
-    hub.set("pressure", property::interval, 40'000);
-    hub.pass(3'000'000);
-    take("pressure");
-    hub.pass(400'000);
-    EXPECT_NEAR(take("pressure").size(), 10, 1);
-}
-
 TEST(HubBarometer, TheFloatingFormulaAgreesWithItsTermsSummedOneByOne) {
     const auto [pascal, celsius] =
         Barometer::Settings{}.floating.compensate({6'500'000, 8'400'000});

@@ -20,8 +20,6 @@ constexpr OSPRYPair triggered_rates[] = {{4'000'000, 0}, {2'000'000, 0}, {1'000'
                                          {40'000, 0},    {10'000, 0},    {8333, 0}};
 constexpr std::size_t usual_rates = 7;
 constexpr std::uint64_t mode_change_spacing = 50'000;
-/// Each attempt on a bus that hangs keeps the loop waiting, so they become rare.
-constexpr std::uint64_t first_retry_spacing = 1'000'000, longest_retry_spacing = 60'000'000;
 /// Far longer than any measurement. A trigger that the chip hasn't heard is then repeated.
 constexpr std::uint64_t longest_answer_time = 100'000;
 
@@ -169,9 +167,7 @@ OSPRYResult BMP284::setEnabled(bool on) {
 OSPRYResult BMP284::requestPeriodAndLatency(std::uint32_t wanted, std::uint32_t) {
     if (board_.kind > Barometer::triggered) return OSPRY_ERR_UNSUPPORTED;
     const auto [period, code] = OSPRY_table_first_at_most(periodTable, wanted);
-    const std::uint32_t before = std::exchange(interval_, period);
-    const bool has_failed = std::exchange(retry_spacing_, 0) != 0;
-    if (before != period || has_failed) {
+    if (const std::uint32_t before = std::exchange(interval_, period); before != period) {
         if (board_.kind == Barometer::periodic) {
             pending_code_ = code;
             headFor(state_ == State::sleep ? State::normal : State::sleep);
@@ -217,38 +213,21 @@ void BMP284::headFor(State target) {
 
 void BMP284::changeState() {
     if (!target_) KOR_abort("invalid state %d", 3);
-    const State target = *std::exchange(target_, std::nullopt);
+    state_ = *std::exchange(target_, std::nullopt);
     changed_at_ = OSPRY_get_current_timestamp();
-    if (target == State::sleep ? fallAsleep() : wake()) {
-        // The chip may be in either state: it starts anew from its sleep.
-        state_ = State::normal;
-        target_ = State::sleep;
-        retry_spacing_ = std::clamp(2 * retry_spacing_, first_retry_spacing, longest_retry_spacing);
-        return armTimerFor(changed_at_ + retry_spacing_);
+    if (state_ == State::sleep) {
+        put(bmp::control, control_);
+        put(bmp::latch, 0);
+        put(bmp::latch, 1);
+        if (pending_code_) headFor(State::normal);
+        return;
     }
-    retry_spacing_ = 0;
-    state_ = target;
-    if (target == State::normal)
-        pending_code_.reset();
-    else if (pending_code_)
-        headFor(State::normal);
-}
-
-OSPRYResult BMP284::fallAsleep() {
-    if (const OSPRYResult result = put(bmp::control, control_)) return result;
-    if (const OSPRYResult result = put(bmp::latch, 0)) return result;
-    return put(bmp::latch, 1);
-}
-
-OSPRYResult BMP284::wake() {
-    if (pending_code_) {
-        if (const OSPRYResult result = put(bmp::configuration, *pending_code_ & bmp::standby_time))
-            return result;
-        const auto control = static_cast<std::uint8_t>(*pending_code_ >> 8);
-        if (std::exchange(control_, control) != control)
-            if (const OSPRYResult result = put(bmp::control, control_)) return result;
+    if (const auto code = std::exchange(pending_code_, std::nullopt)) {
+        put(bmp::configuration, *code & bmp::standby_time);
+        if (std::exchange(control_, static_cast<std::uint8_t>(*code >> 8)) != *code >> 8)
+            put(bmp::control, control_);
     }
-    return put(bmp::control, control_ | bmp::normal);
+    put(bmp::control, control_ | bmp::normal);
 }
 
 // --- the triggered kind -----------------------------------------------------------------------

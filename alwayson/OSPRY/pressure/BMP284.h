@@ -46,8 +46,6 @@ class BMP284 final : public Pressure {
     // The periodic kind.
     void headFor(State target);
     void changeState();
-    OSPRYResult fallAsleep();
-    OSPRYResult wake();
     // The triggered kind.
     void loadTriggerScript(RunLoop* loop);
     void trigger();
@@ -66,7 +64,6 @@ class BMP284 final : public Pressure {
     std::optional<State> target_;
     std::optional<std::uint32_t> pending_code_;
     std::uint64_t changed_at_ = 0, triggered_at_ = 0;
-    std::uint64_t retry_spacing_ = 0; ///< of a change of state that the bus refuses; 0: none
     std::uint32_t unanswered_triggers_ = 0, failed_triggers_ = 0;
 
     /// When the triggers were last switched off, and at which interval they had come.
