@@ -51,7 +51,6 @@ void OSPRY_main() {
     start_services();
     if (OSPRY_patch_may_idle.get() != 0) _kor_power_vote(false);
     KOR_dev_ap_force_wake.operate(KOR_FORCE_WAKE_ARM_WATCHDOG, 1);
-    OSPRYBoard::get().watchBuses(main_loop);
     main_loop.enableHeartbeat();
     _kor_workloop_run(&main_loop, false);
 }

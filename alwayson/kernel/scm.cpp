@@ -125,11 +125,6 @@ kor_status dev_scm::release(std::uint32_t channel) {
     return KOR_ST_OK;
 }
 
-bool dev_scm::is_running() {
-    const kor_lock_guard guard(lock_);
-    return users_ != 0 && !is_idle();
-}
-
 kor_status dev_scm::set_suspended(bool suspended) {
     const kor_lock_guard guard(lock_);
     if (suspended && users_ != 0) return KOR_ST_NOT_ACTIVE;

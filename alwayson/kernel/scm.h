@@ -72,8 +72,6 @@ class dev_scm : public kor_hub_device<dev_scm> {
     }
     /// The whole block.
     bool is_idle() const { return read(scm_registers::block_control) & scm_registers::block_idle; }
-    /// Also safe without power. Thread context.
-    bool is_running();
     kor_status set_trigger(std::uint32_t channel, bool on_pin, bool while_high);
     kor_status set_threshold(std::uint32_t channel, std::uint32_t entries);
     kor_status kick(std::uint32_t channel);

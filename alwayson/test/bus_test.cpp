@@ -146,19 +146,25 @@ TEST(HubBus, IsFreeAgainWhenItsChipLetsGo) {
     EXPECT_EQ(read().status, OSPRY_OK);
 }
 
-TEST(HubBus, ThatWasHeldKeepsNoSensorSilent) {
+TEST(HubBus, ThatWasHeldServesItsSensorsWhenTheyAreSwitchedOffAndOn) {
     HubRig rig;
     ASSERT_TRUE(rig.start());
     ASSERT_TRUE(
         rig.hub.set("als", zeph::light::property::calibration, chip::hub::light_calibration()));
     const char* const sensors[] = {"accel", "gyro", "compass", "pressure", "als"};
-    for (const char* const sensor : sensors)
-        ASSERT_TRUE(rig.hub.set(sensor, zeph::property::interval, 40'000));
+    const auto ask = [&](std::uint32_t interval) {
+        for (const char* const sensor : sensors)
+            rig.hub.set(sensor, zeph::property::interval, interval);
+    };
+    ask(40'000);
     for (const bool is_held : {true, false}) {
         for (chip::hub::ScriptController* const block : {&rig.board.scripts[0], &rig.board.spi()})
             block->stall(is_held);
         ASSERT_TRUE(rig.hub.pass(3'000'000)) << rig.machine.stop_text();
     }
+    for (const std::uint32_t interval : {0, 0, 40'000}) // the first may find the blocks at work
+        ask(interval);
+    rig.hub.pass(500'000);
     for (const char* const sensor : sensors)
         rig.take(sensor);
     rig.hub.pass(1'000'000);

@@ -37,20 +37,6 @@ void OSPRYBoard::startBuses(std::uint32_t flags) {
         if (controller) controller->start(flags);
 }
 
-void OSPRYBoard::watchBuses(RunLoop& loop) const {
-    constexpr std::uint64_t period = 200'000;
-    static TimerRunLoopEventSource timer;
-    timer.initWithCallback(
-        [](void*, RunLoopEventSource*) {
-            for (I2CSCMController& bus : script_buses)
-                bus.watchRuns();
-            OSPRY_spi_bus.watchRuns();
-        },
-        nullptr);
-    loop.addEventSource(&timer);
-    timer.arm(0, period);
-}
-
 std::optional<zeph::board::Channels> OSPRYBoard::channels(std::uint32_t kind) const {
     const BusMember* const member = member_of(kind);
     return member ? std::optional(member->channels) : std::nullopt;

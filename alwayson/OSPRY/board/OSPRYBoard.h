@@ -26,8 +26,6 @@ class OSPRYBoard {
     static OSPRYBoard& get();
 
     void startBuses(std::uint32_t flags);
-    /// From now on no script keeps its bus for ever.
-    void watchBuses(RunLoop& loop) const;
 
     /// Nothing for a kind that isn't on an I2C script controller. 255: it has no script.
     std::optional<zeph::board::Channels> channels(std::uint32_t kind) const;

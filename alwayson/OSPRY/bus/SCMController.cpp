@@ -195,31 +195,15 @@ void SCMController::startPeriodic(SCMChannel& channel, const SCMScript& script,
 
 void SCMController::trigger(SCMChannel& channel) { require_block(146, block_.kick(channel.index)); }
 
-/// What is going on gets its time. A run that doesn't end, as while a chip holds the bus, is
-/// halted.
-template <typename Condition>
-void SCMController::haltUnless(Condition hasEnded) {
-    if (hasEnded()) return;
-    const std::uint64_t deadline = OSPRY_get_current_timestamp() + block_.wait_limit;
-    while (!hasEnded() && OSPRY_get_current_timestamp() < deadline)
-        arch::relax();
-    if (!hasEnded()) block_.operate(KOR_SCM_RECOVER, recovers);
-}
-
-/// The block's driver takes a channel that can't be disabled for a broken block, and stops the
-/// firmware.
+/// A run gets its time. One that doesn't end, as while a chip holds the bus, is halted: the block's
+/// driver takes a channel that can't be disabled for a broken block, and stops the firmware.
 void SCMController::endRun(const SCMChannel& channel) {
     block_.abandon(channel.index);
-    haltUnless([&] { return block_.is_idle(channel.index); });
-}
-
-void SCMController::watchRuns() {
-    constexpr std::uint32_t suspicious = 5; // a bus that works is idle most of the time
-    seen_running_ = block_.is_running() ? seen_running_ + 1 : 0;
-    if (seen_running_ < suspicious) return;
-    seen_running_ = 0;
-    // A periodic script may be at work whenever somebody looks.
-    haltUnless([this] { return !block_.is_running(); });
+    if (block_.is_idle(channel.index)) return;
+    const std::uint64_t deadline = OSPRY_get_current_timestamp() + block_.wait_limit;
+    while (!block_.is_idle(channel.index) && OSPRY_get_current_timestamp() < deadline)
+        arch::relax();
+    if (!block_.is_idle(channel.index)) block_.operate(KOR_SCM_RECOVER, recovers);
 }
 
 void SCMController::setEnabled(SCMChannel& channel, bool on) {

@@ -118,10 +118,6 @@ class SCMController {
     void deviceRestart(SCMChannel& channel);
     void stop(SCMChannel& channel);
 
-    /// Every 200 ms. Nobody waits for a run that a pin has begun, so one that doesn't end, as
-    /// after a chip has held the bus, is found and halted here. It then begins anew.
-    void watchRuns();
-
     virtual std::size_t resultWordCount(const SCMChannel& channel, BusOperations steps) const = 0;
     std::size_t entryBytes(const SCMChannel& channel, BusOperations steps, std::size_t entries,
                            bool withHeaders) const;
@@ -142,15 +138,12 @@ class SCMController {
                               const std::uint32_t* words, BusDevice::Buffer received) const = 0;
 
   private:
-    template <typename Condition>
-    void haltUnless(Condition hasEnded);
     void endRun(const SCMChannel& channel);
     void loadScript(SCMChannel& channel, const SCMScript& script);
     void loadCommands(SCMChannel& channel, BusOperations steps);
     void releaseBuffers(SCMChannel& channel);
 
     dev_scm& block_;
-    std::uint32_t seen_running_ = 0; ///< how many looks in a row have found it at work
 };
 
 class I2CSCMController final : public SCMController {
