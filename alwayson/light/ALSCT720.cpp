@@ -37,7 +37,7 @@ OSPRYResult ALSCT720::setUp(RunLoop* loop) {
     ALS_LOG("%s", "start");
     interrupt_.init<&ALSCT720::handleInterrupt>(this);
     loop->addEventSource(&interrupt_);
-    retry_.init<&ALSCT720::restartAgain>(this);
+    retry_.init<&ALSCT720::configureAgain>(this);
     loop->addEventSource(&retry_);
     bus_->queueRegisterRead(ct720::status, 1 + sizeof(Counts));
     bus_->queueWrite(ct720::clear_interrupt, ct720::both_interrupts);
@@ -119,6 +119,7 @@ std::uint32_t ALSCT720::boostedTime(std::uint8_t level) const {
 }
 
 OSPRYResult ALSCT720::setSensorEnabled(bool on) {
+    retry_.cancel();
     if (on) {
         ALS_LOG("%s - Enabling the sensor.", record->name);
         if (const OSPRYResult result = put(ct720::wait, 0)) return result;
@@ -129,22 +130,8 @@ OSPRYResult ALSCT720::setSensorEnabled(bool on) {
         ct720::running | (lowest_gain_ < gain_ ? ct720::saturation_interrupt : 0);
     if (const OSPRYResult result = put(ct720::enable, on ? running : 0)) return result;
     powered_ = on;
-    retry_.cancel();
     while (!on && bus_->runScriptRead({})) {
     }
-    return OSPRY_OK;
-}
-
-/// With its settings. Whatever the bus refuses, a running sensor doesn't stay off: it gets them
-/// soon.
-OSPRYResult ALSCT720::restart() {
-    constexpr std::uint64_t soon = 20'000;
-    const bool was_running = powered_;
-    OSPRYResult result = stop();
-    if (result == OSPRY_OK) result = configureSensor();
-    if (result == OSPRY_OK || !was_running) return result;
-    powered_ = true;
-    retry_.arm(soon, 0);
     return OSPRY_OK;
 }
 
@@ -165,6 +152,7 @@ OSPRYResult ALSCT720::configureSensor() {
 }
 
 OSPRYResult ALSCT720::setALSReportInterval(std::uint32_t microseconds) {
+    if (const OSPRYResult result = stop()) return result;
     boost_ = 0;
     interval_ = microseconds;
     ALS_LOG("%s: setting report interval %u us \n", record->name, interval_);
@@ -175,8 +163,9 @@ OSPRYResult ALSCT720::setALSReportInterval(std::uint32_t microseconds) {
     } else if (calibration_) {
         chooseOperatingMode();
     }
+    updateDynamicGainThresholds();
     ALS_LOG("%s: _integTimeReg = 0x%x", record->name, 256 - cycles_);
-    return applyGain();
+    return configureSensor();
 }
 
 void ALSCT720::chooseOperatingMode() {
@@ -209,13 +198,15 @@ void ALSCT720::updateDynamicGainThresholds() {
 
 OSPRYResult ALSCT720::applyGain() {
     updateDynamicGainThresholds();
-    return restart();
+    if (const OSPRYResult result = stop()) return result;
+    return configureSensor();
 }
 
 OSPRYResult ALSCT720::applyBoost(std::uint8_t level) {
     boost_ = level;
     cycles_ = cyclesIn(boostedTime(level));
-    return restart();
+    if (const OSPRYResult result = stop()) return result;
+    return configureSensor();
 }
 
 void ALSCT720::alsWakeUpCallback() {

@@ -30,8 +30,6 @@ class ALSCT720 final : public ALSZephDriver {
     void chooseOperatingMode();
     OSPRYResult applyBoost(std::uint8_t level);
     void updateDynamicGainThresholds();
-    OSPRYResult restart();
-    void restartAgain() { restart(); }
     OSPRYResult stop();
     OSPRYResult configureSensor();
     OSPRYResult put(ct720::Register address, std::uint8_t value) {
@@ -57,8 +55,14 @@ class ALSCT720 final : public ALSZephDriver {
     bool switchGain(int step);
     bool switchBoost(int level);
 
+    void configureAgain() { takeUp(applyGain()); }
+    void takeUp(OSPRYResult result) {
+        constexpr std::uint64_t microseconds = 20'000;
+        if (result != OSPRY_OK) retry_.arm(microseconds, 0);
+    }
+
     RunLoopEventSource interrupt_;
-    TimerRunLoopEventSource retry_; ///< after a restart that the bus has refused
+    TimerRunLoopEventSource retry_; ///< after a failed change of the gain or the time
     std::uint32_t sequence_ = 0, cycles_ = 220;
     std::uint8_t highest_gain_ = gain_, lowest_gain_ = 0, boost_ = 0, boost_limit_ = 0;
     std::uint32_t high_threshold_ = 58981, low_threshold_ = 40;

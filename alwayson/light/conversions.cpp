@@ -32,7 +32,7 @@ void ALSCT720::handleInterrupt() {
     }
     bus_->kickScript();
     if (!wake_hint_mode_ && next_interval_ != 0) {
-        setALSReportInterval(std::exchange(next_interval_, 0));
+        takeUp(setALSReportInterval(std::exchange(next_interval_, 0)));
         updateResidency();
     }
     ALS_LOG("%s: result: %u (status=0x%x)", record->name, results, read.status);
@@ -123,7 +123,7 @@ void ALSCT720::measure(Report& report, const Counts& counts) const {
 
 bool ALSCT720::switchGain(int step) {
     gain_ = static_cast<std::uint8_t>(gain_ + step);
-    applyGain();
+    takeUp(applyGain());
     return true;
 }
 
@@ -132,7 +132,7 @@ bool ALSCT720::switchBoost(int level) {
     if (next > boost_)
         ALS_LOG("%s: increase integration time (%u -> %u) \n", record->name, integrationTime(),
                 boostedTime(next));
-    applyBoost(next);
+    takeUp(applyBoost(next));
     return true;
 }
 

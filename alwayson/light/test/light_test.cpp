@@ -44,13 +44,14 @@ TEST_F(Light, ACalibrationHoldsAtOnce) {
     EXPECT_EQ(+shine(5, 5'000'000).back().integration_time, 697'780u);
 }
 
-TEST_F(Light, ARefusedAccessKeepsNoSettingFromARunningSensor) {
+TEST_F(Light, ARefusedAccessIsToldAndTheIntervalCanBeAskedForAgain) {
+    calibrate();
     for (std::size_t answers = 0; answers < 6; ++answers) {
         SCOPED_TRACE(answers);
         hub.set("als", property::interval, 150'000);
-        hub.set("als", property::interval, 500'000);
         board.light_sensors[0].answers_left = answers;
-        EXPECT_EQ(calibrate(), OSPRY_OK);
+        EXPECT_FALSE(hub.set("als", property::interval, 500'000));
+        EXPECT_TRUE(hub.set("als", property::interval, 500'000));
         const auto reports = shine(5, 5'000'000);
         ASSERT_THAT(reports, testing::Not(IsEmpty()));
         EXPECT_EQ(+reports.back().integration_time, 697'780u);
