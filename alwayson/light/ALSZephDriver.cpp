@@ -132,7 +132,6 @@ OSPRYResult ALSZephDriver::setInterval(OSPRYRequest& request) {
     const std::uint32_t interval = request.word();
     ALS_LOG("%s: set report interval %d, _wakeHintMode = %d", record->name, interval,
             wake_hint_mode_);
-    next_interval_ = wake_hint_mode_ ? interval : 0;
     if (interval != 0 && (wake_hint_mode_ || (powered_ && integratesFor(interval))))
         return OSPRY_OK;
     wake_hint_mode_ = false;
@@ -164,9 +163,7 @@ OSPRYResult ALSZephDriver::setTestMode(OSPRYRequest& request) {
 
 OSPRYResult ALSZephDriver::setCalibration(OSPRYRequest& request) {
     ALS_LOG("%s: Recieve calibration data.", record->name);
-    const OSPRYResult result = loadALSCalibrationData(request.data);
-    // Gains and times are chosen with the interval.
-    return result == OSPRY_OK && powered_ ? setALSReportInterval(interval_) : result;
+    return loadALSCalibrationData(request.data);
 }
 
 OSPRYResult ALSZephDriver::setOperatingMode(OSPRYRequest& request) {

@@ -63,7 +63,6 @@ class ALSZephDriver : public LightSensorService, private LightSensorDriver {
     std::uint32_t log_level_ = 0;
     bool raw_mode_ = false, test_mode_ = false, dynamic_control_ = false, reports_offsets_ = false;
     bool powered_ = false, wake_hint_mode_ = false;
-    std::uint32_t next_interval_ = 0; ///< asked for in that mode
     std::uint32_t interval_ = 0;
     OperatingMode operating_mode_ = OperatingMode::off;
     std::uint8_t gain_ = zeph::light::gains - 1, reference_gain_ = gain_;

@@ -5,7 +5,6 @@
 #include "arch/saturate.h"
 
 #include <cmath>
-#include <utility>
 
 namespace {
 
@@ -31,10 +30,6 @@ void ALSCT720::handleInterrupt() {
         wake_hint_mode_ = false;
     }
     bus_->kickScript();
-    if (!wake_hint_mode_ && next_interval_ != 0) {
-        takeUp(setALSReportInterval(std::exchange(next_interval_, 0)));
-        updateResidency();
-    }
     ALS_LOG("%s: result: %u (status=0x%x)", record->name, results, read.status);
 }
 

@@ -38,10 +38,10 @@ TEST_F(Light, TheHostsIntervalHolds) {
     EXPECT_LE(+shine(5, 3'000'000).back().integration_time, 150'000u);
 }
 
-TEST_F(Light, ACalibrationHoldsAtOnce) {
+TEST_F(Light, ACalibrationCountsFromTheNextConversionOnAndLeavesTheInterval) {
     hub.set("als", property::interval, 500'000);
     calibrate();
-    EXPECT_EQ(+shine(5, 5'000'000).back().integration_time, 697'780u);
+    EXPECT_EQ(+shine(5, 5'000'000).back().integration_time, 179 * 2780u);
 }
 
 TEST_F(Light, ARefusedAccessIsToldAndTheIntervalCanBeAskedForAgain) {
@@ -155,13 +155,13 @@ TEST_F(Light, AModuleWithoutAnIntervalForWakeHintsStaysOff) {
     EXPECT_FALSE(board.light_sensors[0].is_measuring());
 }
 
-TEST_F(Light, AnIntervalThatComesDuringAWakeHintHoldsAfterIt) {
+TEST_F(Light, AnIntervalThatComesDuringAWakeHintChangesNothing) {
     calibrate();
     board.touch->tap(1, 1);
     hub.pass(10'000);
     EXPECT_TRUE(hub.set("als", property::interval, 500'000));
     shine(1000, 1'000'000);
-    EXPECT_LE(shine(1000, 5'000'000).size(), 10u);
+    EXPECT_GT(shine(1000, 5'000'000).size(), 10u);
 }
 
 TEST_F(Light, TheTestModeWorksWithoutACalibration) {
