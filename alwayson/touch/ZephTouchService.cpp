@@ -121,7 +121,7 @@ OSPRYResult ZephTouchService::setProperty(std::uint32_t id, OSPRYRequest& reques
     case touch::link_enable:
         if (!is_byte) return OSPRY_ERR_BAD_ARGUMENT;
         link_.setEnabled(is_on);
-        if (is_on) wakeSources();
+        relay_.signal();
         return OSPRY_OK;
     default:
         return OSPRYService::setProperty(id, request);
@@ -141,13 +141,6 @@ void ZephTouchService::relay() {
         std::ranges::find_if(sources_,
                              [this](TouchSource* source) { return source->relayStep(link_); });
     if (!link_.isReady()) sent_messages_.add();
-}
-
-/// What has failed meanwhile is sent again.
-void ZephTouchService::wakeSources() {
-    for (TouchSource* const source : sources_)
-        source->wake();
-    relay_.signal();
 }
 
 void ZephTouchService::requestCompleted(Kind kind, std::uint8_t status, std::uint8_t, OSPRYBytes) {
@@ -175,7 +168,10 @@ void ZephTouchService::frameReceived(Kind kind, OSPRYBytes data) {
         return;
     case Kind::wake:
         ++counts.wakes;
-        return wakeSources();
+        for (TouchSource* const source : sources_)
+            source->wake();
+        relay_.signal();
+        return;
     case Kind::attention:
         ++counts.attentions;
         return publishAttention();

@@ -38,7 +38,6 @@ class ZephTouchService final : public OSPRYService, private TouchLink::Client {
     void publishAttention();
     void publishReport(std::uint32_t flags, OSPRYBytes report);
     void relay();
-    void wakeSources();
     /// To each source in turn, until one takes it.
     template <typename Offer>
     OSPRYResult offer(Offer to);

@@ -160,17 +160,6 @@ TEST_F(Touch, ARequestIsTriedThreeTimes) {
     EXPECT_THAT(requests(), ElementsAre(Bytes{0, 0, 0, 0}));
 }
 
-TEST_F(Touch, WhatALinkThatWasSwitchedOffHasLostIsSentAgain) {
-    controller.manner.is_silent = true;
-    orient(1);
-    hub.pass(100'000);
-    for (const std::uint8_t on : {0, 1})
-        hub.set("ttw", link_enable, on);
-    controller.manner = {};
-    controller.requests.clear();
-    EXPECT_THAT(requests(600'000), ElementsAre(Bytes{0, 0, 0, 1}));
-}
-
 TEST_F(Touch, ARefusedRequestEndsWithTheControllersStatus) {
     controller.manner.status = 3;
     orient(1);
