@@ -62,8 +62,7 @@ void QuentiTarsaCoexManager::sessionOff(std::uint8_t type, std::uint64_t time) {
 }
 
 void QuentiTarsaCoexManager::windowOpen(std::uint64_t time, std::uint64_t duration) {
-    // A link that has broken in a window doesn't tell of its end.
-    if (const auto before = read().window; before.open && time < before.closes_at)
+    if (read().window.open)
         return QUENTI_LOG(error, "Invalid scan state [%s] received @(%llu)", "Open",
                           Quenti_llu(time));
     QUENTI_LOG(debug, "Tarsa scan window with duration [%llu] Open @(%llu)", Quenti_llu(duration),

@@ -111,9 +111,13 @@ TEST_F(ProximityAndProjector, ASessionEndsWithItsLink) {
     tell(CoexistencePacket::session_on, frame);
     hub.pass(20'000);
     scans.clear();
-    tell(CoexistencePacket::window_open, 15'000);
-    hub.pass(15'000);
-    EXPECT_FALSE(scans.empty()) << "in the new session's first window";
+    for (const bool is_known : {false, true}) { // the one that the link broke in isn't closed yet
+        tell(CoexistencePacket::window_open, 15'000);
+        hub.pass(15'000);
+        EXPECT_EQ(scans.empty(), !is_known);
+        tell(CoexistencePacket::window_close);
+        hub.pass(18'000);
+    }
 }
 
 TEST_F(ProximityAndProjector, ScansKeepToSimulatedWindows) {
