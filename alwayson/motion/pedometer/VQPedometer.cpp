@@ -162,9 +162,9 @@ void Pedometer::makeRecord(unsigned steps, float seconds) {
 void Pedometer::runWalkingMachine() {
     // Half a second without motion, anywhere in the last second.
     constexpr std::size_t span = 25;
-    fStill = true; // a calm moment between slow steps isn't enough
+    fStill = false;
     for (std::size_t end = fSamples.size(); end > fSamples.size() - 32; --end)
-        fStill &= sum_of(VQStatistics<VQVector>(fSamples, end - span, end).variance()) < 0.00722f;
+        fStill |= sum_of(VQStatistics<VQVector>(fSamples, end - span, end).variance()) < 0.00722f;
     fIdlePasses = hasSteps() ? 0 : fIdlePasses + 1;
     fMachine.postEvent(*this, passed);
     if (fStill) reset();

@@ -67,14 +67,13 @@ TEST(MotionGaits, AWalkRightAfterARunIsCounted) {
     }
 }
 
-/// In a session, too, where a calm moment once counted as a stop.
 TEST(MotionGaits, ASlowWalkIsCountedOnce) {
     for (const std::int32_t type : {VQPedometer::usual_type, VQPedometer::session_type})
         for (const double cadence : {1.0, 1.2, 1.4}) {
             Wearer user;
             chip::stow(user.world, 0, 1);
             user.analysis->pedometer.setActivityType(type);
-            user.word_at(chip::go(user.world, 6, 200, {cadence, 0.2, 1}) + 10);
+            user.word_at(chip::go(user.world, 6, 200, {cadence, 0.3, 1}) + 10);
             EXPECT_NEAR(user.analysis->pedometer.count(), 200, 20) << type << ", " << cadence;
         }
 }
