@@ -25,7 +25,6 @@ void VQReporter::configure(const vq::Configure& before, const vq::Configure& wan
     fFloors.set(wanted.enableStepCounting);
     fOnBody.set(wanted.enableOnBodyDetection);
     if (!before.enableActivity && wanted.enableActivity) fReported.activity = false;
-    if (!wanted.enableActivity) fStationary = false; // nobody knows when this rest ends
     if (!before.enableStepCounting && wanted.enableStepCounting) fReported.steps = false;
     if (!before.enableOnBodyDetection && wanted.enableOnBodyDetection) fReported.onBody = false;
 }
