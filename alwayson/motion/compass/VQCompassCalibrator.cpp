@@ -132,12 +132,6 @@ void Calibrator::fit() {
     if (fGravityReference) fFit.gravity = fGravityReference->value;
     VQ_judge_coverage(fFit, fSamples);
     VQ_judge_quality(fFit, fMagnitude);
-    // The device has been magnetised: what was found before would only outvote the new fits.
-    if (fPublished.level != vq::CalibrationLevel::none && !isMounted() &&
-        latestResidual(fPublished) >= lost_residual) {
-        fSelector = {};
-        fGoal = fPublished.confidence = 0;
-    }
     fMachine.postEvent(*this, fitted);
 }
 
