@@ -4,7 +4,6 @@
 
 #include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/common/services/CTuningParamService.h"
-#include "camera/drivers/Distortion/CDistDrv.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/filters/AlgoControl/passes.h"
@@ -121,8 +120,6 @@ void CAlgoControl::ChannelStopped(std::size_t ch) {
 }
 
 void algo::ParamReset(sAlgoControlChDescr& d) {
-    if (CDistDrv* const distortion = d.owner->DistortionDriverGet(); distortion && d.cropFixed)
-        distortion->DbgFixedCropWindow(0, 0);
     renew<Parameters>(d);
     if (d.pLuxAdaptiveController) d.pLuxAdaptiveController->Reset();
     d.paramVision.bUseBESforPDEScaling = d.channel == WIDE_CAM_CH;

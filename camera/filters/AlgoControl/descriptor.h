@@ -233,7 +233,6 @@ struct Parameters : Stream {
     bool bInSync = false; ///< master and slave control
     bool orderSync = false;
     bool reprocessAsStill = false; ///< raw frames of the host's own
-    bool cropFixed = false;        ///< for debugging, in the distortion driver
     bool bAWBSuspend = false;
     bool fdEnable = false;
     bool rawOut2Disable = false, rawOut2Always = false;

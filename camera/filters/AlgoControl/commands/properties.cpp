@@ -59,10 +59,8 @@ void TopicSwitch(Descr& d, u32 value) {
 template <bool size>
 void CropFix(Descr& d, u32 value) {
     constexpr u32 unchanged = ~0u;
-    CDistDrv* const distortion = d.owner->DistortionDriverGet();
-    if (distortion == nullptr) return;
-    distortion->DbgFixedCropWindow(size ? unchanged : value, size ? value : unchanged);
-    d.cropFixed = true;
+    if (CDistDrv* const distortion = d.owner->DistortionDriverGet())
+        distortion->DbgFixedCropWindow(size ? unchanged : value, size ? value : unchanged);
 }
 
 constexpr Property algo_properties[] = {

@@ -97,26 +97,6 @@ TEST_F(AlgoLenses, TheDepthInputIsWarpedOnceThereIsATableAndTheHostIsToldOfTheLe
     EXPECT_THAT(warped, ElementsAre(false, true, false, true, false));
 }
 
-TEST_F(AlgoLenses, ACropThatIsFixedForDebuggingEndsWithItsClientsSession) {
-    with_channel([&](AlgoChannel& channel) {
-        CDistDrv distortion("Distortion", nullptr, LENS_PAIR_WIDE_TELE);
-        const auto width = [&] {
-            sBTRect crop = {};
-            distortion.GetCropWindow(&crop, nullptr, 0, 0, nullptr, 0);
-            return crop.width;
-        };
-        const std::uint32_t before = width();
-        channel.algo.DistortionDriverSet(&distortion);
-        channel.algo.PropertyWrite(0, 0x1405, 16 << 16 | 12);
-        channel.algo.PropertyWrite(0, 0x1406, 1120 << 16 | 840);
-        EXPECT_EQ(width(), 1120u);
-        channel.Stop();
-        channel.algo.Reset(0);
-        EXPECT_EQ(width(), before);
-        channel.algo.DistortionDriverSet(nullptr);
-    });
-}
-
 /// A wide lens whose distortion grows with the square of the radius, to so many per cent at the
 /// frame's corner.
 struct BentLens final : CDistDrv {
