@@ -283,13 +283,10 @@ void CAFProcess::FlashStart(State& camera) {
 // --- bracket -------------------------------------------------------------------------------------
 
 /// Others may stream, or rest, beside the camera that takes it and the one in step with that.
-bool CAFProcess::BracketIsShared() const {
-    return all.bracket.everyCamera || meta.syncTag.chInSync != 0;
-}
-
 bool CAFProcess::TakesBracket() const {
     State& taker = *all.state[all.bracket.camera];
-    return &state == &taker || (BracketIsShared() && &state == &taker.Paired());
+    const bool together = all.bracket.everyCamera || meta.syncTag.chInSync != 0;
+    return &state == &taker || (together && &state == &taker.Paired());
 }
 
 bool CAFProcess::LensRestsForBracket() const {
@@ -303,12 +300,10 @@ void CAFProcess::Bracket() {
     af::Bracket& bracket = all.bracket;
     const bool takes = TakesBracket();
     if (takes && bracket.state == bracket.waitingForLens && LensRestsForBracket()) {
-        State& partner = state.Paired();
-        const bool shared = BracketIsShared();
         stream.suspended = true;
-        if (shared && !bracket.everyCamera && meta.masterCamPreview)
-            partner.stream.suspended = true;
-        if (!shared || partner.stream.suspended || !partner.started) {
+        if (!bracket.everyCamera && meta.masterCamPreview)
+            all.EachStarted([](State& it) { it.stream.suspended = true; });
+        if (const State& partner = state.Paired(); partner.stream.suspended || !partner.started) {
             bracket.state = bracket.running;
             bracket.since = now;
         }

@@ -31,7 +31,6 @@ class CAFProcess {
     void FlashStart(State& camera);
     bool Rests(const State& camera) const;
     void Bracket();
-    bool BracketIsShared() const;
     bool TakesBracket() const;
     bool LensRestsForBracket() const;
     bool StatisticsAreUsable() const;
