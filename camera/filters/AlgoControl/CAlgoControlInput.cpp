@@ -151,7 +151,7 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
     ++d.bufRecvd;
     meta.proc.arrivalTime = IspTimeCodeGet();
     if (meta.format.path == STREAMING_MODE_REPROCESS)
-        extra.kind = d.reprocessAsStill ? FRAME_KIND_STILL : FRAME_KIND_PREVIEW;
+        extra.kind = shared_->reprocessAsStill ? FRAME_KIND_STILL : FRAME_KIND_PREVIEW;
     const bool still = extra.kind == FRAME_KIND_STILL;
     if (still) shared_->syncStillMask = extra.syncMask;
     PELLUM_MESSAGE(level_for(still, *shared_),

@@ -232,7 +232,6 @@ struct Parameters : Stream {
     eCIspCamProcessingMode camProcMode = CISP_CAM_PROCESSING_MODE_COLOR;
     bool bInSync = false; ///< master and slave control
     bool orderSync = false;
-    bool reprocessAsStill = false; ///< raw frames of the host's own
     bool bAWBSuspend = false;
     bool fdEnable = false;
     bool rawOut2Disable = false, rawOut2Always = false;
@@ -362,6 +361,7 @@ struct Shared {
     bool bPDEActive[ALGOCTRL_FLOW_TOT] = {};
     bool syncOutput[ALGOCTRL_FLOW_TOT] = {}; ///< as the flows were told
 
+    bool reprocessAsStill = false;
     std::array<u32, 4> visAlgParams = {}; ///< kept only
     bool bFDBypass = false;
     /// The last finding on a finger over the lens.

@@ -84,7 +84,7 @@ constexpr Property algo_properties[] = {
     {0x1414, assign<ALGO_FIELD(paramVision.visPipeProfileId)>},
     {0x1415, StepsAllow},
     {0x1416, StepsFree},
-    {0x1417, assign<ALGO_FIELD(reprocessAsStill)>},
+    {0x1417, assign<ALGO_FIELD(shared->reprocessAsStill)>},
     {0x1418, TopicSwitch},
     {0x1423, assign<ALGO_FIELD(rawOut2Disable)>},
 };
