@@ -32,7 +32,7 @@ class CAEAFE : public CObject {
     /// of face metering.
     virtual void Initialize();
     /// For a new stream. Limits, tables and timing stay.
-    virtual void Reset();
+    void Reset();
 
     // --- a frame (CAEAFEIteration.cpp) ---
     /// Refuses statistics without tiles or with more than 16 x 16; exposure then holds.

@@ -21,11 +21,6 @@ void CAEAFEIR::Initialize() {
     irMeta.irGainedExposure = float(irMeta.next.time);
 }
 
-void CAEAFEIR::Reset() {
-    CAEAFE::Reset();
-    SetMaxIntegrationTime(OwnLongestTime());
-}
-
 u32 CAEAFEIR::VsizeToFrameRate(u32 lines) const {
     return limit32(gain_for(s.limits.pixelClock, s.limits.TicksOfLines(std::max(lines, 1u))));
 }

@@ -10,7 +10,6 @@ class CAEAFEIR final : public CAEAFE {
     CAEAFEIR(const char* name, CObject* parent, aaa::Services& services);
 
     void Initialize() override;
-    void Reset() override;
     bool PropertyWrite(u32 id, u32 value) override;
     bool PropertyRead(u32 id, u32& value) const override;
     void SetMiscAEParams(const sAEIRMiscParam& param);
