@@ -22,7 +22,7 @@ MainsFrequency::MainsFrequency(CObject& filter, std::size_t channel)
 void MainsFrequency::Reset() {
     fixed_ = hint_ = 0;
     detected_ = 60 * hertz;
-    hostTables_.reset();
+    hostTable = false;
 }
 
 MainsFrequency::u32 MainsFrequency::Measure(const aaa::StatsView& stats,
@@ -69,5 +69,5 @@ void MainsFrequency::Report(sAEPhotometerData data, bool apply, std::optional<st
     else if (data.status == AE_PHOTOMETER_FLICKER)
         Fix(frequency);
     else if (data.status == AE_PHOTOMETER_STEADY && (board < 160 || board > 162))
-        fixed_ = hostTables_.any() ? none : 60 * hertz;
+        fixed_ = hostTable ? none : 60 * hertz;
 }

@@ -5,8 +5,6 @@
 #include "camera/drivers/Algorithm/3A/exposure/CFlickerDetection.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 
-#include <bitset>
-
 class MainsFrequency {
   public:
     using u32 = std::uint32_t;
@@ -16,8 +14,6 @@ class MainsFrequency {
 
     void Reset();
     void Restart() { holdOff_ = 0; }
-    /// Under steady light, exposure tables of the host's need no bands.
-    void HostTableSet(eCAETableType type, bool set) { hostTables_[std::size_t(type)] = set; }
     u32 Detected() const { return detected_; }
     /// Answers the frequency for this frame.
     u32 Measure(const aaa::StatsView& stats, const sAEMetaData& applied);
@@ -25,6 +21,7 @@ class MainsFrequency {
     void Report(sAEPhotometerData data, bool apply, std::optional<std::uint16_t> lux, u32 board);
 
     CFlickerDetection pAntiFlickering;
+    bool hostTable = false; ///< the host's exposure table needs no bands under steady light
 
   private:
     static constexpr u32 none = 0xFFFFFFFF; ///< above all that the core makes bands for
@@ -36,5 +33,4 @@ class MainsFrequency {
     u32 fixed_ = 0, hint_ = 0, detected_ = 60 * hertz;
     u32 holdOff_ = 0; ///< reports that are still to be ignored
     std::uint16_t lastLux_ = 0;
-    std::bitset<CAE_TABLE_TOT> hostTables_;
 };

@@ -338,7 +338,7 @@ void AEChannel::LockedHeightsSet(u32 height, u32 maxHeight) {
 bool AEChannel::CmdExpGainTableSet(eCAETableType type, u16 count, u8 mode,
                                    const sCAEExpGainEntry* table) {
     if (!pCAE->ExposureGainTableSet(ch, type, count, table, mode)) return false;
-    mains.HostTableSet(type, mode != 0);
+    mains.hostTable = mode != 0;
     return true;
 }
 

@@ -610,12 +610,13 @@ TEST_F(ExposureFilter, ThePhotometerNamesTheMainsOnceTheLightIsSteady) {
         for (const auto& [hertz, mains] : {std::pair{50.3f, 50}, {100.2f, 50}, {59.7f, 60}})
             EXPECT_EQ(mains_after(hertz), mains) << hertz;
 
-        // A table of the host's needs no bands then, whichever others are set behind it.
+        // The host's last table tells whether it needs bands then.
         EXPECT_EQ(mains_after(0), 60);
-        for (const auto& [type, mode] : {std::pair{4, u8{2}}, {14, u8{0}}})
+        for (const auto& [type, mode] : {std::pair{4, u8{2}}, {14, u8{0}}}) {
             ASSERT_EQ(it.filter.ExpGainTableSet(it.ch, eCAETableType(type), 0, nullptr, mode, true),
                       0);
-        EXPECT_GT(mains_after(0), 1000);
+            EXPECT_EQ(mains_after(0) > 1000, mode != 0);
+        }
     });
 }
 
