@@ -225,17 +225,16 @@ TEST_F(Exposure, ALockHoldsAndTakesABias) {
     EXPECT_TRUE(settles(watch));
 }
 
-TEST_F(Exposure, ALockTakesAnotherFrameRate) {
+TEST_F(Exposure, AnotherFrameRateWaitsForTheLocksEnd) {
     ASSERT_TRUE(begin());
+    const double period = sensor().period_seconds;
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
-    watch.watch(3);
-    const double held = watch.last.exposure();
-    for (const unsigned rate : {30u, 60u}) {
-        EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(rate << 8), done);
-        watch.watch(8);
-        EXPECT_NEAR(sensor().period_seconds, 1.0 / rate, 2e-4);
-        EXPECT_NEAR(watch.last.exposure() / held, 1, 0.02);
-    }
+    EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(30u << 8), done);
+    watch.watch(8);
+    EXPECT_NEAR(sensor().period_seconds, period, 2e-4);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide));
+    watch.watch(8);
+    EXPECT_NEAR(sensor().period_seconds, 1 / 30.0, 2e-4);
 }
 
 TEST_F(Exposure, ACameraThatRestsCanBeLocked) {

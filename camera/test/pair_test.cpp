@@ -184,17 +184,19 @@ TEST_F(WholePair, ExposureFollowsTheLightWhenTheyHaveFallenInStepAgain) {
     EXPECT_TRUE(it.stop());
 }
 
-TEST_F(WholePair, AnExposureThatIsLockedWhileTheOtherCameraStartsStaysLocked) {
+TEST_F(WholePair, AnExposureIsLockedOnlyWhenTheOtherCameraHasStarted) {
     ASSERT_NO_FATAL_FAILURE(begin(1));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 1}));
     pass(300);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 0}));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    ASSERT_TRUE(it.pass(20));
+    EXPECT_GT(previews(wide).back().tag.chInSync, 1u);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
     ASSERT_TRUE(it.pass(10));
     const double locked = previews(wide).back().exposure();
     system.board.scene().light.lux /= 3;
     ASSERT_TRUE(it.pass(20));
-    EXPECT_GT(previews(wide).back().tag.chInSync, 1u);
     EXPECT_NEAR(previews(wide).back().exposure() / locked, 1, 0.01);
     EXPECT_TRUE(it.stop());
 }

@@ -48,15 +48,14 @@ int exposure_lock(BaseCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     u8 mask = 0;
     if (chDescr.hAE->suspendMaskGet(chDescr.id, &mask) != 0) return -1;
-    // A master holds its exposure until the slave has started. The host may lock it meanwhile, and
-    // end a lock of its own.
-    if (lock ? camera::has_channel(mask, chDescr.id) : mask != 0 && !chDescr.aeSuspended) {
+    // A master holds its exposure until the slave has started.
+    if (mask != 0) {
         CLogger::Log(lock ? "WRN:AE suspend not supported during startup of slave channel "
                             "(autoSuspendMask = 0x%x)\n"
                           : "WRN:AE resume not supported during startup of slave channel "
                             "(autoSuspendMask = 0x%x)\n",
                      mask);
-        return 0;
+        return -1;
     }
     // The last frames before a rest have come behind its beginning.
     if (lock && chDescr.standby) chDescr.hAE->BracketingDrop(chDescr.id, true);

@@ -191,6 +191,5 @@ class CAEVemra : public camera::ChannelFilter<CAEBase, AEChannel> {
     std::uint32_t framesAwaited_ = 0; ///< that renew its patience
     std::uint8_t autoResumeMask_ = 0, autoResumeChannel_ = 0;
     std::uint32_t autoResumeFrames_ = 0; ///< that the channel stays locked for at most
-    std::uint8_t holdTakenOver_ = 0;     ///< the mask, while a lock of the host's waits upon it
     std::optional<std::uint32_t> newestSyncTag_;
 };

@@ -96,12 +96,7 @@ class AEChannel : protected aaa::exposure::Part {
     void CmdIntegrationTimeSet(u32 time) {
         pCAE->SetIntegrationTime(time, stopped);
         setByHand = stopped;
-        heldByHand = true;
         if (stopped) byHand.reset();
-    }
-    void CmdGainSet(u16 gain) {
-        pCAE->SetGain(gain);
-        heldByHand = true;
     }
     void CmdOperationModeSet(eAEMode mode) { CoreModeSet(operationMode = mode); }
     void CmdOperationModeGet(eAEMode& mode) const;
@@ -274,8 +269,7 @@ class AEChannel : protected aaa::exposure::Part {
     bool biasPending = false, resumeReport = false;
     u32 biasTransition = 0;
     std::optional<CAEManualExposureGainSet> manualRequest, byHand; ///< to be set, and in force
-    bool heldByHand = false; ///< the sensor has another time or gain than this filter's
-    bool setByHand = false;  ///< before the stream starts: the sensor has that exposure already
+    bool setByHand = false; ///< before the stream starts: the sensor has that exposure already
 
     // Flash.
     static constexpr Runs usual_runs = {2, 6};

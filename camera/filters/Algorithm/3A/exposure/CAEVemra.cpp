@@ -94,8 +94,6 @@ void CAEVemra::EndWait(const AEChannel& channel, bool success) {
     if (waiting_ != &channel) return;
     waiting_ = nullptr;
     patience_.Stop();
-    // Without the host's lock, the master is let go again when its slave has started.
-    if (const auto hold = std::exchange(holdTakenOver_, 0); !success) autoResumeMask_ |= hold;
     success ? CmdAcknowledge() : CmdAbandon();
 }
 

@@ -72,7 +72,7 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
         Row<&CAEAFE::GetAGC>(base::AGCGet),
         Row<&CAEAFE::SetManualMode>(base::ManualModeSet),
         Row<&Channel::CmdIntegrationTimeSet>(base::IntegrationTimeSet),
-        Row<&Channel::CmdGainSet>(base::GainSet),
+        Row<&CAEAFE::SetGain>(base::GainSet),
         Row<&Channel::CmdExposureGainSet>(base::ManualExposureGainSet),
         Row<&Channel::CmdOperationModeSet>(base::OperationModeSet),
         Row<&Channel::CmdOperationModeGet>(base::OperationModeGet),
@@ -155,7 +155,6 @@ void AEChannel::CmdReset() {
 
 void AEChannel::LockNow() {
     if (std::exchange(suspended, true)) return;
-    heldByHand = false;
     if (!Flashes()) {
         pCAE->StoreAEParams(savedParams);
         heldParams = savedParams;
@@ -206,15 +205,11 @@ bool AEChannel::CmdUpdateSuspend() {
         AE_ERROR("%s: Lock AE in the middle of fast AF!", NameGet());
         return false;
     }
-    // The host's lock outlasts the start of a slave.
-    const u8 hold = owner.autoResumeChannel_ == ch ? std::exchange(owner.autoResumeMask_, 0) : 0;
     const bool framesFollow =
         !stopped && masterCam && lastFrame && !lastFrame->endsStream && !Flashes();
     if (framesFollow && (aaa::s16(updatesSent - lastFrame->counter) > 0 || biasPending) &&
-        owner.WaitForFrames(*this)) {
-        owner.holdTakenOver_ = hold;
+        owner.WaitForFrames(*this))
         return lockPending = true;
-    }
     LockNow();
     return true;
 }
@@ -244,7 +239,7 @@ bool AEChannel::CmdSuspendAutoResume(std::size_t locked, std::size_t awaited) {
 void AEChannel::CmdExposureBiasSet(u16 bias, u32 transition) {
     pCAE->SetExposureBias(bias, transition, suspended);
     biasTransition = transition;
-    biasPending = true;
+    if (owner.autoResumeMask_ == 0) biasPending = true;
 }
 
 bool AEChannel::CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16 ispGain,
@@ -296,9 +291,6 @@ bool AEChannel::CmdVirtualFrameSizeSet(u32 width, u32 height, u32 maxHeight, u32
     if (!pCAE->SetVirtualFrameSize(width, height, maxHeight, clock)) return false;
     if (clock != 0) PixelClockSet(clock); // another may be chosen after the configuration
     LockedHeightsSet(height, maxHeight);
-    // What is held gets frames of that length, too. An exposure by hand has a rate of its own.
-    if ((suspended || lockPending) && masterCam && !byHand && !manualRequest && !heldByHand)
-        biasPending = true;
     return true;
 }
 

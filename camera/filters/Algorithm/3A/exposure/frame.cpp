@@ -193,7 +193,6 @@ void AEChannel::Run(Purpose purpose) {
             pCAE->StoreAEParams(savedParams);
             heldParams = savedParams;
             byHand.reset();
-            heldByHand = false;
         } else {
             pCAE->GetMetaDataExpManual(meta, result, *manualRequest, frame->hostAE, chConfig);
             pCAE->StoreAEParams(heldParams);
@@ -206,7 +205,7 @@ void AEChannel::Run(Purpose purpose) {
         }
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
-        if (regular && !hold) biasPending = false; // a lock may take a master's hold over
+        if (regular) biasPending = false;
         pCAE->GetMetaData(meta, result, frame->hostAE, &meta.flash);
         if (intermediateGain && !bFirstFrame) pCAE->GetIntermediateGain(meta, result);
         PreExposureControlProcess();

@@ -120,8 +120,7 @@ void AEChannel::Start() {
     if (!stopped) return;
     stopped = false;
     // The sensor has to get the held exposure, unless the host has set another one since.
-    heldByHand = std::exchange(setByHand, false);
-    biasPending = suspended && !heldByHand;
+    biasPending = suspended && !std::exchange(setByHand, false);
     bFirstFrame = true;
     framesReceived = framesSkipped = flashDue = lastRequest = 0;
     biasTransition = 0xDEADBEEF;

@@ -471,27 +471,6 @@ void expect_to_wait_for_the_other(Station& it) {
     ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
     it.scene.lux = 500;
     EXPECT_NEAR(it.Frames(140), 200, 8);
-
-    // The host may lock it meanwhile.
-    ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
-    ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
-    it.scene.lux = 1000;
-    it.scene.meta.syncTag.chInSync = 2;
-    EXPECT_NEAR(it.Frames(20), 400, 16);
-    ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
-    EXPECT_NEAR(it.Frames(20), 200, 8);
-
-    // A lock that is refused leaves the hold its end.
-    it.scene.meta.syncTag.chInSync = 1;
-    it.Frames(2);
-    ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
-    it.scene.meta.binningKind = CONTEXT_SWITCH_CONFIG_HIGH_FPS_BINNED;
-    it.Frames(1);
-    EXPECT_NE(it.filter.UpdateSuspend(it.ch, true), 0);
-    it.scene.meta.binningKind = CONTEXT_SWITCH_CONFIG_NORMAL;
-    it.scene.lux = 500;
-    it.scene.meta.syncTag.chInSync = 2;
-    EXPECT_NEAR(it.Frames(40), 200, 8);
 }
 
 TEST_F(ExposureFilter, AMasterHoldsItsExposureUntilTheSlaveIsInStep) {
@@ -502,36 +481,23 @@ TEST_F(ExposureFilter, ATeleCameraThatLeadsHoldsItsExposureToo) {
     with<TeleStation>(1000, expect_to_wait_for_the_other);
 }
 
-TEST_F(ExposureFilter, AFrameRateThatIsSetWhileAMasterWaitsCountsUnderTheHostsLockToo) {
+TEST_F(ExposureFilter, AFrameRateThatIsSetUnderALockComesWithItsEnd) {
     with<RearStation>(1000, [](RearStation& it) {
         constexpr u32 lines = SmallScene::frame_lines * 3 / 2;
-        CSystemConfigurator system("System", nullptr, false);
-        system.SysConfigGet()->syncChannelMask = 0b11;
-        it.scene.meta.syncTag.chInSync = 1;
-        const auto hold = [&] {
-            it.Frames(20);
-            ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
-            ASSERT_EQ(it.filter.VirtualFrameSizeSet(it.ch, sensor_limits().uVirtFrmWidth, lines,
-                                                    lines, 0, true),
-                      0);
-            it.Frames(2);
-        };
-        hold();
-        ASSERT_EQ(Asker(it, lock).answer, 0);
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        ASSERT_EQ(it.filter.VirtualFrameSizeSet(it.ch, sensor_limits().uVirtFrmWidth, lines, lines,
+                                                0, true),
+                  0);
+        it.Frames(8);
+        EXPECT_EQ(it.scene.meta.ae.vFrameSize, SmallScene::frame_lines);
+        ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
         it.Frames(8);
         EXPECT_EQ(it.scene.meta.ae.vFrameSize, lines);
-
-        // One that is refused, as the sensor has fallen silent, leaves the hold its end.
-        ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
-        hold();
-        ASSERT_EQ(Asker(it, lock, 50, true).answer, -1);
-        it.scene.lux = 2000;
-        it.scene.meta.syncTag.chInSync = 2;
-        EXPECT_NEAR(it.Frames(40), 200, 8);
     });
 }
 
-TEST_F(ExposureFilter, ABiasThatIsSetWhileAMasterWaitsCountsUnderTheHostsLockToo) {
+TEST_F(ExposureFilter, ABiasThatIsSetWhileAMasterWaitsCountsAfterwards) {
     with<RearStation>(1000, [](RearStation& it) {
         CSystemConfigurator system("System", nullptr, false);
         system.SysConfigGet()->syncChannelMask = 0b11;
@@ -540,9 +506,9 @@ TEST_F(ExposureFilter, ABiasThatIsSetWhileAMasterWaitsCountsUnderTheHostsLockToo
         ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
         it.Frames(2);
         it.filter.ExposureBiasSet(it.ch, 512, 0, true);
-        it.Frames(2);
-        EXPECT_EQ(Asker(it, lock).answer, 0);
-        EXPECT_NEAR(it.Frames(12), 400, 20);
+        EXPECT_NEAR(it.Frames(12), 200, 8);
+        it.scene.meta.syncTag.chInSync = 2;
+        EXPECT_NEAR(it.Frames(40), 400, 20);
     });
 }
 
