@@ -21,6 +21,10 @@ bool ends_stream(const Act& act);
 std::span<const Act> settings();
 /// It sets something that ends with the session.
 bool is_setting(const wire::CommandRow& row);
+/// White balance's settings hold until no camera has a session any more.
+inline bool outlives_its_camera(std::string_view setting) {
+    return setting.find("_AWB_") != setting.npos;
+}
 /// For a record that a few numbers don't make; null for all others.
 Send sender_of_table(eCIspCmdID id);
 

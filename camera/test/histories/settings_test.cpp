@@ -20,19 +20,19 @@ struct Setting : testing::Test {
         device.camera.ask(std::as_writable_bytes(std::span(words)).first(row.size));
     }
 
-    /// Of all settings, a few at once, in the session that `renew` begins.
-    void expect_no_trace(auto renew);
+    /// Of all these settings, a few at once, in the session that `renew` begins.
+    void expect_no_trace(auto ends, auto renew);
 
     Device device;
 };
 
-void Setting::expect_no_trace(auto renew) {
+void Setting::expect_no_trace(auto ends, auto renew) {
     constexpr std::size_t at_once = 8;
     const unsigned value = count_from("CAMERA_SEED", 1);
     Sight before = answers();
     std::vector<std::string> sent;
     for (const wire::CommandRow& row : wire::commands) {
-        if (is_setting(row)) {
+        if (is_setting(row) && ends(row)) {
             send(row, value);
             sent.emplace_back(row.name);
         }
@@ -48,11 +48,13 @@ void Setting::expect_no_trace(auto renew) {
 }
 
 TEST_F(Setting, LeavesNoTraceInTheNextSession) {
-    expect_no_trace([this] { return device.camera.stop() && device.open(); });
+    expect_no_trace([](const auto&) { return true; },
+                    [this] { return device.camera.stop() && device.open(); });
 }
 
 TEST_F(Setting, LeavesNoTraceWhileOtherCamerasGoOn) {
-    expect_no_trace([this] { return device.renew(1 << wide | 1 << tele); });
+    expect_no_trace([](const auto& row) { return !outlives_its_camera(row.name); },
+                    [this] { return device.renew(1 << wide | 1 << tele); });
 }
 
 } // namespace

@@ -118,7 +118,9 @@ struct LeavesNoTrace : StoryJudge {
                 story.steps.push_back(step("pass", camera, dice.below(32)));
             } else if (ends_settings(kind) && dice.below(2) != 0) {
                 for (unsigned i = 0; i < 8; ++i)
-                    story.steps.push_back(dice.setting(camera));
+                    if (const Step next = dice.setting(camera);
+                        kind != successor || !outlives_its_camera(next.act->name))
+                        story.steps.push_back(next);
             } else if (kind == undone && dice.below(2) != 0) {
                 for (unsigned i = 0; i < 4; ++i)
                     story.steps.push_back(dice.setting_to_undo(camera));

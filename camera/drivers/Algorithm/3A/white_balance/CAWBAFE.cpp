@@ -23,14 +23,6 @@ void CAWBAFE::InitialReset(bool useTileHistogram) {
     tuning.useTileHistogram = useTileHistogram;
 }
 
-void CAWBAFE::SessionReset() {
-    const awb::Modules modules = tuning;
-    InitialReset(tuning.useTileHistogram);
-    static_cast<awb::Modules&>(tuning) = modules;
-    isAWBSchemeSet = false;
-    MinimalReset();
-}
-
 void CAWBAFE::MinimalReset() {
     Suspend(false);
     awbScheme = isAWBSchemeSet ? AWB_SCHEME_2D_HISTOGRAM : AWB_SCHEME_GRAYWORLD;

@@ -32,8 +32,6 @@ class CAWBAFE : public CObject {
 
     /// Forgets the host's tables, the front end's configuration and all that frames have shown.
     virtual void InitialReset(bool useTileHistogram);
-    /// For a new session of this camera's: as new, but for what it knows of the modules.
-    void SessionReset();
     /// For a new stream. Tables and the white point stay. The scheme becomes the histogram if the
     /// host has ever chosen any, else grey world.
     virtual void MinimalReset();

@@ -21,16 +21,7 @@ constexpr std::array<T, count> filled(const T& value) {
 template <typename T>
 using PerChannel = std::array<T, ISP_CAMERA_CHANNEL_TOT>;
 
-/// What each core knows of every camera, once that has been set up.
-struct Modules {
-    /// Biases are kept as the gains that undo them.
-    PerChannel<sCSensorCalGain> sensorCalBiasChannel =
-        filled<sCSensorCalGain, 4>(neutralSensorCalGain);
-    PerChannel<sCIspColorCalRatios> multiSensorColorCalAbs = {}, sensorCalIdeal = {};
-    PerChannel<u32> setFileVersion = {}, setFileSubVersion = {};
-};
-
-struct Tuning : Modules {
+struct Tuning {
     ChromaPlane plane;
     AWBLocusTable histXToCCTLut = x2CCTLutDefault;
     std::size_t numHistXToCCTLut = MAX_HISTOGRAM_X_TO_CCT_LUT_ENTRIES;
@@ -77,7 +68,13 @@ struct Tuning : Modules {
     float maxCCMDesatForSkinPercent = 0; ///< 0 to 1
     eAWBColorspace rgbColorspace = AWB_COLORSPACE_SRGB;
 
-    sCSensorCalGain sensorCalBias = neutralSensorCalGain; ///< of its own module
+    // --- the modules ---
+    /// Biases are kept as the gains that undo them.
+    sCSensorCalGain sensorCalBias = neutralSensorCalGain;
+    PerChannel<sCSensorCalGain> sensorCalBiasChannel =
+        filled<sCSensorCalGain, 4>(neutralSensorCalGain);
+    PerChannel<sCIspColorCalRatios> multiSensorColorCalAbs = {}, sensorCalIdeal = {};
+    PerChannel<u32> setFileVersion = {}, setFileSubVersion = {};
 
     // --- switches ---
     bool useTileHistogram = true;

@@ -93,7 +93,6 @@ class AWBChannel {
     // frame.cpp
     void RunFrame(const sMetaData& meta);
     HeldBuffer RequestOutputBuffer() const;
-    void FollowMaster(const std::uint16_t (&gain)[4]);
     std::optional<aaa::StatsView> Statistics(const Message& message) const;
     void ProcessFDInput(const sMetaData& meta);
     void ProcessSceneClassifierInput(const sMetaData& meta);
@@ -143,7 +142,7 @@ class AWBChannel {
     std::uint8_t preflashRunsLeft = 0;
     // What the last frame without a flash has got: the preview returns to it.
     HeldBuffer lastPosted;
-    std::optional<std::array<std::uint16_t, 3>> previewGains; ///< they outlive the stream
+    std::optional<std::array<std::uint16_t, 3>> previewGains; ///< its own; they outlive the stream
     sCIspMetaDataSharedAWB pAWBMetaDataHostPreflash = {};
 
     std::uint8_t session = noSession;

@@ -115,7 +115,6 @@ void AWBChannel::Start() {
 
 void AWBChannel::CleanUp() {
     Post(EV_AWB_STOP);
-    core.PropertyWrite(AWB_PROPERTY_SNOW_SCENE, 0); // nobody may classify the next scene
     lastPosted.Release();
     m_stReceivedMsg = {};
 }

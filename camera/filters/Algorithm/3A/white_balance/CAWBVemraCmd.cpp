@@ -150,14 +150,10 @@ int CAWBVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t re
     return Intake(awb_handlers::handlers[opcode], opcode, std::max(size, replyCapacity), arguments);
 }
 
-/// Another camera may have kept the filter alive since this one's last session.
 void AWBChannel::CmdReset() {
     PELLUM_MESSAGE(owner.resetLogLevel,
                    "AWB RESET: ch=%d CAWBVemra::CmdReset calling CAWBAFEx::MinimalReset", int(ch));
-    core.SessionReset();
-    suspendUponAEStable = updateSuspended = false;
-    preflashRunCount = {};
-    previewGains.reset();
+    core.MinimalReset();
 }
 
 void AWBChannel::CmdMultiCamSessionSet(const MultiCamSession& sessions) {

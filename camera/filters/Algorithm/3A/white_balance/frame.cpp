@@ -61,7 +61,10 @@ void AWBChannel::RunFrame(const sMetaData& latest) {
         ProcessFDInput(latest);
         ProcessSceneClassifierInput(latest);
     }
-    if (latest.awb.carriedWB.isMatchedSlave) FollowMaster(latest.awb.wbGains);
+    if (latest.awb.carriedWB.isMatchedSlave) {
+        const std::uint16_t* const gain = latest.awb.wbGains;
+        core.UpdateMatchedWBGain(gain[0], gain[1], gain[3]);
+    }
     if (!latest.masterCam) return;
 
     const std::optional<Message>& own = m_stReceivedMsg[CAWB_INPUT_0];
@@ -84,16 +87,6 @@ void AWBChannel::RunFrame(const sMetaData& latest) {
     frame = &running;
     Post(awb_event_of(latest));
     frame = nullptr;
-}
-
-/// A lock that the master shares holds the master's colours; any other one holds its own.
-void AWBChannel::FollowMaster(const std::uint16_t (&gain)[4]) {
-    bool masterMayBeHeld = false;
-    owner.EachRecord([&](const AWBChannel& other) {
-        masterMayBeHeld |= &other != this && other.updateSuspended;
-    });
-    previewGains = {gain[0], gain[1], gain[3]};
-    if (masterMayBeHeld || !updateSuspended) core.UpdateMatchedWBGain(gain[0], gain[1], gain[3]);
 }
 
 /// None: the frame is refused.

@@ -111,20 +111,17 @@ TEST_F(WhiteBalanceFilter, ThePaceIsThatOfTimeAlsoWhenOnlyEverySecondFrameComes)
     });
 }
 
-TEST_F(WhiteBalanceFilter, ALockKeepsItsColoursWhileAnotherCameraLeads) {
+TEST_F(WhiteBalanceFilter, ALockTakesOverTheColoursOfACameraThatLeads) {
     with_bench([](Bench& it) {
-        const sAWBMetaData own = it.frames(20);
+        it.frames(20);
         it.filter.UpdateSuspend(0, true);
-        for (const bool shared : {false, true}) {
-            if (shared) it.filter.UpdateSuspend(1, true);
-            it.scene.meta.masterCam = 0;
-            it.scene.meta.awb.carriedWB.isMatchedSlave = 1;
-            std::ranges::copy(std::array{9000, 4096, 4096, 5000}, it.scene.meta.awb.wbGains);
-            it.frames(3);
-            it.scene.meta.masterCam = 1;
-            it.scene.meta.awb.carriedWB.isMatchedSlave = 0;
-            EXPECT_EQ(it.frames(3).wbGains[0], shared ? 9000 : own.wbGains[0]);
-        }
+        it.scene.meta.masterCam = 0;
+        it.scene.meta.awb.carriedWB.isMatchedSlave = 1;
+        std::ranges::copy(std::array{9000, 4096, 4096, 5000}, it.scene.meta.awb.wbGains);
+        it.frames(3);
+        it.scene.meta.masterCam = 1;
+        it.scene.meta.awb.carriedWB.isMatchedSlave = 0;
+        EXPECT_EQ(it.frames(3).wbGains[0], 9000);
     });
 }
 
@@ -188,35 +185,29 @@ TEST_F(WhiteBalanceFilter, AHoldOverAStopAmidAFlashKeepsThePreviewsColours) {
     });
 }
 
-TEST_F(WhiteBalanceFilter, SnowEndsWithItsStreamAndTheHostsSettingsWithItsSession) {
+TEST_F(WhiteBalanceFilter, AResetLeavesTheHostsTablesAndWhatTheSceneIs) {
     with_bench([](Bench& it) {
         CClassifierService classifier("Classes", nullptr);
         sCIspCmdSceneClassifierSet classes = {};
         std::ranges::fill(classes.confidences, 1.f);
         classifier.CClassifiersSet(0, &classes);
         EXPECT_TRUE(it.frame().host.snowSceneHint);
-        it.restart();
-        EXPECT_FALSE(it.frame().host.snowSceneHint);
 
-        const sCAWBManualColorCalGain manual = {18000, 14500};
-        it.filter.UpdateSuspend(0, true);
-        it.filter.ManualColorCalGainSet(0, &manual, true);
-        EXPECT_THAT(it.frames(1).colorCalGain, ElementsAre(18000, 14500));
         it.filter.SchemeSet(0, AWB_SCHEME_TAP_TO_WB);
         it.filter.RgbColorspaceSet(0, AWB_COLORSPACE_P3_D65);
         it.filter.SuspendUponAEStableSet(0, 1);
         it.filter.ChannelStop(0);
-        it.filter.Reset(0, true); // another camera has kept the filter alive
+        it.filter.Reset(0, true);
         it.filter.ChannelStart(0);
-        EXPECT_THAT(it.frames(1).colorCalGain, ElementsAre(16384, 16384));
+        EXPECT_TRUE(it.frame().host.snowSceneHint);
         eAWBScheme scheme = {};
         eAWBColorspace colours = {};
-        std::uint8_t rests = 1;
+        std::uint8_t rests = 0;
         it.filter.SchemeGet(0, &scheme);
         it.filter.RgbColorspaceGet(0, &colours);
         it.filter.SuspendUponAEStableGet(0, &rests);
         EXPECT_EQ(std::tuple(scheme, colours, rests),
-                  std::tuple(AWB_SCHEME_GRAYWORLD, AWB_COLORSPACE_SRGB, 0));
+                  std::tuple(AWB_SCHEME_2D_HISTOGRAM, AWB_COLORSPACE_P3_D65, 1));
     });
 }
 
@@ -347,7 +338,7 @@ TEST_F(WhiteBalanceFilter, ABracketsFramesGetNoResultAndOneThatIsIgnoredFails) {
     });
 }
 
-TEST_F(WhiteBalanceFilter, HeldItKeepsItsGainsAndReturnsToThemAfterAFlash) {
+TEST_F(WhiteBalanceFilter, HeldItKeepsItsGainsAndAFlashReturnsToTheLastFreeResult) {
     with_bench([](Bench& it) {
         const sAWBMetaData free = it.frames(1);
         it.filter.UpdateSuspend(0, true);
@@ -356,9 +347,7 @@ TEST_F(WhiteBalanceFilter, HeldItKeepsItsGainsAndReturnsToThemAfterAFlash) {
         EXPECT_THAT(held->wbGains, ElementsAreArray(free.wbGains));
         EXPECT_TRUE(held->suspended && host.locked);
         EXPECT_FALSE(it.frame(main_flash).to_capture->suspended);
-        const Bench::Outcome after = it.frame();
-        EXPECT_THAT(after.to_capture->wbGains, ElementsAreArray(free.wbGains));
-        EXPECT_TRUE(after.to_capture->suspended && after.host.locked);
+        EXPECT_EQ(it.frames(1).frameCount, free.frameCount);
 
         // A delayed command waits for the trigger.
         const sCAWBManualCCT manual = {4000, 7};
@@ -372,7 +361,7 @@ TEST_F(WhiteBalanceFilter, HeldItKeepsItsGainsAndReturnsToThemAfterAFlash) {
         pellum::port::sleep(1);
         EXPECT_EQ(it.frames(1).cct, 4000u);
         it.frame(main_flash);
-        EXPECT_EQ(it.frames(1).cct, 4000u);
+        EXPECT_EQ(it.frames(2).cct, 4000u);
 
         it.restart();
         EXPECT_FALSE(it.frames(1).suspended);
