@@ -92,7 +92,6 @@ class Cameras {
   private:
     SEMA signals_[PixelEngine::TaskPool::MAX_TASK_COUNT] = {};
     FlashState flashState_ = FlashState::OFF; ///< of the master's last frame
-    std::uint64_t frameTimes_[count] = {};    ///< of each camera's last, in milliseconds
     std::uint64_t seen_ = ~0u;                ///< whose hints count on
     std::uint64_t hints_[count] = {};
     _sROIInfoNode found_ = {}; ///< too large for the stack

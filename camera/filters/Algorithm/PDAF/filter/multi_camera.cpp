@@ -1,13 +1,11 @@
 // Which of several cameras work, and whose results count.
 
-#include "camera/filters/Algorithm/PDAF/clock.h"
 #include "camera/filters/Algorithm/PDAF/filter/Cameras.h"
 
 namespace PDAF {
 
 void Cameras::applyMultiCamBehavior(std::size_t ch, const sMetaData& meta) {
     using enum PDAFMultiCamBehavior;
-    frameTimes_[ch] = milliseconds();
     if (meta.masterCam != 0) flashState_ = Channel::flashStateOf(meta);
     if (flashState_ == FlashState::PREFLASH || flashState_ == FlashState::STROBE)
         return each([](Channel& it) { it.suspend(false); });
@@ -52,15 +50,11 @@ void Cameras::forgetHints(std::size_t ch) {
     hints_[ch] = 0;
 }
 
-/// One that rests has no say, whatever it has seen last. A follower may send only each 24th frame.
 Cameras::Verdict Cameras::judge() {
-    constexpr std::uint64_t patience = 2000; // milliseconds
-    const std::uint64_t now = milliseconds();
     std::uint64_t unavailable = 0, locked = 0;
     for (std::size_t ch = 0; ch < count; ++ch) {
         const std::uint64_t bit = std::uint64_t{1} << ch;
-        const Channel* const it = at(ch);
-        if (it != nullptr && it->enabled() && now - frameTimes_[ch] < patience) {
+        if (const Channel* const it = at(ch); it != nullptr && it->enabled()) {
             const Output output = it->getOutput();
             if (!output.available) unavailable |= bit;
             if (output.status == Status::TRACKING && output.focusStable) locked |= bit;

@@ -223,9 +223,6 @@ TEST_F(Filter, SharesTheWorkBetweenTwoCameras) {
         measure = sharp_at;
         EXPECT_TRUE(tele->pass());
         EXPECT_EQ(tele->result.status, Status::NO_DATA);
-        pellum::port::sleep(2100); // then it rests
-        EXPECT_TRUE(tele->pass());
-        EXPECT_EQ(tele->result.status, Status::TRACKING);
         EXPECT_EQ(filter->setMultiCamBehavior(UNSET), -1);
     });
 }
