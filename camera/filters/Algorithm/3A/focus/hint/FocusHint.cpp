@@ -1,7 +1,5 @@
 #include "camera/filters/Algorithm/3A/focus/hint/FocusHint.h"
 
-#include <numbers>
-
 namespace af {
 
 namespace {
@@ -45,10 +43,8 @@ float diagonal_of(float width, float height) { return std::sqrt(width * width + 
 bool FocusHint::GetFocusHint(const HintFrame& frame) {
     const bool first = frame.version == HintVersion::v1;
     BeginFrame(frame);
-    watch.panned = watch.panned || (frame.panning && !watch.referenceValid);
     if (frame.searching || frame.meta.af.focusStatus != 0 || (first && frame.phaseInProcess)) {
-        // Phase detection follows the camera to each new scene.
-        watch = {.panned = watch.panned && !frame.phaseInProcess};
+        watch = {};
         return false;
     }
     if (frame.lock && watch.lock.start == 0) watch.lock.start = frame.now;
@@ -147,8 +143,7 @@ void FocusHint::CountExposure(const HintFrame& frame) {
 bool FocusHint::HaveReference(const HintFrame& frame) {
     if (watch.referenceValid) return true;
     if (watch.aeStableCount < tuning.aeStableFrames) return false;
-    // Gravity doesn't tell of a turn to the side.
-    watch.scanAngle = watch.panned ? std::numbers::pi_v<float> : frame.scanAngle;
+    watch.scanAngle = frame.scanAngle;
     scan = frame.scan;
     gravityLogAtReference = std::exchange(motion.logCount, 0);
     frame.version == HintVersion::v3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();

@@ -64,11 +64,10 @@ class FocusHint {
     /// Starts again with each search.
     struct Watch {
         bool referenceValid = false;
-        bool panned = false; ///< since the search began, so that has seen no single scene
         u32 aeStableCount = 0, settleCount = 0, outOfBandCount = 0;
         u32 scoreStableCount = 0, lumaStableCount = 0;
         float scanAngle = 0;
-        Interval lock = {};
+        Interval lock;
     };
     /// Reasons to search sooner; they last until a search is due.
     struct Marks {

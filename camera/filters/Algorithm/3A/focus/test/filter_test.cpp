@@ -380,21 +380,6 @@ TEST_F(FocusFilter, WhatTheHostAsksForDuringASearchHasOneOfItsOwn) {
     });
 }
 
-TEST_F(FocusFilter, ASearchDuringWhichTheCameraPannedIsRepeated) {
-    with_station([](AFStation& it) {
-        Hand hand(it);
-        keep_sharp(it, 100);
-        it.wide.scene.Place({200});
-        ASSERT_NE(hand.frames_to_start(false, 20), 0u);
-        for (int frame = 0; frame < 12; ++frame)
-            hand.frames_to_start(true, 1);
-        it.wide.scene.Place({60});
-        it.finish();
-        EXPECT_NE(hand.frames_to_start(false, 40), 0u);
-        EXPECT_NEAR(it.finish(), 60, 2);
-    });
-}
-
 TEST_F(FocusFilter, PeakTrackingSeesThePictureWherePhaseDetectionHasNoAnswer) {
     with_station([](AFStation& it) {
         it.wide.expect_phase(Status::NO_DATA);

@@ -74,12 +74,6 @@ TEST(Hint, NothingStartsDuringASearchWithALockOrBeforeExposureRests) {
         EXPECT_EQ(it.due_in(40), 0);
         EXPECT_EQ(it.hint.watch.referenceValid, it.frame.lock);
     }
-    Watcher followed(HintVersion::v1);
-    followed.frame.phaseInProcess = followed.frame.panning = true;
-    followed.due_in(10);
-    followed.frame.phaseInProcess = followed.frame.panning = false;
-    EXPECT_EQ(followed.due_in(40), 0) << "phase detection has seen to what the pan has brought";
-
     Watcher it(HintVersion::v1);
     it.hint.ResetFocusHintParams();
     it.frame.exposureStable = false;
