@@ -198,7 +198,6 @@ struct Stream {
     u32 lastRefreshTime = 0;
     bool slaveRefresh = false; ///< a slave's turn to gather tone statistics
     bool pdeEnable[ALGOCTRL_FLOW_TOT] = {};
-    bool depthLeftOut[ALGOCTRL_FLOW_TOT] = {}; ///< the last frame didn't suit it
     bool vioEnable = false;
 
     sCIspBracketingTuningInfo bracketingTuningInfo = {};

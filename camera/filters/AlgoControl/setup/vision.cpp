@@ -114,14 +114,12 @@ void FrameSetup::PDESetup() {
     if ((!via_scaler && !scaling) ||
         (scaler_free && !ScalerTakes(seen, {u16(scaled.width), u16(scaled.height)}))) {
         const bool smaller = input.width < output.width || input.height < output.height;
-        if (!std::exchange(d.depthLeftOut[frame.still()], true))
-            PELLUM_ALGO_ERROR(level, "input size %dx%d %s output size %dx%d, not enable PDE",
-                              input.width, input.height,
-                              smaller ? "is smaller than" : "doesn't suit", output.width,
-                              output.height);
+        PELLUM_ALGO_ERROR(level, "input size %dx%d %s output size %dx%d, not enable PDE",
+                          input.width, input.height, smaller ? "is smaller than" : "doesn't suit",
+                          output.width, output.height);
+        d.pdeEnable[frame.still()] = false;
         return;
     }
-    d.depthLeftOut[frame.still()] = false;
 
     if (scaler_free) {
         PELLUM_ALGO(level, " ch=%ld,besSetup Src:%dx%d,cropIn:%d %d %dx%d,out:%dx%d", d.channel,
