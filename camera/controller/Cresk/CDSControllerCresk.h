@@ -65,7 +65,6 @@ struct sDSCChannelInfoCresk {
         std::uint16_t floating = 0;                                ///< a bit for each
         std::uint32_t faceSource = ~0u;                            ///< another camera's faces
     } movingWindows;
-    std::uint32_t ltmHolds = 0; ///< a bit for each manual control by which the tone mapping rests
     // Of these the filter is told at each start.
     sFEStatCSCConfig csc = camera::default_csc;
     sFEStatCSC2Config csc2 = camera::default_csc2;

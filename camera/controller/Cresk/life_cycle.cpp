@@ -373,8 +373,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
          {camera::property::panorama_tones, camera::property::panorama_pipeline})
         PropertyWrite(ch, held, 0);
     chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
-    // The curves that were held have gone with the stream.
-    channelInfoCresk[ch].ltmHolds = 0;
+    // The curve that was held has gone with the stream.
     if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled) must(ToneCurveHold(chDescr, false));
     ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);

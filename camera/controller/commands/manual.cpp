@@ -25,11 +25,8 @@ int manual_mode_apply(CreskCall& call, eCIspManualControlType type, eControlMode
     };
     // What is held stays as it is because its filter makes nothing new.
     const bool holds = mode == CONTROL_MODE_HOLD;
-    // One filter makes the local tables and their curve, and rests while either is held.
     const auto ltm_hold = [&] {
-        std::uint32_t& held = call.controller.channelInfoCresk[chDescr.id].ltmHolds;
-        held = holds ? held | 1u << type : held & ~(1u << type);
-        return held != 0 ? chDescr.hLTM->UpdateSuspend(true) : chDescr.hLTM->UpdateResume(true);
+        return holds ? chDescr.hLTM->UpdateSuspend(true) : chDescr.hLTM->UpdateResume(true);
     };
     switch (type) {
     case CISP_MANUAL_CONTROL_WB:

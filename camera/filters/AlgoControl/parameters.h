@@ -174,8 +174,8 @@ struct LtmState {
     HeldBuffer ltmTableCopy; ///< a grid of the host's
     bool bNewLtmBuf = false;
     bool stopped = false; ///< the host wants none
-    u32 holds = 0;        ///< or no others: a bit for each type of control that is held
-    bool new_ones_come() const { return !stopped && holds == 0; }
+    bool held = false;    ///< or no others
+    bool new_ones_come() const { return !stopped && !held; }
     bool ltmOn = false, ltmCcmOn = false;
     CBuffer* tableOwner = nullptr;
     sFlowTable table = {}; ///< no address: none

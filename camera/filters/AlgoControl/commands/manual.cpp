@@ -9,11 +9,9 @@ void ManualControlEnable(Descr& d, eControlType type, eControlMode mode) {
     ALGO_REQUIRE(d, type < CONTROL_TYPE_TOT && mode <= CONTROL_MODE_MANUAL);
     d.paramManual.mode[type] = mode;
     if (type != CONTROL_TYPE_LTM && type != CONTROL_TYPE_LTM_GTC) return;
-    // The tables and their curve are made together, so each holds both.
-    u32& holds = d.paramNoiClr.ltm.holds;
-    const u32 bit = 1u << type;
-    holds = mode == CONTROL_MODE_HOLD ? holds | bit : holds & ~bit;
-    if (holds != 0) d.owner->PassDataForgo(d, PASS_DATA_LTM);
+    // The tables and their curve are made together.
+    d.paramNoiClr.ltm.held = mode == CONTROL_MODE_HOLD;
+    if (mode == CONTROL_MODE_HOLD) d.owner->PassDataForgo(d, PASS_DATA_LTM);
 }
 
 /// Red, green and blue.

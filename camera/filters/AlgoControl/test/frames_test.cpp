@@ -447,12 +447,12 @@ TEST_F(AlgoFrames, AFlashWaitsForNothingThatNobodyMakes) {
     } cases[] = {{"no tones measured", measure_nothing, nothing},
                  {"tones held", hold_tones, nothing},
                  {"tones held meanwhile", nothing, hold_tones},
-                 {"tones held, but not their curve",
+                 {"tones held until their curve is let go",
                   [&](AlgoChannel& it) {
                       hold_tones(it);
                       it.algo.ManualControlEnable(0, CONTROL_TYPE_LTM_GTC, CONTROL_MODE_AUTO);
                   },
-                  nothing},
+                  nothing, true},
                  {"tones stopped, with their curve", own_curve, stop_tones},
                  {"tones stopped before, with their curve",
                   [&](AlgoChannel& it) { own_curve(it), stop_tones(it); }, nothing},
