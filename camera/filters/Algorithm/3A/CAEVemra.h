@@ -179,7 +179,6 @@ class CAEVemra : public camera::ChannelFilter<CAEBase, AEChannel> {
     /// The sender of the current command waits, and with it all other senders, until the channel
     /// has had the frames that it needs, or lost its patience. False: another waits already.
     bool WaitForFrames(AEChannel& channel);
-    void FrameTaken(const AEChannel& channel);
     void EndWait(const AEChannel& channel, bool success);
 
     /// Lets go of a channel that was locked until these channels' frames had come.
@@ -188,7 +187,6 @@ class CAEVemra : public camera::ChannelFilter<CAEBase, AEChannel> {
     bool IsNewest(std::uint32_t syncTag);
 
     AEChannel* waiting_ = nullptr;
-    std::uint32_t framesAwaited_ = 0; ///< that renew its patience
     std::uint8_t autoResumeMask_ = 0, autoResumeChannel_ = 0;
     std::uint32_t autoResumeFrames_ = 0; ///< that the channel stays locked for at most
     std::optional<std::uint32_t> newestSyncTag_;

@@ -74,8 +74,6 @@ class AEChannel : protected aaa::exposure::Part {
 
     /// Any of the three but the metadata may be null.
     void TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* host);
-    /// How many milliseconds a command waits for the next frame.
-    u32 Patience() const;
     /// The frame that a command waits for hasn't come in time.
     void GiveUp();
     /// After a lock. With `keepExposure` it goes on from where it is now.
@@ -189,7 +187,6 @@ class AEChannel : protected aaa::exposure::Part {
     struct LastFrame {
         bool fastAF, endsStream, inBracket;
         u16 counter, status, request;
-        u16 frameRate; ///< 8 fraction bits
     };
 
     // --- a frame (frame.cpp) ---

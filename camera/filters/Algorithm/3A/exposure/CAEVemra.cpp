@@ -76,18 +76,12 @@ void CAEVemra::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** ref
 // --- commands that wait for frames ---------------------------------------------------------------
 
 bool CAEVemra::WaitForFrames(AEChannel& channel) {
+    constexpr std::uint32_t patience_ms = 4000; // in which a slow camera has taken eight frames
     if (waiting_ != nullptr) return false;
     waiting_ = &channel;
-    framesAwaited_ = 5; // and three may be overdue
     CmdDeferringRequest();
-    patience_.Start(channel.Patience());
+    patience_.Start(patience_ms);
     return true;
-}
-
-void CAEVemra::FrameTaken(const AEChannel& channel) {
-    if (waiting_ != &channel || framesAwaited_ == 0) return;
-    --framesAwaited_;
-    patience_.Start(channel.Patience());
 }
 
 void CAEVemra::EndWait(const AEChannel& channel, bool success) {

@@ -55,10 +55,9 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
     if (const auto event = EventOf(meta)) Post(*event);
     const bool inBracket =
         meta.ae.bracketingCapture && meta.ae.bracketMode != AE_BRACKET_MODE_FLASH;
-    lastFrame = {in_fast_focus(meta), meta.tm.bLastFrame != 0, inBracket,     meta.ae.counter,
-                 meta.ae.status,      meta.ae.updateFlags,     meta.frameRate};
+    lastFrame = {in_fast_focus(meta), meta.tm.bLastFrame != 0, inBracket,
+                 meta.ae.counter,     meta.ae.status,          meta.ae.updateFlags};
     frame = nullptr;
-    owner.FrameTaken(*this);
 }
 
 /// Under a flash each result has to show before the next is made.

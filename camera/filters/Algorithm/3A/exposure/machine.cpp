@@ -145,12 +145,6 @@ void AEChannel::ChannelCleanUp() {
     Post(EV_AE_STOP);
 }
 
-AEChannel::u32 AEChannel::Patience() const {
-    constexpr u32 frames = 3, least = 1000, most = 3000;
-    if (!lastFrame || lastFrame->frameRate == 0) return least;
-    return std::clamp(frames * 1000 * 256 / lastFrame->frameRate, least, most);
-}
-
 void AEChannel::GiveUp() {
     AE_ERROR("%s: ch %zu, no frame has run for the command that waits", NameGet(), ch);
     lockPending = false;

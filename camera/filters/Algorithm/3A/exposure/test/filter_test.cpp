@@ -191,7 +191,7 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
         };
         const sAEFlashManualExposure flash = {};
         ASSERT_EQ(it.filter.ManualFlashExposureSet(it.ch, &flash, true), 0);
-        expect_refused(prepare, true, 4);
+        expect_refused(prepare, true, 9);
         it.Frames(2);
         const sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0); // no flash is to come
@@ -204,7 +204,7 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
         it.scene.Request(it.scene.meta.ae);
         it.scene.lux = 100;
         it.Frames(SmallScene::request_delay);
-        expect_refused(lock, false, 8);
+        expect_refused(lock, false, 9);
     });
 }
 
