@@ -139,14 +139,12 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
     FrameAwaitAbandon(d);
 
     Shared& shared = *shared_;
-    if (d.bInSync) {
-        shared.sharedToneBuf.Release();
-        std::ranges::fill(shared.groupBlock, Shared::GroupBlock());
-        shared.processedChMaskStill = 0;
-        shared.stillPair = {};
-    }
+    shared.sharedToneBuf.Release();
+    if (d.bInSync) std::ranges::fill(shared.groupBlock, Shared::GroupBlock());
     std::ranges::fill(shared.lastProcessedCh, Shared::no_channel);
     std::ranges::fill(shared.bPDEActive, false);
+    shared.processedChMaskStill = 0;
+    shared.stillPair = {};
     if (!d.orderSync) return;
     for (const auto& fifo : orderFifo_)
         fifo->Flush();

@@ -55,13 +55,11 @@ void CAlgoControl::CmdDownstreamExit(const camera::ChannelHead& head) {
 void CAlgoControl::CmdMSControlEnable(const camera::NowHead&, std::uint32_t channelMask) {
     algo::Shared& shared = *shared_;
     shared.bMSControlActive = channelMask != 0;
-    if (std::exchange(shared.msChannelMask, channelMask) != channelMask) {
-        shared.sharedToneBuf.Release(); // its pool ends with its camera
-        std::ranges::fill(shared.lastProcessedCh, shared.no_channel);
-        shared.processedChMaskStill = 0;
-        shared.stillPair = {};
-        std::ranges::fill(shared.groupBlock, algo::Shared::GroupBlock());
-    }
+    shared.msChannelMask = channelMask;
+    std::ranges::fill(shared.lastProcessedCh, shared.no_channel);
+    shared.processedChMaskStill = 0;
+    shared.stillPair = {};
+    std::ranges::fill(shared.groupBlock, algo::Shared::GroupBlock());
     for (Descr& d : shared.chDescr) {
         d.bInSync = (channelMask >> d.channel & 1) != 0;
         if (d.queue[algo::INPUT_FRAME]->Size() != 0)

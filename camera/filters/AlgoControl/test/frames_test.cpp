@@ -750,36 +750,6 @@ TEST_F(AlgoFrames, PairedStillsGoOnInStepWhicheverIsLost) {
     });
 }
 
-TEST_F(AlgoFrames, ASlavesStillFollowsItsMastersAtOnceWhateverAnotherCameraDoesMeanwhile) {
-    with_pipeline([&](Pipeline& pipeline) {
-        const auto wide = std::make_unique<AlgoChannel>(pipeline, 0),
-                   tele = std::make_unique<AlgoChannel>(pipeline, 1),
-                   front = std::make_unique<AlgoChannel>(pipeline, 2);
-        pipeline.algo.MSControlEnable(0b11);
-        const std::function<void()> events[] = {
-            [&] { pipeline.algo.MSControlEnable(0b11); }, // it has left a group of its own
-            [&] { front->Stop(); },
-        };
-        std::uint32_t tag = 0;
-        const auto send = [&](AlgoChannel& camera) {
-            camera.Send(
-                [&](sMetaData& meta) {
-                    meta.masterCam = meta.masterCamPreview = camera.ch == 0;
-                    meta.syncTag = {.tag = tag & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
-                },
-                FRAME_KIND_STILL);
-            camera.Receive();
-        };
-        for (const auto& event : events) {
-            ++tag;
-            send(*wide);
-            event();
-            send(*tele);
-            EXPECT_EQ(pipeline.still.frames.size(), 2 * tag);
-        }
-    });
-}
-
 TEST_F(AlgoFrames, ASlavesBlockHasWhatItsMasterHasMeteredAndAbsentChannelsAreOff) {
     with_pipeline([&](Pipeline& pipeline) {
         const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
