@@ -28,6 +28,19 @@ struct WholePair : WholeCamera {
                         1.0 * other.colour[i] / other.colour[1], 0.06)
                 << one.frame << " " << other.frame;
     }
+    /// While the other one rests.
+    void expect_photographs_of(std::uint16_t ch) {
+        constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
+        const auto ask = [&](const sCIspControllerCmdHdrCh& header) {
+            return bool(
+                camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(ch, {.header = header, .mode = 2}));
+        };
+        ASSERT_TRUE(it.cameras[ch].stream.wait_for_pictures(5));
+        stills(ch).clear();
+        EXPECT_FALSE(ask(both));
+        EXPECT_TRUE(ask({}) && it.cameras[ch].stream.wait_for_pictures(40));
+        EXPECT_EQ(stills(ch).size(), 1u) << ch;
+    }
     /// For two frames or so.
     void break_link(std::uint16_t ch) {
         const int lane = CBoardServices::ConnectivitiesGet(ch)->phys[0];
@@ -95,15 +108,7 @@ TEST_F(WholePair, WhoeverRestsLeavesItsRolesToTheOther) {
         const double before = previews(other).back().exposure();
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(master, {.enter = 1}));
         system.board.scene().light.lux /= 3;
-        stills(other).clear();
-        std::size_t taken = 0;
-        for (const unsigned later : {5, 4, 40, 4}) {
-            ASSERT_TRUE(it.cameras[other].stream.wait_for_pictures(later));
-            ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
-                other, {.header = {.dest = {.chBitMask = 0b11, .group = 1}}, .mode = 2}));
-            ASSERT_TRUE(it.cameras[other].stream.wait_for_pictures(4));
-            EXPECT_EQ(stills(other).size(), ++taken) << master << " " << later;
-        }
+        expect_photographs_of(other);
         EXPECT_NEAR(previews(other).back().exposure() / before, 3, 0.6) << master;
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(master, {.enter = 0}) && it.pass(20));
         expect_alike(previews(wide).back(), previews(tele).back());
@@ -120,10 +125,7 @@ TEST_F(WholePair, APhotographDoesntWaitForACameraThatCouldntWake) {
     while (camera.ask<CISP_CMD_CH_FACE_DETECTION_IMAGE_ORIENTATION_SET>(tele, {.value = 0})) {
     }
     ASSERT_FALSE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 0})) << "its queue is full";
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
-        wide, {.header = {.dest = {.chBitMask = 0b11, .group = 1}}, .mode = 2}));
-    ASSERT_TRUE(it.cameras[wide].stream.wait_for_pictures(4));
-    EXPECT_EQ(stills(wide).size(), 1u);
+    expect_photographs_of(wide);
     system.cameras[tele].mute(false);
     EXPECT_TRUE(it.stop());
 }

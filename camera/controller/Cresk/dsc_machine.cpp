@@ -89,7 +89,7 @@ struct DscActions {
                 own.captureMode = mode;
             CaptureModeSet(own, own.captureMode);
             own.standby = rc != 0;
-            if (own.standby) it.hTimeMachine->Rest(own.id);
+            if (own.standby) it.hTimeMachine->FlushMasterSlaveSyncFrames(own.id);
             return;
         }
         const camera::SettingsWatch settings;
@@ -132,7 +132,7 @@ struct DscActions {
     void StopEvent() {
         PELLUM_TRACE(it.DbgLevelGet(), " ch=%ld", static_cast<long>(own.id));
         own.standby = own.bStandbyRequested;
-        if (own.standby) it.hTimeMachine->Rest(own.id);
+        if (own.standby) it.hTimeMachine->FlushMasterSlaveSyncFrames(own.id);
         if (!own.standby) StreamEnd(); // or the capture rests already
         must(it.TemporalFilterStop(own.id, own.sensorRect.width, own.sensorRect.height));
         // Resting filters may still hold a frame.

@@ -65,9 +65,8 @@ class CTimeMachine : public CMultiFilter {
     int GeneralProcessSessionStop(u16 sessionId, u16* stillOpen);
     int FlushCapturedFrames(std::size_t channel);
     int CaptureConfig(std::size_t channel, eTimeMachineCaptureMode mode);
+    /// Its stream ends or rests: no frame and no photograph of its group waits for it.
     int FlushMasterSlaveSyncFrames(std::size_t channel);
-    /// Its camera goes to rest: photographs of its group don't wait for it.
-    int Rest(std::size_t channel);
     /// Its camera has rested. What it saw before goes, unless the host has suspended the history.
     int Awake(std::size_t channel);
     int MSControlEnable(u32 channelMask);

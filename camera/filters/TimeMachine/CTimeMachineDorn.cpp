@@ -3,6 +3,8 @@
 #include "pellum/check.h"
 #include "pellum/objects/CFSM.h"
 
+#include <bit>
+
 CTimeMachineDorn::CTimeMachineDorn(const char* name, CObject* parent, int priority,
                                    std::size_t depthMax, std::size_t)
     : CTimeMachine(name, parent, priority, depthMax) {
@@ -33,44 +35,24 @@ void CTimeMachineDorn::ChannelStopped(std::size_t channel) {
     CTimeMachine::ChannelStopped(channel);
 }
 
-/// A stream ends whose channel may stay started. The others' frames have waited for its in vain.
+/// The others' frames have waited for this channel's in vain, and so has a capture.
 void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     Descr* const descr = DescrOf(head);
     if (descr == nullptr) return;
-    StreamEnd(*descr);
+    descr->ResetCaptureParams();
+    descr->bLiveCapture = false;
     chDescrDorn[head.channel].waiting = {};
     chDescrDorn[head.channel].bStreaming = false;
-    resting_ &= ~(1u << head.channel);
     multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
     if (head.channel == currMasterCh) currMasterCh = noMaster;
     if (InSyncGroup(head.channel)) PairingEnd();
 }
 
-/// A photograph that waits for a pair takes what there is, or the next frame that comes alone. A
-/// burst or flash is cut off, for all if its master rests.
-void CTimeMachineDorn::CmdRest(const Head& head) {
-    Descr* const descr = DescrOf(head);
-    if (descr == nullptr) return;
-    resting_ |= 1u << head.channel;
-    descr->bLiveCapture = false;
-    multiCamsSyncBitMask &= head.channel == currMasterCh ? 0 : ~resting_;
-    if (multiCamsSyncBitMask == 0) multiCamsSyncBitMaskInit = 0;
-    if (LeadsAlone()) PairStandIn();
-}
-
 void CTimeMachineDorn::CmdAwake(const Head& head) {
     Descr* const descr = DescrOf(head);
     if (descr == nullptr) return;
-    // All have rested: a photograph from before that would come when nobody expects it.
-    if ((syncGroup_ & ~resting_) == 0) MultiCaptureAbandon();
-    resting_ &= ~(1u << head.channel);
     if (!descr->bSuspendQueue) descr->msgQueue.Flush();
-    chDescrDorn[head.channel].waiting = {}; // its partner has rested, too
-    // The frames of a burst that was to come won't.
-    descr->ResetCaptureParams();
-    descr->bLiveCapture = false;
-    if (std::ranges::none_of(chDescr, &Descr::bLiveCapture))
-        multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
+    chDescrDorn[head.channel].bStreaming = true;
 }
 
 std::size_t CTimeMachineDorn::StreamingCount() const {
@@ -84,7 +66,6 @@ void CTimeMachineDorn::GroupHistoriesFlush() {
 }
 
 void CTimeMachineDorn::PairingEnd() {
-    framesAlone_ = 0;
     MultiCaptureAbandon();
     for (std::size_t ch = 0; ch < chDescr.size(); ++ch)
         WaitingPushOut(ch);
@@ -103,7 +84,6 @@ int CTimeMachineDorn::CmdProcessor(std::size_t opcode, std::size_t size, std::si
         c::SuspendQueue.on<&T::CmdSuspendAll>(),
         c::CmdReleaseInternalBuffers.on<&T::CmdRelease>(),
         c::EnqueueFrameEnable.on<&T::CmdEnqueueFrameEnable>(),
-        c::Rest.on<&T::CmdRest>(),
         c::Awake.on<&T::CmdAwake>(),
     };
     const auto handler = handlers[opcode];
@@ -145,6 +125,7 @@ void CTimeMachineDorn::CmdPairingRead(const Head& head, u32 id, u32& value) {
 }
 
 void CTimeMachineDorn::CmdMSControlEnable(const Head&, u32 channelMask) {
+    if (std::has_single_bit(channelMask)) channelMask = 0; // its history is its own
     if (std::exchange(syncGroup_, channelMask) != channelMask) PairingEnd();
     for (const Descr& descr : chDescr)
         if (InSyncGroup(descr.ch))
@@ -163,8 +144,12 @@ void CTimeMachineDorn::SuspensionEnd(std::size_t channel) {
     suspendedBy_ &= ~(1u << channel);
 }
 
+/// Of a stream whose channel stays started for the host's own pictures.
 void CTimeMachineDorn::CmdRelease(const Head& head) {
-    if (Descr* const descr = DescrOf(head)) descr->ReleaseInternalBuffers();
+    Descr* const descr = DescrOf(head);
+    if (descr == nullptr) return;
+    StreamEnd(*descr);
+    descr->ReleaseInternalBuffers();
 }
 
 void CTimeMachineDorn::CmdEnqueueFrameEnable(const Head& head, bool enable, bool all) {

@@ -6,8 +6,6 @@
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/records/host/metadata.h"
 
-#include <bit>
-
 class CTimeMachineDorn final : public CTimeMachine {
   public:
     /// A bit of a snapshot's channel word: several cameras, with their mask in the bits from 16 on.
@@ -30,7 +28,6 @@ class CTimeMachineDorn final : public CTimeMachine {
 
   private:
     static constexpr std::size_t noMaster = 0xFF;
-    static constexpr u32 longestWaitForPair = 30; ///< frames; a slave may send only each 24th
 
     struct ChTimeMachineDornDescr {
         static constexpr sSlaveCameraAWBParam usualMatch = {
@@ -78,7 +75,6 @@ class CTimeMachineDorn final : public CTimeMachine {
     void CmdRelease(const Head& head);
     void CmdEnqueueFrameEnable(const Head& head, bool enable, bool all);
     void CmdFlushSyncFrames(const Head& head);
-    void CmdRest(const Head& head);
     void CmdAwake(const Head& head);
     bool InSyncGroup(std::size_t channel) const { return syncGroup_ >> channel & 1; }
     std::size_t StreamingCount() const;
@@ -90,11 +86,6 @@ class CTimeMachineDorn final : public CTimeMachine {
     void PairedFrameProcess(std::size_t ch, Input& in);
     void GroupCaptureFollow();
     void AloneProcess(std::size_t ch, Input& in);
-    void LeaderAloneFollow(const sMetaData& meta);
-    /// The master's partner rests, or its link is lost: nobody is to wait for a pair.
-    bool LeadsAlone() const {
-        return std::popcount(syncGroup_ & ~resting_) < 2 || framesAlone_ >= longestWaitForPair;
-    }
     void WaitingPushOut(std::size_t ch);
     void MasterSlaveProcess();
     void MembersDescribe();
@@ -127,7 +118,6 @@ class CTimeMachineDorn final : public CTimeMachine {
     void CmdMultiSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request);
     void FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType) override;
     bool PairCollect();
-    void PairStandIn();
     sFrameDescriptor GetSlaveFrame(std::size_t ch, u32 tag);
     void MultiCaptureOutput();
     void MultiCaptureAbandon();
@@ -138,12 +128,9 @@ class CTimeMachineDorn final : public CTimeMachine {
     Group group_; ///< that is being processed; the task's stack is small
     bool bMSSyncEnable = false;
     u32 syncGroup_ = 0;   ///< a bit for each channel
-    u32 resting_ = 0;     ///< likewise
     u32 suspendedBy_ = 0; ///< likewise: who has asked for all histories to rest
     std::size_t currMasterCh = noMaster;
     bool bMasterChanged = false;
-    u32 framesArmed_ = 0; ///< since a capture was armed that hasn't begun
-    u32 framesAlone_ = 0; ///< of the master's, since the last pair
 
     void* hMultiCapFSM;
     bool severalAskedFor_ = false; ///< by the snapshot that is being served

@@ -280,9 +280,6 @@ int CTimeMachine::MSControlEnable(u32 channelMask) {
 int CTimeMachine::CmdReleaseInternalBuffers(std::size_t channel) {
     return tm_command::CmdReleaseInternalBuffers.send(*this, {channel, true});
 }
-int CTimeMachine::Rest(std::size_t channel) {
-    return tm_command::Rest.send(*this, {channel, true});
-}
 int CTimeMachine::Awake(std::size_t channel) {
     return tm_command::Awake.send(*this, {channel, true});
 }

@@ -48,7 +48,6 @@ inline constexpr Command<const sCIspBracketingTuningInfo*> BracketingTuningSet{1
 inline constexpr Command<bool, bool> PDEEnable{18};
 inline constexpr Command<bool, bool> EnqueueFrameEnable{19};
 inline constexpr Command<> Awake{20};
-inline constexpr Command<> Rest{21};
-inline constexpr std::size_t total = 22;
+inline constexpr std::size_t total = 21;
 
 } // namespace tm_command

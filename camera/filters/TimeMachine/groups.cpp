@@ -18,16 +18,10 @@ void CTimeMachineDorn::BufferProcessor(std::size_t pin, std::size_t count, CBuff
     GroupCaptureFollow();
 }
 
-/// A capture ends for all with its master's last frame, as those of others may be lost. One that
-/// has been armed may never begin, as when exposure is switched off meanwhile.
+/// A capture ends for all with its master's last frame, as those of others may be lost.
 void CTimeMachineDorn::GroupCaptureFollow() {
-    constexpr u32 longestWait = 300; // frames of all cameras
-    const bool waits =
-        multiCamsSyncBitMaskInit != 0 && std::ranges::none_of(chDescr, &Descr::bLiveCapture);
-    framesArmed_ = waits ? framesArmed_ + 1 : 0;
     const u32 master = currMasterCh != noMaster ? 1u << currMasterCh : 0;
-    if (framesArmed_ > longestWait ||
-        (multiCamsSyncBitMaskInit & master && !(multiCamsSyncBitMask & master)))
+    if (multiCamsSyncBitMaskInit & master && !(multiCamsSyncBitMask & master))
         multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
 }
 
@@ -41,7 +35,7 @@ void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
                      static_cast<long>(ch), tag.tag);
     WaitingPushOut(ch);
 
-    if (meta.tm.bEnqueueFrame && tag.msEnabled) // alone, too: its partner may rest
+    if (meta.tm.bEnqueueFrame && tag.chInSync >= 2)
         bMasterChanged |= std::exchange(currMasterCh, ch) != ch;
     if (!std::exchange(own.bPreviewOn, meta.masterCamPreview != 0) && own.bPreviewOn)
         own.previewStartFrame = meta.frameCount;
@@ -76,13 +70,6 @@ void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
     if (meta.syncTag.chInSync > 1) chDescr[ch].framesInGroup = meta.syncTag.chInSync = 1;
     if (ch <= TELE_CAM_CH) SlaveAWBProcess(ch, meta);
     FrameProcess(chDescr[ch], in);
-    LeaderAloneFollow(meta);
-}
-
-void CTimeMachineDorn::LeaderAloneFollow(const sMetaData& meta) {
-    if (!meta.tm.bEnqueueFrame || !meta.syncTag.msEnabled) return;
-    framesAlone_ = std::min(framesAlone_ + 1, longestWaitForPair);
-    if (LeadsAlone()) PairStandIn();
 }
 
 /// Its partners won't come. The preview must not suffer for that, so its master's goes on alone.
@@ -108,7 +95,6 @@ void CTimeMachineDorn::MasterSlaveProcess() {
         return;
     }
     if (group_.shown == nullptr) group_.shown = group_.queued;
-    framesAlone_ = 0;
     MembersDescribe();
     if (std::exchange(bMasterChanged, false)) GroupHistoriesFlush();
 

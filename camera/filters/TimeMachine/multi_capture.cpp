@@ -101,7 +101,7 @@ bool CTimeMachineDorn::PairCollect() {
     Descr& master = chDescr[currMasterCh];
     sFrameDescriptor& leading = chDescrDorn[currMasterCh].multiCaptureFrame;
     const sMetaData& meta = leading.metadata();
-    if (meta.syncTag.chInSync < 2 && !LeadsAlone()) {
+    if (meta.syncTag.chInSync < 2) {
         leading = {};
         GroupHistoriesFlush();
         return false;
@@ -121,16 +121,6 @@ bool CTimeMachineDorn::PairCollect() {
         frame.metadata().ae.bracketMode = meta.ae.bracketMode;
     }
     return true;
-}
-
-/// Whoever waits for a pair gets the newest frame of the master's.
-void CTimeMachineDorn::PairStandIn() {
-    if (!MultiCapIs(TM_MULTICAP_WAIT_PAIR) || currMasterCh == noMaster) return;
-    FrameHistory& history = chDescr[currMasterCh].msgQueue;
-    if (history.Size() == 0) return;
-    chDescrDorn[currMasterCh].multiCaptureFrame = history[history.Size() - 1];
-    history.Flush();
-    MultiCapPost(TM_MULTICAP_PAIR_READY);
 }
 
 /// Unless the history is kept, the frame goes from it with all older ones.

@@ -454,7 +454,7 @@ TEST_F(TimeMachine, ABurstThatIsDroppedLeavesTheNextItsColours) {
             EXPECT_EQ(sent().size(), 1);
             if (rests) {
                 EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
-                tm->Awake(0);
+                tm->FlushMasterSlaveSyncFrames(0), tm->Awake(0);
                 EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
             }
             frame(coloured(7000, true));

@@ -110,57 +110,21 @@ TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
     });
 }
 
-TEST_F(Pairing, APhotographOfBothGoesAloneWhileOneRests) {
-    const auto second = [&](const char* frames) {
-        std::string stills;
-        for (int i = 0; i < 15; ++i)
-            for (arrive(frames); const Sent& it : sent())
-                if (it.info.kind == FRAME_KIND_STILL) stills += it.meta.channel == 0 ? "W" : "T";
-        return stills;
-    };
+TEST_F(Pairing, APhotographOfBothNeitherWaitsForOneThatRestsNorHoldsUpOthers) {
     paired([&] {
         arrive("W1 t1 W2!"), left();
         EXPECT_EQ(snapshot(number), 0);
-        EXPECT_EQ(second("W3! W4!"), "W");
-        EXPECT_EQ(snapshot(number), 0);
-        EXPECT_EQ(left(), "W4!*");
-
-        arrive("W5 t5 W6 W7"), left();
-        EXPECT_EQ(snapshot(number), 0); // now its link has been lost
-        EXPECT_EQ(second("W8 W9"), "W");
-
-        arrive("W1 t1"), left();
-        arrive("T2! T3!"), left(); // the master rests
-        EXPECT_EQ(snapshot(number), 0);
-        EXPECT_EQ(left(), "") << "nobody wants to see its last frames";
-        EXPECT_EQ(second("T4! T5!"), "T");
-        EXPECT_EQ(snapshot(number), 0);
-        EXPECT_EQ(left(), "T5!*");
-    });
-}
-
-TEST_F(Pairing, APhotographOfBothDoesntWaitForOneThatIsKnownToRest) {
-    paired([&] {
-        arrive("W1 t1 W2!"), left();
-        EXPECT_EQ(snapshot(number), 0);
-        tm->Rest(1);
+        tm->FlushMasterSlaveSyncFrames(1);
         arrive("W3!");
-        EXPECT_EQ(left(), "W3! W3!*");
-        arrive("W4 t4 W5!"), left(); // its last frame was on its way
-        EXPECT_EQ(snapshot(number), 0);
-        EXPECT_EQ(left(), "W5!*");
+        EXPECT_EQ(left(), "W3!");
+        EXPECT_EQ(snapshot(number), 1);
+        EXPECT_EQ(tm->SnapShot(0, at(number * period, true)), 0);
+        EXPECT_EQ(left(), "W3!*");
 
         tm->Awake(1);
-        arrive("W6 t6 W7!"), left();
+        arrive("W4 t4"), left();
         EXPECT_EQ(snapshot(number), 0);
-        for (const std::size_t ch : {1, 0})
-            tm->Rest(ch);
-        for (const std::size_t ch : {0, 1})
-            tm->Awake(ch);
-        arrive("W8 t8");
-        EXPECT_EQ(left(), "W8 t8") << "it would come long after it was asked for";
-        EXPECT_EQ(snapshot(number), 0);
-        EXPECT_EQ(left(), "W8* t8*");
+        EXPECT_EQ(left(), "W4* t4*");
     });
 }
 
@@ -191,20 +155,12 @@ TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
             left();
         }
 
-        arrive("W4 t4"), left();
-        EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
-        for (int i = 0; i < 160; ++i) // it never begins
-            arrive("W5 t5"), left();
-        EXPECT_EQ(owed(), 0u);
-
         for (const bool begun : {false, true}) { // when its master is sent to rest
             arrive("W6 t6"), left();
             EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
             if (begun) arrive("W7 t7", bracket(false));
-            tm->Rest(0);
-            arrive("T8!"), left();
-            EXPECT_EQ(snapshot(number), 0) << begun;
-            EXPECT_EQ(left(), "T8!*");
+            tm->FlushMasterSlaveSyncFrames(0);
+            EXPECT_EQ(owed(), 0u) << begun;
             tm->Awake(0);
         }
     });
@@ -225,7 +181,9 @@ TEST_F(Pairing, ACameraWhoseChannelStaysStartedOverItsStopIsPairedAgain) {
 TEST_F(Pairing, AStreamLeavesTheNextNothingEvenIfItsChannelStaysStarted) {
     const std::function<void(std::size_t)> ends[] = {
         [&](std::size_t ch) { tm->ChannelStop(ch), tm->ChannelStart(ch); },
-        [&](std::size_t ch) { tm->FlushMasterSlaveSyncFrames(ch); }};
+        [&](std::size_t ch) {
+            tm->FlushMasterSlaveSyncFrames(ch), tm->CmdReleaseInternalBuffers(ch);
+        }};
     paired([&] {
         for (const auto& end : ends) {
             SCOPED_TRACE(&end - ends);
