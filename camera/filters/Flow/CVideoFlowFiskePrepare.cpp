@@ -57,10 +57,7 @@ void CVideoFlowFiske::GetPplInfo(Channel& channel, Job& job) {
     PassOnReferences(channel, job);
     flow::select_paths(job);
 
-    if (!sync_.enabled || !job.isLastPass) return;
-    if (const sMetaData* const meta = job.Meta(); meta != nullptr && !job.IsHosts())
-        sync_.Reach(channel.chId, meta->syncTag.tag);
-    if (job.frame.syncCount < 2) return;
+    if (job.frame.syncCount < 2 || !sync_.enabled || !job.isLastPass) return;
     sFrameExtraInfo depth = job.frame;
     depth.width = job.vision.pde.width;
     depth.height = job.vision.pde.height;

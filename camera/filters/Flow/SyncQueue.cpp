@@ -1,7 +1,6 @@
 #include "camera/filters/Flow/SyncQueue.h"
 
-#include "camera/records/channels.h"
-#include "camera/records/metadata.h"
+#include "camera/records/frame/source.h"
 
 #include <algorithm>
 
@@ -21,25 +20,11 @@ sFlowSyncBuffer SyncQueue::Records<capacity>::take(std::size_t index) {
     return taken;
 }
 
-void SyncQueue::Reach(std::size_t channel, std::uint32_t tag) {
-    const bool isAlone = !nextIsFirst_ && isRear_ && camera::frames_between(tag_, tag) > 0;
-    if (channel > TELE_CAM_CH || !(nextIsFirst_ || isAlone)) return;
-    tag_ = tag;
-    nextIsFirst_ = true;
-    if (!isAlone) return;
-    // Marked as dropped, it would take the next pair's first along.
-    if (frames_.size != 0)
-        frames_.take(frames_.size - 1);
-    else
-        dropPartner_ = false;
-}
-
 std::uint32_t SyncQueue::Open(std::size_t channel, const sFrameExtraInfo& frame) {
     if (++serial_ == 0) ++serial_;
     if (!frames_.push({serial_, channel, 0, sFlowSyncBuffer::OPEN, nextIsFirst_, frame, {}}))
         return 0;
     nextIsFirst_ = !nextIsFirst_;
-    isRear_ = channel <= TELE_CAM_CH;
     return serial_;
 }
 
@@ -74,24 +59,11 @@ bool SyncQueue::AddStill(std::size_t channel, const sFrameExtraInfo& frame, std:
     return lone_.push(std::move(still));
 }
 
-/// Whether it would only wait in the depth filter, with the host's buffers, for a partner that may
-/// never come.
-bool SyncQueue::NeedsPartner(const sFlowSyncBuffer& record) {
-    const auto* const meta = record.buffers[SYNCED_BUF_METADATA].as<const sMetaData>();
-    return record.isFirst && record.state == sFlowSyncBuffer::COMPLETE &&
-           record.channel <= TELE_CAM_CH && meta != nullptr && meta->masterCamPreview == 0;
-}
-
 std::optional<sFlowSyncBuffer> SyncQueue::Next() {
     if (std::exchange(stillFollows_, false)) return stills_.take(0);
-    const auto isDone = [this](std::size_t place) {
-        return place < frames_.size && frames_.items[place].state != sFlowSyncBuffer::OPEN;
-    };
-    const bool needsPartner = NeedsPartner(frames_.items[0]);
-    if (isDone(0) && (!needsPartner || isDone(1))) {
+    if (frames_.size != 0 && frames_.items[0].state != sFlowSyncBuffer::OPEN) {
         sFlowSyncBuffer record = frames_.take(0);
-        if (dropPartner_ || (needsPartner && frames_.items[0].state == sFlowSyncBuffer::DROPPED))
-            record.state = sFlowSyncBuffer::DROPPED;
+        if (dropPartner_) record.state = sFlowSyncBuffer::DROPPED;
         dropPartner_ = record.isFirst && record.state == sFlowSyncBuffer::DROPPED;
         return record;
     }
@@ -104,13 +76,6 @@ std::optional<sFlowSyncBuffer> SyncQueue::Next() {
 }
 
 void SyncQueue::Purge(std::size_t channel) {
-    if (!nextIsFirst_ && frames_.size != 0) {
-        const std::size_t last = frames_.items[frames_.size - 1].channel;
-        if (last != channel && std::max(last, channel) <= TELE_CAM_CH) {
-            frames_.take(frames_.size - 1); // its partner can't come any more
-            nextIsFirst_ = true;
-        }
-    }
     for (sFlowSyncBuffer& record : frames_.all()) {
         if (record.channel != channel) continue;
         record.state = sFlowSyncBuffer::DROPPED;

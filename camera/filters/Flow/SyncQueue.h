@@ -33,9 +33,6 @@ struct sFlowSyncBuffer {
 
 class SyncQueue {
   public:
-    /// Each frame comes here before it is opened, if it is. The rear cameras' pairs have one tag,
-    /// so a later one tells that the last frame's partner stays away.
-    void Reach(std::size_t channel, std::uint32_t tag);
     /// Keeps a frame's place. Answers its record's number, or 0 when the queue is full.
     std::uint32_t Open(std::size_t channel, const sFrameExtraInfo& frame);
     // Both ignore a record that is no longer open.
@@ -70,15 +67,12 @@ class SyncQueue {
         sFlowSyncBuffer take(std::size_t index);
     };
     sFlowSyncBuffer* FindOpen(std::uint32_t serial);
-    static bool NeedsPartner(const sFlowSyncBuffer& record);
 
     Records<12> frames_;
     Records<8> stills_; ///< in pairs
     Records<8> lone_;   ///< all of one camera
     std::uint32_t serial_ = 0;
-    std::uint32_t tag_ = 0; ///< of the rear cameras' current pair
     bool nextIsFirst_ = true;
-    bool isRear_ = false;       ///< the last frame that was opened
     bool dropPartner_ = false;  ///< the first of the current pair was dropped
     bool stillFollows_ = false; ///< the first of a pair of stills has gone
 };

@@ -323,9 +323,8 @@ TEST_F(FlowJobs, DepthGetsWholePairsInTheOrderOfAdmission) {
 
 TEST_F(FlowJobs, StillsForDepthGoBetweenTwoPairs) {
     with_channel([](FlowChannel& it) {
-        const HeldBuffer any = it.tables.Take(), meta = it.metas.Take();
-        (*meta.as<sMetaData>() = {}).masterCamPreview = 1; // so the first doesn't wait
-        const flow::sFlowSyncBuffer::Buffers buffers = {any, meta, any, any};
+        const HeldBuffer any = it.tables.Take();
+        const flow::sFlowSyncBuffer::Buffers buffers = {any, any, any, any};
         flow::SyncQueue queue;
         const std::uint32_t first = queue.Open(0, frame(1)), second = queue.Open(1, frame(2));
         const auto sent = [&] {
@@ -343,66 +342,6 @@ TEST_F(FlowJobs, StillsForDepthGoBetweenTwoPairs) {
         queue.Complete(second, buffers);
         EXPECT_THAT(sent(), ElementsAre(2, 20, 21, 30, 31, 50, 51));
         queue.Clear();
-    });
-}
-
-/// There it would wait, and the host would miss its picture: one that leads the preview never does.
-TEST_F(FlowJobs, ARearCamerasFrameGoesForDepthOnlyWithItsPartner) {
-    with_channel([](FlowChannel& it) {
-        const HeldBuffer any = it.tables.Take(), meta = it.metas.Take();
-        sMetaData& preview = *meta.as<sMetaData>() = {};
-        for (const auto& [leads, arrives] :
-             {std::pair(false, true), {false, false}, {true, false}}) {
-            preview.masterCamPreview = leads;
-            flow::SyncQueue queue;
-            const std::uint32_t first = queue.Open(0, frame(1)), second = queue.Open(1, frame(2));
-            const auto sent = [&] {
-                std::size_t count = 0;
-                while (const std::optional record = queue.Next())
-                    count += record->state == flow::sFlowSyncBuffer::COMPLETE;
-                return count;
-            };
-            queue.Complete(first, {any, meta, any, any});
-            EXPECT_EQ(sent(), leads ? 1u : 0u);
-            if (arrives) queue.Complete(second, {any, meta, any, any});
-            queue.Drop(second);
-            EXPECT_EQ(sent(), arrives ? 2u : 0u);
-            EXPECT_EQ(queue.Size(), 0u);
-        }
-        preview.masterCamPreview = 0;
-        flow::SyncQueue queue;
-        queue.Complete(queue.Open(0, frame(1)), {any, meta, any, any});
-        queue.Purge(1);
-        EXPECT_EQ(queue.Size(), 0u) << "the other camera has stopped before its frame came";
-        EXPECT_EQ(queue.Order(), 0);
-    });
-}
-
-/// One camera stops, and its partner's frame comes only then.
-TEST_F(FlowJobs, AFrameWhosePartnerStaysAwayDoesNotShiftTheLaterPairs) {
-    with_channel([](FlowChannel& it) {
-        const HeldBuffer any = it.tables.Take(), meta = it.metas.Take();
-        *meta.as<sMetaData>() = {};
-        for (const bool isDropped : {false, true}) {
-            flow::SyncQueue queue;
-            const auto open = [&](std::size_t channel, std::uint32_t tag) {
-                queue.Reach(channel, tag);
-                return queue.Open(channel, frame(tag));
-            };
-            const std::uint32_t alone = open(0, 1);
-            isDropped ? queue.Drop(alone) : queue.Complete(alone, {any, meta, any, any});
-            EXPECT_EQ(queue.Next().has_value(), isDropped);
-            for (const std::size_t channel : {0, 1})
-                queue.Complete(open(channel, 2), {any, meta, any, any});
-            for (const std::size_t channel : {0, 1}) {
-                const std::optional record = queue.Next();
-                ASSERT_TRUE(record);
-                EXPECT_EQ(record->state, flow::sFlowSyncBuffer::COMPLETE);
-                EXPECT_EQ(record->frame.frameCount, 2u);
-                EXPECT_EQ(record->isFirst, channel == 0);
-            }
-            EXPECT_EQ(queue.Size(), 0u);
-        }
     });
 }
 
