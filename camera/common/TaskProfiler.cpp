@@ -64,11 +64,6 @@ void TaskProfiler::Start() {
 
 void TaskProfiler::Stop() { delete mInstance; }
 
-void TaskProfiler::SetFrequency(unsigned int period) {
-    Set(period_, period);
-    port::signal(wake_);
-}
-
 void TaskProfiler::SetTask2Monitor(unsigned int taskId) {
     PELLUM_CHECK(ASSERT, taskId < mMaxTasks);
     Set(monitored_, taskId);
@@ -86,9 +81,8 @@ void TaskProfiler::ProfilingTask() {
     auto& profiler = *static_cast<TaskProfiler*>(CTaskPool::InqTaskArg());
     do {
         // A period of 0 would keep every less urgent task from running.
-        const auto period = std::clamp<std::uint32_t>(profiler.period_, 1, INT_MAX);
-        const bool woken = port::wait(profiler.wake_, static_cast<int>(period)) == PELLUM_OK;
-        if (woken && !profiler.abort_) continue; // with another period
+        port::wait(profiler.wake_,
+                   static_cast<int>(std::clamp<std::uint32_t>(profiler.period_, 1, INT_MAX)));
         profiler.GetRTOSStat();
     } while (!profiler.abort_.exchange(false));
     PELLUM_MESSAGE(profiler.debugLevel_, "Aborted!");

@@ -25,7 +25,7 @@ class TaskProfiler final : public CObject {
     static void Stop();
 
     // Each forgets the peak.
-    void SetFrequency(unsigned int period); ///< a new period begins
+    void SetFrequency(unsigned int period) { Set(period_, period); }
     void SetWindowSize(unsigned int window) { Set(window_, window); }
     void SetTask2Monitor(unsigned int taskId); ///< below MaxTasks()
     unsigned int MaxTasks() const { return mMaxTasks; }

@@ -127,9 +127,7 @@ TEST(TaskAccount, SharesOutTheTimeBetweenEvents) {
 
 TEST_F(Profilers, AnIdleProcessorIsTheIdleTasks) {
     run([] {
-        TaskProfiler profiler("TaskProfiler", nullptr, 128, 100, ~0u);
-        port::sleep(1);
-        profiler.SetFrequency(300); // ends the period of days
+        TaskProfiler profiler("TaskProfiler", nullptr, 128, 100, 300);
         port::sleep(301);
     });
     EXPECT_THAT(log, HasSubstr("freq=1/300ms, winSize=100ms, totEvts=512, countedEvts="));
@@ -165,7 +163,7 @@ TEST_F(Profilers, TheTaskProfilerSurvivesAPeriodOfZero) {
     run([] {
         TaskProfiler::Start();
         TaskProfiler::mInstance->SetFrequency(0);
-        port::sleep(10);
+        port::sleep(1010); // the first period is the default one
         TaskProfiler::Stop();
     });
 }
