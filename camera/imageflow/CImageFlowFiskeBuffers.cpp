@@ -157,25 +157,20 @@ int CImageFlowFiske::ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t s
         return -1;
     }
     // Its history may have been shorter.
-    if (!still && !common.memory.Extend(count)) return Granted(ch, false, "more raw frames");
+    if (!still && ImageCaptureLocalRawOutExtend(ch, count) != 0) return -1;
     graph_.Bind(ch, pin, common.pool);
     return 0;
 }
 
-/// Each frame also keeps its thumbnail and its hue map, whosever memory it lies in itself.
 int CImageFlowFiske::ImageCaptureLocalRawOutExtend(std::size_t ch, std::size_t count) {
     sImageFlowChDescrFiske& fiske = Fiske(ch);
     const bool common = fiske.localRawPool == RAW_POOL_COMMON;
-    PoolMemory& raw = common ? commonRaw_[false].memory : fiske.icRawBufferOut;
-    const std::size_t most = rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1);
-    const auto extend = [&](PoolMemory& own, eImageFlowBuffPool index) {
-        if (own) return own.Extend(std::min<std::size_t>(count, own_thumbnails));
-        return !Channel(ch).bCommonHRBuffer ||
-               CommonGet().memory[index].Extend(std::min<std::size_t>(count, common_thumbnails));
-    };
-    const bool ok = (!raw || count <= most) && raw.Extend(count) &&
-                    extend(fiske.thumbnailBuffer, BUFFPOOL_THUMBNAIL) &&
-                    extend(fiske.hueMapBuffer, BUFFPOOL_HUEMAP);
+    PoolMemory& memory = common ? commonRaw_[false].memory : fiske.icRawBufferOut;
+    if (!memory || count <= memory.Count()) return 0;
+    CBufferPool* const buffers =
+        common ? commonRaw_[false].pool : graph_.Pool(ch, pool(FILTER_IC, CIC_POOL_RAW_1));
+    const bool ok = count <= rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1) &&
+                    memory.Provide(as_discrete(buffers), {}, count, memory.PlanesGet());
     return Granted(ch, ok, "more raw frames");
 }
 
@@ -206,16 +201,13 @@ int CImageFlowFiske::AllocateBufForSifr(std::size_t ch, std::size_t width, std::
     const auto provide = [&](Pin pin, PoolMemory& own, eImageFlowBuffPool index, std::uint32_t tag,
                              std::size_t count, const Planes& planes) {
         // The partner may stream already, with smaller ones.
-        PoolMemory& shares = common.memory[index];
+        const PoolMemory& shares = common.memory[index];
         if (Channel(ch).bCommonHRBuffer && (!shares || shares.PlanesGet().hold(planes))) {
-            if (!(shares ? shares.Extend(count)
-                         : shares.Provide(as_discrete(common.buffPools[index]), shared(tag), count,
-                                          planes)))
-                return false;
+            if (!shares && !Provide(index, shared(tag), count, planes)) return false;
             graph_.Bind(ch, pin, common.buffPools[index]);
         } else {
             // Two cameras may share more than one has room for.
-            if (!own.Provide(as_discrete(graph_.Pool(ch, pin)), shared(tag),
+            if (!own.Provide(as_static(graph_.Pool(ch, pin)), shared(tag),
                              std::min<std::size_t>(count, own_thumbnails), planes))
                 return false;
             graph_.Bind(ch, pin, ch, pin);

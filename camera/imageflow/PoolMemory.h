@@ -32,10 +32,6 @@ class PoolMemory {
     /// A block for each buffer. Those that got theirs before a refusal stay.
     bool Provide(CBufferPoolDiscrete& pool, const MemorySource& source, std::size_t count,
                  const Planes& planes);
-    /// More of those that a pool with a block for each buffer has. One without any gets none.
-    bool Extend(std::size_t count) {
-        return !*this || count <= count_ || Provide(*discrete_, source_, count, planes_);
-    }
     /// Waits until all buffers are back. The pool has none afterwards.
     void Free();
 

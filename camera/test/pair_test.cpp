@@ -255,23 +255,6 @@ TEST_F(PairWithTwoExposures, ThumbnailsHaveRoomWhicheverStartsFirst) {
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("thumbnail buffer")));
 }
 
-/// Each frame of the history keeps its own. The machine has no memory for more that aren't
-/// compressed.
-TEST_F(PairWithTwoExposures, ThumbnailsAreThereForAHistoryThatGetsLongerWhileThePreviewRuns) {
-    constexpr std::uint32_t two_exposures = 5;
-    constexpr std::uint16_t newest = 2;
-    chip::PreviewStream& stream = it.cameras[wide].stream;
-    ASSERT_TRUE(camera.start(1 << wide) && stream.configure(two_exposures, 528, 378) &&
-                camera.ask<CISP_CMD_CH_SIF_PIXEL_FORMAT_SET>(
-                    wide, {.format = FE_PIXEL_FORMAT_RAW10, .compress = 1}) &&
-                stream.start() && stream.wait_for_pictures(3) &&
-                camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
-                    wide, {.depth = 4, .frameSelectionType = newest}) &&
-                stream.wait_for_pictures(20));
-    EXPECT_THAT(log, testing::Not(testing::HasSubstr("thumbnail buffer")));
-    EXPECT_TRUE(stream.stop());
-}
-
 TEST_F(WholePair, NoPictureFromBeforeARestComesAfterIt) {
     ASSERT_NO_FATAL_FAILURE(begin(1));
     for (const std::uint16_t leader : {wide, tele}) {

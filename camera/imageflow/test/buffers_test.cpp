@@ -78,7 +78,7 @@ TEST_F(GraphBuffers, SharedOnesGoWithTheirLastChannel) {
         };
         flow.ChannelStop(0);
         flow.ImageCaptureLocalRawOutDisable(0);
-        EXPECT_THAT(lent(), testing::ElementsAre(3, 3, 5, 0, 4, 8, 20));
+        EXPECT_THAT(lent(), testing::ElementsAre(3, 3, 5, 0, 1, 1, 20));
         flow.ChannelStop(1);
         flow.ImageCaptureLocalRawOutDisable(1);
         EXPECT_THAT(lent(), testing::Each(0));
