@@ -98,7 +98,7 @@ TEST_P(ExposureInEveryMode, StreamsThatBeginAgainStillFollowFaces) {
     }
 }
 
-TEST_F(Exposure, AStageEndsWithItsStream) {
+TEST_F(Exposure, AStageIsOneUntilTheHostSeesAnotherScene) {
     constexpr std::size_t stage = 1; // of the classes
     lux = 300;
     system.board.scene().surfaces = {{.colour = chip::grey(0.05f)},
@@ -114,8 +114,13 @@ TEST_F(Exposure, AStageEndsWithItsStream) {
     scene.confidences[stage] = 0.9f;
     EXPECT_EQ(set<CISP_CMD_SCENE_CLASSIFIER_SET>(scene), done);
     EXPECT_LT(exposure() / usual, 0.8);
-    ASSERT_TRUE(watch.stream.stop() && watch.configure(at_60) && watch.stream.start());
-    EXPECT_NEAR(exposure() / usual, 1, 0.05);
+    const auto next_stream = [&] {
+        EXPECT_TRUE(watch.stream.stop() && watch.configure(at_60) && watch.stream.start());
+        return exposure();
+    };
+    EXPECT_LT(next_stream() / usual, 0.8);
+    EXPECT_EQ(set<CISP_CMD_SCENE_CLASSIFIER_SET>(sCIspSceneClasses()), done);
+    EXPECT_NEAR(next_stream() / usual, 1, 0.05);
     EXPECT_TRUE(watch.stream.stop());
 }
 

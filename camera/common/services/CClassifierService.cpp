@@ -28,12 +28,6 @@ void CClassifierService::CClassifiersSet(std::size_t ch, const sCIspCmdSceneClas
     it.aeNews = it.awbNews = true;
 }
 
-void CClassifierService::ChannelRestart(std::size_t ch) {
-    PELLUM_CHECK(PRE, ch < ISP_CAMERA_CHANNEL_TOT);
-    const CScopedLock guard(channels_[ch].mutex);
-    static_cast<Scene&>(channels_[ch]) = {};
-}
-
 bool CClassifierService::GetSceneClassConfidenceforAWB(std::size_t ch, float* minimum,
                                                        float* maximum, float* first, float* second,
                                                        bool* news) {

@@ -12,8 +12,6 @@ class CClassifierService final : public CObject, public Singleton<CClassifierSer
     CClassifierService(const char* name, CObject* parent);
 
     void CClassifiersSet(std::size_t ch, const sCIspCmdSceneClassifierSet* cmd);
-    /// For a new stream: what the last one has shown says nothing of it.
-    void ChannelRestart(std::size_t ch);
     // Both answer whether the classes are enabled for their caller, and take the news away.
     /// Writes the values only when there is news.
     bool GetSceneClassConfidenceforAWB(std::size_t ch, float* minimum, float* maximum, float* first,
@@ -24,12 +22,10 @@ class CClassifierService final : public CObject, public Singleton<CClassifierSer
     bool aeEnabled = true, awbEnabled = true;
 
   private:
-    struct Scene {
+    struct Channel {
+        PooledMutex mutex{"mutex[ch] != (PELLUMMUTEX)0"};
         sCIspCmdSceneClassifierSet classes = {};
         float minimum = 0, maximum = 0; ///< of the confidences
         bool aeNews = false, awbNews = false;
-    };
-    struct Channel : Scene {
-        PooledMutex mutex{"mutex[ch] != (PELLUMMUTEX)0"};
     } channels_[ISP_CAMERA_CHANNEL_TOT];
 };

@@ -4,7 +4,6 @@
 // capture rests, until the next start lets it go on.
 
 #include "camera/bases/CICBase.h"
-#include "camera/common/services/CClassifierService.h"
 #include "camera/common/services/CLensService.h"
 #include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CPipelineDecimationService.h"
@@ -213,7 +212,6 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     TracePoint(KTRACE_EVENT_CaptureStart);
     if (!resumes) {
         CPipelineDecimationService::instance->ChannelRestart(ch);
-        CClassifierService::instance->ChannelRestart(ch);
         chDescr.hIC->CaptureStart(ch);
     }
     const int rc = DscRun(ch, change);

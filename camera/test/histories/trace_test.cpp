@@ -37,6 +37,7 @@ void look(Device& it, std::uint16_t channel, const std::function<void()>& meanwh
     it.show_the_usual();
     chip::start_shading_and_tones(it.camera, channel);
     tell<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(it, channel); // the last stream may have had stills
+    tell<CISP_CMD_SCENE_CLASSIFIER_SET>(it, channel);     // and other scenes
     witness.ask_for_sections();
     it.steady(channel);
     bool runs = it.start(channel, it.usual_configurations[channel]);
