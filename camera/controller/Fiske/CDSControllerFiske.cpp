@@ -147,7 +147,7 @@ int CDSControllerFiske::ChannelSetup(std::size_t ch) {
 
 int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     GeneralProcessEnd(ch);
-    must(hFlow->BackEnd().hVioProc->SessionEnd(ch));
+    hFlow->BackEnd().hVioProc->SetEnable(ch, 0);
     OdometryPeriodSet(ch, {});
     must(CDSControllerCresk::ChannelTearDown(ch));
     hFlow->TeardownHardware(ch);

@@ -149,7 +149,7 @@ TEST_F(Odometry, TakesEverySecondFrameAlsoOfASlowedStream) {
 }
 
 /// The other camera keeps the filter alive.
-TEST_F(Odometry, AThresholdEndsWithItsCamerasSession) {
+TEST_F(Odometry, AThresholdHoldsOverItsCamerasSession) {
     constexpr std::uint32_t given_channels = 1;
     set_detail(chip::Detail::none);
     ASSERT_TRUE(camera.start(1 << front));
@@ -157,7 +157,7 @@ TEST_F(Odometry, AThresholdEndsWithItsCamerasSession) {
     ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}) &&
                 camera.start(1 << wide) && stream.configure(small_configuration, 640, 480));
     ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 1));
-    EXPECT_EQ(next(1).shared.responseThreshold, sCIspCmdChVioRunTimeParam::unchanged);
+    EXPECT_EQ(next(1).shared.responseThreshold, 65000u);
     EXPECT_TRUE(stream.stop());
 }
 

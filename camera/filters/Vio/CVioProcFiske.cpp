@@ -58,11 +58,10 @@ CVioProcFiske::~CVioProcFiske() = default;
 int CVioProcFiske::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t,
                                 void* arguments) {
     using Self = CVioProcFiske;
-    static constexpr camera::Handlers<7> handlers{
+    static constexpr camera::Handlers<6> handlers{
         setConfig.on<&Self::CmdSetConfig>(),           setParameters.on<&Self::CmdSetParameters>(),
         propertyWrite.on<&Self::CmdPropertyWrite>(),   setBlobSize.on<&Self::CmdSetBlobSize>(),
-        setReserveSize.on<&Self::CmdSetReserveSize>(), setEnable.on<&Self::CmdSetEnable>(),
-        sessionEnd.on<&Self::CmdSessionEnd>()};
+        setReserveSize.on<&Self::CmdSetReserveSize>(), setEnable.on<&Self::CmdSetEnable>()};
     const auto handler = handlers[opcode];
     if (handler == nullptr) return -1;
     handler(static_cast<CIOObject*>(this), opcode, size, arguments);
@@ -119,11 +118,6 @@ void CVioProcFiske::CmdSetEnable(const Head& head, u32 control) {
         runner_ = pellum::make<OperationRunner>("NULL != pIspClient", *this,
                                                 NameAppend(clientName, "IspEngVioClient", 0), 3u,
                                                 0x474Cu /* GL */);
-}
-
-void CVioProcFiske::CmdSessionEnd(const Head& head) {
-    channels_[head.channel] = {};
-    CmdSetEnable(head, 0);
 }
 
 // --- frames --------------------------------------------------------------------------------------

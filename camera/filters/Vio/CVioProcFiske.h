@@ -46,8 +46,6 @@ class CVioProcFiske final : public CMultiFilter {
     int SetEnable(std::size_t ch, u32 control) {
         return setEnable.send(*this, {ch, true}, control);
     }
-    /// Off, and without anything that the host has set.
-    int SessionEnd(std::size_t ch) { return sessionEnd.send(*this, {ch, true}); }
 
     // --- for the task that sets them ---
     u32 GetEnable(std::size_t ch) const { return channels_[ch].enable; }
@@ -63,7 +61,6 @@ class CVioProcFiske final : public CMultiFilter {
     static constexpr camera::Command<Head, u32, u32> setParameters{1}, propertyWrite{2},
         setReserveSize{4};
     static constexpr camera::Command<Head, u32> setBlobSize{3}, setEnable{5};
-    static constexpr camera::Command<Head> sessionEnd{6};
 
     struct Channel {
         /// With the dump at its largest.
@@ -84,7 +81,6 @@ class CVioProcFiske final : public CMultiFilter {
     void CmdSetBlobSize(const Head& head, u32 size);
     void CmdSetReserveSize(const Head& head, u32 reserve, u32 dump);
     void CmdSetEnable(const Head& head, u32 control);
-    void CmdSessionEnd(const Head& head);
 
     bool IsSetUp(std::size_t ch) const;
     void UpdateThreshold(std::size_t ch);
