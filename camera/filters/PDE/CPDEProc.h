@@ -205,7 +205,6 @@ class CPDEProc final : public CMultiFilter {
 
     eCPDEUseCase GetUseCaseFromPin(std::size_t pin) const;
     Turn TurnOf(const DepthFrame& frame) const;
-    bool IsWithoutPartner(const DepthFrame& frame);
     bool WaitsForPartner(const DepthFrame& frame) const;
     /// The channels of a pair are neighbours.
     static std::size_t PartnerOf(std::size_t channel) { return channel ^ 1; }

@@ -53,7 +53,6 @@ void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
                      static_cast<const void*>(meta), static_cast<void*>(frame.host().header()));
         return;
     }
-    if (IsWithoutPartner(frame)) return PopAndHandleFromFilterQueue(); // some waited for another's
     PELLUM_MESSAGE(debugLevel_, "isBusy %d, gmcState %s[%d], BM %d, FT %d, SM %s[%d], FC %d",
                    IsBusy(), name_of(calibration.gmcState), calibration.gmcState,
                    meta->ae.bracketMode, meta->ae.irMarker, name_of(pattern_of(*meta)),
@@ -165,18 +164,6 @@ bool CPDEProc::HandleProjectorFrame() {
 }
 
 // --- pairs ---------------------------------------------------------------------------------------
-
-/// The other camera leaves frames out, or rests. In the end the last one with a partner hopes for
-/// it in vain, too.
-bool CPDEProc::IsWithoutPartner(const DepthFrame& frame) {
-    if (GetUseCaseFromPin(frame.pin) != CPDEPROC_UC_SDOF || frame.info.kind == FRAME_KIND_STILL ||
-        frame.meta()->syncTag.chInSync != 1)
-        return false;
-    if (adjacent.busy &&
-        camera::frames_between(*adjacent.syncTag, frame.syncTag()) > partner_patience)
-        FreeAdjacent();
-    return true;
-}
 
 /// A newer frame of the camera whose last one still hopes for its partner.
 bool CPDEProc::WaitsForPartner(const DepthFrame& frame) const {

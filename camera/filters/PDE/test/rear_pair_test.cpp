@@ -107,27 +107,6 @@ TEST_F(RearPair, NoFrameWaitsForACameraThatHasStopped) {
     });
 }
 
-/// The other camera leaves frames out, or rests.
-TEST_F(RearPair, NoFrameWaitsForAPartnerThatWasNeverTaken) {
-    streaming([&] {
-        std::uint32_t tag = 0;
-        const auto alone = [](sMetaData& meta) { meta.syncTag.chInSync = 1; };
-        pass(tele, ++tag);
-        for (const std::uint32_t later : {1, 2})
-            pass(tele, tag + later, alone);
-        EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers - 1);
-        pass(wide, tag);
-        EXPECT_THAT(engine.passes, SizeIs(1));
-        sent(*to_sink);
-        pass(tele, tag += 3);
-        for (int queued = 0; queued < 2; ++queued)
-            pass(tele, ++tag);
-        for (int i = 0; i < 20; ++i)
-            pass(tele, ++tag, alone);
-        EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
-    });
-}
-
 TEST_F(RearPair, OnlyWhatCanBeMeasuredStartsTheEngine) {
     const Edit leads = [](sMetaData& meta) { meta.masterCamPreview = 1; };
     streaming([&] {
