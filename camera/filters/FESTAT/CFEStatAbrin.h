@@ -140,7 +140,6 @@ class CFEStatAbrin : public CFEStat {
     // --- CFEStatAbrinInput.cpp ---
     void InputQueueFlush();
     void InputLate();
-    void InputLost();
     void InputTake(FrameDesc& frame);
     void InputProcess();
     void InputProcessNext();

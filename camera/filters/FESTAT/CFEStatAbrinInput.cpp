@@ -46,7 +46,6 @@ void* section_for(const HostBlock& host, std::uint32_t size) {
 void CFEStatAbrin::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
                                    std::size_t size, void* extra) {
     PELLUM_CHECK_TEXT(ASSERT, "0", pin == 0);
-    if (count == 0) return InputLost();
     FrameDesc frame;
     for (std::size_t i = 0; i < count; ++i) {
         HeldBuffer held(buffers[i]);
@@ -71,15 +70,6 @@ void CFEStatAbrin::InputLate() {
     hDrv->RegDump();
     InputQueueFlush();
     if (hFSM.In(State::PROCESSING, State::PROCESSING_NEXT_READY) && ++lateFrames_ > 1)
-        hFSM.Post(Event::STAT_COMPLETED);
-}
-
-/// The sensor starts anew, so none of the frames comes that the filter has been told of. Those from
-/// memory are there.
-void CFEStatAbrin::InputLost() {
-    if (frameDescCurr.FromMemory()) return;
-    InputQueueFlush();
-    while (hFSM.In(State::PROCESSING, State::PROCESSING_NEXT_READY))
         hFSM.Post(Event::STAT_COMPLETED);
 }
 

@@ -155,7 +155,7 @@ struct LeavesItsNeighbourAlone : StoryJudge {
     static bool reaches_others(const Act& act) {
         constexpr std::string_view names[] = {"light", "subject", "torch",    "flash",   "bind",
                                               "shake", "pair",    "together", "abandon", "choose",
-                                              "stall", "nap",     "darkroom"};
+                                              "stall", "nap",     "darkroom", "silence"};
         return std::ranges::count(names, act.name) != 0;
     }
     /// A sensor starts anew for a role that is new to it. The pair's first camera can only lead.
@@ -242,7 +242,6 @@ TEST_F(LeavesItsNeighbourAlone, WhoGoesItsOwnWay) {
           {"beside wide: start tele 0, pass tele 20, end tele 0, pass tele 5, develop tele 0",
            "beside tele: pair front 1, start wide 2, end wide 0",
            "beside tele: pass wide 31, renew wide 0",
-           "beside front: start infrared 0, silence infrared 9",
            "beside front: pass tele 5, replay infrared 3"});
 }
 TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {

@@ -193,9 +193,6 @@ void CImageCaptureAbrin::MipiErrorRecovery() {
     RawDMADisable(); // before its buffer is somebody else's
     BuffersRelease();
     CaptureDataStop(true);
-    // The statistics would wait for a frame that is lost, and so would the next frame for them.
-    for (const eCICOutput pin : {CIC_OUTPUT_STAT0, CIC_OUTPUT_STAT1})
-        Post(pin, {});
     if (hMipiDrv != nullptr) hMipiDrv->ErrorRecover();
     Restart();
 }
