@@ -14,7 +14,6 @@ namespace camera::test {
 namespace {
 
 namespace meter = isp::statistics;
-namespace focus = meter::focus;
 
 /// Bits that may be as somebody has left them.
 constexpr struct {
@@ -24,12 +23,7 @@ constexpr struct {
     {{meter::defect_count.offset, meter::defect_count[3].offset}}, // results
     {{meter::inverse_black_level.gain.offset,
       meter::inverse_black_level.gain[3].offset}}, // exposure
-    // Which of the tuned focus filters are on, and the sums that only their scores need.
-    {{focus::horizontal_on.offset, focus::horizontal_on.offset}, 0xF000},
-    {{focus::control(0).on.offset, focus::control(15).on.offset}, 0x300},
-    // Details of what is off: those filters, local histograms.
-    {{focus::band_pass_across(0).offset, focus::band_pass_down(1)[2].offset}},
-    {{focus::horizontal_iir.offset, focus::vertical_iir[5].offset}},
+    // Details of local histograms that are off.
     {{meter::local::histogram_on.offset, meter::local::histogram_on.offset}, ~1u},
     {{meter::local::histogram_region.start.x.offset, meter::local::histogram_block.x.offset}},
 };
@@ -107,16 +101,11 @@ struct RegistersOfCameras : WholeCamera {
     bool ask(std::uint16_t channel, const wire::RecordOf<id>& record) {
         return bool(camera.ask<id>(channel, record));
     }
-    /// The choice of focus filters is all cameras'.
-    bool tuned_filters(bool on) {
-        return ask<CISP_CMD_CH_AF_NEWCBAFSTATS_SET>(subject, {.value = {on}});
-    }
     bool want_all(std::uint16_t channel) {
         constexpr sCIspRectNormalized corner = {100, 200, 200, 100};
         sFEStatCSCConfig colours = default_csc;
         colours.chromaScale[0] /= 2;
-        return tuned_filters(true) &&
-               ask<CISP_CMD_VEMRA_CH_LOCAL_HISTOGRAM_ENABLE>(channel, {.value = 1}) &&
+        return ask<CISP_CMD_VEMRA_CH_LOCAL_HISTOGRAM_ENABLE>(channel, {.value = 1}) &&
                ask<CISP_CMD_VEMRA_CH_TILE_REGION_SET>(channel, {.value = {8, 4, corner}}) &&
                ask<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_SET>(channel,
                                                            {.winID = 1, .window = corner}) &&
@@ -144,12 +133,7 @@ TEST_F(RegistersOfCameras, AreTheSameWhateverWasBefore) {
         {"a rest", [](auto& it, auto) { return it.standby(true) && it.standby(false); }},
         {"a rest while another camera's host wants all",
          [&](auto& it, auto) {
-             return it.standby(true) && want_all(other) && stream(other, 0) &&
-                    tuned_filters(false) && it.standby(false);
-         }},
-        {"the tuned filters",
-         [&](auto& it, auto) {
-             return tuned_filters(true) && it.wait_for_frames(4) && tuned_filters(false);
+             return it.standby(true) && want_all(other) && stream(other, 0) && it.standby(false);
          }},
         {"a sleep within the session",
          [&](auto& it, std::uint32_t configuration) {

@@ -159,7 +159,6 @@ class StatsEngine {
 
     // --- focus filters ---
     void AFInSelSet(u32 selection);
-    u32 AFInSelGet() const;
     void AFLutEnable(bool on);
     void AFLutMemAccess(u32* addr, u32 offset, u32 size, bool write);
     void AFThdModeSet(u8 a, u8 b, u8 c, u8 d, u8 e, u8 f);

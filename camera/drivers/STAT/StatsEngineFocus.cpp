@@ -135,7 +135,6 @@ void StatsEngine::AFTileCountCamYValidPixEnableSet(bool on) {
 // --- the filters' switches -----------------------------------------------------------------------
 
 void StatsEngine::AFInSelSet(u32 selection) { set(*this, focus::input(selection & 1)); }
-std::uint32_t StatsEngine::AFInSelGet() const { return get(*this, focus::input); }
 void StatsEngine::AFLutEnable(bool on) { set(*this, focus::table_bypass(!on)); }
 
 void StatsEngine::AFLutMemAccess(u32* addr, u32 offset, u32 size, bool write) {

@@ -160,8 +160,6 @@ class StatsPipe {
     // --- StatsPipeColour.cpp, StatsPipeFocus.cpp ---
     void ColourPathSet(sMetaData& meta, const HostBlock& host, bool borrowed);
     void MetaDataProcessAFBayerYFilter();
-    void FilterBankLeave();
-    void LineFilterSet();
     void MetaDataProcessConfigAFStats(const sMetaData& meta);
     void MetaDataProcessConfigAFPlintorOverride();
     void AFSwitchesSet(const sAFStatsConfig& config);
@@ -203,13 +201,6 @@ class StatsPipe {
         bool configured = false, applied = false;
         int restoresDue = 0; ///< one for each bank
     } bracket_;
-
-    /// The focus filter along the lines, by colour, as it is without a tuned bank.
-    struct LineFilter {
-        std::array<bool, 4> on = {true, true, true, true};
-        std::array<u16, 4> threshold = {};
-        std::array<std::array<bool, 4>, FE_NUM_AF_WINDOWS> sumModes = {};
-    } lineFilter_;
 
     // Before the frame's gains.
     u32 black_[4] = {}, blackOut_[4] = {};

@@ -21,11 +21,13 @@ std::int16_t gained(std::int64_t coefficient, std::int64_t gain, int fraction_bi
 } // namespace
 
 void StatsPipe::MetaDataProcess(sMetaData& meta, const HostBlock& host, bool borrowed) {
-    if (!meta.af.newStats[0]) FilterBankLeave();
     ColourPathSet(meta, host, borrowed);
     if (meta.af.newStats[0]) {
         MetaDataProcessConfigAFStats(meta);
         if (meta.af.plintor) MetaDataProcessConfigAFPlintorOverride();
+    } else {
+        engine_.AFInSelSet(0);
+        engine_.AFLutEnable(false);
     }
     for (const eColorChannel color : all_colours)
         engine_.StageOffsetsSet(StatsEngine::GainStage::BLC, color,

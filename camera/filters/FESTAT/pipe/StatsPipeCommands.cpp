@@ -161,19 +161,6 @@ struct StatsPipeCommands {
         it.engine_.AFHorzFiltCoefSet(taps.tap);
         std::ranges::copy(taps.tap, it.horizontalTaps_);
     }
-    static void LineFilterEnable(Pipe& it, bool gr, bool r, bool b, bool gb) {
-        it.lineFilter_.on = {gr, r, b, gb};
-        it.LineFilterSet();
-    }
-    static void LineThresholdsSet(Pipe& it, u16 gr, u16 r, u16 b, u16 gb) {
-        it.lineFilter_.threshold = {gr, r, b, gb};
-        it.LineFilterSet();
-    }
-    static void LineSumModesSet(Pipe& it, u16 windows, bool gr, bool r, bool b, bool gb) {
-        for (u32 id = 0; id < FE_NUM_AF_WINDOWS; ++id)
-            if ((windows >> id & 1) != 0) it.lineFilter_.sumModes[id] = {gr, r, b, gb};
-        it.LineFilterSet();
-    }
     static void BracketWindowSet(Pipe& it, int window, const sBTRect& rect) {
         check_focus_window(window);
         it.bracket_.wanted.window[window] = rect;
@@ -265,9 +252,9 @@ struct StatsPipeCommands {
         ROW(ThumbnailDownsampleSet, Pipe::ThumbnailDownsampleSet);
         ROW(LocalhistConfigSet, Pipe::LocalhistConfigSet);
         ROW(AFHorzFiltCoefSet, HorizontalTapsSet);
-        ROW(AFHorzFiltEnableSet, LineFilterEnable);
-        ROW(AFHorzFiltSumModeSet, LineSumModesSet);
-        ROW(AFHorzFiltThdSet, LineThresholdsSet);
+        ROW(AFHorzFiltEnableSet, Engine::AFHorzFiltEnableSet);
+        ROW(AFHorzFiltSumModeSet, Engine::AFHorzFiltSumModeSet);
+        ROW(AFHorzFiltThdSet, Engine::AFHorzFiltThdSet);
         ROW(AFWindow4BracketCaptureSet, BracketWindowSet);
         ROW(FPNSSizeSet, FPNSSizeSet);
         ROW(LocalHistMetaDataEnable, Keep<&Pipe::localHistToHost, bool>);

@@ -29,36 +29,7 @@ struct Bits {
     bool operator[](int bit) const { return (word >> bit & 1) != 0; }
 };
 
-/// What a score without the bank wants of all filters: the squares and the one along the lines are
-/// on, and nothing is cut off. Their taps come with each frame.
-constexpr sAFStatsConfig plain_filters = [] {
-    sAFStatsConfig config = {};
-    config.sumModes = 0x300;
-    config.enables = 0xFF0;
-    config.horizontalClip = config.cameraYClip = config.bayerYClip = 0xFFFF;
-    return config;
-}();
-
 } // namespace
-
-/// The engine's choice of input tells whether the bank is in, whosever frames it has measured last.
-void StatsPipe::FilterBankLeave() {
-    if (engine_.AFInSelGet() == 0) return;
-    AFFiltersSet(plain_filters, 0);
-    LineFilterSet();
-    engine_.AFInSelSet(0);
-    engine_.AFLutEnable(false);
-}
-
-void StatsPipe::LineFilterSet() {
-    const auto& [on, threshold, sumModes] = lineFilter_;
-    engine_.AFHorzFiltEnableSet(on[0], on[1], on[2], on[3]);
-    engine_.AFHorzFiltThdSet(threshold[0], threshold[1], threshold[2], threshold[3]);
-    for (u32 id = 0; id < FE_NUM_AF_WINDOWS; ++id) {
-        const auto& [gr, r, b, gb] = sumModes[id];
-        engine_.AFHorzFiltSumModeSet(static_cast<u16>(1u << id), gr, r, b, gb);
-    }
-}
 
 void StatsPipe::MetaDataProcessAFBayerYFilter() {
     static constexpr std::int16_t smoothed[2][9] = {
@@ -88,6 +59,12 @@ void StatsPipe::MetaDataProcessConfigAFStats(const sMetaData& meta) {
     PELLUM_CHECK(ASSERT, pAfStatsConfigParams != 0);
     sAFStatsConfig& config = *pAfStatsConfigParams;
 
+    AFSwitchesSet(config);
+    engine_.AFbayerYCSCCoeffSet(config.bayer2Y);
+    const u16 rawClip = festat::half_word(config.horizontalClip);
+    engine_.AFHorzClipThresSet(rawClip, rawClip, rawClip);
+    engine_.AFCamYFiltClipThresSet(festat::half_word(config.cameraYClip));
+    engine_.AFBayerYFiltClipThresSet(festat::half_word(config.bayerYClip));
     engine_.AFLutMemAccess(config.lookup, 0, FESTAT_GAMMA_POINTS, true);
     engine_.AFLutEnable(true);
 
@@ -137,13 +114,6 @@ void StatsPipe::AFSwitchesSet(const sAFStatsConfig& config) {
 }
 
 void StatsPipe::AFFiltersSet(const sAFStatsConfig& config, u32 gain) {
-    AFSwitchesSet(config);
-    engine_.AFbayerYCSCCoeffSet(config.bayer2Y);
-    const u16 rawClip = festat::half_word(config.horizontalClip);
-    engine_.AFHorzClipThresSet(rawClip, rawClip, rawClip);
-    engine_.AFCamYFiltClipThresSet(festat::half_word(config.cameraYClip));
-    engine_.AFBayerYFiltClipThresSet(festat::half_word(config.bayerYClip));
-
     const u32* const horizontal = config.horizontal.coefficients;
     std::array<std::int16_t, 16> rows;
     for (std::size_t i = 0; i < rows.size(); ++i)
