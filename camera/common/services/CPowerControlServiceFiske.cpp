@@ -43,7 +43,7 @@ bool CPowerControlServiceFiske::IsAsLeft(std::uintptr_t base, _ePowerDomainId po
 bool CPowerControlServiceFiske::Request(_ePowerDomainId powerDomain, bool on) const {
     using namespace power_manager;
     constexpr unsigned patient_reads = 1000;
-    constexpr std::uint64_t patience = 100 * ISP_TIME_CODES_PER_MS;
+    constexpr std::uint64_t patience = 1000 * ISP_TIME_CODES_PER_MS;
     const std::uintptr_t address = Base() + control(powerDomain);
     const std::uint64_t start = IspTimeCodeGet();
     arch::write32(address, on ? request_on : request_off);
