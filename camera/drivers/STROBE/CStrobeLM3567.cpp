@@ -217,8 +217,10 @@ unsigned CStrobeLM3567::Shine(unsigned cpre, std::uint32_t override, std::uint32
 }
 
 int CStrobeLM3567::SetTorch(unsigned int cpre) {
-    powerOn_ = true;
-    UpdateStrobeOverrides(); // a reset has brought the usual ones back
+    if (!IsPowerOn()) {
+        powerOn_ = true;
+        UpdateStrobeOverrides();
+    }
     Shine(cpre, 0, torchCurrentLimit_, torchLimitScale_);
     coolOn_ = warmOn_ = true;
     return 0;

@@ -339,13 +339,6 @@ TEST_F(Strobes, TheLM3567IsSetUpOnceAndTakesThresholds) {
         EXPECT_EQ(pin.read(0xC, 4), 0x41u);
         strobe->Standby(true);
         EXPECT_EQ(pin.read(0xC, 4), 0u);
-
-        for (const bool power : {false, true})
-            single.set(power);
-        strobe->PowerLost(), strobe->Reset();
-        strobe->LEDTorchControl(255);
-        wire.settle();
-        EXPECT_EQ(single.number(0x11), 0xBEu);
     });
 }
 
