@@ -198,21 +198,14 @@ void CImageCaptureAbrin::FSMReset() {
                      was.missedArmCount, was.projErrorCount, was.flagThrottle);
 }
 
-/// What a client has forced upon the devices, which stay.
+/// What a client has forced upon the devices, which stay. So does the colour of their light.
 void CImageCaptureAbrin::DevicesRelease() {
     if (hSensor != nullptr) {
         constexpr u16 address = 0;
         constexpr u8 value = 0;
         hSensor->CustomSettingsSet(0, &address, &value);
     }
-    if (HasFlash()) {
-        constexpr unsigned char automatic = 0;
-        constexpr u16 daylight = 5500;
-        constexpr u32 bright = 10'000;
-        hStrobe->SetColorMode(automatic, 0);
-        hStrobe->SetCCT(daylight, bright); // a torch without a stream shines in the last colour
-        hStrobe->LEDTotalStrobeOverrideSet(0, 0);
-    }
+    if (HasFlash()) hStrobe->LEDTotalStrobeOverrideSet(0, 0);
 }
 
 void CImageCaptureAbrin::FSMTearDown() {

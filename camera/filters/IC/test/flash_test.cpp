@@ -274,7 +274,7 @@ TEST_F(CaptureFlash, ATableOfItsLEDsThatItDoesntTakeIsRefused) {
     });
 }
 
-TEST_F(CaptureFlash, ATorchHasNoColourOfTheLastSession) {
+TEST_F(CaptureFlash, ATorchKeepsItsColourOverASession) {
     constexpr std::uint8_t warm_percent = 2;
     with_flash([&](RawCamera& camera, FlashScript&) {
         const auto torch = [&] {
@@ -287,9 +287,10 @@ TEST_F(CaptureFlash, ATorchHasNoColourOfTheLastSession) {
         const auto usual = torch();
         camera.filter.LEDTorchSet(0, 255); // one that shines takes the colour at once
         camera.filter.LEDTorchColorModeSet(0, warm_percent, 100);
-        EXPECT_NE(torch(), usual);
+        const auto warm = torch();
+        EXPECT_NE(warm, usual);
         camera.Close(), camera.Open();
-        EXPECT_EQ(torch(), usual);
+        EXPECT_EQ(torch(), warm);
     });
 }
 
