@@ -21,6 +21,7 @@ struct sCICDevices {
     CAutoFocusDevice* focus;
     COisDevice* stabiliser;
     CImageSensor* sensor;
+    void* focusController; ///< who steers the focus, unless the lens controller does
 };
 
 class CICBase : public CMultiFilter {

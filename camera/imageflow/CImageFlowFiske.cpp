@@ -443,7 +443,7 @@ int CImageFlowFiske::WaitHardware(std::size_t ch) {
     const sCICDevices devices = ICGet(ch)->DevicesGet();
     if (ch != front_infrared && devices.focus != nullptr)
         hLensController_->SetupLensDeviceByChannel(ch, devices.focus, devices.stabiliser,
-                                                   devices.sensor);
+                                                   devices.sensor, devices.focusController);
     if (ch == rear_tele) hLensController_->NVMDataExchange();
     return 0;
 }

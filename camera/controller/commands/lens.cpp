@@ -31,6 +31,7 @@ int lens_position_set(BaseCall& call, const sCIspCmdChFocusPositionSet& it) {
     int rc;
     if (controller.directFocusPosition) {
         rc = call.channel.hIC->FocusPositionSet(ch, it.motion, it.position, true);
+        rc |= controller.hLensController->FocusPositionSet(ch, it.motion, it.position);
     } else {
         controller.AFTriggerSet(it.header.dest);
         rc = call.channel.hAF->ManualPositionSet(ch, it.motion, it.position, true);
@@ -65,8 +66,9 @@ int actuator_enable(BaseCall& call, sCIspCmdChFocusEnable& it) {
 }
 
 int gravity_override(BaseCall& call, const sCIspCmdChFocusGravityZOverride& it) {
-    const int rc =
-        call.channel.hIC->FocusGravityZOverride(call.channel.id, it.enable != 0, it.gravity, true);
+    const std::size_t ch = call.channel.id;
+    int rc = call.channel.hIC->FocusGravityZOverride(ch, it.enable != 0, it.gravity, true);
+    rc |= call.controller.hLensController->FocusGravityZOverride(ch, it.enable != 0, it.gravity);
     call.Echo("  Focus Gravity Z Override [%u %d] %s\n", it.enable, it.gravity, verdict(rc));
     return rc;
 }

@@ -1,6 +1,7 @@
 #pragma once
 // The machine "ICFocus": wakes a lens, moves it and parks it, a timed step at a time. A step is
-// repeated until the actuator has arrived. The capture filter owns one, as it steers the lens.
+// repeated until the actuator has arrived. Whoever steers the lens owns one: the capture filter, or
+// the lens controller's driver.
 
 #include "camera/common/StateMachine.h"
 #include "camera/records/lens/place.h"

@@ -72,7 +72,10 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     int BufferPool(std::size_t pin, CBufferPool* pool) override;
     void ChannelReset() override; ///< from another task
     void LensControllerSet(CLensController* controller) override { hLensController = controller; }
-    sCICDevices DevicesGet() const override { return {hAutoFocus, hOis, hSensor}; }
+    /// It steers the focus itself.
+    sCICDevices DevicesGet() const override {
+        return {hAutoFocus, hOis, hSensor, const_cast<CImageCaptureAbrin*>(this)};
+    }
 
     // --- signals.cpp, inputs.cpp, commands/table.cpp, debug.cpp ---
     int SignalProcessor(SEMA semaphore) override; ///< -1: it isn't this filter's

@@ -9,7 +9,11 @@ class CAutoFocusDevice;
 class CImageSensor;
 class COisDevice;
 
-enum eLCInput : std::uint32_t { LC_INPUT_FRAME_DONE, LC_INPUT_MOTION };
+enum eLCInput : std::uint32_t {
+    LC_INPUT_FRAME_DONE,
+    LC_INPUT_MOTION,
+    LC_INPUT_AF_CONTROL = 3,
+};
 
 namespace lc_command {
 
@@ -18,7 +22,8 @@ template <typename... Arguments>
 using Command = camera::Command<camera::ChannelHead, Arguments...>;
 
 inline constexpr Command<> ChannelReset{0};
-inline constexpr Command<CAutoFocusDevice*, COisDevice*, CImageSensor*> SetupLensDeviceByChannel{1};
+inline constexpr Command<CAutoFocusDevice*, COisDevice*, CImageSensor*, void*>
+    SetupLensDeviceByChannel{1};
 inline constexpr Command<std::uint32_t, std::uint32_t> PropertyWrite{2};
 inline constexpr Command<std::uint32_t, Answer<std::uint32_t>> PropertyRead{3};
 inline constexpr Command<eLCOpticalImageStabilizationMode> OisRunModeSet{10};
@@ -78,7 +83,9 @@ inline constexpr Command<Answer<sLCPflDacGet>> PflDacFitGet{63};
 inline constexpr Command<std::uint8_t> EnableAFRingingControlSet{64};
 inline constexpr Command<Answer<std::uint8_t>> EnableAFRingingControlGet{65};
 inline constexpr Command<> Recover{66};
+inline constexpr Command<std::uint32_t, std::uint16_t> FocusPositionSet{67};
 inline constexpr Command<> Suspend{68};
+inline constexpr Command<bool, std::int16_t> FocusGravityZOverride{69};
 inline constexpr Command<const void*, std::uint64_t, bool> AFTestScriptSet{72};
 inline constexpr Command<> OisSafeControllerSelect{73};
 
@@ -89,10 +96,12 @@ class CLensController : public CMultiFilter {
     CLensController(const char* name, CObject* parent, int priority, std::size_t channels)
         : CMultiFilter(name, parent, priority, channels, channels, 1, 1, 4, 0, 0) {}
 
+    /// With a `focusController`, that steers the focus; without one the filter does.
     int SetupLensDeviceByChannel(std::size_t channel, CAutoFocusDevice* focus,
-                                 COisDevice* stabiliser, CImageSensor* sensor) {
+                                 COisDevice* stabiliser, CImageSensor* sensor,
+                                 void* focusController) {
         return lc_command::SetupLensDeviceByChannel.send(*this, {channel, true}, focus, stabiliser,
-                                                         sensor);
+                                                         sensor, focusController);
     }
     int CaptureStart(std::size_t channel, bool start) {
         return lc_command::CaptureStart.send(*this, {channel, true}, start);
@@ -275,6 +284,12 @@ class CLensController : public CMultiFilter {
     }
     int EnableAFRingingControlGet(std::size_t channel, std::uint8_t* enable) {
         return lc_command::EnableAFRingingControlGet.send(*this, {channel, true}, enable);
+    }
+    int FocusPositionSet(std::size_t channel, std::uint32_t motion, std::uint16_t position) {
+        return lc_command::FocusPositionSet.send(*this, {channel, true}, motion, position);
+    }
+    int FocusGravityZOverride(std::size_t channel, bool enable, std::int16_t gravity) {
+        return lc_command::FocusGravityZOverride.send(*this, {channel, true}, enable, gravity);
     }
     int AFTestScriptSet(std::size_t channel, const void* text, std::uint64_t size, bool append) {
         return lc_command::AFTestScriptSet.send(*this, {channel, true}, text, size, append);

@@ -39,9 +39,9 @@ CLensControllerEsko::CLensControllerEsko(const char* name, CObject* parent, int 
     if (!supplyOn_ && (board < 180 || board > 183))
         CLogger::Print("%s: platform ID 0x%zx is not support\n", "CommonInit", std::size_t{board});
 
-    constexpr const char* checks[] = {"i2cSema[i] != (SEMA)0", "risingVSynch[i] != (SEMA)0",
-                                      "frameDoneSema[i] != (SEMA)0",
-                                      "oisModeSwitchSema[i] != (SEMA)0"};
+    constexpr const char* checks[] = {
+        "i2cSema[i] != (SEMA)0", "risingVSynch[i] != (SEMA)0", "frameDoneSema[i] != (SEMA)0",
+        "oisModeSwitchSema[i] != (SEMA)0", "afTimerSema[i] != NULLSEMA"};
     for (std::size_t i = 0; i < std::size(signals_) - 1; ++i)
         signals_[i] = acquire_task_signal(checks[i % EVENT_TOT]);
     *std::rbegin(signals_) = acquire_task_signal("lensCtrlSema != (SEMA)0");
@@ -66,6 +66,7 @@ void CLensControllerEsko::TearDownExecute() {
 
 void CLensControllerEsko::ChannelRelease(std::size_t ch) {
     CmdCaptureStart({ch, true}, false);
+    channels_[ch].afDriver = nullptr;
     channels_[ch].driver = nullptr;
 }
 
@@ -129,6 +130,7 @@ int CLensControllerEsko::SignalProcessor(SEMA semaphore) {
     Channel& channel = channels_[place / EVENT_TOT];
     CLensCtrlDrv* const driver = channel.driver.get();
     if (driver == nullptr) return 0;
+    CLensCtrlAfDrv* const focus = channel.afDriver.get();
     switch (static_cast<Event>(place % EVENT_TOT)) {
     case measured:
         if (channel.streaming) driver->I2CEvent();
@@ -136,12 +138,17 @@ int CLensControllerEsko::SignalProcessor(SEMA semaphore) {
     case frameStarted:
         driver->ProcessRVSync();
         driver->TemperatureReadout();
+        if (focus != nullptr) focus->VBlankProcessingSet(false, channel.frameStart);
         break;
     case frameEnded:
         driver->ProcessFVSync();
+        if (focus != nullptr) focus->VBlankProcessingSet(true, channel.frameEnd);
         break;
     case modeSwitched:
         driver->OisModeSwitchDone();
+        break;
+    case delayed:
+        if (focus != nullptr) focus->DelayDone();
         break;
     case EVENT_TOT:
         break;
@@ -196,6 +203,7 @@ void CLensControllerEsko::DataProcessor(std::size_t pin, std::size_t size, void*
 void CLensControllerEsko::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
                                           std::size_t, void*) {
     Channel& channel = channels_[InputPinChannel(pin)];
+    CLensCtrlAfDrv* const focus = channel.afDriver.get();
     const std::span all(buffers, count);
     const CBuffer* const only = count == 1 ? buffers[0] : nullptr;
     switch (pin % in_.pins) {
@@ -205,8 +213,14 @@ void CLensControllerEsko::BufferProcessor(std::size_t pin, std::size_t count, CB
     case LC_INPUT_MOTION:
         PELLUM_CHECK(ASSERT, count == 1);
         if (only == nullptr || channel.driver == nullptr) break;
+        if (focus != nullptr)
+            focus->MotionDataProcess(static_cast<const sMotionDataMeta*>(only->DataPointer()));
         channel.driver->MotionDataProcess(static_cast<const sMotionDataMeta*>(only->DataPointer()),
                                           channel.apsMotion, channel.oisMotion);
+        break;
+    case LC_INPUT_AF_CONTROL:
+        PELLUM_CHECK(ASSERT, count == 1);
+        if (only != nullptr && focus != nullptr) focus->AfControl(only->Tag(), only->DataPointer());
         break;
     }
     for (CBuffer* const buffer : all)
@@ -217,14 +231,23 @@ void CLensControllerEsko::BufferProcessor(std::size_t pin, std::size_t count, CB
 /// part is told when that is there.
 void CLensControllerEsko::FrameDone(Channel& channel, std::span<CBuffer* const> buffers) {
     TracePoint(KTRACE_EVENT_CBESBUFFERIN);
-    constexpr std::size_t host_copy = 5;
+    enum : std::size_t { previous = 3, current = 4, host_copy = 5 };
     const auto buffer = [&](std::size_t place) {
         return place < buffers.size() ? buffers[place] : nullptr;
     };
-    const CBuffer* const metadata = buffer(CIC_BUFFER_METADATA);
-    sMetaData* const frame =
-        metadata != nullptr ? static_cast<sMetaData*>(metadata->DataPointer()) : nullptr;
+    const auto record = [&](std::size_t place) {
+        const CBuffer* const it = buffer(place);
+        return it != nullptr ? static_cast<sMetaData*>(it->DataPointer()) : nullptr;
+    };
+    sMetaData* const frame = record(CIC_BUFFER_METADATA);
     const HostBlock host(buffer(CIC_BUFFER_HOST_METADATA)), copy(buffer(host_copy));
+    CLensCtrlAfDrv* const focus = channel.afDriver.get();
+
+    if (!host && focus != nullptr && frame != nullptr) {
+        if (focus->FocusStart(frame) != 0)
+            PELLUM_ERROR(debugLevel_, "%s: %s: focus start failed", NameGet(), "BufferProcessor");
+        channel.focusFrame = HeldBuffer::Share(buffer(CIC_BUFFER_METADATA));
+    }
     if (CLensCtrlDrv* const driver = channel.driver.get()) {
         driver->ProcessFVSync();
         if (frame != nullptr) driver->UpdateInternalMetaData(frame);
@@ -234,6 +257,13 @@ void CLensControllerEsko::FrameDone(Channel& channel, std::span<CBuffer* const> 
     } else {
         PELLUM_WARNING(debugLevel_, "LensC (ch %zu): previous frame not done yet, input dropped",
                        static_cast<std::size_t>(&channel - channels_));
+    }
+    sMetaData *const before = record(previous), *const now = record(current);
+    if (focus != nullptr && before != nullptr && now != nullptr) {
+        const bool updated = focus->UpdateInternalMetaData(before, now) == 0;
+        channel.focusFrame = HeldBuffer::Share(buffer(current));
+        if (updated && host) focus->UpdateHostMetaData(host);
+        if (updated && copy) focus->CopyHostMetaData(copy, host);
     }
     if (frame != nullptr && frame->afMetaDoneSema != 0)
         pellum::port::signal(static_cast<SEMA>(frame->afMetaDoneSema));

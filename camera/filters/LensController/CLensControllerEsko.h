@@ -3,7 +3,9 @@
 // capture filter's commands, at the start and end of frames, with the motion of the device, and a
 // thousand times a second while any camera captures.
 
+#include "camera/bases/HeldBuffer.h"
 #include "camera/common/SysUtil.h"
+#include "camera/drivers/LensCtrlDrv/CLensCtrlAfDrv.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/filters/LensController/CLensController.h"
 #include "camera/filters/LensController/supply.h"
@@ -39,9 +41,18 @@ class CLensControllerEsko : public CLensController {
 
   private:
     /// What a channel's semaphores tell.
-    enum Event : std::size_t { measured, frameStarted, frameEnded, modeSwitched, EVENT_TOT };
+    enum Event : std::size_t {
+        measured,
+        frameStarted,
+        frameEnded,
+        modeSwitched,
+        delayed,
+        EVENT_TOT
+    };
     struct Channel {
-        std::unique_ptr<CLensCtrlDrv> driver; ///< null: no lens that moves
+        std::unique_ptr<CLensCtrlDrv> driver;     ///< null: no lens that moves
+        std::unique_ptr<CLensCtrlAfDrv> afDriver; ///< null: the capture filter steers
+        HeldBuffer focusFrame;                    ///< whose record that fills
         bool streaming = false;
         bool apsMotion = false, oisMotion = false; ///< whose loop follows the device's motion
         int interrupt = 0;
@@ -59,7 +70,7 @@ class CLensControllerEsko : public CLensController {
     template <auto operation, typename... Arguments>
     void Drive(const Head& head, Arguments... arguments);
     void CmdSetupLensDeviceByChannel(const Head& head, CAutoFocusDevice* focus,
-                                     COisDevice* stabiliser, CImageSensor* sensor);
+                                     COisDevice* stabiliser, CImageSensor* sensor, void* context);
     void CmdChannelReset(const Head& head);
     void CmdPropertyWrite(const Head& head, std::uint32_t id, std::uint32_t value);
     void CmdPropertyRead(const Head& head, std::uint32_t id, std::uint32_t& value);
@@ -76,6 +87,8 @@ class CLensControllerEsko : public CLensController {
     void CmdEnableAFRingingControlGet(const Head& head, std::uint8_t& on);
     void CmdRecover(const Head& head);
     void CmdSuspend(const Head& head);
+    void CmdFocusPositionSet(const Head& head, std::uint32_t motion, std::uint16_t position);
+    void CmdFocusGravityZOverride(const Head& head, bool enable, std::int16_t gravity);
 
     void LensCtrlStart(unsigned rate);
     void LensCtrlStop();

@@ -94,7 +94,9 @@ constinit const camera::Handlers<74> Esko::Commands::table{
     lc_command::EnableAFRingingControlSet.on<&Esko::CmdEnableAFRingingControlSet>(),
     lc_command::EnableAFRingingControlGet.on<&Esko::CmdEnableAFRingingControlGet>(),
     lc_command::Recover.on<&Esko::CmdRecover>(),
+    lc_command::FocusPositionSet.on<&Esko::CmdFocusPositionSet>(),
     lc_command::Suspend.on<&Esko::CmdSuspend>(),
+    lc_command::FocusGravityZOverride.on<&Esko::CmdFocusGravityZOverride>(),
     lc_command::AFTestScriptSet.on<driven<&CLensCtrlDrv::AFTestScriptSet>>(),
     lc_command::OisSafeControllerSelect.on<driven<&CLensCtrlDrv::OisSafeControllerSelect>>(),
 };
@@ -103,7 +105,7 @@ constinit const camera::Handlers<74> Esko::Commands::table{
 int CLensControllerEsko::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t,
                                       void* arguments) {
     // These are part of the set, but no generation has anything to do for them.
-    constexpr std::size_t idle[] = {4, 5, 7, 8, 9, 56, 67, 69, 70, 71};
+    constexpr std::size_t idle[] = {4, 5, 7, 8, 9, 56, 70, 71};
     if (std::ranges::find(idle, opcode) != std::end(idle)) return 0;
     const auto handler = Commands::table[opcode];
     if (handler == nullptr)
@@ -136,8 +138,8 @@ void CLensControllerEsko::CmdChannelReset(const Head& head) {
 }
 
 void CLensControllerEsko::CmdSetupLensDeviceByChannel(const Head& head, CAutoFocusDevice* focus,
-                                                      COisDevice* stabiliser,
-                                                      CImageSensor* sensor) {
+                                                      COisDevice* stabiliser, CImageSensor* sensor,
+                                                      void* context) {
     constexpr std::uint32_t timer_rate = 1000;
     Channel& channel = ChannelOf(head);
     const std::size_t ch = head.channel;
@@ -145,25 +147,39 @@ void CLensControllerEsko::CmdSetupLensDeviceByChannel(const Head& head, CAutoFoc
     char name[24];
     std::snprintf(name, sizeof(name), "LensDrv%zu", ch);
     channel.driver = pellum::make<CLensCtrlDrv>(
-        "pCtrlDrvArray", name, this, focus, stabiliser, sensor, nullptr,
+        "pCtrlDrvArray", name, this, focus, stabiliser, sensor, context,
         CLensCtrlDrv::Semaphores{Signal(ch, measured), Signal(ch, modeSwitched)},
         static_cast<std::uint32_t>(ch), timer_rate, nullptr);
+    if (context != nullptr) return;
+    std::snprintf(name, sizeof(name), "LensAfDrv%zu", ch);
+    channel.afDriver =
+        pellum::make<CLensCtrlAfDrv>("pAfDrvArray", name, this, static_cast<std::uint32_t>(ch),
+                                     channel.driver.get(), Signal(ch, delayed));
 }
 
 void CLensControllerEsko::CmdCaptureStart(const Head& head, bool start) {
     Channel& channel = ChannelOf(head);
     if (channel.driver == nullptr || channel.streaming == start) return;
     const std::size_t ch = head.channel;
+    const auto failed = [&](const char* line) {
+        PELLUM_ERROR(debugLevel_, line, NameGet(), "CmdCaptureStart");
+    };
     channel.streaming = start;
     if (start) {
         channel.driver->Start(false);
+        if (channel.afDriver && channel.afDriver->Start() != 0)
+            failed("%s: %s: AF driver start failed\n");
         LensCtrlStart(1000);
         InterruptsRegister(ch);
         return;
     }
     InterruptsUnregister(ch);
     if (!Captures()) LensCtrlStop();
-    channel.driver->Stop();
+    if (channel.afDriver == nullptr)
+        channel.driver->Stop();
+    else if (channel.afDriver->Stop() != 0)
+        failed("%s: %s: AF driver stop failed\n");
+    channel.focusFrame.Release();
 }
 
 void CLensControllerEsko::CmdOisBoostModeSet(const Head& head,
@@ -223,6 +239,18 @@ void CLensControllerEsko::CmdRecover(const Head& head) {
 
 void CLensControllerEsko::CmdSuspend(const Head& head) {
     if (CLensCtrlDrv* const driver = ChannelOf(head).driver.get()) driver->Suspend();
+}
+
+// Where the capture filter steers, these two are for it alone.
+void CLensControllerEsko::CmdFocusPositionSet(const Head& head, std::uint32_t motion,
+                                              std::uint16_t position) {
+    if (CLensCtrlAfDrv* const focus = ChannelOf(head).afDriver.get())
+        focus->FocusPositionSet(motion, position);
+}
+void CLensControllerEsko::CmdFocusGravityZOverride(const Head& head, bool enable,
+                                                   std::int16_t gravity) {
+    if (CLensCtrlAfDrv* const focus = ChannelOf(head).afDriver.get())
+        focus->FocusGravityZOverride(enable, gravity);
 }
 
 void CLensControllerEsko::HostMetaDataEnable(std::size_t ch, std::uint32_t section, bool enable) {

@@ -1,4 +1,4 @@
-// What a host sets and asks by number: each a switch of the channel's driver.
+// What a host sets and asks by number: each a switch of the channel's drivers.
 
 #include "camera/filters/LensController/CLensControllerEsko.h"
 
@@ -29,6 +29,7 @@ namespace property = camera::property;
 #define SETTING(id) {id, WRITE(it.driver->SettingSet(id, value))}
 #define LOG_COUNTER(which) {property::log_counters + which, nullptr, READ(it.driver->MetaLogCounterGet(which))}
 #define ACCESS(id) {id, WRITE(it.driver->PropertyAccess(id, value, true)), READ(it.driver->PropertyAccess(id, 0, false))}
+#define FOCUS_SETTING(id) {id, WRITE(if (it.afDriver) it.afDriver->SettingSet(id, value != 0)), READ(it.afDriver && it.afDriver->SettingGet(id))}
 constinit const camera::Property<Esko::Channel> Esko::Properties::rows[] = {
     SWITCH(0x0520, OisVerboseFlag),
     ACCESS(property::still_mode), ACCESS(property::stabiliser_settling),
@@ -50,13 +51,16 @@ constinit const camera::Property<Esko::Channel> Esko::Properties::rows[] = {
     SWITCH(0x0565, MetaLogCollectSet),
     LOG_COUNTER(0), LOG_COUNTER(1), LOG_COUNTER(2), LOG_COUNTER(3),
     SWITCH(0x056A, ApsControlArchSet),
+    FOCUS_SETTING(0x056B),
     SWITCH(0x056D, ApsILGainSetManual),
     SWITCH(0x056E, ApsOpticalOffsetSetManual),
     SWITCH(0x056F, SetPowerRegOffset),
+    FOCUS_SETTING(0x05C1), FOCUS_SETTING(0x05C2),
     SWITCH(0x05C3, EnableCLToOLFocusPosMapping),
     {0x05C4, WRITE(it.driver->AFSyncForFactoryEnableSet(value)), READ(it.driver->AFSyncForFactoryEnableGet())},
     ACCESS(property::lens_script),
 };
+#undef FOCUS_SETTING
 #undef ACCESS
 #undef LOG_COUNTER
 #undef SETTING

@@ -6,6 +6,7 @@
 #include "camera/devices/test/devices.h"
 #include "camera/drivers/FOCUS/test/floating_lens.h"
 #include "camera/drivers/FOCUS/transfers.h"
+#include "camera/drivers/LensCtrlDrv/CLensCtrlAfDrv.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camera/drivers/LensCtrlDrv/edge.h"
 #include "camera/records/host/sections_3a.h"
@@ -59,7 +60,7 @@ struct LensDriver : FloatingLens {
         }
 
         CLensService service{"Lenses", nullptr, 0, 0};
-        PooledSemaphore notify, modeSwitch;
+        PooledSemaphore notify, modeSwitch, timer;
         Module sensor;
         CLensCtrlDrv loops;
     };
@@ -280,6 +281,49 @@ TEST_F(LensDriver, WhatAClientForcesUponTheChipEndsWithItsSession) {
             EXPECT_EQ(chip, usual) << what;
             next.loops.Stop();
         }
+    });
+}
+
+TEST_F(LensDriver, RestsInEveryFrameThatCountsAsSettled) {
+    with_channel([&](Channel& it) {
+        it.loops.ApsModeSet(closed_loop);
+        CLensCtrlAfDrv focus("LensAfDrv0", nullptr, 0, &it.loops, it.timer);
+        const std::unique_ptr<sMetaData> frames[] = {std::make_unique<sMetaData>(),
+                                                     std::make_unique<sMetaData>()};
+        focus.Start();
+        focus.FocusStart(frames[0].get());
+        sAFMetaData result = {};
+        result.largeMoveThreshold = 255;
+        for (int i = 1; i < 120; ++i) {
+            sMetaData& now = *frames[i % 2];
+            now.af = frames[(i + 1) % 2]->af;
+            focus.VBlankProcessingSet(false, IspTimeCodeGet());
+            focus.UpdateInternalMetaData(frames[(i + 1) % 2].get(), &now);
+            double low = height(), high = low;
+            for (int ms = 0; ms < 33; ++ms) {
+                run(it, 1);
+                if (pellum::port::wait(it.timer, 0) == PELLUM_OK) focus.DelayDone();
+                low = std::min(low, height());
+                high = std::max(high, height());
+            }
+            // What it does before its first request is the loop's own start.
+            EXPECT_TRUE(i < 10 || now.af.lensMoving != 0 || high - low < 5)
+                << "frame " << i << ": from " << low << " to " << high;
+            if (i > 10 && i % 6 == 0) { // the next frame sees it
+                result.request = 1;
+                result.lensPosition = static_cast<std::uint16_t>(100 + dice() % 60);
+                if (i > 60) { // a search goes far, and waits for that
+                    constexpr std::uint32_t searching = 4;
+                    result.lensMode = searching;
+                    result.largeMoveThreshold = 60;
+                    result.previousPosition = now.af.targetPosition;
+                    result.lensPosition = i % 12 == 0 ? 130 : 10;
+                }
+                focus.AfControl(0, &result);
+            }
+        }
+        focus.Stop();
+        EXPECT_EQ(driver->ResetStatusGet(), 1);
     });
 }
 

@@ -14,7 +14,8 @@ bool raw_script(CImageCaptureWrapper& cameras) {
     auto& lenses =
         *new (std::nothrow) CLensControllerFiske("Lenses", nullptr, lens_priority, 16, 1);
     auto& camera = *new (std::nothrow) RawCamera(cameras, 0, 0, 0);
-    lenses.SetupLensDeviceByChannel(0, camera.filter.DevicesGet().focus, nullptr, nullptr);
+    lenses.SetupLensDeviceByChannel(0, camera.filter.DevicesGet().focus, nullptr, nullptr,
+                                    &camera.filter);
     pellum::port::sleep(10);
 
     SAY("%82s", "at most");

@@ -13,7 +13,8 @@ inline RawCamera& wide_camera(CImageCaptureWrapper& cameras, std::uint32_t mode,
                                                             ISP_CAMERA_CHANNEL_TOT);
     auto& camera = *new (std::nothrow) RawCamera(cameras, 0, 0, mode);
     camera.filter.LensControllerSet(&lenses);
-    lenses.SetupLensDeviceByChannel(0, camera.filter.DevicesGet().focus, nullptr, nullptr);
+    lenses.SetupLensDeviceByChannel(0, camera.filter.DevicesGet().focus, nullptr, nullptr,
+                                    &camera.filter);
 
     sZoomParam zoom = {};
     zoom.valid.sensorReadOutCrop = true;

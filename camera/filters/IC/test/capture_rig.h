@@ -126,7 +126,8 @@ struct Capture : PoweredBoard {
             filter.LensControllerSet(&controller);
             if (fit) fit(filter);
             RawCamera wide(*pair, 0, 0, video_mode);
-            controller.SetupLensDeviceByChannel(0, filter.DevicesGet().focus, nullptr, nullptr);
+            controller.SetupLensDeviceByChannel(0, filter.DevicesGet().focus, nullptr, nullptr,
+                                                &filter);
             body(wide);
         });
     }

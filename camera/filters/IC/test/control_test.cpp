@@ -1,5 +1,5 @@
+#include "camera/drivers/LensCtrlDrv/test/moves.h"
 #include "camera/filters/IC/test/capture_rig.h"
-#include "camera/filters/IC/test/moves.h"
 
 #include <map>
 #include <random>
@@ -323,7 +323,7 @@ TEST_F(Capture, TheModulesActuatorIsFoundMovedAndParked) {
     });
 }
 
-TEST_F(Capture, ItsLensMovesInSteps) {
+TEST_F(Capture, ItsLensMovesInTheSameStepsAsOthers) {
     with_camera(
         [&](RawCamera& camera) {
             auto& lens = static_cast<RecordedLens&>(*camera.filter.DevicesGet().focus);

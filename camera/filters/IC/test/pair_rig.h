@@ -52,7 +52,7 @@ struct Pair : PoweredBoard {
             camera = {&first, &second};
             for (const RawCamera* const it : camera)
                 if (CAutoFocusDevice* const focus = it->filter.DevicesGet().focus)
-                    controller.SetupLensDeviceByChannel(it->channel, focus, nullptr, nullptr);
+                    controller.SetupLensDeviceByChannel(it->channel, focus, nullptr, nullptr, this);
             body();
             for (RawCamera* const it : {&second, &first}) {
                 EXPECT_EQ(it->Stop(), 0);

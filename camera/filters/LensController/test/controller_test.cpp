@@ -45,12 +45,12 @@ struct LensController : PoweredBoard {
         offer.platform = 194;
         board.wire_as(194);
     }
-    /// With a lens on channel 1.
+    /// With a lens on channel 1, whose focus somebody else steers.
     void with_lens(const std::function<void(Lenses&, RecordedActuator&)>& body) {
         powered([&](Configurator& system) {
             RecordedActuator actuator(system.DummyInstanceGet());
             Lenses lenses;
-            lenses.SetupLensDeviceByChannel(1, &actuator, nullptr, nullptr);
+            lenses.SetupLensDeviceByChannel(1, &actuator, nullptr, nullptr, this);
             lenses.Start();
             body(lenses, actuator);
             lenses.Stop();
@@ -103,7 +103,7 @@ TEST_F(LensController, MovesTheLensInOrderAndAcknowledgesFrames) {
 TEST_F(LensController, TicksAThousandTimesASecondWhileACameraCaptures) {
     with_lens([](Lenses& lenses, RecordedActuator& actuator) {
         RecordedActuator second(CSystemConfigurator::Instance()->DummyInstanceGet());
-        lenses.SetupLensDeviceByChannel(0, &second, nullptr, nullptr);
+        lenses.SetupLensDeviceByChannel(0, &second, nullptr, nullptr, nullptr);
         const auto ticks = [&] {
             lenses.signals = 0;
             pellum::port::sleep(100);
@@ -117,7 +117,7 @@ TEST_F(LensController, TicksAThousandTimesASecondWhileACameraCaptures) {
         lenses.ChannelPrepareToStop(1);
         lenses.CaptureStart(1, false);
         EXPECT_NEAR(ticks(), 100, 2);
-        lenses.SetupLensDeviceByChannel(0, &second, nullptr, nullptr); // once more
+        lenses.SetupLensDeviceByChannel(0, &second, nullptr, nullptr, nullptr); // once more
         EXPECT_EQ(ticks(), 0);
     });
 }
@@ -147,6 +147,11 @@ TEST_F(LensController, DoesWhatTheHostAsksAndRefusesWhatItCannot) {
         std::uint32_t length = 5;
         EXPECT_EQ(lenses.ApsGetEFL(1, &length), -1); // nor measures it anything
         EXPECT_EQ(length, 5u);
+
+        // Somebody else steers the focus: no second driver may.
+        EXPECT_EQ(lenses.FocusPositionSet(1, 2, 3), 0);
+        EXPECT_EQ(lenses.FocusGravityZOverride(1, true, 256), 0);
+        EXPECT_EQ(actuator.take(), "");
 
         EXPECT_EQ(lc_command::ChannelReset.send(lenses, {1, true}), 0);
         EXPECT_EQ(actuator.take(), "reset start ");

@@ -1,5 +1,5 @@
 #pragma once
-// A lens that writes down how it is moved.
+// The same moves for all who steer a lens.
 
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/system/CSystemConfigurator.h"
