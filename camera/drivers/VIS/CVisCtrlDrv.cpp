@@ -21,6 +21,10 @@ namespace {
 constexpr std::uint32_t section_version = 4;
 constexpr std::uint32_t followed = 1, warped = 2; ///< flags of the debug section
 constexpr int most_slices = 47;                   ///< that the scaler takes
+constexpr std::uint32_t lens_at_rest = 4;         ///< mode of the optical stabiliser
+
+/// Between frames the lens is where the host or its own loop has put it, not where it drifts.
+bool is_absolute(std::uint32_t mode) { return mode == 2 || mode == 5 || mode == 9; }
 
 /// Chooses 32, 64 or 128 rows; 0: the scaler's slices don't reach that far.
 int slice_step(int least, int rows) {
@@ -59,12 +63,17 @@ void CVisCtrlDrv::Process(const HostBlock& host, const sMetaData* pMetaData, CIS
 
     auto* const debug = host.section<sCIspMetaDataSharedVisDebug>();
     auto* const transform = host.section<sCIspMetaDataSharedVisTransform>();
+    const auto* const input = host.section<sCIspMetaDataSharedInput>();
+    const std::uint32_t lensMode = input != nullptr ? input->oisMode : galdrinMode;
     if (debug != nullptr) {
         debug->version = section_version;
         debug->flags =
             (debug->flags & ~(followed | warped)) | (algOn ? followed : 0) | (warpOn ? warped : 0);
     }
     if (transform != nullptr) transform->version = section_version, transform->count = 0;
+    if (input != nullptr)
+        PELLUM_MESSAGE(debugLevel_, "galdrinMode: %d galdrinControl %d\n", lensMode,
+                       visOption.galdrinControl);
 
     const CMotionService* const motion = CMotionService::instance;
     if (motion == nullptr) {
@@ -78,7 +87,7 @@ void CVisCtrlDrv::Process(const HostBlock& host, const sMetaData* pMetaData, CIS
         return;
     }
     if (!GeometrySet(meta, *pFrameInfo)) return;
-    LensFollow();
+    LensModeFollow(lensMode);
     if (debug != nullptr) debug->option = visOption;
 
     LensDataLoad(meta);
@@ -152,23 +161,28 @@ void CVisCtrlDrv::CoreStart(const sMetaData& meta) {
     visOption.noCaptureHistory = 1;
     visOption.marginRatio = 0.05f;
     visOption.marginMode = 1;
+    visOption.galdrinControl = false;
     GVSProessInitCore(gvsCore, visOption);
     gvsCore.camera.frontCamera = CServices::GetCameraOrientationByChannelId(channel) == 1;
-    visOption.galdrinControl = false;
     PELLUM_MESSAGE(debugLevel_, "gvsCore cameraData center %f %f", gvsCore.camera.centerX,
                    gvsCore.camera.centerY);
     initialised = true;
 }
 
-/// Where the lens is shifts the picture, whoever has put it there. So its places count as soon as
-/// somebody measures them.
-void CVisCtrlDrv::LensFollow() {
+/// Where the lens takes out the shake, the warp must know. The host may switch that on at any time.
+void CVisCtrlDrv::LensModeFollow(std::uint32_t mode) {
     const CLensService* const lens = CLensService::instance;
     float x, y;
-    if (!gvsCore.camera.frontCamera && lens != nullptr && lens->GetLatestXY(channel, &x, &y) == 0)
-        visOption.galdrinControl = true;
-    gvsCore.galdrinControl = visOption.galdrinControl;
+    if (!gvsCore.galdrinControl && mode != lens_at_rest && !gvsCore.camera.frontCamera &&
+        lens != nullptr && lens->GetLatestXY(channel, &x, &y) == 0)
+        gvsCore.galdrinControl = visOption.galdrinControl = true;
     PELLUM_MESSAGE(debugLevel_, "galdrinControl %d \n", visOption.galdrinControl);
+    if (mode == galdrinMode) return;
+    CLogger::Debug("MSG: ", __func__, __LINE__, "[%d ] GaldrinMode change from %d to %d\n", channel,
+                   galdrinMode, mode);
+    GVSUpdateHallContext(gvsCore, is_absolute(galdrinMode) && !is_absolute(mode),
+                         is_absolute(mode));
+    galdrinMode = mode;
 }
 
 void CVisCtrlDrv::LensDataLoad(const sMetaData& meta) {
@@ -221,8 +235,7 @@ void CVisCtrlDrv::MetaInFill(const sMetaData& meta, const Job& job) {
                    metaIn.exposureTime);
 }
 
-/// The lens's positions since the last frame. The host may empty their history at any time, and a
-/// stream may begin with what another one has left.
+/// The lens's positions since the last frame. The host may empty their history at any time.
 void CVisCtrlDrv::HallFeed(const CLensService& lens) {
     metaIn.hallSampleCount = 0;
     std::uint64_t latest, upper;
@@ -238,9 +251,7 @@ void CVisCtrlDrv::HallFeed(const CLensService& lens) {
                        "nextLenXYServiceIndex + (maxHallDataSampleInPerFrame - 1) < latestIndex: "
                        "Too much time past from previous Frame\n");
     for (std::uint64_t i = std::max(nextLenXYServiceIndex, oldest); i < end; ++i)
-        if (_sLenPositionXY sample;
-            lens.GetLenXYByIndex(channel, i, &sample) == 0 &&
-            (nextLenXYServiceIndex != 0 || seconds_of(sample.ispTimeStamp) > metaIn.frameTime - 1))
+        if (_sLenPositionXY sample; lens.GetLenXYByIndex(channel, i, &sample) == 0)
             metaIn.hallSample[metaIn.hallSampleCount++] = {{sample.x, sample.y},
                                                            seconds_of(sample.ispTimeStamp)};
     nextLenXYServiceIndex = end;

@@ -61,7 +61,7 @@ class CVisCtrlDrv : public CObject {
     // --- the frame ---
     bool GeometrySet(const sMetaData& meta, const Job& job);
     void CoreStart(const sMetaData& meta);
-    void LensFollow();
+    void LensModeFollow(std::uint32_t mode);
     void LensDataLoad(const sMetaData& meta);
     void MetaInFill(const sMetaData& meta, const Job& job);
     void GyroFeed();
@@ -76,6 +76,7 @@ class CVisCtrlDrv : public CObject {
     std::uint32_t maxWaitMs = 0;
 
     bool initialised = false, lensDataLoaded = false;
+    std::uint32_t galdrinMode = 0;
     _sGVSOptionIn visOption = {};
     _sGVSStorageCore gvsCore = {};
     _sGVSMetaIn metaIn = {};

@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
-#include <utility>
 
 namespace {
 
@@ -20,17 +19,16 @@ struct Bracket {
     float part; ///< of the way between them
 };
 
-/// Nothing without a sample within `reach` seconds. Two samples bracket the time only if both lie
-/// within `window` of it.
-std::optional<Bracket> find(const double (&times)[GVS_HISTORY], double time, double window,
-                            float reach) {
+/// Nothing without a sample within a second. Two samples bracket the time only if both lie within
+/// `window` seconds of it.
+std::optional<Bracket> find(const double (&times)[GVS_HISTORY], double time, double window) {
     std::size_t nearest = 0;
-    float least = reach;
+    float least = 1;
     for (std::size_t i = 0; i < GVS_HISTORY; ++i)
         if (const float away = std::fabs(static_cast<float>(times[i] - time));
             away < least && times[i] != 0)
             nearest = i, least = away;
-    if (!(least < reach)) return {};
+    if (!(least < 1)) return {};
 
     const std::size_t earlier =
                           (nearest + (times[nearest] < time ? 0 : GVS_HISTORY - 1)) % GVS_HISTORY,
@@ -132,25 +130,35 @@ void GVSGetPicIn(const _sGVSMetaIn& from, _sGVSPicInData& to) {
 
 // --- the lens ------------------------------------------------------------------------------------
 
+void GVSUpdateHallContext(_sGVSStorageCore& it, bool reset, bool absolute) {
+    it.resetBaseline = reset;
+    it.absolutePosition = absolute;
+}
+
 void GVSAddRawHallDataIntoRing(_sGVSStorageCore& it, const _sGVSPicInData& picIn) {
-    constexpr double longest_gap = 0.25; ///< seconds between the samples of a lens that is held
+    constexpr double kept = 0.994;
     for (const sHallSample& sample : std::span(picIn.hallSample).first(picIn.hallSampleCount)) {
-        const std::uint32_t slot = it.hallWriteIndex, last = (slot + GVS_HISTORY - 1) % GVS_HISTORY;
+        const std::uint32_t slot = it.hallWriteIndex;
         it.hallWriteIndex = (slot + 1) % GVS_HISTORY;
         it.hallTime[slot] = sample.time + sample_delay;
-        it.hallPosition[slot] = sample.position;
-        // What has moved it while nobody measured it has moved the picture by now.
-        if (std::exchange(it.resetBaseline, 0) ||
-            it.hallTime[slot] - it.hallTime[last] > longest_gap) {
-            const _sPosition moved = sample.position - it.hallPosition[last];
-            it.meanShiftX += moved.x, it.meanShiftY += moved.y;
+        if (it.resetBaseline && !it.absolutePosition)
+            it.baselineX = sample.position.x, it.baselineY = sample.position.y;
+        it.resetBaseline = 0;
+        if (it.absolutePosition) {
+            it.hallPosition[slot] = sample.position;
+            continue;
         }
+        it.hallPosition[slot] = sample.position - _sPosition{it.baselineX, it.baselineY};
+        const auto follow = [](float& baseline, float value) {
+            baseline = static_cast<float>((1 - kept) * value + kept * baseline);
+        };
+        follow(it.baselineX, sample.position.x);
+        follow(it.baselineY, sample.position.y);
     }
 }
 
-/// A lens that isn't measured any more is where it was last.
 _sPosition GVSComputeLensMovementForTimeStamp(const _sGVSStorageCore& it, double time) {
-    const auto found = find(it.hallTime, time, 0.002, HUGE_VALF);
+    const auto found = find(it.hallTime, time, 0.002);
     if (!found) return {};
     const _sPosition a = it.hallPosition[found->earlier], b = it.hallPosition[found->later];
     const float part = found->part;
@@ -160,7 +168,7 @@ _sPosition GVSComputeLensMovementForTimeStamp(const _sGVSStorageCore& it, double
 // --- the frame -----------------------------------------------------------------------------------
 
 _sQuaternion GVSComputeQuaternionForTimeStamp(_sGVSStorageCore& it, double time) {
-    const auto found = find(it.motionTime, time, 0.011, 1);
+    const auto found = find(it.motionTime, time, 0.011);
     it.found = found.has_value();
     if (!found) return {1, 0, 0, 0};
     const _sQuaternion &a = it.motionAttitude[found->earlier], &b = it.motionAttitude[found->later];
@@ -186,7 +194,7 @@ std::size_t lens_shifts_find(_sGVSStorageCore& it, const _sGVSPicInData& picIn) 
 
 } // namespace
 
-void GVSUpdateCaptureTimes(_sGVSStorageCore& it, _sGVSPicInData& picIn, bool begins) {
+void GVSUpdateCaptureTimes(_sGVSStorageCore& it, _sGVSPicInData& picIn) {
     const double start =
         picIn.frameTime + sample_delay - picIn.exposureTime / 2 + it.captureTimeOffset;
     const double centre = start + picIn.readoutTime / 2;
@@ -202,15 +210,12 @@ void GVSUpdateCaptureTimes(_sGVSStorageCore& it, _sGVSPicInData& picIn, bool beg
 
     const std::size_t count = lens_shifts_find(it, picIn);
     const std::span shifts = std::span(it.lensShift).first(count);
-    // The picture stays where it is, unless that leaves no room for the shake.
-    constexpr float room_back = 0.05f; ///< of the lens's way, with each frame
-    const float follows = begins ? 1 : it.minBlend < 1 ? room_back : 0;
-    if (follows != 0 && count != 0) {
+    if (it.firstFrame && count != 0) {
         _sPosition sum = {};
         for (const _sPosition& shift : shifts)
             sum.x += shift.x, sum.y += shift.y;
-        it.meanShiftX += follows * (sum.x / static_cast<float>(count) - it.meanShiftX);
-        it.meanShiftY += follows * (sum.y / static_cast<float>(count) - it.meanShiftY);
+        it.meanShiftX = sum.x / static_cast<float>(count);
+        it.meanShiftY = sum.y / static_cast<float>(count);
     }
     for (_sPosition& shift : shifts)
         shift = shift - _sPosition{it.meanShiftX, it.meanShiftY};

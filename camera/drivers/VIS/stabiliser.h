@@ -15,6 +15,8 @@ void GVSSetupParameters(_sGVSStorageCore& storage, int inWidth, int inHeight, in
 /// How many rows the slices have to cover for these sizes.
 int GVSEffectiveHeight(int inHeight, int outHeight);
 void GVSGetPicIn(const _sGVSMetaIn& metaIn, _sGVSPicInData& picIn);
+/// `absolute`: the lens's samples count from its centre, else from where it is on average.
+void GVSUpdateHallContext(_sGVSStorageCore& storage, bool reset, bool absolute);
 
 /// Fills a slice for each `derivedTransformStep` rows. What the frame is corrected by comes back in
 /// its `captureAttitude`.
@@ -26,9 +28,8 @@ void GVSAddRawHallDataIntoRing(_sGVSStorageCore& storage, const _sGVSPicInData& 
 /// Without a sample within a second `found` is cleared, and the answer is no rotation.
 _sQuaternion GVSComputeQuaternionForTimeStamp(_sGVSStorageCore& storage, double time);
 _sPosition GVSComputeLensMovementForTimeStamp(const _sGVSStorageCore& storage, double time);
-/// When the frame was exposed, and the attitudes and the lens's shifts at those times. They count
-/// from where the lens is as a view `begins`.
-void GVSUpdateCaptureTimes(_sGVSStorageCore& storage, _sGVSPicInData& picIn, bool begins);
+/// When the frame was exposed, and the attitudes and the lens's shifts at those times.
+void GVSUpdateCaptureTimes(_sGVSStorageCore& storage, _sGVSPicInData& picIn);
 /// Null: the lens hasn't moved.
 sHomography GVSComputeTransformFromCameraMotion(const _sQuaternion& rotation,
                                                 const _sGVSStorageCore& storage,

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace {
 
@@ -159,22 +158,18 @@ void pose_correct(_sGVSStorageCore& it, _sGVSPicInData& picIn, int i) {
 void GVSProcessOneFrame(_sGVSStorageCore& it, _sGVSPicInData& picIn,
                         std::span<sHomography> slices) {
     constexpr _sQuaternion none = {1, 0, 0, 0};
-    constexpr double longest_pause = 0.5; ///< seconds between two frames of a video
     ++it.frameCounter;
     rows_of_zoom_find(it, picIn);
     motion_add(it, picIn);
     GVSAddRawHallDataIntoRing(it, picIn);
-
-    // A zoom moves the first row's time, but not the middle's.
-    const double middle = picIn.frameTime + picIn.readoutTime / 2;
-    const double passed = middle - std::exchange(it.previousFrameTime, middle);
-    it.rateScale = passed > 0 ? 1 / (30 * passed) : 1;
-    const bool first = it.firstFrame != 0;
-    // Nobody expects the old view after a pause.
-    const bool begins = first || passed > longest_pause;
-    GVSUpdateCaptureTimes(it, picIn, begins);
+    GVSUpdateCaptureTimes(it, picIn);
     it.bypass = !it.found || it.forceBypass;
 
+    const double passed = picIn.frameTime - it.previousFrameTime;
+    it.previousFrameTime = picIn.frameTime;
+    it.rateScale = passed > 0 ? 1 / (30 * passed) : 1;
+
+    const bool first = it.firstFrame != 0;
     if (first) {
         it.firstFrame = 0;
         std::ranges::fill(it.poseTransform, sHomography{{1, 0, 0, 0, 1, 0, 0, 0, 1}});
@@ -182,7 +177,7 @@ void GVSProcessOneFrame(_sGVSStorageCore& it, _sGVSPicInData& picIn,
         it.bypass = 1;
         it.poseTransform[0] = GVSComputeTransformFromCameraMotion(none, it, picIn, nullptr);
     }
-    if (first || (it.found && (!it.previousFound || begins))) seed(it, picIn);
+    if (first || (it.found && !it.previousFound)) seed(it, picIn);
     it.previousFound = it.found;
     if (first || !it.found) return GVSComputeTransforms(it, picIn, slices);
 
