@@ -141,7 +141,7 @@ bool CLensCtrlDrv::AsksAgain(ReadState& state, std::uint16_t& misses) {
 }
 
 void CLensCtrlDrv::TimerEvent() {
-    const bool ois = OisIsMeasured(), aps = RunMode() != LC_APS_MODE_OFF;
+    const bool ois = oisMode != LC_OIS_MODE_OFF, aps = RunMode() != LC_APS_MODE_OFF;
     switch (hwConfig) {
     case nothing:
         break;
@@ -162,11 +162,10 @@ void CLensCtrlDrv::TimerEvent() {
     }
     ApsInnerLoopCheckSettle(false);
     OisInnerLoopCheckSettle();
-    OisCheckFall();
 }
 
 int CLensCtrlDrv::I2CEvent() {
-    if (!OisIsMeasured() && RunMode() == LC_APS_MODE_OFF) return 0;
+    if (oisMode == LC_OIS_MODE_OFF && RunMode() == LC_APS_MODE_OFF) return 0;
     return oisMode == LC_OIS_MODE_OFF && pOis == nullptr ? I2CEventApsOnly() : I2CEventApsOis();
 }
 

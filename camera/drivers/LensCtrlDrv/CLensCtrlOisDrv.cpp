@@ -138,7 +138,6 @@ void CLensCtrlOisDrv::OisStop() {
     if (oisModeSwitchRequested) EndTemporaryMode(); // the last frame of its burst won't come
     OisInnerLoopPost(INNER_LOOP_POWEROFF);
     pOisModel->ResetController();
-    if (OisIsMeasured()) LetGo(); // it may be a standby, with the power on
     if (tsdCount != 0) oisSafeMode = false;
 }
 
@@ -168,23 +167,7 @@ void CLensCtrlOisDrv::EngageMode() {
         // The host may choose a mode before the capture starts, or after.
         if (isOisStarted_) OisInnerLoopPost(INNER_LOOP_POWERON);
     }
-    if (oisMode == LC_OIS_MODE_OFF) LetGo();
-    if (oisMode != LC_OIS_MODE_OFF || fallingTicks_ == 0) pOis->SetOISBias(!isOff);
-}
-
-/// It falls to where gravity leaves it, and with it the picture. So it is still measured meanwhile.
-void CLensCtrlOisDrv::LetGo() {
-    constexpr std::uint16_t fall = 200; // milliseconds
-    pOis->OisSetRawActuatorValue(0, 0);
-    if (isOisStarted_ && !oisSafeMode)
-        fallingTicks_ = fall;
-    else if (std::exchange(fallingTicks_, 0) != 0 && oisMode == LC_OIS_MODE_OFF)
-        pOis->SetOISBias(false);
-}
-
-void CLensCtrlOisDrv::OisCheckFall() {
-    if (fallingTicks_ != 0 && --fallingTicks_ == 0 && oisMode == LC_OIS_MODE_OFF)
-        pOis->SetOISBias(false);
+    pOis->SetOISBias(!isOff);
 }
 
 int CLensCtrlOisDrv::OisModeGet(eLCOpticalImageStabilizationMode& mode) const {

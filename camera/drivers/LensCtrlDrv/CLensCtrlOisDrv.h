@@ -39,9 +39,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     // --- samples ---
     /// Runs both loops, from one measurement.
     int I2CEventApsOis();
-    // At each tick.
-    void OisInnerLoopCheckSettle();
-    void OisCheckFall();
+    void OisInnerLoopCheckSettle(); ///< at each tick
     void OisMotionDataProcess(const sMotionDataMeta* motion);
 
     // --- modes ---
@@ -96,8 +94,6 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     /// Feed-forward and rate, as the motion's records choose them.
     void OisMotionSettingsFollow(const sMotionDataMeta& motion);
 
-    /// Its places count while it holds the lens, and until one that it has let go comes to rest.
-    bool OisIsMeasured() const { return oisMode != LC_OIS_MODE_OFF || fallingTicks_ != 0; }
     /// The chip's own loop is, or will be as soon as it can.
     bool OisInnerLoopIsClosed() const;
 
@@ -168,7 +164,6 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     void OisControl(OisSample& it);
     void OisUpdateExternalDisturbanceEst(sLCOISPosition position, sLCOISPosition applied);
     void Report(const OisSample& it);
-    void LetGo();
     void LogSample(const OisSample& it);
     void TallySample(const OisSample& it);
 
@@ -182,7 +177,6 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     std::uint32_t oisInnerLoopSettleCount = 0;
     bool isOisStarted_ = false;
     bool isOutdated_ = false; ///< the measurement that is under way, by another state of the loop
-    std::uint16_t fallingTicks_ = 0; ///< until a lens that was let go rests
 
     const SEMA oisModeSwitchSema;
     pellum::port::Timer* pOisModeSwitchTimer = nullptr;

@@ -153,17 +153,13 @@ void CLensCtrlOisDrv::OisStep(OisSample& it) {
                            seconds(it.timeCode), um(it.position.x), um(it.position.y), oisHall1,
                            oisHall2, oisDrive1, oisDrive2);
     } else if (oisSafeMode) {
-        sLCOISPosition estimate, drive, applied;
-        pOisModel->SafeStateStep(estimate.x, estimate.y, drive.x, drive.y);
+        sLCOISPosition drive, applied;
+        pOisModel->SafeStateStep(it.position.x, it.position.y, drive.x, drive.y);
         pOis->OisMoveToPosition(drive.x, drive.y, &applied.x, &applied.y);
-        // Started again, the chip measures the lens, which goes another way than the model's.
-        if (it.isKnown && (oisHall1 != 0 || oisHall2 != 0)) return;
-        it.position = it.withoutFudge = estimate;
-        it.isKnown = true;
         return;
-    } else if (!OisIsMeasured() || OisInnerLoopState() == INNER_LOOP_SETTLING) {
+    } else if (oisMode == LC_OIS_MODE_OFF || OisInnerLoopState() == INNER_LOOP_SETTLING) {
         return;
-    } else if (oisMode != LC_OIS_MODE_OFF) {
+    } else {
         OisControl(it);
     }
     oisReadState = ReadState::handled;

@@ -84,7 +84,6 @@ struct LensPlace : PredictedLens {
         std::function<void(bool)> power;
         std::function<void()> overheat = {}; ///< empty: nobody would notice
         chip::LensStops stops;
-        double sag = 0;                ///< at one g, across the axis
         unsigned short limits[2] = {}; ///< of the codes, as the host sets them; 0: the driver's
         sApsCalData aps = {};
         sOisCalData ois = {};
@@ -121,7 +120,6 @@ struct LensPlace : PredictedLens {
                     .turn = [this](const Vector3& g) { words->set_gravity(g); },
                     .power = [this](bool on) { words->set(on); },
                     .stops = module.height_stops,
-                    .sag = module.sag,
                     .aps = with_optics(record(), module)};
         }
         if (it.chip == &chips::rohm64305) {
@@ -157,7 +155,6 @@ struct LensPlace : PredictedLens {
                    .turn = [this](const Vector3& g) { model->set_gravity(g); },
                    .power = [this](bool on) { model->set(on); },
                    .stops = model->module().height_stops,
-                   .sag = model->module().sag,
                    .limits = {450, 750},
                    .aps = record};
         // With a loop they only keep the lens off its stops.
@@ -442,7 +439,6 @@ class Story {
             LC_OIS_MODE_REST, LC_OIS_MODE_HELD, LC_OIS_MODE_VIDEO};
         const auto mode = modes[few(std::size(modes))];
         say("aside(" + std::to_string(mode) + ")");
-        if (mode != stabiliser()) wasFollowed_ = true;
         loops.OisModeSet(mode);
         if (mode == LC_OIS_MODE_CENTRED) aside_ = {0, 0, 0};
         if (mode == LC_OIS_MODE_VIDEO || mode == LC_OIS_MODE_HELD) aside_.reset();
@@ -472,7 +468,6 @@ class Story {
         const double z = static_cast<int>(few(3)) - 1, old = camera_.gravity();
         say("turn(" + std::to_string(int(z)) + ")");
         camera_.turn(z);
-        wasFollowed_ = false;
         if (closes() || opens()) return;
         if (std::abs(camera_.height() - before_) > sag * std::abs(z - old) + 5)
             fault_ = "it leaves its place";
@@ -499,7 +494,6 @@ class Story {
     void rest() {
         say("standby");
         is_rough_ = true; // a reset lets the lens go
-        wasFollowed_ = false;
         camera_.loops().Stop();
         pellum::port::sleep(100);
         camera_.loops().Start(false);
@@ -510,7 +504,6 @@ class Story {
         isHot_ = false;
         camera_.stop();
         if (few(2) == 0) choose_without_power();
-        wasFollowed_ = false;
         camera_.start();
         went_to(Camera::first);
     }
@@ -523,7 +516,6 @@ class Story {
     }
     void sleep() {
         say("sleep");
-        wasFollowed_ = false;
         camera_.stop();
         camera_.loops().Suspend();
         distance_ = 100;
@@ -570,14 +562,12 @@ class Story {
             return "it strikes a stop: " + std::to_string(camera_.lowest) + " to " +
                    std::to_string(camera_.highest);
         const Vector3 place = lens_.place();
-        if (stabiliser() == LC_OIS_MODE_OFF && !isHot_)
-            aside_ = camera_.weight() * -lens_.sag; // nobody holds it
+        if (stabiliser() == LC_OIS_MODE_OFF) aside_.reset(); // its last code holds it
         if (aside_ && std::hypot(place.x - aside_->x, place.y - aside_->y) > 3)
             return "it is aside by " + std::to_string(place.x) + ", " + std::to_string(place.y) +
                    ", not " + std::to_string(aside_->x) + ", " + std::to_string(aside_->y);
         float x = 0, y = 0;
-        const bool isTold = wasFollowed_ || stabiliser() != LC_OIS_MODE_OFF;
-        if (aside_ && isTold && kind_.fitting != nullptr &&
+        if (aside_ && kind_.fitting != nullptr &&
             CLensService::instance->GetLatestXY(0, &x, &y) == 0 &&
             std::hypot(place.x - x, place.y - y) > 3)
             return "it says that it is aside by " + std::to_string(x) + ", " + std::to_string(y);
@@ -604,7 +594,6 @@ class Story {
     std::optional<double> held_; ///< where nothing but its coil's code holds it
     std::map<std::pair<int, double>, double> places_;
     std::optional<Vector3> aside_; ///< where the stabiliser holds it
-    bool wasFollowed_ = false;     ///< to where it lies since it was let go
     bool isHot_ = false, wasHot_ = false;
     bool is_rough_ = false; ///< a stop may be touched
 };
@@ -690,7 +679,7 @@ TEST_F(LensPlace, AChipDampsItsLensAsTheHostWantsExceptInALoop) {
 
 /// The recording's stabiliser takes out what the lens moves, so it must see all of that, and
 /// nothing else.
-TEST_F(LensPlace, ALensThatIsTakenAndLetGoIsFollowedByTheMillisecond) {
+TEST_F(LensPlace, ALensThatIsTakenIsFollowedByTheMillisecond) {
     machine.limit_time(std::chrono::hours(10));
     with_lens([&] {
         for (const Kind& kind : kinds)
@@ -710,18 +699,15 @@ TEST_F(LensPlace, ALensThatIsTakenAndLetGoIsFollowedByTheMillisecond) {
                     camera.loops().ApsModeSet(focus);
                     camera.run(50);
                     EXPECT_LT(error(lens.place()), 3) << kind.name << ", before, " << focus;
-                    for (const auto mode : {LC_OIS_MODE_CENTRED, LC_OIS_MODE_OFF}) {
-                        camera.loops().OisModeSet(mode);
-                        double most = 0;
-                        for (int i = 0; i < 250; ++i) {
-                            const Vector3 measured = lens.place();
-                            camera.run(1);
-                            most = std::max(most, error(measured));
-                        }
-                        EXPECT_LT(most, 5) << kind.name << ", " << mode << ", focus " << focus;
+                    camera.loops().OisModeSet(LC_OIS_MODE_CENTRED);
+                    double most = 0;
+                    for (int i = 0; i < 250; ++i) {
+                        const Vector3 measured = lens.place();
+                        camera.run(1);
+                        most = std::max(most, error(measured));
                     }
-                    for (const auto mode :
-                         {LC_OIS_MODE_CENTRED, LC_OIS_MODE_OFF, LC_OIS_MODE_CENTRED}) {
+                    EXPECT_LT(most, 5) << kind.name << ", focus " << focus;
+                    for (const auto mode : {LC_OIS_MODE_OFF, LC_OIS_MODE_CENTRED}) {
                         camera.loops().OisModeSet(mode);
                         camera.run(50);
                     }

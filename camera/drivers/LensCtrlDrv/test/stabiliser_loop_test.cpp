@@ -265,13 +265,7 @@ TEST_F(StabiliserLoop, LetsTheLensGoWhenItsChipOverheats) {
         EXPECT_TRUE(loop.apsBackupMode);
         EXPECT_TRUE(loop.tsdReport);
         EXPECT_EQ(loop.tsdCount, 1u);
-        double error = 0; // of what the picture's stabiliser hears
-        run(loop, 600, [&](int) {
-            float toldX = 0, toldY = 0;
-            EXPECT_EQ(CLensService::instance->GetLatestXY(0, &toldX, &toldY), 0);
-            error = std::max(error, std::hypot(x() - toldX, y() - toldY));
-        });
-        EXPECT_LT(error, 10);
+        run(loop, 600);
         EXPECT_LT(std::hypot(x(), y()), 10);
 
         loop.OisStop();
