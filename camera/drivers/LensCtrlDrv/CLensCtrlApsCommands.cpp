@@ -109,7 +109,7 @@ int CLensCtrlApsDrv::ApsActuatorSet(std::int16_t code) {
     Trace("ApsActuatorSet");
     const eLCAbsolutePositionSystemMode mode = RunMode();
     if (mode == LC_APS_MODE_CODE || mode == LC_APS_MODE_CODE_TOO || mode == LC_APS_MODE_HELD)
-        ApplyMode(LC_APS_MODE_CODE);
+        CLensService::instance->SetApsRunMode(channel, LC_APS_MODE_CODE);
     if (!HasApsOrGcol()) return no_aps;
     apsRawActuatorValue = code;
     return 0;

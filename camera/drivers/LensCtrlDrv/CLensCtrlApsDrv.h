@@ -153,8 +153,6 @@ class CLensCtrlApsDrv : public CObject {
     void Trace(const char* operation) const;
     static int StateOf(void* machine); ///< 0x7FFFFFFF: the chip has no such loop
 
-    void ApplyMode(eLCAbsolutePositionSystemMode mode);
-
     /// A script that changes the loop's inputs sample by sample runs here.
     virtual void RunAFTestScript() {}
     /// Where the stabiliser has the lens, for the host.
@@ -221,6 +219,7 @@ class CLensCtrlApsDrv : public CObject {
     std::int32_t Neutral() const;
     void TellPosition() const;
     void ResetInnerLoopState();
+    void ApplyMode(eLCAbsolutePositionSystemMode mode);
     void RingingControl(bool on);
 
     // A sample.

@@ -29,7 +29,8 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
     Trace(operation);
     if (!HasAps()) return missing;
     const bool wasUndamped = IsUndamped(RunMode()) || RunMode() == LC_APS_MODE_GCOL;
-    ApplyMode(LC_APS_MODE_CODE);
+    if (CLensService::instance != nullptr)
+        CLensService::instance->SetApsRunMode(channel, LC_APS_MODE_CODE);
     // The chip is reset, and opens its own loops. The stabiliser's goes on afterwards.
     const bool holds = OisInnerLoopIsClosed();
     ApsInnerLoopSet(false);
