@@ -74,6 +74,7 @@ void CMotionCaptureZeph::Echo(Index index, Bytes ping) {
 void CMotionCaptureZeph::MotionPacket(const Packet& packet, std::uint64_t now) {
     using namespace camera::always_on;
     if (packet.type == rate_was_set || packet.type == rate_is) {
+        if (packet.payload.size() < sizeof(std::uint32_t)) return Damaged("answer");
         if (packet.word(0) == 0) Answered(packet.type == rate_is ? get_rate : set_rate, packet);
         return;
     }

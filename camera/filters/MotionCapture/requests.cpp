@@ -31,7 +31,7 @@ constinit const CMotionCaptureZeph::Request CMotionCaptureZeph::requests[KIND_TO
     {hub::tarsa, soon, "Zeph TARSA pZephRingBufferWriterLoop[ENDPOINT_TARSA] NULL"},
 };
 
-/// On the caller's task. The answer is the status; what follows it there is copied up to the room.
+/// On the caller's task. The answer is the status; what follows it fills the room.
 int CMotionCaptureZeph::Ask(Kind kind, Message& message, std::span<std::byte> answer) {
     Exchange& it = exchanges_[kind];
     const Request& request = requests[kind];
@@ -53,8 +53,10 @@ int CMotionCaptureZeph::Ask(Kind kind, Message& message, std::span<std::byte> an
     const CScopedLock guard(answers_);
     it.awaited = false;
     if (!answered) return -1;
-    if (it.status == 0)
-        std::copy_n(it.data.begin(), std::min(it.length, answer.size()), answer.begin());
+    if (it.status == 0) {
+        if (it.length < answer.size()) return -1; // it lacks what was asked for
+        std::copy_n(it.data.begin(), answer.size(), answer.begin());
+    }
     return static_cast<int>(it.status);
 }
 

@@ -247,7 +247,7 @@ TEST_F(Links, ALateAnswerFailsItsOwnReadOnly) {
         EXPECT_EQ(filter.SendTarsaSignalToQuenti(1, 1, 0), -1);
         Peer peer(memory[0]);
         ASSERT_EQ(filter.ZephRingBufferSet(peer.rings, hub::control), 0);
-        SlowHub slow(peer, {0, 6, 1, 0, 0});
+        SlowHub slow(peer, {0, 6, 1, 0, 0, 0});
         EXPECT_EQ(read(0x1234), 0);
         EXPECT_THAT(bytes, testing::ElementsAre(0x34, 0x12, 7)) << "no more than asked for";
         EXPECT_EQ(read(0x5678), -1);
@@ -257,8 +257,28 @@ TEST_F(Links, ALateAnswerFailsItsOwnReadOnly) {
         EXPECT_EQ(filter.SendI2CWriteMsgToZeph(0, 0, 0x33, 136, 1, bytes), 0);
         slow.excess = 1;
         EXPECT_EQ(read(0xdef0), -1) << "the answer is longer than it says";
-        EXPECT_THAT(slow.sizes, testing::ElementsAre(53, 53, 53, 181, 53));
+        slow.excess = 0;
+        slow.answer = [](const Bytes&) { return pack(0); };
+        EXPECT_EQ(read(0x1111), -1) << "the answer has no bytes";
+        EXPECT_THAT(slow.sizes, testing::ElementsAre(53, 53, 53, 181, 53, 53));
         pellum::port::sleep(2);
+        filter.ZephRingBufferReset();
+    });
+}
+
+TEST_F(Links, ARateThatIsntToldIsNone) {
+    with_filter([&](CMotionCaptureZeph& filter) {
+        Peer peer(memory[0]);
+        ASSERT_EQ(filter.ZephRingBufferSet(peer.rings, hub::motion), 0);
+        SlowHub slow(peer, {0, 0, 0});
+        Bytes answer;
+        slow.answer = [&](const Bytes&) { return answer; };
+        std::uint32_t rate = 200;
+        EXPECT_EQ(filter.GetMotionDataRate(&rate), -1);
+        answer = pack(0);
+        EXPECT_EQ(filter.GetMotionDataRate(&rate), -1);
+        EXPECT_EQ(rate, 200u);
+        EXPECT_EQ(filter.SetMotionDataRate(&rate), 0);
         filter.ZephRingBufferReset();
     });
 }
