@@ -618,6 +618,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     CSensorInterface* hSif = nullptr;
     CDMADrv *hDMAIn = nullptr, *hDMAOut = nullptr, *hThumbDMAOut = nullptr;
     CImageSensor *hSensor = nullptr, *hDetectedSensor = nullptr, *hDummySensor = nullptr;
+    const sSensorProbe* detectedProbe = nullptr;
+    bool dummyWasIn = false;           ///< and has left its tuning and its interface
     CImageSensor* fakeSensors[2] = {}; ///< that the host has asked for, each by its probe
     CSensorTuningParam* hSensorTuning = nullptr;
     CAutoFocusDevice *hAutoFocus = nullptr, *hDetectedFocus = nullptr;

@@ -138,6 +138,7 @@ void CImageCaptureAbrin::SensorAdopt(const sSensorProbe& probe) {
     PELLUM_MESSAGE(debugLevel_, "%s: Sensor detected. Id: %d", NameGet(),
                    static_cast<int>(hSensor->IDGet()));
     hDetectedSensor = hSensor;
+    detectedProbe = &probe;
     SupplyRegister();
     TuningInstall(probe.Create);
     if (hNVStorageSerialNumber != nullptr)
@@ -163,6 +164,10 @@ void CImageCaptureAbrin::DevicesSearch() {
     if (hSensor == nullptr) hSensor = hDetectedSensor;
     if (hAutoFocus == nullptr) hAutoFocus = hDetectedFocus;
     if (hOis == nullptr) hOis = hDetectedOis;
+    if (hSensor != nullptr && std::exchange(dummyWasIn, false)) {
+        TuningInstall(detectedProbe->Create);
+        ModuleAnnounce();
+    }
     if (!discovered && hI2C != nullptr && hI2C->SmbHwOK()) {
         DevicesDiscover();
     } else if (hSensor != nullptr) {
@@ -230,6 +235,7 @@ void CImageCaptureAbrin::InstallFakeSensor(u32 mode) {
         return CAMERA_REFUSE("%s: the sensor is in use", NameGet());
     if (mode == hDummySensor->IDGet()) {
         hSensor = hDummySensor;
+        dummyWasIn = true;
         TuningInstall(CSensorTuningParam::Create);
     } else {
         PELLUM_MESSAGE(debugLevel_, "Detecting the Fake Sensor now\n");

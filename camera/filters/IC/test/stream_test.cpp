@@ -1,5 +1,6 @@
 #include "camera/filters/IC/test/capture_rig.h"
 
+#include "camera/common/services/CTuningParamService.h"
 #include "camera/records/pipeline/shading_grid.h"
 #include "chip/host/camera/boot_sequence.h"
 #include "pellum/filters/buffer_message.h"
@@ -422,6 +423,20 @@ TEST_F(Capture, TheDummySensorStreamsWithoutHardware) {
         EXPECT_TRUE(after(camera, 6)); // it takes a moment to load its tables
         EXPECT_EQ(camera.Stop(), 0);
         EXPECT_EQ(camera.filter.SensorInstall(0, 0xBEEF), 0);
+        camera.Start();
+        EXPECT_TRUE(after(camera, 3));
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
+TEST_F(Capture, TheSensorHasItsOwnTuningAgainAfterTheDummy) {
+    with_camera([&](RawCamera& camera) {
+        const auto tuned_for = [] { return CTuningParamService::OfChannel(0)->IDGet(); };
+        ASSERT_EQ(tuned_for(), 0x343u);
+        ASSERT_EQ(camera.filter.SensorInstall(0, 0xBEEF), 0);
+        EXPECT_NE(tuned_for(), 0x343u);
+        camera.Close(), camera.Open();
+        EXPECT_EQ(tuned_for(), 0x343u);
         camera.Start();
         EXPECT_TRUE(after(camera, 3));
         EXPECT_EQ(camera.Stop(), 0);
