@@ -233,8 +233,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void Notify(eNotificationId id);
     void PauseRequest(bool pause);
     void PauseStep();
-    void PauseEnd(bool forStop);
-    bool PauseSuffices();
+    void PauseWaitOut();
     void UpdateCoolDownState();
 
     // --- inputs.cpp ---

@@ -103,14 +103,7 @@ struct Errors {
 
 /// The exposure control may put the sensor to sleep for a while.
 struct StreamPause {
-    enum State : u32 {
-        running,
-        requested,
-        counting1,
-        counting2,
-        paused,
-        waking, ///< as soon as it has rested for long enough
-    };
+    enum State : u32 { running, requested, counting1, counting2, paused };
     State state = running;
     u64 start = 0;
     u16 minimum = 0;           ///< in 100 µs

@@ -15,39 +15,31 @@ void CImageCaptureAbrin::PauseRequest(bool wanted) {
     const bool traced = options.debug & trace_pauses;
     if (!streaming || IsStopping()) return;
     if (wanted) {
-        if (pause.state == Pause::waking) pause.state = Pause::paused; // it goes on resting
         if (pause.state != Pause::running) return;
         pause.state = Pause::requested;
         if (traced) CLogger::Print("%s AE pause stream @ %llu\n", NameGet(), ic::now_us());
         return;
     }
-    if (pause.state < Pause::paused) pause.state = Pause::running;
-    if (pause.state == Pause::paused) PauseEnd(false);
-}
-
-/// A stop needs the end of another frame.
-void CImageCaptureAbrin::PauseEnd(bool forStop) {
-    if (!PauseSuffices()) return;
-    if (hProjector != nullptr && !forStop) hProjector->PowerUp();
-    if (forStop)
-        hSensor->StreamingStart();
-    else if (streams & ic::STREAM_IMAGE)
-        StartDeviceStreaming(0, 0, 0);
-    else
-        hSensor->Standby(false);
-    UpdateCoolDownState();
-    if (options.debug & trace_pauses || pause.state == Pause::waking)
-        CLogger::Print("%s AE stream restarted %d @ %llu\n", NameGet(),
-                       static_cast<int>(hFSM.Get()), ic::now_us());
-    pause.start = pause.minimum = 0;
+    if (pause.state == Pause::paused) {
+        if (hProjector != nullptr) hProjector->PowerUp();
+        PauseWaitOut();
+        if (streams & ic::STREAM_IMAGE)
+            StartDeviceStreaming(0, 0, 0);
+        else
+            hSensor->Standby(false);
+        UpdateCoolDownState();
+        if (traced || pause.minimum == ic::none16)
+            CLogger::Print("%s AE stream restarted %d @ %llu\n", NameGet(),
+                           static_cast<int>(hFSM.Get()), ic::now_us());
+        pause.start = pause.minimum = 0;
+        WatchdogStart(frameDoneTimeoutFrames);
+    }
     pause.state = Pause::running;
-    WatchdogStart(forStop ? 2 * frameDoneTimeoutFrames : frameDoneTimeoutFrames);
 }
 
 /// At the start of each frame.
 void CImageCaptureAbrin::PauseStep() {
     const bool traced = options.debug & trace_pauses;
-    if (pause.state == Pause::waking) return;
     if (pause.state < Pause::counting2) {
         // A stop waits only so long for a frame that doesn't get to memory, though others begin.
         if (!hFSM.In(State::STOPPING, State::STOPPING_IR)) WatchdogStart(frameDoneTimeoutFrames);
@@ -79,18 +71,14 @@ void CImageCaptureAbrin::PauseStep() {
                        static_cast<int>(hFSM.Get()), ic::us(clock.risingVSyncTime), period);
 }
 
-/// Otherwise the watchdog's timer ends it: another camera may need the filter's task meanwhile.
-bool CImageCaptureAbrin::PauseSuffices() {
+void CImageCaptureAbrin::PauseWaitOut() {
     constexpr u64 roundUp = 5400; // a millisecond that has begun counts, but for its first tenth
     const u64 now = IspTimeCodeGet(), earliest = pause.start + pause.minimum * minimum_unit;
-    if (pause.state == Pause::waking || pause.start == 0 || now >= earliest) return true;
+    if (pause.start == 0 || now >= earliest) return;
     CLogger::Print("%s stream pause too short @ %llu - %llu, min %d uS\n", NameGet(),
                    ic::us(pause.start), ic::us(now), pause.minimum * 100);
-    pause.state = Pause::waking;
-    const auto rest = static_cast<u32>((earliest + roundUp - now) / ISP_TIME_CODES_PER_MS);
-    port::clear(semaArray[ic::frameDoneTimerSema]);
-    port::start_timer(pFrameDoneTimer, std::max(rest, 1u), 0, semaArray[ic::frameDoneTimerSema]);
-    return false;
+    port::sleep(static_cast<int>((earliest + roundUp - now) / ISP_TIME_CODES_PER_MS));
+    pause.minimum = ic::none16;
 }
 
 void CImageCaptureAbrin::UpdateCoolDownState() {

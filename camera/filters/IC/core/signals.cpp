@@ -218,7 +218,6 @@ void CImageCaptureAbrin::WatchdogExpired() {
     }
     // A sensor that rests misses no frame: the watchdog only sees to a sender who waits for one.
     if (pause.state == ic::StreamPause::paused) return FSMCmdProcessor();
-    if (pause.state == ic::StreamPause::waking) return PauseEnd(IsStopping());
     if (++silentTimeouts == 1) SilenceReport();
 
     // No frame will end. Neither a sender nor a state that knows no time-out may wait for one.

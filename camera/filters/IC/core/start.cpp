@@ -442,7 +442,6 @@ void CImageCaptureAbrin::SidebandSwitch(const sSensorStreamInfo& stream,
 }
 
 void CImageCaptureAbrin::WatchdogStart(u32 frames) {
-    if (pause.state == ic::StreamPause::waking) return; // its timer has that to do first
     // A faster rate is known a frame before the sensor runs at it.
     const u32 described = currSetting != nullptr ? currSetting->frameRate : 0;
     const u32 rate = described != 0 ? std::min(described, currentFrameRate) : currentFrameRate;

@@ -42,13 +42,14 @@ void CImageCaptureAbrin::FSMEventStopInIdle() {
 void CImageCaptureAbrin::FSMStopping() {
     if (hProjector != nullptr) hProjector->StopRequest();
     OisStop();
-    if (pause.state < ic::StreamPause::paused) {
-        pause.state = ic::StreamPause::running;
-        WatchdogStart(2 * frameDoneTimeoutFrames);
-    } else if (pause.state == ic::StreamPause::paused) {
+    if (pause.state == ic::StreamPause::paused) {
         CLogger::Print("sensor in pause state, restarting %llu\n", ic::now_us());
-        PauseEnd(true);
+        PauseWaitOut();
+        hSensor->StreamingStart();
+        UpdateCoolDownState();
     }
+    pause.state = ic::StreamPause::running;
+    WatchdogStart(2 * frameDoneTimeoutFrames);
     Hold(ic::Awaited::stop);
 }
 

@@ -429,7 +429,7 @@ ic::u32 CImageCaptureAbrin::GetVBlankMargin(void* filter, eDeviceI2CUpdateType t
     const ic::FrameClock& clock = self.clock;
     if (type == I2C_UPDATE_UNTIMED || type > I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH ||
         !self.streaming || clock.risingVSyncTime == 0 ||
-        self.pause.state >= ic::StreamPause::paused)
+        self.pause.state == ic::StreamPause::paused)
         return ic::none32;
     CImageSensor& sensor = *self.hSensor;
     const auto kind = static_cast<eImageSensorUpdateType>(type);

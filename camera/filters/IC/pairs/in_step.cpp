@@ -183,7 +183,7 @@ std::size_t CImageCaptureFiskePair::AwakeCam(std::size_t ch) const {
 bool CImageCaptureFiskePair::NextFrameCounts(std::size_t ch) const {
     const Stub& camera = Camera(ch);
     const bool comes = camera.StreamingMode() != STREAMING_MODE_STANDBY &&
-                       camera.pause.state < ic::StreamPause::paused;
+                       camera.pause.state != ic::StreamPause::paused;
     return comes && (camera.sync.skipCounter == 0 || slaves[ch].framesRemaining != 0);
 }
 

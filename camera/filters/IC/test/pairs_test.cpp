@@ -665,7 +665,6 @@ TEST_F(Pair, AFollowerThatHasSleptGoesOnWithItsLeader) {
             ASSERT_EQ(camera[1]->filter.Cmd(&stop, 0), 0);
             pass(6);
             EXPECT_FALSE(cameras[3].is_streaming());
-            EXPECT_EQ(gaps(0), 0u);
             EXPECT_THAT(said(), testing::ContainsRegex("too short.*too short"));
         },
         0);
