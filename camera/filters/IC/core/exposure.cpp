@@ -372,8 +372,8 @@ void CImageCaptureAbrin::CaptureRequestProcess() {
     auto& state = exposure.quadraFullResCaptureState;
     u32& left = exposure.captureRequestCountdown;
     const auto change = [&](ic::ContextEvent event, ic::Exposure::QuadraState next) {
+        state = next; // which a sensor without such a mode takes back at once
         if (options.quadraFullResCaptureEnable == 1) hFSMContexts.Post(event);
-        state = next;
     };
     if (state == requested) {
         change(ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES, waiting);

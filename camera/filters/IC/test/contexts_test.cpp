@@ -240,6 +240,34 @@ TEST_F(Contexts, AStopInEachStateOfAFlashLeavesItDarkAndTheNextStreamWithoutOne)
     });
 }
 
+void ask_for_bracket(Results& results) {
+    static sAEMetaDataExt bracket = {};
+    bracket.bracketingCapture = 1;
+    bracket.bracketFrameCount = 5;
+    for (std::uint8_t i = 0; i < 5; ++i) {
+        EITUpdateParams& frame = bracket.pair.masterFrames[i];
+        frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN;
+        frame.exposure = 792'000 * (i + 1), frame.analogGain = frame.digitalGain = 256;
+        frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 4;
+    }
+    results.post(bracket);
+}
+
+TEST_F(Contexts, EachBracketIsWholeThoughTheSensorHasNoFullResolution) {
+    switching([&](RawCamera& camera, Results& results) {
+        sensor->hasOther = false;
+        camera.filter.QudraFullResCaptureEnable(0, eCICQudraFullCaptureMode{1});
+        camera.Next();
+        for (int round = 0; round < 2; ++round) {
+            ask_for_bracket(results);
+            int exposures = 0;
+            for (int frames = 0; frames < 12; ++frames)
+                exposures += camera.Next()->ae.bracketingCapture;
+            EXPECT_EQ(exposures, 5);
+        }
+    });
+}
+
 struct FullResolution : Contexts, testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(, FullResolution, testing::Bool());
 
@@ -248,16 +276,7 @@ TEST_P(FullResolution, ABracketIsWholeAndComesBackToTheExposureBeforeIt) {
     switching([&](RawCamera& camera, Results& results) {
         camera.filter.QudraFullResCaptureEnable(0, eCICQudraFullCaptureMode{1});
         camera.Next();
-        static sAEMetaDataExt bracket = {};
-        bracket.bracketingCapture = 1;
-        bracket.bracketFrameCount = 5;
-        for (std::uint8_t i = 0; i < 5; ++i) {
-            EITUpdateParams& frame = bracket.pair.masterFrames[i];
-            frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN;
-            frame.exposure = 792'000 * (i + 1), frame.analogGain = frame.digitalGain = 256;
-            frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 4;
-        }
-        results.post(bracket);
+        ask_for_bracket(results);
         EXPECT_EQ(told(camera), std::pair(0u, 4u));
         camera.filter.ISPConfigured(0, true);
         std::vector<long> milliseconds;
