@@ -133,7 +133,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     bool bMasterChanged = false;
 
     void* hMultiCapFSM;
-    bool severalAskedFor_ = false; ///< by the snapshot that is being served
-    bool previewFollows_ = false;  ///< of the stills' frames, and it needs their host blocks
+    u32 pairsAskedFor_ = 0;       ///< by the snapshot that is being served
+    bool previewFollows_ = false; ///< of the stills' frames, and it needs their host blocks
     u32 multiCaptureFrameType = CISP_CAPTURE_FRAME_MAIN;
 };

@@ -71,9 +71,9 @@ void CTimeMachineDorn::CmdMultiSnapShot(const Head& head, u32& result,
         descr.frameSelectionType = request.frameSelectionType;
         descr.bracketIndex = 0;
     }
-    severalAskedFor_ = true;
+    pairsAskedFor_ = request.numOfReqFrames;
     CmdSnapShot({currMasterCh, head.now}, result, request);
-    severalAskedFor_ = false;
+    pairsAskedFor_ = 0;
     if (result == 0 && request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS) return;
     for (Descr& descr : chDescr)
         descr.ResetCaptureParams();
@@ -81,7 +81,7 @@ void CTimeMachineDorn::CmdMultiSnapShot(const Head& head, u32& result,
 }
 
 void CTimeMachineDorn::FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType) {
-    if (!severalAskedFor_) return CTimeMachine::FrameCapture(descr, frame, frameType);
+    if (pairsAskedFor_ == 0) return CTimeMachine::FrameCapture(descr, frame, frameType);
     if (!MultiCapIs(TM_MULTICAP_IDLE)) return;
     PELLUM_MESSAGE(debugLevel_,
                    descr.bStillCap ? "Retain Buffer Posting TM_MULTICAP_REQ fc %d\n"
@@ -101,7 +101,8 @@ bool CTimeMachineDorn::PairCollect() {
     Descr& master = chDescr[currMasterCh];
     sFrameDescriptor& leading = chDescrDorn[currMasterCh].multiCaptureFrame;
     const sMetaData& meta = leading.metadata();
-    if (meta.syncTag.chInSync < 2) {
+    // Of several it goes out alone: the others are already there.
+    if (meta.syncTag.chInSync < 2 && pairsAskedFor_ == 1) {
         leading = {};
         GroupHistoriesFlush();
         return false;

@@ -51,9 +51,9 @@ struct Pairing : TimeMachine {
             tm->ChannelStop(1);
         });
     }
-    int snapshot(std::uint64_t frame) {
+    int snapshot(std::uint64_t frame, std::uint16_t count = 1) {
         const sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
-        return tm->SnapShot(both.dest.word(), at(frame * period, true));
+        return tm->SnapShot(both.dest.word(), at(frame * period, true, count));
     }
 };
 
@@ -107,6 +107,14 @@ TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
         arrive("w8 T8"), left(); // the histories begin anew with their master
         EXPECT_EQ(snapshot(1), 0);
         EXPECT_EQ(left(), "T8* w8*");
+    });
+}
+
+TEST_F(Pairing, ASnapshotOfSeveralPairsIsWholeThoughOneLacksItsPartner) {
+    paired([&] {
+        arrive("W1 t1 W2! W3 t3"), left();
+        EXPECT_EQ(snapshot(number, 3), 0);
+        EXPECT_EQ(left(), "W1* t1* W2!* W3* t3*");
     });
 }
 
