@@ -482,7 +482,7 @@ TEST_F(WholePair, AFlashLightsBoth) {
     EXPECT_TRUE(it.pass(8) && it.snapshot() && it.stop());
 }
 
-TEST_F(WholePair, AFlashGivesOnePhotographEachThoughALinkBreaks) {
+TEST_F(WholePair, AFlashGivesItsCameraOnePhotographThoughALinkBreaks) {
     constexpr sCIspCmdChAEStrobeParamSet flash = {
         .header = {.dest = {.chBitMask = 0b11, .group = 1}}, .delay = 40, .maxLoad = 0x10000};
     system.board.isp().set_detail(chip::Detail{24});
@@ -502,11 +502,12 @@ TEST_F(WholePair, AFlashGivesOnePhotographEachThoughALinkBreaks) {
         pass(later);
         break_link(broken);
         ASSERT_TRUE(it.pass(50));
-        ASSERT_TRUE(stills(wide).size() == 1 && stills(tele).size() == 1)
-            << stills(wide).size() << " " << stills(tele).size();
-        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+        ASSERT_EQ(stills(leader).size(), 1u);
         for (const std::uint16_t ch : {wide, tele})
-            EXPECT_GT(stills(ch)[0].colour[1], previews(ch).back().colour[1] + 20) << ch;
+            for (const Shot& still : stills(ch)) {
+                EXPECT_EQ(still.tag.tag, stills(leader)[0].tag.tag) << ch;
+                EXPECT_GT(still.colour[1], previews(ch).back().colour[1] + 20) << ch;
+            }
     }
 
     // It doesn't blink again for a camera that stops meanwhile.

@@ -435,7 +435,6 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FSMFlashMainFlash1Done();
     void FSMFlashMainFlash2FrameDone();
     void FSMFlashMainFlash2Done();
-    void FlashRepeat();
     void FSMFlashFrameLost();
     void FSMFlashRepeat();
 

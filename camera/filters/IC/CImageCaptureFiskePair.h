@@ -99,7 +99,6 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     void SlaveHold(ic::Signal signal) { heldSignals_ |= 1u << signal; }
     bool SlaveIsHeld() const { return heldSignals_ != 0; }
     void SlaveRelease();
-    void FlashPartnerCheck(std::size_t ch);
     /// The slave's filter has seen the end of its frame.
     void FlashCatchUp();
     /// Whose signal it is.

@@ -381,12 +381,6 @@ void CImageCaptureAbrin::FSMFlashMainFlash2Done() {
 
 // --- a photograph that is lost with the link -----------------------------------------------------
 
-/// The frame that is under way isn't its photograph.
-void CImageCaptureAbrin::FlashRepeat() {
-    hFSMFlash.Post(STROBE_FRAME_LOST);
-    FlashDescribe(*FrameSetting());
-}
-
 /// The flash begins anew. Meanwhile the history and focus count on it, but exposure and white
 /// balance have to come back from this one.
 void CImageCaptureAbrin::FSMFlashFrameLost() {

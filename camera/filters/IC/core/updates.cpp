@@ -418,10 +418,10 @@ void CImageCaptureAbrin::LostFramesRecord() {
     if (!IsInfrared()) SlipRecord(meta, lost);
     if (frameSent) return;
     // The flash's pulse hasn't waited, whosever it is.
-    if (hFSMFlash.In(ic::FlashState::STROBE_MAINFLASH_AE, ic::FlashState::STROBE_MAINFLASH_AWB))
-        FlashRepeat();
-    else if (sync.flashSource != nullptr && !flash.inProgress)
-        FlashDescribe(meta);
+    const bool flashes =
+        hFSMFlash.In(ic::FlashState::STROBE_MAINFLASH_AE, ic::FlashState::STROBE_MAINFLASH_AWB);
+    if (flashes) hFSMFlash.Post(ic::FlashEvent::STROBE_FRAME_LOST);
+    if (flashes || (sync.flashSource != nullptr && !flash.inProgress)) FlashDescribe(meta);
 }
 
 ic::u32 CImageCaptureAbrin::GetVBlankMargin(void* filter, eDeviceI2CUpdateType type) {

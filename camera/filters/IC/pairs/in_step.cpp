@@ -233,31 +233,8 @@ CImageCaptureFiskePair::SignalOf(SEMA semaphore) const {
 void CImageCaptureFiskePair::SlaveRelease() {
     const u32 held = std::exchange(heldSignals_, 0);
     for (const ic::Signal signal : {ic::frameDoneSema, ic::dmaDoneSema})
-        if (held >> signal & 1) {
-            if (signal == ic::frameDoneSema) FlashPartnerCheck(SlaveCam());
-            Camera(SlaveCam()).SignalProcess(signal);
-        }
+        if (held >> signal & 1) Camera(SlaveCam()).SignalProcess(signal);
     if (held != 0) FlashCatchUp();
-}
-
-/// At the end of its frame, before that goes out. A flash for both gives two photographs, or begins
-/// anew: the other's may be lost with its link. One that stops gives none the second time, either.
-void CImageCaptureFiskePair::FlashPartnerCheck(std::size_t ch) {
-    Stub& own = Camera(ch);
-    const Stub& other = Camera(1 - ch);
-    const ic::Flash& flash = own.flash;
-    const bool shared = flash.inProgress && flash.request.multiCamera && other.IsCapturing() &&
-                        !other.IsStopping() && other.silentTimeouts == 0 &&
-                        other.StreamingMode() != STREAMING_MODE_STANDBY;
-    if (!shared || flash.repeated || own.frameSent || !own.FrameSetting()->tm.bFlashCapture) return;
-
-    const auto began_together = [&](ic::u64 time) {
-        const ic::u64 start = own.capturedFrame.timestamp;
-        return std::max(time, start) - std::min(time, start) < own.framePeriodTicks / 2;
-    };
-    const bool hasBegun = began_together(other.clock.risingVSyncTime) ||
-                          began_together(other.capturedFrame.timestamp);
-    if (!hasBegun || !other.IsRunning()) own.FlashRepeat();
 }
 
 /// A flash of the slave's has gone on only now, and the master may have prepared its next frame.

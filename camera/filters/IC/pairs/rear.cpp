@@ -129,7 +129,6 @@ void CImageCaptureFiskeDualPrime::MasterSignal(ic::Signal signal) {
                      master.clock.frameCount);
         masterFrameEnded_ = master.capturedFrame.frameCount;
         CropWindowsUpdate();
-        FlashPartnerCheck(ClockSyncMasterCam);
         hFSMMaster.Post(Event::MASTER_FV);
     }
     master.SignalProcess(signal);
@@ -145,7 +144,7 @@ void CImageCaptureFiskeDualPrime::SlaveSignal(ic::Signal signal) {
     if (signal == ic::risingVSynch || signal == ic::frameDoneTimerSema) HeldFrameEnd();
     if (signal == ic::risingVSynch) slave.hFSM.PostIfActive(Event::SLAVE_RV);
     if (ends && slave.hFSM.In(ic::SlaveState::SLAVE_LOCKED)) slave.hFSM.Post(Event::SLAVE_FV);
-    if (ends) LostFrameCount(), FlashPartnerCheck(slave.camera);
+    if (ends) LostFrameCount();
     Camera(slave.camera).SignalProcess(signal);
     if (ends) FlashCatchUp();
 }
@@ -210,10 +209,8 @@ std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
                : WideLeadsStatistics()            ? AwakeCam(CICWRAPPER_CAM_WIDE)
                                                   : preview;
     const ic::Flash& flash = Camera(flashCam).flash;
-    // From the main flash's preparation on: after a lost frame the next one comes in its place.
     const bool litForBoth =
-        flash.request.multiCamera && (flash.record.exposurePhase == ic::Flash::mainFlash ||
-                                      flash.record.flashPhase == ic::Flash::mainFlash);
+        flash.request.multiCamera && flash.record.exposurePhase == ic::Flash::mainFlash;
     for (std::size_t ch = 0; ch < cameras; ++ch) {
         const Stub& camera = Camera(ch);
         const bool focuses = camera.currSetting != nullptr && camera.currSetting->af.focusRunning &&
