@@ -229,7 +229,6 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void SifErrorProcess();
     void AxiErrorProcess();
     void WatchdogExpired();
-    void SilenceReport();
     void Notify(eNotificationId id);
     void PauseRequest(bool pause);
     void PauseStep();
@@ -646,7 +645,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool signalsHandedOver = false;
     pellum::port::Timer *pTimer = nullptr, *pFrameDoneTimer = nullptr, *pReplayTimer = nullptr;
     bool watchdogRuns = false;
-    u32 silentTimeouts = 0; ///< since a frame has ended
+    bool isSilent = false; ///< no frame has ended when one should have
     static constexpr u32 usualTimeoutFrames = 4;
     u32 frameDoneTimeoutFrames = usualTimeoutFrames;
 

@@ -89,7 +89,7 @@ void CImageCaptureFiskeStub::Reprogram() {
 }
 
 bool CImageCaptureFiskeStub::IsRunning() const {
-    return streaming && silentTimeouts == 0 && !IsStopping() && recoveryFrameCountdown == 0 &&
+    return streaming && !isSilent && !IsStopping() && recoveryFrameCountdown == 0 &&
            !hFSM.In(State::MIPI_RECOVERY_PHASE0, State::MIPI_RECOVERY_PHASE1);
 }
 

@@ -4,8 +4,6 @@
 
 #include "camera/system/tunables/TunableManager.h"
 
-#include <bit>
-
 namespace {
 
 void bandwidth_request() {
@@ -149,7 +147,7 @@ void CImageCaptureAbrin::FrameEnded() {
     TunableManager::GetInstance()->InitRTDmaConfig(channel, true);
     bandwidth_request();
     if (hSensor != nullptr && hSensor->IsSimulated()) FrameEndStamp();
-    silentTimeouts = 0;
+    isSilent = false;
     if (streaming) {
         ic::profile("\tFVSYNC");
         hFSMContextSwitch.PostIfActive(ic::SwitchEvent::FVSYNC);
@@ -196,8 +194,16 @@ void CImageCaptureAbrin::Notify(eNotificationId id) {
     if (pipe != nullptr) PostData(pipe, &notification, sizeof(notification));
 }
 
-void CImageCaptureAbrin::SilenceReport() {
+void CImageCaptureAbrin::WatchdogExpired() {
     constexpr u64 sensorDiagnosis = 0xEAA0A;
+    watchdogRuns = false;
+    if (!streaming) {
+        PELLUM_ERROR(debugLevel_, "Received frameDone Timeout when streaming is not started yet!");
+        return;
+    }
+    // A sensor that rests misses no frame: the watchdog only sees to a sender who waits for one.
+    if (pause.state == ic::StreamPause::paused) return FSMCmdProcessor();
+    isSilent = true;
     PELLUM_ERROR(
         debugLevel_,
         "%s: Frame done timeout! rvsync signaled %d, proccessed %d. mipi errcnt %d @%llu uS\n",
@@ -208,17 +214,6 @@ void CImageCaptureAbrin::SilenceReport() {
     hSensor->SpecialFn(sensorDiagnosis, 0, 0, 0);
     hFSM.Log(CLogger::Log);
     Notify(NOTIFICATION_FRAMEDONE_TIMEOUT);
-}
-
-void CImageCaptureAbrin::WatchdogExpired() {
-    watchdogRuns = false;
-    if (!streaming) {
-        PELLUM_ERROR(debugLevel_, "Received frameDone Timeout when streaming is not started yet!");
-        return;
-    }
-    // A sensor that rests misses no frame: the watchdog only sees to a sender who waits for one.
-    if (pause.state == ic::StreamPause::paused) return FSMCmdProcessor();
-    if (++silentTimeouts == 1) SilenceReport();
 
     // No frame will end. Neither a sender nor a state that knows no time-out may wait for one.
     if (awaited == ic::Awaited::queuedCommand) FSMCmdProcessor();
@@ -231,12 +226,6 @@ void CImageCaptureAbrin::WatchdogExpired() {
         pMetaDataBufPrev.Release(); // the frame in flight isn't delivered
         hFSM.Post(Event::DMADONE);
     }
-    if (IsStopping()) return hFSM.Post(Event::FRAMEDONE_TIMEOUT);
-    if (options.recoveryMask == 0 || hSensor->IsSimulated()) return;
-
-    // The longer a sensor is silent, the more seldom it is started anew: others share its bus.
-    constexpr u32 mostTimeouts = 32;
-    WatchdogStart(frameDoneTimeoutFrames);
-    if (std::has_single_bit(silentTimeouts) || silentTimeouts % mostTimeouts == 0)
+    if (IsStopping() || (options.recoveryMask != 0 && !hSensor->IsSimulated()))
         hFSM.Post(Event::FRAMEDONE_TIMEOUT);
 }

@@ -40,7 +40,8 @@ void CImageCaptureAbrin::FSMStart() {
     clock = {};
     lastStartedFrame = ic::none32;
     streamingStartPending = false;
-    options.captureNow = silentTimeouts = 0;
+    options.captureNow = 0;
+    isSilent = false;
     options.bracketFrames = {};
     currSetting = nullptr;
     for (const ic::Signal stale : {ic::risingVSynch, ic::frameDoneSema, ic::dmaDoneSema})

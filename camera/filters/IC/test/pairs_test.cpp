@@ -477,7 +477,7 @@ TEST_P(PairWith, AFaultOfOneCameraKeepsTheOtherFromTheTaskForNoHalfFrame) {
     with_pair(body, mode);
 }
 
-TEST_F(Pair, ASensorWithoutPowerIsReportedOnceAndStartedMoreAndMoreSeldomUntilItComesBack) {
+TEST_F(Pair, ASensorWithoutPowerIsReportedAndStartedUntilItComesBack) {
     with_pair([&] {
         Tap controller(*camera[1], CIC_OUTPUT_ERROR);
         start(1);
@@ -488,18 +488,14 @@ TEST_F(Pair, ASensorWithoutPowerIsReportedOnceAndStartedMoreAndMoreSeldomUntilIt
             expose(time, 256), pass(8);
             EXPECT_NEAR(seen[0].back().microseconds, time, 30);
         }
-        pass(26);
         pellumMsg message;
         EXPECT_EQ(controller.pipe.Pend(&message, 0), 0);
-        EXPECT_NE(controller.pipe.Pend(&message, 0), 0);
-        const std::string log = said();
-        std::size_t starts = 0;
-        for (std::size_t at = 0; (at = log.find("Perform error recovery", at) + 1) != 0;)
-            ++starts;
-        EXPECT_THAT(starts, testing::AllOf(testing::Ge(5u), testing::Le(8u)));
+        EXPECT_THAT(said(), HasSubstr("Perform error recovery"));
+        EXPECT_EQ(gaps(0), 0u);
         cameras[1].set(true);
+        pass(2, 1);
         forget();
-        pass(150);
+        pass(20);
         EXPECT_GT(seen[1].size(), 10u);
         EXPECT_EQ(gaps(0) + gaps(1), 0u);
     });
