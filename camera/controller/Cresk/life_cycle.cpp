@@ -82,7 +82,6 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
     HostFramesEnd(chDescr);
     must(FDEnd(chDescr));
-    must(PropertyWrite(ch, camera::property::scene_attributes, 0)); // eyes and smiles
     // Its sensor would wait for its master in the next session, too.
     if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
         StepLeave(chDescr);
@@ -98,17 +97,12 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     };
     if (bMultiCamSession && std::ranges::none_of(Channels(), is_member))
         must(EnableMultiCamSession(false, nullptr));
-    // Who measures for the rear pair, how much light its cameras get, whether it focuses together
-    // and looks for a finger on its lenses, is its client's choice.
+    // How much light the rear pair's cameras get. Its capture filter forgets that, too.
     if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
-        FOD& fingers = *hFlow->BackEnd().hFOD;
-        must(fingers.Enable(false));
-        fingers.SetSyncExposureRatio(tele_exposure_ratio);
+        hFlow->BackEnd().hFOD->SetSyncExposureRatio(tele_exposure_ratio);
         constexpr auto usual_scale = static_cast<std::uint32_t>(256 * tele_sensitivity + 0.5f);
         must(hFlow->ChannelGet(ch).hAE->PropertyWrite(TELE_CAM_CH, AE_PROPERTY_EXPOSURE_SCALE,
                                                       usual_scale, PELLUM_FOR_EVER));
-        pSysConfigurator->StatsMasterModeSet(CISP_STATS_MASTER_OFF);
-        groupOneShotAF = false;
     }
     must(hFlow->ChannelTearDown(ch));
     return 0;

@@ -152,11 +152,6 @@ int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     must(CDSControllerCresk::ChannelTearDown(ch));
     hFlow->TeardownHardware(ch);
     hFlow->DeInit(ch);
-    // What holds for all previews ends with the last. The infrared camera has none, and may go on
-    // for another client.
-    if (std::ranges::none_of(Channels(),
-                             [](const Channel& it) { return it.id != IR_CAM_CH && it.IsSetUp(); }))
-        PreviewFrameRateForget();
     return 0;
 }
 

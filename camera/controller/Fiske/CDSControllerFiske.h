@@ -81,10 +81,6 @@ class CDSControllerFiske final : public CDSControllerCresk {
     // --- configuration.cpp ---
     int DetermineFlowType(Channel& chDescr) override;
     void DecimationTableSelect(const Channel& chDescr);
-    /// In frames; none: as the frame rate's table has it. Each start and stop may choose another
-    /// table, so all of them get it.
-    static void StagePeriodSet(std::uint16_t slot, std::optional<std::uint32_t> period);
-    void PreviewFrameRateForget();
     int FEStatPipeInit(std::size_t ch, CFEStat& stat) override;
     void ProcWindowRegionSet(std::size_t ch) override;
     void UpdateLTMParam(std::size_t ch, const sBTRect& region) override;

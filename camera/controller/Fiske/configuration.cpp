@@ -114,6 +114,7 @@ int CDSControllerFiske::DetermineFlowType(Channel& chDescr) {
     return 0;
 }
 
+/// Each start and stop may choose another table, so all of them get it.
 void CDSControllerFiske::OdometryPeriodSet(std::size_t ch, std::optional<std::uint32_t> period) {
     constexpr std::uint16_t odometry_slot = 22;
     channelInfoCresk[ch].odometryPeriod = period;
@@ -121,21 +122,12 @@ void CDSControllerFiske::OdometryPeriodSet(std::size_t ch, std::optional<std::ui
         const auto& wanted = channelInfoCresk[it.id].odometryPeriod;
         if (wanted) period = std::min(period.value_or(*wanted), *wanted);
     }
-    StagePeriodSet(odometry_slot, period);
-}
-
-void CDSControllerFiske::StagePeriodSet(std::uint16_t slot, std::optional<std::uint32_t> period) {
     for (int table = 0; const auto& stages : camera::duty_cycles) {
-        const auto& usual = *std::ranges::find(stages, slot, &sDSCProcessingDutyCycleConfig::slot);
+        const auto& usual =
+            *std::ranges::find(stages, odometry_slot, &sDSCProcessingDutyCycleConfig::slot);
         must(CPipelineDecimationService::instance->AddOrModifyOneConfig(
-            slot, period ? 1 : usual.pattern, period.value_or(usual.period), table++));
+            odometry_slot, period ? 1 : usual.pattern, period.value_or(usual.period), table++));
     }
-}
-
-void CDSControllerFiske::PreviewFrameRateForget() {
-    constexpr std::uint16_t preview_slot = 17;
-    previewFrameRate = invalidFrameRate;
-    StagePeriodSet(preview_slot, {});
 }
 
 /// The slowest stream decides.

@@ -194,9 +194,6 @@ int CDualStreamControllerBase::StopEvent() {
         must(hCtrl_->TearDown(channelMask_));
         backEndRuns_ = false;
     }
-    // The next client wants each frame at once. The infrared camera may go on for another one.
-    if (leaving != 0 && (channelsSetUp_ & ~(1u << IR_CAM_CH)) == 0)
-        links_.bufT2H.manager->DoorBellCadenceSet(0);
     return 0;
 }
 

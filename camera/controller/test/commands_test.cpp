@@ -402,21 +402,9 @@ TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
     const auto fast = [&] { return bool(stream.configure(at_240)); };
     ASSERT_TRUE(fast());
     const std::uint32_t slowed = period();
+    EXPECT_GT(slowed, 4u); // as often as it comes without being slowed down
     ASSERT_TRUE(camera.stop() && camera.start(1 << wide) && fast());
-    EXPECT_LT(period(), slowed) << "the next client hasn't asked for that";
-    ASSERT_TRUE(
-        camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = 10 << 8, .pool = CISP_POOL_YCC}));
-    ASSERT_TRUE(camera.stop() && camera.start(1 << tele));
-    EXPECT_LT(period(), slowed) << "nor has that of another camera";
-
-    constexpr std::uint32_t all = 0b1111, with_previews = 0b0111;
-    ASSERT_TRUE(
-        camera.stop() && camera.start(all) && fast() &&
-        camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = 10 << 8, .pool = CISP_POOL_YCC}));
-    EXPECT_EQ(period(), slowed);
-    ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = with_previews}) &&
-                camera.start(1 << wide) && fast());
-    EXPECT_LT(period(), slowed) << "nor has one whom the infrared camera outlives";
+    EXPECT_EQ(period(), slowed) << "it holds until the host sets another";
 }
 
 TEST_F(Commands, AConfigurationNamesThePoolsAndWhatTheyNeed) {
@@ -462,14 +450,13 @@ TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
     constexpr std::uint32_t focus_together = 0x0009;
     ASSERT_EQ(write(focus_together, 1), done);
 
-    // That was this client's choice.
+    // Both hold until the host sets them anew.
     ASSERT_TRUE(camera.stop() && camera.start(1 << wide | 1 << tele | 1 << front));
-    EXPECT_EQ(read(focus_together), 0u);
+    EXPECT_EQ(read(focus_together), 1u);
     ASSERT_EQ(send(0x0138, words({1})).status, done);
-    EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "0");
 
     // The rear cameras go apart, and the front ones fall in step.
-    ASSERT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = wide, .mode = 1}));
     ASSERT_EQ(send(0x0138, words({0})).status, done);
     ASSERT_EQ(send(0x0138, words({2}), 4, front).status, done);
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");

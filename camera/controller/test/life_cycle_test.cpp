@@ -449,16 +449,6 @@ TEST_F(LifeCycle, ANewConfigurationOrASleepEndsTheSearchForFaces) {
     }
 }
 
-TEST_F(LifeCycle, TheLookAtEyesAndSmilesEndsWithItsSession) {
-    std::string log;
-    system.host.log().listen([&](auto, std::string_view line) { log += line; });
-    ASSERT_TRUE(camera.start(1 << wide) && camera.ask<CISP_CMD_CH_FACE_DETECTION_CONFIG_SET>(
-                                               wide, {.nFace = 3, .smile = 1, .eye = 1}));
-    EXPECT_THAT(std::exchange(log, ""), HasSubstr("enableAttr = 1"));
-    ASSERT_TRUE(camera.stop());
-    EXPECT_THAT(log, HasSubstr("enableAttr = 0"));
-}
-
 TEST_F(LifeCycle, ABurstThatIsRefusedDoesntHoldTheFocus) {
     ASSERT_TRUE(camera.start(1 << wide));
     chip::PreviewStream stream(camera, wide);

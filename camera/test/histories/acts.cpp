@@ -60,20 +60,11 @@ void bind(Device& it, std::uint16_t channel) {
     it.camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session);
 }
 
-/// For all cameras at once, until the session ends.
+/// For all cameras at once, until the session ends. Who measures for the rear pair, how often the
+/// preview comes and how often the host is called hold longer.
 void choose(Device& it, std::uint16_t channel, unsigned value) {
     using Choice = void (*)(chip::CameraHost & camera, std::uint16_t channel);
     constexpr Choice choices[] = {
-        [](chip::CameraHost& camera, std::uint16_t named) {
-            camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = named, .mode = 1});
-        },
-        [](chip::CameraHost& camera, std::uint16_t) {
-            camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>(
-                {.frameRate = 10 << 8, .pool = CISP_POOL_RENDERED_SCL1});
-        },
-        [](chip::CameraHost& camera, std::uint16_t) {
-            camera.ask<CISP_CMD_FRAME_COALESCE_FREQ_SET>({.cadence = 50'000});
-        },
         [](chip::CameraHost& camera, std::uint16_t) {
             camera.ask<CISP_CMD_FW_RUN_MODE>({.mode = 1});
         },

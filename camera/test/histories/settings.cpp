@@ -4,8 +4,8 @@ namespace camera::test {
 
 namespace {
 
-/// How the module is built, driven and linked, its noise, and the frequencies that leave the radio
-/// alone: the host tells these once.
+/// How the module is built, driven and linked, its noise, the frequencies that leave the radio
+/// alone, and what all cameras focus and search for: the host tells these once.
 constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_CHARGEPUMP_FREQ_SELECT,
@@ -14,7 +14,10 @@ constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET,
                                CISP_CMD_CH_LPDP_EQUALIZTION,
                                CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET,
-                               CISP_CMD_CH_ISO_PARAMS_SET};
+                               CISP_CMD_CH_ISO_PARAMS_SET,
+                               CISP_CMD_CH_MULTI_BIT_ENABLE_SET,
+                               CISP_CMD_CH_FACE_DETECTION_CONFIG_SET,
+                               CISP_CMD_CH_FOD_ENABLE};
 
 /// Which asks for what this one sets, in the same words. Null: there is none.
 const wire::CommandRow* question_for(const wire::CommandRow& row) {
