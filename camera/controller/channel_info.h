@@ -9,7 +9,6 @@
 #include "camera/records/focus/messages.h"
 #include "camera/records/focus_pixels/sensor.h"
 #include "camera/records/pipeline/outputs.h"
-#include "camera/records/white_balance/messages.h"
 #include "camera/wire/exposure_commands.h"
 #include "camera/wire/output_commands.h"
 #include "camera/wire/pools.h"
@@ -18,7 +17,6 @@
 #include <algorithm>
 #include <array>
 #include <optional>
-#include <variant>
 
 class CAEVemra;
 class CAFVemra;
@@ -53,12 +51,6 @@ enum StreamingMode : std::uint32_t {
     on_the_fly = 0,
     through_memory = 1,   ///< the statistics are still taken on the fly
     memory_to_memory = 3, ///< they, too, come from memory
-};
-
-/// What the host has chosen while it holds white balance.
-struct HeldBalance {
-    std::variant<std::monostate, sCAWBManualCCT, sCAWBManualWBGain> point;
-    std::optional<sCAWBManualColorCalGain> calibration;
 };
 
 } // namespace camera
@@ -134,7 +126,6 @@ struct sDSCChannelSession {
     std::optional<sCIspCmdChAEIntegrationGainSet> manualExposure;
     bool manualExposureKept = false; ///< for the next start
     bool awbEnabled = true;
-    std::optional<camera::HeldBalance> awbHold;
     bool ltmEnabled = true, ltmRgbToneCurveEnabled = false;
     bool toneCurveEnabled = false, toneCurveSuspended = false;
     bool bLSParamsSet = false; ///< the host has given the lens's shading

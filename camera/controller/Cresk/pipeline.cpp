@@ -127,7 +127,6 @@ void CDSControllerCresk::AlgorithmsStart(Channel& chDescr) {
     TracePoint(KTRACE_EVENT_DSC_3A_ENABLE);
     must(AEEnable(chDescr.id, chDescr.aeEnabled));
     must(AWBEnable(chDescr.id, chDescr.awbEnabled));
-    AWBHoldAgain(chDescr);
     must(chDescr.hAF->Start());
 }
 

@@ -176,8 +176,6 @@ class CDSControllerBase : public CObject {
     // --- white_balance.cpp ---
     int AWBEnable(std::size_t ch, bool on);
     int AWBSuspend(std::size_t ch, bool suspend);
-    /// A start of the filter ends its hold; the host's goes on.
-    void AWBHoldAgain(const Channel& chDescr);
     /// False when the module has no absolute calibration.
     bool GetAbsColorCalBias(const Channel& chDescr, const sCICHwInfo& hw,
                             sCIspColorCalRatios& bias) const;

@@ -49,18 +49,6 @@ int CDSControllerBase::AWBSuspend(std::size_t ch, bool suspend) {
     return rc != 0 ? rc : hAlgoControl->SuspendAWB(ch, suspend);
 }
 
-void CDSControllerBase::AWBHoldAgain(const Channel& chDescr) {
-    if (!chDescr.awbHold) return;
-    const auto& [point, calibration] = *chDescr.awbHold;
-    CAWBVemra& filter = *chDescr.hAWB;
-    must(AWBSuspend(chDescr.id, true));
-    if (const auto* const temperature = std::get_if<sCAWBManualCCT>(&point))
-        must(filter.ManualCCTSet(chDescr.id, temperature, true));
-    if (const auto* const gains = std::get_if<sCAWBManualWBGain>(&point))
-        must(filter.ManualWBGainSet(chDescr.id, gains, true));
-    if (calibration) must(filter.ManualColorCalGainSet(chDescr.id, &*calibration, true));
-}
-
 void CDSControllerBase::DefaultSetupAWB(std::size_t ch) {
     constexpr sBTRGB16 gains_under_flash = {6816, 4096, 6464};
     const Channel& chDescr = channelInfo[ch];

@@ -12,16 +12,11 @@ namespace {
 
 template <bool on>
 int awb_enable(BaseCall& call) {
-    if (on) call.channel.awbHold.reset();
     return call.controller.AWBEnable(call.channel.id, on);
 }
 
 template <bool suspend>
 int awb_suspend(BaseCall& call) {
-    if (!suspend)
-        call.channel.awbHold.reset();
-    else if (!call.channel.awbHold)
-        call.channel.awbHold.emplace();
     return call.controller.AWBSuspend(call.channel.id, suspend);
 }
 
@@ -54,7 +49,6 @@ constexpr auto awb_byte_get = [](BaseCall& call, wire::Answer<wire::u8>& it) {
 
 int awb_cct_manual(BaseCall& call, const wire::Value<sCAWBManualCCT>& it) {
     const int rc = awb_pointed<&CAWBBase::ManualCCTSet, true>(call, it);
-    if (rc == 0 && call.channel.awbHold) call.channel.awbHold->point = it.value;
     call.Echo("  AWB CCT Manual %u, tag %u %s\n", it.value.cct, it.value.tag, verdict(rc));
     return rc;
 }
@@ -65,7 +59,6 @@ int awb_cct_range_get(BaseCall& call, sCIspCmdChAWBManualCCTRangeGet& it) {
 
 int awb_gains_manual(BaseCall& call, const wire::Value<sCAWBManualWBGain>& it) {
     const int rc = awb_pointed<&CAWBBase::ManualWBGainSet, true>(call, it);
-    if (rc == 0 && call.channel.awbHold) call.channel.awbHold->point = it.value;
     const auto& [red, green, blue, tag] = it.value;
     call.Echo("  AWB Manual WB Gain [R 0x%x, G 0x%x, B 0x%x] tag %u,  %s\n", red, green, blue, tag,
               verdict(rc));
@@ -74,7 +67,6 @@ int awb_gains_manual(BaseCall& call, const wire::Value<sCAWBManualWBGain>& it) {
 
 int awb_calibration_manual(BaseCall& call, const wire::Value<sCAWBManualColorCalGain>& it) {
     const int rc = awb_pointed<&CAWBBase::ManualColorCalGainSet, true>(call, it);
-    if (rc == 0 && call.channel.awbHold) call.channel.awbHold->calibration = it.value;
     call.Echo("  AWB Manual ColorCal Gain [rg 0x%x, bg 0x%x] %s\n", it.value.rg, it.value.bg,
               verdict(rc));
     return rc;

@@ -155,33 +155,20 @@ TEST_F(ColourCommands, ATapBalancesOnItsWindowAndManualGainsReachTheFrames) {
     EXPECT_EQ(awb.wbGain[0], 0x2000) << "stopped, it has no results";
 }
 
-TEST_F(ColourCommands, WhatTheHostChoosesForAHoldCountsFromTheNextStartOn) {
-    constexpr std::uint32_t none = 0xDEADBEEF;
+TEST_F(ColourCommands, AHoldEndsWithTheNextStart) {
     sCIspMetaDataSharedAWB awb = {};
     stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
         const HostBlock block(picture.metadata.data(), picture.metadata.size());
         awb = *block.section<sCIspMetaDataSharedAWB>();
     };
-    const auto expect_in_stream = [&](std::uint32_t gains_tag, std::uint32_t temperature_tag) {
-        ASSERT_TRUE(stream.configure(small_configuration, 1056, 756) && stream.start() &&
-                    stream.wait_for_pictures(8) && stream.stop());
-        EXPECT_THAT(awb.manualTags, testing::ElementsAre(gains_tag, temperature_tag));
-    };
-    ASSERT_EQ(send(0x030F, {}), done);
-    for (const std::uint32_t red : {0x2000, 0x1800}) {
-        ASSERT_EQ(send(0x0312, words({red, 0x1000, 0x3000, red}, 0)), done);
-        expect_in_stream(red, none);
-        EXPECT_THAT(awb.wbGain, testing::ElementsAre(red, 0x1000, 0x3000));
-    }
-    ASSERT_EQ(send(0x0314, words({0x4400, 0x3C00}, 0)), done);
-    ASSERT_EQ(send(0x0305, words({3000, 9}, 0)), done);
-    expect_in_stream(none, 9);
-    EXPECT_THAT(awb.colorCalGain, testing::ElementsAre(0x4400, 0x3C00));
-
-    // A new hold has nothing of the old one.
-    ASSERT_EQ(send(0x0310, {}), done);
-    ASSERT_EQ(send(0x030F, {}), done);
-    expect_in_stream(none, none);
+    ASSERT_TRUE(stream.start() && stream.wait_for_pictures(2));
+    EXPECT_EQ(send(0x030F, {}), done);
+    EXPECT_EQ(send(0x0312, words({0x1000, 0x1000, 0x4000, 0}, 0)), done);
+    ASSERT_TRUE(stream.wait_for_pictures(6));
+    EXPECT_THAT(awb.wbGain, testing::ElementsAre(0x1000, 0x1000, 0x4000));
+    ASSERT_TRUE(stream.stop() && stream.configure(small_configuration, 1056, 756) &&
+                stream.start() && stream.wait_for_pictures(20) && stream.stop());
+    EXPECT_LT(awb.wbGain[2], 0x3000u);
 }
 
 TEST_F(ColourCommands, AFrameTellsHowItsModulesColoursDifferFromTheIdeal) {
