@@ -122,9 +122,6 @@ struct sDSCChannelSession {
     std::uint16_t maxNumActiveSlaveCams = 0, maxNumActiveTimeMachine = 0; ///< in its group
 
     bool aeEnabled = true, aeSuspended = false, highFpsAF = false;
-    /// The host's own, until exposure is automatic again.
-    std::optional<sCIspCmdChAEIntegrationGainSet> manualExposure;
-    bool manualExposureKept = false; ///< for the next start
     bool awbEnabled = true;
     bool ltmEnabled = true, ltmRgbToneCurveEnabled = false;
     bool toneCurveEnabled = false, toneCurveSuspended = false;

@@ -338,45 +338,18 @@ TEST_F(Exposure, TheHostSetsItByHandOnlyWhileItIsLocked) {
     EXPECT_NEAR(sensor().exposure.analog_gain, 2, 0.02);
 }
 
-TEST_F(Exposure, WhatTheHostHasSetByHandOutlivesAStop) {
-    struct Way {
-        bool locked, atOnce;
-    };
-    for (const auto [locked, atOnce] : {Way{true, true}, {false, true}, {false, false}}) {
-        ASSERT_TRUE(begin());
-        ASSERT_TRUE(locked ? camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide)
-                           : camera.ask<CISP_CMD_CH_AE_STOP>(wide));
-        if (atOnce) {
-            ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
-                wide, {.time = 4000, .analogGain = 512}));
-        } else {
-            ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(wide, {.value = 4000}));
-            ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_AGC_PARAM_SET>(wide, {.value = 512}));
-        }
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_SDGC_PARAM_SET>(wide, {.value = 384}));
-        // While exposure is off, a bias changes nothing.
-        ASSERT_TRUE(locked || camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 256}));
-        watch.watch(5);
-        for (const bool anew : {false, true}) {
-            ASSERT_TRUE(watch.stream.stop() && (!anew || watch.configure(at_60)) &&
-                        watch.stream.start());
-            watch.watch(8);
-            EXPECT_NEAR(sensor().exposure.seconds, 0.004, 4 * sensor().line_seconds) << locked;
-            EXPECT_NEAR(sensor().exposure.analog_gain, 2, 0.02) << locked;
-            EXPECT_NEAR(sensor().exposure.digital_gain, 1.5, 0.02) << locked;
-        }
-        ASSERT_TRUE(watch.stream.stop());
-        ASSERT_TRUE(locked ? camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide)
-                           : camera.ask<CISP_CMD_CH_AE_START>(wide));
-    }
-    // What was set and taken back between two streams leaves nothing.
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(wide));
+TEST_F(Exposure, GainsThatTheHostSetsBetweenTwoStreamsAreForTheNextOneOnly) {
+    ASSERT_TRUE(begin() && watch.stream.stop() && camera.ask<CISP_CMD_CH_AE_STOP>(wide));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
-        wide, {.time = 4000, .analogGain = 4096, .frameRate = 10 << 8}));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_START>(wide));
-    ASSERT_TRUE(begin());
-    EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
-    EXPECT_TRUE(settles(watch));
+        wide, {.time = 4000, .analogGain = 512, .digitalGain = 384}));
+    for (const bool next : {true, false}) {
+        ASSERT_TRUE(watch.configure(at_60) && watch.stream.start());
+        watch.watch(8);
+        EXPECT_NEAR(sensor().exposure.seconds, 0.004, 4 * sensor().line_seconds);
+        EXPECT_NEAR(sensor().exposure.analog_gain, next ? 2 : 1, 0.02);
+        EXPECT_NEAR(sensor().exposure.digital_gain, next ? 1.5 : 1, 0.02);
+        ASSERT_TRUE(watch.stream.stop());
+    }
 }
 
 TEST_F(Exposure, ABracketComesInOrderAndLeavesNoTrace) {

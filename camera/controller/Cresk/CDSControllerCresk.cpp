@@ -27,7 +27,6 @@ void CDSControllerCresk::Reset() {
         if (hAlgoControl != nullptr) hFlow->FEStatGet(ch)->Reset(true);
         hFlow->Reset(ch);
         chDescr.aeSuspended = false; // as the exposure filter has it now
-        ManualExposureKeep(chDescr);
         MasterChannelReset(ch);
         ChannelCommonInit(ch);
         if (!chDescr.IsSetUp()) continue;

@@ -367,7 +367,6 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
     // The curve that was held has gone with the stream.
     if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled) must(ToneCurveHold(chDescr, false));
-    ManualExposureKeep(chDescr);
     PowerSet(chDescr, false);
     return rc;
 }

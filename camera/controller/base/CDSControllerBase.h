@@ -171,7 +171,6 @@ class CDSControllerBase : public CObject {
     int PixelClockFollow(Channel& chDescr);
     std::uint16_t AEMinMaxFrameRateGet(const Channel& chDescr, bool isMax) const;
     int AEEnable(std::size_t ch, bool on);
-    void ManualExposureKeep(Channel& chDescr);
 
     // --- white_balance.cpp ---
     int AWBEnable(std::size_t ch, bool on);

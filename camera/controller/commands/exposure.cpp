@@ -28,19 +28,9 @@ bool is_automatic(const sDSCChannelInfo& chDescr) {
 
 // --- on and off ----------------------------------------------------------------------------------
 
-void manual_exposure_forget(BaseCall& call) {
-    if (!is_automatic(call.channel)) return;
-    call.channel.manualExposure.reset();
-    // The sensor of a camera that rests would take that for an exposure. Its stop forgets it, too.
-    if (!call.channel.started && !call.channel.standby)
-        call.controller.ManualExposureKeep(call.channel);
-}
-
 template <bool on>
 int exposure_enable(BaseCall& call) {
-    const int rc = call.controller.AEEnable(call.channel.id, on);
-    manual_exposure_forget(call);
-    return rc;
+    return call.controller.AEEnable(call.channel.id, on);
 }
 
 template <bool lock>
@@ -62,7 +52,6 @@ int exposure_lock(BaseCall& call) {
     const int rc = lock ? chDescr.hAE->UpdateSuspend(chDescr.id, true)
                         : chDescr.hAE->UpdateResume(chDescr.id, true);
     if (rc == 0) chDescr.aeSuspended = lock;
-    manual_exposure_forget(call);
     return rc;
 }
 
@@ -199,8 +188,6 @@ int exposure_table_get(BaseCall& call, TableRecord& record) {
 int exposure_bias_set(BaseCall& call, const sCIspCmdChAEBiasExposureSet& record) {
     const int rc =
         call.channel.hAE->ExposureBiasSet(call.channel.id, record.bias, record.ramp, true);
-    if (call.channel.aeEnabled)
-        call.channel.manualExposure.reset(); // the lock now holds another one
     call.Echo("  AE Bias Exposure Set [%u] %s\n", record.bias, verdict(rc));
     return rc;
 }
@@ -264,8 +251,23 @@ int manual_mode_set(BaseCall& call, const wire::Value<u8>& mode) {
     return call.channel.hAE->ManualModeSet(call.channel.id, eAEManualMode{mode.value}, true);
 }
 
+/// This one is the whole gain: the capture filter sets the other two to 1.
+int analog_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
+    const sDSCChannelInfo& chDescr = call.channel;
+    const int rc = chDescr.hIC->ManualAnalogGainSet(chDescr.id, gain.value, true);
+    return rc != 0 ? rc : chDescr.hAE->GainSet(chDescr.id, gain.value, true);
+}
+
+int integration_time_set(BaseCall& call, const wire::Value<u32>& asked) {
+    const sDSCChannelInfo& chDescr = call.channel;
+    const u32 longest = chDescr.started ? period_us(chDescr.sensorConfig.minFrameRate) : ~0u;
+    const u32 time = std::min(asked.value, longest);
+    if (!is_automatic(chDescr))
+        if (const int rc = chDescr.hIC->ManualExposureTimeSet(chDescr.id, time, true)) return rc;
+    return chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true);
+}
+
 using ManualExposure = sCIspCmdChAEIntegrationGainSet;
-constexpr u32 no_time = ~0u;
 
 u16 total_gain(const ManualExposure& it) {
     const std::uint64_t total =
@@ -288,8 +290,8 @@ std::optional<u32> manual_time(const sDSCChannelInfo& chDescr, const ManualExpos
 
 /// So that automatic exposure goes on from there.
 int manual_exposure_tell(const sDSCChannelInfo& chDescr, u32 time, const ManualExposure& it) {
-    const int rc = time != no_time ? chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true) : 0;
-    return rc | chDescr.hAE->GainSet(chDescr.id, total_gain(it), true);
+    return chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true) |
+           chDescr.hAE->GainSet(chDescr.id, total_gain(it), true);
 }
 
 int manual_exposure_apply(const sDSCChannelInfo& chDescr, const ManualExposure& it) {
@@ -310,50 +312,8 @@ int manual_exposure_set(BaseCall& call, const ManualExposure& it) {
                           call.channel.configNum, it.time, total_gain(it), it.analogGain,
                           it.ispGain, it.digitalGain, real(it.frameRate), it.tag);
     const int rc = manual_exposure_apply(call.channel, it);
-    if (rc == 0) {
-        call.channel.manualExposure = it;
-        call.channel.manualExposureKept |= !call.channel.started;
-    }
     if (rc != 0) call.Echo("  Manual AE set %s\n", verdict(rc));
     return rc;
-}
-
-/// Time and gains one by one. While exposure is off, nobody else brings them back behind a stop.
-int manual_part_keep(sDSCChannelInfo& chDescr, auto part, auto value) {
-    auto& manual = chDescr.manualExposure;
-    if (!manual && !chDescr.aeEnabled) manual = ManualExposure{.time = no_time};
-    if (!manual) return 0;
-    (*manual).*part = value;
-    if (chDescr.started || chDescr.standby) return 0; // the sensor has it, and a stop keeps it
-    chDescr.manualExposureKept = true;
-    return manual_exposure_apply(chDescr, *manual);
-}
-
-int integration_time_set(BaseCall& call, const wire::Value<u32>& asked) {
-    sDSCChannelInfo& chDescr = call.channel;
-    const u32 longest = chDescr.started ? period_us(chDescr.sensorConfig.minFrameRate) : ~0u;
-    const u32 time = std::min(asked.value, longest);
-    if (!is_automatic(chDescr))
-        if (const int rc = chDescr.hIC->ManualExposureTimeSet(chDescr.id, time, true)) return rc;
-    if (const int rc = manual_part_keep(chDescr, &ManualExposure::time, time)) return rc;
-    return chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true);
-}
-
-template <auto set, auto part>
-int gain_set(BaseCall& call, const wire::Value<u16>& gain) {
-    sDSCChannelInfo& chDescr = call.channel;
-    if (const int rc = (chDescr.hIC->*set)(chDescr.id, gain.value, true)) return rc;
-    return manual_part_keep(chDescr, part, gain.value);
-}
-
-/// This one is the whole gain: the capture filter sets the other two to 1.
-int analog_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
-    const sDSCChannelInfo& chDescr = call.channel;
-    if (auto& manual = call.channel.manualExposure) manual->ispGain = manual->digitalGain = 256;
-    if (const int rc =
-            gain_set<&CICBase::ManualAnalogGainSet, &ManualExposure::analogGain>(call, gain))
-        return rc;
-    return chDescr.hAE->GainSet(chDescr.id, gain.value, true);
 }
 
 int manual_projector_set(BaseCall& call, const sCIspCmdChAEIntegrationGainProjectorSet& it) {
@@ -550,11 +510,9 @@ constexpr HostHandler<BaseCall> exposure_handlers[] = {
        AE_ECHO("AE Integration Time Set", integration_time_set)>,
     on<CISP_CMD_CH_AE_AGC_PARAM_SET, AE_ECHO("AE AGC param Set", analog_gain_set)>,
     on<CISP_CMD_CH_AE_SDGC_PARAM_SET,
-       AE_ECHO("AE SDGC param Set",
-               gain_set<&CICBase::ManualSensorDigitalGainSet, &ManualExposure::digitalGain>)>,
+       AE_ECHO("AE SDGC param Set", passed<&CICBase::ManualSensorDigitalGainSet, true>)>,
     on<CISP_CMD_CH_AE_DGC_PARAM_SET,
-       AE_ECHO("AE DGC param Set",
-               gain_set<&CICBase::ManualDigitalGainSet, &ManualExposure::ispGain>)>,
+       AE_ECHO("AE DGC param Set", passed<&CICBase::ManualDigitalGainSet, true>)>,
     on<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET, manual_exposure_set>,
     on<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET, manual_projector_set>,
     on<CISP_CMD_CH_AE_MS_RATIO_SET,
@@ -574,18 +532,3 @@ constexpr HostHandler<BaseCall> exposure_handlers[] = {
 HostHandlers<BaseCall> exposure_commands() { return exposure_handlers; }
 
 } // namespace camera
-
-/// While there is no stream: the next one starts with it unless exposure is automatic again, but
-/// those after its end don't.
-void CDSControllerBase::ManualExposureKeep(Channel& chDescr) {
-    constexpr std::uint32_t no_time = ~0u;
-    constexpr std::uint16_t no_gain = 0xFFFF;
-    if (camera::is_automatic(chDescr)) chDescr.manualExposure.reset();
-    const bool wasKept =
-        std::exchange(chDescr.manualExposureKept, chDescr.manualExposure.has_value());
-    if (chDescr.manualExposure)
-        camera::manual_exposure_apply(chDescr, *chDescr.manualExposure);
-    else if (wasKept)
-        chDescr.hIC->ManualExposureGainSet(chDescr.id, no_time, no_gain, no_gain, no_gain, 0, 0,
-                                           true);
-}

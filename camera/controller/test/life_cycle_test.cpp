@@ -617,10 +617,9 @@ TEST_F(LifeCycle, ASleepEndsWhatWasTimedBefore) {
 }
 
 TEST_F(LifeCycle, ASleepOrARestartEndsTheHoldOfTheExposure) {
-    constexpr std::uint32_t slow = 10;
     const auto set_by_hand = [&] {
-        return camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
-            wide, {.time = 4000, .analogGain = 512, .frameRate = slow << 8});
+        return camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(wide,
+                                                               {.time = 4000, .analogGain = 512});
     };
     ASSERT_TRUE(camera.start(0b0001));
     CameraStream stream(camera, wide);
@@ -631,9 +630,6 @@ TEST_F(LifeCycle, ASleepOrARestartEndsTheHoldOfTheExposure) {
         ASSERT_TRUE(sleeps ? system.sleep() : camera.stop() && camera.start(0b0001));
         ASSERT_TRUE(stream.configure(small_configuration));
         EXPECT_EQ(set_by_hand().status, failed) << "exposure is automatic again";
-        ASSERT_TRUE(stream.start() && stream.wait_for_frames(2));
-        EXPECT_LT(system.cameras[wide].frame().period_seconds, 1.0 / slow);
-        ASSERT_TRUE(stream.stop());
     }
 }
 
