@@ -183,8 +183,7 @@ struct sDSCChannelSession {
 };
 
 struct sDSCChannelOutputs {
-    std::array<bool, 3> outputsOn = {}; ///< the two scalers' and YCC, one of which is the preview
-    bool previewIsChosen = false;       ///< by the host
+    std::array<bool, 3> outputsOn = {}; ///< the two scalers' and YCC
     bool stillOn = false;               ///< the scaler's
 };
 

@@ -277,9 +277,7 @@ void CDSControllerBase::PipelineDutyCyclControlInit(
 // --- sizes ---------------------------------------------------------------------------------------
 
 int CDSControllerBase::DeterminePreviewScaler(Channel& chDescr) {
-    const auto& [first, second, ycc] = chDescr.outputsOn;
-    chDescr.besOutSel = ycc ? 2 : first ? 0 : 1;
-    chDescr.previewIsChosen = false;
+    chDescr.besOutSel = chDescr.fes.bFESZoomYcc ? 2 : chDescr.fes.bFESZoomOut0 ? 0 : 1;
     return chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel);
 }
 

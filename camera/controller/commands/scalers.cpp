@@ -143,7 +143,6 @@ int scaler_crop_set(CreskCall& call, const RectCommand& asked) {
 int preview_scaler_set(CreskCall& call, const wire::Value<wire::u8>& scaler) {
     if (scaler.value > call.channel.ycc) return call.Refuse("no such scaler");
     call.channel.besOutSel = scaler.value;
-    call.channel.previewIsChosen = true;
     return 0;
 }
 

@@ -12,14 +12,6 @@ namespace camera {
 
 namespace {
 
-/// Exposure, focus and white balance measure what the preview shows.
-int preview_follow(const CreskCall& call) {
-    sDSCChannelInfo& chDescr = call.channel;
-    const int rc = call.controller.DeterminePreviewScaler(chDescr);
-    const bool hasWindows = chDescr.started || chDescr.standby;
-    return hasWindows ? rc | call.controller.StatisticsFollowPreview(chDescr) : rc;
-}
-
 /// Video and stills share one format, and the picture's size is that of its crop.
 template <bool still>
 int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
@@ -55,8 +47,8 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     if (still) return controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, true);
     chDescr.yccBufferStride = static_cast<std::uint32_t>(layout->stride[0]);
     chDescr.fes.bFESZoomYcc = chDescr.outputsOn[chDescr.ycc] = true;
-    const int rc = preview_follow(call);
-    return rc | controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
+    controller.DeterminePreviewScaler(chDescr);
+    return controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
 }
 
 /// Comes back when the first frame with the change is through. A camera that rests sends none.
@@ -70,14 +62,11 @@ int output_enable(CreskCall& call, const sCIspCmdChOutputEnable& it) {
     if (it.output >= CISP_OUTPUT_TOT || (on && !configured[it.output]))
         return call.Refuse("no such output has been configured");
     call.Echo("  OutputIndex %d: En=%d\n", it.output, it.enable);
-    auto& outputs = chDescr.outputsOn;
-    const bool changes = std::exchange(outputs[it.output], on) != on;
-    const bool stays = chDescr.previewIsChosen && (on || outputs[chDescr.besOutSel]);
-    const bool any = std::ranges::count(outputs, true) != 0;
-    int rc = changes && any && !stays ? preview_follow(call) : 0;
-    rc |= it.output == CISP_OUTPUT_YCC
-              ? controller.hAlgoControl->ClrProcOutputEnable(ch, on, 0)
-              : controller.hBESProc->OutputStreamEnable(ch, eBackEndOutput{it.output}, on, 0);
+    chDescr.outputsOn[it.output] = on;
+    const int rc =
+        it.output == CISP_OUTPUT_YCC
+            ? controller.hAlgoControl->ClrProcOutputEnable(ch, on, 0)
+            : controller.hBESProc->OutputStreamEnable(ch, eBackEndOutput{it.output}, on, 0);
     if (!chDescr.started) return rc;
     return rc | controller.hAlgoControl->WaitOutputStreamChangeReady(ch);
 }

@@ -57,12 +57,6 @@ struct Zooming : WholeCamera {
     sCIspRect crop(std::uint16_t channel = wide) {
         return camera.ask<CISP_CMD_CH_CROP_GET>(channel)->crop;
     }
-    /// In thousandths of the preview.
-    std::array<std::uint16_t, 4> focus_window() {
-        const sCIspRectNormalized it =
-            camera.ask<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_GET>(wide)->window;
-        return {it.x, it.y, it.width, it.height};
-    }
 
     static constexpr std::uint32_t step = 4;
     static constexpr View doubled = {0.25f, 0.25f, 0.5f};
@@ -121,54 +115,6 @@ TEST_F(Zooming, APlaceInThePictureIsFoundInTheSensorsFrameAfterAStopToo) {
     for (int i = 0; i < 2; ++i) {
         ASSERT_TRUE(stream_again());
         EXPECT_THAT(place(), testing::ElementsAre(1056, 756, 200));
-    }
-}
-
-TEST_F(Zooming, ARestLeavesThePreviewAsItWasChosen) {
-    ASSERT_TRUE(rest() && stream.set_output(stream.second, width, height) && stream.start() &&
-                stream.wait_for_pictures(1, stream.second));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PREVIEW_SCALER_SET>(wide, {.value = stream.second}));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
-    const auto before = focus_window();
-    for (const std::uint8_t enter : {1, 0}) {
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = enter}));
-        EXPECT_EQ(focus_window(), before);
-    }
-}
-
-/// The second output alone is set for the next one, and only switched on for the last.
-TEST_F(Zooming, ThePreviewIsAnOutputOfItsOwnStream) {
-    const auto whole = focus_window();
-    ASSERT_TRUE(stream.stop() && stream.set_output(stream.second, width, height));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
-    ASSERT_TRUE(stream.start() && stream.wait_for_pictures(1, stream.second));
-    const auto middle = focus_window();
-    EXPECT_NE(middle, whole);
-    ASSERT_TRUE(stream.stop() &&
-                camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(
-                    wide, {.output = CISP_OUTPUT_SCALER_1, .enable = 1}) &&
-                stream.start() && stream.wait_for_pictures(1, stream.second));
-    EXPECT_EQ(focus_window(), middle);
-    ASSERT_TRUE(rest() && stream.set_output(stream.second, width, height) &&
-                camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_SCALER_0}) &&
-                stream.start() && stream.wait_for_pictures(1, stream.second));
-    EXPECT_EQ(focus_window(), middle);
-}
-
-TEST_F(Zooming, TheMiddleIsMeasuredAgainWhenARecordingOfAllEnds) {
-    ASSERT_TRUE(zoom(0x800));
-    const auto middle = focus_window();
-    for (const std::uint8_t rests : {0, 1}) {
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
-            wide, {.width = 4224, .height = 3024, .stride = {4224, 4224}}));
-        EXPECT_NE(focus_window(), middle);
-        const auto standby = [&](std::uint8_t enter) {
-            return !rests || camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = enter});
-        };
-        ASSERT_TRUE(standby(1));
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_YCC}));
-        ASSERT_TRUE(standby(0));
-        EXPECT_EQ(focus_window(), middle) << int{rests};
     }
 }
 
