@@ -12,10 +12,14 @@ namespace camera {
 
 namespace {
 
+constexpr std::size_t ycc_pool(bool still) {
+    return still ? CIMAGEFLOW_POOL_ID_CAPTURE_FULL_RES_YCC : CIMAGEFLOW_POOL_ID_YCC;
+}
+
 /// Video and stills share one format, and the picture's size is that of its crop.
 template <bool still>
 int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
-    constexpr auto pool = still ? CIMAGEFLOW_POOL_ID_CAPTURE_FULL_RES_YCC : CIMAGEFLOW_POOL_ID_YCC;
+    constexpr std::size_t pool = ycc_pool(still);
     constexpr std::size_t alignments[] = {CDSControllerBase::outputAlignment,
                                           CDSControllerBase::outputAlignment};
     CDSControllerCresk& controller = call.controller;
@@ -30,8 +34,9 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     if (!call.NeedsConfiguration()) return 0;
     if (!layout) return call.Refuse("no picture has that format, size and stride");
     if (!controller.PoolIsIdle(chDescr, pool)) return call.Refuse("the output's buffers are lent");
-    if (chDescr.yccFormat[!still].value_or(it.format) != it.format)
-        return call.Refuse("the other YCC output has another format");
+    const bool otherEnds = chDescr.yccFormat[!still].value_or(it.format) != it.format;
+    if (otherEnds && !controller.PoolIsIdle(chDescr, ycc_pool(!still)))
+        return call.Refuse("the other YCC output's buffers are lent in another format");
     if (compress && !same(crop, on_compression_grid(crop))) {
         PELLUM_ERROR(controller.DbgLevelGet(),
                      "YCC compression constraint not met! crop = [%d %d %d %d] ch = %d", crop.x,
@@ -41,6 +46,12 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     if (controller.hAlgoControl->ClrProcOutputFormatSet(chDescr.id, it.format, compress) != 0)
         return -1;
 
+    if (otherEnds) { // until the host makes its buffers fit, too
+        chDescr.yccFormat[!still].reset();
+        must(still ? controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, false, 0)
+                   : controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, false));
+        if (still) chDescr.outputsOn[chDescr.ycc] = chDescr.fes.bFESZoomYcc = false;
+    }
     must(chDescr.dynPool[pool]->Configure(layout->count, layout->size, alignments, layout->stride));
     chDescr.bYccCompression = compress;
     chDescr.yccFormat[still] = it.format;

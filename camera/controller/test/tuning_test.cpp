@@ -197,6 +197,22 @@ TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(Tuning, TheColourBlocksOutputsTakeAnotherFormatUnlessBuffersAreLent) {
+    constexpr std::uint32_t stride = 2048;
+    const sCIspCmdChOutputConfigSet planes = {
+        .width = width, .height = height, .stride = {stride, stride}};
+    sCIspCmdChOutputConfigSet packed = planes;
+    packed.format = CISP_OUTPUT_FORMAT_YUV422;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(wide, planes) &&
+                camera.lend(wide, CISP_POOL_YCC, 1, {stride * height, stride * height / 2}));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(wide, packed));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RETURN>(wide));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(wide, packed));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {{}, CISP_OUTPUT_YCC, 1}))
+        << "its buffers would be too small";
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(wide, packed));
+}
+
 /// The still of an earlier configuration's scaler would take its place.
 TEST_F(Tuning, TheColourBlockMakesTheStillsOfANewConfiguration) {
     constexpr std::uint32_t unscaled_stills = 19, stride = 1024;
