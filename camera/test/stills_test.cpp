@@ -328,7 +328,7 @@ TEST_F(Stills, ABurstWithoutAutomaticExposureIsRefused) {
     EXPECT_TRUE(it.bracket() && it.stream.stop());
 }
 
-TEST_F(Stills, ABurstWhoseHistoryHasTooFewFramesIsRefusedWhole) {
+TEST_F(Stills, ABurstComesThoughItsHistoryHasTooFewFrames) {
     sCIspCmdChAEBracketingParamsSet burst = {
         .count = 3, .values = {-256, 0, 256}, .historyEnable = 1};
     burst.history.frames = 8;
@@ -336,7 +336,8 @@ TEST_F(Stills, ABurstWhoseHistoryHasTooFewFramesIsRefusedWhole) {
     it.shots.clear();
     EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, burst));
     ASSERT_TRUE(it.stream.wait_for_pictures(20));
-    EXPECT_EQ(it.stills().size(), 0u);
+    EXPECT_EQ(it.stills().size(), 4u);
+    it.shots.clear();
     burst.history.frames = 0;
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, burst));
     ASSERT_TRUE(it.stream.wait_for_pictures(20));

@@ -98,24 +98,17 @@ int burst_windows_place(CreskCall& call, const auto& record) {
     return chDescr.bUseSecondaryStatAF ? rc | place(partner_of(chDescr.id)) : rc;
 }
 
-/// `send` gives the exposure filter its plan, and `take` asks for frames of the history. Without
-/// those a burst is withdrawn: the host takes it for refused.
-int burst_send(CreskCall& call, bool focuses, const auto& record, const auto& send,
-               const auto& take) {
+/// `send` gives the exposure filter its plan.
+int burst_send(CreskCall& call, bool focuses, const auto& record, const auto& send) {
     CAFVemra* const focus = call.channel.hAF;
     const std::size_t ch = call.channel.id;
     u32 held = 0;
     if (focus != nullptr) focus->PropertyRead(ch, property::burst_hold, &held);
     if (focuses) burst_focus(call, record);
-    int rc = send();
-    if (rc == 0) {
-        rc = take();
-        if (rc == 0) return 0;
-        call.channel.hAE->BracketingDrop(ch, false);
-    }
+    const int rc = send();
     // Focus waits for each burst, and nothing else lets it go on before its time limit when none
     // comes. Another one may be under way.
-    if (focus != nullptr && held == 0)
+    if (rc != 0 && focus != nullptr && held == 0)
         focus->PropertyWrite(ch, property::burst_hold, 0, PELLUM_FOR_EVER);
     return rc;
 }
@@ -189,13 +182,13 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     burst_count(chDescr, true, record.historyEnable);
     // The history must not wait for a burst that doesn't come.
     const auto send = [&] { return chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true); };
-    const auto take = [&] {
-        return record.historyEnable ? TimeMachineCapture(call, record.history) : 0;
-    };
-    if (const int rc = burst_send(call, !params.plan.withInfrared, record, send, take)) return rc;
-    if (params.plan.withInfrared) return 0;
-    burst_stabiliser_prepare(call);
-    return burst_windows_place(call, record);
+    if (const int rc = burst_send(call, !params.plan.withInfrared, record, send)) return rc;
+    int rc = 0;
+    if (!params.plan.withInfrared) {
+        burst_stabiliser_prepare(call);
+        rc = burst_windows_place(call, record);
+    }
+    return rc | (record.historyEnable ? TimeMachineCapture(call, record.history) : 0);
 }
 
 template <Deltas deltas>
@@ -327,22 +320,21 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
     if (armed) {
         if (!exposes_itself(chDescr)) return call.Refuse("nobody would expose it");
         if (focuses) chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
+        if (const int refused = burst_send(call, focuses, it, send)) return refused;
     }
-    const auto take = [&] {
-        chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
-        burst_count(chDescr, armed, it.historyEnable);
-        chDescr.hIC->PropertyWrite(ch, captured_channels_property,
-                                   dest.group ? dest.chBitMask : 1u << ch);
-        return it.historyEnable || dest.group ? TimeMachineCapture(call, it.history) : 0;
-    };
-    int rc = armed ? burst_send(call, focuses, it, send, take) : take();
-    if (armed && rc == 0) {
+    chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
+    burst_count(chDescr, armed, it.historyEnable);
+    chDescr.hIC->PropertyWrite(ch, captured_channels_property,
+                               dest.group ? dest.chBitMask : 1u << ch);
+    int rc = 0;
+    if (armed) {
         burst_stabiliser_prepare(call);
         if (focuses) rc = burst_windows_place(call, it);
         PerBracketFrame<u8> types;
         std::ranges::transform(frames, types, &sAEUnifiedFrame::frameTag);
         rc |= chDescr.hIC->UBCaptureFramePropertySet(ch, types, nullptr, u8(it.count));
     }
+    if (it.historyEnable || dest.group) rc |= TimeMachineCapture(call, it.history);
     call.Echo("UB Set [count #%d, mode %d] %sTM brackets [retain %d numFrames %d] af %d\n",
               it.count, mode, verdict(rc), it.history.retain, it.history.frames, it.focusWait);
     return rc;

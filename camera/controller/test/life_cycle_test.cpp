@@ -477,14 +477,6 @@ TEST_F(LifeCycle, ABurstThatIsRefusedLeavesTheFocusToTheOneUnderWay) {
             camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})->value,
             1u);
     }
-    // Exposure takes this one, and the history hasn't as many frames.
-    EXPECT_TRUE(stream.wait_for_pictures(5));
-    std::ranges::fill(burst.gains, std::uint16_t{0x100});
-    burst.historyEnable = 1;
-    burst.history.frames = 8;
-    EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(wide, burst));
-    EXPECT_EQ(
-        camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})->value, 1u);
     EXPECT_TRUE(stream.stop());
 }
 
