@@ -100,8 +100,7 @@ struct sDSCChannelDefaults {
     std::uint32_t fdMaxFaces = 10, fdNumFaces = 10;
 };
 
-/// What a channel's set-up restores. All that the host sets for a camera belongs here or above, but
-/// for what it tells of the camera itself.
+/// What a channel's set-up restores.
 struct sDSCChannelSession {
     bool standby = false;
     bool bStandbyRequested = false;                      ///< the stop under way is one into standby
@@ -158,28 +157,12 @@ struct sDSCChannelSession {
     bool bufferRecycleMode = true; ///< only empty buffers; otherwise all
     std::uint8_t stillBufferCount = 0;
 
-    // Choices of the controller's that the host overrides.
-    std::uint32_t forcedStreamingMode = camera::no_override;
-    std::uint32_t statDecimation = camera::no_override;
-    std::uint8_t sbsEnable = camera::no_byte_override;
-    std::uint8_t sifDmaCompressOverride = camera::no_byte_override;
-
+    // What algorithm control and the focus filter have been told, too.
     bool bAuxSclPyrEn = true;
     std::uint8_t auxSclPyrParam0 = 1, auxSclPyrParam1 = 4; ///< with chroma; levels
-    sCropOption cropOption;
-    std::uint32_t besZoomMode = 0; ///< not 0: outputs shrink by what the scalers can't zoom
     bool zoomMarginEnabled = false;
     bool besOutputHeightCheck = false;
-
-    std::array<sCIspRectNormalized, 8> windowAE = {};
-    std::array<sCIspRectNormalized, CAF_WINDOWS> windowAF = {};
-    std::array<bool, CAF_WINDOWS> windowAFFlags = {};  ///< it has a weight
     sAFFocusNow focusNow = {.time = 5000, .speed = 0}; ///< the host's last
-    struct ExposureTable {
-        std::uint8_t format = 0; ///< 1: the entries count; the others name a built-in table
-        std::uint16_t count = 0;
-        std::array<sCAEExpGainEntry, EXP_GAIN_LUT_MAX_COUNT> entries = {};
-    } aeCustomTable;
 };
 
 struct sDSCChannelOutputs {
@@ -260,6 +243,24 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     bool contextSwitchEnabled = false;
     std::uint32_t contextSwitchConfigNum = CIMAGESENSOR_CONFIG_INVALID;
     sRectSize contextSwitchMaxSize = {};
+
+    // --- as the host has set it last, whichever session that was ---
+    std::uint32_t forcedStreamingMode = camera::no_override;
+    std::uint32_t statDecimation = camera::no_override;
+    std::uint8_t sbsEnable = camera::no_byte_override;
+    std::uint8_t sifDmaCompressOverride = camera::no_byte_override;
+
+    sCropOption cropOption;
+    std::uint32_t besZoomMode = 0; ///< not 0: outputs shrink by what the scalers can't zoom
+
+    std::array<sCIspRectNormalized, 8> windowAE = {};
+    std::array<sCIspRectNormalized, CAF_WINDOWS> windowAF = {};
+    std::array<bool, CAF_WINDOWS> windowAFFlags = {}; ///< it has a weight
+    struct ExposureTable {
+        std::uint8_t format = 0; ///< 1: the entries count; the others name a built-in table
+        std::uint16_t count = 0;
+        std::array<sCAEExpGainEntry, EXP_GAIN_LUT_MAX_COUNT> entries = {};
+    } aeCustomTable;
 
     // --- its way through the pipeline ---
     std::uint32_t flowType = 0; ///< the image flow's connection type

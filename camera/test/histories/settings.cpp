@@ -5,7 +5,8 @@ namespace camera::test {
 namespace {
 
 /// How the module is built, driven and linked, its noise, the frequencies that leave the radio
-/// alone, and what all cameras focus and search for: the host tells these once.
+/// alone, what all cameras focus and search for, windows, tables and how frames are taken: the host
+/// tells these once.
 constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_CHARGEPUMP_FREQ_SELECT,
@@ -17,7 +18,14 @@ constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
                                CISP_CMD_CH_ISO_PARAMS_SET,
                                CISP_CMD_CH_MULTI_BIT_ENABLE_SET,
                                CISP_CMD_CH_FACE_DETECTION_CONFIG_SET,
-                               CISP_CMD_CH_FOD_ENABLE};
+                               CISP_CMD_CH_FOD_ENABLE,
+                               CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET,
+                               CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET,
+                               CISP_CMD_VEMRA_CH_AF_WINDOW_WEIGHT_SET,
+                               CISP_CMD_CH_AE_INTEGRATION_TABLE_SET,
+                               CISP_CMD_CH_DSC_STREAMING_MODE_SET,
+                               CISP_CMD_CH_SBS_ENABLE,
+                               CISP_CMD_CH_PROPERTY_WRITE};
 
 /// Which asks for what this one sets, in the same words. Null: there is none.
 const wire::CommandRow* question_for(const wire::CommandRow& row) {
