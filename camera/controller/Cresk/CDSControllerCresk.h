@@ -56,7 +56,7 @@ struct sDSCChannelInfoCresk {
     bool rowColumnSums = true; ///< in which exposure finds the flicker of the mains
     bool localHistogramForLtm = true, localHistogramForHost = false;
     std::optional<sCIspRectNormalized> fixedPatternWindow;
-    /// White balance's, where the host has placed them.
+    /// White balance's, where the host has placed them in this configuration.
     std::array<std::optional<sCIspRectNormalized>, 4> balanceWindows;
     std::uint32_t pixelOutputSource = 0xFFFFFFFF;
     /// Focus windows that go with what they see.

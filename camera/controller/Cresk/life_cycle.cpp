@@ -122,6 +122,7 @@ int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
     hFlow->StatAlgoControlEnable(ch, chDescr.streamingMode == camera::memory_to_memory);
     // Outputs of a stream that never began would wait for buffers that nobody lends.
     OutputsTell(chDescr);
+    channelInfoCresk[ch].balanceWindows = {};
     TracePoint(KTRACE_EVENT_DSC_STAT_INIT);
     // A start does this again. Until then the engine may be another camera's.
     if (SlotIsFree(ch)) must(FEStatPipeInit(ch, *channelInfoCresk[ch].hFEStat));

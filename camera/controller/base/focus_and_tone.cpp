@@ -23,11 +23,6 @@ void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
     chDescr.windowAFFlags[0] = true;
     // To phase detection, which keeps the last session's tap, that window would be another one.
     must(hPDAF->setUserDefinedROI(ch, {}, {}, true));
-    // Whose frames it measures was the last session's choice, too, unless another camera's goes on.
-    if (std::ranges::none_of(Channels(), [ch](const Channel& it) {
-            return it.id != ch && it.IsSetUp() && it.afAvailable;
-        }))
-        must(hPDAF->setMultiCamBehavior(PDAFMultiCamBehavior::MASTER_ONLY));
 }
 
 int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {

@@ -357,6 +357,8 @@ TEST_F(Commands, WhiteBalanceLooksWhereItsHostHasSaidInEachStream) {
     ASSERT_TRUE(other.stop() && one.standby(false) && one.wait_for_frames(2));
     EXPECT_NE(place(), tapped);
     EXPECT_NE(place(), whole);
+    ASSERT_TRUE(one.stop() && one.configure(0) && one.start() && one.wait_for_frames(2));
+    EXPECT_EQ(place(), whole);
 }
 
 TEST_F(Commands, AWindowOfTheWideCamerasIsLargerInTheTelesView) {
