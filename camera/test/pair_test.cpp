@@ -273,7 +273,7 @@ TEST_F(WholePair, NoPictureFromBeforeARestComesAfterIt) {
     EXPECT_TRUE(it.stop());
 }
 
-TEST_F(WholePair, ASessionEndsWithTheCamerasStop) {
+TEST_F(WholePair, PhotographsTogetherBehindASessionThatNobodyHasEnded) {
     constexpr std::uint32_t both = 1 << wide | 1 << tele;
     sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};
     session.groups[0] = {2, both, 1};
@@ -365,26 +365,25 @@ TEST_F(WholePair, PhotographsTogetherThoughOneIsStartedAfterTheOrderToRunInStep)
     }
 }
 
-TEST_F(WholePair, PhotographsTogetherWhateverBecomesOfTheFrontPairsStep) {
-    constexpr std::uint32_t with_front_pair = 2, alone = 0;
-    ASSERT_TRUE(camera.start(1 << front));
-    ASSERT_NO_FATAL_FAILURE(begin(3));
-    for (const std::uint32_t mode : {with_front_pair, alone}) {
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(front, {.value = mode}));
-        ASSERT_TRUE(it.snapshot()) << mode;
-        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
-    }
-}
-
-TEST_F(WholePair, PhotographsTogetherWhileTheFrontCameraHasASessionAndAfterIt) {
+TEST_F(WholePair, PhotographsTogetherWhenItIsToldSoBehindTheFrontCameras) {
     sCIspCmdMultiCamSessionCreate session = {.numCh = 1, .chMask = 1 << front, .numGrps = 1};
     session.groups[0] = {1, 1 << front, 1};
+    const auto step = [&](std::uint16_t ch, std::uint32_t mode) {
+        return bool(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = mode}));
+    };
+    const std::function<bool()> orders[] = {
+        [&] { return step(front, 2); },
+        [&] { return step(front, 0); },
+        [&] {
+            return camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) &&
+                   camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>();
+        },
+    };
     ASSERT_TRUE(camera.start(1 << front));
     ASSERT_NO_FATAL_FAILURE(begin(3));
-    for (const bool lasts : {true, false}) {
-        ASSERT_TRUE(lasts ? bool(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session))
-                          : bool(camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>()));
-        ASSERT_TRUE(it.snapshot()) << lasts;
+    for (const auto& order : orders) {
+        ASSERT_TRUE(order() && step(wide, 1) && step(tele, 1) && it.pass(5) && it.snapshot())
+            << &order - orders;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
     }
     EXPECT_TRUE(it.stop());

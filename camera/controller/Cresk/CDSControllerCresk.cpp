@@ -7,6 +7,7 @@
 #include "camera/controller/commands/tables.h"
 #include "camera/filters/FESTAT/CFEStatFiske.h"
 #include "camera/imageflow/CImageFlow.h"
+#include "camera/system/CSystemConfigurator.h"
 #include "camera/wire/properties.h"
 #include "pellum/objects/CFSM.h"
 
@@ -39,8 +40,8 @@ void CDSControllerCresk::Reset() {
         must(hAlgoControl->AuxSclCascadeEnable(ch, chDescr.bPerOutputZoom));
     }
     if (hAlgoControl != nullptr) must(MasterSlaveControlSet(0, 0));
-    GroupsForget();
-    bMirrokPair = false;
+    pSysConfigurator->SysConfigGet()->syncChannelMask = 0;
+    bMultiCamSession = msSyncActive = bMirrokPair = false;
 }
 
 void CDSControllerCresk::Resume() {

@@ -223,7 +223,6 @@ class CDSControllerCresk : public CDSControllerBase {
     void TorchForget(Channel& chDescr);
 
     // --- sessions.cpp ---
-    void SyncGroupsForm(const sCIspCmdMultiCamSessionCreate& create);
     void SyncGroupForm(std::uint8_t group, std::uint32_t mask);
     void PairReset(const Channel& chDescr);
 

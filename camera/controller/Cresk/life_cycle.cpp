@@ -69,11 +69,10 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
     TracePoint(KTRACE_EVENT_DSC_DEFAULT_CONFIG);
     DefaultConfigurationSetup(chDescr);
     // The filters have just forgotten that its partner was told to run in step with it.
-    if (camera::has_channel(inStep[!camera::is_rear(ch)], ch)) {
-        constexpr std::uint32_t in_step = 3;
+    constexpr std::uint32_t in_step = 3;
+    if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
         chDescr.hIC->PropertyWrite(ch, camera::property::sync, in_step);
-        must(StepJoin());
-    }
+    if (joined[1] != 0) must(MasterSlaveControlSet(joined[0], joined[1]));
     TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);
     return 0;
 }
@@ -89,14 +88,7 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     TorchForget(chDescr); // it may have been lit without a stream
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
-    ActiveChannelLeave(ch);
-    // Another client's cameras may go on, and the next one has no such session. It may have named
-    // cameras that were never started.
-    const auto is_member = [this](const Channel& it) {
-        return it.IsSetUp() && camera::has_channel(sessionChMask, it.id);
-    };
-    if (bMultiCamSession && std::ranges::none_of(Channels(), is_member))
-        must(EnableMultiCamSession(false, nullptr));
+    ActiveChannelsSet(activeChMask & ~(1u << ch));
     // How much light the rear pair's cameras get. Its capture filter forgets that, too.
     if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
         hFlow->BackEnd().hFOD->SetSyncExposureRatio(tele_exposure_ratio);
@@ -201,7 +193,6 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     PipelineFrequencyRequest(chDescr);
     UpdateSetFileParams(ch);
     ExposureStart(chDescr);
-    if (std::ranges::count(Joined(), 0u) == 0) must(StepJoin());
     MasterExposureHold(chDescr);
 
     TracePoint(KTRACE_EVENT_CaptureStart);
@@ -269,9 +260,9 @@ void CDSControllerCresk::PowerSet(const Channel& chDescr, bool on) {
 
 /// The hardware's priorities depend on whether each of the two statistics pipes reads from memory.
 void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
-    if ((activeChMask & camera::front_cameras) != camera::front_cameras) bMirrokPair = false;
-    std::uint32_t mask = activeChMask | 1u << chDescr.id;
-    if (bMirrokPair && !camera::is_rear(chDescr.id)) {
+    if (activeChCnt < 2) bMirrokPair = false;
+    std::uint32_t mask = activeChMask != 0 ? activeChMask : 1u << chDescr.id;
+    if (bMirrokPair) {
         PELLUM_WARNING(debugLevel_, "activeChCnt %d activeChMask %x activeSyncGroupChMask %x",
                        activeChCnt, activeChMask, activeSyncGroupChMask[0]);
         mask = camera::front_cameras;
@@ -282,9 +273,7 @@ void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
                                      : chDescr.statsPipeMode;
     bool onTheFly[2] = {true, true};
     for (const Channel& member : Channels()) {
-        if (!camera::has_channel(mask, member.id) ||
-            HasSession(member.id) != HasSession(chDescr.id))
-            continue;
+        if (!camera::has_channel(mask, member.id)) continue;
         const std::uint32_t mode =
             forced != camera::no_override ? forced & 0xF : hFlow->FlowStreamingModeGet(member.id);
         const std::size_t pipe = camera::slot_of(member.id);
@@ -354,7 +343,13 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (!standby)
         hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
     if (ch == IR_CAM_CH) bMirrokPair = false;
-    if (!HasSession(ch)) ActiveChannelLeave(ch);
+    if (!bMultiCamSession && activeChMask != 0) {
+        ActiveChannelsSet(activeChMask & ~(1u << ch));
+        if (activeChMask == 0) {
+            chDescr.multiCamEnabled = false;
+            SyncGroupsClear();
+        }
+    }
     TunableManager::GetInstance()->InitRTDmaConfig(ch, true);
     PostCameraStopConfig(chDescr);
     PropertyWrite(ch, camera::property::wait_for_devices, 0);

@@ -16,29 +16,33 @@ int CDSControllerCresk::EnableMultiCamSession(bool enable,
         return Refuse(channelInfo[0], "a session needs a started camera");
     CDSControllerBase::EnableMultiCamSession(enable, create);
     bMirrokPair = false;
-    enable ? SyncGroupsForm(*create) : ClockMasterForget();
-    const int rc = GroupsAnnounce();
     // Cameras that are still in step go on sharing the pipeline until they leave it.
-    return hAlgoControl != nullptr ? rc | StepJoin() : rc;
-}
+    if (!enable) return GroupsAnnounce(nullptr) | (msSyncActive ? 0 : StepEnd());
+    DataRatesLog(create->chMask);
+    ActiveChannelsSet(create->chMask);
 
-void CDSControllerCresk::SyncGroupsForm(const sCIspCmdMultiCamSessionCreate& create) {
-    DataRatesLog(create.chMask);
-    ActiveChannelsSet(activeChMask | create.chMask);
-    PELLUM_MESSAGE(debugLevel_, "grps %d", create.numGrps);
-    syncGroupTot = create.numGrps;
+    PELLUM_MESSAGE(debugLevel_, "grps %d", create->numGrps);
+    syncGroupID.fill(noGroup);
+    syncGroupTot = create->numGrps;
+    activeSyncGroupChMask = {};
+    std::uint32_t ofRear = 0, ofFront = 0;
     for (std::uint8_t g = 0; g < syncGroupTot; ++g) {
-        const std::uint32_t mask = create.groups[g].chMaskInGrp;
-        if (create.groups[g].syncType == 1) {
+        const std::uint32_t mask = create->groups[g].chMaskInGrp;
+        if (create->groups[g].syncType == 1) {
             SyncGroupForm(g, mask);
         } else if (syncGroupTot == 1 && mask == camera::front_cameras) {
             PELLUM_MESSAGE(debugLevel_, "Mirrok usecase");
             bMirrokPair = true;
         }
-        for (const std::size_t leader : {WIDE_CAM_CH, RGB_CAM_CH})
-            if (const std::uint32_t pair = camera::pair_of(leader); (mask & pair) != 0)
-                inSession[!camera::is_rear(leader)] = activeSyncGroupChMask[g] & pair;
+        // Each pair counts its own frames, so a front camera isn't joined with rear ones.
+        if (const std::uint32_t rear = mask & ~camera::front_cameras; rear != 0)
+            ofRear = activeSyncGroupChMask[g] & rear;
+        else if (mask != 0)
+            ofFront = activeSyncGroupChMask[g];
     }
+    // Only the rear cameras share the pipeline as master and slave.
+    return GroupsAnnounce(syncGroupID.data()) |
+           MasterSlaveControlSet(ofRear, ofRear != 0 ? ofRear : ofFront);
 }
 
 /// Its first camera gives the others their clock.

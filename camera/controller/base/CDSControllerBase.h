@@ -206,33 +206,20 @@ class CDSControllerBase : public CObject {
 
     // --- several cameras at once: multi_camera.cpp ---
     virtual int EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate* create);
-    /// A session leaves a pair alone of which it names no camera: that may be another client's.
-    bool HasSession(std::size_t ch) const { return (sessionChMask & camera::pair_of(ch)) != 0; }
-    void SessionRejoin(std::uint32_t cameras); ///< which have been set up
-    void GroupsForget();
     void ActiveChannelsSet(std::uint32_t mask);
-    void ActiveChannelLeave(std::size_t ch);
+    void SyncGroupsClear();
     virtual void SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable);
     virtual int ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom* command, const bool* force1x) = 0;
     virtual int ProcessMultiCamSessionStatusCommand(sCIspCmdMultiCamSessionStatus*) { return 0; }
     void DataRatesLog(std::uint32_t mask) const;
-    /// Tells exposure and white balance each channel's group.
-    int GroupsAnnounce();
+    /// Tells exposure and white balance each channel's group; null: there are none.
+    int GroupsAnnounce(const std::uint8_t* groups);
     /// Which cameras the pipeline, and which the history, treat as master and slaves.
     int MasterSlaveControlSet(std::uint32_t inPipeline, std::uint32_t inHistory);
     int SetStatsMaster(std::size_t ch, std::uint32_t mode);
-    /// These cameras run in step from now on, the channel among them.
-    int StepEnter(const Channel& chDescr, std::uint32_t cameras);
     /// The channel runs alone from now on.
     int StepLeave(const Channel& chDescr);
-    void StepForget(std::size_t ch);
-    /// Of the rear and of the front pair: those whose frames are joined. A session has its own
-    /// groups, which a member that has ended comes back to.
-    std::array<std::uint32_t, 2> Joined() const;
-    /// Only one pair's frames can be joined: those of the one that streams, as a whole pair leaves
-    /// the other no engine.
-    int StepJoin();
-    void ClockMasterForget();
+    int StepEnd(); ///< nobody runs in step any more
     /// 0: the host has named none for it.
     std::uint32_t GroupOf(std::size_t ch) const;
     /// The group's channels; without a group, those of its pair.
@@ -269,19 +256,14 @@ class CDSControllerBase : public CObject {
     bool groupOneShotAF = false, propFlag7 = true, propFlag8 = false, directFocusPosition = false;
     std::uint16_t previewFrameRate = invalidFrameRate;
 
-    /// The latter is that of the cameras that were enabled one by one, without a session.
-    static constexpr std::uint8_t noGroup = 0xFF, ownGroup = MAX_GROUPS;
-    bool msSyncActive = false; ///< cameras run in step, as master and slaves
-    /// Which ones, as a camera of the rear pair and one of the front pair has been asked to.
-    std::array<std::uint32_t, 2> inStep = {};
+    static constexpr std::uint8_t noGroup = 0xFF;
+    bool msSyncActive = false;                ///< cameras run in step, as master and slaves
+    std::array<std::uint32_t, 2> joined = {}; ///< their frames, in the pipeline and in the history
     bool bMultiCamSession = false;
-    std::uint32_t sessionChMask = 0; ///< all that it has named, also those that have ended since
-    std::array<std::uint32_t, 2> inSession = {}; ///< its rear and its front group
     std::uint32_t activeChCnt = 0, activeChMask = 0;
     std::uint32_t syncGroupTot = 0;
-    std::array<std::uint8_t, MAX_CHANNELS> syncGroupID = {ownGroup, ownGroup, ownGroup,
-                                                          ownGroup, ownGroup, ownGroup};
-    std::array<std::uint32_t, MAX_GROUPS + 1> activeSyncGroupChMask = {};
+    std::array<std::uint8_t, MAX_CHANNELS> syncGroupID = {};
+    std::array<std::uint32_t, MAX_GROUPS> activeSyncGroupChMask = {};
 
   protected:
     /// Once the system configurator is there.

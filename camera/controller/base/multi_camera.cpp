@@ -19,36 +19,15 @@ using camera::has_channel, camera::must;
 
 // --- sessions and groups -------------------------------------------------------------------------
 
-int CDSControllerBase::EnableMultiCamSession(bool enable,
-                                             const sCIspCmdMultiCamSessionCreate* create) {
+int CDSControllerBase::EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate*) {
     bMultiCamSession = enable;
     PELLUM_MESSAGE(debugLevel_, "bMultiCamSession %d enable %d", enable, enable);
-    if (enable) {
-        sessionChMask = create->chMask;
-        for (const auto& group : std::span(create->groups, create->numGrps))
-            sessionChMask |= group.chMaskInGrp;
-    }
-    for (const Channel& chDescr : Channels()) {
-        if (!HasSession(chDescr.id)) continue;
-        ActiveChannelsSet(activeChMask & ~(1u << chDescr.id));
-        activeSyncGroupChMask[ownGroup] &= ~(1u << chDescr.id);
-        syncGroupID[chDescr.id] = enable ? noGroup : ownGroup;
-    }
-    std::fill_n(activeSyncGroupChMask.begin(), std::size_t{MAX_GROUPS}, 0u);
-    inSession = {};
+    if (enable) return 0;
+    ActiveChannelsSet(0);
+    SyncGroupsClear();
     syncGroupTot = 0;
-    if (!enable) sessionChMask = 0;
+    joined = {};
     return 0;
-}
-
-/// They belong to it again.
-void CDSControllerBase::SessionRejoin(std::uint32_t cameras) {
-    cameras &= sessionChMask;
-    if (cameras == 0) return;
-    ActiveChannelsSet(activeChMask | cameras);
-    for (const Channel& chDescr : Channels())
-        if (has_channel(cameras, chDescr.id)) SetMultiCamBit(chDescr.id, sessionChMask, true);
-    must(GroupsAnnounce());
 }
 
 void CDSControllerBase::ActiveChannelsSet(std::uint32_t mask) {
@@ -56,29 +35,9 @@ void CDSControllerBase::ActiveChannelsSet(std::uint32_t mask) {
     activeChCnt = static_cast<std::uint32_t>(std::popcount(mask));
 }
 
-/// The group of those that were enabled one by one lasts until the last of them leaves.
-void CDSControllerBase::ActiveChannelLeave(std::size_t ch) {
-    if (!has_channel(activeChMask, ch)) return;
-    ActiveChannelsSet(activeChMask & ~(1u << ch));
-    const auto isOwn = [this](const Channel& it) {
-        return has_channel(activeChMask, it.id) && !HasSession(it.id);
-    };
-    if (HasSession(ch) || std::ranges::any_of(Channels(), isOwn)) return;
-    channelInfo[ch].multiCamEnabled = false;
-    activeSyncGroupChMask[ownGroup] = 0;
-    for (const Channel& chDescr : Channels())
-        if (!HasSession(chDescr.id)) syncGroupID[chDescr.id] = ownGroup;
-}
-
-void CDSControllerBase::GroupsForget() {
-    sessionChMask = syncGroupTot = 0;
-    inSession = inStep = {};
-    bMultiCamSession = msSyncActive = false;
-    pSysConfigurator->SysConfigGet()->syncChannelMask = 0;
-    ActiveChannelsSet(0);
-    syncGroupID.fill(ownGroup);
+void CDSControllerBase::SyncGroupsClear() {
+    syncGroupID = {};
     activeSyncGroupChMask = {};
-    must(GroupsAnnounce());
 }
 
 void CDSControllerBase::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable) {
@@ -106,32 +65,25 @@ void CDSControllerBase::DataRatesLog(std::uint32_t mask) const {
     }
 }
 
-int CDSControllerBase::GroupsAnnounce() {
-    std::array<std::uint8_t, MAX_CHANNELS> groups;
-    for (std::size_t ch = 0; ch < groups.size(); ++ch) {
-        const std::uint8_t group = syncGroupID[ch];
-        const bool isMember = group != noGroup && has_channel(activeSyncGroupChMask[group], ch);
-        groups[ch] = isMember ? group : noGroup;
-    }
+int CDSControllerBase::GroupsAnnounce(const std::uint8_t* groups) {
     constexpr std::uint8_t all = ISP_CAMERA_CHANNEL_TOT;
     int rc = 0;
     for (const Channel& it : Channels()) {
-        if (it.hAE != nullptr) rc |= it.hAE->MultiCamSessionSet(it.id, all, groups.data());
-        if (it.hAWB != nullptr) rc |= it.hAWB->MultiCamSessionSet(it.id, all, groups.data());
+        if (it.hAE != nullptr) rc |= it.hAE->MultiCamSessionSet(it.id, all, groups);
+        if (it.hAWB != nullptr) rc |= it.hAWB->MultiCamSessionSet(it.id, all, groups);
     }
     return rc;
 }
 
 int CDSControllerBase::MasterSlaveControlSet(std::uint32_t inPipeline, std::uint32_t inHistory) {
+    joined = {inPipeline, inHistory};
     int rc = hAlgoControl->MSControlEnable(inPipeline);
     rc |= hTimeMachine->MSControlEnable(inHistory);
     return rc | hTimeMachine->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, inHistory != 0);
 }
 
 std::uint32_t CDSControllerBase::GroupOf(std::size_t ch) const {
-    if (syncGroupID[ch] == noGroup) return 1u << ch;
-    const std::uint32_t mask = activeSyncGroupChMask[syncGroupID[ch]];
-    return has_channel(mask, ch) ? mask : 0;
+    return syncGroupID[ch] == noGroup ? 1u << ch : activeSyncGroupChMask[syncGroupID[ch]];
 }
 
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
@@ -149,7 +101,7 @@ std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const 
 // --- masters and slaves --------------------------------------------------------------------------
 
 bool CDSControllerBase::UseWideAsStats3AMaster() const {
-    return inStep[0] != 0 && pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
+    return msSyncActive && pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
            pSysConfigurator->StatsMasterGet() == WIDE_CAM_CH;
 }
 
@@ -157,64 +109,31 @@ int CDSControllerBase::SetStatsMaster(std::size_t ch, std::uint32_t mode) {
     return channelInfo[ch].hIC->PropertyWrite(ch, camera::property::statistics_master, mode);
 }
 
-/// A group may have cameras of both pairs, but their frames are counted apart.
-int CDSControllerBase::StepEnter(const Channel& chDescr, std::uint32_t cameras) {
-    cameras &= camera::pair_of(chDescr.id);
-    pSysConfigurator->SysConfigGet()->syncChannelMask |= cameras;
-    inStep[!camera::is_rear(chDescr.id)] = cameras;
-    msSyncActive = true;
-    return StepJoin();
-}
-
-std::array<std::uint32_t, 2> CDSControllerBase::Joined() const {
-    return {HasSession(WIDE_CAM_CH) ? inSession[0] : inStep[0],
-            HasSession(RGB_CAM_CH) ? inSession[1] : inStep[1]};
-}
-
-int CDSControllerBase::StepJoin() {
-    const auto [rear, front] = Joined();
-    const auto stream = [this](std::uint32_t cameras) {
-        return std::ranges::any_of(Channels(), [cameras](const Channel& it) {
-            return it.started && has_channel(cameras, it.id);
-        });
-    };
-    const bool ofFront = rear == 0 || (stream(front) && !stream(rear));
-    // Only the rear cameras share the pipeline as master and slave.
-    return ofFront ? MasterSlaveControlSet(0, front) : MasterSlaveControlSet(rear, rear);
-}
-
-/// Nobody would take a camera out of step that was never set up.
-void CDSControllerBase::StepForget(std::size_t ch) {
-    std::uint32_t& cameras = inStep[!camera::is_rear(ch)];
-    if (has_channel(cameras, ch)) {
-        for (const Channel& it : Channels())
-            if (has_channel(cameras, it.id) && !it.IsSetUp())
-                pSysConfigurator->SysConfigGet()->syncChannelMask &= ~(1u << it.id);
-        cameras = 0;
-    }
-    msSyncActive = std::ranges::count(inStep, 0u) != std::ssize(inStep);
-    ClockMasterForget();
-}
-
+/// The others stay in step, unless it has been one of them.
 int CDSControllerBase::StepLeave(const Channel& chDescr) {
     constexpr unsigned long none = -1ul;
     const std::size_t ch = chDescr.id;
-    pSysConfigurator->SysConfigGet()->syncChannelMask &= ~(1u << ch);
+    std::uint32_t& synchronised = pSysConfigurator->SysConfigGet()->syncChannelMask;
+    const bool othersStay = synchronised != 0 && !has_channel(synchronised, ch);
+    synchronised &= ~(1u << ch);
+    // Nobody would take a camera out of step that was never set up.
+    for (const Channel& it : Channels())
+        if (!it.IsSetUp()) synchronised &= ~(1u << it.id);
     chDescr.hIC->PropertyWrite(ch, camera::property::sync, 2);
     chDescr.hIC->PropertyWrite(ch, camera::property::sensor_sync, 0);
     CSystemConfigurator::MasterChannelSet(ch, none);
     CSystemConfigurator::Master3AChannelSet(ch, none);
     const int rc = chDescr.hLTM->MSControlEnable(false);
-    StepForget(ch);
-    return rc | StepJoin();
+    if (othersStay) return rc;
+    msSyncActive = false;
+    return bMultiCamSession ? rc : rc | StepEnd();
 }
 
-/// That of a session, which another camera would wait for. Sensors in step keep their roles. The
-/// front pair has always the same one.
-void CDSControllerBase::ClockMasterForget() {
-    if (HasSession(WIDE_CAM_CH) || inStep[0] != 0) return;
+/// Another camera would wait for a session's clock master. The front pair has always the same one.
+int CDSControllerBase::StepEnd() {
     channelInfo[WIDE_CAM_CH].hIC->PropertyWrite(WIDE_CAM_CH, camera::property::clock_master,
                                                 WIDE_CAM_CH);
+    return hAlgoControl != nullptr ? MasterSlaveControlSet(0, 0) : 0;
 }
 
 void CDSControllerBase::MasterChannelReset(std::size_t ch) {

@@ -15,7 +15,7 @@ namespace {
 int camera_join(FiskeCall& call, const wire::Value<wire::u8>& on) {
     CDSControllerFiske& it = call.controller;
     const std::size_t ch = call.channel.id;
-    if (it.HasSession(ch)) {
+    if (it.bMultiCamSession) {
         PELLUM_WARNING(it.DbgLevelGet(),
                        "MultiCamSession Active, ignore old API, Cnt %d activeChMask %x",
                        it.activeChCnt, it.activeChMask);
@@ -27,27 +27,22 @@ int camera_join(FiskeCall& call, const wire::Value<wire::u8>& on) {
                        it.activeChMask);
         return 0;
     }
-    for (const sDSCChannelInfo& other : it.Channels())
-        if (!it.HasSession(other.id) && is_rear(other.id) == is_rear(ch))
-            it.syncGroupID[other.id] = it.noGroup;
-    it.syncGroupID[ch] = it.ownGroup;
+    it.syncGroupID.fill(it.noGroup);
+    it.syncGroupID[ch] = 0;
     it.ActiveChannelsSet(it.activeChMask | 1u << ch);
     PELLUM_MESSAGE(it.DbgLevelGet(), "ch %zx activeChCnt %d activeChMask %x enable %d", ch,
                    it.activeChCnt, it.activeChMask, on.value);
-    const auto isMember = [&it](const sDSCChannelInfo& each) {
-        return has_channel(it.activeChMask, each.id) && !it.HasSession(each.id);
-    };
-    if (std::ranges::count_if(it.Channels(), isMember) == 1) return 0;
+    if (it.activeChCnt == 1) return 0;
 
-    std::uint32_t& group = it.activeSyncGroupChMask[it.ownGroup];
+    std::uint32_t& group = it.activeSyncGroupChMask[0];
     for (const sDSCChannelInfo& member : it.Channels()) {
-        if (!isMember(member)) continue;
-        it.syncGroupID[member.id] = it.ownGroup;
+        if (!has_channel(it.activeChMask, member.id)) continue;
+        it.syncGroupID[member.id] = 0;
         group |= 1u << member.id;
         PELLUM_MESSAGE(it.DbgLevelGet(), "syncGroupID[%d] = %d syncGroupChMask[0] = 0x%x",
                        static_cast<int>(member.id), 0, group);
     }
-    return it.GroupsAnnounce();
+    return it.GroupsAnnounce(it.syncGroupID.data());
 }
 
 /// How much more light the slave needs than its master; 8 fraction bits.

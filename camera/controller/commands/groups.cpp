@@ -39,19 +39,22 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
     if (capture.PropertyWrite(ch, property::sync, inStep ? 3 : 2) != 0 && inStep) return -1;
 
     int rc = call.channel.hLTM->MSControlEnable(mode == with_group);
+    std::uint32_t joined = 0;
     if (inStep) {
-        rc |= it.StepEnter(call.channel, mode == with_group ? it.SyncGroupMask(ch) : front_cameras);
+        joined = (mode == with_group ? it.SyncGroupMask(ch) : front_cameras) & pair_of(ch);
+        it.pSysConfigurator->SysConfigGet()->syncChannelMask |= joined;
     } else {
         constexpr unsigned long none = -1ul;
         CSystemConfigurator::MasterChannelSet(ch, none);
         CSystemConfigurator::Master3AChannelSet(ch, none);
-        it.StepForget(ch);
-        rc |= it.StepJoin();
     }
+    // A session has said who is joined.
+    if (!it.bMultiCamSession) rc |= it.MasterSlaveControlSet(is_rear(ch) ? joined : 0, joined);
     capture.PropertyWrite(ch, property::sensor_sync,
                           mode == sensor_leads     ? 1
                           : mode == sensor_follows ? 3
                                                    : 0);
+    it.msSyncActive = inStep;
     if (!inStep) it.PipelineFrequencyRequest(call.channel);
     return rc;
 }

@@ -162,7 +162,6 @@ int CDualStreamControllerBase::StartEvent() {
             if (has_channel(joining, channel.id)) EventPost(channel.fsm, STREAM_SETUP);
     }
     channelsSetUp_ |= joining;
-    hCtrl_->SessionRejoin(joining);
     if (firstStart) must(hCtrl_->Start());
     backEndRuns_ |= firstStart;
     return 0;

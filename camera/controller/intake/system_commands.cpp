@@ -445,7 +445,7 @@ int SystemCommands::MultiSessionDestroy() {
 void CDualStreamControllerBase::MultiSessionDestroy() {
     Print("[%s] Destroy Session\n", NameGet());
     for (const Channel& channel : Channels())
-        if (hCtrl_->HasSession(channel.id)) hCtrl_->SetMultiCamBit(channel.id, 0, false);
+        hCtrl_->SetMultiCamBit(channel.id, 0, false);
     hCtrl_->EnableMultiCamSession(false, nullptr);
 }
 

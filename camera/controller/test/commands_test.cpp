@@ -453,15 +453,10 @@ TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
     ASSERT_EQ(write(focus_together, 1), done);
 
     // Both hold until the host sets them anew.
-    ASSERT_TRUE(camera.stop() && camera.start(1 << wide | 1 << tele | 1 << front));
+    ASSERT_TRUE(camera.stop() && camera.start(1 << wide | 1 << tele));
     EXPECT_EQ(read(focus_together), 1u);
     ASSERT_EQ(send(0x0138, words({1})).status, done);
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "0");
-
-    // The rear cameras go apart, and the front ones fall in step.
-    ASSERT_EQ(send(0x0138, words({0})).status, done);
-    ASSERT_EQ(send(0x0138, words({2}), 4, front).status, done);
-    EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
 }
 
 TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
