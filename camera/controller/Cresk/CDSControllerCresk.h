@@ -76,8 +76,6 @@ struct sDSCChannelInfoCresk {
     std::array<std::uint16_t, 4> focusThresholds = {};
     std::array<std::uint8_t, CAF_WINDOWS> focusSumModes = {}; ///< by window, a bit for each colour
 
-    std::optional<std::uint32_t> odometryPeriod; ///< the host's, in frames
-
     // The small raw image of an infrared camera.
     sSize16 visionSize = {};
     sBTRect visionCrop = {};

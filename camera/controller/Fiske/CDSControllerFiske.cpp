@@ -148,7 +148,6 @@ int CDSControllerFiske::ChannelSetup(std::size_t ch) {
 int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     GeneralProcessEnd(ch);
     hFlow->BackEnd().hVioProc->SetEnable(ch, 0);
-    OdometryPeriodSet(ch, {});
     must(CDSControllerCresk::ChannelTearDown(ch));
     hFlow->TeardownHardware(ch);
     hFlow->DeInit(ch);

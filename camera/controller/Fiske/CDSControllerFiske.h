@@ -39,9 +39,6 @@ class CDSControllerFiske final : public CDSControllerCresk {
     // --- configuration.cpp ---
     int ChannelConfigSelect(std::size_t ch, std::uint32_t configNum, bool isContextSwitch,
                             eContextSwitchConfiguration contextSwitchConfiguration) override;
-    /// In frames; none: as the frame rate's table has it. Cameras share the stage, so it runs as
-    /// often as any of them wants it.
-    void OdometryPeriodSet(std::size_t ch, std::optional<std::uint32_t> period);
     /// From the sensor's tuning, and the host's request.
     void CropOptionsRead(Channel& chDescr);
     int PDEOutputConfigure(Channel& chDescr, eCPDEProcOutput output, std::uint32_t width,

@@ -114,22 +114,6 @@ int CDSControllerFiske::DetermineFlowType(Channel& chDescr) {
     return 0;
 }
 
-/// Each start and stop may choose another table, so all of them get it.
-void CDSControllerFiske::OdometryPeriodSet(std::size_t ch, std::optional<std::uint32_t> period) {
-    constexpr std::uint16_t odometry_slot = 22;
-    channelInfoCresk[ch].odometryPeriod = period;
-    for (const Channel& it : Channels()) {
-        const auto& wanted = channelInfoCresk[it.id].odometryPeriod;
-        if (wanted) period = std::min(period.value_or(*wanted), *wanted);
-    }
-    for (int table = 0; const auto& stages : camera::duty_cycles) {
-        const auto& usual =
-            *std::ranges::find(stages, odometry_slot, &sDSCProcessingDutyCycleConfig::slot);
-        must(CPipelineDecimationService::instance->AddOrModifyOneConfig(
-            odometry_slot, period ? 1 : usual.pattern, period.value_or(usual.period), table++));
-    }
-}
-
 /// The slowest stream decides.
 void CDSControllerFiske::DecimationTableSelect(const Channel& chDescr) {
     std::uint16_t slowest = chDescr.frameRateMax;

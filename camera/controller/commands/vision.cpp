@@ -1,5 +1,7 @@
 // Small pictures for detection, depth and odometry.
 
+#include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/controller/Cresk/tables.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 #include "camera/controller/commands/forward.h"
 #include "camera/controller/rectangles.h"
@@ -143,12 +145,16 @@ int odometry_size_get(FiskeCall& call, wire::Answer<wire::u32>& size) {
     return 0;
 }
 
+/// Each start and stop may choose another table, so all of them get the period.
 int odometry_parameters_set(FiskeCall& call, const sCIspCmdChVioRunTimeParam& it) {
+    constexpr std::uint16_t odometry_slot = 22;
     odometer(call).SetParameters(call.channel.id, it);
     call.Echo("Set VIO parameters: frameRate %d thresh %d\n", it.frameDecimation,
               it.responseThreshold);
-    if (it.frameDecimation != it.unchanged)
-        call.controller.OdometryPeriodSet(call.channel.id, std::max(it.frameDecimation, 1u));
+    if (it.frameDecimation == it.unchanged) return 0;
+    for (int table = 0; table < std::ssize(duty_cycles); ++table)
+        must(CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            odometry_slot, 1, std::max(it.frameDecimation, 1u), table));
     return 0;
 }
 

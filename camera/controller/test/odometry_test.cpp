@@ -161,7 +161,7 @@ TEST_F(Odometry, AThresholdHoldsOverItsCamerasSession) {
     EXPECT_TRUE(stream.stop());
 }
 
-TEST_F(Odometry, ARateHoldsWhileOthersComeAndEndsWithItsCamerasSession) {
+TEST_F(Odometry, ARateHoldsUntilTheHostSetsAnother) {
     constexpr std::uint32_t given_channels = 1;
     constexpr std::uint16_t odometry = 22;
     const auto period = [] {
@@ -180,7 +180,7 @@ TEST_F(Odometry, ARateHoldsWhileOthersComeAndEndsWithItsCamerasSession) {
     EXPECT_TRUE(end(wide) && camera.start(1 << wide));
     EXPECT_EQ(period(), 5u);
     EXPECT_TRUE(end(front));
-    EXPECT_EQ(period(), 1u);
+    EXPECT_EQ(period(), 5u);
 }
 
 TEST_F(Odometry, SpoiltListsAndSizesCostOnlyTheirFrames) {
