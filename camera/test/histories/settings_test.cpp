@@ -7,9 +7,10 @@ namespace {
 
 struct Setting : testing::Test {
     Sight answers() {
-        constexpr const char* measured[] = {"PTS_RANGE", "TORCH_CURRENTS"};
+        // Two are measured, and odometry keeps its lists for as long as its filter lives.
+        constexpr const char* others[] = {"PTS_RANGE", "TORCH_CURRENTS", "VIO_GET"};
         Sight sight;
-        Witness(device, wide, sight).ask_all(measured);
+        Witness(device, wide, sight).ask_all(others);
         return sight;
     }
     /// In all words of its record.

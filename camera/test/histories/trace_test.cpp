@@ -26,6 +26,7 @@ constexpr const char* may_be_remembered[] = {
     "OIS_POSITION",
     "AE_STABLE",     // hovers at its limit while the hand shakes
     "MAX_SYNC_ZOOM", // the other camera's configuration holds until a reset
+    "VIO_GET",       // odometry keeps its lists for as long as its filter lives
     "AE_WINDOW",     // can't be taken away again, only made as large as the view
 };
 
