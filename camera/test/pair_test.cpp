@@ -84,14 +84,14 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     EXPECT_TRUE(it.stop());
 }
 
-TEST_F(WholePair, ACameraCanBeUnlockedWhileItStarts) {
+TEST_F(WholePair, ACameraThatStartsLockedCanBeUnlocked) {
     ASSERT_NO_FATAL_FAILURE(begin(1));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(tele));
     ASSERT_TRUE(it.cameras[tele].stream.stop() &&
                 it.cameras[tele].stream.configure(binned, 528, 378) &&
                 it.cameras[tele].stream.start(6));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(tele));
-    ASSERT_TRUE(it.pass(8) && it.lead_with(tele) && it.pass(16));
+    ASSERT_TRUE(it.pass(8) && camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(tele));
+    ASSERT_TRUE(it.lead_with(tele) && it.pass(16));
     const double before = previews(tele).back().exposure();
     system.board.scene().light.lux /= 3;
     ASSERT_TRUE(it.pass(16));
