@@ -144,7 +144,8 @@ TEST_F(HubSensors, LatencyBatchesFramesAndDoorbells) {
     EXPECT_EQ(during("gyro", 1'000'000).size(), 100u);
     EXPECT_EQ(doorbells, 10);
 
-    // Another client's latency keeps the chip's batches, and the host's counts with its next interval.
+    // Another client's latency keeps the chip's batches, and the host's counts with its next
+    // interval.
     inside([] {
         constexpr std::uint32_t latency = 20'000, period = 10'000;
         for (const auto& [id, value] :
