@@ -189,8 +189,12 @@ bool CDSControllerCresk::ZoomIsPending(const Channel& chDescr) const {
 void CDSControllerCresk::PendingZoomApply(Channel& chDescr) {
     chDescr.bZoomWaits = false;
     const bool perOutput = std::exchange(chDescr.bZoomSync, false) || chDescr.bPerOutputZoom;
-    must(ApplyZoomFactor(chDescr.id, std::exchange(chDescr.zoomFactor, no_zoom), true, true,
-                         std::exchange(chDescr.zoomAxisFactor, {zoom_1x, zoom_1x}), perOutput));
+    const ZoomFactors zoom = std::exchange(chDescr.zoomFactor, no_zoom);
+    const AxisFactors axes = std::exchange(chDescr.zoomAxisFactor, {zoom_1x, zoom_1x});
+    must(ApplyZoomFactor(chDescr.id, zoom, true, true, axes, perOutput));
+    // The read-out that a stream keeps is that of no zoom, so the first call has only set that.
+    if (chDescr.cropOption.keepReadOutCrop)
+        must(ApplyZoomFactor(chDescr.id, zoom, false, true, axes, perOutput));
 }
 
 int CDSControllerCresk::ZoomApplyAgain(Channel& chDescr) {

@@ -50,7 +50,10 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
         chDescr.yccFormat[!still].reset();
         must(still ? controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, false, 0)
                    : controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, false));
-        if (still) chDescr.outputsOn[chDescr.ycc] = chDescr.fes.bFESZoomYcc = false;
+        if (still) {
+            chDescr.outputsOn[chDescr.ycc] = chDescr.fes.bFESZoomYcc = false;
+            controller.DeterminePreviewScaler(chDescr);
+        }
     }
     must(chDescr.dynPool[pool]->Configure(layout->count, layout->size, alignments, layout->stride));
     chDescr.bYccCompression = compress;

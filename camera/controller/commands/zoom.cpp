@@ -72,9 +72,8 @@ int constant_view_enable(CreskCall& call, const wire::Value<wire::u16>& on) {
 
 int control_region_give(const CreskCall& call, std::size_t ch, const sCIspRectNormalized& it) {
     sBTRect region = {it.x, it.y, it.width, it.height};
-    const sDSCChannelInfo& chDescr = call.controller.channelInfo[ch];
-    if (chDescr.afAvailable) call.controller.hPDAF->setVisibleRect(ch, it);
-    return chDescr.hIC->CameraControlROISet(ch, &region);
+    if (call.controller.hPDAF->isEnabled(ch)) call.controller.hPDAF->setVisibleRect(ch, it);
+    return call.controller.channelInfo[ch].hIC->CameraControlROISet(ch, &region);
 }
 
 int control_region_set(CreskCall& call, const wire::Value<sCIspRectNormalized>& region) {

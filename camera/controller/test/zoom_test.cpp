@@ -57,6 +57,12 @@ struct Zooming : WholeCamera {
     sCIspRect crop(std::uint16_t channel = wide) {
         return camera.ask<CISP_CMD_CH_CROP_GET>(channel)->crop;
     }
+    /// In thousandths of the preview.
+    std::array<std::uint16_t, 4> focus_window() {
+        const sCIspRectNormalized it =
+            camera.ask<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_GET>(wide)->window;
+        return {it.x, it.y, it.width, it.height};
+    }
 
     static constexpr std::uint32_t step = 4;
     static constexpr View doubled = {0.25f, 0.25f, 0.5f};
@@ -116,6 +122,32 @@ TEST_F(Zooming, APlaceInThePictureIsFoundInTheSensorsFrameAfterAStopToo) {
         ASSERT_TRUE(stream_again());
         EXPECT_THAT(place(), testing::ElementsAre(1056, 756, 200));
     }
+}
+
+TEST_F(Zooming, ARestLeavesThePreviewAsItWasChosen) {
+    ASSERT_TRUE(rest() && stream.set_output(stream.second, width, height) && stream.start() &&
+                stream.wait_for_pictures(1, stream.second));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PREVIEW_SCALER_SET>(wide, {.value = stream.second}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
+    const auto before = focus_window();
+    for (const std::uint8_t enter : {1, 0}) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = enter}));
+        EXPECT_EQ(focus_window(), before);
+    }
+}
+
+TEST_F(Zooming, AnOutputThatAnotherFormatEndsIsNoPreview) {
+    constexpr sCIspCmdChOutputConfigSet planes = {
+        .width = 4224, .height = 3024, .stride = {4224, 4224}};
+    sCIspCmdChOutputConfigSet packed = planes;
+    packed.format = CISP_OUTPUT_FORMAT_YUV422;
+    packed.stride[0] *= 2;
+    ASSERT_TRUE(zoom(0x800));
+    const auto middle = focus_window();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(wide, planes));
+    EXPECT_NE(focus_window(), middle) << "it shows all";
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(wide, packed));
+    EXPECT_EQ(focus_window(), middle);
 }
 
 TEST_F(Zooming, AZoomThatACropHasReplacedDoesntComeBack) {
@@ -230,7 +262,7 @@ TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
 }
 
 // This sensor's read-out changes only between streams.
-TEST(ZoomOfACameraThatRests, CountsWhenItWakes) {
+TEST(ZoomOfACameraThatRests, CountsWhenItWakesOrStarts) {
     CameraDevice it(194);
     using namespace chip::calibration;
     Module module = measured_module(Position::tele, it.system.board.scene().optics[tele]);
@@ -240,13 +272,19 @@ TEST(ZoomOfACameraThatRests, CountsWhenItWakes) {
     chip::PreviewStream stream(camera, tele);
     ASSERT_TRUE(it.system.boot() && camera.start(1 << tele) && stream.configure(3, 528, 378) &&
                 stream.start() && stream.wait_for_pictures(1));
+    const auto zoom = [&] {
+        return camera.ask<CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET>(tele)->value.factor[0];
+    };
     for (const std::uint8_t rests : {0, 1}) {
         const auto factor = static_cast<std::uint16_t>(0x600 + 0x200 * rests);
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = rests}) &&
                     camera.ask<CISP_CMD_MULTICAM_ZOOM>({.numCh = 1, .entries = {{tele, factor}}}));
-        EXPECT_NEAR(camera.ask<CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET>(tele)->value.factor[0], factor,
-                    8);
+        EXPECT_NEAR(zoom(), factor, 8);
     }
+    ASSERT_TRUE(stream.stop() && stream.set_output(stream.preview, 528, 378) &&
+                camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(tele, {.value = 0x600}) && stream.start() &&
+                stream.wait_for_pictures(2));
+    EXPECT_NEAR(zoom(), 0x600, 8);
 }
 
 } // namespace camera::test
