@@ -142,6 +142,7 @@ TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
 
 TEST_F(Reprocessing, ABlockOfAnOlderVersionIsBroughtUpToDate) {
     room.recorded().header()->version = 1047;
+    room.recorded().section<Input>()->sensorReadOutCropRect.x = 64; // only two builds counted it
     room.block.resize(room.block.size() + 64);
     ASSERT_TRUE(room.develop());
     EXPECT_LT(room.difference(), 1);

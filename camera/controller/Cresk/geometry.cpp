@@ -9,6 +9,7 @@
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
 #include "camera/filters/Algorithm/LensShading/CLSC.h"
+#include "camera/filters/IC/algorithms/recorded_block.h"
 #include "camera/records/host/sections.h"
 
 using camera::must, camera::whole;
@@ -182,21 +183,16 @@ void CDSControllerCresk::OutputColorRangeConfig(const Channel& chDescr, std::uin
 
 int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const HostBlock& meta,
                                                         bool force) {
-    constexpr std::uint16_t first_version_with_own_origin = 0x418,
-                            first_version_with_preview = 0x73C;
-    const auto* const shared = meta.section<sCIspMetaDataSharedInput>();
-    if (shared == nullptr) return Refuse(chDescr, "the metadata don't describe the frame");
+    constexpr std::uint16_t first_version_with_preview = 0x73C;
+    const auto* const section = meta.section<sCIspMetaDataSharedInput>();
+    if (section == nullptr) return Refuse(chDescr, "the metadata don't describe the frame");
     const std::uint16_t version = meta.header()->version;
-    const sSize16 raw = shared->size;
-    sSize16 scaled = shared->windowOutput;
-    sBTRect crop = widened(shared->window);
+    sCIspMetaDataSharedInput input = *section; // the capture filter repairs the host's itself
+    ic::old_crops_repair(version, input);
+    const sSize16 raw = input.size;
+    sSize16 scaled = input.windowOutput;
+    sBTRect crop = widened(input.window);
 
-    // Older firmware counted from the sensor's origin, not from that of its read-out.
-    if (version < first_version_with_own_origin) {
-        const sRect16 readOut = shared->sensorReadOutCropRect;
-        crop.x -= readOut.x;
-        crop.y -= readOut.y;
-    }
     // The first versions told nothing of the front-end scaler.
     if (crop.width == 0 || scaled.width == 0) {
         crop = whole(raw.width >> chDescr.sbsShift, raw.height);
@@ -215,7 +211,7 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
                       camera::same(crop, chDescr.fesCrop);
     if (fits && !force) return 0;
     if (!chDescr.streamGeometry) chDescr.streamGeometry = chDescr;
-    const std::uint8_t preview = shared->previewStream;
+    const std::uint8_t preview = input.previewStream;
     chDescr.besOutSel = version >= first_version_with_preview && preview <= 2 ? preview : 0;
     chDescr.rawWidth = raw.width;
     chDescr.rawHeight = raw.height;

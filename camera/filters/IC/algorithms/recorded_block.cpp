@@ -82,7 +82,6 @@ void tone_tables_upgrade(std::span<std::byte> tables) {
     std::memcpy(&tables[layout_at], layout, sizeof(layout));
 }
 
-/// Its crops count from the sensor's origin, not from that of the read-out.
 bool has_old_origin(std::uint16_t version, const sCIspMetaDataSharedInput& input) {
     constexpr std::uint16_t mended_during = 1047;
     const std::string_view build(input.fwVersion,
@@ -91,7 +90,10 @@ bool has_old_origin(std::uint16_t version, const sCIspMetaDataSharedInput& input
                                                                     build == "ROVAVUV-14.63.03"));
 }
 
-void crops_repair(sCIspMetaDataSharedInput& input) {
+} // namespace
+
+void old_crops_repair(std::uint16_t version, sCIspMetaDataSharedInput& input) {
+    if (!has_old_origin(version, input)) return;
     const sRect16 readOut = input.sensorReadOutCropRect;
     if (input.geometryKind == 0) {
         input.window.x -= readOut.x;
@@ -101,8 +103,6 @@ void crops_repair(sCIspMetaDataSharedInput& input) {
     input.window = input.rawDMASrcCropRect = input.fesCrop = {0, 0, readOut.width, readOut.height};
     input.windowOutput = {readOut.width, readOut.height};
 }
-
-} // namespace
 
 const char* HostMetadataOffsetAdjust(std::span<std::byte> block, HostLayout layout,
                                      std::span<std::byte> scratch) {
@@ -154,7 +154,7 @@ void HostMetadataUpdate(const HostBlock& block) {
         tone_tables_upgrade(tables);
     // These two sensors have no focus pixels.
     if (input->sensorId == 0x247 || input->sensorId == 0x237) raw->fpcEnabled = 0;
-    if (has_old_origin(version, *input)) crops_repair(*input);
+    old_crops_repair(version, *input);
 }
 
 bool holds_frame(const void* data, std::size_t stride, std::size_t size,

@@ -22,6 +22,9 @@ constexpr const char* lacking_section(auto has) {
                                           : nullptr;
 }
 
+/// Crops from older firmware count from the sensor's origin. This makes it that of the read-out.
+void old_crops_repair(std::uint16_t version, sCIspMetaDataSharedInput& input);
+
 /// Gives the fields that later versions have added their defaults. The sections have their present
 /// sizes.
 void HostMetadataUpdate(const HostBlock& block);
