@@ -92,7 +92,6 @@ struct sDSCChannelDefaults {
     std::uint64_t timeMachineDepth = 0; ///< as the host has asked for it
     std::uint32_t previewStream = 1;
     bool bPerOutputZoom = false; ///< the second scaler works on the first one's output
-    std::uint16_t vioDownScaleFactor = 2 * camera::zoom_1x; ///< from the preview to odometry
 
     enum FDState : std::uint32_t { FD_OFF, FD_ENABLED, FD_STARTED } fdState = FD_OFF;
     std::uint32_t fdEnableRequested = 1; ///< eFDOption
@@ -121,6 +120,7 @@ struct sDSCChannelSession {
     std::uint16_t maxNumActiveSlaveCams = 0, maxNumActiveTimeMachine = 0; ///< in its group
 
     bool aeEnabled = true, aeSuspended = false, highFpsAF = false;
+    bool ExposureIsAutomatic() const { return aeEnabled && !aeSuspended; }
     bool awbEnabled = true;
     bool ltmEnabled = true, ltmRgbToneCurveEnabled = false;
     bool toneCurveEnabled = false, toneCurveSuspended = false;
@@ -154,7 +154,6 @@ struct sDSCChannelSession {
     std::uint16_t fdMap1Width = 448, fdMap1Height = 336;
 
     bool bufferRecycleActive = false;
-    bool bufferRecycleMode = true; ///< only empty buffers; otherwise all
     std::uint8_t stillBufferCount = 0;
 
     // What algorithm control and the focus filter have been told, too.
@@ -249,6 +248,9 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     std::uint32_t statDecimation = camera::no_override;
     std::uint8_t sbsEnable = camera::no_byte_override;
     std::uint8_t sifDmaCompressOverride = camera::no_byte_override;
+    bool bufferRecycleMode = true; ///< only empty buffers; otherwise all
+    static constexpr std::uint16_t usualVioScale = 2 * camera::zoom_1x;
+    std::uint16_t vioDownScaleFactor = usualVioScale; ///< from the preview to odometry
 
     sCropOption cropOption;
     std::uint32_t besZoomMode = 0; ///< not 0: outputs shrink by what the scalers can't zoom

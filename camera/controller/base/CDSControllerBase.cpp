@@ -51,6 +51,7 @@ void CDSControllerBase::ChannelCommonInit(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
     static_cast<sDSCChannelDefaults&>(chDescr) = {};
     chDescr.id = ch;
+    chDescr.vioDownScaleFactor = chDescr.usualVioScale;
     FESLimitReset(chDescr);
 }
 

@@ -139,7 +139,6 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FSMPowerUp();
     void FSMReset();
     void FSMTearDown();
-    void DevicesRelease();
     void PendingControlFlush();
     void SensorPowerOn();
     void SensorPowerOff();

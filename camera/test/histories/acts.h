@@ -21,9 +21,12 @@ bool ends_stream(const Act& act);
 std::span<const Act> settings();
 /// It sets something that ends with the session.
 bool is_setting(const wire::CommandRow& row);
-/// White balance's settings hold until no camera has a session any more.
+/// These hold until no camera has a session any more.
 inline bool outlives_its_camera(std::string_view setting) {
-    return setting.find("_AWB_") != setting.npos;
+    constexpr std::string_view of_all[] = {"_AWB_", "FACE_DETECTION_CONFIG_SET", "FOD_ENABLE",
+                                           "FOCUS_MULTICAM_BEHAVIOR_SET"};
+    return std::ranges::any_of(
+        of_all, [&](std::string_view part) { return setting.find(part) != setting.npos; });
 }
 /// For a record that a few numbers don't make; null for all others.
 Send sender_of_table(eCIspCmdID id);

@@ -5,8 +5,8 @@ namespace camera::test {
 namespace {
 
 /// How the module is built, driven and linked, its noise, the frequencies that leave the radio
-/// alone, what all cameras focus and search for, windows, tables and how frames are taken: the host
-/// tells these once.
+/// alone, whether both rear cameras focus, windows, tables and how frames are taken: the host tells
+/// these once.
 constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT,
                                CISP_CMD_CH_CAMERA_CHARGEPUMP_FREQ_SELECT,
@@ -17,9 +17,9 @@ constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
                                CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET,
                                CISP_CMD_CH_ISO_PARAMS_SET,
                                CISP_CMD_CH_MULTI_BIT_ENABLE_SET,
-                               CISP_CMD_CH_FACE_DETECTION_CONFIG_SET,
-                               CISP_CMD_CH_FOD_ENABLE,
-                               CISP_CMD_VEMRA_CH_FOCUS_MULTICAM_BEHAVIOR_SET,
+                               CISP_CMD_CH_SENSOR_CUSTOM_SETTING_CONFIG,
+                               CISP_CMD_CH_LED_TOTAL_STROBE_OVERRIDE_SET,
+                               CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET,
                                CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET,
                                CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET,
                                CISP_CMD_VEMRA_CH_AF_WINDOW_WEIGHT_SET,

@@ -198,16 +198,6 @@ void CImageCaptureAbrin::FSMReset() {
                      was.missedArmCount, was.projErrorCount, was.flagThrottle);
 }
 
-/// What a client has forced upon the devices, which stay. So does the colour of their light.
-void CImageCaptureAbrin::DevicesRelease() {
-    if (hSensor != nullptr) {
-        constexpr u16 address = 0;
-        constexpr u8 value = 0;
-        hSensor->CustomSettingsSet(0, &address, &value);
-    }
-    if (HasFlash()) hStrobe->LEDTotalStrobeOverrideSet(0, 0);
-}
-
 void CImageCaptureAbrin::FSMTearDown() {
     static_cast<ic::SessionOptions&>(options) = {};
     static_cast<ic::HostStartValues&>(start) = {};
@@ -217,7 +207,6 @@ void CImageCaptureAbrin::FSMTearDown() {
     if (hProjector != nullptr) IdleFramesSet(0); // it has skipped frames by these
     hDetectedFocus = std::exchange(hAutoFocus, nullptr);
     hDetectedOis = std::exchange(hOis, nullptr);
-    DevicesRelease();
     hSensor = nullptr;
 }
 
