@@ -350,6 +350,15 @@ TEST_F(Exposure, GainsThatTheHostSetsBetweenTwoStreamsAreForTheNextOneOnly) {
         EXPECT_NEAR(sensor().exposure.digital_gain, next ? 1.5 : 1, 0.02);
         ASSERT_TRUE(watch.stream.stop());
     }
+    // What was set and taken back between two streams leaves nothing.
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+                    wide, {.time = 100, .analogGain = 256, .frameRate = 10 << 8}) &&
+                camera.ask<CISP_CMD_CH_AE_START>(wide) && watch.configure(at_60) &&
+                watch.stream.start());
+    watch.watch(1);
+    EXPECT_GT(watch.last.microseconds, 1000);
+    EXPECT_TRUE(settles(watch));
+    EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
 }
 
 TEST_F(Exposure, ABracketComesInOrderAndLeavesNoTrace) {

@@ -180,6 +180,7 @@ TEST_F(WholePair, AnExposureIsLockedOnlyWhenTheOtherCameraHasStarted) {
     pass(300);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 0}));
     EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide)) << "nothing is locked";
     ASSERT_TRUE(it.pass(20));
     EXPECT_GT(previews(wide).back().tag.chInSync, 1u);
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));

@@ -213,6 +213,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void PowerSet(const Channel& chDescr, bool on);
     void StatisticsPipesChoose(const Channel& chDescr);
     void MasterExposureHold(const Channel& chDescr);
+    void ManualExposureForget(const Channel& chDescr);
     void ChannelRest(Channel& chDescr); ///< its lens and motion
     void StartUndo(Channel& chDescr, const sDSCChannelOutputs& outputs, std::size_t depth);
     void OutputsTell(const Channel& chDescr);

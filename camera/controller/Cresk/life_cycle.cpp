@@ -72,7 +72,8 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
     constexpr std::uint32_t in_step = 3;
     if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
         chDescr.hIC->PropertyWrite(ch, camera::property::sync, in_step);
-    if (joined[1] != 0) must(MasterSlaveControlSet(joined[0], joined[1]));
+    if (camera::has_channel(joined[0] | joined[1], ch))
+        must(MasterSlaveControlSet(joined[0], joined[1]));
     TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);
     return 0;
 }
@@ -197,6 +198,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
 
     TracePoint(KTRACE_EVENT_CaptureStart);
     if (!resumes) {
+        ManualExposureForget(chDescr);
         CPipelineDecimationService::instance->ChannelRestart(ch);
         chDescr.hIC->CaptureStart(ch);
     }
@@ -261,7 +263,7 @@ void CDSControllerCresk::PowerSet(const Channel& chDescr, bool on) {
 /// The hardware's priorities depend on whether each of the two statistics pipes reads from memory.
 void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
     if (activeChCnt < 2) bMirrokPair = false;
-    std::uint32_t mask = activeChMask != 0 ? activeChMask : 1u << chDescr.id;
+    std::uint32_t mask = activeChMask | 1u << chDescr.id;
     if (bMirrokPair) {
         PELLUM_WARNING(debugLevel_, "activeChCnt %d activeChMask %x activeSyncGroupChMask %x",
                        activeChCnt, activeChMask, activeSyncGroupChMask[0]);
@@ -305,6 +307,16 @@ void CDSControllerCresk::MasterExposureHold(const Channel& chDescr) {
     decimation.AddOrModifyOneConfig(exposure_slot, 1, 1);
     must(channelInfo[master].hAE->UpdateSuspendAutoResume(ch, master, ch, true));
     decimation.AddOrModifyOneConfig(exposure_slot, pattern, period);
+}
+
+/// What the host has set by hand is for streams whose exposure isn't automatic. An infrared camera
+/// keeps its time, for which the projector shines.
+void CDSControllerCresk::ManualExposureForget(const Channel& chDescr) {
+    constexpr std::uint32_t no_time = ~0u;
+    constexpr std::uint16_t no_gain = 0xFFFF;
+    if (chDescr.ExposureIsAutomatic() && chDescr.id != IR_CAM_CH)
+        chDescr.hIC->ManualExposureGainSet(chDescr.id, no_time, no_gain, no_gain, no_gain, 0, 0,
+                                           true);
 }
 
 // --- stopping ------------------------------------------------------------------------------------

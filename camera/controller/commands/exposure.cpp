@@ -22,10 +22,6 @@ using wire::u8, wire::u16, wire::u32;
 
 constexpr u32 period_us(u32 rate) { return quotient(256'000'000u, rate); }
 
-bool is_automatic(const sDSCChannelInfo& chDescr) {
-    return chDescr.aeEnabled && !chDescr.aeSuspended;
-}
-
 // --- on and off ----------------------------------------------------------------------------------
 
 template <bool on>
@@ -45,7 +41,7 @@ int exposure_lock(BaseCall& call) {
                           : "WRN:AE resume not supported during startup of slave channel "
                             "(autoSuspendMask = 0x%x)\n",
                      mask);
-        return -1;
+        return lock || chDescr.aeSuspended ? -1 : 0;
     }
     // The last frames before a rest have come behind its beginning.
     if (lock && chDescr.standby) chDescr.hAE->BracketingDrop(chDescr.id, true);
@@ -262,7 +258,7 @@ int integration_time_set(BaseCall& call, const wire::Value<u32>& asked) {
     const sDSCChannelInfo& chDescr = call.channel;
     const u32 longest = chDescr.started ? period_us(chDescr.sensorConfig.minFrameRate) : ~0u;
     const u32 time = std::min(asked.value, longest);
-    if (!is_automatic(chDescr))
+    if (!chDescr.ExposureIsAutomatic())
         if (const int rc = chDescr.hIC->ManualExposureTimeSet(chDescr.id, time, true)) return rc;
     return chDescr.hAE->IntegrationTimeSet(chDescr.id, time, true);
 }
@@ -278,7 +274,7 @@ u16 total_gain(const ManualExposure& it) {
 /// The time that it is to have. Nothing: it can't be had at that rate, or exposure is automatic.
 std::optional<u32> manual_time(const sDSCChannelInfo& chDescr, const ManualExposure& it,
                                bool checksRate) {
-    if (is_automatic(chDescr)) return {};
+    if (chDescr.ExposureIsAutomatic()) return {};
     if (!checksRate) return it.time;
     const sCICConfigurationGet& config = chDescr.sensorConfig;
     const u32 fastest = (config.maxFrameRate + 0x80) & ~0xFF;
