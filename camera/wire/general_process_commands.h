@@ -94,7 +94,7 @@ struct sCIspCmdChVioConfig {
     sCIspControllerCmdHdrCh header = {};
     std::uint32_t type = 0; ///< an eCIspVioConfigType
     std::uint32_t size = 0;
-    std::byte list[16 << 10] = {};
+    std::byte list[72 << 10] = {}; ///< room for 256 operations
 };
 
 struct sCIspCmdChVioRunTimeParam {

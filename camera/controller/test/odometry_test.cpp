@@ -161,7 +161,7 @@ TEST_F(Odometry, AThresholdHoldsOverItsCamerasSession) {
     EXPECT_TRUE(stream.stop());
 }
 
-TEST_F(Odometry, ARateHoldsUntilTheHostSetsAnother) {
+TEST_F(Odometry, ARateOutlastsItsCamera) {
     constexpr std::uint32_t given_channels = 1;
     constexpr std::uint16_t odometry = 22;
     const auto period = [] {
@@ -181,6 +181,12 @@ TEST_F(Odometry, ARateHoldsUntilTheHostSetsAnother) {
     EXPECT_EQ(period(), 5u);
     EXPECT_TRUE(end(front));
     EXPECT_EQ(period(), 5u);
+}
+
+TEST_F(Odometry, AListMayHaveAllOperations) {
+    using namespace chip::general_process;
+    const std::vector<Operation> all(most, {key_config(640, 480, 6000, most)});
+    EXPECT_TRUE(set(CISP_VIO_CONFIG_OPERATIONS, operation_list(all)));
 }
 
 TEST_F(Odometry, SpoiltListsAndSizesCostOnlyTheirFrames) {
