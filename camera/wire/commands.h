@@ -51,7 +51,7 @@ enum Route : std::uint16_t {
 
     exact = 1 << 11,   ///< no longer than its record, either
     query = 1 << 12,   ///< the answer fills the record, so the host leaves room for all of it
-    flagged = 1 << 13, ///< the record comes back also when the command fails, and says why
+    flagged = 1 << 13, ///< the record comes back also when the command fails
 };
 
 struct CommandRow {

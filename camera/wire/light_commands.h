@@ -116,7 +116,7 @@ struct sCIspCmdChProjectorRequest {
     static constexpr std::size_t least = 20;
     sCIspControllerCmdHdrCh header = {};
     std::uint32_t request = 0, parameter = 0;
-    std::uint32_t first = 0, second = 0, more[3] = {}; ///< the answer
+    std::uint32_t first = 0, second = 0, more[12] = {}; ///< the answer
 };
 
 struct sCIspProjectorUsage {

@@ -281,7 +281,8 @@ int odometry_suspend(Access& it) {
 
 int blur(Access& it) {
     const auto& flow = *static_cast<const CImageFlowFiske*>(it.controller.hFlow);
-    return pass(it, flow.FiskeChannelGet(it.channel.id).hBlurM);
+    auto* const filter = flow.FiskeChannelGet(it.channel.id).hBlurM;
+    return filter != nullptr ? pass(it, filter) : 0; // few devices have it, but set files tune it
 }
 
 // --- the table -----------------------------------------------------------------------------------

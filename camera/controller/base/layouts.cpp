@@ -50,7 +50,7 @@ std::optional<PlaneLayout> output_layout(const sOutputConfig& config) {
         if (plane.bitsPerPixel == 0) break;
         const std::uint64_t stride = config.stride[plane.stride];
         const std::uint64_t size =
-            stride * (plane.halfHeight ? (rows + 1) / 2 + above / 2 : rows + above);
+            stride * (plane.halfHeight ? rows / 2 + above / 2 : rows + above);
         if (stride * 8 < std::uint64_t{config.width} * plane.bitsPerPixel ||
             size > pellumInterProcBuffDescr::payload ||
             (stride % stride_divider != 0 && format->id != CISP_OUTPUT_FORMAT_YUV422_2PLANE))

@@ -36,9 +36,8 @@ int buffers_return(BaseCall& call) {
 int pool_return(BaseCall& call, const sCIspCmdChBufferPoolReturn& record) {
     const std::uint32_t pool = record.id % CISP_POOL_IDS_PER_CHANNEL;
     call.Echo("  Return pool %d\n", pool);
-    if (pool >= CISP_POOL_TOT || call.channel.dynPool[pool] == nullptr)
-        return call.Refuse("no such pool");
-    call.controller.BufferPoolReturn(call.channel, pool);
+    if (pool < CISP_POOL_TOT && call.channel.dynPool[pool] != nullptr)
+        call.controller.BufferPoolReturn(call.channel, pool);
     if (call.channel.afAvailable) call.controller.hLensController->Recover(call.channel.id);
     return 0;
 }

@@ -153,10 +153,11 @@ int configuration_get(BaseCall& call, sCIspCmdChCameraConfigGet& it) {
     constexpr std::uint32_t binning_bits = 7;
     const std::size_t ch = call.channel.id;
     sCICConfigurationGet config = {};
-    if (const int rc = configuration_describe(call, it, config); rc != 0) return rc;
-    it.minExposure = microseconds_of(config.minExposure, config.pixelClock, false);
+    pools_describe(ch, it); // also of a camera without a sensor
     it.fullHorizontalScaling =
         call.controller.Tuning(ch).EnableFHS(static_cast<std::uint16_t>(it.configuration));
+    if (const int rc = configuration_describe(call, it, config); rc != 0) return rc;
+    it.minExposure = microseconds_of(config.minExposure, config.pixelClock, false);
     it.dualStream = config.dualStream;
     it.thumbnailWidth = static_cast<std::uint16_t>(config.thumbnailWidth);
     it.thumbnailHeight = static_cast<std::uint16_t>(config.thumbnailHeight);

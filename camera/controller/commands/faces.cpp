@@ -21,9 +21,11 @@ int detection_enable(BaseCall& call, const wire::Value<wire::u8>& variants) {
     CDSControllerBase& it = call.controller;
     sDSCChannelInfo& chDescr = call.channel;
     call.Echo("  FDEnableMask 0x%x\n", variants.value);
-    if (chDescr.fdState != chDescr.FD_OFF) return 0;
-    chDescr.fdEnableRequested = (variants.value & both) != 0 ? variants.value & both : both;
-    if ((chDescr.fdEnableRequested & FD_OPTION_HARDWARE) != 0 &&
+    const std::uint32_t asked = (variants.value & both) != 0 ? variants.value & both : both;
+    // What runs already is still there to be ended.
+    if (chDescr.fdState == chDescr.FD_OFF) chDescr.fdEnableRequested = 0;
+    chDescr.fdEnableRequested |= asked;
+    if ((asked & FD_OPTION_HARDWARE) != 0 &&
         (chDescr.kestoForceEnable ||
          !it.pSysConfigurator->IsHWBlockSupported(ISP_HW_BLOCK_FACE_DETECTION))) {
         it.Print("\033[31mKESTO Toggle On\033[39m\n");

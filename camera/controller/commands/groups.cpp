@@ -92,12 +92,14 @@ int roles_set(BaseCall& call, sCIspCmdChMultiCamMasterSlaveParamsSet& record) {
         return call.Refuse("too many slaves");
     const std::span slaves(record.slaves, record.totalSlaves);
     const auto is_stranger = [&](const auto& slave) { return is_no_partner(call, slave.channel); };
-    if (is_no_partner(call, master.previewMaster) || is_no_partner(call, master.statisticsMaster) ||
+    const bool ownForStatistics = master.statisticsMode != CISP_STATS_MASTER_OFF;
+    if (is_no_partner(call, master.previewMaster) ||
+        (ownForStatistics && is_no_partner(call, master.statisticsMaster)) ||
         std::ranges::any_of(slaves, is_stranger))
         return -1;
 
     it.pSysConfigurator->StatsMasterModeSet(eCIspStatsMasterMode{master.statisticsMode});
-    it.pSysConfigurator->StatsMasterSet(master.statisticsMaster);
+    if (ownForStatistics) it.pSysConfigurator->StatsMasterSet(master.statisticsMaster);
     for (const sCIspMultiCamSlaveConfig& slave : slaves) {
         sDSCChannelInfo& chDescr = it.channelInfo[slave.channel];
         chDescr.frameSkipAuto = it.msSyncActive && slave.frameSkippingRatio == 0;

@@ -97,12 +97,8 @@ int projector_spec_get(CreskCall& call, wire::Answer<sCIspProjectorSpec>& answer
 }
 
 int projector_request(CreskCall& call, sCIspCmdChProjectorRequest& it) {
-    std::uint32_t more[9] = {}; // the host has room for the first of them
-    std::ranges::copy(it.more, more);
-    const int rc = call.channel.hIC->ProjectorRequest(call.channel.id, it.request, it.parameter,
-                                                      &it.first, &it.second, more, std::size(more));
-    std::copy_n(more, std::size(it.more), it.more);
-    return rc;
+    return call.channel.hIC->ProjectorRequest(call.channel.id, it.request, it.parameter, &it.first,
+                                              &it.second, it.more, std::size(it.more));
 }
 
 int projector_usage_get(CreskCall& call, wire::Answer<sCIspProjectorUsage>& answer) {

@@ -421,8 +421,7 @@ int SystemCommands::MultiSessionCreate(const sCIspCmdMultiCamSessionCreate& reco
     it.Print("[%s]  CMD = %#04x [%s]\n", name, id, command);
     it.Print("[%s] Create Session numCh %d, chMask %x numGrps %d\n", name, record.numCh,
              record.chMask, record.numGrps);
-    if (record.numGrps > MAX_GROUPS || record.chMask == 0 || record.chMask >> it.chTot_ != 0)
-        return -1;
+    if (record.numGrps > MAX_GROUPS || record.chMask >> it.chTot_ != 0) return -1;
     for (const auto& group : std::span(record.groups, record.numGrps)) {
         it.Print("[%s] numChInGrp %u, chMaskInGrp %x, syncType %u\n", name, group.numChInGrp,
                  group.chMaskInGrp, group.syncType);

@@ -39,6 +39,8 @@ TEST(ControllerArithmetic, APictureMustFitItsStrides) {
     higher.paddingRows = 16;
     EXPECT_EQ(output_layout(higher)->size[0], 1920u * (1080 + 4 + 16));
     EXPECT_EQ(output_layout(higher)->size[1], 1920u * (540 + 2 + 8));
+    higher.paddingRows = 17; // the last row has no colours of its own
+    EXPECT_EQ(output_layout(higher)->size[1], 1920u * (540 + 2 + 8));
 
     using Spoil = void (*)(sOutputConfig&);
     for (const Spoil spoil : std::initializer_list<Spoil>{

@@ -82,6 +82,7 @@ TEST_F(Commands, WhatIsSetComesBackAndWhatIsOutOfRangeIsRefused) {
         {0x8104, words({3, 1, 2, 3, 4})},
         {0x8105, words({3}), done, words({3, 1, 2, 3, 4})},
         {0x015A, {}, done, words({1, 0x343})},
+        {0x0106, words({99}), failed, words({99, 0, 0, 0, 0, 1})}, // its pools are there
         {0x0121, {8, 0}, failed},
         {0x0141, words({4, 1})},
         {0x0148, {}, done, words({1, 0}), "Validate:1 (Projector=0 Sensor=0 PowerSupply=0)"},
@@ -91,6 +92,7 @@ TEST_F(Commands, WhatIsSetComesBackAndWhatIsOutOfRangeIsRefused) {
         {0x0153, words({0})},
         {0x0153, words({2, 1, 0, 0}), failed},
         {0x0155, words({1}), failed},
+        {0x015B, words({10})}, // it has no such pool
         {0x050D, {5, 0}},
         {0x050D, {10, 0}, failed},
         {0x050F, words({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})},
@@ -223,7 +225,7 @@ TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
     EXPECT_EQ(read(0x749), 0) << "it is dark after a sleep";
 }
 
-TEST_F(Commands, RegistersThatAClientForcesUponASensorAreItsOwnAgainInTheNextSession) {
+TEST_F(Commands, RegistersThatTheHostForcesUponASensorStaySoInTheNextSession) {
     const auto are_forced = [&] {
         log.clear();
         EXPECT_TRUE(stream.configure(small_configuration) && stream.start() &&
@@ -233,7 +235,7 @@ TEST_F(Commands, RegistersThatAClientForcesUponASensorAreItsOwnAgainInTheNextSes
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_SENSOR_CUSTOM_SETTING_CONFIG>(wide, {{}, 1, {0x3001}, {1}}));
     EXPECT_TRUE(are_forced());
     ASSERT_TRUE(camera.stop() && camera.start(1 << wide));
-    EXPECT_FALSE(are_forced());
+    EXPECT_TRUE(are_forced());
 }
 
 TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
@@ -245,7 +247,7 @@ TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
         EXPECT_EQ(write(property, 77), done);
         EXPECT_EQ(read(property), 77u) << property;
     }
-    for (const std::uint32_t idle : {0x0005, 0x1290, 0x1302, 0x1777, 0x7777, 0x10500}) {
+    for (const std::uint32_t idle : {0x0005, 0x1290, 0x1302, 0x1777, 0x6700, 0x7777, 0x10500}) {
         EXPECT_EQ(write(idle, 1), done);
         EXPECT_EQ(read(idle), 0xBADu) << idle;
     }
@@ -468,6 +470,9 @@ TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
     EXPECT_THAT(log, testing::HasSubstr("maxNumActiveTM 2 totalChInGroup 2"));
     EXPECT_EQ(send(0x3404, {2, 0}, 4, to_group).status, failed);
     EXPECT_EQ(send(0x3406, words({4, 0, 0}), 12, to_group).status, failed);
+    // Nobody has asked for a camera that measures for both.
+    EXPECT_EQ(send(0x3406, words({wide | front << 8, 0, 0}), 12, to_group).status, done);
+    EXPECT_EQ(send(0x3406, words({wide | front << 8, 1, 0}), 12, to_group).status, failed);
     EXPECT_EQ(send(0x012C, {1}).status, done);
     EXPECT_THAT(log, testing::HasSubstr("MultiCamSession Active, ignore old API, Cnt 2"));
 
@@ -523,7 +528,8 @@ TEST_F(Commands, DetectionLensAndDepthAnswer) {
         {0x0740, words({256, 0}), failed}, // the module has no stabiliser
         {0x0791, words({7}), failed, {}, "Invalid APS clamping mode  0x00000007"},
         {0x061D, {}, done, {0x01, 0x10}},
-        {0x0D05, {0}},
+        {0x0D05, {2}},
+        {0x0D05, {1}, done, {}, "KESTO Toggle On"}, // beside what has been on
         {0x0D00, {}},
         {0x0D03, {99, 0, 0, 0, 0, 0, 0, 0, 0}, done, words({10})},
         {0x0D02, {}, done, words({2, 10, 10})},

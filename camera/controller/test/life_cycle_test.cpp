@@ -760,6 +760,11 @@ TEST_F(WithProjector, ItIsFoundWithTheNextSessionUnlessTheHostHasTakenItAway) {
     ASSERT_TRUE(depth.start({}) && depth.light({chip::DepthCamera::sparse}));
     pass(200);
     EXPECT_GT(depth.projector.lasers.laser.pulses, 0u);
+    // Two counts, two times in two words each, and their difference.
+    const auto safety = camera.ask<CISP_CMD_CH_PROJECTOR_REQUEST>(
+        chip::DepthCamera::channel,
+        {.request = 3, .parameter = 4, .more = {9, 9, 9, 9, 9, 9, 9, 9}});
+    EXPECT_THAT(safety->more, testing::ElementsAre(0, 0, 0, 0, 0, 0, 0, 9, 0, 0, 0, 0));
     ASSERT_TRUE(depth.stop());
 
     constexpr std::uint32_t errors = 0x05A1, without_projector = 4;
