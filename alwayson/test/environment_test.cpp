@@ -217,9 +217,10 @@ TEST_P(EachBarometer, FallsWhenTheDeviceIsLifted) {
     const std::string state = state_text(rig.hub.get("pressure", property::state_text + 3).reply);
     EXPECT_EQ(state.find("triggers every 40000") != state.npos, kind == Kind::triggered) << state;
 
-    // A filter's option doesn't wake one that was switched off by force.
+    // Wishes don't wake one that was switched off by force.
     ASSERT_TRUE(rig.hub.set("pressure", property::interval, 40'000) &&
                 rig.hub.set("pressure", property::power_off, 1) &&
+                rig.hub.set("pressure", property::latency, 200'000) &&
                 rig.hub.set("pressure", property::clamp_to_filter, 1) && rig.hub.pass(100'000));
     EXPECT_FALSE(rig.board.barometer->is_measuring());
 }

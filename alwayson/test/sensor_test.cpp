@@ -454,9 +454,9 @@ TEST(HubSensorsOfTheBmi282, TheSlowerSensorSleepsBetweenItsSamples) {
     HubRig rig({.inertial = InertialChip::Settings{.id = bmi262_registers::bmi282}});
     ASSERT_TRUE(rig.start());
     rig.hub.set("accel", property::clamp_to_filter, 0);
-    rig.hub.set("accel", property::power_mode_request, 2);
     rig.hub.set("accel", property::interval, 20'000);
     rig.hub.set("gyro", property::interval, 5000);
+    rig.hub.set("accel", property::power_mode_request, 2);
     EXPECT_EQ(rig.hub.get("accel", property::power_mode).reply, pack(2, 4, 0));
     rig.hub.pass(400'000);
     const auto samples = rig.take("accel");

@@ -131,7 +131,7 @@ OSPRYResult UmbelSensor::setLatency(OSPRYRequest& request) {
     controller.setClientLatency(request.word(), request.sender);
     const std::uint32_t wanted = controller.effectiveLatency();
     if (std::exchange(latency_, wanted) == wanted) return OSPRY_OK;
-    if (period_ != 0) requestPeriodAndLatency(period_, latency_);
+    if (powered_) requestPeriodAndLatency(controller.effectivePeriod(), latency_);
     if (endpoint && request.sender == endpoint) endpoint->flushDoorbell();
     return OSPRY_OK;
 }
@@ -139,8 +139,8 @@ OSPRYResult UmbelSensor::setLatency(OSPRYRequest& request) {
 void UmbelSensor::updatePowerModeRequest(bool apply) {
     const std::uint32_t wanted =
         power_mode_override_ != 0 ? power_mode_override_ : controller.powerModeRequest();
-    if (std::exchange(power_mode_request_, wanted) != wanted && apply && period_ != 0)
-        requestPeriodAndLatency(period_, latency_);
+    if (std::exchange(power_mode_request_, wanted) != wanted && apply && powered_)
+        requestPeriodAndLatency(controller.effectivePeriod(), latency_);
 }
 
 // --- suspension and test modes ----------------------------------------------------------------
