@@ -183,6 +183,18 @@ TEST_F(StartedHub, TheBarometerSleepsFor50MillisecondsBetweenTwoRates) {
     EXPECT_TRUE(board.barometer->is_measuring());
 }
 
+TEST_F(StartedHub, ABarometerWhoseBusHasFailedWakesWhenItIsAskedAgain) {
+    ASSERT_TRUE(hub.set("pressure", property::interval, 100'000) && hub.pass(200'000) &&
+                hub.set("pressure", property::interval, 40'000) && hub.pass(20'000));
+    board.spi().stall(true);
+    hub.pass(200'000);
+    board.spi().stall(false);
+    ASSERT_TRUE(hub.set("pressure", property::interval, 40'000) && hub.pass(200'000));
+    take("pressure");
+    hub.pass(400'000);
+    EXPECT_NEAR(take("pressure").size(), 10, 1);
+}
+
 TEST(HubBarometer, TheFloatingFormulaAgreesWithItsTermsSummedOneByOne) {
     const auto [pascal, celsius] =
         Barometer::Settings{}.floating.compensate({6'500'000, 8'400'000});

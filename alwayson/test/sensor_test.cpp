@@ -465,6 +465,27 @@ TEST(HubSensorsOfTheBmi282, TheSlowerSensorSleepsBetweenItsSamples) {
     EXPECT_GT(rig.io_report("accel power", "power mode")->values[2].value, 390'000u);
 }
 
+TEST_F(HubSensors, OneWhoseInterruptCouldNotBeEnabledDeliversWhenAskedAgain) {
+    struct FailsOncePowered final : SpiTarget {
+        explicit FailsOncePowered(Board& its) : board(its) {}
+        void exchange(std::span<std::uint32_t> words) override {
+            const bool powers = !words.empty() && words[0] == bmi262_registers::power;
+            board.inertial->exchange(words);
+            if (powers) board.spi().stall(true);
+        }
+        Board& board;
+    } chip{board};
+    constexpr std::uint32_t channel = zeph::board::inertial_channels.immediate;
+    board.spi().connect(channel, &chip);
+    hub.set("accel", property::interval, 10'000);
+    board.spi().connect(channel, &*board.inertial);
+    board.spi().stall(false);
+    for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block at work
+        hub.set("accel", property::interval, 10'000);
+    hub.pass(100'000);
+    EXPECT_NEAR(during("accel", 200'000).size(), 20, 1);
+}
+
 struct Ticker final : SystickUser {
     void tick(std::uint64_t time) override { ticks.push_back(time); }
     std::vector<std::uint64_t> ticks;

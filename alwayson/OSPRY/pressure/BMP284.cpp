@@ -215,19 +215,22 @@ void BMP284::changeState() {
     if (!target_) KOR_abort("invalid state %d", 3);
     state_ = *std::exchange(target_, std::nullopt);
     changed_at_ = OSPRY_get_current_timestamp();
+    const auto set = [this](std::uint8_t address, std::uint32_t value) {
+        if (put(address, value)) interval_ = 0; // so that the same one can be asked for again
+    };
     if (state_ == State::sleep) {
-        put(bmp::control, control_);
-        put(bmp::latch, 0);
-        put(bmp::latch, 1);
+        set(bmp::control, control_);
+        set(bmp::latch, 0);
+        set(bmp::latch, 1);
         if (pending_code_) headFor(State::normal);
         return;
     }
     if (const auto code = std::exchange(pending_code_, std::nullopt)) {
-        put(bmp::configuration, *code & bmp::standby_time);
+        set(bmp::configuration, *code & bmp::standby_time);
         if (std::exchange(control_, static_cast<std::uint8_t>(*code >> 8)) != *code >> 8)
-            put(bmp::control, control_);
+            set(bmp::control, control_);
     }
-    put(bmp::control, control_ | bmp::normal);
+    set(bmp::control, control_ | bmp::normal);
 }
 
 // --- the triggered kind -----------------------------------------------------------------------

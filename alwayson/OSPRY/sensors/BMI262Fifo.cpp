@@ -82,7 +82,10 @@ OSPRYResult BMI262::setWatermark(std::uint32_t period, std::uint32_t latency) {
     const std::uint32_t frames =
         period == 0 || latency == 0 ? most_frames : std::clamp(latency / period, 1u, most_frames);
     if (std::exchange(watermark_, frames) != frames) {
-        if (const OSPRYResult result = flushFifo()) return result;
+        if (const OSPRYResult result = flushFifo()) {
+            watermark_ = 0; // none that a request asks for, so the next one writes it again
+            return result;
+        }
         armScript();
     }
     forEachEnabled([interval = frames * period](InertialSensor& sensor) {

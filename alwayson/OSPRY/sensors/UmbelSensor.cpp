@@ -97,9 +97,9 @@ void UmbelSensor::followClients(std::uint32_t period) {
         setInterruptUsers(false);
         return powerOff();
     }
-    if (!powered_ &&
-        (OSPRY_logged(umbel, 987, powerOn()) || OSPRY_logged(umbel, 990, setInterruptUsers(true))))
-        return;
+    if (!powered_ && OSPRY_logged(umbel, 987, powerOn())) return;
+    // Each time, since the chip may have missed it when power came.
+    if (OSPRY_logged(umbel, 990, setInterruptUsers(true))) return;
     latency_ = controller.effectiveLatency();
     updatePowerModeRequest(false);
     OSPRY_logged(umbel, 1000, requestPeriodAndLatency(period, latency_));

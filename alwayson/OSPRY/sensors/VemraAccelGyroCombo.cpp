@@ -45,7 +45,10 @@ OSPRYResult VemraAccelGyroCombo::enable(Sensor sensor, bool on) {
 OSPRYResult VemraAccelGyroCombo::setInterruptUsers(Sensor sensor, bool on) {
     const std::uint32_t before = std::exchange(interrupt_users_, on ? interrupt_users_ | sensor
                                                                     : interrupt_users_ & ~sensor);
-    return (before == 0) == (interrupt_users_ == 0) ? OSPRY_OK : setInterruptEnable(before == 0);
+    if ((before == 0) == (interrupt_users_ == 0)) return OSPRY_OK;
+    const OSPRYResult result = setInterruptEnable(on);
+    if (result != OSPRY_OK) interrupt_users_ = before; // so that it can be asked for again
+    return result;
 }
 
 OSPRYResult VemraAccelGyroCombo::requestPeriod(Sensor sensor, std::uint32_t period,
