@@ -1,4 +1,5 @@
 #include "alwayson/OSPRY/core/ospry.h"
+#include "alwayson/OSPRY/endpoints/EndpointStore.h"
 #include "alwayson/OSPRY/power/DRAMAccess.h"
 #include "alwayson/OSPRY/power/OSPRYPowerState.h"
 #include "alwayson/OSPRY/services/OSPRYApp.h"
@@ -264,6 +265,21 @@ TEST_F(HubEndpoints, AReportWhileItsEndpointStopsWaitsForTheNextStart) {
     ASSERT_TRUE(hub.sleep() && hub.pass(1000));
     EXPECT_TRUE(hub.wake_requests().empty());
     ASSERT_TRUE(hub.wake() && hub.pass(1000));
+    EXPECT_EQ(numbers("als"), up_to(1));
+}
+
+/// Another thread has found the host asleep, and keeps the report as that one wakes.
+TEST_F(HubEndpoints, AReportThatIsKeptAsItsHostStartsGoesOutAtOnce) {
+    inside([&] {
+        const Bytes report =
+            pack(ZephTlPacketHeader{}, OSPRYReportHeader{.payloadSize = 4}, std::uint32_t{0});
+        const OSPRYBytes piece = report;
+        SharedMemoryEndpoint& endpoint = *waking.endpoint;
+        endpoint.store->keep(endpoint, EndpointStore::Mode::waking, hub.find("als")->channel,
+                             {&piece, 1}, OSPRY_report::wake, 25);
+        endpoint.wakeHost(25);
+    });
+    hub.pass(1000);
     EXPECT_EQ(numbers("als"), up_to(1));
 }
 

@@ -177,6 +177,8 @@ void MailboxSharedMemoryEndpoint::layOutArea(std::uint64_t address) {
 
 void MailboxSharedMemoryEndpoint::wakeHost(std::uint32_t reason) {
     const kor_lock_guard guard(wake_lock_);
+    // It has started since the report was kept for it.
+    if (state() == State::running && store) store->sendToHistorical(this);
     if (state() != State::stopped) return;
     ringDoorbell(reason > 0xffff ? reason >> 16 : reason);
     if (client_id_ && !std::exchange(holds_host_awake_, true))
