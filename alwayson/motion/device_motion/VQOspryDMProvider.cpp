@@ -223,6 +223,7 @@ void VQOspryDMProvider::calibrationChanged() {
 }
 
 void VQOspryDMProvider::markCalibration(Client::Attachment& state) const {
-    state.mark(vq::status::calibrated, fCompassInput.calibration.supported);
+    state.mark(vq::status::calibrated,
+               fCompassInput.calibration.level != vq::CalibrationLevel::none);
     state.mark(vq::status::calibrated_in_vehicle, fCalibratedInVehicle);
 }

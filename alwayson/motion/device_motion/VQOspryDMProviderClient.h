@@ -24,7 +24,6 @@ class VQOspryDMProviderClient {
         float visionBias = 0;
 
         bool inCourseMode = false, hasNewCalibration = false, hasHeldCourse = false;
-        bool isCoursePending = false;
         struct Course {
             float angle, accuracy;
         };

@@ -57,13 +57,10 @@ void VQOspryDMProvider::takeCourse(Client::Attachment& state, const vq::Gps& gps
     }
     state.hasHeldCourse = stands;
     state.courseTime = now;
-    state.isCoursePending = state.course.has_value();
 }
 
 void VQOspryDMProvider::steer(Client::Attachment& state, std::uint64_t time) {
-    if (!std::exchange(state.isCoursePending, false) ||
-        vq::age(time, state.courseTime) >= vq::one_second)
-        return;
+    if (!state.course || vq::age(time, state.courseTime) >= vq::one_second) return;
     state.courseUsedAt = time;
     if (state.filter.updateCourse(state.course->angle, state.course->accuracy))
         state.mark(vq::status::course_aided);

@@ -209,7 +209,7 @@ TEST_F(MotionHub, ADriveIsRecognisedAndItsCourseThenGivesTheHeading) {
         ASSERT_TRUE(wait(1) && now() < 70);
     ASSERT_TRUE(hub.set("devmotion", interval, 50'000) &&
                 hub.set("devmotion10", interval, 50'000) && wait(3));
-    const vq::Gps fix{
+    vq::Gps fix{
         .source = vq::Gps::current, .speed = 15 << 24, .course = 45, .courseUncertainty = 3};
     ASSERT_TRUE(motion.send(fix) && wait(0.2));
     const auto& steered = motion.device_motions["devmotion10"];
@@ -217,8 +217,12 @@ TEST_F(MotionHub, ADriveIsRecognisedAndItsCourseThenGivesTheHeading) {
     EXPECT_NEAR(steered.back().heading, 45, 1);
     EXPECT_EQ(motion.device_motions["devmotion"].back().headingAccuracy + 0, 180);
     EXPECT_EQ(motion.latest<vq::StepReport>().count + 0, 0u);
+    fix.course = 60, fix.courseUncertainty = 5;
+    for (int second = 0; second < 5; ++second)
+        ASSERT_TRUE(motion.send(fix) && wait(1));
+    EXPECT_NEAR(steered.back().heading, 60, 1);
     ASSERT_TRUE(wait_until(104) && motion.send(vq::Gps{.source = vq::Gps::current}) && wait(1));
-    EXPECT_NEAR(steered.back().heading, 45, 2) << "a stop keeps it";
+    EXPECT_NEAR(steered.back().heading, 60, 2) << "a stop keeps it";
 
     ASSERT_TRUE(motion.send(vq::SimulateMotionState{.enabled = 1, .value = vq::word::walking}) &&
                 wait(0.5));
