@@ -8,14 +8,13 @@ VQActivityAnalysis::VQActivityAnalysis() {
     windows.addConsumer(fEnergy);
 }
 
-bool VQActivityAnalysis::travelsFast() const {
-    return context.fGpsSpeed > fRest.speedLimit() &&
-           vq::age(windows.at100.time, context.fGpsSpeedTime) < 1'500'000;
+float VQActivityAnalysis::recentSpeed() const {
+    return vq::age(windows.at100.time, context.fGpsSpeedTime) < 1'500'000 ? context.fGpsSpeed : 0;
 }
 
 bool VQActivityAnalysis::processChunk(const VQAccelWindows::Chunk& chunk) {
     const bool is_pass = windows.add(chunk);
-    fRest.update(travelsFast(), fSecond.isInVehicle());
+    fRest.update(recentSpeed(), fSecond.isInVehicle());
     if (!is_pass) return false;
 
     fRest.refreshTilt();
@@ -135,7 +134,7 @@ VQActivityState VQActivityAnalysis::activityState(const VQActivityRecord& record
         state.code = VQActivityRecord::doubtful;
         state.moving = is_shaken;
     }
-    state.moving |= travelsFast();
+    state.moving |= recentSpeed() > fRest.speedLimit();
     if (state.inVehicle)
         state.word = state.word == word::moving     ? word::driving
                      : state.word == word::settling ? word::vehicle_settling

@@ -32,7 +32,7 @@ class VQActivityAnalysis {
     VQPedometer pedometer{windows.at50, fPeaks, fEnergy};
 
   private:
-    bool travelsFast() const;
+    float recentSpeed() const; ///< metres a second, by GPS
     void classify();
     VQActivityMachine::Input machineInput();
     void addToDrivingSums(VQDrivingSums likelihoods);

@@ -35,14 +35,14 @@ constexpr float steady_tilt_variance = 0.05148f, wild_tilt_variance = 0.12185f;
 
 Rest::VQRestStateMachine(const VQWindowSet& samples) : fSamples(samples), fMachine(table) {}
 
-void Rest::update(bool travelsFast, bool inVehicle) {
+void Rest::update(float speed, bool inVehicle) {
     summarise();
     const bool has_shifted = std::fabs(fMean.x) > 0.009f || std::fabs(fMean.z) > 0.009f;
     fMachine.postEvent(*this, largest_magnitude(fVariance) > shaken_variance ? shaken
                               : has_shifted                                  ? shifted
                                                                              : calm);
     fMachine.postEvent(*this, fAtRest ? was_resting : was_not_resting);
-    if (travelsFast) fMachine.postEvent(*this, travelling);
+    if (speed > speedLimit()) fMachine.postEvent(*this, travelling);
     if (fMachine.state() == moving) trackTilt(inVehicle);
 }
 

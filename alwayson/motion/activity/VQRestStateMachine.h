@@ -13,8 +13,8 @@ class VQRestStateMachine {
     /// Reads the samples at 50 Hz.
     explicit VQRestStateMachine(const VQWindowSet& samples);
 
-    /// After each chunk.
-    void update(bool travelsFast, bool inVehicle);
+    /// After each chunk, with the speed in metres a second.
+    void update(float speed, bool inVehicle);
     /// At each pass.
     void refreshTilt();
 
