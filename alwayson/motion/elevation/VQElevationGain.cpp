@@ -6,48 +6,40 @@
 
 std::uint32_t VQElevationGain::gain() const { return arch::saturate<std::uint32_t>(fGain * 100); }
 
-void VQElevationGain::update(float elevation, std::uint32_t steps, std::uint64_t time) {
+void VQElevationGain::update(float elevation, std::uint32_t steps) {
     if (!fPrevious) {
         fPrevious = fBaseline = fPeak = fStepElevation = fStepBaseline = elevation;
         fSteps = steps;
     }
     fBaseline += (elevation - fBaseline) * 0.006871376f;
-    followClimb(elevation, time);
+    followClimb(elevation);
     followWalk(elevation, steps);
-    const bool has_rate = fClimb == Climb::ascending && time > fClimbStartTime;
-    fClimbRate = has_rate ? arch::saturate<std::uint32_t>((elevation - fClimbStart) * 100 /
-                                                          vq::seconds_in(time - fClimbStartTime))
-                          : 0;
-    addGain(elevation, time);
+    addGain(elevation);
     fPrevious = elevation;
 }
 
-void VQElevationGain::followClimb(float elevation, std::uint64_t time) {
-    constexpr float least_rise = 0.02f; // less is the barometer's noise
-    const bool rises = elevation > *fPrevious + least_rise;
+void VQElevationGain::followClimb(float elevation) {
+    const bool rises = elevation > *fPrevious;
     fWithoutRise = rises ? 0 : fWithoutRise + 1;
     switch (fClimb) {
     case Climb::idle:
-        if (rises)
-            fClimb = Climb::candidate;
-        else
-            rebase(elevation);
+        if (rises) fClimb = Climb::candidate;
+        if (!rises || elevation < fPeak - 1) rebase(elevation);
         return;
     case Climb::candidate:
         if (rises) {
             fClimb = Climb::ascending;
-            fPeak = fClimbStart = elevation;
-            fClimbStartTime = time;
+            fPeak = elevation;
         } else if (fWithoutRise > 2) {
             fClimb = Climb::idle;
             if (elevation < fPeak - 1) rebase(elevation);
         }
         return;
     case Climb::ascending:
-        if (rises)
-            fPeak = elevation;
-        else
+        if (elevation < *fPrevious)
             fClimb = Climb::candidate;
+        else // a landing is part of the stairs
+            fPeak = elevation, fWithoutRise = 0;
         return;
     }
 }
@@ -67,13 +59,12 @@ void VQElevationGain::followWalk(float elevation, std::uint32_t steps) {
     fStepBaseline = fBaseline;
 }
 
-void VQElevationGain::addGain(float elevation, std::uint64_t time) {
+void VQElevationGain::addGain(float elevation) {
     const float rise = elevation - fBaseline;
     if (fClimb == Climb::ascending) {
         if (fWalking && rise > sure_rise) {
             fGain += rise + std::exchange(fPending, 0);
-            fClimbStart = fBaseline = elevation;
-            fClimbStartTime = time;
+            fBaseline = elevation;
             fArmed = true;
         }
     } else if (fArmed && rise > 1) {

@@ -9,26 +9,23 @@
 class VQElevationGain {
   public:
     /// Metres, and the step count, every 2.56 s.
-    void update(float elevation, std::uint32_t steps, std::uint64_t time);
+    void update(float elevation, std::uint32_t steps);
 
-    std::uint32_t gain() const;   ///< centimetres
-    std::uint32_t fClimbRate = 0; ///< centimetres a second
+    std::uint32_t gain() const; ///< centimetres
 
   private:
     enum class Climb { idle, candidate, ascending };
     static constexpr float sure_rise = 2; ///< metres; less may be the weather
 
-    void followClimb(float elevation, std::uint64_t time);
+    void followClimb(float elevation);
     void followWalk(float elevation, std::uint32_t steps);
-    void addGain(float elevation, std::uint64_t time);
+    void addGain(float elevation);
     void rebase(float elevation) { fBaseline = elevation, fArmed = false; }
 
     std::optional<float> fPrevious;
     float fBaseline = 0, fPeak = 0;
     Climb fClimb = Climb::idle;
     unsigned fWithoutRise = 0;
-    float fClimbStart = 0;
-    std::uint64_t fClimbStartTime = 0;
 
     bool fWalking = false;
     unsigned fIdle = 0;

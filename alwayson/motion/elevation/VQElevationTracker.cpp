@@ -97,7 +97,7 @@ void VQElevationTracker::processSteps() {
         const auto steps = fStepHistory.stepsAt(time);
         if (!elevation || !steps) break;
         fEpisode.update(time, fRecord.flags);
-        fGain.update(*elevation, *steps, time);
+        fGain.update(*elevation, *steps);
         fPendingTimes.pop();
     }
     fRecord.floorsUp = fEpisode.floors(1);

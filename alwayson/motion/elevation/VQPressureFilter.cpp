@@ -63,9 +63,7 @@ bool VQPressureFilter::emit(VQTimedValue output) {
         return true;
     }
     if (output.time <= before->time) return false; // the mean lags more than the low-pass
-    const std::uint64_t gap = output.time - before->time;
-    fPressureRate = std::fabs(output.value - before->value) / vq::seconds_in(gap);
-    if (gap < vq::one_second / 2)
+    if (output.time - before->time < vq::one_second / 2)
         followAltitude(VQ_altitude_at(output.value));
     else
         fAltitudes.clear(), fVerticalSpeed = 0;

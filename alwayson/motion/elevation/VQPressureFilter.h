@@ -19,7 +19,6 @@ class VQPressureFilter {
     /// Its time is that of the middle of the samples that it stands for.
     std::optional<VQTimedValue> fOutput;
     float fSpread = -1;       ///< of the last second's samples; -1 at first
-    float fPressureRate = 0;  ///< pascal a second, up or down
     float fVerticalSpeed = 0; ///< metres a second, up or down
 
   private:

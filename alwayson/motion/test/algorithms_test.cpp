@@ -5,6 +5,7 @@
 #include "alwayson/motion/bias/temperature_models.h"
 #include "alwayson/motion/compass/VQCompassCalibrator.h"
 #include "alwayson/motion/core/VQCompactLog.h"
+#include "alwayson/motion/elevation/VQElevationGain.h"
 #include "alwayson/motion/elevation/VQFloorEpisode.h"
 #include "alwayson/motion/inputs/VQPacketEncoder.h"
 #include "alwayson/motion/orientation/VQOrientationDetector.h"
@@ -397,6 +398,23 @@ TEST(MotionFloors, TheyNeedHeightSpeedAndSteps) {
         EXPECT_EQ(std::pair(episode.floors(1), episode.floors(-1)), std::pair(each.up, each.down))
             << &each - cases;
     }
+}
+
+TEST(MotionClimbs, ALandingIsPartOfTheStairsAndNoiseOnTheLevelIsNone) {
+    const auto climbed = [](const std::vector<std::pair<int, float>>& flights) {
+        VQElevationGain gain;
+        float elevation = 0;
+        std::uint32_t steps = 0;
+        for (const auto& [passes, rise] : flights)
+            for (int i = 0; i < passes; ++i)
+                gain.update(elevation += rise, steps += 5);
+        return gain.gain();
+    };
+    EXPECT_NEAR(climbed({{4, 0}, {6, 0.25f}, {8, 0}, {6, 0.25f}}), 225, 25);
+    std::vector<std::pair<int, float>> noise;
+    for (int i = 0; i < 500; ++i)
+        noise.insert(noise.end(), {{1, 0.05f}, {1, 0.03f}, {1, -0.08f}});
+    EXPECT_EQ(climbed(noise), 0u);
 }
 
 // --- what goes to the host --------------------------------------------------------------------
