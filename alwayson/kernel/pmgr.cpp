@@ -51,13 +51,6 @@ kor_status dev_pmgr::set(std::uint32_t key, const Field& field, std::uint32_t va
     return KOR_ST_OK;
 }
 
-kor_status dev_pmgr::get_state(std::uint32_t key, std::uint32_t mask, State* state) const {
-    std::uint32_t code = 0;
-    if (const kor_status status = get(key, state_field(mask), &code)) return status;
-    *state = static_cast<State>(std::ranges::find(state_codes, code) - state_codes.begin());
-    return *state == unknown ? KOR_ST_BAD_CONFIGURATION : KOR_ST_OK;
-}
-
 kor_status dev_pmgr::set_power_state(std::uint32_t key, State state) {
     if (state > on) return KOR_ST_INVALID_ARGUMENT;
     if (const kor_status status = set(key, state_field(pmgr::requested), state_codes[state]))
@@ -68,16 +61,10 @@ kor_status dev_pmgr::set_power_state(std::uint32_t key, State state) {
 }
 
 kor_status dev_pmgr::get_power_state(std::uint32_t key, State* state) const {
-    return get_state(key, pmgr::actual, state);
-}
-
-kor_status dev_pmgr::set_minimum_state(std::uint32_t key, State state) {
-    if (state > on) return KOR_ST_INVALID_ARGUMENT;
-    return set(key, state_field(pmgr::minimum), state_codes[state]);
-}
-
-kor_status dev_pmgr::get_minimum_state(std::uint32_t key, State* state) const {
-    return get_state(key, pmgr::minimum, state);
+    std::uint32_t code = 0;
+    if (const kor_status status = get(key, state_field(pmgr::actual), &code)) return status;
+    *state = static_cast<State>(std::ranges::find(state_codes, code) - state_codes.begin());
+    return *state == unknown ? KOR_ST_BAD_CONFIGURATION : KOR_ST_OK;
 }
 
 kor_status dev_pmgr::take_event(std::uint32_t key, std::uint32_t event, bool clear,

@@ -31,6 +31,8 @@ class dev_pmgr : public kor_hub_device<dev_pmgr> {
     static constexpr Field state_register{&kor_pmgr_entry::state, ~0u};
     static constexpr Field automatic{&kor_pmgr_entry::state, 1 << 28};
     static constexpr Field state_option{&kor_pmgr_entry::state, 1 << 13};
+    /// One of the state codes of pmgr_registers.
+    static constexpr Field minimum_state{&kor_pmgr_entry::state, pmgr_registers::minimum};
     static constexpr Field reset{&kor_pmgr_entry::state, pmgr_registers::reset};
     static constexpr Field clock_enable{&kor_pmgr_entry::configuration, 1u << 31};
     static constexpr Field clock_option{&kor_pmgr_entry::configuration, 1 << 12};
@@ -50,15 +52,12 @@ class dev_pmgr : public kor_hub_device<dev_pmgr> {
     /// Returns when the block is there.
     kor_status set_power_state(std::uint32_t key, State state);
     kor_status get_power_state(std::uint32_t key, State* state) const;
-    kor_status set_minimum_state(std::uint32_t key, State state);
-    kor_status get_minimum_state(std::uint32_t key, State* state) const;
     /// `event` is one of pmgr_registers::events.
     kor_status take_event(std::uint32_t key, std::uint32_t event, bool clear, bool* happened);
     kor_status pulse_reset(std::uint32_t key, bool power_on, std::uint32_t microseconds);
 
   private:
     kor_status locate(std::uint32_t key, const Field& field, std::uint32_t* offset) const;
-    kor_status get_state(std::uint32_t key, std::uint32_t mask, State* state) const;
 
     const kor_pmgr_entry* const table_;
 };

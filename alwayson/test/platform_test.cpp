@@ -90,7 +90,8 @@ TEST_F(HubPlatform, ThePowerManagerKeepsFieldsAndEventsApart) {
         manager.set(1, dev_pmgr::clock_divider, 3);
         manager.get(1, dev_pmgr::clock_source, &value);
         EXPECT_EQ(value, 9u);
-        manager.set_minimum_state(5, dev_pmgr::gated); // doesn't write the event back
+        // A write leaves the events alone.
+        manager.set(5, dev_pmgr::minimum_state, pmgr_registers::state_gated);
         for (const bool expected : {true, false}) {
             manager.take_event(5, pmgr_registers::event_0, true, &happened);
             EXPECT_EQ(happened, expected);
