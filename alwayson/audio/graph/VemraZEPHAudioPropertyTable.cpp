@@ -14,7 +14,7 @@ void PropertyDescriptor::setStorage(const void* data, std::size_t dataSize, Acce
     kind = kDataType;
     access = right;
     valuePtr = const_cast<void*>(data);
-    size = capacity = static_cast<std::uint16_t>(dataSize);
+    size = static_cast<std::uint16_t>(dataSize);
 }
 
 PropertyDescriptor::Result PropertyDescriptor::SetPropertyData(OSPRYBytes data) {
@@ -30,8 +30,8 @@ PropertyDescriptor::Result PropertyDescriptor::SetPropertyData(OSPRYBytes data) 
         value = value_of<std::uint32_t>(data);
         return kSuccess;
     }
-    if (data.size() > capacity) {
-        AUDIO_LOG("dataSize(%zu) > size(%hu)", data.size(), capacity);
+    if (data.size() > size) {
+        AUDIO_LOG("dataSize(%zu) > size(%hu)", data.size(), size);
         return kSizeRefused;
     }
     size = static_cast<std::uint16_t>(data.size());

@@ -37,7 +37,7 @@ struct PropertyDescriptor {
 
     Kind kind = kValueType;
     Access access = kUninitialized;
-    std::uint16_t size = 0, capacity = 0; ///< of the data: what was written last, and what fits
+    std::uint16_t size = 0; ///< of the data: what was written last, and the most from then on
     std::uint32_t id = 0;
     std::uint32_t value = 0;
     void* valuePtr = nullptr;

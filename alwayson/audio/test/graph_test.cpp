@@ -139,11 +139,10 @@ TEST_F(Audio, ValuesThatWouldHarmTheHubAreRefused) {
     EXPECT_GE(blocks().size(), 3u);
 }
 
-TEST_F(Audio, APropertyKeepsItsRoomAndATableItsLimit) {
+TEST_F(Audio, AShortWriteShrinksAPropertyAndATableKeepsItsLimit) {
     ASSERT_TRUE(sound.set(node::meter, RMSProperties::kLevels, 1.0f, 2.0f));
     EXPECT_EQ(sound.get(node::meter, RMSProperties::kLevels).reply, pack(1.0f, 2.0f));
-    EXPECT_TRUE(sound.set(node::meter, RMSProperties::kLevels, Bytes(16)));
-    EXPECT_FALSE(sound.set(node::meter, RMSProperties::kLevels, Bytes(17)));
+    EXPECT_FALSE(sound.set(node::meter, RMSProperties::kLevels, Bytes(16)));
 
     std::uint32_t id = 1000;
     for (; id < 1100 && sound.set(node::meter, id, id); ++id)
