@@ -26,10 +26,6 @@ void VemraZEPHDataCallback::setExtractor(const VemraZEPHAudioChannelExtractor& e
 OSPRYResult VemraZEPHDataCallback::_startAudio(bool&) {
     next_ = 0;
     discontinuity_ = false;
-    // A phrase that a stop has cut in two is none.
-    const AudioPacketHeader restart{.source = getIdentifier(), .kind = AudioPacketHeader::restart};
-    if (registration_.function)
-        registration_.function(registration_.userData, OSPRY_bytes_of(restart), 0, 0);
     return OSPRY_OK;
 }
 

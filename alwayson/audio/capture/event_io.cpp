@@ -112,6 +112,7 @@ void VemraZEPHAudioEventIO::eventEntry() {
                   AUDIO_CHARS(getIdentifier()));
         return;
     }
+    ++value(AudioNodeProperties::kEventCount);
     bool endOfStream = false;
     for (std::uint32_t done = 0; done < mostTransfers_ && !endOfStream; ++done)
         if (!_transfer(endOfStream)) break;
@@ -121,7 +122,6 @@ void VemraZEPHAudioEventIO::eventEntry() {
 
 /// False when nothing has moved. A few frames aren't worth the work, and wait for the next event.
 bool VemraZEPHAudioEventIO::_transfer(bool& endOfStream) {
-    ++value(AudioNodeProperties::kEventCount);
     VemraZEPHAudioNode* const source = upstream()[0];
     if (!source) return false;
     const std::uint32_t capacity = mAudioBuffer.size() / mUpstreamFormat.frameSize();

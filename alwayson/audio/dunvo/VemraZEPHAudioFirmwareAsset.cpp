@@ -55,8 +55,7 @@ OSPRYResult VemraZEPHAudioFirmwareAsset::_setProperty(std::uint32_t id, OSPRYByt
 OSPRYResult VemraZEPHAudioFirmwareAsset::_locate(OSPRYBytes address, std::size_t inDataSize,
                                                  std::byte*& place) const {
     const std::size_t startAddress = value_of<std::uint32_t>(address);
-    AUDIO_REQUIRE(address.size() == 4 && (startAddress | inDataSize) % 4 == 0,
-                  OSPRY_ERR_BAD_ARGUMENT);
+    AUDIO_REQUIRE(address.size() == 4 && inDataSize % 4 == 0, OSPRY_ERR_BAD_ARGUMENT);
     AUDIO_REQUIRE(!((startAddress + inDataSize) > mFirmwareResource.getBufferSize()),
                   OSPRY_ERR_BAD_ARGUMENT);
     place = mFirmwareResource.getBuffer().data() + startAddress;

@@ -267,7 +267,11 @@ TEST_F(AudioChannels, TheHistoryWrapsInWholeFrames) {
 TEST_F(Audio, TicksKeepStepWithTheAccelerometerWithoutLosingFrames) {
     for (const std::uint32_t interval : {10'000, 40'000, 0}) {
         ASSERT_TRUE(hub.set("accel", zeph::property::interval, interval));
-        ASSERT_TRUE(capture() && hub.pass(400'000));
+        ASSERT_TRUE(capture());
+        const auto ticks = [this] { return sound.get(node::input, kEventCount).word(); };
+        const std::uint32_t before = ticks();
+        ASSERT_TRUE(hub.pass(400'000));
+        EXPECT_NEAR(ticks() - before, 20, 1) << interval;
         EXPECT_NEAR(frame_rate(blocks()), 16000, 5) << interval;
     }
     ASSERT_EQ(go(node::low_power_chain, kReady), OSPRY_OK);

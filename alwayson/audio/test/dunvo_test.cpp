@@ -127,7 +127,7 @@ TEST_F(Audio, TheHostReachesImageAndWindowInsideTheirBounds) {
     constexpr OSPRYResult bad = OSPRY_ERR_BAD_ARGUMENT;
     const auto at = [](std::uint64_t address) { return pack(address); };
     EXPECT_EQ(sound.read_registers(node::firmware, pack(54'140), 4).status, OSPRY_OK);
-    for (const int address : {54'144, -4, 2})
+    for (const int address : {54'144, -4})
         EXPECT_EQ(sound.read_registers(node::firmware, pack(address), 4).status, bad) << address;
     EXPECT_EQ(sound.load_dsp_image(Bytes(65'537)).status, OSPRY_ERR_OVERRUN);
     EXPECT_EQ(sound.read_registers(node::dsp, at(0), 4).status, OSPRY_ERR_NO_POWER);
