@@ -2,7 +2,6 @@
 
 #include "arch/saturate.h"
 
-#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <span>

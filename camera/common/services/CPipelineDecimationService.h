@@ -12,6 +12,7 @@
 #include "camera/records/channels.h"
 #include "pellum/objects/CObject.h"
 
+#include <algorithm>
 #include <array>
 
 struct sDecimationConfig {
@@ -42,6 +43,13 @@ class CPipelineDecimationService final : public CObject,
     /// there.
     void TableSelect(std::uint32_t table, float rate);
     float CurrentRateGet() const { return pTableConfig[currentTable_]; }
+    /// In positions, at a rate with 8 fraction bits. A camera that is faster than the table, which
+    /// goes by the slowest, keeps all of its frames.
+    float FrameTime(std::uint32_t frameRate) const {
+        return frameRate != 0
+                   ? std::max(1.0f, CurrentRateGet() * 256 / static_cast<float>(frameRate))
+                   : 1;
+    }
 
     sDecimationConfig* FindConfigHandler(std::uint16_t slot, std::uint8_t subId, int& configIndex,
                                          int& configTable);

@@ -87,11 +87,10 @@ inline eMultiPassMode pass_mode_of(const sMetaData& meta) {
 /// Whether a decimated stage runs for this frame. Without the service the answer is `otherwise`.
 inline bool is_due(Slot slot, const sMetaData& meta, bool otherwise) {
     CPipelineDecimationService* const service = CPipelineDecimationService::instance;
-    if (service == nullptr) return otherwise;
-    const float frameTime =
-        meta.frameRate != 0 ? service->CurrentRateGet() * 256.0f / meta.frameRate : 1;
-    return service->IsSlotReadyToRun(static_cast<u16>(slot), meta.frameCount, frameTime,
-                                     meta.channel);
+    return service == nullptr
+               ? otherwise
+               : service->IsSlotReadyToRun(static_cast<u16>(slot), meta.frameCount,
+                                           service->FrameTime(meta.frameRate), meta.channel);
 }
 
 /// An entry that has yet to be prepared.

@@ -38,10 +38,9 @@ bool CFEStatAbrin::IsDue(Kind kind) const {
     if (kind == AWB && flash) return meta.masterCam != 0;
     if (kind == AWB ? meta.tm.bGenerateReflowAWB : flash || meta.ae.bracketingCapture) return true;
     CPipelineDecimationService* const service = CPipelineDecimationService::instance;
-    if (service == nullptr) return true;
-    const float frameTime =
-        meta.frameRate != 0 ? service->CurrentRateGet() * 256 / meta.frameRate : 1;
-    return service->IsSlotReadyToRun(slots[kind], meta.frameCount, frameTime, meta.channel);
+    return service == nullptr ||
+           service->IsSlotReadyToRun(slots[kind], meta.frameCount,
+                                     service->FrameTime(meta.frameRate), meta.channel);
 }
 
 /// With two banks the registers may be the next frame's already: the results come from memory.

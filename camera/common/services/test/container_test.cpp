@@ -80,6 +80,17 @@ TEST_F(Decimation, SlotsFollowTheirPatternsAtAnyFrameRate) {
     });
 }
 
+TEST_F(Decimation, ACameraThatIsFasterThanTheTableKeepsAllOfItsFrames) {
+    serve([] {
+        service().TableSelect(0, 30);
+        for (const auto& [rate, frameTime] : std::initializer_list<std::pair<int, float>>{
+                 {0, 1}, {15 << 8, 2}, {30 << 8, 1}, {60 << 8, 1}})
+            EXPECT_EQ(service().FrameTime(rate), frameTime) << rate;
+        ASSERT_EQ(service().AddOrModifyOneConfig(0, 0b1, 1), 0);
+        EXPECT_EQ(runs(0, 8, service().FrameTime(60 << 8)), "xxxxxxxx");
+    });
+}
+
 TEST_F(Decimation, CamerasDontTakeEachOthersTurns) {
     serve([] {
         ASSERT_EQ(service().AddOrModifyOneConfig(0, 0b1, 2), 0);

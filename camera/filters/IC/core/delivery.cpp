@@ -135,12 +135,9 @@ void CImageCaptureAbrin::ShadingSend(CBuffer* metaDataBuf) {
     const bool stale = std::memcmp(&shading->crop, &meta.zoom.crop, sizeof(sBTRect)) != 0;
 
     CPipelineDecimationService* const decimation = CPipelineDecimationService::instance;
-    const float frameTime = decimation != nullptr && meta.frameRate != 0
-                                ? decimation->CurrentRateGet() * 256.0f / meta.frameRate
-                                : 0;
     const bool due =
         (decimation == nullptr ||
-         decimation->IsSlotReadyToRun(shadingSlot, meta.frameCount, frameTime, channel)) &&
+         decimation->IsSlotReadyToRun(shadingSlot, meta.frameCount, meta.scaleRatio, channel)) &&
         lscPending && meta.lscUpdate == 1;
     if (!due && (!stale || lscForwarded)) return;
     if (!Post(CIC_OUTPUT_LSC, {metaDataBuf, lscBuffer.get()})) {

@@ -2,6 +2,8 @@
 
 #include "camera/filters/IC/core/common.h"
 
+#include "camera/common/services/CPipelineDecimationService.h"
+
 void CImageCaptureAbrin::MetaBufferGet() {
     // An armed frame's record stays until the frame is done: the host hears of it at its start.
     const bool armed = (pCapturedFrame || frameSent) && StreamingMode() != STREAMING_MODE_SIF_DMA;
@@ -39,7 +41,6 @@ void CImageCaptureAbrin::MetaBufferGet() {
     meta.ae.bracketEV = 0;
     meta.ae.updateFlags = 0;
     meta.binningChange = 0;
-    meta.scaleRatio = 1;
     meta.lscUpdate = 1;
 
     const sSensorModeConfig& mode = SensorConfig();
@@ -96,6 +97,8 @@ void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
 /// frame is prepared.
 void CImageCaptureAbrin::MetaRefresh(sMetaData& meta) {
     const sSensorModeConfig& mode = SensorConfig();
+    const CPipelineDecimationService* const decimation = CPipelineDecimationService::instance;
+    meta.scaleRatio = decimation != nullptr ? decimation->FrameTime(meta.frameRate) : 1;
     meta.binW = mode.binW;
     meta.binH = mode.binH;
     meta.sensorId = static_cast<u32>(hSensor->IDGet());
