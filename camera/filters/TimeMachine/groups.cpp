@@ -35,7 +35,7 @@ void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
                      static_cast<long>(ch), tag.tag);
     WaitingPushOut(ch);
 
-    if (meta.tm.bEnqueueFrame && tag.chInSync >= 2)
+    if (meta.tm.bEnqueueFrame && tag.msEnabled) // alone, too: its partner may rest
         bMasterChanged |= std::exchange(currMasterCh, ch) != ch;
     if (!std::exchange(own.bPreviewOn, meta.masterCamPreview != 0) && own.bPreviewOn)
         own.previewStartFrame = meta.frameCount;

@@ -169,6 +169,9 @@ TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
             if (begun) arrive("W7 t7", bracket(false));
             tm->FlushMasterSlaveSyncFrames(0);
             EXPECT_EQ(owed(), 0u) << begun;
+            EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
+            arrive("T8!", bracket(true)); // the other one leads meanwhile
+            EXPECT_EQ(owed(), 0u) << begun;
             tm->Awake(0);
         }
     });
