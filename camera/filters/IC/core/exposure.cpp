@@ -125,6 +125,7 @@ void CImageCaptureAbrin::AeEnque(const sAEMetaDataExt& result) {
         ae.counter = static_cast<u16>(result.counter + frame);
         if (bracket && (frame == 0 || ae.firstBracket))
             SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
+        if (bracket) exposure.restore.updateFlags |= ae.updateFlags & AE_REQUEST_FOCUS;
         AeAdjust(ae);
         AEUpdateSplitAndEnque(ae, false);
         if (bracket && ae.lastBracket && ae.bracketMode != AE_BRACKET_MODE_FLASH) {
@@ -222,6 +223,7 @@ void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& 
     ae.bracketingExpRatio = from.bracketRatio;
     ae.nextBracketRatio = from.nextBracketRatio;
     ae.bracketEV = from.bracketEV;
+    ae.focusMoveCount = from.focusMove;
     ae.focusPosition =
         static_cast<u16>(std::clamp(currSetting->af.targetPosition + from.focusDelta, 0, 255));
     if (from.request & AE_REQUEST_INFRARED) {

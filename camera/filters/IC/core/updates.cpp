@@ -139,6 +139,11 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
     }
     if (replaced) row_inherit(before(0), *replaced);
     ResultTrace(ae);
+
+    // In a frame that is no picture the lens gets to where the first one wants it.
+    if (std::exchange(ae.focusMoveCount, 0) == 0) return;
+    before(0).meta->bracketingCapture = before(0).meta->firstBracket = false;
+    CImageCaptureAbrin::AEUpdateSplitAndEnque(ae, false);
 }
 
 /// The frame before a new exposure gets as bright by gain alone.

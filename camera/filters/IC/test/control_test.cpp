@@ -204,6 +204,48 @@ TEST_F(Exposure, ABracketIsFollowedByTheExposureBeforeIt) {
     });
 }
 
+/// The first picture's place is reached in a frame that is none.
+TEST_F(Exposure, ABracketOfFocusStepsEndsWhereTheLensWasBeforeIt) {
+    with_camera(
+        [&](RawCamera& camera) {
+            Results results(camera);
+            camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
+            camera.Start();
+            after(camera, 6);
+            camera.filter.FocusPositionSet(0, 2, 128, true);
+            const std::uint32_t usual = after(camera, 6)->ae.exposure;
+            std::map<std::uint32_t, unsigned> at_start;
+            cameras[0].listen([&](const chip::SensorFrame& frame) {
+                at_start[frame.number] = lens_of(camera).CurrentPositionGet();
+            });
+            static sAEMetaDataExt bracket;
+            for (const auto& steps : {std::array<std::int16_t, 3>{0, 20, -20}, {20, 20, 0}}) {
+                bracket = {};
+                bracket.bracketingCapture = 1;
+                bracket.bracketFrameCount = 3;
+                for (std::uint8_t i = 0; i < 3; ++i) {
+                    EITUpdateParams& frame = bracket.pair.masterFrames[i];
+                    const std::int16_t before = i != 0 ? steps[i - 1] : 0;
+                    frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN |
+                                    (steps[i] != before ? AE_REQUEST_FOCUS : 0);
+                    frame.exposure = usual / 2;
+                    frame.analogGain = frame.digitalGain = 0x100;
+                    frame.focusDelta = steps[i], frame.focusMove = i == 0 && steps[i] != 0;
+                    frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 2;
+                }
+                results.post(bracket);
+                std::vector<int> pictures;
+                for (int i = 0; i < 10; ++i)
+                    if (const auto frame = camera.Next(); frame->ae.bracketingCapture)
+                        pictures.push_back(int(at_start[frame->frameCount]) - 128);
+                EXPECT_THAT(pictures, testing::ElementsAreArray(steps));
+                EXPECT_EQ(lens_of(camera).CurrentPositionGet(), 128);
+            }
+            cameras[0].listen({});
+        },
+        new_lens);
+}
+
 TEST_F(Exposure, ALongerFrameHasRoomForTheNextExposure) {
     with_camera([&](RawCamera& camera) {
         Results results(camera);
