@@ -65,11 +65,12 @@ void CImageCaptureAbrin::FrameDescribe() {
     meta.pdpPreset = hSensor->PDPPresetGet(config.index);
     meta.statInputIndex = static_cast<u32>(sifIndex) + DATA_SOURCE_VELMO_SENS0;
     if (const u8 index = meta.ae.bracketIndex;
-        meta.ae.bracketingCapture && index < options.bracketFrames.count) {
+        meta.ae.bracketingCapture && meta.ae.bracketMode >= AE_BRACKET_MODE_UNIFIED &&
+        meta.ae.bracketMode <= AE_BRACKET_MODE_MULTI_CHANNEL &&
+        index < options.bracketFrames.count) {
         meta.tm.reqCaptureFrameType = options.bracketFrames.properties[index];
         meta.tm.bGenerateReflowAWB = options.bracketFrames.reflow[index].bGenerateReflowAWB;
         meta.tm.bApplyReflowAWB = options.bracketFrames.reflow[index].bApplyReflowAWB;
-        if (meta.ae.lastBracket) options.bracketFrames = {};
     }
 
     frameInfo = {};
