@@ -319,6 +319,10 @@ TEST_F(TwoExposures, AnExposureByHandGetsAFrameThatHasRoomForBoth) {
                     tele, {.time = microseconds, .analogGain = 256}) &&
                 stream.wait_for_pictures(8));
     EXPECT_NEAR(system.cameras[tele].frame().exposure.seconds * 1e6, microseconds, 100);
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(tele, {.value = microseconds + 5000}) &&
+        stream.wait_for_pictures(8));
+    EXPECT_NEAR(system.cameras[tele].frame().exposure.seconds * 1e6, microseconds + 5000, 100);
 
     const auto makes_thumbnails = [&] {
         constexpr std::uint32_t live_bank = 1,

@@ -141,9 +141,9 @@ void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
     }
     if (!ManualUpdateAllowed("CmdExposureTimeSet")) return;
     sAEMetaDataExt& ae = ManualUpdateBegin();
-    ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH;
+    ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_FRAME_FITS;
     ae.exposure = std::max(ExposureOf(time), 1u);
-    ae.vFrameSize = FrameLengthFor(ae.exposure);
+    ae.vFrameSize = 0;
     AdjustExposure(ae, false);
     ManualUpdateEnd(ae.updateFlags);
 }
@@ -186,6 +186,7 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
         time == asCalibrated && HasProjector() && hStrobe->GetProjectorSpec(&projectorSpec) == 0)
         time = projectorSpec.pulseWidth[2];
     if (TakesExposures()) return ManualExposureEnque(time, gA, gDS, gD, rate, tag, nullptr);
+    exposure.aeUpdateQueue.UpdateFlush(); // or what was set before would follow it
     start.hostExposureTime = time;
     start.hostAnalogGain = gA;
     start.hostSensorDigitalGain = gDS;
@@ -224,8 +225,8 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
         arch::saturate<u32>(static_cast<float>(period) / hSensor->MicrosecondPerHLineGet());
     const sSensorModeConfig& sensor = SensorConfig();
     const u64 lines = ic::quotient(ic::quotient(u64{sensor.pixClk} * 256, rate), sensor.lineLength);
-    ae.vFrameSize = rate != 0 ? static_cast<u32>(std::min<u64>(lines, ic::none32))
-                              : FrameLengthFor(std::max(ae.exposure, ae.exposure + ae.sifrShutter));
+    ae.vFrameSize = static_cast<u32>(std::min<u64>(lines, ic::none32));
+    if (rate == 0) ae.updateFlags |= AE_REQUEST_FRAME_FITS;
     AdjustExposure(ae, false);
     AdjustAEGains(ae);
     ManualUpdateEnd(ae.updateFlags);

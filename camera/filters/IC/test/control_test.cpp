@@ -276,6 +276,17 @@ TEST_F(Exposure, AUnifiedBracketHasItsFrameTypesThoughTheLastOneWasStillUnderWay
     });
 }
 
+/// What has been set by itself mustn't come back behind a whole exposure.
+TEST_F(Exposure, AWholeExposureAtRestReplacesAGainThatWasSetBefore) {
+    with_camera([&](RawCamera& camera) {
+        camera.filter.ManualAnalogGainSet(0, 0x400, true);
+        camera.filter.ManualExposureGainSet(0, 10'000, 0x200, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        for (int i = 0; i < 6; ++i)
+            EXPECT_EQ(camera.Next()->ae.gainAnalog, 0x200) << i;
+    });
+}
+
 TEST_F(Exposure, ALongerFrameHasRoomForTheNextExposure) {
     with_camera([&](RawCamera& camera) {
         Results results(camera);
