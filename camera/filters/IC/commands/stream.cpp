@@ -119,7 +119,6 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
                 const bool onTheFly = ic.StreamingMode() == STREAMING_MODE_OTF ||
                                       ic.StreamingMode() == STREAMING_MODE_DMA_OTF;
                 if (capture.options == 0 &&
-                    IC_REQUIRE(!ic.IsStopped(), "%s: there are no frames", ic.NameGet()) &&
                     IC_REQUIRE(ic.exposure.quadraFullResCaptureState ==
                                    ic::Exposure::QUADRA_FULL_RES_IDLE,
                                "%s: Quadra full res capture now cmd not supported during "

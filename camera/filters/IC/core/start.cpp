@@ -40,7 +40,6 @@ void CImageCaptureAbrin::FSMStart() {
     clock = {};
     lastStartedFrame = ic::none32;
     streamingStartPending = false;
-    options.captureNow = 0;
     isSilent = false;
     options.bracketFrames = {};
     currSetting = nullptr;

@@ -104,6 +104,7 @@ void CImageCaptureAbrin::FSMStopped() {
     if (hAutoFocus != nullptr) FocusDeinit();
     PendingControlFlush();
     BuffersRelease();
+    options.captureNow = 0; // of this stream's frames
     MetaBufferRelease();
     if (hSensor != nullptr) InterruptsControl(true, static_cast<int>(sifIndex));
     InterruptsControl(true, commonInterrupts);

@@ -150,6 +150,23 @@ TEST_F(Capture, The128thInterfaceErrorStartsTheRecovery) {
     });
 }
 
+TEST_F(Capture, AStillMayBeAskedForBeforeTheStreamAndEndsWithIt) {
+    with_camera([&](RawCamera& camera) {
+        const sCICCaptureNowOptions usual = {};
+        EXPECT_EQ(camera.filter.CaptureNow(0, &usual), 0);
+        for (const int expected : {1, 0}) {
+            camera.Start();
+            int stills = 0;
+            for (int frame = 0; frame < 5; ++frame)
+                stills += camera.Next()->tm.bCaptureNow;
+            EXPECT_EQ(stills, expected);
+            for (int late = 0; late < 5; ++late)
+                camera.filter.CaptureNow(0, &usual);
+            camera.Stop();
+        }
+    });
+}
+
 TEST_F(Capture, AStillWhoseLinkBreaksIsTakenOfALaterFrame) {
     with_camera([&](RawCamera& camera) {
         camera.Start();
