@@ -49,6 +49,7 @@ void CImageCaptureAbrin::FSMStopping() {
         UpdateCoolDownState();
     }
     pause.state = ic::StreamPause::running;
+    pause.start = pause.minimum = 0;
     WatchdogStart(2 * frameDoneTimeoutFrames);
     Hold(ic::Awaited::stop);
 }
