@@ -146,9 +146,8 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
             [](IC& ic, u32* currents) { IC_PROJECTOR(SetCalCurrents(currents)); }),
         now(cmd::ProjectorSerialNumSet,
             [](IC& ic, u32 type, u32 length, const void* serial) {
-                constexpr u32 shortest = 15;
                 if (type != 0 || !ic.HasProjector()) return;
-                if (!IC_REQUIRE(serial != nullptr && length >= shortest,
+                if (!IC_REQUIRE(serial != nullptr && length != 0,
                                 "%s: no serial number of a projector", ic.NameGet()))
                     return;
                 u8 text[64] = {}; // the host's needn't end

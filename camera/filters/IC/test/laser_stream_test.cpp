@@ -33,9 +33,8 @@ TEST_F(LaserStream, EachExposureGetsItsOwnLight) {
                                         made.calCurrent, made.pulseWidth, &made.moduleBuild);
         EXPECT_THAT(made.maxCurrent, ElementsAre(1972, 1972, 415, 0, 0));
         EXPECT_THAT(made.pulseWidth, ElementsAre(220, 0, 9000, 7, 141'000));
-        const std::uint8_t serial[15] = {};
-        EXPECT_EQ(camera->filter.ProjectorSerialNumSet(0, 0, serial, 14), -1);
-        EXPECT_EQ(camera->filter.ProjectorSerialNumSet(0, 0, serial, 15), 0);
+        const std::uint8_t serial[] = {'F'};
+        EXPECT_EQ(camera->filter.ProjectorSerialNumSet(0, 0, serial, 1), 0);
     });
 }
 
