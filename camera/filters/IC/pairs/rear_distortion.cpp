@@ -84,6 +84,7 @@ void CImageCaptureFiskeDualPrime::CentresUpdate() {
 
 void CImageCaptureFiskeDualPrime::CropWindowsUpdate() {
     std::array<sBTRect, cameras> crops;
+    std::array<int, cameras> distances; ///< of the images; 0: the driver knows the usual one
     for (std::size_t ch = 0; ch < cameras; ++ch) {
         const Stub& camera = Camera(ch);
         if (camera.hAutoFocus == nullptr || camera.currSetting == nullptr) return;
@@ -91,10 +92,14 @@ void CImageCaptureFiskeDualPrime::CropWindowsUpdate() {
         hDist->SetImageSize(LensOf(ch), static_cast<ic::u16>(size.width),
                             static_cast<ic::u16>(size.height));
         crops[ch] = camera.zoom.windows.outputCrop[0];
+        sApsPositionSample lens = {};
+        if (CLensService::instance != nullptr)
+            CLensService::instance->GetLatestApsPos(camera.channel, &lens);
+        distances[ch] = arch::saturate<int>(lens.focusPosition * 256000);
     }
     if (Camera(ClockSyncMasterCam).zoom.keepCrop) return;
-    // The lenses' distances to their images are those that the driver knows.
-    hDist->GetCropWindow(&crops[CICWRAPPER_CAM_WIDE], &crops[CICWRAPPER_CAM_TELE], 0, 0, nullptr,
+    hDist->GetCropWindow(&crops[CICWRAPPER_CAM_WIDE], &crops[CICWRAPPER_CAM_TELE],
+                         distances[CICWRAPPER_CAM_WIDE], distances[CICWRAPPER_CAM_TELE], nullptr,
                          0);
     for (std::size_t ch = 0; ch < cameras; ++ch)
         if (sDistortion now; hDist->GetDistortionParams(LensOf(ch), &now) == 0)

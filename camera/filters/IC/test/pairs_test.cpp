@@ -1,6 +1,7 @@
 #include "camera/filters/IC/test/pair_rig.h"
 #include "camera/filters/IC/test/scripted_projector.h"
 
+#include "camera/common/services/CLensService.h"
 #include "camera/filters/IC/demo/picture.h"
 #include "camera/filters/IC/test/flash_script.h"
 #include "camera/wire/properties.h"
@@ -346,8 +347,9 @@ struct ScriptedDistortion final : CDistDrv {
         static_[1].extrinsicMatrix[0][3] = -9.5;
         return CDistDrv::GetDistortionStatic(lens, out);
     }
-    void GetCropWindow(sBTRect*, sBTRect*, int, int, sBTRect*, float) override {
+    void GetCropWindow(sBTRect*, sBTRect*, int wide, int tele, sBTRect*, float) override {
         params_[1].crop = {8, 16, 640, 480};
+        params_[1].apsPFL = wide, params_[0].apsPFL = tele;
     }
 };
 
@@ -365,6 +367,11 @@ TEST_F(Pair, TheDistortionDriversAnswersReachTheFramesAndTheHost) {
         EXPECT_EQ(std::bit_cast<float>(last[0].first[1]), 200);
         EXPECT_EQ(std::bit_cast<float>(last[1].first[1]), 100);
         EXPECT_EQ(last[0].crop.width, 640);
+        sApsPositionSample near = {};
+        near.focusPosition = 4.25f;
+        CLensService::instance->AddApsPos(0, &near);
+        pass(3);
+        EXPECT_EQ(last[0].first[8], 4.25 * 256000);
 
         sCICCmdDistortionInfo info = {};
         static sCIspDistortionData data = {};
