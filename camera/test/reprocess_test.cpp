@@ -31,6 +31,7 @@ struct Reprocessing : WholeCamera {
 
 TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain) {
     system.board.scene().light.lux /= 2;
+    const auto noise = std::exchange(room.recorded().section<Input>()->characterization[0], 1);
     ASSERT_TRUE(camera.ask<CISP_CMD_UMBEL2_CLOCK_SET>({.first = 7, .second = 8}));
     for (int time = 0; time < 2; ++time) {
         ASSERT_TRUE(room.develop());
@@ -38,6 +39,7 @@ TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain
     }
     const HostBlock back(room.returned_block.data(), room.returned_block.size());
     EXPECT_EQ(back.section<Input>()->origin, 1);
+    EXPECT_EQ(back.section<Input>()->characterization[0], noise) << "it is an older firmware's";
     EXPECT_EQ(back.header()->timestamp.value(), room.recorded().header()->timestamp.value());
 
     // The block's white balance counts, not the filter's.

@@ -290,6 +290,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool HostLayoutSet(const HostLayout& layout);
     void MiscBufferRequest();
     void UpdateHostMetaData(CBuffer* hostBuffer);
+    void CharacterizationFill(sCIspMetaDataSharedInput& input, u32 mode) const;
     void HostInputFill(sCIspMetaDataSharedInput& input, const sMetaData& meta);
     void HostGeometryFill(sCIspMetaDataSharedInput& input, const sMetaData& meta);
     void HostStrobeFill(sCIspMetaDataSharedInput& input, const sMetaData& meta);

@@ -161,6 +161,14 @@ ic::u32 CImageCaptureAbrin::SensorConfigMode(u32 index) const {
                                hSensor->IsNonQudraConfiguration(index), options.vhdrEnable);
 }
 
+void CImageCaptureAbrin::CharacterizationFill(sCIspMetaDataSharedInput& input, u32 mode) const {
+    constexpr std::size_t order[] = {0, 1, 3, 2, 4, 5};
+    for (std::size_t i = 0; i < std::size(order); ++i) {
+        const u32 word = sensorCharacterizationParams[mode][order[i]];
+        input.characterization[i] = word != 0 ? word : sensorCharacterizationParams[0][order[i]];
+    }
+}
+
 void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sMetaData& meta) {
     const sSensorModeConfig& mode = SensorConfig();
     const sCImageSensorModuleInfo& module = sensorInfo.moduleInfo;
@@ -188,7 +196,7 @@ void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sM
     input.setfileMainVersion = setfileMainVersion[channel];
     input.setfileSubVersion = setfileSubVersion[channel];
 
-    input.origin = IsReprocessing() ? 1 : IsReplaying() ? 2 : 0;
+    input.origin = IsReplaying() ? 2 : 0;
     if (input.origin == 0) input.syncTag = std::bit_cast<u32>(sync.tag);
     input.frameSkippingInterval = static_cast<u8>(sync.frameSkippingInterval);
     input.previewStream = static_cast<u8>(options.previewStream);
@@ -204,11 +212,7 @@ void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sM
     input.configIndex = static_cast<u8>(config.index);
     input.startConfigIndex = config.startIndex;
     input.sensorConfigMode = meta.sensorConfigMode;
-    constexpr std::size_t order[] = {0, 1, 3, 2, 4, 5};
-    for (std::size_t i = 0; i < std::size(order); ++i) {
-        const u32 word = sensorCharacterizationParams[SensorConfigMode(config.index)][order[i]];
-        input.characterization[i] = word != 0 ? word : sensorCharacterizationParams[0][order[i]];
-    }
+    CharacterizationFill(input, SensorConfigMode(config.index));
     input.bitsPerPixel = static_cast<u8>(RawPixelCountGet(mode.rawFormat));
     input.blackLevel = meta.blackLevel >> (16 - input.bitsPerPixel);
     input.blackLevelRangeGain = ic::range_gain(mode);
@@ -236,15 +240,13 @@ void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sM
 void CImageCaptureAbrin::HostGeometryFill(sCIspMetaDataSharedInput& input, const sMetaData& meta) {
     const sZoomMeta& view = meta.zoom;
     const sRect16 readOut = sRect16::of(view.sensorReadOutCropRect);
-    if (!IsReprocessing()) {
-        input.firstPixel = meta.format.firstPixel;
-        input.readoutTime = arch::saturate<u32>(hSensor->MicrosecondPerHLineGet() *
-                                                static_cast<float>(meta.sensorHeight));
-        input.size = {config.sensorWidth, config.sensorHeight};
-        input.binW = meta.binW;
-        input.binH = meta.binH;
-        input.sensorReadOutCropRect = readOut;
-    }
+    input.firstPixel = meta.format.firstPixel;
+    input.readoutTime = arch::saturate<u32>(hSensor->MicrosecondPerHLineGet() *
+                                            static_cast<float>(meta.sensorHeight));
+    input.size = {config.sensorWidth, config.sensorHeight};
+    input.binW = meta.binW;
+    input.binH = meta.binH;
+    input.sensorReadOutCropRect = readOut;
     input.readOutCrop2 = input.readOutCrop3 = readOut;
     input.rawDMASrcCropRect = sRect16::of(view.rawDMASrcCropRect);
     input.inputCrop = std::bit_cast<sRect16>(view.inputCrop);
@@ -279,8 +281,7 @@ void CImageCaptureAbrin::HostStrobeFill(sCIspMetaDataSharedInput& input, const s
 
 void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& meta) {
     const sAEMetaData& ae = meta.ae;
-    if (auto* const host = block.section<sCIspMetaDataSharedAE>();
-        host != nullptr && !IsReprocessing()) {
+    if (auto* const host = block.section<sCIspMetaDataSharedAE>()) {
         host->exposureTime = ae.integrationTimeUs;
         host->gainAnalog = ae.gainAnalog;
         host->gainDigi32 = u32{ae.gainDigi} * meta.blackLevelRangeGain >> 8;

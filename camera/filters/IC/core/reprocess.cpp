@@ -257,10 +257,12 @@ void CImageCaptureAbrin::RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CB
     HostMetaDataConvert(block, meta, currentVersion);
     RawImageProcessSizeSetup(block, meta);
 
-    // The block keeps what was recorded, so that the frame can be sent again.
+    // The block keeps what was recorded, so that the frame can be sent again. How its sensor's mode
+    // behaves may have been found out since.
     constexpr u32 processedAnew = 1;
     input->origin = processedAnew;
     input->pixelFormat = meta.format.pixelFormat;
+    CharacterizationFill(*input, meta.sensorConfigMode);
     block.header()->frameCount = meta.frameCount;
     std::ranges::fill(block.bytes(CISP_META_DATA_LOCAL_HIST), std::byte{});
     pReprocessHostMeta = HeldBuffer::Share(hostMetaData);
