@@ -37,6 +37,10 @@ class CStrobeDriver;
 struct sSensorProbe;
 enum eDeviceI2CUpdateType : std::uint32_t;
 enum eImageSensorSideBandDataType : std::int32_t;
+namespace ic {
+struct UpdateDelays;
+struct UpdatePlan;
+} // namespace ic
 
 enum eDeviceType : std::uint32_t {
     DEVICE_I2C,
@@ -358,6 +362,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     // --- updates.cpp: when it is written ---
     virtual void AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force);
     void RedundantRequestsDrop(sAEMetaDataExt& ae) const;
+    ic::UpdateDelays UpdateDelaysOf(const sAEMetaDataExt& ae, u16 writes) const;
+    void RowsFill(const sAEMetaDataExt& ae, u16 writes, const ic::UpdatePlan& plan);
     void IntermediateGainPlace(sUpdateRow& row, const sAEMetaData& ae);
     void AEUpdateTrigger(bool risingEdge);
     bool RowWrite(const sUpdateRow& row);

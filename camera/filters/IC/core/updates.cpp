@@ -1,6 +1,7 @@
 // When a new exposure is written. A sensor shows each kind of value after a delay of its own, so
 // they go into different rows of a queue, and all meet in the frame of the row with the metadata.
 
+#include "camera/filters/IC/algorithms/update_plan.h"
 #include "camera/filters/IC/core/common.h"
 
 namespace {
@@ -14,6 +15,21 @@ sUpdateRow::Infrared infrared_of(const sAEMetaDataExt& ae) {
 sUpdateRow::Bracket bracket_of(const sAEMetaData& ae) {
     return {ae.bracketMode,        ae.bracketIndex,       ae.bracketTag,       false,
             ae.quadraBracket != 0, ae.bracketingExpRatio, ae.nextBracketRatio, ae.bracketEV};
+}
+
+/// For the frame before its first. Most are preceded by a still of the usual exposure.
+sUpdateRow::Bracket announcement_of(const sAEMetaData& ae) {
+    const bool early = ae.updateFlags & AE_REQUEST_BRACKET_EARLY;
+    const bool leads =
+        ae.bracketMode != AE_BRACKET_MODE_FLASH && ae.bracketMode != AE_BRACKET_MODE_IR_SHORT_FRAME;
+    return {early ? ae.bracketMode : ic::no_bracket,
+            0,
+            ae.bracketTag,
+            leads,
+            false,
+            ic::unity,
+            ae.bracketingExpRatio,
+            0};
 }
 
 /// What the row doesn't say itself stays as the one that it replaces had it.
@@ -33,7 +49,6 @@ void row_inherit(sUpdateRow& row, const sUpdateRow& older) {
 } // namespace
 
 void CImageCaptureAbrin::RedundantRequestsDrop(sAEMetaDataExt& ae) const {
-    constexpr u8 modeSameExposure = 12;
     if (ae.aeMode == AE_UPDATE_IR_REGULAR) ae.updateFlags &= ~AE_REQUEST_EXPOSURE;
     if (currSetting == nullptr || exposure.aeUpdateQueue.UpdateQueueSize() != 0) return;
     const sAEMetaData& now = currSetting->ae;
@@ -41,7 +56,8 @@ void CImageCaptureAbrin::RedundantRequestsDrop(sAEMetaDataExt& ae) const {
                       ae.hdrRatio == now.hdrRatio &&
                       (!IsSifrOn() || ae.sifrShutter == now.sifrShutter);
     const bool infrared = ae.updateFlags & AE_REQUEST_INFRARED;
-    if (same && (!ae.bracketingCapture || (ae.bracketMode == modeSameExposure && infrared)))
+    if (same &&
+        (!ae.bracketingCapture || (ae.bracketMode == AE_BRACKET_MODE_IR_SECRET_PROBE && infrared)))
         ae.updateFlags &= ~AE_REQUEST_EXPOSURE;
     if (!ae.bracketingCapture && infrared && !(ae.updateFlags & AE_REQUEST_EXPOSURE) &&
         ae.ir.pattern == now.strobePattern &&
@@ -58,92 +74,104 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
     }
     if (IsInfrared() && ae.bracketingCapture) exposure.irBracketing = true;
     RedundantRequestsDrop(ae);
-    const bool dropped = ae.updateFlags & AE_REQUEST_BRACKET_DROP;
-    const u16 writes = dropped || ae.updateFlags & AE_REQUEST_METADATA_ONLY ? 0 : ae.updateFlags;
+    constexpr u16 silent = AE_REQUEST_BRACKET_DROP | AE_REQUEST_METADATA_ONLY;
+    const u16 writes = ae.updateFlags & silent ? 0 : ae.updateFlags;
 
     // While no row is taken out, the newest result replaces the last.
     std::optional<sUpdateRow> replaced;
     if (!streaming && queue.UpdateQueueSize() != 0) replaced = queue.TakeNewest();
     while (queue.Room() <= IC_UPDATEUNIT_MAX_AECOUNT)
         replaced = queue.TakeNewest();
-    const int queued = static_cast<int>(queue.UpdateQueueSize());
 
-    // A projector's frames have rows at both of their edges.
-    const bool lit = writes & (AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED) && hStrobe != nullptr;
-    const bool exposes = writes & AE_REQUEST_EXPOSURE,
-               hdr = exposes && hSensor->IsHDRConfiguration(config.index);
-    const int exposureDelay =
-        exposes ? static_cast<int>(hSensor->ExposureUpdateDelayGet()) + 2 * lit : 0;
-    const int gainDelay =
-        writes & AE_REQUEST_ANALOG_GAIN ? static_cast<int>(hSensor->GainUpdateDelayGet()) + lit : 0;
-    const int hdrDelay =
-        exposureDelay +
-        (hdr ? static_cast<int>(hSensor->HDRUpdateDelayGet(ae.hdrRatio, exposure.curHdrRatio)) : 0);
-    int last = std::max({int{lit}, hdrDelay, gainDelay});
-    last -= lit ? std::min(last, queued) / 2 * 2 : std::min(last, queued);
-    const bool infraredBracket =
-        channel == 2 && ae.firstBracket && ae.bracketFlag & 4 &&
-        ((ae.bracketMode >= 5 && ae.bracketMode <= 7) || ae.bracketMode == 16);
-    const bool lead = !lit && TriggersAtFrameStart() &&
-                      (infraredBracket || ae.aeMode == AE_UPDATE_IR_REGULAR ||
-                       (ae.aeMode == AE_UPDATE_SYNCHRONISED && (queued == 0 || !clock.inProgress)));
-    const int newUpdateNum = (last += lead) + 1;
+    const ic::UpdateDelays delays = UpdateDelaysOf(ae, writes);
+    const std::size_t queued = queue.UpdateQueueSize();
+    const ic::UpdatePlan plan = ic::UpdatePlan::Of(delays, static_cast<int>(queued));
+    const int newUpdateNum = plan.newRows, last = newUpdateNum - 1;
     PELLUM_CHECK(PRE, newUpdateNum <= IC_UPDATEUNIT_MAX_AECOUNT);
     PELLUM_MESSAGE(debugLevel_,
                    "ch: %zu: Req 0x%x, cQ %d, newUpd# %u, h %d, v %d, e %d, ir %d, g %d, m %d, "
                    "expRsy %d\n",
-                   channel, ae.updateFlags, queued, newUpdateNum, last - hdrDelay,
-                   last - (exposes ? exposureDelay : gainDelay), last - exposureDelay, last - lit,
-                   last - gainDelay, last, lit);
+                   channel, ae.updateFlags, static_cast<int>(queued), newUpdateNum,
+                   last - plan.hdrRatio, last - plan.frameLength, last - plan.exposure,
+                   last - plan.projector, last - plan.gain, last, plan.projector);
     for (int i = 0; i < newUpdateNum; ++i)
         queue.UpdatePut();
-    if (lead) queue[queued].tag = {true, false, 0};
-    const auto before = [&](int delay) -> sUpdateRow& { return queue[queued + last - delay]; };
-    const auto timed = [&](int delay) -> sUpdateRow& {
-        if (lit && TriggersAtFrameStart()) before(delay).tag = {true, false, 0};
-        return before(delay);
-    };
-
-    sUpdateRow::Meta meta = sUpdateRow::Meta::Of(ae);
-    if (hdr) before(hdrDelay).hdrRatio = exposure.curHdrRatio = ae.hdrRatio;
-    if (exposes) timed(exposureDelay).exposure = meta.exposure;
-    if (exposes && writes & AE_REQUEST_INTERMEDIATE_GAIN && exposureDelay != 0 &&
-        last >= exposureDelay)
-        IntermediateGainPlace(before(exposureDelay), ae);
-    if (writes & (AE_REQUEST_ANALOG_GAIN | AE_REQUEST_SENSOR_GAIN_REWRITE))
-        timed(gainDelay).gain = meta.gain;
-    if (writes & AE_REQUEST_FRAME_LENGTH)
-        before(exposes ? exposureDelay : gainDelay).frameLength = meta.frameLength;
-    if (writes & AE_REQUEST_FOCUS) before(0).focus = std::min<u16>(ae.focusPosition, 255);
-    if (writes & AE_REQUEST_INFRARED) {
-        meta.infrared = infrared_of(ae);
-        meta.request &= ~AE_REQUEST_PROJECTOR;
-        timed(lit).projector = {{}, ae.exposure, meta.infrared};
-    } else if (writes & AE_REQUEST_PROJECTOR) {
-        meta.projector = ae.irFrameRecords[0];
-        timed(lit).projector = {meta.projector, ae.exposure, {}};
-    }
-    if (dropped) meta.request = 0;
-    if (ae.aeMode == AE_UPDATE_IR_BRACKET && currSetting != nullptr)
-        meta.counter = currSetting->ae.counter;
-    before(0).meta = meta;
-    if (ae.bracketingCapture || ae.aeMode == AE_UPDATE_SEQUENCE) before(0).bracket = bracket_of(ae);
-    if (ae.bracketingCapture && ae.firstBracket && exposes && queued + last > lit &&
-        !before(lit + 1).bracket) {
-        const u8 mode = writes & AE_REQUEST_BRACKET_EARLY ? ae.bracketMode : ic::no_bracket;
-        // Most are preceded by a still of the usual exposure.
-        const bool leads = ae.bracketMode != AE_BRACKET_MODE_FLASH &&
-                           ae.bracketMode != AE_BRACKET_MODE_IR_SHORT_FRAME;
-        before(lit + 1).bracket = {mode,  0,         ae.bracketTag,         leads,
-                                   false, ic::unity, ae.bracketingExpRatio, 0};
-    }
-    if (replaced) row_inherit(before(0), *replaced);
+    if (delays.leads) queue[queued].tag = {true, false, 0};
+    RowsFill(ae, writes, plan);
+    sUpdateRow& newest = queue[queue.UpdateQueueSize() - 1];
+    if (replaced) row_inherit(newest, *replaced);
     ResultTrace(ae);
 
     // In a frame that is no picture the lens gets to where the first one wants it.
     if (std::exchange(ae.focusMoveCount, 0) == 0) return;
-    before(0).meta->bracketingCapture = before(0).meta->firstBracket = false;
+    newest.meta->bracketingCapture = newest.meta->firstBracket = false;
     CImageCaptureAbrin::AEUpdateSplitAndEnque(ae, false);
+}
+
+ic::UpdateDelays CImageCaptureAbrin::UpdateDelaysOf(const sAEMetaDataExt& ae, u16 writes) const {
+    ic::UpdateDelays delays;
+    delays.lit = writes & (AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED) && hStrobe != nullptr;
+    if (writes & AE_REQUEST_EXPOSURE) {
+        delays.exposure = static_cast<int>(hSensor->ExposureUpdateDelayGet());
+        if (hSensor->IsHDRConfiguration(config.index))
+            delays.hdrRatio =
+                static_cast<int>(hSensor->HDRUpdateDelayGet(ae.hdrRatio, exposure.curHdrRatio));
+    }
+    if (writes & AE_REQUEST_ANALOG_GAIN)
+        delays.gain = static_cast<int>(hSensor->GainUpdateDelayGet());
+
+    const bool ofTwoCameras = (ae.bracketMode >= AE_BRACKET_MODE_DUAL_AUTO &&
+                               ae.bracketMode <= AE_BRACKET_MODE_DUAL_SIS) ||
+                              ae.bracketMode == AE_BRACKET_MODE_DUAL_UNIFIED;
+    const bool infraredBracket =
+        channel == RGB_CAM_CH && ae.firstBracket && ae.bracketFlag & 4 && ofTwoCameras;
+    const bool idle = exposure.aeUpdateQueue.UpdateQueueSize() == 0 || !clock.inProgress;
+    delays.leads = !delays.lit && TriggersAtFrameStart() &&
+                   (infraredBracket || ae.aeMode == AE_UPDATE_IR_REGULAR ||
+                    (ae.aeMode == AE_UPDATE_SYNCHRONISED && idle));
+    return delays;
+}
+
+void CImageCaptureAbrin::RowsFill(const sAEMetaDataExt& ae, u16 writes,
+                                  const ic::UpdatePlan& plan) {
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    const int last = static_cast<int>(queue.UpdateQueueSize()) - 1;
+    const auto before = [&](int rows) -> sUpdateRow& { return queue[last - rows]; };
+    const auto timed = [&](int rows) -> sUpdateRow& {
+        if (plan.projector && TriggersAtFrameStart()) before(rows).tag = {true, false, 0};
+        return before(rows);
+    };
+    const bool exposes = writes & AE_REQUEST_EXPOSURE;
+
+    sUpdateRow::Meta meta = sUpdateRow::Meta::Of(ae);
+    if (exposes && hSensor->IsHDRConfiguration(config.index))
+        before(plan.hdrRatio).hdrRatio = exposure.curHdrRatio = ae.hdrRatio;
+    if (exposes) timed(plan.exposure).exposure = meta.exposure;
+    if (exposes && writes & AE_REQUEST_INTERMEDIATE_GAIN && plan.exposure != 0 &&
+        plan.newRows > plan.exposure)
+        IntermediateGainPlace(before(plan.exposure), ae);
+    if (writes & (AE_REQUEST_ANALOG_GAIN | AE_REQUEST_SENSOR_GAIN_REWRITE))
+        timed(plan.gain).gain = meta.gain;
+    if (writes & AE_REQUEST_FRAME_LENGTH) before(plan.frameLength).frameLength = meta.frameLength;
+    if (writes & AE_REQUEST_FOCUS) before(0).focus = std::min<u16>(ae.focusPosition, 255);
+    if (writes & AE_REQUEST_INFRARED) {
+        meta.infrared = infrared_of(ae);
+        meta.request &= ~AE_REQUEST_PROJECTOR;
+        timed(plan.projector).projector = {{}, ae.exposure, meta.infrared};
+    } else if (writes & AE_REQUEST_PROJECTOR) {
+        meta.projector = ae.irFrameRecords[0];
+        timed(plan.projector).projector = {meta.projector, ae.exposure, {}};
+    }
+    if (ae.updateFlags & AE_REQUEST_BRACKET_DROP) meta.request = 0;
+    if (ae.aeMode == AE_UPDATE_IR_BRACKET && currSetting != nullptr)
+        meta.counter = currSetting->ae.counter;
+    before(0).meta = meta;
+
+    if (ae.bracketingCapture || ae.aeMode == AE_UPDATE_SEQUENCE) before(0).bracket = bracket_of(ae);
+    const int frame = plan.projector + 1; // in rows
+    if (ae.bracketingCapture && ae.firstBracket && exposes && last >= frame &&
+        !before(frame).bracket)
+        before(frame).bracket = announcement_of(ae);
 }
 
 /// The frame before a new exposure gets as bright by gain alone.

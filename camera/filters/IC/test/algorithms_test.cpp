@@ -2,6 +2,7 @@
 #include "camera/filters/IC/algorithms/NoGelDetector.h"
 #include "camera/filters/IC/algorithms/corrections.h"
 #include "camera/filters/IC/algorithms/gains.h"
+#include "camera/filters/IC/algorithms/update_plan.h"
 
 #include <cmath>
 #include <gmock/gmock.h>
@@ -19,6 +20,31 @@ TEST(CaptureGains, WhatOneStageCannotDoGoesToTheNext) {
     gains.Split(0x800, 0xFFFF, 0x200);
     EXPECT_THAT((std::array{gains.analog, gains.isp, gains.sensor}),
                 ElementsAre(0x200, 0x200, 0x100));
+}
+
+TEST(CaptureUpdates, TheValuesOfOneExposureMeetInOneFrame) {
+    const struct {
+        const char* what;
+        ic::UpdateDelays delays;
+        int queued;
+        ic::UpdatePlan plan; // exposure, gain, frame length, HDR ratio, projector; new rows
+    } cases[] = {
+        {"all", {2, 1}, 0, {2, 1, 2, 2, 0, 3}},
+        {"in rows that wait", {2, 1}, 2, {2, 1, 2, 2, 0, 1}},
+        {"in one that waits", {2, 1}, 1, {2, 1, 2, 2, 0, 2}},
+        {"a gain alone", {{}, 1}, 0, {0, 1, 1, 0, 0, 2}},
+        {"metadata alone", {}, 0, {0, 0, 0, 0, 0, 1}},
+        {"two exposures in one", {2, 1, 1}, 0, {2, 1, 2, 3, 0, 4}},
+        {"a projector's", {1, 1, 0, true}, 0, {3, 2, 3, 3, 1, 4}},
+        {"whose rows come in pairs", {1, 1, 0, true}, 3, {3, 2, 3, 3, 1, 2}},
+        {"behind an empty row", {2, 1, 0, false, true}, 5, {2, 1, 2, 2, 0, 2}},
+    };
+    const auto words = [](const ic::UpdatePlan& it) {
+        return std::array{it.exposure, it.gain,      it.frameLength,
+                          it.hdrRatio, it.projector, it.newRows};
+    };
+    for (const auto& it : cases)
+        EXPECT_EQ(words(ic::UpdatePlan::Of(it.delays, it.queued)), words(it.plan)) << it.what;
 }
 
 TEST(CaptureBlackLevel, ALargeStepOfGainStartsTheAverageAnew) {
