@@ -193,6 +193,22 @@ TEST_F(Power, AGroupThatWasLeftOnIsCycledAndAShortIsSwitchedOff) {
     });
 }
 
+TEST_F(Power, ALostReadingOfATeleCamerasSupplyIsNoShort) {
+    on_board(162, [&](CPowerSupply& supply) {
+        bool isLost = false;
+        board.bus(0).listen([&](const auto& transfer) {
+            const std::vector<std::uint8_t> measure = {0x40, 0x00, 0x16};
+            if (transfer.written == measure && !std::exchange(isLost, true))
+                board.bus(0).shorten_next_read(1);
+        });
+        supply.TurnOnPower(1, POWER_RAIL_SENSOR);
+        board.bus(0).listen(nullptr);
+        EXPECT_TRUE(isLost);
+        EXPECT_TRUE(is_supplied(1));
+        EXPECT_THAT(said(), Not(HasSubstr("shorted")));
+    });
+}
+
 TEST_F(Power, AHostThatReadsTheSuppliesMeanwhileShortsNoTeleCamera) {
     on_board(162, [&](CPowerSupply& supply) {
         for (int wait = 4; wait < 12; ++wait) { // its own supply is measured after some 6 ms
@@ -337,7 +353,7 @@ TEST_F(Power, TheConverterScalesByChannelAndAFailureIsZero) {
         pins.GpioSet(4, true);
         EXPECT_EQ(chip[0x908], 0x81);
         board.bus(0).shorten_next_read(1);
-        EXPECT_EQ(supply.ManualConversionRead(88, 0), 0);
+        EXPECT_EQ(supply.ManualConversionRead(88, 0), 3000);
         board.bus(0).shorten_next_read(1);
         EXPECT_FALSE(pins.GpioRead(4));
         EXPECT_TRUE(pins.GpioRead(4));
