@@ -99,6 +99,11 @@ class CStrobeFenwa final : public CStrobeLaser {
     };
     struct Temperatures {
         float standby = fenwa::unread, idle = fenwa::unread, active = fenwa::unread;
+
+        /// It is one thermometer, and the chip may not have been at work yet.
+        float Latest() const {
+            return fenwa::is_read(active) ? active : fenwa::is_read(idle) ? idle : standby;
+        }
     };
 
     // --- the light: nothing else decides on it, or writes the register that arms the chip ---

@@ -148,7 +148,7 @@ void CStrobeFenwa::Measure(bool readsBrell) {
     if (dieReadPhase_ <= 2) die_ = GetTemperature(false);
     dieReadPhase_ = dieReadPhase_ == 5 ? 2 : dieReadPhase_ + 1;
     module_ = GetTemperature(true);
-    module_.active = active_.Add(module_.active);
+    module_.active = active_.Add(module_.active, fenwa::is_read(module_.Latest()));
     // One that was hot has to be seen cool, and nobody else may ask again.
     if ((readsBrell || thermalOff_) && brell_ != nullptr)
         brellCelsius_ = static_cast<float>(brell_->GetTemperature(true));
@@ -159,7 +159,8 @@ void CStrobeFenwa::FollowHeat() {
     const auto isCool = [](float celsius) {
         return fenwa::is_read(celsius) && celsius < fenwa::cool_again;
     };
-    const bool isModuleHot = module_.active >= fenwa::too_hot || active_.IsBlind();
+    const float module = module_.Latest();
+    const bool isModuleHot = module >= fenwa::too_hot || active_.IsBlind();
     const bool isHot = isModuleHot || brellCelsius_ >= fenwa::too_hot;
     if (isHot && !thermalOff_) {
         ProjectorModeControl(&fenwa::off);
@@ -168,7 +169,7 @@ void CStrobeFenwa::FollowHeat() {
         protection_.Restart();
         if (isModuleHot)
             CLogger::Log("FENWA thermal (%llu) - NTC overheated %f. Projector is OFF!\n", Now(),
-                         module_.active);
+                         module);
         else
             CLogger::Log("FENWA thermal (%llu) - BL  overheated %f. Projector is OFF!\n", Now(),
                          brellCelsius_);
@@ -194,7 +195,7 @@ bool CStrobeFenwa::ProjectorTemperatureReadGet(sProjectorTemperature* t) {
 
     constexpr u8 module = 2, brell = 4;
     t->shutdownCause = 0;
-    if (thermalOff_ && module_.active >= fenwa::too_hot) t->shutdownCause |= module;
+    if (thermalOff_ && module_.Latest() >= fenwa::too_hot) t->shutdownCause |= module;
     if (thermalOff_ && brellCelsius_ >= fenwa::too_hot) t->shutdownCause |= brell;
     t->warning = static_cast<u8>(t->shutdownCause);
     if (fenwa::is_read(module_.active) && module_.active <= fenwa::frost) t->warning |= module;

@@ -128,7 +128,9 @@ std::uint8_t Fenwa::temperature_byte(unsigned place, bool of_module) const {
     if (are_thermometers_silent()) return 0;
     const double code = of_module ? module_code(celsius()) : chip_code(celsius());
     const auto ten_bits = static_cast<std::uint32_t>(std::clamp(std::lround(code), 1l, 1023l));
-    return static_cast<std::uint8_t>((ten_bits | ten_bits << 10 | ten_bits << 20) >> 8 * place);
+    const bool has_worked = !of_module || !measures_work_by_pulses || laser.pulses != 0;
+    const std::uint32_t at_work = has_worked ? ten_bits : 0;
+    return static_cast<std::uint8_t>((ten_bits | ten_bits << 10 | at_work << 20) >> 8 * place);
 }
 
 void Fenwa::follow_registers() {

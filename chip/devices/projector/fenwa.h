@@ -34,6 +34,8 @@ class Fenwa final : public PoweredChip, public Lamp {
     double surroundings = 30;
     /// Both its thermometers answer nothing.
     std::function<bool()> are_thermometers_silent = [] { return false; };
+    /// The module's has no reading "at work" before the first pulse.
+    bool measures_work_by_pulses = false;
     std::uint8_t arm_key = 0xA5, test_key = 0x5A; ///< placeholders
 
   private:

@@ -149,10 +149,10 @@ float module_celsius(unsigned code) {
     return static_cast<float>(1 / (std::log(ratio) / 3400 + 1.0 / 298) - 273);
 }
 
-float Smoothed::Add(float celsius) {
+float Smoothed::Add(float celsius, bool answers) {
     std::ranges::copy_backward(readings_.begin(), readings_.end() - 1, readings_.end());
     readings_[0] = celsius;
-    failures_ = is_read(celsius) ? 0 : failures_ + 1;
+    failures_ = answers ? 0 : failures_ + 1;
     float sum = 0;
     int count = 0;
     for (const float it : readings_)

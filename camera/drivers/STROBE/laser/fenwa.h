@@ -130,7 +130,8 @@ constexpr int ohms_of(unsigned code) { return static_cast<int>(code * 3825 >> 8)
 /// The mean of the latest three readings. Those that failed don't count.
 class Smoothed {
   public:
-    float Add(float celsius);
+    /// `answers`: the thermometer does, if only for another of the projector's states.
+    float Add(float celsius, bool answers);
     /// A projector that was hot is believed to be so until it has been measured.
     void Restart(bool wasHot);
     bool IsBlind() const { return failures_ >= readings_.size(); }

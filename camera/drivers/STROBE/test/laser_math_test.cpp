@@ -86,16 +86,19 @@ TEST(FenwaMath, ThermometersHaveTheirCurvesAndFailuresDontCount) {
     EXPECT_THAT(unpack(bytes), ElementsAre(1, 2, 3));
 
     Smoothed mean;
-    EXPECT_FLOAT_EQ(mean.Add(95), 95);
-    EXPECT_FLOAT_EQ(mean.Add(97), 96);
-    EXPECT_FLOAT_EQ(mean.Add(unread), 96);
-    EXPECT_FLOAT_EQ(mean.Add(unread), 97);
+    EXPECT_FLOAT_EQ(mean.Add(95, true), 95);
+    EXPECT_FLOAT_EQ(mean.Add(97, true), 96);
+    EXPECT_FLOAT_EQ(mean.Add(unread, false), 96);
+    EXPECT_FLOAT_EQ(mean.Add(unread, false), 97);
+    EXPECT_EQ(mean.Add(unread, true), unread) << "but another state's reading is there";
+    mean.Add(unread, false);
+    mean.Add(unread, false);
     EXPECT_FALSE(mean.IsBlind());
-    EXPECT_EQ(mean.Add(unread), unread);
+    EXPECT_EQ(mean.Add(unread, false), unread);
     EXPECT_TRUE(mean.IsBlind());
-    mean.Add(20);
+    mean.Add(20, true);
     mean.Restart(true);
-    mean.Add(unread);
+    mean.Add(unread, false);
     EXPECT_TRUE(mean.IsBlind()) << "it was hot";
 }
 

@@ -329,6 +329,22 @@ TEST_F(Fenwa, APulseThatServesManyFramesHasToPassForEach) {
     });
 }
 
+TEST_F(Fenwa, ADarkStartIsNoHeatWhereOnlyPulsesMeasureTheWork) {
+    with_chip([&] {
+        model.measures_work_by_pulses = true;
+        allow();
+        for (int i = 0; i < 5; ++i)
+            shoot(fenwa::off);
+        EXPECT_THAT(said(), Not(HasSubstr("overheated")));
+        model.surroundings = 80;
+        for (int i = 0; i < 5; ++i)
+            EXPECT_EQ(dots(), none) << "the rest was hot";
+        model.surroundings = 30;
+        dots();
+        EXPECT_EQ(dots(), Light(1528, 0));
+    });
+}
+
 TEST_F(Fenwa, WithoutAnyThermometerItIsTakenForHot) {
     with_chip([&] {
         allow();
