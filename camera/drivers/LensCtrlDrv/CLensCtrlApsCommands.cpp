@@ -69,7 +69,7 @@ int CLensCtrlApsDrv::ApsPositionGet(sLCApsPosition& position) const {
                 .east = apsRawEast,
                 .west = apsRawWest,
                 .reserved = {},
-                .status = apsStatusFlags,
+                .status = statusAtSwitch_,
                 .temperature = arch::saturate<std::int32_t>(temperatureFiltered * 256),
                 .oisX = 0,
                 .oisY = 0};
@@ -130,11 +130,11 @@ int CLensCtrlApsDrv::ApsAfeBiasOn(bool on) {
     return 0;
 }
 
-/// The driver stops at limits that are the wrong way round.
+/// In either order: the driver stops at limits that are the wrong way round.
 int CLensCtrlApsDrv::AFSearchLimitsSet(std::uint32_t lower, std::uint32_t upper) {
     Trace("AFSearchLimitsSet");
-    if (!HasApsOrGcol() || upper > lower) return no_aps;
-    pAF->ClosedLoopFocusSearchLimitsSet(lower, upper);
+    if (!HasApsOrGcol()) return no_aps;
+    pAF->ClosedLoopFocusSearchLimitsSet(std::max(lower, upper), std::min(lower, upper));
     return 0;
 }
 

@@ -140,6 +140,7 @@ void CLensCtrlApsDrv::ApsInitParameter() {
     apsForceBackupMode = apsInnerLoopOpened = closesInnerLoop_ = false;
     InnerLoopPost(INNER_LOOP_DISABLE);
     apsStatusFlags = calibrationPending;
+    statusAtSwitch_ = 0;
     apsILGainOverride = false;
     apsILGainOverrideValue = 0;
     afTestScriptRunning = false;
@@ -263,6 +264,7 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
 }
 
 void CLensCtrlApsDrv::APSDoModeSwitch(bool force) {
+    statusAtSwitch_ = apsStatusFlags;
     if (!force && !(apsModeSwitchPending && apsMode == LC_APS_MODE_AUTO)) return;
     apsModeSwitchPending = false;
     if (RunMode() != LC_APS_MODE_GCOL) {

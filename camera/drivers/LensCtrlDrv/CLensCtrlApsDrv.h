@@ -167,6 +167,7 @@ class CLensCtrlApsDrv : public CObject {
     float temperature = 25, temperatureFiltered = -200; ///< °C; -200: none yet
     bool sensorTemperatureValid = false;                ///< the image sensor knows it better
     std::uint32_t apsStatusFlags = calibrationPending;
+    std::uint32_t statusAtSwitch_ = 0;          ///< the latest to the open loop, if there was one
     std::uint32_t tsdCount = 0;                 ///< thermal shutdowns since the start
     eLCAbsolutePositionSystemMode apsMode = {}; ///< what the host has asked for
     static constexpr std::int32_t farthest = 1000 << 8;

@@ -86,8 +86,8 @@ int CLensCtrlApsDrv::I2CEventApsOnly() {
     const eLCAbsolutePositionSystemMode mode = RunMode();
     if (afTestScriptRunning) RunAFTestScript();
 
-    if (!sensorTemperatureValid) temperature = pAF->GetLensTemperture();
     temperature = std::max(temperature, 1.0f);
+    if (!sensorTemperatureValid) temperature = pAF->GetLensTemperture();
     ApsUpdateTemperatureDisturbanceEst(temperature);
     pAF->TemperatureSet(temperatureFiltered);
 

@@ -296,11 +296,11 @@ void CLensCtrlDrv::MotionDataProcess(const sMotionDataMeta* motion, bool aps, bo
     // Raw records have other things where the gravity would be.
     if (aps && motion->kind == MOTION_DATA_PROCESSED) ApsMotionDataProcess(motion);
     if (ois) OisMotionDataProcess(motion);
+    internalMeta.lensMotionStatus &= ~calm;
     if (motion->kind == MOTION_DATA_PROCESSED) {
         // A loop brings its lens back by itself.
         pAF->UpdateZGravity(motion->gravity.z, !IsLooped(RunMode()));
         OisMotionSettingsFollow(*motion);
-        internalMeta.lensMotionStatus &= ~calm;
         if (motion->sampleTag == uncertain) internalMeta.lensMotionStatus |= unsure | very_unsure;
         if (motion->sampleTag == learning) internalMeta.lensMotionStatus |= unsure;
     }

@@ -94,6 +94,10 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     /// Feed-forward and rate, as the motion's records choose them.
     void OisMotionSettingsFollow(const sMotionDataMeta& motion);
 
+    void OisPlaceGet(std::int32_t& x, std::int32_t& y) const override {
+        x = oisPosition.x;
+        y = oisPosition.y;
+    }
     /// The chip's own loop is, or will be as soon as it can.
     bool OisInnerLoopIsClosed() const;
 

@@ -85,8 +85,8 @@ CLensCtrlOisDrv::OisSample CLensCtrlOisDrv::Measure(std::uint64_t now) {
 }
 
 void CLensCtrlOisDrv::FollowTemperature() {
-    if (!sensorTemperatureValid) temperature = pOis->GetLensTemperture();
     temperature = std::max(temperature, 1.0f);
+    if (!sensorTemperatureValid) temperature = pOis->GetLensTemperture();
     ApsUpdateTemperatureDisturbanceEst(temperature);
     pOis->TemperatureSet(temperatureFiltered);
 }

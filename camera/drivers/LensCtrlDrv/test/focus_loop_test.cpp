@@ -260,7 +260,6 @@ TEST_F(FocusLoop, RefusesWhatAHostCannotMean) {
             EXPECT_EQ(loop.ApsDistanceSet(distance), -1);
         run(loop, 5);
         EXPECT_EQ(loop.apsTarget, target);
-        EXPECT_EQ(loop.AFSearchLimitsSet(0, 100), -1);
         loop.ApsPositionSet(300'000);
         EXPECT_EQ(loop.apsTarget, 256'000);
 
@@ -268,6 +267,19 @@ TEST_F(FocusLoop, RefusesWhatAHostCannotMean) {
         EXPECT_EQ(loop.ApsReCalSet(info.data(), 53), -1);
         EXPECT_EQ(loop.ApsReCalSet(nullptr, 54), -1);
         EXPECT_EQ(loop.ApsReCalSet(info.data(), 54), 0);
+    });
+}
+
+TEST_F(FocusLoop, TakesTheLimitsOfItsSearchInEitherOrder) {
+    with_loop(fittings[1], {}, {}, [&](Loop& loop) {
+        const auto ends = [&](std::uint32_t one, std::uint32_t other) {
+            EXPECT_EQ(loop.AFSearchLimitsSet(one, other), 0);
+            int top = 0, bottom = 0;
+            driver->APSGetLinearEnds(&top, &bottom);
+            return std::pair(top, bottom);
+        };
+        EXPECT_EQ(ends(fixed(100), fixed(180)), std::pair(fixed(180), fixed(100)));
+        EXPECT_EQ(ends(fixed(190), fixed(90)), std::pair(fixed(190), fixed(90)));
     });
 }
 
