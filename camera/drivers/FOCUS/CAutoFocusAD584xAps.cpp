@@ -268,6 +268,7 @@ void CAutoFocusAD584x::SetRecalibratedApsRawOffsetValue(short west, short east, 
                                             .driveY = stabilised ? drives_.y : std::int16_t{0},
                                             .neighboursShare = apsOisInterOffset_});
     apsControl.endstopOffset = shift;
+    offsetEstimateBESC_ = 0; // the shift has what a search had found
     if (apply) sysCfgOffset_ = shift;
 }
 

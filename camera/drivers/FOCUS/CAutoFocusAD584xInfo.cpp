@@ -35,6 +35,14 @@ int CAutoFocusAD584x::Info() const {
     report("ois_inter_b", aps.ois_inter_b1, aps.ois_inter_b2);
     report("Bz_emCoupling_Delta, p and n", aps.Bz_emCoupling_p_Delta, aps.Bz_emCoupling_n_Delta);
     report("Cross_AF_emCoupling_C", aps.Cross_AF_emCoupling_C);
+    report("DDF gain, offset", aps.dynamicDistortionFactor_m, aps.dynamicDistortionFactor_b);
+    report("linear raw, bottom and top", static_cast<std::int16_t>(aps.linearBottomRaw),
+           static_cast<std::int16_t>(aps.linearTopRaw));
+    report("linear zLaser, bottom and top", aps.linear_zLaser_BottomLin / 256.0,
+           aps.linear_zLaser_TopLin / 256.0);
+    report("linear Delta DAC, bottom and top", aps.linear_Bottom_Delta_DAC,
+           aps.linear_Top_Delta_DAC);
+    report("useHybridZFeedback", aps.useHybridZFeedback);
     report("aps_vcm_c_mAum", aps.aps_vcm_c_mAum);
     report("aps_vcm_c_ummA", aps.aps_vcm_c_ummA);
     report("EFL", aps.EFL / 65536.0);

@@ -141,11 +141,6 @@ int CAutoFocusROHM64305::Info() const {
     report("APS calibration option, sign option", it.apsCalibrationOption, it.ApsSectionFlags);
     report("beta2_Delta", it.d2_Delta);
     report("UT_AF_emCOupling_Delta", it.AF_emCoupling_Delta);
-    report("linear raw, bottom and top", static_cast<std::int16_t>(it.linearBottomRaw),
-           static_cast<std::int16_t>(it.linearTopRaw));
-    report("linear zLaser, bottom and top", it.linear_zLaser_BottomLin / 256.0,
-           it.linear_zLaser_TopLin / 256.0);
-    report("linear Delta DAC, bottom and top", it.linear_Bottom_Delta_DAC, it.linear_Top_Delta_DAC);
     report("end stops raw, bottom and top", it.endstop_MI_Delta,
            static_cast<std::int16_t>(it.topEndStopRaw));
     report("Infinity focus position",
@@ -153,7 +148,6 @@ int CAutoFocusROHM64305::Info() const {
     report("Charts, measured pos", it.AFCalZPos);
     report("Charts, distance", it.AFCalDistance);
     report("Macro limit distance", it.macroLimitDistance);
-    report("DDF gain, offset", it.dynamicDistortionFactor_m, it.dynamicDistortionFactor_b);
     return 0;
 }
 

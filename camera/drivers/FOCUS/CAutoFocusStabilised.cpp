@@ -153,6 +153,7 @@ int CAutoFocusStabilised::MoveToPosition(unsigned short position) {
 }
 
 int CAutoFocusStabilised::FocusEnable(bool on, unsigned short position) {
+    if (on && !focusEnabled_) released_ = currentDac_;
     focusEnabled_ = on;
     fixedDac_ = static_cast<std::uint16_t>(
         std::min<int>(position << (chip_.limitBits - chip_.fixedBits), HighestDac()));
@@ -261,8 +262,9 @@ int CAutoFocusStabilised::UpdateZGravity(float z, bool apply) {
     z = std::clamp(z, -1.0f, 1.0f);
     if (!focusEnabled_ || (z == currentGravityZ_ && !gravityZOverrideActive_)) return 0;
     gravityZOverrideActive_ = false;
-    // Elsewhere a ramp or a loop has it.
-    const bool isAsRequested = currentDac_ == window_.Hold(requestedDac_);
+    // Elsewhere a ramp or a loop has it, unless nobody has moved it since the host let go of it.
+    const bool isAsRequested = currentDac_ == std::exchange(released_, std::nullopt) ||
+                               currentDac_ == window_.Hold(requestedDac_);
     currentGravityZ_ = z;
     window_.Follow(z);
     GravityChanged();

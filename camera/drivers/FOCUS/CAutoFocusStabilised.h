@@ -13,6 +13,7 @@
 #include "camera/drivers/FOCUS/transfers.h"
 
 #include <array>
+#include <optional>
 
 class CAutoFocusStabilised : public COisDevice {
   public:
@@ -160,6 +161,7 @@ class CAutoFocusStabilised : public COisDevice {
     bool gravityReceived_ = false;
     focus::CodeWindow window_;
     std::uint16_t requestedDac_ = 0, fixedDac_ = 0;
+    std::optional<std::uint16_t> released_; ///< the code that the host had fixed until now
 
     sOisCalData oisData_ = {};
     focus::StabiliserModel stabiliser_;

@@ -41,8 +41,9 @@ void CodeWindow::Calibrate(const PositionChip& chip, const Module& module,
     const float codes = chip.CodesFor(data.CameraBuild), distance = data.macroLimitDistance;
     const float step = data.vcmSensitivity / codes; // µm a code
     infinity = min;
-    macro = max = highest_;
+    macro = max;
     if (!calibrated || distance == 0) return;
+    macro = max = highest_;
     if (chip.endsBelowStop)
         if (const int end = end_of_travel(data, step > 0 ? 1 / step : 0, macroLimiting); end > 0)
             macro = max = static_cast<std::uint16_t>(limit<int>(end, min, highest_));

@@ -132,6 +132,7 @@ TEST_F(FloatingLens, IsMeasuredAgainAfterARecalibrationAtTheStop) {
 
         model->hold({0, 0, lens.height_stops.low});
         driver->ApsSetRawActuatorValue(-600);
+        driver->ApsSetZOffsetBottomStop(static_cast<float>(measure().z)); // as a search has done
         short x, y, west, east;
         driver->OisGetRawSensorMeasurement(&x, &y, true, &west, &east);
         driver->SetRecalibratedApsRawOffsetValue(west, east, 40, -600, 0, 0, true);
@@ -144,6 +145,18 @@ TEST_F(FloatingLens, IsMeasuredAgainAfterARecalibrationAtTheStop) {
         if (!it.is_older) {
             EXPECT_GT(std::abs(all), 5);
         }
+    });
+}
+
+TEST_F(FloatingLens, ComesBackAtTheNextTurnOnceTheHostLetsGoOfIt) {
+    with_each([&](const Fitting&) {
+        driver->MoveToPosition(128);
+        const double before = place().z;
+        driver->FocusEnable(false, 700);
+        EXPECT_GT(std::abs(place().z - before), 20);
+        driver->FocusEnable(true, 0);
+        driver->UpdateZGravity(0.9f, true);
+        EXPECT_NEAR(place().z, before, 1);
     });
 }
 

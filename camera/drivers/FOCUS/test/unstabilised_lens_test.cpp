@@ -219,6 +219,26 @@ TEST_F(UnstabilisedLens, RestsWithoutACurrentAndWakesAgain) {
     });
 }
 
+TEST_F(UnstabilisedLens, HasTheSamePositionsWithAndWithoutItsCalibrationsMargins) {
+    with_lens([&] {
+        attach(chips::rohm64305, lens_of(true));
+        aps->vcmEndStepValid = 1;
+        aps->vcmEndStepDAC = 1660; // near the stop
+        aps->macroLimitDistance = 100;
+        focus->APSCalibrationDataSet(aps.get());
+        const auto highest = [&] {
+            focus->MoveToPosition(255);
+            short code = 0;
+            focus->APSGetRawActuatorValue(&code);
+            return code;
+        };
+        const int limited = highest();
+        EXPECT_NEAR(limited, 1600, 10);
+        focus->FocusDACLimitingEnable(false);
+        EXPECT_EQ(highest(), limited);
+    });
+}
+
 TEST_F(UnstabilisedLens, IsSeenByTwoSensorsThroughTables) {
     with_lens([&] {
         const LensModule lens = lens_of(true);
