@@ -172,7 +172,7 @@ int CImageSensorIMX353::LinkRateApply(std::uint16_t wanted) {
 std::uint64_t CImageSensorIMX353::LinkRate(unsigned long index, const char* caller) const {
     const auto rates = LinkRates();
     const std::size_t count = rates.size();
-    const bool overridden = mipiFreqConfig_ >= count;
+    const bool overridden = IsRateOverridden();
     if (!overridden && index >= count)
         CLogger::Print("%s: Invalid out of bound index %zi\n", caller, index);
     return std::uint64_t{200'000} *

@@ -49,6 +49,10 @@ class CImageSensorIMX353 : public CImageSensorIMX343 {
     /// An index, a rate's code or `stay_awake`, also if nothing changes.
     int LinkRateApply(std::uint16_t wanted);
     static constexpr std::uint16_t stay_awake = 0xFFFF;
+    /// By the host, with something that isn't an index.
+    virtual bool IsRateOverridden() const { return mipiFreqConfig_ >= LinkRates().size(); }
+
+    bool alpm_ = true;
 
     unsigned int FabId() const { return revisionByte_ >> 6; }
     /// Module information, by the memory's layout.
@@ -65,7 +69,6 @@ class CImageSensorIMX353 : public CImageSensorIMX343 {
     void PrintTableChoice() const;
     std::uint64_t LinkRate(unsigned long index, const char* caller) const;
 
-    bool alpm_ = true;
     std::array<std::uint32_t, 4> quietTimes_ = {4, 4, 4, 4};
     bool quietTimesPending_ = false;
 };

@@ -51,7 +51,7 @@ const imx::ModeTable& CImageSensorIMX353T::Modes() const { return imx353t_modes;
 
 int CImageSensorIMX353T::InitSettingsSet(unsigned int number) {
     const int result = CImageSensorIMX353::InitSettingsSet(number);
-    if (result != 0 || imx::platform_id() != single_lane_platform) return result;
+    if (imx::platform_id() != single_lane_platform) return result;
     PELLUM_CHECK_TEXT(ASSERT, "0", number < IMX353T_ES2_198_Configs.size());
     return Send({imx::linked::line_length(2 * IMX353T_ES2_198_Configs[number].lineLength),
                  imx::linked::lane_setting(0x81)});

@@ -80,6 +80,10 @@ class CImageSensorIMX403 final : public CImageSensorIMX353 {
     void ModeLoaded() override;
     void MultiDeviceSyncConfig() override;
     std::span<const std::uint16_t> LinkRates() const override;
+    /// A link that stays awake has its usual rates.
+    bool IsRateOverridden() const override {
+        return alpm_ && CImageSensorIMX353::IsRateOverridden();
+    }
     imx::Write LinkUpdate() const override { return imx::word(0x0525, 0x0101); }
     void SetHSOutputReg(int millivolts) override;
     unsigned short DefaultHsOutputLevel() const override { return BoardHsOutputLevel(0); }

@@ -197,8 +197,8 @@ int CImageSensorIMX414::SecureBootSeqSet(void* blob, unsigned int size) {
     }
     if (!isProvisioned_)
         PELLUM_WARNING(debugLevel_, "attempt to secure boot a non-provisioned sensor!\n");
-    if (!hostSequence_.Take({static_cast<const std::uint8_t*>(blob), size},
-                            keySize + std::size(go)))
+    if (!hostSequence_.Take({static_cast<const std::uint8_t*>(blob), size}, keySize + std::size(go),
+                            true))
         return 1;
     constexpr auto patch = HostSequence::patch;
     if (!isProvisioned_ || hostSequence_.Get(patch).count < 2) return 0;

@@ -119,6 +119,7 @@ int CImageSensorIMX590::BankCommit(std::uint16_t checksum, bool checked, bool as
     for (int i = 0; i < polls && busy.value_or(0) != 0; ++i)
         busy = TryRead(TBCBSY);
     if (!busy) PELLUM_ERROR(debugLevel_, "Error reading from TBCBSY (0x%x)\n", TBCBSY.address);
+    if (busy.value_or(0) != 0) return SMB_FAILED;
     if (!asks) return 0;
     const auto answer = TryRead(TBCERR);
     if (!answer) {
@@ -185,17 +186,24 @@ int CImageSensorIMX590::TofBankXyShiftSet(const sCIspTofBankCommandParams* param
                      ref[1]);
         return 1;
     }
-    Send({bank_command(select_bank | selector(*params))});
-    if (shifts) Send({bank_command(shift_spots | shift->x << 16 | shift->y)});
-    if (frameWord != keep) Send({imx::word(bank_window, frameWord)});
-    if (refers) Send({{0x04B2, ref[0]}, {0x04B3, ref[1]}});
+    Written::Bank& bank = written_.bank[params->bank];
+    int result = Send({bank_command(select_bank | selector(*params))});
+    const auto then = [&](bool wanted, imx::Script writes) {
+        if (wanted && result == 0) result = Send(writes);
+    };
+    then(shifts, {bank_command(shift_spots | shift->x << 16 | shift->y)});
+    then(frameWord != keep, {imx::word(bank_window, frameWord)});
+    then(refers, {{0x04B2, ref[0]}, {0x04B3, ref[1]}});
+    if (result != 0) {
+        bank.configured = false;
+        return result;
+    }
     *changed = shifts || frameWord != keep || refers;
 
     // The sensor says whether all spots still lie in its array.
     std::uint8_t error;
-    int result = BankCommit(params->checksum, params->checksumCheck != 0, true, &error);
+    result = BankCommit(params->checksum, params->checksumCheck != 0, true, &error);
     if (result == 0) result = error != 0;
-    Written::Bank& bank = written_.bank[params->bank];
     if (result != 0) {
         bank.configured = false;
         PELLUM_ERROR(debugLevel_, "Invalid super pixel coordinates (rc=%u)\n", result);

@@ -44,6 +44,14 @@ void CImageSensorVD56::UpdateTimeStamp(const char* label) const {
 
 // --- registers -----------------------------------------------------------------------------------
 
+void CImageSensorVD56::Note(const imx::Write& write) {
+    constexpr int traced_from = 45;
+    CImageSensorFamily::Note(write);
+    if (debugLevel_ >= traced_from)
+        CLogger::Debug("Sensor:", nullptr, 0, "i2cwrite 2 0x%02x 0x%04x 0x%0*x\n", i2cAddress_,
+                       write.address, 2 * write.size, write.value);
+}
+
 void CImageSensorVD56::SensorConfigUpdate(imx::PairList list) {
     constexpr std::size_t entries_in_tick = 40;
     if (list.count == 0) return;

@@ -111,6 +111,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     bool Reaches(imx::Field field, std::uint32_t value, std::uint32_t mask, unsigned tries,
                  const char* failure);
     void UpdateTimeStamp(const char* label) const;
+    void Note(const imx::Write& write) override;
     /// A list, and the time that the chip takes over it.
     void SensorConfigUpdate(imx::PairList list);
     void UpdateClockConfig();

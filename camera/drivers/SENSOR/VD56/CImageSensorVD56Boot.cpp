@@ -39,7 +39,7 @@ int CImageSensorVD56::SecureBootSeqSet(void* blob, unsigned int size) {
     }
     if (blob == nullptr || silicon_ == nullptr) return 1;
     const CScopedLock lock(mutexBoot_);
-    if (!hostSequence_.Take({static_cast<const std::uint8_t*>(blob), size}, 1)) return 1;
+    if (!hostSequence_.Take({static_cast<const std::uint8_t*>(blob), size}, 1, false)) return 1;
     using enum HostSequence::Section;
     for (const auto section : {certificate, patch, last}) {
         const bool isLeftOut = section == last && hostSequence_.Get(last).count == 0;

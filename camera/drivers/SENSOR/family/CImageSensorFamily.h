@@ -92,6 +92,7 @@ class CImageSensorFamily : public CImageSensor {
     virtual bool ShadingRead(std::span<std::uint8_t> grid) = 0;
 
     // --- registers; every write is logged ---
+    virtual void Note(const imx::Write& write);
     /// Goes on after a transfer that has failed, and returns the first such result.
     int Send(imx::Script script);
     int Send(const imx::RegisterList& list) { return sendSensorConfig(list.count(), list.pairs()); }

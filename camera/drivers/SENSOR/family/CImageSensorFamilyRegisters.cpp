@@ -16,9 +16,13 @@ imx::Field aux_ready_flag(const imx::AuxWindow& window) {
 
 } // namespace
 
+void CImageSensorFamily::Note(const imx::Write& write) {
+    EventLog(EVT_REGISTER_WRITE, write.address, write.value);
+}
+
 int CImageSensorFamily::Send(imx::Script script) {
     for (const imx::Write& write : script)
-        if (write.size != 0) EventLog(EVT_REGISTER_WRITE, write.address, write.value);
+        if (write.size != 0) Note(write);
     return imx::run_script(Bus(), i2cAddress_, script);
 }
 
@@ -26,7 +30,7 @@ void CImageSensorFamily::Queue(imx::Script script) {
     for (const imx::Write& write : script) {
         Bus()->EnqueueQuickWrite(i2cAddress_, write.address, sizeof(write.address), write.value,
                                  write.size, CIOController::defaultTimeout);
-        EventLog(EVT_REGISTER_WRITE, write.address, write.value);
+        Note(write);
     }
 }
 

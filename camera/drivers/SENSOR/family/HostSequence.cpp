@@ -6,26 +6,30 @@
 
 namespace imx {
 
-bool HostSequence::Take(std::span<const std::uint8_t> blob, std::size_t spare) {
+bool HostSequence::Take(std::span<const std::uint8_t> blob, std::size_t spare, bool aligned) {
     constexpr std::size_t header = 32, entry = 3;
     const Nvm bytes(blob);
     std::array<List, sections> lists = {};
-    std::size_t writes = 0, room = 0;
+    std::array<std::size_t, sections> begins = {};
+    std::size_t end = header, room = 0;
     for (std::size_t section = 0; section < sections; ++section) {
-        const auto count = static_cast<std::size_t>(bytes.little(4 * (section + 1), 4)) / entry;
+        const auto size = static_cast<std::size_t>(bytes.little(4 * (section + 1), 4));
+        const std::size_t count = size / entry;
         lists[section] = {room, count};
-        writes += count;
+        begins[section] = end;
+        end += aligned ? size : count * entry;
         room += count + spare;
     }
-    if (blob.size() < header || writes * entry > blob.size() - header) return false;
+    if (end > blob.size()) return false;
     HeapArray<unsigned short> pairs(2 * room, std::nothrow);
     if (!pairs) return false;
 
-    std::size_t from = header;
-    for (const List& list : lists)
-        for (std::size_t i = list.first; i < list.first + list.count; ++i, from += entry) {
-            pairs[2 * i] = bytes.be16(from);
-            pairs[2 * i + 1] = bytes[from + 2];
+    for (std::size_t section = 0; section < sections; ++section)
+        for (std::size_t i = 0; i < lists[section].count; ++i) {
+            const std::size_t from = begins[section] + i * entry,
+                              to = 2 * (lists[section].first + i);
+            pairs[to] = bytes.be16(from);
+            pairs[to + 1] = bytes[from + 2];
         }
     lists_ = lists;
     pairs_ = std::move(pairs);

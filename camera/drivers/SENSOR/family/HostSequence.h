@@ -11,9 +11,10 @@ class HostSequence {
     enum Section : std::uint8_t { certificate, patch, last, sections };
 
     /// A header of eight words, of which the second to the fourth are the sections' sizes; then
-    /// these, three bytes for a write. Each gets room for `spare` more. False: they don't fit into
-    /// the blob, or there is no memory.
-    bool Take(std::span<const std::uint8_t> blob, std::size_t spare);
+    /// these, three bytes for a write. Each gets room for `spare` more. With `aligned` a section
+    /// begins where its size says, not behind the last whole write. False: they don't fit into the
+    /// blob, or there is no memory.
+    bool Take(std::span<const std::uint8_t> blob, std::size_t spare, bool aligned);
     explicit operator bool() const { return static_cast<bool>(pairs_); }
     const void* memory() const { return pairs_.get(); }
     PairList Get(Section section) const {

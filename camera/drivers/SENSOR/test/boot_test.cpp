@@ -217,6 +217,10 @@ TEST_F(SensorBoot, AnIMX414GetsItsHostsKeyWithThePatch) {
     };
     std::vector<std::uint8_t> blob =
         chip::boot_sequence({with_end(fuses.certificate), with_end(fuses.patch)});
+    // A section that isn't all writes has the next one behind it all the same.
+    const std::size_t rest = 32 + 3 * (fuses.certificate.size() + std::size(go));
+    blob.insert(blob.begin() + static_cast<std::ptrdiff_t>(rest), 0x55);
+    ++blob[4];
     const auto size = static_cast<unsigned>(blob.size());
     with_bus([&] {
         attach(chip::imx414, {.boot = fuses});

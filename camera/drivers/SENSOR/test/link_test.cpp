@@ -153,6 +153,18 @@ TEST_F(SensorLink, TheIMX353sLinkStaysAwakeUntilARateIsChosen) {
     });
 }
 
+TEST_F(SensorLink, TheIMX403HasItsRatesAlsoWhileTheLinkStaysAwake) {
+    with_bus([&] {
+        attach(chip::imx403);
+        stream(0);
+        const std::uint64_t usual = sensor->LpdpFreqGet(1);
+        EXPECT_NE(usual, 0u);
+        EXPECT_EQ(sensor->MipiFreqConfigSet(0xFFFF), 0);
+        EXPECT_EQ(sensor->LpdpFreqGet(1), usual);
+        EXPECT_EQ(sensor->MipiFreqGet(1), usual / 2);
+    });
+}
+
 TEST_F(SensorLink, AnIndexBeyondTheTableHasNoRate) {
     offer.platform = 180;
     with_bus([&] {
