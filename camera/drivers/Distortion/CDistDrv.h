@@ -101,8 +101,9 @@ class CDistDrv : public CObject {
     const eLensPair lensPair;
     std::array<Lens, LENSES> lenses_;
     std::uint32_t extrinsicVersion = 0; ///< 0: there are none
-    bool calibratedAlongAxis = false;   ///< gravity lay along the lens
-    float gdcStep = 16;                 ///< pixels of the image
+    PairPose pose_ = {};
+    bool calibratedAlongAxis = false; ///< gravity lay along the lens
+    float gdcStep = 16;               ///< pixels of the image
     Windows windows = {};
     bool bCropWinDeNoise = true; ///< the window doesn't follow each pixel up and down
     float lastCropY = 0;

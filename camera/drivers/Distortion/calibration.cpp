@@ -75,10 +75,11 @@ void CDistDrv::ExtrinsicsTake(unsigned lens, const sExtBaseCalData& ext) {
                      __func__, lens);
         return;
     }
-    const auto [tx, ty, tz, rx, ry, rz] = *pose;
+    pose_ = *pose;
+    const auto [tx, ty, tz, rx, ry, rz] = pose_;
     PELLUM_MESSAGE(debugLevel_, "%s: %s: trans x %f y %f %f rot %f %f %f\n", NameGet(), __func__,
                    tx, ty, tz, rx, ry, rz);
-    extrinsic_matrix_make(*pose, static_[DST].extrinsicMatrix);
+    extrinsic_matrix_make(pose_, static_[DST].extrinsicMatrix);
     extrinsicVersion = ext.version;
     calibratedAlongAxis = calibrated_along_axis(ext);
 }

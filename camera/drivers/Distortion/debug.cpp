@@ -32,14 +32,16 @@ void CDistDrv::DbgFixedCropWindow(unsigned xy, unsigned wh) {
 }
 
 /// (0, on): whether the window ignores small moves. (1, 0 to 2): the matrices, the centres, the
-/// calibrations. (12, 0, 1 or 10): windows and tables for two usual sensors; `p3` and `p4` are the
-/// image distances of src and dst.
+/// pose and the calibrations. (12, 0, 1 or 10): windows and tables for two usual sensors; `p3` and
+/// `p4` are the image distances of src and dst.
 std::uint64_t CDistDrv::SpecialFn(std::uint64_t p1, std::uint64_t p2, std::uint64_t p3,
                                   std::uint64_t p4) {
     if (p1 == 0) {
         bCropWinDeNoise = p2 != 0;
         print("bCropWinDeNoise : %d\n", bCropWinDeNoise);
     }
+    for (unsigned part = 0; p1 == 1 && p2 == 2 && part < pose_.size(); part += 3)
+        print("ext:    %f, %f, %f\n", pose_[part], pose_[part + 1], pose_[part + 2]);
     for (unsigned lens = 0; p1 == 1 && lens < LENSES; ++lens) {
         const sDistortion& it = params_[lens];
         if (p2 == 0) print_matrix(static_[lens].extrinsicMatrix);
