@@ -159,7 +159,8 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     virtual int ApsGetDDF() { return 0; }
 
     // Calibration.
-    virtual void ControllerHandleSet(SEMA handle) { controllerHandle_ = handle; }
+    /// Signalled when a triggered read has come, by those that can say so.
+    virtual void ControllerHandleSet(SEMA) {}
     virtual void APSCalibrationDataSet(const sApsCalData*) {}
     virtual void APSInternalDataGet(CAutoFocusApsMetaDataSample*) const {}
     virtual unsigned int ZOffsetGet() { return z_offset_; }
@@ -250,7 +251,6 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     std::uint8_t apsEnabled_ = 0;
     std::uint8_t apsModeFlag_ = 0; ///< it can turn a distance into a height
     float temperature_ = 0.0f;     ///< degrees Celsius
-    SEMA controllerHandle_ = 0;    ///< signalled when a triggered read has come
     std::uint32_t z_offset_ = 0;
     std::uint32_t neutralPosition_ = usualNeutralPosition;
     std::uint32_t apsLastPosition_ = 0, apsLastZ_ = 0, apsLastTarget_ = 0;

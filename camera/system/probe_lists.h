@@ -38,6 +38,7 @@ extern const FocusProbe oisArray[]; ///< actuators that stabilise, too
 
 using StrobeProbe = CStrobeDriver* (*)(CSMBusController* bus, const char* name, CObject* parent,
                                        unsigned long channel);
+/// Only that there are any: the system configurator chooses the strobe by the sensor.
 extern const StrobeProbe strobeArray[];
 
 using NVStorageProbe = CNVStorage* (*)(CSMBusController* bus, const char* name, CObject* parent);

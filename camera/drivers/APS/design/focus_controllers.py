@@ -1,7 +1,7 @@
 #!/usr/bin/python3
 """Writes ../controller_tables.inc: stand-ins for the modules' tuning, made for the model's lens.
 
-What is known of a module's own tuning is kept: the feed-through of versions 0, 3, 21 and 22, and the
+The modules' own values stay: the feed-through of versions 0, 3, 21 and 22, and the
 output rows of 4, 5 and 14 to 16.
 """
 
@@ -123,7 +123,7 @@ def judged(name, controller, hertz, quality):
 
 
 def main():
-    lines = ["// Made by design/focus_controllers.py: stand-ins, but for what is known of the modules' own.", ""]
+    lines = ["// Made by design/focus_controllers.py: stand-ins for the modules' tuning, but for the values listed there.", ""]
     good = True
     for name, (hertz, quality, controller) in fixed_tables().items():
         good &= judged(name, controller, hertz, quality)

@@ -1,7 +1,7 @@
 #!/usr/bin/python3
 """Writes ../controller_tables.inc: stand-ins for the modules' tuning, made for the model's lens.
 
-What is known of a module's own tuning is kept: the first gain of every fixed controller and how it
+The modules' own values stay: the first gain of every fixed controller and how it
 integrates, the filters of A5p0X, the drive's share in the states of v14, and slot 0's gains.
 """
 
@@ -184,7 +184,7 @@ def band(limits, controller):
 
 
 def main():
-    lines = ["// Made by design/stabiliser_controllers.py: stand-ins, but for what is known of the modules' own.", ""]
+    lines = ["// Made by design/stabiliser_controllers.py: stand-ins for the modules' tuning, but for the values listed there.", ""]
     good = True
     for label, (matrices, patience) in fixed_tables().items():
         good &= judged(label, matrices, 75, (6,), patience)
