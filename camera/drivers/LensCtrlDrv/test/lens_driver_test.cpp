@@ -169,7 +169,18 @@ TEST_F(LensDriver, TellsHowTheDeviceIsHeld) {
         const auto& samples = block.get<sCIspMetaDataSharedOis>();
         ASSERT_EQ(samples.motionCount, 1);
         EXPECT_EQ(samples.motion[0].moved.gravity[2], -65536);
-        EXPECT_EQ(block.get<sCIspMetaDataSharedInput>().lensMotionStatus, 4u | 8);
+        const auto& status = block.get<sCIspMetaDataSharedInput>().lensMotionStatus;
+        EXPECT_EQ(status, 4u | 8);
+
+        sMotionDataMeta raw = {};
+        raw.kind = MOTION_DATA_RAW;
+        raw.ispTimeStamp = 8;
+        it.loops.NewFrame(nullptr);
+        it.loops.ProcessRVSync();
+        it.loops.MotionDataProcess(&raw, true, false);
+        it.loops.ProcessFVSync();
+        it.loops.UpdateHostMetaData(block.host(), 10);
+        EXPECT_EQ(status, 0u) << "there is motion, if unprocessed";
     });
 }
 

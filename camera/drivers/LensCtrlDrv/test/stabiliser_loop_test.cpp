@@ -141,6 +141,11 @@ TEST_F(StabiliserLoop, MovesTheLensToWhereTheHostWantsIt) {
                 run(loop, 40);
                 EXPECT_NEAR(x(), 40, 2.5);
                 EXPECT_NEAR(y(), -25, 2.5);
+                sLCApsPosition told;
+                loop.ApsPositionGet(told);
+                EXPECT_NEAR(told.oisX / q8, 40, 2.5);
+                EXPECT_NEAR(told.oisY / q8, -25, 2.5);
+                EXPECT_EQ(told.status, 0u) << "it is in no fall-back";
 
                 loop.OisPositionSet(fixed(1000), fixed(-1000));
                 sLCOisEndstop stops;
