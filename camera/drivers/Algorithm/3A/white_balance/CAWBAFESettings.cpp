@@ -19,7 +19,6 @@ bool CAWBAFE::SetScheme(eAWBScheme scheme) {
         return false;
     awbScheme = scheme;
     isAWBSchemeSet = true;
-    balance.stable = false;
     return true;
 }
 

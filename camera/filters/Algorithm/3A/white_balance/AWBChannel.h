@@ -51,6 +51,7 @@ class AWBChannel {
     void CmdReset();
     void CmdUpdateSuspend() { Suspend(true); }
     void CmdUpdateResume() { Suspend(false); }
+    bool CmdSchemeSet(eAWBScheme scheme);
     void CmdPreflashRunCntSet(std::uint8_t first, std::uint8_t second) {
         preflashRunCount = {first, second};
     }
@@ -135,14 +136,16 @@ class AWBChannel {
     std::uint32_t lastFrameNumber = 0;
     bool master = false; ///< in the last frame that the core has run on
     bool updateSuspended = false;
-    bool lastHadNews = false; ///< it was lit by a flash, or the host held the colours
+    /// The last frame was lit by a flash or held by the host, or a scheme has been chosen since.
+    bool lastHadNews = false;
 
     std::uint32_t bracketingFramesLeft = 0;
     std::array<std::uint8_t, 2> preflashRunCount = {};
     std::uint8_t preflashRunsLeft = 0;
-    // What the last frame without a flash has got: the preview returns to it.
+    /// Of the last frame without a flash: a lock begins with them, also in the next stream.
+    std::optional<std::array<std::uint16_t, 3>> previewGains;
+    // What the last one got that the host didn't hold either: the preview returns to it.
     HeldBuffer lastPosted;
-    std::optional<std::array<std::uint16_t, 3>> previewGains; ///< its own; they outlive the stream
     sCIspMetaDataSharedAWB pAWBMetaDataHostPreflash = {};
 
     std::uint8_t session = noSession;

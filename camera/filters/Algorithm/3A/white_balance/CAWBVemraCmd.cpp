@@ -74,7 +74,7 @@ constexpr camera::Handlers<cmd::opcode_count> handlers{
     row<flicker>(cmd::FlickerDetectionResultSet),
 
     // The scheme, manual control and results.
-    row<&Core::SetScheme>(cmd::SchemeSet),
+    row<&AWBChannel::CmdSchemeSet>(cmd::SchemeSet),
     row<&Core::GetScheme>(cmd::SchemeGet),
     row<manual_cct>(cmd::ManualCCTSet),
     row<cct_range>(cmd::ManualCCTRangeGet),
@@ -154,6 +154,13 @@ void AWBChannel::CmdReset() {
     PELLUM_MESSAGE(owner.resetLogLevel,
                    "AWB RESET: ch=%d CAWBVemra::CmdReset calling CAWBAFEx::MinimalReset", int(ch));
     core.MinimalReset();
+}
+
+/// Also at rest, the next frame is balanced by it.
+bool AWBChannel::CmdSchemeSet(eAWBScheme scheme) {
+    const bool accepted = core.SetScheme(scheme);
+    lastHadNews |= accepted;
+    return accepted;
 }
 
 void AWBChannel::CmdMultiCamSessionSet(const MultiCamSession& sessions) {

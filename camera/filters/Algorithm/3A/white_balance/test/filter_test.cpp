@@ -225,6 +225,34 @@ TEST_F(WhiteBalanceFilter, AtRestItStillDoesWhatTheHostWants) {
         EXPECT_EQ(it.frames(1).cct, 3000u);
         it.filter.UpdateResume(0, true);
         EXPECT_NEAR(it.frames(100).cct, automatic.cct, 100);
+
+        // Colours that the host sets are as stable as those before them.
+        it.filter.SchemeSet(0, AWB_SCHEME_MANUAL_WB);
+        EXPECT_NE(it.frames(1).version, 0);
+        bool stable = false;
+        it.filter.StableGet(0, &stable);
+        EXPECT_TRUE(stable);
+    });
+}
+
+TEST_F(WhiteBalanceFilter, ALockBeginsWithTheColoursInForceAlsoThoseSetByHand) {
+    const std::function<void(Bench&)> ends[] = {
+        [](Bench& it) { it.restart(); },
+        [](Bench& it) { it.filter.UpdateResume(0, true); },
+    };
+    with_bench([&](Bench& it) {
+        it.frames(3);
+        for (const auto& end : ends) {
+            const sCAWBManualCCT manual = {4000, 7};
+            it.filter.UpdateSuspend(0, true);
+            it.filter.ManualCCTSet(0, &manual, true);
+            const sAWBMetaData byHand = it.frames(2);
+            end(it);
+            it.filter.UpdateSuspend(0, true);
+            EXPECT_THAT(it.frames(2).wbGains, ElementsAreArray(byHand.wbGains)) << &end - ends;
+            it.filter.UpdateResume(0, true);
+            it.frames(3);
+        }
     });
 }
 
