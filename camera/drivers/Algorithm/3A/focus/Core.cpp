@@ -9,8 +9,9 @@ Core::Core(Services& world) : services(world), speedTable(&default_peak_tracking
 Modes Core::Possible(Modes wanted) const {
     constexpr u32 longest_wait = 30;
     if (historyPositionCount == 0) return {.referenceScan = wanted.referenceScan};
-    // Adaptive steps, and the votes on a direction, come from the filter bank.
-    if (!wanted.newStats) wanted.adaptiveSearch = wanted.jitterEnable = false;
+    // Without the filter bank nothing scores tiles or blur, steps don't adapt, and no probe votes.
+    if (!wanted.newStats)
+        return {.plintorMode = wanted.plintorMode, .referenceScan = wanted.referenceScan};
     wanted.blurMMode =
         wanted.blurMMode && frame.blurOutput != nullptr && run.blurWaits < longest_wait;
     return wanted;

@@ -29,9 +29,12 @@ bool Search::IsVisiting() const {
 
 bool Search::Process(const Modes& modes, const Optics& optics, u32 probeDirection) {
     eAFOneShotState& state = run_.state.oneShot;
-    // Blur results have stopped: what is measured by contrast doesn't continue their curve.
-    if (std::exchange(modes_, modes).blurMMode && !modes.blurMMode && IsVisiting())
-        StartSingleAF(AF_ONE_SHOT_REQUESTED, run_.state.roiRestartEnabled);
+    // The filter bank is off, or blur results have stopped: what comes doesn't continue their
+    // curve.
+    const Modes before = std::exchange(modes_, modes);
+    const bool ended =
+        (before.newStats && !modes.newStats) || (before.blurMMode && !modes.blurMMode);
+    if (ended && IsVisiting()) StartSingleAF(AF_ONE_SHOT_REQUESTED, run_.state.roiRestartEnabled);
     if (state == AF_ONE_SHOT_REQUESTED) {
         roiRestartDone_ = false;
         run_.selection.windowID = -1;

@@ -65,8 +65,7 @@ void Tracking::Measure() {
     const bool excluded = options_.useExcludedWindow && frame.hasExcludedWindow;
     const Scores& scores = excluded ? frame.excludedAverage : frame.weighted;
     now_ = {modes_.newStats ? scores : Scores{.main = scores.main}};
-    if (modes_.newStats && modes_.blurMMode)
-        now_.blur = frame.detail.blur[run_.blurObjectId].average;
+    if (modes_.blurMMode) now_.blur = frame.detail.blur[run_.blurObjectId].average;
 }
 
 void Tracking::Step(const Optics& optics) {

@@ -19,8 +19,7 @@ bool Search::TrackPeak(const Measurement& measured) {
     const EarlyOutParam& param = core_.settings.earlyOutParam;
     const int index = progress_.index;
     Measurement& peak = run_.peak;
-    const bool byBlur = modes_.newStats && modes_.blurMMode;
-    if (byBlur) {
+    if (modes_.blurMMode) {
         for (const eAFBlurMeasure measure : {sharpness_L1, sharpness_L2})
             if (progress_.sharpness[measure].Rises(measured.blur[measure], peak.blur[measure],
                                                    index, param) &&
@@ -34,9 +33,9 @@ bool Search::TrackPeak(const Measurement& measured) {
                                             param);
     }
     if (param.earlyOutEnable == 0 || run_.bestScanPos == 0) return blurPassed;
-    if (byBlur) return peakPredictTensorBlurMEarlyOut(measured) || blurPassed;
+    if (modes_.blurMMode) return peakPredictTensorBlurMEarlyOut(measured) || blurPassed;
     if (modes_.newStats) return peakPredictTensorEarlyOut(measured);
-    return progress_.main.HasFallen(measured.main, run_.previous.main, param) || blurPassed;
+    return progress_.main.HasFallen(measured.main, run_.previous.main, param);
 }
 
 bool Search::matrixEarlyOut() {

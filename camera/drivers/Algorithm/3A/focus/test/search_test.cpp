@@ -371,6 +371,23 @@ TEST(BlurSearch, GoesOnByContrastWhenItsResultsStop) {
         }
 }
 
+TEST(PresetSearch, StandsInWhenTheFilterBankIsOffOrIsSwitchedOff) {
+    for (const focus::Modes& modes : {adaptive_modes, blur_search})
+        for (const u32 frames : {0, 2, 8}) {
+            FocusRig rig(modes);
+            rig.scene.UseBlurObject(BLURM_DEFAULT);
+            rig.scene.Place({120});
+            rig.MoveTo(40);
+            const u32 last = rig.scene.meta.frameCount + frames;
+            rig.around = [&](const auto& work) {
+                rig.modes.newStats = rig.scene.meta.frameCount <= last;
+                work();
+            };
+            EXPECT_NEAR(rig.Search(), 120, 2) << modes.blurMMode << ' ' << frames;
+            EXPECT_NEAR(rig.Track(), 120, 2) << modes.blurMMode << ' ' << frames;
+        }
+}
+
 TEST(RandomFocus, EveryActivityEndsWithinTheRange) {
     const char* const rounds = std::getenv("FOCUS_ROUNDS");
     Digest digest;
