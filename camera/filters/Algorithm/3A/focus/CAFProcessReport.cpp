@@ -65,11 +65,14 @@ void CAFProcess::CompleteFlash() {
         });
         if (!any || waits) return;
         all.flashPairing = false;
-        all.EachStarted(finish);
+        // One that rests amid its search gets continuous focus back at the end of that.
+        all.EachStarted([&](State& it) {
+            if (it.stream.flashFocusDone || !it.core.IsOneShotFocusInProcess()) finish(it);
+        });
     } else {
-        const bool speaks = !several || meta.masterCamPreview == 1 || state.channel == 0;
-        if (!speaks || !stream.flashFocusDone) return;
+        if (!stream.flashFocusDone) return;
         finish(state);
+        if (several && meta.masterCamPreview != 1 && state.channel != 0) return;
     }
     out.flashFocusDone = 1;
 }

@@ -248,7 +248,33 @@ TEST_F(FocusFilter, AFlashNeitherMovesNorAwaitsTheLensOfACameraThatRests) {
         it.tele.path.clear();
         it.pass(10);
         EXPECT_THAT(it.tele.path, testing::IsEmpty());
+
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
         focus_under_flash(3);
+        EXPECT_EQ(it.read(0x701, 1), 0u);
+        it.both = true;
+        EXPECT_NE(it.frames_until([&] { return it.read(0x701, 1) == 1; }), 0u)
+            << "its search gives continuous focus back when it wakes";
+    });
+}
+
+TEST_F(FocusFilter, ASearchBehindAFlashIsNoPartOfItForTheCameraThatFollows) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.both = true;
+        it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
+        it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        it.pass(2);
+        it.wide.meta.flash.active = it.tele.meta.flash.active = 1;
+        it.wide.meta.af.flashFocusCanStart = 1;
+        ASSERT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone != 0; }), 0u);
+        it.pass(30);
+        EXPECT_EQ(it.read(0x701, 1), 1u);
+        it.wide.meta.flash.active = it.tele.meta.flash.active = 0;
+        it.filter->OneShot(1, true);
+        it.pass(40);
+        EXPECT_EQ(it.read(0x701, 1), 0u);
     });
 }
 
