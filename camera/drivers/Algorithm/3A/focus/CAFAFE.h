@@ -62,9 +62,14 @@ class CAFAFE : public CObject {
     void ResetSlaveWindowID() { settings_.slaveWindowID = -1; }
     /// The table stays its caller's.
     void SetPeakTrackingSpeedTable(const sFocusPeakTrackingSpeedTable* pSpeedTable);
+    /// Where the stream finds the lens. Peak tracking that gives up before any result returns
+    /// there.
     void SetInitialPosition(u16 position) {
-        run_.bestScanPos = run_.lastFramePos = aaa::focus::limited_position(position);
+        StayAt(position);
+        run_.lastFramePos = run_.bestScanPos;
     }
+    /// For a lens whose way has been aborted. The last result stays what it was.
+    void StayAt(u16 position) { run_.bestScanPos = aaa::focus::limited_position(position); }
 
     // --- the selectors ---
     void MatrixModeConfigSet(const aaa::focus::MatrixSettings& settings);

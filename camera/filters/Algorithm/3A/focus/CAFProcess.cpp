@@ -166,7 +166,7 @@ void CAFProcess::TakeRoles() {
 /// What comes next goes on from where the lens is, not from the search's best so far.
 void CAFProcess::Abort() {
     core.AbortFocus();
-    core.SetInitialPosition(applied.targetPosition);
+    core.StayAt(applied.targetPosition);
     stream.oneShotFromContinuous = false;
 }
 
