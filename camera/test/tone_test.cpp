@@ -93,7 +93,7 @@ TEST_F(ToneRoad, TheProfileFollowsTheLamp) {
     ASSERT_TRUE(viewer.stream.stop());
 }
 
-TEST_F(ToneRoad, SuspendedProfilesStayAndTheNextStreamBeginsAfresh) {
+TEST_F(ToneRoad, TheChosenProfileStaysWhileSuspendedAndOverAStop) {
     constexpr float kelvins[] = {2200, 4000, 6000};
     ASSERT_EQ(camera.ask(std::as_writable_bytes(std::span(profiles_of(kelvins).get(), 1))), done);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_ENABLE>(wide, {.value = CISP_ALS_METHOD_PROFILES}));
@@ -104,10 +104,9 @@ TEST_F(ToneRoad, SuspendedProfilesStayAndTheNextStreamBeginsAfresh) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_SUSPEND>(wide) && viewer.look(5));
     EXPECT_NEAR(viewer.corners().uneven, adapted, 0.005);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_RESUME>(wide) && viewer.stream.stop());
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_FASTMODE_ENABLE>(wide, {.value = 0}));
-    scene.light.kelvin = 4000;
-    ASSERT_TRUE(viewer.start() && viewer.look(3));
-    EXPECT_LT(viewer.corners().uneven, 0.02) << "by the last stream's lamp";
+    ASSERT_EQ(chip::send_shading(camera, wide, *grids), done);
+    ASSERT_TRUE(viewer.start() && viewer.look(1));
+    EXPECT_EQ(recorded().als2History[0], 0) << "its first picture has it already";
     ASSERT_TRUE(viewer.stream.stop());
 }
 

@@ -44,18 +44,10 @@ lsc::Axis block_centres(std::uint32_t length, std::uint32_t block, std::uint32_t
 CAdaptiveLS2::CAdaptiveLS2() {
     for (auto& map : targets_)
         std::ranges::fill(map, unit_gain);
-    Restart();
-    make_built_in(0, set_);
-}
-
-void CAdaptiveLS2::Restart() {
     for (auto& map : smoothed_)
         std::ranges::fill(map, unit_gain);
-    LoadTargets(chosen_ = -1);
     std::ranges::fill(history_, -1);
-    search_ = Search::waiting;
-    phase_ = Phase::fresh;
-    statisticsValid_ = false;
+    make_built_in(0, set_);
 }
 
 // --- profiles and grids --------------------------------------------------------------------------
@@ -85,9 +77,13 @@ bool CAdaptiveLS2::ProfileSet(const ProfileSetRecord& set) {
 }
 
 void CAdaptiveLS2::SetCameraChannel(std::uint32_t channel, const sLSCChannel& grid) {
-    const bool sameNodes = gridX_.count == grid.gridCountX && gridY_.count == grid.gridCountY;
-    gridX_ = {0, 2u * grid.gridIntervalX, grid.gridCountX};
-    gridY_ = {0, 2u * grid.gridIntervalY, grid.gridCountY};
+    const lsc::Axis x = {0, 2u * grid.gridIntervalX, grid.gridCountX};
+    const lsc::Axis y = {0, 2u * grid.gridIntervalY, grid.gridCountY};
+    // A host may send its grids before each stream. What was found for them still holds.
+    if (gridX_ == x && gridY_ == y) return;
+    const bool sameNodes = gridX_.count == x.count && gridY_.count == y.count;
+    gridX_ = x;
+    gridY_ = y;
     if (!hostSet_) make_built_in(channel, set_);
     if (!sameNodes)
         for (auto& map : smoothed_)

@@ -34,8 +34,6 @@ class CAdaptiveLS2 final : public CAdaptiveLS {
     void TakeThumbnail(std::span<const std::uint16_t> samples, std::size_t pixelStride,
                        std::uint32_t level, std::uint16_t gain);
 
-    /// For a new stream: no light has been seen yet, and the calibration holds as it is.
-    void Restart();
     /// A frame's step: goes on with the search, unless updates are suspended, and changes the
     /// profile's red and blue. The light's chromaticity has 12 fraction bits. Gains of a normalised
     /// profile stay below 1, others above.

@@ -19,6 +19,7 @@ struct Axis {
         return first + std::uint32_t(i) * step;
     }
     constexpr std::size_t size() const { return count; }
+    bool operator==(const Axis&) const = default;
 };
 
 class Resampler {

@@ -35,13 +35,6 @@ void CLSC::Started() {
     CIOObject::Started();
 }
 
-/// The next stream's first record is made before it starts.
-void CLSC::Stopped() {
-    shader_->als.Restart();
-    Initialization();
-    CIOObject::Stopped();
-}
-
 int CLSC::Info() const {
     CAFilterBase::Info();
     return Outputter()("  settingCounter %d\n", settingCounter_);

@@ -72,7 +72,6 @@ class CLSC : public CAFilterBase {
     void LensShadingModulationModeSelect(eLSModulationMode mode) { modulationMode_ = mode; }
 
     void Started() override;
-    void Stopped() override;
     void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
                          void* extra) override;
     int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) override;

@@ -34,8 +34,8 @@ TEST_F(ShadingFilter, NoisyFramesGetLessOfIt) {
 
         // The next stream owes nothing to this one's light.
         it.filter.Stop();
-        EXPECT_EQ(it.crop()->state.strength, 256u);
         it.filter.Start();
+        EXPECT_EQ(it.crop()->state.strength, 256u);
         EXPECT_EQ(settled(), 160u);
 
         // To switch it off takes a frame.
