@@ -307,8 +307,9 @@ bool CAEAFE::GetMetaDataUnifiedBracketing(const Batch& batch,
             bracketer.Infrared(slave, bracketer.infrared_partner_ticks, infrared_partner_lines,
                                index, planned.strobe);
         } else {
+            // Its ratio stays its master's: tone mapping is to leave both stills equally bright.
             bracketer.Scale(slave, scale);
-            bracketer.Finish(slave, index);
+            slave.currentEIT = ComputeEIT(slave, s.ev0Ratio);
         }
         Bracketer::SameLength(master, slave);
         BracketLog(*this, s.limits).Unified(master, slave, planned, scale);
