@@ -177,7 +177,7 @@ u32 CAEAFE::MeterByMode() {
                          services_);
         const bool binning = s.limits.contextSwitchConfigCurr == CONTEXT_SWITCH_CONFIG_LOW_LIGHT;
         s.target.inputTargetBrightness =
-            binning ? std::min(target, s.target.savedTargetBrightness) : target;
+            binning ? std::min(target, s.target.restingTargetBrightness) : target;
         return brightness;
     }
     default:

@@ -207,6 +207,10 @@ TEST(ExposureLoop, BinsInTheDarkAndComesBack) {
     EXPECT_THAT(run(100), on_target);
     EXPECT_NEAR(run(5), 100, 8);
     EXPECT_NEAR(rig.result.luxLevel, 5, 1);
+    rig.core.SetMeteringMode(METERING_MODE_FACES);
+    run(5);
+    EXPECT_LE(rig.core.GetTargetBrightness(), 100u) << "also without a face";
+    rig.core.SetMeteringMode(METERING_MODE_MATRIX);
     EXPECT_THAT(run(100), on_target);
     EXPECT_THAT(switches, testing::ElementsAre(1, 0));
 }
