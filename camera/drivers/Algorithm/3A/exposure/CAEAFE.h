@@ -253,8 +253,8 @@ class CAEAFE : public CObject {
     const aaa::exposure::Flash& FlashParts() const { return flash; }
 
   protected:
-    /// In µs, when the host sets none. ~0: only the frame limits it.
-    virtual u32 OwnLongestTime() const { return ~0u; }
+    /// Whether the host sets the longest time for one sensor configuration only.
+    virtual bool LongestTimeEndsWithConfiguration() const { return true; }
     /// Takes the frame that a getter is about.
     void Follow(const sMetaData& meta);
     bool HasStats() const { return curMeta != nullptr && bool(stats_); }

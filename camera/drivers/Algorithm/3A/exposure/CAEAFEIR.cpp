@@ -15,7 +15,7 @@ void CAEAFEIR::Initialize() {
     settings = {};
     irMeta = {};
     SetTargetBrightness(irMeta.irTarget);
-    SetMaxIntegrationTime(OwnLongestTime());
+    SetMaxIntegrationTime(16'666);
     irMeta.irFrameRate = VsizeToFrameRate(s.limits.virtFrmHeight);
     irMeta.next = {ExposureToExpTimeUS(s.curParams.exposure)};
     irMeta.irGainedExposure = float(irMeta.next.time);

@@ -78,7 +78,7 @@ class CAEAFEIR final : public CAEAFE {
     };
     static constexpr u32 good_face_metric = 400;
 
-    u32 OwnLongestTime() const override { return 16'666; }
+    bool LongestTimeEndsWithConfiguration() const override { return false; }
     void fdIrAE(const sMetaData& meta);
     u32 ShortFrameExposure() const { return s.limits.RoundedTicks(2940); }
     /// By the projector, in µs.

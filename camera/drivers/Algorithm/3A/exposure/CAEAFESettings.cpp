@@ -13,8 +13,8 @@ bool CAEAFE::SetEITBoundaries(eContextSwitchConfiguration context, const sEITPar
     AE_REQUIRE(pstEITParams->nSensorConfig != INVALID_CONTEXT_SWITCH_INDEX);
     AE_REQUIRE_TEXT("uHeight <= uMaxHeight", params.uVirtFrmHeight <= params.uMaxVirtFrmHeight);
     calibration.eitBoundaries[context] = params;
-    // The host's was for the last sensor configuration.
-    if (context == CONTEXT_SWITCH_CONFIG_NORMAL) s.limits.maxIntegrationTimeUs = OwnLongestTime();
+    if (context == CONTEXT_SWITCH_CONFIG_NORMAL && LongestTimeEndsWithConfiguration())
+        s.limits.maxIntegrationTimeUs = ~0u;
     return true;
 }
 

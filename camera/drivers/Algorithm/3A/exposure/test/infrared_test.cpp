@@ -53,6 +53,12 @@ TEST_F(Infrared, LitFramesKeepTheirDistanceAndTheirLimit) {
     EXPECT_EQ(result.ir.pattern, 3u);
 }
 
+TEST_F(Infrared, TheHostsLongestTimeHoldsInAnyConfiguration) {
+    core.SetMaxIntegrationTime(8000);
+    core.SetEITBoundaries(CONTEXT_SWITCH_CONFIG_NORMAL, sensor_limits());
+    EXPECT_EQ(core.Parts().limits.maxIntegrationTimeUs, 8000u);
+}
+
 TEST_F(Infrared, TheGainDoesNotWrapInTheDark) {
     exposure::irAEMetaData law;
     law.irGainedExposure = 12'000 * 16;
