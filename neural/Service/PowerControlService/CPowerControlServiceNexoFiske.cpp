@@ -2,6 +2,7 @@
 
 #include "arch/mmio.h"
 #include "arch/processor.h"
+#include "kernel/sync/wait.h"
 #include "neural/common/Debug/CTraceBuffer.h"
 #include "neural/common/misc/time_code.h"
 
@@ -71,9 +72,10 @@ bool CPowerControlServiceNexoFiske::PowerControl(ePowerDomainId domain, bool on)
         ++(on ? switchedOn_ : switchedOff_);
         arch::write32(Register(domain), on ? reg::power::switch_on : reg::power::switch_off);
         const std::uint32_t wanted = on ? reg::power::is_on : reg::power::is_off;
-        do
-            status = ordered_read(Register(domain));
-        while ((status & reg::power::state_mask) != wanted);
+        // Memory that only looked like the power manager's registers never gets there.
+        const kor_time_limit patience(100'000);
+        while (((status = ordered_read(Register(domain))) & reg::power::state_mask) != wanted)
+            PELLUM_CHECK(ASSERT, patience.left() != 0);
         on_[domain] = on;
     }
     if (!CTraceBuffer::Wanted(debugLevel_)) return true;

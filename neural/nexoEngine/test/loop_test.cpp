@@ -221,6 +221,18 @@ TEST_F(NeuralLoop, AHostMayTerminateBeforeItHandsTheWatchdogsMessageBack) {
     host.back_channel().stall(false);
 }
 
+struct NeuralLoopThatStops : NeuralLoop {
+    void TearDown() override { EXPECT_TRUE(machine.stopped()); }
+};
+
+TEST_F(NeuralLoopThatStops, MemoryOnlyLooksLikeThePowerManager) {
+    const chip::SharedMemory memory = machine.lend(4096);
+    std::fill_n(memory.data, memory.size, std::byte{0xff}); // four domains that are on
+    set(neural::property::engine_power, 1);
+    host.tell(CQEL_CMD_SET_QEL_PMU_BASE, static_cast<std::uint32_t>(memory.address));
+    EXPECT_THAT(log, HasSubstr("patience.left() != 0"));
+}
+
 TEST_F(NeuralLoop, AHoleIsNoPowerManagerAlsoWhileTheEngineIsOff) {
     struct Hole final : chip::Device {
         std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
