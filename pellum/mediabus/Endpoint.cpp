@@ -178,8 +178,11 @@ int Endpoint::CmdIpcSharedMemoryMalloc(Block& block) {
         return -1;
     }
     Item& item = shareMem_.item.Add(handle, base, block.size);
-    const int rc = PostBlock(CDMEDIABUSMANAGER_ENDPOINT_CMD_REMAP, item);
-    PELLUM_CHECK(ASSERT, 0 == rc, Free(item); return rc);
+    if (PostBlock(CDMEDIABUSMANAGER_ENDPOINT_CMD_REMAP, item) != 0) { // the peer may have crashed
+        PELLUM_ERROR(DbgLevelGet(), "remap WriteMessage failed\n");
+        Free(item);
+        return -1;
+    }
     block = {block.size, shareMem_.item.IndexOf(item), handle, base};
     return 0;
 }

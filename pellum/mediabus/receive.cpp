@@ -157,7 +157,8 @@ inline int Endpoint::EndpointCmdSendBufMsg(const BufMsgCmd& message,
                    message.bufNbr, subPacketSize);
     alignas(std::uint64_t) BufMsgCmd answer = {.hdr = message.hdr};
     answer.hdr.len = sizeof(answer);
-    if (Acknowledge(answer.hdr, sizeof(answer)) != 0) return -1;
+    // Somebody may be waiting for the message, though its sender doesn't hear that it has come.
+    const int rc = Acknowledge(answer.hdr, sizeof(answer));
 
     MEDIABUS_CHECK(ASSERT, "bufNbr <= maxNexoIpcBufMsg", message.bufNbr <= maxNexoIpcBufMsg,
                    return -1);
@@ -175,7 +176,7 @@ inline int Endpoint::EndpointCmdSendBufMsg(const BufMsgCmd& message,
     PELLUM_MESSAGE(DbgLevelGet(), "[ipc] pCb %llu", TimeCode());
     point->callback(&record, sizeof(record), subPacket.empty() ? nullptr : subPacket.data(),
                     subPacketSize, point->context);
-    return 0;
+    return rc;
 }
 
 } // namespace pellum::mediabus

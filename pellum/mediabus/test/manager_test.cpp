@@ -503,10 +503,17 @@ TEST(Manager, NeedsRoomToLendAndToAcknowledge) {
             EXPECT_EQ(host::blocks, 0);
         };
     };
-    const auto lend = [](Link& link) { EXPECT_FALSE(link.lend().address); };
     const auto answer = [](Link& link) { link.tell(command(ping, 76)); };
-    expect_fault("0 == rc", on_full_ring(lend), "");
+    const auto receive = [](Link& link) {
+        link.tell(with_buffers({}));
+        EXPECT_EQ(link.received.size(), 1u) << "it may end what somebody waits for";
+    };
     expect_fault("0 == rc", on_full_ring(answer), "IPC Endpoint cmd failed 0");
+    expect_fault("0 == rc", on_full_ring(receive), "IPC Endpoint cmd failed 3");
+    run([&] {
+        on_full_ring([](Link& link) { EXPECT_FALSE(link.lend().address); })();
+        EXPECT_THAT(log(), HasSubstr("remap WriteMessage failed"));
+    });
 }
 
 TEST(Manager, GoesOnWhenTheHostHasNoMemory) {
