@@ -65,14 +65,14 @@ CSharedMemory::Message CSharedMemory::Ask(const Message& request, Wait wait) {
 }
 
 /// The block of an answer, ready for use; null when the host has refused.
-void* CSharedMemory::Take(const Message& answer, std::size_t size) {
+void* CSharedMemory::Take(const Message& answer, std::size_t size, Wait wait) {
     if (answer.address == 0) return nullptr;
     void* const pointer = board.pointer_to(answer.address);
     PELLUM_HOST_CHECK(is_aligned(pointer) && board.takes(answer.address, size),
-                      Ask({answer.address, 0, 0}, Wait::polling);
+                      Ask({answer.address, 0, 0}, wait);
                       return nullptr);
     const int rc = CMMU::Instance()->WireShared(pointer, size, pellum::wire_kind::top, __LINE__);
-    PELLUM_CHECK(ASSERT, rc == 0, Ask({answer.address, 0, 0}, Wait::polling); return nullptr);
+    PELLUM_CHECK(ASSERT, rc == 0, Ask({answer.address, 0, 0}, wait); return nullptr);
     ++successful_;
     ++outstanding_;
     return pointer;
@@ -86,7 +86,7 @@ void* CSharedMemory::Allocate(std::size_t size, std::uint32_t word, std::uint32_
     const std::size_t rounded = arch::round_up(size, page);
     const CScopedLock guard(instance->mutex_);
     const Message answer = instance->Ask({0, static_cast<std::uint32_t>(rounded), word}, wait);
-    void* const pointer = instance->Take(answer, rounded);
+    void* const pointer = instance->Take(answer, rounded, wait);
     if (pointer != nullptr && pHandler != nullptr) *pHandler = answer.argument;
     return pointer;
 }
@@ -136,7 +136,8 @@ void* CSharedMemory::Remap(std::uint32_t handle, std::size_t* pSize) {
     const Message answer = instance->Ask({0, 0, handle}, Wait::asleep);
     PELLUM_CHECK_TEXT(ASSERT, "handler == memHandler", answer.argument == handle, (void)0);
     *pSize = answer.size;
-    return instance->Take(answer, arch::round_up(answer.size, CMMU::WiringPageSize()));
+    return instance->Take(answer, arch::round_up(answer.size, CMMU::WiringPageSize()),
+                          Wait::asleep);
 }
 
 void CSharedMemory::UnRemap(void* pointer) {

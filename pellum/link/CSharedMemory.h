@@ -42,7 +42,7 @@ class CSharedMemory final : public CObject {
         std::uint32_t argument;
     };
     Message Ask(const Message& request, Wait wait);
-    void* Take(const Message& answer, std::size_t size);
+    void* Take(const Message& answer, std::size_t size, Wait wait);
     static void* Allocate(std::size_t size, std::uint32_t word, std::uint32_t* pHandler, Wait wait);
     static void Release(void* pointer, Wait wait);
 

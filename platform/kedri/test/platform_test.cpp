@@ -16,6 +16,7 @@
 #include "pellum/memory/crc16_light.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CTaskPool.h"
 #include "pellum/version.h"
 #include "platform/kedri/host_mode.h"
 #include "platform/kedri/registers.h"
@@ -175,7 +176,7 @@ TEST_F(Kedri, TakesOnlyMemoryThatAHostCanLend) {
         return chip::RingMessage{request.address != 0 ? request.address : wrong, 0, 1};
     });
     const auto block = static_cast<std::uint32_t>(machine.lend(page).address);
-    const std::vector<std::uint32_t> answers = {
+    std::vector<std::uint32_t> answers = {
         block + 8, pellum::board.address_of(&version_record),
         static_cast<std::uint32_t>(pellum::board.shared_base + pellum::board.shared_size) - 64};
     run([&] {
@@ -183,9 +184,15 @@ TEST_F(Kedri, TakesOnlyMemoryThatAHostCanLend) {
             wrong = answer;
             EXPECT_EQ(CSharedMemory::Malloc(page, 0), nullptr) << answer;
         }
+        // With a cadence the host hears of it from a less urgent task than this one.
+        EXPECT_EQ(CEnvironment::ChannelManagerGet("SHAREDMALLOC")->DoorBellCadenceSet(1000), 0);
+        CTaskPool& tasks = *CTaskPool::Instance();
+        tasks.WaitTillDie(tasks.Spawn(
+            "URGENT", 56, 4096, [] { CSharedMemory::Malloc(page, 0); }, nullptr, true));
         wrong = 0;
         EXPECT_NE(CSharedMemory::Malloc(page, 0), nullptr);
     });
+    answers.push_back(answers.back());
     EXPECT_EQ(back, answers);
 }
 
