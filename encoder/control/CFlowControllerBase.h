@@ -54,7 +54,7 @@ class CFlowControllerBase : public CController {
         HostCommand command;
         std::byte copy[sizeof(EncodeCommand)];
     };
-    static constexpr std::uint32_t kMaxHeld = 32;
+    static constexpr std::uint32_t kMaxHeld = 32; ///< and a STOP of each client
 
     /// The short commands whole, of the others the header.
     union ShortCommand {
@@ -162,9 +162,9 @@ class CFlowControllerBase : public CController {
     std::uint8_t postInitArg0 = 0;
     std::uint8_t postInitArg1 = 0;
 
-    std::uint32_t cmdHistory[kHistorySize] = {}; ///< ids, for whoever looks at a dump
-    std::uint32_t cmdHistoryIndex = 0;           ///< commands ever received
-    HeldCommand held[kMaxHeld];                  ///< in order
+    std::uint32_t cmdHistory[kHistorySize] = {};    ///< ids, for whoever looks at a dump
+    std::uint32_t cmdHistoryIndex = 0;              ///< commands ever received
+    HeldCommand held[kMaxHeld + MIREL_MAX_CLIENTS]; ///< in order
     std::uint32_t numHeld = 0;
     CMIRELPriorityQueue queue;
     sMirelClientRecord clients[MIREL_MAX_CLIENTS];

@@ -84,7 +84,8 @@ void CFlowControllerBase::Take(const HostCommand& it) {
 
 /// The host gets its commands back in their order, whoever has to wait.
 void CFlowControllerBase::Hold(const sCMirelCmdHeader& header, const HostCommand& it) {
-    if (numHeld == kMaxHeld) {
+    // A STOP finds a place behind all others: it is what ends their wait.
+    if (numHeld >= (header.id == CMIREL_CMD_STOP ? std::size(held) : kMaxHeld)) {
         Ack(it);
         return Refuse(header, MIREL_STATUS_NOT_QUEUED);
     }

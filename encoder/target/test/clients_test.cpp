@@ -337,6 +337,21 @@ TEST_F(EncoderFirmware, AHostNeedntWaitForAnswers) {
     busy.expectRight();
 }
 
+TEST_F(EncoderFirmware, AStopFindsAPlaceBehindAnyNumberOfCommands) {
+    uCMirelCmd init;
+    chip::SessionSettings settings = small();
+    settings.adjust_init = [&](uCMirelCmd& it) { init = it; };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.open() && recording.encodeNext(4));
+    host.send(init.avcInit); // waits for the frames
+    sCMirelCmdHeader start = bare(CMIREL_CMD_START, 1);
+    std::uint32_t last = 0;
+    for (int n = 0; n < 40; ++n)
+        last = host.send(start);
+    EXPECT_EQ(ask(bare(CMIREL_CMD_STOP, 1)), MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(host.wait_for(last)->error, MIREL_STATUS_NOT_QUEUED) << "there was room for all";
+}
+
 /// The first session's B frames wait for the frame behind them, the second's come after it.
 TEST_F(EncoderFirmware, FramesBehindAnInitKeepTheOrderOfTheirSession) {
     std::deque<uCMirelCmd> inits, frames;
