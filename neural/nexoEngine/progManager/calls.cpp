@@ -173,14 +173,15 @@ bool CNexoProgramManagerFiske::ResolveBuffers(const sCQelCmdProcedureCall& call,
         const sCQelBufferDescriptor* named = nullptr;
         for (const sCQelBufferDescriptor& buffer : buffers)
             if (buffer.bufIndex == bufIndex) named = &buffer;
+        // A program without weights may have left anything in their section's descriptor.
+        if (named == nullptr && bufIndex == load.tdSection.bufIndex) {
+            NEURAL_TRACE(debugLevel_, "BarIndex %d is for TD", barIndex);
+            named = &load.tdSection;
+        }
         if (named == nullptr && bufIndex == load.kernelSection.bufIndex &&
             load.kernelSection.buffer != 0) {
             NEURAL_TRACE(debugLevel_, "BarIndex %d is for Kernel", barIndex);
             named = &load.kernelSection;
-        }
-        if (named == nullptr && bufIndex == load.tdSection.bufIndex) {
-            NEURAL_TRACE(debugLevel_, "BarIndex %d is for TD", barIndex);
-            named = &load.tdSection;
         }
         if (named == nullptr) {
             log_unresolved(debugLevel_, call, load, operation, entry);
@@ -204,7 +205,7 @@ bool CNexoProgramManagerFiske::PrepareStatistics(const sCQelCmdProcedureCall& ca
         CMMU::Instance()->WireShared(data, buffer.size, 0, __LINE__) != 0) {
         PELLUM_ERROR(debugLevel_, "[Fail] Map StatsBuffer (addr:0x%x, size:0x%x)", buffer.buffer,
                      buffer.size);
-        return false;
+        return true; // the call runs without
     }
     request.statsAddress = buffer.buffer;
     request.statsSize = buffer.size;

@@ -77,7 +77,6 @@ TEST_F(NeuralEngine, ACallThatCannotRunEndsAsAbortedAndTakesNothing) {
         WRONG(true, call.nbfOfbuffers = 2), // a base-address register stays without its buffer
         WRONG(true, call.buffers[1].buffer = heap),
         WRONG(true, call.buffers[1].buffer = 0x1000),
-        WRONG(true, call.statsBuffer.buffer = heap),
         WRONG(true, call.statsBuffer.size = 47),
         WRONG(false, --call.buffers[1].size),
         WRONG(false, call.buffers[0].flags = 0),
@@ -97,6 +96,10 @@ TEST_F(NeuralEngine, ACallThatCannotRunEndsAsAbortedAndTakesNothing) {
             }
         }
     }
+    Call call = it.with_statistics(it.call());
+    call.statsBuffer.buffer = heap;
+    EXPECT_EQ(it.run(call), ProgramEvent::completed) << "it does without statistics";
+
     set(Manager::bypass, 0);
     EXPECT_EQ(it.run(it.call()), ProgramEvent::aborted);
     set(Manager::bypass, 1);
@@ -113,6 +116,17 @@ TEST_F(NeuralEngine, OfTwoBuffersWithOneIndexTheLaterCounts) {
     ASSERT_EQ(it.run(call), ProgramEvent::completed);
     EXPECT_EQ(it.result(), 0);
     EXPECT_EQ(it.output().data()[16], std::byte{2});
+}
+
+/// Its compiler may leave anything in the descriptor of the weights.
+TEST_F(NeuralEngine, AProgramWithoutWeightsFindsItsTasks) {
+    const chip::NetworkLayer largest{.operation = chip::layer::Operation::max_pooling};
+    Subject it(host, {{{4, 4, 1}, {largest, largest}}});
+    it.load.kernelSection.flags = 0;
+    it.load.kernelSection.bufIndex = it.operation(0).nexo.bar[1].bufIndex =
+        it.load.tdSection.bufIndex;
+    ASSERT_TRUE(it.start());
+    EXPECT_EQ(it.run(it.call()), ProgramEvent::completed);
 }
 
 TEST_F(NeuralEngine, ASenselessTdEndsItsListWithADebugEvent) {
