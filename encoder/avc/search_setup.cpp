@@ -81,11 +81,12 @@ void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
               reg::size::width((widthInMbs + 1) & ~1u) | reg::size::height(heightInMbs));
     hw::write(reg::common::lrmePictureSize,
               reg::size::width(widthInMbs) | reg::size::height(heightInMbs));
-    const std::uint32_t mode = reg::lrme::sliceType(slice.slice_type) |
-                               reg::lrme::searchRange(video.search_range) |
-                               reg::lrme::deep(IsDeep());
-    hw::write(reg::common::lrmeMode, mode | (bLrmeEnabled ? 0x1000 : 0));
-    hw::write(reg::lrme::mode, mode | 0x100000);
+    const std::uint32_t mode =
+        reg::lrme::sliceType(slice.slice_type) | reg::lrme::searchRange(video.search_range);
+    hw::write(reg::common::lrmeMode,
+              mode | reg::lrme::deep(IsDeep()) | (bLrmeEnabled ? 0x1000 : 0));
+    // For deep samples the search itself works as it does for H.265.
+    hw::write(reg::lrme::mode, mode | reg::lrme::hevc(IsDeep()) | 0x100000);
 
     programSearchSource(picture, Source(picture));
     const std::uint32_t scaled = picture.reconstructedLowResolution;

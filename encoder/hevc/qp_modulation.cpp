@@ -174,6 +174,7 @@ void HevcQpModulation::FollowUnpredictability(const Frame& frame) {
 }
 
 void HevcQpModulation::ChooseDeRinging(const Frame& frame, Choice& choice) {
+    if (!frame.hasStatistics) deRingingLevel = 9;
     const std::uint32_t row = UnpredictabilityRow();
     const std::uint32_t deRinged = percent(statistics.DeRingingMBCount, frame);
     if (static_cast<float>(deRinged) * share(statistics.ringing, frame) >= 4)

@@ -206,7 +206,8 @@ MirelStatus CHEVCController::StartDecisions() {
                                           .bDpbDrivenRps = video.bHierRef != 0,
                                           .bIntraAsTrailing = video.bFrameTypeOption != 0,
                                           .firstReferenceOnly = rc.bQPModOption != 0,
-                                          .extendedGop = (video.RpsOption & 0xFF) != 0};
+                                          .extendedGop = (video.RpsOption & 0xFF) != 0,
+                                          .temporalLayerQp = video.HierParam1 != 0};
     if (!referenceSets.Init(options, rps)) return kInvalid;
     return ManagesPictures() ? ProvideReferences() : MIREL_STATUS_SUCCESS;
 }

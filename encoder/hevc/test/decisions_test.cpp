@@ -14,12 +14,13 @@ class QpModulation : public testing::Test {
                                     std::uint32_t level = 0) {
         picture.averageVariance = variance;
         return modulation.Choose(
-            {switches, valid, picture, qp, 20, 0, false, true, false, level, 0, 0});
+            {switches, valid, picture, qp, 20, 0, false, hasStatistics, false, level, 0, 0});
     }
 
     const QpSwitches switches = {true, false, true, false, true, true, true, true};
     ValidArea valid = {10, 10, 100, 20, 20, 0, 0};
     MIREL_PICMGMT_PARAMS picture = {};
+    bool hasStatistics = true;
     HevcQpModulation modulation;
 };
 
@@ -27,6 +28,14 @@ TEST_F(QpModulation, DeRingingIsStrongestInTheMiddle) {
     for (const auto& [qp, strength] :
          {std::pair{3, 3u}, {15, 15}, {20, 15}, {21, 14}, {34, 1}, {40, 0}})
         EXPECT_EQ(choose(qp).deRingingStrength, strength) << qp;
+}
+
+TEST_F(QpModulation, DeRingingStartsAnewWithTheStatistics) {
+    for (int frame = 0; frame < 30; ++frame)
+        choose(30), modulation.Observe({}, 0, false);
+    EXPECT_EQ(choose(30).deRingingLevel, 2u);
+    hasStatistics = false;
+    EXPECT_EQ(choose(30).deRingingLevel, 7u);
 }
 
 TEST_F(QpModulation, ThresholdsGetFewerWithTheVarianceAndUnderPressure) {

@@ -52,6 +52,7 @@ TEST(HevcReferences, Hierarchies) {
         SessionPlan plan;
         plan.options.hierarchicalMode = mode;
         plan.temporalLayers = layers;
+        plan.options.temporalLayerQp = layers != 0;
         HevcSession session(plan);
         judgeAll(session, HierarchicalPattern(mode, layers, 301));
     }
@@ -103,6 +104,7 @@ TEST(HevcReferences, WhatTheFrameTypeDecisionChooses) {
         plan.options.hierarchicalMode = mode;
         plan.options.MaxPicOrderCntLsb = 256;
         plan.temporalLayers = layers;
+        plan.options.temporalLayerQp = layers != 0;
         HevcSession session(plan);
         judgeAll(session, CodingOrder(shown));
     }
@@ -215,6 +217,7 @@ struct Mixture {
             const auto mode = HierarchicalMode(1 + random() % 3);
             plan.options.hierarchicalMode = mode;
             plan.temporalLayers = mode == HIERARCHY_B ? 0 : 1 + random() % 3;
+            plan.options.temporalLayerQp = plan.temporalLayers != 0;
             plan.references = 4;
             frames = HierarchicalPattern(mode, plan.temporalLayers, 200);
             return;
