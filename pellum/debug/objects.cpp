@@ -3,6 +3,7 @@
 #include "pellum/link/CEnvironment.h"
 #include "pellum/objects/CObjectTree.h"
 #include "pellum/objects/CRoot.h"
+#include "pellum/profile.h"
 
 namespace pellum::debug {
 
@@ -81,13 +82,14 @@ Status child(const Request& request, Child& record) {
         record.child = describe(below);
         request.say("%s: CHILD BY INDEX - handle : %p [%s], child[%03d] %p [%s]\n", object,
                     object->NameGet(), record.index, below, record.child.name);
-    } else { // the end of a walk, and no failure
-        record.child.handle = 0;
-        request.say("%s:  CMD = %x - handle : %p [%s] - Wrong child index: %d > %d\n",
-                    static_cast<unsigned>(request.command()), object, object->NameGet(),
-                    record.index, object->ChildTot());
+        return Status::done;
     }
-    return Status::done;
+    record.child.handle = 0;
+    request.say("%s:  CMD = %x - handle : %p [%s] - Wrong child index: %d > %d\n",
+                static_cast<unsigned>(request.command()), object, object->NameGet(), record.index,
+                object->ChildTot());
+    // The camera's host knows the end of a walk by the handle, the others' by the status.
+    return pellum::profile.strict ? Status::done : Status::failed;
 }
 
 Status object_list(const Request& request, ReportOn& record) {

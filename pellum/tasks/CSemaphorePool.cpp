@@ -37,7 +37,7 @@ const char* CSemaphorePool::SemaStatus(SEMA semaphore, TASK* task) {
 }
 
 void CSemaphorePool::Status(PellumPrinter printer, const char* title, bool delimit) const {
-    if (printer == nullptr) return;
+    if (printer == nullptr || !pellum::profile.strict) return;
     if (delimit) StringDelimiter(printer, title);
     printer("  Occurred semaphore list status:\n");
     for (SEMA semaphore = 1; semaphore <= static_cast<SEMA>(tot_); ++semaphore) {

@@ -61,7 +61,7 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int maxtask) : CObject(n
     instance = this;
 
     Record& own = records_[0];
-    own.used = own.alive = true;
+    own.used = true;
     own.priority = pellum::profile.terminator_priority;
     own.name("TASKTERMINATOR");
     own.stackSize = std::max(pellum::profile.stack.size(1024), least_terminator_stack);
@@ -148,7 +148,7 @@ int CTaskPool::Terminate(TASK task) {
     {
         const CScopedLock guard(lock_);
         Record* const record = find(oneself ? port::self() : task);
-        if (record == nullptr && !oneself) return -1;
+        if ((record == nullptr || record == records_.data()) && !oneself) return -1;
         if (record != nullptr) record->alive = false;
         if (!oneself && port::terminate(task, leave_waits)) {
             recycle(*record);
@@ -161,7 +161,7 @@ int CTaskPool::Terminate(TASK task) {
 
 CTaskPool::Record* CTaskPool::find(TASK task) const {
     if (task == 0) task = port::self();
-    for (Record& record : records_.subspan(1))
+    for (Record& record : records_)
         if (record.used && record.task == task) return &record;
     return nullptr;
 }
@@ -218,7 +218,7 @@ void CTaskPool::List(PellumPrinter printer, const char* title, bool delimit) con
 }
 
 void CTaskPool::RTOSStats(bool verbose, PellumPrinter printer, const char* title) const {
-    if (printer == nullptr) return;
+    if (printer == nullptr || !pellum::profile.strict) return;
     StringDelimiter(printer, title);
     const auto label = [](TASK task) {
         const char* const name = instance->AbsoluteLabelGet(task);

@@ -134,9 +134,13 @@ TEST(Tasks, ShowWhoHasUsedTheProcessor) {
         log().clear();
         pool().RTOSStats(false, CLogger::Print, "time");
         port::set_timestamps(nullptr);
-        if (!pellum::profile.strict) return; // the other kernel keeps no account
+        if (!pellum::profile.strict) { // the other kernel keeps no account
+            EXPECT_EQ(log(), "");
+            return;
+        }
         EXPECT_THAT(log(), testing::ContainsRegex("  +ISRs       - time +[0-9]+\\.[0-9]% - slots"));
         EXPECT_THAT(log(), testing::ContainsRegex("IDLETASK \\[127\\] - time"));
+        EXPECT_THAT(log(), testing::ContainsRegex("TASKTERMINATOR \\[ 33\\] - time"));
     });
 }
 

@@ -98,8 +98,10 @@ TEST(DebugAgent, WalksTheTree) {
         EXPECT_EQ(it.handle("Old"), old);
         EXPECT_EQ(it.word(52), 1u);
         for (const std::uint32_t beyond : {2u, ~0u}) {
-            EXPECT_EQ(it.ask(7, {root, beyond}), 0u);
-            EXPECT_EQ(it.word(20), 0u);
+            EXPECT_EQ(it.ask(7, {root, beyond}), pellum::profile.strict ? 0u : 1u);
+            if (pellum::profile.strict) {
+                EXPECT_EQ(it.word(20), 0u);
+            }
         }
 
         EXPECT_NE(it.handle("DEBUG AGENT"), 0u);
@@ -199,6 +201,8 @@ TEST(DebugAgent, ReportsIntoTheRequestOrTheLog) {
     run([] {
         Session it(true);
         const std::uint32_t old = it.handle("Old");
+        const bool keeps_times = pellum::profile.strict; // the other kernel doesn't
+        const char* const times = keeps_times ? "- LOOP -" : "";
         const struct {
             std::uint16_t code;
             std::optional<std::uint32_t> handle;
@@ -206,8 +210,8 @@ TEST(DebugAgent, ReportsIntoTheRequestOrTheLog) {
             const char* text;
         } reports[] = {
             {0, {}, false, "  no host\n"},
-            {1, {}, false, "- LOOP -"},
-            {2, {}, false, "- LOOP -"},
+            {1, {}, !keeps_times, times},
+            {2, {}, !keeps_times, times},
             {3, {}, false, "DEBUG AGENT"},
             {8, old, false, " - Leaf\n"},
             {9, old, false, "OBJECT: Old child of ROOT\n"},
