@@ -47,7 +47,7 @@ void answer_out_of_memory(const ControlEntry& entry) {
             grown = kqoGrowParameterBuffer(*buffer, entry.answer_context);
     }
     answer_vertex_slot(slot, answer ? OutOfMemory::resume : OutOfMemory::render);
-    trace(0x20, answer, entry.answer_trace, grown);
+    trace(TraceCode::host_answered_for_memory, answer, entry.answer_trace, grown);
     kqoPostEvent(kqoInterruptEvents, interrupt_event::vertex_slots);
 }
 
@@ -60,7 +60,7 @@ void finish_request(const ControlEntry& entry) {
     const std::uint32_t count = channel->host_requests - 1;
     channel->host_requests = count;
     --kqoStamps.host_requests;
-    trace(0x1a, channel, count, entry.finish_trace);
+    trace(TraceCode::request_finished, channel, count, entry.finish_trace);
     if (count != 0) return;
     const std::uint32_t queue = entry.kick;
     kqoPostEvent(kqoMainEvents, queue == 1   ? main_event::queue_1

@@ -62,7 +62,7 @@ void take_work(const wire::WorkEntry& entry, DataMaster kind) {
     if (entry.invalidate) KOR_cache_clean_invalidate(channel, sizeof *channel);
     const std::uint32_t position = entry.write_position;
     kqoPriorityInsert(priorities(kind), *channel);
-    trace(0x111, kind, channel, position);
+    trace(TraceCode::work_taken, kind, channel, position);
     channel->write_position = position;
     channel->ring->write_position = position;
     channel->ring_busy = 1;
@@ -94,7 +94,8 @@ std::uint32_t serve_queues() {
                                     Pass(kqoInitRecord->work_queues[2])};
     // Last, so that no work is taken without what the host has ordered for it before.
     Pass control(kqoInitRecord->control_queue);
-    trace(0x112, control.indices(), work[0].indices(), work[1].indices(), work[2].indices());
+    trace(TraceCode::host_queues, control.indices(), work[0].indices(), work[1].indices(),
+          work[2].indices());
     kqoProcessMapRequests();
     control.serve(wire::ring_size, handle_control_entry);
 
@@ -128,15 +129,15 @@ void process() {
 } // namespace
 
 void kqoProcessHostQueue(std::uint32_t queue, std::uint32_t*) {
-    trace(0x100, queue);
+    trace(TraceCode::main_event_begins, queue);
     if ((kqoPowerState & power_state::off) && !has_failed()) post(PowerEvent::power_up_requested);
     // The answer that stalled vertex work waits for may come with any kick.
     if (kqoCanStartWork(DataMaster::pixel))
         process();
     else
-        trace(0x207, queue, power_record().duty_mode, power_record().duty_phase,
-              firmware_status().state);
-    trace(0x101, queue);
+        trace(TraceCode::host_queue_waits, queue, power_record().duty_mode,
+              power_record().duty_phase, firmware_status().state);
+    trace(TraceCode::main_event_ends, queue);
 }
 
 } // namespace graphics

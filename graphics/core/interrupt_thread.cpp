@@ -11,14 +11,11 @@ namespace graphics {
 
 namespace {
 
-// In the trace.
-constexpr std::uint32_t step_begins = 0x102, step_ends = 0x103;
-
 template <typename Step>
 void traced(std::uint32_t kind, Step step) {
-    trace(step_begins, kind, kqoGPUEvents);
+    trace(TraceCode::interrupt_step_begins, kind, kqoGPUEvents);
     step();
-    trace(step_ends, kind, kqoGPUEvents);
+    trace(TraceCode::interrupt_step_ends, kind, kqoGPUEvents);
 }
 
 void kqoHandleGPUInterrupt(std::uint32_t, std::uint32_t*) {
@@ -42,9 +39,9 @@ void kqoHandleGPUInterrupt(std::uint32_t, std::uint32_t*) {
 }
 
 void kqoHandleDataMasterEvent(std::uint32_t kind, std::uint32_t*) {
-    trace(step_begins, kind);
+    trace(TraceCode::interrupt_step_begins, kind);
     kqoHandleDataMasterEvents(static_cast<EventKind>(kind), true);
-    trace(step_ends, kind);
+    trace(TraceCode::interrupt_step_ends, kind);
 }
 
 void kqoResetInterruptPowerState(std::uint32_t, std::uint32_t*) {

@@ -61,13 +61,12 @@ void go_on_draining() {
 }
 
 void leave_idle_gpu() {
-    constexpr std::uint32_t powers_down = 0x104, stays_on = 0x11a; // in the trace
     const bool may_power_down = kqoOptions.power_down && !kqoFirmwareArea->keep_on;
     const auto is_empty = [](const auto& record) {
         return reinterpret_cast<const wire::u64&>(record) == 0;
     };
-    trace(may_power_down ? powers_down : stays_on, is_empty(vertex_record()),
-          is_empty(pixel_record()), is_empty(compute_record()));
+    trace(may_power_down ? TraceCode::idle_powers_down : TraceCode::idle_stays_on,
+          is_empty(vertex_record()), is_empty(pixel_record()), is_empty(compute_record()));
     if (!may_power_down) return enter_foreground_idle();
     prepare_power_down();
     kqoPowerState = power_state::off;
@@ -122,9 +121,9 @@ void re_evaluate() {
 }
 
 void kqoHandlePowerTransition(std::uint32_t event, std::uint32_t*) {
-    trace(0x100, event);
+    trace(TraceCode::main_event_begins, event);
     event == main_event::drain ? drain() : re_evaluate();
-    trace(0x101, event);
+    trace(TraceCode::main_event_ends, event);
 }
 
 constexpr kqoEventHandlerEntry kqoMainEventTable[] = {

@@ -3,6 +3,7 @@
 // line says otherwise.
 
 #include "graphics/core/shared.h"
+#include "graphics/wire/trace_code.h"
 #include "kernel/status.h"
 
 #include <array>
@@ -39,28 +40,17 @@ std::uint64_t as_word(const wire::Field<T>& value) {
     return as_word(T{value});
 }
 
-/// What a trace code is about, in its bits 8 to 12.
-enum class TraceCategory : std::uint8_t {
-    work,
-    events,
-    power,
-    priority = 4,
-    priority_details,
-    sampling,
-};
-constexpr TraceCategory category_of(std::uint32_t code) {
-    return static_cast<TraceCategory>(code >> 8 & 0x1f);
-}
-inline bool is_traced(std::uint32_t code) {
-    return kqoOptions.trace_categories >> static_cast<unsigned>(category_of(code)) & 1;
+using wire::TraceCode;
+
+inline bool is_traced(TraceCode code) {
+    return kqoOptions.trace_categories >> (static_cast<std::uint32_t>(code) >> 8 & 0x1f) & 1;
 }
 
 /// Appends a record whatever the host wants to see.
-void kqoTraceEvent(std::uint32_t code, std::uint32_t word,
-                   const std::array<std::uint64_t, 4>& values);
+void kqoTraceEvent(TraceCode code, std::uint32_t word, const std::array<std::uint64_t, 4>& values);
 /// Appends one if the host wants to see its category.
 template <typename... Values>
-void trace(std::uint32_t code, Values... values) {
+void trace(TraceCode code, Values... values) {
     if (is_traced(code)) kqoTraceEvent(code, 0, {as_word(values)...});
 }
 

@@ -33,24 +33,22 @@ bool wait_for_room(const wire::RingControl& control) {
     return true;
 }
 
-void write_record(std::uint32_t code, std::uint32_t word,
-                  const std::array<std::uint64_t, 4>& values) {
+void write_record(TraceCode code, std::uint32_t word, const std::array<std::uint64_t, 4>& values) {
     const auto& [control, records] = kqoInitRecord->trace;
     wire::TraceRecord& record = records[control->write % wire::ring_size];
     record.kind = wire::TraceRecord::trace;
     record.time = firmware_time();
     for (std::size_t i = 0; i < values.size(); ++i)
         record.values[i] = values[i];
-    record.code = code | static_cast<std::uint32_t>(current_context())
-                             << wire::TraceRecord::context_shift;
+    record.code = static_cast<std::uint32_t>(code) | static_cast<std::uint32_t>(current_context())
+                                                         << wire::TraceRecord::context_shift;
     record.word = word;
     advance(*control);
 }
 
 } // namespace
 
-void kqoTraceEvent(std::uint32_t code, std::uint32_t word,
-                   const std::array<std::uint64_t, 4>& values) {
+void kqoTraceEvent(TraceCode code, std::uint32_t word, const std::array<std::uint64_t, 4>& values) {
     const RingClaim claim;
     if (!claim) return;
     const wire::RingControl& control = *kqoInitRecord->trace.control;
@@ -60,13 +58,13 @@ void kqoTraceEvent(std::uint32_t code, std::uint32_t word,
     }
     write_record(code, word, values);
     if (dropped.count) {
-        constexpr std::uint32_t dropped_records = 0x11c;
-        write_record(dropped_records, 0, {dropped.count, firmware_time() - dropped.since});
+        write_record(TraceCode::dropped_records, 0,
+                     {dropped.count, firmware_time() - dropped.since});
         dropped.count = 0;
     }
     // The last words before the GPU or the processor goes off.
-    constexpr std::uint32_t performance_state = 0x200, local_power = 0x201;
-    const bool goes_off = (code == performance_state || code == local_power) && values[0] == 0;
+    const bool goes_off =
+        (code == TraceCode::performance_state || code == TraceCode::local_power) && values[0] == 0;
     notifier.after_write(control, goes_off);
 }
 

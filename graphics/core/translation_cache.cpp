@@ -11,8 +11,6 @@ SlotContexts kqoSlotContexts;
 
 namespace {
 
-constexpr std::uint32_t invalidation = 0x1d; // in the trace
-
 void invalidate(std::uint32_t bits) {
     write(gpu::translation_invalidate, bits);
     wait_until_clear(gpu::translation_invalidate, bits);
@@ -23,7 +21,7 @@ void invalidate(std::uint32_t bits) {
 void kqoFlushGPUCaches() {
     write(gpu::flush_request, gpu::flush::everything);
     wait_until_set(gpu::flush_done, 1);
-    trace(invalidation, 0, 1, 1);
+    trace(TraceCode::translation_invalidated, 0, 1, 1);
     copy_translation_words();
     invalidate(gpu::translation::everything);
 }
@@ -37,7 +35,7 @@ void copy_translation_words() {
 }
 
 void invalidate_context(std::uint32_t context) {
-    trace(invalidation, context, 0, 1);
+    trace(TraceCode::translation_invalidated, context, 0, 1);
     invalidate(context << gpu::translation::context_shift | gpu::translation::context);
 }
 
@@ -61,7 +59,7 @@ void refresh_context(std::uint32_t context) {
     constexpr std::uint32_t bits[] = {gpu::translation::context, gpu::translation::level_2,
                                       gpu::translation::level_3};
     const kor_lock_guard guard(kqoInterruptLock);
-    trace(invalidation, context, kind);
+    trace(TraceCode::translation_invalidated, context, kind);
     invalidate(bits[kind - 1] | context << gpu::translation::context_shift);
     copy = word;
 }

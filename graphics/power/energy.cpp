@@ -49,7 +49,7 @@ void kqoAccountEnergy(wire::PowerRecord& power, std::uint32_t time) {
     kqoStatsAdd(Statistics::energy, amount);
     power.energy_total += amount;
     kqoFirmwareArea->energy = power.energy_total;
-    trace(0x202, amount);
+    trace(TraceCode::energy, amount);
     power.average_power = static_cast<std::uint32_t>(average);
 }
 

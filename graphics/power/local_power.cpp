@@ -35,7 +35,7 @@ void set_up_power_manager() {
 
 void report(bool up, std::uint32_t state) {
     kqoStatsAdd(Statistics::local_power, up, firmware_time());
-    trace(0x201, up, state, power_record().duty_phase, vote_held);
+    trace(TraceCode::local_power, up, state, power_record().duty_phase, vote_held);
 }
 
 void set_awake(bool awake) {
@@ -102,7 +102,7 @@ void kqoPowerDownGorrow(void*, std::uint32_t previous, std::uint32_t next) {
 }
 
 void kqoRemotePowerCallback(void*, std::uint32_t previous, std::uint32_t next) {
-    trace(0x212, previous, next);
+    trace(TraceCode::host_power, previous, next);
 }
 
 std::uint32_t guard_time() {
@@ -138,7 +138,7 @@ void kqoReleaseLocalPowerDown() {
         KOR_semaphore_wait(&returned);
         return;
     }
-    trace(0x203);
+    trace(TraceCode::guard_time_begins);
     kqoPowerGuardTimer.arm(guard_time());
 }
 

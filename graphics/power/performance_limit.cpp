@@ -34,7 +34,7 @@ Limit outside_limit(const wire::PowerRecord& power) {
         return limit;
     const std::uint32_t first = kqoFirmwareArea->host_limits[0],
                         second = kqoFirmwareArea->host_limits[1];
-    trace(0x20a, first, second);
+    trace(TraceCode::host_limits, first, second);
     if (first) limit.lower_to({Reason::first_host_limit, first});
     if (second) limit.lower_to({Reason::second_host_limit, second});
     return limit;

@@ -82,7 +82,7 @@ void kqoChangePerformanceState(std::uint32_t state) {
     area.lowest_performance_state = std::min<std::uint32_t>(area.lowest_performance_state, state);
     area.performance_state = state;
     arch::barrier();
-    trace(0x200, state, previous);
+    trace(TraceCode::performance_state, state, previous);
 }
 
 void add_residency(wire::PowerRecord& power, std::uint32_t state, std::uint64_t end) {

@@ -142,7 +142,8 @@ void kqoUpdatePowerLimit(wire::PowerRecord& power, std::uint32_t periods) {
     };
     kqoStatsAdd(Statistics::power_filters, value(0), value(1), value(2), value(3), value(4),
                 whole_average);
-    trace(0x209, arch::saturate<std::uint32_t>(target_value), input, whole_average, result);
+    trace(TraceCode::power_limit, arch::saturate<std::uint32_t>(target_value), input, whole_average,
+          result);
 }
 
 } // namespace graphics

@@ -40,10 +40,10 @@ void switch_off(wire::PowerRecord& power) {
     const std::uint32_t previous = performance_state();
     constexpr std::uint32_t microseconds = 1000;
     kqoSetPerformanceState(0, Poll::after, microseconds);
-    trace(0x200, 0, previous);
+    trace(TraceCode::performance_state, 0, previous);
     report_performance_state(false);
-    trace(0x208, power.utilisation.result, power.power_controller.result, power.traced_2552,
-          power.temperature);
+    trace(TraceCode::controllers, power.utilisation.result, power.power_controller.result,
+          power.traced_2552, power.temperature);
 }
 
 } // namespace

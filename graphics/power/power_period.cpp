@@ -61,8 +61,8 @@ void arm_for_rest(const wire::PowerRecord& power) {
 }
 
 void report_controllers(const wire::PowerRecord& power) {
-    trace(0x208, power.utilisation.result, power.power_controller.result, power.traced_2552,
-          power.temperature);
+    trace(TraceCode::controllers, power.utilisation.result, power.power_controller.result,
+          power.traced_2552, power.temperature);
 }
 
 // --- coming up -----------------------------------------------------------------------------------
@@ -186,7 +186,7 @@ void end_period(wire::PowerRecord& power) {
         power.period_end = now + period_ticks(power);
         kqoProgramPowerModel(EstimatorStep::period);
         kqoSelectPerformanceLimit(power);
-        trace(0x20f, power.reason, power.limit);
+        trace(TraceCode::performance_limit, power.reason, power.limit);
     }
     kqoDutyCycleStep(power);
     if (power.period) kqoPowerPeriodTimer.arm(std::uint64_t{power.period} * 1000);

@@ -23,7 +23,7 @@ void announce_power_up(wire::PowerRecord& power) {
     const std::uint32_t state = performance_state();
     power.powered_up_at = now;
     kqoFirmwareArea->performance_state = state;
-    trace(0x200, state, 0, off_time);
+    trace(TraceCode::performance_state, state, 0, off_time);
     kqoStatsAdd(Statistics::power_up, off_time);
     report_performance_state(power.duty_mode == wire::DutyMode::on_off);
 }
@@ -66,7 +66,7 @@ void handle_drained(wire::PowerRecord& power) {
 void cancel_guard() {
     if (!kqoPowerGuardTimer.is_armed()) return;
     kqoPowerGuardTimer.cancel();
-    trace(0x204);
+    trace(TraceCode::guard_time_cancelled);
 }
 
 void set_random_state() {
@@ -120,12 +120,12 @@ void handle(PowerEvent event, wire::PowerRecord& power) {
 
 void kqoPowerHandlePowerUp(std::uint32_t event, std::uint32_t*) {
     wire::PowerRecord& power = power_record();
-    const auto report = [&](std::uint32_t code) {
+    const auto report = [&](TraceCode code) {
         trace(code, event, power.duty_mode, power.duty_phase, power.limit);
     };
-    report(0x20b);
+    report(TraceCode::power_event_begins);
     handle(static_cast<PowerEvent>(event), power);
-    report(0x20c);
+    report(TraceCode::power_event_ends);
 }
 
 void kqoPowerReset(std::uint32_t, std::uint32_t*) {

@@ -48,7 +48,7 @@ void watch_compute() {
     if (!kqoStopComputeForGraphics()) return;
     const wire::StampSlot& stamp = command->compute.stamp;
     ask_host_about(channel, stamp, Request::compute_was_stopped);
-    trace(0x19, command, stamp.value, stamp.row);
+    trace(TraceCode::compute_hangs, command, stamp.value, stamp.row);
     watched = nullptr;
 }
 

@@ -97,7 +97,7 @@ std::uint32_t judge(const Watched& data_master, std::uint32_t group, std::uint64
 /// True when the recovery thread should know.
 bool look(const Watched& data_master, std::uint32_t group, ProgressCheck& check) {
     Seen& known = seen[static_cast<std::size_t>(data_master.kind)];
-    trace(0x110, data_master.kind);
+    trace(TraceCode::hang_check, data_master.kind);
     if (known.power_ups != power_record().power_ups) {
         known.power_ups = power_record().power_ups;
         for (Signature& signature : known.groups)

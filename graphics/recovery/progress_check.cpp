@@ -115,7 +115,7 @@ void release_compute() {
     // The word is all that remembers the hold, so the two go together.
     if (!kqoCanStartWork(DataMaster::compute)) return;
     compute.compute_stop = 0;
-    trace(0x50c, 2);
+    trace(TraceCode::compute_held, 2);
     hold_new_work(Scheduler::compute, false);
     post_commands();
 }
@@ -124,13 +124,13 @@ void KQOAcceleratorCheckGPUProgress(std::uint32_t, std::uint32_t*) {
     if (has_failed()) return kqoProgressTimer.cancel();
     if (!(kqoPowerState & power_state::on) || !kqoProgressTimer.is_armed()) return;
     ++checks;
-    trace(0x105);
+    trace(TraceCode::progress_check_begins);
     refresh_options();
     if (every(kqoOptions.compute_stop_interval)) kqoStopComputeForGraphics();
     if (is_power_managed() && every(kqoHostConfig.utilisation_interval)) kqoSampleUtilisation();
     if (every(kqoHostConfig.check_interval)) check_work();
     run_tests();
-    trace(0x106);
+    trace(TraceCode::progress_check_ends);
     if (kqoFirmwareArea->dump_request) dump_shader_cores();
 }
 

@@ -11,9 +11,9 @@ namespace {
 
 template <typename Step>
 void traced(std::uint32_t number, Step step) {
-    trace(0x113, number);
+    trace(TraceCode::recovery_step_begins, number);
     step();
-    trace(0x114, number);
+    trace(TraceCode::recovery_step_ends, number);
 }
 
 void give_up_on_gpu() {

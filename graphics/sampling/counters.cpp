@@ -183,7 +183,7 @@ void kqoSetUpCounters() {
     const bool all = sampling.options & wire::sampling_option::by_thread;
     sampling.entries_used = all ? count : of_firmware;
     SavedValues(sampling).clear();
-    trace(0x607, count, count - of_firmware);
+    trace(TraceCode::counters_set_up, count, count - of_firmware);
 }
 
 std::uint32_t entries_in_use() {

@@ -122,7 +122,7 @@ bool take_snapshot(Moment& moment) {
 }
 
 void trace_sample(const Sample& sample, std::uint32_t entries) {
-    trace(0x608, sample.value, sample.identifier,
+    trace(TraceCode::sample, sample.value, sample.identifier,
           sample.data_master | static_cast<std::uint32_t>(sample.mark) << 8 | entries << 16,
           kqoFirmwareArea->sample_write_offset);
 }

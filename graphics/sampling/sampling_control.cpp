@@ -64,7 +64,8 @@ void set_sample_buffers(const wire::ControlEntry& entry) {
     record.saved_values = entry.saved_values;
     record.saved_values_size = entry.saved_values_size;
     forget_settings();
-    trace(0x602, record.ring, record.ring_size, record.saved_values, record.saved_values_size);
+    trace(TraceCode::sample_buffers, record.ring, record.ring_size, record.saved_values,
+          record.saved_values_size);
 }
 
 void configure_sampling(const wire::ControlEntry& entry) {
@@ -76,7 +77,7 @@ void configure_sampling(const wire::ControlEntry& entry) {
     record.mode = entry.sampling_mode;
     record.flags = entry.sampling_flags;
     record.options = entry.sampling_options;
-    trace(0x603, record.mode, record.flags, record.options, interval);
+    trace(TraceCode::sampling_configured, record.mode, record.flags, record.options, interval);
     record.interval = static_cast<std::uint32_t>(
         std::min<std::uint64_t>(std::uint64_t{interval} * ticks_per_microsecond, ~0u));
 }
@@ -93,14 +94,14 @@ void start_sampling() {
         kqoStartCounterBlock();
     else if (record.flags & wire::sampling_flag::deferred)
         kqoSampler.deferred_start = true;
-    trace(0x604, !by_thread);
+    trace(TraceCode::sampling_started, !by_thread);
     record.enabled = 1;
 }
 
 void stop_sampling() {
     disable();
     const kor_lock_guard guard(kqoCommandLock);
-    trace(0x605);
+    trace(TraceCode::sampling_stopped);
 }
 
 void load_counters() {
@@ -112,7 +113,7 @@ void load_counters() {
     const std::uint32_t count = std::min(wanted, wire::most_counters);
     std::copy_n(kqoFirmwareArea->counters.begin(), count, sampling().counters.begin());
     sampling().counter_count = count;
-    trace(0x606, count);
+    trace(TraceCode::counters_loaded, count);
 }
 
 void load_timeline_blocks(const wire::ControlEntry& entry) {
@@ -122,12 +123,12 @@ void load_timeline_blocks(const wire::ControlEntry& entry) {
         entry.timeline_descriptors & wire::timeline_address_mask);
     const std::uint32_t count =
         descriptors ? std::min<std::uint32_t>(entry.timeline_count, wire::timeline_block_count) : 0;
-    trace(0x609, count);
+    trace(TraceCode::timeline_blocks, count);
     for (std::uint32_t i = 0; i < wire::timeline_block_count; ++i) {
         wire::TimelineBlock& block = sampling().blocks[i];
         std::memset(&block, 0, offsetof(wire::TimelineBlock, selects));
         if (i < count && descriptors[i].buffer) describe(block, descriptors[i], entry);
-        trace(0x60a, i, block.buffer, block.buffer_size);
+        trace(TraceCode::timeline_block, i, block.buffer, block.buffer_size);
     }
 }
 
@@ -143,7 +144,7 @@ void load_block_selections() {
         const std::uint32_t count = std::min(wanted, wire::most_selects);
         std::copy_n(selection.selects.begin(), count, block.selects.begin());
         block.select_count = count;
-        trace(0x60b, i, count);
+        trace(TraceCode::block_selection, i, count);
     }
 }
 

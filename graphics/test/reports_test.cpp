@@ -75,8 +75,8 @@ TEST_F(Reports, ARefusedNotificationIsRepeated) {
 TEST_F(Reports, OnlyWantedTracesAreWritten) {
     set_up = [](Graphics& host) { host.area->options.trace_categories = 1 << 2; };
     run([] {
-        trace(0x105, 1);
-        trace(0x203, 1, 2, 3);
+        trace(TraceCode::progress_check_begins, 1);
+        trace(TraceCode::guard_time_begins, 1, 2, 3);
         const auto& [ring, records] = kqoInitRecord->trace;
         ASSERT_EQ(ring->write, 1u);
         EXPECT_EQ(records[0].kind, 5u);
@@ -90,7 +90,9 @@ TEST_F(Reports, DroppedTracesAreCounted) {
     run([] {
         wire::RingControl& ring = control(kqoInitRecord->trace);
         const auto* const records = kqoInitRecord->trace.records.get();
-        const auto add = [](std::uint64_t value) { kqoTraceEvent(0x105, 0, {value}); };
+        const auto add = [](std::uint64_t value) {
+            kqoTraceEvent(TraceCode::progress_check_begins, 0, {value});
+        };
         for (std::uint64_t i = 0; i < 255; ++i)
             add(i);
         const std::uint64_t start = firmware_time();

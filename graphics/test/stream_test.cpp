@@ -55,7 +55,7 @@ struct Streams : Work {
     Stream& stream() { return make<Stream>(); }
     void queue(uint32_t number, Stream& program, uint32_t priority = 0, uint32_t slots = 7) {
         program(end_of_stream);
-        pixel.queues[number] = {address(&program), address(&program), 0, 0, slots, nullptr};
+        pixel.queues[number] = {address(&program), address(&program), 0, slots, nullptr};
         pixel.queue_priority[number] = priority;
         pixel.queue_slot_mask[number] = &(make<u32>() = slots);
         pixel.ready_queues |= 1u << number;

@@ -13,8 +13,9 @@ Flow kick_compute(Execution& run) {
     load_registers(long_registers, command.long_words.get());
 
     const bool resumes = *command.resume;
-    if (resumes) trace(0x16, command.trace_value, 1, 0, command.owner);
-    trace(7, command.trace_value, 0, run.kick_details(command.trace_field, 0), command.owner);
+    if (resumes) trace(TraceCode::compute_context, command.trace_value, 1, 0, command.owner);
+    trace(TraceCode::compute_kicked, command.trace_value, 0,
+          run.kick_details(command.trace_field, 0), command.owner);
     write(resumes ? gpu::compute_resume : gpu::compute_start, 1);
     if (resumes) wait_or_force(gpu::compute_resume, false, resume_microseconds);
 
@@ -27,7 +28,7 @@ Flow kick_compute(Execution& run) {
 
 Flow finish_compute(Execution& run) {
     const auto& command = run.at<wire::FinishCompute>();
-    trace(8, command.trace_value, 0, run.slot, command.owner);
+    trace(TraceCode::compute_finished, command.trace_value, 0, run.slot, command.owner);
     change(gpu::compute_control, gpu::discard_compute_work, 0);
     wire::SlotStatus& status = command.status[run.slot];
     const bool goes_on_later = (read(gpu::compute_result) & 2) && status.flag_a != 1;

@@ -110,7 +110,6 @@ void restore_pixel(const kqoSavedContext& saved) {
 }
 
 // In the trace.
-constexpr std::uint32_t vertex_context = 0x12, pixel_context = 0x14, compute_context = 0x16;
 // In commands.
 constexpr std::uint32_t of_vertex_work = 0, of_pixel_work = 1;
 
@@ -145,17 +144,17 @@ std::uint32_t count_pages(WorkRecord& work) {
 
 void kqoSaveContextDirect(kqoSavedContext& saved, TracedWork work) {
     save_pixel(saved);
-    trace(0x17, work.value, 0, 0, work.owner);
-    trace(pixel_context, work.value, 0, 0, work.owner);
+    trace(TraceCode::pixel_collected, work.value, 0, 0, work.owner);
+    trace(TraceCode::pixel_context, work.value, 0, 0, work.owner);
 }
 
 void kqoRestoreContextDirect(const kqoSavedContext& saved, TracedWork work) {
     restore_pixel(saved);
-    trace(pixel_context, work.value, 1, 0, work.owner);
+    trace(TraceCode::pixel_context, work.value, 1, 0, work.owner);
 }
 
 void kqoSaveContextHandshake(kqoSavedContext& saved, TracedWork work) {
-    trace(vertex_context, work.value, 0, 0, work.owner);
+    trace(TraceCode::vertex_context, work.value, 0, 0, work.owner);
     save_vertex(saved);
 }
 
@@ -165,11 +164,11 @@ void kqoRestoreContextHandshake(const kqoSavedContext& saved, const WorkRecord& 
     write(state_address, record.state_address & line);
     ask_gpu(gpu::vertex_restore);
     restore_vertex(saved);
-    trace(vertex_context, work.value, 1, 0, work.owner);
+    trace(TraceCode::vertex_context, work.value, 1, 0, work.owner);
 }
 
 void kqoMarkDone(wire::u32& word, TracedWork work) {
-    trace(compute_context, work.value, 0, 0, work.owner);
+    trace(TraceCode::compute_context, work.value, 0, 0, work.owner);
     word = 1;
 }
 

@@ -29,7 +29,7 @@ void kqoSubmitControlChannel(const Command& command) {
                 sizeof wire::end_of_stream);
     channel.queues.staging = {};
     channel.queues.staging.stream = as_word(channel.stream.data());
-    trace(0x401, command.header, channel.queues.chosen);
+    trace(TraceCode::control_command, command.header, channel.queues.chosen);
     kqoPublishQueue(channel.queues, 0);
 
     const std::uint32_t& ready = scheduler(Scheduler::control).ready_queues;

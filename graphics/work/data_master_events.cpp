@@ -44,7 +44,7 @@ std::uint32_t take_slots(unsigned first_event) {
     return slots;
 }
 
-void announce(std::uint32_t trace_code, std::uint32_t slot) {
+void announce(TraceCode trace_code, std::uint32_t slot) {
     const wire::Command* const work = work_in(slot);
     trace(trace_code, work ? std::uint32_t{work->vertex.submission} : 0, 0, slot);
     write(gpu::vertex_slot, slot);
@@ -66,7 +66,7 @@ void enter(std::uint32_t slot, SlotStatus::VertexState state) {
 std::uint32_t acknowledge_events() {
     const std::uint32_t stopped = take_slots(gpu::interrupt::vertex_stopped);
     for (const std::uint32_t slot : members(stopped)) {
-        announce(2, slot);
+        announce(TraceCode::vertex_stopped, slot);
         write(gpu::stop_acknowledge, 1);
         enter(slot, SlotStatus::stopped);
     }
@@ -76,7 +76,7 @@ std::uint32_t acknowledge_events() {
     const std::uint32_t full = take_slots(gpu::interrupt::vertex_out_of_memory);
     for (const std::uint32_t slot : members(full)) {
         constexpr std::uint32_t microseconds = 30;
-        announce(3, slot);
+        announce(TraceCode::vertex_without_memory, slot);
         write(gpu::out_of_memory_acknowledge, 1);
         wait_or_force(gpu::out_of_memory_acknowledge, false, microseconds);
         enter(slot, SlotStatus::out_of_memory);
@@ -143,7 +143,8 @@ class StalledSlot {
         event.slot = slot_;
         buffer_.questions += 1;
         record_.answer = OutOfMemory::asked;
-        trace(31, work_.vertex.submission, event.context, event.parameter_buffer, event.question);
+        trace(TraceCode::host_asked_for_memory, work_.vertex.submission, event.context,
+              event.parameter_buffer, event.question);
         post_event_record(event);
     }
 
@@ -152,7 +153,7 @@ class StalledSlot {
         write(gpu::vertex_stop, 1);
         state_ = SlotStatus::aborted;
         record_.answer = OutOfMemory::none; // the host's was for this work
-        trace(48, work_.vertex.submission, buffer_.array);
+        trace(TraceCode::vertex_aborted, work_.vertex.submission, buffer_.array);
         work_.vertex.stop_requested = 0;
         KOR_cache_clean(&work_.vertex.stop_requested, sizeof(wire::u32)); // it may ask again
     }
@@ -194,7 +195,7 @@ class StalledSlot {
 
     void select(bool restores) {
         write(gpu::vertex_slot, slot_);
-        trace(28, work_.vertex.submission, restores, buffer_.page_count);
+        trace(TraceCode::vertex_goes_on, work_.vertex.submission, restores, buffer_.page_count);
     }
 
     void go_on(Register32 how) {

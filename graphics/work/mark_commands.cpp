@@ -18,7 +18,8 @@ std::uint64_t read_time(std::uint32_t offset) {
 }
 
 void report_times(const Execution& run, const wire::Timestamps& command) {
-    constexpr std::uint32_t codes[] = {0x2b, 0x2a, 0x2c};
+    constexpr TraceCode codes[] = {TraceCode::pixel_times, TraceCode::vertex_times,
+                                   TraceCode::compute_times};
     const auto index = static_cast<std::uint32_t>(run.slots.kind);
     const std::uint32_t pair = gpu::work_times.offset + 16 * index;
     const std::uint64_t start = read_time(pair), end = read_time(pair + 8);
@@ -56,7 +57,8 @@ void open_mark(const Sample& sample, bool by_thread) {
     kqoSampler.active = true;
     kqoSampler.value = sample.value;
     kqoSampler.identifier = sample.identifier;
-    trace(0x600, sample.data_master | 0x10, sample.value, sample.identifier, sample.work);
+    trace(TraceCode::mark_begins, sample.data_master | 0x10, sample.value, sample.identifier,
+          sample.work);
     if (by_thread)
         kqoPostEvent(kqoSamplerEvents, 1);
     else
@@ -64,8 +66,8 @@ void open_mark(const Sample& sample, bool by_thread) {
 }
 
 void close_mark(const Sample& sample) {
-    trace(0x601, sample.data_master | std::uint32_t{kqoSampler.active} << 4, sample.value,
-          sample.identifier, sample.work);
+    trace(TraceCode::mark_ends, sample.data_master | std::uint32_t{kqoSampler.active} << 4,
+          sample.value, sample.identifier, sample.work);
     kqoSampler.active = false;
 }
 
@@ -75,7 +77,6 @@ Flow mark_time(Execution& run) {
     const auto& command = run.at<wire::Timestamps>();
     const bool starts = run.bit(31);
     run.slots.last_timing_mark = firmware_time();
-    if (starts) run.queue.kicked_at = run.slots.last_timing_mark;
     if (run.slots.kind != Scheduler::control) {
         account_slot_to(data_master_of(run.slots.kind), run.slot,
                         starts ? command.busy_time.get() : nullptr);
@@ -86,7 +87,7 @@ Flow mark_time(Execution& run) {
 
 Flow write_trace(Execution& run) {
     const auto& values = run.at<std::array<wire::u64, 4>>(sizeof run.header);
-    trace(run.bits(16, 31), values[0], values[1], values[2], values[3]);
+    trace(TraceCode{run.bits(16, 31)}, values[0], values[1], values[2], values[3]);
     return run.skip(sizeof run.header + sizeof values);
 }
 

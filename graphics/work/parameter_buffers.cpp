@@ -134,7 +134,7 @@ void kqoSetUpParameterBuffer(const wire::ParameterBufferUpdate& update) {
     const std::uint32_t index = update.index, context = update.context;
     const std::uint32_t start = update.ring_position, end = update.write_position;
     if (!check(buffer, index)) return;
-    trace(15, buffer, start, end, buffer->page_count);
+    trace(TraceCode::buffer_set_up, buffer, start, end, buffer->page_count);
     refresh_context(context);
     {
         const kor_lock_guard guard(kqoInterruptLock);
@@ -147,21 +147,21 @@ void kqoSetUpParameterBuffer(const wire::ParameterBufferUpdate& update) {
             grow(*buffer, context, end);
         }
     }
-    trace(15, buffer, start, end, buffer->page_count);
+    trace(TraceCode::buffer_set_up, buffer, start, end, buffer->page_count);
 }
 
 void kqoUpdateParameterBuffer(const wire::ParameterBufferUpdate& update) {
     ParameterBuffer* const buffer = update.updated;
     const std::uint32_t index = update.index, context = update.context;
     if (!check(buffer, index)) return;
-    trace(16, buffer);
+    trace(TraceCode::buffer_updated, buffer);
     refresh_context(context);
     {
         const kor_lock_guard guard(kqoInterruptLock);
         buffer->index = index;
         kqoGrowParameterBuffer(*buffer, context);
     }
-    trace(16, buffer, buffer->page_count);
+    trace(TraceCode::buffer_updated, buffer, buffer->page_count);
 }
 
 void kqoBindParameterBuffer(ParameterBuffer& buffer, std::uint32_t index) {

@@ -33,7 +33,6 @@ constexpr std::array<std::uint32_t, 31> continuation_long_words = [] {
 }();
 
 // In the trace.
-constexpr std::uint32_t kicked = 4, ended = 5, saved = 6, collected = 0x17;
 
 void set_query_range(const wire::QueryRange& range) {
     const std::uint64_t start = range.start;
@@ -70,7 +69,7 @@ Flow put_aside(Execution& run, const Finish& command) {
 }
 
 void free_pages_now(const wire::FinishPixel& command) {
-    trace(0x2f, command.trace_value, 0, 0, command.owner);
+    trace(TraceCode::pixel_pages_freed, command.trace_value, 0, 0, command.owner);
     write(gpu::pixel_frees_pages, 1);
     write(Register32{0x14658}, 0);
     write(Register32{0x14610}, 0);
@@ -108,8 +107,8 @@ Flow kick_pixel(Execution& run) {
     if (is_in_parts) kqoLoadPixelRenderRegisters(*command.render);
 
     const std::uint32_t elsewhere = *command.started_elsewhere;
-    trace(kicked, work.value, is_partial, run.kick_details(command.trace_field, elsewhere),
-          work.owner);
+    trace(TraceCode::pixel_kicked, work.value, is_partial,
+          run.kick_details(command.trace_field, elsewhere), work.owner);
     const bool is_deferred = elsewhere || (is_in_parts && command.may_defer);
     start(run, is_deferred);
     if (is_deferred) {
@@ -126,7 +125,7 @@ Flow finish_pixel(Execution& run) {
     PixelSlotStatus& status = command.status[run.slot];
     const bool waits_anyway = *command.waits_for_save;
     if (!status.waits_for_save) {
-        trace(ended, command.trace_value, run.slot);
+        trace(TraceCode::pixel_finished, command.trace_value, run.slot);
         if (!waits_anyway && was_stopped()) return put_aside(run, command);
         if (kqoHostConfig.no_state_save) free_pages_now(command);
     }
@@ -135,8 +134,8 @@ Flow finish_pixel(Execution& run) {
     status.waits_for_save = waits;
     if (waits) return Flow::leaves;
 
-    trace(saved, command.trace_value, 0, run.slot, command.owner);
-    trace(collected, command.trace_value, 0, run.slot, command.owner);
+    trace(TraceCode::pixel_saved, command.trace_value, 0, run.slot, command.owner);
+    trace(TraceCode::pixel_collected, command.trace_value, 0, run.slot, command.owner);
     if (*command.is_partial == 1) {
         end_partial_render(*command.render);
         run.slots.skip_completion_once = 1;
@@ -159,7 +158,8 @@ Flow continue_pixel(Execution& run) {
     const TracedWork work{command.trace_value, command.owner};
     if (command.saved->valid) kqoRestoreContextDirect(*command.saved, work);
     const std::uint32_t elsewhere = command.started_elsewhere;
-    trace(kicked, work.value, 0x10, run.kick_details(command.trace_field, elsewhere), work.owner);
+    trace(TraceCode::pixel_kicked, work.value, 0x10,
+          run.kick_details(command.trace_field, elsewhere), work.owner);
     start(run, elsewhere);
     occupy(command.status[run.slot], work.owner, PixelSlotStatus::continued, elsewhere);
     return run.skip(sizeof command);
@@ -167,8 +167,8 @@ Flow continue_pixel(Execution& run) {
 
 Flow finish_pixel_directly(Execution& run) {
     const auto& command = run.at<wire::FinishPixelDirect>();
-    trace(ended, command.trace_value, run.slot);
-    trace(collected, command.trace_value, 0, run.slot, command.owner);
+    trace(TraceCode::pixel_finished, command.trace_value, run.slot);
+    trace(TraceCode::pixel_collected, command.trace_value, 0, run.slot, command.owner);
     if (was_stopped() && !command.no_save) return put_aside(run, command);
     vacate(run, command.status[run.slot]);
     run.complete(command.completion, DataMaster::pixel);

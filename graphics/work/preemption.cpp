@@ -90,7 +90,7 @@ void take_turns(kqoPriorityTable& table, DataMaster kind) {
         ++considered;
         if (entry.key() + tolerance >= key) continue;
         if (rival->group == victim->group) return;
-        trace(0x50a, victim, key, rival, entry.key());
+        trace(TraceCode::preempted_by_cost, victim, key, rival, entry.key());
         return kqoResequenceQueues(table, kind, victim);
     }
 }
@@ -116,7 +116,7 @@ bool kqoPreemptCheck(kqoPriorityTable& table, DataMaster kind) {
     if (table.unsorted) kqoPrioritySort(table);
     const Channel* const urgent = first_with_queues(table);
     if (!urgent || class_of(*urgent) >= class_of(*running)) return false;
-    trace(0x509, running, class_of(*running), urgent, class_of(*urgent));
+    trace(TraceCode::preempted_by_class, running, class_of(*running), urgent, class_of(*urgent));
     stop_work_of(running, kind, [] {});
     return true;
 }
@@ -124,7 +124,7 @@ bool kqoPreemptCheck(kqoPriorityTable& table, DataMaster kind) {
 void hold_compute(kqoPriorityTable& compute) {
     if (compute.compute_stop || !kqoCanStartWork(DataMaster::compute)) return;
     compute.compute_stop = 1;
-    trace(0x50c, DataMaster::compute, 1);
+    trace(TraceCode::compute_held, DataMaster::compute, 1);
     hold_new_work(Scheduler::compute, true);
     kqoStopDataMaster(DataMaster::compute, nullptr, StopReason::compute);
 }

@@ -219,8 +219,8 @@ void kqoPriorityCharge(kqoPriorityTable& table, DataMaster kind, std::uint32_t m
         if (!next.free && next.cost < entry.cost) table.unsorted = 1;
     }
     channel.saved_cost = entry.cost;
-    trace(0x502, &channel, class_of(channel) << 24 | index_of(kind) << 16, channel.last_average,
-          table.in_flight);
+    trace(TraceCode::cost, &channel, class_of(channel) << 24 | index_of(kind) << 16,
+          channel.last_average, table.in_flight);
 }
 
 void kqoPriorityRetire(kqoPriorityTable& table, Channel& channel, std::uint32_t count) {

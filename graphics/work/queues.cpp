@@ -32,7 +32,7 @@ void give_to(kqoDataMasterScheduler& slots, std::uint32_t queue, const wire::Que
     mask = narrowed || slots.has_slot_with(mask) ? narrowed : allowed;
 
     const std::uint64_t stream = work.stream;
-    slots.queues[queue] = {stream, stream, 0, 0, allowed, work.stamp_entry};
+    slots.queues[queue] = {stream, stream, 0, allowed, work.stamp_entry};
     slots.queue_priority[queue] = work.order;
     slots.queue_slot_mask[queue] = &mask;
     slots.ready_queues |= 1u << queue;
@@ -43,7 +43,7 @@ void give_to(kqoDataMasterScheduler& slots, std::uint32_t queue, const wire::Que
 bool choose_queue(wire::QueueTable& table, std::uint32_t allowed) {
     const std::uint32_t free = table.free_queues & allowed & all_queues;
     table.chosen = free ? lowest(free) : no_queue;
-    if (!free) trace(0x406, table.scheduler, table.free_queues, allowed);
+    if (!free) trace(TraceCode::no_free_queue, table.scheduler, table.free_queues, allowed);
     return free != 0;
 }
 
@@ -59,7 +59,7 @@ void kqoPublishQueue(wire::QueueTable& table, std::uint32_t identifier) {
         const kor_lock_guard guard(kqoInterruptLock);
         give_to(kqoSchedulers[which], queue, entry.work);
     }
-    trace(0x403, which, queue, table.free_queues, identifier);
+    trace(TraceCode::queue_published, which, queue, table.free_queues, identifier);
     table.chosen = no_queue;
     post_commands();
 }

@@ -38,7 +38,7 @@ void release_queues_once(Retirement::Row& row, DataMaster kind) {
 }
 
 bool waits_for_host(const Channel& channel) {
-    if (channel.host_requests) trace(0x1b, &channel);
+    if (channel.host_requests) trace(TraceCode::waits_for_host, &channel);
     return channel.host_requests != 0;
 }
 
@@ -76,7 +76,7 @@ bool retire_render(Retirement& retirement, Channel& channel, wire::RenderCommand
     if (render.partial_renders && render.ask_host && !render.host_was_asked) {
         render.host_was_asked = 1;
         ask_host_about(channel, render.stamp, Request::partial_renders);
-        trace(0x2d, &channel, render.submission, render.partial_renders);
+        trace(TraceCode::partial_renders_told, &channel, render.submission, render.partial_renders);
         return false;
     }
     retirement.row.submission = render.submission;
@@ -93,7 +93,7 @@ bool retire_render(Retirement& retirement, Channel& channel, wire::RenderCommand
 void reclaim(wire::ParameterBuffer& buffer, std::uint32_t submission) {
     const wire::u32* const submitted = buffer.renders_submitted;
     if (!submitted || *submitted != buffer.renders_done) return;
-    trace(0x1e, submission, buffer.trace_value, buffer.index);
+    trace(TraceCode::buffer_reclaimed, submission, buffer.trace_value, buffer.index);
     {
         const kor_lock_guard guard(kqoInterruptLock);
         KQOParameterBufferCleanup(&buffer);

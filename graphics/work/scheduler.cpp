@@ -79,7 +79,7 @@ void kqoReleaseSchedulerSlot(kqoDataMasterScheduler& slots, std::uint32_t slot) 
 }
 
 void hold_new_work(Scheduler which, bool hold) {
-    trace(0x407, which, hold);
+    trace(TraceCode::new_work_held, which, hold);
     scheduler(which).hold_new_work = hold;
 }
 

@@ -28,7 +28,6 @@ struct kqoDataMasterScheduler {
     struct Queue {
         std::uint64_t start;
         std::uint64_t position;
-        std::uint64_t kicked_at;
         std::uint64_t return_position;
         std::uint32_t slot_mask_reset;
         wire::StampEntry* stamp_entry;

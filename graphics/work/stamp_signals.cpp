@@ -37,7 +37,7 @@ void flush_results(const StampItem& item) {
     wait_until_set(gpu::flush_done, 1);
 }
 
-void write_stamp(const wire::StampSlot& stamp, std::uint32_t trace_code, std::uint32_t tag,
+void write_stamp(const wire::StampSlot& stamp, TraceCode trace_code, std::uint32_t tag,
                  wire::EventRecord& event) {
     KOR_cache_clean_invalidate(&stamp, sizeof stamp);
     const std::uint32_t index = stamp.row, value = stamp.value;
@@ -50,6 +50,8 @@ void write_stamp(const wire::StampSlot& stamp, std::uint32_t trace_code, std::ui
 
 void write_stamps(StampItem& item, std::uint32_t tag, wire::EventRecord& event) {
     constexpr std::uint32_t slots = 0xff;
+    constexpr TraceCode codes[] = {TraceCode::vertex_stamp, TraceCode::pixel_stamp,
+                                   TraceCode::compute_stamp};
     auto& groups = item.groups;
     if ((groups[0].mask | groups[1].mask | groups[2].mask) == 0) return;
     flush_results(item);
@@ -59,8 +61,7 @@ void write_stamps(StampItem& item, std::uint32_t tag, wire::EventRecord& event) 
             const std::uintptr_t address = group.slots[slot];
             group.slots[slot] = 0;
             if (address)
-                write_stamp(*reinterpret_cast<wire::StampSlot*>(address), 10 + 2 * kind, tag,
-                            event);
+                write_stamp(*reinterpret_cast<wire::StampSlot*>(address), codes[kind], tag, event);
         }
         group.mask = 0;
     }
@@ -81,7 +82,7 @@ void kqoQueueStampItem(wire::StampList& list, StampItem& item) {
 
 void attach_stamp(StampItem& item, DataMaster kind, std::uint32_t context,
                   const wire::StampSlot& stamp) {
-    trace(0x10a, &item, stamp.value);
+    trace(TraceCode::stamp_attached, &item, stamp.value);
     StampItem::Group& group = item.groups[index_of(kind)];
     if (const std::uint32_t slot = stamp.slot; slot < group.slots.size()) {
         group.slots[slot] = static_cast<std::uint32_t>(as_word(&stamp));
@@ -104,8 +105,8 @@ void kqoSignalStamps(wire::StampList& list, std::uint32_t tag) {
         item->progress = {};
         item->due = 0;
         if (item->done == item->target) {
-            trace(0x10b, item, item->done);
-            trace(0x10d, item, &list);
+            trace(TraceCode::stamps_complete, item, item->done);
+            trace(TraceCode::stamps_leave_list, item, &list);
             connect(list, *link, item->next);
             item->in_list = 0;
         } else {
@@ -114,7 +115,7 @@ void kqoSignalStamps(wire::StampList& list, std::uint32_t tag) {
         write_stamps(*item, tag, event);
     }
     if (!any) return;
-    trace(40, event.stamps[0] | std::uint64_t{event.stamps[1]} << 32,
+    trace(TraceCode::stamps_told, event.stamps[0] | std::uint64_t{event.stamps[1]} << 32,
           event.stamps[2] | std::uint64_t{event.stamps[3]} << 32);
     event.type = static_cast<std::uint32_t>(wire::Event::stamps);
     post_event_record(event);

@@ -27,7 +27,7 @@ void drop_buffer(Register32 buffer) {
 }
 
 template <typename Status>
-void take_back(DataMaster kind, std::uint32_t slot, Status& status, std::uint32_t trace_code) {
+void take_back(DataMaster kind, std::uint32_t slot, Status& status, TraceCode trace_code) {
     trace(trace_code, 0, 0, slot, status.owner);
     account_slot_to(kind, slot, nullptr);
     kqoReleaseSchedulerSlot(scheduler(kind), slot);
@@ -35,7 +35,7 @@ void take_back(DataMaster kind, std::uint32_t slot, Status& status, std::uint32_
 }
 
 template <typename Status>
-void ask_to_stop(Register32 stop, std::uint32_t slot, Status& status, std::uint32_t trace_code) {
+void ask_to_stop(Register32 stop, std::uint32_t slot, Status& status, TraceCode trace_code) {
     trace(trace_code, 0, 0, slot, status.owner);
     write(stop, 1);
     status.stop_requested = 1;
@@ -53,12 +53,12 @@ bool stop_vertex(std::uint32_t slot, SlotStatus& status) {
     write(gpu::vertex_slot, slot);
     write(gpu::vertex_start, cancel);
     if (read(gpu::vertex_start) & (undecided | has_begun)) {
-        ask_to_stop(gpu::vertex_stop, slot, status, 0x11);
+        ask_to_stop(gpu::vertex_stop, slot, status, TraceCode::vertex_stop);
         return true;
     }
     if (has_just_ended(DataMaster::vertex, slot)) return false;
     drop_buffer(gpu::vertex_parameter_buffer);
-    take_back(DataMaster::vertex, slot, status, 0x25);
+    take_back(DataMaster::vertex, slot, status, TraceCode::vertex_taken_back);
     return false;
 }
 
@@ -68,18 +68,18 @@ bool stop_pixel(std::uint32_t slot, PixelSlotStatus& status) {
     write(gpu::pixel_start, cancel);
     wait_until_clear(gpu::pixel_start, undecided);
     if (read(gpu::pixel_start) & has_begun) {
-        ask_to_stop(gpu::pixel_stop, slot, status, 0x13);
+        ask_to_stop(gpu::pixel_stop, slot, status, TraceCode::pixel_stop);
         return true;
     }
     if (has_just_ended(DataMaster::pixel, slot)) return false;
     constexpr std::uint64_t without_geometry = 1 << 1;
     if (!(read(gpu::pixel_control) & without_geometry)) drop_buffer(gpu::pixel_parameter_buffer);
-    take_back(DataMaster::pixel, slot, status, 0x26);
+    take_back(DataMaster::pixel, slot, status, TraceCode::pixel_taken_back);
     return false;
 }
 
 bool stop_compute(std::uint32_t slot, SlotStatus& status) {
-    ask_to_stop(gpu::compute_stop, slot, status, 0x15);
+    ask_to_stop(gpu::compute_stop, slot, status, TraceCode::compute_stop);
     return true;
 }
 
@@ -128,7 +128,7 @@ Flow stop_compute_work(Execution& run) {
         if (!status.stop_requested) stop_compute(slot, status);
         change(gpu::compute_control, gpu::discard_compute_work, gpu::discard_compute_work);
         status.flag_a = 1;
-        trace(0x18, 0, 0, slot, status.owner);
+        trace(TraceCode::compute_discarded, 0, 0, slot, status.owner);
     }
     return run.skip(sizeof command);
 }

@@ -45,7 +45,8 @@ Flow kick_vertex(Execution& run) {
     status.flag_b = wire::SlotStatus::running;
     status.flag_a = 1;
     const std::uint32_t is_complete = command.already_complete;
-    trace(0, work.value, 0, run.kick_details(command.trace_field, is_complete), work.owner);
+    trace(TraceCode::vertex_kicked, work.value, 0,
+          run.kick_details(command.trace_field, is_complete), work.owner);
     if (is_complete)
         kqoGPUEvents |= 1u << (gpu::interrupt::vertex_done + run.slot);
     else
@@ -55,7 +56,7 @@ Flow kick_vertex(Execution& run) {
 
 Flow finish_vertex(Execution& run) {
     const auto& command = run.at<wire::FinishVertex>();
-    trace(1, command.trace_value, 0, run.slot, command.owner);
+    trace(TraceCode::vertex_finished, command.trace_value, 0, run.slot, command.owner);
     wire::SlotStatus& status = command.status[run.slot];
     const bool is_done = status.flag_b != wire::SlotStatus::aborted && collect(command);
     status.vacate();
