@@ -36,8 +36,3 @@ HEVC_SHORT_TERM_RPS WithoutLongTermPictures(const HEVC_SHORT_TERM_RPS& set, std:
 /// Derives what a decoder derives from each of a stream's sets. False when one holds more than the
 /// standard allows: nothing of it may be used then.
 bool DeriveShortTermSets(HEVC_SPS_SHORT_TERM_RPS& sets);
-
-/// For hosts: the sets of a stream with B frames between every GOP_M-th frame, 1 to 5, at the
-/// places where the firmware looks for them.
-void PlanReferenceSets(HEVC_SPS_SHORT_TERM_RPS& sets, std::uint32_t GOP_M,
-                       std::uint32_t references);

@@ -184,7 +184,7 @@ void take_down(std::uint32_t power_state) {
     for (std::uint32_t number = 1; number <= highest; ++number)
         _kor_mbi_endpoint_stop(handle_of(number));
     // Crashes on the way to sleep are still to be heard of.
-    if (power_state == 7 || power_state == 8)
+    if (!_kor_power_state_loses_buffers(power_state))
         _kor_mbi_endpoint_start(handle_of(kor_endpoints::crashlog));
 }
 

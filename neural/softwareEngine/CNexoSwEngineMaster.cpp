@@ -27,8 +27,7 @@ CNexoSwEngineMaster::CNexoSwEngineMaster(const Config& cfg) : config_(cfg) {
         pNodes_[i] = neural::make<CNexoSwEngineJob>("pNodes_[i]", name, nullptr, JobDone, this, i);
     }
     pJobPool_ = neural::make<CIndexPool>("__null != pJobPool_", count_);
-    pProfiler_ = neural::make<CProfileUtility>("pProfiler_", sSweProfileNodeDesc::names,
-                                               std::size(sSweProfileNodeDesc::names));
+    pProfiler_ = neural::make<CProfileUtility>("pProfiler_", sSweProfileNodeDesc::count);
     pInstance_ = this;
 }
 

@@ -7,8 +7,7 @@
 #include "pellum/jobs/CJobTask.h"
 
 struct sSweProfileNodeDesc {
-    enum Node : std::uint32_t { whole, outer_loop, inner_loop };
-    static constexpr const char* names[] = {"amaxStart", "amaxOutloop", "amaxInnerloop"};
+    enum Node : std::uint32_t { whole, outer_loop, inner_loop, count };
 };
 
 class CNexoSwEngineMaster {

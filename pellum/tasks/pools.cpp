@@ -46,17 +46,4 @@ void start_pools(CObject* parent) {
     build<CTaskPool>("TaskPool", parent, static_cast<int>(counts.tasks));
 }
 
-void stop_pools() {
-    delete CTaskPool::Instance();
-    delete CTimerPool::Instance();
-    delete CSignalPool::Instance();
-    delete CSemaphorePool::Instance();
-    const PELLUMMUTEX tree_resource = CObjectTree::mutexHandle;
-    CObjectTree::Initialize(nullptr, nullptr, 0);
-    CResourcePool::Instance()->ObjectReturn(tree_resource);
-    delete CResourcePool::Instance();
-    delete CMailboxPool::Instance();
-    delete CQueuePool::Instance();
-}
-
 } // namespace pellum

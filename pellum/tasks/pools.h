@@ -8,7 +8,5 @@ namespace pellum {
 /// Starts the kernel (the caller goes on as its least urgent thread), builds the pools as large as
 /// the profile says, and has a mutex guard the object tree.
 void start_pools(CObject* parent);
-/// Waits for all tasks to end first.
-void stop_pools();
 
 } // namespace pellum

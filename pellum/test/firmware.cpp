@@ -6,7 +6,13 @@
 #include "pellum/objects/CObjectTree.h"
 #include "pellum/port/port.h"
 #include "pellum/profile.h"
+#include "pellum/tasks/CMailboxPool.h"
+#include "pellum/tasks/CQueuePool.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
 #include "pellum/tasks/CTaskPool.h"
+#include "pellum/tasks/CTimerPool.h"
 #include "pellum/tasks/pools.h"
 
 #include <algorithm>
@@ -44,6 +50,20 @@ std::size_t memory_in_use() {
 void wait_for_tasks() {
     while (CTaskPool::Instance()->Running() > 0)
         port::sleep(milliseconds(1));
+}
+
+/// A firmware never does that, but nothing may be left behind a test.
+void stop_pools() {
+    delete CTaskPool::Instance();
+    delete CTimerPool::Instance();
+    delete CSignalPool::Instance();
+    delete CSemaphorePool::Instance();
+    const PELLUMMUTEX tree_resource = CObjectTree::mutexHandle;
+    CObjectTree::Initialize(nullptr, nullptr, 0);
+    CResourcePool::Instance()->ObjectReturn(tree_resource);
+    delete CResourcePool::Instance();
+    delete CMailboxPool::Instance();
+    delete CQueuePool::Instance();
 }
 
 std::string run_on_machine(const std::function<void()>& body) {

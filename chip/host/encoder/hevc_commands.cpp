@@ -1,5 +1,5 @@
 #include "chip/host/encoder/codec_commands.h"
-#include "encoder/references/hevc_short_term_set.h"
+#include "chip/host/encoder/reference_plan.h"
 
 #include <algorithm>
 

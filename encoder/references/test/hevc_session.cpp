@@ -1,5 +1,6 @@
 #include "encoder/references/test/hevc_session.h"
 
+#include "chip/host/encoder/reference_plan.h"
 #include "encoder/bits/hevc_parameter_sets.h"
 #include "encoder/bits/hevc_slice_header.h"
 #include "encoder/bits/hevc_video_parameter_set.h"

@@ -3,8 +3,7 @@
 #include "neural/common/misc/time_code.h"
 #include "pellum/tasks/CScopedLock.h"
 
-CProfileUtility::CProfileUtility(const char* const* names, std::uint32_t numNodes)
-    : names_(names), numNodes_(numNodes) {
+CProfileUtility::CProfileUtility(std::uint32_t numNodes) {
     PELLUM_CHECK(ASSERT, numNodes < kMaxNodeNum);
 }
 

@@ -12,8 +12,7 @@ class CProfileUtility {
         bool running, used;
     };
 
-    /// The names stay the caller's.
-    CProfileUtility(const char* const* names, std::uint32_t numNodes);
+    explicit CProfileUtility(std::uint32_t numNodes);
 
     void startNode(std::uint32_t node);
     void stopNode(std::uint32_t node);
@@ -21,7 +20,5 @@ class CProfileUtility {
 
   private:
     neural::Mutex mutex_{"mutex_ != (RESOURCE) 0"};
-    const char* const* names_;
-    std::uint32_t numNodes_;
     Node nodes_[kMaxNodeNum] = {};
 };
