@@ -18,12 +18,11 @@ class SensorChore final : public Chore {
     explicit SensorChore(HubSystem& hub) : hub_(hub.host) {
         hub_.listen([this](const hub::Report& report) {
             if (report.service.name != "accel") return;
-            // They have the numbers of the chip's own samples, of which the hub takes every eighth.
-            constexpr unsigned next_but_one = 16;
-            const auto number = hub::unpack<zeph::AxisSample>(report.payload).sequence;
-            is_whole_ &=
-                samples_++ == 0 || static_cast<std::uint16_t>(number - last_) < next_but_one;
-            last_ = number;
+            // By their own times. How many of the chip's samples lie between two of them also
+            // depends on how soon the host's processor gets to run the chip's model.
+            const std::uint64_t time = report.header.timestamp;
+            is_whole_ &= samples_++ == 0 || time - last_ < 5 * interval;
+            last_ = time;
         });
         is_on_ = set_interval(interval);
     }
@@ -44,7 +43,7 @@ class SensorChore final : public Chore {
     hub::HubHost& hub_;
     bool is_on_ = false, is_whole_ = true;
     unsigned samples_ = 0;
-    std::uint16_t last_ = 0;
+    std::uint64_t last_ = 0; ///< by the hub's clock
 };
 
 class PreviewChore final : public Chore {
