@@ -94,7 +94,7 @@ class AEChannel : protected aaa::exposure::Part {
     void CmdIntegrationTimeSet(u32 time) {
         pCAE->SetIntegrationTime(time, stopped);
         setByHand = stopped;
-        if (stopped) byHand.reset();
+        if (stopped && lock) lock->byHand.reset();
     }
     void CmdOperationModeSet(eAEMode mode) { CoreModeSet(operationMode = mode); }
     void CmdOperationModeGet(eAEMode& mode) const;
@@ -168,8 +168,19 @@ class AEChannel : protected aaa::exposure::Part {
 
     u16 updatesSent = 0;
     u32 framesReceived = 0;
-    bool bFirstFrame = true, suspended = false, assumeFace = false;
+    bool bFirstFrame = true, assumeFace = false;
     eAEMode operationMode = AE_MODE_NORMAL; ///< as the host has set it
+
+    /// An exposure that the host holds, or a master that waits for its slave.
+    struct Lock {
+        sFlashAEParams before = {}; ///< its end brings them back
+        sFlashAEParams held = {};   ///< and a flash these
+        u64 eit = 0;                ///< later biases count from it
+        u16 bias = 256;             ///< with which `eit` was found
+        /// The host's own exposure stands in for the held one, until the next bias.
+        std::optional<CAEManualExposureGainSet> byHand;
+    };
+    std::optional<Lock> lock;
 
     u32 bracketingMode = AE_BRACKET_MODE_NONE; ///< tells which of the three plans counts
     sAEBracketingParams bracketingParams = {};
@@ -257,15 +268,12 @@ class AEChannel : protected aaa::exposure::Part {
     u32 framesSkipped = 0; ///< in a row
     u16 lastRequest = 0;
 
-    // While it is locked.
-    sFlashAEParams savedParams = {}; ///< its end brings them back
-    sFlashAEParams heldParams = {};  ///< and a flash these
-    u64 heldEIT = 0;
-    u16 heldBias = 256;       ///< with which that was found: later ones count from it
-    bool lockPending = false; ///< its sender waits for the last result to show
-    bool biasPending = false, resumeReport = false;
+    // What the next frames have to do for the host.
+    bool lockPending = false;  ///< its sender waits for the last result to show
+    bool biasPending = false;  ///< a locked exposure has to follow its bias, or to come back
+    bool resumeReport = false; ///< the sensor hasn't got the exposure behind a lock yet
+    std::optional<CAEManualExposureGainSet> manualRequest;
     u32 biasTransition = 0;
-    std::optional<CAEManualExposureGainSet> manualRequest, byHand; ///< to be set, and in force
     bool setByHand = false; ///< before the stream starts: the sensor has that exposure already
 
     // Flash.

@@ -301,7 +301,7 @@ void AEChannelIR::CoolDownDone() {
 bool AEChannelIR::RunProcess(Purpose purpose) {
     const sMetaData& meta = frame->meta;
     const bool repeating = operationMode == eAEMode{ir_mode_follow};
-    const bool held = suspended && !repeating && purpose == Purpose::regular;
+    const bool held = lock && !repeating && purpose == Purpose::regular;
     if (!(bFirstFrame || IsApplied() || held) || purpose == Purpose::skip ||
         meta.format.path == STREAMING_MODE_OTF)
         return false;

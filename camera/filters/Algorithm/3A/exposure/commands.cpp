@@ -139,12 +139,12 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
 
 void AEChannel::CmdReset() {
     ChannelCleanUp();
-    suspended = biasPending = resumeReport = intermediateGain = manualFlash = assumeFace = false;
+    lock.reset();
+    biasPending = resumeReport = intermediateGain = manualFlash = assumeFace = false;
     operationMode = AE_MODE_NORMAL;
     preflashRuns[0] = preflashRuns[1] = usual_runs;
     syncGroup = no_group;
     inFrameMatching = false;
-    byHand.reset();
     setByHand = false;
     lastLux.reset();
     mains.Reset();
@@ -154,42 +154,43 @@ void AEChannel::CmdReset() {
 // --- the lock ------------------------------------------------------------------------------------
 
 void AEChannel::LockNow() {
-    if (std::exchange(suspended, true)) return;
+    if (lock) return;
+    lock.emplace();
     if (!Flashes()) {
-        pCAE->StoreAEParams(savedParams);
-        heldParams = savedParams;
+        pCAE->StoreAEParams(lock->before);
+        lock->held = lock->before;
         return HoldCurrent();
     }
     // What is held is the preview's exposure, which comes back behind the flash. Its bias, too.
-    heldParams = savedParams = pCAE->AmbientParams();
-    heldEIT = savedParams.set.currentEIT;
-    heldBias = pCAE->GetExposureBias();
+    lock->held = lock->before = pCAE->AmbientParams();
+    lock->eit = lock->before.set.currentEIT;
+    lock->bias = pCAE->GetExposureBias();
 }
 
 /// From now on, biases count from the exposure in force.
 void AEChannel::HoldCurrent() {
-    heldEIT = pCAE->CurrentEIT();
-    heldBias = pCAE->GetExposureBias();
-    pCAE->SetExposureBiasInternal(heldBias, biasTransition, false);
+    lock->eit = pCAE->CurrentEIT();
+    lock->bias = pCAE->GetExposureBias();
+    pCAE->SetExposureBiasInternal(lock->bias, biasTransition, false);
 }
 
 /// With the next frame that counts.
 void AEChannel::HeldRestore() {
-    if (!manualRequest && !biasPending) manualRequest = byHand;
-    biasPending = suspended && !manualRequest;
+    if (lock && !manualRequest && !biasPending) manualRequest = lock->byHand;
+    biasPending = lock && !manualRequest;
 }
 
 /// With a camera that it works with: what that one leaves is as locked as its own.
 bool AEChannel::LockIsShared() const {
     bool shared = false;
-    owner.EachRecord([&](const AEChannel& other) { shared |= Matches(other) && other.suspended; });
+    owner.EachRecord([&](const AEChannel& other) { shared |= Matches(other) && other.lock; });
     return shared;
 }
 
 /// After a measurement without it, or a stop.
 void AEChannel::BiasRestore() {
-    if (suspended) pCAE->SetExposureBiasInternal(heldBias, biasTransition, false);
-    pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, suspended);
+    if (lock) pCAE->SetExposureBiasInternal(lock->bias, biasTransition, false);
+    pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, lock.has_value());
 }
 
 void AEChannel::CompleteLock() {
@@ -216,10 +217,10 @@ bool AEChannel::CmdUpdateSuspend() {
 
 void AEChannel::Resume(bool keepExposure) {
     manualRequest.reset();
-    byHand.reset();
-    if (!std::exchange(suspended, false)) return;
-    if (keepExposure) pCAE->StoreAEParams(savedParams);
-    if (State() <= STATE_AE_NORMAL) pCAE->RestoreAEParams(savedParams);
+    if (!lock) return;
+    if (keepExposure) pCAE->StoreAEParams(lock->before);
+    if (State() <= STATE_AE_NORMAL) pCAE->RestoreAEParams(lock->before);
+    lock.reset();
     resumeReport = true;
 }
 
@@ -237,7 +238,7 @@ bool AEChannel::CmdSuspendAutoResume(std::size_t locked, std::size_t awaited) {
 }
 
 void AEChannel::CmdExposureBiasSet(u16 bias, u32 transition) {
-    pCAE->SetExposureBias(bias, transition, suspended);
+    pCAE->SetExposureBias(bias, transition, lock.has_value());
     biasTransition = transition;
     if (owner.autoResumeMask_ == 0) biasPending = true;
 }
@@ -321,10 +322,12 @@ bool AEChannel::CmdEITBoundariesUpdate(eContextSwitchConfiguration context) {
 
 /// The end of a lock, or a flash, must not bring the old frame rates back.
 void AEChannel::LockedHeightsSet(u32 height, u32 maxHeight) {
-    for (sFlashAEParams* const record : {&savedParams, &heldParams, &beforeBracket}) {
-        record->virtFrmHeight = height;
-        record->maxVirtFrmHeight = maxHeight;
-    }
+    const auto set = [&](sFlashAEParams& record) {
+        record.virtFrmHeight = height;
+        record.maxVirtFrmHeight = maxHeight;
+    };
+    set(beforeBracket);
+    if (lock) set(lock->before), set(lock->held);
 }
 
 bool AEChannel::CmdExpGainTableSet(eCAETableType type, u16 count, u8 mode,

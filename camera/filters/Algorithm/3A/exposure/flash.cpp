@@ -48,8 +48,7 @@ void AEChannel::CmdConvergeSaveAEParam(bool immediate) {
     constexpr u8 longest = 4;
     if (Flashes() && !stopped) return; // what it has saved is still needed
     ShowsBracket() ? pCAE->AmbientParamsSet(beforeBracket) : pCAE->StoreAEParamsAmbient();
-    const bool settled =
-        !suspended && !immediate && !ShowsBracket() && pCAE->GetExposureBias() == unity;
+    const bool settled = !lock && !immediate && !ShowsBracket() && pCAE->GetExposureBias() == unity;
     // Who follows another camera measures nothing.
     if (stopped || !masterCam || settled || State() != STATE_AE_NORMAL ||
         !owner.WaitForFrames(*this))
@@ -137,7 +136,7 @@ int AEChannel::FSMCalcParamsMainFlash() {
     // A timed flash lights one frame, so the way back has to follow it at once.
     restoreQueued = result.flashRecord.flashTimed;
     if (restoreQueued) {
-        pCAE->AddRestoreParamsForMainFlash(result, suspended ? &heldParams : nullptr);
+        pCAE->AddRestoreParamsForMainFlash(result, lock ? &lock->held : nullptr);
         updatesSent += result.bracketFrameCount - 1;
     }
     ProcessMatchingSlave();
@@ -163,8 +162,8 @@ int AEChannel::FSMFlashRestore() {
     EstimateSceneBrightness();
     HostLockedSet(false);
     pCAE->SetRequestCounter(updatesSent);
-    pCAE->RestoreFlashOffAEParams(frame->meta, result, frame->hostAE,
-                                  suspended ? &heldParams : nullptr, &frame->meta.flash);
+    pCAE->RestoreFlashOffAEParams(frame->meta, result, frame->hostAE, lock ? &lock->held : nullptr,
+                                  &frame->meta.flash);
     restorePending = true;
     if (std::exchange(restoreQueued, false)) {
         result.updateFlags = 0;

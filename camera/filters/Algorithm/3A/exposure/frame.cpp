@@ -49,7 +49,7 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
     if (!std::exchange(masterCam, meta.masterCam != 0) && masterCam) {
         bFirstFrame = true;
         updatesSent = meta.ae.counter;
-        if (suspended && !LockIsShared()) HeldRestore();
+        if (lock && !LockIsShared()) HeldRestore();
     }
     if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
     if (const auto event = EventOf(meta)) Post(*event);
@@ -151,7 +151,7 @@ void AEChannel::EstimateSceneBrightness() {
 
 bool AEChannel::Process(Purpose purpose) {
     const sMetaData& meta = frame->meta;
-    HostLockedSet(suspended && (purpose == Purpose::regular || purpose == Purpose::skip));
+    HostLockedSet(lock && (purpose == Purpose::regular || purpose == Purpose::skip));
     SetStats();
     if (const auto* const host = frame->hostAE;
         host != nullptr && meta.format.path == STREAMING_MODE_REPROCESS) {
@@ -183,23 +183,23 @@ void AEChannel::Run(Purpose purpose) {
     PostExposureControlProcess(false);
     if (lockPending) CompleteLock();
     // An exposure by hand or a bias would spoil what a pre-flash measures.
-    const bool regular = purpose == Purpose::regular, hold = suspended && regular;
+    const bool regular = purpose == Purpose::regular, hold = lock && regular;
     if (hold && owner.autoResumeMask_ == 0 && (biasPending || manualRequest)) {
         pCAE->EstimateCurrentBrightness();
         result.contextSwitchConfig = meta.binningKind;
         if (std::exchange(biasPending, false)) {
-            pCAE->GetMetaDataExpBias(meta, heldEIT, result, frame->hostAE, true);
-            pCAE->StoreAEParams(savedParams);
-            heldParams = savedParams;
-            byHand.reset();
+            pCAE->GetMetaDataExpBias(meta, lock->eit, result, frame->hostAE, true);
+            pCAE->StoreAEParams(lock->before);
+            lock->held = lock->before;
+            lock->byHand.reset();
         } else {
             pCAE->GetMetaDataExpManual(meta, result, *manualRequest, frame->hostAE, chConfig);
-            pCAE->StoreAEParams(heldParams);
-            byHand = std::exchange(manualRequest, {});
+            pCAE->StoreAEParams(lock->held);
+            lock->byHand = std::exchange(manualRequest, {});
         }
     } else {
         if (hold && bFirstFrame) { // the host has set it before
-            pCAE->StoreAEParams(heldParams);
+            pCAE->StoreAEParams(lock->held);
             HoldCurrent();
         }
         if (bFirstFrame) pCAE->Restart();
@@ -213,7 +213,7 @@ void AEChannel::Run(Purpose purpose) {
     TracePoint(KTRACE_EVENT_E_AE);
 
     bFirstFrame = false;
-    if (std::exchange(resumeReport, false) && !suspended) result.updateFlags |= request_all;
+    if (std::exchange(resumeReport, false) && !lock) result.updateFlags |= request_all;
     if (purpose == Purpose::regular && in_fast_focus(meta) && result.updateFlags != 0) {
         result.updateFlags = 0;
         pCAE->Restart(); // it counts on that request

@@ -120,7 +120,7 @@ void AEChannel::Start() {
     if (!stopped) return;
     stopped = false;
     // The sensor has to get the held exposure, unless the host has set another one since.
-    biasPending = suspended && !std::exchange(setByHand, false);
+    biasPending = lock && !std::exchange(setByHand, false);
     bFirstFrame = true;
     framesReceived = framesSkipped = flashDue = lastRequest = 0;
     biasTransition = 0xDEADBEEF;
