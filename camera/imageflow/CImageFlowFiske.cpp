@@ -10,8 +10,8 @@
 #include "camera/imageflow/pools.h"
 #include "camera/imageflow/priorities.h"
 #include "camera/imageflow/wires.h"
+#include "camera/records/board_traits.h"
 #include "pellum/filters/CPipe.h"
-#include "pellum/link/CEnvironment.h"
 #include "pellum/make.h"
 #include "pellum/tasks/CScopedLock.h"
 
@@ -277,11 +277,7 @@ void CImageFlowFiske::MotionCaputreInputInfoGet(CBufferPool** pool, CPipe** pipe
     *pipe = CommonGet().motionCaptureInPipe;
 }
 
-bool CImageFlowFiske::HasInfraredCamera() {
-    const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
-    return (board >= 80 && board <= 83) || (board >= 167 && board <= 170) ||
-           (board >= 194 && board <= 196);
-}
+bool CImageFlowFiske::HasInfraredCamera() { return camera::board_traits().has_infrared; }
 
 bool CImageFlowFiske::HasPool(eImageFlowBuffPool index) {
     return index != FISKEBUFFPOOL_IR_PDE || HasInfraredCamera();

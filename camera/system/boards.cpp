@@ -154,31 +154,6 @@ constexpr Board boards[] = {
     {196, 196, cameras_196, both_pairs, all_fast,         resets_196, clocks_194,     bosk,    500},
     {  0, ~0u, default_cameras, rear_pair, default_buses, default_resets, default_clocks, unknown, 400},
 };
-
-constexpr std::array<std::uint16_t, 2> same_view = {1024, 1024}, tele_2x = {2048, 1024}, both_1_8x = {1843, 1843};
-constexpr bool dithers = true;
-// Device, default channels, register images, fields of view, dither, rear group, zoom margin.
-constexpr BoardSettings settings[] = {
-    { 26,  26, "",    0,    42, same_view, false, 0b11, {567, 287}},
-    { 42,  42, "",    0,    42, same_view, false, 0b11, {567, 287}},
-    { 61,  62, "",    0,    42, same_view, false, 0b11, {553, 256}},
-    { 80,  83, "v7x", 0x3D, 48},
-    {130, 130, "",    0,    42, same_view, false, 0b11, {583, 287}},
-    {136, 136, "",    0,    42, same_view, false, 0b11, {583, 287}},
-    {145, 145, "",    0,    42, tele_2x},
-    {160, 160, "q36", 0x5},
-    {161, 161, "q33", 0x7,  42, tele_2x},
-    {162, 162, "q37", 0xF,  42, both_1_8x},
-    {164, 164, "",    0,    42, both_1_8x},
-    {167, 170, "v9x", 0xD},
-    {172, 173, "",    0x3F, 42, tele_2x},
-    {174, 174, "q22", 0x5},
-    {175, 175, "",    0x3F, 42, same_view, false, 0x11},
-    {180, 183, "v6x", 0x5,  30},
-    {194, 195, "q5x", 0xF,  42, tele_2x,   dithers},
-    {196, 196, "w59", 0xD,  36, same_view, dithers},
-    {  0, ~0u},
-};
 // clang-format on
 
 /// Whoever asks for a camera takes its number as its place.
@@ -196,11 +171,5 @@ const Board& board_of(std::uint32_t id) {
 }
 
 const Board& this_board() { return board_of(CEnvironment::instance->PlatformIdGet()); }
-
-const BoardSettings& these_settings() {
-    const std::uint32_t id = CEnvironment::instance->PlatformIdGet();
-    return *std::ranges::find_if(
-        settings, [id](const BoardSettings& it) { return id >= it.first_id && id <= it.last_id; });
-}
 
 } // namespace camera

@@ -1,7 +1,7 @@
 #include "camera/common/services/CLensService.h"
 
 #include "arch/saturate.h"
-#include "pellum/link/CEnvironment.h"
+#include "camera/records/board_traits.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -22,21 +22,21 @@ constexpr sLensCharacterizationEntry built_in(std::uint32_t lens, std::uint32_t 
     return entry;
 }
 
-constexpr sLensCharacterizationEntry sets_of_imx229_boards[] = {
+constexpr sLensCharacterizationEntry imx229_sets[] = {
     built_in(0x20, 0x20, 0x229, 0x10, {48, 2956.4f, 0.1069f, 2919.8f, 0.9021f}),
     built_in(0x10, 0x20, 0x229, 0x10, {52, 2940.8f, 0.2074f, 2903.8f, 0.9461f}),
     built_in(0x10, 0x20, 0x229, 0x20, {48, 2938.9f, 0.101f, 2904.9f, 0.7923f}),
     built_in(0x10, 0x10, 0x229, 0x20, {48, 2950.0f, 0.0596f, 2902.8f, 1.0433f}),
     built_in(0x10, 0x10, 0x229, 0x10, {52, 2947.0f, 0.0689f, 2897.0f, 1.0106f}),
 };
-constexpr sLensCharacterizationEntry sets_of_board_26[] = {
+constexpr sLensCharacterizationEntry imx237_sets[] = {
     built_in(0x10, 0x10, 0x237, 0x10, {48, 2746.7f, 0.8952f, 2749.6f, 0.9086f}),
     built_in(0x10, 0x20, 0x237, 0x10, {28, 2766.6f, 0.3263f, 2752.2f, 0.9899f}),
     built_in(0x10, 0x20, 0x237, 0x20, {24, 2760.6f, 0.5059f, 2753.1f, 0.9893f}),
     built_in(0x20, 0x20, 0x237, 0x10, {24, 2738.1f, 0.0086f, 2717.1f, 1.0286f}),
     built_in(0x10, 0x10, 0x237, 0x20, {32, 2765.1f, 0.0986f, 2738.4f, 1.0716f}),
 };
-constexpr sLensCharacterizationEntry sets_of_board_42[] = {
+constexpr sLensCharacterizationEntry later_imx237_sets[] = {
     built_in(0x10, 0x10, 0x237, 0x10, {48, 2746.7f, 0.8952f, 2749.6f, 0.9086f}),
     built_in(0x10, 0x20, 0x237, 0x10, {48, 2757.2f, 0.9139f, 2764.8f, 0.7499f}),
     built_in(0x10, 0x20, 0x237, 0x20, {48, 2748.3f, 1.019f, 2761.1f, 0.7745f}),
@@ -47,20 +47,19 @@ constexpr sLensCharacterizationEntry default_set =
     built_in(0, 0, 4, 3, {48, 2742.1f, 0.9846f, 2750.2f, 0.7917f});
 
 /// Empty for the boards whose sets come from the host.
-std::span<const sLensCharacterizationEntry> sets_of_board(std::uint32_t board) {
-    switch (board) {
-    case 37:
-    case 56:
-    case 57:
-    case 59 ... 62:
-        return sets_of_imx229_boards;
-    case 26:
-        return sets_of_board_26;
-    case 42:
-        return sets_of_board_42;
-    default:
-        return {};
+std::span<const sLensCharacterizationEntry> sets_of_board() {
+    using enum camera::KnownLenses;
+    switch (camera::board_traits().known_lenses) {
+    case imx229:
+        return imx229_sets;
+    case imx237:
+        return imx237_sets;
+    case later_imx237:
+        return later_imx237_sets;
+    case none:
+        break;
     }
+    return {};
 }
 
 constexpr double calibration_unit = 65536;
@@ -120,7 +119,7 @@ void CLensService::SetSensorModuleInfo(std::size_t ch, std::uint32_t sensorId, s
     const CScopedLock guard(mutex);
     const Module& module =
         channels_[ch].module.emplace(Module{lensId, actuatorId, sensorId, integratorId});
-    std::span sets = sets_of_board(CEnvironment::instance->PlatformIdGet());
+    std::span sets = sets_of_board();
     if (sets.empty()) sets = {pSetFileList, nbrOfSetFileSet};
     const auto found =
         std::ranges::find_if(sets, [&](const auto& set) { return Fits(set, module, vendor_bits); });

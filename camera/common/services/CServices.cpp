@@ -10,7 +10,7 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/common/services/CTuningParamService.h"
-#include "pellum/link/CEnvironment.h"
+#include "camera/records/board_traits.h"
 #include "pellum/make.h"
 
 template <typename Service, typename... Arguments>
@@ -48,20 +48,5 @@ CServices::~CServices() {
 }
 
 int CServices::GetCameraOrientationByChannelId(std::size_t channel) {
-    switch (CEnvironment::instance->PlatformIdGet()) {
-    case 80 ... 83:
-    case 144 ... 146:
-    case 160 ... 162:
-    case 164:
-    case 167 ... 170:
-    case 194:
-    case 195:
-        return channel >= 2;
-    case 172:
-    case 173:
-    case 175:
-        return channel >= 2 && channel != 4; // a third camera at the rear
-    default:
-        return channel >= 1;
-    }
+    return channel >= 32 || (camera::board_traits().rear_cameras >> channel & 1) == 0;
 }

@@ -1,6 +1,8 @@
 #pragma once
 // What differs between the sensors' tunings. A row starts as that of a sensor without a tuning.
 
+#include "camera/records/board_traits.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -29,8 +31,8 @@ class Modes {
 };
 inline constexpr Modes all = ~Modes{};
 
-/// Board identifiers; 0 fills the rest.
-using Boards = std::array<std::uint8_t, 6>;
+/// Null: on no board.
+using OnBoards = bool camera::BoardTraits::*;
 
 struct Row {
     std::uint32_t id = 0;
@@ -50,11 +52,11 @@ struct Row {
     Modes algorithmDecimation, afFrameSkipping;
     bool cropOptions = false, cropLimits = false, cropUseCase = false;
 
-    Boards staticClut = {};
+    OnBoards staticClut = nullptr;
     bool ownAfStatistics = false;
     bool fixedSharpening = false;
     bool estimatesFocus = false; ///< as a slave, from its master's
-    Boards lowerFocusOffset = {};
+    OnBoards lowerFocusOffset = nullptr;
 };
 
 /// A row that differs from another in a few things.
@@ -70,7 +72,8 @@ constexpr void set_small_modes(Row& it, Modes modes) {
     it.binned = ~modes;
 }
 
-inline constexpr Boards clut_boards = {144, 145, 149, 150, 156, 157}, tele_clut_boards = {144, 145};
+inline constexpr OnBoards clut_boards = &camera::BoardTraits::static_colour_table,
+                          tele_clut_boards = &camera::BoardTraits::static_colour_table_of_tele;
 
 // --- rear cameras ---
 
@@ -109,7 +112,7 @@ inline constexpr Row imx343 = like(imx303, 0x343, [](Row& it) {
     it.streaming = Modes{3, 6, 7}.and_from(9);
     it.statisticsHalvedX = it.statisticsHalvedY = Modes{3}.and_from(6);
     it.ownAfStatistics = true;
-    it.lowerFocusOffset = {162};
+    it.lowerFocusOffset = &camera::BoardTraits::lower_focus_offset;
 });
 
 inline constexpr Row imx353 = like(imx343, 0x353, [](Row& it) {
@@ -129,7 +132,7 @@ inline constexpr Row imx403 = like(imx343, 0x403, [](Row& it) {
     set_small_modes(it, Modes{4, 6}.and_from(8));
     it.algorithmDecimation = {4};
     it.afFrameSkipping = {1, 7};
-    it.lowerFocusOffset = {162, 164};
+    it.lowerFocusOffset = &camera::BoardTraits::lower_focus_offset_of_imx403;
 });
 
 inline constexpr Row imx405 = like(imx343, 0x405, [](Row& it) {
@@ -173,7 +176,7 @@ inline constexpr Row imx514 = like(imx414, 0x514, [](Row& it) {
     it.dynamicBlackLevel = all;
     it.sideBySide = it.binned = ~Modes{3, 7};
     it.cropOptions = it.cropUseCase = true;
-    it.staticClut = {};
+    it.staticClut = nullptr;
 });
 
 // --- depth ---

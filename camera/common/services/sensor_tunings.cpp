@@ -6,7 +6,7 @@
 
 #include "arch/saturate.h"
 #include "camera/common/services/sensor_tuning_rows.h"
-#include "pellum/link/CEnvironment.h"
+#include "camera/records/board_traits.h"
 
 #include <new>
 
@@ -18,10 +18,7 @@ constexpr unsigned short full_size_mode = 1; ///< the only one in which the sens
 constexpr sBLCTuningCurvePoint flat_black_level = {
     3, {256, 1024, 4096}, {0, 0, 0}}; // a placeholder
 
-bool runs_on(const Boards& boards) {
-    const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
-    return board != 0 && std::ranges::find(boards, board) != boards.end();
-}
+bool runs_on(OnBoards boards) { return boards != nullptr && camera::board_traits().*boards; }
 
 struct Extent {
     int width, height;

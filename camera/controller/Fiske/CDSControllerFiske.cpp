@@ -9,8 +9,8 @@
 #include "camera/filters/nexo/CNexoClient.h"
 #include "camera/imageflow/CImageFlowFiske.h"
 #include "camera/imageflow/filters.h"
+#include "camera/records/board_traits.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
-#include "camera/system/boards.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/lending/CVideoBufferPoolDynamicDummy.h"
 #include "pellum/make.h"
@@ -35,7 +35,7 @@ CDSControllerFiske::CDSControllerFiske(const char* name, CObject* parent, int pr
     pSysConfigurator = pellum::create<CSystemConfiguratorFiske>(
         "pSysConfigurator != 0", NameAppend(text, "SysConfigurator"), this, frequencyFixed);
     TracePoint(KTRACE_EVENT_MSC_SYSCONFIG_CREATED);
-    pSysConfigurator->CreateISPEngine(camera::these_settings().register_images);
+    pSysConfigurator->CreateISPEngine(camera::board_traits().register_images);
     CommonInitialization();
 
     constexpr std::size_t events = 10, history = 64;

@@ -5,8 +5,8 @@
 #include "camera/bases/CICBase.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 #include "camera/drivers/FE/CConfigDrv.h"
+#include "camera/records/board_traits.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "camera/system/boards.h"
 #include "camera/wire/properties.h"
 #include "pellum/link/CEnvironment.h"
 
@@ -90,7 +90,7 @@ void CDSControllerFiske::PipelineFrequencyRequest(const Channel& chDescr) {
     const camera::ClockRequest clock = camera::clock_for(total);
     const int fps = chDescr.frameRateMax >> 8;
     const bool dithers =
-        clock.dithers && fps <= highest_dithered_rate && camera::these_settings().dithers;
+        clock.dithers && fps <= highest_dithered_rate && camera::board_traits().dithers;
     const std::uint16_t dither = dithers ? dither_us : 0;
     CLogger::Log(
         "sensorID=%#x, configNum=%d, fps=%d, width=%d, height=%d, reported freq: %s, %d MHz, "

@@ -5,8 +5,8 @@
 #include "camera/controller/base/CDSControllerBase.h"
 #include "camera/controller/base/back_end_input.h"
 #include "camera/imageflow/CImageFlow.h"
+#include "camera/records/board_traits.h"
 #include "camera/records/metadata.h"
-#include "camera/system/boards.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/filters/CPipe.h"
 #include "pellum/lending/CBufferPoolDynamic.h"
@@ -95,7 +95,7 @@ void CDSControllerBase::ChannelSetupBase(Channel& chDescr) {
         sizeof(sMetaData), metaDataAlignment);
 
     camera::back_end_input_set(chDescr.id);
-    chDescr.fovDeltaX = camera::these_settings().field_of_view[camera::is_rear(chDescr.id) ? 0 : 1];
+    chDescr.fovDeltaX = camera::board_traits().field_of_view[camera::is_rear(chDescr.id) ? 0 : 1];
     chDescr.fovDeltaY = 2 * camera::zoom_1x;
 }
 

@@ -9,8 +9,8 @@
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "camera/records/board_traits.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "camera/system/boards.h"
 #include "camera/wire/properties.h"
 
 #include <bit>
@@ -88,7 +88,7 @@ std::uint32_t CDSControllerBase::GroupOf(std::size_t ch) const {
 
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
     if (const std::uint32_t mask = GroupOf(ch); mask != 0) return mask;
-    return camera::is_rear(ch) ? camera::these_settings().rear_group : camera::front_cameras;
+    return camera::is_rear(ch) ? camera::board_traits().rear_group : camera::front_cameras;
 }
 
 std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const {
@@ -207,7 +207,7 @@ sRectSize CDSControllerBase::GetMaxFESOutputSize() const {
 
 sMaxZoomFactor CDSControllerBase::ComputeMaxZoomFactor(std::size_t ch) const {
     const Channel& chDescr = channelInfo[ch];
-    const camera::BoardSettings::ZoomMargin& margin = camera::these_settings().zoom_margin;
+    const camera::BoardTraits::ZoomMargin& margin = camera::board_traits().zoom_margin;
     return camera::zoom_limits(chDescr, margin.sensor == chDescr.sensorID ? margin.part : 0,
                                ChipIDGet());
 }

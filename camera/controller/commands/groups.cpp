@@ -4,7 +4,6 @@
 #include "camera/filters/Algorithm/3A/CLTM.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "camera/system/boards.h"
 #include "camera/wire/properties.h"
 
 #include <bit>

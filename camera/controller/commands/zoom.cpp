@@ -5,7 +5,7 @@
 #include "camera/controller/commands/forward.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
-#include "pellum/link/CEnvironment.h"
+#include "camera/records/board_traits.h"
 
 namespace camera {
 
@@ -52,12 +52,22 @@ int zoom_get(CreskCall& call, wire::Answer<sCIspZoomOfScalers>& answer) {
 
 /// The host asks with the number of a boundary between two cameras, the widest first.
 int switch_over_get(CreskCall& call, wire::Value<wire::u16>& it) {
-    const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
+    const auto& boundaries = board_traits().switch_overs;
     const std::uint16_t toTele = call.channel.fovDeltaX, toWide = call.channel.fovDeltaY;
     const std::uint16_t boundary = std::exchange(it.value, zoom_1x);
-    if ((board == 0xAC || board == 0xAD) && boundary == 1)
+    if (boundary >= boundaries.size()) return 0;
+    switch (boundaries[boundary]) {
+    case SwitchOver::none:
+        break;
+    case SwitchOver::field_of_wide:
+        it.value = toWide;
+        break;
+    case SwitchOver::field_of_tele:
+        it.value = toTele;
+        break;
+    case SwitchOver::both_fields:
         it.value = static_cast<std::uint16_t>(toTele * std::uint32_t{toWide} >> 10);
-    if (board == 0xAF && boundary <= 1) it.value = boundary == 0 ? toWide : toTele;
+    }
     return 0;
 }
 

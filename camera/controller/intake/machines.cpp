@@ -7,7 +7,7 @@
 #include "camera/controller/intake/CDualStreamControllerBase.h"
 #include "camera/controller/milestone.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/system/boards.h"
+#include "camera/records/board_traits.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
@@ -129,7 +129,7 @@ int CDualStreamControllerBase::StartEvent() {
     constexpr std::uint32_t at_most_three_channels = 14, images_for_all = 42;
     const bool inPairs = channelMask_ > at_most_three_channels &&
                          chTot_ == ISP_CAMERA_CHANNEL_TOT &&
-                         camera::these_settings().register_images >= images_for_all;
+                         camera::board_traits().register_images >= images_for_all;
     std::uint32_t joining = 0;
     for (const Channel& channel : Channels()) {
         if (has_channel(channelsSetUp_, channel.id)) continue;

@@ -12,8 +12,8 @@
 #include "camera/controller/milestone.h"
 #include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
 #include "camera/filters/nexo/link.h"
+#include "camera/records/board_traits.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "camera/system/boards.h"
 #include "pellum/board.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/link/CSharedMemory.h"
@@ -152,7 +152,7 @@ int SystemCommands::Start(const sCIspCmdStart& record) {
     camera::milestone(2);
     const std::uint32_t mask = record.mode != 0
                                    ? record.channelMask
-                                   : camera::these_settings().channels_for(GetDeviceName());
+                                   : camera::board_traits().channels_for(GetDeviceName());
     if (record.mode == 0 && mask == 0) {
         PELLUM_ERROR(it.debugLevel_, "[%s] board %#x has no default cameras in a firmware for %s\n",
                      it.NameGet(), CEnvironment::instance->PlatformIdGet(), GetDeviceName());

@@ -2,6 +2,7 @@
 
 #include "arch/saturate.h"
 #include "camera/drivers/Distortion/CDistDrv.h"
+#include "camera/records/board_traits.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/objects/CLogger.h"
 
@@ -182,31 +183,18 @@ CDistDrv::Windows CDistDrv::BoardWindows(bool wide) const {
     const auto of = [wide](std::uint32_t width, std::uint32_t height, std::uint32_t heightWide) {
         return sRectSize{width, wide ? heightWide : height};
     };
-    const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
-    switch (board) {
-    case 160:
-    case 161:
-    case 174:
-    case 180 ... 183:
-    case 192:
-    case 196:
-    case 224:
+    switch (camera::board_traits().depth_windows) {
+    case camera::DepthWindows::small:
         return {of(640, 512, 400), of(640, 480, 360)};
-    case 172:
-    case 173:
-    case 175:
+    case camera::DepthWindows::large_for_projected:
         if (lensPair == LENS_PAIR_PROJECTED) return {of(1224, 936, 720), of(1152, 864, 648)};
         break;
-    case 80 ... 83:
-    case 162:
-    case 164:
-    case 167 ... 170:
-    case 194:
-    case 195:
+    case camera::DepthWindows::usual:
         break;
-    default:
+    case camera::DepthWindows::unknown:
         PELLUM_ERROR(debugLevel_,
-                     "Unsurpported platform %d! Please update the OUTPUT WINDOW CONFIG.\n", board);
+                     "Unsurpported platform %d! Please update the OUTPUT WINDOW CONFIG.\n",
+                     CEnvironment::instance->PlatformIdGet());
     }
     return {of(672, 480, 360), of(640, 480, 360)};
 }

@@ -1,8 +1,8 @@
 #include "camera/drivers/STROBE/CStrobeBosk.h"
 
 #include "camera/drivers/GPIO/CGPIODriverISP.h"
+#include "camera/records/board_traits.h"
 #include "pellum/check.h"
-#include "pellum/link/CEnvironment.h"
 
 #include <algorithm>
 #include <new>
@@ -12,20 +12,11 @@ namespace {
 constexpr unsigned light_pin = 12;
 constexpr float warmest_light = 2500, coolest_light = 7000; // K
 
-/// How much brighter its flash is than its pre-flash, with 8 fraction bits; 0 on a board without
-/// the light.
-unsigned gain_of_board() {
-    const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
-    return board == 160 || board == 161 || board == 174 || board == 196 ? 852
-           : board == 175                                               ? 678
-                                                                        : 0;
-}
-
 } // namespace
 
 CStrobeDriver* CStrobeBosk::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                        unsigned long) {
-    if (gain_of_board() == 0 || bus == nullptr) return nullptr;
+    if (camera::board_traits().bosk_gain == 0 || bus == nullptr) return nullptr;
     CStrobeDriver* const hDriver = new (std::nothrow) CStrobeBosk(name, parent, bus, true);
     PELLUM_CHECK(ASSERT, hDriver != 0);
     return hDriver;
@@ -35,7 +26,7 @@ CStrobeDriver* CStrobeDisplay::IsAttached(CSMBusController* bus, const char* nam
                                           unsigned long) {
     if (bus == nullptr) return nullptr;
     CStrobeDriver* const hDriver = new (std::nothrow)
-        CStrobeDisplay(name, parent, bus, CEnvironment::instance->PlatformIdGet() == 162);
+        CStrobeDisplay(name, parent, bus, camera::board_traits().display_has_pin);
     PELLUM_CHECK(ASSERT, hDriver != 0);
     return hDriver;
 }
@@ -53,7 +44,9 @@ int CStrobeBosk::Switch(bool on) {
     return 0;
 }
 
-unsigned int CStrobeBosk::gStrLookup(unsigned int, unsigned int) { return gain_of_board(); }
+unsigned int CStrobeBosk::gStrLookup(unsigned int, unsigned int) {
+    return camera::board_traits().bosk_gain;
+}
 
 void CStrobeBosk::GetWhitePointProjector(unsigned int, float* intensity, float* warmFraction,
                                          eFlashLEDType* type, sPerModuleLEDCalibData* calib) const {

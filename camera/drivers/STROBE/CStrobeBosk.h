@@ -40,7 +40,7 @@ class CStrobeBosk : public CStrobeDriver {
     std::uint16_t cctNow_ = 5500;
 };
 
-/// The display as that light: every board has it. The host lights it; only board 162 has the pin.
+/// The display as that light: every board has it. The host lights it; few boards have the pin.
 class CStrobeDisplay final : public CStrobeBosk {
   public:
     static CStrobeDriver* IsAttached(CSMBusController* bus, const char* name, CObject* parent,

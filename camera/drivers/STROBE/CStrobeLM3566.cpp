@@ -2,6 +2,7 @@
 
 #include "arch/saturate.h"
 #include "camera/devices/CBoardServices.h"
+#include "camera/records/board_traits.h"
 #include "pellum/check.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
@@ -32,7 +33,7 @@ enum Enable : unsigned {
     heed_ntc = 0x10,
     idle = 0x20, // with an output it is armed
 };
-constexpr std::uint8_t second_address = 0x67, boost_of_board_164 = 0x0D;
+constexpr std::uint8_t second_address = 0x67, boost_of_board = 0x0D;
 
 std::uint8_t ivfm_value(unsigned code) { return 0x41 | (code & 7) << 3; }
 std::uint8_t ivfm_of_board() {
@@ -59,18 +60,14 @@ constinit const CStrobeDualLED::Row CStrobeLM3566::row = {.leds = led::lm3566,
 CStrobeDriver* CStrobeLM3566::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                          unsigned long) {
     const int wired = CBoardServices::ConnectivitiesGet(0)->i2c[I2C_FLASH_STROBE0];
-    // clang-format off
-    switch (Board()) {
-    case 172: case 173: case 175:
-        CLogger::Print("LM3566 Skarn for Gosk devices mapping: vcConnect->I2Cs[I2C_FLASH_STROBE0]: 0x%x\n", wired);
-        [[fallthrough]];
-    case 80: case 81: case 82: case 83: case 167: case 168: case 169: case 170:
-        if (wired >= 0) bus = WiredBus(0);
-        break;
-    case 160: case 161: case 162: case 164: case 194: case 195: case 196:
+    const camera::BoardTraits& board = camera::board_traits();
+    if (board.gosk_flash)
+        CLogger::Print("LM3566 Skarn for Gosk devices mapping: "
+                       "vcConnect->I2Cs[I2C_FLASH_STROBE0]: 0x%x\n",
+                       wired);
+    if (board.flash_bus == camera::FlashBus::as_wired && wired >= 0) bus = WiredBus(0);
+    if (board.flash_bus == camera::FlashBus::bus_3)
         bus = CBoardServices::Instance()->SMBInstanceGet(3);
-    }
-    // clang-format on
     const auto revision = Registers{bus, row.address}.Probe(lm3566::revision);
     if (!revision) return nullptr;
     if (*revision < 3) {
@@ -84,7 +81,7 @@ CStrobeDriver* CStrobeLM3566::IsAttached(CSMBusController* bus, const char* name
 CStrobeLM3566::CStrobeLM3566(const char* name, CObject* parent, CSMBusController* bus)
     : CStrobeDualLED(name, parent, bus, row), chips_{chip_, Registers{WiredBus(1),
                                                                       lm3566::second_address}},
-      colourByChip_(Board() == 172 || Board() == 173) {
+      colourByChip_(camera::board_traits().flash_chip_per_colour) {
     chip_.Read(lm3566::revision);
     strobeOverrideC_ = 1;
     if (chips_[1].bus == nullptr) PELLUM_ERROR(debugLevel_, "Strobe Skarn 2 not found \n");
@@ -189,7 +186,7 @@ int CStrobeLM3566::Reset() {
         }
     }
     powerOn_ = true;
-    if (Board() == 164) WriteBoth(boost, boost_of_board_164);
+    if (camera::board_traits().flash_boost_is_set) WriteBoth(boost, boost_of_board);
     return 0;
 }
 
@@ -289,7 +286,7 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
     TakeOver();
     flashes_ = true;
     constexpr unsigned alone = 94; // an LED with this code takes all that a chip can give
-    if (Board() == 164) WriteBoth(boost, boost_of_board_164);
+    if (camera::board_traits().flash_boost_is_set) WriteBoth(boost, boost_of_board);
     const std::uint32_t override = totalStrobeOverride_.mainFlash;
     const auto amperes = Halves(override);
     led::Both codes = mixer_.scale(led::flash).codes(cstr);

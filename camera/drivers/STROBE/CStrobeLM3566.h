@@ -1,5 +1,5 @@
 #pragma once
-// A flash of two chips. Each drives a cool LED and a warm one; on boards 172 and 173 the first has
+// A flash of two chips. Each drives a cool LED and a warm one; on some boards the first has
 // both cool ones, and the second both warm ones.
 
 #include "camera/drivers/STROBE/CStrobeDualLED.h"

@@ -3,6 +3,7 @@
 #include "arch/mmio.h"
 #include "camera/devices/CBoardServices.h"
 #include "camera/drivers/sensor_control.h"
+#include "camera/records/board_traits.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
@@ -35,8 +36,6 @@ constexpr std::uint8_t start_up[][2] = {{0x00, 0x7A}, {0x01, 0x50}, {0x02, 0x00}
                                         {0x0C, 0x00}, {0x0D, 0xE1}, {0x0E, 0x0F}, {0x0F, 0x04},
                                         {0x11, 0x93}, {0x12, 0x39}, {0x13, 0x0B}};
 
-bool is_made_for(std::uint32_t board) { return board == 172 || board == 173 || board == 175; }
-
 } // namespace
 } // namespace lm3567
 
@@ -53,7 +52,7 @@ constinit const CStrobeDualLED::Row CStrobeLM3567::row = {.leds = led::lm3567,
 
 CStrobeDriver* CStrobeLM3567::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                          unsigned long) {
-    if (lm3567::is_made_for(Board()) &&
+    if (camera::board_traits().gosk_flash &&
         CBoardServices::ConnectivitiesGet(0)->i2c[I2C_FLASH_STROBE0] >= 0)
         bus = WiredBus(0);
     const auto revision = Registers{bus, row.address}.Probe(lm3567::revision);
@@ -110,14 +109,14 @@ bool CStrobeLM3567::IsP1Board() {
         return value;
     };
     const std::uint32_t revision = word(13);
-    return lm3567::is_made_for(Board()) &&
-           (word(0) >> 20 & 1 ||
-            (Board() == 175 ? revision == 8 : revision == 6 || revision == 10) ||
+    const camera::BoardTraits& board = camera::board_traits();
+    return board.gosk_flash &&
+           (word(0) >> 20 & 1 || (revision < 16 && board.p1_revisions >> revision & 1) ||
             (revision == 0xFFFFFFFF && word(12) == 1));
 }
 
 void CStrobeLM3567::PinSet(bool high) {
-    if (lm3567::is_made_for(Board()))
+    if (camera::board_traits().gosk_flash)
         arch::write32(lm3567::pre_flash_pin, high ? sensor_pin_high : 0);
 }
 

@@ -2,6 +2,8 @@
 
 #include "arch/saturate.h"
 #include "camera/drivers/FE/lsc_grid.h"
+#include "camera/records/board_traits.h"
+#include "camera/records/channels.h"
 #include "camera/records/pipeline/defect_list.h"
 #include "pellum/objects/CLogger.h"
 
@@ -167,10 +169,9 @@ std::optional<VisionScaling> DepthScaling(sRectSize input, const sBTRect& crop, 
 }
 
 sRectSize DepthInputSize(std::size_t ch, u32 board, sRectSize shape) {
-    constexpr u32 wider_boards[] = {0xA2, 0xA4, 0xAC, 0xAE, 0xAF, 0xC2, 0xC3};
     const bool oblong = 10 * u64{shape.width} > 14 * u64{shape.height};
-    if (ch != 0) return {640, oblong ? 360u : 480u};
-    if (std::ranges::count(wider_boards, board) != 0) return {672, oblong ? 360u : 480u};
+    if (ch != WIDE_CAM_CH) return {640, oblong ? 360u : 480u};
+    if (camera::traits_of(board).wide_depth_input) return {672, oblong ? 360u : 480u};
     return {640, oblong ? 400u : 512u};
 }
 

@@ -6,6 +6,7 @@
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/Timer/CISPTimer.h"
+#include "camera/records/board_traits.h"
 #include "camera/records/capture/pins.h"
 #include "camera/records/metadata.h"
 #include "camera/records/motion.h"
@@ -19,7 +20,6 @@ namespace {
 
 constexpr std::size_t stack_size = 4608;
 constexpr unsigned ticks_to_supply = 5;
-constexpr std::uint32_t board_without_second_module = 161;
 enum : unsigned { sif_frame_start = 4, sif_frame_end = 8 };
 
 } // namespace
@@ -32,12 +32,13 @@ CLensControllerEsko::CLensControllerEsko(const char* name, CObject* parent, int 
       lensCtrlTimer(CSystemConfigurator::Instance()->ISPTimerGet()) {
     PELLUM_CHECK_TEXT(ASSERT, "maxCh >= channels", channels <= std::size(channels_));
     PELLUM_CHECK(ASSERT, NULL != lensCtrlTimer);
-    const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
+    const camera::LensSupply boards = camera::board_traits().lens_supply;
     for (const lens::SupplyRow& row : generation.supplies)
-        if (row.boards[0] <= board && board <= row.boards[1]) supply_ = &row;
+        if (row.boards == boards) supply_ = &row;
     supplyOn_ = supply_ != nullptr;
-    if (!supplyOn_ && (board < 180 || board > 183))
-        CLogger::Print("%s: platform ID 0x%zx is not support\n", "CommonInit", std::size_t{board});
+    if (!supplyOn_ && boards != camera::LensSupply::constant)
+        CLogger::Print("%s: platform ID 0x%zx is not support\n", "CommonInit",
+                       std::size_t{CEnvironment::instance->PlatformIdGet()});
 
     constexpr const char* checks[] = {
         "i2cSema[i] != (SEMA)0", "risingVSynch[i] != (SEMA)0", "frameDoneSema[i] != (SEMA)0",
@@ -167,7 +168,8 @@ void CLensControllerEsko::DynamicVoltage() {
     float temperatures[2] = {};
     for (const std::size_t ch : {0, 1}) {
         const CLensCtrlDrv* const driver = channels_[ch].driver.get();
-        if (driver == nullptr || (ch == 1 && supply_->boards[0] == board_without_second_module))
+        // The q33 has no second module.
+        if (driver == nullptr || (ch == TELE_CAM_CH && supply_->boards == camera::LensSupply::q33))
             continue;
         const std::uint64_t stabiliser = driver->getCurret();
         currents[ch].oisX = static_cast<std::int16_t>(stabiliser);

@@ -2,6 +2,8 @@
 // How much voltage the coils of the rear cameras' actuators need, from what they draw: their own
 // resistance and that of the way to them.
 
+#include "camera/records/board_traits.h"
+
 #include <cstdint>
 #include <span>
 
@@ -19,7 +21,7 @@ struct SupplyPath {
 };
 
 struct SupplyRow {
-    std::uint32_t boards[2];
+    camera::LensSupply boards;
     float common; ///< ohms that both modules share
     SupplyPath module[2];
 };

@@ -4,9 +4,9 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/filters/PDE/debug_picture.h"
+#include "camera/records/board_traits.h"
 #include "camera/records/host/section_of_depth.h"
 #include "camera/records/host/sections.h"
-#include "pellum/link/CEnvironment.h"
 #include "rtxc/arm.h"
 
 #include <cstdio>
@@ -328,9 +328,8 @@ void RearPairFlow::SDoFGMSLoopFitLine() {
     if (!correction_.Update(fitting_.CalcScaleOffset({list, gmsPointCount_}, gmsScale,
                                                      part.width >> 16, part.height >> 16)))
         return;
-    constexpr std::uint32_t turned_board = 0xA1;
     const sPDE_GMSCorrections message =
-        correction_.Message(CEnvironment::instance->PlatformIdGet() == turned_board);
+        correction_.Message(camera::board_traits().cameras_are_turned);
     PDE_MESSAGE("PDE GMS corrections %d PPX=%f EFL=%f PPY=%f", message.corrId, message.x,
                 message.efl, message.y);
     if (!filter_.Post(WIDE_CAM_CH, CPDEPROC_OUTPUT_IC, {nullptr}, message))

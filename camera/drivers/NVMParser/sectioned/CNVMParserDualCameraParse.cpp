@@ -3,7 +3,7 @@
 #include "camera/drivers/NVMParser/blocks/header.h"
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
-#include "pellum/link/CEnvironment.h"
+#include "camera/records/board_traits.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
@@ -121,16 +121,12 @@ bool uses_sections(std::uint32_t sensor) {
     };
     return is_among(sensor, {0x337, 0x403, 0x503, 0x505}) ||
            (is_among(sensor, {0x353, 0x356, 0x372}) &&
-            is_among(CEnvironment::instance->PlatformIdGet(), {164, 172, 173, 175, 194, 195}));
+            camera::board_traits().modules_have_sections);
 }
 
 } // namespace
 
 } // namespace nvm::walk
-
-bool nvm::is_on_board_196() {
-    return CEnvironment::instance != nullptr && CEnvironment::instance->PlatformIdGet() == 196;
-}
 
 Parser* Parser::IsSupported(const char* name, CObject* parent, std::span<std::uint8_t> nvmData,
                             std::uint32_t sensorID) {

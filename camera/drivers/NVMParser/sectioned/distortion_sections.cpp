@@ -4,6 +4,7 @@
 #include "camera/drivers/NVMParser/blocks/optics.h"
 #include "camera/drivers/NVMParser/layout/printing.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
+#include "camera/records/board_traits.h"
 
 #include <cstdio>
 
@@ -50,7 +51,7 @@ constexpr Window large_window = {{1224, 1224}, {936, 936}, {720, 720}};
 struct Project {
     int project;
     Window window;
-    bool is_small_on_196;
+    bool follows_board;
     float pixel_size; ///< µm, where the section has none
     float scale_factor;
 };
@@ -122,8 +123,9 @@ Status ParseDistCalData(const Section& section, sDistortionCalData& record) {
     if (project == nullptr || (project->project == 0x35 && !form.is_short()))
         return section.Unsupported("ParseDistCalData");
 
-    const Window& window =
-        project->is_small_on_196 && is_on_board_196() ? small_window : project->window;
+    const Window& window = project->follows_board && camera::board_traits().modules_are_narrow
+                               ? small_window
+                               : project->window;
     std::ranges::copy(window.width, record.outputWindowWidth);
     std::ranges::copy(window.height, record.outputWindowHeight);
     std::ranges::copy(window.wide_height, record.outputWindowHeightWide);

@@ -108,7 +108,4 @@ void PrintData(const Section& section);
 constexpr bool is_wide(const Module& module) { return module.is_of({13, 23, 25, 35, 44}); }
 constexpr bool is_tele(const Module& module) { return module.is_of({14, 24, 26, 36, 54}); }
 
-/// The board whose cameras have other windows and nearer stops.
-bool is_on_board_196();
-
 } // namespace nvm

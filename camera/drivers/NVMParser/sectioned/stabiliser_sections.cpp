@@ -4,6 +4,7 @@
 #include "camera/drivers/NVMParser/blocks/focus_sensor.h"
 #include "camera/drivers/NVMParser/sectioned/hall_alignment.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
+#include "camera/records/board_traits.h"
 #include "pellum/objects/CLogger.h"
 
 namespace nvm::galdrin {
@@ -259,7 +260,9 @@ class SectionReader {
         compute_stops(rule, {column(drives, 0), column(drives, 1)},
                       drives.from(contacts_length / 2), record_.contactHardStop);
         record_.videoHardStopMargin = module_.project == 35 ? 35 : 25;
-        if (!module_.is({.project = 35, .version = 27}) || !is_on_board_196()) return;
+        if (!module_.is({.project = 35, .version = 27}) ||
+            !camera::board_traits().modules_are_narrow)
+            return;
         constexpr int inward[] = {-10 * 256, 20 * 256, -10 * 256, 20 * 256};
         for (unsigned stop = 0; stop < OIS_STOPS; ++stop)
             record_.contactHardStop[stop] += inward[stop];

@@ -2,7 +2,7 @@
 
 #include "camera/common/trace.h"
 #include "camera/drivers/sensor_control.h"
-#include "pellum/link/CEnvironment.h"
+#include "camera/records/board_traits.h"
 #include "pellum/make.h"
 
 namespace {
@@ -24,8 +24,7 @@ constexpr AltCamera alt_cameras[] = {
 } // namespace
 
 CPowerSupply* CPowerSupplyAlt::IsAttached(CSMBusController*, const char* name, CObject* parent) {
-    const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
-    if (!(board >= 167 && board <= 170) && !(board >= 180 && board <= 183)) return nullptr;
+    if (camera::board_traits().supply != camera::BoardSupply::lines_only) return nullptr;
     CPowerSupply* const hDriver = pellum::create<CPowerSupplyAlt>("hDriver != 0", name, parent);
     return hDriver;
 }

@@ -6,7 +6,7 @@
 #include "camera/drivers/POWER/Pirol/CPowerSupplyPirolQ57.h"
 #include "camera/drivers/POWER/Pirol/CPowerSupplyPirolW59.h"
 #include "camera/drivers/time_stamp.h"
-#include "pellum/link/CEnvironment.h"
+#include "camera/records/board_traits.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
@@ -50,11 +50,10 @@ CPowerSupply* CPowerSupplyPirol::IsAttached(CSMBusController* bus, const char* n
     }
     const pellum::Need need("hDriver != 0");
     CPowerSupply* const hDriver = [&]() -> CPowerSupply* {
-        switch (CEnvironment::instance->PlatformIdGet()) {
-        case 194:
-        case 195:
+        switch (camera::board_traits().supply) {
+        case camera::BoardSupply::pirol_q57:
             return pellum::create<CPowerSupplyPirolQ57>(need, name, parent, bus);
-        case 196:
+        case camera::BoardSupply::pirol_w59:
             return pellum::create<CPowerSupplyPirolW59>(need, name, parent, bus);
         default:
             return pellum::create<CPowerSupplyPirol>(need, name, parent, bus);
@@ -66,7 +65,7 @@ CPowerSupply* CPowerSupplyPirol::IsAttached(CSMBusController* bus, const char* n
 
 CPowerSupplyPirol::CPowerSupplyPirol(const char* name, CObject* parent, CSMBusController* bus)
     : CPowerSupply(name, parent, pirol::id), chip_(bus), gpioDrv_("GPIODrvPirol", this, bus),
-      board_(CEnvironment::instance->PlatformIdGet()) {
+      board_(camera::board_traits()) {
     Run();
 }
 
@@ -113,7 +112,7 @@ void CPowerSupplyPirol::CmdInit(bool full) {
     Play({put(0x901, 0x1A), put(0x903, 0x1A), put(0x905, 0x1A), put(0x907, 0x1A), put(0x909, 0x1A),
           put(0x90A, 0x81), put(0x90B, 0x1A), put(0x914, 0x81), put(0x915, 0x1A), put(0x91C, 0x81),
           put(0x91D, 0x1A), delay(2)});
-    if (full && board_ == 162) CmdTurnOnDevicePower(POWER_GROUPS_FRONT);
+    if (full && board_.starts_with_front_on) CmdTurnOnDevicePower(POWER_GROUPS_FRONT);
     DeviceStateSet(DeviceState::active);
     TracePoint(KTRACE_EVENT_PIROL_INIT_DONE);
 }

@@ -5,6 +5,7 @@
 #include "camera/drivers/GPIO/CGPIODriverPirol.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/POWER/Pirol/PirolBus.h"
+#include "camera/records/board_traits.h"
 
 class CPowerSupplyPirol : public CPowerSupply {
   public:
@@ -64,7 +65,7 @@ class CPowerSupplyPirol : public CPowerSupply {
     void SwitchOff(unsigned short reg, std::uint32_t othersOnBoard164);
     void SharedClockStop(ePowerGroup other);
 
-    const std::uint32_t board_;
+    const camera::BoardTraits& board_;
 };
 
 /// What the sequences of all boards print, for CPowerSupply::Report().

@@ -37,13 +37,13 @@ int CPowerSupplyPirol::CmdTurnOnDevicePower(std::uint32_t bits) {
                    bits, faults);
     if (bits & POWER_GROUPS_REAR) {
         Play({put(0x302, 1), put(0x309, 1)});
-        if (board_ == 164) Play({put(0x2800, 0xA5)});
+        if (board_.shares_load_switches) Play({put(0x2800, 0xA5)});
         Play({put(0x30B, 1), delay(2), put(0x900, 0x81)});
         cameraPowerBitEnable |= POWER_GROUP_SHARED;
     }
     if (bits & (POWER_GROUP_FCAM | POWER_GROUP_CORVI)) {
         Play({put(0x309, 0x81)});
-        if (board_ == 164) Play({put(0x2800, 0xA5), put(0x904, 0x81)});
+        if (board_.shares_load_switches) Play({put(0x2800, 0xA5), put(0x904, 0x81)});
     }
     if (bits & POWER_GROUP_WIDE) WideOn(bits);
     if (bits & POWER_GROUP_TELE) {
@@ -51,7 +51,7 @@ int CPowerSupplyPirol::CmdTurnOnDevicePower(std::uint32_t bits) {
         TeleOn();
     }
     if (bits & POWER_GROUP_FCAM) FrontOn(bits);
-    if ((bits & POWER_GROUP_CORVI) && (board_ == 162 || board_ == 164)) CorviOn();
+    if ((bits & POWER_GROUP_CORVI) && board_.feeds_infrared_alone) CorviOn();
     if (bits & POWER_GROUP_AUXILIARY)
         Play({put(0x30B, 1), delay(2), put(0x90A, 0x81), start_clock(2)});
     if (bits & POWER_GROUP_SHARED) Play({put(0x900, 0x81)});
@@ -78,7 +78,7 @@ void CPowerSupplyPirol::WideOn(std::uint32_t bits) {
 void CPowerSupplyPirol::TeleCycle(std::uint32_t bits) {
     if (AnyOn(POWER_GROUP_CORVI) || !IsLeftOn(POWER_GROUP_TELE, 0x307, bits)) return;
     SwitchOff(0x904, POWER_GROUP_FCAM);
-    if (board_ == 164) SwitchOff(0x902, POWER_GROUP_WIDE);
+    if (board_.shares_load_switches) SwitchOff(0x902, POWER_GROUP_WIDE);
     Play({put(0x908, 0x80), hold_reset(1), hold_reset(3)});
     Report("%s:sboff TS: %f Disable CAM1_SHUTDOWN=%x\n", ResetLine(1));
     Report("%s:snoff TS: %f Disable CAM3_SHUTDOWN=%x\n", ResetLine(3));
@@ -87,7 +87,7 @@ void CPowerSupplyPirol::TeleCycle(std::uint32_t bits) {
 
 void CPowerSupplyPirol::TeleOn() {
     Play({put(0x2300, 100), put(0x916, 0x41), put(0x305, 1)});
-    if (board_ == 164) Play({put(0x902, 0x81)});
+    if (board_.shares_load_switches) Play({put(0x902, 0x81)});
     Play({delay(2), start_clock(1)});
     TeleSupplyCheck();
     Play({put(0x307, 1), put(0x30C, 1), delay(2), put(0x904, 0x81), release_reset(1, plain_release),
@@ -105,7 +105,7 @@ void CPowerSupplyPirol::TeleSupplyCheck() {
     for (int i = 0; i < readings; ++i)
         volts += ManualConversionRead(ldo10, 0) / 4095.0 * 1.5 / readings;
     if (volts >= 0.85) return;
-    ScriptWrite(board_ == 164 ? 0x902 : 0x305, 0x40);
+    ScriptWrite(board_.shares_load_switches ? 0x902 : 0x305, 0x40);
     CLogger::Print("TELE Camera DVDD shorted error: LDO10= %fV\n", volts);
 }
 
@@ -135,9 +135,9 @@ void CPowerSupplyPirol::FrontOn(std::uint32_t bits) {
 }
 
 void CPowerSupplyPirol::CorviOn() {
-    if (board_ == 162) Play({put(0x2300, 0x6C)});
+    if (!board_.shares_load_switches) Play({put(0x2300, 0x6C)});
     Play({put(0x305, 1), put(0x307, 1), delay(2), put(0x908, 0x81)});
-    if (board_ == 164) Play({put(0x2800, 0xA5), put(0x904, 0x81)});
+    if (board_.shares_load_switches) Play({put(0x2800, 0xA5), put(0x904, 0x81)});
     Play({start_clock(2), release_reset(3, plain_release)});
     Report(pirol_line::corvi_on, ResetLine(3));
 }
@@ -147,7 +147,7 @@ void CPowerSupplyPirol::CorviOn() {
 /// The flash's bit stays set.
 int CPowerSupplyPirol::CmdTurnOffDevicePower(std::uint32_t bits) {
     CLogger::Print(" %s Start: TS: %f bitfield: 0x%x\n", __func__, TimeCodeSeconds(), bits);
-    if (board_ == 164) bits &= ~POWER_GROUP_FCAM; // its front camera stays on
+    if (board_.shares_load_switches) bits &= ~POWER_GROUP_FCAM; // its front camera stays on
     if (bits & POWER_GROUP_FLASH) Play({put(0x309, 0)});
     if ((bits & POWER_GROUP_SHARED) && !AnyOn(POWER_GROUPS_REAR)) {
         Play({put(0x900, 0x80)});
@@ -168,9 +168,9 @@ int CPowerSupplyPirol::CmdTurnOffDevicePower(std::uint32_t bits) {
     return 1;
 }
 
-/// Board 164 feeds other cameras through it, too.
-void CPowerSupplyPirol::SwitchOff(unsigned short reg, std::uint32_t othersOnBoard164) {
-    if (board_ != 164 || !AnyOn(othersOnBoard164)) Play({put(reg, 0x80)});
+/// Some boards feed other cameras through it, too: `sharers`.
+void CPowerSupplyPirol::SwitchOff(unsigned short reg, std::uint32_t sharers) {
+    if (!board_.shares_load_switches || !AnyOn(sharers)) Play({put(reg, 0x80)});
 }
 
 /// The front and the infrared camera have one clock.
@@ -191,7 +191,7 @@ void CPowerSupplyPirol::CamerasOff(std::uint32_t bits) {
     if (bits & POWER_GROUP_TELE) {
         Play({hold_reset(1)});
         SwitchOff(0x904, POWER_GROUP_FCAM | POWER_GROUP_CORVI);
-        if (board_ == 164) SwitchOff(0x902, POWER_GROUP_WIDE);
+        if (board_.shares_load_switches) SwitchOff(0x902, POWER_GROUP_WIDE);
         Play({stop_clock(1)});
         Report("%s: TS: %f Disble CAM1_SHUTDOWN=%x\n", ResetLine(1));
         Play({put(0x30C, 0)});
@@ -210,7 +210,7 @@ void CPowerSupplyPirol::CamerasOff(std::uint32_t bits) {
         Report(pirol_line::corvi_off, ResetLine(3));
         SharedClockStop(POWER_GROUP_FCAM);
         Play({put(0x908, 0x80)});
-        if (board_ == 164) SwitchOff(0x904, POWER_GROUP_TELE | POWER_GROUP_FCAM);
+        if (board_.shares_load_switches) SwitchOff(0x904, POWER_GROUP_TELE | POWER_GROUP_FCAM);
         if (!AnyOn(POWER_GROUP_TELE)) Play({put(0x305, 0), put(0x307, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_CORVI;
     }

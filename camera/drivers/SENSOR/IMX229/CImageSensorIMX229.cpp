@@ -3,17 +3,11 @@
 #include "arch/mmio.h"
 #include "camera/devices/CBoardServices.h"
 #include "camera/devices/CStrobeDriver.h"
+#include "camera/records/board_traits.h"
 
 #include <algorithm>
 
 namespace {
-
-bool is_platform(std::uint32_t first, std::uint32_t last) {
-    return imx::platform_id() >= first && imx::platform_id() <= last;
-}
-
-/// Elsewhere the link's rate is fixed.
-bool has_agile_mipi() { return is_platform(180, 183); }
 
 constexpr imx::Field imx229_multiplier{0x030C, 2};
 
@@ -31,7 +25,7 @@ CImageSensorIMX229::CImageSensorIMX229(const char* name, CObject* parent, CSMBus
     : CImageSensorFamily(chip, name, parent, bus, module, false) {
     configTot_ = imx229::IMX229_Configs.size();
     mipiFreqConfigTot_ = std::size(imx229::IMX229_V63x_MIPI_Freq);
-    if (is_platform(167, 170) || is_platform(180, 183)) CompanionCheck();
+    if (camera::board_traits().imx229_has_companion) CompanionCheck();
 }
 
 /// Only for the log.
@@ -176,14 +170,14 @@ int CImageSensorIMX229::AnalogGainUpdate(uBTColorEntry16 gain) {
 int CImageSensorIMX229::MipiFreqConfigSet(unsigned long index) {
     if (CImageSensor::MipiFreqConfigSet(index) != 0) return 1;
     if (!isStreaming_) return 0;
-    if (has_agile_mipi())
+    if (camera::board_traits().imx229_changes_rate)
         Queue({imx229_multiplier(imx229::IMX229_V63x_MIPI_Freq[index].multiplier),
                MipiTiming(IsBinned())});
     return Burst({{0x0314, 1}});
 }
 
 unsigned int CImageSensorIMX229::MipiFreqGet(unsigned long index) {
-    if (!has_agile_mipi() || index >= mipiFreqConfigTot_) return 0;
+    if (!camera::board_traits().imx229_changes_rate || index >= mipiFreqConfigTot_) return 0;
     return 6'000'000 * imx229::IMX229_V63x_MIPI_Freq[index].multiplier;
 }
 
@@ -268,7 +262,7 @@ void CImageSensorIMX229::ModuleInfoGet() {
 
 void CImageSensorIMX229::GetBasicModuleInfo(bool* a, bool* b, eSensorType* type, bool* c) {
     CImageSensorFamily::GetBasicModuleInfo(a, b, type, c);
-    *b = !is_platform(35, 36) && !is_platform(56, 57) && !is_platform(59, 62);
+    *b = camera::board_traits().imx229_is_flagged;
 }
 
 void CImageSensorIMX229::StaticDefectTableGet(unsigned int configNum,

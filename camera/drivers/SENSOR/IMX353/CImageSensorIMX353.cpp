@@ -2,6 +2,7 @@
 
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX353/IMX353RegSetting.h"
+#include "camera/records/board_traits.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
 
 using namespace imx::linked;
@@ -74,8 +75,8 @@ const imx::ModeTable& CImageSensorIMX353::ModesAt(unsigned long index) const {
 /// Those of one board need trims of their own against ripple on the supply.
 bool CImageSensorIMX353::IsPsrrModule() const {
     const imx::Nvm nvm = Nvm();
-    return imx::platform_id() == 161 && nvm[newLayout_ ? 35 : 2] == 15 && nvm[0x3D] == 1 &&
-           nvm[0x20] >= 3;
+    return camera::board_traits().wide_supply_ripples && nvm[newLayout_ ? 35 : 2] == 15 &&
+           nvm[0x3D] == 1 && nvm[0x20] >= 3;
 }
 
 const imx343::Tables& CImageSensorIMX353::TablesGet() const {

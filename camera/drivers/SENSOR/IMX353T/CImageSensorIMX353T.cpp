@@ -1,10 +1,9 @@
 #include "camera/drivers/SENSOR/IMX353T/CImageSensorIMX353T.h"
 
 #include "camera/drivers/SENSOR/IMX353/IMX353RegSetting.h"
+#include "camera/records/board_traits.h"
 
 namespace {
-
-constexpr std::uint32_t single_lane_platform = 164;
 
 constexpr auto IMX353T_ES2_198_Configs = [] {
     // clang-format off
@@ -35,7 +34,7 @@ CImageSensor* CImageSensorIMX353T::IsAttached(CSMBusController* bus, const char*
                                               const sSensorModuleDeviceData* module, std::uint8_t,
                                               unsigned long) {
     if (!imx::may_be(module, chip.id) || imx::chip_id(bus, chip.address) != chip.id ||
-        imx::platform_id() != single_lane_platform)
+        !camera::board_traits().tele_has_one_lane)
         return nullptr;
     return imx::create<CImageSensorIMX353T>(name, parent, bus, module);
 }
@@ -51,7 +50,7 @@ const imx::ModeTable& CImageSensorIMX353T::Modes() const { return imx353t_modes;
 
 int CImageSensorIMX353T::InitSettingsSet(unsigned int number) {
     const int result = CImageSensorIMX353::InitSettingsSet(number);
-    if (imx::platform_id() != single_lane_platform) return result;
+    if (!camera::board_traits().tele_has_one_lane) return result;
     PELLUM_CHECK_TEXT(ASSERT, "0", number < IMX353T_ES2_198_Configs.size());
     return Send({imx::linked::line_length(2 * IMX353T_ES2_198_Configs[number].lineLength),
                  imx::linked::lane_setting(0x81)});

@@ -2,6 +2,7 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
+#include "camera/records/board_traits.h"
 #include "pellum/port/port.h"
 
 namespace {
@@ -48,7 +49,7 @@ void wait_until_settled() {
     constexpr unsigned int rail = 3;
     std::uint32_t microseconds = 0;
     CPowerSupply* const supply = CPowerSupply::Instance();
-    if (supply != nullptr && imx::platform_id() >= 160 && imx::platform_id() <= 162)
+    if (supply != nullptr && camera::board_traits().sensor_start_is_known)
         microseconds = ClockToMicroSecondConvert(
             static_cast<std::uint32_t>(IspTimeCodeGet() - supply->GetPowerOnTimeCode(rail)));
     if (microseconds < 4000) pellum::port::sleep(static_cast<int>(4999 - microseconds) / 1000);

@@ -2,6 +2,7 @@
 
 #include "camera/drivers/SENSOR/IMX405/CImageSensorIMX405.h"
 
+#include "camera/records/board_traits.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
 #include "pellum/link/CEnvironment.h"
 
@@ -35,7 +36,6 @@ bool boot_argument_says_fast() {
     CEnvironment::instance->BootArg(0, &argument);
     return (argument >> 30 & 1) != 0;
 }
-bool board_is_fast() { return imx::platform_id() == 194 || imx::platform_id() == 195; }
 
 } // namespace
 
@@ -141,8 +141,10 @@ int CImageSensorIMX405::InitSettingsSet(unsigned int set) {
     ModeReadBack();
     const int result = Send({{0x5204, 0}});
     if (chip_.id != chip.id) return result;
-    if (board_is_fast()) CLogger::Print("IMX405 running on 24.000MHz\n");
-    if (board_is_fast() || &tables == &imx405::fast_405) return Send(fast_input);
+    if (camera::board_traits().sensor_clock_is_fast)
+        CLogger::Print("IMX405 running on 24.000MHz\n");
+    if (camera::board_traits().sensor_clock_is_fast || &tables == &imx405::fast_405)
+        return Send(fast_input);
     return result;
 }
 

@@ -1,5 +1,7 @@
 #include "camera/drivers/SENSOR/OV7736/CImageSensorOV7736.h"
 
+#include "camera/records/board_traits.h"
+
 namespace ov {
 namespace {
 
@@ -9,7 +11,6 @@ constexpr imx::Readout OV7736_Readout_Position[] = {{0, 655, 0, 487}};
 constexpr imx::ModeTable ov7736_modes = IMX_MODE_TABLE(OV7736_Configs, OV7736_Readout_Position);
 
 constexpr imx::Field variant{0x501F};
-constexpr unsigned board_with_other_clock = 7;
 
 } // namespace
 } // namespace ov
@@ -44,14 +45,14 @@ void CImageSensorOV7736::ModuleInfoGet() {
 
 /// Later modules have been measured again.
 void CImageSensorOV7736::ColoursRead() {
-    const std::size_t flag = imx::platform_id() == ov::board_with_other_clock ? 10 : 13;
+    const std::size_t flag = camera::board_traits().ov7736_has_other_clock ? 10 : 13;
     if (Nvm().bit(flag, 7)) ColoursSet(14);
 }
 
 int CImageSensorOV7736::InitSettingsSet(unsigned int number) {
     Send(restart);
     if (number != 0) return 0;
-    const unsigned divider = imx::platform_id() == ov::board_with_other_clock ? 0x02 : 0x12;
+    const unsigned divider = camera::board_traits().ov7736_has_other_clock ? 0x02 : 0x12;
     const imx::RegisterList list = ov::list_of(
         105, {ov::clocks(0x04), ov::control(ov::sleep), {0x3011, 0x09}, {0x3012, divider}},
         ov::OV7736_Configs[0], {{0x3811, 0x04}, ov::blocks(0x23), ov::control(ov::run)});

@@ -1,5 +1,7 @@
 #include "camera/drivers/SENSOR/OV7739/CImageSensorOV7739.h"
 
+#include "camera/records/board_traits.h"
+
 #include <algorithm>
 
 namespace ov {
@@ -9,7 +11,6 @@ constexpr imx::ModeTable ov7739_modes = IMX_MODE_TABLE(OV7739_Configs, OV7739_Re
 constexpr imx::Field test_pattern{0x503D};
 constexpr imx::Field fuses{0x3D00}, fuses_load{0x3D10};
 constexpr std::size_t fuse_count = 16;
-constexpr unsigned board_with_moved_colours = 8;
 
 } // namespace
 } // namespace ov
@@ -161,7 +162,7 @@ void CImageSensorOV7739::ModuleInfoGet() {
     info.LensIdValid = info.IRCFIdValid = 1;
     info.LensId = nvm[10] >> 2 & 3;
     info.IRCFId = nvm[13] & 0x0F;
-    const bool moved = imx::platform_id() == ov::board_with_moved_colours && nvm.bit(13, 7);
+    const bool moved = camera::board_traits().ov7739_colours_moved && nvm.bit(13, 7);
     ColoursSet(moved ? 14 : 11);
     info.IntegratorByte = 0;
     info.SerialBytes[0] = info.SerialBytes[1] = 0;

@@ -2,6 +2,7 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/SENSOR/VD56/CImageSensorVD56G2.h"
+#include "camera/records/board_traits.h"
 
 namespace {
 
@@ -14,8 +15,7 @@ constexpr imx::PowerSequence power_on = {up, true, 2};
 constexpr imx::PowerSequence power_off = {down, false, 0}, slow_power_off = {slow_down, false, 0};
 
 const imx::PowerSequence& power_off_of_board() {
-    constexpr std::uint32_t with_large_capacitors = 172;
-    return (imx::platform_id() & ~1u) == with_large_capacitors ? slow_power_off : power_off;
+    return camera::board_traits().infrared_ends_slowly ? slow_power_off : power_off;
 }
 
 } // namespace

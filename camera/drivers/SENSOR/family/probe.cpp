@@ -3,7 +3,6 @@
 #include "arch/big_endian.h"
 #include "camera/devices/CBoardServices.h"
 #include "camera/drivers/I2C/CSMBusController.h"
-#include "pellum/link/CEnvironment.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>
@@ -85,7 +84,5 @@ CSMBusController* bus_of_fakes() {
     PELLUM_CHECK(ASSERT, NULL != hI2C);
     return hI2C;
 }
-
-std::uint32_t platform_id() { return CEnvironment::instance->PlatformIdGet(); }
 
 } // namespace imx

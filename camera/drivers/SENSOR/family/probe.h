@@ -32,7 +32,6 @@ inline bool fake_is_wanted(const sSensorModuleDeviceData* module, std::uint16_t 
 /// 0 when nobody answers, which doesn't count as an error of the bus.
 std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device, Field place = model_id);
 CSMBusController* bus_of_fakes();
-std::uint32_t platform_id();
 
 template <typename Driver>
 Driver* create(auto... arguments) {

@@ -3,9 +3,10 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/DCN/attention/Resource.h"
 #include "camera/filters/PDE/patterns.h"
+#include "camera/records/board_traits.h"
+#include "camera/records/exposure/plans.h"
 #include "camera/records/host/section_of_depth.h"
 #include "camera/records/host/sections.h"
-#include "pellum/link/CEnvironment.h"
 
 using Attention = sCIspMetaDataSharedAttention;
 
@@ -97,9 +98,7 @@ bool CDcnAttnFiske::SkipsAttention(const DcnFrame& frame) const {
 }
 
 bool CDcnAttnFiske::LooksForObstruction(const Context& ctx) const {
-    const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
-    const bool canLook = (board >= 80 && board <= 83) || (board >= 167 && board <= 170);
-    return pCb->forceObstruction || (canLook && !ctx.hasFace);
+    return pCb->forceObstruction || (camera::board_traits().sees_obstruction && !ctx.hasFace);
 }
 
 void CDcnAttnFiske::Judge(DcnFrame&& frame) {

@@ -4,7 +4,7 @@
 
 #include "camera/drivers/NVSTORAGE/VIRTUAL/CNVStorageSection.h"
 #include "camera/filters/IC/algorithms/corrections.h"
-#include "pellum/link/CEnvironment.h"
+#include "camera/records/board_traits.h"
 
 #include <bit>
 
@@ -194,7 +194,6 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::InfoCommands() {
 
 void CImageCaptureAbrin::ConfigurationDescribe(u32 index, eContextSwitchConfiguration context,
                                                sCICConfigurationGet& answer) {
-    constexpr u32 boardWithOtherFocusPixels = 196;
     answer = {};
     if (hSensor == nullptr) return;
     CImageSensor& sensor = *hSensor;
@@ -239,8 +238,8 @@ void CImageCaptureAbrin::ConfigurationDescribe(u32 index, eContextSwitchConfigur
     answer.minExposure = GetMinExposure(switched ? answer.contextConfig : index);
     answer.maxExposure = sensor.MaxIntegrationTimeGet(switched ? answer.contextConfig : index);
     answer.fpcBufferSize = 4 * sensor.FocusPixelMaxCountGet(true);
-    const bool alternate = CEnvironment::instance->PlatformIdGet() == boardWithOtherFocusPixels;
-    answer.afeBufferSize = (6 * sensor.FocusPixelMaxCountGet(alternate) + 3) & ~u64{3};
+    answer.afeBufferSize =
+        (6 * sensor.FocusPixelMaxCountGet(camera::board_traits().more_focus_pixels) + 3) & ~u64{3};
 }
 
 void CImageCaptureAbrin::HwInfoFill(sCICHwInfo& info, bool strobeSerialNumber) {

@@ -10,7 +10,7 @@ namespace {
 int code_on(std::uint32_t board, sDynamicVoltageCurrent wide, sDynamicVoltageCurrent tele,
             float temperature) {
     for (const SupplyRow& row : fiske_supplies)
-        if (row.boards[0] <= board && board <= row.boards[1])
+        if (row.boards == camera::traits_of(board).lens_supply)
             return supply_code(row, {wide, tele}, temperature, 0.2f);
     return -1;
 }

@@ -88,12 +88,12 @@ void Bracketer::Manual(EITUpdateParams& set, u32 time, u16 gain,
 
 void Bracketer::Unified(EITUpdateParams& set, const sAEUnifiedFrame& frame, u32 camera,
                         float scale) const {
-    const bool smallSensor = (s.board >= 80 && s.board <= 83) || (s.board >= 167 && s.board <= 170);
     const u32 kind = std::min(camera, 2u); // wide, tele or front
     s32 table = table_preview;
     u64 eit = scaled_eit(Scaled(scale), factor_of(frame.evStep));
     if (frame.type != AE_UNIFIED_FRAME_PREVIEW_TABLE)
-        table = kind == 0 && smallSensor ? table_still_front : TableType(table_still + kind);
+        table = kind == 0 && s.board.wide_stills_as_front ? table_still_front
+                                                          : TableType(table_still + kind);
     if (frame.type == AE_UNIFIED_FRAME_STILL_TABLE)
         eit = BracketEITCorrection(eit, s.tables[table_correction + kind]);
     s.solver.ByTable(

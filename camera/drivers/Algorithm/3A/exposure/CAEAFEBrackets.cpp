@@ -207,8 +207,10 @@ bool CAEAFE::GetMetaDataBracketing(const Batch& batch, const sAEBracketingParams
     Follow(batch.meta);
     const Bracketer bracketer(*this, s, batch, params.plan.mode, params.plan.count);
     const PlanSides sides = sides_of(params, batch.meta);
-    const bool tele = batch.meta.channel == 1;
-    const bool wideGain = s.board == 196 || (mode.dual && (s.board == 194 || s.board == 195));
+    const bool tele = batch.meta.channel == TELE_CAM_CH;
+    using enum camera::LongFrameGain;
+    const bool wideGain =
+        s.board.long_frame_gain == always || (mode.dual && s.board.long_frame_gain == in_pairs);
 
     const auto expose = [&](EITUpdateParams& set, u32 index, bool forPartner) {
         const PlanSide& side = forPartner ? sides.partner : sides.own;

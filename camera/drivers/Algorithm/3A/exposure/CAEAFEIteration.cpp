@@ -285,8 +285,7 @@ u32 CAEAFE::Solve(u64 eit, EITUpdateParams& set) {
     }
     s.solver.ByTable(eit, previewTable ? u32{table_preview} : s.tableType, set);
     s.Solved(set);
-    // The rear cameras of these boards take a new frame length only with a new time.
-    const bool lengthCounts = previewTable && (s.board == 194 || s.board == 195) &&
+    const bool lengthCounts = previewTable && s.board.frame_length_needs_time &&
                               curMeta->channel < 2 && set.vFrameSize != Running().vFrameSize;
     if (!TimeChanges(set) && !s.limits.paramsChanged && !lengthCounts) set.request = request_gains;
     return ratio;

@@ -219,7 +219,7 @@ bool SlowSync::Weigh(const FlashMaps& maps, const TileMap& offLuma) {
             flash += added * share;
         }
     } all, salient;
-    const Map<float>& coverage = s.board == 160 || s.board == 161 ? flashCoverageB : flashCoverageA;
+    const Map<float>& coverage = s.board.flash_cover_is_other ? flashCoverageB : flashCoverageA;
     const Grid grid = s.meter.grid;
     ssWeakMaxLux = 0;
     ssWeakMinLux = -1;

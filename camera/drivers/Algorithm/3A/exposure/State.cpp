@@ -3,8 +3,8 @@
 namespace aaa::exposure {
 
 State::State(const CObject& core, Calibration& kept, u32 boardId)
-    : Part(core), calibration(kept), board(boardId), limits(core), tables(core, boardId != 161),
-      solver(core, limits, tables), meter(core) {
+    : Part(core), calibration(kept), board(camera::traits_of(boardId)), limits(core),
+      tables(core, !board.first_tele_tables), solver(core, limits, tables), meter(core) {
     constexpr u32 initialEIT = 300'000;
     curParams.vFrameSize = limits.virtFrmHeight;
     curParams.exposure = curParams.sifrShutter = initialEIT;

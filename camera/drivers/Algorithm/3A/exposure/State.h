@@ -5,6 +5,7 @@
 #include "camera/drivers/Algorithm/3A/exposure/Solver.h"
 #include "camera/drivers/Algorithm/3A/exposure/Target.h"
 #include "camera/drivers/Algorithm/3A/exposure/TileWeights.h"
+#include "camera/records/board_traits.h"
 
 namespace aaa::exposure {
 
@@ -24,7 +25,7 @@ struct State : Part {
     State(const CObject& core, Calibration& kept, u32 boardId);
 
     Calibration& calibration;
-    const u32 board;
+    const camera::BoardTraits& board;
     Limits limits;
     Tables tables;
     Solver solver;

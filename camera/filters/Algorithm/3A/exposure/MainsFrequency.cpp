@@ -1,6 +1,7 @@
 #include "camera/filters/Algorithm/3A/exposure/MainsFrequency.h"
 
 #include "camera/common/trace.h"
+#include "camera/records/board_traits.h"
 #include "camera/records/channels.h"
 
 namespace {
@@ -68,6 +69,6 @@ void MainsFrequency::Report(sAEPhotometerData data, bool apply, std::optional<st
         hint_ = detected_ = frequency;
     else if (data.status == AE_PHOTOMETER_FLICKER)
         Fix(frequency);
-    else if (data.status == AE_PHOTOMETER_STEADY && (board < 160 || board > 162))
+    else if (data.status == AE_PHOTOMETER_STEADY && !camera::traits_of(board).ignores_steady_light)
         fixed_ = hostTable ? none : 60 * hertz;
 }

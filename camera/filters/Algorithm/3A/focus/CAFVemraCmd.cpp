@@ -3,6 +3,7 @@
 
 #include "camera/drivers/Algorithm/3A/focus/report_rows.h"
 #include "camera/filters/Algorithm/3A/focus/state.h"
+#include "camera/records/board_traits.h"
 #include "camera/wire/properties.h"
 
 #include <functional>
@@ -82,14 +83,12 @@ void CmdSwitchGet(State& it, Record& record) {
 }
 
 void CmdNewCBAFStatsParamsSet(State& it, sAFNewCBAFStatsParams params) {
-    const u32 board = it.all.services.board();
-    const auto among = [board](u32 first, u32 last) { return board >= first && board <= last; };
+    const camera::BoardTraits& board = camera::traits_of(it.all.services.board());
     Switches& to = it.all.switches;
     to.filterBank = to.adaptiveSearch = to.adaptiveTracking = to.probe = to.hintV2 = params.enable;
-    const bool tiles = among(80, 83) || among(167, 170) || among(180, 183) || among(194, 196);
-    to.tiles = tiles ? params.enable : 0;
+    to.tiles = board.focus_by_tiles ? params.enable : 0;
     // Without results of the blur measurement the core goes by contrast.
-    to.blur = among(172, 173) || board == 175 ? params.enable : 0;
+    to.blur = board.focus_by_blur ? params.enable : 0;
 }
 
 void CmdNewCBAFSearchParamsSet(State& it, sAFNewCBAFSearchParams params) {

@@ -3,8 +3,8 @@
 #include "camera/filters/Algorithm/PDAF/axes.h"
 #include "camera/filters/Algorithm/PDAF/clock.h"
 #include "camera/filters/Algorithm/PDAF/debug/Trace.h"
+#include "camera/records/board_traits.h"
 #include "camera/records/channels.h"
-#include "pellum/link/CEnvironment.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>
@@ -16,11 +16,6 @@ namespace {
 using PixelEngine::TaskPool;
 
 constexpr int no_position = 9999;
-
-bool board_has_focus_maps() {
-    constexpr std::uint32_t board = 196;
-    return CEnvironment::instance != nullptr && CEnvironment::instance->PlatformIdGet() == board;
-}
 
 /// A result that says nothing.
 Output blank(std::size_t ch) {
@@ -36,7 +31,7 @@ Output blank(std::size_t ch) {
 // --- its life ------------------------------------------------------------------------------------
 
 Channel::Channel(std::size_t ch, ROIManager& roiManager)
-    : ch_(ch), roiManager_(roiManager), focusMapSupported_(board_has_focus_maps()) {
+    : ch_(ch), roiManager_(roiManager), focusMapSupported_(camera::board_traits().focus_maps) {
     PELLUM_CHECK(ASSERT, ch < ISP_CAMERA_CHANNEL_TOT);
     roiManager.channel = ch;
     reset();

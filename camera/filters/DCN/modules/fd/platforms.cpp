@@ -1,18 +1,12 @@
 #include "camera/filters/DCN/modules/fd/platforms.h"
 
 #include "camera/filters/DCN/modules/fd/refuse.h"
+#include "camera/records/board_traits.h"
 
 #include <iterator>
 
 namespace {
 
-struct Board {
-    std::uint32_t board, platform;
-};
-constexpr Board boards[] = {
-    {162, 1}, {172, 2}, {173, 2}, {175, 2}, {194, 2}, {195, 3}, {196, 4}, {167, 5},
-    {168, 6}, {169, 7}, {170, 8}, {80, 9},  {81, 10}, {82, 11}, {83, 12}, {174, 20},
-};
 constexpr const char* names[] = {"Q37",  "Q57",  "Q51",  "W59",  "V935", "V930", "V976",
                                  "V973", "V735", "V730", "V776", "V778", "V636", "V633",
                                  "V635", "V630", "Q87",  "Q81",  "W869", "Q22"};
@@ -20,9 +14,7 @@ constexpr const char* names[] = {"Q37",  "Q57",  "Q51",  "W59",  "V935", "V930",
 } // namespace
 
 SysPlatformId SysPlatformIdFromBoard(std::uint32_t board) {
-    for (const Board& it : boards)
-        if (it.board == board) return SysPlatformId{it.platform};
-    return kSysPlatformIdUnknown;
+    return SysPlatformId{camera::traits_of(board).detector_device(board)};
 }
 
 const char* SysPlatformName(SysPlatformId id) {
