@@ -342,7 +342,9 @@ constexpr std::uint16_t zoom_product(std::uint64_t first, std::uint64_t second) 
 }
 
 /// The channel whose statistics a channel may borrow.
-constexpr std::size_t partner_of(std::size_t ch) { return ch == 0 ? 1 : 0; }
+constexpr std::size_t partner_of(std::size_t ch) {
+    return ch == WIDE_CAM_CH ? TELE_CAM_CH : WIDE_CAM_CH;
+}
 
 /// Which of the two stream slots, and of the two statistics pipes, a channel uses.
 constexpr std::size_t slot_of(std::size_t ch) {

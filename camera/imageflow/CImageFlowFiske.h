@@ -187,7 +187,9 @@ class CImageFlowFiske : public CImageFlow {
     };
 
     /// The channel whose statistics filter this one may borrow.
-    static std::size_t Partner(std::size_t ch) { return ch == 0 ? 1 : 0; }
+    static std::size_t Partner(std::size_t ch) {
+        return ch == WIDE_CAM_CH ? TELE_CAM_CH : WIDE_CAM_CH;
+    }
     static bool HasInfraredCamera();
     static bool HasPool(eImageFlowBuffPool index);
     sImageFlowChDescrFiske& Fiske(std::size_t ch) const {
@@ -211,7 +213,9 @@ class CImageFlowFiske : public CImageFlow {
     void CreateBlurFilter(std::size_t ch);
     void JoinSharedPools(std::size_t ch);
     void LeaveSharedPools();
-    static std::uint8_t StatsPipeOf(std::size_t ch) { return ch == 1 || ch == 2 ? 1 : 0; }
+    static std::uint8_t StatsPipeOf(std::size_t ch) {
+        return ch == TELE_CAM_CH || ch == RGB_CAM_CH ? 1 : 0;
+    }
     void ShareStatistics(std::size_t ch);
 
     void StartAll(std::size_t ch, Filters filters) const;

@@ -5,8 +5,11 @@ namespace camera {
 
 /// How the back end takes a camera's pictures from memory.
 inline void back_end_input_set(std::size_t ch) {
-    CConfigDrv::Instance(nullptr)->BEIFConfig(ch, eQispBEIFChromaAlignment{2},
-                                              eQispBEIFPixFormat{0}, 1, eQispBEIFConfigInSel{0});
+    constexpr eQispBEIFChromaAlignment alignment{2};
+    constexpr eQispBEIFPixFormat format{0};
+    constexpr int luma_and_chroma = 1;
+    constexpr eQispBEIFConfigInSel input{0};
+    CConfigDrv::Instance(nullptr)->BEIFConfig(ch, alignment, format, luma_and_chroma, input);
 }
 
 } // namespace camera

@@ -185,7 +185,7 @@ void CDSControllerBase::SensorConfigSelect(Channel& chDescr, std::uint32_t confi
 
 void CDSControllerBase::RawRegionSet(Channel& chDescr, std::uint32_t configNum) {
     // The four-cell sensor at its full resolution: the pipeline gets a quarter of the pixels.
-    constexpr std::uint32_t quadra_sensor = 400, quadra_config = 3, quadra_mode = 2;
+    constexpr std::uint32_t quadra_sensor = 0x190, quadra_config = 3, quadra_mode = 2;
     const auto [width, height] = chDescr.cfgSize;
     chDescr.quadraRawRegion = chDescr.sensorID == quadra_sensor && configNum == quadra_config;
     if (chDescr.quadraRawRegion) {

@@ -13,7 +13,7 @@ using camera::must, camera::quotient;
 namespace {
 
 // The two sensors that can switch between configurations within a stream.
-constexpr std::uint32_t switching_sensor = 329, older_switching_sensor = 356;
+constexpr std::uint32_t switching_sensor = 0x149, older_switching_sensor = 0x164;
 
 sEITParams exposure_limits(std::uint32_t configNum, const sCICConfigurationGet& config,
                            std::uint32_t gainCap) {
@@ -51,10 +51,11 @@ bool switches_contexts(const sDSCChannelInfo& chDescr, std::uint32_t configNum) 
 /// Lines of a frame at that rate, as far as the configuration allows.
 std::uint32_t frame_length_at(const sDSCChannelInfo& chDescr, const sCICConfigurationGet& config,
                               std::uint16_t fps) {
-    constexpr std::uint32_t time_of_flight_sensor = 4496, two_lines_at_once_config = 7;
+    constexpr std::uint32_t time_of_flight_sensor = 0x1190;
+    constexpr std::uint32_t imx303 = 0x303, imx313 = 0x313, two_lines_at_once_config = 7;
     if (chDescr.sensorID == time_of_flight_sensor) return config.frameLength;
     std::uint64_t lineRate = quotient(std::uint64_t{config.pixelClock} << 8, config.lineLength);
-    if ((chDescr.sensorID == 771 || chDescr.sensorID == 787) &&
+    if ((chDescr.sensorID == imx303 || chDescr.sensorID == imx313) &&
         chDescr.configNum == two_lines_at_once_config)
         lineRate /= 2;
     const std::uint16_t rate = std::min(std::max(fps, config.minFrameRate), config.maxFrameRate);

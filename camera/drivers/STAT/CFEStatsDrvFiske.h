@@ -5,13 +5,16 @@
 #include "camera/drivers/FE/CLSCDrvFiske.h"
 #include "camera/drivers/PDP/CPDPDrvFiske.h"
 #include "camera/drivers/STAT/CFEStatsDrv.h"
+#include "camera/records/channels.h"
 
 class CFEStatsDrvFiske final : public CFEStatsDrv {
   public:
     CFEStatsDrvFiske(const char* name, CObject* parent, std::size_t channel, int engine);
 
     /// Bank 0 of channels 1 and 2 is the hardware's second.
-    static constexpr bool BanksSwapped(std::size_t channel) { return channel == 1 || channel == 2; }
+    static constexpr bool BanksSwapped(std::size_t channel) {
+        return channel == TELE_CAM_CH || channel == RGB_CAM_CH;
+    }
     static void Resume();
 
     int Reset() override;

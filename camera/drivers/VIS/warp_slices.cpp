@@ -3,6 +3,7 @@
 #include "camera/drivers/VIS/CGVSCore.h"
 #include "camera/drivers/VIS/focal_length.h"
 #include "camera/drivers/VIS/stabiliser.h"
+#include "camera/records/channels.h"
 
 #include <algorithm>
 #include <cmath>
@@ -55,7 +56,7 @@ sHomography GVSComputeTransformFromCameraMotion(const _sQuaternion& rotation,
     }
     if (lensShift != nullptr && it.galdrinControl) {
         const double scale = double{it.camera.lensPositionScalingFactor} * picIn.cropRatio /
-                             (picIn.channel == 0 ? 1.4 : 1.0);
+                             (picIn.channel == WIDE_CAM_CH ? 1.4 : 1.0);
         h[0][2] += lensShift->x * scale;
         h[1][2] += lensShift->y * scale;
     }

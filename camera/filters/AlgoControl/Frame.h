@@ -4,6 +4,7 @@
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/drivers/FE/routing.h"
 #include "camera/records/capture/messages.h"
+#include "camera/records/exposure/plans.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/host/metadata.h"
 #include "camera/records/metadata.h"
@@ -75,7 +76,7 @@ inline bool is_from_memory(const sMetaData& meta) {
 inline bool is_synchronised(const sMetaData& meta) { return meta.syncTag.chInSync >= 2; }
 /// Its bracket has a set of knobs for each frame.
 inline bool is_unified_bracket(const sMetaData& meta) {
-    return meta.ae.bracketMode >= 15 && meta.ae.bracketMode <= 17;
+    return ::is_unified_bracket(meta.ae.bracketMode);
 }
 inline sMultiPassProcessing passes_of(const sMetaData& meta) {
     return sMultiPassProcessing::of(meta.tm.multiPass);

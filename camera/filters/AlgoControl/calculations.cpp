@@ -287,7 +287,7 @@ float CalculateHDRScore(std::size_t ch, const sRGBHistStats& histograms) {
     float score = -0.002257f;
     for (std::size_t i = 0; i < std::size(wide); ++i) {
         const float share = float(histograms.bins[i / 2][254 + i % 2]) / float(total);
-        score += (ch == 0 ? wide : others)[i] * std::sqrt(std::sqrt(share));
+        score += (ch == WIDE_CAM_CH ? wide : others)[i] * std::sqrt(std::sqrt(share));
     }
     return std::clamp(score, 0.0f, 1.0f);
 }

@@ -4,6 +4,7 @@
 #include "camera/IspEngine/registers/blocks/statistics_fields.h"
 #include "camera/common/services/CLensService.h"
 #include "camera/drivers/FE/CConfigDrv.h"
+#include "camera/records/channels.h"
 #include "camera/system/tunables/TunableManager.h"
 
 #include <cstdio>
@@ -13,7 +14,7 @@ namespace done = isp::statistics::done;
 
 namespace {
 
-int engine_of(std::size_t channel) { return channel == 1 || channel == 2; }
+int engine_of(std::size_t channel) { return channel == TELE_CAM_CH || channel == RGB_CAM_CH; }
 constexpr std::uint64_t of_dma(std::uint32_t bits) { return std::uint64_t{bits} << 32; }
 
 struct DriverName {

@@ -556,7 +556,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
         return eDataDestination{DATA_DST_VELMO_START + static_cast<u32>(sifIndex)};
     }
     eRegisterBank Bank() const {
-        return channel == 1 || channel == 2 ? REGISTER_BANK_1 : REGISTER_BANK_0;
+        return channel == TELE_CAM_CH || channel == RGB_CAM_CH ? REGISTER_BANK_1 : REGISTER_BANK_0;
     }
 
     // --- contexts.cpp ---
@@ -602,7 +602,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool HasFlash() const { return hStrobe != nullptr && !HasProjector(); }
     bool IsInfrared() const { return HasProjector(); }
     /// Rows of exposure are written at both edges of a frame.
-    bool TriggersAtFrameStart() const { return HasProjector() || channel == 2; }
+    bool TriggersAtFrameStart() const { return HasProjector() || channel == RGB_CAM_CH; }
     bool IsSifrOn() const { return hSensor->IsSifrOnGet(config.index); }
     const sSensorModeConfig& SensorConfig() const { return *hSensor->ConfigGet(config.index); }
     u32 ReplayGetDMAInputIndex() const { return std::array{2u, 3u, 1u, 2u}[channel]; }

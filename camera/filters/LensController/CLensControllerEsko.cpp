@@ -8,6 +8,7 @@
 #include "camera/drivers/Timer/CISPTimer.h"
 #include "camera/records/board_traits.h"
 #include "camera/records/capture/pins.h"
+#include "camera/records/channels.h"
 #include "camera/records/metadata.h"
 #include "camera/records/motion.h"
 #include "camera/system/CSystemConfigurator.h"

@@ -7,6 +7,7 @@
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/LensCtrlDrv/LensBench.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
+#include "camera/records/channels.h"
 #include "camera/records/host/metadata.h"
 #include "camera/records/lens/focus_calibration.h"
 #include "camera/records/lens/optics_calibration.h"
@@ -194,7 +195,7 @@ void CLensControllerEsko::CmdApsFieldCalibration(const Head& head, sLCApsFieldCa
     const Channel& channel = ChannelOf(head);
     if (channel.driver == nullptr) return;
     const RearCameraPower power;
-    const bool second = head.channel == 1;
+    const bool second = head.channel == TELE_CAM_CH;
     if (second) {
         CLensCtrlDrv* const neighbour = channels_[0].driver.get();
         const bool moves = neighbour != nullptr && neighbour->Stabiliser() != nullptr;

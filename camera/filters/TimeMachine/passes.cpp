@@ -1,6 +1,7 @@
 #include "camera/filters/TimeMachine/passes.h"
 
 #include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "camera/records/exposure/plans.h"
 #include "pellum/check.h"
 #include "pellum/objects/machine_rows.h"
 
@@ -38,7 +39,7 @@ sMultiPassProcessing MultiPassOf(const ChTimeMachineState& channel, const sMetaD
 void SetMultiPassPerBracket(sCIspBracketingTuningInfo& tuning, const sMetaData& meta,
                             sMultiPassProcessing& passes) {
     const std::uint32_t number = meta.tm.uBracketingCount;
-    if (is_infrared(meta) || meta.ae.bracketMode < 15 || meta.ae.bracketMode > 17 ||
+    if (is_infrared(meta) || !is_unified_bracket(meta.ae.bracketMode) ||
         number >= tuning.bracketCount)
         return;
     const sCIspBracketingTuningInfo::Bracket& bracket = tuning.brackets[number];

@@ -5,6 +5,7 @@
 #include "camera/bases/post.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/filters/VisionResize/subsampling.h"
+#include "camera/records/channels.h"
 #include "camera/records/host/metadata.h"
 #include "camera/records/metadata.h"
 #include "pellum/port/port.h"
@@ -157,7 +158,7 @@ bool CVisionResizeFiske::InputProcessCommon(Frame& frame) {
     const sMetaData* const pMetaData = frame.meta.as<sMetaData>();
     PELLUM_CHECK(PRE, pMetaData != nullptr);
     const sMetaData& meta = *pMetaData;
-    const bool swapped = channel_ == 1 || channel_ == 2;
+    const bool swapped = channel_ == TELE_CAM_CH || channel_ == RGB_CAM_CH;
     const eRegisterBank bank =
         frame.info.bank == (swapped ? 0 : 1) ? REGISTER_BANK_1 : REGISTER_BANK_0;
     frame.bank = bank;

@@ -33,6 +33,14 @@ enum eAEBracketingMode : std::uint32_t {
     AE_BRACKET_MODE_NONE = 255,
 };
 
+/// All frames are planned together, for one camera or for several.
+constexpr bool is_unified_bracket(std::uint32_t mode) {
+    return mode >= AE_BRACKET_MODE_UNIFIED && mode <= AE_BRACKET_MODE_MULTI_CHANNEL;
+}
+constexpr bool is_hdr_bracket(std::uint32_t mode) {
+    return mode == AE_BRACKET_MODE_HDR || mode == AE_BRACKET_MODE_DUAL_HDR;
+}
+
 enum eAEBracketFrameType : std::int16_t {
     AE_BRACKET_FRAME_SHORT,
     AE_BRACKET_FRAME_STABILISED,

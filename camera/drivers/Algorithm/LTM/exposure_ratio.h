@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camera/records/exposure/plans.h"
 #include "camera/records/metadata.h"
 
 #include <algorithm>
@@ -12,7 +13,7 @@ inline float computeExposureRatio(const sMetaData& meta) {
     float ratio =
         factor(ae.hdrRatio) * factor(ae.gainDigi) * factor(ae.ev0Ratio) * factor(ae.aeLockRatio);
     const std::uint8_t mode = ae.bracketMode;
-    if (meta.proc.hithUseCase && (mode == 1 || mode == 6 || (mode >= 15 && mode <= 17)))
+    if (meta.proc.hithUseCase && (is_hdr_bracket(mode) || is_unified_bracket(mode)))
         ratio *= factor(ae.bracketingExpRatio);
     return meta.hr.on ? ratio * std::clamp(meta.hr.gain / 4096.0f, 1.0f, 15.999f) : ratio;
 }

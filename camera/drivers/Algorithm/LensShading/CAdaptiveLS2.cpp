@@ -1,5 +1,7 @@
 #include "camera/drivers/Algorithm/LensShading/CAdaptiveLS2.h"
 
+#include "camera/records/channels.h"
+
 #include <cmath>
 #include <functional>
 #include <memory>
@@ -27,8 +29,8 @@ void make_built_in(std::uint32_t channel, ProfileSetRecord& set) {
             positions[i] = std::uint16_t((i * end + steps - 1) / steps);
         return std::uint16_t(positions.size());
     };
-    set.gridWidth = space(set.gridX, channel == 0 ? 4095 : 1376);
-    set.gridHeight = space(set.gridY, channel == 0 ? 3023 : 968);
+    set.gridWidth = space(set.gridX, channel == WIDE_CAM_CH ? 4095 : 1376);
+    set.gridHeight = space(set.gridY, channel == WIDE_CAM_CH ? 3023 : 968);
 }
 
 /// Where the middles of a thumbnail's blocks lie on the sensor.

@@ -2,6 +2,8 @@
 
 #include "camera/drivers/SENSOR/IMX303/CImageSensorIMX303.h"
 
+#include "camera/records/channels.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -83,7 +85,8 @@ int CImageSensorIMX303::GetLPDPChannelAssignment(int channel) {
         version == 12 || (build == 80 && (config == 2 || config == 4 || config == 6 ||
                                           config == 8 || config == 144));
     const bool notChannel0 = version == 10 || (config == 0 && build == 0 && esRevision_ < 2);
-    return channel != 1 && (onlyChannel1 || (channel == 0 && notChannel0)) ? -1 : 2;
+    return channel != TELE_CAM_CH && (onlyChannel1 || (channel == WIDE_CAM_CH && notChannel0)) ? -1
+                                                                                               : 2;
 }
 
 // --- the rate ------------------------------------------------------------------------------------

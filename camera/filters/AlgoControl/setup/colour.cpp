@@ -3,6 +3,7 @@
 
 #include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/records/exposure/plans.h"
 
 namespace algo {
 namespace {
@@ -53,8 +54,7 @@ void FrameSetup::LCESetup() {
 
 const ToneCurve& FrameSetup::ToneCurveChoose() {
     if (frame.general()) {
-        const bool linear_bracket =
-            ae.bracketingCapture && (ae.bracketMode == 1 || ae.bracketMode == 6);
+        const bool linear_bracket = ae.bracketingCapture && is_hdr_bracket(ae.bracketMode);
         if (linear_bracket && noi.bSqrtToneCurve) return sqrtToneCurve;
         const auto* const given = record_in<sToneCurveMetaData>(meta.proc.toneCurveBufRef);
         return given != nullptr ? given->curve : noi.toneCurveDefault;

@@ -3,6 +3,7 @@
 #include "arch/saturate.h"
 #include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/records/exposure/plans.h"
 
 namespace algo {
 namespace {
@@ -132,7 +133,7 @@ void FrameSetup::CTFSetup() {
         noi.bypassTF = true;
         return block.CTFBypass(true);
     }
-    const bool bracket = ae.bracketingCapture && (ae.bracketMode == 1 || ae.bracketMode == 6);
+    const bool bracket = ae.bracketingCapture && is_hdr_bracket(ae.bracketMode);
     const bool idle_slave = d.follows(meta) && d.camProcModeCurr != CISP_CAM_PROCESSING_MODE_COLOR;
     const bool bypass =
         bracket || idle_slave || (Corrected() && hostRaw != nullptr && hostRaw->ctfOffInReplay);

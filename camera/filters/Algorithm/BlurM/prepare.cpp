@@ -3,6 +3,7 @@
 #include "arch/saturate.h"
 #include "camera/filters/Algorithm/BlurM/BlurM.h"
 #include "camera/filters/Algorithm/BlurM/print.h"
+#include "camera/records/channels.h"
 #include "pellum/check.h"
 
 #include <algorithm>
@@ -128,7 +129,7 @@ struct Law {
 constexpr Law laws[] = {{5.3261962f, 1.052176f, 6, 0.4f, 0.5f, 4, 4},
                         {-1.9355838f, 0.95736754f, 31, 0.15f, 0.2f, 1, 0.4f}};
 
-const Law& law_of(const Context& context) { return laws[context.channel == 1]; }
+const Law& law_of(const Context& context) { return laws[context.channel == TELE_CAM_CH]; }
 
 float threshold(const Context& context, const sBlurMLevel& level, std::size_t object) {
     constexpr float most = 30;

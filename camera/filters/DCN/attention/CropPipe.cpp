@@ -33,7 +33,7 @@ int CropPipe::Create(CObject* parent) {
 }
 
 void CropPipe::SetFocusPixels(const PDAF::ISP::PDP* params, std::int16_t blackLevel) {
-    constexpr std::uint32_t registers = 0x6002C;
+    constexpr std::uint32_t first_register = 0x6002C; // of the focus pixels' block
     auto& pdp = config_.pipe[pipe_id].pdp;
     pdp.enable = params != nullptr;
     if (params == nullptr) return;
@@ -44,7 +44,7 @@ void CropPipe::SetFocusPixels(const PDAF::ISP::PDP* params, std::int16_t blackLe
     pdp.tblSize = std::size(params->gainTable);
     static_assert(sizeof(params->gainTable) <= sizeof(pdp.gainMem));
     std::ranges::copy(params->gainTable, pdp.gainMem);
-    for (std::uint32_t at = registers; std::uint32_t & it : pdp.registers) {
+    for (std::uint32_t at = first_register; std::uint32_t & it : pdp.registers) {
         resource_->pRegConfig->ReadRegValue(at, it);
         at += 4;
     }

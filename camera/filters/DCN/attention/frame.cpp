@@ -12,8 +12,6 @@ using Attention = sCIspMetaDataSharedAttention;
 
 namespace {
 
-constexpr std::uint8_t no_bracket = 255;
-
 /// Flows that only want to know whether somebody looks, once.
 bool is_authentication(const sMetaData& meta) {
     const eKVZFlow flow = face_flow_of(meta);
@@ -93,8 +91,8 @@ bool CDcnAttnFiske::SkipsAttention(const DcnFrame& frame) const {
     const sMetaData& meta = *frame.meta();
     if (cb.skipAdNet) return true;
     if (cb.perfTest) return frame.number() % 2 != 0;
-    return cb.skipsAfterEngagement && cb.hasEngaged && meta.ae.bracketMode == no_bracket &&
-           is_authentication(meta);
+    return cb.skipsAfterEngagement && cb.hasEngaged &&
+           meta.ae.bracketMode == AE_BRACKET_MODE_NONE && is_authentication(meta);
 }
 
 bool CDcnAttnFiske::LooksForObstruction(const Context& ctx) const {
@@ -124,7 +122,7 @@ void CDcnAttnFiske::Judge(DcnFrame&& frame) {
     }
     const auto ctxIdx = static_cast<std::uint32_t>(index);
     Context& ctx = it.ctxs[ctxIdx];
-    ctx.isBio = frame.meta()->ae.bracketMode < no_bracket;
+    ctx.isBio = frame.meta()->ae.bracketMode < AE_BRACKET_MODE_NONE;
     ctx.skipsAttention = skipsAttention;
     ctx.status = Attention::hadContext;
     ctx.attention = {};

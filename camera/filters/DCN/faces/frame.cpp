@@ -7,6 +7,7 @@
 #include "camera/filters/DCN/faces/face_network.h"
 #include "camera/filters/DCN/network_samples.h"
 #include "camera/filters/PDE/patterns.h"
+#include "camera/records/exposure/plans.h"
 #include "camera/records/host/section_of_depth.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
@@ -398,7 +399,8 @@ void CFDDcnProcFiske::Report(const FrameContext& ctx, const sCIspFwDetectorFDRes
         return static_cast<int>(codes / ISP_TIME_CODES_PER_MS);
     };
     constexpr double pixels = DcnFrame::width * DcnFrame::height;
-    const bool isBracketed = meta.ae.bracketMode == 11 || meta.ae.bracketMode == 12;
+    const bool isBracketed = meta.ae.bracketMode == AE_BRACKET_MODE_IR_PROBE_PAIRS ||
+                             meta.ae.bracketMode == AE_BRACKET_MODE_IR_SECRET_PROBE;
     const auto say = flow == KVZ_FLOW_ATTENTION || flow > 3 ? CLogger::Print : CLogger::Log;
     say("fr %d %s Face %d/%d, Q %zu, (%4d/%d), [%s %3d, %d:%d] Fl %d Rsv %d Done %d MMS %.1f\n",
         ctx.frameId, "I", results.numResultsInFov, results.numResults,

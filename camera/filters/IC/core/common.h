@@ -19,6 +19,7 @@
 #include "camera/drivers/Timer/CISPTimer.h"
 #include "camera/filters/IC/CImageCaptureAbrin.h"
 #include "camera/filters/IC/projector/CProjectorControl.h"
+#include "camera/records/exposure/plans.h"
 #include "camera/system/CSystemConfigurator.h"
 
 namespace port = pellum::port;
@@ -27,7 +28,7 @@ namespace ic {
 
 inline constexpr u32 interface_mipi = 0, interface_lpdp = 1; ///< CImageSensor::InterfaceType()
 inline constexpr u32 no_tag = 0xDEADBEEF;
-inline constexpr u8 no_bracket = 255;
+inline constexpr u8 no_bracket = AE_BRACKET_MODE_NONE;
 inline constexpr u32 trace_split_pd = 2; ///< of Options::debug
 inline constexpr std::size_t helper_stack = 1536;
 

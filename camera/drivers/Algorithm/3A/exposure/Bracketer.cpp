@@ -1,5 +1,7 @@
 #include "camera/drivers/Algorithm/3A/exposure/Bracketer.h"
 
+#include "camera/records/channels.h"
+
 namespace aaa::exposure {
 
 namespace {
@@ -44,7 +46,7 @@ void Bracketer::Still(EITUpdateParams& set, bool tele, float scale) const {
 }
 
 void Bracketer::Stabilised(EITUpdateParams& set, s16 type, bool wideGain, float scale) const {
-    const bool tele = meta_.channel == 1;
+    const bool tele = meta_.channel == TELE_CAM_CH;
     if (type == AE_BRACKET_FRAME_SHORT) return Still(set, tele, scale);
     const TableType table = tele ? table_long_tele : table_long;
     TableOptions options = {.noEITClamp = true, .frameHeight = meta_.ae.vFrameSize};
@@ -55,7 +57,7 @@ void Bracketer::Stabilised(EITUpdateParams& set, s16 type, bool wideGain, float 
     const u64 ratio = gain_for(target, std::max(s.meter.curSceneBrightnessEstimate, 5u));
     const u64 eit = ratio * Scaled(scale) * s.target.exposureBiasRatio >> 16;
     options.noMaxExposure = true;
-    s.limits.blankGainCap = wideGain && meta_.channel == 0 ? 120 * unity : 0;
+    s.limits.blankGainCap = wideGain && meta_.channel == WIDE_CAM_CH ? 120 * unity : 0;
     s.solver.ByTable(eit, table, set, options);
     s.limits.blankGainCap = 0;
     set.sifrOn = set.sifrTurningOff = 0;

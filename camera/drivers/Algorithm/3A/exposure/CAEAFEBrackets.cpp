@@ -2,6 +2,8 @@
 
 #include "camera/drivers/Algorithm/3A/exposure/Bracketer.h"
 
+#include "camera/records/channels.h"
+
 #include <bit>
 #include <tuple>
 
@@ -260,7 +262,7 @@ bool CAEAFE::GetMetaDataRGBIRBracketing(const Batch& batch, const sAEBracketingP
         const s16 step = params.exposures.evSteps[index];
         const u32 strobe = params.infrared.irStrobe[index];
         if (still)
-            bracketer.Still(set, batch.meta.channel == 1);
+            bracketer.Still(set, batch.meta.channel == TELE_CAM_CH);
         else
             bracketer.Step(set, step);
         bracketer.Finish(set, index);
@@ -291,7 +293,7 @@ bool CAEAFE::GetMetaDataUnifiedBracketing(const Batch& batch,
     Follow(batch.meta);
     const Bracketer bracketer(*this, s, batch, plan.mode, plan.count);
     // A pair's bracket is built for the other rear camera.
-    const u32 camera = dual ? batch.meta.channel != 1 : batch.meta.channel;
+    const u32 camera = dual ? batch.meta.channel != TELE_CAM_CH : batch.meta.channel;
     const float scale = dual ? quotient(partner.sensitivity, own.sensitivity) : 1;
     EITUpdateParams& set = s.curParams;
     batch.ae.ir.irExposure = 0;

@@ -2,6 +2,8 @@
 
 #include "camera/drivers/Algorithm/3A/exposure/CAEAFE.h"
 
+#include "camera/records/channels.h"
+
 #include <tuple>
 
 using namespace aaa;
@@ -203,7 +205,8 @@ void CAEAFE::EstimateCurrentBrightness() {
 
 /// In frames. A frame with a short exposure leaves most sensors time to take settings earlier.
 CAEAFE::Latencies CAEAFE::LatenciesOf(const sMetaData& meta) const {
-    const bool slow = meta.channel == 1 || (meta.channel == 2 && meta.syncTag.chInSync >> 1 != 0);
+    const bool slow = meta.channel == TELE_CAM_CH ||
+                      (meta.channel == RGB_CAM_CH && meta.syncTag.chInSync >> 1 != 0);
     return s.solver.sifrMode && s.solver.sifrHold && !slow ? Latencies{2, 1} : Latencies{3, 2};
 }
 
@@ -324,8 +327,9 @@ void CAEAFE::Process(u32 flickerFreq, const sMetaData& meta, bool hold, bool kee
     s.holdExposure = hold;
     s.contextSwitchConfigNext = CONTEXT_SWITCH_CONFIG_NONE;
     const bool leads = meta.masterCam && meta.masterCamPreview;
-    s.faces.outputGainScale =
-        leads && (meta.channel == 1 || meta.channel == 2) ? 1.5f : s.faces.outputGainScaleDefault;
+    s.faces.outputGainScale = leads && (meta.channel == TELE_CAM_CH || meta.channel == RGB_CAM_CH)
+                                  ? 1.5f
+                                  : s.faces.outputGainScaleDefault;
     FollowWindow(meta);
     const bool switched = FollowSensor(meta, flickerFreq);
     EITUpdateParams& set = s.curParams;

@@ -1,5 +1,6 @@
 #include "camera/drivers/Algorithm/3A/focus/StepRule.h"
 
+#include "camera/records/channels.h"
 #include "camera/records/metadata.h"
 
 namespace aaa::focus {
@@ -41,8 +42,9 @@ Bend Bend::through(double y0, double y1, double y2, double before, double last) 
 void StepRule::InitAdaptiveStepSizeParams(const Optics& optics, bool video, bool blur,
                                           bool referenceScan) {
     const bool hurried = blur && !video;
-    const s16 fit = hurried ? sweep_step(optics.frameRate, 500, optics.channel == 1 ? 7 : 6)
-                            : sweep_step(optics.frameRate, 900, 10);
+    const s16 fit = hurried
+                        ? sweep_step(optics.frameRate, 500, optics.channel == TELE_CAM_CH ? 7 : 6)
+                        : sweep_step(optics.frameRate, 900, 10);
     if (referenceScan && !video) {
         minStepSize = resetStepSize = maxStepSize = reference_step;
     } else {

@@ -2,6 +2,8 @@
 
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
 
+#include "camera/records/channels.h"
+
 int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) {
     namespace own = ae_vemra_command;
     namespace base = ae_command;
@@ -268,7 +270,9 @@ bool AEChannel::CmdPropertyWrite(u32 property, u32 value) {
         return true;
     case AE_PROPERTY_EXPOSURE_SCALE:
         // The wide camera is the measure of the others. It speaks for the tele camera.
-        if (AEChannel* const camera = ch != 0 ? this : value != unity ? owner.RecordOf(1) : nullptr)
+        if (AEChannel* const camera = ch != WIDE_CAM_CH ? this
+                                      : value != unity  ? owner.RecordOf(TELE_CAM_CH)
+                                                        : nullptr)
             camera->chConfig.sensitivity = camera->restingSensitivity = float(value) / unity;
         return true;
     default:

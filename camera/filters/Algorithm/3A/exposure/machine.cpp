@@ -2,6 +2,7 @@
 
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
+#include "camera/records/channels.h"
 #include "camera/records/exposure/tele_light.h"
 #include "pellum/objects/machine_rows.h"
 
@@ -90,7 +91,9 @@ AEChannel::AEChannel(CAEVemra& filter, std::size_t channel, CAEAFE* core)
                                     this, STATE_AE_IDLE, 10, 10, 10);
     PELLUM_CHECK_TEXT(ASSERT, "pcaeRec->hFSM != 0", hFSM != nullptr);
     // The lenses of these cameras pass less light than the wide one's.
-    chConfig.sensitivity = restingSensitivity = ch == 1 ? tele_sensitivity : ch == 4 ? 2.611f : 1;
+    chConfig.sensitivity = restingSensitivity = ch == TELE_CAM_CH ? tele_sensitivity
+                                                : ch == 4         ? 2.611f
+                                                                  : 1;
 }
 
 AEChannel::~AEChannel() { CFSM::Instance()->Delete(hFSM); }

@@ -4,6 +4,7 @@
 #include "camera/common/services/CLensService.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/filters/Algorithm/3A/focus/CAFProcess.h"
+#include "camera/records/channels.h"
 
 namespace af {
 
@@ -170,7 +171,7 @@ void CAFProcess::SharePhaseRegion() {
     state.phase.region = {u16(x), u16(y), u16(width), u16(height)};
     if (!Leads()) return;
     EachDependent([&](State& other) {
-        CProcWindowService::MapRawNormalizedRect(meta.msFovRatio[state.channel == 0],
+        CProcWindowService::MapRawNormalizedRect(meta.msFovRatio[state.channel == WIDE_CAM_CH],
                                                  &state.phase.region, &other.phase.region);
     });
 }

@@ -2,6 +2,8 @@
 
 #include "camera/filters/Algorithm/3A/focus/CAFProcess.h"
 
+#include "camera/records/channels.h"
+
 namespace af {
 
 namespace {
@@ -72,7 +74,7 @@ void CAFProcess::CompleteFlash() {
     } else {
         if (!stream.flashFocusDone) return;
         finish(state);
-        if (several && meta.masterCamPreview != 1 && state.channel != 0) return;
+        if (several && meta.masterCamPreview != 1 && state.channel != WIDE_CAM_CH) return;
     }
     out.flashFocusDone = 1;
 }

@@ -2,6 +2,7 @@
 
 #include "camera/common/services/CLensService.h"
 #include "camera/filters/Algorithm/3A/focus/CAFProcess.h"
+#include "camera/records/channels.h"
 
 namespace af {
 
@@ -46,7 +47,7 @@ void CAFProcess::Hint() {
         forgetPartner();
         state.ResetFocusHintParams();
     }
-    if (multi.enabled && (meta.masterCam == 1 || state.channel == 0))
+    if (multi.enabled && (meta.masterCam == 1 || state.channel == WIDE_CAM_CH))
         all.masterExposureStable = exposure_rests(meta);
     if (stream.suspended || InBracket() || Flashes()) return;
 
@@ -60,7 +61,7 @@ void CAFProcess::Hint() {
 }
 
 bool CAFProcess::AskHint() {
-    const bool tele = state.channel == 1;
+    const bool tele = state.channel == TELE_CAM_CH;
     HintFrame frame = {.version = !switches.hintV2                  ? HintVersion::v1
                                   : switches.blur && stream.hasBlur ? HintVersion::v3
                                                                     : HintVersion::v2,
@@ -152,8 +153,8 @@ void CAFProcess::TimeFocusNow() {
 
 bool CAFProcess::FocusNowIsOverdue() const {
     const u32 limit = !state.request.pending ? (wishes.video() ? 2'500'000 : 1'000'000)
-                      : wishes.video() && state.channel == 1 ? 500'000
-                                                             : 1'500'000;
+                      : wishes.video() && state.channel == TELE_CAM_CH ? 500'000
+                                                                       : 1'500'000;
     return MicrosecondsSince(state.request.timingSince) > limit;
 }
 
@@ -246,7 +247,7 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
                                   .qualityPercentile = 75,
                                   .trackingSpeedSelect = wishes.focusNow.focusPixelsEnable != 0,
                                   .farMediumStep = switches.adaptiveSearch && sensed,
-                                  .blurSpreadCheckOff = meta.channel != 0},
+                                  .blurSpreadCheckOff = meta.channel != WIDE_CAM_CH},
                                  lensCurve.span());
         state.hinting.bestPosSelectMode = AF_SELECT_PERCENTILE;
     }

@@ -181,7 +181,9 @@ struct sCAFCameraFocusState {
     void ChannelResetState();
     void ChannelStart();
     /// Camera 1 for camera 0, and camera 0 for all others.
-    sCAFCameraFocusState& Paired() const { return *all.state[channel == 0 ? 1 : 0]; }
+    sCAFCameraFocusState& Paired() const {
+        return *all.state[channel == WIDE_CAM_CH ? TELE_CAM_CH : WIDE_CAM_CH];
+    }
     void ContinuousSet(bool on);
     bool Searches() const {
         return core.IsOneShotFocusInProcess() || core.IsPeakTrackingFocusInProcess();

@@ -1,6 +1,7 @@
 #include "camera/filters/Algorithm/PDAF/pixelengine/PDAFPixelEngine.h"
 #include "camera/filters/Algorithm/PDAF/pixelengine/Update.h"
 #include "camera/filters/Algorithm/PDAF/pixelengine/input_geometry.h"
+#include "camera/records/channels.h"
 #include "camera/records/focus_pixels/curve.h"
 #include "pellum/check.h"
 
@@ -174,7 +175,7 @@ void set_params(const SensorDescr& descr, RoiType roiType, unsigned char mergeMo
     params.flow.levels[0] = static_cast<u32>(tuning.levels[0]);
     params.flow.levels[1] = static_cast<u32>(tuning.levels[1]);
     PELLUM_CHECK_TEXT(ASSERT, "pParams->levels[0] == 1", params.flow.levels[0] == 1);
-    params.signMixGain = frame.channel != 0 ? 0 : EstimateCurve(sign_mix, noise);
+    params.signMixGain = frame.channel != WIDE_CAM_CH ? 0 : EstimateCurve(sign_mix, noise);
     const int roiClass = static_cast<int>(roiType) >> 4;
     PELLUM_CHECK_TEXT(ASSERT, "false", roiClass <= 2);
     params.overrideFlagged = roiClass != 0;
