@@ -3,7 +3,7 @@
 // before, so a value holds until somebody changes it; the filters behind it fill their own blocks.
 //
 // Its blocks stand in frame/, by subject. Rows are read as in rows.inc. Behind a row stand its
-// meaning and, after "also", what others call it: look there before you add a field.
+// meaning and, after "also", the names that the same value has elsewhere in the code.
 //
 // Gains and ratios have 8 fraction bits unless a row says otherwise.
 
@@ -21,23 +21,23 @@ struct sMetaData {
     BLOCK(sMetaData, 0);
     FIELD(     0, capture,           u8,             valid);
     FREE(      1, 4);
-    FIXED(     4, capture,           u32,            frameCount);          ///< also frame number
-    FIXED(     8, capture,           u64,            timestamp);           ///< time code of its start; also timeStamp
-    FIXED(    16, capture,           u32,            readoutTime);         ///< µs; also lens-lookup offset
-    FIELD(    20, capture,           u32,            sensorHeight);        ///< also sensorOutHeight, sensor rows, minimum frame length
-    FIELD(    24, capture,           u32,            sensorWidth);         ///< also sensorOutWidth
+    FIXED(     4, capture,           u32,            frameCount);
+    FIXED(     8, capture,           u64,            timestamp);           ///< time code of its start
+    FIXED(    16, capture,           u32,            readoutTime);         ///< µs
+    FIELD(    20, capture,           u32,            sensorHeight);
+    FIELD(    24, capture,           u32,            sensorWidth);
     FIELD(    28, capture,           sBTRect,        imageDataRegion);
     FIELD(    44, capture,           u32,            statInputIndex);      ///< the sensor interface's, plus 14
     FIELD(    48, capture,           u16,            blackLevel);          ///< of 16 bits
     FIELD(    50, capture,           u16,            blackLevelRangeGain); ///< stretches what is above it to white
-    FIXED(    52, capture,           u16,            frameRate);           ///< also mode rate word
+    FIXED(    52, capture,           u16,            frameRate);
     FREE(     54, 56);
     FIELD(    56, capture,           float,          scaleRatio);
-    FIXED(    60, capture,           u8,             channel);             ///< also camera index, sensor index, roiChannel
-    FIXED(    61, capture,           u8,             masterCam);           ///< for statistics; also isMasterChannel, first sync byte, pairing byte
-    FIXED(    62, capture,           u8,             masterCamPreview);    ///< also isPrimaryChannel, second sync byte
+    FIXED(    60, capture,           u8,             channel);
+    FIXED(    61, capture,           u8,             masterCam);           ///< for statistics
+    FIXED(    62, capture,           u8,             masterCamPreview);
     FREE(     63, 64);
-    FIXED(    64, capture,           u8,             binW);                ///< with binH also sensor mode word
+    FIXED(    64, capture,           u8,             binW);
     FIXED(    65, capture,           u8,             binH);
     FIELD(    66, capture,           u8,             sifrActive);
     FIELD(    67, capture,           u8,             visionResizeRequest);
@@ -50,13 +50,13 @@ struct sMetaData {
     FIELD(    76, shading,           u32,            lsNormGain);
     FIELD(    80, capture,           u32,            statGain);
     FIELD(    84, shading,           u32,            lsGainForWBG);
-    FIELD(    88, capture,           u16[4],         wbGains);             ///< as applied, 12 fraction bits; also AWB gains
+    FIELD(    88, capture,           u16[4],         wbGains);             ///< as applied, 12 fraction bits
     FIELD(    96, capture,           u32,            inputPixelFormat);
     FREE(    100, 104);
     FIELD(   104, capture,           u64,            captureWords);        ///< the front end's input
-    FIXED(   112, capture,           sCaptureFormat, format);              ///< also rawFormat, capture format word, input-source word
+    FIXED(   112, capture,           sCaptureFormat, format);              ///< also rawFormat
     FIELD(   120, exposure,          u16,            strobeRequest);
-    FIELD(   122, exposure,          u8,             strobeActive);        ///< it has lit the frame; also strobeFired
+    FIELD(   122, exposure,          u8,             strobeActive);        ///< it has lit the frame
     FIELD(   123, exposure,          u8,             frameMode);
     FIELD(   124, capture,           u32,            compressedLinePitch);
     FREE(    128, 132);
@@ -65,9 +65,9 @@ struct sMetaData {
     NESTED( 2696, focus,             sAFMetaData,    af);
     NESTED( 3840, white_balance,     sAWBMetaData,   awb);
     // Where the focus pixels are, for each pipe of statistics.
-    FIXED(  4752, algorithm_control, sBTRect[2],     rawPdpRect);          ///< also FPC records
-    FIXED(  4784, algorithm_control, sBTRect[2][2],  pdcOutRect);          ///< also AFE rectangles, then maximum rectangles
-    FIXED(  4848, algorithm_control, u32,            pdcOutFlag);          ///< also AFE word
+    FIXED(  4752, algorithm_control, sBTRect[2],     rawPdpRect);
+    FIXED(  4784, algorithm_control, sBTRect[2][2],  pdcOutRect);
+    FIXED(  4848, algorithm_control, u32,            pdcOutFlag);
     FREE(   4852, 5144);
     FIXED(  5144, algorithm_control, s32,            pdpLensPosX);
     FIXED(  5148, algorithm_control, s32,            pdpLensPosY);
@@ -84,7 +84,7 @@ struct sMetaData {
     FIELD(  7404, algorithm_control, u32,            outputDecimation);    ///< 2: only every other frame goes on
     FIELD(  7408, algorithm_control, u32,            statsSkip);           ///< 1: the frame gets no statistics
     FIELD(  7412, capture,           u8,             lscUpdate);           ///< the shading filter is to see the frame
-    FIELD(  7413, capture,           u8,             onTheFlyStats);       ///< statistics are taken as it arrives; also face-coordinate mode, bodyRectMode
+    FIELD(  7413, capture,           u8,             onTheFlyStats);       ///< statistics are taken as it arrives
     FIELD(  7414, capture,           u8,             afStatConfig);
     FIELD(  7415, capture,           u8,             vhdrEnable);
     FIELD(  7416, capture,           u8,             sbsEnable);
@@ -98,11 +98,11 @@ struct sMetaData {
     FREE(   7916, 7920);
     FIXED(  7920, capture,           u8,             alternateOutput);
     FREE(   7921, 7924);
-    FIXED(  7924, capture,           u32,            sensorId);            ///< finds its tuning; also tuningParamId
+    FIXED(  7924, capture,           u32,            sensorId);            ///< finds its tuning
     NESTED( 7928, history,           sHistoryMeta,   tm);
-    FIXED(  7992, capture,           u16,            configIndex);         ///< the sensor's; also sensorMode, noiseParamA, tuning argument
+    FIXED(  7992, capture,           u16,            configIndex);         ///< the sensor's; also sensorMode
     FREE(   7994, 7996);
-    FIXED(  7996, capture,           u16,            sensorModeAux);       ///< also noiseParamB
+    FIXED(  7996, capture,           u16,            sensorModeAux);
     FREE(   7998, 8048);
     FIELD(  8048, capture,           u32,            irExposureLimitUs);   ///< that the projector allows; 0: none
     FIELD(  8052, algorithm_control, u16,            rgbHistWidth);        ///< of the region that the RGB histograms count
@@ -113,15 +113,15 @@ struct sMetaData {
     FIELD(  8059, exposure,          u8,             hdrRatioDecreaseAllowed); ///< either will do
     FIELD(  8060, exposure,          u8,             hdrRatioDecreaseAllowed2);
     FREE(   8061, 8064);
-    FIXED(  8064, capture,           sSyncTag,       syncTag);             ///< also frame identifier, frame index
+    FIXED(  8064, capture,           sSyncTag,       syncTag);
     FIELD(  8068, capture,           sRectSize,      sensorSize);          ///< of its configuration, whatever the SIFR
     FREE(   8076, 8080);
-    FIELD(  8080, capture,           u64,            pdpPreset);           ///< also phase-detection preset
-    FIELD(  8088, capture,           u8,             isSifrOn);            ///< the configuration has it; also SIFR mode
+    FIELD(  8080, capture,           u64,            pdpPreset);
+    FIELD(  8088, capture,           u8,             isSifrOn);            ///< the configuration has it
     FIELD(  8089, capture,           u8,             binningChange);
     FREE(   8090, 8092);
     FIELD(  8092, capture,           u32,            binningMode);
-    FIELD(  8096, capture,           s32,            binningKind);         ///< -1, 0, 1, 2 or 4; also the frame's eContextSwitchConfiguration
+    FIELD(  8096, capture,           s32,            binningKind);         ///< the frame's eContextSwitchConfiguration
     NESTED( 8100, capture,           sHighResMeta,   hr);
     NESTED( 8164, capture,           sProjectorMeta, projector);
     NESTED( 8272, capture,           sDistortionMeta, distortion);
@@ -132,7 +132,7 @@ struct sMetaData {
     NESTED(10172, capture,           sFocusSyncMeta, focusSync);
     NESTED(10200, algorithm_control, sProcessingMeta, proc);
     FIELD( 10416, capture,           std::int64_t,   afMetaDoneSema); ///< the lens controller signals it when `af` is final; 0: none
-    FIXED( 10424, capture,           float[2],       msFovRatio);          ///< by channel; also scale of the paired camera
+    FIXED( 10424, capture,           float[2],       msFovRatio);          ///< by channel
     FREE(  10432, 10501);
     FIXED( 10501, capture,           u8,             byte10501);           ///< phase detection passes it on
     FREE(  10502, 10744);

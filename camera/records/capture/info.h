@@ -14,12 +14,12 @@ enum eCICCapability : std::uint32_t {
 /// The hardware of a channel. All zeros without a sensor.
 struct sCICHwInfo {
     std::uint8_t valid;        ///< there is a sensor
-    std::uint16_t configCount; ///< also hwInfo16: a channel without any takes no set files
+    std::uint16_t configCount; ///< a channel without any takes no set files; also hwInfo16
     std::uint32_t sensorId;
     std::uint32_t mipiFreqCount, pixFreqCount;
     std::uint8_t calValid;
     eFEFirstPixelType firstPixel;
-    std::uint16_t calBias[4]; ///< white balance's default biases; also the calibration word
+    std::uint16_t calBias[4]; ///< white balance's default biases
     std::uint16_t absCal[4];  ///< red and blue over green, at low and at high colour temperature
     std::uint8_t absCalValid;
     std::uint8_t dualCalMode; ///< 0: none; 1: the high temperature's pair counts; 2: both
@@ -36,7 +36,7 @@ struct sCICHwInfo {
     std::uint16_t lensId, actuatorId, ircfId, driverId;
     std::uint8_t moduleSerial[8];
     std::uint32_t strobeConfig;     ///< 1: an infrared camera with a projector and a raw resizer
-    std::uint32_t colorType;        ///< eSensorType; also camProcMode
+    std::uint32_t colorType;        ///< eSensorType
     std::uint32_t secondaryRawSize; ///< bytes of phase-detection data beside the image
     std::uint32_t projectorStatus[2];
     std::uint32_t moduleId, nvmRevision, process;

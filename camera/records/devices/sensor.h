@@ -116,7 +116,7 @@ struct sCImageSensorModuleInfo {
     std::uint16_t FocusIdValid, FocusId;
     std::uint16_t LEDIdValid, LEDId;
     sSensorColorCal ColorCal[2]; ///< by mode
-    std::uint8_t ColorCalMode;   ///< also called ColorCalValid: newer modules know only mode 1
+    std::uint8_t ColorCalMode;   ///< newer modules know only mode 1
     std::uint16_t VCMInfUp, VCMMacroDown, VCMReserved;
     std::uint16_t DriverId;
     std::uint8_t IntegratorByte;

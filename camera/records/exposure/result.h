@@ -57,7 +57,7 @@ struct EITUpdateParams {
     float sifrWeight;
     std::uint16_t sifrAG, sifrDG;
     std::uint32_t RDOffset;
-    std::uint32_t sifrOn; ///< also the skip ratio
+    std::uint32_t sifrOn; ///< the skip ratio
     std::uint8_t sifrTurningOff, pendingFlag;
     float gainLimit;
     std::uint32_t frameUserData[2];
@@ -69,7 +69,7 @@ inline constexpr std::size_t AE_SLAVE_MAX = 2;
 struct sAEMetaDataExt : sAEMetaData {
     using Frames = EITUpdateParams[AE_BRACKETING_CAPTURE_MAX];
 
-    std::uint8_t bracketFrameCount; ///< also numberOfAEupdate
+    std::uint8_t bracketFrameCount;
     std::uint8_t focusMoveCount;
     /// The cameras that are to follow this result.
     std::uint8_t slaveCount, slaveChannels[AE_SLAVE_MAX];

@@ -13,16 +13,16 @@
 /// How far a flash has come. In mode 7 the capture filter keeps its own, and copies it in.
 struct sFlashMetaData {
     BLOCK(sFlashMetaData, 132);
-    FIELD(   132, capture, u32,           flashRatioA);      ///< also pre-flash level
-    FIELD(   136, capture, u16,           flashRatioB);      ///< also pre-flash marker
-    FIELD(   138, capture, u16,           mainFlashFired);   ///< frames of this phase; also flash frame counter
+    FIELD(   132, capture, u32,           flashRatioA);      ///< the pre-flash's level
+    FIELD(   136, capture, u16,           flashRatioB);
+    FIELD(   138, capture, u16,           mainFlashFired);   ///< frames of this phase
     FIELD(   140, capture, u8,            flashState);       ///< 1 on the last frame of the main flash
     FREE(    141, 144);
     FIELD(   144, capture, u32[2],        mainFlashValues);
     FIELD(   152, capture, u32,           flashValue);
     FIELD(   156, capture, u32,           flashPhase);
     FIELD(   160, capture, u32,           measurementPhase);
-    FIXED(   164, capture, u32,           exposurePhase);    ///< 0 to 6, which is the main flash; also flash sequence state, flash state word
+    FIXED(   164, capture, u32,           exposurePhase);    ///< 0 to 6, which is the main flash
     FIELD(   168, capture, u8,            active);
     FIELD(   169, capture, u8,            kind);
     FREE(    170, 172);
@@ -54,7 +54,7 @@ struct sSplitPDMeta {
     FIELD(  5205, capture, u8,            mode);
     FIELD(  5206, capture, u8,            format);
     FREE(   5207, 5210);
-    FIXED(  5210, capture, u8,            on);      ///< also shift map enabled, bSplitPD
+    FIXED(  5210, capture, u8,            on);
     FREE(   5211, 5212);
     NESTED( 5212, capture, sShiftMapMeta, pceMeta);
 };
@@ -77,17 +77,17 @@ struct sZoomMeta {
     FIELD(  7636, capture, sBTRect,   rawDMASrcCropRect);
     FIELD(  7652, capture, u16[4],    inputCrop);             ///< x, y, width, height
     FIELD(  7660, capture, u16[2],    scale);
-    FIELD(  7664, capture, u32,       zoomSequence);          ///< also ratio word
+    FIELD(  7664, capture, u32,       zoomSequence);
     FIELD(  7668, capture, sProcWindows, windows);
 };
 
 /// From an HDR sensor's pixels to linear ones.
 struct sLinearisationMeta {
     BLOCK(sLinearisationMeta, 5236);
-    FIELD(  5236, capture, u32[2][257], curves);                ///< below and above the knee; also slinTable
+    FIELD(  5236, capture, u32[2][257], curves);                ///< below and above the knee
     FIELD(  7292, capture, u32,         knee);
     FIELD(  7296, capture, u32,         firstRangeEnd);
-    FIELD(  7300, capture, u16[2],      rangeExpansion);        ///< the first is also slinGain
+    FIELD(  7300, capture, u16[2],      rangeExpansion);
     FIELD(  7304, capture, u8,          isHDR);                 ///< the sensor's configuration is
     FIELD(  7305, capture, u8,          slinEnable);            ///< curves are wanted even if it isn't
     FIELD(  7306, capture, u8,          performStatsBLCInSlin);
@@ -98,7 +98,7 @@ struct sLinearisationMeta {
 /// a second exposure.
 struct sBlackLevelMeta {
     BLOCK(sBlackLevelMeta, 7308);
-    FIELD(  7308, capture, s32[2][4], average); ///< also blackLevelOffset
+    FIELD(  7308, capture, s32[2][4], average);
     FIELD(  7340, capture, s32[2][4], latest);
     FIELD(  7372, capture, u16,       gain);    ///< makes up for the range that it takes
     FREE(   7374, 7376);
@@ -119,15 +119,15 @@ struct sHighResMeta {
     FIELD(  8128, capture, float,     blendWeight);
     FIELD(  8132, capture, float[3],  colorScale);
     FREE(   8144, 8150);
-    FIELD(  8150, capture, u16,       gain);          ///< likewise; also hrGain
-    FIELD(  8152, capture, u8,        on);            ///< also hrOn, thumbnail flag
+    FIELD(  8150, capture, u16,       gain);          ///< also hrGain
+    FIELD(  8152, capture, u8,        on);            ///< also hrOn
     FREE(   8153, 8164);
 };
 
 struct sProjectorMeta {
     BLOCK(sProjectorMeta, 8164);
     FIELD(  8164, capture, ProjectorMode, mode);
-    FIELD(  8236, capture, u32,           kind);       ///< 1: an infrared camera's; also infrared-mode word
+    FIELD(  8236, capture, u32,           kind);       ///< 1: an infrared camera's
     FIELD(  8240, capture, u32,           evaluation); ///< the pattern as the depth engine knows it
     FIELD(  8244, capture, u32,           status);     ///< bit 0: the frame is skipped
     FIELD(  8248, capture, u8,            bPDEFrame);  ///< also validPDEFrame

@@ -32,27 +32,27 @@ struct sFDAEExposureDebugParams {
 /// probeMode; those of `capture` when the sensor has taken them.
 struct sAEMetaData {
     BLOCK(sAEMetaData, 216);
-    FIELD(   216, exposure, u16,    updateFlags);           ///< eAERequest: what is new; also request flags
+    FIELD(   216, exposure, u16,    updateFlags);           ///< eAERequest: what is new
     FIELD(   218, capture,  u16,    status);                ///< requests that have yet to take effect
-    FIELD(   220, capture,  u16,    counter);               ///< also update number, AE counter
+    FIELD(   220, capture,  u16,    counter);
     FIELD(   222, capture,  u16,    oneShot);               ///< is reported to the host once
-    FIXED(   224, capture,  u32,    exposure);              ///< pixel clocks; also integration value
-    FIXED(   228, capture,  u32,    integrationTimeUs);     ///< also exposure time
+    FIXED(   224, capture,  u32,    exposure);              ///< pixel clocks
+    FIXED(   228, capture,  u32,    integrationTimeUs);
     FREE(    232, 236);
-    FIXED(   236, capture,  u16,    gainAnalog);            ///< also analogGain, gA, frameGainA, aeGainA
-    FIXED(   238, capture,  u16,    gainSensor);            ///< its digital one; also sensorDigitalGain, gDS, frameGainB, aeGainB
-    FIXED(   240, capture,  u16,    gainDigi);              ///< the ISP's; also gD, gainDigi.v16
-    FIELD(   242, capture,  u16,    intermediateGain);      ///< 1 in each new record; in a frame what its statistics lack; also total gain, fourth gain word, statsDigitalGain, ispGain
-    FIELD(   244, capture,  u16,    inverseBinningGain);    ///< also invBG
+    FIXED(   236, capture,  u16,    gainAnalog);            ///< also analogGain, gA
+    FIXED(   238, capture,  u16,    gainSensor);            ///< its digital one; also sensorDigitalGain, gDS
+    FIXED(   240, capture,  u16,    gainDigi);              ///< the ISP's; also gD
+    FIELD(   242, capture,  u16,    intermediateGain);      ///< 1 in each new record; in a frame what its statistics lack
+    FIELD(   244, capture,  u16,    inverseBinningGain);
     FREE(    246, 248);
     FIELD(   248, exposure, u64,    intermediateEIT);       ///< with AE_REQUEST_INTERMEDIATE_GAIN
-    FIELD(   256, capture,  u32,    vFrameSize);            ///< lines; also frame length
+    FIELD(   256, capture,  u32,    vFrameSize);            ///< lines
     FIELD(   260, capture,  u32,    sentFrameSize);         ///< to a slave camera
     FIELD(   264, exposure, u32,    flickerFreq);
     FIELD(   268, exposure, s32,    brightness);
     FIXED(   272, exposure, u32,    blackLevelIndex);       ///< over gainSensor: where on its curve the black level is
     FREE(    276, 280);
-    FIXED(   280, exposure, u16,    luxLevel);              ///< also lux
+    FIXED(   280, exposure, u16,    luxLevel);
     FIELD(   282, exposure, u16,    luxLevelLow);
     FIELD(   284, exposure, u16,    luxLevelHigh);
     FIELD(   286, exposure, u16,    flashOffLux);           ///< these three as they were before the flash
@@ -61,7 +61,7 @@ struct sAEMetaData {
     FIELD(   292, exposure, u16,    gainFactor);
     FIELD(   294, exposure, u16,    gainCap);
     FIELD(   296, exposure, s32,    contextSwitchConfig);   ///< that the exposure is meant for; -1: the one in use
-    FIELD(   300, capture,  u8,     bracketMode);           ///< 255: none; also bracketingMode, bracketing code
+    FIELD(   300, capture,  u8,     bracketMode);           ///< eAEBracketingMode; also bracketingMode
     FIELD(   301, capture,  u8,     bracketingCapture);     ///< the frame is one of a bracket
     FIELD(   302, capture,  u8,     bracketIndex);
     FIELD(   303, capture,  u8,     bracketTag);            ///< also oisType
@@ -69,8 +69,8 @@ struct sAEMetaData {
     FIELD(   308, capture,  u32,    nextBracketRatio);
     FIELD(   312, capture,  s16,    bracketEV);             ///< also capEV
     FIXED(   314, exposure, u8,     pdafInhibitA);          ///< either keeps phase detection away
-    FIELD(   315, capture,  u8,     firstBracket);          ///< also IR flag
-    FIELD(   316, capture,  u8,     lastBracket);           ///< also bracketingCaptureLast
+    FIELD(   315, capture,  u8,     firstBracket);
+    FIELD(   316, capture,  u8,     lastBracket);
     FIELD(   317, capture,  u8,     preBracket);            ///< the frame before a bracket
     FIXED(   318, exposure, u8,     pdafInhibitB);
     FIELD(   319, capture,  u8,     captureRequest);
@@ -87,14 +87,14 @@ struct sAEMetaData {
     FIELD(   369, exposure, u8,     quadraBracket);
     FIELD(   370, exposure, u16,    focusPosition);         ///< with AE_REQUEST_FOCUS
     FREE(    372, 376);
-    FIELD(   376, exposure, u32,    sceneBrightness);       ///< also sceneBrightnessCopy, aeBrightness
+    FIELD(   376, exposure, u32,    sceneBrightness);
     FIELD(   380, exposure, u32,    targetBrightness);
     FIELD(   384, exposure, u16,    numTilesX);
     FIELD(   386, exposure, u16,    numTilesY);
     FIELD(   388, exposure, u32[16][16], tileLuma);
     FIELD(  1412, exposure, u32,    maxTileLumaChange);     ///< since the frame before
-    FIELD(  1416, capture,  u64,    currentEIT);            ///< also total exposure
-    FIXED(  1424, capture,  u16,    hdrRatio);              ///< also hdrExposureRatio, noiseParamC
+    FIELD(  1416, capture,  u64,    currentEIT);            ///< the total exposure
+    FIXED(  1424, capture,  u16,    hdrRatio);              ///< also hdrExposureRatio
     FIELD(  1426, capture,  u16,    ev0Ratio);
     FIELD(  1428, exposure, u16,    exposureBias);
     FIELD(  1430, exposure, u16,    meteringMode);          ///< MeteringMode
@@ -108,9 +108,9 @@ struct sAEMetaData {
     FIELD(  1504, exposure, u16[2], photometerFlickerB);
     FIELD(  1508, exposure, u16,    photometerFlickerCount);
     FIELD(  1510, exposure, u16,    aeLockRatio);           ///< the locked EIT over the frame's; 0: no lock
-    FIELD(  1512, exposure, u32,    luxCalibScale);         ///< also luxScaleK
-    FIELD(  1516, exposure, u32,    luxCalibShift);         ///< also luxScaleShift
-    FIELD(  1520, exposure, u16,    pseudoYWeightR);        ///< 10 fraction bits; these three also channelGain
+    FIELD(  1512, exposure, u32,    luxCalibScale);
+    FIELD(  1516, exposure, u32,    luxCalibShift);
+    FIELD(  1520, exposure, u16,    pseudoYWeightR);        ///< 10 fraction bits, like the next two
     FIELD(  1522, exposure, u16,    pseudoYWeightG);
     FIELD(  1524, exposure, u16,    pseudoYWeightB);
     FIELD(  1526, exposure, u8,     slowSyncActive);
@@ -126,9 +126,9 @@ struct sAEMetaData {
     FREE(   2580, 2632);
     FIELD(  2632, capture,  u32,    probeMode);             ///< of a projector
     FIELD(  2636, capture,  s32,    irMarker);
-    FIELD(  2640, capture,  u32,    exposureBiasId);        ///< 0xDEADBEEF in the first record; also bias tag
-    FIELD(  2644, capture,  u32,    manualExposureParam);   ///< likewise; also manual-exposure tag
-    FIELD(  2648, capture,  u32,    strobePattern);         ///< eStrobeType; also framePattern, pattern word
+    FIELD(  2640, capture,  u32,    exposureBiasId);        ///< 0xDEADBEEF in the first record
+    FIELD(  2644, capture,  u32,    manualExposureParam);   ///< 0xDEADBEEF in the first record
+    FIELD(  2648, capture,  u32,    strobePattern);         ///< eStrobeType
     FIELD(  2652, capture,  u32,    strobeSubMode);
     // A second, shorter exposure within the frame.
     FIELD(  2656, capture,  u32,    sifrShutter);           ///< pixel clocks
@@ -138,11 +138,11 @@ struct sAEMetaData {
     FIELD(  2668, capture,  u16,    sifrDG);
     FIELD(  2670, exposure, u8,     sifrFrame);             ///< the configuration has it
     FIELD(  2671, capture,  u8,     sifrTurningOff);
-    FIELD(  2672, capture,  u32,    sifrSkipRatio);         ///< 0: there is none; also sifrOn, SIFR-hold word
-    FIXED(  2676, exposure, u32,    gainFactor32);          ///< also gain factor, aeGainC
+    FIELD(  2672, capture,  u32,    sifrSkipRatio);         ///< 0: there is none; also sifrOn
+    FIXED(  2676, exposure, u32,    gainFactor32);
     FIELD(  2680, capture,  u32,    RDOffset);              ///< lines between the two read-outs
     FIELD(  2684, capture,  float,  gainLimit);             ///< of the analog gain, where it is above 1
-    FIELD(  2688, exposure, u32,    aeMode);                ///< eAEUpdateKind; also manualExposureId, update kind
+    FIELD(  2688, exposure, u32,    aeMode);                ///< eAEUpdateKind
     FIELD(  2692, capture,  u8,     splitPDOn);
     FREE(   2693, 2696);
 };

@@ -13,7 +13,7 @@ struct sAFMetaData {
     BLOCK(sAFMetaData, 2696);
     FIELD(  2696, focus,   u16,      request);             ///< bits 0-2: the lens is to move
     FIELD(  2698, capture, u16,      status);              ///< requests that have yet to take effect
-    FIELD(  2700, capture, u16,      counter);             ///< of the last that has; also update number, AF frame word
+    FIELD(  2700, capture, u16,      counter);             ///< of the last that has
     FIELD(  2702, capture, u16,      targetPosition);      ///< where it has last been sent
     FIXED(  2704, capture, u16,      lensPosition);        ///< logical; in a result the target
     FIELD(  2706, focus,   u16,      largeMoveThreshold);
@@ -59,8 +59,8 @@ struct sAFMetaData {
     FIELD(  3536, focus,   u8,       scaleMode);           ///< 1 or 2: the scores are twice or four times as high
     FIELD(  3537, capture, u8,       flashFocusHold);      ///< a flash wants the lens to rest, without a search
     FIELD(  3538, focus,   u16,      pdafControlFlag);
-    FIXED(  3540, focus,   u32,      lensMode);            ///< eAFActivity; also AF mode, focus activity
-    FIELD(  3544, focus,   s16,      afStepSizeFine);      ///< lens codes; also the three contrast-window sizes
+    FIXED(  3540, focus,   u32,      lensMode);            ///< eAFActivity
+    FIELD(  3544, focus,   s16,      afStepSizeFine);      ///< lens codes
     FIELD(  3546, focus,   s16,      afStepSizeMedium);
     FIELD(  3548, focus,   s16,      afStepSizeCoarse);
     FIELD(  3550, focus,   u8[8],    newStats);            ///< the filter's switches
@@ -95,9 +95,9 @@ struct sAFMetaData {
     FIELD(  3799, capture, u8,       updateApplied);
     FIELD(  3800, capture, u32,      focusState);
     FIELD(  3804, capture, float,    focusDistance);
-    FIELD(  3808, capture, float,    apsSensitivity);      ///< µm for a logical position; also AF sensitivity, afPositionScale
+    FIELD(  3808, capture, float,    apsSensitivity);      ///< µm for a logical position
     FIELD(  3812, capture, float[3], defaultPositionInfo); ///< as the actuator has it
-    FIELD(  3824, capture, s32,      apsLogicalPosition);  ///< also hyperfocal logical position, afReferencePosition
+    FIELD(  3824, capture, s32,      apsLogicalPosition);  ///< of the hyperfocal distance
     FREE(   3828, 3840);
 };
 

@@ -44,7 +44,7 @@ struct sHistoryMeta {
 /// Which of a frame's outputs the flow makes, and where they go.
 struct sOutputMeta {
     BLOCK(sOutputMeta, 7500);
-    FIELD(  7500, algorithm_control, u32, mode);          ///< eOutputMode; also output mode word, captureKind
+    FIELD(  7500, algorithm_control, u32, mode);          ///< eOutputMode
     FIELD(  7504, algorithm_control, u8,  bReprocess);    ///< the frame brings its own output buffer
     FREE(   7505, 7506);
     // The decimation service's answers for this frame.

@@ -6,9 +6,9 @@
 /// Where a frame comes from, and how its pixels lie.
 struct alignas(8) sCaptureFormat {
     std::uint8_t input;
-    std::uint8_t path;        ///< eStreamingMode; also sourceKind, capture type, hdrModeKind
+    std::uint8_t path;        ///< eStreamingMode
     std::uint8_t pixelFormat; ///< eFEPixelFormat
-    std::uint8_t firstPixel;  ///< eFEFirstPixelType; also Bayer order
+    std::uint8_t firstPixel;  ///< eFEFirstPixelType
     std::uint8_t packType : 4, compandType : 4;
     std::uint8_t bit40 : 1, : 7;
     std::uint8_t compressed : 1, : 7;

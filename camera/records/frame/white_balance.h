@@ -23,7 +23,7 @@ struct sAWBMetaData {
     BLOCK(sAWBMetaData, 3840);
     FIELD(  3840, white_balance, u8,      flashUpdate);        ///< the flash sequence has waited for this result
     FIELD(  3841, white_balance, u8,      suspended);          ///< the host holds white balance
-    FIELD(  3842, white_balance, u16,     version);            ///< 5, or 0 if nothing is new; also request word
+    FIELD(  3842, white_balance, u16,     version);            ///< 5, or 0 if nothing is new
     // Red, the two greens and blue, with 12 fraction bits.
     FIELD(  3844, white_balance, u16[4],  wbGains);
     FIELD(  3852, white_balance, u16[4],  gains);              ///< with the module's calibration
@@ -40,10 +40,10 @@ struct sAWBMetaData {
     FIELD(  3902, white_balance, u8,      hostSectionPresent);
     FIELD(  3903, white_balance, u8,      lockWP);             ///< too little was grey to move the white point
     FIELD(  3904, white_balance, float,   flashWPParam);       ///< the flash's share of the light
-    FIELD(  3908, white_balance, s16[9],  ccm);                ///< 12 fraction bits; all 0 before the first result; also ccm16
+    FIELD(  3908, white_balance, s16[9],  ccm);                ///< 12 fraction bits; all 0 before the first result
     FIELD(  3926, white_balance, u16,     illuminantCCT);
     FIELD(  3928, white_balance, u32,     cct);                ///< kelvin
-    FIELD(  3932, white_balance, u16[2],  colorCalGain);       ///< red and blue; 14 fraction bits; also wbGainR14, wbGainB14
+    FIELD(  3932, white_balance, u16[2],  colorCalGain);       ///< red and blue; 14 fraction bits
     FIELD(  3936, white_balance, u16,     stable);
     FIELD(  3938, white_balance, u16,     useTileHistogram);
     FIELD(  3940, white_balance, u16[3],  wbGainCopy);
@@ -64,7 +64,7 @@ struct sAWBMetaData {
     FIELD(  4044, white_balance, sCarriedWB, carriedWB);
     FREE(   4060, 4160);
     FIELD(  4160, white_balance, sSlaveCameraAWBParam[6], slaves); ///< by the slave's channel
-    FIELD(  4736, white_balance, u32,     frameCount);         ///< whose statistics it comes from; also frameNumber
+    FIELD(  4736, white_balance, u32,     frameCount);         ///< whose statistics it comes from
     FIELD(  4740, white_balance, u32,     syncTag);
     FIELD(  4744, white_balance, u8,      bStatsSlave);        ///< they were a slave camera's
     FIELD(  4745, white_balance, u8,      bGenerateReflowAWB); ///< it is for that very frame

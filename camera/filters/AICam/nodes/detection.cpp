@@ -33,7 +33,8 @@ std::uint32_t select(AcDetV1Rect* rects, std::uint32_t count) {
     SortByRank(rects, count);
     if (count > overload_candidates && rects[overload_candidates].score >= overload_score) return 0;
     count = acDetV1RectWeightedMerge(rects, count, merge_threshold, merge_distance_weight);
-    SortByScore(rects, count); // suppression does so, too, which moves equals: recordings show both
+    // Suppression sorts, too, and moves equals. Their order counts, so both stay.
+    SortByScore(rects, count);
     count = acNonMaxSuppression(rects, count, nms_threshold);
     count =
         acDetV1RectSmallRectSuppression(rects, count, small_rect_overlap, small_rect_area_ratio);
