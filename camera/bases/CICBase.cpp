@@ -7,7 +7,6 @@ CICBase::CICBase(const char* name, CObject* parent, int priority, std::size_t ch
                  std::size_t channels, int rawBuffPools)
     : CMultiFilter(name, parent, priority, channels, channels, 1, 1, 12, 13,
                    static_cast<std::size_t>(rawBuffPools) + 1),
-      rawBuffPools_(static_cast<std::uint32_t>(rawBuffPools)),
       channelBaseNumber_(channelBaseNumber) {
     PELLUM_CHECK(PRE, rawBuffPools > 0, (void)0);
 }

@@ -701,7 +701,6 @@ class CICBase : public CMultiFilter {
     /// Towards the framework.
     std::size_t Own(std::size_t channel) const;
 
-    const std::uint32_t rawBuffPools_; ///< of each output port
     const std::size_t channelBaseNumber_;
     bool bSensorPowered_ = false;
 };

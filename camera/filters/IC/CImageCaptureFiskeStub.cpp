@@ -163,7 +163,6 @@ void CImageCaptureFiskeStub::NewFrameProcessing(eStreamingMode mode) {
     CImageCaptureFiske::NewFrameProcessing(skipped ? STREAMING_MODE_STANDBY : mode);
     if (shortened) SensorWindowSet({0, 0, config.sensorWidth, fewRows}, true);
     hSensor->UpdateQuietTime();
-    sync.previousSkipCounter = sync.skipCounter;
     sync.skipCounter =
         sync.skipCounter + 1 >= sync.frameSkippingInterval ? 0 : sync.skipCounter + 1;
 }

@@ -333,7 +333,7 @@ struct Options : SessionOptions {
 /// A camera's place in its group; the wrapper keeps it.
 struct Sync {
     u16 frameSkippingInterval = 1, defaultInterval = 0; ///< one frame in so many is captured
-    u16 skipCounter = 0, previousSkipCounter = 0;
+    u16 skipCounter = 0;
     sSyncTag tag = {};
     bool statisticsMaster = true, previewMaster = true;
     const sFlashMetaData* flashSource = nullptr; ///< of the partner whose flash lights both

@@ -48,7 +48,7 @@ void CTimeMachine::ParamReset(std::size_t channel) {
 void CTimeMachine::Stopped() {
     HostRequestsDrop(nullptr);
     for (Descr& descr : chDescr)
-        descr.ClearCachedSetting();
+        descr.cachedLtm.Release();
     CMultiFilter::Stopped();
 }
 

@@ -33,13 +33,7 @@ struct ChTimeMachineState {
     std::uint32_t framesDroppedWindow = 0, framesDroppedTotal = 0;
     std::uint32_t dropWindowStart = 0; ///< drops up to this frame are part of starting
 
-    // The newest tone maps, and those that the host's own jobs are to use.
-    struct Setting {
-        HeldBuffer cachedLtm, cachedToneCurve;
-    };
-    Setting cachedSetting;
-    std::optional<Setting> frozenSetting;
-    std::uint32_t lastSettingId = 0;
+    HeldBuffer cachedLtm; ///< the newest local tone map
     bool bLockLTM = false;
 
     // The capture that is under way.
@@ -88,7 +82,7 @@ struct ChTimeMachineDescr : ChTimeMachineState {
         refMeta.Release();
         refLtm.Release();
         hueMap.Release();
-        ClearCachedSetting();
+        cachedLtm.Release();
     }
     /// Algorithm control forgets these with its stream, too.
     void StreamEnd() {
@@ -96,11 +90,6 @@ struct ChTimeMachineDescr : ChTimeMachineState {
         bLockLTM = bLiveCapture = bPDEEnable = false;
         slaveCamProcMode = {};
         bracketingTuningInfo = {};
-    }
-    void CacheSetting() { frozenSetting = cachedSetting; }
-    void ClearCachedSetting() {
-        cachedSetting = {};
-        frozenSetting.reset();
     }
     void UpdateCaptureMode() {
         currCaptureMode = reqCaptureMode;

@@ -29,11 +29,8 @@ void CTimeMachine::FramePrepare(Descr& descr, const Input& in) {
         meta.syncTag.tag, meta.ae.preBracket, meta.ae.bracketingCapture, meta.ae.bracketIndex,
         meta.tm.bFlashCapture, meta.projector.bPDEFrame);
 
-    if (meta.format.path == STREAMING_MODE_DMA) {
+    if (meta.format.path == STREAMING_MODE_DMA)
         FillHostMetaData(meta, HostBlock(in[CIC_BUFFER_HOST_METADATA]));
-        if (meta.ae.counter != descr.lastSettingId) descr.CacheSetting();
-    }
-    descr.lastSettingId = meta.ae.counter;
     CaptureFollow(descr, meta);
 
     descr.hueMap.Release();
@@ -71,7 +68,7 @@ sFrameDescriptor CTimeMachine::RecordOf(Descr& descr, const Input& in) {
         .hostMeta = {},
         .hueMap = descr.hueMap,
         .sifr = meta.isSifrOn ? in.ref[CIC_BUFFER_SIFR] : HeldBuffer(),
-        .ltm = descr.cachedSetting.cachedLtm,
+        .ltm = descr.cachedLtm,
         .shading = in.ref[CIC_BUFFER_LSC],
         .thumbnail = in.ref[CIC_BUFFER_STAT1],
         .statShading = in.ref[CIC_BUFFER_STAT_LSC],
@@ -171,10 +168,7 @@ void CTimeMachine::DropsCount(Descr& descr, const sMetaData& meta, bool dropped)
 }
 
 void CTimeMachine::ToneMapProcess(Descr& descr, const Input& in, bool local) {
-    if (!local)
-        descr.cachedSetting.cachedToneCurve = in.ref[0];
-    else if (!descr.bLockLTM)
-        descr.cachedSetting.cachedLtm = in.ref[0];
+    if (local && !descr.bLockLTM) descr.cachedLtm = in.ref[0];
     if (!Post(descr, local ? CTIMEMACHINE_OUTPUT_LTM : CTIMEMACHINE_OUTPUT_TONECURVE, {in[0]},
               in.info))
         PELLUM_WARNING(debugLevel_, "%s: ch %zu: no room for a tone map", NameGet(), descr.ch);

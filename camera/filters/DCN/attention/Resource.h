@@ -30,7 +30,6 @@ struct CDcnAttnFiske::ControlBlock {
     std::uint32_t inputSource = 0;
     bool skipAdNet = false;
     bool isForwardingOff = true;
-    bool setNetInput = false;
     bool perfTest = false;
     bool testAttention = false, testObstruction = false; ///< by the built-in samples
     bool forceObstruction = false;

@@ -83,7 +83,6 @@ void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint3
         PELLUM_WARNING(debugLevel_, "Attn: output mode for A0 obsolete");
         break;
     case 0x1903:
-        cb.setNetInput = true;
         PELLUM_MESSAGE(debugLevel_, "Attn: Set net input");
         break;
     case 0x1908:
