@@ -12,6 +12,8 @@
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 
+#include <bit>
+
 namespace {
 
 constexpr eQispInterruptSource vision_done{isp::vision::interrupt_source};
@@ -23,6 +25,11 @@ constexpr std::uint8_t sections[] = {isp::vision::pipe(0).id, isp::vision::pipe(
 constexpr std::uint32_t pipe_sources[] = {0, 1, 2, 12}, infrared_pipe_sources[] = {9, 10, 11, 12};
 
 CConfigDrv& configuration() { return *CConfigDrv::Instance(nullptr); }
+
+/// What of the sensor's frame reaches the pipe: a zoom may cut it.
+sRect16 passed_by_interface(const sMetaData& meta) {
+    return std::bit_cast<sRect16>(meta.zoom.inputCrop);
+}
 
 /// The infrared sensor's own mode, whose image always has the same size.
 bool is_fixed_mode(const sMetaData& meta) {
@@ -169,7 +176,8 @@ bool CVisionResizeFiske::InputProcessCommon(Frame& frame) {
 
 void CVisionResizeFiske::SmallImageSetUp(Frame& frame, const sMetaData& meta, eRegisterBank bank) {
     pipe_.RegisterBankSelect(eRegisterBankSelection{bank});
-    SetUpInput(pipe_, meta, pipe_sources[channel_]);
+    const sRect16 frame_part = passed_by_interface(meta);
+    SetUpInput(pipe_, meta, {frame_part.width, frame_part.height}, pipe_sources[channel_]);
 
     HeldBuffer image = HeldBuffer::From(buffPool_[CVISIONRESIZE_POOL_OUTPUT_HOST]);
     if (!image) image = HeldBuffer::From(buffPool_[CVISIONRESIZE_POOL_OUTPUT_INTERNAL_0]);
@@ -187,11 +195,9 @@ void CVisionResizeFiske::SmallImageSetUp(Frame& frame, const sMetaData& meta, eR
     if (!frame.outBuff) pipe_.hProcPipe0ResDMA.Enable(false);
 }
 
-void CVisionResizeFiske::SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData& meta,
+void CVisionResizeFiske::SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData& meta, sSize16 size,
                                     std::uint32_t source) const {
-    pipe.InputConfig({static_cast<std::uint16_t>(meta.sensorWidth),
-                      static_cast<std::uint16_t>(meta.sensorHeight),
-                      eFEPixelFormat{meta.format.pixelFormat},
+    pipe.InputConfig({size.width, size.height, eFEPixelFormat{meta.format.pixelFormat},
                       eFEPixelPackType{meta.format.packType}},
                      source);
     const auto* const focus_pixels = reinterpret_cast<const PDAF::ISP::PDP*>(meta.pdpPreset);
@@ -233,8 +239,10 @@ bool CVisionResizeFiske::SetUpResizer(const sMetaData& meta) {
         resizer.SetupRes(0, 0, 83968, 83968, 51150, 51150, 216, 256);
         return true;
     }
-    const std::optional plan = vision_subsampling({meta.sensorWidth, meta.sensorHeight}, inputCrop,
-                                                  {outputWidth, outputHeight}, forceSubsample);
+    const auto [left, top, width, height] = passed_by_interface(meta);
+    const std::optional plan = vision_subsampling(
+        {width, height}, {inputCrop.x - left, inputCrop.y - top, inputCrop.width, inputCrop.height},
+        {outputWidth, outputHeight}, forceSubsample);
     if (!plan) return false;
     const sBTRect& crop = plan->crop;
     const bool xMode = crop.width < outputWidth, yMode = crop.height < outputHeight;
@@ -254,9 +262,10 @@ bool CVisionResizeFiske::SetUpResizer(const sMetaData& meta) {
 void CVisionResizeFiske::InputProcessForIR(Frame& frame, const sMetaData& meta,
                                            eRegisterBank bank) {
     CVisionStatsDrvFiske& pipe = *infraredPipe_;
-    const std::uint32_t width = meta.sensorWidth, height = meta.sensorHeight;
+    const auto width = static_cast<std::uint16_t>(meta.sensorWidth),
+               height = static_cast<std::uint16_t>(meta.sensorHeight);
     pipe.RegisterBankSelect(eRegisterBankSelection{bank});
-    SetUpInput(pipe, meta, infrared_pipe_sources[channel_]);
+    SetUpInput(pipe, meta, {width, height}, infrared_pipe_sources[channel_]);
     pipe.hProcPipe0ResDMA.Enable(false);
     HeldBuffer image = HeldBuffer::From(buffPool_[CVISIONRESIZE_POOL_OUTPUT_INFRARED]);
     if (!image || !SetUpOutput(pipe, *image.get(), width, height)) return;

@@ -45,7 +45,8 @@ class CVisionResizeFiske final : public CVisionResize {
     void SmallImageSetUp(Frame& frame, const sMetaData& meta, eRegisterBank bank);
     bool SetUpResizer(const sMetaData& meta);
     void InputProcessForIR(Frame& frame, const sMetaData& meta, eRegisterBank bank);
-    void SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData& meta, std::uint32_t source) const;
+    void SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData& meta, sSize16 size,
+                    std::uint32_t source) const;
     bool SetUpOutput(CVisionStatsDrvFiske& pipe, const CBuffer& buffer, std::uint32_t width,
                      std::uint32_t height) const;
     void OutputFrame();

@@ -66,10 +66,16 @@ struct VisionResize : PoweredBoard {
         }
         /// Whether the capture filter may arm the frame.
         bool announce(sRectSize sensor = {width, height}) {
+            return announce(sensor, {0, 0, sensor.width, sensor.height});
+        }
+        /// `cut` is what the sensor interface lets pass.
+        bool announce(sRectSize sensor, const sBTRect& cut) {
             const HeldBuffer meta = HeldBuffer::From(&metas);
             sMetaData& it = *meta.as<sMetaData>() = {};
             it.sensorWidth = sensor.width;
             it.sensorHeight = sensor.height;
+            const sRect16 passes = sRect16::of(cut);
+            std::memcpy(it.zoom.inputCrop, &passes, sizeof(passes));
             it.projector.kind = 1;
             it.statInputIndex = DATA_SOURCE_VELMO_SENS0;
             sFrameExtraInfo info = {};
@@ -88,13 +94,14 @@ struct VisionResize : PoweredBoard {
 
     static constexpr std::uint32_t elsewhere = 1, to_pipe = 1 << 10, to_infrared_pipe = 1 << 11;
 
-    void pass_frame(std::uint32_t destinations, sRectSize sensor = {width, height}) {
+    void pass_frame(std::uint32_t destinations, sRectSize sensor = {width, height},
+                    chip::Cutout cut = {}) {
         chip::SensorFrame frame;
         frame.array_width = frame.width = sensor.width;
         frame.array_height = frame.height = sensor.height;
         frame.exposure.seconds = 0.004;
         chip::resize_for_vision(machine, wrapper.isp_config(), board.isp().bank(0), board.scene(),
-                                {{DATA_SOURCE_VELMO_SENS0, 0, destinations}, frame, {}, {}});
+                                {{DATA_SOURCE_VELMO_SENS0, 0, destinations}, frame, cut, {}});
         pellum::port::sleep(2);
     }
 };
@@ -119,6 +126,26 @@ TEST_F(VisionResize, AFrameThatIsRoutedToThePipeBecomesASmallImageOfTheScene) {
             static_cast<std::uint16_t*>(image->DataPointer()) + 255 * stride / 2;
         EXPECT_GT(row[106], 1000);
         EXPECT_EQ(row[109], 0);
+    });
+}
+
+TEST_F(VisionResize, AZoomedCamerasImageShowsTheSamePartOfTheScene) {
+    board.scene().surfaces = {{.colour = chip::grey(0.8f)},
+                              {.area = {0, -100, 100, 100}, .colour = chip::grey(0)}};
+    powered([&](Configurator&) {
+        Parts it;
+        it.filter.InputCropSet({1584, 1000, 864, 1024});
+        for (const sBTRect& cut : {sBTRect{0, 0, width, height}, {1200, 800, 2016, 1512}}) {
+            ASSERT_TRUE(it.announce({width, height}, cut));
+            pass_frame(to_pipe, {width, height}, {std::uint32_t(cut.x), std::uint32_t(cut.y)});
+            pellumMsg message;
+            ASSERT_EQ(it.out.Pend(&message, 0), 0) << cut.x;
+            const HeldBuffer raw(message.buffers()[0]), meta(message.buffers()[1]),
+                block(message.buffers()[2]), image(message.buffers()[3]);
+            const auto* const row = image.as<std::uint16_t>() + 128 * stride / 2;
+            EXPECT_GT(row[106], 1000) << cut.x;
+            EXPECT_EQ(row[109], 0) << cut.x;
+        }
     });
 }
 
