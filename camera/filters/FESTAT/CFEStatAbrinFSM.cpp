@@ -114,7 +114,8 @@ void CFEStatAbrin::EventStopInReady() {
     if (streamingMode_ == STREAMING_MODE_DMA)
         CConfigDrv::Instance(nullptr)->DataDestinationConfig(MemorySource(), DATA_DST_NONE,
                                                              REGISTER_BANK_0);
-    CommandProcess(); // their senders have been told that they are done
+    CommandProcess();                // their senders have been told that they are done
+    pipe_->ResetDecimationSetting(); // what they have set for this stream ends with it
     FlushCommandQueues();
 }
 

@@ -148,6 +148,29 @@ TEST_F(Statistics, AChangeOfMasterThatNobodyWasToldOfEndsWithItsStream) {
     });
 }
 
+TEST_F(Statistics, WindowsForABracketEndWithItsStreamAlsoWhenNoFrameHasTakenThem) {
+    board.statistics().detail = chip::Detail::none;
+    constexpr int window = 7;
+    with_meter([&](Meter& meter) {
+        RawCamera::Frame frame = recorded_by(meter);
+        meter.filter.ModeSet(STREAMING_MODE_DMA, true);
+        frame.info.semaAckReady = 0;
+        frame.metadata.as<sMetaData>()->ae.bracketingCapture = true;
+        std::size_t sent = 0;
+        for (const bool stops : {false, true}) {
+            meter.Start();
+            meter.filter.AFWindow4BracketCaptureSet(window, {400, 400, 400, 400}, true);
+            meter.filter.AFWindow4BracketCaptureConfigured(true);
+            if (stops) meter.Stop(), meter.Start();
+            post_buffers(&meter.input, sent, {frame.raw.get(), frame.metadata.get()}, frame.info);
+            const auto it = meter.Next();
+            ASSERT_TRUE(it);
+            EXPECT_EQ(it->afWindowEnable[window] != 0, !stops);
+            meter.Stop();
+        }
+    });
+}
+
 TEST_F(Statistics, AHostMayAskForAnOutputThatThereIsNot) {
     with_meter([&](Meter& meter) {
         RawCamera::Frame frame = recorded_by(meter);
