@@ -149,6 +149,18 @@ TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     EXPECT_TRUE(it.pass(3) && it.stop());
 }
 
+TEST_F(WholePair, DepthHoldsNoPreviewWhenTheHostKeepsTheOtherCamerasPictures) {
+    it.before_start = [this](std::uint16_t ch) {
+        return camera.ask<CISP_CMD_CH_PDE_OUTPUT_CONFIG>(
+                   ch, {.output = 3, .width = 640, .height = 480, .stride = 1280}) &&
+               camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(ch, {.first = 1});
+    };
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    ASSERT_TRUE(it.lead_with(tele) && it.pass(10));
+    camera.listen(tele, nullptr);
+    EXPECT_TRUE(it.cameras[wide].stream.wait_for_pictures(30));
+}
+
 TEST_F(WholePair, AHistoryDoesntHoldThePreviewBack) {
     it.history = 4;
     ASSERT_NO_FATAL_FAILURE(begin(1));

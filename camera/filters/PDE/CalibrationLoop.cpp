@@ -234,12 +234,12 @@ bool CalibrationLoop::TarsaGMCColorRun(const sMetaData& meta) {
 
 void CalibrationLoop::End(eGMCState state) {
     EndScan();
-    gmcScanWaitFrames_ = 0;
     gmcState = state;
 }
 
 void CalibrationLoop::Drop() {
     dropped_ = gmcRunning_;
+    gmcScanWaitFrames_ = 0;
     End(GMC_NEED_TO_RUN);
 }
 

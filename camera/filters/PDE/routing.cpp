@@ -10,6 +10,9 @@ namespace {
 
 /// How many frames later a camera's partner has certainly left one out, or rests.
 constexpr std::int32_t partner_patience = 10;
+/// How many newer frames a rear camera's last one holds back while it hopes for its partner. They
+/// keep their preview's buffers, of which the host may have lent few.
+constexpr std::int32_t most_held_back = 2;
 
 } // namespace
 
@@ -128,6 +131,8 @@ void CPDEProc::Handle(DepthFrame frame, bool takesOutputs) {
     PELLUM_MESSAGE(debugLevel_, "Frame handle completed");
     if (adjacent.useCase == useCase) FreeAdjacent();
     FreeFrame(useCase);
+    // No calibration will tell of it.
+    if (useCase == CPDEPROC_UC_TARSA && !IsBusy()) inputUnderProcess_ = {};
 }
 
 void CPDEProc::SaveOutputBuffers(eCPDEUseCase useCase) {
@@ -167,9 +172,11 @@ bool CPDEProc::HandleProjectorFrame() {
 
 /// A newer frame of the camera whose last one still hopes for its partner.
 bool CPDEProc::WaitsForPartner(const DepthFrame& frame) const {
-    return GetUseCaseFromPin(frame.pin) == CPDEPROC_UC_SDOF && adjacent.busy &&
-           adjacent.channel == frame.channel &&
-           camera::frames_between(*adjacent.syncTag, frame.syncTag()) > 0;
+    if (GetUseCaseFromPin(frame.pin) != CPDEPROC_UC_SDOF || !adjacent.busy ||
+        adjacent.channel != frame.channel)
+        return false;
+    const std::int32_t later = camera::frames_between(*adjacent.syncTag, frame.syncTag());
+    return later > 0 && later <= most_held_back;
 }
 
 /// False: its time has passed.

@@ -92,6 +92,7 @@ TEST_F(ProjectorCalibration, AProjectorThatHasTurnedFarIsLookedForWhenThereIsAFa
             right();
         EXPECT_EQ(calls, 1) << "it waits for a face";
         EXPECT_EQ(buffers_of_last, 6u);
+        filter->calibration.End(GMC_PASSED); // the host has a frame of his measured again
         for (int i = 0; i < 12; ++i) {
             show_face();
             right();

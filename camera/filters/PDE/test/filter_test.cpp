@@ -337,10 +337,13 @@ TEST_F(DepthFilter, AFrameThatMendsTheCalibrationIsHeldUntilItsResult) {
         const Client client;
         ready();
         server.stall(true);
-        frame(sparse, 25, [](sMetaData& meta) {
-            meta.ae.irMarker = KVZ_FLOW_ENROLLMENT;
-            meta.ae.bracketMode = REQUEST_CALIBRATION;
-        });
+        const auto calibration_frame = [&](std::uint32_t pattern) {
+            frame(pattern, 25, [](sMetaData& meta) {
+                meta.ae.irMarker = KVZ_FLOW_ENROLLMENT;
+                meta.ae.bracketMode = REQUEST_CALIBRATION;
+            });
+        };
+        calibration_frame(sparse);
         ASSERT_THAT(engine.passes, SizeIs(1));
         EXPECT_EQ(engine.passes[0].outputs.count(3) + engine.passes[0].outputs.count(10), 2u);
         engine.passes.clear();
@@ -351,6 +354,12 @@ TEST_F(DepthFilter, AFrameThatMendsTheCalibrationIsHeldUntilItsResult) {
         EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
         frame(sparse);
         expect_map(true);
+
+        calibration_frame(CISP_PROJECTOR_SUBMODE_NONE);
+        EXPECT_THAT(engine.passes, IsEmpty());
+        sent(*to_faces);
+        EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers)
+            << "one that isn't measured isn't held";
     });
 }
 
