@@ -53,7 +53,7 @@ void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, eFrameKind kind)
     const BESParams& bes = d.paramBES;
     // A picture of the host's is nothing that the camera sees.
     const bool still = kind == FRAME_KIND_STILL, seen = kind != FRAME_KIND_GENERAL_PROCESS;
-    meta.out.vioEnable = seen && d.vioEnable && is_due(Slot::odometry, meta, false);
+    meta.out.vioEnable = seen && d.vioEnable && is_due_by_count(Slot::odometry, meta, false);
     meta.out.pyramidEnable = seen && meta.masterCamPreview && is_due(Slot::pyramid, meta, false);
     meta.out.blurRequest = meta.af.newStats[focus_by_blur];
     meta.out.blurEnable = meta.out.blurRequest && is_due(Slot::blur, meta, false);

@@ -283,9 +283,7 @@ void CAlgoControl::JobEnded(Descr& d, sEntry* entry, bool done) {
     if (job.kind != FRAME_KIND_GENERAL_PROCESS && job.frameCount >= d.lastConfigChangeFrame)
         d.lastConfigChangeFrame = INVALID_FRAME_COUNT;
     const bool change_ahead = d.outputsChanged || d.lastConfigChangeFrame != INVALID_FRAME_COUNT;
-    if ((!change_ahead || d.queue[SENT_FRAME]->Size() == 0) &&
-        std::exchange(d.changeAwaited, false))
-        CmdAcknowledge();
+    if (!change_ahead && std::exchange(d.changeAwaited, false)) CmdAcknowledge();
     if (job.last() && from_memory && std::exchange(d.endAwaited, false)) {
         if (!done) return CmdAbandon();
         ISP_delay(0, ticks_for_delivery);

@@ -94,6 +94,14 @@ inline bool is_due(Slot slot, const sMetaData& meta, bool otherwise) {
                                            service->FrameTime(meta.frameRate), meta.channel);
 }
 
+/// The same for a stage that counts frames, however long each takes.
+inline bool is_due_by_count(Slot slot, const sMetaData& meta, bool otherwise) {
+    CPipelineDecimationService* const service = CPipelineDecimationService::instance;
+    return service == nullptr ? otherwise
+                              : service->IsSlotReadyToRun(static_cast<u16>(slot), meta.frameCount,
+                                                          1, meta.channel);
+}
+
 /// An entry that has yet to be prepared.
 struct Frame {
     explicit Frame(sEntry& it)

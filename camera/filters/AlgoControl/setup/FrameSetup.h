@@ -89,6 +89,7 @@ class FrameSetup {
     void StatsPDPSetup(std::size_t index, const sBTRect& crop);
     LensState LensStateFind();
     void PDPSetup();
+    bool FocusPixelsDue() const;
     PDAF::ISP::PDC::Input PDCInput() const;
     void FocusPixelCorrectionSet(bool correctsDefects);
     void FocusPixelRectsSet(std::size_t scaler, const PDAF::ISP::PDC& settings);

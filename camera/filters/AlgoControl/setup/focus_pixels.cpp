@@ -52,11 +52,11 @@ std::optional<u16> lens_position_during(const Exposing& time, u8 channel) {
     return u16(arch::saturate<s16>(position + 0.5f));
 }
 
-/// Degrees to each axis, if it is known.
-std::optional<std::array<u16, 3>> gravity_angles_at(u64 timestamp) {
+/// Degrees to each axis, if it is known: the newest, as a frame's own may come later than it.
+std::optional<std::array<u16, 3>> gravity_angles() {
     _sVector3d gravity;
     const CMotionService* const motion = CMotionService::instance;
-    if (motion == nullptr || motion->GetGravityByTs(timestamp, &gravity, false) != 0) return {};
+    if (motion == nullptr || motion->GetGravityByTs(0, &gravity, false) != 0) return {};
     const auto angle = [](float axis) {
         const float radians = std::acos(std::clamp(axis, -1.0f, 1.0f));
         return arch::saturate<u16>(radians * 180 / std::numbers::pi_v<float> + 0.5f);
@@ -126,7 +126,7 @@ LensState FrameSetup::LensStateFind() {
     if (sifr != nullptr && meta.isSifrOn && ae.sifrTimeUs != 0)
         second = lens_shift_during({meta, sifr->timestamp.value(), ae.sifrTimeUs}, meta.channel);
     const u16 position = lens_position_during(time, meta.channel).value_or(meta.af.lensPosition);
-    const auto gravity = gravity_angles_at(meta.timestamp);
+    const auto gravity = gravity_angles();
     u16 model = 0;
     s16 distance = 0;
     if (gravity && CLensService::instance != nullptr) {
@@ -215,6 +215,16 @@ void FrameSetup::PDPSetup() {
     }
 }
 
+/// A camera may deliver its frames more rarely than focus pixels are to be collected.
+bool FrameSetup::FocusPixelsDue() const {
+    const Slot slot = meta.masterCam ? Slot::focus_pixels : Slot::slave_focus_pixels;
+    if (is_due(slot, meta, true)) return true;
+    int index = -1, table = -1;
+    const sDecimationConfig* const it = CPipelineDecimationService::instance->FindConfigHandler(
+        static_cast<u16>(slot), 0, index, table);
+    return hostInput != nullptr && it->threshold < hostInput->frameSkippingInterval;
+}
+
 /// All but its window.
 PDAF::ISP::PDC::Input FrameSetup::PDCInput() const {
     constexpr std::size_t no_output_argument = 5;
@@ -222,10 +232,8 @@ PDAF::ISP::PDC::Input FrameSetup::PDCInput() const {
     const auto& config = raw.pdafSensor.config;
     u32 noOutput = 0;
     CEnvironment::instance->BootArg(no_output_argument, &noOutput);
-    const bool collects =
-        on.bFPXEnable && noOutput == 0 && frame.video() && config.binningX == 1 &&
-        config.binningY == 1 &&
-        is_due(meta.masterCam ? Slot::focus_pixels : Slot::slave_focus_pixels, meta, true);
+    const bool collects = on.bFPXEnable && noOutput == 0 && frame.video() && config.binningX == 1 &&
+                          config.binningY == 1 && FocusPixelsDue();
     const sSensorNoiseModel* const model =
         CNoiseModel::instance != nullptr ? CNoiseModel::instance->SensorNoiseModelGet(meta.channel)
                                          : nullptr;

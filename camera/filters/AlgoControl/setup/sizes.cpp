@@ -42,10 +42,7 @@ void FrameSetup::MiscSetup() {
     // A step for the pyramid reads the second output, so such a frame can't go without it.
     const bool decimated = meta.out.mode == OUTPUT_MODE_DECIMATED_AUX && bes.auxOutRequested &&
                            !yccTap && frame.video() && meta.proc.msMode != MULTI_STEP_MODE_PYRAMID;
-    CPipelineDecimationService* const decimation = CPipelineDecimationService::instance;
-    bes.auxOutSkipped =
-        decimated && decimation != nullptr &&
-        !decimation->IsSlotReadyToRun(u16(Slot::second_output), meta.frameCount, 1, meta.channel);
+    bes.auxOutSkipped = decimated && !is_due_by_count(Slot::second_output, meta, true);
     meta.out.mode = decimated                              ? OUTPUT_MODE_DECIMATED_AUX
                     : !yccTap                              ? OUTPUT_MODE_SCALERS
                     : bes.outEnable[0] || bes.outEnable[1] ? OUTPUT_MODE_YCC_AND_SCALERS

@@ -53,7 +53,7 @@ void FrameSetup::StatsPipeSetup(std::size_t index) {
 
     StatsPDPSetup(index, crop);
     pipe.HeaderUpdate();
-    pipe.UpdateHostMetaAFWindow(frame.host);
+    pipe.UpdateHostMetaAFWindow(frame.host, raw.rawDMASrcCropRect);
 
     const _FE_3A_Stats_Fiske& header = sentHeaders[d.currHWConfigId] = pipe.Header();
     const bool present[FLOW_STATS_REGION_TOT] = {

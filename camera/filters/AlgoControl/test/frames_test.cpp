@@ -653,6 +653,25 @@ TEST_F(AlgoFrames, ADecimatedSecondOutputSkipsFramesAndComesBack) {
     });
 }
 
+TEST_F(AlgoFrames, OdometryGetsEachSecondFrameWhateverTheirRate) {
+    with_channel([&](AlgoChannel& channel) {
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::odometry), 1, 2);
+        channel.algo.VIOEnable(0, true);
+        int due = 0;
+        for (int frame = 0; frame < 16; ++frame) {
+            const sMetaData* meta = nullptr;
+            channel.Process([&](sMetaData& it) {
+                it.frameRate = 24 << 8;
+                meta = &it;
+            });
+            due += meta->out.vioEnable;
+        }
+        EXPECT_EQ(due, 8);
+    });
+}
+
 TEST_F(AlgoFrames, TheHostIsToldWhenEnoughFramesAreAveraged) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.TFEnable(0, true);

@@ -54,7 +54,8 @@ class StatsPipe {
     void MetaDataProcess(sMetaData& meta, const HostBlock& host, bool borrowed);
     /// Keeps the windows inside the frame, then describes all settings in the header.
     void HeaderUpdate();
-    void UpdateHostMetaAFWindow(const HostBlock& host);
+    /// `read` is the part of the frame that the engine reads from memory.
+    void UpdateHostMetaAFWindow(const HostBlock& host, const sBTRect& read = {});
 
     /// Describes all settings in the header, which must have tiles, and sizes the buffers.
     void StatHdrBufferFill();

@@ -164,14 +164,15 @@ void StatsPipe::ValidateFloatingWindow() {
 
 // --- for others ----------------------------------------------------------------------------------
 
-void StatsPipe::UpdateHostMetaAFWindow(const HostBlock& host) {
+void StatsPipe::UpdateHostMetaAFWindow(const HostBlock& host, const sBTRect& read) {
     if (!host) return;
     sBTRect windows[FE_NUM_AF_WINDOWS];
     for (u32 id = 0; id < FE_NUM_AF_WINDOWS; ++id) {
         const auto [height, width] = header_.afWindowSize[id];
         windows[id] =
-            Area{festat::Span::of(x.unscale(header_.afWindowStartX[id]), x.unscale(width)),
-                 festat::Span::of(y.unscale(header_.afWindowStartY[id]), y.unscale(height))}
+            Area{
+                festat::Span::of(read.x + x.unscale(header_.afWindowStartX[id]), x.unscale(width)),
+                festat::Span::of(read.y + y.unscale(header_.afWindowStartY[id]), y.unscale(height))}
                 .rect();
     }
     put_in_focus_section(host, host_windows, windows);

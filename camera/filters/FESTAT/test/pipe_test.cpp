@@ -213,6 +213,9 @@ TEST_F(StatisticsPipe, TheHostSeesTheWindows) {
             it.HeaderUpdate();
             it.UpdateHostMetaAFWindow(host);
             EXPECT_EQ(std::int32_t(words[(first + windows) / 4]), x);
+            it.UpdateHostMetaAFWindow(host,
+                                      {96, 64, 2048, 1536}); // the engine reads only this part
+            EXPECT_EQ(std::int32_t(words[(first + windows) / 4]), x + 96);
         }
     });
 }
