@@ -181,8 +181,10 @@ std::uint32_t CIspOperationResKeyFiske::KeyCountGet() const {
 
 void CIspOperationResKeyFiske::ReadAllResultFromHW(unsigned int bankIdIn, void* pContext) {
     using namespace detector_block;
-    // An action needn't ask for the result.
-    if (pContext == nullptr) return void(ISP_LOG(50, "Readback context is null"));
+    if (pContext == nullptr) {
+        PELLUM_ERROR(DbgLevelGet(), "Readback context is null");
+        return;
+    }
     ISP_LOG(100, "bank %d", bankIdIn);
     const auto read = [&](isp::Field<> it) { return ReadBank(bankIdIn, stage + it.offset); };
     sCIspResKeyResult result = {read(count), read(clipped), {}};
