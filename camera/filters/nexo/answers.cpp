@@ -14,10 +14,11 @@ int CNexoClient::SAPServiceCallBackFunc(sCDMediaBusManagerRecvBufMsg* pMsg, unsi
             "sapId 0x%x with nbrOfBuf %d subPacketSize %d send %zu post+ %zu receive %zu",
             pMsg->sapId, pMsg->bufNbr, subPacketSize, it.requested_[neural::link::call], it.posted_,
             it.received_[neural::link::call]);
-    if (it.answers_.Put(*pMsg, subPacket, subPacketSize))
-        pellum::port::signal(it.answerSema_);
-    else
-        CLogger::Print("ERROR: NexoClient has no room for an answer of %d bytes\n", subPacketSize);
+    PELLUM_CHECK_TEXT(ASSERT, "cmdBuf->Size() >= sizeof(*pMsg) + subPacketSize",
+                      subPacketSize <= neural::link::longest_sub_packet);
+    const bool has_room = it.answers_.Put(*pMsg, subPacket, subPacketSize);
+    PELLUM_CHECK_TEXT(ASSERT, "NULL != cmdBuf", has_room);
+    pellum::port::signal(it.answerSema_);
     return 0;
 }
 
@@ -48,19 +49,20 @@ void CNexoClient::ProcessSubPacket(const Letter& answer) {
     sNexoIpcProgCallSubPacket packet;
     std::memcpy(static_cast<void*>(&packet), answer.subPacket,
                 std::min<std::size_t>(answer.size, sizeof(packet)));
-    std::uint16_t cmd = packet.hdr.cmd;
+    const std::uint16_t cmd = packet.hdr.cmd;
+    PELLUM_CHECK_TEXT(ASSERT, "maxCmdBufSize >= sizeof(*pMsg) + pCmdHdr->size",
+                      packet.hdr.size <= link::longest_sub_packet);
     PELLUM_MESSAGE(debugLevel_, "NexoClient BufferProcessor cmd %d", cmd);
-    if (answer.size > link::longest_sub_packet && cmd >= link::answered && cmd <= link::called) {
-        CLogger::Print("ERROR: NexoClient takes no answer of %d bytes\n", answer.size);
-        cmd -= link::answered; // the request has ended, but isn't served
-    }
 
     // An answer without a user still counts, and wakes those who wait for its program.
     const SapInfo* const user = FindSap(packet.hdr.userId, answer.message.sapId);
     if (user == nullptr) CLogger::Print("ERROR: Could find NEXO user SAP service\n");
     if (user != nullptr && (cmd < link::described || cmd > link::called))
         CLogger::Print("ERROR: NexoClient cmd %d not expected", cmd);
-    if (cmd > link::called) return;
+    if (cmd > link::called) {
+        PELLUM_CHECK_TEXT(ASSERT, "0", user == nullptr);
+        return;
+    }
     CountDown();
     if (cmd == link::call || cmd == link::called) {
         TakeBuffersBack(answer.message);
@@ -91,11 +93,10 @@ void CNexoClient::TakeBuffersBack(const sCDMediaBusManagerRecvBufMsg& call) {
 void CNexoClient::TakeProgramAnswer(std::uint32_t sapId, const sNexoIpcProgCallSubPacket& packet) {
     const std::uint16_t cmd = packet.hdr.cmd;
     PELLUM_MESSAGE(debugLevel_, "NexoClient ProgramInfo cmd %d", cmd);
+    PELLUM_CHECK_TEXT(ASSERT, "pProgDescSubPacket->hdr.size == sizeof(sNexoIpcProgDescSubPacket)",
+                      packet.hdr.size == sizeof(sNexoIpcProgDescSubPacket));
     ProgramItem* const pProgramItem = FindProgram(sapId, packet.builtinProgramId);
-    if (pProgramItem == nullptr || packet.hdr.size != sizeof(sNexoIpcProgDescSubPacket)) {
-        CLogger::Print("ERROR: NexoClient doesn't know that program\n");
-        return TakeBack(sapId, packet); // it may be asked for again
-    }
+    PELLUM_CHECK(ASSERT, pProgramItem);
     pProgramItem->valid = true;
     pProgramItem->loaded = cmd == neural::link::loaded;
     pProgramItem->validPending = pProgramItem->loadPending = false;

@@ -82,27 +82,13 @@ TEST_F(NexoClient, ARequestThatComesBackHasFailed) {
         answer(wire::call, user, 4, 64);
         pellum::port::sleep(2);
         EXPECT_THAT(results, ElementsAre(-1, -1));
-        for (const std::uint32_t size : {64, 48}) { // no description is so large
-            ask_for_description(user);
-            answer(wire::described, user, 3, size);
-            pellum::port::sleep(2);
-        }
-        EXPECT_THAT(results, ElementsAre(-1, -1, -1, 0));
+        EXPECT_EQ(unserved, 1u);
+        ask_for_description(user);
+        answer(wire::described, user, 3);
+        pellum::port::sleep(2);
+        EXPECT_THAT(results, ElementsAre(-1, -1, 0));
     });
     EXPECT_THAT(log, HasSubstr("ERROR: NexoClient cmd 0 not expected"));
-}
-
-TEST_F(NexoClient, ARequestWhoseAnswerIsTooLongHasFailed) {
-    run_bound([&] {
-        for (const unsigned sent : {69, 64}) {
-            ask_for_description(user);
-            answer(wire::described, user, 3, 48, sent);
-            answer(wire::called, user, 4, 64, sent);
-            pellum::port::sleep(2);
-        }
-        EXPECT_THAT(results, ElementsAre(-1, 0));
-        EXPECT_EQ(std::pair(heard, unserved), std::pair(1u, 1u));
-    });
 }
 
 TEST_F(NexoClient, UnbindingWaits200msAndThenFailsItsCallers) {
@@ -282,21 +268,32 @@ TEST_F(NexoClient, AModelHasTheLargestSizeOfEachKind) {
     });
 }
 
-/// Whatever the server says, the camera goes on.
-TEST_F(NexoClient, AnswersAgainstTheRulesAreIgnored) {
-    constexpr struct {
-        std::uint16_t cmd;
-        std::uint32_t program, size, sent;
-    } answers[] = {{8, 0, 64, 64}, {7, 0, 64, 69}, {4, 0, 64, 64}, {5, 15, 48, 48}, {5, 0, 48, 90}};
-    run_bound([&] {
-        for (const auto& it : answers)
-            answer(it.cmd, user, it.program, it.size, it.sent);
-        pellum::port::sleep(2);
-        EXPECT_EQ(heard, 0u);
-        answer(wire::called, user, 0, 64);
-        pellum::port::sleep(2);
-        EXPECT_EQ(heard, 1u);
-    });
+struct BadAnswer {
+    std::uint16_t cmd;
+    std::uint32_t program, size, sent;
+    const char* stop;
+};
+void PrintTo(const BadAnswer& it, std::ostream* out) {
+    *out << it.cmd << '_' << it.size << '_' << it.sent;
 }
+struct NexoClientStops : NexoClient, testing::WithParamInterface<BadAnswer> {};
+
+TEST_P(NexoClientStops, AtAnAnswerAgainstTheRules) {
+    const BadAnswer& it = GetParam();
+    EXPECT_EQ(stop_of_bound([&] {
+                  answer(it.cmd, user, it.program, it.size, it.sent);
+                  pellum::port::sleep(2);
+              }),
+              it.stop);
+}
+
+constexpr BadAnswer bad_answers[] = {
+    {8, 0, 64, 64, "0"},
+    {7, 0, 64, 69, "cmdBuf->Size() >= sizeof(*pMsg) + subPacketSize"},
+    {7, 0, 69, 64, "maxCmdBufSize >= sizeof(*pMsg) + pCmdHdr->size"},
+    {4, 0, 64, 64, "pProgDescSubPacket->hdr.size == sizeof(sNexoIpcProgDescSubPacket)"},
+    {5, 15, 48, 48, "pProgramItem"},
+};
+INSTANTIATE_TEST_SUITE_P(Answers, NexoClientStops, testing::ValuesIn(bad_answers));
 
 } // namespace
