@@ -221,7 +221,7 @@ void CAICamMetaKesto1::SaveResult(const AcV1Result& result, eKestoAcResult stage
 }
 
 int CAICamMetaKesto1::WriteReplayData(const AcV1FrameInput& input) {
-    if (!fdMeta || results()->dbgDataOffset == 0 || input.pyr.format != 0) return -1;
+    if (!fdMeta || results()->dbgDataOffset == 0) return -1;
     const AcV1InputPyramidInfo& pyr = input.pyr;
     for (std::uint32_t l = 0; l < AcV1FrameInput::numLevels; ++l) {
         const sKestoPyramidRoom& room = kesto_pyramid_rooms[l];
@@ -229,8 +229,8 @@ int CAICamMetaKesto1::WriteReplayData(const AcV1FrameInput& input) {
         const std::uint32_t width = pyr.widths[l], height = pyr.heights[l],
                             chromaHeight = (height + 1) / 2;
         const auto& [luma, chroma] = pyr.strides[l];
-        const auto packed = [width](std::uint32_t stride) {
-            return std::min(stride, static_cast<std::uint32_t>(arch::round_up(width, 64)));
+        const auto packed = [row = width * (1 + pyr.format)](std::uint32_t stride) {
+            return std::min(stride, static_cast<std::uint32_t>(arch::round_up(row, 64)));
         };
         if (packed(luma) * height > room.luma || packed(chroma) * chromaHeight > room.chroma)
             return -1; // a larger preview than it is for

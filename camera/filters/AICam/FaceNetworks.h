@@ -13,7 +13,7 @@ enum eAcV1Net : std::uint32_t {
 class FaceNetworks : public NeuralLink {
   public:
     FaceNetworks();
-    /// False: the link has gone. A bound accelerator that stays silent stops the firmware.
+    /// False: the link has gone, or the accelerator has stayed silent for a second.
     bool Run(eAcV1Net net, std::initializer_list<std::uint64_t> buffers, std::uint32_t procedure,
              std::uint32_t frame, bool errorNotify);
 };

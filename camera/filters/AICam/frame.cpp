@@ -84,6 +84,10 @@ void CAICamProcKesto1::BufferProcessor(std::size_t pin, std::size_t count, CBuff
     }
     if (cb.saveInputCount != 0 && cb.offlineEvalMode == 0) DumpPyramid(it.framesSeen);
     it.meta.AcquireKestoMeta(buffPool_[pools_.index(ch, 0, 0)], cb.metaEnableReplay);
+    if (debugLevel_ >= 30)
+        CLogger::Debug("MSG: ", nullptr, 0,
+                       "frNew %d Q %d pin %zu ch %zu attrEn %d trkEn %d DAOnly %d", frame,
+                       inited ? 0 : -1, pin, ch, cb.enableAttr, cb.enableTrk, cb.enableDaOnly);
     Trace(AICAM_TRACE_FRAME, frame);
     if (frame != cb.lastFrameNumber + 1)
         PELLUM_MESSAGE(debugLevel_, "Discrete frames  %d %d", frame, cb.lastFrameNumber);

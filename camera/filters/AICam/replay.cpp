@@ -29,13 +29,14 @@ bool level_load(AcV1FrameInput& to, std::byte* file, std::uint32_t l) {
     sCIspKestoPyramidHeader it;
     std::memcpy(&it, block + room.luma + room.chroma, sizeof(it));
     constexpr std::uint32_t widest = 4096;
+    const std::uint32_t row = it.luma.width * (1 + to.pyr.format); // the camera's own format
     const std::uint64_t chromaHeight = (std::uint64_t{it.luma.height} + 1) / 2,
                         luma = std::uint64_t{it.luma.stride} * it.luma.height,
                         chroma = std::uint64_t{it.chroma.stride} * chromaHeight;
     const bool isPicture = it.luma.width >= 2 && it.luma.width <= widest && it.luma.height >= 2 &&
                            it.luma.height <= widest && it.luma.stride % 64 == 0 &&
-                           it.chroma.stride % 64 == 0 && it.luma.stride >= it.luma.width &&
-                           it.chroma.stride >= it.luma.width;
+                           it.chroma.stride % 64 == 0 && it.luma.stride >= row &&
+                           it.chroma.stride >= row;
     if (!isPicture || luma > room.luma || chroma > room.chroma) return false;
     // The nodes want each level to be at most as large as the one before.
     if (l != 0 && (it.luma.width > to.pyr.widths[l - 1] || it.luma.height > to.pyr.heights[l - 1]))
@@ -87,7 +88,6 @@ int CAICamProcKesto1::ReplayLoad(std::size_t ch) {
         if (!level_load(input, file, l)) return -1;
     input.pyrInputFrameWidth = 2 * input.pyr.widths[0];
     input.pyrInputFrameHeight = 2 * input.pyr.heights[0];
-    input.pyr.format = 0; // no others are recorded
     input.Complete();
     return 0;
 }

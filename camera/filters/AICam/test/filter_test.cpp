@@ -160,7 +160,8 @@ struct FaceFilter : AgentRig {
             std::memset(luma->DataPointer(), static_cast<int>(frame), sizes[0]);
             it.timestamp = frame * 200'000;
             sFrameExtraInfo info = {};
-            info.width = width;
+            info.bTwoBytes = twoBytes;
+            info.width = width >> twoBytes;
             info.height = height;
             post_buffers(&in, sent, {meta.get(), nullptr, luma.get(), chroma.get()}, info);
         }
@@ -184,6 +185,7 @@ struct FaceFilter : AgentRig {
         CAICamProcKesto1 filter{"AICam", nullptr, 60, 96, 4};
         std::size_t sent = 0;
         std::uint32_t frame = 0;
+        bool twoBytes = false; ///< to a sample, in half as many columns
         Bytes told;
     };
 
@@ -409,6 +411,10 @@ TEST_F(FaceFilter, ARecordedFrameIsLookedAtAgain) {
         EXPECT_EQ(it.pass(), 2);
         EXPECT_EQ(it.pass(), 2); // followed, but not found
         const Bytes recorded = it.told;
+        it.twoBytes = true;
+        EXPECT_EQ(it.pass(), 2);
+        const Bytes ofTwoBytes = it.told;
+        it.twoBytes = false;
         const auto results = [](const Bytes& from) {
             return *reinterpret_cast<const sCIspKestoResults*>(from.data());
         };
@@ -430,6 +436,10 @@ TEST_F(FaceFilter, ARecordedFrameIsLookedAtAgain) {
                               sizeof(sCIspKestoResults::faces)),
                   0);
         EXPECT_EQ(server.files["replay-output-" + std::to_string(it.frame) + ".kstm"], it.told);
+
+        it.twoBytes = true;
+        EXPECT_EQ(pass(ofTwoBytes), 2);
+        it.twoBytes = false;
 
         // Others don't make a list.
         EXPECT_EQ(pass({}), -1);
