@@ -118,7 +118,7 @@ void dot_narrow(std::uint64_t inputs, const float* weights, const float* from, f
     for (auto& output : sums) {
         Four total = output[0] + output[1];
         if constexpr (sets == 4) total += output[2] + output[3];
-        float lanes[4] = {total[0], total[1], total[2], total[3]};
+        float lanes[4] = {total[0], total[2], total[1], total[3]}; // neighbours first
         *to++ = fold<4>(lanes);
     }
 }
