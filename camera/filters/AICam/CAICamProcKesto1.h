@@ -66,7 +66,10 @@ class CAICamProcKesto1 final : public CAICamProc {
 
     // --- properties.cpp ---
     void CmdPropertyWrite(const camera::ChannelHead& head, std::uint32_t id, std::uint32_t value);
+    void BypassSet(ControlBlock& cb, bool on);
     void DrawingSet(ControlBlock& cb, std::uint32_t value);
+    static void AttributesSet(ControlBlock& cb, std::uint32_t value);
+    static void AttributesTestSet(ControlBlock& cb, std::uint32_t value);
 
     // --- frame.cpp ---
     bool IsWanted(ControlBlock& cb) const;

@@ -66,6 +66,9 @@ class CDcnAttnFiske final : public CDcnProcFiske {
                           std::uint32_t value) override;
     void CmdPropertyRead(const camera::ChannelHead&, std::uint32_t, std::uint32_t&) override {}
     void SetUp(std::uint32_t switches);
+    void InputSourceSet(std::uint32_t source);
+    void DummyLoad();
+    void CropsTest();
     void ShowMemory() const;
 
     const std::unique_ptr<ControlBlock> pCb;

@@ -41,95 +41,68 @@ void CDcnAttnFiske::ShowMemory() const {
     if (pRes->detectors) pRes->detectors->memCount();
 }
 
-void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint32_t id,
-                                     std::uint32_t value) {
-    if (head.channel != kKVZChlNumber && head.channel != 0)
-        return void(PELLUM_ERROR(
-            debugLevel_, "DCN Propertywrite only for ch. 3 (0 as well for historial reasons"));
-    ControlBlock& cb = *pCb;
+void CDcnAttnFiske::InputSourceSet(std::uint32_t source) {
+    if (source >= 3) return CAMERA_REFUSE("Attn: no input source %d", source);
+    pCb->inputSource = source;
+    PELLUM_MESSAGE(debugLevel_, "Attn: Input source %d \n", source);
+}
 
-    static constexpr camera::Property<ControlBlock> switches[] = {
-        camera::property_word<&ControlBlock::perfTest>(0x1906, "Attn: Perf Test %d\n"),
-        camera::property_word<&ControlBlock::fakeAttention>(0x1907, "Attn: fake attn %d\n"),
-        camera::property_word<&ControlBlock::cachesDepth>(0x1911),
-        camera::property_word<&ControlBlock::forceObstruction>(0x1912, "Attn: force OD %d\n"),
-    };
-    if (camera::write_property(switches, cb, id, value)) return;
+/// From a file of the host's.
+void CDcnAttnFiske::DummyLoad() {
+    pCb->dummy = pellum::try_make<sCIspFwDetectorADResults>();
+    if (pCb->dummy && getDummyADResult(*pCb->dummy)) return;
+    pCb->dummy.reset();
+    CLogger::Print("Fail:Check if dummy result file is in device, or its format is correct\n");
+}
 
-    switch (id) {
-    case 0x18B0:
-        SetUp(value);
-        break;
-    case 0x18B1:
-        DbgLevelSet(debug_level_of(value, DbgLevelGet()));
-        break;
-    case 0x18B2:
-        cb.dummy = pellum::try_make<sCIspFwDetectorADResults>();
-        if (cb.dummy && getDummyADResult(*cb.dummy)) break;
-        cb.dummy.reset();
-        CLogger::Print("Fail:Check if dummy result file is in device, or its format is correct\n");
-        break;
-    case 0x18B4:
-        if (!Drain()) pRes->link.Abandon();
-        Release();
-        pRes->detectors.reset();
-        break;
-    case 0x1900:
-        if (value >= 3) return CAMERA_REFUSE("Attn: no input source %d", value);
-        cb.inputSource = value;
-        PELLUM_MESSAGE(debugLevel_, "Attn: Input source %d \n", value);
-        break;
-    case 0x1902:
-        PELLUM_WARNING(debugLevel_, "Attn: output mode for A0 obsolete");
-        break;
-    case 0x1903:
-        PELLUM_MESSAGE(debugLevel_, "Attn: Set net input");
-        break;
-    case 0x1908:
-        if (value != 1 || cb.bypass) break;
-        if (Enable() >= 0) CLogger::Print("AD: enabled models\n");
-        break;
-    case camera::property::attention:
-        cb.skipAdNet = value == 0;
-        CLogger::Print("Attn: Enable %d skipAdNet %d\n", value, cb.skipAdNet);
-        break;
-    case camera::property::attention_retry:
-        cb.retryType = value;
-        CLogger::Print("Attn: RetryType %d\n", value);
-        break;
-    case 0x190B:
-        cb.saveIntermediate = true;
-        PELLUM_MESSAGE(debugLevel_, "Attn: save intermediate");
-        break;
-    case camera::property::attention_flow:
-        cb.flowType = value;
-        cb.hasEngaged = false;
-        CLogger::Print("Attn: FlowType %d Reset Engagement\n", value);
-        break;
-    case camera::property::attention_flow_end:
-        CLogger::Print("Attn: KVZ stopped\n");
-        break;
-    case 0x1910:
-        cb.testAttention = cb.testObstruction = value != 0;
-        CLogger::Print("Attn: bit Perfect Test %d\n", cb.testAttention);
-        break;
-    case 0x1913:
-        if (value <= 1) cb.isPdpOff = value == 0;
-        PELLUM_MESSAGE(debugLevel_, "Attn: PDP disable %d", cb.isPdpOff);
-        break;
-    case 0x1914:
-        ShowMemory();
-        break;
-    case 0x1930:
-        if (CDebugUtility::instance != nullptr)
-            CDebugUtility::instance->DbgLevelSet(self_test_level);
-        for (int round = 0; round < 3; ++round) {
-            CLogger::Print("Vispipe Operation starts\n");
-            CropPipe::SelfTest(this, self_test_level);
-            CLogger::Print("Vispipe Operation ends\n");
-        }
-        break;
-    default:
-        break;
+void CDcnAttnFiske::CropsTest() {
+    if (CDebugUtility::instance != nullptr) CDebugUtility::instance->DbgLevelSet(self_test_level);
+    for (int round = 0; round < 3; ++round) {
+        CLogger::Print("Vispipe Operation starts\n");
+        CropPipe::SelfTest(this, self_test_level);
+        CLogger::Print("Vispipe Operation ends\n");
     }
 }
+
+// clang-format off
+#define WRITE(...) []([[maybe_unused]] CDcnAttnFiske& it, [[maybe_unused]] std::uint32_t value) { __VA_ARGS__; }
+#define WORD(id, word, ...) {id, WRITE(it.pCb->word = static_cast<decltype(ControlBlock::word)>(value)), \
+                             [](const CDcnAttnFiske& it) { return std::uint32_t{it.pCb->word}; }, __VA_ARGS__}
+void CDcnAttnFiske::CmdPropertyWrite(const camera::ChannelHead& head, std::uint32_t id, std::uint32_t word) {
+    namespace property = camera::property;
+    static constexpr camera::Property<CDcnAttnFiske> properties[] = {
+        {0x18B0, WRITE(it.SetUp(value))},
+        {0x18B1, WRITE(it.DbgLevelSet(debug_level_of(value, it.DbgLevelGet())))},
+        {0x18B2, WRITE(it.DummyLoad())},
+        {0x18B4, WRITE(if (!it.Drain()) it.pRes->link.Abandon(); it.Release(); it.pRes->detectors.reset())},
+        {0x1900, WRITE(it.InputSourceSet(value))},
+        {0x1902, WRITE(PELLUM_WARNING(it.debugLevel_, "Attn: output mode for A0 obsolete"))},
+        {0x1903, WRITE(PELLUM_MESSAGE(it.debugLevel_, "Attn: Set net input"))},
+        WORD(0x1906, perfTest, "Attn: Perf Test %d\n"),
+        WORD(0x1907, fakeAttention, "Attn: fake attn %d\n"),
+        {0x1908, WRITE(if (value == 1 && !it.pCb->bypass && it.Enable() >= 0) CLogger::Print("AD: enabled models\n"))},
+        {property::attention, WRITE(it.pCb->skipAdNet = value == 0;
+                                    CLogger::Print("Attn: Enable %d skipAdNet %d\n", value, it.pCb->skipAdNet))},
+        WORD(property::attention_retry, retryType, "Attn: RetryType %d\n"),
+        {0x190B, WRITE(it.pCb->saveIntermediate = true; PELLUM_MESSAGE(it.debugLevel_, "Attn: save intermediate"))},
+        {property::attention_flow, WRITE(it.pCb->flowType = value; it.pCb->hasEngaged = false;
+                                         CLogger::Print("Attn: FlowType %d Reset Engagement\n", value))},
+        {property::attention_flow_end, WRITE(CLogger::Print("Attn: KVZ stopped\n"))},
+        {0x1910, WRITE(it.pCb->testAttention = it.pCb->testObstruction = value != 0;
+                       CLogger::Print("Attn: bit Perfect Test %d\n", it.pCb->testAttention))},
+        WORD(0x1911, cachesDepth),
+        WORD(0x1912, forceObstruction, "Attn: force OD %d\n"),
+        {0x1913, WRITE(if (value <= 1) it.pCb->isPdpOff = value == 0;
+                       PELLUM_MESSAGE(it.debugLevel_, "Attn: PDP disable %d", it.pCb->isPdpOff))},
+        {0x1914, WRITE(it.ShowMemory())},
+        {0x1930, WRITE(it.CropsTest())},
+    };
+    // clang-format on
+    if (head.channel != kKVZChlNumber && head.channel != 0)
+        PELLUM_ERROR(debugLevel_,
+                     "DCN Propertywrite only for ch. 3 (0 as well for historial reasons");
+    else
+        camera::write_property(properties, *this, id, word);
+}
+#undef WORD
+#undef WRITE

@@ -61,6 +61,14 @@ class CFDDcnProcFiske final : public CDcnProcFiske {
     void CmdPropertyRead(const camera::ChannelHead&, std::uint32_t, std::uint32_t&) override {}
     void SetUp(std::uint32_t switches);
     void SetSingleFrameMode(bool on);
+    void InputSourceSet(std::uint32_t source);
+    void InputTypeSet(std::uint32_t type);
+    void FovSet(std::uint32_t circle);
+    void FlowSet(std::uint32_t flow);
+    void FakeBoxSet(std::uint32_t box);
+    void NetworkOutputTest();
+    void DummyLoad();
+    void LevelSet(std::uint32_t value);
 
     // --- self_tests.cpp ---
     void ShowSizes() const;
