@@ -10,7 +10,7 @@
 #include "camera/imageflow/pools.h"
 #include "camera/imageflow/priorities.h"
 #include "camera/imageflow/wires.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/filters/CPipe.h"
 #include "pellum/make.h"
 #include "pellum/tasks/CScopedLock.h"

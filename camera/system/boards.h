@@ -1,6 +1,6 @@
 #pragma once
 // How the boards that this firmware runs on are wired. What else they have stands in
-// camera/records/board_traits.h.
+// camera/system/traits/board_traits.h.
 
 #include "camera/devices/connectivity.h"
 #include "camera/drivers/I2C/smb_setup.h"

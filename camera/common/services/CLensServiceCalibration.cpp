@@ -1,7 +1,7 @@
 #include "camera/common/services/CLensService.h"
 
 #include "arch/saturate.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>

@@ -10,7 +10,7 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/common/services/CTuningParamService.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/make.h"
 
 template <typename Service, typename... Arguments>

@@ -1,7 +1,7 @@
 #pragma once
 // What differs between the sensors' tunings. A row starts as that of a sensor without a tuning.
 
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 #include <algorithm>
 #include <array>

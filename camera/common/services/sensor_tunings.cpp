@@ -6,7 +6,7 @@
 
 #include "arch/saturate.h"
 #include "camera/common/services/sensor_tuning_rows.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 #include <new>
 

@@ -5,8 +5,8 @@
 #include "camera/bases/CICBase.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 #include "camera/drivers/FE/CConfigDrv.h"
-#include "camera/records/board_traits.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "camera/system/traits/board_traits.h"
 #include "camera/wire/properties.h"
 #include "pellum/link/CEnvironment.h"
 

@@ -9,8 +9,8 @@
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
-#include "camera/records/board_traits.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "camera/system/traits/board_traits.h"
 #include "camera/wire/properties.h"
 
 #include <bit>

@@ -5,7 +5,7 @@
 #include "camera/controller/commands/forward.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 namespace camera {
 

@@ -7,7 +7,7 @@
 #include "camera/controller/intake/CDualStreamControllerBase.h"
 #include "camera/controller/milestone.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"

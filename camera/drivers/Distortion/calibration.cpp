@@ -2,7 +2,7 @@
 
 #include "arch/saturate.h"
 #include "camera/drivers/Distortion/CDistDrv.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/objects/CLogger.h"
 

@@ -2,7 +2,7 @@
 // For the bridge chip's second revision. Some boards don't use its high priority.
 
 #include "camera/drivers/I2C/CSMBusControllerHollinBridge.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 class CSMBusControllerHollinBridgeB0 final : public CSMBusControllerHollinBridge {
   public:

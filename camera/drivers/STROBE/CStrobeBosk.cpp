@@ -1,7 +1,7 @@
 #include "camera/drivers/STROBE/CStrobeBosk.h"
 
 #include "camera/drivers/GPIO/CGPIODriverISP.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/check.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "arch/saturate.h"
 #include "camera/devices/CBoardServices.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/check.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"

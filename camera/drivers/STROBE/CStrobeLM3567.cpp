@@ -3,7 +3,7 @@
 #include "arch/mmio.h"
 #include "camera/devices/CBoardServices.h"
 #include "camera/drivers/sensor_control.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"

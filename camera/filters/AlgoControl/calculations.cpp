@@ -2,9 +2,9 @@
 
 #include "arch/saturate.h"
 #include "camera/drivers/FE/lsc_grid.h"
-#include "camera/records/board_traits.h"
 #include "camera/records/channels.h"
 #include "camera/records/pipeline/defect_list.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>

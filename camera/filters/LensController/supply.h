@@ -2,7 +2,7 @@
 // How much voltage the coils of the rear cameras' actuators need, from what they draw: their own
 // resistance and that of the way to them.
 
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 #include <cstdint>
 #include <span>

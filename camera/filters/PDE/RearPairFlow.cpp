@@ -4,9 +4,9 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/filters/PDE/debug_picture.h"
-#include "camera/records/board_traits.h"
 #include "camera/records/host/section_of_depth.h"
 #include "camera/records/host/sections.h"
+#include "camera/system/traits/board_traits.h"
 #include "rtxc/arm.h"
 
 #include <cstdio>

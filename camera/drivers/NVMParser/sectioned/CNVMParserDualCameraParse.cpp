@@ -3,7 +3,7 @@
 #include "camera/drivers/NVMParser/blocks/header.h"
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 

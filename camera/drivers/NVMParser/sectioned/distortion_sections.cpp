@@ -4,7 +4,7 @@
 #include "camera/drivers/NVMParser/blocks/optics.h"
 #include "camera/drivers/NVMParser/layout/printing.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 #include <cstdio>
 

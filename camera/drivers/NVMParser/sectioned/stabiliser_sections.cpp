@@ -4,7 +4,7 @@
 #include "camera/drivers/NVMParser/blocks/focus_sensor.h"
 #include "camera/drivers/NVMParser/sectioned/hall_alignment.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/objects/CLogger.h"
 
 namespace nvm::galdrin {

@@ -2,7 +2,7 @@
 
 #include "camera/common/trace.h"
 #include "camera/drivers/sensor_control.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/make.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "camera/drivers/POWER/Pirol/CPowerSupplyPirolQ57.h"
 #include "camera/drivers/POWER/Pirol/CPowerSupplyPirolW59.h"
 #include "camera/drivers/time_stamp.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 

@@ -5,7 +5,7 @@
 #include "camera/drivers/GPIO/CGPIODriverPirol.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/POWER/Pirol/PirolBus.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 class CPowerSupplyPirol : public CPowerSupply {
   public:

@@ -3,7 +3,7 @@
 #include "arch/mmio.h"
 #include "camera/devices/CBoardServices.h"
 #include "camera/devices/CStrobeDriver.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 #include <algorithm>
 

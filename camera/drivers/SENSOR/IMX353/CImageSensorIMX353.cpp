@@ -2,8 +2,8 @@
 
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX353/IMX353RegSetting.h"
-#include "camera/records/board_traits.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
+#include "camera/system/traits/board_traits.h"
 
 using namespace imx::linked;
 

@@ -1,7 +1,7 @@
 #include "camera/drivers/SENSOR/IMX353T/CImageSensorIMX353T.h"
 
 #include "camera/drivers/SENSOR/IMX353/IMX353RegSetting.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/port/port.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include "camera/drivers/SENSOR/IMX405/CImageSensorIMX405.h"
 
-#include "camera/records/board_traits.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/link/CEnvironment.h"
 
 #include <algorithm>

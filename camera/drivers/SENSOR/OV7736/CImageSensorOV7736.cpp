@@ -1,6 +1,6 @@
 #include "camera/drivers/SENSOR/OV7736/CImageSensorOV7736.h"
 
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 namespace ov {
 namespace {

@@ -1,6 +1,6 @@
 #include "camera/drivers/SENSOR/OV7739/CImageSensorOV7739.h"
 
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/SENSOR/VD56/CImageSensorVD56G2.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 namespace {
 

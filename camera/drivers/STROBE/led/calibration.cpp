@@ -1,6 +1,6 @@
 #include "camera/drivers/STROBE/led/calibration.h"
 
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 namespace led {
 

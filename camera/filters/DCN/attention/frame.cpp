@@ -3,10 +3,10 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/DCN/attention/Resource.h"
 #include "camera/filters/PDE/patterns.h"
-#include "camera/records/board_traits.h"
 #include "camera/records/exposure/plans.h"
 #include "camera/records/host/section_of_depth.h"
 #include "camera/records/host/sections.h"
+#include "camera/system/traits/board_traits.h"
 
 using Attention = sCIspMetaDataSharedAttention;
 

@@ -4,7 +4,7 @@
 
 #include "camera/drivers/NVSTORAGE/VIRTUAL/CNVStorageSection.h"
 #include "camera/filters/IC/algorithms/corrections.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 #include <bit>
 

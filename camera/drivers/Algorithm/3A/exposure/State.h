@@ -5,7 +5,7 @@
 #include "camera/drivers/Algorithm/3A/exposure/Solver.h"
 #include "camera/drivers/Algorithm/3A/exposure/Target.h"
 #include "camera/drivers/Algorithm/3A/exposure/TileWeights.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 namespace aaa::exposure {
 

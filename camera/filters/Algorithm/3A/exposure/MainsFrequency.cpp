@@ -1,8 +1,8 @@
 #include "camera/filters/Algorithm/3A/exposure/MainsFrequency.h"
 
 #include "camera/common/trace.h"
-#include "camera/records/board_traits.h"
 #include "camera/records/channels.h"
+#include "camera/system/traits/board_traits.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "camera/drivers/Algorithm/3A/focus/report_rows.h"
 #include "camera/filters/Algorithm/3A/focus/state.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 #include "camera/wire/properties.h"
 
 #include <functional>

@@ -3,8 +3,8 @@
 #include "camera/filters/Algorithm/PDAF/axes.h"
 #include "camera/filters/Algorithm/PDAF/clock.h"
 #include "camera/filters/Algorithm/PDAF/debug/Trace.h"
-#include "camera/records/board_traits.h"
 #include "camera/records/channels.h"
+#include "camera/system/traits/board_traits.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "camera/filters/DCN/modules/fd/platforms.h"
 
 #include "camera/filters/DCN/modules/fd/refuse.h"
-#include "camera/records/board_traits.h"
+#include "camera/system/traits/board_traits.h"
 
 #include <iterator>
 
