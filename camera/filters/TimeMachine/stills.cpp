@@ -330,12 +330,13 @@ void CTimeMachine::CaptureOver(Descr& descr, bool bracket) {
     descr.bLiveCapture = false;
 }
 
-/// One whose last frame is lost ends with the next preview.
+/// One whose last frame is lost ends with the next preview, but for that in which the lens gets to
+/// where a bracket begins.
 void CTimeMachine::CaptureFollow(Descr& descr, const sMetaData& meta) {
     if (meta.format.path == STREAMING_MODE_REPROCESS || meta.proc.orderSyncExempt ||
         HasCaptureTrigger(meta))
         return;
-    if (meta.strobeActive)
+    if (meta.strobeActive || meta.ae.firstBracket)
         descr.bLiveCapture = true;
     else if (descr.bLiveCapture)
         CaptureOver(descr, true);

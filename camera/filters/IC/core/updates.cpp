@@ -104,7 +104,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
 
     // In a frame that is no picture the lens gets to where the first one wants it.
     if (std::exchange(ae.focusMoveCount, 0) == 0) return;
-    newest.meta->bracketingCapture = newest.meta->firstBracket = false;
+    newest.meta->bracketingCapture = newest.meta->lastBracket = false;
     CImageCaptureAbrin::AEUpdateSplitAndEnque(ae, false);
 }
 

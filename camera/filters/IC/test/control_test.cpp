@@ -219,26 +219,43 @@ TEST_F(Exposure, ABracketOfFocusStepsEndsWhereTheLensWasBeforeIt) {
                 at_start[frame.number] = lens_of(camera).CurrentPositionGet();
             });
             static sAEMetaDataExt bracket;
-            for (const auto& steps : {std::array<std::int16_t, 3>{0, 20, -20}, {20, 20, 0}}) {
+            // Announced; on the way to the first place; pictures; the last one.
+            for (const auto& [steps, roles] :
+                 {std::pair<std::vector<int>, const char*>{{0, 20, -20}, "appl"},
+                  {{20, 20, 0}, "awppl"},
+                  {{20}, "awl"}}) {
                 bracket = {};
                 bracket.bracketingCapture = 1;
-                bracket.bracketFrameCount = 3;
-                for (std::uint8_t i = 0; i < 3; ++i) {
+                const std::size_t count = bracket.bracketFrameCount =
+                    static_cast<std::uint8_t>(steps.size());
+                for (std::size_t i = 0; i < count; ++i) {
                     EITUpdateParams& frame = bracket.pair.masterFrames[i];
-                    const std::int16_t before = i != 0 ? steps[i - 1] : 0;
+                    const int before = i != 0 ? steps[i - 1] : 0;
                     frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN |
                                     (steps[i] != before ? AE_REQUEST_FOCUS : 0);
                     frame.exposure = usual / 2;
                     frame.analogGain = frame.digitalGain = 0x100;
-                    frame.focusDelta = steps[i], frame.focusMove = i == 0 && steps[i] != 0;
-                    frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 2;
+                    frame.focusDelta = static_cast<std::int16_t>(steps[i]);
+                    frame.focusMove = i == 0 && steps[i] != 0;
+                    frame.bracketIndex = static_cast<std::uint8_t>(i);
+                    frame.firstBracket = i == 0, frame.lastBracket = i + 1 == count;
                 }
                 results.post(bracket);
                 std::vector<int> pictures;
-                for (int i = 0; i < 10; ++i)
-                    if (const auto frame = camera.Next(); frame->ae.bracketingCapture)
+                std::string seen;
+                for (int i = 0; i < 10; ++i) {
+                    const auto frame = camera.Next();
+                    const sAEMetaData& ae = frame->ae;
+                    if (ae.bracketingCapture)
                         pictures.push_back(int(at_start[frame->frameCount]) - 128);
-                EXPECT_THAT(pictures, testing::ElementsAreArray(steps));
+                    seen += ae.preBracket          ? "a"
+                            : ae.lastBracket       ? "l"
+                            : ae.bracketingCapture ? "p"
+                            : ae.firstBracket      ? "w"
+                                                   : "";
+                }
+                EXPECT_EQ(pictures, steps);
+                EXPECT_EQ(seen, roles);
                 EXPECT_EQ(lens_of(camera).CurrentPositionGet(), 128);
             }
             cameras[0].listen({});

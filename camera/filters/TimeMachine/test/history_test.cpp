@@ -432,6 +432,23 @@ TEST_F(TimeMachine, ABracketIsNumberedAnewAfterOneThatLostItsEnd) {
     });
 }
 
+/// That frame is none of its pictures, and is previewed.
+TEST_F(TimeMachine, ABracketGoesOnBehindTheFrameInWhichTheLensGetsToItsPlace) {
+    streaming([&] {
+        tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
+        tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 1);
+        frame([](sMetaData& meta) { meta.ae.preBracket = 1; });
+        frame([](sMetaData& meta) { meta.ae.firstBracket = 1; });
+        frame([](sMetaData& meta) { meta.ae.bracketingCapture = meta.ae.firstBracket = 1; });
+        frame([](sMetaData& meta) { meta.ae.bracketingCapture = meta.ae.lastBracket = 1; });
+        std::vector<std::pair<int, int>> stills; // with the cameras that they come from
+        for (const Sent& it : sent())
+            if (it.info.kind == FRAME_KIND_STILL)
+                stills.emplace_back(it.meta.tm.uBracketingCount, it.info.syncMask);
+        EXPECT_THAT(stills, ElementsAre(Pair(0, 1), Pair(1, 1), Pair(2, 1)));
+    });
+}
+
 /// The history has given its first frame. It hasn't the second, or the others were to come when the
 /// camera went to rest.
 TEST_F(TimeMachine, ABurstThatIsDroppedLeavesTheNextItsColours) {
