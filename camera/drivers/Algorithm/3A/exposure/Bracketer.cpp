@@ -88,11 +88,10 @@ void Bracketer::Manual(EITUpdateParams& set, u32 time, u16 gain,
     Fixed(set, ticks, std::max(limit32(lines), meta_.ae.vFrameSize), gain, request_all);
 }
 
-void Bracketer::Unified(EITUpdateParams& set, const sAEUnifiedFrame& frame, u32 camera,
-                        float scale) const {
+void Bracketer::Unified(EITUpdateParams& set, const sAEUnifiedFrame& frame, u32 camera) const {
     const u32 kind = std::min(camera, 2u); // wide, tele or front
     s32 table = table_preview;
-    u64 eit = scaled_eit(Scaled(scale), factor_of(frame.evStep));
+    u64 eit = Scaled(factor_of(frame.evStep));
     if (frame.type != AE_UNIFIED_FRAME_PREVIEW_TABLE)
         table = kind == 0 && s.board.wide_stills_as_front ? table_still_front
                                                           : TableType(table_still + kind);

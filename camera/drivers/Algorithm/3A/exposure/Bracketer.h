@@ -21,8 +21,7 @@ class Bracketer {
     /// The frame has room for the longer of the two times, which are in µs.
     void Manual(EITUpdateParams& set, u32 time, u16 gain, std::optional<u32> partnerTime) const;
     /// `camera` chooses the tables.
-    void Unified(EITUpdateParams& set, const sAEUnifiedFrame& frame, u32 camera,
-                 float scale = 1) const;
+    void Unified(EITUpdateParams& set, const sAEUnifiedFrame& frame, u32 camera) const;
     void Explicit(EITUpdateParams& set,
                   const sCIspCmdChChannelBracketingParams::Frame& frame) const;
     /// The same picture from a camera that needs so much more exposure.

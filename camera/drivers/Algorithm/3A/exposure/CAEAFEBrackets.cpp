@@ -291,14 +291,16 @@ bool CAEAFE::GetMetaDataUnifiedBracketing(const Batch& batch,
         AE_ERROR("%s: Wrong type of bracketing mode (%d) go to RGB+IR", NameGet(), plan.mode);
     if (!known || !BatchFits(batch)) return RefuseBatch(batch);
     Follow(batch.meta);
-    const Bracketer bracketer(*this, s, batch, plan.mode, plan.count);
     // A pair's bracket is built for the other rear camera.
     const u32 camera = dual ? batch.meta.channel != TELE_CAM_CH : batch.meta.channel;
-    const float scale = dual ? quotient(partner.sensitivity, own.sensitivity) : 1;
+    const float scale = quotient(partner.sensitivity, own.sensitivity);
+    Batch built = batch;
+    if (dual) built.reference = saturate<u64>(scale * float(batch.reference));
+    const Bracketer bracketer(*this, s, built, plan.mode, plan.count);
     EITUpdateParams& set = s.curParams;
     batch.ae.ir.irExposure = 0;
     for (u32 index = batch.start; index < batch.end; ++index) {
-        bracketer.Unified(set, plan.frames[index], camera, scale);
+        bracketer.Unified(set, plan.frames[index], camera);
         bracketer.Finish(set, index);
         EITUpdateParams& master = batch.ae.pair.masterFrames[index - batch.start] = set;
         EITUpdateParams& slave = batch.ae.pair.slaveFrames[index - batch.start] = {};
@@ -311,8 +313,7 @@ bool CAEAFE::GetMetaDataUnifiedBracketing(const Batch& batch,
             bracketer.Infrared(slave, bracketer.infrared_partner_ticks, infrared_partner_lines,
                                index, planned.strobe);
         } else {
-            // Its ratio stays its master's: tone mapping is to leave both stills equally bright.
-            bracketer.Scale(slave, scale);
+            bracketer.Scale(slave, scale); // its place in the bracket is its master's
             slave.currentEIT = ComputeEIT(slave, s.ev0Ratio);
         }
         Bracketer::SameLength(master, slave);

@@ -115,7 +115,10 @@ TEST_F(Brackets, UnifiedPlansAndAnInfraredPartner) {
     plan.partnerFrames[1].strobe = 6;
     ASSERT_TRUE(core.GetMetaDataUnifiedBracketing(batch, plan, own, partner));
     EXPECT_NEAR(Play(result.pair.slaveFrames[0]), Play(result.pair.masterFrames[0]) * 0.5, 3);
-    EXPECT_EQ(result.pair.slaveFrames[0].bracketRatio, result.pair.masterFrames[0].bracketRatio);
+    for (const auto& frames : {result.pair.masterFrames, result.pair.slaveFrames}) {
+        EXPECT_NEAR(frames[0].bracketRatio, 64, 1);
+        EXPECT_NEAR(frames[0].bracketEV, 512, 2);
+    }
     EXPECT_EQ(result.pair.slaveFrames[1].request, 0x45e);
     EXPECT_EQ(result.ir.irStrobe[1], 6u);
 
