@@ -284,9 +284,9 @@ class CAEBase : public CAMFBase {
         return ae_command::KVZStart.send(*this, {channel, true}, flow, value, state, argument);
     }
     int KVZStop(std::size_t channel) { return ae_command::KVZStop.send(*this, {channel, true}); }
-    /// Of a burst that hasn't begun. With `rests` also of a flash, and no frame is waited for.
-    int BracketingDrop(std::size_t channel, bool rests) {
-        return ae_command::BracketingDrop.send(*this, {channel, true}, rests);
+    /// For a camera that rests: no burst or flash begins any more, and no frame is waited for.
+    int BracketingDrop(std::size_t channel) {
+        return ae_command::BracketingDrop.send(*this, {channel, true});
     }
     int StableGet(std::size_t channel, std::uint8_t* stable, std::uint8_t* overexposed,
                   std::uint8_t* underexposed) {

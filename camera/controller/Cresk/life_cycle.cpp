@@ -348,7 +348,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     // A rest cuts off a burst that is under way. One that waits would come when nobody expects it.
     if (standby) {
         chDescr.hIC->PropertyWrite(ch, camera::property::flash_unmeasured, 0);
-        chDescr.hAE->BracketingDrop(ch, true);
+        chDescr.hAE->BracketingDrop(ch);
         chDescr.hAF->PropertyWrite(ch, camera::property::burst_hold, 0, PELLUM_FOR_EVER);
     }
 

@@ -44,7 +44,7 @@ int exposure_lock(BaseCall& call) {
         return lock || chDescr.aeSuspended ? -1 : 0;
     }
     // The last frames before a rest have come behind its beginning.
-    if (lock && chDescr.standby) chDescr.hAE->BracketingDrop(chDescr.id, true);
+    if (lock && chDescr.standby) chDescr.hAE->BracketingDrop(chDescr.id);
     const int rc = lock ? chDescr.hAE->UpdateSuspend(chDescr.id, true)
                         : chDescr.hAE->UpdateResume(chDescr.id, true);
     if (rc == 0) chDescr.aeSuspended = lock;

@@ -121,7 +121,7 @@ class AEChannel : protected aaa::exposure::Part {
                                         const Legacy::Infrared* infrared);
     bool CmdUnifiedBracketingParamsSet(const sAEUnifiedBracketingParams* params);
     bool CmdMultiChUnifiedBracketingParamsSet(const sAEMultiChUnifiedBracketingParams* params);
-    virtual void CmdBracketingDrop(bool rests);
+    virtual void CmdBracketingDrop();
 
   protected:
     /// What a state wants of a frame.
@@ -290,6 +290,5 @@ class AEChannel : protected aaa::exposure::Part {
     sAEUnifiedBracketingParams unifiedParams = {};
     sAEMultiChUnifiedBracketingParams multiChParams = {};
     sFlashAEParams beforeBracket = {}; ///< from which its exposures count
-    bool bracketBefore = false;        ///< the one before it hasn't ended yet
     u32 bracketingCountdown = 0;       ///< frames that it may take to begin, and then to end
 };

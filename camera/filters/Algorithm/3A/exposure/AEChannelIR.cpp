@@ -221,9 +221,9 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
 }
 
 /// An identification waits for the end of its capture.
-void AEChannelIR::CmdBracketingDrop(bool rests) {
+void AEChannelIR::CmdBracketingDrop() {
     const bool wasDue = State() == STATE_AE_BRACKETING;
-    AEChannel::CmdBracketingDrop(rests);
+    AEChannel::CmdBracketingDrop();
     if (wasDue) EndOfCapture(bracketingMode);
 }
 

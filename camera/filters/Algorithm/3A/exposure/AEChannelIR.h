@@ -70,7 +70,7 @@ class AEChannelIR final : public AEChannel {
     void CmdReset() override;
     bool CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
                                 const Legacy::Focus*, const Legacy::Infrared* infrared) override;
-    void CmdBracketingDrop(bool rests) override;
+    void CmdBracketingDrop() override;
     bool CmdKVZStart(u8 type, u32, u32, u32 argument);
     void CmdKVZStop();
     bool CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams* params);

@@ -88,15 +88,14 @@ bool AEChannel::CmdMultiChUnifiedBracketingParamsSet(
     return true;
 }
 
-/// The camera goes to rest, or its host has been refused the rest of the burst.
-void AEChannel::CmdBracketingDrop(bool rests) {
-    // At rest no frame comes for a lock to wait for, and no flash begins.
-    if (lastFrame) lastFrame->endsStream |= rests;
+/// The camera rests: no frame comes for a lock to wait for, and no flash begins.
+void AEChannel::CmdBracketingDrop() {
+    if (lastFrame) lastFrame->endsStream = true;
     flashDue = 0;
     if (State() != STATE_AE_BRACKETING) return;
-    bracketingActive = bracketBefore && !rests;
+    bracketingActive = false;
     Post(EV_AE_BRACKETING_STOP);
-    if (rests) Post(EV_AE_STOP); // no frame leads back from there
+    Post(EV_AE_STOP); // no frame leads back from there
 }
 
 AEChannel::u32 AEChannel::BracketCount() const {
@@ -112,7 +111,7 @@ int AEChannel::FSMBracketingInit() {
     // One that follows upon another waits for that one's end, too.
     bracketingCountdown = longestWay + (bracketingActive ? bracketingCountdown : 0);
     if (!ShowsBracket()) pCAE->StoreAEParams(beforeBracket); // else one follows upon another
-    bracketBefore = std::exchange(bracketingActive, true);
+    bracketingActive = true;
     const Legacy::Plan limits = is_legacy(bracketingMode) ? bracketingParams.plan : Legacy::Plan{};
     pCAE->SetBracketingConstraints(limits.maxIntegrationTime, limits.maxGain);
     return 0;
@@ -120,7 +119,6 @@ int AEChannel::FSMBracketingInit() {
 
 int AEChannel::FSMBracketingProcess() {
     constexpr u32 bracketSent = 14;
-    if (frame->meta.ae.lastBracket) bracketBefore = false;
     EstimateSceneBrightness();
     PostExposureControlProcess(true);
     // The camera may have lost the lead, or rested, and its frames have another's numbers.

@@ -195,7 +195,7 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
         it.Frames(2);
         const sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0); // no flash is to come
-        EXPECT_EQ(it.filter.BracketingDrop(it.ch, false), 0);
+        EXPECT_EQ(it.filter.BracketingDrop(it.ch), 0);
         it.Frames(4);
 
         // Frames come, but the sensor takes no exposure.
@@ -340,32 +340,12 @@ TEST_F(ExposureFilter, ABracketUponALongOneWaitsForItsEnd) {
     });
 }
 
-/// Its own frames are as dark or bright as the host wants them, so they tell nothing of the room.
-TEST_F(ExposureFilter, ABracketIsNotMeteredWhenTheNextOneIsWithdrawn) {
-    with<RearStation>(1000, [](RearStation& it) {
-        it.Frames(20);
-        sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 12);
-        std::ranges::fill(plan.exposures.evSteps, std::int16_t{-512});
-        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
-        while (it.Frames(), it.result.bracketFrameCount == 0) {
-        }
-        const u16 behind = it.result.counter + 12;
-        it.Frames(3); // from then on it takes another
-        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
-        ASSERT_EQ(it.filter.BracketingDrop(it.ch, false), 0);
-        while (it.Frames(), it.scene.meta.ae.counter != behind)
-            ASSERT_EQ(it.result.counter, behind);
-    });
-}
-
 TEST_F(ExposureFilter, ALockWaitsForItsExposureUnlessTheCameraRests) {
     with<RearStation>(1000, [](RearStation& it) {
         for (const bool rests : {false, true}) {
             it.scene.lux *= 4;
             it.Frames(1);
-            const sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
-            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
-            ASSERT_EQ(it.filter.BracketingDrop(it.ch, rests), 0);
+            ASSERT_TRUE(!rests || it.filter.BracketingDrop(it.ch) == 0);
             const Asker locked(it, lock);
             EXPECT_EQ(locked.answer, 0);
             EXPECT_EQ(locked.frames == 0, rests);
@@ -757,7 +737,7 @@ TEST_F(ExposureFilter, ACaptureThatAStopCutsOffLeavesTheNextStreamItsOwn) {
 TEST_F(ExposureFilter, ACaptureThatARestDropsBlocksNoOther) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         expect_captures_after(it, [&] {
-            EXPECT_EQ(it.filter.BracketingDrop(it.ch, true), 0);
+            EXPECT_EQ(it.filter.BracketingDrop(it.ch), 0);
             ISP_delay(0, 5);
         });
     });
