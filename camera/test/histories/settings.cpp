@@ -4,29 +4,40 @@ namespace camera::test {
 
 namespace {
 
-/// How the module is built, driven and linked, its noise, the frequencies that leave the radio
-/// alone, whether both rear cameras focus, windows, tables and how frames are taken: the host tells
-/// these once.
-constexpr eCIspCmdID kept[] = {CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
-                               CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT,
-                               CISP_CMD_CH_CAMERA_CHARGEPUMP_FREQ_SELECT,
-                               CISP_CMD_CH_AF_SOFTLANDING_SET,
-                               CISP_CMD_CH_FOCUS_STEP_SIZE_SET,
-                               CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET,
-                               CISP_CMD_CH_LPDP_EQUALIZTION,
-                               CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET,
-                               CISP_CMD_CH_ISO_PARAMS_SET,
-                               CISP_CMD_CH_MULTI_BIT_ENABLE_SET,
-                               CISP_CMD_CH_SENSOR_CUSTOM_SETTING_CONFIG,
-                               CISP_CMD_CH_LED_TOTAL_STROBE_OVERRIDE_SET,
-                               CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET,
-                               CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET,
-                               CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET,
-                               CISP_CMD_VEMRA_CH_AF_WINDOW_WEIGHT_SET,
-                               CISP_CMD_CH_AE_INTEGRATION_TABLE_SET,
-                               CISP_CMD_CH_DSC_STREAMING_MODE_SET,
-                               CISP_CMD_CH_SBS_ENABLE,
-                               CISP_CMD_CH_PROPERTY_WRITE};
+/// The host tells these once.
+constexpr eCIspCmdID kept[] = {
+    // Frequencies that leave the radio alone, and how the module is linked.
+    CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
+    CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT,
+    CISP_CMD_CH_CAMERA_CHARGEPUMP_FREQ_SELECT,
+    CISP_CMD_CH_LPDP_EQUALIZTION,
+    // How the lens moves.
+    CISP_CMD_CH_AF_SOFTLANDING_SET,
+    CISP_CMD_CH_FOCUS_STEP_SIZE_SET,
+    CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET,
+    // What the factory has measured, and the sensor's noise.
+    CISP_CMD_CH_SYSCFG_KEY_SET,
+    CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET,
+    CISP_CMD_CH_ISO_PARAMS_SET,
+    // The light's colour, and what tools force upon a sensor and a flash.
+    CISP_CMD_CH_LED_TORCH_COLOR_MODE_SET,
+    CISP_CMD_CH_SENSOR_CUSTOM_SETTING_CONFIG,
+    CISP_CMD_CH_LED_TOTAL_STROBE_OVERRIDE_SET,
+    // Where focus and exposure measure, and by which table.
+    CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET,
+    CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET,
+    CISP_CMD_VEMRA_CH_AF_WINDOW_WEIGHT_SET,
+    CISP_CMD_CH_AE_INTEGRATION_TABLE_SET,
+    // Whether both rear cameras focus.
+    CISP_CMD_CH_MULTI_BIT_ENABLE_SET,
+    // How frames are taken, which buffers come back, and how small odometry's pictures are.
+    CISP_CMD_CH_DSC_STREAMING_MODE_SET,
+    CISP_CMD_CH_SBS_ENABLE,
+    CISP_CMD_CH_BUFFER_RECYCLE_MODE_SET,
+    CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET,
+    // Any of these.
+    CISP_CMD_CH_PROPERTY_WRITE,
+};
 
 /// Which asks for what this one sets, in the same words. Null: there is none.
 const wire::CommandRow* question_for(const wire::CommandRow& row) {

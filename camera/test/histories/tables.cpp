@@ -85,10 +85,6 @@ constexpr Table tables[] = {
           [](auto& it, unsigned value) {
               it.channelCount = value % 2 ? 1 : 4, it.points = value % 2 ? 257 : 65;
           }>,
-    table<CISP_CMD_CH_SYSCFG_KEY_SET,
-          [](auto& it, unsigned value) {
-              it.type = it.extended_stroke, it.size = 4, it.data[0] = value % 2;
-          }>,
     table<CISP_CMD_VEMRA_CH_COLOR_LSC_TABLE_SET, shading>,
     table<CISP_CMD_VEMRA_CH_FLASH_LSC_TABLE_SET, shading>,
     table<CISP_CMD_CH_ALS2_PROFILE_SET, lamps>,
