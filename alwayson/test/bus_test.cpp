@@ -129,7 +129,6 @@ TEST_F(HubScripts, APeriodicOneMayBeAtWorkWheneverSomebodyLooks) {
     }
 }
 
-/// A chip that holds the bus hangs the script of whoever reads it then.
 TEST(HubBus, IsFreeAgainWhenItsChipLetsGo) {
     HubRig rig;
     ASSERT_TRUE(rig.start());
@@ -138,33 +137,25 @@ TEST(HubBus, IsFreeAgainWhenItsChipLetsGo) {
     rig.board.scripts[0].stall(true);
     rig.hub.pass(1'000'000);
     rig.board.scripts[0].stall(false);
-    const auto read = [&] {
-        return rig.hub.command("als2", zeph::command::read_registers,
-                               pack(zeph::RegisterAccess{0, 2}));
-    };
-    read(); // this one finds the block at work, and halts it
-    EXPECT_EQ(read().status, OSPRY_OK);
+    EXPECT_EQ(
+        rig.hub.command("als2", zeph::command::read_registers, pack(zeph::RegisterAccess{0, 2}))
+            .status,
+        OSPRY_OK);
 }
 
-TEST(HubBus, ThatWasHeldServesItsSensorsWhenTheyAreSwitchedOffAndOn) {
+TEST(HubBus, ThatWasHeldKeepsNoSensorSilent) {
     HubRig rig;
     ASSERT_TRUE(rig.start());
     ASSERT_TRUE(
         rig.hub.set("als", zeph::light::property::calibration, chip::hub::light_calibration()));
     const char* const sensors[] = {"accel", "gyro", "compass", "pressure", "als"};
-    const auto ask = [&](std::uint32_t interval) {
-        for (const char* const sensor : sensors)
-            rig.hub.set(sensor, zeph::property::interval, interval);
-    };
-    ask(40'000);
+    for (const char* const sensor : sensors)
+        ASSERT_TRUE(rig.hub.set(sensor, zeph::property::interval, 40'000));
     for (const bool is_held : {true, false}) {
         for (chip::hub::ScriptController* const block : {&rig.board.scripts[0], &rig.board.spi()})
             block->stall(is_held);
         ASSERT_TRUE(rig.hub.pass(3'000'000)) << rig.machine.stop_text();
     }
-    for (const std::uint32_t interval : {0, 0, 40'000}) // the first may find the blocks at work
-        ask(interval);
-    rig.hub.pass(500'000);
     for (const char* const sensor : sensors)
         rig.take(sensor);
     rig.hub.pass(1'000'000);

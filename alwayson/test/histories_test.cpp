@@ -80,9 +80,7 @@ struct Device : HubRig {
         for (const char* const sensor : sensors) {
             hub.set(sensor, property::test_mode, 0);
             hub.set(sensor, property::locked, 0);
-            // A run that a held bus has left hanging ends when its sensor is asked for something.
-            for (const std::uint32_t interval : {40'000, 0})
-                hub.set(sensor, property::interval, interval);
+            hub.set(sensor, property::interval, 0);
             hub.set(sensor, property::latency, 0);
         }
         for (const char* const service : reporters)

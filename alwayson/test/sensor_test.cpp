@@ -200,8 +200,7 @@ TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsRateWhenAskedAgain) {
         board.spi().stall(true);
         hub.set(sensor, property::interval, 5000);
         board.spi().stall(false);
-        for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block still at work
-            hub.set(sensor, property::interval, 5000);
+        hub.set(sensor, property::interval, 5000);
         hub.pass(100'000);
         EXPECT_NEAR(during(sensor, 500'000).size(), 100, 4) << sensor;
         hub.set(sensor, property::interval, 0);
@@ -480,8 +479,7 @@ TEST_F(HubSensors, OneWhoseInterruptCouldNotBeEnabledDeliversWhenAskedAgain) {
     hub.set("accel", property::interval, 10'000);
     board.spi().connect(channel, &*board.inertial);
     board.spi().stall(false);
-    for (int attempt = 0; attempt < 2; ++attempt) // the first may find the block at work
-        hub.set("accel", property::interval, 10'000);
+    hub.set("accel", property::interval, 10'000);
     hub.pass(100'000);
     EXPECT_NEAR(during("accel", 200'000).size(), 20, 1);
 }

@@ -167,8 +167,19 @@ void ScriptController::begin(std::uint32_t number) {
     if (const std::uint64_t period = (channel[scm::period] & scm::period_count) + 1;
         channel.due <= now)
         channel.due += ((now - channel.due) / period + 1) * period;
-    if (stalls_) return;
+    if (!stalls_) carry_out();
+}
 
+void ScriptController::stall(bool stalls) {
+    stalls_ = stalls;
+    if (stalls || !run_ || run_->ends != Clock::never) return;
+    carry_out();
+    update();
+}
+
+void ScriptController::carry_out() {
+    Channel& channel = channels_[run_->channel];
+    const std::uint64_t now = coprocessor_.now();
     std::vector<std::uint32_t> words(channel[scm::command_count]);
     if (!words.empty())
         std::memcpy(words.data(), words_at(channel.address(scm::commands), words.size()).data(),
@@ -182,7 +193,7 @@ void ScriptController::begin(std::uint32_t number) {
 
     const std::uint32_t format = channel[scm::bus_configuration];
     const unsigned bits = format & scm::spi_32_bits ? 32 : format & scm::spi_16_bits ? 16 : 8;
-    SpiTarget* const chip = inputs_[number].chip;
+    SpiTarget* const chip = inputs_[run_->channel].chip;
     for (std::uint32_t& word : words)
         word = (chip ? word : ~0u) & ~0u >> (32 - bits);
     if (chip) chip->exchange(words);

@@ -25,8 +25,9 @@ class ScriptController final : public Device, private Alarm {
     /// Without power the block forgets everything, and must not be touched.
     void set_power(bool on);
 
-    /// Runs begin, but none ends until the block is halted: a chip holds the bus.
-    void stall(bool stalls) { stalls_ = stalls; }
+    /// A chip holds the bus: the run that begins next waits until it lets go, or the block is
+    /// halted.
+    void stall(bool stalls);
     /// That have ended well, so far.
     std::size_t runs() const { return runs_; }
 
@@ -66,6 +67,7 @@ class ScriptController final : public Device, private Alarm {
     std::span<std::byte> words_at(std::uint64_t address, std::size_t count);
     bool wants_to_run(std::uint32_t number);
     void begin(std::uint32_t number);
+    void carry_out();
     void finish();
     void update();
     void ring() override;
