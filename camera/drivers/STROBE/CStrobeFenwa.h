@@ -100,10 +100,9 @@ class CStrobeFenwa final : public CStrobeLaser {
     struct Temperatures {
         float standby = fenwa::unread, idle = fenwa::unread, active = fenwa::unread;
 
-        /// It is one thermometer, and the chip may not have been at work yet.
-        float Latest() const {
-            return fenwa::is_read(active) ? active : fenwa::is_read(idle) ? idle : standby;
-        }
+        /// It is one thermometer, and the chip may not have been at work yet. What was read in
+        /// standby stays, also when the thermometer has failed since.
+        float Latest() const { return fenwa::is_read(active) ? active : idle; }
     };
 
     // --- the light: nothing else decides on it, or writes the register that arms the chip ---

@@ -125,12 +125,16 @@ std::uint8_t Fenwa::fetch(std::uint16_t address) {
 }
 
 std::uint8_t Fenwa::temperature_byte(unsigned place, bool of_module) const {
-    if (are_thermometers_silent()) return 0;
+    const auto ten_bits = [](double code) {
+        return static_cast<std::uint32_t>(std::clamp(std::lround(code), 1l, 1023l));
+    };
     const double code = of_module ? module_code(celsius()) : chip_code(celsius());
-    const auto ten_bits = static_cast<std::uint32_t>(std::clamp(std::lround(code), 1l, 1023l));
+    const std::uint32_t now = are_thermometers_silent() ? 0 : ten_bits(code);
     const bool has_worked = !of_module || !measures_work_by_pulses || laser.pulses != 0;
-    const std::uint32_t at_work = has_worked ? ten_bits : 0;
-    return static_cast<std::uint8_t>((ten_bits | ten_bits << 10 | at_work << 20) >> 8 * place);
+    const std::uint32_t at_work = has_worked ? now : 0;
+    // Then it was as warm as its surroundings.
+    const std::uint32_t in_standby = of_module ? ten_bits(module_code(surroundings)) : now;
+    return static_cast<std::uint8_t>((in_standby | now << 10 | at_work << 20) >> 8 * place);
 }
 
 void Fenwa::follow_registers() {

@@ -32,7 +32,7 @@ class Fenwa final : public PoweredChip, public Lamp {
     std::uint8_t identity[3] = {0x01, 0xB6, 0x10};
     std::array<std::uint8_t, 64> otp = {}; ///< at first with limits that allow the usual modes
     double surroundings = 30;
-    /// Both its thermometers answer nothing.
+    /// Both its thermometers answer nothing. What the module's has found in standby stays.
     std::function<bool()> are_thermometers_silent = [] { return false; };
     /// The module's has no reading "at work" before the first pulse.
     bool measures_work_by_pulses = false;

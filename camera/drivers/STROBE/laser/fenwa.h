@@ -130,7 +130,7 @@ constexpr int ohms_of(unsigned code) { return static_cast<int>(code * 3825 >> 8)
 /// The mean of the latest three readings. Those that failed don't count.
 class Smoothed {
   public:
-    /// `answers`: the thermometer does, if only for another of the projector's states.
+    /// `answers`: the thermometer does, if only between the pulses.
     float Add(float celsius, bool answers);
     /// A projector that was hot is believed to be so until it has been measured.
     void Restart(bool wasHot);
