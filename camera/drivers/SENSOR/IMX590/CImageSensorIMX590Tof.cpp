@@ -188,12 +188,10 @@ int CImageSensorIMX590::TofBankXyShiftSet(const sCIspTofBankCommandParams* param
     }
     Written::Bank& bank = written_.bank[params->bank];
     int result = Send({bank_command(select_bank | selector(*params))});
-    const auto then = [&](bool wanted, imx::Script writes) {
-        if (wanted && result == 0) result = Send(writes);
-    };
-    then(shifts, {bank_command(shift_spots | shift->x << 16 | shift->y)});
-    then(frameWord != keep, {imx::word(bank_window, frameWord)});
-    then(refers, {{0x04B2, ref[0]}, {0x04B3, ref[1]}});
+    if (result == 0 && shifts)
+        result = Send({bank_command(shift_spots | shift->x << 16 | shift->y)});
+    if (result == 0 && frameWord != keep) result = Send({imx::word(bank_window, frameWord)});
+    if (result == 0 && refers) result = Send({{0x04B2, ref[0]}, {0x04B3, ref[1]}});
     if (result != 0) {
         bank.configured = false;
         return result;

@@ -112,6 +112,36 @@ TEST_F(TimeOfFlight, ABankIsWrittenOnceAndThenByItsChanges) {
     });
 }
 
+TEST_F(TimeOfFlight, AShiftThatTheSensorHasMissedIsAnError) {
+    with_bus([&] {
+        attach();
+        const sCIspTofBankConfig config = bank_config();
+        ASSERT_EQ(set(config), 0);
+        const sCIspTofBankCommandParams moved = {
+            .bank = 1, .context = 1, .checksumCheck = 0, .reserved = 0, .checksum = 0};
+        const auto shift = [&] {
+            const sCIspTofBankXyShiftParams by = {3, 0};
+            return sensor->TofBankXyShiftSet(&moved, &changed, &by, nullptr, 0x10000, 1);
+        };
+        EXPECT_EQ(shift(), 0);
+        EXPECT_EQ(depth->bank(1)[2], 3);
+
+        unsigned missed = 0;
+        board.bus(bus_number).listen([&](const auto& transfer) {
+            constexpr unsigned attempts = 5;
+            if (!transfer.acknowledged && ++missed == attempts) depth->speak_again();
+        });
+        depth->fall_silent(1);
+        EXPECT_NE(shift(), 0) << "all behind it would go well";
+        ASSERT_EQ(set(config), 0);
+        EXPECT_EQ(std::memcmp(depth->bank(1).data(), &config, sizeof(config)), 0);
+
+        (*depth)[0x01E4] = 1; // busy for good
+        EXPECT_NE(shift(), 0);
+        EXPECT_NE(set(config), 0);
+    });
+}
+
 TEST_F(TimeOfFlight, WhatCannotBeIsRefusedBeforeAnythingIsWritten) {
     with_bus([&] {
         attach();
