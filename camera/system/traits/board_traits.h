@@ -15,8 +15,10 @@ namespace camera {
 enum class BoardSupply : std::uint8_t { pirol, pirol_q57, pirol_w59, lines_only };
 /// Where a flash's LEDs are found: where the sensor says, where the wiring says, or on bus 3.
 enum class FlashBus : std::uint8_t { of_sensor, as_wired, bus_3 };
-/// In which colours the LEDs of a module may differ.
-enum class LedLimits : std::uint8_t { usual, q37, q5x };
+/// What the factory may have measured of a colour, R/G or B/G, in 16384ths.
+struct LedLimits {
+    std::uint16_t low, high;
+};
 /// The measured ways of the currents to the actuators' coils; `constant`: their voltage is fixed.
 enum class LensSupply : std::uint8_t { unknown, constant, q36, q33, q37, q5x, w59 };
 /// Which lenses the firmware knows itself, where the host doesn't bring their calibration.
@@ -92,7 +94,9 @@ struct BoardTraits {
 
     // --- flash ---
     FlashBus flash_bus = FlashBus::of_sensor;
-    LedLimits led_limits = LedLimits::usual;
+    /// R/G and B/G of a module's cool LED, then of its warm one.
+    std::array<LedLimits, 4> led_limits = {
+        {{0x1000, 0x6000}, {0x0400, 0x2000}, {0x0800, 0x4000}, {0x0800, 0x4000}}};
     bool gosk_flash = false;        ///< with a pin for the pre-flash
     std::uint16_t p1_revisions = 0; ///< of such a board's first series; a bit each
     bool flash_chip_per_colour = false;
@@ -224,7 +228,7 @@ inline constexpr BoardTraits all_boards[] = {
      .lower_focus_offset_of_imx403 = true,
      .lens_supply = LensSupply::q37,
      .flash_bus = FlashBus::bus_3,
-     .led_limits = LedLimits::q37,
+     .led_limits = {{{0x4619, 0x51AD}, {0x0503, 0x0C2F}, {0x1A99, 0x1EAD}, {0x1515, 0x1F95}}},
      .display_has_pin = true,
      .detector_devices = {1},
      .depth_windows = DepthWindows::usual,
@@ -305,7 +309,7 @@ inline constexpr BoardTraits all_boards[] = {
      .focus_by_tiles = true,
      .lens_supply = LensSupply::q5x,
      .flash_bus = FlashBus::bus_3,
-     .led_limits = LedLimits::q5x,
+     .led_limits = {{{0x2000, 0x4000}, {0x0666, 0x2000}, {0x1333, 0x2CCD}, {0x1333, 0x2CCD}}},
      .has_infrared = true,
      .detector_devices = {2, 3},
      .depth_windows = DepthWindows::usual,

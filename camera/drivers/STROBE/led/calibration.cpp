@@ -1,25 +1,9 @@
 #include "camera/drivers/STROBE/led/calibration.h"
 
-#include "camera/system/traits/board_traits.h"
-
 namespace led {
 
-namespace {
-
-using Limits = CalibrationRecord::Limits;
-
-std::span<const Limits, 4> limits_of(camera::LedLimits board) {
-    static constexpr Limits
-        q5x[] = {{0x2000, 0x4000}, {0x0666, 0x2000}, {0x1333, 0x2CCD}, {0x1333, 0x2CCD}},
-        q37[] = {{0x4619, 0x51AD}, {0x0503, 0x0C2F}, {0x1A99, 0x1EAD}, {0x1515, 0x1F95}},
-        usual[] = {{0x1000, 0x6000}, {0x0400, 0x2000}, {0x0800, 0x4000}, {0x0800, 0x4000}};
-    return board == camera::LedLimits::q5x ? q5x : board == camera::LedLimits::q37 ? q37 : usual;
-}
-
-} // namespace
-
 CalibrationRecord::CalibrationRecord(std::span<const std::uint8_t> bytes, std::uint32_t board)
-    : limits(limits_of(camera::traits_of(board).led_limits)) {
+    : limits(camera::traits_of(board).led_limits) {
     if (bytes.empty()) return;
     version = bytes[0] & 0x3F;
     const bool summed = version >= 2;

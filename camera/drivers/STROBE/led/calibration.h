@@ -2,6 +2,7 @@
 // The colours of a module's own LEDs, as the factory has measured them.
 
 #include "camera/records/devices/strobe.h"
+#include "camera/system/traits/board_traits.h"
 
 #include <array>
 #include <span>
@@ -9,9 +10,6 @@
 namespace led {
 
 struct CalibrationRecord {
-    struct Limits {
-        std::uint16_t low, high;
-    };
     static constexpr float unit = 16384;
 
     /// One that is too short counts as unmarked.
@@ -19,7 +17,7 @@ struct CalibrationRecord {
     /// An invalid record leaves the colours as they were.
     void store(sPerModuleLEDCalibData& calib) const;
 
-    std::span<const Limits, 4> limits;
+    std::span<const camera::LedLimits, 4> limits;
     std::array<std::uint16_t, 4> values = {}; ///< R/G and B/G of the cool LED, then of the warm one
     std::uint8_t version = 0;
     bool marked = false, checkSumValid = false, withinLimits = false;
