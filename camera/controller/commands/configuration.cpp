@@ -101,6 +101,7 @@ void pools_describe(std::size_t ch, sCIspCmdChCameraConfigGet& it) {
 int configuration_describe(BaseCall& call, sCIspCmdChCameraConfigGet& it,
                            sCICConfigurationGet& config) {
     const sDSCChannelInfo& chDescr = call.channel;
+    pools_describe(chDescr.id, it); // also of a camera without a sensor
     sCICHwInfo hw = {};
     must(chDescr.hIC->HwInfoGet(chDescr.id, &hw, false));
     const int rc = it.configuration < hw.configCount
@@ -110,7 +111,6 @@ int configuration_describe(BaseCall& call, sCIspCmdChCameraConfigGet& it,
     call.Echo("  Camera current config Get [%u] %s\n", it.configuration, verdict(rc));
     if (rc != 0) return rc;
 
-    pools_describe(chDescr.id, it);
     it.width = config.width;
     it.height = config.height;
     it.binningH = config.binW;
@@ -153,7 +153,6 @@ int configuration_get(BaseCall& call, sCIspCmdChCameraConfigGet& it) {
     constexpr std::uint32_t binning_bits = 7;
     const std::size_t ch = call.channel.id;
     sCICConfigurationGet config = {};
-    pools_describe(ch, it); // also of a camera without a sensor
     it.fullHorizontalScaling =
         call.controller.Tuning(ch).EnableFHS(static_cast<std::uint16_t>(it.configuration));
     if (const int rc = configuration_describe(call, it, config); rc != 0) return rc;
