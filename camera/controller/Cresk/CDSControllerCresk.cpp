@@ -41,7 +41,7 @@ void CDSControllerCresk::Reset() {
     }
     if (hAlgoControl != nullptr) must(MasterSlaveControlSet(0, 0));
     pSysConfigurator->SysConfigGet()->syncChannelMask = 0;
-    bMultiCamSession = msSyncActive = bMirrokPair = false;
+    groups.bMultiCamSession = msSyncActive = groups.bMirrokPair = false;
 }
 
 void CDSControllerCresk::Resume() {

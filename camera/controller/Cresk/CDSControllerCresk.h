@@ -159,7 +159,6 @@ class CDSControllerCresk : public CDSControllerBase {
     CAlgoControlBayerProc* hBayerProc = nullptr;
     CAlgoControlNoiClrProc* hNoiClrProc = nullptr;
     CAlgoControlBESProc* hBESProc = nullptr;
-    bool bMirrokPair = false; ///< the front colour and infrared cameras work together
     void* hFSM = nullptr;
 
   protected:

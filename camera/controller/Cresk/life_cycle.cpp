@@ -70,10 +70,8 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
     DefaultConfigurationSetup(chDescr);
     // The filters have just forgotten that its partner was told to run in step with it.
     constexpr std::uint32_t in_step = 3;
-    if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
-        chDescr.hIC->PropertyWrite(ch, camera::property::sync, in_step);
-    if (camera::has_channel(joined[0] | joined[1], ch))
-        must(MasterSlaveControlSet(joined[0], joined[1]));
+    if (RunsInStep(ch)) chDescr.hIC->PropertyWrite(ch, camera::property::sync, in_step);
+    if (groups.IsJoined(ch)) must(MasterSlaveControlSet(groups.joined[0], groups.joined[1]));
     TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);
     return 0;
 }
@@ -83,13 +81,12 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     HostFramesEnd(chDescr);
     must(FDEnd(chDescr));
     // Its sensor would wait for its master in the next session, too.
-    if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
-        StepLeave(chDescr);
+    if (RunsInStep(ch)) StepLeave(chDescr);
     TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
     TorchForget(chDescr); // it may have been lit without a stream
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
-    ActiveChannelsSet(activeChMask & ~(1u << ch));
+    groups.activeChMask &= ~(1u << ch);
     // How much light the rear pair's cameras get. Its capture filter forgets that, too.
     if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
         hFlow->BackEnd().hFOD->SetSyncExposureRatio(tele_exposure_ratio);
@@ -174,7 +171,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     SlotTake(ch);
     if (!resumes) PowerSet(chDescr, true);
     if (!resumes && !replays) must(PixelClockFollow(chDescr));
-    if (!AnyStarted() || bMirrokPair) StatisticsPipesChoose(chDescr);
+    if (!AnyStarted() || groups.bMirrokPair) StatisticsPipesChoose(chDescr);
     TunableManager::GetInstance()->InitRTDmaConfig(ch, false);
     hLensController->CaptureStart(ch, true);
     hLensController->ChannelStart(ch);
@@ -236,7 +233,7 @@ bool CDSControllerCresk::PreviewFitsSource(const Channel& chDescr) const {
 
 /// The pyramid is made of what the second scaler writes, when that is the preview.
 int CDSControllerCresk::PyramidRequest(const Channel& chDescr) {
-    if (!chDescr.bAuxSclPyrEn || (chDescr.id == IR_CAM_CH && bMirrokPair)) return 0;
+    if (!chDescr.bAuxSclPyrEn || (chDescr.id == IR_CAM_CH && groups.bMirrokPair)) return 0;
     const bool ofScaler =
         (chDescr.previewStream | 2) == 3 && (chDescr.fes.bFESZoomOut0 || chDescr.fes.bFESZoomOut1);
     const std::uint32_t format = ofScaler ? chDescr.outputConfig[IMAGE_BE_OUTPUT_1].format : 0;
@@ -262,11 +259,11 @@ void CDSControllerCresk::PowerSet(const Channel& chDescr, bool on) {
 
 /// The hardware's priorities depend on whether each of the two statistics pipes reads from memory.
 void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
-    if (activeChCnt < 2) bMirrokPair = false;
-    std::uint32_t mask = activeChMask | 1u << chDescr.id;
-    if (bMirrokPair) {
+    if (groups.activeChCnt() < 2) groups.bMirrokPair = false;
+    std::uint32_t mask = groups.activeChMask | 1u << chDescr.id;
+    if (groups.bMirrokPair) {
         PELLUM_WARNING(debugLevel_, "activeChCnt %d activeChMask %x activeSyncGroupChMask %x",
-                       activeChCnt, activeChMask, activeSyncGroupChMask[0]);
+                       groups.activeChCnt(), groups.activeChMask, groups.activeSyncGroupChMask[0]);
         mask = camera::front_cameras;
     }
 
@@ -285,7 +282,7 @@ void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
                        onTheFly[1] ? "OTF" : "M2M");
     }
     pSysConfigurator->IspHPerfBlockInit(chDescr.id, onTheFly[0], onTheFly[1],
-                                        chDescr.bStatsShared || bMirrokPair);
+                                        chDescr.bStatsShared || groups.bMirrokPair);
 }
 
 /// A slave that joins a running master starts from the master's exposure, which rests meanwhile.
@@ -354,14 +351,8 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
 
     if (!standby)
         hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
-    if (ch == IR_CAM_CH) bMirrokPair = false;
-    if (!bMultiCamSession && activeChMask != 0) {
-        ActiveChannelsSet(activeChMask & ~(1u << ch));
-        if (activeChMask == 0) {
-            chDescr.multiCamEnabled = false;
-            SyncGroupsClear();
-        }
-    }
+    if (ch == IR_CAM_CH) groups.bMirrokPair = false;
+    if (groups.Leave(ch)) chDescr.multiCamEnabled = false;
     TunableManager::GetInstance()->InitRTDmaConfig(ch, true);
     PostCameraStopConfig(chDescr);
     PropertyWrite(ch, camera::property::wait_for_devices, 0);

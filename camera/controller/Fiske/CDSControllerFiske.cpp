@@ -177,6 +177,6 @@ void CDSControllerFiske::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool
     CDSControllerBase::SetMultiCamBit(ch, mask, member);
     if ((mask & rear) == 0 || (mask & ~rear) == 0) return;
     channelInfo[ch].statsPipeMode = camera::memory_to_memory;
-    PELLUM_MESSAGE(debugLevel_, "Front & back camera active together %x cnt %d", activeChMask,
-                   activeChCnt);
+    PELLUM_MESSAGE(debugLevel_, "Front & back camera active together %x cnt %d",
+                   groups.activeChMask, groups.activeChCnt());
 }

@@ -138,8 +138,8 @@ void CDSControllerFiske::SensorInterfacesConfig(const Channel& chDescr) {
         position += chain.width;
         PELLUM_MESSAGE(debugLevel_, "ch %d numOfQ %d", static_cast<int>(ch), chain.width);
     };
-    std::uint32_t mask = activeChMask;
-    if (bMultiCamSession && mask != 0) {
+    std::uint32_t mask = groups.activeChMask;
+    if (groups.bMultiCamSession && mask != 0) {
         PELLUM_MESSAGE(debugLevel_, "MultiCam session SIFQs allocation mask %x", mask);
     } else {
         mask = 1u << chDescr.id;

@@ -9,6 +9,7 @@
 //
 // Members are public for the handlers in commands/.
 
+#include "camera/controller/CameraGroups.h"
 #include "camera/controller/CommandGate.h"
 #include "camera/controller/base/zoom_limits.h"
 #include "camera/controller/channel_info.h"
@@ -206,22 +207,20 @@ class CDSControllerBase : public CObject {
 
     // --- several cameras at once: multi_camera.cpp ---
     virtual int EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate* create);
-    void ActiveChannelsSet(std::uint32_t mask);
-    void SyncGroupsClear();
     virtual void SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable);
     virtual int ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom* command, const bool* force1x) = 0;
     virtual int ProcessMultiCamSessionStatusCommand(sCIspCmdMultiCamSessionStatus*) { return 0; }
     void DataRatesLog(std::uint32_t mask) const;
+    void SyncGroupJoin(std::uint8_t group, std::uint32_t mask);
     /// Tells exposure and white balance each channel's group; null: there are none.
-    int GroupsAnnounce(const std::uint8_t* groups);
+    int GroupsAnnounce(const std::uint8_t* table);
     /// Which cameras the pipeline, and which the history, treat as master and slaves.
     int MasterSlaveControlSet(std::uint32_t inPipeline, std::uint32_t inHistory);
     int SetStatsMaster(std::size_t ch, std::uint32_t mode);
     /// The channel runs alone from now on.
     int StepLeave(const Channel& chDescr);
-    int StepEnd(); ///< nobody runs in step any more
-    /// 0: the host has named none for it.
-    std::uint32_t GroupOf(std::size_t ch) const;
+    int StepEnd();                         ///< nobody runs in step any more
+    bool RunsInStep(std::size_t ch) const; ///< with another camera
     /// The group's channels; without a group, those of its pair.
     std::uint32_t SyncGroupMask(std::size_t ch) const;
     std::uint8_t GetNumberOfChannelsInSync(std::size_t ch) const;
@@ -256,14 +255,8 @@ class CDSControllerBase : public CObject {
     bool groupOneShotAF = false, propFlag7 = true, propFlag8 = false, directFocusPosition = false;
     std::uint16_t previewFrameRate = invalidFrameRate;
 
-    static constexpr std::uint8_t noGroup = 0xFF;
-    bool msSyncActive = false;                ///< cameras run in step, as master and slaves
-    std::array<std::uint32_t, 2> joined = {}; ///< their frames, in the pipeline and in the history
-    bool bMultiCamSession = false;
-    std::uint32_t activeChCnt = 0, activeChMask = 0;
-    std::uint32_t syncGroupTot = 0;
-    std::array<std::uint8_t, MAX_CHANNELS> syncGroupID = {};
-    std::array<std::uint32_t, MAX_GROUPS> activeSyncGroupChMask = {};
+    camera::CameraGroups groups;
+    bool msSyncActive = false; ///< cameras run in step, as master and slaves: the host's last word
 
   protected:
     /// Once the system configurator is there.

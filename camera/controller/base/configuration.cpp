@@ -280,8 +280,7 @@ constexpr std::size_t most_raw_buffers(bool common) {
 
 /// Rear cameras that run in step share their buffers.
 bool CDSControllerBase::SharesLocalRaw(std::size_t ch) const {
-    return camera::is_rear(ch) &&
-           camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch);
+    return camera::is_rear(ch) && RunsInStep(ch);
 }
 
 /// Too many when there isn't room for all. A fast stream rather does without its spare ones.

@@ -51,8 +51,8 @@ CDSControllerBase::MultiChannelCommandCheck(const sCIspControllerCmdHdrCh* pChHd
             return 0;
         }
         const std::uint32_t mask = named != 0 ? named : all;
-        PELLUM_MESSAGE(debugLevel_, "groupID %d mask %x chBitMask %x", syncGroupID[master], mask,
-                       named);
+        PELLUM_MESSAGE(debugLevel_, "groupID %d mask %x chBitMask %x", groups.syncGroupID[master],
+                       mask, named);
         for (const Channel& member : Channels()) {
             if (!camera::has_channel(mask, member.id) || member.id == master) continue;
             if (is_valid_for(row, member)) channels[count++] = member.id;

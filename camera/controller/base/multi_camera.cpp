@@ -20,30 +20,16 @@ using camera::has_channel, camera::must;
 // --- sessions and groups -------------------------------------------------------------------------
 
 int CDSControllerBase::EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate*) {
-    bMultiCamSession = enable;
+    groups = {.bMultiCamSession = enable};
     PELLUM_MESSAGE(debugLevel_, "bMultiCamSession %d enable %d", enable, enable);
-    if (enable) return 0;
-    ActiveChannelsSet(0);
-    SyncGroupsClear();
-    syncGroupTot = 0;
-    joined = {};
     return 0;
-}
-
-void CDSControllerBase::ActiveChannelsSet(std::uint32_t mask) {
-    activeChMask = mask;
-    activeChCnt = static_cast<std::uint32_t>(std::popcount(mask));
-}
-
-void CDSControllerBase::SyncGroupsClear() {
-    syncGroupID = {};
-    activeSyncGroupChMask = {};
 }
 
 void CDSControllerBase::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable) {
     Channel& chDescr = channelInfo[ch];
     chDescr.multiCamEnabled = enable;
-    PELLUM_MESSAGE(debugLevel_, "chId %d mask %x %x", static_cast<int>(ch), activeChMask, mask);
+    PELLUM_MESSAGE(debugLevel_, "chId %d mask %x %x", static_cast<int>(ch), groups.activeChMask,
+                   mask);
     if (!enable) chDescr.statsPipeMode = camera::no_override;
 }
 
@@ -65,37 +51,49 @@ void CDSControllerBase::DataRatesLog(std::uint32_t mask) const {
     }
 }
 
-int CDSControllerBase::GroupsAnnounce(const std::uint8_t* groups) {
+void CDSControllerBase::SyncGroupJoin(std::uint8_t group, std::uint32_t mask) {
+    std::uint32_t& members = groups.activeSyncGroupChMask[group];
+    for (const Channel& chDescr : Channels()) {
+        const int ch = static_cast<int>(chDescr.id);
+        if (!has_channel(mask, ch)) continue;
+        groups.syncGroupID[ch] = group;
+        members |= 1u << ch;
+        PELLUM_MESSAGE(debugLevel_, "syncGroupID[%d] = %d syncGroupChMask[%d] = 0x%x", ch, group,
+                       group, members);
+    }
+}
+
+int CDSControllerBase::GroupsAnnounce(const std::uint8_t* table) {
     constexpr std::uint8_t all = ISP_CAMERA_CHANNEL_TOT;
     int rc = 0;
     for (const Channel& it : Channels()) {
-        if (it.hAE != nullptr) rc |= it.hAE->MultiCamSessionSet(it.id, all, groups);
-        if (it.hAWB != nullptr) rc |= it.hAWB->MultiCamSessionSet(it.id, all, groups);
+        if (it.hAE != nullptr) rc |= it.hAE->MultiCamSessionSet(it.id, all, table);
+        if (it.hAWB != nullptr) rc |= it.hAWB->MultiCamSessionSet(it.id, all, table);
     }
     return rc;
 }
 
 int CDSControllerBase::MasterSlaveControlSet(std::uint32_t inPipeline, std::uint32_t inHistory) {
-    joined = {inPipeline, inHistory};
+    groups.joined = {inPipeline, inHistory};
     int rc = hAlgoControl->MSControlEnable(inPipeline);
     rc |= hTimeMachine->MSControlEnable(inHistory);
     return rc | hTimeMachine->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, inHistory != 0);
 }
 
-std::uint32_t CDSControllerBase::GroupOf(std::size_t ch) const {
-    return syncGroupID[ch] == noGroup ? 1u << ch : activeSyncGroupChMask[syncGroupID[ch]];
+bool CDSControllerBase::RunsInStep(std::size_t ch) const {
+    return has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch);
 }
 
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
-    if (const std::uint32_t mask = GroupOf(ch); mask != 0) return mask;
+    if (const std::uint32_t mask = groups.GroupOf(ch); mask != 0) return mask;
     return camera::is_rear(ch) ? camera::board_traits().rear_group : camera::front_cameras;
 }
 
 std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const {
     PELLUM_CHECK(PRE, ch < chTot);
-    if (const std::uint32_t mask = GroupOf(ch); mask != 0)
+    if (const std::uint32_t mask = groups.GroupOf(ch); mask != 0)
         return static_cast<std::uint8_t>(std::popcount(mask));
-    return has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch) ? 2 : 1;
+    return RunsInStep(ch) ? 2 : 1;
 }
 
 // --- masters and slaves --------------------------------------------------------------------------
@@ -126,7 +124,7 @@ int CDSControllerBase::StepLeave(const Channel& chDescr) {
     const int rc = chDescr.hLTM->MSControlEnable(false);
     if (othersStay) return rc;
     msSyncActive = false;
-    return bMultiCamSession ? rc : rc | StepEnd();
+    return groups.bMultiCamSession ? rc : rc | StepEnd();
 }
 
 /// Another camera would wait for a session's clock master. The front pair has always the same one.
@@ -144,9 +142,7 @@ void CDSControllerBase::MasterChannelReset(std::size_t ch) {
 }
 
 void CDSControllerBase::SlaveCameraFrameSkippingControl(const Channel& chDescr) {
-    if (!msSyncActive ||
-        !has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, chDescr.id))
-        return;
+    if (!msSyncActive || !RunsInStep(chDescr.id)) return;
     const std::size_t master =
         std::min<std::size_t>(CSystemConfigurator::MasterChannelGet(chDescr.id), RGB_CAM_CH);
     Channel& slave = channelInfo[master ^ 1];

@@ -15,34 +15,27 @@ namespace {
 int camera_join(FiskeCall& call, const wire::Value<wire::u8>& on) {
     CDSControllerFiske& it = call.controller;
     const std::size_t ch = call.channel.id;
-    if (it.bMultiCamSession) {
+    CameraGroups& groups = it.groups;
+    if (groups.bMultiCamSession) {
         PELLUM_WARNING(it.DbgLevelGet(),
                        "MultiCamSession Active, ignore old API, Cnt %d activeChMask %x",
-                       it.activeChCnt, it.activeChMask);
+                       groups.activeChCnt(), groups.activeChMask);
         return 0;
     }
     call.channel.multiCamEnabled = on.value != 0;
-    if (on.value == 0 || has_channel(it.activeChMask, ch)) {
+    if (on.value == 0 || has_channel(groups.activeChMask, ch)) {
         PELLUM_MESSAGE(it.DbgLevelGet(), "MultiCam: enable %u, ch %zu, ChMask: %x\n", on.value, ch,
-                       it.activeChMask);
+                       groups.activeChMask);
         return 0;
     }
-    it.syncGroupID.fill(it.noGroup);
-    it.syncGroupID[ch] = 0;
-    it.ActiveChannelsSet(it.activeChMask | 1u << ch);
+    groups.syncGroupID.fill(groups.noGroup);
+    groups.syncGroupID[ch] = 0;
+    groups.activeChMask |= 1u << ch;
     PELLUM_MESSAGE(it.DbgLevelGet(), "ch %zx activeChCnt %d activeChMask %x enable %d", ch,
-                   it.activeChCnt, it.activeChMask, on.value);
-    if (it.activeChCnt == 1) return 0;
-
-    std::uint32_t& group = it.activeSyncGroupChMask[0];
-    for (const sDSCChannelInfo& member : it.Channels()) {
-        if (!has_channel(it.activeChMask, member.id)) continue;
-        it.syncGroupID[member.id] = 0;
-        group |= 1u << member.id;
-        PELLUM_MESSAGE(it.DbgLevelGet(), "syncGroupID[%d] = %d syncGroupChMask[0] = 0x%x",
-                       static_cast<int>(member.id), 0, group);
-    }
-    return it.GroupsAnnounce(it.syncGroupID.data());
+                   groups.activeChCnt(), groups.activeChMask, on.value);
+    if (groups.activeChCnt() == 1) return 0;
+    it.SyncGroupJoin(0, groups.activeChMask);
+    return it.GroupsAnnounce(groups.syncGroupID.data());
 }
 
 /// How much more light the slave needs than its master; 8 fraction bits.

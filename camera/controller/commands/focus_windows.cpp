@@ -77,10 +77,10 @@ void DrawAFWindows(const CreskCall& call, const sDSCChannelInfo& chDescr, bool f
 }
 
 int phase_region_set(const CreskCall& call, const sDSCChannelInfo& chDescr) {
-    constexpr unsigned fastest_rate = 118, most_cameras = 2; // at which there is time to wait
+    constexpr int fastest_rate = 118, most_cameras = 2; // at which there is time to wait
     CPDAF& phase = *call.controller.hPDAF;
-    const bool wait =
-        chDescr.frameRateMax >> 8 <= fastest_rate && call.controller.activeChCnt <= most_cameras;
+    const bool wait = chDescr.frameRateMax >> 8 <= fastest_rate &&
+                      call.controller.groups.activeChCnt() <= most_cameras;
     return phase.setUserDefinedROI(chDescr.id, chDescr.windowAF, chDescr.windowAFFlags, wait);
 }
 

@@ -48,7 +48,8 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
         CSystemConfigurator::Master3AChannelSet(ch, none);
     }
     // A session has said who is joined.
-    if (!it.bMultiCamSession) rc |= it.MasterSlaveControlSet(is_rear(ch) ? joined : 0, joined);
+    if (!it.groups.bMultiCamSession)
+        rc |= it.MasterSlaveControlSet(is_rear(ch) ? joined : 0, joined);
     capture.PropertyWrite(ch, property::sensor_sync,
                           mode == sensor_leads     ? 1
                           : mode == sensor_follows ? 3
@@ -149,7 +150,7 @@ int least_skip_ratio_set(BaseCall& call, const wire::Value<wire::u32>& ratio) {
 template <std::uint16_t sDSCChannelSession::*limit, int spare, detail::Text text>
 int group_limit_set(BaseCall& call, const wire::Value<wire::u16>& most) {
     CDSControllerBase& it = call.controller;
-    const std::uint32_t mask = most.header.dest.group ? it.GroupOf(call.channel.id) : 0;
+    const std::uint32_t mask = most.header.dest.group ? it.groups.GroupOf(call.channel.id) : 0;
     const int members = std::popcount(mask);
     if (most.header.dest.group && most.value >= members + spare)
         return call.Refuse("its group isn't as large");

@@ -427,7 +427,7 @@ int SystemCommands::MultiSessionCreate(const sCIspCmdMultiCamSessionCreate& reco
                  group.chMaskInGrp, group.syncType);
         if (group.chMaskInGrp >> it.chTot_ != 0) return -1;
     }
-    if (it.hCtrl_->bMultiCamSession) it.MultiSessionDestroy();
+    if (it.hCtrl_->groups.bMultiCamSession) it.MultiSessionDestroy();
     if (const int rc = it.hCtrl_->EnableMultiCamSession(true, &record); rc != 0) return rc;
     for (const Owner::Channel& channel : it.Channels())
         if (camera::has_channel(record.chMask, channel.id))

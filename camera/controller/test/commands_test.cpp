@@ -4,11 +4,14 @@
 #include "camera/IspEngine/registers/blocks/statistics_fields.h"
 #include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/controller/base/CDSControllerBase.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/filters/PDE/CPDEProc.h"
+#include "camera/imageflow/CImageFlow.h"
 #include "camera/records/host/metadata.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "chip/host/camera/depth_camera.h"
+#include "pellum/buffers/CBufferPool.h"
 
 namespace camera::test {
 
@@ -604,6 +607,20 @@ TEST_F(Identification, ALockDoesntWaitForFramesOfACameraThatRests) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(infrared, {.enter = 1}));
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(infrared));
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared) && depth.stop());
+}
+
+TEST_F(Identification, HasSmallPicturesBehindASessionOfTheFrontPair) {
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = front_cameras, .numGrps = 1};
+    session.groups[0] = {2, front_cameras, 0};
+    ASSERT_TRUE(camera.start(1 << infrared) &&
+                camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session) && camera.stop());
+    ASSERT_TRUE(camera.start(1 << infrared) && depth.configure({}) &&
+                depth.start([](const auto&) {}));
+    const auto& controller = dynamic_cast<CDSControllerBase&>(*CObject::GetByName("MSC"));
+    const std::string pool = std::string(controller.hFlow->NameGet()) + "AuxsclPyrY";
+    EXPECT_GT(dynamic_cast<const CBufferPool&>(*CObject::GetByName(pool.c_str())).BufferInPoolGet(),
+              0);
+    EXPECT_TRUE(depth.stop());
 }
 
 // At its third retry the projector may shine although something covers the camera.
