@@ -353,6 +353,22 @@ TEST_F(FaceFilter, TheHostHasFacesLookedForAnew) {
     });
 }
 
+TEST_F(FaceFilter, ABypassedCameraShowsNobodyUntilTheHostEndsThat) {
+    constexpr std::uint32_t bypass = 0x1B01, on = 2;
+    run_with_client([&] {
+        Parts it;
+        bind();
+        EXPECT_EQ(it.pass(), 2);
+        _sROIInfoNode node;
+        EXPECT_EQ(CROIService::instance->GetLatest(eROIIndex_Face, &node, 0), 0);
+        it.filter.PropertyWrite(0, bypass, on);
+        EXPECT_NE(CROIService::instance->GetLatest(eROIIndex_Face, &node, 0), 0);
+        EXPECT_EQ(it.pass(), -1);
+        it.filter.PropertyWrite(0, bypass, 0);
+        EXPECT_EQ(it.pass(), 2);
+    });
+}
+
 TEST_F(FaceFilter, AHostWithoutMemoryGetsFacesLater) {
     run_with_client([&] {
         Parts it;
