@@ -118,9 +118,18 @@ class CTimeMachine : public CMultiFilter {
     void CmdPropertyWrite(const Head& head, u32 id, u32 value);
     void CmdPropertyRead(const Head& head, u32 id, u32& value);
 
+    /// The cameras of a capture with several, a bit for each. It is over when none owes a frame.
+    struct MultiCamsSync {
+        u32 all = 0, owing = all;
+
+        void Delivered(std::size_t channel) {
+            owing &= ~(1u << channel);
+            if (owing == 0) all = 0;
+        }
+    };
+
     std::array<Descr, ISP_CAMERA_CHANNEL_TOT> chDescr;
-    /// The channels of a capture with several cameras that still owe their frame, and all of them.
-    u32 multiCamsSyncBitMask = 0, multiCamsSyncBitMaskInit = 0;
+    MultiCamsSync multiCamsSync;
 
     CPipe* PipeOf(const Descr& descr, eCTimeMachineOutput output) const;
     HeldBuffer BufferFrom(const Descr& descr, eCTimeMachinePool pool) const;
@@ -140,13 +149,20 @@ class CTimeMachine : public CMultiFilter {
     void VisionProcess(Descr& descr, const Input& in);
 
     // stills.cpp
+    struct SnapShotOrder {
+        const sTimeMachineSnapShot& request;
+        bool ofGroup = false; ///< each frame with those of the other cameras
+    };
     void CmdSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request);
-    bool SnapShotByTime(Descr& descr, const sTimeMachineSnapShot& request);
-    bool SnapShotByEntry(Descr& descr, const sTimeMachineSnapShot& request);
+    /// False: not served.
+    bool SnapShotServe(std::size_t channel, const SnapShotOrder& order);
+    bool SnapShotByTime(Descr& descr, const SnapShotOrder& order);
+    bool SnapShotByEntry(Descr& descr, const SnapShotOrder& order);
     bool FramesProcess(Descr& descr, std::size_t index, std::size_t reference,
-                       std::size_t numOfReqFrames, u32 bracketingMode, u32 frameType);
+                       std::size_t numOfReqFrames, const SnapShotOrder& order, u32 frameType);
     /// One that a snapshot has picked.
-    virtual void FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType);
+    virtual void FrameCapture(Descr& descr, const sFrameDescriptor& frame,
+                              const SnapShotOrder& order, u32 frameType);
     void CaptureProcess(Descr& descr, const sFrameDescriptor& frame, u32 frameType);
     int Output(Descr& descr, const sFrameDescriptor& frame, sMultiPassProcessing passes,
                u32 frameType);

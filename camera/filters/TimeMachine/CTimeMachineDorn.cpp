@@ -26,7 +26,7 @@ void CTimeMachineDorn::ChannelStarted(std::size_t channel) {
     own.bStreaming = own.bPreviewOn = true;
     own.previewStartFrame = 0;
     own.awaitsMatch = false;
-    multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
+    multiCamsSync = {};
     CTimeMachine::ChannelStarted(channel);
 }
 
@@ -43,7 +43,7 @@ void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     descr->bLiveCapture = false;
     chDescrDorn[head.channel].waiting = {};
     chDescrDorn[head.channel].bStreaming = false;
-    multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
+    multiCamsSync = {};
     if (head.channel == currMasterCh) currMasterCh = noMaster;
     if (InSyncGroup(head.channel)) PairingEnd();
 }
@@ -109,17 +109,17 @@ void CTimeMachineDorn::CmdPairingWrite(const Head& head, u32 id, u32 value) {
     }
     if (id != ISP_PROPERTY_TM_MULTICAM_SYNC_MASK)
         CmdPropertyWrite(head, id, value);
-    else if (multiCamsSyncBitMask != 0 && value != 0)
-        CAMERA_REFUSE("%s: channels %#x still owe a frame", NameGet(), multiCamsSyncBitMask);
+    else if (multiCamsSync.owing != 0 && value != 0)
+        CAMERA_REFUSE("%s: channels %#x still owe a frame", NameGet(), multiCamsSync.owing);
     else
-        multiCamsSyncBitMask = multiCamsSyncBitMaskInit = value;
+        multiCamsSync = {value};
 }
 
 void CTimeMachineDorn::CmdPairingRead(const Head& head, u32 id, u32& value) {
     if (id == ISP_PROPERTY_TM_MS_SYNC_ENABLE)
         value = bMSSyncEnable;
     else if (id == ISP_PROPERTY_TM_MULTICAM_SYNC_MASK)
-        value = multiCamsSyncBitMask;
+        value = multiCamsSync.owing;
     else
         CmdPropertyRead(head, id, value);
 }

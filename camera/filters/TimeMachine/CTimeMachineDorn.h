@@ -48,7 +48,6 @@ class CTimeMachineDorn final : public CTimeMachine {
         bool awaitsMatch = false;                        ///< it has been a master since
         bool bPreviewOn = true;
         u32 previewStartFrame = 0;
-        sFrameDescriptor multiCaptureFrame; ///< its part of the capture that is under way
     };
 
     /// Frames with one tag. They lie in their channels' `waiting`.
@@ -112,17 +111,24 @@ class CTimeMachineDorn final : public CTimeMachine {
         TM_MULTICAP_NO_PAIR,
         TM_MULTICAP_DONE
     };
+    /// Of several cameras. Between two messages there is one only if it waits for a pair.
+    struct Photograph {
+        std::array<sFrameDescriptor, ISP_CAMERA_CHANNEL_TOT> frames;
+        u32 frameType = CISP_CAPTURE_FRAME_MAIN;
+        bool single = false;         ///< its snapshot asks for no others
+        bool previewFollows = false; ///< of its frames, and it needs their host blocks
+    };
     static const sCFSMElem multiCapFSMDefinition[];
     void FSMCheckQueue();
     void FSMOutputMultiCap();
     void CmdMultiSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request);
-    void FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType) override;
+    void FrameCapture(Descr& descr, const sFrameDescriptor& frame, const SnapShotOrder& order,
+                      u32 frameType) override;
     bool PairCollect();
     sFrameDescriptor GetSlaveFrame(std::size_t ch, u32 tag);
-    void MultiCaptureOutput();
+    void MultiCaptureOutput(const Photograph& photograph);
     void MultiCaptureAbandon();
     void MultiCapPost(MultiCapEvent event);
-    bool MultiCapIs(MultiCapState state) const;
 
     std::array<ChTimeMachineDornDescr, ISP_CAMERA_CHANNEL_TOT> chDescrDorn;
     Group group_; ///< that is being processed; the task's stack is small
@@ -133,7 +139,5 @@ class CTimeMachineDorn final : public CTimeMachine {
     bool bMasterChanged = false;
 
     void* hMultiCapFSM;
-    u32 pairsAskedFor_ = 0;       ///< by the snapshot that is being served
-    bool previewFollows_ = false; ///< of the stills' frames, and it needs their host blocks
-    u32 multiCaptureFrameType = CISP_CAPTURE_FRAME_MAIN;
+    std::optional<Photograph> photograph_;
 };

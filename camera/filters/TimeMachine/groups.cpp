@@ -21,8 +21,7 @@ void CTimeMachineDorn::BufferProcessor(std::size_t pin, std::size_t count, CBuff
 /// A capture ends for all with its master's last frame, as those of others may be lost.
 void CTimeMachineDorn::GroupCaptureFollow() {
     const u32 master = currMasterCh != noMaster ? 1u << currMasterCh : 0;
-    if (multiCamsSyncBitMaskInit & master && !(multiCamsSyncBitMask & master))
-        multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
+    if (multiCamsSync.all & master && !(multiCamsSync.owing & master)) multiCamsSync = {};
 }
 
 void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
@@ -176,7 +175,7 @@ void CTimeMachineDorn::SlaveEntryAdd(const Group::Member& slave) {
 void CTimeMachineDorn::PreviewsChoose(bool capture) {
     bool alike = true;
     for (Group::Member& member : group_.Members()) {
-        const bool wanted = multiCamsSyncBitMask == 0 || multiCamsSyncBitMask >> member.ch & 1;
+        const bool wanted = multiCamsSync.owing == 0 || multiCamsSync.owing >> member.ch & 1;
         member.previewed =
             !capture || (&member != group_.queued && !(wanted && HasCaptureTrigger(*member.meta)));
         alike &= member.previewed != capture;
@@ -229,15 +228,13 @@ void CTimeMachineDorn::MembersFile(bool capture) {
         if (!member.previewed) member.unfiled = record_of(member);
     }
     if (capture) return;
-    if (MultiCapIs(TM_MULTICAP_WAIT_PAIR)) {
+    if (photograph_) {
         GroupHistoriesFlush();
         for (const Group::Member& member : group_.Members())
             if (chDescrDorn[member.ch].waiting[CIC_BUFFER_RAW_REF] != nullptr)
-                chDescrDorn[member.ch].multiCaptureFrame = record_of(member);
-        previewFollows_ = true;
-        MultiCapPost(TM_MULTICAP_PAIR_READY);
-        previewFollows_ = false;
-        return;
+                photograph_->frames[member.ch] = record_of(member);
+        photograph_->previewFollows = true;
+        return MultiCapPost(TM_MULTICAP_PAIR_READY);
     }
 
     // The slaves keep just the frames that their master has chosen to.

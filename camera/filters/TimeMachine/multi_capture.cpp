@@ -26,14 +26,9 @@ void CTimeMachineDorn::MultiCapPost(MultiCapEvent event) {
     CFSM::PostCallback(hMultiCapFSM, event, nullptr);
 }
 
-bool CTimeMachineDorn::MultiCapIs(MultiCapState state) const {
-    return CFSM::Get(hMultiCapFSM) == state;
-}
-
 void CTimeMachineDorn::MultiCaptureAbandon() {
     CFSM::Reset(hMultiCapFSM);
-    for (ChTimeMachineDornDescr& channel : chDescrDorn)
-        channel.multiCaptureFrame = {};
+    photograph_.reset();
 }
 
 void CTimeMachineDorn::CmdMultiSnapShot(const Head& head, u32& result,
@@ -51,44 +46,44 @@ void CTimeMachineDorn::CmdMultiSnapShot(const Head& head, u32& result,
         result = 0;
         return request.numOfReqFrames != 0 ? CmdSnapShot(head, result, request) : void();
     }
-    if (!MultiCapIs(TM_MULTICAP_IDLE)) {
+    if (photograph_) {
         PELLUM_ERROR(debugLevel_, "Previous capture in progress. Discard capture request!\n");
         return;
     }
     if (!several) return CmdSnapShot(head, result, request);
-    if (multiCamsSyncBitMask != 0) return;
+    if (multiCamsSync.owing != 0) return;
     if (request.numOfReqFrames == 0) {
         // For a bracket or a flash that is to follow.
-        multiCamsSyncBitMask = multiCamsSyncBitMaskInit = mask;
+        multiCamsSync = {mask};
         result = 0;
         return;
     }
     if (StreamingCount() < 2 || currMasterCh == noMaster) return;
 
-    multiCamsSyncBitMask = multiCamsSyncBitMaskInit = mask;
+    multiCamsSync = {mask};
     for (Descr& descr : chDescr) {
         descr.captureFlags = request.captureFlags;
         descr.frameSelectionType = request.frameSelectionType;
         descr.bracketIndex = 0;
     }
-    pairsAskedFor_ = request.numOfReqFrames;
-    CmdSnapShot({currMasterCh, head.now}, result, request);
-    pairsAskedFor_ = 0;
+    result = !SnapShotServe(currMasterCh, {request, true});
     if (result == 0 && request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS) return;
     for (Descr& descr : chDescr)
         descr.ResetCaptureParams();
-    multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
+    multiCamsSync = {};
 }
 
-void CTimeMachineDorn::FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType) {
-    if (pairsAskedFor_ == 0) return CTimeMachine::FrameCapture(descr, frame, frameType);
-    if (!MultiCapIs(TM_MULTICAP_IDLE)) return;
+void CTimeMachineDorn::FrameCapture(Descr& descr, const sFrameDescriptor& frame,
+                                    const SnapShotOrder& order, u32 frameType) {
+    if (!order.ofGroup) return CTimeMachine::FrameCapture(descr, frame, order, frameType);
     PELLUM_MESSAGE(debugLevel_,
                    descr.bStillCap ? "Retain Buffer Posting TM_MULTICAP_REQ fc %d\n"
                                    : "Posting TM_MULTICAP_REQ fc %d\n",
                    frame.metadata().frameCount);
-    chDescrDorn[descr.ch].multiCaptureFrame = frame;
-    multiCaptureFrameType = frameType;
+    Photograph& photograph = photograph_.emplace();
+    photograph.frames[descr.ch] = frame;
+    photograph.frameType = frameType;
+    photograph.single = order.request.numOfReqFrames == 1;
     MultiCapPost(TM_MULTICAP_REQ);
 }
 
@@ -99,21 +94,21 @@ void CTimeMachineDorn::FSMCheckQueue() {
 /// False: the master's frame was taken alone, and the next pair has to stand in for it.
 bool CTimeMachineDorn::PairCollect() {
     Descr& master = chDescr[currMasterCh];
-    sFrameDescriptor& leading = chDescrDorn[currMasterCh].multiCaptureFrame;
+    sFrameDescriptor& leading = photograph_->frames[currMasterCh];
     const sMetaData& meta = leading.metadata();
     // Of several it goes out alone: the others are already there.
-    if (meta.syncTag.chInSync < 2 && pairsAskedFor_ == 1) {
+    if (meta.syncTag.chInSync < 2 && photograph_->single) {
         leading = {};
         GroupHistoriesFlush();
         return false;
     }
     for (Descr& slave : chDescr) {
         if (&slave == &master || !InSyncGroup(slave.ch) ||
-            (multiCamsSyncBitMask != 0 && !(multiCamsSyncBitMask >> slave.ch & 1)))
+            (multiCamsSync.owing != 0 && !(multiCamsSync.owing >> slave.ch & 1)))
             continue;
         slave.bStillCap = master.bStillCap;
         slave.lastRequestIndex = master.lastRequestIndex;
-        const sFrameDescriptor& frame = chDescrDorn[slave.ch].multiCaptureFrame =
+        const sFrameDescriptor& frame = photograph_->frames[slave.ch] =
             GetSlaveFrame(slave.ch, meta.syncTag.tag);
         if (!frame) {
             PELLUM_WARNING(debugLevel_, "no frame in slave channel %zu\n", slave.ch);
@@ -144,24 +139,25 @@ sFrameDescriptor CTimeMachineDorn::GetSlaveFrame(std::size_t ch, u32 tag) {
 }
 
 void CTimeMachineDorn::FSMOutputMultiCap() {
-    MultiCaptureOutput();
+    MultiCaptureOutput(*photograph_);
+    photograph_.reset();
     MultiCapPost(TM_MULTICAP_DONE);
 }
 
-void CTimeMachineDorn::MultiCaptureOutput() {
+void CTimeMachineDorn::MultiCaptureOutput(const Photograph& photograph) {
     const bool slavesFirst = chDescr[currMasterCh].bMasterSlave;
     auto found = static_cast<u32>(std::ranges::count_if(
-        chDescrDorn, [](const auto& it) { return static_cast<bool>(it.multiCaptureFrame); }));
+        photograph.frames, [](const auto& it) { return static_cast<bool>(it); }));
     const auto capture = [&](std::size_t ch, u32 frameType, bool moreFollows) {
-        const sFrameDescriptor& frame = chDescrDorn[ch].multiCaptureFrame;
+        const sFrameDescriptor& frame = photograph.frames[ch];
         if (!frame) return;
         Descr& descr = chDescr[ch];
         sMetaData& meta = frame.metadata();
-        meta.tm.reqCaptureFrameType = static_cast<std::uint8_t>(multiCaptureFrameType);
+        meta.tm.reqCaptureFrameType = static_cast<std::uint8_t>(photograph.frameType);
         descr.framesInGroup = found;
         if (!descr.bStillCap) meta.syncTag.chInSync = found & 15;
-        const bool keeping =
-            std::exchange(descr.bStillCap, descr.bStillCap || moreFollows || previewFollows_);
+        const bool keeping = std::exchange(descr.bStillCap, descr.bStillCap || moreFollows ||
+                                                                photograph.previewFollows);
         const auto dropped = descr.framesDroppedTotal;
         CaptureProcess(descr, frame, frameType);
         descr.bStillCap = keeping;
@@ -175,14 +171,12 @@ void CTimeMachineDorn::MultiCaptureOutput() {
         if (slavesFirst) capture(currMasterCh, frameType, moreFollows);
     };
 
-    if (multiCaptureFrameType == CISP_CAPTURE_FRAME_BOTH && !slavesFirst) {
+    if (photograph.frameType == CISP_CAPTURE_FRAME_BOTH && !slavesFirst) {
         all(CISP_CAPTURE_FRAME_MAIN, true);
         all(CISP_CAPTURE_FRAME_SIFR, false);
     } else {
-        all(multiCaptureFrameType, false);
+        all(photograph.frameType, false);
     }
-    for (Descr& descr : chDescr) {
-        chDescrDorn[descr.ch].multiCaptureFrame = {};
+    for (Descr& descr : chDescr)
         if (descr.ch != currMasterCh) descr.lastRequestIndex = Descr::noRequest;
-    }
 }

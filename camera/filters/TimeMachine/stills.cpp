@@ -30,26 +30,33 @@ void trace_still(std::size_t channel, const sMetaData& still) {
 // --- which frames --------------------------------------------------------------------------------
 
 void CTimeMachine::CmdSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request) {
-    result = 1;
-    Descr* const descr = DescrOf({head.channel & 0xFFFF, head.now});
-    if (descr == nullptr) return;
-    if (request.multiBit != 0 && request.numOfReqFrames > request.maxEntries)
-        return CAMERA_REFUSE("%s: a snapshot of %d frames", NameGet(), request.numOfReqFrames);
+    result = !SnapShotServe(head.channel & 0xFFFF, {request});
+}
+
+bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order) {
+    const sTimeMachineSnapShot& request = order.request;
+    Descr* const descr = DescrOf({channel, true});
+    if (descr == nullptr) return false;
+    if (request.multiBit != 0 && request.numOfReqFrames > request.maxEntries) {
+        CAMERA_REFUSE("%s: a snapshot of %d frames", NameGet(), request.numOfReqFrames);
+        return false;
+    }
     descr->bStillCap = request.stillCapture != 0;
     descr->captureFlags = request.captureFlags;
     descr->frameSelectionType = request.frameSelectionType;
     if (CFSM::Get(descr->hMultiPassFSM) != TM_MULTIPASS_IDLE) {
         PELLUM_ERROR(debugLevel_, "Previous capture in progress. Discard capture request!\n");
-        return;
+        return false;
     }
-    result = !(request.multiBit != 0 ? SnapShotByEntry(*descr, request)
-                                     : SnapShotByTime(*descr, request));
+    const bool served =
+        request.multiBit != 0 ? SnapShotByEntry(*descr, order) : SnapShotByTime(*descr, order);
     // Nothing follows one that has failed, either.
-    if (result != 0 || !(descr->captureFlags & CAPTURE_FLAG_MORE_REQUESTS))
-        descr->ResetCaptureParams();
+    if (!served || !(descr->captureFlags & CAPTURE_FLAG_MORE_REQUESTS)) descr->ResetCaptureParams();
+    return served;
 }
 
-bool CTimeMachine::SnapShotByTime(Descr& descr, const sTimeMachineSnapShot& request) {
+bool CTimeMachine::SnapShotByTime(Descr& descr, const SnapShotOrder& order) {
+    const sTimeMachineSnapShot& request = order.request;
     const auto index = descr.msgQueue.Pick(descr.frameSelectionType, request.timestamp);
     if (!index) {
         if (descr.msgQueue.Size() != 0)
@@ -60,13 +67,13 @@ bool CTimeMachine::SnapShotByTime(Descr& descr, const sTimeMachineSnapShot& requ
     const std::size_t asked = request.numOfReqFrames;
     const std::size_t count = asked == 0 || asked > depthMax_ ? 1 : asked;
     const std::size_t reference = *index + 1 - std::min(*index + 1, count);
-    return FramesProcess(descr, *index, reference, count, request.bracketingMode,
-                         CISP_CAPTURE_FRAME_MAIN);
+    return FramesProcess(descr, *index, reference, count, order, CISP_CAPTURE_FRAME_MAIN);
 }
 
 // The entries' indexes are those of the history as it was, while each frame that is consumed takes
 // the older ones with it.
-bool CTimeMachine::SnapShotByEntry(Descr& descr, const sTimeMachineSnapShot& request) {
+bool CTimeMachine::SnapShotByEntry(Descr& descr, const SnapShotOrder& order) {
+    const sTimeMachineSnapShot& request = order.request;
     const std::size_t held = descr.msgQueue.Size();
     bool served = true;
     descr.bracketIndex = 0;
@@ -89,7 +96,7 @@ bool CTimeMachine::SnapShotByEntry(Descr& descr, const sTimeMachineSnapShot& req
             index = size - 1;
             descr.lastRequestIndex = static_cast<std::uint8_t>(index);
         }
-        FramesProcess(descr, index, 0, 1, request.bracketingMode, request.frameType[k]);
+        FramesProcess(descr, index, 0, 1, order, request.frameType[k]);
     }
     descr.lastRequestIndex = Descr::noRequest;
     return served;
@@ -97,8 +104,10 @@ bool CTimeMachine::SnapShotByEntry(Descr& descr, const sTimeMachineSnapShot& req
 
 /// Captures the frames that end at `index`, or else the oldest ones. False: there aren't so many.
 bool CTimeMachine::FramesProcess(Descr& descr, std::size_t index, std::size_t reference,
-                                 std::size_t numOfReqFrames, u32 bracketingMode, u32 frameType) {
+                                 std::size_t numOfReqFrames, const SnapShotOrder& order,
+                                 u32 frameType) {
     FrameHistory& history = descr.msgQueue;
+    const u32 bracketingMode = order.request.bracketingMode;
     const int count = static_cast<int>(numOfReqFrames);
     PELLUM_MESSAGE(debugLevel_, "%s numOfReqFrames %d queue size %zu start idx %d\n", NameGet(),
                    count, history.Size(), static_cast<int>(index));
@@ -127,12 +136,13 @@ bool CTimeMachine::FramesProcess(Descr& descr, std::size_t index, std::size_t re
             descr.refLtm = frame.ltm;
             descr.refMeta = frame.meta;
         }
-        FrameCapture(descr, frame, frameType);
+        FrameCapture(descr, frame, order, frameType);
     }
     return true;
 }
 
-void CTimeMachine::FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType) {
+void CTimeMachine::FrameCapture(Descr& descr, const sFrameDescriptor& frame, const SnapShotOrder&,
+                                u32 frameType) {
     descr.framesInGroup = 1;
     if (!descr.bStillCap) frame.metadata().syncTag.chInSync = 1;
     CaptureProcess(descr, frame, frameType);
@@ -255,7 +265,7 @@ bool CTimeMachine::StillSend(Descr& descr, const sFrameDescriptor& frame,
         "frame=%d ch=%ld retain %d repLTMBuf %d tag 0x%x %x HM %d FT %d sifr %d %d %d %d mask %x",
         still.frameCount, static_cast<long>(ch), info.bRetain, info.bUseRefFrame, still.syncTag.tag,
         still.syncTag.chInSync, info.bMainPath, frameType, still.isSifrOn, still.sifrActive,
-        still.ae.sifrTimeUs, still.ae.sifrSkipRatio, multiCamsSyncBitMask);
+        still.ae.sifrTimeUs, still.ae.sifrSkipRatio, multiCamsSync.owing);
     if (!frame.hostMeta)
         PELLUM_ERROR(debugLevel_, "ch=%zu,frame=%d:hostMeta buf unavailable for still capture.",
                      descr.ch, still.frameCount);
@@ -306,7 +316,7 @@ sFrameExtraInfo CTimeMachine::StillInfo(Descr& descr, const sFrameDescriptor& fr
     info.bank = descr.NextBank();
     info.multiPass = still.tm.multiPass;
     info.captureMode = static_cast<std::uint8_t>(descr.currCaptureMode);
-    info.syncMask = static_cast<std::uint8_t>(multiCamsSyncBitMaskInit);
+    info.syncMask = static_cast<std::uint8_t>(multiCamsSync.all);
     info.kind = only_preview ? FRAME_KIND_PREVIEW : FRAME_KIND_STILL;
     info.bRetain = first_of_two || descr.bStillCap;
     info.bUseRefFrame =
@@ -320,12 +330,11 @@ void CTimeMachine::CaptureEnd(Descr& descr, const sMetaData& meta, bool moreFoll
     const bool bracket_ends = meta.ae.lastBracket && !moreFollow;
     descr.bLiveCapture = IsBracketFrame(meta);
     if (bracket_ends || (meta.tm.bFlashCapture && !moreFollow)) CaptureOver(descr, bracket_ends);
-    if (multiCamsSyncBitMask == 0) multiCamsSyncBitMaskInit = 0;
 }
 
 void CTimeMachine::CaptureOver(Descr& descr, bool bracket) {
     if (bracket && descr.captureFlags & CAPTURE_FLAG_MORE_REQUESTS) descr.ResetCaptureParams();
-    multiCamsSyncBitMask &= ~(1u << descr.ch);
+    multiCamsSync.Delivered(descr.ch);
     descr.bracketIndex = 0;
     descr.bLiveCapture = false;
 }
@@ -340,5 +349,4 @@ void CTimeMachine::CaptureFollow(Descr& descr, const sMetaData& meta) {
         descr.bLiveCapture = true;
     else if (descr.bLiveCapture)
         CaptureOver(descr, true);
-    if (multiCamsSyncBitMask == 0) multiCamsSyncBitMaskInit = 0;
 }
