@@ -189,8 +189,10 @@ class CImageSensor : public CDeviceDriverPeripheral {
     /// Registers that the host wants different from the tables.
     virtual void CustomSettingsSet(unsigned short count, const unsigned short* address,
                                    const unsigned char* value);
-    /// Drivers call it after their tables.
-    virtual void CustomSettingsProgram();
+    /// Over its configuration, which it has got `anew` or from before.
+    virtual void CustomSettingsProgram(bool anew);
+    /// Then nobody knows how long it exposes.
+    bool HasCustomSettings() const { return hasCustomSettings_; }
     virtual void InputClockSet(unsigned int clock) { inputClock_ = clock; }
     /// Stops the firmware: only a driver that has it may be asked.
     virtual int InverseBinningGainFactorSet(unsigned short factor);
@@ -494,6 +496,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
     std::uint32_t numTestPatterns_ = 0;
     sCImageSensorModuleInfo* moduleInfo_;
     std::uint16_t customSettingCount_ = 0;
+    bool hasCustomSettings_ = false; ///< in its registers, also when others have been set since
     std::uint8_t customSettingValue_[CIMAGESENSOR_MAX_CUSTOM_REG_SETTING] = {};
     std::uint16_t customSettingAddress_[CIMAGESENSOR_MAX_CUSTOM_REG_SETTING] = {};
     struct {

@@ -101,7 +101,8 @@ void CImageSensor::CustomSettingsSet(unsigned short count, const unsigned short*
     std::copy_n(value, count, customSettingValue_);
 }
 
-void CImageSensor::CustomSettingsProgram() {
+void CImageSensor::CustomSettingsProgram(bool anew) {
+    hasCustomSettings_ = (hasCustomSettings_ && !anew) || customSettingCount_ != 0;
     for (std::size_t i = 0; i < customSettingCount_; ++i) {
         const std::uint16_t address = customSettingAddress_[i];
         const std::uint8_t value = customSettingValue_[i];

@@ -114,9 +114,9 @@ TEST_F(SensorOnABus, TheHostsOverridesGoOverTheBusInUse) {
         sensor.CustomSettingsSet(2, Table{0x0102, 0x0103}.data(), Bytes{7, 9}.data());
         NoBus other;
         sensor.IOControllerSet(&other);
-        sensor.CustomSettingsProgram();
+        sensor.CustomSettingsProgram(true);
         sensor.IOControllerRestore();
-        sensor.CustomSettingsProgram();
+        sensor.CustomSettingsProgram(true);
     });
     EXPECT_THAT(seen, ElementsAre(Bytes{1, 2, 7}, Bytes{1, 3, 9}));
     EXPECT_THAT(log, HasSubstr("Sensor: sensor setting overwritten! address=0x103, value=0x9.\n"));

@@ -156,7 +156,7 @@ bool CImageCaptureAbrin::SensorProgram() {
     currSetting->slin.isHDR = hSensor->IsHDRConfiguration(config.index);
     const bool pattern = options.testPattern != ic::none32;
     hSensor->TestPatternSet(pattern ? options.testPattern : 0, pattern);
-    hSensor->CustomSettingsProgram();
+    hSensor->CustomSettingsProgram(configured && !keeps);
     return configured;
 }
 

@@ -182,7 +182,8 @@ void CProjectorControl::Forget() {
 void CProjectorControl::Decide(u64 start) {
     // In a frame at rest nobody looks whether something is too close.
     rests_ = filter_.Rests();
-    const auto clocks = rests_ ? std::nullopt : filter_.exposure.inSensor.After(start);
+    const bool isKnown = !rests_ && !filter_.hSensor->HasCustomSettings();
+    const auto clocks = isKnown ? filter_.exposure.inSensor.After(start) : std::nullopt;
     sNextPulse next = {ic::microseconds(start) + period_, period_, {}, Has(checksFlood)};
     if (clocks) next.exposure = filter_.MicrosecondsOf(*clocks);
     const eFloodFault fault = driver_.NextPulse(next);

@@ -60,6 +60,27 @@ TEST_F(LaserStream, AFloodIsNeverLongerThanItsMode) {
     });
 }
 
+/// Nobody knows then how long it exposes.
+TEST_F(LaserStream, ItIsDarkUnderASensorWithForcedRegisters) {
+    constexpr std::uint16_t line_length = 0x015A, addresses[] = {line_length, line_length + 1};
+    constexpr std::uint32_t longest = 9000;
+    ProjectorMode flood = fenwa::modes[5];
+    flood.low.pulseWidth = flood.high.pulseWidth = flood.flood.pulseWidth = longest;
+    lit({dark}, [&] {
+        const std::uint32_t twice = 2 * cameras[0].number(line_length, 2);
+        const std::uint8_t values[] = {std::uint8_t(twice >> 8), std::uint8_t(twice)};
+        for (const std::uint16_t count : {0, 2, 0}) {
+            EXPECT_EQ(camera->Stop(), 0);
+            camera->filter.SensorCustomSettingsSet(0, count, addresses, values);
+            lights.clear();
+            play({dark});
+            camera->Start();
+            set(longest, flood);
+            EXPECT_EQ(next().flood, count != 0 ? 0 : 225);
+        }
+    });
+}
+
 TEST_F(LaserStream, FloodsThatFollowTooFastSwitchItOff) {
     lit({fenwa::modes[5]}, [&] {
         while (next().flood == 0) {
