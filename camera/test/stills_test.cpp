@@ -92,6 +92,33 @@ TEST_F(Stills, ABurstDoesntOutliveARest) {
     EXPECT_TRUE(it.bracket() && it.stream.stop());
 }
 
+TEST_F(Stills, ABurstWithFocusStepsLeavesTheLensWhereItWas) {
+    it.stream.raw_buffers = 6;
+    ASSERT_NO_FATAL_FAILURE(begin(3000));
+    for (const bool rests : {false, true}) {
+        const unsigned usual = it.shots.back().lensPosition;
+        it.shots.clear();
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_FOCUS_DELTA_SET>(
+                        wide, {.count = 3, .first = {20, 40, 60}}) &&
+                    camera.ask<CISP_CMD_CH_AE_BRACKETING_SDOF_PARAMS_SET>(wide, {.count = 3}));
+        if (rests) {
+            while (it.stills().size() < 2)
+                ASSERT_TRUE(it.stream.wait_for_pictures(1));
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+            pass(400);
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}));
+        }
+        ASSERT_TRUE(it.stream.wait_for_pictures(20));
+        std::vector<unsigned> places;
+        for (const auto& still : it.stills())
+            places.push_back(still.lensPosition - usual);
+        EXPECT_TRUE(rests || places == (std::vector{0u, 20u, 40u, 60u}))
+            << testing::PrintToString(places);
+        EXPECT_EQ(it.shots.back().lensPosition, usual) << rests;
+    }
+    EXPECT_TRUE(it.stream.stop());
+}
+
 TEST_F(Stills, AFlashThatARestCutsOffHoldsUpNoBurst) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     ASSERT_TRUE(
