@@ -360,9 +360,6 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     TorchForget(chDescr);
     // A panorama ends with its stream: the host can't end it until the next one runs.
     if (ch != IR_CAM_CH) must(chDescr.hAE->OperationModeSet(ch, AE_MODE_NORMAL, true));
-    for (const std::uint32_t held :
-         {camera::property::panorama_tones, camera::property::panorama_pipeline})
-        PropertyWrite(ch, held, 0);
     chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
     // The curve that was held has gone with the stream.
     if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled) must(ToneCurveHold(chDescr, false));

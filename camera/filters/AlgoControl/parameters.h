@@ -208,6 +208,7 @@ struct NoiClrStream {
     HeldBuffer rgbToneBuf;
     u32 toneCurveFrame = 0, toneCurveSequence = 0;
     bool bSqrtToneCurve = false;
+    bool ltmOption = false; ///< a panorama; kept only
     bool bLastHithFromStill = false;
     bool sbsUpdate = true;
     HeldBuffer hppGridBuf;
@@ -257,7 +258,6 @@ struct NoiClrParams : NoiClrStream {
 
     bool ltmLocked = false; ///< new tables are ignored
     u32 ltmProcMode = 0;
-    bool ltmOption = false;
     bool bUseLtmRgbGTC = false;
     bool ltmMetaDataPadded = false;
     /// Saturated colours keep their room; the colour look-up table makes up for it. Some boards

@@ -13,7 +13,11 @@ class CLTMDrvLTM51 final : public CLTMDrv {
 
     void InitParamsSet(std::uint16_t width, std::uint16_t height, eLTMMode mode);
     void ResetParams(std::uint16_t width, std::uint16_t height);
-    void DeInit() { core_.DeInit(); }
+    /// A panorama ends with its stream.
+    void DeInit() {
+        core_.DeInit();
+        settings_.resetSmoothing = false;
+    }
     void SetMode(eLTMMode mode) { core_.SetMode(mode); }
     /// All settings, too.
     void Reset();
