@@ -284,6 +284,10 @@ class CAEBase : public CAMFBase {
         return ae_command::KVZStart.send(*this, {channel, true}, flow, value, state, argument);
     }
     int KVZStop(std::size_t channel) { return ae_command::KVZStop.send(*this, {channel, true}); }
+    /// The filter's own stop doesn't tell: the host may start it again within the stream.
+    int StreamEnded(std::size_t channel) {
+        return ae_command::StreamEnded.send(*this, {channel, true});
+    }
     /// For a camera that rests: no burst or flash begins any more, and no frame is waited for.
     int BracketingDrop(std::size_t channel) {
         return ae_command::BracketingDrop.send(*this, {channel, true});

@@ -74,6 +74,7 @@ inline constexpr Command<eCAETableType, Answer<std::uint16_t>, Answer<std::uint8
 inline constexpr Command<std::uint8_t, std::uint32_t, std::uint32_t, std::uint32_t> KVZStart{62};
 inline constexpr Command<> KVZStop{63};
 inline constexpr Command<> BracketingDrop{64};
+inline constexpr Command<> StreamEnded{65};
 inline constexpr Command<Answer<std::uint8_t>, Answer<std::uint8_t>, Answer<std::uint8_t>>
     StableGet{66};
 inline constexpr Command<bool> SlowSyncFlashSet{67};

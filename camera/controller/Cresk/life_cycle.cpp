@@ -358,8 +358,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     PropertyWrite(ch, camera::property::wait_for_devices, 0);
     if (standby) return rc;
     TorchForget(chDescr);
-    // A panorama ends with its stream: the host can't end it until the next one runs.
-    if (ch != IR_CAM_CH) must(chDescr.hAE->OperationModeSet(ch, AE_MODE_NORMAL, true));
+    must(chDescr.hAE->StreamEnded(ch));
     chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
     // The curve that was held has gone with the stream.
     if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled) must(ToneCurveHold(chDescr, false));

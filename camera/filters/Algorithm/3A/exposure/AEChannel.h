@@ -56,7 +56,47 @@ struct sCAEDesc {
     sAEMetaDataExt& result;
 };
 
-class AEChannel : protected aaa::exposure::Part {
+namespace ae {
+
+/// What the host has set for one stream. It ends with that.
+struct StreamWishes {
+    eAEMode operationMode = AE_MODE_NORMAL;
+};
+
+/// What a reset ends, and so each session.
+struct Session : StreamWishes {
+    static constexpr aaa::u8 no_group = 255;
+
+    /// An exposure that the host holds, or a master that waits for its slave.
+    struct Lock {
+        sFlashAEParams before = {}; ///< its end brings them back
+        sFlashAEParams held = {};   ///< and a flash these
+        aaa::u64 eit = 0;           ///< later biases count from it
+        aaa::u16 bias = 256;        ///< with which `eit` was found
+        /// The host's own exposure stands in for the held one, until the next bias.
+        std::optional<CAEManualExposureGainSet> byHand;
+    };
+    std::optional<Lock> lock;
+    bool biasPending = false;  ///< a locked exposure has to follow its bias, or to come back
+    bool resumeReport = false; ///< the sensor hasn't got the exposure behind a lock yet
+    bool setByHand = false;    ///< before the stream starts: the sensor has that exposure already
+
+    /// How many more runs a convergence takes at least, and at most.
+    struct Runs {
+        aaa::u8 least, most;
+    };
+    std::array<Runs, 2> preflashRuns = {{{2, 6}, {2, 6}}};
+    bool manualFlash = false;
+
+    bool intermediateGain = false, assumeFace = false;
+    aaa::u8 syncGroup = no_group;
+    bool inFrameMatching = false; ///< it has a configuration, and its session hasn't ended
+    std::optional<aaa::u16> lastLux;
+};
+
+} // namespace ae
+
+class AEChannel : protected aaa::exposure::Part, protected ae::Session {
   public:
     using u8 = aaa::u8;
     using u16 = aaa::u16;
@@ -81,6 +121,7 @@ class AEChannel : protected aaa::exposure::Part {
 
     // --- commands (commands.cpp, brackets.cpp, flash.cpp). False: refused. ---
     virtual void CmdReset();
+    virtual void CmdStreamEnded();
     bool CmdUpdateSuspend();
     void CmdUpdateResume() { Resume(false); }
     bool CmdSuspendAutoResume(std::size_t locked, std::size_t awaited);
@@ -168,32 +209,15 @@ class AEChannel : protected aaa::exposure::Part {
 
     u16 updatesSent = 0;
     u32 framesReceived = 0;
-    bool bFirstFrame = true, assumeFace = false;
-    eAEMode operationMode = AE_MODE_NORMAL; ///< as the host has set it
-
-    /// An exposure that the host holds, or a master that waits for its slave.
-    struct Lock {
-        sFlashAEParams before = {}; ///< its end brings them back
-        sFlashAEParams held = {};   ///< and a flash these
-        u64 eit = 0;                ///< later biases count from it
-        u16 bias = 256;             ///< with which `eit` was found
-        /// The host's own exposure stands in for the held one, until the next bias.
-        std::optional<CAEManualExposureGainSet> byHand;
-    };
-    std::optional<Lock> lock;
+    bool bFirstFrame = true;
 
     u32 bracketingMode = AE_BRACKET_MODE_NONE; ///< tells which of the three plans counts
     sAEBracketingParams bracketingParams = {};
     bool bracketingActive = false; ///< one is to begin, or hasn't ended yet
 
   private:
-    static constexpr u8 no_group = 255;
     static const sCFSMElem m_staAEFSMDefinition[];
 
-    /// How many more runs a convergence takes at least, and at most.
-    struct Runs {
-        u8 least, most;
-    };
     /// What commands and other channels need to know of a frame whose buffers have gone back.
     struct LastFrame {
         bool fastAF, endsStream, inBracket;
@@ -258,28 +282,21 @@ class AEChannel : protected aaa::exposure::Part {
     FrameFaces faces;
     SensorConfigParams chConfig;
     float restingSensitivity = 1; ///< chConfig's, while the lens is focused far away
-    u8 syncGroup = no_group;
-    bool inFrameMatching = false; ///< it has a configuration, and its session hasn't ended
 
-    bool stopped = true, masterCam = true, intermediateGain = false;
+    bool stopped = true, masterCam = true;
     std::optional<LastFrame> lastFrame;
-    std::optional<u16> lastLux;
     bool lastStable = false;
     u32 framesSkipped = 0; ///< in a row
     u16 lastRequest = 0;
 
     // What the next frames have to do for the host.
-    bool lockPending = false;  ///< its sender waits for the last result to show
-    bool biasPending = false;  ///< a locked exposure has to follow its bias, or to come back
-    bool resumeReport = false; ///< the sensor hasn't got the exposure behind a lock yet
+    bool lockPending = false; ///< its sender waits for the last result to show
     std::optional<CAEManualExposureGainSet> manualRequest;
     u32 biasTransition = 0;
-    bool setByHand = false; ///< before the stream starts: the sensor has that exposure already
 
     // Flash.
-    static constexpr Runs usual_runs = {2, 6};
-    Runs preflashRuns[2] = {usual_runs, usual_runs}, runsLeft = {};
-    bool firstPreflash = true, manualFlash = false;
+    Runs runsLeft = {};
+    bool firstPreflash = true;
     u32 flashDue = 0; ///< frames within which an announced one has to begin
     u32 flashRatioA = 256;
     u16 flashRatioB = 256;

@@ -68,6 +68,7 @@ class AEChannelIR final : public AEChannel {
     void CoolDownDone();
 
     void CmdReset() override;
+    void CmdStreamEnded() override {} ///< its mode follows the projector, which may go on
     bool CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
                                 const Legacy::Focus*, const Legacy::Infrared* infrared) override;
     void CmdBracketingDrop() override;

@@ -28,6 +28,7 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
 
     static constexpr camera::Handlers<100> handlers{
         Row<&Channel::CmdReset>(Commands::Reset),
+        Row<&Channel::CmdStreamEnded>(base::StreamEnded),
         Row<&Channel::CmdUpdateSuspend>(Commands::UpdateSuspend),
         Row<&Channel::CmdUpdateResume>(Commands::UpdateResume),
         Row<&Channel::CmdSuspendAutoResume>(base::UpdateSuspendAutoResume),
@@ -141,16 +142,14 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
 
 void AEChannel::CmdReset() {
     ChannelCleanUp();
-    lock.reset();
-    biasPending = resumeReport = intermediateGain = manualFlash = assumeFace = false;
-    operationMode = AE_MODE_NORMAL;
-    preflashRuns[0] = preflashRuns[1] = usual_runs;
-    syncGroup = no_group;
-    inFrameMatching = false;
-    setByHand = false;
-    lastLux.reset();
+    static_cast<ae::Session&>(*this) = {};
     mains.Reset();
     pCAE->Initialize();
+}
+
+void AEChannel::CmdStreamEnded() {
+    static_cast<ae::StreamWishes&>(*this) = {};
+    CoreModeSet(operationMode);
 }
 
 // --- the lock ------------------------------------------------------------------------------------
