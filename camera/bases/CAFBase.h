@@ -37,6 +37,10 @@ class CAFBase : public CMultiFilter {
         PELLUM_CHECK(PRE, value != 0, return -1);
         return Commands::PropertyRead.send(*this, {channel, true}, property, value);
     }
+    /// The filter's own stop doesn't tell: one follows upon a start that has failed, too.
+    int StreamEnded(std::size_t channel) {
+        return af_command::StreamEnded.send(*this, {channel, true});
+    }
     int WindowWeightSet(std::size_t channel, const std::uint8_t* weights, bool now) {
         return af_command::WindowWeightSet.send(
             *this, {channel, now}, *reinterpret_cast<const sAFWindowWeights*>(weights));

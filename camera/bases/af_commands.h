@@ -64,6 +64,7 @@ inline constexpr Command<Answer<std::uint32_t>> FocusSlavePosGet{41};
 inline constexpr Command<Answer<std::uint32_t>> FocusSlaveDistGet{42};
 inline constexpr Command<eCAF_FOCUS_MULTICAM_BEHAVIOR> FocusMultiCamBehaviorSet{43};
 inline constexpr Command<const sFocusPeakTrackingSpeedTable*> FocusPeakTrackingSpeedTableSet{44};
-inline constexpr std::size_t opcodes = 45;
+inline constexpr Command<> StreamEnded{45};
+inline constexpr std::size_t opcodes = 46;
 
 } // namespace af_command

@@ -111,7 +111,6 @@ struct sDSCChannelSession {
     bool bStatsShared = false;    ///< by the two exposures of video HDR
     /// A time code: till then a flash finds the room as the still's preparation has measured it.
     std::uint64_t capturePreparedUntil = 0;
-    bool torchOn = false; ///< as the host has set it, until the stream or the session ends
     bool outOfBoundDepthEnabled = false;
 
     // As the slave of another camera.

@@ -112,9 +112,9 @@ inline constexpr std::uint32_t log_counters = 0x0566; ///< and the three that fo
 inline constexpr std::uint32_t lens_script = 0x0730;
 
 // The focus filter's.
-inline constexpr std::uint32_t focus_hold = 0x0712; ///< all lenses rest for a burst; 0 ends that
-inline constexpr std::uint32_t lit_by_torch = 0x0749;
-inline constexpr std::uint32_t burst_hold = 0x074B; ///< the same, of one camera's burst
+inline constexpr std::uint32_t focus_hold = 0x0712;   ///< all lenses rest for a burst; 0 ends that
+inline constexpr std::uint32_t burst_hold = 0x074B;   ///< the same, of one camera's burst
+inline constexpr std::uint32_t lit_by_torch = 0x074C; ///< until the camera's stream has ended
 
 // Depth's, and the detectors'.
 inline constexpr std::uint32_t depth_retry = 0x401B;

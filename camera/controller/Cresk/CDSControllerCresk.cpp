@@ -32,7 +32,7 @@ void CDSControllerCresk::Reset() {
         ChannelCommonInit(ch);
         if (!chDescr.IsSetUp()) continue;
         PairReset(chDescr);
-        TorchForget(chDescr);
+        StreamEndTell(chDescr);
         // Its session goes on. Exposure and capture have forgotten what only a set-up tells them;
         // algorithm control has not, but for what is off again here.
         DefaultSetupAE(ch);

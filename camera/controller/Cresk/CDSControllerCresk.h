@@ -218,7 +218,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void OutputsTell(const Channel& chDescr);
     void StreamRestore(Channel& chDescr);
     void HostFramesEnd(Channel& chDescr);
-    void TorchForget(Channel& chDescr);
+    void StreamEndTell(const Channel& chDescr);
 
     // --- sessions.cpp ---
     void SyncGroupForm(std::uint8_t group, std::uint32_t mask);

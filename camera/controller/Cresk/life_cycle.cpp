@@ -83,7 +83,7 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     // Its sensor would wait for its master in the next session, too.
     if (RunsInStep(ch)) StepLeave(chDescr);
     TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
-    TorchForget(chDescr); // it may have been lit without a stream
+    StreamEndTell(chDescr); // the host may have set something for one that never began
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
     groups.activeChMask &= ~(1u << ch);
@@ -98,11 +98,10 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     return 0;
 }
 
-/// The capture filter puts the torch out itself. The focus filter is all cameras', so another's
-/// torch still counts.
-void CDSControllerCresk::TorchForget(Channel& chDescr) {
-    if (std::exchange(chDescr.torchOn, false))
-        chDescr.hAF->PropertyWrite(chDescr.id, camera::property::lit_by_torch, 0, PELLUM_FOR_EVER);
+/// These filters outlive the channel's streams, and its sessions.
+void CDSControllerCresk::StreamEndTell(const Channel& chDescr) {
+    must(chDescr.hAE->StreamEnded(chDescr.id));
+    must(chDescr.hAF->StreamEnded(chDescr.id));
 }
 
 int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
@@ -357,8 +356,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     PostCameraStopConfig(chDescr);
     PropertyWrite(ch, camera::property::wait_for_devices, 0);
     if (standby) return rc;
-    TorchForget(chDescr);
-    must(chDescr.hAE->StreamEnded(ch));
+    StreamEndTell(chDescr);
     chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
     // The curve that was held has gone with the stream.
     if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled) must(ToneCurveHold(chDescr, false));

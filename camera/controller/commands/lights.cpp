@@ -11,7 +11,6 @@ namespace {
 
 /// Focus has to know whether the scene is lit by us.
 int focus_light_tell(BaseCall& call, bool on, int rc) {
-    call.channel.torchOn = on;
     call.channel.hAF->PropertyWrite(call.channel.id, property::lit_by_torch, on, PELLUM_FOR_EVER);
     return rc;
 }

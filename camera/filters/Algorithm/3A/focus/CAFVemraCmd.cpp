@@ -279,7 +279,7 @@ constexpr camera::Property<State> properties[] = {
     {0x0746, BOTH(all.switches.hintV2)},
     {0x0747, BOTH(all.switches.tiles)},
     {0x0748, BOTH(all.switches.blur)},
-    {camera::property::lit_by_torch, BOTH(all.lowLightProfile)},
+    {0x0749, BOTH(all.lowLightProfile)},
     {0x074A, BOTH(all.referenceScanEnable)},
     {camera::property::burst_hold,
      [](State& it, u32) {
@@ -289,6 +289,8 @@ constexpr camera::Property<State> properties[] = {
          return u32{it.all.bracket.state == Bracket::running &&
                     it.channel == it.all.bracket.camera};
      }},
+    {camera::property::lit_by_torch,
+     [](State& it, u32 value) { it.wishes.torch = it.all.lowLightProfile = value != 0; }},
     {0x0760, write_plintor, READ(all.switches.plintor)},
 };
 #undef WRITE
@@ -348,6 +350,7 @@ int CAFVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
     using Restriction = sAFFocusRangeRestrictionModeParams;
     static constexpr camera::Handlers<cmd::opcodes> handlers{
         Row<&State::ChannelResetState>(Commands::Reset),
+        Row<&State::StreamEnded>(cmd::StreamEnded),
         Row<CmdUpdateSuspend>(Commands::UpdateSuspend),
         Row<CmdUpdateResume>(Commands::UpdateResume),
         Row<CmdPropertyWrite>(Commands::PropertyWrite),

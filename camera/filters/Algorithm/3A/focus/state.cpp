@@ -60,6 +60,12 @@ void sCAFCameraFocusState::ChannelResetState() {
     ChannelStart();
 }
 
+/// Another camera's torch still counts.
+void sCAFCameraFocusState::StreamEnded() {
+    if (wishes.torch) all.lowLightProfile = false;
+    static_cast<af::StreamWishes&>(wishes) = {};
+}
+
 void sCAFCameraFocusState::ChannelStart() {
     // A flash that was cut off had only lent it.
     if (stream.bInFlash) wishes.continuous = wishes.continuousRequested;

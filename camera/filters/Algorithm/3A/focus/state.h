@@ -18,8 +18,13 @@ inline constexpr u32 no_request = 0xDEADBEEF;
 // --- of one camera
 // ---------------------------------------------------------------------------------
 
+/// What the host has set for one stream, maybe before that begins. It ends with that.
+struct StreamWishes {
+    bool torch = false;
+};
+
 /// What the host has asked for. It holds from one stream to the next.
-struct Wishes {
+struct Wishes : StreamWishes {
     bool continuousRequested = false;
     bool continuous = false; ///< as requested, unless a search of another kind has ended it
     bool deferOneShot = false, keepContinuous = false;
@@ -179,6 +184,7 @@ struct sCAFCameraFocusState {
 
     /// What the cameras share stays while another's session relies on it.
     void ChannelResetState();
+    void StreamEnded();
     void ChannelStart();
     /// Camera 1 for camera 0, and camera 0 for all others.
     sCAFCameraFocusState& Paired() const {
