@@ -99,16 +99,22 @@ struct sDSCChannelDefaults {
     std::uint32_t fdMaxFaces = 10, fdNumFaces = 10;
 };
 
+/// What the host has set for one stream. A stop ends it.
+struct sDSCChannelStream {
+    std::uint32_t quadraMode = 0; ///< how a four-cell sensor's full resolution is taken
+    /// The formats of the YCC outputs for video and for stills, once the host has configured them.
+    std::array<std::optional<std::uint32_t>, 2> yccFormat;
+};
+
 /// What a channel's set-up restores.
-struct sDSCChannelSession {
+struct sDSCChannelSession : sDSCChannelStream {
     bool standby = false;
     bool bStandbyRequested = false;                      ///< the stop under way is one into standby
     eStreamingMode captureMode = STREAMING_MODE_STANDBY; ///< with which the stream was started
     bool bForceM2M = false;
     bool localRawBufferEnabled = true;
     std::uint32_t sifrMode = 0;
-    std::uint32_t quadraMode = 0; ///< how a four-cell sensor's full resolution is taken
-    bool bStatsShared = false;    ///< by the two exposures of video HDR
+    bool bStatsShared = false; ///< by the two exposures of video HDR
     /// A time code: till then a flash finds the room as the still's preparation has measured it.
     std::uint64_t capturePreparedUntil = 0;
     bool outOfBoundDepthEnabled = false;
@@ -294,8 +300,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     sScaledWindow fesRef = {};             ///< as the host has set it
     std::uint32_t yccBufferStride = 0;     ///< 0: the host hasn't configured that output
     bool bYccCompression = false;
-    /// The formats of the YCC outputs for video and for stills, once the host has configured them.
-    std::array<std::optional<std::uint32_t>, 2> yccFormat;
 
     struct LastZoom {
         camera::ZoomFactors factors = {camera::zoom_1x, camera::zoom_1x, camera::zoom_1x};

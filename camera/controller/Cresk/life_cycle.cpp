@@ -337,7 +337,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     chDescr.capturePreparedUntil = 0;
     if (!standby) {
         chDescr.besOutSel = 0;
-        chDescr.yccFormat = {};
+        static_cast<sDSCChannelStream&>(chDescr) = {};
     }
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);
@@ -357,7 +357,6 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     PropertyWrite(ch, camera::property::wait_for_devices, 0);
     if (standby) return rc;
     StreamEndTell(chDescr);
-    chDescr.quadraMode = 0; // the capture filter has forgotten the full resolution's mode
     // The curve that was held has gone with the stream.
     if (chDescr.toneCurveSuspended && chDescr.toneCurveEnabled) must(ToneCurveHold(chDescr, false));
     PowerSet(chDescr, false);
