@@ -76,7 +76,6 @@ inline constexpr std::uint32_t statistics_decimation = 0x0004;
 inline constexpr std::uint32_t side_by_side = 0x1100;
 inline constexpr std::uint32_t raw_compression = 0x1101;
 inline constexpr std::uint32_t pyramid = 0x1419;
-inline constexpr std::uint32_t wait_for_devices = 0x6080;
 inline constexpr std::uint32_t test_conditions = 0x6400; ///< and the 255 that follow
 
 // What a panorama holds: its tone mapping, and the pipeline.

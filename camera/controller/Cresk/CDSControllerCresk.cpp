@@ -24,7 +24,7 @@ void CDSControllerCresk::Reset() {
         const std::size_t ch = chDescr.id;
         HostFramesEnd(chDescr);
         must(FDEnd(chDescr));
-        PropertyWrite(ch, camera::property::wait_for_devices, 0);
+        chDescr.hIC->WaitDeviceReady(ch, CIC_DEVICE_SENSOR);
         if (hAlgoControl != nullptr) hFlow->FEStatGet(ch)->Reset(true);
         hFlow->Reset(ch);
         chDescr.aeSuspended = false; // as the exposure filter has it now

@@ -354,7 +354,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (groups.Leave(ch)) chDescr.multiCamEnabled = false;
     TunableManager::GetInstance()->InitRTDmaConfig(ch, true);
     PostCameraStopConfig(chDescr);
-    PropertyWrite(ch, camera::property::wait_for_devices, 0);
+    chDescr.hIC->WaitDeviceReady(ch, CIC_DEVICE_SENSOR);
     if (standby) return rc;
     StreamEndTell(chDescr);
     // The curve that was held has gone with the stream.

@@ -339,7 +339,7 @@ constexpr Route routes[] = {
                {0x05D0, 0x05D7}, {0x0731}}},
     {both<capture, lens_controller>, {{0x05C1, 0x05C2}}},
     {sensor_interface, {{0x0508}}},
-    {DO(it.channel.hIC->WaitDeviceReady(it.channel.id, CIC_DEVICE_SENSOR)), {{wait_for_devices}}},
+    {DO(it.channel.hIC->WaitDeviceReady(it.channel.id, CIC_DEVICE_SENSOR)), {{0x6080}}},
     {tuning, {{0x0C00, 0x0C02}}, {{0x0C00, 0x0C02}}},
     {black_level, {{0x0C03}}, {{0x0C03}}},
     {sensor_crop, {{0x0C04}}, {{0x0C04}}},
