@@ -5,6 +5,7 @@
 #include "camera/bases/CICBase.h"
 #include "camera/controller/base/back_end_input.h"
 #include "camera/controller/commands/tables.h"
+#include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/FESTAT/CFEStatFiske.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
