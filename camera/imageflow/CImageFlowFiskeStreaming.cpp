@@ -233,6 +233,8 @@ int CImageFlowFiske::GeneralProcessStart(std::size_t ch) {
         StartAlgoControl(ch);
         StartAll(ch,
                  {FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN, FILTER_TIMEMACHINE, FILTER_USERAGENT});
+        // A partner's photographs aren't to wait for this camera's.
+        backEnd_.hTimeMachine->FlushMasterSlaveSyncFrames(ch);
     }
     channel.gpActive = true;
     return 0;

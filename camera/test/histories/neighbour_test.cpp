@@ -257,6 +257,7 @@ TEST_F(LeavesItsNeighbourAlone, WhoFallsIntoStepAndOutOfIt) {
 }
 TEST_F(LeavesItsNeighbourAlone, WhoHasLedItAndRests) {
     judge(left, {"left wide: pair tele 5, start tele 0, pass tele 9",
+                 "left wide: pair tele 5, warp tele 0",
                  "left tele: pair wide 1, start wide 2, pass wide 9"});
 }
 TEST_F(LeavesItsNeighbourAlone, WhoTakesTurnsWithIt) {
