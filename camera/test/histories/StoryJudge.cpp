@@ -5,6 +5,7 @@
 
 #include <bit>
 #include <cstring>
+#include <iostream>
 #include <sstream>
 
 namespace camera::test {
@@ -95,6 +96,8 @@ void StoryJudge::judge(Story story) {
     }
     std::string found = differences(plain, see(story));
     if (found.empty()) return;
+    // A shorter one takes minutes to find.
+    std::cout << "CAMERA_STORY=\"" << story << "\"\n" << found << std::flush;
     for (std::size_t count = std::bit_ceil(story.steps.size()); count != 0; count /= 2)
         for (std::size_t end = story.steps.size(); end != 0; end -= std::min(end, count)) {
             Story shorter = story;
