@@ -104,14 +104,16 @@ void develop(Device& it, std::uint16_t channel, unsigned value) {
 void warp(Device& it, std::uint16_t channel, unsigned value) {
     namespace gp = chip::general_process;
     constexpr gp::Warp::Rect all = {0, 0, 256, 128};
-    chip::HostJobs jobs(it.camera, channel);
-    const auto picture = jobs.picture(all.width, all.height, CISP_INPUT_FORMAT_YCC420);
-    const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
+    auto jobs = std::make_unique<chip::HostJobs>(it.camera, channel);
+    const auto picture = jobs->picture(all.width, all.height, CISP_INPUT_FORMAT_YCC420);
+    const auto session = jobs->start(GENERAL_PROCESSING_STRIP);
     if (!session) return;
     const gp::Warp shifted = gp::Warp().add(all, all, gp::shift(8, 0));
-    jobs.send(jobs.request(*session, picture, gp::parameter_block({.warp = shifted}), picture));
-    jobs.wait();
-    if (value % 2 != 0) jobs.stop(*session);
+    jobs->send(jobs->request(*session, picture, gp::parameter_block({.warp = shifted}), picture));
+    const bool isBack = jobs->wait();
+    if (value % 2 != 0) jobs->stop(*session);
+    // Beside a fast stream the engine may take the picture much later: its memory stays.
+    if (!isBack) static_cast<void>(jobs.release());
 }
 
 void burst_as_planned(Device& it, std::uint16_t channel, unsigned value) {
