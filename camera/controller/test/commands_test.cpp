@@ -228,6 +228,20 @@ TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
     EXPECT_EQ(read(0x749), 0) << "it is dark after a sleep";
 }
 
+/// The rear cameras share it. A film goes over from one to the other.
+TEST_F(Commands, TheTorchIsOfTheCameraThatHasLitItLast) {
+    chip::CameraStream other{camera, tele};
+    ASSERT_TRUE(other.configure(small_configuration) && other.start() && stream.start());
+    for (const std::uint32_t each : {wide, tele})
+        ASSERT_EQ(send(0x0603, words({1}), 64, each).status, done);
+    ASSERT_TRUE(stream.stop());
+    const auto torch = system.cameras.flash(0).torch();
+    EXPECT_GT(torch.cool + torch.warm, 0);
+    EXPECT_EQ(read(0x749), 1) << "focus goes on as if it were dark";
+    ASSERT_TRUE(other.stop());
+    EXPECT_EQ(read(0x749), 0);
+}
+
 TEST_F(Commands, RegistersThatTheHostForcesUponASensorStaySoInTheNextSession) {
     const auto are_forced = [&] {
         log.clear();

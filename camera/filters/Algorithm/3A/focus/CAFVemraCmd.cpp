@@ -289,8 +289,7 @@ constexpr camera::Property<State> properties[] = {
          return u32{it.all.bracket.state == Bracket::running &&
                     it.channel == it.all.bracket.camera};
      }},
-    {camera::property::lit_by_torch,
-     [](State& it, u32 value) { it.wishes.torch = it.all.lowLightProfile = value != 0; }},
+    {camera::property::lit_by_torch, [](State& it, u32 value) { it.TorchSet(value != 0); }},
     {0x0760, write_plintor, READ(all.switches.plintor)},
 };
 #undef WRITE

@@ -60,10 +60,14 @@ void sCAFCameraFocusState::ChannelResetState() {
     ChannelStart();
 }
 
+void sCAFCameraFocusState::TorchSet(bool on) {
+    all.torchOf = on ? this : nullptr;
+    all.lowLightProfile = on;
+}
+
 /// Another camera's torch still counts.
 void sCAFCameraFocusState::StreamEnded() {
-    if (wishes.torch) all.lowLightProfile = false;
-    static_cast<af::StreamWishes&>(wishes) = {};
+    if (all.torchOf == this) TorchSet(false);
 }
 
 void sCAFCameraFocusState::ChannelStart() {

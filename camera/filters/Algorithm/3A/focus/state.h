@@ -18,13 +18,8 @@ inline constexpr u32 no_request = 0xDEADBEEF;
 // --- of one camera
 // ---------------------------------------------------------------------------------
 
-/// What the host has set for one stream, maybe before that begins. It ends with that.
-struct StreamWishes {
-    bool torch = false;
-};
-
 /// What the host has asked for. It holds from one stream to the next.
-struct Wishes : StreamWishes {
+struct Wishes {
     bool continuousRequested = false;
     bool continuous = false; ///< as requested, unless a search of another kind has ended it
     bool deferOneShot = false, keepContinuous = false;
@@ -174,6 +169,8 @@ struct Cameras {
 
     bool updateSuspended = false;
     bool lowLightProfile = false, referenceScanEnable = false;
+    /// The camera that has lit the torch last, until its stream has ended.
+    const sCAFCameraFocusState* torchOf = nullptr;
     bool flashPairing = false; ///< a flash waits for both rear cameras
 };
 
@@ -184,6 +181,7 @@ struct sCAFCameraFocusState {
 
     /// What the cameras share stays while another's session relies on it.
     void ChannelResetState();
+    void TorchSet(bool on);
     void StreamEnded();
     void ChannelStart();
     /// Camera 1 for camera 0, and camera 0 for all others.
