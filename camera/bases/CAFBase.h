@@ -37,7 +37,7 @@ class CAFBase : public CMultiFilter {
         PELLUM_CHECK(PRE, value != 0, return -1);
         return Commands::PropertyRead.send(*this, {channel, true}, property, value);
     }
-    /// The filter's own stop doesn't tell: one follows upon a start that has failed, too.
+    /// The filter's own stop doesn't tell: its partner's stream may have started it, too.
     int StreamEnded(std::size_t channel) {
         return af_command::StreamEnded.send(*this, {channel, true});
     }

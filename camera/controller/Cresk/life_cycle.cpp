@@ -213,6 +213,7 @@ void CDSControllerCresk::StartUndo(Channel& chDescr, const sDSCChannelOutputs& o
     hFlow->RestoreDefautFlowConnection(chDescr.id, eImageFlowConnectionType{chDescr.flowType});
     TunableManager::GetInstance()->InitRTDmaConfig(chDescr.id, true);
     PowerSet(chDescr, false);
+    StreamEndTell(chDescr); // the torch has gone out, too
     // The next try is for the same pictures and stills.
     static_cast<sDSCChannelOutputs&>(chDescr) = outputs;
     OutputsTell(chDescr);

@@ -234,8 +234,18 @@ TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_MBNR_ENABLE>(
         wide, {.mbnrMode = CISP_MBNR_MODE_MULTI_SCALE, .enChrom = 1})); // with buffers of its own
     EXPECT_TRUE(configure() && stream.set_output(stream.still, 1008, 756));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_LED_TORCH_ON>(wide, {.value = 255}));
     granted = 0;
-    EXPECT_GT(refusals_of([&] { return camera.ask<CISP_CMD_CH_START>(wide).status == done; }), 0u);
+    EXPECT_GT(refusals_of([&] {
+                  constexpr std::uint32_t lit_for_focus = 0x749;
+                  const bool started = camera.ask<CISP_CMD_CH_START>(wide).status == done;
+                  pass(10); // for the flash to hear of it
+                  const auto torch = system.cameras.flash(0).torch();
+                  EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {{}, lit_for_focus})->value,
+                            torch.cool + torch.warm > 0);
+                  return started;
+              }),
+              0u);
     granted = 100;
     EXPECT_TRUE(stream.start() && stream.wait_for_pictures(2) && stream.take_still() &&
                 stream.stop());
