@@ -36,11 +36,11 @@ struct Host {
             line.remove_prefix(sizeof(shown_mark) - 1);
             std::printf("%.*s", static_cast<int>(line.size()), line.data());
         });
-        const auto ended = [this] {
-            return log.ends_with(ended_well) || log.ends_with(ended_badly);
-        };
+        // Other tasks may log a line behind it.
+        const auto says = [this](const char* end) { return log.find(end) != log.npos; };
+        const auto ended = [&] { return says(ended_well) || says(ended_badly); };
         if (!driver.start() || !driver.wait(ended)) std::printf("%s", log.c_str());
-        return log.ends_with(ended_well);
+        return says(ended_well);
     }
 
     /// Once the firmware has asked for them.
