@@ -34,7 +34,6 @@ struct HostRequest final : OperationRunner::Request {
 CIspEngineAgentVisionFiske::CIspEngineAgentVisionFiske(const char* name, CObject* parent,
                                                        int priority, std::size_t channels)
     : CIspEngineSubAgent(name, parent, priority, channels) {
-    DbgLevelSet(50);
     char clientName[nameSize];
     runner_ = pellum::make<OperationRunner>("NULL != pIspClient", *this,
                                             NameAppend(clientName, "IspEngVisionClient", 0), 2u,

@@ -109,7 +109,7 @@ void OperationRunner::CheckAndUpdateAnGlobalOp(const isp::ListedOperation& item)
 void OperationRunner::UpdateAnLocalOp(const isp::ListedOperation& item, std::size_t index) {
     if (localUpdated_[index]) return;
     operations_[maxGlobalOpNbr + index]->CommonInit(item.config);
-    if (!localEverUsed_[index]) Operation::InfoKeyConfig(item.config, 255);
+    if (!localEverUsed_[index]) Operation::InfoKeyConfig(item.config, DbgLevelGet());
     ISP_LOG(40,
             localEverUsed_[index] ? "GP: Update Local ResKey Op  %d"
                                   : "GP: Create Local ResKey Op  %d",

@@ -30,22 +30,20 @@ TEST_F(GraphStreaming, FiltersStartAndStopInTheirOrder) {
         flow.Open(0);
         EXPECT_EQ(that_say("START", flow, [&] { flow.Start(); }),
                   "AE00 AE02 AEIR03 AWB02 AWB00 Sink PDAF AlgoCtrl VFlow SFlow TimeMachine PDE Key "
-                  "FDDcn ADDcn AICam Vio UserAgent VisionUserAgent FOD FiskeLensController");
+                  "FDDcn ADDcn AICam Vio UserAgent FOD FiskeLensController");
         flow.AFGet(0)->Start();
         flow.ChannelGet(0).hLTM->Start();
         EXPECT_EQ(
             that_say("START", flow, [&] { flow.Stream(0); }),
             "Sink AFDualPrime FEStat00 VisionRes00 FOD DPC00 ToneCurve00 TimeMachine PDE Key FDDcn "
-            "ADDcn Vio UserAgent VisionUserAgent AICam AlgoCtrl VFlow SFlow LSC200 PDAF "
-            "FiskeLensController");
+            "ADDcn Vio UserAgent AICam AlgoCtrl VFlow SFlow LSC200 PDAF FiskeLensController");
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.ChannelStop(0); }),
                   "PDAF LSC200 AE00 AWB00 AFDualPrime ToneCurve00 DPC00 LTM00 FEStat00 VisionRes00 "
-                  "FOD TimeMachine AlgoCtrl VFlow SFlow FDDcn ADDcn AICam PDE Vio UserAgent "
-                  "VisionUserAgent Sink "
+                  "FOD TimeMachine AlgoCtrl VFlow SFlow FDDcn ADDcn AICam PDE Vio UserAgent Sink "
                   "FiskeLensController");
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.Stop(); }),
                   "AE00 AE02 AEIR03 AWB00 AWB02 AFDualPrime VFlow SFlow AlgoCtrl PDAF Sink "
-                  "TimeMachine PDE Key FDDcn ADDcn AICam Vio UserAgent VisionUserAgent FOD");
+                  "TimeMachine PDE Key FDDcn ADDcn AICam Vio UserAgent FOD");
     });
 }
 
@@ -53,9 +51,8 @@ TEST_F(GraphStreaming, GeneralProcessingOutlivesAStream) {
     with_flow([&](Flow& flow) {
         flow.Open(0);
         flow.Start();
-        EXPECT_EQ(
-            that_say("START", flow, [&] { flow.GeneralProcessStart(0); }),
-            "Sink AlgoCtrl VFlow SFlow Key FDDcn ADDcn TimeMachine UserAgent VisionUserAgent");
+        EXPECT_EQ(that_say("START", flow, [&] { flow.GeneralProcessStart(0); }),
+                  "Sink AlgoCtrl VFlow SFlow Key FDDcn ADDcn TimeMachine UserAgent");
         EXPECT_EQ(
             that_say("START", flow, [&] { flow.Stream(0); }),
             "AFDualPrime FEStat00 VisionRes00 FOD DPC00 ToneCurve00 PDE FDDcn ADDcn Vio AICam "
@@ -65,7 +62,7 @@ TEST_F(GraphStreaming, GeneralProcessingOutlivesAStream) {
             EXPECT_THAT(stopped, Not(HasSubstr(kept)));
         EXPECT_THAT(stopped, HasSubstr("PDE")) << "it may hold a frame whose partner won't come";
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.Reset(0); }),
-                  "TimeMachine UserAgent VisionUserAgent Key AlgoCtrl VFlow SFlow Sink");
+                  "TimeMachine UserAgent Key AlgoCtrl VFlow SFlow Sink");
     });
 }
 
