@@ -4,6 +4,7 @@
 #include "chip/files.h"
 #include "chip/host/png.h"
 
+#include <array>
 #include <cmath>
 
 namespace neighbour {
@@ -58,7 +59,7 @@ FaceWatch::Box FaceWatch::find_card(const chip::PreviewStream::Picture& picture)
             ++first;
         while (last > first && counts[last - 1] < least)
             --last;
-        return std::pair{2 * static_cast<float>(first), 2 * static_cast<float>(last)};
+        return std::array{2 * static_cast<float>(first), 2 * static_cast<float>(last)};
     };
     const auto [left, right] = ends(columns);
     const auto [top, bottom] = ends(rows);

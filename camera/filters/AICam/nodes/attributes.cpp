@@ -5,6 +5,7 @@
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <new>
@@ -172,7 +173,7 @@ AcV1Rect eye_rect(const AcV1Rect& crop, float x, float y) {
     const auto clip = [](float first, float size, float share) {
         const float middle = first + size * std::clamp(share, 0.0f, 1.0f),
                     half = size * eye_size / 2;
-        return std::pair{std::max(middle - half, first), std::min(middle + half, first + size)};
+        return std::array{std::max(middle - half, first), std::min(middle + half, first + size)};
     };
     const auto [left, right] = clip(crop.x, crop.width, x);
     const auto [top, bottom] = clip(crop.y, crop.height, y);
