@@ -161,6 +161,7 @@ int odometry_parameters_set(FiskeCall& call, const sCIspCmdChVioRunTimeParam& it
 void odometry_feed(FiskeCall& call, bool on) {
     CImageFlow& graph = *call.controller.hFlow;
     const std::size_t ch = call.channel.id;
+    graph.VideoFlowGet()->SetVIODownScaleFactor(call.channel.vioDownScaleFactor, ch);
     call.controller.hAlgoControl->VIOEnable(ch, on);
     on ? graph.BindVFlowOutputVio(ch) : graph.UnbindVFlowOutputVio(ch);
 }
@@ -178,7 +179,6 @@ int odometry_enable(FiskeCall& call, const wire::Value<wire::u32>& it) {
                                           chDescr.auxSclPyrParam1, static_cast<int>(format)) != 0)
             return call.Refuse("no buffers for the pyramid");
     }
-    graph.VideoFlowGet()->SetVIODownScaleFactor(chDescr.vioDownScaleFactor, chDescr.id);
     odometer(call).SetEnable(chDescr.id, it.value);
     on ? graph.BindVio(chDescr.id) : graph.UnbindVio(chDescr.id);
     odometry_feed(call, on);

@@ -136,6 +136,23 @@ TEST_F(Odometry, ASmallPictureIsTheRightLevelOfThePyramid) {
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(Odometry, ItsPicturesAreAsLargeAsTheHostIsToldAlsoBehindASleep) {
+    constexpr std::uint32_t whole_picture = 4 << 20;
+    set_detail(chip::Detail::none);
+    const std::uint32_t size = sections(chip::general_process::key_bytes(most), 0, whole_picture);
+    ASSERT_TRUE(start(size, 4));
+    ASSERT_TRUE(stream.stop() && system.sleep() && stream.configure(small_configuration, 640, 480));
+    ASSERT_TRUE(camera.lend(wide, CISP_POOL_VIO, 3, {size + guard_bytes}, guard) &&
+                camera.ask<CISP_CMD_CH_VIO_SET_SUSPEND_RESUME>(wide, {.value = 0}) &&
+                stream.start());
+    const Output it = next();
+    const auto told = camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide)->value;
+    const std::uint32_t picture = it.header.sections[CISP_VIO_SECTION_DUMP].size;
+    EXPECT_EQ(picture % told.stride, 0u);
+    EXPECT_GE(picture / told.stride, told.height);
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(Odometry, TakesEverySecondFrameAlsoOfASlowedStream) {
     set_detail(chip::Detail::none);
     ASSERT_TRUE(stream.configure(binned, 528, 378));
