@@ -233,7 +233,6 @@ inline constexpr BoardTraits all_boards[] = {
      .detector_devices = {1},
      .depth_windows = DepthWindows::usual,
      .wide_depth_input = true},
-    {.ids = {163, 163}, .lens_supply = LensSupply::q37},
     {.ids = {164, 164},
      .rear_cameras = 0b11,
      .field_of_view = both_1_8x,
