@@ -61,7 +61,7 @@ CImageSensorIMX590::CImageSensorIMX590(const char* name, CObject* parent, CSMBus
     streamInfo_[1].records = records;
     streamInfo_[1].recordCount = std::size(records);
     streamInfo_[2].tag = 15;
-    written_ = {};
+    std::construct_at(&written_);
 
     const unsigned found = Read(imx::es_revision) & 7;
     const bool known = found >= 1 && found <= chip_revisions;

@@ -9,6 +9,8 @@
 #include "camera/drivers/SENSOR/family/CImageSensorFamily.h"
 #include "camera/drivers/Timer/CISPTimer.h"
 
+#include <memory>
+
 class CImageSensorIMX590 final : public CImageSensorFamily {
   public:
     static constexpr imx::Chip chip = {.id = 0x590,
@@ -44,6 +46,7 @@ class CImageSensorIMX590 final : public CImageSensorFamily {
     void InfoGet(sCImageSensorInfo* pInfo) const override;
     void PowerOn() override { SupplyOn(&powerRailMap_); }
     void PowerOff() override { SupplyOff(&powerRailMap_); }
+    void PowerLost() override { std::construct_at(&written_); }
     int Reset() override { return 0; }
     int Standby(bool on) override;
     int StreamingStart() override;
@@ -128,6 +131,7 @@ class CImageSensorIMX590 final : public CImageSensorFamily {
         std::uint8_t global[sizeof(sCIspTofGlobalConfig)];
         std::uint8_t frequency = 0;
         std::uint32_t period = 0;
+        bool monitored = false; ///< with that frequency and period
 
         Written();
     };

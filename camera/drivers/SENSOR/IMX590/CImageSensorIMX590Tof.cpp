@@ -229,6 +229,7 @@ int CImageSensorIMX590::TableSet(std::span<const std::uint8_t> table, std::size_
                                  unsigned last, unsigned entries, std::uint8_t* before,
                                  bool* changed) {
     if (std::ranges::equal(table, std::span(before, table.size()))) return 0;
+    before[0] = 0xFF; // until the sensor has all of it
     int failure = Send({{last, table[0]}});
     for (unsigned i = 0; i <= table[0] && failure == 0; ++i)
         failure = WriteBytes(entries + 4 * i, table.subspan(1 + i * entrySize, entrySize));
@@ -331,7 +332,9 @@ bool CImageSensorIMX590::VbdMonitorFits(std::uint32_t period, std::uint8_t frequ
 
 int CImageSensorIMX590::VbdMonitorSet(std::uint32_t period, std::uint8_t frequency) {
     if (period == 0) period = written_.period;
-    if (period == written_.period && frequency == written_.frequency) return 0;
+    if (written_.monitored && period == written_.period && frequency == written_.frequency)
+        return 0;
+    written_.monitored = false;
     if (const auto it = tof::monitor_timing(period, frequency); period != 0 && it) {
         if (it->room < it->least_room)
             PELLUM_ERROR(debugLevel_, "Out of bounds while calculating VBDRCHG_PRI: %f < %f\n",
@@ -344,6 +347,7 @@ int CImageSensorIMX590::VbdMonitorSet(std::uint32_t period, std::uint8_t frequen
     }
     written_.period = period;
     written_.frequency = frequency;
+    written_.monitored = true;
     return 0;
 }
 

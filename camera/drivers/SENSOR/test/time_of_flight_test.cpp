@@ -112,6 +112,38 @@ TEST_F(TimeOfFlight, ABankIsWrittenOnceAndThenByItsChanges) {
     });
 }
 
+TEST_F(TimeOfFlight, WhatTheSensorHasLostIsWrittenAgain) {
+    with_bus([&] {
+        attach();
+        const sCIspTofBankConfig bank = bank_config();
+        const sCIspTofGlobalConfig usual = global_config(60);
+        const auto set_both = [&] {
+            EXPECT_EQ(set(bank), 0);
+            EXPECT_EQ(sensor->TofGlobalConfigSet(&usual, &changed, 0x20), 0);
+            EXPECT_EQ(std::memcmp(depth->bank(1).data(), &bank, sizeof(bank)), 0);
+            EXPECT_EQ(depth_reg(0x0130), 60u << 16);
+            EXPECT_EQ(depth_reg(0x011C), 23'200u);
+        };
+        set_both();
+
+        depth->set(false);
+        sensor->PowerLost();
+        depth->set(true);
+        set_both();
+
+        // The host goes back to it when another one has come only in part.
+        sCIspTofGlobalConfig other = global_config(70);
+        other.modulation.last = 1;
+        other.modulation.entries[1][1] = 80;
+        for (const int written : {2, 5}) {
+            depth->fall_silent(written);
+            EXPECT_NE(sensor->TofGlobalConfigSet(&other, &changed, 0x20), 0);
+            depth->speak_again();
+            set_both();
+        }
+    });
+}
+
 TEST_F(TimeOfFlight, AShiftThatTheSensorHasMissedIsAnError) {
     with_bus([&] {
         attach();
