@@ -232,9 +232,9 @@ void CAFProcess::ReportSwitches() {
     if (!switches.filterBank) return;
 
     const auto steps = sAFSearchSteps::of(StatsConfig(), StatisticsAreUsable() ? filterSet : 0);
-    const auto codes = [&](u16 size) {
-        return aaa::saturate<s16>(aaa::quotient(float(size), applied.apsSensitivity));
-    };
+    // A lens whose calibration lacks it counts as one of 1 µm; codes of 0 would take seconds.
+    const float sensitivity = applied.apsSensitivity > 0 ? applied.apsSensitivity : 1;
+    const auto codes = [&](u16 size) { return aaa::saturate<s16>(float(size) / sensitivity); };
     out.afStepSizeFine = codes(steps.size[0]);
     out.afStepSizeMedium = codes(steps.size[1]);
     out.afStepSizeCoarse = std::min(codes(steps.size[2]), longest_step);

@@ -128,11 +128,16 @@ TEST_F(FocusFilter, PropertiesAndSwitchesReadBack) {
         it.filter->NewCBAFStatsParamsSet(0, &on, true);
         const sAFNewCBAFSearchParams some = {{0, 2, 3, 4, 5}};
         it.filter->NewCBAFSearchParamsSet(0, &some, true);
-        it.pass();
+        const auto steps = [&] {
+            it.pass();
+            const sAFMetaData& result = it.wide.result;
+            return std::array{result.afStepSizeFine, result.afStepSizeMedium,
+                              result.afStepSizeCoarse};
+        };
+        EXPECT_THAT(steps(), ElementsAre(10, 16, 24));
         EXPECT_THAT(it.wide.result.newStats, ElementsAre(1, 0, 1, 3, 1, 5, 0, 0));
-        EXPECT_THAT((std::array{it.wide.result.afStepSizeFine, it.wide.result.afStepSizeMedium,
-                                it.wide.result.afStepSizeCoarse}),
-                    ElementsAre(10, 16, 24));
+        it.wide.meta.af.apsSensitivity = 0;
+        EXPECT_THAT(steps(), ElementsAre(5, 8, 12)) << "a lens without calibration takes no longer";
         EXPECT_EQ(it.read(0x701), 0u);
         EXPECT_EQ(it.read(AF_PROPERTY_FIRMWARE_HINT), 1u) << "the other camera may rely on it";
         EXPECT_EQ(it.filter->FocusNow(0, {.intent = 3}), -1);
