@@ -566,6 +566,7 @@ TEST_F(WhiteBalanceFilter, AfterAnyFlashesCommandsAndStopsTheNextStreamFindsTheG
             it.frame(below(8));
         }
         it.tamper = nullptr;
+        it.statistics_from_host = false;
         it.scene.meta.masterCam = 1;
         it.scene.meta.flash = {};
         it.scene.kelvin = 4000;
