@@ -192,7 +192,7 @@ TEST_F(HubSensors, ASensorThatCouldNotBeSwitchedOffComesBack) {
     EXPECT_NEAR(during("accel", 200'000).size(), 20, 1);
 }
 
-TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsRateWhenAskedAgain) {
+TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsSettingsWhenAskedAgain) {
     for (const char* const sensor : {"compass", "gyro"}) {
         hub.set(sensor, property::latency, 20'000);
         hub.set(sensor, property::interval, 20'000);
@@ -203,6 +203,16 @@ TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsRateWhenAskedAgain) {
         hub.set(sensor, property::interval, 5000);
         hub.pass(100'000);
         EXPECT_NEAR(during(sensor, 500'000).size(), 100, 4) << sensor;
+
+        board.spi().stall(true);
+        hub.set(sensor, property::latency, 100'000);
+        board.spi().stall(false);
+        hub.set(sensor, property::interval, 5000);
+        hub.pass(200'000);
+        const std::size_t runs = board.spi().runs();
+        const auto samples = during(sensor, 500'000);
+        EXPECT_NEAR(board.spi().runs() - runs, 5, 1) << sensor;
+        EXPECT_LT(now() - 1e-6 * samples.back().time(), 0.105) << sensor;
         hub.set(sensor, property::interval, 0);
     }
 }
@@ -462,6 +472,16 @@ TEST(HubSensorsOfTheBmi282, TheSlowerSensorSleepsBetweenItsSamples) {
     EXPECT_NEAR(samples.size(), 20, 1);
     EXPECT_NEAR(samples.back().axes().z, -one_g, 32);
     EXPECT_GT(rig.io_report("accel power", "power mode")->values[2].value, 390'000u);
+
+    // It is awake for each sample when the chip hears so, if only at the second time.
+    for (const bool is_held : {true, false}) {
+        rig.board.spi().stall(is_held);
+        rig.hub.set("accel", property::interval, 5000);
+    }
+    rig.hub.pass(100'000);
+    rig.take("accel");
+    rig.hub.pass(400'000);
+    EXPECT_NEAR(rig.take("accel").size(), 80, 2);
 }
 
 TEST_F(HubSensors, OneWhoseInterruptCouldNotBeEnabledDeliversWhenAskedAgain) {

@@ -92,9 +92,10 @@ OSPRYResult HSCDTD602A::requestPeriodAndLatency(std::uint32_t wanted, std::uint3
 
     const std::uint32_t watermark =
         latency == 0 ? most_packets : std::clamp(latency / period, 1u, most_packets);
-    if (std::exchange(watermark_, watermark) != watermark) {
+    if (const std::uint32_t before = std::exchange(watermark_, watermark); before != watermark) {
         bus.stop();
         const OSPRYResult result = flushFifo();
+        if (result != OSPRY_OK) watermark_ = before; // so that it can be asked for again
         armScript();
         if (result != OSPRY_OK) return result;
     }

@@ -2,6 +2,7 @@
 
 #include "alwayson/OSPRY/sensors/BMI262.h"
 
+#include <tuple>
 #include <utility>
 
 namespace bmi = bmi262_registers;
@@ -59,20 +60,21 @@ bool BMI262::chooseDutyFactors(const Periods& wanted, std::uint32_t period) {
 
 OSPRYResult BMI262::setSamplePeriod(const Periods& wanted) {
     const auto [period, code] = OSPRY_table_first_at_most(accel.periodTable, wanted.chip);
+    const std::tuple before{accel_duty, gyro_duty, rate_code_};
     const bool duty_changed = chooseDutyFactors(wanted, period);
-    if (duty_changed)
-        if (const OSPRYResult result = put(bmi::averaging, averaging_)) return result;
     if (period == sample_period && !duty_changed) return setWatermark(period, wanted.latency);
 
-    const std::uint8_t before = std::exchange(rate_code_, static_cast<std::uint8_t>(code));
-    if (const OSPRYResult result = writePower()) {
-        rate_code_ = before; // and the period, so that it can be asked for again
+    rate_code_ = static_cast<std::uint8_t>(code);
+    OSPRYResult result = duty_changed ? put(bmi::averaging, averaging_) : OSPRY_OK;
+    if (result == OSPRY_OK) result = writePower();
+    if (result != OSPRY_OK) {
+        std::tie(accel_duty, gyro_duty, rate_code_) = before; // so that it can be asked for again
         return result;
     }
     tellPeriod(period, accel_duty, gyro_duty);
     frame_interval_ = OSPRY_us_to_ticks(second() / (1'000'000 / period));
     // Frames of the rate before would get the wrong times.
-    if (rate_code_ != before) watermark_ = 0;
+    if (rate_code_ != std::get<2>(before)) watermark_ = 0;
     return setWatermark(period, wanted.latency);
 }
 
