@@ -109,7 +109,6 @@ void restore_pixel(const kqoSavedContext& saved) {
     change(gpu::pixel_control, resumes, resumes);
 }
 
-// In the trace.
 // In commands.
 constexpr std::uint32_t of_vertex_work = 0, of_pixel_work = 1;
 

@@ -32,8 +32,6 @@ constexpr std::array<std::uint32_t, 31> continuation_long_words = [] {
     return offsets;
 }();
 
-// In the trace.
-
 void set_query_range(const wire::QueryRange& range) {
     const std::uint64_t start = range.start;
     const bool is_there = start != 0 && static_cast<std::int64_t>(range.end - start) > 0;
