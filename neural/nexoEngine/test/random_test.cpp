@@ -64,6 +64,11 @@ TEST_F(NeuralEngine, EveryAcceptedCallEndsOnceAmongRandomTerminations) {
             if (dice.one_in(50)) tasks().set_td_time(1u << dice.below(16));
             if (dice.one_in(200)) set(Manager::abort_mode, dice.below(2));
             // A busy host leaves what it is told unread, so that the firmware runs out of messages.
+            // One that leaves more than 519 can't end a process.
+            if (left % 200 == 0) {
+                host.back_channel().stall(false);
+                host.rest(20);
+            }
             if (dice.one_in(20)) host.back_channel().stall(dice.one_in(2));
             if (dice.one_in(10)) {
                 ASSERT_TRUE(it.stop()) << machine.stop_text();
