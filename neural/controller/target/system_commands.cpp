@@ -91,7 +91,13 @@ bool CNEXOController::Quiesce() {
     }
     // A call that hangs ends with its process, which takes another command.
     constexpr std::int64_t patience_us = 2'000'000;
-    if (!pCallManager_->flushRequest(patience_us) || !pNexoExe_->WaitAllIdle(patience_us)) {
+    std::uint32_t ended;
+    bool isFlushed;
+    do {
+        ended = pNexoExe_->EndedLists();
+        isFlushed = pCallManager_->flushRequest(patience_us);
+    } while (!isFlushed && pNexoExe_->EndedLists() != ended); // a repeated call takes its time
+    if (!isFlushed || !pNexoExe_->WaitAllIdle(patience_us)) {
         PELLUM_ERROR(DbgLevelGet(), "Calls are still running");
         return false;
     }

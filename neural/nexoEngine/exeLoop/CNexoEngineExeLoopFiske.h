@@ -29,6 +29,7 @@ class CNexoEngineExeLoopFiske final : public CNexoEngineExeLoop {
     void powerDownNexo() override; ///< a busy engine goes off when its work is done
     /// Until nothing waits or runs, and the engine is off. False: no list has ended for so long.
     bool WaitAllIdle(std::int64_t patience_us);
+    std::uint32_t EndedLists() const { return endedLists; } ///< so far, for any task
 
     void Reset(); ///< after a suspension
     void updateDSID(std::uint32_t dsid) { pTunables->UpdateDSID(dsid); }

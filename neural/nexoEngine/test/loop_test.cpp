@@ -207,6 +207,11 @@ TEST_F(NeuralLoop, StopWaitsForMuchWorkAsLongAsItGoesOn) {
     EXPECT_EQ(host.tell(CQEL_CMD_STOP), CQEL_STATUS_SUCCESS);
     host.rest(20);
     EXPECT_EQ(ended().size(), 32u);
+    set(CNexoCallManagerFiske::repeat_count, 30);
+    a->send();
+    EXPECT_EQ(host.tell(CQEL_CMD_STOP), CQEL_STATUS_SUCCESS);
+    host.rest(20);
+    EXPECT_EQ(ended().size(), 33u);
 }
 
 TEST_F(NeuralLoop, AHostMayTerminateBeforeItHandsTheWatchdogsMessageBack) {
