@@ -102,8 +102,7 @@ struct sDSCChannelDefaults {
 /// What the host has set for one stream. A stop ends it.
 struct sDSCChannelStream {
     std::uint32_t quadraMode = 0; ///< how a four-cell sensor's full resolution is taken
-    /// The formats of the YCC outputs for video and for stills, once the host has configured them.
-    std::array<std::optional<std::uint32_t>, 2> yccFormat;
+    std::optional<std::uint32_t> stillYccFormat; ///< once the host has configured that output
 };
 
 /// What a channel's set-up restores.
@@ -296,9 +295,10 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
         bool bFESCropFirst = false; ///< the host has set its size, and it zooms before the outputs
         std::array<std::optional<sBTRect>, 3> cropReq; ///< the host's, in the reference's output
     } fes;
-    static constexpr std::uint8_t ycc = 2; ///< its place behind the two scalers
-    sScaledWindow fesRef = {};             ///< as the host has set it
-    std::uint32_t yccBufferStride = 0;     ///< 0: the host hasn't configured that output
+    static constexpr std::uint8_t ycc = 2;  ///< its place behind the two scalers
+    sScaledWindow fesRef = {};              ///< as the host has set it
+    std::uint32_t yccBufferStride = 0;      ///< 0: the host hasn't configured that output
+    std::optional<std::uint32_t> yccFormat; ///< likewise; a stop only switches it off
     bool bYccCompression = false;
 
     struct LastZoom {

@@ -40,7 +40,7 @@ void crops_reset(sDSCChannelInfo& chDescr) {
     chDescr.fesRef = {scaled, {scaled.width, scaled.height}};
     chDescr.yccBufferStride = 0;
     chDescr.bYccCompression = false;
-    chDescr.yccFormat = {};
+    chDescr.yccFormat = chDescr.stillYccFormat = {};
     const sDSCChannelSession fresh;
     chDescr.fdUserWindow = fresh.fdUserWindow;
     chDescr.fdWindow = chDescr.sensorRect;

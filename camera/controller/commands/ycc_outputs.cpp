@@ -34,7 +34,9 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     if (!call.NeedsConfiguration()) return 0;
     if (!layout) return call.Refuse("no picture has that format, size and stride");
     if (!controller.PoolIsIdle(chDescr, pool)) return call.Refuse("the output's buffers are lent");
-    const bool otherEnds = chDescr.yccFormat[!still].value_or(it.format) != it.format;
+    auto& format = still ? chDescr.stillYccFormat : chDescr.yccFormat;
+    auto& otherFormat = still ? chDescr.yccFormat : chDescr.stillYccFormat;
+    const bool otherEnds = otherFormat.value_or(it.format) != it.format;
     if (otherEnds && !controller.PoolIsIdle(chDescr, ycc_pool(!still)))
         return call.Refuse("the other YCC output's buffers are lent in another format");
     if (compress && !same(crop, on_compression_grid(crop))) {
@@ -47,7 +49,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
         return -1;
 
     if (otherEnds) { // until the host makes its buffers fit, too
-        chDescr.yccFormat[!still].reset();
+        otherFormat.reset();
         must(still ? controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, false, 0)
                    : controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, false));
         if (still) {
@@ -57,7 +59,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     }
     must(chDescr.dynPool[pool]->Configure(layout->count, layout->size, alignments, layout->stride));
     chDescr.bYccCompression = compress;
-    chDescr.yccFormat[still] = it.format;
+    format = it.format;
     if (still) return controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, true);
     chDescr.yccBufferStride = static_cast<std::uint32_t>(layout->stride[0]);
     chDescr.fes.bFESZoomYcc = chDescr.outputsOn[chDescr.ycc] = true;

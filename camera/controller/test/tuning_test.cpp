@@ -203,10 +203,16 @@ TEST_F(Tuning, TheColourBlocksOutputsTakeAnotherFormatUnlessBuffersAreLent) {
         .width = width, .height = height, .stride = {stride, stride}};
     sCIspCmdChOutputConfigSet packed = planes;
     packed.format = CISP_OUTPUT_FORMAT_YUV422;
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(wide, planes) &&
-                camera.lend(wide, CISP_POOL_YCC, 1, {stride * height, stride * height / 2}));
-    EXPECT_FALSE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(wide, packed));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RETURN>(wide));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(wide, planes));
+    for (const bool switchedOnAgain : {false, true}) {
+        ASSERT_TRUE(!switchedOnAgain ||
+                    (stream.start() && stream.stop() &&
+                     camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {{}, CISP_OUTPUT_YCC, 1})));
+        ASSERT_TRUE(camera.lend(wide, CISP_POOL_YCC, 1, {stride * height, stride * height / 2}));
+        EXPECT_FALSE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(wide, packed))
+            << switchedOnAgain;
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RETURN>(wide));
+    }
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(wide, packed));
     EXPECT_FALSE(camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {{}, CISP_OUTPUT_YCC, 1}))
         << "its buffers would be too small";
