@@ -78,6 +78,7 @@ void CAICamMetaKesto1::Initialize(const sMetaData& meta, int level) {
 }
 
 int CAICamMetaKesto1::AcquireKestoMeta(CBufferPool* pool, bool wantsDebug) {
+    hasDebugData_ = false;
     fdMeta = HeldBuffer::From(pool);
     if (fdMeta.as<sCIspKestoResults>() == nullptr) {
         fdMeta.Release();
@@ -87,16 +88,13 @@ int CAICamMetaKesto1::AcquireKestoMeta(CBufferPool* pool, bool wantsDebug) {
         CLogger::Debug("MSG: ", nullptr, 0, "fdMeta acquire %p size %zu",
                        static_cast<void*>(fdMeta.get()), fdMeta->Size());
     std::memset(static_cast<void*>(results()), 0, sizeof(sCIspKestoResults));
-    if (!wantsDebug || fdMeta->Size() < kesto::size_with_debug_data) return 0;
+    hasDebugData_ = wantsDebug && fdMeta->Size() >= kesto::size_with_debug_data;
+    if (!hasDebugData_) return 0;
     results()->dbgDataOffset = sizeof(sCIspKestoResults);
     *debug() = kesto::debug_layout;
     auto& stages = *DebugSection<sCIspKestoDebugAcResult>(KESTO_DEBUG_AC_RESULT);
     std::memset(stages.isWritten, 0, sizeof(stages.isWritten));
     return 0;
-}
-
-std::size_t CAICamMetaKesto1::PayloadSize() const {
-    return results()->dbgDataOffset != 0 ? kesto::size_with_debug_data : sizeof(sCIspKestoResults);
 }
 
 int CAICamMetaKesto1::WriteResult(const AcV1Result& found, sCIspFDProcMsgExtraInfo& extra,
@@ -118,6 +116,7 @@ int CAICamMetaKesto1::WriteResult(const AcV1Result& found, sCIspFDProcMsgExtraIn
     PELLUM_CHECK_TEXT(ASSERT, "results.numObjects<= CISP_AC_V1_MAX_RESULT_OBJECTS",
                       found.numObjects <= CISP_AC_V1_MAX_RESULT_OBJECTS);
 
+    std::uint32_t numFaces = 0;
     for (std::size_t i = 0; i < found.numObjects; ++i) {
         const AcV1Object& it = found.objects[i];
         if (it.type != kAcV1Type_Face) continue;
@@ -127,7 +126,7 @@ int CAICamMetaKesto1::WriteResult(const AcV1Result& found, sCIspFDProcMsgExtraIn
         to.isCarriedOver[i] = it.isCarriedOver;
         const AcV1Rect rects[] = {from_zero({it.x, it.y, it.width, it.height}),
                                   from_zero(it.eyeRectLeft), from_zero(it.eyeRectRight)};
-        sCIspKestoFace& face = to.faces[to.numFaces++];
+        sCIspKestoFace& face = to.faces[numFaces++];
         sCIspKestoRect* const places[] = {&face.face, &face.leftEye, &face.rightEye};
         for (std::size_t n = 0; n < std::size(rects); ++n) {
             const auto [x, y, width, height] = *places[n] = scaled(rects[n], output.scale);
@@ -146,7 +145,7 @@ int CAICamMetaKesto1::WriteResult(const AcV1Result& found, sCIspFDProcMsgExtraIn
         face.confidence = it.confidence;
         face.id = it.id;
         if (dbgLevel >= 200)
-            CLogger::Debug("MSG: ", nullptr, 0, "Face[%d] %d %d %d %d %d", to.numFaces - 1,
+            CLogger::Debug("MSG: ", nullptr, 0, "Face[%d] %d %d %d %d %d", numFaces - 1,
                            face.face.x, face.face.y, face.face.width, face.face.height,
                            face.confidence);
     }
@@ -159,7 +158,8 @@ int CAICamMetaKesto1::WriteResult(const AcV1Result& found, sCIspFDProcMsgExtraIn
         face.rightEye = scaled(from_zero(it.eyeRectRight), 1);
     }
     std::memcpy(to.modelInfo, &found, sizeof(to.modelInfo));
-    extra = {frameNumber_, output.size.width, output.size.height, to.numFaces};
+    to.numFaces = numFaces;
+    extra = {frameNumber_, output.size.width, output.size.height, numFaces};
     return 0;
 }
 
@@ -221,7 +221,7 @@ void CAICamMetaKesto1::SaveResult(const AcV1Result& result, eKestoAcResult stage
 }
 
 int CAICamMetaKesto1::WriteReplayData(const AcV1FrameInput& input) {
-    if (!fdMeta || results()->dbgDataOffset == 0) return -1;
+    if (!hasDebugData_) return -1;
     const AcV1InputPyramidInfo& pyr = input.pyr;
     for (std::uint32_t l = 0; l < AcV1FrameInput::numLevels; ++l) {
         const sKestoPyramidRoom& room = kesto_pyramid_rooms[l];

@@ -23,11 +23,13 @@ class CAICamMetaKesto1 {
     void SaveResult(const AcV1Result& result, eKestoAcResult stage);
 
     std::uint32_t FrameNumber() const { return frameNumber_; }
-    std::size_t PayloadSize() const;
+    std::size_t PayloadSize() const {
+        return hasDebugData_ ? kesto::size_with_debug_data : sizeof(sCIspKestoResults);
+    }
     /// Null: the frame's buffer has none.
     template <typename Section>
     Section* DebugSection(eKestoDebugSection section) const {
-        if (!fdMeta || results()->dbgDataOffset == 0) return nullptr;
+        if (!hasDebugData_) return nullptr;
         return reinterpret_cast<Section*>(reinterpret_cast<std::byte*>(debug()) +
                                           kesto::debug_layout.sections[section].offset);
     }
@@ -42,6 +44,7 @@ class CAICamMetaKesto1 {
         return reinterpret_cast<sCIspKestoDebugData*>(results() + 1);
     }
 
+    bool hasDebugData_ = false; ///< the host may write into the buffer at any time
     std::uint64_t timeStamp_ = 0;
     std::uint32_t frameNumber_ = 0xFFFFFFFF;
     int dbgLevel = 20;

@@ -414,6 +414,26 @@ TEST_F(FaceFilter, DebugDataGoesIntoBuffersThatHaveRoomForIt) {
     });
 }
 
+TEST_F(FaceFilter, WhatTheHostWritesIntoItsBufferMeanwhileLeadsNowhere) {
+    run_with_client([&] {
+        bind();
+        Parts it;
+        void* blocks[2];
+        {
+            const HeldBuffer both[] = {HeldBuffer::From(&it.results),
+                                       HeldBuffer::From(&it.results)};
+            std::ranges::transform(both, blocks,
+                                   [](const auto& held) { return held->DataPointer(); });
+        }
+        nodes.onDetection = [&] {
+            for (void* const block : blocks)
+                std::memset(block, 0x11, sizeof(sCIspKestoResults));
+        };
+        EXPECT_EQ(it.pass(), 2);
+        EXPECT_EQ(it.told.size(), sizeof(sCIspKestoResults));
+    });
+}
+
 TEST_F(FaceFilter, ARecordedFrameIsLookedAtAgain) {
     constexpr std::uint32_t withDebugData = 1 << 3, replay = 0x1B10;
     chip::RpcServer server{host};
