@@ -206,19 +206,22 @@ int AcV1AlgorithmContainer::TrkRestoreExtState(const sCIspKestoDebugTrkExtState&
     const int status = Report(AcTrkV1GetExtState(trkHandle_, &trkState_, &trkBuffers, &trkExtState),
                               "AcTrkV1GetExtState");
     PELLUM_CHECK_TEXT(ASSERT, "0", status == 0);
-    if (from.header.numMemBlocks != trkExtState.numMemBlocks) return -1;
+    // The host may change it at any time, so everything that counts is read once.
+    const sCIspKestoDebugTrkExtState::Header header = from.header;
+    if (header.numMemBlocks != trkExtState.numMemBlocks) return -1;
     for (std::uint32_t i = 0; i < trkExtState.numMemBlocks; ++i) {
-        const auto [offset, numBytes] = from.header.memBlocks[i];
+        const auto [offset, numBytes] = header.memBlocks[i];
         if (numBytes != trkExtState.memBlocks[i].bytes ||
             std::uint64_t{offset} + numBytes > CISP_AICAM_TRK_EXT_STATE_MAX_BYTES)
             return -1;
     }
     // The first block starts with the node's state.
     AcTrkV1NodeState state;
-    std::memcpy(&state, from.data + from.header.memBlocks[0].offset, sizeof(state));
+    std::memcpy(&state, from.data + header.memBlocks[0].offset, sizeof(state));
     if (state.magic != trkState_.magic || !IsSound(state, trkParams_)) return -1;
     for (std::uint32_t i = 0; i < trkExtState.numMemBlocks; ++i)
         std::memcpy(reinterpret_cast<void*>(trkExtState.memBlocks[i].address),
-                    from.data + from.header.memBlocks[i].offset, trkExtState.memBlocks[i].bytes);
+                    from.data + header.memBlocks[i].offset, trkExtState.memBlocks[i].bytes);
+    trkState_ = state;
     return status;
 }

@@ -16,9 +16,11 @@
 #include "camera/records/metadata.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 
+#include <atomic>
 #include <cmath>
 #include <gmock/gmock.h>
 #include <random>
+#include <thread>
 
 namespace camera::test {
 namespace {
@@ -87,6 +89,35 @@ TEST(FaceTracker, ARecordedStateIsPutBackOnlyWhenItIsOne) {
     EXPECT_TRUE(refused([](auto& it, auto&) { it.trkObjects[0].object.x = NAN; }));
     EXPECT_TRUE(refused([](auto&, auto& header) { header.memBlocks[0].offset = 368000; }));
     EXPECT_TRUE(refused([](auto&, auto& header) { header.memBlocks[0].numBytes = 8; }));
+    nodes.StopAttr();
+}
+
+TEST(FaceTracker, OnlyAStateThatHasBeenCheckedIsPutBack) {
+    AcV1AlgorithmContainer nodes(false);
+    nodes.StartTrk();
+    const auto file = std::make_unique<sCIspKestoDebugTrkExtState>(),
+               now = std::make_unique<sCIspKestoDebugTrkExtState>();
+    nodes.TrkSaveExtState(*file);
+    const auto faces_in = [](sCIspKestoDebugTrkExtState& it) {
+        return std::atomic_ref(reinterpret_cast<AcTrkV1NodeState*>(it.data)->numTrkObjects);
+    };
+    std::atomic<bool> ends = false;
+    std::thread host([&] {
+        for (std::uint32_t faces = 0; !ends; faces = 11 - faces) {
+            faces_in(*file) = faces;
+            for (int n = 0; n < 300; ++n)
+                asm volatile("");
+        }
+    });
+    std::uint32_t most = 0;
+    for (int n = 0; n < 200'000; ++n)
+        if (nodes.TrkRestoreExtState(*file) == 0) {
+            nodes.TrkSaveExtState(*now);
+            most = std::max(most, faces_in(*now).load());
+        }
+    ends = true;
+    host.join();
+    EXPECT_EQ(most, 0u);
     nodes.StopAttr();
 }
 
