@@ -34,6 +34,8 @@ struct HostileHost : LaserStream {
         };
         lit({fenwa::modes[1]}, [&] {
             supply();
+            Results results(*camera);
+            exposureControl = &results;
             for (int step = 0; step < steps && !HasFailure(); ++step) {
                 SCOPED_TRACE(testing::Message() << "step " << step);
                 mayForceOff = step > steps / 2; // that is for good
@@ -78,7 +80,7 @@ struct HostileHost : LaserStream {
 
     void act() {
         CICBase& filter = camera->filter;
-        switch (below(25)) {
+        switch (below(28)) {
         case 0:
         case 1:
             filter.ManualExposureTimeSet(0, time(), true);
@@ -151,7 +153,22 @@ struct HostileHost : LaserStream {
         case 24:
             rest(static_cast<int>(below(500)));
             break;
+        case 25:
+        case 26:
+            exposureControl->say({0x30000000 | below(2)}); // the sensor may sleep, or has to wake
+            break;
+        case 27:
+            force(1 + below(3));
+            break;
         }
+    }
+
+    /// From the sensor's next start on, lines last longer than its configuration says; 1: as long.
+    void force(std::uint32_t factor) {
+        constexpr std::uint16_t line_length = 0x015A, addresses[] = {line_length, line_length + 1};
+        const std::uint32_t clocks = cameras[0].number(line_length, 2) * factor;
+        const std::uint8_t values[] = {std::uint8_t(clocks >> 8), std::uint8_t(clocks)};
+        camera->filter.SensorCustomSettingsSet(0, factor != 1 ? 2 : 0, addresses, values);
     }
 
     /// Else it would be dark most of the time, and nobody could see anything.
@@ -160,6 +177,7 @@ struct HostileHost : LaserStream {
         model.surroundings = 20;
         model.laser.set_warmth(0);
         camera->filter.PropertyWrite(0, 0x05A2, 0x400);
+        force(1);
         restart(fenwa::modes[1]);
         camera->filter.LEDTorchSet(0, 1);
     }
@@ -204,6 +222,7 @@ struct HostileHost : LaserStream {
     std::uint32_t below(std::size_t limit) { return static_cast<std::uint32_t>(random() % limit); }
 
     std::mt19937 random;
+    Results* exposureControl = nullptr;
     bool mayForceOff = false, isForcedOff = false;
     std::uint64_t forcedOff = 0, deadline = ~0ull;
     bool rests = false;
