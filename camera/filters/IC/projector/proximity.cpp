@@ -12,7 +12,7 @@ constexpr ic::u32 windows_taken = 0x70000000; ///< of ic::Projector::proximityWi
 } // namespace
 
 void CProjectorControl::ProximityStart() {
-    proximity_ = {};
+    proximity_ = {.window = proximity_.window}; // a tool may have set it
     filter_.projector.windowRequest = noId;
     CMotionCaptureBase* const link = CMotionCaptureBase::pInstance;
     if (link == nullptr || Has(ignoresProximity)) return;

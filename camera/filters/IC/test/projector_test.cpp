@@ -371,6 +371,11 @@ TEST_F(Pulses, AToolMayMeasureCapacitanceInTheProximityWindows) {
         steps.clear();
         next(2);
         EXPECT_THAT(steps, ElementsAre(2, 1, 2, 1));
+        EXPECT_EQ(camera->Stop(), 0);
+        steps.clear();
+        EXPECT_EQ(camera->Start(), 0);
+        next(1);
+        EXPECT_THAT(steps, ElementsAre(2, 1)) << "it has been told once";
         camera->filter.SpecialFn(0, take, 0, 0);
         next(1);
         steps.clear();
