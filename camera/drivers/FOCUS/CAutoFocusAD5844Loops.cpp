@@ -142,7 +142,9 @@ int CAutoFocusAD5844::Close(Loop& loop, bool close) {
     const int err = Send(
         word(loops::switches, close ? *switches & ~loop.openSwitch : *switches | loop.openSwitch));
     if (err == 0) loop.closed = close;
+    // The coils and the loops have registers of their own.
     hasTarget_ = false;
+    sentDrives_.reset();
     return err;
 }
 

@@ -232,6 +232,26 @@ TEST_F(FloatingLens, GoesSidewaysHoweverItsSensorsAreMounted) {
     });
 }
 
+TEST_F(FloatingLens, GoesToTheSamePlaceWhetherItsLoopIsClosedOrNot) {
+    constexpr struct {
+        bool closed;
+        int x;
+    } moves[] = {{false, 40}, {true, 0}, {false, 0}, {true, 40}, {false, 0}, {true, 0}};
+    with_each([&](const Fitting& it) {
+        if (!it.chip.has_loops) return;
+        for (const auto& move : moves) {
+            SCOPED_TRACE(&move - moves);
+            const auto [closed, x] = move;
+            if (closed) driver->OisInnerLoopEnable(true);
+            driver->OisInnerLoopClose(closed);
+            if (!closed) driver->OisInnerLoopEnable(false);
+            int applied_x = 0, applied_y = 0;
+            driver->OisMoveToPosition(fixed(x), 0, &applied_x, &applied_y);
+            EXPECT_NEAR(place().x, x, 0.5);
+        }
+    });
+}
+
 TEST_F(FloatingLens, IsFoundWhereAResetHasDroppedIt) {
     with_each([&](const Fitting&) {
         int x = 0, y = 0;
