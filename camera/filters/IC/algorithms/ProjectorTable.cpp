@@ -147,8 +147,9 @@ bool ProjectorTable::Build(u32 exposed) {
 bool ProjectorTable::ScriptLoad(std::string_view text) {
     constexpr u32 loop_start = 0xF0, loop_end = 0xF1, most_repeats = 0xFFFFFE, most_current = 65534;
     Rows rows;
-    if (!rows.Reserve(count_lines(text))) return false;
-    while (!text.empty()) {
+    const std::size_t most = count_lines(text);
+    if (!rows.Reserve(most)) return false;
+    while (!text.empty() && rows.count < most) { // the host can change the text meanwhile
         const ScriptLine line(next_line(text));
         const auto& field = line.fields;
         if (!line.Counts()) continue;

@@ -126,7 +126,7 @@ bool CProjectorControl::FrameTestLoad(std::string_view text) {
     if (lines > ProjectorTable::maxRows) return false;
     FrameTest test = {{lines, std::nothrow}};
     if (!test.entries) return false;
-    while (!text.empty())
+    while (!text.empty() && test.count < lines) // the host can change the text meanwhile
         if (const ic::ScriptLine line(ic::next_line(text)); line.Counts())
             test.entries[test.count++] = {static_cast<u16>(line.fields[1]),
                                           static_cast<u16>(line.fields[3])};

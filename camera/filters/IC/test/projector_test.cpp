@@ -6,6 +6,7 @@
 #include "camera/common/services/CMotionService.h"
 #include "camera/filters/IC/projector/CProjectorControl.h"
 #include "camera/records/host/section_of_pulse.h"
+#include "camera/test/meanwhile.h"
 
 #include <map>
 #include <random>
@@ -78,6 +79,18 @@ TEST_F(Programme, SequencesAndScriptsPlayInOrder) {
         table.ScriptEnable(0);
         EXPECT_EQ(play(expected.size()), expected) << text;
     }
+}
+
+TEST_F(Programme, AScriptMayChangeWhileItIsRead) {
+    std::string text;
+    for (int line = 0; line < 100; ++line)
+        text += "# 100 0 0 0 2000\n";
+    const Meanwhile host([&, lines = text.data()](unsigned round) {
+        for (int line = 0; line < 100; ++line)
+            static_cast<volatile char&>(lines[17 * line]) = round % 2 != 0 ? '1' : '#';
+    });
+    for (int n = 0; n < 3000; ++n)
+        EXPECT_TRUE(table.ScriptLoad(text));
 }
 
 TEST_F(Programme, ANewTableFollowsABridgeAndWhatDoesNotFitChangesNothing) {
