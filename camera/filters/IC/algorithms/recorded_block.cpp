@@ -8,6 +8,7 @@
 #include "camera/records/host/sections.h"
 
 #include <cstring>
+#include <optional>
 #include <string_view>
 
 namespace ic {
@@ -220,28 +221,35 @@ void checkpoints_copy(const HostBlock& recorded, const HostBlock& frame, int deb
         {ae, 5224, 2},
     };
     // clang-format on
-    // A detector's checkpoint is of use only to the version that has made it.
-    const auto fits = [&](std::size_t section) {
-        const auto from = recorded.bytes(section), to = frame.bytes(section);
-        const bool versioned = section == faces || section == attention;
-        return !from.empty() && !to.empty() &&
-               (!versioned || std::memcmp(&from[0], &to[0], 2) == 0);
+    struct Sections {
+        std::span<const std::byte> from;
+        std::span<std::byte> to;
     };
-    if (fits(faces))
+    // A detector's checkpoint is of use only to the version that has made it. The host can move
+    // sections at any time, so who has found a pair uses that.
+    const auto pair_of = [&](std::size_t section) -> std::optional<Sections> {
+        const Sections it = {recorded.bytes(section), frame.bytes(section)};
+        const bool versioned = section == faces || section == attention;
+        if (it.from.empty() || it.to.empty() ||
+            (versioned && std::memcmp(&it.from[0], &it.to[0], 2) != 0))
+            return std::nullopt;
+        return it;
+    };
+    if (const auto it = pair_of(faces))
         PELLUM_MESSAGE(debugLevel, "FD Replay: Load ts %llu UUID %llu AlgoCheckpoint",
-                       camera::load<unsigned long long>(&recorded.bytes(faces)[9252]),
-                       camera::load<unsigned long long>(&recorded.bytes(faces)[9272]));
-    if (fits(attention)) PELLUM_MESSAGE(debugLevel, "FD Replay: Load AD Checkpoint");
+                       camera::load<unsigned long long>(&it->from[9252]),
+                       camera::load<unsigned long long>(&it->from[9272]));
+    if (pair_of(attention)) PELLUM_MESSAGE(debugLevel, "FD Replay: Load AD Checkpoint");
     for (const auto& [section, at, size] : carried)
-        if (fits(section))
-            std::memcpy(&frame.bytes(section)[at], &recorded.bytes(section)[at], size);
+        if (const auto it = pair_of(section)) std::memcpy(&it->to[at], &it->from[at], size);
 
     constexpr std::size_t flash_word_at = 3064;
     const auto* const lit = recorded.section<sCIspMetaDataSharedInput>();
-    if (lit == nullptr || !fits(ae)) return;
+    const auto exposure = pair_of(ae);
+    if (lit == nullptr || !exposure) return;
     const auto word =
-        lit->strobeActive ? camera::load<std::uint32_t>(&recorded.bytes(ae)[flash_word_at]) : 0;
-    std::memcpy(&frame.bytes(ae)[flash_word_at], &word, sizeof(word));
+        lit->strobeActive ? camera::load<std::uint32_t>(&exposure->from[flash_word_at]) : 0;
+    std::memcpy(&exposure->to[flash_word_at], &word, sizeof(word));
 }
 
 } // namespace ic

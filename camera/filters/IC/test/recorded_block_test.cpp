@@ -2,6 +2,7 @@
 
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
+#include "camera/test/meanwhile.h"
 
 #include <gtest/gtest.h>
 
@@ -84,6 +85,26 @@ TEST(RecordedBlock, OneThatCannotBeLaidOutStaysAsItIs) {
     OldBlock small(30);
     small.bytes.pop_back();
     EXPECT_FALSE(small.lay_out());
+}
+
+TEST(RecordedBlock, CheckpointsAreCarriedWhileTheHostMovesSections) {
+    HostLayout layout;
+    for (const std::size_t section : {28, 35, 40, 44, 54})
+        layout.enable(section, true);
+    std::vector<std::byte> bytes[2];
+    HostBlock blocks[2];
+    for (std::size_t i = 0; i < 2; ++i) {
+        bytes[i].resize(layout.size());
+        blocks[i] = {bytes[i].data(), bytes[i].size()};
+        layout.write_directory(*blocks[i].header());
+    }
+    const Meanwhile host([&](unsigned round) {
+        for (const HostBlock& block : blocks)
+            static_cast<volatile std::uint32_t&>(block.header()->count) =
+                round % 2 != 0 ? CISP_META_DATA_TOT : 0u;
+    });
+    for (int n = 0; n < 100'000; ++n)
+        ic::checkpoints_copy(blocks[0], blocks[1], 0);
 }
 
 } // namespace
