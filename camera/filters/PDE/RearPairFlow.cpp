@@ -129,7 +129,7 @@ void RearPairFlow::SDoFCheckAndUseOutOfBoundMetaData(DepthFrame& in, bool ownMet
         std::memcpy(&header, in.host().header(), offsetof(sCIspMetaDataShared, offsets));
         depth_block.write_directory(header);
         std::ranges::copy(in.host().bytes(CISP_META_DATA_INPUT),
-                          HostBlock(out.outBuf9.get()).bytes(CISP_META_DATA_INPUT).begin());
+                          out.outBuf9.as<std::byte>() + depth_block[CISP_META_DATA_INPUT].offset);
         out.sinkHostMeta = out.outBuf9;
     }
     in.inputRefs[DepthFrame::HOST_METADATA].Release();

@@ -1,6 +1,7 @@
 #include "camera/drivers/PDE/GMS/PairCorrection.h"
 #include "camera/filters/PDE/demo/paired_cards.h"
 #include "camera/filters/PDE/test/depth_pairs.h"
+#include "camera/test/meanwhile.h"
 
 namespace camera::test {
 namespace {
@@ -180,6 +181,26 @@ TEST_F(RearPair, TheHostCanHaveDepthsPartOfItsBlockInABufferOfItsOwn) {
             EXPECT_EQ(block.header()->offsets[44], 1028u);
             EXPECT_EQ(block.header()->offsets[2], 0u);
             EXPECT_EQ(block.section<sCIspMetaDataSharedDepth>()->pair.shiftX, -56);
+        }
+    });
+}
+
+TEST_F(RearPair, TheHostMayWriteIntoThatBufferMeanwhile) {
+    streaming([&] {
+        filter->EnableOutOfBoundDepth(TELE_CAM_CH, true);
+        std::vector<sCIspMetaDataShared*> blocks;
+        {
+            std::vector<HeldBuffer> all;
+            while (auto block = filter->BufferFrom(TELE_CAM_CH, CPDEPROC_POOL_META))
+                blocks.push_back(all.emplace_back(std::move(block)).as<sCIspMetaDataShared>());
+        }
+        const Meanwhile host([&](unsigned) {
+            for (sCIspMetaDataShared* const block : blocks)
+                static_cast<volatile std::uint32_t&>(block->count) = 0;
+        });
+        for (std::uint32_t tag = 1; tag < 1000; ++tag) {
+            pass(wide, tag), pass(tele, tag, [](sMetaData& meta) { meta.masterCamPreview = 1; });
+            EXPECT_THAT(sent(*to_sink), SizeIs(1));
         }
     });
 }
