@@ -71,6 +71,7 @@ void queue_next_page(dma_endpoint& self) {
     segment.address += chunk.size;
     segment.length -= chunk.size;
     cut += chunk.size;
+    buffer->length = std::max(buffer->length, cut); // the host may have made a segment longer
     self.pages.queued.push(&page);
 }
 

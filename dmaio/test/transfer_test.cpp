@@ -235,6 +235,20 @@ TEST_F(Transfer, NothingMovesDuringAPause) {
     EXPECT_EQ(receive(), done(uart_tx, 1, 70000));
 }
 
+// The host may change the list while the buffer is being cut.
+TEST_F(Transfer, ABufferThatGrowsMeanwhileIsStillInProgress) {
+    configure(uart_tx, 64, 16, 64);
+    const std::uint32_t unit = next_unit;
+    queue(uart_tx, 1, std::vector<Segment>(40, {data.address, 10}));
+    EXPECT_TRUE(is_quiet());
+    next_unit = unit;
+    describe(std::vector<Segment>(40, {data.address, 3000}));
+    arch::data_cache_all(arch::CacheOperation::clean_invalidate); // as it may happen at any time
+    drain(uart_shim, 4000);
+    EXPECT_EQ(query(uart_tx), (Message{uart_tx, 9, dma_reply::query_answer, 1, 4000}));
+    EXPECT_EQ(stop(uart_tx), done(uart_tx, 1, 4000));
+}
+
 TEST_F(Transfer, AFurtherBufferEndsThePause) {
     configure(uart_tx, 64, 16, 64);
     queue(uart_tx, 1, {{data.address, 70000}}); // has all pages
