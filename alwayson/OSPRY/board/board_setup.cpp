@@ -24,7 +24,10 @@ class CrashText {
     void add(const char* format, Values... values) {
         if (fits()) OSPRY_string_append(text(), room_ - sizeof kind, format, values...);
     }
-    std::size_t size() const { return fits() ? sizeof kind + std::strlen(text()) + 1 : 0; }
+    /// The host may have written over the text, and its end, meanwhile.
+    std::size_t size() const {
+        return fits() ? sizeof kind + strnlen(text(), room_ - sizeof kind) + 1 : 0;
+    }
 
   private:
     static constexpr std::uint32_t kind = 1;
