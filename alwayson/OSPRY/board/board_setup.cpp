@@ -26,7 +26,7 @@ class CrashText {
     }
     /// The host may have written over the text, and its end, meanwhile.
     std::size_t size() const {
-        return fits() ? sizeof kind + strnlen(text(), room_ - sizeof kind) + 1 : 0;
+        return fits() ? sizeof kind + strnlen(text(), room_ - sizeof kind - 1) + 1 : 0;
     }
 
   private:
