@@ -214,7 +214,8 @@ TEST_F(LeavesNoTrace, AnEarlierSessionBeforeFocusGoesByPhase) {
     judge(phase, {"phase tele: start tele 0, phase tele 0, pass tele 9"});
 }
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) {
-    judge(rest, {"rest wide: start tele 3, series tele 5, end tele 0, start front 0"});
+    judge(rest, {"rest wide: start tele 3, series tele 5, end tele 0, start front 0",
+                 "rest wide: start infrared 45, replay tele 43"});
 }
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) {
     judge(restart, {"restart tele: start front 2"});
