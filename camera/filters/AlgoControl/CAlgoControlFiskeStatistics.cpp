@@ -144,8 +144,8 @@ void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer*
     const _FE_3A_Stats_Fiske& header = stats.sentHeaders[job.info.reqId];
     if (received(buffer) == nullptr || buffer->Size() < header.statBufferSizeTotal) return;
     _FE_3A_Stats_Fiske& record = *new (buffer->DataPointer()) _FE_3A_Stats_Fiske(header);
-    festat::unpack_exposure_windows(record);
-    festat::unpack_focus_windows(record);
+    festat::unpack_exposure_windows(header, record);
+    festat::unpack_focus_windows(header, record);
     buffer->WriteBack();
     if (record.colorHistEnable && stats.pipe.colorHistDestination != nullptr) {
         std::memcpy(std::exchange(stats.pipe.colorHistDestination, nullptr),

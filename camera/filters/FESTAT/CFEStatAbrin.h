@@ -55,7 +55,9 @@ class CFEStatAbrin : public CFEStat {
         eRegisterBankSelection bank = REGISTER_BANK_SELECTION_0;
         HeldBuffer statsBuffer, rawBuffer;
         _FE_3A_Stats_Fiske* record = nullptr; ///< in statsBuffer or the host's block; null: no room
-        int passes = 1;                       ///< of the engine, still to come
+        /// The record's header as it was written. The host may have changed that one since.
+        const _FE_3A_Stats_Fiske* header = nullptr;
+        int passes = 1; ///< of the engine, still to come
 
         sMetaData& Meta() const { return *ref[CIC_BUFFER_METADATA].as<sMetaData>(); }
         HostBlock Host() const { return HostBlock(ref[CIC_BUFFER_HOST_METADATA].get()); }
@@ -188,6 +190,7 @@ class CFEStatAbrin : public CFEStat {
     std::array<FrameDesc, inputQueueDepth> inputQueue_;
     std::size_t inputsWaiting_ = 0;
     FrameDesc frameDescCurr, frameDescNext;
+    std::array<_FE_3A_Stats_Fiske, 2> headers_; ///< theirs
     u32 expected = 0, collected = 0;
     std::atomic<int> passesEnded_ = 0;
     u32 frameCounter_ = 0;

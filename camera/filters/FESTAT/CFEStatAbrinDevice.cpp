@@ -46,17 +46,19 @@ bool CFEStatAbrin::IsDue(Kind kind) const {
 /// With two banks the registers may be the next frame's already: the results come from memory.
 void CFEStatAbrin::WindowsCollect(Kind kind) {
     _FE_3A_Stats_Fiske& record = *frameDescCurr.record;
-    auto* const exposure = record.At<_AEAWB_Stat_Elem>(record.AEAWBWindowOffset());
-    auto* const focus = record.At<_AF_Stat_Elem_Esko>(record.AFWindowOffset());
+    const _FE_3A_Stats_Fiske& header = *frameDescCurr.header;
+    auto* const exposure = record.At<_AEAWB_Stat_Elem>(header.AEAWBWindowOffset());
+    auto* const focus = record.At<_AF_Stat_Elem_Esko>(header.AFWindowOffset());
     if (bankOpMode_ == BANK_OP_MODE_DUAL) {
-        fresh(record, record.PackedWindowOffset(), record.packedWindowBytes);
-        kind == AF ? festat::unpack_focus_windows(record) : festat::unpack_exposure_windows(record);
+        fresh(record, header.PackedWindowOffset(), header.packedWindowBytes);
+        kind == AF ? festat::unpack_focus_windows(header, record)
+                   : festat::unpack_exposure_windows(header, record);
     } else if (kind == AF) {
         for (std::uint16_t id = 0; id < FE_NUM_AF_WINDOWS; ++id)
-            if (record.afWindowSize[id]) hDrv->AFStatsGet(&focus[id], id);
+            if (header.afWindowSize[id]) hDrv->AFStatsGet(&focus[id], id);
     } else {
         for (std::uint16_t id = 0; id < FE_NUM_AWBAE_WINDOWS; ++id)
-            if (record.aeWindowSize[id]) hDrv->AWBAEStatsGet(&exposure[id], id);
+            if (header.aeWindowSize[id]) hDrv->AWBAEStatsGet(&exposure[id], id);
     }
     if (kind == AF)
         WriteBackDataCacheRange(focus, FE_NUM_AF_WINDOWS * sizeof(*focus));
@@ -84,11 +86,12 @@ void CFEStatAbrin::AFStatsProcess() {
 
 void CFEStatAbrin::AWBStatsProcess() {
     collected |= 1u << AWB;
-    const _FE_3A_Stats_Fiske& record = *frameDescCurr.record;
+    const _FE_3A_Stats_Fiske& header = *frameDescCurr.header;
     if (pipe_->colorHistDestination != nullptr)
-        ColorHistCaptureEnd(record.colorHistEnable
-                                ? fresh(record, record.ColorHistOffset(), record.colorHistBytes)
-                                : nullptr);
+        ColorHistCaptureEnd(
+            header.colorHistEnable
+                ? fresh(*frameDescCurr.record, header.ColorHistOffset(), header.colorHistBytes)
+                : nullptr);
     if (outputPipe_[CFESTAT_OUTPUT_AWB] == nullptr || !IsDue(AWB)) return;
     WindowsCollect(AWB);
     TracePoint(KTRACE_EVENT_COLLECTED_AWB);
@@ -144,20 +147,21 @@ void CFEStatAbrin::OutputsDisable() {
 }
 
 void CFEStatAbrin::UpdateLocalHistogram() {
-    const _FE_3A_Stats_Fiske& record = *frameDescCurr.record;
+    const _FE_3A_Stats_Fiske& header = *frameDescCurr.header;
     const std::span section = frameDescCurr.Host().bytes(CISP_META_DATA_LOCAL_HIST);
-    if (section.empty() || !pipe_->localHistToHost || record.localHist.size == 0) return;
+    if (section.empty() || !pipe_->localHistToHost || header.localHist.size == 0) return;
     const std::uint16_t head[] = {
-        record.localHistEnable,
-        record.localHistBins,
-        record.localHistBlockWidth,
-        record.localHistBlockHeight,
-        static_cast<std::uint16_t>(record.localHistSize.width / record.localHistBlockWidth),
-        static_cast<std::uint16_t>(record.localHistSize.height / record.localHistBlockHeight)};
+        header.localHistEnable,
+        header.localHistBins,
+        header.localHistBlockWidth,
+        header.localHistBlockHeight,
+        static_cast<std::uint16_t>(header.localHistSize.width / header.localHistBlockWidth),
+        static_cast<std::uint16_t>(header.localHistSize.height / header.localHistBlockHeight)};
     const std::size_t size =
-        std::min<std::size_t>(record.localHist.size, section.size() - sizeof(head));
+        std::min<std::size_t>(header.localHist.size, section.size() - sizeof(head));
     std::memcpy(section.data(), head, sizeof(head));
-    std::memcpy(section.data() + sizeof(head), fresh(record, record.localHist.offset, size), size);
+    std::memcpy(section.data() + sizeof(head),
+                fresh(*frameDescCurr.record, header.localHist.offset, size), size);
 }
 
 void CFEStatAbrin::ProcessCompleted() {

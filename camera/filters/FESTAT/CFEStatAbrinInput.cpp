@@ -121,7 +121,7 @@ void CFEStatAbrin::FrameBegin() {
     ++frameCounter_;
     lateFrames_ = 0;
     collected = 0;
-    expected = StatInterruptSelect(frame.record);
+    expected = StatInterruptSelect(frame.header);
     for (int kind = 0; kind <= ALL; ++kind)
         pellum::port::clear(signals_[semaFirstKind + kind]);
     passesEnded_ = 0;
@@ -211,7 +211,9 @@ void CFEStatAbrin::DestinationGet(FrameDesc& frame) {
 
 /// Each record has its own copy of the header: the pipe's may be a frame ahead.
 void CFEStatAbrin::OutputPrepare(FrameDesc& frame) {
-    *frame.record = pipe_->Header();
+    _FE_3A_Stats_Fiske& header = headers_[frameDescCurr.header == headers_.data()];
+    frame.header = &header;
+    *frame.record = header = pipe_->Header();
     WriteBackDataCacheRange(frame.record, sizeof(*frame.record));
     if (!frame.statsBuffer) return;
     frame.statsBuffer->WriteBackSet(false);
@@ -222,10 +224,11 @@ void CFEStatAbrin::OutputPrepare(FrameDesc& frame) {
 
 void CFEStatAbrin::OutputsSet(FrameDesc& frame) {
     _FE_3A_Stats_Fiske& record = *frame.record;
+    const _FE_3A_Stats_Fiske& header = *frame.header;
     const auto place = [&](const sStatArea& area) -> void* {
         return area.size != 0 ? record.At<std::byte>(area.offset) : nullptr;
     };
-    void *thumbnail = place(record.thumbnail), *localHist = place(record.localHist);
+    void *thumbnail = place(header.thumbnail), *localHist = place(header.localHist);
 
     const sMetaData& meta = frame.Meta();
     const bool reprocessed = meta.format.path == STREAMING_MODE_REPROCESS;
@@ -242,9 +245,9 @@ void CFEStatAbrin::OutputsSet(FrameDesc& frame) {
         };
         const std::uint16_t code = pOutput->formatCode;
         if (code == thumbnail_code) {
-            redirect(thumbnail, record.thumbnail.size);
+            redirect(thumbnail, header.thumbnail.size);
         } else if (code == local_histogram_code) {
-            redirect(localHist, record.localHist.size);
+            redirect(localHist, header.localHist.size);
         } else if (code < first_pixel_code || code > last_pixel_code) {
             PELLUM_ERROR(debugLevel_, "%s: the host asks for an output %u", NameGet(), code);
         } else if (meta.channel == channel_) {
@@ -253,18 +256,18 @@ void CFEStatAbrin::OutputsSet(FrameDesc& frame) {
     }
     if (pixels != StatsPipe::noPixelOutput) PixelOutputSet(frame, pixels, reprocessed);
 
-    void *const tiles = record.At<std::byte>(record.tiles.offset), *const misc = place(record.misc);
+    void *const tiles = record.At<std::byte>(header.tiles.offset), *const misc = place(header.misc);
     PELLUM_MESSAGE(debugLevel_, "%s: output setup to %p (tile=%p, misc=%p)\n", NameGet(),
                    static_cast<void*>(&record), tiles, misc);
-    hDrv->StatsDMATransfer(misc, tiles, record.packedEnd, record.tiles.size,
-                           record.lrsEnable ? record.lrsHeight : 0,
-                           record.lcsEnable ? record.lcsWidth : 0);
+    hDrv->StatsDMATransfer(misc, tiles, header.packedEnd, header.tiles.size,
+                           header.lrsEnable ? header.lrsHeight : 0,
+                           header.lcsEnable ? header.lcsWidth : 0);
     hDrv->TileMiscStatDMAOutputEnable(true);
-    hDrv->ThumbnailDMATransfer(thumbnail, record.thumbnail.size);
-    hDrv->LocalHistogramDMATransfer(localHist, record.localHist.size);
-    const u32 afTiles = u32{record.afTileColumns} * record.afTileRows;
+    hDrv->ThumbnailDMATransfer(thumbnail, header.thumbnail.size);
+    hDrv->LocalHistogramDMATransfer(localHist, header.localHist.size);
+    const u32 afTiles = u32{header.afTileColumns} * header.afTileRows;
     if (afTiles != 0)
-        hDrv->AFTileDMATransfer(record.At<std::byte>(record.afTileOffset),
+        hDrv->AFTileDMATransfer(record.At<std::byte>(header.afTileOffset),
                                 afTiles * sizeof(_AF_Tile_Stat_Elem));
     hDrv->AFTileDMAOutputEnable(afTiles != 0);
 }

@@ -78,21 +78,21 @@ std::uint32_t place_areas(Header& header, bool withDenseTiles) {
            spare(header.lcsEnable, header.lcsWidth);
 }
 
-void unpack_exposure_windows(Header& record) {
-    std::uint32_t at = record.PackedWindowOffset();
+void unpack_exposure_windows(const Header& header, Header& record) {
+    std::uint32_t at = header.PackedWindowOffset();
     for (std::size_t id = 0; id < FE_NUM_AWBAE_WINDOWS; ++id) {
-        const std::uint32_t bytes = packed_exposure_bytes(record, id);
-        std::memcpy(record.At<std::byte>(record.AEAWBWindowOffset()) +
+        const std::uint32_t bytes = packed_exposure_bytes(header, id);
+        std::memcpy(record.At<std::byte>(header.AEAWBWindowOffset()) +
                         id * sizeof(_AEAWB_Stat_Elem),
                     record.At<std::byte>(at), bytes);
         at += bytes;
     }
 }
 
-void unpack_focus_windows(Header& record) {
-    std::byte* const slots = record.At<std::byte>(record.AFWindowOffset());
+void unpack_focus_windows(const Header& header, Header& record) {
+    std::byte* const slots = record.At<std::byte>(header.AFWindowOffset());
     walk_focus_parts(
-        record, [&](std::size_t id, std::uint32_t slot, std::uint32_t at, std::uint32_t bytes) {
+        header, [&](std::size_t id, std::uint32_t slot, std::uint32_t at, std::uint32_t bytes) {
             std::memcpy(slots + id * sizeof(_AF_Stat_Elem_Esko) + slot, record.At<std::byte>(at),
                         bytes);
         });

@@ -13,8 +13,8 @@ void size_misc_area(_FE_3A_Stats_Fiske& header);
 std::uint32_t place_areas(_FE_3A_Stats_Fiske& header, bool withDenseTiles);
 
 // These take a whole record, and copy its windows' results from where the hardware has packed them
-// into their slots.
-void unpack_exposure_windows(_FE_3A_Stats_Fiske& record);
-void unpack_focus_windows(_FE_3A_Stats_Fiske& record);
+// into their slots. Its own header isn't read: others may write there.
+void unpack_exposure_windows(const _FE_3A_Stats_Fiske& header, _FE_3A_Stats_Fiske& record);
+void unpack_focus_windows(const _FE_3A_Stats_Fiske& header, _FE_3A_Stats_Fiske& record);
 
 } // namespace festat

@@ -2,6 +2,7 @@
 
 #include "camera/bases/post.h"
 #include "camera/filters/FESTAT/test/rig.h"
+#include "camera/test/meanwhile.h"
 
 #include <random>
 
@@ -205,6 +206,29 @@ TEST_F(Statistics, TheRecordGoesIntoTheHostsMetadataWhenThatHasRoom) {
             EXPECT_FALSE(it.buffer);
             EXPECT_NEAR(it.tile(8, 8).green, 64, 1);
         });
+    });
+}
+
+TEST_F(Statistics, TheHostMayWriteIntoThatRecordMeanwhile) {
+    offer.words = {0, 1};
+    with_meter([&](Meter& meter) {
+        for (const eBankOpMode banks : {BANK_OP_MODE_SINGLE, BANK_OP_MODE_DUAL})
+            streaming(
+                meter,
+                [&] {
+                    std::vector<_FE_3A_Stats_Fiske*> records;
+                    for (int i = 0; i < 20; ++i) {
+                        const auto it = meter.Next();
+                        ASSERT_TRUE(it && !it.buffer);
+                        records.push_back(const_cast<_FE_3A_Stats_Fiske*>(it.record));
+                    }
+                    const Meanwhile host([&](unsigned round) {
+                        records[round % records.size()]->misc.offset = 0x7000'0000;
+                    });
+                    for (int i = 0; i < 20; ++i)
+                        EXPECT_TRUE(meter.Next().frame) << i;
+                },
+                banks, STREAMING_MODE_DMA_OTF);
     });
 }
 
