@@ -10,9 +10,12 @@
 namespace BlurM {
 
 /// Says where to measure, from what the caller has written into the record.
-void Prepare(Context* pContext);
+void Prepare(Record* pContext);
 /// Measures there. `inputs` are the planes of the pyramid's levels.
-void Process(Context* pContext, const unsigned char** inputs);
+void Process(Record* pContext, Scratch& scratch, const unsigned char** inputs);
+inline void Process(Context* pContext, const unsigned char** inputs) {
+    Process(pContext, pContext->scratch, inputs);
+}
 
 // --- steps, on arrays whose rows follow each other without a gap; unnamed arguments are unused ---
 

@@ -87,14 +87,14 @@ class CBlurM final : public CFilter {
 
     // --- frame.cpp ---
     void Process();
-    void Fill(BlurM::Context& context) const;
-    bool HasMeasuredLevel(const BlurM::Context& context) const;
-    void ProcessHere(BlurM::Context& context) const;
-    void ProcessRemotely(CRPCClient& client, BlurM::Context& context);
+    void Fill(BlurM::Record& context) const;
+    bool HasMeasuredLevel(const BlurM::Record& context) const;
+    void ProcessHere();
+    void ProcessRemotely(CRPCClient& client);
     static void RemoteDone(_sRPCUserRequestCmd* request, rpc::Status status);
     void Complete();
-    void DumpInputs(const BlurM::Context& context);
-    void DumpContext(const BlurM::Context& context);
+    void DumpInputs(const BlurM::Record& context);
+    void DumpContext();
     void Dump(CRPCClient& client, const void* data, std::size_t size, const char* name);
 
     const sMetaData& MetaData() const;
@@ -108,7 +108,8 @@ class CBlurM final : public CFilter {
     CMsgQueue cmdQueue_, bufQueue_;
     void* hFSM_ = nullptr;
     sBlurMTask task_;
-    void* const contextMem_; ///< null: the host has none to lend, and nothing is measured
+    BlurM::Record record_ = {}; ///< not in the host's memory, where it could change underway
+    void* const contextMem_;    ///< null: the host has none to lend, and nothing is measured
     std::unique_ptr<CBufferPoolStatic> contextPool_, outputPool_;
 
     u32 writeCount_ = 0, logFlags_ = 0, rpcMode_ = LOCAL;

@@ -31,23 +31,22 @@ CRPCClient* CBlurM::RpcClient() {
 // --- the measurement -----------------------------------------------------------------------------
 
 void CBlurM::Process() {
-    BlurM::Context& context = ContextCached();
-    Fill(context);
-    DumpInputs(context);
-    BlurM::Prepare(&context);
-    if (!HasMeasuredLevel(context)) {
+    Fill(record_);
+    DumpInputs(record_);
+    BlurM::Prepare(&record_);
+    if (!HasMeasuredLevel(record_)) {
         PELLUM_ERROR(debugLevel_, "%s: frame %u has no level %u", NameGet(), task_.frame.frameCount,
-                     context.frame.useLvl);
+                     record_.frame.useLvl);
         Post(DONE);
     } else if (CRPCClient* const client = rpcMode_ != LOCAL ? RpcClient() : nullptr) {
-        ProcessRemotely(*client, context);
+        ProcessRemotely(*client);
     } else {
-        ProcessHere(context);
+        ProcessHere();
         Post(DONE);
     }
 }
 
-void CBlurM::Fill(BlurM::Context& context) const {
+void CBlurM::Fill(BlurM::Record& context) const {
     const sMetaData& meta = MetaData();
     context.channel = meta.channel;
     context.frameNumber = task_.frame.frameCount;
@@ -79,7 +78,7 @@ void CBlurM::Fill(BlurM::Context& context) const {
     CLogger::Print("BlurM: CH%d #%08d POS %3d LUX %4d isDEFAULT=%d isFD=%d isTTF=%d\n",
                    context.channel, context.frameNumber, context.lensPosition, context.lux,
                    context.isDEFAULT, context.isFD, context.isTTF);
-    CLogger::Print("BlurM: sizeof(pTask->pContext->buffers)=%lu\n", sizeof(context.scratch));
+    CLogger::Print("BlurM: sizeof(pTask->pContext->buffers)=%lu\n", sizeof(BlurM::Scratch));
     for (std::size_t i = 0; i < BlurM::window_tot; ++i) {
         const int x = context.winX[i], y = context.winY[i], w = context.winW[i],
                   h = context.winH[i];
@@ -89,7 +88,7 @@ void CBlurM::Fill(BlurM::Context& context) const {
 }
 
 /// Pyramids needn't have all levels.
-bool CBlurM::HasMeasuredLevel(const BlurM::Context& context) const {
+bool CBlurM::HasMeasuredLevel(const BlurM::Record& context) const {
     const std::size_t used = context.frame.useLvl;
     const BlurM::Input& input = context.inputs[used];
     return task_.bufPyramidY->DataPointer(used) != nullptr && input.stride >= input.width &&
@@ -97,18 +96,20 @@ bool CBlurM::HasMeasuredLevel(const BlurM::Context& context) const {
 }
 
 /// The pyramid comes from the ISP, behind the cache's back.
-void CBlurM::ProcessHere(BlurM::Context& context) const {
+void CBlurM::ProcessHere() {
     const unsigned char* inputs[BLURM_LEVELS];
     for (std::size_t level = 0; level < BLURM_LEVELS; ++level)
         inputs[level] = static_cast<const unsigned char*>(
             pellum::cached(task_.bufPyramidY->DataPointer(level)));
-    const BlurM::Input& input = context.inputs[context.frame.useLvl];
-    InvalidateDataCacheRange(inputs[context.frame.useLvl],
-                             std::size_t{input.stride} * input.height);
-    BlurM::Process(&context, inputs);
+    const std::size_t used = record_.frame.useLvl;
+    const BlurM::Input& input = record_.inputs[used];
+    InvalidateDataCacheRange(inputs[used], std::size_t{input.stride} * input.height);
+    BlurM::Process(&record_, ContextCached().scratch, inputs);
 }
 
-void CBlurM::ProcessRemotely(CRPCClient& client, BlurM::Context& context) {
+void CBlurM::ProcessRemotely(CRPCClient& client) {
+    BlurM::Context& context = ContextCached();
+    static_cast<BlurM::Record&>(context) = record_;
     const auto address = pellum::board.address_of;
     WriteBackDataCacheRange(&context, BlurM::Context::size);
     task_.remote = true;
@@ -117,12 +118,12 @@ void CBlurM::ProcessRemotely(CRPCClient& client, BlurM::Context& context) {
     request.buf[request.nbrOfBuf++] = {address(&context), BlurM::Context::size, 0};
     for (std::size_t level = 0; level < BLURM_LEVELS; ++level)
         request.buf[request.nbrOfBuf++] = {address(task_.bufPyramidY->DataPointer(level)),
-                                           context.inputs[level].size, 1};
+                                           record_.inputs[level].size, 1};
     if (rpcMode_ == REMOTE_CALLING_BACK) {
         request.useCallback = 1;
         request.pCb = RemoteDone;
         request.context[0] = reinterpret_cast<std::uintptr_t>(this);
-        request.context[1] = context.frameNumber;
+        request.context[1] = record_.frameNumber;
         client.SendUserRequest(&request);
     } else {
         request.sem = rpcSemaWait_;
@@ -141,20 +142,21 @@ void CBlurM::RemoteDone(_sRPCUserRequestCmd* request, rpc::Status status) {
 
 /// What has been measured goes to the focus filter.
 void CBlurM::Complete() {
-    BlurM::Context& context = ContextCached();
     if (task_.remote) {
-        constexpr std::size_t head = offsetof(BlurM::Context, channel);
+        constexpr std::size_t head = offsetof(BlurM::Record, channel);
+        BlurM::Context& context = ContextCached();
         InvalidateDataCacheRange(&context, head);
         InvalidateDataCacheRange(context.tiles, sizeof(sBlurMOutput));
+        record_ = context;
     }
-    DumpContext(context);
+    DumpContext();
     CPipe* const pipe = outputPipe_[BLURM_OUTPUT_PIN_CAF];
-    const bool measured = task_.remoteStatus == EXE_STATUS_OK && context.status == BlurM::measured;
+    const bool measured = task_.remoteStatus == EXE_STATUS_OK && record_.status == BlurM::measured;
     if (!measured || !task_.bufOutput || pipe == nullptr) return;
     auto* const pOutput = task_.bufOutput.as<sBlurMOutput>();
     PELLUM_CHECK(ASSERT, pOutput != nullptr);
-    std::ranges::copy(context.tiles, pOutput->tiles);
-    std::memcpy(&pOutput->frame, context.measuredFrame, sizeof(pOutput->frame));
+    std::ranges::copy(record_.tiles, pOutput->tiles);
+    std::memcpy(&pOutput->frame, record_.measuredFrame, sizeof(pOutput->frame));
     task_.bufOutput->PayloadSet(sizeof(*pOutput));
     task_.bufOutput->WriteBack();
     const bool posted = camera::post_buffers(pipe, deliveredMessages_, {task_.bufOutput.get()});
@@ -169,7 +171,7 @@ void CBlurM::Dump(CRPCClient& client, const void* data, std::size_t size, const 
                    size, rpc::name_of(rpc::Status(status)));
 }
 
-void CBlurM::DumpInputs(const BlurM::Context& context) {
+void CBlurM::DumpInputs(const BlurM::Record& context) {
     if (writeCount_ == 0) return;
     const sMetaData& meta = MetaData();
     CRPCClient* const client = RpcClient();
@@ -192,8 +194,10 @@ void CBlurM::DumpInputs(const BlurM::Context& context) {
     }
 }
 
-void CBlurM::DumpContext(const BlurM::Context& context) {
+void CBlurM::DumpContext() {
     if (writeCount_ == 0) return;
+    BlurM::Context& context = ContextCached();
+    static_cast<BlurM::Record&>(context) = record_;
     CRPCClient* const client = RpcClient();
     if (client == nullptr) {
         CLogger::Print("BlurM: CH%d #%08d failed to write context (RPC client not available)\n",

@@ -71,7 +71,7 @@ void set_middle(sBlurMLevel& level, const Input& input) {
 }
 
 /// From the first window's beginning to the last one's end.
-void set_windows(sBlurMLevel& level, std::size_t object, const Context& context, const Input& input,
+void set_windows(sBlurMLevel& level, std::size_t object, const Record& context, const Input& input,
                  std::size_t last) {
     const auto part = [](std::uint32_t size, std::uint32_t thousandths) {
         return size * thousandths / 1000;
@@ -93,8 +93,7 @@ bool is_measurable(const sBlurMLevel& level, std::size_t object, const Input& in
 }
 
 /// False: there is no such object in this level.
-bool set_region(sBlurMLevel& level, std::size_t object, const Context& context,
-                const Input& input) {
+bool set_region(sBlurMLevel& level, std::size_t object, const Record& context, const Input& input) {
     constexpr double largest_face = 65'536;
     if (object == BLURM_DEFAULT)
         set_middle(level, input);
@@ -129,9 +128,9 @@ struct Law {
 constexpr Law laws[] = {{5.3261962f, 1.052176f, 6, 0.4f, 0.5f, 4, 4},
                         {-1.9355838f, 0.95736754f, 31, 0.15f, 0.2f, 1, 0.4f}};
 
-const Law& law_of(const Context& context) { return laws[context.channel == TELE_CAM_CH]; }
+const Law& law_of(const Record& context) { return laws[context.channel == TELE_CAM_CH]; }
 
-float threshold(const Context& context, const sBlurMLevel& level, std::size_t object) {
+float threshold(const Record& context, const sBlurMLevel& level, std::size_t object) {
     constexpr float most = 30;
     float blurTh = context.frame.luxIntercept + context.frame.luxSlope * context.lux;
     const double all = level.width[BLURM_DEFAULT] * level.height[BLURM_DEFAULT];
@@ -147,7 +146,7 @@ float threshold(const Context& context, const sBlurMLevel& level, std::size_t ob
     return blurTh < law.least ? law.otherwise : blurTh;
 }
 
-void print_object(const Context& context, std::size_t n, std::size_t k) {
+void print_object(const Record& context, std::size_t n, std::size_t k) {
     const sBlurMLevel& level = context.frame.levels[n];
     const Input& input = context.inputs[n];
     CLogger::Print("BlurM: CH%d #%08d PyrLvl[%zu]UseLvl[%d]:%dx%d "
@@ -168,7 +167,7 @@ void print_object(const Context& context, std::size_t n, std::size_t k) {
     CLogger::Print("BlurM: ];\n");
 }
 
-void prepare_level(Context& context, std::size_t n) {
+void prepare_level(Record& context, std::size_t n) {
     sBlurMLevel& level = context.frame.levels[n];
     const Input& input = context.inputs[n];
     std::ranges::copy(tiles_across, level.maxTilesX);
@@ -191,7 +190,7 @@ void prepare_level(Context& context, std::size_t n) {
 }
 
 /// The coarsest level that still shows enough.
-std::uint8_t choose_level(const Context& context) {
+std::uint8_t choose_level(const Record& context) {
     constexpr float usual = 562'900, enough = 0.3f;
     const auto shows_enough = [&](std::size_t n) {
         return float(context.inputs[n].width * context.inputs[n].height) / usual >= enough;
@@ -227,9 +226,9 @@ void createROI(double levelWidth, double levelHeight, double x0, double y0, doub
     print_super_size("Height", *tileHeight, *tileNumY, tileStartY);
 }
 
-void Prepare(Context* pContext) {
+void Prepare(Record* pContext) {
     PELLUM_CHECK(ASSERT, pContext != 0);
-    Context& context = *pContext;
+    Record& context = *pContext;
     sBlurMFrame& frame = context.frame;
     frame.channel = context.channel;
     frame.frameNumber = context.frameNumber;

@@ -120,10 +120,11 @@ void Tile::Measure(float blurTh, std::size_t object, sBlurMTileScores& scores) {
                &scores.blurExtent[object], log_);
 }
 
-void measure_object(Context& context, std::size_t object, const unsigned char* plane) {
+void measure_object(Record& context, Scratch& scratch, std::size_t object,
+                    const unsigned char* plane) {
     const sBlurMLevel& level = context.frame.levels[context.frame.useLvl];
     const std::size_t stride = context.inputs[context.frame.useLvl].stride;
-    Tile tile(context.scratch, static_cast<int>(level.tileWidth[object]),
+    Tile tile(scratch, static_cast<int>(level.tileWidth[object]),
               static_cast<int>(level.tileHeight[object]), context.logFlags);
     std::size_t t = 0;
     for (int j = 0; j < level.tileNumY[object]; ++j)
@@ -137,7 +138,7 @@ void measure_object(Context& context, std::size_t object, const unsigned char* p
         }
 }
 
-void print_inputs(const Context& context, const unsigned char** inputs) {
+void print_inputs(const Record& context, const unsigned char** inputs) {
     CLogger::Print("BlurM: #%08d (%4d x %4d) inputCount = %d\n", context.frameNumber,
                    context.frameWidth, context.frameHeight, context.inputCount);
     for (std::size_t i = 0; i < std::size(context.inputs); ++i) {
@@ -149,7 +150,7 @@ void print_inputs(const Context& context, const unsigned char** inputs) {
     }
 }
 
-void print_scores(const Context& context, std::size_t object) {
+void print_scores(const Record& context, std::size_t object) {
     constexpr struct {
         const char* name;
         float (sBlurMTileScores::*scores)[BLURM_OBJECTS];
@@ -168,9 +169,9 @@ void print_scores(const Context& context, std::size_t object) {
 
 } // namespace
 
-void Process(Context* pContext, const unsigned char** inputs) {
+void Process(Record* pContext, Scratch& scratch, const unsigned char** inputs) {
     PELLUM_CHECK(ASSERT, pContext != 0);
-    Context& context = *pContext;
+    Record& context = *pContext;
     const bool verbose = (context.logFlags & 1) != 0;
     if (context.version != context_version) {
         context.status = wrong_version;
@@ -187,7 +188,7 @@ void Process(Context* pContext, const unsigned char** inputs) {
     PELLUM_CHECK(ASSERT, used < BLURM_LEVELS);
     const std::uint32_t* const enable = context.frame.levels[used].enable;
     for (std::size_t k = 0; k < BLURM_OBJECTS; ++k)
-        if (enable[k] != 0) measure_object(context, k, inputs[used]);
+        if (enable[k] != 0) measure_object(context, scratch, k, inputs[used]);
     for (std::size_t k = 0; k < BLURM_OBJECTS; ++k)
         if (verbose && enable[k] != 0) print_scores(context, k);
     context.status = measured;

@@ -47,10 +47,9 @@ inline constexpr std::uint32_t context_version = 1;
 
 enum Status : std::int32_t { not_measured = -1, measured = 0, wrong_version = 1 };
 
-struct Context {
-    static constexpr std::size_t size = 591'796; ///< without the padding of its end
-
-    std::uint32_t version, unused;
+/// The initialiser lets Context begin its planes in the padding of this one's end.
+struct Record {
+    std::uint32_t version = 0, unused;
     Status status;
     // What the frame's record says. The windows are in thousandths of the frame.
     std::uint16_t channel;
@@ -68,12 +67,20 @@ struct Context {
 
     sBlurMTileScores tiles[BLURM_TILES];
     std::byte measuredFrame[sizeof(sBlurMFrame)]; ///< a copy of `frame`
+};
+static_assert(offsetof(Record, winX) == 26 && offsetof(Record, isDEFAULT) == 154);
+static_assert(offsetof(Record, frame) == 160 && offsetof(Record, logFlags) == 4608);
+static_assert(offsetof(Record, inputs) == 4616 && offsetof(Record, frameWidth) == 4676);
+static_assert(offsetof(Record, tiles) == 4684 && offsetof(Record, measuredFrame) == 5708);
+
+struct Context : Record {
+    static constexpr std::size_t size = 591'796; ///< without the padding of its end
+
     Scratch scratch;
 };
-static_assert(offsetof(Context, winX) == 26 && offsetof(Context, isDEFAULT) == 154);
-static_assert(offsetof(Context, frame) == 160 && offsetof(Context, logFlags) == 4608);
-static_assert(offsetof(Context, inputs) == 4616 && offsetof(Context, frameWidth) == 4676);
-static_assert(offsetof(Context, tiles) == 4684 && offsetof(Context, measuredFrame) == 5708);
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"
 static_assert(offsetof(Context, scratch) + sizeof(Scratch) == Context::size);
+#pragma GCC diagnostic pop
 
 } // namespace BlurM

@@ -4,6 +4,7 @@
 #include "camera/filters/Algorithm/BlurM/BlurM.h"
 #include "camera/filters/Algorithm/BlurM/CBlurM.h"
 #include "camera/records/metadata.h"
+#include "camera/test/meanwhile.h"
 #include "pellum/link/CSharedMemory.h"
 
 #include <gmock/gmock.h>
@@ -104,11 +105,13 @@ struct BlurFilter : camera::test::Served {
             for (std::size_t i = 0; i < BLURM_LEVELS; ++i)
                 inputs[i] = reinterpret_cast<const unsigned char*>(buffers[i + 1].data());
             EXPECT_EQ(buffers[0].size(), BlurM::Context::size);
-            BlurM::Process(reinterpret_cast<BlurM::Context*>(buffers[0].data()), inputs);
+            lent = reinterpret_cast<BlurM::Context*>(buffers[0].data());
+            BlurM::Process(lent, inputs);
             return EXE_STATUS_OK;
         });
     }
     int calls = 0;
+    BlurM::Context* lent = nullptr; ///< what the firmware works in
     rpc::Status answer = EXE_STATUS_OK;
 };
 
@@ -141,6 +144,27 @@ TEST_F(BlurFilter, MeasuresTheSameHereAndOnTheHost) {
         EXPECT_EQ(it.result(), it.frame);
         EXPECT_EQ(calls, 6) << "the host has withdrawn its help";
         it.expect_all_buffers_back();
+    });
+}
+
+TEST_F(BlurFilter, TheHostMayWriteIntoItsMemoryMeanwhile) {
+    run([&] {
+        const camera::test::Client client;
+        Station it;
+        it.set(ISP_PROPERTY_BLURM_RPC_MODE, 1);
+        it.send();
+        pellum::port::sleep(a_while);
+        EXPECT_EQ(it.result(), it.frame);
+        ASSERT_NE(lent, nullptr);
+        it.set(ISP_PROPERTY_BLURM_RPC_MODE, 0);
+        const camera::test::Meanwhile host([this](unsigned) {
+            for (sBlurMLevel& level : lent->frame.levels)
+                level.starts[0].tileStartY[0] = level.tileWidth[0] = 1e9;
+        });
+        for (int i = 0; i < 20; ++i) {
+            it.send();
+            EXPECT_EQ(it.result(), it.frame);
+        }
     });
 }
 
