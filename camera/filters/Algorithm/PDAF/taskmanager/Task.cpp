@@ -9,6 +9,7 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 
 namespace PDAF::PixelEngine {
 namespace {
@@ -147,8 +148,10 @@ void Task::releaseBuffers() {
 
 Update& Task::getUpdate() const {
     PELLUM_CHECK_TEXT(PRE, "this->_bufUpdate != nullptr", bufUpdate_ != nullptr);
-    return *reinterpret_cast<Update*>(cached(*bufUpdate_));
+    return *pPool_->update_;
 }
+
+Context& Task::lent() const { return reinterpret_cast<Update*>(cached(*bufUpdate_))->context; }
 
 bool Task::process(std::uint32_t mode, CBuffer* const* buffers) {
     PELLUM_CHECK_TEXT(ASSERT, "false", mode < std::size(modes));
@@ -200,7 +203,10 @@ void Task::run_here(std::span<CBuffer* const> planes) {
 void Task::run_on_host(CRPCClient& rpc, std::uint32_t procedure, std::span<CBuffer* const> planes,
                        bool waits) {
     const auto address = pellum::board.address_of;
-    const Context& context = getUpdate().context;
+    const Update& update = getUpdate();
+    std::memcpy(head_, &update, sizeof(head_));
+    Context& context = lent();
+    context = update.context;
     WriteBackDataCacheRange(&context, sizeof(context));
 
     _sRPCUserRequestCmd request = {};
@@ -222,9 +228,19 @@ void Task::run_on_host(CRPCClient& rpc, std::uint32_t procedure, std::span<CBuff
     const int rc = rpc.SendUserRequest(&request);
     PELLUM_CHECK(ASSERT, rc == 0);
     if (!waits) return;
-    InvalidateDataCacheRange(&context.output, sizeof(context.output));
+    take_back();
     releaseBuffers();
     setState(State::DONE);
+}
+
+/// From now on the host can't change it any more.
+void Task::take_back() {
+    const Context& context = lent();
+    InvalidateDataCacheRange(&context.output, sizeof(context.output));
+    Update& update = getUpdate();
+    std::memcpy(static_cast<void*>(&update), head_, sizeof(head_));
+    std::memcpy(static_cast<void*>(&update.context), &context, offsetof(Context, tileStats));
+    update.context.output = context.output;
 }
 
 void Task::remoteDone(_sRPCUserRequestCmd* request, rpc::Status status) {
@@ -245,8 +261,7 @@ Task::Signal Task::handleSignal(SEMA signal) {
         abort();
         return Signal::ABORTED;
     }
-    const Output& output = getUpdate().context.output;
-    InvalidateDataCacheRange(&output, sizeof(output));
+    take_back();
     return Signal::DONE;
 }
 

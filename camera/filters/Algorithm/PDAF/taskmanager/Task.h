@@ -22,7 +22,7 @@ class Task {
 
     ~Task();
 
-    /// Its buffers as the data cache has them.
+    /// Before process(), and when it is DONE. All tasks share the place.
     Update& getUpdate() const;
     /// Answers whether it is DONE. If not, its signal will say so. The buffers are the planes that
     /// the input mode has; the task holds them as long as it needs them.
@@ -51,7 +51,10 @@ class Task {
     void run_here(std::span<CBuffer* const> planes);
     void run_on_host(CRPCClient& rpc, std::uint32_t procedure, std::span<CBuffer* const> planes,
                      bool waits);
+    void take_back();
     static void remoteDone(_sRPCUserRequestCmd* request, rpc::Status status);
+    /// What the host works on, as the data cache has it.
+    Context& lent() const;
     void releaseBuffers();
     bool isHoldingBuffers() const;
     void log_update() const;
@@ -64,6 +67,7 @@ class Task {
     std::uint32_t channel_ = ~0u;
     std::uint64_t frame_ = ~0ull;
     CBuffer* bufUpdate_ = nullptr;
+    std::byte head_[offsetof(Update, context)] = {}; ///< of the update that the host works on
     State state_ = State::DISABLED;
     bool doAbort_ = false; ///< once it is done
     CBuffer* buffers_[planesMax] = {};

@@ -34,8 +34,9 @@ void TaskPool::init(CObject* owner, std::span<const SEMA> signals) {
     if (isSupported()) {
         const std::size_t bytes = CBufferPoolStatic::PoolSizeGet(taskCount_, 1, &size, &alignment);
         updateMem_ = CSharedMemory::Malloc(bytes, arch::tag("PDAF"));
-        // Without the host's memory there is no phase detection; searches still find focus.
-        if (updateMem_ != nullptr) {
+        update_.reset(new (std::nothrow) Update);
+        // Without the memory there is no phase detection; searches still find focus.
+        if (updateMem_ != nullptr && update_ != nullptr) {
             updatePool_ = pellum::create<CBufferPoolStatic>(
                 "this->_updatePool != nullptr", "PDAFUpdatePool", owner, updateMem_, bytes,
                 taskCount_, 1, &size, &alignment);
@@ -58,6 +59,7 @@ void TaskPool::deinit() {
     updatePool_ = nullptr;
     if (updateMem_ != nullptr) CSharedMemory::Free(updateMem_);
     updateMem_ = nullptr;
+    update_.reset();
 }
 
 Task* TaskPool::getTask(std::uint32_t channel, std::uint64_t frame) {

@@ -1,8 +1,11 @@
 #pragma once
-// The pixel engine's tasks, with the memory for their updates, which the host shares.
+// The pixel engine's tasks, with the memory for their updates. The host shares what it works on
+// itself.
 
 #include "camera/filters/Algorithm/PDAF/taskmanager/Task.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
+
+#include <memory>
 
 namespace PDAF::PixelEngine {
 
@@ -45,6 +48,7 @@ class TaskPool {
     CRPCClient* rpc_ = nullptr;
     std::uint64_t rpcCheckTime_ = 0; ///< ms; 0: not yet
     Task tasks_[MAX_TASK_COUNT];
+    std::unique_ptr<Update> update_; ///< of the task that is begun, worked on here, or done
     void* updateMem_ = nullptr;
     CBufferPoolStatic* updatePool_ = nullptr;
 };

@@ -7,6 +7,7 @@
 #include "camera/filters/Algorithm/PDAF/pixelengine/test/Pairs.h"
 #include "camera/filters/Algorithm/PDAF/taskmanager/TaskPool.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "camera/test/meanwhile.h"
 #include "chip/host/camera/phase_engine.h"
 #include "pellum/objects/CRoot.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -121,6 +122,29 @@ TEST_F(Tasks, FindTheSameTilesHereAndOnTheHost) {
          {"LOCAL_B    #00000001 <<< FPC+AFE >>>, SCALAR", "SIGRECV    #00000006 (DONE, status=OK)",
           "[RECT 0480 x 0320 @ (1202, 0802)] [TILES 03 x 02, 0160 x 0160 px]"})
         EXPECT_THAT(log, testing::HasSubstr(line));
+}
+
+TEST_F(Tasks, TheHostMayWriteIntoItsMemoryMeanwhile) {
+    run([&](CRPCClient&) {
+        std::vector<Context*> lent;
+        server.serve(15, [&](chip::RpcServer::Buffers buffers) {
+            lent.push_back(reinterpret_cast<Context*>(buffers.back().data()));
+            return EXE_STATUS_OK;
+        });
+        for (int i = 0; i < 4; ++i) {
+            Task& task = *begin(false);
+            EXPECT_EQ(wait(task), Signal::DONE);
+            finish(task);
+        }
+        const camera::test::Meanwhile host([&](unsigned round) {
+            Context& context = *lent[round % lent.size()];
+            context.geometry.tile.countX = context.geometry.tile.countY = 1000;
+            context.geometry.afe[0].cellEndY = 1 << 30;
+        });
+        pool.protocol = Protocol::LOCAL;
+        for (int i = 0; i < 20; ++i)
+            finish(*begin(true));
+    });
 }
 
 TEST_F(Tasks, ComeBackWhenTheHostFails) {
