@@ -147,9 +147,9 @@ void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer*
     festat::unpack_exposure_windows(header, record);
     festat::unpack_focus_windows(header, record);
     buffer->WriteBack();
-    if (record.colorHistEnable && stats.pipe.colorHistDestination != nullptr) {
+    if (header.colorHistEnable && stats.pipe.colorHistDestination != nullptr) {
         std::memcpy(std::exchange(stats.pipe.colorHistDestination, nullptr),
-                    record.At<u32>(record.ColorHistOffset()), record.colorHistBytes);
+                    record.At<u32>(header.ColorHistOffset()), header.colorHistBytes);
         CmdAcknowledge();
     }
 
