@@ -52,6 +52,27 @@ TEST_F(Replay, ALoopRepeatsItsFilesAtTheRecordedRate) {
     expect_the_sensor_streams();
 }
 
+TEST_F(Replay, TheHostCanChooseAnotherRate) {
+    const auto time_of_four = [&](std::uint32_t rate) {
+        constexpr std::uint32_t replay_rate = 0x573;
+        chip::Coprocessor& core = camera.host().coprocessor();
+        EXPECT_TRUE(
+            camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {.property = replay_rate, .value = rate}));
+        EXPECT_TRUE(cinema.play("film", 3, true) && cinema.wait_for(1));
+        const std::uint64_t begin = core.now();
+        EXPECT_TRUE(cinema.wait_for(5));
+        const std::uint64_t milliseconds = (core.now() - begin) / 24'000;
+        EXPECT_TRUE(cinema.stop());
+        return milliseconds;
+    };
+    for (const char* const name : {"film-0.meta", "film-1.meta", "film-2.meta"})
+        block(name).section<sCIspMetaDataSharedInput>()->frameRate = 5 * 256;
+    const std::uint64_t recorded = time_of_four(0);
+    EXPECT_GT(recorded, 4 * 150);
+    EXPECT_NEAR(time_of_four(30), 4 * 33, 60);
+    EXPECT_GT(time_of_four(2), 4 * 500 - 60);
+}
+
 TEST_F(Replay, AFilmEndsAndTheNextOrderIsAnsweredWhenItHasRun) {
     ASSERT_TRUE(cinema.play("film", 2, false) && cinema.wait_for(2));
     let_pass(100);

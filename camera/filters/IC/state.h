@@ -284,7 +284,8 @@ struct Replay {
     bool singleRaw = false; ///< one file of pixels serves all frames
     bool noCopy = false;    ///< only the interface writes the frame, in the channel's format
     u32 recoveryMask = 0;   ///< the channel's, for afterwards
-    u32 optionWord = 0;
+    /// The host's choice, in frames a second; 0: as it was recorded.
+    u32 fixedFrameRate = 0;
     u32 inputSource = noSource; ///< of frames that are processed anew, if the host chooses it
 
     HostBlock Block() const {

@@ -125,7 +125,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         WORD(0x0503, replay.inputSource),
         ACTION(0x053E, ic.CmdReplay("/BioCap", 10, false, {}, nullptr, nullptr, nullptr)),
         WORD(0x053F, replay.singleRaw),
-        WORD(0x0573, replay.optionWord),
+        WORD(0x0573, replay.fixedFrameRate),
     };
     // clang-format on
     if (camera::find_property(properties, id) == nullptr)

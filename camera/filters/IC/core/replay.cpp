@@ -276,8 +276,8 @@ void CImageCaptureAbrin::ReplayFrameRawInputSetup() {
     if (++replay.frameIndex == replay.numFrames && replay.loop) replay.frameIndex = 0;
 }
 
-/// The frame is fed in after the recorded blanking. A timer waits for that: other cameras' frames
-/// need the filter's task meanwhile.
+/// The frame is fed in after the recorded blanking, or as the host has chosen. A timer waits for
+/// that: other cameras' frames need the filter's task meanwhile.
 bool CImageCaptureAbrin::ReplayFrameTrigger() {
     if (!std::exchange(replay.ready, false)) {
         ReplayFrameSkip();
@@ -287,8 +287,9 @@ bool CImageCaptureAbrin::ReplayFrameTrigger() {
     const auto blanking = arch::saturate<u32>(
         hSensor->MicrosecondPerHLineGet() *
         static_cast<float>(frameLength - std::min<u32>(frameLength, config.sensorHeight)));
-    constexpr u32 longest = 1000; // the recorded rate is the host's word
-    const u32 gap = std::min(blanking / 1000, longest);
+    constexpr u32 longest = 1000; // the rate is the host's word
+    const u32 rate = replay.fixedFrameRate;
+    const u32 gap = std::min(rate != 0 ? 1000 / rate : blanking / 1000, longest);
     PELLUM_MESSAGE(debugLevel_, "%s: ReplayFrameTrigger with vblank %d us @%f ", NameGet(),
                    blanking, ic::seconds(IspTimeCodeGet()));
     ic::checkpoints_copy(replay.Block(), HostBlock(pHostMetaDataBuf.get()), debugLevel_);
