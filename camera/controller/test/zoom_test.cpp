@@ -136,6 +136,23 @@ TEST_F(Zooming, ARestLeavesThePreviewAsItWasChosen) {
     }
 }
 
+TEST_F(Zooming, AnOutputThatIsOnlySwitchedOnAgainIsThePreviewAgain) {
+    const auto window_of_stream = [&] {
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_START>(wide));
+        const auto window = focus_window();
+        EXPECT_TRUE(camera.stop_channel(wide));
+        return window;
+    };
+    ASSERT_TRUE(stream.stop() &&
+                camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = 0}) &&
+                stream.set_output(stream.second, width, height) &&
+                camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
+    const auto before = window_of_stream();
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_SCALER_1, .enable = 1}));
+    EXPECT_EQ(window_of_stream(), before);
+}
+
 TEST_F(Zooming, AnOutputThatAnotherFormatEndsIsNoPreview) {
     constexpr sCIspCmdChOutputConfigSet planes = {
         .width = 4224, .height = 3024, .stride = {4224, 4224}};
