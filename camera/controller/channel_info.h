@@ -177,6 +177,7 @@ struct sDSCChannelOutputs {
 /// all of this, too.
 struct sDSCChannelSent : sDSCChannelOutputs {
     bool bStatWindowsSet = false;
+    bool bandsChosen = false; ///< noise reduction has been set by the host, or for video HDR
     std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID;
 };
 

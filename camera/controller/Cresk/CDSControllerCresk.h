@@ -116,6 +116,7 @@ class CDSControllerCresk : public CDSControllerBase {
 
     // --- pipeline.cpp ---
     int BlackLevelSet(Channel& chDescr, std::uint16_t level);
+    int VideoHdrBandsStart(Channel& chDescr);
     int TemporalFilterStart(std::size_t ch, std::size_t width, std::size_t height, bool sharedPool);
     bool TemporalFilterHolds(const Channel& chDescr, sRectSize size) const;
     int TemporalFilterStop(std::size_t ch, std::size_t width, std::size_t height);

@@ -162,7 +162,9 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     const bool resumes = chDescr.standby;
     const sDSCChannelOutputs outputs = chDescr;
     const std::size_t depth = hTimeMachine->DepthGet(ch);
-    if (PyramidRequest(chDescr) != 0 || (!resumes && ImageCaptureInit(ch) != 0)) {
+    const bool hdrLacksBands = chDescr.bStatsShared && !chDescr.bandsChosen;
+    if (PyramidRequest(chDescr) != 0 || (!resumes && ImageCaptureInit(ch) != 0) ||
+        (hdrLacksBands && VideoHdrBandsStart(chDescr) != 0)) {
         if (!resumes) hFlow->ChannelBuffersReturn(ch);
         return Refuse(chDescr, "there is no memory for its buffers");
     }

@@ -189,6 +189,21 @@ int CDSControllerCresk::StaticDPCSetup(Channel& chDescr) {
     return 0;
 }
 
+// --- noise in bands ------------------------------------------------------------------------------
+
+/// The two exposures of video HDR are merged into a picture that needs all bands filtered.
+int CDSControllerCresk::VideoHdrBandsStart(Channel& chDescr) {
+    const std::size_t ch = chDescr.id;
+    if (hFlow->RequestMBNRBuffers(ch, chDescr.fesOutputWidth, chDescr.fesOutputHeight) != 0)
+        return -1;
+    int rc = 0;
+    for (const std::uint32_t use : {0, 1})
+        rc |= hAlgoControl->MBNREnable(ch, eCIspNoiseReductionUseCase{use},
+                                       CISP_MBNR_MODE_MULTI_SCALE, true);
+    chDescr.bandsChosen = true;
+    return rc;
+}
+
 // --- the temporal filter -------------------------------------------------------------------------
 
 int CDSControllerCresk::TemporalFilterStart(std::size_t ch, std::size_t width, std::size_t height,

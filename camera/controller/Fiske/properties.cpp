@@ -184,13 +184,14 @@ bool is_no_noise_use_case(Access& it, std::uint32_t useCase) {
 }
 
 int noise_reduction(Access& it) {
-    const Channel& chDescr = it.channel;
+    Channel& chDescr = it.channel;
     const eCIspMBNRMode mode{it.bits(0, 4)};
     if (is_no_noise_use_case(it, it.bits(8, 4))) return -1;
     if (mode == CISP_MBNR_MODE_MULTI_SCALE &&
         it.controller.hFlow->RequestMBNRBuffers(chDescr.id, chDescr.fesOutputWidth,
                                                 chDescr.fesOutputHeight) != 0)
         return it.Refuse("no buffers for the noise reduction");
+    chDescr.bandsChosen = true;
     return it.controller.hAlgoControl->MBNREnable(
         chDescr.id, eCIspNoiseReductionUseCase{it.bits(8, 4)}, mode, it.bits(4, 1) != 0);
 }

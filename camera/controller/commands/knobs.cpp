@@ -117,6 +117,7 @@ int bands_enable(CreskCall& call, const sCIspCmdChMBNREnable& it) {
                  static_cast<long>(call.channel.id), it.mbnrMode, it.useCase, it.enChrom);
     if (it.useCase >= CISP_NOISE_REDUCTION_USE_CASE_TOT) return call.Refuse("no such use case");
     if (it.mbnrMode == CISP_MBNR_MODE_MULTI_SCALE && band_buffers_request(call) != 0) return -1;
+    call.channel.bandsChosen = true;
     return call.controller.hAlgoControl->MBNREnable(call.channel.id, it.useCase, it.mbnrMode,
                                                     it.enChrom != 0);
 }
@@ -138,17 +139,10 @@ int bands_get(CreskCall& call, wire::Answer<sCIspMBNRConfigs>& answer) {
     return rc;
 }
 
-/// The two exposures of video HDR are merged into a picture that needs all bands filtered.
 int video_hdr_enable(CreskCall& call, const wire::Value<wire::u8>& on) {
-    int rc = 0;
-    if (on.value != 0) {
-        if (band_buffers_request(call) != 0) return -1;
-        for (const std::uint32_t use : {0, 1})
-            rc |= call.controller.hAlgoControl->MBNREnable(
-                call.channel.id, eCIspNoiseReductionUseCase{use}, CISP_MBNR_MODE_MULTI_SCALE, true);
-    }
+    if (on.value != 0 && call.controller.VideoHdrBandsStart(call.channel) != 0) return -1;
     call.channel.bStatsShared = on.value != 0;
-    return rc | call.channel.hIC->VHDREnable(call.channel.id, on.value != 0);
+    return call.channel.hIC->VHDREnable(call.channel.id, on.value != 0);
 }
 
 // --- a set of knobs for each frame of a bracket --------------------------------------------------

@@ -261,4 +261,18 @@ TEST_F(Tuning, TheTemporalFilterFitsTheFramesOfEachStream) {
     }
 }
 
+TEST_F(Tuning, VideoHdrHasItsNoiseReductionInEachStreamUnlessTheHostChoosesAnother) {
+    const auto mode = [&] { return camera.ask<CISP_CMD_CH_MBNR_CONFIG_GET>(wide)->value[0].mode; };
+    const auto rest = [&] {
+        return stream.stop() && stream.set_output(stream.preview, width, height);
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_VHDR_ENABLE>(wide, {.value = 1}) && stream.start());
+    EXPECT_EQ(mode(), CISP_MBNR_MODE_MULTI_SCALE);
+    ASSERT_TRUE(rest() && stream.start());
+    EXPECT_EQ(mode(), CISP_MBNR_MODE_MULTI_SCALE);
+    ASSERT_TRUE(rest() && camera.ask<CISP_CMD_CH_MBNR_ENABLE>(wide) && stream.start());
+    EXPECT_NE(mode(), CISP_MBNR_MODE_MULTI_SCALE);
+    EXPECT_TRUE(stream.stop());
+}
+
 } // namespace camera::test
