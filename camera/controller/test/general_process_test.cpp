@@ -69,6 +69,14 @@ TEST_F(HostPictures, AreWarpedAndSearchedBesideAStream) {
     EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
 }
 
+TEST_F(HostPictures, LeaveTheNextStreamItsOutputs) {
+    chip::PreviewStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration, 1008, 756));
+    const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
+    ASSERT_TRUE(session && jobs.stop(*session) && stream.start());
+    EXPECT_TRUE(stream.wait_for_pictures(1) && stream.stop());
+}
+
 TEST_F(HostPictures, SevenStripsMayWaitAndStopGivesAllBack) {
     system.board.isp().set_detail(chip::Detail::none);
     for (int round = 0; round < 2; ++round) {
