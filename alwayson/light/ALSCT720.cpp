@@ -38,6 +38,7 @@ OSPRYResult ALSCT720::setUp(RunLoop* loop) {
     interrupt_.init<&ALSCT720::handleInterrupt>(this);
     loop->addEventSource(&interrupt_);
     retry_.init<&ALSCT720::configureAgain>(this);
+    retry_.stop();
     loop->addEventSource(&retry_);
     bus_->queueRegisterRead(ct720::status, 1 + sizeof(Counts));
     bus_->queueWrite(ct720::clear_interrupt, ct720::both_interrupts);
@@ -212,7 +213,8 @@ OSPRYResult ALSCT720::applyBoost(std::uint8_t level) {
 void ALSCT720::alsWakeUpCallback() {
     ALS_LOG("%s: ALS WAKEUP _powerON = %d, _wakeHintMode = %d", record->name, powered_,
             wake_hint_mode_);
-    if (!calibration_ || calibration_->wake_hint_interval == 0 || wake_hint_mode_ || powered_)
+    const bool is_in_use = powered_ || retry_.enabled;
+    if (!calibration_ || calibration_->wake_hint_interval == 0 || wake_hint_mode_ || is_in_use)
         return;
     wake_hint_mode_ = setALSReportInterval(calibration_->wake_hint_interval * 1000u) == OSPRY_OK;
     updateResidency();

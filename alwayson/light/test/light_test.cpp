@@ -58,6 +58,29 @@ TEST_F(Light, ARefusedAccessIsToldAndTheIntervalCanBeAskedForAgain) {
     }
 }
 
+/// Each access of the change fails once. A hint meanwhile doesn't take the sensor from the host.
+TEST_F(Light, ARefusedGainIsTriedAgainWithTheHostsInterval) {
+    calibrate();
+    unsigned interruptions = 0;
+    for (std::size_t answers = 0; answers < 10; ++answers) {
+        SCOPED_TRACE(answers);
+        hub.set("als", property::interval, 0);
+        hub.set("als", property::interval, 500'000);
+        shine(1000, 1'100'000);
+        board.light_sensors[0].answers_left = answers;
+        for (int i = 0; i < 200; ++i) {
+            shine(30'000, 5000);
+            if (board.light_sensors[0].is_measuring()) continue;
+            board.touch->tap(1, 1);
+            ++interruptions;
+        }
+        const Report report = shine(30'000, 2'000'000).back();
+        EXPECT_EQ(+report.integration_time, 497'620u);
+        EXPECT_EQ(+report.gain_factor, 256);
+    }
+    EXPECT_GE(interruptions, 5u);
+}
+
 TEST_F(Light, TheGainFollowsTheLight) {
     ASSERT_EQ(calibrate(), OSPRY_OK);
     world.light.set(0, 1000);
