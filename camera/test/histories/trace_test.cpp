@@ -91,8 +91,9 @@ struct LeavesNoTrace : StoryJudge {
         if (story.kind == undone && it.camera == infrared &&
             std::ranges::count(bursts, it.act->name) != 0)
             return false;
-        constexpr std::string_view of_all[] = {"nap", "abandon"},
-                                   of_both[] = {"pair", "bind", "together"};
+        // What has been bound holds until the host lets go of it.
+        constexpr std::string_view of_all[] = {"nap", "abandon", "bind"},
+                                   of_both[] = {"pair", "together"};
         if (story.kind == successor &&
             (it.camera == infrared || std::ranges::count(of_all, it.act->name) != 0 ||
              (it.camera == front && std::ranges::count(of_both, it.act->name) != 0)))
