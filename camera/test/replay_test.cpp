@@ -69,6 +69,8 @@ TEST_F(Replay, TheHostCanChooseAnotherRate) {
         block(name).section<sCIspMetaDataSharedInput>()->frameRate = 5 * 256;
     const std::uint64_t recorded = time_of_four(0);
     EXPECT_GT(recorded, 4 * 150);
+    for (const std::uint32_t bit_of_manual_control : {1u, 1u << 31})
+        EXPECT_NEAR(time_of_four(bit_of_manual_control), recorded, 60);
     EXPECT_NEAR(time_of_four(30), 4 * 33, 60);
     EXPECT_GT(time_of_four(2), 4 * 500 - 60);
 }

@@ -287,9 +287,10 @@ bool CImageCaptureAbrin::ReplayFrameTrigger() {
     const auto blanking = arch::saturate<u32>(
         hSensor->MicrosecondPerHLineGet() *
         static_cast<float>(frameLength - std::min<u32>(frameLength, config.sensorHeight)));
-    constexpr u32 longest = 1000; // the rate is the host's word
+    constexpr u32 longest = 1000; // the recorded rate is the host's word
     const u32 rate = replay.fixedFrameRate;
-    const u32 gap = std::min(rate != 0 ? 1000 / rate : blanking / 1000, longest);
+    const bool isRate = rate > 1 && rate <= 1000; // a manual control sets the top bit and the last
+    const u32 gap = std::min(isRate ? 1000 / rate : blanking / 1000, longest);
     PELLUM_MESSAGE(debugLevel_, "%s: ReplayFrameTrigger with vblank %d us @%f ", NameGet(),
                    blanking, ic::seconds(IspTimeCodeGet()));
     ic::checkpoints_copy(replay.Block(), HostBlock(pHostMetaDataBuf.get()), debugLevel_);
