@@ -76,14 +76,10 @@ Rect GetNextChunk(const FocusTuning::Engine& engine, const Vector2& tileCount, i
 }
 
 void GetValidUpdateSubset(const Update& update, const Vector2& tileCount, Rect& src, Rect& dst) {
-    // The host has had the context in its hands.
     const PixelEngine::Params& params = update.context.params;
-    const auto level = [&](int i) {
-        return static_cast<int>(
-            std::min<std::uint32_t>(params.flow.levels[i], PixelEngine::NTILES));
-    };
-    const int lost =
-        margin(level(0), level(1), params.correlationEnabled != 0 ? params.neighbourhood : 0);
+    const auto& levels = params.flow.levels;
+    const int lost = margin(static_cast<int>(levels[0]), static_cast<int>(levels[1]),
+                            params.correlationEnabled != 0 ? params.neighbourhood : 0);
     const Rect& chunk = update.subsetTileRect;
     src = {{0, 0}, chunk.size};
     for (const auto axis : axes) {

@@ -204,9 +204,12 @@ void Task::run_on_host(CRPCClient& rpc, std::uint32_t procedure, std::span<CBuff
                        bool waits) {
     const auto address = pellum::board.address_of;
     const Update& update = getUpdate();
-    std::memcpy(head_, &update, sizeof(head_));
+    std::memcpy(asked_, &update, sizeof(asked_));
+    // The rest is the engine's scratch, which it clears itself.
     Context& context = lent();
-    context = update.context;
+    std::memcpy(static_cast<void*>(&context), &update.context, offsetof(Context, tileStats));
+    std::memcpy(static_cast<void*>(&context.output), &update.context.output,
+                offsetof(Context, mem) - offsetof(Context, output));
     WriteBackDataCacheRange(&context, sizeof(context));
 
     _sRPCUserRequestCmd request = {};
@@ -233,14 +236,13 @@ void Task::run_on_host(CRPCClient& rpc, std::uint32_t procedure, std::span<CBuff
     setState(State::DONE);
 }
 
-/// From now on the host can't change it any more.
+/// Of what the host has had in its hands only the results count.
 void Task::take_back() {
-    const Context& context = lent();
-    InvalidateDataCacheRange(&context.output, sizeof(context.output));
+    const Output& output = lent().output;
+    InvalidateDataCacheRange(&output, sizeof(output));
     Update& update = getUpdate();
-    std::memcpy(static_cast<void*>(&update), head_, sizeof(head_));
-    std::memcpy(static_cast<void*>(&update.context), &context, offsetof(Context, tileStats));
-    update.context.output = context.output;
+    std::memcpy(static_cast<void*>(&update), asked_, sizeof(asked_));
+    update.context.output = output;
 }
 
 void Task::remoteDone(_sRPCUserRequestCmd* request, rpc::Status status) {

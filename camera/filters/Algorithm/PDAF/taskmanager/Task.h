@@ -67,7 +67,8 @@ class Task {
     std::uint32_t channel_ = ~0u;
     std::uint64_t frame_ = ~0ull;
     CBuffer* bufUpdate_ = nullptr;
-    std::byte head_[offsetof(Update, context)] = {}; ///< of the update that the host works on
+    /// The update without its results, while the host works on them.
+    std::byte asked_[offsetof(Update, context.tileStats)] = {};
     State state_ = State::DISABLED;
     bool doAbort_ = false; ///< once it is done
     CBuffer* buffers_[planesMax] = {};

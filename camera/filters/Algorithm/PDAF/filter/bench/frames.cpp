@@ -4,9 +4,10 @@
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/filters/Algorithm/PDAF/filter/test/Camera.h"
-#include "camera/filters/Algorithm/PDAF/taskmanager/Task.h"
+#include "camera/filters/Algorithm/PDAF/pixelengine/Context.h"
 #include "camera/filters/Algorithm/PDAF/test/Stage.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/memory/cached.h"
 #include "pellum/memory/heap.h"
 #include "pellum/profile.h"
 #include "rtxc/event_log.h"
@@ -32,9 +33,10 @@ struct Host final : CRPCClient {
         return 0;
     }
     void measure(float card) {
-        auto& update = reinterpret_cast<PixelEngine::Task*>(request.context[0])->getUpdate();
-        const float off = card - static_cast<float>(update.frameInfo.focusPosition);
-        std::fill_n(update.context.output.tiles, PixelEngine::NTILES, test::sharp_at(off));
+        auto& context = *static_cast<PixelEngine::Context*>(
+            pellum::cached(pellum::board.pointer_to(request.buf[request.nbrOfBuf - 1].addr)));
+        const float off = card - static_cast<float>(context.lensPosition);
+        std::fill_n(context.output.tiles, PixelEngine::NTILES, test::sharp_at(off));
     }
     _sRPCUserRequestCmd request = {};
 };

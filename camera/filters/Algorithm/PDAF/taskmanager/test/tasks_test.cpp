@@ -129,11 +129,13 @@ TEST_F(Tasks, TheHostMayWriteIntoItsMemoryMeanwhile) {
         std::vector<Context*> lent;
         server.serve(15, [&](chip::RpcServer::Buffers buffers) {
             lent.push_back(reinterpret_cast<Context*>(buffers.back().data()));
+            lent.back()->params.flow.levels[1] = 1 << 30;
             return EXE_STATUS_OK;
         });
         for (int i = 0; i < 4; ++i) {
             Task& task = *begin(false);
             EXPECT_EQ(wait(task), Signal::DONE);
+            EXPECT_EQ(task.getUpdate().context.params.flow.levels[1], 2u);
             finish(task);
         }
         const camera::test::Meanwhile host([&](unsigned round) {
