@@ -14,13 +14,13 @@
 #include "camera/filters/nexo/test/lonely_link.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
+#include "camera/test/meanwhile.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 
 #include <atomic>
 #include <cmath>
 #include <gmock/gmock.h>
 #include <random>
-#include <thread>
 
 namespace camera::test {
 namespace {
@@ -101,13 +101,10 @@ TEST(FaceTracker, OnlyAStateThatHasBeenCheckedIsPutBack) {
     const auto faces_in = [](sCIspKestoDebugTrkExtState& it) {
         return std::atomic_ref(reinterpret_cast<AcTrkV1NodeState*>(it.data)->numTrkObjects);
     };
-    std::atomic<bool> ends = false;
-    std::thread host([&] {
-        for (std::uint32_t faces = 0; !ends; faces = 11 - faces) {
-            faces_in(*file) = faces;
-            for (int n = 0; n < 300; ++n)
-                asm volatile("");
-        }
+    const Meanwhile host([&](unsigned round) {
+        faces_in(*file) = round % 2 * 11;
+        for (int n = 0; n < 300; ++n)
+            asm volatile("");
     });
     std::uint32_t most = 0;
     for (int n = 0; n < 200'000; ++n)
@@ -115,8 +112,6 @@ TEST(FaceTracker, OnlyAStateThatHasBeenCheckedIsPutBack) {
             nodes.TrkSaveExtState(*now);
             most = std::max(most, faces_in(*now).load());
         }
-    ends = true;
-    host.join();
     EXPECT_EQ(most, 0u);
     nodes.StopAttr();
 }
