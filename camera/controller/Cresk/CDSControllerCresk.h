@@ -209,6 +209,7 @@ class CDSControllerCresk : public CDSControllerBase {
 
     // --- life_cycle.cpp ---
     Change StartChangeOf(const Channel& chDescr) const;
+    bool FilmMeetsInfrared(std::size_t ch) const;
     bool PreviewFitsSource(const Channel& chDescr) const;
     int PyramidRequest(const Channel& chDescr);
     void PowerSet(const Channel& chDescr, bool on);

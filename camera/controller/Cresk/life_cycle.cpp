@@ -138,6 +138,13 @@ auto CDSControllerCresk::StartChangeOf(const Channel& chDescr) const -> Change {
     return throughMemory && !chDescr.standby ? Change::start_dma : Change::start;
 }
 
+/// The tele camera's film and infrared frames enter the ISP at one input, which nobody shares out.
+bool CDSControllerCresk::FilmMeetsInfrared(std::size_t ch) const {
+    const Channel &tele = channelInfo[TELE_CAM_CH], &infrared = channelInfo[IR_CAM_CH];
+    return tele.rawReprocessEnable == FrameSource::replay &&
+           ((ch == TELE_CAM_CH && infrared.started) || (ch == IR_CAM_CH && tele.started));
+}
+
 int CDSControllerCresk::ChannelStart(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
     TracePoint(KTRACE_EVENT_CDSControllerCresk_ChannelStart);
@@ -149,6 +156,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID)
         return Refuse(chDescr, "no configuration is selected");
     if (!SensorAvailable(ch) && !replays) return Refuse(chDescr, "there is no sensor");
+    if (FilmMeetsInfrared(ch)) return Refuse(chDescr, "its input of the ISP is in use");
     if (chDescr.bUseSecondaryStatAF && !channelInfo[camera::partner_of(ch)].IsSetUp())
         return Refuse(chDescr, "its focus needs the partner's statistics");
     if (!RawPoolFits(chDescr)) return Refuse(chDescr, "frames don't fit the raw buffers");

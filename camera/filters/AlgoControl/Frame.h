@@ -124,14 +124,13 @@ struct Frame {
     bool replayed() const { return meta.format.path == STREAMING_MODE_REPROCESS; }
     bool infrared() const { return meta.projector.kind == 1; }
     bool monochrome() const { return infrared() || meta.projector.kind == 3; }
-    /// Where it enters the engine: at the first sensor's input, as films are replayed through the
-    /// others while this one works. One from memory may enter further down.
+    /// Where it enters the engine. One from memory may do so further down.
     u32 source() const {
         constexpr u32 first_inner = 32;
         if (from_memory() && meta.statInputIndex >= first_inner &&
             meta.statInputIndex <= DATA_SOURCE_VELMO_AUX_PROC_DMA)
             return meta.statInputIndex;
-        return DATA_SOURCE_VELMO_SENS0_DMA;
+        return DATA_SOURCE_VELMO_SENS0_DMA + (infrared() ? meta.channel : 0);
     }
     bool binned() const { return meta.binW != 0 || meta.binH != 0; }
     /// The first pass of a capture that keeps its raw pixels, which no gain may touch.

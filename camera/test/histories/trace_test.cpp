@@ -216,7 +216,9 @@ TEST_F(LeavesNoTrace, AnEarlierSessionBeforeFocusGoesByPhase) {
 }
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraRests) {
     judge(rest, {"rest wide: start tele 3, series tele 5, end tele 0, start front 0",
-                 "rest wide: start infrared 45, replay tele 43"});
+                 "rest wide: start infrared 45, replay tele 43",
+                 "rest wide: replay tele 0, film tele 0, start tele 0, start infrared 45, "
+                 "pass infrared 9"});
 }
 TEST_F(LeavesNoTrace, WhatOthersDoWhileACameraIsStopped) {
     judge(restart, {"restart tele: start front 2"});

@@ -27,7 +27,7 @@ void FrameSetup::FEStatSetup() {
         // Both pipes leave out the same gain, which the algorithms make up for once.
         meta.ae.intermediateGain = lacking;
         StatsPipeSetup(i);
-        drv.cfgDb.pipeSel[SELECT_STATS + i] = from_memory;
+        drv.cfgDb.pipeSel[SELECT_STATS + i] = from_memory + (frame.infrared() ? u32(d.channel) : 0);
         drv.cfgDb.pipeSel[SELECT_STATS_BACK + i] = behind_decimation + u32(i);
     }
 }

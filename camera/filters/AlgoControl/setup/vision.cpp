@@ -64,7 +64,7 @@ void FrameSetup::VisionRawResize() {
                              scaling->wide);
     const auto [red, green, blue] = prescribed ? std::array<u8, 3>{} : vision.rawResizeLumaCoeff;
     pipe.PreProcessingLumaCoeffSet(red, green, blue);
-    VisionPipeSet(*scaling, output, vision_from_memory,
+    VisionPipeSet(*scaling, output, vision_from_memory + u32(d.channel),
                   CISPVisionResDrv::_eVisionResMode{!prescribed});
     PELLUM_ALGO(level, "HBin %d, sub (%d %d), src (%d %d), out (%d %d) crop (%d %d)", scaling->wide,
                 scaling->factorX, scaling->factorY, scaling->source.width, scaling->source.height,

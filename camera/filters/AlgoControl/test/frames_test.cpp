@@ -629,19 +629,6 @@ TEST_F(AlgoFrames, TheInfraredCamerasRawFramesAreResizedInOneWay) {
     });
 }
 
-TEST_F(AlgoFrames, ARawFrameIsResizedFromWhereItEntersWhicheverCamerasItIs) {
-    with_pipeline([&](Pipeline& pipeline) {
-        for (const std::size_t ch : {0, 1}) {
-            AlgoChannel channel(pipeline, ch);
-            channel.algo.PropertyWrite(ch, 0x1410, 1);
-            channel.Process();
-            const auto& select = channel.Descriptor().drivers->cfgDb.pipeSel;
-            EXPECT_EQ(select[algo::SELECT_VISION],
-                      DATA_SOURCE_VELMO_SENS0_DMA - DATA_SOURCE_VELMO_SENS0);
-        }
-    });
-}
-
 TEST_F(AlgoFrames, ADecimatedSecondOutputSkipsFramesAndComesBack) {
     with_channel([&](AlgoChannel& channel) {
         CPipelineDecimationService::instance->TableSelect(0, 30);
