@@ -151,13 +151,15 @@ int CSerialHx::Acknowledge(std::uint32_t bits) {
 
 int CSerialHx::ISRRxCallback(void* serial) {
     auto& it = *static_cast<CSerialHx*>(serial);
+    // First, so that characters that come meanwhile have an interrupt of their own.
+    it.Acknowledge(receive_flag | timeout_flag);
     const std::size_t size = it.buffer_->size();
     std::size_t count = std::min(it.Received(), (it.read_ + size - it.write_ - 1) % size);
     for (; count > 0; --count) {
         (*it.buffer_)[it.write_] = static_cast<char>(it.Register(receive_data));
         it.write_ = (it.write_ + 1) % size;
     }
-    return it.Acknowledge(receive_flag | timeout_flag);
+    return 1;
 }
 
 int CSerialHx::ISRTxCallback(void* serial) {

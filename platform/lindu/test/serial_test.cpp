@@ -80,4 +80,14 @@ TEST_F(SerialPort, LosesNothingOfMoreThanItsRingHolds) {
     EXPECT_EQ(read, typed);
 }
 
+TEST_F(SerialPort, KeepsWhatComesUntilSomebodyReads) {
+    run(none, receive_source, [&](CSerialHx& serial) {
+        serial.semaphore = CSemaphorePool::Instance()->ObjectAcquire();
+        uart.type(std::string(100, 'x'));
+        port::wait(serial.semaphore, PELLUM_FOR_EVER);
+        char text[200];
+        EXPECT_EQ(serial.Read(text, sizeof(text)), 100u);
+    });
+}
+
 } // namespace
