@@ -93,13 +93,13 @@ void reset(kor_kdebug_ring& ring) {
     ring.read_index = ring.write_index = 0;
 }
 
-/// Memory of the host's takes the place of the firmware's own.
+// Memory of the host's takes the place of the firmware's own, unless it can't be mapped.
+
 void use_host_ring(Device& device, std::uint64_t address) {
     kor_kdebug_ring& ring = *device.ring;
     kor_host_buffer memory;
-    const kor_status status =
-        memory.map(address, ring.slots * sizeof(kor_kdebug_event), kor_mc::shared);
-    KOR_ASSERT("dev_kdebug_mbi", KOR_ST_OK == status);
+    if (memory.map(address, ring.slots * sizeof(kor_kdebug_event), kor_mc::shared) != KOR_ST_OK)
+        return;
     {
         const arch::IrqMask masked;
         ring.events = reinterpret_cast<kor_kdebug_event*>(memory.data);
@@ -110,8 +110,7 @@ void use_host_ring(Device& device, std::uint64_t address) {
 }
 void use_host_filter(Device& device, std::uint64_t address) {
     kor_host_buffer memory;
-    const kor_status status = memory.map(address, kor_kdebug_ring::filter_size, kor_mc::shared);
-    KOR_ASSERT("dev_kdebug_mbi", KOR_ST_OK == status);
+    if (memory.map(address, kor_kdebug_ring::filter_size, kor_mc::shared) != KOR_ST_OK) return;
     {
         const arch::IrqMask masked;
         device.ring->filter = reinterpret_cast<const std::uint8_t*>(memory.data);

@@ -543,10 +543,14 @@ TEST_F(Trace, TheHostMayLendTheRingAndSayMuchAtOnce) {
     EXPECT_EQ(code_of(1), 0x8100000cu) << "nothing is left in the cache, to come later";
 }
 
-TEST_F(Trace, ARingWhoseWordsAreNotAlignedStopsTheFirmware) {
+TEST_F(Trace, MemoryThatCanNotBeMappedIsNotUsed) {
     start_tracing(10);
-    host->send(3, message(1, machine->lend(4096).address + 3));
-    EXPECT_THAT(finish(), HasSubstr("KOR_ST_OK == status"));
+    for (const std::uint64_t address : {machine->lend(4096).address + 3, std::uint64_t{0}})
+        for (const std::uint64_t type : {1, 2})
+            ASSERT_TRUE(host->send(3, message(type, address)));
+    ASSERT_TRUE(host->send(3, message(7)));
+    EXPECT_EQ(host->receive(3), message(6, 1));
+    EXPECT_EQ(host->receive(3), message(4, 10)) << "the trace goes on where it was";
 }
 
 TEST_F(Trace, TheHostSaysWhatItWants) {
