@@ -214,10 +214,9 @@ void start_anew() {
 void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
     const bool own_buffer = KOR_image.diagnostics.own_io_reports;
     if (next == KOR_POWER_ON && _kor_power_state_loses_buffers(previous)) {
-        kor_status status = own_buffer ? KOR_ST_OK : use_host_buffer();
-        KOR_ASSERT("io_reporting", KOR_ST_OK == status);
+        if (!own_buffer && use_host_buffer() != KOR_ST_OK) return; // then there are no reports
         start_anew();
-        if (own_buffer) status = announce(state.buffer.data, state.buffer.size);
+        kor_status status = own_buffer ? announce(state.buffer.data, state.buffer.size) : KOR_ST_OK;
         if (status == KOR_ST_OK) status = send(ToHost::fresh_buffer);
         KOR_ASSERT("io_reporting", KOR_ST_OK == status);
     } else if (!own_buffer && next != previous && _kor_power_state_loses_buffers(next)) {

@@ -389,6 +389,16 @@ TEST_F(Link, ReportsNeedNoListener) {
     EXPECT_EQ(services->io_reports.refresh().size(), 10u);
 }
 
+TEST_F(Link, AHostWithoutMemoryGetsNoReports) {
+    start_demo();
+    host->handle(4, [this](std::uint64_t payload) {
+        if (payload >> 52 == 1) host->post(4, payload); // the request as it came: address 0
+    });
+    ASSERT_TRUE(host->greet());
+    host->post(4, std::uint64_t{1} << 54);
+    EXPECT_TRUE(host->ping(1));
+}
+
 TEST_F(Link, AReportOfOnesOwn) {
     static kor_reporter reporter{1,
                                  kor_reporter::detailed,
