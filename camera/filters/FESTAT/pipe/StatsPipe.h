@@ -197,9 +197,10 @@ class StatsPipe {
     u16 floatingWindow_ = FE_STATS_NO_WINDOW;
     sBTRect floatingRect_ = {};
     struct Bracket {
-        sCFEStatAFWindowsSet wanted = {};
-        sCFEStatAFWindowsSet saved = {}; ///< as the host has set them, bracket or not
-        bool configured = false, applied = false;
+        sCFEStatAFWindowsSet next = {};   ///< for the bracket to come, if `configured`
+        sCFEStatAFWindowsSet wanted = {}; ///< for the one under way, if `applied`
+        sCFEStatAFWindowsSet saved = {};  ///< as the host has set them, bracket or not
+        bool configured = false, underWay = false, applied = false;
         int restoresDue = 0; ///< one for each bank
     } bracket_;
 

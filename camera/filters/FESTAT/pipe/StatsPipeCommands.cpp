@@ -163,8 +163,8 @@ struct StatsPipeCommands {
     }
     static void BracketWindowSet(Pipe& it, int window, const sBTRect& rect) {
         check_focus_window(window);
-        it.bracket_.wanted.window[window] = rect;
-        it.bracket_.wanted.enable[window] = !festat::same(rect, {});
+        it.bracket_.next.window[window] = rect;
+        it.bracket_.next.enable[window] = !festat::same(rect, {});
     }
     static void BracketConfigured(Pipe& it) { it.bracket_.configured = true; }
     static void FPNSSizeSet(Pipe& it, const sBTRect& rect, const sCFEStatFPNSSize&) {

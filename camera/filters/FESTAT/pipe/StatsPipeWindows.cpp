@@ -99,8 +99,8 @@ void StatsPipe::WindowsProcess(const sMetaData& meta, const HostBlock& host) {
     } faceWindow = {hasFace ? face_.window : FE_STATS_NO_WINDOW, sRect16::of(face_.focus)};
     put_in_focus_section(host, host_face_window, faceWindow);
 
-    if (bracket_.configured || bracket_.restoresDue != 0) ConfigAFWindow4BracketCapture(meta);
-    const bool inBracket = bracket_.configured && meta.ae.bracketingCapture;
+    ConfigAFWindow4BracketCapture(meta);
+    const bool inBracket = bracket_.applied;
     if (!inBracket) {
         sBTRect floating = floatingRect_;
         const sBTRect& it = meta.controlROI; // in thousandths
@@ -133,13 +133,17 @@ void StatsPipe::AFWindowsProgram(const sCFEStatAFWindowsSet& windows) {
     }
 }
 
-/// A bracket has windows of its own, from its first frame to its last.
+/// A bracket has windows of its own, from its first frame to its last. The host may send the next
+/// one's meanwhile.
 void StatsPipe::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
-    if (bracket_.configured && meta.ae.bracketingCapture) {
+    const bool wasUnderWay = std::exchange(bracket_.underWay, meta.ae.bracketingCapture != 0);
+    if (bracket_.underWay && !wasUnderWay && std::exchange(bracket_.configured, false)) {
+        bracket_.wanted = std::exchange(bracket_.next, {});
         bracket_.applied = true;
-        return AFWindowsProgram(bracket_.wanted);
+    } else if (!bracket_.underWay && std::exchange(bracket_.applied, false)) {
+        bracket_.restoresDue = 2;
     }
-    if (bracket_.applied) bracket_ = {.saved = bracket_.saved, .restoresDue = 2};
+    if (bracket_.applied) return AFWindowsProgram(bracket_.wanted);
     if (bracket_.restoresDue == 0) return;
     --bracket_.restoresDue;
     AFWindowsProgram(bracket_.saved);

@@ -181,19 +181,20 @@ TEST_F(StatisticsPipe, WhatTheHostPlacesDuringABracketStaysBehindIt) {
             run(festat_command::AFWindowSet, window, sBTRect{x, 400, 400, 400});
             run(festat_command::AFWindowEnable, window, true);
         };
-        const auto bracket_begins = [&] {
-            run(festat_command::AFWindow4BracketCaptureSet, window, sBTRect{1200, 400, 400, 400});
+        const auto ask_for_bracket = [&](std::int32_t x) {
+            run(festat_command::AFWindow4BracketCaptureSet, window, sBTRect{x, 400, 400, 400});
             run(festat_command::AFWindow4BracketCaptureConfigured);
-            return frame(true);
         };
         place(400);
-        EXPECT_EQ(bracket_begins(), 1200);
+        ask_for_bracket(1200);
+        EXPECT_EQ(frame(true), 1200);
         place(2000);
+        ask_for_bracket(1600); // the next one
         EXPECT_EQ(frame(true), 1200);
         for (int bank = 0; bank < 3; ++bank)
             EXPECT_EQ(frame(false), 2000);
 
-        EXPECT_EQ(bracket_begins(), 1200);
+        EXPECT_EQ(frame(true), 1600);
         it.ResetDecimationSetting(); // the stream stops
         EXPECT_EQ(frame(false), 2000);
         EXPECT_EQ(frame(true), 2000) << "that bracket's windows are over";
