@@ -397,7 +397,9 @@ void StatsPipe::AF4FDWindowSet(u16 window, u16 scale) {
 void StatsPipe::AFFloatingWindowSet(u16 windows) {
     floatingWindow_ =
         windows != 0 ? static_cast<u16>(std::countr_zero(windows)) : FE_STATS_NO_WINDOW;
-    if (windows != 0) floatingRect_ = AFWindowRead(floatingWindow_);
+    if (windows == 0) return;
+    AFWindowsProgram(bracket_.saved); // a bracket may have moved it
+    floatingRect_ = AFWindowRead(floatingWindow_);
 }
 
 // --- stages --------------------------------------------------------------------------------------

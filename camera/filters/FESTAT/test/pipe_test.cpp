@@ -191,6 +191,7 @@ TEST_F(StatisticsPipe, WhatTheHostPlacesDuringABracketStaysBehindIt) {
         place(2000);
         ask_for_bracket(1600); // the next one
         EXPECT_EQ(frame(true), 1200);
+        run(festat_command::AFFloatingWindowSet, std::uint16_t{1 << window});
         for (int bank = 0; bank < 3; ++bank)
             EXPECT_EQ(frame(false), 2000);
 
