@@ -161,6 +161,16 @@ TEST_F(WholePair, DepthHoldsNoPreviewWhenTheHostKeepsTheOtherCamerasPictures) {
     EXPECT_TRUE(it.cameras[wide].stream.wait_for_pictures(30));
 }
 
+TEST_F(WholePair, PhotographsComeWhenOnlyTheyHaveDepth) {
+    it.history = 4;
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(ch, {.first = 0, .second = 1}));
+    ASSERT_TRUE(it.lead_with(tele) && it.pass(6));
+    EXPECT_TRUE(it.snapshot());
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AHistoryDoesntHoldThePreviewBack) {
     it.history = 4;
     ASSERT_NO_FATAL_FAILURE(begin(1));

@@ -283,7 +283,6 @@ void CFlowBase::FreePplResource(Channel& channel, Job& job) {
 // --- pairs for the depth filter ------------------------------------------------------------------
 
 void CFlowBase::CheckSyncBufferQ() {
-    if (!sync_.enabled) return;
     while (const std::optional record = sync_.Next()) {
         if (record->state == flow::sFlowSyncBuffer::DROPPED) {
             PELLUM_MESSAGE(level_.buffers, "drop sync bufs: frame=%d, ch=%ld, orderId=%d",
