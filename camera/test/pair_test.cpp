@@ -161,13 +161,22 @@ TEST_F(WholePair, DepthHoldsNoPreviewWhenTheHostKeepsTheOtherCamerasPictures) {
     EXPECT_TRUE(it.cameras[wide].stream.wait_for_pictures(30));
 }
 
-TEST_F(WholePair, PhotographsComeWhenOnlyTheyHaveDepth) {
+TEST_F(WholePair, DepthOfPreviewsOrPhotographsHoldsNeitherBackWhoeverLeads) {
     it.history = 4;
     ASSERT_NO_FATAL_FAILURE(begin(3));
-    for (const std::uint16_t ch : {wide, tele})
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(ch, {.first = 0, .second = 1}));
-    ASSERT_TRUE(it.lead_with(tele) && it.pass(6));
-    EXPECT_TRUE(it.snapshot());
+    for (const std::uint16_t leader : {wide, tele})
+        for (const auto& [previewed, photographed] : {std::pair{0, 1}, {1, 1}}) {
+            SCOPED_TRACE(testing::Message() << leader << previewed << photographed);
+            for (const std::uint16_t ch : {wide, tele})
+                ASSERT_TRUE(camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(
+                    ch, {.first = std::uint8_t(previewed), .second = std::uint8_t(photographed)}));
+            ASSERT_TRUE(it.lead_with(leader) && it.pass(6));
+            EXPECT_TRUE(it.snapshot());
+            const std::uint16_t follower = tele - leader;
+            previews(follower).clear();
+            EXPECT_TRUE(it.pass(8));
+            EXPECT_GE(previews(follower).size(), 2u);
+        }
     EXPECT_TRUE(it.stop());
 }
 

@@ -184,7 +184,7 @@ bool CAlgoControl::SendFrameBufferToFlow(Descr& d, sEntry& entry) {
     extra.height = job.size.height;
     extra.passId = still ? job.passId : 0;
     extra.stepId = job.stepId;
-    extra.syncCount = meta.proc.orderSyncExempt ? 1 : meta.syncTag.chInSync;
+    extra.syncCount = is_one_of_two_views(d, meta) ? meta.syncTag.chInSync : 1;
     extra.kind = job.kind;
     extra.bRetain = job.bRetain;
     extra.bMsMbnrEn = job.bMsMbnr;

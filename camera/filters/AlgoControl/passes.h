@@ -25,9 +25,16 @@ inline bool belongs_to(const sAWBMetaData& awb, u32 frame, u32 syncTag) {
 inline bool in_one_pair(const sAlgoControlChDescr& one, const sAlgoControlChDescr& other) {
     return one.channel / 2 == other.channel / 2;
 }
+/// Depth may be measured from it and its partner's. The rear cameras' takes the tele camera's view:
+/// while the wide one leads, neither frame would ever be done with waiting for the other.
+inline bool is_one_of_two_views(const sAlgoControlChDescr& d, const sMetaData& meta) {
+    const bool rear = d.channel <= TELE_CAM_CH, leads = meta.masterCamPreview != 0;
+    return is_synchronised(meta) && !meta.proc.orderSyncExempt &&
+           (!rear || leads == (d.channel == TELE_CAM_CH));
+}
 /// It leaves together with its partner's.
 inline bool keeps_order(const sAlgoControlChDescr& d, const sMetaData& meta) {
-    return d.orderSync && is_synchronised(meta) && !meta.proc.orderSyncExempt;
+    return d.orderSync && is_one_of_two_views(d, meta);
 }
 
 /// Whose frame may leave next. Of two rear frames with one tag, the later one leaves first.
