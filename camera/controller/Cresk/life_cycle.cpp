@@ -138,11 +138,13 @@ auto CDSControllerCresk::StartChangeOf(const Channel& chDescr) const -> Change {
     return throughMemory && !chDescr.standby ? Change::start_dma : Change::start;
 }
 
-/// The tele camera's film and infrared frames enter the ISP at one input, which nobody shares out.
+/// The tele camera's film and infrared frames, also the host's, enter the ISP at one input, which
+/// nobody shares out.
 bool CDSControllerCresk::FilmMeetsInfrared(std::size_t ch) const {
     const Channel &tele = channelInfo[TELE_CAM_CH], &infrared = channelInfo[IR_CAM_CH];
+    const bool comes = infrared.started || infrared.rawReprocessEnable == FrameSource::reprocessing;
     return tele.rawReprocessEnable == FrameSource::replay &&
-           ((ch == TELE_CAM_CH && infrared.started) || (ch == IR_CAM_CH && tele.started));
+           ((ch == TELE_CAM_CH && comes) || (ch == IR_CAM_CH && tele.started));
 }
 
 int CDSControllerCresk::ChannelStart(std::size_t ch) {
@@ -409,6 +411,8 @@ int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
     if (streams || enable == (chDescr.rawReprocessEnable == FrameSource::reprocessing) ||
         !DscAccepts(ch, change))
         return Refuse(chDescr, "raw reprocessing can't begin or end now");
+    if (enable && ch == IR_CAM_CH && FilmMeetsInfrared(ch))
+        return Refuse(chDescr, "its input of the ISP is in use");
 
     if (enable) SlotTake(ch);
     chDescr.rawReprocessEnable = enable ? FrameSource::reprocessing : FrameSource::sensor;

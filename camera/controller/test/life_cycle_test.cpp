@@ -784,6 +784,23 @@ TEST_F(WithProjector, ItIsFoundWithTheNextSessionUnlessTheHostHasTakenItAway) {
     EXPECT_FALSE(has_projector());
 }
 
+TEST_F(WithProjector, InfraredFramesDontMeetATeleFilm) {
+    ASSERT_TRUE(camera.start(1 << tele | 1 << infrared) && depth.configure({}));
+    CameraStream film(camera, tele);
+    const auto order = [&] {
+        return film.configure(0) &&
+               camera.ask<CISP_CMD_CH_REPLAY>(tele, {.name = "film", .frames = 1});
+    };
+    ASSERT_TRUE(order() && film.start());
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_START>(infrared));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(infrared));
+    ASSERT_TRUE(film.stop() && camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(infrared));
+    ASSERT_TRUE(order());
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_START>(tele));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(infrared));
+    EXPECT_TRUE(film.start() && film.stop());
+}
+
 using Board180 = OnBoard<180>;
 TEST_F(Board180, EachSessionBeginsWithTheLimitsOfTheRearModulesActuator) {
     for (int session = 0; session < 2; ++session) {
