@@ -8,8 +8,7 @@ namespace algo {
 namespace {
 
 constexpr eVisionDrvPreInputPixType bayer_pixels{0}, luma_pixels{2};
-constexpr u32 vision_from_memory = 4, vision_from_colour = 16, vision_from_scaler = 18,
-              key_points_from_vision = 19;
+constexpr u32 vision_from_colour = 16, vision_from_scaler = 18, key_points_from_vision = 19;
 
 constexpr sBTRect whole_of(sRectSize size) { return {0, 0, size.width, size.height}; }
 
@@ -64,7 +63,7 @@ void FrameSetup::VisionRawResize() {
                              scaling->wide);
     const auto [red, green, blue] = prescribed ? std::array<u8, 3>{} : vision.rawResizeLumaCoeff;
     pipe.PreProcessingLumaCoeffSet(red, green, blue);
-    VisionPipeSet(*scaling, output, vision_from_memory + u32(d.channel),
+    VisionPipeSet(*scaling, output, frame.source() - DATA_SOURCE_VELMO_SENS0,
                   CISPVisionResDrv::_eVisionResMode{!prescribed});
     PELLUM_ALGO(level, "HBin %d, sub (%d %d), src (%d %d), out (%d %d) crop (%d %d)", scaling->wide,
                 scaling->factorX, scaling->factorY, scaling->source.width, scaling->source.height,

@@ -629,6 +629,18 @@ TEST_F(AlgoFrames, TheInfraredCamerasRawFramesAreResizedInOneWay) {
     });
 }
 
+TEST_F(AlgoFrames, ARawFrameIsResizedFromWhereItEnters) {
+    with_pipeline([&](Pipeline& pipeline) {
+        AlgoChannel channel(pipeline, 1);
+        channel.algo.PropertyWrite(1, 0x1410, 1);
+        for (const bool infrared : {false, true}) {
+            channel.Process([&](sMetaData& meta) { meta.projector.kind = infrared; });
+            const auto& select = channel.Descriptor().drivers->cfgDb.pipeSel;
+            EXPECT_EQ(select[algo::SELECT_VISION], infrared ? 5 : 4);
+        }
+    });
+}
+
 TEST_F(AlgoFrames, ADecimatedSecondOutputSkipsFramesAndComesBack) {
     with_channel([&](AlgoChannel& channel) {
         CPipelineDecimationService::instance->TableSelect(0, 30);
