@@ -214,6 +214,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     hLensController->OisMotionProcessStart(ch, true);
     if (rc == 0 && !chDescr.standby) return 0;
     ChannelRest(chDescr);
+    PostCameraStopConfig(chDescr);
     if (!resumes) StartUndo(chDescr, outputs, depth); // otherwise the capture hasn't woken up
     return -1;
 }

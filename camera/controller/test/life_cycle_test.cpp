@@ -251,6 +251,24 @@ TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
                 stream.stop());
 }
 
+TEST_F(LifeCycle, AFailedStartBesideAFastStreamLeavesItsStagesThinnedOut) {
+    constexpr std::uint32_t at_240 = 3;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    chip::PreviewStream fast(camera, wide), slow(camera, tele);
+    ASSERT_TRUE(fast.configure(at_240, 528, 378) && slow.configure(0, 528, 378) && fast.start());
+    unsigned granted = 0, refusals = 0;
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const bool asks = request.address == 0 && request.size != 0;
+        if (asks && granted == 0) return chip::RingMessage{0, 0, request.argument};
+        granted -= asks;
+        return system.host.memory().answer(request);
+    });
+    for (; !camera.ask<CISP_CMD_CH_START>(tele) && refusals < 100; granted = ++refusals)
+        EXPECT_EQ(CPipelineDecimationService::instance->CurrentRateGet(), 240) << refusals;
+    EXPECT_GT(refusals, 0u);
+    EXPECT_TRUE(slow.stop() && fast.stop());
+}
+
 TEST_F(LifeCycle, ABufferThatIsLentTooLateComesBackUnused) {
     ASSERT_TRUE(camera.start(1 << wide));
     CameraStream stream(camera, wide);
