@@ -28,6 +28,8 @@ u32 CAEAFEIR::VsizeToFrameRate(u32 lines) const {
 // --- settings ------------------------------------------------------------------------------------
 
 bool CAEAFEIR::PropertyWrite(u32 id, u32 value) {
+    // One that a bracket has kept back would shine when nobody wants light any more.
+    if (id == AE_PROPERTY_MODE) irMeta.irDoubletPending = false;
     if (id == AE_PROPERTY_IR_MIN_EXPOSURE)
         settings.irMinExposureUs = value;
     else if (id == AE_PROPERTY_IR_FORCE_TYPE_5)

@@ -86,6 +86,16 @@ TEST_F(Infrared, ADoubletIsAShortFrameAndALitOne) {
     EXPECT_EQ(result.pair.masterFrames[1].exposure, result.exposure);
 }
 
+TEST_F(Infrared, ADoubletThatABracketKeepsBackEndsWithItsMode) {
+    core.PropertyWrite(AE_PROPERTY_MODE, 6);
+    scene.Shoot();
+    ASSERT_TRUE(Bracket(11, 2));
+    core.PropertyWrite(AE_PROPERTY_MODE, 2);
+    Frame();
+    EXPECT_NE(result.updateFlags, 0);
+    EXPECT_EQ(result.aeMode, AE_UPDATE_REGULAR) << "the projector would shine";
+}
+
 TEST_F(Infrared, PlansGiveTheirStrobes) {
     using testing::ElementsAre;
     Frame();
