@@ -79,6 +79,9 @@ void set_random_state() {
 void handle(PowerEvent event, wire::PowerRecord& power) {
     switch (event) {
     case PowerEvent::start:
+        // The GPU is off, whatever an earlier run has left here.
+        power.performance_state = 0;
+        power.in_off_phase = 0;
         follow_local_power();
         return set_power_manager_value();
     case PowerEvent::powered_up:

@@ -204,6 +204,18 @@ TEST_F(Power, BelowTheSlowestStateTheGpuIsOffForAPartOfThePeriod) {
     EXPECT_NEAR(static_cast<double>(machine.now() - off) / 24000, 0.4 * 8, 0.3);
 }
 
+// The host may have kept the record of a firmware that came to a sudden end.
+TEST_F(Power, AnEarlierRunLeavesNoState) {
+    area->host_limits[0] = 60;
+    power->performance_state = 3;
+    power->in_off_phase = 1;
+    boot();
+    kick();
+    ASSERT_TRUE(wait_for_state(1));
+    EXPECT_TRUE(wait_for_state(0));
+    EXPECT_EQ(gpu.accesses_while_off(), 0u);
+}
+
 // --- the control processor's own power -----------------------------------------------------------
 
 struct LocalPower : Power {

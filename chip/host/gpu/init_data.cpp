@@ -156,8 +156,6 @@ void GpuInitData::forget_work(const GpuSharedMemory& memory) const {
     record->control_channel = {};
     status->state = wire::FirmwareStatus::normal;
     status->stop_requested = 0;
-    power->performance_state = 0;
-    power->in_off_phase = 0;
     area->ready = 0;
     area->busy = 0;
 }
