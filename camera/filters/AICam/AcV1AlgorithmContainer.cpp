@@ -197,7 +197,9 @@ bool AcV1AlgorithmContainer::IsSound(const AcTrkV1NodeState& state, const AcTrkV
             const bool hasPlace = std::abs(face.x) < largest && std::abs(face.y) < largest &&
                                   face.width > 0 && face.width < largest && face.height > 0 &&
                                   face.height < largest;
-            return hasPlace && face.type == kAcV1Type_Face && it.trackInd < slots;
+            // Its search window has the exemplar's shape. What isn't a number is no square, either.
+            const bool isSquare = it.exemplarRoi.width == it.exemplarRoi.height;
+            return hasPlace && isSquare && face.type == kAcV1Type_Face && it.trackInd < slots;
         });
 }
 

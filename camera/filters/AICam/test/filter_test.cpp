@@ -87,6 +87,7 @@ TEST(FaceTracker, ARecordedStateIsPutBackOnlyWhenItIsOne) {
     EXPECT_FALSE(refused(crowded(9)));
     EXPECT_TRUE(refused(crowded(10)));
     EXPECT_TRUE(refused([](auto& it, auto&) { it.trkObjects[0].object.x = NAN; }));
+    EXPECT_TRUE(refused([](auto& it, auto&) { it.trkObjects[0].exemplarRoi.width = NAN; }));
     EXPECT_TRUE(refused([](auto&, auto& header) { header.memBlocks[0].offset = 368000; }));
     EXPECT_TRUE(refused([](auto&, auto& header) { header.memBlocks[0].numBytes = 8; }));
     nodes.StopAttr();
