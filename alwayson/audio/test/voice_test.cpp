@@ -3,6 +3,7 @@
 #include "alwayson/audio/test/rig.h"
 #include "alwayson/audio/voice/VemraZEPHVoiceTriggerEngine.h"
 #include "alwayson/audio/voice/VemraZEPHVoiceTriggerKORQueue.h"
+#include "kernel/sync/wait.h"
 
 namespace {
 
@@ -158,6 +159,7 @@ struct ScriptedEngine final : VemraZEPHVoiceTriggerEngine {
     OSPRYResult Process(std::span<const std::int16_t>, TriggerPlace&, TriggerEvent& event,
                         std::uint32_t& score) override {
         event = std::exchange(next, kTriggerNone);
+        _kor_delay_us(std::exchange(work, 0));
         score = 77;
         return OSPRY_OK;
     }
@@ -168,6 +170,7 @@ struct ScriptedEngine final : VemraZEPHVoiceTriggerEngine {
     std::uint32_t GetAutoShutoffInterval() const override { return 250; }
 
     TriggerEvent next = kTriggerNone, asked = kTriggerNone;
+    std::uint64_t work = 0; ///< microseconds that the next packet takes
 };
 struct VoiceScripted : Voice {
     VoiceScripted() { VemraZEPHVoiceTriggerEngine::Install(engine); }
@@ -205,6 +208,16 @@ TEST_F(VoiceScripted, AnEarlyTriggerTimesOutUnlessAFinalOneOrTheEngineEndsIt) {
     EXPECT_NEAR(property(kPropertyBytesSinceEarlyTrigger), 32 * 490, 640);
 
     EXPECT_EQ(property(kPropertyLastScore), 77u);
+
+    // The time runs out while the engine is finding the final one.
+    engine.next = kTriggerEarly;
+    ASSERT_TRUE(hub.pass(240'000));
+    engine.next = kTriggerFinalV2;
+    engine.work = 15'000;
+    ASSERT_TRUE(hub.pass(400'000));
+    reports = take(sound.voice_service);
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_EQ(reports[1].header.type, report::trigger_v2);
 
     // After a reset the stream goes on, but the engine hears nothing of it.
     ASSERT_EQ(tell(command::reset), OSPRY_OK);
