@@ -112,9 +112,8 @@ int main(int argc, char** argv) {
         const std::uint32_t frame =
             HostBlock(picture.metadata.data(), picture.metadata.size()).header()->frameCount;
         Second& second = seconds.back();
-        // The report between two seconds may cost a frame itself.
-        if (second.frames++ != 0) second.lost += frame - next_frame;
-        next_frame = frame + 1;
+        ++second.frames;
+        second.lost += frame - std::exchange(next_frame, frame + 1);
         second.longest_way = std::max(second.longest_way, picture.arrival - frame_end);
     };
 

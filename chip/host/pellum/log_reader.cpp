@@ -27,6 +27,7 @@ void LogReader::read_terminal(bool reads) {
 }
 
 void LogReader::take(const RingMessage& message) {
+    const HeldTime held(coprocessor_); // a burst of lines would hold up the chip's next events
     listener_(LogKind{message.argument},
               text_of(coprocessor_.memory(message.address, message.size)));
     terminal_.send({}); // nobody waits for it, but the slot is free again
