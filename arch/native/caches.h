@@ -5,7 +5,8 @@
 // other only when the firmware cleans or invalidates it: host and devices see nothing before the
 // clean, the firmware sees nothing of theirs before the invalidation. A real cache also writes
 // lines back and drops them when it likes; this one never does, so that a forgotten step always
-// shows. The program's own text, data and stacks stay coherent.
+// shows. Nor does it see a store that writes what the line has already: the line stays clean. The
+// program's own text, data and stacks stay coherent.
 
 #include "arch/cache.h"
 #include "arch/native/memory.h"
