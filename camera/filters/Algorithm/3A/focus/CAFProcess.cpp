@@ -135,7 +135,6 @@ void CAFProcess::DropOldPhase() {
     pdaf.status = Status::NONE;
     pdaf.muteFocusHint = pdaf.marginal = pdaf.forcedTrigger = pdaf.focusStable = 0;
     pdaf.searchPosCount = 0;
-    core.ResetPdafState(Status::NONE);
     // The picture may have blurred since, and the hint would take it for its reference.
     state.request.timing = true;
     state.request.timingSince = state.phase.heardAt;

@@ -48,9 +48,11 @@ void CAFProcess::Drive() {
     }
     const bool ownOrder =
         stream.manualRunning || (core.IsOneShotFocusInProcess() && !multi.slaveOneShotPending);
-    if (multi.HelpsSlave() && !meta.masterCam && multi.SlaveWaits() &&
-        pdaf.status == Status::NO_DATA && !ownOrder)
-        return DriveSlave();
+    const bool follows = multi.HelpsSlave() && !meta.masterCam && multi.SlaveWaits() &&
+                         pdaf.status == Status::NO_DATA && !ownOrder;
+    // Else the core would stay busy with the last target, and the hint silent.
+    if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
+    if (follows) return DriveSlave();
 
     if (stream.manualRunning)
         DriveManual();

@@ -141,11 +141,11 @@ void CAFProcess::TimeFocusNow() {
         request.pending = false;
         restart = true;
     }
-    if (request.timing && (stream.trigger || pdaf.status > Status::NO_DATA ||
-                           (pdaf.muteFocusHint && !request.pending)))
+    if (request.timing &&
+        (stream.trigger || PhaseLeads() || (pdaf.muteFocusHint && !request.pending)))
         request.timing = request.pending = false;
 
-    const bool unaided = !wishes.focusNow.focusPixelsEnable || pdaf.status == Status::NONE;
+    const bool unaided = !wishes.focusNow.focusPixelsEnable || !state.phase.active;
     const bool forced = pdaf.forcedTrigger && !pdaf.muteFocusHint && wishes.continuous;
     if (!forced && !(unaided && wishes.focusNow.lock && request.pending)) return;
     if (NewSearch(false)) restart = false; // the request is pending until it starts

@@ -185,7 +185,7 @@ void CmdFocusNowHintPreFlashFWGet(State& it, sAFFocusNowHintPreFlashFWParams& pa
     constexpr u16 enough_valid_percent = 66;
     State& paired = it.Paired();
     it.all.flashPairing = params.dualCamera != 0;
-    const bool unsure = it.pdaf.status < PDAF::Status::TRACKING ||
+    const bool unsure = !it.phase.active || it.pdaf.status < PDAF::Status::TRACKING ||
                         it.pdaf.validPercent < enough_valid_percent ||
                         it.stream.oneShotFromContinuous ||
                         (it.all.flashPairing && paired.stream.oneShotFromContinuous);

@@ -436,6 +436,31 @@ TEST_F(FocusFilter, ContrastTakesOverWhenPhaseDetectionFallsSilent) {
     });
 }
 
+TEST_F(FocusFilter, ContrastTakesOverWhenTheHostSwitchesFocusPixelsOff) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.wide.expect_phase(Status::TRACKING, 110).validPercent = 100;
+        for (const u8 lock : {1, 0}) {
+            it.filter->PDAFEnable(0, true);
+            it.pass(20);
+            ASSERT_EQ(it.wide.lens(), 110);
+            it.filter->PDAFEnable(0, false); // its results go on
+            it.pass();
+            EXPECT_FALSE(it.wide.busy());
+            it.filter->FocusNow(0, {.focusPixelsEnable = 1, .lock = lock, .time = 3000, .id = 2});
+            EXPECT_NE(it.frames_to_start(), 0u) << lock;
+            EXPECT_NEAR(it.finish(), 100, 2) << lock;
+        }
+        it.pass(20);
+        sAFFocusNowHintPreFlashFWParams flash = {};
+        it.filter->FocusNowHintPreFlashFWGet(0, &flash);
+        EXPECT_TRUE(flash.hint);
+        it.wide.scene.Place({200});
+        EXPECT_NE(it.frames_to_start(), 0u);
+        EXPECT_NEAR(it.finish(), 200, 2);
+    });
+}
+
 TEST_F(FocusFilter, PhaseResultsAbortASearchDriveTheLensAndCompleteALock) {
     with_station([](AFStation& it) {
         it.wide.expect_phase(Status::NO_DATA);
@@ -581,6 +606,8 @@ TEST_F(FocusFilter, ASlaveGetsItsOwnPositionsBackHoweverItsSearchEnds) {
         it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
         for (const auto& end : ends) {
             it.tele.phase->status = Status::NO_DATA;
+            it.pass(2);
+            EXPECT_FALSE(it.tele.busy());
             it.filter->OneShot(0, true);
             it.finish();
             ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 32; }), 0u);
