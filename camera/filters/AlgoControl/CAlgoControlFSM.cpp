@@ -101,7 +101,9 @@ struct CAlgoControl::Machine {
         d.pCurrHWRegConfig = nullptr;
         d.currHWConfigId = ~0u;
         d.bPrevStillCap = d.bStillCap;
-        d.bPrevTuned = !frame.video() || d.bM2MInput || d.bBracketTuning;
+        // A job that ends earlier, or makes a hue map, leaves the picture's blocks as they are.
+        if (d.destMask[d.flow_type()] & DEST_BAYER)
+            d.bPrevTuned = !frame.video() || d.bM2MInput || d.bBracketTuning;
         if (complete)
             h.OutputInOrder(d, output);
         else

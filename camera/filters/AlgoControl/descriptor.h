@@ -157,7 +157,7 @@ struct FlowState {
 struct Stream {
     // The frame in hand.
     bool bStillCap = false, bPrevStillCap = false;
-    bool bPrevTuned = false; ///< the one before had tables of its own, not the previews'
+    bool bPrevTuned = true; ///< the blocks are set for another kind of frame than a preview
     bool bMultiPassPrep = false, bMultiStepPrep = false;
     bool bStillFlash = false; ///< it is lit by the main flash
     bool bM2MInput = false;

@@ -202,8 +202,8 @@ void FrameSetup::UpdateProcWindow() {
 // --- for all set-ups -----------------------------------------------------------------------------
 
 bool FrameSetup::Recomputes(Slot slot) const {
-    return !d.flowState[ALGOCTRL_FLOW_VIDEO].started || d.bPrevTuned || !frame.video() ||
-           d.bM2MInput || d.bBracketTuning || is_due(slot, meta, false);
+    return d.bPrevTuned || !frame.video() || d.bM2MInput || d.bBracketTuning ||
+           is_due(slot, meta, false);
 }
 
 u8 FrameSetup::Knob(std::size_t index, u8 otherwise) {

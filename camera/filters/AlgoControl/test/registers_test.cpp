@@ -98,6 +98,7 @@ struct Event {
     const char* name;
     void (*pass)(Camera& it);
     bool isFrame = true; ///< whose registers are looked at, too
+    bool isClean = true; ///< it leaves nothing in registers that the next frame's blocks don't read
 };
 constexpr Event events[] = {
     {"a preview", [](Camera& it) { it.channel->Process(); }},
@@ -106,6 +107,11 @@ constexpr Event events[] = {
      [](Camera& it) {
          it.channel->Process([](sMetaData& meta) { meta.ae.bracketingCapture = 1; });
      }},
+    {"a preview with a hue map",
+     [](Camera& it) {
+         it.channel->Process([](sMetaData& meta) { with_hue_map(meta), meta.hr.gain = 4096; });
+     },
+     true, false},
     {"a frame of a panorama", [](Camera& it) { it.with(property::panorama_pipeline); }},
     {"a raw frame's small picture", [](Camera& it) { it.with(0x1410); }},
     {"a preview with depth", [](Camera& it) { it.with_depth(FRAME_KIND_PREVIEW); }},
@@ -136,6 +142,14 @@ constexpr Event events[] = {
          it.channel->Process();
          it.channel->Stop();
          it.channel->Start();
+     },
+     false},
+    {"a dark photograph and a frame without a picture",
+     [](Camera& it) {
+         it.channel->Process([](sMetaData& meta) { meta.ae.gainAnalog = 4096; }, FRAME_KIND_STILL);
+         it.channel->algo.CameraProcessingConfig(0, CISP_CAM_PROCESSING_MODE_INFRARED);
+         it.channel->Process();
+         it.channel->algo.CameraProcessingConfig(0, CISP_CAM_PROCESSING_MODE_COLOR);
      },
      false},
     {"another camera",
@@ -171,6 +185,10 @@ TEST_F(AlgoBench, AFramesRegistersAreTheSameWhateverWentBefore) {
     };
     with_pipeline([&](Pipeline& pipeline) {
         CPowerControlServiceFiske power("PowerControl", nullptr); // the back end's, between frames
+        // At high frame rates a frame may find the last settings of these.
+        for (const algo::Slot slot : {algo::Slot::raw_noise, algo::Slot::noise_filter,
+                                      algo::Slot::full_scaler, algo::Slot::band_noise})
+            pipeline.decimation.AddOrModifyOneConfig(std::uint16_t(slot), 0, 1);
         const auto behind = [&](const Event* before, const Event& frame) {
             Camera it = {pipeline, *this};
             it.channel->Give(CALGOCONTROL_INPUT_DPC, [](void* defects) {
@@ -186,7 +204,8 @@ TEST_F(AlgoBench, AFramesRegistersAreTheSameWhateverWentBefore) {
         for (const Event& frame : events) {
             if (!frame.isFrame) continue;
             const Registers expected = behind(nullptr, frame);
-            for (const Event& before : events)
+            for (const Event& before : events) {
+                if (!before.isClean) continue;
                 for (const auto& [offset, value] : behind(&before, frame)) {
                     const auto it = expected.find(offset);
                     EXPECT_TRUE(it != expected.end() && it->second == value)
@@ -194,6 +213,7 @@ TEST_F(AlgoBench, AFramesRegistersAreTheSameWhateverWentBefore) {
                         << offset << " is " << value << " instead of "
                         << (it != expected.end() ? it->second : 0);
                 }
+            }
         }
     });
 }
