@@ -73,11 +73,12 @@ void FrameSetup::Run() {
     if (groups == PICTURE && makes_picture && !frame.general() && !bes.bVIOReplay) VisionSetup();
     MainProcessingDestSetup();
 
-    if (makes_picture && d.last_step()) {
+    // A pyramid's own step knows nothing of what was made beside the picture.
+    if (makes_picture && (!d.bMultiStepPrep || d.currMultiStepInfo.stepId == PICTURE_STEP)) {
         UpdateHostMetaData();
         GroupMetaDataUpdate(d, frame);
-        UpdateProcWindow();
     }
+    if (makes_picture && d.last_step()) UpdateProcWindow();
     SETUP_MESSAGE(level, " frame=%d, ch=%ld Done", meta.frameCount, d.channel);
 }
 

@@ -122,6 +122,19 @@ TEST_F(AlgoDetection, TheHostHearsHowKeyPointsAreLookedFor) {
         const auto half = report();
         EXPECT_EQ(lengths_of(half.size, half.gridCell),
                   (std::array{width / 2, height / 2, 0, (height / 2 - 10) / 4}));
+
+        // The second output leaves the pyramid to a step of its own.
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::pyramid), 1, 1);
+        channel.algo.OutputSizeSet(0, channel.width, channel.height, 0, channel.height,
+                                   IMAGE_BE_OUTPUT_1);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        channel.algo.AuxSclPyrConfig(0, true, true, 3);
+        const auto in_steps = report();
+        EXPECT_EQ(in_steps.enable, 1);
+        EXPECT_EQ(lengths_of(in_steps.size, in_steps.gridCell),
+                  lengths_of(half.size, half.gridCell));
     });
 }
 
