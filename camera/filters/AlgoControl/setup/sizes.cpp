@@ -17,9 +17,11 @@ void FrameSetup::MiscSetup() {
                                       : shared.chDescr[WIDE_CAM_CH].pdeEnable[type] &&
                                             shared.chDescr.size() > TELE_CAM_CH &&
                                             shared.chDescr[TELE_CAM_CH].pdeEnable[type];
+    // A frame keeps its turn in all its steps.
     const auto now = static_cast<u32>(meta.proc.arrivalTime);
+    const u32 passed = now - d.lastRefreshTime;
     d.slaveRefresh =
-        d.follows(meta) && !frame.still() && now - d.lastRefreshTime >= slave_refresh_time;
+        d.follows(meta) && !frame.still() && (passed == 0 || passed >= slave_refresh_time);
     if (d.slaveRefresh) d.lastRefreshTime = now;
     d.bBracketTuning = ae.bracketingCapture || ae.preBracket;
 

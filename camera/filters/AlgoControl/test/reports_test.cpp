@@ -108,7 +108,7 @@ TEST_F(AlgoReports, ASlavesPictureThatOnlyTheDepthEngineWantsStaysHere) {
                                                         std::make_unique<AlgoChannel>(pipeline, 1)};
         AlgoChannel& slave = *cameras[1];
         pipeline.algo.MSControlEnable(0b11);
-        const auto in_mode = [&](std::uint32_t mode) {
+        const auto in_mode = [&](std::uint32_t mode, const AlgoChannel::Edit& edit = {}) {
             pipeline.algo.SlaveCameraProcessingConfig(1, mode);
             std::vector<Output> outputs;
             for (const auto& camera : cameras) {
@@ -116,6 +116,7 @@ TEST_F(AlgoReports, ASlavesPictureThatOnlyTheDepthEngineWantsStaysHere) {
                     meta.masterCam = meta.masterCamPreview = camera->ch == 0;
                     meta.syncTag = {
                         .tag = meta.frameCount & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                    if (edit) edit(meta);
                 });
                 outputs = camera->Receive();
             }
@@ -133,6 +134,10 @@ TEST_F(AlgoReports, ASlavesPictureThatOnlyTheDepthEngineWantsStaysHere) {
         EXPECT_FALSE(measures_tones()) << "it has done so just now";
         pellum::port::sleep(300);
         EXPECT_TRUE(measures_tones());
+        slave.Sent(CALGOCONTROL_OUTPUT_LTM);
+        pellum::port::sleep(300);
+        in_mode(CISP_CAM_PROCESSING_MODE_COLOR, with_hue_map);
+        EXPECT_EQ(slave.Sent(CALGOCONTROL_OUTPUT_LTM).size(), 1u) << "in its second step";
         slave.algo.PDEEnable(0, true, false);
         EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_INFRARED), (Picture{true, false}));
         EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_COLOR), (Picture{true, true}));
