@@ -53,6 +53,10 @@ void CAFProcess::Drive() {
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
     if (follows) return DriveSlave();
+    if (core.IsFollowPositionInProcess()) { // it leads now, or sees for itself
+        Abort();
+        multi.followRunning = false;
+    }
 
     if (stream.manualRunning)
         DriveManual();

@@ -640,6 +640,24 @@ TEST_F(FocusFilter, ASlaveWhoseSearchAStopCutsOffFollowsAgain) {
     });
 }
 
+TEST_F(FocusFilter, ASlaveThatIsToLeadWhileItFollowsKeepsItselfSharp) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        it.tele.scene.Place({10});
+        it.pass(60);
+        it.filter->OneShot(0, true);
+        ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 10; }), 0u);
+        std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
+        std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+        it.pass(100);
+        EXPECT_FALSE(it.tele.busy());
+        it.tele.scene.Place({200});
+        EXPECT_NE(it.frames_until([&] { return it.tele.lens() == 200; }), 0u);
+    });
+}
+
 TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});
