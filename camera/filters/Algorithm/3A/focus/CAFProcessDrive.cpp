@@ -46,8 +46,7 @@ void CAFProcess::Drive() {
         Abort();
         stream.flashFocusDone = false;
     }
-    const bool ownOrder =
-        stream.manualRunning || (core.IsOneShotFocusInProcess() && !multi.slaveOneShotPending);
+    const bool ownOrder = stream.manualRunning || (state.Searches() && !multi.slaveOneShotPending);
     const bool follows = multi.HelpsSlave() && !meta.masterCam && multi.SlaveWaits() &&
                          pdaf.status == Status::NO_DATA && !ownOrder;
     // Else the core would stay busy with the last target, and the hint silent.

@@ -668,6 +668,10 @@ TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
         it.filter->OneShot(1, true);
         it.pass(20);
         EXPECT_NEAR(it.tele.lens(), 200, 2);
+        it.tele.scene.Place({150});
+        it.filter->PeakTrackingStart(1, 0, 3, true);
+        it.pass(60);
+        EXPECT_NEAR(it.tele.lens(), 150, 2);
 
         it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
         it.pass();
