@@ -46,7 +46,8 @@ void FrameSetup::StabilisationSet() {
 
     CVisCtrlDrv& stabiliser = *d.hVisDrv;
     stabiliser.algOn = bes.visOn & 1;
-    stabiliser.warpOn = bes.visOn & 2;
+    // Without that output the scaler may work for the depth engine.
+    stabiliser.warpOn = bes.visOn & 2 && bes.outEnable[0];
     const std::span<s32> table = WarpTableTake();
     u32 words = 0;
     stabiliser.Process(frame.host, &meta, &drv.hBESDrv, &job, table.data(), u32(table.size()),

@@ -33,9 +33,9 @@ struct ScriptedStabiliser final : CVisCtrlDrv {
                  const _sVisProcessFrameInfo* job, std::int32_t*, std::uint32_t room,
                  std::uint32_t* words) override {
         EXPECT_EQ(room, 1728u / 4);
-        EXPECT_TRUE(algOn && warpOn);
+        EXPECT_TRUE(algOn);
         EXPECT_THAT((std::array{job->inW, job->cropH, job->outW}), ElementsAre(1152, 864, 288));
-        *words = meta->frameCount % 2 != 0 ? 64 : 0;
+        *words = warpOn && meta->frameCount % 2 != 0 ? 64 : 0;
     }
 };
 
@@ -49,10 +49,16 @@ TEST_F(AlgoLenses, OnlyVideoIsStabilisedAndEveryTableComesBack) {
         for (int frame = 2; frame < 5; ++frame)
             channel.Process();
         channel.Process({}, FRAME_KIND_STILL);
+        channel.algo.PDEEnable(0, true, false);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        channel.frameCount = 7;
+        channel.Process(); // its main scaler works for the depth engine
+        EXPECT_TRUE(channel.Descriptor().dmaEnable[algo::DMA_BES_PDE]);
         channel.Stop(); // the flow keeps its last table
         EXPECT_EQ(d.shared->warperM3BufPool->BufferInPoolGet(), 20);
     });
-    EXPECT_THAT(warped, ElementsAre(false, false, true, false, false));
+    EXPECT_THAT(warped, ElementsAre(false, false, true, false, false, false));
 }
 
 struct TabledDistortion final : CDistDrv {
