@@ -13,7 +13,7 @@ struct HintConditions {
     bool lowLightProfile = false;
     bool tele = false;      ///< channel 1
     bool paired = false;    ///< it focuses together with the other rear camera
-    bool takesOver = false; ///< the tele camera of a pair has just been a slave
+    bool takesOver = false; ///< the tele camera of a pair has just become a slave
     u16 frameRate = 0;      ///< 8 fraction bits
     u16 lux = 0;
     u32 gain = 256; ///< 8 fraction bits
