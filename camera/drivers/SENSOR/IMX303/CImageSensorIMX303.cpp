@@ -103,7 +103,7 @@ int CImageSensorIMX303::InitSettingsSet(unsigned int set) {
         Send(imx::RegisterList(imx303::es1_trailer_count)
                  .add(imx::access_sequence)
                  .add(imx::second_access_sequence));
-    Send({link_rate(link_.rates[mipiFreqConfig_])});
+    Send({link_rate(LinkRateCode(mipiFreqConfig_))});
     return ModeReadBack();
 }
 

@@ -119,9 +119,15 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
             EXPECT_EQ(sensor->MipiFreqConfigSet(it.request), it.answer);
             sensor->DigitalGainUpdate(256);
             EXPECT_EQ(next_frame().signal.bits_a_second, it.bits_a_second);
-            const unsigned long index = it.answer == 0 ? it.request : 0;
-            EXPECT_EQ(it.chip.has_link() ? sensor->LpdpFreqGet(index) : sensor->MipiFreqGet(index),
-                      it.bits_a_second);
+            const auto told = [&] {
+                const unsigned long index = sensor->MipiFreqConfigGet();
+                return it.chip.has_link() ? sensor->LpdpFreqGet(index) : sensor->MipiFreqGet(index);
+            };
+            EXPECT_EQ(told(), it.bits_a_second);
+
+            sensor->StreamingStop();
+            stream(0);
+            EXPECT_EQ(next_frame().signal.bits_a_second, told()) << "in the next stream";
         }
     });
 }
