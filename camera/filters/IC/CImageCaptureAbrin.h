@@ -157,7 +157,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void SensorAdopt(const sSensorProbe& probe);
     void TuningInstall(CSensorTuningParam* (*create)(const char*, CObject*));
     u8 ModuleConfigGet() const;
-    void ModuleDataMap();
+    void ModuleDataCopy();
     void InstallFakeSensor(u32 mode);
     void AutoFocusDiscover();
     void StrobeDiscover();
@@ -642,7 +642,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
         eSensorType type;
     } basicInfo = {};
     /// A host's copy of the module's memory, for as long as the sensor lives.
-    std::span<const std::byte> moduleData;
+    HeapArray<std::byte> moduleData;
     bool discovered = false, initialised = false;
     bool searched = false;      ///< for the set-up that is to follow
     bool busesDetached = false; ///< the module's devices talk to nobody

@@ -9,9 +9,8 @@
 #include "camera/drivers/NVSTORAGE/CNVStorageSerialNumber.h"
 #include "camera/drivers/NVSTORAGE/FORMATS/NVStorageFormats.h"
 #include "camera/system/probe_lists.h"
-#include "pellum/board.h"
-#include "pellum/hardware/CMMU.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/link/HostMemory.h"
 #include "pellum/make.h"
 
 namespace {
@@ -80,13 +79,13 @@ std::size_t CImageCaptureAbrin::SensorDiscover() {
     }
     const bool clockStarted =
         IspSensorInputClockInit(static_cast<u32>(channel), clockCode, false) != 0;
-    ModuleDataMap();
+    ModuleDataCopy();
     char name[nameSize];
     NameAppend(name, "Sensor");
     const sSensorProbe* const list = ic::connectivity(channel).sensors;
     hSensor = probe_search(list, position, [&](const sSensorProbe& probe) {
         return probe.IsAttached(hI2C, name, this,
-                                reinterpret_cast<const sSensorModuleDeviceData*>(moduleData.data()),
+                                reinterpret_cast<const sSensorModuleDeviceData*>(moduleData.get()),
                                 ModuleConfigGet(), channel);
     });
     if (hSensor != nullptr) {
@@ -100,31 +99,31 @@ std::size_t CImageCaptureAbrin::SensorDiscover() {
     return position;
 }
 
-/// The host may have a copy of the module's memory; a boot argument says where.
-void CImageCaptureAbrin::ModuleDataMap() {
+/// The host may have a copy of the module's memory; a boot argument says where. It can change it at
+/// any time, so the drivers get one that stays.
+void CImageCaptureAbrin::ModuleDataCopy() {
     constexpr std::size_t arguments[] = {3, 4, 6, 7};
     constexpr std::size_t header = sizeof(sSensorModuleDeviceData), largestMemory = 0x10000;
     u32 address = 0;
-    if (!moduleData.empty() || CEnvironment::instance->BootArg(arguments[channel], &address) != 0 ||
+    if (moduleData || CEnvironment::instance->BootArg(arguments[channel], &address) != 0 ||
         address == 0)
         return;
-    const auto* const data =
-        reinterpret_cast<const sSensorModuleDeviceData*>(std::uintptr_t{address});
-    CMMU& mmu = *CMMU::Instance();
-    const auto wire = [&](std::size_t length) {
-        return pellum::board.takes(address, length) &&
-               mmu.WireShared(data, length, 1, __LINE__) == 0;
-    };
-    std::size_t size = SIZE_MAX;
-    if (address % alignof(sSensorModuleDeviceData) == 0 && wire(header)) {
-        size = data->nvmSize;
-        mmu.UnwireShared(data, header, 1, __LINE__);
+    sSensorModuleDeviceData head = {};
+    head.nvmSize = UINT32_MAX;
+    if (const pellum::HostMemory host(address, header); !host.bytes().empty())
+        std::memcpy(&head, host.bytes().data(), header);
+    if (head.nvmSize <= largestMemory) {
+        const pellum::HostMemory host(address, header + head.nvmSize);
+        HeapArray<std::byte> copy(header + head.nvmSize, std::nothrow);
+        if (!host.bytes().empty() && copy) {
+            std::memcpy(copy.get(), &head, header);
+            std::memcpy(copy.get() + header, host.bytes().data() + header, head.nvmSize);
+            moduleData = std::move(copy);
+            return;
+        }
     }
-    if (size <= largestMemory && wire(header + size))
-        moduleData = {reinterpret_cast<const std::byte*>(data), header + size};
-    else
-        PELLUM_ERROR(debugLevel_, "%s: the host's module data at %#x can't be used", NameGet(),
-                     address);
+    PELLUM_ERROR(debugLevel_, "%s: the host's module data at %#x can't be used", NameGet(),
+                 address);
 }
 
 ic::u8 CImageCaptureAbrin::ModuleConfigGet() const {

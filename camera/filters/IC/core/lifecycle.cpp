@@ -5,7 +5,6 @@
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/drivers/SENSOR/Dummy/CImageSensorDummy.h"
 #include "camera/wire/properties.h"
-#include "pellum/hardware/CMMU.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/make.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -71,8 +70,6 @@ CImageCaptureAbrin::~CImageCaptureAbrin() {
     if (hStrobe != nullptr && hStrobe->Parent() != this) delete hStrobe;
     while (ChildTot() != 0)
         delete Child(0); // the dummy sensor's task may still signal
-    if (!moduleData.empty())
-        CMMU::Instance()->UnwireShared(moduleData.data(), moduleData.size(), 1, __LINE__);
 
     if (signalsHandedOver) return;
     for (const SEMA semaphore : semaArray) {

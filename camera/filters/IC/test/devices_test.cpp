@@ -527,5 +527,28 @@ TEST_F(Capture, ASectionOfTheEepromComesFromTheFirstBankWhereItIsSound) {
     });
 }
 
+/// It says how long its copy of the module's memory is, and may say something else afterwards.
+TEST_F(Capture, NoMoreIsReadOfAModulesMemoryThanTheHostHasShown) {
+    constexpr std::size_t header = sizeof(sSensorModuleDeviceData), shown = 64, whole = 4096;
+    const chip::SharedMemory memory = machine.lend(header + whole);
+    auto& module = *reinterpret_cast<sSensorModuleDeviceData*>(memory.data);
+    module.nvmSize = shown;
+    std::fill_n(memory.data + header, whole, std::byte{25});
+    offer.words = {0, 0, 0, static_cast<std::uint32_t>(memory.address)};
+    chip::SmbusWire& bus = board.bus(board.wiring().cameras[0].bus);
+    bus.listen([&](const chip::SmbusWire::Transfer& transfer) {
+        if (transfer.address == CImageSensorIMX343::chip.address) module.nvmSize = whole;
+    });
+    with_camera([&](RawCamera& camera) {
+        std::array<std::uint8_t, 2 * shown> read = {};
+        std::uint64_t length = read.size();
+        ic_command::DeviceNVMGet.send(camera.filter, {0, true}, CIC_DEVICE_SENSOR, read.data(), 0,
+                                      &length);
+        EXPECT_EQ(module.nvmSize, whole);
+        EXPECT_EQ(read[shown - 1], 25);
+        EXPECT_EQ(read[shown], 0);
+    });
+}
+
 } // namespace
 } // namespace camera::test
