@@ -171,6 +171,8 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     // --- what the infrared camera does otherwise ---
     /// Whether the core runs for the frame.
     virtual bool RunProcess(Purpose purpose);
+    /// Whether the frame's exposure is to stay.
+    virtual bool Holds() const { return lock.has_value(); }
     virtual void ProcessFDInput(const sMetaData& meta);
     virtual void CounterReset() { updatesSent = 0; }
     /// Once for each frame, before the core runs.

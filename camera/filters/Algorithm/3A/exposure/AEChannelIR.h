@@ -83,6 +83,7 @@ class AEChannelIR final : public AEChannel {
     static const char* FlowName(u32 type);
 
     bool RunProcess(Purpose purpose) override;
+    bool Holds() const override;
     void ProcessFDInput(const sMetaData&) override {} ///< its faces come through their own pin
     void CounterReset() override {
         updatesSent = Coaching();

@@ -183,7 +183,7 @@ void AEChannel::Run(Purpose purpose) {
     PostExposureControlProcess(false);
     if (lockPending) CompleteLock();
     // An exposure by hand or a bias would spoil what a pre-flash measures.
-    const bool regular = purpose == Purpose::regular, hold = lock && regular;
+    const bool regular = purpose == Purpose::regular, hold = regular && Holds();
     if (hold && owner.autoResumeMask_ == 0 && (biasPending || manualRequest)) {
         pCAE->EstimateCurrentBrightness();
         result.contextSwitchConfig = meta.binningKind;

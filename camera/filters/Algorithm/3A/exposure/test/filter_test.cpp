@@ -790,6 +790,22 @@ TEST_F(ExposureFilter, ACaptureThatCannotComeIsRefusedAtOnceAndBlocksNoOther) {
     });
 }
 
+TEST_F(ExposureFilter, ALockDoesntKeepTheProjectorOnBehindAnIdentification) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        const auto& shown = it.scene.meta.ae;
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ENROLLMENT, 0, 0, 0), 0);
+        while (shown.strobePattern == 0 || it.filter.UpdateSuspend(it.ch, true) != 0)
+            it.Frames();
+        it.Frames(8);
+        const u32 held = shown.exposure;
+        EXPECT_EQ(shown.strobePattern, 3);
+        ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
+        it.Frames(8);
+        EXPECT_EQ(shown.strobePattern, 0);
+        EXPECT_EQ(shown.exposure, held);
+    });
+}
+
 /// Also when a better one lies outside the field of view. It counts until the stream ends.
 TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
