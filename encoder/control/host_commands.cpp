@@ -288,6 +288,9 @@ MirelStatus CFlowControllerBase::CopyEncode(const sCMirelCmdHeader& header, cons
         // Most of the slice record is room for what the firmware makes.
         copyRange(buffer, message, sizeof(header),
                   offsetof(sCMirelCmdHevcEncode, slice.header_bytes));
+        copyRange(buffer, message,
+                  offsetof(sCMirelCmdHevcEncode, slice.slice_segment_header_extension_data_byte),
+                  offsetof(sCMirelCmdHevcEncode, slice.entry_point_offset_minus1));
         copyRange(buffer, message, offsetof(sCMirelCmdHevcEncode, picture),
                   sizeof(sCMirelCmdHevcEncode));
     }

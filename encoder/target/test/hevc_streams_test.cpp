@@ -210,6 +210,27 @@ TEST_F(EncoderFirmware, SlicesHaveFiltersOfTheirOwnThatReachAcrossThem) {
     recording.expectRight(settings.qp, false); // the judge's threads leave out such offsets
 }
 
+TEST_F(EncoderFirmware, SliceHeadersEndWithTheHostsExtension) {
+    chip::SessionSettings settings = small();
+    settings.codec = MIREL_CODEC_HEVC;
+    settings.adjust_init = [](uCMirelCmd& init) {
+        init.hevcInit.pps.slice_segment_header_extension_present_flag = 1;
+    };
+    settings.adjust_encode = [](uCMirelCmd& it) {
+        HEVC_SLICE_HEADER_PARAMS& slice = it.hevcEncode.slice;
+        slice.slice_segment_header_extension_length = 256;
+        std::ranges::fill(slice.slice_segment_header_extension_data_byte, 0x51);
+    };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(2));
+    recording.expectRight();
+    for (const judge::Unit& unit : judge::trace(judge::Codec::H265, recording.stream()))
+        if (unit.has("slice_type")) {
+            EXPECT_EQ(unit.value("slice_segment_header_extension_data_byte[0]"), 0x51);
+            EXPECT_EQ(unit.value("slice_segment_header_extension_data_byte[255]"), 0x51);
+        }
+}
+
 TEST_F(EncoderFirmware, APyramidCodesItsMiddleBFrameFirst) {
     for (const bool isPyramid : {false, true}) {
         chip::SessionSettings settings = small();
