@@ -117,7 +117,10 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
             attach(it.chip, {NvmImage{1}});
             stream(0);
             EXPECT_EQ(sensor->MipiFreqConfigSet(it.request), it.answer);
-            sensor->DigitalGainUpdate(256);
+            // A setting that comes too late is dropped, and takes nothing along.
+            bus->RegisterVBlankMargin([](void*, eDeviceI2CUpdateType) { return 0u; }, nullptr);
+            sensor->DigitalGainUpdate(512);
+            bus->RegisterVBlankMargin(nullptr, nullptr);
             EXPECT_EQ(next_frame().signal.bits_a_second, it.bits_a_second);
             const auto told = [&] {
                 const unsigned long index = sensor->MipiFreqConfigGet();
