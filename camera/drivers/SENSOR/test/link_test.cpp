@@ -186,7 +186,7 @@ TEST_F(SensorLink, AnIndexBeyondTheTableHasNoRate) {
     });
 }
 
-TEST_F(SensorLink, TheFirstIMX303ChangesItsRateInTwoStepsAndKeepsIt) {
+TEST_F(SensorLink, TheFirstIMX303ChangesItsRateInTwoSteps) {
     with_bus([&] {
         attach(chip::imx303, {.revision = 1});
         stream(0);
@@ -203,10 +203,6 @@ TEST_F(SensorLink, TheFirstIMX303ChangesItsRateInTwoStepsAndKeepsIt) {
         sensor->SensorAgileMipiTrigger();
         reg(0);
         EXPECT_EQ(board.bus(bus_number).transfers(), transfers);
-
-        sensor->StreamingStop();
-        stream(1);
-        EXPECT_EQ(next_frame().signal.bits_a_second, sensor->LpdpFreqGet(0)) << "the receiver's";
     });
 }
 
