@@ -124,6 +124,7 @@ TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
     constexpr std::uint32_t widest = 4;
     ASSERT_TRUE(room.close());
     ASSERT_TRUE(room.expose(widest, 10));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = widest}));
     ASSERT_TRUE(room.open());
     ASSERT_TRUE(room.develop());
     EXPECT_LT(room.difference(), 1);

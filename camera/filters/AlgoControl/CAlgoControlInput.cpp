@@ -283,8 +283,8 @@ void CAlgoControl::FrameFlagsSet(Descr& d, const Frame& frame) {
     d.bStillCap = still;
     d.bMultiPassPrep = pass_mode_of(meta) != MULTI_PASS_MODE_NONE;
     d.bMultiStepPrep = false;
-    // Stills and the host's pictures have whole lines.
-    d.bCurrFrameDualRsclEnabled = frame.video() && raw.bDualRsclEnabled;
+    // Stills and what the host sends have whole lines.
+    d.bCurrFrameDualRsclEnabled = frame.video() && !frame.from_memory() && raw.bDualRsclEnabled;
     d.bCurrFrameSBSEnabled = raw.bSBSEnabled || (still && meta.projector.kind != 1);
     d.bStillFlash =
         still && meta.strobeActive && meta.flash.mainFlashFired != 0 && meta.flash.flashState == 1;
