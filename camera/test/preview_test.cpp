@@ -113,6 +113,18 @@ TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther)
     expect_no_gap(numbers);
 }
 
+TEST_F(PreviewRoad, ExposureFollowsAFilmOfTheWidestFramesInASessionWithAFrontCamera) {
+    constexpr std::uint32_t widest = 4;
+    std::vector<int> brightness;
+    stream.on_picture = [&](const Picture& it) { brightness.push_back(it.ycc(528, 297)[0]); };
+    system.board.scene().surfaces = chip::subjects::wall();
+    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(
+        {.numCh = 2, .chMask = 1 << wide | 1 << front}));
+    ASSERT_TRUE(stream.configure(widest, 1056, 594) && stream.start() &&
+                stream.wait_for_pictures(8) && stream.stop());
+    EXPECT_GT(brightness.back(), 2 * brightness.front());
+}
+
 /// Those that wait for buffers have the settings of their time, and end no sooner.
 TEST_F(PreviewRoad, PicturesThatTheHostHasNoBuffersForHoldUpNoCommandAndComeWithTheBuffers) {
     ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) &&

@@ -27,8 +27,8 @@ constexpr struct {
 } rate_classes[] = {{0, 30}, {2, 60}, {3, 120}, {1, 240}};
 
 std::uint32_t streaming_mode_of(CSensorTuningParam& tuning, const sDSCChannelInfo& chDescr) {
-    for (const std::uint32_t forced : {chDescr.forcedStreamingMode, chDescr.statsPipeMode})
-        if (forced != camera::no_override) return forced & 0xF;
+    if (const std::uint32_t wanted = chDescr.WantedStreamingMode(); wanted != camera::no_override)
+        return wanted;
     if (chDescr.sensorID == dummy_sensor) return camera::memory_to_memory;
     return tuning.IspConfigurationParamGet(static_cast<std::uint16_t>(chDescr.configNum))
         ->streamingMode;
