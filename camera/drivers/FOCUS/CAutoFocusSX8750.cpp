@@ -2,6 +2,8 @@
 
 #include "pellum/objects/CLogger.h"
 
+#include <utility>
+
 namespace {
 
 // The calibration is a placeholder: it is that of the actuator's model.
@@ -93,10 +95,13 @@ bool CAutoFocusSX8750::StandbyToInfinity(unsigned int* delay) {
 }
 
 int CAutoFocusSX8750::FocusEnable(bool enable, unsigned short dacSetting) {
-    focusEnable_ = enable;
+    const bool isFreed = !std::exchange(focusEnable_, enable) && enable;
     dacSetting_ = dacSetting;
     PELLUM_MESSAGE(debugLevel_, "CAutoFocusSX8750::FocusEnable()  enable = %d  dacSetting = %d\n",
                    enable, dacSetting);
-    if (!enable && !IsParked()) Drive(currentDac_);
+    if (IsParked()) return 0;
+    // Meanwhile it has counted as where it was sent, and nobody sends it there again.
+    if (isFreed) return MoveToPosition(currentPosition_);
+    if (!enable) Drive(currentDac_);
     return 0;
 }

@@ -298,6 +298,10 @@ TEST_F(Actuators, WithFocusingDisabledTheSX8750HoldsACode) {
         EXPECT_EQ(wake(), 0);
         EXPECT_EQ(code(), 400);
         EXPECT_EQ(go(200), 400);
+        lens->FocusEnable(true, 0);
+        EXPECT_EQ(code(), 555) << "it goes where it was sent meanwhile";
+        lens->FocusEnable(false, 400);
+        EXPECT_EQ(go(100), 400);
         lens->Standby(true);
         EXPECT_EQ(code(), 400);
         lens->FocusEnable(true, 0);
