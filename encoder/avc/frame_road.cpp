@@ -62,7 +62,6 @@ bool CAVCController::PrepareSlice(H264VideoEncoderDPB* dpb, H264_SLICE_HEADER_PA
                               .picture = &picture,
                               .idrPeriod = video.rc.ui32IdrPeriod,
                               .passIndex = EncCommParams.lookAheadPassRcIndex,
-                              .completedFrames = forSearch ? pass.searchedFrames : pass.pipedFrames,
                               .currentComplexity = pass.intraCount});
     encoderDebug(" - CAVCController::ProcessManageDPB\n");
     if (first == NO_REFERENCE && !isIntraType(frame.frameType)) return false;
@@ -178,7 +177,6 @@ void CAVCController::ProcessLRMEStart(void* record) {
                 request.status = MIREL_STATUS_INVALID_PARAMETERS;
                 return;
             }
-            ++CurrentPass().searchedFrames;
         }
         setLRME(search.slice, command.picture, command.context.context_height_in_mb,
                 static_cast<std::uint32_t>(qpOf(search.slice, pps)), true);

@@ -313,7 +313,7 @@ double MissByUs(const Clip& clip, std::size_t firstScene, int kilobits) {
         info.timescale = 90000;
         info.followsIntraFrame = i % keyPeriod == 1;
         rateControl.updatePTS(info);
-        rateControl.calcFPSinstantaneous(info, i, 0);
+        rateControl.calcFPSinstantaneous(info, 0);
         rateControl.setRateControlFrameInfo(info, {}, 0);
 
         const SliceType type = isKey ? SLICE_TYPE_I : SLICE_TYPE_P;

@@ -70,7 +70,6 @@ class CHEVCController final : public CCodecController {
 
     /// Look-ahead and final pass each see every frame.
     struct Pass {
-        std::uint32_t searchedFrames = 0;
         std::uint32_t pipedFrames = 0;
         std::uint32_t previousQp = 0;
         std::uint32_t intraCount = 0; ///< 8x8 blocks of the last frame

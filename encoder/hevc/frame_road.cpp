@@ -121,7 +121,6 @@ bool CHEVCController::ChooseReferences(const sCmdInformation& request, const Run
                                     .rateControl = rateControl,
                                     .update = &update,
                                     .picture = run.picture,
-                                    .completedFrames = pass.pipedFrames,
                                     .currentComplexity = pass.intraCount});
     if (status == MIREL_STATUS_SUCCESS) LeaveOutWhatHasNoSlot(*run.slice);
     const auto& [frame, references] = EncCommParams.contexts[pipeContext];

@@ -89,7 +89,6 @@ void CHEVCController::ManageLrmeDPB(MIREL_PICMGMT_PARAMS& picture) {
                                     .picture = &picture,
                                     .idrPeriod = video.rc.ui32IdrPeriod,
                                     .passIndex = EncCommParams.lookAheadPassRcIndex,
-                                    .completedFrames = pass.searchedFrames,
                                     .currentComplexity = pass.intraCount},
                                    &leftOut,
                                    &firstReference},
@@ -113,7 +112,6 @@ bool CHEVCController::BeginSearch(const sCmdInformation& request) {
             !HasSlotsForReferences(slice))
             return false;
     }
-    ++CurrentPass().searchedFrames;
 
     // The motion of the whole picture is looked for in the first reference of each list.
     bGlobalMotion = bGlobalMotion || picture.bGlobalMotion;

@@ -127,9 +127,8 @@ void CRateControl::updatePTS(const RCFrameInfo& info) {
                                              info.timescale);
 }
 
-void CRateControl::calcFPSinstantaneous(const RCFrameInfo& info, std::uint32_t frameNumber,
-                                        std::uint32_t pass) {
-    const std::uint32_t frame = info.reset ? 0 : frameNumber - baseFrame;
+void CRateControl::calcFPSinstantaneous(const RCFrameInfo& info, std::uint32_t pass) {
+    const std::uint32_t frame = info.reset ? 0 : info.frameNumber - baseFrame;
     passes[pass & 1].clock.Measure(frame, info.timescale);
 }
 

@@ -26,8 +26,7 @@ class CRateControl {
     void SetActivePass(std::uint32_t pass) { rcIndex = pass & 1; }
 
     void updatePTS(const RCFrameInfo& info);
-    void calcFPSinstantaneous(const RCFrameInfo& info, std::uint32_t frameNumber,
-                              std::uint32_t pass);
+    void calcFPSinstantaneous(const RCFrameInfo& info, std::uint32_t pass);
     void setRateControlFrameInfo(const RCFrameInfo& info, const _sMIRELFrameInfo& frame,
                                  std::uint32_t pass);
     void updateTempID(std::uint16_t temporalId, std::uint16_t virtualTemporalId);

@@ -61,7 +61,6 @@ struct ManageDPBBufferParams {
     MIREL_PICMGMT_PARAMS* picture;
     std::uint32_t idrPeriod;         ///< frames; 1: intra frames only
     std::uint32_t passIndex;         ///< rate control's pass
-    std::uint32_t completedFrames;   ///< of that pass
     std::uint32_t currentComplexity; ///< intra-coded blocks of that pass's previous frame
 };
 

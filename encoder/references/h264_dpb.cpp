@@ -92,7 +92,7 @@ H264VideoEncoderDPB::AskRateControl(const ManageDPBBufferParams& call) const {
     RCFrameInfo info = DescribeFrame(call);
     std::int32_t detail = 0;
     Request request;
-    rateControl.calcFPSinstantaneous(info, call.completedFrames, call.passIndex);
+    rateControl.calcFPSinstantaneous(info, call.passIndex);
     request.choice.IsThisFrameNonReference =
         rateControl.getIsThisFrameMarkedAsNonReference(&info, &detail);
     info.notReferenceCandidate = request.choice.IsThisFrameNonReference;

@@ -125,7 +125,7 @@ const char* H265VideoEncoderDPB::Manage(const H265ManageDPBBufferParams& call, U
     ReferenceChoice choice;
     Positions positions;
     if (!allIntra) {
-        rateControl.calcFPSinstantaneous(info, call.completedFrames, call.passIndex);
+        rateControl.calcFPSinstantaneous(info, call.passIndex);
         choice.IsThisFrameNonReference =
             rateControl.getIsThisFrameMarkedAsNonReference(&info, call.nonReferenceDetail);
         info.notReferenceCandidate = choice.IsThisFrameNonReference;

@@ -201,7 +201,6 @@ void HevcReferenceSets::ManageDPB(Frame& frame) {
     request.picture = call.picture;
     request.idrPeriod = m_options.ui32IdrPeriod;
     request.passIndex = frame.common.lookAheadPassRcIndex;
-    request.completedFrames = call.completedFrames;
     request.currentComplexity = call.currentComplexity;
     request.nonReferenceDetail = &leftOut;
     request.firstReference = &frame.pass.refOverridePoc;

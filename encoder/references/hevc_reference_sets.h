@@ -50,8 +50,7 @@ struct HevcFrameReferences {
     CRateControl* rateControl;
     MIREL_PICMGMT_RC_UPDATE_DATA* update;
     MIREL_PICMGMT_PARAMS* picture;
-    std::uint32_t completedFrames;   ///< of rate control's pass
-    std::uint32_t currentComplexity; ///< intra-coded blocks of that pass's previous frame
+    std::uint32_t currentComplexity; ///< intra-coded blocks of the pass's previous frame
 };
 
 /// Which pictures a frame of an H.265 stream refers to, and the reference picture set that tells a

@@ -45,7 +45,7 @@ class CodedStream {
         info.intraCount = 1;
         rateControl.SetActivePass(pass);
         rateControl.updatePTS(info);
-        rateControl.calcFPSinstantaneous(info, number, pass);
+        rateControl.calcFPSinstantaneous(info, pass);
         rateControl.setRateControlFrameInfo(info, frame, pass);
 
         request.isNotB = true;

@@ -546,7 +546,7 @@ TEST(RateControl, AnyInputGivesAQp) {
             limits.limitBits[0] = static_cast<float>(any({0, params.bitrate}));
             rateControl.SetActivePass(info.passIndex);
             rateControl.updatePTS(info);
-            rateControl.calcFPSinstantaneous(info, frame, info.passIndex);
+            rateControl.calcFPSinstantaneous(info, info.passIndex);
             rateControl.getIsThisFrameMarkedAsNonReference(&info, nullptr);
             rateControl.setRateControlFrameInfo(info, limits, info.passIndex);
             rateControl.updateTempID(random() % 4, random() % 4);

@@ -81,7 +81,6 @@ void H264Session::Code(const CodedFrame& frame) {
                                  .picture = &picture,
                                  .idrPeriod = 0,
                                  .passIndex = 0,
-                                 .completedFrames = codedFrames,
                                  .currentComplexity = 0});
         EXPECT_EQ(MIREL_H264_PrepareSliceHeader(&common, &pps, &slice, 0, forSearch), 0);
     };
@@ -90,7 +89,6 @@ void H264Session::Code(const CodedFrame& frame) {
     slice = {};
     prepare(dpb, slice, false);
     H264VideoEncoderDPB::CompleteSliceRecord(common.contexts[0].references, slice);
-    ++codedFrames;
 
     // What the hardware would copy.
     const bool inter = slice.slice_type != SLICE_TYPE_I;

@@ -54,7 +54,6 @@ class H264Session {
     H264VideoEncoderDPB dpb;
     H264VideoEncoderDPB lowResolutionDpb;
     MIREL_PICMGMT_PARAMS picture = {};
-    std::uint32_t codedFrames = 0;
     judge::Bytes parameterSets;
     judge::Bytes bitstream;
 

@@ -148,10 +148,8 @@ void HevcSession::Prepare(const CodedFrame& frame) {
                                       .rateControl = &rateControl,
                                       .update = &update,
                                       .picture = &picture,
-                                      .completedFrames = codedFrames,
                                       .currentComplexity = 0};
     ASSERT_EQ(references.PrepareFrame(common, dpb, call), MIREL_STATUS_SUCCESS);
-    ++codedFrames;
 }
 
 void HevcSession::SearchLowResolution(MIREL_PICMGMT_RC_UPDATE_DATA& update) {

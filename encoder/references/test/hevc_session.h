@@ -62,7 +62,6 @@ class HevcSession {
     H265VideoEncoderDPB lowResolutionDpb;
     HevcReferenceSets references;
     MIREL_PICMGMT_PARAMS picture = {};
-    std::uint32_t codedFrames = 0;
     std::uint32_t ownSets = 0;
     judge::Bytes bitstream;
 

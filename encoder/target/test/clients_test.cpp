@@ -206,6 +206,22 @@ TEST_F(EncoderFirmware, EachStreamBeginsWithAnIdrFrameWhateverItsNumber) {
     }
 }
 
+/// The host expects another frame rate than the time stamps tell.
+TEST_F(EncoderFirmware, AStreamKeepsItsBitrateWhateverItsFirstNumber) {
+    chip::SessionSettings settings = small();
+    settings.rate_control = MIREL_RC_ON;
+    settings.bitrate = 200'000;
+    settings.frame_rate = 120;
+    settings.adjust_init = [](uCMirelCmd& it) { chip::video_of(it).rc.ui32ExpectedFrameRate = 30; };
+    for (unsigned first = 0; first < 8; ++first) {
+        settings.adjust_encode = [=](uCMirelCmd& it) {
+            chip::picture_of(it).sFrameInfo.frameNumber += first;
+        };
+        EXPECT_NEAR(8. * alone(settings, 60).size() * 120 / 60 / settings.bitrate, 1, 0.15)
+            << first;
+    }
+}
+
 TEST_F(EncoderFirmware, ASecondInitMayLeaveTheReferencesToTheFirmware) {
     bool isLeft = false;
     chip::SessionSettings settings = small();
