@@ -133,7 +133,12 @@ void decode_conditions(const Module& module, sApsCalData& aps) {
 
 void CImageSensorIMX303::ModuleInfoGetGE() {
     const imx303::Module module(Nvm());
-    Ois().flags |= OIS_CAL_NEW_CALCULATION;
+    // Not every module has all of it, and a silent memory was decoded as zeros before.
+    Ois() = {};
+    Aps() = {};
+    pDistCalData_[0] = {};
+    if (pBaseCalData_) pBaseCalData_[0] = {};
+    Ois().flags = OIS_CAL_NEW_CALCULATION;
     Ois().calFudgeFactor =
         module.from(0x40) ? 1.0f : Nvm().be16(Nvm().bit(986, 2) ? 999 : 902) / 256.0f;
     OisCalDataLoadFromNVM();

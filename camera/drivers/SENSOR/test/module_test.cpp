@@ -546,6 +546,48 @@ TEST_F(SensorModuleData, ErrorCorrectionFollowsHeaderAndBootArgument) {
     });
 }
 
+TEST_F(SensorModuleData, NothingIsLeftOfWhatASilentMemoryWasTakenFor) {
+    const auto all_calibration = [&] {
+        std::vector<std::byte> all;
+        const auto add = [&](const auto& record) {
+            const auto bytes = std::as_bytes(std::span(&record, 1));
+            all.insert(all.end(), bytes.begin(), bytes.end());
+        };
+        sOisCalData stabiliser = {};
+        sApsCalData focus = {};
+        sDistortionCalData distortion = {};
+        sExtBaseCalData extrinsics = {};
+        sensor->OisCalDataGet(&stabiliser), add(stabiliser);
+        sensor->ApsCalDataGet(&focus), add(focus);
+        sensor->DistCalDataGet(&distortion), add(distortion);
+        sensor->ExtBaseCalDataGet(&extrinsics), add(extrinsics);
+        add(module_info());
+        return all;
+    };
+    with_bus([&] {
+        const std::vector<std::uint8_t> heads[] = {
+            {1, 13, 12, 0, 0x30}, {1, 13, 13, 0, 0x40}, {1, 14, 13, 0, 0x50}, {1, 25}, {1, 26}};
+        std::mt19937 random(1);
+        for (const auto* kind : {&chip::imx303, &chip::imx313, &chip::imx343})
+            for (const auto& head : heads) {
+                NvmImage nvm;
+                std::ranges::generate(nvm, random);
+                std::ranges::copy(head, nvm.begin());
+                SCOPED_TRACE(testing::Message() << kind->name << " " << +nvm[1] << " " << +nvm[4]);
+                attach(*kind, {nvm});
+                const auto usual = all_calibration();
+                fit(*kind, {nvm});
+                sensor.reset(search(sensorArray));
+                if (!sensor) sensor.reset(search(sensorArrayQ3x_CH2));
+                model->fall_silent();
+                sensor->ModuleInfoGet();
+                model->speak_again();
+                sensor->ModuleInfoGet();
+                EXPECT_TRUE(all_calibration() == usual);
+            }
+    });
+}
+
 TEST_F(SensorModuleData, RandomAndBlankMemoriesDoNoHarm) {
     machine.limit_time(std::chrono::hours(10));
     with_bus([&] {
