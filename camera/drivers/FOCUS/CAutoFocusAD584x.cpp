@@ -29,8 +29,8 @@ void CAutoFocusAD584x::SessionBegin() {
     CAutoFocusStabilised::SessionBegin();
     apsEnabled_ = 1;
     oisPwmMode_ = afPwmMode_ = usualPwmMode;
-    arcRequested_ = true;
-    EnableAFRingingControlSet(true);
+    ringingControlEnabled_ = true;
+    ARCOnOff(true);
     FocusISRCEnableSet(true);
 }
 

@@ -20,10 +20,15 @@ constexpr auto closed_loop = LC_APS_MODE_CLOSED_LOOP;
 enum : std::uint32_t { script_property = 0x0730, clean = 0, run_script = 1, stop_script = 2 };
 
 struct Module : Sensor {
-    Module(CSMBusController* bus, const sApsCalData& data) : Sensor(bus), calibration(data) {}
+    Module(CSMBusController* bus, const sApsCalData& data, COisDevice& lens)
+        : Sensor(bus), calibration(data) {
+        lens.OisCalibrationDataGet(&stabiliser);
+    }
     int ApsCalDataGet(sApsCalData* data) override { return *data = calibration, 0; }
+    int OisCalDataGet(sOisCalData* data) override { return *data = stabiliser, 0; }
     float SensorTemperatureReadGet() override { return 25; }
     sApsCalData calibration;
+    sOisCalData stabiliser = {};
 };
 
 /// A host's block with the lens's sections.
@@ -48,7 +53,7 @@ struct Block {
 struct LensDriver : FloatingLens {
     struct Channel {
         Channel(LensDriver& test)
-            : sensor(test.bus, *test.aps),
+            : sensor(test.bus, *test.aps, *test.driver),
               loops("LensDrv0", nullptr, test.driver.get(), test.driver.get(), &sensor, nullptr,
                     {notify, modeSwitch}, 0, 1000, nullptr) {
             loops.EnableApsMetaData(true);
@@ -272,25 +277,33 @@ TEST_F(LensDriver, WhatAClientForcesUponTheChipEndsWithItsSession) {
          [](Channel& it) { it.loops.OisBoostModeSet(eLCOpticalImageStabilizationBoostMode{1}); }},
         {"a silent memory", [&](Channel&) { driver->ApsEnabledSet(0); }},
     };
+    struct {
+        const Fitting& fitting;
+        std::uint8_t address, damping;
+    } const chips[] = {{fittings[0], 0x1C, 0x0F}, {fittings[3], 0x3C, 0x12}};
     with_bus([&] {
-        attach(fittings[3], {.noise = 0});
-        std::vector<int> usual;
-        for (const auto& [what, session] : sessions) {
-            {
-                Channel it(*this);
-                session(it);
-                it.loops.Stop();
+        for (const auto& [fitting, address, damping] : chips) {
+            attach(fitting, fitting.lens());
+            std::vector<int> usual;
+            for (const auto& [what, session] : sessions) {
+                {
+                    Channel it(*this);
+                    session(it);
+                    it.loops.Stop();
+                }
+                Channel next(*this);
+                turn(0);
+                next.loops.OisActuatorSet(1000, 0);
+                next.loops.MoveToPosition(0, 0, false);
+                std::vector<int> chip = {driver->HasAps(), driver->OisGetActuatorIsSaturated()};
+                for (const int reg : {0x06, int{damping}}) // the first has the focus coil's code
+                    chip.push_back(focus::read(*bus, address, reg, 2).value_or(-1));
+                if (usual.empty()) usual = chip;
+                EXPECT_EQ(chip, usual) << fitting.name << ": " << what;
+                next.loops.Stop();
             }
-            Channel next(*this);
-            turn(0);
-            next.loops.OisActuatorSet(1000, 0);
-            next.loops.MoveToPosition(0, 0, false);
-            std::vector<int> chip = {driver->HasAps(), driver->OisGetActuatorIsSaturated()};
-            for (const int reg : {0x06, 0x12}) // the focus coil's code, and its damping
-                chip.push_back(focus::read(*bus, 0x3C, reg, 2).value_or(-1));
-            if (usual.empty()) usual = chip;
-            EXPECT_EQ(chip, usual) << what;
-            next.loops.Stop();
+            driver->Standby(true);
+            place();
         }
     });
 }
