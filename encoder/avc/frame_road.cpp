@@ -172,6 +172,7 @@ void CAVCController::ProcessLRMEStart(void* record) {
         search.context = request.context;
         if (search.startRow == 0) {
             search.slice = command.slice;
+            if (pLrmeDpb) pLrmeDpb->BeginFrame(EncCommParams.dpbPassIndex);
             if (!PrepareSlice(pLrmeDpb.get(), search.slice, command.picture, search.context,
                               true)) {
                 request.status = MIREL_STATUS_INVALID_PARAMETERS;
@@ -247,6 +248,7 @@ void CAVCController::ProcessPipeStart(void* record) {
         EncCommParams.contexts[pipeContext] = EncCommParams.contexts[before];
     } else if (!BeginFrame(command, run)) {
         if (pDpb) pDpb->RefuseFrame();
+        if (pLrmeDpb && bLrmeEnabled) pLrmeDpb->RefuseFrame();
         EncCommParams.h264 = counts; // a decoder would miss the frame's number
         search.startRow = 0;         // it won't go on with this frame either
         std::ranges::fill(search.counters[search.frames % 4], 0);

@@ -3,6 +3,9 @@
 #include "encoder/avc/mcpu_blocks.h"
 #include "encoder/target/test/firmware.h"
 
+#include <map>
+#include <numeric>
+
 namespace {
 
 namespace reg = encoder_reg;
@@ -97,6 +100,35 @@ TEST_F(H264Registers, ASecondRunTakesTheSearchsResultsFromWhereTheFirstHasStoppe
     Recording recording(system, {.width = 32, .height = 256, .search = true, .context_rows = 8});
     ASSERT_TRUE(recording.record(1) && recording.stop());
     EXPECT_EQ(hardware.peek(reg::dma::lrmeResultsIn[0] + reg::dma::contextCount + 4), results);
+}
+
+/// The pipe refuses a frame that the search has seen: it has no room for the headers of 18 slices.
+TEST_F(H264Registers, BehindARefusedFrameBothRunsOfASearchScaleIntoOnePicture) {
+    constexpr std::uint32_t refused = 2, startRow = 8, pitch = 256;
+    std::map<std::uint32_t, std::vector<std::uint32_t>> scaled; // by start row
+    hardware.watch([&](std::uint32_t address, std::uint32_t) {
+        if (address == reg::common::lrmeStart)
+            scaled[hardware.peek(reg::lrme::startRow)].push_back(
+                hardware.peek(reg::dma::lrmeScaled + reg::dma::address));
+    });
+    Recording recording(system,
+                        {.width = 48,
+                         .height = 288,
+                         .search = true,
+                         .context_rows = startRow,
+                         .adjust_init = [](uCMirelCmd& init) { video_of(init).rc.usageMode = 1; },
+                         .adjust_encode =
+                             [](uCMirelCmd& it) {
+                                 if (it.avcEncode.picture.sFrameInfo.frameNumber == refused)
+                                     std::iota(it.avcEncode.slice.slice_map,
+                                               it.avcEncode.slice.slice_map + 18, 0);
+                             }});
+    ASSERT_TRUE(recording.record(5));
+    ASSERT_EQ(recording.frames()[refused].status, MIREL_STATUS_INVALID_PARAMETERS);
+    scaled[0].erase(scaled[0].begin() + refused); // it had no second run
+    for (std::uint32_t& address : scaled[0])
+        address += pitch * startRow / 4;
+    EXPECT_EQ(scaled[0], scaled[startRow]);
 }
 
 TEST_F(H264Registers, TheDeblockingFilterIsAsStrongAsTheSliceSays) {
