@@ -105,7 +105,7 @@ double CFrameType::FrameDuration(const RCFrameInfo& info) const {
 /// B frames need a P frame behind them: it takes the place before a key frame.
 bool CFrameType::HasClosingFrame() const {
     const HierarchicalMode mode = passes[pass].hierMode;
-    return mode != HIERARCHY_NONE && mode != HIERARCHY_LAYERS_P;
+    return mode != HIERARCHY_NONE && mode != HIERARCHY_LAYERS_P && params.idrPeriod != 1;
 }
 
 // --- key frames ---

@@ -73,6 +73,8 @@ struct Stream {
 TEST(FrameType, Patterns) {
     sCFrameTypeInitParams lowDelay = Plain(6, 0);
     lowDelay.lowDelay = 1;
+    sCFrameTypeInitParams intraPyramid = Groups(HIERARCHY_B, 0, 0);
+    intraPyramid.idrPeriod = 1;
     const struct {
         const char* name;
         sCFrameTypeInitParams params;
@@ -85,6 +87,7 @@ TEST(FrameType, Patterns) {
         {"B frames", Plain(9, 2), "DBBPBBPBBPDBBPBBPBPDBBPBBP"},
         {"low delay", lowDelay, "DPBBBBDPBBBB"},
         {"pyramid", Groups(HIERARCHY_B, 0, 0), "DBbBPBbBPBbBPBbPDBbBPBbBP"},
+        {"pyramid, but intra only", intraPyramid, "DDDD"},
         {"layers with B frames", Groups(HIERARCHY_LAYERS_B, 2, 1), "DBPBPBPBPBPBPBPPDBPBPBPBP"},
         {"layers of P frames", Groups(HIERARCHY_LAYERS_P, 2, 0), "DPPPPPPPPPPPPPPPDPPP"},
     };
