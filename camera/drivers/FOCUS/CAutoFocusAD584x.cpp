@@ -135,9 +135,10 @@ int CAutoFocusAD584x::FocusEnable(bool on, unsigned short position) {
     return err;
 }
 
+/// Without power the lens would fall from where the host has fixed it.
 void CAutoFocusAD584x::OisStandby() {
     CAutoFocusStabilised::OisStandby();
-    if (!focusEnabled_) Send(word(regs::control, 0));
+    if (!focusEnabled_ && lastCode_ == 0) Send(word(regs::control, 0));
 }
 
 // --- logical positions ---------------------------------------------------------------------------

@@ -153,7 +153,10 @@ TEST_F(FloatingLens, ComesBackAtTheNextTurnOnceTheHostLetsGoOfIt) {
         driver->MoveToPosition(128);
         const double before = place().z;
         driver->FocusEnable(false, 700);
-        EXPECT_GT(std::abs(place().z - before), 20);
+        const double fixed = place().z;
+        EXPECT_GT(std::abs(fixed - before), 20);
+        driver->OisStandby(); // as after a still
+        EXPECT_NEAR(place().z, fixed, 1);
         driver->FocusEnable(true, 0);
         driver->UpdateZGravity(0.9f, true);
         EXPECT_NEAR(place().z, before, 1);
