@@ -27,6 +27,7 @@ class CAutoFocusROHM64303 final : public CAutoFocusStabilised {
     void SoftwareSlewRateControlConfigGet(CAutoFocusSoftwareSlewRateConfigGet* config,
                                           bool towardInfinity) override;
 
+    bool HasGcol() const override { return false; }
     void APSTriggerPositionRead() override { OisTriggerPositionRead(); }
     void APSCalibrationDataSet(const sApsCalData* data) override;
     void ApsGetRawSensorMeasurement(short* west, short* east, int* resistance,

@@ -203,8 +203,10 @@ int CLensCtrlApsDrv::ApsModeGet(eLCAbsolutePositionSystemMode& mode) const {
 int CLensCtrlApsDrv::ApsAutoModeUpdate(std::uint32_t value) {
     if (value >= LC_APS_MODE_TOT) return -1;
     eLCAbsolutePositionSystemMode mode{value};
+    // A chip may measure heights, but move by codes alone.
+    const bool movesToHeights = HasApsOrGcol() && pAF->HasGcol();
     // A module whose memory names no controller stays in open loop.
-    const bool closes = HasAps() && pApsModel->HasBaseController();
+    const bool closes = movesToHeights && HasAps() && pApsModel->HasBaseController();
     if (!closes && (value == LC_APS_MODE_AUTO || value == LC_APS_MODE_CLOSED_LOOP ||
                     value == LC_APS_MODE_DISTANCE))
         mode = LC_APS_MODE_GCOL;
@@ -220,7 +222,7 @@ int CLensCtrlApsDrv::ApsAutoModeUpdate(std::uint32_t value) {
         CLogger::Print("%s Force backup mode\n", NameGet());
         mode = LC_APS_MODE_GCOL;
     }
-    if (!HasApsOrGcol()) mode = {};
+    if (!movesToHeights) mode = {};
     // A measurement leaves them off.
     if (mode != 0 && HasAps()) pAF->SetAPSBias(true);
     ApplyMode(mode);

@@ -618,6 +618,30 @@ TEST_F(LensPlace, LensIsWhereItWasSent) {
     });
 }
 
+TEST_F(LensPlace, ALensThatKnowsOnlyCodesMovesInEveryMode) {
+    with_lens([&] {
+        for (Kind kind : kinds) {
+            if (kind.fitting != nullptr || kind.skill != Skill::codes) continue;
+            kind.controllers.base = 8; // whatever its module's memory says
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                for (unsigned mode = 0; mode < LC_APS_MODE_TOT; ++mode) {
+                    camera.loops().ApsModeSet(eLCAbsolutePositionSystemMode{mode});
+                    camera.go(60);
+                    camera.run(300);
+                    const double low = camera.height();
+                    camera.go(200);
+                    camera.run(300);
+                    EXPECT_GT(camera.height(), low + 50) << kind.name << ", mode " << mode;
+                }
+            }
+            leave(kind);
+        }
+    });
+}
+
 TEST_F(LensPlace, LoopsThatAreChosenBetweenTwoStreamsHaveTheirSensors) {
     with_lens([&] {
         for (const Kind& kind : kinds) {
