@@ -239,7 +239,7 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
     const eLCAbsolutePositionSystemMode old = RunMode();
     if (mode == old || CLensService::instance == nullptr) return;
     CLensService::instance->SetApsRunMode(channel, mode);
-    isTakenOver_ = true;
+    isTakenOver_ |= !IsClosed(old) || !IsClosed(mode); // otherwise it is the same loop
     if (pApsModel != nullptr) pApsModel->SetMode(mode);
     if (old == 0 && HasAps()) pAF->SetAPSBias(true);
     if (mode == 0) {

@@ -701,6 +701,33 @@ TEST_F(LensPlace, AChipDampsItsLensAsTheHostWantsExceptInALoop) {
     });
 }
 
+TEST_F(LensPlace, ALoopHoldsItsLensWhenItsTargetBecomesADistance) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill != Skill::closed_loop) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.turn(-1);
+                camera.start();
+                camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+                camera.run(50); // the lens's temperature counts
+                camera.loops().ApsDistanceSet(100 << 8);
+                camera.run(300);
+                const double height = camera.height();
+                camera.lowest = camera.highest = height;
+                for (const auto mode : {LC_APS_MODE_DISTANCE, LC_APS_MODE_CLOSED_LOOP}) {
+                    camera.loops().ApsModeSet(mode);
+                    camera.run(50);
+                }
+                EXPECT_NEAR(camera.lowest, height, 2) << kind.name;
+                EXPECT_NEAR(camera.highest, height, 2) << kind.name;
+            }
+            leave(kind);
+        }
+    });
+}
+
 /// The recording's stabiliser takes out what the lens moves, so it must see all of that, and
 /// nothing else.
 TEST_F(LensPlace, ALensThatIsTakenIsFollowedByTheMillisecond) {
