@@ -34,7 +34,8 @@ class CApsControllerPositionStabilization final : public CApsController {
     void reset() override;
     void init(float position) override;
     void setF0(float hertz) override;
-    void setGravity(float g) override { gravity_ = g - 1; }
+    /// The gains belong to a lens that looks up. One that looks down hangs out further.
+    void setGravity(float g) override { gravity_ = 1 - g; }
     void setGravitySag(float micrometres) override;
     sInnerLoopParams getInnerLoopParams() const override;
     float getILGain() const override { return row_.innerLoopGain; }
