@@ -82,7 +82,7 @@ void CDistDrv::ExtrinsicsTake(unsigned lens, const sExtBaseCalData& ext) {
                    tx, ty, tz, rx, ry, rz);
     extrinsic_matrix_make(pose_, static_[DST].extrinsicMatrix);
     extrinsicVersion = ext.version;
-    calibratedAlongAxis = calibrated_along_axis(ext);
+    calibratedAlongAxis |= calibrated_along_axis(ext);
 }
 
 void CDistDrv::DistortionTake(unsigned lens, const sDistortionCalData& cal) {

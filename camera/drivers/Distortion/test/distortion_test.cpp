@@ -110,6 +110,22 @@ TEST_F(Distortion, WithoutAWholeCalibrationThereAreDefaultWindowsAndNoTable) {
     });
 }
 
+TEST_F(Distortion, TheTeleCamerasPostureOutlivesThePoseThatComesLater) {
+    run([] {
+        sDistortionCalData tele = lens_of(6000);
+        tele.dual_info_CalibrationPosture = 1;
+        Pair pair(nullptr, tele);
+        const sDistortionCalData wide = lens_of(3000);
+        const sExtBaseCalData placed = standing_at({});
+        pair.SetCalibrationData(1, &wide, &placed);
+        const _sVector3d as_calibrated = {0, 0, 1};
+        pair.CenterXYAdjust(nullptr, nullptr, &as_calibrated);
+        sDistortion now;
+        EXPECT_EQ(pair.GetDistortionParams(0, &now), 0);
+        EXPECT_THAT(now.posture, ElementsAre(0, 0));
+    });
+}
+
 TEST_F(Distortion, ATableIsNewOnceForEachImageSize) {
     run([] {
         const sExtBaseCalData placed = standing_at({});
