@@ -51,6 +51,12 @@ struct UnstabilisedLens : FloatingLens {
         aps->CameraBuild = kind.starts_on ? 0x40 : 0x20;
         aps->apsCalibrationOption |= 1 << 2;
         aps->VCMSag_um = static_cast<float>(2 * lens.sag);
+        const auto peak = [&](double height) {
+            return static_cast<std::uint16_t>(kind.zero_code + holding_current(lens, height) *
+                                                                   kind.codes_a_milliampere);
+        };
+        aps->infdPeak = peak(lens.infinity);
+        aps->mcupPeak = peak(LensModule::macro);
         focus->APSCalibrationDataSet(aps.get());
         focus->Reset();
         focus->Standby(false);
