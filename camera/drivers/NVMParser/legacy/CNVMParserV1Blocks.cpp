@@ -219,13 +219,10 @@ void CNVMParserV1::FindGeneration6() {
         TakeExtrinsic(extrinsic);
     else
         SetExtrinsic({});
-    TakeDistortionV5(dual);
-    TakeReCalibrations(dual);
     blocks_.dualCamera =
         Keep(BlockAt(dual, dual_header::DualBuildInfo), true, posture_place + 1, "pDualCamera");
-    // The distortion record has taken its posture from the place that the first generation guessed.
-    if (blocks_.v3.distCal && blocks_.dualCamera)
-        DistCalData.dual_info_CalibrationPosture = blocks_.dualCamera[posture_place];
+    TakeDistortionV5(dual);
+    TakeReCalibrations(dual);
 }
 
 void CNVMParserV1::TakeReCalibrations(Bytes dualHeader) {
@@ -243,8 +240,8 @@ Bytes CNVMParserV1::TakeDistortion(const nvm::DistortionLayout& layout, Bytes bl
     if (layout.version == DISTORTION_V1)
         PELLUM_MESSAGE(debugLevel_, "%s %s %p\n", "ParseDistCalData", NameGet(), &DistCalData.c3);
     nvm::ParseDistCalData(layout, block, DistCalData);
-    if (blocks_.dualCamera)
-        DistCalData.dual_info_CalibrationPosture = blocks_.dualCamera[posture_place];
+    // Without that block it is 0, whatever an earlier generation took for one.
+    DistCalData.dual_info_CalibrationPosture = blocks_.dualCamera[posture_place];
     return block;
 }
 

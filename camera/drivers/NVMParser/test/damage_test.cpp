@@ -77,6 +77,22 @@ TEST_F(Calibration, ALegacyHeaderIsNoneOfItsOwnBlocks) {
     });
 }
 
+TEST_F(Calibration, APostureComesOnlyFromTheBlockThatTheDualHeaderNames) {
+    check([&] {
+        module = {.identity = {.project = 26}};
+        write({.dual_header = 3, .build = 2, .distortion = 5});
+        // The module keeps that header elsewhere, and other data where the oldest ones have it.
+        constexpr std::size_t usual = 1008, own = 3072, other_data = 3200;
+        std::copy_n(&image[usual], 16, &image[own]);
+        image[26] = own & 0xFF, image[27] = own >> 8;
+        image[usual + 2] = other_data & 0xFF, image[usual + 3] = other_data >> 8;
+        image[other_data + 25] = 1;
+        parse(legacy);
+        EXPECT_EQ(distortion().version, DISTORTION_V5);
+        EXPECT_EQ(distortion().dual_info_CalibrationPosture, 0);
+    });
+}
+
 TEST_F(Calibration, TheLegacyParserLeavesImagesWithLaterHeadersAsTheyAre) {
     check([&] {
         invent({.project = 54, .plant = 8}, {.header = 2, .build = 1});
