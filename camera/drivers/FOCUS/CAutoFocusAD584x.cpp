@@ -124,23 +124,6 @@ float CAutoFocusAD584x::ApsBzCorrection(float drive) {
     return model_.NominalCouplingAt(code) * code;
 }
 
-/// The stabiliser's rest has switched off what both need.
-int CAutoFocusAD584x::FocusEnable(bool on, unsigned short position) {
-    const bool wakes = on && !focusEnabled_ && chip_.stabilises;
-    const int err = CAutoFocusStabilised::FocusEnable(on, position);
-    if (wakes && Read(regs::control) == 0) {
-        Reset();
-        Start();
-    }
-    return err;
-}
-
-/// Without power the lens would fall from where the host has fixed it.
-void CAutoFocusAD584x::OisStandby() {
-    CAutoFocusStabilised::OisStandby();
-    if (!focusEnabled_ && lastCode_ == 0) Send(word(regs::control, 0));
-}
-
 // --- logical positions ---------------------------------------------------------------------------
 
 int CAutoFocusAD584x::MoveToPosition(unsigned short position, unsigned short fraction) {

@@ -100,8 +100,6 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     void SetEFLTemperatureCoe(float micrometres) override;
     void UseNominalEFL() override;
 
-    void OisStandby() override;
-    int FocusEnable(bool on, unsigned short position) override;
     void OISGetAFInterOffset(float* x, float* y) override;
 
   protected:

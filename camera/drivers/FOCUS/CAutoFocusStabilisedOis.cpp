@@ -194,6 +194,8 @@ int CAutoFocusStabilised::OisGetMeanGaldrinCurrent() {
                             milliamperes);
 }
 
+/// The chip stays on: it may hold its lens where the host has fixed it, and the next still needs
+/// it.
 void CAutoFocusStabilised::OisStandby() {
     OisSetRawActuatorValue(0, 0);
     driveCurrents_ = {};

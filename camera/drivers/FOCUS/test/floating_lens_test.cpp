@@ -153,13 +153,24 @@ TEST_F(FloatingLens, ComesBackAtTheNextTurnOnceTheHostLetsGoOfIt) {
         driver->MoveToPosition(128);
         const double before = place().z;
         driver->FocusEnable(false, 700);
-        const double fixed = place().z;
-        EXPECT_GT(std::abs(fixed - before), 20);
-        driver->OisStandby(); // as after a still
-        EXPECT_NEAR(place().z, fixed, 1);
+        EXPECT_GT(std::abs(place().z - before), 20);
         driver->FocusEnable(true, 0);
         driver->UpdateZGravity(0.9f, true);
         EXPECT_NEAR(place().z, before, 1);
+    });
+}
+
+TEST_F(FloatingLens, StaysWhereTheHostHasFixedItAndIsSteadiedAfterAStill) {
+    with_each([&](const Fitting&) {
+        for (const unsigned short code : {512, 700}) {
+            driver->FocusEnable(false, code);
+            const double height = place().z;
+            driver->OisStandby(); // the still is over
+            int x = 0, y = 0;
+            driver->OisMoveToPosition(fixed(40), 0, &x, &y);
+            EXPECT_NEAR(place().x, 40, 0.5) << code;
+            EXPECT_NEAR(place().z, height, 1) << code;
+        }
     });
 }
 
