@@ -214,16 +214,17 @@ void CImageSensorIMX590::FSyncTimerISRCallBack(unsigned long, void* h) {
     pellum::port::signal(static_cast<CImageSensorIMX590*>(h)->fsyncSema_);
 }
 
-/// The timer wakes it a little early.
+/// The timer wakes it a little early. Who stops the stream or lets others trigger it is more
+/// urgent, and may do so while it waits.
 void CImageSensorIMX590::FSyncTask() {
+    const auto triggers = [this] { return isStreaming_ && syncMode_ == MULTI_SYNC_REGTRIG; };
     for (;;) {
         pellum::port::wait(fsyncSema_, PELLUM_FOR_EVER);
-        if (!isStreaming_ || syncMode_ != MULTI_SYNC_REGTRIG) continue;
         const std::uint64_t due =
             fsyncTimeCode_ + std::uint64_t{fsyncDelay_} * (ISP_TIME_CODES_PER_MS / 1000) / 1000;
-        while (IspTimeCodeGet() < due) {
+        while (triggers() && IspTimeCodeGet() < due) {
         }
-        TriggerManualSync();
+        if (triggers()) Burst({manual_trigger(1)});
     }
 }
 

@@ -235,6 +235,29 @@ TEST_F(TimeOfFlight, EachFrameFollowsItsTimeStamp) {
     });
 }
 
+TEST_F(TimeOfFlight, AFrameThatIsDueAfterTheLastOneIsDropped) {
+    with_bus([&] {
+        attach();
+        sensor->FSyncDelaySet(10'000'000);
+        for (const bool stops : {true, false}) {
+            sensor->SpecialFn(0, 0, 0, 0); // frames by register
+            sensor->ConfigSet(5);
+            sensor->FullLinkTraining();
+            sensor->StreamingStart();
+            // The first has taken the timer, so the sensor's task itself waits for the second.
+            sensor->TriggerManualSync(IspTimeCodeGet());
+            sensor->TriggerManualSync(IspTimeCodeGet());
+            pellum::port::sleep(5);
+            if (stops)
+                sensor->StreamingStop();
+            else
+                sensor->SpecialFn(0, 1, 0, 0); // frames from outside
+            pellum::port::sleep(10);
+            EXPECT_EQ((*depth)[0x01F8], 0);
+        }
+    });
+}
+
 TEST_F(TimeOfFlight, RandomRecordsAndSilentChipsDoNoHarm) {
     machine.limit_time(std::chrono::hours(10));
     with_bus([&] {
