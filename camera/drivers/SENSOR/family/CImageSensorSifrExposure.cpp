@@ -73,7 +73,7 @@ int CImageSensorSifr::TotalVSizeSet(unsigned int totalV, unsigned int secondTota
     if (secondTotalV != 0) Queue({second_frame_length(secondTotalV & 0xFFFFFF)});
     if (const int failure = Trigger(I2C_UPDATE_FRAME_LENGTH)) return failure;
     totalV_ = totalV;
-    secondFrameLength_ = secondTotalV;
+    if (secondTotalV != 0) secondFrameLength_ = secondTotalV;
     return 0;
 }
 

@@ -253,6 +253,12 @@ TEST_F(SensorStreaming, TheSecondExposure) {
         sensor->UpdateQuietTime();
         EXPECT_EQ(reg(0x0371, 3), 3023u + 3198 + 121);
         EXPECT_EQ(reg(0x0375, 3), 3198u - 128);
+        // While it is off, a frame length alone leaves it where it was.
+        sensor->SifrSkipRatioSet(0);
+        EXPECT_EQ(sensor->TotalVSizeSet(6500, 0), 0);
+        sensor->SifrSkipRatioSet(1);
+        sensor->UpdateQuietTime();
+        EXPECT_EQ(reg(0x0375, 3), 3198u - 128);
         sensor->UpdateHdrWB(4096, 8192);
         EXPECT_EQ(reg(0x01E0, 2), 1023u);
         EXPECT_EQ(reg(0x01E6, 2), 520u);
