@@ -6,7 +6,7 @@ namespace chip {
 
 namespace {
 
-constexpr std::uint16_t model = 0x0590, revision = 0x0008;
+constexpr std::uint16_t model = 0x0590, revision = 0x0008, reset = 0x0103;
 constexpr std::uint16_t command_word = 0x01fc, command_end = 0x01ff;
 constexpr std::uint16_t trigger_place = 0x01f8, trigger_source = 0x4004, refusal = 0x01e6;
 constexpr std::uint16_t bank_window = 0x0300;
@@ -51,6 +51,10 @@ void DepthSensor::store(std::uint16_t address, std::uint8_t value) {
     if (address >= bank_window && address < bank_window + bank_size) {
         written_[selected_][address - bank_window] = value;
         return;
+    }
+    if (address == reset && value == 1) {
+        forget();
+        return restart();
     }
     SmbusRegisters::store(address, value);
     if (address == command_end) run_command(number(command_word, 4));

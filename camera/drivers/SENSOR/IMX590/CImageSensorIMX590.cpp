@@ -315,6 +315,7 @@ int CImageSensorIMX590::InitSettingsSet(unsigned int number) {
     case 10:
     case 11:
         Send(imx590::self_test_begin);
+        std::construct_at(&written_); // it has been reset
         Send(imx590::unlock);
         Send(imx590::start_es2.make());
         Send({settle});
