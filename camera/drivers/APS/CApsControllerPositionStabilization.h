@@ -34,8 +34,7 @@ class CApsControllerPositionStabilization final : public CApsController {
     void reset() override;
     void init(float position) override;
     void setF0(float hertz) override;
-    /// The gains belong to a lens that looks up. One that looks down hangs out further.
-    void setGravity(float g) override { gravity_ = 1 - g; }
+    void setGravity(float g) override { gravity_ = g - 1; }
     void setGravitySag(float micrometres) override;
     sInnerLoopParams getInnerLoopParams() const override;
     float getILGain() const override { return row_.innerLoopGain; }

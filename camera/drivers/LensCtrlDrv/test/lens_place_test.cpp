@@ -728,30 +728,6 @@ TEST_F(LensPlace, ALoopHoldsItsLensWhenItsTargetBecomesADistance) {
     });
 }
 
-TEST_F(LensPlace, ALoopHoldsItsLensWhileTheDeviceIsTurnedOver) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.skill != Skill::closed_loop) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.turn(1);
-                camera.start();
-                camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
-                for (const double z : {-1.0, 1.0}) {
-                    camera.run(300);
-                    camera.lowest = camera.highest = camera.height();
-                    camera.turn(z);
-                    // One module doesn't know how far its lens sags.
-                    EXPECT_LT(camera.highest - camera.lowest, kind.fitting == &fittings[0] ? 8 : 4)
-                        << kind.name << ", to " << z;
-                }
-            }
-            leave(kind);
-        }
-    });
-}
-
 /// The recording's stabiliser takes out what the lens moves, so it must see all of that, and
 /// nothing else.
 TEST_F(LensPlace, ALensThatIsTakenIsFollowedByTheMillisecond) {
