@@ -101,9 +101,11 @@ struct CAlgoControl::Machine {
         d.pCurrHWRegConfig = nullptr;
         d.currHWConfigId = ~0u;
         d.bPrevStillCap = d.bStillCap;
-        // A job that ends earlier, or makes a hue map, leaves the picture's blocks as they are.
-        if (d.destMask[d.flow_type()] & DEST_BAYER)
-            d.bPrevTuned = !frame.video() || d.bM2MInput || d.bBracketTuning;
+        // A preview's job that ends earlier, or makes a hue map, leaves the picture's blocks as
+        // they are.
+        const bool sets_blocks = d.destMask[d.flow_type()] & DEST_BAYER;
+        d.bPrevTuned =
+            !frame.video() || d.bM2MInput || d.bBracketTuning || (d.bPrevTuned && !sets_blocks);
         if (complete)
             h.OutputInOrder(d, output);
         else

@@ -158,6 +158,14 @@ inline void with_hue_map(sMetaData& meta) {
     meta.hr.exposureRatio = 4;
 }
 
+inline AlgoChannel::Edit in_passes(eMultiPassMode mode) {
+    return [mode](sMetaData& meta) {
+        sMultiPassProcessing passes = {};
+        passes.multiPassMode = mode & 15;
+        meta.tm.multiPass = passes.word();
+    };
+}
+
 /// As local tone mapping makes them from a frame's statistics.
 inline auto tables_for(std::uint32_t frame) {
     return [frame](void* data) {

@@ -26,14 +26,6 @@ std::vector<std::uint32_t> numbers_of(const std::vector<Output>& outputs) {
     return numbers;
 }
 
-AlgoChannel::Edit in_passes(eMultiPassMode mode) {
-    return [mode](sMetaData& meta) {
-        sMultiPassProcessing passes = {};
-        passes.multiPassMode = mode & 15;
-        meta.tm.multiPass = passes.word();
-    };
-}
-
 /// The second scaler can't make a large output and a pyramid at once.
 void want_pyramid_and_large_output(AlgoChannel& channel) {
     CAlgoControlFiske& algo = channel.algo;

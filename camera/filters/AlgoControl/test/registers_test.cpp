@@ -152,6 +152,20 @@ constexpr Event events[] = {
          it.channel->algo.CameraProcessingConfig(0, CISP_CAM_PROCESSING_MODE_COLOR);
      },
      false},
+    {"a dark capture whose last pass comes behind a preview",
+     [](Camera& it) {
+         const std::uint32_t capture = it.channel->frameCount;
+         it.channel->Send(
+             [](sMetaData& meta) {
+                 in_passes(MULTI_PASS_MODE_HDR_CAPTURE)(meta);
+                 meta.ae.gainAnalog = 4096;
+             },
+             FRAME_KIND_STILL);
+         it.channel->Process();
+         it.channel->Give(CALGOCONTROL_INPUT_LTM, tables_for(capture));
+         it.channel->Receive();
+     },
+     false},
     {"another camera",
      [](Camera& it) {
          Camera other = {it.pipeline, it.bench, std::make_unique<AlgoChannel>(it.pipeline, 1)};
@@ -191,6 +205,7 @@ TEST_F(AlgoBench, AFramesRegistersAreTheSameWhateverWentBefore) {
             pipeline.decimation.AddOrModifyOneConfig(std::uint16_t(slot), 0, 1);
         const auto behind = [&](const Event* before, const Event& frame) {
             Camera it = {pipeline, *this};
+            it.channel->algo.RNFEnable(0, true);
             it.channel->Give(CALGOCONTROL_INPUT_DPC, [](void* defects) {
                 std::memset(defects, 0, sizeof(sRawProcDPCCreskParams));
             });
