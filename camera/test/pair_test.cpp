@@ -161,8 +161,14 @@ TEST_F(WholePair, DepthHoldsNoPreviewWhenTheHostKeepsTheOtherCamerasPictures) {
     EXPECT_TRUE(it.cameras[wide].stream.wait_for_pictures(30));
 }
 
-TEST_F(WholePair, DepthOfPreviewsOrPhotographsHoldsNeitherBackWhoeverLeads) {
+TEST_F(WholePair, DepthComesWhileTheTeleCameraLeadsAndHoldsNothingBackWhoeverDoes) {
+    constexpr std::uint32_t output = 3, pool = 15, stride = 1280, height = 480;
     it.history = 4;
+    it.before_start = [this](std::uint16_t ch) {
+        return camera.ask<CISP_CMD_CH_PDE_OUTPUT_CONFIG>(
+                   ch, {.output = output, .width = 640, .height = height, .stride = stride}) &&
+               camera.lend(ch, pool, 6, {stride * height});
+    };
     ASSERT_NO_FATAL_FAILURE(begin(3));
     for (const std::uint16_t leader : {wide, tele})
         for (const auto& [previewed, photographed] : {std::pair{0, 1}, {1, 1}}) {
@@ -170,12 +176,14 @@ TEST_F(WholePair, DepthOfPreviewsOrPhotographsHoldsNeitherBackWhoeverLeads) {
             for (const std::uint16_t ch : {wide, tele})
                 ASSERT_TRUE(camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(
                     ch, {.first = std::uint8_t(previewed), .second = std::uint8_t(photographed)}));
+            const std::size_t measured = system.board.depth_engine().passes();
             ASSERT_TRUE(it.lead_with(leader) && it.pass(6));
             EXPECT_TRUE(it.snapshot());
             const std::uint16_t follower = tele - leader;
             previews(follower).clear();
             EXPECT_TRUE(it.pass(8));
             EXPECT_GE(previews(follower).size(), 2u);
+            EXPECT_EQ(system.board.depth_engine().passes() > measured, leader == tele);
         }
     EXPECT_TRUE(it.stop());
 }
