@@ -310,14 +310,16 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     std::uint32_t zoomSequence = 0; ///< counts those that have been applied
     bool bOutputConfigDirty = false, bProcWindowUpdate = false;
 
-    /// The way that the host or a session of several cameras wants; no_override: any. Halved lines
-    /// enter the ISP in two parts, of which it takes no statistics.
+    /// The way that the host or a session of several cameras wants; no_override: any.
     std::uint32_t WantedStreamingMode() const {
         const std::uint32_t wanted =
             forcedStreamingMode != camera::no_override ? forcedStreamingMode : statsPipeMode;
-        if (wanted == camera::no_override) return wanted;
-        const std::uint32_t way = wanted & 0xF;
-        return sbsShift != 0 && way == camera::memory_to_memory ? camera::through_memory : way;
+        return wanted != camera::no_override ? wanted & 0xF : wanted;
+    }
+    /// Halved lines enter the ISP in two parts, of which it takes no statistics.
+    std::uint32_t PossibleStreamingMode(std::uint32_t wanted) const {
+        return sbsShift != 0 && wanted == camera::memory_to_memory ? camera::through_memory
+                                                                   : wanted;
     }
     /// What the front-end scaler can crop from.
     sBTRect FrontEndFrame() const {

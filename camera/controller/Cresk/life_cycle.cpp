@@ -280,12 +280,13 @@ void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
         mask = camera::front_cameras;
     }
 
+    const std::uint32_t wanted = chDescr.WantedStreamingMode();
     bool onTheFly[2] = {true, true};
     for (const Channel& member : Channels()) {
         if (!camera::has_channel(mask, member.id)) continue;
-        const std::uint32_t wanted = member.WantedStreamingMode();
-        const std::uint32_t mode =
-            wanted != camera::no_override ? wanted : hFlow->FlowStreamingModeGet(member.id);
+        const std::uint32_t mode = wanted != camera::no_override
+                                       ? member.PossibleStreamingMode(wanted)
+                                       : hFlow->FlowStreamingModeGet(member.id);
         const std::size_t pipe = camera::slot_of(member.id);
         onTheFly[pipe] = mode != camera::memory_to_memory;
         PELLUM_MESSAGE(debugLevel_, "ch %zu pipe %u, stats - %s %s", member.id,

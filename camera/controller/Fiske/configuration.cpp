@@ -28,7 +28,7 @@ constexpr struct {
 
 std::uint32_t streaming_mode_of(CSensorTuningParam& tuning, const sDSCChannelInfo& chDescr) {
     if (const std::uint32_t wanted = chDescr.WantedStreamingMode(); wanted != camera::no_override)
-        return wanted;
+        return chDescr.PossibleStreamingMode(wanted);
     if (chDescr.sensorID == dummy_sensor) return camera::memory_to_memory;
     return tuning.IspConfigurationParamGet(static_cast<std::uint16_t>(chDescr.configNum))
         ->streamingMode;
