@@ -315,7 +315,6 @@ int CImageSensorIMX590::InitSettingsSet(unsigned int number) {
     case 10:
     case 11:
         Send(imx590::self_test_begin);
-        std::construct_at(&written_); // it has been reset
         Send(imx590::unlock);
         Send(imx590::start_es2.make());
         Send({settle});
@@ -327,6 +326,8 @@ int CImageSensorIMX590::InitSettingsSet(unsigned int number) {
     default:
         PELLUM_CHECK_TEXT(ASSERT, "0", false);
     }
+    // The others reset the sensor or write its banks themselves.
+    if (number < 4 || number > 6) std::construct_at(&written_);
     SyncModeApply(number);
     return 0;
 }

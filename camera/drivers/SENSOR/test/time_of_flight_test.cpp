@@ -131,9 +131,11 @@ TEST_F(TimeOfFlight, WhatTheSensorHasLostIsWrittenAgain) {
         depth->set(true);
         set_both();
 
-        sensor->ConfigSet(8); // a self test begins with a reset
-        sensor->ConfigSet(5);
-        set_both();
+        for (const unsigned test : {8, 7}) {
+            sensor->ConfigSet(test);
+            sensor->ConfigSet(5);
+            set_both();
+        }
 
         // The host goes back to it when another one has come only in part.
         sCIspTofGlobalConfig other = global_config(70);
