@@ -76,6 +76,7 @@ class CHEVCController final : public CCodecController {
         std::uint32_t distortion = 0;
         std::uint32_t varianceSum = 0;
         bool headersPending = true; ///< rate control hasn't counted the parameter sets yet
+        bool awaitsIdr = false;     ///< the last one was refused
         HevcQpModulation modulation;
     };
 
@@ -123,6 +124,8 @@ class CHEVCController final : public CCodecController {
     bool GetFrameDropStatusFlag() override { return isFrameDropped; }
     bool IsDataRateLimitMode() override;
     bool TakeFrame(const sCmdInformation& request, std::uint32_t context);
+    bool IsOvertaken(const _sMIRELFrameInfo& frame) const;
+    void RefuseFrame(StageRecord& request);
     bool BeginFrame(const sCmdInformation& request, Run& run);
     void ResumeFrame(Run& run, std::uint32_t before);
     bool ChooseReferences(const sCmdInformation& request, const Run& run);

@@ -81,6 +81,15 @@ void CHEVCController::ChooseSlices(Run& run) const {
 
 // --- a frame's preparation ---
 
+/// B frames whose closing frame was lost are passed by the IDR frame that follows it. Nothing that
+/// is shown before an IDR frame can be coded behind it.
+bool CHEVCController::IsOvertaken(const _sMIRELFrameInfo& frame) const {
+    const std::uint32_t idr = EncCommParams.hevc.pass[EncCommParams.dpbPassIndex].idrBase;
+    const bool isB =
+        frame.frameType == FRAME_TYPE_B || frame.frameType == FRAME_TYPE_B_NON_REFERENCE;
+    return isB && static_cast<std::int32_t>(frame.frameNumber - idr) < 0;
+}
+
 /// Makes the frame the context's. False for one that neither search nor pipe can take.
 bool CHEVCController::TakeFrame(const sCmdInformation& request, std::uint32_t context) {
     constexpr std::uint32_t highestTemporalId = 6, nonReferenceLimit = 16;
@@ -92,6 +101,10 @@ bool CHEVCController::TakeFrame(const sCmdInformation& request, std::uint32_t co
         frame.temporalId = request.temporalId;
         frame.hierarchyLevel = request.virtualTemporalId;
     }
+    if (frame.frameType == FRAME_TYPE_IDR)
+        CurrentPass().awaitsIdr = false;
+    else if (ManagesPictures() && (CurrentPass().awaitsIdr || IsOvertaken(frame)))
+        return false;
     if (!IsSound(picture) || !staticAreas.Accepts(picture) ||
         picture.regionCount > picture.kMaxRegions || slice.temporal_id > highestTemporalId)
         return false;
@@ -105,6 +118,15 @@ bool CHEVCController::TakeFrame(const sCmdInformation& request, std::uint32_t co
     references.nonReference =
         slice.nal_unit_type < nonReferenceLimit && slice.nal_unit_type % 2 == 0;
     return HasSlotsForReferences(slice);
+}
+
+/// The frames of a hierarchy are counted from the IDR frame before them. Without it a decoder would
+/// take them for earlier ones.
+void CHEVCController::RefuseFrame(StageRecord& request) {
+    if (hierarchicalMode != HIERARCHY_NONE &&
+        request.Encode().hevc.picture.sFrameInfo.frameType == FRAME_TYPE_IDR)
+        CurrentPass().awaitsIdr = true;
+    request.status = MIREL_STATUS_INVALID_PARAMETERS;
 }
 
 bool CHEVCController::ChooseReferences(const sCmdInformation& request, const Run& run) {
@@ -300,8 +322,7 @@ void CHEVCController::ProcessPipeStart(void* record) {
         }
         search.startRow = 0; // it won't go on with this frame either
         std::ranges::fill(search.counters[search.frames % 4], 0);
-        request.status = MIREL_STATUS_INVALID_PARAMETERS;
-        return;
+        return RefuseFrame(request);
     }
     if (video.verbose) DebugEncode(video.verbose, command.slice, rps);
     run.startRow = encode_row_init;

@@ -239,10 +239,7 @@ void CHEVCController::ProcessLRMEStart(void* record) {
         SelectPass(command.picture);
         search.context = request.context;
         search.pass = video.lookaheadDepth != 0 ? EncCommParams.dpbPassIndex : 0;
-        if (search.startRow == 0 && !BeginSearch(request)) {
-            request.status = MIREL_STATUS_INVALID_PARAMETERS;
-            return;
-        }
+        if (search.startRow == 0 && !BeginSearch(request)) return RefuseFrame(request);
         setLRME(command.picture, ContextHeight(command.context), true);
     }
     encoderDebug(" - CMIRELController::ProcessLRMEStart\n");

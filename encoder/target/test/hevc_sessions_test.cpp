@@ -349,6 +349,40 @@ TEST_F(HevcSessions, ADamagedFrameIsRefusedAndTheNextIsCoded) {
         }
 }
 
+/// The frames on their way behind it count from it: a decoder would have two pictures of one count.
+/// The next IDR frame passes B frames that wait.
+TEST_F(HevcSessions, BehindARefusedIdrFrameAHierarchyBeginsAnew) {
+    constexpr unsigned pictures = 12;
+    const struct {
+        unsigned b_frames, refused;
+        const char* frames;
+    } cases[] = {{0, 2, "Dx----Dxxxxx"}, {1, 3, "Dxx---D-xxxx"}};
+    for (const auto& it : cases)
+        for (const bool isSearched : {false, true}) {
+            Recording recording(system, hevc({.width = 64,
+                                              .height = 64,
+                                              .b_frames = it.b_frames,
+                                              .search = isSearched,
+                                              .temporal_layers = 2,
+                                              .adjust_encode = [&](uCMirelCmd& encode) {
+                                                  MIREL_PICMGMT_PARAMS& picture =
+                                                      chip::picture_of(encode);
+                                                  if (picture.sFrameInfo.frameNumber != it.refused)
+                                                      return;
+                                                  picture.keyRequest = KEY_REQUEST_IDR;
+                                                  picture.regionCount = picture.kMaxRegions + 1;
+                                              }}));
+            ASSERT_TRUE(recording.record(pictures));
+            std::string frames;
+            for (const auto& frame : recording.frames())
+                frames += frame.status != kSuccess ? '-' : frame.type == FRAME_TYPE_IDR ? 'D' : 'x';
+            EXPECT_EQ(frames, it.frames);
+            EXPECT_EQ(judge::pictures(judge::Codec::H265, recording.stream()).size(),
+                      pictures - std::ranges::count(frames, '-'));
+            ASSERT_EQ(recording.stop(), kSuccess);
+        }
+}
+
 TEST_F(HevcSessions, APictureHasAtMost256Segments) {
     for (const unsigned rows : {256, 257}) {
         Recording recording(system, hevc({.width = 32, .height = 32 * rows, .segment_rows = 1}));
