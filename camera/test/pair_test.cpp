@@ -41,6 +41,17 @@ struct WholePair : WholeCamera {
         EXPECT_TRUE(ask({}) && it.cameras[ch].stream.wait_for_pictures(40));
         EXPECT_EQ(stills(ch).size(), 1u) << ch;
     }
+    /// The previews that belong together by their tags.
+    unsigned pairs() {
+        unsigned count = 0;
+        for (const Shot& one : previews(wide))
+            for (const Shot& other : previews(tele)) {
+                if (one.tag.tag != other.tag.tag || one.tag.chInSync != 2) continue;
+                EXPECT_NEAR(one.start, other.start, 2);
+                ++count;
+            }
+        return count;
+    }
     /// For two frames or so.
     void break_link(std::uint16_t ch) {
         const int lane = CBoardServices::ConnectivitiesGet(ch)->phys[0];
@@ -572,15 +583,23 @@ TEST_F(WholePair, FramesOfTheSameMomentBelongTogetherAfterALinkBroke) {
         pass(later);
         break_link(broken);
         ASSERT_TRUE(it.pass(16));
-        unsigned pairs = 0;
-        for (const Shot& one : previews(wide))
-            for (const Shot& other : previews(tele)) {
-                if (one.tag.tag != other.tag.tag || one.tag.chInSync != 2) continue;
-                EXPECT_NEAR(one.start, other.start, 2);
-                ++pairs;
-            }
-        EXPECT_GT(pairs, 6u);
+        EXPECT_GT(pairs(), 6u);
     }
+    EXPECT_TRUE(it.stop());
+}
+
+/// Of the frames that it doesn't deliver the wide camera reads a few rows only. They end when the
+/// tele camera's have hardly begun.
+TEST_F(WholePair, FramesOfTheSameMomentBelongTogetherWhileOneLeavesSomeOut) {
+    constexpr std::uint32_t unbinned = 2;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(it.cameras[ch].stream.configure(unbinned, 528, 378) &&
+                    camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}));
+    ASSERT_TRUE(it.lead_with(tele) && it.cameras[wide].stream.start() &&
+                it.cameras[tele].stream.start() && it.pass(24));
+    EXPECT_GT(pairs(), 3u);
     EXPECT_TRUE(it.stop());
 }
 

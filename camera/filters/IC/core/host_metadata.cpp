@@ -197,7 +197,7 @@ void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sM
     input.setfileSubVersion = setfileSubVersion[channel];
 
     input.origin = IsReplaying() ? 2 : 0;
-    if (input.origin == 0) input.syncTag = std::bit_cast<u32>(sync.tag);
+    if (input.origin == 0) input.syncTag = std::bit_cast<u32>(meta.syncTag);
     input.frameSkippingInterval = static_cast<u8>(sync.frameSkippingInterval);
     input.previewStream = static_cast<u8>(options.previewStream);
     input.orientation = options.orientation;
