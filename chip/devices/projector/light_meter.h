@@ -22,6 +22,9 @@ class LightMeter {
     unsigned late_pulses = 0; ///< came though they were forbidden
 
     static constexpr double too_hot = 70, cool_again = 60;
+    /// Only pulses tell it how hot the module is. Whoever cools that in no time says so: a
+    /// thermometer whose readings are averaged may never have seen it hot.
+    void forget_heat() { is_hot_ = false, late_in_a_row_ = 0; }
 
   private:
     void take(const PulsedLaser::Light& light, double celsius, const char* fault,

@@ -265,7 +265,10 @@ TEST_F(Fenwa, HeatLeavesOneWeakPulseInElevenUntilItIsCool) {
             ASSERT_NE(dots(), Light(1528, 0));
         model.are_thermometers_silent = [] { return false; };
         EXPECT_NE(measure().shutdownCause & 2, 0);
-        model.surroundings = 20, model.laser.set_warmth(0);
+        model.surroundings = 62, model.laser.set_warmth(0);
+        for (int i = 0; i < 30; ++i)
+            ASSERT_NE(dots(), Light(1528, 0)) << "it isn't cool yet";
+        model.surroundings = 20;
         for (int i = 0; i < 3; ++i)
             dots();
         EXPECT_EQ(dots(), Light(1528, 0));

@@ -141,7 +141,7 @@ struct HostileHost : LaserStream {
             model.raise_fault(below(5), static_cast<std::uint8_t>(1u << below(8)));
             break;
         case 21:
-            model.surroundings = 20 + below(55);
+            surround(20 + below(55));
             break;
         case 22:
             filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
@@ -174,8 +174,8 @@ struct HostileHost : LaserStream {
     /// Else it would be dark most of the time, and nobody could see anything.
     void mend() {
         recover();
-        model.surroundings = 20;
         model.laser.set_warmth(0);
+        surround(20);
         camera->filter.PropertyWrite(0, 0x05A2, 0x400);
         force(1);
         restart(fenwa::modes[1]);
@@ -195,6 +195,10 @@ struct HostileHost : LaserStream {
         pellum::port::sleep(milliseconds);
         rests = false;
         camera->filter.StreamingModeSet(0, STREAMING_MODE_DMA, true);
+    }
+    void surround(double celsius) {
+        model.surroundings = celsius;
+        if (model.celsius() < meter.too_hot) meter.forget_heat();
     }
     /// The buses are well again.
     void recover() {
