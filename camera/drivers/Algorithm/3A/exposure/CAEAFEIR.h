@@ -52,6 +52,8 @@ class CAEAFEIR final : public CAEAFE {
     u32 VsizeToFrameRate(u32 lines) const;
     u32 FrameRateToVsize(u32 rate) const { return VsizeToFrameRate(rate); }
 
+    /// Whether a new mode wants the light on, or off, that a frame with this strobe type hadn't.
+    bool LightIsDue(u32 strobe) const;
     const aaa::exposure::irAEMetaData& Law() const { return irMeta; }
 
   private:

@@ -310,14 +310,6 @@ bool AEChannelIR::RunProcess(Purpose purpose) {
            is_metered(meta.ae.strobePattern);
 }
 
-/// A lock keeps the exposure, but no light that nobody wants any more.
-bool AEChannelIR::Holds() const {
-    eAEMode mode = {};
-    CmdOperationModeGet(mode);
-    const bool wantsNone = mode == eAEMode{ir_mode_unlit} || mode == eAEMode{ir_mode_prepare};
-    return lock && !(wantsNone && frame->meta.ae.strobePattern == strobe_flood);
-}
-
 void AEChannelIR::LogFrame(bool skipped) const {
     const sMetaData& meta = frame->meta;
     const sAEMetaData& ae = meta.ae;

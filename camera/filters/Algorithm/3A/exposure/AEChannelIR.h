@@ -83,7 +83,10 @@ class AEChannelIR final : public AEChannel {
     static const char* FlowName(u32 type);
 
     bool RunProcess(Purpose purpose) override;
-    bool Holds() const override;
+    /// The light still comes and goes as an identification needs it.
+    bool Holds() const override {
+        return lock && !Infrared().LightIsDue(frame->meta.ae.strobePattern);
+    }
     void ProcessFDInput(const sMetaData&) override {} ///< its faces come through their own pin
     void CounterReset() override {
         updatesSent = Coaching();

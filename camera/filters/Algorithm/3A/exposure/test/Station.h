@@ -61,6 +61,7 @@ struct Station {
                 bracketMarks.erase(mark);
             }
             if (!projectorOn) meta.ae.strobePattern = exposure::strobe_dark;
+            if (hostsLight) meta.ae.strobePattern = exposure::strobe_flood;
             std::memcpy(stats->DataPointer(), &scene.Header(), stats->Size());
             camera::post_buffers(&in, sent, {stats.get(), metaBuffer.get()});
             Listen();
@@ -87,7 +88,7 @@ struct Station {
     SmallScene scene;
     sAEMetaDataExt result = {};
     std::vector<u32> bracketModes; ///< of those that have been played
-    bool projectorOn = true;
+    bool projectorOn = true, hostsLight = false;
 
     CBufferPoolStatic results{"Pool", nullptr, 2, sizeof(sAEMetaDataExt)},
         metas{"Pool", nullptr, 1, sizeof(sMetaData)},

@@ -790,19 +790,31 @@ TEST_F(ExposureFilter, ACaptureThatCannotComeIsRefusedAtOnceAndBlocksNoOther) {
     });
 }
 
-TEST_F(ExposureFilter, ALockDoesntKeepTheProjectorOnBehindAnIdentification) {
+TEST_F(ExposureFilter, ALockKeepsTheExposureWhileTheProjectorComesAndGoes) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         const auto& shown = it.scene.meta.ae;
-        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ENROLLMENT, 0, 0, 0), 0);
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
         while (shown.strobePattern == 0 || it.filter.UpdateSuspend(it.ch, true) != 0)
             it.Frames();
-        it.Frames(8);
         const u32 held = shown.exposure;
-        EXPECT_EQ(shown.strobePattern, 3);
+        for (int rest = 0; rest < 3; ++rest) {
+            for (int frames = 0; it.projectorOn; it.Frames())
+                ASSERT_LT(++frames, 20) << "the projector has stayed dark";
+            it.Frames(4);
+            ISP_delay(0, 110);
+            it.Listen();
+        }
+        while (shown.strobePattern == 0)
+            it.Frames();
         ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
         it.Frames(8);
         EXPECT_EQ(shown.strobePattern, 0);
         EXPECT_EQ(shown.exposure, held);
+
+        it.hostsLight = true;
+        ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 2000, 1024, 256, 256, 0, 0, true), 0);
+        it.Frames(8);
+        EXPECT_EQ(shown.gainAnalog, 1024);
     });
 }
 
