@@ -152,8 +152,8 @@ void CmdPDAFEnable(State& it, bool enable) {
 
 void CmdFocusHint(State& it) {
     const auto hint = [](State& camera) {
-        if (camera.wishes.continuous && !camera.phase.noContinuousFocus)
-            camera.stream.oneShotAsked = true;
+        const bool guided = camera.phase.requested && camera.phase.noContinuousFocus;
+        if (camera.wishes.continuous && !guided) camera.stream.oneShotAsked = true;
     };
     hint(it);
     if (it.all.multi.behavior == CAF_FOCUS_MULTICAM_ALL) hint(it.Paired());

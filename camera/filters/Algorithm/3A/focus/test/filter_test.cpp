@@ -458,6 +458,12 @@ TEST_F(FocusFilter, ContrastTakesOverWhenTheHostSwitchesFocusPixelsOff) {
         it.wide.scene.Place({200});
         EXPECT_NE(it.frames_to_start(), 0u);
         EXPECT_NEAR(it.finish(), 200, 2);
+
+        it.write(AF_PROPERTY_FIRMWARE_HINT, 0);
+        it.wide.expect_phase(Status::NO_DATA).muteFocusHint = 1;
+        it.pass();
+        it.filter->FocusHint(0);
+        EXPECT_NE(it.frames_to_start(), 0u) << "nobody else would focus";
     });
 }
 
