@@ -101,7 +101,8 @@ int CAutoFocusSX8750::FocusEnable(bool enable, unsigned short dacSetting) {
                    enable, dacSetting);
     if (IsParked()) return 0;
     // Meanwhile it has counted as where it was sent, and nobody sends it there again.
-    if (isFreed) return MoveToPosition(currentPosition_);
+    const bool wasSent = currentPosition_ <= 255;
+    if (isFreed && wasSent) return MoveToPosition(currentPosition_);
     if (!enable) Drive(currentDac_);
     return 0;
 }

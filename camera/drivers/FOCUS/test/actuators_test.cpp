@@ -292,6 +292,9 @@ TEST_F(Actuators, WithFocusingDisabledTheSX8750HoldsACode) {
     with_bus([&] {
         attach(chips::sx8750, 0);
         wake();
+        lens->FocusEnable(false, 400);
+        lens->FocusEnable(true, 0);
+        EXPECT_EQ(code(), 320) << "nobody has sent it yet";
         go(128);
         lens->FocusEnable(false, 400);
         EXPECT_EQ(written(), "0001D6");
