@@ -82,6 +82,9 @@ struct TimerRunLoopEventSource : RunLoopEventSource {
     void stop();
     /// Stops, and forgets an expiry that hasn't been served.
     void cancel();
+    /// For a handler that had to wait: whether nobody has stopped the timer, or started it anew,
+    /// since it ran out.
+    bool isOver() const { return enabled && timer_.link.previous == nullptr; }
 
     std::uint64_t interval = 0; ///< microseconds
     bool periodic = false;

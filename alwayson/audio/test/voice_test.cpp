@@ -209,22 +209,26 @@ TEST_F(VoiceScripted, AnEarlyTriggerTimesOutUnlessAFinalOneOrTheEngineEndsIt) {
 
     EXPECT_EQ(property(kPropertyLastScore), 77u);
 
-    // The time runs out while the engine is finding the final one.
-    engine.next = kTriggerEarly;
-    ASSERT_TRUE(hub.pass(240'000));
-    engine.next = kTriggerFinalV2;
-    engine.work = 15'000;
-    ASSERT_TRUE(hub.pass(400'000));
-    reports = take(sound.voice_service);
-    ASSERT_EQ(reports.size(), 2u);
-    EXPECT_EQ(reports[1].header.type, report::trigger_v2);
+    // The time runs out while the engine is finding the next one.
+    for (const auto& [event, expected] :
+         {std::pair{kTriggerFinalV2, std::vector{199, 198}}, {kTriggerEarly, {199, 199, 200}}}) {
+        engine.next = kTriggerEarly;
+        ASSERT_TRUE(hub.pass(240'000));
+        engine.next = event;
+        engine.work = 15'000;
+        ASSERT_TRUE(hub.pass(400'000));
+        std::vector<int> got;
+        for (const Heard& each : take(sound.voice_service))
+            got.push_back(each.header.type);
+        EXPECT_EQ(got, expected);
+    }
 
     // After a reset the stream goes on, but the engine hears nothing of it.
     ASSERT_EQ(tell(command::reset), OSPRY_OK);
     engine.next = kTriggerEarly;
     ASSERT_TRUE(hub.pass(100'000));
     EXPECT_EQ(property(kPropertyEarlyTriggerCount), 0u);
-    EXPECT_EQ(property(kPropertyTimeoutCount), 4u);
+    EXPECT_EQ(property(kPropertyTimeoutCount), 5u);
 }
 
 } // namespace

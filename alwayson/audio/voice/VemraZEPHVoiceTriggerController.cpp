@@ -288,7 +288,7 @@ OSPRYResult Controller::_invokeTimeoutCB(const TriggerPlace& place) {
 
 void Controller::_autoShutoff() {
     const kor_lock_guard guard(mLock);
-    if (!autoShutoff_.enabled) return; // cancelled while this waited for the lock
+    if (!autoShutoff_.isOver()) return; // cancelled, or anew, while this waited for the lock
     AUDIO_LOG("VTCntl auto shutoff, timer expired @ %lld ",
               static_cast<long long>(OSPRY_get_current_timestamp()));
     _invokeTimeoutCB({});
