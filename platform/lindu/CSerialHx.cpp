@@ -142,9 +142,12 @@ std::size_t CSerialHx::Write(const char* buffer, std::size_t size) {
 
 // --- in interrupts ------------------------------------------------------------------------------
 
-int CSerialHx::Acknowledge(std::uint32_t bits) {
+void CSerialHx::Acknowledge(std::uint32_t bits) {
     const std::uint32_t flags = Register(status) & bits;
     if (flags != 0) Set(status, flags);
+}
+
+int CSerialHx::Notify() const {
     if (semaphore != 0) pellum::port::signal(semaphore);
     return 1;
 }
@@ -159,17 +162,20 @@ int CSerialHx::ISRRxCallback(void* serial) {
         (*it.buffer_)[it.write_] = static_cast<char>(it.Register(receive_data));
         it.write_ = (it.write_ + 1) % size;
     }
-    return 1;
+    return it.Notify();
 }
 
 int CSerialHx::ISRTxCallback(void* serial) {
-    return static_cast<CSerialHx*>(serial)->Acknowledge(transmit_flag);
+    auto& it = *static_cast<CSerialHx*>(serial);
+    it.Acknowledge(transmit_flag);
+    return it.Notify();
 }
 
 int CSerialHx::ISRErrCallback(void* serial) {
     auto& it = *static_cast<CSerialHx*>(serial);
     it.error_ = it.Register(error_status);
-    return it.Acknowledge(~0u);
+    it.Acknowledge(~0u);
+    return it.Notify();
 }
 
 int CSerialHx::Info() const {

@@ -39,7 +39,8 @@ class CSerialHx final : public CObject {
     void Set(std::uintptr_t offset, std::uint32_t value);
     std::size_t Received() const; ///< characters in the hardware's buffer
     bool HasChar() const;
-    int Acknowledge(std::uint32_t bits);
+    void Acknowledge(std::uint32_t bits);
+    int Notify() const; ///< whoever waits for the port
 
     static int ISRRxCallback(void* serial);
     static int ISRTxCallback(void* serial);
