@@ -115,6 +115,7 @@ struct Station {
                                          k + 1 == result.bracketFrameCount};
             scene.Request(one);
         }
+        if (result.aeMode == AE_UPDATE_SEQUENCE) return; // its last frame's exposure stays
         const u16 behind = one.counter;
         one = scene.meta.ae;
         one.updateFlags = exposure::request_all;

@@ -818,6 +818,56 @@ TEST_F(ExposureFilter, ALockKeepsTheExposureWhileTheProjectorComesAndGoes) {
     });
 }
 
+TEST_F(ExposureFilter, NothingLeavesTheProjectorOnBehindAnIdentification) {
+    machine.limit_time(std::chrono::hours(10));
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        const auto pass = [&](int milliseconds) {
+            ISP_delay(0, milliseconds);
+            it.Listen();
+        };
+        std::minstd_rand random(1);
+        for (int round = 0; round < 100; ++round) {
+            it.filter.KVZStart(it.ch, u8(random() % 4), 0, random() % 4, 0);
+            for (int step = 0; step < 14; ++step) {
+                const auto plan =
+                    plan_of(AE_BRACKET_MODE_IR_PLANNED + random() % 4, u8(1 + random() % 4));
+                const sAEProjectorRepeatSequenceParams lit = {u8(random() % 3), 0, 0, {3, 3}};
+                switch (random() % 9) {
+                case 0:
+                    it.filter.BracketingParamsSet(it.ch, &plan, true);
+                    break;
+                case 1:
+                    it.filter.ProjectorRepeatParamsSet(it.ch, &lit, true);
+                    break;
+                case 2:
+                    it.filter.UpdateSuspend(it.ch, true);
+                    break;
+                case 3:
+                    it.filter.UpdateResume(it.ch, true);
+                    break;
+                case 4:
+                    it.filter.ManualExposureGainSet(it.ch, 2000, 512, 256, 256, 0, 0, true);
+                    break;
+                case 5:
+                    it.filter.ChannelStop(it.ch);
+                    it.filter.ChannelStart(it.ch);
+                    break;
+                case 6:
+                    pass(120);
+                }
+                it.Frames(random() % 6);
+            }
+            it.filter.KVZStop(it.ch);
+            pass(900);
+            it.Frames(4);
+            constexpr sAEProjectorRepeatSequenceParams none = {};
+            it.filter.ProjectorRepeatParamsSet(it.ch, &none, true);
+            it.Frames(16);
+            ASSERT_EQ(it.scene.meta.ae.strobePattern, 0) << round;
+        }
+    });
+}
+
 /// Also when a better one lies outside the field of view. It counts until the stream ends.
 TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
