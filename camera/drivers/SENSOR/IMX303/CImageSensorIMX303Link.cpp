@@ -91,18 +91,20 @@ int CImageSensorIMX303::GetLPDPChannelAssignment(int channel) {
 
 // --- the rate ------------------------------------------------------------------------------------
 
-/// ES1 has one index only.
+/// ES1 has one index only, and takes a rate in two steps.
 int CImageSensorIMX303::MipiFreqConfigSet(unsigned long value) {
     if (value < mipiFreqConfigTot_) {
-        if (value == mipiFreqConfig_) return 0;
+        if (value == mipiFreqConfig_ && linkRateOverride_ == 0) return 0;
         mipiFreqConfig_ = static_cast<std::uint16_t>(value);
         linkRateOverride_ = 0;
-        return isStreaming_ ? Burst({link_rate(link_.rates[value]), link_update(1)}) : 0;
+        if (!IsES1())
+            return isStreaming_ ? Burst({link_rate(link_.rates[value]), link_update(1)}) : 0;
+    } else {
+        if (value < firstRateCode) return 1;
+        PrintOverride(value);
+        if (!IsES1()) return !isStreaming_ ? 0 : RateOverride(value) ? Burst({}) : 1;
+        linkRateOverride_ = static_cast<std::uint16_t>(value);
     }
-    if (value < firstRateCode) return 1;
-    PrintOverride(value);
-    if (!IsES1()) return !isStreaming_ ? 0 : RateOverride(value) ? Burst({}) : 1;
-    linkRateOverride_ = static_cast<std::uint16_t>(value);
     linkTiming_ = isStreaming_ ? 0x0202 : 0x0200;
     numAgileUpdates_ = isStreaming_ ? 2 : 0;
     return 0;

@@ -116,6 +116,7 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
             SCOPED_TRACE(std::string(it.chip.name) + " " + std::to_string(it.request));
             attach(it.chip, {NvmImage{1}});
             stream(0);
+            const std::uint64_t usual = next_frame().signal.bits_a_second;
             EXPECT_EQ(sensor->MipiFreqConfigSet(it.request), it.answer);
             // A setting that comes too late is dropped, and takes nothing along.
             bus->RegisterVBlankMargin([](void*, eDeviceI2CUpdateType) { return 0u; }, nullptr);
@@ -131,6 +132,8 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
             sensor->StreamingStop();
             stream(0);
             EXPECT_EQ(next_frame().signal.bits_a_second, told()) << "in the next stream";
+            EXPECT_EQ(sensor->MipiFreqConfigSet(0), 0);
+            EXPECT_EQ(next_frame().signal.bits_a_second, usual) << "by the host's choice";
         }
     });
 }
@@ -203,6 +206,10 @@ TEST_F(SensorLink, TheFirstIMX303ChangesItsRateInTwoSteps) {
         sensor->SensorAgileMipiTrigger();
         reg(0);
         EXPECT_EQ(board.bus(bus_number).transfers(), transfers);
+
+        EXPECT_EQ(sensor->MipiFreqConfigSet(0), 0);
+        sensor->SensorAgileMipiTrigger();
+        EXPECT_EQ(reg(0x0528, 2), 25750u);
     });
 }
 
