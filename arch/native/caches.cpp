@@ -77,6 +77,17 @@ void empty_cache(Range physical) {
         cached_pages.reset(cache_page(at));
 }
 
+void separate_cache() {
+    for (std::byte* const copy :
+         {cache_view(memory_space.begin), last_shared(memory_space.begin)}) {
+        std::byte* const own = reserve_copy();
+        for (std::size_t page = cached_pages._Find_first(); page < cached_pages.size();
+             page = cached_pages._Find_next(page))
+            std::memcpy(own + page * page_size, copy + page * page_size, page_size);
+        replace_mapping(copy, own, memory_space.size());
+    }
+}
+
 void maintain_line(CacheOperation operation, std::uintptr_t address) {
     const std::uint64_t physical = bus_address(address) & ~(line_size - 1);
     if (is_in_cache(physical)) maintain(operation, physical);

@@ -22,4 +22,7 @@ void fill_cache(Range physical);
 /// Without writing anything back: memory is gone, or the processor has lost its power.
 void empty_cache(Range physical);
 
+/// See go_on_after_fork().
+void separate_cache();
+
 } // namespace arch::native

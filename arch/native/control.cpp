@@ -65,6 +65,13 @@ void power_off() {
     cpu = {};
 }
 
+void go_on_after_fork() {
+    if (cpu.entry == nullptr) return;
+    separate_cache();
+    separate_memory();
+    catch_faults(); // its timer has stayed behind
+}
+
 Turn run() {
     if (cpu.turn == Turn::stopped) return cpu.turn;
     const std::uint32_t state = cpu.state;

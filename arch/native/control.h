@@ -34,6 +34,10 @@ void power_on(Surroundings& surroundings, void (*entry)(std::uint64_t), std::uin
 /// Forgets the firmware and its surroundings. Needed before the latter go.
 void power_off();
 
+/// For a forked process, before anything else: the firmware goes on in both, each with memory of
+/// its own. Until this comes back the other process has to stand still.
+void go_on_after_fork();
+
 /// Why the firmware has given the others their turn.
 enum class Turn : std::uint8_t {
     relaxed, ///< it polls, or has run for a while

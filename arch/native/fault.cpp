@@ -95,10 +95,11 @@ void handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 void catch_faults() {
     is_spinning = false;
     static bool caught = false;
-    if (caught) return;
+    if (!caught) {
+        handle(SIGSEGV, on_refused_access, &before);
+        handle(SIGVTALRM, on_tick, nullptr);
+    }
     caught = true;
-    handle(SIGSEGV, on_refused_access, &before);
-    handle(SIGVTALRM, on_tick, nullptr);
     limit_spinning(spin_limit);
 }
 

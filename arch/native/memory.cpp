@@ -8,10 +8,12 @@
 #include <bitset>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <utility>
 
 extern "C" const char __executable_start, end;
 
@@ -36,18 +38,20 @@ void check(bool success, const char* what) {
     std::abort();
 }
 
-const Memory& memory() {
-    static const Memory it = [] {
-        Memory made;
-        made.file = memfd_create("firmware memory", MFD_CLOEXEC);
-        check(made.file >= 0 && ftruncate(made.file, memory_space.size()) == 0,
-              "the firmware's memory");
-        void* const window = mmap(nullptr, memory_space.size(), PROT_READ | PROT_WRITE,
-                                  MAP_SHARED | MAP_NORESERVE, made.file, 0);
-        check(window != MAP_FAILED, "the host's window on the firmware's memory");
-        made.host_window = static_cast<std::byte*>(window);
-        return made;
-    }();
+Memory make_memory() {
+    Memory made;
+    made.file = memfd_create("firmware memory", MFD_CLOEXEC);
+    check(made.file >= 0 && ftruncate(made.file, memory_space.size()) == 0,
+          "the firmware's memory");
+    void* const window = mmap(nullptr, memory_space.size(), PROT_READ | PROT_WRITE,
+                              MAP_SHARED | MAP_NORESERVE, made.file, 0);
+    check(window != MAP_FAILED, "the host's window on the firmware's memory");
+    made.host_window = static_cast<std::byte*>(window);
+    return made;
+}
+
+Memory& memory() {
+    static Memory it = make_memory();
     return it;
 }
 
@@ -138,6 +142,26 @@ void close_memory(Range range) {
     check(mmap(place, range.size(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_NORESERVE | MAP_FIXED,
                memory().file, offset) == place,
           "the host's window on the firmware's memory");
+}
+
+void replace_mapping(std::byte* place, std::byte* other, std::size_t size) {
+    check(mremap(other, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, place) == place,
+          "putting memory in the place of other");
+}
+
+void separate_memory() {
+    Memory& old = memory();
+    const Memory own = make_memory();
+    // Most of it has never been touched, and reading would take it.
+    for (off_t begin = 0; (begin = lseek(old.file, begin, SEEK_DATA)) >= 0;) {
+        const off_t end = lseek(old.file, begin, SEEK_HOLE);
+        std::memcpy(own.host_window + begin, old.host_window + begin,
+                    static_cast<std::size_t>(end - begin));
+        begin = end;
+    }
+    replace_mapping(old.host_window, own.host_window, memory_space.size());
+    close(std::exchange(old.file, own.file));
+    show_anew(memory_space);
 }
 
 void show_memory(std::uintptr_t address, std::uint64_t physical, std::size_t size, bool writable,

@@ -47,6 +47,11 @@ void open_memory(Range range);
 void open_memory(Range range, std::byte* shared);
 void close_memory(Range range);
 
+/// See go_on_after_fork().
+void separate_memory();
+/// `place` shows from now on what stands at `other`, and that is free again.
+void replace_mapping(std::byte* place, std::byte* other, std::size_t size);
+
 // --- for translation.cpp: what a page in the free part of the process shows ---
 
 /// How far from `physical` on all pages are open, or all are not.

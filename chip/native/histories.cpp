@@ -1,5 +1,7 @@
 #include "chip/native/histories.h"
 
+#include "arch/native/control.h"
+
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -37,6 +39,7 @@ Sight see(const Histories& histories, const Story& story) {
     std::fflush(nullptr);
     const pid_t child = fork();
     if (child == 0) {
+        arch::native::go_on_after_fork();
         Sight sight;
         try {
             histories.live(story, sight);

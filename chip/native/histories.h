@@ -1,7 +1,8 @@
 #pragma once
 // A history leaves no trace: what a host sees depends on what it has set, not on what was before.
 // So two runs are compared: one tells a story, and then both look at the same. Native runs are
-// exact, and each begins with a device that was never on, so it is a process of its own.
+// exact, and each is a process of its own: it begins with a device that was never on, or with a
+// copy of the one that the test has running.
 
 #include <functional>
 #include <map>

@@ -234,4 +234,34 @@ TEST(Machine, SharesMemoryWithOneInAnotherProcess) {
     EXPECT_EQ(static_cast<std::uint32_t*>(pages)[size / 4 - 1], rounds);
 }
 
+TEST(Machine, GoesOnByItselfInAForkedProcess) {
+    static std::uint64_t address;
+    Machine machine([](std::uint64_t) {
+        for (auto& count = *reinterpret_cast<volatile std::uint32_t*>(address);; arch::relax())
+            count = count + 1;
+    });
+    const chip::SharedMemory memory = machine.lend(sizeof(std::uint32_t));
+    address = memory.address;
+    const auto& count = *reinterpret_cast<volatile std::uint32_t*>(memory.data);
+    const auto count_to = [&](std::uint32_t number) {
+        while (count < number)
+            machine.pause();
+    };
+    machine.start();
+    count_to(10);
+    const std::uint32_t before = count;
+    const pid_t child = fork();
+    if (child == 0) {
+        arch::native::go_on_after_fork();
+        const bool is_same = count == before;
+        count_to(before + 1000);
+        _exit(is_same ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(count, before);
+    count_to(before + 10);
+}
+
 } // namespace
