@@ -184,8 +184,7 @@ union uCQelCmd {
     sCQelCmdProcedureCall procedureCall;
 };
 
-// --- the firmware's messages: the host hands each back with tag and id as they were
-// ---------------
+// --- the firmware's messages: the host hands each back with tag and id as they were --------------
 
 struct [[gnu::packed]] sCQelCmdErrorNotification {
     sCQelCmdHeader header;

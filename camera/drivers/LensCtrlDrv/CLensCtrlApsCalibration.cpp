@@ -95,8 +95,7 @@ void CLensCtrlApsDrv::ApsSaturationCheck() {
     ApsStartupCalStatsSet();
 }
 
-// --- the stop: the lens is pressed against it, and what the sensors say there is known
-// -------------
+// --- the stop: the lens is pressed against it, and what the sensors say there is known -----------
 
 void CLensCtrlApsDrv::ApsEndStopCalibration() {
     EndStop& it = endStop_;

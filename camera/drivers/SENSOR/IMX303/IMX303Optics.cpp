@@ -100,8 +100,7 @@ void decode_c4(const Module& module, sDistortionCalData& record) {
     }
 }
 
-// --- dumps
-// -----------------------------------------------------------------------------------------
+// --- dumps ---------------------------------------------------------------------------------------
 
 template <typename Body>
 void dump_head(PellumPrinter print, const Body& body, std::uint8_t firstOrder, const char* prefix) {

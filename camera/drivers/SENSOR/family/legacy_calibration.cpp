@@ -19,8 +19,7 @@ std::uint16_t start_step(Nvm nvm, std::uint8_t nvmRevision) {
     return nvm.be16(has_two_steps(nvmRevision) ? 1219 : 1212);
 }
 
-// --- the stabiliser: each word of X has that of Y behind it
-// ----------------------------------------
+// --- the stabiliser: each word of X has that of Y behind it --------------------------------------
 
 constexpr std::size_t ois_scale = 896, ois_centre = 920, ois_gain = 926, ois_coupling = 946;
 constexpr std::size_t ois_stops = 960;
@@ -79,8 +78,7 @@ void decode_stops(Nvm nvm, int couplingAtStop, sOisCalData& ois) {
     }
 }
 
-// --- the focus actuator
-// ----------------------------------------------------------------------------
+// --- the focus actuator --------------------------------------------------------------------------
 
 constexpr Row aps_rows[] = {
     {1208, u16be.times(1.0f / 256), APS(AFResFrequency)},

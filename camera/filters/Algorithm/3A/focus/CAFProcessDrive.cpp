@@ -86,8 +86,7 @@ void CAFProcess::DriveManual() {
     Report(steps || !running, steps);
 }
 
-// --- contrast
-// --------------------------------------------------------------------------------------
+// --- contrast ------------------------------------------------------------------------------------
 
 void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
@@ -168,8 +167,7 @@ void CAFProcess::HandOver() {
     state.Paired().core.ResetPdafState(Status::NONE);
 }
 
-// --- phase
-// -----------------------------------------------------------------------------------------
+// --- phase ---------------------------------------------------------------------------------------
 
 void CAFProcess::SharePhaseRegion() {
     const auto [x, y, width, height] = pdaf.inFocusRoi.roi;
@@ -215,8 +213,7 @@ void CAFProcess::PhaseHandOver() {
     multi.flashOneShot = false;
 }
 
-// --- a slave
-// -----------------------------------------------------------------------------------------
+// --- a slave -------------------------------------------------------------------------------------
 
 bool CAFProcess::HasPositionSensor() const {
     if (!multi.positional || CLensService::instance == nullptr) return false;

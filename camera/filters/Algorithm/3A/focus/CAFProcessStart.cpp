@@ -178,8 +178,7 @@ bool CAFProcess::NewSearch(bool narrowToPhase) {
     return stream.trigger = true;
 }
 
-// --- a search's settings
-// ---------------------------------------------------------------------------
+// --- a search's settings -------------------------------------------------------------------------
 
 void CAFProcess::setupSearchPositions(bool narrowToPhase) {
     SearchPlan& plan = state.plan;
@@ -264,8 +263,7 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
     core.SetOneShotJitterWinWeights(votes.data(), votes.data(), u16(hint.windowCount));
 }
 
-// --- the start
-// -------------------------------------------------------------------------------------
+// --- the start -----------------------------------------------------------------------------------
 
 void CAFProcess::Start() {
     const bool searches = state.Searches();

@@ -134,8 +134,7 @@ void CAFVemra::RunFrame(std::size_t cafChannel) {
     TracePoint(KTRACE_EVENT_E_AF);
 }
 
-// --- the wait for a bracket
-// ------------------------------------------------------------------------
+// --- the wait for a bracket ----------------------------------------------------------------------
 
 // No other command runs while the caller waits, not even a stop; so a timer ends the wait when
 // frames don't.
@@ -168,8 +167,7 @@ void CAFVemra::EndBracketWait(bool lensRests) {
     lensRests ? CmdAcknowledge() : CmdAbandon();
 }
 
-// --- debugging
-// -------------------------------------------------------------------------------------
+// --- debugging -----------------------------------------------------------------------------------
 
 int CAFVemra::DbgLevelSet(int level) {
     for (std::size_t i = 0; i < cafChannelTot; ++i)

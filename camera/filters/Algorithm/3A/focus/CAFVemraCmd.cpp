@@ -13,8 +13,7 @@ namespace {
 
 using State = sCAFCameraFocusState;
 
-// --- what the core searches with
-// -------------------------------------------------------------------
+// --- what the core searches with -----------------------------------------------------------------
 
 void CmdWindowWeightSet(State& it, sAFWindowWeights weights) {
     it.core.SetWindowWeight(std::to_array(weights.weights));
@@ -69,8 +68,7 @@ void CmdAllocateAFHistoryBuffers(State& it, u32 count) {
     it.core.AllocateAFHistoryBuffers(count);
 }
 
-// --- the switches
-// ------------------------------------------------------------------------------------
+// --- the switches --------------------------------------------------------------------------------
 
 /// For the commands whose record is the value of one switch.
 template <auto which>
@@ -102,8 +100,7 @@ void CmdNewCBAFSearchParamsGet(State& it, sAFNewCBAFSearchParams& params) {
     params = {{from.adaptiveSearch, 0, from.probe, 0, from.tiles}};
 }
 
-// --- starting to focus
-// -------------------------------------------------------------------------------
+// --- starting to focus ---------------------------------------------------------------------------
 
 void CmdOneShot(State& it) {
     const bool goesOn = it.phase.requested && it.wishes.keepContinuous && it.wishes.continuous;
@@ -198,8 +195,7 @@ void CmdFocusMultiCamBehaviorSet(State& it, u32 behavior) {
     it.all.multi.slaveFollows = behavior == CAF_FOCUS_MULTICAM_MASTER_ONLY;
 }
 
-// --- properties
-// --------------------------------------------------------------------------------------
+// --- properties ----------------------------------------------------------------------------------
 
 /// Bytes are flags.
 template <typename T>
@@ -305,8 +301,7 @@ void CmdPropertyRead(State& it, u32 id, u32& value) {
     camera::read_property(properties, it, id, value);
 }
 
-// --- the rest
-// ----------------------------------------------------------------------------------------
+// --- the rest ------------------------------------------------------------------------------------
 
 void CmdUpdateSuspend(State& it) { it.all.updateSuspended = true; }
 void CmdUpdateResume(State& it) { it.all.updateSuspended = false; }

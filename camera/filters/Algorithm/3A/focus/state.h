@@ -15,8 +15,7 @@ namespace af {
 
 inline constexpr u32 no_request = 0xDEADBEEF;
 
-// --- of one camera
-// ---------------------------------------------------------------------------------
+// --- of one camera -------------------------------------------------------------------------------
 
 /// What the host has asked for. It holds from one stream to the next.
 struct Wishes {
@@ -109,8 +108,7 @@ struct Hinting {
     bool mutedAtStart = false;
 };
 
-// --- of all
-// ----------------------------------------------------------------------------------------
+// --- of all --------------------------------------------------------------------------------------
 
 struct Switches {
     bool firmwareHint = false; ///< the filter decides when to search, and where

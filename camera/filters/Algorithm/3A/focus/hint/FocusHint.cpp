@@ -99,8 +99,7 @@ void FocusHint::TrackTarget(const HintFrame& frame) {
     if (marks.targetAppeared) tuning.outOfBandFrames = frames_after_appearing;
 }
 
-// --- the steps that the versions share
-// -------------------------------------------------------------
+// --- the steps that the versions share -----------------------------------------------------------
 
 /// Enters the frame. False: the histories still hold frames of the search.
 bool FocusHint::Settle(const HintFrame& frame) {
@@ -218,8 +217,7 @@ bool FocusHint::IsOverdue() const {
            (marks.roleChange && watch.scoreStableCount >= frameRate / 256u);
 }
 
-// --- V1
-// ----------------------------------------------------------------------------------------------
+// --- V1 ------------------------------------------------------------------------------------------
 
 bool FocusHint::DecideV1(const HintFrame& frame) {
     if (Shakes()) {
@@ -261,8 +259,7 @@ std::optional<bool> FocusHint::DecideByTarget(const HintFrame& frame) {
            watch.outOfBandCount >= tuning.targetFramesMultiplier * tuning.outOfBandFrames;
 }
 
-// --- V2 and V3
-// ---------------------------------------------------------------------------------------
+// --- V2 and V3 -----------------------------------------------------------------------------------
 
 bool FocusHint::DecideV2(const HintFrame& frame) {
     if (!watch.referenceValid && (KeepsShaking() || Shakes())) marks.motionSeen = true;

@@ -824,8 +824,7 @@ TEST_F(FocusFilter, TheHostFindsTheHintInItsDebugSections) {
     });
 }
 
-// --- at random
-// -------------------------------------------------------------------------------------
+// --- at random -----------------------------------------------------------------------------------
 
 void random_command(AFStation& it, aaa::Random& random) {
     CAFVemra& filter = *it.filter;
