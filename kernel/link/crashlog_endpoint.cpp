@@ -58,8 +58,11 @@ kor_status install_host_buffer() {
 void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
     const std::span<std::byte> own = KOR_image.diagnostics.crashlog_buffer;
     if (next == KOR_POWER_ON && _kor_power_state_loses_buffers(previous)) {
-        const kor_status status =
-            own.empty() ? install_host_buffer() : announce(own.data(), own.size());
+        if (own.empty()) {
+            install_host_buffer(); // a host without memory for it gets no crash log
+            return;
+        }
+        const kor_status status = announce(own.data(), own.size());
         KOR_ASSERT("crashlog_mbi", status == KOR_ST_OK);
     } else if (own.empty() && next != previous && _kor_power_state_loses_buffers(next)) {
         KOR_crashlog_init(nullptr, 0);

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace {
 
@@ -48,8 +49,8 @@ struct State {
     kor_list<kor_reporter, &kor_reporter::link> reporters;
 
     kor_event_source loop{};
-    std::uint64_t offered_buffer = 0; ///< the host's message
-    bool acknowledged = false;        ///< the host knows of the latest report
+    std::optional<std::uint64_t> offered_buffer; ///< the host's answer, which may be all zeros
+    bool acknowledged = false;                   ///< the host knows of the latest report
 };
 constinit State state;
 
@@ -193,10 +194,12 @@ kor_status announce(const std::byte* data, std::size_t size) {
 }
 
 kor_status use_host_buffer() {
-    state.offered_buffer = 0;
+    state.offered_buffer.reset();
     if (const kor_status status = announce(nullptr, buffer_size)) return status;
-    _kor_wait_until(&endpoint(), [] { return state.offered_buffer != 0; });
-    const kor_buffer_message offered{state.offered_buffer};
+    _kor_wait_until(&endpoint(),
+                    [] { return state.offered_buffer.has_value() || !endpoint().may_send(); });
+    if (!state.offered_buffer) return KOR_ST_NOT_ACTIVE;
+    const kor_buffer_message offered{*state.offered_buffer};
     return state.buffer.map(offered.address(), offered.size(), kor_mc::shared | kor_mc::transient);
 }
 

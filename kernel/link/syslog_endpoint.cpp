@@ -28,6 +28,7 @@ struct Device : kor_device {
     kor_syslog_ring local{}, remote{};
     kor_host_buffer host_buffer{}; ///< the remote ring's
     bool shared = false;           ///< the host reads the local ring: there is no other
+    bool is_refused = false;       ///< the host has no memory for the remote ring
     bool is_remote_awake = false;
     bool is_host_slow = false; ///< somebody has waited in vain, and it hasn't read all since
     std::uint32_t handle = 0;
@@ -126,9 +127,11 @@ void use_buffer(Device& instance, kor_buffer_message message) {
     if (instance.shared || instance.remote.base) return; // nobody has asked for it
     const kor_status status =
         instance.host_buffer.map(message.address(), instance.remote.bytes(), kor_mc::transient);
-    KOR_ASSERT("dev_syslog_mbi", (KOR_ST_IS_ERROR(status) == false));
-    instance.remote.base = instance.host_buffer.data;
-    instance.remote.reset();
+    instance.is_refused = KOR_ST_IS_ERROR(status);
+    if (!instance.is_refused) {
+        instance.remote.base = instance.host_buffer.data;
+        instance.remote.reset();
+    }
     _kor_thread_wakeup(&endpoint(instance));
 }
 
@@ -173,7 +176,7 @@ std::uint32_t handle_messages(void* argument) {
 
 // --- power ------------------------------------------------------------------------------------
 
-/// Tells the host how the lines lie, and where; or asks it for a place.
+/// Tells the host how the lines lie, and where; or asks it for a place, which it may not have.
 void meet_host(Device& instance) {
     const kor_syslog_ring& ring = instance.active();
     const auto* const own =
@@ -182,9 +185,10 @@ void meet_host(Device& instance) {
     const std::uint64_t geometry = ring.entries | std::uint64_t{ring.message_size} << size_shift;
     kor_status status = send(instance, geometry_type, geometry, KOR_FOREVER);
     KOR_ASSERT("dev_syslog_mbi", KOR_ST_OK == status);
+    instance.is_refused = false;
     status = _kor_announce_memory(instance.handle, own, ring.bytes());
     KOR_ASSERT("dev_syslog_mbi", KOR_ST_OK == status);
-    _kor_wait_until(&endpoint(instance), [&] { return ring.base != nullptr; });
+    wait_for_reader(instance, [&] { return ring.base || instance.is_refused; });
 }
 
 void wake(Device& instance, std::uint32_t previous) {
@@ -194,6 +198,7 @@ void wake(Device& instance, std::uint32_t previous) {
     kor_syslog_ring& ring = instance.active();
     if (!instance.shared && ring.base) ring.reset();
     if (_kor_power_state_loses_buffers(previous) || !ring.base) meet_host(instance);
+    if (!ring.base) return; // the lines stay here until the next wake, which asks again
 
     const kor_lock_guard guard(instance.lock);
     KOR_ASSERT("dev_syslog_mbi", false == instance.is_remote_awake);

@@ -367,16 +367,21 @@ TEST_F(Link, ReportsTimesStacksAndSleeps) {
     EXPECT_EQ(find(services->io_reports.refresh(), arch::tag("KOSlpCnt")).values[0].value, 1u);
 }
 
-TEST_F(Link, AReportIsNotHeldUpByAHostThatStopsListening) {
+TEST_F(Link, ReportsAreNotHeldUpByAHostThatStopsListening) {
+    constexpr std::uint64_t request = 1, added = 8;
     start_demo();
-    host->handle(4, [this](std::uint64_t payload) {
-        if (payload >> 52 == 1) return host->post(4, payload | machine->lend(64 << 10).address);
-        if (payload >> 52 == 8)
-            host->post(
-                0, kor_management::make(kor_management::Type::endpoint,
-                                        std::uint64_t{4} << 32 | kor_management::stop_endpoint));
-    });
-    EXPECT_TRUE(host->greet());
+    for (const std::uint64_t last : {added, request}) {
+        host->handle(4, [=, this](std::uint64_t payload) {
+            if (payload >> 52 == last)
+                host->post(0, kor_management::make(kor_management::Type::endpoint,
+                                                   std::uint64_t{4} << 32 |
+                                                       kor_management::stop_endpoint));
+            else if (payload >> 52 == request)
+                host->post(4, payload | machine->lend(64 << 10).address);
+        });
+        EXPECT_TRUE(host->greet());
+        sleep_and_wake(Power::sleep_4);
+    }
 }
 
 TEST_F(Link, ReportsNeedNoListener) {
@@ -389,14 +394,24 @@ TEST_F(Link, ReportsNeedNoListener) {
     EXPECT_EQ(services->io_reports.refresh().size(), 10u);
 }
 
-TEST_F(Link, AHostWithoutMemoryGetsNoReports) {
+TEST_F(Link, AHostWithoutMemoryGetsNoLogsAndNoReports) {
+    constexpr std::uint64_t as_it_came = ~std::uint64_t{0}, nothing = 0;
     start_demo();
-    host->handle(4, [this](std::uint64_t payload) {
-        if (payload >> 52 == 1) host->post(4, payload); // the request as it came: address 0
-    });
+    for (const std::uint64_t answer : {as_it_came, nothing}) {
+        for (const std::uint32_t number : {1, 2, 4})
+            host->handle(number, [=, this](std::uint64_t payload) {
+                if (payload >> 52 == 1) host->post(number, payload & answer);
+            });
+        ASSERT_TRUE(host->greet());
+        host->post(2, Syslog::unknown_command);
+        host->post(4, std::uint64_t{1} << 54);
+        EXPECT_TRUE(host->ping(1));
+        sleep_and_wake(Power::sleep_4);
+    }
+    services.emplace(*machine, *host); // now it has some
     ASSERT_TRUE(host->greet());
-    host->post(4, std::uint64_t{1} << 54);
-    EXPECT_TRUE(host->ping(1));
+    EXPECT_TRUE(services->crash_logs.snapshot());
+    EXPECT_EQ(services->io_reports.refresh().size(), 10u);
 }
 
 TEST_F(Link, AReportOfOnesOwn) {
