@@ -1,4 +1,4 @@
-// A script controller's power and channels. scm_faults.cpp has its interrupts.
+// A script controller's power and channels. scm_interrupts.cpp has its interrupts.
 
 #include "alwayson/kernel/scm.h"
 
