@@ -24,6 +24,8 @@ struct sMirelClientState {
 
     std::uint32_t encodesQueued[MIREL_PLANES] = {};
     std::uint32_t encodesDone[MIREL_PLANES] = {};
+    /// Frames up to this count got their types before one was lost, and may refer to it.
+    std::uint32_t orphansUntil[MIREL_PLANES] = {};
     PendingComplete pendingComplete[kMaxCompletes] = {};
     std::uint32_t completeWrite = 0;
     std::uint32_t completeRead = 0;

@@ -100,18 +100,39 @@ void CFlowControllerBase::AccountFrame(const sCmdInformation& frame) {
     queue.ReplaceDropped(frame.clientId, info.frameNumber, frame.plane);
 }
 
+/// The host gets nothing of a frame that was coded in vain. Those that come from now on begin with
+/// an IDR frame; those on their way may refer to the lost one, and no decoder can show them.
+void CFlowControllerBase::AnswerCodedFrame(sCmdInformation& frame) {
+    sMirelClientRecord& client = Client(frame.clientId);
+    const std::uint32_t type = frame.Encode().Picture().sFrameInfo.frameType;
+    std::uint32_t& orphansUntil = client.orphansUntil[frame.plane];
+    if (type == FRAME_TYPE_IDR) orphansUntil = 0;
+
+    const bool isLost = frame.error != MIREL_STATUS_SUCCESS;
+    if (!isLost && client.encodesDone[frame.plane] < orphansUntil)
+        frame.error = MIREL_STATUS_INVALID_PARAMETERS;
+    AnswerFrame(frame, false);
+    if (!isLost) return;
+    client.pController->StartAnew();
+    // A host that manages the references itself knows best what refers to what.
+    if (type != FRAME_TYPE_B && client.session.rcFlag != MIREL_RC_OFF)
+        orphansUntil = client.encodesQueued[frame.plane];
+}
+
 /// All three stages are through with a run of the oldest frame.
 void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, std::uint32_t context) {
     const Stage::Run& run = pipe.runs[context];
     if (run.stats.frameDone) {
         if (!transcode.runs[context].skipped) AccountFrame(frame);
-        AnswerFrame(frame, frame.flushMark || frame.stopped);
-        // The frames behind a lost IDR frame have no reference, and those behind a frame that was
-        // coded in vain refer to what no decoder has. Any other has left no trace.
-        const bool isLost = frame.error != MIREL_STATUS_SUCCESS;
-        if ((isLost && !run.skipped) ||
-            (run.skipped && frame.Encode().Picture().sFrameInfo.frameType == FRAME_TYPE_IDR))
-            Client(frame.clientId).pController->StartAnew();
+        const bool isDropped = frame.flushMark || frame.stopped;
+        if (run.skipped || isDropped) {
+            AnswerFrame(frame, isDropped);
+            // The frames behind a refused IDR frame have no reference. Any other has left no trace.
+            if (frame.Encode().Picture().sFrameInfo.frameType == FRAME_TYPE_IDR)
+                Client(frame.clientId).pController->StartAnew();
+        } else {
+            AnswerCodedFrame(frame);
+        }
         if (frame.flushMark) AnswerFlushMark(frame);
         // A stage that has run may expect more of a frame that another has refused.
         for (Stage& stage : stages)

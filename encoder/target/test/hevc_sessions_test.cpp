@@ -63,8 +63,8 @@ TEST_F(HevcSessions, ADmaErrorThatNobodyMakesGoodIsAnswered) {
     Recording recording(system, hevc({.width = 64, .height = 96}));
     hardware.pio_dma().fail_after(4);
     ASSERT_TRUE(recording.record(3));
-    EXPECT_THAT(answersOf(recording),
-                ElementsAre(kSuccess, MIREL_STATUS_TRANSCODE_ERROR, kSuccess));
+    EXPECT_THAT(answersOf(recording), ElementsAre(kSuccess, MIREL_STATUS_TRANSCODE_ERROR, kInvalid))
+        << "the third frame refers to the second";
 }
 
 TEST_F(HevcSessions, TheFastPathGivesTheSameBytesWithFewerWrites) {

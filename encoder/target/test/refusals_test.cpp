@@ -96,8 +96,10 @@ TEST_P(EncoderRefuses, ADamagedFrameAndGoesOnWithTheNext) {
         std::vector<std::uint32_t> answers;
         for (const auto& frame : recording.frames())
             answers.push_back(frame.status);
-        EXPECT_THAT(answers, testing::ElementsAre(MIREL_STATUS_SUCCESS, damage.status,
-                                                  MIREL_STATUS_SUCCESS));
+        // The third frame may refer to a second one that was coded in vain.
+        const std::uint32_t third =
+            damage.status == MIREL_STATUS_TRANSCODE_ERROR ? kInvalid : MIREL_STATUS_SUCCESS;
+        EXPECT_THAT(answers, testing::ElementsAre(MIREL_STATUS_SUCCESS, damage.status, third));
         ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
     }
 }
@@ -152,24 +154,53 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissARefusedFrame) {
     }
 }
 
-/// The frame was coded all the same, so later ones would refer to it.
+/// One frame finds too little room. It was coded all the same, so others may refer to it.
+chip::SessionSettings losing(unsigned lost, chip::SessionSettings settings) {
+    settings.adjust_encode = [=](uCMirelCmd& it) {
+        MIREL_PICMGMT_PARAMS& picture = chip::picture_of(it);
+        picture.sOutput.bSizeGiven = picture.sFrameInfo.frameNumber == lost;
+        picture.sOutput.size = 8;
+    };
+    return settings;
+}
+
 TEST_F(EncoderFirmware, ADecoderDoesNotMissAFrameThatFoundTooLittleRoom) {
     constexpr unsigned lost = 3;
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
         chip::SessionSettings settings = small();
         settings.codec = codec;
-        settings.adjust_encode = [](uCMirelCmd& it) {
-            MIREL_PICMGMT_PARAMS& picture = chip::picture_of(it);
-            picture.sOutput.bSizeGiven = picture.sFrameInfo.frameNumber == lost;
-            picture.sOutput.size = 8;
-        };
-        Recording recording(system, settings);
+        Recording recording(system, losing(lost, settings));
         ASSERT_TRUE(recording.record(lost + 1) && recording.encodeNext(3) && recording.finish());
         expectAllButOne(recording,
                         codec == MIREL_CODEC_AVC ? judge::Codec::H264 : judge::Codec::H265, lost,
                         MIREL_STATUS_OUTPUT_BUFFER_TOO_SMALL);
         ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
     }
+}
+
+/// Those on their way have their types already. Later ones begin with an IDR frame.
+TEST_F(EncoderFirmware, FramesBehindALostOneAreRightOrRefused) {
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC})
+        for (const unsigned b_frames : {0, 2}) {
+            SCOPED_TRACE(testing::Message() << codec << ", " << b_frames);
+            chip::SessionSettings settings = small();
+            settings.codec = codec;
+            settings.b_frames = b_frames;
+            Recording recording(system, losing(3, settings));
+            ASSERT_TRUE(recording.record(12));
+            judge::Bytes expected;
+            for (const auto& [number, picture] : recording.reconstructions) {
+                const auto frame =
+                    std::ranges::find(recording.frames(), number, &Recording::Frame::number);
+                if (frame->status == MIREL_STATUS_SUCCESS)
+                    expected.insert(expected.end(), picture.samples.begin(), picture.samples.end());
+            }
+            EXPECT_TRUE(
+                judge::samples(codec == MIREL_CODEC_AVC ? judge::Codec::H264 : judge::Codec::H265,
+                               recording.stream()) == expected);
+            EXPECT_EQ(recording.frames().back().status, MIREL_STATUS_SUCCESS);
+            ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+        }
 }
 
 TEST_F(EncoderFirmware, ASecondRunWritesNoMoreThanTheFirstHasLeft) {
