@@ -200,8 +200,12 @@ double QpDecision::UpdateOverflow() {
     const double longer =
         s.IsTight() || s.dataRateLimitMode ? 1 : std::sqrt(std::max(SecondsSinceStart(), 1.0));
     const double tolerated = std::max(p.rateTolerance * p.bitrate * longer, 1.0);
-    const double excess =
-        s.dataRateLimitMode ? p.drlBuffer : p.totalBits - p.bitrate * SecondsSinceChange();
+    const double granted = p.bitrate * SecondsSinceChange();
+    // What a pause or a still picture has left is not made up for, or the stream would take several
+    // times its bitrate for as long as that lasted.
+    const double kept = std::max(tolerated, 2.0 * p.bitrate);
+    if (!s.dataRateLimitMode) p.totalBits = std::max(p.totalBits, granted - kept);
+    const double excess = s.dataRateLimitMode ? p.drlBuffer : p.totalBits - granted;
     p.overflow.Add(1 + excess / tolerated, 0.5);
     p.overflow.sum = std::max(p.overflow.sum, 0.0);
     return p.overflow.Value();

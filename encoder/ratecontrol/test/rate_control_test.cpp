@@ -248,6 +248,20 @@ TEST(RateControl, KeepsTheBitrateWhenTheClockIsSetBack) {
     EXPECT_NEAR(stream.rateControl.Pass(0).clock.Rate(), 30, 0.1);
 }
 
+TEST(RateControl, KeepsTheBitrateBehindAPauseAndAStillPicture) {
+    sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
+    params.codec = params.tightRateMode = 1;
+    CodedStream paused(params), still(params);
+    paused.pts = [](std::uint32_t number) -> std::uint64_t {
+        return number * 3000ull + (number < 300 ? 0 : 54000000); // ten minutes
+    };
+    still.complexity = [](std::uint32_t number) { return number / 300 % 7 == 0 ? 400.0 : 1.0; };
+    paused.CodeSeconds(12);
+    still.CodeSeconds(72);
+    for (CodedStream* const stream : {&paused, &still})
+        EXPECT_NEAR(stream->CodeSeconds(8) / stream->requestedBitrate, 1, 0.1);
+}
+
 TEST(RateControl, ResetKeepsTheFrameRateInWholeFrames) {
     CodedStream stream(CodedStream::Session(10 * oneMegabit));
     stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 3003ull; };
