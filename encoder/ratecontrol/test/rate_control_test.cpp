@@ -262,6 +262,16 @@ TEST(RateControl, KeepsTheBitrateBehindAPauseAndAStillPicture) {
         EXPECT_NEAR(stream->CodeSeconds(8) / stream->requestedBitrate, 1, 0.1);
 }
 
+TEST(RateControl, AFrameRateThatIsNotGivenCountsAs30) {
+    sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
+    params.frameRate = params.baseFrameRate = NOT_GIVEN;
+    CodedStream stream(params);
+    stream.timescale = [](std::uint32_t) { return 0; };
+    for (int i = 0; i < 600; ++i)
+        stream.Code();
+    EXPECT_NEAR(static_cast<double>(stream.totalBits) / 20 / params.bitrate, 1, 0.1);
+}
+
 TEST(RateControl, ResetKeepsTheFrameRateInWholeFrames) {
     CodedStream stream(CodedStream::Session(10 * oneMegabit));
     stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 3003ull; };
