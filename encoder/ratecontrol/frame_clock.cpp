@@ -21,7 +21,7 @@ void FrameClock::Arrived(std::uint32_t frame, std::uint64_t pts, std::int32_t ti
 }
 
 void FrameClock::Measure(std::uint32_t frame, std::int32_t timescale) {
-    if (timescale <= 0 || frame == 0) {
+    if (timescale <= 0 || frame == 0 || duration == 0) { // nothing to measure by
         duration = averageDuration = static_cast<float>(timescale) / rate;
         return;
     }

@@ -272,6 +272,15 @@ TEST(RateControl, AFrameRateThatIsNotGivenCountsAs30) {
     EXPECT_NEAR(static_cast<double>(stream.totalBits) / 20 / params.bitrate, 1, 0.1);
 }
 
+TEST(RateControl, AStreamThatBeginsLaterKnowsHowLongItsFirstFrameLasts) {
+    CodedStream stream(CodedStream::Session(10 * oneMegabit));
+    stream.frames = 30;
+    stream.Code();
+    float rate, duration;
+    stream.rateControl.getFpsAndDuration(rate, duration);
+    EXPECT_EQ(duration, 3000);
+}
+
 TEST(RateControl, ResetKeepsTheFrameRateInWholeFrames) {
     CodedStream stream(CodedStream::Session(10 * oneMegabit));
     stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 3003ull; };
