@@ -3,6 +3,7 @@
 #include "encoder/print.h"
 
 #include <algorithm>
+#include <span>
 
 std::uint32_t CMIRELCommonDPB::ProvideReferenceFrames(std::uint32_t num_ref_frame,
                                                       const MIREL_VIDEO_PARAMS* params,
@@ -29,6 +30,13 @@ std::uint32_t CMIRELCommonDPB::ProvideReferenceFrames(std::uint32_t num_ref_fram
                      pass, MIRELVIDEOENCODER_LOOKAHEAD_MAX_PASSES);
         return kRefused;
     }
+
+    // The hardware would write every picture whose turn it is to address 0. Only IDR frames alone
+    // need none.
+    const std::span pictures = std::span(params->p_apsReconPictures[pass]).first(num_ref_frame + 1);
+    if (params->rc.ui32IdrPeriod != 1 &&
+        std::ranges::any_of(pictures, [](const auto& picture) { return picture[0] == 0; }))
+        return kRefused;
 
     DPBContext& context = m_contexts[pass];
     context = {};

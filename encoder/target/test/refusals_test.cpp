@@ -23,6 +23,10 @@ const Damage<sCMirelCmdAvcInit> kDamagedInits[] = {
     {"no such mode", [](auto& c) { c.video.rc.ui32RCFlag = 3; }},
     {"fixed QP", [](auto& c) { c.video.rc.ui32InitialQpB = 52; }},
     {"references", [](auto& c) { c.sps.max_num_ref_frames = 17; }},
+    {"no place for the second reconstruction", [](auto& c) { c.video.p_apsReconPictures[0][1][0] = 0; }},
+    {"none at all, for IDR frames alone", [](auto& c) {
+        c.video.rc.ui32IdrPeriod = 1;
+        for (auto& picture : c.video.p_apsReconPictures[0]) picture[0] = 0; }, MIREL_STATUS_SUCCESS},
     {"half of the headers", [](auto& c) { c.pps.bFWCreatesHeader = 0; }},
     {"ten bits in the Main profile", [](auto& c) {
         c.sps.profile_idc = 77, c.sps.bit_depth_luma_minus8 = c.sps.bit_depth_chroma_minus8 = 2; }},
