@@ -73,7 +73,7 @@ bool CPowerControlServiceNexoFiske::PowerControl(ePowerDomainId domain, bool on)
         arch::write32(Register(domain), on ? reg::power::switch_on : reg::power::switch_off);
         const std::uint32_t wanted = on ? reg::power::is_on : reg::power::is_off;
         // Memory that only looked like the power manager's registers never gets there.
-        const kor_time_limit patience(100'000);
+        const kor_time_limit patience(1'000'000);
         while (((status = ordered_read(Register(domain))) & reg::power::state_mask) != wanted)
             PELLUM_CHECK(ASSERT, patience.left() != 0);
         on_[domain] = on;
