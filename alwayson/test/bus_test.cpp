@@ -94,13 +94,13 @@ TEST_F(HubScripts, ARefusalAndASilenceFailOneTransferOnly) {
             RunLoop::pauseHeartbeat();
             const double start = now();
             EXPECT_EQ(client.readRegister(0, data), OSPRY_ERR_TIMEOUT);
-            EXPECT_NEAR(now() - start, 0.050, 0.001);
+            EXPECT_NEAR(now() - start, 0.100, 0.001) << "it has been tried twice";
             RunLoop::resumeHeartbeat();
             block.stall(false);
 
             EXPECT_EQ(client.readRegister(7, data), OSPRY_OK);
             EXPECT_EQ(data, counting(7, 2));
-            EXPECT_EQ(client.channel(SCMClient::immediate).errors.total, 2);
+            EXPECT_EQ(client.channel(SCMClient::immediate).errors.total, 4);
             client.close();
         }
     }));

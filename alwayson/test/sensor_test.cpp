@@ -192,6 +192,26 @@ TEST_F(HubSensors, ASensorThatCouldNotBeSwitchedOffComesBack) {
     EXPECT_NEAR(during("accel", 200'000).size(), 20, 1);
 }
 
+TEST_F(HubSensors, ABusThatIsHeldForAMomentLeavesNoneSilentOrOn) {
+    const auto ask_meanwhile = [&](const char* sensor, std::uint32_t interval) {
+        board.spi().stall(true);
+        hub.post(*hub.find(sensor), ZephPacketKind::command, zeph::command::set_property,
+                 pack(0u, property::interval, interval));
+        hub.pass(60'000);
+        board.spi().stall(false);
+        hub.pass(100'000);
+    };
+    hub.set("accel", property::interval, 20'000);
+    hub.set("gyro", property::interval, 20'000);
+    ask_meanwhile("accel", 0);
+    hub.set("gyro", property::interval, 0);
+    EXPECT_EQ(board.inertial->period(), 0u);
+    for (const char* const sensor : {"gyro", "compass", "pressure"}) {
+        ask_meanwhile(sensor, 40'000);
+        EXPECT_GE(during(sensor, 200'000).size(), 4u) << sensor;
+    }
+}
+
 TEST_F(HubSensors, OneWhoseBusHasFailedGetsItsSettingsWhenAskedAgain) {
     for (const char* const sensor : {"compass", "gyro"}) {
         hub.set(sensor, property::latency, 20'000);

@@ -197,6 +197,25 @@ TEST_F(StartedHub, OnlyTheCompanionChipIsOpenToTheHost) {
     EXPECT_EQ(board.companion[9], 5);
 }
 
+TEST(HubI2c, ChipsThatMissATransferNowAndThenAreFound) {
+    struct Careless final : chip::SmbusTarget {
+        explicit Careless(chip::SmbusTarget& its) : chip(its) {}
+        bool acknowledges() override { return transfers++ % 10 != 0; }
+        void receive(std::span<const std::uint8_t> bytes) override { chip.receive(bytes); }
+        std::uint8_t send() override { return chip.send(); }
+        chip::SmbusTarget& chip;
+        int transfers = 0;
+    };
+    HubRig rig;
+    Careless companion(rig.board.companion), proximity(*rig.board.proximity);
+    chip::SmbusWire& bus = rig.board.scripts[0].i2c();
+    bus.connect(zeph::board::companion_address, &companion);
+    bus.connect(vl62l0::address_byte >> 1, &proximity);
+    ASSERT_TRUE(rig.start());
+    EXPECT_EQ(read_i2c(rig, 0x33, 2).word(), 0x740eu);
+    EXPECT_TRUE(rig.hub.find("prox"));
+}
+
 TEST(HubI2c, AnotherChipAtTheCompanionsAddressStaysClosed) {
     HubRig rig;
     rig.board.companion[0] = 0;

@@ -43,8 +43,12 @@ void SCMClient::close() {
         if (record.owner) controller_->releaseChannel(record);
 }
 
+/// One that the bus has lost is sent again: it may cost a whole service, or leave a sensor running.
 OSPRYResult SCMClient::transfer(BusOperations steps, Buffer received) {
-    return result_of(controller_->transfer(records_[immediate], steps, received));
+    const auto run = [&] { return controller_->transfer(records_[immediate], steps, received); };
+    const kor_status status = run();
+    const bool is_lost = status == SCMController::failed || status == KOR_ST_TIMED_OUT;
+    return result_of(is_lost ? run() : status);
 }
 
 OSPRYResult SCMClient::readRegister(std::uint32_t address, Buffer data) {

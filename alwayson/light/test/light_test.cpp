@@ -46,7 +46,7 @@ TEST_F(Light, ACalibrationCountsFromTheNextConversionOnAndLeavesTheInterval) {
 
 TEST_F(Light, ARefusedAccessIsToldAndTheIntervalCanBeAskedForAgain) {
     calibrate();
-    for (std::size_t answers = 0; answers < 6; ++answers) {
+    for (int answers = 0; answers < 6; ++answers) {
         SCOPED_TRACE(answers);
         hub.set("als", property::interval, 150'000);
         board.light_sensors[0].answers_left = answers;
@@ -62,7 +62,7 @@ TEST_F(Light, ARefusedAccessIsToldAndTheIntervalCanBeAskedForAgain) {
 TEST_F(Light, ARefusedGainIsTriedAgainWithTheHostsInterval) {
     calibrate();
     unsigned interruptions = 0;
-    for (std::size_t answers = 0; answers < 10; ++answers) {
+    for (int answers = 0; answers < 10; ++answers) {
         SCOPED_TRACE(answers);
         hub.set("als", property::interval, 0);
         hub.set("als", property::interval, 500'000);

@@ -7,6 +7,8 @@
 #include "chip/devices/i2c/smbus_wire.h"
 #include "chip/surroundings/surroundings.h"
 
+#include <limits>
+
 namespace chip::hub {
 
 class LightSensor final : public SmbusRegisters, private Alarm {
@@ -19,9 +21,12 @@ class LightSensor final : public SmbusRegisters, private Alarm {
 
     bool is_measuring() const { return number(ct720::enable) != 0; }
 
-    /// For tests: it misses the transfer behind so many.
-    std::size_t answers_left = ~std::size_t{0};
-    bool acknowledges() override { return answers_left-- != 0; }
+    /// For tests: it misses the transfer behind so many, also when that is sent again.
+    int answers_left = std::numeric_limits<int>::max();
+    bool acknowledges() override {
+        const int left = answers_left--;
+        return left != 0 && left != -1;
+    }
 
   private:
     void store(std::uint16_t address, std::uint8_t value) override;
