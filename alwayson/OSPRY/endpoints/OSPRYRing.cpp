@@ -154,6 +154,7 @@ void OSPRYRing::flush() {
 
 void OSPRYRing::setBatching(std::int16_t entries) {
     const kor_lock_guard guard(lock_);
+    if (batching_ == entries) return;
     flush();
     batching_ = entries;
 }

@@ -114,6 +114,16 @@ TEST_F(MotionHub, TheGyroscopeLearnsItsBiasByItselfWhileTheDeviceRests) {
     EXPECT_GT(motion.latest<vq::GyroStatisticsReport>().runningTime + 0, 600'000u);
 }
 
+TEST_F(MotionHub, AHostWhoseAccelerometerMayBeLateStaysAsleep) {
+    ASSERT_TRUE(hub.set("accel", zeph::property::latency, 100'000) &&
+                hub.set("accel", interval, 10'000) && wait(12));
+    for (int night = 0; night < 5; ++night) {
+        ASSERT_TRUE(wait(0.333) && hub.sleep() && wait(0.1));
+        EXPECT_THAT(hub.wake_requests(), testing::IsEmpty()) << night;
+        ASSERT_TRUE(hub.wake());
+    }
+}
+
 // --- the modem --------------------------------------------------------------------------------
 
 struct MotionForTheModem : MotionHub {
