@@ -262,6 +262,14 @@ TEST_F(HubSensors, ANewRateTellsAlsoASleepingHostOfTheSamplesBeforeOnce) {
     EXPECT_EQ(hub.wake_requests().size(), 1u);
 }
 
+TEST_F(HubSensors, TwoClientsOfOneIdStopNothingWhenTheLaterOneCloses) {
+    PingPongClient first(machine, hub, "accel", 7), second(machine, hub, "accel", 7);
+    ASSERT_TRUE(hub.set("accel", property::interval, 10'000) && first.open(34));
+    second.open(34);
+    second.close();
+    EXPECT_TRUE(hub.pass(50'000)) << machine.stop_text();
+}
+
 TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {
     PingPongClient client(machine, hub, "accel", 7);
     ASSERT_TRUE(client.open(hub.get("accel", property::fast_path_size).word()));

@@ -150,18 +150,18 @@ OSPRYResult OSPRYService::open(OSPRYRequest& request) {
     return OSPRY_OK;
 }
 
+/// Ends every client of that id: a host that has opened one twice takes back the memory of both.
 OSPRYResult OSPRYService::close(OSPRYRequest& request) {
-    OSPRYServiceClient* const client = findClient(request.read<std::uint64_t>());
-    if (!client) {
-        OSPRY_fail("OSPRYService", 660, OSPRY_ERR_NOT_FOUND);
-        return OSPRY_OK;
+    const auto id = request.read<std::uint64_t>();
+    if (!findClient(id)) OSPRY_fail("OSPRYService", 660, OSPRY_ERR_NOT_FOUND);
+    while (OSPRYServiceClient* const client = findClient(id)) {
+        closeClient(client);
+        OSPRYServiceClient** link = &clients_;
+        while (*link != client)
+            link = &(*link)->next;
+        *link = client->next;
+        free_client(client);
     }
-    closeClient(client);
-    OSPRYServiceClient** link = &clients_;
-    while (*link != client)
-        link = &(*link)->next;
-    *link = client->next;
-    free_client(client);
     return OSPRY_OK;
 }
 
