@@ -81,13 +81,23 @@ class Joiner {
 };
 
 void visit_table(const Table& table, std::size_t entries, std::uint64_t address, Joiner& joiner) {
-    for (std::size_t index = 0; index < entries; ++index, address += 1ull << table.shift) {
-        const std::uint64_t entry = table.entry(index);
-        if (table.is_table(entry))
-            visit_table(table.next(entry), std::size_t{1} << (table.page_shift - 3), address,
-                        joiner);
-        else
-            joiner.add(table.span(entry, address));
+    const std::uint64_t size = 1ull << table.shift;
+    for (std::size_t index = 0; index < entries;) {
+        const std::uint64_t entry = table.entry(index), begin = address;
+        const bool is_table = table.is_table(entry);
+        // Most entries continue the one before, and are passed over at once.
+        do {
+            ++index;
+            address += size;
+        } while (!is_table && index < entries &&
+                 table.entry(index) == (entry == 0 ? 0 : entry + (address - begin)));
+        if (is_table) {
+            visit_table(table.next(entry), std::size_t{1} << (table.page_shift - 3), begin, joiner);
+            continue;
+        }
+        Span span = table.span(entry, begin);
+        span.last = address - 1;
+        joiner.add(span);
     }
 }
 
