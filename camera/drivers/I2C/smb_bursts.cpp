@@ -21,6 +21,18 @@ sSMBRequest synchronous(sSMBRequest request) {
     return request;
 }
 
+/// What has arrived of a read that has failed must not pass for the next one's.
+void drain(const RegisterBlock& registers) {
+    constexpr int tries = 11;
+    for (int reads = 0; (registers.read(smb::receive) & smb::receive_empty) == 0; ++reads) {
+        if (reads == tries) {
+            CLogger::Print("SMB_REQUEST_DONE Fail \n");
+            return;
+        }
+        pellum::port::sleep(1);
+    }
+}
+
 } // namespace
 
 // --- the queue -----------------------------------------------------------------------------------
@@ -132,33 +144,34 @@ bool CSMBusController::AwaitResult(unsigned int timeout) {
     return pellum::port::wait(master_->waitSema, std::max(ticks, 1)) == PELLUM_OK;
 }
 
+/// A lost read is tried again, but not a late one, for its caller has said how long to wait. Either
+/// way a failure counts as one error, which those who look for a chip take back.
 int CSMBusController::Read(unsigned short dev, const unsigned char* reg, unsigned long regLen,
                            unsigned char* data, unsigned long dataLen, unsigned int timeout) {
+    constexpr int read_attempts = 3;
     PELLUM_CHECK(ASSERT, dataLen < SMB_RECEIVE_FIFO_MAX_SIZE);
     const CScopedLock lock(master_->mutex);
     const sSMBRequest request = synchronous(sSMBRequest::Read(dev, {reg, regLen}, data, dataLen));
-    EnqueueOps(request);
-    if (const int refusal = Trigger(false, I2C_UPDATE_UNTIMED, 0)) return refusal;
-    if (!AwaitResult(timeout)) {
-        const std::uint64_t now = IspTimeCodeGet();
-        const std::uint32_t number = request.Register(0xFFFF);
-        PELLUM_ERROR(debugLevel_, "%s: TS: %f TSdelta: %f, I2C read (%#04x, %#02x%02x) timed out!",
-                     NameGet(), TimeCodeSeconds(now), TimeCodeSeconds(now - request.enqueued), dev,
-                     number >> 8, number & 0xFF);
-        Abandon("D");
-    }
-    if (result_ == Result::completed) return SMB_OK;
-
-    // What has arrived of it must not pass for the next read's.
-    constexpr int drain_tries = 11;
-    for (int tries = 0; (Registers().read(smb::receive) & smb::receive_empty) == 0; ++tries) {
-        if (tries == drain_tries) {
-            CLogger::Print("SMB_REQUEST_DONE Fail \n");
-            break;
+    std::uint32_t errors = 0;
+    for (int attempt = 1;; ++attempt) {
+        EnqueueOps(request);
+        if (const int refusal = Trigger(false, I2C_UPDATE_UNTIMED, 0)) return refusal;
+        const bool isLate = !AwaitResult(timeout);
+        if (isLate) {
+            const std::uint64_t now = IspTimeCodeGet();
+            const std::uint32_t number = request.Register(0xFFFF);
+            PELLUM_ERROR(debugLevel_,
+                         "%s: TS: %f TSdelta: %f, I2C read (%#04x, %#02x%02x) timed out!",
+                         NameGet(), TimeCodeSeconds(now), TimeCodeSeconds(now - request.enqueued),
+                         dev, number >> 8, number & 0xFF);
+            Abandon("D");
         }
-        pellum::port::sleep(1);
+        if (result_ == Result::completed) return SMB_OK;
+        drain(Registers());
+        if (attempt > 1) CounterAdd(errors - CounterGet());
+        if (isLate || attempt == read_attempts) return SMB_FAILED;
+        errors = CounterGet();
     }
-    return SMB_FAILED;
 }
 
 int CSMBusController::ReadAsync(unsigned short dev, const unsigned char* reg, unsigned long regLen,

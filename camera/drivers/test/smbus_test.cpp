@@ -99,6 +99,15 @@ TEST_F(Bus, AWriteToNobodyIsTriedFiveTimesAndLeavesTheBusUsable) {
     });
 }
 
+TEST_F(Bus, AReadFromNobodyIsTriedThreeTimesAndCountsAsOneError) {
+    with_bus([&](CSMBusController& bus) {
+        wire.connect(present, nullptr);
+        EXPECT_THAT(read(bus, 0x10, 1), SizeIs(0));
+        EXPECT_THAT(seen, SizeIs(3));
+        EXPECT_EQ(bus.CounterGet(), 1u);
+    });
+}
+
 TEST_F(Bus, ABurstGoesAsAWholeOrNotAtAll) {
     with_bus([&](CSMBusController& bus) {
         const unsigned char reg[2] = {}, data[117] = {};
@@ -155,7 +164,7 @@ TEST_F(Bus, NeitherAShortNorALateReadPassesForAnother) {
     device.set_number(0, 4, 0x01020304);
     with_bus([&](CSMBusController& bus) {
         wire.shorten_next_read(1);
-        EXPECT_THAT(read(bus, 0, 4), SizeIs(0));
+        EXPECT_THAT(read(bus, 0, 4), ElementsAre(1, 2, 3, 4)) << "it is tried again";
         wire.delay_next_end(4 * millisecond);
         EXPECT_THAT(read(bus, 0, 2, 3), SizeIs(0));
         EXPECT_THAT(read(bus, 2, 2), ElementsAre(3, 4));

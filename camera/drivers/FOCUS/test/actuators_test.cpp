@@ -194,7 +194,8 @@ TEST_F(Actuators, GatesAndIdentitiesDecideWhoGetsAChip) {
         EXPECT_EQ(bus->CounterGet(), errors);
         const std::size_t before = board.bus(bus_number).transfers();
         EXPECT_FALSE(search(0x5843));
-        EXPECT_EQ(board.bus(bus_number).transfers() - before, 4u) << "only four have no gate";
+        EXPECT_EQ(board.bus(bus_number).transfers() - before, 3 * 4u)
+            << "only four have no gate, and each is asked three times";
         EXPECT_FALSE(attach(chips::ad5816, 0x5843));
         EXPECT_FALSE(attach(chips::ad5820, 0));
         EXPECT_FALSE(attach({.bus_address = 0x0E, .identity = 0x2506}, 21));

@@ -152,14 +152,11 @@ int CPowerSupplyPirol::MiscOutputSet(ePowerOutputSrc src, float, int level, unsi
     return 0;
 }
 
-/// The bus repeats only writes, and a lost reading passes for a supply without voltage.
 std::uint16_t CPowerSupplyPirol::ManualConversionRead(unsigned short channel, unsigned short) {
-    constexpr int attempts = 5;
     const CScopedLock turn(gpioDrv_.converter);
     unsigned char result[2];
     chip_.Write(chip_.adc_select, static_cast<std::uint8_t>(channel));
-    for (int i = 0; i < attempts && !chip_.Read(chip_.adc_result, result); ++i) {
-    }
+    chip_.Read(chip_.adc_result, result);
     chip_.Flush();
     return chip_.Reading(result);
 }
