@@ -819,6 +819,36 @@ TEST_F(WithProjector, InfraredFramesDontMeetATeleFilm) {
     EXPECT_TRUE(film.start() && film.stop());
 }
 
+/// All boards that start an infrared camera.
+struct ProjectorOfBoard : testing::TestWithParam<std::uint32_t>, CameraDevice {
+    ProjectorOfBoard() : CameraDevice(GetParam()) {
+        system.board.front_end().set_detail(chip::Detail::none); // only its light matters
+    }
+
+    unsigned pulses_in(unsigned milliseconds) {
+        const unsigned before = depth.projector.lasers.laser.pulses;
+        pass(milliseconds);
+        return depth.projector.lasers.laser.pulses - before;
+    }
+    chip::DepthCamera depth{system};
+};
+
+TEST_P(ProjectorOfBoard, IsDarkWhenItDoesntObeyUntilTheNextStreamInWhichItDoes) {
+    ASSERT_TRUE(system.boot() && camera.start(1 << infrared) && depth.configure({}));
+    for (const bool obeys : {false, true}) {
+        ASSERT_TRUE(depth.start({}) && depth.light({chip::DepthCamera::sparse}));
+        EXPECT_GT(pulses_in(300), 0u);
+        if (!obeys) depth.projector.lasers.fall_silent();
+        pass(100);
+        EXPECT_EQ(pulses_in(200) != 0, obeys);
+        EXPECT_TRUE(depth.stop());
+        depth.projector.lasers.speak_again();
+    }
+    EXPECT_EQ(machine.stop_text(), "");
+}
+INSTANTIATE_TEST_SUITE_P(, ProjectorOfBoard, testing::Values(162, 164, 167, 194, 196),
+                         [](const auto& board) { return std::to_string(board.param); });
+
 using Board180 = OnBoard<180>;
 TEST_F(Board180, EachSessionBeginsWithTheLimitsOfTheRearModulesActuator) {
     for (int session = 0; session < 2; ++session) {

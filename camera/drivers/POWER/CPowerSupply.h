@@ -73,6 +73,11 @@ class CPowerSupply : public CDeviceDriver {
     virtual int TurnOnDevicePower(std::uint32_t bits);
     virtual int TurnOffDevicePower(std::uint32_t bits);
 
+    /// At once, on the caller's task: the infrared camera's projector goes dark, whatever its chip
+    /// does, until that camera is switched on the next time. True: the chip has lost its power, and
+    /// with it what it has been told.
+    virtual bool ProjectorCut();
+
     // --- as the last finished request has left it ---
     virtual bool IsPowerOn(unsigned long ch, ePowerRail rail);
     /// When the group with this bit number came on; all ones while it is off.

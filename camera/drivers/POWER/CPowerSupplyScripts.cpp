@@ -60,6 +60,12 @@ std::uint32_t CPowerSupply::ClockLine(unsigned long line) const {
     return RegisterBlock(baseAddr_).read(CBoardServices::GetDeviceSensorClockMap(line));
 }
 
+/// A laser shines only under its sensor's pulses.
+bool CPowerSupply::ProjectorCut() {
+    Play({power_script::hold_reset(IR_CAM_CH)});
+    return false;
+}
+
 void CPowerSupply::Report(const char* format, std::uint32_t number) const {
     CLogger::Print(format, NameGet(), TimeCodeSeconds(), number);
 }

@@ -2,9 +2,9 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/I2C/CSMBusController.h"
+#include "camera/drivers/POWER/CPowerSupply.h"
 #include "pellum/objects/CLogger.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace {
@@ -63,10 +63,7 @@ void CStrobeLaser::SupplyOff() {
 bool CStrobeLaser::SupplyCut() {
     if (isCut_) return true;
     PELLUM_ERROR(debugLevel_, "%s: the laser doesn't obey\n", NameGet());
-    const auto isSwitched = [this](const PowerSequence::Step& step) {
-        return powerRailMap_.gpio[step.rail] != sPowerRailInfo::absent;
-    };
-    if (std::ranges::none_of(power_down, isSwitched)) return false;
-    SupplyOff();
-    return isCut_ = true;
+    CPowerSupply* const supply = CPowerSupply::Instance();
+    if (supply == nullptr || ledType_ != FLASH_LED_TYPE_PROJECTOR) return false;
+    return isCut_ = supply->ProjectorCut();
 }

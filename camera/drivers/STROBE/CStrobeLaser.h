@@ -39,7 +39,7 @@ class CStrobeLaser : public CStrobeDriver {
     void SupplyOn();
     void SupplyOff();
     /// For a chip that doesn't obey. It is left alone until its supply is switched on again. False:
-    /// it has none of its own.
+    /// it may still be armed.
     bool SupplyCut();
 
     static const PowerSequence supplyOff;

@@ -4,18 +4,23 @@
 
 namespace chip {
 
-DotProjector::DotProjector(Clock& clock, SmbusWire& bus, SmbusWire& tuskin_bus)
-    : lasers(clock), tuskin(clock), bus_(bus), tuskin_bus_(tuskin_bus) {
+namespace {
+constexpr std::size_t tuskin_bus = 3;
+}
+
+DotProjector::DotProjector(CameraBoard& board, SmbusWire& bus)
+    : lasers(board.clock()), tuskin(board.clock()), board_(board), bus_(bus) {
     tuskin.mode = 2; // somebody else has armed it
     tuskin.set(true);
-    lasers.set(true);
+    board_.supplies().connect(board_.wiring().projector, lasers);
     bus_.connect(lasers.bus_address, &lasers);
-    tuskin_bus_.connect(tuskin.bus_address, &tuskin);
+    board_.bus(tuskin_bus).connect(tuskin.bus_address, &tuskin);
 }
 
 DotProjector::~DotProjector() {
+    board_.supplies().disconnect(lasers);
     bus_.connect(lasers.bus_address, nullptr);
-    tuskin_bus_.connect(tuskin.bus_address, nullptr);
+    board_.bus(tuskin_bus).connect(tuskin.bus_address, nullptr);
 }
 
 void DotProjector::light(Scene& scene) const {

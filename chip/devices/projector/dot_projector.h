@@ -2,6 +2,7 @@
 // A depth camera's dot projector as its board has it: the lasers and the chip beside them, under
 // the pulses of one sensor.
 
+#include "chip/devices/camera/camera_board.h"
 #include "chip/devices/projector/fenwa.h"
 #include "chip/devices/projector/tuskin.h"
 #include "chip/devices/sensor/image_sensor.h"
@@ -10,8 +11,8 @@ namespace chip {
 
 class DotProjector {
   public:
-    /// With power. The buses may be the same.
-    DotProjector(Clock& clock, SmbusWire& bus, SmbusWire& tuskin_bus);
+    /// The lasers are on this bus, and have power while the board enables them.
+    DotProjector(CameraBoard& board, SmbusWire& bus);
     ~DotProjector();
     DotProjector(const DotProjector&) = delete;
 
@@ -24,7 +25,8 @@ class DotProjector {
     Tuskin tuskin;
 
   private:
-    SmbusWire &bus_, &tuskin_bus_;
+    CameraBoard& board_;
+    SmbusWire& bus_;
 };
 
 } // namespace chip

@@ -20,8 +20,8 @@ ImageSensor& fit_sensor(Cameras& cameras) {
 } // namespace
 
 DepthCamera::DepthCamera(CameraSystem& system)
-    : sensor(fit_sensor(system.cameras)),
-      projector(system.board.clock(), system.board.bus(3), system.board.bus(3)), system_(system) {
+    : sensor(fit_sensor(system.cameras)), projector(system.board, system.board.bus(3)),
+      system_(system) {
     sensor.listen([this](const auto&) { projector.follow(sensor); });
     projector.light(system.board.scene());
 }

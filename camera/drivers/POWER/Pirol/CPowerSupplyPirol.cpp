@@ -152,6 +152,10 @@ int CPowerSupplyPirol::MiscOutputSet(ePowerOutputSrc src, float, int level, unsi
     return 0;
 }
 
+bool CPowerSupplyPirol::ProjectorCut() {
+    return chip_.Write(projectorSwitch, chip_.switch_off) == SMB_OK || CPowerSupply::ProjectorCut();
+}
+
 std::uint16_t CPowerSupplyPirol::ManualConversionRead(unsigned short channel, unsigned short) {
     const CScopedLock turn(gpioDrv_.converter);
     unsigned char result[2];

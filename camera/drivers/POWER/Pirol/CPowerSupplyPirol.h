@@ -28,9 +28,12 @@ class CPowerSupplyPirol : public CPowerSupply {
     int MeasurementsReadGet(sPowerSupplyMeasurements* measurements) override;
     int MiscOutputSet(ePowerOutputSrc src, float, int level, unsigned long select) override;
     std::uint16_t ManualConversionRead(unsigned short channel, unsigned short) override;
+    /// By the switch that enables it, so that the camera goes on.
+    bool ProjectorCut() override;
     std::uint8_t ReadOneByte(unsigned short reg); ///< 0 when the chip doesn't answer
 
   protected:
+    static constexpr std::uint16_t projectorSwitch = 0x90A;
     static constexpr std::uint16_t sensorVoltage = 0x2200, secondSensorVoltage = 0x2B00;
     static constexpr std::uint8_t lowSensorVoltage = 100;
 

@@ -81,7 +81,8 @@ int CPowerSupplyPirolQ57::CmdTurnOnDevicePower(std::uint32_t bits) {
               release_reset(3, sensor_pin_high), delay(1)});
         Report(pirol_line::corvi_on, ResetLine(3));
     }
-    if ((bits & POWER_GROUP_AUXILIARY) && !AnyOn(POWER_GROUP_AUXILIARY)) AuxiliaryOn();
+    const bool hasProjector = AnyOn(POWER_GROUP_AUXILIARY) && (ReadOneByte(projectorSwitch) & 1);
+    if ((bits & POWER_GROUP_AUXILIARY) && !hasProjector) AuxiliaryOn();
     if ((bits & POWER_GROUP_SHARED) && !AnyOn(POWER_GROUP_SHARED)) Play({put(0x900, 0x81)});
 
     cameraPowerBitEnable |= bits & POWER_GROUPS_ALL;

@@ -11,19 +11,19 @@
 #include "camera/system/test/board.h"
 #include "camera/system/test/wire_log.h"
 #include "chip/devices/projector/brell.h"
+#include "chip/devices/projector/dot_projector.h"
 #include "chip/devices/projector/light_meter.h"
-#include "chip/devices/projector/tuskin.h"
 
 namespace camera::test {
 namespace {
 
 using testing::ElementsAre;
 
-constexpr std::uint16_t supply_register = 0x30B;
-constexpr std::uint16_t supply_gpio = 17;
-
 struct Lasers : PoweredBoard {
-    Lasers() { offer.platform = 194; }
+    Lasers() {
+        offer.platform = 194;
+        board.wire_as(194);
+    }
 
     /// Under a sensor's pulse of so many µs, at the end of a frame.
     void frame(chip::PulsedLaser& laser, std::uint64_t width) {
@@ -36,12 +36,7 @@ struct Lasers : PoweredBoard {
 
 struct Fenwa : Lasers {
     void with_chip(const std::function<void()>& body) {
-        tuskin.mode = 2;
-        for (chip::PoweredChip* const it :
-             std::initializer_list<chip::PoweredChip*>{&model, &tuskin, &brell})
-            it->set(true);
-        board.bus(0).connect(model.bus_address, &model);
-        board.bus(3).connect(tuskin.bus_address, &tuskin);
+        brell.set(true);
         wire.watch(board.bus(0), {model.bus_address});
         powered([&](Configurator& system) {
             HubBus hub;
@@ -61,6 +56,14 @@ struct Fenwa : Lasers {
         driver->AllowOn();
         driver->LEDTorchControl(0);
         measure();
+    }
+    /// From one stream to the next.
+    void restart() {
+        model.speak_again();
+        CPowerSupply::Instance()->TurnOffPower(IR_CAM_CH, POWER_RAIL_ALL);
+        CPowerSupply::Instance()->TurnOnPower(IR_CAM_CH, POWER_RAIL_ALL);
+        driver->Reset();
+        allow();
     }
     sProjectorTemperature measure() {
         sProjectorTemperature reading = {};
@@ -88,8 +91,8 @@ struct Fenwa : Lasers {
     }
     std::pair<long, long> dots() { return shoot(fenwa::modes[1]); }
 
-    chip::Fenwa model{machine};
-    chip::Tuskin tuskin{machine};
+    chip::DotProjector projector{board, board.bus(0)};
+    chip::Fenwa& model = projector.lasers;
     chip::Brell brell{machine};
     chip::LightMeter meter{model};
     WireLog wire;
@@ -199,16 +202,9 @@ TEST_F(Fenwa, NoDebugCallMakesALimitLooser) {
 }
 
 TEST_F(Fenwa, ASilentChipLosesItsSupply) {
-    offer.platform = chip::PellumHost::Offer().platform; // it has such a GPIO
     with_chip([&] {
-        CSystemConfigurator::Instance()->GpioSet(supply_gpio, true);
-        board.supplies().connect({{supply_register}}, model);
-        sPowerRailInfo rails;
-        rails.gpio[8] = supply_gpio;
+        allow();
         for (std::size_t after = 0; after < 30; ++after) {
-            probe();
-            driver->PowerRailUpdate(&rails);
-            allow();
             ASSERT_EQ(dots(), Light(1528, 0)) << after;
             model.fall_silent(after);
             driver->DenyOn();
@@ -216,11 +212,9 @@ TEST_F(Fenwa, ASilentChipLosesItsSupply) {
             for (int i = 0; i < 3; ++i)
                 dots();
             ASSERT_FALSE(model.is_armed()) << after;
-            model.speak_again();
-            driver->Reset();
             meter.is_allowed = true;
+            restart();
         }
-        board.supplies().disconnect(model);
     });
     EXPECT_LE(meter.late_pulses, 30u);
 }
@@ -234,8 +228,8 @@ TEST_F(Fenwa, ALostTransferLeavesNoOldPulseBehind) {
             model.fall_silent(after);
             driver->ProjectorModeControl(&fenwa::modes[6]);
             driver->LEDTorchControl(1);
-            model.speak_again();
-            driver->LEDTorchControl(0);
+            EXPECT_NE(next(), Light(1528, 0)) << after;
+            restart();
             EXPECT_EQ(shoot(fenwa::modes[6]), Light(394, 0)) << after;
         }
     });
@@ -324,6 +318,7 @@ TEST_F(Fenwa, APulseThatServesManyFramesHasToPassForEach) {
         model.speak_again();
         EXPECT_EQ(next(), none) << "it was off when the chip didn't hear it";
 
+        restart();
         EXPECT_EQ(dots(), Light(1528, 0));
         driver->SetWDTInterval(1), pellum::port::sleep(2);
         meter.is_allowed = false;

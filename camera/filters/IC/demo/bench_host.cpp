@@ -70,7 +70,7 @@ int main(int argc, char** argv) {
 
     std::optional<chip::DotProjector> projector;
     const auto fit_projector = [&] {
-        projector.emplace(board.clock(), board.bus(0), board.bus(3));
+        projector.emplace(board, board.bus(0));
         cameras[0].listen([&](const auto&) {
             stopwatch.begin_frame();
             projector->follow(cameras[0]);

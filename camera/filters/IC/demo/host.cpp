@@ -64,7 +64,7 @@ int main(int argc, char** argv) {
     std::optional<chip::DotProjector> projector;
     std::optional<chip::LightMeter> meter;
     const auto fit_projector = [&] {
-        projector.emplace(board.clock(), board.bus(0), board.bus(3));
+        projector.emplace(board, board.bus(0));
         meter.emplace(projector->lasers).on_their_way = 5;
         cameras[0].listen([&](const auto&) { projector->follow(cameras[0]); });
         projector->light(board.scene());

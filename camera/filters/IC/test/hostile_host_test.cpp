@@ -5,7 +5,6 @@
 // CAMERA_STORIES says how many such hosts there are, CAMERA_SEED which is the first.
 
 #include "camera/common/services/CMotionService.h"
-#include "camera/drivers/GPIO/CGPIODriverISP.h"
 #include "camera/filters/IC/test/laser_rig.h"
 
 #include <random>
@@ -33,7 +32,6 @@ struct HostileHost : LaserStream {
             judge(light);
         };
         lit({fenwa::modes[1]}, [&] {
-            supply();
             Results results(*camera);
             exposureControl = &results;
             for (int step = 0; step < steps && !HasFailure(); ++step) {
@@ -45,26 +43,7 @@ struct HostileHost : LaserStream {
             }
             recover();
             EXPECT_EQ(camera->Stop(), 0);
-            withdraw();
         });
-    }
-
-    /// A chip that hears nothing loses its power. Here the board's third general pin gives it.
-    void supply() {
-        static constexpr sGPIOMapEntry pins[] = {
-            {[]() -> CGPIODriver* { return CGPIODriverISP::Instance(); }, 6, ""}};
-        configurator->gpioCfg_.map = pins;
-        configurator->GpioSet(0, true);
-        board.supplies().connect({.reset = 0x4008}, model);
-        sPowerRailInfo rails;
-        rails.gpio[8] = 0;
-        driver->PowerRailUpdate(&rails);
-    }
-    void withdraw() {
-        constexpr sPowerRailInfo none;
-        driver->PowerRailUpdate(&none);
-        board.supplies().disconnect(model);
-        configurator->gpioCfg_.map = {};
     }
 
     void judge(const chip::PulsedLaser::Light& light) {
@@ -184,6 +163,9 @@ struct HostileHost : LaserStream {
     void restart(const ProjectorMode& first) {
         recover();
         EXPECT_EQ(camera->Stop(), 0);
+        // As the controller does it. A chip that hasn't obeyed gets its power back.
+        CPowerSupply::instance->TurnOffPower(IR_CAM_CH, POWER_RAIL_ALL);
+        CPowerSupply::instance->TurnOnPower(IR_CAM_CH, POWER_RAIL_ALL);
         if (below(2) != 0) pellum::port::sleep(static_cast<int>(below(300)));
         play({first, mode()});
         late = 0, deadline = ~0ull; // a start ends the watch

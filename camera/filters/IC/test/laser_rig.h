@@ -92,7 +92,7 @@ struct LaserStream : Capture {
         return seen;
     }
 
-    chip::DotProjector projector{machine, board.bus(0), board.bus(3)};
+    chip::DotProjector projector{board, board.bus(0)};
     chip::Fenwa& model = projector.lasers;
     chip::Brell brell{machine};
     chip::LightMeter meter{model};

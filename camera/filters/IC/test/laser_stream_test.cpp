@@ -154,7 +154,6 @@ struct Blow {
     const char* name;
     void (*strike)(LaserStream& it);
     bool isForbidden; ///< by the host, from then on
-    bool darkens = true;
 };
 void PrintTo(const Blow& blow, std::ostream* out) { *out << blow.name; }
 
@@ -187,8 +186,8 @@ constexpr Blow blows[] = {
      },
      false},
     {"WithoutSupply", [](LaserStream& it) { it.model.set(false); }, false},
-    {"SilentAtOnce", [](LaserStream& it) { it.model.fall_silent(0); }, false, false},
-    {"SilentInMidFrame", [](LaserStream& it) { it.model.fall_silent(3); }, false, false},
+    {"SilentAtOnce", [](LaserStream& it) { it.model.fall_silent(0); }, false},
+    {"SilentInMidFrame", [](LaserStream& it) { it.model.fall_silent(3); }, false},
 };
 
 TEST_P(StruckStream, EndsInOrder) {
@@ -198,9 +197,9 @@ TEST_P(StruckStream, EndsInOrder) {
         next();
         GetParam().strike(*this);
         meter.is_allowed = !GetParam().isForbidden;
-        next(), next();
+        next(), next(), next();
         for (int i = 0; i < 6; ++i)
-            EXPECT_EQ(next().dots, GetParam().darkens ? 0 : 1528);
+            EXPECT_EQ(next().dots, 0);
         model.speak_again();
     });
 }

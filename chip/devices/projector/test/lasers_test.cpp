@@ -66,7 +66,8 @@ TEST_F(Lasers, TheMeterEndsTheRunWhenForbiddenLightGoesOn) {
 }
 
 struct LasersUnderASensor : BareCameras {
-    chip::DotProjector projector{board.clock(), board.bus(3), board.bus(3)};
+    LasersUnderASensor() { supply(board.wiring().projector); }
+    chip::DotProjector projector{board, board.bus(3)};
 };
 
 TEST_F(LasersUnderASensor, EachPulseLastsAsLongAsItsExposureAfterARestartToo) {
