@@ -367,6 +367,21 @@ TEST_F(WholePair, TheLightOfTheOneThatFollowsIsOfItsOwnSession) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, GoesOnWhenAFingerIsLookedForInStatisticsThatTheHostHas) {
+    constexpr unsigned buffers = 3; // they are large
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(it.cameras[ch].stream.configure(binned, 528, 378) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+                        ch, {.section = CISP_META_DATA_STATS, .enable = 1}));
+    ASSERT_TRUE(it.lead_with(wide) && it.cameras[wide].stream.start(buffers) &&
+                it.cameras[tele].stream.start(buffers) && it.pass(10));
+    EXPECT_EQ(previews(wide).back().tag.chInSync, 2u);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_FOD_ENABLE>(wide, {.value = 1}) && it.pass(5) && it.stop());
+}
+
 TEST_F(WholePair, PhotographsTogetherThoughOneHasEndedAndComeBackWithinTheirSession) {
     constexpr std::uint32_t both = 1 << wide | 1 << tele;
     sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};

@@ -132,8 +132,10 @@ void CFEStatAbrin::EventAllStatCollected() {
     if ((std::exchange(collected, collected | 1u << ALL) & 1u << ALL) != 0) return;
     UpdateLocalHistogram();
 
+    // Statistics that lie in the host's metadata have no buffer, which the detection needs.
     CSystemConfigurator* const system = CSystemConfigurator::Instance();
-    if (channel_ <= 1 && system != nullptr && frame.Meta().syncTag.chInSync == both_in_step &&
+    if (channel_ <= 1 && frame.statsBuffer && system != nullptr &&
+        frame.Meta().syncTag.chInSync == both_in_step &&
         (system->SysConfigGet()->syncChannelMask >> channel_ & 1) != 0)
         Post(CFESTAT_OUTPUT_FOD, {frame.statsBuffer.get(), frame.ref[CIC_BUFFER_METADATA].get()});
 }
