@@ -267,8 +267,11 @@ int CImageFlowFiske::ProvideOrLog(eImageFlowBuffPool index, const MemorySource& 
 int CImageFlowFiske::RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth,
                                         std::size_t imgHeight) {
     PELLUM_CHECK(PRE, ch < chTot_);
-    PELLUM_CHECK(PRE, imgWidth <= MAX_MBNR_IMG_WIDTH);
-    PELLUM_CHECK(PRE, imgHeight <= MAX_MBNR_IMG_HEIGHT);
+    if (imgWidth > MAX_MBNR_IMG_WIDTH || imgHeight > MAX_MBNR_IMG_HEIGHT) {
+        PELLUM_ERROR(debugLevel_, "ch=%ld: no buffers for the noise of %ldx%ld", ch, imgWidth,
+                     imgHeight);
+        return -1;
+    }
     const Common& common = CommonGet();
     mbnrBufReqdBitMask_ |= std::uint64_t{1} << ch;
     if (common.memory[FISKEBUFFPOOL_SBS_HIGH].Count() == side_by_side_buffers) return 0;

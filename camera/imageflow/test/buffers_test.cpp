@@ -94,6 +94,7 @@ TEST_F(GraphBuffers, ARefusedRequestIsCompletedByTheNext) {
         EXPECT_EQ(flow.RequestMBNRBuffers(0, 640, 480), 0);
         EXPECT_EQ(flow.Pool("FlowSBSHigh").BufferInPoolGet(), 3);
         EXPECT_EQ(blocks("LOWB") + blocks("HIGB"), 6u);
+        EXPECT_EQ(flow.RequestMBNRBuffers(1, 4032, 6048), -1) << "a sensor's largest frame";
     });
 }
 
