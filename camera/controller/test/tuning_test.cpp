@@ -49,6 +49,18 @@ struct Tuning : WholeCamera {
             curve.push_back(static_cast<std::uint16_t>(i * end / (points - 1)));
         return curve;
     }
+    /// How many pictures come of the colour block's own output, and of the preview.
+    std::pair<unsigned, unsigned> unscaled_and_scaled(std::size_t last_byte) {
+        count = {};
+        camera.listen(wide, [this, last_byte](const chip::CameraHost::Delivery& it) {
+            if (!it.pin) return; // the firmware has had no use for it
+            const auto picture = it.of(CISP_POOL_YCC);
+            count.first += !picture.empty() && picture[last_byte] != std::byte{};
+            count.second += !it.of(CISP_POOL_RENDERED).empty();
+        });
+        pass(150);
+        return count;
+    }
     /// One frame may be on its way already.
     std::array<double, 3> next_mean() {
         EXPECT_TRUE(stream.wait_for_pictures(2));
@@ -57,6 +69,7 @@ struct Tuning : WholeCamera {
 
     chip::PreviewStream stream{camera, wide};
     std::array<double, 3> mean = {};
+    std::pair<unsigned, unsigned> count;
 };
 
 } // namespace
@@ -171,29 +184,34 @@ TEST_F(Tuning, TheNoiseFiltersStartAndStopWhilePicturesKeepTheirColours) {
 }
 
 TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
-    constexpr std::uint32_t stride = 1024;
-    ASSERT_TRUE(
-        camera.ask<CISP_CMD_CH_YCC_DMAOUT_CROP_SET>(wide, {.value = {128, 64, width, height}}));
+    constexpr std::uint32_t stride = 1024, last = stride * (height - 1) + width - 1;
+    const auto crop = [&](const sCIspRect& to) {
+        return bool{camera.ask<CISP_CMD_CH_YCC_DMAOUT_CROP_SET>(wide, {.value = to})};
+    };
+    ASSERT_TRUE(crop({128, 64, width, height}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
         wide, {.width = width, .height = height, .stride = {stride, stride}}));
     ASSERT_TRUE(camera.lend(wide, CISP_POOL_YCC, 4, {stride * height, stride * height / 2}) &&
                 stream.start());
-    unsigned unscaled = 0, scaled = 0;
-    camera.listen(wide, [&](const chip::CameraHost::Delivery& it) {
-        const auto picture = it.of(CISP_POOL_YCC);
-        unscaled += !picture.empty() && picture[stride * (height - 1) + width - 1] != std::byte{};
-        scaled += !it.of(CISP_POOL_RENDERED).empty();
-    });
-    pass(150);
+    const auto [unscaled, scaled] = unscaled_and_scaled(last);
     EXPECT_GT(scaled, 1u);
     EXPECT_EQ(unscaled, scaled - 1) << "the flow leaves it out of frame 0";
 
+    // A picture that its buffers can't hold costs the host no preview.
+    for (const bool fits : {false, true}) {
+        ASSERT_TRUE(
+            crop(fits ? sCIspRect{0, 0, width, height} : sCIspRect{0, 0, 2 * width, 2 * height}));
+        pass(100);
+        const auto later = unscaled_and_scaled(last);
+        EXPECT_EQ(later.first, fits ? later.second : 0);
+        EXPECT_GT(later.second, 0u);
+    }
+
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {{}, CISP_OUTPUT_YCC, 0}));
     pass(1);
-    unscaled = scaled = 0;
-    pass(100);
-    EXPECT_GT(scaled, 0u);
-    EXPECT_EQ(unscaled, 0u);
+    const auto off = unscaled_and_scaled(last);
+    EXPECT_EQ(off.first, 0u);
+    EXPECT_GT(off.second, 0u);
     EXPECT_TRUE(stream.stop());
 }
 

@@ -83,11 +83,14 @@ std::optional<Buffer> JobDma::Run(const Block& block) {
         if ((job_.dmaEnInfo[block.group] & mask) != mask) continue;
         if (path.when != nullptr && !path.when(job_)) continue;
         const Buffer buffer = path.buffer(job_);
-        if (!Run(block, path, buffer)) return buffer;
+        if (!Run(block, path, buffer)) {
+            // The scalers' pictures don't depend on the colour block's own.
+            if (buffer != OUT_CLRPROC || !job_.buf[OUT_STREAM0]) return buffer;
+            LeaveOut(block, buffer);
+        }
         if (buffer == OUT_FD_MAP && !job_.buf[buffer]) {
             PELLUM_FLOW(level_.traces, " no FDMap buf available, disable FD");
-            for (const Path& each : block.paths)
-                PartOf(block.part).dma->pDmaManager->GetFDDma(each.channel(job_))->Enable(false);
+            LeaveOut(block, buffer);
             return {};
         }
         served_[block.group] |= mask;
@@ -96,6 +99,13 @@ std::optional<Buffer> JobDma::Run(const Block& block) {
         AddDestination(block.part, destination);
     if (block.check != nullptr) checks_[block.group] = block.check;
     return {};
+}
+
+/// Some of the block's channels may point at the buffer already.
+void JobDma::LeaveOut(const Block& block, Buffer buffer) const {
+    for (const Path& path : block.paths)
+        if (path.buffer(job_) == buffer) ChannelOf(block, path.channel(job_)).Enable(false);
+    job_.buf[buffer].Release();
 }
 
 /// False: the job can't run like this.
@@ -124,6 +134,12 @@ bool JobDma::Run(const Block& block, const Path& path, Buffer buffer) {
         PELLUM_ERROR(level_.errors, "%s ch=%d frame=%d\n", side->missing, channel_.chId,
                      job_.frame.frameCount);
     return is_optional;
+}
+
+CISPLogicalDMA& JobDma::ChannelOf(const Block& block, int channel) const {
+    CISPLogicalDMAManagerFiske& manager = *PartOf(block.part).dma->pDmaManager;
+    if (block.group == FLOWFISKE_DMA_GROUP_FD_PROC) return *manager.GetFDDma(channel);
+    return *manager.GetDma(channel, false);
 }
 
 bool JobDma::Program(const Block& block, const char* name, int channel, Buffer buffer,

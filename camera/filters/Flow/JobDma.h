@@ -30,6 +30,8 @@ class JobDma {
     void AddDestination(Block::Part part, std::uint32_t destination);
     std::optional<Buffer> Run(const Block& block);
     bool Run(const Block& block, const Path& path, Buffer buffer);
+    void LeaveOut(const Block& block, Buffer buffer) const;
+    CISPLogicalDMA& ChannelOf(const Block& block, int channel) const;
     bool Program(const Block& block, const char* name, int channel, Buffer buffer,
                  std::size_t plane, Transfer transfer) const;
     void Log(const char* name, int channel, const CISPLogicalDMA& it) const;
