@@ -102,7 +102,7 @@ struct sDSCChannelDefaults {
 /// What the host has set for one stream. A stop ends it.
 struct sDSCChannelStream {
     std::uint32_t quadraMode = 0; ///< how a four-cell sensor's full resolution is taken
-    std::optional<std::uint32_t> stillYccFormat; ///< once the host has configured that output
+    std::optional<sOutputConfig> stillYccOutput; ///< once the host has configured it
 };
 
 /// What a channel's set-up restores.
@@ -298,8 +298,7 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     } fes;
     static constexpr std::uint8_t ycc = 2;  ///< its place behind the two scalers
     sScaledWindow fesRef = {};              ///< as the host has set it
-    std::uint32_t yccBufferStride = 0;      ///< 0: the host hasn't configured that output
-    std::optional<std::uint32_t> yccFormat; ///< likewise; a stop only switches it off
+    std::optional<sOutputConfig> yccOutput; ///< likewise; a stop only switches it off
     bool bYccCompression = false;
 
     struct LastZoom {

@@ -6,6 +6,7 @@
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/Cresk/fes_sizing.h"
 #include "camera/controller/base/face_geometry.h"
+#include "camera/controller/base/layouts.h"
 #include "camera/controller/rectangles.h"
 #include "camera/controller/windows.h"
 #include "camera/filters/AlgoControl/CAlgoControlBESProc.h"
@@ -41,14 +42,13 @@ bool CDSControllerCresk::FESSizeIsSettable(const Channel& chDescr, sRectSize siz
     const bool fits =
         camera::lies_inside(whole(size.width, size.height), chDescr.FrontEndFrame()) &&
         camera::is_fes_output(chDescr, size);
-    const char* const obstacle = !fits || size.height % (2u << chDescr.bSBSEnabled) != 0
-                                     ? "the front-end scaler makes no such size"
-                                 : !TemporalFilterHolds(chDescr, size)
-                                     ? "the temporal filter was started for smaller frames"
-                                 : chDescr.yccBufferStride != 0 && !chDescr.IsBusy() &&
-                                         !PoolIsIdle(chDescr, CIMAGEFLOW_POOL_ID_YCC)
-                                     ? "the YCC output's buffers are lent"
-                                     : nullptr;
+    const char* const obstacle =
+        !fits || size.height % (2u << chDescr.bSBSEnabled) != 0
+            ? "the front-end scaler makes no such size"
+        : !TemporalFilterHolds(chDescr, size) ? "the temporal filter was started for smaller frames"
+        : chDescr.yccOutput && !chDescr.IsBusy() && !PoolIsIdle(chDescr, CIMAGEFLOW_POOL_ID_YCC)
+            ? "the YCC output's buffers are lent"
+            : nullptr;
     if (obstacle != nullptr) Refuse(chDescr, obstacle);
     return obstacle == nullptr;
 }
@@ -78,11 +78,12 @@ int CDSControllerCresk::ProcessFESSizeCommand(std::size_t ch, std::uint32_t widt
         rc |= hBESProc->Zoom1xCropSet(ch, scaled, k);
     }
     if (!chDescr.fes.cropReq[Channel::ycc]) chDescr.yccCrop = scaled;
-    if (const std::size_t stride = chDescr.yccBufferStride; stride != 0 && !chDescr.IsBusy()) {
-        const std::size_t sizes[] = {stride * height, stride * height / 2},
-                          strides[] = {stride, stride};
-        constexpr std::size_t alignments[] = {outputAlignment, outputAlignment};
-        must(chDescr.dynPool[CIMAGEFLOW_POOL_ID_YCC]->Configure(2, sizes, alignments, strides));
+    if (chDescr.yccOutput && !chDescr.IsBusy()) {
+        sOutputConfig& output = *chDescr.yccOutput;
+        output.height = output.bufferHeight = height;
+        // How compressed pictures lie in their buffers, the host describes.
+        if (const auto layout = camera::output_layout(output); layout && !output.compress)
+            PoolConfigure(*chDescr.dynPool[CIMAGEFLOW_POOL_ID_YCC], *layout);
     }
     CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(ch), true, false);
     camera::WindowChange().size(PROC_WINDOW_SIZE_FES, {width, height}).apply(chDescr);

@@ -128,7 +128,7 @@ void CDSControllerCresk::OutputsTell(const Channel& chDescr) {
         must(hAlgoControl->OutputStreamEnable(ch, output, chDescr.outputsOn[output], 0));
     must(hAlgoControl->OutputStreamEnable(ch, IMAGE_BE_OUTPUT_STILL, chDescr.stillOn, 0));
     must(hAlgoControl->ClrProcOutputEnable(ch, chDescr.outputsOn[chDescr.ycc], 0));
-    must(hAlgoControl->StillClrProcOutputEnable(ch, chDescr.stillYccFormat.has_value()));
+    must(hAlgoControl->StillClrProcOutputEnable(ch, chDescr.stillYccOutput.has_value()));
 }
 
 // --- starting ------------------------------------------------------------------------------------

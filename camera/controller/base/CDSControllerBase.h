@@ -18,6 +18,9 @@
 
 #include <span>
 
+namespace camera {
+struct PlaneLayout;
+}
 namespace isp {
 class Stock;
 }
@@ -132,6 +135,7 @@ class CDSControllerBase : public CObject {
     /// Whether the pool is there, and has none of the host's buffers.
     bool PoolIsIdle(const Channel& chDescr, std::size_t pool) const;
     static void PoolConfigure(CBufferPoolDynamic& pool, std::size_t size, std::size_t stride);
+    static void PoolConfigure(CBufferPoolDynamic& pool, const camera::PlaneLayout& layout);
     int BufferOutputConfigure(Channel& chDescr, const sCIspCmdChOutputConfigSet& config,
                               eBackEndOutput output);
     int BufferPoolConfig(Channel& chDescr, const sCIspCmdChBufferPoolInfoSet& info);

@@ -63,6 +63,11 @@ void CDSControllerBase::PoolConfigure(CBufferPoolDynamic& pool, std::size_t size
     must(pool.Configure(1, &size, &rawAlignment, &stride));
 }
 
+void CDSControllerBase::PoolConfigure(CBufferPoolDynamic& pool, const camera::PlaneLayout& layout) {
+    constexpr std::size_t alignments[] = {outputAlignment, outputAlignment};
+    must(pool.Configure(layout.count, layout.size, alignments, layout.stride));
+}
+
 void CDSControllerBase::BufferInputConfigure(Channel& chDescr) {
     // The host's stride stays while it holds a row.
     CBufferPoolDynamic& raw = *chDescr.dynPool[CIMAGEFLOW_POOL_ID_RAW];
@@ -108,9 +113,7 @@ int CDSControllerBase::BufferOutputConfigure(Channel& chDescr, const sCIspCmdChO
         return Refuse(chDescr, "the output's buffers are lent");
 
     chDescr.outputConfig[output] = config;
-    constexpr std::size_t alignments[] = {outputAlignment, outputAlignment};
-    must(chDescr.dynPool[output_pools[output]]->Configure(layout->count, layout->size, alignments,
-                                                          layout->stride));
+    PoolConfigure(*chDescr.dynPool[output_pools[output]], *layout);
     if (still) {
         const std::size_t stride = wide_stride(config.width);
         for (const std::size_t pool : still_raw_pools)

@@ -38,9 +38,8 @@ void crops_reset(sDSCChannelInfo& chDescr) {
     static_cast<sDSCChannelOutputs&>(chDescr) = {};
     chDescr.fes = {};
     chDescr.fesRef = {scaled, {scaled.width, scaled.height}};
-    chDescr.yccBufferStride = 0;
     chDescr.bYccCompression = false;
-    chDescr.yccFormat = chDescr.stillYccFormat = {};
+    chDescr.yccOutput = chDescr.stillYccOutput = {};
     const sDSCChannelSession fresh;
     chDescr.fdUserWindow = fresh.fdUserWindow;
     chDescr.fdWindow = chDescr.sensorRect;

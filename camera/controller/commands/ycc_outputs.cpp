@@ -16,27 +16,29 @@ constexpr std::size_t ycc_pool(bool still) {
     return still ? CIMAGEFLOW_POOL_ID_CAPTURE_FULL_RES_YCC : CIMAGEFLOW_POOL_ID_YCC;
 }
 
-/// Video and stills share one format, and the picture's size is that of its crop.
+/// Video and stills share one format and its compression, and the picture's size is that of its
+/// crop.
 template <bool still>
 int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     constexpr std::size_t pool = ycc_pool(still);
-    constexpr std::size_t alignments[] = {CDSControllerBase::outputAlignment,
-                                          CDSControllerBase::outputAlignment};
     CDSControllerCresk& controller = call.controller;
     sDSCChannelInfo& chDescr = call.channel;
     const bool compress = call.insize >= sizeof(it) && it.compress != 0;
-    const auto layout = output_layout({.width = it.width,
-                                       .height = it.height,
-                                       .bufferHeight = it.height,
-                                       .format = it.format,
-                                       .stride = {it.stride[0], it.stride[1], it.stride[2]}});
+    const sOutputConfig config = {.width = it.width,
+                                  .height = it.height,
+                                  .bufferHeight = it.height,
+                                  .compress = compress,
+                                  .format = it.format,
+                                  .stride = {it.stride[0], it.stride[1], it.stride[2]}};
+    const auto layout = output_layout(config);
     const sBTRect& crop = still ? chDescr.auxCrop : chDescr.yccCrop;
     if (!call.NeedsConfiguration()) return 0;
     if (!layout) return call.Refuse("no picture has that format, size and stride");
     if (!controller.PoolIsIdle(chDescr, pool)) return call.Refuse("the output's buffers are lent");
-    auto& format = still ? chDescr.stillYccFormat : chDescr.yccFormat;
-    auto& otherFormat = still ? chDescr.yccFormat : chDescr.stillYccFormat;
-    const bool otherEnds = otherFormat.value_or(it.format) != it.format;
+    auto& own = still ? chDescr.stillYccOutput : chDescr.yccOutput;
+    auto& other = still ? chDescr.yccOutput : chDescr.stillYccOutput;
+    const bool otherEnds =
+        other && (other->format != config.format || other->compress != config.compress);
     if (otherEnds && !controller.PoolIsIdle(chDescr, ycc_pool(!still)))
         return call.Refuse("the other YCC output's buffers are lent in another format");
     if (compress && !same(crop, on_compression_grid(crop))) {
@@ -49,7 +51,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
         return -1;
 
     if (otherEnds) { // until the host makes its buffers fit, too
-        otherFormat.reset();
+        other.reset();
         must(still ? controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, false, 0)
                    : controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, false));
         if (still) {
@@ -57,11 +59,10 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
             controller.DeterminePreviewScaler(chDescr);
         }
     }
-    must(chDescr.dynPool[pool]->Configure(layout->count, layout->size, alignments, layout->stride));
+    controller.PoolConfigure(*chDescr.dynPool[pool], *layout);
     chDescr.bYccCompression = compress;
-    format = it.format;
+    own = config;
     if (still) return controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, true);
-    chDescr.yccBufferStride = static_cast<std::uint32_t>(layout->stride[0]);
     chDescr.fes.bFESZoomYcc = chDescr.outputsOn[chDescr.ycc] = true;
     controller.DeterminePreviewScaler(chDescr);
     return controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);

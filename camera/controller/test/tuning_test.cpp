@@ -215,20 +215,35 @@ TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(Tuning, TheColourBlocksOutputFollowsTheFrontEndsSizeInItsFormat) {
+    constexpr std::uint32_t stride = 1024, bytes = stride * height;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+                    wide, {.width = width,
+                           .height = height / 2,
+                           .format = CISP_OUTPUT_FORMAT_YUV422_2PLANE,
+                           .stride = {0, stride, stride}}) &&
+                camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, width, height}) &&
+                camera.lend(wide, CISP_POOL_YCC, 4, {bytes, bytes}) && stream.start());
+    EXPECT_GT(unscaled_and_scaled(bytes - stride + width - 1).first, 0u);
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(Tuning, TheColourBlocksOutputsTakeAnotherFormatUnlessBuffersAreLent) {
     constexpr std::uint32_t stride = 2048;
     const sCIspCmdChOutputConfigSet planes = {
         .width = width, .height = height, .stride = {stride, stride}};
-    sCIspCmdChOutputConfigSet packed = planes;
+    sCIspCmdChOutputConfigSet packed = planes, compressed = planes;
     packed.format = CISP_OUTPUT_FORMAT_YUV422;
+    compressed.compress = 1;
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(wide, planes));
     for (const bool switchedOnAgain : {false, true}) {
         ASSERT_TRUE(!switchedOnAgain ||
                     (stream.start() && stream.stop() &&
                      camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {{}, CISP_OUTPUT_YCC, 1})));
         ASSERT_TRUE(camera.lend(wide, CISP_POOL_YCC, 1, {stride * height, stride * height / 2}));
-        EXPECT_FALSE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(wide, packed))
-            << switchedOnAgain;
+        for (const auto& other : {packed, compressed})
+            EXPECT_FALSE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(wide, other))
+                << switchedOnAgain;
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RETURN>(wide));
     }
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET>(wide, packed));
