@@ -81,9 +81,11 @@ constexpr std::optional<std::size_t> pyramid_line_bytes(int format, std::size_t 
     switch (format) {
     case 0:
     case 1:
+    case 27:
         return pixels;
     case 18:
     case 25:
+    case 28:
         return 2 * pixels;
     case 19:
     case 26:

@@ -23,7 +23,7 @@ constexpr OutputFormat output_formats[] = {
     {CISP_OUTPUT_FORMAT_YUV422_10,        {{0, 32, false}, {}},             BES_PROC_OUTPUT_YCC422_10,     unpacked},
     {CISP_OUTPUT_FORMAT_YUV422_10_PACKED, {{0, 20, false}, {}},             BES_PROC_OUTPUT_YCC422_10,     packed},
     {CISP_OUTPUT_FORMAT_YUV422_2PLANE,    {{1,  8, false}, {2,  8, false}}, BES_PROC_OUTPUT_YCC422_2PLANE, unpacked},
-    {CISP_OUTPUT_FORMAT_Y_ONLY,           {{0,  8, false}, {}},             BES_PROC_OUTPUT_Y,             unpacked},
+    {CISP_OUTPUT_FORMAT_Y_ONLY,           {{0, 16, false}, {}},             BES_PROC_OUTPUT_Y,             unpacked},
 };
 // clang-format on
 
@@ -52,8 +52,7 @@ std::optional<PlaneLayout> output_layout(const sOutputConfig& config) {
         const std::uint64_t size =
             stride * (plane.halfHeight ? rows / 2 + above / 2 : rows + above);
         if (stride * 8 < std::uint64_t{config.width} * plane.bitsPerPixel ||
-            size > pellumInterProcBuffDescr::payload ||
-            (stride % stride_divider != 0 && format->id != CISP_OUTPUT_FORMAT_YUV422_2PLANE))
+            size > pellumInterProcBuffDescr::payload || stride % stride_divider != 0)
             return std::nullopt;
         layout.size[layout.count] = size;
         layout.stride[layout.count++] = stride;

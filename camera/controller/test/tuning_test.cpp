@@ -252,6 +252,26 @@ TEST_F(Tuning, TheColourBlocksOutputsTakeAnotherFormatUnlessBuffersAreLent) {
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(wide, packed));
 }
 
+/// The pyramid is made of what it writes.
+TEST_F(Tuning, TheSecondOutputMayBeInTwoPlanesOrGrey) {
+    constexpr std::uint32_t stride = 2048, bytes = stride * height;
+    for (const auto format : {CISP_OUTPUT_FORMAT_YUV422_2PLANE, CISP_OUTPUT_FORMAT_Y_ONLY}) {
+        SCOPED_TRACE(format);
+        ASSERT_TRUE(stream.configure(small_configuration, width, height) &&
+                    camera.ask<CISP_CMD_CH_OUTPUT_CONFIG_SCL1_SET>(
+                        wide, {.width = width,
+                               .height = height,
+                               .format = format,
+                               .stride = {stride, stride, stride},
+                               .bufferHeight = height}));
+        ASSERT_TRUE(format == CISP_OUTPUT_FORMAT_Y_ONLY
+                        ? camera.lend(wide, CISP_POOL_RENDERED_SCL1, 4, {bytes})
+                        : camera.lend(wide, CISP_POOL_RENDERED_SCL1, 4, {bytes, bytes}));
+        EXPECT_TRUE(stream.start() && stream.wait_for_pictures(3, stream.second) && stream.stop());
+    }
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("doesn't fit")));
+}
+
 /// The still of an earlier configuration's scaler would take its place.
 TEST_F(Tuning, TheColourBlockMakesTheStillsOfANewConfiguration) {
     constexpr std::uint32_t unscaled_stills = 19, stride = 1024;
