@@ -391,5 +391,20 @@ TEST_F(Stills, AFlashThatFocusesFirstAndRemovesRedEyesGivesTwo) {
     expect_the_old_preview();
 }
 
+struct StillsOfTwoExposures : Stills {
+    StillsOfTwoExposures() { system.cameras.fit(wide, chip::imx414); }
+};
+
+/// Their raw frames have the rows of both.
+TEST_F(StillsOfTwoExposures, HaveAMapOfHuesThatFitsItsBuffer) {
+    constexpr std::uint32_t two_exposures = 4;
+    chip::PreviewStream& stream = it.stream;
+    ASSERT_TRUE(camera.start(1 << wide) && stream.configure(two_exposures, 848, 480) &&
+                stream.set_output(stream.still, 848, 480) && stream.start() &&
+                stream.wait_for_pictures(12));
+    EXPECT_TRUE(stream.take_still() && stream.stop());
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("doesn't fit")));
+}
+
 } // namespace
 } // namespace camera::test

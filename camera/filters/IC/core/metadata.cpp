@@ -106,6 +106,7 @@ void CImageCaptureAbrin::MetaRefresh(sMetaData& meta) {
     meta.format = config.format;
     meta.inputPixelFormat = config.format.pixelFormat;
     meta.rawImageSize = config.rawImageSize;
+    if (IsSifrOn()) meta.rawImageSize.height /= 2; // the mode's height is that of both exposures
     meta.onTheFlyStats = StreamingMode() != STREAMING_MODE_SIF_DMA;
     meta.masterCam = sync.statisticsMaster;
     meta.masterCamPreview = meta.tm.bEnqueueFrame = sync.previewMaster;
