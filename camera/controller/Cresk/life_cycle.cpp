@@ -349,9 +349,8 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (chDescr.started) ChannelRest(chDescr); // in standby it does already
     chDescr.capturePreparedUntil = 0;
     if (!standby) {
-        chDescr.besOutSel = 0;
-        // The other outputs stay configured, and may just be switched on again.
-        if (!chDescr.fes.bFESZoomOut0) must(DeterminePreviewScaler(chDescr));
+        // The outputs stay configured, and may just be switched on again.
+        must(DeterminePreviewScaler(chDescr));
         static_cast<sDSCChannelStream&>(chDescr) = {};
     }
     chDescr.bStandbyRequested = standby;

@@ -143,14 +143,25 @@ TEST_F(Zooming, AnOutputThatIsOnlySwitchedOnAgainIsThePreviewAgain) {
         EXPECT_TRUE(camera.stop_channel(wide));
         return window;
     };
+    const auto switch_on = [&](auto output) {
+        return bool{camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = output, .enable = 1})};
+    };
+    constexpr wire::Value<sCIspRect> middle = {.value = {1056, 756, 2112, 1512}};
     ASSERT_TRUE(stream.stop() &&
                 camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = 0}) &&
                 stream.set_output(stream.second, width, height) &&
-                camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
-    const auto before = window_of_stream();
-    ASSERT_TRUE(
-        camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_SCALER_1, .enable = 1}));
-    EXPECT_EQ(window_of_stream(), before);
+                camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, middle));
+    const auto of_second = window_of_stream();
+    ASSERT_TRUE(switch_on(CISP_OUTPUT_SCALER_1));
+    EXPECT_EQ(window_of_stream(), of_second);
+
+    ASSERT_TRUE(stream.set_output(stream.preview, width, height) &&
+                camera.ask<CISP_CMD_CH_CROP_SET>(wide, middle) &&
+                camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+                    wide, {.width = 4224, .height = 3024, .stride = {4224, 4224}}));
+    const auto of_colour_block = window_of_stream();
+    ASSERT_TRUE(switch_on(CISP_OUTPUT_SCALER_0) && switch_on(CISP_OUTPUT_YCC));
+    EXPECT_EQ(window_of_stream(), of_colour_block);
 }
 
 TEST_F(Zooming, AnOutputThatAnotherFormatEndsIsNoPreview) {
