@@ -40,7 +40,7 @@ void CAFProcess::Drive() {
     const bool guided = MayFocusContinuously() && state.phase.active;
     stream.singleRoiType = AF_ROI_UNKNOWN;
     // Something else can end a slave's search, too: a change of roles, or phase detection.
-    if (state.slave.saved.count != 0 && !core.IsOneShotFocusInProcess()) EndSlaveSearch();
+    if (state.slave.searching && !core.IsOneShotFocusInProcess()) EndSlaveSearch();
     if (guided && core.IsPeakTrackingFocusInProcess() && pdaf.status != Status::NO_DATA &&
         std::abs(s16(pdaf.focusPosGoal) - s16(pdaf.focusPos)) > state.phase.abortDistance) {
         Abort();
@@ -259,6 +259,7 @@ bool CAFProcess::StartSlaveSearch() {
         const PositionList near = slave_positions(slave.sync);
         core.SetSearchPosition(near.table.data(), u16(near.count));
     }
+    slave.searching = true;
     core.SetSlaveWindowID(slave.window);
     multi.slaveOneShotPending = state.request.slaveSearched = stream.oneShotFromContinuous = true;
     stream.settingsChanged = false;
@@ -269,7 +270,7 @@ bool CAFProcess::StartSlaveSearch() {
 /// Answers whether the camera has got positions of its own back.
 bool CAFProcess::EndSlaveSearch() {
     Slave& slave = state.slave;
-    multi.slaveOneShotPending = false;
+    multi.slaveOneShotPending = slave.searching = false;
     slave.window = -1;
     core.ResetSlaveWindowID();
     core.MatrixModeOverrideDefaultPosition(-1);

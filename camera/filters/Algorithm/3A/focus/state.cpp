@@ -77,6 +77,7 @@ void sCAFCameraFocusState::ChannelStart() {
     stream = {.seen = all.services.time_code()};
     request = {};
     phase = {};
+    slave.searching = false;
     slave.saved.count = 0;
     renew(pdaf);
     renew(hint);

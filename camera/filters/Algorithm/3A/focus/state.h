@@ -83,7 +83,8 @@ struct Phase {
 struct Slave {
     sFocusSyncMeta sync = {}; ///< with its positions inside the limits
     s32 window = -1;
-    PositionList saved; ///< the camera's own, while it searches near the master's focus
+    bool searching = false; ///< near the master's focus, if the lens knows where it is
+    PositionList saved;     ///< then the camera's own
 };
 
 /// What becomes of the hint's decisions.

@@ -685,6 +685,16 @@ TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
         it.filter->OneShot(0, true);
         it.pass(40);
         EXPECT_EQ(it.read(0x701, 1), 0u);
+
+        // Also amid a search for its master, of a lens that doesn't know where it is.
+        it.lenses.SetApsRunMode(1, LC_APS_MODE_OFF);
+        it.filter->OneShot(0, true);
+        it.finish();
+        ASSERT_NE(it.frames_until([&] { return it.tele.busy(); }), 0u);
+        it.filter->PeakTrackingStart(1, 0, 3, true);
+        it.pass(60);
+        EXPECT_NEAR(it.tele.lens(), 150, 2);
+        EXPECT_FALSE(it.tele.busy());
     });
 }
 
