@@ -103,7 +103,7 @@ TEST_F(Commands, WhatIsSetComesBackAndWhatIsOutOfRangeIsRefused) {
         {0x050F, words({0, 0, 0x343, 0, 5, 6, 7, 8, 9, 10})},
         {0x0519, {}, done, words({1, 0, 0, 0x343, 0, 5, 6, 7, 8, 9, 10})},
         {0x0606, {4, 0, 0, 0}, failed},
-        {0x0609, {3, 0, 7, 0}, done, {}, "Projector Sel  [Type 3, Param 7]"},
+        {0x0609, {1, 0, 7, 0}, done, {}, "Projector Sel  [Type 1, Param 7]"},
         {0x0700, {10, 0, 200, 0}, done, {}, "Focus Limit Set [10, 200]"},
         {0x0701, {}, done, {10, 0, 200, 0}},
         {0x0704, {6}},
@@ -217,6 +217,7 @@ TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
     EXPECT_EQ(send(0x0603, words({1})).status, done);
     EXPECT_TRUE(lit());
     EXPECT_EQ(read(0x749), 1);
+    EXPECT_EQ(send(0x0609, words({3})).status, failed) << "it is no projector";
     constexpr std::uint16_t given_channels = 1;
     ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}));
     EXPECT_FALSE(lit()) << "the other camera keeps the supply on";
@@ -224,6 +225,7 @@ TEST_F(Commands, TheTorchShinesAndTheLensMoves) {
     EXPECT_EQ(read(0x749), 0);
 
     EXPECT_EQ(send(0x0603, words({1})).status, done);
+    EXPECT_TRUE(lit());
     ASSERT_TRUE(system.sleep());
     EXPECT_EQ(read(0x749), 0) << "it is dark after a sleep";
 }

@@ -123,15 +123,13 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
     // A replay that the host has asked for lasts until a stop.
     stream.configure(small_configuration) && stream.start() && stream.stop();
     EXPECT_TRUE(stream.configure(small_configuration));
-    // The capture filter keeps the host's wishes through a stop, and a slave stays one. While
-    // its light counts as a projector, the ratio can't be set.
+    // The capture filter keeps the host's wishes through a stop, and a slave stays one.
     constexpr std::uint32_t recovery = 0x500; // some of its bits ask for no frames
     constexpr std::uint32_t monitor_end = 0xF01, link_filter = 0x50A, sensor_interface = 0x508;
     camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, recovery, 1});
     for (const std::uint32_t property : {monitor_end, link_filter, sensor_interface})
         camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, property, 0});
     camera.ask<CISP_CMD_CH_SENSOR_CUSTOM_SETTING_CONFIG>(wide);
-    camera.ask<CISP_CMD_CH_LED_PARAMETERS_SET>(wide);
     camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 0});
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 1}) &&
                 stream.start() && stream.wait_for_frames(2));

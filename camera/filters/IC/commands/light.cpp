@@ -46,7 +46,13 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
             }),
         now(cmd::LEDParmsSet,
             [](IC& ic, u16 type, u16 value) {
-                IC_STROBE(SetLEDType(static_cast<eFlashLEDType>(type), value));
+                constexpr u16 projectors[] = {FLASH_LED_TYPE_PROJECTOR, FLASH_LED_TYPE_PROJECTOR_2,
+                                              FLASH_LED_TYPE_TOF_PROJECTOR};
+                // Else the camera has neither torch nor flash any more.
+                const bool isLamp = ic.HasFlash() && !ic.HasTofProjector();
+                if (IC_REQUIRE(!isLamp || std::ranges::count(projectors, type) == 0,
+                               "%s: its light is no projector", ic.NameGet()))
+                    IC_STROBE(SetLEDType(static_cast<eFlashLEDType>(type), value));
             }),
         now(cmd::LEDPreFlashCurrentSet,
             [](IC& ic, u16 select, u16 value) {
