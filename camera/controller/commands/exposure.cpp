@@ -99,12 +99,13 @@ int frame_rate_limit_get(BaseCall& call, wire::Answer<u32>& rate) {
 template <auto set, u32 property>
 int matched_limit_set(BaseCall& call, const wire::Value<u32>& limit) {
     sDSCChannelInfo& chDescr = call.channel;
+    if (limit.value == 0) return call.Refuse("nothing could be exposed");
     return (chDescr.hAE->*set)(chDescr.id, limit.value, true) |
            chDescr.hIC->PropertyWrite(chDescr.id, property, limit.value);
 }
 
 int gain_cap_set(BaseCall& call, const wire::Value<u32>& cap) {
-    call.channel.aeGainCap = cap.value;
+    if (cap.value != 0) call.channel.aeGainCap = cap.value;
     return matched_limit_set<&CAEBase::GainCapSet, property::follower_gain_cap>(call, cap);
 }
 

@@ -96,6 +96,8 @@ TEST_F(Commands, WhatIsSetComesBackAndWhatIsOutOfRangeIsRefused) {
         {0x0153, words({2, 1, 0, 0}), failed},
         {0x0155, words({1}), failed},
         {0x015B, words({10})}, // it has no such pool
+        {0x020C, words({0}), failed},
+        {0x020E, words({0}), failed},
         {0x050D, {5, 0}},
         {0x050D, {10, 0}, failed},
         {0x050F, words({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})},

@@ -329,7 +329,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void AeControlRegular(const sAEMetaDataExt& result);
     void AeEnque(const sAEMetaDataExt& result);
     void AePassOver(const sAEMetaDataExt& result);
-    void AeNumberShow();
+    void AeNumberShow(u16 request = AE_REQUEST_METADATA_ONLY);
     void AeControlSequence(const sAEMetaDataExt& result);
     bool AeChangesLowLight(const sAEMetaDataExt& result) const;
     bool AeContextSwitch(const sAEMetaDataExt& result);

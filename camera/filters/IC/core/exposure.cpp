@@ -54,19 +54,23 @@ void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
     setting.status &= ~AE_REQUEST_FLASH;
 }
 
-/// Exposure control waits until a frame shows its last number.
+/// Exposure control waits until a frame shows its last number, and takes a projector that it has
+/// put out for dark.
 void CImageCaptureAbrin::AePassOver(const sAEMetaDataExt& result) {
     const u32 numbers = result.bracketingCapture              ? result.bracketFrameCount + 1
                         : result.aeMode == AE_UPDATE_SEQUENCE ? result.bracketFrameCount
                                                               : 1;
     exposure.lastAEUpdateCounter = result.counter + numbers - 1;
     contexts.passedOver = hFSMContextSwitch.Active(); // which empties the queue
-    if (!contexts.passedOver) AeNumberShow();
+    const bool darkens = IsInfrared() && !result.bracketingCapture && result.ir.pattern == 0 &&
+                         result.updateFlags & AE_REQUEST_INFRARED;
+    if (!contexts.passedOver)
+        AeNumberShow(darkens ? AE_REQUEST_INFRARED : AE_REQUEST_METADATA_ONLY);
 }
 
-void CImageCaptureAbrin::AeNumberShow() {
-    ManualUpdateBegin();
-    ManualUpdateEnd(AE_REQUEST_METADATA_ONLY);
+void CImageCaptureAbrin::AeNumberShow(u16 request) {
+    ManualUpdateBegin().ir.pattern = 0;
+    ManualUpdateEnd(request);
 }
 
 /// Null: the result has none for this camera.
@@ -80,6 +84,7 @@ const EITUpdateParams* CImageCaptureAbrin::BracketFrames(const sAEMetaDataExt& r
 }
 
 bool CImageCaptureAbrin::AeResultIsValid(const sAEMetaDataExt& result) const {
+    if (result.aeMode == AE_UPDATE_IR_CANCEL) return true; // which exposes nothing
     if (!result.bracketingCapture && result.aeMode != AE_UPDATE_SEQUENCE &&
         result.aeMode != AE_UPDATE_IR_REPEAT)
         return can_be_exposed(result.updateFlags, result.exposure, result.gainAnalog);

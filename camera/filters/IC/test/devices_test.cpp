@@ -177,6 +177,12 @@ TEST_F(Infrared, AnExposureMeetsItsLightInOneFrame) {
         const auto last = camera.Next();
         EXPECT_NEAR(last->ae.integrationTimeUs, 220, 20);
         EXPECT_EQ(last->ae.irMarker, KVZ_FLOW_ATTENTION);
+
+        result.exposure = 0;
+        result.ir.pattern = dark;
+        results.post(result);
+        after(camera, 4);
+        EXPECT_EQ(next(camera).first, dark) << "though the result can't be exposed";
     });
 }
 
