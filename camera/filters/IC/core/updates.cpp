@@ -334,6 +334,7 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
             unit.infrared.pattern == flood && hProjector ? hProjector->FloodLevel() : usualLevel;
         hStrobe->ProjectorModeControl(static_cast<eStrobeType>(unit.infrared.pattern),
                                       unit.infrared.subMode, level, time, &mode);
+        if (unit.infrared.pattern != flood && hProjector != nullptr) hProjector->FloodsEnd();
     }
     if (hProjector != nullptr) hProjector->ArmForExposure();
 }

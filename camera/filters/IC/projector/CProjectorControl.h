@@ -81,6 +81,9 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void PowerDown();
     /// The exposure control has chosen the next pulse, and will go on doing so.
     void ArmForExposure();
+    /// Another pattern is to come, so floods are no longer in a row. One too many may have put the
+    /// projector to sleep.
+    void FloodsEnd();
     /// What the exposure control has wanted: it has to say it again.
     bool HasForgotten() const { return wish_ == Wish::forgotten; }
     u32 LongestPulse() const { return made_.pulseWidth[2]; } ///< that the lasers may give, in µs
@@ -175,7 +178,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     ic::ProjectorTable table_{*this};
     Row status_ = {}; ///< the last that was played
     Run run_ = Run::stopped;
-    Wish wish_ = Wish::inForce; ///< the exposure control's
+    Wish wish_ = Wish::inForce;  ///< the exposure control's
+    bool floodKeptBack_ = false; ///< the projector sleeps since
     bool enabled_ = false, drivenByExposure_ = false, firstFramePending_ = false;
     bool watchesTuskin_ = false;
     bool rests_ = false; ///< so the next frame gets no pulse

@@ -32,7 +32,7 @@ void CProjectorControl::Start() {
         CLogger::Print("Projector timer: %p (%zu %f %llu)\n", static_cast<void*>(timer_),
                        filter_.channel, ic::seconds(IspTimeCodeGet()), ic::now_us());
     }
-    watchesTuskin_ = drivenByExposure_ = rests_ = false;
+    watchesTuskin_ = drivenByExposure_ = rests_ = floodKeptBack_ = false;
     pulses_ = {};
     safety_ = {}; // a word about the stream before may have come after its end
     filter_.projector.usage = {};

@@ -59,7 +59,8 @@ void CProjectorControl::Latch() {
     if (!Has(testMode)) driver_.LEDTorchControl(latch);
 }
 
-/// The driver has kept a flood back. From now on there are none until somebody asks anew.
+/// The driver has kept a flood back. From now on there are none until another pattern has come, or
+/// somebody asks anew.
 void CProjectorControl::FloodReport(eFloodFault fault) {
     if (fault & FLOOD_TOO_CLOSE) PROJECTOR_ERROR("Potential DC error on flood: %d\n", period_);
     if (fault & FLOOD_TOO_MANY) PROJECTOR_ERROR("Potential flood PC error: %d\n", period_);
@@ -69,7 +70,12 @@ void CProjectorControl::FloodReport(eFloodFault fault) {
                                  &filter_.currSetting->projector.mode);
     PowerDown();
     wish_ = Wish::revoked;
+    floodKeptBack_ = true;
     HistoryDump();
+}
+
+void CProjectorControl::FloodsEnd() {
+    if (std::exchange(floodKeptBack_, false) && run_ == Run::running) PowerUp();
 }
 
 void CProjectorControl::PulsesDump() {
