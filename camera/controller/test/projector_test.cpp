@@ -1,9 +1,14 @@
 // The infrared camera's projector does what its host says, whatever has been before: it shines as a
 // sequence has it, and goes out when that is cancelled.
+//
+// CAMERA_STORIES says how many hosts there are that order whatever comes to their mind, CAMERA_SEED
+// which is the first.
 
 #include "camera/controller/test/whole_camera.h"
 #include "chip/devices/projector/light_meter.h"
 #include "chip/host/camera/depth_camera.h"
+
+#include <random>
 
 namespace camera::test {
 namespace {
@@ -73,6 +78,116 @@ TEST_F(ObedientProjector, ShinesHoweverLateItsSequenceComes) {
     ASSERT_TRUE(depth.light({flood, dark}));
     pass(150);
     EXPECT_GT(pulses_in(200), 3u);
+}
+
+struct Order {
+    const char* name;
+    void (*send)(ObedientProjector& it, unsigned value);
+};
+
+constexpr std::initializer_list<chip::DepthCamera::Pattern> sequences[] = {
+    {flood, sparse, dark}, {sparse}, {sparse, dense}, {flood, dark}, {flood}, {dark, dense, flood}};
+
+constexpr Order orders[] = {
+    {"sequence", [](ObedientProjector& it,
+                    unsigned value) { it.depth.light(sequences[value % std::size(sequences)]); }},
+    {"cancel", [](ObedientProjector& it,
+                  unsigned) { it.tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>(); }},
+    {"identify",
+     [](ObedientProjector& it, unsigned value) {
+         it.tell<CISP_CMD_CH_KVZ_START>({.mode = std::uint8_t(value % 4)});
+     }},
+    {"give up", [](ObedientProjector& it, unsigned) { it.tell<CISP_CMD_CH_KVZ_STOP>(); }},
+    {"doublets",
+     [](ObedientProjector& it, unsigned value) {
+         it.tell<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET>({.pairCount = std::uint16_t(value % 6)});
+     }},
+    {"probe",
+     [](ObedientProjector& it, unsigned value) {
+         it.tell<CISP_CMD_CH_KVZ_SECRET_VALIDATION>({.useDoublet = std::uint16_t(value % 2)});
+     }},
+    {"hold", [](ObedientProjector& it, unsigned) { it.tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>(); }},
+    {"go on", [](ObedientProjector& it, unsigned) { it.tell<CISP_CMD_CH_AE_UPDATE_RESUME>(); }},
+    {"expose",
+     [](ObedientProjector& it, unsigned value) {
+         it.tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>({.time = 500 * (1 + value)});
+     }},
+    {"bias",
+     [](ObedientProjector& it, unsigned value) {
+         it.tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>({.bias = std::uint16_t(128 << value % 3)});
+     }},
+    {"mode",
+     [](ObedientProjector& it, unsigned value) { it.set<CISP_CMD_CH_AE_MODE_SET>(value % 9); }},
+    {"longest time",
+     [](ObedientProjector& it, unsigned value) {
+         it.set<CISP_CMD_CH_AE_INTEGRATION_TIME_MAX_SET>(value % 4 * 5000);
+     }},
+    {"gain", [](ObedientProjector& it,
+                unsigned value) { it.set<CISP_CMD_CH_AE_GAIN_CAP_SET>(value % 4 * 1024); }},
+    {"rate",
+     [](ObedientProjector& it, unsigned value) {
+         it.set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>((20 + value % 40) << 8);
+     }},
+    {"rest", [](ObedientProjector& it,
+                unsigned value) { it.tell<CISP_CMD_CH_STANDBY>({.enter = value % 2}); }},
+    {"start anew",
+     [](ObedientProjector& it, unsigned) { EXPECT_TRUE(it.depth.stop() && it.start()); }},
+    {"light",
+     [](ObedientProjector& it, unsigned value) {
+         constexpr double lux[] = {2, 300, 1000, 20'000};
+         it.system.board.scene().light.lux = lux[value % 4];
+     }},
+};
+
+struct Step {
+    std::string_view order;
+    unsigned value = 0, pause = 200; ///< milliseconds behind it
+};
+using Story = std::vector<Step>;
+
+void PrintTo(const Step& it, std::ostream* out) {
+    *out << "{\"" << it.order << "\", " << it.value << ", " << it.pause << "}";
+}
+
+struct ToldProjector : ObedientProjector {
+    void live(const Story& story) {
+        SCOPED_TRACE(testing::PrintToString(story));
+        for (const Step& it : story) {
+            std::ranges::find(orders, it.order, &Order::name)->send(*this, it.value);
+            pass(it.pause);
+        }
+        // By need the projector shines also without a sequence.
+        system.board.scene().light = {};
+        tell<CISP_CMD_CH_STANDBY>({.enter = 0});
+        tell<CISP_CMD_CH_KVZ_STOP>();
+        tell<CISP_CMD_CH_AE_UPDATE_RESUME>();
+        expect_obedience();
+    }
+};
+
+TEST_F(ToldProjector, GoesOutAndOnAgain) {
+    const Story stories[] = {
+        {{"sequence", 0}, {"identify"}},    {{"sequence", 1}},
+        {{"sequence", 1}, {"doublets", 1}}, {{"identify"}, {"longest time", 0}},
+        {{"identify"}, {"gain", 0}},
+    };
+    for (const Story& it : stories) {
+        live(it);
+        ASSERT_TRUE(depth.stop() && start());
+    }
+}
+
+TEST_F(ToldProjector, GoesOutAndOnAgainForAnyHost) {
+    const unsigned first = count_from("CAMERA_SEED", 1), stories = count_from("CAMERA_STORIES", 5);
+    for (unsigned seed = first; seed < first + stories && !HasFailure(); ++seed) {
+        SCOPED_TRACE(testing::Message() << "CAMERA_SEED=" << seed);
+        std::mt19937 random(seed);
+        const auto below = [&](std::size_t limit) { return unsigned(random() % limit); };
+        Story story(2 + below(8));
+        for (Step& it : story)
+            it = {orders[below(std::size(orders))].name, below(64), below(4) * below(80)};
+        live(story);
+    }
 }
 
 } // namespace

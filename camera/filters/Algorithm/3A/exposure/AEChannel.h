@@ -171,8 +171,11 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     // --- what the infrared camera does otherwise ---
     /// Whether the core runs for the frame.
     virtual bool RunProcess(Purpose purpose);
+    virtual void CoreModeSet(u32 mode) { pCAE->PropertyWrite(AE_PROPERTY_MODE, mode); }
     /// Whether the frame's exposure is to stay.
     virtual bool Holds() const { return lock.has_value(); }
+    /// Whether a bracket may count from the frame.
+    virtual bool LeadsBracket() const { return true; }
     virtual void ProcessFDInput(const sMetaData& meta);
     virtual void CounterReset() { updatesSent = 0; }
     /// Once for each frame, before the core runs.
@@ -189,7 +192,6 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     bool FlashBeginsAnew() const { return masterCam && frame->meta.flash.active; }
     bool Flashes() const { return State() >= STATE_AE_PREFLASH1 && State() <= STATE_AE_MAINFLASH; }
     void Post(eAEEvent event) const;
-    void CoreModeSet(u32 mode) { pCAE->PropertyWrite(AE_PROPERTY_MODE, mode); }
     bool IsCurrent() const { return frame->meta.ae.counter == updatesSent; }
     /// It is current, and the sensor has taken all of that result.
     bool IsApplied() const {

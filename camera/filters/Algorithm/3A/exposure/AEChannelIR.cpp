@@ -128,6 +128,7 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
 /// The host may have gone, or the device slept, in the midst of an identification.
 void AEChannelIR::CmdReset() {
     if (KVZState() != kvz::OFF) CmdKVZStop();
+    repeats = false;
     AEChannel::CmdReset();
 }
 
@@ -227,6 +228,13 @@ void AEChannelIR::CmdBracketingDrop() {
     if (wasDue) EndOfCapture(bracketingMode);
 }
 
+/// Dots tell nothing of the scene, but a sequence may have nothing else.
+bool AEChannelIR::LeadsBracket() const {
+    const std::span sequence(repeatParams.repeatStrobe, repeats ? repeatParams.repeatCount : 0);
+    return is_metered(frame->meta.ae.strobePattern) ||
+           (!sequence.empty() && std::ranges::none_of(sequence, is_metered));
+}
+
 void AEChannelIR::BracketingCaptureStart(u32 mode) {
     if (!std::exchange(parked, false)) return;
     bracketingParams = parkedParams;
@@ -300,14 +308,15 @@ void AEChannelIR::CoolDownDone() {
 
 bool AEChannelIR::RunProcess(Purpose purpose) {
     const sMetaData& meta = frame->meta;
-    const bool repeating = operationMode == eAEMode{ir_mode_follow};
-    const bool held = lock && !repeating && purpose == Purpose::regular;
+    const bool held = lock && !repeats && purpose == Purpose::regular;
     if (!(bFirstFrame || IsApplied() || held) || purpose == Purpose::skip ||
         meta.format.path == STREAMING_MODE_OTF)
         return false;
-    if (repeating) return meta.ae.strobePattern == strobe_flood;
+    if (repeats) return meta.ae.strobePattern == strobe_flood;
+    // A sequence's last dots stay until the dark is asked for.
+    const bool staysLit = Infrared().LightIsDue(strobe_flood);
     return meta.masterCam && !meta.ae.bracketingCapture && !meta.ae.preBracket &&
-           is_metered(meta.ae.strobePattern);
+           (is_metered(meta.ae.strobePattern) || staysLit);
 }
 
 void AEChannelIR::LogFrame(bool skipped) const {
@@ -374,14 +383,27 @@ void AEChannelIR::PreExposureControlProcess() {
     if (lights && result.updateFlags & AE_REQUEST_ANALOG_GAIN) UpdateTarsaSessionState(true);
 }
 
+void AEChannelIR::SequenceBegin() {
+    operationMode = eAEMode{ir_mode_follow};
+    AEChannel::CoreModeSet(operationMode);
+    repeats = true;
+}
+
+/// An identification that goes on has its light again.
+void AEChannelIR::SequenceEnd() {
+    repeats = false;
+    operationMode = eAEMode{ir_mode_unlit};
+    CoreModeSet(KVZState() != kvz::OFF ? unrepeatedMode : u32(operationMode));
+}
+
 void AEChannelIR::ProcessRepeatSequence() {
     PostExposureControlProcess(true);
     const bool enabled = repeatParams.repeatCount != 0;
-    const bool changes = enabled || operationMode == eAEMode{ir_mode_follow};
+    const bool changes = enabled || repeats;
     sAEMetaDataExt& result = frame->result;
     if (changes && IsCurrent()) {
         pCAE->SetProjectorRepeatSequence(repeatParams, result, frame->hostAE, frame->meta);
-        CmdOperationModeSet(eAEMode{enabled ? ir_mode_follow : ir_mode_unlit});
+        enabled ? SequenceBegin() : SequenceEnd();
         result.counter = updatesSent += repeatParams.repeatCount;
         result.contextSwitchConfig = CONTEXT_SWITCH_CONFIG_NONE;
         Post(EV_AE_REPEAT_SEQUENCE_STOP);

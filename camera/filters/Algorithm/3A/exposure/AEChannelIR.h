@@ -87,13 +87,17 @@ class AEChannelIR final : public AEChannel {
     bool Holds() const override {
         return lock && !Infrared().LightIsDue(frame->meta.ae.strobePattern);
     }
+    bool LeadsBracket() const override;
     void ProcessFDInput(const sMetaData&) override {} ///< its faces come through their own pin
     void CounterReset() override {
         updatesSent = Coaching();
         // The capture filter has dropped captures and the sequence with their stream.
         bioCapturePending = secretCapturePending = false;
-        if (operationMode == eAEMode{aaa::exposure::ir_mode_follow})
-            CmdOperationModeSet(eAEMode{aaa::exposure::ir_mode_unlit});
+        if (repeats) SequenceEnd();
+    }
+    void CoreModeSet(u32 mode) override {
+        unrepeatedMode = mode;
+        if (!repeats) AEChannel::CoreModeSet(mode);
     }
     void PostExposureControlProcess(bool skipped) override;
     void PreExposureControlProcess() override;
@@ -105,6 +109,8 @@ class AEChannelIR final : public AEChannel {
 
     CAEAFEIR& Infrared() const { return static_cast<CAEAFEIR&>(*pCAE); }
     kvz::State KVZState() const { return kvz::State(CFSM::Get(hFSMKVZ)); }
+    void SequenceBegin();
+    void SequenceEnd();
     bool Coaching() const { return flowType == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD; }
     bool BioMetricAllowed() const;
     bool ComesToParked(u32 mode) const;
@@ -150,6 +156,10 @@ class AEChannelIR final : public AEChannel {
     TaskTimer& coolDownTimer;
     void* hFSMKVZ = nullptr;
     sAEProjectorRepeatSequenceParams repeatParams = {};
+    /// A sequence is under way. The capture filter then plays nothing but its exposures, so the
+    /// core's other modes wait for its end.
+    bool repeats = false;
+    u32 unrepeatedMode = aaa::exposure::ir_mode_unlit;
 
     u32 flowType = KVZ_FLOW_NONE, flowArgument = 0;
     bool coachingFirstTimeout = false, gmcSkipAllowed = false, gmcCollected = false;

@@ -2,7 +2,6 @@
 // that the capture filter brings back behind them.
 
 #include "camera/common/trace.h"
-#include "camera/drivers/Algorithm/3A/exposure/InfraredLaw.h"
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
 
 namespace {
@@ -124,7 +123,7 @@ int AEChannel::FSMBracketingProcess() {
     // The camera may have lost the lead, or rested, and its frames have another's numbers.
     if (!IsCurrent() && (bracketingCountdown == 0 || --bracketingCountdown == 0))
         updatesSent = frame->meta.ae.counter;
-    if (!IsCurrent() || !aaa::exposure::is_metered(frame->meta.ae.strobePattern)) {
+    if (!IsCurrent() || !LeadsBracket()) {
         ReportOnly();
         PostResult();
         return 0;

@@ -756,6 +756,16 @@ TEST_F(ExposureFilter, ACaptureWhoseLastFrameIsLostBlocksNoOther) {
     });
 }
 
+TEST_F(ExposureFilter, ACaptureComesAlsoBesideNothingButDots) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        constexpr sAEProjectorRepeatSequenceParams dots = {1, 0, 0, {5}};
+        it.Frames(10);
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &dots, true), 0);
+        it.Frames(8);
+        expect_captures(it, plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4));
+    });
+}
+
 TEST_F(ExposureFilter, AnIdentificationThatNobodyHasStoppedEndsWithItsSession) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         const u32 unlit = it.Frames(20);
