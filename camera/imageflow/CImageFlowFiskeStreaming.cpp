@@ -98,8 +98,11 @@ void CImageFlowFiske::StopAll(std::size_t ch, Filters filters) const {
         NodeGet(ch, filter).Stop(ch, stopLimit);
 }
 
+/// What jobs of the host's have left running begins anew with a stream, but keeps what is set for
+/// it.
 void CImageFlowFiske::StartAlgoControl(std::size_t ch) const {
-    if (!backEnd_.mpAlgoControl->IsChannelStarted(ch)) StartAll(ch, {FILTER_ALGOCONTROL});
+    if (!Channel(ch).gpActive || !backEnd_.mpAlgoControl->IsChannelStarted(ch))
+        StartAll(ch, {FILTER_ALGOCONTROL});
     StartAll(ch, {FILTER_VIDEOFLOW, FILTER_STILLFLOW});
 }
 
@@ -240,11 +243,11 @@ int CImageFlowFiske::GeneralProcessStart(std::size_t ch) {
     return 0;
 }
 
+// Algorithm control would forget what the host has set for the next stream, so it goes on.
 int CImageFlowFiske::GeneralProcessStop(std::size_t ch) {
     sImageFlowChDescr& channel = Channel(ch);
     if (!channel.bStreaming) {
-        StopAll(ch, {FILTER_TIMEMACHINE, FILTER_USERAGENT, FILTER_KEY, FILTER_ALGOCONTROL,
-                     FILTER_VIDEOFLOW, FILTER_STILLFLOW});
+        StopAll(ch, {FILTER_TIMEMACHINE, FILTER_USERAGENT, FILTER_KEY});
         backEnd_.hSink->ChannelStop(ch);
     }
     channel.gpActive = false;

@@ -177,7 +177,6 @@ class CDSControllerCresk : public CDSControllerBase {
     virtual void SensorInterfacesConfig(const Channel& chDescr) = 0;
     virtual void PostCameraStopConfig(const Channel& chDescr) = 0;
 
-    void OutputsTell(const Channel& chDescr);
     bool AnyStarted() const {
         return std::ranges::any_of(Channels(), [](const Channel& it) { return it.started; });
     }
@@ -218,6 +217,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void ManualExposureForget(const Channel& chDescr);
     void ChannelRest(Channel& chDescr); ///< its lens and motion
     void StartUndo(Channel& chDescr, const sDSCChannelOutputs& outputs, std::size_t depth);
+    void OutputsTell(const Channel& chDescr);
     void StreamRestore(Channel& chDescr);
     void HostFramesEnd(Channel& chDescr);
     void StreamEndTell(const Channel& chDescr);

@@ -290,11 +290,6 @@ void CDSControllerFiske::GeneralProcessEnd(std::size_t ch) {
     if ((generalProcessChannels >> ch & 1) == 0) return;
     generalProcessChannels &= ~(1u << ch);
     hFlow->GeneralProcessStop(ch);
-    // Without a stream, algorithm control has stopped, too, and forgotten the next one's settings.
-    if (Channel& chDescr = channelInfo[ch]; !chDescr.IsBusy()) {
-        chDescr.bandsChosen = false;
-        OutputsTell(chDescr);
-    }
     stripsBeforeStop = stripProcessingFrameCnt;
     for (std::uint16_t id = 0; id < generalProcessSession.size(); ++id)
         if (generalProcessSession[id] && generalProcessSession[id]->channel == ch)

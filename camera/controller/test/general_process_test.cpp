@@ -69,11 +69,15 @@ TEST_F(HostPictures, AreWarpedAndSearchedBesideAStream) {
     EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
 }
 
-TEST_F(HostPictures, LeaveTheNextStreamItsOutputs) {
+TEST_F(HostPictures, LeaveTheNextStreamWhatIsSetForIt) {
     chip::PreviewStream stream(camera, wide);
-    ASSERT_TRUE(stream.configure(small_configuration, 1008, 756));
+    ASSERT_TRUE(
+        stream.configure(small_configuration, 1008, 756) &&
+        camera.ask<CISP_CMD_CH_MBNR_ENABLE>(wide, {.mbnrMode = CISP_MBNR_MODE_MULTI_SCALE}));
     const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
     ASSERT_TRUE(session && jobs.stop(*session) && stream.start());
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_MBNR_CONFIG_GET>(wide)->value[0].mode,
+              CISP_MBNR_MODE_MULTI_SCALE);
     EXPECT_TRUE(stream.wait_for_pictures(1) && stream.stop());
 }
 

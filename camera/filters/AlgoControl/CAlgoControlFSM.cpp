@@ -183,6 +183,7 @@ struct CAlgoControl::Machine {
         state<ALGOCTRL_IDLE>,
             on<ALGOCTRL_START,             ALGOCTRL_READY,   Run<FSMChStart>>,
         state<ALGOCTRL_READY>,
+            on<ALGOCTRL_START,             ALGOCTRL_READY,   Run<FSMChStart>>,
             on<ALGOCTRL_BUFFER,            ALGOCTRL_PREPARE, Run<FSMChGetResource>>,
             on<ALGOCTRL_PROCESS_NEXT_PASS, ALGOCTRL_PREPARE, Run<FSMChStartOfPass>>,
             on<ALGOCTRL_PROCESS_NEXT_STEP, ALGOCTRL_PREPARE, Run<FSMChStartOfStep>>,
