@@ -85,18 +85,26 @@ inline constexpr std::uint32_t panorama_pipeline = 0x140E;
 // The capture filter's.
 inline constexpr std::uint32_t metadata_section = 0x0502; ///< writing a section's number toggles it
 inline constexpr std::uint32_t statistics_on = 0x0507;
+inline constexpr std::uint32_t sensor_interface = 0x0508;
 inline constexpr std::uint32_t frame_skipping = 0x0509;
 inline constexpr std::uint32_t metadata_reset = 0x050E;
-inline constexpr std::uint32_t sync = 0x0533; ///< 2: alone; 3: in step with its partner
-inline constexpr std::uint32_t clock_master = 0x0535;
+inline constexpr std::uint32_t full_resolution = 0x0532;
+inline constexpr std::uint32_t sync = 0x0533;           ///< 2: alone; 3: in step with its partner
+inline constexpr std::uint32_t exposure_ratio = 0x0534; ///< of the slave to its master, by 256
+inline constexpr std::uint32_t clock_master = 0x0535;   ///< masters are named by their channels
 inline constexpr std::uint32_t preview_master = 0x0536;
+inline constexpr std::uint32_t exposure_time_ratio = 0x0538;
 inline constexpr std::uint32_t follower_gain_cap = 0x053A;
 inline constexpr std::uint32_t follower_longest_exposure = 0x053B; ///< in microseconds
 inline constexpr std::uint32_t gain_priority = 0x053D; ///< a longer exposure rather than gain
 inline constexpr std::uint32_t sensor_sync = 0x0540;
 inline constexpr std::uint32_t wake_up = 0x0541;
-inline constexpr std::uint32_t statistics_master = 0x0545;
+inline constexpr std::uint32_t statistics_master = 0x0545; ///< whose frames are measured
 inline constexpr std::uint32_t flash_unmeasured = 0x0546; ///< exposure or white balance has stopped
+inline constexpr std::uint32_t sifr_mode = 0x0571;
+inline constexpr std::uint32_t replay_rate = 0x0573;
+inline constexpr std::uint32_t projector_control = 0x05A2;
+inline constexpr std::uint32_t captured_cameras = 0x05A6; ///< whose photographs belong together
 
 // The lens controller's.
 inline constexpr std::uint32_t still_mode = 0x0522; ///< for the stabiliser
@@ -111,9 +119,16 @@ inline constexpr std::uint32_t log_counters = 0x0566; ///< and the three that fo
 inline constexpr std::uint32_t lens_script = 0x0730;
 
 // The focus filter's.
-inline constexpr std::uint32_t focus_hold = 0x0712;   ///< all lenses rest for a burst; 0 ends that
-inline constexpr std::uint32_t burst_hold = 0x074B;   ///< the same, of one camera's burst
-inline constexpr std::uint32_t lit_by_torch = 0x074C; ///< until the camera's stream has ended
+inline constexpr std::uint32_t focus_hold = 0x0712;    ///< all lenses rest for a burst; 0 ends that
+inline constexpr std::uint32_t burst_hold = 0x074B;    ///< the same, of one camera's burst
+inline constexpr std::uint32_t lit_by_torch = 0x074C;  ///< until the camera's stream has ended
+inline constexpr std::uint32_t flash_hold = 0x0736;    ///< all lenses rest for a flash
+inline constexpr std::uint32_t single_search = 0x0737; ///< one has been asked for
+inline constexpr std::uint32_t reference_scan = 0x074A;
+
+// Algorithm control's.
+inline constexpr std::uint32_t stabilisation = 0x0802;
+inline constexpr std::uint32_t reprocess_as_still = 0x1417;
 
 // Depth's, and the detectors'.
 inline constexpr std::uint32_t depth_retry = 0x401B;

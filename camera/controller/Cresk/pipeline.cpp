@@ -131,14 +131,13 @@ void CDSControllerCresk::AlgorithmsStart(Channel& chDescr) {
 }
 
 void CDSControllerCresk::FlowConfigurationApply(Channel& chDescr) {
-    constexpr std::uint32_t underexpose_property = 0x104, underexposure_property = 0x105;
     constexpr std::uint32_t slow_exposure_sensor = 0x164, slow_exposure_config = 9;
     constexpr int tone_rate = 60 << 8; // of the tone curve's updates
     const std::size_t ch = chDescr.id;
     const eImageFlowConnectionType type{chDescr.flowType};
     CAEVemra& exposure = *chDescr.hAE;
 
-    must(exposure.PropertyWrite(ch, underexpose_property, 0, PELLUM_FOR_EVER));
+    must(exposure.PropertyWrite(ch, AE_PROPERTY_EV_MINUS_ENABLE, 0, PELLUM_FOR_EVER));
     const bool slow =
         chDescr.sensorID == slow_exposure_sensor && chDescr.configNum == slow_exposure_config;
     must(exposure.ProcessFreqSet(ch, slow ? 4 : 1, true));
@@ -152,9 +151,9 @@ void CDSControllerCresk::FlowConfigurationApply(Channel& chDescr) {
     CFEStat& stat = *channelInfoCresk[ch].hFEStat;
     must(stat.ComponentEnable(FESTAT_SLIN, false, true));
     must(stat.ComponentEnable(FESTAT_BLC, true, true));
-    must(exposure.PropertyWrite(ch, underexposure_property, Tuning(ch).EVMinusGet(type),
+    must(exposure.PropertyWrite(ch, AE_PROPERTY_EV_MINUS_RATIO, Tuning(ch).EVMinusGet(type),
                                 PELLUM_FOR_EVER));
-    must(exposure.PropertyWrite(ch, underexpose_property, 1, PELLUM_FOR_EVER));
+    must(exposure.PropertyWrite(ch, AE_PROPERTY_EV_MINUS_ENABLE, 1, PELLUM_FOR_EVER));
     if (chDescr.bUseSecondaryStatAF) SecondaryStatPipeSetup(chDescr);
 }
 

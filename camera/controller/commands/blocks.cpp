@@ -4,6 +4,7 @@
 #include "camera/controller/commands/forward.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/imageflow/filters.h"
+#include "camera/wire/properties.h"
 
 namespace camera {
 
@@ -97,10 +98,10 @@ int valid_rect_get(CreskCall& call, sCIspCmdChBESOutputValidRectGet& it) {
 }
 
 int stabilisation_control(CreskCall& call, const wire::Pair<wire::u32>& it) {
-    constexpr std::uint32_t property = 0x802;
     call.channel.bForceM2M = it.first != 0;
-    return call.controller.hAlgoControl->PropertyWrite(
-        call.channel.id, property, (it.first != 0 ? 1u : 0) | (it.second != 0 ? 2u : 0));
+    return call.controller.hAlgoControl->PropertyWrite(call.channel.id, property::stabilisation,
+                                                       (it.first != 0 ? 1u : 0) |
+                                                           (it.second != 0 ? 2u : 0));
 }
 
 int stabilisation_tune(CreskCall& call, const wire::Value<sCIspVisAlgParameters>& it) {

@@ -18,8 +18,6 @@ namespace {
 
 using wire::u8, wire::u16, wire::u32;
 
-constexpr u32 captured_channels_property = 0x5A6; // the capture filter's
-
 /// From the host's numbers to eStrobeType.
 constexpr u32 strobe_of(u32 pattern, bool withFlood = true) {
     constexpr u32 strobes[] = {0, 5, 4, 6, 7}, flood = 3;
@@ -124,7 +122,7 @@ int TimeMachineCapture(CreskCall& call, const sCIspCmdChTimeMachineCaptureNow& r
     const sCIspCmdDestination dest = call.command.chHdr.dest;
     const bool several = dest.group && call.controller.msSyncActive;
     if (request.frames > std::size(request.entries)) return call.Refuse("too many frames");
-    chDescr.hIC->PropertyWrite(chDescr.id, captured_channels_property,
+    chDescr.hIC->PropertyWrite(chDescr.id, property::captured_cameras,
                                request.header.dest.chBitMask);
     if (request.frames == 0 && !several) return 0; // the burst's own frames are enough
     return call.controller.hTimeMachine->SnapShot(
@@ -324,7 +322,7 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
     }
     chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
     burst_count(chDescr, armed, it.historyEnable);
-    chDescr.hIC->PropertyWrite(ch, captured_channels_property,
+    chDescr.hIC->PropertyWrite(ch, property::captured_cameras,
                                dest.group ? dest.chBitMask : 1u << ch);
     int rc = 0;
     if (armed) {

@@ -7,6 +7,7 @@
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "camera/wire/properties.h"
 
 namespace camera {
 
@@ -197,10 +198,9 @@ int streaming_mode_set(BaseCall& call, const wire::Value<wire::u16>& mode) {
 
 /// Four properties under numbers of their own.
 int camera_control(BaseCall& call, const wire::Pair<wire::u32>& it) {
-    constexpr std::uint32_t sifr_property = 0x571;
-    constexpr std::uint32_t properties[] = {0x50A, 0x1402, 0x53C, sifr_property};
+    constexpr std::uint32_t properties[] = {0x50A, 0x1402, 0x53C, property::sifr_mode};
     if (it.first >= std::size(properties)) return 0;
-    const bool sifr = properties[it.first] == sifr_property;
+    const bool sifr = properties[it.first] == property::sifr_mode;
     if (sifr && call.channel.IsBusy()) return call.Refuse("frames are flowing");
     const int rc = call.controller.PropertyWrite(call.channel.id, properties[it.first], it.second);
     if (rc == 0 && sifr) {

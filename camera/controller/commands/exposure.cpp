@@ -351,16 +351,15 @@ int slow_sync_get(BaseCall& call, wire::Answer<u8>& answer) {
 
 /// Whether the lens is to search under the pre-flash.
 bool flash_focuses(BaseCall& call, bool asked) {
-    constexpr u32 always_property = 0x737, hint_property = 0x741;
     const CDSControllerBase& controller = call.controller;
     const sDSCChannelInfo& chDescr = call.channel;
     const sCIspCmdDestination dest = call.command.chHdr.dest;
     u32 byHint = 0, always = 0;
     if (chDescr.hAF == nullptr) return false;
-    chDescr.hAF->PropertyRead(chDescr.id, hint_property, &byHint);
+    chDescr.hAF->PropertyRead(chDescr.id, AF_PROPERTY_FIRMWARE_HINT, &byHint);
     if (byHint == 0)
-        return asked ||
-               (chDescr.hAF->PropertyRead(chDescr.id, always_property, &always), always != 0);
+        return asked || (chDescr.hAF->PropertyRead(chDescr.id, property::single_search, &always),
+                         always != 0);
 
     const bool together = dest.group || (controller.msSyncActive && controller.groupOneShotAF);
     const u32 cameras = !together             ? 0
@@ -378,7 +377,6 @@ bool is_metered(const sDSCChannelInfo& chDescr) {
 }
 
 int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
-    constexpr u32 focus_property = 0x736, capture_property = 0x5A6, history_property = 0xD07;
     sDSCChannelInfo& chDescr = call.channel;
     const std::size_t ch = chDescr.id;
     const sCIspCmdDestination dest = it.header.dest;
@@ -406,7 +404,8 @@ int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
 
     // The history has to know which cameras' stills belong together.
     const auto group_set = [&](u32 mask) {
-        return dest.group ? call.controller.hTimeMachine->PropertyWrite(ch, history_property, mask)
+        return dest.group ? call.controller.hTimeMachine->PropertyWrite(
+                                ch, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, mask)
                           : 0;
     };
     if (const int rc = group_set(dest.chBitMask)) return rc;
@@ -414,10 +413,11 @@ int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
                                            it.digitalGain};
     int rc = chDescr.hAE->ManualFlashExposureSet(ch, &manual, true);
     if (rc == 0 && chDescr.hAF != nullptr)
-        chDescr.hAF->PropertyWrite(ch, focus_property, 1, PELLUM_FOR_EVER);
+        chDescr.hAF->PropertyWrite(ch, property::flash_hold, 1, PELLUM_FOR_EVER);
     if (rc == 0 && IspTimeCodeGet() >= std::exchange(chDescr.capturePreparedUntil, 0))
         rc = chDescr.hAE->ConvergeAndSaveAEParams(ch, false, true);
-    chDescr.hIC->PropertyWrite(ch, capture_property, dest.group ? dest.chBitMask : 1u << ch);
+    chDescr.hIC->PropertyWrite(ch, property::captured_cameras,
+                               dest.group ? dest.chBitMask : 1u << ch);
     if (rc == 0) rc = chDescr.hIC->DoFlash(ch, &flash);
     if (rc != 0) group_set(0);
     call.Echo("(IC %d, AE %d)  Flash Param Set [AF %u, Galdrin %u camML: 0x%x] %s\n", int(ch),
@@ -513,7 +513,8 @@ constexpr HostHandler<BaseCall> exposure_handlers[] = {
     on<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET, manual_exposure_set>,
     on<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET, manual_projector_set>,
     on<CISP_CMD_CH_AE_MS_RATIO_SET,
-       echoed<"  AE M/S ratio  [0x%x] %s\n", written<&CICBase::PropertyWrite, 0x534>>>,
+       echoed<"  AE M/S ratio  [0x%x] %s\n",
+              written<&CICBase::PropertyWrite, property::exposure_ratio>>>,
 
     on<CISP_CMD_CH_AE_PREFLASH_PARAM_SET, preflash_runs_set>,
     on<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_SET, AE_SET("Slow Sync Flash Set", SlowSyncFlashSet)>,

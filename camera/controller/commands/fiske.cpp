@@ -40,12 +40,11 @@ int camera_join(FiskeCall& call, const wire::Value<wire::u8>& on) {
 
 /// How much more light the slave needs than its master; 8 fraction bits.
 int slave_exposure_ratio_set(FiskeCall& call, const wire::Value<wire::u32>& asked) {
-    constexpr std::uint32_t capture_property = 0x534, exposure_property = 0x10F;
     const std::size_t ch = call.channel.id;
     const float ratio = static_cast<float>(asked.value) / 256;
-    call.channel.hIC->PropertyWrite(ch, capture_property, asked.value);
-    const int rc =
-        call.channel.hAE->PropertyWrite(ch, exposure_property, asked.value, PELLUM_FOR_EVER);
+    call.channel.hIC->PropertyWrite(ch, property::exposure_ratio, asked.value);
+    const int rc = call.channel.hAE->PropertyWrite(ch, AE_PROPERTY_EXPOSURE_SCALE, asked.value,
+                                                   PELLUM_FOR_EVER);
     call.controller.hAlgoControl->AEMasterSlaveRatioSet(ch, ratio);
     call.controller.hFlow->BackEnd().hFOD->SetSyncExposureRatio(ratio);
     call.Echo("  AE M/S ratio [%6.4f]->[%6.4f] %s\n", ratio, ratio, verdict(rc));

@@ -1,9 +1,11 @@
-// Sharpness, contrast and the noise filters: their knobs, and the tables that turn light into them.
+// Sharpness, contrast and the noise filters: their knobs, and the tables from light to them. Frames
+// follow only the chroma filter's table.
 
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/commands/forward.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/imageflow/filters.h"
+#include "camera/wire/properties.h"
 
 namespace camera {
 
@@ -25,10 +27,9 @@ int use_case_knob_get(CreskCall& call, sCIspCmdChUseCaseKnobGet& it) {
 }
 
 int ltm_processing_mode_set(CreskCall& call, const wire::Value<wire::u32>& mode) {
-    constexpr std::uint32_t reference_scan_property = 0x74A;
     const int rc = call.controller.hAlgoControl->LTMProcModeSet(call.channel.id, mode.value);
     if (call.channel.hAF == nullptr) return rc;
-    return rc | call.channel.hAF->PropertyWrite(call.channel.id, reference_scan_property,
+    return rc | call.channel.hAF->PropertyWrite(call.channel.id, property::reference_scan,
                                                 mode.value == 1, PELLUM_FOR_EVER);
 }
 

@@ -3,6 +3,7 @@
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/commands/forward.h"
 #include "camera/imageflow/filters.h"
+#include "camera/wire/properties.h"
 
 namespace camera {
 
@@ -11,11 +12,11 @@ namespace {
 constexpr std::uint32_t ltm_strength_mode = 0x204, ltm_manual_strength = 0x205, ltm_spare = 0x206;
 
 int replay_option_change(CreskCall& call, std::uint32_t mask, std::uint32_t bits) {
-    constexpr std::uint32_t property = 0x573;
     CICBase& capture = *call.channel.hIC;
     std::uint32_t word = 0;
-    if (capture.PropertyRead(call.channel.id, property, &word) != 0) return -1;
-    return capture.PropertyWrite(call.channel.id, property, (word & ~mask) | (bits & mask));
+    if (capture.PropertyRead(call.channel.id, property::replay_rate, &word) != 0) return -1;
+    return capture.PropertyWrite(call.channel.id, property::replay_rate,
+                                 (word & ~mask) | (bits & mask));
 }
 
 int manual_mode_apply(CreskCall& call, eCIspManualControlType type, eControlMode mode) {

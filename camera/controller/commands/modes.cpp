@@ -6,6 +6,7 @@
 #include "camera/controller/host_memory.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "camera/wire/properties.h"
 #include "pellum/port/port.h"
 
 namespace camera {
@@ -63,20 +64,20 @@ int cascade_set(CreskCall& call, const wire::Value<wire::u32>& source) {
 
 /// A projector is judged by the pulses that it has counted, so its count rests for a frame first.
 std::uint32_t projector_faults(const sDSCChannelInfo& chDescr) {
-    constexpr std::uint32_t control_property = 0x5A2, count_rests = 1 << 19;
+    constexpr std::uint32_t count_rests = 1 << 19;
     constexpr int frame_ticks = 1'024'000; // at a rate of 1, with 8 fraction bits
     CICBase& capture = *chDescr.hIC;
     const std::size_t ch = chDescr.id;
     sCICInfo info = {};
     std::uint32_t control = 0, taken = 0, faults = 0;
     capture.InfoGet(ch, &info);
-    capture.PropertyRead(ch, control_property, &control);
-    capture.PropertyWrite(ch, control_property, control | count_rests);
-    capture.PropertyRead(ch, control_property, &taken);
+    capture.PropertyRead(ch, property::projector_control, &control);
+    capture.PropertyWrite(ch, property::projector_control, control | count_rests);
+    capture.PropertyRead(ch, property::projector_control, &taken);
     if ((taken & count_rests) != 0 && chDescr.frameRateMax != 0)
         pellum::port::sleep(frame_ticks / chDescr.frameRateMax);
     capture.ProjectorValidateConfig(ch, static_cast<std::int32_t>(info.frameCount), &faults);
-    capture.PropertyWrite(ch, control_property, control & ~count_rests);
+    capture.PropertyWrite(ch, property::projector_control, control & ~count_rests);
     return faults;
 }
 

@@ -7,6 +7,7 @@
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/LensShading/CLSC.h"
 #include "camera/records/host/sections.h"
+#include "camera/wire/properties.h"
 #include "pellum/port/port.h"
 
 #include <optional>
@@ -95,9 +96,8 @@ int reprocess_go(BaseCall& call) {
 }
 
 int still_flow_choose(BaseCall& call, const sCIspCmdChRawFrameProcessStillFlow& record) {
-    constexpr std::uint32_t still_flow_property = 0x1417;
-    return call.controller.hAlgoControl->PropertyWrite(call.channel.id, still_flow_property,
-                                                       record.enable);
+    return call.controller.hAlgoControl->PropertyWrite(call.channel.id,
+                                                       property::reprocess_as_still, record.enable);
 }
 
 // --- replay --------------------------------------------------------------------------------------

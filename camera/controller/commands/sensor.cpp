@@ -2,6 +2,7 @@
 
 #include "camera/controller/commands/forward.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/wire/properties.h"
 
 namespace camera {
 
@@ -147,11 +148,11 @@ int context_switch_enable(BaseCall& call, const wire::Value<wire::u16>& mode) {
 int context_switch_disable(BaseCall& call) { return context_switch_configure(call, 0); }
 
 int context_switch_set(BaseCall& call, const wire::Value<wire::u16>& mode) {
-    constexpr std::uint32_t switch_property = 0x532;
     int rc = -1;
     if (mode.value == 1 || mode.value == 2) rc = context_switch_configure(call, mode.value + 1u);
     if (mode.value == 3 || mode.value == 4)
-        rc = call.channel.hIC->PropertyWrite(call.channel.id, switch_property, mode.value == 3);
+        rc = call.channel.hIC->PropertyWrite(call.channel.id, property::full_resolution,
+                                             mode.value == 3);
     call.Echo("  Context Switch Mode Set [%u]\n", mode.value);
     return rc;
 }

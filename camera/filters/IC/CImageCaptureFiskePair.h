@@ -7,6 +7,7 @@
 #include "camera/filters/IC/CImageCaptureWrapper.h"
 #include "camera/filters/IC/pairs/machines.h"
 #include "camera/records/exposure/tele_light.h"
+#include "camera/wire/properties.h"
 
 class CImageCaptureFiskePair : public CImageCaptureWrapper {
   public:
@@ -14,16 +15,16 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
 
     /// Written to any camera's filter. Masters are named by their channels.
     enum Property : std::uint32_t {
-        SENSOR_INTERFACE = 0x0508,
-        FRAME_PERIOD = 0x0509,
-        SYNC_CONTROL = 0x0533, ///< SyncControl; reads as SyncMode
-        EXPOSURE_RATIO = 0x0534,
-        CLOCK_MASTER = 0x0535,
-        PREVIEW_MASTER = 0x0536,
-        EXPOSURE_TIME_RATIO = 0x0538,
-        LONG_EXPOSURE = 0x053D,
-        SENSOR_SYNC_MODE = 0x0540,
-        STATISTICS_MASTER = 0x0545, ///< writing changes nothing; reads as MeteredCam()
+        SENSOR_INTERFACE = camera::property::sensor_interface,
+        FRAME_PERIOD = camera::property::frame_skipping,
+        SYNC_CONTROL = camera::property::sync, ///< SyncControl; reads as SyncMode
+        EXPOSURE_RATIO = camera::property::exposure_ratio,
+        CLOCK_MASTER = camera::property::clock_master,
+        PREVIEW_MASTER = camera::property::preview_master,
+        EXPOSURE_TIME_RATIO = camera::property::exposure_time_ratio,
+        LONG_EXPOSURE = camera::property::gain_priority,
+        SENSOR_SYNC_MODE = camera::property::sensor_sync,
+        STATISTICS_MASTER = camera::property::statistics_master, ///< can only be read
     };
     enum SyncControl : std::uint32_t {
         SYNC_CAPTURE = 1,

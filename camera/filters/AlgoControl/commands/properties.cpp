@@ -64,7 +64,7 @@ void CropFix(Descr& d, u32 value) {
 }
 
 constexpr Property algo_properties[] = {
-    readable<ALGO_FIELD(paramBES.visOn)>(0x0802),
+    readable<ALGO_FIELD(paramBES.visOn)>(camera::property::stabilisation),
     readable<ALGO_FIELD(paramBES.visEffect)>(0x080B),
     {0x1400, [](Descr& d, u32 value) { std::ranges::fill(d.pdeEnable, value != 0); },
      [](const Descr& d) -> u32 { return d.pdeEnable[ALGOCTRL_FLOW_VIDEO]; }},
@@ -84,7 +84,7 @@ constexpr Property algo_properties[] = {
     {0x1414, assign<ALGO_FIELD(paramVision.visPipeProfileId)>},
     {0x1415, StepsAllow},
     {0x1416, StepsFree},
-    {0x1417, assign<ALGO_FIELD(shared->reprocessAsStill)>},
+    {camera::property::reprocess_as_still, assign<ALGO_FIELD(shared->reprocessAsStill)>},
     {0x1418, TopicSwitch},
     {0x1423, assign<ALGO_FIELD(rawOut2Disable)>},
 };

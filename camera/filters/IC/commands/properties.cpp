@@ -60,14 +60,14 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         {property::frame_skipping, WRITE(ic.FrameSkippingSet(value)), READ(ic.sync.frameSkippingInterval)},
         ACTION(0x050C, ic.options.debugHalt = value != 0),
         {0x0530, WRITE(ic.options.statInterval = std::max(value, 1u)), READ(ic.options.statInterval)},
-        {0x0532, WRITE(ic.hFSMContexts.Post(value != 0 ? ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES
+        {property::full_resolution, WRITE(ic.hFSMContexts.Post(value != 0 ? ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES
                                                                 : ic::ContextEvent::CONTEXT_SWITCH_EXIT_QUARD_FULL_RES))},
         WORD(property::follower_gain_cap, options.followerGainCap),
         WORD(property::follower_longest_exposure, options.followerLongestExposure),
         {0x053C, WRITE(ic.start.savedExposureValid &= ic.start.keepExposureOnRestart = value != 0), READ(ic.start.keepExposureOnRestart)},
         {property::flash_unmeasured, WRITE(ic.FlashGiveUp())},
         {property::wake_up, WRITE(ic.DeviceResetByType(value))},
-        WORD(0x0571, options.sifrMode),
+        WORD(property::sifr_mode, options.sifrMode),
         WORD(0x0572, zoom.sensorCropChanged),
         {0x0580, WRITE(ic.SpecialFn(2, value, 0, 0)), READ(ic.options.testRequest)},
         WORD(0x05A0, options.reportErrors),
@@ -75,7 +75,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         WORD(property::statistics_on, options.stored[0]), WORD(0x0521, options.stored[1]), WORD(0x0528, options.stored[2]),
         WORD(0x0542, options.stored[3]), WORD(0x0543, options.stored[4]), WORD(0x0551, options.stored[5]),
         WORD(0x05C2, options.stored[6]),
-        {0x05A6, WRITE()},
+        {property::captured_cameras, WRITE()},
 
         // The sensor and its link.
         {0x0504, WRITE(ic.HdrRatioSet(ic::gain16(value))), READ(ic.hSensor != nullptr ? ic.hSensor->HdrRatioGet() : 0)},
@@ -115,7 +115,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         STROBE(0x3107, FLASHLIGHT_CURRENT_OVERRIDE, LEDFlashlightCurrentLimitSet(0, static_cast<u16>(value))),
         STROBE(0x3108, TX_PIN_FORCE_DISABLE, StrobeOverrideCSet(value)),
         {0x05A1, WRITE(ic.ProjectorErrorWordSet(value)), READ(ic.projector.errorWord)},
-        {0x05A2, WRITE(ic.ProjectorControlWordSet(value)), READ(ic.projector.controlWord)},
+        {property::projector_control, WRITE(ic.ProjectorControlWordSet(value)), READ(ic.projector.controlWord)},
         {0x05A3, WRITE(ic.projector.proximityWindow = value + proximityOffset), READ(ic.projector.proximityWindow - proximityOffset)},
         {0x05A4, WRITE(ic.IdleFramesSet(value)), READ(ic.projector.patternIndex)},
         ACTION(0x0731, if (value != 0 && ic.hProjector) ic.hProjector->ScriptEnable()),
@@ -125,7 +125,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         WORD(0x0503, replay.inputSource),
         ACTION(0x053E, ic.CmdReplay("/BioCap", 10, false, {}, nullptr, nullptr, nullptr)),
         WORD(0x053F, replay.singleRaw),
-        WORD(0x0573, replay.fixedFrameRate),
+        WORD(property::replay_rate, replay.fixedFrameRate),
     };
     // clang-format on
     if (camera::find_property(properties, id) == nullptr)

@@ -251,7 +251,7 @@ constexpr camera::Property<State> properties[] = {
     {0x070D, BOTH(phase.confidence)},
     {0x070E, BOTH(phase.abortDistance)},
     {0x0711, suspend_for_bracket, READ(all.bracket.state == Bracket::waitingForLens)},
-    {0x0712, [](State& it, u32) { it.all.EndSuspension(); },
+    {camera::property::focus_hold, [](State& it, u32) { it.all.EndSuspension(); },
      READ(all.bracket.state == Bracket::running)},
     {AF_PROPERTY_DEFER_ONE_SHOT, BOTH(wishes.deferOneShot)},
     {AF_PROPERTY_KEEP_CONTINUOUS, BOTH(wishes.keepContinuous)},
@@ -262,8 +262,8 @@ constexpr camera::Property<State> properties[] = {
     {0x0732, CmdFocusMultiCamBehaviorSet, READ(all.multi.behavior)},
     {0x0733, BOTH(all.multi.reportBusy)},
     {0x0734, BOTH(all.switches.recordRegions)},
-    {0x0736, WRITE(all.hold.requested), nullptr},
-    {0x0737, nullptr, read_any_one_shot},
+    {camera::property::flash_hold, WRITE(all.hold.requested), nullptr},
+    {camera::property::single_search, nullptr, read_any_one_shot},
     {0x0738, BOTH(all.multi.slaveFollows)},
     {0x0739, BOTH(all.switches.filterBank)},
     {0x0740, BOTH(preFlashHint)},
@@ -276,7 +276,7 @@ constexpr camera::Property<State> properties[] = {
     {0x0747, BOTH(all.switches.tiles)},
     {0x0748, BOTH(all.switches.blur)},
     {0x0749, BOTH(all.lowLightProfile)},
-    {0x074A, BOTH(all.referenceScanEnable)},
+    {camera::property::reference_scan, BOTH(all.referenceScanEnable)},
     {camera::property::burst_hold,
      [](State& it, u32) {
          if (it.channel == it.all.bracket.camera) it.all.EndSuspension();
