@@ -117,7 +117,7 @@ struct PowerSaving {
     f32 target_value;
     f32 target_alpha;
     f32 target_beta;
-    s32 target_most_steps;
+    s32 target_most_steps; ///< the host sets it here; all others follow from their lengths
     std::array<PowerFilter, 5> filters;
     s32 most_steps;
     u32 fast_response;

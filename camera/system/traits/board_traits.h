@@ -16,7 +16,7 @@ enum class BoardSupply : std::uint8_t { pirol, pirol_q57, pirol_w59, lines_only 
 /// Where a flash's LEDs are found: where the sensor says, where the wiring says, or on bus 3.
 enum class FlashBus : std::uint8_t { of_sensor, as_wired, bus_3 };
 /// What the factory may have measured of a colour, R/G or B/G, in 16384ths.
-struct LedLimits {
+struct LedColourRange {
     std::uint16_t low, high;
 };
 /// The measured ways of the currents to the actuators' coils; `constant`: their voltage is fixed.
@@ -95,7 +95,7 @@ struct BoardTraits {
     // --- flash ---
     FlashBus flash_bus = FlashBus::of_sensor;
     /// R/G and B/G of a module's cool LED, then of its warm one.
-    std::array<LedLimits, 4> led_limits = {
+    std::array<LedColourRange, 4> led_colours = {
         {{0x1000, 0x6000}, {0x0400, 0x2000}, {0x0800, 0x4000}, {0x0800, 0x4000}}};
     bool gosk_flash = false;        ///< with a pin for the pre-flash
     std::uint16_t p1_revisions = 0; ///< of such a board's first series; a bit each
@@ -228,7 +228,7 @@ inline constexpr BoardTraits all_boards[] = {
      .lower_focus_offset_of_imx403 = true,
      .lens_supply = LensSupply::q37,
      .flash_bus = FlashBus::bus_3,
-     .led_limits = {{{0x4619, 0x51AD}, {0x0503, 0x0C2F}, {0x1A99, 0x1EAD}, {0x1515, 0x1F95}}},
+     .led_colours = {{{0x4619, 0x51AD}, {0x0503, 0x0C2F}, {0x1A99, 0x1EAD}, {0x1515, 0x1F95}}},
      .display_has_pin = true,
      .detector_devices = {1},
      .depth_windows = DepthWindows::usual,
@@ -308,7 +308,7 @@ inline constexpr BoardTraits all_boards[] = {
      .focus_by_tiles = true,
      .lens_supply = LensSupply::q5x,
      .flash_bus = FlashBus::bus_3,
-     .led_limits = {{{0x2000, 0x4000}, {0x0666, 0x2000}, {0x1333, 0x2CCD}, {0x1333, 0x2CCD}}},
+     .led_colours = {{{0x2000, 0x4000}, {0x0666, 0x2000}, {0x1333, 0x2CCD}, {0x1333, 0x2CCD}}},
      .has_infrared = true,
      .detector_devices = {2, 3},
      .depth_windows = DepthWindows::usual,

@@ -3,7 +3,7 @@
 namespace led {
 
 CalibrationRecord::CalibrationRecord(std::span<const std::uint8_t> bytes, std::uint32_t board)
-    : limits(camera::traits_of(board).led_limits) {
+    : limits(camera::traits_of(board).led_colours) {
     if (bytes.empty()) return;
     version = bytes[0] & 0x3F;
     const bool summed = version >= 2;

@@ -17,7 +17,7 @@ struct CalibrationRecord {
     /// An invalid record leaves the colours as they were.
     void store(sPerModuleLEDCalibData& calib) const;
 
-    std::span<const camera::LedLimits, 4> limits;
+    std::span<const camera::LedColourRange, 4> limits;
     std::array<std::uint16_t, 4> values = {}; ///< R/G and B/G of the cool LED, then of the warm one
     std::uint8_t version = 0;
     bool marked = false, checkSumValid = false, withinLimits = false;

@@ -37,9 +37,9 @@ void CoherenceFilter::MakeHalfResProbHist(const Histogram& histogram, Distributi
 
 Point CoherenceFilter::TemporalCoherenceGainFiltering(const Histogram& histogram, u16 lux,
                                                       Point applied, Point estimate) {
-    const bool first = !previous;
-    previous = 1 - previous.value_or(1);
-    Distribution &probHistCur = probHistBuf[*previous], &probHistPrev = probHistBuf[1 - *previous];
+    const bool first = !latest;
+    latest = 1 - latest.value_or(1);
+    Distribution &probHistCur = probHistBuf[*latest], &probHistPrev = probHistBuf[1 - *latest];
     MakeHalfResProbHist(histogram, probHistCur);
     if (first) {
         iirStrength = 128;

@@ -30,8 +30,8 @@ class CoherenceFilter {
     static void MakeHalfResProbHist(const Histogram& histogram, Distribution& cells);
 
     Distribution probHistBuf[2] = {};
-    std::optional<std::size_t> previous; ///< which of them
-    s32 iirStrength = 0;                 ///< the estimate's share, of 256
+    std::optional<std::size_t> latest; ///< which of them
+    s32 iirStrength = 0;               ///< the estimate's share, of 256
 };
 
 } // namespace awb

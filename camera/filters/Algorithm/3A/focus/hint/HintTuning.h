@@ -25,6 +25,8 @@ struct HintTuning {
     void UpdateFocusHintTuningV1(const HintConditions& it);
     void UpdateFocusHintTuningV3(const HintConditions& it);
 
+    // No frame sees these values: before each, the tables of HintTuning.cpp replace them.
+
     // Bands, in percent of the deviation and of the mean; those of blur as plain factors.
     BandLimits limits = {325, 325, 85};
     BandLimits metricLimits = {3, 3, 85};
