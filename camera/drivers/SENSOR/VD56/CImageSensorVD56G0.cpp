@@ -29,7 +29,7 @@ CImageSensor* CImageSensorVD56G0::IsAttached(CSMBusController* bus, const char* 
     ISP_delay(0, 1);
     const auto identity = imx::read_field(bus, chip.address, vd56::identity);
     if (!identity) {
-        bus->CounterAdd(-imx::read_attempts);
+        bus->CounterAdd(-1);
         return nullptr;
     }
     const auto make = [&]<typename Driver>(Driver*) {

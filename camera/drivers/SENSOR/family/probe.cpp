@@ -34,11 +34,9 @@ bool read_bytes(CSMBusController* bus, std::uint16_t device, unsigned address,
     const Write place = word(0, address);
     const unsigned char reg[] = {place.byte(0), place.byte(1)};
     std::uint8_t data[SMB_RECEIVE_FIFO_MAX_SIZE];
-    bool read = false;
-    for (int attempt = 0; attempt < read_attempts && !read; ++attempt)
-        read = bus->Read(device, reg, sizeof(reg), data, bytes.size(),
-                         CIOController::defaultTimeout) == SMB_OK;
-    if (!read) return false;
+    if (bus->Read(device, reg, sizeof(reg), data, bytes.size(), CIOController::defaultTimeout) !=
+        SMB_OK)
+        return false;
     std::copy_n(data, bytes.size(), bytes.begin());
     return true;
 }
@@ -73,7 +71,7 @@ int run_script(CSMBusController* bus, std::uint16_t device, Script script) {
 
 std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device, Field place) {
     const auto id = read_field(bus, device, place);
-    if (!id) bus->CounterAdd(-read_attempts);
+    if (!id) bus->CounterAdd(-1);
     return static_cast<std::uint16_t>(id.value_or(0));
 }
 

@@ -10,9 +10,7 @@
 
 namespace imx {
 
-inline constexpr int read_attempts = 3;
-/// The bus repeats a failed write by itself, but not a read: this does. False: the chip is silent,
-/// and `bytes` are as they were.
+/// False: the chip is silent, and `bytes` are as they were.
 bool read_bytes(CSMBusController* bus, std::uint16_t device, unsigned address,
                 std::span<std::uint8_t> bytes);
 /// Nothing when the chip is silent.
