@@ -214,10 +214,10 @@ void CImageSensorIMX353::UpdateSifrQuietTime() {
     quietTimesPending_ = true;
 }
 
+/// What a full bus refuses comes with the next frame.
 void CImageSensorIMX353::UpdateQuietTime() {
     if (!quietTimesPending_) return;
     for (std::size_t i = 0; i < quietTimes_.size(); ++i)
         Queue({imx::triple(quiet_time.address + 4 * i, quietTimes_[i])});
-    IMX_MUST_SUCCEED(POST, Burst({}));
-    quietTimesPending_ = false;
+    quietTimesPending_ = Burst({}) != SMB_OK;
 }

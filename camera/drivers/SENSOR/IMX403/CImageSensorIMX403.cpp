@@ -160,6 +160,7 @@ void CImageSensorIMX403::UpdateSifrQuietTime() {
     quietTimesPending_ = true;
 }
 
+/// What a full bus refuses comes with the next frame.
 void CImageSensorIMX403::UpdateQuietTime() {
     if (!quietTimesPending_) return;
     constexpr std::uint16_t places[] = {0x03B1, 0x03B5, 0x03C1, 0x03C5};
@@ -167,8 +168,7 @@ void CImageSensorIMX403::UpdateQuietTime() {
         Queue({imx::triple(places[i], quietTimes_[i])});
     for (std::size_t i = 0; i < std::size(places); ++i)
         Queue({imx::triple(places[i] + 8, secondQuietTimes_[i])});
-    IMX_MUST_SUCCEED(POST, Trigger(I2C_UPDATE_UNTIMED));
-    quietTimesPending_ = false;
+    quietTimesPending_ = Trigger(I2C_UPDATE_UNTIMED) != SMB_OK;
 }
 
 // --- the link ------------------------------------------------------------------------------------

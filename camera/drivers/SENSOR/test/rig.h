@@ -94,6 +94,14 @@ struct SensorRig : PoweredBoard {
         return model->frame();
     }
 
+    /// For a millisecond it refuses every other burst.
+    void fill_bus() {
+        static constexpr unsigned char reg[] = {0xE2, 0x00}, zeros[116] = {};
+        EXPECT_EQ(bus->Wait(10, 0), SMB_OK);
+        bus->EnqueueWrite(model->chip().bus_address, reg, sizeof(reg), zeros, sizeof(zeros), 0);
+        EXPECT_EQ(bus->Trigger(false, I2C_UPDATE_UNTIMED, 0), SMB_OK);
+    }
+
     /// A register's value, once the bus is done.
     std::uint32_t reg(std::uint16_t address, unsigned bytes = 1) {
         pellum::port::sleep(2);

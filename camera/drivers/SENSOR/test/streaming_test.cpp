@@ -358,6 +358,22 @@ TEST_F(SensorStreaming, TheQuietTimeFollowsModeAndWindow) {
     });
 }
 
+TEST_F(SensorStreaming, QuietTimesThatAFullBusRefusesComeWithTheNextFrame) {
+    const std::pair<const chip::SensorChip*, std::uint16_t> chips[] = {{&chip::imx353, 0x0369},
+                                                                       {&chip::imx403, 0x03C5}};
+    with_bus([&] {
+        for (const auto& [kind, quiet_time] : chips) {
+            attach(*kind);
+            sensor->ConfigSet(0);
+            fill_bus();
+            sensor->UpdateQuietTime();
+            EXPECT_EQ(reg(quiet_time, 3), 0u) << kind->name;
+            sensor->UpdateQuietTime();
+            EXPECT_GT(reg(quiet_time, 3), 3000u) << kind->name;
+        }
+    });
+}
+
 TEST_F(SensorStreaming, WhatASiliconLacksIsRefused) {
     with_bus([&] {
         attach(chip::imx353, {.revision = 1});
