@@ -64,7 +64,6 @@ class CImageSensorIMX303 : public CImageSensorLinked {
 
     // The link.
     int FullLinkTraining() override;
-    int MipiFreqConfigSet(unsigned long value) override;
     /// Once a frame: ES1 changes its link's rate in two steps.
     void SensorAgileMipiTrigger() override;
     int GetLPDPChannelAssignment(int channel) override;
@@ -85,6 +84,7 @@ class CImageSensorIMX303 : public CImageSensorLinked {
     const sSensorRegCfgPtrs& RegisterSets() const override {
         return IsES1() ? imx303::es1_sets : imx303::es2_sets;
     }
+    int LinkRateSet(unsigned long value) override;
     unsigned int QueueExposure(unsigned int totalV, unsigned int exposure) override;
     unsigned int ExposureRoom() const override {
         return IsSifrS() ? totalV_ >> 1 & 0x7FFF : totalV_;
@@ -121,6 +121,5 @@ class CImageSensorIMX303 : public CImageSensorLinked {
     HeapArray<sDistortionCalData> pDistCalData_{1, "pDistCalData"};
     bool eccOff_ = false;
     std::uint16_t linkTiming_ = 0x0200;
-    bool alpm_ = true;
     std::uint32_t numAgileUpdates_ = 0; ///< steps of a change of rate that are still to come
 };

@@ -92,7 +92,7 @@ int CImageSensorIMX303::GetLPDPChannelAssignment(int channel) {
 // --- the rate ------------------------------------------------------------------------------------
 
 /// ES1 has one index only, and takes a rate in two steps.
-int CImageSensorIMX303::MipiFreqConfigSet(unsigned long value) {
+int CImageSensorIMX303::LinkRateSet(unsigned long value) {
     if (value < mipiFreqConfigTot_) {
         if (value == mipiFreqConfig_ && linkRateOverride_ == 0) return 0;
         mipiFreqConfig_ = static_cast<std::uint16_t>(value);
@@ -105,7 +105,7 @@ int CImageSensorIMX303::MipiFreqConfigSet(unsigned long value) {
         if (!IsES1()) return !isStreaming_ ? 0 : RateOverride(value) ? Burst({}) : 1;
         linkRateOverride_ = static_cast<std::uint16_t>(value);
     }
-    linkTiming_ = isStreaming_ ? 0x0202 : 0x0200;
+    linkTiming_ = !isStreaming_ ? 0x0200 : linkRateOverride_ != 0 ? 0x0202 : 0x0212;
     numAgileUpdates_ = isStreaming_ ? 2 : 0;
     return 0;
 }

@@ -118,10 +118,12 @@ void CImageSensorIMX314::ChargePumpSend() { Send(charge_pump(chargePumpFreqConfi
 
 int CImageSensorIMX314::MipiFreqConfigSet(unsigned long index) {
     if (index >= mipiFreqConfigTot_) return 1;
-    const bool changes = std::exchange(mipiFreqConfig_, index) != index;
-    if (!changes || !isStreaming_) return 0;
-    Queue(mipi_pll(index));
-    return Burst({{0x0314, 1}});
+    if (isStreaming_ && index != mipiFreqConfig_) {
+        Queue(mipi_pll(index));
+        if (const int refusal = Burst({{0x0314, 1}})) return refusal;
+    }
+    mipiFreqConfig_ = static_cast<std::uint16_t>(index);
+    return 0;
 }
 
 unsigned int CImageSensorIMX314::MipiFreqGet(unsigned long index) {

@@ -62,7 +62,6 @@ class CImageSensorIMX343 : public CImageSensorSifr {
 
     // The link.
     int FullLinkTraining() override;
-    int MipiFreqConfigSet(unsigned long value) override;
     unsigned int PixFreqGet(unsigned long index) override;
 
     // Flash, temperature and black level.
@@ -102,6 +101,7 @@ class CImageSensorIMX343 : public CImageSensorSifr {
         return ModesAt(isStreaming_ ? loadedPixFreq_ : pixFreqConfig_);
     }
     const sSensorRegCfgPtrs& RegisterSets() const override { return TablesGet().sets; }
+    int LinkRateSet(unsigned long value) override;
     unsigned int ExposureRoom() const override { return totalV_ / 2; }
     bool ShadingRead(std::span<std::uint8_t> grid) override;
     int Start() override;

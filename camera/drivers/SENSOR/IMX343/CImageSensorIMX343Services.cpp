@@ -16,7 +16,7 @@ int CImageSensorIMX343::FullLinkTraining() {
     return 0;
 }
 
-int CImageSensorIMX343::MipiFreqConfigSet(unsigned long value) {
+int CImageSensorIMX343::LinkRateSet(unsigned long value) {
     if (NvmRevision() == 0) return 1;
     if (value < mipiFreqConfigTot_) {
         const bool changes = value != mipiFreqConfig_ || linkRateOverride_ != 0;

@@ -150,7 +150,7 @@ void CImageSensorIMX353::ThumbnailGet(unsigned int config, unsigned int* downsam
 
 // --- the link's rate -----------------------------------------------------------------------------
 
-int CImageSensorIMX353::MipiFreqConfigSet(unsigned long value) {
+int CImageSensorIMX353::LinkRateSet(unsigned long value) {
     const auto wanted = static_cast<std::uint16_t>(value);
     if (wanted == mipiFreqConfig_) return 0;
     return wanted >= LinkRates().size() && wanted < firstRateCode ? 1 : LinkRateApply(wanted);

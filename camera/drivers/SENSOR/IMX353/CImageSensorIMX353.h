@@ -31,7 +31,6 @@ class CImageSensorIMX353 : public CImageSensorIMX343 {
                       unsigned long* width, unsigned long* height) override;
 
     /// An index, a rate's code, or 0xFFFF: the link stays awake.
-    int MipiFreqConfigSet(unsigned long value) override;
     unsigned int MipiFreqGet(unsigned long index) override;
     std::uint64_t LpdpFreqGet(unsigned long index) override;
 
@@ -45,14 +44,13 @@ class CImageSensorIMX353 : public CImageSensorIMX343 {
     const imx343::Tables& TablesGet() const override;
     void ModeLoaded() override;
 
+    int LinkRateSet(unsigned long value) override;
     virtual imx::Write LinkUpdate() const { return imx::linked::link_update(1); }
     /// An index, a rate's code or `stay_awake`, also if nothing changes.
     int LinkRateApply(std::uint16_t wanted);
     static constexpr std::uint16_t stay_awake = 0xFFFF;
     /// By the host, with something that isn't an index.
     virtual bool IsRateOverridden() const { return mipiFreqConfig_ >= LinkRates().size(); }
-
-    bool alpm_ = true;
 
     unsigned int FabId() const { return revisionByte_ >> 6; }
     /// Module information, by the memory's layout.

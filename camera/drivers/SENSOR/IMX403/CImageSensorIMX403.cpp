@@ -181,9 +181,10 @@ std::span<const std::uint16_t> CImageSensorIMX403::LinkRates() const {
 /// With another array the link begins at its first rate.
 int CImageSensorIMX403::CurrAgileFreqArraySet(unsigned long index) {
     const std::uint16_t before = agileFreqArray_;
-    const int result = CImageSensor::CurrAgileFreqArraySet(index);
+    int result = CImageSensor::CurrAgileFreqArraySet(index);
+    if (agileFreqArray_ != before) result = LinkChange([this] { return LinkRateApply(0); });
+    if (result != 0) agileFreqArray_ = before;
     mipiFreqConfigTot_ = static_cast<std::uint16_t>(LinkRates().size());
-    if (agileFreqArray_ != before) LinkRateApply(0);
     return result;
 }
 

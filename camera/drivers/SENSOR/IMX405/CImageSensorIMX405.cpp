@@ -194,7 +194,7 @@ int CImageSensorIMX405::FullLinkTraining() {
     return 0;
 }
 
-int CImageSensorIMX405::MipiFreqConfigSet(unsigned long value) {
+int CImageSensorIMX405::LinkRateSet(unsigned long value) {
     constexpr std::uint16_t stay_awake = 0xFFFF;
     const auto wanted = static_cast<std::uint16_t>(value);
     if (value < mipiFreqConfigTot_) {

@@ -77,8 +77,6 @@ class CImageSensorIMX405 : public CImageSensorSifr {
 
     // The link, and what the sensor measures.
     int FullLinkTraining() override;
-    /// An index, a rate's code, or 0xFFFF: the link stays awake.
-    int MipiFreqConfigSet(unsigned long value) override;
     unsigned int PixFreqGet(unsigned long) override { return ModeOrFirst().pixClk; }
     unsigned int GetFrameCount() override;
     float SensorTemperatureReadGet() override;
@@ -114,6 +112,8 @@ class CImageSensorIMX405 : public CImageSensorSifr {
     const imx::ModeTable& Modes() const override { return kind_.modes; }
     const sSensorRegCfgPtrs& RegisterSets() const override { return TablesGet().sets; }
     virtual const imx405::Tables& TablesGet() const;
+    /// An index, a rate's code, or 0xFFFF: the link stays awake.
+    int LinkRateSet(unsigned long value) override;
     const imx::ShadingGrid& Shading() const override;
     bool ShadingRead(std::span<std::uint8_t> grid) override;
     unsigned short DefaultHsOutputLevel() const override;
@@ -135,6 +135,5 @@ class CImageSensorIMX405 : public CImageSensorSifr {
     void ApsCalDataRead(imx::Nvm extrinsic, imx::Nvm distortion);
 
     HeapArray<sDistortionCalData> pDistCalData_{1, "pDistCalData"};
-    bool alpm_ = true;
     std::uint16_t shadingAt_ = 0;
 };

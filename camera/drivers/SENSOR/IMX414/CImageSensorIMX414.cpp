@@ -91,6 +91,7 @@ CImageSensorIMX414::CImageSensorIMX414(const char* name, CObject* parent, CSMBus
     chargePumpFreqConfig_ = kind_.pump;
     downsampleX_ = downsampleY_ = 8;
     secondLengthMask_ = 0x3FFFF;
+    alpm_ = kind_.sleepsByDefault;
     streamInfo_[DATA_IMAGE].available = true;
 }
 

@@ -66,8 +66,6 @@ class CImageSensorIMX414 : public CImageSensorSifr {
 
     // The link, and what the sensor measures.
     int FullLinkTraining() override;
-    /// An index, a rate's code, or 0xFFFF: the link stays awake.
-    int MipiFreqConfigSet(unsigned long value) override;
     unsigned int MipiFreqGet(unsigned long index) override;
     std::uint64_t LpdpFreqGet(unsigned long index) override;
     unsigned int PixFreqGet(unsigned long) override { return kind_.pixelClock; }
@@ -128,6 +126,8 @@ class CImageSensorIMX414 : public CImageSensorSifr {
 
     const imx::ModeTable& Modes() const override { return *sets_.table; }
     const sSensorRegCfgPtrs& RegisterSets() const override { return sets_; }
+    /// An index, a rate's code, or 0xFFFF: the link stays awake.
+    int LinkRateSet(unsigned long value) override;
     unsigned int LineLengthCode(unsigned int clocks) const override { return clocks; }
     unsigned int BinningTypes(const sSensorModeConfig&) const override { return 0; }
     int Start() override { return StreamingStart(); }
@@ -168,7 +168,6 @@ class CImageSensorIMX414 : public CImageSensorSifr {
     const imx414::Kind& kind_;
     sSensorRegCfgPtrs sets_;
     bool isProvisioned_ = false, isMv2_ = false, isLocked_ = false;
-    std::optional<bool> sleeps_; ///< its link, between two frames, if that was chosen
     std::optional<imx414::Places> places_;
 
   private:

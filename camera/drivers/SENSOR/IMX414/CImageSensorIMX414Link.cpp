@@ -13,28 +13,28 @@ constexpr imx::Field auxiliary_ready{0x05E8}, operation_mode{0x1304, 4};
 
 // --- rates ---------------------------------------------------------------------------------------
 
-int CImageSensorIMX414::MipiFreqConfigSet(unsigned long value) {
+int CImageSensorIMX414::LinkRateSet(unsigned long value) {
     constexpr std::uint16_t stay_awake = 0xFFFF;
     const auto change = [this](unsigned long code) {
         if (isStreaming_) Queue({link_rate(code & 0xFFFF), imx::word(0x0525, 0x0101)});
     };
     if (value < mipiFreqConfigTot_) {
-        sleeps_ = kind_.sleepsByDefault;
+        alpm_ = kind_.sleepsByDefault;
         if (value != mipiFreqConfig_ || linkRateOverride_ != 0) change(link_.rates[value]);
         mipiFreqConfig_ = static_cast<std::uint16_t>(value);
         linkRateOverride_ = 0;
     } else if ((value & stay_awake) == stay_awake) {
-        sleeps_ = false;
+        alpm_ = false;
         linkRateOverride_ = 0;
     } else if (value >= firstRateCode) {
         PrintOverride(value);
-        sleeps_ = kind_.sleepsByDefault;
+        alpm_ = kind_.sleepsByDefault;
         change(value);
         linkRateOverride_ = static_cast<std::uint32_t>(value);
     } else if (!isStreaming_) {
         return 1;
     }
-    return isStreaming_ ? Burst({alpm_enable(sleeps_.value_or(kind_.sleepsByDefault))}) : 0;
+    return isStreaming_ ? Burst({alpm_enable(alpm_)}) : 0;
 }
 
 unsigned int CImageSensorIMX414::MipiFreqGet(unsigned long index) {
@@ -42,9 +42,9 @@ unsigned int CImageSensorIMX414::MipiFreqGet(unsigned long index) {
 }
 
 std::uint64_t CImageSensorIMX414::LpdpFreqGet(unsigned long index) {
-    if (index < link_.rates.size()) return std::uint64_t{link_.rates[index]} * bits_in_rate_step;
-    CLogger::Print("%s: Invalid out of bound index %zi\n", "LpdpFreqGet", index);
-    return std::uint64_t{linkRateOverride_} * bits_in_rate_step;
+    if (index >= link_.rates.size())
+        CLogger::Print("%s: Invalid out of bound index %zi\n", "LpdpFreqGet", index);
+    return CImageSensorSifr::LpdpFreqGet(index);
 }
 
 unsigned int CImageSensorIMX414::ChargePumpFreqGet(unsigned long index) {
@@ -67,8 +67,7 @@ int CImageSensorIMX414::SensorHsOutputLevelSet(unsigned short millivolts) {
 
 int CImageSensorIMX414::LinkSettingsSend() {
     SetHSOutputReg(hsOutputLevel_);
-    return Send({alpm_enable(sleeps_.value_or(kind_.sleepsByDefault)),
-                 link_rate(LinkRateCode(mipiFreqConfig_) & 0xFFFF)});
+    return Send({alpm_enable(alpm_), link_rate(LinkRateCode(mipiFreqConfig_) & 0xFFFF)});
 }
 
 // --- training ------------------------------------------------------------------------------------

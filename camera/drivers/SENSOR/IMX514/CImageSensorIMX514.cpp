@@ -120,7 +120,7 @@ void CImageSensorIMX514::LanePolaritySend() {
 
 /// PLACEHOLDER lists that train the link again, without its sleep.
 void CImageSensorIMX514::LinkPatternSet(bool pseudoRandom) {
-    sleeps_ = false;
+    alpm_ = false;
     if (isStreaming_) {
         CLogger::Print("%s selected. disable alpm, restart link training...\n",
                        pseudoRandom ? "PRBS7" : "D102");

@@ -303,16 +303,18 @@ int CImageSensorVD56::StreamingStop() {
 
 // --- clocks and temperature ----------------------------------------------------------------------
 
-void CImageSensorVD56::UpdateClockConfig() {
+int CImageSensorVD56::UpdateClockConfig() {
     const std::uint16_t clock = family_.linkClocks[mipiFreqConfig_];
-    Send({vd56::link_clock(std::uint32_t{clock} << 16 | 1)});
+    return Send({vd56::link_clock(std::uint32_t{clock} << 16 | 1)});
 }
 
 int CImageSensorVD56::MipiFreqConfigSet(unsigned long index) {
     if (index >= family_.linkClocks.size()) return 1;
-    const bool changes = std::exchange(mipiFreqConfig_, static_cast<std::uint16_t>(index)) != index;
-    if (isStreaming_ && changes) UpdateClockConfig();
-    return 0;
+    const auto before = std::exchange(mipiFreqConfig_, static_cast<std::uint16_t>(index));
+    if (!isStreaming_ || before == index) return 0;
+    const int result = UpdateClockConfig();
+    if (result != SMB_OK) mipiFreqConfig_ = before;
+    return result;
 }
 
 unsigned int CImageSensorVD56::MipiFreqGet(unsigned long index) {

@@ -114,7 +114,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     void Note(const imx::Write& write) override;
     /// A list, and the time that the chip takes over it.
     void SensorConfigUpdate(imx::PairList list);
-    void UpdateClockConfig();
+    int UpdateClockConfig();
     int ApplyMiscSettings(unsigned int selector);
     int SyncRoleSend();
     /// The revisions of ROM and boot.

@@ -8,6 +8,8 @@
 #include "camera/records/lens/optics_calibration.h"
 #include "camera/records/lens/stabiliser_calibration.h"
 
+#include <tuple>
+
 namespace imx::linked {
 
 inline constexpr Field line_length{0x015A, 2};
@@ -69,6 +71,9 @@ class CImageSensorLinked : public CImageSensorFamily {
     void ReadBlackLevel(int* levels, int* second, bool total, bool colors,
                         bool readSecond) override;
 
+    int MipiFreqConfigSet(unsigned long value) final {
+        return LinkChange([&] { return LinkRateSet(value); });
+    }
     unsigned int MipiFreqGet(unsigned long index) override;
     std::uint64_t LpdpFreqGet(unsigned long index) override;
     int SensorHsOutputLevelSet(unsigned short millivolts) override;
@@ -145,6 +150,17 @@ class CImageSensorLinked : public CImageSensorFamily {
     static float Celsius(unsigned int reading, double offset);
 
     // --- the link ---
+    /// An index, or a rate's code. 1: there is no such rate.
+    virtual int LinkRateSet(unsigned long value) = 0;
+    /// A change that is refused leaves the driver's books as they were, so that the host may ask
+    /// for it again.
+    template <typename Change>
+    int LinkChange(Change change) {
+        const std::tuple before(mipiFreqConfig_, linkRateOverride_, alpm_);
+        const int result = change();
+        if (result != 0) std::tie(mipiFreqConfig_, linkRateOverride_, alpm_) = before;
+        return result;
+    }
     virtual std::span<const std::uint16_t> LinkRates() const { return link_.rates; }
     /// The override if there is one; 0 for an index that isn't there.
     unsigned int LinkRateCode(unsigned long index) const;
@@ -189,6 +205,7 @@ class CImageSensorLinked : public CImageSensorFamily {
     std::uint32_t yScanSize_ = 0;
     Rows window_ = noRows; ///< as last written
     std::uint32_t linkRateOverride_ = 0;
+    bool alpm_ = true;         ///< the link sleeps between two frames
     bool namesItself_ = false; ///< when it refuses an output level
 
   private:

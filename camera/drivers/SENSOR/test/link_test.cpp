@@ -110,6 +110,8 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
         {chip::imx353, 4097, 0, 819'400'000},    {chip::imx303, 25000, 0, 5'000'000'000},
         {chip::imx303, 27100, 1, 5'150'000'000}, {chip::imx314, 16, 0, 1'545'000'000},
         {chip::imx354, 17, 1, 1'555'000'000},    {chip::imx229, 4, 0, 804'000'000},
+        {chip::imx403, 1, 0, 7'564'000'000},     {chip::imx405, 1, 0, 6'010'000'000},
+        {chip::imx414, 27500, 0, 5'500'000'000}, {chip::vd56g0, 1, 0, 784'875'000},
     };
     with_bus([&] {
         for (const auto& it : cases) {
@@ -117,6 +119,9 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
             attach(it.chip, {NvmImage{1}});
             stream(0);
             const std::uint64_t usual = next_frame().signal.bits_a_second;
+            fill_bus();
+            EXPECT_NE(sensor->MipiFreqConfigSet(it.request), 0);
+            pellum::port::sleep(2);
             EXPECT_EQ(sensor->MipiFreqConfigSet(it.request), it.answer);
             // A setting that comes too late is dropped, and takes nothing along.
             bus->RegisterVBlankMargin([](void*, eDeviceI2CUpdateType) { return 0u; }, nullptr);
@@ -174,6 +179,13 @@ TEST_F(SensorLink, TheIMX403HasItsRatesAlsoWhileTheLinkStaysAwake) {
         EXPECT_EQ(sensor->MipiFreqConfigSet(0xFFFF), 0);
         EXPECT_EQ(sensor->LpdpFreqGet(1), usual);
         EXPECT_EQ(sensor->MipiFreqGet(1), usual / 2);
+
+        fill_bus();
+        EXPECT_NE(sensor->CurrAgileFreqArraySet(1), 0);
+        EXPECT_EQ(sensor->LpdpFreqGet(1), usual);
+        pellum::port::sleep(2);
+        EXPECT_EQ(sensor->CurrAgileFreqArraySet(1), 0);
+        EXPECT_EQ(next_frame().signal.bits_a_second, 4'146'000'000u);
     });
 }
 
@@ -210,6 +222,7 @@ TEST_F(SensorLink, TheFirstIMX303ChangesItsRateInTwoSteps) {
         EXPECT_EQ(sensor->MipiFreqConfigSet(0), 0);
         sensor->SensorAgileMipiTrigger();
         EXPECT_EQ(reg(0x0528, 2), 25750u);
+        EXPECT_EQ(reg(0x0551), 0x12u);
     });
 }
 
