@@ -29,7 +29,7 @@ void CAutoFocusAD584x::SessionBegin() {
     CAutoFocusStabilised::SessionBegin();
     apsEnabled_ = 1;
     oisPwmMode_ = afPwmMode_ = usualPwmMode;
-    ringingControlEnabled_ = true;
+    EnableAFRingingControlSet(true);
     ARCOnOff(true);
     FocusISRCEnableSet(true);
 }

@@ -2,6 +2,7 @@
 // where it really is.
 
 #include "camera/drivers/FOCUS/test/unstabilised_lens.h"
+#include "camera/drivers/FOCUS/transfers.h"
 #include "camera/system/test/wire_log.h"
 #include "chip/devices/actuator/actuator.h"
 
@@ -89,6 +90,17 @@ TEST_F(UnstabilisedLens, IsStartedAndParkedAsItsChipWants) {
             EXPECT_EQ(written.take(0x0C), it.parking);
         }
         wire().listen(nullptr);
+    });
+}
+
+TEST_F(UnstabilisedLens, StepsAreSoftenedAgainInTheNextSession) {
+    with_lens([&] {
+        attach(chips::rohm64305, lens_of(false));
+        const auto control = [&] { return ::focus::read(*bus, 0x0C, 0x02, 2); };
+        focus->EnableAFRingingControlSet(0);
+        EXPECT_EQ(control(), 0x0101);
+        focus->SessionBegin();
+        EXPECT_EQ(control(), 0x0301);
     });
 }
 
