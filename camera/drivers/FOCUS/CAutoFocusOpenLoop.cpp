@@ -47,6 +47,11 @@ int CAutoFocusOpenLoop::Standby(bool enter) {
     return 0;
 }
 
+int CAutoFocusOpenLoop::GoWhereItWasSent() {
+    const bool wasSent = currentPosition_ <= FOCUS_POS_MACRO;
+    return wasSent && !IsParked() ? MoveToPosition(currentPosition_) : 0;
+}
+
 void CAutoFocusOpenLoop::RequireInfinity() const {
     PELLUM_CHECK_TEXT(ASSERT, "currPosition == FOCUS_POS_INFINITY",
                       currentPosition_ == FOCUS_POS_INFINITY);

@@ -47,6 +47,9 @@ class CAutoFocusOpenLoop : public CAutoFocusDevice {
     virtual int Wake() { return 0; }
     virtual int Park() { return 0; }
     bool IsParked() const { return resetStatus_ == parked; }
+    /// For a lens that the host lets go of. Meanwhile it has counted as where it was sent, and
+    /// nobody sends it there again.
+    int GoWhereItWasSent();
     void RequireInfinity() const;
 
     /// The host chooses positions and limits, but nothing may spill out of a code's bits.

@@ -3,6 +3,8 @@
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
+#include <utility>
+
 namespace {
 
 constexpr CAutoFocusSTAMFI::Row stamfi = {{.driver = "CAutoFocusSTAMFI",
@@ -119,8 +121,8 @@ bool CAutoFocusSTAMFI::StandbyToInfinity(unsigned int* delay) {
 }
 
 int CAutoFocusSTAMFI::FocusEnable(bool enable, unsigned short dacSetting) {
-    focusEnable_ = enable;
+    const bool isFreed = !std::exchange(focusEnable_, enable) && enable;
     PELLUM_MESSAGE(debugLevel_, "CAutoFocusSTAMFI::FocusEnable()  enable = %d  dacSetting = %d\n",
                    enable, dacSetting);
-    return 0;
+    return isFreed ? GoWhereItWasSent() : 0;
 }

@@ -99,10 +99,6 @@ int CAutoFocusSX8750::FocusEnable(bool enable, unsigned short dacSetting) {
     dacSetting_ = dacSetting;
     PELLUM_MESSAGE(debugLevel_, "CAutoFocusSX8750::FocusEnable()  enable = %d  dacSetting = %d\n",
                    enable, dacSetting);
-    if (IsParked()) return 0;
-    // Meanwhile it has counted as where it was sent, and nobody sends it there again.
-    const bool wasSent = currentPosition_ <= 255;
-    if (isFreed && wasSent) return MoveToPosition(currentPosition_);
-    if (!enable) Drive(currentDac_);
-    return 0;
+    if (!enable && !IsParked()) Drive(currentDac_);
+    return isFreed ? GoWhereItWasSent() : 0;
 }

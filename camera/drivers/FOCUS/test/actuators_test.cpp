@@ -338,6 +338,7 @@ TEST_F(Actuators, TheSTAMFIIsDrainedAndChargedForEachMove) {
         lens->MoveToPosition(255);
         EXPECT_EQ(written(), "") << "the host holds it";
         lens->FocusEnable(true, 0);
+        EXPECT_NEAR(code(), 619, 4) << "it goes where it was sent meanwhile";
         go(0);
         EXPECT_EQ(ramp(&CAutoFocusDevice::InfinityToStandby), 0);
     });
