@@ -86,7 +86,6 @@ CStrobeFenwa::CStrobeFenwa(const char* name, CObject* parent, void*, CSMBusContr
     Reset();
     ChipInit();
     ContextWrite();
-    GetOTPVersion();
     Standby(false);
     PELLUM_MESSAGE(debugLevel_, "FENWA B0 enabled.\n");
 }
@@ -144,6 +143,7 @@ int CStrobeFenwa::Reset() {
     wanted_ = fenwa::off;
     next_ = {};
     floods_ = {};
+    if (!KnowsModule()) GetOTPVersion(); // without its module's limits it would stay dark
     isReset_ = true;
     return 0;
 }

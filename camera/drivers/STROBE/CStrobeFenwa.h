@@ -124,6 +124,7 @@ class CStrobeFenwa final : public CStrobeLaser {
     void Measure(bool readsBrell);
     void FollowHeat();
 
+    bool KnowsModule() const; ///< its memory has been read
     void GetOTPVersion();
     void SerialPrint() const;
     void RegDump(const char* title, std::span<const u8> registers);

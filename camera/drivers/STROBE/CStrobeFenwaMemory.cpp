@@ -24,10 +24,15 @@ unsigned copy_rest(std::span<const std::uint8_t> data, std::size_t offset, unsig
 
 } // namespace
 
+bool CStrobeFenwa::KnowsModule() const {
+    constexpr std::size_t programmed = 8;
+    return std::ranges::any_of(std::span(otpImage_).first<programmed>(),
+                               [](u8 it) { return it != 0; });
+}
+
 /// The image ends with a second copy of its first bytes.
 void CStrobeFenwa::GetOTPVersion() {
-    constexpr std::size_t programmed = 8;
-    if (std::ranges::all_of(std::span(otpImage_).first<programmed>(), [](u8 it) { return !it; })) {
+    if (!KnowsModule()) {
         const bool isOpen = ChangeOTPPage(1) == 0;
         const std::span<u8> image = otpImage_;
         for (const auto part : {image.first(memory_size), image.subspan(memory_size)})

@@ -154,6 +154,23 @@ TEST_F(Fenwa, OtherChipsAreRefusedAndLoseTheirSupply) {
     });
 }
 
+TEST_F(Fenwa, AMemoryThatDidNotAnswerIsReadAtTheNextStart) {
+    with_chip([&] {
+        driver = nullptr;
+        board.bus(0).listen([&](const auto& transfer) {
+            const std::vector<std::uint8_t> open_memory = {0x24, 1};
+            if (transfer.written == open_memory) board.bus(0).delay_next_end(24 * 10'000);
+        });
+        probe();
+        board.bus(0).listen(nullptr);
+        allow();
+        EXPECT_EQ(dots(), none) << "its limits aren't known";
+        driver->Reset();
+        allow();
+        EXPECT_EQ(dots(), Light(1528, 0));
+    });
+}
+
 /// What may happen while it fires, and whether the meter is to see that light is forbidden.
 TEST_F(Fenwa, NothingShinesOnAfterwards) {
     ProjectorMode too_strong = fenwa::modes[1], too_long = fenwa::modes[5];
