@@ -127,7 +127,6 @@ class CLensCtrlDrv : public CLensCtrlOisDrv {
     std::uint32_t apsOpticalOffset = 0;
     sLCOISPosition apsFieldCalOisPos = {};         ///< of the neighbouring module's lens
     sLCApsFieldCalibration apsFieldCalRecord = {}; ///< the last that was set; its fit goes on
-    std::uint64_t calLastMotionIndex = 0;
     AFTestScript script_;
 
     bool frameSyncSeen = false;

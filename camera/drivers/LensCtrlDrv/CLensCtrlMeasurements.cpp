@@ -37,7 +37,7 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
     OisInnerLoopSet(false);
     Record it = {};
     {
-        LensBench bench(*pAF, pOis, pSensor, calLastMotionIndex);
+        LensBench bench(*pAF, pOis, pSensor);
         const std::uint32_t spoilt = (this->*procedure)(bench, it);
         if (spoilt != 0) {
             it = {};

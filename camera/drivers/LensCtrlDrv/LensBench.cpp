@@ -28,9 +28,9 @@ RearCameraPower::~RearCameraPower() {
     pellum::port::sleep(10);
 }
 
-LensBench::LensBench(CAutoFocusDevice& focus, COisDevice* stabiliser, CImageSensor* sensor,
-                     std::uint64_t& lastMotion)
-    : focus_(focus), stabiliser_(stabiliser), lastMotion_(lastMotion) {
+LensBench::LensBench(CAutoFocusDevice& focus, COisDevice* stabiliser, CImageSensor* sensor)
+    : focus_(focus), stabiliser_(stabiliser) {
+    WasShaken(); // before, when the device was put down
     if (sensor == nullptr) return;
     // The first reading only starts the next measurement.
     sensor->TemperatureForcedSet(true);
@@ -121,10 +121,10 @@ bool LensBench::WasShaken() {
     std::uint64_t oldest, latest;
     if (motion == nullptr || !motion->GetReadable(oldest, latest)) return false;
     float strongest = 0;
-    for (std::uint64_t i = std::max(lastMotion_, oldest); i <= latest; ++i)
+    for (std::uint64_t i = std::max(nextMotion_, oldest); i <= latest; ++i)
         if (const sMotionDataMeta* const it = motion->GetRawMotionDataByIndex(i))
             for (const float along : {it->acceleration.x, it->acceleration.y, it->acceleration.z})
                 strongest = std::max(strongest, std::abs(along));
-    lastMotion_ = latest;
+    nextMotion_ = latest + 1;
     return strongest > shaken;
 }

@@ -28,10 +28,8 @@ class LensBench {
         sLCOISPosition place = {}, withoutFudge = {};
     };
 
-    /// `stabiliser` and `sensor` may be null. `lastMotion` is the number of the last record of the
-    /// device's motion that was looked at.
-    LensBench(CAutoFocusDevice& focus, COisDevice* stabiliser, CImageSensor* sensor,
-              std::uint64_t& lastMotion);
+    /// `stabiliser` and `sensor` may be null.
+    LensBench(CAutoFocusDevice& focus, COisDevice* stabiliser, CImageSensor* sensor);
     ~LensBench();
     LensBench(const LensBench&) = delete;
     LensBench& operator=(const LensBench&) = delete;
@@ -61,7 +59,7 @@ class LensBench {
   private:
     CAutoFocusDevice& focus_;
     COisDevice* const stabiliser_;
-    std::uint64_t& lastMotion_;
+    std::uint64_t nextMotion_ = 0; ///< the first record of it that wasn't looked at
     float temperature_ = 0;
     char serial_[18] = {};
     std::int16_t restCode_ = 0, code_ = 0;

@@ -15,11 +15,15 @@ namespace {
 
 struct Module : MeasuredModule {
     using MeasuredModule::MeasuredModule;
-    float SensorTemperatureReadGet() override { return celsius; }
+    float SensorTemperatureReadGet() override {
+        if (listener) listener();
+        return celsius;
+    }
     void InfoGet(sCImageSensorInfo* info) const override {
         std::strcpy(info->moduleInfo.SerialNumberString, "FWP6143000AB12345");
     }
     float celsius = 25;
+    std::function<void()> listener; ///< each measurement reads the temperature first
 };
 
 struct Measurements : FloatingLens {
@@ -234,19 +238,24 @@ TEST_F(Measurements, FindWhatTheFocusSeesOfTheStabiliser) {
 TEST_F(Measurements, EndAtRestWhenTheDeviceIsMoved) {
     measure(3, {.noise = 0}, [&](Bench it) {
         const auto spoilt = [&](auto measurement, auto record) {
-            const sMotionDataMeta still = shaken(1.2f), moved = shaken(1.21f);
-            it.motion.AddMotionData(&still);
-            EXPECT_EQ((it.driver.*measurement)(record), 0);
+            const auto measure_while = [&](float acceleration) {
+                const sMotionDataMeta motion = shaken(acceleration), still = shaken(1);
+                it.module.listener = [&it, motion, still] {
+                    it.motion.AddMotionData(&motion);
+                    it.motion.AddMotionData(&still);
+                };
+                EXPECT_EQ((it.driver.*measurement)(record), 0);
+                it.module.listener = nullptr;
+            };
+            const sMotionDataMeta put_down = shaken(3);
+            it.motion.AddMotionData(&put_down);
+            measure_while(1.2f);
             EXPECT_EQ(record.flags & LC_CAL_MOTION, 0u);
-            it.motion.AddMotionData(&moved);
-            it.motion.AddMotionData(&still);
-            EXPECT_EQ((it.driver.*measurement)(record), 0);
+            measure_while(1.21f);
             decltype(record) nothing = {};
             nothing.flags = LC_CAL_MOTION;
             EXPECT_EQ(std::memcmp(&record, &nothing, sizeof(record)), 0);
             expect_rest();
-            EXPECT_EQ((it.driver.*measurement)(record), 0); // which looks at the last one again
-            EXPECT_EQ(record.flags & LC_CAL_MOTION, 0u);
         };
         spoilt(&CLensCtrlDrv::AfIdentCalibration, sLCAfIdentCalibration{});
         spoilt(&CLensCtrlDrv::GldIdentCalibration, sLCGldIdentCalibration{});
