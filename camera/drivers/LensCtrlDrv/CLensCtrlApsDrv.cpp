@@ -222,7 +222,8 @@ int CLensCtrlApsDrv::ApsAutoModeUpdate(std::uint32_t value) {
         CLogger::Print("%s Force backup mode\n", NameGet());
         mode = LC_APS_MODE_GCOL;
     }
-    if (!movesToHeights) mode = {};
+    const bool takesHeights = IsLooped(mode) || mode == LC_APS_MODE_HELD;
+    if (!movesToHeights && (takesHeights || !HasAps())) mode = {};
     // A measurement leaves them off.
     if (mode != 0 && HasAps()) pAF->SetAPSBias(true);
     ApplyMode(mode);

@@ -635,6 +635,10 @@ TEST_F(LensPlace, ALensThatKnowsOnlyCodesMovesInEveryMode) {
                     camera.go(200);
                     camera.run(300);
                     EXPECT_GT(camera.height(), low + 50) << kind.name << ", mode " << mode;
+                    sLCApsPosition sensors;
+                    camera.loops().ApsPositionGet(sensors);
+                    EXPECT_EQ(sensors.west != 0, lens.focus->HasAps() && mode >= LC_APS_MODE_CODE)
+                        << kind.name << ", mode " << mode;
                 }
             }
             leave(kind);
