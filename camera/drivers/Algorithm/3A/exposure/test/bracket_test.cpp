@@ -131,6 +131,18 @@ TEST_F(Brackets, UnifiedPlansAndAnInfraredPartner) {
     EXPECT_EQ(result.ir.irStrobe[0], 3u);
 }
 
+/// In bright light the sensor gets less than is computed.
+TEST_F(Brackets, AFrameThatIsTooDarkForALineStillHasOne) {
+    core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1);
+    scene.lux = 20'000;
+    Frames(30);
+    sAEUnifiedBracketingParams plan = {};
+    plan.mode = AE_BRACKET_MODE_UNIFIED;
+    plan.frames[0].evStep = -16 * 256;
+    ASSERT_TRUE(core.GetMetaDataUnifiedBracketing(Batch(0, 1), plan, own, partner));
+    EXPECT_EQ(result.pair.masterFrames[0].exposure, 4128u);
+}
+
 TEST_F(Brackets, SeveralChannelsShareTheLongestFrame) {
     sCIspCmdChChannelBracketingParams plans[3] = {{0, {}}, {1, {}}, {3, {}}};
     plans[0].frames[1].evStep = 256;
