@@ -15,6 +15,9 @@ constexpr bool is_unified(std::uint32_t mode) {
 constexpr bool is_legacy(std::uint32_t mode) {
     return !is_unified(mode) && mode != AE_BRACKET_MODE_MULTI_CHANNEL;
 }
+constexpr bool has_gain(const sCIspCmdChChannelBracketingParams::Frame& frame) {
+    return frame.type != AE_UNIFIED_FRAME_EXPLICIT || frame.gain * 256 >= 1;
+}
 
 } // namespace
 
@@ -67,8 +70,13 @@ bool AEChannel::CmdMultiChUnifiedBracketingParamsSet(
         AE_REQUIRE(camera.channelMode < CAE_MAX_CAM_TOT && !(named >> camera.channelMode & 1));
         named |= 1u << camera.channelMode;
     }
+    const auto isPlayable = [&](const auto& camera) {
+        return camera.channelMode == IR_CAM_CH ||
+               std::ranges::all_of(std::span(camera.frames, params->count), has_gain);
+    };
     if (!MayBracket() || !(named >> ch & 1) || !is_bracket_count(params->count) ||
-        params->mode != AE_BRACKET_MODE_MULTI_CHANNEL) {
+        params->mode != AE_BRACKET_MODE_MULTI_CHANNEL ||
+        !std::ranges::all_of(cameras, isPlayable)) {
         AE_MESSAGE("%s: CmdUnifiedBracketingParamsSet ignored.", NameGet());
         return false;
     }

@@ -591,6 +591,11 @@ TEST_F(ExposureFilter, RefusesAndGoesOn) {
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &withoutGains, true), -1);
         withoutGains = plan_of(AE_BRACKET_MODE_DUAL_MANUAL, 3);
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &withoutGains, true), -1);
+        sAEMultiChUnifiedBracketingParams byHand = {};
+        byHand.mode = AE_BRACKET_MODE_MULTI_CHANNEL;
+        byHand.channelCount = byHand.count = 1;
+        byHand.channels[0].frames[0].type = AE_UNIFIED_FRAME_EXPLICIT;
+        EXPECT_EQ(it.filter.MultiChUnifiedBracketingParamsSet(it.ch, &byHand, true), -1);
         for (const std::uint32_t unknown : {4, 12}) {
             const sAEBracketingParams plan = plan_of(unknown, 3);
             EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), -1) << unknown;
