@@ -469,6 +469,9 @@ TEST_F(Exposure, SettingsComeBackAsTheyWereSet) {
     EXPECT_EQ(kept->entries[1].gain, 1024);
     table.count = 17;
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_INTEGRATION_TABLE_SET>(wide, table).status, failed);
+    table.count = 3; // the last has no time
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_INTEGRATION_TABLE_SET>(wide, table).status, failed);
+    EXPECT_EQ(camera.ask<CISP_CMD_VEMRA_CH_AE_PSEUDO_Y_WEIGHT_SET>(wide).status, failed);
 
     sCIspCmdVemraChAEWindowParam window = {.winID = 1, .window = {100, 200, 300, 400}};
     EXPECT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET>(wide, window));

@@ -71,6 +71,7 @@ int tile_weights_set(CreskCall& call, const sCIspCmdVemraChTileWeightsSet& it) {
 
 int luma_weights_set(CreskCall& call, const wire::Value<sCIspAELumaWeights>& record) {
     const auto [red, green, blue] = record.value;
+    if ((red | green | blue) == 0) return call.Refuse("no colour counts");
     const auto share = [sum = u32{red} + green + blue](u32 part) {
         return u16(quotient(part << 12, sum));
     };

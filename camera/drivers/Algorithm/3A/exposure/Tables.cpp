@@ -89,6 +89,10 @@ bool Tables::Set(u64 sensorIndex, s32 type, std::span<const sCAEExpGainEntry> ho
                     source.main.size() <= EXP_GAIN_LUT_MAX_COUNT);
     AE_REQUIRE_TEXT("count > 0", !source.main.empty());
     AE_REQUIRE_TEXT("tb != 0", source.main.data() != nullptr);
+    constexpr u64 shortest = 1000; // ns
+    const bool corrects = type >= table_correction && type <= table_correction_front;
+    AE_REQUIRE_TEXT("the last entry has a time",
+                    corrects || source.main.back().integrationTime >= shortest);
 
     Table& table = expGainTables[type];
     fill(table, source.main, mode, pixelClock);

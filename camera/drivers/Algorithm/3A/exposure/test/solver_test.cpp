@@ -77,6 +77,9 @@ TEST_F(Solving, AFullTableIsExtendedAndAFirstEntryOfZeroEndsTheSearch) {
     };
     EXPECT_LE(time(turnOff), room);
     EXPECT_GT(time(turnOff * 104 / 100), room);
+
+    entries[15].integrationTime = 0;
+    EXPECT_FALSE(tables.Set(0, table_preview, entries, table_mode_host, limits.pixelClock));
 }
 
 TEST_F(Solving, UnderFlickerTheShortExposureBecomesABand) {
