@@ -169,8 +169,6 @@ u32 CAEAFE::MeterByMode() {
     case METERING_MODE_SCENE_DYNAMIC:
         s.scene.SceneAE(meter.tileLuma, meter.grid);
         return meter.ComputedWeightedSum(meter.tileLuma, s.scene.sceneWeights);
-    case METERING_MODE_WINDOWS:
-        return Meter::MeanOfWindows(stats_, meter.WeightsFor(*curMeta), meter.meteredBrightness);
     case METERING_MODE_FACES: {
         const auto [brightness, target] =
             s.faces.fdAE({*curMeta, stats_, thumbnail_, meter, s.weights.tileWeights,
@@ -182,6 +180,10 @@ u32 CAEAFE::MeterByMode() {
             binning ? std::min(target, s.target.restingTargetBrightness) : target;
         return brightness;
     }
+    case METERING_MODE_WINDOWS:
+        if (const auto mean = Meter::MeanOfWindows(stats_, meter.WeightsFor(*curMeta)))
+            return *mean;
+        [[fallthrough]];
     default:
         return meter.ComputedWeightedSum(meter.tileLuma, s.weights.tileWeights);
     }

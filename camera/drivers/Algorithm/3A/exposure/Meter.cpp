@@ -39,7 +39,7 @@ void Meter::ReadTiles(const StatsView& stats, const LumaWeights& weights) {
     maxTileLumaChange = change;
 }
 
-u32 Meter::MeanOfWindows(const StatsView& stats, const LumaWeights& weights, u32 otherwise) {
+std::optional<u32> Meter::MeanOfWindows(const StatsView& stats, const LumaWeights& weights) {
     constexpr std::size_t firstMeteringWindow = 4;
     u32 sum = 0, count = 0;
     for (std::size_t i = firstMeteringWindow; i < stats.windows().size(); ++i) {
@@ -47,7 +47,7 @@ u32 Meter::MeanOfWindows(const StatsView& stats, const LumaWeights& weights, u32
         sum += weights.luma(stats.windows()[i]);
         ++count;
     }
-    return count != 0 ? sum / count : otherwise;
+    return count != 0 ? std::optional(sum / count) : std::nullopt;
 }
 
 /// The mean leaves out a row's worth of the brightest tiles.

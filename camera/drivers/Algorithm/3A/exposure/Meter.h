@@ -26,8 +26,8 @@ class Meter : public Part {
     LumaWeights PlainWeights() const { return {pseudoYWeightR, pseudoYWeightG, pseudoYWeightB}; }
 
     void ReadTiles(const StatsView& stats, const LumaWeights& weights);
-    /// The mean of those of the four metering windows that are on; `otherwise` without any.
-    static u32 MeanOfWindows(const StatsView& stats, const LumaWeights& weights, u32 otherwise);
+    /// The mean of those of the four metering windows that are on; nothing without any.
+    static std::optional<u32> MeanOfWindows(const StatsView& stats, const LumaWeights& weights);
     /// The three levels, each through the temporal filter unless `direct`.
     void FollowLevels(bool direct, bool inWholeNumbers);
     void EstimateLuxLevel(const LuxScale& scale, u64 eit);

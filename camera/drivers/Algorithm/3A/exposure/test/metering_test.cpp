@@ -48,6 +48,9 @@ TEST_F(Metering, AZoomNarrowsTheWeightsUnlessTheyAreTheHosts) {
 }
 
 TEST_F(Metering, ByWindowsBySceneAndByFixedLux) {
+    core.SetMeteringMode(METERING_MODE_WINDOWS);
+    EXPECT_EQ(Look(), 200u) << "none is on, so the whole frame counts";
+
     scene.Paint(0, 0, 16, 16, grey(0.4f));
     scene.Paint(6, 0, 4, 4, grey(1));    // region 3
     scene.Paint(0, 6, 4, 4, grey(0.1f)); // region 1
