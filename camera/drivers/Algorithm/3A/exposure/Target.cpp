@@ -54,7 +54,8 @@ u64 EVMinus::EVMinuAdjustment(u64 eit, u32 pixelClock, u32& ratio, bool immediat
         ratio = unity;
         return eit;
     }
-    const s32 full = limit16(evMinusRatio);
+    constexpr u32 most = 6 * unity - 1; // the statistics can't make up for more
+    const s32 full = s32(std::min(evMinusRatio, most));
     const CurvePoint fade[] = {{evMinusMin, full}, {evMinusMax, unity}};
     const s32 time = s32(std::min<u64>(quotient(eit * 1'000'000, pixelClock), evMinusMax));
     const s32 missing = interpolate(fade, time) - s32(ratio);

@@ -107,6 +107,12 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
          1000, 200, 5},
         {"EV minus", [](CAEAFE& core) { core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1); },
          20000, 200, 1.07},
+        {"as much EV minus as the statistics can make up for",
+         [](CAEAFE& core) {
+             core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1);
+             core.PropertyWrite(AE_PROPERTY_EV_MINUS_RATIO, 9 * 256);
+         },
+         20000, 200, 0.24},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.name);
