@@ -296,6 +296,9 @@ class CAEAFE : public CObject {
         std::optional<u8> channel; ///< of the last frame
     };
 
+    // A bracket's constraints end with it, or when the host sets a limit of the same kind.
+    void RestoreTimes();
+    void RestoreGains();
     void FollowWindow(const sMetaData& meta);
     bool FollowSensor(const sMetaData& meta, u32 flickerFreq);
     u32 MeterByMode();

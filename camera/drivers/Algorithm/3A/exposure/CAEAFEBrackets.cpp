@@ -155,16 +155,23 @@ void CAEAFE::SetBracketingConstraints(u32 longestMs, s16 gainCap) {
     }
 }
 
-void CAEAFE::RestoreBracketingConstraints() {
-    Limits& limits = s.limits;
+void CAEAFE::RestoreTimes() {
     if (const auto& times = extras.savedTimes)
-        std::tie(limits.maxEITOfOneFrame, limits.maxITimeAtMaxFrame) = *times;
+        std::tie(s.limits.maxEITOfOneFrame, s.limits.maxITimeAtMaxFrame) = *times;
+    extras.savedTimes.reset();
+}
+
+void CAEAFE::RestoreGains() {
     if (const auto& gains = extras.savedGains)
         std::tie(s.limits.maxAGC, s.limits.maxHighAGC) = *gains;
-    extras.savedTimes.reset();
     extras.savedGains.reset();
-    limits.InitExposureModeRanges();
-    limits.paramsChanged = true;
+}
+
+void CAEAFE::RestoreBracketingConstraints() {
+    RestoreTimes();
+    RestoreGains();
+    s.limits.InitExposureModeRanges();
+    s.limits.paramsChanged = true;
     s.ev0Ratio = extras.ev0RatioSaved;
 }
 

@@ -24,6 +24,7 @@ const sEITParams* CAEAFE::GetEITBoundaries(eContextSwitchConfiguration context) 
 
 bool CAEAFE::SetVirtualFrameSize(u32 width, u32 uHeight, u32 uMaxHeight, u32 clock) {
     AE_REQUIRE(uHeight <= uMaxHeight);
+    RestoreTimes();
     if (clock != 0) s.limits.pixelClock = clock;
     s.limits.virtFrmWidth = width;
     s.SetFrameHeights(uHeight, uMaxHeight);
@@ -77,6 +78,7 @@ void CAEAFE::GetControlParam(sAEControlParam& param) const {
 // --- limits --------------------------------------------------------------------------------------
 
 void CAEAFE::SetGainCap(u32 gain) {
+    RestoreGains();
     s.limits.maxAGC = std::min(gain, s.limits.uncappedAGC);
     s.limits.maxHighAGC = gain;
     // It comes back with its configuration, after a fast focus search for example.
@@ -102,6 +104,7 @@ void CAEAFE::SetMinEITwGainCapInMicroSec(u32 time) {
 }
 
 bool CAEAFE::SetMaxFrameRateGainLimit(u32 maxAGC) {
+    RestoreGains();
     const u32 maxHighAGC = s.limits.maxHighAGC;
     AE_REQUIRE(maxAGC <= maxHighAGC);
     s.limits.maxAGC = s.limits.uncappedAGC = maxAGC;
@@ -112,6 +115,7 @@ bool CAEAFE::SetMaxFrameRateGainLimit(u32 maxAGC) {
 }
 
 void CAEAFE::SetMaxIntegrationTime(u32 time) {
+    RestoreTimes();
     Limits& limits = s.limits;
     limits.maxIntegrationTimeUs = time;
     limits.LimitIntegrationTime(limits.Ticks(time));
