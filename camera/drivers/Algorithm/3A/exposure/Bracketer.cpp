@@ -32,7 +32,7 @@ u32 Bracketer::ShortestFrame() const {
 }
 
 void Bracketer::Step(EITUpdateParams& set, s16 step, float scale) const {
-    const u64 eit = scaled_eit(ForSensor(Scaled(factor_of(step))), scale);
+    const u64 eit = scaled_eit(ForSensor(s.limits.Limited(Scaled(factor_of(step)))), scale);
     if (s.tables[table_bracket].mode == table_mode_built_in)
         core_.SetParamsToMeetTargetEIT(eit, set, meta_.ae.vFrameSize);
     else
@@ -41,7 +41,7 @@ void Bracketer::Step(EITUpdateParams& set, s16 step, float scale) const {
 }
 
 void Bracketer::Still(EITUpdateParams& set, bool tele, float scale) const {
-    s.solver.ByTable(Scaled(scale), tele ? table_short_tele : table_short, set,
+    s.solver.ByTable(ForSensor(Scaled(scale)), tele ? table_short_tele : table_short, set,
                      {.noEITClamp = true, .frameHeight = meta_.ae.vFrameSize});
 }
 
@@ -50,7 +50,8 @@ void Bracketer::Stabilised(EITUpdateParams& set, s16 type, bool wideGain, float 
     if (type == AE_BRACKET_FRAME_SHORT) return Still(set, tele, scale);
     const TableType table = tele ? table_long_tele : table_long;
     TableOptions options = {.noEITClamp = true, .frameHeight = meta_.ae.vFrameSize};
-    if (type != AE_BRACKET_FRAME_LONG) return s.solver.ByTable(Scaled(scale), table, set, options);
+    if (type != AE_BRACKET_FRAME_LONG)
+        return s.solver.ByTable(ForSensor(Scaled(scale)), table, set, options);
 
     // The preview may have run out of exposure: this frame goes all the way to the target.
     const u64 target = std::max<u64>(s.target.Biased(s.meter.luxLevel, s.holdExposure) >> 8, 1);
@@ -58,7 +59,7 @@ void Bracketer::Stabilised(EITUpdateParams& set, s16 type, bool wideGain, float 
     const u64 eit = ratio * Scaled(scale) * s.target.exposureBiasRatio >> 16;
     options.noMaxExposure = true;
     s.limits.blankGainCap = wideGain && meta_.channel == WIDE_CAM_CH ? 120 * unity : 0;
-    s.solver.ByTable(eit, table, set, options);
+    s.solver.ByTable(ForSensor(eit), table, set, options);
     s.limits.blankGainCap = 0;
     set.sifrOn = set.sifrTurningOff = 0;
 }
@@ -98,7 +99,7 @@ void Bracketer::Unified(EITUpdateParams& set, const sAEUnifiedFrame& frame, u32 
     if (frame.type == AE_UNIFIED_FRAME_STILL_TABLE)
         eit = BracketEITCorrection(eit, s.tables[table_correction + kind]);
     s.solver.ByTable(
-        ForSensor(eit), table, set,
+        ForSensor(s.limits.Limited(eit)), table, set,
         {.noMaxExposure = true,
          .noEITClamp = true,
          .frameHeight = ShortestFrame(),
@@ -141,9 +142,9 @@ void Bracketer::Scale(EITUpdateParams& set, float scale) const {
     if (set.sifrShutter != 0) apply(set.sifrShutter, set.sifrAG);
 }
 
-void Bracketer::Finish(EITUpdateParams& set, u32 index) const {
+void Bracketer::Finish(EITUpdateParams& set, u32 index, float scale) const {
     set.currentEIT = ComputeEIT(set, s.ev0Ratio);
-    const float eit = float(set.currentEIT), reference = float(batch_.reference);
+    const float eit = float(set.currentEIT), reference = float(Scaled(scale));
     set.bracketRatio = std::max(saturate<u32>(quotient(reference, eit) * unity), 1u);
     set.bracketEV = saturate<s16>(logarithm2(quotient(eit, reference)) * 256);
     set.bracketIndex = u8(index);

@@ -28,7 +28,7 @@ class Bracketer {
     void Scale(EITUpdateParams& set, float scale) const;
     void Fixed(EITUpdateParams& set, u32 ticks, u32 lines, u16 gain, u16 request) const;
 
-    void Finish(EITUpdateParams& set, u32 index) const;
+    void Finish(EITUpdateParams& set, u32 index, float scale = 1) const;
     /// A finished frame of the infrared camera, whose strobe goes to a slot of the record.
     void Infrared(EITUpdateParams& set, u32 ticks, u32 lines, u32 index, u32 strobe) const;
 
@@ -40,8 +40,8 @@ class Bracketer {
 
   private:
     u64 Scaled(float factor) const;
-    /// What the sensor is to get of an EIT, within the limits.
-    u64 ForSensor(u64 eit) const { return gain_for(s.limits.Limited(eit), s.ev0Ratio); }
+    /// What the sensor is to get of an EIT: in bright light less than all of it.
+    u64 ForSensor(u64 eit) const { return gain_for(eit, s.ev0Ratio); }
     u32 ShortestFrame() const;
 
     CAEAFE& core_;

@@ -224,7 +224,8 @@ bool CAEAFE::GetMetaDataBracketing(const Batch& batch, const sAEBracketingParams
     const auto expose = [&](EITUpdateParams& set, u32 index, bool forPartner) {
         const PlanSide& side = forPartner ? sides.partner : sides.own;
         const PlanSide& other = forPartner ? sides.own : sides.partner;
-        const float scale = forPartner ? quotient(partner.sensitivity, own.sensitivity) : 1;
+        const bool scales = forPartner && mode.kind != BracketKind::manual;
+        const float scale = scales ? quotient(partner.sensitivity, own.sensitivity) : 1;
         const s16 step = mode.kind != BracketKind::manual ? side.steps[index] : 0;
         if (mode.kind == BracketKind::steps) bracketer.Step(set, step, scale);
         if (mode.kind == BracketKind::still) bracketer.Still(set, tele != forPartner, scale);
@@ -232,7 +233,7 @@ bool CAEAFE::GetMetaDataBracketing(const Batch& batch, const sAEBracketingParams
         if (mode.kind == BracketKind::manual)
             bracketer.Manual(set, side.times[index], side.gains[index],
                              mode.dual ? std::optional(other.times[index]) : std::nullopt);
-        bracketer.Finish(set, index);
+        bracketer.Finish(set, index, scale);
         set.bracketTag = u8(step);
         if (mode.kind == BracketKind::steps) set.bracketEV = step;
     };
@@ -298,12 +299,10 @@ bool CAEAFE::GetMetaDataUnifiedBracketing(const Batch& batch,
         AE_ERROR("%s: Wrong type of bracketing mode (%d) go to RGB+IR", NameGet(), plan.mode);
     if (!known || !BatchFits(batch)) return RefuseBatch(batch);
     Follow(batch.meta);
-    // A pair's bracket is built for the other rear camera.
+    // A pair's bracket goes by the other rear camera's tables.
     const u32 camera = dual ? batch.meta.channel != TELE_CAM_CH : batch.meta.channel;
     const float scale = quotient(partner.sensitivity, own.sensitivity);
-    Batch built = batch;
-    if (dual) built.reference = saturate<u64>(scale * float(batch.reference));
-    const Bracketer bracketer(*this, s, built, plan.mode, plan.count);
+    const Bracketer bracketer(*this, s, batch, plan.mode, plan.count);
     EITUpdateParams& set = s.curParams;
     batch.ae.ir.irExposure = 0;
     for (u32 index = batch.start; index < batch.end; ++index) {

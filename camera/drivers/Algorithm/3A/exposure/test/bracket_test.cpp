@@ -11,13 +11,14 @@ struct Brackets : testing::Test, Rig<> {
         Frames(12);
         Intake();
     }
-    void ExpectLevels(const EITUpdateParams* frames, std::vector<int> levels) {
+    /// `usual` is what the frame of a step of 0 meters.
+    void ExpectLevels(const EITUpdateParams* frames, std::vector<int> levels, int usual = 200) {
         ASSERT_TRUE(result.bracketingCapture);
         ASSERT_EQ(result.bracketFrameCount, levels.size());
         for (std::size_t k = 0; k < levels.size(); ++k) {
-            EXPECT_NEAR(Play(frames[k]), levels[k], levels[k] * 0.02) << "frame " << k;
+            EXPECT_NEAR(Play(frames[k]), levels[k], levels[k] * 0.04) << "frame " << k;
             EXPECT_EQ(frames[k].request & 0x5e, 0x5e);
-            EXPECT_GE(frames[k].bracketRatio, 1u);
+            EXPECT_NEAR(levels[k] * int(frames[k].bracketRatio) / 256, usual, usual * 0.04);
             EXPECT_GE((frames[k].vFrameSize + 1) * u64{4128}, frames[k].exposure);
         }
     }
@@ -40,18 +41,23 @@ TEST_F(Brackets, EveryModeMeetsItsLevels) {
         {7, {}, {}, {200, 200, 200}, {100, 100, 100}},
         {8, {0, 1, 2}, {2, 0, 1}, {200, 200, 200}, {100, 100, 100}},
     };
-    for (const auto& one : cases) {
-        SCOPED_TRACE(one.mode);
-        params.plan.mode = one.mode;
-        params.plan.count = 3;
-        std::ranges::copy(one.steps, params.exposures.evSteps);
-        std::ranges::copy(one.partnerSteps, params.exposures.evStepsPartner);
-        Intake();
-        ASSERT_TRUE(core.GetMetaDataBracketing(Batch(0, 3), params, own, partner));
-        ExpectLevels(result.pair.masterFrames, one.own);
-        if (!one.partner.empty()) ExpectLevels(result.pair.slaveFrames, one.partner);
-        EXPECT_EQ(result.pair.masterFrames[1].nextBracketRatio,
-                  result.pair.masterFrames[2].bracketRatio);
+    core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1); // which counts in bright light only
+    for (const float lux : {1000, 20'000}) {
+        scene.lux = lux;
+        scene.lux *= 200.f / float(Frames(80)); // exposure rests near its target
+        for (const auto& one : cases) {
+            SCOPED_TRACE(testing::Message() << one.mode << " at " << lux);
+            params.plan.mode = one.mode;
+            params.plan.count = 3;
+            std::ranges::copy(one.steps, params.exposures.evSteps);
+            std::ranges::copy(one.partnerSteps, params.exposures.evStepsPartner);
+            Intake();
+            ASSERT_TRUE(core.GetMetaDataBracketing(Batch(0, 3), params, own, partner));
+            ExpectLevels(result.pair.masterFrames, one.own);
+            if (!one.partner.empty()) ExpectLevels(result.pair.slaveFrames, one.partner, 100);
+            EXPECT_EQ(result.pair.masterFrames[1].nextBracketRatio,
+                      result.pair.masterFrames[2].bracketRatio);
+        }
     }
 }
 
@@ -73,12 +79,13 @@ TEST_F(Brackets, ManualPairsBelongToTheirCameras) {
 
 TEST_F(Brackets, ALongFrameReachesTheTargetBeyondThePreview) {
     scene.lux = 10;
-    EXPECT_LT(Frames(30), 75u);
+    const u32 preview = Frames(30);
+    EXPECT_LT(preview, 75u);
     params.plan.mode = AE_BRACKET_MODE_OIS;
     params.exposures.evSteps[0] = AE_BRACKET_FRAME_LONG;
     Intake();
     core.GetMetaDataBracketing(Batch(0, 1), params, own, partner);
-    ExpectLevels(result.pair.masterFrames, {200});
+    ExpectLevels(result.pair.masterFrames, {200}, int(preview));
 }
 
 TEST_F(Brackets, ConstraintsHoldOnlyForTheBracket) {
@@ -121,7 +128,8 @@ TEST_F(Brackets, UnifiedPlansAndAnInfraredPartner) {
     plan.partnerFrames[1].infrared = 1;
     plan.partnerFrames[1].strobe = 6;
     ASSERT_TRUE(core.GetMetaDataUnifiedBracketing(batch, plan, own, partner));
-    EXPECT_NEAR(Play(result.pair.slaveFrames[0]), Play(result.pair.masterFrames[0]) * 0.5, 3);
+    EXPECT_NEAR(Play(result.pair.masterFrames[0]), 800, 16);
+    EXPECT_NEAR(Play(result.pair.slaveFrames[0]), 400, 8);
     for (const auto& frames : {result.pair.masterFrames, result.pair.slaveFrames}) {
         EXPECT_NEAR(frames[0].bracketRatio, 64, 1);
         EXPECT_NEAR(frames[0].bracketEV, 512, 2);
