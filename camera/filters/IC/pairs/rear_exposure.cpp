@@ -49,12 +49,13 @@ void exposure_store(EITUpdateParams& frame, const ic::MatchedExposure& it) {
 ic::MatchRules CImageCaptureFiskeDualPrime::Rules(std::size_t reference, u32 flicker) const {
     const Stub& other = Camera(1 - reference);
     const bool leads = reference == ClockSyncMasterCam;
-    const float ratio = exposureRatio[0] < least_ratio ? 1 : exposureRatio[0];
+    const auto known = [](float ratio) { return ratio < least_ratio ? 1 : ratio; };
+    const float ratio = known(exposureRatio[0]);
     return {.from = Camera(reference).Timing(),
             .to = other.Timing(),
             .toFollows = leads,
             .ratio = leads ? ratio : 1 / ratio,
-            .timeRatio = exposureRatio[1],
+            .timeRatio = known(exposureRatio[1]),
             .sparesGain = masterCamPreview == CICWRAPPER_CAM_TELE || longExposure,
             .flicker = flicker,
             .maxMicroseconds = other.options.followerLongestExposure,

@@ -117,8 +117,9 @@ TEST_F(Pair, AGreyCardIsAsBrightInBothWhicheverLeads) {
     with_pair(
         [&] {
             start(1);
-            for (const unsigned master : {0, 1}) {
+            for (const auto& [master, timeRatio] : {std::pair{0u, 256u}, {0, 0}, {1, 256}}) {
                 write(PairFilter::PREVIEW_MASTER, master);
+                write(PairFilter::EXPOSURE_TIME_RATIO, timeRatio);
                 expose(10'000, master == 0 ? 256 : 512, master);
                 pass(4);
                 std::array<double, 2> level = {};
@@ -131,7 +132,7 @@ TEST_F(Pair, AGreyCardIsAsBrightInBothWhicheverLeads) {
                 on_frame = nullptr;
                 board.front_end().set_detail(chip::Detail::none);
                 EXPECT_GT(level[0], 20);
-                EXPECT_NEAR(level[1] / level[0], 1, 0.02) << master;
+                EXPECT_NEAR(level[1] / level[0], 1, 0.02) << master << " " << timeRatio;
             }
         },
         8);
