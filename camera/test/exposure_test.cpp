@@ -411,6 +411,19 @@ TEST_F(Exposure, ALongestTimeHoldsUntilTheNextConfiguration) {
     EXPECT_GT(time(), longest);
 }
 
+struct TwoExposures : Exposure {
+    TwoExposures() { system.cameras.fit(wide, chip::imx414); }
+};
+
+/// The second one makes these frames twice as long as the sensor's usual ones.
+TEST_F(TwoExposures, FollowTheLightAtSixtyFramesASecond) {
+    constexpr std::uint32_t two_at_60 = 6;
+    ASSERT_TRUE(begin(two_at_60));
+    lux /= 8;
+    EXPECT_TRUE(settles(watch));
+    EXPECT_TRUE(watch.stream.stop());
+}
+
 /// The tele and the front camera share a statistics engine, which only one can use at a time.
 TEST_F(Exposure, ACameraMetersItsOwnFrameAfterAnotherHasUsedItsEngine) {
     ASSERT_TRUE(camera.stop() && camera.start(1 << tele | 1 << front));

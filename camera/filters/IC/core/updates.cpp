@@ -425,6 +425,11 @@ void CImageCaptureAbrin::SlipRecord(sMetaData& meta, u32 lostFrames) {
     };
     if (const auto unit = shown(hSensor->ExposureUpdateDelayGet(), &Written::exposure))
         ExposureRecord(meta, *unit);
+    // The time that is left for the next try is counted with it.
+    if (const auto unit = shown(hSensor->ExposureUpdateDelayGet(), &Written::frameLength)) {
+        meta.ae.vFrameSize = unit->v;
+        meta.ae.RDOffset = unit->rd;
+    }
     if (const auto unit = shown(hSensor->GainUpdateDelayGet(), &Written::gain)) {
         meta.ae.gainAnalog = unit->gA;
         meta.ae.sifrAG = unit->sifrGA;
