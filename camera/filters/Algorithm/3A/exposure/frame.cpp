@@ -108,7 +108,8 @@ void AEChannel::HostLockedSet(bool locked) {
 // --- whether the core runs -----------------------------------------------------------------------
 
 void AEChannel::FollowBracket() {
-    if (frame->meta.ae.lastBracket) bracketingActive = false;
+    // The tele camera's stills have no statistics, so the first frame behind them ends it, too.
+    if (frame->meta.ae.lastBracket || IsCurrent()) bracketingActive = false;
     if (!bracketingActive || bracketingCountdown-- != 0) return;
     bracketingActive = false;
     AE_WARNING("Waited and never saw bracketingCaptureLast!");

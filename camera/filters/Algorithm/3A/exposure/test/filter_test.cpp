@@ -421,6 +421,20 @@ TEST_F(ExposureFilter, ABracketComesAlsoWhenAnotherCamerasResultsShow) {
     });
 }
 
+TEST_F(ExposureFilter, AFlashMayFollowABracketWhoseFramesHadNoStatistics) {
+    with<TeleStation>(1000, [](TeleStation& it) {
+        it.Frames(20);
+        const sAEBracketingParams params = plan_of(AE_BRACKET_MODE_HDR, 3);
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &params, true), 0);
+        it.Frames();
+        for (int frame = 0; frame < 3 + int(SmallScene::request_delay); ++frame)
+            it.scene.Shoot();
+        it.Frames(2);
+        const sAEFlashManualExposure automatic = {};
+        EXPECT_EQ(it.filter.ManualFlashExposureSet(it.ch, &automatic, true), 0);
+    });
+}
+
 TEST_F(ExposureFilter, ABracketThatIsCutOffLeavesNoLimits) {
     with<RearStation>(300, [](RearStation& it) {
         it.Frames(20);
