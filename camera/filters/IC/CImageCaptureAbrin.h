@@ -361,6 +361,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
 
     // --- updates.cpp: when it is written ---
     virtual void AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force);
+    void FocusMoveEnque(sAEMetaDataExt& ae);
     void RedundantRequestsDrop(sAEMetaDataExt& ae) const;
     ic::UpdateDelays UpdateDelaysOf(const sAEMetaDataExt& ae, u16 writes) const;
     void RowsFill(const sAEMetaDataExt& ae, u16 writes, const ic::UpdatePlan& plan);

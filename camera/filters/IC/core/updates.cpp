@@ -4,6 +4,8 @@
 #include "camera/filters/IC/algorithms/update_plan.h"
 #include "camera/filters/IC/core/common.h"
 
+#include <tuple>
+
 namespace {
 
 constexpr int IC_UPDATEUNIT_MAX_AECOUNT = 5; // rows for one result
@@ -30,6 +32,13 @@ sUpdateRow::Bracket announcement_of(const sAEMetaData& ae) {
             ic::unity,
             ae.bracketingExpRatio,
             0};
+}
+
+/// What makes a frame as bright as it is.
+auto light_of(sAEMetaData& ae) {
+    return std::tie(ae.exposure, ae.gainAnalog, ae.gainSensor, ae.gainDigi, ae.currentEIT,
+                    ae.sifrSkipRatio, ae.sifrShutter, ae.RDOffset, ae.sifrAG,
+                    ae.sifrSensorDigitalGain, ae.sifrDG);
 }
 
 /// What the row doesn't say itself stays as the one that it replaces had it.
@@ -72,6 +81,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
                      ae.counter, currSetting != nullptr ? currSetting->ae.counter : 0);
         return;
     }
+    if (std::exchange(ae.focusMoveCount, 0) != 0) FocusMoveEnque(ae);
     if (IsInfrared() && ae.bracketingCapture) exposure.irBracketing = true;
     RedundantRequestsDrop(ae);
     constexpr u16 silent = AE_REQUEST_BRACKET_DROP | AE_REQUEST_METADATA_ONLY;
@@ -101,11 +111,18 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
     sUpdateRow& newest = queue[queue.UpdateQueueSize() - 1];
     if (replaced) row_inherit(newest, *replaced);
     ResultTrace(ae);
+}
 
-    // In a frame that is no picture the lens gets to where the first one wants it.
-    if (std::exchange(ae.focusMoveCount, 0) == 0) return;
-    newest.meta->bracketingCapture = newest.meta->lastBracket = false;
+/// In a frame that is no picture the lens gets to where the first one wants it. Tone mapping
+/// follows each preview, so this one has their exposure.
+void CImageCaptureAbrin::FocusMoveEnque(sAEMetaDataExt& ae) {
+    auto own = light_of(ae), usual = light_of(exposure.restore);
+    own.swap(usual);
     CImageCaptureAbrin::AEUpdateSplitAndEnque(ae, false);
+    own.swap(usual);
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    sUpdateRow& row = queue[queue.UpdateQueueSize() - 1];
+    row.meta->bracketingCapture = row.meta->lastBracket = false;
 }
 
 ic::UpdateDelays CImageCaptureAbrin::UpdateDelaysOf(const sAEMetaDataExt& ae, u16 writes) const {

@@ -248,6 +248,7 @@ TEST_F(Exposure, ABracketOfFocusStepsEndsWhereTheLensWasBeforeIt) {
                     const sAEMetaData& ae = frame->ae;
                     if (ae.bracketingCapture)
                         pictures.push_back(int(at_start[frame->frameCount]) - 128);
+                    EXPECT_NEAR(ae.exposure, ae.bracketingCapture ? usual / 2 : usual, usual / 99);
                     seen += ae.preBracket          ? "a"
                             : ae.lastBracket       ? "l"
                             : ae.bracketingCapture ? "p"
