@@ -229,7 +229,8 @@ struct Flash {
     sAEFlashRecord aeRecord = {};
     sFlashMetaData record = {}; ///< for the next frame that is prepared
     u8 afDone = 0;
-    bool focusWanted = false, awbReceived = false;
+    bool focusWanted = false; ///< and no frame has told the focus filter yet
+    bool awbReceived = false;
     bool contextSwitchNeeded = false; ///< the still is of another configuration of the sensor
     bool supplyTold = false;          ///< that a flash has begun
     bool repeated = false;            ///< the first photograph was lost with the link

@@ -75,6 +75,7 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
     const sMetaData& meta = *static_cast<sMetaData*>(metaDataBuf->DataPointer());
     CBuffer* const host = pHostMetaDataBuf.get();
     frameSent = true;
+    if (meta.af.flashFocusCanStart) flash.focusWanted = false;
     exposure.unsent.reset();
     if ((hAutoFocus != nullptr || hOis != nullptr) && streaming && !IsReplaying() &&
         host != nullptr &&

@@ -101,9 +101,7 @@ void CImageCaptureAbrin::FlashDescribe(sMetaData& meta) {
     meta.strobeRequest =
         record.active ? static_cast<u16>(std::max(record.flashPhase, record.measurementPhase)) : 0;
     meta.tm.bFlashCapture = record.flashState;
-    // The next result of the focus filter takes the flag away.
-    if (std::exchange(flash.focusWanted, false))
-        meta.af.flashFocusCanStart = 1, meta.af.flashFocusDone = 0;
+    if (flash.focusWanted) meta.af.flashFocusCanStart = 1, meta.af.flashFocusDone = 0;
 }
 
 /// One that the 3A don't answer would never end: its light would burn on, and a held sender would

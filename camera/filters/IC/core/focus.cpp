@@ -17,7 +17,8 @@ void CImageCaptureAbrin::AfControl(const sAFMetaData& result) {
     if (result.focusTargetIndex != af.focusTargetIndex)
         focus.targetIndex[0] = result.focusTargetIndex;
     if (af.targetPosition == target) focus.targetIndex[1] = focus.targetIndex[0];
-    IC_COPY_ROWS(af, result, largeMoveThreshold, byte2768);
+    IC_COPY_ROWS(af, result, largeMoveThreshold, flashFocusCanStart);
+    IC_COPY_ROWS(af, result, flashFocusDone, byte2768);
     ic::copy_bytes(af, result, offsetof(sAFMetaData, lensMoving) + 1,
                    offsetof(sAFMetaData, updatePending));
     af.request = af.status |= result.request;

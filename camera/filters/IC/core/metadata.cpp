@@ -40,6 +40,7 @@ void CImageCaptureAbrin::MetaBufferGet() {
     meta.ae.bracketingExpRatio = meta.ae.nextBracketRatio = ic::unity;
     meta.ae.bracketEV = 0;
     meta.ae.updateFlags = 0;
+    meta.af.flashFocusCanStart = 0;
     meta.binningChange = 0;
     meta.lscUpdate = 1;
 

@@ -18,9 +18,9 @@ struct FlashScript {
         std::uint64_t time;
     };
 
-    void start() {
+    void start(eStreamingMode mode = STREAMING_MODE_DMA) {
         camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
-        ASSERT_EQ(camera.Start(), 0);
+        ASSERT_EQ(camera.Start(mode), 0);
         Capture::after(camera, 2);
         answered = {};
     }

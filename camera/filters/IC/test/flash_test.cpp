@@ -258,6 +258,18 @@ TEST_F(CaptureFlash, ALensThatMovesDoesntSetItOffEarly) {
     });
 }
 
+TEST_F(CaptureFlash, ItFocusesFirstThoughResultsOfEarlierFramesStillCome) {
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        script.movesLens = true;
+        for (const eStreamingMode mode : {STREAMING_MODE_DMA, STREAMING_MODE_SIF_DMA}) {
+            script.start(mode);
+            ASSERT_EQ(script.fire({0, 1, 0, 0, 0, 0, 0, 0, 0}), 0);
+            EXPECT_TRUE(script.until_still().back().still) << mode;
+            EXPECT_EQ(camera.Stop(), 0);
+        }
+    });
+}
+
 TEST_F(CaptureFlash, ATableOfItsLEDsThatItDoesntTakeIsRefused) {
     with_camera([&](RawCamera& camera) {
         struct Luminance {
