@@ -2,6 +2,7 @@
 // short of memory.
 
 #include "camera/bases/command.h"
+#include "camera/controller/test/any_property.h"
 #include "camera/controller/test/whole_camera.h"
 #include "chip/host/camera/preview_stream.h"
 #include "pellum/board.h"
@@ -57,20 +58,6 @@ struct RandomHost : WholeCamera {
         return std::ranges::count(spared, row.id) != 0;
     }
 
-    /// From the groups that have some, but for those that stage faults, halt for a debugger or
-    /// take seconds to print registers.
-    std::uint32_t property() {
-        constexpr std::uint32_t groups[] = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x05, 0x07, 0x08,
-                                            0x09, 0x0A, 0x0C, 0x0D, 0x0E, 0x0F, 0x10, 0x11, 0x13,
-                                            0x14, 0x16, 0x18, 0x19, 0x1A, 0x1B, 0x20, 0x21, 0x30,
-                                            0x31, 0x40, 0x50, 0x52, 0x60, 0x62, 0x63, 0x67};
-        const std::uint32_t id =
-            groups[below(std::size(groups))] << 8 | below(below(2) ? 0x28 : 0x100);
-        constexpr std::uint32_t spared[] = {0x501,  0x50C,  0x2002, 0x2006,
-                                            0x2007, 0x2102, 0x2106, 0x2107};
-        return std::ranges::count(spared, id) == 0 ? id : property();
-    }
-
     static constexpr std::uint32_t to_group = 1u << 31; ///< below it, the mask of the cameras
 
     /// Most have a record, since the others share one road; most words are small.
@@ -89,7 +76,7 @@ struct RandomHost : WholeCamera {
         const bool hasGroup = !row->is(wire::system) && row->id != CISP_CMD_REG_FILE_LOAD;
         if (hasGroup && below(4) == 0) words[2] |= to_group | below(16) << 16;
         if (row->id == CISP_CMD_CH_PROPERTY_WRITE || row->id == CISP_CMD_CH_PROPERTY_READ)
-            words[3] = property();
+            words[3] = any_property([this](std::uint32_t limit) { return below(limit); });
         const auto bytes = std::as_bytes(std::span(words));
         const std::size_t size = below(8) == 0 ? 8 + below(row->size) : row->size;
         return {bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(size)};

@@ -3,6 +3,7 @@
 #include "camera/records/host/section_of_pulse.h"
 #include "chip/devices/calibration/measured.h"
 #include "chip/host/camera/phase_engine.h"
+#include "chip/host/camera/shading.h"
 
 namespace camera::test {
 
@@ -67,6 +68,14 @@ bool Device::start(std::uint16_t channel, std::uint32_t configuration, unsigned 
     if (!it.configure(configuration, width, height)) return false;
     usual_rates[channel] = camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_GET>(channel)->value;
     return add(channel, extras) && launch(channel);
+}
+
+bool Device::start_as_usual(std::uint16_t channel, std::uint32_t configuration) {
+    if (channel != infrared) {
+        chip::start_shading_and_tones(camera, channel);
+        steady(channel);
+    }
+    return start(channel, configuration, stills_too);
 }
 
 bool Device::add(std::uint16_t channel, unsigned extras) {

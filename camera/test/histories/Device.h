@@ -28,6 +28,11 @@ class Device : public CameraDevice {
     enum Extra : unsigned { stills_too = 1, second_preview = 2, colours = 4, pyramid = 8 };
     /// The infrared camera has none of all this: its projector shines.
     bool start(std::uint16_t channel, std::uint32_t configuration, unsigned extras = 0);
+    /// With all that a host sends before a stream of pictures and photographs.
+    bool start_as_usual(std::uint16_t channel, std::uint32_t configuration);
+    bool start_as_usual(std::uint16_t channel) {
+        return start_as_usual(channel, usual_configurations[channel]);
+    }
     /// As it was configured before.
     bool start_again(std::uint16_t channel);
     /// The projector's usual patterns.
@@ -48,6 +53,7 @@ class Device : public CameraDevice {
     unsigned picture_buffers = 4; ///< for each stream
     /// What a story has changed, by command and camera.
     std::map<std::pair<eCIspCmdID, std::uint16_t>, std::vector<std::uint32_t>> settings_before;
+    std::vector<std::string> answers; ///< to a story's orders, in words
     std::function<void(std::uint16_t channel, const Frame&)> on_frame, on_still;
     unsigned frames(std::uint16_t channel) const { return frames_[channel]; }
     unsigned stills(std::uint16_t channel) const {

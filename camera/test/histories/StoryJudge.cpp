@@ -30,29 +30,6 @@ Story read_story(std::string text, std::string_view kind) {
     return story;
 }
 
-/// A few of them, in words; empty when there is none.
-std::string differences(const Sight& expected, const Sight& seen) {
-    constexpr int shown = 12;
-    std::ostringstream text;
-    int count = 0;
-    if (seen.at("exit") != expected.at("exit")) return "  it doesn't live to the end\n";
-    const auto in = [](const Sight& sight, const std::string& name) {
-        const auto found = sight.find(name);
-        return found != sight.end() ? found->second : "nothing";
-    };
-    Sight both = expected;
-    both.insert(seen.begin(), seen.end());
-    for (const auto& [name, any] : both) {
-        const std::string value = in(expected, name), now = in(seen, name);
-        const bool isClose = name[0] == '~' && expected.contains(name) && seen.contains(name) &&
-                             std::abs(std::stoi(value) - std::stoi(now)) <= visible;
-        if (now != value && !isClose && ++count <= shown)
-            text << "  " << name << ": " << value << ", with the story " << now << "\n";
-    }
-    if (count > shown) text << "  and " << count - shown << " more\n";
-    return text.str();
-}
-
 } // namespace
 
 std::ostream& operator<<(std::ostream& out, const Story& story) {
@@ -67,10 +44,10 @@ void StoryJudge::judge(std::string_view kind, std::initializer_list<const char*>
     const auto is_of_kind = [&](const char* text) {
         return kind == std::string_view(text, std::strcspn(text, " "));
     };
-    if (const char* const text = std::getenv("CAMERA_STORY")) {
+    if (const char* const text = std::getenv((variables_ + "_STORY").c_str())) {
         if (is_of_kind(text)) judge(read_story(text, kind));
-    } else if (const unsigned seed = count_from("CAMERA_SEED", 0); seed != 0) {
-        for (unsigned i = 0; i < count_from("CAMERA_STORIES", 1); ++i) {
+    } else if (const unsigned seed = count_from((variables_ + "_SEED").c_str(), 0); seed != 0) {
+        for (unsigned i = 0; i < count_from((variables_ + "_STORIES").c_str(), 1); ++i) {
             Dice dice(seed + i);
             judge(invent(kind, dice));
         }
@@ -78,6 +55,32 @@ void StoryJudge::judge(std::string_view kind, std::initializer_list<const char*>
         for (const char* const each : usual)
             judge(read_story(each, kind));
     }
+}
+
+/// A few of them, in words; empty when there is none.
+std::string StoryJudge::differences(const Sight& expected, const Sight& seen) const {
+    constexpr int shown = 12;
+    std::ostringstream text;
+    int count = 0;
+    if (seen.at("exit") != expected.at("exit")) return "  it doesn't live to the end\n";
+    const auto in = [](const Sight& sight, const std::string& name) {
+        const auto found = sight.find(name);
+        return found != sight.end() ? found->second : "nothing";
+    };
+    Sight both = expected;
+    both.insert(seen.begin(), seen.end());
+    for (const auto& [name, any] : both) {
+        const std::string value = in(expected, name), now = in(seen, name);
+        const bool isClose = name[0] == '~' && expected.contains(name) && seen.contains(name) &&
+                             std::abs(std::stoi(value) - std::stoi(now)) <= visible;
+        if (now == value || isClose || name[0] == '#' || is_explained(seen, name)) continue;
+        if (++count <= shown)
+            text << "  " << name << ": " << value << ", with the story " << now << "\n";
+    }
+    if (count > shown) text << "  and " << count - shown << " more\n";
+    for (const auto& [name, value] : seen)
+        if (count != 0 && name[0] == '#') text << "  " << value << "\n";
+    return text.str();
 }
 
 bool StoryJudge::is_sound(const Sight& plain) {
@@ -97,7 +100,7 @@ void StoryJudge::judge(Story story) {
     std::string found = differences(plain, see(story));
     if (found.empty()) return;
     // A shorter one takes minutes to find.
-    std::cout << "CAMERA_STORY=\"" << story << "\"\n" << found << std::flush;
+    std::cout << variables_ << "_STORY=\"" << story << "\"\n" << found << std::flush;
     for (std::size_t count = std::bit_ceil(story.steps.size()); count != 0; count /= 2)
         for (std::size_t end = story.steps.size(); end != 0; end -= std::min(end, count)) {
             Story shorter = story;
@@ -106,7 +109,7 @@ void StoryJudge::judge(Story story) {
             if (const std::string still = differences(plain, see(shorter)); !still.empty())
                 story = shorter, found = still;
         }
-    ADD_FAILURE() << "CAMERA_STORY=\"" << story << "\"\n" << found;
+    ADD_FAILURE() << variables_ << "_STORY=\"" << story << "\"\n" << found;
 }
 
 Sight StoryJudge::see(const Story& story) const {
@@ -114,6 +117,7 @@ Sight StoryJudge::see(const Story& story) const {
     std::fflush(nullptr);
     const pid_t child = fork();
     if (child == 0) {
+        arch::native::go_on_after_fork();
         Sight sight;
         try {
             live(story, sight);

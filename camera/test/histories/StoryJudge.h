@@ -27,6 +27,9 @@ std::ostream& operator<<(std::ostream& out, const Story& story);
 
 class StoryJudge : public testing::Test {
   protected:
+    /// Another judge has variables of its own, with this word in place of CAMERA.
+    explicit StoryJudge(std::string variables = "CAMERA") : variables_(std::move(variables)) {}
+
     /// These stories, or others of this kind that the environment chooses. Those that look at one
     /// camera share the run without a story.
     void judge(std::string_view kind, std::initializer_list<const char*> usual);
@@ -34,15 +37,19 @@ class StoryJudge : public testing::Test {
     virtual Story invent(std::string_view kind, Dice& dice) const = 0;
     /// What the other run tells.
     virtual Story without_steps(const Story& story) const = 0;
-    /// Runs in a process of its own.
+    /// Runs in a process of its own, on a device that was never on or on a copy of the test's.
     virtual void live(const Story& story, Sight& sight) const = 0;
+    /// Whether the story is meant to change this. Names that begin with # only tell about it.
+    virtual bool is_explained(const Sight&, const std::string&) const { return false; }
 
   private:
     static bool is_sound(const Sight& plain);
+    std::string differences(const Sight& expected, const Sight& seen) const;
     Sight see(const Story& story) const;
     /// Leaves out whatever isn't needed to see a difference.
     void judge(Story story);
 
+    const std::string variables_;
     std::map<std::uint16_t, Sight> plain_; ///< by camera
 };
 

@@ -3,12 +3,18 @@
 
 #include "camera/test/histories/Device.h"
 
+#include <cmath>
+
 namespace camera::test {
 
 /// Everything that the host has seen, by name. A name that begins with ~ is a measured value, where
 /// a difference of up to `visible` isn't one.
 using Sight = std::map<std::string, std::string>;
 inline constexpr int visible = 16;
+/// With what is just visible.
+inline void note_measured(Sight& sight, const std::string& name, double value, double limit) {
+    sight["~" + name] = std::to_string(std::lround(value * visible / limit));
+}
 
 class Witness {
   public:
@@ -33,9 +39,8 @@ class Witness {
     void note_light(const HostBlock& block);
     void note_picture(const chip::PreviewStream::Picture& picture);
     void note(const std::string& name, auto value) { sight_[name] = std::to_string(value); }
-    /// With what is just visible.
     void note_measured(const std::string& name, double value, double limit) {
-        note("~" + name, std::lround(value * visible / limit));
+        test::note_measured(sight_, name, value, limit);
     }
 
     Device& device_;

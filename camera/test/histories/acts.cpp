@@ -1,6 +1,7 @@
 #include "camera/test/histories/acts.h"
 
 #include "camera/test/histories/long_acts.h"
+#include "camera/test/histories/orders.h"
 
 namespace camera::test {
 
@@ -354,7 +355,7 @@ bool ends_stream(const Act& act) {
 }
 
 Step step(std::string_view act, std::uint16_t camera, unsigned value) {
-    for (const std::span<const Act> among : {acts(), settings()})
+    for (const std::span<const Act> among : {acts(), settings(), orders()})
         if (const auto it = std::ranges::find(among, act, &Act::name); it != among.end())
             return {&*it, camera, value};
     throw std::invalid_argument("no act " + std::string(act));

@@ -1,4 +1,5 @@
 #include "camera/test/histories/acts.h"
+#include "camera/test/histories/records.h"
 
 namespace camera::test {
 
@@ -39,38 +40,17 @@ constexpr eCIspCmdID kept[] = {
     CISP_CMD_CH_PROPERTY_WRITE,
 };
 
-/// Which asks for what this one sets, in the same words. Null: there is none.
-const wire::CommandRow* question_for(const wire::CommandRow& row) {
-    std::string name = row.name;
-    if (!name.ends_with("_SET") || row.size == sizeof(wire::Bare)) return nullptr;
-    // These may come back a line longer, or in other units, and who moves an actuator by hand takes
-    // it from its loop.
-    for (const char* const part : {"FRAME_RATE", "OFFSET_EST", "FOCUS_LIMITS", "ACTUATOR"})
-        if (name.find(part) != name.npos) return nullptr;
-    name.replace(name.size() - 3, 1, "G");
-    const auto it = std::ranges::find(wire::commands, name, &wire::CommandRow::name);
-    return it != std::end(wire::commands) && it->size == row.size ? it : nullptr;
-}
-
 /// They hold for all cameras, whichever is named.
 constexpr eCIspCmdID shared[] = {CISP_CMD_CH_TIMEMACHINE_SUSPEND_QUEUE};
-
-using Record = std::vector<std::uint32_t>;
-constexpr std::size_t head = wire::payload_start / sizeof(std::uint32_t);
-
-bool ask(Device& it, const wire::CommandRow& row, std::uint16_t channel, Record& record) {
-    record.resize(row.size / 4 + 1);
-    record[0] = 0, record[1] = row.id, record[2] = channel;
-    return it.camera.ask(std::as_writable_bytes(std::span(record)).first(row.size)) == done;
-}
 
 /// Another number in one field of what it is now; else some in all of them.
 void change(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsigned value) {
     constexpr std::uint32_t words[] = {1, 0, 2, 3, 0x100, 0x400, 640, 480};
     Record record(row.size / 4 + 1);
-    if (const auto* const question = question_for(row)) {
-        if (!ask(it, *question, channel, record)) return;
-        it.settings_before.try_emplace({row.id, channel}, record);
+    if (question_for(row) != nullptr) {
+        const auto now = as_it_is(it, row, channel);
+        if (!now) return;
+        record = *now;
         std::uint32_t& word = record[head + value / 4 % (row.size / 4 - head)];
         const std::uint32_t others[] = {word + 1, word / 2, word * 2, word == 0};
         word = others[value % 4];
@@ -81,17 +61,12 @@ void change(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsi
     ask(it, row, channel, record);
 }
 
-void change_back(Device& it, const wire::CommandRow& row, std::uint16_t channel) {
-    const auto before = it.settings_before.find({row.id, channel});
-    if (before != it.settings_before.end()) ask(it, row, channel, before->second);
-}
-
 template <std::size_t i>
 Act act_of() {
     constexpr std::size_t prefix = sizeof("CISP_CMD_") - 1;
     constexpr const wire::CommandRow& row = wire::commands[i];
     if (const Send send = sender_of_table(row.id)) return {row.name + prefix, send};
-    const auto undo = [](Device& it, std::uint16_t channel) { change_back(it, row, channel); };
+    const auto undo = [](Device& it, std::uint16_t channel) { set_back(it, row, channel); };
     return {
         row.name + prefix,
         [](Device& it, std::uint16_t channel, unsigned value) { change(it, row, channel, value); },

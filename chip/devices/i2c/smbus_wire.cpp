@@ -26,7 +26,8 @@ void SmbusRegisters::set_number(std::uint16_t address, unsigned bytes, std::uint
 }
 
 void SmbusWire::carry(Transfer& transfer) {
-    SmbusTarget* const target = targets_[transfer.address & 0x7f];
+    const bool isLost = loses && loses(transfer);
+    SmbusTarget* const target = isLost ? nullptr : targets_[transfer.address & 0x7f];
     transfer.acknowledged = target != nullptr && target->acknowledges();
     if (transfer.acknowledged) {
         target->receive(transfer.written);

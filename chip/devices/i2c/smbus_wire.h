@@ -64,6 +64,9 @@ class SmbusWire {
     /// So far, refused ones too.
     std::size_t transfers() const { return transfers_; }
 
+    /// Asked for each transfer on any wire, so that a test can lose one: nobody answers it.
+    static inline std::function<bool(const Transfer&)> loses;
+
     /// For the master: `read` comes with the wanted size, and is empty after a refusal.
     void carry(Transfer& transfer);
 

@@ -1,0 +1,118 @@
+#include "camera/test/histories/Onlooker.h"
+
+#include "camera/records/host/sections_3a.h"
+#include "camera/test/histories/acts.h"
+
+namespace camera::test {
+
+namespace {
+
+std::array<double, 3> colour_of(const chip::PreviewStream::Picture& it) {
+    std::array<double, 3> sums = {};
+    unsigned count = 0;
+    for (std::uint32_t y = 4; y < it.height; y += 18)
+        for (std::uint32_t x = 4; x < it.width; x += 22, ++count)
+            for (std::size_t part = 0; part < sums.size(); ++part)
+                sums[part] += it.ycc(x, y)[part];
+    for (double& sum : sums)
+        sum /= count;
+    return sums;
+}
+
+double total(const chip::FlashChip::Currents& it) { return it.cool + it.warm; }
+
+} // namespace
+
+Onlooker::Onlooker(Device& device, Sight& sight) : device_(device), sight_(sight) {
+    device.on_frame = [this](std::uint16_t from, const Device::Frame& it) { take(from, it); };
+    device.on_still = [this](std::uint16_t from, const Device::Frame& it) {
+        ++seen_[from].photographs;
+        seen_[from].photograph = colour_of(*it.picture);
+    };
+}
+Onlooker::~Onlooker() { device_.on_frame = device_.on_still = nullptr; }
+
+void Onlooker::look(const std::string& when) {
+    constexpr unsigned settled = 500; // milliseconds
+    chip::Scene& scene = device_.system.board.scene();
+    device_.show_the_usual();
+    if (looks_++ % 2 == 0) {
+        scene.light.lux /= 4;
+        scene.surfaces = chip::subjects::wall(0.4f) + chip::subjects::colour_chart(0.35f);
+    }
+    for (const std::uint16_t channel : {wide, tele})
+        if (device_.runs(channel)) tell<CISP_CMD_CH_AF_ONE_SHOT>(device_, channel);
+    device_.pass(settled);
+    seen_ = {};
+    for (const std::uint16_t channel : {wide, tele, front})
+        if (device_.runs(channel))
+            tell<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(device_, channel, {.retain = 1, .mode = 2});
+    note_light(when);
+    for (std::uint16_t channel = 0; channel < cameras; ++channel)
+        if (device_.runs(channel))
+            note_camera(when + ": " + camera_names[channel] + "'s ", channel);
+}
+
+void Onlooker::look_at_flash(const std::string& when, std::uint16_t channel) {
+    constexpr unsigned patience = 1500, step = 20; // milliseconds
+    device_.show_the_usual();
+    device_.system.board.scene().light.lux = 5;
+    device_.pass(patience / 3);
+    Seen& it = seen_[channel] = {};
+    tell<CISP_CMD_CH_AE_STROBE_PARAM_SET>(device_, channel, {.delay = 40, .maxLoad = 0x10000});
+    for (unsigned waited = 0; waited < patience && it.photographs == 0; waited += step)
+        device_.pass(step);
+    note_measured(sight_, when + ": brightness of a photograph with flash", it.photograph[0], 20);
+}
+
+void Onlooker::look_for_light(const std::string& when) {
+    constexpr unsigned last_frames = 200; // milliseconds
+    device_.pass(last_frames);
+    note_light(when);
+}
+
+void Onlooker::note_light(const std::string& when) {
+    const unsigned before = device_.depth.projector.lasers.laser.pulses;
+    device_.pass(window);
+    note_measured(sight_, when + ": pulses of the projector",
+                  device_.depth.projector.lasers.laser.pulses - before, 2);
+    double torch = 0, armed = 0;
+    for (const unsigned chip : {0u, 1u}) {
+        torch += total(device_.system.cameras.flash(chip).torch());
+        armed += total(device_.system.cameras.flash(chip).armed());
+    }
+    sight_[when + ": torch"] = std::to_string(std::lround(torch));
+    sight_[when + ": flash"] = std::to_string(std::lround(armed));
+}
+
+void Onlooker::note_camera(const std::string& name, std::uint16_t channel) {
+    constexpr double darker = 14, tinted = 6, moved = 0.3; // dioptres
+    const auto note_colour = [&](const std::string& what, const std::array<double, 3>& colour) {
+        note_measured(sight_, name + what + " brightness", colour[0], darker);
+        note_measured(sight_, name + what + " blue", colour[1], tinted);
+        note_measured(sight_, name + what + " red", colour[2], tinted);
+    };
+    const Seen& it = seen_[channel];
+    note_measured(sight_, name + "frames", it.frames, 2);
+    if (channel == infrared) return note_measured(sight_, name + "exposure", it.exposure, 0.4);
+    note_colour("picture's", it.colour);
+    sight_[name + "photographs"] = std::to_string(it.photographs);
+    note_colour("photograph's", it.photograph);
+    if (const auto* const lens = device_.system.board.scene().optics[channel].lens) {
+        const std::uint64_t now = device_.machine.now();
+        note_measured(sight_, name + "lens", lens->dioptres(now - 24'000, now), moved);
+    }
+}
+
+void Onlooker::take(std::uint16_t channel, const Device::Frame& frame) {
+    Seen& it = seen_[channel];
+    ++it.frames;
+    if (frame.picture != nullptr) it.colour = colour_of(*frame.picture);
+    const HostBlock block(frame.metadata.data(), frame.metadata.size());
+    if (const auto* const ae = block.section<sCIspMetaDataSharedAE>())
+        it.exposure = std::max(it.exposure,
+                               std::log2(std::max(1., ae->exposureTime / 65536. * ae->gainAnalog *
+                                                          ae->gainSensor * ae->gainDigi)));
+}
+
+} // namespace camera::test
