@@ -374,8 +374,8 @@ std::size_t CImageFlowFiske::PreviewOutputStrideGet(std::size_t ch, ePreviewScal
 // --- depth and faces -----------------------------------------------------------------------------
 
 int CImageFlowFiske::AllocatePDEBuffers() {
-    const bool ok = Provide(FISKEBUFFPOOL_PDE, shared(arch::tag("PDE")), depth_buffers,
-                            depth_planes(HasInfraredCamera()));
+    const bool ok =
+        Provide(FISKEBUFFPOOL_PDE, shared(arch::tag("PDE")), depth_buffers, depth_planes());
     return Granted(0, ok, "depth");
 }
 

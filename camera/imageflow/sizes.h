@@ -72,9 +72,8 @@ constexpr std::size_t hue_map_count(std::size_t thumbnails) {
     return std::max<std::size_t>(thumbnails, 8);
 }
 
-constexpr Planes depth_planes(bool infrared_board) {
-    return infrared_board ? Planes{}.add_lines(480, 896) : Planes{}.add_lines(512, 832);
-}
+/// For the widest input that a board gives its depth engine, and for the highest.
+constexpr Planes depth_planes() { return Planes{}.add_lines(512, 896); }
 
 /// Nothing for a pixel format that pyramids don't have.
 constexpr std::optional<std::size_t> pyramid_line_bytes(int format, std::size_t pixels) {

@@ -1,6 +1,9 @@
 #include "arch/tag.h"
 #include "camera/common/CParallelTaskProc.h"
+#include "camera/filters/AlgoControl/calculations.h"
+#include "camera/imageflow/sizes.h"
 #include "camera/imageflow/test/flow_rig.h"
+#include "camera/system/traits/board_traits.h"
 
 namespace camera::test {
 namespace {
@@ -243,16 +246,27 @@ TEST_F(GraphBuffers, FaceMapsComeAgainAfterATearDownWithDetectionOn) {
     });
 }
 
-TEST_F(GraphBuffers, ABoardWithAnInfraredCameraHasOtherDepthBuffers) {
+TEST_F(GraphBuffers, ABoardWithAnInfraredCameraHasBuffersForItsCopies) {
     offer.platform = 194;
     board.wire_as(194);
     with_channels([&](Flow& flow) {
         flow.AllocatePDEBuffers();
         flow.AllocatePDEBuffers();
         EXPECT_EQ(blocks("PDE") + blocks("IR"), 2u);
-        EXPECT_EQ(flow.Pool("FlowVFlowPDE").BufferSizeGet(), 896u * 480);
+        EXPECT_EQ(flow.Pool("FlowVFlowPDE").BufferSizeGet(), 896u * 512);
         EXPECT_EQ(flow.Pool("FlowIRPDE").BufferInPoolGet(), 3);
     });
+}
+
+TEST(DepthBuffers, HoldTheInputOfEachBoard) {
+    constexpr unsigned bits = 10;
+    const imageflow::Planes buffer = imageflow::depth_planes();
+    for (const BoardTraits& board : all_boards)
+        for (const sRectSize shape : {sRectSize{4, 3}, sRectSize{16, 9}}) {
+            const sRectSize input = algo::DepthInputSize(WIDE_CAM_CH, board.ids.first, shape);
+            EXPECT_LE(input.width * bits / 8, buffer.stride[0]) << board.ids.first;
+            EXPECT_LE(input.height * buffer.stride[0], buffer.size[0]) << board.ids.first;
+        }
 }
 
 } // namespace
