@@ -1,6 +1,7 @@
 #include "camera/drivers/GPIO/CGPIODriverPirol.h"
 
 #include "camera/drivers/POWER/Pirol/PirolBus.h"
+#include "camera/drivers/POWER/Pirol/pirol_registers.h"
 #include "pellum/check.h"
 #include "pellum/link/HostMemory.h"
 #include "pellum/objects/CLogger.h"
@@ -9,11 +10,16 @@
 #include <cstring>
 #include <iterator>
 
+using namespace pirol_registers;
+
 namespace {
 
 constexpr unsigned short pirol_pin_registers[] = {
-    0x900, 0x902, 0x904, 0x906, 0x908, 0x90A, 0x910, 0x912, 0x914, 0x916, 0x91C, 0x302, 0x303,
-    0x304, 0x305, 0x306, 0x307, 0x308, 0x309, 0x30A, 0x30B, 0x30C, 0x30D, 0x30E, 0x311, 0x314,
+    flash_enable,  wide_switch,   tele_switch,  front_switch, infrared_switch, projector_enable,
+    io_supply,     switch_912,    brell_status, switch_916,   tuskin_status,   lens_supply,
+    ldo_4,         ldo_9,         ldo_10,       ldo_15,       ldo_17,          ldo_18,
+    ldo_19,        ldo_20,        ldo_21,       ldo_22,       regulator_30d,   regulator_30e,
+    regulator_311, regulator_314,
 };
 constexpr unsigned int pirol_switches = 11; // the other pins are regulators
 
@@ -113,14 +119,14 @@ bool CGPIODriverPirol::GetAdcChannel(unsigned int pin, int& voltage, int& curren
 /// The reading of the selected channel, or -1.
 int CGPIODriverPirol::Convert(unsigned int channel) {
     const PirolBus chip(ioCtrl_);
-    for (int poll = 1; (chip.Read(chip.adc_status) & adc::ready) == 0; ++poll) {
+    for (int poll = 1; (chip.Read(adc_status) & adc::ready) == 0; ++poll) {
         pellum::port::sleep(1);
         if (poll < adc::polls) continue;
         PELLUM_ERROR(debugLevel_, "%s: ADC timeout on channel %d\n", NameGet(), channel);
         return -1;
     }
     unsigned char result[2];
-    if (!chip.Read(chip.adc_result, result) || (result[0] & adc::invalid) != 0) {
+    if (!chip.Read(adc_result, result) || (result[0] & adc::invalid) != 0) {
         PELLUM_ERROR(debugLevel_, "%s: Invalid read back (%x) on channel %d\n", NameGet(),
                      result[0], channel);
         return -1;
@@ -135,7 +141,7 @@ int CGPIODriverPirol::Convert(unsigned int channel) {
 
 float CGPIODriverPirol::GetOutputs(unsigned int channel, bool print) {
     const CScopedLock turn(converter);
-    PirolBus(ioCtrl_).Write(PirolBus::adc_select, static_cast<std::uint8_t>(channel));
+    PirolBus(ioCtrl_).Write(adc_select, static_cast<std::uint8_t>(channel));
     const adc::Channel* const row =
         std::ranges::find(adc::channels, channel, &adc::Channel::number);
     if (row == std::end(adc::channels)) {

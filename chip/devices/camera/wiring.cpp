@@ -1,11 +1,14 @@
 #include "chip/devices/camera/wiring.h"
 
+#include "camera/drivers/POWER/Pirol/pirol_registers.h"
+
 #include <algorithm>
 
 namespace chip {
 
 namespace {
 
+using namespace pirol_registers;
 using Outputs = decltype(Needs::outputs);
 
 constexpr CameraWiring over_csi(int bus, Needs needs, int receiver) {
@@ -19,15 +22,17 @@ constexpr CameraWiring over_link(int bus, Needs needs, std::initializer_list<int
 }
 
 // The power chip's outputs on the boards that use it in the plain way.
-constexpr Outputs plain_wide = {0x302, 0x304, 0x308, 0x30a, 0x902};
-constexpr Outputs plain_tele = {0x302, 0x305, 0x307, 0x30c, 0x904};
-constexpr Outputs plain_front = {0x303, 0x306, 0x906};
-constexpr Outputs plain_infrared = {0x305, 0x307, 0x908};
+constexpr Outputs plain_wide = {lens_supply, ldo_9, ldo_18, ldo_20, wide_switch};
+constexpr Outputs plain_tele = {lens_supply, ldo_10, ldo_17, ldo_22, tele_switch};
+constexpr Outputs plain_front = {ldo_4, ldo_15, front_switch};
+constexpr Outputs plain_infrared = {ldo_10, ldo_17, infrared_switch};
 
 /// On the later boards a strap decides where the wide camera's 3.3 V come from.
-constexpr Needs later_wide = {{0x302, 0x304, 0x305}, {0x902, 0x30a}, 0x200, 0x4000};
+constexpr Needs later_wide = {{lens_supply, ldo_9, ldo_10}, {wide_switch, ldo_20}, 0x200, 0x4000};
+constexpr Needs later_tele = {{lens_supply, ldo_17, ldo_18, ldo_22}, {}, 0x220, 0x4004};
 
-constexpr Needs actuators = {{0x302}}, flash_switch = {{0x900}}, projector_switch = {{0x90a}};
+constexpr Needs actuators = {{lens_supply}}, flash_switch = {{flash_enable}},
+                projector_switch = {{projector_enable}};
 
 // clang-format off
 //            bus  outputs                    either  clock  reset
@@ -68,15 +73,15 @@ constexpr BoardWiring board_wirings[] = {
         CameraWiring{}}},
     {194, 195, true, {
         over_link(0, later_wide,                                       {0, 1, 6}, 2),
-        over_link(1, {{0x302, 0x307, 0x308, 0x30c}, {}, 0x220, 0x4004}, {4, 5, 7}, 3),
-        over_csi( 2, {{0x303, 0x306},              {}, 0x240, 0x4014}, 1),
-        over_csi( 3, {{0x309, 0x904},              {}, 0x240, 0x4018}, 0)},
+        over_link(1, later_tele,                                       {4, 5, 7}, 3),
+        over_csi( 2, {{ldo_4, ldo_15},           {}, 0x240, 0x4014}, 1),
+        over_csi( 3, {{ldo_19, tele_switch},     {}, 0x240, 0x4018}, 0)},
         actuators, flash_switch, projector_switch},
     {196, 196, true, {
         over_link(0, later_wide,                                       {0, 1}, 2),
         CameraWiring{},
-        over_csi( 2, {{0x303, 0x306},              {}, 0x220, 0x4014}, 1),
-        over_csi( 3, {{0x308, 0x309},              {}, 0x240, 0x4018}, 0)},
+        over_csi( 2, {{ldo_4, ldo_15},           {}, 0x220, 0x4014}, 1),
+        over_csi( 3, {{ldo_18, ldo_19},          {}, 0x240, 0x4018}, 0)},
         actuators, flash_switch, projector_switch},
     {0, ~0u, true, {
         over_csi( 0, {plain_wide,                  {}, 0x214, 0x204}, 0),

@@ -1,21 +1,15 @@
 #include "chip/devices/power/power_chip.h"
 
+#include "camera/drivers/POWER/Pirol/pirol_registers.h"
+
 namespace chip {
 
 namespace {
 
 namespace pirol {
 
-enum : std::uint16_t {
-    first_regulator = 0x0302,
-    identity = 0x0360,
-    last_switch = 0x091c,
-    channel_select = 0x4000,
-    result = 0x4001,
-    conversion_status = 0x415a,
-    test_mode = 0x7000,
-    first_unlock_byte = 0x7001,
-};
+using namespace pirol_registers;
+
 constexpr std::uint8_t result_invalid = 0x80, result_overflow = 0x40;
 
 /// A channel of the converter that watches a regulator.
@@ -30,20 +24,20 @@ constexpr std::uint16_t counts(std::uint32_t millivolts_or_milliamperes, std::ui
 }
 // clang-format off
 constexpr Probe probes[] = {
-    // voltage                          current
-    {153, 0x302, counts(3300, 12210)}, {185, 0x302, counts(200, 25600)},
-    { 18, 0x303, counts(2800, 17300)}, { 19, 0x303, counts( 20,  1775)},
-    { 20, 0x304, counts(2800, 12210)}, { 21, 0x304, counts( 40,  2477)},
-    { 22, 0x305, counts(1100,  3663)}, { 23, 0x305, counts(150,  7490)},
-    { 24, 0x306, counts(1100,  3663)}, { 25, 0x306, counts( 80,  2093)},
-    { 26, 0x307, counts(2800, 17300)}, { 27, 0x307, counts( 20,  1775)},
-    { 28, 0x308, counts(1100,  3663)}, { 29, 0x308, counts( 80,  2093)},
-    { 30, 0x309, counts(2800, 17300)}, { 31, 0x309, counts( 20,  1775)},
-    { 32, 0x30a, counts(3300, 17300)}, { 33, 0x30a, counts( 20,  1775)},
-    { 34, 0x30b, counts(3300, 17300)}, { 35, 0x30b, counts( 20,  1775)},
-    { 36, 0x30c, counts(2800, 12210)}, { 37, 0x30c, counts( 40,  2477)},
-    { 10, 0x30d, counts(1200,  3663)},
-    {240, 0x30e, counts(3300, 12210)},
+    // voltage                                  current
+    {153, lens_supply,   counts(3300, 12210)}, {185, lens_supply,   counts( 200, 25600)},
+    { 18, ldo_4,         counts(2800, 17300)}, { 19, ldo_4,         counts(  20,  1775)},
+    { 20, ldo_9,         counts(2800, 12210)}, { 21, ldo_9,         counts(  40,  2477)},
+    { 22, ldo_10,        counts(1100,  3663)}, { 23, ldo_10,        counts( 150,  7490)},
+    { 24, ldo_15,        counts(1100,  3663)}, { 25, ldo_15,        counts(  80,  2093)},
+    { 26, ldo_17,        counts(2800, 17300)}, { 27, ldo_17,        counts(  20,  1775)},
+    { 28, ldo_18,        counts(1100,  3663)}, { 29, ldo_18,        counts(  80,  2093)},
+    { 30, ldo_19,        counts(2800, 17300)}, { 31, ldo_19,        counts(  20,  1775)},
+    { 32, ldo_20,        counts(3300, 17300)}, { 33, ldo_20,        counts(  20,  1775)},
+    { 34, ldo_21,        counts(3300, 17300)}, { 35, ldo_21,        counts(  20,  1775)},
+    { 36, ldo_22,        counts(2800, 12210)}, { 37, ldo_22,        counts(  40,  2477)},
+    { 10, regulator_30d, counts(1200,  3663)},
+    {240, regulator_30e, counts(3300, 12210)},
 };
 // clang-format on
 constexpr std::uint8_t battery_channel = 0;
@@ -57,13 +51,12 @@ constexpr bool is_thermometer(std::uint8_t channel) {
 
 } // namespace
 
-PowerChip::PowerChip() { set_number(pirol::identity, 1, 0x42); }
+PowerChip::PowerChip() { set_number(pirol::identification, 1, 0x42); }
 
 void PowerChip::store(std::uint16_t address, std::uint8_t value) {
     SmbusRegisters::store(address, value);
-    if (address == pirol::channel_select) convert(value);
-    if (address >= pirol::first_regulator && address <= pirol::last_switch && listener_)
-        listener_();
+    if (address == pirol::adc_select) convert(value);
+    if (address >= pirol::lens_supply && address <= pirol::tuskin_status && listener_) listener_();
 }
 
 std::uint8_t PowerChip::fetch(std::uint16_t address) {
@@ -71,7 +64,7 @@ std::uint8_t PowerChip::fetch(std::uint16_t address) {
 }
 
 bool PowerChip::is_unlocked() const {
-    std::uint16_t address = pirol::first_unlock_byte;
+    std::uint16_t address = pirol::unlock;
     for (const std::uint8_t byte : unlock_code)
         if (number(address++) != byte) return false;
     return true;
@@ -92,9 +85,9 @@ void PowerChip::convert(std::uint8_t channel) {
     const std::uint32_t flags = converter == Converter::invalid    ? pirol::result_invalid
                                 : converter == Converter::overflow ? pirol::result_overflow
                                                                    : 0;
-    set_number(pirol::result, 1, flags | (reading & 0xf));
-    set_number(pirol::result + 1, 1, reading >> 4);
-    set_number(pirol::conversion_status, 1, converter != Converter::never_ready);
+    set_number(pirol::adc_result, 1, flags | (reading & 0xf));
+    set_number(pirol::adc_result + 1, 1, reading >> 4);
+    set_number(pirol::adc_status, 1, converter != Converter::never_ready);
 }
 
 } // namespace chip

@@ -5,21 +5,23 @@
 #include "camera/common/trace.h"
 #include "camera/drivers/POWER/Pirol/CPowerSupplyPirolQ57.h"
 #include "camera/drivers/POWER/Pirol/CPowerSupplyPirolW59.h"
+#include "camera/drivers/POWER/Pirol/pirol_registers.h"
 #include "camera/drivers/time_stamp.h"
 #include "camera/system/traits/board_traits.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 
+using namespace pirol_registers;
+
 namespace {
 namespace pirol {
 
 constexpr unsigned long id = 0x2462;
-constexpr std::uint16_t identification = 0x0360, test_mode = 0x7000, actuator_voltage = 0x1901;
 constexpr std::uint8_t identity = 0x42;
 
 /// Reading them clears what the chip has latched since it got power.
-constexpr std::uint16_t events[] = {0x0200, 0x0201, 0x0202, 0x0204, 0x0205, 0x0206, 0x0207,
-                                    0x0208, 0x0209, 0x020A, 0x0928, 0x0929, 0x0302};
+constexpr std::uint16_t events[] = {0x0200, 0x0201, 0x0202, 0x0204, 0x0205, 0x0206,     0x0207,
+                                    0x0208, 0x0209, 0x020A, 0x0928, 0x0929, lens_supply};
 constexpr std::uint16_t states[] = {
     0x0800, 0x4001, 0x7002, 0x7003, 0x7004, 0x5005, 0x4006, 0x5007, 0x5008, 0x4009, 0x500A,
     0x500B, 0x500C, 0x500D, 0x500E, 0x500F, 0x5010, 0x5011, 0x5012, 0x5013, 0x5014, 0x4015,
@@ -44,7 +46,7 @@ constexpr Regulator regulators[] = {
 CPowerSupply* CPowerSupplyPirol::IsAttached(CSMBusController* bus, const char* name,
                                             CObject* parent) {
     unsigned char identity[2];
-    if (!PirolBus(bus).Read(pirol::identification, identity) || identity[0] != pirol::identity) {
+    if (!PirolBus(bus).Read(identification, identity) || identity[0] != pirol::identity) {
         bus->CounterAdd(-1u); // that was no error of the bus's
         return nullptr;
     }
@@ -103,15 +105,20 @@ void CPowerSupplyPirol::CmdInit(bool full) {
     TracePoint(KTRACE_EVENT_PIROL_INIT_START);
     readInit(pirol::events);
     readInit(pirol::states);
-    Play({put(0x928, 0x1B), put(0x929, 0xF2), put(0x30E, 0), put(0x302, 0)});
-    Play({put(0x7001, unlockCode[0]), put(0x7002, unlockCode[1]), put(0x7003, unlockCode[2]),
-          put(0x7004, unlockCode[3]), put(0x1932, 0x40), put(0x190F, 0x52)});
-    if (const std::uint8_t mode = ReadOneByte(pirol::test_mode); mode != 1)
+    Play({put(setting_928, 0x1B), put(setting_929, 0xF2), put(regulator_30e, 0),
+          put(lens_supply, 0)});
+    Play({put(unlock, unlockCode[0]), put(unlock + 1, unlockCode[1]),
+          put(unlock + 2, unlockCode[2]), put(unlock + 3, unlockCode[3]), put(setting_1932, 0x40),
+          put(setting_190f, 0x52)});
+    if (const std::uint8_t mode = ReadOneByte(test_mode); mode != 1)
         CLogger::Print("Pirol TESTMODE not enabled!: 0x%x\n", mode);
-    Play({put(0x302, 0x0F), put(0x916, 0x40)});
-    Play({put(0x901, 0x1A), put(0x903, 0x1A), put(0x905, 0x1A), put(0x907, 0x1A), put(0x909, 0x1A),
-          put(0x90A, 0x81), put(0x90B, 0x1A), put(0x914, 0x81), put(0x915, 0x1A), put(0x91C, 0x81),
-          put(0x91D, 0x1A), delay(2)});
+    Play({put(lens_supply, 0x0F), put(switch_916, 0x40)});
+    for (const std::uint16_t loadSwitch :
+         {flash_enable, wide_switch, tele_switch, front_switch, infrared_switch})
+        Play({put(second_of(loadSwitch), 0x1A)});
+    for (const std::uint16_t loadSwitch : {projector_enable, brell_status, tuskin_status})
+        Play({put(loadSwitch, 0x81), put(second_of(loadSwitch), 0x1A)});
+    Play({delay(2)});
     if (full && board_.starts_with_front_on) CmdTurnOnDevicePower(POWER_GROUPS_FRONT);
     DeviceStateSet(DeviceState::active);
     TracePoint(KTRACE_EVENT_PIROL_INIT_DONE);
@@ -121,11 +128,11 @@ void CPowerSupplyPirol::deinit() {
     using namespace power_script;
     Play({hold_reset(0), hold_reset(1), hold_reset(2), hold_reset(3)});
     ResetLinesPrint(__func__);
-    for (std::uint16_t loadSwitch = 0x900; loadSwitch <= 0x90A; loadSwitch += 2)
+    for (std::uint16_t loadSwitch = flash_enable; loadSwitch <= projector_enable; loadSwitch += 2)
         ScriptWrite(loadSwitch, chip_.switch_off);
-    for (std::uint16_t regulator = 0x303; regulator <= 0x30C; ++regulator)
+    for (std::uint16_t regulator = ldo_4; regulator <= ldo_22; ++regulator)
         ScriptWrite(regulator, 0);
-    Play({put(0x30E, 0), put(0x302, 0)});
+    Play({put(regulator_30e, 0), put(lens_supply, 0)});
     DeviceStateSet(DeviceState::standby);
     pellum::port::sleep(10);
 }
@@ -139,13 +146,13 @@ int CPowerSupplyPirol::setCameraEnable(std::uint32_t bits, bool) {
 int CPowerSupplyPirol::MiscOutputSet(ePowerOutputSrc src, float, int level, unsigned long select) {
     switch (src) {
     case POWER_OUTPUT_ACTUATOR:
-        ScriptWrite(pirol::actuator_voltage, static_cast<std::uint8_t>(level));
+        ScriptWrite(lens_voltage, static_cast<std::uint8_t>(level));
         return 1;
     case POWER_OUTPUT_BOOST:
-        ScriptWrite(pirol::actuator_voltage, level != 0 ? 176 : 96);
+        ScriptWrite(lens_voltage, level != 0 ? 176 : 96);
         return 1;
     case POWER_OUTPUT_SENSOR:
-        ScriptWrite(select != 0 ? secondSensorVoltage : sensorVoltage,
+        ScriptWrite(select != 0 ? ldo_22_voltage : ldo_9_voltage,
                     level != 0 ? 155 : lowSensorVoltage);
         return 0;
     }
@@ -153,14 +160,15 @@ int CPowerSupplyPirol::MiscOutputSet(ePowerOutputSrc src, float, int level, unsi
 }
 
 bool CPowerSupplyPirol::ProjectorCut() {
-    return chip_.Write(projectorSwitch, chip_.switch_off) == SMB_OK || CPowerSupply::ProjectorCut();
+    return chip_.Write(projector_enable, chip_.switch_off) == SMB_OK ||
+           CPowerSupply::ProjectorCut();
 }
 
 std::uint16_t CPowerSupplyPirol::ManualConversionRead(unsigned short channel, unsigned short) {
     const CScopedLock turn(gpioDrv_.converter);
     unsigned char result[2];
-    chip_.Write(chip_.adc_select, static_cast<std::uint8_t>(channel));
-    chip_.Read(chip_.adc_result, result);
+    chip_.Write(adc_select, static_cast<std::uint8_t>(channel));
+    chip_.Read(adc_result, result);
     chip_.Flush();
     return chip_.Reading(result);
 }

@@ -1,6 +1,6 @@
 #pragma once
-// The supply of boards with the Pirol chip: regulators (0x302 to 0x30E), load switches (0x900 to
-// 0x91C), voltage codes and a converter. Later boards have subclasses with their own sequences.
+// The supply of boards with the Pirol chip: regulators, load switches and a converter, which
+// pirol_registers.h lists. Later boards have subclasses with their own sequences.
 
 #include "camera/drivers/GPIO/CGPIODriverPirol.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
@@ -33,8 +33,6 @@ class CPowerSupplyPirol : public CPowerSupply {
     std::uint8_t ReadOneByte(unsigned short reg); ///< 0 when the chip doesn't answer
 
   protected:
-    static constexpr std::uint16_t projectorSwitch = 0x90A;
-    static constexpr std::uint16_t sensorVoltage = 0x2200, secondSensorVoltage = 0x2B00;
     static constexpr std::uint8_t lowSensorVoltage = 100;
 
     void CmdInit(bool full) override;

@@ -1,6 +1,6 @@
 #pragma once
-// The supply of boards 194 and 195. The two rear cameras share 0x302, 0x30B and the switch 0x900;
-// the front and the infrared camera share a clock.
+// The supply of boards 194 and 195. The two rear cameras share lens_supply, ldo_21 and
+// flash_enable; the front and the infrared camera share a clock.
 
 #include "camera/drivers/POWER/Pirol/PirolVariant.h"
 

@@ -5,15 +5,16 @@
 
 #include "arch/mmio.h"
 #include "camera/common/trace.h"
+#include "camera/drivers/POWER/Pirol/pirol_registers.h"
 #include "camera/drivers/time_stamp.h"
 #include "pellum/objects/CLogger.h"
 
+using namespace pirol_registers;
 using namespace power_script;
 
 namespace {
 
 constexpr std::uint8_t plain_release = 1;
-constexpr std::uint16_t pirol_faults = 0x0240;
 
 } // namespace
 
@@ -32,18 +33,18 @@ bool CPowerSupplyPirol::IsLeftOn(ePowerGroup group, unsigned short reg, std::uin
 
 int CPowerSupplyPirol::CmdTurnOnDevicePower(std::uint32_t bits) {
     TracePoint(KTRACE_EVENT_PIROL_POWERON_START);
-    const std::uint8_t faults = ReadOneByte(pirol_faults);
+    const std::uint8_t faults = ReadOneByte(power_faults);
     CLogger::Print(" %s Start: TS: %f bitfield: 0x%x, FL1: 0x%x\n", __func__, TimeCodeSeconds(),
                    bits, faults);
     if (bits & POWER_GROUPS_REAR) {
-        Play({put(0x302, 1), put(0x309, 1)});
-        if (board_.shares_load_switches) Play({put(0x2800, 0xA5)});
-        Play({put(0x30B, 1), delay(2), put(0x900, 0x81)});
+        Play({put(lens_supply, 1), put(ldo_19, 1)});
+        if (board_.shares_load_switches) Play({put(ldo_19_voltage, 0xA5)});
+        Play({put(ldo_21, 1), delay(2), put(flash_enable, 0x81)});
         cameraPowerBitEnable |= POWER_GROUP_SHARED;
     }
     if (bits & (POWER_GROUP_FCAM | POWER_GROUP_CORVI)) {
-        Play({put(0x309, 0x81)});
-        if (board_.shares_load_switches) Play({put(0x2800, 0xA5), put(0x904, 0x81)});
+        Play({put(ldo_19, 0x81)});
+        if (board_.shares_load_switches) Play({put(ldo_19_voltage, 0xA5), put(tele_switch, 0x81)});
     }
     if (bits & POWER_GROUP_WIDE) WideOn(bits);
     if (bits & POWER_GROUP_TELE) {
@@ -53,9 +54,9 @@ int CPowerSupplyPirol::CmdTurnOnDevicePower(std::uint32_t bits) {
     if (bits & POWER_GROUP_FCAM) FrontOn(bits);
     if ((bits & POWER_GROUP_CORVI) && board_.feeds_infrared_alone) CorviOn();
     if (bits & POWER_GROUP_AUXILIARY)
-        Play({put(0x30B, 1), delay(2), put(0x90A, 0x81), start_clock(2)});
-    if (bits & POWER_GROUP_SHARED) Play({put(0x900, 0x81)});
-    if (bits & POWER_GROUP_FLASH) Play({put(0x309, 0x81)}); // which its end has switched off
+        Play({put(ldo_21, 1), delay(2), put(projector_enable, 0x81), start_clock(2)});
+    if (bits & POWER_GROUP_SHARED) Play({put(flash_enable, 0x81)});
+    if (bits & POWER_GROUP_FLASH) Play({put(ldo_19, 0x81)}); // which its end has switched off
 
     cameraPowerBitEnable |= bits & POWER_GROUPS_ALL;
     if (bits != POWER_GROUP_FLASH) Play({delay(2)});
@@ -65,33 +66,33 @@ int CPowerSupplyPirol::CmdTurnOnDevicePower(std::uint32_t bits) {
 }
 
 void CPowerSupplyPirol::WideOn(std::uint32_t bits) {
-    if (IsLeftOn(POWER_GROUP_WIDE, 0x30A, bits)) {
-        SwitchOff(0x902, POWER_GROUP_TELE);
-        Play({hold_reset(0), delay(2), stop_clock(0), put(0x304, 0), put(0x308, 0), put(0x30A, 0),
+    if (IsLeftOn(POWER_GROUP_WIDE, ldo_20, bits)) {
+        SwitchOff(wide_switch, POWER_GROUP_TELE);
+        Play({hold_reset(0), delay(2), stop_clock(0), put(ldo_9, 0), put(ldo_18, 0), put(ldo_20, 0),
               delay(2)});
     }
-    Play({put(0x304, 1), put(0x308, 1), put(0x30A, 1), delay(2), start_clock(0), put(0x902, 0x81),
-          release_reset(0, plain_release)});
+    Play({put(ldo_9, 1), put(ldo_18, 1), put(ldo_20, 1), delay(2), start_clock(0),
+          put(wide_switch, 0x81), release_reset(0, plain_release)});
     Report(pirol_line::wide_on, ResetLine(0));
 }
 
 void CPowerSupplyPirol::TeleCycle(std::uint32_t bits) {
-    if (AnyOn(POWER_GROUP_CORVI) || !IsLeftOn(POWER_GROUP_TELE, 0x307, bits)) return;
-    SwitchOff(0x904, POWER_GROUP_FCAM);
-    if (board_.shares_load_switches) SwitchOff(0x902, POWER_GROUP_WIDE);
-    Play({put(0x908, 0x80), hold_reset(1), hold_reset(3)});
+    if (AnyOn(POWER_GROUP_CORVI) || !IsLeftOn(POWER_GROUP_TELE, ldo_17, bits)) return;
+    SwitchOff(tele_switch, POWER_GROUP_FCAM);
+    if (board_.shares_load_switches) SwitchOff(wide_switch, POWER_GROUP_WIDE);
+    Play({put(infrared_switch, 0x80), hold_reset(1), hold_reset(3)});
     Report("%s:sboff TS: %f Disable CAM1_SHUTDOWN=%x\n", ResetLine(1));
     Report("%s:snoff TS: %f Disable CAM3_SHUTDOWN=%x\n", ResetLine(3));
-    Play({delay(2), stop_clock(1), put(0x30C, 0), put(0x305, 0), put(0x307, 0), delay(5)});
+    Play({delay(2), stop_clock(1), put(ldo_22, 0), put(ldo_10, 0), put(ldo_17, 0), delay(5)});
 }
 
 void CPowerSupplyPirol::TeleOn() {
-    Play({put(0x2300, 100), put(0x916, 0x41), put(0x305, 1)});
-    if (board_.shares_load_switches) Play({put(0x902, 0x81)});
+    Play({put(ldo_10_voltage, 100), put(switch_916, 0x41), put(ldo_10, 1)});
+    if (board_.shares_load_switches) Play({put(wide_switch, 0x81)});
     Play({delay(2), start_clock(1)});
     TeleSupplyCheck();
-    Play({put(0x307, 1), put(0x30C, 1), delay(2), put(0x904, 0x81), release_reset(1, plain_release),
-          release_reset(3, plain_release)});
+    Play({put(ldo_17, 1), put(ldo_22, 1), delay(2), put(tele_switch, 0x81),
+          release_reset(1, plain_release), release_reset(3, plain_release)});
     Report(pirol_line::tele_on, ResetLine(1));
     Report("%s: TS: %f Enable CAM3_SHUTDOWN=%x\n", ResetLine(3));
     TeleBusCheck();
@@ -105,7 +106,7 @@ void CPowerSupplyPirol::TeleSupplyCheck() {
     for (int i = 0; i < readings; ++i)
         volts += ManualConversionRead(ldo10, 0) / 4095.0 * 1.5 / readings;
     if (volts >= 0.85) return;
-    ScriptWrite(board_.shares_load_switches ? 0x902 : 0x305, 0x40);
+    ScriptWrite(board_.shares_load_switches ? wide_switch : ldo_10, 0x40);
     CLogger::Print("TELE Camera DVDD shorted error: LDO10= %fV\n", volts);
 }
 
@@ -124,20 +125,20 @@ void CPowerSupplyPirol::TeleBusCheck() {
 }
 
 void CPowerSupplyPirol::FrontOn(std::uint32_t bits) {
-    if (IsLeftOn(POWER_GROUP_FCAM, 0x303, bits)) {
-        Play({put(0x906, 0x80), hold_reset(2), delay(2)});
+    if (IsLeftOn(POWER_GROUP_FCAM, ldo_4, bits)) {
+        Play({put(front_switch, 0x80), hold_reset(2), delay(2)});
         SharedClockStop(POWER_GROUP_CORVI);
-        Play({put(0x306, 0), put(0x303, 0), delay(2)});
+        Play({put(ldo_15, 0), put(ldo_4, 0), delay(2)});
     }
-    Play({put(0x306, 1), put(0x303, 1), delay(2), start_clock(2), put(0x906, 0x81),
+    Play({put(ldo_15, 1), put(ldo_4, 1), delay(2), start_clock(2), put(front_switch, 0x81),
           release_reset(2, plain_release)});
     Report(pirol_line::front_on, ResetLine(2));
 }
 
 void CPowerSupplyPirol::CorviOn() {
-    if (!board_.shares_load_switches) Play({put(0x2300, 0x6C)});
-    Play({put(0x305, 1), put(0x307, 1), delay(2), put(0x908, 0x81)});
-    if (board_.shares_load_switches) Play({put(0x2800, 0xA5), put(0x904, 0x81)});
+    if (!board_.shares_load_switches) Play({put(ldo_10_voltage, 0x6C)});
+    Play({put(ldo_10, 1), put(ldo_17, 1), delay(2), put(infrared_switch, 0x81)});
+    if (board_.shares_load_switches) Play({put(ldo_19_voltage, 0xA5), put(tele_switch, 0x81)});
     Play({start_clock(2), release_reset(3, plain_release)});
     Report(pirol_line::corvi_on, ResetLine(3));
 }
@@ -148,21 +149,21 @@ void CPowerSupplyPirol::CorviOn() {
 int CPowerSupplyPirol::CmdTurnOffDevicePower(std::uint32_t bits) {
     CLogger::Print(" %s Start: TS: %f bitfield: 0x%x\n", __func__, TimeCodeSeconds(), bits);
     if (board_.shares_load_switches) bits &= ~POWER_GROUP_FCAM; // its front camera stays on
-    if (bits & POWER_GROUP_FLASH) Play({put(0x309, 0)});
+    if (bits & POWER_GROUP_FLASH) Play({put(ldo_19, 0)});
     if ((bits & POWER_GROUP_SHARED) && !AnyOn(POWER_GROUPS_REAR)) {
-        Play({put(0x900, 0x80)});
+        Play({put(flash_enable, 0x80)});
         cameraPowerBitEnable &= ~POWER_GROUP_SHARED;
     }
     CamerasOff(bits);
     if ((bits & POWER_GROUPS_REAR) && !AnyOn(POWER_GROUPS_REAR)) {
-        Play({put(0x900, 0x80), put(0x30E, 0), put(0x302, 0)});
+        Play({put(flash_enable, 0x80), put(regulator_30e, 0), put(lens_supply, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_SHARED;
     }
     if (bits != POWER_GROUP_FLASH &&
         !AnyOn(POWER_GROUPS_REAR | POWER_GROUP_FCAM | POWER_GROUP_CORVI))
-        Play({put(0x309, 0)});
+        Play({put(ldo_19, 0)});
     cameraPowerBitEnable &= ~(bits & POWER_GROUP_AUXILIARY);
-    if (!AnyOn(POWER_GROUPS_REAR | POWER_GROUP_AUXILIARY)) Play({put(0x30B, 0)});
+    if (!AnyOn(POWER_GROUPS_REAR | POWER_GROUP_AUXILIARY)) Play({put(ldo_21, 0)});
     if (bits != POWER_GROUP_FLASH) Play({delay(2)});
     TimeCodesSet(bits, false);
     return 1;
@@ -184,34 +185,35 @@ void CPowerSupplyPirol::CamerasOff(std::uint32_t bits) {
         Report(pirol_line::wide_off, ResetLine(0));
         ReportWindow();
         Play({stop_clock(0)});
-        SwitchOff(0x902, POWER_GROUP_TELE);
-        Play({put(0x304, 0), put(0x308, 0), put(0x30A, 0)});
+        SwitchOff(wide_switch, POWER_GROUP_TELE);
+        Play({put(ldo_9, 0), put(ldo_18, 0), put(ldo_20, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_WIDE;
     }
     if (bits & POWER_GROUP_TELE) {
         Play({hold_reset(1)});
-        SwitchOff(0x904, POWER_GROUP_FCAM | POWER_GROUP_CORVI);
-        if (board_.shares_load_switches) SwitchOff(0x902, POWER_GROUP_WIDE);
+        SwitchOff(tele_switch, POWER_GROUP_FCAM | POWER_GROUP_CORVI);
+        if (board_.shares_load_switches) SwitchOff(wide_switch, POWER_GROUP_WIDE);
         Play({stop_clock(1)});
         Report("%s: TS: %f Disble CAM1_SHUTDOWN=%x\n", ResetLine(1));
-        Play({put(0x30C, 0)});
-        if (!AnyOn(POWER_GROUP_CORVI)) Play({put(0x305, 0), put(0x307, 0)});
+        Play({put(ldo_22, 0)});
+        if (!AnyOn(POWER_GROUP_CORVI)) Play({put(ldo_10, 0), put(ldo_17, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_TELE;
     }
     if (bits & POWER_GROUP_FCAM) {
         Play({hold_reset(2)});
         Report(pirol_line::front_off, ResetLine(2));
         SharedClockStop(POWER_GROUP_CORVI);
-        Play({put(0x906, 0x80), put(0x306, 0), put(0x303, 0)});
+        Play({put(front_switch, 0x80), put(ldo_15, 0), put(ldo_4, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_FCAM;
     }
     if (bits & POWER_GROUP_CORVI) {
         Play({hold_reset(3)});
         Report(pirol_line::corvi_off, ResetLine(3));
         SharedClockStop(POWER_GROUP_FCAM);
-        Play({put(0x908, 0x80)});
-        if (board_.shares_load_switches) SwitchOff(0x904, POWER_GROUP_TELE | POWER_GROUP_FCAM);
-        if (!AnyOn(POWER_GROUP_TELE)) Play({put(0x305, 0), put(0x307, 0)});
+        Play({put(infrared_switch, 0x80)});
+        if (board_.shares_load_switches)
+            SwitchOff(tele_switch, POWER_GROUP_TELE | POWER_GROUP_FCAM);
+        if (!AnyOn(POWER_GROUP_TELE)) Play({put(ldo_10, 0), put(ldo_17, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_CORVI;
     }
 }

@@ -9,7 +9,6 @@
 class PirolBus {
   public:
     static constexpr unsigned short address = 0x40;
-    static constexpr unsigned short adc_select = 0x4000, adc_result = 0x4001, adc_status = 0x415A;
     /// A load switch is driven in both states.
     static constexpr std::uint8_t switch_on = 0x81, switch_off = 0x80;
 

@@ -1,7 +1,10 @@
 #include "camera/drivers/POWER/Pirol/PirolVariant.h"
 
+#include "camera/drivers/POWER/Pirol/pirol_registers.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/objects/CLogger.h"
+
+using namespace pirol_registers;
 
 namespace {
 
@@ -16,7 +19,7 @@ std::uint32_t board_fact(std::size_t bootArgument) {
 PirolVariant::PirolVariant(const char* name, CObject* parent, CSMBusController* bus,
                            const char* facts, const char* sharedWarning)
     : CPowerSupplyPirol(name, parent, bus) {
-    const bool strap = (ReadOneByte(0x09C3) & 1 << 3) != 0;
+    const bool strap = (ReadOneByte(straps) & 1 << 3) != 0;
     const std::uint32_t wish = board_fact(13), build = board_fact(12), config = board_fact(0);
     CLogger::Print(facts, strap, wish, build, config);
     const bool switched = strap || config >> 31 != 0 || build == (config >> 30 & 1);
@@ -30,16 +33,16 @@ PirolVariant::PirolVariant(const char* name, CObject* parent, CSMBusController* 
 void PirolVariant::AuxiliaryOn() {
     using namespace power_script;
     if (mode_ == Mode3V3::separate)
-        Play({put(0x2900, 0xD2), put(0x30A, 1)});
+        Play({put(ldo_20_voltage, 0xD2), put(ldo_20, 1)});
     else
-        Play({put(0x30B, 1)});
-    Play({delay(1), put(0x90A, 0x81), start_clock(2)});
+        Play({put(ldo_21, 1)});
+    Play({delay(1), put(projector_enable, 0x81), start_clock(2)});
 }
 
 void PirolVariant::UnusedOff() {
     using namespace power_script;
-    if (mode_ == Mode3V3::separate && !AnyOn(POWER_GROUP_AUXILIARY)) Play({put(0x30A, 0)});
-    if (!AnyOn(POWER_GROUPS_REAR | POWER_GROUP_AUXILIARY)) Play({put(0x30B, 0)});
+    if (mode_ == Mode3V3::separate && !AnyOn(POWER_GROUP_AUXILIARY)) Play({put(ldo_20, 0)});
+    if (!AnyOn(POWER_GROUPS_REAR | POWER_GROUP_AUXILIARY)) Play({put(ldo_21, 0)});
 }
 
 std::uint64_t PirolVariant::SpecialFn(std::uint64_t code, std::uint64_t, std::uint64_t,

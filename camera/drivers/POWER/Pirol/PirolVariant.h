@@ -11,9 +11,9 @@ class PirolVariant : public CPowerSupplyPirol {
 
   protected:
     enum class Mode3V3 : std::uint32_t {
-        regulator, ///< the wide camera has 0x30A; the projector shares 0x30B with it
-        switched,  ///< the wide camera has the switch 0x902
-        separate,  ///< likewise, and the projector has 0x30A to itself
+        regulator, ///< the wide camera has ldo_20; the projector shares ldo_21 with it
+        switched,  ///< the wide camera has wide_switch
+        separate,  ///< likewise, and the projector has ldo_20 to itself
     };
     /// The groups whose times are kept.
     static constexpr std::uint32_t timedGroups = POWER_GROUPS_ALL & ~POWER_GROUP_TELE;
