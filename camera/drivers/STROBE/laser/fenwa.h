@@ -73,7 +73,9 @@ Pattern pattern_of(const ProjectorMode& mode);
 
 // --- limits --------------------------------------------------------------------------------------
 
-/// What a module's emitters may get. A mode that asks for more doesn't fire at all.
+/// What a module's emitters may get. A mode that asks for more doesn't fire at all. Only floods
+/// have a longest time: dots shine as long as their mode says, and their makers limit their current
+/// and, when something is close, their number (`pulses_allowed()`).
 struct Limits {
     std::array<u32, 5> currents = {}; ///< of A0, B0 and B1; two more have no channel
     FloodCalibration flood;
