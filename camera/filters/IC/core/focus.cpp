@@ -17,6 +17,7 @@ void CImageCaptureAbrin::AfControl(const sAFMetaData& result) {
     if (result.focusTargetIndex != af.focusTargetIndex)
         focus.targetIndex[0] = result.focusTargetIndex;
     if (af.targetPosition == target) focus.targetIndex[1] = focus.targetIndex[0];
+    // Whether a flash lets focus begin is the frame's own, which may not have gone yet.
     IC_COPY_ROWS(af, result, largeMoveThreshold, flashFocusCanStart);
     IC_COPY_ROWS(af, result, flashFocusDone, byte2768);
     ic::copy_bytes(af, result, offsetof(sAFMetaData, lensMoving) + 1,
