@@ -3,12 +3,7 @@
 // again, as a failure has printed it: "interval accel 5000, lock accel 1".
 
 #include "alwayson/audio/test/data.h"
-#include "alwayson/motion/wire.h"
-#include "alwayson/test/rig.h"
-#include "chip/host/hub/audio_host.h"
-#include "chip/host/hub/camera_peer.h"
-#include "chip/host/hub/hid_host.h"
-#include "chip/host/hub/ping_pong.h"
+#include "alwayson/test/busy_hub.h"
 #include "chip/native/histories.h"
 #include "chip/surroundings/activities.h"
 
@@ -19,94 +14,6 @@ namespace {
 using namespace chip::hub;
 namespace property = zeph::property;
 namespace motion = zeph::motion;
-
-constexpr const char* sensors[] = {"accel", "gyro", "compass", "pressure"};
-constexpr const char* reporters[] = {"als", "devmotion6", "devmotion", "devmotion10",
-                                     "orientation"};
-
-constexpr std::uint32_t microphones_warm = audio::AudioNodeProperties::kPreWarmed,
-                        microphones_run = audio::AudioNodeProperties::kIORunning;
-
-/// Its sensors are exact: noise would depend on how much they have measured.
-struct Device : HubRig {
-    Device()
-        : HubRig({.inertial = InertialChip::Settings{.accel_noise = 0, .gyro_noise = 0},
-                  .microphones = PdmController::Detail::samples}) {
-        boot.without_motion = 0;
-        start() && hub.set("als", zeph::light::property::calibration, light_calibration()) &&
-            sound.configure_microphones() && sound.load_keyword(audio_data::keyword_blob()) &&
-            camera.open(zeph::link::tarsa);
-    }
-
-    void pass_until(double time) {
-        if (time > now()) hub.pass(static_cast<std::uint64_t>((time - now()) * 1e6));
-    }
-    void set_proximity(zeph::proximity::Mode mode) {
-        set_report(hub, "prox", zeph::proximity::feature::mode, mode);
-    }
-    void restart_projector_link() {
-        hub.set("galdrincontrol", zeph::link::enabled, zeph::link::tarsa, 1u);
-    }
-    void enable_modem_link(std::uint32_t on) {
-        hub.set("baseband", zeph::modem::disabled, std::uint32_t{on == 0});
-    }
-    void enable_touch_link(std::uint8_t on) { hub.set("ttw", zeph::touch::link_enable, on); }
-    /// Activities and steps.
-    void follow_walks(std::uint8_t on) {
-        tell_motion(motion::Configure{.enableActivity = on, .enableStepCounting = on});
-    }
-    void tell_motion(const auto& command) {
-        hub.command("vqa", motion::service_command, pack(command));
-    }
-    void tell_speed(std::int32_t speed) {
-        tell_motion(motion::Gps{
-            .source = motion::Gps::current, .speed = speed, .course = 45, .courseUncertainty = 3});
-    }
-    void batch(std::int32_t hertz) {
-        tell_motion(motion::BatchRates{.accel = hertz, .gyro = hertz, .pressure = hertz});
-    }
-    void listen(bool on) {
-        hub.command(AudioHost::voice_service, on ? voice::command::start : voice::command::reset);
-    }
-    /// The microphones' own switches, beside their chain.
-    void flip(std::uint32_t id, std::uint32_t on) { sound.set(audio::node::input, id, on); }
-    void run(audio::Code chain, std::uint32_t on) {
-        sound.request(chain,
-                      on ? audio::AudioNodeStates::kRunning : audio::AudioNodeStates::kReady);
-    }
-
-    /// What a host does when nobody wants anything any more.
-    void end_all() {
-        for (const char* const sensor : sensors) {
-            hub.set(sensor, property::test_mode, 0);
-            hub.set(sensor, property::locked, 0);
-            hub.set(sensor, property::interval, 0);
-            hub.set(sensor, property::latency, 0);
-        }
-        for (const char* const service : reporters)
-            hub.set(service, property::interval, 0);
-        for (std::uint32_t trigger = 0; trigger < motion::trigger_count; ++trigger)
-            tell_motion(motion::SetAlarm{.clear = 1, .trigger = trigger});
-        tell_motion(motion::SimulateMotionState{});
-        batch(0);
-        set_proximity(zeph::proximity::Mode::off);
-        restart_projector_link();
-        enable_modem_link(0);
-        enable_touch_link(1);
-        follow_walks(0);
-        listen(false);
-        flip(microphones_run, 0);
-        flip(microphones_warm, 0);
-        run(audio::node::low_power_chain, 0);
-        run(audio::node::high_performance_chain, 0);
-        if (std::exchange(is_open, false)) client.close();
-    }
-
-    AudioHost sound{hub};
-    CameraPeer camera{machine, board.wrapper, hub};
-    PingPongClient client{machine, hub, "accel", 7};
-    bool is_open = false;
-};
 
 // --- what a host does ---------------------------------------------------------------------------
 
@@ -120,142 +27,142 @@ struct Act {
     const char* name;
     std::span<const char* const> subjects;
     std::vector<std::uint32_t> numbers; ///< to choose from
-    void (*run)(Device& it, const std::string& sensor, std::uint32_t value);
+    void (*run)(BusyHub& it, const std::string& sensor, std::uint32_t value);
 };
 const Act acts[] = {
     {"interval",
      sensors,
      {0, 1250, 5000, 20'000, 100'000},
-     [](Device& it, const std::string& sensor, std::uint32_t value) {
+     [](BusyHub& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::interval, value);
      }},
     {"latency",
      sensors,
      {0, 5000, 60'000, 500'000},
-     [](Device& it, const std::string& sensor, std::uint32_t value) {
+     [](BusyHub& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::latency, value);
      }},
     {"lock",
      sensors,
      {0, 1, 1},
-     [](Device& it, const std::string& sensor, std::uint32_t value) {
+     [](BusyHub& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::locked, value);
      }},
     {"off",
      sensors,
      {1},
-     [](Device& it, const std::string& sensor, std::uint32_t value) {
+     [](BusyHub& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::power_off, value);
      }},
     {"mode",
      sensors,
      {0, 1, 2, 3, 4, 5, 6},
-     [](Device& it, const std::string& sensor, std::uint32_t value) {
+     [](BusyHub& it, const std::string& sensor, std::uint32_t value) {
          it.hub.set(sensor, property::test_mode, value);
      }},
     {"client",
      {},
      {0, 1},
-     [](Device& it, const std::string&, std::uint32_t wanted) {
-         if (it.is_open != (wanted != 0)) wanted ? it.client.open(34) : it.client.close();
-         it.is_open = wanted != 0;
-     }},
+     [](BusyHub& it, const std::string&, std::uint32_t wanted) { it.open_client(wanted != 0); }},
     {"capture",
      {},
      {0, 1},
-     [](Device& it, const std::string&, std::uint32_t on) {
+     [](BusyHub& it, const std::string&, std::uint32_t on) {
          it.run(audio::node::low_power_chain, on);
      }},
     {"fast", // microphones
      {},
      {0, 1},
-     [](Device& it, const std::string&, std::uint32_t on) {
+     [](BusyHub& it, const std::string&, std::uint32_t on) {
          it.run(audio::node::high_performance_chain, on);
      }},
     {"warm",
      {},
      {0, 1},
-     [](Device& it, const std::string&, std::uint32_t on) { it.flip(microphones_warm, on); }},
+     [](BusyHub& it, const std::string&, std::uint32_t on) { it.flip(it.microphones_warm, on); }},
     {"run",
      {},
      {0, 1},
-     [](Device& it, const std::string&, std::uint32_t on) { it.flip(microphones_run, on); }},
+     [](BusyHub& it, const std::string&, std::uint32_t on) { it.flip(it.microphones_run, on); }},
     {"report",
      reporters,
      {0, 10'000, 150'000, 500'000},
-     [](Device& it, const std::string& service, std::uint32_t interval) {
+     [](BusyHub& it, const std::string& service, std::uint32_t interval) {
          it.hub.set(service, property::interval, interval);
      }},
     {"alarm",
      {},
      {0, 1, 2, 4, 5, 6, 9, 11, 13},
-     [](Device& it, const std::string&, std::uint32_t trigger) {
+     [](BusyHub& it, const std::string&, std::uint32_t trigger) {
          it.tell_motion(motion::SetAlarm{.trigger = trigger, .duration = 1'000'000});
      }},
     {"batch",
      {},
      {0, 25, 100},
-     [](Device& it, const std::string&, std::uint32_t hertz) {
+     [](BusyHub& it, const std::string&, std::uint32_t hertz) {
          it.batch(static_cast<std::int32_t>(hertz));
      }},
     {"simulate",
      {},
      {motion::word::walking, motion::word::driving, motion::word::at_rest},
-     [](Device& it, const std::string&, std::uint32_t word) {
+     [](BusyHub& it, const std::string&, std::uint32_t word) {
          it.tell_motion(motion::SimulateMotionState{.enabled = 1, .value = word});
      }},
     {"drive",
      {},
      {0, 15 << 24},
-     [](Device& it, const std::string&, std::uint32_t speed) {
-         it.tell_speed(static_cast<std::int32_t>(speed));
+     [](BusyHub& it, const std::string&, std::uint32_t speed) {
+         it.tell_motion(motion::Gps{.source = motion::Gps::current,
+                                    .speed = static_cast<std::int32_t>(speed),
+                                    .course = 45,
+                                    .courseUncertainty = 3});
      }},
     {"tap",
      {},
      {1},
-     [](Device& it, const std::string&, std::uint32_t) { it.board.touch->tap(1, 1); }},
+     [](BusyHub& it, const std::string&, std::uint32_t) { it.board.touch->tap(1, 1); }},
     {"near",
      {},
      {0, 1, 2, 3},
-     [](Device& it, const std::string&, std::uint32_t mode) {
+     [](BusyHub& it, const std::string&, std::uint32_t mode) {
          it.set_proximity(zeph::proximity::Mode(mode));
      }},
     {"follow",
      {},
      {0, 1},
-     [](Device& it, const std::string&, std::uint32_t on) {
+     [](BusyHub& it, const std::string&, std::uint32_t on) {
          it.follow_walks(static_cast<std::uint8_t>(on));
      }},
     {"listen",
      {},
      {0, 1},
-     [](Device& it, const std::string&, std::uint32_t on) { it.listen(on != 0); }},
+     [](BusyHub& it, const std::string&, std::uint32_t on) { it.listen(on != 0); }},
     {"walk",
      {},
      {5, 20},
-     [](Device& it, const std::string&, std::uint32_t steps) {
+     [](BusyHub& it, const std::string&, std::uint32_t steps) {
          it.pass_until(chip::go(it.world, it.now(), steps, chip::Gait::walking(2)));
      }},
     {"sleep",
      {},
      {5, 100, 400},
-     [](Device& it, const std::string&, std::uint32_t milliseconds) {
+     [](BusyHub& it, const std::string&, std::uint32_t milliseconds) {
          it.hub.sleep() && it.hub.pass(1000 * milliseconds) && it.hub.wake();
      }},
     {"pass",
      {},
      {5, 100, 400},
-     [](Device& it, const std::string&, std::uint32_t milliseconds) {
+     [](BusyHub& it, const std::string&, std::uint32_t milliseconds) {
          it.hub.pass(1000 * milliseconds);
      }},
     {"projector", // its link begins anew
      {},
      {1},
-     [](Device& it, const std::string&, std::uint32_t) { it.restart_projector_link(); }},
+     [](BusyHub& it, const std::string&, std::uint32_t) { it.restart_projector_link(); }},
     {"projects", // what happens to a session and its windows
      {},
      {0, 1, 1, 2, 3, 3},
-     [](Device& it, const std::string&, std::uint32_t event) {
+     [](BusyHub& it, const std::string&, std::uint32_t event) {
          using Packet = zeph::proximity::CoexistencePacket;
          it.camera.send(zeph::link::tarsa, ZephPacketKind::report, zeph::link::projector_message,
                         pack(Packet{.time = it.machine.now() / 24,
@@ -266,23 +173,23 @@ const Act acts[] = {
      {},
      {zeph::link::subscribe_detection, zeph::link::unsubscribe_detection,
       zeph::link::subscribe_proximity, zeph::link::unsubscribe_proximity},
-     [](Device& it, const std::string&, std::uint32_t code) {
+     [](BusyHub& it, const std::string&, std::uint32_t code) {
          it.camera.ask(zeph::link::tarsa, static_cast<std::uint16_t>(code));
      }},
     {"modem",
      {},
      {0, 1},
-     [](Device& it, const std::string&, std::uint32_t on) { it.enable_modem_link(on); }},
+     [](BusyHub& it, const std::string&, std::uint32_t on) { it.enable_modem_link(on); }},
     {"touch",
      {},
      {0, 1},
-     [](Device& it, const std::string&, std::uint32_t on) {
+     [](BusyHub& it, const std::string&, std::uint32_t on) {
          it.enable_touch_link(static_cast<std::uint8_t>(on));
      }},
     {"hang", // a bus, for a while
      {},
      {0, 1, zeph::board::spi_block},
-     [](Device& it, const std::string&, std::uint32_t bus) {
+     [](BusyHub& it, const std::string&, std::uint32_t bus) {
          it.board.scripts[bus].stall(true);
          it.hub.pass(80'000);
          it.board.scripts[bus].stall(false);
@@ -290,7 +197,7 @@ const Act acts[] = {
     {"turn",
      {},
      {10, 180},
-     [](Device& it, const std::string&, std::uint32_t degrees) {
+     [](BusyHub& it, const std::string&, std::uint32_t degrees) {
          it.world.turn(it.now(), 0.1, chip::x_axis, degrees);
          it.world.turn(it.now() + 0.15, 0.1, chip::x_axis, -double(degrees));
          it.hub.pass(250'000);
@@ -299,7 +206,7 @@ const Act acts[] = {
 
 constexpr std::uint32_t properties = 92;
 
-void set_and_set_back(Device& it, const std::string& service, std::uint32_t id,
+void set_and_set_back(BusyHub& it, const std::string& service, std::uint32_t id,
                       std::uint32_t value) {
     const Response old = it.hub.get(service, id);
     if (!old || old.reply.size() > 64 || !it.hub.set(service, id, value)) return;
@@ -307,7 +214,7 @@ void set_and_set_back(Device& it, const std::string& service, std::uint32_t id,
     it.hub.set(service, id, old.reply);
 }
 
-void tell(Device& it, const std::string& step) {
+void tell(BusyHub& it, const std::string& step) {
     std::istringstream words(step);
     std::string name, subject;
     words >> name;
@@ -389,7 +296,7 @@ bool is_learned(const HubRig::Heard& report) {
            std::ranges::count(kinds, unpack<motion::Kind>(report.payload)) != 0;
 }
 
-void see_reports(Device& it, chip::Sight& sight) {
+void see_reports(BusyHub& it, chip::Sight& sight) {
     std::map<std::string, std::vector<const HubRig::Heard*>> kinds;
     for (const HubRig::Heard& each : it.heard) {
         if (is_learned(each)) continue;
@@ -406,7 +313,7 @@ void see_reports(Device& it, chip::Sight& sight) {
     sight.note("a client's sample", latest ? std::to_string(latest->payload.size()) : "none");
 }
 
-void see_properties(Device& it, chip::Sight& sight) {
+void see_properties(BusyHub& it, chip::Sight& sight) {
     for (const Service& service : it.hub.services())
         for (std::uint32_t id = 0; id < properties; ++id) {
             const bool is_of_the_moment = (id >= property::register_dump && id < 61) ||
@@ -422,18 +329,8 @@ void see_properties(Device& it, chip::Sight& sight) {
         }
 }
 
-/// What has power though nobody wants it.
-void see_rest(Device& it, chip::Sight& sight) {
-    const Board& board = it.board;
-    sight.note("resting motion sensors", std::to_string(board.inertial->period()));
-    sight.note("resting barometer", std::to_string(board.barometer->is_measuring()));
-    sight.note("resting light sensor", std::to_string(board.light_sensors[0].is_measuring()));
-    sight.note("resting proximity", std::to_string(board.proximity->is_powered()));
-    sight.note("resting microphones", std::to_string(board.audio_clocks.microphone_hertz()));
-}
-
 /// All sensors, while the device is turned, a light goes on, a hand comes and a tone sounds.
-void look(Device& it, chip::Sight& sight) {
+void look(BusyHub& it, chip::Sight& sight) {
     const double start = it.now();
     it.heard.clear();
     it.world.turn(start + 1, 0.5, chip::z_axis, 90);
@@ -454,7 +351,7 @@ void look(Device& it, chip::Sight& sight) {
 }
 
 /// A walk, and then a phrase that wakes the host.
-void look_on(Device& it, chip::Sight& sight) {
+void look_on(BusyHub& it, chip::Sight& sight) {
     it.end_all();
     it.heard.clear();
     it.follow_walks(1);
@@ -476,12 +373,13 @@ void look_on(Device& it, chip::Sight& sight) {
 
 void live(const chip::Story& story, chip::Sight& sight) {
     constexpr std::uint64_t rest = 30'000'000; // in which the gyroscope learns its bias
-    Device it;
+    BusyHub it;
+    it.begin();
     for (const std::string& step : story)
         tell(it, step);
     it.end_all();
     it.hub.pass(rest);
-    see_rest(it, sight);
+    it.see_rest(sight);
     look(it, sight);
     look_on(it, sight);
     if (it.machine.stopped()) sight.note("last words", it.machine.stop_text());

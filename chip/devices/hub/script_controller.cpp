@@ -167,7 +167,10 @@ void ScriptController::begin(std::uint32_t number) {
     if (const std::uint64_t period = (channel[scm::period] & scm::period_count) + 1;
         channel.due <= now)
         channel.due += ((now - channel.due) / period + 1) * period;
-    if (!stalls_) carry_out();
+    if (stalls_) return;
+    carry_out();
+    constexpr std::uint64_t too_long = 24 * 60'000;
+    if (runs_in_time-- == 0) run_->ends += too_long;
 }
 
 void ScriptController::stall(bool stalls) {

@@ -28,6 +28,8 @@ class ScriptController final : public Device, private Alarm {
     /// A chip holds the bus: the run that begins next waits until it lets go, or the block is
     /// halted.
     void stall(bool stalls);
+    /// For tests: the run behind so many ends too late for whoever waits for it.
+    std::size_t runs_in_time = ~std::size_t{0};
     /// That have ended well, so far.
     std::size_t runs() const { return runs_; }
 
