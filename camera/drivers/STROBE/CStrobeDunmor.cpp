@@ -380,7 +380,7 @@ int CStrobeDunmor::GetProjectorErrors(ProjectorError* pErr) {
     PELLUM_CHECK(ASSERT, pErr);
     const CScopedLock guard(mutexProjector_);
     *pErr = {};
-    return Read(faults, std::span(pErr->bytes).first<3>()) ? 0 : int{SMB_FAILED};
+    return Read(faults, std::span(pErr->faults).first<3>()) ? 0 : int{SMB_FAILED};
 }
 
 unsigned int CStrobeDunmor::ValidateConfig(int) {

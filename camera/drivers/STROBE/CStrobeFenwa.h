@@ -160,12 +160,7 @@ class CStrobeFenwa final : public CStrobeLaser {
     fenwa::Smoothed active_;
     unsigned dieReadPhase_ = 0;
 
-    struct Report {
-        std::array<u8, 5> faults = {};
-        u8 ccState = 0, ccStatus = 0, hsmState = 0;
-        u32 tuskinStatus = 0, tuskinCapacitance = 0, brellStatus = 0;
-        std::array<std::array<u8, 2>, 2> throttle = {};
-    } report_;
+    ProjectorError report_ = {};
     u8 pulseCount_ = 0xFF, pulseCountPrevious_ = 0xFF;
 
     std::array<u8, 80> otpImage_ = {};

@@ -307,22 +307,22 @@ std::uint64_t CStrobeFenwa::Faults(u64 a, u64 b) {
         report_.hsmState = Read(reg::state).value_or(0);
     }
 
-    const auto& [fault, ccState, ccStatus, hsmState, tuskin, capacitance, brell, throttle] =
-        report_;
+    const ProjectorError& it = report_;
+    const auto& fault = it.faults;
     CLogger::Print("Fault Status: 0x%02x 0x%02x 0x%02x 0x%02x 0x%02x\n", fault[0], fault[1],
                    fault[2], fault[3], fault[4]);
-    CLogger::Print("CC State:     0x%02x 0x%02x\n", ccState, ccStatus);
-    CLogger::Print("Fenwa State:  0x%02x\n", hsmState);
-    if (const u8 status = static_cast<u8>(brell); status != 0 && status != 0xFF)
+    CLogger::Print("CC State:     0x%02x 0x%02x\n", it.ccState, it.ccStatus);
+    CLogger::Print("Fenwa State:  0x%02x\n", it.hsmState);
+    if (const u8 status = static_cast<u8>(it.brellStatus); status != 0 && status != 0xFF)
         CLogger::Print("Brell State:  0x%02x\n", status);
-    if ((tuskin & 0x3E9) != 0) CLogger::Print("Tuskin State:  0x%04x\n", tuskin & 0xFFFF);
-    const auto word = [](const std::array<u8, 2>& bytes) { return bytes[0] | bytes[1] << 8; };
-    if ((word(throttle[0]) | word(throttle[1])) != 0)
-        CLogger::Print("Throttle State:  0x%02x 0x%02x\n", word(throttle[0]), word(throttle[1]));
+    if ((it.tuskinStatus & 0x3E9) != 0)
+        CLogger::Print("Tuskin State:  0x%04x\n", it.tuskinStatus & 0xFFFF);
+    if ((it.throttle[0] | it.throttle[1]) != 0)
+        CLogger::Print("Throttle State:  0x%02x 0x%02x\n", it.throttle[0], it.throttle[1]);
     u64 packed = 0;
-    for (const u8 it :
-         {fault[0], fault[1], fault[2], fault[3], fault[4], ccState, ccStatus, hsmState})
-        packed = packed << 8 | it;
+    for (const u8 byte :
+         {fault[0], fault[1], fault[2], fault[3], fault[4], it.ccState, it.ccStatus, it.hsmState})
+        packed = packed << 8 | byte;
     return packed;
 }
 

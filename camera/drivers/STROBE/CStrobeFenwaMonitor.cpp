@@ -8,7 +8,6 @@
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace reg = fenwa_registers;
 
@@ -24,29 +23,32 @@ constexpr unsigned dumped = 0xFFFE; ///< in place of a state
 unsigned int CStrobeFenwa::InterruptCheck(CStrobeDriver* driver) {
     if (driver == nullptr) return 0;
     const unsigned long long time = Now();
-    std::array<u8, 5> faults = {};
+    ProjectorError now = {};
     unsigned first = 0;
     report_.tuskinStatus = report_.brellStatus = 0;
-    for (std::size_t i = 0; i < faults.size(); ++i) {
+    for (std::size_t i = 0; i < now.faults.size(); ++i) {
         constexpr u8 ignored = 0x40; // of the first register
         const u8 address = reg::faults[i];
-        faults[i] = Read(address).value_or(0) & (i == 0 ? ~ignored : 0xFF);
-        if (faults[i] == 0) continue;
-        CLogger::Error("Fenwa ", "ERR:", 1, " @ %x = %x, timeStamp %llu\n", address, faults[i],
-                       time);
-        if (first == 0) first = address << 8 | faults[i];
+        const u8 found = now.faults[i] = Read(address).value_or(0) & (i == 0 ? ~ignored : 0xFF);
+        if (found == 0) continue;
+        CLogger::Error("Fenwa ", "ERR:", 1, " @ %x = %x, timeStamp %llu\n", address, found, time);
+        if (first == 0) first = address << 8 | found;
     }
-    if (faults[1] & 0x40 && tuskin_ != nullptr) {
+    if (now.Has(now.of_tuskin) && tuskin_ != nullptr) {
         report_.tuskinStatus = tuskin_->Status();
         report_.tuskinCapacitance = tuskin_->Capacitance(WK_CAP_START_AND_WAIT);
         CLogger::Error("WK ", "Cap:", 1, " %d\n", report_.tuskinCapacitance);
     }
-    if (faults[1] & 0x80 && brell_ != nullptr) report_.brellStatus = brell_->Status();
-    if (faults[1] & 0x04) Read(reg::throttle_2, report_.throttle[1]);
-    if (faults[3] & 0x10) Read(reg::throttle_1, report_.throttle[0]);
+    if (now.Has(now.of_brell) && brell_ != nullptr) report_.brellStatus = brell_->Status();
+    const auto measure = [this](u8 address, u16& throttle) {
+        u8 bytes[2];
+        if (Read(address, bytes)) throttle = static_cast<u16>(bytes[0] | bytes[1] << 8);
+    };
+    if (now.Has(now.throttled_2)) measure(reg::throttle_2, report_.throttle[1]);
+    if (now.Has(now.throttled_1)) measure(reg::throttle_1, report_.throttle[0]);
     // The chip disarms itself, but not at a mere warning.
     if (first != 0) {
-        report_.faults = faults;
+        report_.faults = now.faults;
         Arm(false);
     }
     for (const auto& [place, address] : {std::pair{&report_.ccState, reg::cc_state},
@@ -63,18 +65,7 @@ unsigned int CStrobeFenwa::InterruptCheck(CStrobeDriver* driver) {
 
 int CStrobeFenwa::GetProjectorErrors(ProjectorError* pErr) {
     PELLUM_CHECK(ASSERT, pErr);
-    *pErr = {};
-    const auto put = [&](std::size_t at, const auto& value, std::size_t size = sizeof(value)) {
-        std::memcpy(&pErr->bytes[at], &value, size);
-    };
-    put(0, report_.faults);
-    put(8, report_.ccState);
-    put(9, report_.ccStatus);
-    put(10, report_.hsmState);
-    put(16, report_.tuskinStatus, 2);
-    put(20, report_.tuskinCapacitance);
-    put(24, report_.brellStatus, 1);
-    put(32, report_.throttle);
+    *pErr = report_;
     return 0;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 // What flashes and projectors say about themselves.
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -83,6 +84,28 @@ struct sProjectorTemperature {
     std::uint8_t warning, readBrell;
 };
 
+/// What the chips of a projector have found wrong. Of a projector for time of flight only the first
+/// three registers are there, with other bits.
 struct ProjectorError {
-    std::uint8_t bytes[36];
+    struct Fault {
+        std::uint8_t place, bits; ///< of the register, and in it
+    };
+    // Pulses that follow each other too fast are a DC error in the log, and too many a PC error.
+    static constexpr Fault throttled_2 = {1, 0x04}, too_many = {1, 0x20}, of_tuskin = {1, 0x40},
+                           of_brell = {1, 0x80}, too_fast_1 = {2, 0x50}, too_fast_2 = {3, 0x05},
+                           throttled_1 = {3, 0x10};
+    /// Bits of Brell's status.
+    static constexpr std::uint32_t brell_too_fast = 0x08, brell_too_many = 0x10;
+
+    bool Has(Fault fault) const { return (faults[fault.place] & fault.bits) != 0; }
+
+    std::array<std::uint8_t, 5> faults; ///< registers of the lasers' driver
+    std::uint8_t unused_1[3];
+    std::uint8_t ccState, ccStatus; ///< of the block that keeps its currents constant
+    std::uint8_t hsmState;          ///< of its sequence
+    std::uint8_t unused_2[5];
+    std::uint32_t tuskinStatus, tuskinCapacitance, brellStatus;
+    std::uint32_t unused_3;
+    std::array<std::uint16_t, 2> throttle;
 };
+static_assert(sizeof(ProjectorError) == 36);

@@ -676,7 +676,7 @@ TEST_F(Dunmor, ItReportsFaultsAndMeasurements) {
                            HasSubstr("DUNMOR Fault Decode 0x46 bit 1: NVM\n")));
         ProjectorError errors;
         EXPECT_EQ(driver->GetProjectorErrors(&errors), 0);
-        EXPECT_THAT(std::span(errors.bytes).first(4), ElementsAre(1, 0, 2, 0));
+        EXPECT_THAT(errors.faults, ElementsAre(1, 0, 2, 0, 0));
         model.faults = {};
 
         model.never_converts = true;

@@ -303,7 +303,8 @@ void CImageCaptureAbrin::ProjectorRequestProcess(u32 request, u32 parameter, u32
         first = special(3, 3).low;
     } else if (ProjectorError faults = {};
                asks(4, 6) && hStrobe->GetProjectorErrors(&faults) == 0) {
-        first = camera::load<u32>(faults.bytes) & 0xFFFFFF;
+        const auto& [a, b, c, d, e] = faults.faults;
+        first = a | b << 8 | c << 16;
     } else if (asks(4, 9)) {
         const sWordPair halves = special(4, 0);
         first = halves.low, second = halves.high;

@@ -144,9 +144,10 @@ void CProjectorControl::PowerUp() {
     PROJECTOR_ERROR("Projector state invalid! %x.\n", driver_.ProjectorState(true));
     ProjectorError report = {};
     driver_.GetProjectorErrors(&report);
+    const auto* const bytes = reinterpret_cast<const u8*>(&report);
     PROJECTOR_ERROR("Projector error: 0x%016llx 0x%016llx\n",
-                    camera::load<unsigned long long>(report.bytes),
-                    camera::load<unsigned long long>(report.bytes + 8));
+                    camera::load<unsigned long long>(bytes),
+                    camera::load<unsigned long long>(bytes + 8));
     ErrorPoll();
 }
 

@@ -28,36 +28,38 @@ void CProjectorControl::ErrorFilter(u32 code) {
 void CProjectorControl::FaultReport() {
     ProjectorError report = {};
     driver_.GetProjectorErrors(&report);
-    const u8* const e = report.bytes;
     const auto word = [](u32 a, u32 b, u32 c, u32 d) { return a << 24 | b << 16 | c << 8 | d; };
+    const auto& [a, b, c, d, e] = report.faults;
     u16& flags = filter_.errors.frameWord;
     ++filter_.errors.projErrorCount;
-    faults_.words = {word(e[0], e[1], e[2], e[3]), word(e[4], e[8], e[9], e[10])};
+    faults_.words = {word(a, b, c, d), word(e, report.ccState, report.ccStatus, report.hsmState)};
     flags |= faultReported;
     Notify(3, faults_.words[0]);
     Notify(4, faults_.words[1]);
 
-    const u8 brell = e[1] & 0x80 ? e[24] : 0;
-    if (e[1] & 0x40) {
+    if (report.Has(report.of_tuskin)) {
         flags |= tuskinFault;
-        Notify(6, camera::load<u16>(e + 16));
-        PROJECTOR_ERROR("WK ERROR DETECTED! %02x%02x\n", e[17], e[16]);
+        Notify(6, report.tuskinStatus & 0xFFFF);
+        PROJECTOR_ERROR("WK ERROR DETECTED! %04x\n", report.tuskinStatus & 0xFFFF);
     }
-    if (e[1] & 0x80) {
+    const u32 brell = report.Has(report.of_brell) ? report.brellStatus & 0xFF : 0;
+    if (report.Has(report.of_brell)) {
         flags |= brellFault;
         Notify(5, brell);
-        PROJECTOR_ERROR("BL ERROR DETECTED! %02x%02x\n", e[25], brell);
+        PROJECTOR_ERROR("BL ERROR DETECTED! %04x\n", brell);
     }
-    if (e[1] & 4 || e[3] & 0x10) {
+    if (report.Has(report.throttled_1) || report.Has(report.throttled_2)) {
         flags |= throttled;
-        faults_.throttle = (camera::load<u16>(e + 32) | 1u << 31) + camera::load<u16>(e + 34);
+        faults_.throttle = (report.throttle[0] | 1u << 31) + report.throttle[1];
         PROJECTOR_ERROR("THROTTLE DETECTED!\n");
     }
-    if (e[1] & 0x20 || brell & 0x10) PROJECTOR_ERROR("PC error occurred\n");
-    const bool tooLong = e[3] & 5 || e[2] & 0x50 || brell & 8;
-    if (tooLong && pulses_.count == 0)
+    if (report.Has(report.too_many) || brell & report.brell_too_many)
+        PROJECTOR_ERROR("PC error occurred\n");
+    const bool tooFast = report.Has(report.too_fast_1) || report.Has(report.too_fast_2) ||
+                         (brell & report.brell_too_fast) != 0;
+    if (tooFast && pulses_.count == 0)
         PROJECTOR_ERROR("STRANGE! DC error at the 1st frame !\n");
-    else if (tooLong)
+    else if (tooFast)
         PROJECTOR_ERROR("ERR: DC error: fc %d, fr %x, {ls %llu rv %llu cs %d}\n",
                         filter_.clock.frameCount, filter_.currentFrameRate,
                         static_cast<unsigned long long>(pulses_.Back().start),
@@ -82,7 +84,8 @@ void CProjectorControl::OverCurrentTrack(u32 code) {
             frames = errors = 0;
         }
     }
-    if ((code >> 8 & 0xFF) != 0x7C || (code & 3) == 0) return;
+    constexpr u32 firstRegister = 0x7C, overCurrent = 3;
+    if ((code >> 8 & 0xFF) != firstRegister || (code & overCurrent) == 0) return;
     ++errors;
     if (std::exchange(frames, std::max(frames, 1u)) == 0)
         PROJECTOR_ERROR("OVERCURRENT ERROR DETECTED! START TRACKING. %02x @ %llu\n", code,

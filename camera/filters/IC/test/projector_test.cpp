@@ -310,8 +310,8 @@ TEST_F(Pulses, AFaultReachesTheHostAndRareOverCurrentsAreForgotten) {
     lit({{1, 1}}, [&] {
         next(2);
         camera->filter.PropertyWrite(0, 0x05A1, 1); // as after the driver's first interrupt
-        driver->fault = {{1, 0x44, 3, 2, 5}};
-        driver->fault.bytes[32] = 7, driver->fault.bytes[34] = 2;
+        driver->fault.faults = {1, 0x44, 3, 2, 5};
+        driver->fault.throttle = {7, 2};
         for (int i = 0; i < 3; ++i) {
             driver->fault_code = 0x7C01;
             next(1);
