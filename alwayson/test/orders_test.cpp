@@ -34,8 +34,10 @@ struct Explained {
 };
 constexpr Explained explained_effects[] = {
     {"close client 0", "ping-pong client", "it has the same id"},
+    {"report prox 182 ", "prox", "what it tells is overridden"},
     {"set baseband", "baseband", "the host may close the line, and choose its rate"},
     {"motion vqa 3 ", "sleep", "an alarm wakes the host"},
+    {"motion vqa 6 ", "vqa", "activities and steps may be switched off"},
     {"motion vqa 19 ", "vqa", "a simulated activity never changes"},
 };
 
