@@ -116,6 +116,8 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
 /// In a frame that is no picture the lens gets to where the first one wants it. Tone mapping
 /// follows each preview, so this one has their exposure.
 void CImageCaptureAbrin::FocusMoveEnque(sAEMetaDataExt& ae) {
+    // Nobody has saved it for a follower, nor for a burst in another configuration of the sensor.
+    SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
     auto own = light_of(ae), usual = light_of(exposure.restore);
     own.swap(usual);
     CImageCaptureAbrin::AEUpdateSplitAndEnque(ae, false);

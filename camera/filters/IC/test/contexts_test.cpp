@@ -249,6 +249,7 @@ void ask_for_bracket(Results& results) {
         frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN;
         frame.exposure = 792'000 * (i + 1), frame.analogGain = frame.digitalGain = 256;
         frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 4;
+        frame.focusMove = i == 0;
     }
     results.post(bracket);
 }

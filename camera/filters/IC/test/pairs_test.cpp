@@ -632,6 +632,25 @@ TEST_F(Pair, ItIsLedByNobodyOfTheLastSession) {
     });
 }
 
+TEST_F(Pair, TheOtherFrontCameraKeepsItsExposureWhileABurstsLensSetsOff) {
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results results(*camera[0]);
+            start();
+            expose(3000, 256, 1);
+            pass(5), forget();
+            sAEMetaDataExt& bracket = bracket_of({1000, 2000});
+            bracket.focusMoveCount = bracket.pair.masterFrames[0].focusMove = 1;
+            results.post(bracket);
+            pass(8);
+            EXPECT_EQ(std::ranges::count(seen[0], true, &Seen::bracket), 2);
+            for (const Seen& other : seen[1])
+                EXPECT_NEAR(other.microseconds, 3000, 30) << other.number;
+        },
+        0);
+}
+
 /// While it looks for a face in vain, the exposure control lets its sensor sleep now and then.
 TEST_F(Pair, AFollowerThatHasSleptGoesOnWithItsLeader) {
     hasInfrared = true;
