@@ -179,7 +179,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     Row status_ = {}; ///< the last that was played
     Run run_ = Run::stopped;
     Wish wish_ = Wish::inForce;  ///< the exposure control's
-    bool floodKeptBack_ = false; ///< the projector sleeps since
+    bool floodKeptBack_ = false; ///< the projector sleeps since, and for no other reason
     bool enabled_ = false, drivenByExposure_ = false, firstFramePending_ = false;
     bool watchesTuskin_ = false;
     bool rests_ = false; ///< so the next frame gets no pulse

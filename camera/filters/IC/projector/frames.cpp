@@ -32,7 +32,7 @@ void CProjectorControl::Start() {
         CLogger::Print("Projector timer: %p (%zu %f %llu)\n", static_cast<void*>(timer_),
                        filter_.channel, ic::seconds(IspTimeCodeGet()), ic::now_us());
     }
-    watchesTuskin_ = drivenByExposure_ = rests_ = floodKeptBack_ = false;
+    watchesTuskin_ = drivenByExposure_ = rests_ = false;
     pulses_ = {};
     safety_ = {}; // a word about the stream before may have come after its end
     filter_.projector.usage = {};
@@ -121,6 +121,7 @@ void CProjectorControl::Interrupt() {
 void CProjectorControl::PowerUp() {
     enum : u32 { sleeping = 1, waking, idle, active };
     constexpr int patience = 100; // ms
+    floodKeptBack_ = false;
     driver_.LEDTorchControl(powerUp);
     Forget();
     for (int left = patience; left > 0; --left) {
@@ -154,6 +155,7 @@ void CProjectorControl::PowerUp() {
 void CProjectorControl::PowerDown() { Standby(false); }
 
 void CProjectorControl::Standby(bool keepPower) {
+    floodKeptBack_ = false;
     if (std::exchange(watchesTuskin_, false)) {
         const u32 status = filter_.projector.lastStatus =
             static_cast<u32>(driver_.GetProjectorStatus(tuskin, false));
@@ -189,6 +191,7 @@ void CProjectorControl::Decide(u64 start) {
     if (clocks) next.exposure = filter_.MicrosecondsOf(*clocks);
     const eFloodFault fault = driver_.NextPulse(next);
     toldTime_ = ic::now_us();
+    if (driver_.WDTExpired()) floodKeptBack_ = false;
     if (fault != FLOOD_IS_FINE) FloodReport(fault);
     if (!driver_.ProjectorIsFiring(filter_.currentFrameRate, nullptr, nullptr))
         status_.flags &= ~Row::fired;

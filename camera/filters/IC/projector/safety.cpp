@@ -26,6 +26,7 @@ void CProjectorControl::ErrorFilter(u32 code) {
 }
 
 void CProjectorControl::FaultReport() {
+    floodKeptBack_ = false;
     ProjectorError report = {};
     driver_.GetProjectorErrors(&report);
     const auto word = [](u32 a, u32 b, u32 c, u32 d) { return a << 24 | b << 16 | c << 8 | d; };

@@ -70,12 +70,13 @@ void CProjectorControl::FloodReport(eFloodFault fault) {
                                  &filter_.currSetting->projector.mode);
     PowerDown();
     wish_ = Wish::revoked;
-    floodKeptBack_ = true;
+    // A fault in the same frame has put it out for longer.
+    floodKeptBack_ = (filter_.errors.frameWord & faultReported) == 0;
     HistoryDump();
 }
 
 void CProjectorControl::FloodsEnd() {
-    if (std::exchange(floodKeptBack_, false) && run_ == Run::running) PowerUp();
+    if (floodKeptBack_ && run_ == Run::running) PowerUp();
 }
 
 void CProjectorControl::PulsesDump() {

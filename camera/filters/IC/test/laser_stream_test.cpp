@@ -94,6 +94,57 @@ TEST_F(LaserStream, FloodsThatFollowTooFastSwitchItOff) {
     });
 }
 
+/// Unless somebody else has put it out meanwhile.
+TEST_F(LaserStream, DotsWakeItAfterAFloodTooMany) {
+    constexpr std::uint8_t flood = 3, dots = 5;
+    constexpr std::tuple<const char*, void (*)(LaserStream&), bool> cases[] = {
+        {"nobody", [](LaserStream&) {}, true},
+        {"host", [](LaserStream& it) { it.camera->filter.LEDTurnOff(0); }, false},
+        {"watchdog",
+         [](LaserStream& it) {
+             it.camera->filter.ProjectorWDTSet(0, 1);
+             while (!it.driver->WDTExpired())
+                 it.next();
+             after(*it.camera, 2);
+             it.camera->filter.ProjectorWDTSet(0, 0);
+         },
+         false},
+        {"fault",
+         [](LaserStream& it) {
+             it.camera->filter.PropertyWrite(0, 0x05A1, 1); // it is asked for faults
+             it.model.raise_fault(0, 1);
+         },
+         false},
+    };
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt result;
+        static_cast<sAEMetaData&>(result) = camera->Next()->ae;
+        const auto want = [&](std::uint8_t pattern, std::uint32_t microseconds) {
+            result.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
+            result.exposure = microseconds * 792;
+            result.ir.pattern = pattern;
+            ++result.counter;
+            results.post(result);
+            for (int i = 0; i < 8; ++i)
+                next();
+        };
+        unsigned calibrated[3] = {0, 0, 222'000 / 25};
+        driver->SetCalCurrents(calibrated);
+        driver->SpecialFn(1, CStrobeFenwa::guards.constants, 2, 40'000); // µs between two floods
+        for (const auto& [who, strike, wakes] : cases) {
+            camera->filter.LEDTorchSet(0, 1);
+            flags = 0;
+            want(flood, 1000);
+            ASSERT_TRUE(flags & CProjectorControl::floodTooClose) << who;
+            strike(*this);
+            after(*camera, 2);
+            want(dots, 2940);
+            EXPECT_EQ(next().dots, wakes ? 1528 : 0) << who;
+        }
+    });
+}
+
 TEST_F(LaserStream, ItGoesOnAfterARestart) {
     lit({fenwa::modes[1]}, [&] {
         camera->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
