@@ -75,7 +75,6 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
     const sMetaData& meta = *static_cast<sMetaData*>(metaDataBuf->DataPointer());
     CBuffer* const host = pHostMetaDataBuf.get();
     frameSent = true;
-    if (meta.af.flashFocusCanStart) flash.focusWanted = false;
     exposure.unsent.reset();
     if ((hAutoFocus != nullptr || hOis != nullptr) && streaming && !IsReplaying() &&
         host != nullptr &&
@@ -119,7 +118,10 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
     buffers[CIC_BUFFER_STAT1] = (meta.hr.on ? pSensorNonImageData : statOutBuffer1).get();
     buffers[CIC_BUFFER_SIFR] = second;
     if (StreamingMode() == STREAMING_MODE_SIF_DMA) buffers[CIC_BUFFER_STAT_LSC] = lscBuffer.get();
-    if (Post(CIC_OUTPUT_0, buffers)) return;
+    if (Post(CIC_OUTPUT_0, buffers)) {
+        if (meta.af.flashFocusCanStart) flash.focusWanted = false;
+        return;
+    }
     ++droppedFrames;
     PELLUM_WARNING(debugLevel_, "%s: Processing not able to catch up, dropping frame #%d\n",
                    NameGet(), meta.frameCount);
