@@ -82,7 +82,7 @@ int CDSControllerCresk::ProcessFESSizeCommand(std::size_t ch, std::uint32_t widt
         sOutputConfig& output = *chDescr.yccOutput;
         output.height = output.bufferHeight = height;
         // How compressed pictures lie in their buffers, the host describes.
-        if (const auto layout = camera::output_layout(output); layout && !output.compress)
+        if (const auto layout = camera::output_layout(output, true); layout && !output.compress)
             PoolConfigure(*chDescr.dynPool[CIMAGEFLOW_POOL_ID_YCC], *layout);
     }
     CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(ch), true, false);

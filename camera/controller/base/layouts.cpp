@@ -27,6 +27,9 @@ constexpr OutputFormat output_formats[] = {
 };
 // clang-format on
 
+/// Where a scaler has one plane, the colour block's own output has two.
+constexpr OutputFormat::Plane unscaled_yuv422_10[2] = {{0, 16, false}, {1, 16, false}};
+
 } // namespace
 
 const OutputFormat* find_output_format(std::uint32_t id) {
@@ -34,7 +37,7 @@ const OutputFormat* find_output_format(std::uint32_t id) {
     return format != std::end(output_formats) ? format : nullptr;
 }
 
-std::optional<PlaneLayout> output_layout(const sOutputConfig& config) {
+std::optional<PlaneLayout> output_layout(const sOutputConfig& config, bool ofColourBlock) {
     constexpr std::uint32_t largest_side = 0xFFFF, stride_divider = 64;
     const OutputFormat* const format = find_output_format(config.format);
     if (format == nullptr || config.width == 0 || config.height == 0 ||
@@ -45,8 +48,9 @@ std::optional<PlaneLayout> output_layout(const sOutputConfig& config) {
     // The picture lies in the middle of a higher buffer.
     const std::uint64_t above = (config.bufferHeight - config.height) / 2;
     const std::uint64_t rows = config.height + config.paddingRows;
+    const bool isSplit = ofColourBlock && format->id == CISP_OUTPUT_FORMAT_YUV422_10;
     PlaneLayout layout;
-    for (const OutputFormat::Plane& plane : format->planes) {
+    for (const OutputFormat::Plane& plane : isSplit ? unscaled_yuv422_10 : format->planes) {
         if (plane.bitsPerPixel == 0) break;
         const std::uint64_t stride = config.stride[plane.stride];
         const std::uint64_t size =

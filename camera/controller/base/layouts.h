@@ -28,7 +28,7 @@ struct PlaneLayout {
     std::size_t size[2] = {}, stride[2] = {};
 };
 /// Nothing when the picture doesn't fit its strides, or its buffers.
-std::optional<PlaneLayout> output_layout(const sOutputConfig& config);
+std::optional<PlaneLayout> output_layout(const sOutputConfig& config, bool ofColourBlock = false);
 
 /// Bytes of a row as the channel's sensor interface writes it.
 std::size_t raw_row_bytes(const sDSCChannelInfo& chDescr, std::uint32_t width);

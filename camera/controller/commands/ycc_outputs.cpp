@@ -30,7 +30,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
                                   .compress = compress,
                                   .format = it.format,
                                   .stride = {it.stride[0], it.stride[1], it.stride[2]}};
-    const auto layout = output_layout(config);
+    const auto layout = output_layout(config, true);
     const sBTRect& crop = still ? chDescr.auxCrop : chDescr.yccCrop;
     if (!call.NeedsConfiguration()) return 0;
     if (!layout) return call.Refuse("no picture has that format, size and stride");

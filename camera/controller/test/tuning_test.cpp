@@ -216,16 +216,21 @@ TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
 }
 
 TEST_F(Tuning, TheColourBlocksOutputFollowsTheFrontEndsSizeInItsFormat) {
-    constexpr std::uint32_t stride = 1024, bytes = stride * height;
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
-                    wide, {.width = width,
-                           .height = height / 2,
-                           .format = CISP_OUTPUT_FORMAT_YUV422_2PLANE,
-                           .stride = {0, stride, stride}}) &&
-                camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, width, height}) &&
-                camera.lend(wide, CISP_POOL_YCC, 4, {bytes, bytes}) && stream.start());
-    EXPECT_GT(unscaled_and_scaled(bytes - stride + width - 1).first, 0u);
-    EXPECT_TRUE(stream.stop());
+    constexpr std::uint32_t stride = 2048, bytes = stride * height;
+    for (const auto format : {CISP_OUTPUT_FORMAT_YUV422_2PLANE, CISP_OUTPUT_FORMAT_YUV422_10}) {
+        SCOPED_TRACE(format);
+        ASSERT_TRUE(stream.configure(small_configuration, width, height) &&
+                    camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+                        wide, {.width = width,
+                               .height = height / 2,
+                               .format = format,
+                               .stride = {stride, stride, stride}}) &&
+                    camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, width, height}) &&
+                    camera.lend(wide, CISP_POOL_YCC, 4, {bytes, bytes}) && stream.start());
+        // An even byte, as the high ones of 10 bits may be 0.
+        EXPECT_GT(unscaled_and_scaled(bytes - stride + width - 2).first, 0u);
+        EXPECT_TRUE(stream.stop());
+    }
 }
 
 TEST_F(Tuning, TheColourBlocksOutputsTakeAnotherFormatUnlessBuffersAreLent) {
