@@ -4,11 +4,44 @@ namespace camera::test {
 
 namespace {
 
+// An order that can't be taken back holds longer.
 constexpr const char *held = "with it", *any = "";
 
 constexpr Explained effects[] = {
+    // Exposure stands still, or finds another value.
     {"AE_SPEED_SET", held, "a speed of 0 holds the exposure"},
+    {"AE_2WAYSPEED_SET", held, "likewise, in one direction"},
+    {"AE_STABILITY", held, "everything within the limit counts as settled"},
+    {"AE_UPDATE_SUSPEND", held, "the host locks it"},
+    {"AE_MANUAL_MODE_SET", any, "the time is the host's"},
+    {"AE_INTEGRATION_GAIN", any, "likewise, and the gain"},
+    {"AE_MODE_SET", any, "a panorama's exposure stays within its limits"},
+    {"AE_STOP", held, "nobody measures"},
+    {"AE_BIAS_EXPOSURE_SET", held, "pictures are brighter or darker"},
+    {"AE_TARGET_SET", held, "likewise"},
+    {"AE_CLIP_SET", held, "the brightest parts don't count"},
+    {"AE_PREFLASH_PARAM_SET", held, "so many pulses take seconds"},
+    // Frames come at another pace, or not at all.
+    {"AE_FRAME_RATE", any, "is what it sets"},
+    {"FRAME_SKIPPING_RATIO", any, "leaves frames out"},
+    {"CAMERA_PROCESSING_CONFIG", any, "leaves pictures out"},
+    {"DSC_STREAMING_MODE_SET", any, "some modes want the host's own raw buffers"},
+    {"MS_SYNC_SET", any, "a follower waits for its leader"},
+    {"YUV_REPLAY_ENABLE", any, "the host draws the pictures"},
+    {"TIMEMACHINE", any, "photographs come from a history that it changes"},
+    {"PROPERTY_WRITE 500 ", any, "some of its bits ask for no frames"},
+    {"PROPERTY_WRITE 505 ", any, "is a frame rate"},
+    {"PROPERTY_WRITE 509 ", any, "0 switches frames off"},
+    {"PROPERTY_WRITE 533 ", any, "waits for a partner"},
+    {"PROPERTY_WRITE d05 ", any, "photographs come from a history that it changes"},
+    {"PROPERTY_WRITE 1424 ", any, "begins a replay"},
+    // Light and colours.
+    {"SEQUENCE_CANCEL", held, "the projector is dark"},
+    {"TORCH_ON", held, "the torch shines"},
     {"COLOR_LSC_STOP", held, "corners are darker"},
+    {"PROPERTY_WRITE 300 ", any, "is a part of the shading's correction"},
+    {"PROPERTY_WRITE 304 ", any, "likewise"},
+    {"PROPERTY_WRITE d01 ", any, "0 leaves the pair's colours unmatched"},
 };
 
 } // namespace

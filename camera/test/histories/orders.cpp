@@ -82,8 +82,8 @@ void spoil(std::span<std::byte> fields, Dice& dice) {
     const std::uint32_t largest = ~0u >> (32 - 8 * width);
     const std::uint32_t numbers[] = {
         0, 1, 2, 1000 & largest, largest, largest / 2, largest / 2 + 1};
-    std::memcpy(&fields[dice.below(fields.size() / width) * width],
-                &numbers[dice.below(std::size(numbers))], width);
+    const std::uint32_t number = numbers[dice.below(std::size(numbers))];
+    std::memcpy(&fields[dice.below(fields.size() / width) * width], &number, width);
 }
 
 void send(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsigned value,
