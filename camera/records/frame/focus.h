@@ -8,7 +8,7 @@
 #include "camera/records/rows.inc"
 
 /// Where the lens was, and why. The AF filter's results have the same form; their rows from
-/// largeMoveThreshold to updatePending reach the frame as they are, but for those of `lens`.
+/// largeMoveThreshold to updatePending reach the frame, but for flashFocusCanStart and `lens`'s.
 struct sAFMetaData {
     BLOCK(sAFMetaData, 2696);
     FIELD(  2696, focus,   u16,      request);             ///< bits 0-2: the lens is to move
