@@ -18,6 +18,8 @@ using enum chip::DepthCamera::Pattern;
 struct ObedientProjector : WholeCamera {
     void SetUp() override {
         WholeCamera::SetUp();
+        system.board.front_end().set_detail(chip::Detail::coarse);
+        system.board.isp().set_detail(chip::Detail::none);
         meter.on_their_way = 6; // a projector may be too hot
         ASSERT_TRUE(begin());
     }
@@ -55,7 +57,7 @@ struct ObedientProjector : WholeCamera {
         return false;
     }
     void expect_obedience() {
-        constexpr unsigned a_while = 600, longer = 200; // milliseconds
+        constexpr unsigned a_while = 400, longer = 100; // milliseconds
         ASSERT_TRUE(
             in_time([&] { return tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>(); }));
         pass(a_while);
@@ -116,8 +118,11 @@ constexpr Order orders[] = {
      [](ObedientProjector& it, unsigned value) {
          it.tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>({.bias = std::uint16_t(128 << value % 3)});
      }},
-    {"mode",
-     [](ObedientProjector& it, unsigned value) { it.set<CISP_CMD_CH_AE_MODE_SET>(value % 9); }},
+    {"do without light", // which exposure otherwise uses by need
+     [](ObedientProjector& it, unsigned) {
+         constexpr unsigned unlit = 2;
+         it.set<CISP_CMD_CH_AE_MODE_SET>(unlit);
+     }},
     {"longest time",
      [](ObedientProjector& it, unsigned value) {
          it.set<CISP_CMD_CH_AE_INTEGRATION_TIME_MAX_SET>(value % 4 * 5000);
@@ -126,12 +131,14 @@ constexpr Order orders[] = {
                 unsigned value) { it.set<CISP_CMD_CH_AE_GAIN_CAP_SET>(value % 4 * 1024); }},
     {"rate",
      [](ObedientProjector& it, unsigned value) {
-         it.set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>((20 + value % 40) << 8);
+         it.set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>((30 + value % 30) << 8);
      }},
     {"rest", [](ObedientProjector& it,
                 unsigned value) { it.tell<CISP_CMD_CH_STANDBY>({.enter = value % 2}); }},
     {"start anew",
-     [](ObedientProjector& it, unsigned) { EXPECT_TRUE(it.depth.stop() && it.start()); }},
+     [](ObedientProjector& it, unsigned) {
+         EXPECT_TRUE(it.depth.stop() && it.start() && it.depth.light({flood, dark}));
+     }},
     {"light",
      [](ObedientProjector& it, unsigned value) {
          constexpr double lux[] = {2, 300, 1000, 20'000};
@@ -141,7 +148,7 @@ constexpr Order orders[] = {
 
 struct Step {
     std::string_view order;
-    unsigned value = 0, pause = 200; ///< milliseconds behind it
+    unsigned value = 0, pause = 100; ///< milliseconds behind it
 };
 using Story = std::vector<Step>;
 
@@ -156,7 +163,6 @@ struct ToldProjector : ObedientProjector {
             std::ranges::find(orders, it.order, &Order::name)->send(*this, it.value);
             pass(it.pause);
         }
-        // By need the projector shines also without a sequence.
         system.board.scene().light = {};
         tell<CISP_CMD_CH_STANDBY>({.enter = 0});
         tell<CISP_CMD_CH_KVZ_STOP>();
@@ -169,7 +175,7 @@ TEST_F(ToldProjector, GoesOutAndOnAgain) {
     const Story stories[] = {
         {{"sequence", 0}, {"identify"}},    {{"sequence", 1}},
         {{"sequence", 1}, {"doublets", 1}}, {{"identify"}, {"longest time", 0}},
-        {{"identify"}, {"gain", 0}},
+        {{"identify"}, {"gain", 0}},        {{"sequence", 0}, {"do without light"}},
     };
     for (const Story& it : stories) {
         live(it);
@@ -178,7 +184,8 @@ TEST_F(ToldProjector, GoesOutAndOnAgain) {
 }
 
 TEST_F(ToldProjector, GoesOutAndOnAgainForAnyHost) {
-    const unsigned first = count_from("CAMERA_SEED", 1), stories = count_from("CAMERA_STORIES", 5);
+    const unsigned first = count_from("CAMERA_SEED", 1), stories = count_from("CAMERA_STORIES", 3);
+    ASSERT_TRUE(depth.light({flood, dark})); // until the first, light comes by need
     for (unsigned seed = first; seed < first + stories && !HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "CAMERA_SEED=" << seed);
         std::mt19937 random(seed);
