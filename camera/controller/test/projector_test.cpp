@@ -108,8 +108,17 @@ constexpr Order orders[] = {
      [](ObedientProjector& it, unsigned value) {
          it.tell<CISP_CMD_CH_KVZ_SECRET_VALIDATION>({.useDoublet = std::uint16_t(value % 2)});
      }},
+    {"burst",
+     [](ObedientProjector& it, unsigned value) {
+         it.tell<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>({.count = std::uint16_t(value % 4)});
+     }},
     {"hold", [](ObedientProjector& it, unsigned) { it.tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>(); }},
     {"go on", [](ObedientProjector& it, unsigned) { it.tell<CISP_CMD_CH_AE_UPDATE_RESUME>(); }},
+    {"begin exposure anew",
+     [](ObedientProjector& it, unsigned) {
+         it.tell<CISP_CMD_CH_AE_STOP>();
+         it.tell<CISP_CMD_CH_AE_START>();
+     }},
     {"expose",
      [](ObedientProjector& it, unsigned value) {
          it.tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>({.time = 500 * (1 + value)});
@@ -173,9 +182,15 @@ struct ToldProjector : ObedientProjector {
 
 TEST_F(ToldProjector, GoesOutAndOnAgain) {
     const Story stories[] = {
-        {{"sequence", 0}, {"identify"}},    {{"sequence", 1}},
-        {{"sequence", 1}, {"doublets", 1}}, {{"identify"}, {"longest time", 0}},
-        {{"identify"}, {"gain", 0}},        {{"sequence", 0}, {"do without light"}},
+        {{"sequence", 0}, {"identify"}},
+        {{"sequence", 1}},
+        {{"sequence", 1}, {"doublets", 1}},
+        {{"identify"}, {"longest time", 0}},
+        {{"identify"}, {"gain", 0}},
+        {{"sequence", 0}, {"do without light"}},
+        {{"sequence", 0}, {"burst", 3, 500}},
+        {{"sequence", 3}, {"begin exposure anew"}},
+        {{"sequence", 1}, {"begin exposure anew"}},
     };
     for (const Story& it : stories) {
         live(it);

@@ -167,6 +167,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
   protected:
     /// What a state wants of a frame.
     enum class Purpose { regular, preflash, settle, skip };
+    static constexpr u32 longestWay = 8; ///< of a result to a frame that shows it, in frames
 
     // --- what the infrared camera does otherwise ---
     /// Whether the core runs for the frame.

@@ -128,7 +128,7 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
 /// The host may have gone, or the device slept, in the midst of an identification.
 void AEChannelIR::CmdReset() {
     if (KVZState() != kvz::OFF) CmdKVZStop();
-    repeats = false;
+    repeats = outlives = false;
     AEChannel::CmdReset();
 }
 
@@ -139,9 +139,16 @@ void AEChannelIR::CmdKVZStop() {
     if (KVZState() != kvz::OFF) Post(kvz::STOP);
 }
 
+/// The capture filter has dropped the sequence. Other modes follow the projector, which may go on.
+void AEChannelIR::CmdStreamEnded() {
+    outlives = false;
+    if (repeats) SequenceEnd();
+}
+
 bool AEChannelIR::CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams* params) {
     AE_REQUIRE(params->repeatCount <= AE_BRACKETING_CAPTURE_MAX);
     AE_REQUIRE(State() == STATE_AE_NORMAL || State() == STATE_AE_REPEAT_SEQUENCE);
+    sequencePatience = longestWay;
     repeatParams = *params;
     if (State() == STATE_AE_NORMAL) Post(EV_AE_REPEAT_SEQUENCE_START);
     return true;
@@ -399,9 +406,13 @@ void AEChannelIR::SequenceEnd() {
 void AEChannelIR::ProcessRepeatSequence() {
     PostExposureControlProcess(true);
     const bool enabled = repeatParams.repeatCount != 0;
-    const bool changes = enabled || repeats;
+    const bool changes = enabled || repeats || outlives;
     sAEMetaDataExt& result = frame->result;
+    // Beside another sequence a burst, or a result from before it, may never show its number.
+    if (!IsCurrent() && (sequencePatience == 0 || --sequencePatience == 0))
+        updatesSent = frame->meta.ae.counter;
     if (changes && IsCurrent()) {
+        outlives = false;
         pCAE->SetProjectorRepeatSequence(repeatParams, result, frame->hostAE, frame->meta);
         enabled ? SequenceBegin() : SequenceEnd();
         result.counter = updatesSent += repeatParams.repeatCount;

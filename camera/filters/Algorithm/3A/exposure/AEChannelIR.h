@@ -68,7 +68,7 @@ class AEChannelIR final : public AEChannel {
     void CoolDownDone();
 
     void CmdReset() override;
-    void CmdStreamEnded() override {} ///< its mode follows the projector, which may go on
+    void CmdStreamEnded() override;
     bool CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
                                 const Legacy::Focus*, const Legacy::Infrared* infrared) override;
     void CmdBracketingDrop() override;
@@ -93,6 +93,7 @@ class AEChannelIR final : public AEChannel {
         updatesSent = Coaching();
         // The capture filter has dropped captures and the sequence with their stream.
         bioCapturePending = secretCapturePending = false;
+        outlives = outlives || repeats;
         if (repeats) SequenceEnd();
     }
     void CoreModeSet(u32 mode) override {
@@ -156,9 +157,12 @@ class AEChannelIR final : public AEChannel {
     TaskTimer& coolDownTimer;
     void* hFSMKVZ = nullptr;
     sAEProjectorRepeatSequenceParams repeatParams = {};
+    u32 sequencePatience = 0; ///< frames until it begins or ends without the latest result
     /// A sequence is under way. The capture filter then plays nothing but its exposures, so the
     /// core's other modes wait for its end.
     bool repeats = false;
+    /// One has been when exposure control began anew. In the midst of a stream it still is.
+    bool outlives = false;
     u32 unrepeatedMode = aaa::exposure::ir_mode_unlit;
 
     u32 flowType = KVZ_FLOW_NONE, flowArgument = 0;

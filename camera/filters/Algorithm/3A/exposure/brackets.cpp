@@ -114,7 +114,6 @@ AEChannel::u32 AEChannel::BracketCount() const {
 // --- the machine's actions -----------------------------------------------------------------------
 
 int AEChannel::FSMBracketingInit() {
-    constexpr u32 longestWay = 8; // of a result, in frames
     // One that follows upon another waits for that one's end, too.
     bracketingCountdown = longestWay + (bracketingActive ? bracketingCountdown : 0);
     if (!ShowsBracket()) pCAE->StoreAEParams(beforeBracket); // else one follows upon another
