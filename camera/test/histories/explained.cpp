@@ -5,7 +5,7 @@ namespace camera::test {
 namespace {
 
 // An order that can't be taken back holds longer.
-constexpr const char *held = "with it", *any = "";
+constexpr const char *held = "with it", *back = "taken back", *any = "";
 
 constexpr Explained effects[] = {
     // Exposure stands still, or finds another value.
@@ -23,6 +23,8 @@ constexpr Explained effects[] = {
     {"AE_PREFLASH_PARAM_SET", held, "so many pulses take seconds"},
     // Frames come at another pace, or not at all.
     {"AE_FRAME_RATE", any, "is what it sets"},
+    {"KVZ_START", held, "may set a rate, which the next sequence has"},
+    {"KVZ_START", back, "likewise, as its end leaves the rate"},
     {"FRAME_SKIPPING_RATIO", any, "leaves frames out"},
     {"CAMERA_PROCESSING_CONFIG", any, "leaves pictures out"},
     {"DSC_STREAMING_MODE_SET", any, "some modes want the host's own raw buffers"},
