@@ -47,6 +47,7 @@ constexpr Explained effects[] = {
     {"PROJECTOR_FORCE_OFF", any, "is for good"},
     {"KVZ_STOP", any, "its opposite begins an identification"},
     {"LTM_STOP", held, "dark parts stay dark"},
+    {"REPEAT_SEQUENCE_SET", held, "is what the projector plays"},
     {"SEQUENCE_CANCEL", held, "the projector is dark"},
     {"TORCH_ON", held, "the torch shines"},
     {"COLOR_LSC_STOP", held, "corners are darker"},
