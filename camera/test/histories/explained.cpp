@@ -51,7 +51,6 @@ constexpr Explained effects[] = {
     {"SEQUENCE_CANCEL", held, "the projector is dark"},
     {"TORCH_ON", held, "the torch shines"},
     {"COLOR_LSC_STOP", held, "corners are darker"},
-    {"COLOR_LSC_START", any, "likewise with its opposite"},
     {"PROPERTY_WRITE 300 ", any, "is a part of the shading's correction"},
     {"PROPERTY_WRITE 304 ", any, "likewise"},
     {"PROPERTY_WRITE d01 ", any, "0 leaves the pair's colours unmatched"},

@@ -52,7 +52,10 @@ const wire::CommandRow* opposite_of(const wire::CommandRow& row) {
         {"_ENABLE", "_DISABLE"},
         {"_ON", "_OFF"},
         {"_SEQUENCE_SET", "_SEQUENCE_CANCEL"}};
+    constexpr const char* on_anyway[] = {"AE_START", "AWB_START", "LTM_START", "COLOR_LSC_START"};
     const std::string_view name = row.name;
+    for (const char* const end : on_anyway)
+        if (name.ends_with(end)) return nullptr;
     for (const auto& [end, other] : opposites)
         if (name.ends_with(end)) {
             const auto it = std::ranges::find(
