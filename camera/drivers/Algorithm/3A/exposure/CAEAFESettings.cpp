@@ -104,9 +104,9 @@ void CAEAFE::SetMinEITwGainCapInMicroSec(u32 time) {
 }
 
 bool CAEAFE::SetMaxFrameRateGainLimit(u32 maxAGC) {
-    RestoreGains();
-    const u32 maxHighAGC = s.limits.maxHighAGC;
+    const u32 maxHighAGC = extras.savedGains ? extras.savedGains->second : s.limits.maxHighAGC;
     AE_REQUIRE(maxAGC <= maxHighAGC);
+    RestoreGains();
     s.limits.maxAGC = s.limits.uncappedAGC = maxAGC;
     if (const s32 inUse = s.limits.contextSwitchConfigCurr; is_configuration(inUse))
         calibration.eitBoundaries[inUse].uMaxAGC = maxAGC; // comes back like the cap

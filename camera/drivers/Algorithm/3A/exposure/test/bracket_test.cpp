@@ -106,7 +106,9 @@ TEST_F(Brackets, ConstraintsHoldOnlyForTheBracket) {
     EXPECT_NEAR(Frames(5), 200, 2);
 
     core.SetBracketingConstraints(17, 3 * 256);
-    core.SetGainCap(1024); // while the bracket waits
+    EXPECT_FALSE(core.SetMaxFrameRateGainLimit(4097)); // while the bracket waits
+    EXPECT_EQ(core.GetGainCap(), 3 * 256u);
+    core.SetGainCap(1024);
     core.SetMaxIntegrationTime(20'000);
     core.RestoreBracketingConstraints();
     EXPECT_EQ(core.GetGainCap(), 1024u);
