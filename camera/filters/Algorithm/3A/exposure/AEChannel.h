@@ -173,6 +173,8 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     /// Whether the core runs for the frame.
     virtual bool RunProcess(Purpose purpose);
     virtual void CoreModeSet(u32 mode) { pCAE->PropertyWrite(AE_PROPERTY_MODE, mode); }
+    /// Whether the core will run for a later frame.
+    virtual bool Measures() const { return true; }
     /// Whether the frame's exposure is to stay.
     virtual bool Holds() const { return lock.has_value(); }
     /// Whether a bracket may count from the frame.

@@ -237,9 +237,8 @@ void AEChannelIR::CmdBracketingDrop() {
 
 /// Dots tell nothing of the scene, but a sequence may have nothing else.
 bool AEChannelIR::LeadsBracket() const {
-    const std::span sequence(repeatParams.repeatStrobe, repeats ? repeatParams.repeatCount : 0);
     return is_metered(frame->meta.ae.strobePattern) ||
-           (!sequence.empty() && std::ranges::none_of(sequence, is_metered));
+           (repeats && std::ranges::none_of(Sequence(), is_metered));
 }
 
 void AEChannelIR::BracketingCaptureStart(u32 mode) {

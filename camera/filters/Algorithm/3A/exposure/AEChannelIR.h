@@ -83,6 +83,10 @@ class AEChannelIR final : public AEChannel {
     static const char* FlowName(u32 type);
 
     bool RunProcess(Purpose purpose) override;
+    /// Beside a sequence it runs for floods only.
+    bool Measures() const override {
+        return !repeats || std::ranges::count(Sequence(), aaa::exposure::strobe_flood) != 0;
+    }
     /// The light still comes and goes as an identification needs it.
     bool Holds() const override {
         return lock && !Infrared().LightIsDue(frame->meta.ae.strobePattern);
@@ -110,6 +114,10 @@ class AEChannelIR final : public AEChannel {
 
     CAEAFEIR& Infrared() const { return static_cast<CAEAFEIR&>(*pCAE); }
     kvz::State KVZState() const { return kvz::State(CFSM::Get(hFSMKVZ)); }
+    /// The patterns that repeat, if any do.
+    std::span<const u32> Sequence() const {
+        return {repeatParams.repeatStrobe, repeats ? repeatParams.repeatCount : 0u};
+    }
     void SequenceBegin();
     void SequenceEnd();
     bool Coaching() const { return flowType == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD; }

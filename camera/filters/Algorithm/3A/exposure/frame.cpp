@@ -242,7 +242,7 @@ void AEChannel::ReportOnly() {
 }
 
 void AEChannel::Skip() {
-    if (lockPending && !masterCam) CompleteLock();
+    if (lockPending && !(masterCam && Measures())) CompleteLock();
     PostExposureControlProcess(true);
     pCAE->EstimateCurrentBrightness();
     if (frame->meta.flash.flashState) pCAE->CalculateFlashLTMAdjustment();

@@ -146,10 +146,11 @@ TEST_F(ExposureFilter, FrameRatesThatAreSetUnderAFlashOutliveIt) {
 }
 
 /// Asks from a task of its own, since the caller waits for frames.
+template <typename Station>
 struct Asker {
     using Request = int (*)(CAEVemra&, std::size_t);
 
-    Asker(RearStation& station, Request request, int frameMs = 1, bool silent = false)
+    Asker(Station& station, Request request, int frameMs = 1, bool silent = false)
         : it(station), send(request) {
         CTaskPool::Instance()->Spawn("ASK", 11, 4096, ask, this, true);
         for (; frames < 30 && !answer; ++frames)
@@ -160,7 +161,7 @@ struct Asker {
         self.answer = self.send(self.it.filter, self.it.ch);
         CTaskPool::Instance()->Terminate(0);
     }
-    RearStation& it;
+    Station& it;
     const Request send;
     std::optional<int> answer;
     int frames = 0; ///< that it has taken
@@ -183,7 +184,7 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
         EXPECT_EQ(Asker(it, prepare, frameMs).answer, 0);
 
         // The host's other commands wait as long.
-        const auto expect_refused = [&](Asker::Request request, bool silent, int frames) {
+        const auto expect_refused = [&](auto request, bool silent, int frames) {
             slow_down();
             const Asker inVain(it, request, frameMs, silent);
             EXPECT_EQ(inVain.answer, -1);
@@ -782,6 +783,17 @@ TEST_F(ExposureFilter, ACaptureComesAlsoBesideNothingButDots) {
         ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &dots, true), 0);
         it.Frames(8);
         expect_captures(it, plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4));
+    });
+}
+
+TEST_F(ExposureFilter, ALockComesAlsoBesideNothingButDots) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        constexpr sAEProjectorRepeatSequenceParams dots = {2, 0, 0, {5, 5}};
+        it.Frames(10);
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &dots, true), 0);
+        it.Frames(8);
+        ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 512, 0, true), 0);
+        EXPECT_EQ(Asker(it, lock).answer, 0);
     });
 }
 
