@@ -8,10 +8,9 @@
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/mbi.h"
+#include "kernel/link/route.h"
 #include "kernel/memory/cache.h"
 #include "kernel/power/power.h"
-
-#include <utility>
 
 namespace {
 
@@ -21,7 +20,6 @@ using Command = kor_crashlog_command;
 constexpr std::uint64_t command_bits = (std::uint64_t{1} << 56) - 1;
 
 constinit kor_host_buffer host_buffer;
-bool awaits_buffer = false;
 
 std::uint32_t take_message(void*, std::uint64_t message) {
     switch (static_cast<Command>(message & command_bits)) {
@@ -35,24 +33,15 @@ std::uint32_t take_message(void*, std::uint64_t message) {
         _kor_crashlog_clear();
         return 1;
     }
-    const bool is_buffer = std::exchange(awaits_buffer, false);
-    return is_buffer ? 0 : 1; // nobody would ever take anything else from the queue
-}
-
-kor_status announce(const std::byte* data, std::size_t size) {
-    return _kor_announce_memory(kor_endpoints::crashlog, data, size);
+    host_buffer.take_offer(*_mbi_routes[0]->endpoint(kor_endpoints::crashlog), message);
+    return 1;
 }
 
 kor_status install_host_buffer() {
-    awaits_buffer = true;
-    std::uint64_t message = 0;
-    kor_status status = announce(nullptr, wanted_size);
-    if (status == KOR_ST_OK)
-        status = KOR_mbi_endpoint_receive_msg(kor_endpoints::crashlog, &message, KOR_FOREVER);
-    const kor_buffer_message buffer{message};
-    if (status == KOR_ST_OK)
-        status = host_buffer.map(buffer.address(), buffer.size(), kor_mc::transient);
-    return status ? status : KOR_crashlog_init(host_buffer.data, host_buffer.size);
+    if (const kor_status status =
+            host_buffer.borrow(kor_endpoints::crashlog, wanted_size, kor_mc::transient))
+        return status;
+    return KOR_crashlog_init(host_buffer.data, host_buffer.size);
 }
 
 void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
@@ -62,7 +51,8 @@ void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
             install_host_buffer(); // a host without memory for it gets no crash log
             return;
         }
-        const kor_status status = announce(own.data(), own.size());
+        const kor_status status =
+            _kor_announce_memory(kor_endpoints::crashlog, own.data(), own.size());
         KOR_ASSERT("crashlog_mbi", status == KOR_ST_OK);
     } else if (own.empty() && next != previous && _kor_power_state_loses_buffers(next)) {
         KOR_crashlog_init(nullptr, 0);

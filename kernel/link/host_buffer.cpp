@@ -2,10 +2,28 @@
 
 #include "arch/round_up.h"
 #include "kernel/link/mbi.h"
+#include "kernel/link/route.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
 
 #include <limits>
+
+kor_status kor_host_buffer::borrow(std::uint32_t handle, std::size_t bytes, std::uint32_t flags) {
+    kor_mbi_route* route;
+    kor_mbi_endpoint* endpoint;
+    if (const kor_status status = _kor_mbi_find(handle, &route, &endpoint)) return status;
+    offer.reset();
+    if (const kor_status status = _kor_announce_memory(handle, nullptr, bytes)) return status;
+    _kor_wait_until(endpoint, [&] { return offer.has_value() || !endpoint->may_send(); });
+    if (!offer) return KOR_ST_NOT_ACTIVE;
+    const kor_buffer_message offered{*offer};
+    return map(offered.address(), offered.size(), flags);
+}
+
+void kor_host_buffer::take_offer(const kor_mbi_endpoint& endpoint, std::uint64_t message) {
+    offer = message;
+    _kor_thread_wakeup(&endpoint);
+}
 
 kor_status kor_host_buffer::map(std::uint64_t physical, std::size_t bytes, std::uint32_t flags) {
     unmap();

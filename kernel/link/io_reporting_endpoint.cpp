@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 
 namespace {
 
@@ -49,8 +48,7 @@ struct State {
     kor_list<kor_reporter, &kor_reporter::link> reporters;
 
     kor_event_source loop{};
-    std::optional<std::uint64_t> offered_buffer; ///< the host's answer, which may be all zeros
-    bool acknowledged = false;                   ///< the host knows of the latest report
+    bool acknowledged = false; ///< the host knows of the latest report
 };
 constinit State state;
 
@@ -78,8 +76,7 @@ kor_status send(ToHost type) {
 std::uint32_t take_message(void*, std::uint64_t message) {
     switch (type_of(message)) {
     case FromHost::buffer:
-        state.offered_buffer = message;
-        _kor_thread_wakeup(&endpoint());
+        state.buffer.take_offer(endpoint(), message);
         return 1;
     case FromHost::acknowledge:
         state.acknowledged = true;
@@ -189,18 +186,9 @@ std::uint32_t add(void* argument) {
 
 // --- power ------------------------------------------------------------------------------------
 
-kor_status announce(const std::byte* data, std::size_t size) {
-    return _kor_announce_memory(kor_endpoints::io_reporting, data, size);
-}
-
 kor_status use_host_buffer() {
-    state.offered_buffer.reset();
-    if (const kor_status status = announce(nullptr, buffer_size)) return status;
-    _kor_wait_until(&endpoint(),
-                    [] { return state.offered_buffer.has_value() || !endpoint().may_send(); });
-    if (!state.offered_buffer) return KOR_ST_NOT_ACTIVE;
-    const kor_buffer_message offered{*state.offered_buffer};
-    return state.buffer.map(offered.address(), offered.size(), kor_mc::shared | kor_mc::transient);
+    return state.buffer.borrow(kor_endpoints::io_reporting, buffer_size,
+                               kor_mc::shared | kor_mc::transient);
 }
 
 /// No report outlives the buffer that it was in.
@@ -219,7 +207,10 @@ void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
     if (next == KOR_POWER_ON && _kor_power_state_loses_buffers(previous)) {
         if (!own_buffer && use_host_buffer() != KOR_ST_OK) return; // then there are no reports
         start_anew();
-        kor_status status = own_buffer ? announce(state.buffer.data, state.buffer.size) : KOR_ST_OK;
+        kor_status status = KOR_ST_OK;
+        if (own_buffer)
+            status = _kor_announce_memory(kor_endpoints::io_reporting, state.buffer.data,
+                                          state.buffer.size);
         if (status == KOR_ST_OK) status = send(ToHost::fresh_buffer);
         KOR_ASSERT("io_reporting", KOR_ST_OK == status);
     } else if (!own_buffer && next != previous && _kor_power_state_loses_buffers(next)) {

@@ -367,17 +367,17 @@ TEST_F(Link, ReportsTimesStacksAndSleeps) {
     EXPECT_EQ(find(services->io_reports.refresh(), arch::tag("KOSlpCnt")).values[0].value, 1u);
 }
 
-TEST_F(Link, ReportsAreNotHeldUpByAHostThatStopsListening) {
-    constexpr std::uint64_t request = 1, added = 8;
+TEST_F(Link, AHostThatStopsListeningHoldsUpNoWake) {
+    constexpr std::uint64_t request = 1, added = 8, crash_logs = 1, reports = 4;
     start_demo();
-    for (const std::uint64_t last : {added, request}) {
-        host->handle(4, [=, this](std::uint64_t payload) {
+    for (const auto& [number, last] :
+         {std::pair{reports, added}, {reports, request}, {crash_logs, request}}) {
+        host->handle(number, [=, this](std::uint64_t payload) {
             if (payload >> 52 == last)
                 host->post(0, kor_management::make(kor_management::Type::endpoint,
-                                                   std::uint64_t{4} << 32 |
-                                                       kor_management::stop_endpoint));
+                                                   number << 32 | kor_management::stop_endpoint));
             else if (payload >> 52 == request)
-                host->post(4, payload | machine->lend(64 << 10).address);
+                host->post(number, payload | machine->lend(64 << 10).address);
         });
         EXPECT_TRUE(host->greet());
         sleep_and_wake(Power::sleep_4);
