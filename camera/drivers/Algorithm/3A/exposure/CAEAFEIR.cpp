@@ -204,7 +204,9 @@ void CAEAFEIR::GetMetaData(const sMetaData& meta, sAEMetaDataExt& ae, HostSectio
         ae.ir.index = -1;
     }
     ae.irMarker = s32(settings.irValueA);
-    ae.aeMode = s.aeMode == ir_mode_follow ? AE_UPDATE_IR_EXPOSURE : AE_UPDATE_REGULAR;
+    // A burst has frames of its own, also beside a repeated sequence.
+    ae.aeMode = s.aeMode == ir_mode_follow && !ae.bracketingCapture ? AE_UPDATE_IR_EXPOSURE
+                                                                    : AE_UPDATE_REGULAR;
     // A doublet waits for a result that is going to the sensor, and has its frames to itself.
     if (irMeta.irDoubletPending && s.aeMode != ir_mode_follow && ae.updateFlags != 0 &&
         !ae.bracketingCapture)
