@@ -104,19 +104,21 @@ void CFlowControllerBase::AccountFrame(const sCmdInformation& frame) {
 /// an IDR frame; those on their way may refer to the lost one, and no decoder can show them.
 void CFlowControllerBase::AnswerCodedFrame(sCmdInformation& frame) {
     sMirelClientRecord& client = Client(frame.clientId);
-    const std::uint32_t type = frame.Encode().Picture().sFrameInfo.frameType;
-    std::uint32_t& orphansUntil = client.orphansUntil[frame.plane];
-    if (type == FRAME_TYPE_IDR) orphansUntil = 0;
-
+    const MIREL_PICMGMT_PARAMS& picture = frame.Encode().Picture();
+    const std::uint32_t type = picture.sFrameInfo.frameType;
     const bool isLost = frame.error != MIREL_STATUS_SUCCESS;
-    if (!isLost && client.encodesDone[frame.plane] < orphansUntil)
+    // No decoder gets a look-ahead pass, and a host that manages the references itself knows best.
+    const bool isWatched =
+        picture.passSelector != PASS_LOOK_AHEAD && client.session.rcFlag != MIREL_RC_OFF;
+
+    std::uint32_t& orphansUntil = client.orphansUntil[frame.plane];
+    if (isWatched && type == FRAME_TYPE_IDR) orphansUntil = 0;
+    if (isWatched && !isLost && client.encodesDone[frame.plane] < orphansUntil)
         frame.error = MIREL_STATUS_INVALID_PARAMETERS;
     AnswerFrame(frame, false);
     if (!isLost) return;
     client.pController->StartAnew();
-    // A host that manages the references itself knows best what refers to what.
-    if (type != FRAME_TYPE_B && client.session.rcFlag != MIREL_RC_OFF)
-        orphansUntil = client.encodesQueued[frame.plane];
+    if (isWatched && type != FRAME_TYPE_B) orphansUntil = client.encodesQueued[frame.plane];
 }
 
 /// All three stages are through with a run of the oldest frame.

@@ -159,10 +159,12 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissARefusedFrame) {
 }
 
 /// One frame finds too little room. It was coded all the same, so others may refer to it.
-chip::SessionSettings losing(unsigned lost, chip::SessionSettings settings) {
+chip::SessionSettings losing(unsigned lost, chip::SessionSettings settings,
+                             bool onlyLookAhead = false) {
     settings.adjust_encode = [=](uCMirelCmd& it) {
         MIREL_PICMGMT_PARAMS& picture = chip::picture_of(it);
-        picture.sOutput.bSizeGiven = picture.sFrameInfo.frameNumber == lost;
+        picture.sOutput.bSizeGiven = picture.sFrameInfo.frameNumber == lost &&
+                                     (picture.passSelector == PASS_LOOK_AHEAD || !onlyLookAhead);
         picture.sOutput.size = 8;
     };
     return settings;
@@ -185,11 +187,12 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissAFrameThatFoundTooLittleRoom) {
 /// Those on their way have their types already. Later ones begin with an IDR frame.
 TEST_F(EncoderFirmware, FramesBehindALostOneAreRightOrRefused) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC})
-        for (const unsigned b_frames : {0, 2}) {
-            SCOPED_TRACE(testing::Message() << codec << ", " << b_frames);
+        for (const auto& [b_frames, look_ahead] : {std::pair{0u, 0u}, {2, 0}, {0, 2}}) {
+            SCOPED_TRACE(testing::Message() << codec << ", " << b_frames << ", " << look_ahead);
             chip::SessionSettings settings = small();
             settings.codec = codec;
             settings.b_frames = b_frames;
+            settings.look_ahead = look_ahead;
             Recording recording(system, losing(3, settings));
             ASSERT_TRUE(recording.record(12));
             judge::Bytes expected;
@@ -205,6 +208,14 @@ TEST_F(EncoderFirmware, FramesBehindALostOneAreRightOrRefused) {
             EXPECT_EQ(recording.frames().back().status, MIREL_STATUS_SUCCESS);
             ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
         }
+}
+
+TEST_F(EncoderFirmware, NothingIsLostWithAFrameOfALookAheadPass) {
+    chip::SessionSettings settings = small();
+    settings.look_ahead = 2;
+    Recording recording(system, losing(3, settings, true));
+    ASSERT_TRUE(recording.record(8));
+    recording.expectRight();
 }
 
 TEST_F(EncoderFirmware, ASecondRunWritesNoMoreThanTheFirstHasLeft) {
