@@ -38,6 +38,9 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
         return Common::RateControlAccumulateBits(channel);
     }
     bool GetFrameDropStatus() final { return Common::GetFrameDropStatus(); }
+    bool IsReference(std::uint32_t context) const final {
+        return !EncCommParams.contexts[context].references.nonReference;
+    }
     void StartAnew() final;
     bool GetDataRateLimitModeFlag() final { return hasSession && IsDataRateLimitMode(); }
 

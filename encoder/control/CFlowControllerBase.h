@@ -134,7 +134,7 @@ class CFlowControllerBase : public CController {
     void ProcessEncDone(sCmdInformation& frame, std::uint32_t context);
     void AccountFrame(const sCmdInformation& frame);
     void AnswerFrame(const sCmdInformation& frame, bool dropped);
-    void AnswerCodedFrame(sCmdInformation& frame);
+    void AnswerCodedFrame(sCmdInformation& frame, std::uint32_t context);
     void AnswerFlushMark(sCmdInformation& frame);
     void AnswerPendingCompletes(std::uint32_t clientId);
     void FlushQueueForClient(std::uint32_t clientId);

@@ -61,6 +61,8 @@ class CMIRELControllerBase : public CMIRELFilterBase {
 
     virtual std::int32_t RateControlAccumulateBits(std::int32_t channel) = 0;
     virtual bool GetFrameDropStatus() = 0;
+    /// Whether others may refer to the frame whose run in that hardware context is over.
+    virtual bool IsReference(std::uint32_t context) const = 0;
     /// A frame has been dropped: the next one mustn't refer to it.
     virtual void StartAnew() = 0;
     virtual bool GetDataRateLimitModeFlag() = 0;

@@ -102,23 +102,23 @@ void CFlowControllerBase::AccountFrame(const sCmdInformation& frame) {
 
 /// The host gets nothing of a frame that was coded in vain. Those that come from now on begin with
 /// an IDR frame; those on their way may refer to the lost one, and no decoder can show them.
-void CFlowControllerBase::AnswerCodedFrame(sCmdInformation& frame) {
+void CFlowControllerBase::AnswerCodedFrame(sCmdInformation& frame, std::uint32_t context) {
     sMirelClientRecord& client = Client(frame.clientId);
     const MIREL_PICMGMT_PARAMS& picture = frame.Encode().Picture();
-    const std::uint32_t type = picture.sFrameInfo.frameType;
     const bool isLost = frame.error != MIREL_STATUS_SUCCESS;
     // No decoder gets a look-ahead pass, and a host that manages the references itself knows best.
     const bool isWatched =
         picture.passSelector != PASS_LOOK_AHEAD && client.session.rcFlag != MIREL_RC_OFF;
 
     std::uint32_t& orphansUntil = client.orphansUntil[frame.plane];
-    if (isWatched && type == FRAME_TYPE_IDR) orphansUntil = 0;
+    if (isWatched && picture.sFrameInfo.frameType == FRAME_TYPE_IDR) orphansUntil = 0;
     if (isWatched && !isLost && client.encodesDone[frame.plane] < orphansUntil)
         frame.error = MIREL_STATUS_INVALID_PARAMETERS;
     AnswerFrame(frame, false);
     if (!isLost) return;
     client.pController->StartAnew();
-    if (isWatched && type != FRAME_TYPE_B) orphansUntil = client.encodesQueued[frame.plane];
+    if (isWatched && client.pController->IsReference(context))
+        orphansUntil = client.encodesQueued[frame.plane];
 }
 
 /// All three stages are through with a run of the oldest frame.
@@ -133,7 +133,7 @@ void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, std::uint32_t c
             if (frame.Encode().Picture().sFrameInfo.frameType == FRAME_TYPE_IDR)
                 Client(frame.clientId).pController->StartAnew();
         } else {
-            AnswerCodedFrame(frame);
+            AnswerCodedFrame(frame, context);
         }
         if (frame.flushMark) AnswerFlushMark(frame);
         // A stage that has run may expect more of a frame that another has refused.

@@ -187,12 +187,16 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissAFrameThatFoundTooLittleRoom) {
 /// Those on their way have their types already. Later ones begin with an IDR frame.
 TEST_F(EncoderFirmware, FramesBehindALostOneAreRightOrRefused) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC})
-        for (const auto& [b_frames, look_ahead] : {std::pair{0u, 0u}, {2, 0}, {0, 2}}) {
-            SCOPED_TRACE(testing::Message() << codec << ", " << b_frames << ", " << look_ahead);
+        for (const auto& [b_frames, look_ahead, low_delay] :
+             {std::tuple{0u, 0u, 0u}, {2, 0, 0}, {0, 2, 0}, {0, 0, 1}}) {
+            SCOPED_TRACE(testing::Message()
+                         << codec << ", " << b_frames << ", " << look_ahead << ", " << low_delay);
             chip::SessionSettings settings = small();
             settings.codec = codec;
             settings.b_frames = b_frames;
             settings.look_ahead = look_ahead;
+            // B frames then refer to B frames.
+            settings.adjust_init = [&](uCMirelCmd& it) { chip::video_of(it).LowDelay = low_delay; };
             Recording recording(system, losing(3, settings));
             ASSERT_TRUE(recording.record(12));
             judge::Bytes expected;
