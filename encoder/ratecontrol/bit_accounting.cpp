@@ -186,8 +186,7 @@ void BitAccounting::BookComplexity(std::uint32_t bits) {
     p.rceq = p.complexity = calculateComplexity();
     ++p.framesAccumulated;
     if (p.complexity <= calmComplexity) {
-        // A calm frame says nothing about the factor that the others have shown.
-        if (frame.encodeOrder != 0) p.cplxrSum += p.cplxrSum / frame.encodeOrder;
+        ++p.calmFrames;
         return;
     }
     p.rceq = ComplexityPower(p.complexity);

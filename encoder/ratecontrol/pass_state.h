@@ -60,8 +60,10 @@ struct PassState {
     double borrowedBits = 0; ///< spent on frames that the look-ahead pass found hard
     double returnedBits = 0;
 
-    /// What bits buy: bits times quantiser step over complexity, summed over all frames.
+    /// What bits buy: bits times quantiser step over complexity, summed over all frames but the
+    /// calm ones, which say nothing about it.
     double cplxrSum = 1;
+    std::int32_t calmFrames = 0;
     float rceq = 0; ///< complexity ^ 0.75
     float complexity = 0;
     float lastQscale = 0;

@@ -243,7 +243,10 @@ void QpDecision::ForgiveStuckAccount(double& overflow) {
         p.lastOverflow - overflow > 0.03 && p.vbvResetCount++ > 1) {
         encoderDebug("vbv reset to 0\n");
         p.totalBits = p.bitrate * SecondsSinceChange();
-        if (p.rceq > 0) p.cplxrSum = p.totalBits * p.lastQscale / p.rceq;
+        if (p.rceq > 0) {
+            p.cplxrSum = p.totalBits * p.lastQscale / p.rceq;
+            p.calmFrames = 0;
+        }
         p.overflow = {1, 1};
         overflow = 1;
     }
@@ -271,7 +274,7 @@ std::int32_t QpDecision::InterQp(double overflow) {
     if (p.complexity <= calmComplexity) {
         qp = std::max(qscale.ToQp(std::sqrt(overflow) * step), s.qpOffset + lowestQpOfCalmScene);
     } else {
-        const double bitsAtStepOne = p.cplxrSum / std::max(encoded, 1) * p.rceq;
+        const double bitsAtStepOne = p.cplxrSum / std::max(encoded - p.calmFrames, 1) * p.rceq;
         const double finest = step / (s.dataRateLimitMode ? oneQp * oneQp * oneQp : oneQp);
         qp = qscale.ToQp(std::max(bitsAtStepOne * overflow / BitsPerFrame(), finest));
     }

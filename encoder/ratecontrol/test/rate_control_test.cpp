@@ -251,14 +251,16 @@ TEST(RateControl, KeepsTheBitrateWhenTheClockIsSetBack) {
 TEST(RateControl, KeepsTheBitrateBehindAPauseAndAStillPicture) {
     sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
     params.codec = params.tightRateMode = 1;
-    CodedStream paused(params), still(params);
+    CodedStream paused(params), still(params), stillAtFirst(params);
     paused.pts = [](std::uint32_t number) -> std::uint64_t {
         return number * 3000ull + (number < 300 ? 0 : 54000000); // ten minutes
     };
     still.complexity = [](std::uint32_t number) { return number / 300 % 7 == 0 ? 400.0 : 1.0; };
+    stillAtFirst.complexity = [](std::uint32_t number) { return number < 1800 ? 1.0 : 400.0; };
     paused.CodeSeconds(12);
     still.CodeSeconds(72);
-    for (CodedStream* const stream : {&paused, &still})
+    stillAtFirst.CodeSeconds(62);
+    for (CodedStream* const stream : {&paused, &still, &stillAtFirst})
         EXPECT_NEAR(stream->CodeSeconds(8) / stream->requestedBitrate, 1, 0.1);
 }
 
