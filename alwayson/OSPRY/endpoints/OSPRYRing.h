@@ -29,7 +29,8 @@ class OSPRYRing {
 
     /// False when there is no ring or no room.
     bool write(std::uint32_t channel, std::uint32_t flags, OSPRYPieces pieces);
-    /// One doorbell for so many entries; below 2, one whenever the ring was empty. Flushes first.
+    /// One doorbell for so many entries; below 2, one whenever the ring was empty. A change flushes
+    /// first.
     void setBatching(std::int16_t entries);
     /// Rings for entries that the doorbell hasn't told of.
     void flush();
