@@ -30,7 +30,8 @@ void CImageCaptureAbrin::AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bo
     rising.tag = {true, false, ir.ir.pattern};
     if (!cancel) {
         const EITUpdateParams& first = *BracketFrames(ir);
-        const u32 lines = std::clamp(first.vFrameSize, SensorConfig().frameLength, LongestFrame());
+        const u32 lines = std::clamp(std::max(first.vFrameSize, ir.vFrameSize),
+                                     SensorConfig().frameLength, LongestFrame());
         rising.exposure = {AdjustExposure(first.exposure, lines), 0, false};
         rising.frameLength = {lines, 0};
     }

@@ -305,13 +305,16 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
         ir.updateFlags = AE_REQUEST_INFRARED;
         ir.bracketFrameCount = 2;
         ir.irMarker = KVZ_FLOW_ENROLLMENT;
+        ir.vFrameSize = 2 * camera.Next()->ae.vFrameSize; // for the first frame alone
         for (std::uint32_t i = 0; i < 2; ++i) {
             ir.pair.masterFrames[i].exposure = (2 + i) * clocks_a_millisecond;
             ir.pair.masterFrames[i].analogGain = 0x100;
             ir.ir.irStrobe[i] = i == 0 ? flood : dots;
         }
+        const std::uint64_t start = camera.Next()->timestamp;
         results.post(ir);
         EXPECT_THAT(watch(), testing::ElementsAre(std::pair(flood, 2), std::pair(dots, 3)));
+        EXPECT_NEAR(double(camera.Next()->timestamp - start) / 200'020, 11 + 1, 0.1);
         EXPECT_EQ(camera.Next()->ae.irMarker, KVZ_FLOW_ENROLLMENT);
 
         ir.aeMode = AE_UPDATE_IR_EXPOSURE;

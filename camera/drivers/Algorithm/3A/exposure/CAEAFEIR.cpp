@@ -136,6 +136,12 @@ bool CAEAFEIR::LightIsDue(u32 strobe) const {
     }
 }
 
+u32 CAEAFEIR::FrameSizeFor(u32 exposure) const {
+    const Limits& limits = s.limits;
+    return std::min(std::max(limits.virtFrmHeight, u32(limits.Lines(exposure))),
+                    limits.maxVirtFrmHeight);
+}
+
 void CAEAFEIR::KeepLitFramesApart(EITUpdateParams& set) const {
     constexpr s64 leastUs = 16'500;
     const Limits& limits = s.limits;
@@ -162,8 +168,7 @@ void CAEAFEIR::SetParamsToMeetTargetEIT(u64, EITUpdateParams& set, u32) {
     set.analogGain = irMeta.next.gain;
     set.digitalGain = unity;
     set.sifrOn = set.sifrTurningOff = 0;
-    set.vFrameSize = std::min(std::max(limits.virtFrmHeight, u32(limits.Lines(set.exposure))),
-                              limits.maxVirtFrmHeight);
+    set.vFrameSize = FrameSizeFor(set.exposure);
     if (irMeta.illumLevel != 0) KeepLitFramesApart(set);
     set.currentEIT = ComputeEIT(set, s.ev0Ratio);
 

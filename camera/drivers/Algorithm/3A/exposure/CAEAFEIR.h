@@ -86,6 +86,7 @@ class CAEAFEIR final : public CAEAFE {
     /// By the projector, in µs.
     u32 LitLimit() const;
     bool IsLit() const;
+    u32 FrameSizeFor(u32 exposure) const;
     /// Lengthens the frame until it starts its exposure 16.5 ms after the frame before.
     void KeepLitFramesApart(EITUpdateParams& set) const;
     void MakeDoublet(sAEMetaDataExt& ae);

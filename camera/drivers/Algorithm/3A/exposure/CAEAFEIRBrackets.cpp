@@ -243,6 +243,8 @@ bool CAEAFEIR::SetProjectorRepeatSequence(const sAEProjectorRepeatSequenceParams
     constexpr u32 longestUs = 9000;
     Follow(meta);
     SetParamsToMeetTargetEIT(0, s.curParams, 0);
+    // The distance from the last lit frame is for the first one alone, and in the result itself.
+    const u32 lines = FrameSizeFor(s.curParams.exposure);
     for (int k = 0; k < sequence.repeatCount; ++k) {
         const u32 strobe = ae.ir.irStrobe[k] = sequence.repeatStrobe[k];
         ae.ir.irStrobeAux[k] = 0;
@@ -250,6 +252,7 @@ bool CAEAFEIR::SetProjectorRepeatSequence(const sAEProjectorRepeatSequenceParams
         EITUpdateParams& set = ae.pair.masterFrames[k] = s.curParams;
         set.request = request_infrared;
         set.bracketMode = AE_BRACKET_MODE_NONE;
+        set.vFrameSize = lines;
         set.exposure = is_metered(strobe) ? std::min(set.exposure, s.limits.RoundedTicks(longestUs))
                                           : ShortFrameExposure();
         set.currentEIT = ComputeEIT(set, s.ev0Ratio);
