@@ -34,6 +34,7 @@ struct Explained {
 };
 constexpr Explained explained_effects[] = {
     {"close client 0", "ping-pong client", "it has the same id"},
+    {"report prox 65 0 2", "prox", "no channel takes part in its scans"},
     {"report prox 80 ", "prox", "the host may switch it off"},
     {"report prox 182 ", "prox", "what it tells is overridden"},
     {"set baseband", "baseband", "the host may close the line, and choose its rate"},
