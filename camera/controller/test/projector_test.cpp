@@ -85,7 +85,6 @@ TEST_F(ObedientProjector, ShinesHoweverLateItsSequenceComes) {
 
 TEST_F(ObedientProjector, LetsABurstThroughAndGoesOn) {
     unsigned photographs = 0, shortest = 0; // microseconds
-    system.board.scene().light.lux = 2000;
     ASSERT_TRUE(depth.stop() && depth.configure({CISP_META_DATA_AE}) &&
                 depth.start([&](const auto& delivery) {
                     const auto memory = delivery.of(CISP_POOL_META);
@@ -93,22 +92,27 @@ TEST_F(ObedientProjector, LetsABurstThroughAndGoesOn) {
                     const auto& exposure = *block.template section<sCIspMetaDataSharedAE>();
                     photographs += exposure.bracketingCapture;
                     shortest = std::min(shortest, exposure.exposureTime);
-                }) &&
-                depth.light({flood, dark}));
+                }));
     const auto shortest_in = [&](unsigned milliseconds) {
         shortest = ~0u;
         pass(milliseconds);
         return shortest;
     };
-    pass(300);
-    ASSERT_TRUE(tell<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>({.count = 3}));
-    pass(300);
-    EXPECT_EQ(photographs, 3u);
-    EXPECT_GT(pulses_in(200), 3u);
-    const unsigned before = shortest_in(100);
-    system.board.scene().light.lux *= 4;
-    pass(200);
-    EXPECT_LT(shortest_in(100), 0.6 * before) << "exposure stands still";
+    for (const bool repeats : {false, true}) {
+        SCOPED_TRACE(repeats ? "beside a sequence" : "by itself");
+        system.board.scene().light.lux = 2000;
+        ASSERT_TRUE(!repeats || depth.light({flood, dark}));
+        pass(300);
+        photographs = 0;
+        ASSERT_TRUE(tell<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>({.count = 3}));
+        pass(300);
+        EXPECT_EQ(photographs, 3u);
+        EXPECT_EQ(pulses_in(200) > 3, repeats);
+        const unsigned before = shortest_in(100);
+        system.board.scene().light.lux *= 4;
+        pass(200);
+        EXPECT_LT(shortest_in(100), 0.6 * before) << "exposure stands still";
+    }
 }
 
 struct Order {

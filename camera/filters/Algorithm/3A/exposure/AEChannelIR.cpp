@@ -129,6 +129,7 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
 void AEChannelIR::CmdReset() {
     if (KVZState() != kvz::OFF) CmdKVZStop();
     repeats = outlives = false;
+    usualMode = AE_MODE_NORMAL;
     AEChannel::CmdReset();
 }
 
@@ -201,8 +202,10 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
     const u32 mode = !direct && plan.mode == AE_BRACKET_MODE_IR_PROBE_PAIRS && LeadsWithGMC()
                          ? u32{AE_BRACKET_MODE_IR_LED_PROBE_PAIRS}
                          : plan.mode;
+    const bool known = plan.mode >= AE_BRACKET_MODE_IR_PLANNED || CAEAFE::Knows(plan);
     // Refused later, it would be awaited for ever.
-    if (!IsPlayable(plan, *exposures) || (!plan.manual && !Infrared().CanPlay(mode, plan.count)) ||
+    if (!known || !IsPlayable(plan, *exposures) ||
+        (!plan.manual && !Infrared().CanPlay(mode, plan.count)) ||
         !(direct ? State() == STATE_AE_NORMAL : ComesToParked(mode))) {
         AE_WARNING("%s: BracketingParamsSet ignored in %s, bkt count %u", NameGet(),
                    CFSM::GetLabel(hFSMKVZ), plan.count);
@@ -217,7 +220,8 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
     if (direct) {
         bracketingMode = plan.mode;
         Post(EV_AE_BRACKETING_START);
-        if (plan.mode != AE_BRACKET_MODE_IR_PLANNED) CoreModeSet(ir_mode_prepare);
+        if (plan.mode != AE_BRACKET_MODE_IR_PLANNED && !repeats)
+            AEChannel::CoreModeSet(ir_mode_prepare); // until its end
     } else if (plan.mode == AE_BRACKET_MODE_IR_SECRET_PROBE) {
         secretCapturePending = true;
         Post(kvz::CAPTURE_SECRET);
@@ -261,6 +265,7 @@ void AEChannelIR::FollowCapture() {
 }
 
 void AEChannelIR::EndOfCapture(u32 mode) {
+    CoreModeSet(usualMode);
     switch (mode) {
     case AE_BRACKET_MODE_IR_PLANNED:
     case AE_BRACKET_MODE_IR_PROBE_PAIRS:
@@ -272,7 +277,7 @@ void AEChannelIR::EndOfCapture(u32 mode) {
         return Post(kvz::SECRET_CAPTURE_DONE);
     case AE_BRACKET_MODE_IR_SHORT_FRAME:
         Post(kvz::GMC_CAPTURE_DONE);
-        return CoreModeSet(ir_mode_prepare);
+        if (ComesToParked(mode)) CoreModeSet(ir_mode_prepare);
     }
 }
 
@@ -399,7 +404,7 @@ void AEChannelIR::SequenceBegin() {
 void AEChannelIR::SequenceEnd() {
     repeats = false;
     operationMode = eAEMode{ir_mode_unlit};
-    CoreModeSet(KVZState() != kvz::OFF ? unrepeatedMode : u32(operationMode));
+    CoreModeSet(KVZState() != kvz::OFF ? usualMode : u32(operationMode));
 }
 
 void AEChannelIR::ProcessRepeatSequence() {

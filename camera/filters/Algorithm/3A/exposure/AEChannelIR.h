@@ -98,10 +98,10 @@ class AEChannelIR final : public AEChannel {
         // The capture filter has dropped captures and the sequence with their stream.
         bioCapturePending = secretCapturePending = false;
         outlives = outlives || repeats;
-        if (repeats) SequenceEnd();
+        repeats ? SequenceEnd() : CoreModeSet(usualMode);
     }
     void CoreModeSet(u32 mode) override {
-        unrepeatedMode = mode;
+        usualMode = mode;
         if (!repeats) AEChannel::CoreModeSet(mode);
     }
     void PostExposureControlProcess(bool skipped) override;
@@ -171,7 +171,7 @@ class AEChannelIR final : public AEChannel {
     bool repeats = false;
     /// One has been when exposure control began anew. In the midst of a stream it still is.
     bool outlives = false;
-    u32 unrepeatedMode = aaa::exposure::ir_mode_unlit;
+    u32 usualMode = AE_MODE_NORMAL; ///< the core's, but for a sequence or a capture
 
     u32 flowType = KVZ_FLOW_NONE, flowArgument = 0;
     bool coachingFirstTimeout = false, gmcSkipAllowed = false, gmcCollected = false;

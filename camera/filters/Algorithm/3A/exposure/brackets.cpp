@@ -30,7 +30,7 @@ bool AEChannel::IsPlayable(const Legacy::Plan& plan, const Legacy::Exposures& ex
         return std::ranges::count(std::span(gains, plan.count), 0) == 0;
     };
     const bool dual = plan.mode == AE_BRACKET_MODE_DUAL_MANUAL;
-    return (!plan.manual && !dual) ||
+    return (!plan.manual && !dual && plan.mode != AE_BRACKET_MODE_IR_PROJECTOR) ||
            (areSet(exposures.gains) && (!dual || areSet(exposures.gainsPartner)));
 }
 

@@ -776,6 +776,20 @@ TEST_F(ExposureFilter, ACaptureWhoseLastFrameIsLostBlocksNoOther) {
     });
 }
 
+TEST_F(ExposureFilter, AttentionHasItsLightBehindACapture) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ATTENTION, 0, 0, 0), 0);
+        it.Frames(4);
+        for (const u32 mode : {AE_BRACKET_MODE_HDR, AE_BRACKET_MODE_IR_PROBE_PAIRS}) {
+            expect_captures(it, plan_of(mode, 2));
+            int lit = 0;
+            for (int frame = 0; frame < 50; ++frame, ISP_delay(0, 20))
+                it.Frames(), lit += it.scene.meta.ae.strobePattern == exposure::strobe_flood;
+            EXPECT_GT(lit, 0) << mode;
+        }
+    });
+}
+
 TEST_F(ExposureFilter, ACaptureComesAlsoBesideNothingButDots) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         constexpr sAEProjectorRepeatSequenceParams dots = {1, 0, 0, {5}};
@@ -818,6 +832,8 @@ TEST_F(ExposureFilter, ACaptureThatCannotComeIsRefusedAtOnceAndBlocksNoOther) {
             return it.filter.BracketingParamsSet(it.ch, &plan, true);
         };
         it.Frames(4);
+        EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PROJECTOR, 2), -1) << "it has no gains";
+        EXPECT_EQ(answer(4, 2), -1) << "no mode has this number";
         EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4), 0);
         EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4), -1) << "no flow comes to a second";
         it.Frames(20);
