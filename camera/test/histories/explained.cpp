@@ -17,9 +17,10 @@ constexpr Explained effects[] = {
     {"AE_INTEGRATION_GAIN", any, "likewise, and the gain"},
     {"AE_MODE_SET", any, "a panorama's exposure stays within its limits"},
     {"AE_STOP", held, "nobody measures"},
-    {"AE_BIAS_EXPOSURE_SET", held, "pictures are brighter or darker"},
+    {"AE_BIAS_EXPOSURE_SET", any, "pictures are brighter or darker"},
     {"AE_TARGET_SET", held, "likewise"},
     {"AE_CLIP_SET", held, "the brightest parts don't count"},
+    {"AE_CLIP_SET", back, "exposure comes back slowly from its limit, where frames take long"},
     {"AE_PREFLASH_PARAM_SET", held, "so many pulses take seconds"},
     // Frames come at another pace, or not at all.
     {"AE_FRAME_RATE", any, "is what it sets"},
@@ -39,6 +40,7 @@ constexpr Explained effects[] = {
     {"PROPERTY_WRITE 1424 ", any, "begins a replay"},
     // The picture shows another part of the scene, or the lens is elsewhere.
     {"CROP_SET", any, "is a zoom"},
+    {"AF_PEAK_PREDICT_ENABLE_SET", any, "focus stops between the places that it has tried"},
     {"AF_UPDATE_SUSPEND", held, "the host holds the lens"},
     {"AF_SEARCH_POS_SET", any, "a search stops there"},
     {"AF_SEARCH_LIMITS_SET", any, "the lens stays within them"},
