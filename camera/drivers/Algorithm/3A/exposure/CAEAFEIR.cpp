@@ -142,11 +142,11 @@ u32 CAEAFEIR::FrameSizeFor(u32 exposure) const {
                     limits.maxVirtFrmHeight);
 }
 
-void CAEAFEIR::KeepLitFramesApart(EITUpdateParams& set) const {
+void CAEAFEIR::KeepLitFramesApart(EITUpdateParams& set, u32 beforeUs) const {
     constexpr s64 leastUs = 16'500;
     const Limits& limits = s.limits;
     const s64 gap = s64{limits.Microseconds(limits.TicksOfLines(set.vFrameSize))} -
-                    limits.Microseconds(set.exposure) + irMeta.irPrevExposureUs;
+                    limits.Microseconds(set.exposure) + beforeUs;
     if (gap >= leastUs) return;
     const u64 missing = limits.Lines(limits.RoundedTicks(leastUs - gap)) + 1;
     set.vFrameSize = u32(std::min<u64>(set.vFrameSize + missing, longest_frame));
@@ -169,7 +169,7 @@ void CAEAFEIR::SetParamsToMeetTargetEIT(u64, EITUpdateParams& set, u32) {
     set.digitalGain = unity;
     set.sifrOn = set.sifrTurningOff = 0;
     set.vFrameSize = FrameSizeFor(set.exposure);
-    if (irMeta.illumLevel != 0) KeepLitFramesApart(set);
+    if (irMeta.illumLevel != 0) KeepLitFramesApart(set, irMeta.irPrevExposureUs);
     set.currentEIT = ComputeEIT(set, s.ev0Ratio);
 
     const bool sameTime =

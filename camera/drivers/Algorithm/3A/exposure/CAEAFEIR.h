@@ -87,8 +87,9 @@ class CAEAFEIR final : public CAEAFE {
     u32 LitLimit() const;
     bool IsLit() const;
     u32 FrameSizeFor(u32 exposure) const;
-    /// Lengthens the frame until it starts its exposure 16.5 ms after the frame before.
-    void KeepLitFramesApart(EITUpdateParams& set) const;
+    /// Lengthens the frame until it starts its exposure 16.5 ms after the frame before, which was
+    /// exposed for `beforeUs`.
+    void KeepLitFramesApart(EITUpdateParams& set, u32 beforeUs) const;
     void MakeDoublet(sAEMetaDataExt& ae);
     void LogResult(const sAEMetaDataExt& ae) const;
     void MiscHostMetadataSet(sAEMetaData& ae, HostSection* host) const;

@@ -216,7 +216,7 @@ bool CAEAFEIR::GetMetaDataBracketing(const Batch& batch, const sAEBracketingPara
     if (mode != AE_BRACKET_MODE_IR_PROJECTOR) {
         ae.ir.irExposure = baseTicks;
         if (ae.ir.irStrobe[0] == strobe_flood && meta.ae.strobePattern == strobe_flood)
-            KeepLitFramesApart(ae.pair.masterFrames[0]);
+            KeepLitFramesApart(ae.pair.masterFrames[0], irMeta.irPrevExposureUs);
     }
     DescribeBatch(batch, mode, params.plan.hostFlag);
     ae.bracketFrameCount = writer.Count();
@@ -243,16 +243,18 @@ bool CAEAFEIR::SetProjectorRepeatSequence(const sAEProjectorRepeatSequenceParams
     constexpr u32 longestUs = 9000;
     Follow(meta);
     SetParamsToMeetTargetEIT(0, s.curParams, 0);
-    // The distance from the last lit frame is for the first one alone, and in the result itself.
-    const u32 lines = FrameSizeFor(s.curParams.exposure);
+    // The result itself keeps the first frame apart from the last lit one, these from each other.
+    EITUpdateParams repeated = s.curParams;
+    repeated.vFrameSize = FrameSizeFor(repeated.exposure);
+    if (irMeta.illumLevel != 0)
+        KeepLitFramesApart(repeated, ExposureToExpTimeUS(repeated.exposure));
     for (int k = 0; k < sequence.repeatCount; ++k) {
         const u32 strobe = ae.ir.irStrobe[k] = sequence.repeatStrobe[k];
         ae.ir.irStrobeAux[k] = 0;
         ae.ir.irIndex[k] = -1;
-        EITUpdateParams& set = ae.pair.masterFrames[k] = s.curParams;
+        EITUpdateParams& set = ae.pair.masterFrames[k] = repeated;
         set.request = request_infrared;
         set.bracketMode = AE_BRACKET_MODE_NONE;
-        set.vFrameSize = lines;
         set.exposure = is_metered(strobe) ? std::min(set.exposure, s.limits.RoundedTicks(longestUs))
                                           : ShortFrameExposure();
         set.currentEIT = ComputeEIT(set, s.ev0Ratio);

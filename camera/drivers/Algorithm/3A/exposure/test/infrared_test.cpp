@@ -52,12 +52,12 @@ TEST_F(Infrared, LitFramesKeepTheirDistanceAndTheirLimit) {
     EXPECT_THAT(gap, testing::AllOf(testing::Ge(16.5), testing::Le(16.51)));
     EXPECT_EQ(result.ir.pattern, 3u);
 
-    // So does a sequence's first, while its others keep their pace.
+    // So does a sequence's first, and the others from each other.
     const u32 lines = result.vFrameSize;
     Intake();
     ASSERT_TRUE(core.SetProjectorRepeatSequence({1, 0, 0, {3}}, result, &host, scene.meta));
     EXPECT_EQ(result.vFrameSize, lines);
-    EXPECT_NEAR(milliseconds(u64{result.pair.masterFrames[0].vFrameSize} * 4128), 12, 0.01);
+    EXPECT_NEAR(milliseconds(u64{result.pair.masterFrames[0].vFrameSize} * 4128), 16.505, 0.005);
 }
 
 TEST_F(Infrared, TheHostsLongestTimeHoldsInAnyConfiguration) {
