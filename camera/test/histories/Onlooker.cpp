@@ -40,6 +40,7 @@ void Onlooker::look(const std::string& when) {
         scene.light.lux /= 4;
         scene.surfaces = chip::subjects::wall(0.4f) + chip::subjects::colour_chart(0.35f);
     }
+    nearest_ = {};
     for (const std::uint16_t channel : {wide, tele})
         if (device_.runs(channel)) tell<CISP_CMD_CH_AF_ONE_SHOT>(device_, channel);
     device_.pass(settled);
@@ -98,15 +99,21 @@ void Onlooker::note_camera(const std::string& name, std::uint16_t channel) {
     note_colour("picture's", it.colour);
     sight_[name + "photographs"] = std::to_string(it.photographs);
     note_colour("photograph's", it.photograph);
-    if (const auto* const lens = device_.system.board.scene().optics[channel].lens) {
-        const std::uint64_t now = device_.machine.now();
-        note_measured(sight_, name + "lens", lens->dioptres(now - 24'000, now), moved);
-    }
+    note_measured(sight_, name + "lens at its nearest", nearest_[channel], moved);
+    // The tele camera's view has no texture that such coarse pictures show: it ends anywhere.
+    if (channel == wide) note_measured(sight_, name + "lens", lens_of(channel), moved);
+}
+
+double Onlooker::lens_of(std::uint16_t channel) const {
+    const std::uint64_t now = device_.machine.now();
+    const auto* const lens = device_.system.board.scene().optics[channel].lens;
+    return lens != nullptr ? lens->dioptres(now - 24'000, now) : 0;
 }
 
 void Onlooker::take(std::uint16_t channel, const Device::Frame& frame) {
     Seen& it = seen_[channel];
     ++it.frames;
+    nearest_[channel] = std::max(nearest_[channel], lens_of(channel));
     if (frame.picture != nullptr) it.colour = colour_of(*frame.picture);
     const HostBlock block(frame.metadata.data(), frame.metadata.size());
     if (const auto* const ae = block.section<sCIspMetaDataSharedAE>())

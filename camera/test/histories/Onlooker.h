@@ -28,12 +28,14 @@ class Onlooker {
     };
     void take(std::uint16_t channel, const Device::Frame& frame);
     void note_camera(const std::string& name, std::uint16_t channel);
+    double lens_of(std::uint16_t channel) const; ///< in dioptres
     /// What shines while `window` passes.
     void note_light(const std::string& when);
 
     Device& device_;
     Sight& sight_;
     std::array<Seen, cameras> seen_ = {};
+    std::array<double, cameras> nearest_ = {}; ///< dioptres, where the lens has been in its search
     unsigned looks_ = 0;
 };
 

@@ -21,6 +21,9 @@ constexpr Explained effects[] = {
     {"AE_TARGET_SET", held, "likewise"},
     {"AE_CLIP_SET", held, "the brightest parts don't count"},
     {"AE_CLIP_SET", back, "exposure comes back slowly from its limit, where frames take long"},
+    {"AE_INTEGRATION_TIME_MAX_SET", held, "pictures get no more light than it allows"},
+    {"AE_GAIN_CAP_SET", held, "likewise"},
+    {"AE_MS_RATIO_SET", "tele's picture's", "is how much more light the follower gets"},
     {"AE_PREFLASH_PARAM_SET", held, "so many pulses take seconds"},
     // Frames come at another pace, or not at all.
     {"AE_FRAME_RATE", any, "is what it sets"},

@@ -42,7 +42,7 @@ bool is_order(const wire::CommandRow& row) {
                spared, [&](const char* part) { return std::strstr(row.name, part) != nullptr; });
 }
 
-/// How the host takes it back: by the opposite, where the record says nothing.
+/// By which the host takes it back, with the same record.
 const wire::CommandRow* opposite_of(const wire::CommandRow& row) {
     constexpr std::pair<std::string_view, const char*> opposites[] = {
         {"_SUSPEND", "_RESUME"},
@@ -110,7 +110,10 @@ void send(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsign
     text << row.name << std::hex;
     for (std::size_t i = head; i < std::min(record.size(), head + shown); ++i)
         text << " " << record[i];
+    const Record sent = record;
     const auto answer = ask(it, row, channel, record);
+    if (const auto* const opposite = opposite_of(row); opposite != nullptr && answer == done)
+        it.settings_before[{opposite->id, channel}] = sent;
     text << (answer == done ? ": done" : answer ? ": refused" : ": no answer");
     it.answers.push_back(text.str());
 }
@@ -126,8 +129,7 @@ Act order() {
     };
     const auto undo = [](Device& it, std::uint16_t channel) {
         set_back(it, row, channel);
-        Record bare;
-        if (const auto* const opposite = opposite_of(row)) ask(it, *opposite, channel, bare);
+        if (const auto* const opposite = opposite_of(row)) set_back(it, *opposite, channel);
     };
     return {row.name, run, undo};
 }
