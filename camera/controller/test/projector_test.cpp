@@ -224,6 +224,7 @@ TEST_F(ToldProjector, GoesOutAndOnAgain) {
         {{"sequence", 0}, {"burst", 3, 500}},
         {{"sequence", 3}, {"begin exposure anew"}},
         {{"sequence", 1}, {"begin exposure anew"}},
+        {{"identify", 3}, {"start anew"}},
     };
     for (const Story& it : stories) {
         live(it);

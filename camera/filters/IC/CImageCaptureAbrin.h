@@ -389,6 +389,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir);
     u32 RepeatingIRFrameSet(u32 lines);
     void RepeatingIRResume();
+    void FirstFloodEnque(u32 time);
     /// No leader stretches its frames any more.
     void RepeatingIRLeave();
     void AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bool cancel);

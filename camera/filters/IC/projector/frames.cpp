@@ -77,6 +77,7 @@ void CProjectorControl::ManualStart() {
         start.hostExposureTime = std::min(width, LongestPulse());
         start.savedExposureValid = false;
         ic::pattern_describe(*filter_.currSetting, type);
+        if (type != ic::flood_type) filter_.FirstFloodEnque(LongestPulse() / 2);
     }
     if (frameRate != 0) start.hostFrameRate = frameRate;
     if (analogGain != 0) start.hostAnalogGain = analogGain;
