@@ -225,6 +225,7 @@ TEST_F(ToldProjector, GoesOutAndOnAgain) {
         {{"sequence", 3}, {"begin exposure anew"}},
         {{"sequence", 1}, {"begin exposure anew"}},
         {{"identify", 3}, {"start anew"}},
+        {{"sequence", 1}, {"begin exposure anew"}, {"doublets", 1}},
     };
     for (const Story& it : stories) {
         live(it);

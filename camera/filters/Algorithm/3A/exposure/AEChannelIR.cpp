@@ -128,7 +128,7 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
 /// The host may have gone, or the device slept, in the midst of an identification.
 void AEChannelIR::CmdReset() {
     if (KVZState() != kvz::OFF) CmdKVZStop();
-    repeats = outlives = false;
+    repeats = false;
     usualMode = AE_MODE_NORMAL;
     AEChannel::CmdReset();
 }
@@ -142,7 +142,6 @@ void AEChannelIR::CmdKVZStop() {
 
 /// The capture filter has dropped the sequence. Other modes follow the projector, which may go on.
 void AEChannelIR::CmdStreamEnded() {
-    outlives = false;
     if (repeats) SequenceEnd();
 }
 
@@ -410,13 +409,12 @@ void AEChannelIR::SequenceEnd() {
 void AEChannelIR::ProcessRepeatSequence() {
     PostExposureControlProcess(true);
     const bool enabled = repeatParams.repeatCount != 0;
-    const bool changes = enabled || repeats || outlives;
+    const bool changes = enabled || repeats;
     sAEMetaDataExt& result = frame->result;
     // Beside another sequence a burst, or a result from before it, may never show its number.
     if (!IsCurrent() && (sequencePatience == 0 || --sequencePatience == 0))
         updatesSent = frame->meta.ae.counter;
     if (changes && IsCurrent()) {
-        outlives = false;
         pCAE->SetProjectorRepeatSequence(repeatParams, result, frame->hostAE, frame->meta);
         enabled ? SequenceBegin() : SequenceEnd();
         result.counter = updatesSent += repeatParams.repeatCount;

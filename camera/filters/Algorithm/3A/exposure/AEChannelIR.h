@@ -95,10 +95,9 @@ class AEChannelIR final : public AEChannel {
     void ProcessFDInput(const sMetaData&) override {} ///< its faces come through their own pin
     void CounterReset() override {
         updatesSent = Coaching();
-        // The capture filter has dropped captures and the sequence with their stream.
+        // The capture filter has dropped captures with their stream.
         bioCapturePending = secretCapturePending = false;
-        outlives = outlives || repeats;
-        repeats ? SequenceEnd() : CoreModeSet(usualMode);
+        CoreModeSet(usualMode);
     }
     void CoreModeSet(u32 mode) override {
         usualMode = mode;
@@ -169,8 +168,6 @@ class AEChannelIR final : public AEChannel {
     /// A sequence is under way. The capture filter then plays nothing but its exposures, so the
     /// core's other modes wait for its end.
     bool repeats = false;
-    /// One has been when exposure control began anew. In the midst of a stream it still is.
-    bool outlives = false;
     u32 usualMode = AE_MODE_NORMAL; ///< the core's, but for a sequence or a capture
 
     u32 flowType = KVZ_FLOW_NONE, flowArgument = 0;
