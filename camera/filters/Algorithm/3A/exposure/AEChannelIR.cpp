@@ -148,9 +148,10 @@ void AEChannelIR::CmdStreamEnded() {
 bool AEChannelIR::CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams* params) {
     AE_REQUIRE(params->repeatCount <= AE_BRACKETING_CAPTURE_MAX);
     AE_REQUIRE(State() == STATE_AE_NORMAL || State() == STATE_AE_REPEAT_SEQUENCE);
-    sequencePatience = longestWay;
     repeatParams = *params;
-    if (State() == STATE_AE_NORMAL) Post(EV_AE_REPEAT_SEQUENCE_START);
+    if (State() == STATE_AE_REPEAT_SEQUENCE) return true; // the one that waits
+    sequencePatience = longestWay;
+    Post(EV_AE_REPEAT_SEQUENCE_START);
     return true;
 }
 

@@ -982,5 +982,19 @@ TEST_F(ExposureFilter, AProjectorSequenceLastsUntilItIsCancelled) {
     });
 }
 
+TEST_F(ExposureFilter, ACancelThatIsRepeatedWaitsNoLongerForALostResult) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        constexpr sAEProjectorRepeatSequenceParams dots = {1, 0, 0, {5}}, none = {};
+        it.Frames(10);
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &dots, true), 0);
+        it.Frames(8);
+        --it.scene.meta.ae.counter;
+        for (int frames = 0; it.result.aeMode != AE_UPDATE_IR_CANCEL; it.Frames()) {
+            ASSERT_LT(frames++, 12);
+            ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &none, true), 0);
+        }
+    });
+}
+
 } // namespace
 } // namespace aaa::test
