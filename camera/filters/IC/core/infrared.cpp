@@ -13,6 +13,7 @@ void CImageCaptureAbrin::AeControlRepeatIREnque(const sAEMetaDataIR& result) {
     case AE_UPDATE_IR_EXPOSURE:
         return AEUpdateRepeatingIRexp(result);
     case AE_UPDATE_IR_CANCEL:
+        exposure.irUpdateQueue.CounterSet(result.counter); // a burst may have left another there
         return AERepeatingIRLeadingEntries(result, true);
     }
 }

@@ -264,9 +264,9 @@ TEST_F(Infrared, TheLastNumberStaysWhateverInterruptsASequence) {
         result.aeMode = AE_UPDATE_IR_CANCEL;
         result.bracketingCapture = 0;
         result.bracketFrameCount = 0;
-        result.counter = 8;
+        result.counter = 7; // exposure control may have begun anew amid the burst
         results.post(result);
-        EXPECT_EQ(after(camera, 8)->ae.counter, 8);
+        EXPECT_EQ(after(camera, 8)->ae.counter, 7);
 
         // An exposure that is set by hand waits for the sequence's end.
         const auto expose = [&](std::uint16_t milliseconds) {

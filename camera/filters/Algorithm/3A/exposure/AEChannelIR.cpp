@@ -412,7 +412,7 @@ void AEChannelIR::ProcessRepeatSequence() {
     const bool enabled = repeatParams.repeatCount != 0;
     const bool changes = enabled || repeats;
     sAEMetaDataExt& result = frame->result;
-    // Beside another sequence a burst, or a result from before it, may never show its number.
+    // Exposure control may have begun anew amid a burst, and wait for a number that is gone.
     if (!IsCurrent() && (sequencePatience == 0 || --sequencePatience == 0))
         updatesSent = frame->meta.ae.counter;
     if (changes && IsCurrent()) {
