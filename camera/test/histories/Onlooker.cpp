@@ -33,7 +33,8 @@ Onlooker::Onlooker(Device& device, Sight& sight) : device_(device), sight_(sight
 Onlooker::~Onlooker() { device_.on_frame = device_.on_still = nullptr; }
 
 void Onlooker::look(const std::string& when) {
-    constexpr unsigned settled = 500; // milliseconds
+    // In milliseconds: the front camera has half as many frames to find its exposure.
+    const unsigned settled = device_.runs(front) ? 1000 : 500;
     chip::Scene& scene = device_.system.board.scene();
     device_.show_the_usual();
     if (looks_++ % 2 == 0) {

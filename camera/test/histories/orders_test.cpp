@@ -17,6 +17,13 @@ struct AnyOrder : StoryJudge {
 
     AnyOrder() : StoryJudge("ORDERS") {}
 
+    /// With long exposures that lasts.
+    static bool takes_photographs(const Step& it) {
+        const std::string_view name = it.act->name;
+        return name.find("STROBE") != name.npos || name.find("BRACKETING") != name.npos;
+    }
+    static constexpr unsigned longest_photograph = 1500; // milliseconds
+
     /// The first of these cameras gets the orders, or any of them.
     void judge_settled(std::string_view kind, std::vector<std::uint16_t> channels,
                        std::initializer_list<const char*> usual) {
@@ -57,6 +64,7 @@ struct AnyOrder : StoryJudge {
 
         for (const Step& each : story.steps | std::views::reverse)
             each.act->undo(it, each.camera);
+        if (std::ranges::any_of(story.steps, takes_photographs)) it.pass(longest_photograph);
         const bool hasProjector = it.runs(infrared);
         if (hasProjector) {
             tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>(it, infrared);
@@ -95,6 +103,12 @@ TEST_F(AnyOrder, LeavesTheWideCameraAsItWas) {
     judge_settled(alone, {wide},
                   {"alone wide: CISP_CMD_CH_AE_INTEGRATION_TABLE_SET wide 3939, "
                    "CISP_CMD_CH_LTM_MODE_SET wide 8355, CISP_CMD_CH_ALS_MODE_SET wide 7678"});
+}
+TEST_F(AnyOrder, LeavesTheFrontCameraAsItWas) {
+    judge_settled(alone, {front},
+                  {"alone front: CISP_CMD_CH_AE_BIAS_EXPOSURE_SET front 6456, "
+                   "CISP_CMD_CH_SENSOR_FRAME_RATE_SET front 2360, "
+                   "CISP_CMD_CH_AE_GAIN_CAP_SET front 1327"});
 }
 TEST_F(AnyOrder, LeavesTheRearPairAsItWas) {
     judge_settled(in_step, {wide, tele},

@@ -12,19 +12,23 @@ chip::CameraHost::Status ask(Device& it, const wire::CommandRow& row, std::uint1
 const wire::CommandRow* question_for(const wire::CommandRow& row) {
     std::string name = row.name;
     if (!name.ends_with("_SET") || row.size == sizeof(wire::Bare)) return nullptr;
-    // These may come back a line longer, or in other units, and who moves an actuator by hand takes
-    // it from its loop.
-    for (const char* const part : {"FRAME_RATE", "OFFSET_EST", "FOCUS_LIMITS", "ACTUATOR"})
+    // These may come back a line longer, in other units or in another order, and who moves an
+    // actuator by hand takes it from its loop.
+    for (const char* const part :
+         {"FRAME_RATE", "OFFSET_EST", "FOCUS_LIMITS", "OUTPUT_CONFIG", "ACTUATOR"})
         if (name.find(part) != name.npos) return nullptr;
     name.replace(name.size() - 3, 1, "G");
     const auto it = std::ranges::find(wire::commands, name, &wire::CommandRow::name);
-    return it != std::end(wire::commands) && it->size == row.size ? it : nullptr;
+    const bool isEnough =
+        it != std::end(wire::commands) && it->size >= row.least && it->size <= row.size;
+    return isEnough ? it : nullptr;
 }
 
 std::optional<Record> as_it_is(Device& it, const wire::CommandRow& row, std::uint16_t channel) {
     const auto* const question = question_for(row);
     Record record;
     if (question == nullptr || ask(it, *question, channel, record) != done) return {};
+    record.resize(row.size / 4 + 1);
     it.settings_before.try_emplace({row.id, channel}, record);
     return record;
 }
