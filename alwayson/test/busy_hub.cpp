@@ -28,6 +28,7 @@ void BusyHub::end_all() {
         hub.set(sensor, property::interval, 0);
         hub.set(sensor, property::latency, 0);
     }
+    hub.set("accel", property::clamp_to_filter, 1); // else the chip may rest at a lower rate
     for (const char* const service : reporters)
         hub.set(service, property::interval, 0);
     for (std::uint32_t trigger = 0; trigger < motion::trigger_count; ++trigger)

@@ -36,6 +36,7 @@ constexpr Explained explained_effects[] = {
     {"close client 0", "ping-pong client", "it has the same id"},
     {"report prox 65 0 2", "prox", "no channel takes part in its scans"},
     {"report prox 80 ", "prox", "the host may switch it off"},
+    {"report prox 81 0 ", "prox", "the host may mask its reports"},
     {"report prox 182 ", "prox", "what it tells is overridden"},
     {"set baseband", "baseband", "the host may close the line, and choose its rate"},
     {"motion vqa 3 ", "sleep", "an alarm wakes the host"},
