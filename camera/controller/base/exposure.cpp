@@ -207,7 +207,7 @@ std::uint16_t CDSControllerBase::AEMinMaxFrameRateGet(const Channel& chDescr, bo
 void CDSControllerBase::ExposureStart(const Channel& chDescr) {
     const std::size_t ch = chDescr.id;
     ProjectorSpec made = {};
-    if (ch == IR_CAM_CH &&
+    if (ch == IR_CAM_CH && chDescr.aeEnabled && // or its first light would stay on
         chDescr.hIC->ProjectorSpecGet(ch, &made.compatClass, &made.hwVersion, made.maxCurrent,
                                       made.calCurrent, made.pulseWidth, &made.moduleBuild) == 0)
         chDescr.hAE->CaptureStartInit(ch, made.pulseWidth[2]);

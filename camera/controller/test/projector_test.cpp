@@ -63,6 +63,7 @@ struct ObedientProjector : WholeCamera {
             in_time([&] { return tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>(); }));
         pass(a_while);
         ASSERT_EQ(pulses_in(longer), 0u) << "behind a cancel";
+        tell<CISP_CMD_CH_AE_START>();
         ASSERT_TRUE(in_time([&] { return depth.light({flood, dark}); }));
         pass(a_while);
         ASSERT_GT(pulses_in(longer), 0u) << "in a new sequence";
@@ -115,6 +116,18 @@ TEST_F(ObedientProjector, LetsABurstThroughAndGoesOn) {
     }
 }
 
+/// Nobody would put it out again.
+TEST_F(ObedientProjector, StaysDarkWhileExposureRests) {
+    constexpr unsigned until_the_light = 40, a_while = 300; // milliseconds
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_START>() && depth.stop() && start());
+    EXPECT_GT(pulses_in(until_the_light), 0u);
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_STOP>());
+    pass(a_while);
+    EXPECT_EQ(pulses_in(a_while), 0u);
+    ASSERT_TRUE(depth.stop() && start());
+    EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
+}
+
 struct Order {
     const char* name;
     void (*send)(ObedientProjector& it, unsigned value);
@@ -147,6 +160,7 @@ constexpr Order orders[] = {
      }},
     {"hold", [](ObedientProjector& it, unsigned) { it.tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>(); }},
     {"go on", [](ObedientProjector& it, unsigned) { it.tell<CISP_CMD_CH_AE_UPDATE_RESUME>(); }},
+    {"stop exposure", [](ObedientProjector& it, unsigned) { it.tell<CISP_CMD_CH_AE_STOP>(); }},
     {"begin exposure anew",
      [](ObedientProjector& it, unsigned) {
          it.tell<CISP_CMD_CH_AE_STOP>();
@@ -226,6 +240,8 @@ TEST_F(ToldProjector, GoesOutAndOnAgain) {
         {{"sequence", 1}, {"begin exposure anew"}},
         {{"identify", 3}, {"start anew"}},
         {{"sequence", 1}, {"begin exposure anew"}, {"doublets", 1}},
+        {{"sequence", 1}, {"stop exposure"}},
+        {{"sequence", 1}, {"cancel", 0, 0}, {"stop exposure"}},
     };
     for (const Story& it : stories) {
         live(it);

@@ -390,6 +390,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     u32 RepeatingIRFrameSet(u32 lines);
     void RepeatingIRResume();
     void FirstFloodEnque(u32 time);
+    void ProjectorDarken();
     /// No leader stretches its frames any more.
     void RepeatingIRLeave();
     void AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bool cancel);

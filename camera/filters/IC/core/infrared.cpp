@@ -42,6 +42,15 @@ void CImageCaptureAbrin::AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bo
     queue.UpdatePut(falling);
 }
 
+/// Behind all that is asked for already.
+void CImageCaptureAbrin::ProjectorDarken() {
+    if (currSetting == nullptr || hProjector == nullptr) return;
+    if (exposure.irUpdateQueue.UpdateQueueSize() != 0)
+        AERepeatingIRLeadingEntries(ManualUpdateBegin(), true);
+    hProjector->Forget(); // or the next frame's pattern would stay
+    AeNumberShow(AE_REQUEST_INFRARED);
+}
+
 void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& ir) {
     const std::size_t kinds = ir.bracketFrameCount;
     if (ir.updateFlags == 0 || kinds == 0) return;

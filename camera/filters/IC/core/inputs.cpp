@@ -93,7 +93,7 @@ void CImageCaptureAbrin::AwbControl(const sAWBMetaData& result) {
 }
 
 void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* data) {
-    enum : u32 { projectorWindow = 1, firstExposure = 2, streamPause = 3 };
+    enum : u32 { projectorWindow = 1, firstExposure = 2, streamPause = 3, darkness = 4 };
     std::array<u32, 4> words = {};
     std::memcpy(words.data(), data, std::min(size, sizeof(words)));
     if (pin == CIC_INPUT_PDE && hProjector != nullptr)
@@ -117,5 +117,7 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
         return;
     case streamPause:
         return PauseRequest(value == 0);
+    case darkness:
+        return ProjectorDarken();
     }
 }

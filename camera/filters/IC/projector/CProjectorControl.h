@@ -84,6 +84,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     /// Another pattern is to come, so floods are no longer in a row. One too many may have put the
     /// projector to sleep.
     void FloodsEnd();
+    void Forget();
     /// What the exposure control has wanted: it has to say it again.
     bool HasForgotten() const { return wish_ == Wish::forgotten; }
     u32 LongestPulse() const { return made_.pulseWidth[2]; } ///< that the lasers may give, in µs
@@ -137,7 +138,6 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
 
     void ManualStart();
     void Idle();
-    void Forget();
     void Standby(bool keepPower);
     void Control();
     void Play(bool mayFire);

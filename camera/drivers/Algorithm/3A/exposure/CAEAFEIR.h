@@ -52,6 +52,7 @@ class CAEAFEIR final : public CAEAFE {
     u32 VsizeToFrameRate(u32 lines) const;
     u32 FrameRateToVsize(u32 rate) const { return VsizeToFrameRate(rate); }
 
+    bool IsLit() const;
     /// Whether a new mode wants the light on, or off, that a frame with this strobe type hadn't.
     bool LightIsDue(u32 strobe) const;
     const aaa::exposure::irAEMetaData& Law() const { return irMeta; }
@@ -85,7 +86,6 @@ class CAEAFEIR final : public CAEAFE {
     u32 ShortFrameExposure() const { return s.limits.RoundedTicks(2940); }
     /// By the projector, in µs.
     u32 LitLimit() const;
-    bool IsLit() const;
     u32 FrameSizeFor(u32 exposure) const;
     /// Lengthens the frame until it starts its exposure 16.5 ms after the frame before, which was
     /// exposed for `beforeUs`.

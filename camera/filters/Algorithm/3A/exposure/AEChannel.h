@@ -110,7 +110,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     CAEAFE& Core() const { return *pCAE; }
     virtual void Info(PellumPrinter print) const;
     void Start();
-    void ChannelCleanUp();
+    virtual void ChannelCleanUp();
 
     /// Any of the three but the metadata may be null.
     void TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* host);
@@ -216,7 +216,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
 
     u16 updatesSent = 0;
     u32 framesReceived = 0;
-    bool bFirstFrame = true;
+    bool stopped = true, bFirstFrame = true;
 
     u32 bracketingMode = AE_BRACKET_MODE_NONE; ///< tells which of the three plans counts
     sAEBracketingParams bracketingParams = {};
@@ -290,7 +290,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     SensorConfigParams chConfig;
     float restingSensitivity = 1; ///< chConfig's, while the lens is focused far away
 
-    bool stopped = true, masterCam = true;
+    bool masterCam = true;
     std::optional<LastFrame> lastFrame;
     bool lastStable = false;
     u32 framesSkipped = 0; ///< in a row

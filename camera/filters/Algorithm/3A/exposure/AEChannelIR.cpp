@@ -74,6 +74,8 @@ void AEChannelIR::UpdateTarsaSessionState(bool active) {
 }
 
 void AEChannelIR::ProjectorStreaming(bool on) { PostWords({0x30000000u | on}); }
+/// For good. A result does that, too, but may not come.
+void AEChannelIR::ProjectorDarken() { PostWords({0x40000000}); }
 
 void AEChannelIR::CaptureStartInit(u32 exposure) {
     constexpr u32 sharedRate = 20 << 8, coachingUs = 2940;
@@ -125,6 +127,13 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
     return true;
 }
 
+/// A light that nobody leads any more would shine on, but for the host's own sequence.
+void AEChannelIR::ChannelCleanUp() {
+    const CAEAFEIR& core = Infrared();
+    if (!stopped && !repeats && (core.IsLit() || core.LightIsDue(strobe_flood))) ProjectorDarken();
+    AEChannel::ChannelCleanUp();
+}
+
 /// The host may have gone, or the device slept, in the midst of an identification.
 void AEChannelIR::CmdReset() {
     if (KVZState() != kvz::OFF) CmdKVZStop();
@@ -148,6 +157,7 @@ void AEChannelIR::CmdStreamEnded() {
 bool AEChannelIR::CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams* params) {
     AE_REQUIRE(params->repeatCount <= AE_BRACKETING_CAPTURE_MAX);
     AE_REQUIRE(State() == STATE_AE_NORMAL || State() == STATE_AE_REPEAT_SEQUENCE);
+    if (params->repeatCount == 0 && repeats) ProjectorDarken();
     repeatParams = *params;
     if (State() == STATE_AE_REPEAT_SEQUENCE) return true; // the one that waits
     sequencePatience = longestWay;

@@ -67,6 +67,7 @@ class AEChannelIR final : public AEChannel {
     void ProcessFDInput(const HostBlock& host);
     void CoolDownDone();
 
+    void ChannelCleanUp() override;
     void CmdReset() override;
     void CmdStreamEnded() override;
     bool CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
@@ -136,6 +137,7 @@ class AEChannelIR final : public AEChannel {
     // Messages to the capture filter.
     void UpdateTarsaSessionState(bool active);
     void ProjectorStreaming(bool on);
+    void ProjectorDarken();
 
     // --- the machine's actions (kvz_machine.cpp) ---
     void FaceStatusSet(u32 status);
