@@ -52,6 +52,7 @@ constexpr Explained effects[] = {
     {"FOCUS_NATIVE_LIMITS_SET", any, "likewise"},
     {"FOCUS_LIMITS_SET", "lens", "likewise"},
     {"APS_RAW_OFFSET", "lens", "its place is counted from these readings"},
+    {"APS_OFFSET_EST_CALIBRATION_SET", "lens", "may end the loop of the lens, for good"},
     // Light and colours.
     {"PROJECTOR_FORCE_OFF", any, "is for good"},
     {"KVZ_STOP", any, "its opposite begins an identification"},
@@ -63,6 +64,7 @@ constexpr Explained effects[] = {
     {"COLOR_LSC_STOP", held, "corners are darker"},
     {"VEMRA_CH_AWB_", held, "its tables say what is white"},
     {"VEMRA_CH_AWB_", back, "likewise, and the host can't ask for those from before"},
+    {"AWB_SLAVE_CAMERA_COLOR", "tele's picture's", "is how the follower sees colours"},
     {"PROPERTY_WRITE 300 ", any, "is a part of the shading's correction"},
     {"PROPERTY_WRITE 304 ", any, "likewise"},
     {"PROPERTY_WRITE d01 ", any, "0 leaves the pair's colours unmatched"},
