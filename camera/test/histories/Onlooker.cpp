@@ -46,13 +46,20 @@ void Onlooker::look(const std::string& when) {
         if (device_.runs(channel)) tell<CISP_CMD_CH_AF_ONE_SHOT>(device_, channel);
     device_.pass(settled);
     seen_ = {};
-    for (const std::uint16_t channel : {wide, tele, front})
-        if (device_.runs(channel))
-            tell<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(device_, channel, {.retain = 1, .mode = 2});
+    take_photographs();
     note_light(when);
     for (std::uint16_t channel = 0; channel < cameras; ++channel)
         if (device_.runs(channel))
             note_camera(when + ": " + camera_names[channel] + "'s ", channel);
+}
+
+void Onlooker::take_photographs() {
+    const bool isPair = device_.runs(wide) && device_.runs(tele);
+    sCIspCmdChTimeMachineCaptureNow record = {.retain = 1, .mode = 2};
+    if (isPair) record.header.dest = {.chBitMask = 1 << wide | 1 << tele, .group = 1};
+    for (const std::uint16_t channel : {wide, tele, front})
+        if (device_.runs(channel) && !(isPair && channel == tele))
+            tell<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(device_, channel, record);
 }
 
 void Onlooker::look_at_flash(const std::string& when, std::uint16_t channel) {

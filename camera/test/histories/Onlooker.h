@@ -27,6 +27,8 @@ class Onlooker {
         double exposure = 0;                                ///< the longest, as a logarithm
     };
     void take(std::uint16_t channel, const Device::Frame& frame);
+    /// One of each camera; the pair's belong together.
+    void take_photographs();
     void note_camera(const std::string& name, std::uint16_t channel);
     double lens_of(std::uint16_t channel) const; ///< in dioptres
     /// What shines while `window` passes.

@@ -39,7 +39,11 @@ struct AnyOrder : StoryJudge {
     }
 
     bool begin() const {
-        if (channels_.size() > 1) step("pair", wide, 1).run(*device_);
+        if (channels_.size() > 1) {
+            step("pair", wide, 1).run(*device_);
+            for (const std::uint16_t channel : channels_) // both for photographs
+                tell<CISP_CMD_CH_MIN_FRAME_SKIPPING_RATIO>(*device_, channel, {.value = 1});
+        }
         return std::ranges::all_of(channels_, [&](std::uint16_t channel) {
             return device_->start_as_usual(channel, device_->usual_configurations[channels_[0]]);
         });
