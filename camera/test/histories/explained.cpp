@@ -6,6 +6,7 @@ namespace {
 
 // An order that can't be taken back holds longer.
 constexpr const char *held = "with it", *back = "taken back", *any = "";
+constexpr const char* follower = "tele's p"; // its pictures and photographs
 
 constexpr Explained effects[] = {
     // Exposure stands still, or finds another value.
@@ -23,7 +24,7 @@ constexpr Explained effects[] = {
     {"AE_INTEGRATION_TIME_MAX_SET", held, "pictures get no more light than it allows"},
     {"AE_GAIN_CAP_SET", held, "likewise"},
     {"AE_GAIN_CAP_MAX_WITH_EXP", held, "exposures take longer before they get more gain"},
-    {"AE_MS_RATIO_SET", "tele's picture's", "is how much more light the follower gets"},
+    {"AE_MS_RATIO_SET", follower, "is how much more light the follower gets"},
     {"AE_PREFLASH_PARAM_SET", held, "so many pulses take seconds"},
     {"AE_STROBE_PARAM_SET", held, "its long exposures go on"},
     // Frames come at another pace, or not at all.
@@ -52,7 +53,7 @@ constexpr Explained effects[] = {
     {"FOCUS_NATIVE_LIMITS_SET", any, "likewise"},
     {"FOCUS_LIMITS_SET", "lens", "likewise"},
     {"APS_RAW_OFFSET", "lens", "its place is counted from these readings"},
-    {"APS_OFFSET_EST_CALIBRATION_SET", "lens", "may end the loop of the lens, for good"},
+    {"APS_OFFSET_EST_CALIBRATION_SET", "lens", "may end the lens's loop, for good"},
     // Light and colours.
     {"PROJECTOR_FORCE_OFF", any, "is for good"},
     {"KVZ_STOP", any, "its opposite begins an identification"},
@@ -61,10 +62,11 @@ constexpr Explained effects[] = {
     {"SEQUENCE_CANCEL", held, "the projector is dark"},
     {"TORCH_ON", held, "the torch shines"},
     {"TORCH_MANUAL_SET", held, "likewise"},
+    {"PROJECTOR_ON", held, "likewise"},
     {"COLOR_LSC_STOP", held, "corners are darker"},
     {"VEMRA_CH_AWB_", held, "its tables say what is white"},
     {"VEMRA_CH_AWB_", back, "likewise, and the host can't ask for those from before"},
-    {"AWB_SLAVE_CAMERA_COLOR", "tele's picture's", "is how the follower sees colours"},
+    {"AWB_SLAVE_CAMERA_COLOR", follower, "is how the follower sees colours"},
     {"PROPERTY_WRITE 300 ", any, "is a part of the shading's correction"},
     {"PROPERTY_WRITE 304 ", any, "likewise"},
     {"PROPERTY_WRITE d01 ", any, "0 leaves the pair's colours unmatched"},
