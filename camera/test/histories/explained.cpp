@@ -66,6 +66,8 @@ constexpr Explained effects[] = {
     {"COLOR_LSC_STOP", held, "corners are darker"},
     {"VEMRA_CH_AWB_", held, "its tables say what is white"},
     {"VEMRA_CH_AWB_", back, "likewise, and the host can't ask for those from before"},
+    {"AWB_2D_CCM_SET", "in the next stream", "likewise, until the session ends"},
+    {"COLOR_HIST_CONFIG_SET", held, "white balance measures by it"},
     {"AWB_SLAVE_CAMERA_COLOR", follower, "is how the follower sees colours"},
     {"PROPERTY_WRITE 300 ", any, "is a part of the shading's correction"},
     {"PROPERTY_WRITE 304 ", any, "likewise"},
