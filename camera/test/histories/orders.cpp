@@ -137,7 +137,12 @@ Act order() {
 std::span<const Act> orders() {
     static const std::vector<Act> all = []<std::size_t... i>(std::index_sequence<i...>) {
         std::vector<Act> found;
-        ((is_order(wire::commands[i]) ? found.push_back(order<i>()) : void()), ...);
+        // One of them writes some hundred properties.
+        const auto add = [&](const wire::CommandRow& row, const Act& act) {
+            const std::size_t weight = row.id == CISP_CMD_CH_PROPERTY_WRITE ? 100 : 1;
+            if (is_order(row)) found.insert(found.end(), weight, act);
+        };
+        (add(wire::commands[i], order<i>()), ...);
         return found;
     }
     (std::make_index_sequence<std::size(wire::commands)>());
