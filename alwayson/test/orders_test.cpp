@@ -45,7 +45,8 @@ constexpr Explained explained_effects[] = {
 };
 
 /// Properties by which a client chooses how often its service reports.
-constexpr std::uint32_t rates[] = {property::interval, property::latency, property::only_when_due};
+constexpr std::uint32_t rates[] = {property::interval, property::latency, property::only_when_due,
+                                   property::client_test};
 
 struct Device : BusyHub {
     using BusyHub::BusyHub;

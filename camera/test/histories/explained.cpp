@@ -30,7 +30,6 @@ constexpr Explained effects[] = {
     // Frames come at another pace, or not at all.
     {"AE_FRAME_RATE", any, "is what it sets"},
     {"SENSOR_FRAME_RATE_SET", held, "likewise"},
-    {"SENSOR_FRAME_RATE_SET", back, "likewise, for the frames between two sequences"},
     {"KVZ_START", held, "may set a rate, which the next sequence has"},
     {"KVZ_START", back, "likewise, as its end leaves the rate"},
     {"FRAME_SKIPPING_RATIO", any, "leaves frames out"},
@@ -67,6 +66,8 @@ constexpr Explained effects[] = {
     {"SEQUENCE_CANCEL", held, "the projector is dark"},
     {"TORCH_ON", held, "the torch shines"},
     {"TORCH_MANUAL_SET", held, "likewise"},
+    {"LED_SELECT_ON", "with it: torch", "likewise, by one LED"},
+    {"LED_SELECT_ON", "taken back: torch", "likewise, until the torch is switched off"},
     {"PROJECTOR_ON", held, "likewise"},
     {"COLOR_LSC_STOP", held, "corners are darker"},
     {"VEMRA_CH_AWB_", held, "its tables say what is white"},

@@ -13,7 +13,7 @@ namespace camera::test {
 namespace {
 
 struct AnyOrder : StoryJudge {
-    static constexpr std::string_view alone = "alone", in_step = "in_step";
+    static constexpr std::string_view alone = "alone", in_step = "in_step", together = "together";
 
     AnyOrder() : StoryJudge("ORDERS") {}
 
@@ -28,6 +28,7 @@ struct AnyOrder : StoryJudge {
     void judge_settled(std::string_view kind, std::vector<std::uint16_t> channels,
                        std::initializer_list<const char*> usual) {
         constexpr unsigned settled = 1500; // milliseconds
+        kind_ = kind;
         channels_ = std::move(channels);
         device_ = std::make_unique<Device>();
         device_->machine.limit_time(std::chrono::hours(1));
@@ -39,7 +40,7 @@ struct AnyOrder : StoryJudge {
     }
 
     bool begin() const {
-        if (channels_.size() > 1) {
+        if (kind_ == in_step) {
             step("pair", wide, 1).run(*device_);
             for (const std::uint16_t channel : channels_) // both for photographs
                 tell<CISP_CMD_CH_MIN_FRAME_SKIPPING_RATIO>(*device_, channel, {.value = 1});
@@ -99,6 +100,7 @@ struct AnyOrder : StoryJudge {
         });
     }
 
+    std::string_view kind_;
     std::unique_ptr<Device> device_;
     std::vector<std::uint16_t> channels_;
 };
@@ -113,6 +115,11 @@ TEST_F(AnyOrder, LeavesTheFrontCameraAsItWas) {
                   {"alone front: CISP_CMD_CH_AE_BIAS_EXPOSURE_SET front 6456, "
                    "CISP_CMD_CH_SENSOR_FRAME_RATE_SET front 2360, "
                    "CISP_CMD_CH_AE_GAIN_CAP_SET front 1327"});
+}
+TEST_F(AnyOrder, LeavesTheFaceCamerasAsTheyWere) {
+    judge_settled(together, {front, infrared},
+                  {"together front: CISP_CMD_CH_AE_STOP front 1, "
+                   "CISP_CMD_CH_AE_STOP infrared 1"});
 }
 TEST_F(AnyOrder, LeavesTheRearPairAsItWas) {
     judge_settled(in_step, {wide, tele},

@@ -102,7 +102,6 @@ void CProjectorControl::StopRequest() {
 
 void CProjectorControl::Stop() {
     const CScopedLock guard(mutex_);
-    first_ = {}; // a rest's end may have left one
     if (std::exchange(run_, Run::stopped) == Run::stopped) return;
     ErrorPoll();
     PowerDown();
