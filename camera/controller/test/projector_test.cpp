@@ -120,6 +120,8 @@ TEST_F(ObedientProjector, LetsABurstThroughAndGoesOn) {
 TEST_F(ObedientProjector, StaysDarkWhileExposureRests) {
     constexpr unsigned until_the_light = 40, a_while = 300; // milliseconds
     ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_START>() && depth.stop() && start());
+    for (const std::uint16_t rests : {1, 0})
+        ASSERT_TRUE(tell<CISP_CMD_CH_STANDBY>({.enter = rests}));
     EXPECT_GT(pulses_in(until_the_light), 0u);
     ASSERT_TRUE(tell<CISP_CMD_CH_AE_STOP>());
     pass(a_while);

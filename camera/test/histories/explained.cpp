@@ -30,6 +30,7 @@ constexpr Explained effects[] = {
     // Frames come at another pace, or not at all.
     {"AE_FRAME_RATE", any, "is what it sets"},
     {"SENSOR_FRAME_RATE_SET", held, "likewise"},
+    {"SENSOR_FRAME_RATE_SET", back, "likewise, for the frames between two sequences"},
     {"KVZ_START", held, "may set a rate, which the next sequence has"},
     {"KVZ_START", back, "likewise, as its end leaves the rate"},
     {"FRAME_SKIPPING_RATIO", any, "leaves frames out"},

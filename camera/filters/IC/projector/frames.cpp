@@ -102,6 +102,7 @@ void CProjectorControl::StopRequest() {
 
 void CProjectorControl::Stop() {
     const CScopedLock guard(mutex_);
+    first_ = {}; // a rest's end may have left one
     if (std::exchange(run_, Run::stopped) == Run::stopped) return;
     ErrorPoll();
     PowerDown();
