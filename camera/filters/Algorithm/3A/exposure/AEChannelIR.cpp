@@ -226,6 +226,7 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
     target = {plan, *exposures, {}, *infrared};
     target.plan.withInfrared = 0;
     parked = !direct;
+    captureIsDue = false;
 
     if (direct) {
         bracketingMode = plan.mode;
@@ -256,9 +257,17 @@ bool AEChannelIR::LeadsBracket() const {
 }
 
 void AEChannelIR::BracketingCaptureStart(u32 mode) {
-    if (!std::exchange(parked, false)) return;
+    parkedParams.plan.mode = mode;
+    captureIsDue = true;
+    ParkedCaptureBegin();
+}
+
+/// Exposure control may still have a burst or a sequence in hand.
+void AEChannelIR::ParkedCaptureBegin() {
+    if (!parked || !captureIsDue || State() != STATE_AE_NORMAL) return;
+    parked = false;
     bracketingParams = parkedParams;
-    bracketingMode = bracketingParams.plan.mode = mode;
+    bracketingMode = bracketingParams.plan.mode;
     UpdateTarsaSessionState(true);
     Post(EV_AE_BRACKETING_START);
 }
@@ -358,6 +367,7 @@ void AEChannelIR::PostExposureControlProcess(bool skipped) {
     const bool lit = ae.strobePattern == strobe_flood, dark = ae.strobePattern == strobe_dark;
     Trace(0);
     if (parked && assumeFace) Post(kvz::FACE_FOUND);
+    ParkedCaptureBegin();
     projectorRun = dark ? 0 : projectorRun + lit;
     if (const auto* const input = frame->host.section<sCIspMetaDataSharedInput>();
         input != nullptr && input->frameErrors & needsPattern6)

@@ -129,6 +129,7 @@ class AEChannelIR final : public AEChannel {
     }
     bool CaptureIsInTheWay(const Legacy::Plan& plan) const;
     void BracketingCaptureStart(u32 mode);
+    void ParkedCaptureBegin();
     void LogFrame(bool skipped) const;
     void FollowCapture();
     void EndOfCapture(u32 mode);
@@ -185,6 +186,7 @@ class AEChannelIR final : public AEChannel {
 
     /// A plan that waits for its state.
     sAEBracketingParams parkedParams = {};
+    bool captureIsDue = false; ///< that state has come
     bool parked = false, bioCapturePending = false, secretCapturePending = false;
     u64 requestTime = 0;
 };

@@ -776,6 +776,16 @@ TEST_F(ExposureFilter, ACaptureWhoseLastFrameIsLostBlocksNoOther) {
     });
 }
 
+TEST_F(ExposureFilter, ACaptureComesAlsoWhileASequenceIsStillToBegin) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        constexpr sAEProjectorRepeatSequenceParams lit = {2, 0, 0, {3, 0}};
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
+        it.Frames(4);
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &lit, true), 0);
+        expect_captures(it, plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4));
+    });
+}
+
 TEST_F(ExposureFilter, AttentionHasItsLightBehindACapture) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ATTENTION, 0, 0, 0), 0);
