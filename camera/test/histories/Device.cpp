@@ -37,7 +37,7 @@ void Device::fit_other_modules() {
     system.cameras.fit(tele, chip::imx505,
                        {.nvm = image_with_header(second, {.header = 2, .build = 1, .colour = 2})});
     system.cameras.fit(front, chip::ov7739);
-    usual_configurations = {};
+    usual_configurations = {0, 0, 1}; // the front camera's first takes two pictures a second
 }
 
 bool Device::open() {

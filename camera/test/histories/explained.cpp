@@ -25,6 +25,7 @@ constexpr Explained effects[] = {
     {"AE_GAIN_CAP_SET", held, "likewise"},
     {"AE_GAIN_CAP_MAX_WITH_EXP", held, "exposures take longer before they get more gain"},
     {"AE_MS_RATIO_SET", follower, "is how much more light the follower gets"},
+    {"AE_PSEUDO_Y_WEIGHT_SET", any, "says which colours are bright"},
     {"AE_PREFLASH_PARAM_SET", held, "so many pulses take seconds"},
     {"AE_STROBE_PARAM_SET", held, "its long exposures go on"},
     // Frames come at another pace, or not at all.
