@@ -38,6 +38,7 @@ constexpr Explained effects[] = {
     {"CAMERA_PROCESSING_CONFIG", any, "leaves pictures out"},
     {"DSC_STREAMING_MODE_SET", any, "some modes want the host's own raw buffers"},
     {"MS_SYNC_SET", any, "a follower waits for its leader"},
+    {"SENSOR_TEST_PATTERN_CONFIG", "'s p", "is what the sensor sends"},
     {"YUV_REPLAY_ENABLE", any, "the host draws the pictures"},
     {"SENSOR_TEST_PATTERN", any, "likewise, the sensor does"},
     {"TIMEMACHINE", any, "photographs come from a history that it changes"},
@@ -56,6 +57,7 @@ constexpr Explained effects[] = {
     {"AF_SEARCH_LIMITS_SET", any, "the lens stays within them"},
     {"FOCUS_NATIVE_LIMITS_SET", any, "likewise"},
     {"FOCUS_LIMITS_SET", "lens", "likewise"},
+    {"AF_NEWCBAFSTATS_SET", held, "chooses a search with other steps"},
     {"APS_RAW_OFFSET", "lens", "its place is counted from these readings"},
     {"APS_OFFSET_EST_CALIBRATION_SET", "lens", "may end the lens's loop, for good"},
     // Light and colours.
