@@ -45,10 +45,9 @@ bool is_order(const wire::CommandRow& row) {
 /// By which the host takes it back, with the same record.
 const wire::CommandRow* opposite_of(const wire::CommandRow& row) {
     constexpr std::pair<std::string_view, const char*> opposites[] = {
-        {"_SUSPEND", "_RESUME"}, {"_STOP", "_START"},
-        {"_START", "_STOP"},     {"_DISABLE", "_ENABLE"},
-        {"_ENABLE", "_DISABLE"}, {"_ON", "_OFF"},
-        {"_MANUAL_SET", "_OFF"}, {"_SEQUENCE_SET", "_SEQUENCE_CANCEL"}};
+        {"_SUSPEND", "_RESUME"}, {"_STOP", "_START"},     {"_START", "_STOP"},
+        {"_DISABLE", "_ENABLE"}, {"_ENABLE", "_DISABLE"}, {"_SELECT_ON", "_TORCH_OFF"},
+        {"_ON", "_OFF"},         {"_MANUAL_SET", "_OFF"}, {"_SEQUENCE_SET", "_SEQUENCE_CANCEL"}};
     constexpr const char* on_anyway[] = {"AE_START", "AWB_START", "LTM_START", "COLOR_LSC_START",
                                          "HARDWARE_BLOCK_ENABLE"};
     const std::string_view name = row.name;
