@@ -2,6 +2,7 @@
 
 #include "arch/saturate.h"
 #include "camera/controller/commands/forward.h"
+#include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAFVemra.h"
 #include "camera/wire/properties.h"
 
@@ -19,7 +20,11 @@ int torch_on(BaseCall& call, const wire::Value<wire::u32>& level) {
                             call.channel.hIC->LEDTorchSet(call.channel.id, level.value));
 }
 int torch_off(BaseCall& call) {
-    return focus_light_tell(call, false, call.channel.hIC->LEDTurnOff(call.channel.id));
+    const sDSCChannelInfo& it = call.channel;
+    // A projector's sequence would light it again in the next frame.
+    const sAEProjectorRepeatSequenceParams none = {};
+    if (it.id == IR_CAM_CH && it.started) it.hAE->ProjectorRepeatParamsSet(it.id, &none, true);
+    return focus_light_tell(call, false, it.hIC->LEDTurnOff(it.id));
 }
 
 int indicator_set(BaseCall& call, const sCIspCmdChLEDIndicator& it) {

@@ -130,6 +130,15 @@ TEST_F(ObedientProjector, StaysDarkWhileExposureRests) {
     EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
 }
 
+TEST_F(ObedientProjector, IsOffUntilLightIsWantedAnew) {
+    constexpr unsigned a_while = 400, longer = 100; // milliseconds
+    for (const bool off : {false, true, false}) {
+        ASSERT_TRUE(off ? tell<CISP_CMD_CH_PROJECTOR_OFF>() : depth.light({flood, dark}));
+        pass(a_while);
+        EXPECT_EQ(pulses_in(longer) == 0, off);
+    }
+}
+
 struct Order {
     const char* name;
     void (*send)(ObedientProjector& it, unsigned value);

@@ -69,6 +69,7 @@ constexpr Explained effects[] = {
     {"LTM_UPDATE_SUSPEND", held, "tones stay as they were in another scene"},
     {"REPEAT_SEQUENCE_SET", held, "is what the projector plays"},
     {"SEQUENCE_CANCEL", held, "the projector is dark"},
+    {"PROJECTOR_OFF", held, "likewise"},
     {"TORCH_ON", held, "the torch shines"},
     {"TORCH_MANUAL_SET", held, "likewise"},
     {"LED_SELECT_ON", "with it: torch", "likewise, by one LED"},
