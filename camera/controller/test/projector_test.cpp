@@ -116,6 +116,16 @@ TEST_F(ObedientProjector, LetsABurstThroughAndGoesOn) {
     }
 }
 
+/// The capture filter may be busy with the projector meanwhile.
+TEST_F(ObedientProjector, TakesCancelsInARow) {
+    for (unsigned attempt = 0; attempt < 60; ++attempt) {
+        depth.light({sparse});
+        pass(attempt % 40);
+        for (int cancels = 0; cancels < 20; ++cancels)
+            ASSERT_TRUE(tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>()) << attempt;
+    }
+}
+
 /// Nobody would put it out again.
 TEST_F(ObedientProjector, StaysDarkWhileExposureRests) {
     constexpr unsigned until_the_light = 40, a_while = 300; // milliseconds

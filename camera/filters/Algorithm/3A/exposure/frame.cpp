@@ -97,7 +97,8 @@ void AEChannel::PostWords(const std::array<u32, 4>& words) {
     message.header =
         pellumMsgHeader(pellumMsgKind::data, owner.deliveredMessages_++, sizeof(words));
     std::memcpy(&message.data, words.data(), sizeof(words));
-    const int rc = pipe->Post(&message, 0);
+    // A host's orders bring some, too, and may come faster than they are read.
+    const int rc = pipe->Post(&message, PELLUM_FOR_EVER);
     PELLUM_CHECK(ASSERT, rc == 0);
 }
 
