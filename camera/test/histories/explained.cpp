@@ -41,6 +41,7 @@ constexpr Explained effects[] = {
     {"SENSOR_TEST_PATTERN_CONFIG", "'s p", "is what the sensor sends"},
     {"YUV_REPLAY_ENABLE", any, "the host draws the pictures"},
     {"SENSOR_TEST_PATTERN", any, "likewise, the sensor does"},
+    {"CH_CAPTURE_CONFIG", "photograph", "they wait for buffers for their raw copies, too"},
     {"TIMEMACHINE", any, "photographs come from a history that it changes"},
     {"PROPERTY_WRITE 500 ", any, "some of its bits ask for no frames"},
     {"PROPERTY_WRITE 505 ", any, "is a frame rate"},
