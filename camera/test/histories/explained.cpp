@@ -73,7 +73,7 @@ constexpr Explained effects[] = {
     {"PROJECTOR_OFF", held, "likewise"},
     {"TORCH_ON", held, "the torch shines"},
     {"TORCH_MANUAL_SET", held, "likewise"},
-    {"LED_SELECT_ON", "with it: torch", "likewise, by one LED"},
+    {"LED_SELECT_ON", held, "likewise, by one LED"},
     {"PROJECTOR_ON", held, "likewise"},
     {"COLOR_LSC_STOP", held, "corners are darker"},
     {"VEMRA_CH_AWB_", held, "its tables say what is white"},
