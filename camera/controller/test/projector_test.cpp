@@ -142,10 +142,14 @@ TEST_F(ObedientProjector, StaysDarkWhileExposureRests) {
 
 TEST_F(ObedientProjector, IsOffUntilLightIsWantedAnew) {
     constexpr unsigned a_while = 400, longer = 100; // milliseconds
-    for (const bool off : {false, true, false}) {
-        ASSERT_TRUE(off ? tell<CISP_CMD_CH_PROJECTOR_OFF>() : depth.light({flood, dark}));
-        pass(a_while);
-        EXPECT_EQ(pulses_in(longer) == 0, off);
+    for (const std::uint16_t doublets : {0, 4}) {
+        for (const bool off : {false, true}) {
+            if (off && doublets != 0)
+                tell<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET>({.pairCount = doublets});
+            ASSERT_TRUE(off ? tell<CISP_CMD_CH_PROJECTOR_OFF>() : depth.light({flood, dark}));
+            pass(a_while);
+            EXPECT_EQ(pulses_in(longer) == 0, off) << "amid doublets: " << doublets;
+        }
     }
 }
 

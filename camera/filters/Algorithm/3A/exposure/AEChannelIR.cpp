@@ -156,8 +156,11 @@ void AEChannelIR::CmdStreamEnded() {
 
 bool AEChannelIR::CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams* params) {
     AE_REQUIRE(params->repeatCount <= AE_BRACKETING_CAPTURE_MAX);
+    const bool amidBurst = State() >= STATE_AE_BRACKETING && State() <= STATE_AE_BRACKETING_OFF;
+    const bool cancels = params->repeatCount == 0 && repeats;
+    if (cancels) ProjectorDarken();
+    if (cancels && amidBurst) return SequenceEnd(), true; // the burst goes on
     AE_REQUIRE(State() == STATE_AE_NORMAL || State() == STATE_AE_REPEAT_SEQUENCE);
-    if (params->repeatCount == 0 && repeats) ProjectorDarken();
     repeatParams = *params;
     if (State() == STATE_AE_REPEAT_SEQUENCE) return true; // the one that waits
     sequencePatience = longestWay;
