@@ -21,6 +21,7 @@ class Session {
   public:
     explicit Session(chip::CameraSystem& system) : system_(system) {
         stream_.on_picture = [this](const Picture& picture) { take(picture); };
+        stream_.still_blocks = history + 1;
     }
 
     bool run(unsigned pictures) {
