@@ -38,6 +38,8 @@ constexpr Explained explained_effects[] = {
     {"report prox 80 ", "prox", "the host may switch it off"},
     {"report prox 81 0 ", "prox", "the host may mask its reports"},
     {"report prox 182 ", "prox", "what it tells is overridden"},
+    {"set accel 9 ", "accel", "its motion detector sends samples of its own"},
+    {"set accel 85 ", "accel", "likewise"},
     {"set baseband", "baseband", "the host may close the line, and choose its rate"},
     {"motion vqa 3 ", "sleep", "an alarm wakes the host"},
     {"motion vqa 6 ", "vqa", "activities and steps may be switched off"},
