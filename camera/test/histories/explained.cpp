@@ -66,6 +66,7 @@ constexpr Explained effects[] = {
     {"PROJECTOR_FORCE_OFF", any, "is for good"},
     {"KVZ_STOP", any, "its opposite begins an identification"},
     {"LUX_CALC_PARAMS_SET", "brightness", "tones depend on how bright the scene is said to be"},
+    {"SQRT_TONECURVE_ENABLE", "photograph", "photographs get a square-root tone curve"},
     {"LTM_STOP", held, "dark parts stay dark"},
     {"LTM_UPDATE_SUSPEND", held, "tones stay as they were in another scene"},
     {"REPEAT_SEQUENCE_SET", held, "is what the projector plays"},
