@@ -37,6 +37,7 @@ constexpr Explained effects[] = {
     {"FRAME_SKIPPING_RATIO", any, "leaves frames out"},
     {"CAMERA_PROCESSING_CONFIG", any, "leaves pictures out"},
     {"DSC_STREAMING_MODE_SET", any, "some modes want the host's own raw buffers"},
+    {"SBS_ENABLE", any, "the widest frames can't be taken otherwise"},
     {"MS_SYNC_SET", any, "a follower waits for its leader"},
     {"SENSOR_TEST_PATTERN_CONFIG", "'s p", "is what the sensor sends"},
     {"YUV_REPLAY_ENABLE", any, "the host draws the pictures"},
