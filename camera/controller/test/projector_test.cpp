@@ -140,6 +140,16 @@ TEST_F(ObedientProjector, StaysDarkWhileExposureRests) {
     EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
 }
 
+TEST_F(ObedientProjector, LightsAnIdentificationThoughExposureComesLater) {
+    constexpr unsigned a_while = 400; // milliseconds
+    constexpr std::uint8_t with_coaching = 3;
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_STOP>() &&
+                tell<CISP_CMD_CH_KVZ_START>({.mode = with_coaching}) && depth.stop() && start());
+    EXPECT_EQ(pulses_in(a_while), 0u);
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_START>());
+    EXPECT_GT(pulses_in(a_while), 0u);
+}
+
 TEST_F(ObedientProjector, IsOffUntilLightIsWantedAnew) {
     constexpr unsigned a_while = 400, longer = 100; // milliseconds
     for (const std::uint16_t doublets : {0, 4}) {

@@ -42,9 +42,11 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
                        host,         host.section<sCIspMetaDataSharedAE>(),
                        output.get(), *pSetting};
     frame = &inHand;
-    // Started in the midst of a stream, the numbers go on from the frames'.
-    if (framesReceived++ == 0 && u16(updatesSent - meta.ae.counter) > 1)
-        updatesSent = meta.ae.counter;
+    // Started in the midst of a stream, the numbers go on from the frames'. Behind a projector's
+    // first dots another is on its way.
+    const bool isFollowed = u16(updatesSent - meta.ae.counter) == 1 &&
+                            !aaa::exposure::is_metered(meta.ae.strobePattern);
+    if (framesReceived++ == 0 && !isFollowed) updatesSent = meta.ae.counter;
     // A slave's frames have had its master's results. It may take over under a flash of its own.
     if (!std::exchange(masterCam, meta.masterCam != 0) && masterCam) {
         bFirstFrame = true;
