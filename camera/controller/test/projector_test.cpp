@@ -150,6 +150,17 @@ TEST_F(ObedientProjector, LightsAnIdentificationThoughExposureComesLater) {
     EXPECT_GT(pulses_in(a_while), 0u);
 }
 
+TEST_F(ObedientProjector, LightsAnIdentificationBehindACancelThatExposureMissed) {
+    constexpr unsigned a_while = 300; // milliseconds
+    ASSERT_TRUE(depth.light({flood, dark}));
+    pass(a_while);
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>() &&
+                tell<CISP_CMD_CH_AE_STOP>() && tell<CISP_CMD_CH_AE_START>());
+    pass(a_while);
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_START>());
+    EXPECT_GT(pulses_in(a_while), 0u);
+}
+
 TEST_F(ObedientProjector, IsOffUntilLightIsWantedAnew) {
     constexpr unsigned a_while = 400, longer = 100; // milliseconds
     for (const std::uint16_t doublets : {0, 4}) {

@@ -129,6 +129,7 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
 
 /// A light that nobody leads any more would shine on, but for the host's own sequence.
 void AEChannelIR::ChannelCleanUp() {
+    if (repeats && repeatParams.repeatCount == 0) SequenceEnd(); // no frame comes for its cancel
     const CAEAFEIR& core = Infrared();
     if (!stopped && !repeats && (core.IsLit() || core.LightIsDue(strobe_flood))) ProjectorDarken();
     AEChannel::ChannelCleanUp();
