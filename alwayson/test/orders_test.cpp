@@ -41,7 +41,7 @@ constexpr Explained explained_effects[] = {
     {"set accel 9 ", "accel", "its motion detector sends samples of its own"},
     {"set accel 85 ", "accel", "likewise"},
     {"set baseband", "baseband", "the host may close the line, and choose its rate"},
-    {"motion vqa 3 ", "sleep", "an alarm wakes the host"},
+    {"motion vqa 3 ", "early wake", "an alarm wakes the host"},
     {"motion vqa 6 ", "vqa", "activities and steps may be switched off"},
     {"motion vqa 19 ", "vqa", "a simulated activity never changes"},
 };
@@ -133,8 +133,8 @@ void Device::sleep_and_wake() {
     if (!hub.sleep()) complain("sleep", "refused");
     hub.pass(300'000);
     for (const HubHost::Doorbell& doorbell : hub.wake_requests())
-        complain("sleep", "ended by endpoint " + std::to_string(doorbell.endpoint) + " with " +
-                              std::to_string(doorbell.value));
+        complain("early wake", "by endpoint " + std::to_string(doorbell.endpoint) + " with " +
+                                   std::to_string(doorbell.value));
     board.touch->tap(10'000, 10'000);
     hub.pass(50'000);
     if (hub.wake_requests().empty()) complain("sleep", "goes on after a tap");

@@ -5,7 +5,9 @@ namespace camera::test {
 namespace {
 
 // An order that can't be taken back holds longer.
-constexpr const char *held = "with it", *back = "taken back", *any = "";
+constexpr const char *held = "with it", *back = "taken back";
+constexpr const char* views = "'s ";         // what cameras show, but no lamps
+constexpr const char* any = ": ";            // that, and what shines beside it
 constexpr const char* follower = "tele's p"; // its pictures and photographs
 
 constexpr Explained effects[] = {
@@ -14,9 +16,9 @@ constexpr Explained effects[] = {
     {"AE_2WAYSPEED_SET", held, "likewise, in one direction"},
     {"AE_STABILITY", held, "everything within the limit counts as settled"},
     {"AE_UPDATE_SUSPEND", held, "the host locks it"},
-    {"AE_MANUAL_MODE_SET", any, "the time is the host's"},
-    {"AE_INTEGRATION_GAIN", any, "likewise, and the gain"},
-    {"AE_MODE_SET", any, "a panorama's exposure stays within its limits"},
+    {"AE_MANUAL_MODE_SET", views, "the time is the host's"},
+    {"AE_INTEGRATION_GAIN", views, "likewise, and the gain"},
+    {"AE_MODE_SET", views, "a panorama's exposure stays within its limits"},
     {"AE_STOP", held, "nobody measures"},
     {"AE_BIAS_EXPOSURE_SET", held, "pictures are brighter or darker"},
     {"AE_TARGET_SET", held, "likewise"},
@@ -25,7 +27,7 @@ constexpr Explained effects[] = {
     {"AE_GAIN_CAP_SET", held, "likewise"},
     {"AE_GAIN_CAP_MAX_WITH_EXP", held, "exposures take longer before they get more gain"},
     {"AE_MS_RATIO_SET", follower, "is how much more light the follower gets"},
-    {"AE_PSEUDO_Y_WEIGHT_SET", any, "says which colours are bright"},
+    {"AE_PSEUDO_Y_WEIGHT_SET", views, "says which colours are bright"},
     {"AE_PREFLASH_PARAM_SET", held, "so many pulses take seconds"},
     {"AE_STROBE_PARAM_SET", held, "its long exposures go on"},
     // Frames come at another pace, or not at all.
@@ -35,37 +37,35 @@ constexpr Explained effects[] = {
     {"KVZ_START", held, "may set a rate, which the next sequence has"},
     {"KVZ_START", back, "likewise, as its end leaves the rate"},
     {"FRAME_SKIPPING_RATIO", any, "leaves frames out"},
-    {"CAMERA_PROCESSING_CONFIG", any, "leaves pictures out"},
-    {"DSC_STREAMING_MODE_SET", any, "some modes want the host's own raw buffers"},
-    {"SBS_ENABLE", any, "the widest frames can't be taken otherwise"},
-    {"MS_SYNC_SET", any, "a follower waits for its leader"},
-    {"SENSOR_TEST_PATTERN_CONFIG", "'s p", "is what the sensor sends"},
-    {"YUV_REPLAY_ENABLE", any, "the host draws the pictures"},
-    {"SENSOR_TEST_PATTERN", any, "likewise, the sensor does"},
+    {"CAMERA_PROCESSING_CONFIG", views, "leaves pictures out"},
+    {"DSC_STREAMING_MODE_SET", views, "some modes want the host's own raw buffers"},
+    {"SBS_ENABLE", "", "the widest frames can't be taken otherwise"},
+    {"MS_SYNC_SET", views, "a follower waits for its leader"},
+    {"YUV_REPLAY_ENABLE", views, "the host draws the pictures"},
+    {"SENSOR_TEST_PATTERN", views, "likewise, the sensor does"},
     {"CH_CAPTURE_CONFIG", "photograph", "they wait for buffers for their raw copies, too"},
-    {"TIMEMACHINE", any, "photographs come from a history that it changes"},
+    {"TIMEMACHINE", "photograph", "photographs come from a history that it changes"},
     {"PROPERTY_WRITE 500 ", any, "some of its bits ask for no frames"},
     {"PROPERTY_WRITE 505 ", any, "is a frame rate"},
     {"PROPERTY_WRITE 509 ", any, "0 switches frames off"},
     {"PROPERTY_WRITE 533 ", any, "waits for a partner"},
-    {"PROPERTY_WRITE d05 ", any, "photographs come from a history that it changes"},
-    {"PROPERTY_WRITE 1424 ", any, "begins a replay"},
+    {"PROPERTY_WRITE d05 ", "photograph", "photographs come from a history that it changes"},
+    {"PROPERTY_WRITE 1424 ", views, "begins a replay"},
     // The picture shows another part of the scene, or the lens is elsewhere.
-    {"CROP_SET", any, "is a zoom"},
-    {"AF_PEAK_PREDICT_ENABLE_SET", any, "focus stops between the places that it has tried"},
+    {"CROP_SET", views, "is a zoom"},
+    {"AF_PEAK_PREDICT_ENABLE_SET", views, "focus stops between the places that it has tried"},
     {"AF_UPDATE_SUSPEND", held, "the host holds the lens"},
     {"FOCUS_POS_OVERRIDE_SET", "lens", "is where it goes"},
-    {"AF_SEARCH_POS_SET", any, "a search stops there"},
+    {"AF_SEARCH_POS_SET", views, "a search stops there"},
     {"AF_FOCUS_POS_OVERRIDE_SET", "lens", "likewise"},
-    {"AF_SEARCH_LIMITS_SET", any, "the lens stays within them"},
-    {"FOCUS_NATIVE_LIMITS_SET", any, "likewise"},
+    {"AF_SEARCH_LIMITS_SET", views, "the lens stays within them"},
+    {"FOCUS_NATIVE_LIMITS_SET", views, "likewise"},
     {"FOCUS_LIMITS_SET", "lens", "likewise"},
     {"AF_NEWCBAFSTATS_SET", held, "chooses a search with other steps"},
     {"APS_RAW_OFFSET", "lens", "its place is counted from these readings"},
     {"APS_OFFSET_EST_CALIBRATION_SET", "lens", "may end the lens's loop, for good"},
     // Light and colours.
     {"PROJECTOR_FORCE_OFF", any, "is for good"},
-    {"KVZ_STOP", any, "its opposite begins an identification"},
     {"LUX_CALC_PARAMS_SET", "brightness", "tones depend on how bright the scene is said to be"},
     {"SQRT_TONECURVE_ENABLE", "photograph", "photographs get a square-root tone curve"},
     {"LTM_STOP", held, "dark parts stay dark"},
@@ -83,9 +83,9 @@ constexpr Explained effects[] = {
     {"AWB_2D_CCM_SET", "in the next stream", "likewise, until the session ends"},
     {"COLOR_HIST_CONFIG_SET", held, "white balance measures by it"},
     {"AWB_SLAVE_CAMERA_COLOR", follower, "is how the follower sees colours"},
-    {"PROPERTY_WRITE 300 ", any, "is a part of the shading's correction"},
-    {"PROPERTY_WRITE 304 ", any, "likewise"},
-    {"PROPERTY_WRITE d01 ", any, "0 leaves the pair's colours unmatched"},
+    {"PROPERTY_WRITE 300 ", views, "is a part of the shading's correction"},
+    {"PROPERTY_WRITE 304 ", views, "likewise"},
+    {"PROPERTY_WRITE d01 ", views, "0 leaves the pair's colours unmatched"},
 };
 
 } // namespace

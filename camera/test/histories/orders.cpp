@@ -48,10 +48,12 @@ const wire::CommandRow* opposite_of(const wire::CommandRow& row) {
         {"_SUSPEND", "_RESUME"}, {"_STOP", "_START"},     {"_START", "_STOP"},
         {"_DISABLE", "_ENABLE"}, {"_ENABLE", "_DISABLE"}, {"_SELECT_ON", "_TORCH_OFF"},
         {"_ON", "_OFF"},         {"_MANUAL_SET", "_OFF"}, {"_SEQUENCE_SET", "_SEQUENCE_CANCEL"}};
-    constexpr const char* on_anyway[] = {"AE_START", "AWB_START", "LTM_START", "COLOR_LSC_START",
-                                         "HARDWARE_BLOCK_ENABLE"};
+    // Blocks that are on anyway, and an identification that nobody has begun.
+    constexpr const char* usual[] = {
+        "AE_START", "AWB_START", "LTM_START", "COLOR_LSC_START", "HARDWARE_BLOCK_ENABLE",
+        "KVZ_STOP"};
     const std::string_view name = row.name;
-    for (const char* const end : on_anyway)
+    for (const char* const end : usual)
         if (name.ends_with(end)) return nullptr;
     for (const auto& [end, other] : opposites)
         if (name.ends_with(end)) {

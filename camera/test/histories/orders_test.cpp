@@ -90,7 +90,9 @@ struct AnyOrder : StoryJudge {
         sight["last words"] = it.machine.stop_text();
     }
 
+    /// Nothing explains light that nobody wants.
     bool is_explained(const Sight& seen, const std::string& name) const override {
+        if (name.find("when ") != name.npos) return false;
         return std::ranges::any_of(explained_effects(), [&](const Explained& it) {
             return name.find(it.effect) != name.npos &&
                    std::ranges::any_of(seen, [&](const auto& thing) {
