@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint32_t ring_size = 0x2000;
 constexpr neighbour::Doorbell doorbell{neighbour::camera_doorbell.wrapper, 103};
-constexpr std::uint32_t nowhere = 0xF1234000; // the other processor's doorbell
+constexpr std::uint32_t own_doorbell = 0xF1234000;
 
 void append(chip::hub::Bytes& bytes, const auto& value) {
     const auto more = std::as_bytes(std::span(&value, 1));
@@ -20,6 +20,7 @@ void append(chip::hub::Bytes& bytes, const auto& value) {
 
 HandHeld::HandHeld(chip::CameraSystem& system)
     : system_(system), core_(system.host.coprocessor()), memory_(core_.lend(2 * ring_size)) {
+    core_.attach(own_doorbell, 4, doorbell_);
     system_.board.scene().turn = [this](double seconds) { return attitude(seconds); };
 }
 
@@ -39,7 +40,7 @@ bool HandHeld::connect() {
                 .second = system_.wrapper.isp_config().time_code()}) &&
            system_.camera.ask<CISP_CMD_CH_MC_ZEPH_ISP_ENDPOINT_INFO_SET>(
                {.endpoint = zeph::link::motion,
-                .rings = {first, ring_size, first + ring_size, ring_size, nowhere, 1}});
+                .rings = {first, ring_size, first + ring_size, ring_size, own_doorbell, 1}});
 }
 
 void HandHeld::shake(std::uint64_t time_code) {

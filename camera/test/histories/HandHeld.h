@@ -23,6 +23,12 @@ class HandHeld final : chip::Alarm {
     static constexpr std::uint64_t microsecond = 24, interval = 5000 * microsecond;
     static constexpr double a_second = 24e6;
 
+    /// That of the always-on processor, which nobody hears here.
+    struct Doorbell final : chip::Device {
+        std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
+        void write(std::uint64_t, unsigned, std::uint64_t) override {}
+    };
+
     void ring() override;
     chip::Rotation attitude(double seconds) const;
 
@@ -30,6 +36,7 @@ class HandHeld final : chip::Alarm {
     chip::Coprocessor& core_;
     const chip::SharedMemory memory_;
     chip::hub::Ring to_camera_;
+    Doorbell doorbell_;
     std::optional<double> shakes_since_;
     std::uint16_t sequence_ = 0;
 };
