@@ -85,6 +85,7 @@ constexpr Explained effects[] = {
     {"AWB_SLAVE_CAMERA_COLOR", follower, "is how the follower sees colours"},
     {"PROPERTY_WRITE 300 ", views, "is a part of the shading's correction"},
     {"PROPERTY_WRITE 304 ", views, "likewise"},
+    {"PROPERTY_WRITE c03 ", views, "is the sensor's black level"},
     {"PROPERTY_WRITE d01 ", views, "0 leaves the pair's colours unmatched"},
 };
 
