@@ -67,6 +67,7 @@ constexpr Explained effects[] = {
     // Light and colours.
     {"PROJECTOR_FORCE_OFF", any, "is for good"},
     {"LUX_CALC_PARAMS_SET", "brightness", "tones depend on how bright the scene is said to be"},
+    {"HARDWARE_BLOCK_DISABLE", held, "pictures lack what the block does"},
     {"SQRT_TONECURVE_ENABLE", "photograph", "photographs get a square-root tone curve"},
     {"LTM_STOP", held, "dark parts stay dark"},
     {"LTM_UPDATE_SUSPEND", held, "tones stay as they were in another scene"},
