@@ -122,6 +122,10 @@ class CAEAFEIR::BatchWriter {
         ir.irStrobeAux[count_] = light.aux;
         ir.irStrobeAlt[count_] = light.alt;
         ir.irIndex[count_] = light.pair;
+        // A dark frame's exposure may be longer, and would put the projector out until the next
+        // stream.
+        if (light.strobe == strobe_flood)
+            ticks = std::min(ticks, limits.RoundedTicks(core_.LitLimit()));
         SetUpBktProjectorEitUpdateParam(mode, ticks, gain, extraTicks);
     }
 

@@ -145,6 +145,17 @@ TEST_F(Infrared, PlansGiveTheirStrobes) {
     EXPECT_EQ(result.aeMode, AE_UPDATE_IR_REPEAT);
 }
 
+/// A projector that is asked for more goes out until the next stream.
+TEST_F(Infrared, ABurstsFloodsKeepTheirLimitThoughTheFrameBeforeWasDark) {
+    core.PropertyWrite(AE_PROPERTY_MODE, 3);
+    Frame();
+    scene.meta.ae.exposure = 14'000 * 792;
+    ASSERT_TRUE(Bracket(11, 2));
+    ASSERT_THAT(Strobes(), testing::Contains(3u));
+    for (const EITUpdateParams& frame : std::span(result.pair.masterFrames, 2))
+        EXPECT_LE(milliseconds(frame.exposure), 12.001);
+}
+
 TEST_F(Infrared, RandomPairsComeInBothOrders) {
     params.infrared.probeMode = 1;
     Frame();
