@@ -68,9 +68,11 @@ void CImageCaptureAbrin::RedundantRequestsDrop(sAEMetaDataExt& ae) const {
     if (same &&
         (!ae.bracketingCapture || (ae.bracketMode == AE_BRACKET_MODE_IR_SECRET_PROBE && infrared)))
         ae.updateFlags &= ~AE_REQUEST_EXPOSURE;
+    // A sequence that ends has its next pattern still to come.
+    const bool patternStays =
+        ae.ir.pattern == now.strobePattern && exposure.irUpdateQueue.UpdateQueueSize() == 0;
     if (!ae.bracketingCapture && infrared && !(ae.updateFlags & AE_REQUEST_EXPOSURE) &&
-        ae.ir.pattern == now.strobePattern &&
-        (hProjector == nullptr || !hProjector->HasForgotten()))
+        patternStays && (hProjector == nullptr || !hProjector->HasForgotten()))
         ae.updateFlags &= ~AE_REQUEST_INFRARED;
 }
 

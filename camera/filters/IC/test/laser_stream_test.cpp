@@ -145,6 +145,34 @@ TEST_F(LaserStream, DotsWakeItAfterAFloodTooMany) {
     });
 }
 
+/// Its host may switch the projector off before the sequence's end has got here.
+TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
+    constexpr std::uint8_t dots = 5;
+    constexpr std::uint32_t put_out = 4u << 28;
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt sequence;
+        sequence.aeMode = AE_UPDATE_IR_REPEAT;
+        sequence.updateFlags = AE_REQUEST_INFRARED;
+        sequence.bracketFrameCount = 2;
+        for (EITUpdateParams& frame : std::span(sequence.pair.masterFrames, 2))
+            frame.exposure = 2940 * 792, frame.analogGain = 0x100;
+        sequence.ir.irStrobe[0] = dots;
+        for (const int moment : {0, 1}) {
+            camera->filter.LEDTorchSet(0, 1);
+            ++sequence.counter;
+            results.post(sequence);
+            after(*camera, 8 + moment);
+            camera->filter.LEDTurnOff(0);
+            results.say({put_out});
+            after(*camera, 8);
+            const unsigned pulses = model.laser.pulses;
+            after(*camera, 4);
+            EXPECT_EQ(model.laser.pulses, pulses) << moment;
+        }
+    });
+}
+
 TEST_F(LaserStream, ItGoesOnAfterARestart) {
     lit({fenwa::modes[1]}, [&] {
         camera->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
