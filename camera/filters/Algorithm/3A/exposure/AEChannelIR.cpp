@@ -159,7 +159,7 @@ bool AEChannelIR::CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams
     AE_REQUIRE(params->repeatCount <= AE_BRACKETING_CAPTURE_MAX);
     const bool amidBurst = State() >= STATE_AE_BRACKETING && State() <= STATE_AE_BRACKETING_OFF;
     const bool cancels = params->repeatCount == 0 && repeats;
-    if (cancels) ProjectorDarken();
+    if (cancels && repeatParams.repeatCount != 0) ProjectorDarken();
     if (cancels && amidBurst) return SequenceEnd(), true; // the burst goes on
     AE_REQUIRE(State() == STATE_AE_NORMAL || State() == STATE_AE_REPEAT_SEQUENCE);
     repeatParams = *params;
