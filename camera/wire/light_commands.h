@@ -40,10 +40,10 @@ struct sCIspCmdChLEDLumaConfigParamsSet {
 // --- the projector -------------------------------------------------------------------------------
 
 // What a host has to know of the laser, which may shine into a face:
-// - PROJECTOR_FORCE_OFF is for good. PROJECTOR_OFF isn't: the exposure control may light it again.
+// - PROJECTOR_FORCE_OFF is for good. PROJECTOR_OFF ends a sequence and an identification, but the
+//   next one lights it again, and so may the exposure control when it gets dark.
 // - PROJECTOR_WDT_SET counts in seconds from the command on, and each CH_START switches the
-// watchdog
-//   off. Set it after the start.
+//   watchdog off. Set it after the start.
 // - PROJECTOR_ALLOW_ON refuses a projector whose safety chip doesn't answer. PROJECTOR_ON doesn't:
 //   with the next CH_START such a laser shines. Who doesn't want that sends PROJECTOR_FORCE_OFF.
 

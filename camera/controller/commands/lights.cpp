@@ -21,9 +21,12 @@ int torch_on(BaseCall& call, const wire::Value<wire::u32>& level) {
 }
 int torch_off(BaseCall& call) {
     const sDSCChannelInfo& it = call.channel;
-    // A projector's sequence would light it again in the next frame.
-    const sAEProjectorRepeatSequenceParams none = {};
-    if (it.id == IR_CAM_CH && it.started) it.hAE->ProjectorRepeatParamsSet(it.id, &none, true);
+    if (it.id == IR_CAM_CH && it.started) {
+        // A projector's sequence, or an identification, would light it again in the next frame.
+        const sAEProjectorRepeatSequenceParams none = {};
+        it.hAE->ProjectorRepeatParamsSet(it.id, &none, true);
+        it.hAE->KVZStop(it.id);
+    }
     return focus_light_tell(call, false, it.hIC->LEDTurnOff(it.id));
 }
 

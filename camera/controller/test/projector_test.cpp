@@ -57,12 +57,15 @@ struct ObedientProjector : WholeCamera {
             if (order()) return true;
         return false;
     }
-    void expect_obedience() {
-        constexpr unsigned a_while = 400, longer = 100; // milliseconds
-        ASSERT_TRUE(
-            in_time([&] { return tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>(); }));
-        pass(a_while);
-        ASSERT_EQ(pulses_in(longer), 0u) << "behind a cancel";
+    void expect_obedience(bool switchesOff) {
+        constexpr unsigned two_bursts = 800, a_while = 400, longer = 100; // milliseconds
+        ASSERT_TRUE(in_time([&] {
+            return switchesOff ? tell<CISP_CMD_CH_PROJECTOR_OFF>()
+                               : tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>();
+        }));
+        pass(two_bursts);
+        ASSERT_EQ(pulses_in(longer), 0u) << "behind its end";
+        if (switchesOff) set<CISP_CMD_CH_PROJECTOR_ON>(1);
         tell<CISP_CMD_CH_AE_START>();
         ASSERT_TRUE(in_time([&] { return depth.light({flood, dark}); }));
         pass(a_while);
@@ -161,15 +164,20 @@ TEST_F(ObedientProjector, LightsAnIdentificationBehindACancelThatExposureMissed)
     EXPECT_GT(pulses_in(a_while), 0u);
 }
 
-TEST_F(ObedientProjector, IsOffUntilLightIsWantedAnew) {
+TEST_F(ObedientProjector, IsOffUntilItsHostWantsLightAnew) {
     constexpr unsigned a_while = 400, longer = 100; // milliseconds
-    for (const std::uint16_t doublets : {0, 4}) {
-        for (const bool off : {false, true}) {
-            if (off && doublets != 0)
-                tell<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET>({.pairCount = doublets});
-            ASSERT_TRUE(off ? tell<CISP_CMD_CH_PROJECTOR_OFF>() : depth.light({flood, dark}));
+    for (const bool identifies : {false, true}) {
+        for (const std::uint16_t doublets : {0, 4}) {
+            SCOPED_TRACE(testing::Message()
+                         << "identifies: " << identifies << ", doublets: " << doublets);
+            ASSERT_TRUE(identifies ? tell<CISP_CMD_CH_KVZ_START>() : depth.light({flood, dark}));
             pass(a_while);
-            EXPECT_EQ(pulses_in(longer) == 0, off) << "amid doublets: " << doublets;
+            EXPECT_GT(pulses_in(longer), 0u);
+            if (doublets != 0)
+                tell<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET>({.pairCount = doublets});
+            ASSERT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>());
+            pass(a_while);
+            EXPECT_EQ(pulses_in(longer), 0u);
         }
     }
 }
@@ -259,7 +267,7 @@ void PrintTo(const Step& it, std::ostream* out) {
 }
 
 struct ToldProjector : ObedientProjector {
-    void live(const Story& story) {
+    void live(const Story& story, bool switchesOff) {
         SCOPED_TRACE(testing::PrintToString(story));
         for (const Step& it : story) {
             std::ranges::find(orders, it.order, &Order::name)->send(*this, it.value);
@@ -267,9 +275,9 @@ struct ToldProjector : ObedientProjector {
         }
         system.board.scene().light = {};
         tell<CISP_CMD_CH_STANDBY>({.enter = 0});
-        tell<CISP_CMD_CH_KVZ_STOP>();
         tell<CISP_CMD_CH_AE_UPDATE_RESUME>();
-        expect_obedience();
+        if (!switchesOff) tell<CISP_CMD_CH_KVZ_STOP>();
+        expect_obedience(switchesOff);
     }
 };
 
@@ -290,7 +298,7 @@ TEST_F(ToldProjector, GoesOutAndOnAgain) {
         {{"sequence", 1}, {"cancel", 0, 0}, {"stop exposure"}},
     };
     for (const Story& it : stories) {
-        live(it);
+        live(it, false);
         ASSERT_TRUE(depth.stop() && start());
     }
 }
@@ -305,7 +313,7 @@ TEST_F(ToldProjector, GoesOutAndOnAgainForAnyHost) {
         Story story(2 + below(8));
         for (Step& it : story)
             it = {orders[below(std::size(orders))].name, below(64), below(4) * below(80)};
-        live(story);
+        live(story, below(2) != 0);
     }
 }
 
