@@ -53,6 +53,7 @@ constexpr Explained effects[] = {
     {"PROPERTY_WRITE 1424 ", views, "begins a replay"},
     // The picture shows another part of the scene, or the lens is elsewhere.
     {"CROP_SET", views, "is a zoom"},
+    {"CH_ZOOM_FACTOR_SET", views, "likewise, which may bring the tele camera's light and colours"},
     {"AF_PEAK_PREDICT_ENABLE_SET", views, "focus stops between the places that it has tried"},
     {"AF_UPDATE_SUSPEND", held, "the host holds the lens"},
     {"FOCUS_POS_OVERRIDE_SET", "lens", "is where it goes"},
