@@ -83,6 +83,7 @@ constexpr Explained effects[] = {
     {"VEMRA_CH_AWB_", held, "its tables say what is white"},
     {"VEMRA_CH_AWB_", back, "likewise, and the host can't ask for those from before"},
     {"AWB_2D_CCM_SET", "in the next stream", "likewise, until the session ends"},
+    {"CSC_CONFIG_SET", held, "is how colours become the picture's"},
     {"COLOR_HIST_CONFIG_SET", held, "white balance measures by it"},
     {"AWB_SLAVE_CAMERA_COLOR", follower, "is how the follower sees colours"},
     {"PROPERTY_WRITE 300 ", views, "is a part of the shading's correction"},
