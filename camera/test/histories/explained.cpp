@@ -61,6 +61,7 @@ constexpr Explained effects[] = {
     {"AF_FOCUS_POS_OVERRIDE_SET", "lens", "likewise"},
     {"AF_SEARCH_LIMITS_SET", views, "the lens stays within them"},
     {"FOCUS_NATIVE_LIMITS_SET", views, "likewise"},
+    {"FOCUS_CAL_BITSHIFT_SET", "lens", "likewise"},
     {"FOCUS_LIMITS_SET", "lens", "likewise"},
     {"AF_NEWCBAFSTATS_SET", held, "chooses a search with other steps"},
     {"APS_RAW_OFFSET", "lens", "its place is counted from these readings"},
