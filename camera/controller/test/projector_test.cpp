@@ -5,6 +5,7 @@
 // which is the first.
 
 #include "camera/controller/test/whole_camera.h"
+#include "camera/filters/PDE/CPDEProc.h"
 #include "camera/records/host/sections_3a.h"
 #include "chip/devices/projector/light_meter.h"
 #include "chip/host/camera/depth_camera.h"
@@ -180,6 +181,15 @@ TEST_F(ObedientProjector, IsOffUntilItsHostWantsLightAnew) {
             EXPECT_EQ(pulses_in(longer), 0u);
         }
     }
+}
+
+/// At its third retry the projector may shine although something covers the camera.
+TEST_F(ObedientProjector, IsGuardedAgainBehindAnIdentificationThatItsOffHasEnded) {
+    const auto& engine = dynamic_cast<const CPDEProc&>(*CObject::GetByName("PDE"));
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_START>({.reTry = 3}));
+    ASSERT_EQ(engine.properties.attentionRetry, 3u);
+    ASSERT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>());
+    EXPECT_EQ(engine.properties.attentionRetry, 0u);
 }
 
 struct Order {
