@@ -138,10 +138,14 @@ ic::u32 CImageCaptureAbrin::RepeatingIRFrameSet(u32 lines) {
     return before;
 }
 
-/// A sequence that a capture has interrupted is the way back itself.
+/// A sequence that a capture has interrupted is the way back itself, unless it has ended.
 void CImageCaptureAbrin::RepeatingIRResume() {
-    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
-    while (exposure.irUpdateQueue.UpdateQueueSize() != 0 && queue.UpdateQueueSize() != 0)
+    CImageCaptureAEMultiQ &queue = exposure.aeUpdateQueue, &sequence = exposure.irUpdateQueue;
+    bool repeats = false;
+    for (std::size_t i = 0; i < sequence.UpdateQueueSize(); ++i)
+        repeats |= sequence[i].Repeats();
+    if (!repeats) return sequence.UpdateFlush();
+    while (queue.UpdateQueueSize() != 0)
         if (queue.UpdateGet().meta) return;
 }
 

@@ -288,6 +288,14 @@ TEST_F(Infrared, TheLastNumberStaysWhateverInterruptsASequence) {
         EXPECT_EQ(after(camera, 12)->ae.counter, 11);
         expose(4);
         EXPECT_EQ(after(camera, 8)->ae.counter, 11);
+
+        // A capture may follow at once upon a cancel, also of nothing.
+        result.aeMode = AE_UPDATE_IR_CANCEL;
+        results.post(result);
+        result.aeMode = AE_UPDATE_REGULAR;
+        result.bracketingCapture = 1;
+        plan(12);
+        EXPECT_EQ(after(camera, 16)->ae.counter, 14);
     });
 }
 
