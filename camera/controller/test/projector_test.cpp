@@ -316,6 +316,7 @@ TEST_F(ToldProjector, GoesOutAndOnAgain) {
 TEST_F(ToldProjector, GoesOutAndOnAgainForAnyHost) {
     const unsigned first = count_from("CAMERA_SEED", 1), stories = count_from("CAMERA_STORIES", 3);
     ASSERT_TRUE(depth.light({flood, dark})); // until the first, light comes by need
+    pass(100);
     for (unsigned seed = first; seed < first + stories && !HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "CAMERA_SEED=" << seed);
         std::mt19937 random(seed);
