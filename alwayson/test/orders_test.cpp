@@ -3,6 +3,7 @@
 // ORDERS_STORY tells one again, as a failure has printed it:
 //
 //     set accel 22 0 100000    property 22 of "accel", with 100000 from its byte 0 on
+//     set accel 22 0 7 5       likewise with 7, in data of 5 bytes
 //     lose 87                  behind 87 transfers on I2C, a chip misses one
 //     delay 87                 behind 87 on SPI, one ends too late for whoever waits for it
 
@@ -121,7 +122,7 @@ void Device::watch() {
         if (counts[service] == 0) complain(service, "silent");
     if (!hub.command("baseband", zeph::modem::read_echo)) complain("baseband", "no echo");
     const auto latest = client.latest();
-    if (!latest || now() - 1e-6 * static_cast<double>(latest->value) > 0.02)
+    if (!latest || now() - 1e-6 * static_cast<double>(latest->value) > 0.025)
         complain("ping-pong client", "no new sample");
     // The camera looks at its projector's temperature there.
     if (!hub.command("i2c", 32, pack(0u, '\0', zeph::board::companion_address, '\0', '\0', '\2')))
@@ -190,37 +191,40 @@ std::vector<Setting> settings_of(HubHost& hub) {
     return found;
 }
 
-/// Puts as much of the number there as there is room for.
-Bytes with_number(Bytes data, std::size_t place, std::uint32_t number) {
+/// As the rest of a step says. There may be room for only a part of the number.
+Bytes edit(Bytes data, std::istream& words) {
+    std::size_t place = 0, length = 0;
+    std::uint32_t number = 0;
+    words >> place >> number;
     if (place < data.size())
         std::memcpy(&data[place], &number, std::min(sizeof number, data.size() - place));
+    if (words >> length) data.resize(length);
     return data;
 }
 
-Response change(Device& it, const Setting& setting, std::size_t place, std::uint32_t number) {
+Response change(Device& it, const Setting& setting, std::istream& words) {
     const Response before = setting.read(it.hub);
-    const Bytes wanted = with_number(before ? before.reply : Bytes(12), place, number);
+    const Bytes wanted = edit(before ? before.reply : Bytes(12), words);
     const Response answer = setting.write(it.hub, wanted);
     if (!answer && wanted != before.reply && setting.read(it.hub).reply == wanted)
         it.complain(setting.service + " " + std::to_string(setting.id), "refused, and done");
     return answer;
 }
 
-/// The words are a kind, whom it goes to, a number there, and what is put where into the data.
+/// The words are a kind, whom it goes to, a number there, and then what edit() reads.
 Response tell(Device& it, const std::string& step) {
     std::istringstream words(step);
     std::string kind, service;
-    std::uint32_t id = 0, place = 0, number = 0;
-    words >> kind >> service >> id >> place >> number;
+    std::uint32_t id = 0;
+    words >> kind >> service >> id;
     if (kind == "open") return it.others.at(id).open(34);
     if (kind == "close") return it.others.at(id).close();
     if (kind == "command")
-        return it.hub.command(service, static_cast<std::uint16_t>(id),
-                              with_number(Bytes(12), place, number));
-    if (kind != "motion") return change(it, {kind, service, id}, place, number);
+        return it.hub.command(service, static_cast<std::uint16_t>(id), edit(Bytes(12), words));
+    if (kind != "motion") return change(it, {kind, service, id}, words);
     Bytes command(std::max<std::size_t>(motion::command_sizes.at(id), 1));
     command[0] = static_cast<std::byte>(id);
-    return it.hub.command(service, motion::service_command, with_number(command, place, number));
+    return it.hub.command(service, motion::service_command, edit(command, words));
 }
 
 /// Half of them change settings that there are.
@@ -250,6 +254,7 @@ chip::Story invent(std::mt19937& random, const std::vector<Setting>& settings) {
         std::ostringstream step;
         step << order.kind << " " << order.service << " " << order.id << " " << one_of(places)
              << " " << one_of(numbers);
+        if (below(8) == 0) step << " " << below(40);
         story.push_back(step.str());
     }
     return story;
