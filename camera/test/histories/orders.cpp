@@ -103,14 +103,18 @@ void send(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsign
         for (unsigned i = dice.below(3); value != 0 && i > 0; --i)
             spoil(fields, dice);
     }
+    // Its end may be missing, or there is more.
+    const std::size_t length =
+        value == 0 || dice.below(8) != 0 ? 0 : wire::payload_start + dice.below(row.size);
 
     constexpr std::size_t shown = 8;
     std::ostringstream text;
     text << row.name << std::hex;
     for (std::size_t i = head; i < std::min(record.size(), head + shown); ++i)
         text << " " << record[i];
+    if (length != 0) text << std::dec << " in " << length << " bytes";
     const Record sent = record;
-    const auto answer = ask(it, row, channel, record);
+    const auto answer = ask(it, row, channel, record, length);
     if (const auto* const opposite = opposite_of(row); opposite != nullptr && answer == done)
         it.settings_before[{opposite->id, channel}] = sent;
     text << (answer == done ? ": done" : answer ? ": refused" : ": no answer");

@@ -3,10 +3,12 @@
 namespace camera::test {
 
 chip::CameraHost::Status ask(Device& it, const wire::CommandRow& row, std::uint16_t channel,
-                             Record& record) {
-    record.resize(row.size / 4 + 1);
+                             Record& record, std::size_t length) {
+    const std::size_t room = std::max<std::size_t>(length, row.size);
+    record.resize(room / 4 + 1);
     record[0] = 0, record[1] = row.id, record[2] = channel;
-    return it.camera.ask(std::as_writable_bytes(std::span(record)).first(row.size));
+    return it.camera.ask(std::as_writable_bytes(std::span(record)).first(room),
+                         length != 0 ? length : room);
 }
 
 const wire::CommandRow* question_for(const wire::CommandRow& row) {

@@ -9,9 +9,9 @@ namespace camera::test {
 using Record = std::vector<std::uint32_t>;
 inline constexpr std::size_t head = wire::payload_start / sizeof(std::uint32_t);
 
-/// The answer takes the record's place.
+/// The answer takes the record's place. So many bytes of it are sent, and 0 stands for all.
 chip::CameraHost::Status ask(Device& it, const wire::CommandRow& row, std::uint16_t channel,
-                             Record& record);
+                             Record& record, std::size_t length = 0);
 
 /// Which asks for what this one sets, in the same words. Null: there is none.
 const wire::CommandRow* question_for(const wire::CommandRow& row);
