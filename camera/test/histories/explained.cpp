@@ -63,6 +63,7 @@ constexpr Explained effects[] = {
     {"FOCUS_NATIVE_LIMITS_SET", views, "likewise"},
     {"FOCUS_CAL_BITSHIFT_SET", "lens", "likewise"},
     {"FOCUS_LIMITS_SET", "lens", "likewise"},
+    {"GRAVITY_Z_OVERRIDE", "lens", "the host says how the camera is held"},
     {"AF_NEWCBAFSTATS_SET", held, "chooses a search with other steps"},
     {"APS_RAW_OFFSET", "lens", "its place is counted from these readings"},
     {"APS_OFFSET_EST_CALIBRATION_SET", "lens", "may end the lens's loop, for good"},
