@@ -90,6 +90,7 @@ constexpr Explained effects[] = {
     {"COLOR_HIST_CONFIG_SET", held, "white balance measures by it"},
     {"AWB_SLAVE_CAMERA_COLOR", follower, "is how the follower sees colours"},
     {"PROPERTY_WRITE 110 ", views, "is how bright pictures are to be"},
+    {"PROPERTY_WRITE 112 ", any, "is the shortest exposure, and longer ones take longer frames"},
     {"PROPERTY_WRITE 300 ", views, "is a part of the shading's correction"},
     {"PROPERTY_WRITE 304 ", views, "likewise"},
     {"PROPERTY_WRITE c03 ", views, "is the sensor's black level"},
