@@ -32,6 +32,7 @@ constexpr Explained effects[] = {
     {"AE_STROBE_PARAM_SET", held, "its long exposures go on"},
     // Frames come at another pace, or not at all.
     {"AE_FRAME_RATE", any, "is what it sets"},
+    {"AE_MAX_FRAMERATE_GAIN_LIMIT", held, "frames get longer before they get more gain"},
     {"SENSOR_FRAME_RATE_SET", held, "likewise"},
     {"SENSOR_FRAME_RATE_SET", back, "likewise, for the frames between two sequences"},
     {"KVZ_START", held, "may set a rate, which the next sequence has"},
