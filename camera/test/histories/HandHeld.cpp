@@ -66,6 +66,7 @@ void HandHeld::ring() {
         .state = zeph::link::MotionSample::converged,
         .time = core_.now() / microsecond,
         .attitude = {float(it.v.x), float(it.v.y), float(it.v.z), float(it.w)},
+        .predicted = {float(it.v.x), float(it.v.y), float(it.v.z), float(it.w)},
         .gravity = {0, 0, -1}};
     chip::hub::Bytes message;
     append(message, ZephTlPacketHeader{});
