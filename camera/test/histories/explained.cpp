@@ -32,11 +32,11 @@ constexpr Explained effects[] = {
     {"AE_STROBE_PARAM_SET", held, "its long exposures go on"},
     // Frames come at another pace, or not at all.
     {"AE_FRAME_RATE", any, "is what it sets"},
-    {"AE_MAX_FRAMERATE_GAIN_LIMIT", held, "frames get longer before they get more gain"},
     {"SENSOR_FRAME_RATE_SET", held, "likewise"},
     {"SENSOR_FRAME_RATE_SET", back, "likewise, for the frames between two sequences"},
     {"KVZ_START", held, "may set a rate, which the next sequence has"},
     {"KVZ_START", back, "likewise, as its end leaves the rate"},
+    {"AE_MAX_FRAMERATE_GAIN_LIMIT", held, "frames get longer before they get more gain"},
     {"FRAME_SKIPPING_RATIO", any, "leaves frames out"},
     {"CAMERA_PROCESSING_CONFIG", views, "leaves pictures out"},
     {"DSC_STREAMING_MODE_SET", views, "some modes want the host's own raw buffers"},
