@@ -112,14 +112,9 @@ int authentication_start(FiskeCall& call, const sCIspCmdChKVZStart& it) {
 }
 
 int authentication_stop(FiskeCall& call) {
-    const sImageFlowBackEnd& filters = call.controller.hFlow->BackEnd();
-    if (const int rc = call.channel.hAE->KVZStop(call.channel.id)) return rc; // it goes on
-    filters.hFDDcnProc->PropertyWrite(call.channel.id, property::face_flow_end, 0);
-    filters.hADDcnProc->PropertyWrite(call.channel.id, property::attention_flow_end, 0);
-    if (filters.hPDEProc != nullptr)
-        filters.hPDEProc->PropertyWrite(call.channel.id, property::depth_retry, 0);
-    call.Echo("KVZStop\n");
-    return 0;
+    const int rc = identification_end(call.controller, call.channel);
+    if (rc == 0) call.Echo("KVZStop\n");
+    return rc;
 }
 
 /// They are the infrared camera's, whichever channel is named.
@@ -195,6 +190,16 @@ constexpr HostHandler<FiskeCall> fiske_handlers[] = {
 };
 
 } // namespace
+
+int identification_end(CDSControllerBase& controller, const sDSCChannelInfo& chDescr) {
+    const std::size_t ch = chDescr.id;
+    const sImageFlowBackEnd& filters = controller.hFlow->BackEnd();
+    if (const int rc = chDescr.hAE->KVZStop(ch)) return rc; // it goes on
+    filters.hFDDcnProc->PropertyWrite(ch, property::face_flow_end, 0);
+    filters.hADDcnProc->PropertyWrite(ch, property::attention_flow_end, 0);
+    if (filters.hPDEProc != nullptr) filters.hPDEProc->PropertyWrite(ch, property::depth_retry, 0);
+    return 0;
+}
 
 HostHandlers<FiskeCall> fiske_commands() { return fiske_handlers; }
 

@@ -4,8 +4,6 @@
 #include "camera/controller/commands/forward.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAFVemra.h"
-#include "camera/imageflow/CImageFlow.h"
-#include "camera/imageflow/filters.h"
 #include "camera/wire/properties.h"
 
 namespace camera {
@@ -27,10 +25,7 @@ int torch_off(BaseCall& call) {
         // A projector's sequence, or an identification, would light it again in the next frame.
         const sAEProjectorRepeatSequenceParams none = {};
         it.hAE->ProjectorRepeatParamsSet(it.id, &none, true);
-        it.hAE->KVZStop(it.id);
-        // Its third retry lets the projector shine at what covers the camera.
-        if (CPDEProc* const depth = call.controller.hFlow->BackEnd().hPDEProc)
-            depth->PropertyWrite(it.id, property::depth_retry, 0);
+        identification_end(call.controller, it);
     }
     return focus_light_tell(call, false, it.hIC->LEDTurnOff(it.id));
 }

@@ -12,6 +12,9 @@ namespace camera {
 /// False where the channel lacks the filter that a command is for.
 bool is_valid_for(const wire::CommandRow* row, const sDSCChannelInfo& chDescr);
 
+/// A face identification, for all filters that take part in it.
+int identification_end(CDSControllerBase& controller, const sDSCChannelInfo& chDescr);
+
 using BaseCall = ChannelCall<CDSControllerBase>;
 HostHandlers<BaseCall> buffer_commands();
 HostHandlers<BaseCall> color_commands();
