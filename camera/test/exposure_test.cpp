@@ -211,6 +211,18 @@ TEST_P(ExposureUnderFlicker, TimesBecomeItsMultiples) {
     EXPECT_NEAR(std::remainder(sensor().exposure.seconds, 0.010), 0, 1e-4);
 }
 
+/// Its frames are as long as they may be, and exposures fill them.
+TEST_F(Exposure, AFilmInADimRoomLearnsTheMains) {
+    system.board.scene().light = {.lux = 100, .mains_hertz = 50};
+    ASSERT_TRUE(watch.configure(from_memory));
+    EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(30u << 8), done);
+    EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(30u << 8), done);
+    ASSERT_TRUE(watch.stream.start());
+    watch.watch(60, [](const Reading& it) { return it.flickerHertz == 50; });
+    watch.watch(4);
+    EXPECT_NEAR(std::remainder(sensor().exposure.seconds, 0.010), 0, 1e-4);
+}
+
 TEST_F(Exposure, ALockHoldsAndTakesABias) {
     ASSERT_TRUE(begin());
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));

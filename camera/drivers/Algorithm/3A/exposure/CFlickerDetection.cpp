@@ -84,7 +84,7 @@ u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const s
         return Frequency();
     }
     const double periods = meta.integrationTimeUs * 1e-6 * (2 * Frequency());
-    if (periods < 0.5 || std::abs(periods - std::round(periods)) > 0.004) {
+    if (periods < 0.5 || std::abs(periods / std::round(periods) - 1) > 0.004) {
         StartAnew();
         return Frequency();
     }
