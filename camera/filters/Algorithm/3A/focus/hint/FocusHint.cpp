@@ -5,7 +5,7 @@ namespace af {
 namespace {
 
 /// Why no score is inside its band; the host sees it as the band's lower end.
-enum : s64 { kept_shaking = 1, shook = 2, turned_during_scan = 3 };
+enum : s64 { kept_shaking = 1, shook = 2, other_scene_during_scan = 3 };
 
 /// Five columns of three windows.
 constexpr u8 centre_weighted[CAF_WINDOWS - 1] = {2, 8, 16, 8, 2, 4, 16, 16, 16, 4, 2, 8, 16, 8, 2};
@@ -38,12 +38,20 @@ SearchedTarget searched_target(const sMetaData& meta) {
 
 float diagonal_of(float width, float height) { return std::sqrt(width * width + height * height); }
 
+/// In another light, such as behind a hand, the lens has found a place for another scene.
+bool is_same_light(u32 before, u32 after) {
+    constexpr u32 step = 2; // in the dark, lux are coarse
+    const auto [dark, bright] = std::minmax(before, after);
+    return bright <= dark * 5 / 4 + step;
+}
+
 } // namespace
 
 bool FocusHint::GetFocusHint(const HintFrame& frame) {
     const bool first = frame.version == HintVersion::v1;
     BeginFrame(frame);
     if (frame.searching || frame.meta.af.focusStatus != 0 || (first && frame.phaseInProcess)) {
+        if (frame.searching && !luxAtSearch_) luxAtSearch_ = lux;
         watch = {};
         return false;
     }
@@ -58,6 +66,7 @@ void FocusHint::ResetFocusHintParams() {
     watch = {};
     marks = {};
     motion.logCount = 0;
+    luxAtSearch_.reset();
 }
 
 void FocusHint::BeginFrame(const HintFrame& frame) {
@@ -147,9 +156,12 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     gravityLogAtReference = std::exchange(motion.logCount, 0);
     frame.version == HintVersion::v3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
     watch.referenceValid = true;
-    if (watch.scanAngle <= tuning.scanAngleLimit) return true;
+    const u32 luxAtSearch = std::exchange(luxAtSearch_, {}).value_or(lux);
+    // Only once, or the lens would hunt for as long as a lamp flickers.
+    isRepeated_ = !isRepeated_ && !is_same_light(luxAtSearch, lux);
+    if (watch.scanAngle <= tuning.scanAngleLimit && !isRepeated_) return true;
     if (frame.version == HintVersion::v1)
-        EmptyBands(turned_during_scan);
+        EmptyBands(other_scene_during_scan);
     else
         marks.motionSeen = true;
     return true;

@@ -125,6 +125,9 @@ class FocusHint {
     bool EnoughChanged(Changed changed);
     bool Exceeds(u64 weight) const;
     bool IsOverdue() const;
+
+    std::optional<u16> luxAtSearch_; ///< as the last search began, until that has been judged
+    bool isRepeated_ = false;        ///< that search, for the light's sake
 };
 
 } // namespace af

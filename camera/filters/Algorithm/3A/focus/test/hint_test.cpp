@@ -82,6 +82,22 @@ TEST(Hint, NothingStartsDuringASearchWithALockOrBeforeExposureRests) {
     EXPECT_EQ(it.due_in(40), 0);
 }
 
+/// A hand has covered the lens, say: what was sharp in the dark is blurred now.
+TEST(Hint, ASearchDuringWhichTheLightChangesIsRepeatedOnce) {
+    for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
+        Watcher it(version);
+        for (const auto& [lux, repeats] :
+             {std::pair<u16, bool>{500, false}, {100, true}, {500, false}}) {
+            it.frame.searching = true;
+            EXPECT_EQ(it.due_in(9), 0);
+            it.frame.conditions.lux = lux;
+            it.frame.searching = false;
+            EXPECT_EQ(it.due_in(30) != 0, repeats) << lux;
+        }
+        EXPECT_EQ(it.due_in(30), 0);
+    }
+}
+
 TEST(Hint, ShakingAndPanningHoldASearchBackUntilTheCameraRests) {
     for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
         for (const auto& [shake, moves] : {std::pair{0.0173f, false}, {0.0224f, true}}) {
