@@ -11,6 +11,8 @@ constexpr float gyroscope_drift = 1 * vq::radians_per_degree;
 
 /// A field has to be the usual one for the first, and any field has to hold for the second.
 constexpr std::uint64_t recovery_time = vq::one_second / 2, settling_time = 180 * vq::one_second;
+/// So long the device's tilt may be off, and with it the dip, but not the strength.
+constexpr std::uint64_t first_time = 10 * vq::one_second;
 
 /// For 100 samples a second. The direction has to keep up with the gyroscope's drift.
 constexpr float slow_following = 0.001f, fast_following = 0.01f;
@@ -21,7 +23,7 @@ bool VQFieldDisturbance::isUndisturbed(VQVector field, VQVector down, VQQuaterni
                                        std::uint64_t time) {
     const VQVector unit = normalised(field);
     const Field now{length(field), dot(unit, down), rotated(turned, unit)};
-    if (!fUsual) fUsual = now;
+    if (!fUsual) fUsual = now, fBegan = time;
     if (!fDisturbedSince && !resembles(now, disturbing_strength, disturbing_angle)) {
         fDisturbedSince = fHeldSince = fLastUnusual = time;
         fHeld = now;
@@ -51,7 +53,10 @@ bool VQFieldDisturbance::hasRecovered(const Field& field, std::uint64_t time) {
         std::fabs(field.dip - fHeld.dip) > disturbing_angle)
         fHeld = field, fHeldSince = time;
 
-    if (vq::age(time, fHeldSince) >= settling_time)
+    const bool is_first =
+        vq::age(*fDisturbedSince, fBegan) < first_time &&
+        std::fabs(field.strength - fUsual->strength) <= calm_strength * fUsual->strength;
+    if (vq::age(time, fHeldSince) >= (is_first ? recovery_time : settling_time))
         fUsual = field;
     else if (vq::age(time, fLastUnusual) >= recovery_time)
         fUsual->direction = field.direction;

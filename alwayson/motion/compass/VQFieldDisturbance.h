@@ -24,5 +24,5 @@ class VQFieldDisturbance {
     std::optional<Field> fUsual;
     std::optional<std::uint64_t> fDisturbedSince;
     Field fHeld{}; ///< what the disturbed field has stayed close to
-    std::uint64_t fHeldSince = 0, fLastUnusual = 0;
+    std::uint64_t fBegan = 0, fHeldSince = 0, fLastUnusual = 0;
 };

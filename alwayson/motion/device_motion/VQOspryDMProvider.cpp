@@ -125,9 +125,10 @@ void VQOspryDMProvider::processGyro() {
         const VQVector rate = sample->rate * vq::radians_per_degree;
         const auto step = fSource.stepTo(rate, sample->time);
         if (step) fIntegrated = normalised(fIntegrated * step->rotation);
-        if (step && step->seconds > 1) fDisturbance = {}; // it may have turned in any way
-        fSource.addGyro(rate, sample->time);
         const bool is_saturated = largest_magnitude(rate) > 27.92f;
+        if (is_saturated || (step && step->seconds > 1))
+            fDisturbance = {}; // it may have turned in any way
+        fSource.addGyro(rate, sample->time);
         forEachAttached([&](Client& client, Client::Attachment& state) {
             if (step) state.filter.propagate(*step);
             if (is_saturated) { // it has turned further than that

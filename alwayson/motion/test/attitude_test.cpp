@@ -194,6 +194,22 @@ TEST_F(MotionHub, AfterAGapTheCompassSaysHowFarTheDeviceHasTurned) {
     EXPECT_LT(degrees_apart(motion.device_motions["devmotion"].back().heading, 180), 5);
 }
 
+TEST_F(MotionHub, NorthIsFoundBehindATurnThatTheGyroscopeHasSeenOnlyInPart) {
+    const float scale = 1 / std::hypot(20.f, 40.f);
+    ASSERT_TRUE(motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}));
+    const auto expect_heading = [this](double truth, const char* why) {
+        ASSERT_TRUE(wait(3));
+        const auto sample = motion.device_motions["devmotion"].back();
+        EXPECT_LT(degrees_apart(sample.heading, truth), 8) << why;
+        EXPECT_LT(sample.headingAccuracy + 0, 30) << why;
+    };
+    world.turn(now(), 1.2, x_axis, 180);
+    ASSERT_TRUE(wait(0.65) && hub.set("devmotion", interval, 20'000));
+    expect_heading(90, "the host wakes while the device is turned");
+    world.turn(now(), 0.7, z_axis, 970);
+    expect_heading(90 + 970, "it spins faster than the gyroscope can tell");
+}
+
 TEST_F(MotionHub, AHeldDeviceGivesItsOrientationsAndAMagnetDoesNotTurnTheHeading) {
     const auto file = chip::read_file(MOTION_RECORDING);
     const auto recording = file ? chip::Recording::parse(*file) : chip::Recording::modelled();
