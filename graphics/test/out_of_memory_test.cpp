@@ -145,6 +145,56 @@ TEST_F(OutOfMemory, WorkThatTheHostAbortsStartsAnew) {
     expect_rest();
 }
 
+/// The host aborts vertex work for which there is no memory.
+struct Aborted : OutOfMemory {
+    void abort(const GpuTicket& work) {
+        vertex.ring_records(work.stamp).command.vertex.stop_requested = 1;
+    }
+    GpuTicket draw_urgently() {
+        return driver.draw({urgent_vertex, urgent_pixel, urgent_buffer, job('w'), job('s')}).render;
+    }
+    GpuChannel& urgent_vertex = open(GpuDataMaster::vertex, 0);
+    GpuChannel& urgent_pixel = open(GpuDataMaster::pixel, 0);
+    chip::GpuParameterBuffer& urgent_buffer = driver.open_buffer(space);
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space, {.most_blocks = 2});
+};
+
+// The next frame's vertex work is in the other slot by then.
+TEST_F(Aborted, WorkStaysInFrontOfTheNext) {
+    boot();
+    const chip::GpuDrawTickets work = draw(buffer, 70);
+    abort(work.vertex);
+    const GpuTicket next = draw(buffer, 40, 'q').render;
+    ASSERT_TRUE(driver.wait(work.render) && driver.wait(next));
+    EXPECT_EQ(sum('p') + sum('q'), 110u);
+    expect_rest();
+}
+
+TEST_F(Aborted, WorkThatWasStoppedBeforeStartsFromNothing) {
+    config->progress_period = 170 * ticks_per_microsecond;
+    area->options.stop_test_mask = area->options.stop_test_interval = 1;
+    boot();
+    const chip::GpuDrawTickets work = draw(buffer, 40);
+    abort(work.vertex);
+    ASSERT_TRUE(driver.wait(work.render)) << machine.stop_text();
+    EXPECT_EQ(sum('p'), 40u);
+    expect_rest();
+}
+
+TEST_F(Aborted, WorkThatIsBeingStoppedStillGetsMemory) {
+    boot();
+    driver.draw({vertex, pixel, buffer, job('u', 30), job('o', 100)});
+    ASSERT_TRUE(wait_for("o starts"));
+    const chip::GpuDrawTickets work = draw(buffer, 20);
+    ASSERT_TRUE(wait_for("v out of memory"));
+    const GpuTicket urgent = draw_urgently();
+    run_for(100);
+    abort(work.vertex);
+    ASSERT_TRUE(driver.wait(urgent) && driver.wait(work.render));
+    EXPECT_EQ(sum('p'), 20u);
+    expect_rest();
+}
+
 TEST_F(OutOfMemory, AnAnswerForWorkThatTheHostThenAbortsCountsForNoOther) {
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
     boot();

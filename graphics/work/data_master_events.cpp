@@ -6,6 +6,7 @@
 #include "graphics/work/bits.h"
 #include "graphics/work/command_processor.h"
 #include "graphics/work/contexts.h"
+#include "graphics/work/execution.h"
 #include "graphics/work/handshake.h"
 #include "graphics/work/parameter_buffers.h"
 #include "graphics/work/partial_render.h"
@@ -100,7 +101,7 @@ class StalledSlot {
         if (state_ == SlotStatus::saved) {
             if (is_partial_render_done(slot_)) restore();
         } else if (record_.answer != OutOfMemory::asked) {
-            is_given_up() ? abort() : find_memory();
+            is_given_up() && !is_stopping() ? abort() : find_memory();
         }
     }
 
@@ -111,6 +112,9 @@ class StalledSlot {
         KOR_cache_clean_invalidate(&request, sizeof request);
         return request != 0;
     }
+
+    /// It needs memory to come to a place where it can be saved, and goes on from there.
+    bool is_stopping() const { return vertex_record().slots[slot_].stop_requested; }
 
     void find_memory() {
         if (record_.parameter_buffer != as_word(&buffer_)) {
@@ -149,6 +153,7 @@ class StalledSlot {
     }
 
     void abort() {
+        stop_vertex_work_beside(slot_); // it would end first, and their renders wait for each other
         write(gpu::vertex_slot, slot_);
         write(gpu::vertex_stop, 1);
         state_ = SlotStatus::aborted;

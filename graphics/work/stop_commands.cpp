@@ -116,6 +116,19 @@ Flow stop_slots(Execution& run) {
     return run.skip(sizeof(wire::StopSlots));
 }
 
+void stop_vertex_work_beside(std::uint32_t slot) {
+    kqoDataMasterScheduler& slots = scheduler(DataMaster::vertex);
+    auto& status = vertex_record().slots;
+    const std::uint32_t other = slot ^ 1;
+    if (!(slots.active_slots >> other & 1) || !is_meant(status[other], status[slot].owner) ||
+        has_ended(slots, other))
+        return;
+    // Nothing begins before both are free, or it would be in front.
+    const std::uint32_t last = stop_vertex(other, status[other]) ? other : slot;
+    slots.reserving_slots |= 1u << last;
+    slots.excluded_queues[last] = 0xffff;
+}
+
 Flow stop_compute_work(Execution& run) {
     const auto& command = run.at<wire::StopComputeWork>();
     const std::uint32_t slot = run.bits(28, 31);

@@ -58,7 +58,9 @@ Flow finish_vertex(Execution& run) {
     const auto& command = run.at<wire::FinishVertex>();
     trace(TraceCode::vertex_finished, command.trace_value, 0, run.slot, command.owner);
     wire::SlotStatus& status = command.status[run.slot];
-    const bool is_done = status.flag_b != wire::SlotStatus::aborted && collect(command);
+    const bool is_aborted = status.flag_b == wire::SlotStatus::aborted;
+    if (is_aborted) command.saved->valid = 0; // the pages of an earlier stop are gone
+    const bool is_done = !is_aborted && collect(command);
     status.vacate();
     if (!is_done) return run.give_slot_up(command.branch);
     command.parameter_buffer->vertex_work_done += 1;
