@@ -1,5 +1,6 @@
 #include "pellum/check.h"
 
+#include "pellum/last_act.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -23,6 +24,7 @@ struct Text {
 } // namespace
 
 void check_failed(Check kind, const char* file, std::size_t line, const char* expression) {
+    act_last();
     const Text shown(expression);
     const char* const text = shown.text;
     switch (kind) {

@@ -1,6 +1,7 @@
 // The last thing the firmware says after an exception that nobody handles. It may have come from
 // anywhere, so nothing here waits for a lock.
 
+#include "pellum/last_act.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CTaskPool.h"
@@ -17,6 +18,7 @@ constexpr const char* task_line = "Possible Exception TASK = %s, PC: 0x%08zX\n";
 
 void print_registers(int type, const rtxc::ExceptionFrame& frame) {
     CLogger::printsAnywhere = true;
+    pellum::act_last();
     CLogger::Print("Exception:\n");
     CLogger::Print("  Type: %d (%s)\n", type, ARM_GetExceptionString(type));
     const auto* const slots = reinterpret_cast<const std::uint64_t*>(&frame);

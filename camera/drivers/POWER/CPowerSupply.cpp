@@ -7,6 +7,7 @@
 #include "camera/drivers/GPIO/CGPIODriverPirol.h"
 #include "camera/drivers/sensor_control.h"
 #include "camera/drivers/time_stamp.h"
+#include "pellum/last_act.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CTaskPool.h"
 
@@ -66,6 +67,7 @@ void CPowerSupply::Halt() {
     CTaskPool::Instance()->Terminate(task_);
     task_ = 0;
     deinit();
+    pellum::last_act = [] {};
     instance = nullptr;
 }
 
@@ -188,6 +190,8 @@ void CPowerSupply::PowerSupplyDrvTask() {
     auto& self = *static_cast<CPowerSupply*>(CTaskPool::InqTaskArg());
     PELLUM_MESSAGE(self.debugLevel_, "%p TS: %f \n", &self, TimeCodeSeconds());
     instance = &self;
+    // Nobody watches the lasers from then on. A power chip would have to be waited for.
+    pellum::last_act = [] { instance->CPowerSupply::ProjectorCut(); };
     pellum::port::signal(self.readySema_);
     for (pellumMsg message;;) {
         self.cmdPipe_.Pend(&message, PELLUM_FOR_EVER);

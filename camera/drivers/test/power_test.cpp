@@ -295,6 +295,19 @@ TEST_F(Power, ABorrowerSwitchesTheLendersRailsOn) {
     });
 }
 
+TEST_F(Power, TheInfraredCameraAndSoItsLasersStopWithTheFirmware) {
+    constexpr bool is_well = false;
+    offer.platform = 194;
+    board.wire_as(194);
+    const std::string stop = stop_while_powered([&](Configurator&) {
+        CPowerSupply::Instance()->TurnOnPower(IR_CAM_CH, POWER_RAIL_ALL);
+        EXPECT_TRUE(is_supplied(IR_CAM_CH));
+        PELLUM_CHECK(ASSERT, is_well);
+    });
+    EXPECT_EQ(stop, "is_well");
+    EXPECT_FALSE(is_supplied(IR_CAM_CH));
+}
+
 TEST_F(Power, ScriptsAndRailListsSkipWhatTheyDontKnow) {
     using namespace power_script;
     on_board(194, [&](CPowerSupply& supply) {
