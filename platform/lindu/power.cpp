@@ -48,6 +48,7 @@ void forget_translation_and_end() {
 } // namespace
 
 void CPlatformEnvironment::Idle() {
+    arch::fiq_enable(); // by which the host asks for last words, also when all tasks wait
     for (;;)
         arch::wait_for_interrupt();
 }
