@@ -388,6 +388,7 @@ TEST_F(Stills, AFlashThatFocusesFirstAndRemovesRedEyesGivesTwo) {
     EXPECT_EQ(stills[0].frame, stills[1].frame);
     EXPECT_EQ(stills[1].flashOutput, 2);
     EXPECT_GT(stills[1].luma, before.luma + 30);
+    EXPECT_NEAR(stills[1].luma, stills[0].luma, 10);
     expect_the_old_preview();
 }
 

@@ -119,13 +119,7 @@ void WhiteBalanceChoose(sAlgoControlChDescr& d, const Shared& shared, sMetaData&
         if (belongs_to(cached, meta.frameCount,
                        meta.syncTag.msEnabled ? meta.syncTag.tag : INVALID_FRAME_COUNT))
             take_white_balance(meta, cached);
-        // Tone mapping is off for it, and with that the ISP's gain. A still of several passes gets
-        // whole white-balance gains instead, but another camera's may need more.
-        const bool alone = pass_mode_of(meta) == MULTI_PASS_MODE_NONE;
-        const u32 gain = alone ? meta.ae.gainDigi : 256;
-        std::ranges::transform(meta.awb.normGains, meta.wbGains,
-                               [&](u32 it) { return capped<u16>(it * gain >> 8); });
-        meta.ae.gainDigi = 256;
+        std::ranges::copy(meta.awb.gains, meta.wbGains);
     }
     if (!meta.tm.bApplyReflowAWB || d.bAWBSuspend) return;
     const int level = shared.dbgTopicLevel[TOPIC_REFLOW];

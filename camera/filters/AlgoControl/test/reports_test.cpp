@@ -314,7 +314,7 @@ TEST_F(AlgoReports, GainsAndCurveFollowTheFlashAndHighlightRecovery) {
         };
         channel.algo.PropertyWrite(0, 0x140B, 1);
         EXPECT_THAT(colour_of(lit(0), FRAME_KIND_STILL), ElementsAre(512, 275, 0));
-        EXPECT_THAT(colour_of(lit(1), FRAME_KIND_STILL), ElementsAre(256, 275, 1));
+        EXPECT_THAT(colour_of(lit(1), FRAME_KIND_STILL), ElementsAre(512, 275, 1));
         EXPECT_THAT(colour_of(with_hue_map, FRAME_KIND_PREVIEW), ElementsAre(256, 551, 0));
     });
 }
