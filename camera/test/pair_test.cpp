@@ -547,6 +547,26 @@ TEST_F(WholePair, AFlashLightsBoth) {
     EXPECT_TRUE(it.pass(8) && it.snapshot() && it.stop());
 }
 
+TEST_F(WholePair, PhotographsAreAsBrightWhoeverLeads) {
+    constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
+    system.board.isp().set_detail(chip::Detail{24});
+    system.board.scene().light.lux = 700;
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    for (const std::uint16_t leader : {wide, tele}) {
+        ASSERT_TRUE(it.lead_with(leader) && it.pass(60) && it.flash()) << leader;
+        EXPECT_NEAR(stills(tele)[0].colour[1], stills(wide)[0].colour[1], 20) << leader;
+    }
+    system.board.scene().surfaces = chip::subjects::posters(1);
+    ASSERT_TRUE(
+        it.lead_with(wide) && it.pass(60) &&
+        camera.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(wide, {.mode = AE_BRACKET_MODE_OIS}) &&
+        camera.ask<CISP_CMD_CH_AE_BRACKETING_OISPARAMS_SET>(
+            wide, {.header = both, .count = 1, .values = {AE_BRACKET_FRAME_LONG}}) &&
+        it.pass(20));
+    EXPECT_NEAR(stills(tele).back().colour[1], previews(tele).back().colour[1], 12);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AFlashGivesItsCameraOnePhotographThoughALinkBreaks) {
     constexpr sCIspCmdChAEStrobeParamSet flash = {
         .header = {.dest = {.chBitMask = 0b11, .group = 1}}, .delay = 40, .maxLoad = 0x10000};

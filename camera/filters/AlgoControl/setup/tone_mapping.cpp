@@ -101,10 +101,9 @@ HeldBuffer FrameSetup::LTMBufferChoose() {
     if (frame.general()) return HeldBuffer::Share(meta.proc.ltmBufRef);
     const bool follows = shared.bMSControlActive && d.follows(meta);
     const sAlgoControlChDescr& source = follows ? shared.master() : d;
-    if (d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE) {
-        if (d.currMultiPassInfo.ltmBuf) return d.currMultiPassInfo.ltmBuf;
-        if (source.currMultiPassInfo.ltmBuf) return source.currMultiPassInfo.ltmBuf;
-    }
+    if (d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE &&
+        source.currMultiPassInfo.ltmBuf)
+        return source.currMultiPassInfo.ltmBuf;
     return source.paramNoiClr.ltm.ltmBuf;
 }
 
