@@ -250,7 +250,7 @@ bool CAEAFEIR::SetProjectorRepeatSequence(const sAEProjectorRepeatSequenceParams
     // The result itself keeps the first frame apart from the last lit one, these from each other.
     EITUpdateParams repeated = s.curParams;
     repeated.vFrameSize = FrameSizeFor(repeated.exposure);
-    if (irMeta.illumLevel != 0)
+    if (std::ranges::count(std::span(sequence.repeatStrobe, sequence.repeatCount), strobe_flood))
         KeepLitFramesApart(repeated, ExposureToExpTimeUS(repeated.exposure));
     for (int k = 0; k < sequence.repeatCount; ++k) {
         const u32 strobe = ae.ir.irStrobe[k] = sequence.repeatStrobe[k];

@@ -52,12 +52,16 @@ TEST_F(Infrared, LitFramesKeepTheirDistanceAndTheirLimit) {
     EXPECT_THAT(gap, testing::AllOf(testing::Ge(16.5), testing::Le(16.51)));
     EXPECT_EQ(result.ir.pattern, 3u);
 
-    // So does a sequence's first, and the others from each other.
+    // So does a sequence's first, and the others from each other, also behind a dark frame.
     const u32 lines = result.vFrameSize;
-    Intake();
-    ASSERT_TRUE(core.SetProjectorRepeatSequence({1, 0, 0, {3}}, result, &host, scene.meta));
+    for (const u32 before : {0, 3}) {
+        scene.meta.ae.strobePattern = before;
+        Intake();
+        ASSERT_TRUE(core.SetProjectorRepeatSequence({1, 0, 0, {3}}, result, &host, scene.meta));
+        EXPECT_NEAR(milliseconds(u64{result.pair.masterFrames[0].vFrameSize} * 4128), 16.505,
+                    0.005);
+    }
     EXPECT_EQ(result.vFrameSize, lines);
-    EXPECT_NEAR(milliseconds(u64{result.pair.masterFrames[0].vFrameSize} * 4128), 16.505, 0.005);
 }
 
 TEST_F(Infrared, TheHostsLongestTimeHoldsInAnyConfiguration) {
