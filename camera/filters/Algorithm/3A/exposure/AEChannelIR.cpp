@@ -187,8 +187,10 @@ bool AEChannelIR::BioMetricAllowed() const {
 
 /// Whether the flow has a state that starts what waits.
 bool AEChannelIR::ComesToParked(u32 mode) const {
-    if (flowType == KVZ_FLOW_ENROLLMENT) return mode != AE_BRACKET_MODE_IR_SECRET_PROBE;
-    return flowType == KVZ_FLOW_AUTHENTICATION || Coaching();
+    const bool authenticates = flowType == KVZ_FLOW_AUTHENTICATION || Coaching();
+    if (mode == AE_BRACKET_MODE_IR_SECRET_PROBE) return authenticates;
+    return (authenticates || flowType == KVZ_FLOW_ENROLLMENT) &&
+           (mode == AE_BRACKET_MODE_IR_PROBE_PAIRS || mode == AE_BRACKET_MODE_IR_LED_PROBE_PAIRS);
 }
 
 bool AEChannelIR::CaptureIsInTheWay(const Legacy::Plan& plan) const {
@@ -300,7 +302,7 @@ void AEChannelIR::EndOfCapture(u32 mode) {
         return Post(kvz::SECRET_CAPTURE_DONE);
     case AE_BRACKET_MODE_IR_SHORT_FRAME:
         Post(kvz::GMC_CAPTURE_DONE);
-        if (ComesToParked(mode)) CoreModeSet(ir_mode_prepare);
+        if (ComesToParked(AE_BRACKET_MODE_IR_PROBE_PAIRS)) CoreModeSet(ir_mode_prepare);
     }
 }
 

@@ -852,6 +852,8 @@ TEST_F(ExposureFilter, ACaptureThatCannotComeIsRefusedAtOnceAndBlocksNoOther) {
         EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PROBE_PAIRS, 5), -1) << "not pairs";
         EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PROBE_PAIRS, 12), -1) << "a frame leads the first";
         EXPECT_EQ(answer(AE_BRACKET_MODE_IR_SECRET_PROBE, 1), -1) << "an enrolment has none";
+        EXPECT_EQ(answer(AE_BRACKET_MODE_IR_PLANNED, 2), -1) << "only pairs have their turn";
+        EXPECT_EQ(answer(AE_BRACKET_MODE_HDR, 3), -1);
         expect_captures(it, plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 10));
         expect_captures(it, plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 12));
     });
