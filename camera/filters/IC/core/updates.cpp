@@ -357,7 +357,7 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
                                       unit.infrared.subMode, level, time, &mode);
         if (unit.infrared.pattern != flood && hProjector != nullptr) hProjector->FloodsEnd();
     }
-    if (hProjector != nullptr) hProjector->ArmForExposure();
+    if (hProjector != nullptr) hProjector->ArmForExposure(unit.mode || unit.infrared.pattern != 0);
 }
 
 void CImageCaptureAbrin::RowRecord(const sUpdateRow& row) {

@@ -79,8 +79,9 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void Interrupt(); ///< it goes on with the sensor's next frame
     void PowerUp();
     void PowerDown();
-    /// The exposure control has chosen the next pulse, and will go on doing so.
-    void ArmForExposure();
+    /// The exposure control has chosen the next pulse. If that is lit, the host's programme is
+    /// over.
+    void ArmForExposure(bool lit);
     /// Another pattern is to come, so floods are no longer in a row. One too many may have put the
     /// projector to sleep.
     void FloodsEnd();

@@ -168,8 +168,8 @@ void CProjectorControl::Standby(bool keepPower) {
     if (!Has(noWindows) && proximity_.id != 1) SignalOff();
 }
 
-void CProjectorControl::ArmForExposure() {
-    drivenByExposure_ = true;
+void CProjectorControl::ArmForExposure(bool lit) {
+    drivenByExposure_ |= lit || !table_.Exists(); // PROJECTOR_ON alone brings no old one back
     wish_ = Wish::inForce;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;
     const bool isOff = run_ == Run::stopped || run_ == Run::stopRequested;
