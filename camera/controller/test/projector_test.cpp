@@ -183,6 +183,30 @@ TEST_F(ObedientProjector, IsOffUntilItsHostWantsLightAnew) {
     }
 }
 
+/// Exposure control has had light of its own before, and leaves it in the dark.
+TEST_F(ObedientProjector, PlaysItsHostsOwnProgramme) {
+    constexpr unsigned a_while = 300; // milliseconds
+    const auto programme = [&] {      // dark, and a flood
+        return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>({.pattern = {1, 0, 0, 0, 0, 1}}) &&
+               set<CISP_CMD_CH_PROJECTOR_ON>(1);
+    };
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_START>());
+    pass(a_while);
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_STOP>());
+    pass(a_while);
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>() && programme());
+    pass(a_while);
+    EXPECT_GT(pulses_in(a_while), 6u) << "under a lock";
+
+    ASSERT_TRUE(depth.stop() && camera.stop());
+    system.board.scene().light.lux = 300;
+    ASSERT_TRUE(begin());
+    EXPECT_GT(pulses_in(a_while), 0u) << "by need";
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_STOP>() && programme());
+    pass(a_while);
+    EXPECT_GT(pulses_in(a_while), 6u) << "without exposure control";
+}
+
 /// At its third retry the projector may shine although something covers the camera.
 TEST_F(ObedientProjector, IsGuardedAgainBehindAnIdentificationThatItsOffHasEnded) {
     const auto& engine = dynamic_cast<const CPDEProc&>(*CObject::GetByName("PDE"));

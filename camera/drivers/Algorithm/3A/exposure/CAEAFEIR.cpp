@@ -119,21 +119,9 @@ u32 CAEAFEIR::LitLimit() const {
 
 bool CAEAFEIR::IsLit() const { return irMeta.illumLevel != 0 && s.aeMode != ir_mode_unlit; }
 
-/// Once the new mode's request is out, a light that stays is the host's own.
-bool CAEAFEIR::LightIsDue(u32 strobe) const {
-    if (!s.limits.paramsChanged) return false;
-    switch (s.aeMode) {
-    case ir_mode_unlit:
-    case ir_mode_prepare:
-        return strobe == strobe_flood;
-    case ir_mode_lit:
-    case ir_mode_doublet:
-    case ir_mode_tagged_doublet:
-    case ir_mode_lit_gain_only:
-        return strobe != strobe_flood;
-    default:
-        return false;
-    }
+bool CAEAFEIR::WantsLight() const {
+    return s.aeMode == ir_mode_lit ||
+           (s.aeMode >= ir_mode_doublet && s.aeMode <= ir_mode_lit_gain_only);
 }
 
 u32 CAEAFEIR::FrameSizeFor(u32 exposure) const {

@@ -52,9 +52,8 @@ class CAEAFEIR final : public CAEAFE {
     u32 VsizeToFrameRate(u32 lines) const;
     u32 FrameRateToVsize(u32 rate) const { return VsizeToFrameRate(rate); }
 
-    bool IsLit() const;
-    /// Whether a new mode wants the light on, or off, that a frame with this strobe type hadn't.
-    bool LightIsDue(u32 strobe) const;
+    /// In each frame, whether the scene needs it or not.
+    bool WantsLight() const;
     const aaa::exposure::irAEMetaData& Law() const { return irMeta; }
 
   private:
@@ -83,6 +82,7 @@ class CAEAFEIR final : public CAEAFE {
 
     bool LongestTimeEndsWithConfiguration() const override { return false; }
     void fdIrAE(const sMetaData& meta);
+    bool IsLit() const;
     u32 ShortFrameExposure() const { return s.limits.RoundedTicks(2940); }
     /// By the projector, in µs.
     u32 LitLimit() const;

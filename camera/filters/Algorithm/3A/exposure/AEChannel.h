@@ -200,6 +200,11 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     bool IsApplied() const {
         return IsCurrent() && (frame->meta.ae.updateFlags & frame->meta.ae.status) == 0;
     }
+    /// What begins next waits for that, and for the end of a burst that is under way.
+    void NumberExpect() {
+        bracketingCountdown = longestWay + (bracketingActive ? bracketingCountdown : 0);
+    }
+    bool NumberHasCome();
     static bool IsPlayable(const Legacy::Plan& plan, const Legacy::Exposures& exposures);
     /// The frame's measurements, and no request.
     void ReportOnly();

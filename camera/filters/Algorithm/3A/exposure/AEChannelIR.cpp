@@ -74,8 +74,6 @@ void AEChannelIR::UpdateTarsaSessionState(bool active) {
 }
 
 void AEChannelIR::ProjectorStreaming(bool on) { PostWords({0x30000000u | on}); }
-/// For good. A result does that, too, but may not come.
-void AEChannelIR::ProjectorDarken() { PostWords({0x40000000}); }
 
 void AEChannelIR::CaptureStartInit(u32 exposure) {
     constexpr u32 sharedRate = 20 << 8, coachingUs = 2940;
@@ -127,18 +125,11 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
     return true;
 }
 
-/// A light that nobody leads any more would shine on, but for the host's own sequence.
-void AEChannelIR::ChannelCleanUp() {
-    if (repeats && repeatParams.repeatCount == 0) SequenceEnd(); // no frame comes for its cancel
-    const CAEAFEIR& core = Infrared();
-    if (!stopped && !repeats && (core.IsLit() || core.LightIsDue(strobe_flood))) ProjectorDarken();
-    AEChannel::ChannelCleanUp();
-}
-
 /// The host may have gone, or the device slept, in the midst of an identification.
 void AEChannelIR::CmdReset() {
     if (KVZState() != kvz::OFF) CmdKVZStop();
-    repeats = false;
+    ordered.reset();
+    played = {};
     usualMode = AE_MODE_NORMAL;
     AEChannel::CmdReset();
 }
@@ -148,25 +139,6 @@ void AEChannelIR::CmdKVZStop() {
     coachingFirstTimeout = gmcSkipAllowed = gmcCollected = false;
     flowType = KVZ_FLOW_NONE;
     if (KVZState() != kvz::OFF) Post(kvz::STOP);
-}
-
-/// The capture filter has dropped the sequence. Other modes follow the projector, which may go on.
-void AEChannelIR::CmdStreamEnded() {
-    if (repeats) SequenceEnd();
-}
-
-bool AEChannelIR::CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams* params) {
-    AE_REQUIRE(params->repeatCount <= AE_BRACKETING_CAPTURE_MAX);
-    const bool amidBurst = State() >= STATE_AE_BRACKETING && State() <= STATE_AE_BRACKETING_OFF;
-    const bool cancels = params->repeatCount == 0 && repeats;
-    if (cancels && repeatParams.repeatCount != 0) ProjectorDarken();
-    if (cancels && amidBurst) return SequenceEnd(), true; // the burst goes on
-    AE_REQUIRE(State() == STATE_AE_NORMAL || State() == STATE_AE_REPEAT_SEQUENCE);
-    repeatParams = *params;
-    if (State() == STATE_AE_REPEAT_SEQUENCE) return true; // the one that waits
-    sequencePatience = longestWay;
-    Post(EV_AE_REPEAT_SEQUENCE_START);
-    return true;
 }
 
 // --- captures ------------------------------------------------------------------------------------
@@ -237,7 +209,7 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
     if (direct) {
         bracketingMode = plan.mode;
         Post(EV_AE_BRACKETING_START);
-        if (plan.mode != AE_BRACKET_MODE_IR_PLANNED && !repeats)
+        if (plan.mode != AE_BRACKET_MODE_IR_PLANNED && !Repeats())
             AEChannel::CoreModeSet(ir_mode_prepare); // until its end
     } else if (plan.mode == AE_BRACKET_MODE_IR_SECRET_PROBE) {
         secretCapturePending = true;
@@ -259,18 +231,21 @@ void AEChannelIR::CmdBracketingDrop() {
 /// Dots tell nothing of the scene, but a sequence may have nothing else.
 bool AEChannelIR::LeadsBracket() const {
     return is_metered(frame->meta.ae.strobePattern) ||
-           (repeats && std::ranges::none_of(Sequence(), is_metered));
+           (Repeats() && std::ranges::none_of(Sequence(), is_metered));
 }
 
 void AEChannelIR::BracketingCaptureStart(u32 mode) {
     parkedParams.plan.mode = mode;
     captureIsDue = true;
-    ParkedCaptureBegin();
+    NextBegin();
 }
 
-/// Exposure control may still have a burst or a sequence in hand.
-void AEChannelIR::ParkedCaptureBegin() {
-    if (!parked || !captureIsDue || State() != STATE_AE_NORMAL) return;
+/// Exposure control has one thing in hand at a time: a sequence that is to begin or to end, or a
+/// burst.
+void AEChannelIR::NextBegin() {
+    if (State() != STATE_AE_NORMAL) return;
+    if (ordered) return NumberExpect(), Post(EV_AE_REPEAT_SEQUENCE_START);
+    if (!parked || !captureIsDue) return;
     parked = false;
     bracketingParams = parkedParams;
     bracketingMode = bracketingParams.plan.mode;
@@ -344,15 +319,14 @@ void AEChannelIR::CoolDownDone() {
 
 bool AEChannelIR::RunProcess(Purpose purpose) {
     const sMetaData& meta = frame->meta;
-    const bool held = lock && !repeats && purpose == Purpose::regular;
+    const bool held = lock && !Repeats() && purpose == Purpose::regular;
     if (!(bFirstFrame || IsApplied() || held) || purpose == Purpose::skip ||
         meta.format.path == STREAMING_MODE_OTF)
         return false;
-    if (repeats) return meta.ae.strobePattern == strobe_flood;
-    // A sequence's last dots stay until the dark is asked for.
-    const bool staysLit = Infrared().LightIsDue(strobe_flood);
+    if (Repeats()) return meta.ae.strobePattern == strobe_flood;
+    // An identification asks for its light also amid dots, which the host may play itself.
     return meta.masterCam && !meta.ae.bracketingCapture && !meta.ae.preBracket &&
-           (is_metered(meta.ae.strobePattern) || staysLit);
+           (is_metered(meta.ae.strobePattern) || Infrared().WantsLight());
 }
 
 void AEChannelIR::LogFrame(bool skipped) const {
@@ -373,7 +347,7 @@ void AEChannelIR::PostExposureControlProcess(bool skipped) {
     const bool lit = ae.strobePattern == strobe_flood, dark = ae.strobePattern == strobe_dark;
     Trace(0);
     if (parked && assumeFace) Post(kvz::FACE_FOUND);
-    ParkedCaptureBegin();
+    NextBegin();
     projectorRun = dark ? 0 : projectorRun + lit;
     if (const auto* const input = frame->host.section<sCIspMetaDataSharedInput>();
         input != nullptr && input->frameErrors & needsPattern6)
@@ -418,39 +392,4 @@ void AEChannelIR::PreExposureControlProcess() {
         result.bracketFrameCount != 0 ||
         (result.updateFlags & AE_REQUEST_INFRARED && result.ir.pattern != strobe_dark);
     if (lights && result.updateFlags & AE_REQUEST_ANALOG_GAIN) UpdateTarsaSessionState(true);
-}
-
-void AEChannelIR::SequenceBegin() {
-    operationMode = eAEMode{ir_mode_follow};
-    AEChannel::CoreModeSet(operationMode);
-    repeats = true;
-}
-
-/// An identification that goes on has its light again.
-void AEChannelIR::SequenceEnd() {
-    repeats = false;
-    operationMode = eAEMode{ir_mode_unlit};
-    CoreModeSet(KVZState() != kvz::OFF ? usualMode : u32(operationMode));
-}
-
-void AEChannelIR::ProcessRepeatSequence() {
-    PostExposureControlProcess(true);
-    const bool enabled = repeatParams.repeatCount != 0;
-    const bool changes = enabled || repeats;
-    sAEMetaDataExt& result = frame->result;
-    // Exposure control may have begun anew amid a burst, and wait for a number that is gone.
-    if (!IsCurrent() && (sequencePatience == 0 || --sequencePatience == 0))
-        updatesSent = frame->meta.ae.counter;
-    if (changes && IsCurrent()) {
-        pCAE->SetProjectorRepeatSequence(repeatParams, result, frame->hostAE, frame->meta);
-        enabled ? SequenceBegin() : SequenceEnd();
-        result.counter = updatesSent += repeatParams.repeatCount;
-        result.contextSwitchConfig = CONTEXT_SWITCH_CONFIG_NONE;
-        Post(EV_AE_REPEAT_SEQUENCE_STOP);
-    } else {
-        ReportOnly();
-        if (!changes) Post(EV_AE_REPEAT_SEQUENCE_STOP);
-    }
-    result.flickerFreq = 60 * MainsFrequency::hertz;
-    PostResult();
 }

@@ -86,11 +86,12 @@ class AEChannelIR final : public AEChannel {
     bool RunProcess(Purpose purpose) override;
     /// Beside a sequence it runs for floods only.
     bool Measures() const override {
-        return !repeats || std::ranges::count(Sequence(), aaa::exposure::strobe_flood) != 0;
+        return !Repeats() || std::ranges::count(Sequence(), aaa::exposure::strobe_flood) != 0;
     }
-    /// The light still comes and goes as an identification needs it.
+    /// An identification still gets its light.
     bool Holds() const override {
-        return lock && !Infrared().LightIsDue(frame->meta.ae.strobePattern);
+        return lock && !(IsCurrent() && Infrared().WantsLight() &&
+                         frame->meta.ae.strobePattern != aaa::exposure::strobe_flood);
     }
     bool LeadsBracket() const override;
     void ProcessFDInput(const sMetaData&) override {} ///< its faces come through their own pin
@@ -98,12 +99,9 @@ class AEChannelIR final : public AEChannel {
         updatesSent = Coaching();
         // The capture filter has dropped captures with their stream.
         bioCapturePending = secretCapturePending = false;
-        CoreModeSet(usualMode);
+        if (!Repeats()) AEChannel::CoreModeSet(usualMode);
     }
-    void CoreModeSet(u32 mode) override {
-        usualMode = mode;
-        if (!repeats) AEChannel::CoreModeSet(mode);
-    }
+    void CoreModeSet(u32 mode) override;
     void PostExposureControlProcess(bool skipped) override;
     void PreExposureControlProcess() override;
     void ProcessRepeatSequence() override;
@@ -114,11 +112,8 @@ class AEChannelIR final : public AEChannel {
 
     CAEAFEIR& Infrared() const { return static_cast<CAEAFEIR&>(*pCAE); }
     kvz::State KVZState() const { return kvz::State(CFSM::Get(hFSMKVZ)); }
-    /// The patterns that repeat, if any do.
-    std::span<const u32> Sequence() const {
-        return {repeatParams.repeatStrobe, repeats ? repeatParams.repeatCount : 0u};
-    }
-    void SequenceBegin();
+    bool Repeats() const { return played.repeatCount != 0; }
+    std::span<const u32> Sequence() const { return {played.repeatStrobe, played.repeatCount}; }
     void SequenceEnd();
     bool Coaching() const { return flowType == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD; }
     bool BioMetricAllowed() const;
@@ -129,7 +124,7 @@ class AEChannelIR final : public AEChannel {
     }
     bool CaptureIsInTheWay(const Legacy::Plan& plan) const;
     void BracketingCaptureStart(u32 mode);
-    void ParkedCaptureBegin();
+    void NextBegin();
     void LogFrame(bool skipped) const;
     void FollowCapture();
     void EndOfCapture(u32 mode);
@@ -138,7 +133,7 @@ class AEChannelIR final : public AEChannel {
     // Messages to the capture filter.
     void UpdateTarsaSessionState(bool active);
     void ProjectorStreaming(bool on);
-    void ProjectorDarken();
+    void LightEnd();
 
     // --- the machine's actions (kvz_machine.cpp) ---
     void FaceStatusSet(u32 status);
@@ -166,11 +161,9 @@ class AEChannelIR final : public AEChannel {
 
     TaskTimer& coolDownTimer;
     void* hFSMKVZ = nullptr;
-    sAEProjectorRepeatSequenceParams repeatParams = {};
-    u32 sequencePatience = 0; ///< frames until it begins or ends without the latest result
-    /// A sequence is under way. The capture filter then plays nothing but its exposures, so the
-    /// core's other modes wait for its end.
-    bool repeats = false;
+    /// The host's sequence of patterns, and the one that the capture filter has. A cancel has none.
+    std::optional<sAEProjectorRepeatSequenceParams> ordered;
+    sAEProjectorRepeatSequenceParams played = {};
     u32 usualMode = AE_MODE_NORMAL; ///< the core's, but for a sequence or a capture
 
     u32 flowType = KVZ_FLOW_NONE, flowArgument = 0;

@@ -114,8 +114,7 @@ AEChannel::u32 AEChannel::BracketCount() const {
 // --- the machine's actions -----------------------------------------------------------------------
 
 int AEChannel::FSMBracketingInit() {
-    // One that follows upon another waits for that one's end, too.
-    bracketingCountdown = longestWay + (bracketingActive ? bracketingCountdown : 0);
+    NumberExpect();
     if (!ShowsBracket()) pCAE->StoreAEParams(beforeBracket); // else one follows upon another
     bracketingActive = true;
     const Legacy::Plan limits = is_legacy(bracketingMode) ? bracketingParams.plan : Legacy::Plan{};
@@ -123,14 +122,18 @@ int AEChannel::FSMBracketingInit() {
     return 0;
 }
 
+/// The camera may have lost the lead, or rested, and its frames have another's numbers.
+bool AEChannel::NumberHasCome() {
+    if (!IsCurrent() && (bracketingCountdown == 0 || --bracketingCountdown == 0))
+        updatesSent = frame->meta.ae.counter;
+    return IsCurrent();
+}
+
 int AEChannel::FSMBracketingProcess() {
     constexpr u32 bracketSent = 14;
     EstimateSceneBrightness();
     PostExposureControlProcess(true);
-    // The camera may have lost the lead, or rested, and its frames have another's numbers.
-    if (!IsCurrent() && (bracketingCountdown == 0 || --bracketingCountdown == 0))
-        updatesSent = frame->meta.ae.counter;
-    if (!IsCurrent() || !LeadsBracket()) {
+    if (!NumberHasCome() || !LeadsBracket()) {
         ReportOnly();
         PostResult();
         return 0;

@@ -88,7 +88,7 @@ void AEChannel::PostResult() {
                                      PELLUMMSG_REF_SIZE);
     message.references.count = 1;
     message.references.buffers[0] = frame->aeOutputMetaBuffer;
-    const int rc = owner.outputPipe_[ch]->Post(&message, 0);
+    const int rc = owner.outputPipe_[ch]->Post(&message, PELLUM_FOR_EVER);
     PELLUM_CHECK(ASSERT, rc == 0);
 }
 

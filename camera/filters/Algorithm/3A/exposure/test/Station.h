@@ -69,7 +69,7 @@ struct Station {
         return result.sceneBrightness;
     }
     void Listen() {
-        constexpr u32 projector_streaming = 3;
+        constexpr u32 projector_streaming = 3, darkness = 4;
         for (pellumMsg message; out.Pend(&message, 0) == 0;) {
             if (message.kind() == pellumMsgKind::buffer_reference) {
                 result = *HeldBuffer(message.buffers()[0]).template as<sAEMetaDataExt>();
@@ -77,6 +77,12 @@ struct Station {
             } else if (const u32 word = camera::load<u32>(&message.data);
                        word >> 28 == projector_streaming) {
                 projectorOn = word & 1;
+            } else if (word >> 28 == darkness) {
+                sAEMetaData dark = scene.meta.ae;
+                dark.updateFlags = AE_REQUEST_INFRARED;
+                dark.strobePattern = exposure::strobe_dark;
+                dark.counter = number_;
+                scene.Request(dark);
             }
         }
     }
@@ -100,6 +106,7 @@ struct Station {
   private:
     void Play() {
         if (result.updateFlags == 0) return;
+        number_ = result.counter;
         sAEMetaData one = result;
         if (one.updateFlags & AE_REQUEST_INFRARED) one.strobePattern = result.ir.pattern;
         const bool repeats = result.aeMode == AE_UPDATE_IR_REPEAT;
@@ -121,12 +128,14 @@ struct Station {
         one.updateFlags = exposure::request_all;
         one.counter = behind;
         one.strobePattern = exposure::strobe_dark;
+        number_ = behind;
         scene.Request(one);
     }
 
     std::map<u16, std::pair<u32, bool>>
         bracketMarks; ///< by number: the mode, and whether it is last
     std::size_t sent = 0;
+    u16 number_ = 0; ///< the last that a frame is to show
 };
 
 using RearStation = Station<CAEVemra, 0, AE_MULTICH_BACK_DUAL>;
