@@ -387,6 +387,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& ir);
     void AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir);
     void AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir);
+    bool IsRepeatingIR();
     u32 RepeatingIRFrameSet(u32 lines);
     void RepeatingIRResume();
     void FirstFloodEnque(u32 time);

@@ -31,7 +31,6 @@ class CImageCaptureFiskeDualFront final : public CImageCaptureFiskePair {
     void WatchdogRestart();
     static void FSMMasterErrHandleRestart(CImageCaptureFiskePair& pair);
 
-    bool slaveRepeats = false; ///< a sequence of its projector's patterns
     pellum::port::Timer* pErrorRestartTimer;
     SEMA errorRestartTimerSema;
 };

@@ -226,5 +226,20 @@ TEST(Projector, GoesOutAndOnAgainWhileItsCameraFollows) {
     }
 }
 
+TEST(Projector, HasNoLightForAnIdentificationWhileItsCameraFollows) {
+    Device it;
+    it.show_the_usual();
+    ASSERT_TRUE(it.start(front, 0) && it.wait_for_frames(front, 20));
+    step("pair", infrared, 1).run(it);
+    tell<CISP_CMD_CH_KVZ_START>(it, infrared); // a stream begins with its first flood
+    ASSERT_TRUE(it.depth.configure({}) && it.depth.start([](const auto&) {}));
+    it.pass(300);
+    const unsigned before = it.depth.projector.lasers.laser.pulses;
+    EXPECT_GT(before, 0u);
+    it.pass(300);
+    EXPECT_EQ(it.depth.projector.lasers.laser.pulses, before);
+    EXPECT_TRUE(it.depth.stop());
+}
+
 } // namespace
 } // namespace camera::test

@@ -120,11 +120,15 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
 }
 
 void CImageCaptureAbrin::AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir) {
-    CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
-    if (exposure.irBracketing || queue.UpdateQueueSize() == 0)
-        return AEUpdateSplitAndEnque(ir, true);
+    if (exposure.irBracketing || !IsRepeatingIR()) return AEUpdateSplitAndEnque(ir, true);
     const u32 before = RepeatingIRFrameSet(ir.vFrameSize);
     if (!exposure.irFrameAlone) exposure.irFrameAlone = before;
+}
+
+/// A sequence that has ended has a few rows left.
+bool CImageCaptureAbrin::IsRepeatingIR() {
+    CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
+    return queue.UpdateQueueSize() != 0 && queue[queue.UpdateQueueSize() - 1].Repeats();
 }
 
 /// What it was.
@@ -140,11 +144,8 @@ ic::u32 CImageCaptureAbrin::RepeatingIRFrameSet(u32 lines) {
 
 /// A sequence that a capture has interrupted is the way back itself, unless it has ended.
 void CImageCaptureAbrin::RepeatingIRResume() {
-    CImageCaptureAEMultiQ &queue = exposure.aeUpdateQueue, &sequence = exposure.irUpdateQueue;
-    bool repeats = false;
-    for (std::size_t i = 0; i < sequence.UpdateQueueSize(); ++i)
-        repeats |= sequence[i].Repeats();
-    if (!repeats) return sequence.UpdateFlush();
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    if (!IsRepeatingIR()) return exposure.irUpdateQueue.UpdateFlush();
     while (queue.UpdateQueueSize() != 0)
         if (queue.UpdateGet().meta) return;
 }

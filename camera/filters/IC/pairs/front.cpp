@@ -230,7 +230,6 @@ std::size_t CImageCaptureFiskeDualFront::RolesAssign() {
 
 /// It runs a little faster than its master, to be ready for the first pulse.
 void CImageCaptureFiskeDualFront::SlaveStart(std::size_t) {
-    slaveRepeats = false; // that was its last stream's sequence
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
     PELLUM_MESSAGE(debugLevel_, "%s slave streamon\n", NameGet());
     const u32 rate = master.currentFrameRate;
@@ -244,15 +243,10 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
     sAEMetaDataExt &led = master.deferredAE, &own = slave.deferredAE;
     if (own.updateFlags == 0) slave.DeferredFollow(slave.exposure.irUpdateQueue);
-    // Exposure control measures no follower, so it would leave a sequence's last pattern on.
-    const bool repeats = slave.exposure.irUpdateQueue.UpdateQueueSize() != 0;
-    if (both && std::exchange(slaveRepeats, repeats) && !repeats &&
-        !(own.updateFlags & AE_REQUEST_INFRARED)) {
-        own.updateFlags |= AE_REQUEST_INFRARED;
-        own.ir.pattern = own.ir.subMode = own.ir.probeMode = 0; // dark
-    }
-    const bool due =
-        (both && std::exchange(slaves[slaveCam].rematch, false)) || led.updateFlags != 0;
+    // Exposure control measures no follower, and would leave its own light on.
+    if (both && std::exchange(slaves[slaveCam].rematch, false))
+        own.updateFlags |= AE_REQUEST_INFRARED, own.ir.pattern = 0;
+    const bool due = led.updateFlags != 0;
     // A projector needs its rows a frame earlier than a sensor.
     if (slave.HasProjector()) led.aeMode = AE_UPDATE_SYNCHRONISED;
     master.DeferredApply();
