@@ -21,11 +21,11 @@ int torch_on(BaseCall& call, const wire::Value<wire::u32>& level) {
 }
 int torch_off(BaseCall& call) {
     const sDSCChannelInfo& it = call.channel;
-    if (it.id == IR_CAM_CH && it.started) {
+    if (it.id == IR_CAM_CH) {
         // A projector's sequence, or an identification, would light it again in the next frame.
         const sAEProjectorRepeatSequenceParams none = {};
         it.hAE->ProjectorRepeatParamsSet(it.id, &none, true);
-        identification_end(call.controller, it);
+        if (it.started || it.standby) identification_end(call.controller, it); // else it waits
     }
     return focus_light_tell(call, false, it.hIC->LEDTurnOff(it.id));
 }

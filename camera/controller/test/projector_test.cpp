@@ -64,6 +64,7 @@ struct ObedientProjector : WholeCamera {
             return switchesOff ? tell<CISP_CMD_CH_PROJECTOR_OFF>()
                                : tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>();
         }));
+        tell<CISP_CMD_CH_STANDBY>({.enter = 0});
         pass(two_bursts);
         ASSERT_EQ(pulses_in(longer), 0u) << "behind its end";
         if (switchesOff) set<CISP_CMD_CH_PROJECTOR_ON>(1);
@@ -167,20 +168,25 @@ TEST_F(ObedientProjector, LightsAnIdentificationBehindACancelThatExposureMissed)
 
 TEST_F(ObedientProjector, IsOffUntilItsHostWantsLightAnew) {
     constexpr unsigned a_while = 400, longer = 100; // milliseconds
+    const auto doublets = [&] {
+        return tell<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET>({.pairCount = 4});
+    };
     for (const bool identifies : {false, true}) {
-        for (const std::uint16_t doublets : {0, 4}) {
-            SCOPED_TRACE(testing::Message()
-                         << "identifies: " << identifies << ", doublets: " << doublets);
+        for (const std::string_view amid : {"nothing", "doublets", "a rest"}) {
+            SCOPED_TRACE(testing::Message() << "identifies: " << identifies << ", amid " << amid);
             ASSERT_TRUE(identifies ? tell<CISP_CMD_CH_KVZ_START>() : depth.light({flood, dark}));
             pass(a_while);
             EXPECT_GT(pulses_in(longer), 0u);
-            if (doublets != 0)
-                tell<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET>({.pairCount = doublets});
-            ASSERT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>());
+            if (amid == "doublets") doublets();
+            const auto rest = [&](std::uint16_t enter) {
+                return amid != "a rest" || tell<CISP_CMD_CH_STANDBY>({.enter = enter});
+            };
+            ASSERT_TRUE(rest(1) && tell<CISP_CMD_CH_PROJECTOR_OFF>() && rest(0));
             pass(a_while);
             EXPECT_EQ(pulses_in(longer), 0u);
         }
     }
+    EXPECT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>() && doublets()) << "nothing was on";
 }
 
 /// Exposure control has had light of its own before, and leaves it in the dark.
@@ -308,7 +314,6 @@ struct ToldProjector : ObedientProjector {
             pass(it.pause);
         }
         system.board.scene().light = {};
-        tell<CISP_CMD_CH_STANDBY>({.enter = 0});
         tell<CISP_CMD_CH_AE_UPDATE_RESUME>();
         if (!switchesOff) tell<CISP_CMD_CH_KVZ_STOP>();
         expect_obedience(switchesOff);
