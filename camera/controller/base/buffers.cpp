@@ -193,7 +193,7 @@ CDSControllerBase::BufferPoolInfoGet(const Channel& chDescr,
             return {hFlow->FDBufferOutputSize(chDescr.id), 1};
         case CIMAGEFLOW_POOL_ID_RAW:
         case CIMAGEFLOW_POOL_ID_RAW_AUX:
-            return {wide_stride(full.width) * full.height, 64};
+            return {wide_stride(chDescr.cfgSize.width) * chDescr.cfgSize.height, 64};
         case CIMAGEFLOW_POOL_ID_FSCL:
             return {wide_stride(full.rawWidth, 8) * full.rawHeight, 64};
         case CIMAGEFLOW_POOL_ID_CAPTURE_FULL_RES_YCC:

@@ -299,7 +299,6 @@ TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
     ASSERT_TRUE(stream.configure(0));
     const auto list = camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_GET>(wide);
     EXPECT_EQ(list->count, 25u);
-    EXPECT_EQ(list->pools[CISP_POOL_RAW].size, 25'546'752u);
     const auto few = camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_GET>(wide, {.count = 3});
     EXPECT_EQ(few->count, 3u);
     EXPECT_EQ(few->pools[3].size, 0u);
@@ -311,9 +310,11 @@ TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
     EXPECT_THAT(types, testing::ElementsAre(0, 1, 2, 3, 5, 6, 7, 8, 9, 14, 15, 16, 17, 21, 18, 12,
                                             13, 19, 20, 22, 23, 24, 25, 26, 28));
 
-    for (const auto& [configuration, level] :
-         {std::pair(0u, "Vmid"), {small_configuration, "Vmin"}}) {
+    for (const auto& [configuration, level, size] :
+         {std::tuple(0u, "Vmid", 25'546'752u), {small_configuration, "Vmin", 24'385'536u}}) {
         ASSERT_TRUE(stream.configure(configuration) && stream.start(0) && stream.stop());
+        const auto now = camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_GET>(wide);
+        EXPECT_EQ(now->pools[CISP_POOL_RAW].size, size);
         pass(10);
         EXPECT_THAT(std::exchange(log, ""), HasSubstr("reported freq: " + std::string(level)));
     }
