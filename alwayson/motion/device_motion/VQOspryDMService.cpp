@@ -136,6 +136,7 @@ void VQOspryDMService::applyConfiguration() {
 
 void VQOspryDMService::idleTimerFired() {
     const kor_lock_guard guard(fProvider.lock);
+    if (!fIdleTimer.isOver()) return; // cancelled, or anew, while this waited for the lock
     fProvider.resetClient(*this);
 }
 
