@@ -192,7 +192,8 @@ void CDSControllerBase::PipelineDutyCyclControlInit(
 // --- sizes ---------------------------------------------------------------------------------------
 
 int CDSControllerBase::DeterminePreviewScaler(Channel& chDescr) {
-    chDescr.besOutSel = chDescr.fes.bFESZoomYcc ? 2 : chDescr.fes.bFESZoomOut0 ? 0 : 1;
+    const auto [first, second, ycc] = chDescr.outputsOn;
+    chDescr.besOutSel = ycc ? Channel::ycc : second && !first ? 1 : 0;
     return chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel);
 }
 

@@ -162,6 +162,8 @@ TEST_F(Zooming, AnOutputThatIsOnlySwitchedOnAgainIsThePreviewAgain) {
     const auto of_colour_block = window_of_stream();
     ASSERT_TRUE(switch_on(CISP_OUTPUT_SCALER_0) && switch_on(CISP_OUTPUT_YCC));
     EXPECT_EQ(window_of_stream(), of_colour_block);
+    ASSERT_TRUE(switch_on(CISP_OUTPUT_SCALER_0));
+    EXPECT_NE(window_of_stream(), of_colour_block) << "that is off";
 }
 
 TEST_F(Zooming, AnOutputThatAnotherFormatEndsIsNoPreview) {
