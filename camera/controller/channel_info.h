@@ -299,7 +299,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     static constexpr std::uint8_t ycc = 2;  ///< its place behind the two scalers
     sScaledWindow fesRef = {};              ///< as the host has set it
     std::optional<sOutputConfig> yccOutput; ///< likewise; a stop only switches it off
-    bool bYccCompression = false;
 
     struct LastZoom {
         camera::ZoomFactors factors = {camera::zoom_1x, camera::zoom_1x, camera::zoom_1x};
@@ -326,6 +325,10 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     }
     bool FrontEndEnlarges() const {
         return zoom1xFesCrop.width < fesOutputWidth || zoom1xFesCrop.height < fesOutputHeight;
+    }
+    /// Both of the colour block's outputs have one format.
+    bool YccIsCompressed() const {
+        return (yccOutput && yccOutput->compress) || (stillYccOutput && stillYccOutput->compress);
     }
     const sBTRect& PreviewCrop() const {
         return besOutSel < 2 ? croppedRectScaler[besOutSel] : yccCrop;

@@ -167,7 +167,7 @@ int CDSControllerCresk::ApplyFESAdjustment(std::size_t ch) {
         rc |= k != Channel::ycc
                   ? ProcessBESCropCommand(ch, crop, k)
                   : ProcessYCCCropCommand(
-                        ch, chDescr.bYccCompression ? camera::on_compression_grid(crop) : crop);
+                        ch, chDescr.YccIsCompressed() ? camera::on_compression_grid(crop) : crop);
     }
     return rc;
 }

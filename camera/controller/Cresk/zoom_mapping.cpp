@@ -41,7 +41,7 @@ class Mapping {
         for (sBTRect& crop : result.croppedRectScaler)
             crop = moved_into(scaled, crop);
         result.yccCrop = moved_into(scaled, result.yccCrop);
-        if (ch.bYccCompression) result.yccCrop = on_compression_grid(result.yccCrop);
+        if (ch.YccIsCompressed()) result.yccCrop = on_compression_grid(result.yccCrop);
         for (std::size_t k = 0; k < zoom.size(); ++k)
             result.residual[k] = Residual(zoom[k], k < 2 ? scaler_[k] : Zoom2D{zoom_1x, zoom_1x});
     }

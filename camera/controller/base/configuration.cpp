@@ -38,7 +38,6 @@ void crops_reset(sDSCChannelInfo& chDescr) {
     static_cast<sDSCChannelOutputs&>(chDescr) = {};
     chDescr.fes = {};
     chDescr.fesRef = {scaled, {scaled.width, scaled.height}};
-    chDescr.bYccCompression = false;
     chDescr.yccOutput = chDescr.stillYccOutput = {};
     const sDSCChannelSession fresh;
     chDescr.fdUserWindow = fresh.fdUserWindow;

@@ -60,7 +60,6 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
         }
     }
     controller.PoolConfigure(*chDescr.dynPool[pool], *layout);
-    chDescr.bYccCompression = compress;
     own = config;
     if (still) return controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, true);
     chDescr.fes.bFESZoomYcc = chDescr.outputsOn[chDescr.ycc] = true;
