@@ -140,7 +140,8 @@ MirelStatus CCodecController::TakeVideoParameters(const InitRecord& request, std
         return MIREL_STATUS_INVALID_PARAMETERS;
     }
     TakeRecord(video, request, sizeof(sCMirelCmdHeader));
-    const MIREL_FW_RC_PARAMS& rc = video.rc;
+    MIREL_FW_RC_PARAMS& rc = video.rc;
+    if (rc.ui32ExpectedFrameRate == NOT_GIVEN) rc.ui32ExpectedFrameRate = 0;
     EncCommParams.codecType = codec;
     EncCommParams.clientId = request.clientId;
     EncCommParams.ui32RCFlag = rc.ui32RCFlag;

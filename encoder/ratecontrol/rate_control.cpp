@@ -26,7 +26,7 @@ MirelStatus CRateControl::Init(const sCRCInitParams& params) {
 
     encoderDebug("+ CRateControl::Init: thread id:%d\n", encoderTaskId());
     static_cast<sCRCInitParams&>(session) = params;
-    if (session.frameRate == 0 || session.frameRate == NOT_GIVEN) session.frameRate = 30;
+    if (session.frameRate == 0) session.frameRate = 30;
     if (!isHevc) session.qpOffset = 0;
     session.dataRateLimitMode = isHevc && params.dataRateLimitMode;
     session.macroblocks = std::max(((params.width + 15) >> 4) * ((params.height + 15) >> 4), 1u);

@@ -143,7 +143,7 @@ struct sCFrameTypeInitParams {
     std::uint32_t lowDelay;
     std::uint32_t temporalLayerCount;
     std::uint32_t temporalLayerMode;
-    std::uint32_t frameRate;     ///< or NOT_GIVEN
+    std::uint32_t frameRate;     ///< 0: unknown
     std::uint32_t baseFrameRate; ///< or NOT_GIVEN
     std::uint32_t hierMode;      ///< HierarchicalMode
     std::uint32_t maxPicOrderCntLsb;

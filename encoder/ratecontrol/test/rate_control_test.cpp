@@ -264,9 +264,9 @@ TEST(RateControl, KeepsTheBitrateBehindAPauseAndAStillPicture) {
         EXPECT_NEAR(stream->CodeSeconds(8) / stream->requestedBitrate, 1, 0.1);
 }
 
-TEST(RateControl, AFrameRateThatIsNotGivenCountsAs30) {
+TEST(RateControl, AnUnknownFrameRateCountsAs30) {
     sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
-    params.frameRate = params.baseFrameRate = NOT_GIVEN;
+    params.frameRate = 0, params.baseFrameRate = NOT_GIVEN;
     CodedStream stream(params);
     stream.timescale = [](std::uint32_t) { return 0; };
     for (int i = 0; i < 600; ++i)

@@ -45,8 +45,11 @@ TEST_F(H264Registers, EachOptionIsAFeatureOfThePrograms) {
         {[](auto& v) { v.rc.bQPModOption = 1; }, 1 << 12, 0},
         {[](auto& v) { v.bFeatureOption = v.rc.bEnableQPMod = 1; }, 1 << 18, 1 << 0},
         {[](auto& v) { v.rc.bEnableQPMod = v.rc.eStaticAreasLowQpSel = 1; }, 0, 1 << 0 | 1 << 6},
-        {[](auto& v) { v.rc.bEnableQPMod = v.rc.bFlatAreaLowQpEn = 1; }, 1 << 1, 1 << 0 | 1 << 7,
-         MIREL_RC_ON},
+        {[](auto& v) {
+             v.rc.bEnableQPMod = v.rc.bFlatAreaLowQpEn = 1;
+             v.rc.ui32ExpectedFrameRate = NOT_GIVEN; // counts as 30
+         },
+         1 << 1, 1 << 0 | 1 << 7, MIREL_RC_ON},
         {[](auto& v) {
              v.rc.bEnableQPMod = v.rc.bFlatAreaLowQpEn = v.rc.bPerceptualQualityOptimization = 1;
          },
