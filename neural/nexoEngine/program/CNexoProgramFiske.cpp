@@ -78,8 +78,15 @@ CNexoProgramFiske::~CNexoProgramFiske() {
 bool CNexoProgramFiske::SetProgram(const sCQelCmdProgramLoad& load, bool tdDebug) {
     load_ = load;
     load_.carried = 0;
-    return MapProgram() && parseGeneric() && parseTdProp() && parseOperation() && parseProc() &&
-           PrepareTDs(tdDebug);
+    return MapProgram() && Passes(parseGeneric(), "buffers") &&
+           Passes(parseTdProp(), "table of task descriptors") &&
+           Passes(parseOperation(), "operations") && Passes(parseProc(), "procedures") &&
+           Passes(PrepareTDs(tdDebug), "task descriptors");
+}
+
+bool CNexoProgramFiske::Passes(bool step, const char* what) const {
+    if (!step) PELLUM_ERROR(debugLevel_, "load_program failed at its %s\n", what);
+    return step;
 }
 
 void CNexoProgramFiske::UnSetProgram() {

@@ -93,6 +93,8 @@ class CNexoProgramFiske final : public CObject {
         std::size_t tdsKept = 0; ///< in the copies of all programs
     };
 
+    /// Logs which step of setting a program up has failed.
+    bool Passes(bool step, const char* what) const;
     bool MapProgram();
     void UnMapProgram();
     bool parseGeneric();

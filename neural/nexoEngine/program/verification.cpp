@@ -82,16 +82,20 @@ bool CNexoProgramFiske::verifyTdSection(Section tdProp, std::uint32_t tdSectionS
 
 bool CNexoProgramFiske::verifyProgram() const {
     const sCQelCmdProgramLoad& it = load_;
-    return it.genericSection.present() && it.tdSection.present() && it.tdPropSection.present() &&
-           it.operationSection.present() && it.procedureSection.present() &&
-           verifyGenericSection(Section(it.genericSection)) &&
-           verifyOperationSection(Section(it.operationSection)) &&
-           verifyProcedureSection(Section(it.procedureSection)) &&
-           (!it.kernelPropSection.valid() ||
-            verifyKernelPropSection(Section(it.kernelPropSection))) &&
-           (!it.kernelSection.valid() || it.kernelSection.present()) &&
-           verifyTdSection(Section(it.tdPropSection), it.tdSection.size) && verifyTDs() &&
-           verifyBAR();
+    const bool complete = it.genericSection.present() && it.tdSection.present() &&
+                          it.tdPropSection.present() && it.operationSection.present() &&
+                          it.procedureSection.present() &&
+                          (!it.kernelSection.valid() || it.kernelSection.present());
+    return Passes(complete, "sections") &&
+           Passes(verifyGenericSection(Section(it.genericSection)), "generic section") &&
+           Passes(verifyOperationSection(Section(it.operationSection)), "operation section") &&
+           Passes(verifyProcedureSection(Section(it.procedureSection)), "procedure section") &&
+           Passes(!it.kernelPropSection.valid() ||
+                      verifyKernelPropSection(Section(it.kernelPropSection)),
+                  "kernel property section") &&
+           Passes(verifyTdSection(Section(it.tdPropSection), it.tdSection.size),
+                  "TD property section") &&
+           Passes(verifyTDs(), "TD section") && Passes(verifyBAR(), "base addresses");
 }
 
 bool CNexoProgramFiske::verifyTDs() const {
