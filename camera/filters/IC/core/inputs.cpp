@@ -3,6 +3,7 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/drivers/LensCtrlDrv/motion_sample.h"
+#include "camera/records/exposure/capture_messages.h"
 #include "camera/records/pipeline/shading_grid.h"
 
 void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** ref,
@@ -93,16 +94,16 @@ void CImageCaptureAbrin::AwbControl(const sAWBMetaData& result) {
 }
 
 void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* data) {
-    enum : u32 { projectorWindow = 1, firstExposure = 2, streamPause = 3, darkness = 4 };
     std::array<u32, 4> words = {};
     std::memcpy(words.data(), data, std::min(size, sizeof(words)));
     if (pin == CIC_INPUT_PDE && hProjector != nullptr)
         hProjector->PDESafetyUpdate(words[0], u64{words[3]} << 32 | words[2]);
     if (pin != CIC_INPUT_AE) return;
 
-    const u32 value = words[0] & 0x0FFFFFFF;
-    switch (words[0] >> 28) {
-    case projectorWindow:
+    namespace message = capture_message;
+    const u32 value = message::value_of(words[0]);
+    switch (message::kind_of(words[0])) {
+    case message::window:
         if (options.debug & 8)
             CLogger::Print(" %s CIC_INPUT_AE Quenti: %08x %08x\n", NameGet(), words[0], words[1]);
         if (words[1] == 0 && hProjector != nullptr)
@@ -110,14 +111,14 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
         else
             projector.windowRequest = value;
         return;
-    case firstExposure:
+    case message::first_exposure:
         if (hProjector != nullptr)
             hProjector->FirstPulseSet({static_cast<eStrobeType>(value >> 16 & 0xFF),
                                        words[1] & 0xFFFF, words[1] >> 16, static_cast<u16>(value)});
         return;
-    case streamPause:
-        return PauseRequest(value == 0);
-    case darkness:
+    case message::pause:
+        return PauseRequest(words[0] == message::pause);
+    case message::darkness:
         return ProjectorDarken();
     }
 }

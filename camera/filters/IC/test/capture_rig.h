@@ -9,6 +9,7 @@
 #include "camera/filters/IC/CImageCaptureFiskeDualPrime.h"
 #include "camera/filters/IC/demo/RawCamera.h"
 #include "camera/filters/LensController/CLensControllerFiske.h"
+#include "camera/records/exposure/capture_messages.h"
 #include "camera/records/exposure/result.h"
 #include "camera/system/test/board.h"
 #include "chip/devices/camera/cameras.h"

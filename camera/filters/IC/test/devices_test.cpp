@@ -16,7 +16,7 @@ namespace {
 CSMBusController* no_bus() { return CSystemConfigurator::Instance()->DummyInstanceGet(); }
 
 TEST_F(Capture, ThePausedSensorSendsNothingUntilItIsWoken) {
-    constexpr std::uint32_t pause = 0x30000000, resume = 0x30000001;
+    using capture_message::pause, capture_message::resume;
     with_camera([&](RawCamera& camera) {
         Results results(camera);
         camera.Start();

@@ -134,7 +134,7 @@ struct HostileHost : LaserStream {
             break;
         case 25:
         case 26:
-            exposureControl->say({0x30000000 | below(2)}); // the sensor may sleep, or has to wake
+            exposureControl->say({below(2) ? capture_message::resume : capture_message::pause});
             break;
         case 27:
             force(1 + below(3));

@@ -657,18 +657,17 @@ TEST_F(Pair, AFollowerThatHasSleptGoesOnWithItsLeader) {
     cameras.fit(3, chip::vd56g0, {.has_global_shutter = true});
     with_pair<CImageCaptureFiskeDualFront>(
         [&] {
-            constexpr std::uint32_t sleep = 0x30000000, wake = 0x30000001;
             Results results(*camera[1]);
             start();
             for (int round = 0; round < 3; ++round) {
-                results.say({sleep});
+                results.say({capture_message::pause});
                 pass(6); // it ends what it has begun
                 forget();
                 pass(6);
                 EXPECT_TRUE(seen[1].empty());
                 for (const Seen& colour : seen[0])
                     EXPECT_EQ(colour.tag.chInSync, 1u) << colour.number;
-                results.say({wake});
+                results.say({capture_message::resume});
                 pass(5);
                 EXPECT_GE(seen[1].size(), 3u);
                 EXPECT_EQ(seen[0].back().tag.chInSync, 2u);
@@ -677,12 +676,12 @@ TEST_F(Pair, AFollowerThatHasSleptGoesOnWithItsLeader) {
 
             // It has only just gone to sleep when it is woken, and then when it is stopped.
             forget();
-            results.say({sleep});
+            results.say({capture_message::pause});
             pass(3);
-            results.say({wake});
+            results.say({capture_message::resume});
             pass(6);
             EXPECT_TRUE(cameras[3].is_streaming());
-            results.say({sleep});
+            results.say({capture_message::pause});
             pass(3);
             sCIOObjectCmd stop = ic_command::CaptureStop.build(camera[1]->filter, {3, true});
             ASSERT_EQ(camera[1]->filter.Cmd(&stop, 0), 0);

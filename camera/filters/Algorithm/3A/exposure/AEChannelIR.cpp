@@ -65,15 +65,17 @@ void AEChannelIR::Post(kvz::Event event) const {
     PELLUM_CHECK(ASSERT, rc == 0);
 }
 
-// --- messages to the capture filter: the kind is in the first word's top four bits ---------------
+// --- messages to the capture filter --------------------------------------------------------------
 
 void AEChannelIR::UpdateTarsaSessionState(bool active) {
     if (std::exchange(sessionActive, active) == active) return;
     AE_MESSAGE("UpdateTarsaSessionState: %x %x\n", 0, active);
-    PostWords({0x10000000, active});
+    PostWords({capture_message::window, active});
 }
 
-void AEChannelIR::ProjectorStreaming(bool on) { PostWords({0x30000000u | on}); }
+void AEChannelIR::ProjectorStreaming(bool on) {
+    PostWords({on ? capture_message::resume : capture_message::pause});
+}
 
 void AEChannelIR::CaptureStartInit(u32 exposure) {
     constexpr u32 sharedRate = 20 << 8, coachingUs = 2940;
@@ -92,8 +94,9 @@ void AEChannelIR::CaptureStartInit(u32 exposure) {
     }
     CoreModeSet(Coaching() ? ir_mode_doublet : ir_mode_lit);
     exposure = Coaching() ? coachingUs : projectorExposure != 0 ? projectorExposure : exposure / 2;
-    PostWords({Coaching() ? 0x20060100u : 0x20030100u, (exposure & 0xffff) | rate << 16, flowType,
-               Coaching()});
+    PostWords({capture_message::first_exposure |
+                   (Coaching() ? strobe_doublet : strobe_flood) << 16 | unity,
+               (exposure & 0xffff) | rate << 16, flowType, Coaching()});
     kvzAEActive = true;
     core.initKVZAEParams(exposure, unity, eStrobeType{strobe_flood});
 }

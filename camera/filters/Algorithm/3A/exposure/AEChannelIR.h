@@ -6,6 +6,7 @@
 #include "camera/drivers/Algorithm/3A/exposure/CAEAFEIR.h"
 #include "camera/filters/Algorithm/3A/CAEVemraIR.h"
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
+#include "camera/records/exposure/capture_messages.h"
 
 namespace kvz {
 

@@ -8,7 +8,7 @@ using namespace aaa::exposure;
 
 /// For good. A result says so, too, but none may come: exposure is held or stops, and dots are not
 /// measured.
-void AEChannelIR::LightEnd() { PostWords({0x40000000}); }
+void AEChannelIR::LightEnd() { PostWords({capture_message::darkness}); }
 
 // --- exposure control's own ----------------------------------------------------------------------
 

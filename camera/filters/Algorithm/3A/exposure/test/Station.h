@@ -7,6 +7,7 @@
 #include "camera/drivers/Algorithm/3A/exposure/test/Rig.h"
 #include "camera/filters/Algorithm/3A/CAEVemraIR.h"
 #include "camera/filters/Algorithm/3A/common/flash_phase.h"
+#include "camera/records/exposure/capture_messages.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 
 #include <cstring>
@@ -69,15 +70,14 @@ struct Station {
         return result.sceneBrightness;
     }
     void Listen() {
-        constexpr u32 projector_streaming = 3, darkness = 4;
         for (pellumMsg message; out.Pend(&message, 0) == 0;) {
             if (message.kind() == pellumMsgKind::buffer_reference) {
                 result = *HeldBuffer(message.buffers()[0]).template as<sAEMetaDataExt>();
                 Play();
             } else if (const u32 word = camera::load<u32>(&message.data);
-                       word >> 28 == projector_streaming) {
-                projectorOn = word & 1;
-            } else if (word >> 28 == darkness) {
+                       capture_message::kind_of(word) == capture_message::pause) {
+                projectorOn = word == capture_message::resume;
+            } else if (word == capture_message::darkness) {
                 sAEMetaData dark = scene.meta.ae;
                 dark.updateFlags = AE_REQUEST_INFRARED;
                 dark.strobePattern = exposure::strobe_dark;
