@@ -20,8 +20,8 @@ using wire::u8, wire::u16, wire::u32;
 
 /// From the host's numbers to eStrobeType.
 constexpr u32 strobe_of(u32 pattern, bool withFlood = true) {
-    constexpr u32 strobes[] = {0, 5, 4, 6, 7}, flood = 3;
-    if (pattern == CISP_STROBE_PATTERN_FLOOD && withFlood) return flood;
+    constexpr u32 strobes[] = {0, 5, 4, 6, 7};
+    if (pattern == CISP_STROBE_PATTERN_FLOOD && withFlood) return STROBE_TYPE_FLOOD;
     return pattern < std::size(strobes) ? strobes[pattern] : 0;
 }
 

@@ -17,8 +17,12 @@ enum eFlashLEDType : std::uint32_t {
     FLASH_LED_TYPE_TOF_PROJECTOR = 12,
 };
 
-/// What a projector does in one frame.
-enum eStrobeType : std::uint32_t { STROBE_TYPE_NONE = 0, STROBE_TYPE_OFF = 8 };
+/// What a projector does in one frame. From 4 to 7 it has patterns, for short frames.
+enum eStrobeType : std::uint32_t {
+    STROBE_TYPE_NONE = 0,
+    STROBE_TYPE_FLOOD = 3,
+    STROBE_TYPE_OFF = 8,
+};
 
 /// One of the chips of a projector; 0 is its driver.
 enum eProjectorComponent : std::uint32_t {};

@@ -127,10 +127,9 @@ constexpr std::optional<u32> ProjectorModeConvert(u32 type) {
 
 /// Tells a frame's record what the projector gives it.
 inline void pattern_describe(sMetaData& meta, u32 type) {
-    constexpr u32 flood = 3;
     meta.ae.strobePattern = type;
     meta.projector.evaluation = ProjectorModeConvert(type).value_or(0);
-    meta.projector.bPDEFrame = type != STROBE_TYPE_NONE && type != flood;
+    meta.projector.bPDEFrame = type != STROBE_TYPE_NONE && type != STROBE_TYPE_FLOOD;
 }
 
 /// The rows of a record from one field up to another.

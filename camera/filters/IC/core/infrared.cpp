@@ -157,10 +157,9 @@ void CImageCaptureAbrin::RepeatingIRLeave() {
 /// Behind a stream's first frame, when that has dots: the exposure control measures floods, and
 /// knows this one by its number.
 void CImageCaptureAbrin::FirstFloodEnque(u32 time) {
-    constexpr u32 flood = 3;
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.exposure = ExposureOf(time);
-    ae.ir.pattern = flood;
+    ae.ir.pattern = STROBE_TYPE_FLOOD;
     ae.ir.subMode = ae.ir.probeMode = 0;
     exposure.lastAEUpdateCounter = ae.counter = 1;
     ManualUpdateEnd(AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED);

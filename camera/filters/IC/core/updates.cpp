@@ -342,7 +342,7 @@ int CImageCaptureAbrin::ExposureWrite(const sUpdateRow& row) {
 }
 
 void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
-    constexpr u32 flood = 3, usualLevel = 255, timedByExposure = 0x10000000;
+    constexpr u32 usualLevel = 255, timedByExposure = 0x10000000;
     ProjectorMode& mode = currSetting->projector.mode;
     const u32 time = MicrosecondsOf(unit.exposure);
     if (unit.mode) {
@@ -351,11 +351,13 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
         mode.mode = time;
         hStrobe->ProjectorModeControl(&mode);
     } else {
-        const u32 level =
-            unit.infrared.pattern == flood && hProjector ? hProjector->FloodLevel() : usualLevel;
+        const u32 level = unit.infrared.pattern == STROBE_TYPE_FLOOD && hProjector
+                              ? hProjector->FloodLevel()
+                              : usualLevel;
         hStrobe->ProjectorModeControl(static_cast<eStrobeType>(unit.infrared.pattern),
                                       unit.infrared.subMode, level, time, &mode);
-        if (unit.infrared.pattern != flood && hProjector != nullptr) hProjector->FloodsEnd();
+        if (unit.infrared.pattern != STROBE_TYPE_FLOOD && hProjector != nullptr)
+            hProjector->FloodsEnd();
     }
     if (hProjector != nullptr) hProjector->ArmForExposure(unit.mode || unit.infrared.pattern != 0);
 }

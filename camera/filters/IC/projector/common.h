@@ -11,7 +11,6 @@
 
 namespace ic {
 
-inline constexpr eStrobeType no_pattern{8}, flood_type{3};
 inline constexpr u32 usual_level = 0xFF, cold_level = 0xCC;
 
 } // namespace ic

@@ -18,7 +18,7 @@ constexpr ic::u32 period_of(ic::u32 rate) {
 /// The type of a frame, by the pattern as the depth engine knows it.
 constexpr ic::u32 strobe_type_of(ic::u32 pattern) {
     constexpr ic::u32 types[] = {0, 5, 4, 6, 7, 4};
-    return pattern == ic::flood_pattern ? ic::flood_type : pattern < 6 ? types[pattern] : 0;
+    return pattern == ic::flood_pattern ? STROBE_TYPE_FLOOD : pattern < 6 ? types[pattern] : 0;
 }
 
 } // namespace
@@ -77,14 +77,14 @@ void CProjectorControl::ManualStart() {
         start.hostExposureTime = std::min(width, LongestPulse());
         start.savedExposureValid = false;
         ic::pattern_describe(*filter_.currSetting, type);
-        if (type != ic::flood_type) filter_.FirstFloodEnque(LongestPulse() / 2);
+        if (type != STROBE_TYPE_FLOOD) filter_.FirstFloodEnque(LongestPulse() / 2);
     }
     if (frameRate != 0) start.hostFrameRate = frameRate;
     if (analogGain != 0) start.hostAnalogGain = analogGain;
     PROJECTOR_TRACE(tracesFrames, " %s ProjectorStart: s %x f %x e %d g %x\n", filter_.NameGet(),
                     type, frameRate, width, analogGain);
-    driver_.ProjectorModeControl(width != 0 ? type : ic::no_pattern, 0,
-                                 type == ic::flood_type ? floodLevel_ : ic::usual_level,
+    driver_.ProjectorModeControl(width != 0 ? type : STROBE_TYPE_OFF, 0,
+                                 type == STROBE_TYPE_FLOOD ? floodLevel_ : ic::usual_level,
                                  std::min(start.hostExposureTime, LongestPulse()),
                                  &filter_.currSetting->projector.mode);
 }
@@ -271,7 +271,7 @@ void CProjectorControl::Play(bool mayFire) {
         status_.flags |= Row::fired;
     } else if (enabled_) {
         // Or it would give the pulse before again.
-        driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level, width, &mode);
+        driver_.ProjectorModeControl(STROBE_TYPE_OFF, 0, ic::usual_level, width, &mode);
     }
 
     table_.Advance();
@@ -329,7 +329,7 @@ void CProjectorControl::Describe() {
         HostBlock(filter_.pHostMetaDataBuf.get()).section<sCIspMetaDataSharedProjector>();
     if (host == nullptr) return;
     const u32 type = filter_.currSetting->ae.strobePattern;
-    *host = {.enabled = fired || (type != 0 && type != ic::no_pattern),
+    *host = {.enabled = fired || (type != 0 && type != STROBE_TYPE_OFF),
              .frameType = u16(pattern == 0                   ? 8
                               : pattern == ic::flood_pattern ? 3
                                                              : 1),

@@ -66,7 +66,7 @@ void CProjectorControl::FloodReport(eFloodFault fault) {
     if (fault & FLOOD_TOO_MANY) PROJECTOR_ERROR("Potential flood PC error: %d\n", period_);
     filter_.errors.frameWord |=
         (fault & FLOOD_TOO_CLOSE ? floodTooClose : 0) | (fault & FLOOD_TOO_MANY ? floodTooLong : 0);
-    driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level, Configured().mode,
+    driver_.ProjectorModeControl(STROBE_TYPE_OFF, 0, ic::usual_level, Configured().mode,
                                  &filter_.currSetting->projector.mode);
     PowerDown();
     wish_ = Wish::revoked;

@@ -6,8 +6,8 @@
 
 namespace aaa::exposure {
 
-// Values of eStrobeType. From 4 to 7 they are the projector's patterns, for short frames.
-inline constexpr u32 strobe_dark = 0, strobe_flood = 3, strobe_doublet = 6;
+inline constexpr u32 strobe_dark = STROBE_TYPE_NONE, strobe_flood = STROBE_TYPE_FLOOD,
+                     strobe_doublet = 6;
 constexpr bool is_metered(u32 strobe) { return strobe == strobe_dark || strobe == strobe_flood; }
 
 /// The infrared core's values of aeMode. In all others the light comes on by need.
