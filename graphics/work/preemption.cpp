@@ -134,7 +134,8 @@ void kqoPreemptCompute(kqoPriorityTable& compute, std::uint32_t classes) {
 }
 
 void kqoPriorityTick(kqoPriorityTable& table, DataMaster kind) {
-    constexpr std::uint32_t memory = 64, check_interval = 3, turn_interval = 8; // in ticks
+    // In ticks. Turns come with checks, so theirs is a multiple.
+    constexpr std::uint32_t memory = 64, check_interval = 3, turn_interval = 24;
     const std::uint32_t tick = table.ticks;
     if (tick % memory == 0) forget_costs(table);
     if (tick % check_interval == 0 && !kqoPreemptCheck(table, kind) && !table.compute_stop &&
