@@ -122,6 +122,7 @@ class FilteredSensorController final : public SensorController {
     explicit FilteredSensorController(UmbelSensor& service) : SensorController(service) {
         options = filter_enabled | clamp_to_filter | only_when_due;
     }
+    /// Also switches the filters on or off for it.
     std::uint32_t effectivePeriod() override;
     /// Until they have settled, only raw samples are delivered.
     void resetFilters();
