@@ -32,17 +32,20 @@ struct Explained {
     const char* order;  ///< its beginning
     const char* effect; ///< the complaint's beginning
     const char* reason;
+    bool lasts = false; ///< also when the service has begun anew
 };
 constexpr Explained explained_effects[] = {
     {"close client 0", "ping-pong client", "it has the same id"},
-    {"report prox 65 0 2", "prox", "no channel takes part in its scans"},
+    {"report prox 65 0 2", "prox", "no channel takes part in its scans", true},
     {"report prox 80 ", "prox", "the host may switch it off"},
-    {"report prox 81 0 ", "prox", "the host may mask its reports"},
-    {"report prox 182 ", "prox", "what it tells is overridden"},
-    {"set accel 9 ", "accel", "its motion detector sends samples of its own"},
-    {"set accel 85 ", "accel", "likewise"},
-    {"set baseband", "baseband", "the host may close the line, and choose its rate"},
-    {"motion vqa 3 ", "early wake", "an alarm wakes the host"},
+    {"report prox 81 0 ", "prox", "the host may mask its reports", true},
+    {"report prox 182 ", "prox", "what it tells is overridden", true},
+    {"set accel 9 ", "accel", "its motion detector sends samples of its own", true},
+    {"set accel 85 ", "accel", "likewise", true},
+    {"set baseband 66 ", "baseband", "the host may choose its line's rate", true},
+    {"set baseband 213 ", "baseband", "and how long the modem may take to wake up", true},
+    {"set baseband 209 ", "baseband", "the host may close the line"},
+    {"motion vqa 3 ", "early wake by vqa", "an alarm wakes the host"},
     {"motion vqa 6 ", "vqa", "activities and steps may be switched off"},
     {"motion vqa 19 ", "vqa", "a simulated activity never changes"},
 };
@@ -70,11 +73,14 @@ struct Device : BusyHub {
 };
 
 void Device::complain(const std::string& what, const std::string& how) {
+    const bool isAnew = when.ends_with("again");
     const auto explains = [&](const std::string& order) {
         for (const std::uint32_t id : rates)
-            if (order.starts_with("set " + what + " " + std::to_string(id) + " ")) return true;
+            if (!isAnew && order.starts_with("set " + what + " " + std::to_string(id) + " "))
+                return true;
         return std::ranges::any_of(explained_effects, [&](const Explained& row) {
-            return order.starts_with(row.order) && what.starts_with(row.effect);
+            return (row.lasts || !isAnew) && order.starts_with(row.order) &&
+                   what.starts_with(row.effect);
         });
     };
     if (std::ranges::any_of(obeyed, explains)) return;
@@ -134,8 +140,8 @@ void Device::sleep_and_wake() {
     if (!hub.sleep()) complain("sleep", "refused");
     hub.pass(300'000);
     for (const HubHost::Doorbell& doorbell : hub.wake_requests())
-        complain("early wake", "by endpoint " + std::to_string(doorbell.endpoint) + " with " +
-                                   std::to_string(doorbell.value));
+        complain(std::string("early wake by ") + hub.endpoint(doorbell.endpoint).name,
+                 "with " + std::to_string(doorbell.value));
     board.touch->tap(10'000, 10'000);
     hub.pass(50'000);
     if (hub.wake_requests().empty()) complain("sleep", "goes on after a tap");
