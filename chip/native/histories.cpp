@@ -2,6 +2,8 @@
 
 #include "arch/native/control.h"
 
+#include <gtest/gtest.h>
+
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -69,7 +71,9 @@ bool leaves_trace(const Histories& histories, const Sight& plain, Story story) {
         if (const std::string still = plain.differences(see(histories, shorter)); !still.empty())
             story = shorter, found = still;
     }
-    std::printf("%s_STORY=\"%s\"\n%s", histories.name, to_text(story).c_str(), found.c_str());
+    const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
+    std::printf("%s_STORY=\"%s\" ./test -R %s.%s\n%s", histories.name, to_text(story).c_str(),
+                test.test_suite_name(), test.name(), found.c_str());
     std::fflush(stdout);
     return true;
 }
