@@ -39,7 +39,8 @@ void Onlooker::look(const std::string& when) {
     device_.show_the_usual();
     if (looks_++ % 2 == 0) {
         scene.light.lux /= 4;
-        scene.surfaces = chip::subjects::wall(0.4f) + chip::subjects::colour_chart(0.35f);
+        // The search without the host's own statistics has steps of some dioptres.
+        scene.surfaces = chip::subjects::wall(0.22f) + chip::subjects::colour_chart(0.2f);
     }
     nearest_ = {};
     for (const std::uint16_t channel : {wide, tele})
@@ -83,7 +84,7 @@ void Onlooker::look_for_light(const std::string& when) {
 void Onlooker::note_light(const std::string& when) {
     const unsigned before = device_.depth.projector.lasers.laser.pulses;
     device_.pass(window);
-    note_measured(sight_, when + ": pulses of the projector",
+    note_measured(sight_, when + ": infrared's pulses",
                   device_.depth.projector.lasers.laser.pulses - before, 2);
     double torch = 0, armed = 0;
     for (const unsigned chip : {0u, 1u}) {
@@ -103,10 +104,11 @@ void Onlooker::note_camera(const std::string& name, std::uint16_t channel) {
     };
     const Seen& it = seen_[channel];
     note_measured(sight_, name + "frames", it.frames, 2);
+    if (it.frames == 0) return;
     if (channel == infrared) return note_measured(sight_, name + "exposure", it.exposure, 0.4);
     note_colour("picture's", it.colour);
     sight_[name + "photographs"] = std::to_string(it.photographs);
-    note_colour("photograph's", it.photograph);
+    if (it.photographs != 0) note_colour("photograph's", it.photograph);
     note_measured(sight_, name + "lens at its nearest", nearest_[channel], moved);
     // The tele camera's view has no texture that such coarse pictures show: it ends anywhere.
     if (channel == wide) note_measured(sight_, name + "lens", lens_of(channel), moved);

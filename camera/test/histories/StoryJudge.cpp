@@ -83,11 +83,22 @@ std::string StoryJudge::differences(const Sight& expected, const Sight& seen) co
     return text.str();
 }
 
+/// All has come that the host wanted, and no other light.
 bool StoryJudge::is_sound(const Sight& plain) {
     return plain.at("exit") == "0" && !plain.contains("end") && plain.at("streams") == "1" &&
            std::ranges::none_of(plain, [](const auto& it) {
-               return it.second == "refused" || it.second == "not done";
+               const auto& [name, value] = it;
+               return value == "refused" || value == "not done" ||
+                      (name.find("when ") != name.npos && value != "0");
            });
+}
+
+std::string StoryJudge::command_for(const Story& story) const {
+    const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
+    std::ostringstream text;
+    text << variables_ << "_STORY=\"" << story << "\" ./test -R " << test.test_suite_name() << "."
+         << test.name() << "\n";
+    return text.str();
 }
 
 void StoryJudge::judge(Story story) {
@@ -100,7 +111,7 @@ void StoryJudge::judge(Story story) {
     std::string found = differences(plain, see(story));
     if (found.empty()) return;
     // A shorter one takes minutes to find.
-    std::cout << variables_ << "_STORY=\"" << story << "\"\n" << found << std::flush;
+    std::cout << command_for(story) << found << std::flush;
     for (std::size_t count = std::bit_ceil(story.steps.size()); count != 0; count /= 2)
         for (std::size_t end = story.steps.size(); end != 0; end -= std::min(end, count)) {
             Story shorter = story;
@@ -109,7 +120,7 @@ void StoryJudge::judge(Story story) {
             if (const std::string still = differences(plain, see(shorter)); !still.empty())
                 story = shorter, found = still;
         }
-    ADD_FAILURE() << variables_ << "_STORY=\"" << story << "\"\n" << found;
+    ADD_FAILURE() << command_for(story) << found;
 }
 
 Sight StoryJudge::see(const Story& story) const {

@@ -46,6 +46,8 @@ class StoryJudge : public testing::Test {
     static bool is_sound(const Sight& plain);
     std::string differences(const Sight& expected, const Sight& seen) const;
     Sight see(const Story& story) const;
+    /// Which judges it again.
+    std::string command_for(const Story& story) const;
     /// Leaves out whatever isn't needed to see a difference.
     void judge(Story story);
 

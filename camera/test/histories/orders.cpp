@@ -96,7 +96,10 @@ void send(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsign
                             .subspan(wire::payload_start)
                             .first(row.size - wire::payload_start);
     if (row.id == CISP_CMD_CH_PROPERTY_WRITE) {
-        record[head] = any_property([&](std::uint32_t limit) { return dice.below(limit); });
+        constexpr std::uint32_t bus_clock = 0x505; // a tool's, too
+        do
+            record[head] = any_property([&](std::uint32_t limit) { return dice.below(limit); });
+        while (record[head] == bus_clock);
         spoil(fields.subspan(4), dice);
     } else {
         if (value != 0 && dice.below(3) == 0) fill(fields, dice);
@@ -109,7 +112,7 @@ void send(Device& it, const wire::CommandRow& row, std::uint16_t channel, unsign
 
     constexpr std::size_t shown = 8;
     std::ostringstream text;
-    text << row.name << std::hex;
+    text << camera_names[channel] << " " << row.name << std::hex;
     for (std::size_t i = head; i < std::min(record.size(), head + shown); ++i)
         text << " " << record[i];
     if (length != 0) text << std::dec << " in " << length << " bytes";

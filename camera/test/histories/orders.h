@@ -8,12 +8,4 @@ namespace camera::test {
 
 std::span<const Act> orders();
 
-/// What they mustn't be blamed for: a camera may well do what it is told.
-struct Explained {
-    const char* order;  ///< a part of its name, or a property's number as it is printed
-    const char* effect; ///< a part of the name of what is seen then; empty: all
-    const char* reason;
-};
-std::span<const Explained> explained_effects();
-
 } // namespace camera::test

@@ -7,6 +7,7 @@
 
 #include "camera/test/histories/Onlooker.h"
 #include "camera/test/histories/StoryJudge.h"
+#include "camera/test/histories/explained.h"
 #include "camera/test/histories/orders.h"
 
 namespace camera::test {
@@ -79,7 +80,7 @@ struct AnyOrder : StoryJudge {
         onlooker.look("taken back");
 
         it.end_all_but({});
-        onlooker.look_for_light("when nothing streams");
+        onlooker.look_for_light("when all cameras rest");
         sight["streams"] = std::to_string(begin());
         onlooker.look("in the next stream");
 
@@ -90,16 +91,13 @@ struct AnyOrder : StoryJudge {
         sight["last words"] = it.machine.stop_text();
     }
 
-    /// Nothing explains light that nobody wants.
     bool is_explained(const Sight& seen, const std::string& name) const override {
-        if (name.find("when ") != name.npos) return false;
-        return std::ranges::any_of(explained_effects(), [&](const Explained& it) {
-            return name.find(it.effect) != name.npos &&
-                   std::ranges::any_of(seen, [&](const auto& thing) {
-                       return thing.first[0] == '#' && thing.second.ends_with(": done") &&
-                              thing.second.find(it.order) != thing.second.npos;
-                   });
-        });
+        const auto found = seen.find(name);
+        if (found == seen.end()) return true; // that nothing comes is told by itself
+        std::vector<std::string> answers;
+        for (const auto& [key, answer] : seen)
+            if (key[0] == '#') answers.push_back(answer);
+        return is_meant(answers, name, found->second);
     }
 
     std::string_view kind_;
