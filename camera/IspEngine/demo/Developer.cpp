@@ -115,8 +115,8 @@ void Developer::Calculate(const sMetaData& frame) {
     std::int16_t toYcc[9];
     raw.RsmProcCSC2Get(toYcc);
 
-    raw.RNFProcess(id, false, knob, total, analog, digital, 256, 0, 0, white_balance, 0, 256, false,
-                   false, 0, false, false, 0, false, false);
+    raw.RNFProcess(id, false, knob, total, analog, digital, 256, 0, white_balance, 256, false,
+                   false, 0, false);
     raw.RNFApply(true, knob);
     raw.HRDProcess(&frame, knob);
     sHRout highlights = {};
@@ -134,10 +134,9 @@ void Developer::Calculate(const sMetaData& frame) {
                     &wb, toYcc);
     noise.NFApply();
     float levels[5], norm;
-    noise.CTFProcess(0, 0, 0, 0, 0, true, false, analog, digital, total, 0, false, false, 0, 256,
-                     512, false, true, levels, &norm, 1, knob);
-    colour.YSHProcess(&frame, knob, total, 0, 0, 0, 0, false, false, 200, false, 2, 0, true, false,
-                      false);
+    noise.CTFProcess(0, true, analog, digital, 256, 0, false, false, 0, 256, 512, true, levels,
+                     &norm, 1, knob);
+    colour.YSHProcess(knob, total, 200, 2, true);
     colour.LCEProcess(knob, analog, digital, 256, 0.8f, 1, false, false, false);
 }
 

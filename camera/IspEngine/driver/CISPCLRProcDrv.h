@@ -189,10 +189,8 @@ class CISPCLRProcDrv : public CISPDriver {
     // and a strength of 128 is usual ---
     virtual void YSHBypass(bool bypass) = 0;
     /// `sigma` has 8 fraction bits.
-    virtual void YSHProcess(const sMetaData*, std::uint8_t strength, std::uint32_t gain,
-                            std::uint32_t, std::uint16_t, std::uint32_t, std::uint32_t, bool, bool,
-                            std::uint16_t sigma, bool, float noise, float, bool useNoise, bool,
-                            bool) = 0;
+    virtual void YSHProcess(std::uint8_t strength, std::uint32_t gain, std::uint16_t sigma,
+                            float noise, bool useNoise) = 0;
     virtual void LCEBypass(bool bypass) = 0;
     virtual void LCEProcess(std::uint8_t strength, std::uint16_t gain1, std::uint16_t gain2,
                             std::uint16_t gain3, float sigma, float, bool, bool, bool) = 0;

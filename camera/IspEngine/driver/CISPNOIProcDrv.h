@@ -65,13 +65,12 @@ class CISPNOIProcDrv : public CISPDriver {
     virtual void CTFChromaCoeffInOutSet(const std::int8_t* in, const std::int8_t* out) = 0;
     /// Fits the filter to a frame's noise. The caller builds the motion table from the five levels
     /// and the norm. An `areaRatio` of 1024 is an unscaled picture.
-    virtual void CTFProcess(std::uint8_t chIndex, std::uint16_t, std::uint16_t, std::uint64_t,
-                            std::uint64_t, bool resetMotion, bool, std::uint16_t analogGain,
-                            std::uint16_t digitalGain, std::uint32_t totalGain,
-                            std::uint16_t modeAux, bool binned, bool useGainTables,
-                            std::uint16_t sensorMode, std::uint16_t levelScale,
-                            std::uint32_t areaRatio, bool, bool chromaTaps, float* levelsOut,
-                            float* normOut, float divisor, std::uint8_t strength) = 0;
+    virtual void CTFProcess(std::uint8_t chIndex, bool resetMotion, std::uint16_t analogGain,
+                            std::uint16_t digitalGain, std::uint32_t ispGain, std::uint16_t modeAux,
+                            bool binned, bool useGainTables, std::uint16_t sensorMode,
+                            std::uint16_t levelScale, std::uint32_t areaRatio, bool chromaTaps,
+                            float* levelsOut, float* normOut, float divisor,
+                            std::uint8_t strength) = 0;
     /// Reads the filter's statistics. Nothing is made of them.
     virtual void CTFStatProcess(std::uint16_t /*width*/) = 0;
 

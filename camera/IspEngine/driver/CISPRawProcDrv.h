@@ -87,10 +87,9 @@ class CISPRawProcDrv : public CISPDriver {
     virtual void RNFProcess(std::uint32_t sensorId, bool secondModel, std::uint8_t strength,
                             std::uint16_t stsGain, std::uint16_t analogGain,
                             std::uint16_t digitalGain, std::uint32_t ispGain, std::uint16_t modeAux,
-                            std::uint32_t, const std::uint16_t* wbGains, std::uint32_t,
-                            std::uint32_t levelScale, bool useGainTables, bool binned,
-                            std::uint16_t sensorMode, bool, bool, std::uint32_t, bool plainBlack,
-                            bool) = 0;
+                            const std::uint16_t* wbGains, std::uint32_t levelScale,
+                            bool useGainTables, bool binned, std::uint16_t sensorMode,
+                            bool plainBlack) = 0;
     /// Writes what RNFProcess() computed. `boost` takes the radial gains further from 1.
     virtual void RNFApply(bool boost, std::uint8_t) = 0;
     virtual void GetSTSParam(sRNFSTSParam* param) = 0;

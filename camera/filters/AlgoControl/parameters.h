@@ -195,7 +195,6 @@ struct NoiClrStream {
 
     bool bypassTF = true;
     u32 ctfFrameCount = 0;
-    u64 ctfPrevTimestamp = 0;
     u32 tnrAverageCount = 0;
 
     /// With which the noise filter was last computed.

@@ -140,9 +140,8 @@ class CISPCLRProcDrvFiske final : public CISPCLRProcDrv {
     void YSHInit();
     void ConfigSH(const sCLRProcSHConfiguration* config);
     void YSHBypass(bool bypass) override;
-    void YSHProcess(const sMetaData*, std::uint8_t strength, std::uint32_t gain, std::uint32_t,
-                    std::uint16_t, std::uint32_t, std::uint32_t, bool, bool, std::uint16_t sigma,
-                    bool, float noise, float, bool useNoise, bool, bool) override;
+    void YSHProcess(std::uint8_t strength, std::uint32_t gain, std::uint16_t sigma, float noise,
+                    bool useNoise) override;
     void LCEBypass(bool bypass) override;
     void LCEProcess(std::uint8_t strength, std::uint16_t gain1, std::uint16_t gain2,
                     std::uint16_t gain3, float sigma, float, bool, bool, bool) override;

@@ -72,10 +72,8 @@ void CISPCLRProcDrvFiske::ConfigSH(const sCLRProcSHConfiguration* config) {
 
 void CISPCLRProcDrvFiske::YSHBypass(bool bypass) { set(regs_, ysh::bypass(bypass)); }
 
-void CISPCLRProcDrvFiske::YSHProcess(const sMetaData*, std::uint8_t strength, std::uint32_t gain,
-                                     std::uint32_t, std::uint16_t, std::uint32_t, std::uint32_t,
-                                     bool, bool, std::uint16_t sigma, bool, float noise, float,
-                                     bool useNoise, bool, bool) {
+void CISPCLRProcDrvFiske::YSHProcess(std::uint8_t strength, std::uint32_t gain, std::uint16_t sigma,
+                                     float noise, bool useNoise) {
     const float width = static_cast<float>(sigma) / 256;
     const std::array kernel = neighbour_weights(std::max(width, 0.5f));
     for (std::uint32_t i = 0; i < kernel.size(); ++i)

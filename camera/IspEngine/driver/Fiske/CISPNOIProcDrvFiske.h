@@ -47,11 +47,10 @@ class CISPNOIProcDrvFiske final : public CISPNOIProcDrv {
                              bool f19, bool f17) override;
     void CTFdTotCoeffSet(const std::uint8_t* weights) override;
     void CTFChromaCoeffInOutSet(const std::int8_t* in, const std::int8_t* out) override;
-    void CTFProcess(std::uint8_t chIndex, std::uint16_t, std::uint16_t, std::uint64_t,
-                    std::uint64_t, bool resetMotion, bool, std::uint16_t analogGain,
-                    std::uint16_t digitalGain, std::uint32_t totalGain, std::uint16_t modeAux,
+    void CTFProcess(std::uint8_t chIndex, bool resetMotion, std::uint16_t analogGain,
+                    std::uint16_t digitalGain, std::uint32_t ispGain, std::uint16_t modeAux,
                     bool binned, bool useGainTables, std::uint16_t sensorMode,
-                    std::uint16_t levelScale, std::uint32_t areaRatio, bool, bool chromaTaps,
+                    std::uint16_t levelScale, std::uint32_t areaRatio, bool chromaTaps,
                     float* levelsOut, float* normOut, float divisor,
                     std::uint8_t strength) override;
     void CTFStatProcess(std::uint16_t /*width*/) override;

@@ -121,15 +121,14 @@ void CISPNOIProcDrvFiske::WriteCTFScales(std::uint8_t chIndex, bool binned,
     fill_row(regs_, ctf::scales[10], 0, 2);
 }
 
-void CISPNOIProcDrvFiske::CTFProcess(std::uint8_t chIndex, std::uint16_t, std::uint16_t,
-                                     std::uint64_t, std::uint64_t, bool resetMotion, bool,
+void CISPNOIProcDrvFiske::CTFProcess(std::uint8_t chIndex, bool resetMotion,
                                      std::uint16_t analogGain, std::uint16_t digitalGain,
-                                     std::uint32_t totalGain, std::uint16_t modeAux, bool binned,
+                                     std::uint32_t ispGain, std::uint16_t modeAux, bool binned,
                                      bool useGainTables, std::uint16_t sensorMode,
-                                     std::uint16_t levelScale, std::uint32_t areaRatio, bool,
+                                     std::uint16_t levelScale, std::uint32_t areaRatio,
                                      bool chromaTaps, float* levelsOut, float* normOut,
                                      float divisor, std::uint8_t strength) {
-    const float gain = static_cast<float>(totalGain) / 256;
+    const float gain = static_cast<float>(ispGain) / 256;
     const std::uint32_t gainIndex = gain_index_of(gain);
     fill_row(regs_, ctf::gain_references, isp::unit_gain, 3);
     set(regs_, ctf::gain_index(gainIndex));
@@ -146,7 +145,7 @@ void CISPNOIProcDrvFiske::CTFProcess(std::uint8_t chIndex, std::uint16_t, std::u
     WriteCTFNoise(deviations);
     for (std::uint32_t i = 0; i < 5; ++i)
         levelsOut[i] = static_cast<float>(deviations[i * (8 >> gainIndex)]) / 65536;
-    WriteCTFScales(chIndex, binned, totalGain);
+    WriteCTFScales(chIndex, binned, ispGain);
 
     constexpr float total = 9830.4f;
     const std::uint32_t chroma = chromaTaps ? 8 : 0;

@@ -64,10 +64,9 @@ class CISPRawProcDrvFiske final : public CISPRawProcDrv {
     int RNFInverseNoiseDevGet(std::uint8_t colour, std::uint32_t* entries) override;
     void RNFProcess(std::uint32_t sensorId, bool secondModel, std::uint8_t strength,
                     std::uint16_t stsGain, std::uint16_t analogGain, std::uint16_t digitalGain,
-                    std::uint32_t ispGain, std::uint16_t modeAux, std::uint32_t,
-                    const std::uint16_t* wbGains, std::uint32_t, std::uint32_t levelScale,
-                    bool useGainTables, bool binned, std::uint16_t sensorMode, bool, bool,
-                    std::uint32_t, bool plainBlack, bool) override;
+                    std::uint32_t ispGain, std::uint16_t modeAux, const std::uint16_t* wbGains,
+                    std::uint32_t levelScale, bool useGainTables, bool binned,
+                    std::uint16_t sensorMode, bool plainBlack) override;
     void RNFApply(bool boost, std::uint8_t) override;
     void GetSTSParam(sRNFSTSParam* param) override;
     void MBNRBypass(bool bypass) override;

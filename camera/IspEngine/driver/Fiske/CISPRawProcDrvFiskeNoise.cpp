@@ -166,11 +166,10 @@ int CISPRawProcDrvFiske::RNFInverseNoiseDevGet(std::uint8_t colour, std::uint32_
 void CISPRawProcDrvFiske::RNFProcess(std::uint32_t sensorId, bool secondModel,
                                      std::uint8_t strength, std::uint16_t stsGain,
                                      std::uint16_t analogGain, std::uint16_t digitalGain,
-                                     std::uint32_t ispGain, std::uint16_t modeAux, std::uint32_t,
-                                     const std::uint16_t* wbGains, std::uint32_t,
-                                     std::uint32_t levelScale, bool useGainTables, bool binned,
-                                     std::uint16_t sensorMode, bool, bool, std::uint32_t,
-                                     bool plainBlack, bool) {
+                                     std::uint32_t ispGain, std::uint16_t modeAux,
+                                     const std::uint16_t* wbGains, std::uint32_t levelScale,
+                                     bool useGainTables, bool binned, std::uint16_t sensorMode,
+                                     bool plainBlack) {
     const auto totalGain =
         static_cast<std::uint32_t>(std::uint64_t{analogGain} * digitalGain * ispGain >> 16);
     if (strength == 0) {

@@ -213,8 +213,8 @@ TEST_F(BlockDrivers, TheWarpCoreRunsAfterASleepWithTheBackEndOff) {
 }
 
 void process_raw_noise(Drivers& it, u8 strength, u16 gain, u32 ispGain, const u16* wb) {
-    it.raw.RNFProcess(0, false, strength, gain, gain, 256, ispGain, 0, 0, wb, 0, 256, false, false,
-                      0, false, false, 0, false, false);
+    it.raw.RNFProcess(0, false, strength, gain, gain, 256, ispGain, 0, wb, 256, false, false, 0,
+                      false);
     it.raw.RNFApply(true, 128);
 }
 
@@ -245,8 +245,7 @@ TEST_F(BlockDrivers, CalculationsGiveKnownValues) {
         EXPECT_THAT((std::array{it[0x38610], it[0x38614], it[0x385E0] >> 16}),
                     ElementsAre(305718158, 0, 0xBE));
 
-        it.clr.YSHProcess(nullptr, 128, 256, 0, 0, 0, 0, false, false, 128, false, 0, 0, false,
-                          false, false);
+        it.clr.YSHProcess(128, 256, 128, 0, false);
         EXPECT_THAT((std::array{it[0x540B0], it[0x540B4], it[0x54150]}),
                     ElementsAre(0x5C, 25600, 256 + 9));
         it.clr.LCEProcess(128, 36 * 256, 256, 256, 1, 1, false, false, false);
@@ -337,10 +336,9 @@ TEST_F(BlockDrivers, CalculationsSurviveRandomGainsKnobsAndZeros) {
             it.noi.NFProcess(0, false, knob(), knob(), half(), 0, half(), 0, false, false, 0, 256,
                              any(), false, &wb, matrix);
             it.noi.NFApply();
-            it.noi.CTFProcess(0, 0, 0, 0, 0, true, false, half(), half(), any(), 0, false, false, 0,
-                              256, any(), false, true, levels, &norm, real(), knob());
-            it.clr.YSHProcess(nullptr, knob(), any(), 0, 0, 0, 0, false, false, half(), false,
-                              real(), 0, true, false, false);
+            it.noi.CTFProcess(0, true, half(), half(), any(), 0, false, false, 0, 256, any(), true,
+                              levels, &norm, real(), knob());
+            it.clr.YSHProcess(knob(), any(), half(), real(), true);
             it.clr.LCEProcess(knob(), half(), half(), half(), real(), 1, false, false, false);
             ASSERT_TRUE(norm > 0 && norm <= 9830.4f / 32) << round;
             ASSERT_EQ(it.table(88, 289)[1], it.table(89, 289)[17]) << round;

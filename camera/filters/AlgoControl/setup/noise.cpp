@@ -165,14 +165,12 @@ void FrameSetup::CTFSetup() {
 
 float FrameSetup::CTFMotionSet() {
     constexpr std::size_t strength_knob = 15;
-    const u64 before = std::exchange(noi.ctfPrevTimestamp, meta.timestamp);
     float sigma[5] = {}, strength = 0;
-    drv.hNoiDrv.CTFProcess(
-        u8(d.channel), u16(raw.fscl.size.width), u16(raw.fscl.size.height), meta.timestamp,
-        before != 0 ? before : meta.timestamp, noi.tfHistory, false, ae.gainAnalog, ae.gainSensor,
-        ae.gainDigi, meta.blc.gain, frame.binned(), meta.slin.isHDR, meta.configIndex, ae.hdrRatio,
-        arch::saturate<u32>(tuning.fsclScale * 1024), sbs, !frame.monochrome(), sigma, &strength,
-        float(tuning.frameNormGain) / 256, Knob(strength_knob, neutral_knob));
+    drv.hNoiDrv.CTFProcess(u8(d.channel), noi.tfHistory, ae.gainAnalog, ae.gainSensor, ae.gainDigi,
+                           meta.blc.gain, frame.binned(), meta.slin.isHDR, meta.configIndex,
+                           ae.hdrRatio, arch::saturate<u32>(tuning.fsclScale * 1024),
+                           !frame.monochrome(), sigma, &strength, float(tuning.frameNormGain) / 256,
+                           Knob(strength_knob, neutral_knob));
     const sCTFTuningParams& bands =
         sensor != nullptr ? *sensor->CTFTuningParamGet() : default_tuning::temporal_filter;
     const float used = MakeMotiontable(noi.motionLUT, bands.bandMaximum, strength, sigma);
@@ -251,11 +249,10 @@ void FrameSetup::YSHSetup() {
                   tuning.yshKnobCurr);
     const auto& given = noi.nfFrameParams;
     drv.hClrDrv.YSHProcess(
-        &meta, tuning.yshKnobCurr,
-        capped<u32>(total_gain(given.gainAnalog, given.gainSensor, given.gainDigi)), given.gainDigi,
-        meta.blc.gain, given.nrWords[0], given.nrWords[1], sbs, tuning.mbnrEnableCurr,
-        arch::saturate<u16>(tuning.fsclScale * 256), meta.hr.on, float(tuning.frameNormGain) / 256,
-        1, tuning.bSqrtToneCurveCurr, false, false);
+        tuning.yshKnobCurr,
+        capped<u32>(total_gain(given.gainAnalog, given.gainSensor, given.gainDigi)),
+        arch::saturate<u16>(tuning.fsclScale * 256), float(tuning.frameNormGain) / 256,
+        tuning.bSqrtToneCurveCurr);
 }
 
 } // namespace algo

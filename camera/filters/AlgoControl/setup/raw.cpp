@@ -195,10 +195,9 @@ void FrameSetup::RNFCompute(const sCIspMetaDataSharedRawProc* recorded) {
                     recorded == nullptr || recorded->rnfSecondFlag, true, true);
     block.RNFRadiusScaleSet(RadiusScale());
     block.RNFProcess(meta.sensorId, frame.general(), tuning.rnfKnobCurr, given.totalGain,
-                     given.gainAnalog, given.gainSensor, given.gainDigi, meta.blc.gain, 0,
-                     given.awbNoiseWords.data(), given.ev0Ratio, given.nrLevelWord, meta.slin.isHDR,
-                     frame.binned(), meta.configIndex, sbs, tuning.mbnrEnableCurr, ae.bracketMode,
-                     tuning.bSqrtToneCurveCurr, false);
+                     given.gainAnalog, given.gainSensor, given.gainDigi, meta.blc.gain,
+                     given.awbNoiseWords.data(), given.nrLevelWord, meta.slin.isHDR, frame.binned(),
+                     meta.configIndex, tuning.bSqrtToneCurveCurr);
 }
 
 void FrameSetup::RVFSetup() {
