@@ -155,9 +155,10 @@ void separate_memory() {
     // Most of it has never been touched, and reading would take it.
     for (off_t begin = 0; (begin = lseek(old.file, begin, SEEK_DATA)) >= 0;) {
         const off_t end = lseek(old.file, begin, SEEK_HOLE);
-        std::memcpy(own.host_window + begin, old.host_window + begin,
-                    static_cast<std::size_t>(end - begin));
-        begin = end;
+        for (off_t to = begin; begin < end;)
+            check(copy_file_range(old.file, &begin, own.file, &to,
+                                  static_cast<std::size_t>(end - begin), 0) > 0,
+                  "copying the firmware's memory");
     }
     replace_mapping(old.host_window, own.host_window, memory_space.size());
     close(std::exchange(old.file, own.file));
