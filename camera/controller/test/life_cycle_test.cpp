@@ -8,6 +8,7 @@
 #include "camera/drivers/FE/config_registers.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/records/host/metadata.h"
+#include "camera/records/host/sections_3a.h"
 #include "camera/records/lens/place.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/wire/properties.h"
