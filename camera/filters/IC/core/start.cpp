@@ -269,8 +269,13 @@ void CImageCaptureAbrin::StartExposureRestore() {
     CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
     sAEMetaData& ae = currSetting->ae;
     if (!BurstIsUnderWay()) {
-        while (queue.UpdateQueueSize() != 0)
-            RowRecord(queue.UpdateGet());
+        if (!IsRepeatingIR()) exposure.irUpdateQueue.UpdateFlush(); // an ended sequence's last rows
+        while (queue.UpdateQueueSize() != 0) {
+            const sUpdateRow row = queue.UpdateGet();
+            // It would go on with what it has, and nobody may ask for the dark again.
+            if (row.projector && hStrobe != nullptr) ProjectorWrite(*row.projector);
+            RowRecord(row);
+        }
     } else if (exposure.unsent) {
         queue.UpdatePutBack(*exposure.unsent);
     } else if (const auto& next = exposure.written[0].exposure) {

@@ -148,7 +148,6 @@ TEST_F(LaserStream, DotsWakeItAfterAFloodTooMany) {
 /// Its host may switch the projector off before the sequence's end has got here.
 TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     constexpr std::uint8_t dots = 5;
-    constexpr std::uint32_t put_out = 4u << 28;
     lit({dark}, [&] {
         Results results(*camera);
         static sAEMetaDataExt sequence;
@@ -164,7 +163,7 @@ TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
             results.post(sequence);
             after(*camera, 8 + moment);
             camera->filter.LEDTurnOff(0);
-            results.say({put_out});
+            results.say({capture_message::darkness});
             after(*camera, 8);
             const unsigned pulses = model.laser.pulses;
             after(*camera, 4);
@@ -182,6 +181,27 @@ TEST_F(LaserStream, ItGoesOnAfterARestart) {
         after(*camera, 10);
         EXPECT_NEAR(model.laser.pulses - before, 10, 1);
         EXPECT_EQ(std::lround(meter.latest.milliamperes(chip::Fenwa::B0)), 1528);
+    });
+}
+
+/// Exposure control's word waits for the next frame then.
+TEST_F(LaserStream, ItGoesOutThoughItsSensorRestarts) {
+    constexpr std::uint8_t dots = 5;
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt result;
+        static_cast<sAEMetaData&>(result) = camera->Next()->ae;
+        result.updateFlags = AE_REQUEST_INFRARED;
+        result.ir.pattern = dots;
+        ++result.counter;
+        results.post(result);
+        after(*camera, 8);
+        const unsigned before = model.laser.pulses;
+        EXPECT_GT(before, 0u);
+        results.say({capture_message::darkness});
+        camera->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
+        after(*camera, 10);
+        EXPECT_LE(model.laser.pulses, before + 1);
     });
 }
 
