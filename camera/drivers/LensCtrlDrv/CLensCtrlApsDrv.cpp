@@ -59,9 +59,12 @@ void CLensCtrlApsDrv::ApsInit() {
     }
     const auto cal = pellum::try_make<sApsCalData>();
     if (cal == nullptr) return;
-    if (pSensor != nullptr && pSensor->ApsCalDataGet(cal.get()) == 0) {
+    const bool known = pSensor != nullptr && pSensor->ApsCalDataGet(cal.get()) == 0;
+    // Of a blank memory the sensor makes a record of zeros.
+    const bool blank = HasAps() && cal->ProjectVersion == 0 && cal->CameraBuild == 0;
+    if (known && !blank) {
         pAF->APSCalibrationDataSet(cal.get());
-    } else if (HasAps() && cal->ProjectVersion == 0 && cal->CameraBuild == 0) {
+    } else if (blank) {
         CLogger::Print("ch %d APS Cal data blank. Disabling APS !!!!\n", channel);
         pAF->ApsEnabledSet(0);
     } else {

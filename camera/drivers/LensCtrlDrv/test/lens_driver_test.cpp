@@ -263,6 +263,20 @@ TEST_F(LensDriver, AfterASleepTheChipDampsItsLensAgain) {
     });
 }
 
+TEST_F(LensDriver, MovesByCodesIfItsModulesMemoryIsBlank) {
+    with_bus([&] {
+        attach(fittings[3], {.noise = 0});
+        *aps = {};
+        Channel it(*this);
+        it.loops.ApsModeSet(LC_APS_MODE_AUTO);
+        run(it, 50);
+        const double before = height();
+        it.loops.MoveToPosition(200, 0, false);
+        run(it, 200);
+        EXPECT_GT(height(), before + 50);
+    });
+}
+
 TEST_F(LensDriver, WhatAClientForcesUponTheChipEndsWithItsSession) {
     using Session = std::function<void(Channel&)>;
     const std::pair<const char*, Session> sessions[] = {
