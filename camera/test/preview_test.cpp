@@ -63,6 +63,22 @@ TEST_F(PreviewRoad, PicturesComeInOrderAndTheFirstHasTheColoursThatItsMetadataPr
     expect_no_gap(numbers);
 }
 
+TEST_F(PreviewRoad, GreyIsGreyThoughAModuleIsRedderThanItsKind) {
+    constexpr std::uint16_t ideal = 0x4000, red = 0x447B, blue = 0x3B85; // 7 % more, and less
+    chip::Scene& scene = system.board.scene();
+    scene.surfaces = chip::subjects::grey_card();
+    scene.optics[wide].tint = {1.07f, 1, 0.93f};
+    camera.ask<CISP_CMD_CH_COLOR_CAL_IDEAL_SET>(wide, {.ratios = {ideal, ideal, ideal, ideal}});
+    camera.ask<CISP_CMD_CH_COLOR_CAL_ABS_OVERRIDE>(wide,
+                                                   {.ratios = {red, blue, red, blue}, .enable = 1});
+    std::array<std::uint8_t, 3> colour = {};
+    stream.on_picture = [&](const Picture& it) { colour = it.ycc(width / 2, height / 2); };
+    ASSERT_TRUE(stream.configure(whole_sensor, width, height) && stream.start());
+    ASSERT_TRUE(stream.wait_for_pictures(20) && stream.stop());
+    EXPECT_NEAR(colour[1], 128, 4);
+    EXPECT_NEAR(colour[2], 128, 4);
+}
+
 /// What the sensor interface has compressed, the raw scalers read again.
 TEST_F(PreviewRoad, RawFramesMayBeCompressed) {
     std::vector<std::uint32_t> numbers;

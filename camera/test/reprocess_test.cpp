@@ -43,7 +43,7 @@ TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain
     EXPECT_EQ(back.header()->timestamp.value(), room.recorded().header()->timestamp.value());
 
     // The block's white balance counts, not the filter's.
-    room.recorded().section<sCIspMetaDataSharedRawProc>()->awbGains[1] *= 2;
+    room.recorded().section<sCIspMetaDataSharedRawProc>()->wbGains[1] *= 2;
     ASSERT_TRUE(room.develop());
     EXPECT_GT(room.difference(), 5);
 

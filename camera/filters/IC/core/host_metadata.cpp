@@ -336,9 +336,9 @@ void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& met
         if (!meta.awb.flashUpdate) summarise(meta.awb, *host);
         // White balance doesn't run on every frame, and the block has an earlier frame's word.
         if (!host->valid) host->locked = meta.awb.suspended;
-        host->wbGain[0] = meta.wbGains[0];
-        host->wbGain[1] = meta.wbGains[1];
-        host->wbGain[2] = meta.wbGains[3];
+        host->wbGain[0] = meta.awb.wbGains[0];
+        host->wbGain[1] = meta.awb.wbGains[1];
+        host->wbGain[2] = meta.awb.wbGains[3];
     }
     if (auto* const host = block.section<sCIspMetaDataSharedRawProc>()) {
         host->blackLevelGain = meta.blc.gain;

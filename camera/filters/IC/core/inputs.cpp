@@ -87,7 +87,7 @@ void CImageCaptureAbrin::AwbControl(const sAWBMetaData& result) {
     sMetaData& meta = *currSetting;
     // All frames of a bracket have the same white balance.
     if (!FrameSetting()->ae.bracketingCapture) meta.awb = result;
-    std::ranges::copy(meta.awb.wbGains, meta.wbGains);
+    std::ranges::copy(meta.awb.gains, meta.wbGains); // with the module's own
     flash.awbReceived |= result.flashUpdate != 0;
     if (result.flashUpdate) hFSMFlash.Post(ic::FlashEvent::STROBE_AWB_UPDATED);
     if (!IsReprocessing()) hSensor->UpdateHdrWB(meta.wbGains[0], meta.wbGains[3]);

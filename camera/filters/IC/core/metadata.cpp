@@ -91,7 +91,7 @@ void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
         ae.status = 0;
         meta.awb = start.savedAWB;
     }
-    std::ranges::copy(meta.awb.wbGains, meta.wbGains);
+    std::ranges::copy(meta.awb.gains, meta.wbGains);
 }
 
 /// What the filter knows and a command may have changed: for each new record, and again when its

@@ -73,7 +73,7 @@ void colour_restore(sMetaData& meta, const sCIspMetaDataSharedRawProc& host) {
     sAWBMetaData& awb = meta.awb;
     by_pixel(host.awbGains, awb.wbGains);
     by_pixel(host.wbGains, awb.gains);
-    std::ranges::copy(awb.wbGains, meta.wbGains);
+    std::ranges::copy(awb.gains, meta.wbGains);
     std::ranges::copy(host.ccm, awb.ccm);
     std::ranges::copy(host.colorCalGain, awb.colorCalGain);
     awb.cct = host.cct;

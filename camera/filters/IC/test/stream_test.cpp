@@ -389,7 +389,8 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
             };
             EXPECT_EQ(gist(again), gist(taken));
             EXPECT_NE(taken->ae.gainDigi, 0x100);
-            EXPECT_THAT(again->wbGains, testing::ElementsAre(7000, 4096, 4096, 9000));
+            EXPECT_THAT(again->wbGains, testing::ElementsAre(8192, 4096, 4096, 6000));
+            EXPECT_THAT(again->awb.wbGains, testing::ElementsAre(7000, 4096, 4096, 9000));
             EXPECT_THAT(again->awb.normGains, testing::ElementsAre(4096, 2048, 2048, 3000));
             EXPECT_EQ(again->af.windowScores[15], 1ll << 40);
         }
