@@ -104,7 +104,9 @@ void FloodPace::Add(bool isFlood, u64 start, u32 period) {
 const ProjectorMode& Protection::Pass(const ProjectorMode& mode) {
     const Currents it = currents_of(mode);
     const bool has_dots = it[A0] != 0 || it[B0] != 0;
-    if (requests_ < period || !(has_dots || it[B1] != 0)) {
+    withoutDots_ = has_dots ? 0 : std::min(withoutDots_ + 1, longest_sequence);
+    const bool may_flood = it[B1] != 0 && withoutDots_ == longest_sequence;
+    if (requests_ < period || !(has_dots || may_flood)) {
         requests_ = std::min(requests_ + 1, period);
         return modes[dark];
     }

@@ -104,16 +104,19 @@ class FloodPace {
 };
 
 /// Lets a projector that must be spared fire only now and then, and weakly: it is too hot, or
-/// something is too close to it.
+/// something is too close to it. While dots are wanted, too, these are the pulses: only they show
+/// when the view is free.
 class Protection {
   public:
-    void Restart() { requests_ = 1; }
+    void Restart() { *this = {}; }
     /// What is to be done in place of the next mode.
     const ProjectorMode& Pass(const ProjectorMode& mode);
 
   private:
     static constexpr u32 period = 11; ///< frames, of which one has light
-    u32 requests_ = 1;                ///< since the last pulse
+    static constexpr u32 longest_sequence = 12;
+    u32 requests_ = 1;                   ///< since the last pulse
+    u32 withoutDots_ = longest_sequence; ///< in a row
 };
 
 /// So many pulses may reach an eye that is too close. `rate` is 256 times the frames in a second.

@@ -65,6 +65,16 @@ TEST(FenwaMath, OnePulseInElevenPassesTheProtection) {
     EXPECT_EQ(protection.Pass(fenwa::modes[5]).flood.current, 0u);
 }
 
+/// Only dots show that nothing is too close any more.
+TEST(FenwaMath, ASparedSequenceKeepsItsDots) {
+    constexpr std::size_t flood_dots_dark[] = {5, 1, 0};
+    fenwa::Protection protection;
+    int dots = 0;
+    for (int request = 0; request < 60; ++request)
+        dots += protection.Pass(fenwa::modes[flood_dots_dark[request % 3]]).low.current != 0;
+    EXPECT_EQ(dots, 5);
+}
+
 TEST(FenwaMath, SoManyPulsesMayReachAnEye) {
     using fenwa::pulses_allowed;
     constexpr unsigned thirty = 30 * 256;

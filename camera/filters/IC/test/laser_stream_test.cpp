@@ -249,6 +249,19 @@ TEST_F(LaserStream, SomethingCloseEndsItInTestModeTooButNotInTheNextStream) {
     });
 }
 
+/// They aren't measured, so nobody would see that the view is free.
+TEST_F(LaserStream, FloodsAreWholeAgainWhenNoDotsAreWantedAnyMore) {
+    lit({dark}, [&] {
+        set(2940, fenwa::modes[1]);
+        measured(true);
+        after(*camera, 75);
+        EXPECT_LT(next().dots, 400);
+        set(2940, fenwa::modes[5], 40);
+        for (int i = 0; i < 4; ++i)
+            EXPECT_GT(next().flood, 0) << i;
+    });
+}
+
 struct Blow {
     const char* name;
     void (*strike)(LaserStream& it);
