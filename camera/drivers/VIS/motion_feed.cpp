@@ -42,6 +42,7 @@ double CVisCtrlDrv::SampleTime(const sMotionDataMeta& sample, bool log) const {
 void CVisCtrlDrv::MotionAwait(const CMotionService& motion, const sMetaData& meta, const Job& job) {
     constexpr double interval = 4.5; ///< ms between two samples, or a little less
     constexpr std::uint32_t longest = 10;
+    constexpr double silence = 50; ///< ms: nothing comes in time, and frames that wait get lost
     std::uint64_t latest;
     if (meta.frameRate < frames_a_second(115) || !motion.GetLatestIndex(latest)) return;
     const sMotionDataMeta* const pMotion = motion.GetRawMotionDataByIndex(latest);
@@ -59,6 +60,7 @@ void CVisCtrlDrv::MotionAwait(const CMotionService& motion, const sMetaData& met
     const double part = meta.frameRate > frames_a_second(120) ? 0.5 : 1;
     const double captured = start + part * readout / zoom;
     const double late = captured - 1000 * SampleTime(*pMotion, false);
+    if (late > silence) return;
     if (!(late >= 0)) {
         PELLUM_MESSAGE(debugLevel_, "Has motion data, no need to wait\n");
         return;
