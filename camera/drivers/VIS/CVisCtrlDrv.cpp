@@ -170,6 +170,7 @@ void CVisCtrlDrv::CoreStart(const sMetaData& meta) {
 }
 
 /// Where the lens takes out the shake, the warp must know. The host may switch that on at any time.
+/// A frame that overtakes the lens's driver finds the lens at rest, which is no mode of its own.
 void CVisCtrlDrv::LensModeFollow(std::uint32_t mode) {
     const CLensService* const lens = CLensService::instance;
     float x, y;
@@ -177,7 +178,7 @@ void CVisCtrlDrv::LensModeFollow(std::uint32_t mode) {
         lens != nullptr && lens->GetLatestXY(channel, &x, &y) == 0)
         gvsCore.galdrinControl = visOption.galdrinControl = true;
     PELLUM_MESSAGE(debugLevel_, "galdrinControl %d \n", visOption.galdrinControl);
-    if (mode == galdrinMode) return;
+    if (mode == galdrinMode || mode == lens_at_rest) return;
     CLogger::Debug("MSG: ", __func__, __LINE__, "[%d ] GaldrinMode change from %d to %d\n", channel,
                    galdrinMode, mode);
     GVSUpdateHallContext(gvsCore, is_absolute(galdrinMode) && !is_absolute(mode),

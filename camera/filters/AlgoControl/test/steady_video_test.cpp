@@ -258,6 +258,20 @@ TEST_F(SteadyVideo, ALensThatLiesAsideLeavesAZoomRoomForTheShake) {
     });
 }
 
+/// It overtakes the lens's driver when that waits for a new voltage.
+TEST_F(SteadyVideo, AFrameWhoseLensIsntKnownYetIsLikeTheOthers) {
+    with_channel([](AlgoChannel& channel) {
+        Recording it(channel, hand(0, 0), true);
+        it.stabilise(LC_OIS_MODE_REST, it.aside);
+        it.film(45);
+        auto& mode = it.host().section<sCIspMetaDataSharedInput>()->oisMode;
+        const auto real = std::exchange(mode, LC_OIS_MODE_OFF);
+        EXPECT_LT(it.film(1).away, 1);
+        mode = real;
+        EXPECT_LT(it.film(1).away, 1);
+    });
+}
+
 /// About its x, at a steady speed.
 Point turning(double time) { return {0.02 * time, 0}; }
 
@@ -296,6 +310,22 @@ TEST_F(SteadyVideo, TheHostSeesHowAFrameIsSteadied) {
         it.frame(full_hd);
         EXPECT_THAT(words(transform, {0, 4}), ElementsAre(4, 0));
         EXPECT_THAT(words(debug, {0, 4}), ElementsAre(4, 0));
+    });
+}
+
+TEST_F(SteadyVideo, NoFrameWaitsForAHubThatSendsNothing) {
+    with_channel([](AlgoChannel& channel) {
+        MovingCamera it(channel, turning);
+        it.meta.frameRate = 120 << 8;
+        const auto seconds_of_frame = [&] {
+            const std::uint64_t before = IspTimeCodeGet();
+            it.frame({2112, 1188, 704, 396, 2112, 1188});
+            return static_cast<double>(IspTimeCodeGet() - before) / IspTimestampFrequency();
+        };
+        seconds_of_frame();
+        it.sampled = 1e9;
+        EXPECT_GT(seconds_of_frame(), 0.004) << "a sample may be late";
+        EXPECT_LT(seconds_of_frame(), 0.001);
     });
 }
 
