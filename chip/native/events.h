@@ -15,7 +15,7 @@ namespace chip {
 /// What a number of an event can be.
 struct Range {
     double least, most;
-    enum { evenly, by_ratio, whole } spread = evenly;
+    enum Spread { evenly, by_ratio, whole } spread = evenly;
 
     double any(std::mt19937& random) const {
         const double part = random() / 4294967296.0;
@@ -25,12 +25,14 @@ struct Range {
     }
 };
 
+using Numbers = std::span<const double>;
+
 template <class World>
 struct Event {
     const char* name;
     unsigned weight; ///< how often it comes, beside the others
     std::vector<Range> numbers;
-    void (*happen)(World& it, std::span<const double> numbers);
+    void (*happen)(World& it, Numbers numbers);
 };
 
 template <class World>

@@ -20,6 +20,7 @@ namespace chip {
 namespace {
 
 constexpr char end_of_step = ',';
+const std::string exit_status = "exit";
 
 Story read_story(const std::string& text) {
     Story story;
@@ -57,7 +58,7 @@ Sight see(const Histories& histories, const Story& story) {
     Sight sight;
     std::rewind(file.get());
     sight.read(file.get());
-    sight.note("exit", std::to_string(status));
+    sight.note(exit_status, std::to_string(status));
     return sight;
 }
 
@@ -137,7 +138,11 @@ unsigned Histories::judge(unsigned usual) const {
         const char* const text = variable(end);
         return text ? static_cast<unsigned>(std::atoi(text)) : otherwise;
     };
-    const Sight plain = see(*this, {});
+    Sight plain;
+    if (only_complaints)
+        plain.note(exit_status, "0");
+    else
+        plain = see(*this, {});
     if (const char* const text = variable("_STORY"))
         return leaves_trace(*this, plain, read_story(text));
     const unsigned seed = number("_SEED", 1);

@@ -45,6 +45,8 @@ struct Histories {
     const char* name; ///< begins the environment's variables
     std::function<Story(std::mt19937& random)> invent;
     std::function<void(const Story& story, Sight& sight)> live; ///< tells it, and looks
+    /// Whoever looks knows by himself what is wrong, and notes only that.
+    bool only_complaints = false;
 
     /// Judges NAME_STORIES stories, or else `usual`, from NAME_SEED on, or the one in NAME_STORY.
     /// Prints what differs, with the steps that it takes, and answers how many stories did that.

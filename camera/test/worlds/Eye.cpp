@@ -1,0 +1,197 @@
+#include "camera/test/worlds/Eye.h"
+
+#include "camera/records/host/metadata.h"
+#include "camera/records/host/sections.h"
+
+namespace camera::test {
+
+namespace {
+
+Eye::View view_of(const chip::PreviewStream::Picture& it) {
+    constexpr std::uint32_t across = 16, down = 12;
+    constexpr std::uint8_t clipped = 250;
+    Eye::View view;
+    for (std::uint32_t row = 0; row < down; ++row)
+        for (std::uint32_t column = 0; column < across; ++column) {
+            const auto [luma, blue, red] = it.ycc((2 * column + 1) * it.width / (2 * across),
+                                                  (2 * row + 1) * it.height / (2 * down));
+            view.brightness += luma, view.blue += blue - 128.0, view.red += red - 128.0;
+            view.white += luma >= clipped;
+        }
+    for (double* const sum : {&view.brightness, &view.blue, &view.red, &view.white})
+        *sum /= across * down;
+    return view;
+}
+
+std::string rounded(double value) {
+    std::ostringstream text;
+    text.precision(3);
+    text << value;
+    return text.str();
+}
+
+bool is_grey(const chip::Surface& it) {
+    const auto [least, most] = std::minmax({it.colour.r, it.colour.g, it.colour.b});
+    return most - least < 0.01f && !it.photograph;
+}
+
+} // namespace
+
+Eye::Eye(App& app, chip::Sight& complaints)
+    : app_(app), complaints_(complaints), scene_(app.device.system.board.scene()) {
+    app.device.on_frame = [this](std::uint16_t camera, const Device::Frame& it) {
+        take(camera, it);
+    };
+    app.device.on_still = [this](std::uint16_t camera, const Device::Frame& it) {
+        ++seen_[camera].photographs;
+        seen_[camera].photograph = view_of(*it.picture);
+    };
+    forget();
+}
+Eye::~Eye() { app_.device.on_frame = app_.device.on_still = nullptr; }
+
+void Eye::forget() {
+    seen_ = {};
+    for (Seen& it : seen_)
+        it.blur = std::numeric_limits<double>::infinity();
+}
+
+void Eye::complain(std::uint16_t camera, const std::string& what, const std::string& how) {
+    complaints_.note(std::string(camera_names[camera]) + ": " + what, how);
+}
+
+void Eye::look() {
+    constexpr unsigned a_while = 1000, until_photographs = 400; // milliseconds
+    forget();
+    app_.device.pass(a_while);
+    for (const std::uint16_t camera : app_.cameras) {
+        judge_pace(camera);
+        judge_exposure(camera);
+        judge_white(camera);
+        judge_bands(camera);
+        judge_focus(camera);
+    }
+    app_.take_photograph();
+    app_.device.pass(until_photographs);
+    for (const std::uint16_t camera : app_.cameras)
+        judge_photograph(camera);
+    judge_lights();
+}
+
+void Eye::take(std::uint16_t camera, const Device::Frame& frame) {
+    constexpr double time_codes = 6e6; // a second
+    Seen& it = seen_[camera];
+    ++it.previews;
+    const HostBlock block(frame.metadata.data(), frame.metadata.size());
+    if (block) {
+        const std::uint64_t time = block.header()->timestamp.value();
+        const double period = app_.device.system.cameras[camera].frame().period_seconds;
+        if (const std::uint64_t before = std::exchange(it.last_time, time); before != 0)
+            it.longest_gap = std::max(it.longest_gap, double(time - before) / time_codes / period);
+    }
+    if (frame.picture == nullptr) return; // the infrared camera's
+    it.preview = view_of(*frame.picture);
+    it.blur = std::min(it.blur, blur(camera));
+}
+
+void Eye::judge_pace(std::uint16_t camera) {
+    constexpr double missing = 1.9; // frames; they get longer by less when the light falls
+    const Seen& it = seen_[camera];
+    if (it.previews < 2)
+        complain(camera, "no pictures", std::to_string(it.previews));
+    else if (it.longest_gap > missing)
+        complain(camera, "frames missing", "a gap of " + rounded(it.longest_gap) + " frames");
+}
+
+void Eye::judge_exposure(std::uint16_t camera) {
+    // Exposure aims at some 130 to 180.
+    constexpr double dark = 60, bright = 225, mostly = 0.9;
+    constexpr double dim_lux = 15; // longest exposures and highest gains end there
+    const View& it = seen_[camera].preview;
+    if (it.brightness < dark && scene_.light.lux > dim_lux)
+        complain(camera, "too dark", "brightness " + rounded(it.brightness));
+    if (it.brightness > bright || it.white > mostly)
+        complain(camera, "too bright", "brightness " + rounded(it.brightness));
+}
+
+void Eye::judge_white(std::uint16_t camera) {
+    constexpr double tinted = 8; // of 255
+    // A camera knows no other lamps, and takes all that is brighter for the sun.
+    constexpr double warmest = 2500, coolest = 7300, sunny_lux = 15000, dim_lux = 15;
+    const chip::Light& light = scene_.light;
+    if (light.kelvin < warmest || light.kelvin > coolest || light.lux > sunny_lux ||
+        light.lux < dim_lux || !std::ranges::all_of(scene_.surfaces, is_grey) ||
+        std::ranges::any_of(scene_.surfaces, [](const auto& it) { return it.daylight_lux > 0; }))
+        return;
+    const View& it = seen_[camera].preview;
+    if (std::max(std::abs(it.blue), std::abs(it.red)) > tinted)
+        complain(camera, "not white", "blue " + rounded(it.blue) + ", red " + rounded(it.red));
+}
+
+void Eye::judge_bands(std::uint16_t camera) {
+    constexpr double visible = 0.04; // from a band's brightest row to its darkest
+    const chip::SensorFrame& frame = app_.device.system.cameras[camera].frame();
+    const double swings = 2 * scene_.light.mains_hertz * frame.exposure.seconds; // in an exposure
+    // Brighter light needs less than one. And a frame that is read out in less than half a swing
+    // has no bands, but pulses as a whole.
+    if (swings < 0.9 || scene_.light.mains_hertz * frame.line_seconds * frame.height < 0.25) return;
+    const double turn = std::numbers::pi * swings;
+    const double bands = 2 * scene_.light.flicker * std::abs(std::sin(turn) / turn);
+    if (bands > visible) complain(camera, "bands", rounded(100 * bands) + " % of the brightness");
+}
+
+double Eye::blur(std::uint16_t camera) const {
+    constexpr float middle = 0.3f; // of the view, to either side
+    const std::uint64_t now = app_.device.machine.now();
+    const chip::Lens* const lens = scene_.optics[camera].lens;
+    if (lens == nullptr) return 0;
+    const double at = lens->dioptres(now - 24'000, now);
+    double least = std::numeric_limits<double>::infinity();
+    for (const chip::Surface& it : scene_.surfaces)
+        if (it.area.right > -middle && it.area.left < middle)
+            least = std::min(least, std::abs(1 / it.metres - at));
+    return least;
+}
+
+void Eye::judge_focus(std::uint16_t camera) {
+    constexpr double blurred = 0.8; // dioptres: six pixels of a photograph
+    constexpr double dim_lux = 30;
+    const double blur = seen_[camera].blur;
+    if (blur > blurred && scene_.light.lux > dim_lux)
+        complain(camera, "blurred", rounded(blur) + " dioptres off");
+}
+
+void Eye::judge_photograph(std::uint16_t camera) {
+    // Photographs show more of the rim than previews do.
+    constexpr double unlike = 0.25, tinted = 8;
+    const Seen& it = seen_[camera];
+    if (it.photographs != 1) return complain(camera, "photographs", std::to_string(it.photographs));
+    if (std::abs(it.photograph.brightness / it.preview.brightness - 1) > unlike)
+        complain(camera, "a photograph unlike the preview",
+                 "brightness " + rounded(it.photograph.brightness) + " beside " +
+                     rounded(it.preview.brightness));
+    if (std::max(std::abs(it.photograph.blue - it.preview.blue),
+                 std::abs(it.photograph.red - it.preview.red)) > tinted)
+        complain(camera, "a photograph with another tint",
+                 "blue " + rounded(it.photograph.blue - it.preview.blue) + ", red " +
+                     rounded(it.photograph.red - it.preview.red));
+}
+
+void Eye::judge_lights() {
+    constexpr unsigned a_while = 100; // milliseconds
+    const unsigned& pulses = app_.device.depth.projector.lasers.laser.pulses;
+    const unsigned before = pulses;
+    app_.device.pass(a_while);
+    if (pulses != before)
+        complaints_.note("the projector shines", std::to_string(pulses - before) + " pulses");
+    for (const unsigned chip : {0u, 1u}) {
+        const auto& flash = app_.device.system.cameras.flash(chip);
+        for (const auto& [what, current] :
+             {std::pair{"torch", flash.torch()}, {"flash", flash.armed()}})
+            if (current.cool + current.warm > 0)
+                complaints_.note(std::string(what) + " is on",
+                                 rounded(current.cool + current.warm) + " mA");
+    }
+}
+
+} // namespace camera::test

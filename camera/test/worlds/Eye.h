@@ -1,0 +1,55 @@
+#pragma once
+// Looks at what an app's cameras show, and complains of what the person who holds the device would
+// notice. What is really there, it asks the models: the light, the subjects, the lenses.
+
+#include "camera/test/worlds/App.h"
+#include "chip/native/histories.h"
+
+namespace camera::test {
+
+class Eye {
+  public:
+    /// It hears of every picture while it lives.
+    Eye(App& app, chip::Sight& complaints);
+    ~Eye();
+
+    /// Of a settled device: a second of its previews, a photograph by each camera, and its lights.
+    void look();
+
+    // Or by parts, about the previews since `forget()`.
+    void forget();
+    void judge_pace(std::uint16_t camera);
+    void judge_exposure(std::uint16_t camera);
+    void judge_white(std::uint16_t camera);
+    void judge_bands(std::uint16_t camera);
+    void judge_focus(std::uint16_t camera);
+    void judge_photograph(std::uint16_t camera);
+    /// While nobody wants any.
+    void judge_lights();
+
+    /// The mean of a picture, and which part of it is white.
+    struct View {
+        double brightness = 0, blue = 0, red = 0, white = 0;
+    };
+    struct Seen {
+        unsigned previews = 0, photographs = 0;
+        View preview, photograph;    ///< the newest ones
+        double longest_gap = 0;      ///< between two previews, in frames
+        double blur = 0;             ///< dioptres between the sharpest preview and a subject
+        std::uint64_t last_time = 0; ///< of a preview's frame
+    };
+    const Seen& seen(std::uint16_t camera) const { return seen_[camera]; }
+
+  private:
+    void complain(std::uint16_t camera, const std::string& what, const std::string& how);
+    void take(std::uint16_t camera, const Device::Frame& frame);
+    /// From where the lens is to the nearest place at which something in the middle is sharp.
+    double blur(std::uint16_t camera) const;
+
+    App& app_;
+    chip::Sight& complaints_;
+    chip::Scene& scene_;
+    std::array<Seen, test::cameras> seen_;
+};
+
+} // namespace camera::test
