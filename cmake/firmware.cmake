@@ -2,8 +2,10 @@
 #
 #   fw_library(NAME source... [LINK library...] [SEPARATE])
 #                                                     firmware code, for every build
-#   fw_test(NAME source... [LINK library...] [PREFIX word] [SEPARATE])
-#                                                     GoogleTest cases, run natively with sanitizers
+#   fw_test(NAME source... [LINK library...] [PREFIX word] [SEPARATE] [SWEEPS])
+#                                                     GoogleTest cases, run natively with sanitizers;
+#                                                     with SWEEPS there is also an optimised program,
+#                                                     for long runs by hand
 #   fw_same_on_both(NAME source... [LINK library...] EXPECT file)
 #                                                     a program that must print the file's text both
 #                                                     natively and on AArch64
@@ -93,24 +95,25 @@ endfunction()
 
 # Tests are many and short: what they cost is their compilation. They aren't optimised, and share
 # one precompiled header.
-if(FW_BUILD STREQUAL "native")
+if(NOT FW_BUILD STREQUAL "image")
     find_package(GTest REQUIRED)
     include(GoogleTest)
     add_library(fw_test_options INTERFACE)
     target_link_libraries(fw_test_options INTERFACE fw_options GTest::gmock)
-    target_compile_options(fw_test_options INTERFACE -O0 -fpch-preprocess)
+    target_compile_options(fw_test_options INTERFACE
+        $<$<STREQUAL:${FW_BUILD},native>:-O0> -fpch-preprocess)
     file(CONFIGURE OUTPUT test_headers.cpp CONTENT "")
-    add_library(fw_test_headers OBJECT ${CMAKE_BINARY_DIR}/test_headers.cpp)
+    add_library(fw_test_headers OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/test_headers.cpp)
     target_link_libraries(fw_test_headers PRIVATE fw_test_options)
     target_precompile_headers(fw_test_headers PRIVATE <gmock/gmock.h> <gtest/gtest.h>
         <algorithm> <array> <cmath> <deque> <functional> <map> <optional> <random> <span> <vector>)
 endif()
 
 function(fw_test name)
-    if(NOT FW_BUILD STREQUAL "native")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "SEPARATE;SWEEPS" "PREFIX" "LINK")
+    if(NOT FW_BUILD STREQUAL "native" AND NOT (arg_SWEEPS AND FW_BUILD STREQUAL "optimised"))
         return()
     endif()
-    cmake_parse_arguments(PARSE_ARGV 1 arg "SEPARATE" "PREFIX" "LINK")
     add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
     if(NOT arg_SEPARATE)
         set_target_properties(${name} PROPERTIES UNITY_BUILD ON)
@@ -119,7 +122,11 @@ function(fw_test name)
     # Any test may boot what it links as firmware, see chip/native/README.md.
     target_link_libraries(${name} PRIVATE
         ${arg_LINK} chip_native fw_test_options GTest::gtest_main)
-    gtest_discover_tests(${name} TEST_PREFIX "${arg_PREFIX}" DISCOVERY_TIMEOUT 300)
+    if(FW_BUILD STREQUAL "native")
+        gtest_discover_tests(${name} TEST_PREFIX "${arg_PREFIX}" DISCOVERY_TIMEOUT 300)
+    else()
+        set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL ON)
+    endif()
 endfunction()
 
 function(fw_same_on_both name)

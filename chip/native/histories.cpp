@@ -130,28 +130,39 @@ void Sight::read(std::FILE* file) {
     }
 }
 
+const char* Histories::variable(const char* end) const {
+    return std::getenv((std::string(name) + end).c_str());
+}
+
 unsigned Histories::judge(unsigned usual) const {
-    const auto variable = [this](const char* end) {
-        return std::getenv((std::string(name) + end).c_str());
-    };
     const auto number = [&](const char* end, unsigned otherwise) {
         const char* const text = variable(end);
         return text ? static_cast<unsigned>(std::atoi(text)) : otherwise;
     };
+    std::vector<Story> stories(number("_STORIES", usual));
+    for (unsigned seed = number("_SEED", 1); Story & story : stories) {
+        std::mt19937 random(seed++);
+        story = invent(random);
+    }
+    return judge_all(std::move(stories));
+}
+
+unsigned Histories::judge(std::initializer_list<const char*> usual) const {
+    if (variable("_SEED") || variable("_STORIES")) return judge(1u);
+    std::vector<Story> stories(usual.size());
+    std::ranges::transform(usual, stories.begin(), read_story);
+    return judge_all(std::move(stories));
+}
+
+unsigned Histories::judge_all(std::vector<Story> stories) const {
+    if (const char* const text = variable("_STORY")) stories = {read_story(text)};
     Sight plain;
     if (only_complaints)
         plain.note(exit_status, "0");
     else
         plain = see(*this, {});
-    if (const char* const text = variable("_STORY"))
-        return leaves_trace(*this, plain, read_story(text));
-    const unsigned seed = number("_SEED", 1);
-    unsigned traces = 0;
-    for (unsigned i = 0; i < number("_STORIES", usual); ++i) {
-        std::mt19937 random(seed + i);
-        traces += leaves_trace(*this, plain, invent(random));
-    }
-    return traces;
+    return static_cast<unsigned>(std::ranges::count_if(
+        stories, [&](const Story& it) { return leaves_trace(*this, plain, it); }));
 }
 
 } // namespace chip

@@ -51,6 +51,12 @@ struct Histories {
     /// Judges NAME_STORIES stories, or else `usual`, from NAME_SEED on, or the one in NAME_STORY.
     /// Prints what differs, with the steps that it takes, and answers how many stories did that.
     unsigned judge(unsigned usual) const;
+    /// The usual ones are these, in words.
+    unsigned judge(std::initializer_list<const char*> usual) const;
+
+  private:
+    unsigned judge_all(std::vector<Story> stories) const;
+    const char* variable(const char* end) const;
 };
 
 } // namespace chip

@@ -78,6 +78,24 @@ void Eye::look() {
     judge_lights();
 }
 
+void Eye::look_at_flash(App::Flash flash) {
+    constexpr unsigned patience = 3000, step = 50; // milliseconds; it may focus first
+    // It aims at a middle grey, and its light ends some metres away.
+    constexpr double dark = 60, bright = 225;
+    const unsigned wanted = flash == App::Flash::against_red_eyes ? 2 : 1;
+    const std::uint16_t camera = app_.cameras[0];
+    const Seen& it = seen_[camera];
+    forget();
+    app_.take_photograph_with_flash(flash);
+    for (unsigned waited = 0; waited < patience && it.photographs < wanted; waited += step)
+        app_.device.pass(step);
+    if (it.photographs != wanted)
+        complain(camera, "photographs by flash", std::to_string(it.photographs));
+    else if (it.photograph.brightness < dark || it.photograph.brightness > bright)
+        complain(camera, "a photograph by flash",
+                 "brightness " + rounded(it.photograph.brightness));
+}
+
 void Eye::take(std::uint16_t camera, const Device::Frame& frame) {
     constexpr double time_codes = 6e6; // a second
     Seen& it = seen_[camera];

@@ -15,6 +15,8 @@ class Eye {
 
     /// Of a settled device: a second of its previews, a photograph by each camera, and its lights.
     void look();
+    /// A photograph by flash.
+    void look_at_flash(App::Flash flash);
 
     // Or by parts, about the previews since `forget()`.
     void forget();
