@@ -11,11 +11,10 @@ App::App(Device& held, std::vector<std::uint16_t> used) : device(held), cameras(
 
 bool App::start() {
     if (cameras.size() > 1 && !pair_up()) return false;
+    // The frames of a pair are alike.
+    const std::uint32_t mode = configuration.value_or(device.usual_configurations[cameras[0]]);
     for (const std::uint16_t camera : cameras)
-        if (!device.start_as_usual(camera,
-                                   configuration.value_or(device.usual_configurations[camera])) ||
-            !focus_continuously(camera))
-            return false;
+        if (!device.start_as_usual(camera, mode) || !focus_continuously(camera)) return false;
     if (cameras.size() == 1) film(0);
     return true;
 }

@@ -95,7 +95,8 @@ struct AnyScene : testing::Test {
             eye.look();
             if (room.flash) eye.look_at_flash(*room.flash);
         };
-        EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge(2)), 0u);
+        EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge({"wait 1500, hand 900"})),
+                  0u);
     }
 };
 
