@@ -145,12 +145,10 @@ TEST_F(OutOfMemory, WorkThatTheHostAbortsStartsAnew) {
     expect_rest();
 }
 
-/// Two frames in one buffer, and somebody more urgent.
-struct Interrupted : OutOfMemory {
-    GpuTicket draw_next(GpuChannel& channel) {
-        GpuJob render = job('q');
-        render.value = 0;
-        return driver.draw({channel, pixel, buffer, job('u', 40), render}).render;
+/// The host aborts vertex work for which there is no memory.
+struct Aborted : OutOfMemory {
+    void abort(const GpuTicket& work) {
+        vertex.ring_records(work.stamp).command.vertex.stop_requested = 1;
     }
     GpuTicket draw_urgently() {
         return driver.draw({urgent_vertex, urgent_pixel, urgent_buffer, job('w'), job('s')}).render;
@@ -161,35 +159,14 @@ struct Interrupted : OutOfMemory {
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space, {.most_blocks = 2});
 };
 
-TEST_F(Interrupted, WorkOfAnotherChannelStaysBehind) {
-    GpuChannel& other = open(GpuDataMaster::vertex);
-    boot();
-    const GpuTicket work = draw(buffer, 100).render, next = draw_next(other);
-    ASSERT_TRUE(wait_for("u starts"));
-    const GpuTicket urgent = draw_urgently();
-    ASSERT_TRUE(driver.wait(urgent) && driver.wait(work) && driver.wait(next));
-    EXPECT_EQ(sum('p') + sum('q'), 140u);
-    expect_rest();
-}
-
-/// The host aborts vertex work for which there is no memory.
-struct Aborted : Interrupted {
-    void abort(const GpuTicket& work) {
-        vertex.ring_records(work.stamp).command.vertex.stop_requested = 1;
-    }
-};
-
-// The other slot has the next frame's vertex work by then, of this channel or of another one.
+// The next frame's vertex work is in the other slot by then.
 TEST_F(Aborted, WorkStaysInFrontOfTheNext) {
-    GpuChannel& other = open(GpuDataMaster::vertex);
     boot();
-    for (GpuChannel* const channel : {&vertex, &other}) {
-        const chip::GpuDrawTickets work = draw(buffer, 70);
-        abort(work.vertex);
-        const GpuTicket next = draw_next(*channel);
-        ASSERT_TRUE(driver.wait(work.render) && driver.wait(next));
-    }
-    EXPECT_EQ(sum('p') + sum('q'), 220u);
+    const chip::GpuDrawTickets work = draw(buffer, 70);
+    abort(work.vertex);
+    const GpuTicket next = draw(buffer, 40, 'q').render;
+    ASSERT_TRUE(driver.wait(work.render) && driver.wait(next));
+    EXPECT_EQ(sum('p') + sum('q'), 110u);
     expect_rest();
 }
 

@@ -4,7 +4,6 @@
 #include "graphics/core/reports.h"
 #include "graphics/work/arbitration.h"
 #include "graphics/work/execution.h"
-#include "graphics/work/parameter_buffers.h"
 
 namespace graphics {
 
@@ -91,22 +90,17 @@ bool has_ended(const kqoDataMasterScheduler& slots, std::uint32_t slot) {
            (slots.kind == Scheduler::pixel && slots.wait_mask[slot] == after_its_end);
 }
 
-/// Their work has to end in its order then, or the renders wait for each other: it stops together,
-/// whoever has it.
-bool do_vertex_slots_share_buffer() { return parameter_buffer_of(0) == parameter_buffer_of(1); }
-
 /// The youngest first, so that none begins in the place of one that was stopped.
 template <typename Status>
 void stop_each(DataMaster kind, const Execution& run, bool (*stop)(std::uint32_t, Status&)) {
     const auto& command = run.at<wire::StopSlots>();
-    const std::uint64_t owner =
-        kind == DataMaster::vertex && do_vertex_slots_share_buffer() ? 0 : command.owner;
     kqoDataMasterScheduler& slots = scheduler(kind);
     const SlotList list = slots.oldest_first(run.bits(28, 31));
     for (std::uint32_t i = list.count; i-- > 0;) {
         const std::uint32_t slot = list.slots[i];
         Status& status = reinterpret_cast<Status*>(std::uint64_t{command.status})[slot];
-        if (!is_meant(status, owner) || has_ended(slots, slot) || !stop(slot, status)) continue;
+        if (!is_meant(status, command.owner) || has_ended(slots, slot) || !stop(slot, status))
+            continue;
         slots.reserving_slots |= 1u << slot;
         slots.excluded_queues[slot] = command.excluded_queues;
     }
@@ -126,8 +120,8 @@ void stop_vertex_work_beside(std::uint32_t slot) {
     kqoDataMasterScheduler& slots = scheduler(DataMaster::vertex);
     auto& status = vertex_record().slots;
     const std::uint32_t other = slot ^ 1;
-    if (!(slots.active_slots >> other & 1) || !do_vertex_slots_share_buffer() ||
-        status[other].stop_requested || has_ended(slots, other))
+    if (!(slots.active_slots >> other & 1) || !is_meant(status[other], status[slot].owner) ||
+        has_ended(slots, other))
         return;
     // Nothing begins before both are free, or it would be in front.
     const std::uint32_t last = stop_vertex(other, status[other]) ? other : slot;
