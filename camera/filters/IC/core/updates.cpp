@@ -356,10 +356,10 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
                               : usualLevel;
         hStrobe->ProjectorModeControl(static_cast<eStrobeType>(unit.infrared.pattern),
                                       unit.infrared.subMode, level, time, &mode);
-        if (unit.infrared.pattern != STROBE_TYPE_FLOOD && hProjector != nullptr)
-            hProjector->FloodsEnd();
     }
-    if (hProjector != nullptr) hProjector->ArmForExposure(unit.mode || unit.infrared.pattern != 0);
+    if (hProjector == nullptr) return;
+    hProjector->ArmForExposure(unit.mode || unit.infrared.pattern != 0);
+    if (!unit.mode && unit.infrared.pattern != STROBE_TYPE_FLOOD) hProjector->FloodsEnd();
 }
 
 void CImageCaptureAbrin::RowRecord(const sUpdateRow& row) {

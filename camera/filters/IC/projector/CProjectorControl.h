@@ -82,8 +82,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     /// The exposure control has chosen the next pulse. If that is lit, the host's programme is
     /// over.
     void ArmForExposure(bool lit);
-    /// Another pattern is to come, so floods are no longer in a row. One too many may have put the
-    /// projector to sleep.
+    /// Another pattern is to come, so the exposure control's floods are no longer in a row. One too
+    /// many may have put the projector to sleep.
     void FloodsEnd();
     void Forget();
     /// What the exposure control has wanted: it has to say it again.

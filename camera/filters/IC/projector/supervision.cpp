@@ -75,8 +75,9 @@ void CProjectorControl::FloodReport(eFloodFault fault) {
     HistoryDump();
 }
 
+/// The host's own would go on at once, as close to each other as before.
 void CProjectorControl::FloodsEnd() {
-    if (floodKeptBack_ && run_ == Run::running) PowerUp();
+    if (floodKeptBack_ && drivenByExposure_ && run_ == Run::running) PowerUp();
 }
 
 void CProjectorControl::PulsesDump() {

@@ -91,6 +91,16 @@ TEST_F(LaserStream, FloodsThatFollowTooFastSwitchItOff) {
         EXPECT_EQ(flags, CProjectorControl::floodTooClose);
         for (int i = 0; i < 3; ++i)
             EXPECT_EQ(next().flood, 0);
+
+        // Exposure control that wants the dark doesn't begin them anew.
+        Results results(*camera);
+        static sAEMetaDataExt result;
+        static_cast<sAEMetaData&>(result) = camera->Next()->ae;
+        result.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
+        ++result.counter;
+        results.post(result);
+        for (int i = 0; i < 8; ++i)
+            EXPECT_EQ(next().flood, 0) << i;
     });
 }
 
