@@ -273,7 +273,7 @@ bool CStrobeFenwa::MayShine() {
 /// What the gate lets through of what is wanted. False: the chip hasn't taken it, and is disarmed,
 /// or it would go on with the pulse before.
 bool CStrobeFenwa::Bring() {
-    Choose(IsSpared() ? *reduced_ : wanted_);
+    Choose(IsSpared() ? reduced_ : wanted_);
     if (!MayShine()) Choose(fenwa::off);
     return (ContextWrite() && Update(reg::selection, static_cast<u8>(context_.Selected()))) ||
            Arm(false);
@@ -284,7 +284,8 @@ eFloodFault CStrobeFenwa::NextPulse(const sNextPulse& next) {
     floods_.Correct(next.end - next.period - next_.exposure.value_or(0));
     next_ = next;
     floodFault_ = FLOOD_IS_FINE;
-    reduced_ = IsSpared() ? &protection_.Pass(wanted_) : &fenwa::modes[fenwa::dark];
+    reduced_ = IsSpared() ? protection_.Pass(wanted_, thermalOff_ || next.sparesFloods)
+                          : fenwa::modes[fenwa::dark];
     if (armed_ || IsPermitted()) LEDTorchControl(arm);
     floods_.Add(armed_ && context_.currents[fenwa::B1] != 0, next.end - next.exposure.value_or(0),
                 next.period);
@@ -437,7 +438,7 @@ bool CStrobeFenwa::IsPDECompatible(ProjectorMode* mode, eStrobeType* type, unsig
 
 bool CStrobeFenwa::EnterProtectionMode(bool on, unsigned int) {
     protection_.Restart();
-    reduced_ = &fenwa::modes[fenwa::dark];
+    reduced_ = fenwa::modes[fenwa::dark];
     return isProtected_ = on;
 }
 

@@ -142,8 +142,8 @@ class CStrobeFenwa final : public CStrobeLaser {
 
     Context context_;
     ProjectorMode currentMode_ = {};
-    ProjectorMode wanted_ = {};                                 ///< the last that was asked for
-    const ProjectorMode* reduced_ = &fenwa::modes[fenwa::dark]; ///< in its place, when spared
+    ProjectorMode wanted_ = {};                         ///< the last that was asked for
+    ProjectorMode reduced_ = fenwa::modes[fenwa::dark]; ///< in its place, when spared
     sNextPulse next_ = {};
     fenwa::FloodPace floods_;
     eFloodFault floodFault_ = FLOOD_IS_FINE; ///< of the next pulse

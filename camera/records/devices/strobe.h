@@ -76,6 +76,7 @@ struct sNextPulse {
     std::uint32_t period;                  ///< of the frames, in µs
     std::optional<std::uint32_t> exposure; ///< µs; nothing: it isn't known
     bool limitsFloods = true;              ///< their number and their distance
+    bool sparesFloods = true;              ///< too, while the driver protects somebody
 };
 
 /// Why a flood of light mustn't follow those before it. Bits.

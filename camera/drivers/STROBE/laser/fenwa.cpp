@@ -101,17 +101,18 @@ void FloodPace::Add(bool isFlood, u64 start, u32 period) {
         ++in_a_row_;
 }
 
-const ProjectorMode& Protection::Pass(const ProjectorMode& mode) {
+const ProjectorMode& Protection::Pass(const ProjectorMode& mode, bool spares_floods) {
     const Currents it = currents_of(mode);
     const bool has_dots = it[A0] != 0 || it[B0] != 0;
     withoutDots_ = has_dots ? 0 : std::min(withoutDots_ + 1, longest_sequence);
     const bool may_flood = it[B1] != 0 && withoutDots_ == longest_sequence;
-    if (requests_ < period || !(has_dots || may_flood)) {
-        requests_ = std::min(requests_ + 1, period);
-        return modes[dark];
+    const bool is_weak = has_dots || (may_flood && spares_floods);
+    if (is_weak && requests_ == period) {
+        requests_ = 1;
+        return modes[has_dots ? weak_dots : flood];
     }
-    requests_ = 1;
-    return modes[has_dots ? weak_dots : flood];
+    requests_ = std::min(requests_ + 1, period);
+    return may_flood && !is_weak ? mode : modes[dark];
 }
 
 /// What an eye bears of the dots or the flood, as their makers have worked it out. Never raise the

@@ -105,18 +105,18 @@ class FloodPace {
 
 /// Lets a projector that must be spared fire only now and then, and weakly: it is too hot, or
 /// something is too close to it. While dots are wanted, too, these are the pulses: only they show
-/// when the view is free.
+/// when the view is free. So floods alone would stay weak for good, and needn't be spared then.
 class Protection {
   public:
     void Restart() { *this = {}; }
     /// What is to be done in place of the next mode.
-    const ProjectorMode& Pass(const ProjectorMode& mode);
+    const ProjectorMode& Pass(const ProjectorMode& mode, bool spares_floods);
 
   private:
     static constexpr u32 period = 11; ///< frames, of which one has light
     static constexpr u32 longest_sequence = 12;
-    u32 requests_ = 1;                   ///< since the last pulse
-    u32 withoutDots_ = longest_sequence; ///< in a row
+    u32 requests_ = 1;    ///< since the last weak pulse
+    u32 withoutDots_ = 0; ///< in a row
 };
 
 /// So many pulses may reach an eye that is too close. `rate` is 256 times the frames in a second.

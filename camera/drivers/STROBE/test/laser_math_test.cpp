@@ -58,11 +58,12 @@ TEST(FenwaMath, OnePulseInElevenPassesTheProtection) {
     fenwa::Protection protection;
     for (int round = 0; round < 3; ++round)
         for (int request = 1; request <= 11; ++request)
-            EXPECT_EQ(protection.Pass(fenwa::modes[3]).low.current, request == 11 ? 394u : 0u);
+            EXPECT_EQ(protection.Pass(fenwa::modes[3], true).low.current,
+                      request == 11 ? 394u : 0u);
     for (int request = 0; request < 20; ++request)
-        protection.Pass(fenwa::off);
-    EXPECT_EQ(protection.Pass(fenwa::modes[5]).flood.current, 222u);
-    EXPECT_EQ(protection.Pass(fenwa::modes[5]).flood.current, 0u);
+        protection.Pass(fenwa::off, true);
+    EXPECT_EQ(protection.Pass(fenwa::modes[5], true).flood.current, 222u);
+    EXPECT_EQ(protection.Pass(fenwa::modes[5], true).flood.current, 0u);
 }
 
 /// Only dots show that nothing is too close any more.
@@ -71,7 +72,7 @@ TEST(FenwaMath, ASparedSequenceKeepsItsDots) {
     fenwa::Protection protection;
     int dots = 0;
     for (int request = 0; request < 60; ++request)
-        dots += protection.Pass(fenwa::modes[flood_dots_dark[request % 3]]).low.current != 0;
+        dots += protection.Pass(fenwa::modes[flood_dots_dark[request % 3]], true).low.current != 0;
     EXPECT_EQ(dots, 5);
 }
 

@@ -159,7 +159,6 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void FaultReport();
     void OverCurrentTrack(u32 code);
     bool SafetyCheck(); ///< false: this pulse is one too many
-    void ForgetDots();
     u32 SpentBefore() const;
     void QuentiSafetyUpdate();
     void Notify(u32 code, u32 detail) const;

@@ -189,7 +189,10 @@ void CProjectorControl::Decide(u64 start) {
     rests_ = filter_.Rests();
     const bool isKnown = !rests_ && !filter_.hSensor->HasCustomSettings();
     const auto clocks = isKnown ? filter_.exposure.inSensor.After(start) : std::nullopt;
-    sNextPulse next = {ic::microseconds(start) + period_, period_, {}, Has(checksFlood)};
+    // What dots have shown to be too close bears floods, which nobody measures, as in any stream.
+    const bool sparesFloods = safety_.inPocket || safety_.closeUnderFlood;
+    sNextPulse next = {
+        ic::microseconds(start) + period_, period_, {}, Has(checksFlood), sparesFloods};
     if (clocks) next.exposure = filter_.MicrosecondsOf(*clocks);
     const eFloodFault fault = driver_.NextPulse(next);
     toldTime_ = ic::now_us();

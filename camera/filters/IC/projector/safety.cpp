@@ -100,7 +100,6 @@ bool CProjectorControl::SafetyCheck() {
     Safety& it = safety_;
     u16& flags = filter_.errors.frameWord;
     QuentiSafetyUpdate();
-    ForgetDots();
     if (!it.inPocket && !it.tooClose) {
         it.earliest = never;
         if (std::exchange(it.pulses, 0) == 0) return true;
@@ -138,17 +137,6 @@ bool CProjectorControl::SafetyCheck() {
     CLogger::Log("Pulses exceed limit. Projector Off. {%d %d, %d %d}\n", it.pulses, limit, flood,
                  it.tooClose);
     return false;
-}
-
-/// Floods aren't measured. When a protected driver gives one no dots are wanted any more, and
-/// nobody would see that the view is free.
-void CProjectorControl::ForgetDots() {
-    bool flood = false;
-    if (!safety_.tooClose || safety_.closeUnderFlood || !driver_.ProtectionModeGet() ||
-        !driver_.ProjectorIsFiring(filter_.currentFrameRate, &flood, nullptr) || !flood)
-        return;
-    safety_.tooClose = false;
-    spent_ = {safety_.pulses, IspCounterMicrosecondsGet()};
 }
 
 /// An eye recovers in a while, but not because the host starts anew.

@@ -259,7 +259,7 @@ TEST_F(LaserStream, SomethingCloseEndsItInTestModeTooButNotInTheNextStream) {
     });
 }
 
-/// They aren't measured, so nobody would see that the view is free.
+/// Floods aren't measured, so nobody would see that the view is free. Dots are, and wait for that.
 TEST_F(LaserStream, FloodsAreWholeAgainWhenNoDotsAreWantedAnyMore) {
     lit({dark}, [&] {
         set(2940, fenwa::modes[1]);
@@ -269,6 +269,14 @@ TEST_F(LaserStream, FloodsAreWholeAgainWhenNoDotsAreWantedAnyMore) {
         set(2940, fenwa::modes[5], 40);
         for (int i = 0; i < 4; ++i)
             EXPECT_GT(next().flood, 0) << i;
+        set(2940, fenwa::modes[1], 0);
+        long strongest = 0;
+        for (int i = 0; i < 20; ++i)
+            strongest = std::max(strongest, next().dots);
+        EXPECT_EQ(strongest, 394);
+        measured(false);
+        after(*camera, 4);
+        EXPECT_EQ(next().dots, 1528);
     });
 }
 
