@@ -279,6 +279,8 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
 void CImageCaptureFiskeDualFront::BracketApply(std::size_t reference, sAEMetaDataExt& request,
                                                bool both) {
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
+    // What has waited gives way to the burst, but a projector that was to go dark does so later.
+    slaves[slaveCam].rematch |= (slave.deferredAE.updateFlags & AE_REQUEST_INFRARED) != 0;
     Camera(reference).AeControlNow(request);
     PELLUM_TRACE(debugLevel_, " %s:  MasterCam bracketing done", NameGet());
     if (!both || reference != masterCam || FollowerFrames(slaveCam, request) == nullptr) return;

@@ -60,7 +60,10 @@ void CImageCaptureFiskePair::CameraLeave(std::size_t ch) {
     Stub& camera = Camera(ch);
     Slave& slave = slaves[ch];
     slave.framesRemaining = 0;
-    slave.syncedFrame = slave.capturePending = slave.rematch = false;
+    slave.syncedFrame = slave.capturePending = false;
+    // The light of a burst, or of its start, would shine on.
+    if (std::exchange(slave.rematch, false) && camera.HasProjector())
+        camera.deferredAE.updateFlags |= AE_REQUEST_INFRARED, camera.deferredAE.ir.pattern = 0;
     camera.sync.statisticsMaster = camera.sync.previewMaster = true;
     camera.sync.tag = {};
     camera.sync.flashSource = nullptr;

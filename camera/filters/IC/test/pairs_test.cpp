@@ -718,16 +718,22 @@ TEST_P(SilentInfrared, GoesOnWhenItsSupplyComesBack) {
         0);
 }
 
+struct LitPair : Pair {
+    LitPair() {
+        hasInfrared = true;
+        cameras.fit(3, chip::vd56g0, {.has_global_shutter = true});
+        lens = [this](unsigned i, CObject& filter) -> CAutoFocusDevice* {
+            if (i == 1)
+                static_cast<CImageCaptureAbrin&>(filter).AttachDevice(
+                    DEVICE_STROBE, projector = new Projector(&filter));
+            return nullptr;
+        };
+    }
+    Projector* projector = nullptr;
+};
+
 /// The next stream counts anew.
-TEST_F(Pair, AProjectorsSequenceEndsWithItsCamerasStream) {
-    hasInfrared = true;
-    cameras.fit(3, chip::vd56g0, {.has_global_shutter = true});
-    lens = [](unsigned i, CObject& filter) -> CAutoFocusDevice* {
-        if (i == 1)
-            static_cast<CImageCaptureAbrin&>(filter).AttachDevice(DEVICE_STROBE,
-                                                                  new Projector(&filter));
-        return nullptr;
-    };
+TEST_F(LitPair, AProjectorsSequenceEndsWithItsCamerasStream) {
     with_pair<CImageCaptureFiskeDualFront>(
         [&] {
             std::vector<std::uint16_t> numbers;
@@ -756,6 +762,61 @@ TEST_F(Pair, AProjectorsSequenceEndsWithItsCamerasStream) {
             pass(8);
             EXPECT_THAT(numbers, testing::AllOf(testing::SizeIs(testing::Ge(3)), testing::Each(0)));
             on_frame = nullptr;
+        },
+        0);
+}
+
+TEST_F(LitPair, ItGoesOutThoughABurstBeginsInThatFrame) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results colour(*camera[0]), infrared(*camera[1]);
+            start();
+            for (const bool isItsOwn : {false, true}) {
+                static sAEMetaDataExt light = {};
+                light.updateFlags = AE_REQUEST_INFRARED;
+                light.ir.pattern = STROBE_TYPE_FLOOD;
+                infrared.post(light);
+                pass(5);
+                ASSERT_EQ(projector->type, STROBE_TYPE_FLOOD);
+
+                sAEMetaDataExt& burst = bracket_of({1000, 2000});
+                if (!isItsOwn) {
+                    const auto frames = std::to_array(burst.pair.masterFrames);
+                    burst.bracketMode = AE_BRACKET_MODE_MULTI_CHANNEL;
+                    burst.multi.channelCount = 1;
+                    burst.multi.channels[0].channelMode = base;
+                    std::ranges::copy(frames, burst.multi.channels[0].frames);
+                }
+                infrared.say({capture_message::darkness});
+                (isItsOwn ? infrared : colour).post(burst);
+                pass(10);
+                EXPECT_EQ(projector->type, STROBE_TYPE_NONE) << isItsOwn;
+            }
+        },
+        0);
+}
+
+TEST_F(LitPair, ABurstsLightEndsThoughThePairParts) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results colour(*camera[0]);
+            start();
+            for (const int moment : {15, 30, 45}) { // a frame later its end has been queued
+                sAEMetaDataExt& burst = bracket_of({1000, 2000});
+                burst.bracketMode = AE_BRACKET_MODE_DUAL_MANUAL;
+                for (const int k : {0, 1}) {
+                    EITUpdateParams& frame = burst.pair.slaveFrames[k] = burst.pair.masterFrames[k];
+                    frame.request |= AE_REQUEST_INFRARED;
+                    burst.ir.irStrobe[k] = STROBE_TYPE_FLOOD;
+                }
+                colour.post(burst);
+                collect(moment);
+                write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+                pass(12, 1);
+                EXPECT_EQ(projector->type, STROBE_TYPE_NONE) << moment;
+                write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+                pass(8);
+            }
         },
         0);
 }
