@@ -1,4 +1,5 @@
-// A depth camera's projector: its table of pulses, their sequence, and its safety.
+// A depth camera's projector: its table of pulses, their sequence, and its safety. PROJECTOR_ON and
+// PROJECTOR_OFF are a torch's commands, too, and in lights.cpp.
 
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/commands/forward.h"

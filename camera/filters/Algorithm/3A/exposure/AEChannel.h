@@ -60,7 +60,7 @@ namespace ae {
 
 /// What the host has set for one stream. It ends with that.
 struct StreamWishes {
-    eAEMode operationMode = AE_MODE_NORMAL;
+    eAEMode operationMode = AE_MODE_NORMAL; ///< a projector's sequence sets it, too, and its end
 };
 
 /// What a reset ends, and so each session.
