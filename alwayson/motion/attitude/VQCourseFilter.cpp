@@ -96,7 +96,7 @@ bool VQCourseFilter::updateCourse(float course, float accuracy) {
         return false;
     }
     // In a bend the course is out of date.
-    const float turning = dot(fSource->rotationRate(), down);
+    const float turning = std::fabs(dot(fSource->rotationRate(), down));
     variance *= std::clamp((turning - 0.0873f) / 0.7857f * 400, 1.f, 400.f);
 
     const VQVector predicted = rotated(fQuaternion, axis);

@@ -66,13 +66,13 @@ TEST(MotionCovariance, TheFactorsFollowAPlainKalmanFilter) {
 }
 
 struct MotionFilter : testing::Test {
-    /// At 100 Hz, without a turn.
+    /// At 100 Hz.
     template <typename Acceleration>
-    void feel(double seconds, Acceleration acceleration) {
+    void feel(double seconds, Acceleration acceleration, VQVector rate = {}) {
         for (int i = 0; i < seconds * 100; ++i) {
             time += 10'000;
-            if (const auto step = source.stepTo({}, time)) filter.propagate(*step);
-            source.addGyro({}, time);
+            if (const auto step = source.stepTo(rate, time)) filter.propagate(*step);
+            source.addGyro(rate, time);
             source.addAccel(acceleration(i));
             filter.updateGravity();
         }
@@ -123,6 +123,22 @@ TEST_F(MotionFilter, ACourseFarOffIsJumpedToOnlyOnce) {
     for (int i = 0; i < 100; ++i)
         heading_after(150);
     EXPECT_NEAR(heading_after(150), 150, 2);
+}
+
+TEST_F(MotionFilter, InABendToEitherSideTheLastCourseHoldsNothingBack) {
+    const auto lying = [](int) { return vq::reference_down; };
+    feel(1, lying);
+    float heading = 90;
+    for (const float turning : {0, 20, 0, -20}) { // degrees a second, to the right
+        float course = heading;
+        for (int i = 0; i < 400; ++i) {
+            if (i % 100 == 0) course = heading;
+            heading += turning / 100;
+            feel(0.01, lying, {0, 0, -turning * one_degree});
+            filter.updateCourse(course * one_degree, 3 * one_degree);
+        }
+        EXPECT_NEAR(filter.getCourseAccuracy().degrees, heading, 3) << turning;
+    }
 }
 
 // --- bias -------------------------------------------------------------------------------------
