@@ -48,12 +48,20 @@ template <typename Sample>
 double own_acceleration(const Day&, const Bytes& payload, double) {
     return to_vector(unpack<Sample>(payload).userAcceleration).length();
 }
+/// In degrees.
+double north_off(const Day& it, const motion::DeviceMotionSample& sample, double time) {
+    const Vector3 truth = it.world.pose(time).attitude.inverse()(x_axis);
+    return degrees_between(to_rotation(sample.attitude).inverse()(x_axis), truth);
+}
 /// By the accuracy that it claims, but for 5 degrees.
 double north(const Day& it, const Bytes& payload, double time) {
     const auto sample = unpack<motion::DeviceMotionSample>(payload);
-    const Vector3 truth = it.world.pose(time).attitude.inverse()(x_axis);
-    const double off = degrees_between(to_rotation(sample.attitude).inverse()(x_axis), truth);
-    return std::max(off - 5, 0.0) / sample.headingAccuracy;
+    if (sample.flags & motion::status::course_mode) return 0;
+    return std::max(north_off(it, sample, time) - 5, 0.0) / sample.headingAccuracy;
+}
+double course(const Day& it, const Bytes& payload, double time) {
+    const auto sample = unpack<motion::DeviceMotionSample>(payload);
+    return sample.flags & motion::status::course_mode ? north_off(it, sample, time) : 0;
 }
 double doubt(const Day&, const Bytes& payload, double) {
     return unpack<motion::DeviceMotionSample>(payload).headingAccuracy;
@@ -101,6 +109,7 @@ const Truth truths[] = {
     {"devmotion", "doubt about north", 60, doubt},
     {"devmotion10", "tilt", 8, tilt<motion::DeviceMotionSample>},
     {"devmotion10", "north", 3, north},
+    {"devmotion10", "course", 10, course},
 };
 
 // --- what explains that something is off --------------------------------------------------------
@@ -129,6 +138,10 @@ constexpr Explained explained[] = {
     {"waking", "what is near", 1.5, "likewise"},
 
     {"waking", "tilt", 2, "the filter starts"},
+    {"waking in motion", "tilt", 4, "likewise, without rest"},
+    {"spin", "tilt of devmotion10", 60,
+     "in a vehicle the course makes the filter surer than it is"},
+    {"spin", "course", 60, "likewise"},
     {"rough motion", "tilt", 4, "gravity shows only at rest, and the gyroscope not all"},
     {"motion", "tilt at rest", 6, "likewise"},
     {"rough motion", "tilt at rest", 8, "likewise"},
@@ -138,7 +151,7 @@ constexpr Explained explained[] = {
     {"waking", "doubt", 5, "likewise"},
     {"motion", "doubt", 3, "likewise"},
     {"magnet", "doubt", for_good, "it may be the earth's field that has changed"},
-    {"motion", "north", 3, "likewise"},
+    {"rough motion", "north", 3, "likewise"},
     {"magnet", "north", 3, "likewise"},
     {"waking beside a magnet", "north", for_good, "the first heading comes from any field"},
 
@@ -150,6 +163,7 @@ constexpr Explained explained[] = {
     {"tap", "woken by a tap", 0.2, "there was one"},
     {"charger", "woken by the charger", 0.2, "it has something to say"},
 
+    {"mixed motions", "course", for_good, "it isn't in its holder any more"},
     {"mixed motions", "steps", for_good, "a step is a rhythm"},
     {"fidget", "steps", for_good, "likewise"},
     {"cycle", "steps", for_good, "likewise"},
@@ -232,6 +246,7 @@ void Day::wake() {
     if (!std::exchange(is_asleep_, false)) return;
     judge("waking fails", !hub.wake(), 0);
     happens("waking");
+    if (now() < moves_until_) happens("waking in motion", moves_until_ - now());
     if (world.hard_iron.length() > 0) happens("waking beside a magnet");
     switch_all(true);
     happens("waking");

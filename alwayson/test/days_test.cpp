@@ -90,7 +90,7 @@ const chip::Event<Day> events[] = {
      }},
     {"drive",
      1,
-     {{15, 60}, {-120, 120}, seed},
+     {{20, 100}, {-120, 120}, seed},
      [](Day& it, Numbers n) { it.drive(n[0], n[1], seed_of(n[2])); }},
 
     {"light",
