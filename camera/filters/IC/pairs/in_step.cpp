@@ -61,13 +61,16 @@ void CImageCaptureFiskePair::CameraLeave(std::size_t ch) {
     Slave& slave = slaves[ch];
     slave.framesRemaining = 0;
     slave.syncedFrame = slave.capturePending = false;
-    // The light of a burst, or of its start, would shine on.
-    if (std::exchange(slave.rematch, false) && camera.HasProjector())
-        camera.deferredAE.updateFlags |= AE_REQUEST_INFRARED, camera.deferredAE.ir.pattern = 0;
     camera.sync.statisticsMaster = camera.sync.previewMaster = true;
     camera.sync.tag = {};
     camera.sync.flashSource = nullptr;
-    if (camera.IsCapturing()) camera.DeferredApply();
+    const bool wasDue = std::exchange(slave.rematch, false);
+    if (camera.IsCapturing()) {
+        // The light of a burst, or of its start, would shine on.
+        if (wasDue && camera.HasProjector())
+            camera.deferredAE.updateFlags |= AE_REQUEST_INFRARED, camera.deferredAE.ir.pattern = 0;
+        camera.DeferredApply();
+    }
     camera.RepeatingIRLeave();
     if (const HeldBuffer cached = std::move(slave.cachedAE)) {
         camera.AeControl(*cached.as<sAEMetaDataExt>());
