@@ -28,6 +28,7 @@ struct Expected {
     Light identification = none; ///< its end, or its capture
     Light need = none;           ///< in a dim room: the end of one of those two
     Light programme = none;      ///< the host's own: exposure control's light, or the stream's end
+    Light paused = none;         ///< that, until PROJECTOR_ON
 
     bool streams = true, rests = false, exposes = true, isHeld = false, follows = false;
     bool hasBegun = false; ///< the sequence; until then AE_STOP drops it
@@ -64,11 +65,13 @@ struct Expected {
         exposes = on, cut(), lead();
     }
     void hold(bool on) { isHeld = on, lead(); }
-    void switch_off() { isAsleep = need != none, cancel(), give_up(), programme = none; }
+    void pause() { paused = std::max(paused, std::exchange(programme, none)); }
+    void switch_off() { isAsleep = need != none, cancel(), give_up(), pause(); }
+    void switch_on() { isAsleep = false, programme = std::max(programme, paused); }
     void play() { isAsleep = false, programme = exposes && !isHeld ? either : light; }
     /// Exposure control may light the projector from now on.
-    void lead() { programme = std::min(programme, either); }
-    void end() { streams = rests = false, cancel(), cut(), programme = none; }
+    void lead() { programme = std::min(programme, either), paused = std::min(paused, either); }
+    void end() { streams = rests = false, cancel(), cut(), pause(), lead(); }
     void follow(bool on) { follows = on, cut(), lead(); }
 };
 
@@ -273,7 +276,7 @@ std::span<const EveryHost::Order> EveryHost::orders() {
         {"off", [](It& it) { return it.tell<CISP_CMD_CH_PROJECTOR_OFF>(); },
          [](Expected& it) { it.switch_off(); }},
         {"on", [](It& it) { return it.tell<CISP_CMD_CH_PROJECTOR_ON>({.value = 1}); },
-         [](Expected& it) { it.isAsleep = false; }},
+         [](Expected& it) { it.switch_on(); }},
         {"play dots", [](It& it) { return it.play(1); }, [](Expected& it) { it.play(); }},
         {"play floods", [](It& it) { return it.play(5); }, [](Expected& it) { it.play(); }},
         {"rest", [](It& it) { return it.tell<CISP_CMD_CH_STANDBY>({.enter = 1}); },
