@@ -51,7 +51,10 @@ bool FocusHint::GetFocusHint(const HintFrame& frame) {
     const bool first = frame.version == HintVersion::v1;
     BeginFrame(frame);
     if (frame.searching || frame.meta.af.focusStatus != 0 || (first && frame.phaseInProcess)) {
-        if (frame.searching && !luxAtSearch_) luxAtSearch_ = lux;
+        if (frame.searching) {
+            if (!luxAtSearch_) luxAtSearch_ = lux;
+            hasLightChanged_ |= !is_same_light(*luxAtSearch_, lux);
+        }
         watch = {};
         return false;
     }
@@ -67,6 +70,7 @@ void FocusHint::ResetFocusHintParams() {
     marks = {};
     motion.logCount = 0;
     luxAtSearch_.reset();
+    hasLightChanged_ = false;
 }
 
 void FocusHint::BeginFrame(const HintFrame& frame) {
@@ -157,9 +161,13 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     frame.version == HintVersion::v3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
     watch.referenceValid = true;
     const u32 luxAtSearch = std::exchange(luxAtSearch_, {}).value_or(lux);
-    // Only once, or the lens would hunt for as long as a lamp flickers.
-    isRepeated_ = !isRepeated_ && !is_same_light(luxAtSearch, lux);
-    if (watch.scanAngle <= tuning.scanAngleLimit && !isRepeated_) return true;
+    const bool hasChanged =
+        std::exchange(hasLightChanged_, false) || !is_same_light(luxAtSearch, lux);
+    // A hand may come during one search and go during the next. More often, and the lens would hunt
+    // for as long as a lamp flickers.
+    constexpr unsigned most_repeats = 2;
+    repeats_ = hasChanged && repeats_ < most_repeats ? repeats_ + 1 : 0;
+    if (watch.scanAngle <= tuning.scanAngleLimit && repeats_ == 0) return true;
     if (frame.version == HintVersion::v1)
         EmptyBands(other_scene_during_scan);
     else

@@ -127,7 +127,8 @@ class FocusHint {
     bool IsOverdue() const;
 
     std::optional<u16> luxAtSearch_; ///< as the last search began, until that has been judged
-    bool isRepeated_ = false;        ///< that search, for the light's sake
+    bool hasLightChanged_ = false;   ///< during that search, even if it is back
+    unsigned repeats_ = 0;           ///< in a row, for the light's sake
 };
 
 } // namespace af

@@ -82,14 +82,21 @@ TEST(Hint, NothingStartsDuringASearchWithALockOrBeforeExposureRests) {
     EXPECT_EQ(it.due_in(40), 0);
 }
 
-/// A hand has covered the lens, say: what was sharp in the dark is blurred now.
-TEST(Hint, ASearchDuringWhichTheLightChangesIsRepeatedOnce) {
+/// A hand has covered the lens, say: what was sharp in the dark is blurred now. It may have come
+/// and gone while the lens searched.
+TEST(Hint, ASearchDuringWhichTheLightChangesIsRepeatedAtMostTwice) {
     for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
         Watcher it(version);
-        for (const auto& [lux, repeats] :
-             {std::pair<u16, bool>{500, false}, {100, true}, {500, false}}) {
+        constexpr struct {
+            u16 during, after;
+            bool repeats;
+        } searches[] = {{500, 500, false}, {500, 100, true}, {100, 500, true},
+                        {500, 100, false}, {30, 100, true},  {100, 100, false}};
+        for (const auto& [during, lux, repeats] : searches) {
             it.frame.searching = true;
-            EXPECT_EQ(it.due_in(9), 0);
+            EXPECT_EQ(it.due_in(3), 0);
+            it.frame.conditions.lux = during;
+            EXPECT_EQ(it.due_in(6), 0);
             it.frame.conditions.lux = lux;
             it.frame.searching = false;
             EXPECT_EQ(it.due_in(30) != 0, repeats) << lux;
