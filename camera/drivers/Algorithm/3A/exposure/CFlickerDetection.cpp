@@ -83,17 +83,19 @@ u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const s
         StartAnew();
         return Frequency();
     }
+    constexpr double most_missing = 0.01; // in an exposure that fills its frame
     const double periods = meta.integrationTimeUs * 1e-6 * (2 * Frequency());
-    if (periods < 0.5 || std::abs(periods / std::round(periods) - 1) > 0.004) {
+    const double missing = std::abs(periods / std::round(periods) - 1);
+    if (periods < 0.5 || missing > most_missing) {
         StartAnew();
         return Frequency();
     }
-    TakeDifference(brightness);
+    TakeDifference(brightness, 2 * missing);
     if (!std::exchange(m_bSkipFrame, false) && DetectFlickering(size, lineCount)) turn();
     return Frequency();
 }
 
-void CFlickerDetection::TakeDifference(std::span<u32> brightness) {
+void CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwing) {
     u64 above = 0;
     for (std::size_t i = 0; i < brightness.size(); ++i) {
         const u64 own = brightness[i];
@@ -101,7 +103,9 @@ void CFlickerDetection::TakeDifference(std::span<u32> brightness) {
             brightness[i] = u32((own + (above + brightness[i + 1]) / 2) / 2);
         above = own;
         Entry& entry = entries_[i];
-        entry.difference = (entry.previous - brightness[i]) / m_nDiffDivisor;
+        const s64 difference = entry.previous - brightness[i];
+        const bool isOwn = double(std::abs(difference)) <= ownSwing * double(own);
+        entry.difference = isOwn ? 0 : difference / m_nDiffDivisor;
         entry.previous = brightness[i];
     }
 }

@@ -55,7 +55,8 @@ class CFlickerDetection final : public CObject {
         return m_eAntiFlickerMode == CAE_ANTI_FLICKER_50HZ ? 50 : 60;
     }
     void StartAnew();
-    void TakeDifference(std::span<std::uint32_t> brightness);
+    /// By such a share of the brightness the assumed mains may still swing: that says nothing.
+    void TakeDifference(std::span<std::uint32_t> brightness, double ownSwing);
     int FindBands(int size);
     Verdict IsFlickering(int bands, int size, std::uint32_t lineCount) const;
     /// Answers whether the evidence is now enough.

@@ -185,8 +185,10 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
     }
     EXPECT_EQ(best, 10);
     EXPECT_NE(turn(60, 50, 10000, 5), 0);
-    EXPECT_NE(turn(50, 60, 33211, 0), 0) << "an exposure that fills its frame is a little short";
-    EXPECT_EQ(turn(60, 60, 33211, 0), 0);
+    for (const u32 in_its_frame : {33211, 33051}) { // a little short
+        EXPECT_NE(turn(50, 60, in_its_frame, 0), 0) << in_its_frame;
+        EXPECT_EQ(turn(60, 60, in_its_frame, 0), 0) << in_its_frame;
+    }
     EXPECT_EQ(turn(0, 60, 8333, 0), 0);
     EXPECT_EQ(turn(60, 60, 8333, 5), 0);
     EXPECT_EQ(turn(50, 60, 8200, 0), 0); // says nothing about 60 Hz
