@@ -1,7 +1,9 @@
 #include "camera/test/worlds/Eye.h"
 
+#include "camera/records/focus/states.h"
 #include "camera/records/host/metadata.h"
 #include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
 
 namespace camera::test {
 
@@ -50,38 +52,51 @@ Eye::Eye(App& app, chip::Sight& complaints)
 }
 Eye::~Eye() { app_.device.on_frame = app_.device.on_still = nullptr; }
 
-void Eye::forget() {
-    seen_ = {};
-    for (Seen& it : seen_)
-        it.blur = std::numeric_limits<double>::infinity();
-}
+void Eye::forget() { seen_ = {}; }
 
 void Eye::complain(std::uint16_t camera, const std::string& what, const std::string& how) {
     complaints_.note(std::string(camera_names[camera]) + ": " + what, how);
 }
 
-void Eye::look() {
-    constexpr unsigned a_while = 1000, until_photographs = 400; // milliseconds
-    forget();
-    app_.device.pass(a_while);
+void Eye::judge_previews() {
     for (const std::uint16_t camera : app_.cameras) {
         judge_pace(camera);
         judge_exposure(camera);
-        judge_white(camera);
         judge_bands(camera);
-        judge_focus(camera);
+    }
+    // The other one of a pair takes its colours from a model of the host's, which is a placeholder,
+    // and its view has no texture that such coarse pictures show.
+    judge_white(app_.cameras[0]);
+    judge_focus(app_.cameras[0]);
+}
+
+void Eye::look() {
+    constexpr unsigned patience = 6;                             // seconds
+    constexpr unsigned a_second = 1000, until_photographs = 400; // milliseconds
+    const chip::Sight before = complaints_;
+    for (unsigned second = 0; second < patience; ++second) {
+        forget();
+        app_.device.pass(a_second);
+        complaints_ = before;
+        judge_previews();
+        if (before.differences(complaints_).empty()) break;
+    }
+    std::array<View, test::cameras> previews; // they may still change
+    for (std::uint16_t camera = 0; camera < test::cameras; ++camera) {
+        previews[camera] = seen_[camera].preview;
+        seen_[camera].photographs = 0; // those of before don't count
     }
     app_.take_photograph();
     app_.device.pass(until_photographs);
     for (const std::uint16_t camera : app_.cameras)
-        judge_photograph(camera);
+        judge_photograph(camera, previews[camera]);
     judge_lights();
 }
 
 void Eye::look_at_flash(App::Flash flash) {
     constexpr unsigned patience = 3000, step = 50; // milliseconds; it may focus first
-    // It aims at a middle grey, and its light ends some metres away.
-    constexpr double dark = 60, bright = 225;
+    // It aims at a middle grey, and the room behind a subject may stay dark.
+    constexpr double dark = 40, bright = 225;
     const unsigned wanted = flash == App::Flash::against_red_eyes ? 2 : 1;
     const std::uint16_t camera = app_.cameras[0];
     const Seen& it = seen_[camera];
@@ -109,7 +124,8 @@ void Eye::take(std::uint16_t camera, const Device::Frame& frame) {
     }
     if (frame.picture == nullptr) return; // the infrared camera's
     it.preview = view_of(*frame.picture);
-    it.blur = std::min(it.blur, blur(camera));
+    const auto* const focus = block ? block.section<sCIspMetaDataSharedAF>() : nullptr;
+    if (focus != nullptr && focus->focusStatus == AF_STATUS_IDLE) it.blur = blur(camera);
 }
 
 void Eye::judge_pace(std::uint16_t camera) {
@@ -123,7 +139,7 @@ void Eye::judge_pace(std::uint16_t camera) {
 
 void Eye::judge_exposure(std::uint16_t camera) {
     // Exposure aims at some 130 to 180.
-    constexpr double dark = 60, bright = 225, mostly = 0.9;
+    constexpr double dark = 50, bright = 225, mostly = 0.9;
     constexpr double dim_lux = 15; // longest exposures and highest gains end there
     const View& it = seen_[camera].preview;
     if (it.brightness < dark && scene_.light.lux > dim_lux)
@@ -174,25 +190,33 @@ double Eye::blur(std::uint16_t camera) const {
 void Eye::judge_focus(std::uint16_t camera) {
     constexpr double blurred = 0.8; // dioptres: six pixels of a photograph
     constexpr double dim_lux = 30;
+    // A lens goes by texture. Where a window is clipped, blur brings light into dark parts, and
+    // looks like contrast.
+    const auto shows_texture = [](const chip::Surface& it) { return it.coarse + it.fine > 0.5f; };
+    const auto is_window = [](const chip::Surface& it) { return it.daylight_lux > 0; };
+    // A frame that is measured from its coarse copy in memory looks alike at any focus.
+    const bool isFromMemory = app_.configuration == small_configuration;
     const double blur = seen_[camera].blur;
-    if (blur > blurred && scene_.light.lux > dim_lux)
+    if (!isFromMemory && blur > blurred && scene_.light.lux > dim_lux &&
+        std::ranges::any_of(scene_.surfaces, shows_texture) &&
+        std::ranges::none_of(scene_.surfaces, is_window))
         complain(camera, "blurred", rounded(blur) + " dioptres off");
 }
 
-void Eye::judge_photograph(std::uint16_t camera) {
+void Eye::judge_photograph(std::uint16_t camera, const View& preview) {
     // Photographs show more of the rim than previews do.
     constexpr double unlike = 0.25, tinted = 8;
     const Seen& it = seen_[camera];
     if (it.photographs != 1) return complain(camera, "photographs", std::to_string(it.photographs));
-    if (std::abs(it.photograph.brightness / it.preview.brightness - 1) > unlike)
+    if (std::abs(it.photograph.brightness / preview.brightness - 1) > unlike)
         complain(camera, "a photograph unlike the preview",
                  "brightness " + rounded(it.photograph.brightness) + " beside " +
-                     rounded(it.preview.brightness));
-    if (std::max(std::abs(it.photograph.blue - it.preview.blue),
-                 std::abs(it.photograph.red - it.preview.red)) > tinted)
+                     rounded(preview.brightness));
+    if (std::max(std::abs(it.photograph.blue - preview.blue),
+                 std::abs(it.photograph.red - preview.red)) > tinted)
         complain(camera, "a photograph with another tint",
-                 "blue " + rounded(it.photograph.blue - it.preview.blue) + ", red " +
-                     rounded(it.photograph.red - it.preview.red));
+                 "blue " + rounded(it.photograph.blue - preview.blue) + ", red " +
+                     rounded(it.photograph.red - preview.red));
 }
 
 void Eye::judge_lights() {

@@ -13,31 +13,35 @@ class Eye {
     Eye(App& app, chip::Sight& complaints);
     ~Eye();
 
-    /// Of a settled device: a second of its previews, a photograph by each camera, and its lights.
+    /// Waits some seconds, as a person does, until all previews are right for a whole one. Then it
+    /// looks at a photograph by each camera and at the device's lights.
     void look();
     /// A photograph by flash.
     void look_at_flash(App::Flash flash);
-
-    // Or by parts, about the previews since `forget()`.
-    void forget();
-    void judge_pace(std::uint16_t camera);
-    void judge_exposure(std::uint16_t camera);
-    void judge_white(std::uint16_t camera);
-    void judge_bands(std::uint16_t camera);
-    void judge_focus(std::uint16_t camera);
-    void judge_photograph(std::uint16_t camera);
-    /// While nobody wants any.
-    void judge_lights();
 
     /// The mean of a picture, and which part of it is white.
     struct View {
         double brightness = 0, blue = 0, red = 0, white = 0;
     };
+
+    // Or by parts, about the previews since `forget()`.
+    void forget();
+    void judge_previews();
+    void judge_pace(std::uint16_t camera);
+    void judge_exposure(std::uint16_t camera);
+    void judge_white(std::uint16_t camera);
+    void judge_bands(std::uint16_t camera);
+    void judge_focus(std::uint16_t camera);
+    /// It should look like this preview.
+    void judge_photograph(std::uint16_t camera, const View& preview);
+    /// While nobody wants any.
+    void judge_lights();
+
     struct Seen {
         unsigned previews = 0, photographs = 0;
         View preview, photograph;    ///< the newest ones
         double longest_gap = 0;      ///< between two previews, in frames
-        double blur = 0;             ///< dioptres between the sharpest preview and a subject
+        double blur = 0;             ///< dioptres to the nearest subject, once the lens rests
         std::uint64_t last_time = 0; ///< of a preview's frame
     };
     const Seen& seen(std::uint16_t camera) const { return seen_[camera]; }

@@ -69,13 +69,28 @@ const chip::Event<Room> scene_events[] = {
     {"photograph", 1, {}, [](Room& it, Numbers) { it.app.take_photograph(); }},
     {"flash", 1, {{0, 2, whole}}, [](Room& it, Numbers n) { it.flash = App::Flash(int(n[0])); }},
     {"zoom", 1, {{1, 3}}, [](Room& it, Numbers n) { it.app.zoom(n[0]); }},
+    {"film", // at 24 or 30; at other rates bands may stand still, and only a photometer sees them
+     1,
+     {{4, 5, whole}},
+     [](Room& it, Numbers n) { it.app.film(6 * n[0]); }},
+    {"stream", // a new one: binned or not, with focus by contrast or by phase
+     1,
+     {{0, 1, whole}, {0, 1, whole}},
+     [](Room& it, Numbers n) {
+         it.app.stop();
+         if (it.app.cameras[0] == wide) {
+             it.app.configuration = n[0] > 0 ? small_configuration : binned;
+             it.app.focus = n[1] > 0 ? App::Focus::by_phase : App::Focus::by_contrast;
+         }
+         if (!it.app.start()) throw std::runtime_error("no stream");
+     }},
 };
 
 struct AnyScene : testing::Test {
     /// The app has shown the usual scene for a while. Then the story happens, and all comes to
     /// rest.
     void judge(std::vector<std::uint16_t> cameras, std::optional<double> rate = {}) {
-        constexpr unsigned settled = 2000, at_rest = 5000; // milliseconds
+        constexpr unsigned settled = 3000; // milliseconds: the first search is over
         Device device;
         App app(device, std::move(cameras));
         device.show_the_usual();
@@ -90,12 +105,12 @@ struct AnyScene : testing::Test {
             for (const std::string& step : story)
                 chip::tell<Room>(room, scene_events, step);
             app.zoom(1);
-            device.pass(at_rest);
             Eye eye(app, complaints);
             eye.look();
             if (room.flash) eye.look_at_flash(*room.flash);
         };
-        EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge({"wait 1500, hand 900"})),
+        EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge(
+                      {"card 2 0.2 1.2, wait 1500, hand 900"})),
                   0u);
     }
 };
