@@ -153,6 +153,20 @@ TEST_F(Recovery, RegistersThatStandStillLeadToAReset) {
     EXPECT_EQ(status->pixel_failures, 0u);
 }
 
+// That work stays in its slot, since slots end in their order.
+TEST_F(Recovery, VertexWorkThatHasStoppedDoesNotHideAHang) {
+    area->host_limits[0] = 60; // all work stops once a period
+    GpuChannel& beside = open(GpuDataMaster::vertex);
+    GpuJob slow = job('v', 200);
+    slow.step_time = 100;
+    boot();
+    const GpuTicket work =
+        driver.draw({vertex, pixel, driver.open_buffer(space), stuck(), job('p')}).vertex;
+    driver.draw({beside, pixel, driver.open_buffer(space, {.blocks = 8}), slow, job('q')});
+    ASSERT_TRUE(wait_for("v stops"));
+    expect_failure_of(work);
+}
+
 TEST_F(Recovery, MovingOnesDoNot) {
     boot();
     GpuJob slow = job('a', 30);

@@ -3,6 +3,7 @@
 
 #include "graphics/core/shared.h"
 
+#include <algorithm>
 #include <cstdint>
 
 namespace graphics {
@@ -14,10 +15,13 @@ void kqoHandleDataMasterEvents(EventKind kind, bool force);
 /// The host's answer for a vertex slot that is out of memory.
 void answer_vertex_slot(std::uint32_t slot, wire::VertexRecord::OutOfMemory::Answer answer);
 
-/// A vertex slot can't go on by itself, and others may have to work for it.
+/// A vertex slot has no memory, and others may have to work for it. One that has stopped needs
+/// nobody, even if it can't leave before an older one that hangs.
 inline bool is_vertex_waiting() {
-    const auto& slots = vertex_record().slots;
-    return slots[0].flag_b || slots[1].flag_b;
+    using wire::SlotStatus;
+    return std::ranges::any_of(vertex_record().slots, [](const SlotStatus& slot) {
+        return slot.flag_b == SlotStatus::out_of_memory || slot.flag_b == SlotStatus::saved;
+    });
 }
 
 } // namespace graphics
