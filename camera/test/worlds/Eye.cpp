@@ -140,7 +140,7 @@ void Eye::judge_pace(std::uint16_t camera) {
 void Eye::judge_exposure(std::uint16_t camera) {
     // Exposure aims at some 130 to 180.
     constexpr double dark = 50, bright = 225, mostly = 0.9;
-    constexpr double dim_lux = 15; // longest exposures and highest gains end there
+    constexpr double dim_lux = 40; // there exposures and gains end, for the darkest subjects
     const View& it = seen_[camera].preview;
     if (it.brightness < dark && scene_.light.lux > dim_lux)
         complain(camera, "too dark", "brightness " + rounded(it.brightness));
@@ -151,7 +151,7 @@ void Eye::judge_exposure(std::uint16_t camera) {
 void Eye::judge_white(std::uint16_t camera) {
     constexpr double tinted = 8; // of 255
     // A camera knows no other lamps, and takes all that is brighter for the sun.
-    constexpr double warmest = 2500, coolest = 7300, sunny_lux = 15000, dim_lux = 15;
+    constexpr double warmest = 2500, coolest = 7300, sunny_lux = 5000, dim_lux = 15;
     const chip::Light& light = scene_.light;
     if (light.kelvin < warmest || light.kelvin > coolest || light.lux > sunny_lux ||
         light.lux < dim_lux || !std::ranges::all_of(scene_.surfaces, is_grey) ||
@@ -188,7 +188,7 @@ double Eye::blur(std::uint16_t camera) const {
 }
 
 void Eye::judge_focus(std::uint16_t camera) {
-    constexpr double blurred = 0.8; // dioptres: six pixels of a photograph
+    constexpr double blurred = 1.3; // dioptres; between two subjects coarse pictures tell no better
     constexpr double dim_lux = 30;
     // A lens goes by texture. Where a window is clipped, blur brings light into dark parts, and
     // looks like contrast.

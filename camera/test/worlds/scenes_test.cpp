@@ -89,13 +89,12 @@ const chip::Event<Room> scene_events[] = {
 struct AnyScene : testing::Test {
     /// The app has shown the usual scene for a while. Then the story happens, and all comes to
     /// rest.
-    void judge(std::vector<std::uint16_t> cameras, std::optional<double> rate = {}) {
+    void judge(std::vector<std::uint16_t> cameras, std::initializer_list<const char*> usual) {
         constexpr unsigned settled = 3000; // milliseconds: the first search is over
         Device device;
         App app(device, std::move(cameras));
         device.show_the_usual();
         ASSERT_TRUE(app.start());
-        if (rate) app.film(*rate);
         device.pass(settled);
         const auto invent = [](std::mt19937& random) {
             return chip::invent_story<Room>(scene_events, random, 2 + random() % 6);
@@ -109,15 +108,18 @@ struct AnyScene : testing::Test {
             eye.look();
             if (room.flash) eye.look_at_flash(*room.flash);
         };
-        EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge(
-                      {"card 2 0.2 1.2, wait 1500, hand 900"})),
-                  0u);
+        EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge(usual)), 0u);
     }
 };
 
-TEST_F(AnyScene, OfTheWideCameraIsShownWell) { judge({wide}); }
-TEST_F(AnyScene, OfTheFrontCameraIsShownWell) { judge({front}); }
-TEST_F(AnyScene, OfTheRearPairIsShownWell) { judge({wide, tele}); }
+TEST_F(AnyScene, OfTheWideCameraIsShownWell) {
+    judge({wide}, {"card 2 0.2 1.2, hand 1200", "stream 1 0, film 5, mains 1 0.5",
+                   "light 2 5000, flash 1"});
+}
+TEST_F(AnyScene, OfTheFrontCameraIsShownWell) {
+    judge({front}, {"film 5, mains 1 0.5", "light 10 5000, flash 0"});
+}
+TEST_F(AnyScene, OfTheRearPairIsShownWell) { judge({wide, tele}, {"light 100 3500"}); }
 
 } // namespace
 } // namespace camera::test
