@@ -34,6 +34,8 @@ const chip::Event<Day> events[] = {
      [](Day& it, Numbers n) {
          constexpr Vector3 axes[] = {x_axis, y_axis, z_axis};
          it.world.turn(it.now(), n[0], axes[seed_of(n[2])], 360 * n[1]);
+         // The compass begins anew where the gyroscope has lost its way.
+         if (it.world.hard_iron.length() > 0) it.happens("beginning beside a magnet");
          it.moves(n[0], true);
      }},
     {"raise", 3, {{0.35, 0.8}, seed}, [](Day& it, Numbers n) { it.raise(n[0], seed_of(n[1])); }},
@@ -81,6 +83,13 @@ const chip::Event<Day> events[] = {
      1,
      {{8, 60, Range::whole}, {0, 3.5}, seed},
      [](Day& it, Numbers n) { it.walk(unsigned(n[0]), chip::Gait::running(seed_of(n[2])), n[1]); }},
+    {"stairs",
+     1,
+     {{0, 3, Range::whole}, seed},
+     [](Day& it, Numbers n) {
+         const auto floors = unsigned(n[0]);
+         it.count_walk(floors ? 18 * floors : 40, chip::Gait::walking(seed_of(n[1])), floors);
+     }},
     {"cycle",
      1,
      {{15, 30}, seed},
@@ -145,6 +154,7 @@ const chip::Event<Day> events[] = {
     {"modem", 1, {}, [](Day& it, Numbers) { it.call_from_modem(); }},
 
     {"sleep", 4, {}, [](Day& it, Numbers) { it.sleep(); }},
+    {"record", 1, {}, [](Day& it, Numbers) { it.sleep(true); }},
     {"wake", 2, {}, [](Day& it, Numbers) { it.wake(); }},
     {"film", 2, {yes_or_no}, [](Day& it, Numbers n) { it.film(n[0] != 0); }},
     {"face", 1, {{0.3, 2}}, [](Day& it, Numbers n) { it.find_face(n[0]); }},
@@ -160,12 +170,11 @@ chip::Story invent(std::mt19937& random) {
     return story;
 }
 
-constexpr std::initializer_list<const char*> usual_days = {
-    // Faster than the gyroscope can tell. Then the host wakes while the device is turned.
-    "spin 0.7 3 2, rest 5, sleep, rest 20, turn 5 1, rest 5",
-    "film 1, raise 0.5 7, face 0.5, rest 1, modem, tap, object 20 50, sleep, walk 20 0 3, rest 1, "
-    "say 1, light 5000, rest 3",
-};
+/// It ends with a spin that is faster than the gyroscope can tell, and with a host that wakes while
+/// the device is turned over.
+constexpr auto usual_day =
+    "film 1, raise 0.5 7, face 0.5, rest 1, modem, tap, object 20 50, record, walk 20 0 3, rest 1, "
+    "say 1, light 5000, rest 3, spin 0.7 3 2, rest 14, sleep, rest 12, turn 5 1, rest 5";
 
 struct AnyDay : testing::Test {
     static Board::Settings usual_board() {
@@ -183,7 +192,7 @@ struct AnyDay : testing::Test {
             it.sight = &complaints;
             it.tell(story, events);
         };
-        EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge(usual_days)), 0u);
+        EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge({usual_day})), 0u);
     }
 };
 
