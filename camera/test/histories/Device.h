@@ -50,7 +50,8 @@ class Device : public CameraDevice {
         std::span<std::byte> metadata;
         const chip::PreviewStream::Picture* picture; ///< null for the infrared camera's
     };
-    unsigned picture_buffers = 4; ///< for each stream
+    unsigned picture_buffers = 4;            ///< for each stream
+    std::uint32_t width = 528, height = 378; ///< of its pictures
     /// What a story has changed, by command and camera.
     std::map<std::pair<eCIspCmdID, std::uint16_t>, std::vector<std::uint32_t>> settings_before;
     std::vector<std::string> answers; ///< to a story's orders, in words
@@ -66,8 +67,6 @@ class Device : public CameraDevice {
     HandHeld hand{system};
 
   private:
-    static constexpr std::uint32_t width = 528, height = 378;
-
     void fit_other_modules();
     bool add(std::uint16_t channel, unsigned extras);
     bool launch(std::uint16_t channel);

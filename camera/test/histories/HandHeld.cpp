@@ -36,23 +36,34 @@ bool HandHeld::connect() {
     const auto first = static_cast<std::uint32_t>(memory_.address);
     core_.set_alarm(*this, core_.now() + interval);
     return system_.camera.ask<CISP_CMD_UMBEL2_CLOCK_SET>(
-               {.first = core_.now() / microsecond,
+               {.first = (core_.now() - loaded_) / microsecond,
                 .second = system_.wrapper.isp_config().time_code()}) &&
            system_.camera.ask<CISP_CMD_CH_MC_ZEPH_ISP_ENDPOINT_INFO_SET>(
                {.endpoint = zeph::link::motion,
                 .rings = {first, ring_size, first + ring_size, ring_size, own_doorbell, 1}});
 }
 
-void HandHeld::shake(std::uint64_t time_code) {
+bool HandHeld::begin_anew(double heading) {
+    loaded_ = core_.now();
+    heading_ = heading;
+    return connect();
+}
+
+double HandHeld::seconds_at(std::uint64_t time_code) const {
     constexpr std::uint64_t ticks = 4; // in a time code
     const std::uint64_t age = system_.wrapper.isp_config().time_code() - time_code;
-    shakes_since_ = static_cast<double>(core_.now() - ticks * age) / a_second;
+    return static_cast<double>(core_.now() - ticks * age) / a_second;
+}
+
+void HandHeld::shake(std::uint64_t time_code) {
+    shakes_since_ = seconds_at(time_code);
     core_.set_alarm(*this, core_.now() + interval);
 }
 void HandHeld::rest() { shakes_since_.reset(); }
 
 chip::Rotation HandHeld::attitude(double seconds) const {
     using chip::degree, chip::Rotation;
+    if (movement) return movement(seconds);
     if (!shakes_since_ || seconds < *shakes_since_) return {};
     const double turns = 2 * M_PI * (seconds - *shakes_since_);
     return Rotation::about(chip::x_axis, 0.5 * degree * std::sin(4 * turns)) *
@@ -61,10 +72,12 @@ chip::Rotation HandHeld::attitude(double seconds) const {
 
 void HandHeld::ring() {
     core_.set_alarm(*this, core_.now() + interval);
-    const chip::Rotation it = attitude(static_cast<double>(core_.now()) / a_second);
+    if (core_.now() < silent_until_) return;
+    const chip::Rotation it = chip::Rotation::about(chip::z_axis, heading_) *
+                              attitude(static_cast<double>(core_.now()) / a_second);
     const zeph::link::MotionSample sample = {
         .state = zeph::link::MotionSample::converged,
-        .time = core_.now() / microsecond,
+        .time = (core_.now() - loaded_) / microsecond,
         .attitude = {float(it.v.x), float(it.v.y), float(it.v.z), float(it.w)},
         .predicted = {float(it.v.x), float(it.v.y), float(it.v.z), float(it.w)},
         .gravity = {0, 0, -1}};

@@ -18,10 +18,23 @@ class HandHeld final : chip::Alarm {
     void shake(std::uint64_t time_code);
     void shake() { shake(system_.wrapper.isp_config().time_code()); }
     void rest();
+    /// Of the machine, at a time code.
+    double seconds_at(std::uint64_t time_code) const;
+
+    /// Any other movement, by the machine's seconds.
+    std::function<chip::Rotation(double seconds)> movement;
+    /// The always-on processor sends nothing for so long.
+    void fall_silent(double seconds) { silent_until_ = core_.now() + ticks_of(seconds); }
+    /// It has been loaded anew: its clock begins at 0, and its heading is off by these radians.
+    bool begin_anew(double heading);
 
   private:
     static constexpr std::uint64_t microsecond = 24, interval = 5000 * microsecond;
     static constexpr double a_second = 24e6;
+
+    static std::uint64_t ticks_of(double seconds) {
+        return static_cast<std::uint64_t>(seconds * a_second);
+    }
 
     /// That of the always-on processor, which nobody hears here.
     struct Doorbell final : chip::Device {
@@ -38,6 +51,8 @@ class HandHeld final : chip::Alarm {
     chip::hub::Ring to_camera_;
     Doorbell doorbell_;
     std::optional<double> shakes_since_;
+    std::uint64_t silent_until_ = 0, loaded_ = 0; ///< in the machine's ticks
+    double heading_ = 0;
     std::uint16_t sequence_ = 0;
 };
 
