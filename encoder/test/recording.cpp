@@ -26,24 +26,31 @@ bool Recording::encodeNext(unsigned count) {
     return true;
 }
 
-void Recording::expectRight(int qp, bool alsoInWavefronts) const {
-    ASSERT_EQ(frames().size(), sources.size());
+std::string Recording::fault(int qp, bool alsoInWavefronts) const {
+    if (frames().size() != sources.size()) return "a frame has no answer";
     for (const Frame& frame : frames())
-        ASSERT_EQ(frame.status, MIREL_STATUS_SUCCESS) << "frame " << frame.number;
+        if (frame.status != MIREL_STATUS_SUCCESS)
+            return "frame " + std::to_string(frame.number) + " has status " +
+                   std::to_string(frame.status);
     const judge::Codec codec = settings().is_hevc() ? judge::Codec::H265 : judge::Codec::H264;
     const judge::Bytes decoded = judge::samples(codec, stream());
-    if (settings().is_hevc() && alsoInWavefronts) {
-        EXPECT_TRUE(judge::samples(codec, stream(), true) == decoded) << "by the entry points";
-    }
+    if (settings().is_hevc() && alsoInWavefronts &&
+        judge::samples(codec, stream(), true) != decoded)
+        return "by the entry points it decodes to something else";
 
     const std::size_t size = settings().width * settings().height * 3 / 2;
-    ASSERT_EQ(decoded.size(), reconstructions.size() * size);
+    if (decoded.size() != reconstructions.size() * size) return "a picture is missing";
     auto next = decoded.begin();
     for (const auto& [number, picture] : reconstructions) {
-        ASSERT_TRUE(std::ranges::equal(picture.samples, std::span(next, size)))
-            << "picture " << number;
-        EXPECT_LT(chip::rms_error(picture, sources.at(number)), std::exp2((qp - 4) / 6.0))
-            << "picture " << number;
+        if (!std::ranges::equal(picture.samples, std::span(next, size)))
+            return "picture " + std::to_string(number) + " isn't what was coded";
+        if (chip::rms_error(picture, sources.at(number)) >= std::exp2((qp - 4) / 6.0))
+            return "picture " + std::to_string(number) + " is far from its source";
         next += size;
     }
+    return {};
+}
+
+void Recording::expectRight(int qp, bool alsoInWavefronts) const {
+    EXPECT_EQ(fault(qp, alsoInWavefronts), "");
 }

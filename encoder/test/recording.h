@@ -16,9 +16,11 @@ class Recording : public chip::EncoderSession {
     /// Opens, encodes and finishes.
     bool record(unsigned count) { return open() && encodeNext(count) && finish(); }
 
-    /// The test fails unless every frame was answered with success, the stream decodes without a
-    /// word to the model's reconstructions, and each is within the quantiser step of this QP of its
-    /// source. Dropped frames are left out.
+    /// Empty if every frame was answered with success, the stream decodes without a word to the
+    /// model's reconstructions, and each is within the quantiser step of this QP of its source.
+    /// Dropped frames are left out.
+    std::string fault(int qp, bool alsoInWavefronts = true) const;
+    /// The test fails unless there is none.
     void expectRight(int qp, bool alsoInWavefronts = true) const;
     void expectRight() const { expectRight(settings().qp); }
 

@@ -1,0 +1,177 @@
+// Whatever is filmed and whatever the host does meanwhile, a recording is whole: ffmpeg finds each
+// picture as it was coded, key frames are where they were asked for, and the bitrate is kept.
+// WORLD_STORIES and WORLD_SEED choose the stories, WORLD_STORY tells one again, as a failure has
+// printed it.
+
+#include "chip/native/events.h"
+#include "encoder/target/test/firmware.h"
+
+#include <set>
+
+namespace {
+
+/// What there is to see. The landscape drifts by.
+struct Scene {
+    double speed = 1, noise = 0, contrast = 1;
+    unsigned clip = 0;
+};
+
+class Studio : public EncoderFirmware {
+  public:
+    Studio() { SetUp(); }
+    void TestBody() override {}
+
+    chip::SessionSettings settings = {.width = 96,
+                                      .height = 64,
+                                      .rate_control = MIREL_RC_ON,
+                                      .bitrate = 300'000}; ///< of the next take
+
+    void film(double seconds, const Scene& scene) {
+        if (!take_) begin();
+        scene_ = scene, shown_ = 0;
+        const auto pictures = static_cast<unsigned>(seconds * settings.frame_rate) + 1;
+        if (!take_->encodeNext(pictures)) complain("it is stuck");
+        due_ += 1.0 * bitrate_ * pictures / settings.frame_rate;
+    }
+    void ask_for_a_key_frame() {
+        if (take_) keys_.insert(static_cast<unsigned>(take_->sources.size()));
+    }
+    /// Time stamps go on meanwhile.
+    void pause(double seconds) { paused_ += seconds; }
+    void change_bitrate(double share) {
+        bitrate_ = static_cast<std::uint32_t>(share * settings.bitrate);
+    }
+    void look_away(double seconds) {
+        host.read_notifications(false);
+        machine.run_until(static_cast<std::uint64_t>(seconds * 24e6), [] { return false; });
+        host.read_notifications(true);
+    }
+    void film_beside(unsigned pictures) {
+        Recording other(system, small(2));
+        if (!other.record(pictures) || !other.fault(28).empty()) complain("another one beside it");
+        other.stop();
+    }
+
+    /// The take is over, and somebody plays it.
+    void play() {
+        constexpr int coarse = 40; // as a quantiser parameter
+        constexpr double much = 1; // seconds of bits
+        if (!take_) return;
+        if (!take_->finish()) complain("it has no end");
+        if (const std::string fault = take_->fault(coarse); !fault.empty()) complain(fault);
+        double bits = 0;
+        std::set<unsigned> keys; // with the frames that a B frame may put off
+        for (const auto& frame : take_->frames()) {
+            bits += 8.0 * static_cast<double>(frame.bytes);
+            for (unsigned n = 0; frame.type == FRAME_TYPE_IDR && n <= settings.b_frames; ++n)
+                keys.insert(frame.number - n);
+        }
+        for (const unsigned asked : keys_)
+            if (asked + settings.b_frames < take_->sources.size() && !keys.contains(asked))
+                complain("a key frame is missing");
+        if (bits > due_ + much * settings.bitrate) complain("it is too large");
+        take_->stop();
+        former_.push_back(std::move(take_));
+        keys_.clear();
+        paused_ = due_ = 0;
+    }
+    void tell(chip::Sight& sight) const {
+        for (const std::string& complaint : complaints_)
+            sight.note(complaint, "");
+    }
+
+  private:
+    void complain(const std::string& text) { complaints_.insert(text); }
+    void begin() {
+        bitrate_ = settings.bitrate;
+        settings.adjust_encode = [this](uCMirelCmd& encode) {
+            MIREL_PICMGMT_PARAMS& picture = chip::picture_of(encode);
+            auto& frame = picture.sFrameInfo;
+            frame.timeStamp +=
+                static_cast<std::uint64_t>(paused_ * static_cast<double>(frame.timeScale));
+            if (keys_.contains(frame.frameNumber)) picture.keyRequest = KEY_REQUEST_IDR;
+            picture.requestedBitrate = bitrate_;
+        };
+        take_ = std::make_unique<Recording>(system, settings);
+        take_->clip = [this](unsigned number) { return picture(number); };
+        if (!take_->open()) complain("it doesn't begin");
+    }
+    chip::VideoPicture picture(unsigned number) {
+        chip::VideoPicture it =
+            chip::numbered_picture(settings.width, settings.height,
+                                   static_cast<unsigned>(scene_.speed * shown_++), scene_.clip);
+        std::mt19937 random(number);
+        for (std::uint8_t& sample : std::span(it.samples).first(settings.width * settings.height)) {
+            const double grain = static_cast<double>(random() % 256) / 128 - 1;
+            const double level = 128 + (sample - 128) * scene_.contrast + scene_.noise * grain;
+            sample = static_cast<std::uint8_t>(std::clamp(level, 0.0, 255.0));
+        }
+        return it;
+    }
+
+    std::unique_ptr<Recording> take_;
+    std::vector<std::unique_ptr<Recording>> former_; ///< the hardware may still have their buffers
+    std::set<unsigned> keys_;
+    Scene scene_;
+    unsigned shown_ = 0; ///< pictures of the scene
+    std::uint32_t bitrate_ = 0;
+    double paused_ = 0, due_ = 0; ///< seconds, bits
+    std::set<std::string> complaints_;
+};
+
+using chip::Numbers;
+constexpr chip::Range some(double most) { return {0, most, chip::Range::whole}; }
+constexpr chip::Range between(double least, double most) {
+    return {least, most, chip::Range::by_ratio};
+}
+unsigned whole(double number) { return static_cast<unsigned>(number); }
+
+const chip::Event<Studio> events[] = {
+    // H.265, frame rate, bits a second of 30 frames, B frames, references, frames of look-ahead
+    {"take",
+     2,
+     {some(1), some(3), between(60'000, 1'500'000), some(3), some(1), some(3)},
+     [](Studio& it, Numbers n) {
+         constexpr unsigned rates[] = {24, 30, 60, 120};
+         it.play();
+         it.settings = {.codec = n[0] != 0 ? MIREL_CODEC_HEVC : MIREL_CODEC_AVC,
+                        .width = 96,
+                        .height = 64,
+                        .rate_control = MIREL_RC_ON,
+                        .bitrate = whole(n[2] * rates[whole(n[1])] / 30),
+                        .frame_rate = rates[whole(n[1])],
+                        .b_frames = whole(n[3]),
+                        .references = 1 + whole(n[4])};
+         if (it.settings.b_frames == 0) it.settings.look_ahead = whole(n[5]);
+         it.settings.search = it.settings.look_ahead != 0;
+     }},
+    // seconds, speed, noise, contrast, clip
+    {"film",
+     8,
+     {between(0.1, 3), some(6), some(40), {0.2, 1.2}, some(3)},
+     [](Studio& it, Numbers n) {
+         it.film(n[0], {n[1], n[2], n[3], whole(n[4])});
+     }},
+    {"key", 2, {}, [](Studio& it, Numbers) { it.ask_for_a_key_frame(); }},
+    {"pause", 1, {between(0.2, 60)}, [](Studio& it, Numbers n) { it.pause(n[0]); }},
+    {"bitrate", 1, {between(0.3, 3)}, [](Studio& it, Numbers n) { it.change_bitrate(n[0]); }},
+    {"away", 1, {between(0.001, 0.4)}, [](Studio& it, Numbers n) { it.look_away(n[0]); }},
+    {"beside", 1, {some(9)}, [](Studio& it, Numbers n) { it.film_beside(1 + whole(n[0])); }},
+};
+
+void live(const chip::Story& story, chip::Sight& sight) {
+    Studio it;
+    for (const std::string& step : story)
+        chip::tell<Studio>(it, events, step);
+    it.play();
+    it.tell(sight);
+}
+
+TEST(EncoderWorlds, AnyRecordingPlays) {
+    const auto invent = [](std::mt19937& random) {
+        return chip::invent_story<Studio>(events, random, 3 + random() % 8);
+    };
+    EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge(3)), 0u);
+}
+
+} // namespace
