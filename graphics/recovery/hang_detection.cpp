@@ -52,10 +52,6 @@ struct Seen {
 };
 std::array<Seen, std::size(watched)> seen;
 
-bool is_busy(DataMaster kind, std::uint32_t group) {
-    return kqoDataMasterBusy(kind, group) && (kind != DataMaster::vertex || !is_vertex_waiting());
-}
-
 /// Sums up all slots of the group that run something.
 std::uint64_t sum(DataMaster kind, std::uint32_t group, std::uint32_t offset, std::uint32_t bank) {
     std::uint64_t total = 0;
@@ -117,7 +113,7 @@ bool look(const Watched& data_master, std::uint32_t group, ProgressCheck& check)
 }
 
 bool check_group(const Watched& data_master, std::uint32_t group) {
-    if (!is_busy(data_master.kind, group)) return false;
+    if (!should_move(data_master.kind, group)) return false;
     ProgressCheck& check = progress_checks(data_master.kind)[group];
     if (check.checks >= data_master.interval) check.checks = 0;
     const bool is_due = check.checks == 0;
@@ -126,6 +122,10 @@ bool check_group(const Watched& data_master, std::uint32_t group) {
 }
 
 } // namespace
+
+bool should_move(DataMaster kind, std::uint32_t group) {
+    return kqoDataMasterBusy(kind, group) && (kind != DataMaster::vertex || !is_vertex_waiting());
+}
 
 void detect_hangs() {
     bool any = false;

@@ -3,6 +3,7 @@
 #include "graphics/core/events.h"
 #include "graphics/core/gpu.h"
 #include "graphics/core/shared.h"
+#include "graphics/recovery/hang_detection.h"
 #include "graphics/recovery/pending_work.h"
 #include "graphics/work/scheduler.h"
 
@@ -44,7 +45,7 @@ Groups look_at_groups() {
     Groups groups;
     const std::uint64_t latest = latest_timing_mark();
     for_each_group([&](DataMaster kind, std::uint32_t group, const ProgressCheck& check) {
-        if (!kqoDataMasterBusy(kind, group)) return;
+        if (!should_move(kind, group)) return; // what it waits for may be what hangs
         if (groups.busy++ == 0) describe_hang(kind, group);
         groups.suspect += check.state == ProgressCheck::suspect;
         groups.stopped += check.state == ProgressCheck::stopped;

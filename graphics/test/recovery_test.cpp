@@ -167,6 +167,22 @@ TEST_F(Recovery, VertexWorkThatHasStoppedDoesNotHideAHang) {
     expect_failure_of(work);
 }
 
+// Its pages come back only with the render.
+TEST_F(Recovery, VertexWorkWithoutMemoryDoesNotHideAHangingRender) {
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
+    boot();
+    const GpuTicket work = driver.draw({vertex, pixel, buffer, job('u', 30), stuck()}).render;
+    draw(buffer, 30);
+    ASSERT_TRUE(wait_for("v out of memory"));
+    expect_failure_of(work);
+}
+
+TEST_F(Recovery, APartialRenderThatHangsIsFound) {
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space, {.most_blocks = 1});
+    boot();
+    expect_failure_of(driver.draw({vertex, pixel, buffer, job('u', 40), stuck()}).render);
+}
+
 TEST_F(Recovery, MovingOnesDoNot) {
     boot();
     GpuJob slow = job('a', 30);
