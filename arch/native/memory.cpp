@@ -1,6 +1,7 @@
 #include "arch/native/memory.h"
 
 #include "arch/native/caches.h"
+#include "arch/native/memory_file.h"
 #include "arch/native/translation.h"
 #include "arch/sanitizer.h"
 
@@ -23,10 +24,8 @@ namespace {
 
 std::bitset<memory_space.size() / page_size> open_pages;
 
-/// The memory space as a file, so that one page can stand at several addresses.
-struct Memory {
-    int file = -1;
-    std::byte* host_window = nullptr;
+/// A file, so that one page can stand at several addresses.
+struct Memory : MemoryFile {
     std::byte* at(std::uint64_t physical) const {
         return host_window + (physical - memory_space.begin);
     }
@@ -143,6 +142,8 @@ void close_memory(Range range) {
                memory().file, offset) == place,
           "the host's window on the firmware's memory");
 }
+
+MemoryFile memory_file() { return memory(); }
 
 void replace_mapping(std::byte* place, std::byte* other, std::size_t size) {
     check(mremap(other, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, place) == place,

@@ -2,11 +2,13 @@
 
 #include "arch/round_up.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 namespace chip {
 
@@ -16,13 +18,13 @@ namespace {
 
 std::vector<Process*> processes;
 
-/// The host's memory, which all processes have.
-struct Memory {
+/// The host's memory, which all processes have when there is no machine in this one.
+struct Memory : arch::native::MemoryFile {
     Memory() {
+        file = memfd_create("host memory", MFD_CLOEXEC);
         if (ftruncate(file, memory_size) != 0) throw std::runtime_error("no memory file");
+        host_window = map_memory(file);
     }
-    const int file = memfd_create("host memory", MFD_CLOEXEC);
-    std::byte* const start = map_memory(file);
     std::size_t used = 0;
 };
 Memory& host_memory() {
@@ -37,14 +39,15 @@ std::size_t whole_granules(std::size_t size) {
 
 } // namespace
 
-Process::Process(const char* program) {
-    const int memory = host_memory().file;
+Process::Process(const char* program, Machine* neighbour)
+    : neighbour_(neighbour),
+      memory_(neighbour != nullptr ? arch::native::memory_file() : host_memory()) {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0 || (process_ = fork()) < 0)
         throw std::runtime_error("no process for a coprocessor");
     if (process_ == 0) {
         dup2(ends[1], socket_file);
-        dup2(memory, memory_file);
+        dup2(memory_.file, process_link::memory_file);
         execl(program, program, nullptr);
         std::perror(program);
         _exit(1);
@@ -68,6 +71,7 @@ Process::Word Process::ask(Word word) {
             throw std::runtime_error("the process of a coprocessor has died");
         now_ = word.now;
         if (word.kind == Kind::answer) break;
+        alarms_.ring(now_); // firmware that polls waits for one
         word = {.kind = Kind::answer, .value = serve(word)};
     }
     stopped_ = word.stopped;
@@ -100,16 +104,22 @@ void Process::attach(std::uint64_t address, std::uint64_t size, Device& device) 
     ask({Kind::attach, address, size});
 }
 
-SharedMemory Process::lend(std::size_t size) {
+/// Nobody has had any part of it.
+std::byte* Process::take_memory(std::size_t size) {
+    const std::size_t whole = whole_granules(size);
+    if (neighbour_ != nullptr) return neighbour_->lend(whole).data;
     Memory& all = host_memory();
-    if (size > memory_size - all.used) return {};
-    const SharedMemory memory = share({all.start + all.used, 0, size});
-    if (memory) all.used += whole_granules(size);
-    return memory;
+    if (whole > memory_size - all.used) return nullptr;
+    return all.host_window + std::exchange(all.used, all.used + whole);
+}
+
+SharedMemory Process::lend(std::size_t size) {
+    std::byte* const memory = take_memory(size);
+    return memory != nullptr ? share({memory, 0, size}) : SharedMemory();
 }
 
 SharedMemory Process::share(const SharedMemory& memory) {
-    const auto place = static_cast<std::uint64_t>(memory.data - host_memory().start);
+    const auto place = static_cast<std::uint64_t>(memory.data - memory_.host_window);
     const std::uint64_t address = ask({Kind::share, place, memory.size}).address;
     if (address == 0) return {};
     return lent_.emplace_back(SharedMemory{memory.data, address, memory.size});
@@ -127,21 +137,24 @@ std::span<std::byte> Process::memory(std::uint64_t address, std::size_t size) {
         const std::uint64_t offset = address - it.address;
         if (offset < it.size && size <= it.size - offset) return {it.data + offset, size};
     }
-    Memory& all = host_memory();
-    if (size > memory_size - all.used) return {};
-    const auto [copy, is_new] = copies_.try_emplace({address, size}, all.used);
-    if (is_new) all.used += whole_granules(size);
-    if (ask({Kind::copy, address, size, {copy->second, 0}}).address == 0) return {};
-    return {all.start + copy->second, size};
+    std::byte*& copy = copies_[{address, size}];
+    if (copy == nullptr) copy = take_memory(size);
+    if (copy == nullptr) return {};
+    const auto place = static_cast<std::uint64_t>(copy - memory_.host_window);
+    if (ask({Kind::copy, address, size, {place, 0}}).address == 0) return {};
+    return {copy, size};
 }
 
 void Process::start(std::uint64_t argument) { ask({Kind::start, argument}); }
 
 void Process::pause() {
-    for (Process* const process : processes) {
-        process->ask({Kind::run});
-        process->alarms_.ring(process->now_);
-    }
+    for (Process* const process : processes)
+        process->run(0);
+}
+
+void Process::run(std::uint64_t until) {
+    ask({Kind::run, std::min(until, alarms_.next())});
+    alarms_.ring(now_);
 }
 
 } // namespace chip

@@ -2,6 +2,7 @@
 // A coprocessor in a process of its own, for firmwares that meet: each has its static data, its
 // kernel and its clock. Host and models of all stay in this one, as they do under the monitor.
 
+#include "arch/native/memory_file.h"
 #include "chip/alarms.h"
 #include "chip/native/machine.h"
 #include "chip/native/process_link.h"
@@ -16,7 +17,9 @@ int serve_host(Machine::Firmware firmware);
 
 class Process final : public Coprocessor {
   public:
-    explicit Process(const char* program);
+    /// The neighbour is a machine of this process that shares memory with it. It may run already,
+    /// and may have gone on after a fork.
+    explicit Process(const char* program, Machine* neighbour = nullptr);
     ~Process() override;
     Process(const Process&) = delete;
     Process& operator=(const Process&) = delete;
@@ -39,6 +42,8 @@ class Process final : public Coprocessor {
     void set_alarm(Alarm& alarm, std::uint64_t time) override { alarms_.set(alarm, time); }
     /// Gives every process a turn. Throws when one has died; it has printed why.
     void pause() override;
+    /// This one alone, at most until its clock is there. Cheaper than many pauses.
+    void run(std::uint64_t until);
 
   private:
     using Word = process_link::Word;
@@ -49,7 +54,10 @@ class Process final : public Coprocessor {
 
     Word ask(Word word);
     Word128 serve(const Word& word);
+    std::byte* take_memory(std::size_t size);
 
+    Machine* const neighbour_;
+    const arch::native::MemoryFile memory_; ///< the host's
     pid_t process_;
     int socket_;
     Windows windows_;
@@ -57,7 +65,7 @@ class Process final : public Coprocessor {
     Input irq_, fiq_;
     std::array<Line*, 2> timers_ = {};
     std::vector<SharedMemory> lent_;
-    std::map<std::pair<std::uint64_t, std::size_t>, std::size_t> copies_; ///< their places
+    std::map<std::pair<std::uint64_t, std::size_t>, std::byte*> copies_;
     bool stopped_ = true;
     std::uint64_t now_ = 0;
 };

@@ -21,7 +21,7 @@ enum class Kind : std::uint32_t {
     take_back, ///< address
     copy,      ///< address, size, place in the memory file; answers whether there is such memory
     start,     ///< argument
-    run,
+    run,       ///< time until which it may, unless it asks for something
     // From the coprocessor while it runs.
     read,  ///< address, size
     write, ///< address, size, value

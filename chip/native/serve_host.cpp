@@ -22,7 +22,7 @@ class Server {
 
     [[noreturn]] void run() {
         for (Word word = listen();;)
-            word = ask({Kind::answer, serve(word)});
+            word = say_and_listen({Kind::answer, serve(word)});
     }
 
   private:
@@ -57,7 +57,16 @@ class Server {
         machine_.fiq().set(word.fiq);
         return word;
     }
+    /// The host may want something before it answers.
     Word ask(Word word) {
+        has_asked_ = true;
+        for (;;) {
+            word = say_and_listen(word);
+            if (word.kind == Kind::answer) return word;
+            word = {Kind::answer, serve(word)};
+        }
+    }
+    Word say_and_listen(Word word) {
         word.now = machine_.now();
         word.stopped = machine_.stopped();
         say(socket_file, word);
@@ -84,7 +93,10 @@ class Server {
             return 0;
         default:
             if (machine_.stopped()) return 0;
-            machine_.pause();
+            has_asked_ = false;
+            do
+                machine_.pause();
+            while (!has_asked_ && !machine_.stopped() && machine_.now() < word.address);
             if (machine_.stopped())
                 std::fprintf(stderr, "a firmware has stopped: %s\n", machine_.stop_text().c_str());
             return 0;
@@ -95,6 +107,7 @@ class Server {
     std::byte* const memory_ = map_memory(memory_file);
     std::deque<Registers> devices_;
     Timer timers_[2] = {{*this, 0}, {*this, 1}};
+    bool has_asked_ = false; ///< then the host may have something for it
 };
 
 } // namespace
