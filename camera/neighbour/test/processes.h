@@ -7,9 +7,9 @@
 namespace neighbour {
 
 /// Starts a program that lies beside this one.
-inline chip::Process process_of(const char* name) {
+inline chip::Process process_of(const char* name, chip::Machine* neighbour = nullptr) {
     return chip::Process(
-        std::filesystem::read_symlink("/proc/self/exe").replace_filename(name).c_str());
+        std::filesystem::read_symlink("/proc/self/exe").replace_filename(name).c_str(), neighbour);
 }
 /// A new one in its place.
 inline void renew(chip::Process& process, const char* name) {

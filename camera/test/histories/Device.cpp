@@ -22,8 +22,12 @@ Device::Device() : CameraDevice(194) {
             else if (on_still)
                 on_still(channel, {picture.metadata, &picture});
         };
-    for (chip::PreviewStream& it : streams_)
-        it.still_blocks = 6; // a history takes some
+    for (const std::uint16_t channel : {wide, tele, front}) {
+        streams_[channel].still_blocks = 6; // a history takes some
+        streams_[channel].on_delivery = [this, channel](const auto& it) {
+            if (on_delivery) on_delivery(channel, it);
+        };
+    }
     system.boot() && open();
 }
 

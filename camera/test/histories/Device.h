@@ -56,6 +56,8 @@ class Device : public CameraDevice {
     std::map<std::pair<eCIspCmdID, std::uint16_t>, std::vector<std::uint32_t>> settings_before;
     std::vector<std::string> answers; ///< to a story's orders, in words
     std::function<void(std::uint16_t channel, const Frame&)> on_frame, on_still;
+    /// Of any buffers, by another camera than the infrared one.
+    std::function<void(std::uint16_t channel, const chip::CameraHost::Delivery&)> on_delivery;
     unsigned frames(std::uint16_t channel) const { return frames_[channel]; }
     unsigned stills(std::uint16_t channel) const {
         return streams_[channel].pictures(chip::PreviewStream::still);

@@ -137,6 +137,10 @@ void DepthEngine::run() {
         refine(0, refined_dx, no_dx);
         return refine(1, refined_dy, no_dy);
     }
+    if (told_matches) {
+        word(match_count) = told_matches();
+        return;
+    }
     if (reads_one()) return write_tiles(on_its_side());
     const RegisterWords registers(words_);
     const Codes first = picture(0), dots = picture(1);

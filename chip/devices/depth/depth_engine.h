@@ -6,6 +6,8 @@
 #include "chip/devices/depth/registers.h"
 #include "chip/devices/power/power_manager.h"
 
+#include <functional>
+
 namespace chip {
 
 class DepthEngine final : private Alarm {
@@ -18,6 +20,9 @@ class DepthEngine final : private Alarm {
 
     /// Only one match is looked for in each square of so many cells. 1 is what the hardware does.
     void set_step(int cells) { step_ = cells; }
+    /// Pictures in coarse cells have no dots. Whoever shows such ones tells how many cells match,
+    /// and nothing else is measured then.
+    std::function<std::uint32_t()> told_matches;
 
     std::size_t passes() const { return passes_; } ///< so far
     std::size_t writes() const { return writes_; } ///< of the firmware's, to its registers
