@@ -208,6 +208,8 @@ void Eye::judge_photograph(std::uint16_t camera, const View& preview) {
     constexpr double unlike = 0.25, tinted = 8;
     const Seen& it = seen_[camera];
     if (it.photographs != 1) return complain(camera, "photographs", std::to_string(it.photographs));
+    // The scalers reach down to a quarter: of a frame that isn't binned they show only a corner.
+    if (app_.configuration == small_configuration) return;
     if (std::abs(it.photograph.brightness / preview.brightness - 1) > unlike)
         complain(camera, "a photograph unlike the preview",
                  "brightness " + rounded(it.photograph.brightness) + " beside " +
