@@ -45,6 +45,7 @@ void Day::sleep(bool records) {
     hub.command("gesture", motion::service_command,
                 pack(motion::GestureControl{.mode = motion::GestureControl::dismissed}));
     happened_.erase("told raise");
+    comes("a raise"); // it has been dismissed
     judge("sleep is refused", !hub.sleep(), 0);
     recording_.reset();
     if (records) recording_ = latest_["accel"];
@@ -61,6 +62,7 @@ void Day::wake() {
     }
     happens("waking");
     if (now() < moves_until_) happens("waking in motion", moves_until_ - now());
+    if (now() < happened_["drop"]) happens("waking in a fall");
     if (world.hard_iron.length() > 0) happens("beginning beside a magnet");
     switch_all(true);
     happens("waking");
@@ -98,14 +100,10 @@ void Day::live(double seconds) {
     for (const double end = now() + seconds; now() < end && !machine.stopped(); look()) {
         if (now() < drives_until_ && now() >= next_fix_ && !is_asleep_) {
             next_fix_ = now() + 1;
-            // The holder has it look ahead.
-            const Vector3 ahead = world.pose(now()).attitude(y_axis - z_axis);
-            const double course = std::atan2(-ahead.y, ahead.x) / degree;
-            tell_motion(
-                motion::Gps{.source = motion::Gps::current,
-                            .speed = 15 << 24,
-                            .course = static_cast<float>(course < 0 ? course + 360 : course),
-                            .courseUncertainty = 3});
+            tell_motion(motion::Gps{.source = motion::Gps::current,
+                                    .speed = 15 << 24,
+                                    .course = static_cast<float>(course_(now())),
+                                    .courseUncertainty = 3});
         }
         hub.pass(static_cast<std::uint64_t>(std::min(0.1, end - now()) * 1e6) + 1);
     }
@@ -168,8 +166,13 @@ void Day::count_walk(unsigned steps, const chip::Gait& gait, unsigned floors) {
 
 void Day::drive(double seconds, double bend, std::uint64_t seed) {
     turn_to({0, -0.94, -0.34}, 1);
+    const Vector3 ahead = world.pose(for_good).attitude(y_axis - z_axis);
+    const double course = std::atan2(-ahead.y, ahead.x) / degree, bends_at = now() + seconds / 2;
+    course_ = [=](double time) {
+        return std::fmod(course - bend * chip::ease(time, bends_at, 5) + 720, 360);
+    };
     chip::drive(world, now() + 1, seconds, chip::Carried::mounted, seed);
-    world.turn(now() + seconds / 2, 5, down(for_good) * -1, bend);
+    world.turn(bends_at, 5, down(for_good) * -1, bend);
     drives_until_ = now() + seconds + 1;
     moves(seconds + 1, true);
     happens("drive", seconds + 1);
@@ -186,6 +189,8 @@ void Day::drop(double height) {
                                                 speed * stop * (part - part * part / 2))};
     });
     moves(fall + stop, true);
+    happens("drop", fall);
+    if (now() < happened_["waking"] + 0.5) happens("waking in a fall");
 }
 
 void Day::tap() {

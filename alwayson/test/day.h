@@ -88,6 +88,7 @@ class Day : public BusyHub {
     std::set<std::string> complaints_;
     bool is_asleep_ = false, films_ = false, knows_its_glass_ = false;
     double moves_until_ = 0, drives_until_ = 0, next_fix_ = 0;
-    double lit_since_ = 0, lit_until_ = 0; ///< the projector
+    std::function<double(double time)> course_; ///< the vehicle's
+    double lit_since_ = 0, lit_until_ = 0;      ///< the projector
     zeph::motion::StabilisationRecord last_record_{};
 };

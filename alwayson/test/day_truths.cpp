@@ -132,6 +132,9 @@ constexpr Explained explained[] = {
 
     {"waking", "tilt", 2, "the filter starts"},
     {"waking in motion", "tilt", 4, "likewise, and gravity shows only at rest"},
+    {"waking in a fall", "tilt", 30, "it has begun with no gravity at all"},
+    {"waking in a fall", "own acceleration", 30, "likewise"},
+    {"waking in a fall", "north", 30, "likewise"},
     {"rough motion", "tilt", 4, "gravity shows only at rest"},
     {"motion", "tilt at rest", 6, "likewise"},
     {"rough motion", "tilt at rest", 8, "likewise"},
@@ -145,6 +148,7 @@ constexpr Explained explained[] = {
     {"spin", "course", 60, "likewise"},
     {"mixed motions", "course", for_good, "the device isn't in its holder any more"},
 
+    {"drive", "north of devmotion10", 120, "it may have turned in its holder"},
     {"waking", "north", 5, "the field has to hold"},
     {"waking", "doubt about north", 5, "likewise"},
     {"rough motion", "north", 3, "likewise"},
@@ -237,14 +241,13 @@ void Day::hear_wake_requests() {
         {zeph::wake::touch, "a tap"},
         {zeph::wake::charger, "the charger"},
         {zeph::doorbell::half_full, "a full store"}};
-    for (const HubHost::Doorbell& doorbell : hub.wake_requests()) {
-        const auto reason = reasons.find(doorbell.value);
-        const bool is_known = reason != reasons.end();
-        const std::string name = is_known ? reason->second : std::to_string(doorbell.value);
-        judge("woken by " + name, 1, 0);
-        comes(name);
-        if (name == "a raise") happens("told raise");
-    }
+    // Others may follow the first one.
+    const std::uint32_t value = hub.wake_requests().front().value;
+    const auto reason = reasons.find(value);
+    const std::string name = reason != reasons.end() ? reason->second : std::to_string(value);
+    judge("woken by " + name, 1, 0);
+    comes(name);
+    if (name == "a raise") happens("told raise");
     wake();
 }
 
