@@ -54,8 +54,8 @@ class Studio : public EncoderFirmware {
 
     /// The take is over, and somebody plays it.
     void play() {
-        constexpr int coarse = 40; // as a quantiser parameter
-        constexpr double much = 1; // seconds of bits
+        constexpr int coarse = 40;            // as a quantiser parameter
+        constexpr double much = 1, saved = 3; // seconds of bits; a pause saves some
         if (!take_) return;
         if (!take_->finish()) complain("it has no end");
         if (const std::string fault = take_->fault(coarse); !fault.empty()) complain(fault);
@@ -69,7 +69,8 @@ class Studio : public EncoderFirmware {
         for (const unsigned asked : keys_)
             if (asked + settings.b_frames < take_->sources.size() && !keys.contains(asked))
                 complain("a key frame is missing");
-        if (bits > due_ + much * settings.bitrate) complain("it is too large");
+        if (bits > due_ + (much + std::min(paused_, saved)) * settings.bitrate)
+            complain("it is too large");
         take_->stop();
         former_.push_back(std::move(take_));
         keys_.clear();
@@ -127,22 +128,26 @@ constexpr chip::Range between(double least, double most) {
 unsigned whole(double number) { return static_cast<unsigned>(number); }
 
 const chip::Event<Studio> events[] = {
-    // H.265, frame rate, bits a second of 30 frames, B frames, references, frames of look-ahead
+    // width, H.265, frame rate, bits a second for 30 frames of 96 x 64, B frames, references,
+    // frames
+    // of look-ahead
     {"take",
      2,
-     {some(1), some(3), between(60'000, 1'500'000), some(3), some(1), some(3)},
+     {between(48, 640), some(1), some(3), between(60'000, 1'500'000), some(3), some(1), some(3)},
      [](Studio& it, Numbers n) {
          constexpr unsigned rates[] = {24, 30, 60, 120};
+         const unsigned width = whole(n[0]) & ~1u, height = width * 9 / 16 & ~1u;
+         const double rate = rates[whole(n[2])];
          it.play();
-         it.settings = {.codec = n[0] != 0 ? MIREL_CODEC_HEVC : MIREL_CODEC_AVC,
-                        .width = 96,
-                        .height = 64,
+         it.settings = {.codec = n[1] != 0 ? MIREL_CODEC_HEVC : MIREL_CODEC_AVC,
+                        .width = width,
+                        .height = height,
                         .rate_control = MIREL_RC_ON,
-                        .bitrate = whole(n[2] * rates[whole(n[1])] / 30),
-                        .frame_rate = rates[whole(n[1])],
-                        .b_frames = whole(n[3]),
-                        .references = 1 + whole(n[4])};
-         if (it.settings.b_frames == 0) it.settings.look_ahead = whole(n[5]);
+                        .bitrate = whole(n[3] * rate / 30 * width * height / (96 * 64)),
+                        .frame_rate = whole(rate),
+                        .b_frames = whole(n[4]),
+                        .references = 1 + whole(n[5])};
+         if (it.settings.b_frames == 0) it.settings.look_ahead = whole(n[6]);
          it.settings.search = it.settings.look_ahead != 0;
      }},
     // seconds, speed, noise, contrast, clip
@@ -171,7 +176,7 @@ TEST(EncoderWorlds, AnyRecordingPlays) {
     const auto invent = [](std::mt19937& random) {
         return chip::invent_story<Studio>(events, random, 3 + random() % 8);
     };
-    EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge(3)), 0u);
+    EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge(6)), 0u);
 }
 
 } // namespace
