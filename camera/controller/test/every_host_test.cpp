@@ -33,6 +33,7 @@ struct Expected {
     bool streams = true, rests = false, exposes = true, isHeld = false, follows = false;
     bool hasBegun = false; ///< the sequence; until then AE_STOP drops it
     bool isAsleep = false; ///< behind too many floods in a row and PROJECTOR_OFF
+    bool captures = false; ///< a photograph has been ordered, and its light may still come
     unsigned photographs = 0, fewest = 0;
 
     Light now() const {
@@ -43,7 +44,7 @@ struct Expected {
         return std::max({plays ? sequence : std::min(sequence, either), programme,
                          exposes ? std::max(identified, need) : none});
     }
-    void wait() { hasBegun = hasBegun || (streams && !rests && exposes); }
+    void wait() { hasBegun = hasBegun || (streams && !rests && exposes), captures = false; }
 
     void repeat() { sequence = light, hasBegun = false, lead(); }
     void cancel() {
@@ -55,7 +56,7 @@ struct Expected {
     }
     /// In a rest and between streams, only set files hear that none come.
     void photograph(unsigned count) {
-        if (streams && !rests) photographs += count, fewest += follows ? 0 : count;
+        if (streams && !rests) photographs += count, fewest += follows ? 0 : count, captures = true;
         lead();
     }
     /// What is under way may not come any more.
@@ -68,7 +69,7 @@ struct Expected {
     void pause() { paused = std::max(paused, std::exchange(programme, none)); }
     void switch_off() { isAsleep = need != none, cancel(), give_up(), pause(); }
     void switch_on() { isAsleep = false, programme = std::max(programme, paused); }
-    void play() { isAsleep = false, programme = exposes && !isHeld ? either : light; }
+    void play() { isAsleep = false, programme = (exposes && !isHeld) || captures ? either : light; }
     /// Exposure control may light the projector from now on.
     void lead() { programme = std::min(programme, either), paused = std::min(paused, either); }
     void end() { streams = rests = false, cancel(), cut(), pause(), lead(); }
