@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -66,12 +67,15 @@ Sight see(const Histories& histories, const Story& story) {
 bool leaves_trace(const Histories& histories, const Sight& plain, Story story) {
     std::string found = plain.differences(see(histories, story));
     if (found.empty()) return false;
-    for (std::size_t i = story.size(); i-- > 0;) {
-        Story shorter = story;
-        shorter.erase(shorter.begin() + static_cast<std::ptrdiff_t>(i));
-        if (const std::string still = plain.differences(see(histories, shorter)); !still.empty())
-            story = shorter, found = still;
-    }
+    for (std::size_t count = std::bit_floor(story.size() / 2 + 1); count != 0; count /= 2)
+        for (std::size_t end = story.size(); end != 0; end -= std::min(end, count)) {
+            Story shorter = story;
+            const auto last = shorter.begin() + static_cast<std::ptrdiff_t>(end);
+            shorter.erase(last - static_cast<std::ptrdiff_t>(std::min(end, count)), last);
+            if (const std::string still = plain.differences(see(histories, shorter));
+                !still.empty())
+                story = shorter, found = still;
+        }
     const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
     std::printf("%s_STORY=\"%s\" ./test -R %s.%s\n%s", histories.name, to_text(story).c_str(),
                 test.test_suite_name(), test.name(), found.c_str());
