@@ -1,5 +1,7 @@
 #include "chip/host/camera/colours.h"
 
+#include "chip/devices/scene/colour.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -31,6 +33,19 @@ std::uint8_t weight_of(float x, float y, std::uint16_t lux) {
     return static_cast<std::uint8_t>(std::max(255 * likely, 1.0f));
 }
 
+/// What this kind of module makes of white. Each one's own ratios are in its memory.
+bool tell_ideal_ratios(CameraHost& camera, std::uint16_t channel) {
+    constexpr double illuminant_a = 2856, daylight = 5000;
+    const auto ratio = [](double kelvin, float Rgb::*colour) {
+        constexpr float unit = 16384;
+        const Rgb white = sensor_white(kelvin);
+        return static_cast<std::uint16_t>(std::lround(unit * white.*colour / white.g));
+    };
+    return bool{camera.ask<CISP_CMD_CH_COLOR_CAL_IDEAL_SET>(
+        channel, {.ratios = {ratio(illuminant_a, &Rgb::r), ratio(illuminant_a, &Rgb::b),
+                             ratio(daylight, &Rgb::r), ratio(daylight, &Rgb::b)}})};
+}
+
 } // namespace
 
 bool choose_whites(CameraHost& camera, std::uint16_t channel) {
@@ -43,7 +58,8 @@ bool choose_whites(CameraHost& camera, std::uint16_t channel) {
             table.entries[node].weight[bin] = weight_of(x, y, lux_nodes[node]);
         }
     }
-    return camera.ask<CISP_CMD_VEMRA_CH_AWB_HISTOGRAM_WEIGHT_SET>(channel, table) &&
+    return tell_ideal_ratios(camera, channel) &&
+           camera.ask<CISP_CMD_VEMRA_CH_AWB_HISTOGRAM_WEIGHT_SET>(channel, table) &&
            camera.ask<CISP_CMD_VEMRA_CH_AWB_SCHEME_SET>(channel,
                                                         {.value = AWB_SCHEME_2D_HISTOGRAM});
 }
