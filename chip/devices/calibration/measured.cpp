@@ -7,7 +7,7 @@ namespace chip::calibration {
 namespace {
 
 constexpr double illuminant_a = 2856, daylight = 5000;
-constexpr float aspect = 0.75f;
+constexpr float rear_aspect = 0.75f, front_aspect = 2340 / 3856.0f;
 
 constexpr float rear_columns[] = {0.01f, 0.04f, 0.12f, 0.2f, 0.28f, 0.36f, 0.43f, 0.5f,
                                   0.57f, 0.64f, 0.72f, 0.8f, 0.88f, 0.96f, 0.99f};
@@ -45,7 +45,7 @@ Ratios grey_under(double kelvin, const Optics& optics) {
     return {over_green(grey.r), over_green(grey.b)};
 }
 
-Shading shading_at(std::span<const float> columns, std::span<const float> rows,
+Shading shading_at(std::span<const float> columns, std::span<const float> rows, float aspect,
                    const Optics& optics) {
     Shading shading{
         static_cast<std::uint8_t>(columns.size()), static_cast<std::uint8_t>(rows.size()), {}};
@@ -65,7 +65,7 @@ void measure_lens(Module& module, const Optics& optics, double pixel_microns, un
     const double half_width = pixels * pixel_microns / 2000;
     lens.pixSize_um = pixel_microns;
     lens.efl = half_width / optics.field;
-    lens.radius = half_width * std::hypot(1, aspect);
+    lens.radius = half_width * std::hypot(1, rear_aspect);
     // Per cent for each square millimetre. The optics count from the corner of the whole array.
     const double corner = std::hypot(4224, 3024) * pixel_microns / 2000;
     lens.base_approx_inverse_coef[0] = optics.distortion / (corner * corner);
@@ -96,13 +96,13 @@ Module measured_module(Position position, const Optics& optics) {
     if (position == Position::front) {
         module.identity.project = 21;
         module.identity.serial = serial_number("DN8723400F3HQ1R2");
-        module.shading = shading_at(evenly<13>, evenly<9>, optics);
+        module.shading = shading_at(evenly<13>, evenly<9>, front_aspect, optics);
         return module;
     }
     const bool wide = position == Position::wide;
     module.identity.project = wide ? 25 : 26;
     module.identity.serial = serial_number(wide ? "DN8723400W1HQ1R2" : "DN8723400T2HQ1R2");
-    module.shading = shading_at(rear_columns, rear_rows, optics);
+    module.shading = shading_at(rear_columns, rear_rows, rear_aspect, optics);
     module.focus.ends = rear_focus_limits;
     module.focus.peaks = {rear_focus_limits[0], rear_focus_limits[1], 0};
     module.focus_pixels =
