@@ -7,8 +7,10 @@
 
 namespace camera::test {
 
-Device::Device() : CameraDevice(194) {
-    if (count_from("CAMERA_MODULES", 0) == 0)
+Device::Device(const std::function<void(chip::CameraSystem&)>& fit) : CameraDevice(194) {
+    if (fit)
+        fit(system);
+    else if (count_from("CAMERA_MODULES", 0) == 0)
         system.cameras.fit(wide, chip::actuators::ad5844);
     else
         fit_other_modules();
@@ -129,7 +131,8 @@ bool Device::light() {
 
 void Device::steady(std::uint16_t channel) {
     // The host has the focal length from the factory.
-    constexpr unsigned unit = 65536, half_width = 4224 / 2;
+    constexpr unsigned unit = 65536;
+    const double half_width = system.cameras[channel].chip().array_width / 2.0;
     const auto pixels =
         static_cast<std::int32_t>(half_width / system.board.scene().optics[channel].field * unit);
     sLensCalibrationWords lens = {};

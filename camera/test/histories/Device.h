@@ -14,8 +14,9 @@ inline constexpr std::uint16_t cameras = std::size(camera_names);
 
 class Device : public CameraDevice {
   public:
-    /// It is on, and its cameras are set up. CAMERA_MODULES=1 gives it other sensors.
-    Device();
+    /// It is on, and its cameras are set up. CAMERA_MODULES=1 gives it other sensors, unless
+    /// somebody fits them.
+    explicit Device(const std::function<void(chip::CameraSystem&)>& fit = nullptr);
 
     bool open();
     /// The session of these cameras ends, and begins anew, while the others go on.

@@ -80,7 +80,7 @@ void HandHeld::ring() {
         .time = (core_.now() - loaded_) / microsecond,
         .attitude = {float(it.v.x), float(it.v.y), float(it.v.z), float(it.w)},
         .predicted = {float(it.v.x), float(it.v.y), float(it.v.z), float(it.w)},
-        .gravity = {0, 0, -1}};
+        .gravity = {float(down_.x), float(down_.y), float(down_.z)}};
     chip::hub::Bytes message;
     append(message, ZephTlPacketHeader{});
     append(message, OSPRYReportHeader{.payloadSize = sizeof(sample),

@@ -27,6 +27,8 @@ class HandHeld final : chip::Alarm {
     void fall_silent(double seconds) { silent_until_ = core_.now() + ticks_of(seconds); }
     /// It has been loaded anew: its clock begins at 0, and its heading is off by these radians.
     bool begin_anew(double heading);
+    /// Which way is down, along the device's axes, as the hub says. At first it lies face up.
+    void hold(const chip::Vector3& down) { down_ = down; }
 
   private:
     static constexpr std::uint64_t microsecond = 24, interval = 5000 * microsecond;
@@ -53,6 +55,7 @@ class HandHeld final : chip::Alarm {
     std::optional<double> shakes_since_;
     std::uint64_t silent_until_ = 0, loaded_ = 0; ///< in the machine's ticks
     double heading_ = 0;
+    chip::Vector3 down_ = {0, 0, -1};
     std::uint16_t sequence_ = 0;
 };
 
