@@ -69,6 +69,12 @@ class Company {
   public:
     Company(App& app, chip::Sight& complaints)
         : app_(app), complaints_(complaints), camera_(app.cameras[0]), half_(half_of_view()) {
+        app.device.on_frame = [this](std::uint16_t, const Device::Frame& it) {
+            // Whoever stands first has his nose in the middle.
+            constexpr std::uint8_t white = 250;
+            const chip::PreviewStream::Picture& picture = *it.picture;
+            are_washed_out_ = picture.ycc(picture.width / 2, picture.height / 2)[0] > white;
+        };
         app.device.on_delivery = [this](std::uint16_t, const auto& it) { hear(it); };
     }
 
@@ -122,12 +128,14 @@ class Company {
         for (std::size_t i = 0; i < people.size(); ++i)
             people[i] = {xs[i] / zoom_, ys[i] / zoom_, 0.75f * zoom_};
     }
-    /// Complains of what the host is told in the next second.
+    /// Complains of what the host is told in the next second. The networks know no face that is
+    /// washed out, and then exposure doesn't go by it.
     void look() {
         constexpr unsigned a_second = 1000;
         lists_.clear();
         pass(a_second);
         complain_if(lists_.size() < 10, "lists", lists_.size());
+        if (are_washed_out_ && !people.empty()) return;
         std::size_t wrong = 0;
         std::set<std::uint32_t> names;
         for (const List& list : lists_) {
@@ -189,6 +197,7 @@ class Company {
     const std::uint16_t camera_;
     const chip::Shot::Point half_; ///< of the sensor's frame, in the view
     float zoom_ = 1;
+    bool are_washed_out_ = false;
     std::vector<List> lists_;
 };
 
