@@ -74,18 +74,18 @@ sCIspControllerCmdHdrCh App::together() const {
     return header;
 }
 
-void App::take_photograph() {
-    device.camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
-        cameras[0], {.header = together(), .retain = 1, .mode = 2});
+bool App::take_photograph() {
+    return bool(device.camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
+        cameras[0], {.header = together(), .retain = 1, .mode = 2}));
 }
 
-void App::take_photograph_with_flash(Flash flash) {
+bool App::take_photograph_with_flash(Flash flash) {
     set<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_SET>(cameras[0], flash == Flash::slow);
-    device.camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
+    return bool(device.camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
         cameras[0], {.header = together(),
                      .delay = 40,
                      .maxLoad = 0x10000,
-                     .auxFrameType = flash == Flash::against_red_eyes});
+                     .auxFrameType = flash == Flash::against_red_eyes}));
 }
 
 } // namespace camera::test

@@ -24,9 +24,9 @@ class App {
     void film(double frames_a_second);
     void zoom(double factor);
     /// From the newest frame of each camera.
-    void take_photograph();
+    bool take_photograph();
     enum class Flash { plain, slow, against_red_eyes };
-    void take_photograph_with_flash(Flash flash = Flash::plain);
+    bool take_photograph_with_flash(Flash flash = Flash::plain);
 
     Device& device;
     const std::vector<std::uint16_t> cameras;

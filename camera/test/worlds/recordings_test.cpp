@@ -100,11 +100,13 @@ class Recording {
 
     /// In the end everything is as in the beginning, but for where the device looks.
     void judge_rest() {
-        constexpr double at_rest = 1.5;
+        constexpr double at_rest = 1.5, latest = 5; // with flash a photograph takes a while
         constexpr double aside = 1 * chip::degree, otherwise_zoomed = 0.02;
         zoom(1), stabilise(LC_OIS_MODE_VIDEO);
         scene.light.lux = 1000;
         pass(std::max(hand.over() - now(), 0.0) + at_rest);
+        for (const double end = now() + latest; photographs_due > 0 && now() < end;)
+            pass(0.1);
         const Vector3 off = (hand(now()).inverse() * view_.turn).as_vector();
         if (off.length() > aside)
             complain("it looks aside", off.length() / chip::degree, "degrees");
@@ -223,12 +225,12 @@ const chip::Event<Recording> events[] = {
     {"photograph",
      1,
      {},
-     [](Recording& it, Numbers) { it.app.take_photograph(), ++it.photographs_due; }},
+     [](Recording& it, Numbers) { it.photographs_due += it.app.take_photograph(); }},
     {"flash",
      1,
      {},
      [](Recording& it, Numbers) {
-         it.app.take_photograph_with_flash(), ++it.photographs_due;
+         it.photographs_due += it.app.take_photograph_with_flash();
          it.excuse(pace, 2.5);
      }},
     {"light",
