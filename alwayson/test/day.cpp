@@ -144,7 +144,7 @@ void Day::raise(double seconds, std::uint64_t seed) {
 void Day::walk(unsigned steps, const chip::Gait& gait, double rise) {
     const double seconds = chip::go(world, now(), steps, gait, rise) - now();
     moves(seconds, true);
-    happens("weather", seconds);
+    happens("height", seconds);
 }
 
 motion::StepReport Day::pedometer() {

@@ -113,15 +113,17 @@ struct Explained {
 /// An event is one of the test's, by its name there, or one that happens() is told of here.
 constexpr Explained explained[] = {
     {"waking", "", 0.8, "the sensors start"},
-    {"film", "silence of the film", 0.5, "likewise"},
-    {"film", "gap of the film", 0.5, "likewise"},
-    {"film", "shake of the film", 0.5, "likewise"},
-    {"film", "prediction for the film", 0.5, "likewise"},
+    {"film", "silence of the film", 1.2, "it waits for the gyroscope's bias"},
+    {"film", "gap of the film", 1.2, "likewise"},
+    {"film", "shake of the film", 1.2, "likewise"},
+    {"film", "prediction for the film", 1.2, "likewise"},
     {"motion", "acceleration", 0.3, "the filters follow"},
     {"motion", "field", 0.3, "likewise"},
     {"magnet", "field", 0.3, "likewise"},
     {"motion", "pressure", 1, "likewise"},
-    {"weather", "pressure", 1, "likewise"},
+    {"height", "pressure", 1, "likewise"},
+    {"storm", "pressure", 1, "likewise"},
+    {"storm", "floors", 120, "no real weather leaps like this one"},
     {"light", "light", 4, "gain and time follow step by step"},
     {"waking", "light", 4, "likewise"},
     {"light", "gap of als", 6, "in the dark it measures for longer"},
@@ -313,7 +315,7 @@ void Day::end() {
     world.temperature.set(now(), 25);
     world.ground_pressure.set(now(), 101'325);
     world.hard_iron = {};
-    for (const char* const event : {"light", "object", "weather", "magnet"})
+    for (const char* const event : {"light", "object", "storm", "magnet"})
         happens(event);
     turn_to(z_axis * -1, 1);
     rest(16);

@@ -67,7 +67,7 @@ const chip::Event<Day> events[] = {
      [](Day& it, Numbers n) {
          it.world.move(it.now(), n[1], z_axis * n[0]);
          it.moves(n[1]);
-         it.happens("weather", n[1]);
+         it.happens("height", n[1]);
      }},
     {"stroll",
      1,
@@ -136,7 +136,7 @@ const chip::Event<Day> events[] = {
              return std::lerp(from, to, std::min((time - start) / duration, 1.0));
          });
      }},
-    {"weather",
+    {"storm",
      1,
      {{98'000, 103'000}},
      [](Day& it, Numbers n) { it.world.ground_pressure.set(it.now(), n[0]); }},
