@@ -223,8 +223,5 @@ void FillHostMetaData(const sMetaData& meta, HostBlock block) {
         awb->locked = meta.awb.suspended;
         awb->manualTags[0] = meta.awb.manualParam;
         awb->manualTags[1] = meta.awb.manualTint;
-        awb->wbGain[0] = meta.awb.wbGains[0];
-        awb->wbGain[1] = meta.awb.wbGains[1];
-        awb->wbGain[2] = meta.awb.wbGains[3];
     }
 }
