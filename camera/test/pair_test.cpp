@@ -75,10 +75,10 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     for (const Shot& shot : previews(tele))
         EXPECT_NEAR(shot.exposure() / before_tele.exposure(), 1, 0.15) << shot.frame;
     // Its own white balance, from the engine's second pipe of statistics. It glides there from the
-    // one that it had as a slave.
+    // one that it had as a slave, and the host's table of whites leaves some tint to either camera.
     const chip::Rgb8 grey = previews(tele).back().colour;
-    EXPECT_NEAR(grey[0], grey[1], 3);
-    EXPECT_NEAR(grey[2], grey[1], 3);
+    EXPECT_NEAR(grey[0], grey[1], 7);
+    EXPECT_NEAR(grey[2], grey[1], 7);
 
     system.board.scene().light.lux /= 3;
     ASSERT_TRUE(it.pass(16));

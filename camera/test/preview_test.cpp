@@ -5,6 +5,8 @@
 #include "camera/demo/Chart.h"
 #include "camera/drivers/FE/sif_registers.h"
 #include "camera/filters/AICam/wire.h"
+#include "chip/devices/calibration/measured.h"
+#include "chip/host/camera/shading.h"
 
 namespace camera::test {
 namespace {
@@ -63,20 +65,27 @@ TEST_F(PreviewRoad, PicturesComeInOrderAndTheFirstHasTheColoursThatItsMetadataPr
     expect_no_gap(numbers);
 }
 
-TEST_F(PreviewRoad, GreyIsGreyThoughAModuleIsRedderThanItsKind) {
-    constexpr std::uint16_t ideal = 0x4000, red = 0x447B, blue = 0x3B85; // 7 % more, and less
+/// The factory has measured it, and the host says how a module without tint sees grey.
+TEST_F(PreviewRoad, GreyIsGreyWhateverTheModulesTint) {
     chip::Scene& scene = system.board.scene();
+    chip::Optics& optics = scene.optics[wide];
     scene.surfaces = chip::subjects::grey_card();
-    scene.optics[wide].tint = {1.07f, 1, 0.93f};
-    camera.ask<CISP_CMD_CH_COLOR_CAL_IDEAL_SET>(wide, {.ratios = {ideal, ideal, ideal, ideal}});
-    camera.ask<CISP_CMD_CH_COLOR_CAL_ABS_OVERRIDE>(wide,
-                                                   {.ratios = {red, blue, red, blue}, .enable = 1});
     std::array<std::uint8_t, 3> colour = {};
     stream.on_picture = [&](const Picture& it) { colour = it.ycc(width / 2, height / 2); };
-    ASSERT_TRUE(stream.configure(whole_sensor, width, height) && stream.start());
-    ASSERT_TRUE(stream.wait_for_pictures(20) && stream.stop());
-    EXPECT_NEAR(colour[1], 128, 4);
-    EXPECT_NEAR(colour[2], 128, 4);
+    for (const auto& [kelvin, tint] :
+         {std::pair{5000, chip::Rgb{1.07f, 1, 0.93f}}, {2850, {0.93f, 1, 0.93f}}}) {
+        scene.light.kelvin = kelvin;
+        optics.tint = tint;
+        const auto [lamp, daylight] =
+            chip::calibration::measured_module(chip::calibration::Position::wide, optics).colours;
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_COLOR_CAL_ABS_OVERRIDE>(
+            wide, {.ratios = {lamp.red, lamp.blue, daylight.red, daylight.blue}, .enable = 1}));
+        ASSERT_TRUE(chip::start_shading_and_tones(camera, wide) &&
+                    stream.configure(binned, width, height));
+        ASSERT_TRUE(stream.start() && stream.wait_for_pictures(10) && stream.stop());
+        EXPECT_NEAR(colour[1], 128, 4) << kelvin;
+        EXPECT_NEAR(colour[2], 128, 4) << kelvin;
+    }
 }
 
 /// What the sensor interface has compressed, the raw scalers read again.
