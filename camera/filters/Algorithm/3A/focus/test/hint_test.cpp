@@ -90,7 +90,7 @@ TEST(Hint, ASearchDuringWhichTheLightChangesIsRepeatedAtMostTwice) {
         constexpr struct {
             u16 during, after;
             bool repeats;
-        } searches[] = {{500, 500, false}, {500, 100, true}, {100, 500, true},
+        } searches[] = {{600, 500, false}, {500, 100, true}, {100, 500, true},
                         {500, 100, false}, {30, 100, true},  {100, 100, false}};
         for (const auto& [during, lux, repeats] : searches) {
             it.frame.searching = true;
