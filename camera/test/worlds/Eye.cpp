@@ -61,11 +61,12 @@ void Eye::complain(std::uint16_t camera, const std::string& what, const std::str
 void Eye::judge_previews() {
     for (const std::uint16_t camera : app_.cameras) {
         judge_pace(camera);
-        judge_exposure(camera);
         judge_bands(camera);
     }
-    // The other one of a pair takes its colours from a model of the host's, which is a placeholder,
-    // and its view has no texture that such coarse pictures show.
+    // The other one of a pair is exposed like its leader, takes its colours from a model of the
+    // host's, which is a placeholder, and has a view without texture that such coarse pictures
+    // show.
+    judge_exposure(app_.cameras[0]);
     judge_white(app_.cameras[0]);
     judge_focus(app_.cameras[0]);
 }

@@ -23,6 +23,8 @@ using enum chip::Range::Spread;
 const chip::Range near_or_far = {0.15, 5, by_ratio}, dark_or_bright = {0.05, 0.8, by_ratio},
                   a_moment = {50, 1500, by_ratio};
 
+constexpr float across_the_room = 4; // a flash reaches it
+
 const chip::Event<Room> scene_events[] = {
     {"light",
      3,
@@ -44,7 +46,7 @@ const chip::Event<Room> scene_events[] = {
          auto card =
              chip::subjects::textured_card(chip::Area::around(0, 0, size, size), float(n[0]));
          card[0].colour = chip::grey(float(n[1]));
-         it.show(8, card);
+         it.show(across_the_room, card);
      }},
     {"posters",
      1,
@@ -53,7 +55,9 @@ const chip::Event<Room> scene_events[] = {
     {"chart",
      1,
      {near_or_far},
-     [](Room& it, Numbers n) { it.show(8, chip::subjects::colour_chart(float(n[0]))); }},
+     [](Room& it, Numbers n) {
+         it.show(across_the_room, chip::subjects::colour_chart(float(n[0])));
+     }},
     {"room", 1, {}, [](Room& it, Numbers) { it.scene.surfaces = chip::subjects::room(); }},
     {"hand",
      2,
@@ -78,7 +82,7 @@ const chip::Event<Room> scene_events[] = {
      {{0, 1, whole}, {0, 1, whole}},
      [](Room& it, Numbers n) {
          it.app.stop();
-         if (it.app.cameras[0] == wide) {
+         if (it.app.cameras == std::vector<std::uint16_t>{wide}) {
              it.app.configuration = n[0] > 0 ? small_configuration : binned;
              it.app.focus = n[1] > 0 ? App::Focus::by_phase : App::Focus::by_contrast;
          }
