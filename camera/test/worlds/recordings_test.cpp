@@ -112,7 +112,7 @@ class Recording {
             complain("it looks aside", off.length() / chip::degree, "degrees");
         if (std::abs(view_.width / whole_.width - 1) > otherwise_zoomed)
             complain("it stays zoomed", whole_.width / view_.width, "times");
-        if (photographs_due != 0) complain("photographs", photographs_due, "missing");
+        if (photographs_due > 0) complain("photographs", photographs_due, "missing");
     }
 
   private:
@@ -269,6 +269,7 @@ const chip::Event<Recording> events[] = {
              it.device.camera.ask<CISP_CMD_CH_STANDBY>(it.app.cameras[0], {.enter = whether});
          };
          it.excuse(pace, n[0] + 0.5), it.excuse(steadiness, n[0] + 1);
+         it.photographs_due = 0; // a flash that hasn't come yet is given up
          enter(1);
          it.pass(n[0]);
          enter(0);
