@@ -50,9 +50,10 @@ bool ProjectorFlow::IsProbing() const {
     return filter_.properties.ppdDebug == 0 && (currProbeMode_ == 1 || currProbeMode_ == 2);
 }
 
-/// A frame that recognises a face by itself.
+/// A frame that recognises a face by itself. It counts as safe; the host's own dots beside it are
+/// measured, or they would shine on whatever is too close.
 bool ProjectorFlow::IsForRecognition(const sMetaData& meta) const {
-    if (filter_.properties.forceDepth != 0) return false;
+    if (filter_.properties.forceDepth != 0 || !meta.ae.bracketingCapture) return false;
     return (face_flow_of(meta) == KVZ_FLOW_AUTHENTICATION &&
             meta.ae.bracketMode != REQUEST_CALIBRATION) ||
            (face_flow_of(meta) == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD &&

@@ -62,10 +62,11 @@ TEST_F(DepthFilter, OnlyFramesWithDotsThatNobodyRecognisesFacesByAreMeasured) {
         expect_map(false); // no reference
         ready();
 
-        const auto face = [](std::int32_t flow, std::uint8_t request) {
+        const auto face = [](std::int32_t flow, std::uint8_t request, bool isCaptured = true) {
             return [=](sMetaData& meta) {
                 meta.ae.irMarker = flow;
                 meta.ae.bracketMode = request;
+                meta.ae.bracketingCapture = isCaptured;
             };
         };
         const struct {
@@ -79,6 +80,7 @@ TEST_F(DepthFilter, OnlyFramesWithDotsThatNobodyRecognisesFacesByAreMeasured) {
             {0, nullptr, false},
             {flood, nullptr, false},
             {sparse, face(KVZ_FLOW_AUTHENTICATION, 0), false},
+            {sparse, face(KVZ_FLOW_AUTHENTICATION, 0, false), true}, // the host's own dots
             {sparse, face(KVZ_FLOW_ENROLLMENT, 0), true},
             {sparse, face(KVZ_FLOW_AUTHENTICATION_COACHING_3DOD, 0), true},
             {sparse, face(KVZ_FLOW_AUTHENTICATION_COACHING_3DOD, REQUEST_COACHING), false},
