@@ -120,6 +120,18 @@ TEST_F(OutOfMemory, PagesThatAnEarlierRenderWillFreeAreWaitedFor) {
     expect_rest();
 }
 
+// The second frame can be rendered in parts only behind the first.
+TEST_F(OutOfMemory, AProgramWithTwoBuffersCanBeStopped) {
+    area->options.stop_test_mask = area->options.stop_test_interval = 1;
+    chip::GpuParameterBuffer &large = driver.open_buffer(space, {.blocks = 8}),
+                             &small = driver.open_buffer(space, {.most_blocks = 1});
+    boot();
+    driver.draw({vertex, pixel, large, job('u', 200), job('o')});
+    ASSERT_TRUE(driver.wait(draw(small, 40).render));
+    EXPECT_EQ(sum('p'), 40u);
+    expect_rest();
+}
+
 TEST_F(OutOfMemory, PagesThatComeWithADrawAreAddedWhileOthersAreInUse) {
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
     boot();

@@ -70,6 +70,7 @@ std::uint32_t acknowledge_events() {
         announce(TraceCode::vertex_stopped, slot);
         write(gpu::stop_acknowledge, 1);
         enter(slot, SlotStatus::stopped);
+        stop_vertex_work_beside(slot); // it had to go on until now
     }
     if (stopped && (kqoInterruptPowerState & power_state::draining))
         kqoPostEvent(kqoMainEvents, main_event::all_queues);

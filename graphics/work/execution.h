@@ -119,7 +119,7 @@ Flow finish_compute(Execution& run);
 Flow stop_slots(Execution& run);
 Flow stop_compute_work(Execution& run);
 
-/// What the channel has in the other vertex slot starts again behind this one's work.
+/// What the channel has in the other vertex slot stops, too, and both start again in their order.
 void stop_vertex_work_beside(std::uint32_t slot);
 
 } // namespace graphics

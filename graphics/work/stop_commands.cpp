@@ -47,9 +47,20 @@ bool has_just_ended(DataMaster kind, std::uint32_t slot) {
     return scheduler(kind).has_news(slot, read(gpu::interrupt_status));
 }
 
+/// The channel's next frame is still to stop. It may need memory for that which comes only behind
+/// this one's render.
+bool has_to_go_on(std::uint32_t slot, const SlotStatus& status) {
+    const std::uint32_t other = slot ^ 1;
+    const SlotStatus& next = vertex_record().slots[other];
+    return next.flag_a && next.stop_requested && next.owner == status.owner &&
+           next.flag_b != SlotStatus::stopped &&
+           !scheduler(DataMaster::vertex).has_news(other, kqoGPUEvents);
+}
+
 // These answer whether the slot stays busy until it has stopped.
 
 bool stop_vertex(std::uint32_t slot, SlotStatus& status) {
+    if (has_to_go_on(slot, status)) return false;
     write(gpu::vertex_slot, slot);
     write(gpu::vertex_start, cancel);
     if (read(gpu::vertex_start) & (undecided | has_begun)) {
