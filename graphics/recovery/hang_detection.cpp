@@ -124,7 +124,12 @@ bool check_group(const Watched& data_master, std::uint32_t group) {
 } // namespace
 
 bool should_move(DataMaster kind, std::uint32_t group) {
-    return kqoDataMasterBusy(kind, group) && (kind != DataMaster::vertex || !is_vertex_waiting());
+    if (!kqoDataMasterBusy(kind, group)) return false;
+    if (kind != DataMaster::vertex) return true;
+    // The oldest slot ends first: what hangs there may be what younger work waits for.
+    const kqoDataMasterScheduler& slots = scheduler(kind);
+    const std::uint32_t oldest = slots.oldest_slot(slots.all_slots);
+    return oldest != no_slot && !is_without_memory(vertex_record().slots[oldest]);
 }
 
 void detect_hangs() {

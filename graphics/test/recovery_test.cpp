@@ -167,6 +167,16 @@ TEST_F(Recovery, VertexWorkThatHasStoppedDoesNotHideAHang) {
     expect_failure_of(work);
 }
 
+// Its partial render would come behind the hanging work's.
+TEST_F(Recovery, VertexWorkWithoutMemoryDoesNotHideAHangInFrontOfIt) {
+    boot();
+    const GpuTicket work =
+        driver.draw({vertex, pixel, driver.open_buffer(space), stuck(), job('p')}).vertex;
+    draw(driver.open_buffer(space, {.most_blocks = 1}), 40, 'q');
+    ASSERT_TRUE(wait_for("v out of memory"));
+    expect_failure_of(work);
+}
+
 // Its pages come back only with the render.
 TEST_F(Recovery, VertexWorkWithoutMemoryDoesNotHideAHangingRender) {
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space);

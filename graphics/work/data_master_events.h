@@ -15,13 +15,13 @@ void kqoHandleDataMasterEvents(EventKind kind, bool force);
 /// The host's answer for a vertex slot that is out of memory.
 void answer_vertex_slot(std::uint32_t slot, wire::VertexRecord::OutOfMemory::Answer answer);
 
-/// A vertex slot has no memory, and others may have to work for it. One that has stopped needs
+/// The vertex slot has no memory, and others may have to work for it. One that has stopped needs
 /// nobody, even if it can't leave before an older one that hangs.
+inline bool is_without_memory(const wire::SlotStatus& slot) {
+    return slot.flag_b == wire::SlotStatus::out_of_memory || slot.flag_b == wire::SlotStatus::saved;
+}
 inline bool is_vertex_waiting() {
-    using wire::SlotStatus;
-    return std::ranges::any_of(vertex_record().slots, [](const SlotStatus& slot) {
-        return slot.flag_b == SlotStatus::out_of_memory || slot.flag_b == SlotStatus::saved;
-    });
+    return std::ranges::any_of(vertex_record().slots, is_without_memory);
 }
 
 } // namespace graphics
