@@ -187,6 +187,19 @@ TEST_F(Recovery, VertexWorkWithoutMemoryDoesNotHideAHangingRender) {
     expect_failure_of(work);
 }
 
+TEST_F(Recovery, SteadyComputeWorkHidesNoHangingRender) {
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
+    boot();
+    driver.draw({vertex, pixel, buffer, job('u', 30), stuck()});
+    draw(buffer, 30);
+    ASSERT_TRUE(wait_for("v out of memory"));
+    for (unsigned i = 0; i < 200 && !driver.failure(); ++i) {
+        driver.submit(compute, job('c'));
+        run_for(500);
+    }
+    EXPECT_TRUE(driver.failure());
+}
+
 TEST_F(Recovery, APartialRenderThatHangsIsFound) {
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space, {.most_blocks = 1});
     boot();

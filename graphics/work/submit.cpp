@@ -180,6 +180,8 @@ Submission kqoStartPixelWork(Channel& channel, Command& command, kqoStampEntry& 
 }
 
 Submission kqoStartComputeWork(Channel& channel, Command& command, kqoStampEntry& entry) {
+    // Something may hang, and is given up when all others have ended.
+    if (firmware_status().state != wire::FirmwareStatus::normal) return Submission::refused;
     if (command.type != CommandType::compute) return leave_out(command);
     return submit({DataMaster::compute, channel, command.compute, entry},
                   [&](wire::QueueEntry& staging) {
