@@ -131,13 +131,12 @@ void stop_vertex_work_beside(std::uint32_t slot) {
     kqoDataMasterScheduler& slots = scheduler(DataMaster::vertex);
     auto& status = vertex_record().slots;
     const std::uint32_t other = slot ^ 1;
-    if (!(slots.active_slots >> other & 1) || !is_meant(status[other], status[slot].owner) ||
-        has_ended(slots, other))
-        return;
+    const bool stops = (slots.active_slots >> other & 1) &&
+                       is_meant(status[other], status[slot].owner) && !has_ended(slots, other) &&
+                       stop_vertex(other, status[other]);
     // Nothing begins before both are free, or it would be in front.
-    const std::uint32_t last = stop_vertex(other, status[other]) ? other : slot;
-    slots.reserving_slots |= 1u << last;
-    slots.excluded_queues[last] = 0xffff;
+    slots.reserving_slots |= 1u << slot | std::uint32_t{stops} << other;
+    slots.excluded_queues[slot] = slots.excluded_queues[other] = 0xffff;
 }
 
 Flow stop_compute_work(Execution& run) {
