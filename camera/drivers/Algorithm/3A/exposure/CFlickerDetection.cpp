@@ -83,8 +83,9 @@ u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const s
         StartAnew();
         return Frequency();
     }
-    constexpr double most_missing = 0.01; // in an exposure that fills its frame
     const double periods = meta.integrationTimeUs * 1e-6 * (2 * Frequency());
+    // In an exposure that fills its frame, at 60 a second twice as much.
+    const double most_missing = periods > 1.5 ? 0.02 : 0.01;
     const double missing = std::abs(periods / std::round(periods) - 1);
     if (periods < 0.5 || missing > most_missing) {
         StartAnew();

@@ -185,7 +185,7 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
     }
     EXPECT_EQ(best, 10);
     EXPECT_NE(turn(60, 50, 10000, 5), 0);
-    for (const u32 in_its_frame : {33211, 33051}) { // a little short
+    for (const u32 in_its_frame : {33211, 33051, 16367}) { // a little short
         EXPECT_NE(turn(50, 60, in_its_frame, 0), 0) << in_its_frame;
         EXPECT_EQ(turn(60, 60, in_its_frame, 0), 0) << in_its_frame;
     }
