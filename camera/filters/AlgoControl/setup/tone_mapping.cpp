@@ -36,7 +36,8 @@ void FrameSetup::LTMSetup() {
     SETUP_MESSAGE(level, " ch=%ld,frame=%d,enLTM=%i,linLTM=%i,ms=%i,still=%i", d.channel,
                   meta.frameCount, ltm.ltmOn, tuning.bSqrtToneCurveCurr, d.bInSync, frame.still());
     LTMGainsSet(ltm.ltmOn && tables != nullptr ? &tables->meta : nullptr, hith);
-    if (d.bStillFlash) ltm.goc1Gain = ae.gainDigi; // tone mapping would have applied it
+    // Tone mapping would have made up for it.
+    if (d.bStillFlash) ltm.goc1Gain = capped<u16>(u32{ae.gainDigi} * ae.ev0Ratio >> 8);
     block.LTMBypass(d.bStillFlash);
     block.LTMHorzFiltEnable(true);
     block.LTMwMixLUTEnable(ltm.ltmOn);
