@@ -392,6 +392,29 @@ TEST_F(Stills, AFlashThatFocusesFirstAndRemovesRedEyesGivesTwo) {
     expect_the_old_preview();
 }
 
+/// There frames are taken half a stop darker, for their highlights.
+TEST_F(Stills, AFlashInTheSunIsAsBrightAsInTheShade) {
+    ASSERT_NO_FATAL_FAILURE(begin(3000));
+    ASSERT_TRUE(it.flash());
+    const unsigned in_the_shade = it.stills()[0].luma;
+    system.board.scene().light.lux = 15000;
+    ASSERT_TRUE(it.stream.wait_for_pictures(60) && it.flash());
+    EXPECT_NEAR(it.stills()[0].luma, in_the_shade, 8);
+    EXPECT_TRUE(it.stream.stop());
+}
+
+/// Its host has hung, and holds them all.
+TEST_F(Stills, APhotographWithoutABufferIsRefused) {
+    constexpr std::uint64_t a_while = 300 * 24'000;
+    ASSERT_NO_FATAL_FAILURE(begin(300));
+    for (const std::uint64_t end = machine.now() + a_while; machine.now() < end;)
+        machine.pause();
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(wide, {.retain = 1, .mode = 2}));
+    EXPECT_TRUE(it.stream.wait_for_pictures(10));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(wide, {.retain = 1, .mode = 2}));
+    EXPECT_TRUE(it.stream.wait_for_pictures(10) && it.stream.stop());
+}
+
 struct StillsOfTwoExposures : Stills {
     StillsOfTwoExposures() { system.cameras.fit(wide, chip::imx414); }
 };

@@ -48,8 +48,10 @@ bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order
         PELLUM_ERROR(debugLevel_, "Previous capture in progress. Discard capture request!\n");
         return false;
     }
-    const bool served =
+    const u32 before = descr->framesDroppedTotal, asked = std::max<u32>(request.numOfReqFrames, 1);
+    bool served =
         request.multiBit != 0 ? SnapShotByEntry(*descr, order) : SnapShotByTime(*descr, order);
+    if (!order.ofGroup && descr->framesDroppedTotal - before >= asked) served = false; // all lost
     // Nothing follows one that has failed, either.
     if (!served || !(descr->captureFlags & CAPTURE_FLAG_MORE_REQUESTS)) descr->ResetCaptureParams();
     return served;
