@@ -273,7 +273,8 @@ void StatsPipe::DecimationProcess(const sMetaData& meta, const sBTRect& crop, un
     PELLUM_CHECK(PRE, bank < std::size(given_.cropOfBank));
     if (CSensorTuningParam* const tuning = CTuningParamService::OfSensor(meta.sensorId)) {
         u8 shiftX = 0, shiftY = 0;
-        tuning->StatDecimationGet(meta.configIndex, meta.frameRate, &shiftX, &shiftY, true);
+        tuning->StatDecimationGet(meta.configIndex, meta.frameRate, &shiftX, &shiftY,
+                                  meta.onTheFlyStats == 0);
         given_.pendingShiftX = shiftX != 0;
         given_.pendingShiftY = shiftY != 0;
     }

@@ -82,6 +82,17 @@ TEST_F(Statistics, AWindowStaysOnItsRedPatchThroughCropAndDecimation) {
     });
 }
 
+TEST_F(Statistics, WhatTheSensorInterfaceHasHalvedIsNotHalvedAgain) {
+    with_meter([&](Meter& meter) {
+        constexpr std::uint32_t photographs = 0;
+        RawCamera& camera = meter.camera;
+        camera.filter.ConfigurationSet(0, photographs, true);
+        camera.filter.ConfigurationGet(0, photographs, &camera.sensor, CONTEXT_SWITCH_CONFIG_NONE);
+        meter.Configure();
+        streaming(meter, [&] { EXPECT_EQ(meter.Next()->inputWidth, camera.sensor.width / 2); });
+    });
+}
+
 TEST_F(Statistics, WindowsFollowALargeFaceAndGoBackWhenItLeaves) {
     with_meter([&](Meter& meter) {
         const std::uint32_t width = meter.camera.sensor.width, height = meter.camera.sensor.height;
