@@ -148,13 +148,14 @@ void FrameSetup::ToneRegionsSet() {
     };
     LtmGrid& grid = noi.ltm.grid;
     grid = grid_over({0, 0, width, height}, layout);
-    // A still takes the tables of the preview, whose grid lies over the preview's crop.
-    const sBTRect& crop = meta.zoom.windows.fes.rect;
-    const sBTRect seen = {(crop.x + meta.zoom.rawDMASrcCropRect.x) >> sbs,
-                          (crop.y + meta.zoom.rawDMASrcCropRect.y) >> sbs, crop.width >> sbs,
-                          crop.height >> sbs};
-    const bool cropped = d.bStillCap && !d.bMultiPassPrep && !raw.bFHSEnabled &&
-                         ltm_takes(seen.width, seen.height) && lies_within(seen, width, height);
+    // A still takes the tables of the preview, whose grid lies over the preview's crop. That counts
+    // halved columns where previews have them; a still has all.
+    const sBTRect &crop = meta.zoom.windows.fes.rect, &read = meta.zoom.rawDMASrcCropRect;
+    const int halved = raw.bFHSEnabled;
+    const sBTRect seen = {((crop.x << halved) + read.x) >> sbs, (crop.y + read.y) >> sbs,
+                          (crop.width << halved) >> sbs, crop.height >> sbs};
+    const bool cropped = d.bStillCap && !d.bMultiPassPrep && ltm_takes(seen.width, seen.height) &&
+                         lies_within(seen, width, height);
     if (cropped && meta.masterCamPreview) {
         const Region whole = grid.region;
         grid = grid_over(seen, GetLTMBlockSize(seen.width, seen.height));

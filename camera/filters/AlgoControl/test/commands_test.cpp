@@ -354,6 +354,28 @@ TEST_F(AlgoCommands, APairsPhotographHasItsTonesMappedAlsoWhereThePreviewDidNotL
     });
 }
 
+TEST_F(AlgoCommands, AZoomedPhotographsTonesLieAsThePreviewsDoAlsoWhenThatHasHalfTheColumns) {
+    std::vector<std::pair<int, int>> mapped;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        const auto region = isp::colour::tone::region;
+        mapped.emplace_back(get(job.bank, region.start).x, get(job.bank, region.end).x);
+    };
+    with_channel([&](AlgoChannel& camera) {
+        for (const bool halved : {false, true}) {
+            camera.algo.DualRsclEnable(0, halved, halved);
+            camera.Process(
+                [&](sMetaData& meta) {
+                    const unsigned width = (AlgoChannel::width - 64u) >> halved;
+                    meta.zoom.windows.fes.rect = {32 >> halved, 0, width, AlgoChannel::height};
+                },
+                FRAME_KIND_STILL);
+        }
+    });
+    ASSERT_THAT(mapped, testing::SizeIs(2));
+    EXPECT_GT(mapped[0].first, 0);
+    EXPECT_EQ(mapped[0], mapped[1]);
+}
+
 TEST_F(AlgoCommands, ThePartnerGetsTheFacesInItsOwnView) {
     with_pipeline([&](Pipeline&) {
         const auto regions = std::make_unique<CROIService>("Regions", nullptr, 0, 0);
