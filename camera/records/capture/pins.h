@@ -57,7 +57,8 @@ enum eCICFrameBuffer : std::size_t {
     CIC_BUFFER_RAW_REF = 5, ///< the raw frame once more
     CIC_BUFFER_STAT0 = 6,
     CIC_BUFFER_STAT1 = 7, ///< or the thumbnail for highlight recovery
-    CIC_BUFFER_SIFR = 8,  ///< or the split phase-detection data
+    /// Or the split phase-detection data. A still has its reference frame's tone tables there.
+    CIC_BUFFER_SIFR = 8,
     CIC_BUFFER_STAT_LSC = 9,
     CIC_BUFFER_TOT = 10
 };

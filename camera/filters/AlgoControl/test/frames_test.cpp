@@ -196,6 +196,26 @@ TEST_F(AlgoFrames, BehindAFlashPreviewsHaveTheTonesFromBeforeIt) {
     });
 }
 
+TEST_F(AlgoFrames, ThePhotographsOfABurstShareTheTonesOfItsReferenceFrame) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto tables_used = [&] {
+            channel.Process({}, FRAME_KIND_STILL);
+            return channel.Descriptor()
+                .paramNoiClr.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>()
+                ->meta.frameCount;
+        };
+        TestPool pool(1, 1, sizeof(sLTMMetaDataBuffer), 0);
+        const HeldBuffer shared = pool.Take();
+        std::memset(shared->DataPointer(), 0, shared->Size());
+        tables_for(7)(shared->DataPointer());
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(9));
+        channel.tones = shared.get();
+        EXPECT_EQ(tables_used(), 7u);
+        channel.tones = nullptr;
+        EXPECT_EQ(tables_used(), 9u);
+    });
+}
+
 TEST_F(AlgoFrames, TonesAreAppliedAndMeasuredAtTheExposureOfTheirTables) {
     std::uint32_t weight = 0, measured = 0, undone = 0;
     board.isp().on_start = [&](const chip::isp::Job& job) {
