@@ -157,11 +157,20 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
                   "isLTMenabled=%d",
                   ltm.goc1Gain, ltm.ltmCcmOn, noi.gamma1Bypass, noi.gamma2Bypass, local);
     const AlgoMisc& misc = *AlgoMisc::mpInstance;
-    misc.CalcHPPGridLut(config, u32(grid.Stride()), static_cast<u16*>(grid.DataPointer()),
+    auto* const gains = static_cast<u16*>(grid.DataPointer());
+    misc.CalcHPPGridLut(config, u32(grid.Stride()), gains,
                         float(ae.gainAnalog) * float(ae.gainDigi) / 65536, local);
+    // With matrices the block reads a curve for each colour of a cell.
+    const u32 curves = ltm.ltmCcmOn ? 3 : 1;
+    for (u32 row = 0; row < rows && curves > 1; ++row) {
+        u16* const cells = gains + row * (grid.Stride() / 2);
+        for (u32 i = columns * curves; --i != 0;)
+            std::copy_n(cells + i / curves * LTM_CURVE_ENTRIES, LTM_CURVE_ENTRIES,
+                        cells + i * LTM_CURVE_ENTRIES);
+    }
     grid.PayloadSet(grid.Stride() * rows);
     grid.WriteBack();
-    noi.hppTable = {0, 0, 0, 0, 0, u16(columns * LTM_CURVE_ENTRIES * (ltm.ltmCcmOn ? 3 : 1)), rows};
+    noi.hppTable = {0, 0, 0, 0, 0, u16(columns * LTM_CURVE_ENTRIES * curves), rows};
 
     const Region& region = ltm.grid.region;
     const sBTRegion doubled = {u16(2 * region.startX), u16(2 * region.startY), u16(2 * region.endX),

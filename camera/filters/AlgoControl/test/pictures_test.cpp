@@ -432,6 +432,30 @@ TEST_F(AlgoPictures, AFirstFrameHasAWholeGainGridShiftedGainsAndNoTemporalRefere
     });
 }
 
+TEST_F(AlgoPictures, WithMatricesEachColourOfTheGainGridHasItsCellsCurve) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
+            tables_for(0)(data);
+            auto& tables = *static_cast<sLTMMetaDataBuffer*>(data);
+            tables.meta.lutCcm = 1;
+            for (std::size_t i = 0; i < std::size(tables.luts); ++i) {
+                const std::size_t at = i % (tables.meta.stride / 2);
+                tables.luts[i] = std::uint16_t(at % LTM_CCM_CELL_ENTRIES *
+                                               (1000 + 80 * (at / LTM_CCM_CELL_ENTRIES)));
+            }
+        });
+        channel.Process();
+        const HeldBuffer& grid = channel.Descriptor().paramNoiClr.hppGridBuf;
+        const auto curve = [&](int number) {
+            const auto* const start = grid.as<std::uint16_t>() + LTM_CURVE_ENTRIES * number;
+            return std::vector(start, start + LTM_CURVE_ENTRIES);
+        };
+        for (int i = 0; i < 3 * 8; ++i)
+            EXPECT_EQ(curve(i), curve(i / 3 * 3)) << i;
+        EXPECT_NE(curve(0), curve(3 * 7));
+    });
+}
+
 TEST_F(AlgoPictures, AnOutputThatNoScalerCanMakeIsSwitchedOff) {
     with_channel([&](AlgoChannel& channel) {
         for (const sSize16 size : {sSize16{126, 216}, {288, 215}, {1154, 216}}) {
