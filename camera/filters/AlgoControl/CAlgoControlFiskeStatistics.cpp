@@ -166,7 +166,8 @@ void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer*
                            NameGet(), name);
     };
     post(SIDE_AE, CALGOCONTROL_OUTPUT_AE, "AE", {buffer, meta, host, shading});
-    post(SIDE_AWB, CALGOCONTROL_OUTPUT_AWB, "AWB", {buffer, meta, nullptr, shading});
+    post(SIDE_AWB, CALGOCONTROL_OUTPUT_AWB, "AWB",
+         {buffer, meta, stats.pipe.outputs.bytes[0] != 0 ? host : nullptr, shading});
     post(SIDE_AF, CALGOCONTROL_OUTPUT_AF_STAT0, "AF", {buffer, meta, host, shading});
     post(SIDE_LSC, CALGOCONTROL_OUTPUT_LSC, "LSC (fullstats off)!", {buffer, meta, nullptr});
     if (job.d.channel <= TELE_CAM_CH && job.meta.syncTag.chInSync == 2)

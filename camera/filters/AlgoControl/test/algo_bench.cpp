@@ -47,7 +47,8 @@ AlgoChannel::AlgoChannel(Filters& filters, std::size_t channel)
         results_.try_emplace(pin, "Result", nullptr, 2);
     for (const auto pin :
          {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST, CALGOCONTROL_OUTPUT_AE,
-          CALGOCONTROL_OUTPUT_DPC_STAT, CALGOCONTROL_OUTPUT_TME, CALGOCONTROL_OUTPUT_KEY})
+          CALGOCONTROL_OUTPUT_AWB, CALGOCONTROL_OUTPUT_DPC_STAT, CALGOCONTROL_OUTPUT_TME,
+          CALGOCONTROL_OUTPUT_KEY})
         measurements_.try_emplace(pin, "Measured", nullptr, 1);
     for (const auto section :
          {CISP_META_DATA_LTM_LUTS, CISP_META_DATA_SLAVE, CISP_META_DATA_KEYPOINTS})

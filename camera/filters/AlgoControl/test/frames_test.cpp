@@ -1043,5 +1043,20 @@ TEST_F(AlgoFrames, StatisticsFromMemoryReachExposureWithTheHeaderOfTheirOwnFrame
     });
 }
 
+TEST_F(AlgoFrames, WhiteBalanceGetsTheHostsBlockWhereEveryFrameIsMeasured) {
+    with_channel([&](AlgoChannel& channel) {
+        CAlgoControlFEStat statistics("Stat", nullptr, 255, 1, 0);
+        statistics.InitHandle(&channel.algo, nullptr, nullptr, 0, 1);
+        channel.algo.StatEnable(0, 1, true);
+        channel.frameCount = 1; // the first one's are left out
+        for (const std::uint8_t everyFrame : {1, 0}) {
+            statistics.OutputStatsConfig({{everyFrame}}, true);
+            channel.Process();
+            const Message message = channel.Sent(CALGOCONTROL_OUTPUT_AWB).at(0);
+            EXPECT_EQ(bool(message.buffers[2]), everyFrame != 0);
+        }
+    });
+}
+
 } // namespace
 } // namespace camera::test

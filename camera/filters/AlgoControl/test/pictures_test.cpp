@@ -553,6 +553,7 @@ TEST_F(AlgoPictures, AReplayIsMeasuredByTheFirstPipeWhicheverTheCameraUses) {
         channel.algo.StatEnable(0, 1, true);
         channel.Process();
         channel.Sent(CALGOCONTROL_OUTPUT_AE);
+        channel.Sent(CALGOCONTROL_OUTPUT_AWB);
         replay(channel, recorded);
     });
     using Pipes = std::array<bool, 2>;
