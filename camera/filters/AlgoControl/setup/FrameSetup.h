@@ -151,6 +151,11 @@ class FrameSetup {
     void VisionPipeSet(const VisionScaling& scaling, sRectSize output, u32 source,
                        CISPVisionResDrv::_eVisionResMode mode);
     void VisionRawResize();
+    struct View {
+        sBTRect crop;
+        sRectSize shape; ///< as the host sees it
+    };
+    View DepthView() const;
     void PDESetup();
     sBTRect DepthCrop(eProcWindowDomain domain, sRectSize within, const sBTRect& otherwise) const;
     void DepthCropReport(const sBTRect& crop);

@@ -185,8 +185,8 @@ void FrameSetup::LensReport(sCIspMetaDataSharedOpticalCenter& to) {
 }
 
 void FrameSetup::DepthInputReport(sCIspMetaDataSharedDepthInput& to) {
-    const sRectSize size = DepthInputSize(d.channel, CEnvironment::instance->PlatformIdGet(),
-                                          {bes.output[0].outWidth, bes.output[0].outHeight});
+    const sRectSize size =
+        DepthInputSize(d.channel, CEnvironment::instance->PlatformIdGet(), DepthView().shape);
     to.size = {u16(size.width), u16(size.height)};
     if (d.paramVision.bPDEWarpActive)
         std::ranges::copy(d.paramVision.gdcTable, to.gdcTable);

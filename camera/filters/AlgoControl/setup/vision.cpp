@@ -73,7 +73,8 @@ void FrameSetup::VisionRawResize() {
                                     output.height);
 }
 
-void FrameSetup::PDESetup() {
+/// The depth engine's input takes the shape of what the host sees.
+FrameSetup::View FrameSetup::DepthView() const {
     const bool tap = noi.ycc_tap(d.bStillCap) && noi.clrProcCroppedRectCurr.width != 0;
     const std::size_t shown = bes.outEnable[1] ? 1 : 0;
     const sBTRect view = d.bStillCap                    ? sBTRect{0, 0, noi.outWidth, noi.outHeight}
@@ -82,6 +83,11 @@ void FrameSetup::PDESetup() {
     const sRectSize shape = bes.outEnable[shown]
                                 ? sRectSize{bes.output[shown].outWidth, bes.output[shown].outHeight}
                                 : sRectSize{view.width, view.height};
+    return {view, shape};
+}
+
+void FrameSetup::PDESetup() {
+    const auto [view, shape] = DepthView();
     const sRectSize output =
         DepthInputSize(d.channel, CEnvironment::instance->PlatformIdGet(), shape);
 
@@ -147,7 +153,9 @@ void FrameSetup::PDESetup() {
         KeyPointSetup(halvings);
     }
     DepthWindowsPublish(crop, via_scaler ? nullptr : &scaling->crop, from_colour);
-    DepthCropReport(d.channel == WIDE_CAM_CH && d.paramVision.pdeUseMappedCrop ? crop : view);
+    DepthCropReport(d.channel == WIDE_CAM_CH && d.paramVision.pdeUseMappedCrop ? crop
+                    : !d.bStillCap && bes.outEnable[0]                         ? bes.cropRect[0]
+                                                                               : view);
 }
 
 /// The distortion driver gives the two rear cameras windows that show the same.

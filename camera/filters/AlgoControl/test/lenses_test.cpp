@@ -103,6 +103,25 @@ TEST_F(AlgoLenses, TheDepthInputIsWarpedOnceThereIsATableAndTheHostIsToldOfTheLe
     EXPECT_THAT(warped, ElementsAre(false, true, false, true, false));
 }
 
+TEST_F(AlgoLenses, TheHostIsToldTheCropOfTheOutputThatDepthIsMadeFrom) {
+    with_channel([&](AlgoChannel& channel) {
+        TabledDistortion distortion;
+        channel.algo.DistortionDriverSet(&distortion);
+        channel.layout.enable(sCIspMetaDataSharedOpticalCenter::section, true);
+        channel.algo.PDEEnable(0, true, false);
+        for (const bool both : {true, false}) {
+            channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, both, 0);
+            channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+            const Output output = channel.Process([](sMetaData& meta) {
+                meta.zoom.windows.outputCrop[1] = {0, 0, 960, 720};
+            });
+            EXPECT_EQ(output.host().section<sCIspMetaDataSharedOpticalCenter>()->pdeCrop.width,
+                      both ? AlgoChannel::width : 960);
+        }
+        channel.algo.DistortionDriverSet(nullptr);
+    });
+}
+
 /// A wide lens whose distortion grows with the square of the radius, to so many per cent at the
 /// frame's corner.
 struct BentLens final : CDistDrv {

@@ -388,13 +388,13 @@ TEST_F(AlgoReports, NoOlderFramesBytesStayInTheSpareSection) {
     });
 }
 
-TEST_F(AlgoReports, TheDepthInputsSizeFollowsTheOutputsShape) {
+TEST_F(AlgoReports, TheDepthInputsSizeFollowsTheShapeOfTheOutputThatDecides) {
     with_channel([&](AlgoChannel& channel) {
         channel.layout.enable(sCIspMetaDataSharedDepthInput::section, true);
-        for (const auto& [width, height, expected] :
-             {std::array{280, 200, 512}, std::array{288, 200, 400}}) {
-            channel.algo.OutputSizeSet(0, std::uint16_t(width), std::uint16_t(height), 0,
-                                       std::uint16_t(height), IMAGE_BE_OUTPUT_0);
+        for (const auto& [decides, width, expected] :
+             {std::tuple(IMAGE_BE_OUTPUT_0, 280, 512), std::tuple(IMAGE_BE_OUTPUT_1, 288, 400)}) {
+            channel.algo.OutputSizeSet(0, std::uint16_t(width), 200, 0, 200, decides);
+            channel.algo.OutputStreamEnable(0, decides, true, 0);
             const Output output = channel.Process();
             const auto& depth = *output.host().section<sCIspMetaDataSharedDepthInput>();
             EXPECT_THAT((std::array{depth.size.width, depth.size.height}),
