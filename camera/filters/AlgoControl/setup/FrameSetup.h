@@ -159,7 +159,7 @@ class FrameSetup {
     void PDESetup();
     sBTRect DepthCrop(eProcWindowDomain domain, sRectSize within, const sBTRect& otherwise) const;
     void DepthCropReport(const sBTRect& crop);
-    void DepthWindowsPublish(const sBTRect& crop, const sBTRect* subsampled, bool fromColour);
+    void DepthWindowsPublish(const sBTRect& crop, bool ofOutput, bool viaVision);
 
     // --- detection.cpp ---
     void FDSetup();

@@ -152,7 +152,8 @@ void FrameSetup::PDESetup() {
         vision.keySize = {u16(output.width >> halvings), u16(output.height >> halvings)};
         KeyPointSetup(halvings);
     }
-    DepthWindowsPublish(crop, via_scaler ? nullptr : &scaling->crop, from_colour);
+    const bool of_output = !from_colour && !scaler_free;
+    DepthWindowsPublish(of_output ? crop : seen, of_output, !via_scaler);
     DepthCropReport(d.channel == WIDE_CAM_CH && d.paramVision.pdeUseMappedCrop ? crop
                     : !d.bStillCap && bes.outEnable[0]                         ? bes.cropRect[0]
                                                                                : view);
@@ -178,9 +179,8 @@ void FrameSetup::DepthCropReport(const sBTRect& crop) {
     to->pdeCropAux = meta.distortion.crop;
 }
 
-/// `subsampled` is the crop behind the vision pipe's subsampler, if that pipe is used.
-void FrameSetup::DepthWindowsPublish(const sBTRect& crop, const sBTRect* subsampled,
-                                     bool fromColour) {
+/// The crop lies in the first output, or else in the colour block's picture.
+void FrameSetup::DepthWindowsPublish(const sBTRect& crop, bool ofOutput, bool viaVision) {
     CProcWindowService* const service = CProcWindowService::instance;
     if (service == nullptr) return;
     sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {};
@@ -188,18 +188,17 @@ void FrameSetup::DepthWindowsPublish(const sBTRect& crop, const sBTRect* subsamp
     const sRectSize output = {d.paramVision.output.width, d.paramVision.output.height};
     crops[PROC_WINDOW_CROP_VISION0] = crop;
     sizes[PROC_WINDOW_SIZE_VISION0] = output;
-    if (subsampled != nullptr) {
-        crops[PROC_WINDOW_CROP_VISION1] = *subsampled;
+    if (viaVision) {
+        crops[PROC_WINDOW_CROP_VISION1] = crop;
         crops[PROC_WINDOW_CROP_VISION2] = whole_of(output);
         sizes[PROC_WINDOW_SIZE_VISION1] = output;
         sizes[PROC_WINDOW_SIZE_VISION2] = {d.paramVision.keySize.width,
                                            d.paramVision.keySize.height};
     }
-    service->ProcWindowSet(u8(d.channel), meta.frameCount, crops, sizes, true,
-                           0xF << PROC_WINDOW_CROP_VISION0, 0xF << PROC_WINDOW_SIZE_VISION0,
-                           fromColour ? VISION_PIPE0_FROM_FES : VISION_PIPE0_FROM_BES0,
-                           subsampled != nullptr ? PDE_BEHIND_VISION0 : PDE_BESIDE_VISION0, sbs,
-                           raw.bDualRsclEnabled, true, true);
+    service->ProcWindowSet(
+        u8(d.channel), meta.frameCount, crops, sizes, true, 0xF << PROC_WINDOW_CROP_VISION0,
+        0xF << PROC_WINDOW_SIZE_VISION0, ofOutput ? VISION_PIPE0_FROM_BES0 : VISION_PIPE0_FROM_FES,
+        viaVision ? PDE_BEHIND_VISION0 : PDE_BESIDE_VISION0, sbs, raw.bDualRsclEnabled, true, true);
 }
 
 } // namespace algo

@@ -1,5 +1,6 @@
 // The face detector's maps, and what the host hears of key points.
 
+#include "camera/common/services/CProcWindowService.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/faces/detection.h"
 #include "camera/wire/general_process.h"
@@ -135,6 +136,20 @@ TEST_F(AlgoDetection, TheHostHearsHowKeyPointsAreLookedFor) {
         EXPECT_EQ(in_steps.enable, 1);
         EXPECT_EQ(lengths_of(in_steps.size, in_steps.gridCell),
                   lengths_of(half.size, half.gridCell));
+    });
+}
+
+TEST_F(AlgoDetection, ATeleCamerasKeyPointsLieInAllThatItSees) {
+    board.isp().set_detail(chip::Detail::none);
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 4, 8);
+        AlgoChannel channel(pipeline, 1);
+        channel.algo.PDEEnable(1, true, false);
+        channel.algo.KeyPointEnableSet(1, true);
+        const Output output = channel.Process();
+        const sBTRect seen = output.host().section<sCIspMetaDataSharedKeypoints>()->region;
+        EXPECT_THAT((std::array{seen.width, seen.height}),
+                    ElementsAre(channel.width, channel.height));
     });
 }
 
