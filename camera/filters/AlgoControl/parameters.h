@@ -343,7 +343,12 @@ struct VisionParams {
     // Key points are looked for in that picture, or in a smaller one.
     bool keyEnable = false;
     sKeyPointConfig keyConfig = {0, 0, 20, 20}; ///< the size to come near; the cells of its grid
-    sKeypointSetting keySetting = {};
+    /// The filter's newest, or what the detector begins with.
+    sKeypointSetting keySetting = [] {
+        sKeypointSetting first = {};
+        std::ranges::fill(first.threshold, u16{400});
+        return first;
+    }();
     sSize16 keySize = {}; ///< of the frame in hand
 
     /// The main scaler makes the depth input when it is free. Otherwise the vision pipe does, which

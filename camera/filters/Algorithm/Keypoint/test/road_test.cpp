@@ -11,7 +11,7 @@ TEST_F(WholeCamera, KeyPointsLieWhereThePictureShowsThem) {
     ASSERT_TRUE(camera.start(1 << wide));
     demo::DotWatch dot(camera);
     ASSERT_TRUE(dot.watch(system.board.scene(), 12));
-    EXPECT_THAT(dot.thresholds, testing::ElementsAre(0, 400));
+    EXPECT_THAT(dot.thresholds, testing::ElementsAre(400));
     EXPECT_GE(dot.found, 3u);
 }
 
