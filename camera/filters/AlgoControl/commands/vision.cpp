@@ -32,7 +32,7 @@ void PDEEnable(Descr& d, bool preview, bool still) {
 
 /// The size of the pyramid's base that the second scaler makes of `crop`, beside an output.
 sRectSize BaseBeside(const Descr& d, sRectSize size, const sBTRect& crop) {
-    constexpr u32 widest = 2304, instead = 1920;
+    constexpr u32 widest = 4609, instead = 1920; // as the frames have it
     if (size.width > widest)
         return {instead, u32(u64{size.height} * 65536 / (u64{size.width} * 65536 / instead)) & ~3u};
     if (size.height < crop.height / 2 || size.width < crop.width / 2) {

@@ -260,7 +260,7 @@ TEST_F(AlgoCommands, OdometrysLevelFollowsTheOutputAndItsCrop) {
         };
         EXPECT_EQ(level({1920, 1080}, 8, {1920, 1080}, 1), Size(1920, 1088));
         EXPECT_EQ(level({1920, 1080}, 8, {1920, 1080}, 4), Size(480, 272));
-        EXPECT_EQ(level({4032, 3024}, 0, {4032, 3024}, 2), Size(960, 720));
+        EXPECT_EQ(level({4032, 3024}, 0, {4032, 3024}, 2), Size(2016, 1512));
         EXPECT_EQ(level({1000, 700}, 0, {2200, 1600}, 2), Size(550, 400));
         channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
         EXPECT_EQ(level({1000, 700}, 0, {2200, 1600}, 2), Size(0, 0));
