@@ -280,13 +280,11 @@ void CDSControllerCresk::LocalHistogramsSet(std::size_t ch, CFEStat& stat) {
     if (!maps || !(forLtm || forHost))
         return must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
 
-    const sBTRect& crop = chDescr.PreviewCrop();
-    const auto blockWidth = static_cast<std::uint16_t>(crop.width / 64 * 8);
-    const auto blockHeight = static_cast<std::uint16_t>(crop.height / 48 * 8);
-    const int dh = chDescr.statDecimationH, dv = chDescr.statDecimationV;
+    const sBTRect area = camera::mapped_area(chDescr);
+    const auto blockWidth = static_cast<std::uint16_t>(area.width / 64 * 8);
+    const auto blockHeight = static_cast<std::uint16_t>(area.height / 48 * 8);
     must(stat.LocalhistConfigSet({2, blockWidth, blockHeight}, true));
-    component_set(stat, FESTAT_LOCAL_HISTOGRAM,
-                  {crop.x >> dh, crop.y >> dv, blockWidth * 8u >> dh, blockHeight * 6u >> dv},
+    component_set(stat, FESTAT_LOCAL_HISTOGRAM, {area.x, area.y, blockWidth * 8u, blockHeight * 6u},
                   true);
 }
 

@@ -330,6 +330,19 @@ TEST_F(Commands, AFocusFilterIsItsCamerasOwn) {
     EXPECT_EQ(threshold(), 400u);
 }
 
+TEST_F(Commands, LocalHistogramsCoverTheViewAlsoWhereItsStatisticsAreHalved) {
+    using namespace isp::statistics;
+    const auto end_of = [this](const isp::Region& region) {
+        return get(system.board.isp().bank(0), region.end.in(bases[0]).x);
+    };
+    ASSERT_TRUE(camera.start(1 << wide));
+    chip::CameraStream stream(camera, wide);
+    ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_LOCAL_HISTOGRAM_ENABLE>(wide, {.value = 1}) &&
+                stream.configure(binned) && stream.start() && stream.wait_for_frames(2));
+    const std::uint32_t whole = end_of(histogram.region);
+    EXPECT_GT(end_of(local::histogram_region), whole - 64) << whole;
+}
+
 /// In the second round the other camera starts while the last frame is still measured, from memory.
 TEST_F(Commands, ACameraThatRestsFindsItsEngineAsItHasLeftIt) {
     using namespace isp::statistics;
