@@ -125,6 +125,8 @@ TEST_F(Actions, ARefusedRequestChangesNoOperationAndTouchesNothing) {
         {"BUFFER_INVALID_ID", BREAK(it.slot(0).bufferId = 2)},
         {"[RES_KEY_INPUT].is_used()",
          BREAK(it.slot(0).bufferId = SCISPCMDCHGPGP_BUFFER_INVALID_ID)},
+        {"buffer.width != 0", BREAK(it.slot(0).width = 0)},
+        {"buffer.height != 0", BREAK(it.slot(0).height = 0)},
         {"RAW8 || fmt", BREAK(it.slot(0).format = 5)},
         {"leftOver % pixelSize", BREAK(it.slot(0) = {0, 1, 128, 4, 32, CISP_INPUT_FORMAT_RAW16})},
         {"stride>>6", BREAK(it.slot(0).stride = 100)},
