@@ -14,12 +14,14 @@ void CAdaptiveLS::SetParamsFullImage(std::uint32_t width, std::uint32_t height) 
     centreY_ = std::int32_t(height / 4);
 }
 
-void CAdaptiveLS::SetParamsCroppedImage(const sLensShadingLayout& layout) {
+void CAdaptiveLS::SetParamsCroppedImage(const sLensShadingLayout& layout, const sLSCChannel& grid) {
+    // A grid for halved lines has every other node.
+    const int halved = layout.columns < grid.gridCountX;
     nodes_ = 0;
     for (std::int32_t row = 0; row < layout.rows; ++row) {
-        const double y = layout.gridOffsetY + layout.intervalY * row - centreY_;
+        const double y = grid.gridOffsetY + grid.gridIntervalY * row - centreY_;
         for (std::int32_t column = 0; column < layout.columns; ++column) {
-            const double x = layout.gridOffsetX + layout.intervalX * column - centreX_;
+            const double x = grid.gridOffsetX + grid.gridIntervalX * (column << halved) - centreX_;
             // With 15 bits a fourth power times any coefficient fits 128.
             distances_[nodes_++] = arch::saturate<std::int16_t>(std::sqrt(x * x + y * y) + 0.5);
         }

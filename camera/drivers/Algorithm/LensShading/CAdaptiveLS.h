@@ -3,7 +3,7 @@
 // polynomial in the distance from the centre, by which the red gains are multiplied; between two of
 // them the results are blended.
 
-#include "camera/records/pipeline/shading_grid.h"
+#include "camera/wire/shading_commands.h"
 
 #include <array>
 #include <span>
@@ -28,8 +28,8 @@ class CAdaptiveLS {
     static constexpr std::uint32_t neutral_cct = 4000;
 
     void SetParamsFullImage(std::uint32_t width, std::uint32_t height);
-    /// The profiles to come have this layout.
-    void SetParamsCroppedImage(const sLensShadingLayout& layout);
+    /// The profiles to come have this layout, and are made from the calibration's `grid`.
+    void SetParamsCroppedImage(const sLensShadingLayout& layout, const sLSCChannel& grid);
 
     bool SetCCTTableForALS(std::span<const std::uint32_t> ccts);
     bool SetALSPolynomialTable(std::size_t anchor, const sALSPolynomial& polynomial);

@@ -40,7 +40,7 @@ void Shader::Make(sLensShadingMeta& record, Light light) {
         else
             ls.GetBaseProfile(base);
         GenerateAdjusted(state, adjusted);
-        if (stale_) als.SetParamsCroppedImage(adjusted.layout);
+        if (stale_) als.SetParamsCroppedImage(adjusted.layout, ls.calibration()->channelR);
         normalisationType_ = CLensShading::NormalizeAdjustedProfile(
             adjusted, recipe.split, recipe.normSelect, IsNormalised(), normalisation_);
         ls.SetBaseProfile(base);
@@ -68,7 +68,7 @@ void Shader::Make(sLensShadingMeta& record, Light light) {
 Shader::Still Shader::MakeStill(const sLSCState& state, bool perNode,
                                 CLensShadingAbrin::Table table) {
     GenerateAdjusted(state, still_);
-    als.SetParamsCroppedImage(still_.layout);
+    als.SetParamsCroppedImage(still_.layout, ls.calibration()->channelR);
     Replay(state, still_);
     CLensShading::NormalizeAdjustedProfile(still_, perNode, state.normSelect, IsNormalised(),
                                            nullptr);

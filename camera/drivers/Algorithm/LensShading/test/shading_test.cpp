@@ -168,9 +168,9 @@ TEST_F(Shading, RedFollowsTheHostsTemperature) {
 
     // Nodes at distances 0, 200, 400 and so on.
     sLensShadingProfile& profile = record->profile;
-    profile.layout.columns = 8, profile.layout.rows = 1, profile.layout.intervalX = 200;
+    profile.layout.columns = 8, profile.layout.rows = 1;
     als.SetParamsFullImage(0, 0);
-    als.SetParamsCroppedImage(profile.layout);
+    als.SetParamsCroppedImage(profile.layout, {0, 200, 0, 0, 0, 0, 0, 8, 1});
     const auto red = [&](std::uint32_t kelvin, int node) {
         std::fill_n(profile.gains[LS_PLANE_R], 8, 8192);
         als.UpdateALS(kelvin, profile);
@@ -185,6 +185,26 @@ TEST_F(Shading, RedFollowsTheHostsTemperature) {
     EXPECT_EQ(red(8000, 1), 7534);
     als.EnableHalfALSC(1);
     EXPECT_EQ(red(6000, 4), 8192);
+}
+
+TEST_F(Shading, RedIsCorrectedAroundTheSameCentreInHalvedLines) {
+    als.SetEnable(true, CISP_ALS_METHOD_POLYNOMIALS);
+    // A tenth more at both edges.
+    ASSERT_TRUE(als.SetALSPolynomialTable(2, {4, 6000, {0, 0, 56'730'000'000, 0}}));
+    state.alsOn = 1;
+    state.cct = 6000;
+    const auto red = [&](std::uint8_t halved) {
+        sLSParamsCropped crop = whole_sensor();
+        crop.halfGrid = halved;
+        EXPECT_TRUE(shader->SetCrop(crop));
+        std::vector<double> gains;
+        for (const int x : {0, 2000, 4000})
+            gains.push_back(applied(make(), LS_PLANE_R, x >> halved, height / 2));
+        return gains;
+    };
+    const std::vector whole = red(0), halved = red(1);
+    for (std::size_t i = 0; i < whole.size(); ++i)
+        EXPECT_NEAR(halved[i], whole[i], 0.01) << i;
 }
 
 TEST_F(Shading, ABrightSceneHasProfilesOfItsOwnAndKeepsThemForAWhile) {
