@@ -143,6 +143,15 @@ TEST_P(StillsByConfiguration, AFlashLightsTheDark) {
     expect_the_old_preview();
 }
 
+TEST_P(StillsByConfiguration, FocusGoesOnBehindABurst) {
+    it.stream.raw_buffers = 6;
+    ASSERT_NO_FATAL_FAILURE(begin(3000, GetParam()));
+    ASSERT_TRUE(it.bracket() && it.stream.wait_for_pictures(5));
+    EXPECT_EQ(
+        camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})->value, 0u);
+    EXPECT_TRUE(it.stream.stop());
+}
+
 TEST_F(Stills, AFlashWhosePhotographIsLostWithTheLinkBeginsAnew) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     for (const auto& [slowSync, later] : {std::pair(false, 0u), {false, 40}, {true, 40}}) {

@@ -38,7 +38,7 @@ struct sAEMetaData {
     FIELD(   222, capture,  u16,    oneShot);               ///< is reported to the host once
     FIXED(   224, capture,  u32,    exposure);              ///< pixel clocks
     FIXED(   228, capture,  u32,    integrationTimeUs);
-    FREE(    232, 236);
+    FIELD(   232, capture,  u32,    bracketsTaken);         ///< up to this frame
     FIXED(   236, capture,  u16,    gainAnalog);            ///< also analogGain, gA
     FIXED(   238, capture,  u16,    gainSensor);            ///< its digital one; also sensorDigitalGain, gDS
     FIXED(   240, capture,  u16,    gainDigi);              ///< the ISP's; also gD

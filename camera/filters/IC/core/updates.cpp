@@ -429,6 +429,7 @@ void CImageCaptureAbrin::MetaRecord(const sUpdateRow::Meta& unit) {
     ae.bracketingCapture = unit.bracketingCapture;
     ae.firstBracket = unit.firstBracket;
     ae.lastBracket = unit.lastBracket;
+    ae.bracketsTaken += unit.lastBracket;
     ae.captureRequest = unit.captureRequest;
     ae.sifrTurningOff = unit.sifrTurningOff;
     // What a restart takes over at once is in no frame yet.

@@ -298,6 +298,10 @@ bool CAFProcess::LensRestsForBracket() const {
 void CAFProcess::Bracket() {
     af::Bracket& bracket = all.bracket;
     const bool takes = TakesBracket();
+    // Its last frame may have no statistics. Then the next one tells of it.
+    const u32 taken = meta.ae.bracketsTaken;
+    const bool ends = std::exchange(stream.bracketsTaken, taken) != taken && takes &&
+                      bracket.state == bracket.running;
     if (takes && bracket.state == bracket.waitingForLens && LensRestsForBracket()) {
         stream.suspended = true;
         if (!bracket.everyCamera && meta.masterCamPreview)
@@ -312,7 +316,7 @@ void CAFProcess::Bracket() {
     if (overdue)
         PELLUM_MESSAGE(filter.DbgLevelGet(),
                        "Timed out waiting for focus resume after bracket capture\n");
-    if (overdue || (takes && meta.ae.lastBracket)) all.EndSuspension();
+    if (overdue || ends) all.EndSuspension();
 }
 
 } // namespace af

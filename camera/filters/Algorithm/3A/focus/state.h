@@ -43,6 +43,7 @@ struct Stream {
 
     bool oneShotFromContinuous = false, manualRunning = false;
     bool suspended = false; ///< for a bracket
+    u32 bracketsTaken = 0;  ///< as its last frame told
     bool bInFlash = false, flashFocusDone = false;
 
     bool panning = false;

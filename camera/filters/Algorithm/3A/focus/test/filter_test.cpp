@@ -167,9 +167,8 @@ TEST_F(FocusFilter, ABracketWaitsForASearchButNotForLongAndKeepsOthersAway) {
         EXPECT_NEAR(it.finish(), 220, 2);
         it.filter->FocusNow(0, {.lock = 1, .id = 2});
         EXPECT_EQ(it.frames_to_start(20), 0u);
-        it.wide.meta.ae.lastBracket = 1;
+        ++it.wide.meta.ae.bracketsTaken;
         EXPECT_EQ(it.frames_to_start(), 1u);
-        it.wide.meta.ae.lastBracket = 0;
         it.finish();
 
         BracketCaller ofBoth(it, true);
@@ -926,7 +925,7 @@ void random_frame(AFCamera& camera, aaa::Random& random) {
         it.focusPosGoal = u16(random.next());
     }
     camera.meta.af.flashFocusCanStart = rarely(100);
-    camera.meta.flash.active = rarely(), camera.meta.ae.lastBracket = rarely();
+    camera.meta.flash.active = rarely(), camera.meta.ae.bracketsTaken += rarely();
     camera.meta.focusSync = {
         0, 0, {int(random.next()), int(random.next())}, int(random.next()), int(random.next())};
     camera.scene.LookAt(camera.lens());
