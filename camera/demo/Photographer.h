@@ -4,6 +4,7 @@
 #include "camera/records/exposure/plans.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_pipeline.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
 
@@ -22,6 +23,7 @@ class Photographer {
         unsigned flashOutput = 0; ///< 1 or 2 for the stills of a flash
         unsigned bracketIndex = 0, lensPosition = 0;
         sRect16 focusWindow = {}; ///< the first one, in thousandths
+        unsigned toneLux = 0;     ///< the scene's light, as tone mapping counts it
 
         double exposure() const { return microseconds * gain; }
     };
@@ -108,6 +110,8 @@ class Photographer {
         shot.flashPhase = input->strobeRequest;
         shot.flashOutput = shot.still ? ae->flashOutput : 0;
         shot.bracketIndex = ae->bracketIndex;
+        if (const auto* const tones = block.section<sCIspMetaDataSharedLTMRegion>())
+            shot.toneLux = tones->sceneBrightness;
         if (const auto* const af = block.section<sCIspMetaDataSharedAF>()) {
             shot.lensPosition = af->lensPosition;
             shot.focusWindow = af->windows[0];

@@ -140,6 +140,7 @@ TEST_P(StillsByConfiguration, AFlashLightsTheDark) {
     EXPECT_EQ(still.flashOutput, 1);
     EXPECT_GT(still.luma, before.luma + 30);
     EXPECT_LT(still.luma, 220);
+    EXPECT_GT(still.toneLux, before.toneLux + 15) << "toned like the dark";
     expect_the_old_preview();
 }
 

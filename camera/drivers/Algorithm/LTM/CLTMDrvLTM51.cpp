@@ -86,7 +86,7 @@ void CLTMDrvLTM51::TakeLight(const sMetaData& meta) {
         phase == ExposurePhase::before_main || phase == ExposurePhase::main || history_.flashBefore;
     if (frame_.brightnessBlend) {
         const float added =
-            std::max(float(ae.flashRecord.mainFlashBrightness) - frame_.baseBrightness, 0.0f);
+            std::max(float(meta.flash.mainFlashValues[1]) - frame_.baseBrightness, 0.0f);
         lux = std::trunc(std::max(std::sqrt(added), 10.0f) + frame_.baseBrightness);
         if (ae.slowSyncActive && meta.flash.flashState && ae.mainFlashCenterLux != 0)
             lux = float(ae.mainFlashCenterLux);

@@ -136,7 +136,7 @@ TEST_F(LocalToneMapping, AFlashCountsByTheRootOfItsLight) {
     for (const auto& [phase, light, seen_as] :
          {std::tuple{6, 500, 120}, {6, 101, 110}, {1, 500, 120}, {1, 500, 100}}) {
         meta->flash.exposurePhase = phase;
-        meta->ae.flashRecord.mainFlashBrightness = light;
+        meta->flash.mainFlashValues[1] = light;
         see(room);
         EXPECT_EQ(out->meta.sceneBrightness, seen_as) << phase;
     }

@@ -128,6 +128,8 @@ int AEChannel::FSMCalcParamsMainFlash() {
     sAEMetaDataExt& result = frame->result;
     pCAE->AdjustParamsForMainFlash(result);
     pCAE->GetMetaData(frame->meta, result, frame->hostAE, &frame->meta.flash);
+    pCAE->GetMainFlashBrightnessInfo(result.flashRecord.mainFlashBrightness,
+                                     result.flashRecord.mainFlashBrightnessDiff);
     pCAE->ManualFlashExposureOverride(result);
     result.flashUpdate = forMainFlash;
     result.updateFlags = request_all | AE_REQUEST_FLASH;
