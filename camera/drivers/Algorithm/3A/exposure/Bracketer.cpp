@@ -45,8 +45,8 @@ void Bracketer::Still(EITUpdateParams& set, bool tele, float scale) const {
                      {.noEITClamp = true, .frameHeight = meta_.ae.vFrameSize});
 }
 
-void Bracketer::Stabilised(EITUpdateParams& set, s16 type, bool wideGain, float scale) const {
-    const bool tele = meta_.channel == TELE_CAM_CH;
+void Bracketer::Stabilised(EITUpdateParams& set, s16 type, bool tele, bool wideGain,
+                           float scale) const {
     if (type == AE_BRACKET_FRAME_SHORT) return Still(set, tele, scale);
     const TableType table = tele ? table_long_tele : table_long;
     TableOptions options = {.noEITClamp = true, .frameHeight = meta_.ae.vFrameSize};

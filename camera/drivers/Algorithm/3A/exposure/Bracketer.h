@@ -17,7 +17,8 @@ class Bracketer {
     // `scale` is the exposure that the set's camera needs, relative to this one.
     void Step(EITUpdateParams& set, s16 step, float scale = 1) const;
     void Still(EITUpdateParams& set, bool tele, float scale = 1) const;
-    void Stabilised(EITUpdateParams& set, s16 type, bool wideGain, float scale = 1) const;
+    void Stabilised(EITUpdateParams& set, s16 type, bool tele, bool wideGain,
+                    float scale = 1) const;
     /// The frame has room for the longer of the two times, which are in µs.
     void Manual(EITUpdateParams& set, u32 time, u16 gain, std::optional<u32> partnerTime) const;
     /// `camera` chooses the tables.

@@ -229,7 +229,8 @@ bool CAEAFE::GetMetaDataBracketing(const Batch& batch, const sAEBracketingParams
         const s16 step = mode.kind != BracketKind::manual ? side.steps[index] : 0;
         if (mode.kind == BracketKind::steps) bracketer.Step(set, step, scale);
         if (mode.kind == BracketKind::still) bracketer.Still(set, tele != forPartner, scale);
-        if (mode.kind == BracketKind::stabilised) bracketer.Stabilised(set, step, wideGain, scale);
+        if (mode.kind == BracketKind::stabilised)
+            bracketer.Stabilised(set, step, tele != forPartner, wideGain, scale);
         if (mode.kind == BracketKind::manual)
             bracketer.Manual(set, side.times[index], side.gains[index],
                              mode.dual ? std::optional(other.times[index]) : std::nullopt);

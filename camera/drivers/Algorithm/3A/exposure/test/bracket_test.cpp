@@ -88,6 +88,17 @@ TEST_F(Brackets, ALongFrameReachesTheTargetBeyondThePreview) {
     ExpectLevels(result.pair.masterFrames, {200}, int(preview));
 }
 
+TEST_F(Brackets, AStabilisedPairsTeleCameraHasItsOwnShorterTimes) {
+    scene.lux = 100;
+    Frames(30);
+    partner.sensitivity = 1;
+    params.plan.mode = AE_BRACKET_MODE_DUAL_OIS;
+    params.exposures.evSteps[0] = params.exposures.evStepsPartner[0] = 1;
+    Intake();
+    core.GetMetaDataBracketing(Batch(0, 1), params, own, partner);
+    EXPECT_LT(result.pair.slaveFrames[0].exposure, result.pair.masterFrames[0].exposure);
+}
+
 TEST_F(Brackets, ConstraintsHoldOnlyForTheBracket) {
     const u32 longest = core.GetMaxIntegrationTime();
     core.SetBracketingConstraints(17, 3 * 256);
