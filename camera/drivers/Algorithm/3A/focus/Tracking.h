@@ -29,7 +29,10 @@ class Tracking {
     eAFPeakTrackingType type() const { return type_; }
     u16 LensTarget() const;
     /// Where a round of probes that has only begun starts; else the lens's target.
-    u16 ReportedPosition() const { return roundIsNew_ ? roundStart_ : LensTarget(); }
+    u16 ReportedPosition() const {
+        const bool begins = roundIsNew_ && run_.state.peakTracking == AF_TRACKING_PROBING;
+        return begins ? roundStart_ : LensTarget();
+    }
 
   private:
     void Measure();

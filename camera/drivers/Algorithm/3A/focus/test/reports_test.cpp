@@ -224,5 +224,16 @@ TEST(FocusReports, ASearchShowsItsStatesAndIsDoneOnce) {
     EXPECT_TRUE(log.has("numScanPositions=2, bestScanPos=90, curScanPositionIndex=1."));
 }
 
+TEST(FocusReports, ATrackingRunThatIsCutOffReportsNoPositionAnyMore) {
+    FocusRig rig;
+    rig.MoveTo(60);
+    rig.core.PeakTrackingAFStart(AF_TRACKING_TYPE_CONTRAST);
+    rig.Step();
+    rig.core.AbortFocus();
+    rig.core.StayAt(90);
+    rig.core.GetPeakTrackingMetaData(rig.out, &rig.host);
+    EXPECT_EQ(rig.host.reportedPosition, 90);
+}
+
 } // namespace
 } // namespace aaa::test
