@@ -116,7 +116,7 @@ template <typename T>
 void rank(const Selector& it, const Places& places, std::span<Verdict<T>> verdicts) {
     MatrixFocusDebug& debug = it.selection.debug;
     for (std::size_t place = 0; place < max_places; ++place)
-        debug.windowIndexOut[place] = u8(place);
+        debug.windowIndexOut[place] = place < places.count ? places.number[place] : u8(place);
     for (const Verdict<T>& verdict : verdicts) {
         debug.windowPeakPos[verdict.place] = verdict.peak;
         debug.windowWeightOut[verdict.place] = it.weights[places.number[verdict.place]];
@@ -158,13 +158,13 @@ class Peaks {
 
 /// The percentile of these places' peaks; they are the ones that took part.
 template <typename T>
-u16 poll(const Selector& it, std::span<Verdict<T>> verdicts, u16 percent) {
+u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdicts, u16 percent) {
     Peaks<T, max_places> peaks;
     it.selection.windowList = {};
     auto listed = it.selection.windowList.begin();
     for (const Verdict<T>& verdict : verdicts) {
         peaks.add(verdict.peak);
-        *listed++ = verdict.place;
+        *listed++ = places.number[verdict.place];
     }
     return peaks.percentile(percent);
 }
@@ -194,11 +194,11 @@ u16 tensor_position(const Selector& it, const Places& which, std::size_t filters
 
     // When all places are good, as when none is, no subject stands out.
     it.fallback.used = good == 0 || good == places;
-    if (it.fallback.used) return end_selection(it, poll(it, verdicts, params.selectPercent));
+    if (it.fallback.used) return end_selection(it, poll(it, which, verdicts, params.selectPercent));
     const eAFTensorBestPosSelectMode mode = params.bestPosSelectMode;
     if (mode != AF_SELECT_PERCENTILE && mode != AF_SELECT_MEDIAN) good = 1;
-    return end_selection(
-        it, poll(it, verdicts.first(good), mode == AF_SELECT_MEDIAN ? 50 : params.selectPercent));
+    return end_selection(it, poll(it, which, verdicts.first(good),
+                                  mode == AF_SELECT_MEDIAN ? 50 : params.selectPercent));
 }
 
 u16 single_window_position(const Selector& it, MatrixFocusDebug::Kind kind, Choice choice) {
@@ -342,9 +342,10 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
             every_peak.add(PeakPredictGauss(curve, scan.positions));
     }
     const std::span verdicts(all.data(), tiles);
-    rank(*this, Places::tiles(tiles), verdicts);
+    const Places places = Places::tiles(tiles);
+    rank(*this, places, verdicts);
     fallback.used = true;
-    const u16 position = poll(*this, verdicts, params.selectPercent);
+    const u16 position = poll(*this, places, verdicts, params.selectPercent);
     if (!checks_spread) return end_selection(*this, position);
     const bool agree = every_peak.spread() <= widest_spread;
     return end_selection(*this, agree ? every_peak.percentile(params.selectPercent) : 0);

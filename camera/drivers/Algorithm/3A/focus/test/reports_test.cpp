@@ -86,7 +86,7 @@ TEST(FocusReports, TheSectionsAfterAMatrixSearch) {
                              {2762, 2, 100},
                              {2764, 8, mean(100)},
                              {2792, 4, 0},
-                             {2796, 3, 0x020100},
+                             {2796, 2, 0x0200},
                              {2812, 3, 0x00ffff},
                              {2828, 3, 0x000101},
                              {3100, 4, 0xffffffff},

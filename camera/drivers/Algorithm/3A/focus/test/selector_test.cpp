@@ -38,6 +38,8 @@ TEST(MatrixFocus, WindowsKeepTheirWeightsAndNumbersWhenOthersAreOff) {
         rig.core.SetWindowWeight(weights);
         EXPECT_NEAR(rig.Search(), 100, 1);
         EXPECT_EQ(rig.core.MatrixModeWindowIDGet(), 7);
+        EXPECT_THAT(std::span(rig.core.MatrixModeDebugGet().windowIndexOut).first(2),
+                    testing::UnorderedElementsAre(6, 7));
         EXPECT_EQ(rig.host.scanSteps, 6u);
     }
 }
