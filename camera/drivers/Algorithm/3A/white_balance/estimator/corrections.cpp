@@ -102,7 +102,7 @@ void ComputePriorCCMResidualTileGains(const Histogram& histogram, std::array<u16
         }
 
     const Point centre = window.point_or(estimate);
-    prior = steady ? mix(prior, centre, 0.5f) : centre;
+    prior = steady && prior.y > 0 ? mix(prior, centre, 0.5f) : centre;
     if (!window) {
         estimate = prior;
         return;

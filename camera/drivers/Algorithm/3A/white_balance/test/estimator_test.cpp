@@ -145,6 +145,11 @@ TEST_F(WhiteBalanceEstimator, OutliersDontMoveThePointFarFromItsNeighbours) {
     EXPECT_THAT(params.wpRaw, IsAt(16, 19.2f, 0.01f));
 }
 
+TEST_F(WhiteBalanceEstimator, ASteadyFirstFrameIsNotAveragedWithNothing) {
+    Bin(15, 18) = 1000;
+    EXPECT_THAT(Estimate(1000, true), IsAt(15.5f, 18.5f, 0.01f));
+}
+
 TEST_F(WhiteBalanceEstimator, TintKeepsSomeWarmthUnlessCoolerColoursAreThere) {
     NarrowMask();
     tuning.postTintParam[2] = {.a = 512, .b = 0, .reserved = {}};
