@@ -47,7 +47,7 @@ void CAWBAFE::ProcessSchemeTapToWB() {
 /// Takes what the first window shows for grey. False: it shows too little.
 bool CAWBAFE::ComputeNeutralTargetAWB() {
     const _AEAWB_Stat_Elem& window = stats.windows().front();
-    if (window.count[PF1] < stats.header().awbWindowSize[1].area() >> 6) return false;
+    if (window.count[PF1] < stats.header().awbWindowSize[0].area() >> 6) return false;
     // White balance's windows have pixel filter 1 for all their sums, and so luma for green.
     Rgb colour = means(window, PF1);
     colour.g = tuning.plane.green(colour);

@@ -31,6 +31,17 @@ TEST_F(WhiteBalance, EverySchemeFindsTheLampOnAGreyCard) {
     }
 }
 
+TEST_F(WhiteBalance, ATapWhereHardlyAnythingMayBeGreyKeepsTheWhite) {
+    core.SetScheme(AWB_SCHEME_TAP_TO_WB);
+    Run(25);
+    const Point before = White();
+    scene.kelvin = 2856;
+    // Of the window's 256 patches only four pass the pixel filter.
+    scene.Header().aeWindowSize[0] = {scene.stats_height / 8, scene.stats_width / 8};
+    Run(10);
+    EXPECT_THAT(White(), IsAt(before.x, before.y, 0.f));
+}
+
 TEST_F(WhiteBalance, AHostThatSetsNoSchemeGetsGreyWorld) {
     core.MinimalReset();
     EXPECT_EQ(core.GetScheme(), AWB_SCHEME_GRAYWORLD);
@@ -208,7 +219,7 @@ TEST_F(WhiteBalance, ImpossibleStatisticsKeepTheLastResult) {
          "Tile ID: x=1 y=2"},
         {AWB_SCHEME_TAP_TO_WB,
          [](ColourScene& it) {
-             it.At<_AEAWB_Stat_Elem>(it.Header().AEAWBWindowOffset())->count[1] = 1;
+             it.At<_AEAWB_Stat_Elem>(it.Header().AEAWBWindowOffset())->red[1] = ~0u;
          },
          "below 256"},
     };
