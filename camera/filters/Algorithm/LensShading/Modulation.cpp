@@ -68,7 +68,7 @@ std::uint32_t Modulation::Follow(const sLsConfigMeta& frame, std::uint32_t befor
 bool Modulation::Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode mode, bool print,
                       sLSCState& state) {
     if (frame.bracketingCapture)
-        bracketHold_ = 3;
+        bracketHold_ = 4;
     else if (bracketHold_ != 0)
         --bracketHold_;
 

@@ -40,7 +40,7 @@ class Modulation {
 
     sLSCModulationTable table_ = {2, 128, {bright, 0}, {LSC_FULL_STRENGTH, LSC_FULL_STRENGTH}};
     sLSCLuxModulationTable luxTable_ = {};
-    std::uint8_t bracketHold_ = 0; ///< frames
+    std::uint8_t bracketHold_ = 0; ///< frames, from that of the bracket on
 };
 
 } // namespace lsc

@@ -45,10 +45,10 @@ TEST_F(ShadingFilter, NoisyFramesGetLessOfIt) {
         it.filter.LSCModulationEnableSet(true, true);
         EXPECT_EQ(settled(), 160u);
 
-        // A bracket holds it for its frame and two more.
+        // A bracket holds it for its frame and three more.
         it.meta.ae.gainAnalog = 8 * 256;
         it.meta.ae.bracketingCapture = 1;
-        for (const bool held : {true, true, true, false}) {
+        for (const bool held : {true, true, true, true, false}) {
             EXPECT_EQ(it.frame()->state.strength == 160, held);
             it.meta.ae.bracketingCapture = 0;
         }
