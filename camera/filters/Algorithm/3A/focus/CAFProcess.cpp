@@ -142,8 +142,8 @@ void CAFProcess::DropOldPhase() {
 
 void CAFProcess::TakeRoles() {
     const bool master = meta.masterCam != 0, previewMaster = meta.masterCamPreview != 0;
-    if (master && all.hold.armed && !Flashes()) all.hold = {};
-    if (all.hold.requested) all.hold = {.armed = true};
+    if (u8& left = all.hold.frames; master && left != 0) left = Flashes() ? 1 : left - 1;
+    if (all.hold.requested) all.hold = {.frames = Hold::longest_wait};
 
     const bool changed = !stream.firstFrame &&
                          (master != stream.wasMaster || previewMaster != stream.wasPreviewMaster);

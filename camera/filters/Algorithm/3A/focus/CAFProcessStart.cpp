@@ -271,7 +271,7 @@ void CAFProcess::Start() {
     if (searches && state.request.pending && pdaf.forcedTrigger) stream.oneShotAsked = true;
     if (PhaseLeads()) {
         stream.oneShotAsked = false;
-    } else if (!searches && !Flashes() && !all.hold.armed && MayStart()) {
+    } else if (!searches && !Flashes() && all.hold.frames == 0 && MayStart()) {
         if (std::exchange(stream.oneShotAsked, false)) state.SearchWholeRange();
         state.request.pending = false;
         if (switches.firmwareHint) {

@@ -147,7 +147,10 @@ struct Bracket {
 
 /// No search starts from the request to the end of the next flash.
 struct Hold {
-    bool requested = false, armed = false;
+    static constexpr u8 longest_wait = 10; ///< for the flash, whose exposure may have to settle
+
+    bool requested = false;
+    u8 frames = 0; ///< that it lasts
 };
 
 struct Cameras {

@@ -203,6 +203,20 @@ TEST_F(FocusFilter, ABracketAndAHeldLensEndForOthersWithTheCameraThatHadThem) {
     });
 }
 
+TEST_F(FocusFilter, NoSearchStartsWhileAFlashWaitsForItsExposure) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.write(0x736, 1);
+        it.pass(1);
+        it.filter->FocusNow(0, {.lock = 1, .id = 2});
+        EXPECT_EQ(it.frames_to_start(5), 0u);
+        it.wide.meta.flash.active = 1;
+        EXPECT_EQ(it.frames_to_start(20), 0u);
+        it.wide.meta.flash.active = 0;
+        EXPECT_EQ(it.frames_to_start(), 1u);
+    });
+}
+
 TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFocusBack) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
