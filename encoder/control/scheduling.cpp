@@ -118,6 +118,7 @@ void CFlowControllerBase::RunStop(const sCmdInformation& stop) {
 
 bool CFlowControllerBase::MayStartLrme() {
     if (lrme.read == write || lrme.started != pipe.started || !lrme.IsIdle()) return false;
+    if (pipe.read == write) return false; // it has left the frame out, and no search will help
     // Only searches of their own run beside the pipe's work on the frame before.
     if (bSerialLrme && ClientOf(lrme).session.bLrmeEnabled && ClientOf(pipe).session.bLrmeEnabled)
         return lrme.started == transcode.started;

@@ -131,6 +131,22 @@ TEST_F(EncoderFirmware, TheStreamIsRightAfterAFlush) {
         }
 }
 
+/// The pipe leaves the second frame out between its two searches, and has no other to look at.
+TEST_F(EncoderFirmware, AStopEndsAClientsFirstFrames) {
+    unsigned searches = 0;
+    system.board.hardware().watch([&](std::uint32_t address, std::uint32_t) {
+        searches += address == encoder_reg::common::lrmeStart;
+    });
+    chip::SessionSettings settings = {
+        .width = 512, .height = 256, .search = true, .context_rows = 8};
+    settings.adjust_init = [](uCMirelCmd& init) { chip::video_of(init).rc.bUseCAVLCBits = 1; };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.open() && recording.encodeNext(2));
+    ASSERT_TRUE(host.wait([&] { return searches == 3; }));
+    EXPECT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(recording.frames().size(), 2u);
+}
+
 TEST_F(EncoderFirmware, AStopIsNotHeldUpByWaitingBFrames) {
     chip::SessionSettings settings = small();
     settings.b_frames = 3;
