@@ -102,7 +102,7 @@ std::uint32_t prepSlicHeaderForCavlc(const H264_SLICE_HEADER_PARAMS& slice,
             encoderPrint("MIREL ERROR: prepSlicHeaderForCavlc more than %d slices\n", count);
             break;
         }
-        writer.restWriteBits(true);
+        writer.restWriteBits(false); // the coder adds the emulation prevention
         writer.write_u(nalHeader(slice), 8);
         writer.write_ue(widthInMbs * row);
         for (std::uint32_t i = 0, bits = headerBits(slice); i < bits; i += 8) {

@@ -89,8 +89,12 @@ const StreamCase kStreamCases[] = {
     {"StaticAreasByTask", lowerStaticAreas<2>},
     {"ThreeSlices", [](auto& s) { s.slices = 3; }, 3},
     {"PreparedHeaders", [](auto& s) {
-        s.slices = 3, s.cabac = false;
-        s.adjust_init = [](uCMirelCmd& init) { video_of(init).rc.usageMode = 1; }; }, 3},
+        s.slices = 3, s.cabac = false, s.qp = 38, s.idr_period = 2;
+        s.adjust_init = [](uCMirelCmd& init) {
+            video_of(init).rc.usageMode = 1;
+            // Their zeros look like a start code's.
+            init.avcInit.sps.log2_max_frame_num_minus4 = 12;
+            init.avcInit.sps.log2_max_pic_order_cnt_lsb_minus4 = 12; }; }, 3},
     {"SlicesWithinRows", [](auto& s) {
         s.adjust_encode = [](uCMirelCmd& it) { it.avcEncode.slice.macroblocksPerSlice = 4; }; }, 25},
     {"NoFilter", [](auto& s) { s.deblocking = false; }},
