@@ -153,7 +153,7 @@ void CHEVCController::SetRows(const Run& run) const {
 SourceFormat CHEVCController::Source() const {
     constexpr std::uint32_t pixelFormats[] = {20, 20, 18, 22};
     const bool isDeepSource = (video.input_bitdepth & 0xFF) != 8;
-    return {.chromaFormat = inputFormat != 0 ? sps.chroma_format_idc : 0,
+    return {.chromaFormat = sps.chroma_format_idc != 0 ? inputFormat : 0,
             .pixelFormat = inputFormat < 4 ? pixelFormats[inputFormat] + isDeepSource : 0,
             .packing = video.pix_pck,
             .isCompressed = video.PipeFlags.compressedSource != 0,

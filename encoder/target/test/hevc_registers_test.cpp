@@ -57,12 +57,16 @@ TEST_F(HevcRegisters, TellThresholdsStrengthAndWeights) {
 }
 
 TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
-    Recording recording(system, with([](uCMirelCmd& init) {
-                            auto& [header, video, vps, sps, pps, rps, priority] = init.hevcInit;
-                            sps.bit_depth_luma_minus8 = sps.bit_depth_chroma_minus8 = 2;
-                            pps.sign_data_hiding_enabled_flag = 1;
-                            pps.entropy_coding_sync_enabled_flag = 0;
-                            video.FormatWord = 3 << 2 | 2 << 5; // 4:4:4, from video to full range
+    const auto adjustInit = [](uCMirelCmd& init) {
+        auto& [header, video, vps, sps, pps, rps, priority] = init.hevcInit;
+        sps.bit_depth_luma_minus8 = sps.bit_depth_chroma_minus8 = 2;
+        pps.sign_data_hiding_enabled_flag = 1;
+        pps.entropy_coding_sync_enabled_flag = 0;
+        video.FormatWord = 3 << 2 | 2 << 5; // 4:4:4, from video to full range
+    };
+    Recording recording(system, with(adjustInit, [](uCMirelCmd& it) {
+                            it.hevcEncode.picture.sourceX = 32;
+                            it.hevcEncode.picture.sourceY = 16;
                         }));
     ASSERT_TRUE(recording.record(1));
     EXPECT_EQ(recording.frames()[0].status, MIREL_STATUS_TRANSCODE_ERROR);
@@ -71,6 +75,7 @@ TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
     EXPECT_EQ(hardware.peek(reg::hevc::SliceHeader), 0x284u);
     EXPECT_EQ(hardware.peek(reg::dma::reconChromaLsb + reg::dma::stride), 4 * 32u);
     EXPECT_THAT(words(0x1170120, 5), ElementsAre(5, 0x11, 0x923692A1, 0x7F00000, 0x7F00000));
+    EXPECT_EQ(hardware.peek(reg::dma::sourceChroma + reg::dma::source::origin), 0x100020u);
 }
 
 /// What the units know already needn't be written again, but it must be what the frame needs.
