@@ -239,12 +239,12 @@ void QpDecision::RepayBorrowedBits(double overflow) {
 
 /// At the highest QPs a debt can be beyond repair: once it shrinks, it is forgiven.
 void QpDecision::ForgiveStuckAccount(double& overflow) {
-    if (arch::saturate<std::int32_t>(p.averageQp.Value()) >= s.qpOffset + 40 &&
+    if (arch::saturate<std::int32_t>(p.averageQp.Value()) >= s.qpOffset + 40 && overflow >= 1 &&
         p.lastOverflow - overflow > 0.03 && p.vbvResetCount++ > 1) {
         encoderDebug("vbv reset to 0\n");
         p.totalBits = p.bitrate * SecondsSinceChange();
         if (p.rceq > 0) {
-            p.cplxrSum = p.totalBits * p.lastQscale / p.rceq;
+            p.cplxrSum = p.bitrate / p.Rate(s) * std::max(encoded, 1) * p.lastQscale / p.rceq;
             p.calmFrames = 0;
         }
         p.overflow = {1, 1};

@@ -264,6 +264,28 @@ TEST(RateControl, KeepsTheBitrateBehindAPauseAndAStillPicture) {
         EXPECT_NEAR(stream->CodeSeconds(8) / stream->requestedBitrate, 1, 0.1);
 }
 
+/// A debt of the highest QPs is forgiven: what follows has neither several times the bitrate nor
+/// half of it.
+TEST(RateControl, KeepsTheBitrateBehindHardScenes) {
+    sCRCInitParams params = CodedStream::Session(4 * oneMegabit);
+    params.width = 1280, params.height = 720;
+    params.softMaxQpEnable = 1, params.softMaxQp = 48;
+    CodedStream lowered(params);
+    lowered.complexity = [](std::uint32_t number) {
+        return number >= 7200 && number < 7260 ? 1600.0 : 300.0;
+    };
+    lowered.CodeSeconds(240);
+    lowered.requestedBitrate = 900'000;
+    lowered.CodeSeconds(14);
+
+    params.bitrate = 600'000;
+    CodedStream low(params);
+    low.complexity = [](std::uint32_t number) { return number < 150 ? 600.0 : 80.0; };
+    low.CodeSeconds(25);
+    for (CodedStream* const stream : {&lowered, &low})
+        EXPECT_NEAR(stream->CodeSeconds(20) / stream->requestedBitrate, 1, 0.1);
+}
+
 TEST(RateControl, AnUnknownFrameRateCountsAs30) {
     sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
     params.frameRate = 0, params.baseFrameRate = NOT_GIVEN;
