@@ -331,8 +331,8 @@ std::int32_t QpDecision::RaiseForDroppable(std::int32_t qp) {
     if (s.frameRate <= s.baseFrameRate || s.temporalLayerCount != 0) return qp;
     const std::uint32_t framesPassed =
         p.clock.HasTimestamps()
-            ? arch::saturate<std::uint32_t>(static_cast<double>(p.clock.Duration()) * s.frameRate /
-                                            p.frame.timescale)
+            ? arch::saturate<std::uint32_t>(
+                  static_cast<double>(p.clock.Duration()) * s.frameRate / p.frame.timescale + 0.5)
             : 1;
     const std::int32_t complexity = arch::saturate<std::int32_t>(p.rceq);
 

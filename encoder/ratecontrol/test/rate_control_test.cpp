@@ -481,7 +481,9 @@ TEST(RateControl, DroppableFramesAreCoarser) {
     for (const auto& [complexity, raise] : {std::pair{+[](std::uint32_t) { return 300.0; }, 4},
                                             {+[](std::uint32_t) { return 2500.0; }, 2}}) {
         CodedStream stream(params);
-        stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 750; };
+        // A frame lasts 8,333 or 8,334 of them.
+        stream.timescale = [](std::uint32_t) { return 1'000'000; };
+        stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 25'000ull / 3; };
         stream.complexity = complexity;
         stream.CodeSeconds(4);
         const PassState& pass = stream.rateControl.Pass(0);
