@@ -117,8 +117,9 @@ bool CHEVCController::BeginSearch(const sCmdInformation& request) {
     bGlobalMotion = bGlobalMotion || picture.bGlobalMotion;
     if (bGlobalMotion && slice.num_ref_idx_l0_active_minus1 > 0)
         slice.num_ref_idx_l0_active_minus1 = 0;
-    const std::int64_t qp =
-        std::int64_t{slice.slice_qp_delta} + pps.init_qp_minus26 + 26 + QpBdOffset();
+    // The firmware's own QPs have the bit depth's offset already.
+    const std::int64_t qp = std::int64_t{slice.slice_qp_delta} + pps.init_qp_minus26 + 26 +
+                            (ManagesPictures() ? 0 : QpBdOffset());
     AimSearch(slice, picture, FillSlots(slice, video.search_range), video.search_range,
               static_cast<std::uint8_t>(qp));
     return true;

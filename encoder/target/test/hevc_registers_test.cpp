@@ -148,6 +148,15 @@ TEST_F(HevcRegisters, NameASecondReferenceAlikeToAllUnits) {
     EXPECT_EQ(hardware.peek(reg::common::references[1]), second);
 }
 
+TEST_F(HevcRegisters, SearchADeepPictureByItsQp) {
+    chip::SessionSettings settings = with([](uCMirelCmd& init) {
+        init.hevcInit.sps.bit_depth_luma_minus8 = init.hevcInit.sps.bit_depth_chroma_minus8 = 2;
+    });
+    settings.search = true;
+    ASSERT_TRUE(Recording(system, settings).record(2));
+    EXPECT_EQ(hardware.peek(reg::lrme::lambdas[0]) & 0xFF, 3u);
+}
+
 TEST_F(HevcRegisters, HaveNoChromaOffsetsForTheNinthSetOrAnUnknownOne) {
     std::uint32_t id = 0;
     Recording recording(
