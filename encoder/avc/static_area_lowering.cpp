@@ -16,9 +16,9 @@ bool StaticAreaLowering::Start(const MIREL_FW_RC_PARAMS& rc, std::uint32_t width
                                std::uint32_t heightInMbs, int taskPriority) {
     constexpr std::uint32_t widestMap = 4; // words
     task.reset();
-    const std::uint32_t shift = rc.bLowerQP4MbEn != 0;
-    const std::uint32_t width = (widthInMbs + shift) >> shift,
-                        height = (heightInMbs + shift) >> shift;
+    mapShift = rc.bLowerQP4MbEn != 0;
+    const std::uint32_t width = (widthInMbs + mapShift) >> mapShift,
+                        height = (heightInMbs + mapShift) >> mapShift;
     selector = rc.eStaticAreasLowQpSel;
     mapWidth = (width + 31) / 32;
     mapWords = mapWidth * height;

@@ -37,7 +37,7 @@ class StaticAreaLowering {
     void Collect(const Frame& frame, std::uint32_t totalLowQPMBHasCBP, CODED_DATA_HDR& header);
 
     std::uint32_t LoweredMacroblocks() const {
-        return lowering.mode != lowering.off ? flags.count : 0;
+        return lowering.mode != lowering.off ? flags.count << 2 * mapShift : 0;
     }
 
     /// The lowering that follows when so many of the lowered macroblocks still had a residual.
@@ -50,6 +50,7 @@ class StaticAreaLowering {
     void Count(std::uint32_t frameNumber, bool restarts);
 
     std::uint32_t selector = 0;
+    std::uint32_t mapShift = 0; ///< 1: a bit stands for 2 by 2 macroblocks
     std::uint32_t mapWidth = 0; ///< in words
     std::uint32_t mapWords = 0;
     std::uint32_t mapBits = 0;

@@ -84,6 +84,32 @@ TEST_F(H264Registers, ThresholdsFollowTheVarianceOfTheFramesBefore) {
     }
 }
 
+/// All 4 by 4 macroblocks are lowered, in a map of them or of blocks of four.
+TEST_F(H264Registers, StaticAreasLeaveVarianceAsMuchWhateverTheirMapCounts) {
+    const chip::SharedMemory map = machine.lend(4 * 4);
+    for (const std::uint32_t inFours : {0, 1}) {
+        std::ranges::fill(std::span(reinterpret_cast<std::uint32_t*>(map.data), 4),
+                          inFours ? 0b11 : 0b1111);
+        chip::SessionSettings settings = {.width = 64, .height = 64};
+        settings.adjust_init = [=](uCMirelCmd& init) {
+            MIREL_FW_RC_PARAMS& rc = video_of(init).rc;
+            rc.bEnableQPMod = 1, rc.eStaticAreasLowQpSel = 3, rc.bLowerQP4MbEn = inFours;
+        };
+        settings.adjust_encode = [&](uCMirelCmd& it) {
+            MIREL_PICMGMT_PARAMS& picture = it.avcEncode.picture;
+            picture.averageVariance = 1000;
+            picture.staticAreaSubMode = 2;
+            picture.bHostStaticMap = 1;
+            picture.staticAreaMap = static_cast<std::uint32_t>(map.address);
+            picture.staticAreaPercent = 100;
+            picture.staticAreaValue = 2;
+        };
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(1) && recording.stop());
+        EXPECT_EQ(inputWord(offsetof(avc_block::MbInput, qpModData.lut.listA)), 636u) << inFours;
+    }
+}
+
 TEST_F(H264Registers, ASecondRunBeginsASliceUnlessTheHostHasBegunOneThere) {
     for (const unsigned slices : {1, 2}) {
         Recording recording(system,
