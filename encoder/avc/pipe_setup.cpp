@@ -37,7 +37,7 @@ bool allowsBiprediction(const MIREL_PRED_WEIGHT_TABLE& wp) {
         const std::uint32_t denominator =
             plane ? wp.chroma_log2_weight_denom : wp.luma_log2_weight_denom;
         const std::int32_t sum = first.factor[plane] + second.factor[plane];
-        if (sum < -128 || sum > (denominator == 7 ? 128 : 127)) return false;
+        if (sum < -128 || sum > (denominator == 7 ? 127 : 128)) return false;
     }
     return true;
 }
