@@ -4,6 +4,7 @@
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Photographer.h"
 #include "camera/wire/properties.h"
+#include "chip/devices/calibration/measured.h"
 #include "chip/devices/scene/scene.h"
 
 namespace camera::test {
@@ -426,8 +427,25 @@ TEST_F(Stills, APhotographWithoutABufferIsRefused) {
 }
 
 struct StillsOfTwoExposures : Stills {
-    StillsOfTwoExposures() { system.cameras.fit(wide, chip::imx414); }
+    StillsOfTwoExposures() {
+        using namespace chip::calibration;
+        Module module = measured_module(Position::wide, system.board.scene().optics[wide]);
+        system.cameras.fit(wide, chip::imx414, {.nvm = imx414_image(module)});
+    }
 };
+
+/// Their shading table is normalised: it takes a gain out of the picture and of what is measured.
+TEST_F(StillsOfTwoExposures, AreAsBrightAsTheirPreviewAndExposedAsThoseOfOne) {
+    constexpr std::uint32_t one_exposure = 0, two_exposures = 4;
+    ASSERT_NO_FATAL_FAILURE(begin(300, one_exposure));
+    ASSERT_TRUE(it.stream.stop() && it.start(two_exposures, 528, 378) &&
+                it.stream.wait_for_pictures(20));
+    const auto preview = it.shots.back();
+    EXPECT_NEAR(preview.exposure() / before.exposure(), 1, 0.1);
+    ASSERT_TRUE(it.stream.take_still());
+    EXPECT_NEAR(it.stills().back().luma, preview.luma, 3);
+    EXPECT_TRUE(it.stream.stop());
+}
 
 /// Their raw frames have the rows of both.
 TEST_F(StillsOfTwoExposures, HaveAMapOfHuesThatFitsItsBuffer) {

@@ -25,6 +25,13 @@ void HighlightRecoveryDecide(const sAlgoControlChDescr& d, sMetaData& meta, UseC
     const auto* const bracket = BracketOf(d, meta);
     meta.hr.on = meta.hr.on && inputs && d.paramRaw.hrEnable[use] &&
                  (bracket == nullptr || bracket->hrEnable != 0);
+    // The frame may carry an older table than the newest.
+    if (const auto* const shading = ref.size() > CIC_BUFFER_LSC
+                                        ? record_in<sLensShadingMeta>(ref[CIC_BUFFER_LSC])
+                                        : nullptr) {
+        meta.lsNormGain = shading->profile.layout.normGain;
+        if (!meta.onTheFlyStats) meta.statGain = meta.lsNormGain;
+    }
     AdjustAWBForHR(meta);
 }
 

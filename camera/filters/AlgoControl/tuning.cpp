@@ -93,7 +93,7 @@ void AdjustAWBForHR(sMetaData& meta) {
         meta.wbGains[i] = meta.hr.on
                               ? capped<u16>(quotient(u32{meta.awb.gains[i]} << 12, meta.hr.gain))
                               : meta.awb.gains[i];
-    if (!meta.hr.on) meta.lsGainForWBG = meta.lsNormGain;
+    meta.lsGainForWBG = meta.hr.on ? LSC_UNIT_GAIN : meta.lsNormGain;
 }
 
 void ReplaceAWBwithOneFrame(sMetaData& meta, const sAWBMetaData& reference, int debugLevel) {

@@ -3,6 +3,7 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 void CImageCaptureAbrin::MetaBufferGet() {
     // An armed frame's record stays until the frame is done: the host hears of it at its start.
@@ -53,14 +54,13 @@ void CImageCaptureAbrin::MetaBufferGet() {
 
 void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
     constexpr u16 defaultGains[] = {7611, 4096, 4096, 9183};
-    constexpr u32 shadingUnity = 8192;
     const sSensorModeConfig& mode = SensorConfig();
     ic::clear(meta);
     meta.valid = 1;
     meta.channel = static_cast<u8>(channel);
     meta.frameRate = mode.maxFps;
     meta.toneMapScale = 1;
-    meta.lsNormGain = meta.statGain = meta.lsGainForWBG = shadingUnity;
+    meta.lsGainForWBG = LSC_UNIT_GAIN;
     meta.isSifrOn = IsSifrOn();
     meta.sensorConfigMode = SensorConfigMode(config.index);
     meta.projector.kind = IsInfrared();
@@ -120,6 +120,11 @@ void CImageCaptureAbrin::MetaRefresh(sMetaData& meta) {
     meta.sbsEnable = options.sbsEnable;
     meta.slin.performStatsBLCInSlin = options.statsUseSlinForBLC;
     meta.irExposureLimitUs = hProjector != nullptr ? hProjector->LongestPulse() : 0;
+    // A normalised table leaves a gain over, which those who use the picture and its statistics
+    // make up for.
+    const auto* const shading = lscBuffer.as<sLensShadingMeta>();
+    meta.lsNormGain = meta.statGain =
+        shading != nullptr ? shading->profile.layout.normGain : LSC_UNIT_GAIN;
 }
 
 void CImageCaptureAbrin::MetaBufferRelease() {
