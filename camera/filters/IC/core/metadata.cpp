@@ -38,6 +38,8 @@ void CImageCaptureAbrin::MetaBufferGet() {
     meta.ae.intermediateGain = ic::unity;
     meta.ae.bracketingCapture = meta.ae.firstBracket = meta.ae.lastBracket = 0;
     meta.ae.preBracket = meta.ae.captureRequest = 0;
+    meta.ae.bracketMode = ic::no_bracket;
+    meta.ae.bracketIndex = meta.ae.bracketTag = 0;
     meta.ae.bracketingExpRatio = meta.ae.nextBracketRatio = ic::unity;
     meta.ae.bracketEV = 0;
     meta.ae.updateFlags = 0;

@@ -291,6 +291,8 @@ TEST_F(Exposure, AUnifiedBracketHasItsFrameTypesThoughTheLastOneWasStillUnderWay
             if (const auto frame = camera.Next(); frame->ae.bracketingCapture)
                 seen.push_back(frame->tm.reqCaptureFrameType);
         EXPECT_THAT(seen, testing::ElementsAre(1, 2));
+        // A preview would get the look of the burst.
+        EXPECT_EQ(camera.Next()->ae.bracketMode, AE_BRACKET_MODE_NONE);
     });
 }
 
