@@ -153,6 +153,7 @@ struct Exposure {
     /// Up to these, what has been lost has been written again. Nothing: a write has failed since.
     std::optional<u32> busErrors;
     std::optional<sUpdateRow> unsent; ///< of the frame that is being captured
+    bool burstEnds = false;           ///< and nobody has told the stabiliser yet
     // Records are too large for the task's stack.
     sAEMetaDataExt update = {}, restore = {};
 };

@@ -72,14 +72,19 @@ void CImageCaptureAbrin::CaptureDataSend2AFEProc() {
 }
 
 void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
-    const sMetaData& meta = *static_cast<sMetaData*>(metaDataBuf->DataPointer());
+    sMetaData& meta = *static_cast<sMetaData*>(metaDataBuf->DataPointer());
     CBuffer* const host = pHostMetaDataBuf.get();
     frameSent = true;
     exposure.unsent.reset();
     if ((hAutoFocus != nullptr || hOis != nullptr) && streaming && !IsReplaying() &&
-        host != nullptr &&
-        !Post(CIC_OUTPUT_LC, {nullptr, metaDataBuf, host, nullptr, nullptr, nullptr, nullptr}))
-        PELLUM_WARNING(debugLevel_, "%s: LensController falls behind\n", NameGet());
+        host != nullptr) {
+        // The burst's last frame may have been lost.
+        meta.lens.oisModeSwitch = exposure.burstEnds;
+        if (Post(CIC_OUTPUT_LC, {nullptr, metaDataBuf, host, nullptr, nullptr, nullptr, nullptr}))
+            exposure.burstEnds = false;
+        else
+            PELLUM_WARNING(debugLevel_, "%s: LensController falls behind\n", NameGet());
+    }
     if (HasProjector() && meta.projector.status & 1) {
         PELLUM_MESSAGE(debugLevel_, "%s: projector control skipped, frame #%d dropped", NameGet(),
                        meta.frameCount);

@@ -215,7 +215,7 @@ void CImageCaptureAbrin::PendingControlFlush() {
     exposure.written = {};
     exposure.unsent.reset();
     exposure.irFrameAlone.reset();
-    exposure.slipped = exposure.irBracketing = false;
+    exposure.slipped = exposure.irBracketing = exposure.burstEnds = false;
 }
 
 void CImageCaptureAbrin::SensorPowerOn() {

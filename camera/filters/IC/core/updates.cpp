@@ -377,6 +377,7 @@ void CImageCaptureAbrin::RowRecord(const sUpdateRow& row) {
         if (bracket.mode == AE_BRACKET_MODE_FLASH)
             ae.bracketingCapture = ae.firstBracket = ae.lastBracket = ae.preBracket = 0;
     }
+    exposure.burstEnds |= ae.lastBracket != 0;
     focus.focusMoved = row.focus && !ae.bracketingCapture;
 }
 

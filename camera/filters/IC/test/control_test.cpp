@@ -296,6 +296,37 @@ TEST_F(Exposure, AUnifiedBracketHasItsFrameTypesThoughTheLastOneWasStillUnderWay
     });
 }
 
+/// It waits for that in a mode that is made for stills.
+TEST_F(Exposure, TheStabiliserHearsOfABurstsEndThoughItsLastFrameFindsNoBuffer) {
+    with_camera(
+        [&](RawCamera& camera) {
+            Results results(camera);
+            Tap lens(camera, CIC_OUTPUT_LC);
+            const auto ends = [&] {
+                camera.Next();
+                const RawCamera::Frame told = RawCamera::Take(lens.pipe, 0);
+                return told && told->lens.oisModeSwitch != 0;
+            };
+            camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
+            camera.Start();
+            std::vector<RawCamera::Frame> held;
+            while (held.size() < RawCamera::rawBuffers)
+                held.push_back(camera.Next()), RawCamera::Take(lens.pipe, 0);
+            static sAEMetaDataExt bracket = {};
+            bracket.bracketingCapture = bracket.bracketFrameCount = 1;
+            EITUpdateParams& frame = bracket.pair.masterFrames[0];
+            frame.request = AE_REQUEST_EXPOSURE;
+            frame.exposure = 1000;
+            frame.firstBracket = frame.lastBracket = 1;
+            results.post(bracket);
+            pellum::port::sleep(400);
+            held.clear();
+            EXPECT_TRUE(ends());
+            EXPECT_FALSE(ends());
+        },
+        new_lens);
+}
+
 /// What has been set by itself mustn't come back behind a whole exposure.
 TEST_F(Exposure, AWholeExposureAtRestReplacesAGainThatWasSetBefore) {
     with_camera([&](RawCamera& camera) {
