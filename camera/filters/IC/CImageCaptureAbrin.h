@@ -252,6 +252,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     virtual void NewFrameProcessing(eStreamingMode mode);
     void FrameDescribe();
     void StillRequestTake(sMetaData& meta);
+    void StillRequestReturn(const sMetaData& meta);
     void DMAModeGo();
     void SifDMAModeGo();
     void OTFModeGo();

@@ -88,14 +88,14 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
     if (HasProjector() && meta.projector.status & 1) {
         PELLUM_MESSAGE(debugLevel_, "%s: projector control skipped, frame #%d dropped", NameGet(),
                        meta.frameCount);
-        return;
+        return StillRequestReturn(meta);
     }
     if (outputPipe_[CIC_OUTPUT_LTM] != nullptr && ltmBuffer) {
         if (!Post(CIC_OUTPUT_LTM, {ltmBuffer.get()}, false)) ++droppedMessages;
         ltmBuffer.Release();
     }
     ShadingSend(metaDataBuf);
-    if (meta.outputDecimation == 2 && newFrameCounter % 2 == 0) return;
+    if (meta.outputDecimation == 2 && newFrameCounter % 2 == 0) return StillRequestReturn(meta);
 
     if (options.bankOpMode == 1) frameInfo.bank = (clock.frameCount + 1) % 2;
     if (auto* const output = HostBlock(host).section<sCIspMetaDataSharedOutput>())
@@ -128,6 +128,7 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
         return;
     }
     ++droppedFrames;
+    StillRequestReturn(meta);
     PELLUM_WARNING(debugLevel_, "%s: Processing not able to catch up, dropping frame #%d\n",
                    NameGet(), meta.frameCount);
 }

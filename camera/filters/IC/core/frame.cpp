@@ -86,6 +86,11 @@ void CImageCaptureAbrin::StillRequestTake(sMetaData& meta) {
     if (options.captureNow > 0) --options.captureNow, meta.tm.bCaptureNow = 1;
 }
 
+/// A still whose frame is lost, as when its link breaks, becomes that of a later one.
+void CImageCaptureAbrin::StillRequestReturn(const sMetaData& meta) {
+    if (meta.tm.bCaptureNow) ++options.captureNow;
+}
+
 void CImageCaptureAbrin::DMAModeGo() {
     const bool captured = RawBufferRequest(true);
     if (streams & ic::STREAM_IMAGE) {
@@ -243,9 +248,8 @@ void CImageCaptureAbrin::SplitPDDescribe(sMetaData& meta) {
                        window.offsets[1], ic::us(IspTimeCodeGet() - clock.risingVSyncTime));
 }
 
-/// A still whose frame is lost, as when its link breaks, becomes that of a later one.
 void CImageCaptureAbrin::BuffersRelease() {
-    if (pCapturedFrame && !frameSent && FrameSetting()->tm.bCaptureNow) ++options.captureNow;
+    if (pCapturedFrame && !frameSent) StillRequestReturn(*FrameSetting());
     for (HeldBuffer* const buffer :
          {&pSifrCapturedFrame, &pCapturedFrame, &pSensorNonImageData, &statOutBuffer0,
           &statOutBuffer1, &pHostMetaDataBuf, &pMetaDataBufPrev})

@@ -200,6 +200,13 @@ TEST_F(Pulses, ASequenceGivesItsPulsesInOrderUntilItIsSwitchedOff) {
             const std::uint32_t before = camera->Next()->frameCount;
             EXPECT_EQ(camera->Next()->frameCount, before + interval);
             EXPECT_THAT(next(4), testing::Each(testing::Ne(0u)));
+            const sCICCaptureNowOptions still = {};
+            for (int request = 0; request < 3; ++request)
+                camera->filter.CaptureNow(0, &still);
+            int stills = 0;
+            for (int frame = 0; frame < 8; ++frame)
+                stills += camera->Next()->tm.bCaptureNow;
+            EXPECT_EQ(stills, 3);
         }
         camera->filter.PropertyWrite(0, 0x0509, 1);
         next(4);

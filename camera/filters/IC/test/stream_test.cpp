@@ -185,6 +185,20 @@ TEST_F(Capture, AStillWhoseLinkBreaksIsTakenOfALaterFrame) {
     });
 }
 
+TEST_F(Capture, AStillThatFindsItsPipeFullIsTakenOfALaterFrame) {
+    with_camera([&](RawCamera& camera) {
+        const sCICCaptureNowOptions usual = {};
+        camera.Start(STREAMING_MODE_OTF);
+        sleep(300); // nobody takes the frames
+        camera.filter.CaptureNow(0, &usual);
+        sleep(100);
+        int stills = 0;
+        for (int frame = 0; frame < 8; ++frame)
+            stills += camera.Next()->tm.bCaptureNow;
+        EXPECT_EQ(stills, 1);
+    });
+}
+
 TEST_F(Capture, EachModeDeliversOnItsOwnPins) {
     struct Row {
         eStreamingMode mode;
