@@ -234,7 +234,7 @@ struct Flash {
     bool awbReceived = false;
     bool contextSwitchNeeded = false; ///< the still is of another configuration of the sensor
     bool supplyTold = false;          ///< that a flash has begun
-    bool repeated = false;            ///< the first photograph was lost with the link
+    bool repeated = false;            ///< the first photograph was lost
     u32 framesLeft = 0;               ///< of the main flash
     u32 maxLoad = 0x10000;
     bool ntcReporting = false;

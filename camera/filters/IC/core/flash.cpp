@@ -377,7 +377,7 @@ void CImageCaptureAbrin::FSMFlashMainFlash2Done() {
     TracePoint(KTRACE_EVENT_FLASH_CAPTURE_DONE);
 }
 
-// --- a photograph that is lost with the link -----------------------------------------------------
+// --- a photograph that is lost -------------------------------------------------------------------
 
 /// The flash begins anew. Meanwhile the history and focus count on it, but exposure and white
 /// balance have to come back from this one.

@@ -100,6 +100,7 @@ bool CImageCaptureFiske::RawBufferRequest(bool fallback) {
         hDMAOut->Enable(false);
         PELLUM_MESSAGE(debugLevel_, "%s: Raw output buffer unavailable frame=%d.", NameGet(),
                        meta.frameCount);
+        if (meta.tm.bFlashCapture) hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_FRAME_LOST);
     }
     CConfigDrv::Instance(nullptr)->DataDestinationConfig(
         Source(), static_cast<eDataDestination>(DATA_DST_VELMO_START + sifIndex), REGISTER_BANK_0);

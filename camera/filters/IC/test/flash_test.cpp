@@ -242,6 +242,22 @@ TEST_F(CaptureFlash, ALinkThatBreaksCostsNoPhotograph) {
     });
 }
 
+TEST_F(CaptureFlash, APhotographThatFindsNoBufferIsTakenAnew) {
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        script.start();
+        ASSERT_EQ(script.fire(), 0);
+        for (std::vector<RawCamera::Frame> held; held.size() < RawCamera::rawBuffers;) {
+            RawCamera::Frame frame = camera.Next();
+            script.answer(frame);
+            if (frame->flash.flashPhase == Phase::mainFlash) held.push_back(std::move(frame));
+            if (held.size() == RawCamera::rawBuffers) pellum::port::sleep(200);
+        }
+        const auto still = script.until_still().back();
+        EXPECT_TRUE(still.still && still.level > dark) << still.level;
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
 TEST_F(CaptureFlash, ALensThatMovesDoesntSetItOffEarly) {
     with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
