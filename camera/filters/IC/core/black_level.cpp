@@ -9,7 +9,9 @@ void CImageCaptureAbrin::ComputeBLC() {
     constexpr std::int64_t white = 65535, target = 0xDEFF00;
     if (IsReprocessing() || IsReplaying()) return;
     sMetaData& meta = *FrameSetting();
-    const std::int64_t level = blc.sensorBLCRead || blc.dynamicBLC ? BlackLevelMeasure(meta) : 0;
+    const bool measures = blc.sensorBLCRead || blc.dynamicBLC;
+    if (!measures) meta.blc = {}; // what was measured last would be subtracted for ever
+    const std::int64_t level = measures ? BlackLevelMeasure(meta) : 0;
     const std::int64_t range = white - level - BlackLevelAdjustment() - blc.blcPedestal;
     meta.blc.gain = static_cast<u16>(range != 0 ? target / range : 0);
     currSetting->blc = meta.blc;

@@ -513,6 +513,8 @@ TEST_F(Capture, TheBlackLevelThatTheSensorMeasuresIsAveraged) {
         const auto frame = after(camera, 4);
         EXPECT_EQ(frame->blc.average[0][0], 124);
         EXPECT_GE(frame->blc.gain, plain);
+        camera.filter.DynamicBLCEnable(0, false);
+        EXPECT_EQ(after(camera, 4)->blc.average[0][0], 0);
     });
 }
 
