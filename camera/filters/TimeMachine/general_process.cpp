@@ -35,6 +35,7 @@ void neutral_settings(sMetaData& meta) {
     for (std::uint16_t* const gains :
          {meta.wbGains, meta.awb.wbGains, meta.awb.gains, meta.awb.normGains})
         std::fill_n(gains, 4, unity_colour);
+    std::ranges::fill(meta.awb.colorCalGain, std::uint16_t{1 << 14});
     meta.awb.ccm[0] = meta.awb.ccm[4] = meta.awb.ccm[8] = unity_colour;
     meta.awb.cct = 4000;
     sAEMetaData& ae = meta.ae;

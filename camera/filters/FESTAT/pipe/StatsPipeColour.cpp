@@ -70,7 +70,7 @@ void StatsPipe::ColourPathSet(sMetaData& meta, const HostBlock& host, bool borro
 
     PELLUM_CHECK(ASSERT, pMetaData->ae.ev0Ratio >= (1 << AE_GAIN_FRACTIONAL_BITS));
     PELLUM_CHECK(ASSERT, pMetaData->ae.ev0Ratio < (6 << AE_GAIN_FRACTIONAL_BITS));
-    // White balance hasn't told the module's calibration yet when a stream starts.
+    // A frame that the host sends back may bring none.
     const auto calibration = [&](int colour) -> u32 {
         const u32 gain = meta.awb.colorCalGain[colour];
         return corrected || gain == 0 ? unit_colour_gain : gain;

@@ -55,7 +55,7 @@ void CImageCaptureAbrin::MetaBufferGet() {
 }
 
 void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
-    constexpr u16 defaultGains[] = {7611, 4096, 4096, 9183};
+    constexpr u16 defaultGains[] = {7611, 4096, 4096, 9183}, colourUnity = 16384;
     const sSensorModeConfig& mode = SensorConfig();
     ic::clear(meta);
     meta.valid = 1;
@@ -70,6 +70,7 @@ void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
     meta.af.lensPosition = meta.af.targetPosition = focus.afMultiStepCtrl.startUpPosition;
     for (u16* const gains : {meta.awb.wbGains, meta.awb.gains, meta.awb.normGains})
         std::ranges::copy(defaultGains, gains);
+    std::ranges::fill(meta.awb.colorCalGain, colourUnity);
 
     sAEMetaData& ae = meta.ae;
     ae.integrationTimeUs = start.hostExposureTime != ic::none32 ? start.hostExposureTime : 0;

@@ -48,6 +48,7 @@ TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
         EXPECT_EQ(input.size.width, cameras[0].frame().width);
         EXPECT_EQ(input.blackLevel, cameras[0].frame().pedestal);
         EXPECT_EQ(input.rawStride, frame.raw->Stride());
+        EXPECT_THAT(frame->awb.colorCalGain, testing::Each(1 << 14)); // no correction yet
     });
 }
 

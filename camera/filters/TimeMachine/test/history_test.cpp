@@ -307,6 +307,7 @@ TEST_F(TimeMachine, AHostsPictureIsStretchedFromItsBlackLevelToWhite) {
         EXPECT_EQ(meta.blackLevel, 1024);
         EXPECT_EQ(meta.ae.gainDigi, 2 * 256);
         EXPECT_THAT(meta.wbGains, Each(2 * 4096));
+        EXPECT_THAT(meta.awb.colorCalGain, Each(1 << 14));
         for (CBuffer* const buffer : message.buffers())
             if (buffer != nullptr) buffer->Release();
 

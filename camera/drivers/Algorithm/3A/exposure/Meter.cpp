@@ -17,7 +17,7 @@ u32 LumaWeights::luma(const _TILE_Stat_Elem& sums) const {
 LumaWeights Meter::WeightsFor(const sMetaData& frame) const {
     constexpr u64 one = 1 << 14;
     const auto weight = [&](u64 colourGain, u64 pseudoY) {
-        // A colour's gain is 0 until white balance has had its first result.
+        // A frame that the host sends back may bring none.
         const u64 gain = frame.ae.intermediateGain * (colourGain != 0 ? colourGain : one) >> 8;
         return (gain * frame.ae.ev0Ratio >> 8) * pseudoY >> 14;
     };
