@@ -215,8 +215,8 @@ struct sCIspDistortionParams {
     float optical_cxy[2], optical_disCXY[2], cxy[2], disCXY[2];
     float apsPixPFL;
     std::uint32_t apsPFL;
-    float extrinsicMatrix[3][4];
-    std::uint32_t more[524];
+    std::uint32_t extrinsicMatrix[3][4][2]; ///< doubles, which aren't aligned
+    std::uint32_t more[512];
 };
 
 struct sCIspDistortionData {

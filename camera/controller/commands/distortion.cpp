@@ -121,7 +121,7 @@ void one_pair_print(Printer out, const sCIspDistortionData& data) {
     row_print<float, 2>(out, "cxy[%u] = %f\n", made.cxy);
     row_print<float, 2>(out, "disCXY[%u] = %f\n", made.disCXY);
     out.Print("apsPixPFL = %f\napsPFL = %x\n", made.apsPixPFL, made.apsPFL);
-    matrix_print(out, made.extrinsicMatrix, 1);
+    matrix_print(out, load<std::array<std::array<double, 4>, 3>>(made.extrinsicMatrix), 1);
 }
 
 int distortion_data_get(BaseCall& call, wire::Answer<sCIspDistortionData>& answer) {

@@ -157,6 +157,13 @@ TEST_F(Commands, SectionsOfTheMetadataAreAddedWhileTheHostHasLentNoBuffers) {
     EXPECT_FALSE(add(CISP_META_DATA_BLUR_AF_DEBUG));
 }
 
+TEST_F(Commands, WhereALensStandsIsPrintedAsItIs) {
+    log.clear();
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_DISTORTION_DATA_GET>(wide));
+    pass(1);
+    EXPECT_THAT(log, testing::HasSubstr("extrinsicMatrix =\n1.000000, "));
+}
+
 TEST_F(Commands, TheBusesAreOpenToTheHost) {
     ASSERT_TRUE(stream.start() && stream.wait_for_frames(1));
     const std::uint32_t sensor = system.cameras[wide].chip().bus_address;
