@@ -63,10 +63,16 @@ void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
     group_.size = 0;
 }
 
-/// Whatever its tag says, nobody behind the history is to wait for a partner.
+/// Whatever its tag says, nobody behind the history is to wait for a partner, nor is the host.
 void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
     sMetaData& meta = *in.metadata();
-    if (meta.syncTag.chInSync > 1) chDescr[ch].framesInGroup = meta.syncTag.chInSync = 1;
+    if (meta.syncTag.chInSync > 1) {
+        chDescr[ch].framesInGroup = meta.syncTag.chInSync = 1;
+        auto* const input =
+            HostBlock(in[CIC_BUFFER_HOST_METADATA]).section<sCIspMetaDataSharedInput>();
+        if (input != nullptr && ch <= TELE_CAM_CH)
+            input->syncTag = std::bit_cast<u32>(meta.syncTag);
+    }
     if (ch <= TELE_CAM_CH) SlaveAWBProcess(ch, meta);
     FrameProcess(chDescr[ch], in);
 }

@@ -81,6 +81,17 @@ TEST_F(Pairing, FramesWithOneTagGoOnTogetherAndNoMasterIsLost) {
     });
 }
 
+TEST_F(Pairing, TheHostHearsThatAFrameGoesOnAlone) {
+    paired([&] {
+        tm->DepthSet(0, 0, FRAME_SELECTION_NEAREST);
+        arrive("W5 W6 t6");
+        const HostBlock block(sent().at(0).buffers[2]);
+        const sSyncTag tag =
+            std::bit_cast<sSyncTag>(block.section<sCIspMetaDataSharedInput>()->syncTag);
+        EXPECT_EQ(std::pair(tag.tag, tag.chInSync), std::pair(5u, 1u));
+    });
+}
+
 TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
     paired([&] {
         std::uint32_t mask = 1;
