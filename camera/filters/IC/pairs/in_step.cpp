@@ -168,11 +168,13 @@ ic::u32 CImageCaptureFiskePair::MasterSlaveSynchronousUpdate(std::size_t ch) {
                        (ic::seconds(start) - ic::seconds(masterFrameStart)) * 1e6,
                        static_cast<int>(start - masterFrameStart));
     }
-    if (bracketingRequest && Camera(bracketCam).IsRunning())
+    const bool bursts = bracketingRequest && Camera(bracketCam).IsRunning();
+    if (bursts)
         BracketRun();
     else
         ExposuresApply(ch, both);
-    Camera(ch).deferredAE.updateFlags = 0;
+    // A burst of its partner's leaves its exposure to the next frame.
+    if (!bursts || bracketCam == ch) Camera(ch).deferredAE.updateFlags = 0;
     if (both) Camera(1 - ch).deferredAE.updateFlags = 0;
     return NextFrameCounts(ch) + (both && NextFrameCounts(1 - ch));
 }

@@ -796,6 +796,23 @@ TEST_F(LitPair, ItGoesOutThoughABurstBeginsInThatFrame) {
         0);
 }
 
+TEST_F(LitPair, AnExposureOfTheColourCamerasComesBehindABurstOfTheOther) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results infrared(*camera[1]);
+            start();
+            for (const int later : {10, 20, 30}) { // the two meet in one frame
+                const std::uint32_t time = 5000 + 100 * later;
+                expose(time, 256);
+                collect(later);
+                infrared.post(bracket_of({1000, 2000}));
+                pass(10);
+                EXPECT_NEAR(seen[0].back().microseconds, time, 30) << later;
+            }
+        },
+        0);
+}
+
 TEST_F(LitPair, ABurstsLightEndsThoughThePairParts) {
     with_pair<CImageCaptureFiskeDualFront>(
         [&] {
