@@ -285,11 +285,14 @@ void CImageCaptureFiskeDualFront::BracketApply(std::size_t reference, sAEMetaDat
     PELLUM_TRACE(debugLevel_, " %s:  MasterCam bracketing done", NameGet());
     if (!both || reference != masterCam || FollowerFrames(slaveCam, request) == nullptr) return;
 
+    // In these two the other frames are for a second colour camera.
+    const bool isForTele = request.bracketMode == AE_BRACKET_MODE_DUAL_OIS ||
+                           request.bracketMode == AE_BRACKET_MODE_DUAL_MANUAL;
     const sAEMetaData& now = slave.currSetting->ae;
     sAEMetaDataExt& ae = slave.exposure.update = followerResult;
     for (std::size_t k = 0; k < request.bracketFrameCount; ++k) {
         slave.GetEitParams(ae, followerResult, k);
-        if (!HasSlaveFrames(request)) {
+        if (isForTele || !HasSlaveFrames(request)) {
             ae.updateFlags &= ~(AE_REQUEST_FOCUS | AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED);
             ae.exposure = now.exposure, ae.gainAnalog = now.gainAnalog;
             ae.gainSensor = now.gainSensor, ae.gainDigi = ic::unity;

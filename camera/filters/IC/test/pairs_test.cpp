@@ -640,13 +640,20 @@ TEST_F(Pair, TheOtherFrontCameraKeepsItsExposureWhileABurstsLensSetsOff) {
             start();
             expose(3000, 256, 1);
             pass(5), forget();
-            sAEMetaDataExt& bracket = bracket_of({1000, 2000});
-            bracket.focusMoveCount = bracket.pair.masterFrames[0].focusMove = 1;
-            results.post(bracket);
-            pass(8);
-            EXPECT_EQ(std::ranges::count(seen[0], true, &Seen::bracket), 2);
-            for (const Seen& other : seen[1])
-                EXPECT_NEAR(other.microseconds, 3000, 30) << other.number;
+            for (const std::uint8_t mode : {AE_BRACKET_MODE_AUTO, AE_BRACKET_MODE_DUAL_MANUAL}) {
+                sAEMetaDataExt& bracket = bracket_of({1000, 2000});
+                std::ranges::copy(bracket.pair.masterFrames, bracket.pair.slaveFrames);
+                for (EITUpdateParams& frame : bracket.pair.masterFrames)
+                    frame.bracketMode = mode;
+                bracket.bracketMode = mode;
+                bracket.focusMoveCount = bracket.pair.masterFrames[0].focusMove = 1;
+                results.post(bracket);
+                pass(8);
+                EXPECT_EQ(std::ranges::count(seen[0], true, &Seen::bracket), 2);
+                for (const Seen& other : seen[1])
+                    EXPECT_NEAR(other.microseconds, 3000, 30) << other.number;
+                forget();
+            }
         },
         0);
 }
@@ -820,7 +827,7 @@ TEST_F(LitPair, ABurstsLightEndsThoughThePairParts) {
             start();
             for (const int moment : {15, 30, 45}) { // a frame later its end has been queued
                 sAEMetaDataExt& burst = bracket_of({1000, 2000});
-                burst.bracketMode = AE_BRACKET_MODE_DUAL_MANUAL;
+                burst.bracketMode = AE_BRACKET_MODE_DUAL_SIS;
                 for (const int k : {0, 1}) {
                     EITUpdateParams& frame = burst.pair.slaveFrames[k] = burst.pair.masterFrames[k];
                     frame.request |= AE_REQUEST_INFRARED;
