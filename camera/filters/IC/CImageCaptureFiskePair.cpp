@@ -198,13 +198,17 @@ std::optional<std::uint32_t> CImageCaptureFiskePair::PropertyRead(std::size_t ch
     }
 }
 
+/// It goes on so until its master starts.
+bool CImageCaptureFiskePair::SlaveStreamsAlone() const {
+    return Camera(SlaveCam()).streaming && !Camera(ClockSyncMasterCam).IsCapturing();
+}
+
 void CImageCaptureFiskePair::SyncControlSet(u32 control) {
     switch (control) {
     case SYNC_START:
         syncMode = SYNC_HARDWARE;
-        // A follower that streams alone goes on so until its master starts.
-        if (Camera(SlaveCam()).streaming && !Camera(ClockSyncMasterCam).IsCapturing()) return;
-        return TriggerSyncStart();
+        if (!SlaveStreamsAlone()) TriggerSyncStart();
+        return;
     case SYNC_STOP:
         syncMode = SYNC_OFF;
         return SyncStop(true);

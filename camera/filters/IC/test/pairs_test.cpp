@@ -550,19 +550,6 @@ TEST_F(Pair, ACameraThatWaitsForItsMasterTakesAnExposure) {
     with_pair<CImageCaptureFiskeDualFront>(body, 0);
 }
 
-TEST_F(Pair, ACameraThatIsToFollowGoesOnUntilItsMasterStarts) {
-    with_pair([&] {
-        ASSERT_EQ(camera[1]->Start(), 0);
-        pass(4, 1), forget();
-        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
-        pass(8, 1);
-        EXPECT_LT(longest_period(1), 70);
-        ASSERT_EQ(camera[0]->Start(), 0);
-        pass(12);
-        EXPECT_EQ(seen[1].back().tag.chInSync, 2u);
-    });
-}
-
 TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
     cameras.fit(3, chip::imx354, cameras[2].module);
     with_pair<CImageCaptureFiskeDualFront>(
@@ -847,6 +834,24 @@ TEST_F(LitPair, ABurstsLightEndsThoughThePairParts) {
 
 struct EitherPair : Pair, testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(, EitherPair, testing::Bool());
+
+TEST_P(EitherPair, ACameraThatIsToFollowGoesOnUntilItsMasterStarts) {
+    const bool isFront = GetParam();
+    const auto body = [&] {
+        ASSERT_EQ(camera[1]->Start(), 0);
+        pass(4, 1), forget();
+        write(PairFilter::SYNC_CONTROL,
+              isFront ? PairFilter::SYNC_START_OWN_RATE : PairFilter::SYNC_START);
+        pass(8, 1);
+        EXPECT_LT(longest_period(1), 70);
+        ASSERT_EQ(camera[0]->Start(), 0);
+        pass(12);
+        EXPECT_EQ(seen[1].back().tag.chInSync, 2u);
+    };
+    if (!isFront) return with_pair(body);
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    with_pair<CImageCaptureFiskeDualFront>(body, 0);
+}
 
 /// Exposure control waits for it.
 TEST_P(EitherPair, ABracketsLastNumberStaysThoughTheExposureIsMatchedAnew) {
