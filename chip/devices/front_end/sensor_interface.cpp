@@ -45,6 +45,18 @@ std::optional<isp::Plane> output_plane(const isp::Bank& bank, std::uintptr_t dma
     return plane;
 }
 
+/// It shows a part of the frame.
+std::optional<isp::Plane> thumbnail_plane(const isp::Bank& bank, const fe::sif::Places& places,
+                                          Cutout& source) {
+    const Size scale = pair_at(bank, places.fep, fe::fep::down_scale);
+    const auto control = bank.read(static_cast<std::uint32_t>(places.fep + fe::fep::thumbnail));
+    if (!fe::fep::thumbnail_on.of(control) || scale.x == 0 || scale.y == 0) return std::nullopt;
+    const Size first = pair_at(bank, places.fep, fe::fep::thumbnail_input);
+    const Size whole = pair_at(bank, places.fep, fe::fep::thumbnail_output);
+    source = {first.x, first.y, whole.x, whole.y, scale.x, scale.y};
+    return output_plane(bank, places.thumbnail_dma, {whole.x / scale.x, whole.y / scale.y});
+}
+
 void report_payload(isp::Bank& bank, const isp::PixelWriter& writer) {
     if (writer.plane().compressed)
         bank.write(static_cast<std::uint32_t>(writer.plane().channel + fe::dma::tile),
@@ -168,15 +180,7 @@ SensorInterface::Capture SensorInterface::latch(const IspConfig::Route& route,
     if (!route.to(isp_config::first_destination + number_)) return capture;
 
     capture.picture = output_plane(bank, places.output_dma, {crop.width, crop.height});
-    const Size scale = pair_at(bank, places.fep, fe::fep::down_scale);
-    const auto thumbnail = bank.read(static_cast<std::uint32_t>(places.fep + fe::fep::thumbnail));
-    if (fe::fep::thumbnail_on.of(thumbnail) && scale.x != 0 && scale.y != 0) {
-        const Size first = pair_at(bank, places.fep, fe::fep::thumbnail_input);
-        const Size whole = pair_at(bank, places.fep, fe::fep::thumbnail_output);
-        capture.thumbnail_source = {first.x, first.y, whole.x, whole.y, scale.x, scale.y};
-        capture.thumbnail =
-            output_plane(bank, places.thumbnail_dma, {whole.x / scale.x, whole.y / scale.y});
-    }
+    capture.thumbnail = thumbnail_plane(bank, places, capture.thumbnail_source);
     return capture;
 }
 
@@ -241,20 +245,32 @@ void SensorInterface::ring() {
 void SensorInterface::finish(const isp::Job& job, std::uint32_t) {
     const isp::PixelReader reader = job.reader(job.input());
     const Cutout crop = crop_of(job.bank, reader.plane().width, reader.plane().height);
-    const auto plane =
-        output_plane(job.bank, fe::sif::places[number_].output_dma, {crop.width, crop.height});
-    if (!plane) return;
-
-    isp::PixelWriter writer(coprocessor_, *plane);
-    std::vector<std::uint16_t> row(plane->right);
-    for (std::uint32_t y = plane->top; y < plane->bottom; ++y) {
-        for (std::uint32_t x = plane->left; x < plane->right; ++x)
-            row[x] = reader.get(crop.x + x, crop.y + y);
-        writer.put_row(y, row);
+    const fe::sif::Places& places = fe::sif::places[number_];
+    const auto write = [&](const std::optional<isp::Plane>& plane, const Cutout& from) {
+        if (!plane) return false;
+        isp::PixelWriter writer(coprocessor_, *plane);
+        std::vector<std::uint16_t> row(plane->right);
+        // A smaller picture has the colours in the same order.
+        const auto place = [](std::uint32_t at, std::uint32_t step) {
+            return (at & ~1u) * step + (at & 1);
+        };
+        for (std::uint32_t y = plane->top; y < plane->bottom; ++y) {
+            for (std::uint32_t x = plane->left; x < plane->right; ++x)
+                row[x] = reader.get(from.x + place(x, from.step_x), from.y + place(y, from.step_y));
+            writer.put_row(y, row);
+        }
+        report_payload(job.bank, writer);
+        return true;
+    };
+    std::uint32_t done = 0;
+    if (write(output_plane(job.bank, places.output_dma, {crop.width, crop.height}), crop)) {
+        done |= dma_done_bit;
+        ++counts_.written;
     }
-    report_payload(job.bank, writer);
-    ++counts_.written;
-    raise(dma_done_bit);
+    Cutout source = {};
+    const auto thumbnail = thumbnail_plane(job.bank, places, source);
+    if (write(thumbnail, source)) done |= thumbnail_done_bit;
+    if (done != 0) raise(done);
 }
 
 } // namespace chip
