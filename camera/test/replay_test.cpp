@@ -120,6 +120,24 @@ TEST_F(Replay, OneWhoseStartFailsIsOverAndBurstsHaveTheirFocus) {
     EXPECT_TRUE(stream.stop());
 }
 
+struct ReplayOfTwoExposures : WholeCamera {
+    ReplayOfTwoExposures() { system.cameras.fit(wide, chip::imx414); }
+};
+
+/// The sensor sends the rows of both, one behind the other.
+TEST_F(ReplayOfTwoExposures, ItsFramesAreAsHighAsTheirPicture) {
+    constexpr std::uint32_t two_exposures = 4;
+    demo::Cinema cinema(camera, wide, two_exposures);
+    ASSERT_TRUE(camera.start(1 << wide) && cinema.record("film", 2, [] {}) &&
+                cinema.order("film", 2, true) && cinema.record("copy", 1, [] {}));
+    const auto input = [&](const char* name) {
+        auto& file = camera.rpc().files[name];
+        return *HostBlock(file.data(), file.size()).section<sCIspMetaDataSharedInput>();
+    };
+    EXPECT_EQ(input("copy-0.meta").origin, 2);
+    EXPECT_EQ(input("copy-0.meta").readoutTime, input("film-0.meta").readoutTime);
+}
+
 struct ReplayThatIsReadAtOnce : Replay {
     void SetUp() override {
         constexpr std::size_t switches = 16;

@@ -225,6 +225,9 @@ void CImageCaptureAbrin::ReplayHostMetaDataConvert(const HostBlock& block, sMeta
     PELLUM_MESSAGE(debugLevel_, "%s: Hostmeta #%d, ts %lld", NameGet(), header.frameCount,
                    static_cast<long long>(header.timestamp.value()));
     RecordedSettingsRestore(block, meta);
+    // The block has the time of all rows.
+    meta.readoutTime = static_cast<u32>(
+        ic::quotient(u64{meta.readoutTime} * zoom.sensorReadOutCropRect.height, meta.sensorHeight));
     ic::replayed_settings_restore(block, meta);
     currentFrameRate = std::max<u32>(meta.frameRate, 1);
     const float lines =

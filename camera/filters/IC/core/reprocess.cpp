@@ -171,7 +171,8 @@ void CImageCaptureAbrin::RecordedSettingsRestore(const HostBlock& block, sMetaDa
     meta.pdpPreset = hSensor->PDPPresetGet(input.configIndex);
     hSensor->ImageDataRegionGet(input.configIndex, &meta.imageDataRegion);
     meta.sensorWidth = mode.width;
-    meta.sensorHeight = mode.height;
+    meta.sensorHeight =
+        hSensor->IsSifrOnGet(input.configIndex) ? meta.imageDataRegion.height : mode.height;
     meta.sensorSize = {mode.width, mode.height};
     meta.binW = mode.binW;
     meta.binH = mode.binH;
