@@ -5,6 +5,7 @@
 // which is the first.
 
 #include "camera/controller/test/whole_camera.h"
+#include "camera/drivers/STROBE/laser/fenwa.h"
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/records/host/sections_3a.h"
 #include "chip/devices/projector/light_meter.h"
@@ -76,6 +77,7 @@ struct ObedientProjector : WholeCamera {
 
     chip::DepthCamera depth{system};
     chip::LightMeter meter{depth.projector.lasers};
+    unsigned measured = 0; ///< frames, by the depth engine
 };
 
 /// In a dim room exposure lights the frames by itself until then, as many in a row as may be.
@@ -220,6 +222,44 @@ TEST_F(ObedientProjector, IsGuardedAgainBehindAnIdentificationThatItsOffHasEnded
     ASSERT_EQ(engine.properties.attentionRetry, 3u);
     ASSERT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>());
     EXPECT_EQ(engine.properties.attentionRetry, 0u);
+}
+
+/// Nobody else sees what is too close to them, and in the dark everything seems so.
+TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
+    using chip::calibration::sparse_references;
+    constexpr unsigned a_while = 200; // milliseconds
+    constexpr unsigned fewest = 10;   // frames
+    sCIspCmdChAEIntegrationGainProjectorSet exposure;
+    exposure.time = 2940;
+    exposure.analogGain = exposure.ispGain = exposure.digitalGain = 256;
+    std::memcpy(&exposure.projectorMode, &fenwa::modes[1], sizeof(ProjectorMode));
+    const std::pair<const char*, std::function<bool()>> ways[] = {
+        {"its host's programme",
+         [&] {
+             return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>({.pattern = {0, 1}}) &&
+                    set<CISP_CMD_CH_PROJECTOR_ON>(1);
+         }},
+        {"its host's exposure",
+         [&] { return tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET>(exposure); }},
+    };
+    const auto measured_in = [&](unsigned milliseconds) {
+        measured = 0;
+        pass(milliseconds);
+        return measured;
+    };
+    system.board.depth_engine().told_matches = [this] { return ++measured, 30'000u; };
+    ASSERT_TRUE(depth.stop() && depth.load_references({sparse_references}) &&
+                depth.configure({}, chip::DepthCamera::Maps{552, 656, 1152}) && start() &&
+                tell<CISP_CMD_CH_AE_STOP>());
+    for (const auto& [who, light] : ways) {
+        SCOPED_TRACE(who);
+        ASSERT_TRUE(light());
+        pass(a_while);
+        EXPECT_GE(measured_in(a_while), fewest);
+        ASSERT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>());
+        pass(a_while);
+        EXPECT_EQ(measured_in(a_while), 0u) << "behind its end";
+    }
 }
 
 struct Order {

@@ -358,7 +358,7 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
                                       unit.infrared.subMode, level, time, &mode);
     }
     if (hProjector == nullptr) return;
-    hProjector->ArmForExposure(unit.mode || unit.infrared.pattern != 0);
+    hProjector->ArmForExposure(unit.mode || unit.infrared.pattern != 0, unit.mode.has_value());
     if (!unit.mode && unit.infrared.pattern != STROBE_TYPE_FLOOD) hProjector->FloodsEnd();
 }
 

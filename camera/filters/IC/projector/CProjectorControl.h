@@ -79,9 +79,9 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void Interrupt(); ///< it goes on with the sensor's next frame
     void PowerUp();
     void PowerDown();
-    /// The exposure control has chosen the next pulse. If that is lit, the host's programme is
-    /// over.
-    void ArmForExposure(bool lit);
+    /// The exposure control has chosen the next pulse, or the host with an exposure of his. If that
+    /// is lit, the host's programme is over.
+    void ArmForExposure(bool lit, bool isHosts);
     /// Another pattern is to come, so the exposure control's floods are no longer in a row. One too
     /// many may have put the projector to sleep.
     void FloodsEnd();
@@ -138,6 +138,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void FrameTestStep();
 
     void ManualStart();
+    void DotsDescribe();
     void Idle();
     void Standby(bool keepPower);
     void Control();
@@ -182,6 +183,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     Wish wish_ = Wish::inForce;  ///< the exposure control's
     bool floodKeptBack_ = false; ///< the projector sleeps since, and for no other reason
     bool enabled_ = false, drivenByExposure_ = false, firstFramePending_ = false;
+    bool exposedByHost_ = false; ///< the latest pulse that came with an exposure was the host's
     bool watchesTuskin_ = false;
     bool rests_ = false; ///< so the next frame gets no pulse
     CISPTimer* timer_ = nullptr;

@@ -32,7 +32,7 @@ void CProjectorControl::Start() {
         CLogger::Print("Projector timer: %p (%zu %f %llu)\n", static_cast<void*>(timer_),
                        filter_.channel, ic::seconds(IspTimeCodeGet()), ic::now_us());
     }
-    watchesTuskin_ = drivenByExposure_ = rests_ = false;
+    watchesTuskin_ = drivenByExposure_ = exposedByHost_ = rests_ = false;
     pulses_ = {};
     safety_ = {}; // a word about the stream before may have come after its end
     filter_.projector.usage = {};
@@ -168,7 +168,8 @@ void CProjectorControl::Standby(bool keepPower) {
     if (!Has(noWindows) && proximity_.id != 1) SignalOff();
 }
 
-void CProjectorControl::ArmForExposure(bool lit) {
+void CProjectorControl::ArmForExposure(bool lit, bool isHosts) {
+    exposedByHost_ = isHosts;
     drivenByExposure_ |= lit || !table_.Exists(); // PROJECTOR_ON alone brings no old one back
     wish_ = Wish::inForce;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;
@@ -306,11 +307,12 @@ void CProjectorControl::Describe() {
     u16 pattern = 0, variant = 0;
     driver_.IsPDECompatible(&mode, nullptr, &pattern, &variant);
     const bool fired = enabled_ && status_.flags & Row::fired;
-    if (table_.Exists() && !drivenByExposure_) {
+    const bool plays = table_.Exists() && !drivenByExposure_;
+    if (plays) {
         if (mode.mode != 0) reportedWidth_ = mode.mode;
         filter_.currSetting->ae.strobePattern = fired ? strobe_type_of(pattern) : 0;
-        filter_.currSetting->projector.evaluation = fired ? pattern : 0;
     }
+    if (plays || exposedByHost_) DotsDescribe();
 
     const sProjectorTemperature reading = Temperatures(false, true);
     const auto scaled = [&](std::size_t i) {
@@ -345,6 +347,17 @@ void CProjectorControl::Describe() {
              .moreCurrents = {mode.fourth.current, mode.fifth.current},
              .brellTemperature = scaled(6),
              .idle = (status_.flags & Row::idle) != 0};
+}
+
+/// The depth filter has to get the host's own dots, too: nobody else sees what is too close.
+void CProjectorControl::DotsDescribe() {
+    sProjectorMeta& meta = filter_.currSetting->projector;
+    // A projector that is spared gives weaker dots than are wanted, which may have no reference.
+    u16 wanted = 0;
+    if (driver_.ProjectorIsFiring(filter_.currentFrameRate, nullptr, nullptr))
+        driver_.IsPDECompatible(&meta.mode, nullptr, &wanted, nullptr);
+    meta.evaluation = wanted;
+    meta.bPDEFrame = wanted != 0 && wanted != ic::flood_pattern;
 }
 
 void CProjectorControl::FrameEnd() {
