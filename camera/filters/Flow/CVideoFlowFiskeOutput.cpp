@@ -283,7 +283,8 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
 /// be recognised, it also reports on those in a flood of light.
 void CVideoFlowFiske::OutputInfrared(const Channel& channel, const Job& job, const Job& pictures) {
     using namespace flow;
-    const bool isPaired = sync_.enabled && job.frame.syncCount >= 2; // it goes with its partner's
+    // It goes with its partner's, but only as a copy.
+    const bool isPaired = sync_.enabled && job.frame.syncCount >= 2 && job.buf[OUT_PRE_SCALE1];
     if (!is_infrared(job) || isPaired) return;
     const sMetaData& meta = *job.Meta();
     const bool takes_floods = meta.ae.irMarker != -1 || channel.bAllLightToDepth;

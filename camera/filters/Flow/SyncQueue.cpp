@@ -1,5 +1,6 @@
 #include "camera/filters/Flow/SyncQueue.h"
 
+#include "camera/records/channels.h"
 #include "camera/records/frame/source.h"
 
 #include <algorithm>
@@ -63,7 +64,8 @@ std::optional<sFlowSyncBuffer> SyncQueue::Next() {
     if (std::exchange(stillFollows_, false)) return stills_.take(0);
     if (frames_.size != 0 && frames_.items[0].state != sFlowSyncBuffer::OPEN) {
         sFlowSyncBuffer record = frames_.take(0);
-        if (dropPartner_) record.state = sFlowSyncBuffer::DROPPED;
+        // Nobody else sees what is too close to the lasers.
+        if (dropPartner_ && record.channel != IR_CAM_CH) record.state = sFlowSyncBuffer::DROPPED;
         dropPartner_ = record.isFirst && record.state == sFlowSyncBuffer::DROPPED;
         return record;
     }

@@ -1,6 +1,7 @@
 #pragma once
 // Depth is computed from the frames of two cameras, so what goes to the depth filter goes in pairs:
-// in the order of admission, both or none, and with a pair of stills only between two pairs.
+// in the order of admission, both or none, and with a pair of stills only between two pairs. An
+// infrared frame's dots tell by themselves what is near, so it also goes without a colour frame.
 
 #include "camera/bases/HeldBuffer.h"
 #include "camera/records/frame_info.h"

@@ -325,6 +325,30 @@ TEST_F(FlowOutputs, AnInfraredCameraThatLosesItsPartnerReachesTheDepthFilterAlon
     });
 }
 
+/// The colour camera that it is in step with has no depth.
+TEST_F(FlowOutputs, AnInfraredFrameReachesTheDepthFilterThoughItsPartnerIsDropped) {
+    with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
+        FlowChannel colour(video, RGB_CAM_CH), infrared(video, IR_CAM_CH);
+        infrared.Lend(VFLOWFISKE_BUFFER_POOL_RAW_AUX);
+        infrared.setup.dstEn |= FLOW_DST_RSCL1;
+        for (FlowChannel* const it : {&colour, &infrared}) {
+            it->Lend(FLOWBASE_BUFFER_POOL_YUV0);
+            it->Start();
+            video.EnableSyncOutput(true, it->ch);
+        }
+        sFrameExtraInfo frame = FlowChannel::Frame(1);
+        frame.syncCount = 2;
+        for (const bool isCopied : {false, true}) {
+            if (isCopied) infrared.Select(FLOW_OUT_STRM_RSCL_PRESCALE1, DMA_PIXEL_FORMAT_RAW14);
+            colour.Send(frame);
+            infrared.Send(
+                frame, [](sMetaData& meta) { meta.projector.kind = meta.projector.bPDEFrame = 1; });
+            EXPECT_EQ(infrared.Frames(FLOWBASE_OUTPUT_RSCL_PRESCALE).size(), !isCopied);
+            EXPECT_EQ(infrared.Frames(FLOWBASE_OUTPUT_SYNC_BUF).size(), isCopied);
+        }
+    });
+}
+
 TEST_F(FlowOutputs, DropsOfTheFirstSecondAreNotReported) {
     with_flows([this](CVideoFlowFiske&, CVideoFlowFiske& still) {
         FlowChannel it(still, 0);
