@@ -105,7 +105,7 @@ bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
         filter_.calibration.gmcState = GMC_NEED_TO_RUN;
 
     if (IsForRecognition(meta)) {
-        safety_.Notify(meta, true);
+        safety_.Trust(meta);
         ReportPartly(useCase);
         pellum::port::sleep(1); // the capture filter first
         SendToFD(useCase);

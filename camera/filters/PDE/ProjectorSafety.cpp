@@ -28,4 +28,10 @@ void ProjectorSafety::Notify(const sMetaData& meta, bool safe) {
     // One that gets lost is told again with the next frame.
     const bool told = filter_.PostToCapture(std::as_bytes(std::span(words)));
     told_ = told ? safe ? State::safe : State::covered : State::unknown;
+    if (!safe) coveredAt_ = meta.frameCount;
+}
+
+void ProjectorSafety::Trust(const sMetaData& meta) {
+    constexpr std::uint32_t recent = 30; // frames: a spared projector's dots come in one of eleven
+    if (told_ != State::covered || meta.frameCount - coveredAt_ > recent) Notify(meta, true);
 }

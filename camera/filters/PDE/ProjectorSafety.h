@@ -16,6 +16,8 @@ class ProjectorSafety {
     bool Run(eCIspProjectorSubMode mode, std::uint32_t matches) const;
     /// Each frame that isn't safe is told, and the first one that is.
     void Notify(const sMetaData& meta, bool safe);
+    /// A frame that nobody measures counts as safe, unless others have just shown the contrary.
+    void Trust(const sMetaData& meta);
     void Reset() { told_ = State::unknown; }
 
   private:
@@ -23,4 +25,5 @@ class ProjectorSafety {
 
     CPDEProc& filter_;
     State told_ = State::unknown;
+    std::uint32_t coveredAt_ = 0; ///< the newest frame that has shown it
 };

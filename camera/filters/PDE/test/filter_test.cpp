@@ -210,6 +210,20 @@ TEST_F(DepthFilter, ACoveredCameraIsToldOnEachFrameAndAFreeOneOnce) {
         }
         EXPECT_THAT(told_to_capture(),
                     ElementsAre(sparse, 0x10000 | sparse, 0x10000 | sparse, sparse));
+
+        // An identification's capture takes that back only when no other dots show it any more.
+        const auto capture = [](sMetaData& meta) {
+            meta.ae.irMarker = KVZ_FLOW_AUTHENTICATION;
+            meta.ae.bracketingCapture = true;
+        };
+        engine.matches = 0;
+        frame(sparse);
+        frame(sparse, 25, capture);
+        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse));
+        for (int i = 0; i < 30; ++i)
+            frame(flood);
+        frame(sparse, 25, capture);
+        EXPECT_THAT(told_to_capture(), ElementsAre(sparse));
         write(0x401B, 3);
         engine.matches = 0;
         frame(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER);
