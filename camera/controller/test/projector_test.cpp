@@ -224,7 +224,8 @@ TEST_F(ObedientProjector, IsGuardedAgainBehindAnIdentificationThatItsOffHasEnded
     EXPECT_EQ(engine.properties.attentionRetry, 0u);
 }
 
-/// Nobody else sees what is too close to them, and in the dark everything seems so.
+/// Nobody else sees what is too close to them, and in the dark everything seems so. The host has
+/// lent no buffers and wants no maps.
 TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
     using chip::calibration::sparse_references;
     constexpr unsigned a_while = 200; // milliseconds
@@ -249,8 +250,7 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
     };
     system.board.depth_engine().told_matches = [this] { return ++measured, 30'000u; };
     ASSERT_TRUE(depth.stop() && depth.load_references({sparse_references}) &&
-                depth.configure({}, chip::DepthCamera::Maps{552, 656, 1152}) && start() &&
-                tell<CISP_CMD_CH_AE_STOP>());
+                tell<CISP_CMD_CH_START>() && tell<CISP_CMD_CH_AE_STOP>());
     for (const auto& [who, light] : ways) {
         SCOPED_TRACE(who);
         ASSERT_TRUE(light());

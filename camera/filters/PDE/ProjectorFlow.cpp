@@ -91,16 +91,17 @@ bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
                     shown, temperature, currSubMode_, IndexGet());
         if (!everything) return false;
     }
-    if (!request.configured || !filter_.tarsaCalib || in.image() == nullptr ||
+    if (!filter_.tarsaCalib || in.image() == nullptr ||
         !filter_.driver.SetInputFormat(eFEPixelFormat{meta.format.pixelFormat},
                                        eFEPixelPackType{meta.format.packType},
-                                       static_cast<std::uint32_t>(in.image()->Stride())) ||
-        std::ranges::none_of(out.outBuf, &HeldBuffer::operator bool)) {
-        PDE_MESSAGE("No output bufs, no input bufs, wrong input fmt (%d,%d) or no calib (%d).. "
-                    "Skipping!",
+                                       static_cast<std::uint32_t>(in.image()->Stride()))) {
+        PDE_MESSAGE("No input bufs, wrong input fmt (%d,%d) or no calib (%d).. Skipping!",
                     meta.format.pixelFormat, meta.format.packType, filter_.tarsaCalib.has_value());
         return false;
     }
+    watches_ = !request.configured || !in.host() ||
+               std::ranges::none_of(out.outBuf, &HeldBuffer::operator bool);
+    if (watches_) return Watch(useCase);
     if (is_for_calibration(meta) && filter_.calibration.gmcState != GMC_SCANMODE)
         filter_.calibration.gmcState = GMC_NEED_TO_RUN;
 
@@ -279,6 +280,23 @@ bool ProjectorFlow::Start(eCPDEUseCase useCase) {
     return true;
 }
 
+/// The host wants no map, or has lent no room for one, but the lasers have to spare what is close.
+bool ProjectorFlow::Watch(eCPDEUseCase useCase) {
+    const DepthFrame& in = filter_.useCaseIn[useCase];
+    const DepthOutputs& none = filter_.useCaseOut[useCase] = {};
+    if (IsForRecognition(*in.meta()) || filter_.calibration.IsOut() || reference_ == nullptr ||
+        !ReconfigurePDE(useCase, filter_.requests[useCase]))
+        return false;
+    filter_.driver.ResetWMAChannels();
+    if (!substitute_output(filter_, none, PDE_WRITE_DX, "FPD") ||
+        !filter_.driver.SetRMAChannel(PDE_READ_FRAME, in.image()->DataPointer(),
+                                      in.image()->Size()) ||
+        !SetSmartRef(*reference_))
+        return false;
+    filter_.PassStart(*this, useCase, CPDEDrv::Start::both);
+    return true;
+}
+
 void ProjectorFlow::BindForCalibration(const DepthOutputs& out) {
     substitute_for_calibration(filter_, out);
     if (filter_.calibration.gmcState != GMC_SCANMODE)
@@ -327,14 +345,16 @@ DepthFlow::After ProjectorFlow::HandlePassDone(eCPDEUseCase useCase) {
         return After::finished;
     }
 
+    const std::uint32_t matches = driver.GetPSBDepthBin0();
+    const bool safe = safety_.Run(pattern_of(meta), matches);
+    safety_.Notify(meta, safe);
+    if (watches_) return After::finished;
+
     CalibrationLoop& calibration = filter_.calibration;
     if (calibration.IsDue())
         calibration.TarsaGMCRun(filter_.useCaseIn[useCase], out, calibrates_);
     else if (calibration.gmcState != GMC_RGB_IR_NEED_TO_RUN)
         calibration.TarsaGMCCheckReRun(meta);
-    const std::uint32_t matches = driver.GetPSBDepthBin0();
-    const bool safe = safety_.Run(pattern_of(meta), matches);
-    safety_.Notify(meta, safe);
     ReportWhole(useCase, matches, safe);
     if (!calibration.HoldsFrame() || !filter_.inFaceFlow) {
         SendToSink(useCase);

@@ -51,6 +51,7 @@ class ProjectorFlow final : public DepthFlow {
     bool SetSmartRef(const Reference& reference);
 
     bool ReconfigurePDE(eCPDEUseCase useCase, const DepthRequest& request);
+    bool Watch(eCPDEUseCase useCase);
     bool Start(eCPDEUseCase useCase);
     void BindForCalibration(const DepthOutputs& out);
     bool BindFrame(const DepthFrame& in);
@@ -78,4 +79,5 @@ class ProjectorFlow final : public DepthFlow {
     DepthRequest setupOutput_; ///< and what they make
     std::uint32_t reprocessMode_ = live;
     bool calibrates_ = false; ///< the pass writes what the host needs to mend the calibration
+    bool watches_ = false;    ///< the pass makes no map: it only tells whether something is close
 };

@@ -51,7 +51,8 @@ void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
     std::memcpy(&frame.info, extra, std::min(size, sizeof(frame.info)));
 
     const sMetaData* const meta = frame.meta();
-    if (meta == nullptr || !frame.host()) {
+    // An infrared frame tells whether something is too close to the lasers, if nothing else.
+    if (meta == nullptr || (!frame.host() && frame.channel != IR_CAM_CH)) {
         PELLUM_ERROR(debugLevel_, "No Metadata(%p) or HostMetaData(%p)! Skiping!",
                      static_cast<const void*>(meta), static_cast<void*>(frame.host().header()));
         return;

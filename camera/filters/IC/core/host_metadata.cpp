@@ -124,11 +124,11 @@ void CImageCaptureAbrin::MiscBufferRequest() {
     if (block && pHostMetaDataBuf->Size() >= metaDataParam.size()) {
         metaDataParam.write_directory(*block.header());
         host_block_preset(block);
-        if (hProjector != nullptr) hProjector->Describe();
     } else {
         pHostMetaDataBuf.Release();
         PELLUM_MESSAGE(debugLevel_, "%s: Host metadata unavailable.", NameGet());
     }
+    if (hProjector != nullptr) hProjector->Describe();
     statOutBuffer0 = HeldBuffer::From(buffPool_[CIC_POOL_STAT0]);
     statOutBuffer1 = HeldBuffer::From(buffPool_[CIC_POOL_STAT1]);
 }

@@ -100,7 +100,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
                (enabled_ && table_.Exists() && !drivenByExposure_ && status_.flags & Row::idle);
     }
     void TimerExpired();
-    /// Into the host's block, when its frame is prepared.
+    /// When a frame is prepared: into its record, and the host's block if there is one.
     void Describe();
 
     // --- supervision.cpp ---

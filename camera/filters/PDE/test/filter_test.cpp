@@ -242,6 +242,18 @@ TEST_F(DepthFilter, ACoveredCameraIsToldOnEachFrameAndAFreeOneOnce) {
     });
 }
 
+TEST_F(DepthFilter, ACoveredCameraIsToldThoughTheHostHasLentNothing) {
+    streaming([&] {
+        ready();
+        engine.matches = 0;
+        post(
+            *in, [](sMetaData& meta) { meta.projector.evaluation = sparse; },
+            [](std::vector<CBuffer*>& all) { all[DepthFrame::HOST_METADATA] = nullptr; });
+        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse));
+        EXPECT_THAT(sent(*to_sink), IsEmpty());
+    });
+}
+
 TEST_F(DepthFilter, WhatIsSetUpForTheNextStreamOutlivesTheEndOfAnothers) {
     streaming([&] {
         ready();
@@ -253,8 +265,11 @@ TEST_F(DepthFilter, WhatIsSetUpForTheNextStreamOutlivesTheEndOfAnothers) {
         filter->ChannelStop(RGB_CAM_CH, 1500);
         for (const bool set_up : {true, false}) {
             filter->ChannelStart(infrared);
+            engine.matches = 0;
             frame(sparse);
-            expect_map(set_up);
+            EXPECT_THAT(sent(*to_sink), SizeIs(set_up));
+            // The lasers spare what is close all the same.
+            EXPECT_EQ(told_to_capture().back(), 0x10000 | sparse);
             filter->ChannelStop(infrared, 1500);
         }
         filter->ChannelStart(infrared);

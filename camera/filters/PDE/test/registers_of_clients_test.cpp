@@ -132,6 +132,11 @@ constexpr DepthClients::Step clients[] = {
          it.frame(it.dense, 25, [](sMetaData& meta) { meta.ae.probeMode = 1; });
          it.write(0x4011, 1);
      }},
+    {"a host that wants no map",
+     [](DepthClients& it) {
+         it.filter->requests[CPDEPROC_UC_TARSA] = {};
+         it.frame(it.sparse);
+     }},
     {"a frame sent back",
      [](DepthClients& it) { it.configure(552, 512, half_float), it.send_back(256, 100); }},
     {"the front pair",
