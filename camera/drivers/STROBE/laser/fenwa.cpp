@@ -148,8 +148,7 @@ float chip_celsius(unsigned code) {
 
 float module_celsius(unsigned code) {
     if (code == 0) return unread;
-    const double ratio = code * 14.94140625 / ((1.8 - code * 1.8 / 1024) * 10'000);
-    return static_cast<float>(1 / (std::log(ratio) / 3400 + 1.0 / 298) - 273);
+    return static_cast<float>(1 / (std::log(ohms_of(code) / 10'000.0) / 3400 + 1.0 / 298) - 273);
 }
 
 float Smoothed::Add(float celsius, bool answers) {

@@ -90,6 +90,14 @@ struct Fenwa : Lasers {
                 std::lround(meter.latest.milliamperes(chip::Fenwa::B1))};
     }
     std::pair<long, long> dots() { return shoot(fenwa::modes[1]); }
+    void shine_until_too_hot() {
+        allow();
+        model.surroundings = 45;
+        int frames = 0;
+        while (dots() == std::pair(1528l, 0l))
+            ASSERT_LT(++frames, 2000);
+        EXPECT_NEAR(model.celsius(), 70, 0.5);
+    }
 
     chip::DotProjector projector{board, board.bus(0)};
     chip::Fenwa& model = projector.lasers;
@@ -255,12 +263,7 @@ TEST_F(Fenwa, ALostTransferLeavesNoOldPulseBehind) {
 TEST_F(Fenwa, HeatLeavesOneWeakPulseInElevenUntilItIsCool) {
     meter.on_their_way = 4; // it averages three readings
     with_chip([&] {
-        allow();
-        model.surroundings = 45;
-        int frames = 0;
-        while (dots() == Light(1528, 0))
-            ASSERT_LT(++frames, 2000);
-        EXPECT_NEAR(model.celsius(), 70, 0.5);
+        shine_until_too_hot();
         EXPECT_THAT(said(), HasSubstr("NTC overheated"));
         model.surroundings = 75;
         for (int i = 2; i <= 10; ++i) // the first was dark above
@@ -291,6 +294,16 @@ TEST_F(Fenwa, HeatLeavesOneWeakPulseInElevenUntilItIsCool) {
         for (int i = 0; i < 10; ++i)
             EXPECT_EQ(dots(), none) << "it starts hot";
     });
+}
+
+TEST_F(Fenwa, ACalibratedThermistorTellsTheSameHeat) {
+    constexpr std::size_t layout = 0, thermistor = 0x34;
+    auto& otp = projector.tuskin.otp;
+    otp.resize(thermistor);
+    otp[layout] = 4;
+    otp.insert(otp.end(), {0xB2, 0x88, 0x96, 0xFA, 0x80, 0, 0x44, 0}); // the model's
+    meter.on_their_way = 4;
+    with_chip([&] { shine_until_too_hot(); });
 }
 
 /// It is read at a stream's start, and by a host's sequence of modes.
