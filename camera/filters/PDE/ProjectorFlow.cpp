@@ -308,7 +308,8 @@ void ProjectorFlow::BindForCalibration(const DepthOutputs& out) {
 }
 
 bool ProjectorFlow::BindFrame(const DepthFrame& in) {
-    if (!IsProbing() && !filter_.inFaceFlow && filter_.calibration.gmcState == GMC_SCANMODE) {
+    repeats_ = calibrates_ && !filter_.inFaceFlow && filter_.calibration.gmcState == GMC_SCANMODE;
+    if (repeats_) {
         constexpr std::size_t stride = 448;
         PDE_MESSAGE("GMC Scan Mode - Reusing original DR GMC output!");
         const std::span<std::byte> tiles = filter_.workspace[Workspace::dr0Buffer];
@@ -347,7 +348,7 @@ DepthFlow::After ProjectorFlow::HandlePassDone(eCPDEUseCase useCase) {
 
     const std::uint32_t matches = driver.GetPSBDepthBin0();
     const bool safe = safety_.Run(pattern_of(meta), matches);
-    safety_.Notify(meta, safe);
+    if (watches_ || !repeats_) safety_.Notify(meta, safe);
     if (watches_) return After::finished;
 
     CalibrationLoop& calibration = filter_.calibration;

@@ -77,6 +77,7 @@ class ProjectorFlow final : public DepthFlow {
     std::uint64_t frameStartTime_ = 0;
     Setup setup_;              ///< of the registers that are in the engine,
     DepthRequest setupOutput_; ///< and what they make
+    bool repeats_ = false;     ///< the pass measures an earlier picture, for the calibration alone
     std::uint32_t reprocessMode_ = live;
     bool calibrates_ = false; ///< the pass writes what the host needs to mend the calibration
     bool watches_ = false;    ///< the pass makes no map: it only tells whether something is close

@@ -128,6 +128,7 @@ TEST_F(ProjectorCalibration, ASearchThatEndsEarlyLeavesTheCalibrationAsItWas) {
             EXPECT_NE(record(), before);
         };
         search();
+        EXPECT_TRUE(map(DotMode::dense)) << "their own picture is measured";
         restart();
         EXPECT_EQ(record(), before);
 
