@@ -128,6 +128,9 @@ TEST_F(RearPair, OnlyWhatCanBeMeasuredStartsTheEngine) {
             EXPECT_EQ(measured(), can) << columns << "x" << rows;
         }
         EXPECT_EQ(engine.registers.at(TARSA_RG_SIZE), 0x00EF013Fu) << "registers follow the size";
+        filter->requests[CPDEPROC_UC_SDOF] = {};
+        EXPECT_EQ(filter->OutputConfig(TELE_CAM_CH, {0, 320, 240, 0}), 0);
+        EXPECT_TRUE(measured()) << "the host only wants disparities";
     });
 }
 
