@@ -196,11 +196,12 @@ void CImageCaptureAbrin::FSMFlashPreflashCommon() {
     flash.record.flashRatioA = flash.record.flashRatioB = ic::unity;
     if (!HasFlash()) return;
     StrobeColorMatch();
-    const u32 main = hStrobe->GetCStrMax(), pre = hStrobe->GetCPreMax();
+    const u32 main = hStrobe->GetCStrMax();
     FlashWhitePointRecord(main);
-    hStrobe->SetPreFlash(pre);
+    hStrobe->SetPreFlash(hStrobe->GetCPreMax());
     TracePoint(KTRACE_EVENT_PREFLASH_ON);
-    flash.record.flashRatioA = hStrobe->gStrLookup(pre, main);
+    // The host's limit may have left less of it.
+    flash.record.flashRatioA = hStrobe->gStrLookup(hStrobe->GetCPreMax(), main);
 }
 
 void CImageCaptureAbrin::FSMFlashPreflashAEUpdate(u32 phase, u32 measurement) {

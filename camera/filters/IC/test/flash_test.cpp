@@ -36,6 +36,7 @@ TEST_F(CaptureFlash, PreflashesAndAPauseLeadToOneLitStill) {
     with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
         for (const std::uint8_t focus : {0, 1}) {
+            if (focus) camera.filter.LEDPreFlashCurrentSet(0, 0, 25 << 8); // mA
             ASSERT_EQ(script.fire({0, focus, 0, 120, 0, 0, 0, 0, focus}), 0);
             EXPECT_NE(script.fire(), 0);
             const auto seen = script.until_still();
