@@ -267,7 +267,9 @@ void CImageCaptureAbrin::ProjectorTemperatureRead(sCICProjectorTemp& answer) {
     if (resting) hStrobe->SpecialFn(2, ~u64{0}, 0, 0);
     hStrobe->ProjectorTemperatureReadGet(&reading);
     std::ranges::copy(reading.temperatures, answer.temperatures);
-    if (resting) answer.temperatures[6] = static_cast<float>(hStrobe->SpecialFn(8, 5, 0, 0));
+    if (resting)
+        answer.temperatures[6] =
+            static_cast<float>(static_cast<int>(hStrobe->SpecialFn(8, 5, 0, 0)));
 }
 
 void CImageCaptureAbrin::ProjectorRequestProcess(u32 request, u32 parameter, u32* r1, u32* r2,

@@ -364,6 +364,18 @@ TEST_F(LaserStream, HeatLeavesItWeakPulsesAndAHotStartIsDark) {
     });
 }
 
+TEST_F(LaserStream, AThermometerWithoutAnAnswerIsUnreadAtRest) {
+    lit({dark}, [&] {
+        EXPECT_EQ(camera->Stop(), 0);
+        brell.fall_silent();
+        sCICProjectorTemp reading = {};
+        EXPECT_EQ(camera->filter.ProjectorTemperatureGet(0, &reading), 0);
+        EXPECT_EQ(reading.temperatures[6], fenwa::unread);
+        brell.speak_again();
+        camera->Start();
+    });
+}
+
 /// In a steady scene the exposure control asks for the same again and again.
 TEST_F(LaserStream, AfterHeatItShinesAgainThoughTheSceneHasntChanged) {
     constexpr std::uint8_t dots = 5;
