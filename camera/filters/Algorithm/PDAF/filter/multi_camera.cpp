@@ -1,5 +1,6 @@
 // Which of several cameras work, and whose results count.
 
+#include "camera/filters/Algorithm/PDAF/clock.h"
 #include "camera/filters/Algorithm/PDAF/filter/Cameras.h"
 
 namespace PDAF {
@@ -51,12 +52,15 @@ void Cameras::forgetHints(std::size_t ch) {
 }
 
 Cameras::Verdict Cameras::judge() {
+    constexpr std::uint64_t fresh = 500; // ms
     std::uint64_t unavailable = 0, locked = 0;
     for (std::size_t ch = 0; ch < count; ++ch) {
         const std::uint64_t bit = std::uint64_t{1} << ch;
         if (const Channel* const it = at(ch); it != nullptr && it->enabled()) {
             const Output output = it->getOutput();
-            if (!output.available) unavailable |= bit;
+            // One that rests, or is binned, has no new results.
+            const bool measured = output.frameInfo.time + fresh > milliseconds();
+            if (measured && !output.available) unavailable |= bit;
             if (output.status == Status::TRACKING && output.focusStable) locked |= bit;
         }
         if ((locked & bit) == 0) hints_[ch] = 0;

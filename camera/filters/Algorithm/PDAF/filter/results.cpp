@@ -50,12 +50,14 @@ void fill(CPDAFResult& to, std::size_t ch, bool mute, const Output& it) {
     put(roi.spare, to.inFocusRoi.spare);
 }
 
-/// A result without data, for a camera whose leader has none.
-void withdraw(Output& it) {
+/// A result without data, for a camera whose leader has none. A lock then goes by a search, which
+/// nothing else asks for.
+void withdraw(Output& it, bool locks) {
     it.status = PDAF::Status::NO_DATA;
     it.validPercent = it.fixedPercent = 0;
     it.focusPosGoal = it.focusPos;
-    it.focusStable = it.forcedTrigger = it.available = false;
+    it.focusStable = it.available = false;
+    it.forcedTrigger &= locks;
     it.inFocusRoi.inFocus = it.inFocusRoi.spare = {};
 }
 
@@ -79,7 +81,7 @@ void CPDAF::postOutputMultiCam() {
         if (channel == nullptr || !channel->enabled()) continue;
         channel->controller.forced = verdict.leaderUnavailable;
         Output output = channel->getOutput();
-        if (verdict.leaderUnavailable) withdraw(output);
+        if (verdict.leaderUnavailable) withdraw(output, channel->request().lock != 0);
         postOutputToCAF(ch, ch == TELE_CAM_CH && verdict.mutesSecond, output);
         cameras_->showRegions(ch, output);
     }

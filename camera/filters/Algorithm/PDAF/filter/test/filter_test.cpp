@@ -224,6 +224,18 @@ TEST_F(Filter, SharesTheWorkBetweenTwoCameras) {
         EXPECT_TRUE(tele->pass());
         EXPECT_EQ(tele->result.status, Status::NO_DATA);
         EXPECT_EQ(filter->setMultiCamBehavior(UNSET), -1);
+
+        // But a lock that can't be measured still asks for its search.
+        measure = [](float) { return TileResult{}; };
+        EXPECT_EQ(filter->focusNow(0, {.focusPixelsEnable = 1, .lock = 1, .time = 60'000}), 0);
+        EXPECT_TRUE(wide->pass(8));
+        EXPECT_TRUE(wide->result.forcedTrigger);
+
+        // A leader that nobody measures leads nobody.
+        measure = sharp_at;
+        pellum::port::sleep(500);
+        EXPECT_TRUE(tele->pass(3));
+        EXPECT_EQ(tele->result.status, Status::TRACKING);
     });
 }
 
