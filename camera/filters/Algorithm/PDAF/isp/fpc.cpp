@@ -125,8 +125,8 @@ void FPC::Gen(const Sensor& sensor, const Input& input, const std::uint32_t* noi
                   {{4096, m0}, {m1, 4096}});
     auto& a = first.at;
     Mixture::take(first.sums[0][1], a[2][1], a[2][3]);
-    Mixture::take(first.sums[1][0] + first.sums[1][1], a[3][2], a[1][2]);
-    a[2][2] -= first.sums[0][0] - unity;
+    Mixture::take(first.sums[1][0], a[3][2], a[1][2]);
+    a[2][2] -= first.sums[0][0] + first.sums[1][1] - unity; // the diagonals are green, too
     first.store(k[0]);
     first.store(k[3], true);
     store_identity(k[1]);

@@ -105,8 +105,9 @@ TEST(FocusPixelCorrection, ItsKernelsKeepEachColoursLevel) {
                 const int value = static_cast<int>(pdc->fpc.kernels[25 * k + i] & 0xFFF);
                 sums[i / 5 % 2][i % 5 % 2] += value >= 2048 ? value - 4096 : value;
             }
-            EXPECT_EQ(sums[0][0], 256) << round << ' ' << k;
-            EXPECT_EQ(sums[0][1] + sums[1][0] + sums[1][1], 0) << round << ' ' << k;
+            EXPECT_EQ(sums[0][0] + sums[1][1], 256) << round << ' ' << k;
+            EXPECT_EQ(sums[0][1] + sums[1][0], 0) << round << ' ' << k;
+            EXPECT_EQ(k == 2 ? sums[1][1] : sums[0][1], 0) << round << ' ' << k;
         }
     }
     // In the dark nothing is replaced; in light it depends on the noise.
