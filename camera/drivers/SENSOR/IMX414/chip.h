@@ -192,7 +192,7 @@ constexpr imx::Chip chip_of(std::uint16_t id, std::uint16_t lineLength, std::uin
                           output_height},
             .lineLength = lineLength,
             .frameLength = frameLength,
-            .hdrRatio = 256,
+            .hdrRatio = 1024,
             .testPatterns = 9,
             .nvmSize = nvm_size + unique_id_size,
             .nvmBase = 0xE000,

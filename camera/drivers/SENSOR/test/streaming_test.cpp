@@ -263,6 +263,12 @@ TEST_F(SensorStreaming, TheSecondExposure) {
         EXPECT_EQ(reg(0x01E0, 2), 1023u);
         EXPECT_EQ(reg(0x01E6, 2), 520u);
 
+        attach(chip::imx414);
+        for (const auto& [mode, ratio] : {std::pair(4, 1024), {0, 256}}) {
+            sensor->ConfigSet(static_cast<unsigned long>(mode));
+            EXPECT_EQ(sensor->SIFRRatioGet(), ratio);
+        }
+
         // The IMX303's follows from the first, by a ratio of 8.
         attach(chip::imx303);
         sensor->ConfigSet(4);
