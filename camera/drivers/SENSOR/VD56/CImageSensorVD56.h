@@ -37,8 +37,11 @@ class CImageSensorVD56 : public CImageSensorFamily {
     int OutputSizeSet(unsigned short, unsigned short) override { return 0; }
     int StartPositionSet(unsigned short, unsigned short) override { return 0; }
     int ValidateConfig() override;
+    /// None of a module whose focus pixels weren't measured: it would make them black.
     std::uint64_t PDPPresetGet(unsigned int) const override {
-        return nvmWasRead_ ? reinterpret_cast<std::uintptr_t>(pdpPreset_.get()) : 0;
+        return nvmWasRead_ && HasFocusCalibration()
+                   ? reinterpret_cast<std::uintptr_t>(pdpPreset_.get())
+                   : 0;
     }
 
     // Exposure and gain. Before a stream starts they are only remembered.
@@ -157,6 +160,7 @@ class CImageSensorVD56 : public CImageSensorFamily {
     void ExposureSettle();
     std::uint8_t ShadingRevision() const;
     bool HasShading() const;
+    bool HasFocusCalibration() const;
     std::uint64_t ModuleDump();
     void KeysDump();
 

@@ -17,6 +17,10 @@ constexpr std::uint8_t latest_early_build = 0x4F;
 
 } // namespace
 
+bool CImageSensorVD56::HasFocusCalibration() const {
+    return std::count(nvmData_ + focus_marker, nvmData_ + focus_marker + 4, 0) == 0;
+}
+
 bool CImageSensorVD56::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
     constexpr unsigned longest = 64;
     bool read = true;
@@ -35,7 +39,7 @@ bool CImageSensorVD56::NVMDataLoadFromSensor(unsigned int offset, unsigned int s
         TracePoint(KTRACE_EVENT_IC_SensorNVMLoadDone);
         UpdateTimeStamp("NVMDataLoadFromSensor done.");
     }
-    if (std::count(nvmData_ + focus_marker, nvmData_ + focus_marker + 4, 0) != 0)
+    if (!HasFocusCalibration())
         PELLUM_ERROR(debugLevel_, "%s invalid PDP section in NVM.\n", family_.name);
     return read;
 }

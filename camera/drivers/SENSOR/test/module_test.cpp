@@ -447,6 +447,19 @@ TEST_F(WideModule, SensorsThatBootGiveTheirsAfterwards) {
     });
 }
 
+TEST_F(WideModule, FocusPixelsThatWereNeverMeasuredStayAsTheyAre) {
+    constexpr std::size_t marker = 0x3F7;
+    chip::calibration::Module module = made();
+    with_bus([&] {
+        for (const bool measured : {true, false}) {
+            auto nvm = infrared_image(module);
+            if (!measured) std::fill_n(nvm.begin() + marker, 4, 0);
+            attach(chip::vd56g0, {.nvm = nvm, .boot = {.revision = 0x0B20}});
+            EXPECT_EQ(sensor->PDPPresetGet(0) != 0, measured);
+        }
+    });
+}
+
 TEST_F(SensorModuleData, TheSmallestSensorsHaveSixteenBytes) {
     with_bus([&] {
         const std::vector<std::uint8_t> nvm = {1, 2, 3, 4, 5,  0x0F, 0x23, 0,
