@@ -84,9 +84,7 @@ int CLensCtrlApsDrv::ApsDistanceSet(std::int32_t distance) {
     apsObjectDistanceTarget = distance;
     apsTarget = apsTargetOL =
         pAF->APSGetPositionFromObjectDistance(static_cast<int>(16777216.0 / (distance / 256)));
-    int logical = 0;
-    pAF->APSGetZLogicalFocusPosFromObjectDist(distance, RunMode(), &logical);
-    pAF->CurrentPositionSet(static_cast<unsigned short>(std::clamp(logical, 0, 255)));
+    if (IsLooped(RunMode())) TellPosition();
     return 0;
 }
 

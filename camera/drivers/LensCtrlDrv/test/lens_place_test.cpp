@@ -720,8 +720,11 @@ TEST_F(LensPlace, ALoopHoldsItsLensWhenItsTargetBecomesADistance) {
                 camera.run(300);
                 const double height = camera.height();
                 camera.lowest = camera.highest = height;
+                const int told = lens.focus->CurrentPositionGet();
                 for (const auto mode : {LC_APS_MODE_DISTANCE, LC_APS_MODE_CLOSED_LOOP}) {
                     camera.loops().ApsModeSet(mode);
+                    camera.loops().ApsDistanceSet(100 << 8);
+                    EXPECT_EQ(lens.focus->CurrentPositionGet(), told) << kind.name;
                     camera.run(50);
                 }
                 EXPECT_NEAR(camera.lowest, height, 2) << kind.name;
