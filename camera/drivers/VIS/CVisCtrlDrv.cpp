@@ -46,6 +46,7 @@ CVisCtrlDrv::CVisCtrlDrv(const char* name, CObject* parent, std::uint32_t ch)
 
 void CVisCtrlDrv::StreamReset() {
     lensDataLoaded = initialised = false;
+    galdrinMode = from_the_middle;
     nextLenXYServiceIndex = 0;
     nextMotionIndex.reset();
 }

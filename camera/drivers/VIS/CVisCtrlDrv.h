@@ -76,7 +76,8 @@ class CVisCtrlDrv : public CObject {
     std::uint32_t maxWaitMs = 0;
 
     bool initialised = false, lensDataLoaded = false;
-    std::uint32_t galdrinMode = 0;
+    static constexpr std::uint32_t from_the_middle = 5; ///< the core counts the lens's places so
+    std::uint32_t galdrinMode = from_the_middle;
     _sGVSOptionIn visOption = {};
     _sGVSStorageCore gvsCore = {};
     _sGVSMetaIn metaIn = {};

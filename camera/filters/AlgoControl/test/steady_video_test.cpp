@@ -237,6 +237,16 @@ TEST_F(SteadyVideo, ThePictureOfADeviceAtRestStaysWhereItIs) {
     });
 }
 
+TEST_F(SteadyVideo, AFilmThatBeginsInAStillsModeDoesntSlideAside) {
+    with_channel([](AlgoChannel& channel) {
+        Recording it(channel, hand(0, 0), false);
+        it.d.hVisDrv->StreamReset();
+        it.stabilise(LC_OIS_MODE_STILL, it.resting);
+        it.film(1);
+        EXPECT_LT(it.film(45).away, 0.5);
+    });
+}
+
 TEST_F(SteadyVideo, TheLensAndTheWarpDontTakeOutTheSameShake) {
     with_channel([](AlgoChannel& channel) {
         Recording it(channel, hand(0.5, 0.3), false);
