@@ -142,6 +142,7 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     virtual void APSMoveToPositionOL(int /*z*/, int* /*applied*/) {}
     virtual void APSMoveToPositionVelOL(int /*z*/, int* /*applied*/) {}
     virtual void APSMaintainDACVelOL() {}
+    virtual void VelOLRestart() {} ///< these two begin where something else has left the lens
     virtual void VelOLEnable(bool) {}
     virtual void VelOLTuningSet(unsigned int /*which*/, float) {} ///< it has three
     virtual void ApsSetRawActuatorValue(short /*code*/) {}

@@ -188,7 +188,7 @@ float CAutoFocusAD5842::APSGetOisInterOffset(sApsGaldrinCalData neutral, sApsGal
 void CAutoFocusAD5842::APSMoveToPositionVelOL(int height, int* applied) {
     double target = height;
     if (velGain_ != 0) {
-        if (velocity_.steps == 0) velocity_.Begin(LastHeight());
+        velocity_.Begin(LastHeight(), LastHeight());
         target += 256 * velocity_.Damp(LastHeight(), velGain_);
     }
     APSMoveToPositionOL(arch::saturate<int>(target), applied);

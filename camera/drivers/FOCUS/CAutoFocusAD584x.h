@@ -82,6 +82,7 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     void APSMoveToPositionOL(int z, int* applied) override;
     void APSMoveToPositionVelOL(int z, int* applied) override;
     void APSMaintainDACVelOL() override;
+    void VelOLRestart() override { velocity_.Restart(); }
     void APSEndStopClampCompute(int z, int measured, int* clamped) override;
     void setEndStopClampFlag(int mode) override;
     int ApsBottomEndStopGet() override { return clamp_.Bottom(); }

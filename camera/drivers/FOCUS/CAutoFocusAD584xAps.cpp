@@ -354,31 +354,24 @@ void CAutoFocusAD584x::APSMoveToPositionOL(int height, int* applied) {
 
 void CAutoFocusAD584x::APSMoveToPositionVelOL(int height, int* applied) {
     const focus::CoilModel& coil = model_.Lens();
+    velocity_.Begin(coil.HeightOf(lastCode_, currentGravityZ_).height, LastLinear());
     const float target = HeldHeight(height), smooth = velocity_.Smooth(target);
-    float drive = smooth;
-    if (velocity_.Ready())
-        drive += velocity_.Damp(LastLinear(), velGain_);
-    else
-        velocity_.Begin(LastLinear());
+    const float drive = smooth + velocity_.Damp(LastLinear(), velGain_);
     const float slope = OpenLoopSlope(smooth);
-    Move(velocity_.Ready()
-             ? slope * coil.CodesPerMilliampere() * (drive - coil.Rest(currentGravityZ_))
-             : 0,
-         slope, z(target), 0, applied);
+    Move(slope * coil.CodesPerMilliampere() * (drive - coil.Rest(currentGravityZ_)), slope,
+         z(target), 0, applied);
 }
 
 void CAutoFocusAD584x::APSMaintainDACVelOL() {
     const focus::CoilModel& coil = model_.Lens();
     const std::int16_t held = velOLTargetCode_;
+    velocity_.Begin(lastCode_, LastLinear());
     const float smooth = velocity_.Smooth(velOLTargetCode_);
-    if (!velocity_.Ready()) velocity_.Begin(LastLinear());
     const float damping = velocity_.Damp(LastLinear(), velGain_);
     const float slope = coil.Bounded(
         moveGain_ * coil.AroundNeutral().secant(um(static_cast<int>(apsLastTarget_))), 0.8f, 1.2f);
     const int code =
-        velocity_.Ready()
-            ? FocusCode(arch::saturate<int>(slope * coil.CodesPerMilliampere() * damping + smooth))
-            : 0;
+        FocusCode(arch::saturate<int>(slope * coil.CodesPerMilliampere() * damping + smooth));
     if (code != lastCode_) WriteCode(code);
     velOLTargetCode_ = held; // which the damping doesn't change
 }

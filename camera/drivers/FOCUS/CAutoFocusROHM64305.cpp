@@ -248,11 +248,8 @@ void CAutoFocusROHM64305::APSMoveToPositionOL(int height, int* applied) {
 /// It goes at once, and only what was left of the damping fades.
 void CAutoFocusROHM64305::APSMoveToPositionVelOL(int height, int* applied) {
     const focus::CoilModel& coil = model_.Lens();
-    float target = velocity_.Smooth(HeldHeight(height));
-    if (velocity_.Ready())
-        target += velocity_.Damp(LastLinear(), 0);
-    else
-        velocity_.Begin(LastLinear());
+    velocity_.Begin(HeldHeight(height), LastLinear());
+    const float target = velocity_.Smooth(HeldHeight(height)) + velocity_.Damp(LastLinear(), 0);
     const float slope = StraightSlope();
     Move(slope * coil.CodesPerMilliampere() * (target - coil.Rest(currentGravityZ_)), slope,
          focus::z(target), 0, applied);

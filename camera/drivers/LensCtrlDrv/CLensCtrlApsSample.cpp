@@ -215,6 +215,7 @@ void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool 
 
 /// Whoever has moved the lens before: the loop goes on from where that is.
 void CLensCtrlApsDrv::TakeOver(eLCAbsolutePositionSystemMode mode, std::int32_t height) {
+    pAF->VelOLRestart();
     if (pApsModel == nullptr) return;
     pApsModel->ResetController();
     if (mode == LC_APS_MODE_GCOL)

@@ -735,6 +735,34 @@ TEST_F(LensPlace, ALoopHoldsItsLensWhenItsTargetBecomesADistance) {
     });
 }
 
+TEST_F(LensPlace, ALensStaysWhereItIsWhenItIsHeldSoftly) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill < Skill::heights) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                for (const int height : {120, 180}) {
+                    camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
+                    camera.loops().ApsPositionSet(height << 8);
+                    camera.run(300);
+                    for (const auto mode :
+                         {LC_APS_MODE_HELD, LC_APS_MODE_VELOCITY, LC_APS_MODE_GCOL}) {
+                        const double before = camera.height();
+                        camera.lowest = camera.highest = before;
+                        camera.loops().ApsModeSet(mode);
+                        camera.run(50);
+                        EXPECT_NEAR(camera.lowest, before, 5) << kind.name << ' ' << mode;
+                        EXPECT_NEAR(camera.highest, before, 5) << kind.name << ' ' << mode;
+                    }
+                }
+            }
+            leave(kind);
+        }
+    });
+}
+
 /// The recording's stabiliser takes out what the lens moves, so it must see all of that, and
 /// nothing else.
 TEST_F(LensPlace, ALensThatIsTakenIsFollowedByTheMillisecond) {
