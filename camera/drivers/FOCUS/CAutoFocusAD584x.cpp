@@ -32,6 +32,8 @@ void CAutoFocusAD584x::SessionBegin() {
     EnableAFRingingControlSet(true);
     ARCOnOff(true);
     FocusISRCEnableSet(true);
+    endStopClampFlag_ = focus::EndStopClamp::off;
+    clamp_ = focus::EndStopClamp(row_.position.patience, row_.position.longestTravel);
 }
 
 std::uint8_t CAutoFocusAD584x::Find(CSMBusController* ioCtrl, const Row& row, const char* refused,

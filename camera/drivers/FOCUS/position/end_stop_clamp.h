@@ -25,8 +25,8 @@ class EndStopClamp {
   private:
     void Learn(float error);
 
-    const std::uint16_t patience_;
-    const int longestTravel_;
+    std::uint16_t patience_;
+    int longestTravel_;
     int mode_ = off;
     int bottom_ = -100 * 256, top_ = 450 * 256;
     bool bottomOpen_ = true, topOpen_ = true; ///< still to be learned

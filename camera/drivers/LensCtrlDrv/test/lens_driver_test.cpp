@@ -290,6 +290,7 @@ TEST_F(LensDriver, WhatAClientForcesUponTheChipEndsWithItsSession) {
         {"the coils' full current",
          [](Channel& it) { it.loops.OisBoostModeSet(eLCOpticalImageStabilizationBoostMode{1}); }},
         {"a silent memory", [&](Channel&) { driver->ApsEnabledSet(0); }},
+        {"learned stops", [&](Channel&) { driver->setEndStopClampFlag(2); }},
     };
     struct {
         const Fitting& fitting;
@@ -309,7 +310,8 @@ TEST_F(LensDriver, WhatAClientForcesUponTheChipEndsWithItsSession) {
                 turn(0);
                 next.loops.OisActuatorSet(1000, 0);
                 next.loops.MoveToPosition(0, 0, false);
-                std::vector<int> chip = {driver->HasAps(), driver->OisGetActuatorIsSaturated()};
+                std::vector<int> chip = {driver->HasAps(), driver->OisGetActuatorIsSaturated(),
+                                         int(driver->EndStopClampFlagGet())};
                 for (const int reg : {0x06, int{damping}}) // the first has the focus coil's code
                     chip.push_back(focus::read(*bus, address, reg, 2).value_or(-1));
                 if (usual.empty()) usual = chip;
