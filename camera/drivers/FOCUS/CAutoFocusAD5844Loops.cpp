@@ -423,10 +423,9 @@ int CAutoFocusAD5844::OisGetCurrentValue(float* b1_ma, float* b2_ma) {
 
 void CAutoFocusAD5844::OisInternalDataGet(COisMetaDataSample* oisSample) const {
     PELLUM_CHECK_TEXT(PRE, "oisSample != NULL", oisSample != nullptr, return );
-    const focus::Pair field = LensField();
     const focus::Matrix &hall = stabiliser_.HallToPlace(), &codes = stabiliser_.ToPlace();
-    const float values[] = {field.x, field.y,  hall.xx,  hall.yx,  hall.xy,
-                            hall.yy, codes.xx, codes.yx, codes.xy, codes.yy};
+    const float values[] = {lensField_.x, lensField_.y, hall.xx,  hall.yx,  hall.xy,
+                            hall.yy,      codes.xx,     codes.yx, codes.xy, codes.yy};
     std::ranges::transform(values, oisSample->words,
                            [](float value) { return arch::saturate<std::int32_t>(value * 256); });
 }

@@ -165,8 +165,9 @@ class CAutoFocusStabilised : public COisDevice {
 
     sOisCalData oisData_ = {};
     focus::StabiliserModel stabiliser_;
-    Drives drives_;          ///< of the stabiliser, as they were asked for
-    int driveBudget_ = 2046; ///< codes of both
+    Drives drives_;                  ///< of the stabiliser, as they were asked for
+    int driveBudget_ = 2046;         ///< codes of both
+    focus::Pair lensField_ = {0, 0}; ///< what was taken off the Hall sensors' last values
 
     /// What the chip has measured last.
     std::array<unsigned char, 14> frame_ = {};

@@ -87,9 +87,9 @@ void CAutoFocusStabilised::OisGetPosition(int* x, int* y, bool readNow) {
     Drives measured;
     OisGetRawSensorMeasurement(&measured.x, &measured.y, readNow, nullptr, nullptr);
     focus::Pair hall = HallWithoutDrives(measured);
-    const focus::Pair lens = LensField();
-    hall.x -= lens.x + stabiliser_.Centre().x;
-    hall.y -= lens.y + stabiliser_.Centre().y;
+    lensField_ = LensField();
+    hall.x -= lensField_.x + stabiliser_.Centre().x;
+    hall.y -= lensField_.y + stabiliser_.Centre().y;
     const focus::Pair place = stabiliser_.PlaceOf(hall);
     *x = arch::saturate<int>(place.x);
     *y = arch::saturate<int>(place.y);

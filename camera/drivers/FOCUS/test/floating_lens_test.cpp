@@ -117,6 +117,24 @@ TEST_F(FloatingLens, GoesSidewaysByTheOldestRecords) {
     });
 }
 
+TEST_F(FloatingLens, LogsTheFocusCoilsFieldThatWasTakenOff) {
+    with_bus([&] {
+        attach(fittings[3], fittings[3].lens());
+        const auto logged = [&] {
+            COisMetaDataSample sample = {};
+            driver->OisInternalDataGet(&sample);
+            return std::pair(sample.words[0], sample.words[1]);
+        };
+        driver->ApsSetRawActuatorValue(300);
+        int x = 0, y = 0;
+        driver->OisGetPosition(&x, &y, true);
+        const auto field = logged();
+        EXPECT_NE(field, std::pair(0, 0));
+        driver->ApsSetRawActuatorValue(-300); // counts for the next one
+        EXPECT_EQ(logged(), field);
+    });
+}
+
 TEST_F(FloatingLens, IsMeasuredAgainAfterARecalibrationAtTheStop) {
     with_each([&](const Fitting& it) {
         LensModule lens = model->module();
