@@ -20,10 +20,6 @@
 
 namespace {
 
-bool is_dense(eCIspProjectorSubMode mode) {
-    return mode == CISP_PROJECTOR_SUBMODE_DENSE || mode == CISP_PROJECTOR_SUBMODE_DENSE_LOWPOWER;
-}
-
 constexpr struct {
     ePDEWMACh channel;
     DepthOutputs::Slot slot;

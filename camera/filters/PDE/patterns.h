@@ -29,6 +29,9 @@ inline eCIspProjectorSubMode pattern_of(const sMetaData& meta) {
 inline bool has_dots(eCIspProjectorSubMode mode) {
     return mode != CISP_PROJECTOR_SUBMODE_NONE && mode < CISP_PROJECTOR_SUBMODE_LIGHTCODING_MAX;
 }
+inline bool is_dense(eCIspProjectorSubMode mode) {
+    return mode == CISP_PROJECTOR_SUBMODE_DENSE || mode == CISP_PROJECTOR_SUBMODE_DENSE_LOWPOWER;
+}
 
 /// A dark or flooded frame.
 inline bool is_without_dots(eCIspProjectorSubMode mode) {

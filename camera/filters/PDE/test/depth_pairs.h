@@ -34,9 +34,9 @@ struct FrontPairOf : Rig {
         });
     }
     /// The colour camera's lens is somewhere, or at rest.
-    void infrared_frame(std::int16_t lens = 0) {
-        post(*infrared_frames, [lens](sMetaData& meta) {
-            meta.projector.evaluation = Rig::sparse;
+    void infrared_frame(std::int16_t lens = 0, std::uint32_t pattern = Rig::sparse) {
+        post(*infrared_frames, [=](sMetaData& meta) {
+            meta.projector.evaluation = pattern;
             meta.projector.colorFocusPosition = lens;
         });
     }

@@ -72,6 +72,23 @@ TEST_F(FrontPair, BothCamerasFillTheHolesThatTheProjectorLeaves) {
     });
 }
 
+TEST_F(FrontPair, MapsInDifferentUnitsStayApart) {
+    pairing([&] {
+        infrared_frame(), color_frame(); // the configurator wants the engine's power on
+        CSystemConfigurator system("System", nullptr, false);
+        system.IrRgbStereoDepthSet(2);
+        for (const bool half_floats : {false, true}) {
+            configure(480, 512, half_floats ? std::uint32_t{DepthRequest::HALF_FLOAT} : 0);
+            infrared_frame(0, half_floats ? sparse : dense);
+            sent(*to_sink);
+            color_frame();
+            const auto maps = sent(*to_sink);
+            ASSERT_THAT(maps, SizeIs(1));
+            EXPECT_THAT(maps[0].buffers, SizeIs(7)) << half_floats;
+        }
+    });
+}
+
 TEST_F(FrontPair, AColourFrameAloneIsNothing) {
     pairing([&] {
         color_frame();
