@@ -99,7 +99,7 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
     cb.judgementTime += IspTimeCodeGet() - start;
 
     ResultsReplace(ctx.attention);
-    if (ctx.attention.isUserEngaged) cb.hasEngaged = true;
+    if (ctx.attention.isUserEngaged && !ctx.skipsAttention) cb.hasEngaged = true;
     ctx.status |= Attention::attentionDone |
                   (ctx.skipsAttention ? std::uint64_t{Attention::landmarksOnly} : 0);
     if (debugLevel_ >= 40) TimesPrint();

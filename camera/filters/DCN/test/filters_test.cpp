@@ -88,6 +88,14 @@ TEST_F(Detectors, OnceSomebodyHasLookedOnlyLandmarksAreLookedFor) {
         EXPECT_EQ(status_of(), 11u);
         parts->attention.PropertyWrite(3, 0x190C, flow);
         EXPECT_EQ(status_of(), 9u);
+
+        // Somebody looks only if that was asked.
+        parts->attention.PropertyWrite(3, 0x190C, flow);
+        for (const bool asks : {false, true}) {
+            parts->attention.PropertyWrite(3, 0x1909, asks);
+            const Frame it = see({.eyes_open = false});
+            EXPECT_EQ(it.attention().engagementStatus == CISP_FW_DETECTOR_NO_ATTENTION, asks);
+        }
     });
 }
 
