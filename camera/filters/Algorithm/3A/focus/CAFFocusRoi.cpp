@@ -124,6 +124,9 @@ void FocusWindows::UpdatePyrAFWin(sAFMetaData& out, sCIspMetaDataSharedAF* host,
         out.windowWidth[window] = blur.width;
         out.windowHeight[window] = blur.height;
     }
+    if (out.faceWindow != 0)
+        for (u16* const row : {out.windowLeft, out.windowTop, out.windowWidth, out.windowHeight})
+            row[0] = row[stats_.faceAFWindow];
 }
 
 bool FocusWindows::RecordFocusRoi(std::span<const sRect16, 3> regions) const {

@@ -106,6 +106,20 @@ TEST_F(FocusFilter, AManualMoveTellsItsTagAndASuspendedSearchMovesNothing) {
     });
 }
 
+TEST_F(FocusFilter, BlurIsMeasuredInTheWindowThatFollowsTheFace) {
+    with_station([](AFStation& it) {
+        constexpr u16 last = 15;
+        aaa::test::FocusScene& scene = it.wide.scene;
+        scene.UseWindows(last + 1);
+        scene.UseFaceWindow(last);
+        scene.Header().afWindowStartX[last] = 1008;
+        it.write(0x748, 1);
+        it.pass(2);
+        EXPECT_EQ(it.wide.result.faceWindow, 1u);
+        EXPECT_EQ(it.wide.result.windowLeft[0], 500u);
+    });
+}
+
 TEST_F(FocusFilter, PropertiesAndSwitchesReadBack) {
     with_station([](AFStation& it) {
         for (const u32 flag : {0x701, 0x718, 0x719, 0x727, 0x72b, 0x734, 0x738, 0x739, 0x740, 0x741,
