@@ -176,7 +176,7 @@ class LegacyReader {
         if (!extrinsic || !project_ || project_->camera != Camera::tele) return;
         decode(chart_distances_from_extrinsic, extrinsic, record_);
         record_.aps_EFL_Model_T = record_.EFL_Temp_Delta = single(f16, extrinsic, 0x3C);
-        record_.EFL_Model_Temp_COE = single(f24, extrinsic, 0x2F) * (generation_ == 2 ? 1 : 1000);
+        record_.EFL_Model_Temp_COE = single(f24, extrinsic, 0x2F) * 1000;
     }
 
     void GetAPSCalFromColorAFCal() {

@@ -192,6 +192,9 @@ TEST_F(ModuleFocusSensor, TheChartsGiveDistancesAndSagInBothFamilies) {
                 EXPECT_EQ(std::pair(it.VCMSag_um, it.VCMSag_um_Stereo),
                           step != 0 ? std::pair(-2.0f, -2.0f) : std::pair(0.0f, 0.0f));
             }
+        write({.build = 2, .focus_sensor = 3, .distortion = 2, .extrinsic = 2});
+        parse(legacy);
+        EXPECT_EQ(aps().EFL_Model_Temp_COE, 500);
     });
 }
 
