@@ -33,6 +33,8 @@ TEST_P(EveryMode, HasItsSizeAndPeriod) {
             if (sensor->InterfaceType() == 1) sensor->FullLinkTraining();
             sensor->StreamingStart();
             const chip::SensorFrame frame = next_frame();
+            sensor->FrameRateSet(mode.maxFps);
+            EXPECT_GT(sensor->TotalVGet(), frame.height);
             sensor->StreamingStop();
             EXPECT_EQ(frame.width, mode.width);
             EXPECT_EQ(frame.height, mode.height >> sensor->IsSifrOnGet(number));
