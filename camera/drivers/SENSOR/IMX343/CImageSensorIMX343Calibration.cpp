@@ -159,7 +159,8 @@ int CImageSensorIMX343::ExtBaseCalDataSet(sExtBaseCalData* data) {
 int CImageSensorIMX343::DacFromPFL() {
     CNVMParserBase* const parser = Parser();
     if (parser == nullptr) return 1;
-    const bool wide = parser->GetBuildInfoCameraProject() == 25;
+    const nvm::Module module = parser->Module();
+    const bool wide = module.is_of({23, 25, 35}), centred = wide || module.is_of({24, 36});
     std::uint16_t infinity = 0, macro = 0;
     parser->GetAFLimits(&infinity, &macro);
     const HeapArray<sDistortionCalData> distortion(1, "pDistCalData");
@@ -181,7 +182,7 @@ int CImageSensorIMX343::DacFromPFL() {
         constexpr int sharpest = 2;
         const sDistortionChartC3& measured = distortion[0].c3.charts[chart];
         const int code =
-            arch::saturate<std::int16_t>(measured.focus_dac[sharpest]) + (wide ? 1024 : 0);
+            arch::saturate<std::int16_t>(measured.focus_dac[sharpest]) + (centred ? 1024 : 0);
         xs[i] = position(static_cast<std::int16_t>(code));
         ys[i++] =
             image_distance(measured.focus_sensor_temp[sharpest], distortionChartDistances[chart]);

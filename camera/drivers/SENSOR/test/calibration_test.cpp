@@ -154,9 +154,12 @@ TEST_F(SensorCalibration, TheFocusActuatorOfTheIMX303sModules) {
 }
 
 TEST_F(SensorCalibration, TheActuatorsScaleFollowsFromTheLensEquation) {
-    // A lens of 6 mm whose actuator has 1 µm in each of its 256 steps, from infinity on.
+    // An actuator that has 1 µm in each of its 256 steps, from infinity on.
     struct Factory : CNVMParserBase {
         using CNVMParserBase::CNVMParserBase;
+        std::uint32_t GetBuildInfo(Item item) const override {
+            return item == Item::CameraProject ? project : 0;
+        }
         Status GetAFLimits(Word* infinity, Word* macro) override {
             *infinity = 100;
             *macro = 1123;
@@ -165,10 +168,14 @@ TEST_F(SensorCalibration, TheActuatorsScaleFollowsFromTheLensEquation) {
         Status GetDistortionCalData(sDistortionCalData* record) override {
             for (int k = 0; k < 5; ++k)
                 record->c3.charts[k].focus_dac[2] =
-                    100 + steps * 4 * std::round(36'000.0 / (distortionChartDistances[k] - 6));
+                    100 - middle +
+                    steps * 4 *
+                        std::round(1000 * focalLength * focalLength /
+                                   (distortionChartDistances[k] - focalLength));
             return 0;
         }
-        int steps = 1;
+        int steps = 1, project = 0, middle = 0;
+        double focalLength = 6;
     };
     struct Driver : CImageSensorIMX343 {
         using CImageSensorIMX343::CImageSensorIMX343, CImageSensorIMX343::pNVMParser_;
@@ -185,6 +192,15 @@ TEST_F(SensorCalibration, TheActuatorsScaleFollowsFromTheLensEquation) {
         driver.PFLToDacGet(&slope, &residual, &offset);
         EXPECT_NEAR(slope, 1, 0.01);
         EXPECT_NEAR(offset, 6000, 0.5);
+
+        // A wide camera's codes count from the middle.
+        factory->project = 23;
+        factory->middle = 1024;
+        base.single.wideTempCorrectedEFL = factory->focalLength = 4;
+        driver.ExtBaseCalDataSet(&base);
+        driver.PFLToDacGet(&slope, &residual, &offset);
+        EXPECT_NEAR(slope, 1, 0.02);
+        EXPECT_NEAR(offset, 4000, 0.5);
 
         factory->steps = 0;
         EXPECT_EQ(driver.DacFromPFL(), 0);
