@@ -452,6 +452,10 @@ TEST_F(WholePair, PhotographsTogetherWhenItIsToldSoBehindTheFrontCameras) {
             << &order - orders;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
     }
+    // Whatever a front camera follows by itself, they go on in step.
+    constexpr std::uint32_t sensor_leads = 4;
+    ASSERT_TRUE(step(front, sensor_leads) && it.snapshot());
+    EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
     EXPECT_TRUE(it.stop());
 }
 

@@ -223,8 +223,9 @@ class CDSControllerBase : public CObject {
     int SetStatsMaster(std::size_t ch, std::uint32_t mode);
     /// The channel runs alone from now on.
     int StepLeave(const Channel& chDescr);
-    int StepEnd();                         ///< nobody runs in step any more
-    bool RunsInStep(std::size_t ch) const; ///< with another camera
+    int StepEnd();                              ///< nobody runs in step any more
+    bool RunsInStep(std::size_t ch) const;      ///< with another camera
+    bool OthersRunInStep(std::size_t ch) const; ///< without this one
     /// The group's channels; without a group, those of its pair.
     std::uint32_t SyncGroupMask(std::size_t ch) const;
     std::uint8_t GetNumberOfChannelsInSync(std::size_t ch) const;

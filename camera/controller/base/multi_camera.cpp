@@ -84,6 +84,10 @@ bool CDSControllerBase::RunsInStep(std::size_t ch) const {
     return has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch);
 }
 
+bool CDSControllerBase::OthersRunInStep(std::size_t ch) const {
+    return pSysConfigurator->SysConfigGet()->syncChannelMask != 0 && !RunsInStep(ch);
+}
+
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
     if (const std::uint32_t mask = groups.GroupOf(ch); mask != 0) return mask;
     return camera::is_rear(ch) ? camera::board_traits().rear_group : camera::front_cameras;
@@ -112,7 +116,7 @@ int CDSControllerBase::StepLeave(const Channel& chDescr) {
     constexpr unsigned long none = -1ul;
     const std::size_t ch = chDescr.id;
     std::uint32_t& synchronised = pSysConfigurator->SysConfigGet()->syncChannelMask;
-    const bool othersStay = synchronised != 0 && !has_channel(synchronised, ch);
+    const bool othersStay = OthersRunInStep(ch);
     synchronised &= ~(1u << ch);
     // Nobody would take a camera out of step that was never set up.
     for (const Channel& it : Channels())

@@ -35,6 +35,7 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
         return rc;
     }
     const bool inStep = mode == with_group || mode == with_front_pair;
+    const bool othersStay = !inStep && it.OthersRunInStep(ch);
     if (capture.PropertyWrite(ch, property::sync, inStep ? 3 : 2) != 0 && inStep) return -1;
 
     int rc = call.channel.hLTM->MSControlEnable(mode == with_group);
@@ -48,13 +49,13 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
         CSystemConfigurator::Master3AChannelSet(ch, none);
     }
     // A session has said who is joined.
-    if (!it.groups.bMultiCamSession)
+    if (!it.groups.bMultiCamSession && !othersStay)
         rc |= it.MasterSlaveControlSet(is_rear(ch) ? joined : 0, joined);
     capture.PropertyWrite(ch, property::sensor_sync,
                           mode == sensor_leads     ? 1
                           : mode == sensor_follows ? 3
                                                    : 0);
-    it.msSyncActive = inStep;
+    if (!othersStay) it.msSyncActive = inStep;
     if (!inStep) it.PipelineFrequencyRequest(call.channel);
     return rc;
 }
