@@ -123,8 +123,8 @@ void CDSControllerFiske::DecimationTableSelect(const Channel& chDescr) {
         std::find_if(std::begin(rate_classes), std::end(rate_classes) - 1,
                      [&](const auto& it) { return static_cast<float>(slowest >> 8) <= it.rate; });
     CPipelineDecimationService::instance->TableSelect(chosen->table, chosen->rate);
-    if (chosen->table != 0 && previewFrameRate != invalidFrameRate)
-        PreviewThinningSet(chosen->rate);
+    if (previewFrameRate != invalidFrameRate)
+        PreviewThinningSet(slowest > previewFrameRate ? chosen->rate : 0);
 }
 
 int CDSControllerFiske::FEStatPipeInit(std::size_t ch, CFEStat& stat) {

@@ -450,6 +450,15 @@ TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
     EXPECT_GT(slowed, 4u); // as often as it comes without being slowed down
     ASSERT_TRUE(camera.stop() && camera.start(1 << wide) && fast());
     EXPECT_EQ(period(), slowed) << "it holds until the host sets another";
+
+    // Also for the slow streams, which have had one of their own.
+    for (const auto& [rate, expected] : {std::pair{15, 2u}, {30, 1u}}) {
+        const auto fps = static_cast<std::uint16_t>(rate << 8);
+        ASSERT_TRUE(fast() && camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>(
+                                  {.frameRate = fps, .pool = CISP_POOL_YCC}));
+        ASSERT_TRUE(stream.configure(small_configuration));
+        EXPECT_EQ(period(), expected) << rate;
+    }
 }
 
 TEST_F(Commands, AConfigurationNamesThePoolsAndWhatTheyNeed) {
