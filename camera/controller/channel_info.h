@@ -333,6 +333,11 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     const sBTRect& PreviewCrop() const {
         return besOutSel < 2 ? croppedRectScaler[besOutSel] : yccCrop;
     }
+    /// The pyramid is made of what the second scaler writes, when that is the preview.
+    int PyramidFormat() const {
+        const bool ofScaler = (previewStream | 2) == 3 && (fes.bFESZoomOut0 || fes.bFESZoomOut1);
+        return ofScaler ? static_cast<int>(outputConfig[IMAGE_BE_OUTPUT_1].format) : 0;
+    }
 };
 
 namespace camera {

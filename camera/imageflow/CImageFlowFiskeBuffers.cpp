@@ -316,13 +316,20 @@ int CImageFlowFiske::RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidt
         const PoolMemory& memory = CommonGet().memory[index];
         return !memory || memory.PlanesGet().hold(planes);
     };
-    if (!pyramid || !fits(FISKEBUFFPOOL_AUXSCL_PYR_Y, pyramid->luma) ||
-        (uv && !fits(FISKEBUFFPOOL_AUXSCL_PYR_UV, pyramid->chroma))) {
+    const auto suits = [&] {
+        return fits(FISKEBUFFPOOL_AUXSCL_PYR_Y, pyramid->luma) &&
+               (!uv || fits(FISKEBUFFPOOL_AUXSCL_PYR_UV, pyramid->chroma));
+    };
+    // Its own of before the start make room for others.
+    const std::uint64_t own = std::uint64_t{1} << ch;
+    if (pyramid && pyramidBufReqdBitMask_ == own && !Channel(ch).bStreaming && !suits())
+        ReleasePyramidBuffers(own);
+    if (!pyramid || !suits()) {
         PELLUM_ERROR(debugLevel_, "ch=%ld: no buffers for a pyramid of %ldx%ld with %u levels", ch,
                      imgWidth, imgHeight, numberOfLevels);
         return -1;
     }
-    pyramidBufReqdBitMask_ |= std::uint64_t{1} << ch;
+    pyramidBufReqdBitMask_ |= own;
     const auto first_missing = [&](eImageFlowBuffPool index) {
         return static_cast<int>(CommonGet().memory[index].Count());
     };

@@ -246,16 +246,12 @@ bool CDSControllerCresk::PreviewFitsSource(const Channel& chDescr) const {
     return height <= most;
 }
 
-/// The pyramid is made of what the second scaler writes, when that is the preview.
 int CDSControllerCresk::PyramidRequest(const Channel& chDescr) {
     if (!chDescr.bAuxSclPyrEn || (chDescr.id == IR_CAM_CH && groups.bMirrokPair)) return 0;
-    const bool ofScaler =
-        (chDescr.previewStream | 2) == 3 && (chDescr.fes.bFESZoomOut0 || chDescr.fes.bFESZoomOut1);
-    const std::uint32_t format = ofScaler ? chDescr.outputConfig[IMAGE_BE_OUTPUT_1].format : 0;
     const sRectSize size = GetMaxFESOutputSize();
     const bool chroma = chDescr.auxSclPyrParam0 != 0;
     if (hFlow->RequestAuxsclPYRBuffers(chDescr.id, size.width, size.height, chroma,
-                                       chDescr.auxSclPyrParam1, static_cast<int>(format)) != 0)
+                                       chDescr.auxSclPyrParam1, chDescr.PyramidFormat()) != 0)
         return -1;
     return hAlgoControl->AuxSclPyrConfig(chDescr.id, true, chroma, chDescr.auxSclPyrParam1);
 }

@@ -173,10 +173,8 @@ int odometry_enable(FiskeCall& call, const wire::Value<wire::u32>& it) {
     const bool on = it.value != 0, chroma = chDescr.auxSclPyrParam0 != 0;
     if (on && chDescr.vioDownScaleFactor >> 10 != 1) {
         const sRectSize size = controller.GetMaxFESOutputSize();
-        const std::uint32_t format =
-            chDescr.besOutSel < chDescr.ycc ? chDescr.outputConfig[chDescr.besOutSel].format : 0;
         if (graph.RequestAuxsclPYRBuffers(chDescr.id, size.width, size.height, chroma,
-                                          chDescr.auxSclPyrParam1, static_cast<int>(format)) != 0)
+                                          chDescr.auxSclPyrParam1, chDescr.PyramidFormat()) != 0)
             return call.Refuse("no buffers for the pyramid");
     }
     odometer(call).SetEnable(chDescr.id, it.value);

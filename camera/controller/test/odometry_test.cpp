@@ -200,6 +200,25 @@ TEST_F(Odometry, ARateOutlastsItsCamera) {
     EXPECT_EQ(period(), 5u);
 }
 
+TEST_F(Odometry, GoesWithPicturesOfTenBits) {
+    constexpr sCIspCmdChOutputConfigSet deep = {.width = 640,
+                                                .height = 480,
+                                                .format = CISP_OUTPUT_FORMAT_YUV420_10,
+                                                .stride = {1280, 1280},
+                                                .bufferHeight = 480};
+    const auto enable = [&] {
+        return bool{camera.ask<CISP_CMD_CH_VIO_SET_ENABLE>(wide, {.value = 1})};
+    };
+    const auto begin = [&] { return bool{camera.ask<CISP_CMD_CH_START>(wide)}; };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET>(wide, {.factor = 2 << 10}));
+    ASSERT_TRUE(enable() && camera.ask<CISP_CMD_CH_OUTPUT_CONFIG_SCL1_SET>(wide, deep));
+    EXPECT_TRUE(begin());
+    ASSERT_TRUE(camera.stop_channel(wide) && stream.configure(small_configuration, 640, 480) &&
+                camera.ask<CISP_CMD_CH_OUTPUT_CONFIG_SET>(wide, deep) && begin());
+    EXPECT_TRUE(enable());
+    EXPECT_TRUE(camera.stop_channel(wide));
+}
+
 TEST_F(Odometry, AListMayHaveAllOperations) {
     using namespace chip::general_process;
     const std::vector<Operation> all(most, {key_config(640, 480, 6000, most)});
