@@ -18,25 +18,40 @@ sBTRect on_statistics_grid(std::uint32_t x, std::uint32_t y, std::uint32_t width
             std::max(width & grid, least), std::max(height & grid, least)};
 }
 
-} // namespace
-
-sBTRect mapped_area(const sDSCChannelInfo& chDescr) {
-    const sBTRect &source = chDescr.fesCrop, &shown = chDescr.PreviewCrop();
+/// What the front-end scaler makes `shown` of, when it takes `source` and gives `scaled`.
+sBTRect before_scaler(const sBTRect& source, sRectSize scaled, const sBTRect& shown, int shift) {
     const auto across = [&](std::uint32_t length) {
-        return quotient(source.width * length, std::uint32_t{chDescr.fesOutputWidth});
+        return quotient(source.width * length, scaled.width);
     };
     const auto down = [&](std::uint32_t length) {
-        return quotient(source.height * length, std::uint32_t{chDescr.fesOutputHeight});
+        return quotient(source.height * length, scaled.height);
     };
     const auto x = static_cast<std::int32_t>(across(static_cast<std::uint32_t>(shown.x)));
     const auto y = static_cast<std::int32_t>(down(static_cast<std::uint32_t>(shown.y)));
-    sBTRect area = {(source.x + x) << chDescr.sbsShift, source.y + y,
-                    across(shown.width) << chDescr.sbsShift, down(shown.height)};
+    return {(source.x + x) << shift, source.y + y, across(shown.width) << shift,
+            down(shown.height)};
+}
+
+} // namespace
+
+sBTRect mapped_area(const sDSCChannelInfo& chDescr) {
+    sBTRect area = before_scaler(chDescr.fesCrop, {chDescr.fesOutputWidth, chDescr.fesOutputHeight},
+                                 chDescr.PreviewCrop(), chDescr.sbsShift);
     // A frame from the host hasn't been cropped for a zoom.
     if (chDescr.rawReprocessEnable == FrameSource::reprocessing) return area;
     area.x += chDescr.sensorReadOutCrop.x + chDescr.dmaSrcCrop.x;
     area.y += chDescr.sensorReadOutCrop.y + chDescr.dmaSrcCrop.y;
     return area;
+}
+
+sBTRect unzoomed_area(const sDSCChannelInfo& chDescr) {
+    if (chDescr.rawReprocessEnable == FrameSource::reprocessing) return mapped_area(chDescr);
+    const sBTRect& full = chDescr.zoom1xFesCrop;
+    const sRectSize scaled = {chDescr.fesOutputWidth, chDescr.fesOutputHeight};
+    return before_scaler(
+        full, chDescr.fes.bFESCropFirst ? scaled : sRectSize{full.width, full.height},
+        chDescr.besOutSel < 2 ? chDescr.zoom1xBesCrop[chDescr.besOutSel] : chDescr.yccCrop,
+        chDescr.sbsShift);
 }
 
 sBTRect StatWindowMap(const sDSCChannelInfo& chDescr, const sCIspRectNormalized& window) {

@@ -8,6 +8,8 @@ namespace camera {
 
 /// The part of the sensor's frame that the preview shows.
 sBTRect mapped_area(const sDSCChannelInfo& chDescr);
+/// The part that it would show without a zoom.
+sBTRect unzoomed_area(const sDSCChannelInfo& chDescr);
 
 /// A window of the mapped area, cut off at its edges.
 sBTRect StatWindowMap(const sDSCChannelInfo& chDescr, const sCIspRectNormalized& window);

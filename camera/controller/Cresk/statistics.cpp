@@ -184,7 +184,7 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     must(stat.ComponentEnable(FESTAT_AF_TILES, true, true));
     component_set(stat, FESTAT_ROW_COLUMN_SUMS, cresk.rowColumnSums ? area : sBTRect{},
                   cresk.rowColumnSums);
-    component_set(stat, FESTAT_COLOR_HISTOGRAM, area, true);
+    component_set(stat, FESTAT_COLOR_HISTOGRAM, camera::unzoomed_area(chDescr), true);
     for (int window = 0; window < std::ssize(cresk.balanceWindows); ++window)
         must(BalanceWindowSet(ch, stat, window));
     component_set(stat, FESTAT_HISTOGRAM_0, area, true);
@@ -197,13 +197,14 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     LocalHistogramsSet(ch, stat);
 }
 
-/// Unless the host has placed it: all that the preview shows, or none for the second.
+/// Unless the host has placed it: all that the preview can show, or none for the second. A zoom
+/// leaves it where it is.
 int CDSControllerCresk::BalanceWindowSet(std::size_t ch, CFEStat& stat, int window) {
     const Channel& chDescr = channelInfo[ch];
     const auto& hosts = channelInfoCresk[ch].balanceWindows[window];
     const bool on = hosts || window != 1;
     const sBTRect place = hosts ? camera::StatWindowMap(chDescr, *hosts)
-                          : on  ? camera::mapped_area(chDescr)
+                          : on  ? camera::unzoomed_area(chDescr)
                                 : sBTRect{};
     const int rc = stat.AWBWindowSet(window, place, true);
     return rc != 0 ? rc : stat.AWBWindowEnable(window, on, true);

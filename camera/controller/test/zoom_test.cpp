@@ -89,6 +89,8 @@ TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
     EXPECT_GT(likeness(doubled), 0.9);
     ASSERT_TRUE(rest() && zoom(0x400) && stream.start());
     EXPECT_GT(likeness({}), 0.95);
+    const auto balanced = camera.ask<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_GET>(wide)->window;
+    EXPECT_EQ((std::array{balanced.x, balanced.width}), (std::array<std::uint16_t, 2>{0, 1000}));
 
     // The front end takes the middle at half its size; the scaler has nothing left to do.
     ASSERT_TRUE(rest());
