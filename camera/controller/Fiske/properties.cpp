@@ -160,6 +160,7 @@ int sensor_crop(Access& it) {
 int floating_window(Access& it) {
     if (it.value >> CAF_WINDOWS != 0) return it.Refuse("no such window");
     const auto windows = it.cresk().movingWindows.floating = static_cast<std::uint16_t>(it.value);
+    if (!it.channel.bStatWindowsSet) return 0; // its engine may be another camera's until its start
     const int rc = it.cresk().hFEStat->AFFloatingWindowSet(windows, true);
     const std::size_t partner = partner_of(it.channel.id);
     if (!it.channel.bUseSecondaryStatAF || !it.controller.channelInfo[partner].IsSetUp()) return rc;

@@ -353,6 +353,7 @@ TEST_F(Commands, LocalHistogramsCoverTheViewAlsoWhereItsStatisticsAreHalved) {
 /// In the second round the other camera starts while the last frame is still measured, from memory.
 TEST_F(Commands, ACameraThatRestsFindsItsEngineAsItHasLeftIt) {
     using namespace isp::statistics;
+    constexpr std::uint32_t floating_window = 0x070C;
     constexpr std::uint32_t settings[] = {
         tiles::region.end.x.offset, focus::region(0).end.x.offset, window::region(0).end.x.offset,
         histogram.region.end.x.offset, local::thumbnail_step.x.offset};
@@ -368,6 +369,9 @@ TEST_F(Commands, ACameraThatRestsFindsItsEngineAsItHasLeftIt) {
         ASSERT_TRUE(one.configure(configuration) && other.configure(0) && one.start() &&
                     one.wait_for_frames(3));
         const auto before = engine();
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(front, {{}, floating_window, 1}) &&
+                    one.wait_for_frames(2));
+        EXPECT_EQ(engine(), before) << "that is for the other's next stream";
         ASSERT_TRUE(one.standby(true) && other.start() && other.wait_for_frames(3) &&
                     other.stop() && one.standby(false) && one.wait_for_frames(3));
         EXPECT_EQ(engine(), before) << configuration;
