@@ -223,6 +223,17 @@ TEST_F(Exposure, AFilmInADimRoomLearnsTheMains) {
     EXPECT_NEAR(std::remainder(sensor().exposure.seconds, 0.010), 0, 1e-4);
 }
 
+TEST_F(Exposure, ATableOfTheHostsKeepsItsTimesUnderSteadyLight) {
+    ASSERT_TRUE(watch.configure(at_60) &&
+                camera.ask<CISP_CMD_CH_AE_INTEGRATION_TABLE_SET>(
+                    wide, {.type = 4, .count = 1, .format = 1, .entries = {{20'000'000, 1024}}}) &&
+                begin() &&
+                camera.ask<CISP_CMD_VEMRA_CH_AE_FLICKER_FREQ_SET>(
+                    wide, {.dataStatus = AE_PHOTOMETER_STEADY}));
+    watch.watch(3);
+    EXPECT_NE(watch.last.flickerHertz, 60);
+}
+
 TEST_F(Exposure, ALockHoldsAndTakesABias) {
     ASSERT_TRUE(begin());
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));

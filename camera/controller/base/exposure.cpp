@@ -103,11 +103,13 @@ void CDSControllerBase::AEConfigure(Channel& chDescr, std::uint32_t configNum) {
     chDescr.minFrameLength = limits.uVirtFrmHeight;
     chDescr.maxFrameLength = limits.uMaxVirtFrmHeight;
 
-    for (std::int32_t type = 0; type < CAE_TABLE_TOT; ++type) {
-        auto table = type == custom_table ? chDescr.aeCustomTable : Channel::ExposureTable{};
+    const auto table_set = [&](std::int32_t type, Channel::ExposureTable table) {
         must(exposure.ExpGainTableSet(ch, eCAETableType{type}, table.count, table.entries.data(),
                                       table.format, true));
-    }
+    };
+    for (std::int32_t type = 0; type < CAE_TABLE_TOT; ++type)
+        if (type != custom_table) table_set(type, {});
+    table_set(custom_table, chDescr.aeCustomTable); // whether flicker counts, the last one says
     const bool fast = chDescr.frameRateMax > 120 << 8;
     must(exposure.PropertyWrite(ch, AE_PROPERTY_TABLE_TYPE,
                                 fast ? high_rate_table : std::uint32_t{CAE_TABLE_NONE},
