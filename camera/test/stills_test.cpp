@@ -444,6 +444,8 @@ TEST_F(StillsOfTwoExposures, AreAsBrightAsTheirPreviewAndExposedAsThoseOfOne) {
     EXPECT_NEAR(preview.exposure() / before.exposure(), 1, 0.1);
     ASSERT_TRUE(it.stream.take_still());
     EXPECT_NEAR(it.stills().back().luma, preview.luma, 3);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_COLOR_LSC_STOP>(wide) && it.stream.wait_for_pictures(10));
+    EXPECT_LE(it.shots.back().luma, preview.luma + 3) << "without the table";
     EXPECT_TRUE(it.stream.stop());
 }
 

@@ -29,8 +29,9 @@ void HighlightRecoveryDecide(const sAlgoControlChDescr& d, sMetaData& meta, UseC
     if (const auto* const shading = ref.size() > CIC_BUFFER_LSC
                                         ? record_in<sLensShadingMeta>(ref[CIC_BUFFER_LSC])
                                         : nullptr) {
-        meta.lsNormGain = shading->profile.layout.normGain;
-        if (!meta.onTheFlyStats) meta.statGain = meta.lsNormGain;
+        const u32 gain = shading->profile.layout.normGain;
+        meta.lsNormGain = d.paramRaw.lscEnable ? gain : LSC_UNIT_GAIN;
+        if (!meta.onTheFlyStats) meta.statGain = gain; // their table stays on
     }
     AdjustAWBForHR(meta);
 }
