@@ -234,14 +234,20 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
     exposure.time = 2940;
     exposure.analogGain = exposure.ispGain = exposure.digitalGain = 256;
     std::memcpy(&exposure.projectorMode, &fenwa::modes[1], sizeof(ProjectorMode));
-    const std::pair<const char*, std::function<bool()>> ways[] = {
-        {"its host's programme",
-         [&] {
-             return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>({.pattern = {0, 1}}) &&
-                    set<CISP_CMD_CH_PROJECTOR_ON>(1);
-         }},
+    const auto programme = [&] {
+        return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>({.pattern = {0, 1}}) &&
+               set<CISP_CMD_CH_PROJECTOR_ON>(1);
+    };
+    const auto off = [&] { return tell<CISP_CMD_CH_PROJECTOR_OFF>(); };
+    const struct {
+        const char* who;
+        std::function<bool()> light, end;
+    } ways[] = {
+        {"its host's programme", programme, off},
+        {"one that an empty one ends", programme,
+         [&] { return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>(); }},
         {"its host's exposure",
-         [&] { return tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET>(exposure); }},
+         [&] { return tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET>(exposure); }, off},
     };
     const auto measured_in = [&](unsigned milliseconds) {
         measured = 0;
@@ -251,12 +257,12 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
     system.board.depth_engine().told_matches = [this] { return ++measured, 30'000u; };
     ASSERT_TRUE(depth.stop() && depth.load_references({sparse_references}) &&
                 tell<CISP_CMD_CH_START>() && tell<CISP_CMD_CH_AE_STOP>());
-    for (const auto& [who, light] : ways) {
+    for (const auto& [who, light, end] : ways) {
         SCOPED_TRACE(who);
         ASSERT_TRUE(light());
         pass(a_while);
         EXPECT_GE(measured_in(a_while), fewest);
-        ASSERT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>());
+        ASSERT_TRUE(end());
         pass(a_while);
         EXPECT_EQ(measured_in(a_while), 0u) << "behind its end";
     }
