@@ -95,9 +95,10 @@ bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
                     meta.format.pixelFormat, meta.format.packType, filter_.tarsaCalib.has_value());
         return false;
     }
-    watches_ = !request.configured || !in.host() ||
-               std::ranges::none_of(out.outBuf, &HeldBuffer::operator bool);
-    if (watches_) return Watch(useCase);
+    watches_ = false;
+    if (!request.configured || !in.host() ||
+        std::ranges::none_of(out.outBuf, &HeldBuffer::operator bool))
+        return Watch(useCase);
     if (is_for_calibration(meta) && filter_.calibration.gmcState != GMC_SCANMODE)
         filter_.calibration.gmcState = GMC_NEED_TO_RUN;
 
@@ -114,13 +115,14 @@ bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
 
     if (filter_.calibration.TarsaGMCColorRun(meta) && (request.options & DepthRequest::AS_COLOR))
         setupOutput_ = {}; // the depth map has to follow
-    if (reference_ == nullptr || !ReconfigurePDE(useCase, request)) return false;
+    if (reference_ == nullptr) return false;
+    if (!ReconfigurePDE(useCase, request)) return Watch(useCase);
     PDE_MESSAGE("--- PDE Tarsa RFC TempActNTC:%.3f -> Idx:%d %.3f Diff:%.3f", temperature,
                 IndexGet(), reference_->temperature,
                 std::fabs(temperature - reference_->temperature));
     if (filter_.properties.stillDump != 0 && in.info.kind == FRAME_KIND_STILL) Dump(in);
     filter_.calibration.WaitForFace(meta);
-    return Start(useCase);
+    return Start(useCase) || Watch(useCase);
 }
 
 /// A frame that the host has sent back, with a buffer for its depth.
@@ -276,12 +278,13 @@ bool ProjectorFlow::Start(eCPDEUseCase useCase) {
     return true;
 }
 
-/// The host wants no map, or has lent no room for one, but the lasers have to spare what is close.
+/// The host wants no map, or one that can't be made, but the lasers have to spare what is close.
 bool ProjectorFlow::Watch(eCPDEUseCase useCase) {
+    watches_ = true;
     const DepthFrame& in = filter_.useCaseIn[useCase];
     const DepthOutputs& none = filter_.useCaseOut[useCase] = {};
     if (IsForRecognition(*in.meta()) || filter_.calibration.IsOut() || reference_ == nullptr ||
-        !ReconfigurePDE(useCase, filter_.requests[useCase]))
+        !(ReconfigurePDE(useCase, filter_.requests[useCase]) || ReconfigurePDE(useCase, {})))
         return false;
     filter_.driver.ResetWMAChannels();
     if (!substitute_output(filter_, none, PDE_WRITE_DX, "FPD") ||

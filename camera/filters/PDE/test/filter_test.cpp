@@ -147,12 +147,14 @@ TEST_F(DepthFilter, TheEngineGetsNoBufferThatIsTooSmall) {
             EXPECT_EQ(maps[0].buffers.back().get() != nullptr, depth) << columns << "x" << rows;
             EXPECT_TRUE(maps[0].buffers[1]) << "the disparities have a size of their own";
         }
+        engine.matches = 0;
         for (const auto& [columns, rows] : {std::pair(1025, 10), {65535, 65535}}) {
             configure(std::uint16_t(columns), std::uint16_t(rows));
-            engine.passes.clear();
             frame(sparse);
-            expect_map(false);
+            EXPECT_THAT(sent(*to_sink), IsEmpty());
+            EXPECT_THAT(told_to_capture(), testing::Contains(0x10000 | sparse));
         }
+        engine.passes.clear();
         configure();
         reference(sparse, 0, 20, 1);
         frame(sparse, 20);
@@ -249,6 +251,19 @@ TEST_F(DepthFilter, ACoveredCameraIsToldThoughTheHostHasLentNothing) {
         post(
             *in, [](sMetaData& meta) { meta.projector.evaluation = sparse; },
             [](std::vector<CBuffer*>& all) { all[DepthFrame::HOST_METADATA] = nullptr; });
+        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse));
+        EXPECT_THAT(sent(*to_sink), IsEmpty());
+    });
+}
+
+TEST_F(DepthFilter, ACoveredCameraIsToldThoughNoMapFitsIntoWhatTheHostHasLent) {
+    map_rows = 1;
+    streaming([&] {
+        ready();
+        filter->BindBufferPool(infrared, 0, DepthOutputs::GMS, nullptr);
+        filter->calibration.End(GMC_PASSED); // which has room of its own
+        engine.matches = 0;
+        frame(sparse);
         EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse));
         EXPECT_THAT(sent(*to_sink), IsEmpty());
     });
