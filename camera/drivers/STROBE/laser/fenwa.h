@@ -127,7 +127,7 @@ u32 pulses_allowed(const Currents& currents, u32 width, u32 rate, bool is_moskar
 /// Three numbers of ten bits, back to back.
 std::array<unsigned, 3> unpack(std::span<const u8, 4> bytes);
 float chip_celsius(unsigned code);
-/// Of the module's thermistor, which is under 8.5 kilohms.
+/// Of the module's thermistor, which is in series with 8.5 kilohms.
 constexpr int ohms_of(unsigned code) { return static_cast<int>(code * 8500 / (1024 - code)); }
 /// Goes by a nominal thermistor.
 float module_celsius(unsigned code);
