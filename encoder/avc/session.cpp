@@ -47,7 +47,7 @@ MirelStatus CAVCController::InitEncodingParameters(void* record) {
     if ((status = CheckParameters()) != MIREL_STATUS_SUCCESS) return status;
     if (!staticAreas.Start(video.rc, widthInMbs, heightInMbs, priority - 2)) return kInvalid;
     if ((status = StartDecisions()) != MIREL_STATUS_SUCCESS) return status;
-    pSliceWriter = video.rc.usageMode == 1 ? std::make_unique<WriteBits>() : nullptr;
+    pSliceWriter = video.rc.usageMode == 1 ? std::make_unique<WriteBits>(true) : nullptr;
 
     SessionHeaders headers;
     if ((status = prepareH264ParameterSets(sps, pps, headers)) != MIREL_STATUS_SUCCESS)

@@ -73,7 +73,7 @@ TEST(FirmwareSliceHeaders, startWhereTheSliceMapChanges) {
     H264_SLICE_HEADER_PARAMS slice = sliceWith(header);
     const std::uint8_t map[] = {0, 0, 1, 1, 2};
     std::ranges::copy(map, slice.slice_map);
-    WriteBits writer;
+    WriteBits writer(true);
     std::array<CavlcSliceHeader, 16> headers;
     ASSERT_EQ(prepSlicHeaderForCavlc(slice, 4, 5, writer, headers), 3u);
     // first_mb_in_slice 0, 8 and 16 of a picture that is four macroblocks wide
