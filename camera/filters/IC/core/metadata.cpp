@@ -92,6 +92,7 @@ void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
     if (start.savedExposureValid) {
         ae = start.savedAE;
         ae.status = 0;
+        ae.bracketsTaken = 0;
         meta.awb = start.savedAWB;
     }
     std::ranges::copy(meta.awb.gains, meta.wbGains);

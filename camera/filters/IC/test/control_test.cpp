@@ -201,6 +201,12 @@ TEST_F(Exposure, ABracketIsFollowedByTheExposureBeforeIt) {
         EXPECT_EQ(colours.size(), 1u);
         milliseconds.resize(4);
         EXPECT_THAT(milliseconds, testing::ElementsAre(5, 2, 1, 10));
+
+        constexpr std::uint32_t keeps_exposure = 0x53C;
+        camera.filter.PropertyWrite(0, keeps_exposure, 1);
+        camera.Stop();
+        camera.Start();
+        EXPECT_EQ(camera.Next()->ae.bracketsTaken, 0u) << "its end counts in its own stream";
     });
 }
 
