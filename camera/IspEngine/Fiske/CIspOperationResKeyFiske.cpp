@@ -111,17 +111,21 @@ isp::Refusal CIspOperationResKeyFiske::Check(std::size_t slot, const _sBufferInf
         return point_bytes(buffer) <= room ? nullptr : outside;
     }
 
-    // A detector that gets no pixels never ends.
-    ISP_REQUIRE(buffer.width != 0);
-    ISP_REQUIRE(buffer.height != 0);
+    if (slot == RES_KEY_INPUT) {
+        // A detector that gets no pixels never ends.
+        ISP_REQUIRE(buffer.width != 0);
+        ISP_REQUIRE(buffer.height != 0);
+    }
     const std::uint64_t row = std::uint64_t{buffer.width} * pixelSize, stride = buffer.stride;
     ISP_REQUIRE_TEXT("stride == (stride>>6<<6)",
                      stride % alignment == 0 && stride <= isp::dma::stride.mask());
     ISP_REQUIRE_TEXT("src.r.Size.f.Width == width", buffer.width <= isp::dma::reading.width.mask());
     ISP_REQUIRE_TEXT("src.r.Size.f.Height == height",
                      buffer.height <= isp::dma::reading.height.of(~0u));
+    if (buffer.height == 0) return room != 0 ? nullptr : outside;
     ISP_REQUIRE(row <= stride);
-    return (buffer.height - 1) * stride + row <= room ? nullptr : outside;
+    return (buffer.height - 1) * stride + std::max<std::uint64_t>(row, 1) <= room ? nullptr
+                                                                                  : outside;
 }
 
 void CIspOperationResKeyFiske::configDMA(CISPLogicalDMAManagerFiske* pDmaManager,

@@ -158,6 +158,7 @@ TEST_F(Actions, ARefusedRequestChangesNoOperationAndTouchesNothing) {
         gp::Action wholeResult = {5, std::vector<sCIspActionBuffer>(7)};
         wholeResult.slots[RES_KEY_INPUT] = Dots::entry;
         wholeResult.slots[RES_KEY_RESULT] = {sCIspActionBuffer::whole | 1, 9999};
+        wholeResult.slots[RES_KEY_RESPONSE].bufferId = sCIspActionBuffer::whole | 1;
         run({}, {wholeResult}, out);
         EXPECT_EQ(+points_in(out).result.keyCount, 2u);
     });
