@@ -100,14 +100,14 @@ HeldBuffer FrameSetup::LTMBufferChoose() {
     if (!flashing && ltm.flashOffBuf && frame.video()) ltm.ltmBuf = std::move(ltm.flashOffBuf);
 
     if (frame.general()) return HeldBuffer::Share(meta.proc.ltmBufRef);
-    if (CBuffer* const reference = frame.buffer(CIC_BUFFER_SIFR);
-        frame.extra.bUseRefFrame && record_in<sLTMMetaDataBuffer>(reference) != nullptr)
-        return HeldBuffer::Share(reference);
     const bool follows = shared.bMSControlActive && d.follows(meta);
     const sAlgoControlChDescr& source = follows ? shared.master() : d;
     if (d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE &&
         source.currMultiPassInfo.ltmBuf)
         return source.currMultiPassInfo.ltmBuf;
+    if (CBuffer* const reference = frame.buffer(CIC_BUFFER_SIFR);
+        frame.extra.bUseRefFrame && record_in<sLTMMetaDataBuffer>(reference) != nullptr)
+        return HeldBuffer::Share(reference);
     return source.paramNoiClr.ltm.ltmBuf;
 }
 

@@ -198,18 +198,30 @@ TEST_F(AlgoFrames, BehindAFlashPreviewsHaveTheTonesFromBeforeIt) {
 
 TEST_F(AlgoFrames, ThePhotographsOfABurstShareTheTonesOfItsReferenceFrame) {
     with_channel([&](AlgoChannel& channel) {
-        const auto tables_used = [&] {
-            channel.Process({}, FRAME_KIND_STILL);
+        const auto last_tables = [&] {
             return channel.Descriptor()
                 .paramNoiClr.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>()
                 ->meta.frameCount;
+        };
+        const auto tables_used = [&] {
+            channel.Process({}, FRAME_KIND_STILL);
+            return last_tables();
         };
         TestPool pool(1, 1, sizeof(sLTMMetaDataBuffer), 0);
         const HeldBuffer shared = pool.Take();
         std::memset(shared->DataPointer(), 0, shared->Size());
         tables_for(7)(shared->DataPointer());
-        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(9));
         channel.tones = shared.get();
+        channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
+        channel.Give(CALGOCONTROL_INPUT_AWB, [](void*) {});
+        channel.Sent(CALGOCONTROL_OUTPUT_LTM);
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
+        channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST);
+        channel.Give(CALGOCONTROL_INPUT_TONE_CURVE, [](void*) {});
+        EXPECT_EQ(channel.Receive().size(), 1u);
+        EXPECT_EQ(last_tables(), 0u) << "made in a pass of its own";
+
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(9));
         EXPECT_EQ(tables_used(), 7u);
         channel.tones = nullptr;
         EXPECT_EQ(tables_used(), 9u);
