@@ -268,7 +268,7 @@ void CDSControllerCresk::ThumbnailsSet(const Channel& chDescr, CFEStat& stat) {
     must(hNoiClrProc->ComponentEnable(chDescr.id, pipeline_global_histogram, maps));
 }
 
-/// Eight blocks by six, for the local tone mapping or the host.
+/// Eight blocks by six, for the local tone mapping or the host. A zoom leaves them where they are.
 void CDSControllerCresk::LocalHistogramsSet(std::size_t ch, CFEStat& stat) {
     constexpr int pipeline_local_histogram = 21;
     const Channel& chDescr = channelInfo[ch];
@@ -281,7 +281,7 @@ void CDSControllerCresk::LocalHistogramsSet(std::size_t ch, CFEStat& stat) {
     if (!maps || !(forLtm || forHost))
         return must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
 
-    const sBTRect area = camera::mapped_area(chDescr);
+    const sBTRect area = camera::unzoomed_area(chDescr);
     const auto blockWidth = static_cast<std::uint16_t>(area.width / 64 * 8);
     const auto blockHeight = static_cast<std::uint16_t>(area.height / 48 * 8);
     must(stat.LocalhistConfigSet({2, blockWidth, blockHeight}, true));

@@ -1,5 +1,7 @@
 // What zoom and crops make of the host's pictures.
 
+#include "camera/IspEngine/registers/blocks/statistics.h"
+#include "camera/IspEngine/registers/blocks/statistics_fields.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/records/host/sections.h"
@@ -85,12 +87,19 @@ TEST_F(Zooming, TheMiddleDoublesInSizeWhileFramesFlow) {
 }
 
 TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
-    ASSERT_TRUE(rest() && zoom(0x800) && stream.start());
+    using namespace isp::statistics;
+    const auto end_of = [this](const isp::Region& region) {
+        return get(system.board.isp().bank(0), region.end.in(bases[0]).x);
+    };
+    ASSERT_TRUE(rest() &&
+                camera.ask<CISP_CMD_VEMRA_CH_LOCAL_HISTOGRAM_ENABLE>(wide, {.value = 1}) &&
+                zoom(0x800) && stream.start());
     EXPECT_GT(likeness(doubled), 0.9);
     ASSERT_TRUE(rest() && zoom(0x400) && stream.start());
     EXPECT_GT(likeness({}), 0.95);
     const auto balanced = camera.ask<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_GET>(wide)->window;
     EXPECT_EQ((std::array{balanced.x, balanced.width}), (std::array<std::uint16_t, 2>{0, 1000}));
+    EXPECT_NEAR(end_of(local::histogram_region), end_of(histogram.region), 64);
 
     // The front end takes the middle at half its size; the scaler has nothing left to do.
     ASSERT_TRUE(rest());
