@@ -60,7 +60,7 @@ bool has_to_go_on(std::uint32_t slot, const SlotStatus& status) {
 // These answer whether the slot stays busy until it has stopped.
 
 bool stop_vertex(std::uint32_t slot, SlotStatus& status) {
-    if (has_to_go_on(slot, status)) return false;
+    if (status.flag_b == SlotStatus::aborted || has_to_go_on(slot, status)) return false;
     write(gpu::vertex_slot, slot);
     write(gpu::vertex_start, cancel);
     if (read(gpu::vertex_start) & (undecided | has_begun)) {
