@@ -30,7 +30,7 @@ struct ChTimeMachineState {
     eBankOpMode bankOpMode = BANK_OP_MODE_SINGLE;
     bool bAttachOldFrame = false;
     HeldBuffer hueMap; ///< for the current frame
-    std::uint32_t framesDroppedWindow = 0, framesDroppedTotal = 0;
+    std::uint32_t framesDroppedWindow = 0, framesDroppedTotal = 0, stillsSent = 0;
     std::uint32_t dropWindowStart = 0; ///< drops up to this frame are part of starting
 
     HeldBuffer cachedLtm; ///< the newest local tone map

@@ -48,10 +48,11 @@ bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order
         PELLUM_ERROR(debugLevel_, "Previous capture in progress. Discard capture request!\n");
         return false;
     }
-    const u32 before = descr->framesDroppedTotal, asked = std::max<u32>(request.numOfReqFrames, 1);
+    const u32 lost = descr->framesDroppedTotal, sent = descr->stillsSent;
     bool served =
         request.multiBit != 0 ? SnapShotByEntry(*descr, order) : SnapShotByTime(*descr, order);
-    if (!order.ofGroup && descr->framesDroppedTotal - before >= asked) served = false; // all lost
+    if (!order.ofGroup && descr->framesDroppedTotal != lost && descr->stillsSent == sent)
+        served = false;
     // Nothing follows one that has failed, either.
     if (!served || !(descr->captureFlags & CAPTURE_FLAG_MORE_REQUESTS)) descr->ResetCaptureParams();
     return served;
@@ -192,6 +193,7 @@ int CTimeMachine::Output(Descr& descr, const sFrameDescriptor& frame, sMultiPass
     const sMetaData& meta = frame.metadata();
     const bool sent = StillSend(descr, frame, passes, frameType);
     descr.framesDroppedTotal += !sent;
+    descr.stillsSent += sent;
     const bool moreFollow = meta.tm.bFlashCapture
                                 ? !passes.secondFlashOutput && HasSecondFlashOutput(meta)
                                 : frameType == CISP_CAPTURE_FRAME_MAIN &&

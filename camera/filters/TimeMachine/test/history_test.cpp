@@ -320,11 +320,12 @@ TEST_F(TimeMachine, AHostsPictureIsStretchedFromItsBlackLevelToWhite) {
 TEST_F(TimeMachine, ASecondExposureIsAStillOfItsOwn) {
     streaming([&] {
         tm->DepthSet(0, 1, FRAME_SELECTION_NEAREST);
-        frame([](sMetaData& meta) {
+        const Edit exposed_twice = [](sMetaData& meta) {
             meta.isSifrOn = 1;
             meta.rawImageSize = {4000, 3000};
             meta.tm.sifrImageSize = {2000, 1500};
-        });
+        };
+        frame(exposed_twice);
         sent();
         sTimeMachineSnapShot request = at(0, false);
         request.multiBit = 1;
@@ -342,6 +343,14 @@ TEST_F(TimeMachine, ASecondExposureIsAStillOfItsOwn) {
         EXPECT_EQ(block.section<sCIspMetaDataSharedAE>()->exposureTime, 77);
         EXPECT_EQ(block.header()->timestamp.low, 78);
         EXPECT_EQ(block.section<sCIspMetaDataSharedInput>()->captureFrameType, 1);
+
+        frame(exposed_twice);
+        sent();
+        std::vector<HeldBuffer> held;
+        while (copies->BufferInPoolGet() > 1)
+            held.push_back(HeldBuffer::From(copies.get()));
+        EXPECT_EQ(tm->SnapShot(0, request), 0) << "one of them is better than none";
+        EXPECT_EQ(sent().size(), 1);
     });
 }
 
