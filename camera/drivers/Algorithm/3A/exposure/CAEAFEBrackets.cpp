@@ -343,8 +343,7 @@ bool CAEAFE::GetMetaDataMultiChUnifiedBracketing(const Batch& batch, u32 channel
     };
     if (!hasBlock() || !BatchFits(batch)) return RefuseBatch(batch);
     Follow(batch.meta);
-    constexpr u32 infraredCamera = 3, infraredUs = 2940, infraredLineTicks = 1368;
-    constexpr u32 modeSwitchUs = 15'000;
+    constexpr u32 infraredCamera = 3, modeSwitchUs = 15'000;
     const Bracketer bracketer(*this, s, batch, AE_BRACKET_MODE_MULTI_CHANNEL, batch.end);
     auto& block = batch.ae.multi.channels[dataIdx];
     EITUpdateParams& set = s.curParams;
@@ -353,8 +352,8 @@ bool CAEAFE::GetMetaDataMultiChUnifiedBracketing(const Batch& batch, u32 channel
         const auto& frame = plan.frames[index];
         EITUpdateParams& slot = block.frames[index - batch.start];
         if (plan.channelMode == infraredCamera) {
-            const u32 ticks = s.limits.RoundedTicks(infraredUs);
-            bracketer.Infrared(slot = set, ticks, ticks / infraredLineTicks, index, frame.strobe);
+            bracketer.Infrared(slot = set, bracketer.infrared_partner_ticks, infrared_partner_lines,
+                               index, frame.strobe);
             slot.frameTag = frame.frameTag;
             continue;
         }

@@ -185,6 +185,8 @@ TEST_F(Brackets, SeveralChannelsShareTheLongestFrame) {
     ExpectLevels(channels[1].frames, {400, 100});
     EXPECT_EQ(channels[1].frames[1].exposure, 6'600'000u);
     EXPECT_EQ(channels[2].frames[0].vFrameSize, 11588u);
+    EXPECT_EQ(channels[2].frames[0].exposure, result.ir.irExposure);
+    EXPECT_EQ(channels[2].frames[0].exposure, 476'280u); // in the infrared sensor's clocks
     EXPECT_EQ(channels[0].frames[1].vFrameSize, 6395u + 2878);
     EXPECT_FALSE(core.GetMetaDataMultiChUnifiedBracketing(batch, 3, 3, plans[0], true));
 }
