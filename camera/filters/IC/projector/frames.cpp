@@ -171,7 +171,7 @@ void CProjectorControl::Standby(bool keepPower) {
 void CProjectorControl::ArmForExposure(bool lit, bool isHosts) {
     exposedByHost_ = isHosts;
     drivenByExposure_ |= lit || !table_.Exists(); // PROJECTOR_ON alone brings no old one back
-    wish_ = Wish::inForce;
+    wish_ = isHosts ? Wish::forgotten : Wish::inForce;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;
     const bool isOff = run_ == Run::stopped || run_ == Run::stopRequested;
     if (isOff && (mode.low.current | mode.high.current | mode.flood.current) != 0)
@@ -308,11 +308,13 @@ void CProjectorControl::Describe() {
     driver_.IsPDECompatible(&mode, nullptr, &pattern, &variant);
     const bool fired = enabled_ && status_.flags & Row::fired;
     const bool plays = table_.Exists() && !drivenByExposure_;
-    if (plays) {
-        if (mode.mode != 0) reportedWidth_ = mode.mode;
-        filter_.currSetting->ae.strobePattern = fired ? strobe_type_of(pattern) : 0;
+    if (plays && mode.mode != 0) reportedWidth_ = mode.mode;
+    if (plays || exposedByHost_) {
+        const bool isLit =
+            plays ? fired : driver_.ProjectorIsFiring(filter_.currentFrameRate, nullptr, nullptr);
+        filter_.currSetting->ae.strobePattern = isLit ? strobe_type_of(pattern) : 0;
+        DotsDescribe();
     }
-    if (plays || exposedByHost_) DotsDescribe();
 
     const sProjectorTemperature reading = Temperatures(false, true);
     const auto scaled = [&](std::size_t i) {

@@ -155,6 +155,27 @@ TEST_F(LaserStream, DotsWakeItAfterAFloodTooMany) {
     });
 }
 
+/// Exposure control knows nothing of it, and takes the projector for dark.
+TEST_F(LaserStream, LightThatIsSetByHandIsToldAndEndsWithTheNextPattern) {
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt result;
+        for (const auto& [mode, type] : {std::pair{1, 5u}, {5, 3u}}) {
+            set(1000, fenwa::modes[mode]);
+            const auto frame = camera->Next();
+            EXPECT_EQ(frame->ae.strobePattern, type);
+            EXPECT_EQ(frame.block().section<sCIspMetaDataSharedProjector>()->enabled, 1);
+            static_cast<sAEMetaData&>(result) = frame->ae;
+            result.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
+            ++result.counter;
+            results.post(result);
+            after(*camera, 8);
+            const Seen seen = next();
+            EXPECT_EQ(seen.dots + seen.flood, 0) << type;
+        }
+    });
+}
+
 /// Its host may switch the projector off before the sequence's end has got here.
 TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     constexpr std::uint8_t dots = 5;
