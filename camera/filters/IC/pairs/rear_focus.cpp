@@ -17,8 +17,11 @@ class LensReading {
         const auto mode = CLensService::instance != nullptr
                               ? CLensService::instance->GetApsRunMode(channel)
                               : LC_APS_MODE_OFF;
-        const bool measured = mode == LC_APS_MODE_GCOL || mode == LC_APS_MODE_VELOCITY;
-        height = static_cast<int>(measured ? device.ApsLastZGet() : device.ApsLastTargetGet());
+        // In an open loop the sensors can't be believed, and some lenses have none.
+        const bool isMeasured =
+            device.HasAps() && mode != LC_APS_MODE_GCOL && mode != LC_APS_MODE_VELOCITY;
+        height =
+            static_cast<int>(isMeasured ? device.ApsLastPositionGet() : device.ApsLastTargetGet());
     }
 
     /// µm, as at 25 degrees.

@@ -295,6 +295,7 @@ struct MeasuredLens final : CAutoFocusDevice {
     using CAutoFocusDevice::MoveToPosition;
     int MoveToPosition(unsigned short) override { return 0; }
     unsigned int ApsLastTargetGet() override { return micrometres * 256; }
+    unsigned int ApsLastPositionGet() override { return measured * 256; }
     int APSGetOpticalFocusPosition(int z) override { return int((focal + z / 256e3) * 65536); }
     int APSGetZEstimateFromDi(int optical) override {
         return int((optical / 65536.0 - focal) * 256e3);
@@ -302,7 +303,8 @@ struct MeasuredLens final : CAutoFocusDevice {
     int APSGetObjectDistance(int) override { return 40 * 256; }
 
     const double focal;
-    unsigned micrometres = 0;
+    unsigned micrometres = 0; ///< by its coil's code
+    unsigned measured = 0;
 };
 
 TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
@@ -329,6 +331,15 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
         }
         EXPECT_THAT(last[1].awb.normGains, testing::ElementsAre(256, 128, 128, 192));
         EXPECT_EQ(last[1].awb.gainSpread, 8192);
+
+        lenses[0]->ApsEnabledSet(1);
+        lenses[0]->measured = 90;
+        for (const auto& [mode, height] :
+             {std::pair{LC_APS_MODE_CLOSED_LOOP, 90}, {LC_APS_MODE_GCOL, 50}}) {
+            CLensService::instance->SetApsRunMode(0, mode);
+            pass(3);
+            EXPECT_NEAR(last[1].focusSync.position[0] / 256.0, 2.72 * height, 0.2) << mode;
+        }
 
         write(PairFilter::PREVIEW_MASTER, 1);
         lenses[1]->micrometres = 68;
