@@ -55,6 +55,7 @@ class CImageCaptureFiskeDualPrime final : public CImageCaptureFiskePair {
     // --- rear_focus.cpp ---
     void EstimatorDefaultsLoad();
     void EstimatorStart();
+    float LensTemperature(std::size_t ch) const;
     void MasterSlaveSyncForAF(std::size_t reference);
     void FocusSample(std::size_t reference);
     void FocusHistoryAppend(std::size_t ch, sMultiStepAFUpdate entry);

@@ -73,7 +73,7 @@ void CImageCaptureFiskeDualPrime::CentresUpdate() {
         sCenterCorrection shift = {};
         if (camera.hAutoFocus != nullptr && CLensService::instance != nullptr) {
             CLensService::instance->GetLatestXY(camera.channel, &shift.x, &shift.y);
-            shift.temperature = camera.hAutoFocus->GetLensTemperture();
+            shift.temperature = LensTemperature(ch);
         }
         hDist->CenterXYAdjust(LensOf(ch) == 0 ? &shift : nullptr,
                               LensOf(ch) == 1 ? &shift : nullptr, nullptr);

@@ -12,8 +12,8 @@ namespace {
 /// A lens where it stands. Heights have 8 fraction bits, optical positions 16.
 class LensReading {
   public:
-    LensReading(CAutoFocusDevice& device, std::size_t channel)
-        : device_(device), temperature_(device.GetLensTemperture()) {
+    LensReading(CAutoFocusDevice& device, std::size_t channel, float temperature)
+        : device_(device), temperature_(temperature) {
         const auto mode = CLensService::instance != nullptr
                               ? CLensService::instance->GetApsRunMode(channel)
                               : LC_APS_MODE_OFF;
@@ -78,11 +78,18 @@ void CImageCaptureFiskeDualPrime::EstimatorStart() {
     FocusHistoryAppend(CICWRAPPER_CAM_TELE, first);
 }
 
+/// Few focus chips have a thermometer, but the sensor beside the lens has one.
+float CImageCaptureFiskeDualPrime::LensTemperature(std::size_t ch) const {
+    const Stub& camera = Camera(ch);
+    return camera.sensorTemperature > 0 ? camera.sensorTemperature
+                                        : camera.hAutoFocus->GetLensTemperture();
+}
+
 void CImageCaptureFiskeDualPrime::MasterSlaveSyncForAF(std::size_t reference) {
     Stub &camera = Camera(reference), &other = Camera(1 - reference);
     if (camera.hAutoFocus == nullptr || other.hAutoFocus == nullptr) return;
-    const LensReading own(*camera.hAutoFocus, camera.channel),
-        theirs(*other.hAutoFocus, other.channel);
+    const LensReading own(*camera.hAutoFocus, camera.channel, LensTemperature(reference)),
+        theirs(*other.hAutoFocus, other.channel, LensTemperature(1 - reference));
     const int distance = camera.hAutoFocus->APSGetObjectDistance(
         camera.hAutoFocus->APSGetOpticalFocusPosition(own.height));
     const auto describe = [&](const Stub& it, std::array<int, 3> heights) {
@@ -110,7 +117,7 @@ void CImageCaptureFiskeDualPrime::MasterSlaveSyncForAF(std::size_t reference) {
 
 void CImageCaptureFiskeDualPrime::FocusSample(std::size_t reference) {
     const auto read = [&](std::size_t ch) {
-        return LensReading(*Camera(ch).hAutoFocus, Camera(ch).channel).Entry();
+        return LensReading(*Camera(ch).hAutoFocus, Camera(ch).channel, LensTemperature(ch)).Entry();
     };
     const ic::u64 now = IspTimeCodeGet();
     sMultiStepAFUpdate entry = {};

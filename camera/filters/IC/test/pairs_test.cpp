@@ -296,6 +296,7 @@ struct MeasuredLens final : CAutoFocusDevice {
     int MoveToPosition(unsigned short) override { return 0; }
     unsigned int ApsLastTargetGet() override { return micrometres * 256; }
     unsigned int ApsLastPositionGet() override { return measured * 256; }
+    void SetEFLTemperatureCoe(float perDegree) override { eflTemperatureCoe_ = perDegree; }
     int APSGetOpticalFocusPosition(int z) override { return int((focal + z / 256e3) * 65536); }
     int APSGetZEstimateFromDi(int optical) override {
         return int((optical / 65536.0 - focal) * 256e3);
@@ -340,6 +341,12 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
             pass(3);
             EXPECT_NEAR(last[1].focusSync.position[0] / 256.0, 2.72 * height, 0.2) << mode;
         }
+        for (const unsigned i : {0, 1})
+            lenses[i]->SetEFLTemperatureCoe(2), cameras[i].celsius = 45;
+        pass(4);
+        EXPECT_NEAR(last[1].focusSync.position[0] / 256.0, 2.72 * (50 - 2 * 20) + 2 * 20, 3);
+        for (MeasuredLens* const it : lenses)
+            it->SetEFLTemperatureCoe(0);
 
         write(PairFilter::PREVIEW_MASTER, 1);
         lenses[1]->micrometres = 68;
