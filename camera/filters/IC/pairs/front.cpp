@@ -111,7 +111,8 @@ CImageCaptureFiskeDualFront::~CImageCaptureFiskeDualFront() {
 bool CImageCaptureFiskeDualFront::GroupCommand(std::size_t ch, std::int32_t opcode,
                                                void* arguments) {
     const bool taken = CImageCaptureFiskePair::GroupCommand(ch, opcode, arguments);
-    if (opcode == ic_command::CaptureStart.opcode && !taken) TriggerSyncStart();
+    const bool masterRuns = ch == masterCam || Camera(masterCam).IsCapturing();
+    if (opcode == ic_command::CaptureStart.opcode && !taken && masterRuns) TriggerSyncStart();
     if (opcode == ic_command::CaptureStop.opcode && syncMode != SYNC_OFF) {
         PELLUM_MESSAGE(debugLevel_, "%s MASTER_SYNC_STOP\n", NameGet());
         port::stop_timer(pErrorRestartTimer);

@@ -865,6 +865,12 @@ TEST_P(EitherPair, ACameraThatIsToFollowGoesOnUntilItsMasterStarts) {
         ASSERT_EQ(camera[0]->Start(), 0);
         pass(12);
         EXPECT_EQ(seen[1].back().tag.chInSync, 2u);
+
+        ASSERT_EQ(camera[0]->Stop(), 0);
+        pass(4, 1);
+        ASSERT_EQ(camera[1]->Stop(), 0);
+        ASSERT_EQ(camera[1]->Start(), 0);
+        pass(4, 1);
     };
     if (!isFront) return with_pair(body);
     cameras.fit(3, chip::imx354, cameras[2].module);
