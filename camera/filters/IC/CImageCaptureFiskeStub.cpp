@@ -107,13 +107,17 @@ void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool forc
         sUpdateRow::Meta merged = sUpdateRow::Meta::Of(ae), last = sUpdateRow::Meta::Of(deferredAE);
         const u16 due = std::exchange(last.request, u16{0xFF});
         merged.Inherit(last);
+        constexpr u16 anyLight = AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED;
+        const u16 light = ae.updateFlags & anyLight ? 0 : due & anyLight;
+        const ProjectorMode mode = deferredAE.irFrameRecords[0]; // or a pattern in its place
         deferredAE = ae;
+        if (light != 0) deferredAE.irFrameRecords[0] = mode;
         deferredAE.exposure = merged.exposure.exposure;
         deferredAE.vFrameSize = merged.frameLength.v;
         deferredAE.gainAnalog = merged.gain.gA;
         deferredAE.gainSensor = merged.gDS;
         deferredAE.gainDigi = merged.gD;
-        deferredAE.updateFlags |= due & 0xFF;
+        deferredAE.updateFlags |= (due & 0xFF) | light;
     }
     if (wrapper_.InStep() || IsBeingProgrammed()) return;
     deferredAE.updateFlags = 0;

@@ -800,6 +800,8 @@ TEST_F(LitPair, ItGoesOutThoughABurstBeginsInThatFrame) {
                     std::ranges::copy(frames, burst.multi.channels[0].frames);
                 }
                 infrared.say({capture_message::darkness});
+                light.updateFlags = AE_REQUEST_EXPOSURE, light.exposure = 100'000;
+                infrared.post(light); // in the same frame
                 (isItsOwn ? infrared : colour).post(burst);
                 pass(10);
                 EXPECT_EQ(projector->type, STROBE_TYPE_NONE) << isItsOwn;
