@@ -135,6 +135,17 @@ void CImageCaptureFiskeStub::DeferredApply() {
     deferredAE.updateFlags = 0;
 }
 
+void CImageCaptureFiskeStub::DeferredReturn() {
+    if (!(deferredAE.updateFlags & AE_REQUEST_PROJECTOR)) {
+        deferredAE.updateFlags |= AE_REQUEST_INFRARED;
+        deferredAE.ir.pattern = 0;
+    }
+    if (deferredAE.exposure != 0)
+        deferredAE.updateFlags |= AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH |
+                                  AE_REQUEST_ANALOG_GAIN | AE_REQUEST_ISP_GAIN |
+                                  AE_REQUEST_SENSOR_GAIN;
+}
+
 void CImageCaptureFiskeStub::AeControlNow(const sAEMetaDataExt& result) {
     bypassesDeferral_ = true;
     AeControl(result);

@@ -46,6 +46,9 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     ic::SensorTiming Timing() const;
 
     void DeferredApply();
+    /// Its own exposure is due again, as it was asked for last. Light is only the host's: exposure
+    /// control measures no follower, and would leave its own on.
+    void DeferredReturn();
     /// Even while the cameras run in step.
     void AeControlNow(const sAEMetaDataExt& result);
     void DeferredFollow(CImageCaptureAEMultiQ& queue);

@@ -11,7 +11,7 @@ struct UpdateDelays {
     std::optional<int> exposure, gain; ///< frames; nothing: there is none to write
     int hdrRatio = 0;                  ///< more than the exposure's
     bool lit = false;                  ///< a projector's frames have a row at each of their edges
-    bool leads = false;                ///< it begins with an empty row, at a frame's start
+    bool waits = false;                ///< for a partner whose frames are lit: that takes one more
 };
 
 /// Who goes how many rows before the last one.
@@ -26,9 +26,9 @@ struct UpdatePlan {
         plan.gain = it.gain ? *it.gain + it.lit : 0;
         plan.frameLength = it.exposure ? plan.exposure : plan.gain;
         plan.hdrRatio = plan.exposure + it.hdrRatio;
-        const int rows = std::max({plan.projector, plan.gain, plan.hdrRatio});
+        const int rows = std::max({plan.projector, plan.gain, plan.hdrRatio}) + it.waits;
         const int shared = std::min(rows, queued);
-        plan.newRows = rows - (it.lit ? shared / 2 * 2 : shared) + it.leads + 1;
+        plan.newRows = rows - (it.lit ? shared / 2 * 2 : shared) + 1;
         return plan;
     }
 };

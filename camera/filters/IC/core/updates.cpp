@@ -58,7 +58,6 @@ void row_inherit(sUpdateRow& row, const sUpdateRow& older) {
 } // namespace
 
 void CImageCaptureAbrin::RedundantRequestsDrop(sAEMetaDataExt& ae) const {
-    if (ae.aeMode == AE_UPDATE_IR_REGULAR) ae.updateFlags &= ~AE_REQUEST_EXPOSURE;
     if (currSetting == nullptr || exposure.aeUpdateQueue.UpdateQueueSize() != 0) return;
     const sAEMetaData& now = currSetting->ae;
     const bool same = ae.exposure == now.exposure && ae.splitPDOn == now.splitPDOn &&
@@ -96,19 +95,18 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
         replaced = queue.TakeNewest();
 
     const ic::UpdateDelays delays = UpdateDelaysOf(ae, writes);
-    const std::size_t queued = queue.UpdateQueueSize();
-    const ic::UpdatePlan plan = ic::UpdatePlan::Of(delays, static_cast<int>(queued));
+    const int queued = static_cast<int>(queue.UpdateQueueSize());
+    const ic::UpdatePlan plan = ic::UpdatePlan::Of(delays, queued);
     const int newUpdateNum = plan.newRows, last = newUpdateNum - 1;
     PELLUM_CHECK(PRE, newUpdateNum <= IC_UPDATEUNIT_MAX_AECOUNT);
     PELLUM_MESSAGE(debugLevel_,
                    "ch: %zu: Req 0x%x, cQ %d, newUpd# %u, h %d, v %d, e %d, ir %d, g %d, m %d, "
                    "expRsy %d\n",
-                   channel, ae.updateFlags, static_cast<int>(queued), newUpdateNum,
-                   last - plan.hdrRatio, last - plan.frameLength, last - plan.exposure,
-                   last - plan.projector, last - plan.gain, last, plan.projector);
+                   channel, ae.updateFlags, queued, newUpdateNum, last - plan.hdrRatio,
+                   last - plan.frameLength, last - plan.exposure, last - plan.projector,
+                   last - plan.gain, last, plan.projector);
     for (int i = 0; i < newUpdateNum; ++i)
         queue.UpdatePut();
-    if (delays.leads) queue[queued].tag = {true, false, 0};
     RowsFill(ae, writes, plan);
     sUpdateRow& newest = queue[queue.UpdateQueueSize() - 1];
     if (replaced) row_inherit(newest, *replaced);
@@ -130,26 +128,20 @@ void CImageCaptureAbrin::FocusMoveEnque(sAEMetaDataExt& ae) {
 }
 
 ic::UpdateDelays CImageCaptureAbrin::UpdateDelaysOf(const sAEMetaDataExt& ae, u16 writes) const {
+    // Cameras in step with a projector all take the time that a lit frame needs, whatever changes:
+    // so their pictures and the lengths of their frames change together.
+    const bool synchronised = ae.aeMode == AE_UPDATE_SYNCHRONISED;
+    const bool lights = writes & (AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED);
     ic::UpdateDelays delays;
-    delays.lit = writes & (AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED) && hStrobe != nullptr;
-    if (writes & AE_REQUEST_EXPOSURE) {
+    delays.lit = (lights && hStrobe != nullptr) || (synchronised && HasProjector());
+    delays.waits = synchronised && !delays.lit;
+    if (writes & AE_REQUEST_EXPOSURE || synchronised)
         delays.exposure = static_cast<int>(hSensor->ExposureUpdateDelayGet());
-        if (hSensor->IsHDRConfiguration(config.index))
-            delays.hdrRatio =
-                static_cast<int>(hSensor->HDRUpdateDelayGet(ae.hdrRatio, exposure.curHdrRatio));
-    }
+    if (writes & AE_REQUEST_EXPOSURE && hSensor->IsHDRConfiguration(config.index))
+        delays.hdrRatio =
+            static_cast<int>(hSensor->HDRUpdateDelayGet(ae.hdrRatio, exposure.curHdrRatio));
     if (writes & AE_REQUEST_ANALOG_GAIN)
         delays.gain = static_cast<int>(hSensor->GainUpdateDelayGet());
-
-    const bool ofTwoCameras = (ae.bracketMode >= AE_BRACKET_MODE_DUAL_AUTO &&
-                               ae.bracketMode <= AE_BRACKET_MODE_DUAL_SIS) ||
-                              ae.bracketMode == AE_BRACKET_MODE_DUAL_UNIFIED;
-    const bool infraredBracket =
-        channel == RGB_CAM_CH && ae.firstBracket && ae.bracketFlag & 4 && ofTwoCameras;
-    const bool idle = exposure.aeUpdateQueue.UpdateQueueSize() == 0 || !clock.inProgress;
-    delays.leads = !delays.lit && TriggersAtFrameStart() &&
-                   (infraredBracket || ae.aeMode == AE_UPDATE_IR_REGULAR ||
-                    (ae.aeMode == AE_UPDATE_SYNCHRONISED && idle));
     return delays;
 }
 
@@ -158,34 +150,31 @@ void CImageCaptureAbrin::RowsFill(const sAEMetaDataExt& ae, u16 writes,
     CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
     const int last = static_cast<int>(queue.UpdateQueueSize()) - 1;
     const auto before = [&](int rows) -> sUpdateRow& { return queue[last - rows]; };
-    const auto timed = [&](int rows) -> sUpdateRow& {
-        if (plan.projector && TriggersAtFrameStart()) before(rows).tag = {true, false, 0};
-        return before(rows);
-    };
+    if (plan.projector && TriggersAtFrameStart())
+        for (int start = 1; start < plan.newRows; start += 2)
+            before(start).tag = {true, false, 0};
     const bool exposes = writes & AE_REQUEST_EXPOSURE;
 
     sUpdateRow::Meta meta = sUpdateRow::Meta::Of(ae);
     if (exposes && hSensor->IsHDRConfiguration(config.index))
         before(plan.hdrRatio).hdrRatio = exposure.curHdrRatio = ae.hdrRatio;
-    if (exposes) timed(plan.exposure).exposure = meta.exposure;
+    if (exposes) before(plan.exposure).exposure = meta.exposure;
     if (exposes && writes & AE_REQUEST_INTERMEDIATE_GAIN && plan.exposure != 0 &&
         plan.newRows > plan.exposure)
         IntermediateGainPlace(before(plan.exposure), ae);
     if (writes & (AE_REQUEST_ANALOG_GAIN | AE_REQUEST_SENSOR_GAIN_REWRITE))
-        timed(plan.gain).gain = meta.gain;
+        before(plan.gain).gain = meta.gain;
     if (writes & AE_REQUEST_FRAME_LENGTH) before(plan.frameLength).frameLength = meta.frameLength;
     if (writes & AE_REQUEST_FOCUS) before(0).focus = std::min<u16>(ae.focusPosition, 255);
     if (writes & AE_REQUEST_INFRARED) {
         meta.infrared = infrared_of(ae);
         meta.request &= ~AE_REQUEST_PROJECTOR;
-        timed(plan.projector).projector = {{}, ae.exposure, meta.infrared};
+        before(plan.projector).projector = {{}, ae.exposure, meta.infrared};
     } else if (writes & AE_REQUEST_PROJECTOR) {
         meta.projector = ae.irFrameRecords[0];
-        timed(plan.projector).projector = {meta.projector, ae.exposure, {}};
+        before(plan.projector).projector = {meta.projector, ae.exposure, {}};
     }
     if (ae.updateFlags & AE_REQUEST_BRACKET_DROP) meta.request = 0;
-    if (ae.aeMode == AE_UPDATE_IR_BRACKET && currSetting != nullptr)
-        meta.counter = currSetting->ae.counter;
     before(0).meta = meta;
 
     if (ae.bracketingCapture || ae.aeMode == AE_UPDATE_SEQUENCE) before(0).bracket = bracket_of(ae);

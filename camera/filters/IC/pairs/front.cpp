@@ -244,12 +244,9 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
     sAEMetaDataExt &led = master.deferredAE, &own = slave.deferredAE;
     if (own.updateFlags == 0) slave.DeferredFollow(slave.exposure.irUpdateQueue);
-    // Exposure control measures no follower, and would leave its own light on.
-    if (both && std::exchange(slaves[slaveCam].rematch, false))
-        own.updateFlags |= AE_REQUEST_INFRARED, own.ir.pattern = 0;
+    if (both && std::exchange(slaves[slaveCam].rematch, false)) slave.DeferredReturn();
     const bool due = led.updateFlags != 0;
-    // A projector needs its rows a frame earlier than a sensor.
-    if (slave.HasProjector()) led.aeMode = AE_UPDATE_SYNCHRONISED;
+    led.aeMode = own.aeMode = AE_UPDATE_SYNCHRONISED;
     master.DeferredApply();
     if (!both || (!due && own.updateFlags == 0)) return;
 
@@ -266,9 +263,9 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
     } else if (own.updateFlags == 0) {
         own.updateFlags = AE_REQUEST_METADATA_ONLY;
     }
-    if (slave.HasProjector()) {
-        if (!(own.updateFlags & AE_REQUEST_EXPOSURE)) own.aeMode = AE_UPDATE_IR_REGULAR;
-    } else if (own.exposure != 0 && syncMode == SYNC_HARDWARE) {
+    // A projector's programme exposes its camera itself.
+    const bool exposes = own.updateFlags & AE_REQUEST_EXPOSURE || !slave.HasProjector();
+    if (exposes && own.exposure != 0 && syncMode == SYNC_HARDWARE) {
         // An exposure that no longer fits would stretch the frame beyond the next pulse.
         own.updateFlags |= AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN;
         slave.AdjustExposure(own, true);
@@ -280,28 +277,28 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
 void CImageCaptureFiskeDualFront::BracketApply(std::size_t reference, sAEMetaDataExt& request,
                                                bool both) {
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
-    // What has waited gives way to the burst, but a projector that was to go dark does so later.
-    slaves[slaveCam].rematch |= (slave.deferredAE.updateFlags & AE_REQUEST_INFRARED) != 0;
+    // What has waited for the infrared camera gives way to its own burst, and comes behind it.
+    if (reference == slaveCam) slaves[slaveCam].rematch |= slave.deferredAE.updateFlags != 0;
+    request.aeMode = AE_UPDATE_SYNCHRONISED;
     Camera(reference).AeControlNow(request);
     PELLUM_TRACE(debugLevel_, " %s:  MasterCam bracketing done", NameGet());
     if (!both || reference != masterCam || FollowerFrames(slaveCam, request) == nullptr) return;
 
-    // In these two the other frames are for a second colour camera.
-    const bool isForTele = request.bracketMode == AE_BRACKET_MODE_DUAL_OIS ||
-                           request.bracketMode == AE_BRACKET_MODE_DUAL_MANUAL;
     const sAEMetaData& now = slave.currSetting->ae;
     sAEMetaDataExt& ae = slave.exposure.update = followerResult;
     for (std::size_t k = 0; k < request.bracketFrameCount; ++k) {
         slave.GetEitParams(ae, followerResult, k);
-        if (isForTele || !HasSlaveFrames(request)) {
-            ae.updateFlags &= ~(AE_REQUEST_FOCUS | AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED);
+        // A frame without light has been made for a colour camera, in its clocks.
+        if (!(ae.updateFlags & (AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED))) {
+            ae.updateFlags &= ~AE_REQUEST_FOCUS;
             ae.exposure = now.exposure, ae.gainAnalog = now.gainAnalog;
-            ae.gainSensor = now.gainSensor, ae.gainDigi = ic::unity;
+            ae.gainDigi = ic::gain16(u32{now.gainSensor} * now.gainDigi / ic::unity);
         }
         ae.vFrameSize = ic::following_frame_length(master.Timing(), slave.Timing(),
                                                    master.BracketFrames(request)[k].vFrameSize);
         ae.updateFlags |= AE_REQUEST_FRAME_LENGTH;
-        ae.aeMode = AE_UPDATE_IR_BRACKET;
+        ae.counter = now.counter; // its exposure control has numbers of its own
+        slave.AeAdjust(ae);
         PELLUM_TRACE(debugLevel_,
                      " ICDF:DUALBKT:IR[%d] = req 0x%x(%d), exp %u, v %u, p (%d, %d), flow %d\n",
                      static_cast<int>(k), ae.updateFlags, ae.aeMode, ae.exposure, ae.vFrameSize,

@@ -67,8 +67,7 @@ void CImageCaptureFiskePair::CameraLeave(std::size_t ch) {
     const bool wasDue = std::exchange(slave.rematch, false);
     if (camera.IsCapturing()) {
         // The light of a burst, or of its start, would shine on.
-        if (wasDue && camera.HasProjector())
-            camera.deferredAE.updateFlags |= AE_REQUEST_INFRARED, camera.deferredAE.ir.pattern = 0;
+        if (wasDue && camera.HasProjector()) camera.DeferredReturn();
         camera.DeferredApply();
     }
     camera.RepeatingIRLeave();
@@ -173,9 +172,10 @@ ic::u32 CImageCaptureFiskePair::MasterSlaveSynchronousUpdate(std::size_t ch) {
         BracketRun();
     else
         ExposuresApply(ch, both);
-    // A burst of its partner's leaves its exposure to the next frame.
-    if (!bursts || bracketCam == ch) Camera(ch).deferredAE.updateFlags = 0;
-    if (both) Camera(1 - ch).deferredAE.updateFlags = 0;
+    // A burst of its partner's leaves a camera's exposure to the next frame.
+    for (const std::size_t it : {ch, 1 - ch})
+        if ((it == ch || both) && (!bursts || bracketCam == it))
+            Camera(it).deferredAE.updateFlags = 0;
     return NextFrameCounts(ch) + (both && NextFrameCounts(1 - ch));
 }
 

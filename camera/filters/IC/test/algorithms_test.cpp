@@ -37,7 +37,8 @@ TEST(CaptureUpdates, TheValuesOfOneExposureMeetInOneFrame) {
         {"two exposures in one", {2, 1, 1}, 0, {2, 1, 2, 3, 0, 4}},
         {"a projector's", {1, 1, 0, true}, 0, {3, 2, 3, 3, 1, 4}},
         {"whose rows come in pairs", {1, 1, 0, true}, 3, {3, 2, 3, 3, 1, 2}},
-        {"behind an empty row", {2, 1, 0, false, true}, 5, {2, 1, 2, 2, 0, 2}},
+        {"beside a projector's", {2, 1, 0, false, true}, 0, {2, 1, 2, 2, 0, 4}},
+        {"behind the one before", {2, 1, 0, false, true}, 3, {2, 1, 2, 2, 0, 1}},
     };
     const auto words = [](const ic::UpdatePlan& it) {
         return std::array{it.exposure, it.gain,      it.frameLength,

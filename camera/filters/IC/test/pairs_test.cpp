@@ -741,8 +741,79 @@ struct LitPair : Pair {
             return nullptr;
         };
     }
+    /// Its record tells what the sensor has really given it.
+    void expect_true(unsigned i) const {
+        for (const Seen& frame : seen[i]) {
+            const auto it = std::ranges::min_element(sent[i], {}, [&](const auto& entry) {
+                return std::abs(double(entry.first) / 4 - double(frame.time));
+            });
+            ASSERT_NE(it, sent[i].end());
+            const chip::Exposure& real = it->second.exposure;
+            EXPECT_NEAR(frame.microseconds, real.seconds * 1e6, 40) << i << ": " << frame.number;
+            EXPECT_NEAR(frame.gain, real.analog_gain * real.digital_gain * 256, 8)
+                << i << ": " << frame.number;
+        }
+    }
     Projector* projector = nullptr;
 };
+
+/// Each step meets its gain, or the picture flickers.
+TEST_F(LitPair, TheColourCameraFollowsTheLightFrameByFrame) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            start();
+            for (unsigned step = 1; step < 8; ++step) {
+                expose(2000 + 1000 * step, std::uint16_t(256 + 64 * step));
+                pass(1);
+            }
+            pass(6);
+            EXPECT_NEAR(seen[0].back().microseconds, 9000, 30);
+            expect_true(0);
+        },
+        0);
+}
+
+TEST_F(LitPair, ABurstIsOfOneMomentAndLeavesNothingBehind) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results colour(*camera[0]);
+            start();
+            expose(2000, 512, 1);
+            pass(6);
+            for (const bool isLit : {true, false}) {
+                forget();
+                sAEMetaDataExt& burst = bracket_of({1000, 5000});
+                burst.bracketMode = AE_BRACKET_MODE_MULTI_CHANNEL;
+                const auto frames = std::to_array(burst.pair.masterFrames);
+                burst.multi.channelCount = 2;
+                for (const unsigned i : {0, 1}) {
+                    burst.multi.channels[i].channelMode = base + i;
+                    std::ranges::copy(frames, burst.multi.channels[i].frames);
+                }
+                for (const unsigned k : {0, 1}) {
+                    if (!isLit) continue; // the plan has left the infrared camera out
+                    EITUpdateParams& frame = burst.multi.channels[1].frames[k];
+                    frame.request |= AE_REQUEST_INFRARED;
+                    frame.exposure = 476'280;
+                    burst.ir.irStrobe[k] = STROBE_TYPE_FLOOD;
+                }
+                colour.post(burst);
+                pass(12);
+                EXPECT_EQ(std::ranges::count(seen[0], true, &Seen::bracket), 2);
+                for (const Seen& frame : seen[0]) {
+                    const Seen* const other = partner_of(frame, 1);
+                    ASSERT_NE(other, nullptr) << frame.number;
+                    EXPECT_EQ(frame.bracket, other->bracket) << frame.number;
+                    const bool isBursts = isLit && other->bracket;
+                    EXPECT_NEAR(other->microseconds, isBursts ? 2940 : 2000, 30) << frame.number;
+                    EXPECT_NEAR(other->gain, isBursts ? 256 : 512, 8) << frame.number;
+                }
+                expect_true(0), expect_true(1);
+                EXPECT_EQ(projector->type, STROBE_TYPE_NONE);
+            }
+        },
+        0);
+}
 
 /// The next stream counts anew.
 TEST_F(LitPair, AProjectorsSequenceEndsWithItsCamerasStream) {
