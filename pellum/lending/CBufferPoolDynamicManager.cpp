@@ -175,12 +175,14 @@ void CBufferPoolDynamicManager::AddBuffer(const pellumInterProcBuffDescr& descr)
     SendBack(toHost_.Take(), descr);
 }
 
-/// Such a buffer doesn't go back: a host that lends again whatever returns would do nothing else.
+/// Only further planes may be missing, with address 0. A buffer that is refused doesn't go back: a
+/// host that lends again whatever returns would do nothing else.
 bool CBufferPoolDynamicManager::LiesInHostMemory(const pellumInterProcBuffDescr& descr) const {
     const CBufferPool& pool = *Pool(descr.pool);
     for (std::size_t plane = 0; plane < pool.BundledBlocksGet(); ++plane) {
         const std::uint32_t address = descr.address[plane];
-        if (address == 0 || board.takes(address, pool.BufferSizeGet(plane))) continue;
+        if ((address == 0 && plane != 0) || board.takes(address, pool.BufferSizeGet(plane)))
+            continue;
         PELLUM_ERROR(DbgLevelGet(), "refused a buffer at %#x\n", address);
         return false;
     }

@@ -193,6 +193,7 @@ TEST(Lending, BuffersOutsideTheHostsMemoryAreNotTaken) {
         const std::uint32_t end = it.firmware.host_address(it.firmware.host_memory().size());
         for (const std::uint32_t address : {16u, it.firmware.kept_address(), end - 4})
             it.h2t.ask({address, 1, 0x20000005});
+        it.lend(it.exchange({{{}, {}, 1, 5, 7}})); // the firmware's own code may lie at 0
         EXPECT_EQ(pool.BufferInPoolGet(), 0);
         EXPECT_TRUE(it.returns().empty());
     });
