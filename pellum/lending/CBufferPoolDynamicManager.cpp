@@ -219,6 +219,7 @@ void CBufferPoolDynamicManager::SendBack(pellum::ReturnChannel::Ticket ticket,
     pellumInterProcMsg message = {.id = PELLUM_INTERPROC_MSG_EXCHANGE, .buff = {}};
     message.buff.buffers = 1;
     message.buff.descr[0] = descr;
+    std::ranges::fill(message.buff.descr[0].length, 0); // nothing was written
     toHost_.Send(ticket, message, lending::exchange | lending::message);
 }
 

@@ -42,10 +42,11 @@ void lend_list(Lending& it, std::int32_t count, std::uint32_t id = 1, std::uint3
 }
 
 void comes_back(Lending& it, std::uint32_t pool) {
-    it.lend(pool, 3);
+    it.lend(it.exchange({{{it.address(3)}, {100}, 1, pool, 3}}));
     const auto back = it.returns();
     ASSERT_EQ(back.size(), 1u);
     EXPECT_EQ(back[0][0].address[0], it.address(3));
+    EXPECT_EQ(back[0][0].length[0], 0u); // it comes back empty
     EXPECT_EQ(back[0][0].pool, pool);
 }
 
