@@ -129,6 +129,8 @@ _arm_arch_resume:
     str xzr, [x2]
     address x2, arm_resume_flag
     str xzr, [x2]
+    dc cvac, x2 // the start code reads it in memory
+    dsb sy
     address x2, arm_hb_wake_count
     ldr w3, [x2]
     add w3, w3, #1

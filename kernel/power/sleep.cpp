@@ -62,8 +62,9 @@ void wait_in_lost_state(std::uint32_t power_state) {
         arm_hb_wake_count += wait_for_interrupt_retention();
     else
         _kor_arch_wait_for_interrupt();
-    // The registers are still there: the next start is a cold one.
+    // The registers are still there: the next start is a cold one. It reads the flag in memory.
     arm_resume_flag = arm_resume_address = 0;
+    KOR_cache_clean(&arm_resume_flag, sizeof arm_resume_flag);
 }
 
 } // namespace
