@@ -15,7 +15,8 @@ void catch_up_power_control(wire::PowerRecord& power, std::uint32_t periods) {
     const float filtered = advance(control.filtered, 0, gains.alpha, gains.beta, steps);
     control.filtered = filtered;
     regulate(control, gains, filtered, control.target);
-    control.result = scaled_output(control);
+    // A host that has switched its other limits off has set this one itself.
+    if (!control.ignore_host_limits) control.result = scaled_output(control);
 }
 
 } // namespace graphics

@@ -335,6 +335,18 @@ TEST_F(Control, TheLowestLimitIsTheReason) {
     });
 }
 
+TEST_F(Control, AfterAPauseALimitThatTheHostHasFixedStays) {
+    run([] {
+        wire::PowerRecord& power = power_record();
+        for (const auto& [fixed, limit] : {std::pair{0u, 600u}, {1, 300}}) {
+            power.power_controller.ignore_host_limits = fixed;
+            power.power_controller.result = 300;
+            catch_up_power_control(power, 3);
+            EXPECT_EQ(power.power_controller.result, limit);
+        }
+    });
+}
+
 /// Filters of the power-saving feature, as the host sets them up.
 void load_filters(std::span<const std::pair<std::uint32_t, std::uint32_t>> limits_and_thresholds,
                   std::int32_t length) {
