@@ -259,6 +259,27 @@ TEST_F(Stamps, ARowThatWasLetGoKeepsNothingOn) {
     });
 }
 
+TEST_F(Stamps, WorkThatWasLeftOutHoldsNobodyUpWhoComesLater) {
+    run([&] {
+        Line &gone = open(1), &later = open(2);
+        add(gone).command.context = 64;
+        kick(gone);
+        wait_for(later, gone, 1);
+        add(later);
+        kick(later);
+        EXPECT_EQ(later.stamp, 1u);
+        expect_rest(later);
+
+        wait_for(later, gone, 2); // which is still to come
+        add(later);
+        kick(later);
+        EXPECT_EQ(later.stamp, 1u);
+        add(gone);
+        kick(gone);
+        EXPECT_EQ(later.stamp, 2u);
+    });
+}
+
 TEST_F(Stamps, WhatMakesNoSenseIsLoggedAndTheChannelGoesOn) {
     const std::function<void(Line&)> mistakes[] = {
         [&](Line& line) { add(line).command.context = 64; },

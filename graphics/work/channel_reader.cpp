@@ -69,8 +69,9 @@ bool add_dependency(std::uint32_t row, std::uint32_t index, const Barrier& barri
     const std::uint32_t other = barrier.row, target = barrier.target;
     if (!is_row(other)) return true;
     const kqoStampRoot& producer = stamp_graph.rows[other];
-    if (!producer.entries || !producer.has_value || is_ahead(target, producer.last_value))
-        return false;
+    if (!producer.has_value || is_ahead(target, producer.last_value)) return false;
+    // The row has gone, and its stamp would say so if all its work had run.
+    if (!producer.entries) return producer.has_left_out;
     // Work may be done before its stamp says so.
     const kor_lock_guard guard(stamp_graph.lock);
     return !producer.is_unfinished(entry_index(target)) ||

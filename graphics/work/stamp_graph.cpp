@@ -73,7 +73,7 @@ void StampGraph::bind(std::uint32_t row, wire::Channel& channel, DataMaster kind
     const std::uint8_t first = entry_index(index);
     const std::uint8_t priority_class = channel.priority_class % class_count;
     rows[row] = {channel.stamp_entries, &channel, first, first, first, first,
-                 priority_class,        kind,     false, 0};
+                 priority_class,        kind,     false, 0,     false};
     of_class[priority_class] |= row_bit(row);
     of_kind[index_of(kind)] |= row_bit(row);
 }

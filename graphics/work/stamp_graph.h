@@ -39,6 +39,7 @@ struct kqoStampRoot {
     DataMaster kind;
     bool has_value;
     std::uint32_t last_value; ///< the stamp of the entry that was added last
+    bool has_left_out;        ///< work that never writes its stamp
 
     bool is_empty() const { return free == add; }
     /// One entry stays unused, or a full row would look like an empty one.

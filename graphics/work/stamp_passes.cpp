@@ -122,6 +122,7 @@ void free_row(std::uint32_t row, Retirement& retirement, Condition is_overtaken)
         if (!entry.left_out &&
             !handlers.complete(retirement, *root.channel, command_of(entry), entry))
             break;
+        root.has_left_out |= entry.left_out != 0;
         wipe(entry);
         root.free = entry_index(root.free + 1);
         ++steps;
