@@ -182,6 +182,19 @@ TEST_F(Aborted, WorkStaysInFrontOfTheNext) {
     expect_rest();
 }
 
+// The second frame can be rendered in parts only behind the first, and couldn't stop for it.
+TEST_F(Aborted, WorkMayHaveABufferThatIsFullLikeTheNextFrames) {
+    chip::GpuParameterBuffer& small = driver.open_buffer(space, {.most_blocks = 1});
+    boot();
+    for (const bool aborts_second : {false, true}) {
+        const chip::GpuDrawTickets first = draw(buffer, 70), second = draw(small, 40, 'q');
+        abort(aborts_second ? second.vertex : first.vertex);
+        ASSERT_TRUE(driver.wait(first.render) && driver.wait(second.render)) << aborts_second;
+    }
+    EXPECT_EQ(sum('p') + sum('q'), 220u);
+    expect_rest();
+}
+
 TEST_F(Aborted, WorkThatWasStoppedBeforeStartsFromNothing) {
     config->progress_period = 170 * ticks_per_microsecond;
     area->options.stop_test_mask = area->options.stop_test_interval = 1;

@@ -102,7 +102,7 @@ class StalledSlot {
         if (state_ == SlotStatus::saved) {
             if (is_partial_render_done(slot_)) restore();
         } else if (record_.answer != OutOfMemory::asked) {
-            is_given_up() && !is_stopping() ? abort() : find_memory();
+            is_given_up() && !is_stopping() && !is_needed_first() ? abort() : find_memory();
         }
     }
 
@@ -116,6 +116,15 @@ class StalledSlot {
 
     /// It needs memory to come to a place where it can be saved, and goes on from there.
     bool is_stopping() const { return vertex_record().slots[slot_].stop_requested; }
+
+    /// The channel's next frame may fill its own buffer at any moment, and then gets pages only
+    /// behind this one's render: without them it can't stop for this one, either.
+    bool is_needed_first() const {
+        const std::uint32_t other = slot_ ^ 1;
+        const SlotStatus &own = vertex_record().slots[slot_], &next = vertex_record().slots[other];
+        return next.flag_a && next.owner == own.owner && parameter_buffer_of(other) != &buffer_ &&
+               scheduler(Scheduler::vertex).oldest_slot(both_slots) == slot_;
+    }
 
     void find_memory() {
         if (record_.parameter_buffer != as_word(&buffer_)) {
