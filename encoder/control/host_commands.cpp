@@ -335,6 +335,8 @@ void CFlowControllerBase::ProcessFlush(const sCMirelCmdFlush& flush) {
         return Answer(CMIREL_DONE_FLUSH, header.clientId, header.tag, MIREL_STATUS_NOT_QUEUED);
     last->flushMark = true;
     last->flushTag = header.tag;
+    // The next frame may come before this one's end, and must not refer to it.
+    Client(header.clientId).pController->StartAnew();
 }
 
 void CFlowControllerBase::ProcessComplete(const sCMirelCmdComplete& complete) {

@@ -131,6 +131,30 @@ TEST_F(EncoderFirmware, TheStreamIsRightAfterAFlush) {
         }
 }
 
+/// A host needn't wait for the FLUSH's answer. What it sends meanwhile is coded or dropped.
+TEST_F(EncoderFirmware, AFrameBehindAFlushDoesNotReferToWhatThatDrops) {
+    bool isPiped = false;
+    system.board.hardware().watch([&](std::uint32_t address, std::uint32_t value) {
+        isPiped |= address == encoder_reg::common::pipeStart && value & 1;
+    });
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
+        SCOPED_TRACE(codec);
+        chip::SessionSettings settings = small();
+        settings.codec = codec;
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.open() && recording.encodeNext(2) && recording.finish());
+        isPiped = false;
+        ASSERT_TRUE(recording.encodeNext() && host.wait([&] { return isPiped; }));
+        sCMirelCmdFlush flush{recording.header(CMIREL_CMD_FLUSH), 0};
+        ASSERT_NE(host.send(flush), 0u);
+        ASSERT_TRUE(recording.encodeNext(3) && recording.finish());
+        EXPECT_EQ(recording.frames().at(2).type, FRAME_TYPE_DROPPED);
+        EXPECT_EQ(recording.frames().back().type, FRAME_TYPE_IDR) << "was in time for the pipe";
+        recording.expectRight();
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
 /// The pipe leaves the second frame out between its two searches, and has no other to look at.
 TEST_F(EncoderFirmware, AStopEndsAClientsFirstFrames) {
     unsigned searches = 0;
