@@ -140,9 +140,8 @@ void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, std::uint32_t c
         for (Stage& stage : stages)
             stage.read += stage.read == retire;
         ++retire;
-    } else if (frame.flushMark) {
-        AnswerFlushMark(frame);
-    } else if (frame.codec == MIREL_CODEC_HEVC && Client(frame.clientId).session.bSliceNotify) {
+    } else if (frame.codec == MIREL_CODEC_HEVC && !frame.flushMark &&
+               Client(frame.clientId).session.bSliceNotify) {
         encoderDebug("CFlowControllerBase::GetStatsDoneEvent currEncCmd %p pCmd %p PlaneNumber %d, "
                      "slice # = %d, lastFlushed %d\n",
                      static_cast<void*>(&frame), frame.pCmd, frame.plane, run.stats.slice,

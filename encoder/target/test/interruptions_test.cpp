@@ -64,8 +64,7 @@ TEST_P(EncoderInterrupted, EachTagIsAnsweredOnceAndTheOtherClientStaysRight) {
                     other.encodeNext());
         ASSERT_TRUE(host.wait([&] { return starts >= moment; }));
         ASSERT_EQ(interrupt(victim), MIREL_STATUS_SUCCESS);
-        // A frame in several runs goes on after its FLUSH has been answered.
-        if (command == CMIREL_CMD_STOP || (command == CMIREL_CMD_FLUSH && !contextRows)) {
+        if (command != CMIREL_CMD_CONFIG) {
             ASSERT_EQ(victim.frames_on_their_way(), 0u);
         }
         ASSERT_TRUE(other.finish());
