@@ -168,6 +168,7 @@ MirelStatus CHEVCController::WriteSliceHeadersHevc(const Run& run,
     sets.updateNumPocTotalCurr();
 
     HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+    const auto hostsFlag = slice.dependent_slice_segment_flag;
     SegmentWalk walk(Slices(run), run.startRow / 2, cmd.sizes, cmd.slicePositions);
     for (std::uint64_t offset = output.used; !walk.IsDone(); ++output.slices) {
         const std::uint32_t size = walk.Next(slice);
@@ -193,6 +194,7 @@ MirelStatus CHEVCController::WriteSliceHeadersHevc(const Run& run,
         headerBytes += length;
         offset += size;
     }
+    slice.dependent_slice_segment_flag = hostsFlag; // the frame's later runs are set up by it
     encoderDebug("slice count is:%d\n", output.slices);
     if (video.verbose >> 7 & 1) DebugStats(*header);
     encoderDebug("- CHEVCController::WriteSliceHeadersHevc\n");

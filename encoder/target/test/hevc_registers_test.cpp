@@ -157,6 +157,18 @@ TEST_F(HevcRegisters, SearchADeepPictureByItsQp) {
     EXPECT_EQ(hardware.peek(reg::lrme::lambdas[0]) & 0xFF, 3u);
 }
 
+TEST_F(HevcRegisters, KeepTheHostsSliceFlagInAllRunsOfAFrame) {
+    chip::SessionSettings settings = with({});
+    settings.height = 512;
+    settings.context_rows = 8;
+    std::vector<std::uint32_t> flags;
+    hardware.watch([&](std::uint32_t address, std::uint32_t value) {
+        if (address == reg::hevc::SliceHeader) flags.push_back(value & 1);
+    });
+    ASSERT_TRUE(Recording(system, settings).record(1));
+    EXPECT_THAT(flags, ElementsAre(0, 0, 0, 0));
+}
+
 TEST_F(HevcRegisters, HaveNoChromaOffsetsForTheNinthSetOrAnUnknownOne) {
     std::uint32_t id = 0;
     Recording recording(
