@@ -263,7 +263,9 @@ const char* H265VideoEncoderDPB::TakeReferences(const H265ManageDPBBufferParams&
         const DPBEntry& entry = context.entries[position];
         picture.buffers.luma = entry.buffers.luma;
         picture.buffers.chroma = entry.buffers.chroma;
-        if (thirdPlane) picture.buffers.third = entry.buffers.third;
+        // A search that has found no better picture takes the frame's own reference.
+        if (thirdPlane || (use == Use::LowResolution && picture.buffers.third == 0))
+            picture.buffers.third = entry.buffers.third;
         picture.identifier = entry.picOrderCnt;
         picture.ordinal = entry.ordinal;
         return true;

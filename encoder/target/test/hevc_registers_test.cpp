@@ -157,6 +157,18 @@ TEST_F(HevcRegisters, SearchADeepPictureByItsQp) {
     EXPECT_EQ(hardware.peek(reg::lrme::lambdas[0]) & 0xFF, 3u);
 }
 
+/// All but the first frames are B frames, and the search looks for P frames.
+TEST_F(HevcRegisters, AlwaysNameAPictureToSearchInWithLowDelay) {
+    chip::SessionSettings settings = with([](uCMirelCmd& init) { video_of(init).LowDelay = 1; });
+    settings.search = true;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.open() && recording.encodeNext() && recording.finish());
+    for (int frame = 1; frame < 8; ++frame) {
+        ASSERT_TRUE(recording.encodeNext() && recording.finish());
+        EXPECT_NE(hardware.peek(reg::dma::lrmeReference[0] + reg::dma::address), 0u) << frame;
+    }
+}
+
 TEST_F(HevcRegisters, KeepTheHostsSliceFlagInAllRunsOfAFrame) {
     chip::SessionSettings settings = with({});
     settings.height = 512;
