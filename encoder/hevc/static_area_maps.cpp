@@ -27,7 +27,6 @@ bool StaticAreaMaps::Start(std::uint32_t itsSelector, const HEVC_SEQUENCE_HEADER
     width = inBits(columns);
     height = inBits(valid.heightInMb);
     validWidth = inBits(valid.widthInMb);
-    validMacroblocks = valid.macroblocks;
     LowerDeltaQP = firstDeltaQp = prevLowerDeltaQP = 0;
     previousIsIDR = false;
     std::ranges::fill(referenceQps, 0);
@@ -101,8 +100,8 @@ void StaticAreaMaps::FollowHost(const MIREL_PICMGMT_PARAMS& picture) {
     if (!host_static_areas::take(picture, MapWords(), areas, selector, flags)) return;
     CountAnew();
     Send(byHost);
-    const bool isTooMuch =
-        std::uint64_t{picture.staticAreaPercent} * validMacroblocks / 100 < flags.count;
+    const std::uint64_t mapBits = validWidth * height;
+    const bool isTooMuch = picture.staticAreaPercent * mapBits / 100 < flags.count;
     lowering.LowerDeltaQP =
         isTooMuch ? 0 : static_cast<std::int32_t>(std::min(picture.staticAreaDeltaQp, 63u));
     lowering.hostValue = picture.staticAreaValue;

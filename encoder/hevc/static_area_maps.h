@@ -84,7 +84,6 @@ class StaticAreaMaps {
     std::uint32_t width = 0; ///< in bits
     std::uint32_t height = 0;
     std::uint32_t validWidth = 0;
-    std::uint32_t validMacroblocks = 0;
     Pattern pattern = {};
     std::uint32_t samples[3] = {}; ///< the frames of a period that are counted; two may be one
 

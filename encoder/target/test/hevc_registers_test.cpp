@@ -233,6 +233,30 @@ TEST_F(HevcRegisters, LowerTheQpOfMacroblocksThatStayedStillForThreeFrames) {
     }
 }
 
+/// A wide picture's map has a bit for four macroblocks.
+TEST_F(HevcRegisters, LowerNothingWhenMoreIsStillThanTheHostAllows) {
+    const chip::SharedMemory map = machine.lend(2 * 4);
+    reinterpret_cast<std::uint32_t*>(map.data)[0] = 0xFFFFFFFF;
+    reinterpret_cast<std::uint32_t*>(map.data)[1] = 0x1FFFFFFF;
+    for (const auto& [allowed, lowering] : {std::pair{100u, 4u}, {50, 0}}) {
+        chip::SessionSettings settings =
+            with([](uCMirelCmd& init) { withStaticAreas(init, 3); },
+                 [&](uCMirelCmd& it) {
+                     MIREL_PICMGMT_PARAMS& picture = it.hevcEncode.picture;
+                     picture.staticAreaSubMode = 2;
+                     picture.bHostStaticMap = 1;
+                     picture.staticAreaMap = static_cast<std::uint32_t>(map.address);
+                     picture.staticAreaPercent = allowed;
+                     picture.staticAreaDeltaQp = 4;
+                 });
+        settings.width = 1936;
+        settings.height = 32;
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(1) && recording.stop());
+        EXPECT_EQ(dataWord(reg::mcpu::motionEst, 24), lowering) << allowed;
+    }
+}
+
 TEST_F(HevcRegisters, GiveAClientItsRcrStateBackAfterAnothersFrame) {
     constexpr reg::Array state = hevc_block::rcrState;
     const auto init = [](uCMirelCmd& it) { withStaticAreas(it, 1); };
