@@ -36,15 +36,15 @@ H264VideoEncoderDPB::H264VideoEncoderDPB(std::uint32_t width, std::uint32_t heig
     : CMIRELCommonDPB(maximumFrames(width, height, level), clientId, alternateBuffers) {
     m_profile = profile;
     m_level = level;
+    const std::uint32_t columns = (width + 15) / 16, rows = (height + 15) / 16;
     if (packedLayout) {
-        // The pipe's size register has 25 bits, in units of 16 bytes.
-        const std::uint32_t units = width / 16 * (height / 8 + 1) * bitDepth % (1u << 25);
+        // In rows of 8 lines. The pipe's size register has 25 bits, in units of 16 bytes.
+        const std::uint32_t bodyRows = std::max(height / 8 + 1, 2 * rows);
+        const std::uint32_t units = columns * bodyRows * bitDepth % (1u << 25);
         m_lumaSize = roundUp(units * 16, 512);
         m_secondPlaneSize =
             roundUp(((height + 8) / 8 + 7) / 8 * roundUp(width / 16 * 32, 128), 512);
     } else {
-        const std::uint32_t columns = (width + 15) / 16;
-        const std::uint32_t rows = (height + 15) / 16;
         m_lumaSize = roundUp(columns * rows * 256, 512);
         m_secondPlaneSize = roundUp(rows * roundUp(64 * columns, 128), 256);
     }

@@ -37,23 +37,23 @@ void limitBitrate(MIREL_PICMGMT_RC_UPDATE_DATA& update, _sMIRELFrameInfo& frame)
 
 } // namespace
 
-H265VideoEncoderDPB::H265VideoEncoderDPB(std::uint32_t width, std::uint32_t height, std::uint32_t,
-                                         std::uint32_t clientId, bool alternateBuffers,
-                                         bool packedLayout, std::uint32_t bitDepth,
-                                         bool drivenByPocs)
+H265VideoEncoderDPB::H265VideoEncoderDPB(std::uint32_t width, std::uint32_t height,
+                                         std::uint32_t chroma_format_idc, std::uint32_t clientId,
+                                         bool alternateBuffers, bool packedLayout,
+                                         std::uint32_t bitDepth, bool drivenByPocs)
     : CMIRELCommonDPB(maximumFrames(width, height), clientId, alternateBuffers),
       m_drivenByPocs(drivenByPocs) {
+    // In macroblocks. The pipe rounds a picture up to blocks of 32 samples.
+    const std::uint32_t columns = (width + 31) / 32 * 2, rows = (height + 31) / 32 * 2;
     if (packedLayout) {
-        const std::uint32_t rows = (height + 31) / 8 / 4 * 4 + 1;
         // The pipe's size register has 25 bits, in units of 16 bytes.
-        const std::uint32_t units = width / 16 * rows * bitDepth % (1u << 25);
+        const std::uint32_t units = columns * (2 * rows + 1) * bitDepth % (1u << 25);
         m_lumaSize = roundUp(units * 16, 512);
-        m_secondPlaneSize = roundUp((rows + 7) / 8 * roundUp(width / 16 * 32, 128), 512);
     } else {
-        const std::uint32_t blocks = (width + 31) / 32 * ((height + 31) / 32);
-        m_lumaSize = blocks * 1024;
-        m_secondPlaneSize = roundUp(blocks * 256, 512);
+        m_lumaSize = 256 * columns * rows;
     }
+    constexpr std::uint32_t chromaBytes[] = {0, 128, 256, 512}; // of a macroblock
+    m_secondPlaneSize = chromaBytes[chroma_format_idc] * columns * rows;
 }
 
 std::uint32_t H265VideoEncoderDPB::ManageDPBBuffer(const H265ManageDPBBufferParams& call,

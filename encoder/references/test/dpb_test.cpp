@@ -106,19 +106,31 @@ TEST_F(Dpb, CorrectsWhatAFrameAsksFor) {
 
 TEST_F(Dpb, TellsThePipeWhereAPicturesPartsLie) {
     const struct {
+        std::uint32_t width, height;
         bool packed;
-        std::uint32_t bitDepth, luma, second;
-    } cases[] = {
-        {false, 8, 2088960, 522240}, {true, 10, 2630656, 69120}, {true, 8, 2104320, 69120}};
-    for (const auto& [packed, bitDepth, luma, second] : cases) {
-        H265VideoEncoderDPB dpb(1920, 1080, 1, 7, false, packed, bitDepth, false);
+        std::uint32_t bitDepth, luma, chroma;
+    } cases[] = {{1920, 1080, false, 8, 2088960, 1044480},
+                 {1920, 1080, true, 10, 2630656, 1044480},
+                 {1920, 1080, true, 8, 2104320, 1044480},
+                 {1080, 1920, true, 8, 2097664, 1044480}};
+    for (const auto& [width, height, packed, bitDepth, luma, chroma] : cases) {
+        H265VideoEncoderDPB dpb(width, height, 1, 7, false, packed, bitDepth, false);
         ASSERT_EQ(dpb.ProvideReferenceFrames(1, &buffers, 0), 0u);
         dpb.ManageDPBBuffer(Request(0, FRAME_TYPE_IDR), false);
         EXPECT_EQ(picture.reconstructedLumaMsb, buffers.p_apsReconPictures[0][0][0]);
         EXPECT_EQ(picture.reconstructedLumaLsb - picture.reconstructedLumaMsb, luma);
-        EXPECT_EQ(picture.reconstructedChromaLsb - picture.reconstructedChromaMsb, second);
+        EXPECT_EQ(picture.reconstructedChromaLsb - picture.reconstructedChromaMsb, chroma);
         EXPECT_EQ(picture.coLocatedBuffer, buffers.coLocatedBuffers[0][0]);
         EXPECT_EQ(picture.l0.lumaLsb[0], 0u);
+    }
+
+    // In H.264 a landscape picture's header follows the last row that has blocks.
+    for (const auto& [width, height, luma] :
+         {std::array{1920u, 1080u, 2088960u}, {1080u, 1920u, 2097664u}, {1170u, 2532u, 3012096u}}) {
+        H264VideoEncoderDPB dpb(width, height, 100, 51, 1, 7, false, true, 8);
+        ASSERT_EQ(dpb.ProvideReferenceFrames(1, &buffers, 0), 0u);
+        dpb.ManageDPBBuffer(Request(0, FRAME_TYPE_IDR));
+        EXPECT_EQ(picture.reconstructedLumaLsb - picture.reconstructedLumaMsb, luma) << width;
     }
 }
 

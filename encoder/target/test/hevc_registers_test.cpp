@@ -74,6 +74,9 @@ TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
     EXPECT_THAT(words(reg::hevc::PicSizeInMbs, 4), ElementsAre(0x40004, 0x22, 0x1C81, 0));
     EXPECT_EQ(hardware.peek(reg::hevc::SliceHeader), 0x284u);
     EXPECT_EQ(hardware.peek(reg::dma::reconChromaLsb + reg::dma::stride), 4 * 32u);
+    EXPECT_EQ(hardware.peek(reg::dma::reconChromaLsb + reg::dma::address) -
+                  hardware.peek(reg::dma::reconChroma + reg::dma::address),
+              4 * 4 * 128u); // the low bits follow the whole plane
     EXPECT_THAT(words(0x1170120, 5), ElementsAre(5, 0x11, 0x923692A1, 0x7F00000, 0x7F00000));
     EXPECT_EQ(hardware.peek(reg::dma::sourceChroma + reg::dma::source::origin), 0x100020u);
 }
