@@ -49,8 +49,9 @@ class Lamps {
 
     const char* held() {
         std::printf("\nIt holds white balance, and sets it by hand.\n");
-        const std::uint16_t red = awb_.wbGain[0];
         if (!camera_.ask<CISP_CMD_CH_AWB_UPDATE_SUSPEND>(wide)) return "the hold is refused";
+        if (!watch(4)) return "no picture comes"; // it holds the latest result, which has its way
+        const std::uint16_t red = awb_.wbGain[0];
         switch_lamp(cool);
         if (!watch(4) || awb_.wbGain[0] != red) return "the gains don't hold";
         if (!awb_.locked) return "the metadata don't say so";
