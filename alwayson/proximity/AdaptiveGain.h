@@ -26,7 +26,7 @@ class AdaptiveGain {
     };
 
     void restart();
-    /// The next scan's mask, from the latest scan that was evaluated.
+    /// The next scan's mask, from the latest valid scan.
     std::uint8_t choose(const ChannelWeights& weights, Rates latest);
     zeph::proximity::GainReport report() const;
 

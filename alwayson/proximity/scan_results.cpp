@@ -18,7 +18,7 @@ void QuentiService::scanFinished() {
     if (!coexistence_.accept(scan_start_, measured.finishedAt)) {
         QUENTI_LOG(information, "Current scan @(%llu) overlapped with Tarsa, discarding!",
                    Quenti_llu(scan_start_));
-    } else if (measured.isValid && !std::exchange(skips_scan_, false)) {
+    } else if (measured.isValid) {
         const std::uint8_t sequence = sequence_;
         if (const auto value = evaluate(measured))
             clients_.sendState(sequence, scan_start_, *value);
@@ -29,10 +29,11 @@ void QuentiService::scanFinished() {
 /// Answers what the subscribers are to hear, if this scan is for them.
 std::optional<std::uint16_t> QuentiService::evaluate(const VL62L0::Measurement& measured) {
     const kor_lock_guard guard(lock_);
+    last_rates_ = {measured.signal * 1000, measured.ambient * 1000};
+    if (std::exchange(skips_scan_, false)) return std::nullopt; // it only counts for the gain
     const Evaluation evaluation = prepare(measured);
     detector_.filterEnabled = settings_.baseline_filter_enable;
     if (!detector_.detect(evaluation.scan)) return std::nullopt;
-    last_rates_ = {measured.signal * 1000, measured.ambient * 1000};
 
     if (first_reference_ == 0) first_reference_ = measured.reference;
     if (first_reference_ != 0)

@@ -161,6 +161,18 @@ TEST_F(Proximity, TheGainFollowsTheSignal) {
     EXPECT_THAT(3 * close.signal + close.ambient,
                 testing::AllOf(testing::Gt(12'000), testing::Lt(24'000)));
 
+    // Already that of a session's first scan that counts.
+    set_byte(feature::input_mask, 0x10);
+    set_mode(Mode::off);
+    hold(nothing, 100'000);
+    world.light.set(now(), 40'000);
+    set_mode(Mode::packet);
+    const auto reports = hold<GainReport>(nothing, 300'000);
+    ASSERT_THAT(reports, testing::Not(IsEmpty()));
+    EXPECT_NEAR(reports[0].brightness / reports[1].brightness, 1, 0.2);
+    world.light.set(now(), 300);
+    set_byte(feature::input_mask, 2);
+
     struct {
         GainControl control;
         int mask;
