@@ -259,7 +259,8 @@ bool CAEAFEIR::SetProjectorRepeatSequence(const sAEProjectorRepeatSequenceParams
         EITUpdateParams& set = ae.pair.masterFrames[k] = repeated;
         set.request = request_infrared;
         set.bracketMode = AE_BRACKET_MODE_NONE;
-        set.exposure = is_metered(strobe) ? std::min(set.exposure, s.limits.RoundedTicks(longestUs))
+        const u32 longest = strobe == strobe_flood ? std::min(longestUs, LitLimit()) : longestUs;
+        set.exposure = is_metered(strobe) ? std::min(set.exposure, s.limits.RoundedTicks(longest))
                                           : ShortFrameExposure();
         set.currentEIT = ComputeEIT(set, s.ev0Ratio);
         AE_MESSAGE("AE-IR:SetProjectorRepeatSequence[%d] = e %u(%u us), v %d, g 0x%x, p %d\n", k,

@@ -150,7 +150,7 @@ TEST_F(Infrared, PlansGiveTheirStrobes) {
 }
 
 /// A projector that is asked for more goes out until the next stream.
-TEST_F(Infrared, ABurstsFloodsKeepTheirLimitThoughTheFrameBeforeWasDark) {
+TEST_F(Infrared, FloodsKeepTheirLimitThoughTheFrameBeforeWasDark) {
     core.PropertyWrite(AE_PROPERTY_MODE, 3);
     Frame();
     scene.meta.ae.exposure = 14'000 * 792;
@@ -158,6 +158,13 @@ TEST_F(Infrared, ABurstsFloodsKeepTheirLimitThoughTheFrameBeforeWasDark) {
     ASSERT_THAT(Strobes(), testing::Contains(3u));
     for (const EITUpdateParams& frame : std::span(result.pair.masterFrames, 2))
         EXPECT_LE(milliseconds(frame.exposure), 12.001);
+
+    scene.meta.irExposureLimitUs = 2500;
+    core.PropertyWrite(AE_PROPERTY_MODE, 2);
+    Intake();
+    ASSERT_TRUE(core.SetProjectorRepeatSequence({2, 0, 0, {3, 0}}, result, &host, scene.meta));
+    EXPECT_NEAR(milliseconds(result.pair.masterFrames[0].exposure), 2.5, 0.001);
+    EXPECT_GT(milliseconds(result.pair.masterFrames[1].exposure), 2.6) << "it has no light";
 }
 
 TEST_F(Infrared, RandomPairsComeInBothOrders) {
