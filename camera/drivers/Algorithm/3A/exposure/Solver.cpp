@@ -107,6 +107,7 @@ void Solver::ByTable(u64 eit, s32 type, EITUpdateParams& set, TableOptions optio
     set.exposure = main.exposure;
     set.analogGain = main.gain;
     set.digitalGain = unity;
+    exposureAtLimit = false;
     gainCapped = main.gain >= std::min(table.Entries().back().gain, limits.maxHighAGC);
 
     const float weight = set.sifrWeight;

@@ -56,6 +56,11 @@ TEST_F(Solving, ATableRaisesTimeAndGainInTurn) {
     EXPECT_EQ(at(58.3), std::pair(8, 7));
     EXPECT_EQ(at(200), std::pair(17, 12));
     EXPECT_EQ(at(400), std::pair(25, 16));
+
+    solver.ByLimits(limits.eitModeRanges.maxAGCEIT - 1, set, 0);
+    EXPECT_TRUE(solver.exposureAtLimit);
+    at(4);
+    EXPECT_FALSE(solver.exposureAtLimit);
 }
 
 TEST_F(Solving, AFullTableIsExtendedAndAFirstEntryOfZeroEndsTheSearch) {
