@@ -84,23 +84,23 @@ void CAEAFE::SetGainCap(u32 gain) {
     // It comes back with its configuration, after a fast focus search for example.
     if (const s32 inUse = s.limits.contextSwitchConfigCurr; is_configuration(inUse))
         calibration.eitBoundaries[inUse].uMaxHighAGC = gain;
-    s.limits.InitExposureModeRanges();
+    s.limits.HostsLimitSet();
     s.limits.rangesDirty = true;
 }
 
 void CAEAFE::SetGainCapMin(u32 gain) {
     s.limits.minAG = bounded(gain, unity, s.limits.maxAGC);
-    s.limits.InitExposureModeRanges();
+    s.limits.HostsLimitSet();
 }
 
 void CAEAFE::SetMaxGainCapInIntegration(u32 gain) {
     s.limits.maxGainCapInIntegration = gain != 0 ? std::max(gain, s.limits.minAG) : 0;
-    s.limits.InitExposureModeRanges();
+    s.limits.HostsLimitSet();
 }
 
 void CAEAFE::SetMinEITwGainCapInMicroSec(u32 time) {
     s.limits.minEITwGainCapInMicroSec = time;
-    s.limits.InitExposureModeRanges();
+    s.limits.HostsLimitSet();
 }
 
 bool CAEAFE::SetMaxFrameRateGainLimit(u32 maxAGC) {
@@ -110,7 +110,7 @@ bool CAEAFE::SetMaxFrameRateGainLimit(u32 maxAGC) {
     s.limits.maxAGC = s.limits.uncappedAGC = maxAGC;
     if (const s32 inUse = s.limits.contextSwitchConfigCurr; is_configuration(inUse))
         calibration.eitBoundaries[inUse].uMaxAGC = maxAGC; // comes back like the cap
-    s.limits.InitExposureModeRanges();
+    s.limits.HostsLimitSet();
     return true;
 }
 
@@ -296,8 +296,7 @@ struct CAEAFE::Properties {
 
 constinit const camera::Property<CAEAFE> CAEAFE::Properties::rows[] = {
     {AE_PROPERTY_SHUTTER_GAIN_SCALE,
-     WRITES(s.limits.shutterGainScale = value; s.limits.InitExposureModeRanges();
-            s.limits.paramsChanged = true),
+     WRITES(s.limits.shutterGainScale = value; s.limits.HostsLimitSet()),
      READS(s.limits.shutterGainScale)},
     {AE_PROPERTY_SHUTTER_LIMIT, WRITES(s.limits.SetShutterLimit(value)),
      READS(s.limits.shutterLimitUs)},

@@ -78,8 +78,7 @@ void Limits::LimitIntegrationTime(u64 ticks) {
 
 void Limits::SetShutterLimit(u32 microseconds) {
     shutterLimitUs = microseconds;
-    InitExposureModeRanges();
-    paramsChanged = true;
+    HostsLimitSet();
 }
 
 void Limits::Adopt(eContextSwitchConfiguration context, const sEITParams& params,

@@ -83,6 +83,11 @@ struct Limits : Part {
     u64 Limited(u64 eit) const;
 
     void InitExposureModeRanges();
+    /// The host has set one, which is to hold in a steady scene, too.
+    void HostsLimitSet() {
+        InitExposureModeRanges();
+        paramsChanged = true;
+    }
     /// The whole bands of a time that has any. It may grow by two thousandths for another one.
     u64 GetEITWithFlickerConstrained(u64 time, u64 band) const;
     void SetFlickerFreq(u32 frequency);

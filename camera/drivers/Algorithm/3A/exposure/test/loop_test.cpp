@@ -126,6 +126,20 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
     }
 }
 
+TEST(ExposureLoop, GainLimitsHoldInASteadySceneToo) {
+    const auto gain_behind = [](void (*set)(CAEAFE&)) {
+        Rig rig(300);
+        EXPECT_THAT(rig.Frames(30), on_target);
+        set(rig.core);
+        EXPECT_THAT(rig.Frames(8), on_target);
+        return rig.scene.meta.ae.gainAnalog / 256.0;
+    };
+    EXPECT_NEAR(gain_behind([](CAEAFE&) {}), 3.1, 0.1);
+    EXPECT_LE(gain_behind([](CAEAFE& core) { core.SetGainCap(2 * 256); }), 2.3);
+    EXPECT_LE(gain_behind([](CAEAFE& core) { core.SetMaxFrameRateGainLimit(2 * 256); }), 2.3);
+    EXPECT_GE(gain_behind([](CAEAFE& core) { core.SetGainCapMin(6 * 256); }), 6);
+}
+
 TEST(ExposureLoop, TheHostsLimitsOutliveAFastFocusSearch) {
     Rig rig(10);
     rig.core.SetMaxIntegrationTime(17'000);
