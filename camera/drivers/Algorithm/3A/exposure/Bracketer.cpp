@@ -112,10 +112,11 @@ void Bracketer::Explicit(EITUpdateParams& set,
     const Limits& limits = s.limits;
     u64 ticks = std::max<u64>(limits.RoundedTicks(frame.exposureUs), limits.minEIT);
     float gain = frame.gain;
+    // A shorter time gets a whole band, too, if there is gain to give up for it.
+    const float eit = float(ticks) * gain;
     if (const u64 band = limits.unitFlickerEIT;
-        frame.flickerAligned && ticks >= band && band != 0) {
-        const float eit = float(ticks) * gain;
-        ticks = rounded_quotient(ticks, band) * band;
+        frame.flickerAligned && band != 0 && (ticks >= band || eit >= float(band))) {
+        ticks = std::max<u64>(rounded_quotient(ticks, band), 1) * band;
         if (float(ticks) > eit && ticks > band) ticks -= band;
         gain = eit / float(ticks);
     }

@@ -191,6 +191,19 @@ TEST_F(Brackets, SeveralChannelsShareTheLongestFrame) {
     EXPECT_FALSE(core.GetMetaDataMultiChUnifiedBracketing(batch, 3, 3, plans[0], true));
 }
 
+TEST_F(Brackets, AnExplicitTimeBecomesWholeBandsIfTheGainAllowsIt) {
+    constexpr u32 band = 6'600'000;
+    for (const auto& [us, gain, ticks] :
+         {std::tuple{7550u, 4.f, band}, {2000, 8, band}, {2000, 2, 1'584'000}}) {
+        sCIspCmdChChannelBracketingParams plan = {0, {}};
+        plan.frames[0] = {{0, 0, AE_UNIFIED_FRAME_EXPLICIT, 0, 0, 0}, gain, us, 1, 0, 0, 0};
+        ASSERT_TRUE(core.GetMetaDataMultiChUnifiedBracketing(Batch(0, 1), 1, 0, plan, true));
+        const EITUpdateParams& frame = result.multi.channels[0].frames[0];
+        EXPECT_EQ(frame.exposure, ticks);
+        EXPECT_NEAR(frame.exposure / 792.0 * frame.analogGain / 256, us * gain, 20);
+    }
+}
+
 TEST_F(Brackets, FramesWaitForTheLens) {
     params.plan.count = 3;
     params.focus.focusDelta[1] = params.focus.focusDelta[2] = 20;
