@@ -177,6 +177,8 @@ void Flash::AddRestoreParamsForMainFlash(sAEMetaDataExt& ae, const sFlashAEParam
         frame.sifrDG = from.sifrDG;
         frame.RDOffset = from.RDOffset;
         frame.sifrTurningOff = index == 0 && from.sifrOn > 0;
+        // Under a lock nobody else would switch the second exposure on again.
+        if (index == 2) frame.sifrOn = from.sifrOn, frame.sifrWeight = from.sifrWeight;
         frame.bracketMode = AE_BRACKET_MODE_FLASH;
         frame.bracketRatio = frame.nextBracketRatio = unity;
         frame.bracketIndex = index;

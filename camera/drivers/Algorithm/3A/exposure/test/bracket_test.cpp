@@ -275,6 +275,17 @@ TEST_F(FlashCapture, ExposesTheMainFlashAndComesBack) {
     EXPECT_NEAR(core.GetMaxIntegrationTime(), 66'668, 2);
 }
 
+TEST_F(FlashCapture, TheWayBackHasTheSecondExposureAgain) {
+    scene.lux = 1000;
+    scene.meta.isSifrOn = 1;
+    PreFlash(1000, 4);
+    ASSERT_TRUE(room.sifrSkipRatio);
+    const EITUpdateParams* const frames = result.pair.masterFrames;
+    EXPECT_FALSE(frames[0].sifrOn || frames[1].sifrOn);
+    EXPECT_TRUE(frames[2].sifrOn);
+    EXPECT_GT(frames[2].sifrWeight, 0);
+}
+
 TEST_F(FlashCapture, LowersThePowerWhenTheTimeIsAtItsFloor) {
     scene.lux = 500;
     sAEMainFlashParams limits = {};
