@@ -99,7 +99,7 @@ class AEChannelIR final : public AEChannel {
     void CounterReset() override {
         updatesSent = Coaching();
         // The capture filter has dropped captures with their stream.
-        bioCapturePending = secretCapturePending = false;
+        parked = bioCapturePending = secretCapturePending = false;
         if (!Repeats()) AEChannel::CoreModeSet(usualMode);
     }
     void CoreModeSet(u32 mode) override;

@@ -754,6 +754,23 @@ TEST_F(ExposureFilter, ACaptureThatAStopCutsOffLeavesTheNextStreamItsOwn) {
     });
 }
 
+TEST_F(ExposureFilter, ACaptureThatWaitsEndsWithItsStreamToo) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        constexpr sAEProjectorRepeatSequenceParams lit = {2, 0, 0, {3, 0}};
+        const auto pairs = plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4);
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
+        it.Frames(4);
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &lit, true), 0);
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
+        it.Stop();
+        it.filter.StreamEnded(it.ch);
+        it.Start();
+        it.Frames(20);
+        EXPECT_THAT(it.bracketModes, testing::IsEmpty());
+        expect_captures(it, pairs);
+    });
+}
+
 TEST_F(ExposureFilter, ACaptureThatARestDropsBlocksNoOther) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         expect_captures_after(it, [&] {
