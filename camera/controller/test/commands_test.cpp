@@ -634,20 +634,26 @@ TEST_F(Identification, LeavesTheHostItsFrameRate) {
     ASSERT_TRUE(camera.start(1 << infrared) && depth.configure({}));
     ASSERT_TRUE(
         camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(infrared, {.value = std::uint32_t{25} << 8}));
-    const auto rate_of_stream = [&](std::uint8_t mode, std::uint64_t time) {
+    const auto rate = [&] {
+        return (camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_GET>(infrared)->value + 128) >> 8;
+    };
+    const auto rate_of_stream = [&](std::uint8_t mode, std::uint64_t time, bool isLast = false) {
         sQuentiState state = {};
         state.timestamp = time, state.type = QUENTI_MESSAGE_TYPE_DETECTION_MODE, state.mode = mode;
         EXPECT_EQ(CMotionService::instance->AddQuentiState(&state), 0);
         EXPECT_TRUE(depth.start([](const auto&) {}));
-        const auto rate = camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_GET>(infrared)->value;
+        const auto first = rate();
+        if (isLast) {
+            EXPECT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared));
+            EXPECT_EQ(rate(), 25u);
+        }
         EXPECT_TRUE(depth.stop());
-        return (rate + 128) >> 8;
+        return first;
     };
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_KVZ_START>(infrared, {.mode = KVZ_FLOW_AUTHENTICATION}));
     EXPECT_EQ(rate_of_stream(interleaved, 1), 20u);
     EXPECT_EQ(rate_of_stream(alone, 2), 25u);
-    EXPECT_EQ(rate_of_stream(interleaved, 3), 20u);
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_KVZ_STOP>(infrared));
+    EXPECT_EQ(rate_of_stream(interleaved, 3, true), 20u);
     EXPECT_EQ(rate_of_stream(interleaved, 4), 25u);
 }
 

@@ -77,10 +77,14 @@ void AEChannelIR::ProjectorStreaming(bool on) {
     PostWords({on ? capture_message::resume : capture_message::pause});
 }
 
-void AEChannelIR::CaptureStartInit(u32 exposure) {
-    constexpr u32 sharedRate = 20 << 8, coachingUs = 2940;
+void AEChannelIR::HostsFrameSizeRestore() {
     if (const auto own = hostLimits)
         CmdVirtualFrameSizeSet(own->virtFrmWidth, own->virtFrmHeight, own->maxVirtFrmHeight, 0);
+}
+
+void AEChannelIR::CaptureStartInit(u32 exposure) {
+    constexpr u32 sharedRate = 20 << 8, coachingUs = 2940;
+    HostsFrameSizeRestore();
     if (KVZState() == kvz::OFF) return;
     CAEAFEIR& core = Infrared();
     sAEControlParam limits = {};

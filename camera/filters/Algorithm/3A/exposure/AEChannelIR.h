@@ -119,6 +119,7 @@ class AEChannelIR final : public AEChannel {
     bool Coaching() const { return flowType == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD; }
     bool BioMetricAllowed() const;
     bool ComesToParked(u32 mode) const;
+    void HostsFrameSizeRestore();
     /// The first capture may get the calibration's frame ahead of its own.
     bool LeadsWithGMC() const {
         return !gmcCollected && (gmcSkipAllowed || flowType == KVZ_FLOW_ENROLLMENT);

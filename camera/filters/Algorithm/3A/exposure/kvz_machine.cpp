@@ -156,6 +156,7 @@ int AEChannelIR::FSMEnterNonKVZ() {
     flowType = KVZ_FLOW_NONE;
     Infrared().SetMiscAEParams({sAEIRMiscParam::FLOW_VALUES, flowType, flowArgument});
     CoreModeSet(ir_mode_unlit);
+    HostsFrameSizeRestore();
     return 0;
 }
 
