@@ -191,6 +191,20 @@ TEST_F(ObedientProjector, IsOffUntilItsHostWantsLightAnew) {
     EXPECT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>() && doublets()) << "nothing was on";
 }
 
+TEST_F(ObedientProjector, GoesOutThoughItsHostHasExposureLightEachFrame) {
+    constexpr unsigned before_there_are_too_many = 150, a_while = 400; // milliseconds
+    const auto light = [&] {
+        constexpr unsigned lit = 3;
+        return set<CISP_CMD_CH_AE_MODE_SET>(lit) && pulses_in(before_there_are_too_many) > 0;
+    };
+    pass(a_while);
+    ASSERT_TRUE(light() && depth.stop() && start());
+    EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
+    ASSERT_TRUE(light() && tell<CISP_CMD_CH_PROJECTOR_OFF>());
+    pass(before_there_are_too_many / 3);
+    EXPECT_EQ(pulses_in(a_while), 0u);
+}
+
 /// Exposure control has had light of its own before, and leaves it in the dark.
 TEST_F(ObedientProjector, PlaysItsHostsOwnProgramme) {
     constexpr unsigned a_while = 300; // milliseconds
@@ -313,6 +327,11 @@ constexpr Order orders[] = {
     {"bias",
      [](ObedientProjector& it, unsigned value) {
          it.tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>({.bias = std::uint16_t(128 << value % 3)});
+     }},
+    {"light always",
+     [](ObedientProjector& it, unsigned value) {
+         constexpr unsigned modes[] = {3, 6, 7, 8};
+         it.set<CISP_CMD_CH_AE_MODE_SET>(modes[value % 4]);
      }},
     {"do without light", // which exposure otherwise uses by need
      [](ObedientProjector& it, unsigned) {

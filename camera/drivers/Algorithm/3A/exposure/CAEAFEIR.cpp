@@ -119,11 +119,6 @@ u32 CAEAFEIR::LitLimit() const {
 
 bool CAEAFEIR::IsLit() const { return irMeta.illumLevel != 0 && s.aeMode != ir_mode_unlit; }
 
-bool CAEAFEIR::WantsLight() const {
-    return s.aeMode == ir_mode_lit ||
-           (s.aeMode >= ir_mode_doublet && s.aeMode <= ir_mode_lit_gain_only);
-}
-
 u32 CAEAFEIR::FrameSizeFor(u32 exposure) const {
     const Limits& limits = s.limits;
     return std::min(std::max(limits.virtFrmHeight, u32(limits.Lines(exposure))),

@@ -52,8 +52,7 @@ class CAEAFEIR final : public CAEAFE {
     u32 VsizeToFrameRate(u32 lines) const;
     u32 FrameRateToVsize(u32 rate) const { return VsizeToFrameRate(rate); }
 
-    /// In each frame, whether the scene needs it or not.
-    bool WantsLight() const;
+    bool WantsLight() const { return aaa::exposure::is_lit_mode(s.aeMode); }
     const aaa::exposure::irAEMetaData& Law() const { return irMeta; }
 
   private:

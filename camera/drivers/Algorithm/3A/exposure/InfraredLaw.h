@@ -20,6 +20,10 @@ enum InfraredMode : u32 {
     ir_mode_tagged_doublet = 7,
     ir_mode_lit_gain_only = 8,
 };
+/// In each frame, whether the scene needs it or not.
+constexpr bool is_lit_mode(u32 mode) {
+    return mode == ir_mode_lit || (mode >= ir_mode_doublet && mode <= ir_mode_lit_gain_only);
+}
 
 struct InfraredExposure {
     u32 time;

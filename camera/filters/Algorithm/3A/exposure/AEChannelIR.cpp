@@ -146,6 +146,7 @@ void AEChannelIR::CmdKVZStop() {
     coachingFirstTimeout = gmcSkipAllowed = gmcCollected = false;
     flowType = KVZ_FLOW_NONE;
     if (KVZState() != kvz::OFF) Post(kvz::STOP);
+    HostsLitModeEnd();
 }
 
 // --- captures ------------------------------------------------------------------------------------

@@ -21,6 +21,12 @@ void AEChannelIR::CoreModeSet(u32 mode) {
     if (mode == ir_mode_unlit || mode == ir_mode_prepare) LightEnd();
 }
 
+/// The host may have chosen one itself, which nothing else would end.
+void AEChannelIR::HostsLitModeEnd() {
+    if (KVZState() == kvz::OFF && is_lit_mode(usualMode))
+        CoreModeSet(operationMode = eAEMode{ir_mode_unlit});
+}
+
 /// Nobody leads it any more.
 void AEChannelIR::ChannelCleanUp() {
     if (!stopped && !Repeats()) LightEnd();
@@ -54,6 +60,7 @@ void AEChannelIR::SequenceEnd() {
 void AEChannelIR::CmdStreamEnded() {
     ordered.reset();
     if (Repeats()) SequenceEnd();
+    HostsLitModeEnd();
 }
 
 void AEChannelIR::ProcessRepeatSequence() {
