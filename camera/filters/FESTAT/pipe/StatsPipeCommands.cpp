@@ -395,11 +395,10 @@ void StatsPipe::AF4FDWindowSet(u16 window, u16 scale) {
 }
 
 void StatsPipe::AFFloatingWindowSet(u16 windows) {
+    AFWindowsProgram(bracket_.saved); // another may have floated until now, or a bracket moved it
     floatingWindow_ =
         windows != 0 ? static_cast<u16>(std::countr_zero(windows)) : FE_STATS_NO_WINDOW;
-    if (windows == 0) return;
-    AFWindowsProgram(bracket_.saved); // a bracket may have moved it
-    floatingRect_ = AFWindowRead(floatingWindow_);
+    if (windows != 0) floatingRect_ = AFWindowRead(floatingWindow_);
 }
 
 // --- stages --------------------------------------------------------------------------------------

@@ -164,6 +164,9 @@ TEST_F(StatisticsPipe, ABracketBorrowsTheWindowsAndAFloatingOneIsOnWhenItHasAPla
         meta.controlROI = {500, 0, 250, 250};
         it.WindowsProcess(meta, {});
         EXPECT_EQ(start_of(floating), 2000) << "it follows the host's region";
+        run(festat_command::AFFloatingWindowSet, std::uint16_t{0});
+        it.WindowsProcess(meta, {});
+        EXPECT_EQ(start_of(floating), -1) << "the host has never switched it on";
     });
 }
 
