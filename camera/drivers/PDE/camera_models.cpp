@@ -117,7 +117,9 @@ int RegsUpdate::ProduceDefaultChipConfig(const sCIspCmdChTarsaCalibration& calib
     if (config.swapCameras) std::swap(primary, secondary);
     PrepareBanks();
 
-    const double pixelsBaseline = baseline_ * primary.efl / primary.pixelSize;
+    // Matches differ in the infrared camera's pixels, and its lens may not be the reference's.
+    const CamParams& camera = config.swapCameras ? secondary : primary;
+    const double pixelsBaseline = baseline_ * camera.efl / camera.pixelSize;
     double offset;
     if (config.stereoMode)
         offset = baseline_ <= 0 ? 4 : std::ceil(pixelsBaseline / config.minDistance);

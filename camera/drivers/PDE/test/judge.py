@@ -32,7 +32,7 @@ class Rig:
         self.preset = preset
         self.scale = 0.8 if preset in (1, 2, 4, 6, 10) else 1.0
         self.pixel = rng.uniform(0.002, 0.004)
-        self.efl = self.pixel * rng.uniform(850, 1000)
+        self.efl = self.pixel * rng.uniform(850, 1000) * rng.uniform(0.97, 1.03, 2)
         self.bend = rng.uniform(-0.03, 0.03, 2) * (not exact)
         self.pp = self.pixel * (np.array([WIDTH, HEIGHT]) / 2 + rng.uniform(-20, 20, (2, 2)))
         self.reach = self.pixel * np.hypot(WIDTH + sum(PADS), HEIGHT) * 0.6
@@ -47,7 +47,7 @@ class Rig:
         for name, which in (('ir', 0), ('projector', 1)):
             lens = record[name]
             radii = np.linspace(0, self.reach, 256)
-            lens['pixelSize'], lens['efl'], lens['pp'] = self.pixel, self.efl, self.pp[which]
+            lens['pixelSize'], lens['efl'], lens['pp'] = self.pixel, self.efl[which], self.pp[which]
             lens['ideal'], lens['observed'] = radii, self.bent(radii, which)
         record['irSize'], record['pads'] = (WIDTH, HEIGHT), PADS
         # The colour camera stands beside the infrared one.
@@ -68,7 +68,7 @@ class Rig:
 
     def seen(self, points, which):
         """In pixels that are processed."""
-        ideal = self.efl * points[:, :2] / points[:, 2:]
+        ideal = self.efl[which] * points[:, :2] / points[:, 2:]
         radius = np.hypot(*ideal.T)[:, None]
         return (self.pp[which] + ideal * self.bent(radius, which) / radius) / self.pixel * self.scale
 
@@ -91,7 +91,7 @@ class Rig:
         x, y = (self.colorCentre + self.colorEfl / self.colorPixel * turned[:, :2] / turned[:, 2:]).T
         shrunk = 640 / 1920
         crop = np.c_[368 - (y - (COLOR[1] - 1080) / 2) * shrunk, (x - (COLOR[0] - 1920) / 2) * shrunk]
-        finer = self.colorEfl / self.colorPixel * shrunk / (self.efl / self.pixel)
+        finer = self.colorEfl / self.colorPixel * shrunk / (self.efl[0] / self.pixel)
         return crop, self.seen(points, 0) / self.scale * np.round(32 * finer) / 32, turned[:, 2]
 
 
@@ -178,7 +178,7 @@ def build(rigs):
 
 def points(rig, nearest, farthest):
     z = rng.uniform(nearest, farthest, POINTS)
-    view = rig.pixel / rig.efl * (0.45 * np.array([WIDTH, HEIGHT]))
+    view = rig.pixel / rig.efl[0] * (0.45 * np.array([WIDTH, HEIGHT]))
     return np.c_[rng.uniform(-1, 1, (POINTS, 2)) * view * z[:, None], z]
 
 
