@@ -78,6 +78,13 @@ class RegsUpdate {
     void ProduceS2dConfig();
     void ProducePsbConfig();
 
+    /// A front pair's disparities: that of the reference's wall, and what each one more takes from
+    /// one over the distance.
+    struct PairScale {
+        double wall, step;
+    };
+    PairScale PairDisparities() const;
+
     CamParams ColorView(const sCIspCmdChTarsaCalibration& calibration, double width) const;
     void PrepareBanks();
     int CheckOutputScale() const;

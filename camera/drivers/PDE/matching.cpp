@@ -109,15 +109,23 @@ void RegsUpdate::ProduceRgConfig() {
                {0x1B02C, {4, 2}, 1}});
 }
 
+/// As those of the sparse dots do, on whichever side the projector stands: both maps can be fused.
+RegsUpdate::PairScale RegsUpdate::PairDisparities() const {
+    const PCEDepthConfig& dots = depthPresets[1];
+    const double pixels = calibration_.ir.efl * camsA_[2].t.data[0] /
+                          (calibration_.ir.pixelSize / dots.processingScale);
+    const double wall = pixels > 0
+                            ? std::ceil(pixels * (1 / dots.minDistance - 1 / referenceDistance_))
+                            : std::ceil(pixels * (1e-5 - 1 / referenceDistance_)) + 10;
+    return {wall, 1 / pixels};
+}
+
 void RegsUpdate::ProduceS2dConfig() {
     double slope = -dxToDisparityScale_, shift = disparityOffset_;
     if (config_->stereoMode) {
-        const double pixelSize = calibration_.ir.pixelSize / 0.8;
-        const double reach = calibration_.ir.efl * camsA_[2].t.data[0];
-        const double pixels = reach / pixelSize;
-        slope = pixelSize / reach;
-        shift = reach > 0 ? std::ceil(pixels * (1 / config_->minDistance - 1 / referenceDistance_))
-                          : std::ceil(pixels * (1e-5 - 1 / referenceDistance_)) + 10;
+        const PairScale pair = PairDisparities();
+        slope = pair.step;
+        shift = pair.wall;
     }
     shift_.s2dScale = slope;
     shift_.s2dOffset = slope * shift + 1 / referenceDistance_;

@@ -137,13 +137,10 @@ void RegsUpdate::ProduceDxcConfig() {
         limit = std::min(focus * baseline_ / referenceDistance_ + disparityOffset_, 512.0);
     }
     if (config.stereoMode) {
-        const CamParams &primary = camsA_[0], &secondary = camsA_[1];
-        const double pixelSize = secondary.pixelSize * shift_.irScale / 0.8;
-        const double reach = secondary.efl * camsA_[2].t.data[0], step = pixelSize / reach;
+        const CamParams& primary = camsA_[0];
+        const auto [wall, step] = PairDisparities();
         factor = -(primary.pixelSize / primary.efl) / primary.t.data[0] / step;
-        limit = (1 / referenceDistance_ +
-                 (std::ceil(reach / pixelSize * (1e-5 - 1 / referenceDistance_)) + 10) * step) /
-                step;
+        limit = 1 / (referenceDistance_ * step) + wall;
     }
 
     regs_.put({{0x000, {0, 2}, 3},

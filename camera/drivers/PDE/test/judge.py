@@ -39,7 +39,7 @@ class Rig:
         turns = rng.uniform(-0.01, 0.01, (2, 3)) * (not exact)
         self.turn = Rotation.from_rotvec(turns[0]).as_matrix()
         self.normal = Rotation.from_rotvec(turns[1]).as_matrix()[:, 2]
-        self.place = np.array([rng.uniform(-35, -15), *rng.uniform(-1, 1, 2)]) * (1, 1, not exact)
+        self.place = np.array([rng.uniform(15, 35), *rng.uniform(-1, 1, 2)]) * (rng.choice([-1, 1]), 1, not exact)
         self.distance = rng.uniform(400, 700)
 
         record = self.record = np.zeros((), CALIBRATION)
@@ -216,7 +216,9 @@ for rig, registers in rigs([0, 1, 2], 50, exact=True):
 
 for rig, registers in rigs([0, 1, 9, 10, 12], 100, exact=True):
     nearest = 300 if rig.preset == 12 else 160 if rig.scale == 0.8 else 200
-    for plane, z in enumerate((nearest, 5000) if rig.preset in (9, 10) else (5000, nearest)):
+    # The first plane is that whose matches lie further left.
+    mirrored = rig.preset != 12 and rig.place[0] > 0
+    for plane, z in enumerate((nearest, 5000) if mirrored != (rig.preset in (9, 10)) else (5000, nearest)):
         primary, secondary, _ = rig.pictures(points(rig, z, z))
         note('predicted match', np.abs(registers.predicted(plane, primary) - secondary).max())
     primary, secondary, z = rig.pictures(points(rig, nearest, 2000))
