@@ -92,6 +92,14 @@ TEST_F(Attention, EndsWithClosedEyesAndReturnsSmoothly) {
     after.resumeAttentionFromCheckpoint(checkpoint);
     ASSERT_TRUE(Judge(Card{}.Face()));
     EXPECT_EQ(results.results[0].attnScore, score);
+
+    for (int frame = 0; frame < 10; ++frame)
+        StatusOf(asleep);
+    sCIspFwDetectorFace next = Card{}.Face();
+    next.newTrack = 1;
+    ASSERT_TRUE(
+        after.process({nullptr, 128, {0}, 1}, {nullptr, 8192, {0}, 1}, 0, 0, next, results));
+    EXPECT_EQ(StatusOf({}), 0u) << "somebody else, whose first frame has passed the network by";
 }
 
 TEST_F(Attention, LandmarksLieOnTheFaceHoweverItIsHeld) {
