@@ -11,20 +11,19 @@ namespace {
 
 constexpr std::uint32_t size = CropPipe::size;
 
-/// Packed frames begin with what the sensor tells of itself.
-constexpr std::uint32_t raw_width = 1104, raw_height = 1312, packed_first_row = 2,
-                        packed_height = 1315;
+constexpr std::uint32_t raw_width = 1104, raw_height = 1312;
 
-/// No data: the buffer can't have the picture.
+/// No data: the buffer can't have the picture. In some of the sensor's modes, rows that tell of the
+/// frame lie in front of it.
 sCIspBuffer raw_picture(const CBuffer& buffer, const sMetaData& meta) {
     const bool isPacked = meta.format.packType == FE_PIXEL_PACKED;
     const std::size_t stride = buffer.Stride(), row = isPacked ? raw_width * 5 / 4 : raw_width * 2;
+    const std::size_t first = static_cast<std::uint32_t>(meta.imageDataRegion.y);
     if (stride < row || stride % 64 != 0 || stride > UINT16_MAX ||
         reinterpret_cast<std::uintptr_t>(buffer.DataPointer()) % 64 != 0 ||
-        buffer.Size() < (isPacked ? packed_height : raw_height) * stride)
+        buffer.Size() < (first + raw_height) * stride)
         return {};
-    const std::size_t first = isPacked ? packed_first_row * stride : 0;
-    return {static_cast<std::byte*>(buffer.DataPointer()) + first,
+    return {static_cast<std::byte*>(buffer.DataPointer()) + first * stride,
             1,
             raw_width,
             raw_height,

@@ -99,6 +99,7 @@ class DetectorPair {
         meta.ae.irMarker = static_cast<std::int32_t>(flow);
         meta.ae.strobePattern = 3;
         meta.projector.evaluation = CISP_PROJECTOR_SUBMODE_IRFLOOD;
+        meta.imageDataRegion = {0, 2, 1104, 1312};
         it.host().section<sCIspMetaDataSharedAE>()->faceLight = meta.ae.strobePattern;
         return it;
     }

@@ -49,6 +49,21 @@ TEST_F(Detectors, TheHostReadsWhereAFaceIsAndWhetherItLooks) {
     });
 }
 
+TEST_F(Detectors, ASmallFaceIsCutOutWhereTheSensorsModeHasItsPicture) {
+    with_detectors([&] {
+        bind();
+        constexpr std::size_t stride = DetectorPair::raw_stride, size = stride * 1312;
+        DetectorPair::Pool plain("Plain", size, stride); // without rows in front
+        Frame it = draw({.size = 70, .eyes_open = false});
+        const HeldBuffer led = std::exchange(it.raw, HeldBuffer::From(&plain.pool));
+        std::memcpy(it.raw->DataPointer(), led.as<std::byte>() + 2 * stride, size);
+        it.record().imageDataRegion.y = 0;
+        post(parts->infrared, it);
+        work();
+        EXPECT_EQ(it.attention().engagementStatus, CISP_FW_DETECTOR_NO_ATTENTION);
+    });
+}
+
 TEST_F(Detectors, WhileAFaceIsEnrolledItHasToBeInView) {
     with_detectors([&] {
         parts->faces.PropertyWrite(3, 0x180C, KVZ_FLOW_ENROLLMENT); // before the network is there
