@@ -31,6 +31,7 @@ bool CAICamProcKesto1::IsWanted(ControlBlock& cb) const {
     cb.lastFrameTime = IspTimeCodeGet();
     if (cb.framesIn++ == 0) cb.startTime = cb.lastFrameTime;
     if (cb.bypass) {
+        cb.isTracking = false;
         PELLUM_MESSAGE(debugLevel_, "AiCam dummy mode: release buffer %.3fms",
                        double(cb.lastFrameTime - cb.startTime) / ISP_TIME_CODES_PER_MS);
         return false;

@@ -393,6 +393,14 @@ TEST_F(FaceFilter, ABypassedCameraShowsNobodyUntilTheHostEndsThat) {
         EXPECT_EQ(it.pass(), -1);
         it.filter.PropertyWrite(0, bypass, 0);
         EXPECT_EQ(it.pass(), 2);
+        EXPECT_EQ(nodes.detections, 2) << "faces may be elsewhere by now";
+
+        // So it is when the image flow takes the camera's pictures away.
+        EXPECT_EQ(it.pass(), 2);
+        it.filter.BindInput(0, 0, 0, nullptr);
+        it.filter.BindInput(0, 0, 0, &it.in);
+        EXPECT_EQ(it.pass(), 2);
+        EXPECT_EQ(nodes.detections, 3);
     });
 }
 
