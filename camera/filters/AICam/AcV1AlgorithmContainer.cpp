@@ -144,6 +144,10 @@ int AcV1AlgorithmContainer::TrkPreProcess(const AcTrkV1Control& control, const A
                   "AcTrkV1PreProcess");
 }
 
+void AcV1AlgorithmContainer::TrkKeepFrom(std::uint32_t slot) {
+    std::ranges::fill(std::span(trkState_.instanceCropValid).subspan(slot), 0);
+}
+
 int AcV1AlgorithmContainer::TrkPostProcess(const AcTrkV1Control& control, AcV1Result& result) {
     return AcTrkV1PostProcess(trkHandle_, &control, &trkBuffers, &trkState_, &result);
 }

@@ -41,6 +41,8 @@ class AcV1AlgorithmContainer {
     int TrkGetDetScheduleInfo(AcTrkV1DetScheduleInfo& info);
     int TrkPreProcess(const AcTrkV1Control& control, const AcV1Result& result,
                       AcTrkV1NetInputCropControls& crops);
+    /// No network has looked for the faces from this slot on: they stay where they are.
+    void TrkKeepFrom(std::uint32_t slot);
     int TrkPostProcess(const AcTrkV1Control& control, AcV1Result& result);
     int AttrPreProcess(const AcAttrV1Control& control, const AcV1Result& result,
                        AcAttrV1NetInputCropControls& crops);

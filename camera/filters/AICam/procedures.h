@@ -19,6 +19,11 @@ constexpr std::uint32_t procedure_for(std::uint32_t objects, std::uint32_t proce
                                                   : std::bit_width(enabled) - 1);
 }
 
+/// How many objects a network can serve at all.
+constexpr std::uint32_t largest_batch(std::uint32_t procedures, std::uint32_t enabled) {
+    return procedure_for(procedures, procedures, enabled) + 1;
+}
+
 using AttributeOutputs = std::array<sCIspSymbolBuffer::Symbol, kAICamV1AttrNumSym>;
 
 /// Where a procedure leaves its outputs.

@@ -65,6 +65,7 @@ bool CAICamProcKesto1::Track(ControlBlock& cb, std::size_t ch, bool runDet) {
     const NeuralLink::Use use(it.link);
     if (!use) return false;
     if (!runDet) it.result.modelInfo.numModels = 0;
+    nodes.TrkKeepFrom(largest_batch(kAICamV1TrkNumProcedure, cb.trkMpEn));
     Trace(AICAM_TRACE_TRK_POST, frame);
     it.profile.startNode(PROFILE_TRK_POST, "TrkPost");
     {
@@ -132,7 +133,11 @@ bool CAICamProcKesto1::Describe(ControlBlock& cb, std::size_t ch) {
         const CachedView output(it.buffers.attrOutput, batches.netOutputs.bytes);
         batches.layout = by_output;
         batches.netOutputs.address = output.address;
+        // Those beyond the batch stay without a description.
+        const std::uint32_t faces = it.result.numObjects;
+        it.result.numObjects = std::min(faces, procedure + 1);
         nodes.AttrPostProcess(it.attrControl, it.result);
+        it.result.numObjects = faces;
         batches.netOutputs.address = it.buffers.attrOutput;
     }
     it.profile.stopNode(PROFILE_ATTR_POST);

@@ -91,6 +91,7 @@ int AcTrkV1PreProcess(AcTrkV1Handle*, const AcTrkV1Control*, const AcV1Result* f
     *crops = {};
     *buffers = {};
     crops->numExemplarCrops = crops->numInstanceCrops = state->numTrkObjects;
+    std::ranges::fill(state->instanceCropValid, 1);
     return 0;
 }
 int AcTrkV1PostProcess(AcTrkV1Handle*, const AcTrkV1Control*, const AcTrkV1NetBufferPointers*,
@@ -99,8 +100,11 @@ int AcTrkV1PostProcess(AcTrkV1Handle*, const AcTrkV1Control*, const AcTrkV1NetBu
     state->magic = ready;
     state->frameCounter = (state->frameCounter + 1) % 5;
     result->numObjects = state->numTrkObjects;
-    for (std::uint32_t i = 0; i < result->numObjects; ++i)
-        result->objects[i] = state->trkObjects[i].object;
+    for (std::uint32_t i = 0; i < result->numObjects; ++i) {
+        AcV1Object& face = state->trkObjects[i].object;
+        face.x += state->instanceCropValid[i];
+        result->objects[i] = face;
+    }
     return 0;
 }
 

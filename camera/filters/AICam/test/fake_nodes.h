@@ -1,6 +1,7 @@
 #pragma once
 // Nodes that find what a test tells them to. The tracker keeps its faces for five frames, as the
-// real one does, and says when it is used in the wrong order.
+// real one does, and says when it is used in the wrong order. Those that it follows move by a
+// pixel.
 
 #include "camera/filters/AICam/nodes/nodes.h"
 

@@ -404,6 +404,25 @@ TEST_F(FaceFilter, ABypassedCameraShowsNobodyUntilTheHostEndsThat) {
     });
 }
 
+TEST_F(FaceFilter, FacesBeyondTheLargestBatchGetNothingFromItsNetwork) {
+    constexpr std::uint32_t describes = 0x1B14, describing = 0x1B0D, following = 0x1B0E;
+    run_with_client([&] {
+        Parts it;
+        bind();
+        it.filter.PropertyWrite(0, describes, 1);
+        EXPECT_EQ(it.pass(), 2); // the networks come with all their batches
+        it.filter.PropertyWrite(0, describing, 1);
+        it.filter.PropertyWrite(0, following, 1);
+        EXPECT_EQ(it.pass(), 2);
+        const auto& told = *reinterpret_cast<const sCIspKestoResults*>(it.told.data());
+        const auto& [first, second] = std::tie(told.unscaledFaces[0], told.unscaledFaces[1]);
+        EXPECT_EQ(first.smile, 55);
+        EXPECT_EQ(second.smile, 0);
+        EXPECT_EQ(first.face.x, 2);
+        EXPECT_EQ(second.face.x, 1);
+    });
+}
+
 TEST_F(FaceFilter, AHostWithoutMemoryGetsFacesLater) {
     run_with_client([&] {
         Parts it;
