@@ -84,8 +84,7 @@ sRNFSTSParam sts_param(const ColourScales& scales, std::uint32_t gain, std::uint
         it.shifts[2][i] = 2;
         it.bytes[1][i] = it.bytes[2][i] = 0x40;
     }
-    const std::uint32_t weight =
-        std::min((totalGain - 256) / 24, 256u); // a gain below 1 counts as large
+    const std::uint32_t weight = std::min((std::max(totalGain, 256u) - 256) / 24, 256u);
     it.noiseToGainHigh =
         static_cast<std::uint16_t>((weight * reference + (256 - weight) * 4096) >> 12);
     it.noiseToGainLow = static_cast<std::uint16_t>((weight * 246 + (256 - weight) * 369) >> 12);

@@ -228,6 +228,8 @@ TEST_F(BlockDrivers, CalculationsGiveKnownValues) {
         EXPECT_THAT((std::array{it[0x38058], it[0x3805C], it[0x38068], it[0x380F0], it[0x3821C]}),
                     ElementsAre(1230, 2029, 3348, 0x310031, 256 << 16 | 23));
         EXPECT_THAT(it.table(56, 4), ElementsAre(2721, 5471, 0, 65535));
+        process_raw_noise(it, 128, 256, 252, grey);
+        EXPECT_EQ(it[0x3821C], 256 << 16 | 23) << "a gain below 1 counts as 1";
 
         it.raw.SetPictureSize(0, 0, 4032, 3024, 1008, 756, 0, false);
         EXPECT_THAT((std::array{it[0x3CB94], it[0x3CB98], it[0x3C274] & 6}),
