@@ -282,12 +282,15 @@ bool ProjectorFlow::Start(eCPDEUseCase useCase) {
 bool ProjectorFlow::Watch(eCPDEUseCase useCase) {
     watches_ = true;
     const DepthFrame& in = filter_.useCaseIn[useCase];
-    const DepthOutputs& none = filter_.useCaseOut[useCase] = {};
-    if (IsForRecognition(*in.meta()) || filter_.calibration.IsOut() || reference_ == nullptr ||
+    filter_.useCaseOut[useCase] = {};
+    if (IsForRecognition(*in.meta()) || reference_ == nullptr ||
         !(ReconfigurePDE(useCase, filter_.requests[useCase]) || ReconfigurePDE(useCase, {})))
         return false;
     filter_.driver.ResetWMAChannels();
-    if (!substitute_output(filter_, none, PDE_WRITE_DX, "FPD") ||
+    // The plane that the host never has: a call for a calibration may take him long.
+    const CPDEDrv::Plane points = {filter_.workspace[Workspace::workBuffer].data(),
+                                   Workspace::gmsBuffer.size, 0};
+    if (!filter_.driver.SetWMAChannelBuffer(PDE_WRITE_GMS, points) ||
         !filter_.driver.SetRMAChannel(PDE_READ_FRAME, in.image()->DataPointer(),
                                       in.image()->Size()) ||
         !SetSmartRef(*reference_))

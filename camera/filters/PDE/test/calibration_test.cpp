@@ -267,6 +267,24 @@ TEST_F(ProjectorCalibration, ACardOverTheCameraIsNoDanger) {
     });
 }
 
+TEST_F(ProjectorCalibration, ACardIsSeenThoughTheHostHangsWithACallAndAllBuffers) {
+    calibrating([&] {
+        server.stall(true);
+        right();
+        EXPECT_TRUE(server.has_waiting());
+        scene.surfaces = chip::subjects::grey_card(0.05f);
+        post(
+            *in, [](sMetaData& meta) { meta.projector.evaluation = sparse; },
+            [](std::vector<CBuffer*>& all) { all[DepthFrame::HOST_METADATA] = nullptr; });
+        pellum::port::sleep(20);
+        std::uint32_t told = 0;
+        for (pellumMsg message; to_capture->Pend(&message, 0) == 0;)
+            told = load<std::uint32_t>(message.data.bytes);
+        EXPECT_EQ(told, 0x10000 | sparse);
+        server.stall(false);
+    });
+}
+
 TEST_F(ProjectorCalibration, AProbingProjectorIsKnownByItsCodeWord) {
     scene.surfaces = chip::subjects::grey_card(0.5f);
     calibrating([&] {
