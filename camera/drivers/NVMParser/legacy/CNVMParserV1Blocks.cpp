@@ -239,6 +239,7 @@ Bytes CNVMParserV1::TakeDistortion(const nvm::DistortionLayout& layout, Bytes bl
     if (!Keep(block, true, layout.length(), "pDistCal")) return {};
     if (layout.version == DISTORTION_V1)
         PELLUM_MESSAGE(debugLevel_, "%s %s %p\n", "ParseDistCalData", NameGet(), &DistCalData.c3);
+    DistCalData = {}; // an earlier generation may have taken other data for a block
     nvm::ParseDistCalData(layout, block, DistCalData);
     // Without that block it is 0, whatever an earlier generation took for one.
     DistCalData.dual_info_CalibrationPosture = blocks_.dualCamera[posture_place];

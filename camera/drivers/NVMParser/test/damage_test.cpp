@@ -77,7 +77,7 @@ TEST_F(Calibration, ALegacyHeaderIsNoneOfItsOwnBlocks) {
     });
 }
 
-TEST_F(Calibration, APostureComesOnlyFromTheBlockThatTheDualHeaderNames) {
+TEST_F(Calibration, PostureAndDistortionComeOnlyFromTheBlocksThatTheDualHeaderNames) {
     check([&] {
         module = {.identity = {.project = 26}};
         write({.dual_header = 3, .build = 2, .distortion = 5});
@@ -85,11 +85,13 @@ TEST_F(Calibration, APostureComesOnlyFromTheBlockThatTheDualHeaderNames) {
         constexpr std::size_t usual = 1008, own = 3072, other_data = 3200;
         std::copy_n(&image[usual], 16, &image[own]);
         image[26] = own & 0xFF, image[27] = own >> 8;
-        image[usual + 2] = other_data & 0xFF, image[usual + 3] = other_data >> 8;
-        image[other_data + 25] = 1;
+        std::fill_n(&image[other_data], 500, std::uint8_t{1});
+        for (const std::size_t named : {usual + 2, usual + 10})
+            image[named] = other_data & 0xFF, image[named + 1] = other_data >> 8;
         parse(legacy);
         EXPECT_EQ(distortion().version, DISTORTION_V5);
         EXPECT_EQ(distortion().dual_info_CalibrationPosture, 0);
+        EXPECT_EQ(+distortion().c3.charts[3].focus_pfl[0], 0) << "only the oldest have that chart";
     });
 }
 
