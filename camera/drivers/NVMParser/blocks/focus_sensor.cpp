@@ -1,5 +1,8 @@
 #include "camera/drivers/NVMParser/blocks/focus_sensor.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace nvm::aps {
 
 void set_identity(const Module& module, sApsCalData& record) {
@@ -14,6 +17,22 @@ void set_identity(const Module& module, sApsCalData& record) {
 
 void set_chart_distances(sApsCalData& record) {
     std::ranges::copy(std::array{400.0f, 700.0f, 1000.0f, 1000.0f, 2000.0f}, record.AFCalDistance);
+}
+
+void set_measured_distances(const sExtSinglePair& pair, sApsCalData& record) {
+    const struct {
+        float nominal;
+        double measured;
+    } charts[] = {{400, pair.disChart400},
+                  {700, pair.disChart700},
+                  {1000, pair.disChart1000},
+                  {2000, pair.disChart2000}};
+    for (float& distance : record.AFCalDistance) {
+        const auto chart = std::ranges::find_if(charts, [distance](const auto& it) {
+            return std::abs(distance - it.nominal) <= it.nominal / 10;
+        });
+        if (chart != std::end(charts)) distance = static_cast<float>(chart->measured);
+    }
 }
 
 void set_sensitivity(float sensitivity, sApsCalData& record) {

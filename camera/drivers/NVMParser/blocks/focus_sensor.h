@@ -86,6 +86,8 @@ inline constexpr Row stabiliser_bias[] = {{2, u16be, APS(oisBiasReg)}};
 void set_identity(const Module& module, sApsCalData& record);
 /// The charts' nominal distances where the third chart fills two slots.
 void set_chart_distances(sApsCalData& record);
+/// Where the charts really stood. A chart may fill two slots, and one isn't in every record.
+void set_measured_distances(const sExtSinglePair& pair, sApsCalData& record);
 /// For the revisions that store one sensitivity.
 void set_sensitivity(float sensitivity, sApsCalData& record);
 

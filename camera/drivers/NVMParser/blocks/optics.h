@@ -56,8 +56,6 @@ inline constexpr Row extrinsic_v2[] = {
     {72, f32, EXTRINSIC(single.wideAPSOffset)},
     {76, f32, EXTRINSIC(single.teleAPSOffset)},
 };
-/// The measured distances of the four charts, in an extrinsic block of revision 2.
-inline constexpr Row chart_distances_from_extrinsic[] = {{20, f24, APS(AFCalDistance).first(4)}};
 
 // From header revision 2 on.
 

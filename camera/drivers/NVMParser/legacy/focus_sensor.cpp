@@ -174,7 +174,9 @@ class LegacyReader {
 
         const Bytes extrinsic = blocks_.extBaseCal;
         if (!extrinsic || !project_ || project_->camera != Camera::tele) return;
-        decode(chart_distances_from_extrinsic, extrinsic, record_);
+        sExtBaseCalData parsed = {};
+        decode(extrinsic_v2, extrinsic, parsed);
+        set_measured_distances(parsed.single, record_);
         record_.aps_EFL_Model_T = record_.EFL_Temp_Delta = single(f16, extrinsic, 0x3C);
         record_.EFL_Model_Temp_COE = single(f24, extrinsic, 0x2F) * 1000;
     }

@@ -1,5 +1,6 @@
 // Where the module's camera stands relative to the others, and how its focal length drifts.
 
+#include "camera/drivers/NVMParser/blocks/focus_sensor.h"
 #include "camera/drivers/NVMParser/blocks/optics.h"
 #include "camera/drivers/NVMParser/layout/printing.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
@@ -146,13 +147,13 @@ void GetAPSCalData(const Section& section, sApsCalData& record) {
         record.aps_EFL_Model_T = record.EFL_Temp_Delta = single(f16, terms, focal_drift[2].offset);
         return;
     }
-    decode(chart_distances_from_extrinsic, section.data, record);
-    const Module module = section.Module();
-    const bool wide = is_wide(module);
-    if (!wide && !is_tele(module)) return;
     sExtBaseCalData parsed = {};
     read_single_pair(section, parsed);
     const sExtSinglePair& pair = parsed.single;
+    aps::set_measured_distances(pair, record);
+    const Module module = section.Module();
+    const bool wide = is_wide(module);
+    if (!wide && !is_tele(module)) return;
     record.EFL_Model_Temp_COE =
         static_cast<float>((wide ? pair.wideDEFLdt : pair.teleDEFLdt) * 1000);
     if (module.is({.project = 35, .version = 27})) return;

@@ -185,7 +185,7 @@ TEST_F(ModuleFocusSensor, TheChartsGiveDistancesAndSagInBothFamilies) {
                 parse(family);
                 const sApsCalData it = aps();
                 EXPECT_THAT(it.AFCalZPos, ElementsAre(10, 20, 30, 30, 50));
-                EXPECT_THAT(it.AFCalDistance, ElementsAre(401, 702, 1003, 2004, 2000));
+                EXPECT_THAT(it.AFCalDistance, ElementsAre(401, 702, 1003, 1003, 2004));
                 EXPECT_EQ(std::tuple(it.EFL, it.EFL_Model_Temp_COE, it.EFL_Temp_Delta, it.mcupPeak),
                           std::tuple(13 << 15, 500, 30, 600));
                 // Equal codes give no line.

@@ -2,7 +2,7 @@
 // layout; the older ones are decoded here.
 
 #include "arch/saturate.h"
-#include "camera/drivers/NVMParser/layout/fields.h"
+#include "camera/drivers/NVMParser/blocks/focus_sensor.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camera/drivers/SENSOR/family/legacy_calibration.h"
 
@@ -149,7 +149,7 @@ int CImageSensorIMX343::ExtBaseCalDataSet(sExtBaseCalData* data) {
         pair.wideDEFLdt = aps.EFL_Model_Temp_COE / 1000.0;
     const double charts[] = {pair.disChart400, pair.disChart700, pair.disChart1000,
                              pair.disChart2000};
-    if (std::ranges::count(charts, 0.0) == 0) std::ranges::copy(charts, aps.AFCalDistance);
+    if (std::ranges::count(charts, 0.0) == 0) nvm::aps::set_measured_distances(pair, aps);
     DacFromPFL();
     return 0;
 }

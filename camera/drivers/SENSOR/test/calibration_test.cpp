@@ -123,6 +123,14 @@ TEST_F(SensorCalibration, TheFocusActuatorOfTheIMX343sModules) {
         EXPECT_EQ(sensor->ExtBaseCalDataSet(&base), 0);
         EXPECT_EQ(+base.single.wideTempCorrectedTemp, 30.0);
         EXPECT_EQ(aps<float>(220), 2.0f);
+        // The module knows a fifth chart, at 1500 mm.
+        base.single.disChart400 = 401;
+        base.single.disChart700 = 702;
+        base.single.disChart1000 = 1003;
+        base.single.disChart2000 = 2004;
+        sensor->ExtBaseCalDataSet(&base);
+        EXPECT_EQ((aps<std::array<float, 5>>(776)),
+                  (std::array<float, 5>{401, 702, 1003, 1500, 2004}));
     });
 }
 
