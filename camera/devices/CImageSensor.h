@@ -442,8 +442,9 @@ class CImageSensor : public CDeviceDriverPeripheral {
     unsigned int AgileFreqArrayTotGet() const { return agileFreqArrayTot_; }
     void TemperatureForcedSet(bool on) { temperatureForced_ = on; }
     int PixFreqConfigSet(unsigned long index);
+    /// The host has given the module's memory. It may also know no more than which sensor is there.
     bool IsExternalNVMDataLoaded(unsigned int /*offset*/, unsigned int /*length*/) const {
-        return moduleDeviceData_ != nullptr;
+        return moduleDeviceData_ != nullptr && (moduleDeviceData_->nvmSize != 0 || bFakeSensor_);
     }
     /// Kinds from EVT_FIRST_NARROW on keep 32 bits of the first value.
     void EventLog(evtType event, unsigned long long first, unsigned int second);

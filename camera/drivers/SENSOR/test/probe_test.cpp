@@ -70,7 +70,7 @@ TEST_F(SensorProbe, AModuleWhoseMemoryDoesNotAnswerIsLeftAlone) {
     });
 }
 
-TEST_F(SensorProbe, TheHostNamesTheSensorAndSuppliesItsMemory) {
+TEST_F(SensorProbe, TheHostNamesTheSensorAndMaySupplyItsMemory) {
     struct {
         sSensorModuleDeviceData head = {0x313, 0, {}, 2};
         std::uint8_t nvm[2] = {1, 26};
@@ -85,6 +85,11 @@ TEST_F(SensorProbe, TheHostNamesTheSensorAndSuppliesItsMemory) {
         sensor.reset(search(sensorArray, &data.head));
         sensor->ModuleInfoGet();
         EXPECT_EQ(sensor->GetProjectID(), 26);
+
+        data.head.nvmSize = 0;
+        sensor.reset(search(sensorArray, &data.head));
+        sensor->ModuleInfoGet();
+        EXPECT_EQ(sensor->GetProjectID(), 23) << "of the module's own memory";
     });
 }
 
