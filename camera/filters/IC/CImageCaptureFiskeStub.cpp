@@ -172,7 +172,7 @@ void CImageCaptureFiskeStub::NewFrameProcessing(eStreamingMode mode) {
         wrapper_.IsSyncedFrame(camera_) || BurstFramesLeft() != 0 || flash.inProgress;
     if (wanted) sync.skipCounter = 0;
     const bool skipped = sync.skipCounter != 0 || (sync.frameSkippingInterval == 0 && !wanted);
-    const bool shortened = skipped && wrapper_.InStep();
+    const bool shortened = skipped && wrapper_.InStep() && hSensor->IsReadOutWindowSupported();
     if (std::exchange(readsFewRows_, shortened) && !shortened)
         zoom.sensorWindowed = zoom.sensorCropChanged = true;
     CImageCaptureFiske::NewFrameProcessing(skipped ? STREAMING_MODE_STANDBY : mode);

@@ -28,7 +28,7 @@ class CImageSensorIMX514 final : public CImageSensorIMX414 {
                         unsigned short yStart, unsigned short yEnd, bool sifr) override {
         CImageSensorSifr::ReadOutSizeSet(overwrite, xStart, xEnd, yStart, yEnd, sifr);
     }
-    /// The host doesn't cut it, for all that.
+    /// Capture leaves its frames whole, for all that.
     bool IsReadOutWindowSupported() override { return false; }
     int TestPatternSet(unsigned int index, bool enable) override;
     void ReadBlackLevel(int* levels, int* second, bool total, bool colors,

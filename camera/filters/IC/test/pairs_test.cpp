@@ -150,6 +150,10 @@ TEST_P(PairWith, NothingThatBefallsTheTeleCameraCostsTheWideOneAFrame) {
     cameras.fit(1, *chip, cameras[1].module);
     const auto befall = [&] {
         start();
+        pass(6);
+        // Not every sensor can read a few rows only, for the frames that nobody gets.
+        const auto is_cut = [](const auto& it) { return it.second.height == 8; };
+        EXPECT_EQ(std::ranges::any_of(sent[1], is_cut), chip == &::chip::imx353);
         write(PairFilter::FRAME_PERIOD, 1);
         for (unsigned round = 0; round < pair_count("PAIR_ROUNDS", 4); ++round) {
             write(PairFilter::PREVIEW_MASTER, 1);
