@@ -164,14 +164,14 @@ void CDistDrv::SetImageSize(unsigned lens, unsigned short width, unsigned short 
             PELLUM_ERROR(debugLevel_, "Not supported size radius %f\n", half);
         lenses_[DST].maxRadius = 0;
     }
-    if (IsReady() && lenses_[DST].image.width != 0 && lenses_[DST].maxRadius == 0) TablesMake();
+    const Lens& dst = lenses_[DST];
+    if (dst.sensor.width == 0 || dst.image.width == 0) return;
+    for (sDistortion& it : params_)
+        it.scale = static_cast<float>(dst.sensor.width) / static_cast<float>(dst.image.width);
+    if (IsReady() && dst.maxRadius == 0) TablesMake();
 }
 
 void CDistDrv::TablesMake() {
-    const float scale = static_cast<float>(lenses_[DST].sensor.width) /
-                        static_cast<float>(lenses_[DST].image.width);
-    for (sDistortion& it : params_)
-        it.scale = scale;
     for (const unsigned lens : {DST, SRC}) {
         Lens& it = lenses_[lens];
         GetGDCMemTable(it.table.data(), lens, it.apsPFL, &it.maxRadius, false);

@@ -100,6 +100,10 @@ TEST_F(Distortion, WithoutAWholeCalibrationThereAreDefaultWindowsAndNoTable) {
         };
         Pair alone;
         expect_defaults(alone);
+        alone.SetImageSize(1, 1440, 1080);
+        sDistortion now;
+        EXPECT_EQ(alone.GetDistortionParams(1, &now), 0);
+        EXPECT_FLOAT_EQ(now.scale, 2.8f);
 
         const sExtBaseCalData placed = standing_at({});
         sDistortionCalData two_centres = {};
