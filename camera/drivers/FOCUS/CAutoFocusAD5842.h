@@ -26,6 +26,9 @@ class CAutoFocusAD5842 final : public CAutoFocusAD584x {
     int ARCOnOff(bool on) override;
     int ARCModeSet(unsigned int) override { return 1; }
     int EnableAFRingingControlSet(unsigned char) override { return 1; }
+    int EnableAFRingingControlGet(unsigned char* on) override {
+        return CAutoFocusDevice::EnableAFRingingControlGet(on);
+    }
 
     void APSCalibrationDataSet(const sApsCalData* data) override;
     void APSGetPosition(int* z, int oisX, int oisY, float, bool readNow) override;

@@ -247,6 +247,17 @@ TEST_P(EachChip, WhatAFullBusRefusesIsntDone) {
     });
 }
 
+TEST_P(EachChip, SaysOfItsDampingWhatTheHostHasChosenOrThatNobodyChooses) {
+    with_lens([&] {
+        for (const unsigned char chosen : {1, 0}) {
+            const int refused = lens->EnableAFRingingControlSet(chosen);
+            unsigned char told = 2;
+            EXPECT_EQ(lens->EnableAFRingingControlGet(&told), refused);
+            EXPECT_EQ(told, refused != 0 ? 0 : chosen);
+        }
+    });
+}
+
 /// The others soften all steps alike.
 struct ChipsThatSoftenLongSteps : EachChip {};
 INSTANTIATE_TEST_SUITE_P(All, ChipsThatSoftenLongSteps,
