@@ -334,13 +334,13 @@ void CLensCtrlApsDrv::CheckTimeout(int valid) {
     it.calculates = it.corrects = false;
     if (it.phase > 0) {
         apsStatusFlags |= fineTimeout;
-        return;
+    } else {
+        float offset = 0;
+        pAF->ApsGetZOffsetEst(&offset, nullptr, nullptr);
+        SAY(apsMonitorVerbose, "ch %d OFFSETTIMEOUT (wrt MI) %f\n", channel,
+            static_cast<double>(offset));
+        apsStatusFlags |= calibrationTimeout | (motion_.hold >= 3 ? timeoutInMotion : 0u);
     }
-    float offset = 0;
-    pAF->ApsGetZOffsetEst(&offset, nullptr, nullptr);
-    SAY(apsMonitorVerbose, "ch %d OFFSETTIMEOUT (wrt MI) %f\n", channel,
-        static_cast<double>(offset));
-    apsStatusFlags |= calibrationTimeout | (motion_.hold >= 3 ? timeoutInMotion : 0u);
     ApsStartupCalStatsSet();
 }
 

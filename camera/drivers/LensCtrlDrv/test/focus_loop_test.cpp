@@ -187,6 +187,26 @@ TEST_F(FocusLoop, ASearchThatIsCalledOffLeavesTheChipsStepsAsTheyWere) {
     });
 }
 
+TEST_F(FocusLoop, TellsInWhichPhaseItsSearchHasTakenTooLong) {
+    with_bus([&] {
+        for (const auto& [timeout, status] : {std::pair(100, 0x4u), {300, 0x10u}})
+            on_bus(fittings[3], {}, {}, [&](Loop& loop) {
+                loop.ApsModeSet(closed_loop);
+                loop.ApsPositionSet(fixed(150));
+                sLCApsOffsetEstCal settings;
+                loop.ApsOffsetCalParamGet(settings);
+                settings.mode = eLCAPSOffsetCorrScheme{2};
+                settings.timeout = timeout;
+                settings.offsetLimit = fixed(40);
+                loop.ApsOffsetCalParamSet(settings);
+                run(loop, 500);
+                sLCApsStartupCalStats found;
+                loop.ApsStartupCalStatsGet(found);
+                EXPECT_EQ(found.status & 0x1F, status);
+            });
+    });
+}
+
 TEST_F(FocusLoop, KeepsWhatItHasLearntWhenTheSchemeIsChosenAgain) {
     with_loop(fittings[3], {.noise = 0}, {}, [&](Loop& loop) {
         constexpr eLCAPSOffsetCorrScheme correct_always{2};
