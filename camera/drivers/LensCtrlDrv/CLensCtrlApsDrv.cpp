@@ -263,7 +263,7 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
     if (controls && !(IsUndamped(old) && IsUndamped(mode))) {
         RingingControl(false);
         pAF->apsControl.apsGravityLimitEnable = false;
-    } else if (!controls && (mode != 0 || IsUndamped(old))) {
+    } else if (!controls && (mode != 0 || IsUndamped(old) || !isDamped_)) {
         RingingControl(true);
         pAF->apsControl.apsGravityLimitEnable = !IsUndamped(old) || mode != LC_APS_MODE_GCOL;
     }

@@ -59,6 +59,7 @@ struct FocusLoop : FloatingLens {
         aps->ApsControllerVersion = controllers.base;
         aps->ApsControllerVersionIL = controllers.inner;
         aps->ApsControllerVersionParvo = controllers.creep;
+        aps->ApsViscoElasticEnable = controllers.creep != 23;
         CLensService service("Lenses", nullptr, 0, 0);
         const PooledSemaphore read;
         notify = read;
@@ -81,6 +82,11 @@ struct FocusLoop : FloatingLens {
         }
     }
     double height() { return model->lens().place().z; }
+    /// Of an AD5844.
+    bool softens_steps() {
+        constexpr std::uint8_t address = 0x3C, ringing = 0x12;
+        return focus::read(*bus, address, ringing, 2) != 0;
+    }
 
     struct Course {
         int settled = 0; ///< samples until the lens stays within 2 µm
@@ -174,16 +180,26 @@ TEST_F(FocusLoop, FindsByHowMuchItsSensorsHaveShifted) {
 
 TEST_F(FocusLoop, ASearchThatIsCalledOffLeavesTheChipsStepsAsTheyWere) {
     with_loop(fittings[3], {.noise = 0}, {}, [&](Loop& loop) {
-        const auto softens_steps = [&] {
-            constexpr std::uint8_t address = 0x3C, ringing = 0x12;
-            return focus::read(*bus, address, ringing, 2) != 0;
-        };
         loop.ApsModeSet(automatic);
         run(loop, 20);
         EXPECT_TRUE(softens_steps());
         loop.ApsOffsetCorrModeSet({});
         run(loop, 1);
         EXPECT_FALSE(softens_steps());
+    });
+}
+
+TEST_F(FocusLoop, LeavesTheLensToTheChipsDampingWhicheverModeItHadBefore) {
+    constexpr std::uint32_t creep = 18;
+    with_loop(fittings[3], {.noise = 0}, {8, 23, creep}, [&](Loop& loop) {
+        for (const auto mode :
+             {closed_loop, LC_APS_MODE_GCOL, LC_APS_MODE_CODE, LC_APS_MODE_HELD}) {
+            loop.ApsModeSet(mode);
+            run(loop, 10);
+            EXPECT_FALSE(softens_steps()) << mode;
+            loop.ApsModeSet(LC_APS_MODE_OFF);
+            EXPECT_TRUE(softens_steps()) << mode;
+        }
     });
 }
 
