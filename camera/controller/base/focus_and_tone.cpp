@@ -23,6 +23,7 @@ void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
     chDescr.windowAFFlags[0] = true;
     // To phase detection, which keeps the last session's tap, that window would be another one.
     must(hPDAF->setUserDefinedROI(ch, {}, {}, true));
+    must(hPDAF->setVisibleRect(ch, {}));
 }
 
 int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {

@@ -82,7 +82,7 @@ int constant_view_enable(CreskCall& call, const wire::Value<wire::u16>& on) {
 
 int control_region_give(const CreskCall& call, std::size_t ch, const sCIspRectNormalized& it) {
     sBTRect region = {it.x, it.y, it.width, it.height};
-    if (call.controller.hPDAF->isEnabled(ch)) call.controller.hPDAF->setVisibleRect(ch, it);
+    call.controller.hPDAF->setVisibleRect(ch, it);
     return call.controller.channelInfo[ch].hIC->CameraControlROISet(ch, &region);
 }
 

@@ -54,7 +54,6 @@ void CPDAF::ChannelStarted(std::size_t channel) {
 }
 
 void CPDAF::ChannelStopped(std::size_t channel) {
-    cameras_->visibleRects[channel] = {};
     if (PDAF::Channel* const it = cameras_->at(channel)) {
         it->stop();
         it->reset();

@@ -70,7 +70,8 @@ class Cameras {
     PixelEngine::TaskPool pool{3, PixelEngine::Protocol::REMOTE_NON_BLOCKING};
     std::unique_ptr<Channel> channels[count];
     ROIManager roiManagers[count];
-    Rect visibleRects[count] = {}; ///< in thousandths
+    /// In thousandths. The controller clears them for a new session.
+    Rect visibleRects[count] = {};
     /// Where the user wants it sharp, in thousandths. It is placed anew for each configuration of a
     /// sensor, and ends when somebody sets another one: for a new session that is the controller.
     struct UserWindow {

@@ -287,13 +287,17 @@ _sROIInfoNode face_at(const sFloatRect& rect) {
     return node;
 }
 
+/// Faces are looked for in all of the wide camera's picture.
+void search_everywhere() {
+    const sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {{4224, 3024}};
+    const sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {{0, 0, 4224, 3024}, {0, 0, 4224, 3024}};
+    CProcWindowService::instance->ProcWindowSet(0, 0, crops, sizes, false, 0b11, 1, {}, {}, false,
+                                                false, false, false);
+}
+
 TEST_F(Filter, LooksAtTapsAndFaces) {
     run([&] {
-        const sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {{4224, 3024}};
-        const sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {{0, 0, 4224, 3024},
-                                                             {0, 0, 4224, 3024}};
-        CProcWindowService::instance->ProcWindowSet(0, 0, crops, sizes, false, 0b11, 1, {}, {},
-                                                    false, false, false, false);
+        search_everywhere();
         wide->start();
         EXPECT_TRUE(wide->pass(3));
         EXPECT_EQ(wide->result.inFocusRoi.roiType, 15u);
@@ -316,6 +320,25 @@ TEST_F(Filter, LooksAtTapsAndFaces) {
             EXPECT_NEAR(int(wide->result.inFocusRoi.roi[0]), x, 10);
             EXPECT_GE(calls.size(), 2u);
         }
+    });
+}
+
+TEST_F(Filter, AFaceThatTheUserDoesNotSeeIsLeftAloneInEachStream) {
+    run([&] {
+        search_everywhere();
+        const auto look = [&](std::uint32_t type) {
+            wide->start();
+            const _sROIInfoNode face = face_at({0.1f, 0.25f, 0.2f, 0.2f});
+            CROIService::instance->AddROI(eROIIndex_Face, &face);
+            EXPECT_TRUE(wide->pass(4));
+            EXPECT_EQ(wide->result.inFocusRoi.roiType, type);
+            wide->stop();
+        };
+        filter->setVisibleRect(0, {500, 0, 500, 1000});
+        look(15);
+        look(15);
+        filter->setVisibleRect(0, {});
+        look(32);
     });
 }
 
