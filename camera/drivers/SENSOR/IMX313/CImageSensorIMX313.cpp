@@ -10,8 +10,6 @@ namespace {
 constexpr auto IMX313_Configs = [] {
     auto modes = imx::with_id(imx303::IMX303_Configs, 0x313);
     modes[5].pixClk = 799'977'600;
-    modes[7] = modes[4];
-    modes[7].index = 7;
     return modes;
 }();
 constexpr auto IMX313_ES2_Configs = [] {

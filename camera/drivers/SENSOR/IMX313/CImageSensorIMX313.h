@@ -24,9 +24,6 @@ class CImageSensorIMX313 : public CImageSensorIMX303 {
 
   protected:
     const sSensorRegCfgPtrs& RegisterSets() const override;
-    bool HasSecondExposure(unsigned long config) const override {
-        return config == 4 || config == 7;
-    }
     bool AllowsAlpm(unsigned int set) const override { return set != (IsES1() ? 3 : 6); }
     bool RateOverride(unsigned long code) override;
     unsigned short DefaultHsOutputLevel() const override { return 400; }

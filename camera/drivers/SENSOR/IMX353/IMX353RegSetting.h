@@ -24,7 +24,6 @@ constexpr auto with_sifr(const std::array<sSensorModeConfig, sifr_mode>& others)
 inline constexpr auto IMX353_Configs = [] {
     auto modes = with_sifr(imx343::IMX343_Configs);
     modes[8].frameLength = 6028;
-    modes[8].index = 3;
     return modes;
 }();
 inline constexpr auto IMX353_ES2_Configs = with_sifr(imx343::IMX343_ES2_Configs);
@@ -47,11 +46,10 @@ inline constexpr std::uint32_t GD_ES2_VERSION_P3 = 0x03'02'00, GD_ES2_198_VERSIO
 
 using imx343::Tables;
 
-// ES1 has no tables for its last modes.
-inline constexpr Tables GC = {"GC ES1 Sensor", sSensorRegCfgPtrs::alike(es1, 549, 8, 105),
-                              GC_VERSION};
-inline constexpr Tables GD = {"GD ES1 Sensor", sSensorRegCfgPtrs::alike(es1, 549, 9, 105),
-                              GD_VERSION};
+/// ES1 has no table for its last mode.
+inline constexpr auto early = sSensorRegCfgPtrs::alike(es1, 549, sifr_mode, 105);
+inline constexpr Tables GC = {"GC ES1 Sensor", early, GC_VERSION};
+inline constexpr Tables GD = {"GD ES1 Sensor", early, GD_VERSION};
 
 inline constexpr auto slow = sSensorRegCfgPtrs::alike(es2_198, 388, SENSORIMX353_MAX, 289);
 inline constexpr auto fast = sSensorRegCfgPtrs::alike(es2, 388, SENSORIMX353_MAX, 289);

@@ -89,7 +89,7 @@ void CImageSensorIMX403::ModeLoaded() {
 
 int CImageSensorIMX403::InitSettingsSet(unsigned int number) {
     using imx403::SENSORIMX403_MAX;
-    // Whatever the mode, its first frames have 6,716 lines.
+    // Each mode's table begins with 6,716 lines a frame, whatever the mode has.
     static constexpr imx::Write first[] = {{0x014F, 0x04}, {0x0156, 0x1A}, {0x0157, 0x3C}};
     static constexpr imx::Write last[] = {{0x0124, 0x18}, {0x0304, 0x02}};
     static constexpr imx::Write common_last[] = {{0x0110, 1}, {0x0524, 1}, {0x0525, 1}};
@@ -99,7 +99,8 @@ int CImageSensorIMX403::InitSettingsSet(unsigned int number) {
     if (IsES1()) Send(imx::RegisterList(imx403::es1_first_count).add(imx::access_sequence));
     PrintConfigVersion(tables.title, ConfigurationCode(), tables.version, number);
     Send(CommonList(tables.sets).end_with(common_last));
-    Send(ModeList(tables.sets, number, first).end_with(last));
+    Send(
+        ModeList(tables.sets, number, first).add({registers_.frameLength(totalV_)}).end_with(last));
     LinkTimingSend(0x02);
     if (CPowerSupply* const supply = CPowerSupply::Instance())
         supply->MiscOutputSet(ePowerOutputSrc{3}, 0.0f, number == 4 || number == 6, 0);

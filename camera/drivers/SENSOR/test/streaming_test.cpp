@@ -29,7 +29,6 @@ TEST_P(EveryMode, HasItsSizeAndPeriod) {
             SCOPED_TRACE(number);
             const sSensorModeConfig& mode = *sensor->ConfigGet(number);
             ASSERT_EQ(sensor->ConfigSet(number), 0);
-            ASSERT_EQ(sensor->TotalVSizeSet(mode.frameLength), 0);
             if (sensor->InterfaceType() == 1) sensor->FullLinkTraining();
             sensor->StreamingStart();
             const chip::SensorFrame frame = next_frame();
@@ -38,6 +37,9 @@ TEST_P(EveryMode, HasItsSizeAndPeriod) {
             sensor->StreamingStop();
             EXPECT_EQ(frame.width, mode.width);
             EXPECT_EQ(frame.height, mode.height >> sensor->IsSifrOnGet(number));
+            if (&silicon.chip != &chip::imx314) { // its modes tell other offsets
+                EXPECT_NEAR(frame.y, mode.yOffset, 4);
+            }
             if (sensor->SIFRRatioGet() != 256) continue;
             const double line = 1.0 * mode.lineLength / mode.pixClk;
             EXPECT_NEAR(frame.period_seconds, mode.frameLength * line, 4 * line);
