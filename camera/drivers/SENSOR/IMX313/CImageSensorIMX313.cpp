@@ -50,8 +50,9 @@ const sSensorRegCfgPtrs& CImageSensorIMX313::RegisterSets() const {
     return IsES1() ? imx313::es1_sets : imx313::es2_sets;
 }
 
-/// The rate may have any size, and isn't remembered.
+/// The rate may have any size.
 bool CImageSensorIMX313::RateOverride(unsigned long code) {
+    linkRateOverride_ = static_cast<std::uint16_t>(code);
     Queue({imx::linked::link_rate(code), imx::linked::link_update(1)});
     return true;
 }

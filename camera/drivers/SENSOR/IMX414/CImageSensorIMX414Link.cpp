@@ -31,7 +31,7 @@ int CImageSensorIMX414::LinkRateSet(unsigned long value) {
         alpm_ = kind_.sleepsByDefault;
         change(value);
         linkRateOverride_ = static_cast<std::uint32_t>(value);
-    } else if (!isStreaming_) {
+    } else {
         return 1;
     }
     return isStreaming_ ? Burst({alpm_enable(alpm_)}) : 0;
@@ -60,8 +60,9 @@ int CImageSensorIMX414::ChargePumpFreqConfigSet(unsigned long index) {
 }
 
 int CImageSensorIMX414::SensorHsOutputLevelSet(unsigned short millivolts) {
-    if (millivolts >= 200 && millivolts <= link_.highestLevel) hsOutputLevel_ = millivolts;
     SetHSOutputReg(millivolts);
+    if (millivolts < 200 || millivolts > link_.highestLevel) return 1;
+    hsOutputLevel_ = millivolts;
     return 0;
 }
 

@@ -108,10 +108,11 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
         {chip::imx343, 32000, 0, 6'400'000'000}, {chip::imx343, 29000, 1, 6'216'000'000},
         {chip::imx353, 3, 0, 5'990'000'000},     {chip::imx353, 4096, 1, 6'216'000'000},
         {chip::imx353, 4097, 0, 819'400'000},    {chip::imx303, 25000, 0, 5'000'000'000},
-        {chip::imx303, 27100, 1, 5'150'000'000}, {chip::imx314, 16, 0, 1'545'000'000},
-        {chip::imx354, 17, 1, 1'555'000'000},    {chip::imx229, 4, 0, 804'000'000},
-        {chip::imx403, 1, 0, 7'564'000'000},     {chip::imx405, 1, 0, 6'010'000'000},
-        {chip::imx414, 27500, 0, 5'500'000'000}, {chip::vd56g0, 1, 0, 784'875'000},
+        {chip::imx303, 27100, 1, 5'150'000'000}, {chip::imx313, 25000, 0, 5'000'000'000},
+        {chip::imx314, 16, 0, 1'545'000'000},    {chip::imx354, 17, 1, 1'555'000'000},
+        {chip::imx229, 4, 0, 804'000'000},       {chip::imx403, 1, 0, 7'564'000'000},
+        {chip::imx405, 1, 0, 6'010'000'000},     {chip::imx414, 27500, 0, 5'500'000'000},
+        {chip::imx414, 7, 1, 5'400'000'000},     {chip::vd56g0, 1, 0, 784'875'000},
     };
     with_bus([&] {
         for (const auto& it : cases) {
@@ -238,6 +239,11 @@ TEST_F(SensorLink, OutputLevelsComeInStepsOf25) {
         EXPECT_EQ(sensor->SensorHsOutputLevelSet(425), 1);
         sensor->ConfigSet(0);
         EXPECT_EQ(reg(0xC207), 0x30u);
+
+        attach(chip::imx414);
+        EXPECT_EQ(sensor->SensorHsOutputLevelSet(450), 0);
+        EXPECT_EQ(sensor->SensorHsOutputLevelSet(500), 1);
+        EXPECT_EQ(reg(0x0518, 2), 0x0E0Eu);
     });
 }
 
