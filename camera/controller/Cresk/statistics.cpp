@@ -168,7 +168,7 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     const Channel& chDescr = channelInfo[ch];
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
     const sBTRect frame = whole(chDescr.sensorRect.width, chDescr.sensorRect.height);
-    const sBTRect area = camera::mapped_area(chDescr);
+    const sBTRect area = camera::mapped_area(chDescr), wholeView = camera::unzoomed_area(chDescr);
     const sOutputConfig& preview = chDescr.outputConfig[chDescr.besOutSel];
 
     must(stat.InputSizeConfig(frame.width, frame.height));
@@ -182,9 +182,9 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     TilesSet(ch, stat);
     must(stat.AFTileSetup(area, true));
     must(stat.ComponentEnable(FESTAT_AF_TILES, true, true));
-    component_set(stat, FESTAT_ROW_COLUMN_SUMS, cresk.rowColumnSums ? area : sBTRect{},
+    component_set(stat, FESTAT_ROW_COLUMN_SUMS, cresk.rowColumnSums ? wholeView : sBTRect{},
                   cresk.rowColumnSums);
-    component_set(stat, FESTAT_COLOR_HISTOGRAM, camera::unzoomed_area(chDescr), true);
+    component_set(stat, FESTAT_COLOR_HISTOGRAM, wholeView, true);
     for (int window = 0; window < std::ssize(cresk.balanceWindows); ++window)
         must(BalanceWindowSet(ch, stat, window));
     component_set(stat, FESTAT_HISTOGRAM_0, area, true);

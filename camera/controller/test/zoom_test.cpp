@@ -100,6 +100,7 @@ TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
     const auto balanced = camera.ask<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_GET>(wide)->window;
     EXPECT_EQ((std::array{balanced.x, balanced.width}), (std::array<std::uint16_t, 2>{0, 1000}));
     EXPECT_NEAR(end_of(local::histogram_region), end_of(histogram.region), 64);
+    EXPECT_NEAR(end_of(luma_sums::region), end_of(histogram.region), 64);
 
     // The front end takes the middle at half its size; the scaler has nothing left to do.
     ASSERT_TRUE(rest());
