@@ -152,6 +152,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void FixedPatternWindowSet(std::size_t ch);
     void LocalHistogramsSet(std::size_t ch, CFEStat& stat);
     int BalanceWindowSet(std::size_t ch, CFEStat& stat, int window);
+    void HostsWindowsPlace(std::size_t ch);
     /// From the thousandths of the rear cameras' widest view to those of one of them.
     void MapRefCamNormalizedRect2TargetCam(std::size_t targetCh, const sCIspRectNormalized* in,
                                            sCIspRectNormalized* out) const;

@@ -210,6 +210,14 @@ int CDSControllerCresk::BalanceWindowSet(std::size_t ch, CFEStat& stat, int wind
     return rc != 0 ? rc : stat.AWBWindowEnable(window, on, true);
 }
 
+/// They are parts of what the preview shows, which a start knows only behind its zoom.
+void CDSControllerCresk::HostsWindowsPlace(std::size_t ch) {
+    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
+    for (int window = 0; window < std::ssize(cresk.balanceWindows); ++window)
+        if (cresk.balanceWindows[window]) must(BalanceWindowSet(ch, *cresk.hFEStat, window));
+    FixedPatternWindowSet(ch);
+}
+
 /// They have a place in the frame by now.
 void CDSControllerCresk::MovingWindowsSet(const Channel& chDescr, CFEStat& stat) {
     constexpr std::uint32_t with_faces = 2;

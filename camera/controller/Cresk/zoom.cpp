@@ -195,6 +195,7 @@ void CDSControllerCresk::PendingZoomApply(Channel& chDescr) {
     // The read-out that a stream keeps is that of no zoom, so the first call has only set that.
     if (chDescr.cropOption.keepReadOutCrop)
         must(ApplyZoomFactor(chDescr.id, zoom, false, true, axes, perOutput));
+    HostsWindowsPlace(chDescr.id);
 }
 
 int CDSControllerCresk::ZoomApplyAgain(Channel& chDescr) {

@@ -95,8 +95,18 @@ TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
                 camera.ask<CISP_CMD_VEMRA_CH_LOCAL_HISTOGRAM_ENABLE>(wide, {.value = 1}) &&
                 zoom(0x800) && stream.start());
     EXPECT_GT(likeness(doubled), 0.9);
-    ASSERT_TRUE(rest() && zoom(0x400) && stream.start());
+    constexpr sCIspRectNormalized hosts = {250, 250, 500, 500};
+    ASSERT_TRUE(
+        rest() && zoom(0x400) &&
+        camera.ask<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_SET>(wide, {.winID = 1, .window = hosts}) &&
+        stream.start());
     EXPECT_GT(likeness({}), 0.95);
+    const auto placed =
+        camera.ask<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_GET>(wide, {.winID = 1})->window;
+    EXPECT_NEAR(placed.x, hosts.x, 3);
+    EXPECT_NEAR(placed.y, hosts.y, 3);
+    EXPECT_NEAR(placed.width, hosts.width, 3);
+    EXPECT_NEAR(placed.height, hosts.height, 3);
     const auto balanced = camera.ask<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_GET>(wide)->window;
     EXPECT_EQ((std::array{balanced.x, balanced.width}), (std::array<std::uint16_t, 2>{0, 1000}));
     EXPECT_NEAR(end_of(local::histogram_region), end_of(histogram.region), 64);
