@@ -61,6 +61,11 @@ void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
                    IsBusy(), name_of(calibration.gmcState), calibration.gmcState,
                    meta->ae.bracketMode, meta->ae.irMarker, name_of(pattern_of(*meta)),
                    pattern_of(*meta), meta->frameCount);
+    // Nobody would measure what the lasers shine on until he answers.
+    if (pass_.flow == nullptr && IsBusy() && calibration.GiveUp()) {
+        Finish(CPDEPROC_UC_TARSA);
+        PopAndHandleFromFilterQueue();
+    }
     switch (TurnOf(frame)) {
     case Turn::now:
         Handle(std::move(frame), true);

@@ -409,6 +409,33 @@ TEST_F(DepthFilter, AFrameThatMendsTheCalibrationIsHeldUntilItsResult) {
     });
 }
 
+TEST_F(DepthFilter, AHostWhoNeverAnswersHoldsAFrameForAFewSeconds) {
+    chip::RpcServer server{host};
+    streaming([&] {
+        const Client client;
+        ready();
+        server.stall(true);
+        frame(sparse, 25, [](sMetaData& meta) {
+            meta.ae.irMarker = KVZ_FLOW_ENROLLMENT;
+            meta.ae.bracketMode = REQUEST_CALIBRATION;
+        });
+        told_to_capture();
+        engine.matches = 0;
+        frame(sparse);
+        EXPECT_THAT(told_to_capture(), IsEmpty()) << "it waits";
+        pellum::port::sleep(5000);
+        frame(sparse);
+        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse, 0x10000 | sparse));
+        EXPECT_THAT(sent(*to_sink), SizeIs(2));
+        sent(*to_faces);
+        EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
+        server.stall(false);
+        pellum::port::sleep(5);
+        frame(sparse);
+        EXPECT_THAT(sent(*to_sink), SizeIs(1));
+    });
+}
+
 /// Notes which frames meet.
 struct Couples final : DepthFlow {
     explicit Couples(CPDEProc& it) : filter(it) {}
