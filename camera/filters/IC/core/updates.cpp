@@ -91,6 +91,9 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
     // While no row is taken out, the newest result replaces the last.
     std::optional<sUpdateRow> replaced;
     if (!streaming && queue.UpdateQueueSize() != 0) replaced = queue.TakeNewest();
+    if (!streaming && writes & (AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED))
+        for (std::size_t row = 0; row < queue.UpdateQueueSize(); ++row)
+            queue[row].projector.reset(); // a frame's start has a row of its own for it
     while (queue.Room() <= IC_UPDATEUNIT_MAX_AECOUNT)
         replaced = queue.TakeNewest();
 

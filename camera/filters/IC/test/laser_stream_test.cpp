@@ -176,6 +176,22 @@ TEST_F(LaserStream, LightThatIsSetByHandIsToldAndEndsWithTheNextPattern) {
     });
 }
 
+TEST_F(LaserStream, OnlyTheLastLightThatIsSetAtRestShines) {
+    lit({dark}, [&] {
+        EXPECT_EQ(camera->Stop(), 0);
+        for (const std::size_t mode : {fenwa::flood, fenwa::dark}) {
+            ProjectorMode it = fenwa::modes[mode];
+            EXPECT_EQ(camera->filter.ManualExposureGainProjectorSet(0, 1000, 0x100, 0x100, 0x100, 0,
+                                                                    &it, 0, true),
+                      0);
+        }
+        const unsigned pulses = model.laser.pulses;
+        ASSERT_EQ(camera->Start(), 0);
+        after(*camera, 8);
+        EXPECT_EQ(model.laser.pulses, pulses);
+    });
+}
+
 /// Its host may switch the projector off before the sequence's end has got here.
 TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     constexpr std::uint8_t dots = 5;
