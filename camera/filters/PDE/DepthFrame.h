@@ -54,6 +54,7 @@ struct DepthRequest {
     bool configured = false;
     std::uint16_t width = 0, height = 0;
     std::uint32_t options = 0;
+    bool hasMap = false; ///< whose size that is; otherwise it is that of the disparities
 
     bool operator==(const DepthRequest&) const = default;
 };

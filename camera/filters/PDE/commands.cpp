@@ -100,8 +100,8 @@ void CPDEProc::CmdOutputConfig(const camera::ChannelHead& head, const sPDEOutput
     SetUpNoted(head.channel);
     const bool ctm = (config.options & DepthRequest::CTM) != 0;
     if (config.type == normalised || config.type == depth || (config.type <= dy && ctm))
-        request = {true, config.width, config.height, config.options};
-    else if (!projector && config.type <= dy && request.width == 0) // has the pictures' shape, too
+        request = {true, config.width, config.height, config.options, true};
+    else if (!projector && config.type <= dy && !request.hasMap) // has the pictures' shape, too
         request.width = config.width, request.height = config.height;
     if (projector) requests[CPDEPROC_UC_FRONT_STEREO] = request;
     PELLUM_MESSAGE(debugLevel_,

@@ -129,8 +129,12 @@ TEST_F(RearPair, OnlyWhatCanBeMeasuredStartsTheEngine) {
         }
         EXPECT_EQ(engine.registers.at(TARSA_RG_SIZE), 0x00EF013Fu) << "registers follow the size";
         filter->requests[CPDEPROC_UC_SDOF] = {};
-        EXPECT_EQ(filter->OutputConfig(TELE_CAM_CH, {0, 320, 240, 0}), 0);
-        EXPECT_TRUE(measured()) << "the host only wants disparities";
+        for (const auto& [rows, size] :
+             {std::pair(std::uint16_t{240}, 0x00EF013Fu), {180, 0x00B3013F}}) {
+            EXPECT_EQ(filter->OutputConfig(TELE_CAM_CH, {0, 320, rows, 0}), 0);
+            EXPECT_TRUE(measured()) << "the host only wants disparities";
+            EXPECT_EQ(engine.registers.at(TARSA_RG_SIZE), size) << "their shape may change";
+        }
     });
 }
 
