@@ -67,8 +67,10 @@ void CTimeMachineDorn::GroupHistoriesFlush() {
 
 void CTimeMachineDorn::PairingEnd() {
     MultiCaptureAbandon();
-    for (std::size_t ch = 0; ch < chDescr.size(); ++ch)
+    for (std::size_t ch = 0; ch < chDescr.size(); ++ch) {
         WaitingPushOut(ch);
+        chDescr[ch].framesInGroup = 1;
+    }
 }
 
 int CTimeMachineDorn::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,

@@ -218,7 +218,7 @@ void CTimeMachineDorn::AssignPairedChannelsForPDE() {
     const bool paired = queued == TELE_CAM_CH && group_.all[0].ch == WIDE_CAM_CH;
     for (const Group::Member& member : group_.Members()) {
         const bool inPair = paired && member.ch <= TELE_CAM_CH;
-        member.meta->syncTag.chInSync = inPair ? 2 : 1;
+        chDescr[member.ch].framesInGroup = member.meta->syncTag.chInSync = inPair ? 2 : 1;
         member.meta->tm.bSyncDone = !inPair;
     }
 }

@@ -39,6 +39,16 @@ struct Pairing : TimeMachine {
         }
         return all;
     }
+    /// How many cameras the host's blocks count in step, in the order in which the frames have
+    /// left.
+    std::vector<std::uint32_t> counts() {
+        std::vector<std::uint32_t> all;
+        for (const Sent& it : sent()) {
+            const auto* const input = HostBlock(it.buffers[2]).section<sCIspMetaDataSharedInput>();
+            all.push_back(std::bit_cast<sSyncTag>(input->syncTag).chInSync);
+        }
+        return all;
+    }
     void paired(const std::function<void()>& body) {
         streaming([&] {
             tm->ChannelStart(1);
@@ -89,6 +99,31 @@ TEST_F(Pairing, TheHostHearsThatAFrameGoesOnAlone) {
         const sSyncTag tag =
             std::bit_cast<sSyncTag>(block.section<sCIspMetaDataSharedInput>()->syncTag);
         EXPECT_EQ(std::pair(tag.tag, tag.chInSync), std::pair(5u, 1u));
+    });
+}
+
+TEST_F(Pairing, BothPreviewsTellTheHostTheSameCountThoughTheyAreKept) {
+    paired([&] {
+        arrive("W1 t1");
+        EXPECT_THAT(counts(), ElementsAre(2, 2));
+        tm->PDEEnable(0, true, false);
+        arrive("W2 t2");
+        EXPECT_THAT(counts(), ElementsAre(1, 1)); // taken apart for depth
+        tm->PDEEnable(1, true, false);
+        arrive("w3 T3");
+        EXPECT_THAT(counts(), ElementsAre(2, 2)); // depth needs both
+        tm->PDEEnable(0, false, false), tm->PDEEnable(1, false, false);
+        for (const bool disbanded : {true, false}) {
+            arrive("W4 t4"), left();
+            if (disbanded)
+                tm->MSControlEnable(0);
+            else
+                tm->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 0);
+            arrive("W0", [](sMetaData& meta) { meta.syncTag = {}; });
+            EXPECT_THAT(counts(), Each(testing::Lt(2u))) << disbanded;
+            tm->MSControlEnable(0b11);
+            tm->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 1);
+        }
     });
 }
 
