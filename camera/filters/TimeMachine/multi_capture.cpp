@@ -96,27 +96,28 @@ bool CTimeMachineDorn::PairCollect() {
     Descr& master = chDescr[currMasterCh];
     sFrameDescriptor& leading = photograph_->frames[currMasterCh];
     const sMetaData& meta = leading.metadata();
-    // Of several it goes out alone: the others are already there.
-    if (meta.syncTag.chInSync < 2 && photograph_->single) {
-        leading = {};
-        GroupHistoriesFlush();
-        return false;
-    }
+    bool alone = true;
     for (Descr& slave : chDescr) {
         if (&slave == &master || !InSyncGroup(slave.ch) ||
             (multiCamsSync.owing != 0 && !(multiCamsSync.owing >> slave.ch & 1)))
             continue;
         slave.bStillCap = master.bStillCap;
-        slave.lastRequestIndex = master.lastRequestIndex;
         const sFrameDescriptor& frame = photograph_->frames[slave.ch] =
             GetSlaveFrame(slave.ch, meta.syncTag.tag);
         if (!frame) {
             PELLUM_WARNING(debugLevel_, "no frame in slave channel %zu\n", slave.ch);
             continue;
         }
+        alone = false;
+        slave.lastRequestIndex = master.lastRequestIndex;
         frame.metadata().ae.bracketMode = meta.ae.bracketMode;
     }
-    return true;
+    // The count alone doesn't tell: a pair whose previews were taken apart for depth is one here.
+    // Of several a frame goes out alone, as the others are already there.
+    if (!alone || meta.syncTag.chInSync >= 2 || !photograph_->single) return true;
+    leading = {};
+    GroupHistoriesFlush();
+    return false;
 }
 
 /// Unless the history is kept, the frame goes from it with all older ones.
@@ -129,7 +130,7 @@ sFrameDescriptor CTimeMachineDorn::GetSlaveFrame(std::size_t ch, u32 tag) {
                        keeping ? "%s retain buffer fc %d master %d slave %d\n"
                                : "%s fc %d master %d slave %d\n",
                        NameGet(), meta.frameCount, tag, meta.syncTag.tag);
-        if (meta.syncTag.tag != tag) continue;
+        if (meta.syncTag.tag != tag || !meta.syncTag.msEnabled) continue;
         if (keeping) return history[i];
         while (i-- > 0)
             history.TakeOldest();

@@ -153,6 +153,11 @@ TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
         arrive("w8 T8"), left(); // the histories begin anew with their master
         EXPECT_EQ(snapshot(1), 0);
         EXPECT_EQ(left(), "T8* w8*");
+
+        tm->PDEEnable(0, true, false);
+        arrive("W9 t9"), left(); // taken apart for depth, but of one moment
+        EXPECT_EQ(snapshot(number), 0);
+        EXPECT_EQ(left(), "W9* t9*");
     });
 }
 
