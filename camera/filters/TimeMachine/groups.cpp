@@ -265,7 +265,10 @@ void CTimeMachineDorn::SendInOrder(u32 frameType, bool secondPass) {
     for (Group::Member& member : group_.Members()) {
         if (&member == &master || (secondPass && member.previewed)) continue;
         if (member.previewed && chDescr[member.ch].slaveCamProcMode != 0) member.meta->hr.on = 0;
-        if (!member.previewed) member.meta->flash.redEyeMode = master.meta->flash.redEyeMode;
+        if (!member.previewed) {
+            member.meta->flash.redEyeMode = master.meta->flash.redEyeMode;
+            member.meta->tm.reqCaptureFrameType = master.meta->tm.reqCaptureFrameType;
+        }
         SendOneFrInSyncGroup(member, frameType);
     }
     if (slavesFirst) SendOneFrInSyncGroup(master, frameType);

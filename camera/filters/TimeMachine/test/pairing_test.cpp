@@ -161,6 +161,17 @@ TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
     });
 }
 
+TEST_F(Pairing, BothOfABurstAreSentWithTheirSecondExposuresThoughOnlyTheMasterIsAsked) {
+    paired([&] {
+        arrive("W1 t1"), left();
+        arrive("W2 t2", [](sMetaData& meta) {
+            meta.isSifrOn = meta.ae.bracketingCapture = meta.ae.lastBracket = 1;
+            if (meta.channel == 0) meta.tm.reqCaptureFrameType = CISP_CAPTURE_FRAME_BOTH;
+        });
+        EXPECT_EQ(left(), "W2* t2* W2* t2*");
+    });
+}
+
 TEST_F(Pairing, ASnapshotOfSeveralPairsIsWholeThoughOneLacksItsPartner) {
     paired([&] {
         arrive("W1 t1 W2! W3 t3"), left();
