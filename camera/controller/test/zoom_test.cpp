@@ -7,6 +7,7 @@
 #include "camera/records/host/sections.h"
 #include "camera/records/pipeline/outputs.h"
 #include "chip/devices/calibration/measured.h"
+#include "chip/host/camera/phase_engine.h"
 #include "chip/host/camera/preview_stream.h"
 
 #include <cmath>
@@ -122,6 +123,20 @@ TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
               failed);
     ASSERT_TRUE(stream.start());
     EXPECT_GT(likeness(doubled), 0.9);
+}
+
+TEST_F(Zooming, PhaseDetectionKnowsFromTheFirstFrameOnWhatIsSeen) {
+    constexpr std::uint32_t correct_and_collect = 0x7E, phase_logging = 0x783, visible = 1 << 10;
+    chip::serve_phase_engine(camera.rpc());
+    ASSERT_TRUE(
+        rest() &&
+        camera.ask<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>(wide, {.value = correct_and_collect}) &&
+        camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, phase_logging, visible}) &&
+        camera.ask<CISP_CMD_CH_CAMERA_CONTROL_ROI_SET>(wide, {.value = {0, 0, 500, 500}}) &&
+        stream.start() &&
+        camera.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(wide, {.value = {.focusPixelsEnable = 1}}) &&
+        stream.wait_for_pictures(9));
+    EXPECT_THAT(log, testing::HasSubstr("VISIBLE    [ 2112 x 1512 @ (   +0,    +0) ]"));
 }
 
 TEST_F(Zooming, APlaceInThePictureIsFoundInTheSensorsFrameAfterAStopToo) {
