@@ -143,8 +143,11 @@ TEST(HubBus, IsFreeAgainWhenItsChipLetsGo) {
         OSPRY_OK);
 }
 
-TEST(HubBus, ThatWasHeldKeepsNoSensorSilent) {
+struct HeldBus : testing::TestWithParam<zeph::board::Barometer::Kind> {};
+
+TEST_P(HeldBus, KeepsNoSensorSilentAfterwards) {
     HubRig rig;
+    rig.boot.barometer.kind = GetParam();
     ASSERT_TRUE(rig.start());
     ASSERT_TRUE(
         rig.hub.set("als", zeph::light::property::calibration, chip::hub::light_calibration()));
@@ -162,6 +165,9 @@ TEST(HubBus, ThatWasHeldKeepsNoSensorSilent) {
     for (const char* const sensor : sensors)
         EXPECT_GE(rig.take(sensor).size(), 9u) << sensor;
 }
+INSTANTIATE_TEST_SUITE_P(Barometers, HeldBus,
+                         testing::Values(zeph::board::Barometer::periodic,
+                                         zeph::board::Barometer::triggered));
 
 TEST(HubBus, ThatIsHeldForLongStopsNobody) {
     HubRig rig;

@@ -242,12 +242,19 @@ void BMP284::loadTriggerScript(RunLoop* loop) {
     trigger_steps_[0] = BusOperation::with_value(BusOperation::address_to_write, bmp::control);
     trigger_steps_[1] = BusOperation::writing(OSPRY_bytes_of(forced_control_));
     trigger_bus_.submit(SCMClient::script, &OSPRY_sensor_spi);
+    armTriggerScript();
+}
+
+/// Also ends a run that hangs, and drops a trigger that still waits for the bus.
+void BMP284::armTriggerScript() {
     trigger_bus_.startScript({trigger_steps_, {signal_source, &trigger_written_}});
+    trigger_written_.clearPending();
 }
 
 void BMP284::trigger() {
     if (interval_ == 0) return triggerAnswered(); // the last answer is lost, and no more are wanted
-    ++unanswered_triggers_;
+    // The block takes a second trigger only when the first one's run has begun.
+    if (unanswered_triggers_++ != 0) armTriggerScript();
     triggered_at_ = OSPRY_get_current_timestamp();
     trigger_bus_.trigger();
     armTimerFor(triggered_at_ + longest_answer_time);

@@ -48,6 +48,7 @@ class BMP284 final : public Pressure {
     void changeState();
     // The triggered kind.
     void loadTriggerScript(RunLoop* loop);
+    void armTriggerScript();
     void trigger();
     void triggerWritten();
     void triggerAnswered();
