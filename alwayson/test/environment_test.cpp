@@ -38,17 +38,34 @@ TEST_P(EachCompass, FollowsAFullTurnWhileTheDeviceCharges) {
         rig.hub.set("compass", AlpsCompass::charger_input, fixed(1.5)));
     rig.world.turn(rig.now() + 0.1, 2, chip::z_axis, 360);
     ASSERT_TRUE(run_compass(rig) && rig.hub.pass(2'200'000));
-    const auto reports = rig.take("compass");
+    const auto take = [&rig] {
+        const auto reports = rig.take("compass");
+        for (const auto& report : reports)
+            EXPECT_LT((field_of(report) - rig.world.magnetic_field(report.time() * 1e-6)).length(),
+                      0.3);
+        return reports;
+    };
+    const auto reports = take();
     EXPECT_NEAR(reports.size(), 220, 3);
-    for (const auto& report : reports)
-        ASSERT_LT((field_of(report) - rig.world.magnetic_field(report.time() * 1e-6)).length(),
-                  0.3);
     EXPECT_EQ(+reports.back().axes().temperature, fixed(25));
 
     ASSERT_TRUE(rig.hub.set("compass", property::interval, 0) && rig.hub.pass(30'000));
     const std::size_t runs = rig.board.spi().runs();
     ASSERT_TRUE(rig.hub.pass(100'000));
     EXPECT_EQ(rig.board.spi().runs(), runs);
+
+    // Some samples still wait in the chip when another client wants more of them.
+    rig.world.turn(rig.now(), 2, chip::z_axis, 360);
+    ASSERT_TRUE(rig.hub.set("compass", property::latency, 1'000'000) &&
+                rig.hub.set("compass", property::interval, 10'000) && rig.hub.pass(400'000));
+    rig.inside([] {
+        constexpr std::uint32_t interval = 5000;
+        OSPRY_service_set_property(
+            (GetParam() == 2 ? OSPRY_services::compass_601 : OSPRY_services::compass_602)->record,
+            property::interval, &interval, sizeof interval, OSPRY_services::systick);
+    });
+    ASSERT_TRUE(rig.hub.pass(1'500'000));
+    EXPECT_GT(take().size(), 40u);
 }
 INSTANTIATE_TEST_SUITE_P(FineCoarseAndPolled, EachCompass, testing::Values(0, 1, 2));
 

@@ -85,14 +85,16 @@ OSPRYResult HSCDTD602A::requestPeriodAndLatency(std::uint32_t wanted, std::uint3
         holdOffTime = OSPRY_get_current_timestamp() + 3 * period + period / 2;
     const std::uint32_t mode =
         (mode_ & 0xf0) | (saves_power ? d602::low_power : d602::low_noise) | code;
-    rate_code_ = static_cast<std::uint8_t>(code);
     if (mode != mode_)
         if (const OSPRYResult result = setMode(mode)) return result;
+    const bool has_new_rate = std::exchange(rate_code_, static_cast<std::uint8_t>(code)) != code;
     setSampleInterval(period, 1);
 
     const std::uint32_t watermark =
         latency == 0 ? most_packets : std::clamp(latency / period, 1u, most_packets);
-    if (const std::uint32_t before = std::exchange(watermark_, watermark); before != watermark) {
+    const std::uint32_t before = std::exchange(watermark_, watermark);
+    // Packets of the rate before would get the wrong times.
+    if (before != watermark || has_new_rate) {
         bus.stop();
         const OSPRYResult result = flushFifo();
         if (result != OSPRY_OK) watermark_ = before; // so that it can be asked for again
