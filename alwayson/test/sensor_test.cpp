@@ -144,8 +144,7 @@ TEST_F(HubSensors, LatencyBatchesFramesAndDoorbells) {
     EXPECT_EQ(during("gyro", 1'000'000).size(), 100u);
     EXPECT_EQ(doorbells, 10);
 
-    // Another client's latency keeps the chip's batches, and the host's counts with its next
-    // interval.
+    // Another client's latency keeps the chip's batches, and the host's counts for its doorbells.
     inside([] {
         constexpr std::uint32_t latency = 20'000, period = 10'000;
         for (const auto& [id, value] :
@@ -154,7 +153,6 @@ TEST_F(HubSensors, LatencyBatchesFramesAndDoorbells) {
                                        OSPRY_services::systick);
     });
     hub.set("gyro", property::latency, 0);
-    hub.set("gyro", property::interval, 10'000);
     hub.pass(250'000);
     doorbells = 0;
     during("gyro", 1'000'000);

@@ -130,9 +130,13 @@ void UmbelSensor::setClientPeriod(std::uint32_t period, const void* client) {
 OSPRYResult UmbelSensor::setLatency(OSPRYRequest& request) {
     controller.setClientLatency(request.word(), request.sender);
     const std::uint32_t wanted = controller.effectiveLatency();
-    if (std::exchange(latency_, wanted) == wanted) return OSPRY_OK;
+    const bool is_host = endpoint && request.sender == endpoint;
+    if (std::exchange(latency_, wanted) == wanted) {
+        if (is_host) setBatchInterval(batch_interval_); // its doorbells go by its own latency
+        return OSPRY_OK;
+    }
     if (powered_) requestPeriodAndLatency(controller.effectivePeriod(), latency_);
-    if (endpoint && request.sender == endpoint) endpoint->flushDoorbell();
+    if (is_host) endpoint->flushDoorbell();
     return OSPRY_OK;
 }
 
