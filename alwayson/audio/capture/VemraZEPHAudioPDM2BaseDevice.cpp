@@ -27,7 +27,7 @@ PDMDevice::VemraZEPHAudioPDM2BaseDevice(Code identifier, VemraZEPHAudioPropertyT
     table[PDMProperties::kHighPowerConfig].view(mHighPowerConfig);
     value(PDMProperties::kDecimatorStatus) = 0;
     value(PDMProperties::kInterface) = code("I2Sm");
-    value(PDMProperties::kChannels) = std::min(mDownstreamFormat.channels, regs::decimators);
+    _countChannels();
     const OSPRYBytes records =
         OSPRY_bytes_of(mLowPowerConfig).subspan(PDMLowPowerConfig::records_offset);
     for (std::uint32_t i = 0; i < regs::decimators; ++i)
@@ -53,6 +53,10 @@ OSPRYResult PDMDevice::init(AudioProvider* inProvider, RunLoop* inRunLoop) {
 
 // --- settings ---------------------------------------------------------------------------------
 
+void PDMDevice::_countChannels() {
+    value(PDMProperties::kChannels) = std::min(mDownstreamFormat.channels, regs::decimators);
+}
+
 OSPRYResult PDMDevice::setDecimatorMask(std::uint32_t mask) {
     const kor_lock_guard guard(mLock);
     AUDIO_REQUIRE(mask != 0 && mask >> regs::decimators == 0, OSPRY_ERR_BAD_ARGUMENT);
@@ -65,7 +69,11 @@ OSPRYResult PDMDevice::_setProperty(std::uint32_t id, OSPRYBytes data) {
     if (id == PDMProperties::kHighPowerConfig) return _setHighPowerConfig(data);
     if (id - PDMProperties::kFirstDecimatorRecord < regs::decimators)
         return _storeLowPowerConfig(id, data);
-    if (id != PDMProperties::kLowPowerConfig) return super::_setProperty(id, data);
+    if (id != PDMProperties::kLowPowerConfig) {
+        const OSPRYResult result = super::_setProperty(id, data);
+        if (id == AudioNodeProperties::kDownstreamFormatProperty) _countChannels();
+        return result;
+    }
 
     AUDIO_TRY(_storeLowPowerConfig(id, data));
     if (highPower_ && _frequenciesDiffer()) {

@@ -78,6 +78,7 @@ class VemraZEPHAudioPDM2BaseDevice : public VemraZEPHAudioNode {
     OSPRYResult _storeLowPowerConfig(std::uint32_t id, OSPRYBytes data);
     OSPRYResult _setHighPowerConfig(OSPRYBytes data);
     bool _frequenciesDiffer() const;
+    void _countChannels();
     Code _getLowPowerClockSource() const;
     OSPRYResult _updatePDMClockConfig();
     OSPRYResult _configurePDMClock(Code clockSource, std::uint32_t clockFrequency);

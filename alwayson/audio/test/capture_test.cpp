@@ -169,6 +169,7 @@ TEST_F(Audio, TheMeterFollowsTheFormatInBothModes) {
 
     ASSERT_EQ(go(node::low_power_chain, kReady), OSPRY_OK);
     ASSERT_TRUE(sound.select_channels({.enabledChannels = 0b1110}) && capture());
+    EXPECT_EQ(sound.get(node::low_power_pdm, PDMProperties::kChannels).word(), 3u);
     for (const auto& [block_mode, length] : {std::pair(1, 100), {0, 800}}) {
         ASSERT_TRUE(sound.set(node::meter, RMSProperties::kLevels, std::array<float, 4>{}));
         ASSERT_TRUE(sound.set(node::meter, RMSProperties::kBlockMode, block_mode));
