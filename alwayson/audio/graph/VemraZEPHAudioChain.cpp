@@ -78,6 +78,7 @@ OSPRYResult VemraZEPHAudioChain::_processStateChangeRequest(const ClientPowerReq
 
 OSPRYResult VemraZEPHAudioChain::_walkTo(Code target) {
     const Code& current = value(ChainProperties::kState);
+    AUDIO_REQUIRE(ord(target) < 0 || is_client_state(target), OSPRY_ERR_BAD_ARGUMENT);
     AUDIO_REQUIRE(is_client_state(current) && is_client_state(target), OSPRY_ERR_WRONG_STATE);
     do {
         if (current != value(ChainProperties::kRequestedState)) {

@@ -155,6 +155,7 @@ TEST_F(Audio, AShortWriteShrinksAPropertyAndATableKeepsItsLimit) {
 
 TEST_F(Audio, AFailedStepIsTakenBack) {
     EXPECT_EQ(go(node::low_power_chain, kZombie), OSPRY_ERR_WRONG_STATE);
+    EXPECT_EQ(go(node::low_power_chain, kInit), OSPRY_ERR_BAD_ARGUMENT);
     EXPECT_EQ(state_of(node::low_power_chain), kReady);
 
     // Without a configuration the second member has no clock.
