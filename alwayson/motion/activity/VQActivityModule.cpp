@@ -30,6 +30,7 @@ void VQActivityModule::processCommand(const VQCommand& command) {
         return takeGps(command.as<vq::Gps>());
     case vq::Opcode::configure: {
         const auto wanted = command.as<vq::Configure>();
+        if (wanted.enableThreshold) return; // the service refuses it
         fAnalysis.context.consumeBasebandSpeedInActivity = wanted.consumeBasebandSpeedInActivity;
         fAnalysis.pedometer.stepCountingForceCodeTransition =
             wanted.stepCountingForceCodeTransition;

@@ -202,12 +202,16 @@ TEST_F(MotionHub, StairsAreFloorsAndTheWayBackInALiftIsNot) {
 }
 
 TEST_F(MotionHub, TheHostCanForceThePedometersMode) {
-    chip::go(world, 0.2, 40, {2.9, 1.5, 1});
-    for (const std::uint8_t forces : {1, 0}) {
+    chip::go(world, 0.2, 60, {2.9, 1.5, 1});
+    const struct {
+        std::uint8_t forces, refused, mode;
+    } cases[] = {{1, 0, 2}, {0, 0, 4}, {1, 1, 4}};
+    for (const auto& [forces, refused, mode] : cases) {
         ASSERT_TRUE(motion.send(vq::Configure{.enableStepCounting = 1,
-                                              .stepCountingForceCodeTransition = forces}) &&
+                                              .stepCountingForceCodeTransition = forces,
+                                              .enableThreshold = refused}) &&
                     wait(5.5));
-        EXPECT_EQ(motion.latest<vq::StepReport>().mode, forces ? 2 : 4);
+        EXPECT_EQ(motion.latest<vq::StepReport>().mode, mode);
     }
 }
 
