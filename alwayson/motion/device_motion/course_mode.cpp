@@ -15,7 +15,8 @@ void VQOspryDMProvider::visionBiasChanged() {
             continue;
         }
         Client::Attachment& state = *client->attached;
-        const bool applies = is_angle && vision.EstimatedBiasUncertainty >= 0;
+        const bool applies =
+            client->usesCompass && is_angle && vision.EstimatedBiasUncertainty >= 0;
         state.visionBias = is_angle ? static_cast<float>(vision.CompassBias) : 0;
         state.mark(vq::status::vision_bias, is_angle);
         state.filter.setReference(

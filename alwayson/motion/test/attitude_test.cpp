@@ -168,8 +168,11 @@ TEST_F(MotionHub, TheCamerasBiasTurnsTheHeadingOfThoseWhoAskForIt) {
     ASSERT_TRUE(motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}) &&
                 motion.send_to("devmotion",
                                vq::DeviceMotionConfiguration{.VisionCompassBiasCorrection = 1}) &&
-                hub.set("devmotion", interval, 20'000) &&
+                motion.send_to("devmotion6",
+                               vq::DeviceMotionConfiguration{.VisionCompassBiasCorrection = 1}) &&
+                hub.set("devmotion", interval, 20'000) && hub.set("devmotion6", interval, 20'000) &&
                 hub.set("devmotion10", interval, 20'000) && wait(0.6));
+    const VQQuaternion attitude = motion.attitudes.back().attitude;
     const struct {
         double bias, heading;
     } cases[] = {{10, 280}, {200, 270}, {-30, 240}, {NAN, 270}};
@@ -177,6 +180,8 @@ TEST_F(MotionHub, TheCamerasBiasTurnsTheHeadingOfThoseWhoAskForIt) {
         ASSERT_TRUE(motion.send(vq::VisionCompassBias{.CompassBias = bias}) && wait(0.05));
         EXPECT_NEAR(motion.device_motions["devmotion"].back().heading, heading, 1) << bias;
         EXPECT_NEAR(motion.device_motions["devmotion10"].back().heading, 270, 1);
+        EXPECT_LT(degrees_between(motion.attitudes.back().attitude, attitude), 1)
+            << "without a compass";
     }
 }
 
