@@ -43,7 +43,9 @@ void VQOspryDMProvider::takeCourse(Client::Attachment& state, const vq::Gps& gps
     constexpr float degree = vq::radians_per_degree;
     const float speed = static_cast<float>(gps.speed) * gps.speed_unit;
     const float doubt = static_cast<float>(gps.speedUncertainty) * gps.speed_unit;
-    const bool stands = fSource.fRates.mean() < 1.5f * degree && speed < 0.5f && doubt < 1;
+    // A negative speed is an unknown one.
+    const bool stands =
+        fSource.fRates.mean() < 1.5f * degree && speed >= 0 && speed < 0.5f && doubt < 1;
     const bool has_course = speed >= 0 && speed - doubt > 1 && gps.course >= 0 &&
                             gps.course <= 360 && gps.courseUncertainty >= 0 &&
                             gps.courseUncertainty <= 45;
