@@ -102,6 +102,7 @@ void CSystemConfiguratorFiske::PMPFrequencyRequest(eISPClock level) {
     if (clock.MHz == sysConfig_.requestedMHz) return;
     request(pmpClock_, clock.MHz);
     sysConfig_.requestedMHz = clock.MHz;
+    sysConfig_.requestedDither = 0;
     PELLUM_MESSAGE(debugLevel_, "Requested %s (%dMHz) to PMP", clock.name, clock.MHz);
 }
 

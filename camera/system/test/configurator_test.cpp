@@ -145,11 +145,15 @@ TEST_F(PoweredBoard, ThePerformanceManagerHearsOfEachChangeOnce) {
         system.PMPBandWidthRequest(100, 50);
         system.PMPBandWidthRequest(100, 50);
         EXPECT_THAT(heard(), ElementsAre(5, 4000 << 16 | 533, 8, 50 << 16 | 100, 1u << 31));
+        system.PMPFrequencyRequest(ISP_CLOCK_VMID); // a level comes without dither
+        EXPECT_EQ(heard()[1], 427u);
+        system.PMPFrequencyRequest(427u);
+        EXPECT_EQ(heard()[1], 4000u << 16 | 427);
 
         // After sleep it knows nothing.
         system.ResetParams();
         system.PMPBandWidthRequest(100, 50);
-        EXPECT_EQ(heard()[0], 6u);
+        EXPECT_EQ(heard()[0], 8u);
     });
 }
 
