@@ -181,6 +181,11 @@ TEST_F(Tunables, TheBackEndHasPowerWhileTheyAreWritten) {
 TEST_F(Tunables, RealTimeDmaAddsUpByChannelAndDirection) {
     powered([&](Configurator& system) {
         std::uint32_t read = 1, write = 1;
+        // The infrared camera borrows an engine of the wide one's, which has never run.
+        manager().ConfigRTDma(3, true, 9, 0);
+        EXPECT_EQ(system.GetRTBWR(3, read, write), fiske::tables_of(0)->realTimeDma->at(9).bwr);
+        manager().InitRTDmaConfig(3, true);
+
         system.UpdateSIFBWR(1, 3, 4000, 10, 10.0f);
         EXPECT_EQ(system.GetRTBWR(1, read, write), 500u);
         system.UpdateSIFBWR(1, 3, 4001, 10, 10.0f);
@@ -200,7 +205,6 @@ TEST_F(Tunables, RealTimeDmaAddsUpByChannelAndDirection) {
         manager().InitRTDmaConfig(0, true);
         EXPECT_EQ(manager().GetRTBWR(), 501u);
 
-        // The infrared camera borrows an engine of the wide one's.
         manager().ConfigRTDma(3, true, 9, 0);
         manager().InitRTDmaConfig(3, true);
         EXPECT_EQ(manager().GetRTBWR(), 501u);

@@ -167,7 +167,12 @@ void FiskeTunableManager::ConfigRTDma(unsigned long ch, bool enable, std::uint32
     sRTDmaConfig& live = liveDma_[rtDmaId];
     live.channel = static_cast<std::uint32_t>(ch);
     live.enabled = enable;
-    if (bwr != 0) live.bwr = bwr;
+    if (bwr != 0) {
+        live.bwr = bwr;
+    } else if (live.bwr == 0) { // it has never run: another camera's table may name it
+        const sRTDmaConfig& expected = (*expectedDma_)[rtDmaId];
+        live.reads = expected.reads, live.bwr = expected.bwr;
+    }
 }
 
 std::uint32_t FiskeTunableManager::Sum(std::optional<unsigned long> ch, std::uint32_t& read,
