@@ -74,17 +74,30 @@ TEST_F(Intake, TellsItsConfiguration) {
     EXPECT_THAT(config->protocol, testing::ElementsAre(7, 0, 1));
 }
 
-TEST_F(Intake, WhatTheCameraTellsOfItselfIsAsLongAsItsRecord) {
-    for (const std::uint16_t id : {0x03, 0x04, 0x06, 0x0F, 0x16, 0x19, 0x1A, 0x1B, 0x1D}) {
+TEST_F(Intake, WhatTheCameraTellsOfItselfIsAsLongAsItsRecordAndAllElseAsTheHostsRoom) {
+    sCIspControllerCmdHdr header = {};
+    const auto answer_size = [&](std::uint16_t id, std::size_t room) {
         std::vector<std::byte> command(wire::find(id)->size);
-        const sCIspControllerCmdHdr header = {.id = id};
+        header = {.id = id};
         std::memcpy(command.data(), &header, sizeof(header));
         std::size_t size = 0;
-        camera.commands().send(command, command.size() + 100,
-                               [&](std::span<const std::byte> answer) { size = answer.size(); });
+        camera.commands().send(command, room, [&](std::span<const std::byte> answer) {
+            size = answer.size();
+            std::memcpy(&header, answer.data(), sizeof(header));
+        });
         EXPECT_TRUE(system.host.wait([&] { return size != 0; }));
-        EXPECT_EQ(size, command.size()) << wire::find(id)->name;
+        return size;
+    };
+    for (const std::uint16_t id : {0x03, 0x04, 0x06, 0x0F, 0x16, 0x19, 0x1A, 0x1B, 0x1D}) {
+        const std::size_t size = wire::find(id)->size;
+        EXPECT_EQ(answer_size(id, size + 100), size) << wire::find(id)->name;
     }
+    ASSERT_TRUE(camera.start(0b0001));
+    for (const std::uint16_t id : {0x3200, 0x3201, 0x4605})
+        for (const std::size_t room : {sizeof(header), std::size_t{64}}) {
+            EXPECT_EQ(answer_size(id, room), room) << wire::find(id)->name;
+            EXPECT_EQ(header.status, id == 0x4605 ? failed : done) << "no hub knows the rate";
+        }
 }
 
 TEST_F(Intake, WithoutAStatisticsMasterOrBuffersThereIsNothingToDo) {
