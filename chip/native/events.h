@@ -74,4 +74,10 @@ void tell(World& world, std::span<const Event<World>> events, const std::string&
     throw std::invalid_argument("no such event: " + step);
 }
 
+template <class World>
+void tell(World& world, std::span<const Event<World>> events, const Story& story) {
+    for (const std::string& step : story)
+        tell(world, events, step);
+}
+
 } // namespace chip

@@ -231,8 +231,7 @@ struct AnyOwner : testing::Test {
         };
         const auto live = [&](const chip::Story& story, chip::Sight& complaints) {
             neighbour::Accelerator accelerator(device);
-            for (const std::string& step : story)
-                chip::tell<Owner>(owner, owner_events, step);
+            chip::tell<Owner>(owner, owner_events, story);
             owner.is_free = owner.is_there = owner.looks = true;
             owner.metres = 0.45f, owner.x = owner.y = 0;
             device.system.board.scene().light = {.lux = 20};

@@ -5,7 +5,7 @@
 
 #include "camera/filters/AICam/wire.h"
 #include "camera/neighbour/test/Accelerator.h"
-#include "camera/test/worlds/Eye.h"
+#include "camera/test/worlds/App.h"
 #include "chip/devices/scene/shot.h"
 #include "chip/native/events.h"
 
@@ -297,8 +297,7 @@ struct AnyPerson : testing::Test {
         const auto live = [&](const chip::Story& story, chip::Sight& complaints) {
             neighbour::Accelerator accelerator(device);
             Company company(app, complaints);
-            for (const std::string& step : story)
-                chip::tell<Company>(company, company_events, step);
+            chip::tell<Company>(company, company_events, story);
             company.light(300, 5000);
             company.line_up();
             company.pass(at_rest);

@@ -24,7 +24,8 @@ class Eye {
         double brightness = 0, blue = 0, red = 0, white = 0;
     };
 
-    // Or by parts, about the previews since `forget()`.
+  private:
+    // About the previews since `forget()`.
     void forget();
     void judge_previews();
     void judge_pace(std::uint16_t camera);
@@ -44,9 +45,7 @@ class Eye {
         double blur = 0;             ///< dioptres to the nearest subject, once the lens rests
         std::uint64_t last_time = 0; ///< of a preview's frame
     };
-    const Seen& seen(std::uint16_t camera) const { return seen_[camera]; }
 
-  private:
     void complain(std::uint16_t camera, const std::string& what, const std::string& how);
     void take(std::uint16_t camera, const Device::Frame& frame);
     /// From where the lens is to the nearest place at which something in the middle is sharp.

@@ -105,8 +105,7 @@ struct AnyScene : testing::Test {
         };
         const auto live = [&](const chip::Story& story, chip::Sight& complaints) {
             Room room{app};
-            for (const std::string& step : story)
-                chip::tell<Room>(room, scene_events, step);
+            chip::tell<Room>(room, scene_events, story);
             app.zoom(1);
             Eye eye(app, complaints);
             eye.look();

@@ -129,8 +129,7 @@ unsigned whole(double number) { return static_cast<unsigned>(number); }
 
 const chip::Event<Studio> events[] = {
     // width, H.265, frame rate, bits a second for 30 frames of 96 x 64, B frames, references,
-    // frames
-    // of look-ahead
+    // frames of look-ahead
     {"take",
      2,
      {between(48, 640), some(1), some(3), between(60'000, 1'500'000), some(3), some(1), some(3)},
@@ -166,8 +165,7 @@ const chip::Event<Studio> events[] = {
 
 void live(const chip::Story& story, chip::Sight& sight) {
     Studio it;
-    for (const std::string& step : story)
-        chip::tell<Studio>(it, events, step);
+    chip::tell<Studio>(it, events, story);
     it.play();
     it.tell(sight);
 }
