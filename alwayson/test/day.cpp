@@ -97,7 +97,7 @@ void Day::find_face(double seconds) {
 }
 
 void Day::live(double seconds) {
-    for (const double end = now() + seconds; now() < end && !machine.stopped(); look()) {
+    for (const double end = now() + seconds; now() < end; look()) {
         if (now() < drives_until_ && now() >= next_fix_ && !is_asleep_) {
             next_fix_ = now() + 1;
             tell_motion(motion::Gps{.source = motion::Gps::current,
@@ -107,7 +107,6 @@ void Day::live(double seconds) {
         }
         hub.pass(static_cast<std::uint64_t>(std::min(0.1, end - now()) * 1e6) + 1);
     }
-    judge("stopped: " + machine.stop_text(), machine.stopped(), 0);
 }
 
 // --- what happens -------------------------------------------------------------------------------

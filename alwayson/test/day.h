@@ -6,8 +6,6 @@
 #include "chip/native/events.h"
 #include "chip/surroundings/activities.h"
 
-#include <set>
-
 inline constexpr double for_good = 1e9; ///< seconds
 
 inline double degrees_between(const chip::Vector3& a, const chip::Vector3& b) {
@@ -77,7 +75,7 @@ class Day : public BusyHub {
     /// Complains when it is off by more than `most`, unless something explains that.
     void judge(const std::string& what, double off, double most, double time);
     void judge(const std::string& what, double off, double most) { judge(what, off, most, now()); }
-    void complain(const std::string& what, double off, double time);
+    void complain(const std::string& what, double off, double most, double time);
     bool is_explained(const std::string& what, double time) const;
     void comes(const std::string& what) { due_.erase(what); }
 
@@ -85,7 +83,6 @@ class Day : public BusyHub {
     std::map<std::string, double> due_;      ///< what has to come by then
     std::map<std::string, Latest> latest_;
     std::optional<Latest> recording_; ///< the last acceleration before it
-    std::set<std::string> complaints_;
     bool is_asleep_ = false, films_ = false, knows_its_glass_ = false;
     double moves_until_ = 0, drives_until_ = 0, next_fix_ = 0;
     std::function<double(double time)> course_; ///< the vehicle's

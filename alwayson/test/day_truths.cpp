@@ -185,12 +185,14 @@ bool Day::is_explained(const std::string& what, double time) const {
 }
 
 void Day::judge(const std::string& what, double off, double most, double time) {
-    if (!(off <= most) && !is_explained(what, time)) complain(what, off, time);
+    if (!(off <= most) && !is_explained(what, time)) complain(what, off, most, time);
 }
 
-void Day::complain(const std::string& what, double off, double time) {
-    if (sight && complaints_.insert(what).second)
-        sight->note(what, std::to_string(off) + " at " + std::to_string(time));
+void Day::complain(const std::string& what, double off, double most, double time) {
+    std::ostringstream text;
+    text.precision(4);
+    text << off << " instead of at most " << most << ", at " << time;
+    if (sight) sight->note_first(what, text.str());
 }
 
 void Day::switch_all(bool on, std::string_view spared) {
@@ -274,10 +276,12 @@ void Day::look_at_film() {
 }
 
 void Day::look() {
+    // The clock stands still then, and nothing more will come.
+    if (machine.stopped()) throw std::runtime_error("the hub has stopped: " + machine.stop_text());
     for (auto it = due_.begin(); it != due_.end();) {
         const auto [what, until] = *it++;
         if (now() < until) continue;
-        complain("missed: " + what, now() - until, now());
+        complain("missed: " + what, now() - until, 0, now());
         comes(what);
     }
     hear_wake_requests();

@@ -382,7 +382,6 @@ void live(const chip::Story& story, chip::Sight& sight) {
     it.see_rest(sight);
     look(it, sight);
     look_on(it, sight);
-    if (it.machine.stopped()) sight.note("last words", it.machine.stop_text());
 }
 
 TEST(HubHistories, LeavesNoTrace) {

@@ -161,7 +161,6 @@ void Device::look(const chip::Story& story) {
     begin_all();
     hub.pass(500'000);
     watch();
-    if (machine.stopped()) complain("last words", machine.stop_text());
 }
 
 // --- orders -------------------------------------------------------------------------------------

@@ -62,7 +62,9 @@ void power_on(Surroundings& surroundings, void (*entry)(std::uint64_t), std::uin
 
 void power_off() {
     release_all_stacks();
+    const auto last_words = cpu.last_words;
     cpu = {};
+    cpu.last_words = last_words; // somebody may still want to know them
 }
 
 void go_on_after_fork() {

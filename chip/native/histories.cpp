@@ -21,7 +21,6 @@ namespace chip {
 namespace {
 
 constexpr char end_of_step = ',';
-const std::string exit_status = "exit";
 
 Story read_story(const std::string& text) {
     Story story;
@@ -38,6 +37,12 @@ std::string to_text(const Story& story) {
     return text;
 }
 
+/// Notes what may never be. Two runs with the same of that would agree, so one without a story has
+/// names of its own.
+void note_end(Sight& sight, const Story& story, const std::string& what, const std::string& text) {
+    if (!text.empty()) sight.note(what + (story.empty() ? " without a story" : ""), text);
+}
+
 Sight see(const Histories& histories, const Story& story) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
     std::fflush(nullptr);
@@ -48,8 +53,9 @@ Sight see(const Histories& histories, const Story& story) {
         try {
             histories.live(story, sight);
         } catch (const std::exception& error) {
-            sight.note("last words", error.what());
+            note_end(sight, story, "broken off", error.what());
         }
+        note_end(sight, story, "the firmware's last words", arch::native::stop_text());
         sight.write(file.get());
         std::fflush(nullptr);
         _exit(0);
@@ -59,7 +65,7 @@ Sight see(const Histories& histories, const Story& story) {
     Sight sight;
     std::rewind(file.get());
     sight.read(file.get());
-    sight.note(exit_status, std::to_string(status));
+    note_end(sight, story, "exit status", status == 0 ? "" : std::to_string(status));
     return sight;
 }
 
@@ -77,7 +83,7 @@ bool leaves_trace(const Histories& histories, const Sight& plain, Story story) {
                 story = shorter, found = still;
         }
     const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
-    std::printf("%s_STORY=\"%s\" ./test -R %s.%s\n%s", histories.name, to_text(story).c_str(),
+    std::printf("%s_STORY=\"%s\" ./test -R %s.%s$\n%s", histories.name, to_text(story).c_str(),
                 test.test_suite_name(), test.name(), found.c_str());
     std::fflush(stdout);
     return true;
@@ -96,8 +102,10 @@ std::string Sight::differences(const Sight& other) const {
     std::string text;
     const auto tell = [&](const std::string& name, const std::string& here,
                           const std::string& there) {
-        if (++count <= shown)
-            text += "  " + name + ": " + here + ", with the story " + there + "\n";
+        if (++count > shown) return;
+        text += "  " + name + ": ";
+        if (!things_.empty()) text += here + ", with the story ";
+        text += there + "\n";
     };
     for (const auto& [name, thing] : things_) {
         const auto found = other.things_.find(name);
@@ -160,11 +168,7 @@ unsigned Histories::judge(std::initializer_list<const char*> usual) const {
 
 unsigned Histories::judge_all(std::vector<Story> stories) const {
     if (const char* const text = variable("_STORY")) stories = {read_story(text)};
-    Sight plain;
-    if (only_complaints)
-        plain.note(exit_status, "0");
-    else
-        plain = see(*this, {});
+    const Sight plain = only_complaints ? Sight{} : see(*this, {});
     return static_cast<unsigned>(std::ranges::count_if(
         stories, [&](const Story& it) { return leaves_trace(*this, plain, it); }));
 }

@@ -16,12 +16,17 @@ namespace chip {
 class Sight {
   public:
     void note(const std::string& name, const std::string& value) { things_[name] = {value, 0}; }
+    /// Keeps what has been noted by that name before.
+    void note_first(const std::string& name, const std::string& value) {
+        things_.try_emplace(name, Thing{value, 0});
+    }
     /// Another run may differ by so much.
     void measure(const std::string& name, double value, double tolerance) {
         things_[name] = {std::to_string(value), tolerance};
     }
 
-    /// A few things that the other one shows differently, a line each.
+    /// A few things that the other one shows differently, a line each. Whatever it shows, when this
+    /// one is empty.
     std::string differences(const Sight& other) const;
 
     // From one process to another.
@@ -44,7 +49,9 @@ using Story = std::vector<std::string>;
 struct Histories {
     const char* name; ///< begins the environment's variables
     std::function<Story(std::mt19937& random)> invent;
-    std::function<void(const Story& story, Sight& sight)> live; ///< tells it, and looks
+    /// Tells it, and looks. A firmware that has stopped always makes a difference: its last words
+    /// needn't be noted.
+    std::function<void(const Story& story, Sight& sight)> live;
     /// Whoever looks knows by himself what is wrong, and notes only that.
     bool only_complaints = false;
 

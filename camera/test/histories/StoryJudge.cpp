@@ -97,7 +97,7 @@ std::string StoryJudge::command_for(const Story& story) const {
     const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
     std::ostringstream text;
     text << variables_ << "_STORY=\"" << story << "\" ./test -R " << test.test_suite_name() << "."
-         << test.name() << "\n";
+         << test.name() << "$\n";
     return text.str();
 }
 

@@ -59,7 +59,6 @@ void live(const chip::Story& story, chip::Sight& seen) {
             seen.measure(name.substr(1), std::stod(value), visible);
         else
             seen.note(name, value);
-    seen.note("last words", it.machine.stop_text());
 }
 
 chip::Story invent(std::mt19937& random) {

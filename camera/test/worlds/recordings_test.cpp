@@ -3,7 +3,7 @@
 // more than the hand, and in the end show what the device looks at.
 
 #include "camera/records/lens/control.h"
-#include "camera/test/worlds/Eye.h"
+#include "camera/test/worlds/App.h"
 #include "camera/test/worlds/Panorama.h"
 #include "chip/native/events.h"
 
@@ -81,7 +81,10 @@ class Recording {
     int photographs_due = 0;
 
     double now() const { return static_cast<double>(device.machine.now()) / 24e6; }
-    void pass(double seconds) { device.pass(static_cast<unsigned>(1000 * seconds) + 1); }
+    void pass(double seconds) {
+        device.pass(static_cast<unsigned>(1000 * seconds) + 1);
+        if (device.machine.stopped()) throw std::runtime_error("the cameras have stopped");
+    }
     void zoom(double factor) {
         constexpr double until_shown = 0.3;
         app.zoom(zoom_ = factor);
@@ -101,12 +104,15 @@ class Recording {
     /// In the end everything is as in the beginning, but for where the device looks.
     void judge_rest() {
         constexpr double at_rest = 1.5, latest = 5; // with flash a photograph takes a while
+        constexpr double old = 0.5;
         constexpr double aside = 1 * chip::degree, otherwise_zoomed = 0.02;
         zoom(1), stabilise(LC_OIS_MODE_VIDEO);
         scene.light.lux = 1000;
         pass(std::max(hand.over() - now(), 0.0) + at_rest);
         for (const double end = now() + latest; photographs_due > 0 && now() < end;)
             pass(0.1);
+        const double newest = now() - time_;
+        if (newest > old) return complain("the film ends", newest, "seconds ago");
         const Vector3 off = (hand(now()).inverse() * view_.turn).as_vector();
         if (off.length() > aside)
             complain("it looks aside", off.length() / chip::degree, "degrees");
@@ -119,8 +125,8 @@ class Recording {
     void complain(const char* what, double number, const char* unit) {
         std::ostringstream text;
         text.precision(3);
-        text << number << ' ' << unit;
-        complaints_.note(what, text.str());
+        text << number << ' ' << unit << ", at " << now();
+        complaints_.note_first(what, text.str());
     }
     void take(const Device::Frame& frame) {
         const HostBlock block(frame.metadata.data(), frame.metadata.size());
@@ -304,8 +310,7 @@ struct AnyRecording : testing::Test {
         };
         const auto live = [&](const chip::Story& story, chip::Sight& complaints) {
             Recording it(app, complaints);
-            for (const std::string& step : story)
-                chip::tell<Recording>(it, events, step);
+            chip::tell<Recording>(it, events, story);
             it.judge_rest();
         };
         EXPECT_EQ((chip::Histories{"WORLD", invent, live, true}.judge(usual)), 0u);

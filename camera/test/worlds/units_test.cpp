@@ -207,10 +207,6 @@ struct Bought {
         hold(held.down);
         if (held.camera == front) device.width = 976, device.height = 592; // shows all of it
     }
-    ~Bought() {
-        if (const std::string text = device.machine.stop_text(); !text.empty())
-            complaints.note("last words", text);
-    }
 
     void hold(const Vector3& down) {
         device.hand.hold(down);
@@ -362,8 +358,7 @@ struct AnyUnit : testing::Test {
         };
         const auto live = [look](const chip::Story& story, Sight& complaints) {
             Held held;
-            for (const std::string& step : story)
-                chip::tell<Held>(held, deviations, step);
+            chip::tell<Held>(held, deviations, story);
             // A tint that nobody has measured counts as a lamp's, and there is no such lamp.
             if (held.memory.header == 0) held.each([](Optics& o) { o.tint = chip::grey(1); });
             Bought it(held, complaints);

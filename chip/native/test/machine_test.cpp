@@ -2,6 +2,7 @@
 
 #include "arch/native/processor.h"
 #include "arch/processor.h"
+#include "chip/native/histories.h"
 
 #include <gmock/gmock.h>
 #include <stdexcept>
@@ -89,6 +90,20 @@ TEST(Machine, AStopReturnsToTheHostWithTheLastWords) {
                 machine.pause();
         },
         ThrowsMessage<std::runtime_error>(HasSubstr("stopped; its last words: seven")));
+}
+
+TEST(Machine, AHistoryFailsWhenTheFirmwareStopsAndHasItsLastWords) {
+    const auto live = [](const chip::Story&, chip::Sight&) {
+        Machine([](std::uint64_t) {
+            arch::native::last_words("seven");
+            arch::stop();
+        }).run();
+    };
+    for (const bool only_complaints : {false, true}) {
+        testing::internal::CaptureStdout();
+        EXPECT_EQ((chip::Histories{"NATIVE", {}, live, only_complaints}.judge({"any"})), 1u);
+        EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("seven"));
+    }
 }
 
 TEST(Machine, AnExceptionInTheFirmwareReachesTheHost) {

@@ -115,7 +115,6 @@ class Encoder : public EncoderFirmware {
         for (const char* const chosen : {"rate b1", "search two still", "unmanaged b1",
                                          "hevc rate b2 search weighted", "hevc layers drops"})
             look(chosen, others, sight);
-        if (machine.stopped()) sight.note("last words", machine.stop_text());
     }
 
   private:
