@@ -64,8 +64,10 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
         ic::u64 framesRemaining = 0; ///< of a capture of both
         bool capturePending = false;
         bool syncedFrame = false; ///< the next is one of those
-        bool rematch = false;     ///< its exposure is due even without a new result
-        HeldBuffer cachedAE;      ///< has come while the pair was falling out of step
+        /// Its exposure is due even without a new result, and in the front pair its projector goes
+        /// dark with that.
+        bool rematch = false;
+        HeldBuffer cachedAE; ///< has come while the pair was falling out of step
 
         void CountFrame();
         void FSMSlaveHWSyncTrigger();

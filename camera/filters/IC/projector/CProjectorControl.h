@@ -96,8 +96,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     /// The next frame isn't to be delivered: it is one of those between the programme's, or its
     /// light has still been out with the camera's rest.
     bool SkipsNext() const {
-        return rests_ ||
-               (enabled_ && table_.Exists() && !drivenByExposure_ && status_.flags & Row::idle);
+        return rests_ || (enabled_ && HostPlays() && status_.flags & Row::idle);
     }
     void TimerExpired();
     /// When a frame is prepared: into its record, and the host's block if there is one.
@@ -124,11 +123,14 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
   private:
     using Row = ic::IRProjectorControl;
     enum class Run { stopped, running, stopRequested, offRequested };
+    /// `forgotten`: the same pattern has to come once more. `revoked`: only another one counts.
     enum class Wish { inForce, forgotten, revoked };
     enum TorchCode : u32 { powerUp, latch = 3 };
     static constexpr u32 noId = 0xFF;
     static constexpr u64 never = ~u64{0};
 
+    /// The pulses are those of the host's programme, while `enabled_`.
+    bool HostPlays() const { return table_.Exists() && !drivenByExposure_; }
     u32 Of(ProjectorMode& mode) override;
     bool Has(Option option) const;
     void Build();
@@ -182,7 +184,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     Run run_ = Run::stopped;
     Wish wish_ = Wish::inForce;  ///< the exposure control's
     bool floodKeptBack_ = false; ///< the projector sleeps since, and for no other reason
-    bool enabled_ = false, drivenByExposure_ = false, firstFramePending_ = false;
+    bool enabled_ = false;       ///< the host wants the projector on
+    bool drivenByExposure_ = false, firstFramePending_ = false;
     bool exposedByHost_ = false; ///< the latest pulse that came with an exposure was the host's
     bool watchesTuskin_ = false;
     bool rests_ = false; ///< so the next frame gets no pulse

@@ -247,7 +247,7 @@ void CProjectorControl::Control() {
     if (faults_.trackedFrames != 0) ++faults_.trackedFrames;
     const bool mayFire = SafetyCheck();
     if (filter_.projector.errorWord & 1) ErrorPoll();
-    if (table_.Exists() && !drivenByExposure_) Play(mayFire);
+    if (HostPlays()) Play(mayFire);
 
     const bool brell = std::exchange(proximity_.justOn, false) || table_.Exists();
     const sProjectorTemperature reading = Temperatures(brell && !Has(silent), false);
@@ -307,7 +307,7 @@ void CProjectorControl::Describe() {
     u16 pattern = 0, variant = 0;
     driver_.IsPDECompatible(&mode, nullptr, &pattern, &variant);
     const bool fired = enabled_ && status_.flags & Row::fired;
-    const bool plays = table_.Exists() && !drivenByExposure_;
+    const bool plays = HostPlays();
     if (plays && mode.mode != 0) reportedWidth_ = mode.mode;
     if (plays || exposedByHost_) {
         const bool isLit =

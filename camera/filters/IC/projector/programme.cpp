@@ -74,7 +74,7 @@ void CProjectorControl::RowsTrace(std::span<const Row> rows) const {
 }
 
 void CProjectorControl::Idle() {
-    exposedByHost_ |= table_.Exists() && !drivenByExposure_; // the next records tell of its end
+    exposedByHost_ |= HostPlays(); // the next records tell of its end
     if (table_.Exists()) enabled_ = false;
     table_.Drop();
     status_.flags = 0;
