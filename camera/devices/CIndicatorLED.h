@@ -1,5 +1,6 @@
 #pragma once
-// The light that tells people that a camera runs. It follows the brightness of the room.
+// The light that tells people that a camera runs. It follows the brightness of the room. No sensor
+// of today has one.
 
 #include <cstdint>
 

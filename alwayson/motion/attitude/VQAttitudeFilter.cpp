@@ -76,7 +76,7 @@ VQQuaternion quaternion_of(const vq::Matrix& a) {
         if (!is_accepted) return has_compared && acceptance < rarely_accepted && updateByAverages();
     }
     // The sample in the window's middle is the one that its statistics vouch for.
-    correct(normalised(fSource->fAccel[7]), down, down,
+    correct(normalised(fSource->fAccel[fSource->fAccel.capacity / 2 - 1]), down, down,
             fSource->isRestartPending() ? 0.1f : variance);
     return true;
 }
