@@ -43,6 +43,7 @@ TEST_P(EveryMode, HasItsSizeAndPeriod) {
             if (sensor->SIFRRatioGet() != 256) continue;
             const double line = 1.0 * mode.lineLength / mode.pixClk;
             EXPECT_NEAR(frame.period_seconds, mode.frameLength * line, 4 * line);
+            EXPECT_NEAR(frame.exposure.seconds, frame.exposure.lines * line, 4 * line);
             EXPECT_EQ(frame.bin_x, mode.binW + 1u);
             EXPECT_EQ(frame.bin_y, mode.binH + 1u);
         }
