@@ -1,6 +1,6 @@
 #pragma once
 // The record that travels with each frame. The capture filter starts it as a copy of the frame
-// before, so a value holds until somebody changes it; the filters behind it fill their own blocks.
+// before, but for what held only for that one; the filters behind it fill their own blocks.
 //
 // Its blocks stand in frame/, by subject. Rows are read as in rows.inc. Behind a row stand its
 // meaning and, after "also", the names that the same value has elsewhere in the code.
@@ -83,7 +83,7 @@ struct sMetaData {
     FIELD(  7400, capture,           u32,            sensorConfigMode);    ///< its row of noise models
     FIELD(  7404, algorithm_control, u32,            outputDecimation);    ///< 2: only every other frame goes on
     FIELD(  7408, algorithm_control, u32,            statsSkip);           ///< 1: the frame gets no statistics
-    FIELD(  7412, capture,           u8,             lscUpdate);           ///< the shading filter is to see the frame
+    FIELD(  7412, capture,           u8,             lscUpdate, 1);        ///< the shading filter is to see the frame
     FIELD(  7413, capture,           u8,             onTheFlyStats);       ///< statistics are taken as it arrives
     FIELD(  7414, capture,           u8,             afStatConfig);
     FIELD(  7415, capture,           u8,             vhdrEnable);
@@ -118,14 +118,14 @@ struct sMetaData {
     FREE(   8076, 8080);
     FIELD(  8080, capture,           u64,            pdpPreset);
     FIELD(  8088, capture,           u8,             isSifrOn);            ///< the configuration has it
-    FIELD(  8089, capture,           u8,             binningChange);
+    FIELD(  8089, capture,           u8,             binningChange, 0);
     FREE(   8090, 8092);
     FIELD(  8092, capture,           u32,            binningMode);
     FIELD(  8096, capture,           s32,            binningKind);         ///< the frame's eContextSwitchConfiguration
     NESTED( 8100, capture,           sHighResMeta,   hr);
     NESTED( 8164, capture,           sProjectorMeta, projector);
     NESTED( 8272, capture,           sDistortionMeta, distortion);
-    FIELD(  8380, white_balance,     sSlaveAWBMeta[6], slaveAWB);          ///< by the slave's channel
+    FIELD(  8380, white_balance,     sSlaveAWBMeta[6], slaveAWB, {});      ///< by the slave's channel
     NESTED( 8812, lens,              sLensMeta,      lens);
     FIELD(  8860, capture, u16,              gmsCorrection); ///< number of the pair's correction that the frame was taken with
     FREE(   8862, 10172);

@@ -48,7 +48,7 @@ struct sUpdateRow {
     };
     struct Bracket {
         std::uint8_t mode, index, oisType;
-        bool preBracket, quadra;
+        bool preBracket, quadra, multiCamera;
         std::uint32_t ratio, nextRatio;
         std::int16_t capEV;
     };

@@ -339,6 +339,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     const EITUpdateParams* BracketFrames(const sAEMetaDataExt& result) const;
     void GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& result, std::size_t frame);
     void SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData& from, u16 flags);
+    /// The exposure that will be in force when all that is asked for has been applied.
+    void SaveEitParams(sAEMetaDataExt& saved, u16 flags);
     void AdjustExposure(sAEMetaData& ae, bool keepEIT);
     u32 AdjustExposure(u32 exposure, u32 frameLength, bool splitPD = false);
     void AdjustExposureHelper(u32& exposure, u16& gA, u32 frameLength, bool keepEIT, bool splitPD);
@@ -703,6 +705,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     sFrameExtraInfo frameInfo = {};
     bool frameSent = false, forceStandby = false;
     u32 lastStartedFrame = ic::none32; ///< that the task has seen
+    bool startedIsRequested = false;   ///< its record may have gone when it ends
     u32 newFrameCounter = 0, framesToSkip = 0;
     u32 framesAtRest = 0;                       ///< in a row
     u32 droppedFrames = 0, droppedMessages = 0; ///< the second: to statistics and tone

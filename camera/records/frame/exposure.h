@@ -2,6 +2,7 @@
 // The exposure that a frame has got: its block of the record that travels with the frame. Rows are
 // read as in rows.inc.
 
+#include "camera/records/exposure/plans.h"
 #include "camera/records/owner.h"
 
 /// What exposure has worked out for the main flash.
@@ -32,7 +33,7 @@ struct sFDAEExposureDebugParams {
 /// probeMode; those of `capture` when the sensor has taken them.
 struct sAEMetaData {
     BLOCK(sAEMetaData, 216);
-    FIELD(   216, exposure, u16,    updateFlags);           ///< eAERequest: what is new
+    FIELD(   216, exposure, u16,    updateFlags, 0);        ///< eAERequest: what is new
     FIELD(   218, capture,  u16,    status);                ///< requests that have yet to take effect
     FIELD(   220, capture,  u16,    counter);
     FIELD(   222, capture,  u16,    oneShot);               ///< is reported to the host once
@@ -42,7 +43,7 @@ struct sAEMetaData {
     FIXED(   236, capture,  u16,    gainAnalog);            ///< also analogGain, gA
     FIXED(   238, capture,  u16,    gainSensor);            ///< its digital one; also sensorDigitalGain, gDS
     FIXED(   240, capture,  u16,    gainDigi);              ///< the ISP's; also gD
-    FIELD(   242, capture,  u16,    intermediateGain);      ///< 1 in each new record; in a frame what its statistics lack
+    FIELD(   242, capture,  u16,    intermediateGain, 256); ///< what the frame's statistics lack
     FIELD(   244, capture,  u16,    inverseBinningGain);
     FREE(    246, 248);
     FIELD(   248, exposure, u64,    intermediateEIT);       ///< with AE_REQUEST_INTERMEDIATE_GAIN
@@ -61,19 +62,19 @@ struct sAEMetaData {
     FIELD(   292, exposure, u16,    gainFactor);
     FIELD(   294, exposure, u16,    gainCap);
     FIELD(   296, exposure, s32,    contextSwitchConfig);   ///< that the exposure is meant for; -1: the one in use
-    FIELD(   300, capture,  u8,     bracketMode);           ///< eAEBracketingMode; also bracketingMode
-    FIELD(   301, capture,  u8,     bracketingCapture);     ///< the frame is one of a bracket
-    FIELD(   302, capture,  u8,     bracketIndex);
-    FIELD(   303, capture,  u8,     bracketTag);            ///< also oisType
-    FIELD(   304, capture,  u32,    bracketingExpRatio);
-    FIELD(   308, capture,  u32,    nextBracketRatio);
-    FIELD(   312, capture,  s16,    bracketEV);             ///< also capEV
+    FIELD(   300, capture,  u8,     bracketMode, AE_BRACKET_MODE_NONE); ///< eAEBracketingMode; also bracketingMode
+    FIELD(   301, capture,  u8,     bracketingCapture, 0);  ///< the frame is one of a bracket
+    FIELD(   302, capture,  u8,     bracketIndex, 0);
+    FIELD(   303, capture,  u8,     bracketTag, 0);         ///< also oisType
+    FIELD(   304, capture,  u32,    bracketingExpRatio, 256);
+    FIELD(   308, capture,  u32,    nextBracketRatio, 256);
+    FIELD(   312, capture,  s16,    bracketEV, 0);          ///< also capEV
     FIXED(   314, exposure, u8,     pdafInhibitA);          ///< either keeps phase detection away
-    FIELD(   315, capture,  u8,     firstBracket);
-    FIELD(   316, capture,  u8,     lastBracket);
-    FIELD(   317, capture,  u8,     preBracket);            ///< the frame before a bracket
+    FIELD(   315, capture,  u8,     firstBracket, 0);
+    FIELD(   316, capture,  u8,     lastBracket, 0);
+    FIELD(   317, capture,  u8,     preBracket, 0);         ///< the frame before a bracket
     FIXED(   318, exposure, u8,     pdafInhibitB);
-    FIELD(   319, capture,  u8,     captureRequest);
+    FIELD(   319, capture,  u8,     captureRequest, 0);
     // What a result tells the capture filter; frames carry only isStable and gainCapped.
     FIELD(   320, exposure, sAEFlashRecord, flashRecord);   ///< with AE_REQUEST_FLASH
     FIELD(   360, exposure, u8,     flashUpdate);           ///< the flash sequence has waited for this result

@@ -18,7 +18,7 @@ struct sAFMetaData {
     FIXED(  2704, capture, u16,      lensPosition);        ///< logical; in a result the target
     FIELD(  2706, focus,   u16,      largeMoveThreshold);
     FIELD(  2708, focus,   u16,      previousPosition);    ///< in a result: where the lens was
-    FIXED(  2710, focus,   u8,       flashFocusCanStart);
+    FIXED(  2710, focus,   u8,       flashFocusCanStart, 0);
     FIELD(  2711, focus,   u8,       flashFocusDone);
     FIELD(  2712, focus,   u8,       fastMove);            ///< somebody else moves the lens
     FIELD(  2713, focus,   u8,       finalMove);           ///< it may land softly

@@ -15,7 +15,7 @@ struct sLensMeta {
     FIELD(  8820, lens,    u32,    oisStatus);
     FIELD(  8824, lens,    u32,    oisBoost);
     FIELD(  8828, lens,    u16,    oisCoilCurrent); ///< mA
-    FIELD(  8830, capture, u8,     oisModeSwitch); ///< a temporary mode of the stabiliser ends with the frame after this
+    FIELD(  8830, capture, u8,     oisModeSwitch, 0); ///< a temporary mode of the stabiliser ends with the frame after this
     FREE(   8831, 8832);
     FIELD(  8832, lens,    u32[2], oisTrackingError);
     FIELD(  8840, lens,    s32[2], oisGravityOffset);

@@ -21,23 +21,23 @@ enum eOutputMode : std::uint32_t {
 /// What the frame is to the history that stills are taken from.
 struct sHistoryMeta {
     BLOCK(sHistoryMeta, 7928);
-    FIELD(  7928, capture, u8,  bEnqueueFrame);
-    FIELD(  7929, capture, u8,  bCaptureNow);
-    FIELD(  7930, capture, u8,  bFlashCapture);
-    FIELD(  7931, capture, u8,  bLastFrame);          ///< of the stream
-    FIELD(  7932, capture, u8,  reqCaptureFrameType); ///< as the host has asked for this frame of a bracket
-    FIELD(  7933, history, u8,  captureFrameType);
-    FIELD(  7934, capture, u8,  bGenerateReflowAWB);
-    FIELD(  7935, capture, u8,  bApplyReflowAWB);
+    FIELD(  7928, capture, u8,  bEnqueueFrame, 0);
+    FIELD(  7929, capture, u8,  bCaptureNow, 0);
+    FIELD(  7930, capture, u8,  bFlashCapture, 0);
+    FIELD(  7931, capture, u8,  bLastFrame, 0);          ///< of the stream
+    FIELD(  7932, capture, u8,  reqCaptureFrameType, 0); ///< as the host has asked for this frame of a bracket
+    FIELD(  7933, history, u8,  captureFrameType, 0);
+    FIELD(  7934, capture, u8,  bGenerateReflowAWB, 0);
+    FIELD(  7935, capture, u8,  bApplyReflowAWB, 0);
     FREE(   7936, 7937);
-    FIELD(  7937, history, u8,  bUseRefFrame);
-    FIELD(  7938, history, u8,  rerPass);
-    FIELD(  7939, history, u8,  bSyncDone);
-    FIELD(  7940, history, u8,  uBracketingCount);
+    FIELD(  7937, history, u8,  bUseRefFrame, 0);
+    FIELD(  7938, history, u8,  rerPass, 0);
+    FIELD(  7939, history, u8,  bSyncDone, 0);
+    FIELD(  7940, history, u8,  uBracketingCount, 0);
     FREE(   7941, 7944);
-    FIELD(  7944, history, u32, multiPass);           ///< sMultiPassProcessing
-    FIELD(  7948, capture, sSize16, sifrImageSize);
-    FIELD(  7952, capture, sSize16, sifrCropSize);
+    FIELD(  7944, history, u32, multiPass, 0);           ///< sMultiPassProcessing
+    FIELD(  7948, capture, sSize16, sifrImageSize, {});
+    FIELD(  7952, capture, sSize16, sifrCropSize, {});
     FREE(   7956, 7992);
 };
 
@@ -70,7 +70,7 @@ struct sProcessingMeta {
     FIELD( 10224, algorithm_control, float[3], ltmExpSplit);           ///< soft gain, hard ratio, scale of the histograms
     FIELD( 10236, algorithm_control, u8,       ccmHalfScaleOut);
     FIELD( 10237, algorithm_control, u8,       hithUseCase);
-    FIELD( 10238, algorithm_control, u8,       masterSwitched);        ///< for white balance
+    FIELD( 10238, algorithm_control, u8,       masterSwitched, 0);     ///< for white balance
     FREE(  10239, 10240);
     FIELD( 10240, algorithm_control, sBTRect,  previewMasterFOVInRaw);
     FIELD( 10256, algorithm_control, u32,      reflowFrame);           ///< whose white balance it has got

@@ -104,8 +104,7 @@ bool CImageCaptureAbrin::ManualUpdateAllowed(const char* name) {
 sAEMetaDataExt& CImageCaptureAbrin::ManualUpdateBegin() {
     sAEMetaDataExt& ae = exposure.update;
     if (currSetting != nullptr) {
-        SaveEitParams(ae, currSetting->ae, 0);
-        PendingExposureTake(ae);
+        SaveEitParams(ae, 0);
         ae.counter = static_cast<u16>(exposure.lastAEUpdateCounter);
     } else {
         ic::clear(ae);

@@ -129,7 +129,7 @@ void CImageCaptureAbrin::AeEnque(const sAEMetaDataExt& result) {
         if (bracket) GetEitParams(ae, result, frame);
         ae.counter = static_cast<u16>(result.counter + frame);
         if (bracket && (frame == 0 || ae.firstBracket))
-            SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
+            SaveEitParams(exposure.restore, ae.updateFlags);
         if (bracket) exposure.restore.updateFlags |= ae.updateFlags & AE_REQUEST_FOCUS;
         AeAdjust(ae);
         AEUpdateSplitAndEnque(ae, false);
@@ -235,6 +235,11 @@ void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& 
         ae.ir.pattern = result.ir.irStrobe[frame];
         ae.ir.subMode = result.ir.irStrobeAux[frame];
         ae.ir.probeMode = result.ir.irStrobeAlt[frame];
+        // A colour camera's burst doesn't know its partner's projector, which would stay dark until
+        // the next stream.
+        const u32 longest = hProjector != nullptr ? hProjector->LongestPulse() : 0;
+        if (ae.ir.pattern == STROBE_TYPE_FLOOD && longest != 0)
+            ae.exposure = std::min(ae.exposure, ExposureOf(longest));
     } else if (from.request & AE_REQUEST_PROJECTOR) {
         ae.irFrameRecords[0] = result.irFrameRecords[1 + frame];
     }
@@ -243,16 +248,20 @@ void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& 
 /// Makes a result that brings the exposure `from` back.
 void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData& from, u16 flags) {
     static_cast<sAEMetaData&>(saved) = from;
+    camera::renew(saved);
     saved.aeMode = AE_UPDATE_REGULAR;
     saved.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | all_gains |
                         AE_REQUEST_BINNING_GAIN |
                         (flags & (AE_REQUEST_FOCUS | AE_REQUEST_INFRARED));
-    saved.bracketingCapture = saved.firstBracket = saved.lastBracket = saved.preBracket = 0;
-    saved.bracketingExpRatio = saved.nextBracketRatio = ic::unity;
     saved.focusPosition = currSetting->af.targetPosition;
     saved.ir.pattern = from.strobePattern;
     saved.ir.subMode = saved.ir.probeMode = 0;
     saved.exposure = AdjustExposure(saved.exposure, saved.vFrameSize);
+}
+
+void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, u16 flags) {
+    SaveEitParams(saved, currSetting->ae, flags);
+    PendingExposureTake(saved);
 }
 
 void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {

@@ -1,4 +1,5 @@
-// The records of the frames form a chain: each starts as a copy of the one before.
+// The records of the frames form a chain: each starts as a copy of the one before, but for what its
+// rows say held for one frame only.
 
 #include "camera/filters/IC/core/common.h"
 
@@ -31,21 +32,7 @@ void CImageCaptureAbrin::MetaBufferGet() {
     else if (currSetting != &meta)
         meta = *currSetting;
     currSetting = &meta;
-
-    // What holds for one frame only.
-    meta.tm = {};
-    ic::clear(meta.slaveAWB);
-    meta.ae.intermediateGain = ic::unity;
-    meta.ae.bracketingCapture = meta.ae.firstBracket = meta.ae.lastBracket = 0;
-    meta.ae.preBracket = meta.ae.captureRequest = 0;
-    meta.ae.bracketMode = ic::no_bracket;
-    meta.ae.bracketIndex = meta.ae.bracketTag = 0;
-    meta.ae.bracketingExpRatio = meta.ae.nextBracketRatio = ic::unity;
-    meta.ae.bracketEV = 0;
-    meta.ae.updateFlags = 0;
-    meta.af.flashFocusCanStart = 0;
-    meta.binningChange = 0;
-    meta.lscUpdate = 1;
+    camera::renew(meta);
 
     const sSensorModeConfig& mode = SensorConfig();
     const u32 bits = RawPixelCountGet(mode.rawFormat);
@@ -83,8 +70,6 @@ void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
     ae.targetBrightness = 200;
     ae.gainFactor = ae.gainFactor32 = ae.ev0Ratio = ae.exposureBias = ic::unity;
     ae.gainCap = 16 * ic::unity;
-    ae.bracketMode = ic::no_bracket;
-    ae.bracketingExpRatio = ae.nextBracketRatio = ic::unity;
     ae.hdrRatio = hSensor->HdrRatioGet();
     ae.irMarker = -1;
     ae.exposureBiasId = ae.manualExposureParam = ic::no_tag;

@@ -15,8 +15,9 @@ sUpdateRow::Infrared infrared_of(const sAEMetaDataExt& ae) {
 }
 
 sUpdateRow::Bracket bracket_of(const sAEMetaData& ae) {
-    return {ae.bracketMode,        ae.bracketIndex,       ae.bracketTag,       false,
-            ae.quadraBracket != 0, ae.bracketingExpRatio, ae.nextBracketRatio, ae.bracketEV};
+    return {ae.bracketMode,        ae.bracketIndex,     ae.bracketTag,         false,
+            ae.quadraBracket != 0, ae.bracketFlag != 0, ae.bracketingExpRatio, ae.nextBracketRatio,
+            ae.bracketEV};
 }
 
 /// For the frame before its first. Most are preceded by a still of the usual exposure.
@@ -29,6 +30,7 @@ sUpdateRow::Bracket announcement_of(const sAEMetaData& ae) {
             ae.bracketTag,
             leads,
             false,
+            ae.bracketFlag != 0,
             ic::unity,
             ae.bracketingExpRatio,
             0};
@@ -120,7 +122,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
 /// follows each preview, so this one has their exposure.
 void CImageCaptureAbrin::FocusMoveEnque(sAEMetaDataExt& ae) {
     // Nobody has saved it for a follower, nor for a burst in another configuration of the sensor.
-    SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
+    SaveEitParams(exposure.restore, ae.updateFlags);
     auto own = light_of(ae), usual = light_of(exposure.restore);
     own.swap(usual);
     CImageCaptureAbrin::AEUpdateSplitAndEnque(ae, false);
@@ -363,6 +365,7 @@ void CImageCaptureAbrin::RowRecord(const sUpdateRow& row) {
         ae.bracketIndex = bracket.index;
         ae.bracketTag = bracket.oisType;
         ae.preBracket = bracket.preBracket;
+        ae.bracketFlag = bracket.multiCamera;
         ae.bracketingExpRatio = bracket.ratio;
         ae.nextBracketRatio = bracket.nextRatio;
         ae.bracketEV = bracket.capEV;
