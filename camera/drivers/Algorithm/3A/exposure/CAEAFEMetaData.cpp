@@ -73,6 +73,7 @@ void CAEAFE::GetMetaData(const sMetaData& meta, sAEMetaDataExt& ae, HostSection*
     meter.grid.pack(flash.flashFraction, ae.flashFraction);
 
     if (host != nullptr) GetHostMetaData(meta, *host);
+    s.flickerChanged = false; // frames that are only reported on have no change of their own
     if (ae.updateFlags == 0 || s.flashExposureOverride || ae.bracketingCapture ||
         ae.aeMode != AE_UPDATE_REGULAR)
         return;

@@ -88,7 +88,6 @@ bool CAEHdrExposureRatio::searchOptExposureRatio(const sMetaData& meta) {
 
 void CAEHdrExposureRatio::searchOptAEBais(const sMetaData& meta) {
     constexpr float minBias = 1, maxBias = 4;
-    constexpr int highestStep = 24;
     scoring = biasScoring;
     if (firstFrame) aeBias = std::clamp(float(meta.ae.ev0Ratio) / unity, minBias, maxBias);
     if (IsForced(meta)) {
@@ -97,13 +96,10 @@ void CAEHdrExposureRatio::searchOptAEBais(const sMetaData& meta) {
     }
     if (disabled || meta.rgbHistWidth == 0 || meta.rgbHistHeight == 0) return;
     calcDirectionCounter(meta);
-    if (dirCounter >= upCount && aeBias < maxBias)
-        biasStep = std::min(biasStep + 1, highestStep);
-    else if (dirCounter <= -downCount && aeBias > minBias && biasStep > 0)
-        --biasStep;
-    else
-        return;
-    aeBias = exponential2(float(biasStep) / 8);
+    const bool rises = dirCounter >= upCount && aeBias < maxBias;
+    if (!rises && !(dirCounter <= -downCount && aeBias > minBias)) return;
+    const float step = std::round(logarithm2(aeBias) * 8) + (rises ? 1 : -1); // eighths of a stop
+    aeBias = std::clamp(exponential2(step / 8), minBias, maxBias);
     dirCounter = 0;
 }
 

@@ -81,6 +81,5 @@ class CAEHdrExposureRatio final : public CObject {
     bool resetScore = true, firstFrame = true;
     int dirCounter = 0;
     float ratio = 1, aeBias = 1;
-    int biasStep = 0; ///< eighths of a stop
     std::uint16_t lastOutput = 0;
 };

@@ -146,7 +146,7 @@ void AEChannelIR::CmdKVZStop() {
     coachingFirstTimeout = gmcSkipAllowed = gmcCollected = false;
     flowType = KVZ_FLOW_NONE;
     if (KVZState() != kvz::OFF) Post(kvz::STOP);
-    HostsLitModeEnd();
+    HostsLitModeEnd(eAEMode{ir_mode_unlit});
 }
 
 // --- captures ------------------------------------------------------------------------------------

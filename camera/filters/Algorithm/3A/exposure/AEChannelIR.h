@@ -116,7 +116,7 @@ class AEChannelIR final : public AEChannel {
     bool Repeats() const { return played.repeatCount != 0; }
     std::span<const u32> Sequence() const { return {played.repeatStrobe, played.repeatCount}; }
     void SequenceEnd();
-    void HostsLitModeEnd();
+    void HostsLitModeEnd(eAEMode next);
     bool Coaching() const { return flowType == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD; }
     bool BioMetricAllowed() const;
     bool ComesToParked(u32 mode) const;

@@ -22,9 +22,8 @@ void AEChannelIR::CoreModeSet(u32 mode) {
 }
 
 /// The host may have chosen one itself, which nothing else would end.
-void AEChannelIR::HostsLitModeEnd() {
-    if (KVZState() == kvz::OFF && is_lit_mode(usualMode))
-        CoreModeSet(operationMode = eAEMode{ir_mode_unlit});
+void AEChannelIR::HostsLitModeEnd(eAEMode next) {
+    if (KVZState() == kvz::OFF && is_lit_mode(usualMode)) CoreModeSet(operationMode = next);
 }
 
 /// Nobody leads it any more.
@@ -60,7 +59,7 @@ void AEChannelIR::SequenceEnd() {
 void AEChannelIR::CmdStreamEnded() {
     ordered.reset();
     if (Repeats()) SequenceEnd();
-    HostsLitModeEnd();
+    HostsLitModeEnd(AE_MODE_NORMAL);
 }
 
 void AEChannelIR::ProcessRepeatSequence() {

@@ -88,6 +88,8 @@ TEST_F(Infrared, TheLightComesOnInTheDarkAndGoesOffInDaylight) {
 }
 
 TEST_F(Infrared, ADoubletIsAShortFrameAndALitOne) {
+    scene.Shoot();
+    ASSERT_TRUE(Bracket(11, 2));
     core.PropertyWrite(AE_PROPERTY_MODE, 7);
     Frame();
     EXPECT_EQ(result.aeMode, AE_UPDATE_SEQUENCE);
@@ -95,6 +97,8 @@ TEST_F(Infrared, ADoubletIsAShortFrameAndALitOne) {
     EXPECT_NEAR(milliseconds(result.pair.masterFrames[0].exposure), 2.94, 0.001);
     EXPECT_EQ(result.pair.masterFrames[0].bracketMode, 18);
     EXPECT_EQ(result.pair.masterFrames[1].exposure, result.exposure);
+    for (const EITUpdateParams& frame : std::span(result.pair.masterFrames, 2))
+        EXPECT_TRUE(frame.bracketIndex == 0 && !frame.lastBracket) << "of the burst before";
 }
 
 TEST_F(Infrared, ADoubletThatABracketKeepsBackEndsWithItsMode) {

@@ -171,6 +171,9 @@ TEST(ExposureLoop, FollowsTheMains) {
     rig.mains = 50 << 16;
     rig.Frame();
     EXPECT_TRUE(rig.host.flickerFreqChanged);
+    rig.Intake();
+    rig.core.GetMetaData(rig.scene.meta, rig.result, &rig.host);
+    EXPECT_FALSE(rig.host.flickerFreqChanged) << "with a frame that is skipped";
     EXPECT_THAT(rig.Frames(4), on_target);
     EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 30, 0.001);
     rig.mains = ~0u;

@@ -283,6 +283,17 @@ TEST_F(HdrRatio, ABiasClimbsInEighthsOfAStop) {
     for (int step = 1; step <= 20; ++step)
         EXPECT_NEAR(Step(500), std::exp2(std::min(step, 16) / 8.0), 0.005);
     EXPECT_EQ(out.mode, HDR_ADJUST_AE_BIAS);
+
+    // Wherever it begins: in the next stream, in one whose tuning has a bias, and where it's told.
+    constexpr double step = 1.0905;
+    estimator.Initialize();
+    EXPECT_NEAR(Step(500), step, 0.005);
+    meta.ae.ev0Ratio = 362;
+    estimator.Initialize();
+    EXPECT_NEAR(Step(0), std::sqrt(2) / step, 0.005);
+    estimator.PropertyWrite(AE_HDR_PROPERTY_FORCE, 2 * 256);
+    EXPECT_EQ(Step(0), 2);
+    EXPECT_NEAR(Step(500), 2 * step, 0.005);
 }
 
 } // namespace
