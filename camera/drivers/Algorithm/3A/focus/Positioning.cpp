@@ -8,6 +8,8 @@ void Positioning::UpdatePDAF(const CPDAFResult& result) {
     constexpr float restart = -1;
     const float weight = pdafConfidence = result.rateFactor;
     pdafTargetRaw = weight == restart ? run_.bestScanPos : result.target;
+    // Targets that haven't led the lens don't count: the smoothing begins from where it is.
+    if (!drives_lens(run_.state.pdaf)) pdafTargetFiltered = run_.bestScanPos;
     // One target that isn't a number must not spoil all that follow.
     if (weight <= 0 || pdafTargetFiltered == restart || !std::isfinite(pdafTargetFiltered))
         pdafTargetFiltered = pdafTargetRaw;

@@ -56,6 +56,30 @@ TEST(PhaseFocus, SmoothsTargetsAndRestsWhenLocked) {
     EXPECT_DEATH(rig.Step(), "");
 }
 
+TEST(PhaseFocus, LeavesASharpLensAloneWhenItBeginsToLead) {
+    using enum PDAF::Status;
+    const struct {
+        PDAF::Status status;
+        float target, weight;
+    } earlier[] = {{NONE, 0, 0}, {NO_DATA, 192, 0}, {NO_DATA, 192, 10}, {TRACKING, 40, 0}};
+    for (const auto& it : earlier) {
+        FocusRig rig;
+        rig.core.EnableContinuousFocus(true);
+        CPDAFResult& result = rig.ExpectPhase(it.target, 1, 0);
+        result.status = it.status;
+        result.rateFactor = it.weight;
+        rig.Step();
+        rig.MoveTo(150);
+        rig.path.clear();
+        result.status = TRACKING;
+        result.target = 150;
+        result.rateFactor = 10;
+        for (int i = 0; i < 3; ++i)
+            rig.Step();
+        EXPECT_THAT(rig.path, ElementsAre()) << &it - earlier;
+    }
+}
+
 TEST(ManualFocus, EndsARunningSearchAndStaysInRange) {
     FocusRig rig;
     rig.core.SingleAF(false);
