@@ -46,11 +46,29 @@ std::uint32_t CMIRELCommonDPB::ProvideReferenceFrames(std::uint32_t num_ref_fram
         context.buffers[i] = {picture[0], picture[1], params->lowResolutionPictures[pass][i]};
         context.coLocatedBuffers[i] = params->coLocatedBuffers[pass][i];
     }
+    KeepWithinBuffers(context);
     // A session that doesn't take turns has one set.
     for (std::uint32_t set = 0; set <= std::uint32_t(m_alternateBuffers); ++set)
         std::ranges::copy(params->auxiliaryBuffers[set], context.auxiliary[set]);
     Reset(context);
     return 0;
+}
+
+/// Nobody tells how large the host's buffers are. In one that is too small for both parts of a
+/// plane they overlap, and spare what the host has lent behind it.
+void CMIRELCommonDPB::KeepWithinBuffers(const DPBContext& context) {
+    const std::span pictures = std::span(context.buffers).first(context.num_ref_frame + 1);
+    const auto keep = [&](SecondPart& part, std::uint64_t plane, std::uint64_t next) {
+        if (part.size == 0 || next <= plane || next - plane >= part.begin + part.size) return;
+        part.begin = std::uint32_t(std::max<std::uint64_t>(next - plane, part.size)) - part.size;
+    };
+    for (const PictureBuffers& picture : pictures)
+        for (std::size_t i = 0; i < pictures.size(); ++i)
+            for (const std::uint64_t next : {pictures[i].luma, pictures[i].chroma,
+                                             pictures[i].third, context.coLocatedBuffers[i]}) {
+                keep(m_lumaHeader, picture.luma, next);
+                keep(m_chromaLowBits, picture.chroma, next);
+            }
 }
 
 MirelStatus CMIRELCommonDPB::ProvideForSession(std::uint32_t num_ref_frame,
@@ -142,9 +160,9 @@ void CMIRELCommonDPB::setRefPointers(MIREL_PICMGMT_PARAMS* picture,
                                      const ReferenceFrameInfoData& references) const {
     const PictureBuffers& reconstruction = references.reconstruction;
     picture->reconstructedLumaMsb = std::uint32_t(reconstruction.luma);
-    picture->reconstructedLumaLsb = std::uint32_t(reconstruction.luma + m_lumaSize);
+    picture->reconstructedLumaLsb = std::uint32_t(reconstruction.luma + m_lumaHeader.begin);
     picture->reconstructedChromaMsb = std::uint32_t(reconstruction.chroma);
-    picture->reconstructedChromaLsb = std::uint32_t(reconstruction.chroma + m_secondPlaneSize);
+    picture->reconstructedChromaLsb = std::uint32_t(reconstruction.chroma + m_chromaLowBits.begin);
     picture->reconstructedLowResolution = std::uint32_t(reconstruction.third);
     picture->coLocatedBuffer = MotionDataOf(reconstruction);
 
@@ -152,9 +170,9 @@ void CMIRELCommonDPB::setRefPointers(MIREL_PICMGMT_PARAMS* picture,
                              const PictureBuffers& from) {
         const bool present = from.luma != 0;
         list.lumaMsb[i] = present ? std::uint32_t(from.luma) : 0;
-        list.lumaLsb[i] = present ? std::uint32_t(from.luma + m_lumaSize) : 0;
+        list.lumaLsb[i] = present ? std::uint32_t(from.luma + m_lumaHeader.begin) : 0;
         list.chromaMsb[i] = present ? std::uint32_t(from.chroma) : 0;
-        list.chromaLsb[i] = present ? std::uint32_t(from.chroma + m_secondPlaneSize) : 0;
+        list.chromaLsb[i] = present ? std::uint32_t(from.chroma + m_chromaLowBits.begin) : 0;
         list.lowResolution[i] = std::uint32_t(from.third);
     };
     for (std::uint32_t i = 0; i < 4; ++i) {

@@ -122,6 +122,7 @@ class CMIRELCommonDPB {
     DPBContext& Context() { return m_contexts[m_pass]; }
     const DPBContext& Context() const { return m_contexts[m_pass]; }
 
+    void KeepWithinBuffers(const DPBContext& context);
     /// Forgets every picture.
     static void Reset(DPBContext& context);
     bool HasReferenceAt(std::uint32_t position) const;
@@ -137,8 +138,12 @@ class CMIRELCommonDPB {
     const bool m_alternateBuffers;
     std::uint32_t m_profile = 0;
     std::uint32_t m_level = 0;
-    std::uint32_t m_lumaSize = 0; ///< bytes from a plane's first part to its second
-    std::uint32_t m_secondPlaneSize = 0;
+    /// A plane's second part: the header of compressed luma, or the low bits of deep chroma.
+    struct SecondPart {
+        std::uint32_t begin = 0; ///< bytes behind the plane's own begin
+        std::uint32_t size = 0;  ///< 0: there is none
+    };
+    SecondPart m_lumaHeader, m_chromaLowBits;
     std::uint32_t m_pass = 0;
     DPBContext m_contexts[MIRELVIDEOENCODER_LOOKAHEAD_MAX_PASSES] = {};
     DPBContext m_beforeFrame = {};
@@ -146,4 +151,9 @@ class CMIRELCommonDPB {
 
 constexpr std::uint32_t roundUp(std::uint32_t value, std::uint32_t step) {
     return arch::round_up(value, step);
+}
+
+/// Bytes of a compressed plane's header, for columns of 16 samples and rows of 8 lines.
+constexpr std::uint32_t headerSize(std::uint32_t columns, std::uint32_t rows) {
+    return roundUp((rows + 7) / 8 * roundUp(32 * columns, 128), 512);
 }

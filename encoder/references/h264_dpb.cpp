@@ -41,12 +41,11 @@ H264VideoEncoderDPB::H264VideoEncoderDPB(std::uint32_t width, std::uint32_t heig
         // In rows of 8 lines. The pipe's size register has 25 bits, in units of 16 bytes.
         const std::uint32_t bodyRows = std::max(height / 8 + 1, 2 * rows);
         const std::uint32_t units = columns * bodyRows * bitDepth % (1u << 25);
-        m_lumaSize = roundUp(units * 16, 512);
-        m_secondPlaneSize =
-            roundUp(((height + 8) / 8 + 7) / 8 * roundUp(width / 16 * 32, 128), 512);
+        m_lumaHeader = {roundUp(units * 16, 512), headerSize(columns, bodyRows)};
+        m_chromaLowBits.begin = m_lumaHeader.size;
     } else {
-        m_lumaSize = roundUp(columns * rows * 256, 512);
-        m_secondPlaneSize = roundUp(rows * roundUp(64 * columns, 128), 256);
+        m_lumaHeader.begin = roundUp(columns * rows * 256, 512);
+        m_chromaLowBits.begin = roundUp(rows * roundUp(64 * columns, 128), 256);
     }
 }
 

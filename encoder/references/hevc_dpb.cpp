@@ -47,13 +47,15 @@ H265VideoEncoderDPB::H265VideoEncoderDPB(std::uint32_t width, std::uint32_t heig
     const std::uint32_t columns = (width + 31) / 32 * 2, rows = (height + 31) / 32 * 2;
     if (packedLayout) {
         // The pipe's size register has 25 bits, in units of 16 bytes.
-        const std::uint32_t units = columns * (2 * rows + 1) * bitDepth % (1u << 25);
-        m_lumaSize = roundUp(units * 16, 512);
+        const std::uint32_t bodyRows = 2 * rows + 1;
+        const std::uint32_t units = columns * bodyRows * bitDepth % (1u << 25);
+        m_lumaHeader = {roundUp(units * 16, 512), headerSize(columns, bodyRows)};
     } else {
-        m_lumaSize = 256 * columns * rows;
+        m_lumaHeader.begin = 256 * columns * rows;
     }
     constexpr std::uint32_t chromaBytes[] = {0, 128, 256, 512}; // of a macroblock
-    m_secondPlaneSize = chromaBytes[chroma_format_idc] * columns * rows;
+    const std::uint32_t chroma = chromaBytes[chroma_format_idc] * columns * rows;
+    m_chromaLowBits = {chroma, bitDepth > 8 ? chroma / 4 : 0};
 }
 
 std::uint32_t H265VideoEncoderDPB::ManageDPBBuffer(const H265ManageDPBBufferParams& call,

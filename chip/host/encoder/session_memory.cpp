@@ -18,9 +18,11 @@ SessionMemory::SessionMemory(Coprocessor& coprocessor, const SessionSettings& se
         slot = {reserve(stride() * 24 * settings.rows()), reserve(output),
                 reserve(sizeof(CODED_DATA_HDR)),
                 reserve(settings.is_hevc() ? slice_header_size * rows / 2 : 0)};
+    // Chroma of ten bits has a second plane for the low two.
+    constexpr std::size_t chroma = 128 + 32;
     for (unsigned pass = 0; pass < (settings.look_ahead ? 2 : 1); ++pass)
         for (unsigned i = 0; i <= settings.held_pictures(); ++i)
-            passes_[pass].push_back({reserve(256 * macroblocks), reserve(128 * macroblocks),
+            passes_[pass].push_back({reserve(256 * macroblocks), reserve(chroma * macroblocks),
                                      reserve(16 * macroblocks), reserve(64 * macroblocks)});
 
     const std::size_t channels = settings.is_hevc() ? 2 : 4;

@@ -57,7 +57,7 @@ MIREL_VIDEO_PARAMS HostBuffers() {
     MIREL_VIDEO_PARAMS params = {};
     for (std::uint32_t pass = 0; pass < 2; ++pass)
         for (std::uint32_t i = 0; i < 17; ++i) {
-            const std::uint32_t offset = (pass * 17 + i) << 20;
+            const std::uint32_t offset = (pass * 17 + i) << 22;
             params.p_apsReconPictures[pass][i][0] = kLumaBase + offset;
             params.p_apsReconPictures[pass][i][1] = 2 * kLumaBase + offset;
             params.lowResolutionPictures[pass][i] = 3 * kLumaBase + offset;

@@ -134,6 +134,20 @@ TEST_F(Dpb, TellsThePipeWhereAPicturesPartsLie) {
     }
 }
 
+TEST_F(Dpb, APicturesPartsSpareWhatTheHostHasLentBehindTheirBuffer) {
+    constexpr std::uint32_t base = 0x1000, luma = 2699776, chroma = 1044480;
+    for (std::uint32_t i = 0; i < 2; ++i) {
+        auto& [itsLuma, itsChroma] = buffers.p_apsReconPictures[0][i];
+        itsLuma = base + i * (luma + chroma);
+        itsChroma = itsLuma + luma;
+    }
+    H265VideoEncoderDPB dpb(1920, 1080, 1, 7, false, true, 10, false);
+    ASSERT_EQ(dpb.ProvideReferenceFrames(1, &buffers, 0), 0u);
+    dpb.ManageDPBBuffer(Request(0, FRAME_TYPE_IDR), false);
+    EXPECT_EQ(picture.reconstructedLumaLsb - picture.reconstructedLumaMsb, 2630656u);
+    EXPECT_EQ(picture.reconstructedChromaLsb - picture.reconstructedChromaMsb, chroma * 3 / 4);
+}
+
 TEST_F(Dpb, ReferencesThatAFrameDoesNotAskForKeepTheirAddresses) {
     H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
     ASSERT_EQ(dpb.ProvideReferenceFrames(2, &buffers, 0), 0u);
