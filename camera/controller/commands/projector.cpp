@@ -113,9 +113,12 @@ int projector_usage_get(CreskCall& call, wire::Answer<sCIspProjectorUsage>& answ
     return rc;
 }
 
+/// The host can give the proximity sensor its windows back, but not take them: that sensor sees for
+/// the projector whether it would shine into somebody's eye.
 int proximity_off(CreskCall& call, const wire::Value<wire::u32>& off) {
-    constexpr std::uint64_t function = 0x20171013, marker = 0xCA1B;
-    call.channel.hIC->SpecialFn(function, 0, off.value != 0 ? marker : 0, 0);
+    constexpr std::uint64_t checks = 0, windows = 4;
+    if (off.value != 0) return call.Refuse("the projector needs the proximity sensor");
+    call.channel.hIC->SpecialFn(checks, windows, 0, 0);
     return 0;
 }
 

@@ -192,17 +192,19 @@ TEST_F(ObedientProjector, IsOffUntilItsHostWantsLightAnew) {
 }
 
 TEST_F(ObedientProjector, GoesOutThoughItsHostHasExposureLightEachFrame) {
-    constexpr unsigned before_there_are_too_many = 150, a_while = 400; // milliseconds
+    constexpr unsigned before_there_are_too_many = 90, a_while = 400; // milliseconds
     const auto light = [&] {
         constexpr unsigned lit = 3;
         return set<CISP_CMD_CH_AE_MODE_SET>(lit) && pulses_in(before_there_are_too_many) > 0;
     };
     pass(a_while);
-    ASSERT_TRUE(light() && depth.stop() && start());
-    EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
     ASSERT_TRUE(light() && tell<CISP_CMD_CH_PROJECTOR_OFF>());
     pass(before_there_are_too_many / 3);
     EXPECT_EQ(pulses_in(a_while), 0u);
+    ASSERT_TRUE(light() && depth.stop() && start());
+    EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
+    system.board.scene().light.lux = 2;
+    EXPECT_GT(pulses_in(a_while), 0u) << "by need";
 }
 
 /// Exposure control has had light of its own before, and leaves it in the dark.
@@ -236,6 +238,8 @@ TEST_F(ObedientProjector, IsGuardedAgainBehindAnIdentificationThatItsOffHasEnded
     ASSERT_EQ(engine.properties.attentionRetry, 3u);
     ASSERT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>());
     EXPECT_EQ(engine.properties.attentionRetry, 0u);
+    EXPECT_FALSE(set<CISP_CMD_CH_PROX_OFF>(1)) << "nobody would see an eye before it";
+    EXPECT_TRUE(set<CISP_CMD_CH_PROX_OFF>(0));
 }
 
 /// Nobody else sees what is too close to them, and in the dark everything seems so. The host has

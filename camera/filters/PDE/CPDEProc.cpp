@@ -196,7 +196,16 @@ void CPDEProc::PassDone() {
     }
 }
 
+/// What the host answers amid a pass may end its frame, or begin the next pass.
+void CPDEProc::PassAwait() {
+    while (pass_.flow != nullptr) {
+        if (pellum::port::wait(semaWriteDMADone_, patience) != PELLUM_OK) return PassAbandon();
+        PassDone();
+    }
+}
+
 void CPDEProc::CalibrationDone() {
+    if (inFaceFlow) PassAwait();
     if (!calibration.TarsaGMCProcessResults() || !inFaceFlow) return;
     if (calibration.gmcState == GMC_SCANMODE && inputUnderProcess_) {
         PELLUM_MESSAGE(debugLevel_, "Poping from inputUnderProcesse. pin %zu, buffers %zu",

@@ -216,6 +216,7 @@ class CPDEProc final : public CMultiFilter {
     bool HandleFrontFrame();
 
     void PassDone();
+    void PassAwait();
     void CalibrationDone();
     void Finish(eCPDEUseCase useCase);
     void FreeFrame(eCPDEUseCase useCase);

@@ -71,16 +71,6 @@ bool CalibrationLoop::TarsaGMCProcessResults() {
     return true;
 }
 
-bool CalibrationLoop::GiveUp() {
-    if (!HoldsFrame() || IspTimeCodeGet() - gmcStartTime_ < patience * ISP_TIME_CODES_PER_MS)
-        return false;
-    PELLUM_ERROR(filter_.DbgLevelGet(), "the host doesn't answer a calibration call");
-    dropped_ = true;
-    CallFailed();
-    TellExposure();
-    return true;
-}
-
 void CalibrationLoop::CallFailed() {
     const bool again = gmcRetry_ <= retries;
     if (again) {

@@ -66,8 +66,6 @@ class CalibrationLoop {
     void TarsaGMCRun(const DepthFrame& in, const DepthOutputs& out, bool prepared = true);
     /// False: nobody waits for this answer any more.
     bool TarsaGMCProcessResults();
-    /// True: the host has had his call for so long that it counts as failed, and holds no frame.
-    bool GiveUp();
     /// Another call is due when the projector has become warmer or colder.
     void TarsaGMCCheckReRun(const sMetaData& meta);
     /// A projector that has to be looked for waits for a face, this many frames at most.
@@ -91,8 +89,6 @@ class CalibrationLoop {
     bool WaitForHost() const;
 
   private:
-    static constexpr int patience = 5000; ///< with the host, in milliseconds
-
     struct Turn {
         double rotX, rotZ; ///< radians
     };

@@ -27,6 +27,7 @@ struct DepthFrame {
     std::size_t count = 0;
     std::array<HeldBuffer, MAX_REF> inputRefs;
     sFrameExtraInfo info = {};
+    bool isWatched = false; ///< its dots have told already whether something is too close
 
     CBuffer* image() const { return inputRefs[IMAGE].get(); }
     /// Null where there is none, as for the next.

@@ -56,6 +56,11 @@ bool ProjectorFlow::IsForRecognition(const sMetaData& meta) const {
             meta.ae.bracketMode == REQUEST_COACHING);
 }
 
+std::uint32_t ProjectorFlow::OriginOf(const DepthFrame& frame) {
+    const auto* const input = frame.host().section<sCIspMetaDataSharedInput>();
+    return input != nullptr ? input->origin : live;
+}
+
 bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
     const DepthFrame& in = filter_.useCaseIn[useCase];
     const DepthRequest& request = filter_.requests[useCase];
@@ -64,8 +69,7 @@ bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
     const bool everything = filter_.properties.enableAllTypes != 0;
     const float temperature = meta.projector.temperature;
 
-    const auto* const origin = in.host().section<sCIspMetaDataSharedInput>();
-    reprocessMode_ = origin != nullptr ? origin->origin : 0;
+    reprocessMode_ = OriginOf(in);
     currProbeMode_ = meta.ae.probeMode;
     frameStartTime_ = IspTimeCodeGet();
     PDE_MESSAGE(">>> PDE Tarsa CH:%d FC:0x%x SMPM:%d,%d R:%d O:%d,%d,%d FM:%d,%d,%zu G:%d,%d "
@@ -299,6 +303,17 @@ bool ProjectorFlow::Watch(eCPDEUseCase useCase) {
     return true;
 }
 
+bool ProjectorFlow::WatchEarly(const DepthFrame& frame) {
+    if (frame.channel != IR_CAM_CH || !has_dots(pattern_of(*frame.meta())) ||
+        OriginOf(frame) == reprocessed)
+        return false;
+    DepthFrame& in = filter_.useCaseIn[CPDEPROC_UC_TARSA] = frame;
+    in.inputRefs[DepthFrame::HOST_METADATA].Release(); // the report is for its own turn
+    if (HandleFrame(CPDEPROC_UC_TARSA)) return true;
+    in = {};
+    return false;
+}
+
 void ProjectorFlow::BindForCalibration(const DepthOutputs& out) {
     substitute_for_calibration(filter_, out);
     if (filter_.calibration.gmcState != GMC_SCANMODE)
@@ -326,7 +341,8 @@ bool ProjectorFlow::BindFrame(const DepthFrame& in) {
 
 DepthFlow::After ProjectorFlow::HandlePassDone(eCPDEUseCase useCase) {
     const CPDEDrv& driver = filter_.driver;
-    const sMetaData& meta = *filter_.useCaseIn[useCase].meta();
+    const DepthFrame& in = filter_.useCaseIn[useCase];
+    const sMetaData& meta = *in.meta();
     DepthOutputs& out = filter_.useCaseOut[useCase];
     const auto written = [&driver](ePDEWMACh channel) { return driver.GetWMADataCounter(channel); };
     PDE_MESSAGE("<<< PDE Tarsa Done %duS DEP=%x SFT=%x DX=%x DY=%x SC=%x GC=%x DR=%x UC=%u",
@@ -350,7 +366,7 @@ DepthFlow::After ProjectorFlow::HandlePassDone(eCPDEUseCase useCase) {
 
     const std::uint32_t matches = driver.GetPSBDepthBin0();
     const bool safe = safety_.Run(pattern_of(meta), matches);
-    if (watches_ || !repeats_) safety_.Notify(meta, safe);
+    if (!in.isWatched && (watches_ || !repeats_)) safety_.Notify(meta, safe);
     if (watches_) return After::finished;
 
     CalibrationLoop& calibration = filter_.calibration;

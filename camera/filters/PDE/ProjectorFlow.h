@@ -20,6 +20,9 @@ class ProjectorFlow final : public DepthFlow {
     bool HandleFrame(eCPDEUseCase useCase) override;
     After HandlePassDone(eCPDEUseCase useCase) override;
     void Reset() override;
+    /// Measures the dots of a frame whose turn comes later, for the lasers' sake. False: it has
+    /// none, or they can't be measured.
+    bool WatchEarly(const DepthFrame& frame);
 
     ReferenceFrames references;
 
@@ -41,6 +44,7 @@ class ProjectorFlow final : public DepthFlow {
     /// Where a frame comes from, as the host's block says.
     enum Origin : std::uint32_t { live = 0, reprocessed = 1, replayed = 2 };
 
+    static std::uint32_t OriginOf(const DepthFrame& frame);
     bool HandleReprocessFrame(eCPDEUseCase useCase);
     bool IsForRecognition(const sMetaData& meta) const;
     bool IsProbing() const;

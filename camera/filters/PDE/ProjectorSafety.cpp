@@ -2,6 +2,8 @@
 
 #include "camera/filters/PDE/CPDEProc.h"
 
+#include <cstdlib>
+
 bool ProjectorSafety::Run(eCIspProjectorSubMode mode, std::uint32_t matches) const {
     // Grid points at which the engine has found the dots' pattern. With dots it finds them nearly
     // everywhere, unless something is too close, and in a flood there are none. These guard eyes:
@@ -32,6 +34,7 @@ void ProjectorSafety::Notify(const sMetaData& meta, bool safe) {
 }
 
 void ProjectorSafety::Trust(const sMetaData& meta) {
-    constexpr std::uint32_t recent = 30; // frames: a spared projector's dots come in one of eleven
-    if (told_ != State::covered || meta.frameCount - coveredAt_ > recent) Notify(meta, true);
+    constexpr int recent = 30; // frames: a spared projector's dots come in one of eleven
+    const auto later = static_cast<int>(meta.frameCount - coveredAt_); // or earlier: it has waited
+    if (told_ != State::covered || std::abs(later) > recent) Notify(meta, true);
 }

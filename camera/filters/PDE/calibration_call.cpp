@@ -45,6 +45,7 @@ CalibrationLoop::~CalibrationLoop() {
 }
 
 bool CalibrationLoop::WaitForHost() const {
+    constexpr int patience = 5000; ///< milliseconds
     for (int i = 0; gmcRunning_ && i < patience; ++i)
         pellum::port::sleep(1);
     return !gmcRunning_;

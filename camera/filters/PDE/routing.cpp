@@ -13,6 +13,9 @@ constexpr std::int32_t partner_patience = 10;
 /// How many newer frames a rear camera's last one holds back while it hopes for its partner. They
 /// keep their preview's buffers, of which the host may have lent few.
 constexpr std::int32_t most_held_back = 2;
+/// How many frames with dots wait for the host's answer to a calibration call. The camera needs
+/// buffers for more, or nobody would see what its lasers shine on.
+constexpr std::size_t most_for_host = 6;
 
 } // namespace
 
@@ -61,12 +64,12 @@ void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
                    IsBusy(), name_of(calibration.gmcState), calibration.gmcState,
                    meta->ae.bracketMode, meta->ae.irMarker, name_of(pattern_of(*meta)),
                    pattern_of(*meta), meta->frameCount);
-    // Nobody would measure what the lasers shine on until he answers.
-    if (pass_.flow == nullptr && IsBusy() && calibration.GiveUp()) {
-        Finish(CPDEPROC_UC_TARSA);
-        PopAndHandleFromFilterQueue();
-    }
-    switch (TurnOf(frame)) {
+    const Turn turn = TurnOf(frame);
+    // He may take long, and the lasers have to spare what is close.
+    const bool waitsForHost = IsBusy() && pass_.flow == nullptr;
+    if (waitsForHost && turn != Turn::without_outputs)
+        frame.isWatched = projector_.WatchEarly(frame);
+    switch (turn) {
     case Turn::now:
         Handle(std::move(frame), true);
         break;
@@ -79,7 +82,9 @@ void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
         PELLUM_MESSAGE(debugLevel_, "Busy. Storing. ch %u, pin %zu, FC 0x%x, ST: %d",
                        static_cast<unsigned>(frame.channel), pin, meta->frameCount,
                        frame.syncTag());
-        if (!queue_.Push(std::move(frame))) PELLUM_ERROR(debugLevel_, "Busy. Queue is full!");
+        if ((frame.isWatched && queue_.Count(frame.channel) >= most_for_host) ||
+            !queue_.Push(std::move(frame)))
+            PELLUM_ERROR(debugLevel_, "Busy. Queue is full!");
     }
     PopAndHandleFromFilterQueue();
 }

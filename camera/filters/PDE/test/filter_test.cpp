@@ -409,7 +409,7 @@ TEST_F(DepthFilter, AFrameThatMendsTheCalibrationIsHeldUntilItsResult) {
     });
 }
 
-TEST_F(DepthFilter, AHostWhoNeverAnswersHoldsAFrameForAFewSeconds) {
+TEST_F(DepthFilter, WhatIsTooCloseIsSeenWhileTheHostHasTheCallThatAFrameWaitsFor) {
     chip::RpcServer server{host};
     streaming([&] {
         const Client client;
@@ -421,18 +421,20 @@ TEST_F(DepthFilter, AHostWhoNeverAnswersHoldsAFrameForAFewSeconds) {
         });
         told_to_capture();
         engine.matches = 0;
-        frame(sparse);
-        EXPECT_THAT(told_to_capture(), IsEmpty()) << "it waits";
-        pellum::port::sleep(5000);
-        frame(sparse);
-        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse, 0x10000 | sparse));
-        EXPECT_THAT(sent(*to_sink), SizeIs(2));
-        sent(*to_faces);
-        EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
+        for (std::size_t i = 0; i < buffers; ++i) {
+            frame(sparse);
+            EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse)) << i;
+        }
+        EXPECT_GT(pools[0]->pool.BufferInPoolGet(), buffers - 12) << "the camera has that many";
+        EXPECT_THAT(sent(*to_sink), IsEmpty());
+        engine.matches = 20000;
         server.stall(false);
-        pellum::port::sleep(5);
+        pellum::port::sleep(20);
+        EXPECT_THAT(sent(*to_sink), SizeIs(6)) << "their maps come later";
+        EXPECT_THAT(told_to_capture(), IsEmpty()) << "it was long ago";
         frame(sparse);
-        EXPECT_THAT(sent(*to_sink), SizeIs(1));
+        EXPECT_THAT(told_to_capture(), ElementsAre(sparse));
+        sent(*to_sink), sent(*to_faces);
     });
 }
 
