@@ -21,11 +21,12 @@ struct WholePair : WholeCamera {
         system.board.scene().surfaces = chip::subjects::grey_card();
         ASSERT_TRUE(it.start(binned, period) && it.pass(14));
     }
-    /// In their hue, but for the 4 % by which the modules differ: the host's model leaves that out.
+    /// In their hue, but for the 4 % by which the modules differ: the host's model leaves that out,
+    /// and a photograph's curves stretch it.
     static void expect_alike(const Shot& one, const Shot& other) {
         for (const std::size_t i : {0u, 2u})
             EXPECT_NEAR(1.0 * one.colour[i] / one.colour[1],
-                        1.0 * other.colour[i] / other.colour[1], 0.06)
+                        1.0 * other.colour[i] / other.colour[1], 0.08)
                 << one.frame << " " << other.frame;
     }
     /// While the other one rests.
@@ -651,9 +652,10 @@ TEST_F(WholePair, AFlashOfTheOneThatFollowsIsRefused) {
     for (const std::uint16_t leader : {tele, wide}) {
         const std::uint16_t other = tele - leader;
         const auto lights = [&](std::uint16_t ch) {
-            stills(ch).clear();
+            stills(wide).clear(), stills(tele).clear();
             return camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(ch, flash) &&
-                   it.cameras[ch].stream.wait_for_pictures(40) && stills(ch).size() == 1;
+                   it.cameras[ch].stream.wait_for_pictures(40) && stills(ch).size() == 1 &&
+                   stills(tele - ch).empty();
         };
         ASSERT_TRUE(it.lead_with(leader));
         EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(other, flash)) << leader;
@@ -713,6 +715,10 @@ TEST_F(WholePair, ABurstOfTheOneThatFollowsIsRefused) {
     EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(tele, burst));
     ASSERT_TRUE(it.lead_with(tele) && it.pass(20));
     EXPECT_EQ(stills(tele).size(), 0u);
+
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(tele, burst) && it.pass(20));
+    EXPECT_EQ(stills(tele).size(), 4u);
+    EXPECT_EQ(stills(wide).size(), 0u) << "nobody has asked for its pictures";
     EXPECT_TRUE(it.bracket() && it.stop());
 }
 

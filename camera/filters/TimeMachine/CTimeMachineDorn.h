@@ -90,6 +90,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void MembersDescribe();
     void SlaveEntryAdd(const Group::Member& slave);
     void MembersFile(bool capture);
+    bool IsCapturedWithMaster(const Group::Member& member) const;
     void PreviewsChoose(bool capture);
     void HostTagsWrite();
     void AssignPairedChannelsForPDE();
@@ -116,6 +117,7 @@ class CTimeMachineDorn final : public CTimeMachine {
         std::array<sFrameDescriptor, ISP_CAMERA_CHANNEL_TOT> frames;
         u32 frameType = CISP_CAPTURE_FRAME_MAIN;
         bool single = false;         ///< its snapshot asks for no others
+        bool burstFollows = false;   ///< before which it goes out, with a partner or without
         bool previewFollows = false; ///< of its frames, and it needs their host blocks
     };
     static const sCFSMElem multiCapFSMDefinition[];

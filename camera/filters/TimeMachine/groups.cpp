@@ -177,13 +177,21 @@ void CTimeMachineDorn::SlaveEntryAdd(const Group::Member& slave) {
         std::memcpy(entry.reserved136, &projector[pattern_offset], sizeof(u16));
 }
 
+/// All sensors of a group take part in a burst or a flash, though the host may want its pictures
+/// from one camera only.
+bool CTimeMachineDorn::IsCapturedWithMaster(const Group::Member& member) const {
+    const sMetaData& meta = *member.meta;
+    if (multiCamsSync.owing != 0)
+        return multiCamsSync.owing >> member.ch & 1 && HasCaptureTrigger(meta);
+    return meta.tm.bCaptureNow || (meta.tm.bFlashCapture && meta.flash.kind) ||
+           (IsBracketFrame(meta) && meta.ae.bracketFlag);
+}
+
 /// A group stays one only if all of it is previewed, or all captured.
 void CTimeMachineDorn::PreviewsChoose(bool capture) {
     bool alike = true;
     for (Group::Member& member : group_.Members()) {
-        const bool wanted = multiCamsSync.owing == 0 || multiCamsSync.owing >> member.ch & 1;
-        member.previewed =
-            !capture || (&member != group_.queued && !(wanted && HasCaptureTrigger(*member.meta)));
+        member.previewed = !capture || (&member != group_.queued && !IsCapturedWithMaster(member));
         alike &= member.previewed != capture;
     }
     for (Group::Member& member : group_.Members()) {
@@ -233,9 +241,13 @@ void CTimeMachineDorn::MembersFile(bool capture) {
         if (capture && !descr.bSuspendHold) descr.bSuspendQueue = false;
         if (!member.previewed) member.unfiled = record_of(member);
     }
-    if (capture) return;
+    if (capture) {
+        if (photograph_ && photograph_->burstFollows) MultiCapPost(TM_MULTICAP_PAIR_READY);
+        return;
+    }
     if (photograph_) {
         GroupHistoriesFlush();
+        photograph_->frames = {};
         for (const Group::Member& member : group_.Members())
             if (chDescrDorn[member.ch].waiting[CIC_BUFFER_RAW_REF] != nullptr)
                 photograph_->frames[member.ch] = record_of(member);

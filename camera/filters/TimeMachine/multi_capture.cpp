@@ -84,6 +84,7 @@ void CTimeMachineDorn::FrameCapture(Descr& descr, const sFrameDescriptor& frame,
     photograph.frames[descr.ch] = frame;
     photograph.frameType = frameType;
     photograph.single = order.request.numOfReqFrames == 1;
+    photograph.burstFollows = descr.captureFlags & CAPTURE_FLAG_MORE_REQUESTS;
     MultiCapPost(TM_MULTICAP_REQ);
 }
 
@@ -91,7 +92,8 @@ void CTimeMachineDorn::FSMCheckQueue() {
     MultiCapPost(PairCollect() ? TM_MULTICAP_PAIR_READY : TM_MULTICAP_NO_PAIR);
 }
 
-/// False: the master's frame was taken alone, and the next pair has to stand in for it.
+/// False: the master's frame was taken alone, and the next pair has to stand in for it, unless a
+/// burst begins before that.
 bool CTimeMachineDorn::PairCollect() {
     Descr& master = chDescr[currMasterCh];
     sFrameDescriptor& leading = photograph_->frames[currMasterCh];
@@ -115,7 +117,7 @@ bool CTimeMachineDorn::PairCollect() {
     // The count alone doesn't tell: a pair whose previews were taken apart for depth is one here.
     // Of several a frame goes out alone, as the others are already there.
     if (!alone || meta.syncTag.chInSync >= 2 || !photograph_->single) return true;
-    leading = {};
+    if (!photograph_->burstFollows) leading = {};
     GroupHistoriesFlush();
     return false;
 }

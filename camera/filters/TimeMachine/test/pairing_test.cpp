@@ -166,9 +166,25 @@ TEST_F(Pairing, BothOfABurstAreSentWithTheirSecondExposuresThoughOnlyTheMasterIs
         arrive("W1 t1"), left();
         arrive("W2 t2", [](sMetaData& meta) {
             meta.isSifrOn = meta.ae.bracketingCapture = meta.ae.lastBracket = 1;
+            meta.ae.bracketFlag = 1;
             if (meta.channel == 0) meta.tm.reqCaptureFrameType = CISP_CAPTURE_FRAME_BOTH;
         });
         EXPECT_EQ(left(), "W2* t2* W2* t2*");
+    });
+}
+
+/// The sensors of both do what either is asked for.
+TEST_F(Pairing, TheOtherCamerasBurstAndFlashArePhotographedOnlyIfTheHostWantsBoth) {
+    paired([&] {
+        for (const bool both : {false, true}) {
+            arrive("W1 t1", [&](sMetaData& meta) {
+                meta.ae.bracketingCapture = meta.ae.lastBracket = 1;
+                meta.ae.bracketFlag = both;
+            });
+            arrive("W2 t2",
+                   [&](sMetaData& meta) { meta.tm.bFlashCapture = 1, meta.flash.kind = both; });
+            EXPECT_EQ(left(), both ? "W1* t1* W2* t2*" : "W1!* t1! W2!* t2!");
+        }
     });
 }
 
@@ -195,6 +211,26 @@ TEST_F(Pairing, APhotographOfBothNeitherWaitsForOneThatRestsNorHoldsUpOthers) {
         arrive("W4 t4"), left();
         EXPECT_EQ(snapshot(number), 0);
         EXPECT_EQ(left(), "W4* t4*");
+    });
+}
+
+/// A burst may begin before the next pair comes. Its own frames are pairs, but of a later moment.
+TEST_F(Pairing, ThePhotographFromBeforeABurstComesBeforeIt) {
+    const sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
+    paired([&] {
+        for (const bool inTime : {true, false}) {
+            arrive("W1 t1 W2!"), left();
+            sTimeMachineSnapShot request = at(number * period, true);
+            request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+            EXPECT_EQ(tm->SnapShot(both.dest.word(), request), 0);
+            if (inTime) arrive("W3 t3");
+            arrive("W4 t4", [](sMetaData& meta) { meta.ae.preBracket = 1; });
+            arrive("W5 t5",
+                   [](sMetaData& meta) { meta.ae.bracketingCapture = meta.ae.lastBracket = 1; });
+            arrive("W6 t6");
+            EXPECT_EQ(left(), inTime ? "W3* t3* W3 t3 W4* t4* W5* t5* W6 t6"
+                                     : "W2!* W4* t4* W5* t5* W6 t6");
+        }
     });
 }
 
