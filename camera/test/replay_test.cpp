@@ -121,21 +121,39 @@ TEST_F(Replay, OneWhoseStartFailsIsOverAndBurstsHaveTheirFocus) {
 }
 
 struct ReplayOfTwoExposures : WholeCamera {
+    static constexpr std::uint32_t two_exposures = 4;
     ReplayOfTwoExposures() { system.cameras.fit(wide, chip::imx414); }
+    HostBlock block(const char* name) {
+        auto& file = camera.rpc().files[name];
+        return {file.data(), file.size()};
+    }
+
+    demo::Cinema cinema{camera, wide, two_exposures};
 };
 
 /// The sensor sends the rows of both, one behind the other.
 TEST_F(ReplayOfTwoExposures, ItsFramesAreAsHighAsTheirPicture) {
-    constexpr std::uint32_t two_exposures = 4;
-    demo::Cinema cinema(camera, wide, two_exposures);
     ASSERT_TRUE(camera.start(1 << wide) && cinema.record("film", 2, [] {}) &&
                 cinema.order("film", 2, true) && cinema.record("copy", 1, [] {}));
     const auto input = [&](const char* name) {
-        auto& file = camera.rpc().files[name];
-        return *HostBlock(file.data(), file.size()).section<sCIspMetaDataSharedInput>();
+        return *block(name).section<sCIspMetaDataSharedInput>();
     };
     EXPECT_EQ(input("copy-0.meta").origin, 2);
     EXPECT_EQ(input("copy-0.meta").readoutTime, input("film-0.meta").readoutTime);
+}
+
+TEST_F(ReplayOfTwoExposures, TellsWhereTheLensWasInEach) {
+    ASSERT_TRUE(camera.start(1 << wide) &&
+                camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+                    wide, {.section = CISP_META_DATA_SIFR, .enable = 1}) &&
+                cinema.record("film", 2, [] {}));
+    for (const char* const name : {"film-0.meta", "film-1.meta"}) {
+        block(name).section<sCIspMetaDataSharedRawProc>()->lensShift[0] = 3;
+        block(name).section<sCIspMetaDataSharedSifr>()->lensShift[0] = 4;
+    }
+    ASSERT_TRUE(cinema.order("film", 2, true) && cinema.record("copy", 1, [] {}));
+    EXPECT_EQ(block("copy-0.meta").section<sCIspMetaDataSharedRawProc>()->lensShift[0], 3);
+    EXPECT_EQ(block("copy-0.meta").section<sCIspMetaDataSharedSifr>()->lensShift[0], 4);
 }
 
 struct ReplayThatIsReadAtOnce : Replay {

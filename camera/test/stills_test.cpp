@@ -460,5 +460,28 @@ TEST_F(StillsOfTwoExposures, HaveAMapOfHuesThatFitsItsBuffer) {
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("doesn't fit")));
 }
 
+/// Few buffers have room for both exposures.
+TEST_F(StillsOfTwoExposures, NeedTheSecondInMemoryThoughPreviewsGoWithout) {
+    constexpr std::uint32_t two_exposures = 4, mode_of_second = 3;
+    chip::PreviewStream& stream = it.stream;
+    system.board.scene().surfaces = chip::subjects::wall(0.7f);
+    system.board.scene().light.lux = 3000;
+    ASSERT_TRUE(camera.start(1 << wide));
+    for (const bool only_stills : {true, false}) {
+        SCOPED_TRACE(only_stills);
+        ASSERT_TRUE(stream.configure(two_exposures, 848, 480) &&
+                    stream.set_output(stream.still, 848, 480));
+        if (only_stills) {
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_CONTROL>(
+                wide, {.first = mode_of_second, .second = 1}));
+        }
+        ASSERT_TRUE(stream.start() && stream.wait_for_pictures(20));
+        const std::uint64_t begin = machine.now();
+        ASSERT_TRUE(stream.wait_for_pictures(20));
+        EXPECT_LT(machine.now() - begin, 24'000 * 22 * 34);
+        EXPECT_TRUE(stream.take_still() && stream.stop());
+    }
+}
+
 } // namespace
 } // namespace camera::test

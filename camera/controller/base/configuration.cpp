@@ -98,6 +98,7 @@ int CDSControllerBase::ChannelReset(std::size_t ch, std::uint32_t configNum) {
     must(FDEnd(chDescr));
     chDescr.activeConfigNum = configNum;
     chDescr.sifrMode = 0;
+    chDescr.hIC->PropertyWrite(ch, camera::property::sifr_mode, 0);
     chDescr.bStatWindowsSet = false;
     chDescr.bProcWindowUpdate = true;
     BufferInputConfigure(chDescr);

@@ -54,6 +54,7 @@ void CImageCaptureFiskePair::ChannelStopped(std::size_t ch) {
 /// Nothing stays behind for the camera's next stream, and no buffer of its pools.
 void CImageCaptureFiskePair::StreamEnds(std::size_t ch) {
     Camera(ch).deferredAE.updateFlags = 0;
+    Camera(ch).deferredAE.exposure = 0;
     Camera(ch).awaitsMaster = false;
     Camera(ch).recoveryFrameCountdown = 0;
     pendingZoom[ch].reset();

@@ -3,6 +3,14 @@
 #include "camera/filters/IC/CImageCaptureWrapper.h"
 #include "camera/filters/IC/core/common.h"
 
+namespace {
+
+constexpr ic::u16 whole_exposure = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH |
+                                   AE_REQUEST_ANALOG_GAIN | AE_REQUEST_ISP_GAIN |
+                                   AE_REQUEST_SENSOR_GAIN;
+
+} // namespace
+
 CImageCaptureFiskeStub::CImageCaptureFiskeStub(const char* name, CObject* parent, int priority,
                                                std::size_t virtualCh, CImageCaptureWrapper* wrapper)
     : CImageCaptureFiske(name, parent, priority, virtualCh, false), wrapper_(*wrapper),
@@ -59,9 +67,11 @@ void CImageCaptureFiskeStub::SensorRoleApply() {
 /// may lie behind them in the mailbox.
 void CImageCaptureFiskeStub::StartStreaming() {
     if (roleInForce_ != sensorRole_) return Reprogram(); // has changed meanwhile
-    if (deferredAE.updateFlags == 0) {
+    if (deferredAE.updateFlags == 0 && deferredAE.exposure == 0) {
         SaveEitParams(deferredAE, currSetting->ae, 0);
         deferredAE.exposure = currSetting->ae.exposure;
+    } else if (deferredAE.updateFlags == 0) {
+        deferredAE.updateFlags = whole_exposure; // what is in force may be a burst's
     }
     readsFewRows_ = false;
     sync.tag = {};
@@ -140,10 +150,7 @@ void CImageCaptureFiskeStub::DeferredReturn() {
         deferredAE.updateFlags |= AE_REQUEST_INFRARED;
         deferredAE.ir.pattern = 0;
     }
-    if (deferredAE.exposure != 0)
-        deferredAE.updateFlags |= AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH |
-                                  AE_REQUEST_ANALOG_GAIN | AE_REQUEST_ISP_GAIN |
-                                  AE_REQUEST_SENSOR_GAIN;
+    if (deferredAE.exposure != 0) deferredAE.updateFlags |= whole_exposure;
 }
 
 void CImageCaptureFiskeStub::AeControlNow(const sAEMetaDataExt& result) {

@@ -60,7 +60,8 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     CImageCaptureWrapper& wrapper_;
     const std::size_t camera_; ///< within the group
     /// While the cameras run in step, an exposure waits here for that of the others; while the
-    /// sensor is programmed anew, for its start. Without flags: none does, and this is the last.
+    /// sensor is programmed anew, for its start. Without flags: none does, and this is the last. It
+    /// is never a burst's. 0: the stream hasn't begun.
     sAEMetaDataExt deferredAE = {};
     bool bypassesDeferral_ = false;
     bool awaitsMaster = false; ///< it is to stream, and the pair will start it

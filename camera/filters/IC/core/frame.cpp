@@ -18,6 +18,9 @@ void CImageCaptureAbrin::NewFrameProcessing(eStreamingMode mode) {
     hSensor->SensorAgileMipiTrigger();
     UpdateAFDelayedList();
     FrameDescribe();
+    // Whoever wants this frame has yet to say so.
+    CConfigDrv::Instance(nullptr)->DataDestinationConfig(eDataSource{currSetting->statInputIndex},
+                                                         DATA_DST_NONE, REGISTER_BANK_0);
 
     Event event = Event::DROP_FRAME;
     if (pMetaDataBuf) MiscBufferRequest();

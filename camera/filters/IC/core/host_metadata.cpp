@@ -3,6 +3,7 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_lens.h"
 #include "camera/records/host/sections_stabiliser.h"
 #include "camera/records/lens/stabiliser_calibration.h"
 #include "camera/records/white_balance/summary.h"
@@ -25,7 +26,7 @@ void host_section_clear(const HostBlock& block, std::size_t section) {
 
 /// A buffer comes with what an earlier frame has left in it.
 void host_block_preset(const HostBlock& block) {
-    for (const std::size_t section : {0, 7, 34, 40, 47})
+    for (const std::size_t section : {0, 7, 34, 40, 47, 49, 50, 51})
         host_section_clear(block, section);
     if (auto* const input = block.section<sCIspMetaDataSharedInput>())
         std::ranges::fill(input->requestIndex, -1);
@@ -36,6 +37,11 @@ void host_block_preset(const HostBlock& block) {
     if (auto* const motion = block.section<sCIspMetaDataSharedMotion>())
         motion->kind = 1, motion->count = 0;
     if (auto* const warp = block.section<sCIspMetaDataSharedVisTransform>()) warp->count = 0;
+    // Only a lens that has such loops comes with samples of them.
+    if (auto* const ois = block.section<sCIspMetaDataSharedOis>())
+        ois->count = ois->motionCount = 0;
+    if (auto* const aps = block.section<sCIspMetaDataSharedAps>()) aps->count = 0;
+    if (auto* const aps = block.section<sCIspMetaDataSharedApsReduced>()) aps->count = 0;
     host_word_set<ic::u32>(block, CISP_META_DATA_DMA, 0, 0);
     // Whether there are a histogram, local ones, thumbnails, and patterns of focus pixels.
     host_word_set<ic::u8>(block, CISP_META_DATA_OUTPUT, 8, 0);

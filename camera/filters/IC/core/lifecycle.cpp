@@ -199,6 +199,7 @@ void CImageCaptureAbrin::FSMTearDown() {
     static_cast<ic::SessionOptions&>(options) = {};
     static_cast<ic::HostStartValues&>(start) = {};
     blc = {};
+    focus.afMultiStepCtrl.startUpPosition = 0;
     sync.frameSkippingInterval = 1;
     sync.defaultInterval = 0;
     if (hProjector != nullptr) IdleFramesSet(0); // it has skipped frames by these

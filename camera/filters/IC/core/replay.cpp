@@ -296,7 +296,6 @@ bool CImageCaptureAbrin::ReplayFrameTrigger() {
     const u32 gap = std::min(isRate ? 1000 / rate : blanking / 1000, longest);
     PELLUM_MESSAGE(debugLevel_, "%s: ReplayFrameTrigger with vblank %d us @%f ", NameGet(),
                    blanking, ic::seconds(IspTimeCodeGet()));
-    ic::checkpoints_copy(replay.Block(), HostBlock(pHostMetaDataBuf.get()), debugLevel_);
     replay.waits = true;
     port::start_timer(pReplayTimer, std::max(gap, 1u), 0, semaArray[ic::replaySema]);
     return true;
@@ -316,7 +315,8 @@ void CImageCaptureAbrin::ReplayFrameFeed() {
     ic::profile("\tSIFGO");
 
     port::stop_timer(pFrameDoneTimer);
-    hFSM.Post(Event::RVSYNC);
+    hFSM.Post(Event::RVSYNC); // which fills the host's block
+    ic::checkpoints_copy(replay.Block(), HostBlock(pHostMetaDataBuf.get()), debugLevel_);
 }
 
 /// The frame is read as fast as the memory gives it, and the bus has to know for so long.

@@ -14,12 +14,9 @@ void bandwidth_request() {
 }
 
 /// The host's tools follow the frames of flashes and brackets.
-void trace_requested_frame(std::size_t channel, const sMetaData* meta,
-                           const ic::FrameClock& clock) {
-    if (meta != nullptr && ic::is_requested(*meta))
-        ic::trace_to_host(channel, 7, clock.frameCount,
-                          static_cast<ic::u32>(clock.fallingVSyncTime),
-                          static_cast<ic::u32>(clock.risingVSyncTime));
+void trace_requested_frame(std::size_t channel, const ic::FrameClock& clock) {
+    ic::trace_to_host(channel, 7, clock.frameCount, static_cast<ic::u32>(clock.fallingVSyncTime),
+                      static_cast<ic::u32>(clock.risingVSyncTime));
 }
 
 } // namespace
@@ -125,7 +122,8 @@ void CImageCaptureAbrin::FrameStarted() {
     const sMetaData* const meta = FrameSetting();
     ic::trace_to_host(channel, 2, 0, meta ? meta->frameCount : 0,
                       meta ? meta->ae.integrationTimeUs : 0);
-    trace_requested_frame(channel, meta, clock);
+    startedIsRequested = meta != nullptr && ic::is_requested(*meta);
+    if (startedIsRequested) trace_requested_frame(channel, clock);
     if (!streaming) return;
     framePeriodTicks = ic::quotient(u64{IspTimestampFrequency()} * 256, currentFrameRate);
     if (hLPDP != nullptr) {
@@ -156,7 +154,7 @@ void CImageCaptureAbrin::FrameEnded() {
         const bool stopInfrared = channel == IR_CAM_CH && hFSM.In(State::STOPPING);
         hFSM.Post(stopInfrared ? Event::FVSYNC_STOP_IR : Event::FVSYNC);
     }
-    trace_requested_frame(channel, currSetting, clock);
+    if (startedIsRequested) trace_requested_frame(channel, clock);
 }
 
 void CImageCaptureAbrin::SifErrorProcess() {

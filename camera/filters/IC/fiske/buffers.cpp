@@ -3,6 +3,7 @@
 #include "camera/filters/IC/CImageCaptureFiske.h"
 
 #include "camera/filters/IC/core/common.h"
+#include "camera/records/capture/stills.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
 
 namespace {
@@ -88,8 +89,8 @@ bool CImageCaptureFiske::RawBufferRequest(bool fallback) {
     const u32 rows = config.rawHeight >> IsSifrFrameDisableInDMA();
     pCapturedFrame = config.format.compressed ? HeldBuffer() : RawBufferTake(CIC_POOL_RAW, rows);
     if (!pCapturedFrame && fallback) {
-        const bool both =
-            options.sifrMode == 1 && meta.sifrActive && buffPool_[CIC_POOL_RAW_SIFR] != nullptr;
+        const bool both = options.sifrMode == 1 && IsSifrOn() && !IsSifrFrameDisableInDMA() &&
+                          buffPool_[CIC_POOL_RAW_SIFR] != nullptr;
         pCapturedFrame = RawBufferTake(both ? CIC_POOL_RAW_SIFR : CIC_POOL_RAW_1, rows);
     }
     rawStride = pCapturedFrame ? static_cast<u32>(pCapturedFrame->Stride()) : 0;
@@ -142,8 +143,12 @@ void CImageCaptureFiske::RawDMAProgram(u32 rows) {
     hDMAOut->CmpEnable(true);
 }
 
+/// In mode 1 few buffers have room for both exposures: they are for stills that need both.
 bool CImageCaptureFiske::IsSifrFrameDisableInDMA() const {
-    return IsSifrOn() && options.sifrMode == 1 && !currSetting->sifrActive;
+    const sMetaData& meta = *currSetting;
+    const bool needed = meta.sifrActive && meta.ae.bracketingCapture &&
+                        meta.tm.reqCaptureFrameType == CISP_CAPTURE_FRAME_BOTH;
+    return IsSifrOn() && options.sifrMode == 1 && !needed;
 }
 
 void CImageCaptureFiske::InitSifrBuffer() {

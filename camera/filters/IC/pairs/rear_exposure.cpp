@@ -44,6 +44,11 @@ void exposure_store(EITUpdateParams& frame, const ic::MatchedExposure& it) {
     if (it.second.lines == 0) frame.sifrOn = 0;
 }
 
+/// For a usual exposure: a bias is made up for behind the sensor.
+ic::u64 total_exposure(const ic::MatchedExposure& it, ic::u16 ev0Ratio) {
+    return arch::saturate<ic::u64>(it.Product() * ev0Ratio / ic::unity);
+}
+
 } // namespace
 
 ic::MatchRules CImageCaptureFiskeDualPrime::Rules(std::size_t reference, u32 flicker) const {
@@ -85,7 +90,7 @@ void CImageCaptureFiskeDualPrime::ExposureMatch(std::size_t reference, const sAE
     other.AdjustExposure(ae, true);
     other.AdjustAEGains(ae);
     ae.integrationTimeUs = other.MicrosecondsOf(ae.exposure);
-    ae.currentEIT = arch::saturate<ic::u64>(exposure_of(ae).Product() * ae.ev0Ratio / ic::unity);
+    ae.currentEIT = total_exposure(exposure_of(ae), ae.ev0Ratio);
     if (!WantsSecondExposure(1 - reference)) ae.sifrSkipRatio = 0;
 
     constexpr ic::u16 stepped = AE_REQUEST_EXPOSURE | AE_REQUEST_INTERMEDIATE_GAIN;
@@ -184,10 +189,11 @@ void CImageCaptureFiskeDualPrime::ProcessBracketingRequest(std::size_t reference
         if (!other.IsSifrOn()) wanted.second = {};
         exposure_store(frame, HasSlaveFrames(request) ? ic::AdjustSlaveTiming(rules, wanted)
                                                       : ic::ExposureMatching(rules, wanted));
-        if (!HasSlaveFrames(request))
-            frame.request =
-                (frame.request & ~(AE_REQUEST_FOCUS | AE_REQUEST_FLASH)) | matched_update;
+        if (HasSlaveFrames(request)) continue;
+        frame.currentEIT = total_exposure(exposure_of(frame), request.ev0Ratio);
+        frame.request = (frame.request & ~(AE_REQUEST_FOCUS | AE_REQUEST_FLASH)) | matched_update;
     }
+    other.deferredAE.updateFlags = 0; // or its own exposure would be the way back
     other.AeControlNow(followerResult);
     PELLUM_TRACE(debugLevel_, " %s: Processed bracketing request", NameGet());
 }

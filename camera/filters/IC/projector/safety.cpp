@@ -51,6 +51,7 @@ void CProjectorControl::FaultReport() {
     }
     if (report.Has(report.throttled_1) || report.Has(report.throttled_2)) {
         flags |= throttled;
+        ++filter_.errors.flagThrottle;
         faults_.throttle = (report.throttle[0] | 1u << 31) + report.throttle[1];
         PROJECTOR_ERROR("THROTTLE DETECTED!\n");
     }

@@ -1,3 +1,4 @@
+#include "camera/common/test/client.h"
 #include "camera/drivers/LensCtrlDrv/test/moves.h"
 #include "camera/filters/IC/test/capture_rig.h"
 
@@ -169,8 +170,19 @@ TEST_F(Exposure, ALargeStepIsHalvedByGain) {
     });
 }
 
+/// What a host's tools hear of the frames that somebody waits for.
+struct Traces : Client {
+    void TracePost2Host(std::size_t, std::uint32_t type, std::uint32_t frame, std::uint32_t,
+                        std::uint32_t, std::uint32_t) override {
+        constexpr std::uint32_t requested = 7;
+        if (type == requested) ++edges[frame];
+    }
+    std::map<std::uint32_t, int> edges; ///< by a frame's number
+};
+
 TEST_F(Exposure, ABracketIsFollowedByTheExposureBeforeIt) {
     with_camera([&](RawCamera& camera) {
+        Traces traces;
         Results results(camera);
         camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
         camera.Start();
@@ -194,7 +206,10 @@ TEST_F(Exposure, ABracketIsFollowedByTheExposureBeforeIt) {
             results.post(colour);
             const auto frame = camera.Next();
             expect_truthful(frame);
-            if (frame->ae.bracketingCapture) colours.insert(frame->awb.wbGains[0]);
+            if (frame->ae.bracketingCapture) {
+                colours.insert(frame->awb.wbGains[0]);
+                EXPECT_EQ(traces.edges[frame->frameCount], 2);
+            }
             if (frame->ae.bracketingCapture || !milliseconds.empty())
                 milliseconds.push_back((frame->ae.integrationTimeUs + 100) / 1000);
         }
@@ -424,6 +439,15 @@ TEST_F(Capture, APositionIsInTheMetadataWhenTheLensIsThere) {
             EXPECT_EQ(lens.parking_steps, 3);
             EXPECT_EQ(lens.ResetStatusGet(), 1);
             cameras[0].listen({});
+
+            // A position that is set at rest is where all of that host's streams begin.
+            camera.filter.FocusPositionSet(0, 2, 100, true);
+            for (const int start : {100, 100, 0}) {
+                if (start == 0) camera.Close(), camera.Open();
+                camera.Start();
+                EXPECT_EQ(camera.Next()->af.lensPosition, start);
+                camera.Stop();
+            }
         },
         new_lens);
 }

@@ -19,6 +19,7 @@ struct Pair : PoweredBoard {
         std::uint32_t microseconds, gain, lines;
         bool leads, bracket;
         std::uint32_t cropWidth;
+        std::uint64_t light; ///< the total exposure that it tells
     };
 
     Pair() {
@@ -96,7 +97,7 @@ struct Pair : PoweredBoard {
                     {it->frameCount, it->timestamp, it->syncTag, ae.integrationTimeUs,
                      std::uint32_t{ae.gainAnalog} * ae.gainSensor / 256 * ae.gainDigi / 256,
                      ae.vFrameSize, it->masterCamPreview != 0, ae.bracketingCapture != 0,
-                     it.info.width});
+                     it.info.width, ae.currentEIT});
                 if (on_frame) on_frame(i, it);
             }
     }

@@ -217,11 +217,14 @@ sAEMetaDataExt& bracket_of(std::initializer_list<std::uint32_t> microseconds) {
     result = {};
     result.bracketingCapture = 1;
     result.updateFlags = 0x1E;
+    result.ev0Ratio = 256;
+    result.bracketFlag = 1;
     for (const std::uint32_t time : microseconds) {
         const std::uint8_t k = result.bracketFrameCount++;
         EITUpdateParams& frame = result.pair.masterFrames[k];
         frame.request = 0x1E, frame.vFrameSize = 6396, frame.exposure = time * 792;
         frame.analogGain = frame.digitalGain = 256;
+        frame.currentEIT = frame.exposure;
         frame.bracketIndex = k, frame.firstBracket = k == 0;
         frame.lastBracket = k + 1u == microseconds.size();
     }
@@ -232,6 +235,12 @@ TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
     with_pair([&] {
         Results results(*camera[0]);
         start();
+        on_frame = [](unsigned, const auto& frame) {
+            const sAEMetaData& ae = frame->ae;
+            if (ae.preBracket || ae.bracketingCapture) {
+                EXPECT_EQ(ae.bracketFlag, 1) << frame->frameCount;
+            }
+        };
         results.post(bracket_of({1000, 8000, 16'000}));
         results.post(bracket_of({2000}));
         pass(9);
@@ -242,6 +251,7 @@ TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
             ASSERT_TRUE(tele != nullptr && tele->bracket && wide.tag.chInSync == 2);
             EXPECT_NEAR(tele->microseconds * double(tele->gain) / wide.microseconds / wide.gain,
                         2.8286, 0.03);
+            EXPECT_NEAR(double(tele->light) / double(wide.light), 2.8286, 0.03);
             times.push_back(int(std::lround(wide.microseconds / 1000.0)));
         }
         EXPECT_THAT(times, testing::ElementsAre(1, 8, 16));
@@ -480,6 +490,28 @@ TEST_P(PairWith, TheTeleCameraGetsAnotherRoleAtAnyMomentOfItsStart) {
         }
     };
     with_pair(body, mode);
+}
+
+TEST_F(Pair, AWideCameraLeadsThoughItIsToldSoWhileALateFramePasses) {
+    with_pair([&] {
+        // Nobody answers, so the frame that comes next is armed late.
+        Tap first(*camera[0], CIC_OUTPUT_STAT0), second(*camera[0], CIC_OUTPUT_STAT1),
+            third(*camera[0], CIC_OUTPUT_AFE);
+        for (int moment = 0; moment < 36; moment += 3) {
+            ASSERT_EQ(camera[0]->Start(STREAMING_MODE_DMA_OTF), 0);
+            pass(2);
+            for (Tap* const it : {&first, &second, &third})
+                it->pipe.Drop();
+            collect(30 + moment);
+            write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+            camera[0]->filter.StreamingModeSet(0, STREAMING_MODE_DMA, true);
+            ASSERT_EQ(camera[1]->Start(), 0);
+            pass(2, 1);
+            ASSERT_FALSE(HasFailure()) << moment;
+            EXPECT_EQ(camera[1]->Stop() + camera[0]->Stop(), 0);
+            write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+        }
+    });
 }
 
 /// Until the task has time, the other one's lasers repeat their last pulse, however long the next
@@ -754,7 +786,8 @@ struct LitPair : Pair {
             ASSERT_NE(it, sent[i].end());
             const chip::Exposure& real = it->second.exposure;
             EXPECT_NEAR(frame.microseconds, real.seconds * 1e6, 40) << i << ": " << frame.number;
-            EXPECT_NEAR(frame.gain, real.analog_gain * real.digital_gain * 256, 8)
+            // The ISP makes up for the infrared sensor's coarse steps.
+            EXPECT_NEAR(frame.gain / (real.analog_gain * real.digital_gain * 256), 1, 0.08)
                 << i << ": " << frame.number;
         }
     }
@@ -798,7 +831,7 @@ TEST_F(LitPair, ABurstIsOfOneMomentAndLeavesNothingBehind) {
                     if (!isLit) continue; // the plan has left the infrared camera out
                     EITUpdateParams& frame = burst.multi.channels[1].frames[k];
                     frame.request |= AE_REQUEST_INFRARED;
-                    frame.exposure = 476'280;
+                    frame.exposure = 476'280; // 2940 us
                     burst.ir.irStrobe[k] = STROBE_TYPE_FLOOD;
                 }
                 colour.post(burst);
@@ -809,7 +842,8 @@ TEST_F(LitPair, ABurstIsOfOneMomentAndLeavesNothingBehind) {
                     ASSERT_NE(other, nullptr) << frame.number;
                     EXPECT_EQ(frame.bracket, other->bracket) << frame.number;
                     const bool isBursts = isLit && other->bracket;
-                    EXPECT_NEAR(other->microseconds, isBursts ? 2940 : 2000, 30) << frame.number;
+                    EXPECT_NEAR(other->microseconds, isBursts ? Projector::longest : 2000, 30)
+                        << frame.number;
                     EXPECT_NEAR(other->gain, isBursts ? 256 : 512, 8) << frame.number;
                 }
                 expect_true(0), expect_true(1);
@@ -885,19 +919,21 @@ TEST_F(LitPair, ItGoesOutThoughABurstBeginsInThatFrame) {
         0);
 }
 
-TEST_F(LitPair, AnExposureOfTheColourCamerasComesBehindABurstOfTheOther) {
+TEST_F(LitPair, AnExposureComesBehindABurstThatBeginsInItsFrame) {
     with_pair<CImageCaptureFiskeDualFront>(
         [&] {
-            Results infrared(*camera[1]);
+            Results colour(*camera[0]), infrared(*camera[1]);
             start();
-            for (const int later : {10, 20, 30}) { // the two meet in one frame
-                const std::uint32_t time = 5000 + 100 * later;
-                expose(time, 256);
-                collect(later);
-                infrared.post(bracket_of({1000, 2000}));
-                pass(10);
-                EXPECT_NEAR(seen[0].back().microseconds, time, 30) << later;
-            }
+            for (const unsigned i : {0, 1}) // whose exposure it is
+                for (Results* const bursts : {&colour, &infrared})
+                    for (const int later : {10, 20, 30, 50}) {
+                        const std::uint32_t time = 3000 + 100 * later;
+                        expose(time, 256, i);
+                        collect(later);
+                        bursts->post(bracket_of({1000, 2000}));
+                        pass(10);
+                        EXPECT_NEAR(seen[i].back().microseconds, time, 30) << i << " " << later;
+                    }
         },
         0);
 }
@@ -922,6 +958,79 @@ TEST_F(LitPair, ABurstsLightEndsThoughThePairParts) {
                 EXPECT_EQ(projector->type, STROBE_TYPE_NONE) << moment;
                 write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
                 pass(8);
+            }
+        },
+        0);
+}
+
+/// Whatever befalls it meanwhile.
+TEST_F(LitPair, BothAreExposedAsTheirHostHasSetItLast) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            std::mt19937 random(pair_count("PAIR_SEED", 1));
+            Results colour(*camera[0]), infrared(*camera[1]);
+            start();
+            std::array<std::uint32_t, 2> times = {4000, 4000};
+            const auto burst = [&](bool isLit) {
+                sAEMetaDataExt& it = bracket_of({1000, 5000});
+                it.bracketMode = AE_BRACKET_MODE_DUAL_SIS;
+                std::ranges::copy(it.pair.masterFrames, it.pair.slaveFrames);
+                for (const unsigned k : {0, 1}) {
+                    if (!isLit) continue;
+                    it.pair.slaveFrames[k].request |= AE_REQUEST_INFRARED;
+                    it.pair.slaveFrames[k].exposure = 476'280;
+                    it.ir.irStrobe[k] = STROBE_TYPE_FLOOD;
+                }
+                colour.post(it);
+            };
+            const std::function<void(unsigned)> expose_it = [&](unsigned i) {
+                times[i] = 500 + random() % 7000;
+                expose(times[i], std::uint16_t(256 << random() % 3), i);
+            };
+            const std::pair<const char*, std::function<void(unsigned)>> acts[] = {
+                {"exposure", expose_it},
+                {"exposure", expose_it},
+                {"exposure", expose_it},
+                {"burst", [&](unsigned) { burst(false); }},
+                {"lit burst", [&](unsigned) { burst(true); }},
+                {"darkness", [&](unsigned) { infrared.say({capture_message::darkness}); }},
+                {"new stream",
+                 [&](unsigned i) {
+                     EXPECT_EQ(camera[i]->Stop(), 0);
+                     expose(times[i], 512, i);
+                     EXPECT_EQ(camera[i]->Start(), 0);
+                 }},
+                {"parting",
+                 [&](unsigned) {
+                     write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+                     collect(int(random() % 60));
+                     write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+                 }},
+                {"broken link",
+                 [&](unsigned i) { camera[i]->filter.SpecialFn(base + i, 2, 0, 0); }},
+                {"silence",
+                 [&](unsigned i) {
+                     cameras[base + i].mute(true);
+                     collect(int(random() % 400));
+                     cameras[base + i].mute(false);
+                 }},
+            };
+            for (unsigned round = 0; round < pair_count("PAIR_ROUNDS", 8); ++round) {
+                std::string story;
+                for (unsigned step = 3 + random() % 5; step > 0; --step) {
+                    const auto& [name, act] = acts[random() % std::size(acts)];
+                    const unsigned i = random() % 2;
+                    story += std::string(", ") + name + (i == 0 ? " 0" : " 1");
+                    act(i);
+                    collect(int(random() % 90));
+                }
+                collect(500), forget(), pass(6);
+                for (const unsigned i : {0, 1}) {
+                    expect_true(i);
+                    EXPECT_NEAR(seen[i].back().microseconds, times[i], 30) << i << story;
+                    EXPECT_EQ(seen[i].back().tag.chInSync, 2u) << i << story;
+                }
+                EXPECT_EQ(projector->type, STROBE_TYPE_NONE) << story;
             }
         },
         0);

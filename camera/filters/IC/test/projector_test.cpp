@@ -330,6 +330,11 @@ TEST_F(Pulses, AFaultReachesTheHostAndRareOverCurrentsAreForgotten) {
             EXPECT_EQ(flags + told.faults[0] + told.throttle, 0u);
         }
         EXPECT_THAT(log, testing::HasSubstr("1 falses over 11 frames"));
+        for (const std::uint32_t source : {6, 7}) { // all faults, and those that throttle it
+            std::uint32_t count = 0;
+            camera->filter.ErrorCountGet(0, eCICErrorSource{source}, &count);
+            EXPECT_EQ(count, 3u) << source;
+        }
     });
 }
 

@@ -7,7 +7,7 @@
 namespace camera::test {
 
 struct Projector final : CStrobeDriver {
-    static constexpr std::uint32_t longest = 4000, allowed = 5, flood_current = 500;
+    static constexpr std::uint32_t longest = 2500, allowed = 5, flood_current = 500;
 
     explicit Projector(CObject* parent)
         : CStrobeDriver("Dots", parent, nullptr,

@@ -1,6 +1,8 @@
 #include "camera/filters/IC/test/capture_rig.h"
 
 #include "camera/common/services/CTuningParamService.h"
+#include "camera/drivers/FE/CConfigDrv.h"
+#include "camera/records/host/sections_lens.h"
 #include "camera/records/pipeline/shading_grid.h"
 #include "chip/host/camera/boot_sequence.h"
 #include "pellum/filters/buffer_message.h"
@@ -52,11 +54,43 @@ TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
     });
 }
 
+/// The host's buffers come back with what an earlier frame has left in them.
+TEST_F(Capture, WithoutALensThereAreNoSamplesOfIt) {
+    with_camera([&](RawCamera& camera) {
+        constexpr int more_than_there_are_buffers = 14;
+        for (const std::uint32_t section :
+             {CISP_META_DATA_AE, CISP_META_DATA_AF, // which make room for the others
+              CISP_META_DATA_APS_REDUCED, CISP_META_DATA_MOTION_STATS})
+            camera.filter.PropertyWrite(0, camera::property::metadata_section, section);
+        camera.Start();
+        for (int i = 0; i < more_than_there_are_buffers; ++i) {
+            const auto frame = camera.Next();
+            auto& samples = *frame.block().section<sCIspMetaDataSharedApsReduced>();
+            auto& motion = *frame.block().section<sCIspMetaDataSharedMotionStats>();
+            EXPECT_EQ(std::exchange(samples.count, 1), 0) << i;
+            EXPECT_EQ(std::exchange(motion.valid, 1), 0) << i;
+        }
+    });
+}
+
 TEST_F(Capture, TheOrderOfTheLastTwoInterruptsDoesNotMatter) {
     interface().order = chip::SensorInterface::Order::source_first;
     with_camera([&](RawCamera& camera) {
         camera.Start();
         EXPECT_EQ(after(camera, 5)->frameCount, 4u);
+    });
+}
+
+TEST_F(Capture, AFrameGoesNowhereButWhereItIsWanted) {
+    constexpr eDataDestination vision_pipe{570};
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        camera.Next();
+        CConfigDrv::Instance(nullptr)->DataDestinationConfig(DATA_SOURCE_VELMO_SENS0, vision_pipe,
+                                                             REGISTER_BANK_0);
+        after(camera, 3);
+        EXPECT_FALSE(wrapper.isp_config().route(DATA_SOURCE_VELMO_SENS0).to(vision_pipe))
+            << "an earlier one has had a small image";
     });
 }
 
