@@ -158,7 +158,10 @@ struct CAlgoControl::Machine {
                 shared.lastProcessedCh[true] = Shared::no_channel;
             }
         } else if (d.bStillCap && d.bInSync && sync.chInSync == 2 && frame.meta.masterCamPreview) {
-            shared.stillPair = {sync.tag, false};
+            shared.stillPair = {sync.tag, false,
+                                d.is_measured_first() ? std::move(d.currMultiPassInfo.ltmBuf)
+                                                      : HeldBuffer(),
+                                d.paramNoiClr.ltm.msExposureProduct};
         }
         if (d.bMultiPassPrep) d.currMultiPassInfo = {};
         if (d.held[d.bStillCap] == &frame.entry) d.held[d.bStillCap] = nullptr;

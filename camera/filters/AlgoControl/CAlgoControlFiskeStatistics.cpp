@@ -2,12 +2,16 @@
 
 #include "arch/round_up.h"
 #include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
+#include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
+#include "camera/IspEngine/registers/stage_access.h"
+#include "camera/bases/intake.h"
 #include "camera/filters/AlgoControl/CAlgoControlFiske.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
+#include "camera/filters/AlgoControl/passes.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
 #include "camera/filters/FESTAT/pipe/layout.h"
 #include "camera/records/host/sections.h"
@@ -136,7 +140,7 @@ void CAlgoControlFiske::ChannelStatStillProcess(Descr& d, const sFlowBundle& bun
                     info.frameCount, info.passId, info.mpMode);
         RGBHistProcess(job);
     }
-    BHistProcess(job);
+    if (makes_picture(info)) BHistProcess(job);
 }
 
 void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer* buffer) {
@@ -153,21 +157,25 @@ void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer*
         CmdAcknowledge();
     }
 
-    if (job.info.sideOutputs & SIDE_AWB && std::exchange(job.d.masterSwitched, false))
-        job.meta.proc.masterSwitched = 1;
+    const bool tellsOfSwitch =
+        job.info.sideOutputs & SIDE_AWB && std::exchange(job.d.masterSwitched, false);
+    if (tellsOfSwitch) job.meta.proc.masterSwitched = 1;
     CBuffer *const meta = job.buffer(CIC_BUFFER_METADATA), *const shading =
                                                                job.buffer(CIC_BUFFER_LSC);
     CBuffer* const host = job.buffer(CIC_BUFFER_HOST_METADATA);
     const auto post = [&](SideOutput wanted, eCAlgoControlOutput pin, const char* name,
                           std::initializer_list<CBuffer*> buffers) {
-        if (job.info.sideOutputs & wanted && Output(job.d, pin) != nullptr &&
-            !Post(job.d, pin, buffers, job.extra()))
-            PELLUM_MESSAGE(debugLevel_, "%s: Not able to catch up, dropping frames to %s\n",
-                           NameGet(), name);
+        if (!(job.info.sideOutputs & wanted) || Output(job.d, pin) == nullptr ||
+            Post(job.d, pin, buffers, job.extra()))
+            return true;
+        PELLUM_MESSAGE(debugLevel_, "%s: Not able to catch up, dropping frames to %s\n", NameGet(),
+                       name);
+        return false;
     };
     post(SIDE_AE, CALGOCONTROL_OUTPUT_AE, "AE", {buffer, meta, host, shading});
-    post(SIDE_AWB, CALGOCONTROL_OUTPUT_AWB, "AWB",
-         {buffer, meta, stats.pipe.outputs.bytes[0] != 0 ? host : nullptr, shading});
+    if (!post(SIDE_AWB, CALGOCONTROL_OUTPUT_AWB, "AWB",
+              {buffer, meta, stats.pipe.outputs.bytes[0] != 0 ? host : nullptr, shading}))
+        job.d.masterSwitched |= tellsOfSwitch;
     post(SIDE_AF, CALGOCONTROL_OUTPUT_AF_STAT0, "AF", {buffer, meta, host, shading});
     post(SIDE_LSC, CALGOCONTROL_OUTPUT_LSC, "LSC (fullstats off)!", {buffer, meta, nullptr});
     if (job.d.channel <= TELE_CAM_CH && job.meta.syncTag.chInSync == 2)
@@ -225,16 +233,14 @@ void CAlgoControlFiske::HITHStatProcess(const Job& job, CBuffer* buffer) {
                     {buffer, job.buffer(CIC_BUFFER_METADATA), nullptr, job.buffer(CIC_BUFFER_LSC)},
                     job.extra());
     };
-    bool& bLastHithFromStill = job.d.paramNoiClr.bLastHithFromStill;
+    constexpr u8 last_two = 0b11; // as many as wait in a full pipe
+    u8& ofStills = job.d.paramNoiClr.hithOfStills;
     if (!post()) {
-        PELLUM_CHECK_TEXT(ASSERT,
-                          "bStillCap ? !pDescr->paramNoiClr.bLastHithFromStill || !rc : true",
-                          !job.still() || !bLastHithFromStill);
-        if (bLastHithFromStill) return;
-        Output(job.d, CALGOCONTROL_OUTPUT_LTM)->Drop();
+        if (!job.still() && ofStills != 0) return;
+        camera::drop_oldest(*Output(job.d, CALGOCONTROL_OUTPUT_LTM));
         post();
     }
-    bLastHithFromStill = job.still();
+    ofStills = u8((ofStills << 1 | job.still()) & last_two);
 }
 
 void CAlgoControlFiske::RGBHistProcess(const Job& job) {
@@ -271,10 +277,15 @@ void CAlgoControlFiske::RGBHistProcess(const Job& job) {
                                        .lux = ae.luxLevel,
                                        .gain = capped<u16>(job.d.tuning.frameTotalGain),
                                        .hdrRatio = ae.hdrRatio};
-    Post(job.d, CALGOCONTROL_OUTPUT_RGBHIST,
-         {histograms.get(), forHost ? job.buffer(CIC_BUFFER_HOST_METADATA) : nullptr,
-          job.buffer(CIC_BUFFER_METADATA)},
-         request);
+    const auto post = [&] {
+        return Post(job.d, CALGOCONTROL_OUTPUT_RGBHIST,
+                    {histograms.get(), forHost ? job.buffer(CIC_BUFFER_HOST_METADATA) : nullptr,
+                     job.buffer(CIC_BUFFER_METADATA)},
+                    request);
+    };
+    if (post() || !awaited) return;
+    camera::drop_oldest(*Output(job.d, CALGOCONTROL_OUTPUT_RGBHIST));
+    post();
 }
 
 void CAlgoControlFiske::FDProcess(const Job& job, CBuffer* buffer) {
@@ -307,9 +318,9 @@ void CAlgoControlFiske::BHistProcess(const Job& job) {
     if (to == nullptr) return;
     to->valid = job.d.is_required(to->section, job.still()) && job.d.paramNoiClr.bHistEnable;
     if (!to->valid) return;
-    sBTRect rect = {};
-    job.d.drivers->hClrDrv.BHistRegionGet(&rect);
-    const Region region = Region::of(rect);
+    // The channel's own image is set for a later frame by now.
+    const ImageRegisters registers(&job.results, isp::colour::section.id);
+    const Region region = Region::of(isp::get_region(registers, isp::colour::b_histogram::region));
     to->bins = std::size(to->counts);
     to->region = {u16(region.startX), u16(region.startY), u16(region.endX), u16(region.endY)};
     job.Read(TABLE_BAYER_HISTOGRAM, to->counts);

@@ -5,6 +5,7 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/AlgoControl/passes.h"
+#include "camera/filters/AlgoControl/slaves.h"
 #include "camera/filters/AlgoControl/tuning.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CFSM.h"
@@ -47,12 +48,13 @@ void PendingOutputsEnable(sAlgoControlChDescr& d, u32 frame) {
     }
 }
 
-/// The second scaler can't make its output and the pyramid's base in one go.
+/// The second scaler can't make its output and the pyramid's base in one go. The step for that
+/// reads the output, but not a compressed one.
 bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sMetaData& meta) {
     const BESParams& bes = d.paramBES;
     const sBTRect& crop = meta.zoom.windows.outputCrop[1];
     const bool can_be_halved = bes.output[1].outWidth >= 256 && bes.output[1].outHeight >= 128;
-    return bes.pyrEnableChroma && bes.outEnable[1] && can_be_halved &&
+    return bes.pyrEnableChroma && bes.outEnable[1] && !bes.output[1].cmpEnable && can_be_halved &&
            (bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
 }
 
@@ -204,10 +206,11 @@ bool CAlgoControl::PairedStillMayStart(const Descr& d, const sMetaData& meta) co
             return is_older(tag, metadata_of(*next).syncTag.tag);
         return IspTimeCodeGet() - meta.proc.arrivalTime > longest_wait_for_partner;
     };
-    const auto& [last, followed] = shared_->stillPair;
+    const Shared::StillPair& pair = shared_->stillPair;
     const u32 tag = meta.syncTag.tag;
-    if (meta.masterCamPreview) return followed || wont_come(*last);
-    const bool masterWasHere = last && (is_older(tag, *last) || (tag == *last && !followed));
+    if (meta.masterCamPreview) return pair.followed || wont_come(*pair.tag);
+    const bool masterWasHere =
+        pair.tag && (is_older(tag, *pair.tag) || (tag == *pair.tag && !pair.followed));
     return masterWasHere || wont_come(tag);
 }
 
@@ -290,6 +293,8 @@ void CAlgoControl::FrameFlagsSet(Descr& d, const Frame& frame) {
     d.bCurrFrameSBSEnabled = raw.bSBSEnabled || (still && meta.projector.kind != 1);
     d.bStillFlash =
         still && meta.strobeActive && meta.flash.mainFlashFired != 0 && meta.flash.flashState == 1;
+    d.bPlainFlash = d.bStillFlash && pass_mode_of(meta) != MULTI_PASS_MODE_FLASH_CAPTURE &&
+                    !takes_masters_tones(d, meta);
     d.bGenPyramid = meta.proc.genPyramid != 0;
 }
 

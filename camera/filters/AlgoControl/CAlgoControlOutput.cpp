@@ -244,7 +244,7 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
                 ChannelStatStillProcess(d, bundle, *entry);
             else
                 ChannelStatProcess(d, bundle, *entry);
-            if (job.last()) CompressedSizeProcess(d, *entry);
+            if (makes_picture(job)) CompressedSizeProcess(d, *entry);
         }
         JobEnded(d, entry, !info.dropped);
     }

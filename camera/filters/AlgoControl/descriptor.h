@@ -160,6 +160,7 @@ struct Stream {
     bool bPrevTuned = true; ///< the blocks are set for another kind of frame than a preview
     bool bMultiPassPrep = false, bMultiStepPrep = false;
     bool bStillFlash = false; ///< it is lit by the main flash
+    bool bPlainFlash = false; ///< and nobody has made tone tables or a curve for that light
     bool bM2MInput = false;
     bool bCurrFrameDualRsclEnabled = false, bCurrFrameSBSEnabled = false;
     bool bCurrFrameMsMBNREnabled = false;
@@ -278,6 +279,11 @@ struct sAlgoControlChDescr : algo::Parameters {
         return bMultiPassPrep && currMultiPassInfo.mpMode == mode &&
                currMultiPassInfo.passId == pass;
     }
+    /// A photograph whose first pass is measured for the others: its white balance, tone tables and
+    /// tone curve are its own.
+    bool is_measured_first() const {
+        return bMultiPassPrep && currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE;
+    }
     /// The frame takes its tones from the group's master.
     bool follows(const sMetaData& meta) const { return bInSync && !meta.masterCamPreview; }
     bool is_required(std::size_t section, bool still) const {
@@ -347,6 +353,10 @@ struct Shared {
     struct StillPair {
         std::optional<u32> tag;
         bool followed = true;
+        // The tone tables that were made for the master's, and that lie over all of it, and its
+        // exposure.
+        HeldBuffer tones;
+        float exposureProduct = 0;
     } stillPair;
     u32 processedChMaskStill = 0, syncStillMask = 0;
     struct GroupBlock {

@@ -208,7 +208,7 @@ struct NoiClrStream {
     u32 toneCurveFrame = 0, toneCurveSequence = 0;
     bool bSqrtToneCurve = false;
     bool ltmOption = false; ///< a panorama; kept only
-    bool bLastHithFromStill = false;
+    u8 hithOfStills = 0; ///< a bit for each of the last tone statistics sent; the newest is bit 0
     bool sbsUpdate = true;
     HeldBuffer hppGridBuf;
     sFlowTable hppTable = {};

@@ -16,6 +16,10 @@ constexpr u16 picture_pass(eMultiPassMode mode) {
     constexpr u16 passes[MULTI_PASS_MODE_TOT] = {0, 1, 3, 1, 2};
     return passes[mode];
 }
+inline bool makes_picture(const sAlgoControlProcessedFrame& job) {
+    return job.passId == picture_pass(eMultiPassMode{job.mpMode}) &&
+           (job.msMode == MULTI_STEP_MODE_NONE || job.stepId == PICTURE_STEP);
+}
 
 inline bool belongs_to(const sAWBMetaData& awb, u32 frame, u32 syncTag) {
     return awb.frameCount == frame || (syncTag != INVALID_FRAME_COUNT && awb.syncTag == syncTag);

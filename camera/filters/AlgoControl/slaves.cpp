@@ -211,12 +211,13 @@ std::optional<LtmGrid> ComputeSlaveLTMSizeGridInfo(const sAlgoControlChDescr& d,
     if (!d.follows(meta) || !is_synchronised(meta) || d.channel + master.channel != 1 ||
         !(meta.msFovRatio[d.channel] > 0))
         return std::nullopt;
-    // The master's view in the slave's, from corner to corner. A flash's tables are of a whole
-    // frame.
+    // The master's view in the slave's, from corner to corner. A photograph's own tables are of a
+    // whole frame.
+    const bool whole = takes_masters_tones(d, meta);
     const float size = 1 / meta.msFovRatio[d.channel], first = (1 - size) / 2, last = first + size;
     float corners[4][2] = {{first, first}, {}, {}, {last, last}};
     const LtmState& theirs = master.paramNoiClr.ltm;
-    if (CProcWindowService::instance != nullptr && !d.bMultiPassPrep)
+    if (CProcWindowService::instance != nullptr && !whole)
         CProcWindowService::instance->GetRelativeFOV(u8(master.channel), u8(d.channel),
                                                      PROC_WINDOW_CROP_FES, theirs.previewFrame,
                                                      meta.frameCount, size, corners);
@@ -224,7 +225,7 @@ std::optional<LtmGrid> ComputeSlaveLTMSizeGridInfo(const sAlgoControlChDescr& d,
     const sFloatRect view = {
         float(previewed.x) + corners[0][0] * width, float(previewed.y) + corners[0][1] * height,
         (corners[3][0] - corners[0][0]) * width, (corners[3][1] - corners[0][1]) * height};
-    return carried_over(d.bMultiPassPrep ? own : theirs.previewGrid, view, own.region);
+    return carried_over(whole ? own : theirs.previewGrid, view, own.region);
 }
 
 bool GenerateSlaveFDResult(std::size_t from, const sAlgoControlChDescr& to,

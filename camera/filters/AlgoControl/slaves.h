@@ -13,6 +13,12 @@ void GroupMetaDataUpdate(sAlgoControlChDescr& d, const Frame& frame);
 /// The host gets a photograph only with its block, and the slave's still may be lost.
 void LatePartnerForget(Shared& shared);
 
+/// The tables that its master's photograph of the same moment was measured for suit it, too.
+inline bool takes_masters_tones(const sAlgoControlChDescr& d, const sMetaData& meta) {
+    const Shared::StillPair& pair = d.shared->stillPair;
+    return d.bStillCap && d.follows(meta) && pair.tones && pair.tag == meta.syncTag.tag;
+}
+
 /// A grid of tone curves, moved to another picture in which its own region lies at `view`. Nothing
 /// if the two don't meet.
 std::optional<LtmGrid> carried_over(const LtmGrid& grid, const sFloatRect& view,

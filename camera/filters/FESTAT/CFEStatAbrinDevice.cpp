@@ -96,8 +96,10 @@ void CFEStatAbrin::AWBStatsProcess() {
     WindowsCollect(AWB);
     TracePoint(KTRACE_EVENT_COLLECTED_AWB);
     sMetaData& meta = frameDescCurr.Meta();
-    if (std::exchange(masterChanged_, false) && meta.masterCam) meta.proc.masterSwitched = 1;
-    if (!PostAll(CFESTAT_OUTPUT_AWB, !frameDescCurr.statsBuffer || pipe_->outputs.bytes[0] != 0))
+    if (masterChanged_ && meta.masterCam) meta.proc.masterSwitched = 1;
+    if (PostAll(CFESTAT_OUTPUT_AWB, !frameDescCurr.statsBuffer || pipe_->outputs.bytes[0] != 0))
+        masterChanged_ = false;
+    else
         PELLUM_MESSAGE(debugLevel_, "%s: Not able to catch up, dropping frames to AWB\n",
                        NameGet());
 }

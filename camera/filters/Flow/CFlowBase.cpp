@@ -140,8 +140,9 @@ void CFlowBase::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
 }
 
 /// The sender only says that there are scaled streams; they say which scalers run.
-std::uint32_t flow::Settings::Blocks() const {
-    if ((dsEnabled & FLOW_DST_BES) == 0) return dsEnabled;
+std::uint32_t flow::Settings::Blocks(std::uint32_t selected) const {
+    if ((dsEnabled & FLOW_DST_BES) == 0 || (selected & bit(FLOW_OUT_STRM_BESPROC)) == 0)
+        return dsEnabled;
     if (numOfOutputStreams >= 2) return dsEnabled | FLOW_DST_AUX;
     if (outStrmConfig[FLOW_OUT_STRM_BESPROC][0].scalerId != VFLOWFISKE_AUX_SCL) return dsEnabled;
     // The main scaler may have no stream, and yet make something for the vision blocks.
@@ -161,7 +162,7 @@ void CFlowBase::Admit(Channel& channel, std::span<HeldBuffer> buffers,
     void* const pPplInfo = mpPipelineInfoPool.Get();
     PELLUM_CHECK(ASSERT, pPplInfo);
     Job& job = *new (pPplInfo) Job{channel.settings, frame};
-    job.dsEnabled = channel.settings.Blocks();
+    job.dsEnabled = channel.settings.Blocks(channel.outStrmSelect[frame.passId]);
     std::ranges::move(buffers.first(FLOW_IN_TOT), job.buf.begin());
     ReportDrops(channel, job.Meta(), frame.frameCount);
     GetPplInfo(channel, job);

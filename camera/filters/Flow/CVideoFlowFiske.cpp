@@ -158,7 +158,7 @@ int CVideoFlowFiske::Info() const {
 void CVideoFlowFiske::InfoChannel(const Channel& channel) const {
     const PellumPrinter print = Outputter();
     const flow::Settings& it = channel.settings;
-    const std::uint32_t blocks = it.Blocks();
+    const std::uint32_t blocks = it.Blocks(channel.outStrmSelect[0]);
     const auto on = [&](eFlowPipeDst block) { return (blocks & block) != 0; };
     print("flow=%d,ch=%d,inFrameQSize=%ld,ispJobQSize=%ld,pplInfoQSize=%ld(2nd:%ld), "
           "dmaMgrQSize=%ld\n",

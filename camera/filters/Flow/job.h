@@ -72,8 +72,8 @@ struct Settings {
     bool DepthViaScaler() const {
         return vision.bPdeViaBes && (dmaEnInfo[FLOWFISKE_DMA_GROUP_BES] & bit(5)) != 0;
     }
-    /// What is enabled, with the scalers that run.
-    std::uint32_t Blocks() const;
+    /// What is enabled, with the scalers that run. `selected` is a pass's `outStrmSelect`.
+    std::uint32_t Blocks(std::uint32_t selected) const;
 };
 
 struct DmaManager {

@@ -7,6 +7,7 @@
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/descriptor.h"
+#include "camera/filters/AlgoControl/slaves.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_for_depth.h"
 #include "camera/records/host/sections_pipeline.h"
@@ -55,6 +56,11 @@ class FrameSetup {
     void MiscSetup();
     void ImageSizeSetup();
     void RawSizesSet();
+    /// Its tone tables were made in a pass before, and so lie over the whole picture.
+    bool HasOwnTones() const {
+        return d.is_measured_first() && d.currMultiPassInfo.ltmBuf && !mastersTones;
+    }
+    LtmGrid WholeToneGrid() const;
     void ToneRegionsSet();
     void StillRectSet();
     void YccCropSet();
@@ -119,9 +125,9 @@ class FrameSetup {
     void LTMSetup();
     bool HITHSetup();
     HeldBuffer LTMBufferChoose();
-    void LTMGainsSet(const sLTMMetaData* tables, bool hith);
+    void LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool hith);
     bool LTMTablesSet(const sLTMMetaDataBuffer& tables);
-    bool LTMReplay();
+    std::optional<sLTMMetaData> LTMReplay();
     bool LTMGridCopy(std::span<const std::byte> cells);
     void LTMGridUse(const void* cells, u32 stride, u16 columns, u16 rows, bool matrices);
 
@@ -157,6 +163,7 @@ class FrameSetup {
     };
     View DepthView() const;
     void PDESetup();
+    bool ScalerWorksForDepth() const;
     sBTRect DepthCrop(eProcWindowDomain domain, sRectSize within, const sBTRect& otherwise) const;
     void DepthCropReport(const sBTRect& crop);
     void DepthWindowsPublish(const sBTRect& crop, bool ofOutput, bool viaVision);
@@ -214,6 +221,7 @@ class FrameSetup {
     Drivers& drv = *d.drivers;
     const int level = shared.debugLevel;
     const bool sbs = d.bCurrFrameSBSEnabled;
+    const bool mastersTones = takes_masters_tones(d, meta);
     CSensorTuningParam* const sensor; ///< may be null, as may the sections
     sCIspMetaDataSharedInput* const hostInput = frame.host.section<sCIspMetaDataSharedInput>();
     sCIspMetaDataSharedOutput* const hostOutput = frame.host.section<sCIspMetaDataSharedOutput>();

@@ -55,7 +55,8 @@ void FrameSetup::LCESetup() {
 const ToneCurve& FrameSetup::ToneCurveChoose() {
     if (frame.general()) {
         const bool linear_bracket = ae.bracketingCapture && is_hdr_bracket(ae.bracketMode);
-        if (linear_bracket && noi.bSqrtToneCurve) return sqrtToneCurve;
+        if (tuning.bSqrtToneCurveCurr || (linear_bracket && noi.bSqrtToneCurve))
+            return sqrtToneCurve;
         const auto* const given = record_in<sToneCurveMetaData>(meta.proc.toneCurveBufRef);
         return given != nullptr ? given->curve : noi.toneCurveDefault;
     }

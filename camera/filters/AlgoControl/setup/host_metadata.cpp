@@ -277,7 +277,10 @@ void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
 }
 
 void FrameSetup::ToneReport() {
-    const LtmGrid& grid = noi.ltm.grid;
+    // These captures report the tables that are made from themselves, when they come.
+    const MultiPassInfo& passes = d.currMultiPassInfo;
+    const bool own_tables = d.bMultiPassPrep && passes.mpMode >= MULTI_PASS_MODE_HDR_CAPTURE;
+    const LtmGrid grid = own_tables ? WholeToneGrid() : noi.ltm.grid;
     if (auto* const place = frame.host.section<sCIspMetaDataSharedLTMRegion>()) {
         place->startX = grid.region.startX;
         place->endX = grid.region.endX;
@@ -298,9 +301,6 @@ void FrameSetup::ToneReport() {
             d.bStillCap ? u16(quotient(u32(grid.intervalY << sbs) * crop.height, out.outHeight))
                         : u16{0};
     }
-    // These captures report the tables that are made from themselves, when they come.
-    const MultiPassInfo& passes = d.currMultiPassInfo;
-    const bool own_tables = d.bMultiPassPrep && passes.mpMode >= MULTI_PASS_MODE_HDR_CAPTURE;
     const HeldBuffer& buffer = own_tables ? passes.ltmBuf : noi.ltm.ltmBufCurr;
     if (const auto* const tables = buffer.as<sLTMMetaDataBuffer>();
         tables != nullptr && !frame.replayed())

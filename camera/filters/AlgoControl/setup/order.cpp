@@ -169,9 +169,9 @@ void FrameSetup::MainProcessingDestSetup() {
     }
     if (d.bCurrFrameMsMBNREnabled && !bes.bVIOReplay) mask |= DEST_MS_DOWN | DEST_MS_UP;
     if (d.bStillCap ? !bes.outEnable[IMAGE_BE_OUTPUT_STILL]
-                    : !bes.outEnable[0] && !bes.outEnable[1] && !frame.brings_output())
+                    : !bes.outEnable[0] && !bes.outEnable[1] && !frame.brings_output() &&
+                          !ScalerWorksForDepth())
         mask &= ~DEST_BES;
-    // The main scaler may have been meant for the depth engine alone.
     if (!(mask & DEST_BES)) dma[DMA_BES_PDE] = false;
     if (dma[DMA_VIS_PIPE0]) mask |= DEST_VIS_PIPE0;
     if (dma[DMA_KEY_POINTS]) mask |= DEST_KEY_POINTS;

@@ -284,13 +284,11 @@ void FrameSetup::WBGSetup() {
     }
 
     const eControlMode mode = WhiteBalanceMode();
-    const bool flash =
-        d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE;
     Gains& used = UsedWbGains();
     if (mode == CONTROL_MODE_MANUAL)
         used = d.paramManual.wbGains[d.bStillFlash];
     else if (mode == CONTROL_MODE_AUTO)
-        used = std::to_array(flash ? meta.awb.gains : meta.wbGains);
+        used = std::to_array(d.is_measured_first() ? meta.awb.gains : meta.wbGains);
     else
         used = noi.lastWbGains[0];
 

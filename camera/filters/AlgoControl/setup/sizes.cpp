@@ -2,10 +2,17 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
-#include "camera/filters/AlgoControl/slaves.h"
 #include "camera/records/channels.h"
 
 namespace algo {
+namespace {
+
+LtmGrid tone_grid_over(const sBTRect& rect, const sLTMBlockSize& blocks) {
+    return {Region::of(rect), blocks.phaseX, blocks.phaseY, u16(blocks.block.width),
+            u16(blocks.block.height)};
+}
+
+} // namespace
 
 void FrameSetup::MiscSetup() {
     constexpr u32 slave_refresh_time = 250 * ISP_TIME_CODES_PER_MS;
@@ -121,6 +128,10 @@ void FrameSetup::ImageSizeSetup() {
     YccCropSet();
 }
 
+LtmGrid FrameSetup::WholeToneGrid() const {
+    return tone_grid_over({0, 0, noi.inWidth, noi.inHeight}, noi.hith.layout);
+}
+
 /// A picture too small for a grid of its own keeps the last one.
 void FrameSetup::ToneRegionsSet() {
     const u16 width = noi.inWidth, height = noi.inHeight;
@@ -142,23 +153,19 @@ void FrameSetup::ToneRegionsSet() {
     colour.LocalHistRegionSet(local.startX, local.startY, local.endX, local.endY);
     colour.GlobalHistRegionSet(0, 0, width, height);
 
-    const auto grid_over = [](const sBTRect& rect, const sLTMBlockSize& blocks) {
-        return LtmGrid{Region::of(rect), blocks.phaseX, blocks.phaseY, u16(blocks.block.width),
-                       u16(blocks.block.height)};
-    };
     LtmGrid& grid = noi.ltm.grid;
-    grid = grid_over({0, 0, width, height}, layout);
+    grid = WholeToneGrid();
     // A still takes the tables of the preview, whose grid lies over the preview's crop. That counts
     // halved columns where previews have them; a still has all.
     const sBTRect &crop = meta.zoom.windows.fes.rect, &read = meta.zoom.rawDMASrcCropRect;
     const int halved = raw.bFHSEnabled;
     const sBTRect seen = {((crop.x << halved) + read.x) >> sbs, (crop.y + read.y) >> sbs,
                           (crop.width << halved) >> sbs, crop.height >> sbs};
-    const bool cropped = d.bStillCap && !d.bMultiPassPrep && ltm_takes(seen.width, seen.height) &&
-                         lies_within(seen, width, height);
+    const bool cropped = d.bStillCap && !HasOwnTones() && !mastersTones &&
+                         ltm_takes(seen.width, seen.height) && lies_within(seen, width, height);
     if (cropped && meta.masterCamPreview) {
         const Region whole = grid.region;
-        grid = grid_over(seen, GetLTMBlockSize(seen.width, seen.height));
+        grid = tone_grid_over(seen, GetLTMBlockSize(seen.width, seen.height));
         // The rear pair's photographs are mapped whole, the master's like the slave's.
         const sFloatRect view = {float(seen.x), float(seen.y), float(seen.width),
                                  float(seen.height)};
@@ -169,8 +176,9 @@ void FrameSetup::ToneRegionsSet() {
         noi.ltm.previewGrid = grid;
         noi.ltm.previewFrame = meta.frameCount;
     }
-    grid = ComputeSlaveLTMSizeGridInfo(d, meta, grid, cropped ? seen : grid.region.rect())
-               .value_or(grid);
+    if (!HasOwnTones())
+        grid = ComputeSlaveLTMSizeGridInfo(d, meta, grid, cropped ? seen : grid.region.rect())
+                   .value_or(grid);
 
     const Region& region = grid.region;
     SETUP_MESSAGE(level, " LTM region start (%i,%i), end (%i,%i)", region.startX, region.startY,
@@ -191,11 +199,12 @@ void FrameSetup::StillRectSet() {
                       "pDescr->paramBES.refHeight[IMAGE_BE_OUTPUT_CAPTURE] >= "
                       "pDescr->paramBES.outHeight[IMAGE_BE_OUTPUT_CAPTURE]",
                       out.refHeight >= out.outHeight);
+    // A scaler makes only even sizes.
     const auto across = [&](u32 length) {
-        return u16(quotient(u64{length} * out.outWidth, bounds.width));
+        return u16(quotient(u64{length} * out.outWidth, bounds.width) & ~1u);
     };
     const auto down = [&](u32 length) {
-        return u16(quotient(u64{length} * out.outHeight, bounds.height));
+        return u16(quotient(u64{length} * out.outHeight, bounds.height) & ~1u);
     };
     sRect16& rect = bes.stillOutStrmRect;
     rect = {across(u32(part.x - bounds.x)),

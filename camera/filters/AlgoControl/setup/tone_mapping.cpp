@@ -26,19 +26,23 @@ void FrameSetup::LTMSetup() {
         SETUP_MESSAGE(level, " ch=%ld,frame=%d, LTM statFrame:%d, %d", d.channel, meta.frameCount,
                       tables->meta.frameCount, tables->meta.valid);
     // A flash's first pass measures the picture as it is.
-    if (d.bStillFlash || d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) ||
+    if (d.bPlainFlash || d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) ||
         (tables != nullptr && !tables->meta.valid))
         tables = nullptr;
 
     ltm.table = {};
     ltm.ltmCcmOn = false;
-    ltm.ltmOn = !d.bStillFlash && (LTMReplay() || (tables != nullptr && LTMTablesSet(*tables)));
+    const std::optional<sLTMMetaData> recorded = d.bPlainFlash ? std::nullopt : LTMReplay();
+    if (recorded) tables = nullptr;
+    ltm.ltmOn = recorded || (tables != nullptr && LTMTablesSet(*tables));
     SETUP_MESSAGE(level, " ch=%ld,frame=%d,enLTM=%i,linLTM=%i,ms=%i,still=%i", d.channel,
                   meta.frameCount, ltm.ltmOn, tuning.bSqrtToneCurveCurr, d.bInSync, frame.still());
-    LTMGainsSet(ltm.ltmOn && tables != nullptr ? &tables->meta : nullptr, hith);
+    const sLTMMetaData* const newest = ltm.ltmOn && tables != nullptr ? &tables->meta : nullptr;
+    LTMGainsSet(recorded ? &*recorded : newest, recorded || !frame.from_memory(), hith);
     // Tone mapping would have made up for it.
-    if (d.bStillFlash) ltm.goc1Gain = capped<u16>(u32{ae.gainDigi} * ae.ev0Ratio >> 8);
-    block.LTMBypass(d.bStillFlash);
+    if (d.bStillFlash && !ltm.ltmOn)
+        ltm.goc1Gain = capped<u16>(u32{ae.gainDigi} * ae.ev0Ratio >> 8);
+    block.LTMBypass(d.bPlainFlash);
     block.LTMHorzFiltEnable(true);
     block.LTMwMixLUTEnable(ltm.ltmOn);
     block.LTCEnable(ltm.ltmOn);
@@ -100,18 +104,18 @@ HeldBuffer FrameSetup::LTMBufferChoose() {
     if (!flashing && ltm.flashOffBuf && frame.video()) ltm.ltmBuf = std::move(ltm.flashOffBuf);
 
     if (frame.general()) return HeldBuffer::Share(meta.proc.ltmBufRef);
-    const bool follows = shared.bMSControlActive && d.follows(meta);
-    const sAlgoControlChDescr& source = follows ? shared.master() : d;
-    if (d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE &&
-        source.currMultiPassInfo.ltmBuf)
-        return source.currMultiPassInfo.ltmBuf;
+    if (mastersTones) return shared.stillPair.tones;
+    if (HasOwnTones()) return d.currMultiPassInfo.ltmBuf;
     if (CBuffer* const reference = frame.buffer(CIC_BUFFER_SIFR);
         frame.extra.bUseRefFrame && record_in<sLTMMetaDataBuffer>(reference) != nullptr)
         return HeldBuffer::Share(reference);
-    return source.paramNoiClr.ltm.ltmBuf;
+    const bool follows = shared.bMSControlActive && d.follows(meta);
+    return (follows ? shared.master() : d).paramNoiClr.ltm.ltmBuf;
 }
 
-void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
+/// A frame that the host sends back may show another scene than the tables: then only the gain
+/// counts that it is to be shown with.
+void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool hith) {
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
     LtmState& ltm = noi.ltm;
     const float ratio = computeExposureRatio(meta), isp = ae.gainDigi / 256.0f;
@@ -120,10 +124,11 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
     float eit = meta.hr.on && meta.hr.gain != 0 ? exposure * 4096 / meta.hr.gain : exposure;
     if (d.bInSync && !frame.general()) {
         const float product = exposure * ae.gainDigi * ae.ev0Ratio;
-        const float masters = shared.master().paramNoiClr.ltm.msExposureProduct;
+        const float masters = mastersTones ? shared.stillPair.exposureProduct
+                                           : shared.master().paramNoiClr.ltm.msExposureProduct;
         if (d.bMaster)
             ltm.msExposureProduct = product;
-        else
+        else if (!HasOwnTones())
             eit *= masters != 0 && product != 0 ? masters / product : d.msSlaveDefaultRatio;
     }
 
@@ -135,7 +140,10 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
         tablesRatio = tables->exposureRatio;
         soft = std::min(std::max(isp, 0.75f * tables->softGain), 1.25f * tables->softGain);
         hard = std::max(isp / soft, 1.0f);
-        if (eit >= 1 && tables->exposureProduct != 0) scale = float(tables->exposureProduct) / eit;
+        if (!ofItsScene)
+            scale = ratio / tablesRatio;
+        else if (eit >= 1 && tables->exposureProduct != 0)
+            scale = float(tables->exposureProduct) / eit;
         if (!d.bStillCap) ltm.prevFrame = tables->frameCount;
     }
     meta.proc.ltmExpSplit[0] = soft;
@@ -204,11 +212,11 @@ bool FrameSetup::LTMTablesSet(const sLTMMetaDataBuffer& tables) {
     return true;
 }
 
-/// False: the frame has no recorded grid that the block can take.
-bool FrameSetup::LTMReplay() {
+/// What the recorded grid was made for. Nothing: the frame has none that the block can take.
+std::optional<sLTMMetaData> FrameSetup::LTMReplay() {
     const auto* const luts = Recorded(frame.host.section<sCIspMetaDataSharedLTMLuts>());
     const auto* const place = frame.host.section<sCIspMetaDataSharedLTMRegion>();
-    if (luts == nullptr || place == nullptr || !luts->valid || !luts->padded) return false;
+    if (luts == nullptr || place == nullptr || !luts->valid || !luts->padded) return {};
     const sCIspMetaDataSharedLTMRegion at = *place;
     const u16 stride = luts->stride, columns = luts->lutsCountXPadded,
               rows = luts->lutsCountYPadded;
@@ -224,9 +232,9 @@ bool FrameSetup::LTMReplay() {
         !lies_within(grid.region.rect(), noi.inWidth, noi.inHeight) || grid.intervalX == 0 ||
         grid.intervalY == 0 || grid.offsetX >> 16 >= columns || grid.offsetY >> 16 >= rows) {
         PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded tone grid doesn't fit", d.channel);
-        return false;
+        return {};
     }
-    if (!LTMGridCopy(std::as_bytes(std::span(luts->lutsMem)).first(bytes))) return false;
+    if (!LTMGridCopy(std::as_bytes(std::span(luts->lutsMem)).first(bytes))) return {};
     d.paramManual.ltmChanged = true; // its copy has gone
 
     LtmState& ltm = noi.ltm;
@@ -239,7 +247,14 @@ bool FrameSetup::LTMReplay() {
     drv.hClrDrv.CompGainMemAccess(filled<u16, compensation_gains>(LTM_NO_COMPENSATION).data(), 0,
                                   compensation_gains, true);
     LTMGridUse(ltm.tableOwner->DataPointer(), stride, columns, rows, matrices);
-    return true;
+
+    const auto factor = [](s16 recorded) { return recorded != 0 ? float(u16(recorded)) / 256 : 1; };
+    sLTMMetaData header = {};
+    header.frameCount = luts->ltmFrame;
+    header.exposureProduct = luts->exposureProduct.value();
+    header.softGain = factor(luts->softGain);
+    header.exposureRatio = factor(luts->exposureRatio);
+    return header;
 }
 
 bool FrameSetup::LTMGridCopy(std::span<const std::byte> cells) {

@@ -159,6 +159,12 @@ void FrameSetup::PDESetup() {
                                                                                : view);
 }
 
+/// It may have no output of the host's to make.
+bool FrameSetup::ScalerWorksForDepth() const {
+    return d.dmaEnable[DMA_BES_PDE] ||
+           (d.dmaEnable[DMA_VIS_PIPE0] && drv.cfgDb.pipeSel[SELECT_VISION] == vision_from_scaler);
+}
+
 /// The distortion driver gives the two rear cameras windows that show the same.
 sBTRect FrameSetup::DepthCrop(eProcWindowDomain domain, sRectSize within,
                               const sBTRect& otherwise) const {

@@ -49,7 +49,7 @@ AlgoChannel::AlgoChannel(Filters& filters, std::size_t channel)
          {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST, CALGOCONTROL_OUTPUT_AE,
           CALGOCONTROL_OUTPUT_AWB, CALGOCONTROL_OUTPUT_DPC_STAT, CALGOCONTROL_OUTPUT_TME,
           CALGOCONTROL_OUTPUT_KEY})
-        measurements_.try_emplace(pin, "Measured", nullptr, 1);
+        measurements_.try_emplace(pin, "Measured", nullptr, pin == CALGOCONTROL_OUTPUT_LTM ? 2 : 1);
     for (const auto section :
          {CISP_META_DATA_LTM_LUTS, CISP_META_DATA_SLAVE, CISP_META_DATA_KEYPOINTS})
         layout.enable(section, true);

@@ -354,26 +354,41 @@ TEST_F(AlgoCommands, APairsPhotographHasItsTonesMappedAlsoWhereThePreviewDidNotL
     });
 }
 
-TEST_F(AlgoCommands, AZoomedPhotographsTonesLieAsThePreviewsDoAlsoWhenThatHasHalfTheColumns) {
-    std::vector<std::pair<int, int>> mapped;
+TEST_F(AlgoCommands, AZoomedPhotographsTonesLieAsThePreviewsDo) {
+    std::pair<int, int> mapped = {};
     board.isp().on_start = [&](const chip::isp::Job& job) {
         const auto region = isp::colour::tone::region;
-        mapped.emplace_back(get(job.bank, region.start).x, get(job.bank, region.end).x);
+        mapped = {get(job.bank, region.start).x, get(job.bank, region.end).x};
     };
+    constexpr std::pair whole = {0, AlgoChannel::width / 2},
+                        part = {16, AlgoChannel::width / 2 - 16};
     with_channel([&](AlgoChannel& camera) {
-        for (const bool halved : {false, true}) {
+        const auto zoomed = [](bool halved, eMultiPassMode mode) {
+            return [=](sMetaData& meta) {
+                const unsigned width = (AlgoChannel::width - 64u) >> halved;
+                meta.zoom.windows.fes.rect = {32 >> halved, 0, width, AlgoChannel::height};
+                in_passes(mode)(meta);
+            };
+        };
+        for (const auto& [halved, mode] : {std::pair{false, MULTI_PASS_MODE_NONE},
+                                           {true, MULTI_PASS_MODE_NONE},
+                                           {false, MULTI_PASS_MODE_CAPTURE}}) {
             camera.algo.DualRsclEnable(0, halved, halved);
-            camera.Process(
-                [&](sMetaData& meta) {
-                    const unsigned width = (AlgoChannel::width - 64u) >> halved;
-                    meta.zoom.windows.fes.rect = {32 >> halved, 0, width, AlgoChannel::height};
-                },
-                FRAME_KIND_STILL);
+            camera.Process(zoomed(halved, mode), FRAME_KIND_STILL);
+            EXPECT_EQ(mapped, part) << halved << mode;
         }
+
+        // A dark photograph's own tables are only for the host, and lie over all of it.
+        const std::uint32_t frame = camera.frameCount;
+        camera.Send(zoomed(false, MULTI_PASS_MODE_HDR_CAPTURE), FRAME_KIND_STILL);
+        camera.Sent(CALGOCONTROL_OUTPUT_LTM);
+        EXPECT_EQ(mapped, part);
+        camera.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
+        const std::vector<Output> outputs = camera.Receive();
+        ASSERT_THAT(outputs, testing::SizeIs(1));
+        const auto& told = *outputs[0].host().section<sCIspMetaDataSharedLTMRegion>();
+        EXPECT_EQ(std::pair(int{told.startX}, int{told.endX}), whole);
     });
-    ASSERT_THAT(mapped, testing::SizeIs(2));
-    EXPECT_GT(mapped[0].first, 0);
-    EXPECT_EQ(mapped[0], mapped[1]);
 }
 
 TEST_F(AlgoCommands, ThePartnerGetsTheFacesInItsOwnView) {

@@ -26,6 +26,8 @@ std::vector<std::uint32_t> numbers_of(const std::vector<Output>& outputs) {
     return numbers;
 }
 
+constexpr std::uint16_t flash_curve = 4321; ///< level at both ends
+
 /// The second scaler can't make a large output and a pyramid at once.
 void want_pyramid_and_large_output(AlgoChannel& channel) {
     CAlgoControlFiske& algo = channel.algo;
@@ -36,6 +38,28 @@ void want_pyramid_and_large_output(AlgoChannel& channel) {
                        IMAGE_BE_OUTPUT_1);
     algo.OutputStreamEnable(channel.ch, IMAGE_BE_OUTPUT_1, true, 0);
     algo.AuxSclPyrConfig(channel.ch, true, true, 3);
+}
+
+/// Through all its passes. The algorithms have nothing special to say.
+Output take_flash(AlgoChannel& channel, const AlgoChannel::Edit& edit = {}) {
+    const std::uint32_t frame = channel.frameCount;
+    channel.Send(
+        [&](sMetaData& meta) {
+            in_passes(MULTI_PASS_MODE_FLASH_CAPTURE)(meta);
+            if (edit) edit(meta);
+        },
+        FRAME_KIND_STILL);
+    channel.Give(CALGOCONTROL_INPUT_AWB,
+                 [&](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = frame; });
+    channel.Sent(CALGOCONTROL_OUTPUT_LTM);
+    channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
+    channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST);
+    channel.Give(
+        CALGOCONTROL_INPUT_TONE_CURVE,
+        [](void* data) { static_cast<sToneCurveMetaData*>(data)->curve.fill(flash_curve); }, frame);
+    std::vector<Output> all = channel.Receive();
+    PELLUM_CHECK_TEXT(ASSERT, "one picture for one flash", all.size() == 1);
+    return std::move(all[0]);
 }
 
 TEST_F(AlgoFrames, TheFlowHearsOnlyOfDifferences) {
@@ -104,15 +128,36 @@ TEST_F(AlgoFrames, FramesThatTheFlowsPipeRefusesGiveTheirRequestsBack) {
 
 TEST_F(AlgoFrames, AFlashStillWaitsForResultsFromItsOwnPassesWhilePreviewsGoOn) {
     with_channel([&](AlgoChannel& channel) {
+        channel.frameCount = 1;
+        channel.Process(); // its histogram still waits when the flash's comes
+        channel.Sent(CALGOCONTROL_OUTPUT_LTM);
         channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
         EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_LTM), IsEmpty());
-        channel.Give(CALGOCONTROL_INPUT_AWB, [](void*) {});
+        channel.Give(CALGOCONTROL_INPUT_AWB,
+                     [](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = 2; });
         EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_LTM).at(0).frame.kind, FRAME_KIND_STILL);
-        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
-        EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
-        EXPECT_EQ(channel.Process().number(), 1u);
-        channel.Give(CALGOCONTROL_INPUT_TONE_CURVE, [](void*) {});
-        EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(0));
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(2));
+        const std::vector<Message> histograms = channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST);
+        EXPECT_EQ(histograms.at(0).buffers[2].as<sMetaData>()->frameCount, 2u);
+        EXPECT_EQ(channel.Process().number(), 3u);
+        channel.Give(
+            CALGOCONTROL_INPUT_TONE_CURVE, [](void*) {}, 2);
+        EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(2));
+    });
+}
+
+TEST_F(AlgoFrames, AFlashPhotographHasTheTonesThatItHasWaitedFor) {
+    const auto lit = [](sMetaData& meta) {
+        meta.strobeActive = meta.flash.flashState = meta.flash.mainFlashFired = 1;
+    };
+    with_channel([&](AlgoChannel& channel) {
+        const auto tones_of = [](const Output& output) {
+            const auto& it = *output.host().section<sCIspMetaDataSharedRGBProc>();
+            return std::array<int, 3>{it.ltcEnabled, it.sqrtToneCurve, it.toneCurve[0]};
+        };
+        EXPECT_THAT(tones_of(take_flash(channel, lit)), ElementsAre(1, 0, flash_curve));
+        EXPECT_THAT(tones_of(channel.Process(lit, FRAME_KIND_STILL)), ElementsAre(0, 1, 0))
+            << "nobody makes any for a picture of one pass";
     });
 }
 
@@ -168,7 +213,7 @@ TEST_F(AlgoFrames, AFlashTakesAWhiteBalanceThatCameWhileTheEngineWasBusy) {
                      [](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = 6; });
         EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_LTM), IsEmpty());
         channel.HoldAnswers(false);
-        EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_LTM).at(0).frame.kind, FRAME_KIND_STILL);
+        EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_LTM).back().frame.kind, FRAME_KIND_STILL);
     });
 }
 
@@ -212,13 +257,7 @@ TEST_F(AlgoFrames, ThePhotographsOfABurstShareTheTonesOfItsReferenceFrame) {
         std::memset(shared->DataPointer(), 0, shared->Size());
         tables_for(7)(shared->DataPointer());
         channel.tones = shared.get();
-        channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
-        channel.Give(CALGOCONTROL_INPUT_AWB, [](void*) {});
-        channel.Sent(CALGOCONTROL_OUTPUT_LTM);
-        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
-        channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST);
-        channel.Give(CALGOCONTROL_INPUT_TONE_CURVE, [](void*) {});
-        EXPECT_EQ(channel.Receive().size(), 1u);
+        take_flash(channel);
         EXPECT_EQ(last_tables(), 0u) << "made in a pass of its own";
 
         channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(9));
@@ -297,17 +336,19 @@ TEST_F(AlgoFrames, GainsBeyondTheToneBlocksOwnAreLeftToTheStageBehindIt) {
 TEST_F(AlgoFrames, NewerToneStatisticsReplaceThoseThatWaitButNotAStills) {
     with_channel([&](AlgoChannel& channel) {
         const auto waiting = [&] {
-            return channel.Sent(CALGOCONTROL_OUTPUT_LTM).at(0).frame.frameCount;
+            std::vector<std::uint32_t> frames;
+            for (const Message& measured : channel.Sent(CALGOCONTROL_OUTPUT_LTM))
+                frames.push_back(measured.frame.frameCount);
+            return frames;
         };
-        channel.Process();
-        channel.Process();
-        EXPECT_EQ(waiting(), 1u);
-        channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
-        channel.Give(CALGOCONTROL_INPUT_AWB,
-                     [](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = 2; });
+        for (int frame = 0; frame < 3; ++frame)
+            channel.Process();
+        EXPECT_THAT(waiting(), ElementsAre(1, 2));
+        channel.Send(in_passes(MULTI_PASS_MODE_HDR_CAPTURE), FRAME_KIND_STILL);
         channel.Receive();
-        channel.Process();
-        EXPECT_EQ(waiting(), 2u);
+        for (int frame = 0; frame < 2; ++frame)
+            channel.Process();
+        EXPECT_THAT(waiting(), ElementsAre(3, 4));
     });
 }
 
@@ -613,7 +654,7 @@ TEST_F(AlgoFrames, TheDepthEngineAndRawResizeGetSmallPicturesBesideTheOutputs) {
     board.isp().on_start = [&](const chip::isp::Job& job) {
         written.push_back({});
         for (const std::uint32_t id : {main_scaler_output, vision_output})
-            if (job.is_enabled(id) && (id != vision_output || job.sections[29]))
+            if (job.is_enabled(id) && job.sections[id == vision_output ? 29 : 26])
                 written.back() = {id, chip::isp::plane_of(job.bank, id).right};
     };
     with_channel([&](AlgoChannel& channel) {
@@ -626,11 +667,16 @@ TEST_F(AlgoFrames, TheDepthEngineAndRawResizeGetSmallPicturesBesideTheOutputs) {
         channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
         channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
         channel.Process();
+        // The colour block's picture alone.
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, false, 0);
+        channel.algo.ClrProcOutputEnable(0, true, 0);
+        const auto whole = [](sMetaData& meta) { meta.zoom.windows.ycc[0] = AlgoChannel::whole; };
+        channel.Process(whole);
         EXPECT_THAT(said(), Not(HasSubstr("ERR")));
     });
-    EXPECT_THAT(written,
-                ElementsAre(Written{vision_output, 216}, Written{vision_output, 640},
-                            Written{vision_output, 640}, Written{main_scaler_output, 640}));
+    EXPECT_THAT(written, ElementsAre(Written{vision_output, 216}, Written{vision_output, 640},
+                                     Written{vision_output, 640}, Written{main_scaler_output, 640},
+                                     Written{main_scaler_output, 640}));
 }
 
 TEST_F(AlgoFrames, TheInfraredCamerasRawFramesAreResizedInOneWay) {
@@ -1042,16 +1088,29 @@ TEST_F(AlgoFrames, StatisticsFromMemoryReachExposureWithTheHeaderOfTheirOwnFrame
             const _TILE_Stat_Elem& tile = tiles[i++];
             EXPECT_NEAR(double(tile.green[0]) / tile.count[0], green * 255 / 959, 1.5) << i;
         }
+    });
+}
 
-        // Whoever leads the group from now on, white balance hears of the change once.
+/// Also if it has had no room for the first frame with it.
+TEST_F(AlgoFrames, WhiteBalanceHearsOnceThatAnotherCameraLeads) {
+    with_channel([&](AlgoChannel& channel) {
+        CAlgoControlFEStat statistics("Stat", nullptr, 255, 1, 0);
+        statistics.InitHandle(&channel.algo, nullptr, nullptr, 0, 1);
+        channel.algo.StatEnable(0, 1, true);
         channel.algo.MSControlEnable(0b1);
-        std::vector<int> changes;
-        for (const bool leads : {true, false, true, true}) {
+        channel.frameCount = 1; // the first one's are left out
+        const auto process = [&](bool leads) {
             channel.Process([leads](sMetaData& meta) { meta.masterCamPreview = leads; });
-            const Message next = channel.Sent(CALGOCONTROL_OUTPUT_AE).at(0);
+            channel.Sent(CALGOCONTROL_OUTPUT_AE);
+        };
+        std::vector<int> changes;
+        for (const bool leads : {true, false, true, true, false, true, true}) {
+            process(leads);
+            if (changes.size() == 4) process(true);
+            const Message next = channel.Sent(CALGOCONTROL_OUTPUT_AWB).at(0);
             changes.push_back(next.buffers[1].as<sMetaData>()->proc.masterSwitched);
         }
-        EXPECT_THAT(changes, ElementsAre(0, 1, 1, 0));
+        EXPECT_THAT(changes, ElementsAre(0, 1, 1, 0, 1, 1, 0));
     });
 }
 

@@ -288,7 +288,9 @@ struct CompressedBuffers {
 TEST_F(AlgoPictures, CompressedOutputsHaveTheSamePictureAndTellTheirSize) {
     constexpr int compressed_luma[] = {154, 162};
     std::optional<chip::isp::Plane> written[2];
+    std::uint32_t jobs = 0;
     board.isp().on_start = [&](const chip::isp::Job& job) {
+        ++jobs;
         for (std::size_t i = 0; i < std::size(written); ++i)
             if (job.is_enabled(compressed_luma[i]))
                 written[i] = chip::isp::plane_of(job.bank, compressed_luma[i]);
@@ -317,6 +319,63 @@ TEST_F(AlgoPictures, CompressedOutputsHaveTheSamePictureAndTellTheirSize) {
                 EXPECT_EQ(sizes[1 + i][0], width * height);
                 EXPECT_EQ(sizes[1 + i][1], width * height / 2);
             }
+        }
+        // The second scaler can't make a pyramid beside so large an output, and nobody else can
+        // read it to make one.
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::pyramid), 1, 1);
+        channel->algo.AuxSclPyrConfig(0, true, true, 3);
+        const std::uint32_t before = jobs;
+        channel->Process([](sMetaData& meta) {
+            meta.zoom.windows.outputCrop[IMAGE_BE_OUTPUT_1] = {0, 0, 400, 300};
+        });
+        EXPECT_EQ(jobs, before + 1);
+        channel->Stop();
+    });
+}
+
+TEST_F(AlgoPictures, WhatTheHostReadsOfAPictureIsOfTheJobThatMadeIt) {
+    constexpr int bayer_histogram = 37;
+    std::uint32_t jobs = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        job.bank.table(isp::colour::b_histogram::table)[0] = ++jobs; // nothing counts it here
+    };
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+        const std::uint16_t width = channel->previewWidth, height = channel->previewHeight;
+        CompressedBuffers buffers;
+        pipeline.still.BindBufferPool(0, 0, FLOWBASE_BUFFER_POOL_STILL_YUV, &buffers.pool);
+        channel->algo.OutputSizeSet(0, width, height, 0, height, IMAGE_BE_OUTPUT_STILL);
+        channel->algo.OutputFormatSet(0, BES_PROC_OUTPUT_YCC420, BES_PROC_OUTPUT_PACKED,
+                                      IMAGE_BE_OUTPUT_STILL, true);
+        channel->algo.ComponentEnable(0, bayer_histogram, true);
+        channel->layout.enable(CISP_META_DATA_BAYER_HIST, true);
+        for (const std::uint32_t use : {0, 1})
+            channel->algo.SetMetaDataRequired(0, eCIspMetaDataUseCase{use},
+                                              CISP_META_DATA_BAYER_HIST, true);
+        const auto histogram_of = [](const Output& output) {
+            return output.host().section<sCIspMetaDataSharedBayerHist>();
+        };
+        {
+            channel->HoldAnswers(true);
+            const Output preview = channel->Process();
+            channel->Send([](sMetaData& meta) { meta.zoom.rawDMASrcCropRect.width /= 2; });
+            channel->HoldAnswers(false);
+            channel->Receive();
+            EXPECT_EQ(histogram_of(preview)->region.endX, AlgoChannel::width);
+        }
+        channel->Sent(CALGOCONTROL_OUTPUT_LTM);
+        const std::uint32_t before = jobs, frame = channel->frameCount;
+        channel->Send(in_passes(MULTI_PASS_MODE_HDR_CAPTURE), FRAME_KIND_STILL);
+        channel->Sent(CALGOCONTROL_OUTPUT_LTM);
+        channel->Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
+        {
+            const std::vector<Output> stills = channel->Receive();
+            ASSERT_EQ(stills.size(), 1u);
+            const auto& sizes = stills[0].host().section<sCIspMetaDataSharedOutput>()->cmpSize;
+            EXPECT_THAT(sizes[1], ElementsAre(width * height, width * height / 2));
+            EXPECT_EQ(histogram_of(stills[0])->counts[0], before + 1);
         }
         channel->Stop();
     });
@@ -511,6 +570,37 @@ TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
         const Columns left = replay(channel, recorded).at(0).columns();
         EXPECT_LT(left[0][0], 10);
         EXPECT_GT(original.columns()[0][0], 200);
+    });
+}
+
+/// The newest tone tables are those of the frame that was sent before it.
+TEST_F(AlgoPictures, AFrameThatComesBackIsAsBrightAsItWasWhateverTheTonesWereMadeFor) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.LTMMetaDataConfig(0, true);
+        const auto give_tones = [&](std::uint32_t microseconds) {
+            channel.Give(CALGOCONTROL_INPUT_LTM, [=](void* data) {
+                constexpr std::uint16_t slope = 2000;
+                tables_for(0)(data);
+                auto& tables = *static_cast<sLTMMetaDataBuffer*>(data);
+                tables.meta.exposureProduct = 256ull * 256 * microseconds;
+                const std::size_t row = tables.meta.stride / 2;
+                for (std::size_t i = 0; i < std::size(tables.luts); ++i)
+                    tables.luts[i] = std::uint16_t(i % row % LTM_CURVE_ENTRIES * slope);
+                for (std::size_t i = 0; i < tables.ltmGlobalLUT.size(); ++i)
+                    tables.ltmGlobalLUT[i] = std::uint16_t(i * 255);
+            });
+        };
+        give_tones(10'000);
+        const Output original = channel.Process(colourful);
+        ASSERT_GT(original.columns()[3][0], 50);
+        std::vector<std::byte> recorded = block_of(original);
+        for (const bool withTones : {true, false}) {
+            HostBlock(recorded.data(), recorded.size())
+                .section<sCIspMetaDataSharedLTMLuts>()
+                ->valid = withTones;
+            give_tones(1000);
+            EXPECT_EQ(replay(channel, recorded).at(0).columns(), original.columns()) << withTones;
+        }
     });
 }
 

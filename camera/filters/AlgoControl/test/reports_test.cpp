@@ -358,6 +358,20 @@ TEST_F(AlgoReports, AFrameOfABracketHasItsOwnKnobs) {
         EXPECT_EQ(output.host().section<sCIspMetaDataSharedLuxAdaptive>()->yshKnob, 200);
         EXPECT_EQ(output.host().section<sCIspMetaDataSharedRawProc>()->rnfKnob, 30);
         EXPECT_FALSE(channel.Descriptor().tuning.mbnrEnableCurr);
+
+        // The host's own pictures of one are developed alike.
+        second.negativeEVMultiPass = algo::TONE_CURVE_SQRT;
+        channel.algo.BracketingTuningSet(0, &brackets);
+        for (const eFrameKind kind : {FRAME_KIND_STILL, FRAME_KIND_GENERAL_PROCESS}) {
+            const Output developed = channel.Process(
+                [](sMetaData& meta) {
+                    meta.ae.bracketMode = AE_BRACKET_MODE_UNIFIED;
+                    meta.tm.uBracketingCount = 1;
+                },
+                kind);
+            const auto& tones = *developed.host().section<sCIspMetaDataSharedRGBProc>();
+            EXPECT_EQ(tones.toneCurve[1], 4096) << "the square root of 1/256";
+        }
     });
 }
 
@@ -370,6 +384,16 @@ TEST_F(AlgoReports, PicturesLieInTheMiddleOfTheirBuffers) {
         channel.algo.OutputSizeSet(0, channel.width, 800, 0, 864, IMAGE_BE_OUTPUT_STILL);
         channel.Process({}, FRAME_KIND_STILL);
         EXPECT_EQ(channel.Descriptor().paramBES.stillOutStrmRect.y, 32);
+
+        // Of a crop with 1000 rows the sensor has delivered 864.
+        channel.algo.OutputSizeSet(0, channel.width, 800, 0, 800, IMAGE_BE_OUTPUT_STILL);
+        channel.Process(
+            [](sMetaData& meta) {
+                meta.zoom.windows.outputCrop[IMAGE_BE_OUTPUT_STILL] = {0, 0, AlgoChannel::width,
+                                                                       1000};
+            },
+            FRAME_KIND_STILL);
+        EXPECT_EQ(channel.Descriptor().paramBES.stillOutStrmRect.height, 690);
     });
 }
 

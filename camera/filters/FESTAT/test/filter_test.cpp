@@ -146,6 +146,22 @@ TEST_F(Statistics, AChangeOfMasterThatNobodyWasToldOfEndsWithItsStream) {
         meter.Start();
         EXPECT_EQ(measure(true), 0);
         EXPECT_EQ(meter.Stop(), 0);
+
+        // White balance may have no room for the first frame with it.
+        CPipe busy{"Busy", nullptr, 1};
+        busy.AttachFilter(&meter);
+        meter.filter.BindOutput(CFESTAT_OUTPUT_AWB, &busy);
+        meter.Start();
+        EXPECT_EQ(measure(false), 0);
+        measure(true);
+        busy.Drop();
+        EXPECT_EQ(measure(true), 1);
+        busy.Drop();
+        EXPECT_EQ(measure(true), 0);
+        meter.filter.BindOutput(CFESTAT_OUTPUT_AWB, nullptr);
+        busy.Drop();
+        busy.AttachFilter(nullptr);
+        EXPECT_EQ(meter.Stop(), 0);
     });
 }
 
