@@ -134,6 +134,7 @@ constexpr Explained explained[] = {
 
     {"waking", "tilt", 2, "the filter starts"},
     {"waking in motion", "tilt", 4, "likewise, and gravity shows only at rest"},
+    {"waking in motion", "tilt at rest", 10, "likewise"},
     {"waking in a fall", "tilt", 30, "it has begun with no gravity at all"},
     {"waking in a fall", "own acceleration", 30, "likewise"},
     {"waking in a fall", "north", 30, "likewise"},

@@ -60,6 +60,8 @@ int CImageSensorIMX414::ChargePumpFreqConfigSet(unsigned long index) {
 }
 
 int CImageSensorIMX414::SensorHsOutputLevelSet(unsigned short millivolts) {
+    constexpr unsigned short usual = 0xFFFF;
+    if (millivolts == usual) millivolts = DefaultHsOutputLevel();
     SetHSOutputReg(millivolts);
     if (millivolts < 200 || millivolts > link_.highestLevel) return 1;
     hsOutputLevel_ = millivolts;

@@ -244,6 +244,8 @@ TEST_F(SensorLink, OutputLevelsComeInStepsOf25) {
         EXPECT_EQ(sensor->SensorHsOutputLevelSet(450), 0);
         EXPECT_EQ(sensor->SensorHsOutputLevelSet(500), 1);
         EXPECT_EQ(reg(0x0518, 2), 0x0E0Eu);
+        EXPECT_EQ(sensor->SensorHsOutputLevelSet(0xFFFF), 0) << "the board's own";
+        EXPECT_EQ(reg(0x0518, 2), 0x0A0Au);
     });
 }
 

@@ -139,8 +139,9 @@ void CFDDcnProcFiske::Prepare(const DcnFrame& frame, FD& fd) {
     fd.header = (fd.header & ~(FD::withValidData | 0xFFFFu)) | FD::thisVersion;
     frame.refs[DcnFrame::HMETA]->WriteBackSet(true);
 
+    // A frame that is sent back may bring a time in it.
     const std::span debug = frame.host().bytes(sDetectorOverride::section);
-    if (debug.empty()) return;
+    if (debug.empty() || frame.IsReplayed()) return;
     std::ranges::fill(debug, std::byte{0});
     reinterpret_cast<sDetectorOverride*>(debug.data())->version = sDetectorOverride::thisVersion;
 }

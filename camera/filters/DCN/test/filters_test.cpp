@@ -250,6 +250,8 @@ TEST_F(Detectors, SomethingThatCoversTheCameraIsTold) {
 }
 
 TEST_F(Detectors, AReplayedFrameGivesTheSameFaces) {
+    constexpr std::size_t overrides = 38, has_time = 5, time = 8;
+    layout.enable(overrides, true);
     with_detectors([&] {
         bind();
         see({.size = 100});
@@ -264,6 +266,16 @@ TEST_F(Detectors, AReplayedFrameGivesTheSameFaces) {
         EXPECT_EQ(after.fdInfo[0].distance, before.fdInfo[0].distance);
         EXPECT_EQ(after.timestamp, before.timestamp);
         EXPECT_EQ(after.fdInfo[0].x, before.fdInfo[0].x);
+
+        // An engineer may have given it another time.
+        constexpr std::uint64_t other = 12'345'678'901;
+        const std::span section = first.host().bytes(overrides);
+        section[has_time] = std::byte{1};
+        std::memcpy(&section[time], &other, sizeof(other));
+        std::memcpy(first.small->DataPointer(), picture_of({}).small.data(), small_size);
+        post(parts->infrared, first);
+        work();
+        EXPECT_EQ(first.faces().timestamp, other);
     });
 }
 
