@@ -360,13 +360,13 @@ u16 Selector::tensorSingleWinFocusLensPosPeakTracking() const {
                                   Choice::of_video(adaptive));
 }
 
-std::optional<u16> Selector::plintorFocusLensPosition() const {
+u16 Selector::plintorFocusLensPosition() const {
     constexpr std::size_t windowCount = 15;
     const Positions positions = scan.positions;
     CLogger::Print("plintorrFocusLensPosition running!\n");
     CLogger::Print("lensPositionCount = %zu, windowCount = %zu\n", positions.size(),
                    frame.numValidWindows);
-    if (frame.numValidWindows != windowCount) return {};
+    if (frame.numValidWindows != windowCount) return 0;
 
     u64 means[AF_MAX_NUM_SEARCH_POSITIONS];
     for (std::size_t i = 0; i < positions.size(); ++i) {

@@ -93,9 +93,9 @@ struct Selector {
     /// By the curves of the frame as a whole.
     u16 tensorSingleWinFocusLensPos() const;
     u16 tensorSingleWinFocusLensPosPeakTracking() const;
-    /// By the mean edge count of 15 windows, without the one that has most. Nothing for another
-    /// number of windows.
-    std::optional<u16> plintorFocusLensPosition() const;
+    /// By the mean edge count of 15 windows, without the one that has most. Another number of
+    /// windows has no peak.
+    u16 plintorFocusLensPosition() const;
 
     /// Whether enough of the weight has passed its peak.
     bool matrixFocusEarlyOut() const;

@@ -90,7 +90,9 @@ u16 Search::MatrixPosition(const Selector& selector) {
     const u16 position = OrDefault(
         selector, modes_.blurMMode ? selector.tensorFocusLensPositionBlurM(run_.blurObjectId)
                                    : selector.tensorFocusLensPosition());
-    return modes_.plintorMode ? selector.plintorFocusLensPosition().value_or(position) : position;
+    if (!modes_.plintorMode) return position;
+    const u16 byEdges = selector.plintorFocusLensPosition();
+    return is_found(byEdges) ? byEdges : position;
 }
 
 /// The face's tiles or the one window that is followed; failing that, all of the frame.

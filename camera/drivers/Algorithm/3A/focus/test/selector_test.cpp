@@ -169,6 +169,15 @@ TEST(PlintorFocus, AveragesFifteenWindowsWithoutTheBrightest) {
     };
     EXPECT_EQ(rig.Search(), 170);
     EXPECT_TRUE(log.has("lens position[8] = 255, max_win_id = 4,"));
+    // Counts without a peak, or with one that is narrower than the steps, leave it to the contrast.
+    for (const u32 count : {0, 5000}) {
+        rig.around = [&, count](const auto& work) {
+            for (std::size_t i = 0; i < 15; ++i)
+                rig.scene.WindowStats(i).edges[0].count = rig.lens == 160 ? count : 0;
+            work();
+        };
+        EXPECT_EQ(rig.Search(), 60) << count;
+    }
     rig.scene.UseWindows(14);
     EXPECT_EQ(rig.Search(), 60);
 }
