@@ -371,21 +371,24 @@ TEST(BlurSearch, GoesOnByContrastWhenItsResultsStop) {
         }
 }
 
-TEST(PresetSearch, StandsInWhenTheFilterBankIsOffOrIsSwitchedOff) {
+TEST(PresetSearch, StandsInWhileTheFilterBankIsOff) {
     for (const focus::Modes& modes : {adaptive_modes, blur_search})
-        for (const u32 frames : {0, 2, 8}) {
-            FocusRig rig(modes);
-            rig.scene.UseBlurObject(BLURM_DEFAULT);
-            rig.scene.Place({120});
-            rig.MoveTo(40);
-            const u32 last = rig.scene.meta.frameCount + frames;
-            rig.around = [&](const auto& work) {
-                rig.modes.newStats = rig.scene.meta.frameCount <= last;
-                work();
-            };
-            EXPECT_NEAR(rig.Search(), 120, 2) << modes.blurMMode << ' ' << frames;
-            EXPECT_NEAR(rig.Track(), 120, 2) << modes.blurMMode << ' ' << frames;
-        }
+        for (const bool ends_on : {false, true})
+            for (const u32 frames : {0, 2, 8}) {
+                SCOPED_TRACE(testing::Message()
+                             << modes.blurMMode << ' ' << ends_on << ' ' << frames);
+                FocusRig rig(modes);
+                rig.scene.UseBlurObject(BLURM_DEFAULT);
+                rig.scene.Place({120});
+                rig.MoveTo(40);
+                const u32 last = rig.scene.meta.frameCount + frames;
+                rig.around = [&](const auto& work) {
+                    rig.modes.newStats = (rig.scene.meta.frameCount > last) == ends_on;
+                    work();
+                };
+                EXPECT_NEAR(rig.Search(), 120, 2);
+                EXPECT_NEAR(rig.Track(), 120, 2);
+            }
 }
 
 TEST(RandomFocus, EveryActivityEndsWithinTheRange) {
