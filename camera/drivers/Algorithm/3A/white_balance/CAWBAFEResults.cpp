@@ -46,9 +46,8 @@ void CAWBAFE::TakeOffFlash() {
 
 void CAWBAFE::ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
                              sPerModuleLEDCalibData calib) {
-    const auto unbias = [](float& measured, u16 gain) {
-        measured = measured * unityCalibration / gain;
-    };
+    // Ratios as an ideal module would see them: the gain takes away what this one sees too much.
+    const auto unbias = [](float& it, u16 gain) { it = it * gain / unityCalibration; };
     unbias(calib.WW_RG, tuning.sensorCalBias.hiCCTrg);
     unbias(calib.WW_BG, tuning.sensorCalBias.hiCCTbg);
     unbias(calib.CW_RG, tuning.sensorCalBias.lowCCTrg);

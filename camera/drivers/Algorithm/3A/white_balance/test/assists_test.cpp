@@ -272,7 +272,7 @@ TEST_F(WhiteBalance, AFlashFrameMetersItsOwnLightAndMixesTheWhites) {
     }
 }
 
-TEST_F(WhiteBalance, TheLEDsMeasuredColoursAreScaledByTheModulesBias) {
+TEST_F(WhiteBalance, TheLEDsColoursDontDependOnTheModuleThatHasMeasuredThem) {
     const auto gains_under = [&](const sPerModuleLEDCalibData& leds, float share) {
         SetTemperature(4000);
         core.ProjectFlashWP(1, share, FLASH_LED_TYPE_DUAL_LED, leds);
@@ -284,7 +284,7 @@ TEST_F(WhiteBalance, TheLEDsMeasuredColoursAreScaledByTheModulesBias) {
         // The first LED takes the cool pair.
         core.SensorCalBiasSet({0x4800, 0x3800, 0x3C00, 0x4400});
         const FixedGains biased = gains_under(
-            {0, 1, 0.55f * 16 / 15, 0.57f * 16 / 17, 0.72f * 8 / 9, 0.34f * 8 / 7}, share);
+            {0, 1, 0.55f * 15 / 16, 0.57f * 17 / 16, 0.72f * 9 / 8, 0.34f * 7 / 8}, share);
         EXPECT_NEAR(biased[0], expected[0], 3) << share;
         EXPECT_NEAR(biased[2], expected[2], 3) << share;
     }
