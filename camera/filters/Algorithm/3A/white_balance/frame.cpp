@@ -178,7 +178,9 @@ void AWBChannel::Process() {
     TracePoint(KTRACE_EVENT_B_AWB);
     // A flash, a hold, the frame after either and a change of master always bring news.
     const bool news = awb_event_of(meta) != EV_AWB_FLASHOFF || updateSuspended;
-    const bool rests = !std::exchange(lastHadNews, news) && !news && !meta.proc.masterSwitched;
+    // What the host has tapped is approached in steps, each of which counts as stable.
+    const bool rests = !std::exchange(lastHadNews, news) && !news && !meta.proc.masterSwitched &&
+                       core.GetScheme() != AWB_SCHEME_TAP_TO_WB;
     const bool skipped = suspendUponAEStable && core.GetStability() && meta.ae.isStable && rests;
     if (!skipped) core.Process(meta);
     if (plainLED && preflashRunsLeft == preflashRunCount[0]) ProjectFlashWP();

@@ -232,6 +232,10 @@ TEST_F(WhiteBalanceFilter, AtRestItStillDoesWhatTheHostWants) {
         bool stable = false;
         it.filter.StableGet(0, &stable);
         EXPECT_TRUE(stable);
+
+        it.scene.kelvin = 6500;
+        it.filter.SchemeSet(0, AWB_SCHEME_TAP_TO_WB);
+        EXPECT_NEAR(it.frames(30).wbGains[0], red_gain_for(6500), 300);
     });
 }
 
