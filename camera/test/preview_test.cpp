@@ -208,6 +208,15 @@ TEST_F(PreviewRoad, PhotographsAndPreviewsThatWaitTogetherGoOnWithTheirBuffers) 
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(PreviewRoad, APropertyTakesAPhotograph) {
+    constexpr std::uint32_t snapshot = 0x506;
+    ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.set_output(stream.still, 1056, 756) &&
+                stream.start() && stream.wait_for_pictures(3));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {.property = snapshot, .value = 1}) &&
+                stream.wait_for_pictures(1, stream.still));
+    EXPECT_TRUE(stream.stop());
+}
+
 /// What the history had before is no longer what the camera sees.
 TEST_F(PreviewRoad, APhotographAfterARestIsANewOne) {
     std::uint32_t newest = 0, photograph = 0;

@@ -129,8 +129,8 @@ int sensor_interface(Access& it) {
 
 int snapshot(Access& it) {
     sTimeMachineSnapShot request = {};
+    request.numOfReqFrames = 1;
     request.timestamp = ~std::uint64_t{0};
-    request.captureFlags = CAPTURE_FLAG_MORE_REQUESTS;
     return it.controller.hTimeMachine->SnapShot(it.channel.id, request);
 }
 
