@@ -52,6 +52,20 @@ TEST_F(Replay, ALoopRepeatsItsFilesAtTheRecordedRate) {
     expect_the_sensor_streams();
 }
 
+TEST_F(Replay, AChannelWithCompressedFramesShowsItsFilmsToo) {
+    chip::PreviewStream stream(camera, wide);
+    std::vector<unsigned> lumas;
+    stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+        lumas.push_back(it.ycc(it.width / 2, it.height / 2)[0]);
+    };
+    ASSERT_TRUE(cinema.order("film", 3, true) && stream.configure(binned, 640, 360) &&
+                camera.ask<CISP_CMD_CH_SIF_PIXEL_FORMAT_SET>(
+                    wide, {.format = FE_PIXEL_FORMAT_RAW10, .compress = 1}) &&
+                stream.start() && stream.wait_for_pictures(3) && stream.stop());
+    for (std::size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(lumas[i], cinema.filmed[i].luma, 2) << i;
+}
+
 TEST_F(Replay, TheHostCanChooseAnotherRate) {
     const auto time_of_four = [&](std::uint32_t rate) {
         constexpr std::uint32_t replay_rate = 0x573;

@@ -25,6 +25,11 @@ sCaptureFormat replayed_format(sCaptureFormat format, const sCIspMetaDataSharedI
     return format;
 }
 
+/// Into compressed memory only the interface can write.
+bool copies_rows(const ic::Replay& replay, const sCaptureFormat& channel) {
+    return !replay.noCopy && !channel.compressed;
+}
+
 bool has_free_buffer(const CBufferPool* pool) {
     return pool != nullptr && pool->BufferInPoolGet() > 0;
 }
@@ -202,7 +207,7 @@ bool CImageCaptureAbrin::ReplayFrameMetaInputSetup() {
     }
     ReplayHostMetaDataConvert(replay.Block(), *currSetting);
     replay.format.firstPixel = currSetting->format.firstPixel;
-    if (!replay.noCopy) currSetting->format = replay.format;
+    if (copies_rows(replay, config.format)) currSetting->format = replay.format;
     currSetting->inputPixelFormat = currSetting->format.pixelFormat;
     return true;
 }
@@ -258,7 +263,7 @@ bool CImageCaptureAbrin::ReplayRowsCopy() {
 
 void CImageCaptureAbrin::ReplayFrameRawInputSetup() {
     sMetaData& meta = *currSetting;
-    if (pCapturedFrame && !replay.noCopy && !ReplayRowsCopy()) {
+    if (pCapturedFrame && copies_rows(replay, config.format) && !ReplayRowsCopy()) {
         RawDMADisable();
         pCapturedFrame.Release();
         return ReplayFail("(pInput->rawHeight * outStride) <= pCapturedFrame->Size()");
