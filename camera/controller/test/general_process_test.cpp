@@ -232,6 +232,10 @@ TEST_F(HostRawPictures, AreDevelopedWithTheHostsGainAndMatrix) {
     EXPECT_GT(bright[0], dark[0] + 30);
     EXPECT_NEAR(bright[1], 128, 2);
     EXPECT_NEAR(bright[2], 128, 2);
+    gp::Parameters expanded = settings();
+    expanded.sensor->whiteLevel = 1023;
+    expanded.sensor->rangeExpansion = 1;
+    EXPECT_NEAR(developed(50, expanded)[0], dark[0], 2);
     parameters.image->totalGain *= 4;
     EXPECT_NEAR(developed(50, parameters)[0], bright[0], 2);
     parameters.image->awbMode = GENERAL_PROCESS_MODE_MANUAL;

@@ -43,7 +43,7 @@ void FrameSetup::BLCSetup() {
     const u16* const after =
         frame.general() ? meta.proc.gpBlcPostOffset : raw.rawBlcPostOffset.data();
     const bool plain = frame.from_memory() && hostRaw != nullptr && hostRaw->plainBlackLevel;
-    const bool linearised = meta.slin.isHDR;
+    const bool linearised = meta.slin.isHDR || meta.slin.slinEnable;
 
     u64 gains[4];
     s32 offset = 0;
