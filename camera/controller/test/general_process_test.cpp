@@ -311,6 +311,40 @@ TEST_F(HostRawPictures, AreAllMadeHoweverManyWait) {
         EXPECT_NE(it.luma[it.stride * (size / 2) + size], std::byte{}) << &it - made.data();
 }
 
+/// The first request's outputs wait while the second is taken.
+TEST_F(HostRawPictures, OfTwoSensorsHaveEachItsNoise) {
+    constexpr std::uint16_t size = 1024;
+    const auto session = jobs.start(GENERAL_PROCESSING_RAW);
+    const auto ids = std::array{camera.ask<CISP_CMD_CH_HW_INFO_GET>(wide)->value.sensorId,
+                                camera.ask<CISP_CMD_CH_HW_INFO_GET>(tele)->value.sensorId};
+    ASSERT_TRUE(session);
+    const auto source = raw(size, size, 200);
+    std::mt19937 random(1);
+    for (std::size_t i = 0; i < source.stride / 2 * size; ++i)
+        reinterpret_cast<std::uint16_t*>(source.luma)[i] += random() % 32;
+    std::vector<chip::HostJobs::Picture> made;
+    const auto request = [&](std::size_t sensor) {
+        gp::Parameters parameters = settings();
+        parameters.sensor->sensorId = ids[sensor];
+        std::ranges::fill(parameters.sensor->noiseModel, sensor == 0 ? 1 << 8 : 1 << 22);
+        Request it = jobs.request(*session, source, gp::parameter_block(parameters), out);
+        it.outputTot = 4;
+        for (auto& output : std::span(it.outputData).first(it.outputTot))
+            output =
+                made.emplace_back(jobs.picture(size, size, GENERAL_PROCESS_OUTPUT_YCC420)).image;
+        return it;
+    };
+    ASSERT_EQ(jobs.send(request(0)), 0);
+    ASSERT_EQ(jobs.send(request(1)), 0);
+    ASSERT_TRUE(jobs.wait());
+    const auto alike = [&](std::size_t a, std::size_t b) {
+        return std::equal(made[a].luma, made[a].luma + made[a].stride * size, made[b].luma);
+    };
+    for (std::size_t i = 1; i < 4; ++i)
+        EXPECT_TRUE(alike(0, i)) << i;
+    EXPECT_FALSE(alike(0, 4));
+}
+
 TEST_F(HostRawPictures, StripsThatWaitedBehindThemAreForgottenWithTheirSession) {
     constexpr std::uint16_t size = 2048;
     const auto session = jobs.start(GENERAL_PROCESSING_RAW),

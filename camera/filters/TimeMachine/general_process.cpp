@@ -4,6 +4,7 @@
 #include "camera/IspEngine/agent/lists.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CNoiseModel.h"
+#include "camera/common/services/CTuningParamService.h"
 #include "camera/drivers/FE/routing.h"
 #include "camera/filters/IC/algorithms/corrections.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
@@ -99,6 +100,15 @@ isp::Refusal take_image(sMetaData& meta, const sCIspGeneralProcessParamImage& im
     return nullptr;
 }
 
+/// Where its model lies until its pictures are made, beside those of other cameras' pictures.
+std::uint8_t noise_channel(std::uint32_t sensorId, std::uint8_t otherwise) {
+    for (std::uint8_t ch = 0; ch < ISP_CAMERA_CHANNEL_TOT; ++ch)
+        if (CSensorTuningParam* const tuning = CTuningParamService::OfChannel(ch);
+            tuning != nullptr && tuning->IDGet() == sensorId)
+            return ch;
+    return otherwise;
+}
+
 /// What scales a picture makes only 4:2:0 and 4:2:2 of it; raw pixels stay as many as they are.
 isp::Refusal check_output(const sCIspGeneralProcessPicture& in,
                           const sCIspGeneralProcessPicture& out) {
@@ -172,7 +182,8 @@ const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in,
     ISP_TRY(take_raw_picture(meta, io.input.picture, *output, *in[GENERAL_PROCESS_INPUT]));
     if (sensor && CNoiseModel::instance != nullptr) {
         const auto model = std::bit_cast<sSensorNoiseModel>(sensor->noiseModel);
-        CNoiseModel::instance->SensorNoiseModelSet(meta.channel, meta.sensorId, &model, {}, true);
+        CNoiseModel::instance->SensorNoiseModelSet(noise_channel(meta.sensorId, meta.channel),
+                                                   meta.sensorId, &model, {}, true);
     }
     return nullptr;
 }
