@@ -237,9 +237,11 @@ struct sCIspGeneralProcessParamImage {
     std::int16_t ccm[9];
     std::uint8_t unused2[515];
     std::uint8_t blcEnable, unused3;
-    std::uint8_t cnfEnable, nfLuxParam, nfKnob, unused4, sharpnessKnob, unused5[4];
+    std::uint8_t cnfEnable, nfLuxParam, nfKnob;
+    std::uint8_t mendKnownDefects; ///< those that the module lists for the sensor's mode
+    std::uint8_t sharpnessKnob, unused4[4];
     std::uint32_t colorRangeMode;
-    std::uint8_t bracketingCapture, bracketMode, unused6[2];
+    std::uint8_t bracketingCapture, bracketMode, unused5[2];
 };
 static_assert(offsetof(sCIspGeneralProcessParamImage, blcEnable) == 0x225);
 static_assert(offsetof(sCIspGeneralProcessParamImage, sharpnessKnob) == 0x22B);

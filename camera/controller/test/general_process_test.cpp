@@ -1,5 +1,6 @@
 #include "camera/IspEngine/demo/DotChart.h"
 #include "camera/controller/test/whole_camera.h"
+#include "chip/devices/calibration/images.h"
 #include "chip/host/camera/host_jobs.h"
 
 #include <random>
@@ -366,6 +367,48 @@ TEST_F(HostRawPictures, StripsThatWaitedBehindThemAreForgottenWithTheirSession) 
     EXPECT_TRUE(again && warps(shifted(*again)));
 }
 
+struct HostRawPicturesWithADefect : HostRawPictures {
+    HostRawPicturesWithADefect() {
+        chip::calibration::Module module;
+        constexpr chip::StuckPixel defects[] = {{400, 300}};
+        system.cameras.fit(wide, chip::imx414,
+                           {.nvm = chip::calibration::imx414_image(module, defects)});
+    }
+};
+
+/// It stands out too little to be found in a picture.
+TEST_F(HostRawPicturesWithADefect, OnlyTheListOfTheSensorsModeMendsIt) {
+    constexpr std::uint16_t mode = 0, w = 1024, h = 512, grey = 64 + 200, faint = grey + 20;
+    chip::PreviewStream stream(camera, wide);
+    const auto session = jobs.start(GENERAL_PROCESSING_RAW);
+    const auto listed =
+        camera.ask<CISP_CMD_CH_SENSOR_STATIC_DPC_GET>(wide, {.configuration = mode});
+    ASSERT_TRUE(session && listed && stream.configure(mode, 1056, 756) && stream.start());
+    const auto [x, y, weights] = listed->defects[0];
+    ASSERT_TRUE(x < w && y < h) << x << ' ' << y;
+
+    system.board.isp().set_detail(chip::Detail::exact);
+    const auto source = raw(w, h, 200), made = jobs.picture(w, h, GENERAL_PROCESS_OUTPUT_RAW);
+    const auto pixel = [&](const chip::HostJobs::Picture& it, unsigned column) -> std::uint16_t& {
+        return reinterpret_cast<std::uint16_t*>(it.luma + it.stride * y)[column];
+    };
+    pixel(source, x) = faint;
+    const auto stands_out = [&](std::uint16_t itsMode, std::uint8_t mends) {
+        gp::Parameters parameters = settings();
+        std::ranges::fill(parameters.sensor->noiseModel, 1 << 20);
+        parameters.sensor->sensorMode = itsMode;
+        parameters.image->mendKnownDefects = mends;
+        EXPECT_TRUE(
+            jobs.send(jobs.request(*session, source, gp::parameter_block(parameters), made)) == 0 &&
+            jobs.wait());
+        return pixel(made, x) > pixel(made, x + 8u) + 100;
+    };
+    EXPECT_TRUE(stands_out(mode, 0));
+    EXPECT_TRUE(stands_out(mode + 1, 1));
+    EXPECT_FALSE(stands_out(mode, 1));
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
     std::mt19937 random(7);
     const auto rarely = [&](auto& field) {
@@ -390,8 +433,9 @@ TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
             (rarely(fields), ...);
         }(sensor.sensorId, sensor.noiseModel[0], sensor.noiseModel[3], sensor.blackLevel,
           sensor.whiteLevel, sensor.rangeExpansion, sensor.sensorMode, image.frameNumber,
-          image.totalGain, image.cnfEnable, image.nfLuxParam, image.nfKnob, image.sharpnessKnob,
-          image.colorRangeMode, image.bracketingCapture, image.bracketMode, to.width, to.height);
+          image.totalGain, image.cnfEnable, image.nfLuxParam, image.nfKnob, image.mendKnownDefects,
+          image.sharpnessKnob, image.colorRangeMode, image.bracketingCapture, image.bracketMode,
+          to.width, to.height);
         constexpr std::uint16_t formats[] = {
             GENERAL_PROCESS_OUTPUT_YCC420,    GENERAL_PROCESS_OUTPUT_YCC422,
             GENERAL_PROCESS_OUTPUT_YCC420_10, GENERAL_PROCESS_OUTPUT_YCC422_10,

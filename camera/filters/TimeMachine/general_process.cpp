@@ -177,6 +177,10 @@ const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in,
     ISP_TRY(read_section(block, CISP_GENERAL_PROCESS_PARAM_IMAGE, image));
     if (sensor) ISP_TRY(take_sensor(meta, *sensor, normaliser));
     if (image) ISP_TRY(take_image(meta, *image, normaliser));
+    if (sensor && image) {
+        meta.proc.gpDefectListId = sensor->sensorMode;
+        meta.proc.gpDefectListValid = image->mendKnownDefects;
+    }
     if (output == nullptr) return nullptr;
 
     ISP_TRY(take_raw_picture(meta, io.input.picture, *output, *in[GENERAL_PROCESS_INPUT]));
