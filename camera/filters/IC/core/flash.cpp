@@ -70,7 +70,7 @@ constinit const sCFSMElem CImageCaptureAbrin::icFSMDefinitionFlash[] = {
         on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
     state<STROBE_CHARGING>,
         on<STROBE_FRAMEDONE,           STROBE_CHARGING,                    &Self::FSMFlashOffFrameDone>,
-        on<STROBE_DELAY_DONE,          STROBE_OFF>,
+        on<STROBE_DELAY_DONE,          STROBE_OFF,                         &Self::FSMFlashOffFrameDone>,
         on<STROBE_START,               STROBE_PENDING_ON_CHARGING>,
         on<STROBE_RESET,               STROBE_OFF,                         &Self::FSMFlashReset>,
     state<STROBE_PENDING_ON_CHARGING>,
@@ -371,7 +371,6 @@ void CImageCaptureAbrin::FSMFlashMainFlash2Done() {
         FlashDelayStart(duration != ic::none32 ? static_cast<u32>(rest) : usualRest);
     } else {
         hFSMFlash.Post(STROBE_DELAY_DONE);
-        FSMFlashOffFrameDone();
         Answer(ic::Awaited::flash);
     }
     FlashEnd();

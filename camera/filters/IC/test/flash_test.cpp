@@ -3,6 +3,7 @@
 #include "camera/filters/IC/test/flash_script.h"
 
 #include "camera/devices/CStrobeDriver.h"
+#include "camera/drivers/STROBE/CStrobeBosk.h"
 
 namespace camera::test {
 namespace {
@@ -300,6 +301,27 @@ TEST_F(CaptureFlash, ATableOfItsLEDsThatItDoesntTakeIsRefused) {
         EXPECT_NE(set(), 0);
         std::uint16_t colours[64] = {}; // whose temperatures don't rise
         EXPECT_NE(camera.filter.LEDColorConfigParamsSet(0, 3500, 5000, 2, colours), 0);
+    });
+}
+
+TEST_F(CaptureFlash, ItsSupplyComesBackThoughADisplayRestsForLessThanAFrame) {
+    constexpr eCICManualFrameRateMode of_sensor{2};
+    fit = [](CImageCaptureAbrin& filter) {
+        CSMBusController* const bus = CSystemConfigurator::Instance()->DummyInstanceGet();
+        filter.AttachDevice(DEVICE_STROBE, CStrobeDisplay::IsAttached(bus, "Display", &filter, 0));
+    };
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        const auto is_supplied = [] {
+            return CPowerSupply::instance->IsPowerOn(0, POWER_RAIL_FLASH);
+        };
+        script.start();
+        camera.filter.ManualFrameRateSet(0, 4 * 256, of_sensor, true);
+        while (camera.Next(1000)->frameRate > 5 * 256) {
+        }
+        ASSERT_EQ(script.fire(), 0);
+        EXPECT_TRUE(script.run_until([&] { return !is_supplied(); }));
+        EXPECT_TRUE(script.run_until(is_supplied));
+        EXPECT_EQ(camera.Stop(), 0);
     });
 }
 
