@@ -399,14 +399,14 @@ TEST_F(Capture, TheFirstFramesHaveTheLightThatTheExposureControlHasChosen) {
         cameras[0].listen(
             [&](const chip::SensorFrame&) { currents.push_back(projector->current()); });
         Results results(camera);
-        results.say({0x20000180 | flood << 16, 3000 | 20 * fps << 16, 0, 0});
+        results.say({0x20000180 | flood << 16, 2000 | 20 * fps << 16, 0, 0});
         for (const std::uint32_t pattern : {flood, 0u}) { // it holds for one stream
             camera.Start();
             const auto frame = camera.Next();
             EXPECT_EQ(frame->ae.strobePattern, pattern);
             if (pattern == flood) {
                 EXPECT_EQ(currents.front(), Projector::flood_current);
-                EXPECT_NEAR(frame->ae.integrationTimeUs, 3000, 20);
+                EXPECT_NEAR(frame->ae.integrationTimeUs, 2000, 20);
                 EXPECT_NEAR(frame->ae.gainAnalog, 0x180, 2);
                 EXPECT_NEAR(frame->frameRate, 20 * fps, 10);
             } else {
