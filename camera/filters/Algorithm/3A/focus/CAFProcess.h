@@ -62,6 +62,7 @@ class CAFProcess {
     void DriveManual();
     void DrivePhase();
     void PhaseHandOver();
+    bool IsHandedOver(int position) const;
     void DriveTracking();
     void DriveOneShot();
     void StepOneShot();
@@ -89,7 +90,6 @@ class CAFProcess {
     bool MayFocusContinuously() const {
         return wishes.continuous && !stream.suspended && !InBracket();
     }
-    bool PhaseLeads() const { return state.phase.active && pdaf.status != Status::NO_DATA; }
     /// The last move that was asked for has been made.
     bool MoveApplied() const {
         return (applied.request & applied.status) == 0 && applied.counter == stream.counter;

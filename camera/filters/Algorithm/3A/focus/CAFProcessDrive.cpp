@@ -48,7 +48,7 @@ void CAFProcess::Drive() {
     }
     const bool ownOrder = stream.manualRunning || (state.Searches() && !multi.slaveOneShotPending);
     const bool follows = multi.HelpsSlave() && !meta.masterCam && multi.SlaveWaits() &&
-                         pdaf.status == Status::NO_DATA && !ownOrder;
+                         !state.PhaseLeads() && !ownOrder;
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
     if (follows) return DriveSlave();
@@ -65,10 +65,15 @@ void CAFProcess::Drive() {
         DriveTracking();
     else
         DriveOneShot();
-    if (Leads() && multi.slaveFollows && out.request != 0) multi.followRequest = true;
+    // Phase detection asks for a position with each frame. Its slave stays with what it has found.
+    if (Leads() && multi.slaveFollows && out.request != 0 && !IsHandedOver(out.lensPosition)) {
+        multi.followRequest = true;
+        state.phase.handedOver = Phase::none;
+    }
 }
 
-/// After the core's getter. A step that `moves` asks for its position, unless the host holds that.
+/// After the core's getter. While it is `running`, a camera that follows sends all its frames. A
+/// step that `moves` asks for its position, unless the host holds that.
 void CAFProcess::Report(bool running, bool moves) {
     out.focusRunning = running;
     if (host != nullptr) host->focusRunning = running;
@@ -83,7 +88,7 @@ void CAFProcess::DriveManual() {
     if (steps) core.ProcessManualPosition(switches.filterBank);
     stream.manualRunning = running;
     core.GetManualPositionMetaData(out, host);
-    Report(steps || !running, steps);
+    Report(running, steps);
 }
 
 // --- contrast ------------------------------------------------------------------------------------
@@ -164,6 +169,7 @@ void CAFProcess::HandOver() {
     if (multi.behavior != CAF_FOCUS_MULTICAM_MASTER_ONLY) return;
     multi.slaveFrames = 0;
     multi.slaveSearchPending = true;
+    state.phase.handedOver = out.lensPosition;
     state.Paired().core.ResetPdafState(Status::NONE);
 }
 
@@ -195,22 +201,26 @@ void CAFProcess::DrivePhase() {
 }
 
 void CAFProcess::PhaseHandOver() {
-    constexpr int same_focus = 4; // lens codes; no reason for the partner to search again
     EachDependent([&](State& other) { other.slave.window = s32(pdaf.inFocusRoi.window); });
     if (multi.behavior != CAF_FOCUS_MULTICAM_MASTER_ONLY) return;
     State& other = state.Paired();
-    u16& before = state.phase.handedOver;
-    if (other.pdaf.status == Status::NO_DATA) {
-        if (before == Phase::none || std::abs(before - s16(pdaf.focusPosGoal)) > same_focus) {
-            multi.slaveSearchPending = true;
-            before = pdaf.focusPosGoal;
-        } else {
+    if (!other.PhaseLeads()) {
+        if (IsHandedOver(s16(pdaf.focusPosGoal))) {
             other.request.slaveSearched = true;
+        } else {
+            multi.slaveSearchPending = true;
+            state.phase.handedOver = pdaf.focusPosGoal;
         }
     }
     other.core.ResetPdafState(Status::NONE);
     multi.slaveFrames = 0;
     multi.flashOneShot = false;
+}
+
+bool CAFProcess::IsHandedOver(int position) const {
+    constexpr int same_focus = 4; // lens codes; no reason for the partner to search again
+    const u16 before = state.phase.handedOver;
+    return before != Phase::none && std::abs(before - position) <= same_focus;
 }
 
 // --- a slave -------------------------------------------------------------------------------------
@@ -232,9 +242,8 @@ void CAFProcess::DriveSlave() {
         all.updateSuspended;
     if (!starts && steps) return DriveSlaveOneShot();
     if (!starts && multi.slaveFollows && DriveFollow()) return;
-    const bool idle = !core.IsOneShotFocusInProcess();
     ReportOneShot();
-    Report(idle, false);
+    Report(core.IsOneShotFocusInProcess(), false);
 }
 
 void CAFProcess::TakeFocusSync() {
@@ -303,7 +312,7 @@ bool CAFProcess::DriveFollow() {
     } else {
         core.GetManualPositionMetaData(out, host);
     }
-    Report(steps || !running, steps);
+    Report(running, steps);
     multi.followRunning = core.IsFollowPositionInProcess();
     if (!running) stream.manualRunning = false;
     return true;

@@ -142,7 +142,7 @@ void CAFProcess::TimeFocusNow() {
         restart = true;
     }
     if (request.timing &&
-        (stream.trigger || PhaseLeads() || (pdaf.muteFocusHint && !request.pending)))
+        (stream.trigger || state.PhaseLeads() || (pdaf.muteFocusHint && !request.pending)))
         request.timing = request.pending = false;
 
     const bool unaided = !wishes.focusNow.focusPixelsEnable || !state.phase.active;
@@ -269,7 +269,7 @@ void CAFProcess::Start() {
     const bool searches = state.Searches();
     // Phase detection hands a lock over only once, and takes the search under way for the answer.
     if (searches && state.request.pending && pdaf.forcedTrigger) stream.oneShotAsked = true;
-    if (PhaseLeads()) {
+    if (state.PhaseLeads()) {
         stream.oneShotAsked = false;
     } else if (!searches && !Flashes() && all.hold.frames == 0 && MayStart()) {
         if (std::exchange(stream.oneShotAsked, false)) state.SearchWholeRange();

@@ -72,7 +72,7 @@ struct Phase {
     bool settled = false; ///< its focus has become stable
     bool noContinuousFocus = false;
     s16 confidence = 1, abortDistance = 0;
-    u16 handedOver = none; ///< the target for which the slave has last searched
+    u16 handedOver = none; ///< the lens position for which the slave has last searched
     sCIspRectNormalized region = {};
     /// The result before the one in use.
     struct {
@@ -195,6 +195,7 @@ struct sCAFCameraFocusState {
     bool Searches() const {
         return core.IsOneShotFocusInProcess() || core.IsPeakTrackingFocusInProcess();
     }
+    bool PhaseLeads() const { return phase.active && pdaf.status != PDAF::Status::NO_DATA; }
     /// Phase detection may have named the last search's positions. Otherwise it changes nothing.
     void SearchWholeRange();
     void ResetFocusHintParams();

@@ -583,11 +583,11 @@ TEST_F(FocusFilter, PhaseDetectionWithoutAnAnswerPutsTheHintOffOrNamesThePositio
     });
 }
 
-/// The tele camera is a slave whose lens knows where it is.
+/// The tele camera is a slave whose lens knows where it is, and whose phase detection rests.
 void make_pair(AFStation& it, std::array<int, 3> positions) {
     it.both = true;
     it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
-    it.tele.expect_phase(Status::NO_DATA);
+    it.tele.expect_phase(Status::NONE);
     it.lenses.SetApsRunMode(1, LC_APS_MODE_CLOSED_LOOP);
     it.tele.meta.focusSync = {
         77,
@@ -606,7 +606,9 @@ TEST_F(FocusFilter, ASlaveFollowsItsMasterAndThenSearchesNearIt) {
         it.filter->OneShot(0, true);
         it.finish();
         EXPECT_THAT(it.tele.path, ElementsAre(10));
-        it.pass(15);
+        const auto runs = [&] { return it.tele.result.focusRunning != 0; };
+        ASSERT_NE(it.frames_until(runs), 0u);
+        EXPECT_NE(it.frames_until(std::not_fn(runs)), 0u) << "it would never skip a frame";
         EXPECT_THAT(it.tele.path, ElementsAre(10, 0, 16, 32, 48, 64, 80, 40));
         u32 distance = 0;
         it.filter->FocusSlaveDistGet(1, &distance);
@@ -627,6 +629,26 @@ TEST_F(FocusFilter, ASlaveFollowsItsMasterAndThenSearchesNearIt) {
         it.filter->OneShot(1, true);
         it.pass(20);
         EXPECT_EQ(it.tele.lens(), 42) << "not at what its master had found";
+    });
+}
+
+TEST_F(FocusFilter, ASlaveSearchesWhenPhaseDetectionHasSettledItsMaster) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.tele.scene.Place({40});
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, 100);
+        phase.focusPosGoal = 100;
+        it.pass(10);
+        phase.focusStable = 1;
+        it.pass(20);
+        EXPECT_EQ(it.tele.lens(), 40);
+        phase.target = 103;
+        it.pass(10);
+        EXPECT_EQ(it.tele.lens(), 40) << "its master hardly moves";
+        phase.target = 200;
+        it.pass(10);
+        EXPECT_EQ(it.tele.lens(), 10);
     });
 }
 
