@@ -74,7 +74,13 @@ void CAFProcess::CompleteFlash() {
     } else {
         if (!stream.flashFocusDone) return;
         finish(state);
-        if (several && meta.masterCamPreview != 1 && state.channel != WIDE_CAM_CH) return;
+        const State& partner = state.Paired();
+        const bool partnerSearches =
+            partner.stream.bInFlash && partner.core.IsOneShotFocusInProcess() && !Rests(partner);
+        // The previewed camera answers, or the wide one if the other has no search to wait for.
+        const bool answers =
+            meta.masterCamPreview || (state.channel == WIDE_CAM_CH && !partnerSearches);
+        if (several && !answers) return;
     }
     out.flashFocusDone = 1;
 }

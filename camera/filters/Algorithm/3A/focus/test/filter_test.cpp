@@ -257,6 +257,31 @@ TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFoc
     });
 }
 
+TEST_F(FocusFilter, AFlashOfThePreviewedTeleCameraWaitsForThatLens) {
+    with_station([](AFStation& it) {
+        it.both = true;
+        it.wide.meta.masterCam = it.wide.meta.masterCamPreview = 0;
+        it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+        u8 few[] = {50, 60, 70};
+        const sAFSearchPos list = {few, 3};
+        it.filter->SearchPositionSet(0, &list, true);
+        it.tele.scene.Place({200});
+        it.pass();
+        it.tele.meta.af.flashFocusCanStart = 1;
+        const auto reported = [&] {
+            return it.wide.result.flashFocusDone || it.tele.result.flashFocusDone;
+        };
+        ASSERT_NE(it.frames_until(reported), 0u);
+        EXPECT_NEAR(it.tele.lens(), 200, 2);
+
+        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
+        it.wide.meta.masterCam = 1;
+        it.tele.meta.masterCam = 0;
+        it.wide.meta.af.flashFocusCanStart = 1;
+        EXPECT_NE(it.frames_until(reported), 0u) << "only the wide camera's searches";
+    });
+}
+
 TEST_F(FocusFilter, AFlashNeitherMovesNorAwaitsTheLensOfACameraThatRests) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
