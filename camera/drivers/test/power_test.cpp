@@ -308,6 +308,16 @@ TEST_F(Power, TheInfraredCameraAndSoItsLasersStopWithTheFirmware) {
     EXPECT_FALSE(is_supplied(IR_CAM_CH));
 }
 
+TEST_F(Power, AProjectorThatNeitherChipHearsOfLosesItsSensorsPulses) {
+    on_board(194, [&](CPowerSupply& supply) {
+        supply.TurnOnPower(IR_CAM_CH, POWER_RAIL_ALL);
+        board.bus(0).connect(board.power_chip_address, nullptr);
+        EXPECT_FALSE(supply.ProjectorCut());
+        board.bus(0).connect(board.power_chip_address, &chip);
+        EXPECT_FALSE(is_supplied(IR_CAM_CH));
+    });
+}
+
 TEST_F(Power, ScriptsAndRailListsSkipWhatTheyDontKnow) {
     using namespace power_script;
     on_board(194, [&](CPowerSupply& supply) {

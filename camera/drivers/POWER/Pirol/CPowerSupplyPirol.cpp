@@ -160,8 +160,7 @@ int CPowerSupplyPirol::MiscOutputSet(ePowerOutputSrc src, float, int level, unsi
 }
 
 bool CPowerSupplyPirol::ProjectorCut() {
-    return chip_.Write(projector_enable, chip_.switch_off) == SMB_OK ||
-           CPowerSupply::ProjectorCut();
+    return chip_.Send(projector_enable, chip_.switch_off) || CPowerSupply::ProjectorCut();
 }
 
 std::uint16_t CPowerSupplyPirol::ManualConversionRead(unsigned short channel, unsigned short) {

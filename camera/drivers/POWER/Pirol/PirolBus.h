@@ -26,9 +26,13 @@ class PirolBus {
         Read(reg, {&value, 1});
         return value;
     }
+    /// Whether the chip has taken it.
+    bool Send(unsigned short reg, std::uint8_t value) const {
+        return bus_.Write(address, reg, value, bus_.defaultTimeout) == SMB_OK;
+    }
     /// With a flush, whose result it answers.
     int Write(unsigned short reg, std::uint8_t value) const {
-        bus_.Write(address, reg, value, bus_.defaultTimeout);
+        Send(reg, value);
         return Flush();
     }
     int Flush() const { return bus_.Trigger(false, I2C_UPDATE_UNTIMED, 0); }
