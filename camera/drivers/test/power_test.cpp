@@ -318,6 +318,22 @@ TEST_F(Power, AProjectorThatNeitherChipHearsOfLosesItsSensorsPulses) {
     });
 }
 
+/// The projector has the regulator that is the wide camera's elsewhere.
+TEST_F(Power, OnBoard196AFlashlightShinesOnWhenTheCameraStartsBesideTheProjector) {
+    offer.words = std::vector<std::uint32_t>(14);
+    offer.words[13] = 2;
+    on_board(196, [&](CPowerSupply& supply) {
+        constexpr std::uint16_t flash = 0x900;
+        supply.TurnOnPower(IR_CAM_CH, POWER_RAIL_ALL);
+        supply.TurnOnPower(0, POWER_RAIL_STROBE);
+        bool stays = true;
+        board.bus(0).listen([&](const auto&) { stays = stays && chip.is_on(flash); });
+        supply.TurnOnPower(0, POWER_RAIL_ALL);
+        board.bus(0).listen(nullptr);
+        EXPECT_TRUE(stays);
+    });
+}
+
 TEST_F(Power, ScriptsAndRailListsSkipWhatTheyDontKnow) {
     using namespace power_script;
     on_board(194, [&](CPowerSupply& supply) {

@@ -42,7 +42,8 @@ int CPowerSupplyPirolW59::CmdTurnOnDevicePower(std::uint32_t bits) {
     if (bits & POWER_GROUP_WIDE) {
         Play({put(flash_enable, 0x81)});
         cameraPowerBitEnable |= POWER_GROUP_SHARED;
-        if (IsLeftOn(POWER_GROUP_WIDE, ldo_20, bits)) WideOff();
+        // The projector may have that regulator, and be on.
+        if (mode_ != Mode3V3::separate && IsLeftOn(POWER_GROUP_WIDE, ldo_20, bits)) WideOff();
         Play({put(lens_supply, 1), put(ldo_21, 1), put(ldo_9, 1), put(ldo_10, 1),
               mode_ == Mode3V3::regulator ? put(ldo_20, 1) : put(wide_switch, 0x81), delay(1),
               start_clock(0), delay(1), release_reset(0, sensor_pin_high)});
