@@ -140,8 +140,10 @@ void CVideoFlowFiske::Complete(Channel& channel, Job& job) {
         AbandonFrame(channel, job.seqNum);
         return FreePplResource(channel, job);
     }
-    if (job.frame.passId == 0 && keeps_raw(job) && job.buf[flow::OUT_BAYERPROC])
+    if (job.frame.passId == 0 && keeps_raw(job) && !job.abandoned && job.buf[flow::OUT_BAYERPROC]) {
         channel.nokraRawBufOut = std::move(job.buf[flow::OUT_BAYERPROC]);
+        channel.nokraSeqNum = job.seqNum;
+    }
     const bool awaited =
         job.mpMode == MULTI_PASS_MODE_HDR_CAPTURE || job.msMode == MULTI_STEP_MODE_PYRAMID;
     if (awaited && !job.abandoned && job.Picture() != nullptr)
@@ -168,7 +170,7 @@ std::uint32_t CVideoFlowFiske::DropFrame(Channel& channel) {
     CountDrop(channel, job.isLastPass);
     channel.pendingFrmCount -= job.isLastPass;
     RestartTemporalFilter(channel);
-    if (job.isLastPass) channel.nokraRawBufOut.Release();
+    if (job.isLastPass && channel.nokraSeqNum == job.seqNum) channel.nokraRawBufOut.Release();
     AbandonFrame(channel, job.seqNum);
     FreePplResource(channel, job);
     return frame;

@@ -201,6 +201,7 @@ struct Channel {
     JobQueue pplInfoQ;         ///< prepared
     JobQueue pplInfoQ2nd;      ///< ended, with a picture that goes out with a later pass or step
     HeldBuffer nokraRawBufOut; ///< the raw picture of a frame's first pass, until its last
+    std::uint32_t nokraSeqNum = 0; ///< that frame's
 
     std::uint32_t maxPendingFrames = 5;
     std::uint32_t seqNum = 0;

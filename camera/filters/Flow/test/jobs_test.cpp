@@ -219,6 +219,43 @@ TEST_F(FlowJobs, AFirstPassIsNotKeptForASecondThatWasDroppedMeanwhile) {
     });
 }
 
+TEST_F(FlowJobs, ADroppedPhotographTakesNoRawPictureButItsOwn) {
+    with_channel([](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        const TestPool& kept_raws = it.Lend(FLOWBASE_BUFFER_POOL_BAYERPROC);
+        it.setup.mpMode = MULTI_PASS_MODE_CAPTURE;
+        it.setup.maxPasses = 2;
+        it.Start();
+        it.flow.ConfigOutStreamSelect(FLOW_OUT_STRM_BESPROC, 1, 0, true, true);
+        it.Select(FLOW_OUT_STRM_BAYERPROC, DMA_PIXEL_FORMAT_RAW14);
+        const auto send = [&](std::uint32_t number, std::uint8_t pass, std::uint16_t height = 24) {
+            sFlowBaseOutStrmConfig picture = it.stream;
+            picture.height = height;
+            it.flow.ConfigOutStream(FLOW_OUT_STRM_BESPROC, &picture, 1, 0);
+            it.Send(frame(number, pass), [](sMetaData& meta) {
+                sMultiPassProcessing capture = {};
+                capture.multiPassCapture = 1;
+                meta.tm.multiPass = capture.word();
+            });
+        };
+        constexpr std::uint16_t too_high = 1000;
+        it.Silence();
+        send(1, 0), send(1, 1, too_high);
+        it.End(0x000);
+        EXPECT_THAT(it.Answers(), ElementsAre(-1, 1));
+        EXPECT_TRUE(kept_raws.IsFull());
+
+        send(2, 0), send(2, 1), send(3, 0), send(3, 1, too_high);
+        it.End(0x100);
+        EXPECT_THAT(it.Answers(), ElementsAre(2, -3));
+        it.Listen();
+        it.End(0x110), it.End(0x200);
+        const std::vector out = it.Receive(FLOWBASE_OUTPUT_FRAME);
+        ASSERT_EQ(out.size(), 1u);
+        EXPECT_TRUE(out[0].buffers[FLOW_FRAME_FPC_OR_KEPT_RAW]);
+    });
+}
+
 TEST_F(FlowJobs, TheTemporalFilterSwapsItsReferencesAndGivesThemUpWhenItStops) {
     with_channel([&](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
