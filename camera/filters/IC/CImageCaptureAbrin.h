@@ -697,11 +697,13 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     HeldBuffer pHostMetaDataBuf, statOutBuffer0, statOutBuffer1;
     u32 rawStride = 0;
     eStreamingMode armedMode = STREAMING_MODE_STANDBY; ///< an overdue command changes only the next
-    struct {
+    struct FrameStamp {
         u32 frameCount;
         u64 timestamp;
-    } capturedFrame =
-        {}; ///< the last that has ended; the next may start before the task is done with it
+    };
+    FrameStamp capturedFrame = {}; ///< the last that has ended
+    /// From when it is in memory on: others may come and go before the task is done with it.
+    std::optional<FrameStamp> frameInMemory;
     sFrameExtraInfo frameInfo = {};
     bool frameSent = false, forceStandby = false;
     u32 lastStartedFrame = ic::none32; ///< that the task has seen

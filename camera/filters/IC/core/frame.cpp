@@ -76,6 +76,7 @@ void CImageCaptureAbrin::FrameDescribe() {
         meta.tm.bApplyReflowAWB = options.bracketFrames.reflow[index].bApplyReflowAWB;
     }
 
+    frameInMemory.reset();
     frameInfo = {};
     frameInfo.frameCount = meta.frameCount;
     frameInfo.width = config.rawWidth;
@@ -233,8 +234,9 @@ void CImageCaptureAbrin::OneFrameDone() {
 /// A frame that is in memory gets the number and the time that it really had.
 void CImageCaptureAbrin::FrameDeliver(const HeldBuffer& metaData) {
     sMetaData& meta = *metaData.as<sMetaData>();
-    meta.frameCount = frameInfo.frameCount = capturedFrame.frameCount;
-    meta.timestamp = capturedFrame.timestamp;
+    const FrameStamp frame = frameInMemory.value_or(capturedFrame);
+    meta.frameCount = frameInfo.frameCount = frame.frameCount;
+    meta.timestamp = frame.timestamp;
     meta.skip = framesToSkip > 0;
     frameInfo.semaAckReady = frameInfo.semaAckDrop = 0;
     if (pHostMetaDataBuf) SifCompressedSizeProcess(pHostMetaDataBuf.get());

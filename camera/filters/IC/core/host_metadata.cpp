@@ -145,8 +145,10 @@ void CImageCaptureAbrin::UpdateHostMetaData(CBuffer* hostBuffer) {
         sCIspMetaDataShared& header = *block.header();
         header.version = CISP_META_DATA_VERSION;
         header.chipId = static_cast<u16>(ChipIDGet());
-        header.timestamp = sWordPair::of(clock.risingVSyncTime);
-        header.frameCount = clock.frameCount;
+        const FrameStamp frame =
+            frameInMemory.value_or(FrameStamp{clock.frameCount, clock.risingVSyncTime});
+        header.timestamp = sWordPair::of(frame.timestamp);
+        header.frameCount = frame.frameCount;
         if (auto* const input = block.section<sCIspMetaDataSharedInput>()) {
             HostInputFill(*input, meta);
             HostGeometryFill(*input, meta);
@@ -363,7 +365,8 @@ void CImageCaptureAbrin::HostSifrFill(const HostBlock& block, const sMetaData& m
         if (meta.isSifrOn) {
             const float delay = hSensor->MicrosecondPerHLineGet() * static_cast<float>(ae.RDOffset);
             const u64 main = u64{ae.integrationTimeUs} * ae.gainAnalog;
-            sifr->timestamp = sWordPair::of(clock.risingVSyncTime + arch::saturate<u32>(delay * 6));
+            sifr->timestamp =
+                sWordPair::of(block.header()->timestamp.value() + arch::saturate<u32>(delay * 6));
             sifr->exposure = ae.sifrTimeUs;
             sifr->gainAnalog = ae.sifrAG;
             sifr->gainSensor = ae.sifrSensorDigitalGain;

@@ -102,6 +102,7 @@ void CImageCaptureFiske::DMACollect(u32 done) {
     sourceDone = false;
     if (clock.inProgress && capturedFrame.frameCount + 1 == clock.frameCount)
         capturedFrame = {clock.frameCount, clock.risingVSyncTime};
+    frameInMemory = capturedFrame;
     Signal(ic::dmaDoneSema);
 }
 

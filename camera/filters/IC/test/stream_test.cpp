@@ -35,6 +35,35 @@ TEST_F(Capture, FramesComeEvenlyAndWithoutGaps) {
     });
 }
 
+/// Others come and go meanwhile.
+TEST_F(Capture, AFrameThatTheTaskComesLateToKeepsItsNumberAndItsTime) {
+    struct Slow : Lens {
+        int Reset() override {
+            sleep(40);
+            return 0;
+        }
+    };
+    const auto body = [&](RawCamera& camera) {
+        std::vector<std::uint32_t> written;
+        interface().listen([&](const auto& it) { written.push_back(it.frame.number); });
+        camera.Start();
+        for (int moment = 0; moment < 36; moment += 4) {
+            after(camera, 2);
+            sleep(moment);
+            camera.filter.DeviceReset(0, CIC_DEVICE_FOCUS);
+            for (int i = 0; i < 4; ++i) {
+                const auto frame = camera.Next();
+                ASSERT_TRUE(frame) << moment;
+                EXPECT_THAT(written, testing::Contains(frame->frameCount)) << moment;
+                EXPECT_EQ(frame.info.frameCount, frame->frameCount);
+                EXPECT_EQ(frame.block().header()->frameCount, frame->frameCount) << moment;
+                EXPECT_EQ(frame.block().header()->timestamp.value(), frame->timestamp) << moment;
+            }
+        }
+    };
+    with_camera(body, []() -> CAutoFocusDevice* { return new Slow; });
+}
+
 TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
     with_camera([&](RawCamera& camera) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x0502, CISP_META_DATA_POWER), 0);
