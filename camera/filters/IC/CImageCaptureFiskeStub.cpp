@@ -70,6 +70,7 @@ void CImageCaptureFiskeStub::StartStreaming() {
     if (deferredAE.updateFlags == 0 && deferredAE.exposure == 0) {
         SaveEitParams(deferredAE, currSetting->ae, 0);
         deferredAE.exposure = currSetting->ae.exposure;
+        CImageCaptureFiske::PendingExposureTake(deferredAE);
     } else if (deferredAE.updateFlags == 0) {
         deferredAE.updateFlags = whole_exposure; // what is in force may be a burst's
     }
@@ -110,7 +111,7 @@ ic::SensorTiming CImageCaptureFiskeStub::Timing() const {
 }
 
 void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) {
-    if ((force && !IsBeingProgrammed()) || bypassesDeferral_)
+    if (!IsCapturing() || (force && !IsBeingProgrammed()) || bypassesDeferral_)
         return CImageCaptureFiske::AEUpdateSplitAndEnque(ae, force);
     if (ae.updateFlags > AE_REQUEST_FLASH) {
         // What this update says nothing about stays as the last one had it.

@@ -112,6 +112,7 @@ void CImageCaptureFiskeDualPrime::SlaveStart(std::size_t) {
     // A burst and a flash have exposures of their own.
     if (!slave.BurstIsUnderWay() && !slave.flash.inProgress) {
         ExposureMatch(ClockSyncMasterCam, master.currSetting->ae);
+        slave.exposure.aeUpdateQueue.UpdateFlush(); // what was set for it alone
         sAEMetaData& ae = slave.deferredAE;
         ae.updateFlags = 0;
         slave.hSensor->SifrSkipRatioSet(ae.sifrSkipRatio);

@@ -1063,6 +1063,39 @@ TEST_P(EitherPair, ACameraThatIsToFollowGoesOnUntilItsMasterStarts) {
     with_pair<CImageCaptureFiskeDualFront>(body, 0);
 }
 
+TEST_P(EitherPair, AGainFromBeforeTheStartGivesWayToWhatComesLater) {
+    const auto body = [&] {
+        const auto set_gain = [&](std::uint16_t gain) {
+            camera[0]->filter.ManualAnalogGainSet(base, gain, true);
+        };
+        const auto start_both = [&] { ASSERT_EQ(camera[1]->Start() + camera[0]->Start(), 0); };
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+        for (const std::uint16_t gain : {512, 768}) {
+            set_gain(1024);
+            expose(4000, gain), expose(4000, 256, 1);
+            start_both();
+            pass(8);
+            for (const Seen& frame : seen[0])
+                EXPECT_NEAR(frame.gain, gain, 8) << frame.number;
+            EXPECT_EQ(camera[0]->Stop() + camera[1]->Stop(), 0);
+            forget();
+        }
+        camera[0]->Close(), camera[1]->Close();
+        camera[0]->Open(), camera[1]->Open();
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+        camera[0]->filter.ManualExposureTimeSet(base, 4000, true);
+        set_gain(512);
+        start_both();
+        pass(4);
+        set_gain(1024);
+        pass(8);
+        EXPECT_NEAR(seen[0].back().gain, 1024, 8);
+    };
+    if (!GetParam()) return with_pair(body);
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    with_pair<CImageCaptureFiskeDualFront>(body, 0);
+}
+
 /// Exposure control waits for it.
 TEST_P(EitherPair, ABracketsLastNumberStaysThoughTheExposureIsMatchedAnew) {
     const bool isFront = GetParam();
