@@ -40,7 +40,9 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::SensorCommands() {
             cmd::TestPatternConfig,
             [](IC& ic, u16 on, u16 pattern) {
                 ic.options.testPattern = on ? pattern : ic::none32;
-                if (ic.streaming) ic.hSensor->TestPatternSet(on ? pattern : 0, on != 0);
+                // Once programmed, the sensor may still be waiting for its master.
+                if (ic.captureStartState == ic::Progress::done)
+                    ic.hSensor->TestPatternSet(on ? pattern : 0, on != 0);
                 IC_MESSAGE("CmdTestPatternConfig, enable=%d", on);
             },
             [](IC& ic, u16 on, u16 pattern) {

@@ -455,6 +455,17 @@ TEST_F(Pair, ASlaveThatWaitsForItsMasterStreamsAloneWhenThePairEnds) {
     });
 }
 
+TEST_F(Pair, ACameraThatWaitsForItsMasterTakesATestPattern) {
+    with_pair([&] {
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+        ASSERT_EQ(camera[1]->Start(), 0);
+        EXPECT_EQ(camera[1]->filter.TestPatternConfig(1, true, 0, true), 0);
+        ASSERT_EQ(camera[0]->Start(), 0);
+        pass(2, 1);
+        EXPECT_NE(sent[1].begin()->second.pattern, chip::SensorFrame::Pattern::none);
+    });
+}
+
 /// Programming a sensor takes long, and one with its old role would wait for pulses in vain, or run
 /// beside them.
 TEST_P(PairWith, TheTeleCameraGetsAnotherRoleAtAnyMomentOfItsStart) {
