@@ -145,7 +145,12 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
     std::ranges::fill(shared.bPDEActive, false);
     shared.processedChMaskStill = 0;
     shared.stillPair = {};
-    if (!d.orderSync) return;
+    // Depth may be on for the partner alone, or its frame may have waited since it was.
+    const auto in_order = [&](const Descr& it) { return it.orderSync && in_one_pair(it, d); };
+    const auto has_frames = [](const auto& ahead) { return ahead->Size() != 0; };
+    if (std::ranges::none_of(shared.chDescr, in_order) &&
+        std::ranges::none_of(pOutgoingQ, has_frames))
+        return;
     for (const auto& fifo : orderFifo_)
         fifo->Flush();
     // The partner's frame has waited for one that won't come.

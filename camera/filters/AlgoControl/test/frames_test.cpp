@@ -927,8 +927,6 @@ TEST_F(AlgoFrames, APairsOrderEndsWithOneStreamAndBeginsAnewWithTheNext) {
         AlgoChannel &wide = *cameras[0], &tele = *cameras[1];
         pipeline.algo.MSControlEnable(0b11);
         tele.frameCount = 100;
-        for (const auto& camera : cameras)
-            camera->algo.PDEEnable(camera->ch, true, false);
         const auto send = [&](AlgoChannel& camera, std::uint32_t tag, bool paired = true) {
             camera.Send([&](sMetaData& meta) {
                 meta.masterCam = meta.masterCamPreview = !paired || camera.ch == 1;
@@ -937,19 +935,25 @@ TEST_F(AlgoFrames, APairsOrderEndsWithOneStreamAndBeginsAnewWithTheNext) {
             });
             camera.Receive();
         };
-        send(tele, 1);
-        EXPECT_THAT(pipeline.video.frames, IsEmpty());
-        wide.Stop();
-        for (std::uint32_t tag = 2; tag <= 4; ++tag)
-            send(tele, tag, false);
-        EXPECT_THAT(pipeline.video.frames, ElementsAre(100, 101, 102, 103));
+        std::uint32_t tag = 0;
+        for (const bool wideHasDepth : {false, true}) {
+            wide.algo.PDEEnable(0, wideHasDepth, false);
+            tele.algo.PDEEnable(1, true, false);
+            pipeline.video.frames.clear();
+            send(tele, ++tag);
+            EXPECT_THAT(pipeline.video.frames, IsEmpty());
+            wide.Stop();
+            for (int frame = 0; frame < 3; ++frame)
+                send(tele, ++tag, false);
+            EXPECT_EQ(pipeline.video.frames.size(), 4u) << wideHasDepth;
 
-        wide.algo.PDEEnable(0, true, false);
-        wide.Start();
+            wide.algo.PDEEnable(0, true, false);
+            wide.Start();
+        }
         pipeline.video.frames.clear();
-        for (std::uint32_t tag = 5; tag <= 6; ++tag)
-            send(wide, tag), send(tele, tag);
-        EXPECT_THAT(pipeline.video.frames, ElementsAre(104, 0, 105, 1));
+        for (int pair = 0; pair < 2; ++pair)
+            send(wide, ++tag), send(tele, tag);
+        EXPECT_THAT(pipeline.video.frames, ElementsAre(108, 0, 109, 1));
     });
 }
 
