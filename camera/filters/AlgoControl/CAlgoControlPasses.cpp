@@ -135,7 +135,8 @@ void CAlgoControl::ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const
     } else {
         // The next curve is made once a request names this one.
         noi.toneCurveSequence = info.sequence;
-        if (awaited || !noi.ltmLocked) {
+        if (awaited) d.currMultiPassInfo.toneCurveBuf = HeldBuffer::Share(buffer);
+        if (!noi.ltmLocked) {
             noi.rgbToneBuf = HeldBuffer::Share(buffer);
             noi.toneCurveFrame = info.frameCount;
         }

@@ -116,7 +116,7 @@ struct MultiPassInfo {
     u32 frameCount = INVALID_FRAME_COUNT, syncTag = INVALID_FRAME_COUNT;
     std::array<u32, MAX_PASSES> dependency = {}; ///< PassData, by pass
     u32 dataExp = 0, dataAct = 0;
-    HeldBuffer ltmBuf;
+    HeldBuffer ltmBuf, toneCurveBuf;
     bool bOnGoing = false;
 };
 
@@ -283,6 +283,11 @@ struct sAlgoControlChDescr : algo::Parameters {
     /// tone curve are its own.
     bool is_measured_first() const {
         return bMultiPassPrep && currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE;
+    }
+    /// One that was made for a photograph's own light is for that photograph.
+    const HeldBuffer& tone_curve() const {
+        const HeldBuffer& own = currMultiPassInfo.toneCurveBuf;
+        return is_measured_first() && own ? own : paramNoiClr.rgbToneBuf;
     }
     /// The frame takes its tones from the group's master.
     bool follows(const sMetaData& meta) const { return bInSync && !meta.masterCamPreview; }

@@ -61,7 +61,7 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
         return given != nullptr ? given->curve : noi.toneCurveDefault;
     }
     const auto* const tables = noi.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
-    const auto* const made = noi.rgbToneBuf.as<sToneCurveMetaData>();
+    const auto* const made = d.tone_curve().as<sToneCurveMetaData>();
     const ToneCurve& curve =
         d.paramManual.is_manual(CONTROL_TYPE_GTC) ? d.paramManual.gtc
         : d.follows(meta)                         ? shared.sharedToneCurve
@@ -71,7 +71,7 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
                           : noi.toneCurveDefault;
     if (d.bInSync && meta.masterCamPreview) {
         shared.sharedToneCurve = curve;
-        shared.sharedToneBuf = noi.rgbToneBuf;
+        shared.sharedToneBuf = d.tone_curve();
     }
     return tuning.bSqrtToneCurveCurr ? sqrtToneCurve : curve;
 }

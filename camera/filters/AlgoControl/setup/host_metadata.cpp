@@ -312,7 +312,7 @@ void FrameSetup::ToneReport() {
 
     auto* const curve = frame.host.section<sCIspMetaDataSharedToneCurve>();
     const auto* const made =
-        (d.follows(meta) ? shared.sharedToneBuf : noi.rgbToneBuf).as<sToneCurveMetaData>();
+        (d.follows(meta) ? shared.sharedToneBuf : d.tone_curve()).as<sToneCurveMetaData>();
     if (curve != nullptr && noi.bUseLtmRgbGTC) {
         *curve = {};
         curve->hostFlag = noi.ltmLocked;

@@ -161,6 +161,21 @@ TEST_F(AlgoFrames, AFlashPhotographHasTheTonesThatItHasWaitedFor) {
     });
 }
 
+TEST_F(AlgoFrames, AFlashLeavesPreviewsTheCurveThatTheHostHolds) {
+    static constexpr std::uint16_t held = 5;
+    with_channel([&](AlgoChannel& channel) {
+        const auto curve_of = [](const Output& output) {
+            return output.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0];
+        };
+        channel.Give(CALGOCONTROL_INPUT_TONE_CURVE,
+                     [](void* data) { static_cast<sToneCurveMetaData*>(data)->curve.fill(held); });
+        EXPECT_EQ(curve_of(channel.Process()), held);
+        channel.algo.SubBlockLock(0, 28, true);
+        EXPECT_EQ(curve_of(take_flash(channel)), flash_curve);
+        EXPECT_EQ(curve_of(channel.Process()), held);
+    });
+}
+
 TEST_F(AlgoFrames, AFlashKeepsToWhoMakesItsCurve) {
     with_channel([&](AlgoChannel& channel) {
         channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
