@@ -4,6 +4,7 @@
 
 #include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/common/services/CTuningParamService.h"
+#include "camera/filters/AICam/wire.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/filters/AlgoControl/passes.h"
@@ -199,7 +200,7 @@ void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
         break;
     case CALGOCONTROL_INPUT_FD:
         PELLUM_CHECK_TEXT(ASSERT, "buffers == 1", count == 1);
-        ProcInputFaces(d, first);
+        ProcInputFaces(d, first, camera::load<sCIspFDProcMsgExtraInfo>(extra));
         break;
     case CALGOCONTROL_INPUT_FD_CONFIG:
         if (const auto* const it = record_in<sFDPreConfig>(first)) d.paramFD.preConfig = *it;
@@ -220,8 +221,9 @@ void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
 }
 
 /// The two rear cameras take each other's faces.
-void CAlgoControl::ProcInputFaces(Descr& d, CBuffer* found) {
-    Post(d, CALGOCONTROL_OUTPUT_FD_SINK, {found});
+void CAlgoControl::ProcInputFaces(Descr& d, CBuffer* found,
+                                  const sCIspFDProcMsgExtraInfo& summary) {
+    Post(d, CALGOCONTROL_OUTPUT_FD_SINK, {found}, summary);
     const std::size_t other = d.channel ^ 1;
     if (found == nullptr || !d.bInSync || d.channel > TELE_CAM_CH || other >= in_.channels ||
         !chDescr[other].bInSync || State(chDescr[other]) == ALGOCTRL_IDLE)
@@ -235,7 +237,10 @@ void CAlgoControl::ProcInputFaces(Descr& d, CBuffer* found) {
     if (!copy || copy->Size() < result.size()) return;
     std::memcpy(copy->DataPointer(), &result, result.size());
     copy->PayloadSet(result.size());
-    Post(partner, CALGOCONTROL_OUTPUT_FD_SINK, {copy.get()});
+    const sCIspFDProcDescr& descr = result.descr;
+    Post(partner, CALGOCONTROL_OUTPUT_FD_SINK, {copy.get()},
+         sCIspFDProcMsgExtraInfo{summary.frameNumber, descr.frameWidth, descr.frameHeight,
+                                 descr.faceCount});
 }
 
 void CAlgoControl::DataProcessor(std::size_t, std::size_t size, void* data) {

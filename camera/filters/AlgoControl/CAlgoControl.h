@@ -17,6 +17,7 @@ class CDistDrv;
 struct sAlgoControlChDescr;
 struct sAlgoControlProcessedFrame;
 struct sAWBMetaData;
+struct sCIspFDProcMsgExtraInfo;
 struct sMetaData;
 namespace algo {
 struct Frame;
@@ -167,7 +168,7 @@ class CAlgoControl : public CAlgoControlCommands {
 
     // --- results come in ---
     void ProcInputLTM(Descr& d, CBuffer* buffer);
-    void ProcInputFaces(Descr& d, CBuffer* found);
+    void ProcInputFaces(Descr& d, CBuffer* found, const sCIspFDProcMsgExtraInfo& summary);
     void ProcInputAWB(Descr& d, const sAWBMetaData* pAwb);
     void ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const std::byte> extra);
     void WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb);

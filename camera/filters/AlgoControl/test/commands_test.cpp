@@ -6,6 +6,7 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/drivers/Algorithm/LensShading/test/grids.h"
+#include "camera/filters/AICam/wire.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
 #include "camera/filters/AlgoControl/slaves.h"
@@ -388,6 +389,43 @@ TEST_F(AlgoCommands, AZoomedPhotographsTonesLieAsThePreviewsDo) {
         ASSERT_THAT(outputs, testing::SizeIs(1));
         const auto& told = *outputs[0].host().section<sCIspMetaDataSharedLTMRegion>();
         EXPECT_EQ(std::pair(int{told.startX}, int{told.endX}), whole);
+    });
+}
+
+TEST_F(AlgoCommands, TheHostHearsOfWhichFrameFacesAre) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const std::unique_ptr<AlgoChannel> cameras[] = {std::make_unique<AlgoChannel>(pipeline, 0),
+                                                        std::make_unique<AlgoChannel>(pipeline, 1)};
+        CPipe found("Found", nullptr, 1), told[] = {{"Told", nullptr, 1}, {"Told", nullptr, 1}};
+        TestPool lists(2, 1, sizeof(algo::FaceResult), 0);
+        pipeline.algo.MSControlEnable(0b11);
+        pipeline.algo.BindInput(0, 0, CALGOCONTROL_INPUT_FD, &found);
+        pipeline.algo.BindBufferPool(1, 0, CALGOCONTROL_POOL_SLAVE_FD, &lists.pool);
+        for (std::size_t ch = 0; ch < 2; ++ch) {
+            pipeline.algo.BindOutput(ch, 0, CALGOCONTROL_OUTPUT_FD_SINK, &told[ch]);
+            told[ch].AttachFilter(&told[ch]);
+        }
+        const HeldBuffer list = lists.Take();
+        algo::FaceResult& faces = *new (list->DataPointer()) algo::FaceResult();
+        faces.descr.frameWidth = 1440;
+        faces.descr.frameHeight = 1080;
+        faces.descr.faceCount = 2;
+        faces.faces[0].normalized[0] = {450, 450, 100, 100}; // the other is out of its view
+        std::size_t sent = 0;
+        post_buffers(&found, sent, {list.get()}, sCIspFDProcMsgExtraInfo{7, 1440, 1080, 2});
+        pellum::port::sleep(2);
+        for (std::size_t ch = 0; ch < 2; ++ch) {
+            pellumMsg message;
+            ASSERT_EQ(told[ch].Pend(&message, 0), 0);
+            const HeldBuffer given(message.buffers()[0]);
+            EXPECT_EQ(message.size_behind(PELLUMMSG_REF_SIZE), sizeof(sCIspFDProcMsgExtraInfo));
+            EXPECT_THAT((load<std::array<std::uint32_t, 4>>(message.references.extra)),
+                        ElementsAre(7, 1440, 1080, ch == 0 ? 2 : 1));
+            told[ch].AttachFilter(nullptr);
+            pipeline.algo.BindOutput(ch, 0, CALGOCONTROL_OUTPUT_FD_SINK, nullptr);
+        }
+        pipeline.algo.BindInput(0, 0, CALGOCONTROL_INPUT_FD, nullptr);
+        pipeline.algo.BindBufferPool(1, 0, CALGOCONTROL_POOL_SLAVE_FD, nullptr);
     });
 }
 
