@@ -320,17 +320,19 @@ TEST_F(AlgoPictures, CompressedOutputsHaveTheSamePictureAndTellTheirSize) {
                 EXPECT_EQ(sizes[1 + i][1], width * height / 2);
             }
         }
-        // The second scaler can't make a pyramid beside so large an output, and nobody else can
-        // read it to make one.
+        // The channel that would keep such a picture's chroma for the pyramid can't compress.
+        // Beside so large an output the second scaler can't make one, and nobody else can read it.
         CPipelineDecimationService::instance->TableSelect(0, 30);
         CPipelineDecimationService::instance->AddOrModifyOneConfig(
             std::uint16_t(algo::Slot::pyramid), 1, 1);
         channel->algo.AuxSclPyrConfig(0, true, true, 3);
         const std::uint32_t before = jobs;
-        channel->Process([](sMetaData& meta) {
-            meta.zoom.windows.outputCrop[IMAGE_BE_OUTPUT_1] = {0, 0, 400, 300};
-        });
-        EXPECT_EQ(jobs, before + 1);
+        for (const sBTRect& crop : {AlgoChannel::whole, sBTRect{0, 0, 400, 300}}) {
+            const Output output = channel->Process(
+                [&](sMetaData& meta) { meta.zoom.windows.outputCrop[IMAGE_BE_OUTPUT_1] = crop; });
+            EXPECT_TRUE(output.message.buffers[FLOW_FRAME_STREAM1]) << crop.width;
+        }
+        EXPECT_EQ(jobs, before + 2);
         channel->Stop();
     });
 }
