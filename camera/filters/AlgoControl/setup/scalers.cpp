@@ -85,9 +85,11 @@ void FrameSetup::BESSetup() {
             mainCrop = MainScalerSet();
         const sBTRect& tap = noi.clrProcCroppedRectCurr;
         const auto tap_format = ycc_output_of(noi.clrProcOutFormat);
+        // A replayed picture takes the first output's place, and only its pyramid is made.
+        const bool firstIsBack = frame.from_memory() && bes.outEnable[0];
         if (frame.still() || (frame.from_memory() && !bes.bVIOReplay))
             d.bGenPyramid = false;
-        else if (bes.makes(1))
+        else if (bes.makes(1) && !firstIsBack)
             AuxScalerSet();
         else if (d.bGenPyramid && noi.streamYCCTapEnable && tap_format)
             PyramidBaseSet(tap, {u16(tap.width), u16(tap.height)},

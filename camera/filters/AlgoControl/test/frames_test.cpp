@@ -1,5 +1,6 @@
 // The way of frames: queues, passes, stops, and what the flow and the algorithms hear.
 
+#include "camera/IspEngine/registers/blocks/back_end_scaler.h"
 #include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/IspEngine/registers/blocks/hue_map.h"
 #include "camera/IspEngine/registers/blocks/multi_scale.h"
@@ -1058,6 +1059,35 @@ TEST_F(AlgoFrames, FinishedPicturesAreReplayedThroughTheScalerAlone) {
         }
     });
     EXPECT_THAT(from_raw, ElementsAre(true, false, true));
+}
+
+TEST_F(AlgoFrames, AReplayedPicturesPyramidShowsAllOfItWhateverElseIsOn) {
+    std::array<std::uint32_t, 2> made = {}, kept = {};
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        constexpr int first_level = 166;
+        const chip::isp::Plane level = chip::isp::plane_of(job.bank, first_level);
+        const isp::Pair size = isp::back_end_scaler::scalers[1].output_size;
+        made = {get(job.bank, size.x), get(job.bank, size.y)};
+        kept = {level.width, level.height};
+    };
+    with_channel([&](AlgoChannel& channel) {
+        constexpr std::uint16_t width = AlgoChannel::previewWidth,
+                                height = AlgoChannel::previewHeight;
+        TestPool pool(1, 2, Output::stride * height, Output::stride);
+        const HeldBuffer picture = pool.Take();
+        channel.algo.OutputSizeSet(0, width, height, 0, height, IMAGE_BE_OUTPUT_1);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        channel.algo.AuxSclPyrConfig(0, true, false, 3);
+        channel.algo.YUVReplayEnable(0, true);
+        channel.output = picture.get();
+        channel.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; });
+        channel.Receive();
+        channel.algo.ReProcessingGo(0);
+        EXPECT_THAT(channel.Receive(), testing::SizeIs(1));
+        channel.output = nullptr;
+        EXPECT_THAT(kept, ElementsAre(width / 2, height / 2));
+        EXPECT_EQ(made, kept);
+    });
 }
 
 TEST_F(AlgoFrames, TheDefectFilterIsToldOfTheFrameThatItsListIsFrom) {
