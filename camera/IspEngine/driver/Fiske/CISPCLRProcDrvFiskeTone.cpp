@@ -31,7 +31,9 @@ void CISPCLRProcDrvFiske::LTMRegionSet(std::uint16_t startX, std::uint16_t start
                                        std::uint16_t endX, std::uint16_t endY) {
     PELLUM_CHECK(PRE, startX <= endX);
     PELLUM_CHECK(PRE, startY <= endY);
-    set_region(regs_, ltm::region, startX, startY, endX, endY);
+    // The widest pictures end one column behind what the register holds.
+    constexpr std::uint16_t largest = 0xFFF;
+    set_region(regs_, ltm::region, startX, startY, std::min(endX, largest), endY);
 }
 
 void CISPCLRProcDrvFiske::LTMRegionGet(sBTRect* rect) { *rect = get_region(regs_, ltm::region); }

@@ -140,6 +140,7 @@ const Setter setters[] = {
     {CALL(clr.LTMCCMEnable(true)), {{0x50030, 0xC, 0xC}}},
     {CALL(clr.LTMSelMixSet(2)), {}},
     {CALL(clr.LTMRegionSet(10, 20, 100, 300)), {{0x50038, 0x1FFF0FFF, 0x14000A}, {0x5003C, 0x1FFF0FFF, 0x12C0064}}},
+    {CALL(clr.LTMRegionSet(0, 0, 4096, 3072)), {{0x50038, 0x1FFF0FFF, 0}, {0x5003C, 0x1FFF0FFF, 0xC000FFF}}},
     {CALL(clr.LTMGridConfig(-1, 2, 256, 0)), {{0x50088, 0x3FFFFFF, 0x3FFFFFF}, {0x5008C, 0x3FFFFFF, 2}, {0x50090, all, 1 << 24}, {0x50094, all, 0}}},
     {CALL(clr.HistRegionSet(1, 1, 10, 10)), {{0x503FC, pair, 0x40004}, {0x50400, pair, 0x80008}}},
     {CALL(clr.ThumbnailConfig(5, 1, 2)), {{0x501D0, 0x30700, 0x10200}}},
