@@ -99,6 +99,8 @@ class KeyFileTest {
         ISP_REQUIRE_TEXT("pActHdr", !actions.All().empty());
         const isp::ListedAction* const pActItem = &actions.All().front();
         ISP_REQUIRE(pActItem->nbrOfBuffer == GPISP_GC_PRIMITIVE_VELMO_RES_KEY_IO_BUFFER_ID_TOT);
+        // Without pixels the search never ends.
+        ISP_REQUIRE(pActItem->bufferList[RES_KEY_INPUT].is_used());
         for (std::uint16_t slot = 0; slot < pActItem->nbrOfBuffer; ++slot)
             if (pActItem->bufferList[slot].is_used())
                 ISP_TRY(Bind(slot, pActItem->bufferList[slot]));

@@ -195,6 +195,10 @@ TEST_F(Actions, TheFileTestPassesFailsAndLeavesNothingBehind) {
         EXPECT_THAT(outcome(), HasSubstr("Fail\033[39m Bufs[1] verification"));
         server.files["iobuf1.bin"].pop_back();
         EXPECT_THAT(outcome(), HasSubstr("Action Buffer out of bound"));
+        actions[0].slots[RES_KEY_INPUT].bufferId = SCISPCMDCHGPGP_BUFFER_INVALID_ID;
+        server.files["actionbuf.bin"] = gp::action_list(actions);
+        EXPECT_THAT(outcome(), testing::AllOf(HasSubstr("[RES_KEY_INPUT].is_used()"),
+                                              Not(HasSubstr("Start Key operation"))));
         server.files.erase("actionbuf.bin");
         EXPECT_THAT(outcome(), testing::AllOf(HasSubstr("Load actionbuf.bin failed"),
                                               Not(HasSubstr("Start Key operation"))));
