@@ -178,20 +178,21 @@ void CTimeMachineDorn::SlaveEntryAdd(const Group::Member& slave) {
 }
 
 /// All sensors of a group take part in a burst or a flash, though the host may want its pictures
-/// from one camera only.
-bool CTimeMachineDorn::IsCapturedWithMaster(const Group::Member& member) const {
+/// from one camera only. That isn't the master if another has taken the lead since.
+bool CTimeMachineDorn::IsCaptured(const Group::Member& member) const {
     const sMetaData& meta = *member.meta;
+    const bool leads = &member == group_.queued;
     if (multiCamsSync.owing != 0)
-        return multiCamsSync.owing >> member.ch & 1 && HasCaptureTrigger(meta);
-    return meta.tm.bCaptureNow || (meta.tm.bFlashCapture && meta.flash.kind) ||
-           (IsBracketFrame(meta) && meta.ae.bracketFlag);
+        return leads || (multiCamsSync.owing >> member.ch & 1 && HasCaptureTrigger(meta));
+    if (meta.tm.bFlashCapture) return meta.flash.kind != 0;
+    return leads || meta.tm.bCaptureNow || (IsBracketFrame(meta) && meta.ae.bracketFlag);
 }
 
 /// A group stays one only if all of it is previewed, or all captured.
 void CTimeMachineDorn::PreviewsChoose(bool capture) {
     bool alike = true;
     for (Group::Member& member : group_.Members()) {
-        member.previewed = !capture || (&member != group_.queued && !IsCapturedWithMaster(member));
+        member.previewed = !capture || !IsCaptured(member);
         alike &= member.previewed != capture;
     }
     for (Group::Member& member : group_.Members()) {

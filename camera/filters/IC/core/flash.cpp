@@ -101,6 +101,7 @@ void CImageCaptureAbrin::FlashDescribe(sMetaData& meta) {
     meta.strobeRequest =
         record.active ? static_cast<u16>(std::max(record.flashPhase, record.measurementPhase)) : 0;
     meta.tm.bFlashCapture = record.flashState;
+    if (!shared && record.active) meta.flash.kind = 1;
     if (flash.focusWanted) meta.af.flashFocusCanStart = 1, meta.af.flashFocusDone = 0;
 }
 

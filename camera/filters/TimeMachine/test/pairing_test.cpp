@@ -181,8 +181,9 @@ TEST_F(Pairing, TheOtherCamerasBurstAndFlashArePhotographedOnlyIfTheHostWantsBot
                 meta.ae.bracketingCapture = meta.ae.lastBracket = 1;
                 meta.ae.bracketFlag = both;
             });
-            arrive("W2 t2",
-                   [&](sMetaData& meta) { meta.tm.bFlashCapture = 1, meta.flash.kind = both; });
+            arrive("W2 t2", [&](sMetaData& meta) {
+                meta.tm.bFlashCapture = 1, meta.flash.kind = both || meta.channel == 0;
+            });
             EXPECT_EQ(left(), both ? "W1* t1* W2* t2*" : "W1!* t1! W2!* t2!");
         }
     });
