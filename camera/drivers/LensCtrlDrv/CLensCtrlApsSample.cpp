@@ -181,8 +181,8 @@ void CLensCtrlApsDrv::Calibrate(eLCAbsolutePositionSystemMode mode) {
     endStop_.running = isClosed && endStop_.requested;
     if (endStop_.running)
         ApsEndStopCalibration();
-    else if (isDamped_ && IsClosed(mode))
-        RingingControl(false); // the host has called the search off
+    else if (isDamped_ && IsClosed(RunMode())) // the check above may have opened it
+        RingingControl(false);                 // the host has called the search off
 }
 
 void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool wasCalibrating) {

@@ -242,7 +242,7 @@ TEST_F(FocusLoop, KeepsWhatItHasLearntWhenTheSchemeIsChosenAgain) {
 }
 
 TEST_F(FocusLoop, GoesOnInOpenLoopWithoutItsSensors) {
-    with_loop(fittings[1], {}, {}, [&](Loop& loop) {
+    with_loop(fittings[3], {}, {}, [&](Loop& loop) {
         LensModule dead = model->module();
         dead.noise = 0;
         dead.focus_sensor.coil_field = dead.focus_sensor.sideways_coil_field = {};
@@ -252,6 +252,7 @@ TEST_F(FocusLoop, GoesOnInOpenLoopWithoutItsSensors) {
         run(loop, 120);
         EXPECT_EQ(loop.mode(), LC_APS_MODE_GCOL);
         EXPECT_NE(loop.ApsStatusFlags() & CLensCtrlApsDrv::sensorsSaturated, 0u);
+        EXPECT_TRUE(softens_steps()) << "nobody else damps the lens";
         loop.ApsModeSet(automatic);
         EXPECT_EQ(loop.mode(), LC_APS_MODE_GCOL);
         model->let_go();
