@@ -153,7 +153,7 @@ int CAutoFocusStabilised::MoveToPosition(unsigned short position) {
 }
 
 int CAutoFocusStabilised::FocusEnable(bool on, unsigned short position) {
-    if (on && !focusEnabled_) released_ = currentDac_;
+    if (on && !focusEnabled_) untouched_ = currentDac_;
     focusEnabled_ = on;
     fixedDac_ = static_cast<std::uint16_t>(
         std::min<int>(position << (chip_.limitBits - chip_.fixedBits), HighestDac()));
@@ -221,6 +221,7 @@ int CAutoFocusStabilised::NativeFocusLimitsSet(unsigned short min, unsigned shor
     PELLUM_CHECK(ASSERT, min <= max);
     minPosition_ = std::min(min, HighestDac());
     maxPosition_ = std::min(max, HighestDac());
+    if (IsAsRequested()) untouched_ = currentDac_;
     window_.Limit(minPosition_, maxPosition_);
     LimitsChanged();
     return 0;
@@ -262,13 +263,12 @@ int CAutoFocusStabilised::UpdateZGravity(float z, bool apply) {
     z = std::clamp(z, -1.0f, 1.0f);
     if (!focusEnabled_ || (z == currentGravityZ_ && !gravityZOverrideActive_)) return 0;
     gravityZOverrideActive_ = false;
-    // Elsewhere a ramp or a loop has it, unless nobody has moved it since the host let go of it.
-    const bool isAsRequested = currentDac_ == std::exchange(released_, std::nullopt) ||
-                               currentDac_ == window_.Hold(requestedDac_);
+    const bool isAsRequested = IsAsRequested();
     currentGravityZ_ = z;
     window_.Follow(z);
     GravityChanged();
     const std::uint16_t code = window_.Hold(requestedDac_);
     if (apply && isAsRequested && code != currentDac_ && resetStatus_ == active) DriveCode(code);
+    untouched_ = isAsRequested ? std::optional(currentDac_) : std::nullopt;
     return 0;
 }

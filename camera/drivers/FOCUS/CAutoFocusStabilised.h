@@ -161,7 +161,9 @@ class CAutoFocusStabilised : public COisDevice {
     bool gravityReceived_ = false;
     focus::CodeWindow window_;
     std::uint16_t requestedDac_ = 0, fixedDac_ = 0;
-    std::optional<std::uint16_t> released_; ///< the code that the host had fixed until now
+    /// The lens's code when it was last seen to be the request's, or when the host let go of it.
+    /// While it is that, neither a ramp nor a loop has moved the lens.
+    std::optional<std::uint16_t> untouched_;
 
     sOisCalData oisData_ = {};
     focus::StabiliserModel stabiliser_;
@@ -175,6 +177,10 @@ class CAutoFocusStabilised : public COisDevice {
   private:
     static constexpr unsigned codeBits = 11;
 
+    /// Nobody else has moved the lens, although another window may ask for another code by now.
+    bool IsAsRequested() const {
+        return currentDac_ == untouched_ || currentDac_ == window_.Hold(requestedDac_);
+    }
     int DriveCode(std::uint16_t dac);
     /// The same for moves and ramps, of which a chip may soften all steps alike.
     int MoveCode(std::uint16_t dac);

@@ -178,6 +178,30 @@ TEST_F(FloatingLens, ComesBackAtTheNextTurnOnceTheHostLetsGoOfIt) {
     });
 }
 
+TEST_F(FloatingLens, FollowsGravityAlsoAfterATurnDuringItsMoveAndOtherLimits) {
+    with_each([&](const Fitting& it) {
+        if (it.is_older) return; // its stops are far from its codes
+        unsigned short low = 0, high = 0, bits = 0;
+        driver->NativeFocusLimitsGet(&low, &high, &bits);
+        const std::function<void()> meanwhile[] = {
+            [&] { driver->UpdateZGravity(0.3f, false); },
+            [&] { driver->NativeFocusLimitsSet(low, high); },
+        };
+        for (const auto& happens : meanwhile) {
+            SCOPED_TRACE(&happens - meanwhile);
+            driver->UpdateZGravity(0, true);
+            driver->MoveToPosition(0);
+            const int before = driver->FocusDACPositionGet();
+            happens();
+            driver->UpdateZGravity(0.9f, true);
+            const int after = driver->FocusDACPositionGet();
+            driver->MoveToPosition(0);
+            EXPECT_EQ(after, driver->FocusDACPositionGet());
+            EXPECT_GT(after, before);
+        }
+    });
+}
+
 TEST_F(FloatingLens, StaysWhereTheHostHasFixedItAndIsSteadiedAfterAStill) {
     with_each([&](const Fitting&) {
         for (const unsigned short code : {512, 700}) {
