@@ -79,7 +79,7 @@ int CLensCtrlOisDrv::OisPositionSet(std::int32_t x, std::int32_t y) {
         pOis->OisMoveToPosition(x, y, &appliedX, &appliedY);
     }
     oisManualTarget = true;
-    oisHostTarget = {x, y};
+    hostPlace_ = oisHostTarget = {x, y};
     const bool limited = oisMode == LC_OIS_MODE_STILL || oisMode == LC_OIS_MODE_DEGRADED;
     oisTarget = OisHardStopPosGet(limited).Limited(oisHostTarget);
     if (oisModeSwitchRequested) // it goes there once the still is over

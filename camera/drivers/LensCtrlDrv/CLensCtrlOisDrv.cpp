@@ -103,6 +103,7 @@ void CLensCtrlOisDrv::OisInitParameter() {
         CLensService::instance->SetOisNeutralPosition(neutralX, neutralY);
 
     oisVerbose = oisManualTarget = oisSafeMode = false;
+    hostPlace_.reset();
     oisModeSwitchArmed = oisModeSwitchRequested = false;
     oisTarget = oisPosition = oisHostTarget = oisWindupCorrection = {};
     oisOutputDisturbance = oisInputDisturbance = {};
@@ -148,6 +149,10 @@ int CLensCtrlOisDrv::OisModeSet(eLCOpticalImageStabilizationMode mode) {
     Trace("OisModeSet");
     if (oisSafeMode) mode = LC_OIS_MODE_DIRECT;
     if (mode == LC_OIS_MODE_CENTRED) OisPositionSet(0, 0);
+    if (mode == LC_OIS_MODE_REST && hostPlace_) {
+        oisManualTarget = true;
+        oisTarget = HardStops(false).Limited(*hostPlace_);
+    }
     // What the host chooses outlives a still.
     oisModeSwitchArmed = oisModeSwitchRequested = false;
     if (std::exchange(oisMode, mode) == mode) return 0;

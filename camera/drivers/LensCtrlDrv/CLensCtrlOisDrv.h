@@ -14,6 +14,8 @@
 #include "camera/drivers/VIS/adaptive_bandwidth.h"
 #include "pellum/port/port.h"
 
+#include <optional>
+
 /// How far the lens may go.
 struct OisStops {
     int xMax, xMin, yMax, yMin;
@@ -195,6 +197,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     bool oisVerbose = false, oisManualTarget = false, esDetectionEnable = false;
     bool tsdArmed = false;
     sLCDynamicEsBuffer oisDynamicEsBuffer = {};
+    std::optional<sLCOISPosition> hostPlace_; ///< outlives the modes that follow the motion
     sLCOISPosition oisHostTarget = {}, oisOutputDisturbance = {}, oisInputDisturbance = {};
     GravityOffset restX_, restY_;
     sLCOISPosition oisGravityOffset = {};

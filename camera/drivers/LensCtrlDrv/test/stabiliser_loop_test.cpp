@@ -259,6 +259,31 @@ TEST_F(StabiliserLoop, ReturnsFromAStillToWhereItCameFrom) {
     });
 }
 
+TEST_F(StabiliserLoop, RestsWhereTheHostHadPutItBeforeAFilmOrAStill) {
+    with_loop({}, [&](Loop& loop) {
+        const auto rests_at = [&](int placeX, int placeY) {
+            loop.set(LC_OIS_MODE_REST);
+            run(loop, 150);
+            EXPECT_NEAR(x(), placeX, 3);
+            EXPECT_NEAR(y(), placeY, 3);
+        };
+        const auto film = [&] {
+            loop.set(LC_OIS_MODE_VIDEO);
+            shake(loop, 200, [](int k) { return turned(0, k * 0.005); });
+            EXPECT_GT(y(), 30);
+        };
+        loop.set(LC_OIS_MODE_CENTRED);
+        film();
+        rests_at(0, 0);
+        loop.OisPositionSet(fixed(40), fixed(-25));
+        film();
+        rests_at(40, -25);
+        loop.OisModeSwitchEnter(LC_OIS_MODE_STILL);
+        shake(loop, 50, [](int) { return turned(0, 0); });
+        rests_at(40, -25);
+    });
+}
+
 TEST_F(StabiliserLoop, LetsTheLensGoWhenItsChipOverheats) {
     const auto overheated = [&](Loop& loop) {
         loop.set(LC_OIS_MODE_REST);
