@@ -10,7 +10,9 @@
 #include "camera/filters/LensController/CLensController.h"
 #include "camera/filters/LensController/supply.h"
 #include "camera/records/channels.h"
+#include "camera/records/host/metadata.h"
 
+#include <bitset>
 #include <memory>
 
 class CISPTimer;
@@ -55,6 +57,8 @@ class CLensControllerEsko : public CLensController {
         HeldBuffer focusFrame;                    ///< whose record that fills
         bool streaming = false;
         bool apsMotion = false, oisMotion = false; ///< whose loop follows the device's motion
+        /// Of the host's metadata. The capture filter has them on until the host switches them off.
+        std::bitset<CISP_META_DATA_TOT> sections;
         int interrupt = 0;
         std::uint64_t frameStart = 0, frameEnd = 0; ///< the interrupt writes them
     };
@@ -66,6 +70,7 @@ class CLensControllerEsko : public CLensController {
     SEMA& Signal(std::size_t ch, Event event) { return signals_[ch * EVENT_TOT + event]; }
     bool Captures() const;
     void ChannelRelease(std::size_t ch);
+    static void SectionsFollow(const Channel& channel); ///< the driver gathers what is on
 
     template <auto operation, typename... Arguments>
     void Drive(const Head& head, Arguments... arguments);

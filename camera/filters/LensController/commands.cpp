@@ -151,6 +151,7 @@ void CLensControllerEsko::CmdSetupLensDeviceByChannel(const Head& head, CAutoFoc
         "pCtrlDrvArray", name, this, focus, stabiliser, sensor, context,
         CLensCtrlDrv::Semaphores{Signal(ch, measured), Signal(ch, modeSwitched)},
         static_cast<std::uint32_t>(ch), timer_rate, nullptr);
+    SectionsFollow(channel);
     if (context != nullptr) return;
     std::snprintf(name, sizeof(name), "LensAfDrv%zu", ch);
     channel.afDriver =
@@ -256,22 +257,20 @@ void CLensControllerEsko::CmdFocusGravityZOverride(const Head& head, bool enable
 
 void CLensControllerEsko::HostMetaDataEnable(std::size_t ch, std::uint32_t section, bool enable) {
     PELLUM_CHECK(PRE, ch < std::size(channels_), return );
-    CLensCtrlDrv* const driver = channels_[ch].driver.get();
+    if (section >= CISP_META_DATA_TOT) return;
+    channels_[ch].sections[section] = enable;
+    SectionsFollow(channels_[ch]);
+}
+
+void CLensControllerEsko::SectionsFollow(const Channel& channel) {
+    CLensCtrlDrv* const driver = channel.driver.get();
     if (driver == nullptr) return;
-    switch (section) {
-    case CISP_META_DATA_OIS:
-        return driver->EnableOisMetaData(enable);
-    case CISP_META_DATA_APS:
-        return driver->EnableApsMetaData(enable);
-    case CISP_META_DATA_MOTION_STATS:
-    case CISP_META_DATA_APS_STATS:
-    case CISP_META_DATA_OIS_STATS:
-        return driver->EnableStatsMetaData(enable);
-    case CISP_META_DATA_APS_REDUCED:
-        return driver->EnableApsReducedMetaData(enable);
-    default:
-        return;
-    }
+    const auto& on = channel.sections;
+    driver->EnableOisMetaData(on[CISP_META_DATA_OIS]);
+    driver->EnableApsMetaData(on[CISP_META_DATA_APS]);
+    driver->EnableApsReducedMetaData(on[CISP_META_DATA_APS_REDUCED]);
+    driver->EnableStatsMetaData(on[CISP_META_DATA_MOTION_STATS] || on[CISP_META_DATA_APS_STATS] ||
+                                on[CISP_META_DATA_OIS_STATS]);
 }
 
 void CLensControllerEsko::NVMDataExchange() {

@@ -3,7 +3,9 @@
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/I2C/CSMBusControllerDummy.h"
 #include "camera/filters/LensController/CLensControllerFiske.h"
+#include "camera/records/capture/pins.h"
 #include "camera/records/frame_info.h"
+#include "camera/records/host/sections_lens.h"
 #include "camera/records/metadata.h"
 #include "camera/system/test/board.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
@@ -58,6 +60,16 @@ struct LensController : PoweredBoard {
     }
 };
 
+void post(CPipe& pipe, std::size_t place, CBuffer* buffer, const sFrameExtraInfo& info) {
+    pellumMsg message = {};
+    message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0, sizeof(pellumMsgBuffRef));
+    message.references = {.count = 7, .buffers = {}, .extra = {}};
+    message.references.buffers[place] = buffer;
+    std::memcpy(message.references.extra, &info, sizeof(info));
+    pipe.Post(&message, 0);
+    buffer->Release();
+}
+
 /// A frame whose metadata and extra record both name a semaphore. Answers whether the filter has
 /// signalled it and let go of the buffer.
 bool acknowledges(CPipe& pipe) {
@@ -68,16 +80,27 @@ bool acknowledges(CPipe& pipe) {
     static_cast<sMetaData*>(metadata->DataPointer())->afMetaDoneSema = done;
     sFrameExtraInfo info = {};
     info.semaAckReady = done;
-
-    pellumMsg message = {};
-    message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0, sizeof(pellumMsgBuffRef));
-    message.references = {.count = 7, .buffers = {nullptr, metadata}, .extra = {}};
-    std::memcpy(message.references.extra, &info, sizeof(info));
-    pipe.Post(&message, 0);
-    metadata->Release();
+    post(pipe, CIC_BUFFER_METADATA, metadata, info);
     const bool signalled = pellum::port::wait(done, 3) == PELLUM_OK;
     pellum::port::sleep(1);
     return signalled && pool.BufferInPoolGet() == 1;
+}
+
+/// Whether the filter writes what the motion was like into a frame's block for the host.
+bool describes_motion(CPipe& pipe) {
+    using Motion = sCIspMetaDataSharedMotionStats;
+    HostLayout layout;
+    layout.enable(Motion::section, true);
+    const std::size_t size = layout.size(), alignment = 8;
+    CBufferPoolStatic pool("Pool", nullptr, 1, 1, &size, &alignment);
+    CBuffer* const buffer = pool.Get(0);
+    const HostBlock block(buffer);
+    layout.write_directory(*block.header());
+    Motion& motion = *block.section<Motion>();
+    motion = {};
+    post(pipe, CIC_BUFFER_HOST_METADATA, buffer, {});
+    pellum::port::sleep(2);
+    return motion.version != 0;
 }
 
 TEST_F(LensController, MovesTheLensInOrderAndAcknowledgesFrames) {
@@ -97,6 +120,24 @@ TEST_F(LensController, MovesTheLensInOrderAndAcknowledgesFrames) {
         lenses.MoveToPosition(1, 9);
         lenses.Stop();
         EXPECT_EQ(actuator.take(), "");
+    });
+}
+
+TEST_F(LensController, FillsEachSectionThatTheHostHasOnAlsoForALensThatIsBoundAgain) {
+    with_lens([&](Lenses& lenses, RecordedActuator& actuator) {
+        CPipe frames("Frames", nullptr, 1);
+        lenses.BindInput(1, 0, LC_INPUT_FRAME_DONE, &frames);
+        lenses.ChannelStart(1);
+        EXPECT_FALSE(describes_motion(frames));
+        lenses.HostMetaDataEnable(1, CISP_META_DATA_MOTION_STATS, true);
+        lenses.HostMetaDataEnable(1, CISP_META_DATA_APS_STATS, false);
+        EXPECT_TRUE(describes_motion(frames)) << "only the other one is off";
+        lenses.SetupLensDeviceByChannel(1, &actuator, nullptr, nullptr, this);
+        EXPECT_TRUE(describes_motion(frames));
+        lenses.HostMetaDataEnable(1, CISP_META_DATA_MOTION_STATS, false);
+        EXPECT_FALSE(describes_motion(frames));
+        lenses.ChannelStop(1);
+        lenses.BindInput(1, 0, LC_INPUT_FRAME_DONE, nullptr);
     });
 }
 
