@@ -84,10 +84,7 @@ CTuskin* CTuskin::IsAttached(CSMBusController* bus, const char* name, CObject* p
         return nullptr;
     }
     unsigned int status = 0;
-    if (GetTuskinStatus(bus, &status) != 0) {
-        wk::forgive(*bus);
-        return nullptr;
-    }
+    if (GetTuskinStatus(bus, &status) != 0) return nullptr;
     if (wk::mode_of(status) > 2 && wk::mode_of(status) != 6) return nullptr;
     CTuskin* const hDriver = pellum::create<CTuskin>("hDriver != 0", name, parent, nullptr, bus,
                                                      static_cast<unsigned short>(status));

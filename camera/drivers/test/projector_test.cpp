@@ -62,6 +62,7 @@ TEST_F(Tuskin, ItsModeDecidesWhetherAndHowItMeasures) {
         EXPECT_EQ(probe(), nullptr);
         model.fall_silent();
         EXPECT_EQ(driver->Status(), 0u);
+        EXPECT_EQ(probe(), nullptr);
         EXPECT_EQ(bus->CounterGet(), 0u);
         EXPECT_THAT(said(), AllOf(HasSubstr("Bricked? 0"), HasSubstr("WK invalid: 15952a1"),
                                   HasSubstr("Read WK status FAIL 1")));
