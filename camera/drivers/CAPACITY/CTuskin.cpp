@@ -250,6 +250,11 @@ const char* CTuskin::GetBexilSN(unsigned long* length) {
     return serial_.data();
 }
 
+std::uint8_t CTuskin::GetBexilBuild() {
+    if (!hasOtp_) GetOTPMap();
+    return otp_[bexil::layout_of(otp_).configuration];
+}
+
 void CTuskin::SetBexilParams(const unsigned char* nvm, unsigned int size) {
     PELLUM_CHECK(PRE, size && nvm, return );
     std::copy_n(nvm, std::min<std::size_t>(size, otp_.size()), otp_.begin());

@@ -47,7 +47,7 @@ class CTuskin final : public CDeviceDriverPeripheral {
     /// Reads it, unless that has been done, and decodes serial number and coefficients once.
     void GetOTPMap();
     const char* GetBexilSN(unsigned long* length);
-    std::uint8_t GetBexilBuild() const { return otp_[bexil::layout_of(otp_).configuration]; }
+    std::uint8_t GetBexilBuild();
     /// Takes another image in its place.
     void SetBexilParams(const unsigned char* nvm, unsigned int size);
     const unsigned char* OTPDataGet(unsigned long* length); ///< and prints its report

@@ -97,12 +97,14 @@ TEST_F(Tuskin, TheFirstLayoutHasItsReportAndItsThermistor) {
 
 TEST_F(Tuskin, TheSecondLayoutIsShorterAndAFailedReadIsTriedAgain) {
     program(0, {5});
+    program(0x0B, {0x51});
     program(0x14, {1, 2, 0xFF, 0xFF, 0xE0, 35});
     program(0x2E + 3, {33});
     program(0x40, thermistor);
     program(192, {9});
     model.mode = 2;
     with_chip([&] {
+        EXPECT_EQ(probe()->GetBexilBuild(), 0x51);
         const auto driver = probe();
         unsigned long length = 0;
         model.fall_silent(1);
