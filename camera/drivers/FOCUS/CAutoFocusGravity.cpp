@@ -65,6 +65,7 @@ int CAutoFocusGravity::NativeFocusLimitsSet(unsigned short min, unsigned short m
 }
 
 int CAutoFocusGravity::UpdateZGravity(float z, bool apply) {
+    if (gravityZOverride_) z = gravityZOverrideValue_;
     if (z == lastGravityZ_ || IsParked() || std::isnan(z)) return 0;
     lastGravityZ_ = z;
     const float half = dacMargin_ * 0.5f, shift = half * std::clamp(z, -1.0f, 1.0f);

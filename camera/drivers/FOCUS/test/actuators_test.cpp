@@ -265,6 +265,9 @@ TEST_F(Actuators, NearTheEndsTheLensCreepsAndGravityMovesThem) {
         };
         EXPECT_EQ(ends(0), std::pair(133, 985));
         EXPECT_EQ(ends(1), std::pair(171, 1023));
+        lens->FocusGravityZOverride(true, 256);
+        EXPECT_EQ(ends(0), std::pair(171, 1023)) << "the host says where up is";
+        lens->FocusGravityZOverride(false, 0);
         lens->UpdateZGravity(-1, true);
         EXPECT_EQ(code(), 948);
         EXPECT_EQ(ends(-1), std::pair(96, 948));
