@@ -71,7 +71,8 @@ int CAutoFocusGravity::UpdateZGravity(float z, bool apply) {
     const float half = dacMargin_ * 0.5f, shift = half * std::clamp(z, -1.0f, 1.0f);
     dacLimitMin_ = static_cast<std::uint16_t>(minPosition_ + half + shift);
     dacLimitMax_ = static_cast<std::uint16_t>(maxPosition_ - half + shift);
-    if (const auto code = applyAFDACLimits(currentDac_); apply && code != currentDac_)
+    if (const auto code = applyAFDACLimits(currentDac_);
+        apply && !isParking_ && code != currentDac_)
         MoveToDac(code);
     return 0;
 }
@@ -109,9 +110,11 @@ int CAutoFocusGravity::MoveToPosition(unsigned short position) {
 
 bool CAutoFocusGravity::InfinityToStandby(unsigned int* delay) {
     RequireInfinity();
+    isParking_ = true;
     for (int code = currentDac_; code > 0; ISP_delay(0, 1))
         MoveToDac(code = std::max(code - parking_step, 0));
     Standby(true);
+    isParking_ = false;
     *delay = family_.downDelay;
     return true;
 }

@@ -47,6 +47,7 @@ class CAutoFocusGravity : public CAutoFocusOpenLoop {
     std::uint16_t dacMargin_ = 0;
     std::uint16_t dacLimitMin_ = 0, dacLimitMax_ = 0; ///< for this gravity
     std::optional<float> lastGravityZ_;
+    bool isParking_ = false; ///< while the ramp sleeps, others may tell of the device's motion
 };
 
 class CAutoFocusAD5816Family final : public CAutoFocusGravity {

@@ -7,6 +7,7 @@
 #include "camera/system/test/board.h"
 #include "camera/system/test/wire_log.h"
 #include "chip/devices/actuator/actuator.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <random>
 
@@ -289,6 +290,26 @@ TEST_F(Actuators, NearTheEndsTheLensCreepsAndGravityMovesThem) {
         EXPECT_EQ(ends(1), std::pair(96, 1023)) << "this module has no margin";
         lens->Standby(true);
         EXPECT_EQ(code(), 1);
+    });
+}
+
+TEST_F(Actuators, ALensThatIsBeingParkedOnlySinksHoweverTheDeviceIsTurned) {
+    with_bus([&] {
+        attach(chips::ad5816, 21);
+        wake();
+        lens->UpdateZGravity(0, true);
+        go(0);
+        const auto park = [] {
+            unsigned delay = 0;
+            static_cast<CAutoFocusDevice*>(CTaskPool::InqTaskArg())->InfinityToStandby(&delay);
+            CTaskPool::Instance()->Terminate(0);
+        };
+        CTaskPool::Instance()->Spawn("PARKS", 60, 4096, park, lens.get(), true);
+        for (float z = 0; lens->ResetStatusGet() != 1; z = 1 - z) {
+            pellum::port::sleep(1);
+            lens->UpdateZGravity(z, true);
+        }
+        EXPECT_EQ(written(), "030071 03005D 030049 030035 030021 03000D 030000");
     });
 }
 
