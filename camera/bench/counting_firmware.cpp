@@ -87,7 +87,7 @@ void report() {
 CObject* plain_controller() asm("__real__ZN6camera17create_controllerEv");
 CObject* counted_controller() asm("__wrap__ZN6camera17create_controllerEv");
 CObject* counted_controller() {
-    constexpr int priority = 40;
+    constexpr int priority = 100; // behind all that it counts: else a report delays a frame
     CTaskPool::Instance()->Spawn("COST", priority, 4096, report, nullptr, true);
     return plain_controller();
 }
