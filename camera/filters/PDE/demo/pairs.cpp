@@ -38,13 +38,11 @@ bool show_knock(DepthMaps& maps, RawCamera& camera) {
     return shares[0] < good_share && shares[1] >= good_share;
 }
 
-/// In how many of the next frames there are dots.
+/// In how many of the next frames there are strong dots.
 unsigned lit_frames(RawCamera& camera, unsigned frames) {
     unsigned lit = 0;
-    for (unsigned i = 0; i < frames; ++i) {
-        const RawCamera::Frame frame = camera.Next();
-        lit += frame && frame->projector.evaluation == sparse;
-    }
+    for (unsigned i = 0; i < frames; ++i)
+        lit += shows(camera.Next(), sparse);
     return lit;
 }
 
@@ -112,7 +110,7 @@ bool raw_script(CImageCaptureWrapper& cameras) {
     ask_host("%s", depth_cards_line);
     auto& maps = *new (std::nothrow) DepthMaps;
     using namespace chip::calibration;
-    const bool good = maps.load({sparse_references, weak_references}) && settle(*camera) &&
+    const bool good = maps.load({sparse_references}) && settle(*camera) &&
                       show_knock(maps, *camera) && show_cover(maps, *camera) &&
                       show_rear_pair(maps);
     return camera->Stop() == 0 && good;

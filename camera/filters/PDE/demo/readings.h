@@ -4,7 +4,14 @@
 #include "camera/filters/IC/demo/projector.h"
 #include "camera/filters/PDE/demo/depth_maps.h"
 
-enum Dots : std::uint32_t { sparse = 1, dense = 2, weak = 3 };
+enum Dots : std::uint16_t { sparse = 1, dense = 2, weak = 3 };
+
+/// What the lasers have given. The frame's record says what was wanted, also of a projector that is
+/// spared.
+inline bool shows(const RawCamera::Frame& frame, Dots dots) {
+    const auto* const pulse = frame.block().section<sCIspMetaDataSharedProjector>();
+    return pulse != nullptr && pulse->pattern == dots;
+}
 
 /// The next frame with such dots.
 inline bool measure_next(DepthMaps& maps, RawCamera& camera, Dots dots = sparse) {
@@ -13,7 +20,7 @@ inline bool measure_next(DepthMaps& maps, RawCamera& camera, Dots dots = sparse)
     }
     camera.Next(); // and so may be the one that was under way
     RawCamera::Frame frame = camera.Next();
-    while (frame && frame->projector.evaluation != dots)
+    while (frame && !shows(frame, dots))
         frame = camera.Next();
     ask_host(depth_detail_format, 0u);
     return frame && maps.measure(frame.raw.get(), frame.metadata.get(), frame.info);
