@@ -16,10 +16,11 @@ void take_thumbnail(std::span<const std::byte> record, const sMetaData& meta, CA
     const auto& stats = *reinterpret_cast<const _FE_3A_Stats_Fiske*>(record.data());
     const sStatArea area = stats.thumbnail;
     if (area.offset % 2 != 0 || std::uint64_t{area.offset} + area.size > record.size()) return;
+    // Statistics don't know that the sensor has halved its picture; the profiles show all of it.
     const bool prepared = als.prepareThumbnailGainMaps(
         {stats.thumbnailSize.width, stats.thumbnailSize.height, stats.thumbnailDownsampleX,
-         stats.thumbnailDownsampleY, stats.decimationX, stats.decimationY, stats.scaleX,
-         stats.scaleY});
+         stats.thumbnailDownsampleY, std::uint8_t(stats.decimationX + meta.binW),
+         std::uint8_t(stats.decimationY + meta.binH), stats.scaleX, stats.scaleY});
     if (!prepared || !als.WaitsForThumbnail()) return;
     als.TakeThumbnail({stats.At<std::uint16_t>(area.offset), area.size / 2}, stats.thumbnailTotal,
                       meta.awb.sceneLux[0], meta.ae.gainDigi);

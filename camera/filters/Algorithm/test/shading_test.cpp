@@ -159,10 +159,13 @@ TEST_F(ShadingFilter, ThumbnailsChooseAProfile) {
         it.thumbnail();
         it.frame();
         EXPECT_EQ(it.frame()->state.als2.history[0], -1) << "the thumbnail leaves its buffer";
-        it.gather(2);
-        it.thumbnail();
-        it.frame();
-        EXPECT_EQ(it.frame()->state.als2.history[0], 2);
+        for (const std::uint8_t binning : {0, 1})
+            for (const int lamp : {2, 1}) {
+                it.gather(lamp, binning);
+                it.thumbnail();
+                it.frame();
+                EXPECT_EQ(it.frame()->state.als2.history[0], lamp) << +binning;
+            }
     });
 }
 

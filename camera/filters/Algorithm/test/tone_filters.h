@@ -88,12 +88,14 @@ struct ShadingStation : Station<CLSC2, sLensShadingMeta, 2> {
         send(CLSC_INPUT_FRAME, {metaBuffer.get(), last.get()}, info);
         return answer();
     }
-    /// Measures a grey wall under one of the lamps, without their correction.
-    void gather(int lamp) {
+    /// Measures a grey wall under one of the lamps, without their correction. The sensor may halve
+    /// its picture.
+    void gather(int lamp, std::uint8_t binning = 0) {
+        meta.binW = meta.binH = binning;
         auto& it = *statistics.as<_FE_3A_Stats_Fiske>();
-        it.thumbnailSize.width = shading_test::width;
-        it.thumbnailSize.height = shading_test::height;
-        it.thumbnailDownsampleX = it.thumbnailDownsampleY = 126;
+        it.thumbnailSize.width = shading_test::width >> binning;
+        it.thumbnailSize.height = shading_test::height >> binning;
+        it.thumbnailDownsampleX = it.thumbnailDownsampleY = 126 >> binning;
         it.scaleX = it.scaleY = 65536;
         it.thumbnailTotal = 4;
         it.thumbnail = {sizeof(it), thumbnail_bytes, {}};
