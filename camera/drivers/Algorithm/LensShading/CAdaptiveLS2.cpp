@@ -72,6 +72,7 @@ bool CAdaptiveLS2::IsValid(const ProfileSetRecord& set) {
 
 bool CAdaptiveLS2::ProfileSet(const ProfileSetRecord& set) {
     if (!IsValid(set)) return false;
+    LoadTargets(chosen_); // they stay until one of the new profiles has been chosen
     set_ = set;
     hostSet_ = true;
     ForgetProfiles();
@@ -90,12 +91,14 @@ void CAdaptiveLS2::SetCameraChannel(std::uint32_t channel, const sLSCChannel& gr
     if (!sameNodes)
         for (auto& map : smoothed_)
             std::ranges::fill(map, unit_gain);
+    for (auto& map : targets_)
+        std::ranges::fill(map, unit_gain);
     ForgetProfiles();
 }
 
-/// Whatever was made of the old set, or for the old grid, is void.
+/// The search begins anew; the targets are nobody's.
 void CAdaptiveLS2::ForgetProfiles() {
-    LoadTargets(chosen_ = -1);
+    chosen_ = targetsOf_ = -1;
     search_ = Search::waiting;
     PrepareResamplers();
 }

@@ -246,6 +246,24 @@ TEST_F(Shading, TheProfileOfTheLampIsChosenAndGlidedTo) {
     EXPECT_NEAR(applied(record->config, LS_PLANE_R, 0, 0), 2.2 * lamp_gain(1, 0, 0), 0.01);
 }
 
+TEST_F(Shading, TheCorrectionStaysWhileOneOfTheHostsNewProfilesIsLookedFor) {
+    als.SetEnable(true, CISP_ALS_METHOD_PROFILES);
+    als.ALSFastmodeEnable(true);
+    for (int set = 0; set < 3; ++set) {
+        ASSERT_TRUE(als.ProfileSet(*profiles()));
+        if (set != 0) {
+            make();
+            EXPECT_NEAR(applied(record->config, LS_PLANE_R, 0, 0), 2.2 * lamp_gain(2, 0, 0), 0.003);
+        }
+        for (int frame = 0; frame < set * 5 + 5; ++frame)
+            see(2);
+    }
+    // Another grid has other nodes.
+    ASSERT_TRUE(shader->SetCalibration(*calibration(9, 7)));
+    make();
+    EXPECT_NEAR(applied(record->config, LS_PLANE_R, 0, 0), 2.2, 0.003);
+}
+
 TEST_F(Shading, DamagedRecordsAreAppliedOrRefused) {
     std::mt19937 random(7);
     const auto damage = [&](void* it, std::size_t first, std::size_t size) {
