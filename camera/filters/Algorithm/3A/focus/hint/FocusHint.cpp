@@ -177,11 +177,15 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
 
 void FocusHint::SetAcceptableFocusBands() {
     const auto [below, above, floor] = tuning.limits;
-    for (std::size_t i = 0; Window & window : Counted()) {
+    for (Window& window : Counted()) {
         window.score.SetBand({std::trunc(below) / 100, std::trunc(above) / 100, floor / 100});
         window.luma.SetBand({below / 100, above / 100, floor / 100});
-        window.weight = windowCount == CAF_WINDOWS ? 1 : centre_weighted[i++];
-        window.voteWeight = float(window.weight);
+    }
+    // Beside a face the others don't count, but they do as soon as it has left.
+    for (std::size_t i = 0; i < CAF_WINDOWS; ++i) {
+        const bool even = windowCount == CAF_WINDOWS || i >= std::size(centre_weighted);
+        windows[i].weight = even ? 1 : centre_weighted[i];
+        windows[i].voteWeight = float(windows[i].weight);
     }
 }
 

@@ -169,6 +169,24 @@ TEST(Hint, AFacesOwnWindowIsWatchedWhicheverItIs) {
     }
 }
 
+/// The stream has begun with the face.
+TEST(Hint, OnceAFaceHasLeftTheWholePictureDecides) {
+    for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
+        Watcher it(version, 15);
+        it.hint = {};
+        it.show_face(100);
+        it.searched_face(100);
+        for (int searches = 0; searches < 2; ++searches)
+            it.due_in(30);
+        ASSERT_TRUE(it.hint.watch.referenceValid);
+        it.stats.faceAFSize = {};
+        it.stats.faceAFWindow = FE_STATS_NO_WINDOW;
+        std::fill_n(it.meta.af.windowScores + 1, 14, 250);
+        EXPECT_NE(it.due_in(40), 0);
+        EXPECT_EQ(it.hint.windows[7].voteWeight, 16) << "in the next search's probe";
+    }
+}
+
 TEST(Hint, TheThirdVersionGoesByBlurAlone) {
     Watcher it(HintVersion::v3);
     it.show(250);
