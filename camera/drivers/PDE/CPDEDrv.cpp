@@ -303,14 +303,14 @@ bool CPDEDrv::SetWMAChannelBuffer(ePDEWMACh channel, const Plane& plane, std::si
     if (channel == PDE_WRITE_GMS) {
         element = 8;
         stride = plane.size - offset;
-        size = {static_cast<std::uint32_t>(stride / element), 1};
+        size = {static_cast<std::uint32_t>(std::min<std::size_t>(stride / element, 0x3FFF)), 1};
     } else {
         const Extent extent = extent_of(channel);
         size = SizeAt(extent.size);
         if (extent.half) size.width = (size.width - 1) / 2 + 1;
     }
     if (size.width * element > stride || stride * size.height > plane.size - offset ||
-        (address_of(plane.data) + offset) % 64 != 0 || size.width > 0x3FFF) {
+        (address_of(plane.data) + offset) % 64 != 0) {
         PELLUM_ERROR(debugLevel_, "PDE WMA%d: %zu bytes have no room for %ux%u in lines of %zu",
                      channel, plane.size, size.width, size.height, stride);
         return false;

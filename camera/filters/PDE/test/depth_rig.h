@@ -103,6 +103,7 @@ struct DepthStream : WithServices {
     std::uint16_t width = 640, height = 480;
     std::size_t buffers = 24; ///< in each pool
     std::size_t map_rows = 528;
+    std::size_t points_size = 64064;
 
     static HostLayout layout() {
         HostLayout it;
@@ -135,7 +136,7 @@ struct DepthStream : WithServices {
                 metas("Metas", buffers, sizeof(sMetaData)),
                 blocks("Blocks", buffers, layout().size()),
                 maps("Maps", buffers, 1152 * map_rows, 1152),
-                points("Points", buffers, 64064, 64064);
+                points("Points", buffers, points_size, points_size);
             CPipe rear_frames[] = {{"Wide", nullptr, 32}, {"Tele", nullptr, 32}};
             CPipe frames("In", nullptr, 32), sink("Sink", nullptr, 32), faces("Faces", nullptr, 32),
                 capture("Capture", nullptr, 32);

@@ -170,6 +170,18 @@ TEST_F(DepthFilter, TheEngineGetsNoBufferThatIsTooSmall) {
     });
 }
 
+TEST_F(DepthFilter, RoomForMorePointsThanTheEngineCountsIsFilledInPart) {
+    points_size = 3 * 64064;
+    streaming([&] {
+        ready();
+        frame(sparse);
+        const auto maps = sent(*to_sink);
+        ASSERT_THAT(maps, SizeIs(1));
+        EXPECT_TRUE(maps[0].buffers[1 + DepthOutputs::GMS]);
+        EXPECT_TRUE(engine.passes.back().outputs.contains(PDE_WRITE_GMS));
+    });
+}
+
 TEST_F(DepthFilter, FramesWaitForTheEngineAndAStopForNobody) {
     streaming([&] {
         ready();
