@@ -46,6 +46,7 @@ class CalibrationLoop {
     std::uint32_t rgbIrMiState = 0;
     float gmcTemperature = no_temperature; ///< of the projector, at the last call
     sCPDEFace lastFace;
+    bool hasPicture = false; ///< the one that a search's steps measure again
 
     bool IsDue() const { return gmcState == GMC_NEED_TO_RUN || gmcState == GMC_SCANMODE; }
     /// Its frames need registers of their own.

@@ -317,15 +317,16 @@ bool ProjectorFlow::WatchEarly(const DepthFrame& frame) {
 void ProjectorFlow::BindForCalibration(const DepthOutputs& out) {
     substitute_for_calibration(filter_, out);
     if (filter_.calibration.gmcState != GMC_SCANMODE)
-        filter_.driver.SetWMAChannelBufferTiled({filter_.workspace[Workspace::dr0Buffer].data(),
-                                                 Workspace::dr0Buffer.size,
-                                                 Workspace::dr0Buffer.stride});
+        filter_.calibration.hasPicture = filter_.driver.SetWMAChannelBufferTiled(
+            {filter_.workspace[Workspace::dr0Buffer].data(), Workspace::dr0Buffer.size,
+             Workspace::dr0Buffer.stride});
     CLogger::Print("GMC Frame Processing Start! SM: %d G: %d\n", currSubMode_,
                    filter_.calibration.gmcState);
 }
 
 bool ProjectorFlow::BindFrame(const DepthFrame& in) {
-    repeats_ = calibrates_ && !filter_.inFaceFlow && filter_.calibration.gmcState == GMC_SCANMODE;
+    repeats_ = calibrates_ && !filter_.inFaceFlow && filter_.calibration.gmcState == GMC_SCANMODE &&
+               filter_.calibration.hasPicture;
     if (repeats_) {
         constexpr std::size_t stride = 448;
         PDE_MESSAGE("GMC Scan Mode - Reusing original DR GMC output!");

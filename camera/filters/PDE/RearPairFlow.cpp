@@ -211,6 +211,7 @@ bool RearPairFlow::BindMaps(std::initializer_list<MapOutput> maps) {
 
 /// For the second pass.
 bool RearPairFlow::BindMatches() {
+    filter_.calibration.hasPicture = false; // the tiles take its place
     return std::ranges::all_of(matches, [this](const Matches& it) {
         const std::span<std::byte> plane = filter_.workspace[it.plane];
         return filter_.driver.SetWMAChannelBuffer(it.write,

@@ -98,6 +98,20 @@ struct DepthClients : FrontPairOf<RearPairOf<DepthRig>> {
     void write(std::uint32_t property, std::uint32_t value) {
         EXPECT_EQ(filter->PropertyWrite(infrared, property, value), 0);
     }
+    /// The host finds so little that the projector is looked for.
+    void search() {
+        server.serve(sGMCParams::procedure, [](chip::RpcServer::Buffers buffers) {
+            constexpr double look_further = -3;
+            std::memcpy(buffers[sGMCParams::PARAMS].data() + offsetof(sGMCParams, results.status),
+                        &look_further, sizeof(look_further));
+            return EXE_STATUS_OK;
+        });
+        write(0x4010, face_timeout_for_tests);
+        write(0x400F, 0);
+        configure(), frame(sparse);
+        rest();
+        EXPECT_EQ(filter->calibration.gmcState, GMC_SCANMODE);
+    }
 
     Passes found;
     std::map<std::string_view, Passes> undisturbed; ///< by the client's name
@@ -192,17 +206,7 @@ constexpr DepthClients::Step events[] = {
      }},
     {"a search in which a call fails",
      [](DepthClients& it) {
-         it.server.serve(sGMCParams::procedure, [](chip::RpcServer::Buffers buffers) {
-             constexpr double look_further = -3;
-             std::memcpy(buffers[sGMCParams::PARAMS].data() + offsetof(sGMCParams, results.status),
-                         &look_further, sizeof(look_further));
-             return EXE_STATUS_OK;
-         });
-         it.write(0x4010, face_timeout_for_tests);
-         it.write(0x400F, 0);
-         it.configure(), it.frame(it.sparse);
-         it.rest();
-         EXPECT_EQ(it.filter->calibration.gmcState, GMC_SCANMODE);
+         it.search();
          it.server.serve(sGMCParams::procedure,
                          [](chip::RpcServer::Buffers) { return EXE_STATUS_RUN_ERROR_OTHERS; });
          it.server.stall(true);
@@ -247,6 +251,24 @@ TEST_F(DepthClients, FindTheirRegistersWhateverWentBefore) {
             Passes passes = passes_of(pair);
             passes.erase(passes.begin() + 1, passes.end() - 2);
             expect_same(passes, pair.name, it.name);
+        }
+    });
+}
+
+TEST_F(DepthClients, ASearchForTheProjectorNeverMeasuresARearPairsTiles) {
+    streaming([&] {
+        const Client rpc;
+        ready();
+        const Step& tones = *std::ranges::find(clients, "tone maps", &Step::name);
+        for (const bool disturbed : {false, true}) {
+            search();
+            const std::uint32_t stored = engine.passes.back().outputs.at(PDE_WRITE_TILES).address;
+            if (disturbed) tones.run(*this), rest();
+            for (int step = 0; step < 2; ++step) {
+                frame(sparse), rest();
+                EXPECT_EQ(engine.passes.back().frame.address == stored, !disturbed) << step;
+            }
+            restart({infrared});
         }
     });
 }
