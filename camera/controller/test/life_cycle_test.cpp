@@ -881,6 +881,25 @@ TEST_F(Board180, AStartOfAllChannelsIsForTheCamerasThatItHas) {
     EXPECT_TRUE(stream.wait_for_frames(2));
 }
 
+/// It takes a frame's length with an exposure only while it streams.
+TEST_F(Board180, ARestartAfterAnErrorKeepsALongExposure) {
+    constexpr double seconds = 0.1;
+    ASSERT_TRUE(camera.start(1 << wide));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(4));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide) &&
+                camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+                    wide, {.time = std::uint32_t(1e6 * seconds), .analogGain = 256}) &&
+                stream.wait_for_frames(8));
+    EXPECT_NEAR(system.cameras[wide].frame().exposure.seconds, seconds, 0.001);
+    system.cameras[wide].mute(true);
+    pass(1000);
+    system.cameras[wide].mute(false);
+    ASSERT_TRUE(stream.wait_for_frames(8));
+    EXPECT_THAT(log, HasSubstr("Perform error recovery"));
+    EXPECT_NEAR(system.cameras[wide].frame().exposure.seconds, seconds, 0.001);
+}
+
 struct Board80 : OnBoard<80> {
     Board80() { system.cameras.fit(front, chip::imx414); }
 };

@@ -287,7 +287,9 @@ void CImageCaptureAbrin::StartExposureRestore() {
     exposure.slipped = false;
     if (ae.exposure != 0) {
         ExposureSend(ae.exposure, [&] {
-            hSensor->ExposureUpdate(ae.exposure); // some take the length only while they stream
+            // Some take the two together only while they stream.
+            hSensor->TotalVSizeSet(ae.vFrameSize);
+            hSensor->ExposureUpdate(ae.exposure);
             return hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
         });
         currentFrameRate = FrameRateOf(hSensor->TotalVGet());
