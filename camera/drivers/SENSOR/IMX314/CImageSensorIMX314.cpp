@@ -34,6 +34,7 @@ CImageSensorIMX314::CImageSensorIMX314(const char* name, CObject* parent, CSMBus
     mipiFreqConfigTot_ = std::size(imx314::IMX314_MIPI_Freq_10);
     chargePumpFreqConfigTot_ = std::size(imx314::IMX314_ChargePump_Freq);
     inputClock_ = 12'000'000;
+    integrationMargin_ = 8;
 }
 
 int CImageSensorIMX314::StreamingStart() {
@@ -50,8 +51,8 @@ void CImageSensorIMX314::MultiDeviceSyncConfig() {
 }
 
 unsigned int CImageSensorIMX314::QueueExposure(unsigned int totalV, unsigned int exposure) {
-    constexpr int margin = 8;
-    const unsigned int lines = LinesOf(exposure, 1, static_cast<int>(totalV & 0xFFFF) - margin);
+    const unsigned int lines =
+        LinesOf(exposure, 1, static_cast<int>((totalV & 0xFFFF) - integrationMargin_));
     Queue({registers_.exposure(lines)});
     return lines;
 }

@@ -28,6 +28,7 @@ CImageSensorOV7739::CImageSensorOV7739(const char* name, CObject* parent, CSMBus
                                        const imx::Chip* ownChip)
     : CImageSensorFamily(*ownChip, name, parent, bus, module, false) {
     configTot_ = std::size(ov::OV7739_Configs);
+    integrationMargin_ = 4;
     CImageSensorOV7739::ModuleInfoGet();
 }
 
@@ -113,8 +114,8 @@ unsigned short CImageSensorOV7739::FrameRateSet(unsigned short fps) {
 /// In sixteenths of a line.
 unsigned int CImageSensorOV7739::QueueExposure(unsigned int totalV, unsigned int exposure) {
     constexpr unsigned int parts = 16, longest = 0xFFFFF;
-    const unsigned int value =
-        std::min(LinesOf(exposure, 1, static_cast<int>(totalV) - 4) * parts, longest);
+    const unsigned int value = std::min(
+        LinesOf(exposure, 1, static_cast<int>(totalV - integrationMargin_)) * parts, longest);
     Queue({registers_.exposure(value)});
     return value;
 }

@@ -197,6 +197,26 @@ TEST_F(SensorStreaming, ExposuresKeepWithinTheirLimits) {
     });
 }
 
+/// Exposure control plans by the margin that a driver tells.
+TEST_F(SensorStreaming, AnExposureUpToTheMarginIsntCut) {
+    with_bus([&] {
+        for (const chip::SensorChip* const kind : all_chips) {
+            if (kind == &chip::imx257) continue; // it exposes by itself
+            attach(*kind);
+            stream(0);
+            const unsigned frame = sensor->TotalVGet(),
+                           longest = frame - sensor->IntegrationMarginGet(frame);
+            const auto written = [&](unsigned lines) {
+                sensor->ExposureWithTotalVUpdate(frame, lines * sensor->TotalHGet() +
+                                                            sensor->FineIntegrationGet(0));
+                const chip::Place place = kind->layout.exposure.lines;
+                return reg(place.address, place.bytes);
+            };
+            EXPECT_LT(written(longest - 4), written(longest)) << kind->name;
+        }
+    });
+}
+
 /// The frame length has more than 16 bits, and so has the exposure's limit.
 TEST_F(SensorStreaming, LongExposuresKeepTheirLines) {
     with_bus([&] {
