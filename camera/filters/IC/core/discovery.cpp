@@ -256,6 +256,7 @@ void CImageCaptureAbrin::InstallFakeSensor(u32 mode) {
         hSensor = fake;
         SensorAdopt(fakeSensorArray[position]);
     }
+    if (options.testPattern >= hSensor->NumTestPatternsGet()) options.testPattern = ic::none32;
     ModuleAnnounce();
     PendingControlFlush();
     CaptureDataReset();

@@ -509,6 +509,7 @@ TEST_F(Capture, TheDummySensorStreamsWithoutHardware) {
     with_camera([&](RawCamera& camera) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x05B0, 0x1234), -1);
         EXPECT_EQ(camera.filter.DevicesGet().sensor->IDGet(), 0x343u);
+        EXPECT_EQ(camera.filter.TestPatternConfig(0, 1, 8, true), 0); // others have fewer
         for (int round = 0; round < 100; ++round) {
             ASSERT_EQ(camera.filter.SensorInstall(0, round % 2 ? 0x314 : 0x303), 0);
             sCICConfigurationGet fourth = {};
