@@ -161,7 +161,7 @@ int CStrobeDualLED::LEDTorchControl(unsigned int level) {
     if (level == 0) return Standby(true);
     const std::uint32_t ratio = torchLimitScale_;
     const std::uint16_t undimmed = CpreNom; // a dim pair's few steps don't hold the colour
-    if (level < 255) torchLimitScale_ = level * one / 255;
+    torchLimitScale_ = static_cast<std::uint32_t>(std::uint64_t{ratio} * level / 255);
     const int result = SetTorch(CpreNom);
     torchLimitScale_ = ratio;
     CpreNom = undimmed;

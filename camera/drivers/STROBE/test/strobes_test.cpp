@@ -138,6 +138,13 @@ TEST_F(Strobes, TheLM3566sTorchFillsItsLimit) {
             strobe->LEDTorchControl(level);
         EXPECT_EQ(torch(first), Milliamperes(49, 0)) << "a dim torch keeps its colour in mind";
 
+        strobe->LEDTorchCurrentLimitSet(1, 128);
+        for (const auto& [level, current] : {std::pair(255, 23), {254, 23}, {128, 11}}) {
+            strobe->LEDTorchControl(level);
+            EXPECT_EQ(torch(first), Milliamperes(current, 0)) << "of half the limit, " << level;
+        }
+        strobe->LEDTorchCurrentLimitSet(1, 256);
+
         strobe->LEDTotalStrobeOverrideSet(0x0080'1E00, 0);
         strobe->SetPreFlash(0x2200);
         EXPECT_EQ(std::pair(torch(second), reported()),
