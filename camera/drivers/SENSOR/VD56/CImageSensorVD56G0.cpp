@@ -144,6 +144,7 @@ int CImageSensorVD56G0A4::InitSettingsSet(unsigned int selector) {
         {registers.line_length(totalH_), registers_.exposure(std::max(exposureLines_, 1u)),
          registers_.frameLength(totalV_),
          registers.picture_rows(selector != vd56::secure_mode ? 10 : 0)}));
+    UpdateClockConfig();
     return ApplyMiscSettings(selector);
 }
 

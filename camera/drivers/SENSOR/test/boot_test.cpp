@@ -46,7 +46,10 @@ TEST_F(VD56Boot, EachSiliconTakesItsOwnLists) {
             SCOPED_TRACE(testing::Message() << it.chip.name << std::hex << " " << it.revision);
             attach(it.chip,
                    {.model = it.model, .boot = {.revision = it.revision, .variant = it.rom}});
+            sensor->MipiFreqConfigSet(5); // if it has so many
             stream(0);
+            EXPECT_EQ(model->frame().signal.bits_a_second,
+                      sensor->MipiFreqGet(sensor->MipiFreqConfigGet()));
             EXPECT_EQ(model->frame().height, 1312u);
             EXPECT_EQ(model->frame().y, 2u);
             EXPECT_FALSE(model->rom().is_secure());
