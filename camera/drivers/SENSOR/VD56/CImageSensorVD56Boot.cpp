@@ -91,17 +91,18 @@ unsigned int CImageSensorVD56::PublicKeyGet(unsigned char* buffer, unsigned int 
         PELLUM_WARNING(debugLevel_, "PublicKeyGet: Not Available. %d\n", size);
         return 0;
     }
-    if (!sensorKey_) {
+    const auto checksAre = [this](std::uint8_t value) {
+        return std::ranges::count(keyCheck_, value) == std::ssize(keyCheck_);
+    };
+    // A boot that ends early has read the key, but its check only comes with the firmware.
+    if (!sensorKey_ || (wantsStatus && checksAre(0))) {
         CLogger::Print("%s %s reading ...\n", NameGet(), "PublicKeyGet");
         Send({imx::pause(5)});
         if (BootSequence(own_key) == 0 || !sensorKey_) return 0;
     }
     if (wantsStatus) {
-        const auto is = [this](std::uint8_t value) {
-            return std::ranges::count(keyCheck_, value) == std::ssize(keyCheck_);
-        };
         const auto& [revision, first, second, third] = keyCheck_;
-        if (is(0) || is(0xFF)) {
+        if (checksAre(0) || checksAre(0xFF)) {
             PELLUM_ERROR(debugLevel_, "PublicKeyGet: Invalid nvm rev & kcv status. %x %x %x %x\n",
                          revision, first, second, third);
             return 0;

@@ -65,13 +65,17 @@ TEST_F(VD56Boot, AProvisionedSensorStreamsWithItsHostsKey) {
     material.fill(0x3C);
     constexpr std::uint64_t nonce = 0x0123456789ABCDEF;
     with_bus([&] {
-        attach(chip::vd56g0, {.boot = provisioned_vd56()});
-        EXPECT_NE(sensor->ConfigSet(2), 0); // it has no sequence of its own
-        upload();
-        std::array<std::uint8_t, 8> status = {};
-        EXPECT_EQ(sensor->PublicKeyGet(own.data(), own.size(), status.data(), status.size()), 56u);
-        EXPECT_TRUE(std::ranges::equal(own, std::span(model->module.boot.key).first<56>()));
-        EXPECT_EQ(status[5], 0x5A);
+        for (const bool has_begun_to_boot : {false, true}) {
+            attach(chip::vd56g0, {.boot = provisioned_vd56()});
+            EXPECT_NE(sensor->ConfigSet(2), 0); // it has no sequence of its own
+            upload();
+            if (has_begun_to_boot) sensor->Boot();
+            std::array<std::uint8_t, 8> status = {};
+            EXPECT_EQ(sensor->PublicKeyGet(own.data(), own.size(), status.data(), status.size()),
+                      56u);
+            EXPECT_TRUE(std::ranges::equal(own, std::span(model->module.boot.key).first<56>()));
+            EXPECT_EQ(status[5], 0x5A);
+        }
 
         // Keys reach it only while it boots.
         cycle_power();
