@@ -126,13 +126,16 @@ int CImageSensorVD56::ApplyMiscSettings(unsigned int selector) {
 
 int CImageSensorVD56::SyncRoleSend() { return Send({{0x0124, control124_ | (syncRole_ == 2)}}); }
 
+/// The host may have chosen another link rate since it was configured.
 bool CImageSensorVD56::KeepsConfiguration() const {
     const auto read = [this](imx::Field field) {
         return imx::read_field(Bus(), i2cAddress_, field);
     };
     return booted_ && currentConfig_ != noConfig &&
            read(family_.registers.state) == vd56::standing_by &&
-           read(family_.registers.line_length) == totalH_;
+           read(family_.registers.line_length) == totalH_ &&
+           (family_.linkClocks.size() == 1 ||
+            read({vd56::link_clock.address, 2}) == family_.linkClocks[mipiFreqConfig_]);
 }
 
 void CImageSensorVD56::ImageDataRegionGet(unsigned long config, sBTRect* rawCropRect) {

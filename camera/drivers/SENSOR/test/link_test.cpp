@@ -144,6 +144,18 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
     });
 }
 
+TEST_F(SensorLink, AVD56G0WithANewRateMustBeConfiguredAgain) {
+    with_bus([&] {
+        attach(chip::vd56g0);
+        stream(0);
+        sensor->StreamingStop();
+        pellum::port::sleep(20); // the last frame
+        EXPECT_TRUE(sensor->KeepsConfiguration());
+        EXPECT_EQ(sensor->MipiFreqConfigSet(5), 0);
+        EXPECT_FALSE(sensor->KeepsConfiguration());
+    });
+}
+
 TEST_F(SensorLink, TheIMX353sLinkStaysAwakeUntilARateIsChosen) {
     with_bus([&] {
         attach(chip::imx353);
