@@ -8,6 +8,8 @@ MirelStatus prepareH264ParameterSets(H264_SEQUENCE_HEADER_PARAMS& sps,
     if (!sps.bFWCreatesHeader != !pps.bFWCreatesHeader) return MIREL_STATUS_INVALID_PARAMETERS;
     if (sps.bFWCreatesHeader) {
         pps.pic_scaling_matrix_present_flag = 0; // the record has no lists for it
+        // The pipe weights by what the slice says, or not at all, but never by distance.
+        if (pps.weighted_bipred_idc == 2) pps.weighted_bipred_idc = 0;
         WriteBits writer(true);
         SPS spsWriter(sps, writer);
         PPS ppsWriter(pps, writer);

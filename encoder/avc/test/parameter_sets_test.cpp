@@ -34,6 +34,17 @@ TEST_F(H264ParameterSets, reachTheHostBackToBack) {
                                              0, 0, 0, 1, 0x28, 0xCE, 0x38, 0x80));
 }
 
+TEST_F(H264ParameterSets, askForNoWeightsByDistance) {
+    std::vector<std::uint8_t> written[2];
+    for (const bool byDistance : {false, true}) {
+        pps.weighted_bipred_idc = byDistance ? 2 : 0;
+        ASSERT_EQ(prepare(), MIREL_STATUS_SUCCESS);
+        written[byDistance].resize(headers.bits() / 8);
+        headers.copy(written[byDistance]);
+    }
+    EXPECT_EQ(written[true], written[false]);
+}
+
 TEST_F(H264ParameterSets, thatOutgrowTheirAreaAreRefused) {
     sps.profile_idc = 244;
     sps.chroma_format_idc = 3;
