@@ -182,8 +182,10 @@ void HevcReferenceSets::calc_rps(Frame& frame) {
         NamedPictures one;
         one.Add(frame.pass.refOverridePoc, true);
         own = ShortTermSet(frame.poc, one);
-    } else if (UsesLongTerm() && !frame.IsIntra()) {
+    } else if (UsesLongTerm() && !frame.IsIntra() && m_stream->strps.num_short_term_ref_pic_sets) {
         program_sh_rps_for_ltref(frame);
+    } else if (!frame.sets.strps.short_term_ref_pic_set_sps_flag) {
+        own = {}; // nothing is planned, and the host may have left its record as it was
     }
     ListPictures(frame);
     encoderDebug("- CHEVCController::calc_rps\n");

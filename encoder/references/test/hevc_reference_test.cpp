@@ -41,6 +41,16 @@ TEST(HevcReferences, PlannedPatterns) {
     }
 }
 
+TEST(HevcReferences, NothingPlanned) {
+    for (const std::uint32_t ltPeriod : {0, 10}) {
+        SessionPlan plan = plainPlan(1);
+        plan.plansSets = false;
+        plan.options.ltPeriod = ltPeriod;
+        HevcSession session(plan);
+        judgeAll(session, PlainPattern(1, 60, 25));
+    }
+}
+
 TEST(HevcReferences, Hierarchies) {
     const struct {
         HierarchicalMode mode;

@@ -8,7 +8,14 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 #include <gtest/gtest.h>
+
+namespace {
+
+constexpr int unset = 0xCD; ///< in each byte of what the host leaves to the firmware
+
+} // namespace
 
 HevcSession::HevcSession(const SessionPlan& sessionPlan)
     : plan(sessionPlan),
@@ -42,7 +49,8 @@ HevcSession::HevcSession(const SessionPlan& sessionPlan)
               MIREL_STATUS_SUCCESS);
     EXPECT_EQ(lowResolutionDpb.ProvideForSession(plan.references, &buffers, 0),
               MIREL_STATUS_SUCCESS);
-    PlanReferenceSets(stream->strps, plan.options.GOP_M, plan.references);
+    std::memset(stream->strps.rps, unset, sizeof(stream->strps.rps));
+    if (plan.plansSets) PlanReferenceSets(stream->strps, plan.options.GOP_M, plan.references);
     stream->ltrps.long_term_ref_pics_present_flag = plan.options.ltPeriod != 0;
     EXPECT_TRUE(references.Init(plan.options, *stream));
     WriteParameterSets();
@@ -137,6 +145,7 @@ void HevcSession::Prepare(const CodedFrame& frame) {
     update.nonReferenceRequest = frame.nonReferenceRequest;
     *slice = {};
     sets = {};
+    std::memset(&sets.own, unset, sizeof(sets.own));
 
     if (plan.lowResolutionSearch) SearchLowResolution(update);
     const HevcFrameReferences call = {.context = 0,

@@ -17,6 +17,7 @@ struct SessionPlan {
     std::uint32_t temporalLayers = 0;
     std::uint32_t furtherReferences = 0; ///< beyond the first, for P frames
     std::uint32_t lowDelay = 0;
+    bool plansSets = true; ///< the host has a set for each place in its pattern
     bool bFramesAreReferences = false;
     bool lowResolutionSearch = false; ///< as a stage of its own, before the pipe
     bool lookAhead = false;           ///< every frame is coded twice
