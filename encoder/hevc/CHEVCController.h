@@ -130,6 +130,7 @@ class CHEVCController final : public CCodecController {
     void ResumeFrame(Run& run, std::uint32_t before);
     bool ChooseReferences(const sCmdInformation& request, const Run& run);
     bool ChooseQp(Run& run);
+    static void ShortenList(HEVC_SLICE_HEADER_PARAMS& slice, std::uint32_t list, std::int32_t last);
     void ChooseSearchRange(Run& run) const;
     void ChooseWeights(const Run& run) const;
     void ChooseSlices(Run& run) const;

@@ -153,6 +153,16 @@ bool CHEVCController::ChooseReferences(const sCmdInformation& request, const Run
            (run.IsIntra() || references.l0[0].buffers.luma != 0);
 }
 
+/// Keeps the references up to this index. The host's motion data may be those of a picture that is
+/// left out, which no header can name: then the frame does without any.
+void CHEVCController::ShortenList(HEVC_SLICE_HEADER_PARAMS& slice, std::uint32_t list,
+                                  std::int32_t last) {
+    (list ? slice.num_ref_idx_l1_active_minus1 : slice.num_ref_idx_l0_active_minus1) = last;
+    const bool isInL1 = slice.slice_type == SLICE_TYPE_B && !slice.collocated_from_l0_flag;
+    if (isInL1 == (list == 1) && slice.collocated_ref_idx > asWord(last))
+        slice.slice_temporal_mvp_enabled_flag = 0;
+}
+
 /// Four references in four small windows pay only when there are four.
 void CHEVCController::ChooseSearchRange(Run& run) const {
     HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
@@ -161,8 +171,7 @@ void CHEVCController::ChooseSearchRange(Run& run) const {
     const std::uint32_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
     if (run.searchRange != kFourReferences || l0 + l1 == kSlots) return;
     run.searchRange = 0;
-    if (l0 + l1 == 3)
-        --(l1 == 2 ? slice.num_ref_idx_l1_active_minus1 : slice.num_ref_idx_l0_active_minus1);
+    if (l0 + l1 == 3) ShortenList(slice, l1 == 2, l0 == 3 ? 1 : 0);
 }
 
 /// False for a QP that the tables don't have.

@@ -115,8 +115,7 @@ bool CHEVCController::BeginSearch(const sCmdInformation& request) {
 
     // The motion of the whole picture is looked for in the first reference of each list.
     bGlobalMotion = bGlobalMotion || picture.bGlobalMotion;
-    if (bGlobalMotion && slice.num_ref_idx_l0_active_minus1 > 0)
-        slice.num_ref_idx_l0_active_minus1 = 0;
+    if (bGlobalMotion && slice.num_ref_idx_l0_active_minus1 > 0) ShortenList(slice, 0, 0);
     // The firmware's own QPs have the bit depth's offset already.
     const std::int64_t qp = std::int64_t{slice.slice_qp_delta} + pps.init_qp_minus26 + 26 +
                             (ManagesPictures() ? 0 : QpBdOffset());

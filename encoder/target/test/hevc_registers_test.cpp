@@ -151,6 +151,39 @@ TEST_F(HevcRegisters, NameASecondReferenceAlikeToAllUnits) {
     EXPECT_EQ(hardware.peek(reg::common::references[1]), second);
 }
 
+/// The search range and the search for global motion leave references out.
+TEST_F(HevcRegisters, TakeOverMotionOnlyFromAPictureThatTheFrameRefersTo) {
+    const struct {
+        std::uint16_t searchRange;
+        unsigned references, bFrames, colocated;
+        bool hasGlobalMotion, takesOver;
+    } cases[] = {{0, 3, 0, 2, false, true},  {6, 3, 0, 2, false, false}, {6, 3, 0, 1, false, true},
+                 {6, 2, 1, 1, false, false}, {0, 2, 0, 1, true, false},  {0, 2, 0, 0, true, true}};
+    for (const auto& it : cases) {
+        chip::SessionSettings settings = with(
+            [&](uCMirelCmd& init) {
+                video_of(init).search_range = it.searchRange;
+                init.hevcInit.sps.sps_temporal_mvp_enabled_flag = 1;
+            },
+            [&](uCMirelCmd& encode) {
+                sCMirelCmdHevcEncode& frame = encode.hevcEncode;
+                frame.picture.bGlobalMotion = it.hasGlobalMotion;
+                frame.picture.coLocatedSource = frame.picture.coLocatedBuffer;
+                frame.slice.slice_temporal_mvp_enabled_flag = 1;
+                frame.slice.collocated_ref_idx = it.colocated;
+            });
+        settings.rate_control = MIREL_RC_OFF;
+        settings.references = it.references;
+        settings.b_frames = it.bFrames;
+        settings.search = it.hasGlobalMotion;
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(5) && recording.stop());
+        EXPECT_EQ(reg::hevc::slice::temporalMvp.of(hardware.peek(reg::hevc::SliceHeader)),
+                  it.takesOver)
+            << it.searchRange << ", " << it.references << ", " << it.colocated;
+    }
+}
+
 TEST_F(HevcRegisters, SearchADeepPictureByItsQp) {
     chip::SessionSettings settings = with([](uCMirelCmd& init) {
         init.hevcInit.sps.bit_depth_luma_minus8 = init.hevcInit.sps.bit_depth_chroma_minus8 = 2;
