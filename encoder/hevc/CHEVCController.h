@@ -183,6 +183,11 @@ class CHEVCController final : public CCodecController {
     // --- pipe_references.cpp ---
     static ReferenceWords FillSlots(const HEVC_SLICE_HEADER_PARAMS& slice,
                                     std::uint32_t searchRange);
+    /// Whether the search has results for a slot. A picture in two slots is searched once.
+    static bool HasResults(const ReferenceWords& slots, std::uint32_t slot) {
+        return encoder_reg::reference::active.of(slots[slot]) &&
+               (slot != 1 || slots[1] != slots[0]);
+    }
     void SetReferences(const Run& run) const;
     void SetSearchResultInputs(const Run& run) const;
     void SetReconstruction(const Run& run) const;

@@ -111,7 +111,7 @@ void CHEVCController::SetSearchResultInputs(const Run& run) const {
         hw::write(channel + dma::size, size);
         hw::write(channel + dma::contextCount + 4 * pipeContext, counted[k]);
         hw::write(channel + dma::contextOffset + 4 * pipeContext, 0);
-        hw::write(channel, run.refDescriptor[k++ / 2] != 0 ? dma::enabled : 0);
+        hw::write(channel, HasResults(run.refDescriptor, k++ / 2) ? dma::enabled : 0);
     }
 }
 

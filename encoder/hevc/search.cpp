@@ -149,7 +149,8 @@ void CHEVCController::SetSearchReferences() const {
         encoderDebug("HEVC COMMON:: low_res_ref_addr_luma[%d][%d]:%08x\n",
                      reg::reference::list.of(word), reg::reference::index.of(word),
                      search.references[slot]);
-        hw::write(reg::lrme::references[slot], reg::reference::valid);
+        if (HasResults(search.refCtrl, slot))
+            hw::write(reg::lrme::references[slot], reg::reference::valid);
         hw::write(channel, dma::enabled | dma::attributes(lowResolutionDmaAttributes));
         hw::write(channel + dma::address, search.references[slot]);
         hw::write(channel + dma::stride, scaledStride(video.ui32Width));
@@ -173,7 +174,7 @@ void CHEVCController::SetSearchResults(const MIREL_PICMGMT_PARAMS& picture) cons
         hw::write(channel + dma::contextCount + 4 * search.context, 0);
         hw::write(channel + dma::contextOffset + 4 * search.context,
                   search.counters[search.frames % 4][k]);
-        if (reg::reference::active.of(search.refCtrl[k++ / 2])) hw::write(channel, dma::enabled);
+        if (HasResults(search.refCtrl, k++ / 2)) hw::write(channel, dma::enabled);
     }
 }
 
@@ -260,6 +261,10 @@ void CHEVCController::processLowResMeStats() {
 void CHEVCController::DetectGlobalMotion() {
     for (std::uint32_t slot = 0; slot < detectors.size(); ++slot) {
         if (!reg::reference::active.of(search.refCtrl[slot])) continue;
+        if (!HasResults(search.refCtrl, slot)) {
+            detectors[slot] = detectors[0];
+            continue;
+        }
         GlobalMotionSummary summary = {hw::read(reg::lrme::sumX[slot]),
                                        hw::read(reg::lrme::sumY[slot]),
                                        hw::read(reg::lrme::vectors[slot]),

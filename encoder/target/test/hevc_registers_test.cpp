@@ -184,6 +184,25 @@ TEST_F(HevcRegisters, TakeOverMotionOnlyFromAPictureThatTheFrameRefersTo) {
     }
 }
 
+/// The host may have no buffers for more.
+TEST_F(HevcRegisters, WriteTheSearchsResultsOnceForAPictureInTwoSlots) {
+    for (const bool isStage : {false, true}) {
+        chip::SessionSettings settings =
+            with([](uCMirelCmd& init) { video_of(init).search_range = 4; });
+        settings.search = isStage;
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(2) && recording.stop());
+        EXPECT_EQ(hardware.peek(reg::common::references[1]), reg::reference::valid);
+        EXPECT_NE(hardware.peek(reg::dma::lrmeReference[1]) & 1, 0u);
+        EXPECT_EQ(hardware.peek(reg::lrme::references[1]), 0u);
+        for (const std::uint32_t channel : {0, 1, 2, 3}) {
+            const std::uint32_t control = channel < 2 ? reg::dma::enabled : 0;
+            EXPECT_EQ(hardware.peek(reg::dma::lrmeResultsOut[channel]), control) << channel;
+            EXPECT_EQ(hardware.peek(reg::dma::lrmeResultsIn[channel]), control) << channel;
+        }
+    }
+}
+
 TEST_F(HevcRegisters, SearchADeepPictureByItsQp) {
     chip::SessionSettings settings = with([](uCMirelCmd& init) {
         init.hevcInit.sps.bit_depth_luma_minus8 = init.hevcInit.sps.bit_depth_chroma_minus8 = 2;
