@@ -140,6 +140,7 @@ bool CAVCController::BeginFrame(sCMirelCmdAvcEncode& command, Run& run) {
     if (slice.slice_type != SLICE_TYPE_I && !RefersToReconstruction(picture)) return false;
     run.qp = ChooseQp(run, picture.sFrameInfo.frameNumber);
     if (slice.bFWCreatesHeader) {
+        slice.cabac_init_idc = 0; // the coder has no other tables
         codeNeutralWeights(slice, slice.wp.chroma_log2_weight_denom);
         slice.header_len = Slice(slice).generateSliceHeaderInKF(sps, pps);
     }

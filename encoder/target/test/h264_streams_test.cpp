@@ -73,6 +73,8 @@ void codeTwoScalingLists(uCMirelCmd& init) {
 // clang-format off
 const StreamCase kStreamCases[] = {
     {"Cabac", [](auto&) {}},
+    {"CabacWithOtherTables", [](auto& s) {
+        s.adjust_encode = [](uCMirelCmd& it) { it.avcEncode.slice.cabac_init_idc = 1; }; }},
     {"Cavlc", [](auto& s) { s.cabac = false, s.qp = 16; }},
     {"HostsReferences", [](auto& s) { s.rate_control = MIREL_RC_OFF; }},
     {"HostsBFrames", [](auto& s) {
