@@ -35,6 +35,13 @@ CAutoFocusGravity::CAutoFocusGravity(const char* name, CObject* parent, CSMBusCo
     CAutoFocusGravity::FocusLimitsSet(chip_.min, chip_.max);
 }
 
+/// Native limits leave no margin, so a host's would outlive its session.
+void CAutoFocusGravity::SessionBegin() {
+    CAutoFocusOpenLoop::SessionBegin();
+    FocusLimitsSet(chip_.min, chip_.max);
+    lastGravityZ_.reset(); // a device that lies still has limits for its gravity, too
+}
+
 int CAutoFocusGravity::Info() const {
     const PellumPrinter print = Outputter();
     CAutoFocusDevice::Info();

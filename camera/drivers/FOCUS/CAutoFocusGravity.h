@@ -11,6 +11,7 @@ class CAutoFocusGravity : public CAutoFocusOpenLoop {
         bool announced = false; ///< its probe prints a line
     };
 
+    void SessionBegin() override;
     int Info() const override;
     int MoveToPosition(unsigned short position) override;
     using CAutoFocusDevice::MoveToPosition;

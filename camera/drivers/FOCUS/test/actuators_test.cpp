@@ -276,6 +276,8 @@ TEST_F(Actuators, NearTheEndsTheLensCreepsAndGravityMovesThem) {
         EXPECT_EQ(ends(1), std::pair(30, 30));
         lens->NativeFocusLimitsSet(100, 900);
         EXPECT_EQ(ends(-1), std::pair(100, 900));
+        lens->SessionBegin();
+        EXPECT_EQ(ends(-1), std::pair(96, 948)) << "they were another session's";
 
         float nc = 0;
         int distance = 0;
