@@ -26,6 +26,8 @@ CAutoFocusAD584x::CAutoFocusAD584x(const char* name, CObject* parent, CSMBusCont
 
 /// Also a loop that damps its lens itself is gone, and a module's memory may have been silent once.
 void CAutoFocusAD584x::SessionBegin() {
+    // A lens whose positions end below its stop has this limit only if the host wants it.
+    window_.macroLimiting = !row_.position.endsBelowStop;
     CAutoFocusStabilised::SessionBegin();
     apsEnabled_ = 1;
     oisPwmMode_ = afPwmMode_ = usualPwmMode;

@@ -202,6 +202,27 @@ TEST_F(FloatingLens, FollowsGravityAlsoAfterATurnDuringItsMoveAndOtherLimits) {
     });
 }
 
+TEST_F(FloatingLens, ReachesItsWholeMacroRangeAgainInTheNextSession) {
+    with_bus([&] {
+        attach(fittings[3], fittings[3].lens());
+        aps->CameraProject = 35;
+        aps->macroLimitDistance = 100;
+        aps->infdPeak = 1000;
+        aps->mcupPeak = 2030; // hardly anything is left above it
+        const auto highest = [&] {
+            driver->SessionBegin();
+            driver->APSCalibrationDataSet(aps.get());
+            for (const float gravity : {0.0f, -1.0f})
+                driver->UpdateZGravity(gravity, false);
+            driver->MoveToPosition(255);
+            return driver->FocusDACPositionGet();
+        };
+        const int usual = highest();
+        driver->FocusMacroLimitingMode(0);
+        EXPECT_EQ(highest(), usual);
+    });
+}
+
 TEST_F(FloatingLens, StaysWhereTheHostHasFixedItAndIsSteadiedAfterAStill) {
     with_each([&](const Fitting&) {
         for (const unsigned short code : {512, 700}) {

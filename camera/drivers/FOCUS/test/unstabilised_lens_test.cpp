@@ -248,6 +248,15 @@ TEST_F(UnstabilisedLens, HasTheSamePositionsWithAndWithoutItsCalibrationsMargins
         EXPECT_NEAR(limited, 1600, 10);
         focus->FocusDACLimitingEnable(false);
         EXPECT_EQ(highest(), limited);
+
+        focus->FocusDACLimitingEnable(true);
+        aps->topEndStopZDAC = 1500;
+        focus->APSCalibrationDataSet(aps.get());
+        focus->FocusMacroLimitingMode(1);
+        EXPECT_LT(highest(), 1500);
+        focus->SessionBegin();
+        focus->APSCalibrationDataSet(aps.get());
+        EXPECT_EQ(highest(), limited) << "another session's limit is gone";
     });
 }
 
