@@ -14,6 +14,12 @@ namespace {
 
 constexpr float strong = 2, strongest = 2.5f; ///< g, of a shake
 
+/// The search for the stop counts from a coil without a current, which is another code for each
+/// chip.
+void drive_from_rest(CAutoFocusDevice& lens, int command) {
+    lens.ApsSetRawActuatorValue(static_cast<std::int16_t>(command + lens.APSGetZeroCode()));
+}
+
 } // namespace
 
 void CLensCtrlApsDrv::ResetCalibrations() {
@@ -134,7 +140,7 @@ void CLensCtrlApsDrv::EndStopFirstCommand() {
     if (it.sample == 1 || command != it.command) {
         it.command = command;
         it.drive = command;
-        pAF->ApsSetRawActuatorValue(command);
+        drive_from_rest(*pAF, it.command);
         SAY(apsCalVerbose, "%s: ch%d #%d: sent command %d \n", __func__, channel, it.sample,
             command);
     }
@@ -154,7 +160,7 @@ void CLensCtrlApsDrv::EndStopPress() {
     it.drive = std::clamp(it.drive + step * static_cast<float>(it.Direction()), -farthestCode,
                           farthestCode);
     it.command = static_cast<std::int16_t>(it.drive);
-    pAF->ApsSetRawActuatorValue(it.command);
+    drive_from_rest(*pAF, it.command);
 
     const float variance = it.height.Variance();
     if (it.sample <= it.begun + it.wait + until_pressed || variance >= it.stillVariance ||

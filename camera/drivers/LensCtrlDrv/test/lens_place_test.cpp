@@ -646,6 +646,26 @@ TEST_F(LensPlace, ALensThatKnowsOnlyCodesMovesInEveryMode) {
     });
 }
 
+/// Its driver can't say where the stop is, so the search for it only lowers the lens a little.
+TEST_F(LensPlace, TheSearchForTheStopDoesntThrowTheLensOfASecondCameraOntoIt) {
+    with_lens([&] {
+        const Kind kind = {.name = "ROHM64305", .chip = &chips::rohm64305};
+        Lens lens = fit(kind);
+        {
+            Camera camera(lens, bus);
+            camera.start();
+            camera.lowest = camera.height();
+            camera.loops().ApsModeSet(LC_APS_MODE_AUTO);
+            camera.run(200);
+            EXPECT_GT(camera.lowest, lens.stops.low + 1);
+            sLCApsStartupCalStats found = {};
+            camera.loops().ApsStartupCalStatsGet(found);
+            EXPECT_EQ(std::pair(found.done, found.status), std::pair(std::uint8_t{1}, 0u));
+        }
+        leave(kind);
+    });
+}
+
 TEST_F(LensPlace, LoopsThatAreChosenBetweenTwoStreamsHaveTheirSensors) {
     with_lens([&] {
         for (const Kind& kind : kinds) {
