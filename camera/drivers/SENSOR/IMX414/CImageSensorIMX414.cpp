@@ -113,6 +113,7 @@ void CImageSensorIMX414::PatchSend(std::size_t count) {
     constexpr unsigned window = 0x8000;
     Send(imx::RegisterList(window, count));
     Send({imx::pause(25)});
+    hasBootBegun_ = true; // a sensor with keys refuses the patch, and must be reset before it boots
     isStreaming_ = false;
 }
 

@@ -1,6 +1,7 @@
 // Sensors that start from a ROM: the lists that it takes, the keys, and what a driver says when a
 // step fails.
 
+#include "camera/devices/CBoardServices.h"
 #include "camera/drivers/SENSOR/IMX414/CImageSensorIMX414.h"
 #include "camera/drivers/SENSOR/test/rig.h"
 #include "chip/host/camera/boot_sequence.h"
@@ -256,6 +257,14 @@ TEST_F(SensorBoot, AnIMX414GetsItsHostsKeyWithThePatch) {
             ASSERT_EQ(model->number(0x1240 + i), key[i]) << i;
         std::array<std::uint8_t, 128> own = {};
         EXPECT_EQ(sensor->PublicKeyGet(own.data(), own.size(), nullptr, 0), 128u);
+        EXPECT_EQ(own, fuses.key);
+
+        // Its memory is read again while the camera is off.
+        board.supplies().connect({.reset = CBoardServices::GetDeviceSensorResetMap(0)}, *model);
+        sensor->PowerLost();
+        sensor->Reset();
+        EXPECT_EQ(sensor->NVMDataGet(0, nullptr, 64, true), 64u);
+        sensor->PublicKeyGet(own.data(), own.size(), nullptr, 0);
         EXPECT_EQ(own, fuses.key);
     });
 }
