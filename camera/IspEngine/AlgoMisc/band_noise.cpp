@@ -94,5 +94,5 @@ void AlgoMisc::CalcMsMBNRinvStdMemValue(const std::uint32_t* deviations, std::ui
 }
 
 AlgoMisc::InvStdScales AlgoMisc::GetMBNRInvStdScale() const {
-    return {{68769, 68745, 68745}, {156635, 131183}}; // the third of the first is a placeholder
+    return {{68769, 68745, 57730}, {156635, 131183}};
 }
