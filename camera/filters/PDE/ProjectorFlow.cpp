@@ -236,7 +236,11 @@ bool ProjectorFlow::ReconfigurePDE(eCPDEUseCase useCase, const DepthRequest& req
     if (!filter_.PDEPowerUp(in.channel)) return false;
     filter_.currRegsType = PDE_REGS_NONE;
     filter_.driver.SetOutputFormatFP16(setup.halfFloat);
-    const int status = current && !IsProbing()
+    // In the colour camera's view both carriers go by the map's size, and an update renews one.
+    const PCEDepthConfig& made = filter_.driver.DepthConfigGet();
+    const bool resized =
+        asColor && (made.outputWidth != size.width || made.outputHeight != size.height);
+    const int status = current && !resized && !IsProbing()
                            ? filter_.driver.SetDepthScaleCrop(*filter_.tarsaCalib, type, size)
                            : filter_.driver.PrepareCfg(*filter_.tarsaCalib, type,
                                                        filter_.properties.regsTweak, size);

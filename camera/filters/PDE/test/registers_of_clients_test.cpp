@@ -133,6 +133,11 @@ constexpr DepthClients::Step clients[] = {
          it.configure(480, 512, as_color);
          it.frame(it.sparse, 25, [](sMetaData& meta) { meta.projector.colorFocusPosition = 100; });
      }},
+    {"the colour camera's view, smaller",
+     [](DepthClients& it) {
+         it.configure(240, 256, as_color);
+         it.frame(it.sparse, 25, [](sMetaData& meta) { meta.projector.colorFocusPosition = 100; });
+     }},
     {"14 bits",
      [](DepthClients& it) {
          it.configure();
@@ -232,18 +237,19 @@ TEST_F(DepthClients, FindTheirRegistersWhateverWentBefore) {
             EXPECT_FALSE(undisturbed[it.name].empty()) << it.name;
         }
 
-        for (const Step& it : clients) {
-            for (const Step& before : clients) {
+        // In this order, a pass doesn't find what its own client has left a moment before.
+        for (const Step& before : clients)
+            for (const Step& it : clients) {
                 passes_of(before);
                 expect_same(passes_of(it), it.name, before.name);
             }
+        for (const Step& it : clients)
             for (const Step& before : events) {
                 filter->calibration.gmcState = GMC_PASSED;
                 before.run(*this);
                 rest();
                 expect_same(passes_of(it), it.name, before.name);
             }
-        }
         // The infrared camera's other frames may come between those of its pair.
         const Step& pair = *std::ranges::find(clients, "the front pair", &Step::name);
         for (const Step& it : std::span(clients, &pair)) {
