@@ -83,7 +83,6 @@ void CAICamProcKesto1::BufferProcessor(std::size_t pin, std::size_t count, CBuff
         PELLUM_ERROR(debugLevel_, "AICam: fr %d invalid inputs", frame);
         return release(frame);
     }
-    if (cb.saveInputCount != 0 && cb.offlineEvalMode == 0) DumpPyramid(it.framesSeen);
     it.meta.AcquireKestoMeta(buffPool_[pools_.index(ch, 0, 0)], cb.metaEnableReplay);
     if (debugLevel_ >= 30)
         CLogger::Debug("MSG: ", nullptr, 0,

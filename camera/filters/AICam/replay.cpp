@@ -122,6 +122,8 @@ void CAICamProcKesto1::LoadExternalInput() const {
         PELLUM_ERROR(debugLevel_, "load file failed");
 }
 
+/// The network's input, and the pictures that it was cut from. Frames that the detector doesn't
+/// look at have none, and don't count.
 void CAICamProcKesto1::DumpInput(ControlBlock& cb) {
     --cb.saveInputCount;
     Resource& it = *pRes;
@@ -131,7 +133,7 @@ void CAICamProcKesto1::DumpInput(ControlBlock& cb) {
     CDebugUtility::saveDebugFile(reinterpret_cast<const void*>(it.buffers.detInput),
                                  it.link.mInfo[0].inputBufSize, "kesto/fr%06d-det-input.argb",
                                  static_cast<int>(frame));
-    if (isReplayed) DumpPyramid(frame);
+    DumpPyramid(isReplayed ? frame : it.framesSeen);
     it.profile.stopNode(PROFILE_FILES);
 }
 

@@ -559,6 +559,26 @@ TEST_F(FaceFilter, ARecordedFrameIsLookedAtAgain) {
     });
 }
 
+TEST_F(FaceFilter, TheHostGetsTheInputsOfAsManyFramesAsItWants) {
+    constexpr std::uint32_t saveInputs = 0x1B05;
+    constexpr std::size_t planes = 6;
+    chip::RpcServer server{host};
+    run_with_client([&] {
+        const Client rpc;
+        Parts it;
+        const auto pass = [&] { return it.send(), it.receive(100); };
+        it.filter.PropertyWrite(0, saveInputs, 2);
+        for (int n = 0; n < 3; ++n)
+            EXPECT_EQ(pass(), 0);
+        EXPECT_EQ(server.files.size(), 0u) << "nobody looks for faces";
+        bind();
+        for (int n = 0; n < 12; ++n)
+            EXPECT_EQ(pass(), 2);
+        EXPECT_EQ(nodes.detections, 3);
+        EXPECT_EQ(server.files.size(), 2 * (1 + planes));
+    });
+}
+
 TEST_F(FaceFilter, AnyPropertyAndAnyFrameIsTaken) {
     run_with_client([&] {
         Parts it;
