@@ -269,7 +269,7 @@ bool FwDetectorMtPostProcAdEyes::postProcessAttention(const FwDetectorBuffer* bu
     if (logits.data == nullptr) {
         result.hasAttn = 1, result.attnScore = not_measured;
         result.hasEyesClosed = 0, result.eyesClosedScore = not_measured;
-        eyesFilter_.Restart(); // the next to be measured may be somebody else's eyes
+        if (face.newTrack != 0) eyesFilter_.Restart(); // only this frame says so
         return true;
     }
     if (logits.width != 1 || logits.height != 2)

@@ -93,13 +93,17 @@ TEST_F(Attention, EndsWithClosedEyesAndReturnsSmoothly) {
     ASSERT_TRUE(Judge(Card{}.Face()));
     EXPECT_EQ(results.results[0].attnScore, score);
 
-    for (int frame = 0; frame < 10; ++frame)
-        StatusOf(asleep);
-    sCIspFwDetectorFace next = Card{}.Face();
-    next.newTrack = 1;
-    ASSERT_TRUE(
-        after.process({nullptr, 128, {0}, 1}, {nullptr, 8192, {0}, 1}, 0, 0, next, results));
-    EXPECT_EQ(StatusOf({}), 0u) << "somebody else, whose first frame has passed the network by";
+    for (const bool isAnother : {false, true}) {
+        Look(asleep);
+        for (int frame = 0; frame < 10; ++frame)
+            ASSERT_TRUE(Judge(asleep.Face()));
+        sCIspFwDetectorFace next = Card{}.Face();
+        next.newTrack = isAnother;
+        ASSERT_TRUE(
+            after.process({nullptr, 128, {0}, 1}, {nullptr, 8192, {0}, 1}, 0, 0, next, results));
+        EXPECT_EQ(StatusOf({}), isAnother ? 0u : CISP_FW_DETECTOR_NO_ATTENTION)
+            << "after a frame that has passed the network by";
+    }
 }
 
 TEST_F(Attention, LandmarksLieOnTheFaceHoweverItIsHeld) {
