@@ -330,8 +330,14 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     bool YccIsCompressed() const {
         return (yccOutput && yccOutput->compress) || (stillYccOutput && stillYccOutput->compress);
     }
-    const sBTRect& PreviewCrop() const {
-        return besOutSel < 2 ? croppedRectScaler[besOutSel] : yccCrop;
+    /// In what the front end gives out. The colour block's crop is kept as the host has set it,
+    /// from which each zoom starts.
+    sBTRect PreviewCrop() const {
+        if (besOutSel < 2) return croppedRectScaler[besOutSel];
+        if (fes.bFESCropFirst || rawReprocessEnable == camera::FrameSource::reprocessing)
+            return yccCrop;
+        return {yccCrop.x - ((sensorReadOutCrop.x + dmaSrcCrop.x) >> sbsShift),
+                yccCrop.y - (sensorReadOutCrop.y + dmaSrcCrop.y), yccCrop.width, yccCrop.height};
     }
     /// The pyramid is made of what the second scaler writes, when that is the preview.
     int PyramidFormat() const {

@@ -33,7 +33,7 @@ std::uint32_t side_for(std::uint32_t other, float wanted) {
 } // namespace
 
 void UpdateFDCrop(sDSCChannelInfo& chDescr) {
-    const sBTRect &shown = chDescr.PreviewCrop(), &crop = chDescr.croppedRectScaler[1];
+    const sBTRect shown = chDescr.PreviewCrop(), &crop = chDescr.croppedRectScaler[1];
     const sOutputConfig& output = chDescr.outputConfig[1];
     const sCIspRectNormalized& user = chDescr.fdUserWindow;
     const auto along = [&](std::int32_t origin, std::uint32_t all, std::uint32_t from,
@@ -56,7 +56,7 @@ void UpdateFDCrop(sDSCChannelInfo& chDescr) {
 }
 
 sCIspRectNormalized fd_window_for_host(const sDSCChannelInfo& chDescr) {
-    const sBTRect &shown = chDescr.PreviewCrop(), &crop = chDescr.croppedRectScaler[1];
+    const sBTRect shown = chDescr.PreviewCrop(), &crop = chDescr.croppedRectScaler[1];
     const sOutputConfig& output = chDescr.outputConfig[1];
     sBTRect it = chDescr.fdWindow;
     if (chDescr.fdWindowMapMode == 1)

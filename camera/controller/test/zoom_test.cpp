@@ -203,6 +203,23 @@ TEST_F(Zooming, AnOutputThatIsOnlySwitchedOnAgainIsThePreviewAgain) {
     EXPECT_NE(window_of_stream(), of_colour_block) << "that is off";
 }
 
+/// From the zoom on, memory holds only the rows that it shows.
+TEST_F(Zooming, WhatTheColourBlocksOwnPreviewShowsIsMeasuredBehindAZoomToo) {
+    constexpr std::uint32_t cropped_in_memory = 2;
+    ASSERT_TRUE(
+        stream.stop() &&
+        camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = cropped_in_memory}) &&
+        camera.ask<CISP_CMD_CH_YCC_DMAOUT_CROP_SET>(wide, {.value = {1056, 592, 2112, 1184}}) &&
+        camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+            wide, {.width = 2112, .height = 1184, .stride = {2112, 2112}}) &&
+        camera.ask<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET>(wide, {.window = {400, 400, 200, 200}}) &&
+        camera.ask<CISP_CMD_CH_START>(wide));
+    const auto before = focus_window();
+    ASSERT_TRUE(zoom(0x400));
+    EXPECT_EQ(focus_window(), before);
+    EXPECT_TRUE(camera.stop_channel(wide));
+}
+
 TEST_F(Zooming, AnOutputThatAnotherFormatEndsIsNoPreview) {
     constexpr sCIspCmdChOutputConfigSet planes = {
         .width = 4224, .height = 3024, .stride = {4224, 4224}};
