@@ -107,9 +107,16 @@ int roles_set(BaseCall& call, sCIspCmdChMultiCamMasterSlaveParamsSet& record) {
         chDescr.frameSkipHostRatio = chDescr.frameSkipAuto
                                          ? it.channelInfo[master.previewMaster].SlaveSkipRatio()
                                          : slave.frameSkippingRatio;
+        // Without a ratio, a camera that isn't in step goes on as it is.
+        if (chDescr.IsSetUp() && chDescr.frameSkipHostRatio != 0)
+            chDescr.hIC->PropertyWrite(chDescr.id, property::frame_skipping,
+                                       chDescr.frameSkipHostRatio);
     }
-    const int rc = call.channel.hIC->MasterSlaveParamsSet(call.channel.id, master,
-                                                          record.totalSlaves, record.slaves);
+    // The capture filter takes the roles as properties; the record itself tells it nothing.
+    CICBase& capture = *call.channel.hIC;
+    const int rc =
+        capture.PropertyWrite(call.channel.id, property::preview_master, master.previewMaster) |
+        capture.MasterSlaveParamsSet(call.channel.id, master, record.totalSlaves, record.slaves);
     masters_set(call, master.previewMaster);
     if (rc == 0) it.PipelineFrequencyRequest(call.channel);
     return rc;

@@ -667,16 +667,26 @@ TEST_F(LifeCycle, NoCameraStaysInStepThatWasNeverStartedOrHasSlept) {
     }
 }
 
-TEST_F(LifeCycle, ASleepEndsTheRolesOfAPair) {
-    const auto master = [&] {
-        return camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::preview_master})
-            ->value;
+TEST_F(LifeCycle, APairTakesItsRolesSinglyOrTogetherUntilItSleeps) {
+    const auto read = [&](std::uint32_t property) {
+        return camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property})->value;
     };
-    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SELECT_MASTER>(wide, {.value = tele}));
-    EXPECT_EQ(master(), tele);
-    ASSERT_TRUE(system.sleep());
-    EXPECT_EQ(master(), wide);
+    sCIspCmdChMultiCamMasterSlaveParamsSet roles = {.header = {.dest = {.group = 1}},
+                                                    .totalSlaves = 1};
+    roles.master.previewMaster = tele;
+    roles.slaves[0].frameSkippingRatio = 2; // the wide camera's
+    for (const bool together : {false, true}) {
+        ASSERT_TRUE(camera.start(1 << wide | 1 << tele) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 1}));
+        ASSERT_TRUE(together
+                        ? camera.ask<CISP_CMD_CH_MULTICAM_MASTER_SLAVE_PARAMS_SET>(roles).status ==
+                              done
+                        : bool{camera.ask<CISP_CMD_CH_MS_SELECT_MASTER>(wide, {.value = tele})});
+        EXPECT_EQ(read(property::preview_master), tele) << together;
+        EXPECT_EQ(read(property::frame_skipping) == 2, together);
+        ASSERT_TRUE(system.sleep());
+        EXPECT_EQ(read(property::preview_master), wide);
+    }
 }
 
 TEST_F(LifeCycle, AGainByHandEndsWithItsSession) {
