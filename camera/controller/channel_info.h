@@ -267,6 +267,7 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
         std::uint8_t format = 0; ///< 1: the entries count; the others name a built-in table
         std::uint16_t count = 0;
         std::array<sCAEExpGainEntry, EXP_GAIN_LUT_MAX_COUNT> entries = {};
+        bool HasOwnShading() const { return format == 3; }
     } aeCustomTable;
 
     // --- its way through the pipeline ---

@@ -71,6 +71,9 @@ void CDSControllerBase::DefaultSetupLSC(std::size_t ch) {
     CLSC& shading = *channelInfo[ch].hLSC;
     CSensorTuningParam& tuning = Tuning(ch);
     must(shading.LensShadingEnableSet(true, true));
+    // The host's table outlives its session, and the filter doesn't.
+    if (channelInfo[ch].aeCustomTable.HasOwnShading())
+        shading.LensShadingModulationModeSelect(LS_MODULATION_BUILT_IN);
     if (const sLSCModulationTable* const table = tuning.LSCModulationTable())
         must(shading.LensShadingModulationTableSet(table, tuning.LSCLuxModulationTable()));
     must(shading.ALSCOperationModeSet(eALSCOpMode{0}, true));

@@ -125,7 +125,6 @@ using TableRecord = sCIspCmdChAEIntegrationTable;
 
 int exposure_table_set(BaseCall& call, const TableRecord& record) {
     constexpr u32 preview_table = 4;
-    constexpr u8 with_own_shading = 3;
     constexpr std::uint64_t ninetieth_of_a_second = 11'111'111;
     sDSCChannelInfo& chDescr = call.channel;
     if (record.type >= record.types) {
@@ -151,10 +150,9 @@ int exposure_table_set(BaseCall& call, const TableRecord& record) {
 
     if (record.type == preview_table) chDescr.aeCustomTable = table;
     if (chDescr.hLSC != nullptr)
-        chDescr.hLSC->LensShadingModulationModeSelect(record.type == preview_table &&
-                                                              record.format == with_own_shading
-                                                          ? LS_MODULATION_BUILT_IN
-                                                          : LS_MODULATION_BY_TABLES);
+        chDescr.hLSC->LensShadingModulationModeSelect(
+            record.type == preview_table && table.HasOwnShading() ? LS_MODULATION_BUILT_IN
+                                                                  : LS_MODULATION_BY_TABLES);
     if (table.count == 0) return 0;
     if (const unsigned long long last = table.entries[table.count - 1].integrationTime;
         last <= ninetieth_of_a_second)

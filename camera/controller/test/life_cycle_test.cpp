@@ -14,6 +14,7 @@
 #include "camera/wire/properties.h"
 #include "chip/host/camera/depth_camera.h"
 #include "chip/host/camera/preview_stream.h"
+#include "chip/host/camera/shading.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CTaskPool.h"
@@ -686,6 +687,29 @@ TEST_F(LifeCycle, APairTakesItsRolesSinglyOrTogetherUntilItSleeps) {
         EXPECT_EQ(read(property::frame_skipping) == 2, together);
         ASSERT_TRUE(system.sleep());
         EXPECT_EQ(read(property::preview_master), wide);
+    }
+}
+
+/// The host tells its table once.
+TEST_F(LifeCycle, ATableWithItsOwnShadingHasThatInTheNextSessionToo) {
+    for (const bool first : {true, false}) {
+        ASSERT_TRUE(camera.start(1 << wide));
+        EXPECT_TRUE(!first || camera.ask<CISP_CMD_CH_AE_INTEGRATION_TABLE_SET>(
+                                  wide, {.type = 4, .format = 3}));
+        const auto grids = chip::read_shading(camera, wide);
+        ASSERT_TRUE(grids && chip::send_shading(camera, wide, *grids) == done);
+        CameraStream stream(camera, wide);
+        std::uint32_t mode = 0;
+        stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+            if (const std::span block = delivery.of(CISP_POOL_META); !block.empty())
+                mode = HostBlock(block.data(), block.size())
+                           .section<sCIspMetaDataSharedAWB>()
+                           ->lscModulationMode;
+        };
+        ASSERT_TRUE(stream.configure(small_configuration) && stream.start() &&
+                    stream.wait_for_frames(3));
+        EXPECT_EQ(mode, 1u) << first;
+        ASSERT_TRUE(stream.stop() && camera.stop());
     }
 }
 
