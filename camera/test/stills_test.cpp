@@ -145,6 +145,16 @@ TEST_P(StillsByConfiguration, AFlashLightsTheDark) {
     expect_the_old_preview();
 }
 
+/// Their frames take longer to read, and the flash with them.
+TEST_F(Stills, AFlashIsShortAgainWhenStillsAtFullResolutionAreOff) {
+    ASSERT_NO_FATAL_FAILURE(begin(0.2f));
+    for (const std::uint16_t mode : {1, 0})
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_QUDRA_FULL_RES_CAPTURE_ENABLE>(wide, {.value = mode}));
+    ASSERT_TRUE(it.flash());
+    EXPECT_LE(it.stills().at(0).microseconds, 8'100u);
+    expect_the_old_preview();
+}
+
 TEST_P(StillsByConfiguration, FocusGoesOnBehindABurst) {
     it.stream.raw_buffers = 6;
     ASSERT_NO_FATAL_FAILURE(begin(3000, GetParam()));

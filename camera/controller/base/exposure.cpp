@@ -175,6 +175,12 @@ void CDSControllerBase::MainFlashConfigure(const Channel& chDescr, const sCICHwI
     must(chDescr.hAE->MainFlashParamsSet(chDescr.id, &flash, true));
 }
 
+void CDSControllerBase::MainFlashConfigure(const Channel& chDescr) {
+    sCICHwInfo hw = {};
+    must(chDescr.hIC->HwInfoGet(chDescr.id, &hw, false));
+    MainFlashConfigure(chDescr, hw);
+}
+
 int CDSControllerBase::AEMinMaxFrameRateSet(Channel& chDescr, std::uint16_t fps, bool isMax) {
     if (fps == 0 || chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID)
         return Refuse(chDescr, "a frame rate needs a configuration, and can't be 0");

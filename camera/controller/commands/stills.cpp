@@ -90,9 +90,10 @@ int full_resolution_flash_fit(const sDSCChannelInfo& chDescr, std::uint32_t flas
 int full_resolution_enable(BaseCall& call, const wire::Value<wire::u16>& mode) {
     sDSCChannelInfo& chDescr = call.channel;
     if (mode.value > 2) return call.Refuse("no such mode");
-    chDescr.quadraMode = mode.value;
+    const auto before = std::exchange(chDescr.quadraMode, mode.value);
     const int rc =
         chDescr.hIC->QudraFullResCaptureEnable(chDescr.id, eCICQudraFullCaptureMode{mode.value});
+    if (before == 1 && mode.value != 1) call.controller.MainFlashConfigure(chDescr);
     if (mode.value != 1) return rc;
     chDescr.hAE->ContextSwitchConfig(chDescr.id, eContextSwitchMode{0}, true);
     sCICHwInfo hw = {};
