@@ -57,6 +57,7 @@ void sCAFCameraFocusState::ChannelResetState() {
         all.lowLightProfile = all.referenceScanEnable = all.flashPairing = false;
         all.updateSuspended = false;
     }
+    core.Reset();
     ChannelStart();
 }
 
@@ -83,7 +84,9 @@ void sCAFCameraFocusState::ChannelStart() {
     renew(hint);
     hinting = {};
     plan = {};
+    const aaa::focus::Weights weights = core.GetWindowWeight(); // the host's, as its windows are
     core.Reset();
+    core.SetWindowWeight(weights);
     core.EnableContinuousFocus(wishes.continuous);
 
     hint.motion.previous = hint.motion.gravity = all.services.gravity().value_or(_sVector3d{});

@@ -158,6 +158,21 @@ TEST_F(FocusFilter, PropertiesAndSwitchesReadBack) {
     });
 }
 
+TEST_F(FocusFilter, TheWindowsWeightsOutliveTheirStreamButNotTheirSession) {
+    with_station([](AFStation& it) {
+        constexpr std::array<u8, CAF_WINDOWS> own = {1, 255};
+        it.filter->WindowWeightSet(0, own.data(), true);
+        for (const bool sessionEnds : {false, true}) {
+            it.filter->ChannelStop(0);
+            if (sessionEnds) it.filter->Reset(0, true);
+            it.filter->ChannelStart(0);
+            std::array<u8, CAF_WINDOWS> now;
+            it.filter->WindowWeightGet(0, now.data());
+            EXPECT_EQ(now == own, !sessionEnds);
+        }
+    });
+}
+
 TEST_F(FocusFilter, ABracketAsksOnlyTheCameraThatTakesIt) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
