@@ -89,8 +89,10 @@ int output_crop_set(CreskCall& call, const RectCommand& asked) {
     }
 
     const std::optional<sBTRect> before = std::exchange(chDescr.fes.cropReq[output], crop);
+    const bool compressed = output == chDescr.ycc && chDescr.YccIsCompressed();
+    const sBTRect placed = compressed ? on_compression_grid(*crop) : *crop;
     const int rc = chDescr.zoomPending     ? it.ApplyFESAdjustment(chDescr.id)
-                   : output == chDescr.ycc ? it.ProcessYCCCropCommand(chDescr.id, *crop)
+                   : output == chDescr.ycc ? it.ProcessYCCCropCommand(chDescr.id, placed)
                                            : it.ProcessBESCropCommand(chDescr.id, *crop, output);
     if (rc != 0) chDescr.fes.cropReq[output] = before;
     const bool unchanged = before && same(*before, *crop);

@@ -3,6 +3,7 @@
 #include "camera/IspEngine/registers/blocks/statistics.h"
 #include "camera/IspEngine/registers/blocks/statistics_fields.h"
 #include "camera/common/services/CProcWindowService.h"
+#include "camera/controller/base/CDSControllerBase.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/pipeline/outputs.h"
@@ -218,6 +219,16 @@ TEST_F(Zooming, WhatTheColourBlocksOwnPreviewShowsIsMeasuredBehindAZoomToo) {
     ASSERT_TRUE(zoom(0x400));
     EXPECT_EQ(focus_window(), before);
     EXPECT_TRUE(camera.stop_channel(wide));
+}
+
+TEST_F(Zooming, ACompressedPictureBeginsAtATileWithoutAnyZoom) {
+    const auto& controller = dynamic_cast<CDSControllerBase&>(*CObject::GetByName("MSC"));
+    ASSERT_TRUE(stream.stop() &&
+                camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+                    wide, {.width = 4224, .height = 3024, .stride = {4224, 4224}, .compress = 1}) &&
+                camera.ask<CISP_CMD_CH_YCC_DMAOUT_CROP_SET>(wide, {.value = {42, 12, 2112, 1512}}));
+    const sBTRect& crop = controller.channelInfo[wide].yccCrop;
+    EXPECT_EQ((std::array{crop.x, crop.y}), (std::array{32, 8}));
 }
 
 TEST_F(Zooming, AnOutputThatAnotherFormatEndsIsNoPreview) {
