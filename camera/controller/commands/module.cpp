@@ -106,8 +106,12 @@ int defects_get(BaseCall& call, sCIspCmdChSensorStaticDPCGet& record) {
         return call.Refuse("the answer has no such room");
     sCImageSensorStaticDefecTableInfo info = {};
     std::uint32_t count = 0;
-    return call.channel.hIC->SensorDefectTableGet(call.channel.id, record.configuration, &info,
-                                                  &count, record.defects, false);
+    const int rc = call.channel.hIC->SensorDefectTableGet(call.channel.id, record.configuration,
+                                                          &info, &count, record.defects, false);
+    // The host reads as many as the table has words, of which one may only part the rows.
+    if (rc == 0 && count != 0 && count < counted.value.count)
+        record.defects[count] = record.defects[count - 1];
+    return rc;
 }
 
 int fixed_pattern_get(BaseCall& call, wire::Answer<sCIspFixedPattern>& answer) {

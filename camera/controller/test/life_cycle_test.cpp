@@ -786,6 +786,15 @@ TEST_F(LifeCycle, AModuleMayHaveManyDefectivePixels) {
     EXPECT_TRUE(stream.wait_for_frames(2));
     const auto listed = camera.ask<CISP_CMD_CH_SENSOR_STATIC_DPC_INFO_GET>(wide);
     EXPECT_GT(listed->value.count, 50u);
+
+    // The whole frame has more rows than a word of the table can tell.
+    constexpr std::uint16_t rows = 3024;
+    auto asked = std::make_unique<sCIspCmdChSensorStaticDPCGet>();
+    std::memset(asked->defects, 0xFF, sizeof asked->defects);
+    const auto all = camera.ask<CISP_CMD_CH_SENSOR_STATIC_DPC_GET>(wide, *asked);
+    ASSERT_TRUE(all);
+    for (std::uint32_t i = 0; i < listed->value.count; ++i)
+        EXPECT_LT(all->defects[i].row, rows) << i;
 }
 
 TEST_F(LifeCycle, ALensAndAFlashThatWereSilentAtFirstAreFoundWithTheNextSession) {
