@@ -146,7 +146,7 @@ class CHEVCController final : public CCodecController {
     void ProcessLRMEStart(void* record) override;
     void ProcessLRMEDone() override;
     bool BeginSearch(const sCmdInformation& request);
-    void ManageLrmeDPB(MIREL_PICMGMT_PARAMS& picture);
+    bool ManageLrmeDPB(MIREL_PICMGMT_PARAMS& picture);
     void AimSearch(const HEVC_SLICE_HEADER_PARAMS& slice, const MIREL_PICMGMT_PARAMS& picture,
                    const ReferenceWords& slots, std::uint32_t searchRange, std::uint32_t qp);
     void setLRME(const MIREL_PICMGMT_PARAMS& picture, std::uint32_t contextHeight, bool start);

@@ -72,7 +72,9 @@ CHEVCController::SearchResults(const MIREL_PICMGMT_PARAMS& picture) const {
 
 // --- a frame's preparation ---
 
-void CHEVCController::ManageLrmeDPB(MIREL_PICMGMT_PARAMS& picture) {
+/// False for a frame that has to refer to others and finds none: then its record doesn't say where
+/// the scaled picture goes, either.
+bool CHEVCController::ManageLrmeDPB(MIREL_PICMGMT_PARAMS& picture) {
     encoderDebug(" + CHEVCController::ManageLrmeDPB\n");
     auto& [frame, references] = EncCommParams.contexts[search.context];
     const Pass& pass = CurrentPass();
@@ -82,18 +84,21 @@ void CHEVCController::ManageLrmeDPB(MIREL_PICMGMT_PARAMS& picture) {
     bool found[2] = {};
     references = {};
     pLrmeDpb->SelectPass(EncCommParams.dpbPassIndex);
-    pLrmeDpb->ManageLrmeDPBBuffer({{.rateControl = rateControl,
-                                    .frame = &frame,
-                                    .update = &update,
-                                    .result = &references,
-                                    .picture = &picture,
-                                    .idrPeriod = video.rc.ui32IdrPeriod,
-                                    .passIndex = EncCommParams.lookAheadPassRcIndex,
-                                    .currentComplexity = pass.intraCount},
-                                   &leftOut,
-                                   &firstReference},
-                                  found);
+    const std::uint32_t first =
+        pLrmeDpb->ManageLrmeDPBBuffer({{.rateControl = rateControl,
+                                        .frame = &frame,
+                                        .update = &update,
+                                        .result = &references,
+                                        .picture = &picture,
+                                        .idrPeriod = video.rc.ui32IdrPeriod,
+                                        .passIndex = EncCommParams.lookAheadPassRcIndex,
+                                        .currentComplexity = pass.intraCount},
+                                       &leftOut,
+                                       &firstReference},
+                                      found);
     encoderDebug(" - CHEVCController::ManageLrmeDPB\n");
+    return first != NO_REFERENCE || frame.frameType == FRAME_TYPE_I ||
+           frame.frameType == FRAME_TYPE_IDR;
 }
 
 bool CHEVCController::BeginSearch(const sCmdInformation& request) {
@@ -106,8 +111,8 @@ bool CHEVCController::BeginSearch(const sCmdInformation& request) {
         // The low bits are all that the search needs; the pipe works out the rest.
         EncCommParams.contexts[search.context].frame.PicOrderCntVal =
             static_cast<std::int32_t>(slice.slice_pic_order_cnt_lsb);
-        ManageLrmeDPB(picture);
-        if (PrepareHevcSliceHeaderForSearch(EncCommParams, &pps, &slice, search.context,
+        if (!ManageLrmeDPB(picture) ||
+            PrepareHevcSliceHeaderForSearch(EncCommParams, &pps, &slice, search.context,
                                             video.bFrameTypeOption) != 0 ||
             !HasSlotsForReferences(slice))
             return false;

@@ -224,6 +224,27 @@ TEST_F(HevcRegisters, AlwaysNameAPictureToSearchInWithLowDelay) {
     }
 }
 
+/// Nothing says where its scaled picture would go.
+TEST_F(HevcRegisters, StartNoSearchForAFrameThatHasNoReference) {
+    chip::SessionSettings settings = with({}, [](uCMirelCmd& it) {
+        auto& frame = it.hevcEncode.picture.sFrameInfo;
+        if (frame.frameNumber == 0) frame.frameType = FRAME_TYPE_P;
+    });
+    settings.search = true;
+    unsigned searches = 0;
+    hardware.watch([&](std::uint32_t address, std::uint32_t) {
+        searches += address == reg::common::lrmeStart;
+    });
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(1));
+    EXPECT_EQ(recording.frames()[0].status, MIREL_STATUS_INVALID_PARAMETERS);
+    EXPECT_EQ(searches, 0u);
+    ASSERT_TRUE(recording.encodeNext(2) && recording.finish());
+    EXPECT_EQ(recording.frames()[2].status, MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(searches, 2u);
+    hardware.watch({});
+}
+
 TEST_F(HevcRegisters, KeepTheHostsSliceFlagInAllRunsOfAFrame) {
     chip::SessionSettings settings = with({});
     settings.height = 512;
