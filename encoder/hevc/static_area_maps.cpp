@@ -29,7 +29,6 @@ bool StaticAreaMaps::Start(std::uint32_t itsSelector, const HEVC_SEQUENCE_HEADER
     validWidth = inBits(valid.widthInMb);
     LowerDeltaQP = firstDeltaQp = prevLowerDeltaQP = 0;
     previousIsIDR = false;
-    std::ranges::fill(referenceQps, 0);
     lowering = {};
     flags = {};
     border = {};

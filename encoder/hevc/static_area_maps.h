@@ -93,7 +93,7 @@ class StaticAreaMaps {
     std::int32_t firstDeltaQp = 0;
     std::int32_t LowerDeltaQP = 0;
     std::int32_t prevLowerDeltaQP = 0;
-    std::int32_t referenceQps[2] = {}; ///< by pass
+    std::int32_t referenceQps[2] = {}; ///< by pass; outlast an INIT, as the stream does
     Lowering lowering = {};
     StaticAreas::Flags flags = {}; ///< the last map that was sent
     hevc_block::StaticBorder border = {};

@@ -309,6 +309,25 @@ TEST_F(HevcRegisters, LowerTheQpOfMacroblocksThatStayedStillForThreeFrames) {
     }
 }
 
+/// P frames follow, which know the still macroblocks' QP from the last intra frame only.
+TEST_F(HevcRegisters, KeepTheQpOfStillMacroblocksThroughASecondInit) {
+    std::uint32_t bitrate = 400000;
+    chip::SessionSettings settings = with([&](uCMirelCmd& init) {
+        withStaticAreas(init, 1);
+        video_of(init).rc.ui32Bitrate = bitrate;
+    });
+    settings.rate_control = MIREL_RC_ON;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(3));
+    const std::uint32_t referenceQp = dataWord(reg::mcpu::motionEst, 14);
+    EXPECT_NE(referenceQp, 0u);
+    bitrate *= 2;
+    ASSERT_EQ(recording.initialise(), MIREL_STATUS_SUCCESS);
+    ASSERT_TRUE(recording.encodeNext() && recording.finish());
+    EXPECT_EQ(recording.frames().back().type, FRAME_TYPE_P);
+    EXPECT_EQ(dataWord(reg::mcpu::motionEst, 14), referenceQp);
+}
+
 /// A wide picture's map has a bit for four macroblocks.
 TEST_F(HevcRegisters, LowerNothingWhenMoreIsStillThanTheHostAllows) {
     const chip::SharedMemory map = machine.lend(2 * 4);
