@@ -313,6 +313,7 @@ class CHEVCController final : public CCodecController {
     hevc_block::FrameSums sums = {};
     bool isFrameDropped = false;
     ScaledRegions regions = {};
+    QpLut hostThresholds = {}; ///< for both passes, until the host sends others
     HevcQpModulation::Choice qpModulation = {};
 
     /// What the search has seen.

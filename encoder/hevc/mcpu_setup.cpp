@@ -133,6 +133,11 @@ void CHEVCController::ChooseQpModulation(const Run& run) {
     const PassState* const rate =
         ManagesPictures() ? &rateControl->Pass(EncCommParams.lookAheadPassRcIndex) : nullptr;
     Pass& pass = CurrentPass();
+    const bool takesThresholds = video.rc.bEnableQPModRefresh != 0;
+    if (takesThresholds && run.picture->bRefreshData) {
+        std::ranges::copy(run.picture->refreshLower, hostThresholds.listA);
+        std::ranges::copy(run.picture->refreshHigher, hostThresholds.listB);
+    }
     qpModulation = pass.modulation.Choose(
         {.switches = switches,
          .valid = valid,
@@ -142,7 +147,7 @@ void CHEVCController::ChooseQpModulation(const Run& run) {
          .qpBdOffset = static_cast<std::int32_t>(QpBdOffset()),
          .isIntra = run.IsIntra(),
          .hasStatistics = frame.hasStatistics,
-         .takesThresholds = video.rc.bEnableQPModRefresh != 0,
+         .hostThresholds = takesThresholds ? &hostThresholds : nullptr,
          .dataRateLevel = rate && video.bDataRateLimit ? rate->pressureLevel : 0,
          .intraBlocks = pass.intraCount,
          .complexity = rate ? arch::saturate<std::uint32_t>(rate->complexity) : 0});

@@ -107,12 +107,8 @@ std::uint32_t HevcQpModulation::AverageVariance(const Frame& frame) {
 
 void HevcQpModulation::ChooseThresholds(const Frame& frame, Choice& choice) {
     choice.avgVar = AverageVariance(frame);
-    if (frame.takesThresholds) {
-        if (frame.picture.bRefreshData) {
-            std::ranges::copy(frame.picture.refreshLower, hostThresholds.listA);
-            std::ranges::copy(frame.picture.refreshHigher, hostThresholds.listB);
-        }
-        choice.thresholds = hostThresholds;
+    if (frame.hostThresholds) {
+        choice.thresholds = *frame.hostThresholds;
         return;
     }
     const std::uint32_t steps = (std::min(choice.avgVar, 98u) + 7) / 14;

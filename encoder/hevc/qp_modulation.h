@@ -43,7 +43,7 @@ class HevcQpModulation {
         std::int32_t qpBdOffset;
         bool isIntra;
         bool hasStatistics;          ///< of an earlier frame, and not told to forget them
-        bool takesThresholds;        ///< from the host
+        const QpLut* hostThresholds; ///< null: they follow from the variance
         std::uint32_t dataRateLevel; ///< 0 to 7: how hard the data-rate limits press
         std::uint32_t intraBlocks;   ///< of the frame before
         std::uint32_t complexity;
@@ -97,7 +97,6 @@ class HevcQpModulation {
     std::uint32_t unpredictability = 100; ///< to 1000
     float deRingingLevel = 9;
     bool wasIntra = true;
-    QpLut hostThresholds = {};
 
     /// In sixteenths, and what bounds it.
     std::int32_t varianceOffset = 0;

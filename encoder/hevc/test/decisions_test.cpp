@@ -14,7 +14,7 @@ class QpModulation : public testing::Test {
                                     std::uint32_t level = 0) {
         picture.averageVariance = variance;
         return modulation.Choose(
-            {switches, valid, picture, qp, 20, 0, false, hasStatistics, false, level, 0, 0});
+            {switches, valid, picture, qp, 20, 0, false, hasStatistics, nullptr, level, 0, 0});
     }
 
     const QpSwitches switches = {true, false, true, false, true, true, true, true};

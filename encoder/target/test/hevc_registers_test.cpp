@@ -328,6 +328,34 @@ TEST_F(HevcRegisters, KeepTheQpOfStillMacroblocksThroughASecondInit) {
     EXPECT_EQ(dataWord(reg::mcpu::motionEst, 14), referenceQp);
 }
 
+/// The host needn't send them again for another pass or after another INIT.
+TEST_F(HevcRegisters, KeepTheHostsThresholds) {
+    for (const std::uint32_t lookAhead : {0, 2}) {
+        chip::SessionSettings settings = with(
+            [](uCMirelCmd& init) {
+                video_of(init).rc.bEnableQPMod = video_of(init).rc.bEnableQPModRefresh = 1;
+            },
+            [isSent = false](uCMirelCmd& it) mutable {
+                MIREL_PICMGMT_PARAMS& picture = it.hevcEncode.picture;
+                picture.bRefreshData = !std::exchange(isSent, true);
+                std::ranges::fill(picture.refreshLower, picture.bRefreshData ? 7 : 0);
+                std::ranges::fill(picture.refreshHigher, picture.bRefreshData ? 900 : 0);
+            });
+        settings.look_ahead = lookAhead;
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(4));
+        const auto expectThem = [&] {
+            EXPECT_THAT(words(reg::mcpu::word(reg::mcpu::mbInput, 4), 16), testing::Each(7));
+            EXPECT_THAT(words(reg::mcpu::word(reg::mcpu::mbInput, 20), 8), testing::Each(900));
+        };
+        expectThem();
+        ASSERT_EQ(recording.initialise(), MIREL_STATUS_SUCCESS);
+        ASSERT_TRUE(recording.encodeNext() && recording.finish());
+        expectThem();
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
 /// A wide picture's map has a bit for four macroblocks.
 TEST_F(HevcRegisters, LowerNothingWhenMoreIsStillThanTheHostAllows) {
     const chip::SharedMemory map = machine.lend(2 * 4);
