@@ -3,9 +3,9 @@
 #include "camera/bases/command.h"
 #include "camera/common/SysUtil.h"
 #include "camera/filters/IC/algorithms/gains.h"
-#include "camera/records/host/sections_3a.h"
-
 #include "camera/records/host/sections.h"
+#include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_faces.h"
 
 #include <cstring>
 #include <optional>
@@ -225,13 +225,17 @@ void checkpoints_copy(const HostBlock& recorded, const HostBlock& frame, int deb
         std::span<const std::byte> from;
         std::span<std::byte> to;
     };
-    // A detector's checkpoint is of use only to the version that has made it. The host can move
-    // sections at any time, so who has found a pair uses that.
+    // A detector's checkpoint is of use only to the version that has made it. The new section
+    // doesn't name one yet: its detector has still to see the frame. The host can move sections at
+    // any time, so who has found a pair uses that.
     const auto pair_of = [&](std::size_t section) -> std::optional<Sections> {
         const Sections it = {recorded.bytes(section), frame.bytes(section)};
-        const bool versioned = section == faces || section == attention;
+        const std::uint16_t version = section == faces ? sCIspMetaDataSharedFD::thisVersion
+                                      : section == attention
+                                          ? sCIspMetaDataSharedAttention::thisVersion
+                                          : 0;
         if (it.from.empty() || it.to.empty() ||
-            (versioned && std::memcmp(&it.from[0], &it.to[0], 2) != 0))
+            (version != 0 && camera::load<std::uint16_t>(&it.from[0]) != version))
             return std::nullopt;
         return it;
     };

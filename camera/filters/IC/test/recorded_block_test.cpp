@@ -2,6 +2,7 @@
 
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
+#include "camera/records/host/sections_faces.h"
 #include "camera/test/meanwhile.h"
 
 #include <gtest/gtest.h>
@@ -87,24 +88,46 @@ TEST(RecordedBlock, OneThatCannotBeLaidOutStaysAsItIs) {
     EXPECT_FALSE(small.lay_out());
 }
 
-TEST(RecordedBlock, CheckpointsAreCarriedWhileTheHostMovesSections) {
-    HostLayout layout;
-    for (const std::size_t section : {28, 35, 40, 44, 54})
-        layout.enable(section, true);
+struct ReplayedFrame {
+    ReplayedFrame() {
+        HostLayout layout;
+        for (const std::size_t section : {28, 35, 40, 44, 54})
+            layout.enable(section, true);
+        for (std::size_t i = 0; i < 2; ++i) {
+            bytes[i].resize(layout.size());
+            blocks[i] = {bytes[i].data(), bytes[i].size()};
+            layout.write_directory(*blocks[i].header());
+        }
+        recorded.bytes(35)[0] = std::byte{sCIspMetaDataSharedFD::thisVersion};
+        recorded.bytes(40)[0] = std::byte{sCIspMetaDataSharedAttention::thisVersion};
+    }
+
     std::vector<std::byte> bytes[2];
     HostBlock blocks[2];
-    for (std::size_t i = 0; i < 2; ++i) {
-        bytes[i].resize(layout.size());
-        blocks[i] = {bytes[i].data(), bytes[i].size()};
-        layout.write_directory(*blocks[i].header());
-    }
+    const HostBlock &recorded = blocks[0], &frame = blocks[1];
+};
+
+TEST(RecordedBlock, CheckpointsAreCarriedWhileTheHostMovesSections) {
+    const ReplayedFrame it;
     const Meanwhile host([&](unsigned round) {
-        for (const HostBlock& block : blocks)
+        for (const HostBlock& block : it.blocks)
             static_cast<volatile std::uint32_t&>(block.header()->count) =
                 round % 2 != 0 ? CISP_META_DATA_TOT : 0u;
     });
     for (int n = 0; n < 100'000; ++n)
-        ic::checkpoints_copy(blocks[0], blocks[1], 0);
+        ic::checkpoints_copy(it.recorded, it.frame, 0);
+}
+
+TEST(RecordedBlock, ADetectorsCheckpointIsCarriedIntoANewBufferUnlessAnotherVersionHasMadeIt) {
+    for (const auto& [section, at] : {std::pair{35, 9252}, {40, 764}})
+        for (const bool isOther : {false, true}) {
+            const ReplayedFrame it;
+            const auto from = it.recorded.bytes(section);
+            from[0] ^= std::byte{isOther};
+            from[at] = std::byte{7};
+            ic::checkpoints_copy(it.recorded, it.frame, 0);
+            EXPECT_EQ(it.frame.bytes(section)[at], isOther ? std::byte{} : std::byte{7}) << section;
+        }
 }
 
 } // namespace
