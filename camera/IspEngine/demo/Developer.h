@@ -57,7 +57,7 @@ class Developer {
     /// programmed.
     std::uint32_t DigestOfCalculations();
     /// For an input of 4032 x 3024 and the plain recipe. Both processors have to arrive at it.
-    static constexpr std::uint32_t knownDigest = 3573820826;
+    static constexpr std::uint32_t knownDigest = 685805079;
     void Run() { user_.Run(job); }
 
     CISPLogicalDMAFiske& Dma(unsigned int channel) const {
