@@ -21,6 +21,5 @@ enum class ExposurePhase : std::uint32_t {
 /// Until a stream's first flash the record is all zeros.
 constexpr ExposurePhase exposure_phase_of(const sMetaData& meta) {
     const ExposurePhase phase{meta.flash.exposurePhase};
-    return phase == ExposurePhase::before_main && !meta.tm.bFlashCapture ? ExposurePhase::off
-                                                                         : phase;
+    return phase == ExposurePhase::before_main && !meta.flash.active ? ExposurePhase::off : phase;
 }

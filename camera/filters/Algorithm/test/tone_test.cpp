@@ -129,8 +129,9 @@ TEST_F(ToneFilters, UnderAFlashTheCurveGoesByTheLeastLightBeforeIt) {
         const auto it = std::make_unique<CurveStation>();
         it->filter.UpdateResume(true);
         it->gather(0, 255);
-        for (const auto& [phase, lux] : {std::pair{1, 800}, {2, 100}, {4, 300}}) {
+        for (const auto& [phase, lux] : {std::pair{1, 800}, {2, 100}, {0, 3000}, {4, 300}}) {
             it->meta.flash.exposurePhase = phase;
+            it->meta.flash.active = phase != 1;
             it->meta.ae.luxLevel = std::uint16_t(lux);
             it->request.still = phase != 4;
             it->meta.strobeActive = phase == 4;

@@ -170,14 +170,15 @@ TEST_F(Filter, RestsWhileAFlashPrepares) {
     run([&] {
         wide->start();
         EXPECT_TRUE(wide->pass(4));
-        for (const std::uint32_t phase : {2, 4, 6}) {
+        wide->meta.flash.active = 1;
+        for (const std::uint32_t phase : {2, 4, 0, 6}) { // dark before the main flash
             wide->meta.flash.exposurePhase = phase;
             calls.clear();
             EXPECT_TRUE(wide->pass(2));
             EXPECT_EQ(wide->result.status, Status::NONE);
             EXPECT_TRUE(calls.empty());
         }
-        wide->meta.flash.exposurePhase = 1;
+        wide->meta.flash = {};
         EXPECT_TRUE(wide->pass());
         EXPECT_EQ(wide->result.status, Status::TRACKING); // the scene is still known
     });
