@@ -208,6 +208,7 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     if (!risingEdge) {
         std::shift_right(exposure.written.begin(), exposure.written.end(), 1);
         exposure.unsent.reset();
+        focus.focusMoved = false; // while exposure rests, no further row would clear it
     }
     const bool repeating = exposure.irUpdateQueue.UpdateQueueSize() != 0 && !exposure.irBracketing;
     CImageCaptureAEMultiQ& queue = repeating ? exposure.irUpdateQueue : exposure.aeUpdateQueue;

@@ -281,6 +281,13 @@ TEST_F(Exposure, ABracketOfFocusStepsEndsWhereTheLensWasBeforeIt) {
                 EXPECT_EQ(lens_of(camera).CurrentPositionGet(), 128);
             }
             cameras[0].listen({});
+
+            // Exposure rests, as when the host has locked it.
+            sAFMetaData search = {};
+            search.request = 1;
+            search.lensPosition = 60;
+            results.post(search);
+            EXPECT_EQ(after(camera, 4)->af.lensPosition, 60);
         },
         new_lens);
 }
