@@ -85,6 +85,7 @@ void SweepTrigger::bypass(Intent intent, const SceneDefocus& profiles) {
     restart();
     lastConf_ = profiles.totalConf;
     lastValid_ = profiles.totalValid;
+    jumped_ = false;
     needed_ = usual[intent];
 }
 
@@ -107,13 +108,13 @@ void SweepTrigger::run(std::uint32_t logFlags, Intent intent, const SceneDefocus
         lastValid_ = profiles.totalValid;
         look(lines, intent, profiles, output);
         ++watch_.counter;
+        // There is no place left from which the defocus could move away. In a search it is the lens
+        // that moves, and tells nothing new of the scene.
+        constexpr float far_off = 64;
+        jumped_ = watch_.counter <= historySize && std::abs(profiles.defocus) > far_off;
     }
 
-    // If the scene has jumped at once, there is no place left from which the defocus could move
-    // away.
-    constexpr float far_off = 64;
-    const bool jumped = watch_.counter <= historySize && std::abs(profiles.defocus) > far_off;
-    if (!jumped && lastConf_ >= needed_.minConf && lastValid_ >= needed_.minValid) {
+    if (!jumped_ && lastConf_ >= needed_.minConf && lastValid_ >= needed_.minValid) {
         needed_ = usual[intent];
         output.muteFocusHint = true;
         lines("[3] enough confident, muteFocusHint = true, searchPosCount = %d",

@@ -40,6 +40,7 @@ class SweepTrigger {
     std::uint32_t stableCount_ = 0;
     Confidence needed_ = {1500, 4};
     std::int32_t lastConf_ = 0, lastValid_ = 0;
+    bool jumped_ = false; ///< the scene, all at once
 };
 
 } // namespace PDAF

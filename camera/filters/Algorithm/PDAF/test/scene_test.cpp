@@ -276,6 +276,10 @@ TEST(PhaseController, AsksForASearchWhenTheProfilesHaveMovedAway) {
         EXPECT_THAT(it.plan,
                     testing::ElementsAre(output.searchPositions[0], output.searchPositions[1],
                                          output.searchPositions[it.length - 1]));
+        // Its own way through the range is no news.
+        judge.stage.frame.method = FocusMethod::CBAF_ONESHOT;
+        EXPECT_TRUE(judge.run(weak, profiles(-80)).muteFocusHint);
+        judge.stage.frame.method = FocusMethod::PDAF;
         // It starts over as soon as the profiles don't know, either.
         output = judge.run(weak, profiles(it.moved, 1000));
         EXPECT_FALSE(output.muteFocusHint);
@@ -287,6 +291,10 @@ TEST(PhaseController, AsksForASearchWhenTheProfilesHaveMovedAway) {
     judge.run({RoiType::DEFAULT, 48, 40, 90000});
     for (int frame = 0; frame < 8; ++frame)
         EXPECT_FALSE(judge.run(weak, profiles(97)).muteFocusHint);
+    judge.stage.frame.method = FocusMethod::CBAF_ONESHOT;
+    EXPECT_FALSE(judge.run(weak, profiles(0)).muteFocusHint);
+    judge.stage.frame.method = FocusMethod::PDAF;
+    EXPECT_TRUE(judge.run(weak, profiles(0)).muteFocusHint);
 }
 
 TEST(PhaseController, ALockThatSeesTooLittleGetsASearch) {
