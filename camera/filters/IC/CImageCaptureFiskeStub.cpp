@@ -120,6 +120,8 @@ void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool forc
         merged.Inherit(last);
         constexpr u16 anyLight = AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED;
         const u16 light = ae.updateFlags & anyLight ? 0 : due & anyLight;
+        // A burst may drop it, and what shines must not outlast an order to go dark.
+        if (ae.updateFlags & anyLight) exposure.lightIsHosts = false;
         const ProjectorMode mode = deferredAE.irFrameRecords[0]; // or a pattern in its place
         deferredAE = ae;
         if (light != 0) deferredAE.irFrameRecords[0] = mode;
@@ -147,7 +149,7 @@ void CImageCaptureFiskeStub::DeferredApply() {
 }
 
 void CImageCaptureFiskeStub::DeferredReturn() {
-    if (!(deferredAE.updateFlags & AE_REQUEST_PROJECTOR)) {
+    if (!exposure.lightIsHosts && !(deferredAE.updateFlags & AE_REQUEST_PROJECTOR)) {
         deferredAE.updateFlags |= AE_REQUEST_INFRARED;
         deferredAE.ir.pattern = 0;
     }

@@ -142,6 +142,7 @@ struct Exposure {
     SensorExposure inSensor;
     CImageCaptureAEMultiQ aeUpdateQueue, irUpdateQueue;
     bool irBracketing = false;
+    bool lightIsHosts = false; ///< the latest light that was queued is to last until another comes
     /// Lines of a repeated sequence's frames, for when no leader stretches them any more.
     std::optional<u32> irFrameAlone;
     u16 curHdrRatio = unity;

@@ -186,6 +186,7 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
         time = projectorSpec.pulseWidth[2];
     if (TakesExposures()) return ManualExposureEnque(time, gA, gDS, gD, rate, tag, nullptr);
     exposure.aeUpdateQueue.UpdateFlush(); // or what was set before would follow it
+    exposure.lightIsHosts = false;
     start.hostExposureTime = time;
     start.hostAnalogGain = gA;
     start.hostSensorDigitalGain = gDS;

@@ -63,6 +63,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& i
     };
 
     exposure.irFrameAlone.reset();
+    exposure.lightIsHosts = false;
     AERepeatingIRLeadingEntries(ir, false);
     for (std::size_t i = 0; i < std::max<std::size_t>(kinds, 2); ++i) {
         const std::size_t kind = i % kinds;

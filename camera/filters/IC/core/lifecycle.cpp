@@ -216,7 +216,7 @@ void CImageCaptureAbrin::PendingControlFlush() {
     exposure.written = {};
     exposure.unsent.reset();
     exposure.irFrameAlone.reset();
-    exposure.slipped = exposure.irBracketing = exposure.burstEnds = false;
+    exposure.slipped = exposure.irBracketing = exposure.burstEnds = exposure.lightIsHosts = false;
 }
 
 void CImageCaptureAbrin::SensorPowerOn() {

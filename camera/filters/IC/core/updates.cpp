@@ -175,9 +175,11 @@ void CImageCaptureAbrin::RowsFill(const sAEMetaDataExt& ae, u16 writes,
         meta.infrared = infrared_of(ae);
         meta.request &= ~AE_REQUEST_PROJECTOR;
         before(plan.projector).projector = {{}, ae.exposure, meta.infrared};
+        exposure.lightIsHosts = false;
     } else if (writes & AE_REQUEST_PROJECTOR) {
         meta.projector = ae.irFrameRecords[0];
         before(plan.projector).projector = {meta.projector, ae.exposure, {}};
+        exposure.lightIsHosts = !ae.bracketingCapture;
     }
     if (ae.updateFlags & AE_REQUEST_BRACKET_DROP) meta.request = 0;
     before(0).meta = meta;

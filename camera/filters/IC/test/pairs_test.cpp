@@ -930,6 +930,86 @@ TEST_F(LitPair, ItGoesOutThoughABurstBeginsInThatFrame) {
         0);
 }
 
+TEST_F(LitPair, ItsHostsLightStaysUntilSomebodyAsksForAnother) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results colour(*camera[0]), infrared(*camera[1]);
+            start();
+            const auto light = [&](std::uint32_t current) {
+                ProjectorMode mode = {};
+                mode.low.current = current;
+                camera[1]->filter.ManualExposureGainProjectorSet(base + 1, 2000, 256, 256, 256, 0,
+                                                                 &mode, 0, true);
+            };
+            const auto burst = [&](bool isLit) {
+                sAEMetaDataExt& it = bracket_of({1000, 2000});
+                it.bracketMode = AE_BRACKET_MODE_DUAL_SIS;
+                std::ranges::copy(it.pair.masterFrames, it.pair.slaveFrames);
+                for (const unsigned k : {0, 1}) {
+                    if (isLit) it.pair.slaveFrames[k].request |= AE_REQUEST_INFRARED;
+                    it.ir.irStrobe[k] = isLit ? STROBE_TYPE_FLOOD : STROBE_TYPE_NONE;
+                }
+                colour.post(it);
+            };
+            const struct {
+                const char* name;
+                std::uint32_t current; ///< behind it
+                std::function<void()> act;
+            } acts[] = {
+                {"burst", 300, [&] { burst(false); }},
+                {"longest exposure", 300, [&] { write(PairFilter::LONG_EXPOSURE, 0); }},
+                {"broken link", 300, [&] { camera[1]->filter.SpecialFn(0, 2, 0, 0); }},
+                {"parting", 300,
+                 [&] {
+                     write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+                     pass(6, 1);
+                     write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+                 }},
+                {"lit burst", 0, [&] { burst(true); }},
+                {"darkness", 0, [&] { infrared.say({capture_message::darkness}); }},
+                {"dark mode in its own burst's frame", 0,
+                 [&] {
+                     for (const int later : {0, 10, 20, 30}) {
+                         light(300);
+                         pass(6);
+                         light(0);
+                         collect(later);
+                         infrared.post(bracket_of({1000, 2000}));
+                         pass(8);
+                         EXPECT_EQ(projector->current(), 0u) << later;
+                     }
+                 }},
+                {"sequence", 0,
+                 [&] {
+                     static sAEMetaDataExt sequence = {};
+                     sequence.aeMode = AE_UPDATE_IR_REPEAT;
+                     sequence.updateFlags = AE_REQUEST_INFRARED;
+                     sequence.bracketFrameCount = 2;
+                     for (const unsigned k : {0, 1}) {
+                         sequence.pair.masterFrames[k].exposure = 100'000;
+                         sequence.pair.masterFrames[k].analogGain = 256;
+                         sequence.ir.irStrobe[k] = STROBE_TYPE_FLOOD;
+                     }
+                     infrared.post(sequence);
+                     pass(6);
+                     sequence.aeMode = AE_UPDATE_IR_CANCEL;
+                     infrared.post(sequence);
+                     pass(4);
+                     write(PairFilter::LONG_EXPOSURE, 0);
+                 }},
+            };
+            for (const auto& [name, current, act] : acts) {
+                light(300);
+                pass(6);
+                ASSERT_EQ(projector->current(), 300u) << name;
+                act();
+                pass(12);
+                EXPECT_EQ(projector->current(), current) << name;
+            }
+        },
+        0);
+}
+
 TEST_F(LitPair, AnExposureComesBehindABurstThatBeginsInItsFrame) {
     with_pair<CImageCaptureFiskeDualFront>(
         [&] {
@@ -1017,8 +1097,7 @@ TEST_F(LitPair, BothAreExposedAsTheirHostHasSetItLast) {
                      collect(int(random() % 60));
                      write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
                  }},
-                {"broken link",
-                 [&](unsigned i) { camera[i]->filter.SpecialFn(base + i, 2, 0, 0); }},
+                {"broken link", [&](unsigned i) { camera[i]->filter.SpecialFn(0, 2, 0, 0); }},
                 {"silence",
                  [&](unsigned i) {
                      cameras[base + i].mute(true);
