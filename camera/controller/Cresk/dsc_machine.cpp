@@ -3,6 +3,7 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/controller/Cresk/CDSControllerCresk.h"
+#include "camera/filters/FESTAT/CFEStatFiske.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -331,6 +332,11 @@ void CDSControllerCresk::SlotTake(std::size_t ch) {
             must(other.hIC->StreamingModeGet(other.id, &mode, true));
         }
         pellum::port::sleep(measurement);
+        // Settings that wait for its next frame reach the engine when its filter stops. That has to
+        // be now, before the engine works for the next camera.
+        CFEStatFiske& filter = *hFlow->FEStatGet(other.id);
+        must(filter.Stop());
+        must(filter.Start());
         other.bStatWindowsSet = false;
     }
 }

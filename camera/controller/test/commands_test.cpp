@@ -330,8 +330,13 @@ TEST_F(Commands, AFocusFilterIsItsCamerasOwn) {
     ASSERT_TRUE(one.standby(false) && one.wait_for_frames(2));
     EXPECT_EQ(threshold(), 330u);
 
+    ASSERT_TRUE(one.standby(true));
+    pass(200);
+    ASSERT_TRUE(set(tele, 350) && other.start() && one.stop());
+    EXPECT_EQ(threshold(), 200u) << "what waited for the resting camera's next frame";
+
     // The host's own raw pictures are measured elsewhere.
-    ASSERT_TRUE(one.stop() && camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(tele) &&
+    ASSERT_TRUE(other.stop() && camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(tele) &&
                 camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(tele) && set(tele, 400) &&
                 one.start());
     EXPECT_EQ(threshold(), 400u);
