@@ -4,6 +4,7 @@
 #include "camera/imageflow/CImageFlowFiske.h"
 #include "camera/imageflow/pools.h"
 #include "camera/imageflow/wires.h"
+#include "camera/records/statistics/statistics.h"
 
 using namespace imageflow;
 
@@ -24,6 +25,11 @@ bool extend(PoolMemory& memory, CBufferPool* buffers, std::size_t count) {
     return !memory || count <= memory.Count() ||
            memory.Provide(as_discrete(buffers), {}, count, memory.PlanesGet());
 }
+
+/// What a host can add to the statistics of a stream: the finest grid of tiles, and the local
+/// histograms with their eight blocks by six.
+constexpr std::size_t statistics_growth =
+    16 * 16 * sizeof(_TILE_Stat_Elem) + 8 * 6 * 64 * sizeof(std::uint16_t);
 
 constexpr Pin thumbnail_pool = pool(FILTER_IC, CIC_POOL_NON_IMAGE);
 constexpr Pin hue_map_pool = pool(FILTER_TIMEMACHINE, CTIMEMACHINE_POOL_HUEMAP);
@@ -73,9 +79,10 @@ int CImageFlowFiske::StatsBufferMalloc(std::size_t ch) {
     const int rc = AlgoCtrlFEStatGet(ch)->ConfigGet(&config);
     PELLUM_CHECK(ASSERT, rc == 0);
     PoolMemory& memory = Fiske(ch).statsOutputBuffer;
-    if (config.size <= memory.PlanesGet().size[0]) return 0;
+    const std::size_t size = config.size + statistics_growth;
+    if (size <= memory.PlanesGet().size[0]) return 0;
     const bool ok = memory.Provide(as_static(buffers), shared(arch::tag("STAT")),
-                                   statistics_buffers, one_plane(config.size, config.alignment));
+                                   statistics_buffers, one_plane(size, config.alignment));
     return Granted(ch, ok, "statistics");
 }
 

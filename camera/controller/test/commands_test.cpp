@@ -355,6 +355,23 @@ TEST_F(Commands, LocalHistogramsCoverTheViewAlsoWhereItsStatisticsAreHalved) {
     EXPECT_GT(end_of(local::histogram_region), whole - 64) << whole;
 }
 
+TEST_F(Commands, StatisticsGoOnWhenTheirHostWantsMoreOfThemMeanwhile) {
+    constexpr sCIspRectNormalized everywhere = {0, 0, 1000, 1000};
+    const auto tiles = [&](std::uint16_t across, std::uint16_t down) {
+        return bool(camera.ask<CISP_CMD_VEMRA_CH_TILE_REGION_SET>(
+            wide, {.value = {across, down, everywhere}}));
+    };
+    const auto measures = [this] {
+        return stream.wait_for_frames(3) &&
+               camera.ask<CISP_CMD_VEMRA_CH_COLOR_HIST_CAPTURE>(wide).status == done;
+    };
+    ASSERT_TRUE(stream.configure(0) && tiles(8, 4) && stream.start() && measures());
+    EXPECT_TRUE(tiles(16, 16) && measures());
+    EXPECT_TRUE(stream.standby(true) &&
+                camera.ask<CISP_CMD_VEMRA_CH_LOCAL_HISTOGRAM_ENABLE>(wide, {.value = 1}) &&
+                stream.standby(false) && measures());
+}
+
 /// In the second round the other camera starts while the last frame is still measured, from memory.
 TEST_F(Commands, ACameraThatRestsFindsItsEngineAsItHasLeftIt) {
     using namespace isp::statistics;
