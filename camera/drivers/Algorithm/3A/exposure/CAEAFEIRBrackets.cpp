@@ -127,6 +127,11 @@ class CAEAFEIR::BatchWriter {
         if (light.strobe == strobe_flood)
             ticks = std::min(ticks, limits.RoundedTicks(core_.LitLimit()));
         SetUpBktProjectorEitUpdateParam(mode, ticks, gain, extraTicks);
+        const u32 last = count_ - 1u;
+        if (last == 0 || light.strobe != strobe_flood || ir.irStrobe[last - 1] != strobe_flood)
+            return;
+        EITUpdateParams* const frames = batch_.ae.pair.masterFrames;
+        core_.KeepLitFramesApart(frames[last], limits.Microseconds(frames[last - 1].exposure));
     }
 
     void SetUpBktProjectorEitUpdateParam(u32 mode, u32 ticks, u16 gain, u32 extraTicks) {

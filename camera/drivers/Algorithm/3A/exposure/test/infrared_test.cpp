@@ -62,6 +62,12 @@ TEST_F(Infrared, LitFramesKeepTheirDistanceAndTheirLimit) {
                     0.005);
     }
     EXPECT_EQ(result.vFrameSize, lines);
+
+    // So do those that follow upon each other in a burst.
+    std::fill_n(params.infrared.irStrobe, 3, 3);
+    ASSERT_TRUE(Bracket(10, 3));
+    for (const EITUpdateParams& frame : std::span(result.pair.masterFrames + 1, 2))
+        EXPECT_NEAR(milliseconds(u64{frame.vFrameSize} * 4128), 16.505, 0.005);
 }
 
 TEST_F(Infrared, TheHostsLongestTimeHoldsInAnyConfiguration) {
