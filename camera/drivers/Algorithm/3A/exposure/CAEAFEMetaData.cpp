@@ -280,6 +280,12 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
     ae.sifrSensorDigitalGain = sifr ? manual.sensorDigitalGain : 0;
     ae.aeMode = AE_UPDATE_MANUAL;
     HandOutOne(meta, ae, host);
+
+    // An exposure that comes back behind a flash has no gain for the sensor apart.
+    const u64 sensorGain = std::max<u64>(manual.sensorDigitalGain, unity);
+    for (u16* const gain : {&set.digitalGain, &set.sifrDG})
+        *gain = limit16(*gain * sensorGain >> 8);
+    set.currentEIT = ComputeEIT(set, s.ev0Ratio);
 }
 
 // --- flash ---------------------------------------------------------------------------------------

@@ -388,6 +388,11 @@ TEST(ExposureResults, AManualExposureFitsItsFrameRate) {
         EXPECT_EQ(rig.result.vFrameSize, lines);
         EXPECT_EQ(rig.result.updateFlags, 0x5e | (rate == 0 ? AE_REQUEST_FRAME_FITS : 0));
         EXPECT_EQ(rig.result.manualExposureParam, 77u);
+
+        sFlashAEParams held;
+        rig.core.StoreAEParams(held);
+        rig.core.RestoreFlashOffAEParams(rig.scene.meta, rig.result, nullptr, &held, nullptr);
+        EXPECT_EQ(rig.result.gainAnalog * rig.result.gainDigi, 512 * 300) << "behind a flash";
     }
 }
 
