@@ -318,7 +318,9 @@ bool CAEAFE::Request(Steps steps, u64 reference, Latencies latencies) {
         s.curParams.currentEIT = reference;
         return false;
     }
-    set.currentEIT = ComputeEIT(set, std::exchange(s.ev0Ratio, ratio));
+    // The next steps count from it, and compare it with a frame that has this ratio.
+    s.ev0Ratio = ratio;
+    set.currentEIT = ComputeEIT(set, ratio);
     s.curParams = set;
     return true;
 }

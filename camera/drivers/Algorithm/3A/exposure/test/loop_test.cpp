@@ -29,6 +29,15 @@ TEST(ExposureLoop, SpreadsAStepOverTheSensorsDelayAndThenRests) {
     }
 }
 
+TEST(ExposureLoop, AStartInDaylightKeepsItsBrightness) {
+    Rig rig(10'000);
+    rig.core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1);
+    rig.scene.meta.ae.exposure = SmallScene::pixel_clock / 120;
+    rig.Frames(4);
+    for (int frame = 0; frame < 25; ++frame)
+        EXPECT_THAT(rig.Frame(), on_target) << frame;
+}
+
 TEST(ExposureLoop, ASettingWaitsUntilTheSensorHasRoom) {
     Rig rig(300);
     rig.core.SetOneFrameAEEnable(false);
@@ -112,7 +121,7 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
              core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1);
              core.PropertyWrite(AE_PROPERTY_EV_MINUS_RATIO, 9 * 256);
          },
-         20000, 200, 0.24},
+         20000, 200, 0.25},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.name);
