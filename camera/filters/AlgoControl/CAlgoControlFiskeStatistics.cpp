@@ -13,6 +13,7 @@
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/passes.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
+#include "camera/filters/AlgoControl/tuning.h"
 #include "camera/filters/FESTAT/pipe/layout.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_pipeline.h"
@@ -275,7 +276,7 @@ void CAlgoControlFiske::RGBHistProcess(const Job& job) {
                                        .path = job.meta.format.path,
                                        .sequence = noi.toneCurveSequence,
                                        .lux = ae.luxLevel,
-                                       .gain = capped<u16>(job.d.tuning.frameTotalGain),
+                                       .gain = capped<u16>(total_gain(ae)),
                                        .hdrRatio = ae.hdrRatio};
     const auto post = [&] {
         return Post(job.d, CALGOCONTROL_OUTPUT_RGBHIST,

@@ -36,9 +36,7 @@ void BracketApply(FrameTuning& tuning, const sCIspBracketingTuningInfo::Bracket&
 
 void GainsSet(FrameTuning& tuning, const RawParams& raw, const sMetaData& meta) {
     const sAEMetaData& ae = meta.ae;
-    tuning.frameTotalGain =
-        arch::saturate<u32>(float(ae.gainAnalog) * (ae.gainSensor / 256.0f) *
-                            (ae.gainDigi / 256.0f) * (float(ae.gainFactor32) / 256.0f));
+    tuning.frameTotalGain = total_gain(ae);
     tuning.frameDGain = capped<u32>(u64{ae.gainFactor32} * ae.gainDigi >> 8);
     const u32 recovery = meta.hr.on ? u32(meta.hr.gain >> 4) << 12 : 1 << 20;
     const s32 black = raw.rawBlackLevel[0] + meta.blc.average[0][0] + raw.blcOffsetAdjust;
@@ -46,6 +44,11 @@ void GainsSet(FrameTuning& tuning, const RawParams& raw, const sMetaData& meta) 
 }
 
 } // namespace
+
+u32 total_gain(const sAEMetaData& ae) {
+    return arch::saturate<u32>(float(ae.gainAnalog) * (ae.gainSensor / 256.0f) *
+                               (ae.gainDigi / 256.0f) * (float(ae.gainFactor32) / 256.0f));
+}
 
 const sCIspBracketingTuningInfo::Bracket* BracketOf(const sAlgoControlChDescr& d,
                                                     const sMetaData& meta) {

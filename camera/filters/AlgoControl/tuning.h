@@ -10,6 +10,7 @@ const sCIspBracketingTuningInfo::Bracket* BracketOf(const sAlgoControlChDescr& d
                                                     const sMetaData& meta);
 constexpr UseCase use_case_of(bool still) { return still ? USE_CASE_STILL : USE_CASE_VIDEO; }
 
+u32 total_gain(const sAEMetaData& ae);
 void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel);
 /// Highlight recovery applies a part of the white balance itself.
 void AdjustAWBForHR(sMetaData& meta);

@@ -137,10 +137,16 @@ TEST_F(AlgoFrames, AFlashStillWaitsForResultsFromItsOwnPassesWhilePreviewsGoOn) 
         channel.Give(CALGOCONTROL_INPUT_AWB,
                      [](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = 2; });
         EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_LTM).at(0).frame.kind, FRAME_KIND_STILL);
+        channel.HoldAnswers(true);
         channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(2));
+        channel.Send([](sMetaData& meta) { meta.ae.gainAnalog = 8 * 256; });
+        channel.HoldAnswers(false);
         const std::vector<Message> histograms = channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST);
         EXPECT_EQ(histograms.at(0).buffers[2].as<sMetaData>()->frameCount, 2u);
-        EXPECT_EQ(channel.Process().number(), 3u);
+        sToneCurveRequest request;
+        std::memcpy(static_cast<void*>(&request), &histograms[0].frame, sizeof(request));
+        EXPECT_EQ(request.gain, 256) << "not the preview's";
+        EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(3));
         channel.Give(
             CALGOCONTROL_INPUT_TONE_CURVE, [](void*) {}, 2);
         EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(2));
