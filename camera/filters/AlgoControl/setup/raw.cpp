@@ -288,13 +288,17 @@ void FrameSetup::WBGSetup() {
     if (mode == CONTROL_MODE_MANUAL)
         used = d.paramManual.wbGains[d.bStillFlash];
     else if (mode == CONTROL_MODE_AUTO)
-        used = std::to_array(d.is_measured_first() ? meta.awb.gains : meta.wbGains);
+        used = std::to_array(d.is_measured_first() || meta.hr.on ? meta.awb.gains : meta.wbGains);
     else
         used = noi.lastWbGains[0];
 
     std::array<u64, 4> gains;
-    std::ranges::transform(used, gains.begin(),
-                           [&](u64 gain) { return gain * meta.lsGainForWBG >> 13; });
+    // Tone mapping gives back what highlight recovery takes here, whoever has set the gains. The
+    // next frame may have no recovery, so whole gains are kept.
+    std::ranges::transform(used, gains.begin(), [&](u64 gain) {
+        if (meta.hr.on) gain = capped<u16>(quotient(gain << 12, meta.hr.gain));
+        return gain * meta.lsGainForWBG >> 13;
+    });
     const auto shift = static_cast<u16>(std::bit_width(std::ranges::max(gains) >> 16));
     for (std::size_t i = 0; const eColorChannel c : {COLOR_CHANNEL_R, COLOR_CHANNEL_GR,
                                                      COLOR_CHANNEL_GB, COLOR_CHANNEL_B}) {

@@ -493,6 +493,28 @@ TEST_F(AlgoPictures, AFirstFrameHasAWholeGainGridShiftedGainsAndNoTemporalRefere
     });
 }
 
+TEST_F(AlgoPictures, HighlightRecoveryLowersEveryWhiteBalanceAlikeAndForItsOwnFramesOnly) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto red_of = [&](const AlgoChannel::Edit& edit) {
+            const Output output = channel.Process(edit);
+            std::uint16_t gains[4];
+            channel.Descriptor().drivers->hWBG.GainGet(gains);
+            return std::array<int, 2>{
+                gains[COLOR_CHANNEL_R],
+                output.host().section<sCIspMetaDataSharedRawProc>()->wbGains[0]};
+        };
+        const std::uint16_t gains[] = {4096, 4096, 4096};
+        channel.algo.ManualControlConfigWB(0, gains, false);
+        for (const eControlMode mode :
+             {CONTROL_MODE_AUTO, CONTROL_MODE_HOLD, CONTROL_MODE_MANUAL, CONTROL_MODE_HOLD}) {
+            if (mode == CONTROL_MODE_HOLD) red_of(with_hue_map);
+            channel.algo.ManualControlEnable(0, CONTROL_TYPE_WB, mode);
+            EXPECT_THAT(red_of({}), ElementsAre(4096, 4096)) << mode;
+            EXPECT_THAT(red_of(with_hue_map), ElementsAre(2048, 4096)) << mode;
+        }
+    });
+}
+
 TEST_F(AlgoPictures, WithMatricesEachColourOfTheGainGridHasItsCellsCurve) {
     with_channel([&](AlgoChannel& channel) {
         channel.Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
