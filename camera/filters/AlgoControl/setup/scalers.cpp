@@ -70,7 +70,7 @@ void FrameSetup::BESSetup() {
     d.bGenPyramid = !frame.still() && (d.bGenPyramid || (bes.bVIOReplay && bes.pyrEnable));
     bes.pyramid.bPyramidEn = false;
     block.SetAuxSclPyrConfig(false, false, 0);
-    sBTRect mainCrop = bes.cropRect[0];
+    sBTRect mainCrop = frame.still() ? bes.stillCropInIsp : bes.cropRect[0];
     const bool pyramid_step =
         d.bMultiStepPrep && d.currMultiStepInfo.stepId == PYRAMID_GENERATION_STEP;
     if (pyramid_step) {

@@ -22,6 +22,7 @@ AlgoChannel::AlgoChannel(Filters& filters, std::size_t channel)
                   {FLOWBASE_BUFFER_POOL_YUV1, 2, 2, picture, Output::stride},
                   {FLOWBASE_BUFFER_POOL_STILL_YUV, 2, 2, picture, Output::stride},
                   {FLOWBASE_BUFFER_POOL_CLRPROC, 1, 2, picture, Output::stride},
+                  {FLOWBASE_BUFFER_POOL_STILL_CLRPROC, 1, 2, picture, Output::stride},
                   {FLOWBASE_BUFFER_POOL_BAYERPROC, 1, 1, 2 * picture, 2 * width},
                   {VFLOWFISKE_BUFFER_POOL_HITH, 8, 1, sHITHStatBuffer::size, 0},
                   {VFLOWFISKE_BUFFER_POOL_DPC_STAT, 16, 1, 16444, 0},

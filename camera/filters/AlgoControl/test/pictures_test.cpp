@@ -397,6 +397,22 @@ TEST_F(AlgoPictures, TheColourBlockWritesItsOwnPictureFromAGivenFrameOn) {
     });
 }
 
+TEST_F(AlgoPictures, AStillThatOnlyTheColourBlockWritesIsReportedWithoutThePreviewsCrop) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.StillClrProcOutputEnable(0, true);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_STILL, false, 0);
+        const Output still = channel.Process(
+            [](sMetaData& meta) {
+                meta.zoom.windows.ycc[1] = AlgoChannel::whole;
+                meta.zoom.windows.outputCrop[0] = {288, 216, 576, 432};
+            },
+            FRAME_KIND_STILL);
+        EXPECT_TRUE(still.message.buffers[FLOW_FRAME_CLRPROC]);
+        EXPECT_EQ(still.host().section<sCIspMetaDataSharedInput>()->fesCrop.width, 1152)
+            << "the previews' zoom isn't the still's";
+    });
+}
+
 TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) {
     std::vector<std::uint32_t> gains, thresholds;
     board.isp().on_start = [&](const chip::isp::Job& job) {
