@@ -293,8 +293,6 @@ void CAlgoControl::FrameFlagsSet(Descr& d, const Frame& frame) {
     d.bCurrFrameSBSEnabled = raw.bSBSEnabled || (still && meta.projector.kind != 1);
     d.bStillFlash =
         still && meta.strobeActive && meta.flash.mainFlashFired != 0 && meta.flash.flashState == 1;
-    d.bPlainFlash = d.bStillFlash && pass_mode_of(meta) != MULTI_PASS_MODE_FLASH_CAPTURE &&
-                    !takes_masters_tones(d, meta);
     d.bGenPyramid = meta.proc.genPyramid != 0;
 }
 

@@ -160,7 +160,6 @@ struct Stream {
     bool bPrevTuned = true; ///< the blocks are set for another kind of frame than a preview
     bool bMultiPassPrep = false, bMultiStepPrep = false;
     bool bStillFlash = false; ///< it is lit by the main flash
-    bool bPlainFlash = false; ///< and nobody has made tone tables or a curve for that light
     bool bM2MInput = false;
     bool bCurrFrameDualRsclEnabled = false, bCurrFrameSBSEnabled = false;
     bool bCurrFrameMsMBNREnabled = false;

@@ -72,9 +72,9 @@ void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel)
               .mbnrEnableCurr = raw.mbnrEnable[use],
               .mbnrConfigCurr = raw.mbnr[use]};
     const bool still = d.bStillCap && !meta.ae.preBracket;
-    tuning.bSqrtToneCurveCurr = meta.strobeActive ? d.bPlainFlash : still && noi.bSqrtToneCurve;
-    tuning.pdcRawEnableCurr = !d.bPlainFlash && raw.pdcRawEnable[still];
-    tuning.fpcDataEnableCurr = !d.bPlainFlash && raw.fpcDataEnable[still];
+    tuning.bSqrtToneCurveCurr = meta.strobeActive ? d.bStillFlash : still && noi.bSqrtToneCurve;
+    tuning.pdcRawEnableCurr = !d.bStillFlash && raw.pdcRawEnable[still];
+    tuning.fpcDataEnableCurr = !d.bStillFlash && raw.fpcDataEnable[still];
     meta.proc.sdofWord = noi.sdofWord;
 
     if (const auto* const bracket = BracketOf(d, meta)) {

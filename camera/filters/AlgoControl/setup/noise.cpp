@@ -120,7 +120,7 @@ void FrameSetup::MBNRCoefficientsSet() {
     for (std::size_t i = 0; i < std::size(lumaSpread); ++i) {
         const u8* const band = bands[std::min<std::size_t>(i + 1, 4)];
         lumaSpread[i] = Knob(luma_knobs + i, band[0]);
-        chromaSpread[i] = d.bPlainFlash ? u8{0} : Knob(chroma_knobs + i, band[1]);
+        chromaSpread[i] = d.bStillFlash ? u8{0} : Knob(chroma_knobs + i, band[1]);
     }
     drv.hMsProcDrv.MsMBNRSetup(&meta, Knob(strength_knob, neutral_knob), lumaSpread, chromaSpread,
                                tuning.fsclScale, gain, RadiusScale(sbs), sx, sy,
@@ -190,7 +190,7 @@ void FrameSetup::NFSetup() {
     static constexpr Matrix3 to_ycc = sCLRProcColorRangeSetting().matrix;
     CISPNOIProcDrvFiske& block = drv.hNoiDrv;
     const bool around_still = meta.strobeActive || d.bBracketTuning || frame.still();
-    const bool on = around_still ? noi.cnfEnable[1] && !d.bPlainFlash : noi.cnfEnable[0];
+    const bool on = around_still ? noi.cnfEnable[1] && !d.bStillFlash : noi.cnfEnable[0];
     const auto* const recorded = Recorded(hostNoise);
     const bool chroma = recorded != nullptr ? recorded->cnfEnabled
                         : frame.general()   ? meta.proc.gpCnfEnable

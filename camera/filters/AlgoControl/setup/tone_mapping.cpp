@@ -26,13 +26,13 @@ void FrameSetup::LTMSetup() {
         SETUP_MESSAGE(level, " ch=%ld,frame=%d, LTM statFrame:%d, %d", d.channel, meta.frameCount,
                       tables->meta.frameCount, tables->meta.valid);
     // A flash's first pass measures the picture as it is.
-    if (d.bPlainFlash || d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) ||
+    if (d.bStillFlash || d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) ||
         (tables != nullptr && !tables->meta.valid))
         tables = nullptr;
 
     ltm.table = {};
     ltm.ltmCcmOn = false;
-    const std::optional<sLTMMetaData> recorded = d.bPlainFlash ? std::nullopt : LTMReplay();
+    const std::optional<sLTMMetaData> recorded = d.bStillFlash ? std::nullopt : LTMReplay();
     if (recorded) tables = nullptr;
     ltm.ltmOn = recorded || (tables != nullptr && LTMTablesSet(*tables));
     SETUP_MESSAGE(level, " ch=%ld,frame=%d,enLTM=%i,linLTM=%i,ms=%i,still=%i", d.channel,
@@ -40,9 +40,8 @@ void FrameSetup::LTMSetup() {
     const sLTMMetaData* const newest = ltm.ltmOn && tables != nullptr ? &tables->meta : nullptr;
     LTMGainsSet(recorded ? &*recorded : newest, recorded || !frame.from_memory(), hith);
     // Tone mapping would have made up for it.
-    if (d.bStillFlash && !ltm.ltmOn)
-        ltm.goc1Gain = capped<u16>(u32{ae.gainDigi} * ae.ev0Ratio >> 8);
-    block.LTMBypass(d.bPlainFlash);
+    if (d.bStillFlash) ltm.goc1Gain = capped<u16>(u32{ae.gainDigi} * ae.ev0Ratio >> 8);
+    block.LTMBypass(d.bStillFlash);
     block.LTMHorzFiltEnable(true);
     block.LTMwMixLUTEnable(ltm.ltmOn);
     block.LTCEnable(ltm.ltmOn);

@@ -153,7 +153,8 @@ TEST_F(AlgoFrames, AFlashStillWaitsForResultsFromItsOwnPassesWhilePreviewsGoOn) 
     });
 }
 
-TEST_F(AlgoFrames, AFlashPhotographHasTheTonesThatItHasWaitedFor) {
+/// Those of a dark room would leave it dark.
+TEST_F(AlgoFrames, APhotographLitByAFlashHasNoTonesButTheUsualOnes) {
     const auto lit = [](sMetaData& meta) {
         meta.strobeActive = meta.flash.flashState = meta.flash.mainFlashFired = 1;
     };
@@ -162,9 +163,8 @@ TEST_F(AlgoFrames, AFlashPhotographHasTheTonesThatItHasWaitedFor) {
             const auto& it = *output.host().section<sCIspMetaDataSharedRGBProc>();
             return std::array<int, 3>{it.ltcEnabled, it.sqrtToneCurve, it.toneCurve[0]};
         };
-        EXPECT_THAT(tones_of(take_flash(channel, lit)), ElementsAre(1, 0, flash_curve));
-        EXPECT_THAT(tones_of(channel.Process(lit, FRAME_KIND_STILL)), ElementsAre(0, 1, 0))
-            << "nobody makes any for a picture of one pass";
+        EXPECT_THAT(tones_of(take_flash(channel, lit)), ElementsAre(0, 1, 0));
+        EXPECT_THAT(tones_of(channel.Process(lit, FRAME_KIND_STILL)), ElementsAre(0, 1, 0));
     });
 }
 
