@@ -314,7 +314,13 @@ void CImageCaptureAbrin::FlashPulseConfigure() {
         const auto lit = static_cast<float>(currSetting->ae.integrationTimeUs + readout);
         return hSensor->FlashOutPulseConfig(-lead, lead + lit + tail);
     }
-    const u32 integration = plan.exposureUs, on = plan.flashDelayUs, margin = plan.flashTimingA;
+    // The sensor's longest frame may cut the exposure, and gain makes up for that. So the pulse
+    // keeps its share of it.
+    const u32 longest = MicrosecondsOf(AdjustExposure(ic::none32, LongestFrame())),
+              integration = std::min(plan.exposureUs, longest),
+              on = static_cast<u32>(
+                  ic::quotient(u64{plan.flashDelayUs} * integration, plan.exposureUs)),
+              margin = plan.flashTimingA;
     CLogger::Print("%s: Slow sync integration %d us, onTime %d us margin %d", NameGet(),
                    integration, on, margin);
     if (readout + margin + on > integration)

@@ -29,7 +29,7 @@ struct FlashScript {
         return camera.filter.DoFlash(0, &request);
     }
     Seen step() {
-        const RawCamera::Frame frame = camera.Next();
+        const RawCamera::Frame frame = camera.Next(500);
         if (!frame) return ADD_FAILURE() << "no frame", Seen{};
         answer(frame);
         return {middle_of(frame).level, frame->flash, frame->tm.bFlashCapture != 0,
@@ -78,6 +78,16 @@ struct FlashScript {
         result->gainAnalog = result->gainDigi = result->hdrRatio = 0x100;
         result->flashUpdate = 1;
         result->contextSwitchPending = main && leavesLowLight;
+        if (main && slowSync != 0) {
+            result->updateFlags |=
+                AE_REQUEST_ANALOG_GAIN | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_FRAME_FITS;
+            result->exposure =
+                std::uint32_t(std::uint64_t{camera.sensor.pixelClock} * slowSync / 1000);
+            result->flashRecord.flashTimed = 1;
+            result->flashRecord.flashDelayUs = 5000;
+            result->flashRecord.exposureUs = slowSync * 1000;
+            result->flashRecord.flashTimingA = 1000;
+        }
         if (main && timed) bracket(*result);
         results.post(*result);
     }
@@ -88,8 +98,8 @@ struct FlashScript {
         result.bracketFrameCount = 3;
         for (std::uint8_t i = 0; i < 3; ++i) {
             EITUpdateParams& it = result.pair.masterFrames[i] = {};
-            it.request = AE_REQUEST_EXPOSURE;
-            it.exposure = camera.sensor.pixelClock / (i == 1 ? 200 : 100);
+            it.request = result.updateFlags & ~AE_REQUEST_FLASH;
+            it.exposure = i == 1 ? result.exposure : camera.sensor.pixelClock / 100;
             it.analogGain = it.digitalGain = 0x100;
             it.bracketRatio = it.nextBracketRatio = 0x100;
             it.bracketMode = AE_BRACKET_MODE_FLASH;
@@ -102,6 +112,7 @@ struct FlashScript {
     Results& results;
     bool leavesLowLight = false; ///< for the still
     bool timed = false;          ///< the still's exposure lasts for one frame
+    std::uint32_t slowSync = 0;  ///< the still's exposure in ms, of which it is lit for 5
     bool movesLens = false;      ///< with every frame
     std::uint16_t lens = 100;
     std::array<std::uint32_t, 2> answered = {};

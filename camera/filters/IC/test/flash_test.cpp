@@ -71,6 +71,25 @@ TEST_F(CaptureFlash, PreflashesAndAPauseLeadToOneLitStill) {
     });
 }
 
+/// Also where the sensor has no frames that are as long as the plan.
+TEST_F(CaptureFlash, SlowSyncLightsTheStillAsMuchAsAnOrdinaryFlash) {
+    board.scene().light.lux = 0;
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        script.start();
+        ASSERT_EQ(script.fire(), 0);
+        const double usual = script.until_still().back().level;
+        for (const std::uint32_t milliseconds : {60, 1000}) {
+            after(camera, 12);
+            script.timed = true;
+            script.slowSync = milliseconds;
+            ASSERT_EQ(script.fire(), 0);
+            const auto still = script.until_still().back();
+            EXPECT_NEAR(still.level, usual, usual / 20) << still.microseconds;
+        }
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
 TEST_F(CaptureFlash, TorchOffIsNotMeantForIt) {
     with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
