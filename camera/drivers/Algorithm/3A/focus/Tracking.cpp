@@ -358,8 +358,7 @@ u16 Tracking::PredictByContrast(const Selector& selector) const {
 u16 Tracking::PredictByBlur(const Selector& selector) const {
     const u16 peak = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
     if (run_.blurObjectId != BLURM_FD) return peak;
-    const u16 middle = selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT);
-    return is_found(peak) ? u16((peak + middle) / 2) : middle;
+    return half_way(peak, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT));
 }
 
 void Tracking::HeadFor(u16 target, ePeakTrackingAFState state) {

@@ -114,10 +114,8 @@ u16 Search::BlurPosition(const Selector& selector) {
     params.selectPercent = 50;
     params.bestPosSelectMode = AF_SELECT_PERCENTILE;
     const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
-    const u16 middle = run_.blurObjectId == BLURM_DEFAULT
-                           ? followed
-                           : selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT);
-    return is_found(followed) ? u16((followed + middle) / 2) : middle;
+    if (run_.blurObjectId == BLURM_DEFAULT) return followed;
+    return half_way(followed, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT));
 }
 
 /// A list of the host's may have its peak at 0, or a narrow one with scores of 0 beside it. No

@@ -355,6 +355,25 @@ TEST(BlurSearch, FollowsTheFaceHalfWayAndWaitsForItsOwnResults) {
     EXPECT_NEAR(rig.Search(), 110, 1);
 }
 
+TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
+    for (const bool tracks : {false, true}) {
+        FocusRig rig(blur_search);
+        rig.scene.UseBlurObject(BLURM_DEFAULT);
+        rig.scene.UseBlurObject(BLURM_FD);
+        rig.scene.Place({100});
+        rig.MoveTo(40);
+        rig.around = [&](const auto& work) {
+            for (sBlurMTileScores& tile : rig.scene.blur.tiles) {
+                tile.sharpnessL1[BLURM_DEFAULT] = tile.sharpnessL2[BLURM_DEFAULT] = 0;
+                tile.blurConf[BLURM_DEFAULT] = 0;
+                tile.blurExtent[BLURM_DEFAULT] = 1;
+            }
+            work();
+        };
+        EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 100, 2) << tracks;
+    }
+}
+
 TEST(BlurSearch, GoesOnByContrastWhenItsResultsStop) {
     for (const bool tracks : {false, true})
         for (const u32 frames : {0, 3, 8}) {
