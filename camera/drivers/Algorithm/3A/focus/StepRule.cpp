@@ -70,12 +70,11 @@ StepRule::Shape StepRule::Fit(const std::array<std::array<T, 3>, count>& samples
     for (std::size_t series = 0; series < count; ++series) {
         const auto [y0, y1, y2] = samples[series];
         const double before = trail.bend[series].slope;
-        trail.bend[series] =
-            Bend::through(double(y0), double(y1), double(y2), trail.stepDist0, trail.stepDist1);
+        trail.bend[series] = Bend::through(double(y0), double(y1), double(y2),
+                                           std::abs(trail.stepDist0), std::abs(trail.stepDist1));
         const double now = trail.bend[series].slope;
-        // Over the position the way down is mirrored.
-        const bool passesValley = (series == EC) != (trail.stepDist1 < 0);
-        shape.turned |= passesValley ? before < 0 && now > 0 : before > 0 && now < 0;
+        // The extent less the confidence is least where the scene is sharp.
+        shape.turned |= series == EC ? before < 0 && now > 0 : before > 0 && now < 0;
     }
     const Bend a = trail.bend[A], b = trail.bend[B];
     shape.bends = !(a.curvature >= 0 && b.curvature >= 0 && b.slope <= a.slope);

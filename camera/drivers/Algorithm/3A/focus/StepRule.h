@@ -25,7 +25,8 @@ struct Optics {
     float scale;
 };
 
-/// How a curve bends at its newest sample, relative to that sample.
+/// How a curve bends at its newest sample, relative to that sample. It is seen along the lens's
+/// way: a curve that gets sharper rises, also on the way down.
 struct Bend {
     double slope = 0, curvature = 0;
 

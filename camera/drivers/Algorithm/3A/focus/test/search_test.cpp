@@ -230,7 +230,7 @@ TEST(AdaptiveSearch, TheProbeDecidesWhereTheScanStarts) {
         Path first;
     } cases[] = {
         {60, 0, 200, goes_on, {81, 102, 127}},
-        {200, 0, 40, goes_on, {179, 158, 135}},
+        {200, 0, 40, goes_on, {179, 158, 133}},
         {100, 0, 40, last_probe, {121, 142, 117}},
         {150, 0, 220, last_probe, {129, 108, 120}},
         {20, 0, 0, near, {41, 62, 0}},
@@ -311,6 +311,23 @@ TEST(AdaptiveSearch, TheSecondFallingSlopeResetsTheStep) {
         steps.push_back(rule.stepSize);
     }
     EXPECT_THAT(steps, ElementsAre(25, 30, 30, rule.resetStepSize));
+}
+
+TEST(AdaptiveSearch, TheWayDownToAPeakHasAsManyStepsAsTheWayUp) {
+    FocusScene scene;
+    scene.meta.af.afStepSizeMedium = 8, scene.meta.af.afStepSizeCoarse = 12;
+    const auto steps_to_peak = [&](bool down) {
+        focus::StepRule rule;
+        rule.InitAdaptiveStepSizeParams(focus::Optics(scene.meta), false, false, false);
+        int count = 0;
+        for (int way = 0; !rule.trail.peakPassed; way += rule.stepSize) {
+            focus::Scores scores;
+            std::ranges::fill(scores.filter, u64(1e6 * scene.Sharpness({150, 0.9f}, u16(way))));
+            rule.GetStepSizeFromFocusCurve(count++, u16(down ? 255 - way : way), scores);
+        }
+        return count;
+    };
+    EXPECT_EQ(steps_to_peak(true), steps_to_peak(false));
 }
 
 TEST(AdaptiveSearch, StepsOfZeroStillReachTheEnd) {
