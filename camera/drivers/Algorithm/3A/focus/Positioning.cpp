@@ -7,9 +7,11 @@ namespace aaa::focus {
 void Positioning::UpdatePDAF(const CPDAFResult& result) {
     constexpr float restart = -1;
     const float weight = pdafConfidence = result.rateFactor;
-    pdafTargetRaw = weight == restart ? run_.bestScanPos : result.target;
+    const bool probes = run_.state.peakTracking == AF_TRACKING_PROBING;
+    const u16 lens = probes ? run_.probe.lensTarget : run_.bestScanPos;
+    pdafTargetRaw = weight == restart ? lens : result.target;
     // Targets that haven't led the lens don't count: the smoothing begins from where it is.
-    if (!drives_lens(run_.state.pdaf)) pdafTargetFiltered = run_.bestScanPos;
+    if (!drives_lens(run_.state.pdaf)) pdafTargetFiltered = lens;
     // One target that isn't a number must not spoil all that follow.
     if (weight <= 0 || pdafTargetFiltered == restart || !std::isfinite(pdafTargetFiltered))
         pdafTargetFiltered = pdafTargetRaw;

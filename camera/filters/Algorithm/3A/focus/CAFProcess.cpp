@@ -98,6 +98,10 @@ void CAFProcess::TakeResults() {
         TakePhase(*result);
     else
         DropOldPhase();
+    // Before the target is smoothed, which begins from where the lens is.
+    if (MayFocusContinuously() && !BeforeBracket() && !pdaf.marginal && state.phase.active &&
+        pdaf.status == Status::TRACKING && core.IsOneShotFocusInProcess())
+        Abort();
     // What was measured while the lens moved is off by its way, and later targets would be smoothed
     // with that: the lens would leave where it has just arrived. A result that lets the smoothing
     // begin anew has measured nothing, and counts at once.
@@ -106,9 +110,6 @@ void CAFProcess::TakeResults() {
     out.afeVerticalMode = pdaf.afeVerticalMode;
     out.pdafControlFlag = pdaf.controlFlag;
 
-    if (MayFocusContinuously() && !BeforeBracket() && !pdaf.marginal && state.phase.active &&
-        pdaf.status == Status::TRACKING && core.IsOneShotFocusInProcess())
-        Abort();
     if (wishes.video() && meta.frameRate >= 240 * 256) {
         pdaf.muteFocusHint = 0;
         pdaf.searchPosCount = 0;

@@ -563,6 +563,24 @@ TEST_F(FocusFilter, PhaseResultsAbortASearchDriveTheLensAndCompleteALock) {
     });
 }
 
+TEST_F(FocusFilter, PhaseResultsThatEndASearchLeaveASharpLensWhereItIs) {
+    with_station([](AFStation& it) {
+        it.wide.scene.Place({0, 0});
+        for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING}) {
+            it.wide.expect_phase(Status::NO_DATA);
+            it.filter->ContinuousFocusEnable(0, true, mode);
+            it.filter->FocusHint(0);
+            it.wide.path.clear();
+            ASSERT_NE(it.frames_until([&] { return it.wide.path.size() == 2; }), 0u);
+            CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, it.wide.lens());
+            phase.focusPosGoal = it.wide.lens();
+            phase.rateFactor = 10;
+            it.pass(5);
+            EXPECT_THAT(it.wide.path, testing::SizeIs(2)) << +mode;
+        }
+    });
+}
+
 TEST_F(FocusFilter, TargetsMeasuredWhileTheLensMovesDontCount) {
     with_station([](AFStation& it) {
         it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_AUTOMATIC);
