@@ -87,9 +87,8 @@ class CAFProcess {
     bool InBracket() const { return meta.ae.bracketingCapture || meta.ae.pdafInhibitA; }
     bool BeforeBracket() const { return meta.ae.preBracket || meta.ae.pdafInhibitB; }
     bool Flashes() const { return meta.flash.active != 0; }
-    bool MayFocusContinuously() const {
-        return wishes.continuous && !stream.suspended && !InBracket();
-    }
+    bool RestsForBracket() const { return stream.suspended || InBracket(); }
+    bool MayFocusContinuously() const { return wishes.continuous && !RestsForBracket(); }
     /// The last move that was asked for has been made.
     bool MoveApplied() const {
         return (applied.request & applied.status) == 0 && applied.counter == stream.counter;

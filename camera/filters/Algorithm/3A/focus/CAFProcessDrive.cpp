@@ -235,8 +235,10 @@ bool CAFProcess::HasPositionSensor() const {
 void CAFProcess::DriveSlave() {
     if (HasPositionSensor()) TakeFocusSync();
     stream.singleRoiType = core.GetSingleAFRoiType();
-    // The first frame after the master's end doesn't know yet where that has been.
-    const bool starts = multi.slaveSearchPending && ++multi.slaveFrames >= 2 && StartSlaveSearch();
+    // The first frame after the master's end doesn't know yet where that has been. A bracket would
+    // be taken on the way.
+    const bool starts = !RestsForBracket() && multi.slaveSearchPending &&
+                        ++multi.slaveFrames >= 2 && StartSlaveSearch();
     const bool steps =
         (multi.slaveOneShotPending && core.IsOneShotFocusInProcess() && LensReady()) ||
         all.updateSuspended;
@@ -300,7 +302,8 @@ void CAFProcess::DriveSlaveOneShot() {
 /// While the master's lens moves. False: there is nothing to follow.
 bool CAFProcess::DriveFollow() {
     const bool busy = multi.slaveOneShotPending || multi.slaveSearchPending || multi.followRunning;
-    if (std::exchange(multi.followRequest, false) && !busy && has_range(state.slave.sync)) {
+    if (!RestsForBracket() && std::exchange(multi.followRequest, false) && !busy &&
+        has_range(state.slave.sync)) {
         core.FollowPositionSet(u16(logical_position(state.slave.sync, 0)), switches.filterBank);
         multi.followRunning = true;
     }

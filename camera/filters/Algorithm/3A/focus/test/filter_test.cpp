@@ -690,6 +690,23 @@ TEST_F(FocusFilter, ASlaveFollowsItsMasterAndThenSearchesNearIt) {
     });
 }
 
+TEST_F(FocusFilter, ASlaveSearchesBehindABracketNotWithinIt) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.filter->OneShot(0, true);
+        ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 10; }), 0u);
+        BracketCaller both(it, true);
+        it.finish();
+        ASSERT_EQ(both.answer, 0);
+        it.pass(20);
+        EXPECT_THAT(it.tele.path, ElementsAre(10));
+        ++it.wide.meta.ae.bracketsTaken;
+        it.pass(20);
+        EXPECT_NEAR(it.tele.lens(), 128, 64);
+        EXPECT_THAT(it.tele.path, testing::SizeIs(testing::Gt(5)));
+    });
+}
+
 TEST_F(FocusFilter, ASlaveSearchesWhenPhaseDetectionHasSettledItsMaster) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});
