@@ -77,6 +77,7 @@ void sCAFCameraFocusState::ChannelStart() {
     if (!stream.wasMaster) all.multi.slaveOneShotPending = false; // cut off with its stream
     stream = {.seen = all.services.time_code()};
     request = {};
+    wishes.focusNow.lock = 0; // phase detection begins without one, and the hint would wait for it
     phase = {};
     slave.searching = false;
     slave.saved.count = 0;

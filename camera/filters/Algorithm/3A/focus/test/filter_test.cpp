@@ -173,6 +173,20 @@ TEST_F(FocusFilter, TheWindowsWeightsOutliveTheirStreamButNotTheirSession) {
     });
 }
 
+TEST_F(FocusFilter, ALockEndsWithItsStream) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.filter->FocusNow(0, {.lock = 1, .id = 2});
+        it.finish();
+        it.filter->ChannelStop(0);
+        it.filter->ChannelStart(0);
+        it.wide.meta.af.counter = 0;
+        it.pass(60);
+        it.wide.scene.Place({200});
+        EXPECT_NE(it.frames_to_start(), 0u);
+    });
+}
+
 TEST_F(FocusFilter, ABracketAsksOnlyTheCameraThatTakesIt) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
