@@ -217,6 +217,23 @@ TEST(ExposureLoop, HoldsWhenToldToOrWithoutStatistics) {
     EXPECT_EQ(rig.result.exposureBiasId, 9u);
 }
 
+TEST(ExposureLoop, WhatIsSetWhileItHoldsKnowsThatEVMinusIsOff) {
+    Rig rig(20'000);
+    rig.core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1);
+    rig.Frames(70);
+    ASSERT_GT(rig.result.ev0Ratio, 300);
+    rig.Frame(true);
+    rig.core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 0);
+    rig.Intake();
+    rig.result.contextSwitchConfig = -1;
+    rig.core.GetMetaDataExpBias(rig.scene.meta, rig.core.CurrentEIT(), rig.result, nullptr, true);
+    EXPECT_EQ(rig.result.ev0Ratio, 256);
+    rig.Send();
+    for (int frame = 0; frame < 3; ++frame)
+        rig.Frame(true);
+    EXPECT_THAT(rig.result.sceneBrightness, on_target);
+}
+
 TEST(ExposureLoop, BinsInTheDarkAndComesBack) {
     Rig rig(100);
     sEITParams binned = sensor_limits();
