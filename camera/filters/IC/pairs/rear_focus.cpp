@@ -110,8 +110,10 @@ void CImageCaptureFiskeDualPrime::MasterSlaveSyncForAF(std::size_t reference) {
                      theirs.HeightFor(predicted - doubt)});
     describe(camera, {own.height, own.height, own.height});
 
-    // When the other camera's own search has ended, both lenses are sharp on the same thing.
-    const bool searched = other.currSetting->af.done;
+    // When the other camera's own search has ended, both lenses are sharp on the same thing. Where
+    // the host has put its lens says nothing.
+    const sAFMetaData& af = other.currSetting->af;
+    const bool searched = af.done && !af.manualActive;
     if (!std::exchange(focusSampled_, searched) && searched) FocusSample(reference);
 }
 

@@ -367,6 +367,18 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
         pass(3, 1);
         pass(1);
         EXPECT_NEAR(last[0].focusSync.position[0] / 256.0, 68 / 2.72, 0.2);
+
+        // Where its own search has ended tells of the line between the two; a move by hand doesn't.
+        lenses[0]->micrometres = 60;
+        static sAFMetaData focus = {};
+        focus.done = 1;
+        for (const std::uint16_t byHand : {1, 0}) {
+            focus.manualActive = byHand;
+            results.post(focus);
+            pass(3, 1);
+            pass(1);
+            EXPECT_NEAR(last[0].focusSync.position[0] / 256.0, byHand ? 68 / 2.72 : 60, 1);
+        }
     });
 }
 
