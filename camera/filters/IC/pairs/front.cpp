@@ -110,9 +110,15 @@ CImageCaptureFiskeDualFront::~CImageCaptureFiskeDualFront() {
 /// The mode outlasts a stop: the next start brings the two into step again.
 bool CImageCaptureFiskeDualFront::GroupCommand(std::size_t ch, std::int32_t opcode,
                                                void* arguments) {
+    const bool starts = opcode == ic_command::CaptureStart.opcode;
+    // This start would bring the two into step, though nobody is yet.
+    if (starts && syncMode == SYNC_CAPTURE_ONLY && Camera(1 - ch).IsCapturing()) {
+        CAMERA_REFUSE("%s: two cameras can't run in sync mode %u", NameGet(), syncMode);
+        return true;
+    }
     const bool taken = CImageCaptureFiskePair::GroupCommand(ch, opcode, arguments);
     const bool masterRuns = ch == masterCam || Camera(masterCam).IsCapturing();
-    if (opcode == ic_command::CaptureStart.opcode && !taken && masterRuns) TriggerSyncStart();
+    if (starts && !taken && masterRuns) TriggerSyncStart();
     if (opcode == ic_command::CaptureStop.opcode && syncMode != SYNC_OFF) {
         PELLUM_MESSAGE(debugLevel_, "%s MASTER_SYNC_STOP\n", NameGet());
         port::stop_timer(pErrorRestartTimer);

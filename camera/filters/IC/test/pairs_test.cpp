@@ -454,6 +454,21 @@ TEST_F(Pair, WhatCannotBeDoneInStepIsRefused) {
     });
 }
 
+TEST_F(Pair, OnlyOneFrontCameraRunsWhileTheyAreToCaptureAlone) {
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_CAPTURE);
+            for (const unsigned first : {0, 1}) {
+                ASSERT_EQ(camera[first]->Start(), 0);
+                EXPECT_NE(camera[1 - first]->Start(), 0) << first;
+                pass(4, first);
+                EXPECT_EQ(camera[first]->Stop(), 0);
+            }
+        },
+        0);
+}
+
 TEST_F(Pair, ASlaveThatWaitsForItsMasterStreamsAloneWhenThePairEnds) {
     with_pair([&] {
         write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
