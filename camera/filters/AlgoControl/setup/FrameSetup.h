@@ -85,6 +85,7 @@ class FrameSetup {
     uLensShadingConfiguration StillShadingMake(const sLensShadingMeta& record);
     eControlMode WhiteBalanceMode() const;
     Gains& UsedWbGains() const;
+    const Gains& WbGainsChoose();
     void WBGSetup();
     void HRSetup();
     void HueMapSetup();

@@ -272,6 +272,25 @@ Gains& FrameSetup::UsedWbGains() const {
     return noi.lastWbGains[frame.general() ? 2 : d.bStillFlash];
 }
 
+const Gains& FrameSetup::WbGainsChoose() {
+    const eControlMode mode = WhiteBalanceMode();
+    Gains& used = UsedWbGains();
+    if (mode == CONTROL_MODE_MANUAL)
+        used = d.paramManual.wbGains[d.bStillFlash];
+    else if (mode == CONTROL_MODE_AUTO)
+        used = std::to_array(d.is_measured_first() || meta.hr.on ? meta.awb.gains : meta.wbGains);
+    else
+        used = noi.lastWbGains[0];
+
+    // What highlight recovery adds gets the same colours, as far as its map has room for them.
+    const float recovery = std::max<float>(meta.hr.gain, 1);
+    const auto share = [&](float gain) { return std::min(gain / recovery, 65535 / 16384.0f); };
+    meta.hr.colorScale[0] = share(used[0]);
+    meta.hr.colorScale[1] = share(float(used[1] + used[2]) / 2);
+    meta.hr.colorScale[2] = share(used[3]);
+    return used;
+}
+
 void FrameSetup::WBGSetup() {
     constexpr u32 floor = minus(8448), white = 57087;
     // A frame that keeps its raw pixels gets back the room below black instead.
@@ -283,19 +302,10 @@ void FrameSetup::WBGSetup() {
         return drv.hWBG.GainSet(COLOR_CHANNEL_ALL, 4096);
     }
 
-    const eControlMode mode = WhiteBalanceMode();
-    Gains& used = UsedWbGains();
-    if (mode == CONTROL_MODE_MANUAL)
-        used = d.paramManual.wbGains[d.bStillFlash];
-    else if (mode == CONTROL_MODE_AUTO)
-        used = std::to_array(d.is_measured_first() || meta.hr.on ? meta.awb.gains : meta.wbGains);
-    else
-        used = noi.lastWbGains[0];
-
     std::array<u64, 4> gains;
     // Tone mapping gives back what highlight recovery takes here, whoever has set the gains. The
     // next frame may have no recovery, so whole gains are kept.
-    std::ranges::transform(used, gains.begin(), [&](u64 gain) {
+    std::ranges::transform(WbGainsChoose(), gains.begin(), [&](u64 gain) {
         if (meta.hr.on) gain = capped<u16>(quotient(gain << 12, meta.hr.gain));
         return gain * meta.lsGainForWBG >> 13;
     });
@@ -313,6 +323,7 @@ void FrameSetup::HueMapSetup() {
     drv.hHueMapDrv.Enable(on);
     d.dmaEnable[DMA_HUE_MAP] = on;
     if (!on) return;
+    WbGainsChoose();
     drv.hHueMapDrv.SetSrcSize(quotient<u32>(raw.inWidth, hr.downSampleX),
                               quotient<u32>(raw.inHeight, hr.downSampleY));
     drv.hHueMapDrv.Config(hr.exposureRatio, hr.colorScale, -hr.blackLevel,

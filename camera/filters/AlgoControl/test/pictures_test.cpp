@@ -2,6 +2,7 @@
 
 #include "camera/IspEngine/registers/blocks/bayer.h"
 #include "camera/IspEngine/registers/blocks/colour.h"
+#include "camera/IspEngine/registers/blocks/hue_map.h"
 #include "camera/IspEngine/registers/blocks/noise.h"
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
 #include "camera/filters/AlgoControl/Drivers.h"
@@ -510,6 +511,12 @@ TEST_F(AlgoPictures, AFirstFrameHasAWholeGainGridShiftedGainsAndNoTemporalRefere
 }
 
 TEST_F(AlgoPictures, HighlightRecoveryLowersEveryWhiteBalanceAlikeAndForItsOwnFramesOnly) {
+    constexpr std::size_t hue_map = 37;
+    std::uint32_t recovered = 0; // with 14 fraction bits
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        if (job.sections[hue_map])
+            recovered = get(job.bank, isp::hue_map::clips[0].in(isp::hue_map::base));
+    };
     with_channel([&](AlgoChannel& channel) {
         const auto red_of = [&](const AlgoChannel::Edit& edit) {
             const Output output = channel.Process(edit);
@@ -519,14 +526,17 @@ TEST_F(AlgoPictures, HighlightRecoveryLowersEveryWhiteBalanceAlikeAndForItsOwnFr
                 gains[COLOR_CHANNEL_R],
                 output.host().section<sCIspMetaDataSharedRawProc>()->wbGains[0]};
         };
-        const std::uint16_t gains[] = {4096, 4096, 4096};
+        const std::uint16_t gains[] = {6144, 4096, 4096};
         channel.algo.ManualControlConfigWB(0, gains, false);
-        for (const eControlMode mode :
-             {CONTROL_MODE_AUTO, CONTROL_MODE_HOLD, CONTROL_MODE_MANUAL, CONTROL_MODE_HOLD}) {
+        for (const auto& [mode, gain] : {std::pair{CONTROL_MODE_AUTO, 4096},
+                                         {CONTROL_MODE_HOLD, 4096},
+                                         {CONTROL_MODE_MANUAL, 6144},
+                                         {CONTROL_MODE_HOLD, 6144}}) {
             if (mode == CONTROL_MODE_HOLD) red_of(with_hue_map);
             channel.algo.ManualControlEnable(0, CONTROL_TYPE_WB, mode);
-            EXPECT_THAT(red_of({}), ElementsAre(4096, 4096)) << mode;
-            EXPECT_THAT(red_of(with_hue_map), ElementsAre(2048, 4096)) << mode;
+            EXPECT_THAT(red_of({}), ElementsAre(gain, gain)) << mode;
+            EXPECT_THAT(red_of(with_hue_map), ElementsAre(gain / 2, gain)) << mode;
+            EXPECT_EQ(recovered, 4u * gain / 2) << mode;
         }
     });
 }

@@ -34,9 +34,6 @@ void highlights_describe(sMetaData& meta, bool keepGain) {
     const float gain = std::max<float>(hr.gain, 1);
     hr.blendWeight =
         std::clamp((gainLimit - gain) / (gainLimit - 4096) * 0.399f + 0.6f, 0.6f, 0.999f);
-    hr.colorScale[0] = meta.wbGains[0] / gain;
-    hr.colorScale[1] = static_cast<float>(meta.wbGains[1] + meta.wbGains[2]) / 2 / gain;
-    hr.colorScale[2] = meta.wbGains[3] / gain;
 }
 
 /// Where the phase-detection pixels lie in each exposure: a thumbnail leaves them out.
