@@ -279,7 +279,8 @@ struct sAlgoControlChDescr : algo::Parameters {
                currMultiPassInfo.passId == pass;
     }
     /// A photograph whose first pass is measured for the others: its white balance, tone tables and
-    /// tone curve are its own.
+    /// tone curve are its own. That is so for the long one of a stabilised burst. One that a flash
+    /// lights is shown without the tones, and the host only reads of them.
     bool is_measured_first() const {
         return bMultiPassPrep && currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE;
     }
