@@ -207,14 +207,14 @@ int scaler_channel(const Job& job) {
     if (plane == 1 && chroma_is_level(job, stream)) return 169;
     return 8 * it.scalerId + (it.bCompressionEn ? 154 + 2 * plane : 158 + plane);
 }
+Buffer replayed(const Job& job) { return job.buf[OUT_STREAM0] ? OUT_STREAM0 : OUT_STREAM1; }
 template <std::size_t stream, int plane>
 bool is_scaled(const Job& job) {
-    const sFlowBaseOutStrmConfig& it = job.Stream(stream);
-    // A replayed picture lies in the buffer that this scaler would write.
+    // A replayed picture lies in the buffer that a scaler would write.
     const bool is_replayed =
-        job.pplMode == FLOW_PPL_MODE_YUV_REPLAY && it.scalerId == (job.buf[OUT_STREAM0] ? 0 : 1);
+        job.pplMode == FLOW_PPL_MODE_YUV_REPLAY && replayed(job) == OUT_STREAM0 + stream;
     return job.buf[OUT_STREAM0 + stream] && !is_replayed &&
-           (plane == 0 || has_two_planes(it.dmaFmt));
+           (plane == 0 || has_two_planes(job.Stream(stream).dmaFmt));
 }
 template <std::size_t stream, int plane>
 Moved scaled(const Job& job) {
@@ -239,7 +239,6 @@ bool has_scaled_streams(const Job& job) {
 
 // --- replay and pyramid sources ------------------------------------------------------------------
 
-Buffer replayed(const Job& job) { return job.buf[OUT_STREAM0] ? OUT_STREAM0 : OUT_STREAM1; }
 template <int plane>
 int replay_channel(const Job& job) {
     return (job.pyramidConfig.bPyramidEn ? 160 : 151) + plane;

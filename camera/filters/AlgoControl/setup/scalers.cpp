@@ -85,17 +85,17 @@ void FrameSetup::BESSetup() {
             mainCrop = MainScalerSet();
         const sBTRect& tap = noi.clrProcCroppedRectCurr;
         const auto tap_format = ycc_output_of(noi.clrProcOutFormat);
-        // A replayed picture takes the first output's place, and only its pyramid is made.
-        const bool firstIsBack = frame.from_memory() && bes.outEnable[0];
+        // A replayed picture takes an output's place, and only its pyramid is made.
+        const std::size_t base = frame.from_memory() && !bes.outEnable[0] ? 1 : 0;
         if (frame.still() || (frame.from_memory() && !bes.bVIOReplay))
             d.bGenPyramid = false;
-        else if (bes.makes(1) && !firstIsBack)
+        else if (bes.makes(1) && !frame.from_memory())
             AuxScalerSet();
         else if (d.bGenPyramid && noi.streamYCCTapEnable && tap_format)
             PyramidBaseSet(tap, {u16(tap.width), u16(tap.height)},
-                           bes.outEnable[0] ? bes.output[0] : *tap_format);
-        else if (d.bGenPyramid && bes.outEnable[0])
-            PyramidBaseSet(mainCrop, size_of(bes.output[0]), bes.output[0]);
+                           bes.outEnable[base] ? bes.output[base] : *tap_format);
+        else if (d.bGenPyramid && bes.outEnable[base])
+            PyramidBaseSet(ScalingOf(base).first, size_of(bes.output[base]), bes.output[base]);
     }
 
     const u32 lines = frame.extra.width <= 1024 ? 2 : frame.extra.width <= 2048 ? 1 : 0;

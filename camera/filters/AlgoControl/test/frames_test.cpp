@@ -1067,14 +1067,16 @@ TEST_F(AlgoFrames, FinishedPicturesAreReplayedThroughTheScalerAlone) {
     EXPECT_THAT(from_raw, ElementsAre(true, false, true));
 }
 
-TEST_F(AlgoFrames, AReplayedPicturesPyramidShowsAllOfItWhateverElseIsOn) {
+TEST_F(AlgoFrames, AReplayedPicturesPyramidShowsAllOfItWhicheverOutputsAreOn) {
     std::array<std::uint32_t, 2> made = {}, kept = {};
+    bool overwritten = false;
     board.isp().on_start = [&](const chip::isp::Job& job) {
-        constexpr int first_level = 166;
+        constexpr int first_level = 166, second_outputs_chroma = 167;
         const chip::isp::Plane level = chip::isp::plane_of(job.bank, first_level);
         const isp::Pair size = isp::back_end_scaler::scalers[1].output_size;
         made = {get(job.bank, size.x), get(job.bank, size.y)};
         kept = {level.width, level.height};
+        overwritten = chip::isp::is_enabled(job.bank, second_outputs_chroma);
     };
     with_channel([&](AlgoChannel& channel) {
         constexpr std::uint16_t width = AlgoChannel::previewWidth,
@@ -1086,13 +1088,17 @@ TEST_F(AlgoFrames, AReplayedPicturesPyramidShowsAllOfItWhateverElseIsOn) {
         channel.algo.AuxSclPyrConfig(0, true, false, 3);
         channel.algo.YUVReplayEnable(0, true);
         channel.output = picture.get();
-        channel.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; });
-        channel.Receive();
-        channel.algo.ReProcessingGo(0);
-        EXPECT_THAT(channel.Receive(), testing::SizeIs(1));
+        for (const bool first : {true, false}) {
+            channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, first, 0);
+            channel.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; });
+            channel.Receive();
+            channel.algo.ReProcessingGo(0);
+            EXPECT_THAT(channel.Receive(), testing::SizeIs(1));
+            EXPECT_THAT(kept, ElementsAre(width / 2, height / 2)) << first;
+            EXPECT_EQ(made, kept) << first;
+            EXPECT_FALSE(overwritten) << first;
+        }
         channel.output = nullptr;
-        EXPECT_THAT(kept, ElementsAre(width / 2, height / 2));
-        EXPECT_EQ(made, kept);
     });
 }
 
