@@ -154,6 +154,7 @@ TEST_F(ReplayOfTwoExposures, ItsFramesAreAsHighAsTheirPicture) {
     };
     EXPECT_EQ(input("copy-0.meta").origin, 2);
     EXPECT_EQ(input("copy-0.meta").readoutTime, input("film-0.meta").readoutTime);
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("pellumSemaWait"))) << "each is measured";
 }
 
 TEST_F(ReplayOfTwoExposures, TellsWhereTheLensWasInEach) {

@@ -47,9 +47,7 @@ void Statistics::from_sensor(const SensorInterface::Passage& passage) {
             !is_asked(bank, unit))
             continue;
         statistics::SensorInput input(scene_, passage.frame, passage.binned);
-        // Some sensors send two exposures as one frame of twice the height.
-        const int rows = statistics::Settings{bank, unit}.whole(isp::statistics::input_size.y);
-        measure(bank, unit, input, passage.frame.second || input.height == 2 * rows ? 2 : 1);
+        measure(bank, unit, input, passage.frame.second.has_value());
     }
 }
 
@@ -63,12 +61,15 @@ void Statistics::finish(const isp::Job& job, std::uint32_t section) {
     statistics::MemoryInput input(
         reader, interface < 4 ? front_end_.interface(interface).binned(job.bank, width, height)
                               : Cutout{0, 0, width, height});
-    measure(job.bank, unit, input, 1);
+    measure(job.bank, unit, input, false);
 }
 
 /// Of a frame with two exposures the first is measured. Each ends a pass.
-void Statistics::measure(isp::Bank& bank, int unit, statistics::RawInput& input, unsigned passes) {
+void Statistics::measure(isp::Bank& bank, int unit, statistics::RawInput& input, bool second) {
     namespace done = isp::statistics::done;
+    // Some sensors send both as one frame of twice the height, and so it comes from memory.
+    const int rows = statistics::Settings{bank, unit}.whole(isp::statistics::input_size.y);
+    const unsigned passes = second || input.height == 2 * rows ? 2 : 1;
     on_frame(bank, unit);
     const auto [windows, dma] =
         statistics::Measurement(coprocessor_, {bank, unit}, input, detail).run();

@@ -40,7 +40,7 @@ class Statistics final : private Alarm, private isp::Stage {
     void from_sensor(const SensorInterface::Passage& passage);
     void finish(const isp::Job& job, std::uint32_t section) override;
     bool is_asked(const isp::Bank& bank, int unit) const;
-    void measure(isp::Bank& bank, int unit, statistics::RawInput& input, unsigned passes);
+    void measure(isp::Bank& bank, int unit, statistics::RawInput& input, bool second);
     void ring() override;
 
     Coprocessor& coprocessor_;
