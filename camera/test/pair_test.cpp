@@ -4,6 +4,7 @@
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/TwoCameras.h"
 #include "camera/devices/CBoardServices.h"
+#include "camera/records/capture/stills.h"
 #include "camera/records/host/sections_for_depth.h"
 #include "camera/wire/properties.h"
 #include "chip/devices/scene/scene.h"
@@ -264,6 +265,7 @@ TEST_F(WholePair, TheFollowersLimitsAreThoseThatTheHostHasSet) {
 }
 
 struct PairWithTwoExposures : WholePair {
+    static constexpr std::uint32_t two_exposures = 4;
     PairWithTwoExposures() {
         system.cameras.fit(wide, chip::imx405, system.cameras[wide].module);
         system.cameras.fit(tele, chip::imx505, system.cameras[tele].module);
@@ -280,7 +282,7 @@ struct PairWithTwoExposures : WholePair {
 
 /// The wide camera's are larger, and both take them from one pool.
 TEST_F(PairWithTwoExposures, ThumbnailsHaveRoomWhicheverStartsFirst) {
-    constexpr std::uint32_t two_exposures = 4, halved = 7;
+    constexpr std::uint32_t halved = 7;
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
     for (const std::uint16_t ch : {wide, tele}) {
         it.cameras[ch].stream.raw_buffers = 2;
@@ -305,6 +307,49 @@ TEST_F(PairWithTwoExposures, ThumbnailsHaveRoomWhicheverStartsFirst) {
     log.clear();
     EXPECT_TRUE(it.cameras[wide].stream.wait_for_pictures(3));
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("thumbnail buffer")));
+}
+
+struct PairWithTwoSmallExposures : WholePair {
+    static constexpr std::uint32_t two_exposures = 4;
+    PairWithTwoSmallExposures() {
+        system.cameras.fit(wide, chip::imx414, system.cameras[wide].module);
+        system.cameras.fit(tele, chip::imx514, system.cameras[tele].module);
+    }
+};
+
+/// Few raw frames have room for both, and are kept for such stills.
+TEST_F(PairWithTwoSmallExposures, ABurstHasBothOfEachCamera) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    std::array<std::vector<int>, 2> types;
+    for (const std::uint16_t ch : {wide, tele}) {
+        chip::PreviewStream& stream = it.cameras[ch].stream;
+        constexpr std::uint32_t choice = 3, second_for_stills = 1;
+        stream.still_blocks = 6;
+        stream.raw_buffers = 3;
+        stream.on_picture = [&types, ch](const chip::PreviewStream::Picture& picture) {
+            const HostBlock block(picture.metadata.data(), picture.metadata.size());
+            if (picture.output == chip::PreviewStream::still)
+                types[ch].push_back(block.section<sCIspMetaDataSharedInput>()->captureFrameType);
+        };
+        ASSERT_TRUE(stream.configure(two_exposures, 528, 378) &&
+                    stream.set_output(stream.still, 528, 378) &&
+                    camera.ask<CISP_CMD_CH_CAMERA_CONTROL>(
+                        ch, {.first = choice, .second = second_for_stills}) &&
+                    camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+                        ch, {.section = CISP_META_DATA_SIFR, .enable = 1}) &&
+                    camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}));
+    }
+    ASSERT_TRUE(it.lead_with(wide) && it.cameras[wide].stream.start(8) &&
+                it.cameras[tele].stream.start(8) && it.pass(14));
+    sCIspCmdChUnifiedBracketingParamsSet burst;
+    burst.header = {.dest = {.chBitMask = 0b11, .group = 1}};
+    burst.count = 1;
+    burst.frames[0].frameTag = CISP_CAPTURE_FRAME_BOTH;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_UNIFIED_BRACKETING_PARAMS_SET>(wide, burst) && it.pass(20));
+    for (const auto& each : types)
+        EXPECT_THAT(each, testing::Contains(CISP_CAPTURE_FRAME_SIFR));
+    EXPECT_TRUE(it.stop());
 }
 
 TEST_F(WholePair, NoPictureFromBeforeARestComesAfterIt) {

@@ -54,14 +54,18 @@ std::size_t burst_master(const CreskCall& call) {
     return call.controller.msSyncActive ? CSystemConfigurator::MasterChannelGet(ch) : ch;
 }
 
+/// Of those that take it.
+u32 burst_cameras(const CreskCall& call) {
+    const std::size_t master = burst_master(call);
+    const bool together = call.command.chHdr.dest.group && call.controller.msSyncActive;
+    return together && is_rear(master) ? 0b11 : 1u << master;
+}
+
 /// Some of the stabiliser's modes have to be entered before the burst, and its last frame ends
 /// them: so only a burst that will come may ask for one, and only for cameras that take it.
 void burst_stabiliser_prepare(CreskCall& call) {
     if (call.channel.rawReprocessEnable == FrameSource::replay) return;
-    const u32 mode = call.channel.oisBracketingMode;
-    const std::size_t master = burst_master(call);
-    const bool together = call.command.chHdr.dest.group && call.controller.msSyncActive;
-    const u32 cameras = together && is_rear(master) ? 0b11 : 1u << master;
+    const u32 mode = call.channel.oisBracketingMode, cameras = burst_cameras(call);
     if (mode != 1 && mode != 8) return;
     for (const sDSCChannelInfo& it : call.controller.Channels())
         if (has_channel(cameras, it.id) && it.oisSupported && it.started)
@@ -330,7 +334,10 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
         if (focuses) rc = burst_windows_place(call, it);
         PerBracketFrame<u8> types;
         std::ranges::transform(frames, types, &sAEUnifiedFrame::frameTag);
-        rc |= chDescr.hIC->UBCaptureFramePropertySet(ch, types, nullptr, u8(it.count));
+        // The history takes the same exposures from each camera.
+        for (const sDSCChannelInfo& each : call.controller.Channels())
+            if (has_channel(burst_cameras(call) | 1u << ch, each.id) && each.started)
+                rc |= each.hIC->UBCaptureFramePropertySet(each.id, types, nullptr, u8(it.count));
     }
     if (it.historyEnable || dest.group) rc |= TimeMachineCapture(call, it.history);
     call.Echo("UB Set [count #%d, mode %d] %sTM brackets [retain %d numFrames %d] af %d\n",
