@@ -238,6 +238,7 @@ TEST_F(Power, TheRailThatAFlashHasSwitchedOffComesBackWithTheNext) {
 struct Asleep : Power, testing::WithParamInterface<std::pair<unsigned, unsigned>> {};
 TEST_P(Asleep, NoRegulatorStaysOn) {
     offer.words = std::vector<std::uint32_t>(14);
+    offer.words[12] = 1;
     offer.words[13] = GetParam().second;
     on_board(GetParam().first, [&](CPowerSupply& supply) {
         for (int sleep = 0; sleep < 2; ++sleep) {
@@ -250,8 +251,9 @@ TEST_P(Asleep, NoRegulatorStaysOn) {
     });
 }
 INSTANTIATE_TEST_SUITE_P(, Asleep,
-                         testing::Values(std::pair(162, 0), std::pair(194, 0), std::pair(194, 2),
-                                         std::pair(196, 0), std::pair(196, 2)));
+                         testing::Values(std::pair(162, 0), std::pair(194, 0), std::pair(194, 1),
+                                         std::pair(194, 2), std::pair(196, 0), std::pair(196, 1),
+                                         std::pair(196, 2)));
 
 TEST_F(Power, Board164KeepsItsFrontCameraOnAndHasItsOwnTeleSwitch) {
     on_board(164, [&](CPowerSupply& supply) {

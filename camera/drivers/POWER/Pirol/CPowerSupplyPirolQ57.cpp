@@ -26,15 +26,12 @@ int CPowerSupplyPirolQ57::MiscOutputSet(ePowerOutputSrc src, float value, int le
 }
 
 void CPowerSupplyPirolQ57::CameraOff(ePowerGroup group) {
-    const bool switched = mode_ != Mode3V3::regulator;
     if (group == POWER_GROUP_WIDE) {
-        Play({hold_reset(0), delay(1), stop_clock(0), put(ldo_9, 0)});
-        if (switched) Play({put(ldo_10, 0)});
-        Play({put(switched ? wide_switch : ldo_20, 0), delay(1)});
+        Play({hold_reset(0), delay(1), stop_clock(0), put(ldo_9, 0), put(ldo_10, 0),
+              put(mode_ == Mode3V3::regulator ? ldo_20 : wide_switch, 0), delay(1)});
     } else if (group == POWER_GROUP_TELE) {
-        Play({hold_reset(1), delay(1), stop_clock(1), put(ldo_22, 0)});
-        if (switched) Play({put(ldo_18, 0)});
-        Play({put(ldo_17, 0), delay(1)});
+        Play({hold_reset(1), delay(1), stop_clock(1), put(ldo_22, 0), put(ldo_18, 0),
+              put(ldo_17, 0), delay(1)});
     } else if (group == POWER_GROUP_FCAM) {
         Play({hold_reset(2), delay(1), put(ldo_15, 0), put(ldo_4, 0), delay(1)});
     } else {
