@@ -171,10 +171,12 @@ void CMipiCsi2_Fiske::DphyPolarityControlClock(bool swapped) {
 
 void CMipiCsi2_Fiske::InterruptsSet(bool on) {
     constexpr std::uint32_t sources = wrap::receiver_error | wrap::wrapper_error | frame_events;
+    listens_ = true; // also for an interrupt that comes while they are switched off
     wrapper_.write(wrap::interrupt_enable, on ? sources : 0);
     Receiver().write(rx::error_enable_1, on ? 0x1FFFFFFF : 0);
     Receiver().write(rx::error_enable_2, on ? 0xFFFF : 0);
     wrapper_.write(wrap::second_enable, 0);
+    listens_ = on;
 }
 
 void CMipiCsi2_Fiske::InterruptEnable(eCSI2IntSrc) { InterruptsSet(true); }
@@ -188,6 +190,7 @@ void CMipiCsi2_Fiske::ClearAllInt() { wrapper_.write(wrap::interrupt_status, ~0u
 
 int CMipiCsi2_Fiske::ISR(void* driver) {
     auto& self = static_cast<CMipiCsi2_Fiske&>(*static_cast<CMipiCsi2*>(driver));
+    if (!self.listens_) return 0; // reading would clear what another camera's driver waits for
     const std::uint32_t status = self.wrapper_.acknowledge(wrap::interrupt_status);
     if ((status & wrap::receiver_error) != 0 ||
         ((status & wrap::wrapper_error) != 0 &&

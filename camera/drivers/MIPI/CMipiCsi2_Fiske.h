@@ -4,6 +4,8 @@
 
 #include "camera/drivers/MIPI/CMipiCsi2.h"
 
+#include <atomic>
+
 class CMipiCsi2_Fiske final : public CMipiCsi2 {
   public:
     struct Place {
@@ -46,4 +48,6 @@ class CMipiCsi2_Fiske final : public CMipiCsi2 {
     void TestWrite(std::uint32_t address, std::uint32_t data);
 
     const RegisterBlock wrapper_;
+    /// Cameras that share a receiver have a driver each, on the same interrupt line.
+    std::atomic<bool> listens_ = false;
 };

@@ -52,6 +52,10 @@ TEST_F(Csi, RatesAndPolaritiesArriveThroughTheTestInterface) {
 
 TEST_F(Csi, FramesPassWhileAllAgreesAndErrorsAreCounted) {
     const std::string stop = stop_with_receiver([&](CMipiCsi2& driver) {
+        const auto [receiver, wrapping, line] = CMipiCsi2_Fiske::places[1];
+        const CMipiCsi2_Fiske ofACameraThatRests("Other", nullptr,
+                                                 reinterpret_cast<void*>(receiver),
+                                                 reinterpret_cast<void*>(wrapping), line);
         unsigned seen = 0;
         driver.InstallCallback(
             [](void* it, unsigned, unsigned status) { *static_cast<unsigned*>(it) |= status; },
