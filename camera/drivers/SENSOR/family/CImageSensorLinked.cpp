@@ -294,7 +294,7 @@ int CImageSensorLinked::TestPatternSet(unsigned int index, bool enable) {
         testPattern_ = index;
         return result;
     }
-    if (testPattern_ == pn31 && index != pn31) {
+    if (testPattern_ >= pn31 && index != testPattern_) {
         TestPatternSet(0, false);
         Send({imx::pause(60)});
     }
@@ -339,15 +339,15 @@ void CImageSensorLinked::LinkPatternStop() {
         Send(pn31_writes(false));
         return;
     }
-    constexpr imx::Write settle = imx::pause(settling);
-    static constexpr imx::Write stop[] = {
-        alpm_enable(1), link_update(1), imx::test_pattern(0), {0xA594, 0},
-        {0xA707, 0x0F}, {0xA71F, 0x0F}, {0xA0E2, 0},          {0xA0E3, 0},
-        {0xA509, 0},    settle,         {0xA543, 0},          settle,
-        {0xA553, 0},    settle,         {0xA703, 0x0F},       settle,
-        {0xA544, 0},    settle,         {0xA554, 0}};
     CLogger::Print("PRBS7/10.2 deselected.\n");
-    Send(stop);
+    Send({alpm_enable(1), link_update(1), imx::test_pattern(0), {0xA594, 0}, {0xA707, 0x0F}});
+    if (link_.lanes > 2) Send({{0xA717, 0x0F}});
+    Send({{0xA71F, 0x0F}, {0xA0E2, 0}, {0xA0E3, 0}, {0xA509, 0}});
+    for (unsigned lane = 0; lane < link_.lanes; ++lane)
+        Send({imx::pause(settling), {0xA543 + 0x10 * lane, 0}});
+    Send({imx::pause(settling), {0xA703, 0x0F}});
+    for (unsigned lane = 0; lane < link_.lanes; ++lane)
+        Send({imx::pause(settling), {0xA544 + 0x10 * lane, 0}});
 }
 
 bool CImageSensorLinked::LongPatternPrepare() {

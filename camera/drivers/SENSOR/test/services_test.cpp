@@ -93,6 +93,9 @@ TEST_F(SensorServices, PatternsOnTheLinkNeedAStream) {
         sensor->TestPatternSet(8, true);
         EXPECT_EQ(reg(0xA574), 1u);
         sensor->TestPatternSet(6, true);
+        for (const std::uint16_t ofALane : {0xA543, 0xA544, 0xA573, 0xA574})
+            EXPECT_EQ(reg(ofALane), 0u) << std::hex << ofALane;
+        EXPECT_EQ(reg(0xA717), 0x0Fu);
         EXPECT_EQ(reg(0xB910), 2u);
         sensor->TestPatternSet(2, true);
         EXPECT_THAT(said(), HasSubstr("PN31 deselected."));
