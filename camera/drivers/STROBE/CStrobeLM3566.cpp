@@ -321,6 +321,7 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
 
 int CStrobeLM3566::LEDIndividualFlashlightControl(unsigned int levels) {
     using namespace lm3566;
+    if (levels == 0 && flashes_) return 1;
     TakeOver();
     NoteDark(); // whatever the torch was
     powerOn_ = true;

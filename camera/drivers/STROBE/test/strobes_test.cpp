@@ -263,6 +263,7 @@ TEST_F(Strobes, OfTwoDriversTheOneThatHasSetTheChipsAnswersForTheirLight) {
         EXPECT_FALSE(other->TorchOnGet());
         other->SetStrobe(0x3818);
         strobe->LEDTorchControl(0);
+        strobe->LEDIndividualFlashlightControl(0);
         EXPECT_NE(armed(first), dark) << "it is no torch";
     });
 }
