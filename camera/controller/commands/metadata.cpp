@@ -54,6 +54,7 @@ int section_enable(BaseCall& call, sCIspCmdChMetaDataEnable& record) {
 
 int sections_reset(BaseCall& call) {
     const std::size_t ch = call.channel.id;
+    metadata_pools_resize(call, 0); // the sections may need more room than they have now
     call.channel.hIC->PropertyWrite(ch, property::metadata_reset, 0);
     for (const eCIspMetaDataSection section : lens_sections)
         call.controller.hLensController->HostMetaDataEnable(ch, section, false);

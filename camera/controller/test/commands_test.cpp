@@ -157,6 +157,16 @@ TEST_F(Commands, SectionsOfTheMetadataAreAddedWhileTheHostHasLentNoBuffers) {
     EXPECT_FALSE(add(CISP_META_DATA_BLUR_AF_DEBUG));
 }
 
+TEST_F(Commands, AResetOfTheMetadatasSectionsBringsBackThoseThatWereOff) {
+    const auto size_without = [&](std::uint16_t section) {
+        return camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(wide, {.section = section})->size;
+    };
+    const std::uint32_t usual = size_without(CISP_META_DATA_TOT);
+    EXPECT_LT(size_without(CISP_META_DATA_AE), usual);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_META_DATA_SECTION_RESET>(wide));
+    EXPECT_EQ(size_without(CISP_META_DATA_TOT), usual);
+}
+
 TEST_F(Commands, WhereALensStandsIsPrintedAsItIs) {
     log.clear();
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_DISTORTION_DATA_GET>(wide));
